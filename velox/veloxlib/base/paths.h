@@ -1,0 +1,47 @@
+// Every absolute path that the process uses stands here. Code names the constant
+// and opens FilePath(constant): the root in front of it is empty on the board, and
+// a private folder in tests.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+std::string FilePath(std::string_view absolute);
+void SetPathRoot(std::string_view root);
+
+namespace paths {
+inline constexpr char kAppFolder[] = "/opt/app";
+inline constexpr char kRunningLog[] = "/opt/app/veloxrunning.log";
+inline constexpr char kSemaphoreLog[] = "/opt/app/veloxsemaphore.log";
+inline constexpr char kMqttFolder[] = "/opt/app/mqtt";
+inline constexpr char kMqttTrace[] = "/opt/app/mqtt/log.txt";
+inline constexpr char kEventLogFolder[] = "/opt/app/log";
+inline constexpr char kNetFileFolder[] = "/opt/app/NETFILE";
+inline constexpr char kComtradeFolder[] = "/opt/app/COMTRADE";
+inline constexpr char kOptFolder[] = "/opt";
+inline constexpr char kPacketLogFolder[] = "/opt/log";
+inline constexpr char kArchive[] = "/opt/DSFileSystem.dfs";
+inline constexpr char kRawConfig[] = "/opt/vtgateway_cfg_raw.vt";
+inline constexpr char kProgramUpdate[] = "/opt/velox.update";
+inline constexpr char kUpdateRecord[] = "/opt/update.txt";
+inline constexpr char kParameterStore[] = "/opt/data/eeprom.bin";
+inline constexpr char kFlashDevice[] = "/dev/mtd2";
+inline constexpr char kFlashBlock[] = "/dev/mtdblock2";
+inline constexpr char kSerialDevice[] = "/dev/dscom%02d";
+inline constexpr char kVarnelDevice[] = "/dev/ttyVARNEL";
+inline constexpr char kVarnelFallback[] = "/dev/ttyS1";
+inline constexpr char kLocalInputCount[] = "/var/run/di_number";
+inline constexpr char kLocalOutputCount[] = "/var/run/do_number";
+inline constexpr char kLocalInput[] = "/var/run/di%d";
+inline constexpr char kLocalOutput[] = "/var/run/do%d";
+inline constexpr char kRoute[] = "/var/run/current_gateway_route.txt";
+inline constexpr char kGateCounters[] = "/tmp/cpsbcommstaticsdata.txt";
+inline constexpr char kHistory[] = "/tmp/histrydata%02d.dat";
+inline constexpr char kShmLockFile[] = "/tmp/shmread.lck";
+inline constexpr char kHeapReport[] = "/log/malloclog%d.log";
+inline constexpr char kImageTemp[] = "/tmp/uImage.bin.tmp";
+inline constexpr char kReboot[] = "/bin/reboot";
+inline constexpr char kUptime[] = "/proc/uptime";
+inline constexpr char kCpuStat[] = "/proc/stat";
+inline constexpr char kMemInfo[] = "/proc/meminfo";
+}  // namespace paths

@@ -1,0 +1,32 @@
+// Reading and writing points. `type` is a PNT_KIND, `attr` a PNT_ATTR; the caller's
+// record has the collecting layout of the kind (GetPntMsg, SetPntMsg) or the
+// forwarding one (SetPorvPntMsg, GetPorvPntMsg). 1 when done, 0 when refused.
+#pragma once
+
+#include <string>
+
+#include "base/types.h"
+#include "records/events.h"
+#include "records/points.h"
+
+int GetPntMsg(int commid, int point, void* pntmsg, BYTE type, BYTE attr);
+int SetPntMsg(int commid, int point, void* pntmsg, BYTE type, BYTE attr);
+// The same write, not counted as traffic of the port: for a driver's own device-status
+// point, which would make a dead line look alive.
+int SetPntMsgSilent(int commid, int point, void* pntmsg, BYTE type, BYTE attr);
+int SetPorvPntMsg(int port, int point, void* pntmsg, BYTE type, BYTE attr);
+int GetPorvPntMsg(int port, int point, void* pntmsg, BYTE type);
+void ClearPntValidFlag(int commid);
+int get_according_point_by_name_complex(int commid, const char* name, int* master_port,
+                                        int* pnt_type);
+
+// Called when a port's point tables are allocated anew or freed: what the image keeps
+// beside them (who feeds whom) is forgotten.
+void ForgetPointLinks(int commid);
+
+// One pass over the forwarding expressions of every port.
+void provCal();
+
+float plc_get_pntmsg(int port, int point, BYTE type);
+void plc_set_pntmsg(int port, int point, BYTE type, float value);
+void PLCExchange();

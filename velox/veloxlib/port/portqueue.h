@@ -1,0 +1,30 @@
+// A port's rings and queues: bytes received, commands to poll with, frames to send.
+#pragma once
+
+#include "records/ports.h"
+
+int PutDataToBuf(DATA_BUF* buf, const void* msg, int len);
+int GetDataFormBuf(DATA_BUF* databuf, void* buf, int len, int clrflag);
+
+// Poll-command buffers: 2 is taken before 1 before 0.
+BOOL PutPollCmdToBuf(int commid, int type, WORD wait, const void* buf, int len, int peercommid);
+// Both copy [2-byte big-endian wait][command] and leave the entry in its buffer.
+int GetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid);
+int ReGetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid);
+void ClearCmdFormPollCmdBuf(int commid);
+void ClearCmdFormPollCmdBufEx(int commid, const char* file, int line);
+void ClearCmdAllFlag(int commid);
+void ClearAllCmdFromPollCmdBuf(int commid);
+BOOL CheckPollCmdBufEmpty(int commid);
+int GetPollCmdBufDataLen(int commid);
+// The sender of drivers that have no timer of their own.
+void SendCmdFormPollCmdBuf(int commid, int peercommid);
+
+// Frames. SendDataToPort keeps the send right, AddNode doesn't ask for it.
+int SendDataToPort(int commid, const void* buf, int len);
+int AddNode(int commid, const void* buf, int len);
+void DelNode(int commid);
+void PortWriteDataFree(int commid);
+
+int PutDataToFile(int commid, const void* msg, int len);
+int GetDataFormFile(int commid, void* buf, int maxlen, int startpos);

@@ -1,0 +1,4 @@
+// Redundant pairs of ports and double channels.
+#pragma once
+
+void AlterPortSel();

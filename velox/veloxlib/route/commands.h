@@ -1,0 +1,42 @@
+// Controls, set points and write operations on their way to the port that executes
+// them, and the device's answers on their way back to whoever asked.
+#pragma once
+
+#include "records/commands.h"
+
+int SendYkYtCommand2(int commid, YKYT_PARAM* pParam);
+void SendYkYtCommand(int commid, unsigned char* buf, int len);      // from the hosts
+void SendYkYtCommand_web(int commid, unsigned char* buf, int len);  // from the management link
+void SendYkYtProvResponse(int commid, int iykytstep, WORD wykytpoint, BYTE bykytstatus,
+                          BYTE ackvalue);
+
+// The number by which the executing port's driver counts a control: what a collecting
+// point's ControlNo (from 0) becomes in a message for that driver and in
+// m_iYkYtPointIdx. Every forwarding driver asks here.
+int DriverControlNo(int commid, int ControlNo);
+
+BOOL ProvPortYkYtIsTimeOut(int commid, PROV_YKYT_DEF* pProvYkYt);
+BOOL IsProvYkYtAck(int commid, PROV_YKYT_DEF* pProvYkYt);
+BOOL IsProvYkYtExec(int commid, PROV_YKYT_DEF* pProvYkYt);
+BOOL IsProvYkYtCancel(int commid, PROV_YKYT_DEF* pProvYkYt);
+
+int FindDiPntFromYkYtPnt(int commid, int ykytpnt);
+int FindDiIsDpiFromYkYtPnt(int commid, int ykytpnt);
+int FindProvPntFromYkYtPnt(int commid, int ykytpnt);
+int FindYcPntFromAoPnt(int commid, int aopnt);
+int FindProvPntFromAoPnt(int commid, int aopnt);
+
+BOOL SendAoCtrlCommand2(int commid, AO_PARAM* pParam);
+BOOL SendAoCtrlCommand4(int commid, AO_PARAM* pAoParam);
+BOOL SendWriteOperationCommand(int commid, WRITEOPERATION_PARAM* pWriteOperationParam);
+BOOL ProvPortWriteOperationIsTimeOut(int commid, PROV_WRITEOPERATION_DEF* pProvWriteOperation);
+BOOL IsProvWriteOperationResponse(int commid, PROV_WRITEOPERATION_DEF* pProvWriteOperation);
+
+void SetIec61850ServerVersionMessage(int (*callback)(int commid, int serverport, char* hw,
+                                                     char* sw));
+BOOL SendBackVersionMessageToIec61850Server(int commid, char* hwVersion, char* swVersion);
+int GetCommClientPortNum();
+BOOL IsCommClientconnected();
+
+void SendWuFangCommand(int commid, unsigned char* buf, int len);
+void ReplyWuFangCommand(int commid, unsigned char* buf);
