@@ -1,0 +1,5 @@
+// The ping between the two front ends of a redundant pair, which decides who sends.
+#pragma once
+
+void UdpPingTimer();  // every 0.5 s
+void UdpPingClose();

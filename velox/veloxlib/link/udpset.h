@@ -1,0 +1,8 @@
+// The configuration tool's service over UDP, and what it takes from by-pass ports.
+#pragma once
+
+void CreatUdpSetSock();  // every 0.5 s: sessions, the by-pass lock, the socket
+void CloseUdpSetSock();
+
+// The whole driver of a by-pass port: its bytes go to the tool's sessions as they came.
+void ByPassRecvData(int commid, unsigned char* buf, int len);
