@@ -1,0 +1,42 @@
+// The System V semaphores by which the gateway's processes take turns. Each is a set of
+// one, used as a lock; a process that dies gives back what it holds. A semaphore gets its
+// value 1 only from the process that creates it, so a lock that is held stays held.
+//
+// Taking a lock waits a second at most: a neighbour that hangs must not stop this process.
+#pragma once
+
+#include "base/types.h"
+
+inline constexpr int kSemReadKey = 1368;
+inline constexpr int kSemWriteKey = 1369;
+inline constexpr int kSemRewrKey = 1370;
+
+extern int sem_read;   // the shared-memory block
+extern int sem_write;  // the port writer's pass over all ports
+extern int sem_rewr;   // the read-write pair; only created here
+
+// Opens the semaphore, creating it free when it is missing; -1 with errno on failure.
+int OpenSemaphore(int key, int mode);
+
+void sem_install();
+BOOL sem_installread();
+BOOL sem_installwrite();
+BOOL sem_set(int semid);  // frees the lock, whoever holds it
+BOOL semop_p(int semid);
+BOOL semop_try(int semid);  // like semop_p, without waiting and without a word when it is held
+BOOL semop_v(int semid);
+void sem_del(int semid);
+void sem_uninstall();
+void sem_uninstallread();
+void sem_uninstallwrite();
+
+// The same for the parameter store, which other programs of the gateway lock too.
+int ds_get_semaphore(int key);
+int ds_acquire_semaphore(int semid);  // 0 or -1
+int ds_release_semaphore(int semid);
+int ds_del_semaphore(int semid);
+
+// A lock is held while its file exists.
+BOOL testlock(const char* szName);
+BOOL justtest(const char* szName);
+BOOL unlock(const char* szName);
