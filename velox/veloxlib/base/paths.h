@@ -25,6 +25,7 @@ inline constexpr char kRawConfig[] = "/opt/vtgateway_cfg_raw.vt";
 inline constexpr char kProgramUpdate[] = "/opt/velox.update";
 inline constexpr char kUpdateRecord[] = "/opt/update.txt";
 inline constexpr char kParameterStore[] = "/opt/data/eeprom.bin";
+inline constexpr char kHmacKey[] = "/opt/data/hmac_sha1.key";
 inline constexpr char kFlashDevice[] = "/dev/mtd2";
 inline constexpr char kFlashBlock[] = "/dev/mtdblock2";
 inline constexpr char kSerialDevice[] = "/dev/dscom%02d";

@@ -1,0 +1,124 @@
+#include "base/xtime.h"
+
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <ctime>
+
+#include "base/calendar.h"
+#include "base/log.h"
+
+int giCheckTimeOk = 0;
+
+namespace {
+constexpr std::int64_t kMicros = 1000000;
+constexpr std::int64_t kNoTestClock = -1;
+
+// Whole microseconds, so that many small steps of a test add up exactly.
+std::atomic<std::int64_t> testClock{kNoTestClock};
+
+std::int64_t Micros(double seconds) { return std::llround(seconds * kMicros); }
+
+std::time_t LocalToSeconds(const DAY_TIME& time, int daylightSaving) {
+  std::tm local{};
+  local.tm_year = time.Year - 1900;
+  local.tm_mon = time.Month - 1;
+  local.tm_mday = time.Day;
+  local.tm_hour = time.Hour;
+  local.tm_min = time.Min;
+  local.tm_sec = time.Sec;
+  local.tm_isdst = daylightSaving;
+  return std::mktime(&local);
+}
+
+bool SetClock(std::time_t seconds) {
+  if (seconds <= 0) return false;
+  if (testClock != kNoTestClock) {
+    testClock = static_cast<std::int64_t>(seconds) * kMicros;
+    return true;
+  }
+  const timeval now{seconds, 0};
+  return settimeofday(&now, nullptr) == 0;
+}
+
+std::chrono::year_month_day DateOf(const DAY_TIME& time) {
+  return std::chrono::year{time.Year} / std::chrono::month{time.Month} / std::chrono::day{time.Day};
+}
+
+int SecondOfDay(const DAY_TIME& time) { return time.Hour * 3600 + time.Min * 60 + time.Sec; }
+}  // namespace
+
+timeval ClockNow() {
+  const std::int64_t held = testClock;
+  timeval now{};
+  if (held == kNoTestClock)
+    gettimeofday(&now, nullptr);
+  else
+    now = {held / kMicros, held % kMicros};
+  return now;
+}
+
+void SetTestClock(double seconds) { testClock = seconds < 0 ? kNoTestClock : Micros(seconds); }
+
+void AdvanceTestClock(double seconds) {
+  if (testClock != kNoTestClock) testClock += Micros(seconds);
+}
+
+double TimeEx2() {
+  const timeval now = ClockNow();
+  return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_usec) / 1e6;
+}
+
+BOOL TimeEx(double* ptrDateTime) {
+  *ptrDateTime = TimeEx2();
+  return TRUE;
+}
+
+std::int64_t TimeMillisconds() {
+  const timeval now = ClockNow();
+  return std::int64_t{now.tv_sec} * 1000 + now.tv_usec / 1000;
+}
+
+BOOL GetLocalTimeEx(DAY_TIME* ptrDateTime) {
+  const timeval now = ClockNow();
+  std::tm local{};
+  if (localtime_r(&now.tv_sec, &local) == nullptr) return FALSE;
+  ptrDateTime->Year = static_cast<WORD>(local.tm_year + 1900);
+  ptrDateTime->Month = static_cast<BYTE>(local.tm_mon + 1);
+  ptrDateTime->Day = static_cast<BYTE>(local.tm_mday);
+  ptrDateTime->WeekDay = static_cast<BYTE>(local.tm_wday);
+  ptrDateTime->MonthDay = static_cast<BYTE>(local.tm_mday);
+  ptrDateTime->Hour = static_cast<BYTE>(local.tm_hour);
+  ptrDateTime->Min = static_cast<BYTE>(local.tm_min);
+  ptrDateTime->Sec = static_cast<BYTE>(local.tm_sec);
+  ptrDateTime->mSec = static_cast<WORD>(now.tv_usec / 1000);
+  return TRUE;
+}
+
+void SetLocalTimeEx(DAY_TIME* ptrDateTime) {
+  if (!SetClock(LocalToSeconds(*ptrDateTime, 0)) || giCheckTimeOk != 0) return;
+  ConsolePrint("TIP_: Data Server CheckTime is Ok.\n");
+  giCheckTimeOk = 1;
+}
+
+std::int64_t SystemTimeToMillseconds(DAY_TIME* lpTime, int i8HourOffset) {
+  const std::time_t seconds = LocalToSeconds(*lpTime, -1);
+  if (seconds == -1) return 0;
+  return (std::int64_t{seconds} - std::int64_t{i8HourOffset} * 8 * 3600) * 1000 + lpTime->mSec;
+}
+
+// A start that lies ahead of now (the clock was set back) counts as timed out: waiting
+// for the clock to catch up could take for ever.
+BOOL JudgeTimeOut(DAY_TIME* pStartTime, int iTimeOutSeconds) {
+  DAY_TIME now{};
+  if (!GetLocalTimeEx(&now) || !DateOf(*pStartTime).ok()) return TRUE;
+  const auto days =
+      (std::chrono::sys_days{DateOf(now)} - std::chrono::sys_days{DateOf(*pStartTime)});
+  if (days.count() < 0 || days.count() > 1) return TRUE;
+  const int elapsed =
+      static_cast<int>(days.count()) * 86400 + SecondOfDay(now) - SecondOfDay(*pStartTime);
+  return elapsed < 0 || elapsed >= iTimeOutSeconds;
+}
+
+int GetGiCheckTimeOk() { return giCheckTimeOk; }
+void SetGiCheckTimeOk(int v) { giCheckTimeOk = v; }
