@@ -1,0 +1,355 @@
+"""The whole gateway in a private world of its own.
+
+The gateway uses fixed paths, interface names and shared-memory keys. A test script runs
+itself again inside new mount, network, IPC and host-name namespaces, where all of these
+are free, and starts the gateway there:
+
+    import unittest, sandbox
+
+    class Polling(unittest.TestCase):
+        def test_answer_arrives(self):
+            site = {"config.ini": sandbox.config(
+                        sandbox.port(1, "bypass", serial="9600,N,8,1"),
+                        sandbox.port(40, "MODBUS", net=(502, "192.168.1.20", sandbox.TCP_CLIENT),
+                                     ai=4, table="1,,,,,,,,,,,,4", protocol="...,end")),
+                    "inf/meter.inf": template}
+            with sandbox.start(site, serial=2) as gateway:
+                gateway.wait_log("before entry loop")
+                gateway.serial[1].expect(b"\\x01\\x03")
+
+    if __name__ == "__main__":
+        sandbox.main()
+
+Inside, the gateway is 192.168.1.10 on eth0. 192.168.1.20 to .29 are free for the test's
+own peers: bind a socket to one of them. /dev/dscom01 and up are pseudo-terminals whose
+other end is gateway.serial[1] and up. gateway.opt is what the gateway sees as /opt.
+
+Wait for a condition, never for a time: wait_for(), gateway.wait_log(), line.expect().
+The gateway's program is taken from the environment variable VELOX. Leaving the `with`
+block stops it in order and fails the test when it doesn't end with 0; a test that expects
+another end calls gateway.wait_exit() itself. Needs util-linux and iproute2.
+"""
+
+import ctypes
+import os
+import pathlib
+import select
+import shutil
+import signal
+import socket
+import struct
+import subprocess
+import sys
+import tempfile
+import time
+import tty
+import unittest
+
+GATEWAY = "192.168.1.10"
+PEERS = [f"192.168.1.{n}" for n in range(20, 30)]
+PATIENCE = 30  # seconds; only a failing test waits that long
+
+# Kinds of network ports.
+UDP, TCP_SERVER, TCP_CLIENT, MULTICAST, TCP_SERVER_SHARED, UDP_PEER_NEXT = 1, 2, 3, 4, 6, 7
+
+
+def wait_for(condition, what, seconds=PATIENCE):
+    """The first true value of condition(); fails with `what` when there is none in time."""
+    end = time.monotonic() + seconds
+    while True:
+        value = condition()
+        if value:
+            return value
+        if time.monotonic() > end:
+            raise AssertionError(f"waited in vain for {what() if callable(what) else what}")
+        time.sleep(0.005)
+
+
+# --- what a site is made of -------------------------------------------------------------
+
+
+def front_end(**items):
+    """The front end's line. Items by their place, as i4="192.168.1.20"; i24 is the version."""
+    values = [""] * 26
+    values[0], values[24] = "128", "V2.07"
+    for name, value in items.items():
+        values[int(name[1:])] = str(value)
+    return "configbegin," + ",".join(values) + ",end"
+
+
+def port(number, name, *, serial=None, net=None, second=None, ai=0, di=0, pi=0, sam=0, controls=0,
+         fix=0, fix_groups=0, master="", slave="", forwarding=False, retry="", retry_time="",
+         wait_time="", check_time="", table=None, names=None, protocol=None, **more):
+    """A port's lines. serial: "9600,N,8,1"; net and second: (port, address, kind)."""
+    if serial is not None:
+        link = (serial.split(",") + ["0", "0", "", "1", "0", "0", "0"])[:11]
+    else:
+        link = [*net, *(second or (0, "0.0.0.0", 0))]
+    items = [*link, name, master, slave, "", ai, di, pi, sam, controls, fix, fix_groups, 0, retry,
+             retry_time, wait_time, int(forwarding), check_time, "", more.get("clock_every", ""),
+             more.get("ai_expressions", 0), more.get("di_expressions", 0), 0, 0, "end"]
+    lines = [f"portbegin,{number}," + ",".join(map(str, items))]
+    lines.append("measurebegin," + (table + ",end" if table else "end"))
+    if names:
+        lines.append("pidnamebegin," + ",".join(names) + ",end")
+    if protocol is not None:
+        lines.append("protocolbegin," + protocol)
+    return "\r\n".join(lines)
+
+
+def config(*ports, **front_end_items):
+    return "\r\n".join([front_end(**front_end_items), *ports]) + "\r\n"
+
+
+def pack(files):
+    """A configuration archive of {name: text or bytes}."""
+    entries = b""
+    for name, content in files.items():
+        if isinstance(content, str):
+            content = content.encode("gb2312")
+        name = name.encode("gb2312") + b"\0"
+        entries += struct.pack(">iii", len(name) + len(content), 12 + len(name), len(name))
+        entries += name + content
+    return struct.pack(">ii", len(files), 8) + entries
+
+
+def read_folder(folder):
+    folder = pathlib.Path(folder)
+    return {str(f.relative_to(folder)): f.read_bytes() for f in sorted(folder.rglob("*"))
+            if f.is_file()}
+
+
+def store(starts=0):
+    """A parameter store whose start counter is `starts`."""
+    image = bytearray(950)
+    image[852:854] = struct.pack(">H", starts)
+    return bytes(image)
+
+
+# --- the far ends of the gateway's ports ------------------------------------------------
+
+
+class Line:
+    """The far end of a serial line, or any connected socket, as a stream of bytes."""
+
+    def __init__(self, source):
+        self.source = source
+        self.fd = source if isinstance(source, int) else source.fileno()
+        self.got = b""
+
+    def send(self, data):
+        view = memoryview(data)
+        while view:
+            select.select([], [self.fd], [], PATIENCE)
+            view = view[os.write(self.fd, view):]
+
+    def poll(self):
+        while select.select([self.fd], [], [], 0)[0]:
+            try:
+                data = os.read(self.fd, 65536)
+            except OSError:  # nobody holds the other end
+                return
+            if not data:
+                return
+            self.got += data
+
+    def expect(self, data):
+        """Waits for `data`; what came before it, and it, are taken out."""
+        def there():
+            self.poll()
+            return data in self.got
+        wait_for(there, lambda: f"{data!r}, got {self.got[-200:]!r}")
+        before, self.got = self.got.split(data, 1)
+        return before
+
+    def read(self, count):
+        def there():
+            self.poll()
+            return len(self.got) >= count
+        wait_for(there, lambda: f"{count} bytes, got {len(self.got)}")
+        data, self.got = self.got[:count], self.got[count:]
+        return data
+
+    def close(self):
+        os.close(self.fd) if isinstance(self.source, int) else self.source.close()
+
+
+def connect(address, peer=PEERS[0]):
+    """A TCP connection to the gateway from one of the peers' addresses."""
+    def attempt():
+        s = socket.socket()
+        s.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+        try:
+            s.bind((peer, 0))
+            s.connect(address)
+            return s
+        except OSError:
+            s.close()
+    return Line(wait_for(attempt, f"a listener at {address}"))
+
+
+def listen(port, peer=PEERS[0]):
+    s = socket.socket()
+    s.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    s.bind((peer, port))
+    s.listen(4)
+    s.settimeout(PATIENCE)
+    return s
+
+
+def datagrams(port, peer=PEERS[0]):
+    s = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+    s.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    s.bind((peer, port))
+    s.settimeout(PATIENCE)
+    return s
+
+
+# --- the gateway ------------------------------------------------------------------------
+
+
+class Gateway:
+    def __init__(self, site, serial, archive, parameters, root):
+        self.root = pathlib.Path(root or tempfile.mkdtemp(prefix="gateway-"))
+        self.keep = root is not None
+        self.opt, self.run, self.dev = (self.root / n for n in ("opt", "run", "dev"))
+        for folder in (self.opt / "app", self.opt / "data", self.run, self.dev, self.root / "tmp"):
+            folder.mkdir(parents=True, exist_ok=True)
+        if isinstance(site, (str, pathlib.Path)):
+            site = read_folder(site)
+        if archive is None and site is not None:
+            archive = pack(site)
+        if archive is not None:
+            (self.opt / "DSFileSystem.dfs").write_bytes(archive)
+        if parameters is not None:
+            (self.opt / "data/eeprom.bin").write_bytes(parameters)
+        self.serial = {n: self._terminal(n) for n in range(1, serial + 1)}
+        self.log_file = self.opt / "app/veloxrunning.log"
+        self.console_file = self.root / "console"
+        self.process = None
+
+    def _terminal(self, number):
+        far, near = os.openpty()
+        tty.setraw(near)
+        name = self.dev / f"dscom{number:02d}"
+        name.unlink(missing_ok=True)
+        name.symlink_to(os.ttyname(near))
+        self.near_ends = getattr(self, "near_ends", []) + [near]  # held: the line stays up
+        return Line(far)
+
+    def start(self):
+        program = os.environ["VELOX"]
+        (self.opt / "velox").touch()
+        # The gateway gets its own /opt, /run, /dev and /tmp; the test keeps the real ones.
+        setup = f"""set -e; cd {self.root}
+            mount --bind {program} opt/velox
+            for n in null zero full random urandom tty; do
+              touch dev/$n; mount --bind /dev/$n dev/$n; done
+            mkdir -p dev/pts dev/shm; mount --rbind /dev/pts dev/pts
+            mount --rbind opt /opt; mount --rbind run /run; mount --rbind tmp /tmp
+            mount --rbind dev /dev
+            cd /opt; exec /opt/velox"""
+        with open(self.console_file, "ab") as console:
+            self.process = subprocess.Popen(
+                ["unshare", "-m", "sh", "-c", setup], stdin=subprocess.DEVNULL, stdout=console,
+                stderr=subprocess.STDOUT, preexec_fn=_die_with_parent)
+        return self
+
+    @property
+    def log(self):
+        return self.log_file.read_text("utf-8", "replace") if self.log_file.exists() else ""
+
+    @property
+    def console(self):
+        return self.console_file.read_text("utf-8", "replace")
+
+    def _wait_text(self, read, text, count):
+        def there():
+            return read().count(text) >= count or self.process.poll() is not None
+        wait_for(there, lambda: f"{text!r} in\n{read()[-3000:]}")
+        if read().count(text) < count:
+            raise AssertionError(f"the gateway ended with {self.process.returncode} before "
+                                 f"{text!r}:\n{self.console[-6000:]}")
+
+    def wait_log(self, text, count=1):
+        self._wait_text(lambda: self.log, text, count)
+
+    def wait_console(self, text, count=1):
+        self._wait_text(lambda: self.console, text, count)
+
+    def wait_running(self):
+        """Until the main loop is about to turn."""
+        self.wait_log("before entry loop")
+
+    def signal(self, number):
+        self.process.send_signal(number)
+
+    def wait_exit(self):
+        """The exit code; minus the signal's number for a process that a signal ended."""
+        wait_for(lambda: self.process.poll() is not None,
+                 lambda: f"the gateway's end:\n{self.console[-3000:]}")
+        return self.process.returncode
+
+    def stop(self):
+        if self.process.poll() is None:
+            self.signal(signal.SIGTERM)
+        return self.wait_exit()
+
+    def __enter__(self):
+        return self.start()
+
+    def __exit__(self, kind, value, trace):
+        ended = self.process.poll() is not None
+        try:
+            code = self.stop()
+            if kind is None and not ended and code != 0:
+                raise AssertionError(f"the gateway ended with {code}:\n{self.console[-6000:]}")
+            if kind is not None:
+                print(f"--- console\n{self.console[-4000:]}\n--- log\n{self.log[-4000:]}",
+                      file=sys.stderr)
+        finally:
+            if self.process.poll() is None:
+                self.process.kill()
+                self.process.wait()
+            for line in self.serial.values():
+                line.close()
+            for near in getattr(self, "near_ends", []):
+                os.close(near)
+            if not self.keep:
+                shutil.rmtree(self.root, ignore_errors=True)
+
+
+def start(site=None, *, serial=0, archive=None, parameters=store(), root=None):
+    """A gateway for `with`. site: a folder or {name: text}. Give `root` to start again on
+    what an earlier gateway left, or `archive` and `parameters` as raw bytes (None: no file)."""
+    return Gateway(site, serial, archive, parameters, root)
+
+
+def _die_with_parent():
+    ctypes.CDLL(None).prctl(1, signal.SIGKILL)
+
+
+# --- the private world ------------------------------------------------------------------
+
+
+def enter():
+    """Runs this script again inside its own namespaces."""
+    if "VELOX_SANDBOX" not in os.environ:
+        os.environ["VELOX_SANDBOX"] = "1"
+        os.execvp("unshare", ["unshare", "-rnmiu", sys.executable, *sys.argv])
+    socket.sethostname("HOSTA")
+    def ip(words, **more):
+        return subprocess.run(["ip", *words.split()], check=True, **more)
+    ip("link set lo up")
+    ip("link add eth0 type veth peer name plant")
+    ip(f"addr add {GATEWAY}/24 dev eth0")
+    for peer in PEERS:
+        ip(f"addr add {peer}/24 dev plant noprefixroute")
+    ip("link set eth0 up")
+    ip("link set plant up")
+    ip("route add 224.0.0.0/4 dev eth0")
+
+
+def main():
+    enter()
+    unittest.main(verbosity=2)
