@@ -1,0 +1,24 @@
+// What a driver writes into the point image, without a record of its own for every value.
+//
+//     kit::WriteRaw(commid, PNT_AI, first + i, raw);     // scaled by the point's factor
+//     kit::WriteValue(commid, PNT_AI, first + i, 10.5f);  // already in engineering units
+//     kit::WriteState(commid, first + i, bit);            // a digital point, 0 to 3
+//
+// False when the port has no such point.
+#pragma once
+
+#include "base/types.h"
+#include "records/points.h"
+
+namespace kit {
+
+bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw);      // PNT_AI, PNT_PI, PNT_SAM
+bool WriteValue(int commid, PNT_KIND kind, int point, float value);  // the same kinds
+bool WriteState(int commid, int point, BYTE status);
+bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading
+
+bool IsSigned(int commid, int point);  // the analog point's raw values carry a sign
+int StateOf(int commid, int point);    // a digital point's status, -1 when there is none
+float FactorOf(int commid, PNT_KIND kind, int point);  // 1 when there is none
+
+}  // namespace kit

@@ -1,0 +1,180 @@
+// Which device is asked next, and for what.
+//
+// PollCycle is the whole turn of a master that asks its devices one after the other, as most
+// do. The driver says what it has and how to ask:
+//
+//     struct Meters {
+//       int devices();                       // how many
+//       kit::DeviceWatch& watch(int i);
+//       bool poll(int i);                    // queue the next request; false: nothing to ask
+//       void silent(int i);                  // just went offline: mark its points, close its link
+//       bool reread(kit::ReadBack& back);    // queue a request that shows the control's effect
+//     };
+//     cycle.tick(commid, now, meters);       // on every tick, before SendNext
+//
+// Inside poll(), a send sequence picks the group and the list its next request:
+//
+//     char letter = sequence.next(device.letter, [&](char c) { return !device.list(c).empty(); });
+//     int request = kit::NextRequest(device.list(letter), device.cursor(letter));
+//
+// Masters that ask by periods use Period and Rotation instead.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/types.h"
+#include "driverkit/template.h"
+#include "driverkit/watch.h"
+
+namespace kit {
+
+inline constexpr double kTick = 0.030;  // seconds between two calls of a driver's timer
+
+// Letters that say in which mix a device is asked: "adedeeepw" asks four times as often for
+// events as for energy. Each device walks through them with a position of its own.
+class SendSequence {
+ public:
+  static constexpr std::size_t kMost = 126;
+
+  void set(std::string_view letters) { letters_ = letters.substr(0, kMost); }
+  const std::string& letters() const { return letters_; }
+
+  // The next letter that `has` accepts, or 0 when there is none. The position moves behind it.
+  template <class Has>
+  char next(int& position, Has&& has) const {
+    const int size = static_cast<int>(letters_.size());
+    for (int i = 0; i < size; ++i) {
+      const int at = (position + i) % size;
+      if (!has(letters_[at])) continue;
+      position = (at + 1) % size;
+      return letters_[at];
+    }
+    return 0;
+  }
+
+ private:
+  std::string letters_;
+};
+
+// The list's request to send now, and the cursor moved to the one after it; behind the last
+// one it starts again. -1 for an empty list.
+int NextRequest(const RequestList& list, int& cursor);
+
+// Devices take turns. The one behind the last that was looked at comes first the next time.
+class Rotation {
+ public:
+  // Calls serve(i) until it returns true: that device had its turn.
+  template <class Serve>
+  bool turn(int devices, Serve&& serve) {
+    for (int i = 0; i < devices; ++i) {
+      const int device = next_ >= 0 && next_ < devices ? next_ : 0;
+      next_ = (device + 1) % devices;
+      if (serve(device)) return true;
+    }
+    return false;
+  }
+  int next() const { return next_; }
+  void hold(int device) { next_ = device; }  // this one comes first the next time
+
+ private:
+  int next_ = 0;
+};
+
+// A request that comes due every so many ticks.
+struct Period {
+  DWORD ticks = 0;  // 0: never
+  DWORD passed = 0;
+
+  static DWORD TicksOf(double seconds) { return SaturatedTo<DWORD>(seconds / kTick); }
+  void count() {
+    if (ticks != 0) ++passed;
+  }
+  bool due() const { return ticks != 0 && passed >= ticks; }
+  void restart() { passed = 0; }
+};
+
+// After a control was carried out, the device's states are read before anything else until the
+// controlled point changes, at most for three seconds.
+class ReadBack {
+ public:
+  enum What { kOver, kEvents, kStates };
+
+  // `point` is the digital point that shows the control, from 0; -1: none, nothing is read.
+  void arm(double now, int device, int point, int operation);
+  // What to read now. With both to offer, events and states take turns.
+  What next(int commid, double now, bool events, bool states);
+  void clear() { active_ = false; }
+
+  bool active() const { return active_; }
+  int device() const { return device_; }
+  int point() const { return point_; }
+
+ private:
+  bool active_ = false;
+  bool statesNext_ = false;
+  BYTE before_ = 0;
+  int device_ = 0;
+  int point_ = -1;
+  double since_ = 0;
+};
+
+struct PollRules {
+  double offline = 30;            // seconds of silence that take a device offline
+  double rest = 180;              // seconds before an offline device is tried again
+  double busyRest = -1;           // the same while commands wait in the buffers; below 0: as rest
+  bool forgetWhenClosed = false;  // a closed port makes its devices untried
+};
+
+class PollCycle {
+ public:
+  PollRules rules;
+  StatusPoints status;
+  ReadBack readBack;
+
+  template <class Driver>
+  void tick(int commid, double now, Driver&& driver) {
+    const int devices = driver.devices();
+    const Line line = LineOf(commid);
+    if (line == Line::kClosed && !rules.forgetWhenClosed) return;
+    if (line == Line::kClosed || line == Line::kStandby) {
+      for (int i = 0; i < devices; ++i) driver.watch(i).forget(now);
+      return;
+    }
+    for (int i = 0; i < devices; ++i) {
+      if (!driver.watch(i).expired(now, rules.offline)) continue;
+      status.show(i, false);
+      driver.silent(i);
+    }
+    if (line == Line::kBusy) {
+      const double rest = rules.busyRest < 0 ? rules.rest : rules.busyRest;
+      for (int i = 0; i < devices; ++i) driver.watch(i).retry(now, rest);
+      return;
+    }
+    if (readBack.active()) {
+      if (driver.reread(readBack)) return;
+      readBack.clear();
+    }
+    turns.turn(devices, [&](int i) {
+      DeviceWatch& watch = driver.watch(i);
+      if (watch.state == DeviceWatch::kSilent && !watch.retry(now, rules.rest)) return false;
+      if (!driver.poll(i)) return false;
+      if (watch.state == DeviceWatch::kUntried) watch.tried(now);
+      return true;
+    });
+  }
+  // A good reply of device i.
+  void answered(double now, int i, DeviceWatch& watch) {
+    watch.answered(now);
+    status.show(i, true);
+  }
+
+  Rotation turns;
+
+ private:
+  enum class Line { kClosed, kStandby, kBusy, kFree };
+  static Line LineOf(int commid);
+};
+
+}  // namespace kit

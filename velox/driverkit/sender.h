@@ -1,0 +1,93 @@
+// Takes commands out of a port's poll buffers and puts them on the line, one at a time: waits
+// for the answer, repeats, gives up, keeps the gap between frames and the pause that a command
+// asks for. A driver calls it on every tick and says only how a command becomes a frame:
+//
+//     const kit::SenderRules kRules{.tag = 2, .shortest = 4};
+//
+//     kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
+//       port.pendingGroup = command.tag[0];                // what the answer will answer
+//       port.pendingRequest = command.tag[1];
+//       port.collector.reset();
+//       line.bytes(command.frame);
+//     });
+//
+// and, when a good reply came, kit::Answered(commid). The state of the exchange lives in the
+// port's protocol block, where the framework resets it when the port closes.
+#pragma once
+
+#include <type_traits>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/types.h"
+#include "driverkit/values.h"
+
+namespace kit {
+
+struct SenderRules {
+  int tag = 0;       // 0 or 2 bytes in front of a queued frame that never leave
+  int shortest = 1;  // with the tag; anything shorter can't be a frame and is dropped
+  // Buffer 2 is for frames that nobody answers (broadcasts, confirmations): they are sent once
+  // and forgotten. A protocol whose devices answer them sets this.
+  bool urgentAwaitsAnswer = false;
+  bool countTimeouts = false;  // in the port's LostSyncCnt
+};
+
+struct Command {
+  Bytes tag;
+  Bytes frame;               // without the tag
+  int buffer = 0;            // 2 is the most urgent
+  int peer = 0;              // the port that asked for it
+  WORD pause = 0;            // ms that the line rests after it
+  bool repeat = false;       // nobody answered the last time
+  bool awaitsAnswer = true;  // a frame that nobody answers clears it while it is wrapped
+};
+
+// The exchange on the line was answered: the next tick takes the next command.
+void Answered(int commid);
+
+// The steps of a tick, in their order; SendNext below is how drivers call them.
+class SendTurn {
+ public:
+  static constexpr std::size_t kRoom = kRingBytes + 64;
+
+  SendTurn(int commid, double now, const SenderRules& rules);
+
+  bool open();     // the port is open and no pause runs
+  bool waiting();  // for an answer that may still come
+  bool givenUp() const { return givenUp_; }
+  bool lost(Command& command);  // the command given up, read once more for its driver
+  void settle();                // removes what was answered or given up
+  bool take(Command& command);  // the gap has passed and there is something to send
+  void send(const Command& command, const ByteWriter& line);
+
+ private:
+  bool read(Command& command, bool again);
+
+  const int commid_;
+  const double now_;
+  const SenderRules& rules_;
+  bool givenUp_ = false;
+  BYTE entry_[kRoom];
+};
+
+// `wrap(Command&, ByteWriter&)` writes the frame as it leaves (check sum, transport header,
+// frame-count bit); writing nothing drops the command. `lost(const Command&)` hears of commands
+// that stayed without an answer after the last repeat.
+template <class Wrap, class Lost = std::nullptr_t>
+void SendNext(int commid, double now, const SenderRules& rules, Wrap&& wrap, Lost&& lost = {}) {
+  SendTurn turn(commid, now, rules);
+  if (!turn.open() || turn.waiting()) return;
+  Command command;
+  if constexpr (!std::is_same_v<std::remove_cvref_t<Lost>, std::nullptr_t>) {
+    if (turn.givenUp() && turn.lost(command)) lost(std::as_const(command));
+  }
+  turn.settle();
+  if (!turn.take(command)) return;
+  BYTE room[SendTurn::kRoom];
+  ByteWriter line(room, sizeof room);
+  wrap(command, line);
+  turn.send(command, line);
+}
+
+}  // namespace kit
