@@ -1,0 +1,47 @@
+#include "route/protection.h"
+
+#include "base/bytes.h"
+#include "records/state.h"
+
+BOOL (*ProtectListIsFull)(int commid);
+
+namespace {
+void HandOver(int commid, RTUMSG* rtumsg, BOOL toScada) {
+  if (commid < 0 || commid >= MaxPortNum || rtumsg == nullptr) return;
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.OpenFlag != kPortOpen || port.ProtocolIdx == 0) return;
+  if (const auto process = DriverOf(commid).VeloxCmdProcess) process(commid, rtumsg, toScada);
+}
+
+bool IsProtectLink(int commid) { return TextOf(SioParam[commid].ProtocolName) == "LRWORKSPROTECT"; }
+bool IsOpen(int commid) { return SioParam[commid].OpenFlag == kPortOpen; }
+}  // namespace
+
+void SendProtectCmdToDev(int commid, RTUMSG* rtumsg) { HandOver(commid, rtumsg, FALSE); }
+void PutVeloxDataToPortEx(int commid, RTUMSG* rtumsg) { HandOver(commid, rtumsg, TRUE); }
+
+void PutVeloxDataToPort(RTUMSG* rtumsg) {
+  if (rtumsg != nullptr) HandOver(rtumsg->PortIdx, rtumsg, TRUE);
+}
+
+void SendDataToAllLrworksProtectPort(RTUMSG* rtumsg) {
+  if (rtumsg == nullptr) return;
+  for (int port = 0; port < MaxPortNum; ++port) {
+    if (!IsProtectLink(port)) continue;
+    rtumsg->PortIdx = static_cast<BYTE>(port);
+    PutVeloxDataToPort(rtumsg);
+  }
+}
+
+BOOL LrworksProtectDataIsFull() {
+  for (int port = 0; port < MaxPortNum; ++port)
+    if (IsProtectLink(port) && (!IsOpen(port) || (ProtectListIsFull && ProtectListIsFull(port))))
+      return TRUE;
+  return FALSE;
+}
+
+BOOL bLinkLrworksprotect() {
+  for (int port = 0; port < MaxPortNum; ++port)
+    if (IsProtectLink(port) && IsOpen(port)) return TRUE;
+  return FALSE;
+}

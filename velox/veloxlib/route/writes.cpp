@@ -1,0 +1,101 @@
+// Write operations (setting groups and the like) between the IEC 61850 server or a
+// forwarding port and the port that executes them.
+#include <cstring>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "records/state.h"
+#include "route/commands.h"
+#include "route/elapsed.h"
+#include "route/executing.h"
+
+namespace {
+// Time, time-out and the drivers' own pointers stay.
+void ClearPending(PROV_WRITEOPERATION_DEF& pending) {
+  pending.m_iCmdFrom = 0;
+  pending.m_iProvPortIdx = 0;
+  pending.m_iWriteOperateCommand = 0;
+  pending.OperationValue = 0;
+  std::memset(pending.m_strLDevicename, 0, sizeof pending.m_strLDevicename - 1);
+  WriteOperationFlag = FALSE;
+}
+
+BOOL CallDriver(int port, const WRITEOPERATION_PARAM& param) {
+  if (port < 0 || port >= MaxPortNum || !DriverOf(port).WriteOperationProcess) return FALSE;
+  DriverOf(port).WriteOperationProcess(port, param.m_iWriteOperateCommand, param.OperationValue,
+                                       param.m_iWriteOperateResult);
+  return TRUE;
+}
+
+BOOL PassDown(int commid, const WRITEOPERATION_PARAM& param) {
+  const int port = ExecutingPort(commid);
+  if (port < 0 || !DriverOf(port).WriteOperationProcess) return FALSE;
+  if (IsVeloxPtr(port)) {
+    PROV_WRITEOPERATION_DEF& pending = SioParam[port].m_psVelox->ProvWriteOperationMsg;
+    // Whoever asks fills the record of the port that owns the points. When another port
+    // of its pair executes, the record moves there: only that port will clear it.
+    if (port != commid && IsVeloxPtr(commid) &&
+        SioParam[commid].m_psVelox->ProvWriteOperationMsg.m_iCmdFrom != 0) {
+      PROV_WRITEOPERATION_DEF& asked = SioParam[commid].m_psVelox->ProvWriteOperationMsg;
+      const BOOL inProgress = WriteOperationFlag;
+      const int timeOut = pending.m_iTimeOut;
+      pending = asked;
+      pending.m_iTimeOut = timeOut;
+      ClearPending(asked);
+      WriteOperationFlag = inProgress;
+    }
+    GetLocalTimeEx(&pending.m_sDayTime);
+  }
+  return CallDriver(port, param);
+}
+
+BOOL RouteAnswer(int commid, const WRITEOPERATION_PARAM& answer) {
+  if (!IsVeloxPtr(commid)) return FALSE;
+  PROV_WRITEOPERATION_DEF& pending = SioParam[commid].m_psVelox->ProvWriteOperationMsg;
+  BOOL routed = TRUE;
+  if (pending.m_iCmdFrom == CMD_FROM_HOST_OR_TOOL) {
+    // Nobody waits for more than the end of it.
+  } else if (pending.m_iCmdFrom == CMD_FROM_PROV_PORT &&
+             IsProvWriteOperationResponse(commid, &pending)) {
+    routed = CallDriver(pending.m_iProvPortIdx, answer);
+  } else {
+    // A server on port 0 counts as none.
+    routed = iec61850servercommid > 0 && CallDriver(iec61850servercommid, answer);
+  }
+  ClearPending(pending);
+  return routed;
+}
+}  // namespace
+
+BOOL SendWriteOperationCommand(int commid, WRITEOPERATION_PARAM* pWriteOperationParam) {
+  if (commid < 0 || commid >= MaxPortNum || pWriteOperationParam == nullptr) return FALSE;
+  const WRITEOPERATION_PARAM param = *pWriteOperationParam;
+  return param.m_iWriteOperationUpDown == kTowardsDevice ? PassDown(commid, param)
+                                                         : RouteAnswer(commid, param);
+}
+
+BOOL ProvPortWriteOperationIsTimeOut(int, PROV_WRITEOPERATION_DEF* pProvWriteOperation) {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  DAY_TIME started = pProvWriteOperation->m_sDayTime;
+  const long long start = SystemTimeToMillseconds(&started, 0) / 1000;
+  const long long current = SystemTimeToMillseconds(&now, 0) / 1000;
+  const long long elapsed = SecondsSince(started);
+  const int timeOut = pProvWriteOperation->m_iTimeOut;
+  ConsolePrint(
+      "ProvPortWriteOperationIsTimeOut: timeduration = %d, start writeoperation time = %d, "
+      "current writeoperation time = %d, timeout = %d\n",
+      static_cast<int>(elapsed), static_cast<int>(start), static_cast<int>(current), timeOut);
+  if (!WaitedTooLong(elapsed, timeOut)) return FALSE;
+  ConsolePrint(
+      "ProvPortWriteOperationIsTimeOut: timeduration = %lld, start writeoperation time = %lld, "
+      "current writeoperation time = %lld, timeout = %d\n",
+      elapsed, start, current, timeOut);
+  return TRUE;
+}
+
+BOOL IsProvWriteOperationResponse(int commid, PROV_WRITEOPERATION_DEF* pProvWriteOperation) {
+  if (!ProvPortWriteOperationIsTimeOut(commid, pProvWriteOperation)) return TRUE;
+  ConsolePrint("TIP_(%04d): commid=%d fixoperation is judging timeout.\n", ProcessId(), commid + 1);
+  return FALSE;
+}
