@@ -23,6 +23,7 @@ void TcpHostTimer() {}
 void CloseHost() {}
 void SendPortStatusToHost(int) {}
 
+double dSendPingTime;
 void UdpPingTimer() {}
 void UdpPingClose() {}
 

@@ -1,0 +1,182 @@
+#include "process/drivercalls.h"
+
+#include <cstdlib>
+
+#include "base/bytes.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "config/config.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace {
+
+bool IsUsed(int row) {
+  for (int i = 0; i < MaxPortNum; ++i)
+    if (SioParam[i].ProtocolIdx == row) return true;
+  return false;
+}
+
+// The other member of the port's redundant pair, or the port itself.
+int PartnerOf(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const int partner = port.MasterPort == commid ? port.SlavePort : port.MasterPort;
+  return partner < MaxPortNum ? partner : commid;
+}
+
+}  // namespace
+
+void TimerProc() {
+  static bool started = false;
+  if (!started) {
+    started = true;
+    ConsolePrint("开始启动timer，时间：%lf\n", TimeEx2());
+  }
+  for (int commid = 0; commid < MaxPortNum; ++commid) {
+    const SIO_PARAM_DEF& port = SioParam[commid];
+    if (port.ProtocolIdx == 0) continue;
+    if (auto timer = DriverOf(commid).Timer)
+      timer(commid);
+    else
+      SendCmdFormPollCmdBuf(commid, commid);
+    // Commands for a port that isn't open would only pile up. The IEC 61850 server
+    // answers its clients from its queue and keeps it.
+    if (port.OpenFlag != kPortOpen && TextOf(port.ProtocolName) != "IEC61850SERVER")
+      ClearCmdFormPollCmdBufEx(commid, __FILE__, __LINE__);
+  }
+}
+
+void PortRecvDataProcess() {
+  for (int i = 0; i < iValidPortNum; ++i) {
+    const int commid = ValidPort[i];
+    if (!IsVeloxPtr(commid)) continue;
+    SIO_PARAM_DEF& port = SioParam[commid];
+    const int count = port.RecvBuf.MsgCnt;
+    if (port.OpenFlag != kPortOpen || count <= 0) {
+      port.RecvBuf.MsgCnt = 0;
+      continue;
+    }
+    if (count > kRingBytes) {
+      ConsolePrint("WARN(%04d): RecvBuf is confusional(MsgCnt=%d, MaxLen=%d).\n", ProcessId(),
+                   count, kRingBytes);
+      port.RecvBuf.MsgCnt = 0;
+      continue;
+    }
+    if (auto receive = DriverOf(commid).RecvData) {
+      receive(commid, port.RecvBuf.MsgData, count);
+      const double now = TimeEx2();
+      port.PortNoDataCnt = 0;
+      port.PortRecvDataTime = now;
+      port.RecvCharNum += static_cast<std::uint64_t>(count);
+      if (port.ProtocolIdx >= 2) {
+        for (int alive : {commid, PartnerOf(commid)}) {
+          SioParam[alive].dLineCommTime = now;
+          SioParam[alive].Status = 1;
+        }
+      }
+    }
+    port.RecvBuf.MsgCnt = 0;
+  }
+}
+
+void SystemRtuTime() {
+  const double now = TimeEx2();
+  for (int i = 0; i < iValidPortNum; ++i) {
+    const int commid = ValidPort[i];
+    if (!IsVeloxPtr(commid)) continue;
+    SIO_PARAM_DEF& port = SioParam[commid];
+    const auto send = DriverOf(commid).SendSystemTime;
+    const BYTE mode = port.m_psVelox->CheckTime;
+    if (port.CurrentPort != commid || port.OpenFlag != kPortOpen || !send || mode < 2 || mode > 3)
+      continue;
+    const double since = now - port.dcheckcnt;
+    if (since >= 0 && since < port.dchecktime) continue;
+    DAY_TIME local{};
+    GetLocalTimeEx(&local);
+    if (local.Sec != 0) continue;
+    send(commid);
+    port.dcheckcnt = now;
+  }
+}
+
+void sendreport_now(int commid) {
+  const int server = GetIec61850servercommid();
+  if (server <= 0) return;
+  if (auto report = DriverOf(server).SendReportControlBlock) report(commid);
+}
+
+void CloseAllPort() {
+  for (int commid = 0; commid < MaxPortNum; ++commid)
+    if (auto leave = DriverOf(commid).ProtocolExit) leave(commid);
+  for (int row = 0; row <= max_protocol_num && row < kDriverRows; ++row)
+    if (FunCallPtr[row].ReleaseGlobalConfig && IsUsed(row)) FunCallPtr[row].ReleaseGlobalConfig();
+  for (int commid = 0; commid < MaxPortNum; ++commid) {
+    CloseOnePort(commid);
+    PortMemoryFree(commid, &SioParam[commid]);
+  }
+}
+
+void PortMemoryFree(int commid, SIO_PARAM_DEF* pGenParam) {
+  const auto tell = [commid](const char* what) {
+    ConsolePrint("TIP_(%04d): commid_%02d %s.\n", ProcessId(), commid + 1, what);
+  };
+  tell("free memory begin");
+  if (SIO_PARAM_VELOX_DEF* velox = pGenParam->m_psVelox) {
+    const struct {
+      const void* memory;
+      const char* line;
+    } tables[] = {
+        {velox->AiPtr, "free ai memory"},
+        {velox->DiPtr, "free di memory"},
+        {velox->PiPtr, "free pi memory"},
+        {velox->SamPtr, "free sam memory"},
+        {velox->ProvSoeBuf.ptrProvSoe, "free ProvSoe memory"},
+        {velox->ProvSoaBuf.ptrProvSoa, "free ProvSoa memory"},
+        {velox->AiExpPtr, "free AiExpPtr memory"},
+        {velox->DiExpPtr, "free DiExpPtr memory"},
+        {velox->rtumeasurePtr, "free rtumeasurePtr memory"},
+    };
+    for (const auto& table : tables)
+      if (table.memory) tell(table.line);
+    FreePortTables(commid);
+    for (int i = 0; i < kDeviceTexts; ++i)
+      for (char* text :
+           {velox->m_pStrDeviceFamily[i], velox->m_pStrDeviceModel[i], velox->m_pStrDeviceName[i],
+            velox->m_pStrDeviceSerNum[i], velox->m_pStrDeviceVendor[i],
+            velox->m_pStrHardWareVersion[i], velox->m_pStrSoftWareVersion[i]})
+        std::free(text);
+    std::free(velox);
+    pGenParam->m_psVelox = nullptr;
+    tell("free psVelox memory");
+  }
+  if (pGenParam->m_psSerial) {
+    std::free(pGenParam->m_psSerial);
+    pGenParam->m_psSerial = nullptr;
+    tell("free psSerial memory");
+  }
+  if (pGenParam->ExtInfo) {
+    if (auto leave = DriverOf(commid).ProtocolExit) {
+      leave(commid);
+      tell("Protocol Exit");
+    }
+    // Only the driver knows the type of its block. One that it left behind stays allocated.
+    if (pGenParam->ExtInfo) VLOG("commid_%02d kept its driver block.\n", commid + 1);
+    pGenParam->ExtInfo = nullptr;
+  }
+  PortWriteDataFree(commid);
+  tell("free memory end");
+}
+
+void TellMissingDrivers() {
+  bool told[kDriverRows] = {};
+  for (int i = 0; i < iValidPortNum; ++i) {
+    const int row = SioParam[ValidPort[i]].ProtocolIdx;
+    const FUNCTION_CALL& driver = DriverOf(ValidPort[i]);
+    if (row >= kDriverRows || told[row] || driver.ReadProtocolConfig || driver.RecvData) continue;
+    told[row] = true;
+    ConsolePrint("WARN(%04d): no driver for %s yet, its ports stay silent.\n", ProcessId(),
+                 driver.ProtocolName);
+    VLOG("no driver for %s yet, its ports stay silent.\n", driver.ProtocolName);
+  }
+}

@@ -1,0 +1,79 @@
+// The main loop's sense of time: wall-clock periods that survive a clock that jumps.
+#pragma once
+
+#include "base/types.h"
+
+// Fires once a turn at most, and at once after the clock went back.
+class Every {
+ public:
+  explicit Every(double seconds) : period_(seconds) {}
+  bool due(double now) {
+    const double since = now - last_;
+    if (since >= 0 && since < period_) return false;
+    last_ = now;
+    return true;
+  }
+
+ private:
+  double period_;
+  double last_ = 0;
+};
+
+// After five minutes of running, a start counts as one that lasted.
+class StartCounterReset {
+ public:
+  explicit StartCounterReset(double start) : reference_(start) {}
+  // Once in the life of the process: true when the counter is to be looked at.
+  bool due(double now) {
+    const double ran = now - reference_;
+    if (ran > 600 || ran < 0) {
+      reference_ = now;  // the clock was set
+      return false;
+    }
+    if (ran <= 300 || done_) return false;
+    done_ = true;
+    return true;
+  }
+  double reference() const { return reference_; }
+
+ private:
+  double reference_;
+  bool done_ = false;
+};
+
+// Notices turns of the main loop that take too long.
+class TurnTime {
+ public:
+  struct Verdict {
+    int ms = 0;  // 0: nothing to say
+    bool longest = false;
+  };
+  // A clock that isn't trusted yet may be set any moment, so nothing is measured.
+  Verdict check(double now, bool trusted) {
+    Verdict verdict;
+    if (trusted && armed_) {
+      const double turn = now - previous_;
+      if (turn > longest_) {
+        longest_ = turn;
+        verdict = {Milliseconds(turn), true};
+      } else if (turn > 1) {
+        verdict = {Milliseconds(turn), false};
+      }
+      if (verdict.ms != 0 && turn > 3) ++long_turns_;
+    }
+    armed_ = trusted;
+    previous_ = now;
+    return verdict;
+  }
+  int long_turns() const { return long_turns_; }
+
+ private:
+  static int Milliseconds(double seconds) {
+    return seconds < 2e6 ? static_cast<int>(seconds * 1000) : 2000000000;
+  }
+
+  double previous_ = 0;
+  double longest_ = 0.02;
+  int long_turns_ = 0;
+  bool armed_ = false;
+};
