@@ -43,7 +43,8 @@ struct Control {
   bool readsBack() const { return step != 8; }   // the controlled state is to be read again
 };
 
-// A set point: 13 bytes from a forwarding port or a cloud, 8 from the configuration tool.
+// A set point: 13 bytes from a forwarding port or a cloud, 8 from the configuration tool. Hosts
+// send several of 8 bytes in a row: a driver reads them one after the other.
 struct SetPoint {
   int number = 0;  // from 1
   BYTE type = 1;   // of the value's bytes: 0 signed 32-bit, 2 unsigned 16-bit, others float

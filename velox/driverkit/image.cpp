@@ -1,0 +1,88 @@
+// The point image takes whole records of more than a kilobyte and reads a field or two of
+// them. One record a kind and thread is kept, so that a value costs no clearing.
+#include "driverkit/image.h"
+
+#include "point/pointimage.h"
+
+namespace kit {
+namespace {
+
+thread_local AI_DEF ai;
+thread_local DI_DEF di;
+thread_local PI_DEF pi;
+thread_local SAM_DEF sam;
+
+}  // namespace
+
+bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw) {
+  switch (kind) {
+    case PNT_AI:
+      ai.AiState = 1;
+      ai.RawValue = raw;
+      return SetPntMsg(commid, point, &ai, kind, PNT_RAW_VALUE) != 0;
+    case PNT_PI:
+      pi.PiState = 1;
+      pi.RawValue = raw;
+      return SetPntMsg(commid, point, &pi, kind, PNT_RAW_VALUE) != 0;
+    case PNT_SAM:
+      sam.SamState = 1;
+      sam.RawValue = raw;
+      return SetPntMsg(commid, point, &sam, kind, PNT_RAW_VALUE) != 0;
+    default:
+      return false;
+  }
+}
+
+bool WriteValue(int commid, PNT_KIND kind, int point, float value) {
+  switch (kind) {
+    case PNT_AI:
+      ai.AiState = 1;
+      ai.EuValue = value;
+      return SetPntMsg(commid, point, &ai, kind, PNT_SECOND_VALUE) != 0;
+    case PNT_PI:
+      pi.PiState = 1;
+      pi.EuValue = value;
+      return SetPntMsg(commid, point, &pi, kind, PNT_SECOND_VALUE) != 0;
+    case PNT_SAM:
+      sam.SamState = 1;
+      sam.EuValue = value;
+      return SetPntMsg(commid, point, &sam, kind, PNT_SECOND_VALUE) != 0;
+    default:
+      return false;
+  }
+}
+
+bool WriteState(int commid, int point, BYTE status) {
+  di.DiState = 1;
+  di.Status = status;
+  return SetPntMsg(commid, point, &di, PNT_DI, PNT_STATUS) != 0;
+}
+
+bool WriteCounter(int commid, int point, std::int64_t count) {
+  pi.PiState = 1;
+  pi.actVal = count;
+  return SetPntMsg(commid, point, &pi, PNT_PI, PNT_ACT_VALUE) != 0;
+}
+
+bool IsSigned(int commid, int point) {
+  return GetPntMsg(commid, point, &ai, PNT_AI, PNT_POLAR) != 0 && ai.Polar != 0;
+}
+
+int StateOf(int commid, int point) {
+  return GetPntMsg(commid, point, &di, PNT_DI, PNT_STATUS) != 0 ? di.Status : -1;
+}
+
+float FactorOf(int commid, PNT_KIND kind, int point) {
+  switch (kind) {
+    case PNT_AI:
+      return GetPntMsg(commid, point, &ai, kind, PNT_FACTOR) != 0 ? ai.fFactor : 1.0f;
+    case PNT_PI:
+      return GetPntMsg(commid, point, &pi, kind, PNT_FACTOR) != 0 ? pi.fFactor : 1.0f;
+    case PNT_SAM:
+      return GetPntMsg(commid, point, &sam, kind, PNT_FACTOR) != 0 ? sam.fFactor : 1.0f;
+    default:
+      return 1.0f;
+  }
+}
+
+}  // namespace kit

@@ -1,0 +1,44 @@
+#include "driverkit/schedule.h"
+
+#include "driverkit/image.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace kit {
+namespace {
+
+constexpr double kReadBackSeconds = 3.0;
+
+}  // namespace
+
+int NextRequest(const RequestList& list, int& cursor) {
+  if (list.at(cursor) == nullptr) cursor = 0;
+  if (list.at(cursor) == nullptr) return -1;
+  return cursor++;
+}
+
+void ReadBack::arm(double now, int device, int point, int operation) {
+  active_ = true;
+  statesNext_ = false;
+  before_ = static_cast<BYTE>(operation - 1);  // close: open until now, and the other way round
+  device_ = device;
+  point_ = point;
+  since_ = now;
+}
+
+ReadBack::What ReadBack::next(int commid, double now, bool events, bool states) {
+  if (point_ < 0 || StateOf(commid, point_) != before_) return kOver;
+  if (Passed(now, since_, kReadBackSeconds)) return kOver;
+  if (!events && !states) return kOver;
+  if (!events || !states) return events ? kEvents : kStates;
+  statesNext_ = !statesNext_;
+  return statesNext_ ? kEvents : kStates;
+}
+
+PollCycle::Line PollCycle::LineOf(int commid) {
+  if (!IsVeloxPtr(commid) || SioParam[commid].OpenFlag != kPortOpen) return Line::kClosed;
+  if (GetFendTxdFlag() <= 0) return Line::kStandby;
+  return CheckPollCmdBufEmpty(commid) ? Line::kFree : Line::kBusy;
+}
+
+}  // namespace kit

@@ -1,0 +1,103 @@
+#include "driverkit/sender.h"
+
+#include "driverkit/watch.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace kit {
+namespace {
+
+constexpr double kNoGap = 0.001;  // seconds; a gap up to this one is none
+
+SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; }
+
+}  // namespace
+
+void Answered(int commid) {
+  if (IsVeloxPtr(commid)) Exchange(commid).RevCmdFlag = 1;
+}
+
+SendTurn::SendTurn(int commid, double now, const SenderRules& rules)
+    : commid_(commid), now_(now), rules_(rules) {}
+
+bool SendTurn::open() {
+  if (!IsVeloxPtr(commid_) || SioParam[commid_].OpenFlag != kPortOpen) return false;
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  if (line.ForceWaitFlag == 1 && !Passed(now_, line.ForceWaitCnt, line.ForceWaittime)) return false;
+  line.ForceWaitFlag = 0;
+  return true;
+}
+
+bool SendTurn::waiting() {
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  if (line.SendCmdFlag == 0 || line.RevCmdFlag != 0) return false;
+  if (!Passed(now_, line.RetryTimeCnt, line.RetryTime)) return true;
+  line.RetryTimeCnt = now_;
+  line.RetryCnt = line.RetryCnt + 1;
+  if (rules_.countTimeouts) SioParam[commid_].LostSyncCnt = SioParam[commid_].LostSyncCnt + 1;
+  if (line.RetryCnt > line.Retry) {
+    givenUp_ = true;
+  } else {
+    line.SendCmdFlag = 0;
+    line.ReSendCmdFlag = 1;
+  }
+  return false;
+}
+
+bool SendTurn::lost(Command& command) { return read(command, true); }
+
+void SendTurn::settle() {
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  if (givenUp_ || (line.SendCmdFlag != 0 && line.RevCmdFlag != 0)) ClearCmdFormPollCmdBuf(commid_);
+}
+
+bool SendTurn::take(Command& command) {
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  if (line.WaitTime > kNoGap) {
+    if (!Passed(now_, line.WaitTimeCnt, line.WaitTime)) return false;
+    line.WaitTimeCnt = now_;
+  }
+  if (read(command, line.ReSendCmdFlag != 0)) return true;
+  // A command too short to be one would hold up everything behind it.
+  if (!CheckPollCmdBufEmpty(commid_)) ClearCmdFormPollCmdBuf(commid_);
+  return false;
+}
+
+bool SendTurn::read(Command& command, bool again) {
+  int peer = 0;
+  const int size = again ? ReGetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer)
+                         : GetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer);
+  if (size <= 0) return false;
+  ByteReader entry(entry_, size);
+  command = {};
+  command.pause = entry.u16be();
+  const bool whole = static_cast<int>(entry.left()) >= rules_.shortest;
+  command.tag = entry.bytes(rules_.tag);
+  command.frame = entry.bytes(entry.left());
+  if (!whole || !entry.ok()) return false;
+  command.buffer = Exchange(commid_).LastGetCmdBuf;
+  command.peer = peer;
+  command.repeat = again;
+  command.awaitsAnswer = command.buffer != 2 || rules_.urgentAwaitsAnswer;
+  return true;
+}
+
+void SendTurn::send(const Command& command, const ByteWriter& frame) {
+  if (!frame.ok() || frame.size() == 0) {
+    ClearCmdFormPollCmdBuf(commid_);
+    return;
+  }
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  line.m_iRevStatus = 0;
+  SendDataToPort(commid_, frame.data(), static_cast<int>(frame.size()));
+  line.SendCmdFlag = 1;
+  line.ReSendCmdFlag = 0;
+  line.RevCmdFlag = command.awaitsAnswer ? 0 : 1;
+  line.RetryTimeCnt = now_;
+  line.ForceWaittime = command.pause / 1000.0;
+  line.ForceWaitCnt = now_;
+  if (command.buffer == 2 && !command.awaitsAnswer) ClearCmdFormPollCmdBuf(commid_);
+  line.ForceWaitFlag = command.pause != 0 ? 1 : 0;
+}
+
+}  // namespace kit

@@ -1,0 +1,114 @@
+#include "driverkit/template.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+
+#include "base/log.h"
+#include "device/archive.h"
+
+namespace kit {
+
+int Block::take(int run) {
+  const int fits = std::clamp(run, 0, std::max(count - index, 0));
+  index += fits;
+  return fits;
+}
+
+std::optional<std::vector<std::string>> TemplateLines(int commid, const std::string& name,
+                                                      int lineSize) {
+  const DSFILE_PTR file{DSOpenFile(name.c_str())};
+  char text[512];
+  std::snprintf(text, sizeof text, "commid%d open<%s> is %s.", commid + 1, name.c_str(),
+                file ? "succeed" : "failed");
+  DebugPrint(text);
+  if (!file) return std::nullopt;
+  std::vector<std::string> lines;
+  std::string line(std::max(lineSize, 2), 0);
+  while (DSfgets(line.data(), static_cast<int>(line.size()), file.get()) != nullptr)
+    lines.emplace_back(line.c_str());
+  return lines;
+}
+
+TemplateLine::TemplateLine(std::string_view line) {
+  Items items(line);
+  count = items.next();
+  name = items.next();
+  content = items.more() ? items.rest() : name ? name.text : count.text;
+}
+
+const Request* RequestList::at(int index) const {
+  if (index < 0 || index >= static_cast<int>(requests.size())) return nullptr;
+  const Request& request = requests[index];
+  return request.address == Request::kNoAddress ? nullptr : &request;
+}
+
+int RequestList::pointsOf(int index) const {
+  const Request* request = at(index);
+  if (request == nullptr) return 0;
+  const Request* behind = at(index + 1);
+  return std::max((behind ? behind->firstPoint : points) - request->firstPoint, 0);
+}
+
+int RequestList::holding(int point) const {
+  for (int i = 0; const Request* request = at(i); ++i)
+    if (point >= request->firstPoint && point < request->firstPoint + pointsOf(i)) return i;
+  return -1;
+}
+
+RequestList ReadRequests(Items content, int bitsPerRegister) {
+  RequestList list;
+  while (list.requests.size() < RequestList::kMost) {
+    const Item function = content.next();
+    const Item address = content.next();
+    const Item count = content.next();
+    if (!count) break;  // cut inside a request
+    Request request;
+    request.function = static_cast<BYTE>(function.digits());
+    request.address = static_cast<WORD>(address.digits());
+    request.count = static_cast<WORD>(count.digits());
+    request.firstPoint = list.points;
+    const bool registers = request.function == 3 || request.function == 4;
+    list.points += request.count * (registers && bitsPerRegister > 0 ? bitsPerRegister : 1);
+    list.requests.push_back(request);
+  }
+  return list;
+}
+
+void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table,
+                 std::string_view letters) {
+  if (!content.more()) return;
+  list.points = 0;
+  std::size_t request = 0;  // the one that the next value belongs to
+  int used = 0;             // registers of it that are taken
+  std::size_t value = 0;
+  if (!list.requests.empty()) list.requests[0].firstPoint = 0;
+  while (request < list.requests.size() && list.requests[request].count > 0) {
+    const Item what = content.next();
+    const Item repeat = content.next();
+    if (!repeat) return;
+    std::string_view text = what.text;
+    while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
+    if (text.empty()) return;
+    ValueFormat format;
+    const char letter = static_cast<char>(std::tolower(text.front()));
+    if (letters.find(letter) != std::string_view::npos) {
+      format.type = letter;
+      text.remove_prefix(1);
+    }
+    format.registers = static_cast<BYTE>(Item{text, true}.digits());
+    for (int i = std::max(repeat.digits(), 1); i > 0; --i) {
+      if (value >= table.size()) return;
+      if (request < list.requests.size() && used >= list.requests[request].count) {
+        ++request;
+        used = 0;
+        if (request < list.requests.size()) list.requests[request].firstPoint = list.points;
+      }
+      table[value++] = format;
+      ++list.points;
+      used += format.registers;
+    }
+  }
+}
+
+}  // namespace kit

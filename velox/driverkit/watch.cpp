@@ -1,0 +1,87 @@
+#include "driverkit/watch.h"
+
+#include "base/debugtext.h"
+#include "driverkit/image.h"
+#include "point/pointimage.h"
+
+namespace kit {
+namespace {
+
+constexpr WORD kDeviceStates = 0x8314;
+constexpr int kToolSessions = 6;
+
+}  // namespace
+
+bool DeviceWatch::expired(double now, double limit) {
+  if (state != kOnline) return false;
+  const double silence = now - heard;
+  if (silence < 0 || silence > 2 * limit) {
+    heard = now;
+    return false;
+  }
+  if (silence <= limit) return false;
+  state = kSilent;
+  silentSince = now;
+  return true;
+}
+
+bool DeviceWatch::retry(double now, double rest) {
+  if (state != kSilent || !Passed(now, silentSince, rest)) return false;
+  state = kUntried;
+  silentSince = now;
+  return true;
+}
+
+StatusPoints StatusPoints::Read(Items& items) {
+  StatusPoints points;
+  points.port = items.next().number() - 1;
+  points.first = items.next().number() - 1;
+  return points;
+}
+
+void StatusPoints::show(int device, bool online) const {
+  if (!used()) return;
+  static thread_local DI_DEF point;
+  const int at = first + device;
+  if (GetPntMsg(port, at, &point, PNT_DI, PNT_STATE) != 0 && point.DiState == 1 &&
+      StateOf(port, at) == (online ? 1 : 0))
+    return;
+  point.DiState = 1;
+  point.Status = online ? 1 : 0;
+  SetPntMsgSilent(port, at, &point, PNT_DI, PNT_STATUS);
+}
+
+void MarkInvalid(int commid, PNT_KIND kind, int first, int count) {
+  static thread_local AI_DEF ai;
+  static thread_local DI_DEF di;
+  static thread_local PI_DEF pi;
+  static thread_local SAM_DEF sam;
+  void* record = nullptr;
+  switch (kind) {
+    case PNT_AI:
+      record = &ai;
+      break;
+    case PNT_DI:
+      record = &di;
+      break;
+    case PNT_PI:
+      record = &pi;
+      break;
+    case PNT_SAM:
+      record = &sam;
+      break;
+    default:
+      return;
+  }
+  for (int i = 0; i < count; ++i)
+    if (SetPntMsgSilent(commid, first + i, record, kind, PNT_STATE) == 0) return;
+}
+
+void StateReport::Send(int commid, const BYTE* states, int count) {
+  if (count == 0) return;
+  for (int session = 0; session < kToolSessions; ++session)
+    FillUdpSetBuf(static_cast<BYTE>(commid), kDeviceStates, states, count, session, 0);
+  FillUdpSetBuf(static_cast<BYTE>(commid), kDeviceStates, states, count, 0, 1);
+}
+
+}  // namespace kit
