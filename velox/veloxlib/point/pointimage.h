@@ -20,8 +20,9 @@ void ClearPntValidFlag(int commid);
 int get_according_point_by_name_complex(int commid, const char* name, int* master_port,
                                         int* pnt_type);
 
-// Called when a port's point tables are allocated anew or freed: what the image keeps
-// beside them (who feeds whom) is forgotten.
+// Called when a port's point tables are allocated anew or freed, before or after: what
+// the image keeps beside them (who feeds whom, and the points' event rings, which nobody
+// else frees) is forgotten.
 void ForgetPointLinks(int commid);
 
 // One pass over the forwarding expressions of every port.

@@ -1,0 +1,128 @@
+#include "point/links.h"
+
+#include <array>
+#include <memory>
+#include <new>
+#include <unordered_map>
+#include <vector>
+
+#include "point/pointimage.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr DWORD SourceKey(WORD port, WORD point) { return DWORD{port} << 16 | point; }
+
+// The forwarding points of one table, chained by their source. Records that were never
+// set up read as fed by the first point of the first port, and are chained there too.
+class FeedIndex {
+ public:
+  // Learns the table when it isn't the one known.
+  void Follow(const POINT_KIND& kind, const SIO_PARAM_VELOX_DEF& port) {
+    const auto* table = LoadAt<const BYTE*>(&port, kind.tableAt);
+    const int count = LoadAt<WORD>(&port, kind.countAt);
+    if (table == table_ && count == static_cast<int>(points_.size())) return;
+    table_ = table;
+    first_.clear();
+    points_.assign(table ? count : 0, {});
+    for (int i = static_cast<int>(points_.size()) - 1; i >= 0; --i) {
+      const BYTE* record = table + std::size_t{kind.provSize} * i;
+      Enter(i,
+            SourceKey(LoadAt<WORD>(record, kSourcePortAt), LoadAt<WORD>(record, kSourcePointAt)));
+    }
+  }
+
+  void Move(int point, DWORD source) {
+    const NODE node = points_[point];
+    if (node.next >= 0) points_[node.next].previous = node.previous;
+    if (node.previous >= 0)
+      points_[node.previous].next = node.next;
+    else if (node.next >= 0)
+      first_[node.source] = node.next;
+    else
+      first_.erase(node.source);
+    Enter(point, source);
+  }
+
+  template <class Visit>
+  void ForEach(DWORD source, Visit&& visit) const {
+    const auto found = first_.find(source);
+    if (found == first_.end()) return;
+    for (int i = found->second; i >= 0; i = points_[i].next) visit(i);
+  }
+
+ private:
+  struct NODE {
+    DWORD source = 0;
+    int next = -1;
+    int previous = -1;
+  };
+
+  void Enter(int point, DWORD source) {
+    const auto [first, fresh] = first_.try_emplace(source, point);
+    points_[point] = {source, fresh ? -1 : first->second, -1};
+    if (fresh) return;
+    points_[first->second].previous = point;
+    first->second = point;
+  }
+
+  const BYTE* table_ = nullptr;
+  std::vector<NODE> points_;
+  std::unordered_map<DWORD, int> first_;
+};
+
+struct BESIDE_TABLES {
+  std::array<FeedIndex, PNT_SAM + 1> feeds;  // by kind
+  std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;
+  std::vector<std::unique_ptr<SOA_DATA_BUFF_DEF>> soaRings;
+};
+std::array<BESIDE_TABLES, kMaxPorts> Beside;
+
+template <class RING>
+RING* NewRing(std::vector<std::unique_ptr<RING>>& rings) {
+  std::unique_ptr<RING> ring(new (std::nothrow) RING());
+  if (!ring) return nullptr;
+  rings.push_back(std::move(ring));
+  return rings.back().get();
+}
+
+}  // namespace
+
+int RegisterLink(const POINT_KIND& kind, BYTE* source, WORD provport, WORD provpoint) {
+  for (int i = 0; i < kProvLinks; ++i) {
+    const std::size_t at = kind.linksAt + i * sizeof(PROV_PNT);
+    const auto link = LoadAt<PROV_PNT>(source, at);
+    if (link.Enable && link.PortNo != provport) continue;
+    StoreAt(source, at, PROV_PNT{provport, provpoint, 1});
+    return 1;
+  }
+  return 0;
+}
+
+void SetSource(const POINT_KIND& kind, int provport, int point, BYTE* record, WORD sourcePort,
+               WORD sourcePoint) {
+  if (kind.kind != PNT_FIX) {  // a setting's link names its forwarding setting itself
+    FeedIndex& feeds = Beside[provport].feeds[kind.kind];
+    feeds.Follow(kind, *SioParam[provport].m_psVelox);
+    feeds.Move(point, SourceKey(sourcePort, sourcePoint));
+  }
+  StoreAt(record, kSourcePortAt, sourcePort);
+  StoreAt(record, kSourcePointAt, sourcePoint);
+}
+
+void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, int last) {
+  const SIO_PARAM_VELOX_DEF& velox = *SioParam[provport].m_psVelox;
+  FeedIndex& feeds = Beside[provport].feeds[kind.kind];
+  feeds.Follow(kind, velox);
+  BYTE* table = LoadAt<BYTE*>(&velox, kind.tableAt);
+  feeds.ForEach(SourceKey(static_cast<WORD>(port), static_cast<WORD>(point)), [&](int i) {
+    if (i <= last) table[std::size_t{kind.provSize} * i + kind.provChangeAt] = 1;
+  });
+}
+
+SOE_DATA_BUFF_DEF* NewSoeRing(int port) { return NewRing(Beside[port].soeRings); }
+SOA_DATA_BUFF_DEF* NewSoaRing(int port) { return NewRing(Beside[port].soaRings); }
+
+void ForgetPointLinks(int commid) {
+  if (commid >= 0 && commid < kMaxPorts) Beside[commid] = {};
+}

@@ -1,0 +1,336 @@
+// The live image of the field devices. A driver writes one attribute of one point; what
+// changed goes on from here to the forwarding points it feeds and to the host link.
+#include "point/pointimage.h"
+
+#include <cmath>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/debugtext.h"
+#include "base/xtime.h"
+#include "point/links.h"
+#include "point/pointimage_kinds.h"
+#include "point/pointimage_writes.h"
+#include "records/state.h"
+#include "records/upward.h"
+
+namespace {
+
+constexpr float kValueStep = 0.001f;  // counters and SAM values move by more than this
+constexpr float kSettingStep = 0.01f;
+
+// Raw values are signed or unsigned by the point, so both ranges fit.
+DWORD RawCount(double counts) {
+  return counts < 0 ? static_cast<DWORD>(SaturatedTo<std::int32_t>(counts))
+                    : SaturatedTo<DWORD>(counts);
+}
+
+bool IsStatusSetting(BYTE fixdatatype) { return fixdatatype == 1 || fixdatatype == 2; }
+
+// A NaN from a device never replaces a value, and never keeps its place either.
+bool HasMoved(const POINT_KIND& kind, const BYTE* stored, float value) {
+  const float before = LoadAt<float>(stored, kind.valueAt);
+  if (std::isnan(before)) return !std::isnan(value);
+  const float step = std::fabs(before - value);
+  return kind.deadAt ? step >= std::fabs(LoadAt<float>(stored, kind.deadAt)) : step > kValueStep;
+}
+
+constexpr unsigned kRaisePort = 1;        // the forwarding port's change flag too
+constexpr unsigned kWithinTableOnly = 2;  // a link beyond the table marks nothing at all
+
+void MarkForwardingPoints(const POINT_WRITE& write, unsigned rule) {
+  const POINT_KIND& kind = write.kind;
+  ForEachLink(kind, write.stored, [&](const PROV_PNT& link) {
+    const int port = link.PortNo;
+    const int last = link.PntNo;
+    if (!IsForwarding(port)) return;
+    SIO_PARAM_VELOX_DEF* velox = SioParam[port].m_psVelox;
+    if (!LoadAt<void*>(velox, kind.tableAt)) return;
+    if ((rule & kWithinTableOnly) && last >= LoadAt<WORD>(velox, kind.countAt)) return;
+    MarkFedPoints(kind, port, write.port, write.point, last);
+    if (rule & kRaisePort) RaiseChange(kind, port);
+  });
+}
+
+void ReportToHosts(const POINT_WRITE& write) {
+  if (Upward.WriteChangeData)
+    Upward.WriteChangeData(write.port, write.point, write.stored, write.kind.kind);
+}
+
+float ValueOfRaw(const POINT_WRITE& write, DWORD raw) {
+  const POINT_KIND& kind = write.kind;
+  const bool isSigned = kind.polarAt && write.stored[kind.polarAt] &&
+                        TextOf(SioParam[write.port].ProtocolName) != "VARNEL";
+  const double counted = isSigned ? static_cast<std::int32_t>(raw) : static_cast<double>(raw);
+  const double delta = kind.deltaAt ? LoadAt<float>(write.stored, kind.deltaAt) : 0.0f;
+  return static_cast<float>(counted * LoadAt<float>(write.stored, kind.factorAt) + delta);
+}
+
+// Analog values, counters and SAM values.
+int WriteValue(const POINT_WRITE& write, void* record, BYTE attr) {
+  const POINT_KIND& kind = write.kind;
+  BYTE* stored = write.stored;
+  const float factor = LoadAt<float>(stored, kind.factorAt);
+  float value = LoadAt<float>(record, kind.valueAt);
+  if (attr == PNT_RAW_VALUE) {
+    value = ValueOfRaw(write, LoadAt<DWORD>(record, kind.rawAt));
+    StoreAt(record, kind.valueAt, value);
+  } else if (attr == PNT_SECOND_VALUE) {
+    const float second = LoadAt<float>(stored, kind.secondAt);
+    if (kind.secondText)
+      UdpSendDebugF(kDebugSystem, kind.secondText, write.port + 1, write.point + 1, value, second,
+                    factor);
+    value *= second;
+    StoreAt(record, kind.valueAt, value);
+  }
+
+  stored[kind.stateAt] = 1;
+  if (HasMoved(kind, stored, value)) {
+    const float delta = kind.deltaAt ? LoadAt<float>(stored, kind.deltaAt) : 0.0f;
+    const DWORD raw = RawFromValue(value, delta, factor);
+    StoreAt(stored, kind.valueAt, value);
+    StoreAt(stored, kind.rawAt, raw);
+    StoreAt(record, kind.rawAt, raw);
+    MarkForwardingPoints(write, kRaisePort);
+    RaiseChange(kind, write.port);
+    ReportToHosts(write);
+  }
+  CountAsTraffic(write);
+  return 1;
+}
+
+int WriteStatus(const POINT_WRITE& write, DI_DEF& record) {
+  auto& stored = *reinterpret_cast<DI_DEF*>(write.stored);
+  record.Status = NormalisedStatus(write, record.Status);
+  const bool wasValid = stored.DiState != 0;
+  const bool changed = record.Status != stored.Status || record.DiState != stored.DiState;
+  stored.DataValueTime = record.DataValueTime;
+  stored.Status = record.Status;
+  stored.DiState = 1;
+  if (changed) {
+    // The first state that a point ever gets is no change of state.
+    MarkForwardingPoints(write, kWithinTableOnly | (wasValid ? kRaisePort : 0));
+    RaiseChange(write.kind, write.port);
+    if (wasValid) stored.Alter = 1;
+    ReportToHosts(write);
+  }
+  CountAsTraffic(write);
+  return 1;
+}
+
+void MarkForwardingSettings(const POINT_WRITE& write, int group) {
+  const bool hold = SioParam[write.port].m_psVelox->FixState != 0;
+  ForEachLink(write.kind, write.stored, [&](const PROV_PNT& link) {
+    if (!IsForwarding(link.PortNo)) return;
+    BYTE* stored = StoredPoint(write.kind, link.PortNo, link.PntNo, group);
+    if (!stored) return;
+    auto& setting = *reinterpret_cast<PROV_FIX_PNT*>(stored);
+    if (hold) {
+      setting.ProvChangeFlag = 0;
+    } else {
+      setting.ChangeFlag = 1;
+      RaiseChange(write.kind, link.PortNo);
+    }
+  });
+}
+
+int WriteSetting(const POINT_WRITE& write, FIX_DEF& record, BYTE attr) {
+  if (attr != PNT_RAW_VALUE && attr != PNT_SECOND_VALUE)
+    return WriteFields(write.kind.fields, attr, &record, write.stored);
+  auto& stored = *reinterpret_cast<FIX_DEF*>(write.stored);
+  stored.fixdatatype = record.fixdatatype;
+  stored.fixgroupno = record.fixgroupno;
+  if (IsStatusSetting(record.fixdatatype)) {
+    stored.fixdatavalue.bStatus = record.fixdatavalue.bStatus;
+  } else {
+    if (attr == PNT_RAW_VALUE)
+      record.fixdatavalue.fValue =
+          static_cast<float>(static_cast<double>(record.RawValue) * stored.fFactor);
+    const float before = stored.fixdatavalue.fValue;
+    const float value = record.fixdatavalue.fValue;
+    if (std::isnan(before) ? !std::isnan(value) : std::fabs(before - value) >= kSettingStep) {
+      stored.fixdatavalue.fValue = value;
+      const double factor = stored.fFactor;
+      stored.RawValue = RawCount(factor == 0 ? value : value / factor);
+    }
+  }
+  MarkForwardingSettings(write, record.fixgroupno);
+  RaiseChange(write.kind, write.port);
+  return 1;
+}
+
+int WriteValidity(const POINT_WRITE& write, const void* record) {
+  const POINT_KIND& kind = write.kind;
+  const BYTE state = LoadAt<BYTE>(record, kind.stateAt);
+  if (write.stored[kind.stateAt] == state) return 1;
+  write.stored[kind.stateAt] = state;
+  const bool raises = kind.kind == PNT_AI || kind.kind == PNT_DI;
+  MarkForwardingPoints(write, raises ? kRaisePort : 0);
+  return 1;
+}
+
+// AI, PI and SAM; only analog points have events.
+int WriteMeasured(const POINT_WRITE& write, void* record, BYTE attr) {
+  switch (attr) {
+    case PNT_RAW_VALUE:
+    case PNT_EU_VALUE:
+    case PNT_SECOND_VALUE:
+      return WriteValue(write, record, attr);
+    case PNT_STATE_NOTIFY:
+      return WriteValidity(write, record);
+  }
+  if (write.kind.kind == PNT_AI) {
+    if (attr == PNT_SOA_VALUE) return StoreAnalogEvent(write, *static_cast<SOA_DEF*>(record));
+    if (attr == PNT_SOA_TIME) return WriteAnalogEvent(write, *static_cast<SOA_DEF*>(record));
+  }
+  return WriteFields(write.kind.fields, attr, record, write.stored);
+}
+
+int WriteDigital(const POINT_WRITE& write, void* record, BYTE attr) {
+  switch (attr) {
+    case PNT_STATUS:
+      return WriteStatus(write, *static_cast<DI_DEF*>(record));
+    case PNT_STATE_NOTIFY:
+      return WriteValidity(write, record);
+    case PNT_SOE_TIME:
+      return WriteDigitalEvent(write, *static_cast<DI_DEF*>(record));
+    case PNT_SOE_TIME_EX:
+      return WriteDigitalEvent(write, *static_cast<SOE_DEF*>(record));
+    case PNT_SOE_RING:
+      return WriteToSoeRing(write, *static_cast<SOE_DEF*>(record));
+  }
+  return WriteFields(write.kind.fields, attr, record, write.stored);
+}
+
+int WritePoint(int commid, int point, void* record, BYTE type, BYTE attr, bool traffic) {
+  const POINT_KIND* kind = KindOf(type);
+  if (!kind || !record || !IsCollecting(commid)) return 0;
+  const int master = MasterOf(commid);
+  if (master < 0) return 0;
+  const int group = type == PNT_FIX ? static_cast<FIX_DEF*>(record)->fixgroupno : 0;
+  BYTE* stored = StoredPoint(*kind, master, point, group);
+  if (!stored) return 0;
+  const POINT_WRITE write{*kind, master, point, stored, traffic};
+
+  if (attr == PNT_PROV_LINK) {
+    const auto link = LoadAt<PROV_PNT>(record, kind->linksAt);
+    return RegisterLink(*kind, stored, link.PortNo, link.PntNo);
+  }
+  if (type == PNT_DI) return WriteDigital(write, record, attr);
+  if (type == PNT_FIX) return WriteSetting(write, *static_cast<FIX_DEF*>(record), attr);
+  return WriteMeasured(write, record, attr);
+}
+
+int ReadSetting(const FIX_DEF& stored, FIX_DEF& record, BYTE attr) {
+  if (attr != PNT_RAW_VALUE && attr != PNT_SECOND_VALUE) {
+    if (!ReadFields(KindOf(PNT_FIX)->fields, attr, &stored, &record)) return 0;
+  } else if (IsStatusSetting(stored.fixdatatype)) {
+    record.fixdatavalue.bStatus = stored.fixdatavalue.bStatus;
+  } else if (attr == PNT_SECOND_VALUE) {
+    record.fixdatavalue.fValue = stored.fixdatavalue.fValue;
+  } else {
+    record.RawValue = stored.RawValue;
+    record.fixdatavalue.fValue =
+        static_cast<float>(static_cast<double>(stored.RawValue) * stored.fFactor);
+  }
+  record.fixdatatype = stored.fixdatatype;
+  return 1;
+}
+
+int ReadForwardingSetting(const PROV_FIX_PNT& stored, FIX_DEF& record, BYTE attr) {
+  const bool carriesValue = attr == PNT_RAW_VALUE || attr == PNT_SECOND_VALUE || attr == PNT_ALL;
+  if (!ReadProvFields(KindOf(PNT_FIX)->provReads, attr, &stored, &record) && !carriesValue)
+    return 0;
+  record.fixdatatype = stored.FixDataType;
+  if (attr == PNT_ALL) record.fSecondFac = 1.0f;
+  if (!carriesValue) return 1;
+  if (IsStatusSetting(stored.FixDataType)) {
+    record.fixdatavalue.bStatus = stored.provfixdatavalue.bStatus;
+    return 1;
+  }
+  const float value = stored.provfixdatavalue.fValue;
+  const double factor = stored.fFactor;
+  record.fixdatavalue.fValue = value;
+  if (attr != PNT_SECOND_VALUE) record.RawValue = factor == 0 ? 0 : RawCount(value / factor);
+  return 1;
+}
+
+}  // namespace
+
+int MasterOf(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const int master = port.DoubleChannelFlag ? port.SendHostPort - DsDedurizuvu.FendMsg.iPortOffset
+                                            : port.MasterPort;
+  return IsCollecting(master) ? master : -1;
+}
+
+void RaiseChange(const POINT_KIND& kind, int port) {
+  StoreAt(SioParam[port].m_psVelox, kind.changeAt, BYTE{1});
+}
+
+void CountAsTraffic(const POINT_WRITE& write) {
+  if (!write.traffic) return;
+  SIO_PARAM_DEF& master = SioParam[write.port];
+  const double now = TimeEx2();
+  if (master.CurrentPort < kMaxPorts) SioParam[master.CurrentPort].dLineCommTime = now;
+  master.dLineCommTime = now;
+  master.Status = 1;
+  if (master.SlavePort < kMaxPorts) SioParam[master.SlavePort].Status = 1;
+}
+
+DWORD RawFromValue(float value, float delta, float factor) {
+  const double counts = (double{value} - delta) / (factor == 0 ? 1.0 : factor);
+  return RawCount(counts + (value >= 0 ? 0.5 : -0.5));
+}
+
+BYTE NormalisedStatus(const POINT_WRITE& write, BYTE status) {
+  const auto& stored = *reinterpret_cast<const DI_DEF*>(write.stored);
+  return (status & 3) ^ (stored.bInvertFlag ? 1 : 0);
+}
+
+int SetPntMsg(int commid, int point, void* pntmsg, BYTE type, BYTE attr) {
+  return WritePoint(commid, point, pntmsg, type, attr, true);
+}
+
+int SetPntMsgSilent(int commid, int point, void* pntmsg, BYTE type, BYTE attr) {
+  return WritePoint(commid, point, pntmsg, type, attr, false);
+}
+
+int GetPntMsg(int commid, int point, void* pntmsg, BYTE type, BYTE attr) {
+  const POINT_KIND* kind = KindOf(type);
+  if (!kind || !pntmsg || !IsVeloxPtr(commid)) return 0;
+  const bool forwarding = IsForwarding(commid);
+  const int owner = forwarding ? commid : SioParam[commid].MasterPort;
+  if (!forwarding && !IsCollecting(owner)) return 0;
+  const int group = type == PNT_FIX ? static_cast<FIX_DEF*>(pntmsg)->fixgroupno : 0;
+  const BYTE* stored = StoredPoint(*kind, owner, point, group);
+  if (!stored) return 0;
+
+  if (type == PNT_FIX) {
+    auto& record = *static_cast<FIX_DEF*>(pntmsg);
+    return forwarding
+               ? ReadForwardingSetting(*reinterpret_cast<const PROV_FIX_PNT*>(stored), record, attr)
+               : ReadSetting(*reinterpret_cast<const FIX_DEF*>(stored), record, attr);
+  }
+  if (forwarding) return ReadProvFields(kind->provReads, attr, stored, pntmsg);
+  if (type == PNT_DI && attr == PNT_SOE_TIME) {
+    const auto& from = *reinterpret_cast<const DI_DEF*>(stored);
+    auto& record = *static_cast<DI_DEF*>(pntmsg);
+    record.Status = from.Status;
+    record.SoeTime[from.Status != 0] = from.SoeTime[from.Status != 0];
+    return 1;
+  }
+  return ReadFields(kind->fields, attr, stored, pntmsg);
+}
+
+void ClearPntValidFlag(int commid) {
+  if (!IsVeloxPtr(commid)) return;
+  for (const BYTE type : {PNT_AI, PNT_DI, PNT_PI, PNT_SAM}) {
+    const POINT_KIND& kind = *KindOf(type);
+    const int count = LoadAt<WORD>(SioParam[commid].m_psVelox, kind.countAt);
+    BYTE record[sizeof(AI_DEF)] = {};
+    static_assert(sizeof record >= sizeof(DI_DEF) && sizeof record >= sizeof(PI_DEF) &&
+                  sizeof record >= sizeof(SAM_DEF));
+    for (int i = 0; i < count; ++i) SetPntMsg(commid, i, record, type, PNT_STATE);
+  }
+}

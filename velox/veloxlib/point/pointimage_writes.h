@@ -1,0 +1,30 @@
+// What the writes of the point image share.
+#pragma once
+
+#include "point/pointimage_kinds.h"
+
+// A collecting point that is being written.
+struct POINT_WRITE {
+  const POINT_KIND& kind;
+  int port;  // the port whose table holds the point
+  int point;
+  BYTE* stored;
+  bool traffic;  // the write shows that the port's device is alive
+};
+
+// The port whose tables a collecting port's driver writes; -1 when there is none.
+int MasterOf(int commid);
+
+void RaiseChange(const POINT_KIND& kind, int port);  // the port's change flag of the kind
+void CountAsTraffic(const POINT_WRITE& write);
+// An engineering value as the device would count it; a factor of 0 counts as 1.
+DWORD RawFromValue(float value, float delta, float factor);
+
+// The event attributes of digital and analog points.
+int WriteDigitalEvent(const POINT_WRITE& write, const DI_DEF& record);
+int WriteDigitalEvent(const POINT_WRITE& write, const SOE_DEF& event);
+int WriteToSoeRing(const POINT_WRITE& write, SOE_DEF& event);
+int StoreAnalogEvent(const POINT_WRITE& write, const SOA_DEF& event);
+int WriteAnalogEvent(const POINT_WRITE& write, const SOA_DEF& event);
+
+BYTE NormalisedStatus(const POINT_WRITE& write, BYTE status);
