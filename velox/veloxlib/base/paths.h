@@ -45,4 +45,11 @@ inline constexpr char kReboot[] = "/bin/reboot";
 inline constexpr char kUptime[] = "/proc/uptime";
 inline constexpr char kCpuStat[] = "/proc/stat";
 inline constexpr char kMemInfo[] = "/proc/meminfo";
+inline constexpr char kOwnDescriptor[] = "/proc/self/fd/%d";  // never below the root
+inline constexpr char kCarrier[] = "/sys/class/net/%s/carrier";
+inline constexpr char kIpTool[] = "/sbin/ip";
+inline constexpr char kIfconfig[] = "/sbin/ifconfig";
+inline constexpr char kBinIfconfig[] = "/bin/ifconfig";
+inline constexpr char kRouteTool[] = "/sbin/route";
+inline constexpr char kBinRouteTool[] = "/bin/route";
 }  // namespace paths

@@ -9,3 +9,18 @@ void CloseNetPort(int commid, int closetype, int retlen, int sockerrno, const ch
                   int lineno);
 void CloseNetListenPort(int commid);
 void CloseOnePort(int commid);
+
+// What the I/O pass does with a socket that is ready.
+void TcpAccept(int commid, int lisfds);
+BOOL TcpRecv(int commid, int fds);  // FALSE: nothing more to do with it in this pass
+void TcpSend(int commid);           // on a port that isn't open yet, only opens it
+void UdpRecv(int commid, int fds, DWORD ipaddr);
+void UdpMultiCastRecv(int commid, int fds);
+void UdpSend(int commid);
+
+// 0 and the peer's hardware address, or -1 and every byte 0xFF.
+int from_ipaddr_get_mac(int commid, DWORD netcommipaddr, void* mac, int maxmaclen);
+
+// Ports that listen on the same number share one listener.
+void CloseListener(int commid, int fd);
+void ForgetListener(int fd);  // without closing it

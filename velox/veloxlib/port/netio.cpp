@@ -1,0 +1,160 @@
+// Moving bytes between sockets and the queues of their ports. Nothing here waits, and
+// what a port's ring has no room for stays in the socket until the driver has read.
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "base/bytes.h"
+#include "base/log.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr int kFullDatagram = 4096;  // from this size on another one is looked for at once
+constexpr std::size_t kSendPiece = 16384;
+
+bool TryAgain(int error) { return error == EINPROGRESS || error == EAGAIN || error == EINTR; }
+
+// The passive unit of a redundant pair leaves its ports alone. The change is logged once,
+// not at every pass.
+bool LeftToTwin(int commid, const char* who) {
+  if (!IsPassiveUnit()) return false;
+  SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.Status != 0) {
+    port.Status = 0;
+    VLOG("%s: SioParam[%d].Status = %d\n", who, commid + 1, port.Status);
+  }
+  if (port.SlavePort < kMaxPorts) SioParam[port.SlavePort].Status = 0;
+  return true;
+}
+
+// A peer also speaks for its network's broadcast-like addresses: the leading octets of the
+// source may read 255.
+bool IsExpectedSource(DWORD source, DWORD peer) {
+  return source == peer || source == (peer | htonl(0xFF000000)) ||
+         source == (peer | htonl(0xFFFF0000)) || source == (peer | htonl(0xFFFFFF00));
+}
+
+bool IsFrontEndA(DWORD source) {
+  const FEND_DEF& fend = DsDedurizuvu.FendMsg;
+  for (int i = 0; i < 2; ++i) {
+    char text[sizeof fend.SetTcpIpAddr[i] + 1] = "";
+    std::memcpy(text, fend.SetTcpIpAddr[i], sizeof fend.SetTcpIpAddr[i]);
+    in_addr address{};
+    if (inet_pton(AF_INET, text, &address) == 1 && address.s_addr == source) return true;
+  }
+  return false;
+}
+
+bool NextDatagramFits(int fds, const DATA_BUF& ring) {
+  if (ring.MsgCnt <= 0) return true;
+  int size = 0;
+  return ioctl(fds, FIONREAD, &size) == 0 && size <= kRingBytes - ring.MsgCnt;
+}
+
+template <class Accept>
+void ReceiveDatagrams(int commid, int fds, Accept accept) {
+  DATA_BUF& ring = SioParam[commid].RecvBuf;
+  BYTE bytes[kRingBytes];
+  ssize_t got;
+  do {
+    if (!NextDatagramFits(fds, ring)) return;
+    sockaddr_in from{};
+    socklen_t size = sizeof from;
+    got = recvfrom(fds, bytes, sizeof bytes, MSG_DONTWAIT | MSG_TRUNC,
+                   reinterpret_cast<sockaddr*>(&from), &size);
+    if (got <= 0 || !accept(from.sin_addr.s_addr) || !IsVeloxPtr(commid)) continue;
+    if (got > kRingBytes)
+      VLOG("UdpRecv: port_%d, a datagram of %d bytes is dropped\n", commid + 1,
+           static_cast<int>(got));
+    else
+      PutDataToBuf(&ring, bytes, static_cast<int>(got));
+  } while (got >= kFullDatagram);
+}
+
+}  // namespace
+
+void UdpRecv(int commid, int fds, DWORD ipaddr) {
+  if (LeftToTwin(commid, "UdpRecv: UdpRecv")) return;
+  const bool any = TextOf(SioParam[commid].ProtocolName) == "TRDP";
+  ReceiveDatagrams(commid, fds,
+                   [=](DWORD source) { return any || IsExpectedSource(source, ipaddr); });
+}
+
+void UdpMultiCastRecv(int commid, int fds) {
+  if (LeftToTwin(commid, "UdpMultiCastRecv: UdpMultiCastRecv")) return;
+  ReceiveDatagrams(commid, fds, [](DWORD source) { return !IsFrontEndA(source); });
+}
+
+BOOL TcpRecv(int commid, int fds) {
+  if (LeftToTwin(commid, "TcpRecv")) return FALSE;
+  DATA_BUF& ring = SioParam[commid].RecvBuf;
+  const bool keep = IsVeloxPtr(commid);
+  const int room = keep ? kRingBytes - std::max<int>(ring.MsgCnt, 0) : kRingBytes;
+  if (room <= 0) return TRUE;
+
+  BYTE bytes[kRingBytes];
+  const ssize_t got = recv(fds, bytes, static_cast<std::size_t>(room), MSG_DONTWAIT);
+  if (got > 0) {
+    if (keep) PutDataToBuf(&ring, bytes, static_cast<int>(got));
+    return TRUE;
+  }
+  const int error = got < 0 ? errno : 0;
+  if (TryAgain(error)) {
+    VLOG("TcpRecv: SioParam[%d].CommSock = %d, len = %d\n", commid + 1, fds, static_cast<int>(got));
+    return FALSE;
+  }
+  CloseNetPort(commid, got == 0 ? 1 : 0, static_cast<int>(got), error, "netio", __LINE__);
+  return FALSE;
+}
+
+void UdpSend(int commid) {
+  if (LeftToTwin(commid, "UdpSend")) return;
+  SIO_PARAM_DEF& port = SioParam[commid];
+  const WR_DATA* frame = port.WriteData;
+  if (!IsVeloxPtr(commid) || frame == nullptr) return;
+
+  sockaddr_in to{};
+  to.sin_family = AF_INET;
+  to.sin_addr.s_addr = port.NetCommIpAddr;
+  to.sin_port =
+      htons(static_cast<WORD>(port.NetPort + (port.NetType == NET_UDP_PEER_NEXT ? 1 : 0)));
+  if (sendto(port.CommSock, frame->MsgData, frame->MsgLen, MSG_DONTWAIT,
+             reinterpret_cast<const sockaddr*>(&to), sizeof to) >= 0)
+    DelNode(commid);
+  else if (const int error = errno; !TryAgain(error))
+    CloseNetPort(commid, 0, -1, error, "netio", __LINE__);
+}
+
+void TcpSend(int commid) {
+  if (LeftToTwin(commid, "TcpSend")) return;
+  SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.OpenFlag != kPortOpen) {
+    port.OpenFlag = kPortOpen;
+    return;
+  }
+  WR_DATA* frame = port.WriteData;
+  if (!IsVeloxPtr(commid) || frame == nullptr) return;
+
+  for (std::size_t left; (left = frame->MsgLen - static_cast<DWORD>(frame->PLen)) > 0;) {
+    const std::size_t piece = std::min(left, kSendPiece);
+    const ssize_t sent =
+        send(port.CommSock, frame->MsgData + frame->PLen, piece, MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (sent <= 0) {
+      const int error = errno;
+      if (!TryAgain(error))
+        CloseNetPort(commid, 0, static_cast<int>(sent), error, "netio", __LINE__);
+      return;
+    }
+    frame->PLen += static_cast<int>(sent);
+    if (static_cast<std::size_t>(sent) < piece) return;
+  }
+  DelNode(commid);
+}

@@ -1,0 +1,480 @@
+// How network ports come by their sockets and lose them: creating, accepting, closing.
+// Bytes move in netio.cpp.
+#include "port/netport.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "base/bytes.h"
+#include "base/localio.h"
+#include "base/log.h"
+#include "port/portqueue.h"
+#include "port/serialport.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr int kReceiveBuffer = 32768;
+constexpr int kSendBuffer = 16384;
+constexpr int kBacklog = 4;
+constexpr int kOtherOperation = 2;        // direction of an entry that carries no traffic
+constexpr WORD kZoz305LocalPort = 12306;  // the peer accepts its front end only from here
+
+enum CREATE_RESULT { CREATE_FAILED = 0, CREATED = 1, ALREADY_THERE = 2 };
+
+bool IsServer(int kind) { return kind == NET_TCP_SERVER || kind == NET_TCP_SERVER_SHARED; }
+
+bool IsNetPort(int commid) {
+  return SioParam[commid].ProtocolIdx != 0 && SioParam[commid].NetType != NET_SERIAL;
+}
+
+std::string Dotted(DWORD address) {
+  char text[INET_ADDRSTRLEN] = "";
+  inet_ntop(AF_INET, &address, text, sizeof text);
+  return text;
+}
+
+// The packet log keeps what happened to each socket.
+__attribute__((format(printf, 3, 4))) void LogSocket(int commid, const char* event,
+                                                     const char* format, ...) {
+  char text[1024];
+  va_list args;
+  va_start(args, format);
+  const int len = std::vsnprintf(text, sizeof text, format, args);
+  va_end(args);
+  if (len > 0)
+    WriteCpsbSmzzjLogDataToFile(commid, commid, kOtherOperation, event, text,
+                                std::min<int>(len, sizeof text - 1));
+}
+
+void LogCreated(int commid, const char* kind, const char* event, int sock, DWORD netport) {
+  LogSocket(commid, event,
+            "端口%d的%s创建成功, SOCKET类型 = %d, SOCKET值 = %d, SOCKET网络端口号 = %u", commid + 1,
+            kind, SioParam[commid].NetType, sock, netport);
+}
+
+void SetOption(int fd, int level, int option, int value) {
+  setsockopt(fd, level, option, &value, sizeof value);
+}
+
+void SetCommonOptions(int fd) {
+  SetOption(fd, SOL_SOCKET, SO_RCVBUF, kReceiveBuffer);
+  SetOption(fd, SOL_SOCKET, SO_SNDBUF, kSendBuffer);
+  SetOption(fd, SOL_SOCKET, SO_REUSEADDR, 1);
+}
+
+int NewSocket(int type) {
+  const int fd = socket(AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  if (fd >= 0) SetCommonOptions(fd);
+  return fd;
+}
+
+bool BindAny(int fd, DWORD netport) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<WORD>(netport));
+  return bind(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+}
+
+void CloseSocket(int fd) {
+  if (fd >= 0) close(fd);
+}
+
+int GiveUp(int* sock) {
+  CloseSocket(*sock);
+  *sock = -1;
+  return CREATE_FAILED;
+}
+
+void set_keepalive(int fd, int keep_alive, int keep_idle, int keep_interval, int keep_count) {
+  if (keep_alive == 0) return;
+  const struct {
+    int level, option, value;
+    const char* name;
+  } options[] = {
+      {SOL_SOCKET, SO_KEEPALIVE, keep_alive, "SOL_SOCKET::SO_KEEPALIVE"},
+      {IPPROTO_TCP, TCP_KEEPIDLE, keep_idle, "IPPROTO_TCP::TCP_KEEPIDLE"},
+      {IPPROTO_TCP, TCP_KEEPINTVL, keep_interval, "IPPROTO_TCP::TCP_KEEPINTVL"},
+      {IPPROTO_TCP, TCP_KEEPCNT, keep_count, "IPPROTO_TCP::TCP_KEEPCNT"},
+  };
+  for (const auto& o : options)
+    if (setsockopt(fd, o.level, o.option, &o.value, sizeof o.value) != 0)
+      VLOG("set_keepalive: setsockopt %s failed, %s\n", o.name, std::strerror(errno));
+}
+
+int CreateUdpSock(int commid, int* sock, DWORD netport, DWORD address) {
+  if (*sock >= 0) return ALREADY_THERE;
+  if (netport == 0 && address == 0) return CREATE_FAILED;
+  *sock = NewSocket(SOCK_DGRAM);
+  if (*sock < 0) return GiveUp(sock);
+  SetOption(*sock, SOL_SOCKET, SO_KEEPALIVE, 1);
+  if (ntohl(address) >> 24 == 255) SetOption(*sock, SOL_SOCKET, SO_BROADCAST, 1);
+  if (!BindAny(*sock, netport)) {
+    VLOG("CreateUdpSock: port_%d bind errno = %d::%s\n", commid + 1, errno, std::strerror(errno));
+    return GiveUp(sock);
+  }
+  LogCreated(commid, "UdpSocket", "CreateUdpSock", *sock, netport);
+  return CREATED;
+}
+
+int CreateTcpClientSock(int commid, int* sock, DWORD netport, DWORD address) {
+  if (*sock >= 0) return ALREADY_THERE;
+  if (netport == 0 && address == 0) return CREATE_FAILED;
+  *sock = NewSocket(SOCK_STREAM);
+  if (*sock < 0) return GiveUp(sock);
+  const std::string peer = Dotted(address);
+  if (TextOf(SioParam[commid].ProtocolName) == "ZOZ305") {
+    if (!BindAny(*sock, kZoz305LocalPort)) {
+      VLOG(
+          "CreateTcpClientSock: NetCommIpAddr = %s, ZOZ305 createTcpclient bind() failed . errno= "
+          "%d(%s)\n",
+          peer.c_str(), errno, std::strerror(errno));
+      return GiveUp(sock);
+    }
+    VLOG(
+        "\nCreateTcpClientSock: ZOZ305 create tcp client socket bind local port to 12306.... ok\n");
+  }
+  sockaddr_in to{};
+  to.sin_family = AF_INET;
+  to.sin_port = htons(static_cast<WORD>(netport));
+  to.sin_addr.s_addr = address;
+  if (connect(*sock, reinterpret_cast<const sockaddr*>(&to), sizeof to) != 0 &&
+      errno != EINPROGRESS) {
+    VLOG(
+        "CreateTcpClientSock: NetPort = %u, NetCommIpAddr = %s, connect error errno= %d, "
+        "EINPROGRESS=%d\n",
+        netport, peer.c_str(), errno, EINPROGRESS);
+    return GiveUp(sock);
+  }
+  LogCreated(commid, "TcpClientSock", "CreateTcpClientSock", *sock, netport);
+  VLOG("CreateTcpClientSock: port_%d  connectto (%s:%u), %s succed,socket=%d\n", commid + 1,
+       peer.c_str(), netport, "CreateTcpClientSock", *sock);
+  return CREATED;
+}
+
+int CreateTcpServerSock(int commid, int* sock, DWORD netport) {
+  if (*sock >= 0) return ALREADY_THERE;
+  if (netport == 0) return CREATE_FAILED;
+  *sock = NewSocket(SOCK_STREAM);
+  if (*sock < 0) {
+    VLOG("CreateTcpServerSock: socket error=%d::%s ,%d\n", errno, std::strerror(errno), commid + 1);
+    return GiveUp(sock);
+  }
+  set_keepalive(*sock, 1, 5, 3, 3);
+  if (!BindAny(*sock, netport)) {
+    const int error = errno;
+    VLOG("TIP_(%04d): CreateTcpServerSock: Port = %u, connect(%08x)\n", ProcessId(), netport,
+         INADDR_ANY);
+    VLOG("CreateTcpServerSock: bind errno = %d::%s\n", error, std::strerror(error));
+    return GiveUp(sock);
+  }
+  if (listen(*sock, kBacklog) != 0) {
+    VLOG("CreateTcpServerSock: listen error=%d ,%d\n", errno, commid + 1);
+    return GiveUp(sock);
+  }
+  LogCreated(commid, "TcpServerSock", "CreateTcpServerSock", *sock, netport);
+  return CREATED;
+}
+
+// The sender of a multicast port; it joins no group.
+int CreateUdpMuticastClientSock(int* sock, DWORD netport, DWORD address) {
+  if (*sock >= 0) return ALREADY_THERE;
+  if (netport == 0 && address == 0) return CREATE_FAILED;
+  *sock = NewSocket(SOCK_DGRAM);
+  return *sock >= 0 && BindAny(*sock, netport) ? CREATED : GiveUp(sock);
+}
+
+// The member of the group, which only receives.
+int CreateUdpMuticastServerSock(int* sock, DWORD netport, DWORD group) {
+  if (*sock >= 0) return ALREADY_THERE;
+  *sock = NewSocket(SOCK_DGRAM);
+  if (*sock < 0) {
+    VLOG("CreateUdpMuticastServerSock: socketfd = %d", *sock);
+    return GiveUp(sock);
+  }
+  VLOG("CreateUdpMuticastServerSock: socket created success!!!\n");
+  ip_mreq membership{};
+  membership.imr_multiaddr.s_addr = group;
+  membership.imr_interface.s_addr = htonl(INADDR_ANY);
+  if (setsockopt(*sock, IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership, sizeof membership) != 0) {
+    VLOG("CreateUdpMuticastServerSock: setsockopt\n");
+    return GiveUp(sock);
+  }
+  if (!BindAny(*sock, netport)) {
+    VLOG("CreateUdpMuticastServerSock: Binded failure\n");
+    return GiveUp(sock);
+  }
+  VLOG("CreateUdpMuticastServerSock: binded success!!!\n");
+  return CREATED;
+}
+
+void ShareListener(int sock, DWORD netport) {
+  for (int i = 0; i < MaxPortNum; ++i) {
+    SIO_PARAM_DEF& port = SioParam[i];
+    if (!IsNetPort(i)) continue;
+    if (IsServer(port.NetType) && port.NetPort == netport) {
+      port.LiSock = sock;
+      VLOG("OpenNetPort: 端口%d netport=%u lisock=%d\n", i + 1, netport, sock);
+    }
+    if (IsServer(port.ReceiveNetType) && port.ReceiveNetPort == netport) port.ReceiveLiSock = sock;
+  }
+}
+
+void LookUpPeerMac(int commid, DWORD address) {
+  BYTE mac[sizeof(SIO_PARAM_DEF::NetCommMacAddr)];
+  std::memcpy(mac, SioParam[commid].NetCommMacAddr, sizeof mac);
+  if (std::any_of(std::begin(mac), std::end(mac), [](BYTE b) { return b != 0; })) return;
+  from_ipaddr_get_mac(commid, address, mac, 6);
+  std::memcpy(SioParam[commid].NetCommMacAddr, mac, sizeof mac);
+}
+
+void OpenMainSide(int commid) {
+  SIO_PARAM_DEF& port = SioParam[commid];
+  int listener = port.LiSock;
+  int sock = port.CommSock;
+  int made = CREATE_FAILED;
+  switch (port.NetType) {
+    case NET_UDP:
+    case NET_UDP_PEER_NEXT:
+      made = CreateUdpSock(commid, &sock, port.NetPort, port.NetCommIpAddr);
+      if (made == CREATED) port.OpenFlag = kPortOpen;
+      break;
+    case NET_TCP_SERVER:
+    case NET_TCP_SERVER_SHARED:
+      made = CreateTcpServerSock(commid, &listener, port.NetPort);
+      if (made == CREATED) ShareListener(listener, port.NetPort);
+      break;
+    case NET_TCP_CLIENT:
+      if (port.OpenFlag != kPortOpen)
+        made = CreateTcpClientSock(commid, &sock, port.NetPort, port.NetCommIpAddr);
+      break;
+    case NET_MULTICAST:
+      made = CreateUdpMuticastClientSock(&sock, port.NetPort, port.NetCommIpAddr);
+      if (made != CREATED) break;
+      VLOG("OpenNetPort: commid=%d create udp multicast client sussed!,socke=%d\n", commid, sock);
+      port.OpenFlag = kPortOpen;
+      break;
+    default:
+      return;
+  }
+  port.LiSock = listener;
+  port.CommSock = sock;
+  if (made == CREATED) LookUpPeerMac(commid, port.NetCommIpAddr);
+}
+
+void OpenSecondSide(int commid) {
+  SIO_PARAM_DEF& port = SioParam[commid];
+  int listener = port.ReceiveLiSock;
+  int sock = port.ReceiveCommSock;
+  int made = CREATE_FAILED;
+  switch (port.ReceiveNetType) {
+    case NET_UDP:
+    case NET_UDP_PEER_NEXT:
+      if (port.OpenFlag == kPortOpen) return;
+      made = CreateUdpSock(commid, &sock, port.ReceiveNetPort, port.ReceiveNetCommIpAddr);
+      if (made == CREATED) port.OpenFlag = kPortOpen;
+      break;
+    case NET_TCP_SERVER:
+    case NET_TCP_SERVER_SHARED:
+      made = CreateTcpServerSock(commid, &listener, port.ReceiveNetPort);
+      if (made == CREATED) ShareListener(listener, port.ReceiveNetPort);
+      break;
+    case NET_TCP_CLIENT:
+      if (port.OpenFlag == kPortOpen) return;
+      made = CreateTcpClientSock(commid, &sock, port.ReceiveNetPort, port.ReceiveNetCommIpAddr);
+      break;
+    case NET_MULTICAST:
+      made = CreateUdpMuticastServerSock(&sock, port.ReceiveNetPort, port.ReceiveNetCommIpAddr);
+      if (made != CREATED) break;
+      VLOG("OpenNetPort: commid=%d create udp multicast server sussed!,socke=%d\n", commid, sock);
+      port.OpenFlag = kPortOpen;
+      break;
+    default:
+      return;
+  }
+  port.ReceiveLiSock = listener;
+  port.ReceiveCommSock = sock;
+  if (made == CREATED) LookUpPeerMac(commid, port.ReceiveNetCommIpAddr);
+}
+
+struct OWNER {
+  int commid = -1;
+  bool second = false;  // on its second side
+};
+
+// The first port that listens there and, unless it takes any client, expects this peer.
+OWNER FindOwner(int listener, DWORD peer) {
+  for (int i = 0; i < MaxPortNum; ++i) {
+    const SIO_PARAM_DEF& port = SioParam[i];
+    if (!IsNetPort(i)) continue;
+    const bool any = port.NetType == NET_TCP_SERVER_SHARED;
+    if (port.LiSock == listener && (any || port.NetCommIpAddr == peer)) return {i, false};
+    if (port.ReceiveLiSock == listener && (any || port.ReceiveNetCommIpAddr == peer))
+      return {i, true};
+  }
+  return {};
+}
+
+// A further client of a shared listener takes the next idle port that is free for one:
+// a port with a peer of its own is never taken away from it.
+int FindIdlePort(int owner) {
+  for (int i = owner + 1; i < MaxPortNum; ++i) {
+    const SIO_PARAM_DEF& port = SioParam[i];
+    if (IsNetPort(i) && port.CommSock < 0 &&
+        (port.NetType == NET_NONE || port.NetType == NET_TCP_SERVER_SHARED))
+      return i;
+  }
+  return -1;
+}
+
+}  // namespace
+
+void OpenNetPort(int commid) {
+  if (commid < 0 || commid >= MaxPortNum || SioParam[commid].NetType == NET_SERIAL) return;
+  OpenMainSide(commid);
+  OpenSecondSide(commid);
+}
+
+void TcpAccept(int commid, int lisfds) {
+  sockaddr_in from{};
+  socklen_t size = sizeof from;
+  const int sock =
+      accept4(lisfds, reinterpret_cast<sockaddr*>(&from), &size, SOCK_NONBLOCK | SOCK_CLOEXEC);
+  if (sock < 0) {
+    // Another port on the same listener may have been quicker.
+    if (errno != EAGAIN && errno != EINTR && errno != ECONNABORTED)
+      VLOG("TcpAccept: accept error=%d ::%s ,%d\n", errno, std::strerror(errno), commid + 1);
+    return;
+  }
+  const DWORD peer = from.sin_addr.s_addr;
+  const std::string address = Dotted(peer);
+  VLOG("TcpAccept: TcpAccept[commid = %d]: %s\n", commid + 1, address.c_str());
+
+  const OWNER owner = FindOwner(lisfds, peer);
+  if (owner.commid < 0) {
+    const DWORD expected = SioParam[commid].NetCommIpAddr;
+    VLOG("TcpAccept: &^%%^%%TcpAccept:::i==MaxPortNum [%08x][%08x]\n", expected, peer);
+    close(sock);
+    return;
+  }
+  VLOG("TcpAccept: %ssockport = %d\n", owner.second ? "Recv " : "", owner.commid + 1);
+
+  int taker = owner.commid;
+  if (owner.second) {
+    SIO_PARAM_DEF& port = SioParam[taker];
+    CloseSocket(port.ReceiveCommSock);
+    port.ReceiveCommSock = sock;
+    port.ReceiveNetCommIpAddr = peer;
+  } else {
+    if (SioParam[taker].NetType == NET_TCP_SERVER_SHARED && SioParam[taker].CommSock >= 0) {
+      const BYTE protocol = SioParam[taker].ProtocolIdx;
+      taker = FindIdlePort(owner.commid);
+      if (taker < 0 || SioParam[taker].ProtocolIdx != protocol) {
+        VLOG(
+            "TIP_(%04d): TcpAccept: Refuse connect, Port = %d, peer address = %s, ProtocolIdx = "
+            "%d\n",
+            ProcessId(), owner.commid + 1, address.c_str(),
+            taker < 0 ? 0 : SioParam[taker].ProtocolIdx);
+        close(sock);
+        return;
+      }
+      SioParam[taker].NetType = NET_TCP_SERVER_SHARED;
+      // It opens no listener of its own later, unless it was set up with one.
+      if (SioParam[taker].LiSock < 0 || SioParam[taker].LiSock == lisfds)
+        SioParam[taker].NetPort = 0;
+    }
+    SIO_PARAM_DEF& port = SioParam[taker];
+    if (port.CommSock >= 0) {
+      // What is left of a frame for the old connection would be garbage on the new one.
+      close(port.CommSock);
+      PortWriteDataFree(taker);
+    }
+    port.CommSock = sock;
+    port.NetCommIpAddr = peer;
+  }
+  LogSocket(taker, "TcpAccept",
+            "端口%d的TcpAccpet接收SOCKET成功, SOCKET类型 = %d, SOCKET值 = %d, SOCKET网络端口号 = "
+            "%u, 对端IP地址 = %s",
+            taker + 1, SioParam[taker].NetType, sock, SioParam[taker].NetPort, address.c_str());
+  SetCommonOptions(sock);
+  set_keepalive(sock, 1, 5, 3, 3);
+}
+
+void CloseNetPort(int commid, int closetype, int retlen, int sockerrno, const char* filename,
+                  int lineno) {
+  if (commid < 0 || commid >= MaxPortNum) return;
+  SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.NetType != NET_NONE && port.NetType != NET_SERIAL) {
+    if (port.CommSock >= 0) {
+      LogSocket(commid, "CloseNetPort",
+                "端口%d的打开标志 = %d, SOCKET类型 = %d, SOCKET值 = %d, SOCKET网络端口号 = %u, "
+                "SOCKET返回值 = %d, SOCKET错误号 = %d, SOCKET错误信息 = %s, 文件名称: %s, "
+                "文件内行号: %d, %s",
+                commid + 1, port.OpenFlag, port.NetType, port.CommSock, port.NetPort, retlen,
+                sockerrno, std::strerror(sockerrno), filename ? filename : "", lineno,
+                closetype == 0 ? "本端主动关闭(含错误关闭)" : "对端主动关闭");
+      close(port.CommSock);
+    }
+    port.CommSock = -1;
+    port.OpenFlag = 0;
+  }
+  if (port.ReceiveNetType != NET_NONE && port.ReceiveNetType != NET_SERIAL) {
+    if (port.ReceiveCommSock >= 0) {
+      LogSocket(commid, "CloseReceiveNetPort",
+                "端口%d的打开标志 = %d, SOCKET类型 = %d, SOCKET值 = %d, SOCKET网络端口号 = %u, "
+                "被关闭",
+                commid + 1, port.OpenFlag, port.NetType, port.ReceiveCommSock, port.ReceiveNetPort);
+      close(port.ReceiveCommSock);
+    }
+    port.ReceiveCommSock = -1;
+  }
+  PortWriteDataFree(commid);
+}
+
+void ForgetListener(int fd) {
+  if (fd < 0) return;
+  for (int i = 0; i < MaxPortNum; ++i) {
+    if (!IsNetPort(i)) continue;
+    if (SioParam[i].LiSock == fd) SioParam[i].LiSock = -1;
+    if (SioParam[i].ReceiveLiSock == fd) SioParam[i].ReceiveLiSock = -1;
+  }
+}
+
+void CloseListener(int commid, int fd) {
+  if (fd < 0) return;
+  LogSocket(commid, "CloseNetPort",
+            "端口%d的打开标志 = %d, SOCKET类型 = %d, SOCKET值 = %d, SOCKET网络端口号 = %u 被关闭",
+            commid + 1, SioParam[commid].OpenFlag, SioParam[commid].NetType, fd,
+            SioParam[commid].NetPort);
+  close(fd);
+  ForgetListener(fd);
+}
+
+void CloseNetListenPort(int commid) {
+  if (commid < 0 || commid >= MaxPortNum || !IsServer(SioParam[commid].NetType)) return;
+  CloseListener(commid, SioParam[commid].LiSock);
+  SioParam[commid].LiSock = -1;
+}
+
+void CloseOnePort(int commid) {
+  if (commid < 0 || commid >= MaxPortNum) return;
+  SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.NetType == NET_SERIAL) {
+    CloseSerialPort(commid);
+  } else {
+    CloseNetPort(commid, 0, 0, 0, "netport", __LINE__);
+    CloseNetListenPort(commid);
+    if (IsServer(port.ReceiveNetType)) CloseListener(commid, port.ReceiveLiSock);
+  }
+  PortWriteDataFree(commid);
+}
