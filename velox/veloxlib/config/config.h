@@ -36,6 +36,9 @@ void ReadFendHostConfigFile(char* ptrSour, int* infcnt, int* fieldflag);
 BOOL PortCommonConfigInit(int commid, int fieldflag);
 void ReadPortParamConfig(char* ptrSour, int commid, int* infcnt, int* fieldflag);
 void ReadRtuConfig(int commid, char* ptrSour, int* infcnt, int* fieldflag);
+// After the file, when the number of ports stands: a port whose partner lies outside the
+// ports works alone.
+void SeparateLostPartners();
 void GetCommMode(char* str, SIO_PARAM_SERIAL_DEF* pCommParam);
 
 // Allocates the point tables that the port's counts ask for, as a collecting (0) or a

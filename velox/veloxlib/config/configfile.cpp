@@ -1,0 +1,203 @@
+// Reading config.ini: finds each line's section and hands its items to the section's reader.
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/log.h"
+#include "config/config.h"
+#include "config/items.h"
+#include "config/pointline.h"
+#include "device/archive.h"
+#include "device/netcard.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr char kConfigFile[] = "config.ini";
+constexpr int kMostNetPorts = 128;
+
+// The marker words, in the order in which they claim a line that holds two of them.
+enum MARKER { PROTOCOL, POINT_NAMES, DEVICES, FRONT_END, PORT, POINTS, NO_MARKER };
+constexpr const char* kMarkers[] = {"protocolbegin", "pidnamebegin", "rtubegin",
+                                    "configbegin",   "portbegin",    "measurebegin"};
+
+// The text after the first comma behind `text`, or null.
+char* AfterComma(char* text) {
+  char* comma = nullptr;
+  return GetParamItem(text, &comma) ? comma + 1 : nullptr;
+}
+
+// Every port record has its place, whatever the counts in the file add up to.
+void SetPortCounts(int serial, int net) {
+  MaxSerialPortNum = static_cast<WORD>(std::min(serial, kMaxPorts));
+  MaxNetPortNum = static_cast<WORD>(std::min<int>(net, kMaxPorts - MaxSerialPortNum));
+  MaxPortNum = static_cast<WORD>(MaxSerialPortNum + MaxNetPortNum);
+}
+
+// Serial lines may be numbered after the network ports.
+int SerialPortsAmongNetworkPorts() {
+  return static_cast<int>(
+      std::count_if(SioParam + MaxSerialPortNum, SioParam + MaxPortNum,
+                    [](const SIO_PARAM_DEF& port) { return port.m_psSerial != nullptr; }));
+}
+
+// Calls a driver's handler once for each driver that some port uses.
+void ForEachDriverInUse(void (*FUNCTION_CALL::*handler)()) {
+  for (int row = 0; row <= max_protocol_num && FunCallPtr != nullptr; ++row) {
+    const auto call = FunCallPtr[row].*handler;
+    const auto uses = [row](const SIO_PARAM_DEF& port) { return port.ProtocolIdx == row; };
+    if (call != nullptr && std::any_of(SioParam, SioParam + MaxPortNum, uses)) call();
+  }
+}
+
+// Reads the sections line by line; every section belongs to the port line before it.
+class ConfigFile {
+ public:
+  void Read(char* line) {
+    ++number_;
+    int marker = 0;
+    char* at = nullptr;
+    while (marker < NO_MARKER && (at = std::strstr(line, kMarkers[marker])) == nullptr) ++marker;
+    if (marker == NO_MARKER) return;
+    char* text = AfterComma(at);
+    if (text == nullptr) return Drop("no items");
+
+    int item = 0;
+    int section = SECTION_NONE;
+    switch (marker) {
+      case FRONT_END:
+        section = SECTION_FRONT_END;
+        return ReadFendHostConfigFile(text, &item, &section);
+      case PORT:
+        return ReadPort(text);
+      case DEVICES:
+        if (port_ < 0) return Drop("no port before it");
+        section = SECTION_DEVICES;
+        return ReadRtuConfig(port_, text, &item, &section);
+      default:
+        break;
+    }
+    if (port_ < 0) return Drop("no port before it");
+    if (SioParam[port_].ProtocolIdx == 0) return;  // a port without a driver has no use for it
+    if (tablesPending_) return ReadTables(marker == POINTS ? text : nullptr);
+    if (marker == POINTS) return Drop("not the first after its port line");
+    if (marker == PROTOCOL) return ReadProtocol(at, text);
+    ReadNames(text);
+  }
+
+ private:
+  void Drop(const char* why) {
+    VLOG("ReadCommonConfigInfo: line %d of %s is not read: %s\n", number_, kConfigFile, why);
+  }
+
+  // Port number, then the port's items. What the line says of the port, and not its number,
+  // tells whether it is a serial line: only a network port has an address in second place.
+  void ReadPort(char* text) {
+    port_ = -1;
+    char* items = nullptr;
+    GetParamItem(text, &items);
+    const std::string number(text, items != nullptr ? items : text + std::strlen(text));
+    if (number.empty()) return Drop("no port number");
+    const std::int64_t commid = std::int64_t{ATOI(number.c_str())} - 1;
+    if (commid < 0 || commid >= MaxPortNum) return Drop("no such port");
+    port_ = static_cast<int>(commid);
+
+    int section = HasAddress(items) ? SECTION_NETWORK_PORT : SECTION_SERIAL_PORT;
+    PortCommonConfigInit(port_, section);
+    if (section == SECTION_SERIAL_PORT && port_ >= MaxSerialPortNum)
+      VLOG("deletedserialcount = %d\n", SerialPortsAmongNetworkPorts());
+    tablesPending_ = true;
+    int item = 0;
+    if (items != nullptr) ReadPortParamConfig(items, port_, &item, &section);
+  }
+
+  static bool HasAddress(char* items) {
+    char* address = items != nullptr ? AfterComma(items + 1) : nullptr;
+    if (address == nullptr) return false;
+    char* end = nullptr;
+    GetParamItem(address, &end);
+    const std::string text = end != nullptr ? std::string(address, end) : std::string(address);
+    return CheckTcpIpAddr(text.c_str());
+  }
+
+  // The first section behind a port line allocates the port's points, and is read only when
+  // it describes them.
+  void ReadTables(char* text) {
+    tablesPending_ = false;
+    int marked[kPointKinds] = {};
+    int kind = PortMemoryMalloc(port_, SioParam[port_].m_psVelox->PortType, marked);
+    if (text == nullptr) return Drop("the port's point tables come first");
+    if (kind < 0) return;
+    int section = SECTION_POINTS, point = 0, node = 0, expression = 0;
+    ReadPortMeasureConfig(text, port_, &kind, &section, &point, marked, &node, &expression);
+  }
+
+  void ReadNames(char* text) {
+    const SIO_PARAM_VELOX_DEF& velox = *SioParam[port_].m_psVelox;
+    int kind = velox.AiNum > 0 ? 0 : velox.DiNum > 0 ? 1 : 2;
+    int section = SECTION_POINT_NAMES, point = 0;
+    ReadPortMeasureName(text, port_, &kind, &section, &point, nullptr, nullptr, nullptr);
+  }
+
+  // The driver gets the text from its marker on, in a copy that it may cut.
+  void ReadProtocol(char* marker, const char* items) {
+    if (std::strchr(items, ',') == nullptr) return Drop("no items");
+    if (std::strstr(items, "end") == nullptr) return Drop("no \"end\"");
+    const auto read = DriverOf(port_).ReadProtocolConfig;
+    if (read == nullptr) return;
+    std::string copy(marker);
+    read(port_, copy.data(), static_cast<int>(copy.size()));
+  }
+
+  int number_ = 0;
+  int port_ = -1;
+  bool tablesPending_ = false;
+};
+
+}  // namespace
+
+void ReadCommonConfigInfo() {
+  VLOG("entry ReadCommonConfigInfo:\n");
+  VLOG("MaxSerialPortNum = %d, MaxPortNum = %d\n", MaxSerialPortNum, MaxPortNum);
+  const DSFILE_PTR file(DSOpenFile(kConfigFile));
+  if (!file) {
+    VLOG("open<%s> is failed.\n", kConfigFile);
+    return;
+  }
+  VLOG("open<%s> is succeed.\n", kConfigFile);
+
+  std::vector<char> line(static_cast<std::size_t>(file->m_lContentLen) + 2);
+  ConfigFile config;
+  while (DSfgets(line.data(), static_cast<int>(line.size()), file.get())) config.Read(line.data());
+
+  ForEachDriverInUse(&FUNCTION_CALL::ReadGlobalConfig);
+  SetPortCounts(MaxSerialPortNum + SerialPortsAmongNetworkPorts(), MaxNetPortNum);
+  iGet_com_port = MaxSerialPortNum;
+  SeparateLostPartners();
+  LinkForwardingPoints();
+  VLOG("MaxSerialPortNum = %d, MaxPortNum = %d\n", MaxSerialPortNum, MaxPortNum);
+  VLOG("leave ReadCommonConfigInfo:\n");
+}
+
+void ReadPortConfigInfoInVelox(int netport) {
+  VLOG("TIP_(%04d): ReadPortConfigInfoInVelox: Velox init need a few minute, waitting... \n",
+       ProcessId());
+  SetPortCounts(MaxSerialPortNum, std::clamp(netport, 0, kMostNetPorts));
+  VLOG("ReadPortConfigInfoInVelox: MaxPortNum = %d + %d \n", MaxSerialPortNum, MaxNetPortNum);
+  std::memset(SioParam, 0, sizeof SioParam);
+  NetCardInit();
+  FendHostConfigInit();
+  DsDedurizuvu.bTraditionProtocolFlag = DsDedurizuvu.bIec61850ClientProtocolFlag =
+      DsDedurizuvu.bIec61850ServerProtocolFlag = DsDedurizuvu.bMqttUaOpcProtocolFlag = 1;
+  ReadCommonConfigInfo();
+
+  for (int commid = 0; commid < MaxPortNum; ++commid) {
+    const SIO_PARAM_DEF& port = SioParam[commid];
+    max_protocol_num = std::max<int>(max_protocol_num, port.ProtocolIdx);
+    const auto read = DriverOf(commid).ReadConfig;
+    if (read != nullptr && port.ExtInfo != nullptr) read(commid);
+  }
+  ForEachDriverInUse(&FUNCTION_CALL::ProcessGlobalConfig);
+}

@@ -1,0 +1,148 @@
+// The memory behind a port's points, by the counts of its port line.
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/log.h"
+#include "config/config.h"
+#include "point/pointimage.h"
+#include "point/pointimage_kinds.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr int kMostForwardingPorts = kProvLinks;  // a point has one link for each
+
+struct POINT_TABLE {
+  const char* name;  // in console lines
+  PNT_KIND kind;
+  int mark[2];  // in the point-table line of a collecting and of a forwarding port
+};
+constexpr POINT_TABLE kTables[] = {
+    {"ai", PNT_AI, {0, 5}},   {"di", PNT_DI, {1, 6}},    {"pi", PNT_PI, {2, 8}},
+    {"sam", PNT_SAM, {3, 9}}, {"fix", PNT_FIX, {4, 10}},
+};
+constexpr int kProvControls = 7;
+
+void* Allocate(int commid, const char* name, std::size_t count, std::size_t size) {
+  void* table = std::calloc(count, size);
+  if (table == nullptr)
+    ConsolePrint("ERR_(%04d): commid_%02d %s=malloc(%zu) is failed.\n", ProcessId(), commid + 1,
+                 name, count * size);
+  return table;
+}
+
+template <class T>
+void Free(int commid, const char* name, T* table) {
+  if (table == nullptr) return;
+  ConsolePrint("TIP_(%04d): commid_%02d free %s memory\n", ProcessId(), commid + 1, name);
+  std::free(table);
+}
+
+// Settings lie in groups, with one group more than the port line names.
+std::size_t RecordsOf(const POINT_KIND& kind, const SIO_PARAM_VELOX_DEF& velox) {
+  const std::size_t count = LoadAt<WORD>(&velox, kind.countAt);
+  return kind.kind == PNT_FIX ? count * (velox.FixGroupNum + std::size_t{1}) : count;
+}
+
+bool HasTables(const SIO_PARAM_VELOX_DEF& velox) {
+  return velox.AiPtr || velox.DiPtr || velox.PiPtr || velox.SamPtr || velox.FixPtr;
+}
+
+int ForwardingPorts() {
+  return static_cast<int>(std::count_if(SioParam, SioParam + kMaxPorts, [](const auto& port) {
+    return port.m_psVelox != nullptr && port.m_psVelox->PortType == PORT_FORWARDING &&
+           HasTables(*port.m_psVelox);
+  }));
+}
+
+void FreePoints(int commid, SIO_PARAM_VELOX_DEF& velox) {
+  ForgetPointLinks(commid);
+  for (const POINT_TABLE& row : kTables) {
+    const std::size_t at = KindOf(row.kind)->tableAt;
+    Free(commid, row.name, LoadAt<void*>(&velox, at));
+    StoreAt<void*>(&velox, at, nullptr);
+  }
+  Free(commid, "ProvSoe", velox.ProvSoeBuf.ptrProvSoe);
+  Free(commid, "ProvSoa", velox.ProvSoaBuf.ptrProvSoa);
+  velox.ProvSoeBuf = {};
+  velox.ProvSoaBuf = {};
+  Free(commid, "AiExpPtr", velox.AiExpPtr);
+  Free(commid, "DiExpPtr", velox.DiExpPtr);
+  velox.AiExpPtr = nullptr;
+  velox.DiExpPtr = nullptr;
+}
+
+void AllocateQueuesAndExpressions(int commid, SIO_PARAM_VELOX_DEF& velox) {
+  if (velox.AiPtr)
+    velox.ProvSoaBuf.ptrProvSoa =
+        static_cast<SOA_DEF*>(Allocate(commid, "soaptr", kProvQueueEvents, sizeof(SOA_DEF)));
+  if (velox.DiPtr)
+    velox.ProvSoeBuf.ptrProvSoe =
+        static_cast<SOE_DEF*>(Allocate(commid, "soeptr", kProvQueueEvents, sizeof(SOE_DEF)));
+  if (velox.AiExpNum > 0) {
+    ConsolePrint("pVeloxParam->AiExpNum=%d\n", velox.AiExpNum);
+    velox.AiExpPtr = static_cast<PROV_AI_EXP*>(
+        Allocate(commid, "AiExpptr", velox.AiExpNum, sizeof(PROV_AI_EXP)));
+    if (velox.AiExpPtr == nullptr) velox.AiExpNum = 0;
+  }
+  if (velox.DiExpNum > 0) {
+    velox.DiExpPtr = static_cast<PROV_DI_EXP*>(
+        Allocate(commid, "DiExpptr", velox.DiExpNum, sizeof(PROV_DI_EXP)));
+    if (velox.DiExpPtr == nullptr) velox.DiExpNum = 0;
+  }
+}
+
+}  // namespace
+
+int PortMemoryMalloc(int commid, int type, int* pntflag) {
+  if (!IsVeloxPtr(commid)) return -1;
+  SIO_PARAM_VELOX_DEF& velox = *SioParam[commid].m_psVelox;
+  FreePoints(commid, velox);
+  // The standby port of a pair works on the tables of its master port.
+  if (SioParam[commid].MasterPort != commid) return -1;
+  if (type != PORT_COLLECTING && type != PORT_FORWARDING) {
+    velox.AiNum = velox.DiNum = velox.PiNum = velox.SamNum = velox.FixNum = velox.FixGroupNum = 0;
+    return -1;
+  }
+  if (type == PORT_FORWARDING && ForwardingPorts() >= kMostForwardingPorts) {
+    ConsolePrint("WARN(%04d): commid_%02d is error, the Prov Port is over !!!\n", ProcessId(),
+                 commid + 1);
+    return -1;
+  }
+  // A device's settings come in at least one group; a forwarding port may do without.
+  if (type == PORT_COLLECTING && velox.FixGroupNum == 0) velox.FixNum = 0;
+  if (velox.FixNum == 0) velox.FixGroupNum = 0;
+
+  int first = -1;
+  for (const POINT_TABLE& row : kTables) {
+    const POINT_KIND& kind = *KindOf(row.kind);
+    const std::size_t records = RecordsOf(kind, velox);
+    if (records == 0 || LoadAt<WORD>(&velox, kind.countAt) == 0) continue;
+    char name[8];
+    std::snprintf(name, sizeof name, "%sptr", row.name);
+    void* table =
+        Allocate(commid, name, records, type == PORT_COLLECTING ? kind.recordSize : kind.provSize);
+    StoreAt(&velox, kind.tableAt, table);
+    if (table == nullptr) {
+      StoreAt(&velox, kind.countAt, WORD{0});
+      if (row.kind == PNT_FIX) velox.FixGroupNum = 0;
+      continue;
+    }
+    pntflag[row.mark[type]] = 1;
+    if (first < 0) first = row.mark[type];
+  }
+  if (type == PORT_FORWARDING) {
+    if (velox.DiPtr != nullptr && velox.YkYtNum > 0) pntflag[kProvControls] = 1;
+    AllocateQueuesAndExpressions(commid, velox);
+  }
+  return first;
+}
+
+void FreePortTables(int commid) {
+  if (!IsVeloxPtr(commid)) return;
+  SIO_PARAM_VELOX_DEF& velox = *SioParam[commid].m_psVelox;
+  FreePoints(commid, velox);
+  Free(commid, "rtumeasurePtr", velox.rtumeasurePtr);
+  velox.rtumeasurePtr = nullptr;
+  velox.rtu_num = 0;
+}

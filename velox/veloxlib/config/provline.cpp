@@ -1,0 +1,190 @@
+// The point-table line of a forwarding port says where each point takes its value: runs of
+// points mirror runs of another port's points, or an expression computes them.
+#include <algorithm>
+#include <iterator>
+#include <vector>
+
+#include "base/bytes.h"
+#include "config/config.h"
+#include "config/items.h"
+#include "config/pointline.h"
+#include "point/pointimage.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr std::size_t kExpressionText = 255;
+
+using Apply = void (*)(POINT_LINE& line, const char* item);
+
+// Beyond what a record can name there is no port and no point; the point image refuses it.
+WORD Number16(std::int64_t index) {
+  return static_cast<WORD>(std::min<std::int64_t>(index, 65535));
+}
+
+void SourcePort(POINT_LINE& line, const char* item) { line.sourcePort = IndexFrom(item); }
+void SourcePoint(POINT_LINE& line, const char* item) { line.sourcePoint = IndexFrom(item); }
+void Factor(POINT_LINE& line, const char* item) { line.factor = RealOr(item, 1); }
+void DoublePoint(POINT_LINE& line, const char* item) { line.doublePoint = ATOI(item) == 1; }
+void BoardName(POINT_LINE& line, const char* item) { SetText(line.boardName, item); }
+void DataType(POINT_LINE& line, const char* item) {
+  const int type = ATOI(item);
+  line.dataType = type == 1 || type == 2 ? static_cast<BYTE>(type) : BYTE{0};
+}
+void SettingGroup(POINT_LINE& line, const char* item) { line.group = ATOI(item) == 2 ? 1 : 0; }
+
+// The items of a group before its repeat count.
+constexpr Apply kLink[] = {SourcePort, SourcePoint, Factor};
+constexpr Apply kDigitalLink[] = {SourcePort, SourcePoint, DoublePoint};
+constexpr Apply kSettingLink[] = {SourcePort, SourcePoint,  BoardName,
+                                  DataType,   SettingGroup, Factor};
+
+struct PROV_LAYOUT {
+  PNT_KIND kind;
+  std::span<const Apply> items;
+  std::span<const Apply> older;  // without a front-end line
+};
+constexpr PROV_LAYOUT kLayouts[] = {
+    {PNT_AI, kLink, kLink},  {PNT_DI, kDigitalLink, kDigitalLink}, {}, {PNT_PI, kLink, kLink},
+    {PNT_SAM, kLink, kLink}, {PNT_FIX, kSettingLink, kLink},
+};
+
+template <class RECORD>
+void Link(const POINT_LINE& line, PNT_KIND kind, int k, RECORD record) {
+  record.PortNo = Number16(line.sourcePort);
+  record.PntNo = Number16(std::int64_t{line.sourcePoint} + k);
+  SetPorvPntMsg(line.commid, line.point + k, &record, kind, PNT_PROV_LINK);
+}
+
+void LinkPoint(const POINT_LINE& line, PNT_KIND kind, int k) {
+  const auto factor = static_cast<float>(line.factor);
+  switch (kind) {
+    case PNT_DI:
+      return Link(line, kind, k, PROV_DI_PNT{.IsDpiDi = line.doublePoint});
+    case PNT_PI:
+      return Link(line, kind, k, PROV_PI_PNT{.fFactor = factor});
+    case PNT_FIX: {
+      PROV_FIX_PNT setting{
+          .FixDataType = line.dataType, .FixGroupNo = line.group, .fFactor = factor};
+      SetText(setting.FixBoardName, line.boardName);
+      return Link(line, kind, k, setting);
+    }
+    default:
+      return Link(line, kind, k, PROV_AI_PNT{.fFactor = factor});
+  }
+}
+
+// --- expressions
+
+void ComputeAnalog(POINT_LINE& line, int k) {
+  const auto point = static_cast<WORD>(line.point + k);
+  const auto port = static_cast<WORD>(line.commid);
+  PROV_AI_PNT record{.PortNo = port,
+                     .PntNo = point,
+                     .Enable = 1,
+                     .fFactor = static_cast<float>(line.factor),
+                     .ainflag = 1};
+  SetPorvPntMsg(line.commid, point, &record, PNT_AI, PNT_NAME);
+  PROV_AI_EXP expression{.PortNo = port, .PntNo = point};
+  SetText(expression.ProvAi_Original_Exp, line.text);
+  expression.ProvAi_Orig_Exp_Length = static_cast<WORD>(std::strlen(line.text));
+  SetPorvPntMsg(line.commid, line.expression + k, &expression, PNT_AI_EXP, PNT_NAME);
+}
+
+void ComputeDigital(POINT_LINE& line, int k) {
+  const auto point = static_cast<WORD>(line.point + k);
+  const auto port = static_cast<WORD>(line.commid);
+  PROV_DI_PNT record{.PortNo = port, .PntNo = point, .Enable = 1, .dinflag = 1};
+  SetPorvPntMsg(line.commid, point, &record, PNT_DI, PNT_NAME);
+  PROV_DI_EXP expression{.PortNo = port, .PntNo = point};
+  SetText(expression.ProvDi_Original_Exp, line.text);
+  expression.ProvDi_Orig_Exp_Length = static_cast<WORD>(std::strlen(line.text));
+  SetPorvPntMsg(line.commid, line.expression + k, &expression, PNT_DI_EXP, PNT_NAME);
+}
+
+// "cn", the number of points, then a text and a factor for each analog point, or one text
+// for all digital ones. A group longer than its table is read to its end all the same:
+// what is left of it would otherwise be taken for the next kind's links.
+void ReadExpressionItem(POINT_LINE& line, const char* item, int total) {
+  const int room = total - line.point;
+  if (line.node == 1) {
+    line.points = CountFrom(item);
+    line.entries = 0;
+    line.node = 2;
+    return;
+  }
+  if (line.node == 2) {
+    SetText(line.text, item, kExpressionText);
+    line.node = 3;
+    if (line.kind == LINE_PROV_AI) return;
+    for (int k = 0; k < std::min(line.points, room); ++k) ComputeDigital(line, k);
+  } else {
+    line.factor = RealOr(item, 1);
+    if (line.entries < room) ComputeAnalog(line, line.entries);
+    line.node = 2;
+    if (++line.entries < line.points) return;
+  }
+  line.computed = false;
+  const int done = std::min(line.points, room);
+  line.expression += done;
+  line.NextGroup(done, total);
+}
+
+}  // namespace
+
+void ReadProvItem(POINT_LINE& line, const char* item) {
+  const PROV_LAYOUT& layout = kLayouts[line.kind - LINE_PROV_AI];
+  const int total = LoadAt<WORD>(&line.port(), KindOf(layout.kind)->countAt);
+  if (line.point >= total) return line.NextKind();
+  if (line.node == 0 && (line.kind == LINE_PROV_AI || line.kind == LINE_PROV_DI) &&
+      std::strstr(item, "cn") != nullptr) {
+    line.computed = true;
+    line.node = 1;
+    return;
+  }
+  if (line.computed) return ReadExpressionItem(line, item, total);
+
+  const auto items = DsDedurizuvu.fConfigKernelVersion == 0 ? layout.older : layout.items;
+  if (line.node < static_cast<int>(items.size())) {
+    items[static_cast<std::size_t>(line.node++)](line, item);
+    return;
+  }
+  const int count = std::min(CountFrom(item), total - line.point);
+  for (int k = 0; k < count; ++k) LinkPoint(line, layout.kind, k);
+  line.NextGroup(count, total);
+}
+
+// Remote controls of forwarding points: the first digital point, repeat count.
+void ReadProvControlItem(POINT_LINE& line, const char* item) {
+  if (line.node == 0) {
+    line.sourcePoint = IndexFrom(item);
+    line.node = 1;
+    return;
+  }
+  const int count = std::min<int>(CountFrom(item), line.port().YkYtNum - line.point);
+  for (int k = 0; k < count && line.sourcePoint < line.port().DiNum - k; ++k) {
+    PROV_DI_PNT point{.ControlNo = static_cast<std::int16_t>(line.point + k)};
+    SetPorvPntMsg(line.commid, line.sourcePoint + k, &point, PNT_DI, PNT_CTRL_NO);
+  }
+  line.NextGroup(count, line.port().YkYtNum);
+}
+
+void LinkForwardingPoints() {
+  for (int i = 0; i < iValidPortNum; ++i) {
+    const int commid = ValidPort[i];
+    if (!IsForwarding(commid)) continue;
+    const SIO_PARAM_VELOX_DEF& port = *SioParam[commid].m_psVelox;
+    for (const PNT_KIND type : {PNT_AI, PNT_DI, PNT_PI, PNT_SAM, PNT_FIX}) {
+      const POINT_KIND& kind = *KindOf(type);
+      const BYTE* table = LoadAt<const BYTE*>(&port, kind.tableAt);
+      const int count = table != nullptr ? LoadAt<WORD>(&port, kind.countAt) : 0;
+      const int groups = type == PNT_FIX ? port.FixGroupNum + 1 : 1;
+      std::vector<BYTE> record(kind.provSize);
+      for (int n = 0; n < count * groups; ++n) {
+        std::memcpy(record.data(), table + std::size_t{kind.provSize} * n, record.size());
+        if (record[kProvEnableAt] != 0 && LoadAt<WORD>(record.data(), kSourcePortAt) != commid)
+          SetPorvPntMsg(commid, n % count, record.data(), type, PNT_PROV_LINK);
+      }
+    }
+  }
+}
