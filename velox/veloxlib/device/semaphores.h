@@ -30,6 +30,22 @@ void sem_uninstall();
 void sem_uninstallread();
 void sem_uninstallwrite();
 
+// Holds a lock to the end of the scope, when it could be had.
+class SemaphoreLock {
+ public:
+  explicit SemaphoreLock(int semid) : semid_(semid), held_(semop_p(semid)) {}
+  ~SemaphoreLock() {
+    if (held_) semop_v(semid_);
+  }
+  SemaphoreLock(const SemaphoreLock&) = delete;
+  SemaphoreLock& operator=(const SemaphoreLock&) = delete;
+  explicit operator bool() const { return held_; }
+
+ private:
+  int semid_;
+  bool held_;
+};
+
 // The same for the parameter store, which other programs of the gateway lock too.
 int ds_get_semaphore(int key);
 int ds_acquire_semaphore(int semid);  // 0 or -1

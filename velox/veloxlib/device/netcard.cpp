@@ -1,0 +1,202 @@
+#include "device/netcard.h"
+
+#include <arpa/inet.h>
+#include <net/if.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "base/bytes.h"
+#include "base/log.h"
+#include "base/paths.h"
+#include "base/text.h"
+#include "device/paramstore.h"
+#include "records/state.h"
+
+HOST_IP_ADDR HostIpAddr;
+char NetCardMacCode[kNetCards][6];
+
+namespace {
+
+constexpr int kIpText = 20;
+
+class Socket {
+ public:
+  Socket() : fd_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {}
+  ~Socket() {
+    if (fd_ >= 0) close(fd_);
+  }
+  Socket(const Socket&) = delete;
+  Socket& operator=(const Socket&) = delete;
+  bool ok() const { return fd_ >= 0; }
+  bool Ask(const char* name, unsigned long what, ifreq* answer) const {
+    std::memset(answer, 0, sizeof *answer);
+    SetText(answer->ifr_name, name);
+    return ioctl(fd_, what, answer) == 0;
+  }
+
+ private:
+  int fd_;
+};
+
+void AddressText(const sockaddr& address, char* text) {
+  sockaddr_in in;
+  std::memcpy(&in, &address, sizeof in);
+  inet_ntop(AF_INET, &in.sin_addr, text, kIpText);
+}
+
+// "default via 10.0.0.1 dev eth0 metric 5"
+bool GatewayOfLine(char* line, const char* name, char* gateway) {
+  const char* words[5] = {};
+  int count = 0;
+  for (char* at = line; count < 5; ++count) {
+    words[count] = at;
+    char* space = std::strchr(at, ' ');
+    if (space == nullptr) break;
+    *space = '\0';
+    at = space + 1;
+  }
+  if (count < 4 || !CmpString2(words[0], "default") || !CmpString2(words[4], name)) return false;
+  std::snprintf(gateway, kIpText, "%s", words[2]);
+  return true;
+}
+
+bool ReadGateway(const char* name, char* gateway) {
+  const std::string command = FilePath(paths::kIpTool) + " route";
+  FILE* routes = popen(command.c_str(), "re");
+  if (routes == nullptr) {
+    std::fprintf(stderr, "failed to open %s ", command.c_str());
+    return false;
+  }
+  char line[80];
+  bool found = false;
+  while (!found && std::fgets(line, sizeof line, routes) != nullptr) {
+    line[std::strlen(line) - 1] = '\0';
+    found = GatewayOfLine(line, name, gateway);
+  }
+  pclose(routes);
+  return true;
+}
+
+void PrintMac(const char* text, int number, const void* mac) {
+  const auto* b = static_cast<const BYTE*>(mac);
+  ConsolePrint("%s%d:%02x-%02x-%02x-%02x-%02x-%02x\n", text, number, b[0], b[1], b[2], b[3], b[4],
+               b[5]);
+}
+
+}  // namespace
+
+int get_net_info(const char* szName, char* szIp, void* pMac, char* szMask, char* szGateway) {
+  if (szName == nullptr) return 0;
+  const Socket query;
+  if (!query.ok()) {
+    std::fprintf(stderr, "(%s) failed to open socket! ", __func__);
+    return 0;
+  }
+  const auto failed = [] {
+    std::fprintf(stderr, "(%s) IOCTL is failed!", "get_net_info");
+    return 0;
+  };
+  ifreq answer;
+  if (szIp != nullptr) {
+    if (!query.Ask(szName, SIOCGIFADDR, &answer)) return failed();
+    AddressText(answer.ifr_addr, szIp);
+    ConsolePrint("%s:%s\n", szName, szIp);
+  }
+  if (pMac != nullptr) {
+    if (!query.Ask(szName, SIOCGIFHWADDR, &answer)) return failed();
+    std::memcpy(pMac, answer.ifr_hwaddr.sa_data, 6);
+  }
+  if (szMask != nullptr) {
+    if (!query.Ask(szName, SIOCGIFNETMASK, &answer)) return failed();
+    AddressText(answer.ifr_netmask, szMask);
+  }
+  return szGateway == nullptr || ReadGateway(szName, szGateway);
+}
+
+void NetCardInit() {
+  HostIpAddr = {};
+  for (int net = 0; net < kNetCards; ++net) {
+    char name[IFNAMSIZ];
+    std::snprintf(name, sizeof name, "eth%d", net);
+    char* mac = NetCardMacCode[net];
+    std::memset(mac, 0, 6);
+    DWORD ip = 0;
+    char text[kIpText] = "";
+    in_addr live;
+    if (get_net_info(name, text, mac, nullptr, nullptr) && inet_pton(AF_INET, text, &live) == 1) {
+      ip = ntohl(live.s_addr);
+    } else {
+      read_mac_addr(net, mac);
+      read_ip_addr(net, &ip);
+    }
+    HostIpAddr.AllIpAddr[net] = ip;
+    ConsolePrint("Net%d:%d.%d.%d.%d\n", net, ip >> 24, ip >> 16 & 255, ip >> 8 & 255, ip & 255);
+    PrintMac("Mac", net, mac);
+  }
+}
+
+void WriteNetCardIpAddr() {
+  for (int net = 0; net < kNetCards; ++net) {
+    const DWORD ip = HostIpAddr.AllIpAddr[net];
+    if (ip == 0) continue;
+    save_ip_addr(net, ip);
+    ConsolePrint("Net%d:%08x\n", net + 1, ip);
+  }
+}
+
+void WriteNetMacCode() {
+  static constexpr char none[6] = {};
+  for (int net = 0; net < 2; ++net) {
+    const char* mac = NetCardMacCode[net];
+    if (std::memcmp(mac, none, sizeof none) == 0) continue;
+    save_mac_addr(net, mac);
+    PrintMac("Mac", net + 1, mac);
+  }
+}
+
+int read_net_carrier_status(const char* szName, int* pStatus) {
+  if (szName == nullptr || pStatus == nullptr) return -1;
+  char path[128];
+  std::snprintf(path, sizeof path, paths::kCarrier, szName);
+  const std::string file = FilePath(path);
+  FILE* fp = std::fopen(file.c_str(), "re");
+  if (fp == nullptr) {
+    VLOG("read_net_carrier_status: failed to open file (%s), errno: %d\n", path, errno);
+    return -1;
+  }
+  char text[128];
+  const std::size_t got = std::fread(text, 1, sizeof text - 1, fp);
+  std::fclose(fp);
+  if (got == 0) {
+    VLOG("read_net_carrier_status: read nothing from file (%s).\n", path);
+    return -1;
+  }
+  *pStatus = text[0] == '1';
+  return 0;
+}
+
+int get_nb_port_status() {
+  for (int i = 0; i < GetValidPortNum(); ++i) {
+    const int commid = GetValidPort(i);
+    if (commid < 0 || commid >= kMaxPorts) continue;
+    const SIO_PARAM_DEF& port = SioParam[commid];
+    if (TextOf(port.ProtocolName) == "MQTT_NB") return port.Status & 1;
+  }
+  return 0;
+}
+
+BOOL CheckSamenessIpAddr(DWORD ip, int idx) {
+  const DWORD* all = HostIpAddr.AllIpAddr;
+  return (idx != 0 && ip == all[0]) || (idx != 1 && ip == all[1]);
+}
+
+char* ConvULongToString(char* szBuf, DWORD netorder) {
+  szBuf[0] = '\0';
+  if (netorder != 0) inet_ntop(AF_INET, &netorder, szBuf, INET_ADDRSTRLEN);
+  return szBuf;
+}
