@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "unit/base/filetest.h"
+#include "support/filetest.h"
 
 namespace {
 class LocalFiles : public FileTest {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/lock.h"
-#include "unit/base/filetest.h"
+#include "support/filetest.h"
 
 namespace {
 constexpr char kLog[] = "/opt/app/veloxrunning.log";
