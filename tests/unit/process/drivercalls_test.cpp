@@ -1,0 +1,133 @@
+// The framework's side of the bargain with a driver: when it calls which slot.
+#include "process/drivercalls.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "base/xtime.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+#include "support/portbench.h"
+
+namespace {
+
+// A driver that keeps a diary.
+std::vector<std::string> diary;
+void Note(const char* what, int commid) { diary.push_back(what + std::to_string(commid)); }
+
+struct Block {
+  int commid;
+};
+
+FUNCTION_CALL Recorder() {
+  FUNCTION_CALL row{};
+  row.ReadProtocolConfig = [](int commid, char*, int) {
+    Note("protocol", commid);
+    SioParam[commid].ExtInfo = new Block{commid};
+  };
+  row.ReadConfig = [](int commid) { Note("config", commid); };
+  row.ReadGlobalConfig = [] { diary.push_back("global"); };
+  row.ProcessGlobalConfig = [] { diary.push_back("start"); };
+  row.ReleaseGlobalConfig = [] { diary.push_back("release"); };
+  row.SendSystemTime = [](int commid) { Note("time", commid); };
+  row.RecvData = [](int commid, unsigned char* buf, int len) {
+    diary.push_back("recv" + std::to_string(commid) + ":" + ToHex(buf, len));
+  };
+  row.Timer = [](int) {};
+  row.ProtocolExit = [](int commid) {
+    if (SioParam[commid].ExtInfo) Note("exit", commid);
+    delete static_cast<Block*>(SioParam[commid].ExtInfo);
+    SioParam[commid].ExtInfo = nullptr;
+  };
+  return row;
+}
+
+class DriverCalls : public ::testing::Test {
+ protected:
+  DriverCalls() { diary.clear(); }
+  FUNCTION_CALL row = Recorder();
+  BenchPort port{.protocol = "DEMO1", .settings = "1,end", .driver = &row};
+};
+
+using Diary = std::vector<std::string>;
+
+}  // namespace
+
+TEST_F(DriverCalls, AreMadeInOrderFromConfigurationToExit) {
+  {
+    PortBench bench{{port, port}};
+    EXPECT_EQ(diary, (Diary{"protocol0", "protocol1", "global", "config0", "config1", "start"}));
+    diary.clear();
+  }
+  EXPECT_EQ(diary, (Diary{"exit0", "exit1", "release"}));
+}
+
+TEST_F(DriverCalls, ReceivedBytesReachTheDriverOnceAndMarkTheLineAlive) {
+  PortBench bench{{port}};
+  diary.clear();
+  bench.receive("01 02 03");
+  bench.run(30ms);
+  EXPECT_EQ(diary, Diary{"recv0:01 02 03"});
+  EXPECT_EQ(SioParam[0].Status, 1);
+  EXPECT_EQ(std::uint64_t{SioParam[0].RecvCharNum}, 3u);
+
+  diary.clear();
+  bench.close();
+  bench.receive("04");
+  bench.open();
+  bench.run(10ms);
+  EXPECT_TRUE(diary.empty()) << "bytes of a closed port are dropped";
+}
+
+TEST_F(DriverCalls, ACountOutsideTheRingIsDropped) {
+  PortBench bench{{port}};
+  diary.clear();
+  for (int count : {-5, kRingBytes + 1}) {
+    SioParam[0].RecvBuf.MsgCnt = count;
+    bench.run(10ms);
+    EXPECT_EQ(int{SioParam[0].RecvBuf.MsgCnt}, 0);
+  }
+  EXPECT_TRUE(diary.empty());
+}
+
+TEST_F(DriverCalls, APortThatIsClosedLosesOneCommandATick) {
+  PortBench bench{{port}};
+  const BYTE command[] = {1, 2, 3, 4};
+  for (int i = 0; i < 3; ++i) PutPollCmdToBuf(0, 0, 0, command, sizeof command, 0);
+  const int full = GetPollCmdBufDataLen(0);
+  bench.close();
+  bench.run(60ms);
+  EXPECT_EQ(GetPollCmdBufDataLen(0), full / 3);
+}
+
+TEST_F(DriverCalls, ADriverWithoutTimerGetsTheStandardSender) {
+  row.Timer = nullptr;
+  PortBench bench{{port}};
+  const BYTE command[] = {1, 2, 3, 4};
+  PutPollCmdToBuf(0, 1, 0, command, sizeof command, 0);
+  bench.run(60ms);
+  EXPECT_EQ(bench.sent(), "01 02 03 04");
+}
+
+TEST_F(DriverCalls, ClocksAreSetAtSecondZeroOncePerInterval) {
+  port.checkTime = 3;  // also trusts the clock; the interval is 60 s
+  PortBench bench{{port}};
+  diary.clear();
+  SetTestClock(1709280030);
+  bench.run(1s);
+  EXPECT_TRUE(diary.empty());
+  SetTestClock(1709280059.5);
+  bench.run(3s);
+  EXPECT_EQ(diary, Diary{"time0"});
+  SetGiCheckTimeOk(0);
+}
+
+TEST_F(DriverCalls, ABlockThatADriverLeavesBehindIsNotTheFrameworksToFree) {
+  static int anything;
+  row.ReadProtocolConfig = [](int commid, char*, int) { SioParam[commid].ExtInfo = &anything; };
+  row.ProtocolExit = nullptr;
+  PortBench bench{{port}};
+  CloseAllPort();
+  EXPECT_EQ(SioParam[0].ExtInfo, nullptr);
+}
