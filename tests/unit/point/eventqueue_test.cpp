@@ -1,0 +1,53 @@
+#include "point/eventqueue.h"
+
+#include "point_fixture.h"
+
+namespace {
+
+class EventQueue : public PointFixture {};
+
+TEST_F(EventQueue, AFullRingLosesItsOldestEvent) {
+  auto& ring = *Own<SOE_DATA_BUFF_DEF>(1);
+  SOE_DEF event{};
+  for (int i = 1; i <= 47; ++i) {  // round the ring twice and more
+    event.iPntNo = i;
+    EXPECT_EQ(WriteSoeDataToBuff(0, 0, &ring, &event), std::min(i, 20));
+  }
+  EXPECT_EQ(GetSoeDataFromBuff(&ring, &event), 20);
+  for (int i = 28; i <= 47; ++i) {
+    EXPECT_EQ(GetAndDelSoeDataFromBuff(&ring, &event), 48 - i);
+    EXPECT_EQ(int{event.iPntNo}, i);
+  }
+  EXPECT_EQ(GetAndDelSoeDataFromBuff(&ring, &event), 0);
+  EXPECT_EQ(int{event.iPntNo}, 0) << "an empty ring clears the caller's event";
+  EXPECT_EQ(WriteSoeDataToBuff(0, 0, nullptr, &event), 0);
+}
+
+TEST_F(EventQueue, AForwardingQueueHolds128) {
+  AddPort(1, PORT_FORWARDING, {});
+  AddPort(2, PORT_COLLECTING, {});
+  SOA_DEF event{};
+  for (int i = 1; i <= 130; ++i) {
+    event.iPntNo = i;
+    EXPECT_EQ(ProvWriteSoaData(1, &event), std::min(i, 128));
+  }
+  EXPECT_EQ(ProvGetSoaData(1, &event), 128);
+  EXPECT_EQ(int{event.iPntNo}, 3);
+  EXPECT_EQ(ProvAndDelGetSoaData(1, &event), 128);
+  EXPECT_EQ(ProvHaveSoaData(1), 127);
+  for (const int port : {-1, 2, 3, 161}) EXPECT_EQ(ProvWriteSoaData(port, &event), 0) << port;
+}
+
+TEST_F(EventQueue, OnlyMarkedEventsAreOffered) {
+  auto& ring = *Own<SOA_DATA_BUFF_DEF>(1);
+  SOA_DEF event{};
+  WriteSoaDataToBuff(&ring, &event);
+  WriteSoaDataToBuff(&ring, &event);
+  EXPECT_EQ(HaveSoaDataFromBuff(0, &ring), 0);
+  EXPECT_EQ(HaveSoaDataFromBuff(1, &ring), 2);
+  EXPECT_EQ(HaveSoaDataFromBuff(0, &ring), 2);
+  GetAndDelSoaDataFromBuff(&ring, &event);
+  EXPECT_EQ(HaveSoaDataFromBuff(0, &ring), 0) << "the next event has no mark yet";
+}
+
+}  // namespace
