@@ -1,0 +1,181 @@
+#include "driverkit/schedule.h"
+
+#include "base/debugtext.h"
+#include "driverkit/image.h"
+#include "port.h"
+
+namespace {
+
+// Devices that are asked for analog values (a) and states (d); the turns are noted as "0a".
+class Polling : public OnePort {
+ protected:
+  struct Device {
+    kit::DeviceWatch watch;
+    int letter = 0;
+    bool answers = true;
+    std::string has = "ad";
+  };
+
+  Polling() {
+    cycle.status = {.port = kPort, .first = 4};
+    cycle.rules = {.offline = 30, .rest = 180};
+    sequence.set("ad");
+  }
+  int devices() { return static_cast<int>(all.size()); }
+  kit::DeviceWatch& watch(int i) { return all[i].watch; }
+  bool poll(int i) {
+    const char letter = sequence.next(
+        all[i].letter, [&](char c) { return all[i].has.find(c) != std::string::npos; });
+    if (letter == 0) return false;
+    turns += std::to_string(i) + letter + " ";
+    if (all[i].answers) cycle.answered(TimeEx2(), i, all[i].watch);
+    return true;
+  }
+  void silent(int i) { turns += "lost" + std::to_string(i) + " "; }
+  bool reread(kit::ReadBack& back) {
+    const auto what = back.next(kPort, TimeEx2(), events, true);
+    if (what == kit::ReadBack::kOver) return false;
+    turns += what == kit::ReadBack::kEvents ? "events " : "states ";
+    return true;
+  }
+  friend class kit::PollCycle;
+
+  // `ticks` turns, `seconds` apart.
+  std::string Run(int ticks, double seconds = kit::kTick) {
+    turns.clear();
+    while (ticks-- > 0) {
+      AdvanceTestClock(seconds);
+      cycle.tick(kPort, TimeEx2(), *this);
+    }
+    return turns;
+  }
+
+  std::vector<Device> all = std::vector<Device>(2);
+  kit::PollCycle cycle;
+  kit::SendSequence sequence;
+  std::string turns;
+  bool events = false;
+};
+
+TEST_F(Polling, DevicesTakeTurnsAndWalkTheirOwnSequence) {
+  EXPECT_EQ(Run(5), "0a 1a 0d 1d 0a ");
+  all[0].has = "a";
+  EXPECT_EQ(Run(4), "1a 0a 1d 0a ");
+  all[1].has = "";
+  EXPECT_EQ(Run(2), "0a 0a ");
+}
+
+TEST_F(Polling, ASilentDeviceRestsAndIsTriedAgain) {
+  Run(2);
+  EXPECT_EQ(di[4].Status, 1);
+  all[0].answers = false;
+  EXPECT_EQ(Run(2, 10), "0d 1d ");
+  EXPECT_EQ(Run(1, 10), "lost0 1a ");
+  EXPECT_EQ(di[4].Status, 0);
+  EXPECT_EQ(di[5].Status, 1);
+  EXPECT_EQ(Run(17, 10).find('0'), std::string::npos);
+  EXPECT_EQ(Run(1, 10), "0a ");  // one try
+  EXPECT_EQ(Run(17, 10).find('0'), std::string::npos);
+  all[0].answers = true;
+  Run(20, 10);
+  EXPECT_EQ(di[4].Status, 1);
+}
+
+TEST_F(Polling, AClockStepTakesNobodyOffline) {
+  Run(2);
+  EXPECT_EQ(Run(1, 7200), "0d ");
+  EXPECT_EQ(Run(1, -3600), "1d ");
+}
+
+TEST_F(Polling, TheStandbyUnitAsksNothing) {
+  Run(2);
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  EXPECT_EQ(Run(3), "");
+  EXPECT_EQ(all[0].watch.state, kit::DeviceWatch::kUntried);
+  EXPECT_EQ(di[4].Status, 1);
+}
+
+TEST_F(Polling, NothingIsQueuedBehindACommand) {
+  Queue(1, {1, 2, 3});
+  EXPECT_EQ(Run(3), "");
+}
+
+TEST_F(Polling, AControlledStateIsReadBackFirst) {
+  Run(2);
+  events = true;
+  kit::WriteState(kPort, 2, 0);
+  cycle.readBack.arm(TimeEx2(), 1, 2, 1);
+  EXPECT_EQ(Run(3), "events states events ");
+  kit::WriteState(kPort, 2, 1);
+  EXPECT_EQ(Run(1), "0d ");
+  cycle.readBack.arm(TimeEx2(), 1, 2, 2);
+  EXPECT_EQ(Run(2, 2), "events 1d ");  // three seconds are enough
+  cycle.readBack.arm(TimeEx2(), 1, -1, 2);
+  EXPECT_EQ(Run(1), "0a ");
+}
+
+TEST(Requests, GoRoundTheList) {
+  const kit::RequestList list = kit::ReadRequests(kit::Items("3,0,1,3,1,1,3,2,1"));
+  int cursor = 0;
+  std::string order;
+  for (int i = 0; i < 5; ++i) order += std::to_string(kit::NextRequest(list, cursor));
+  EXPECT_EQ(order, "01201");
+  EXPECT_EQ(kit::NextRequest({}, cursor), -1);
+}
+
+TEST(Periods, CountTicks) {
+  EXPECT_EQ(kit::Period::TicksOf(20), 666u);
+  kit::Period never, third{.ticks = 3};
+  int due = 0;
+  for (int i = 0; i < 9; ++i) {
+    never.count();
+    third.count();
+    EXPECT_FALSE(never.due());
+    if (third.due()) {
+      ++due;
+      third.restart();
+    }
+  }
+  EXPECT_EQ(due, 3);
+}
+
+class Watching : public OnePort {};
+
+TEST_F(Watching, TheStatusPointIsNoTraffic) {
+  const kit::StatusPoints points{.port = kPort, .first = 0};
+  points.show(3, true);
+  EXPECT_EQ(di[3].Status, 1);
+  EXPECT_EQ(di[3].DiState, 1);
+  points.show(3, false);
+  EXPECT_EQ(di[3].Status, 0);
+  EXPECT_EQ(SioParam[kPort].Status, 0);
+  EXPECT_EQ(SioParam[kPort].dLineCommTime, 0);
+  di[3].DiState = 0;  // the port's points were declared invalid meanwhile
+  points.show(3, false);
+  EXPECT_EQ(di[3].DiState, 1);
+}
+
+TEST_F(Watching, OnlyTheDevicesOwnPointsTurnInvalid) {
+  for (int i = 0; i < 4; ++i) kit::WriteValue(kPort, PNT_AI, i, 5);
+  kit::MarkInvalid(kPort, PNT_AI, 1, 2);
+  EXPECT_EQ(ai[0].AiState + ai[3].AiState, 2);
+  EXPECT_EQ(ai[1].AiState + ai[2].AiState, 0);
+  EXPECT_EQ(ai[1].EuValue, 5);
+}
+
+TEST_F(Watching, TheToolHearsOfAtMostAHundredDevices) {
+  static std::vector<int> lengths;
+  lengths.clear();
+  ToolSink.Message = [](BYTE, WORD cmd, const void* data, int len, int, int) {
+    if (cmd == 0x8314 && static_cast<const BYTE*>(data)[1] == 1) lengths.push_back(len);
+  };
+  kit::StateReport report;
+  const auto odd = [](int i) { return i % 2 == 1; };
+  EXPECT_TRUE(report.tick(kPort, 100, 300, odd));
+  EXPECT_FALSE(report.tick(kPort, 102.9, 300, odd));
+  EXPECT_TRUE(report.tick(kPort, 50, 2, odd));  // the clock went back
+  ToolSink.Message = nullptr;
+  EXPECT_EQ(lengths, (std::vector{100, 100, 100, 100, 100, 100, 100, 2, 2, 2, 2, 2, 2, 2}));
+}
+
+}  // namespace

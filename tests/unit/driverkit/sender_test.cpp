@@ -1,0 +1,106 @@
+#include "driverkit/sender.h"
+
+#include "port.h"
+
+namespace {
+
+class Sender : public OnePort {
+ protected:
+  // One tick, `seconds` after the last one; returns what left.
+  std::string Tick(double seconds = 0) {
+    AdvanceTestClock(seconds);
+    kit::SendNext(
+        kPort, TimeEx2(), rules,
+        [&](kit::Command& command, ByteWriter& line) {
+          tag = Hex(command.tag);
+          if (command.frame[0] == 0xFF) command.awaitsAnswer = false;
+          if (command.frame[0] == 0xDD) return;
+          line.bytes(command.frame).u8(command.repeat ? 0xBB : 0xAA);
+        },
+        [&](const kit::Command& command) { lost += Hex(command.frame) + ";"; });
+    return Sent();
+  }
+  kit::SenderRules rules{.tag = 2, .shortest = 4};
+  std::string tag, lost;
+};
+
+TEST_F(Sender, RepeatsGivesUpAndGoesOn) {
+  Queue(0, {3, 1, 0x01, 0x02});
+  Queue(0, {3, 2, 0x03, 0x04});
+  EXPECT_EQ(Tick(), "01 02 AA");
+  EXPECT_EQ(tag, "03 01");
+  EXPECT_EQ(Tick(0.9), "");
+  EXPECT_EQ(Tick(0.2), "01 02 BB");
+  EXPECT_EQ(lost, "");
+  EXPECT_EQ(Tick(1.0), "03 04 AA");
+  EXPECT_EQ(lost, "01 02;");
+  kit::Answered(kPort);
+  EXPECT_EQ(Tick(), "");
+  EXPECT_TRUE(CheckPollCmdBufEmpty(kPort));
+}
+
+TEST_F(Sender, UrgentCommandsGoFirstAndAwaitNothing) {
+  Queue(0, {0, 0, 0x01, 0x01});
+  Queue(1, {0, 0, 0x02, 0x02});
+  Queue(2, {0, 0, 0x03, 0x03}, 100);
+  EXPECT_EQ(Tick(), "03 03 AA");
+  EXPECT_EQ(Tick(0.09), "");  // the line rests after it
+  EXPECT_EQ(Tick(0.02), "02 02 AA");
+  kit::Answered(kPort);
+  EXPECT_EQ(Tick(), "01 01 AA");
+}
+
+TEST_F(Sender, UrgentCommandsMayAwaitAnAnswer) {
+  rules.urgentAwaitsAnswer = true;
+  Queue(2, {0, 0, 0x03, 0x03});
+  EXPECT_EQ(Tick(), "03 03 AA");
+  EXPECT_EQ(Tick(1.1), "03 03 BB");
+}
+
+TEST_F(Sender, APauseHoldsEvenWhenTheAnswerCameAtOnce) {
+  Queue(1, {0, 0, 0x01, 0x01}, 500);
+  Queue(1, {0, 0, 0x02, 0x02});
+  EXPECT_EQ(Tick(), "01 01 AA");
+  kit::Answered(kPort);
+  EXPECT_EQ(Tick(0.4), "");
+  EXPECT_EQ(Tick(0.2), "02 02 AA");
+}
+
+TEST_F(Sender, KeepsTheGapBetweenFrames) {
+  velox.WaitTime = 0.2;
+  Queue(0, {0, 0, 0x01, 0x01});
+  Queue(0, {0, 0, 0x02, 0x02});
+  EXPECT_EQ(Tick(), "01 01 AA");
+  kit::Answered(kPort);
+  EXPECT_EQ(Tick(0.1), "");
+  EXPECT_EQ(Tick(0.15), "02 02 AA");
+}
+
+TEST_F(Sender, AFrameWithoutAnswerDoesNotWait) {
+  Queue(0, {0, 0, 0xFF, 0xFF});
+  Queue(0, {0, 0, 0x25, 0xF8});
+  EXPECT_EQ(Tick(), "FF FF AA");
+  EXPECT_EQ(Tick(0.03), "25 F8 AA");
+}
+
+TEST_F(Sender, NothingBlocksTheBuffer) {
+  Queue(0, {0, 0, 0x01});        // too short
+  Queue(0, {0, 0, 0xDD, 0x01});  // the driver can't send it
+  Queue(0, {0, 0, 0x02, 0x02});
+  EXPECT_EQ(Tick() + Tick() + Tick(), "02 02 AA");
+}
+
+TEST_F(Sender, AClockThatGoesBackEndsTheWait) {
+  Queue(0, {0, 0, 0x01, 0x01}, 5000);
+  EXPECT_EQ(Tick(), "01 01 AA");
+  EXPECT_EQ(Tick(-3600), "01 01 BB");
+}
+
+TEST_F(Sender, AClosedPortSendsNothing) {
+  Queue(0, {0, 0, 0x01, 0x01});
+  SioParam[kPort].OpenFlag = 0;
+  EXPECT_EQ(Tick(), "");
+  EXPECT_FALSE(CheckPollCmdBufEmpty(kPort));
+}
+
+}  // namespace

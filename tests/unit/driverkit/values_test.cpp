@@ -1,0 +1,66 @@
+#include "driverkit/values.h"
+
+#include <gtest/gtest.h>
+
+#include "port.h"
+
+namespace {
+
+using kit::Order;
+
+TEST(Values, ByteOrdersReadAndWriteTheSame) {
+  struct Case {
+    const char* line;
+    Order order;
+    std::uint64_t value;
+  };
+  const Case cases[] = {
+      {"12 34", Order::kLowFirst, 0x3412},
+      {"12 34", Order::kHighFirst, 0x1234},
+      {"12 34", Order::kLowWordFirst, 0x1234},
+      {"12 34", Order::kSwappedBytes, 0x3412},
+      {"0A 0B 0C 0D", Order::kLowFirst, 0x0D0C0B0A},
+      {"0A 0B 0C 0D", Order::kHighFirst, 0x0A0B0C0D},
+      {"0A 0B 0C 0D", Order::kLowWordFirst, 0x0C0D0A0B},
+      {"0A 0B 0C 0D", Order::kSwappedBytes, 0x0B0A0D0C},
+      {"01 02 03 04 05 06 07 08", Order::kLowWordFirst, 0x0708050603040102},
+      {"01 02 03 04 05 06 07 08", Order::kSwappedBytes, 0x0201040306050807},
+      {"", Order::kHighFirst, 0},
+  };
+  for (const Case& c : cases) {
+    const std::vector<BYTE> line = Unhex(c.line);
+    EXPECT_EQ(kit::Unsigned(line, c.order), c.value) << c.line;
+    BYTE room[8];
+    ByteWriter back(room, sizeof room);
+    kit::PutNumber(back, c.value, static_cast<int>(line.size()), c.order);
+    EXPECT_EQ(Hex({room, back.size()}), c.line);
+  }
+}
+
+TEST(Values, SignsAndFloats) {
+  EXPECT_EQ(kit::Signed(Unhex("FF FE"), Order::kHighFirst), -2);
+  EXPECT_EQ(kit::Signed(Unhex("80 00 00 00"), Order::kHighFirst), -2147483648LL);
+  EXPECT_EQ(kit::Real(Unhex("41 20 00 00"), Order::kHighFirst), 10);
+  EXPECT_EQ(kit::Real(Unhex("00 00 41 20"), Order::kLowWordFirst), 10);
+  EXPECT_EQ(kit::Real(Unhex("40 24 00 00 00 00 00 00"), Order::kHighFirst), 10);
+  EXPECT_EQ(kit::Real(Unhex("41 20"), Order::kHighFirst), 0);
+}
+
+TEST(Values, ScalingRoundsAndClamps) {
+  EXPECT_EQ(kit::RawOf<WORD>(1.3f, 0.1f), 13);
+  EXPECT_EQ(kit::RawOf<std::int16_t>(-1.26f, 0.1f), -13);
+  EXPECT_EQ(kit::RawOf<WORD>(7000.0f, 0.1f), 65535);
+  EXPECT_EQ(kit::RawOf<WORD>(-5.0f, 1.0f), 0);
+  EXPECT_EQ(kit::RawOf<WORD>(42.4f, 0.0f), 42);
+}
+
+TEST(Values, PackedDecimals) {
+  EXPECT_EQ(kit::FromBcd(Unhex("00 98 70 15")), 987015u);
+  EXPECT_EQ(kit::FromBcd(Unhex("15 70 98"), false), 987015u);
+  BYTE room[4];
+  ByteWriter out(room, sizeof room);
+  kit::PutBcd(out, 987015, 4);
+  EXPECT_EQ(Hex(room), "00 98 70 15");
+}
+
+}  // namespace
