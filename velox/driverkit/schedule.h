@@ -25,6 +25,7 @@
 
 #include "base/bytes.h"
 #include "base/types.h"
+#include "driverkit/sender.h"
 #include "driverkit/template.h"
 #include "driverkit/watch.h"
 
@@ -125,6 +126,9 @@ struct PollRules {
   double rest = 180;              // seconds before an offline device is tried again
   double busyRest = -1;           // the same while commands wait in the buffers; below 0: as rest
   bool forgetWhenClosed = false;  // a closed port makes its devices untried
+  // Asks again in the tick after an answer. For sockets: on a shared serial line the tick
+  // that passes otherwise is the silence that devices need between two frames.
+  bool atOnce = false;
 };
 
 class PollCycle {
@@ -136,6 +140,7 @@ class PollCycle {
   template <class Driver>
   void tick(int commid, double now, Driver&& driver) {
     const int devices = driver.devices();
+    if (rules.atOnce) Settle(commid, now);
     const Line line = LineOf(commid);
     if (line == Line::kClosed && !rules.forgetWhenClosed) return;
     if (line == Line::kClosed || line == Line::kStandby) {

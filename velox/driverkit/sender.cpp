@@ -17,6 +17,12 @@ void Answered(int commid) {
   if (IsVeloxPtr(commid)) Exchange(commid).RevCmdFlag = 1;
 }
 
+void Settle(int commid, double now) {
+  const SenderRules rules;
+  SendTurn turn(commid, now, rules);
+  if (turn.open()) turn.settle();
+}
+
 SendTurn::SendTurn(int commid, double now, const SenderRules& rules)
     : commid_(commid), now_(now), rules_(rules) {}
 

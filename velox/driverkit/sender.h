@@ -46,6 +46,10 @@ struct Command {
 // The exchange on the line was answered: the next tick takes the next command.
 void Answered(int commid);
 
+// Removes an answered command before the sender's own turn, so that the next one can be chosen
+// and sent in the same tick. Does nothing while the line rests.
+void Settle(int commid, double now);
+
 // The steps of a tick, in their order; SendNext below is how drivers call them.
 class SendTurn {
  public:

@@ -114,6 +114,46 @@ TEST_F(Polling, AControlledStateIsReadBackFirst) {
   EXPECT_EQ(Run(1), "0a ");
 }
 
+// A master whose device answers at once: the frames that leave in ten ticks.
+class Pace : public OnePort {
+ public:
+  int devices() { return 1; }
+  kit::DeviceWatch& watch(int) { return device; }
+  bool poll(int) {
+    const BYTE frame[] = {1, 2, 3};
+    return PutPollCmdToBuf(kPort, 0, pause, frame, sizeof frame, kPort);
+  }
+  void silent(int) {}
+  bool reread(kit::ReadBack&) { return false; }
+
+ protected:
+  int FramesInTenTicks(bool atOnce) {
+    cycle.rules.atOnce = atOnce;
+    int frames = 0;
+    for (int i = 0; i < 10; ++i) {
+      AdvanceTestClock(kit::kTick);
+      cycle.tick(kPort, TimeEx2(), *this);
+      kit::SendNext(kPort, TimeEx2(), {},
+                    [](kit::Command& command, ByteWriter& line) { line.bytes(command.frame); });
+      if (Sent().empty()) continue;
+      ++frames;
+      kit::Answered(kPort);
+      device.answered(TimeEx2());
+    }
+    return frames;
+  }
+  kit::DeviceWatch device;
+  kit::PollCycle cycle;
+  WORD pause = 0;
+};
+
+TEST_F(Pace, ASocketIsAskedOnEveryTick) { EXPECT_EQ(FramesInTenTicks(true), 10); }
+TEST_F(Pace, ASerialLineGetsATickOfSilence) { EXPECT_EQ(FramesInTenTicks(false), 5); }
+TEST_F(Pace, ACommandsPauseIsKept) {
+  pause = 100;  // four ticks
+  EXPECT_EQ(FramesInTenTicks(true), 3);
+}
+
 TEST(Requests, GoRoundTheList) {
   const kit::RequestList list = kit::ReadRequests(kit::Items("3,0,1,3,1,1,3,2,1"));
   int cursor = 0;
