@@ -4,6 +4,7 @@
 #include "port/switchover.h"
 
 #include <algorithm>
+#include <cstring>
 #include <initializer_list>
 #include <iterator>
 
@@ -84,9 +85,9 @@ bool WatchPair(const CHANNELS& c) {
 
 int Votes(int voter, int points_of) {
   const SIO_PARAM_DEF& port = SioParam[points_of];
-  int points[std::size(decltype(port.iSelectChannelYxPointNo){})];
-  std::copy(std::begin(port.iSelectChannelYxPointNo), std::end(port.iSelectChannelYxPointNo),
-            points);
+  int points[10];
+  static_assert(sizeof points == sizeof port.iSelectChannelYxPointNo);
+  std::memcpy(points, port.iSelectChannelYxPointNo, sizeof points);
   const int count = std::min<int>(SioParam[voter].SelectChannelYxNum, std::size(points));
   return CountSetPoints != nullptr && count > 0 ? CountSetPoints(points_of, points, count) : 0;
 }

@@ -1,0 +1,252 @@
+#include <sys/resource.h>
+
+#include "ports.h"
+
+namespace {
+
+struct TcpClientPort : Ports {};
+struct SharedListener : Ports {};
+struct UdpPort : Ports {};
+struct IoPass : Ports {};
+
+TEST_F(TcpClientPort, MovesBytesBothWaysAndConnectsAgain) {
+  Peer listener = Peer::Listening();
+  const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));
+  for (const std::string text : {"first", "second"}) {
+    Peer peer;
+    ASSERT_TRUE(until([&] { return peer.accept(listener); }));
+    ASSERT_TRUE(opens(port));
+    peer.send(text);
+    EXPECT_TRUE(arrives(port, text));
+    EXPECT_EQ(SendDataToPort(port, text.data(), static_cast<int>(text.size())),
+              static_cast<int>(text.size()));
+    EXPECT_TRUE(until([&] { return peer.heard() == text; }));
+
+    // Frames for a lost connection don't reach the next one.
+    peer.close();
+    AddNode(port, "late", 4);
+    ASSERT_TRUE(until([&] { return SioParam[port].OpenFlag != kPortOpen; }));
+    EXPECT_EQ(SioParam[port].iWriteDataNo, 0);
+    got.clear();
+  }
+}
+
+TEST_F(TcpClientPort, BurstOfAMegabyteArrivesWhole) {
+  Peer listener = Peer::Listening();
+  const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));
+  Peer peer;
+  ASSERT_TRUE(until([&] { return peer.accept(listener); }));
+  const std::string text = Pattern(1 << 20);
+  std::size_t sent = 0;
+  int passes = 0;
+  EXPECT_TRUE(until([&] {
+    sent += peer.send(text.substr(sent, 100000));
+    // Now and then the driver is late: its ring fills up, and the rest has to wait.
+    holdDrivers = ++passes % 4 != 0;
+    return got[port].size() >= text.size();
+  }));
+  EXPECT_TRUE(got[port] == text);
+}
+
+TEST_F(TcpClientPort, SlowPeerGetsEveryFrameWholeAndInOrder) {
+  Peer listener = Peer::Listening();
+  const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));
+  Peer peer;
+  ASSERT_TRUE(until([&] { return peer.accept(listener); }));
+  ASSERT_TRUE(opens(port));
+  const std::string text = Pattern(100 * 50000);
+  for (std::size_t at = 0; at < text.size(); at += 50000)
+    ASSERT_EQ(AddNode(port, text.data() + at, 50000), 50000);
+  for (int i = 0; i < 200; ++i) pass();  // the peer doesn't read
+  EXPECT_GT(SioParam[port].iWriteDataNo, 0);
+  EXPECT_EQ(SioParam[port].OpenFlag, kPortOpen);
+  EXPECT_TRUE(until([&] { return peer.heard().size() >= text.size(); }));
+  EXPECT_TRUE(peer.heard() == text);
+}
+
+class TcpServerPort : public Ports, public testing::WithParamInterface<BYTE> {};
+
+TEST_P(TcpServerPort, ServesOneClientAfterAnother) {
+  const int number = Peer::FreePort();
+  const int port = add(GetParam(), static_cast<DWORD>(number));
+  OpenAllPort();
+  for (const std::string text : {"first", "second"}) {
+    Peer peer = Peer::Connected(number);
+    peer.send(text);  // also before the port has had a chance to open
+    EXPECT_TRUE(arrives(port, text));
+    AddNode(port, text.data(), static_cast<int>(text.size()));
+    EXPECT_TRUE(until([&] { return peer.heard() == text; }));
+    peer.close();
+    ASSERT_TRUE(until([&] { return SioParam[port].OpenFlag != kPortOpen; }));
+    got.clear();
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Kinds, TcpServerPort,
+                         testing::Values(NET_TCP_SERVER, NET_TCP_SERVER_SHARED));
+
+TEST_F(SharedListener, ClientsFindTheirPortsByAddress) {
+  const int number = Peer::FreePort();
+  const int a = add(NET_TCP_SERVER, static_cast<DWORD>(number), "127.0.0.2");
+  const int b = add(NET_TCP_SERVER, static_cast<DWORD>(number), "127.0.0.3");
+  OpenAllPort();
+  Peer of_b = Peer::Connected(number, "127.0.0.3");
+  Peer stranger = Peer::Connected(number, "127.0.0.4");
+  Peer of_a = Peer::Connected(number, "127.0.0.2");
+  of_a.send("for a");
+  of_b.send("for b");
+  EXPECT_TRUE(arrives(a, "for a"));
+  EXPECT_TRUE(arrives(b, "for b"));
+  EXPECT_TRUE(until([&] { return stranger.hungUp(); }));
+}
+
+TEST_F(SharedListener, FurtherClientsTakeOnlyPortsThatAreFreeForThem) {
+  const int number = Peer::FreePort();
+  const int owner = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  // Disconnected, but it has a device of its own.
+  const int client = add(NET_TCP_CLIENT, static_cast<DWORD>(Peer::FreePort()));
+  const int spare = add(NET_NONE);
+  const int other_protocol = add(NET_NONE, 0, "0.0.0.0", 9);
+  const int behind = add(NET_NONE);
+  OpenAllPort();
+
+  Peer first = Peer::Connected(number);
+  first.send("first");
+  EXPECT_TRUE(arrives(owner, "first"));
+  Peer second = Peer::Connected(number, "127.0.0.2");
+  second.send("second");
+  EXPECT_TRUE(arrives(spare, "second"));
+  EXPECT_EQ(SioParam[spare].NetType, NET_TCP_SERVER_SHARED);
+  EXPECT_EQ(SioParam[spare].NetPort, 0U);
+  EXPECT_EQ(SioParam[client].NetType, NET_TCP_CLIENT);
+
+  // The next free port speaks another protocol: refused, whatever comes behind it.
+  Peer third = Peer::Connected(number);
+  EXPECT_TRUE(until([&] { return third.hungUp(); }));
+  EXPECT_EQ(SioParam[other_protocol].CommSock, -1);
+  EXPECT_EQ(SioParam[behind].CommSock, -1);
+}
+
+TEST_F(UdpPort, AnswersItsPeerAndHearsNobodyElse) {
+  for (const BYTE kind : {NET_UDP, NET_UDP_PEER_NEXT}) {
+    SCOPED_TRACE(int{kind});
+    const int number = Peer::FreePort(SOCK_DGRAM);
+    const int port = add(kind, static_cast<DWORD>(number), "127.0.0.2");
+    Peer peer = Peer::At(SOCK_DGRAM, "127.0.0.2", kind == NET_UDP ? number : number + 1);
+    Peer stranger = Peer::At(SOCK_DGRAM, "127.0.0.3");
+    ASSERT_TRUE(opens(port));
+    stranger.sendTo(number, "noise");
+    peer.sendTo(number, "hello");
+    EXPECT_TRUE(arrives(port, "hello"));
+    AddNode(port, "answer", 6);
+    EXPECT_TRUE(until([&] { return peer.heard() == "answer"; }));
+  }
+}
+
+TEST_F(UdpPort, DatagramThatDoesNotFitYetWaitsInTheSocket) {
+  const int number = Peer::FreePort(SOCK_DGRAM);
+  const int port = add(NET_UDP, static_cast<DWORD>(number), "127.0.0.2");
+  Peer peer = Peer::At(SOCK_DGRAM, "127.0.0.2");
+  ASSERT_TRUE(opens(port));
+  const std::string text = Pattern(3 * 6000);
+  holdDrivers = true;
+  for (std::size_t at = 0; at < text.size(); at += 6000) peer.sendTo(number, text.substr(at, 6000));
+  for (int i = 0; i < 20; ++i) pass();
+  EXPECT_EQ(SioParam[port].RecvBuf.MsgCnt, 12000);
+  holdDrivers = false;
+  EXPECT_TRUE(arrives(port, text));
+}
+
+TEST_F(UdpPort, MulticastSendsToItsGroupAndHearsIt) {
+  const char* group = "239.77.1.9";
+  Peer probe = Peer::At(SOCK_DGRAM, "0.0.0.0");
+  ip_mreq membership{};
+  membership.imr_multiaddr.s_addr = inet_addr(group);
+  if (setsockopt(probe.fd(), IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership, sizeof membership) != 0)
+    GTEST_SKIP() << "no route for multicast";
+  const int number = Peer::FreePort(SOCK_DGRAM);
+  const int port = add(NET_MULTICAST, static_cast<DWORD>(probe.port()), group);
+  SioParam[port].ReceiveNetType = NET_MULTICAST;
+  SioParam[port].ReceiveNetPort = static_cast<DWORD>(number);
+  SioParam[port].ReceiveNetCommIpAddr = inet_addr(group);
+  ASSERT_TRUE(opens(port));
+  AddNode(port, "out", 3);
+  EXPECT_TRUE(until([&] { return probe.heard() == "out"; }));
+  probe.sendTo(number, "in", group);
+  EXPECT_TRUE(arrives(port, "in"));
+}
+
+TEST_F(IoPass, BadDescriptorClosesItsOwnPortAlone) {
+  Peer listener = Peer::Listening();
+  const int bad = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));
+  const int good = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));
+  Peer peer_of_bad;
+  Peer peer;
+  OpenAllPort();
+  ASSERT_TRUE(until([&] { return peer_of_bad.accept(listener); }));
+  ASSERT_TRUE(until([&] { return peer.accept(listener); }));
+  ASSERT_TRUE(opens(bad) && opens(good));
+
+  close(SioParam[bad].CommSock);  // behind its back
+  peer.send("still here");
+  pass();
+  EXPECT_EQ(SioParam[bad].CommSock, -1);
+  EXPECT_NE(SioParam[bad].OpenFlag, kPortOpen);
+  EXPECT_TRUE(arrives(good, "still here"));
+  EXPECT_TRUE(opens(bad));
+}
+
+TEST_F(IoPass, PortThatCannotOpenIsTriedElevenTimesAMinute) {
+  Peer squatter = Peer::Listening();
+  const int port = add(NET_TCP_SERVER, static_cast<DWORD>(squatter.port()));
+  for (int call = 1; call <= 11; ++call) OpenAllPort();
+  squatter.close();
+  for (int call = 12; call <= 120; ++call) OpenAllPort();
+  EXPECT_EQ(SioParam[port].LiSock, -1);
+  OpenAllPort();
+  EXPECT_GE(SioParam[port].LiSock, 0);
+}
+
+TEST_F(IoPass, PassiveUnitLeavesItsPortsAlone) {
+  Peer listener = Peer::Listening();
+  const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));
+  Peer peer;
+  ASSERT_TRUE(until([&] { return peer.accept(listener); }));
+  ASSERT_TRUE(opens(port));
+  SioParam[port].Status = 1;
+  DsDedurizuvu.FendMsg.iRunMode = 1;
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  AddNode(port, "out", 3);
+  peer.send("in");
+  for (int i = 0; i < 20; ++i) pass();
+  EXPECT_EQ(SioParam[port].Status, 0);
+  EXPECT_EQ(got[port] + peer.heard(), "");
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  EXPECT_TRUE(arrives(port, "in"));
+  EXPECT_TRUE(until([&] { return peer.heard() == "out"; }));
+}
+
+std::string Served;
+int Watching = -1;
+
+TEST_F(IoPass, ClientsAreServedInTheirOrderWhenSomethingIsReady) {
+  // Their descriptors may lie beyond what select could watch.
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  ASSERT_GT(limit.rlim_cur, 1500U);
+  int pipes[2];
+  ASSERT_EQ(pipe(pipes), 0);
+  Watching = dup2(pipes[0], 1500);
+  ASSERT_EQ(Watching, 1500);
+  Served.clear();
+  JoinIoPass({[](PollSet& set) { set.add(Watching, false); },
+              [](const PollSet& set) { Served += set.readable(Watching) ? 'R' : '-'; }});
+  JoinIoPass({[](PollSet&) {}, [](const PollSet&) { Served += '2'; }});
+  pass();
+  EXPECT_EQ(Served, "");
+  ASSERT_EQ(write(pipes[1], "x", 1), 1);
+  pass();
+  EXPECT_EQ(Served, "R2");
+  for (const int fd : {pipes[0], pipes[1], Watching}) close(fd);
+}
+
+}  // namespace
