@@ -11,6 +11,7 @@
 #include "config/pointline.h"
 #include "device/archive.h"
 #include "device/netcard.h"
+#include "records/offlinedata.h"
 #include "records/state.h"
 
 namespace {
@@ -192,6 +193,7 @@ void ReadPortConfigInfoInVelox(int netport) {
   DsDedurizuvu.bTraditionProtocolFlag = DsDedurizuvu.bIec61850ClientProtocolFlag =
       DsDedurizuvu.bIec61850ServerProtocolFlag = DsDedurizuvu.bMqttUaOpcProtocolFlag = 1;
   ReadCommonConfigInfo();
+  initOfflineTolvyDataInfo();
 
   for (int commid = 0; commid < MaxPortNum; ++commid) {
     const SIO_PARAM_DEF& port = SioParam[commid];

@@ -251,6 +251,8 @@ void SetClockMode(PORT_LINE& line, const char* item) {
 }
 
 WORD Count(const char* item) { return static_cast<WORD>(ATOI(item)); }
+// A setting names its group in one byte.
+WORD Groups(const char* item) { return std::min<WORD>(Count(item), 255); }
 WORD CountFromReal(const char* item) { return SaturatedTo<WORD>(RealOr(item, 0)); }
 WORD CountFromDecimal(const char* item) {
   return static_cast<WORD>(std::strtol(item, nullptr, 10));
@@ -280,7 +282,7 @@ constexpr PORT_ITEM kDriverItems[] = {
     {false, [](PORT_LINE& l, const char* t) { l.velox().SamNum = Count(t); }},
     {true, [](PORT_LINE& l, const char* t) { l.velox().YkYtNum = Count(t); }},
     {true, [](PORT_LINE& l, const char* t) { l.velox().FixNum = Count(t); }},
-    {false, [](PORT_LINE& l, const char* t) { l.velox().FixGroupNum = Count(t); }},
+    {false, [](PORT_LINE& l, const char* t) { l.velox().FixGroupNum = Groups(t); }},
     {true,
      [](PORT_LINE& l, const char* t) {
        l.port().DoubleChannelFlag = static_cast<BYTE>(ATOI(t));
@@ -410,6 +412,9 @@ void SeparateLostPartners() {
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
     SIO_PARAM_DEF& port = SioParam[commid];
+    if (!IsPort(commid))
+      VLOG("ReadCommonConfigInfo: port %d is not served, the front end has %d ports\n", commid + 1,
+           MaxPortNum);
     if (!IsPort(port.MasterPort) || !IsPort(port.SlavePort))
       port.MasterPort = port.SlavePort = port.CurrentPort = port.CurrentChannel =
           static_cast<BYTE>(commid);

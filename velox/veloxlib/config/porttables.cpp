@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "config/config.h"
+#include "config/pointline.h"
 #include "point/pointimage.h"
 #include "point/pointimage_kinds.h"
 #include "records/state.h"
@@ -15,13 +16,15 @@ constexpr int kMostForwardingPorts = kProvLinks;  // a point has one link for ea
 struct POINT_TABLE {
   const char* name;  // in console lines
   PNT_KIND kind;
-  int mark[2];  // in the point-table line of a collecting and of a forwarding port
+  LINE_KIND mark[2];  // on a collecting and on a forwarding port
 };
 constexpr POINT_TABLE kTables[] = {
-    {"ai", PNT_AI, {0, 5}},   {"di", PNT_DI, {1, 6}},    {"pi", PNT_PI, {2, 8}},
-    {"sam", PNT_SAM, {3, 9}}, {"fix", PNT_FIX, {4, 10}},
+    {"aiptr", PNT_AI, {LINE_AI, LINE_PROV_AI}},
+    {"diptr", PNT_DI, {LINE_CONTROLS, LINE_PROV_DI}},
+    {"piptr", PNT_PI, {LINE_PI, LINE_PROV_PI}},
+    {"samptr", PNT_SAM, {LINE_SAM, LINE_PROV_SAM}},
+    {"fixptr", PNT_FIX, {LINE_FIX, LINE_PROV_FIX}},
 };
-constexpr int kProvControls = 7;
 
 void* Allocate(int commid, const char* name, std::size_t count, std::size_t size) {
   void* table = std::calloc(count, size);
@@ -29,13 +32,6 @@ void* Allocate(int commid, const char* name, std::size_t count, std::size_t size
     ConsolePrint("ERR_(%04d): commid_%02d %s=malloc(%zu) is failed.\n", ProcessId(), commid + 1,
                  name, count * size);
   return table;
-}
-
-template <class T>
-void Free(int commid, const char* name, T* table) {
-  if (table == nullptr) return;
-  ConsolePrint("TIP_(%04d): commid_%02d free %s memory\n", ProcessId(), commid + 1, name);
-  std::free(table);
 }
 
 // Settings lie in groups, with one group more than the port line names.
@@ -59,15 +55,15 @@ void FreePoints(int commid, SIO_PARAM_VELOX_DEF& velox) {
   ForgetPointLinks(commid);
   for (const POINT_TABLE& row : kTables) {
     const std::size_t at = KindOf(row.kind)->tableAt;
-    Free(commid, row.name, LoadAt<void*>(&velox, at));
+    std::free(LoadAt<void*>(&velox, at));
     StoreAt<void*>(&velox, at, nullptr);
   }
-  Free(commid, "ProvSoe", velox.ProvSoeBuf.ptrProvSoe);
-  Free(commid, "ProvSoa", velox.ProvSoaBuf.ptrProvSoa);
+  std::free(velox.ProvSoeBuf.ptrProvSoe);
+  std::free(velox.ProvSoaBuf.ptrProvSoa);
   velox.ProvSoeBuf = {};
   velox.ProvSoaBuf = {};
-  Free(commid, "AiExpPtr", velox.AiExpPtr);
-  Free(commid, "DiExpPtr", velox.DiExpPtr);
+  std::free(velox.AiExpPtr);
+  std::free(velox.DiExpPtr);
   velox.AiExpPtr = nullptr;
   velox.DiExpPtr = nullptr;
 }
@@ -132,7 +128,7 @@ int PortMemoryMalloc(int commid, int type, int* pntflag) {
     if (first < 0) first = row.mark[type];
   }
   if (type == PORT_FORWARDING) {
-    if (velox.DiPtr != nullptr && velox.YkYtNum > 0) pntflag[kProvControls] = 1;
+    if (velox.DiPtr != nullptr && velox.YkYtNum > 0) pntflag[LINE_PROV_CONTROLS] = 1;
     AllocateQueuesAndExpressions(commid, velox);
   }
   return first;
@@ -142,7 +138,7 @@ void FreePortTables(int commid) {
   if (!IsVeloxPtr(commid)) return;
   SIO_PARAM_VELOX_DEF& velox = *SioParam[commid].m_psVelox;
   FreePoints(commid, velox);
-  Free(commid, "rtumeasurePtr", velox.rtumeasurePtr);
+  std::free(velox.rtumeasurePtr);
   velox.rtumeasurePtr = nullptr;
   velox.rtu_num = 0;
 }
