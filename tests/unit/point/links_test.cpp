@@ -19,7 +19,7 @@ std::vector<bool> Scan(const POINT_KIND& kind, const BYTE* source, int port, int
     if (!link.Enable || link.PortNo != served) continue;
     for (int p = 0; p < count && p <= link.PntNo; ++p) {
       const BYTE* record = LoadAt<BYTE*>(&velox, kind.tableAt) + p * kind.provSize;
-      marked[p] = LoadAt<WORD>(record, kSourcePortAt) == port &&
+      marked[p] = record[kProvEnableAt] && LoadAt<WORD>(record, kSourcePortAt) == port &&
                   LoadAt<WORD>(record, kSourcePointAt) == point;
     }
   }

@@ -13,8 +13,7 @@ namespace {
 
 constexpr DWORD SourceKey(WORD port, WORD point) { return DWORD{port} << 16 | point; }
 
-// The forwarding points of one table, chained by their source. Records that were never
-// set up read as fed by the first point of the first port, and are chained there too.
+// The forwarding points of one table, chained by their source.
 class FeedIndex {
  public:
   // Learns the table when it isn't the one known.
@@ -27,20 +26,15 @@ class FeedIndex {
     points_.assign(table ? count : 0, {});
     for (int i = static_cast<int>(points_.size()) - 1; i >= 0; --i) {
       const BYTE* record = table + std::size_t{kind.provSize} * i;
-      Enter(i,
-            SourceKey(LoadAt<WORD>(record, kSourcePortAt), LoadAt<WORD>(record, kSourcePointAt)));
+      const DWORD source =
+          SourceKey(LoadAt<WORD>(record, kSourcePortAt), LoadAt<WORD>(record, kSourcePointAt));
+      // A point that was never set up only looks fed by the first point of the first port.
+      if (source != 0 || record[kProvEnableAt]) Enter(i, source);
     }
   }
 
   void Move(int point, DWORD source) {
-    const NODE node = points_[point];
-    if (node.next >= 0) points_[node.next].previous = node.previous;
-    if (node.previous >= 0)
-      points_[node.previous].next = node.next;
-    else if (node.next >= 0)
-      first_[node.source] = node.next;
-    else
-      first_.erase(node.source);
+    if (points_[point].chained) Leave(points_[point]);
     Enter(point, source);
   }
 
@@ -56,11 +50,22 @@ class FeedIndex {
     DWORD source = 0;
     int next = -1;
     int previous = -1;
+    bool chained = false;
   };
+
+  void Leave(const NODE& node) {
+    if (node.next >= 0) points_[node.next].previous = node.previous;
+    if (node.previous >= 0)
+      points_[node.previous].next = node.next;
+    else if (node.next >= 0)
+      first_[node.source] = node.next;
+    else
+      first_.erase(node.source);
+  }
 
   void Enter(int point, DWORD source) {
     const auto [first, fresh] = first_.try_emplace(source, point);
-    points_[point] = {source, fresh ? -1 : first->second, -1};
+    points_[point] = {source, fresh ? -1 : first->second, -1, true};
     if (fresh) return;
     points_[first->second].previous = point;
     first->second = point;
