@@ -112,6 +112,12 @@ DWORD AddressFrom(const PORT_LINE& line, const char* item) {
   return address.s_addr;
 }
 
+// A network port has no serial line to open.
+BYTE ConnectionFrom(const char* item) {
+  const int type = NumberWithin(item, NET_UDP, NET_UDP_PEER_NEXT);
+  return type == NET_SERIAL ? BYTE{NET_NONE} : static_cast<BYTE>(type);
+}
+
 constexpr Apply kNetworkItems[] = {
     [](PORT_LINE& l, const char* t) {
       l.port().NetPort = static_cast<DWORD>(ATOI(t));
@@ -127,7 +133,7 @@ constexpr Apply kNetworkItems[] = {
     [](PORT_LINE& l, const char* t) {
       if (!l.linked) return;
       VLOG("ReadPortParamConfig: commid=%d,netport type %d\n", l.commid + 1, ATOI(t));
-      l.port().NetType = static_cast<BYTE>(NumberWithin(t, NET_UDP, NET_UDP_PEER_NEXT));
+      l.port().NetType = ConnectionFrom(t);
       if (l.port().NetType != NET_NONE) return;
       l.port().NetPort = l.port().NetCommIpAddr = 0;
       l.linked = false;
@@ -148,7 +154,7 @@ constexpr Apply kNetworkItems[] = {
       l.next = kProtocolItem;  // a network port has no more items of its own
       if (!l.linked) return;
       VLOG("ReadPortParamConfig: commid=%d,second netport type %d\n", l.commid + 1, ATOI(t));
-      l.port().ReceiveNetType = static_cast<BYTE>(NumberWithin(t, NET_UDP, NET_UDP_PEER_NEXT));
+      l.port().ReceiveNetType = ConnectionFrom(t);
       if (l.port().ReceiveNetType == NET_NONE)
         l.port().ReceiveNetPort = l.port().ReceiveNetCommIpAddr = 0;
     },
