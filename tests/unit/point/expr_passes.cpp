@@ -1,0 +1,166 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+
+#include "base/bytes.h"
+#include "base/paths.h"
+#include "base/xtime.h"
+#include "point/cal_env.h"
+#include "point/eventqueue.h"
+#include "point/pointimage.h"
+#include "point/tables.h"
+#include "records/state.h"
+
+namespace {
+
+// Port 1 collects, port 2 serves what is computed from it.
+class ForwardingExpressions : public ::testing::Test {
+ protected:
+  static constexpr int kDevice = 0, kMaster = 1;
+
+  ForwardingExpressions() {
+    ResetSharedState();
+    SetPathRoot(::testing::TempDir());
+    SetTestClock(1700000000);
+    d4init(&g_cal_env);
+    MaxPortNum = 2;
+    SioParam[kDevice].m_psVelox = &device_;
+    SioParam[kMaster].m_psVelox = &master_;
+    SioParam[kMaster].OpenFlag = kPortOpen;
+    SioParam[kMaster].MasterPort = SioParam[kMaster].CurrentPort = kMaster;
+    device_.AiPtr = ai_, device_.AiNum = 1;
+    device_.DiPtr = di_, device_.DiNum = 1;
+    master_.PortType = PORT_FORWARDING;
+    master_.AiPtr = provai_, master_.AiNum = 2;
+    master_.DiPtr = provdi_, master_.DiNum = 2;
+    master_.AiExpPtr = aiexp_, master_.AiExpNum = 1;
+    master_.DiExpPtr = diexp_, master_.DiExpNum = 1;
+    master_.ProvSoeBuf.ptrProvSoe = events_;
+  }
+  ~ForwardingExpressions() override {
+    ForgetPointLinks(kDevice);
+    ForgetPointLinks(kMaster);
+    ResetSharedState();
+    SetTestClock(-1);
+  }
+
+  void SetAnalog(const char* text) {
+    PROV_AI_EXP record{};
+    record.PortNo = kMaster;
+    record.PntNo = 1;
+    SetText(record.ProvAi_Original_Exp, text);
+    record.ProvAi_Orig_Exp_Length = static_cast<WORD>(std::strlen(text));
+    SetPorvPntMsg(kMaster, 0, &record, PNT_AI_EXP, 0);
+  }
+  void SetDigital(const char* text) {
+    PROV_DI_EXP record{};
+    record.PortNo = kMaster;
+    record.PntNo = 1;
+    SetText(record.ProvDi_Original_Exp, text);
+    record.ProvDi_Orig_Exp_Length = static_cast<WORD>(std::strlen(text));
+    SetPorvPntMsg(kMaster, 0, &record, PNT_DI_EXP, 0);
+  }
+  // One pass; whether it marked the point for the master station.
+  bool PassMarks(BYTE& mark) {
+    mark = 0;
+    provCal();
+    return mark != 0;
+  }
+
+  SIO_PARAM_VELOX_DEF device_{}, master_{};
+  AI_DEF ai_[1]{};
+  DI_DEF di_[1]{};
+  PROV_AI_PNT provai_[2]{};
+  PROV_DI_PNT provdi_[2]{};
+  PROV_AI_EXP aiexp_[1]{};
+  PROV_DI_EXP diexp_[1]{};
+  SOE_DEF events_[kProvQueueEvents]{};
+};
+
+TEST_F(ForwardingExpressions, AnalogFollowsItsSource) {
+  SetAnalog("PNTVAL('1A1') * 1.5");
+  ai_[0].EuValue = 100;
+  EXPECT_TRUE(PassMarks(provai_[1].ChangeFlag));
+  EXPECT_FLOAT_EQ(provai_[1].EuValue, 150);
+  EXPECT_EQ(provai_[1].AiState, 1);
+  EXPECT_FALSE(PassMarks(provai_[1].ChangeFlag));
+  // Neither a reference that is gone nor a closed port changes the value.
+  device_.AiNum = 0;
+  EXPECT_FALSE(PassMarks(provai_[1].ChangeFlag));
+  EXPECT_FLOAT_EQ(provai_[1].EuValue, 150);
+  device_.AiNum = 1;
+  ai_[0].EuValue = 200;
+  SioParam[kMaster].OpenFlag = 0;
+  EXPECT_FALSE(PassMarks(provai_[1].ChangeFlag));
+}
+
+TEST_F(ForwardingExpressions, StatusesReachTheMaster) {
+  struct Case {
+    const char* text;
+    int source, before;
+    int status;
+    bool marked;
+  };
+  const Case cases[] = {
+      {"PNTVAL('1D1') = 1", 1, 0, 1, true},
+      {"PNTVAL('1D1') = 1", 0, 1, 0, true},
+      {"PNTVAL('1D1') = 1", 1, 1, 1, false},
+      {"PNTVAL('1D1')", 1, 0, 1, true},
+      {"0.5", 0, 0, 1, true},
+      {"1000", 0, 1, 1, false},
+      {"PNTVAL('1D7')", 0, 1, 0, true},
+      {"'text'", 0, 1, 0, true},
+      {"no expression", 0, 1, 1, false},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(::testing::Message() << c.text << " " << c.source << " " << c.before);
+    SetDigital(c.text);
+    di_[0].Status = static_cast<BYTE>(c.source);
+    provdi_[1].Status = static_cast<BYTE>(c.before);
+    EXPECT_EQ(PassMarks(provdi_[1].ChangeFlag), c.marked);
+    EXPECT_EQ(provdi_[1].Status, c.status);
+  }
+}
+
+TEST_F(ForwardingExpressions, ChangeGivesAPulse) {
+  SetDigital("IIF(PNTCHG('1D1') = 1 : 5 : 1000)");
+  EXPECT_FALSE(PassMarks(provdi_[1].ChangeFlag));
+  di_[0].Status = 1;
+  di_[0].Alter = 1;
+  EXPECT_TRUE(PassMarks(provdi_[1].ChangeFlag));
+  EXPECT_EQ(provdi_[1].Status, 1);
+  AdvanceTestClock(4.99);
+  EXPECT_FALSE(PassMarks(provdi_[1].ChangeFlag));
+  AdvanceTestClock(0.01);
+  EXPECT_TRUE(PassMarks(provdi_[1].ChangeFlag));
+  EXPECT_EQ(provdi_[1].Status, 0);
+  SOE_DEF event{};
+  for (const int status : {1, 0}) {
+    ASSERT_NE(ProvHaveSoeData(kMaster), 0);
+    ProvAndDelGetSoeData(kMaster, &event);
+    EXPECT_EQ(event.iPntNo, 1);
+    EXPECT_EQ(event.bStatus, status);
+  }
+}
+
+TEST_F(ForwardingExpressions, BadTextsAreToldOnce) {
+  SetDigital("PNTVAL('1D1'");
+  // Three bytes of text give twelve of code: this one is too long to be kept.
+  std::string longText = "1";
+  while (longText.size() < 1020) longText += "+1";
+  SetAnalog(longText.c_str());
+  ::testing::internal::CaptureStdout();
+  provCal();
+  EXPECT_NE(::testing::internal::GetCapturedStdout().find("length_of_parse_provdi=-1\n"),
+            std::string::npos);
+  ::testing::internal::CaptureStdout();
+  provCal();
+  EXPECT_EQ(::testing::internal::GetCapturedStdout(), "");
+  EXPECT_EQ(provai_[1].AiState, 0);
+  // A new text for the same record gets its chance.
+  SetAnalog("7");
+  provCal();
+  EXPECT_FLOAT_EQ(provai_[1].EuValue, 7);
+}
+}  // namespace

@@ -1,0 +1,158 @@
+// The passes over the forwarding expressions, every 10 ms.
+#include <algorithm>
+#include <cmath>
+
+#include "base/bytes.h"
+#include "base/log.h"
+#include "point/cal_env.h"
+#include "point/pointimage.h"
+#include "point/tables.h"
+#include "records/state.h"
+
+namespace {
+constexpr WORD kNoExpression = 0xFFFF;  // compiled length of a text that doesn't compile
+constexpr double kNoNewStatus = 1000;
+constexpr int kSkipped = 0;
+
+// One record of either expression table.
+struct EXPRESSION {
+  int port, index;
+  PNT_KIND kind;
+  WORD textLength;
+  const char (&text)[1024];
+  char (&compiled)[4096];
+  WORD compiledLength;
+};
+
+void Compile(CCalEnv* env, EXPRESSION& expression) {
+  std::vector<BYTE> compiled;
+  const int len = e4parse(env, TextOf(expression.text), &compiled, kForwardingParse);
+  if (expression.kind == PNT_DI) ConsolePrint("length_of_parse_provdi=%d\n", len);
+  if (len < 0 || len > static_cast<int>(sizeof expression.compiled)) {
+    expression.compiledLength = kNoExpression;
+    VLOG("forwarding expression %d of port %d can't be used: %.*s\n", expression.index + 1,
+         expression.port + 1, static_cast<int>(TextOf(expression.text).size()), expression.text);
+    return;
+  }
+  std::copy(compiled.begin(), compiled.end(), expression.compiled);
+  expression.compiledLength = static_cast<WORD>(len);
+}
+
+// An E4_RESULT, or kSkipped when there is nothing to evaluate.
+int Evaluate(CCalEnv* env, EXPRESSION& expression) {
+  if (expression.textLength == 0 || expression.textLength >= sizeof expression.text)
+    return kSkipped;
+  if (expression.compiledLength == 0) Compile(env, expression);
+  if (expression.compiledLength == kNoExpression) return kSkipped;
+  cal_set_cur_exec_pid(expression.port, expression.index, expression.kind);
+  const int result =
+      eval_compiled_exp(env, expression.compiled, expression.compiledLength, kForwardingExec);
+  cal_set_cur_exec_pid_null(nullptr);
+  return result;
+}
+
+template <class Value>
+Value ResultOf(const CCalEnv& env) {
+  Value value;
+  std::memcpy(&value, env.pexp_result, sizeof value);
+  return value;
+}
+
+template <class Walk>
+void EachForwardingPort(CCalEnv* env, Walk walk) {
+  if (!env->m_blInitialized || !env->prtdb_handle || !env->prtdb_handle->calAllPortParam) return;
+  for (int port = 0; port < kMaxPorts; ++port) {
+    const SIO_PARAM_DEF& record = env->prtdb_handle->calAllPortParam[port];
+    if (record.OpenFlag != kPortOpen || !record.m_psVelox ||
+        record.m_psVelox->PortType != PORT_FORWARDING)
+      continue;
+    env->prtdb_handle->calPacketData = record.m_psVelox;
+    walk(port, *record.m_psVelox);
+  }
+}
+
+// The protocol block of the forwarding port that an expression writes to.
+SIO_PARAM_VELOX_DEF* Target(const CCalEnv* env, int port) {
+  if (port >= kMaxPorts) return nullptr;
+  SIO_PARAM_VELOX_DEF* velox = env->prtdb_handle->calAllPortParam[port].m_psVelox;
+  return velox && velox->PortType == PORT_FORWARDING ? velox : nullptr;
+}
+
+void WriteStatus(int port, int point, BYTE status, BYTE attr, double hold = 0) {
+  PROV_DI_PNT record{};
+  record.Status = status;
+  record.exp_timeconst = hold;
+  SetPorvPntMsg(port, point, &record, PNT_DI, attr);
+}
+
+// A number is a status, a time in seconds for which status 1 is held, or "no new status".
+void WriteDigital(const CCalEnv& env, int result, int port, int point, PROV_DI_PNT& stored) {
+  if (result == E4_RESULT_LOGICAL) {
+    stored.DiState = 1;
+    return WriteStatus(port, point, ResultOf<std::int32_t>(env) != 0, PNT_PROV_VALUE);
+  }
+  const double value = result == E4_RESULT_NUMBER ? ResultOf<double>(env) : NAN;
+  if (std::isnan(value)) return WriteStatus(port, point, 0, PNT_PROV_VALUE);
+  if (value == kNoNewStatus) return WriteStatus(port, point, 0, PNT_PROV_HOLD_CHECK);
+  stored.DiState = 1;
+  if (value > 1) return WriteStatus(port, point, 1, PNT_PROV_HOLD, value);
+  WriteStatus(port, point, value != 0, PNT_PROV_VALUE);
+}
+}  // namespace
+
+void cal_provai(CCalEnv* env) {
+  EachForwardingPort(env, [&](int port, const SIO_PARAM_VELOX_DEF& velox) {
+    for (int i = 0; velox.AiExpPtr && i < velox.AiExpNum; ++i) {
+      PROV_AI_EXP& record = velox.AiExpPtr[i];
+      EXPRESSION expression{port,
+                            i,
+                            PNT_AI,
+                            record.ProvAi_Orig_Exp_Length,
+                            record.ProvAi_Original_Exp,
+                            record.ProvAi_Compiled_Exp,
+                            record.ProvAi_Compiled_Exp_Length};
+      const int result = Evaluate(env, expression);
+      record.ProvAi_Compiled_Exp_Length = expression.compiledLength;
+      const SIO_PARAM_VELOX_DEF* target = Target(env, record.PortNo);
+      if (result != E4_RESULT_NUMBER || !target || !target->AiPtr || record.PntNo >= target->AiNum)
+        continue;
+      ProvAiTable(*target)[record.PntNo].AiState = 1;
+      PROV_AI_PNT value{};
+      value.EuValue = static_cast<float>(ResultOf<double>(*env));
+      SetPorvPntMsg(record.PortNo, record.PntNo, &value, PNT_AI, PNT_PROV_VALUE);
+    }
+  });
+}
+
+void cal_provdi(CCalEnv* env) {
+  EachForwardingPort(env, [&](int port, const SIO_PARAM_VELOX_DEF& velox) {
+    for (int i = 0; velox.DiExpPtr && i < velox.DiExpNum; ++i) {
+      PROV_DI_EXP& record = velox.DiExpPtr[i];
+      EXPRESSION expression{port,
+                            i,
+                            PNT_DI,
+                            record.ProvDi_Orig_Exp_Length,
+                            record.ProvDi_Original_Exp,
+                            record.ProvDi_Compiled_Exp,
+                            record.ProvDi_Compiled_Exp_Length};
+      const int result = Evaluate(env, expression);
+      record.ProvDi_Compiled_Exp_Length = expression.compiledLength;
+      if (result == kSkipped) continue;
+      const SIO_PARAM_VELOX_DEF* target = Target(env, record.PortNo);
+      if (!target || !target->DiPtr) {
+        ConsolePrint("cp_of_provdipnt is NULL\n");
+        record.ProvDi_Compiled_Exp_Length = kNoExpression;  // said once, not every 10 ms
+        continue;
+      }
+      if (record.PntNo < target->DiNum)
+        WriteDigital(*env, result, record.PortNo, record.PntNo, ProvDiTable(*target)[record.PntNo]);
+    }
+  });
+}
+
+void provCal() {
+  g_mem_rtdb.calAllPortParam = SioParam;
+  g_cal_env.prtdb_handle = &g_mem_rtdb;
+  cal_provai(&g_cal_env);
+  cal_provdi(&g_cal_env);
+}
