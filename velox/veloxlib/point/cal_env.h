@@ -59,6 +59,7 @@ inline constexpr int kTextConstant = 6;  // entries 0 to 7 only give constants t
 inline constexpr int kNumberConstant = 7;
 inline constexpr int kFirstOperation = 8;
 inline constexpr int kLastOperation = 50;
+inline constexpr int kMaxValues = 62;  // pending at once
 extern const e4function_t g_e4function_list[kLastOperation + 2];
 
 struct CCalEnv {

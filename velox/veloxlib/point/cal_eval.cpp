@@ -12,7 +12,6 @@ CCalEnv g_cal_env;
 
 namespace {
 constexpr int kSpaceBytes = 524288;
-constexpr int kMaxValues = 62;
 // Behind the last value there is always room for a result that is longer than the
 // arguments it is written over, and for a terminator.
 constexpr int kReserve = 16;

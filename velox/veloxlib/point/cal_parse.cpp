@@ -10,8 +10,7 @@
 
 namespace {
 constexpr int kMaxOperators = 128;  // pending operators and open parentheses together
-constexpr int kMaxValues = 62;
-constexpr int kMarker = -3;  // an open parenthesis on the operator stack
+constexpr int kMarker = -3;         // an open parenthesis on the operator stack
 constexpr int kNot = 8;
 constexpr int kLastInfix = 48;
 constexpr int kNothingBelow = -1;
