@@ -26,6 +26,7 @@
 #include "link/udpping.h"
 #include "link/udpset.h"
 #include "link/upgrade.h"
+#include "point/cal_env.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"
 #include "port/switchover.h"
@@ -258,6 +259,7 @@ void LibMain(int netportnum) {
 
   StartServices();
   VLOG("LibMain: read config and init before entry loop last %f s\n", TimeEx2() - dSendPingTime);
+  d4init(&g_cal_env);
   vtruninfo_stastics();
   if (DsDedurizuvu.mqtt_local_enabled) mqtt_local_init_connect();
 
