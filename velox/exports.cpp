@@ -12,6 +12,7 @@
 #include "link/upgrade.h"
 #include "point/eventqueue.h"
 #include "point/pointimage.h"
+#include "point/settingsfiles.h"
 #include "records/state.h"
 #include "route/commands.h"
 
@@ -62,6 +63,19 @@ int GetAndDelSoaDataFromBuff1(int port, int point, SOA_DEF* out) {
 int UseSoaDataFromBuff1(int port, int point) { return ::UseSoaDataFromBuff1(port, point); }
 int HaveSoaDataFromBuff1(BYTE firstflag, int port, int point) {
   return ::HaveSoaDataFromBuff1(firstflag, port, point);
+}
+
+// Setting tables.
+int findMqttPubSubUaOpcProvPortNo(int commid, int port, int destdevidx) {
+  return ::findMqttPubSubUaOpcProvPortNo(commid, port, destdevidx);
+}
+void WriteFixDataToCsvFile(int commid, int devidx, char* devicename, int point, int fixnum,
+                           int fixdatatype, char* fixdataname, BYTE bStatus, float fixdatavalue,
+                           char* fixdataunit, int samedevidx, int* fixwritedflag,
+                           int* fixchangewritedflag) {
+  ::WriteFixDataToCsvFile(commid, devidx, devicename, point, fixnum, fixdatatype, fixdataname,
+                          bStatus, fixdatavalue, fixdataunit, samedevidx, fixwritedflag,
+                          fixchangewritedflag);
 }
 
 // Commands.
