@@ -156,6 +156,29 @@ TEST_F(UdpPort, DatagramThatDoesNotFitYetWaitsInTheSocket) {
   EXPECT_TRUE(arrives(port, text));
 }
 
+TEST_F(UdpPort, SecondSocketBringsBytesToTheSamePort) {
+  const int udp = Peer::FreePort(SOCK_DGRAM);
+  const int only_hears = add(NET_NONE);
+  SioParam[only_hears].ReceiveNetType = NET_UDP;
+  SioParam[only_hears].ReceiveNetPort = static_cast<DWORD>(udp);
+  SioParam[only_hears].ReceiveNetCommIpAddr = inet_addr("127.0.0.2");
+  const int tcp = Peer::FreePort();
+  const int port = add(NET_UDP, static_cast<DWORD>(Peer::FreePort(SOCK_DGRAM)));
+  SioParam[port].ReceiveNetType = NET_TCP_SERVER;
+  SioParam[port].ReceiveNetPort = static_cast<DWORD>(tcp);
+  SioParam[port].ReceiveNetCommIpAddr = inet_addr("127.0.0.1");
+  ASSERT_TRUE(opens(only_hears) && opens(port));
+
+  Peer::At(SOCK_DGRAM, "127.0.0.2").sendTo(udp, "datagram");
+  EXPECT_TRUE(arrives(only_hears, "datagram"));
+  for (const std::string text : {"first", "second"}) {
+    Peer::Connected(tcp).send(text);
+    EXPECT_TRUE(arrives(port, text));
+    ASSERT_TRUE(until([&] { return SioParam[port].ReceiveCommSock < 0; }));
+    got.clear();
+  }
+}
+
 TEST_F(UdpPort, MulticastSendsToItsGroupAndHearsIt) {
   const char* group = "239.77.1.9";
   Peer probe = Peer::At(SOCK_DGRAM, "0.0.0.0");

@@ -127,9 +127,7 @@ void AddFdToSet(int commid, PollSet& set) {
     default:
       break;
   }
-  const bool has_second = port.NetType != NET_NONE && port.NetType != NET_SERIAL &&
-                          port.ReceiveNetType != NET_NONE && port.ReceiveNetType != NET_SERIAL;
-  if (has_second) {
+  if (port.ReceiveNetType != NET_NONE && port.NetType != NET_SERIAL) {
     fds.second_connection = port.ReceiveCommSock;
     if (IsServer(port.ReceiveNetType) && port.ReceiveCommSock < 0)
       fds.second_listener = port.ReceiveLiSock;
@@ -164,9 +162,16 @@ void DropInvalid(int commid, const PollSet& set) {
   ClosePort(commid, EBADF, __LINE__);
 }
 
+int SocketError(int sock) {
+  int error = 0;
+  socklen_t size = sizeof error;
+  return getsockopt(sock, SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+}
+
 void ServeListener(int commid, int listener, const PollSet& set) {
   if (set.failed(listener)) {
-    VLOG("PollAllPort: listener failed ,%d\n", commid + 1);
+    const int error = SocketError(listener);
+    VLOG("PollAllPort: socket error=%d::%s ,%d\n", error, std::strerror(error), commid + 1);
     CloseListener(commid, listener);
   } else if (set.readable(listener)) {
     TcpAccept(commid, listener);
@@ -178,9 +183,7 @@ void ServeListener(int commid, int listener, const PollSet& set) {
 bool ConnectFailed(int commid, int sock) {
   if (SioParam[commid].NetType != NET_TCP_CLIENT || SioParam[commid].OpenFlag == kPortOpen)
     return false;
-  int error = 0;
-  socklen_t size = sizeof error;
-  if (getsockopt(sock, SOL_SOCKET, SO_ERROR, &error, &size) != 0) error = errno;
+  const int error = SocketError(sock);
   if (error != 0) ClosePort(commid, error, __LINE__);
   return error != 0;
 }
@@ -257,7 +260,6 @@ void ServePort(int commid, const PollSet& set, bool may_write) {
 // An open port may still lack a socket that only receives: its listener, or the
 // multicast group that couldn't be joined before the network was up.
 bool LacksReceiver(const SIO_PARAM_DEF& port) {
-  if (port.NetType == NET_NONE || port.NetType == NET_SERIAL) return false;
   return (IsServer(port.NetType) && port.LiSock < 0 && port.NetPort != 0) ||
          (IsServer(port.ReceiveNetType) && port.ReceiveLiSock < 0 && port.ReceiveNetPort != 0) ||
          (port.ReceiveNetType == NET_MULTICAST && port.ReceiveCommSock < 0);

@@ -28,8 +28,9 @@ class PollSet {
 };
 
 struct IoClient {
-  void (*watch)(PollSet& set);        // adds its descriptors
-  void (*serve)(const PollSet& set);  // called in a pass that found something ready
+  void (*watch)(PollSet& set);  // adds its descriptors
+  // Called in a pass that found something ready, be it somebody else's descriptor.
+  void (*serve)(const PollSet& set);
 };
 void JoinIoPass(const IoClient& client);
 void LeaveIoPasses();  // forgets every client

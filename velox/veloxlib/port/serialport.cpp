@@ -96,9 +96,18 @@ bool SetSpeed(int fds, DWORD baud) {
   return true;
 }
 
-// Speed and line control of a line that was just opened, and their place in the store.
+BYTE LineType(const SIO_PARAM_SERIAL_DEF& serial) {
+  return serial.WorkMode <= kRs485Terminated ? serial.WorkMode : 0;
+}
+
+// Sets up a line that was just opened, and records its settings in the parameter store.
 bool Configure(int commid, int fds) {
   const SIO_PARAM_SERIAL_DEF& serial = *SioParam[commid].m_psSerial;
+  const BYTE linetype = LineType(serial);
+  Keep<BYTE>(commid, linetype, read_port_linetype, save_port_linetype);
+  Keep<int>(commid, linetype == kRs485Terminated, read_dscom_tr_config_word,
+            save_dscom_tr_config_word);
+
   if (!SetSpeed(fds, serial.Baud)) {
     ConsolePrint("commid= %d, failed to set baud to %u!\n", commid + 1, serial.Baud);
     return false;
@@ -157,15 +166,6 @@ void WriteHead(int commid) {
   }
 }
 
-// Whether a frame waits with bytes left to write.
-bool HasHead(int commid) {
-  const WR_DATA* frame = SioParam[commid].WriteData;
-  if (frame == nullptr) return false;
-  if (frame->PLen < static_cast<int>(frame->MsgLen)) return true;
-  DelNode(commid);
-  return false;
-}
-
 }  // namespace
 
 int OpenSerialPort(int commid, int access) {
@@ -181,11 +181,7 @@ int OpenSerialPort(int commid, int access) {
     close(serial.fds);
     serial.fds = -1;
   }
-  const BYTE linetype = serial.WorkMode <= kRs485Terminated ? serial.WorkMode : 0;
-  if (dscom_linetype(commid + 1, linetype) != 0) return -1;
-  Keep<BYTE>(commid, linetype, read_port_linetype, save_port_linetype);
-  Keep<int>(commid, linetype == kRs485Terminated, read_dscom_tr_config_word,
-            save_dscom_tr_config_word);
+  if (dscom_linetype(commid + 1, LineType(serial)) != 0) return -1;
 
   int fds = OpenDevice(commid, access);
   if (fds >= 0 && !Configure(commid, fds)) {
@@ -240,13 +236,12 @@ BOOL WriteSerialPort(int commid) {
     LeaveToTwin(commid, "WriteSerialPort");
     return FALSE;
   }
-  if (!HasHead(commid)) return FALSE;
   WriteHead(commid);
   return TRUE;
 }
 
 BOOL WriteMaskSpaceSerialPort(int commid) {
-  if (!IsOpenLine(commid) || !HasHead(commid)) return FALSE;
+  if (!IsOpenLine(commid) || SioParam[commid].WriteData == nullptr) return FALSE;
   const SIO_PARAM_SERIAL_DEF& serial = *SioParam[commid].m_psSerial;
   // Set anew before each frame, which drops input that wasn't read: not before its rest.
   if (SioParam[commid].WriteData->PLen == 0) {
