@@ -8,6 +8,9 @@ namespace kit {
 namespace {
 
 constexpr double kNoGap = 0.001;  // seconds; a gap up to this one is none
+// The shortest gap of a port is one tick, and ticks come a little early or late. Without this
+// room every early one would cost the port a whole tick.
+constexpr double kTickJitter = 0.005;
 
 SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; }
 
@@ -60,7 +63,7 @@ void SendTurn::settle() {
 bool SendTurn::take(Command& command) {
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
   if (line.WaitTime > kNoGap) {
-    if (!Passed(now_, line.WaitTimeCnt, line.WaitTime)) return false;
+    if (!Passed(now_, line.WaitTimeCnt, line.WaitTime - kTickJitter)) return false;
     line.WaitTimeCnt = now_;
   }
   if (read(command, line.ReSendCmdFlag != 0)) return true;

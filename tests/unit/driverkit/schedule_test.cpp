@@ -129,9 +129,10 @@ class Pace : public OnePort {
  protected:
   int FramesInTenTicks(bool atOnce) {
     cycle.rules.atOnce = atOnce;
+    velox.WaitTime = 0.03;  // the least that a port can have
     int frames = 0;
     for (int i = 0; i < 10; ++i) {
-      AdvanceTestClock(kit::kTick);
+      AdvanceTestClock(i % 2 ? 0.027 : 0.033);
       cycle.tick(kPort, TimeEx2(), *this);
       kit::SendNext(kPort, TimeEx2(), {},
                     [](kit::Command& command, ByteWriter& line) { line.bytes(command.frame); });

@@ -4,6 +4,8 @@
 
 #include "driverkit/controls.h"
 #include "driverkit/template.h"
+#include "support/filetest.h"
+#include "support/portbench.h"
 
 namespace {
 
@@ -138,6 +140,18 @@ TEST(Template, FormatsStopAtTheTableAndWithoutRequests) {
   kit::RequestList none;
   kit::ReadFormats(Items("f2,3"), none, table);
   EXPECT_EQ(none.points, 0);
+}
+
+class StoredTemplate : public FileTest {};
+
+TEST_F(StoredTemplate, IsReadFromTheArchive) {
+  Write(paths::kArchive,
+        PackArchive({{"inf/meter.inf", "1,YCCMD,3,0,10\r\n\r\n1,YAOXINCMD,2,0,8\r\n"}}));
+  const auto meter = kit::LoadTemplate<Model>(0, "inf/meter.inf", kSections);
+  ASSERT_NE(meter, nullptr);
+  EXPECT_EQ(meter->analogs.points, 10);
+  EXPECT_EQ(meter->states.points, 8);
+  EXPECT_EQ(kit::LoadTemplate<Model>(0, "inf/other.inf", kSections), nullptr);
 }
 
 TEST(Template, DevicesShareWhatWasReadOnce) {
