@@ -4,6 +4,20 @@
 #include <cstring>
 #include <string_view>
 
+namespace {
+
+const std::string_view kHead(reinterpret_cast<const char*>(kSyncHead), sizeof kSyncHead);
+
+// Whether another frame begins among the data. One that ends with a head, or in front of
+// one, is whole.
+bool BreaksOff(std::string_view behindHeader, std::size_t length) {
+  const std::size_t next = behindHeader.find(kHead);
+  if (next >= length || next + kHead.size() == length) return false;
+  return next + kHead.size() < length || !behindHeader.substr(length).starts_with(kHead);
+}
+
+}  // namespace
+
 SyncFrames::SyncFrames(const Rule& rule)
     : rule_(rule), buffer_(2 * (sizeof kSyncHead + rule.header + rule.mostData)) {}
 
@@ -19,36 +33,47 @@ std::size_t SyncFrames::append(const void* bytes, std::size_t count) {
   }
   if (count != 0) std::memcpy(buffer_.data() + end_, bytes, count);
   end_ += count;
+  from_ = begin_;
   return count;
 }
 
 std::span<const BYTE> SyncFrames::next() {
   given_ = false;
-  const std::string_view head(reinterpret_cast<const char*>(kSyncHead), sizeof kSyncHead);
+  from_ = begin_;
   for (;;) {
     const std::string_view held(reinterpret_cast<const char*>(buffer_.data()) + begin_,
                                 end_ - begin_);
-    const std::size_t at = held.find(head);
+    const std::size_t at = held.find(kHead);
     if (at == held.npos) {
       // The last bytes may be the start of a head.
-      begin_ = end_ - std::min(held.size(), head.size() - 1);
+      begin_ = end_ - std::min(held.size(), kHead.size() - 1);
       return {};
     }
     begin_ += at;
     const std::size_t have = end_ - begin_;
-    const std::size_t front = head.size() + rule_.header;
+    const std::size_t front = kHead.size() + rule_.header;
     if (have < front) return {};
-    const std::size_t length = rule_.dataLength(buffer_.data() + begin_ + head.size());
+    const std::size_t length = rule_.dataLength(buffer_.data() + begin_ + kHead.size());
     if (length > rule_.mostData) {
+      loss_ = {Loss::kTooLong, length};
       ++begin_;
+      continue;
+    }
+    if (rule_.headEndsFrame && BreaksOff(held.substr(at + front), length)) {
+      loss_ = {Loss::kBrokenOff, length};
+      begin_ += front + held.substr(at + front).find(kHead);
       continue;
     }
     if (have < front + length) return {};
     head_ = begin_;
     begin_ += front + length;
     given_ = true;
-    return {buffer_.data() + head_ + head.size(), rule_.header + length};
+    return {buffer_.data() + head_ + kHead.size(), rule_.header + length};
   }
+}
+
+std::span<const BYTE> SyncFrames::skipped() const {
+  return {buffer_.data() + from_, (given_ ? head_ : begin_) - from_};
 }
 
 void SyncFrames::reject() {
@@ -57,6 +82,6 @@ void SyncFrames::reject() {
 }
 
 void SyncFrames::clear() {
-  begin_ = end_ = 0;
+  begin_ = end_ = from_ = 0;
   given_ = false;
 }

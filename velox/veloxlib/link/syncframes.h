@@ -13,6 +13,7 @@
 
 #include <cstddef>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/types.h"
@@ -25,6 +26,13 @@ class SyncFrames {
     std::size_t header;                             // bytes between the sync head and the data
     std::size_t (*dataLength)(const BYTE* header);  // how many data bytes follow them
     std::size_t mostData;                           // a longer frame is none
+    // A sync head among the data means that the frame broke off there and a new one began.
+    bool headEndsFrame = false;
+  };
+  // A frame that next() gave up by itself.
+  struct Loss {
+    enum { kNone, kTooLong, kBrokenOff } why = kNone;
+    std::size_t length = 0;  // that its header claimed
   };
   explicit SyncFrames(const Rule& rule);
 
@@ -35,8 +43,13 @@ class SyncFrames {
   // Header and data of the next whole frame, without its sync head; empty when there is
   // none yet. Valid until the next call of any operation.
   std::span<const BYTE> next();
+  // What the last next() left behind on its way: noise, and heads that were none. Valid as
+  // long as its frame.
+  std::span<const BYTE> skipped() const;
   void reject();
   void clear();
+  // The last such frame since this was asked.
+  Loss loss() { return std::exchange(loss_, Loss{}); }
   std::size_t held() const { return end_ - begin_; }
 
  private:
@@ -44,6 +57,8 @@ class SyncFrames {
   std::vector<BYTE> buffer_;
   std::size_t begin_ = 0;  // first byte not yet consumed
   std::size_t end_ = 0;
+  std::size_t from_ = 0;  // where the last next() began
   std::size_t head_ = 0;  // where the last frame given out began
   bool given_ = false;
+  Loss loss_;
 };
