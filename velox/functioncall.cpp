@@ -3,6 +3,7 @@
 #include "functioncall.h"
 
 #include "link/udpset.h"
+#include "lrworksprotect/lrworksprotect.h"
 
 // clang-format off
 const FUNCTION_CALL FunctionCall[kDriverRows] = {
@@ -13,7 +14,16 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
     {"BUBAN101", "BUBAN101 protocol", "@@"},
     {"BUBAN103", "BUBAN103 protocol", "@@"},
     {"BUBAN104", "BUBAN104 protocol", "@@"},
-    {"LRWORKSPROTECT", "LRWORKS INSIDE", "@@"},
+    {.ProtocolName = "LRWORKSPROTECT",
+     .Account = "LRWORKS INSIDE",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrLrworksProtectConfigInfo,
+     .ReadProtocolConfig = LrworksProtectReadProtocolConfig,
+     .RecvData = LrworksProtectRecvData,
+     .Timer = LrworksProtectTimer,
+     .YkYtProcess = LrworksProtectYkYtProcess,
+     .ProtocolExit = LrworksProtectExit,
+     .VeloxCmdProcess = LrworksProtectVeloxCmdProcess},
     {"MODBUS", "MODBUS Protocol", "@1@2022-11-12"},
     {"DLT645", "DLT645 Protocol", "@@"},
     {"SPABUSV25", "SPABUSV25 Protocol", "@@"},

@@ -1,0 +1,174 @@
+// The host's commands on their way to the relays' drivers, and what comes back.
+#include "link.h"
+#include "lrworksprotect/lrworksprotect.h"
+
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::SizeIs;
+
+const std::string kReadSettings = Message(1, 0, Head(5, 17, "FF 01", 1));
+std::string Reply(unsigned function, unsigned message = 5) {
+  return Message(2, 0, Head(message, 17, "FF 01", function));
+}
+
+class Commands : public ProtectLink {};
+
+TEST_F(Commands, ReachTheRelayAndItsAnswersComeBack) {
+  onCommand = [](const kit::ProtectCommand& command) {
+    MakeInteractionCmd(command.link, kRelays, PROTECT_TAKEN, &command.head, FALSE);
+  };
+  EXPECT_EQ(answerTo(kReadSettings), Reply(2));
+  // In the machine's order, with the link's port to answer.
+  EXPECT_THAT(commands, ElementsAre(FromHex("01 00 00 00  00 00 00 00  12 00 00 00"
+                                            "05 00 00 00  11 00 00 00  FF 01  01 00 00 00"
+                                            "00 00 00 00")));
+
+  kit::ProtectMessage answer(kRelays, kHost, 17, PROTECT_SETTINGS);
+  answer.head.cCPUNo = 1;
+  answer.values(1, 7);
+  answer.number(7, 1.5F);
+  answer.state(8, true);
+  answer.text(9, "YES");
+  answer.send();
+  MakeInteractionCmd(kHost, kRelays, PROTECT_DONE, &answer.head, FALSE);
+  EXPECT_EQ(toHost(), Reply(4, 0xFFFFFFFF));  // replies don't wait in the list
+  bench.run(30ms);
+  EXPECT_EQ(toHost(), Message(2, 0,
+                              Head(0xFFFFFFFF, 17, "FF 01", 3) +
+                                  "01  00 00 00 07  00 3F C0 00 00  01 3F 80 00 00"
+                                  "03 03 59 45 53"));
+}
+
+TEST_F(Commands, OneAtATimeForEachPort) {
+  const std::string busy = Reply(6, 0), done = Reply(4, 0);
+  EXPECT_EQ(answerTo(kReadSettings), "");
+  EXPECT_EQ(answerTo(kReadSettings), busy);
+  EXPECT_THAT(commands, SizeIs(1));
+
+  bench.run(499 * 30ms);
+  toHost();
+  EXPECT_EQ(answerTo(kReadSettings), busy);
+  bench.run(30ms);
+  EXPECT_EQ(answerTo(kReadSettings), "");
+  EXPECT_THAT(commands, SizeIs(2));
+
+  // The host gives up.
+  EXPECT_EQ(answerTo(Message(1, 0, Head(6, 17, "FF 01", 255))), done);
+  EXPECT_EQ(answerTo(kReadSettings), "");
+  EXPECT_THAT(commands, SizeIs(3));
+
+  // The driver has finished.
+  const PORTSTATUS idle;
+  EXPECT_TRUE(SetProtectPortIdleEx(kRelays, kHost, &idle));
+  EXPECT_FALSE(SetProtectPortIdleEx(kRelays, kRelays, &idle));
+  EXPECT_FALSE(SetProtectPortIdleEx(200, kHost, &idle));
+  EXPECT_FALSE(SetProtectPortIdleEx(kRelays, -1, &idle));
+  EXPECT_EQ(answerTo(kReadSettings), "");
+
+  // Its data have arrived.
+  kit::ProtectMessage(kRelays, kHost, 17, PROTECT_SETTINGS).send();
+  bench.run(30ms);
+  toHost();
+  EXPECT_EQ(answerTo(kReadSettings), "");
+  EXPECT_THAT(commands, SizeIs(5));
+}
+
+TEST_F(Commands, AFinishedCommandLeavesThePortIdleAtOnce) {
+  onCommand = [](const kit::ProtectCommand& command) {
+    const PORTSTATUS idle;
+    SetProtectPortIdleEx(kRelays, command.link, &idle);
+  };
+  answerTo(kReadSettings);
+  EXPECT_EQ(answerTo(kReadSettings), "");
+  EXPECT_THAT(commands, SizeIs(2));
+}
+
+TEST_F(Commands, WrittenSettingsArriveInTheMachinesOrder) {
+  std::vector<std::string> values;
+  onCommand = [&](const kit::ProtectCommand& command) {
+    ByteReader in(command.data);
+    values = {std::to_string(in.u32le())};
+    kit::ProtectValue value;
+    while (kit::ReadValue(in, value))
+      values.push_back(value.type == 3 ? std::string(value.text) : std::to_string(value.value));
+  };
+  const std::string all = "00 00 00 05  00 00 3F C0 00 00  03 02 41 42  01 00 3F 80 00 00";
+  answerTo(Message(1, 0, Head(5, 17, "FF FF", 21) + all));
+  EXPECT_THAT(values, ElementsAre("5", "1.500000", "AB", "1.000000"));
+
+  bench.run(15s);
+  answerTo(Message(1, 0, Head(5, 17, "FF FF", 22) + "00 00 00 07  00 00 40 20 00 00"));
+  EXPECT_THAT(values, ElementsAre("7", "2.500000"));
+
+  // What can't be read is refused whole: half of the settings would be worse than none.
+  bench.run(15s);
+  toHost();
+  EXPECT_EQ(answerTo(Message(1, 0, Head(5, 17, "FF FF", 21) + all + " 07 00")),
+            Message(2, 0, Head(0, 17, "FF FF", 4)));
+  EXPECT_THAT(commands, SizeIs(2));
+}
+
+TEST_F(Commands, AreFoundAmongBrokenFrames) {
+  const struct {
+    const char* what;
+    std::string stream;
+    unsigned commands;
+    std::uint64_t noise;
+  } cases[] = {
+      {"noise", "01 02 03 EB 90 " + kReadSettings, 1, 5},
+      {"two at once, and one empty", kReadSettings + Message(240, 0) + kReadSettings, 1, 0},
+      {"sync pairs among the data", Message(1, 0, Head(5, 17, "FF 01", 1) + "EB 90 EB 90 00"), 1,
+       0},
+      {"longer than any message", kSync + Dword(1) + Dword(0) + Dword(2049) + kReadSettings, 1, 18},
+      {"a length without end", kSync + Dword(1) + Dword(0) + Dword(0xFFFFFFFF) + kReadSettings, 1,
+       18},
+      {"broken off", kSync + Dword(1) + Dword(0) + Dword(100) + "01 02" + kReadSettings, 1, 20},
+      {"too short for a command", Message(1, 0, "00 00 00 05"), 0, 0},
+      {"nobody's port", Message(1, 9, Head(5, 17, "FF 01", 1)), 0, 0},
+      {"a type that only goes up", Message(2, 0, Head(5, 17, "FF 01", 1)), 0, 0},
+  };
+  for (const auto& c : cases) {
+    for (const bool whole : {true, false}) {
+      SCOPED_TRACE(c.what);
+      commands.clear();
+      SioParam[kHost].ErrMsgNum = 0;
+      const std::vector<BYTE> bytes = FromHex(c.stream);
+      for (std::size_t at = 0; !whole && at < bytes.size(); ++at)
+        bench.receive(std::vector<BYTE>{bytes[at]}, kHost);
+      if (whole) bench.receive(bytes, kHost);
+      EXPECT_THAT(commands, SizeIs(c.commands));
+      EXPECT_EQ(SioParam[kHost].ErrMsgNum, c.noise);
+      const PORTSTATUS idle;
+      SetProtectPortIdleEx(kRelays, kHost, &idle);
+    }
+  }
+}
+
+class NoDevices : public ProtectLink {
+ protected:
+  NoDevices() : ProtectLink("0,end") {}
+};
+
+TEST_F(NoDevices, NothingGoesUp) {
+  kit::ProtectMessage(kRelays, kit::ProtectMessage::kEveryLink, 17, PROTECT_SETTINGS).send();
+  bench.run(60ms);
+  EXPECT_EQ(toHost(), "");
+}
+
+class CollectingPort : public ProtectLink {
+ protected:
+  CollectingPort()
+      : ProtectLink("1,17,1,end",
+                    [](std::vector<BenchPort>& ports) { ports[1].forwarding = false; }) {}
+};
+
+TEST_F(CollectingPort, DoesNothing) {
+  bench.receive(kReadSettings, kHost);
+  bench.run(15s);
+  EXPECT_THAT(commands, IsEmpty());
+  EXPECT_EQ(bench.sent(kHost), "");
+}
+
+}  // namespace

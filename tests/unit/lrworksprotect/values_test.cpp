@@ -1,0 +1,161 @@
+// What the link reports by itself: signs of life, values and events.
+#include "link.h"
+#include "point/pointimage.h"
+
+namespace {
+
+std::string Word(unsigned value) { return Dword(value).substr(6, 6); }
+
+// A packet of values: no sync head, and 4 more in the length.
+std::string Values(unsigned function, unsigned first, unsigned count, const std::string& values) {
+  const auto size = static_cast<unsigned>(FromHex(values).size());
+  return Tidy(Dword(2) + Dword(0) + Dword(24 + size + 4) + Head(0, 0, "00 00", function) + Word(0) +
+              Word(first) + Word(count) + values);
+}
+std::string Digitals(unsigned first, unsigned count, const std::string& values) {
+  return Values(39, first, count, values);
+}
+std::string Analogs(unsigned first, unsigned count, const std::string& values) {
+  return Values(38, first, count, values);
+}
+
+class Reports : public ProtectLink {
+ protected:
+  using ProtectLink::ProtectLink;
+  // The first state of a point is no change.
+  void knowAll() {
+    for (int i = 0; i < 32; ++i) bench.setDigital(i, 0);
+    bench.run(2s);
+    toHost();
+  }
+};
+
+TEST_F(Reports, SignsOfLifeKeepTheirPeriods) {
+  std::vector<int> alive, status;
+  const std::string kAlive = Message(240, 1), kStatus = Message(3, 1, Dword(1) + Dword(0));
+  for (int tick = 1; tick <= 1002; ++tick) {
+    bench.run(30ms);
+    const std::string sent = bench.sent(kHost);
+    if (sent.find(kAlive) != sent.npos) alive.push_back(tick);
+    if (sent.find(kStatus) != sent.npos) status.push_back(tick);
+  }
+  EXPECT_THAT(alive, ::testing::ElementsAre(101, 202, 303, 404, 505, 606, 707, 808, 909));
+  EXPECT_THAT(status, ::testing::ElementsAre(334, 668, 1002));
+}
+
+TEST_F(Reports, ChangesGoInRunsOfNeighbours) {
+  knowAll();
+  for (int i : {4, 5, 6, 8}) bench.setDigital(i, 1);
+  bench.setAnalog(2, 1.5F);
+  bench.run(30ms);
+  EXPECT_EQ(toHost(), Digitals(5, 3, "01 01 01"));
+  bench.run(60ms);
+  EXPECT_EQ(toHost(), Digitals(9, 1, "01"));
+  bench.run(60ms);
+  EXPECT_EQ(toHost(), Analogs(3, 1, "3F C0 00 00"));
+  bench.run(300ms);
+  EXPECT_EQ(toHost(), "");
+}
+
+TEST_F(Reports, AllValuesOnRequest) {
+  knowAll();
+  bench.setDigital(31, 1);
+  bench.receive(Message(39, 0) + Message(38, 0), kHost);
+  bench.run(300ms);
+  std::string zeros, floats;
+  for (int i = 0; i < 31; ++i) zeros += "00 ";
+  for (int i = 0; i < 32; ++i) floats += Dword(0);
+  EXPECT_EQ(toHost(), Digitals(1, 32, zeros + "01") + " | " + Analogs(1, 32, floats));
+}
+
+class ManyPoints : public Reports {
+ protected:
+  ManyPoints()
+      : Reports("1,17,1,end", [](std::vector<BenchPort>& ports) {
+          for (BenchPort& port : ports) port.digitals = 1000;
+          ports[1].analogs = 0;
+          ports[0].setpoints = ports[1].setpoints = 0;
+        }) {}
+};
+
+TEST_F(ManyPoints, APacketEndsPast1024Bytes) {
+  for (int i = 0; i < 1000; ++i) bench.setDigital(i, 1);
+  bench.receive(Message(38, 0) + Message(39, 0), kHost);
+  bench.run(300ms);
+  const auto ones = [](int count) {
+    std::string text;
+    while (count-- > 0) text += "01 ";
+    return text;
+  };
+  EXPECT_EQ(toHost(), Digitals(1, 989, ones(989)) + " | " + Digitals(990, 11, ones(11)));
+  // Without analog points their request is over at once, and changes flow again.
+  bench.setDigital(3, 0);
+  bench.run(60ms);
+  EXPECT_EQ(toHost(), Digitals(4, 1, "00"));
+}
+
+// Two devices on port 1, with 20 and 12 digital points.
+class Events : public Reports {
+ protected:
+  Events() : Reports("2,17,1,18,1,end") {
+    devices[0].rtu_dinum = 20;
+    devices[1].rtu_dinum = 12;
+    SioParam[kRelays].m_psVelox->rtumeasurePtr = devices;
+    SioParam[kRelays].m_psVelox->rtu_num = 2;
+  }
+  ~Events() override { SioParam[kRelays].m_psVelox->rtumeasurePtr = nullptr; }
+
+  void happens(SOE_DEF event) {
+    event.SoeTime = {.Year = 2024,
+                     .Month = 3,
+                     .Day = 5,
+                     .Hour = 14,
+                     .Min = 7,
+                     .Sec = 9,
+                     .mSec = static_cast<WORD>(123 + event.iPntNo)};
+    SetPntMsg(kRelays, event.iPntNo, &event, PNT_DI, PNT_SOE_TIME_EX);
+  }
+  static std::string Event(unsigned device, unsigned milliseconds, unsigned number,
+                           const std::string& text) {
+    const auto size = static_cast<unsigned>(FromHex(text).size());
+    return Message(2, 0,
+                   Head(0xFFFFFFFF, device, "FF FF", 19) + "07 E8 00 03 00 05 00 0E 00 07 00 09 " +
+                       Dword(milliseconds) + Word(number) + Dword(size).substr(9) + text);
+  }
+  RTUMEASUREDEF devices[2] = {};
+};
+
+TEST_F(Events, CarryTheirDeviceNumberAndText) {
+  const std::string kTrip = "B6 AF D7 F7", kBack = "BB D6 B8 B4";
+  happens({.iPntNo = 4, .bStatus = 1, .u8Type = 1});
+  happens({.iPntNo = 22, .bStatus = 0, .u8Type = 1});
+  happens({.iPntNo = 0, .bStatus = 1, .u8Type = 1, .u8ProvFun = 2, .u8ProvInf = 5});
+  SOE_DEF noted{.iPntNo = 1, .bStatus = 1, .u8Type = 3};
+  SetText(noted.szMsgEx, "A相");
+  happens(noted);
+  bench.run(30ms);
+  EXPECT_EQ(toHost(), Event(17, 127, 5, kTrip));
+  bench.run(30ms);
+  EXPECT_EQ(toHost(), Event(18, 145, 3, kBack));
+  bench.run(30ms);
+  EXPECT_EQ(toHost(), Event(17, 123, 0x205, kTrip));
+  bench.run(30ms);
+  EXPECT_EQ(toHost(), Event(17, 124, 2, kTrip + " 20 3C 41 CF E0 3E"));
+
+  happens({.iPntNo = 5, .bStatus = 1, .u8Type = 2, .wRelativeTime = 35, .wFaultNo = 7});
+  bench.run(30ms);
+  EXPECT_EQ(toHost(), Event(17, 128, 6,
+                            kTrip + " 20 3C CF E0 B6 D4 CA B1 BC E4 5B 33 35 5D 2C B9 CA D5 CF"
+                                    "D0 F2 BA C5 5B 37 5D 3E"));
+}
+
+TEST_F(Events, WaitForTheHost) {
+  bench.close(kHost);
+  happens({.iPntNo = 4, .bStatus = 1, .u8Type = 1});
+  bench.run(300ms);
+  bench.open(kHost);
+  bench.run(30ms);
+  EXPECT_EQ(toHost(), Event(17, 127, 5, "B6 AF D7 F7"));
+}
+
+}  // namespace

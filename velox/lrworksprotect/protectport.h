@@ -1,0 +1,36 @@
+// What a port of the protection link keeps, and the parts of its work.
+#pragma once
+
+#include "base/singlelist.h"
+#include "driverkit/protectmsg.h"
+#include "link/syncframes.h"
+#include "records/events.h"
+#include "records/ports.h"
+
+struct LRWORKSPROTECTPORTPARAM : PROTECTLINK {
+  LRWORKSPROTECTPORTPARAM(int commid, SIO_PARAM_VELOX_DEF* velox);
+  ~LRWORKSPROTECTPORTPARAM() { SingleListDelAllData(&m_sVeloxData); }
+  LRWORKSPROTECTPORTPARAM(const LRWORKSPROTECTPORTPARAM&) = delete;
+  LRWORKSPROTECTPORTPARAM& operator=(const LRWORKSPROTECTPORTPARAM&) = delete;
+
+  SyncFrames m_achRecvBuf;
+  int m_iActiveTimeCnt = 0;
+  int m_iStatusTimeCnt = 0;
+  // The host asked for all values; an answer goes on at the point where the last packet ended.
+  bool m_bAllDi = false;
+  bool m_bAllAi = false;
+  int dipnt = 0;
+  int aipnt = 0;
+  SINGLELIST m_sVeloxData;  // from the relays' drivers, on its way up
+  SIO_PARAM_VELOX_DEF* m_psVelox;
+};
+
+// Host to relay.
+void LrworksProtectByPassData(int commid, LRWORKSPROTECTPORTPARAM& param, const PROTECTMSG& msg);
+
+// One event as a message; FALSE when none of the devices has its point.
+BOOL MakeSoeDataPacket(const LRWORKSPROTECTPORTPARAM& param, const SOE_DEF& event, PROTECTMSG& msg);
+int FindProtectDevFromPntNoScada(const LRWORKSPROTECTPORTPARAM& param, int iPntNo, int itype);
+
+// Queues the next packet of values: changed ones, or what the host asked for.
+void LrworksProtectFindNextProvCmd(int commid, LRWORKSPROTECTPORTPARAM& param);
