@@ -1,5 +1,6 @@
 // Time-stamped events become messages in the name of the device they come from.
 #include <algorithm>
+#include <climits>
 #include <string>
 
 #include "base/text.h"
@@ -13,29 +14,49 @@ int MasterOf(int commid) {
   return commid >= 0 && commid < GetMaxPort() ? SioParam[commid].MasterPort : -1;
 }
 
-// Which of its port's devices a collecting digital point belongs to; their points follow one
-// another. 0 for a port that doesn't tell its devices apart.
-int DeviceOnPort(int commid, int point) {
-  if (!IsVeloxPtr(commid)) return 0;
-  const SIO_PARAM_VELOX_DEF& velox = *SioParam[commid].m_psVelox;
-  if (velox.rtumeasurePtr == nullptr) return 0;
-  for (int device = 0, end = 0; device < velox.rtu_num; ++device) {
-    end += velox.rtumeasurePtr[device].rtu_dinum;
-    if (point < end) return device;
+// The digital points of one device on its collecting port.
+struct SHARE {
+  int port = -1;
+  int device = 0;  // in the port's own list
+  int first = 0;
+  int end = INT_MAX;
+  bool holds(const PROV_DI_PNT& point) const {
+    return MasterOf(point.PortNo) == port && point.PntNo >= first && point.PntNo < end;
   }
-  return 0;
+};
+
+bool Serves(const LRWORKSPROVDEVDEF& device, int port) {
+  return MasterOf(device.m_iRealCommid) == port;
+}
+
+// A port with one device, or one that doesn't tell its devices apart, belongs to it whole.
+SHARE ShareOf(const LRWORKSPROTECTPORTPARAM& param, const PROV_DI_PNT& point) {
+  SHARE share{.port = MasterOf(point.PortNo)};
+  if (!IsVeloxPtr(share.port)) return {};
+  const SIO_PARAM_VELOX_DEF& velox = *SioParam[share.port].m_psVelox;
+  const auto devices = std::ranges::count_if(
+      param.m_psProvDev, [&](const LRWORKSPROVDEVDEF& d) { return Serves(d, share.port); });
+  if (devices < 2 || velox.rtumeasurePtr == nullptr) return share;
+  for (int device = 0, first = 0; device < velox.rtu_num; ++device) {
+    const int end = first + velox.rtumeasurePtr[device].rtu_dinum;
+    if (point.PntNo < end) return {share.port, device, first, end};
+    first = end;
+  }
+  return share;
 }
 
 const PROV_DI_PNT* PointOf(const LRWORKSPROTECTPORTPARAM& param, int point) {
   const SIO_PARAM_VELOX_DEF& velox = *param.m_psVelox;
-  return velox.DiPtr != nullptr && point >= 0 && point < velox.DiNum ? ProvDiTable(velox) + point
-                                                                     : nullptr;
+  if (velox.DiPtr == nullptr || point < 0 || point >= velox.DiNum) return nullptr;
+  return ProvDiTable(velox) + point;
 }
 
 // The device's points are numbered from 1 in the order in which this port serves them.
-int NumberInDevice(const LRWORKSPROTECTPORTPARAM& param, int device, int point) {
+int NumberInDevice(const LRWORKSPROTECTPORTPARAM& param, int point) {
+  const PROV_DI_PNT* table = ProvDiTable(*param.m_psVelox);
+  const SHARE share = ShareOf(param, table[point]);
   int first = 0;
-  while (first < point && FindProtectDevFromPntNoScada(param, first, 1) != device) ++first;
+  while (first < point && !share.holds(table[first])) ++first;
   return point - first + 1;
 }
 
@@ -63,16 +84,11 @@ std::string StateText(const SOE_DEF& event) {
 int FindProtectDevFromPntNoScada(const LRWORKSPROTECTPORTPARAM& param, int iPntNo, int itype) {
   const PROV_DI_PNT* point = PointOf(param, iPntNo);
   if (itype != 1 || point == nullptr) return -1;
-  const int master = MasterOf(point->PortNo);
-  if (master < 0) return -1;
-  const auto& devices = param.m_psProvDev;
-  const auto here = [master](const LRWORKSPROVDEVDEF& device) {
-    return MasterOf(device.m_iRealCommid) == master;
-  };
-  const auto count = std::ranges::count_if(devices, here);
-  int skip = count > 1 ? DeviceOnPort(master, point->PntNo) : 0;
-  for (std::size_t i = 0; i < devices.size(); ++i)
-    if (here(devices[i]) && skip-- == 0) return static_cast<int>(i);
+  const SHARE share = ShareOf(param, *point);
+  if (share.port < 0) return -1;
+  int before = share.device;
+  for (std::size_t i = 0; i < param.m_psProvDev.size(); ++i)
+    if (Serves(param.m_psProvDev[i], share.port) && before-- == 0) return static_cast<int>(i);
   return -1;
 }
 
@@ -84,7 +100,7 @@ BOOL MakeSoeDataPacket(const LRWORKSPROTECTPORTPARAM& param, const SOE_DEF& even
   const PROTECTCONTENTHEAD head{
       kNoProtectCommand, static_cast<DWORD>(device.m_iProvAddr), 0xFF, 0xFF, PROTECT_EVENT, 0};
   int number = event.u8ProvFun << 8 | event.u8ProvInf;
-  if (number == 0) number = NumberInDevice(param, index, event.iPntNo);
+  if (number == 0) number = NumberInDevice(param, event.iPntNo);
   const DAY_TIME& t = event.SoeTime;
   const std::string text = StateText(event);
 

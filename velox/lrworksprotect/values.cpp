@@ -10,7 +10,6 @@
 namespace {
 
 constexpr std::size_t kPacketFull = 1024;  // one value more ends it
-constexpr std::size_t kHeadBytes = 36;
 constexpr std::size_t kFirstPointAt = 32;
 constexpr BYTE kBuffer = 2;  // sent at once, and nobody answers
 
@@ -89,14 +88,14 @@ bool SendChanged(int commid, SIO_PARAM_VELOX_DEF& velox) {
 template <class Kind>
 bool SendAll(int commid, SIO_PARAM_VELOX_DEF& velox, int& point) {
   auto* table = Kind::table(velox);
-  const int count = table != nullptr ? Kind::count(velox) : 0;
+  const int count = Kind::count(velox);
   Packet packet(Kind::kFunction);
-  for (; point < count && !packet.full(); ++point) {
+  for (; table != nullptr && point < count && !packet.full(); ++point) {
     table[point].ChangeFlag = 0;
     Kind::put(packet.add(point), table[point]);
   }
   packet.queue(commid);
-  if (point < count) return false;
+  if (table != nullptr && point < count) return false;
   Kind::changed(velox) = 0;
   point = 0;
   return true;

@@ -1,6 +1,6 @@
 // The host's commands on their way to the relays' drivers, and what comes back.
 #include "link.h"
-#include "lrworksprotect/lrworksprotect.h"
+#include "route/protection.h"
 
 namespace {
 
@@ -73,6 +73,22 @@ TEST_F(Commands, OneAtATimeForEachPort) {
   toHost();
   EXPECT_EQ(answerTo(kReadSettings), "");
   EXPECT_THAT(commands, SizeIs(5));
+}
+
+TEST_F(Commands, RelaysHearWhenTheListIsFull) {
+  kit::ProtectMessage data(kRelays, kit::ProtectMessage::kEveryLink, 17, PROTECT_RECORD);
+  int sent = 0;
+  while (!LrworksProtectDataIsFull() && sent < 1000) {
+    data.clear();
+    data.body().u16le(static_cast<WORD>(sent++));
+    data.send();
+  }
+  EXPECT_EQ(sent, 200);
+  for (int i = 0; i < 200; ++i) data.send();  // there is room for 100 more
+  bench.run(301 * 30ms);
+  const std::string frames = toHost();
+  EXPECT_EQ(std::ranges::count(frames, '|'), 299);
+  EXPECT_FALSE(LrworksProtectDataIsFull());
 }
 
 TEST_F(Commands, AFinishedCommandLeavesThePortIdleAtOnce) {
