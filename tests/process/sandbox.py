@@ -25,7 +25,8 @@ own peers: bind a socket to one of them. /dev/dscom01 and up are pseudo-terminal
 other end is gateway.serial[1] and up. gateway.opt is what the gateway sees as /opt.
 
 Wait for a condition, never for a time: wait_for(), gateway.wait_log(), line.expect().
-The gateway's program is taken from the environment variable VELOX. Leaving the `with`
+The gateway's program is taken from the environment variable VELOX; VELOX_ECHO names one
+whose DEMO1 ports send back what they get. Leaving the `with`
 block stops it in order and fails the test when it doesn't end with 0; a test that expects
 another end calls gateway.wait_exit() itself. Needs util-linux and iproute2.
 """
@@ -209,7 +210,8 @@ def datagrams(port, peer=PEERS[0]):
 
 
 class Gateway:
-    def __init__(self, site, serial, archive, parameters, root):
+    def __init__(self, site, serial, archive, parameters, root, program):
+        self.program = program or os.environ["VELOX"]
         self.root = pathlib.Path(root or tempfile.mkdtemp(prefix="gateway-"))
         self.keep = root is not None
         self.opt, self.run, self.dev = (self.root / n for n in ("opt", "run", "dev"))
@@ -238,11 +240,10 @@ class Gateway:
         return Line(far)
 
     def start(self):
-        program = os.environ["VELOX"]
         (self.opt / "velox").touch()
         # The gateway gets its own /opt, /run, /dev and /tmp; the test keeps the real ones.
         setup = f"""set -e; cd {self.root}
-            mount --bind {program} opt/velox
+            mount --bind {self.program} opt/velox
             for n in null zero full random urandom tty; do
               touch dev/$n; mount --bind /dev/$n dev/$n; done
             mkdir -p dev/pts dev/shm; mount --rbind /dev/pts dev/pts
@@ -319,10 +320,21 @@ class Gateway:
                 shutil.rmtree(self.root, ignore_errors=True)
 
 
-def start(site=None, *, serial=0, archive=None, parameters=store(), root=None):
+def start(site=None, *, serial=0, archive=None, parameters=store(), root=None, program=None):
     """A gateway for `with`. site: a folder or {name: text}. Give `root` to start again on
     what an earlier gateway left, or `archive` and `parameters` as raw bytes (None: no file)."""
-    return Gateway(site, serial, archive, parameters, root)
+    return Gateway(site, serial, archive, parameters, root, program)
+
+
+def shared_memory(key, size):
+    """The bytes of a System V block that the gateway has made."""
+    libc = ctypes.CDLL(None, use_errno=True)
+    libc.shmat.restype = ctypes.c_void_p
+    block = libc.shmget(key, size, 0)
+    if block < 0:
+        raise OSError(ctypes.get_errno(), "no such shared memory")
+    address = libc.shmat(block, None, 0)
+    return memoryview((ctypes.c_char * size).from_address(address)).cast("B")
 
 
 def _die_with_parent():

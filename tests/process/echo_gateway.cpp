@@ -1,0 +1,36 @@
+// The gateway with two more drivers: ports of the protocol DEMO1 send back what they get, and
+// DEMO2 is a relay (relay.h).
+// What the framework promises to any driver can be tested with it from outside.
+#include <cstdio>
+#include <string_view>
+
+#include "base/lock.h"
+#include "functioncall.h"
+#include "port/portqueue.h"
+#include "process/libmain.h"
+#include "records/state.h"
+#include "relay.h"
+
+namespace {
+
+void Echo(int commid, unsigned char* buf, int len) {
+  const std::string_view text(reinterpret_cast<const char*>(buf), static_cast<std::size_t>(len));
+  if (text == "please restart") RestartFlag = 1;
+  if (text == "please reboot") RebootFlag = 1;
+  AddNode(commid, buf, len);  // whoever holds the send right
+}
+
+}  // namespace
+
+int main() {
+  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
+  static FUNCTION_CALL table[kDriverRows];
+  std::copy(FunctionCall, FunctionCall + kDriverRows, table);
+  FunCallPtr = table;
+  ControlBasePtr = ControlBase.data();
+  FUNCTION_CALL& row = table[GetPortProtocolIdx("DEMO1")];
+  row = {.ProtocolName = row.ProtocolName, .RecvData = Echo, .Timer = [](int) {}};
+  table[GetPortProtocolIdx(kRelay.ProtocolName)] = kRelay;
+  InitVeloxMutex();
+  LibMain(128);
+}
