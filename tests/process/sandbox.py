@@ -48,7 +48,7 @@ import unittest
 
 GATEWAY = "192.168.1.10"
 PEERS = [f"192.168.1.{n}" for n in range(20, 30)]
-PATIENCE = 30  # seconds; only a failing test waits that long
+PATIENCE = float(os.environ.get("VELOX_PATIENCE", 30))  # seconds; only a failing test waits that long
 
 # Kinds of network ports.
 UDP, TCP_SERVER, TCP_CLIENT, MULTICAST, TCP_SERVER_SHARED, UDP_PEER_NEXT = 1, 2, 3, 4, 6, 7
@@ -364,4 +364,4 @@ def enter():
 
 def main():
     enter()
-    unittest.main(verbosity=2)
+    unittest.main(verbosity=2, warnings="ignore")

@@ -1,0 +1,110 @@
+"""Bytes flow both ways on every kind of port, and lines come back after they were lost."""
+
+import os
+import random
+import socket
+import unittest
+
+import sandbox
+from sandbox import GATEWAY, PEERS, Line, port
+
+ECHO = os.environ["VELOX_ECHO"]
+GROUP_OUT, GROUP_IN = "239.1.1.1", "239.1.1.2"
+
+
+def site(*ports):
+    return {"config.ini": sandbox.config(*ports)}
+
+
+class Ports(unittest.TestCase):
+    def start(self, *ports, **more):
+        gateway = sandbox.start(site(*ports), program=ECHO, **more)
+        self.enterContext(gateway)
+        gateway.wait_running()
+        return gateway
+
+    def talk(self, line, text=b"hello"):
+        line.send(text)
+        line.expect(text)
+
+    def test_serial_line(self):
+        gateway = self.start(port(1, "DEMO1", serial="9600,N,8,1"),
+                             port(2, "DEMO1", serial="115200,E,7,2"), serial=2)
+        self.talk(gateway.serial[1])
+        self.talk(gateway.serial[2])
+
+    def test_tcp_server_knows_its_clients_by_address(self):
+        self.start(port(40, "DEMO1", net=(5000, PEERS[0], sandbox.TCP_SERVER)),
+                   port(41, "DEMO1", net=(5000, PEERS[1], sandbox.TCP_SERVER)))
+        first = sandbox.connect((GATEWAY, 5000), PEERS[0])
+        second = sandbox.connect((GATEWAY, 5000), PEERS[1])
+        self.talk(first, b"first")
+        self.talk(second, b"second")
+        first.close()
+        self.talk(sandbox.connect((GATEWAY, 5000), PEERS[0]), b"back again")
+
+    def test_tcp_client_finds_its_server_again(self):
+        gateway = self.start(port(40, "DEMO1", net=(5001, PEERS[0], sandbox.TCP_CLIENT)))
+        for text in (b"one", b"two"):
+            server = sandbox.listen(5001)
+            line = Line(server.accept()[0])
+            self.talk(line, text)
+            line.close()
+            server.close()
+        self.assertIsNone(gateway.process.poll())
+
+    def test_udp(self):
+        self.start(port(40, "DEMO1", net=(5002, PEERS[0], sandbox.UDP)),
+                   port(41, "DEMO1", net=(5004, PEERS[1], sandbox.UDP_PEER_NEXT)))
+        for peer, own, theirs in ((PEERS[0], 5002, 5002), (PEERS[1], 5005, 5004)):
+            line = sandbox.datagrams(own, peer)
+            stranger = sandbox.datagrams(own, PEERS[5])
+            stranger.sendto(b"not for you", (GATEWAY, theirs))
+            line.sendto(b"hello", (GATEWAY, theirs))
+            self.assertEqual(line.recv(100), b"hello")
+
+    def test_multicast(self):
+        self.start(port(40, "DEMO1", net=(5006, GROUP_OUT, sandbox.MULTICAST),
+                        second=(5007, GROUP_IN, sandbox.MULTICAST)))
+        listener = sandbox.datagrams(5006, "")
+        membership = socket.inet_aton(GROUP_OUT) + socket.inet_aton(GATEWAY)
+        listener.setsockopt(socket.IPPROTO_IP, socket.IP_ADD_MEMBERSHIP, membership)
+        sender = sandbox.datagrams(0, "")
+        sender.setsockopt(socket.IPPROTO_IP, socket.IP_MULTICAST_IF, socket.inet_aton(GATEWAY))
+        sender.sendto(b"to everybody", (GROUP_IN, 5007))
+        self.assertEqual(listener.recv(100), b"to everybody")
+
+    def test_a_megabyte_in_one_burst_arrives_whole(self):
+        self.start(port(40, "DEMO1", net=(5000, PEERS[0], sandbox.TCP_SERVER)))
+        line = sandbox.connect((GATEWAY, 5000), PEERS[0])
+        self.talk(line)
+        burst = random.Random(1).randbytes(1 << 20)
+        line.source.setblocking(False)
+        sent = 0
+
+        def flow():  # both directions at once, as fast as they go
+            nonlocal sent
+            try:
+                sent += line.source.send(burst[sent:]) if sent < len(burst) else 0
+            except BlockingIOError:
+                pass
+            line.poll()
+            return len(line.got) >= len(burst)
+
+        sandbox.wait_for(flow, lambda: f"{len(burst)} bytes, got {len(line.got)}")
+        self.assertEqual(line.got, burst)
+
+    def test_a_listener_that_many_share(self):
+        self.start(port(40, "DEMO1", net=(5000, "0.0.0.1", sandbox.TCP_SERVER_SHARED)),
+                   port(41, "DEMO1", net=(5000, "0.0.0.1", sandbox.TCP_SERVER_SHARED)),
+                   port(42, "bypass", net=(5009, PEERS[8], sandbox.TCP_CLIENT)))
+        lines = [sandbox.connect((GATEWAY, 5000), PEERS[n]) for n in (3, 4)]
+        for line in lines:
+            self.talk(line, b"hello")
+        refused = sandbox.connect((GATEWAY, 5000), PEERS[5]).source
+        refused.settimeout(sandbox.PATIENCE)
+        self.assertEqual(refused.recv(10), b"", "no port is left for a third one")
+
+
+if __name__ == "__main__":
+    sandbox.main()
