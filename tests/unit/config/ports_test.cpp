@@ -71,7 +71,7 @@ TEST_F(Ports, SerialLine) {
        "portbegin,2,1200,o,8,1.5,7,3,,,,,,MODBUS,end\n");
   const SIO_PARAM_SERIAL_DEF& line = *SioParam[0].m_psSerial;
   EXPECT_EQ(line.Baud, 9600U);
-  EXPECT_EQ(line.CommMode, 2 | 1 << 2 | 2 << 4);
+  EXPECT_EQ(line.CommMode, 2 | 2 << 2 | 2 << 4);
   EXPECT_EQ(line.WorkMode, 2);
   EXPECT_EQ(line.HandshakeMode, 1);
   EXPECT_EQ(line.XonChar2, 0x11);
@@ -89,7 +89,7 @@ TEST_F(Ports, SerialLine) {
   EXPECT_EQ(Velox(0).CheckTime, 3);
   EXPECT_EQ(Velox(0).ProvYkYtMsg.m_iTimeOut, 10);
   EXPECT_EQ(SioParam[0].dchecktime, 180);
-  EXPECT_EQ(SioParam[1].m_psSerial->CommMode, 3 | 2 << 2 | 1 << 4);
+  EXPECT_EQ(SioParam[1].m_psSerial->CommMode, 3 | 3 << 2 | 1 << 4);
   EXPECT_EQ(SioParam[1].m_psSerial->WorkMode, 0);
   EXPECT_THAT(std::vector(ValidPort, ValidPort + iValidPortNum), ElementsAre(0, 1));
 }
@@ -216,7 +216,7 @@ TEST_F(Ports, ModeText) {
   char text[] = " 9600 , E,7 ,2";
   GetCommMode(text, &line);
   EXPECT_EQ(line.Baud, 9600U);
-  EXPECT_EQ(line.CommMode, 2 | 1 << 2 | 2 << 4);
+  EXPECT_EQ(line.CommMode, 2 | 2 << 2 | 2 << 4);
 }
 
 }  // namespace

@@ -49,11 +49,11 @@ BYTE WithDataBits(BYTE mode, const char* item) {
 BYTE WithStopBits(BYTE mode, const char* item) {
   switch (*item != 0 ? item[std::strlen(item) - 1] : 0) {
     case '1':
-      return WithBits(mode, 2, 0);
-    case '2':
       return WithBits(mode, 2, 1);
-    case '5':  // "1.5"
+    case '2':
       return WithBits(mode, 2, 2);
+    case '5':  // "1.5"
+      return WithBits(mode, 2, 3);
     default:
       return mode;
   }

@@ -59,7 +59,8 @@ static_assert(sizeof(RTUMEASUREDEF) == 281);
 struct __attribute__((packed)) SIO_PARAM_SERIAL_DEF {
   std::int32_t fds;
   DWORD Baud;
-  BYTE CommMode;  // bits 0-1 data bits, 2-3 stop bits, 4-7 parity
+  // Bits 0-1 data bits less 5; 2-3 stop bits: 0 or 1 one, 2 two, 3 one and a half; 4-7 parity.
+  BYTE CommMode;
   BYTE WorkMode;  // 0 RS-232, 1 RS-422, 2 RS-485, 3 RS-485 with terminating resistor
   BYTE IsMaskSpace;
   BYTE Tinterval;
