@@ -126,6 +126,31 @@ TEST_F(SharedListener, FurtherClientsTakeOnlyPortsThatAreFreeForThem) {
   EXPECT_EQ(SioParam[behind].CommSock, -1);
 }
 
+TEST_F(SharedListener, PortThatHelpsOutKeepsItsOwnNumber) {
+  const int number = Peer::FreePort();
+  Peer squatter = Peer::Listening();
+  const int own_number = squatter.port();
+  add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  const int helper = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(own_number));
+  OpenAllPort();
+  Peer first = Peer::Connected(number);
+  Peer second = Peer::Connected(number);
+  second.send("second");
+  ASSERT_TRUE(arrives(helper, "second"));
+  second.close();
+  squatter.close();
+  EXPECT_TRUE(until([&] { return SioParam[helper].LiSock >= 0; }));
+}
+
+TEST_F(TcpClientPort, IsNotOpenBeforeItsPeerAnswers) {
+  const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(Peer::FreePort()));
+  for (int i = 0; i < 200; ++i) {
+    if (i % 20 == 0) OpenAllPort();
+    pass();
+    ASSERT_NE(SioParam[port].OpenFlag, kPortOpen);
+  }
+}
+
 TEST_F(UdpPort, AnswersItsPeerAndHearsNobodyElse) {
   for (const BYTE kind : {NET_UDP, NET_UDP_PEER_NEXT}) {
     SCOPED_TRACE(int{kind});

@@ -178,16 +178,6 @@ void ServeListener(int commid, int listener, const PollSet& set) {
   }
 }
 
-// A client's connect is over when the socket turns writable; whether it went well is
-// what the socket says then.
-bool ConnectFailed(int commid, int sock) {
-  if (SioParam[commid].NetType != NET_TCP_CLIENT || SioParam[commid].OpenFlag == kPortOpen)
-    return false;
-  const int error = SocketError(sock);
-  if (error != 0) ClosePort(commid, error, __LINE__);
-  return error != 0;
-}
-
 void ServeConnection(int commid, const PollSet& set, bool may_write) {
   SIO_PARAM_DEF& port = SioParam[commid];
   const int sock = Watched[commid].connection;
@@ -204,8 +194,8 @@ void ServeConnection(int commid, const PollSet& set, bool may_write) {
   }
   if (!set.writable(sock)) return;
   if (tcp) {
-    // The first call only opens the port.
-    if ((may_write || port.OpenFlag != kPortOpen) && !ConnectFailed(commid, sock)) TcpSend(commid);
+    // The first call only opens the port. A connect that failed has been found by reading.
+    if (may_write || port.OpenFlag != kPortOpen) TcpSend(commid);
   } else if (may_write) {
     UdpSend(commid);
   }

@@ -17,7 +17,10 @@
 
 namespace {
 
-constexpr int kFullDatagram = 4096;  // from this size on another one is looked for at once
+// From this size on another datagram is looked for at once, but no more of them than a ring
+// holds: a stranger's flood must not keep the loop here.
+constexpr int kFullDatagram = 4096;
+constexpr int kDatagramsAtOnce = kRingBytes / kFullDatagram;
 constexpr std::size_t kSendPiece = 16384;
 
 bool TryAgain(int error) { return error == EINPROGRESS || error == EAGAIN || error == EINTR; }
@@ -63,8 +66,8 @@ template <class Accept>
 void ReceiveDatagrams(int commid, int fds, Accept accept) {
   DATA_BUF& ring = SioParam[commid].RecvBuf;
   BYTE bytes[kRingBytes];
-  ssize_t got;
-  do {
+  ssize_t got = kFullDatagram;
+  for (int i = 0; i < kDatagramsAtOnce && got >= kFullDatagram; ++i) {
     if (!NextDatagramFits(fds, ring)) return;
     sockaddr_in from{};
     socklen_t size = sizeof from;
@@ -76,7 +79,7 @@ void ReceiveDatagrams(int commid, int fds, Accept accept) {
            static_cast<int>(got));
     else
       PutDataToBuf(&ring, bytes, static_cast<int>(got));
-  } while (got >= kFullDatagram);
+  }
 }
 
 }  // namespace

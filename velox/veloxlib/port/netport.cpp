@@ -195,10 +195,10 @@ void TcpAccept(int commid, int lisfds) {
         close(sock);
         return;
       }
-      SioParam[taker].NetType = NET_TCP_SERVER_SHARED;
-      // It opens no listener of its own later, unless it was set up with one.
-      if (SioParam[taker].LiSock < 0 || SioParam[taker].LiSock == lisfds)
-        SioParam[taker].NetPort = 0;
+      if (SioParam[taker].NetType == NET_NONE) {
+        SioParam[taker].NetType = NET_TCP_SERVER_SHARED;
+        SioParam[taker].NetPort = 0;  // it never opens a listener of its own
+      }
     }
     SIO_PARAM_DEF& port = SioParam[taker];
     if (port.CommSock >= 0) {

@@ -267,9 +267,8 @@ void SendCmdFormPollCmdBuf(int commid, int) {
   const int got = velox->ReSendCmdFlag
                       ? ReGetCmdFormPollCmdBuf(commid, command, sizeof command, &peer)
                       : GetCmdFormPollCmdBuf(commid, command, sizeof command, &peer);
-  if (got == 0) return;
   if (got < kWaitBytes + kSmallestCommand) {
-    ClearCmdFormPollCmdBuf(commid);  // nothing would ever take it from the head
+    ClearCmdFormPollCmdBuf(commid);  // what can't be sent would stay at the head for ever
     return;
   }
   // A refused frame counts as sent: a control must not leave minutes later, when the
