@@ -16,12 +16,12 @@ TEST_F(Points, CollectingTables) {
        // 4 analog, 8 digital, 3 counters, 2 SAM, 2 controls, 2 settings in 2 groups
        Port(1, "4,8,3,2,2,2,2") +
        "measurebegin,"
-       "1,AC,k,V,0.1,0,1,0.5,,,,,3,0,,,A,,nan,,,5,,,-5,,"  // three analog points and one
-       "3,1,2,"                                            // controls of points 3 and 4
+       "1,AC,k,V,0.1,0,1,0.5,,,,,3,0,,,A,1e39,nan,,,5,,,-5,,"  // three analog points and one
+       "3,1,2,"                                                // controls of points 3 and 4
        "flow,m,Nm3/day,2,,,,,,3,"
        "cdc,k,Hz,0.5,,1,2,-1,-2,2,"
        "board,2,2,,,s,10,,3,board2,7,9,,,,,,1,"
-       "AOCTRL,2,3,1,,6,STATE_INVERT,2,8,1,CDCTYPE,4,DPS,2,,2,end\n"
+       "AOCTRL,2,3,1,,6,STATE_INVERT,2,8,1,1,5,CDCTYPE,4,DPS,2,,2,end\n"
        "pidnamebegin,U1,\xB5\xE7,电流,A4,D1,end\n");
   const AI_DEF* ai = AiTable(Velox(0));
   EXPECT_EQ(ai[2].Polar, 1);
@@ -49,6 +49,8 @@ TEST_F(Points, CollectingTables) {
   // The last point of the table doesn't end the list.
   EXPECT_EQ(di[7].bInvertFlag, 1);
   EXPECT_EQ(di[0].bInvertFlag, 1);
+  EXPECT_EQ(di[4].bInvertFlag, 1);  // a second list behind the same marker
+  EXPECT_EQ(di[1].bInvertFlag, 0);
   EXPECT_STREQ(di[1].CdcType, "DPS");
   EXPECT_STREQ(di[3].CdcType, "SPS");
 
@@ -149,6 +151,18 @@ TEST_F(Points, EachLineStartsAfresh) {
   EXPECT_EQ(AiTable(Velox(1))[0].AoCtrlEnable, 0);
   EXPECT_STREQ(AiTable(Velox(1))[0].name, "first");
   EXPECT_STREQ(AiTable(Velox(1))[1].name, "second");
+}
+
+// A line without items takes its place in the order all the same, and what follows an
+// unreadable port line isn't taken for the port before it.
+TEST_F(Points, EmptySections) {
+  Load(std::string(kFrontEnd) + Port(1, "1,0,0,0,0,0,0") +
+       "measurebegin\npidnamebegin,U1,end\nprotocolbegin,3,end\n" +
+       "portbegin\npidnamebegin,U2,end\nprotocolbegin,4,end\n");
+  EXPECT_THAT(calls, testing::ElementsAre("protocolbegin,3,end 0", "read global", "config 0",
+                                          "process global"));
+  ASSERT_NE(AiTable(Velox(0)), nullptr);
+  EXPECT_STREQ(AiTable(Velox(0))[0].name, "U1");
 }
 
 TEST_F(Points, MissingOrCutArchive) {

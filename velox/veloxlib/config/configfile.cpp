@@ -63,7 +63,9 @@ class ConfigFile {
     while (marker < NO_MARKER && (at = std::strstr(line, kMarkers[marker])) == nullptr) ++marker;
     if (marker == NO_MARKER) return;
     char* text = AfterComma(at);
-    if (text == nullptr) return Drop("no items");
+    if (text == nullptr && marker == FRONT_END) return Drop("no items");
+    // Without items a section still takes its place in the order.
+    if (text == nullptr) text = at + std::strlen(at);
 
     int item = 0;
     int section = SECTION_NONE;

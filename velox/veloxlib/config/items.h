@@ -2,6 +2,7 @@
 // one out in place.
 #pragma once
 
+#include <cfloat>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -31,11 +32,11 @@ class ItemWalk {
 
 inline bool IsEnd(const char* item) { return std::string_view(item) == "end"; }
 
-// A decimal number. What isn't one, or isn't finite, counts as an empty item.
+// A decimal number. What isn't one, or isn't finite as a float, counts as an empty item.
 inline double RealOr(const char* item, double whenEmpty) {
   char* rest;
   const double value = std::strtod(item, &rest);
-  return rest != item && std::isfinite(value) ? value : whenEmpty;
+  return rest != item && std::fabs(value) <= FLT_MAX ? value : whenEmpty;  // false for a NaN
 }
 
 // Numbers count from 1 in the file. 0, an empty item and nonsense mean the first.

@@ -188,9 +188,15 @@ void NameListedPoint(POINT_LINE& line, const char* item) {
   if (const int number = ATOI(item); number > 0) line.listed = number - 1;
 }
 
+// Items behind a complete list open another one of its kind.
+void StartList(POINT_LINE& line) {
+  line.node = line.entries = line.point = 0;
+  line.listed = -1;
+}
+
 void FinishEntry(POINT_LINE& line, int last) {
   line.node = 1;
-  if (++line.entries > last) line.kind = LINE_SURPLUS;
+  if (++line.entries > last) StartList(line);
 }
 
 // Set points: the analog point that shows the value, and on a collecting port the type.
@@ -252,7 +258,7 @@ void ReadCdcItem(POINT_LINE& line, const char* item) {
       SetPntMsg(line.commid, line.point, &point, PNT_DI, PNT_CDC_TYPE);
     line.node = 1;
   }
-  if (line.point >= line.points) line.kind = LINE_SURPLUS;
+  if (line.point >= line.points) StartList(line);
 }
 
 void PassOver(POINT_LINE&, const char*) {}
@@ -310,8 +316,7 @@ void ReadPortMeasureConfig(char* ptrSour, int commid, int* infcnt, int* fieldfla
     }
     if (const int list = ListOf(item); list >= 0) {
       line.kind = list;
-      line.node = line.entries = line.point = 0;
-      line.listed = -1;
+      StartList(line);
       continue;
     }
     if (line.kind == LINE_SURPLUS) ++surplus;

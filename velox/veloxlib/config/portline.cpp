@@ -103,15 +103,6 @@ constexpr Apply kSerialItems[kProtocolItem] = {
 
 // --- network ports
 
-DWORD AddressFrom(const PORT_LINE& line, const char* item) {
-  in_addr address{};
-  if (*item != 0 && inet_aton(item, &address) == 0) {
-    VLOG("ReadPortParamConfig: commid=%d, \"%s\" is no address\n", line.commid + 1, item);
-    return 0;
-  }
-  return address.s_addr;
-}
-
 // A network port has no serial line to open.
 BYTE ConnectionFrom(const char* item) {
   const int type = NumberWithin(item, NET_UDP, NET_UDP_PEER_NEXT);
@@ -125,7 +116,7 @@ constexpr Apply kNetworkItems[] = {
     },
     [](PORT_LINE& l, const char* t) {
       if (!l.linked) return;
-      l.port().NetCommIpAddr = AddressFrom(l, t);
+      l.port().NetCommIpAddr = inet_addr(t);
       if (l.port().NetCommIpAddr != 0) return;
       l.port().NetPort = 0;
       l.linked = false;
@@ -145,7 +136,8 @@ constexpr Apply kNetworkItems[] = {
     },
     [](PORT_LINE& l, const char* t) {
       if (!l.linked) return;
-      l.port().ReceiveNetCommIpAddr = AddressFrom(l, t);
+      // An address that can't be read isn't 0.0.0.0: a server for any client needs none.
+      l.port().ReceiveNetCommIpAddr = inet_addr(t);
       if (l.port().ReceiveNetCommIpAddr != 0) return;
       l.port().ReceiveNetPort = 0;
       l.linked = false;
@@ -362,10 +354,9 @@ void TakeDownPort(int commid) {
 BOOL PortCommonConfigInit(int commid, int fieldflag) {
   if (!IsPort(commid)) return TRUE;
   SIO_PARAM_DEF& port = SioParam[commid];
-  if (port.m_psSerial != nullptr || port.m_psVelox != nullptr) {
+  if (port.m_psSerial != nullptr || port.m_psVelox != nullptr)
     VLOG("PortCommonConfigInit: commid=%d has a line already, the later one counts\n", commid + 1);
-    TakeDownPort(commid);
-  }
+  TakeDownPort(commid);
   port.NetType = NET_NONE;
   port.LiSock = port.CommSock = port.ReceiveLiSock = port.ReceiveCommSock = -1;
   if (fieldflag == SECTION_SERIAL_PORT) {

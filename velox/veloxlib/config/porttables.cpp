@@ -114,10 +114,8 @@ int PortMemoryMalloc(int commid, int type, int* pntflag) {
     const POINT_KIND& kind = *KindOf(row.kind);
     const std::size_t records = RecordsOf(kind, velox);
     if (records == 0 || LoadAt<WORD>(&velox, kind.countAt) == 0) continue;
-    char name[8];
-    std::snprintf(name, sizeof name, "%sptr", row.name);
-    void* table =
-        Allocate(commid, name, records, type == PORT_COLLECTING ? kind.recordSize : kind.provSize);
+    void* table = Allocate(commid, row.name, records,
+                           type == PORT_COLLECTING ? kind.recordSize : kind.provSize);
     StoreAt(&velox, kind.tableAt, table);
     if (table == nullptr) {
       StoreAt(&velox, kind.countAt, WORD{0});
