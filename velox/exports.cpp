@@ -14,6 +14,7 @@
 #include "point/pointimage.h"
 #include "point/settingsfiles.h"
 #include "records/state.h"
+#include "records/upward.h"
 #include "route/commands.h"
 
 #pragma GCC visibility push(default)
@@ -76,6 +77,9 @@ void WriteFixDataToCsvFile(int commid, int devidx, char* devicename, int point, 
   ::WriteFixDataToCsvFile(commid, devidx, devicename, point, fixnum, fixdatatype, fixdataname,
                           bStatus, fixdatavalue, fixdataunit, samedevidx, fixwritedflag,
                           fixchangewritedflag);
+}
+void SetSoeData_EX(int commid, const SOE_DEF* event) {
+  if (Upward.SetSoeData_EX) Upward.SetSoeData_EX(commid, event);
 }
 
 // Commands.

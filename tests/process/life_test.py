@@ -3,7 +3,7 @@
 import os
 import signal
 import struct
-import tempfile
+import subprocess
 import unittest
 
 import sandbox
@@ -75,6 +75,26 @@ class Life(unittest.TestCase):
                 gateway.wait_running()
                 if files.get("archive", b"-") != b"-" or name == "no archive":
                     self.assertIn("open<config.ini> is failed.", gateway.log)
+
+    def test_loaded_libraries_find_what_they_call(self):
+        table = subprocess.run(["nm", "-D", "--defined-only", os.environ["VELOX"]], check=True,
+                               capture_output=True, text=True).stdout
+        exported = {line.split()[-1] for line in table.splitlines()}
+        needed = """
+            GetPortProtocolIdx GetPortProtocolName GetMaxPort GetIec61850servercommid
+            SetIec61850servercommid GetIec61850LDeviceName GetWriteOperationFlag
+            SetWriteOperationFlag GetIniFilePath GetDsDedurizuvu GetSioParamPtr GetValidPort
+            GetValidPortNum GetVeloxMutexPtr GetPntMsg SetPntMsg GetSoeDataFromBuff1
+            GetAndDelSoeDataFromBuff1 UseSoeDataFromBuff1 HaveSoeDataFromBuff1
+            GetSoaDataFromBuff1 GetAndDelSoaDataFromBuff1 UseSoaDataFromBuff1
+            HaveSoaDataFromBuff1 SendYkYtCommand2 SendWriteOperationCommand SendAoCtrlCommand2
+            IsCommClientconnected findMqttPubSubUaOpcProvPortNo WriteFixDataToCsvFile ATOI
+            SwapByteSequence SequenceHostToRtufloat GetLocalTimeEx TimeEx StringToUpper
+            StringToLower bstoi cur_tm_string init_sem_update SetSoeData_EX sem_install shmInitEx
+            get_share_meminfo_def_addr DSOpenFile DSfgets DSfread DSCloseFile"""
+        self.assertEqual(set(needed.split()) - exported, set())
+        self.assertEqual(exported & {"__open", "__read", "__write"}, set(),
+                         "these would replace the C library's own")
 
     def test_a_driver_that_is_not_built_is_named_once(self):
         ports = [port(n, "OPCXMLDASERVER", net=(5000 + n, PEERS[0], 3)) for n in (40, 41)]

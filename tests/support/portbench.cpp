@@ -18,6 +18,7 @@
 #include "port/portqueue.h"
 #include "port/switchover.h"
 #include "process/drivercalls.h"
+#include "records/offlinedata.h"
 #include "records/state.h"
 
 namespace {
@@ -121,6 +122,7 @@ PortBench::PortBench(std::vector<BenchPort> ports, Files files)
 
 PortBench::~PortBench() {
   CloseAllPort();
+  ReleaseOfflineData();
   ToolSink = {};
   LeaveIoPasses();
   ResetSharedState();

@@ -34,6 +34,7 @@
 #include "process/periods.h"
 #include "process/runstatistics.h"
 #include "process/signals.h"
+#include "records/offlinedata.h"
 #include "records/state.h"
 
 namespace {
@@ -219,6 +220,7 @@ void MainLoop() {
   CloseAllPort();
   VLOG("LibMain: after closeallport()\n");
   heap_free_update_backup_resource();
+  ReleaseOfflineData();
   if (DsDedurizuvu.mqtt_local_enabled) mqtt_local_destroy();
   mqtt_destroy();
   VLOG("TIP_(%04d): LibMain: Uninit share memory over.\n", ProcessId());
