@@ -20,7 +20,9 @@ are free, and starts the gateway there:
     if __name__ == "__main__":
         sandbox.main()
 
-Inside, the gateway is 192.168.1.10 on eth0. 192.168.1.20 to .29 are free for the test's
+Inside, the gateway is 192.168.1.10 on eth0 of HOSTA. start(..., twin=True) gives a second
+one with a network, a memory and a name of its own, 192.168.1.11 on eth0 of HOSTB; cut() and
+mend() pull either one's network plug. 192.168.1.20 to .29 are free for the test's
 own peers: bind a socket to one of them. /dev/dscom01 and up are pseudo-terminals whose
 other end is gateway.serial[1] and up. gateway.opt is what the gateway sees as /opt.
 
@@ -46,7 +48,7 @@ import time
 import tty
 import unittest
 
-GATEWAY = "192.168.1.10"
+GATEWAY, TWIN = "192.168.1.10", "192.168.1.11"
 PEERS = [f"192.168.1.{n}" for n in range(20, 30)]
 PATIENCE = float(os.environ.get("VELOX_PATIENCE", 30))  # seconds; only a failing test waits that long
 
@@ -210,8 +212,10 @@ def datagrams(port, peer=PEERS[0]):
 
 
 class Gateway:
-    def __init__(self, site, serial, archive, parameters, root, program):
+    def __init__(self, site, serial, archive, parameters, root, program, twin):
         self.program = program or os.environ["VELOX"]
+        self.twin = twin
+        self.plug = "plug-b" if twin else "plug-a"  # this gateway's end of the plant's switch
         self.root = pathlib.Path(root or tempfile.mkdtemp(prefix="gateway-"))
         self.keep = root is not None
         self.opt, self.run, self.dev = (self.root / n for n in ("opt", "run", "dev"))
@@ -249,12 +253,24 @@ class Gateway:
             mkdir -p dev/pts dev/shm; mount --rbind /dev/pts dev/pts
             mount --rbind opt /opt; mount --rbind run /run; mount --rbind tmp /tmp
             mount --rbind dev /dev
+            {TWIN_SETUP if self.twin else ""}
             cd /opt; exec /opt/velox"""
         with open(self.console_file, "ab") as console:
             self.process = subprocess.Popen(
-                ["unshare", "-m", "sh", "-c", setup], stdin=subprocess.DEVNULL, stdout=console,
+                ["unshare", "-mniu" if self.twin else "-m", "sh", "-c", setup], stdin=subprocess.DEVNULL, stdout=console,
                 stderr=subprocess.STDOUT, preexec_fn=_die_with_parent)
+        if self.twin:
+            own, theirs = "/proc/self/ns/net", f"/proc/{self.process.pid}/ns/net"
+            wait_for(lambda: os.readlink(own) != os.readlink(theirs), "the twin's network")
+            ip(f"link add {self.plug} type veth peer name eth0 netns {self.process.pid}")
+            ip(f"link set {self.plug} master plant up")
         return self
+
+    def cut(self):
+        ip(f"link set {self.plug} down")
+
+    def mend(self):
+        ip(f"link set {self.plug} up")
 
     @property
     def log(self):
@@ -320,10 +336,11 @@ class Gateway:
                 shutil.rmtree(self.root, ignore_errors=True)
 
 
-def start(site=None, *, serial=0, archive=None, parameters=store(), root=None, program=None):
+def start(site=None, *, serial=0, archive=None, parameters=store(), root=None, program=None,
+          twin=False):
     """A gateway for `with`. site: a folder or {name: text}. Give `root` to start again on
     what an earlier gateway left, or `archive` and `parameters` as raw bytes (None: no file)."""
-    return Gateway(site, serial, archive, parameters, root, program)
+    return Gateway(site, serial, archive, parameters, root, program, twin)
 
 
 def shared_memory(key, size):
@@ -344,21 +361,31 @@ def _die_with_parent():
 # --- the private world ------------------------------------------------------------------
 
 
+TWIN_SETUP = f"""hostname HOSTB; ip link set lo up
+    until ip link show eth0 >/dev/null 2>&1; do sleep 0.01; done
+    ip addr add {TWIN}/24 dev eth0; ip link set eth0 up; ip route add 224.0.0.0/4 dev eth0"""
+
+
+def ip(words):
+    subprocess.run(["ip", *words.split()], check=True)
+
+
 def enter():
     """Runs this script again inside its own namespaces."""
     if "VELOX_SANDBOX" not in os.environ:
         os.environ["VELOX_SANDBOX"] = "1"
         os.execvp("unshare", ["unshare", "-rnmiu", sys.executable, *sys.argv])
     socket.sethostname("HOSTA")
-    def ip(words, **more):
-        return subprocess.run(["ip", *words.split()], check=True, **more)
     ip("link set lo up")
-    ip("link add eth0 type veth peer name plant")
-    ip(f"addr add {GATEWAY}/24 dev eth0")
+    # The plant's network is a switch; the peers' addresses are its own.
+    ip("link add plant type bridge")
     for peer in PEERS:
         ip(f"addr add {peer}/24 dev plant noprefixroute")
-    ip("link set eth0 up")
-    ip("link set plant up")
+    ip("link add eth0 type veth peer name plug-a")
+    ip(f"addr add {GATEWAY}/24 dev eth0")
+    for link in ("plant", "eth0", "plug-a"):
+        ip(f"link set {link} up")
+    ip("link set plug-a master plant")
     ip("route add 224.0.0.0/4 dev eth0")
 
 
