@@ -8,12 +8,19 @@ namespace {
 
 const std::string_view kHead(reinterpret_cast<const char*>(kSyncHead), sizeof kSyncHead);
 
-// Whether another frame begins among the data. One that ends with a head, or in front of
-// one, is whole.
-bool BreaksOff(std::string_view behindHeader, std::size_t length) {
-  const std::size_t next = behindHeader.find(kHead);
-  if (next >= length || next + kHead.size() == length) return false;
-  return next + kHead.size() < length || !behindHeader.substr(length).starts_with(kHead);
+// Where another frame begins inside a frame of `size` bytes, or 0. One that ends with a head,
+// or in front of one, is whole.
+std::size_t BreakOf(std::string_view frame, std::size_t size) {
+  const std::size_t next = frame.find(kHead, 1);
+  if (next >= size || next + kHead.size() == size) return 0;
+  return next + kHead.size() < size || !frame.substr(size).starts_with(kHead) ? next : 0;
+}
+
+// How many of the last bytes may be the start of a head.
+std::size_t StartOfHead(std::string_view bytes) {
+  std::size_t count = kHead.size() - 1;
+  while (!bytes.ends_with(kHead.substr(0, count))) --count;
+  return count;
 }
 
 }  // namespace
@@ -59,14 +66,18 @@ std::span<const BYTE> SyncFrames::next() {
       ++begin_;
       continue;
     }
-    if (rule_.headEndsFrame && BreaksOff(held.substr(at + front), length)) {
+    const std::size_t next =
+        rule_.headEndsFrame ? BreakOf(held.substr(at), front + length) : std::size_t{0};
+    if (next != 0) {
       loss_ = {Loss::kBrokenOff, length};
-      begin_ += front + held.substr(at + front).find(kHead);
+      begin_ += next;
       continue;
     }
     if (have < front + length) return {};
     head_ = begin_;
     begin_ += front + length;
+    // A frame that broke off shortly before its end has swallowed the start of the next head.
+    if (rule_.headEndsFrame) begin_ -= StartOfHead(held.substr(at + front, length));
     given_ = true;
     return {buffer_.data() + head_ + kHead.size(), rule_.header + length};
   }

@@ -14,6 +14,9 @@ void SendYkYtProvResponse(int commid, int iykytstep, WORD wykytpoint, BYTE bykyt
 // point's ControlNo (from 0) becomes in a message for that driver and in
 // m_iYkYtPointIdx. Every forwarding driver asks here.
 int DriverControlNo(int commid, int ControlNo);
+// The number by which port `other` counts what port `port` calls `control`: the two channels
+// to one station may speak protocols that count differently.
+int SameControlNo(int port, int control, int other);
 
 BOOL ProvPortYkYtIsTimeOut(int commid, PROV_YKYT_DEF* pProvYkYt);
 BOOL IsProvYkYtAck(int commid, PROV_YKYT_DEF* pProvYkYt);

@@ -146,6 +146,10 @@ int DriverControlNo(int commid, int ControlNo) {
   return ControlNo + ControlBase(ExecutingPort(commid));
 }
 
+int SameControlNo(int port, int control, int other) {
+  return control - ControlBase(port) + ControlBase(other);
+}
+
 int SendYkYtCommand2(int commid, YKYT_PARAM* pParam) {
   if (commid < 0 || commid >= MaxPortNum || pParam == nullptr) return 0;
   const YKYT_PARAM param = *pParam;
@@ -154,10 +158,8 @@ int SendYkYtCommand2(int commid, YKYT_PARAM* pParam) {
   const int first = ExecutingPort(commid);
   const int second = SecondPort(commid);
   PassDown(commid, first, param, param.m_iYkYtPnt, true);
-  // The number is the one that the first port's driver counts by.
   if (second >= 0)
-    PassDown(commid, second, param, param.m_iYkYtPnt - ControlBase(first) + ControlBase(second),
-             false);
+    PassDown(commid, second, param, SameControlNo(first, param.m_iYkYtPnt, second), false);
   return 1;
 }
 
