@@ -2,14 +2,26 @@
 // the protocol's number, so rows are never moved. A row with texts only has no driver yet.
 #include "functioncall.h"
 
+#include "dnp30/dnp30.h"
 #include "link/udpset.h"
+#include "modbus/modbus.h"
 #include "lrworksprotect/lrworksprotect.h"
 
 // clang-format off
 const FUNCTION_CALL FunctionCall[kDriverRows] = {
     {"none", "none", "@0@0"},
     {.ProtocolName = "bypass", .Account = "bypass", .CfgVersion = "@@", .RecvData = ByPassRecvData},
-    {"DNP3.0", "DNP3.0 protocol", "@@"},
+    {.ProtocolName = "DNP3.0",
+     .Account = "DNP3.0 protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = dnp30ProtocolInfo,
+     .ReadProtocolConfig = Dnp30ReadProtocolConfig,
+     .ReadConfig = Dnp30ReadConfig,
+     .RecvData = Dnp30RecvData,
+     .Timer = Dnp30Timer,
+     .YkYtProcess = Dnp30YkYtProcess,
+     .SendSystemTime = Dnp30SendSystemTime,
+     .ProtocolExit = Dnp30Exit},
     {"BUBANCDT", "ASYN BUBANCDT", "@@"},
     {"BUBAN101", "BUBAN101 protocol", "@@"},
     {"BUBAN103", "BUBAN103 protocol", "@@"},
@@ -24,7 +36,19 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .YkYtProcess = LrworksProtectYkYtProcess,
      .ProtocolExit = LrworksProtectExit,
      .VeloxCmdProcess = LrworksProtectVeloxCmdProcess},
-    {"MODBUS", "MODBUS Protocol", "@1@2022-11-12"},
+    {.ProtocolName = "MODBUS",
+     .Account = "MODBUS Protocol",
+     .CfgVersion = "@1@2022-11-12",
+     .ProtocolInfo = gpStrModbusConfigInfo,
+     .ReadProtocolConfig = ModbusReadProtocolConfig,
+     .ReadConfig = ModbusReadConfig,
+     .RecvData = ModbusRecvData,
+     .Timer = ModbusTimer,
+     .YkYtProcess = ModbusYkYtProcess,
+     .SendSystemTime = ModbusSendSystemTime,
+     .ProtocolExit = ModbusExit,
+     .AoCtrlProcess = ModbusAoCtrlProcess,
+     .ReadGlobalConfig = ModbusReadGlobalConfig},
     {"DLT645", "DLT645 Protocol", "@@"},
     {"SPABUSV25", "SPABUSV25 Protocol", "@@"},
     {"GPSCLOCK", "GPSCLOCK Protocol", "@@"},

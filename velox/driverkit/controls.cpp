@@ -30,6 +30,7 @@ bool ReadDirection(Items& line, ControlUnit& unit, bool secondCode, bool mayEnd,
   int direction = 0;
   if (!ReadInner(line, direction) || (direction != 0 && direction != 1)) return false;
   auto& steps = direction == 1 ? unit.closing : unit.opening;
+  (direction == 1 ? unit.cantClose : unit.cantOpen) = false;
   for (int i = 0; i < unit.stepNum; ++i) {
     int address = 0, code = 0, pause = 0;
     if (!ReadInner(line, address) || !ReadInner(line, code)) return false;
@@ -56,6 +57,7 @@ bool ReadControlInto(Items& line, ControlUnit& unit, bool secondCode) {
   if (steps < 1 || steps > ControlUnit::kMostSteps) return false;
   unit.function = static_cast<BYTE>(function);
   unit.stepNum = static_cast<BYTE>(steps);
+  unit.cantClose = unit.cantOpen = true;  // until the line says how
   bool ended = false;
   if (!ReadDirection(line, unit, secondCode, !secondCode, ended)) return false;
   return ended || ReadDirection(line, unit, secondCode, true, ended);
@@ -185,8 +187,9 @@ void RefuseControl(int commid, const Control& control) {
 
 const ControlUnit* FindControl(int commid, const Control& control, const ControlUnits& units) {
   const ControlUnit* unit = units.at(control.point);
-  if (unit == nullptr) RefuseControl(commid, control);
-  return unit;
+  if (unit != nullptr && !unit->steps(control.close()).empty()) return unit;
+  RefuseControl(commid, control);
+  return nullptr;
 }
 
 Echo FindEcho(const ControlUnits& units, int device, WORD address, WORD code) {

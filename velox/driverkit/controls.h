@@ -69,8 +69,12 @@ struct ControlUnit {
   BYTE stepNum = 0;
   std::array<ControlStep, kMostSteps> closing{};
   std::array<ControlStep, kMostSteps> opening{};
+  bool cantClose = false;  // the template tells one direction only
+  bool cantOpen = false;
 
+  // Empty when the device can't be switched that way.
   std::span<const ControlStep> steps(bool close) const {
+    if (close ? cantClose : cantOpen) return {};
     return {close ? closing.data() : opening.data(), stepNum};
   }
 };

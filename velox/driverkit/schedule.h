@@ -143,15 +143,15 @@ class PollCycle {
     if (rules.atOnce) Settle(commid, now);
     const Line line = LineOf(commid);
     if (line == Line::kClosed && !rules.forgetWhenClosed) return;
-    if (line == Line::kClosed || line == Line::kStandby) {
-      for (int i = 0; i < devices; ++i) driver.watch(i).forget(now);
-      return;
-    }
     for (int i = 0; i < devices; ++i) {
-      if (!driver.watch(i).expired(now, rules.offline)) continue;
+      DeviceWatch& watch = driver.watch(i);
+      if (line == Line::kClosed || line == Line::kStandby) watch.forget(now);
+      if (line == Line::kStandby) watch.heard = now;  // the twin hears it
+      if (!watch.expired(now, rules.offline)) continue;
       status.show(i, false);
       driver.silent(i);
     }
+    if (line == Line::kClosed || line == Line::kStandby) return;
     if (line == Line::kBusy) {
       const double rest = rules.busyRest < 0 ? rules.rest : rules.busyRest;
       for (int i = 0; i < devices; ++i) driver.watch(i).retry(now, rest);

@@ -13,15 +13,18 @@ constexpr int kToolSessions = 6;
 }  // namespace
 
 bool DeviceWatch::expired(double now, double limit) {
-  if (state != kOnline) return false;
+  if (!believed) return false;
   const double silence = now - heard;
   if (silence < 0 || silence > 2 * limit) {
     heard = now;
     return false;
   }
   if (silence <= limit) return false;
-  state = kSilent;
-  silentSince = now;
+  believed = false;
+  if (state == kOnline) {
+    state = kSilent;
+    silentSince = now;
+  }
   return true;
 }
 

@@ -33,25 +33,28 @@ struct DeviceWatch {
   State state = kUntried;
   double heard = 0;        // the last good reply
   double silentSince = 0;  // when it went silent or was tried last
+  bool believed = false;   // its points hold what it said last
 
   bool online() const { return state == kOnline; }
 
   void answered(double now) {
     state = kOnline;
     heard = now;
+    believed = true;
   }
   // A request left for a device that hasn't answered yet: it counts as silent until it does.
   void tried(double now) {
     state = kSilent;
     silentSince = now;
   }
-  // Forgets what is known: the port closed, or the other front end took over.
+  // Forgets whether it answers: the port closed, or the other front end took over. What it
+  // said is believed until the silence has lasted too long.
   void forget(double now) {
     if (state != kUntried) silentSince = now;
     state = kUntried;
   }
-  // True once, when an online device has been silent for longer than `limit`. A silence of
-  // more than twice the limit is a clock step or a pause of the process: the watch restarts.
+  // True once, when a device that was heard has been silent for longer than `limit`. A silence
+  // of more than twice the limit is a clock step or a pause of the process: the watch restarts.
   bool expired(double now, double limit);
   // A silent device whose rest is over is due for another try: true, and untried again.
   bool retry(double now, double rest);

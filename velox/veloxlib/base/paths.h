@@ -35,6 +35,8 @@ inline constexpr char kServerLibrary[] = "/opt/libscl_srvr_ld.so";
 inline constexpr char kServerLibraryRecord[] = "/opt/libscl_srvr_ld_update.txt";
 inline constexpr char kParameterStore[] = "/opt/data/eeprom.bin";
 inline constexpr char kHmacKey[] = "/opt/data/hmac_sha1.key";
+// The access codes of relays that leave the factory with the same ones: "HIGH,LOWC".
+inline constexpr char kRelayCodes[] = "/opt/data/relay_access.key";
 inline constexpr char kFlashDevice[] = "/dev/mtd2";
 inline constexpr char kFlashBlock[] = "/dev/mtdblock2";
 inline constexpr char kSerialDevice[] = "/dev/dscom%02d";

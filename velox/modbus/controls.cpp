@@ -1,0 +1,125 @@
+// Remote controls. A selection is confirmed at once; an execution writes the steps that the
+// point's unit lists. Afterwards the scheduler reads the controlled state back.
+#include "driverkit/controls.h"
+
+#include <cstdio>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "modbus/families.h"
+#include "modbus/modbus.h"
+#include "point/pointimage.h"
+#include "point/tables.h"
+#include "records/state.h"
+#include "route/commands.h"
+
+namespace {
+
+constexpr int kUrgent = 1;
+constexpr int kUnanswered = 2;  // the buffer of frames that nobody answers
+
+void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& control) {
+  port.cycle.readBack.arm(TimeEx2(), device, FindDiPntFromYkYtPnt(commid, control.point - 1),
+                          control.operation);
+}
+
+void Execute(int commid, const MODBUSDEVDEF& device, const kit::ControlUnit& unit,
+             std::span<const kit::ControlStep> steps) {
+  const bool registers = unit.function == 16;
+  for (const kit::ControlStep& step : steps) {
+    ModbusEntry entry(GROUP_YK, 0, device.m_u8DevAddr);
+    entry.u8(unit.function).u16be(step.address);
+    const bool all = registers && device.family->stepsInOneFrame;
+    if (all) {
+      const auto count = static_cast<BYTE>(steps.size());
+      entry.u16be(count).u8(static_cast<BYTE>(2 * count));
+      for (const kit::ControlStep& each : steps) entry.u16be(each.code);
+    } else {
+      if (registers) entry.u16be(1).u8(2);
+      if (!device.family->shortCodes) entry.u8(static_cast<BYTE>(step.code >> 8));
+      entry.u8(static_cast<BYTE>(step.code));
+    }
+    // The next step waits for this one's pause.
+    if (entry.queue(commid, kUrgent, step.pause))
+      ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
+    if (all) break;
+  }
+}
+
+// A forwarding point's master has selected a control, and the device behind it agrees.
+void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
+  constexpr int kF650 = 35;
+  const kit::ControlUnit* unit = port.controls.at(control.point);
+  if (unit == nullptr || unit->steps(control.close()).empty()) return;
+  const MODBUSDEVDEF& device = port.devices[unit->device];
+  if (device.family->code == kF650) {
+    // It executes at once, on the port that its state comes from.
+    const int point = FindProvPntFromYkYtPnt(commid, control.point - 1);
+    const int owner = SioParam[commid].DoubleChannelFlag ? +SioParam[commid].SendHostPort
+                                                         : SioParam[commid].MasterPort;
+    if (point < 0 || !IsVeloxPtr(owner)) return;
+    const PROV_DI_PNT& served = ProvDiTable(*SioParam[owner].m_psVelox)[point];
+    const int source = served.PortNo;
+    static thread_local DI_DEF state;
+    if (!GetPntMsg(source, served.PntNo, &state, PNT_DI, PNT_CTRL_NO)) return;
+    const bool known = control.operation == 1 || control.operation == 2;
+    YKYT_PARAM execute{2, DriverControlNo(source, state.ControlNo), known ? control.operation : 0,
+                       kTowardsDevice};
+    SendYkYtCommand2(source, &execute);
+    return;
+  }
+  const kit::ControlStep& step = unit->steps(control.close()).front();
+  ModbusEntry answer(0, 0, static_cast<WORD>(device.m_iProvAddr));
+  answer.u8(unit->function).u16be(step.address).u8(0x80).u8(static_cast<BYTE>(step.code));
+  answer.queue(commid, kUnanswered);
+}
+
+void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control,
+                           BYTE* buf, int len) {
+  char text[128];
+  std::snprintf(text, sizeof text, "modbus--ykpoint=%d\n", control.point);
+  DebugPrint(text);
+  const kit::ControlUnit* unit = kit::FindControl(commid, control, port.controls);
+  if (unit == nullptr) {
+    const int most = port.controls.most();
+    if (control.point < 1 || control.point > most)
+      std::snprintf(text, sizeof text, "modbus--ykpoint=%d, pPortParam->m_sYkConfig.m_iYkNum=%d\n",
+                    control.point, most);
+    else
+      std::snprintf(text, sizeof text, "modbus--ykpoint=%d, iDevNo=%d\n", control.point, -1);
+    DebugPrint(text);
+    return;
+  }
+  const MODBUSDEVDEF& device = port.devices[unit->device];
+  if (device.family->control != nullptr) {
+    device.family->control(commid, buf, len);
+    return;
+  }
+  switch (control.phase()) {
+    case kit::Control::kSelect:
+      kit::ConfirmSelect(commid, control);
+      break;
+    case kit::Control::kExecute:
+      Execute(commid, device, *unit, unit->steps(control.close()));
+      if (control.readsBack()) ReadStateBack(commid, port, unit->device, control);
+      break;
+    case kit::Control::kCancel:
+      ReadStateBack(commid, port, unit->device, control);
+      kit::AnswerControl(commid, 3, control.point, control.operation);
+      break;
+    case kit::Control::kNone:
+      break;
+  }
+}
+
+}  // namespace
+
+void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
+  MODBUSPORTPARAM* port = nullptr;
+  const auto control = kit::Control::Read(buf, len);
+  if (!control || !GetModbusPortParamPtr(commid, &port)) return;
+  if (control->confirmation)
+    ModbusProvMakeYkYtCommand(commid, *port, *control);
+  else
+    MakeModbusYkYtCommand(commid, *port, *control, buf, len);
+}

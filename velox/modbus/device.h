@@ -1,0 +1,119 @@
+// A Modbus port and its devices: what the configuration says, what the line shows. The block
+// belongs to the driver, made when the port's configuration is read, deleted at its exit.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string>
+#include <typeindex>
+#include <vector>
+
+#include "driverkit/collector.h"
+#include "driverkit/schedule.h"
+#include "driverkit/watch.h"
+#include "modbus/followups.h"
+#include "modbus/template.h"
+
+struct ModbusFamily;
+
+// The points of a port that belong to one device.
+struct POINTSHARE {
+  int first = 0;
+  int count = 0;
+
+  bool has(int point) const { return point >= first && point < first + count; }
+};
+
+struct MODBUSDEVDEF {
+  // The device line.
+  WORD m_u8DevAddr = 0;  // replies are matched against all of it, its low byte is sent
+  int m_iProvAddr = 0;   // the address that masters use for it
+  std::string m_szDeviceType;
+  std::string m_szTemplateName;
+  std::string m_szDeviceName;
+  kit::Order m_iHILOProcess = kit::Order::kLowFirst;
+  int m_iRegBitNum = 0;              // digital points in a register
+  bool m_bSoeEqualChangeDi = false;  // an event also sets the state of its point
+  bool m_bDiSoeSet = false;          // MiCOM events set only the state
+  BYTE u8CheckTimeMode = 0;          // 1: MiCOM P14x clock frames are written bytes inverted
+  BYTE bProvAiByteCount = 0;         // masters read an analog value in 0: one, 1: two registers
+  BYTE bProvPiByteCount = 0;         // masters read a counter in 0: one, 1: two, 2: four registers
+  std::int16_t sPassWord = 0;
+  std::string HilevelCode, LolevelCode;  // access codes of relays; never logged
+  BYTE bComNo = 0;                       // in the frames of mimic boards
+  WORD PFstart = 0;                      // first power-factor point of a pm800
+  WORD wInputEventCode = 0;
+  WORD wOutputEventCode = 0;
+  double dStatisticsDurrationTime = 0;  // seconds
+  int m_iHeartCommandDurationTime = 0;  // seconds between two heartbeats, 0: none
+  int m_iJufangTupuDurationTime = 0;    // seconds between two spectra of partial discharges
+  BYTE m_iJufangTupuJisuanFlag = 0;
+
+  int m_iTypeIdx = -1;  // row of the model table
+  const ModbusFamily* family = nullptr;
+  std::shared_ptr<const MODBUSTEMPLATE> map;
+
+  // Its points in the tables of the port. Requests count their points from ai.first, di.first
+  // and piRequests.
+  POINTSHARE ai, di, pi;
+  int piRequests = 0;
+
+  kit::DeviceWatch watch;
+  int letter = 0;                             // its position in the port's send sequence
+  std::array<int, kTemplateGroups> cursor{};  // the request of each group that is sent next
+  int packet = 0;                             // the data packet that is asked for next
+  FOLLOWUPS followUps;                        // what earlier replies left to be done
+
+  // What the handlers of its family keep about it beside all this, made when it is first
+  // asked for: device.own<MyRelay>().lastEvent
+  template <class State>
+  State& own() {
+    if (!own_ || ownType_ != typeid(State)) {
+      own_ = std::make_shared<State>();
+      ownType_ = typeid(State);
+    }
+    return *static_cast<State*>(own_.get());
+  }
+
+ private:
+  std::shared_ptr<void> own_;
+  std::type_index ownType_ = typeid(void);
+};
+
+struct MODBUSPORTPARAM {
+  std::vector<MODBUSDEVDEF> devices;
+  int sMasterAddr = 0;
+  bool m_iRecvSendData = false;   // the line returns every frame that is sent
+  bool m_bSendBroadCast = false;  // clocks are set with one frame for all devices
+  bool bTcpHead = true;           // frames carry a TCP header in place of the check sum
+
+  kit::ControlUnits controls;
+  kit::SetPointUnits setPoints;
+  std::vector<OUTPUTUNIT> outputs;
+
+  kit::PollCycle cycle;
+  kit::SendSequence sequence;
+  kit::StateReport report;
+
+  // The request on the line. Its reply is read by what was asked.
+  struct PENDING {
+    int device = 0;
+    BYTE group = 0;
+    BYTE index = 0;
+    std::vector<BYTE> echo;  // the frame, on a line that returns it
+  } pending;
+  WORD transaction = 0;  // in TCP headers: a master's is always 0, a slave repeats the request's
+
+  static constexpr std::size_t kLongestFrame = 16389;
+  kit::Collector collector{kLongestFrame};
+  // The reply that is being read: from the address on, without TCP header and check sum.
+  kit::Bytes reply;
+};
+
+BOOL GetModbusPortParamPtr(int commid, MODBUSPORTPARAM** ppsPortParam);
+
+// The first device with that address, or -1.
+int FindModbusDevIdx(const MODBUSPORTPARAM& port, BYTE u8DevAddr);
+int FindModbusDevFromProvAddr(const MODBUSPORTPARAM& port, int iProvAddr);
+// By the name of its logical device on the IEC 61850 side.
+int FindModbusDevIdxByLDeviceName(int commid, const MODBUSPORTPARAM& port, std::string_view ldname);

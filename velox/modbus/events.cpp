@@ -1,0 +1,114 @@
+// Time-stamped events of digital points, in the two layouts that most devices share.
+#include <cmath>
+#include <ctime>
+
+#include "driverkit/image.h"
+#include "modbus/values.h"
+#include "point/pointimage.h"
+
+namespace {
+
+constexpr std::size_t kSoeRecord = 8;
+constexpr std::size_t kProtectionRecord = 14;
+constexpr double kDaySeconds = 86400;
+
+DAY_TIME LocalTime(std::time_t seconds, WORD milliseconds) {
+  std::tm local{};
+  ::localtime_r(&seconds, &local);
+  DAY_TIME time{};
+  time.Year = static_cast<WORD>(local.tm_year + 1900);
+  time.Month = static_cast<BYTE>(local.tm_mon + 1);
+  time.Day = time.MonthDay = static_cast<BYTE>(local.tm_mday);
+  time.WeekDay = static_cast<BYTE>(local.tm_wday);
+  time.Hour = static_cast<BYTE>(local.tm_hour);
+  time.Min = static_cast<BYTE>(local.tm_min);
+  time.Sec = static_cast<BYTE>(local.tm_sec);
+  time.mSec = milliseconds;
+  return time;
+}
+
+SOE_DEF EventOf(int point, bool state, const DAY_TIME& time) {
+  SOE_DEF event{};
+  event.iPntNo = point;
+  event.bStatus = state ? 1 : 0;
+  event.bState = 1;
+  event.SoeTime = time;
+  return event;
+}
+
+bool IsLeap(int year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0; }
+
+}  // namespace
+
+// Each record: the point's number in the device from 1, its state, seconds since 1970 and
+// milliseconds.
+void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  kit::Bytes data = ReplyData(port);
+  for (; data.size() >= kSoeRecord; data = data.subspan(kSoeRecord)) {
+    ByteReader record(data);
+    const int point = device.di.first + record.u8() - 1;
+    const bool state = record.u8() != 0;
+    const std::time_t seconds = record.u32be();
+    const DAY_TIME time = LocalTime(seconds, record.u16be() % 1000);
+    if (!device.di.has(point)) continue;
+    static thread_local DI_DEF change;
+    change.DiState = 1;
+    change.Status = state ? 1 : 0;
+    change.SoeTime[state] = time;
+    SetPntMsg(commid, point, &change, PNT_DI, PNT_SOE_TIME);
+    SOE_DEF event = EventOf(point, state, time);
+    SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_RING);
+    if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, state ? 1 : 0);
+  }
+}
+
+// Each record: a number that isn't used, the event's code, its state in bit 0, and
+// milliseconds since 2000. The template's points name the codes.
+void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const auto& points = device.map->points;
+  kit::Bytes data = ReplyData(port);
+  for (; data.size() >= kProtectionRecord; data = data.subspan(kProtectionRecord)) {
+    ByteReader record(data);
+    record.skip(2);
+    const WORD code = record.u16be();
+    const bool state = (record.u16be() & 1) != 0;
+    const std::uint64_t milliseconds = record.u64be();
+    if (milliseconds == 0) continue;
+    for (std::size_t entry = 0; entry < points.size(); ++entry) {
+      if (points[entry].m_u8Fun != code || points[entry].m_u8Inf != 1) continue;
+      const int point = device.di.first + static_cast<int>(entry);
+      if (!device.di.has(point)) break;
+      DAY_TIME time{};
+      Seconds2DateTime(static_cast<double>(milliseconds / 1000), &time);
+      time.mSec = static_cast<WORD>(milliseconds % 1000);
+      SOE_DEF event = EventOf(point, state, time);
+      SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
+      SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_RING);
+      if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, state ? 1 : 0);
+      break;
+    }
+  }
+}
+
+void Seconds2DateTime(double secs, DAY_TIME* strTime) {
+  constexpr double kLastDay = 65535 * 366.0;  // the year has 16 bits
+  int days = SaturatedTo<int>(std::fmin(std::floor(secs / kDaySeconds), kLastDay));
+  const int rest = SaturatedTo<int>(secs - days * kDaySeconds);
+  int year = 2000;
+  for (int length; days >= (length = IsLeap(year) ? 366 : 365); ++year) days -= length;
+  int month = 1;
+  for (;; ++month) {
+    static constexpr BYTE kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+    const int length = kDays[month - 1] + (month == 2 && IsLeap(year) ? 1 : 0);
+    if (days < length) break;
+    days -= length;
+  }
+  strTime->Year = static_cast<WORD>(year);
+  strTime->Month = static_cast<BYTE>(month);
+  strTime->Day = static_cast<BYTE>(days + 1);
+  strTime->Hour = static_cast<BYTE>(rest / 3600);
+  strTime->Min = static_cast<BYTE>(rest % 3600 / 60);
+  strTime->Sec = static_cast<BYTE>(rest % 60);
+}

@@ -1,0 +1,21 @@
+// The MODBUS driver: on a collecting port a master for more than a hundred device families.
+// These are its slots in the driver table.
+#pragma once
+
+#include "base/types.h"
+
+extern const char* const gpStrModbusConfigInfo[];  // what the configuration items mean
+
+void ModbusReadProtocolConfig(int commid, char* configbuf, int len);
+void ModbusReadConfig(int commid);
+void ModbusExit(int commid);
+void ModbusReadGlobalConfig();
+
+void ModbusRecvData(int commid, BYTE* buf, int len);
+void ModbusTimer(int commid);
+void ModbusSendSystemTime(int commid);
+
+void ModbusYkYtProcess(int commid, BYTE* buf, int len);
+void ModbusAoCtrlProcess(int commid, BYTE* buf, int len);
+// Digital outputs; not a slot, the management link calls it.
+void ModbusDoCtrlProcess(int commid, BYTE* buf, int len);

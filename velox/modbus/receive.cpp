@@ -1,0 +1,185 @@
+// Replies are cut out of the line's bytes, checked, and handed to the device's family.
+#include "modbus/receive.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "base/debugtext.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/collector.h"
+#include "driverkit/sender.h"
+#include "modbus/families.h"
+#include "modbus/modbus.h"
+#include "records/state.h"
+
+namespace {
+
+using kit::Bytes;
+using kit::Collector;
+
+constexpr std::size_t kTcpHead = 6;
+constexpr std::size_t kCheck = 2;
+
+std::size_t FramedLength(Bytes held) { return kTcpHead + (held[4] << 8 | held[5]); }
+
+void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
+  port.reply = reply;
+  ModbusProcessData(commid, port);
+  port.reply = {};
+}
+
+bool IsOurs(const MODBUSPORTPARAM& port, Bytes frame) {
+  return frame.size() >= 2 && frame[0] == port.devices[port.pending.device].m_u8DevAddr &&
+         IsModbusFunction(frame[1]);
+}
+
+// --- TCP --------------------------------------------------------------------------------
+
+// Transaction (2, any), protocol 0 (2), length (2), then the frame without a check sum.
+int TcpLength(const MODBUSPORTPARAM& port, Bytes held) {
+  const bool ownLength = port.devices[port.pending.device].family->headerLength;
+  const std::size_t zeroes = ownLength ? 4 : 5;
+  for (std::size_t i = 2; i < std::min(held.size(), zeroes); ++i)
+    if (held[i] != 0) return Collector::kDropAll;
+  if (held.size() < kTcpHead) return Collector::kMore;
+  if (FramedLength(held) < kTcpHead + 3) return Collector::kDropAll;
+  const Bytes frame = held.subspan(kTcpHead);
+  if (frame.size() < 2) return Collector::kMore;
+  // Another unit's frame is skipped whole.
+  if (ownLength || !IsOurs(port, frame)) return static_cast<int>(FramedLength(held));
+  const int length = port.devices[port.pending.device].family->length(frame, port);
+  return length <= 0 ? length : static_cast<int>(kTcpHead - kCheck) + length;
+}
+
+Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
+  const Bytes frame = whole.subspan(kTcpHead);
+  if (!IsOurs(port, frame)) return Collector::kGood;
+  kit::CountGoodFrame(commid, TimeEx2());
+  WatchDataPutDispBuf(commid, kWatchReceived, whole.data(), static_cast<int>(whole.size()));
+  ReadReply(commid, port, frame);
+  kit::Answered(commid);
+  return Collector::kGood;
+}
+
+// --- serial lines -----------------------------------------------------------------------
+
+int RtuLength(const MODBUSPORTPARAM& port, Bytes held) {
+  const MODBUSDEVDEF& device = port.devices[port.pending.device];
+  if (held[0] != device.m_u8DevAddr) return Collector::kNoStart;
+  if (held.size() < 2) return Collector::kMore;
+  return IsModbusFunction(held[1]) ? device.family->length(held, port) : Collector::kNoStart;
+}
+
+// On a line that returns what is sent, the reply stands behind the request.
+int EchoedLength(const MODBUSPORTPARAM& port, Bytes held) {
+  const std::vector<BYTE>& echo = port.pending.echo;
+  const std::size_t part = std::min(held.size(), echo.size());
+  if (!std::equal(held.begin(), held.begin() + part, echo.begin())) return Collector::kNoStart;
+  if (held.size() <= echo.size()) return Collector::kMore;
+  const int length = RtuLength(port, held.subspan(echo.size()));
+  return length <= 0 ? length : length + static_cast<int>(echo.size());
+}
+
+void ReportBadCheck(int commid, const MODBUSPORTPARAM& port, Bytes frame, WORD check, WORD got) {
+  char text[160];
+  std::snprintf(text, sizeof text,
+                "commid=%d iDevNo=%d fun=%d Modbus %04X Check %04X Error.line %d", commid + 1,
+                port.pending.device + 1, frame[1], check, got, __LINE__);
+  ConsolePrint("ModbusRecvData: %s\n", text);
+  UdpSendDebug(text, kDebugProtocol);
+  UdpSendDebug(text, kDebugSystem);
+}
+
+Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
+  const Bytes frame = whole.subspan(port.pending.echo.size());
+  if (frame.size() <= kCheck) return Collector::kBad;
+  const Bytes reply = frame.first(frame.size() - kCheck);
+  const WORD got = static_cast<WORD>(frame[frame.size() - 1] << 8 | frame[frame.size() - 2]);
+  const WORD check = ModbusCRC(reply);
+  // Of this meter's check sums only the low byte counts, and they may come a byte later.
+  const bool half =
+      port.devices[port.pending.device].m_szTemplateName.find("mh600") != std::string::npos;
+  if (half && (got & 0xFF) != (check & 0xFF)) return Collector::kLonger;
+
+  kit::CountGoodFrame(commid, TimeEx2());
+  if (port.pending.echo.empty())
+    WatchDataPutDispBuf(commid, kWatchReceived, frame.data(), static_cast<int>(frame.size()));
+  if (half || got == check) {
+    ReadReply(commid, port, reply);
+    kit::Answered(commid);
+    return Collector::kGood;
+  }
+  if (port.pending.group == GROUP_YK) {
+    // Some devices confirm a control with a check sum that is wrong.
+    ReadReply(commid, port, reply);
+    return Collector::kGood;
+  }
+  kit::CountBadFrame(commid, static_cast<int>(frame.size()));
+  ReportBadCheck(commid, port, frame, check, got);
+  return Collector::kBad;
+}
+
+}  // namespace
+
+void ModbusRecvData(int commid, BYTE* buf, int len) {
+  MODBUSPORTPARAM* port = nullptr;
+  if (!GetModbusPortParamPtr(commid, &port) || !IsVeloxPtr(commid)) {
+    ConsolePrint("ModbusRecvData: IsExtInfoPtr(%d) = %d\n", commid, 0);
+    return;
+  }
+  if (GetFendTxdFlag() < 1) {
+    SioParam[commid].Status = 0;
+    return;
+  }
+  if (SioParam[commid].m_psVelox->PortType == PORT_FORWARDING || port->devices.empty()) return;
+  if (const auto receive = port->devices[port->pending.device].family->receive) {
+    receive(commid, buf, len);
+    return;
+  }
+  const double start = TimeEx2();
+  if (port->bTcpHead && !port->m_iRecvSendData)
+    port->collector.feed(
+        buf, len, [&](Bytes held) { return TcpLength(*port, held); },
+        [&](Bytes frame) { return UseTcp(commid, *port, frame); });
+  else
+    port->collector.feed(
+        buf, len,
+        [&](Bytes held) {
+          return port->pending.echo.empty() ? RtuLength(*port, held) : EchoedLength(*port, held);
+        },
+        [&](Bytes frame) { return UseRtu(commid, *port, frame); });
+  const double took = TimeEx2() - start;
+  if (took > 1) ConsolePrint("commid=%d  Modbus ReceData time last %lf\n", commid + 1, took);
+}
+
+void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
+  if (port.reply.size() < 2) return;
+  const int device = FindModbusDevIdx(port, port.reply[0]);
+  if (device < 0) return;
+  port.cycle.answered(TimeEx2(), device, port.devices[device].watch);
+
+  const ModbusReplies& processors = *port.devices[device].family->reply;
+  const auto process = [&](ModbusHandler handler) {
+    if (handler != nullptr) handler(commid, port, device);
+  };
+  if (processors.whole != nullptr) return process(processors.whole);
+  const BYTE function = port.reply[1];
+  if ((function & 0x80) != 0) return ModbusMerlinGerinExceptionProcess(commid, port, device);
+  if (function == 1 || function == 2) return process(processors.bits);
+  if (function == 5) ModbusStandardControlDoDataProcess(commid, port, device);
+  switch (port.pending.group) {
+    case GROUP_AI:
+      return process(processors.analogs);
+    case GROUP_DI:
+      return process(processors.states);
+    case GROUP_PI:
+      return process(processors.counters);
+    case GROUP_SOE:
+      return process(processors.events);
+    case GROUP_PE:
+      return process(processors.protection);
+    default:
+      return process(processors.others);
+  }
+}

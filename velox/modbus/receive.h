@@ -1,0 +1,8 @@
+// What becomes of a reply.
+#pragma once
+
+#include "modbus/device.h"
+
+// Reads port.reply by the family of the device that sent it, and notes that it answers.
+// Receivers of other framings call it too.
+void ModbusProcessData(int commid, MODBUSPORTPARAM& port);

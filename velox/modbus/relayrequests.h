@@ -1,0 +1,39 @@
+// Requests of device families that are more than a register and a count, and what relays
+// keep to know which of their events to ask for.
+#pragma once
+
+#include "modbus/requests.h"
+
+// gel90: events are files that are asked for by name.
+struct DEVL90CFG {
+  int m_iEventNum = 0;  // that the relay still holds
+  int m_iAlreadyReadEventNum = 0;
+  int m_iTotalEventNum = 0;  // since its log was cleared
+};
+
+// gelps: events are read as a range of registers.
+struct DEVLPSCFG {
+  int m_iEventCount = 0;
+  int m_iLPSEventStartRegAddr = -1;  // the next to read; below 0: the first one
+  BYTE m_bLastEventCode[12] = {};
+  BYTE m_bNewEventCode[12] = {};
+};
+
+// Rows of the family table.
+bool ModbusLowFirstRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
+                           ByteWriter& body);
+bool ModbusL90FirstRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
+                           ByteWriter& body);
+bool ModbusLPSRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
+                      ByteWriter& body);
+bool ModbusPmc518dFirstRequest(int commid, MODBUSPORTPARAM& port, int device,
+                               MODBUSREQUEST& request, ByteWriter& body);
+bool ModbusEPM5800MFirstRequest(int commid, MODBUSPORTPARAM& port, int device,
+                                MODBUSREQUEST& request, ByteWriter& body);
+bool ModbusHYBWD3KRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
+                          ByteWriter& body);
+bool ModbusGfInverterRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
+                             ByteWriter& body);
+
+bool ModbusL90Bytes(BYTE group, kit::Bytes data, ByteWriter& frame);
+bool ModbusNoBytes(BYTE group, kit::Bytes data, ByteWriter& frame);

@@ -1,0 +1,219 @@
+#include "modbus/schedule.h"
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/watch.h"
+#include "modbus/families.h"
+#include "port/netport.h"
+#include "records/state.h"
+#include "route/commands.h"
+#include "route/protection.h"
+
+namespace {
+
+constexpr int kUrgent = 1;
+
+// Letters of a send sequence.
+int GroupOf(char letter, const ModbusFamily& family) {
+  switch (letter) {
+    case 'a':
+      return GROUP_AI;
+    case 'd':
+      return GROUP_DI;
+    case 'e':
+      return family.eventGroup;
+    case 'p':
+      return GROUP_PI;
+    case 'w':
+      return GROUP_WAVE;
+    default:
+      return -1;
+  }
+}
+
+void ModbusCloseSocket(int commid) {
+  if (SioParam[commid].OpenFlag != kPortOpen) return;
+  ConsolePrint("端口%d Modbus关闭Tcp通讯\n", commid + 1);
+  CloseNetPort(commid, 0, 0, 0, "modbus", __LINE__);
+}
+
+void SetModbusOneDeviceAllDataInvalid(int commid, const MODBUSDEVDEF& device) {
+  kit::MarkInvalid(commid, PNT_AI, device.ai.first, device.ai.count);
+  kit::MarkInvalid(commid, PNT_DI, device.di.first, device.di.count);
+  kit::MarkInvalid(commid, PNT_PI, device.pi.first, device.pi.count);
+}
+
+// What the kit's cycle asks of a port.
+class Devices {
+ public:
+  Devices(int commid, MODBUSPORTPARAM& port) : commid_(commid), port_(port) {}
+
+  int devices() const { return static_cast<int>(port_.devices.size()); }
+  kit::DeviceWatch& watch(int i) { return port_.devices[i].watch; }
+
+  void silent(int i) {
+    MODBUSDEVDEF& device = port_.devices[i];
+    SetModbusOneDeviceAllDataInvalid(commid_, device);
+    device.followUps.Apq9100ReadDiWriteFixFlag = 0;
+    device.followUps.p14x_46uYkFlag = 0;
+    device.followUps.m_iP14x_46uYkSending = 0;
+    // The link may be dead without either end knowing it.
+    if (port_.bTcpHead) ModbusCloseSocket(commid_);
+  }
+
+  bool poll(int i) {
+    MODBUSDEVDEF& device = port_.devices[i];
+    const ModbusFamily& family = *device.family;
+    if (family.panel) {
+      for (std::size_t n = 0; n < device.map->groups[GROUP_DI].requests.size(); ++n)
+        family.poll(commid_, port_, i, GROUP_DI, static_cast<BYTE>(n), false);
+      return true;
+    }
+    if (AskFollowUp(commid_, port_, i)) return true;
+
+    const char letter = port_.sequence.next(device.letter, [&](char c) {
+      const int group = GroupOf(c, family);
+      return group >= 0 && !device.map->groups[group].empty();
+    });
+    if (letter == 0) return false;
+    const auto group = static_cast<BYTE>(GroupOf(letter, family));
+    int& cursor = device.cursor[group];
+    if (group == GROUP_WAVE) cursor = 0;  // the later ones belong to a record's transfer
+    const auto index = static_cast<BYTE>(kit::NextRequest(device.map->groups[group], cursor));
+    const bool contact = !device.watch.online();
+    if (contact) device.followUps.Apq9100ReadDiWriteFixFlag = 0;
+    family.poll(commid_, port_, i, group, index, contact);
+    if (family.record != nullptr && !LrworksProtectDataIsFull()) family.record(commid_, port_, i);
+    return true;
+  }
+
+  // After a control, the request that shows its effect.
+  bool reread(kit::ReadBack& back) {
+    if (back.device() >= devices()) return false;
+    const MODBUSDEVDEF& device = port_.devices[back.device()];
+    const auto& groups = device.map->groups;
+    const int states = groups[GROUP_DI].holding(back.point() - device.di.first);
+    const auto what = back.next(commid_, TimeEx2(), !groups[GROUP_SOE].empty(), states >= 0);
+    if (what == kit::ReadBack::kOver) return false;
+    const bool events = what == kit::ReadBack::kEvents;
+    MakeModbusCommand5(commid_, events ? GROUP_SOE : GROUP_DI,
+                       static_cast<BYTE>(device.m_u8DevAddr), 0,
+                       static_cast<BYTE>(events ? 0 : states));
+    return true;
+  }
+
+ private:
+  const int commid_;
+  MODBUSPORTPARAM& port_;
+};
+
+// Whoever asked for a setting group's change hears when the device didn't carry it out.
+void EndLateWriteOperation(int commid) {
+  PROV_WRITEOPERATION_DEF& pending = SioParam[commid].m_psVelox->ProvWriteOperationMsg;
+  if (pending.m_iWriteOperateCommand == 0 || !ProvPortWriteOperationIsTimeOut(commid, &pending))
+    return;
+  WRITEOPERATION_PARAM answer{pending.m_iWriteOperateCommand, 0, pending.OperationValue, 1};
+  SendWriteOperationCommand(commid, &answer);
+}
+
+void WriteAccessCode(int commid, const MODBUSDEVDEF& relay, int buffer) {
+  ModbusEntry entry(GROUP_ACCESS, 0, relay.m_u8DevAddr);
+  entry.u8(16).u16be(19999).u16be(4).u8(8);
+  for (std::size_t i = 0; i < 4; ++i)
+    entry.u8(i < relay.HilevelCode.size() ? static_cast<BYTE>(relay.HilevelCode[i]) : BYTE{0});
+  entry.fill(' ', 4);
+  entry.queue(commid, buffer);
+}
+
+}  // namespace
+
+void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
+  if (!IsVeloxPtr(commid)) return;
+  if (SioParam[commid].OpenFlag == kPortOpen)
+    SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 1;
+  EndLateWriteOperation(commid);
+  const double now = TimeEx2();
+  // A panel shows what it is told; whether it answers doesn't matter.
+  for (MODBUSDEVDEF& device : port.devices)
+    if (device.family->panel && !device.watch.online()) device.watch.forget(now);
+  port.cycle.tick(commid, now, Devices(commid, port));
+}
+
+void ModbusPoll(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE index, bool) {
+  MakeModbusCommand5(commid, group, static_cast<BYTE>(port.devices[device].m_u8DevAddr), 0, index);
+}
+
+// The relay forgets the access code after a while.
+void ModbusP44xPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                    bool contact) {
+  constexpr double kAccessSeconds = 720;
+  MODBUSDEVDEF& relay = port.devices[i];
+  const double now = TimeEx2();
+  double& since = relay.followUps.p44x_PasswdTimerCnt;
+  if (contact || kit::Passed(now, since, kAccessSeconds)) {
+    WriteAccessCode(commid, relay, contact ? 0 : kUrgent);
+    since = now;
+  }
+  if (!contact) ModbusPoll(commid, port, i, group, index, contact);
+}
+
+// A data logger that comes back is asked first for what it recorded meanwhile.
+void ModbusDts9002Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                       bool contact) {
+  MODBUSDEVDEF& logger = port.devices[i];
+  const auto& packets = logger.map->packets;
+  if (contact) logger.followUps.m_iSendDataPacketFlag = packets.empty() ? 0 : 1;
+  if (logger.followUps.m_iSendDataPacketFlag == 0) {
+    ModbusPoll(commid, port, i, group, index, contact);
+    return;
+  }
+  logger.packet %= static_cast<int>(packets.size());
+  MakeModbusCommand6(commid, GROUP_PACKET, static_cast<BYTE>(logger.m_u8DevAddr), 0,
+                     static_cast<BYTE>(logger.packet));
+  ++logger.packet;
+}
+
+// Back online, the meter gets its settings, then all its states are read, then the rest.
+void ModbusApq9100Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                       bool contact) {
+  const MODBUSDEVDEF& meter = port.devices[i];
+  const BYTE address = static_cast<BYTE>(meter.m_u8DevAddr);
+  BYTE& step = port.devices[i].followUps.Apq9100ReadDiWriteFixFlag;
+  if (contact || step >= 2) {
+    ModbusPoll(commid, port, i, group, index, contact);
+  } else if (step == 0) {
+    MakeModbusCommand5(commid, GROUP_SETTINGS, address, kUrgent, 0);
+    step = 1;
+  } else {
+    MakeModbusCommand5(commid, GROUP_DI, address, kUrgent, 0);
+    if (group + 1 >= kTemplateGroups || meter.map->groups[group + 1].at(index) == nullptr) step = 2;
+  }
+}
+
+// The inverter wants to hear of the station above it.
+void ModbusZhongYePoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                       bool contact) {
+  MODBUSDEVDEF& device = port.devices[i];
+  const double now = TimeEx2();
+  double& since = device.followUps.pZhongYe_PasswdTimerCnt;
+  const int period = device.m_iHeartCommandDurationTime;
+  if (!contact && period > 0 && kit::Passed(now, since, period)) {
+    const int server = GetIec61850servercommid();
+    if (server >= 0 && SioParam[server].Status != 0) {
+      static WORD beat = 0;
+      ModbusEntry entry(GROUP_ACCESS, 0, device.m_u8DevAddr);
+      entry.u8(16).u16be(1).u16be(1).u8(2).u16be(beat);
+      entry.queue(commid, kUrgent);
+      beat ^= 128;
+    }
+    since = now;
+  }
+  ModbusPoll(commid, port, i, group, index, contact);
+}
+
+// Spectra are read by a timer of their own.
+void ModbusSiemensJufangPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                             bool contact) {
+  if (group != GROUP_WAVE) ModbusPoll(commid, port, i, group, index, contact);
+  if (contact) port.devices[i].followUps.pSiemensJufang_TupuTimerCnt = TimeEx2();
+}

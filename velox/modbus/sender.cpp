@@ -1,0 +1,77 @@
+// The port's ticks: choose a request, put it on the line, report who answers.
+#include "driverkit/sender.h"
+
+#include <algorithm>
+
+#include "base/xtime.h"
+#include "modbus/families.h"
+#include "modbus/modbus.h"
+#include "records/state.h"
+
+namespace {
+
+// Two bytes of tag, then at least an address and a function code.
+constexpr kit::SenderRules kRules{.tag = 2, .shortest = 4};
+constexpr std::size_t kCheck = 2;
+constexpr std::size_t kLongestEcho = 280;
+
+bool StartsWith(kit::Bytes frame, BYTE first, BYTE second) {
+  return frame.size() >= 2 && frame[0] == first && frame[1] == second;
+}
+
+// The top9xxx_h frames carry a device address of two bytes, the low one first.
+int DeviceOfTop9xxx(const MODBUSPORTPARAM& port, kit::Bytes frame) {
+  if (frame.size() < 8) return 0;
+  const auto device =
+      std::ranges::find(port.devices, frame[6] | frame[7] << 8, &MODBUSDEVDEF::m_u8DevAddr);
+  return device != port.devices.end() ? static_cast<int>(device - port.devices.begin()) : 0;
+}
+
+// A slave's replies leave the same way, with the transaction of their request.
+void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
+  const kit::Bytes frame = command.frame;
+  port.collector.reset();
+  port.pending.group = command.tag[0];
+  port.pending.index = command.tag[1];
+  port.pending.device = std::max(FindModbusDevIdx(port, frame[0]), 0);
+  port.pending.echo.clear();
+  if (port.m_iRecvSendData)
+    port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
+  if (StartsWith(frame, 0xFF, 0xFF)) command.awaitsAnswer = false;  // wakes the line up
+  if (StartsWith(frame, 0x25, 0xF8)) port.pending.device = DeviceOfTop9xxx(port, frame);
+
+  if (!port.bTcpHead) {
+    line.bytes(frame);
+    return;
+  }
+  if (frame.size() <= kCheck) return;
+  const kit::Bytes body = frame.first(frame.size() - kCheck);
+  line.u16be(port.transaction).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
+}
+
+void ReportDevices(int commid, MODBUSPORTPARAM& port, double now) {
+  SIO_PARAM_DEF& line = SioParam[commid];
+  const int devices = static_cast<int>(port.devices.size());
+  if (line.m_psVelox->PortType == PORT_FORWARDING) {
+    port.report.tick(commid, now, devices, [&](int) { return line.Status != 0; });
+    return;
+  }
+  const bool due =
+      port.report.tick(commid, now, devices, [&](int i) { return port.devices[i].watch.online(); });
+  const auto isSilent = [](const MODBUSDEVDEF& device) {
+    return device.watch.state == kit::DeviceWatch::kSilent;
+  };
+  if (due && std::ranges::all_of(port.devices, isSilent)) line.Status = 0;
+}
+
+}  // namespace
+
+void ModbusTimer(int commid) {
+  MODBUSPORTPARAM* port = nullptr;
+  if (!GetModbusPortParamPtr(commid, &port) || !IsVeloxPtr(commid)) return;
+  if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING) FindNextModbusCommand(commid, *port);
+  const double now = TimeEx2();
+  kit::SendNext(commid, now, kRules,
+                [port](kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); });
+  ReportDevices(commid, *port, now);
+}

@@ -1,0 +1,14 @@
+#include "modbus/settings.h"
+
+void InitFixPBMGMBSConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line) {
+  map.settings.resize(static_cast<std::size_t>(map.cpus));
+  const int index = block.index;
+  if (block.take(1) == 0 || index >= map.cpus) return;
+  SETTINGREGISTER& setting = map.settings[static_cast<std::size_t>(index)];
+  setting.function = static_cast<BYTE>(line.next().number());
+  setting.address = static_cast<WORD>(line.next().number());
+  setting.pause = static_cast<WORD>(line.next().number());
+  // Without a register of its own, the one that the settings request counts.
+  const kit::Request* request = map.groups[GROUP_PF].at(index);
+  if (setting.address == 0 && request != nullptr) setting.address = request->count;
+}

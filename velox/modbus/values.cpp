@@ -1,0 +1,244 @@
+#include "modbus/values.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/controls.h"
+#include "driverkit/image.h"
+#include "process/drivercalls.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr std::size_t kRegister = 2;
+
+// A signed register's most negative value means that there is none, where the template
+// describes the registers.
+template <class Int>
+DWORD SignedRaw(std::int64_t value, bool described) {
+  const Int cut = static_cast<Int>(value);
+  if (described && cut == std::numeric_limits<Int>::min()) return 0;
+  return static_cast<DWORD>(static_cast<std::int32_t>(cut));
+}
+
+void WriteAnalog(int commid, int point, kit::Bytes bytes, kit::Order order, char type,
+                 bool described) {
+  if (type == 'f') {
+    kit::WriteValue(commid, PNT_AI, point, static_cast<float>(kit::Real(bytes, order)));
+  } else if (!kit::IsSigned(commid, point)) {
+    kit::WriteRaw(commid, PNT_AI, point, static_cast<DWORD>(kit::Unsigned(bytes, order)));
+  } else {
+    const std::int64_t value = kit::Signed(bytes, order);
+    kit::WriteRaw(commid, PNT_AI, point,
+                  bytes.size() <= kRegister ? SignedRaw<std::int16_t>(value, described)
+                                            : SignedRaw<std::int32_t>(value, described));
+  }
+}
+
+void WriteCount(int commid, int point, std::uint64_t value) {
+  if (value <= std::numeric_limits<DWORD>::max())
+    kit::WriteRaw(commid, PNT_PI, point, static_cast<DWORD>(value));
+  else  // more than a raw value holds
+    kit::WriteValue(commid, PNT_PI, point,
+                    static_cast<float>(value) * kit::FactorOf(commid, PNT_PI, point));
+  kit::WriteCounter(commid, point, static_cast<std::int64_t>(value));
+}
+
+void WriteCounterValue(int commid, int point, float value) {
+  kit::WriteValue(commid, PNT_PI, point, value);
+  const float factor = kit::FactorOf(commid, PNT_PI, point);
+  kit::WriteCounter(commid, point, SaturatedTo<std::int64_t>(factor == 0 ? value : value / factor));
+}
+
+// A digital output is switched by writing its register back with one bit changed.
+void NoteOutput(MODBUSPORTPARAM& port, int device, int address, WORD word) {
+  const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
+    return output.device == device && output.address == address;
+  });
+  if (unit == port.outputs.end()) return;
+  unit->word = word;
+  unit->known = true;
+}
+
+void WriteStateOf(int commid, const POINTSHARE& share, int point, bool state) {
+  if (share.has(point)) kit::WriteState(commid, point, state ? 1 : 0);
+}
+
+// A request's bit map names its points by their number in the port, or in the device when
+// that can't be meant.
+const POINTMAP* BitMapOf(const MODBUSDEVDEF& device, int index, int& first) {
+  const auto& maps = device.map->bitMaps;
+  if (index >= static_cast<int>(maps.size()) || maps[index].count == 0) return nullptr;
+  first = maps[index].first;
+  if (!device.di.has(first)) first += device.di.first;
+  return &maps[index];
+}
+
+void ReportToStations(int commid) {
+  if (SioParam[commid].m_psVelox->DiChange != 0 && GetIec61850servercommid() > 0)
+    sendreport_now(commid);
+}
+
+using ReadCounter = std::uint32_t (*)(kit::Bytes bytes, kit::Order order);
+
+// Counters without formats are two registers each.
+void ReadPlainCounters(int commid, const MODBUSDEVDEF& device, const kit::Request& request,
+                       kit::Bytes data, ReadCounter read) {
+  constexpr std::size_t kCounter = 2 * kRegister;
+  int point = device.pi.first + request.firstPoint / 2;
+  for (; data.size() >= kCounter && device.pi.has(point); data = data.subspan(kCounter), ++point)
+    WriteCount(commid, point, read(data.first(kCounter), device.m_iHILOProcess));
+}
+
+void ReadCounters(int commid, MODBUSPORTPARAM& port, int i, ReadCounter read) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_PI);
+  kit::Bytes data = ReplyData(port);
+  if (request == nullptr || data.size() != kRegister * request->count) return;
+  const auto& formats = device.map->counters;
+  if (formats.empty()) {
+    ReadPlainCounters(commid, device, *request, data, read);
+    return;
+  }
+  for (std::size_t value = request->firstPoint; value < formats.size(); ++value) {
+    const std::size_t size = kRegister * formats[value].registers;
+    const int point = device.pi.first + static_cast<int>(value);
+    if (size == 0 || size > data.size() || !device.pi.has(point)) return;
+    const kit::Bytes bytes = data.first(size);
+    if (formats[value].type == 'f')
+      WriteCounterValue(commid, point, static_cast<float>(kit::Real(bytes, device.m_iHILOProcess)));
+    else
+      WriteCount(commid, point, kit::Unsigned(bytes, device.m_iHILOProcess));
+    data = data.subspan(size);
+  }
+}
+
+}  // namespace
+
+const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MODBUSGROUP group) {
+  const kit::Request* request = port.devices[device].map->groups[group].at(port.pending.index);
+  return request != nullptr && port.reply[1] == request->function ? request : nullptr;
+}
+
+kit::Bytes ReplyData(const MODBUSPORTPARAM& port) {
+  const kit::Bytes reply = port.reply;
+  if (reply.size() < 3 || reply.size() < std::size_t{3} + reply[2]) return {};
+  return reply.subspan(3, reply[2]);
+}
+
+void ModbusAiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const MODBUSTEMPLATE& map = *device.map;
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
+  kit::Bytes data = ReplyData(port);
+  if (request == nullptr || data.size() != kRegister * request->count) return;
+  const bool described = !map.analogs.empty();
+  const kit::ValueFormat plain{.registers = 1};
+  for (int value = request->firstPoint; !data.empty(); ++value) {
+    if (described && value >= static_cast<int>(map.analogs.size())) return;
+    const kit::ValueFormat& format = described ? map.analogs[value] : plain;
+    const std::size_t size = kRegister * format.registers;
+    if (size == 0 || size > data.size()) return;
+    const auto [place, split] = map.place(value);
+    int point = device.ai.first + place;
+    kit::Bytes bytes = data.first(size);
+    data = data.subspan(size);
+    if (split) {
+      // Each byte is a point of its own.
+      for (const BYTE& byte : bytes) {
+        if (!device.ai.has(point)) return;
+        if (described && &byte != &bytes.back())
+          kit::WriteValue(commid, PNT_AI, point++, byte);
+        else
+          kit::WriteRaw(commid, PNT_AI, point++, byte);
+      }
+      continue;
+    }
+    if (!device.ai.has(point)) return;
+    WriteAnalog(commid, point, bytes, device.m_iHILOProcess, format.type, described);
+  }
+}
+
+void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_DI);
+  if (request == nullptr) return;
+  kit::Bytes data = ReplyData(port);
+  const auto order = device.m_iHILOProcess == kit::Order::kLowFirst ? kit::Order::kLowFirst
+                                                                    : kit::Order::kHighFirst;
+  int mapped = 0;
+  const POINTMAP* const map = BitMapOf(device, port.pending.index, mapped);
+  int point = device.di.first + request->firstPoint;
+  for (int address = request->address; data.size() >= kRegister; ++address) {
+    const WORD word = static_cast<WORD>(kit::Unsigned(data.first(kRegister), order));
+    data = data.subspan(kRegister);
+    NoteOutput(port, i, address, word);
+    const int bits = std::min(map != nullptr ? map->count : device.m_iRegBitNum, 16);
+    const int first = map != nullptr ? mapped : point;
+    for (int bit = 0; bit < bits; ++bit)
+      WriteStateOf(commid, device.di, first + bit, (word >> bit & 1) != 0);
+    point += device.m_iRegBitNum;
+  }
+  ReportToStations(commid);
+}
+
+void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_DI);
+  if (request == nullptr) return;
+  const kit::Bytes data = ReplyData(port);
+  int mapped = 0;
+  const POINTMAP* const map = BitMapOf(device, port.pending.index, mapped);
+  const int count = std::min<int>(request->count, static_cast<int>(8 * data.size()));
+  for (int bit = 0; bit < count; ++bit) {
+    const bool state = (data[bit / 8] >> bit % 8 & 1) != 0;
+    NoteOutput(port, i, request->address + bit, state);
+    if (map == nullptr)
+      WriteStateOf(commid, device.di, device.di.first + request->firstPoint + bit, state);
+    else if (bit % 8 < map->count)  // the same points for every byte
+      WriteStateOf(commid, device.di, mapped + bit % 8, state);
+  }
+}
+
+void ModbusPiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  ReadCounters(commid, port, device, [](kit::Bytes bytes, kit::Order order) {
+    return static_cast<std::uint32_t>(kit::Unsigned(bytes, order));
+  });
+}
+
+// The registers count to 32768 each.
+void ModbusFm100PiDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  ReadCounters(commid, port, device, [](kit::Bytes bytes, kit::Order order) {
+    using enum kit::Order;
+    const auto each = order == kHighFirst || order == kLowWordFirst ? kHighFirst : kLowFirst;
+    auto high = static_cast<std::uint32_t>(kit::Unsigned(bytes.first(2), each));
+    auto low = static_cast<std::uint32_t>(kit::Unsigned(bytes.last(2), each));
+    if (order == kLowWordFirst || order == kLowFirst) std::swap(high, low);
+    return high * 32768 + low;
+  });
+}
+
+void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  if (port.reply.size() < 6) return;
+  ByteReader echo(port.reply.subspan(2));
+  const WORD address = echo.u16be();
+  const WORD code = echo.u16be();
+  const kit::Echo control = kit::FindEcho(port.controls, device, address, code);
+  if (control.number != 0) kit::AnswerControl(commid, 2, control.number, control.close ? 1 : 0);
+}
+
+void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  char text[128];
+  std::snprintf(text, sizeof text, "TIP_(%04d): %02d:%02d:%02d commid = %d Modbus Error",
+                ProcessId(), now.Hour, now.Min, now.Sec, commid + 1);
+  DebugPrint(text);
+  std::snprintf(text, sizeof text, "commid:%d devaddr=%d <func=%d> (code=%d)", commid + 1,
+                port.devices[device].m_u8DevAddr, port.reply[1] & 0x7F,
+                port.reply.size() > 2 ? port.reply[2] : 0);
+  DebugPrint(text);
+}
