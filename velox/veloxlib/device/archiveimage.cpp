@@ -6,6 +6,8 @@
 //
 // Entries follow each other without a gap. There is no magic, version or check sum, so
 // the walk over the entries trusts no number before it has checked it.
+#include <arpa/inet.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -43,8 +45,9 @@ std::int32_t HostNumber(const BYTE* at) {
 void SetHostNumber(BYTE* at, std::int32_t value) { std::memcpy(at, &value, sizeof value); }
 
 void ToHost(BYTE* at, int numbers) {
-  for (int i = 0; i < numbers; ++i, at += 4)
-    SetHostNumber(at, static_cast<std::int32_t>(ByteReader(at, 4).u32be()));
+  for (int i = 0; i < numbers; ++i)
+    SetHostNumber(at + 4 * i,
+                  static_cast<std::int32_t>(ntohl(static_cast<DWORD>(HostNumber(at + 4 * i)))));
 }
 
 // An entry of nothing but zeros ends the list early.
@@ -84,7 +87,7 @@ Buffer ReadImage(FILE* fp, int* loaded) {
   std::rewind(fp);
   BYTE* image = nullptr;
   if (len >= 0 && len <= INT32_MAX)
-    image = static_cast<BYTE*>(std::calloc(std::max<std::size_t>(len, kHeadBytes), 1));
+    image = static_cast<BYTE*>(std::calloc(static_cast<std::size_t>(len) + kHeadBytes, 1));
   if (image == nullptr) {
     ConsolePrint("malloc(%d) Error\n", SaturatedTo<int>(static_cast<double>(len)));
     return nullptr;

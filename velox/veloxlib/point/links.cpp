@@ -24,6 +24,7 @@ class FeedIndex {
     table_ = table;
     first_.clear();
     points_.assign(table ? count : 0, {});
+    if (table == nullptr) return;
     for (int i = static_cast<int>(points_.size()) - 1; i >= 0; --i) {
       const BYTE* record = table + std::size_t{kind.provSize} * i;
       const DWORD source =

@@ -99,7 +99,7 @@ std::int64_t ManageDirectorySize(const char* dir) {
   std::error_code failure;
   struct stat own {};
   fs::directory_iterator entries(dir ? dir : "", failure);
-  if (failure || lstat(dir, &own) != 0) {
+  if (!dir || failure || lstat(dir, &own) != 0) {
     std::fprintf(stderr, "Cannot open dir: %s\n", dir ? dir : "");
     return -1;
   }

@@ -1,0 +1,55 @@
+"""The site that ./run serves, put in place and kept running as on a gateway."""
+
+import os
+import pathlib
+import signal
+import shutil
+import struct
+import subprocess
+import sys
+import tempfile
+import unittest
+
+import sandbox
+
+PROJECT = pathlib.Path(__file__).resolve().parents[2]
+TOOL_PORT = 65025
+RESTART = b"\xeb\x90" * 3 + struct.pack(">BHH", 0, 0x0255, 0)
+
+
+class Site(unittest.TestCase):
+    def setUp(self):
+        self.opt = pathlib.Path(tempfile.mkdtemp(prefix="site-"))
+        self.addCleanup(shutil.rmtree, self.opt, ignore_errors=True)
+        (self.opt / "app").mkdir()
+        for _ in range(2):  # a second site leaves the parameter store alone
+            subprocess.run([sys.executable, PROJECT / "tools/installsite.py", PROJECT / "example",
+                            self.opt, "--serial", "EXAMPLE"], check=True)
+            with open(self.opt / "data/eeprom.bin", "r+b") as store:
+                store.seek(852)
+                store.write(struct.pack(">H", 4))
+        shutil.copy(os.environ["VELOX"], self.opt / "velox")
+        self.launcher = subprocess.Popen(
+            ["unshare", "-m", "sh", "-c", f"mount --rbind {self.opt} /opt && "
+             f"exec {PROJECT}/tools/launch.sh /opt/velox"],
+            stdout=open(self.opt / "console", "wb"), stderr=subprocess.STDOUT)
+        self.addCleanup(self.launcher.kill)
+
+    def starts(self):
+        return struct.unpack(">H", (self.opt / "data/eeprom.bin").read_bytes()[852:854])[0]
+
+    def test_it_is_served_and_started_again_when_asked(self):
+        sandbox.connect(("127.0.0.1", 7001), "127.0.0.1").close()
+        self.assertEqual(self.starts(), 5)
+        tool = sandbox.connect(("127.0.0.1", TOOL_PORT), "127.0.0.1")
+        tool.send(RESTART)
+        sandbox.wait_for(lambda: self.starts() == 6, "a second start")
+        tool.close()
+        sandbox.connect(("127.0.0.1", 7001), "127.0.0.1").close()
+
+        self.launcher.send_signal(signal.SIGTERM)
+        self.assertEqual(self.launcher.wait(sandbox.PATIENCE), 0)
+
+
+if __name__ == "__main__":
+    sandbox.main()

@@ -1,0 +1,36 @@
+#!/bin/sh
+# Starts the gateway's process, and again each time it asks for it with exit code 3:
+#
+#     tools/launch.sh /opt/velox
+#
+# Before each start it raises the start counter in the parameter store. The process sets
+# that back once it has run for five minutes; after ten starts that didn't last it comes up
+# in its simplest mode.
+store=/opt/data/eeprom.bin
+counter=852 # two bytes, the high one first
+
+raise_counter() {
+  set -- $(od -An -tu1 -j$counter -N2 "$store" 2>/dev/null)
+  [ $# = 2 ] || return # no store: the process says so itself
+  starts=$(($1 * 256 + $2 + 1))
+  [ $starts -lt 65536 ] || return
+  printf "\\$(printf %03o $((starts / 256)))\\$(printf %03o $((starts % 256)))" |
+    dd of="$store" bs=1 seek=$counter conv=notrunc 2>/dev/null
+}
+
+process=
+stopped=
+trap 'stopped=1; [ -z "$process" ] || kill -TERM $process 2>/dev/null' TERM INT HUP
+while [ -z "$stopped" ]; do
+  raise_counter
+  "$@" &
+  process=$!
+  wait $process
+  code=$?
+  # A signal ends the waiting, not the process.
+  while kill -0 $process 2>/dev/null; do
+    wait $process
+    code=$?
+  done
+  [ $code = 3 ] || exit $code
+done

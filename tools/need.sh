@@ -1,0 +1,33 @@
+# Read by ./run, ./test and .ci/run: the Debian packages that each of them needs.
+build_packages="g++ cmake ninja-build ccache pkg-config libssl-dev zlib1g-dev libminizip-dev \
+libgtest-dev libgmock-dev libbenchmark-dev"
+site_packages="python3 util-linux"
+test_packages="$site_packages iproute2 unzip"
+board_packages="crossbuild-essential-arm64 libssl-dev:arm64 zlib1g-dev:arm64 libminizip-dev:arm64"
+lint_packages="clang-tidy"
+
+# need PACKAGE...: installs those that are missing, and says nothing when all are there.
+need() {
+  missing=
+  for package; do
+    case " $(dpkg-query -W -f '${db:Status-Status} ' "$package" 2>/dev/null)" in
+      *\ installed\ *) ;;
+      *) missing="$missing $package" ;;
+    esac
+  done
+  [ -n "$missing" ] || return 0
+  as_root=
+  if [ "$(id -u)" != 0 ]; then
+    as_root=sudo
+    if ! command -v sudo >/dev/null; then
+      echo "These packages are missing, and only root can install them:$missing" >&2
+      return 1
+    fi
+  fi
+  echo "Installing$missing"
+  case $missing in
+    *:arm64* | *-arm64*) $as_root dpkg --add-architecture arm64 ;;
+  esac
+  { $as_root apt-get -qq update && $as_root env DEBIAN_FRONTEND=noninteractive \
+    apt-get -qq -y --no-install-recommends install $missing; } >/dev/null
+}
