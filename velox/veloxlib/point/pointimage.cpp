@@ -280,7 +280,7 @@ void CountAsTraffic(const POINT_WRITE& write) {
 
 DWORD RawFromValue(float value, float delta, float factor) {
   const double counts = (double{value} - delta) / (factor == 0 ? 1.0 : factor);
-  return RawCount(counts + (value >= 0 ? 0.5 : -0.5));
+  return RawCount(std::round(counts));
 }
 
 BYTE NormalisedStatus(const POINT_WRITE& write, BYTE status) {
