@@ -54,6 +54,10 @@ TEST_F(PlcExchange, PendingEntriesOfTheSharedTableAreWritten) {
   entry(4, 'P', 0, -7.5f, 1);
   entry(5, 'A', -1, 1, 1);  // from outside, and nowhere
   g_share_mem->sdata_map_num = 6;
+  // While the digital point is written the read process leaves its next state.
+  Upward.WriteChangeData = [](int, int, const void*, BYTE kind) {
+    if (kind == PNT_DI) g_share_mem->sdata_map[3].datachanged = 1;
+  };
   PLCExchange();
 
   EXPECT_EQ(AiTable(device)[0].EuValue, 5.0f);
@@ -62,6 +66,7 @@ TEST_F(PlcExchange, PendingEntriesOfTheSharedTableAreWritten) {
   EXPECT_EQ(PiTable(device)[0].EuValue, -7.0f);
   EXPECT_EQ(g_share_mem->sdata_map[0].datachanged, 0);
   EXPECT_EQ(g_share_mem->sdata_map[2].datachanged, 1) << "not this side's kind";
+  EXPECT_EQ(g_share_mem->sdata_map[3].datachanged, 1) << "the next state waits";
   EXPECT_EQ(semctl(lock, 0, GETVAL), 1);
 
   semctl(lock, 0, IPC_RMID);

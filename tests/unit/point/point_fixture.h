@@ -47,7 +47,7 @@ class PointFixture : public ::testing::Test {
     velox.DiPtr = serves ? Table<PROV_DI_PNT>(tables.di) : Table<DI_DEF>(tables.di);
     velox.PiPtr = serves ? Table<PROV_PI_PNT>(tables.pi) : Table<PI_DEF>(tables.pi);
     velox.SamPtr = serves ? Table<PROV_AI_PNT>(tables.sam) : Table<SAM_DEF>(tables.sam);
-    const int settings = tables.fix * std::max(tables.groups, 1);
+    const int settings = tables.fix * (tables.groups + 1);
     velox.FixPtr = serves ? Table<PROV_FIX_PNT>(settings) : Table<FIX_DEF>(settings);
     if (serves) {
       velox.ProvSoeBuf.ptrProvSoe = Own<SOE_DEF>(kProvQueueEvents);

@@ -63,6 +63,8 @@ TEST_F(PointImage, RawValuesAreScaledAndComeBackRounded) {
       {PNT_RAW_VALUE, "MODBUS", 0, 0.1f, -5, 1, 2500, 0, 245, 2500},
       {PNT_RAW_VALUE, "MODBUS", 1, 1, 0, 1, 0xFFFFFFFF, 0, -1, 0xFFFFFFFF},
       {PNT_RAW_VALUE, "VARNEL", 1, 1, 0, 1, 0xFFFFFFFF, 0, 4294967296.0f, 0xFFFFFFFF},
+      {PNT_RAW_VALUE, "MODBUS", 0, 1, -40, 1, 10, 0, -30, 10},
+      {PNT_RAW_VALUE, "MODBUS", 1, 1, 5, 1, static_cast<DWORD>(-4), 0, 1, static_cast<DWORD>(-4)},
       {PNT_EU_VALUE, "MODBUS", 0, 1, 0, 9, 0, -2.5f, -2.5f, static_cast<DWORD>(-3)},
       {PNT_EU_VALUE, "MODBUS", 0, 1, 0, 9, 0, 2.5f, 2.5f, 3},
       {PNT_SECOND_VALUE, "MODBUS", 0, 2, 0, 100, 0, 1.5f, 150, 75},
@@ -283,7 +285,7 @@ TEST_F(PointImage, WhatIsNotInATableIsRefused) {
   } const cases[] = {
       {-1, 0, PNT_AI, 0},       {kMaxPorts, 0, PNT_AI, 0}, {7, 0, PNT_AI, 0},
       {kDevice, -1, PNT_AI, 0}, {kDevice, 4, PNT_AI, 0},   {kDevice, 4, PNT_DI, 0},
-      {kDevice, 3, PNT_FIX, 0}, {kDevice, 0, PNT_FIX, 2},  {kMaster, 0, PNT_FIX, 2},
+      {kDevice, 3, PNT_FIX, 0}, {kDevice, 0, PNT_FIX, 3},  {kMaster, 0, PNT_FIX, 3},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.port << " " << c.point << " " << int{c.kind});
@@ -324,6 +326,18 @@ TEST_F(PointImage, SettingsMarkTheForwardingSettingOfTheirGroup) {
   EXPECT_EQ(stored.fixdatavalue.bStatus, 1);
   EXPECT_EQ(fed.ChangeFlag, 0);
   EXPECT_EQ(fed.ProvChangeFlag, 0);
+}
+
+TEST_F(PointImage, NewSettingsAreEditedInTheGroupAfterTheLast) {
+  FIX_DEF record{};
+  record.fixgroupno = 2;
+  record.fixdatavalue.fValue = 1.5f;
+  EXPECT_EQ(SetPntMsg(kDevice, 1, &record, PNT_FIX, PNT_SECOND_VALUE), 1);
+  FIX_DEF edited{};
+  edited.fixgroupno = 2;
+  EXPECT_EQ(GetPntMsg(kDevice, 1, &edited, PNT_FIX, PNT_ALL), 1);
+  EXPECT_EQ(float{edited.fixdatavalue.fValue}, 1.5f);
+  EXPECT_EQ(float{FixTable(device)[3 + 1].fixdatavalue.fValue}, 0.0f) << "the last group in force";
 }
 
 SOE_DEF hostEvent;

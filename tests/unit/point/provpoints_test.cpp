@@ -61,7 +61,7 @@ TEST_F(ProvPoints, SettingsStayInTheirTable) {
   fix.PortNo = kDevice;
   fix.PntNo = 2;
   fix.fFactor = 0.5f;
-  fix.FixGroupNo = 2;
+  fix.FixGroupNo = 3;
   EXPECT_EQ(SetPorvPntMsg(kMaster, 0, &fix, PNT_FIX, 0), 0);
   fix.FixGroupNo = 1;
   EXPECT_EQ(SetPorvPntMsg(kMaster, 3, &fix, PNT_FIX, 0), 0);

@@ -94,11 +94,12 @@ void PLCExchange() {
     if (!entry.datachanged || entry.datatype == 'a' || entry.datatype == 'd' ||
         entry.datatype == 'p')
       continue;
-    // The read process isn't kept waiting while a point spreads its change.
+    // The read process isn't kept waiting while a point spreads its change; what it writes
+    // meanwhile is marked anew.
+    g_share_mem->sdata_map[i].datachanged = 0;
     semop_v(sem_read);
     WriteEntry(entry);
     if (!semop_p(sem_read)) return;
-    g_share_mem->sdata_map[i].datachanged = 0;
   }
   semop_v(sem_read);
 }

@@ -427,9 +427,8 @@ BYTE* StoredPoint(const POINT_KIND& kind, int port, int point, int group) {
   const bool forwarding = velox.PortType != PORT_COLLECTING;
   std::size_t entry = point;
   if (kind.kind == PNT_FIX) {
-    // A forwarding port configured without groups has one all the same.
-    const int groups = forwarding ? std::max<int>(velox.FixGroupNum, 1) : velox.FixGroupNum;
-    if (group < 0 || group >= groups) return nullptr;
+    // One group follows those that the port counts: drivers edit new settings in it.
+    if (group < 0 || group > velox.FixGroupNum) return nullptr;
     entry += std::size_t{static_cast<unsigned>(group)} * count;
   }
   return table + entry * (forwarding ? kind.provSize : kind.recordSize);
