@@ -50,11 +50,11 @@ std::vector<Member> FilesToPack(std::string_view folder, std::string_view file, 
                                 int& kind) {
   constexpr std::array<std::string_view, 5> kLower{".cfg", ".dat", ".inf", ".des", ".hdr"};
   constexpr std::array<std::string_view, 5> kUpper{".CFG", ".DAT", ".INF", ".DES", ".HDR"};
-  const auto holds = [file](std::string_view suffix) { return file.find(suffix) != file.npos; };
+  // Only the end counts: a device may be called "F1.cfg", and its setting table is no record.
   bool upper = false;
   bool record = false;
-  for (auto suffix : kUpper) upper = upper || holds(suffix);
-  for (auto suffix : kLower) record = record || holds(suffix);
+  for (auto suffix : kUpper) upper = upper || file.ends_with(suffix);
+  for (auto suffix : kLower) record = record || file.ends_with(suffix);
 
   const std::string prefix = std::string(folder) + "/";
   if (!upper && !record) {

@@ -69,6 +69,7 @@ TEST_F(ZipFiles, FolderAndFlagSayWhichFilesBelongToARecord) {
       {"COMTRADE", "REC.CFG", 1, {"REC.DAT=UD", "REC.CFG=UC"}},
       {"other", "rec.b.dat", 1, {"rec.dat=D", "rec.cfg=C", "rec.inf=I"}},
       {"other", "table.csv", 0, {"table.csv=T"}},
+      {"other", "F1.cfg_table.csv", 1, {"F1.cfg_table.csv=F"}},
   };
   for (const std::string folder : {"COMTRADE", "COMCMDDE", "other"}) {
     for (const auto& [name, text] :
@@ -79,7 +80,8 @@ TEST_F(ZipFiles, FolderAndFlagSayWhichFilesBelongToARecord) {
                                                           {"rec.des", "S"},
                                                           {"REC.DAT", "UD"},
                                                           {"REC.CFG", "UC"},
-                                                          {"table.csv", "T"}})
+                                                          {"table.csv", "T"},
+                                                          {"F1.cfg_table.csv", "F"}})
       File(folder + "/" + name, text);
   }
   for (const Case& c : cases) {

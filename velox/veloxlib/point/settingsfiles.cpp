@@ -1,7 +1,5 @@
 #include "point/settingsfiles.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -66,18 +64,15 @@ bool WriteText(const char* writer, const char* file, const char* part, const std
   return false;
 }
 
-// A table is replaced whole or stays as it was.
-bool ReplaceText(const char* writer, const std::string& path, const std::string& text) {
+// A table is replaced whole or stays as it was. Nothing waits for the disk here: a relay
+// that changes its setting group changes hundreds of lines, each in the main loop.
+void ReplaceText(const char* writer, const std::string& path, const std::string& text) {
   const std::string beside = path + ".new";
-  if (!WriteText(writer, "fixdatafilename", "m_pNewFixData", beside, "wb", text)) {
-    unlink(beside.c_str());
-    return false;
-  }
-  if (const int fd = open(beside.c_str(), O_RDONLY); fd >= 0) {
-    fsync(fd);
-    close(fd);
-  }
-  return std::rename(beside.c_str(), path.c_str()) == 0;
+  if (WriteText(writer, "fixdatafilename", "m_pNewFixData", beside, "wb", text) &&
+      std::rename(beside.c_str(), path.c_str()) == 0)
+    return;
+  VLOG("%s: %s stays as it was\n", writer, path.c_str());
+  unlink(beside.c_str());
 }
 
 // Where the setting's line starts, or npos. The name counts at the start of a line only:
