@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "support/filetest.h"
 
 namespace {
@@ -36,6 +39,20 @@ TEST_F(LocalFiles, InputsAndOutputsAreOneCharacter) {
   EXPECT_EQ(status, 1);
   EXPECT_EQ(exec_do_set(3, 2), 1);
   EXPECT_EQ(Read("/var/run/do3"), "0");
+}
+
+TEST_F(LocalFiles, SettingAnOutputAgainDoesNotDropIt) {
+  Write("/var/run/do3", "1");
+  std::atomic<bool> done = false;
+  std::atomic<int> dropped = 0;
+  std::thread relay([&] {
+    for (int status = 0; !done;)
+      if (get_do_value(3, &status) != 0 || status != 1) ++dropped;
+  });
+  for (int i = 0; i < 5000; ++i) exec_do_set(3, 1);
+  done = true;
+  relay.join();
+  EXPECT_EQ(dropped, 0);
 }
 
 TEST_F(LocalFiles, SerialDevicesAreCounted) {

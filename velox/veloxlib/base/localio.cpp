@@ -75,12 +75,13 @@ std::string TimeText(const DAY_TIME& t, char between) {
 constexpr std::string_view kPacketLogPrefix = "cpsbsmzzjpacketdata";
 
 // Each new entry may remove one log: the oldest, when there are more than three. Other
-// files of the folder belong to others. The dates in the names sort by age.
-void RemoveOldPacketLog(const std::string& folder, const std::string& today) {
+// files of the folder belong to others. The dates in the names sort by age. False when the
+// folder can't be listed: then the logs must not grow either.
+bool RemoveOldPacketLog(const std::string& folder, const std::string& today) {
   const Folder entries(opendir(folder.c_str()));
   if (!entries) {
     ConsolePrint("opendir[%s] error: %m\n", folder.c_str());
-    return;
+    return false;
   }
   int count = 0;
   std::string oldest;
@@ -90,10 +91,11 @@ void RemoveOldPacketLog(const std::string& folder, const std::string& today) {
     ++count;
     if (name != today && (oldest.empty() || name < oldest)) oldest = name;
   }
-  if (count <= 3 || oldest.empty()) return;
+  if (count <= 3 || oldest.empty()) return true;
   const std::string path = folder + "/" + oldest;
   if (unlink(path.c_str()) != 0)
     ConsolePrint("dov cpsb remove history file  %s failed\n", path.c_str());
+  return true;
 }
 
 std::string AsUtf8(const char* text) {
@@ -145,14 +147,15 @@ int get_do_num(int* n) { return ReadCount(paths::kLocalOutputCount, n); }
 int get_di_value(int n, int* status) { return ReadChannel(paths::kLocalInput, n, status); }
 int get_do_value(int n, int* status) { return ReadChannel(paths::kLocalOutput, n, status); }
 
+// The file is never empty in between: its reader would take that for "off" and drop the relay.
 int exec_do_set(int n, int value) {
-  const int file = open(NumberedPath(paths::kLocalOutput, n).c_str(),
-                        O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+  const int file =
+      open(NumberedPath(paths::kLocalOutput, n).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644);
   if (file < 0) {
     DebugPrint("open file failed! ");
     return -1;
   }
-  const bool written = write(file, value == 1 ? "1" : "0", 1) == 1;
+  const bool written = write(file, value == 1 ? "1" : "0", 1) == 1 && ftruncate(file, 1) == 0;
   close(file);
   return written ? 1 : -1;
 }
@@ -179,8 +182,7 @@ void WriteCpsbSmzzjLogDataToFile(int commid, int peercommid, int idirrection, co
   std::snprintf(name, sizeof name, "%s%04d-%02d-%02d.txt", kPacketLogPrefix.data(), now.Year,
                 now.Month, now.Day);
   const File file(std::fopen((folder + "/" + name).c_str(), "ae"));
-  if (!file) return;
-  RemoveOldPacketLog(folder, name);
+  if (!file || !RemoveOldPacketLog(folder, name)) return;
   const int own = commid + 1, peer = peercommid + 1;
   const char* event = idirrection == 0 ? "数据接收" : idirrection == 1 ? "数据发送" : "其它操作";
   std::fprintf(file.get(), "\n\n%s 端口%02d<--映射-->端口%02d 端口%02d%s[%s]\n\n",
