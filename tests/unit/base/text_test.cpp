@@ -47,6 +47,7 @@ TEST(Text, LinesLoseBlanksAndComments) {
       {"\xB0\xA3\xBB\xB6,1", "\xB0\xA3\xBB\xB6,1"},              // two characters that hold A3 BB
       {"\xE4\xB8\xAD\xE8\xA3\xBB", "\xE4\xB8\xAD\xE8\xA3\xBB"},  // the same in UTF-8
       {"\xA3", "\xA3"},
+      {"\xB0\xA1\xB0\r\n", "\xB0\xA1\xB0"},  // a name cut in the middle of a character
   };
   for (const auto& [line, clean] : cases) {
     string text = line;

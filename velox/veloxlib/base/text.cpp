@@ -28,7 +28,8 @@ std::size_t CommentStart(const char* str) {
   for (; *p != 0; ++p) {
     if (std::strchr("\n\r#;", *p) != nullptr) break;
     if (p[0] == '/' && (p[1] == '/' || p[1] == '*')) break;
-    if (wide && static_cast<BYTE>(*p) >= 0x80 && p[1] != 0) {
+    // Second bytes are 0x40 and above: half a character swallows no sign behind it.
+    if (wide && static_cast<BYTE>(p[0]) >= 0x80 && static_cast<BYTE>(p[1]) >= 0x40) {
       if (OpensWideComment(p)) break;
       ++p;
     }
