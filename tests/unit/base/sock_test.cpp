@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
@@ -49,6 +50,12 @@ TEST(Sockets, ErrorsHaveStableCodesAndTexts) {
   EXPECT_EQ(sock_close(-1), 0);
   EXPECT_EQ(sock_shutdown(0, 3), -1);
   EXPECT_EQ(errno, EINVAL);
+}
+
+TEST(Sockets, StayOutOfOtherPrograms) {
+  const Connection line;
+  for (sock_t s : {line.listener, line.client, line.server})
+    EXPECT_EQ(fcntl(s, F_GETFD), FD_CLOEXEC);
 }
 
 TEST(Sockets, RingsMoveAllTheirBytes) {

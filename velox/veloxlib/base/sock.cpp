@@ -28,14 +28,17 @@ int SetFlags(sock_t s, int flags) {
 }
 }  // namespace
 
-sock_t sock_socket(int domain, int type, int protocol) { return socket(domain, type, protocol); }
+// Programs that the process starts inherit no socket: one that runs on would keep a port taken.
+sock_t sock_socket(int domain, int type, int protocol) {
+  return socket(domain, type | SOCK_CLOEXEC, protocol);
+}
 
 sock_t sock_accept(sock_t s, sockaddr* addr, std::size_t* len) {
   return WithLength(len, [&](socklen_t* length) {
     const socklen_t room = length != nullptr ? *length : 0;
     return Uninterrupted([&] {
       if (length != nullptr) *length = room;
-      return accept(s, addr, length);
+      return accept4(s, addr, length, SOCK_CLOEXEC);
     });
   });
 }
