@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <memory>
+#include <string>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -23,11 +23,21 @@ namespace {
 constexpr int kMacBytes = 6;
 
 // One of the front end's own configured addresses: only its networks have the peers.
-bool IsOwnAddress(const in_addr& address) {
+bool IsOwnAddress(const char* interface, const in_addr& address) {
+  const auto& front = DsDedurizuvu.FendMsg;
   char text[INET_ADDRSTRLEN] = "";
   inet_ntop(AF_INET, &address, text, sizeof text);
-  for (const auto& own : DsDedurizuvu.FendMsg.TcpIpAddr)
-    if (TextOf(own) == text) return true;
+  for (int i = 0; i < 2; ++i) {
+    const std::string own(TextOf(front.TcpIpAddr[i]));
+    VLOG("from_ipaddr_get_mac: DsDedurizuvu.FendMsg.TcpIpAddr[%d]= %s, addr = %s\n", i, own.c_str(),
+         text);
+    if (own != text) continue;
+    VLOG(
+        "from_ipaddr_get_mac: ifPt->ifr_name = %s, DsDedurizuvu.FendMsg.AllIpAddr[%d]= 0x%04x, "
+        "s_addr = 0x%04x\n",
+        interface, i, front.AllIpAddr[i], address.s_addr);
+    return true;
+  }
   return false;
 }
 
@@ -48,6 +58,7 @@ bool AskArp(int sock, const char* interface, DWORD peer, BYTE (&mac)[kMacBytes])
 int from_ipaddr_get_mac(int commid, DWORD netcommipaddr, void* mac, int maxmaclen) {
   const auto room = static_cast<std::size_t>(std::clamp(maxmaclen, 0, kMacBytes));
   std::memset(mac, 0xFF, room);
+  VLOG("from_ipaddr_get_mac: netcommipaddr = 0x%04x\n", netcommipaddr);
   const int sock = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   if (sock < 0) {
     VLOG("from_ipaddr_get_mac: commid = %d, socket error1\n", commid);
@@ -64,7 +75,7 @@ int from_ipaddr_get_mac(int commid, DWORD netcommipaddr, void* mac, int maxmacle
     if (card->ifa_addr == nullptr || card->ifa_addr->sa_family != AF_INET) continue;
     sockaddr_in own;
     std::memcpy(&own, card->ifa_addr, sizeof own);
-    if (!IsOwnAddress(own.sin_addr)) continue;
+    if (!IsOwnAddress(card->ifa_name, own.sin_addr)) continue;
     BYTE found[kMacBytes];
     if (!AskArp(sock, card->ifa_name, netcommipaddr, found)) {
       VLOG("from_ipaddr_get_mac: commid = %d, ioctl SIOCGARP3, error = %s\n", commid,
