@@ -124,6 +124,38 @@ TEST_F(Controls, DoubledCommandReachesBothChannelsAndIsAnsweredOnce) {
               ElementsAre(Call{"set point", kDevice, message}, Call{"set point", kOther, message}));
 }
 
+// The master's driver executes as soon as the selection is confirmed.
+TEST_F(Controls, ExecutionGivenWhileTheSelectionIsStillOnItsWayIsAnsweredAsOne) {
+  constexpr int kOther = 4;
+  SetDriver(kOther, kCountsFromOne);
+  SioParam[kDevice].DoubleChannelFlag = SioParam[kDevice].YkDoubleChannelFlag = 1;
+  SioParam[kDevice].CurrentChannel = kDevice;
+  SioParam[kDevice].InterChannel = kOther;
+  onControl = [this](int port, int step, int operation) {
+    if (port == kDevice && step == 1) Answer(kDevice, 1, 42, kClose);
+    if (port == kMaster && operation == (kClose | 0x80)) Command(2);
+  };
+  Command(1);
+  calls.clear();
+  EXPECT_EQ(Answer(kDevice, 2, 42, kClose), 1);
+  EXPECT_THAT(
+      calls,
+      ElementsAre(Call{"control", kMaster, {kMaster, 0, 0, 0, kProvControl, 0, 0, 0, 2, kClose}}));
+}
+
+// A cloud's driver writes nothing into the record before it gives a command.
+TEST_F(Controls, AnotherCommandLeavesNobodyWaitingForTheLastOne) {
+  constexpr int kOpen = 2;
+  Command(1);
+  YKYT_PARAM cloud{2, 43, kOpen, kTowardsDevice};
+  EXPECT_EQ(SendYkYtCommand2(kDevice, &cloud), 1);
+  EXPECT_EQ(Pending(kDevice).m_iYkYtOperate, kOpen) << "drivers compare with it";
+  calls.clear();
+  EXPECT_EQ(Answer(kDevice, 1, 42, kClose), 0) << "a selection's answer is no execution's";
+  EXPECT_EQ(Answer(kDevice, 2, 43, kOpen), 0);
+  EXPECT_THAT(calls, IsEmpty());
+}
+
 TEST_F(Controls, ShortSetPoint) {
   AO_PARAM setpoint{8, 3, kTowardsDevice, {1, 2, 3, 4, 5, 6, 7, 8}};
   EXPECT_TRUE(SendAoCtrlCommand4(kDevice, &setpoint));
@@ -217,6 +249,20 @@ TEST_F(Controls, NumbersFindTheirPoints) {
   EXPECT_EQ(FindYcPntFromAoPnt(kDevice, 6), 1);
   EXPECT_EQ(FindProvPntFromYkYtPnt(kMaster, 8), 1);
   EXPECT_EQ(FindProvPntFromAoPnt(kMaster, 9), 1);
+  // Of two channels to one master station the first has the controls, named as hosts name it;
+  // set points stay where they are.
+  SetDriver(4, kSlave, PORT_FORWARDING);
+  SioParam[4].MasterPort = kMaster;
+  SioParam[4].DoubleChannelFlag = 1;
+  PROV_DI_PNT first[1]{};
+  first[0].CtrlEnable = 1;
+  first[0].ControlNo = 8;
+  SetDriver(5, kSlave, PORT_FORWARDING);
+  SioParam[5].m_psVelox->DiPtr = first, SioParam[5].m_psVelox->DiNum = 1;
+  DsDedurizuvu.FendMsg.iPortOffset = 2;
+  SioParam[4].SendHostPort = 5 + 2;
+  EXPECT_EQ(FindProvPntFromYkYtPnt(4, 8), 0);
+  EXPECT_EQ(FindProvPntFromAoPnt(4, 9), 1);
   // A port without the table, one of the other type, and no port.
   EXPECT_EQ(FindDiPntFromYkYtPnt(6, 4), -1);
   EXPECT_EQ(FindDiPntFromYkYtPnt(kMaster, 8), -1);
@@ -286,6 +332,16 @@ TEST_F(Controls, PortsAndSlotsThatAreMissing) {
   SetDriver(kDevice, kCountsFromOne);
   SioParam[kDevice].CurrentPort = 255;
   EXPECT_EQ(SendYkYtCommand2(kDevice, &down), 1);
+  // The other channel's port was never set up.
+  SioParam[kDevice].CurrentPort = SioParam[kDevice].CurrentChannel = kDevice;
+  SioParam[kDevice].YkDoubleChannelFlag = 1;
+  SioParam[kDevice].InterChannel = 6;
+  SioParam[6] = {};
+  SetDriver(0, kCountsFromOne);
+  setpoint.m_iAoUpDown = kTowardsDevice;
+  EXPECT_TRUE(SendAoCtrlCommand2(kDevice, &setpoint));
+  EXPECT_EQ(calls.size(), 1U);
+  calls.clear();
   SioParam[kDevice].m_psVelox = nullptr;
   EXPECT_EQ(Answer(kDevice, 1, 1, 1), 0);
   EXPECT_THAT(calls, IsEmpty());

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -27,6 +28,8 @@ class Station : public ::testing::Test {
     bool operator==(const Call&) const = default;
   };
   static inline std::vector<Call> calls;
+  // A driver may act at once on the control that it is given.
+  static inline std::function<void(int port, int step, int operation)> onControl;
 
   static void Note(const char* slot, int port, const unsigned char* buf, int len) {
     calls.push_back({slot, port, {buf, buf + len}});
@@ -37,9 +40,11 @@ class Station : public ::testing::Test {
     SetPathRoot(::testing::TempDir());
     SetTestClock(1700000000);
     calls.clear();
+    onControl = nullptr;
     for (int row : {kCountsFromOne, kCountsFromZero, kSlave}) {
       rows_[row].YkYtProcess = [](int port, unsigned char* buf, int len) {
         Note("control", port, buf, len);
+        if (onControl) onControl(port, buf[8], buf[9]);
       };
       rows_[row].AoCtrlProcess = [](int port, unsigned char* buf, int len) {
         Note("set point", port, buf, len);

@@ -4,6 +4,8 @@
 
 #include "records/commands.h"
 
+// Whoever wants the answer to a command first writes who asks into the port's ProvYkYtMsg;
+// whoever doesn't sets m_iProvPntIdx to -1 there.
 int SendYkYtCommand2(int commid, YKYT_PARAM* pParam);
 void SendYkYtCommand(int commid, unsigned char* buf, int len);      // from the hosts
 void SendYkYtCommand_web(int commid, unsigned char* buf, int len);  // from the management link
@@ -23,6 +25,9 @@ BOOL IsProvYkYtAck(int commid, PROV_YKYT_DEF* pProvYkYt);
 BOOL IsProvYkYtExec(int commid, PROV_YKYT_DEF* pProvYkYt);
 BOOL IsProvYkYtCancel(int commid, PROV_YKYT_DEF* pProvYkYt);
 
+// The forwarding port whose digital points carry the controls of `commid`: of two channels to
+// one master station the first one's.
+int ProvControlPort(int commid);
 int FindDiPntFromYkYtPnt(int commid, int ykytpnt);
 int FindDiIsDpiFromYkYtPnt(int commid, int ykytpnt);
 int FindProvPntFromYkYtPnt(int commid, int ykytpnt);

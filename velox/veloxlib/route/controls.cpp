@@ -38,23 +38,42 @@ void CallDriver(int port, int control, int step, int operate) {
   DriverOf(port).YkYtProcess(port, message, sizeof message);
 }
 
-// The forwarding driver wrote who asks into the record of the port that owns the points.
-// Another port of its pair may execute and receive the answer, so the record goes along.
-// Of two executing ports only the first one's answer goes back.
-void PassDown(int commid, int port, const YKYT_PARAM& param, int control, bool answerCounts) {
-  if (port < 0 || !DriverOf(port).YkYtProcess || !IsVeloxPtr(port) || !IsVeloxPtr(commid)) return;
-  PROV_YKYT_DEF& asked = SioParam[commid].m_psVelox->ProvYkYtMsg;
-  GetLocalTimeEx(&asked.m_sDayTime);
-  asked.m_iYkYtStep = param.m_iYkYtStep;
-  asked.m_iCmdFrom = CMD_FROM_PROV_PORT;
+bool Executes(int port) { return IsVeloxPtr(port) && DriverOf(port).YkYtProcess != nullptr; }
+
+// What the port that executes must know to send its answer back.
+void Remember(int port, const PROV_YKYT_DEF& command) {
   PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
-  if (port != commid) {
-    const int timeOut = pending.m_iTimeOut;
-    pending = asked;
-    pending.m_iTimeOut = timeOut;
+  const int timeOut = pending.m_iTimeOut;
+  pending = command;
+  pending.m_iTimeOut = timeOut;
+}
+
+// Whoever waits for the answer wrote so into the record of the port that owns the points.
+// Another port of its pair may execute, so the record goes along.
+void PassDown(int commid, const YKYT_PARAM& param) {
+  const int first = ExecutingPort(commid);
+  const int second = SecondPort(commid);
+  if (!IsVeloxPtr(commid) || (!Executes(first) && !Executes(second))) return;
+
+  PROV_YKYT_DEF command = SioParam[commid].m_psVelox->ProvYkYtMsg;
+  // The record is about another control: nobody waits for this one.
+  if (command.m_iYkYtPointIdx != param.m_iYkYtPnt) command.m_iProvPntIdx = -1;
+  GetLocalTimeEx(&command.m_sDayTime);
+  command.m_iYkYtStep = param.m_iYkYtStep;
+  command.m_iYkYtOperate = param.m_iYkYtOperate;
+  command.m_iCmdFrom = CMD_FROM_PROV_PORT;
+  // All is noted before a driver hears of it: one that answers at once may cause the next
+  // command. Of two ports that execute, only the first one's answer goes back.
+  Remember(commid, command);
+  for (const int port : {first, second}) {
+    if (!Executes(port)) continue;
+    Remember(port, command);
+    command.m_iProvPntIdx = -1;
   }
-  if (!answerCounts) pending.m_iProvPntIdx = -1;
-  CallDriver(port, control, param.m_iYkYtStep, param.m_iYkYtOperate);
+  for (const int port : {first, second})
+    if (Executes(port))
+      CallDriver(port, SameControlNo(first, param.m_iYkYtPnt, port), param.m_iYkYtStep,
+                 param.m_iYkYtOperate);
 }
 
 int AnswerHostAndTool(int commid, int control, BYTE result) {
@@ -155,11 +174,7 @@ int SendYkYtCommand2(int commid, YKYT_PARAM* pParam) {
   const YKYT_PARAM param = *pParam;
   if (param.m_iYkYtUpDown != kTowardsDevice) return RouteAnswer(commid, param);
 
-  const int first = ExecutingPort(commid);
-  const int second = SecondPort(commid);
-  PassDown(commid, first, param, param.m_iYkYtPnt, true);
-  if (second >= 0)
-    PassDown(commid, second, param, SameControlNo(first, param.m_iYkYtPnt, second), false);
+  PassDown(commid, param);
   return 1;
 }
 

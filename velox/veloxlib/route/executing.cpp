@@ -3,9 +3,10 @@
 #include "records/state.h"
 
 namespace {
-// The pair's port in use, for a port number that comes out of a record.
+// The pair's port in use, for a port number that comes out of a record. A port that was never
+// set up has none, though its record says 0.
 int CurrentOf(int port) {
-  if (port < 0 || port >= MaxPortNum) return -1;
+  if (!IsVeloxPtr(port)) return -1;
   const int current = SioParam[port].CurrentPort;
   return current < MaxPortNum ? current : -1;
 }

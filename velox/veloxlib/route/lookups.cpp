@@ -7,13 +7,12 @@
 namespace {
 enum TABLE { TABLE_AI, TABLE_DI };
 
-// The protocol block of the port that holds the points of `commid`, when it is of the
-// wanted type and has the table.
-const SIO_PARAM_VELOX_DEF* TableOwner(int commid, PORT_TYPE type, TABLE table, const char* caller) {
-  if (commid < 0 || commid >= MaxPortNum) return nullptr;
-  const SIO_PARAM_DEF& port = SioParam[commid];
-  const int master =
-      type == PORT_FORWARDING && port.DoubleChannelFlag ? +port.SendHostPort : port.MasterPort;
+int MasterPortOf(int commid) {
+  return commid >= 0 && commid < MaxPortNum ? SioParam[commid].MasterPort : -1;
+}
+
+// The protocol block of port `master`, when it is of the wanted type and has the table.
+const SIO_PARAM_VELOX_DEF* TableOwner(int master, PORT_TYPE type, TABLE table, const char* caller) {
   if (!IsVeloxPtr(master)) {
     ConsolePrint("TIP_(%04d): %s: commid=%d psVelox is NULL.\n", ProcessId(), caller, master + 1);
     return nullptr;
@@ -42,18 +41,28 @@ int FindControl(const SIO_PARAM_VELOX_DEF* velox, int ykytpnt) {
 }
 }  // namespace
 
+int ProvControlPort(int commid) {
+  if (commid < 0 || commid >= MaxPortNum || !SioParam[commid].DoubleChannelFlag)
+    return MasterPortOf(commid);
+  // The station's number less the front end's first one is a port's index again.
+  return SioParam[commid].SendHostPort - DsDedurizuvu.FendMsg.iPortOffset;
+}
+
 int FindDiPntFromYkYtPnt(int commid, int ykytpnt) {
-  return FindControl(TableOwner(commid, PORT_COLLECTING, TABLE_DI, __func__), ykytpnt);
+  return FindControl(TableOwner(MasterPortOf(commid), PORT_COLLECTING, TABLE_DI, __func__),
+                     ykytpnt);
 }
 
 int FindDiIsDpiFromYkYtPnt(int commid, int ykytpnt) {
-  const SIO_PARAM_VELOX_DEF* velox = TableOwner(commid, PORT_COLLECTING, TABLE_DI, __func__);
+  const SIO_PARAM_VELOX_DEF* velox =
+      TableOwner(MasterPortOf(commid), PORT_COLLECTING, TABLE_DI, __func__);
   const int point = FindControl(velox, ykytpnt);
   return point < 0 ? -1 : DiTable(*velox)[point].IsDpiDi;
 }
 
 int FindProvPntFromYkYtPnt(int commid, int ykytpnt) {
-  const SIO_PARAM_VELOX_DEF* velox = TableOwner(commid, PORT_FORWARDING, TABLE_DI, __func__);
+  const SIO_PARAM_VELOX_DEF* velox =
+      TableOwner(ProvControlPort(commid), PORT_FORWARDING, TABLE_DI, __func__);
   if (velox == nullptr) return -1;
   return FirstPoint(ProvDiTable(*velox), velox->DiNum, [=](const PROV_DI_PNT& di) {
     return di.CtrlEnable == 1 && di.ControlNo == ykytpnt;
@@ -61,14 +70,16 @@ int FindProvPntFromYkYtPnt(int commid, int ykytpnt) {
 }
 
 int FindYcPntFromAoPnt(int commid, int aopnt) {
-  const SIO_PARAM_VELOX_DEF* velox = TableOwner(commid, PORT_COLLECTING, TABLE_AI, __func__);
+  const SIO_PARAM_VELOX_DEF* velox =
+      TableOwner(MasterPortOf(commid), PORT_COLLECTING, TABLE_AI, __func__);
   if (velox == nullptr) return -1;
   return FirstPoint(AiTable(*velox), velox->AiNum,
                     [=](const AI_DEF& ai) { return ai.AoCtrlEnable == 1 && ai.AoCtrlNo == aopnt; });
 }
 
 int FindProvPntFromAoPnt(int commid, int aopnt) {
-  const SIO_PARAM_VELOX_DEF* velox = TableOwner(commid, PORT_FORWARDING, TABLE_AI, __func__);
+  const SIO_PARAM_VELOX_DEF* velox =
+      TableOwner(MasterPortOf(commid), PORT_FORWARDING, TABLE_AI, __func__);
   if (velox == nullptr) return -1;
   return FirstPoint(ProvAiTable(*velox), velox->AiNum, [=](const PROV_AI_PNT& ai) {
     return ai.AoCtrlEnable == 1 && ai.AoCtrlNo == aopnt;

@@ -17,7 +17,6 @@ void ClearPending(PROV_WRITEOPERATION_DEF& pending) {
   pending.m_iWriteOperateCommand = 0;
   pending.OperationValue = 0;
   std::memset(pending.m_strLDevicename, 0, sizeof pending.m_strLDevicename - 1);
-  WriteOperationFlag = FALSE;
 }
 
 BOOL CallDriver(int port, const WRITEOPERATION_PARAM& param) {
@@ -34,15 +33,14 @@ BOOL PassDown(int commid, const WRITEOPERATION_PARAM& param) {
     PROV_WRITEOPERATION_DEF& pending = SioParam[port].m_psVelox->ProvWriteOperationMsg;
     // Whoever asks fills the record of the port that owns the points. When another port
     // of its pair executes, the record moves there: only that port will clear it.
-    if (port != commid && IsVeloxPtr(commid) &&
-        SioParam[commid].m_psVelox->ProvWriteOperationMsg.m_iCmdFrom != 0) {
-      PROV_WRITEOPERATION_DEF& asked = SioParam[commid].m_psVelox->ProvWriteOperationMsg;
-      const BOOL inProgress = WriteOperationFlag;
+    PROV_WRITEOPERATION_DEF* asked = port != commid && IsVeloxPtr(commid)
+                                         ? &SioParam[commid].m_psVelox->ProvWriteOperationMsg
+                                         : nullptr;
+    if (asked != nullptr && (asked->m_iCmdFrom != 0 || asked->m_iWriteOperateCommand != 0)) {
       const int timeOut = pending.m_iTimeOut;
-      pending = asked;
+      pending = *asked;
       pending.m_iTimeOut = timeOut;
-      ClearPending(asked);
-      WriteOperationFlag = inProgress;
+      ClearPending(*asked);
     }
     GetLocalTimeEx(&pending.m_sDayTime);
   }
@@ -63,6 +61,7 @@ BOOL RouteAnswer(int commid, const WRITEOPERATION_PARAM& answer) {
     routed = iec61850servercommid > 0 && CallDriver(iec61850servercommid, answer);
   }
   ClearPending(pending);
+  WriteOperationFlag = FALSE;
   return routed;
 }
 }  // namespace
