@@ -168,6 +168,14 @@ TEST_F(Ports, APartnerOutsideThePortsLeavesAPortAlone) {
   }
 }
 
+TEST_F(Ports, AChannelThatNamesNoneLeadsBack) {
+  Load(std::string(kFrontEnd) + Port(1, "0,0,0,0,0,0,0") +
+       "portbegin,2,9600,N,8,1,0,0,,1,0,0,0,MODBUS,,,,0,0,0,0,0,0,0,1,1,2,0,5,end\n" +
+       Port(3, "0,0,0,0,0,0,0"));
+  EXPECT_EQ(SioParam[1].InterChannel, 2);
+  EXPECT_EQ(SioParam[2].InterChannel, 1);
+}
+
 TEST_F(Ports, VotingPointsOfADoubleChannel) {
   Load(std::string(kFrontEnd) +
        "portbegin,1,9600,N,8,1,0,0,,1,0,0,0,MODBUS,,,,0,0,0,0,0,0,0,1,0,2,3,5,9,12,4,end\n");

@@ -415,7 +415,12 @@ void SeparateLostPartners() {
     if (!IsPort(port.MasterPort) || !IsPort(port.SlavePort))
       port.MasterPort = port.SlavePort = port.CurrentPort = port.CurrentChannel =
           static_cast<BYTE>(commid);
-    if (port.DoubleChannelFlag != 0 && !IsPort(port.InterChannel)) LeaveDoubleChannel(commid);
+    if (port.DoubleChannelFlag == 0) continue;
+    if (!IsPort(port.InterChannel)) LeaveDoubleChannel(commid);
+    // Commands change over with the channel, and back by what the other one names. Left at 0,
+    // that would be the devices of the first port.
+    SIO_PARAM_DEF& other = SioParam[port.InterChannel];
+    if (other.DoubleChannelFlag == 0) other.InterChannel = static_cast<BYTE>(commid);
   }
 }
 
