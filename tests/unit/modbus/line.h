@@ -22,9 +22,8 @@ struct MeterLine {
   std::string file = "meter";
 
   std::string text() const {
-    return std::to_string(address) + ",," + model + "," + std::to_string(order) + "," + name +
-           "," + bits + "," + (eventsAreStates ? "1" : "0") + ",,,,," + password + ",,,,,,,,," +
-           file;
+    return std::to_string(address) + ",," + model + "," + std::to_string(order) + "," + name + "," +
+           bits + "," + (eventsAreStates ? "1" : "0") + ",,,,," + password + ",,,,,,,,," + file;
   }
 };
 

@@ -109,9 +109,8 @@ TEST(ModbusReceiver, CountsBrokenFrames) {
 }
 
 TEST(ModbusReceiver, OneMeterIsRightWhenHalfItsCheckSumIs) {
-  PortBench line{"MODBUS",
-                 MasterLine{.sequence = "a"}.with({{.file = "mh600"}}),
-                 {{"inf/mh600.inf", kMeter}}};
+  PortBench line{
+      "MODBUS", MasterLine{.sequence = "a"}.with({{.file = "mh600"}}), {{"inf/mh600.inf", kMeter}}};
   line.run(60ms);
   line.receive(Rtu("01 03 02 00 2A").substr(0, 17) + " 00");
   EXPECT_FLOAT_EQ(line.analog(0), 42);

@@ -1,7 +1,8 @@
 // Replies become values, states, counters and events.
+#include "modbus/values.h"
+
 #include "base/xtime.h"
 #include "line.h"
-#include "modbus/values.h"
 #include "point/pointimage.h"
 #include "records/state.h"
 
@@ -117,8 +118,7 @@ TEST(ModbusValues, CountersWithFormats) {
   Master line(
       "1,YMCMD,3,0,8\r\n"
       "3,PIREG,f2,1,2,1,l4,1\r\n");
-  line.exchange("01 03 00 00 00 08",
-                "01 03 10 42 F7 00 00 00 00 00 2A 00 00 00 02 00 00 00 00");
+  line.exchange("01 03 00 00 00 08", "01 03 10 42 F7 00 00 00 00 00 2A 00 00 00 02 00 00 00 00");
   EXPECT_FLOAT_EQ(line.counter(0), 123.5f);
   EXPECT_EQ(line.pi(0).actVal, 123);
   EXPECT_EQ(line.pi(1).actVal, 42);
