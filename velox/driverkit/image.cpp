@@ -64,6 +64,13 @@ bool WriteCounter(int commid, int point, std::int64_t count) {
   return SetPntMsg(commid, point, &pi, PNT_PI, PNT_ACT_VALUE) != 0;
 }
 
+bool WriteEvent(int commid, int point, BYTE status, const DAY_TIME& time) {
+  di.DiState = 1;
+  di.Status = status;
+  di.SoeTime[status != 0] = time;
+  return SetPntMsg(commid, point, &di, PNT_DI, PNT_SOE_TIME) != 0;
+}
+
 bool IsSigned(int commid, int point) {
   return GetPntMsg(commid, point, &ai, PNT_AI, PNT_POLAR) != 0 && ai.Polar != 0;
 }
@@ -83,6 +90,31 @@ float FactorOf(int commid, PNT_KIND kind, int point) {
     default:
       return 1.0f;
   }
+}
+
+bool IsValid(int commid, PNT_KIND kind, int point) {
+  switch (kind) {
+    case PNT_AI:
+      return GetPntMsg(commid, point, &ai, kind, PNT_STATE) != 0 && ai.AiState != 0;
+    case PNT_DI:
+      return GetPntMsg(commid, point, &di, kind, PNT_STATE) != 0 && di.DiState != 0;
+    case PNT_PI:
+      return GetPntMsg(commid, point, &pi, kind, PNT_STATE) != 0 && pi.PiState != 0;
+    default:
+      return false;
+  }
+}
+
+float ValueOf(int commid, PNT_KIND kind, int point) {
+  if (kind == PNT_AI)
+    return GetPntMsg(commid, point, &ai, kind, PNT_SECOND_VALUE) != 0 ? ai.EuValue : 0;
+  if (kind == PNT_PI)
+    return GetPntMsg(commid, point, &pi, kind, PNT_SECOND_VALUE) != 0 ? pi.EuValue : 0;
+  return 0;
+}
+
+DWORD CountOf(int commid, int point) {
+  return GetPntMsg(commid, point, &pi, PNT_PI, PNT_RAW_VALUE) != 0 ? pi.RawValue : 0;
 }
 
 }  // namespace kit

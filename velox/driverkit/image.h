@@ -16,9 +16,15 @@ bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw);      // PNT_AI, 
 bool WriteValue(int commid, PNT_KIND kind, int point, float value);  // the same kinds
 bool WriteState(int commid, int point, BYTE status);
 bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading
+// A digital point's time-stamped event. False for one that the point had before, too.
+bool WriteEvent(int commid, int point, BYTE status, const DAY_TIME& time);
 
 bool IsSigned(int commid, int point);  // the analog point's raw values carry a sign
 int StateOf(int commid, int point);    // a digital point's status, -1 when there is none
 float FactorOf(int commid, PNT_KIND kind, int point);  // 1 when there is none
+// For what is served to masters; a point that doesn't exist is invalid and reads 0.
+bool IsValid(int commid, PNT_KIND kind, int point);   // PNT_AI, PNT_DI, PNT_PI
+float ValueOf(int commid, PNT_KIND kind, int point);  // PNT_AI, PNT_PI
+DWORD CountOf(int commid, int point);                 // a counter's raw value
 
 }  // namespace kit

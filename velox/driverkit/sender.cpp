@@ -11,6 +11,8 @@ constexpr double kNoGap = 0.001;  // seconds; a gap up to this one is none
 // The shortest gap of a port is one tick, and ticks come a little early or late. Without this
 // room every early one would cost the port a whole tick.
 constexpr double kTickJitter = 0.005;
+// Frames that may wait at the port for more to be added in one tick. It refuses them at 100.
+constexpr int kShortQueue = 32;
 
 SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; }
 
@@ -62,7 +64,7 @@ void SendTurn::settle() {
 
 bool SendTurn::take(Command& command) {
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
-  if (line.WaitTime > kNoGap) {
+  if (line.WaitTime > kNoGap && !goesOn_) {
     if (!Passed(now_, line.WaitTimeCnt, line.WaitTime - kTickJitter)) return false;
     line.WaitTimeCnt = now_;
   }
@@ -107,6 +109,12 @@ void SendTurn::send(const Command& command, const ByteWriter& frame) {
   line.ForceWaitCnt = now_;
   if (command.buffer == 2 && !command.awaitsAnswer) ClearCmdFormPollCmdBuf(commid_);
   line.ForceWaitFlag = command.pause != 0 ? 1 : 0;
+}
+
+bool SendTurn::goesOn(const Command& sent) {
+  goesOn_ = rules_.urgentTogether && sent.buffer == 2 && !sent.awaitsAnswer && sent.pause == 0 &&
+            SioParam[commid_].iWriteDataNo < kShortQueue && !CheckPollCmdBufEmpty(commid_);
+  return goesOn_;
 }
 
 }  // namespace kit

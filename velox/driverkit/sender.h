@@ -31,6 +31,9 @@ struct SenderRules {
   // and forgotten. A protocol whose devices answer them sets this.
   bool urgentAwaitsAnswer = false;
   bool countTimeouts = false;  // in the port's LostSyncCnt
+  // Urgent frames that nobody answers leave one behind the other in the same tick: the pieces
+  // of one long answer. For sockets; devices on a serial line need the gap.
+  bool urgentTogether = false;
 };
 
 struct Command {
@@ -64,6 +67,7 @@ class SendTurn {
   void settle();                // removes what was answered or given up
   bool take(Command& command);  // the gap has passed and there is something to send
   void send(const Command& command, const ByteWriter& line);
+  bool goesOn(const Command& sent);  // the next one may leave in the same tick
 
  private:
   bool read(Command& command, bool again);
@@ -72,6 +76,7 @@ class SendTurn {
   const double now_;
   const SenderRules& rules_;
   bool givenUp_ = false;
+  bool goesOn_ = false;
   BYTE entry_[kRoom];
 };
 
@@ -87,11 +92,13 @@ void SendNext(int commid, double now, const SenderRules& rules, Wrap&& wrap, Los
     if (turn.givenUp() && turn.lost(command)) lost(std::as_const(command));
   }
   turn.settle();
-  if (!turn.take(command)) return;
   BYTE room[SendTurn::kRoom];
-  ByteWriter line(room, sizeof room);
-  wrap(command, line);
-  turn.send(command, line);
+  while (turn.take(command)) {
+    ByteWriter line(room, sizeof room);
+    wrap(command, line);
+    turn.send(command, line);
+    if (!turn.goesOn(command)) return;
+  }
 }
 
 }  // namespace kit

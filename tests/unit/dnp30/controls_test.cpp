@@ -1,0 +1,178 @@
+// Controls on their whole way: a master station, 1024, gives them to an outstation on port 1,
+// which passes them to the port that owns the point.
+#include "line.h"
+#include "records/state.h"
+#include "route/commands.h"
+
+namespace {
+
+// A control block for one object: `code` is its first byte.
+std::string Block(const std::string& function, int object, const std::string& code,
+                  const std::string& status = "00") {
+  const BYTE index = static_cast<BYTE>(object);
+  return function + " 0C 01 28 01 00 " + ToHex(&index, 1) + " 00 " + code +
+         " 01 64 00 00 00 64 00 00 00 " + status;
+}
+std::string Answer(int object, const std::string& code, const std::string& status) {
+  return Block("C0 81 00 10", object, code, status);
+}
+
+PeerItems MasterStation() {
+  PeerItems peer;
+  peer.address = 1024;
+  return peer;
+}
+BenchPort OutstationPort() {
+  return {.protocol = "DNP3.0", .settings = Settings(1, {MasterStation()}), .forwarding = true};
+}
+
+// The device behind the gateway is an outstation, too: address 7.
+struct Gateway : PortBench {
+  explicit Gateway(const std::string& control)
+      : PortBench(std::vector<BenchPort>{
+            {.protocol = "DNP3.0", .settings = Settings(1024, {device(control)})},
+            OutstationPort()}) {
+    run(30ms);
+    field.heard();
+    field.link(0x00);
+  }
+  static PeerItems device(const std::string& control) {
+    PeerItems peer;
+    peer.address = 7;
+    peer.control = control;
+    return peer;
+  }
+  Dnp3Line station{*this, 1, 1024, 1, 0xC4};
+  Dnp3Line field{*this, 0, 7, 1024, 0x44};
+};
+
+// A driver that only notes the controls it gets.
+std::string given;
+const FUNCTION_CALL kNotes{.YkYtProcess = [](int, unsigned char* buf, int len) {
+  given += (given.empty() ? "" : " | ") + ToHex(buf + 4, len - 4);
+}};
+
+}  // namespace
+
+TEST(Dnp3Controls, TheDeviceAnswersASelection) {
+  const struct {
+    const char* control;  // how the device is controlled
+    const char* code;     // what the station sends
+    const char* sent;     // what the device gets: object and code
+    int object;
+    const char* status;
+    const char* answer;  // status for the station
+  } cases[] = {
+      {"12,1,1,5,2,0,0,0", "43", "02 00 43", 2, "00", "00"},
+      {"12,1,1,5,2,0,0,0", "81", "02 00 84", 2, "00", "00"},
+      {"12,1,1,5,2,0,0,0", "43", "02 00 43", 2, "04", "05"},  // refused
+      // A double point: its close object is the one before, but the station knows only its own.
+      {"12,1,0,5,2,0,0,0", "41", "01 00 03", 1, "00", "00"},
+      // Without a time to hold the selection, it is forgotten, and its answer still counts.
+      {"12,1,0,0,2,0,0,0", "41", "01 00 03", 1, "00", "00"},
+  };
+  for (const auto& row : cases) {
+    Gateway gateway(row.control);
+    gateway.station.say(Block("C5 03", 2, row.code));
+    gateway.run(90ms);
+    EXPECT_EQ(gateway.station.heard(), "") << "the device hasn't answered yet";
+    EXPECT_EQ(gateway.field.heard(),
+              std::string("C0 03 0C 01 28 01 00 ") + row.sent + " 01 00 00 00 00 00 00 00 00 00");
+    gateway.field.say(Block("C0 81 00 00", row.object, row.code, row.status));
+    gateway.run(30ms);
+    EXPECT_EQ(gateway.station.heard(), Answer(2, row.code, row.answer)) << row.control;
+  }
+}
+
+// While any outstation has a selection pending, nothing comes between it and its execution.
+TEST(Dnp3Controls, ASelectionHoldsThePolls) {
+  PeerItems first = Gateway::device("12,1,1,2,2,0,0,0"), second = first;
+  first.starts = "1,1,1,1";
+  first.polls = second.polls = "1,60,1,0.3";
+  second.address = 8;
+  second.starts = "1,1,1,5";
+  PortBench bench("DNP3.0", Settings(1024, {first, second}));
+  Dnp3Line a(bench, 0, 7, 1024, 0x44);
+  a.link(0x00);
+  bench.run(1s);
+  bench.sent();
+  BYTE select[] = {0, 0, 0, 0, 5, 0, 0, 0, 1, 1};
+  DriverOf(0).YkYtProcess(0, select, sizeof select);
+  const auto frames = [&](std::chrono::milliseconds time) {
+    int count = 0;
+    for (auto done = 0ms; done < time; done += 30ms) {
+      bench.run(30ms);
+      if (bench.sent().empty()) continue;
+      ++count;
+      a.say("C0 81 00 00");
+    }
+    return count;
+  };
+  EXPECT_LE(frames(1900ms), 2) << "the request on the line, and the selection";
+  EXPECT_GE(frames(2s), 4) << "nobody executed it";
+}
+
+TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
+  given.clear();
+  PortBench bench({BenchPort{.protocol = "MODBUS", .driver = &kNotes}, OutstationPort()});
+  Dnp3Line station(bench, 1, 1024, 1, 0xC4);
+  int sequence = 0;
+  const auto ask = [&](const char* function, int object, const char* code) {
+    const BYTE control = static_cast<BYTE>(0xC0 | sequence++ % 16);
+    given.clear();
+    station.say(Block(ToHex(&control, 1) + " " + function, object, code));
+    bench.run(30ms);
+    return station.heard();
+  };
+  // Modbus counts its controls from 1: object 2 is number 3. Step 2 executes, 1 closes, 2 trips.
+  const struct {
+    const char* function;
+    int object;
+    const char* code;
+    const char* given;
+    const char* status;  // empty: no answer
+  } cases[] = {
+      {"04", 2, "41", "03 00 00 00 02 01", "00"},
+      {"05", 2, "81", "03 00 00 00 02 02", "00"},
+      {"06", 2, "81", "03 00 00 00 02 02", ""},
+      {"04", 2, "03", "03 00 00 00 02 01", "00"},  // latch on
+      {"04", 2, "04", "03 00 00 00 02 02", "00"},  // latch off
+      {"04", 2, "01", "", "05"},                   // a pulse, to either side
+      {"05", 2, "00", "", "05"},
+      {"04", 2, "C1", "", "05"},
+      {"06", 2, "01", "", ""},
+      {"04", 200, "41", "", "05"},  // no such control
+      {"03", 200, "41", "", "05"},
+      {"06", 200, "41", "", ""},
+      {"03", 2, "01", "03 00 00 00 01 02", ""},  // nothing moves yet
+      {"03", 3, "41", "", "05"},                 // the port is busy with the first one
+  };
+  for (const auto& row : cases) {
+    const std::string answer = ask(row.function, row.object, row.code);
+    EXPECT_EQ(given, row.given) << row.function << " " << row.code;
+    EXPECT_EQ(answer, *row.status ? Answer(row.object, row.code, row.status) : "")
+        << row.function << " " << row.code;
+  }
+  bench.run(11s);
+  EXPECT_EQ(ask("03", 3, "41"), "");
+  EXPECT_EQ(given, "04 00 00 00 01 01") << "the first one's time is over";
+
+  // A station that missed an answer asks again: it is answered, and nothing moves twice.
+  sequence = 9;
+  EXPECT_EQ(ask("04", 2, "41"), Answer(2, "41", "00"));
+  sequence = 9;
+  EXPECT_EQ(ask("04", 2, "41"), Answer(2, "41", "00"));
+  EXPECT_EQ(given, "");
+  EXPECT_EQ(ask("04", 2, "41"), Answer(2, "41", "00"));
+  EXPECT_EQ(given, "03 00 00 00 02 01") << "this one is meant";
+
+  // Controls that make no sense move nothing.
+  for (const char* request : {"C1 04 0C 01 28 01 00 02 00 41 01 00", "C1 04 0C 01 28 00 00",
+                              "C1 04 0A 02 28 01 00 02 00 81", "C1 04 0C 01 06", "C1 04"}) {
+    given.clear();
+    station.say(request);
+    bench.run(30ms);
+    EXPECT_EQ(station.heard(), "") << request;
+    EXPECT_EQ(given, "") << request;
+  }
+}

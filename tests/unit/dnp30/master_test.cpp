@@ -1,0 +1,334 @@
+// A master and a scripted outstation: address 1024 asks address 1.
+#include <ctime>
+
+#include "base/xtime.h"
+#include "line.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr BYTE kOutstation = 0x44;
+
+struct Master : PortBench {
+  explicit Master(const PeerItems& peer, BenchPort port = {}, const std::string& status = "0,0")
+      : PortBench(std::vector<BenchPort>{complete(std::move(port), peer, status)}) {}
+
+  static BenchPort complete(BenchPort port, const PeerItems& peer, const std::string& status) {
+    port.protocol = "DNP3.0";
+    port.settings = Settings(1024, {peer}, status);
+    return port;
+  }
+  // The first tick resets the link; the outstation agrees.
+  void linkUp() {
+    run(30ms);
+    ASSERT_EQ(line.heard(), "link C0");
+    line.link(0x00);
+  }
+
+  Dnp3Line line{*this, 0, 1, 1024, kOutstation};
+};
+
+// Milliseconds since 1970 as the protocol writes them.
+std::string Time(std::int64_t milliseconds) {
+  BYTE bytes[6];
+  ByteWriter(bytes, sizeof bytes).number(static_cast<std::uint64_t>(milliseconds), 6, false);
+  return ToHex(bytes, sizeof bytes);
+}
+
+}  // namespace
+
+TEST(Dnp3Master, ResetsTheLinkAndPollsByPeriods) {
+  PeerItems peer;
+  peer.polls = "2,60,0,300,30,2,3";
+  Master master(peer);
+  master.run(30ms);
+  EXPECT_EQ(master.sent(), "05 64 05 C0 01 00 00 04 E9 21");
+  master.line.link(0x00);
+
+  master.run(300ms);  // everything is due after ten ticks
+  EXPECT_EQ(master.line.heard(), "C0 01 1E 02 06");
+  master.line.say("C0 81 00 00");
+  master.run(60ms);
+  EXPECT_EQ(master.line.heard(), "C1 01 3C 02 06 3C 03 06 3C 04 06 3C 01 06");
+  master.line.say("C1 81 00 00");
+  master.run(2800ms);
+  EXPECT_EQ(master.line.heard(), "");
+  master.run(200ms);
+  EXPECT_EQ(master.line.heard(), "C2 01 1E 02 06");
+}
+
+TEST(Dnp3Master, ObjectsBecomePoints) {
+  PeerItems peer;
+  peer.starts = "3,5,2,1";  // analog, digital, counter
+  Master master(peer);
+  master.linkUp();
+  const auto response = [&](const std::string& objects) {
+    master.line.say("C0 81 00 00 " + objects);
+    return &master;
+  };
+  // Objects of each layout; the value of one point after them.
+  const struct {
+    const char* objects;
+    int analog, digital, counter;  // which point, from 0; -1: not looked at
+    double value;
+  } cases[] = {
+      {"01 01 00 05 0C 81 00", -1, 9, -1, 1},   // packed 5 to 12: object 5
+      {"01 01 00 05 0C 81 00", -1, 16, -1, 1},  // and object 12
+      {"01 01 00 05 0C 80 00", -1, 9, -1, 0},
+      {"01 01 17 02 03 07 04 00", -1, 7, -1, 1},  // packed with an index: any bit counts
+      {"01 02 01 01 00 02 00 81 01", -1, 5, -1, 1},
+      {"01 02 00 01 01 00", -1, 5, -1, 1},  // not online: as it was
+      {"02 01 28 01 00 01 00 01", -1, 5, -1, 0},
+      {"1E 01 00 00 00 01 FE FF FF FF", 2, -1, -1, -2},
+      {"1E 02 01 05 00 07 00 01 01 00 01 02 00 01 03 00", 9, -1, -1, 3},
+      {"1E 03 08 02 00 07 00 00 00 40 42 0F 00", 3, -1, -1, 1000000},
+      {"1E 04 00 04 04 FE FF", 6, -1, -1, -2},
+      {"20 02 08 01 00 01 39 30", 2, -1, -1, 12345},
+      {"20 04 28 01 00 06 00 01 D6 FF 00 00 00 00 00 00", 8, -1, -1, -42},
+      {"14 01 00 00 00 01 0A 00 00 00", -1, -1, 1, 10},
+      {"14 04 00 00 00 01 05 00", -1, -1, 1, 15},  // a step
+      {"15 05 00 01 01 01 07 00 00 00 00 00 00 00 00 00", -1, -1, 2, 7},
+      {"15 0A 00 01 01 08 00", -1, -1, 2, 8},
+      {"16 08 17 01 01 01 02 00 00 00 00 00 00 00", -1, -1, 2, 10},
+      // Outputs are passed over; what follows them is found.
+      {"0A 02 00 00 01 81 01 0A 01 00 00 08 FF 01 1E 04 00 00 00 11 00", 2, -1, -1, 17},
+      // Unknown objects end the fragment; what came before them stays.
+      {"1E 04 00 00 00 12 00 6E 05 00 00 00 31 32 33 34 35 1E 04 00 00 00 13 00", 2, -1, -1, 18},
+      // So does an object that is cut short, a range without end, and one that ends before it
+      // starts.
+      {"1E 04 00 00 01 14 00 15", 2, -1, -1, 20},
+      {"1E 04 02 00 00 00 00 FF FF FF FF 15 00", 2, -1, -1, 21},
+      {"1E 04 00 05 04 16 00 16 00", 2, -1, -1, 21},
+      {"01 01 05 00 00 00 00 FF FF FF FF 01", -1, 4, -1, 1},
+  };
+  // Signed raw values.
+  for (int i = 0; i < 32; ++i) static_cast<AI_DEF*>(SioParam[0].m_psVelox->AiPtr)[i].Polar = 1;
+  for (const auto& row : cases) {
+    response(row.objects);
+    master.run(30ms);
+    if (row.analog >= 0) {
+      EXPECT_EQ(master.analog(row.analog), row.value) << row.objects;
+    }
+    if (row.digital >= 0) {
+      EXPECT_EQ(master.digital(row.digital), row.value) << row.objects;
+    }
+    if (row.counter >= 0) {
+      EXPECT_EQ(master.counter(row.counter), row.value) << row.objects;
+    }
+  }
+}
+
+TEST(Dnp3Master, CounterStepsAddUpExactly) {
+  Master master({});
+  master.linkUp();
+  const auto steps = [&](int count, const std::string& objects) {
+    for (int i = 0; i < count; ++i)
+      master.line.say((i % 2 ? "C1 81 00 00 " : "C0 81 00 00 ") + objects);
+  };
+  steps(1, "14 05 00 00 00 00 00 00 02");  // 2^25: a float tells every fourth number apart
+  steps(8, "14 08 00 00 00 01 00");
+  EXPECT_EQ(master.counter(0), 33554440);
+  steps(1, "14 05 00 00 00 FA FF FF FF");  // six below the end
+  steps(1, "14 07 00 00 00 0A 00 00 00");
+  EXPECT_EQ(master.pi(0).RawValue, 4u);
+  // The same response again, unasked: its confirmation was lost. It is confirmed and that is all.
+  master.line.say("E3 81 00 00 14 08 00 00 00 03 00");
+  master.run(30ms);
+  master.line.heard();
+  master.line.say("E3 81 00 00 14 08 00 00 00 03 00");
+  master.run(30ms);
+  EXPECT_EQ(master.line.heard(), "C3 00");
+  EXPECT_EQ(master.pi(0).RawValue, 7u);
+}
+
+TEST(Dnp3Master, EventsCarryTheirTime) {
+  const auto at = [](const DI_DEF& point, int state) {
+    const DAY_TIME time = point.SoeTime[state];
+    char text[40];
+    std::snprintf(text, sizeof text, "%02d:%02d:%02d.%03d", time.Hour, time.Min, time.Sec,
+                  +time.mSec);
+    return std::string(text);
+  };
+  PeerItems peer;
+  peer.eventsSetStates = 0;
+  Master master(peer);
+  master.linkUp();
+  const std::int64_t now = TimeMillisconds();  // 08:00:00 and a little, local time is UTC here
+  const std::int64_t eight = now - now % 1000;
+  master.line.say("C0 81 00 00 02 02 28 02 00 03 00 81 " + Time(eight + 1234) + " 04 00 01 " +
+                  Time(eight + 2000));
+  EXPECT_EQ(at(master.di(3), 1), "08:00:01.234");
+  EXPECT_EQ(at(master.di(4), 0), "08:00:02.000");
+  EXPECT_EQ(master.digital(3), 0) << "the event alone doesn't set the state";
+  // Without a common time, relative ones count from this minute.
+  master.line.say("C1 81 00 00 02 03 28 01 00 05 00 81 DC 05");
+  EXPECT_EQ(at(master.di(5), 1), "08:00:01.500");
+  master.line.say("C2 81 00 00 33 01 07 01 " + Time(eight + 59800) +
+                  " 02 03 28 01 00 05 00 81 DC 05");
+  EXPECT_EQ(at(master.di(5), 1), "08:01:01.300");
+}
+
+TEST(Dnp3Master, IndicationsAreActedUpon) {
+  const struct {
+    const char* indications;
+    int version;
+    const char* request;
+  } cases[] = {
+      {"02 00", 0, "C0 01 3C 02 06"},
+      {"04 00", 0, "C0 01 3C 03 06"},
+      {"08 00", 0, "C0 01 3C 04 06"},
+      {"12 00", 0, "C0 01 3C 02 06"},  // events first
+      {"10 00", 1, "C0 17"},           // the way is measured first
+      {"80 00", 0, "C0 02 50 01 00 07 07 00"},
+      {"21 0F", 0, ""},
+  };
+  for (const auto& row : cases) {
+    PeerItems peer;
+    peer.version = row.version;
+    Master master(peer);
+    master.linkUp();
+    master.line.say(std::string("C0 81 ") + row.indications);
+    master.run(60ms);
+    EXPECT_EQ(master.line.heard(), row.request) << row.indications;
+  }
+}
+
+TEST(Dnp3Master, SetsTheClockWithTheMeasuredDelay) {
+  PeerItems peer;
+  peer.version = 1;
+  peer.eightHours = -1;
+  Master master(peer);
+  master.linkUp();
+  master.line.say("C0 81 10 00");
+  master.run(60ms);
+  EXPECT_EQ(master.line.heard(), "C0 17");
+  master.line.say("C0 81 00 00 34 02 07 01 96 00");  // 150 ms
+  const std::int64_t written = TimeMillisconds() + 150 + 8 * 3600 * 1000;
+  master.run(30ms);
+  EXPECT_EQ(master.line.heard(), "C1 02 32 01 07 01 " + Time(written));
+}
+
+// An outstation that doesn't answer writes is no lost one, and never gets an old time.
+TEST(Dnp3Master, AnUnansweredWriteIsLeftAtThat) {
+  PeerItems peer;
+  peer.polls = "1,30,2,5";
+  Master master(peer, {.retry = 3}, "1,31");
+  master.linkUp();
+  master.line.say("C0 81 10 00");
+  master.run(60ms);
+  EXPECT_EQ(master.line.heard().substr(0, 17), "C0 02 32 01 07 01");
+  master.run(2000ms);
+  EXPECT_EQ(master.line.heard(), "C1 01 1E 02 06");
+  EXPECT_EQ(master.digital(30), 1);
+}
+
+TEST(Dnp3Master, LostLinksComeBack) {
+  PeerItems peer;
+  peer.polls = "1,60,1,1";
+  Master master(peer, {.retry = 1}, "1,32");
+  master.linkUp();
+  EXPECT_EQ(master.digital(31), 1);
+  master.run(400ms);
+  EXPECT_EQ(master.line.heard(), "C0 01 3C 01 06");
+  master.run(1000ms);
+  EXPECT_EQ(master.sent().substr(0, 23), "05 64 0B C4 01 00 00 04") << "once more";
+  master.run(1000ms);
+  EXPECT_EQ(master.digital(31), 0);
+  EXPECT_EQ(master.line.heard(), "");
+  master.run(30s);
+  EXPECT_EQ(master.line.heard().substr(0, 7), "link C0");
+  master.line.link(0x00);
+  EXPECT_EQ(master.digital(31), 1);
+
+  // A closed port has no peers; when it opens again, the link is set up at once.
+  master.close();
+  master.run(60ms);
+  EXPECT_EQ(master.digital(31), 0);
+  master.open();
+  master.run(60ms);
+  EXPECT_EQ(master.line.heard(), "link C0");
+}
+
+// One dead outstation must not keep the others from coming back, or from being heard.
+TEST(Dnp3Master, OutstationsDontWaitForEachOther) {
+  PeerItems peer;
+  peer.polls = "1,60,1,1";
+  std::vector<PeerItems> peers(3, peer);
+  for (int i = 0; i < 3; ++i) {
+    peers[i].address = i + 1;
+    peers[i].starts = std::string("1,1,1,") + std::to_string(1 + 2 * i);
+  }
+  PortBench bench(
+      {BenchPort{.protocol = "DNP3.0", .settings = Settings(1024, peers), .retryTime = 0.1}});
+  std::vector<Dnp3Line> lines;
+  for (WORD address : {1, 2, 3}) lines.emplace_back(bench, 0, address, 1024, kOutstation);
+  int resets[4] = {};
+  const auto turn = [&](std::vector<int> alive, std::chrono::milliseconds time) {
+    for (auto done = 0ms; done < time; done += 30ms) {
+      bench.run(30ms);
+      const std::vector<BYTE> frame = FromHex(bench.sent());
+      if (frame.empty()) continue;
+      const int address = frame[4];
+      if (frame[3] == 0xC0) ++resets[address];
+      if (std::count(alive.begin(), alive.end(), address) == 0) continue;
+      if (frame[3] == 0xC0)
+        lines[address - 1].link(0x00);
+      else
+        lines[address - 1].say("C0 81 00 00");
+    }
+  };
+  turn({1}, 35s);
+  EXPECT_GE(resets[2], 2);
+  EXPECT_GE(resets[3], 2);
+  turn({1, 3}, 31s);  // the third is back, the second stays dead
+  const int before = resets[3];
+  turn({1, 3}, 31s);
+  EXPECT_EQ(resets[3], before) << "its link is up";
+}
+
+TEST(Dnp3Master, ControlsByModeAndVersion) {
+  // group, variation, mode, delay, relay mode, pulse on, pulse off, open greater
+  const struct {
+    const char* control;
+    int version;
+    int step, operation;
+    const char* request;
+  } cases[] = {
+      // Single point, latching.
+      {"12,1,1,5,2,0,0,0", 0, 1, 1, "C0 03 0C 01 28 01 00 03 00 43 01 00 00 00 00 00 00 00 00 00"},
+      {"12,1,1,5,2,0,0,0", 0, 2, 2, "C0 04 0C 01 28 01 00 03 00 84 01 00 00 00 00 00 00 00 00 00"},
+      {"12,1,1,5,2,0,0,0", 0, 7, 1, "C0 05 0C 01 28 01 00 03 00 43 01 00 00 00 00 00 00 00 00 00"},
+      // Later versions select without a direction.
+      {"12,1,1,5,2,0,0,0", 2, 1, 1, "C0 03 0C 01 28 01 00 03 00 03 01 00 00 00 00 00 00 00 00 00"},
+      {"12,1,1,5,2,0,0,0", 2, 2, 1, "C0 04 0C 01 28 01 00 03 00 43 01 00 00 00 00 00 00 00 00 00"},
+      // Pulses of 1000 and 500 ms.
+      {"12,1,1,5,1,1000,500,0", 0, 1, 2,
+       "C0 03 0C 01 28 01 00 03 00 81 01 E8 03 00 00 F4 01 00 00 00"},
+      // Double point: to close is another object, and the object says it all.
+      {"12,1,0,5,1,0,0,0", 0, 1, 1, "C0 03 0C 01 28 01 00 02 00 01 01 00 00 00 00 00 00 00 00 00"},
+      {"12,1,0,5,1,0,0,1", 0, 1, 1, "C0 03 0C 01 28 01 00 04 00 01 01 00 00 00 00 00 00 00 00 00"},
+      {"12,1,0,5,1,0,0,0", 0, 2, 2, "C0 04 0C 01 28 01 00 03 00 01 01 00 00 00 00 00 00 00 00 00"},
+      // Direct: old ones are selected all the same.
+      {"12,1,2,5,2,0,0,0", 0, 1, 1, "C0 03 0C 01 28 01 00 03 00 43 01 00 00 00 00 00 00 00 00 00"},
+      {"12,1,2,5,2,0,0,0", 65537, 1, 1, ""},
+      {"12,1,2,5,2,0,0,0", 65537, 2, 1,
+       "C0 05 0C 01 28 01 00 03 00 43 01 00 00 00 00 00 00 00 00 00"},
+      // Output states in place of control blocks, and objects that nothing is controlled with.
+      {"10,1,1,5,0,0,0,0", 0, 2, 1, "C0 04 0A 01 28 01 00 03 00 01"},
+      {"10,2,1,5,0,0,0,0", 0, 2, 2, "C0 04 0A 02 28 01 00 03 00 01"},
+      {"41,1,1,5,0,0,0,0", 0, 2, 2, ""},
+      {"12,1,1,5,2,0,0,0", 0, 3, 1, ""},
+  };
+  for (const auto& row : cases) {
+    PeerItems peer;
+    peer.control = row.control;
+    peer.version = row.version;
+    Master master(peer);
+    master.linkUp();
+    BYTE message[] = {
+        0, 0, 0, 0, 3, 0, 0, 0, static_cast<BYTE>(row.step), static_cast<BYTE>(row.operation)};
+    DriverOf(0).YkYtProcess(0, message, sizeof message);
+    master.run(60ms);
+    EXPECT_EQ(master.line.heard(), row.request) << row.control << " step " << row.step;
+  }
+}

@@ -1,0 +1,126 @@
+#include "dnp30/link.h"
+
+#include "base/debugtext.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "dnp30/dnp30.h"
+#include "dnp30/transport.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr BYTE kFromMaster = 0x80;
+constexpr WORD kEverybody = 0xFFFF;
+
+void Reply(int commid, int device, LINK_FUNCTION function) {
+  Dnp30MakeCommand(commid, device, function, false, SEND_AT_ONCE);
+}
+
+void ProcessPrimary(int commid, DNP30PORTPARAM& port, int index, const dnp3::Frame& frame) {
+  DNP30DEVPARAM& device = port.m_pDevParam[index];
+  switch (frame.function() | 0x40) {
+    case LINK_RESET:
+      device.m_bDataLinkOk = true;
+      [[fallthrough]];
+    case LINK_RESET_USER:
+      Dnp30InitParam(device);
+      return Reply(commid, index, LINK_ACK);
+    case LINK_TEST & 0x4F:
+      return Reply(commid, index, LINK_ACK);
+    case LINK_REQUEST_STATUS:
+      return Reply(commid, index, LINK_STATUS);
+    case LINK_CONFIRMED_DATA & 0x4F:
+      Reply(commid, index, LINK_ACK);
+      [[fallthrough]];
+    case LINK_USER_DATA:
+      return ProcessDataOfTransportLayer(commid, index, frame.data);
+  }
+}
+
+void ProcessSecondary(DNP30DEVPARAM& device, const dnp3::Frame& frame) {
+  switch (frame.function()) {
+    case LINK_ACK:
+      device.m_bDataLinkOk = true;
+      device.m_bDataLinkBusy = frame.busy();
+      break;
+    case LINK_NACK:
+      if (device.m_bDataLinkOk) device.m_bDataLinkBusy = frame.busy();
+      break;
+    case LINK_STATUS:
+      device.m_bDataLinkBusy = frame.busy();
+      break;
+  }
+}
+
+// False for a frame between others.
+bool ProcessDataOfDataLinkLayer(int commid, DNP30PORTPARAM& port, kit::Bytes bytes) {
+  std::array<BYTE, dnp3::kMostUserData> room;
+  const dnp3::Frame frame = dnp3::UnPacked(bytes, room);
+  const int device = Dnp30FindDevIdxFromAddr(port, frame.source);
+  if (device < 0) return false;
+  if (frame.destination != kEverybody && frame.destination != port.wSourAddr) return false;
+  port.m_sDevStatus.show(device, true);
+  if (frame.primary())
+    ProcessPrimary(commid, port, device, frame);
+  else
+    ProcessSecondary(port.m_pDevParam[device], frame);
+  return true;
+}
+
+// What the collector wants to know of the bytes held: the length of a sound frame.
+int Measure(int commid, kit::Bytes held) {
+  const int length = dnp3::SoundFrame(held);
+  if (length >= 0) return length == 0 ? kit::Collector::kMore : length;
+  if (held[0] != dnp3::kStart1) {
+    SioParam[commid].ErrMsgNum = SioParam[commid].ErrMsgNum + 1;
+    return kit::Collector::kNoStart;
+  }
+  kit::CountBadFrame(commid, 1);  // what follows is looked at again, and counted when it goes
+  if (held.size() >= dnp3::kHeaderBytes && held[1] == dnp3::kStart2) {
+    DebugPrint("dnp30 CheckCRC() is Error");
+    WatchDataPutDispBuf(commid, kWatchReceived, held.data(), static_cast<int>(held.size()));
+  }
+  return kit::Collector::kNoStart;
+}
+
+}  // namespace
+
+void Dnp30RecvData(int commid, unsigned char* buf, int len) {
+  DNP30PORTPARAM* port = Dnp30Port(commid);
+  if (port == nullptr || buf == nullptr) return;
+  port->m_sDataLinkDataBuf.feed(
+      buf, len, [=](kit::Bytes held) { return Measure(commid, held); },
+      [=](kit::Bytes frame) {
+        const bool ours = ProcessDataOfDataLinkLayer(commid, *port, frame);
+        kit::CountGoodFrame(commid, TimeEx2());
+        if (ours) kit::Answered(commid);
+        WatchDataPutDispBuf(commid, kWatchReceived, frame.data(), static_cast<int>(frame.size()));
+        return kit::Collector::kGood;
+      });
+}
+
+bool Dnp30MakeCommand(int commid, int device, LINK_FUNCTION function, bool direct,
+                      SEND_BUFFER buffer, kit::Bytes data) {
+  DNP30PORTPARAM* port = Dnp30Port(commid);
+  if (port == nullptr) return false;
+  DNP30DEVPARAM& peer = port->m_pDevParam[device];
+  BYTE room[dnp3::kLongestFrame];
+  ByteWriter frame(room, sizeof room);
+  dnp3::Packed(frame, {.control = static_cast<BYTE>(function | (direct ? kFromMaster : 0)),
+                       .destination = peer.wDestAddr,
+                       .source = port->wSourAddr,
+                       .data = data});
+  if (!PutPollCmdToBuf(commid, buffer, 0, frame.data(), static_cast<int>(frame.size()), commid))
+    return false;
+  if (function == LINK_RESET) Dnp30InitParam(peer);
+  return true;
+}
+
+void Dnp30LinkLost(int commid, int device) {
+  DNP30PORTPARAM* port = Dnp30Port(commid);
+  if (port == nullptr) return;
+  port->m_pDevParam[device].m_bDataLinkOk = false;
+  // Of a pair of ports only the one in use may say so.
+  if (SioParam[commid].CurrentPort == commid) port->m_sDevStatus.show(device, false);
+}

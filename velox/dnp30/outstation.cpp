@@ -1,0 +1,230 @@
+#include "dnp30/outstation.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "dnp30/clock.h"
+#include "driverkit/image.h"
+#include "driverkit/passdown.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr int kSelect = 1;
+constexpr int kExecute = 2;
+constexpr BYTE kRefused = 3;
+constexpr BYTE kStatusNotSupported = 4;
+constexpr BYTE kStatusRefused = 5;
+constexpr WORD kProcessingDelay = 400;  // ms
+
+ANSWERS& AnswersOf(int commid, int device) {
+  return Dnp30Port(commid)->m_pDevParam[device].answers;
+}
+
+BYTE NextSequence(DNP30DEVPARAM& device) {
+  const BYTE sequence = device.m_iALFrameNo;
+  device.m_iALFrameNo = (sequence + 1) & 0x0F;
+  return sequence;
+}
+
+void Dnp30TimeDelay(int commid, int index) {
+  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  // Version 2 is answered with the number of its request.
+  const BYTE sequence =
+      device.m_iFactoryAndVersion == 2 ? device.m_iALFrameNo : NextSequence(device);
+  BYTE room[11];
+  ByteWriter response(room, sizeof room);
+  response.u8(CTRL_FIRST | CTRL_LAST | CTRL_CONFIRM | sequence).u8(FUNC_RESPONSE).u16le(0);
+  dnp3::PutHeader(response, *dnp3::TypeOf(52, 2), dnp3::COUNT_16);
+  response.u16le(1).u16le(kProcessingDelay);
+  Dnp30SendResponse(commid, index, room);
+}
+
+// False when the first header makes no sense. A write is never answered.
+bool Dnp30Write(int commid, int index, kit::Bytes objects) {
+  ByteReader in(objects);
+  dnp3::ObjectHeader header;
+  bool any = false;
+  while (in.left() > 0) {
+    if (!dnp3::ReadHeader(in, header)) return any;
+    any = true;
+    if (header.all) continue;  // names objects without writing any
+    const dnp3::ObjectType* type = dnp3::TypeOf(header.group, header.variation);
+    if (type == nullptr) return true;
+    const bool whole = dnp3::ReadObjects(in, header, *type, [&](const dnp3::Object& object) {
+      if (type->kind == dnp3::Kind::kTime) Dnp30Process_G50(commid, index, object);
+    });
+    if (!whole) return true;
+  }
+  return true;
+}
+
+// Which way a breaker moves. A pulse doesn't say it: the same pulse trips and closes. 0: nowhere.
+int DirectionOf(const YKCONBLOCK& block) {
+  switch (block.tripOrClose()) {
+    case YKCONBLOCK::CLOSE:
+      return 1;
+    case YKCONBLOCK::TRIP:
+      return 2;
+    case YKCONBLOCK::NO_DIRECTION:
+      return block.code() == YKCONBLOCK::LATCH_ON    ? 1
+             : block.code() == YKCONBLOCK::LATCH_OFF ? 2
+                                                     : 0;
+    default:
+      return 0;
+  }
+}
+
+void Answer(int commid, int object, int step, int operation) {
+  Dnp30ProvMakeYkYtCommand(commid, {.port = commid,
+                                    .point = object,
+                                    .step = static_cast<BYTE>(step),
+                                    .operation = static_cast<BYTE>(operation),
+                                    .confirmation = true});
+}
+
+// One control block, the first. False when the port has no points to control.
+bool ProcessControl(int commid, int index, kit::Bytes objects, int step, bool answered) {
+  if (SioParam[commid].m_psVelox->DiPtr == nullptr) {
+    ConsolePrint("pid=%04d: commid_%02d DiPtr is NULL.\n", ProcessId(), commid);
+    return false;
+  }
+  ByteReader in(objects);
+  dnp3::ObjectHeader header;
+  if (!dnp3::ReadHeader(in, header) || header.group != 12) return true;
+  const dnp3::ObjectType* type = dnp3::TypeOf(header.group, header.variation);
+  dnp3::Object object;
+  if (type == nullptr || !dnp3::ObjectReader(in, header, *type).next(object)) return true;
+
+  ANSWERS& answers = AnswersOf(commid, index);
+  answers.sYKControl = YKCONBLOCK::Read(object.bytes);
+  Dnp30Port(commid)->m_iControlDevice = index;
+  const int control = static_cast<int>(std::min<std::uint32_t>(object.index, 0xFFFF));
+  const auto way = kit::FindWay(commid, control);
+  int operation = DirectionOf(answers.sYKControl);
+  if (step == kSelect) {
+    ConsolePrint("TIP_(%04d): ykstart=%d, provpnt=%d\n", ProcessId(), control,
+                 way ? way->provPoint : -1);
+    // Nothing moves yet, and some masters name the direction only when they execute.
+    if (way && operation == 0) operation = kit::StateOf(way->port, way->point) == 1 ? 1 : 2;
+  }
+  if (!way || operation == 0 || (step == kSelect && way->selecting())) {
+    if (answered) Answer(commid, control, step, kRefused);
+    return true;
+  }
+  // The device answers a selection; an execution is answered before it starts.
+  if (answered && step == kExecute) Answer(commid, control, step, operation);
+  way->pass(commid, step, operation);
+  return true;
+}
+
+bool IsControl(BYTE function) {
+  return function >= FUNC_SELECT && function <= FUNC_DIRECT_OPERATE_NO_ACK;
+}
+
+// A master repeats a control whose answer it missed. It gets the answer again, and nothing
+// moves a second time.
+bool IsRepeated(int commid, int index, kit::Bytes fragment) {
+  ANSWERS& answers = AnswersOf(commid, index);
+  if (IsControl(fragment[1]) && std::ranges::equal(fragment, answers.request)) {
+    if (!answers.response.empty()) Dnp30SendResponse(commid, index, answers.response);
+    return true;
+  }
+  answers.request.assign(fragment.begin(), fragment.end());
+  answers.response.clear();
+  return false;
+}
+
+// False for a request that can't be carried out.
+bool Dispatch(int commid, int index, BYTE function, kit::Bytes objects) {
+  switch (function) {
+    case FUNC_READ:
+    case FUNC_ENABLE_UNSOLICITED:  // answered like a read of the classes it names
+      return Dnp30Read(commid, index, objects);
+    case FUNC_WRITE:
+      return Dnp30Write(commid, index, objects);
+    case FUNC_SELECT:
+      return ProcessControl(commid, index, objects, kSelect, true);
+    case FUNC_OPERATE:
+    case FUNC_DIRECT_OPERATE:
+      return ProcessControl(commid, index, objects, kExecute, true);
+    case FUNC_DIRECT_OPERATE_NO_ACK:
+      return ProcessControl(commid, index, objects, kExecute, false);
+    case FUNC_FREEZE:
+    case FUNC_FREEZE_CLEAR:
+    case FUNC_FREEZE_AT_TIME:
+    case FUNC_ASSIGN_CLASS:
+      return false;
+    case FUNC_DISABLE_UNSOLICITED:
+      Dnp30Port(commid)->m_pDevParam[index].m_iEnableAutoSendFlag = false;
+      return true;
+    case FUNC_DELAY_MEASUREMENT:
+      Dnp30TimeDelay(commid, index);
+      return true;
+    default:
+      return true;
+  }
+}
+
+}  // namespace
+
+void Dnp30ProcessRequest(int commid, int index, kit::Bytes fragment, bool inSequence) {
+  const BYTE function = fragment[1];
+  if (inSequence && function == FUNC_CONFIRM)
+    return Dnp30Confirm(commid, index, fragment[0] & CTRL_SEQUENCE);
+  // Whatever is asked now ends an answer that is still on its way.
+  ANSWERS& answers = AnswersOf(commid, index);
+  answers.waiting.clear();
+  answers.awaited = -1;
+  if (inSequence && IsRepeated(commid, index, fragment)) return;
+  if (!inSequence || !Dispatch(commid, index, function, fragment.subspan(2)))
+    Dnp30MakeResponseOnlyIIN(commid, index, IIN_PERFORMING);
+}
+
+void Dnp30SendResponse(int commid, int index, kit::Bytes fragment) {
+  ANSWERS& answers = AnswersOf(commid, index);
+  if (answers.awaited >= 0) {
+    answers.waiting.emplace_back(fragment.begin(), fragment.end());
+    return;
+  }
+  if ((fragment[0] & CTRL_LAST) == 0) answers.awaited = fragment[0] & CTRL_SEQUENCE;
+  Dnp30TLSplitFrame(commid, index, false, SEND_AT_ONCE, fragment);
+}
+
+void Dnp30MakeResponseOnlyIIN(int commid, int index, WORD indications) {
+  BYTE room[4];
+  ByteWriter(room, sizeof room)
+      .u8(CTRL_FIRST | CTRL_LAST | NextSequence(Dnp30Port(commid)->m_pDevParam[index]))
+      .u8(FUNC_RESPONSE)
+      .u16le(indications);
+  Dnp30SendResponse(commid, index, room);
+}
+
+void Dnp30ProvMakeYkYtCommand(int commid, const kit::Control& control) {
+  DNP30PORTPARAM& port = *Dnp30Port(commid);
+  if (port.m_pDevParam.empty()) return;
+  const int index = port.m_iControlDevice;
+  DNP30DEVPARAM& device = port.m_pDevParam[index];
+  const bool done = control.operation == 1 || control.operation == 2;
+  const BYTE status = done                                    ? 0
+                      : control.port < 0 || control.point < 0 ? kStatusNotSupported
+                                                              : kStatusRefused;
+  BYTE room[22];
+  ByteWriter response(room, sizeof room);
+  response.u8(CTRL_FIRST | CTRL_LAST | device.m_iALFrameNo).u8(FUNC_RESPONSE);
+  response.u16le(control.operation != 0 ? IIN_PERFORMING : 0);
+  dnp3::PutHeader(response, *dnp3::TypeOf(12, 1), dnp3::INDEXED_16);
+  response.u16le(1).u16le(static_cast<WORD>(control.point));
+  YKCONBLOCK block = device.answers.sYKControl;
+  block.Status = static_cast<BYTE>((block.Status & 0x80) | status);
+  block.put(response);
+  device.answers.response.assign(room, room + sizeof room);
+  Dnp30SendResponse(commid, index, room);
+}
+
+void Dnp30EnableUnsolicited(int commid, int index) {
+  Dnp30Port(commid)->m_pDevParam[index].m_iEnableAutoSendFlag = true;
+  Dnp30MakeResponseOnlyIIN(commid, index,
+                           (Dnp30ProvHaveClass1Data(commid) ? IIN_CLASS1 : 0) |
+                               (Dnp30ProvHaveClass2Data(commid) ? IIN_CLASS2 : 0));
+}

@@ -1,0 +1,10 @@
+// The transport layer: fragments are cut into pieces that fit a frame, and put together again.
+#pragma once
+
+#include "dnp30/link.h"
+
+// A piece that came in; a whole fragment goes on to the application layer.
+void ProcessDataOfTransportLayer(int commid, int device, kit::Bytes piece);
+
+bool Dnp30TLSplitFrame(int commid, int device, bool direct, SEND_BUFFER buffer,
+                       kit::Bytes fragment);

@@ -1,0 +1,51 @@
+#include "driverkit/passdown.h"
+
+#include "point/pointimage.h"
+#include "records/state.h"
+#include "route/commands.h"
+
+namespace kit {
+namespace {
+
+constexpr int kSelect = 1;
+
+}  // namespace
+
+std::optional<ControlWay> FindWay(int commid, int number) {
+  ControlWay way{.number = number, .provPoint = FindProvPntFromYkYtPnt(commid, number)};
+  if (way.provPoint < 0) return std::nullopt;
+  // Of two channels to one station, the first one's table was searched.
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  static thread_local PROV_DI_PNT served;
+  if (!GetPorvPntMsg(port.DoubleChannelFlag ? +port.SendHostPort : commid, way.provPoint, &served,
+                     PNT_DI))
+    return std::nullopt;
+
+  way.port = served.PortNo;
+  way.point = served.PntNo;
+  if (!IsVeloxPtr(way.port) || SioParam[way.port].m_psVelox->PortType != PORT_COLLECTING)
+    return std::nullopt;
+  static thread_local DI_DEF source;
+  if (!GetPntMsg(way.port, way.point, &source, PNT_DI, PNT_CTRL_NO) || source.CtrlEnable == 0)
+    return std::nullopt;
+  way.control = DriverControlNo(way.port, source.ControlNo);
+  return way;
+}
+
+bool ControlWay::selecting() const {
+  PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
+  return pending.m_iYkYtStep == kSelect && !ProvPortYkYtIsTimeOut(port, &pending);
+}
+
+void ControlWay::pass(int commid, int step, int operation) const {
+  PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
+  pending.m_iProvPortIdx = commid;
+  pending.m_iProvPntIdx = provPoint;
+  pending.m_iProvYkYtPointIdx = number;
+  pending.m_iYkYtPointIdx = control;
+  pending.m_iYkYtOperate = operation;
+  YKYT_PARAM command{step, control, operation, kTowardsDevice};
+  SendYkYtCommand2(port, &command);
+}
+
+}  // namespace kit

@@ -1,0 +1,30 @@
+// A master station's control on its way from a forwarding port to the port that carries it out.
+//
+//     const auto way = kit::FindWay(commid, number);  // as the master counts its controls
+//     if (!way || (select && way->selecting())) return refuse(number);
+//     way->pass(commid, select ? 1 : 2, close ? 1 : 2);
+//
+// The device's answer comes back to YkYtProcess of the forwarding port, for the same number:
+// to a selection with bit 7 of the operation set, to an execution without it. It may come
+// before pass() returns.
+#pragma once
+
+#include <optional>
+
+namespace kit {
+
+struct ControlWay {
+  int number;     // as the master counts
+  int provPoint;  // the forwarding digital point that carries the control
+  int port;       // the collecting port behind it, and its digital point
+  int point;
+  int control;  // as that port's driver counts
+
+  bool selecting() const;  // another selection on that port still waits for its execution
+  void pass(int commid, int step, int operation) const;
+};
+
+// Empty when no forwarding point carries the number, or its source can't be controlled.
+std::optional<ControlWay> FindWay(int commid, int number);
+
+}  // namespace kit
