@@ -14,12 +14,8 @@ constexpr int kSelect = 1;
 std::optional<ControlWay> FindWay(int commid, int number) {
   ControlWay way{.number = number, .provPoint = FindProvPntFromYkYtPnt(commid, number)};
   if (way.provPoint < 0) return std::nullopt;
-  // Of two channels to one station, the first one's table was searched.
-  const SIO_PARAM_DEF& port = SioParam[commid];
   static thread_local PROV_DI_PNT served;
-  if (!GetPorvPntMsg(port.DoubleChannelFlag ? +port.SendHostPort : commid, way.provPoint, &served,
-                     PNT_DI))
-    return std::nullopt;
+  if (!GetPorvPntMsg(ProvControlPort(commid), way.provPoint, &served, PNT_DI)) return std::nullopt;
 
   way.port = served.PortNo;
   way.point = served.PntNo;

@@ -55,8 +55,7 @@ void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Con
   if (device.family->code == kF650) {
     // It executes at once, on the port that its state comes from.
     const int point = FindProvPntFromYkYtPnt(commid, control.point - 1);
-    const int owner = SioParam[commid].DoubleChannelFlag ? +SioParam[commid].SendHostPort
-                                                         : SioParam[commid].MasterPort;
+    const int owner = ProvControlPort(commid);
     if (point < 0 || !IsVeloxPtr(owner)) return;
     const PROV_DI_PNT& served = ProvDiTable(*SioParam[owner].m_psVelox)[point];
     const int source = served.PortNo;
@@ -120,6 +119,8 @@ void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
   if (!control || !GetModbusPortParamPtr(commid, &port)) return;
   if (control->confirmation)
     ModbusProvMakeYkYtCommand(commid, *port, *control);
-  else
+  else if (IsVeloxPtr(commid) && SioParam[commid].m_psVelox->PortType == PORT_COLLECTING)
     MakeModbusYkYtCommand(commid, *port, *control, buf, len);
+  // A forwarding port hears how an execution ended. The master had its answer at once, and a
+  // write on its line would reach the other devices there.
 }

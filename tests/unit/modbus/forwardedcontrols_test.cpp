@@ -1,0 +1,27 @@
+// A Modbus master station behind one port controls a Modbus device behind another.
+#include "line.h"
+#include "route/commands.h"
+
+namespace {
+
+TEST(ModbusForwardedControls, TheDevicesAnswerToAnExecutionWritesNothingToTheMaster) {
+  const std::vector<MeterLine> meters{{}};
+  PortBench gateway(
+      {{.protocol = "MODBUS", .settings = MasterLine{}.with(meters)},
+       {.protocol = "MODBUS", .settings = MasterLine{}.with(meters), .forwarding = true}},
+      {{"inf/meter.inf", "1,YKCMD,5,1,0,16,0,0,1,16,65280,0"}});
+  PROV_YKYT_DEF& pending = SioParam[0].m_psVelox->ProvYkYtMsg;
+  pending.m_iProvPortIdx = 1;
+  pending.m_iProvPntIdx = 0;
+  pending.m_iProvYkYtPointIdx = pending.m_iYkYtPointIdx = 1;
+  YKYT_PARAM close{2, 1, 1, kTowardsDevice};
+  SendYkYtCommand2(0, &close);
+  gateway.run(100ms);
+  EXPECT_EQ(gateway.sent(0), Rtu("01 05 00 10 FF 00"));
+  gateway.sent(1);
+  gateway.receive(Rtu("01 05 00 10 FF 00"), 0);
+  gateway.run(1000ms);
+  EXPECT_EQ(gateway.sent(1), "");
+}
+
+}  // namespace
