@@ -1,6 +1,7 @@
 #include "process/runstatistics.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -14,7 +15,9 @@ namespace {
 
 class Statistics : public ::testing::Test {
  protected:
-  Statistics() : root_(std::filesystem::temp_directory_path() / "statistics-test") {
+  Statistics()
+      : root_(std::filesystem::temp_directory_path() /
+              ("statistics-" + std::to_string(::getpid()))) {
     std::filesystem::remove_all(root_);
     SetPathRoot(root_.string());
     ResetSharedState();
