@@ -135,7 +135,7 @@ ProtectCommand::ProtectCommand(const RTUMSG& message) {
 }
 
 bool ReadValue(ByteReader& data, ProtectValue& value) {
-  value = {.type = data.u8()};
+  value = {.type = static_cast<BYTE>(data.u8() & 0x7F)};
   if (value.type == 3) {
     const Bytes text = data.bytes(data.u8());
     value.text = {reinterpret_cast<const char*>(text.data()), text.size()};

@@ -192,6 +192,8 @@ void LrworksProtectRecvData(int commid, unsigned char* buf, int len) {
 // has finished, its data came, or the time is over.
 void LrworksProtectByPassData(int commid, LRWORKSPROTECTPORTPARAM& param, const PROTECTMSG& msg) {
   constexpr DWORD kAbort = 255;
+  // Of twin front ends only one commands the relays. The other couldn't even answer.
+  if (!IsSendDatatoPort(commid)) return;
   const int port = PortOfHostNumber(msg.PortNumber);
   if (port < 0) return;
   PROTECTCONTENTHEAD head;
@@ -202,13 +204,13 @@ void LrworksProtectByPassData(int commid, LRWORKSPROTECTPORTPARAM& param, const 
     SetProtectPortIdle(port, &param, &status);
     return;
   }
-  if (msg.MsgLen == 0) {  // values that can't be read
-    SendResponsetoMMI(commid, 0, PROTECT_DONE, &msg);
-    return;
-  }
   GetProtectPortIdle(port, &param, &status);
   if (!status.bPortIdle || (status.mmid != kNoProtectCommand && status.mmid != 0)) {
     SendResponsetoMMI(commid, 0, PROTECT_BUSY, &msg);
+    return;
+  }
+  if (msg.MsgLen == 0) {  // values that can't be read
+    SendResponsetoMMI(commid, 0, PROTECT_DONE, &msg);
     return;
   }
   status = {.bPortIdle = FALSE, .timeOut = kCommandTicks, .mmid = 0};
@@ -239,8 +241,9 @@ void LrworksProtectYkYtProcess(int, unsigned char*, int) {}
 
 void LrworksProtectVeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
-  if (param == nullptr || rtumsg == nullptr || rtumsg->MsgType != kProtectToHost ||
-      param->m_psProvDev.empty() || rtumsg->MsgLen > sizeof rtumsg->MsgData)
+  if (param == nullptr || !IsForwarding(*param) || param->m_psProvDev.empty()) return;
+  if (rtumsg == nullptr || rtumsg->MsgType != kProtectToHost ||
+      rtumsg->MsgLen > sizeof rtumsg->MsgData)
     return;
   SingleListAddData(&param->m_sVeloxData, rtumsg,
                     static_cast<int>(offsetof(RTUMSG, MsgData) + rtumsg->MsgLen));

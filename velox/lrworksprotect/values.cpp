@@ -47,9 +47,10 @@ struct Digitals {
   static PROV_DI_PNT* table(SIO_PARAM_VELOX_DEF& velox) { return ProvDiTable(velox); }
   static int count(const SIO_PARAM_VELOX_DEF& velox) { return velox.DiNum; }
   static BYTE& changed(SIO_PARAM_VELOX_DEF& velox) { return velox.DiChange; }
+  // A point that the configuration gave no source stays 0.
   static void put(ByteWriter& out, const PROV_DI_PNT& point) {
     DI_DEF value{};
-    GetPntMsg(point.PortNo, point.PntNo, &value, PNT_DI, PNT_STATUS);
+    if (point.Enable) GetPntMsg(point.PortNo, point.PntNo, &value, PNT_DI, PNT_STATUS);
     out.u8(value.Status);
   }
 };
@@ -61,7 +62,7 @@ struct Analogs {
   static BYTE& changed(SIO_PARAM_VELOX_DEF& velox) { return velox.AiChange; }
   static void put(ByteWriter& out, const PROV_AI_PNT& point) {
     AI_DEF value{};
-    GetPntMsg(point.PortNo, point.PntNo, &value, PNT_AI, PNT_SECOND_VALUE);
+    if (point.Enable) GetPntMsg(point.PortNo, point.PntNo, &value, PNT_AI, PNT_SECOND_VALUE);
     out.f32be(value.EuValue);
   }
 };

@@ -110,7 +110,8 @@ TEST_F(Commands, WrittenSettingsArriveInTheMachinesOrder) {
     while (kit::ReadValue(in, value))
       values.push_back(value.type == 3 ? std::string(value.text) : std::to_string(value.value));
   };
-  const std::string all = "00 00 00 05  00 00 3F C0 00 00  03 02 41 42  01 00 3F 80 00 00";
+  // The high bit of a value's kind means nothing.
+  const std::string all = "00 00 00 05  80 00 3F C0 00 00  03 02 41 42  01 00 3F 80 00 00";
   answerTo(Message(1, 0, Head(5, 17, "FF FF", 21) + all));
   EXPECT_THAT(values, ElementsAre("5", "1.500000", "AB", "1.000000"));
 
@@ -118,12 +119,24 @@ TEST_F(Commands, WrittenSettingsArriveInTheMachinesOrder) {
   answerTo(Message(1, 0, Head(5, 17, "FF FF", 22) + "00 00 00 07  00 00 40 20 00 00"));
   EXPECT_THAT(values, ElementsAre("7", "2.500000"));
 
-  // What can't be read is refused whole: half of the settings would be worse than none.
+  // What can't be read is refused whole: half of the settings would be worse than none. But
+  // while another command is under way nothing may sound like its end.
+  const std::string broken = Message(1, 0, Head(5, 17, "FF FF", 21) + all + " 07 00");
+  EXPECT_EQ(answerTo(broken), Message(2, 0, Head(0, 17, "FF FF", 6)));
   bench.run(15s);
   toHost();
-  EXPECT_EQ(answerTo(Message(1, 0, Head(5, 17, "FF FF", 21) + all + " 07 00")),
-            Message(2, 0, Head(0, 17, "FF FF", 4)));
+  EXPECT_EQ(answerTo(broken), Message(2, 0, Head(0, 17, "FF FF", 4)));
   EXPECT_THAT(commands, SizeIs(2));
+}
+
+// Its twin polls the same relays.
+TEST_F(Commands, DontPassAUnitThatMayNotSend) {
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  EXPECT_EQ(answerTo(kReadSettings), "");
+  EXPECT_THAT(commands, IsEmpty());
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  answerTo(kReadSettings);
+  EXPECT_THAT(commands, SizeIs(1));
 }
 
 TEST_F(Commands, AreFoundAmongBrokenFrames) {
@@ -137,6 +150,8 @@ TEST_F(Commands, AreFoundAmongBrokenFrames) {
       {"two at once, and one empty", kReadSettings + Message(240, 0) + kReadSettings, 1, 0},
       {"sync pairs among the data", Message(1, 0, Head(5, 17, "FF 01", 1) + "EB 90 EB 90 00"), 1,
        0},
+      {"data that end like a head",
+       Message(1, 0, Head(5, 17, "FF 01", 1) + "EB 90 EB") + kReadSettings, 1, 0},
       {"longer than any message", kSync + Dword(1) + Dword(0) + Dword(2049) + kReadSettings, 1, 18},
       {"a length without end", kSync + Dword(1) + Dword(0) + Dword(0xFFFFFFFF) + kReadSettings, 1,
        18},
@@ -181,6 +196,9 @@ class CollectingPort : public ProtectLink {
 };
 
 TEST_F(CollectingPort, DoesNothing) {
+  for (int i = 0; i < 300; ++i)
+    kit::ProtectMessage(kRelays, kit::ProtectMessage::kEveryLink, 17, PROTECT_RECORD).send();
+  EXPECT_FALSE(LrworksProtectDataIsFull());
   bench.receive(kReadSettings, kHost);
   bench.run(15s);
   EXPECT_THAT(commands, IsEmpty());

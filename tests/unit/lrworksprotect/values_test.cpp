@@ -94,6 +94,25 @@ TEST_F(ManyPoints, APacketEndsPast1024Bytes) {
   EXPECT_EQ(toHost(), Digitals(4, 1, "00"));
 }
 
+class PointsWithoutSource : public Reports {
+ protected:
+  PointsWithoutSource()
+      : Reports("1,17,1,end", [](std::vector<BenchPort>& ports) {
+          ports[1].points = "1,2,0,1";  // for the first of two
+          ports[1].digitals = 2;
+          ports[1].analogs = ports[1].counters = ports[1].controls = 0;
+        }) {}
+};
+
+// Not the state of the very first point.
+TEST_F(PointsWithoutSource, ReadZero) {
+  bench.setDigital(0, 1);
+  bench.setDigital(1, 1);
+  bench.receive(Message(39, 0), kHost);
+  bench.run(300ms);
+  EXPECT_EQ(toHost(), Digitals(1, 2, "01 00"));
+}
+
 // Two devices on port 1, with 20 and 12 digital points.
 class Events : public Reports {
  protected:

@@ -36,6 +36,7 @@ std::size_t SyncFrames::append(const void* bytes, std::size_t count) {
   if (buffer_.size() - end_ < count) {
     std::memmove(buffer_.data(), buffer_.data() + begin_, end_ - begin_);
     end_ -= begin_;
+    used_ -= std::min(used_, begin_);
     begin_ = 0;
   }
   if (count != 0) std::memcpy(buffer_.data() + end_, bytes, count);
@@ -46,7 +47,7 @@ std::size_t SyncFrames::append(const void* bytes, std::size_t count) {
 
 std::span<const BYTE> SyncFrames::next() {
   given_ = false;
-  from_ = begin_;
+  from_ = std::max(begin_, used_);
   for (;;) {
     const std::string_view held(reinterpret_cast<const char*>(buffer_.data()) + begin_,
                                 end_ - begin_);
@@ -76,6 +77,7 @@ std::span<const BYTE> SyncFrames::next() {
     if (have < front + length) return {};
     head_ = begin_;
     begin_ += front + length;
+    used_ = begin_;
     // A frame that broke off shortly before its end has swallowed the start of the next head.
     if (rule_.headEndsFrame) begin_ -= StartOfHead(held.substr(at + front, length));
     given_ = true;
@@ -84,15 +86,16 @@ std::span<const BYTE> SyncFrames::next() {
 }
 
 std::span<const BYTE> SyncFrames::skipped() const {
-  return {buffer_.data() + from_, (given_ ? head_ : begin_) - from_};
+  const std::size_t to = std::max(given_ ? head_ : begin_, from_);
+  return {buffer_.data() + from_, to - from_};
 }
 
 void SyncFrames::reject() {
-  if (given_) begin_ = head_ + 1;
+  if (given_) begin_ = used_ = head_ + 1;
   given_ = false;
 }
 
 void SyncFrames::clear() {
-  begin_ = end_ = from_ = 0;
+  begin_ = end_ = from_ = used_ = 0;
   given_ = false;
 }

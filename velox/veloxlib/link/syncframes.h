@@ -43,8 +43,8 @@ class SyncFrames {
   // Header and data of the next whole frame, without its sync head; empty when there is
   // none yet. Valid until the next call of any operation.
   std::span<const BYTE> next();
-  // What the last next() left behind on its way: noise, and heads that were none. Valid as
-  // long as its frame.
+  // What the last next() left behind on its way: noise, and heads that were none; no byte of
+  // a frame given out. Valid as long as its frame.
   std::span<const BYTE> skipped() const;
   void reject();
   void clear();
@@ -58,6 +58,7 @@ class SyncFrames {
   std::size_t begin_ = 0;  // first byte not yet consumed
   std::size_t end_ = 0;
   std::size_t from_ = 0;  // where the last next() began
+  std::size_t used_ = 0;  // end of the last frame given out; begin_ may lie before it
   std::size_t head_ = 0;  // where the last frame given out began
   bool given_ = false;
   Loss loss_;
