@@ -1,11 +1,12 @@
-// The gateway with two more drivers: ports of the protocol DEMO1 send back what they get, and
-// DEMO2 is a relay (relay.h).
+// The gateway with three more drivers: ports of the protocol DEMO1 send back what they get,
+// DEMO2 is a relay (relay.h) and METER a meter (meter.h).
 // What the framework promises to any driver can be tested with it from outside.
 #include <cstdio>
 #include <string_view>
 
 #include "base/lock.h"
 #include "functioncall.h"
+#include "meter.h"
 #include "port/portqueue.h"
 #include "process/libmain.h"
 #include "records/state.h"
@@ -31,6 +32,7 @@ int main() {
   FUNCTION_CALL& row = table[GetPortProtocolIdx("DEMO1")];
   row = {.ProtocolName = row.ProtocolName, .RecvData = Echo, .Timer = [](int) {}};
   table[GetPortProtocolIdx(kRelay.ProtocolName)] = kRelay;
+  table[GetPortProtocolIdx("GPSCLOCK")] = kMeter;
   InitVeloxMutex();
   LibMain(128);
 }

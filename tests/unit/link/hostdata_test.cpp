@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "hostbench.h"
+#include "link/hostdatalog.h"
 
 namespace {
 
@@ -108,6 +109,21 @@ TEST_F(HostData, EventsReachHostsAndDailyFiles) {
   EXPECT_NE(sent.find(": SendDataToHostSendBuf\n\xEB\x90\xEB\x90\xEB\x90"), sent.npos);
   EXPECT_EQ(std::filesystem::status(root_ / "opt/app/log").permissions(),
             std::filesystem::perms{0755});
+}
+
+TEST_F(HostData, DailyFilesKeepWithinTheLogLimit) {
+  addPort(3);
+  const int before = dbglogfilesize;
+  dbglogfilesize = 2000;
+  const SOE_DEF event = Event(5, 1);
+  for (int i = 0; i < 100; ++i) {
+    SetSoeData(3, &event);
+    WriteHostLogs();
+  }
+  dbglogfilesize = before;
+  const std::size_t size = read("opt/app/log/port004_soe" + today() + ".txt").size();
+  EXPECT_GE(size, 2000U);
+  EXPECT_LT(size, 2100U);
 }
 
 TEST_F(HostData, UnitWithoutTheRightKeepsItsChanges) {

@@ -1,4 +1,6 @@
 // Connections and framing between the front end and its two hosts.
+#include <random>
+
 #include "base/debugtext.h"
 #include "device/netcard.h"
 #include "hostbench.h"
@@ -80,6 +82,35 @@ TEST_F(HostLinks, GoodFramesSurviveBadOnes) {
     EXPECT_EQ(calls.back(), c.told.back());
     heard(A);
   }
+}
+
+TEST_F(HostLinks, DamagedMessagesNeverStopTheLink) {
+  addPort(3);
+  fend().iWuFangPort = 3;
+  connect();
+  std::mt19937 random(7);
+  constexpr int kTypes[] = {21, 27, 44, 53, 61, 80, 130, 131, 133, 134, 135, 240, 244};
+  for (int round = 0; round < 2000; ++round) {
+    std::string data(random() % 40, '\0');
+    for (char& c : data) c = static_cast<char>(random());
+    std::string frame = Frame(kTypes[random() % std::size(kTypes)], random() % 5, data);
+    for (int i = round % 3; i > 0; --i)
+      frame[random() % frame.size()] = static_cast<char>(random());
+    send(A, frame.substr(0, random() % 8 == 0 ? random() % frame.size() : frame.npos));
+    if (round % 10 == 0) {
+      PollAllPort();
+      messages(A);
+      messages(B);
+    }
+  }
+  // A length that noise has claimed is waited for no longer than this.
+  send(A, std::string(16380, '\0') + Frame(21, 0, Words({0, 1})));
+  EXPECT_TRUE(until([&] {
+    calls.clear();
+    send(A, Control(1));
+    PollAllPort();
+    return !calls.empty() && calls.back() == Told(1);
+  }));
 }
 
 TEST_F(HostLinks, SumFollowsTheDataWhenTheHostWantsIt) {

@@ -1,0 +1,154 @@
+"""The gateway between a meter and the two hosts above it."""
+
+import os
+import socket
+import struct
+import unittest
+
+import sandbox
+from sandbox import GATEWAY, PEERS, port
+
+ECHO = os.environ["VELOX_ECHO"]
+SYNC = b"\xeb\x90" * 3
+METER = PEERS[9]
+
+
+class Host:
+    """Host 0 or 1, at two addresses."""
+
+    def __init__(self, number):
+        self.number = number
+        self.addresses = PEERS[2 * number:2 * number + 2]
+        self.doors = [sandbox.listen(7119, a) for a in self.addresses]
+        for door in self.doors:
+            door.setblocking(False)
+        self.sums = False
+        self.line = None
+
+    def accept(self):
+        """The address at which the gateway has called."""
+        def called():
+            for address, door in zip(self.addresses, self.doors):
+                try:
+                    self.line = sandbox.Line(door.accept()[0])
+                    return address
+                except BlockingIOError:
+                    pass
+        self.messages = []
+        return sandbox.wait_for(called, f"a call for host {self.number}")
+
+    def announce(self, main=0, sums=False):
+        """As hosts do: a datagram with their role, and whether they want check sums."""
+        self.sums = sums
+        role = 1 if main == self.number else 2
+        with sandbox.datagrams(0, self.addresses[0]) as s:
+            s.sendto(bytes(96) + struct.pack("<BHIII", 2, self.number, 0, 0, role | sums << 24),
+                     (GATEWAY, 8124))
+
+    def send(self, kind, number, data):
+        if self.sums:
+            data += struct.pack("<H", sum(data) & 0xFFFF)
+        self.line.send(SYNC + struct.pack("<BBH", kind, number, len(data)) + data)
+
+    def read(self):
+        """Takes the whole frames out of what has come."""
+        self.line.poll()
+        got, at = self.line.got, 0
+        while len(got) >= at + 10:
+            assert got[at:at + 6] == SYNC, got[at:at + 20]
+            kind, number, length = struct.unpack_from("<BBH", got, at + 6)
+            if len(got) < at + 10 + length:
+                break
+            data = got[at + 10:at + 10 + length]
+            if self.sums and kind != 239:
+                assert struct.unpack("<H", data[-2:])[0] == sum(data[:-2]) & 0xFFFF, data
+                data = data[:-2]
+            self.messages.append((kind, number, data))
+            at += 10 + length
+        self.line.got = got[at:]
+        return self.messages
+
+    def expect(self, kind, number, data):
+        sandbox.wait_for(lambda: (kind, number, data) in self.read(),
+                         lambda: f"{kind}, {number}, {data!r} at host {self.number}, got "
+                                 f"{self.messages[-20:]}")
+
+    def close(self):
+        for s in [self.line, *self.doors]:
+            if s:
+                s.close()
+
+
+class Hosts(unittest.TestCase):
+    def start(self, points, **items):
+        self.hosts = [Host(0), Host(1)]
+        for host in self.hosts:
+            self.addCleanup(host.close)
+        meters = sandbox.listen(5000, METER)
+        self.addCleanup(meters.close)
+        site = {"config.ini": sandbox.config(
+            port(40, "METER", net=(5000, METER, sandbox.TCP_CLIENT), ai=points, di=8, pi=2,
+                 controls=8),
+            **{f"i{4 + i}": PEERS[i] for i in range(4)}, **items)}
+        gateway = self.enterContext(sandbox.start(site, program=ECHO))
+        self.meter = sandbox.Line(meters.accept()[0])
+        self.addCleanup(self.meter.close)
+        for host in self.hosts:
+            self.assertEqual(host.accept(), host.addresses[0])
+        self.meter.expect(b"?")
+        return gateway
+
+    def test_two_hosts_see_and_command_the_plant(self):
+        self.start(4)
+        for host in self.hosts:
+            host.announce(sums=host.number == 1)
+        self.meter.send(b"ai 2 300\ndi 3 1\npi 1 7\n")
+        for host in self.hosts:
+            host.expect(69, 39, struct.pack("<HIHI", 0, 300, 1, 300))
+            host.expect(50, 39, struct.pack("<HBHBHB", 0, 1, 1, 1, 2, 1))
+            host.expect(51, 39, struct.pack("<HI", 0, 7))
+            host.expect(132, 0, b"\x27\x01")
+            host.expect(70, 39, struct.pack("<HII", 0, 300, 300))  # all data
+            host.expect(65, 39, b"\0\0\1\1\1")
+            host.expect(66, 39, struct.pack("<HI", 0, 7))
+        self.meter.send(b"event 2 0\n")
+        for host in self.hosts:
+            sandbox.wait_for(lambda: [m for m in host.read() if m[0] == 52 and m[2][:3] == b"\2\0\0"],
+                             "the event")
+        for host, control, result in zip(self.hosts, (5, 6), (1, 0)):
+            host.send(53, 39, struct.pack("<BHBB", 0, control, 1, 1))
+            for told in self.hosts:
+                told.expect(53, 39, struct.pack("<HB", control, result))
+
+    def test_a_lost_host_is_called_at_its_other_address(self):
+        self.start(4)
+        lost, other = self.hosts
+        lost.line.close()
+        self.assertEqual(lost.accept(), lost.addresses[1])
+        lost.announce()
+        other.announce()
+        self.meter.send(b"ai 1 5\n")
+        for host in self.hosts:
+            host.expect(69, 39, struct.pack("<HI", 0, 5))
+
+    def test_ten_thousand_changes_reach_both_hosts(self):
+        self.start(10000)
+        for host in self.hosts:
+            host.announce()
+        for value in (1, 2, 3):
+            self.meter.send(b"ai 10000 %d\n" % value)
+            changed = set()
+            for host in self.hosts:
+                changed.clear()
+                def all_changed():
+                    for kind, _, data in host.read():
+                        if kind == 69:
+                            changed.update(p for p, v in struct.iter_unpack("<HI", data)
+                                           if v == value)
+                    host.messages.clear()
+                    return len(changed) == 10000
+                sandbox.wait_for(all_changed, lambda: f"all changes, got {len(changed)}")
+
+
+if __name__ == "__main__":
+    sandbox.main()

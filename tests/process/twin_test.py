@@ -1,0 +1,82 @@
+"""Two front ends beside each other: one of them polls the devices, and which one it is
+follows what happens to them and to the network between them."""
+
+import os
+import time
+import unittest
+
+import sandbox
+from sandbox import GATEWAY, TWIN
+
+PING = 4.5  # seconds from one ping to the next, with time to spare
+TAKEOVER = 10, 16  # seconds of silence after which the other unit polls
+
+SITE = {"config.ini": sandbox.config(sandbox.port(1, "METER", serial="9600,N,8,1"),
+                                     i8=GATEWAY, i10=TWIN, i15=1)}
+
+
+class Twins(unittest.TestCase):
+    def start(self, twin):
+        gateway = sandbox.start(SITE, serial=1, program=os.environ["VELOX_ECHO"], twin=twin)
+        self.polls[twin] = -1000.0
+        self.units[twin] = self.enterContext(gateway)
+
+    def stop(self, twin):
+        self.units.pop(twin).stop()
+
+    def watch(self):
+        """Who polls at the moment: a meter is asked ten times a second."""
+        now = time.monotonic()
+        for twin, unit in self.units.items():
+            line = unit.serial[1]
+            line.poll()
+            if line.got:
+                self.polls[twin] = now
+            line.got = b""
+        polling = {twin for twin in self.units if now - self.polls[twin] < 0.3}
+        if len(polling) == 2:
+            self.both += now - self.last
+        self.last = now
+        return polling
+
+    def until(self, polling, seconds, what):
+        """Seconds until only these units poll; and they go on."""
+        began = self.last = time.monotonic()
+        self.both = 0.0
+        sandbox.wait_for(lambda: self.watch() == polling, what, seconds)
+        took = time.monotonic() - began
+        steady = time.monotonic() + PING
+        while time.monotonic() < steady:
+            self.assertEqual(self.watch(), polling, what)
+            time.sleep(0.01)
+        print(f"  {what}: {took:.1f} s, both polled for {self.both:.1f} s", flush=True)
+        return took
+
+    def test_one_of_them_polls(self):
+        a, b = False, True
+        self.units, self.polls = {}, {}
+        self.start(a)
+        self.start(b)
+        self.until({a}, 2 * PING, "A polls when both start")
+        self.assertLess(self.both, 1)
+
+        self.units[b].cut()
+        took = self.until({a, b}, TAKEOVER[1], "the network is cut: each polls what it reaches")
+        self.assertGreater(took, TAKEOVER[0] - PING)
+        self.units[b].mend()
+        self.until({a}, PING, "the network is back: A goes on")
+
+        self.stop(a)
+        took = self.until({b}, TAKEOVER[1], "A stops: B polls")
+        self.assertGreater(took, TAKEOVER[0] - PING)
+        self.start(a)
+        self.units[a].wait_running()
+        self.until({b}, PING, "A is back: B goes on")
+        self.assertEqual(self.both, 0)
+
+        self.stop(b)
+        self.until({a}, TAKEOVER[1], "B stops: A polls")
+
+
+if __name__ == "__main__":
+    sandbox.main()
