@@ -156,6 +156,7 @@ struct DNP30PORTPARAM {
   kit::Collector m_sDataLinkDataBuf{dnp3::kLongestFrame};
   int m_iALWaiting = 0;  // ticks without new requests, for a fragment to be completed
   kit::Rotation turns;
+  bool m_bReacted = false;  // the last request was called for by an outstation
 
   // Of an outstation.
   std::deque<SOE_DEF> m_sToldEvents;  // told before, but never confirmed; older than the queue's

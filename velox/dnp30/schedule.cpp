@@ -1,5 +1,7 @@
 // What a port does on each tick: a master chooses the next request, and on both sides one
 // frame leaves.
+#include <utility>
+
 #include "base/log.h"
 #include "base/xtime.h"
 #include "dnp30/dnp30.h"
@@ -150,8 +152,14 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
   for (DNP30DEVPARAM& device : devices)
     if (device.m_bDataLinkOk)
       for (CMDPOLLING& poll : device.sCmdPolling) poll.period.count();
+  if (!free) return;
+  // Polls that are due take turns with indications: an outstation that never stops to indicate
+  // something would keep them waiting for ever.
+  if (std::exchange(port.m_bReacted, false)) inTurn(linked(PollNext));
+  if (!free) return;
   inTurn(linked(Dnp30ProcessIIN));
   inTurn(linked(Dnp30MakeCheckTimeCmd));
+  port.m_bReacted = !free;
   inTurn(linked(PollNext));
 }
 

@@ -11,8 +11,6 @@ constexpr double kNoGap = 0.001;  // seconds; a gap up to this one is none
 // The shortest gap of a port is one tick, and ticks come a little early or late. Without this
 // room every early one would cost the port a whole tick.
 constexpr double kTickJitter = 0.005;
-// Frames that may wait at the port for more to be added in one tick. It refuses them at 100.
-constexpr int kShortQueue = 32;
 
 SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; }
 
@@ -93,14 +91,13 @@ bool SendTurn::read(Command& command, bool again) {
   return true;
 }
 
-void SendTurn::send(const Command& command, const ByteWriter& frame) {
-  if (!frame.ok() || frame.size() == 0) {
+void SendTurn::wrapped(const Command& command, bool whole) {
+  if (!whole) {
     ClearCmdFormPollCmdBuf(commid_);
     return;
   }
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
   line.m_iRevStatus = 0;
-  SendDataToPort(commid_, frame.data(), static_cast<int>(frame.size()));
   line.SendCmdFlag = 1;
   line.ReSendCmdFlag = 0;
   line.RevCmdFlag = command.awaitsAnswer ? 0 : 1;
@@ -111,10 +108,15 @@ void SendTurn::send(const Command& command, const ByteWriter& frame) {
   line.ForceWaitFlag = command.pause != 0 ? 1 : 0;
 }
 
-bool SendTurn::goesOn(const Command& sent) {
-  goesOn_ = rules_.urgentTogether && sent.buffer == 2 && !sent.awaitsAnswer && sent.pause == 0 &&
-            SioParam[commid_].iWriteDataNo < kShortQueue && !CheckPollCmdBufEmpty(commid_);
+bool SendTurn::goesOn(const Command& last) {
+  goesOn_ = rules_.urgentTogether && last.buffer == 2 && !last.awaitsAnswer && last.pause == 0 &&
+            Exchange(commid_).PollCmd[2].MsgCnt > 0;
   return goesOn_;
+}
+
+void SendTurn::send(const ByteWriter& line) {
+  if (line.ok() && line.size() != 0)
+    SendDataToPort(commid_, line.data(), static_cast<int>(line.size()));
 }
 
 }  // namespace kit

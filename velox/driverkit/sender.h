@@ -31,8 +31,8 @@ struct SenderRules {
   // and forgotten. A protocol whose devices answer them sets this.
   bool urgentAwaitsAnswer = false;
   bool countTimeouts = false;  // in the port's LostSyncCnt
-  // Urgent frames that nobody answers leave one behind the other in the same tick: the pieces
-  // of one long answer. For sockets; devices on a serial line need the gap.
+  // Urgent frames that nobody answers leave all at once, as one: the pieces of a long answer.
+  // For connections that carry a stream; on a serial line the gap is needed.
   bool urgentTogether = false;
 };
 
@@ -66,8 +66,9 @@ class SendTurn {
   bool lost(Command& command);  // the command given up, read once more for its driver
   void settle();                // removes what was answered or given up
   bool take(Command& command);  // the gap has passed and there is something to send
-  void send(const Command& command, const ByteWriter& line);
-  bool goesOn(const Command& sent);  // the next one may leave in the same tick
+  void wrapped(const Command& command, bool whole);  // its frame is ready; no frame drops it
+  bool goesOn(const Command& last);                  // the next one leaves together with it
+  void send(const ByteWriter& line);
 
  private:
   bool read(Command& command, bool again);
@@ -93,12 +94,14 @@ void SendNext(int commid, double now, const SenderRules& rules, Wrap&& wrap, Los
   }
   turn.settle();
   BYTE room[SendTurn::kRoom];
+  ByteWriter line(room, sizeof room);
   while (turn.take(command)) {
-    ByteWriter line(room, sizeof room);
+    const std::size_t before = line.size();
     wrap(command, line);
-    turn.send(command, line);
-    if (!turn.goesOn(command)) return;
+    turn.wrapped(command, line.ok() && line.size() > before);
+    if (!turn.goesOn(command)) break;
   }
+  turn.send(line);
 }
 
 }  // namespace kit

@@ -193,6 +193,21 @@ TEST(Dnp3Master, IndicationsAreActedUpon) {
   }
 }
 
+TEST(Dnp3Master, IndicationsDontKeepPollsWaiting) {
+  PeerItems peer;
+  peer.polls = "1,60,1,0.6";
+  Master master(peer);
+  master.linkUp();
+  int polls = 0;
+  for (int i = 0; i < 100; ++i) {
+    master.run(30ms);
+    const std::string heard = master.line.heard();
+    if (heard.find("3C 01 06") != std::string::npos) ++polls;
+    if (!heard.empty()) master.line.say("C0 81 12 00");  // events and no time, for ever
+  }
+  EXPECT_GE(polls, 4);
+}
+
 TEST(Dnp3Master, SetsTheClockWithTheMeasuredDelay) {
   PeerItems peer;
   peer.version = 1;

@@ -50,6 +50,19 @@ TEST_F(Sender, UrgentCommandsGoFirstAndAwaitNothing) {
   EXPECT_EQ(Tick(), "01 01 AA");
 }
 
+TEST_F(Sender, UrgentCommandsMayLeaveTogether) {
+  rules.urgentTogether = true;
+  velox.WaitTime = 0.03;
+  Queue(0, {0, 0, 0x01, 0x01});
+  Queue(2, {0, 0, 0x03, 0x03});
+  Queue(2, {0, 0, 0xDD, 0x04});  // dropped by the driver
+  Queue(2, {0, 0, 0x05, 0x05}, 100);
+  Queue(2, {0, 0, 0x06, 0x06});
+  EXPECT_EQ(Tick(), "03 03 AA 05 05 AA");  // the line rests after the last one
+  EXPECT_EQ(Tick(0.11), "06 06 AA");
+  EXPECT_EQ(Tick(0.03), "01 01 AA");
+}
+
 TEST_F(Sender, UrgentCommandsMayAwaitAnAnswer) {
   rules.urgentAwaitsAnswer = true;
   Queue(2, {0, 0, 0x03, 0x03});

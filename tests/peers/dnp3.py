@@ -1,0 +1,189 @@
+"""DNP3 as the tests speak it: an outstation in the field, a master, and a tap on a line whose
+every frame tshark judges."""
+
+import os
+import select
+import socket
+import struct
+import subprocess
+import tempfile
+import threading
+
+MASTER, USER_DATA = 0x80, 0x44
+FIR, FIN, CON = 0x80, 0x40, 0x20  # of a fragment; a piece has them the other way round
+
+
+def crc(data):
+    value = 0
+    for byte in data:
+        value ^= byte
+        for _ in range(8):
+            value = value >> 1 ^ (0xA6BC if value & 1 else 0)
+    return struct.pack("<H", value ^ 0xFFFF)
+
+
+def frame(control, to, own, data=b""):
+    head = struct.pack("<BBBBHH", 5, 0x64, 5 + len(data), control, to, own)
+    blocks = [data[i:i + 16] for i in range(0, len(data), 16)]
+    return head + crc(head) + b"".join(block + crc(block) for block in blocks)
+
+
+def take_frame(stream):
+    """The first frame, unpacked and as it stands, and what follows it."""
+    if len(stream) < 10:
+        return None, b"", stream
+    length = stream[2] - 5
+    end = 10 + length + 2 * -(-length // 16)
+    if len(stream) < end:
+        return None, b"", stream
+    raw = stream[:end]
+    data = b"".join(raw[i:min(i + 16, end - 2)] for i in range(10, end, 18))
+    if frame(raw[3], *struct.unpack("<HH", raw[4:8]), data) != raw:
+        raise AssertionError(f"a frame that is wrong in itself: {raw.hex(' ')}")
+    return (raw[3], data), raw, stream[end:]
+
+
+class Peer:
+    """One side of a conversation over anything with a file number."""
+
+    def __init__(self, line, own, peer, control):
+        self.fd = line if isinstance(line, int) else line.fileno()
+        self.line, self.own, self.peer, self.control = line, own, peer, control
+        self.stream, self.fragment, self.transport = b"", b"", 0
+
+    def link(self, control):
+        os.write(self.fd, frame(control, self.peer, self.own))
+
+    def say(self, fragment):
+        for at in range(0, len(fragment), 249):
+            head = self.transport | (at == 0) << 6 | (at + 249 >= len(fragment)) << 7
+            self.transport = self.transport + 1 & 63
+            data = bytes([head]) + fragment[at:at + 249]
+            os.write(self.fd, frame(self.control, self.peer, self.own, data))
+
+    def hear(self, seconds=10):
+        """The next whole fragment, or the control byte of a frame without data."""
+        while True:
+            got, _, self.stream = take_frame(self.stream)
+            if got is None:
+                if not select.select([self.fd], [], [], seconds)[0]:
+                    raise AssertionError("nothing was said")
+                more = os.read(self.fd, 65536)
+                if not more:
+                    raise ConnectionError
+                self.stream += more
+                continue
+            control, data = got
+            if not data:
+                return control
+            self.fragment = (b"" if data[0] & 0x40 else self.fragment) + data[1:]
+            if data[0] & 0x80:
+                return self.fragment
+
+
+class Field(threading.Thread):
+    """An outstation: `objects` are what a read of a group gets."""
+
+    def __init__(self, connection, own, master, objects):
+        super().__init__(daemon=True)
+        self.peer = Peer(connection, own, master, USER_DATA)
+        self.objects, self.controls, self.written, self.indications = objects, [], [], b"\0\0"
+        self.resets = 0
+        self.start()
+
+    def stop(self):
+        self.peer.line.shutdown(socket.SHUT_RDWR)
+        self.join()  # its number may belong to another connection after this
+        self.peer.line.close()
+
+    def run(self):
+        try:
+            while True:
+                heard = self.peer.hear(3600)
+                if heard == MASTER | 0x40:
+                    self.resets += 1
+                    self.peer.link(0x00)
+                elif isinstance(heard, bytes):
+                    self.answer(heard)
+        except (OSError, ConnectionError):
+            pass
+
+    def answer(self, request):
+        sequence, function, objects = request[0] & 15, request[1], request[2:]
+        if function == 0:
+            return
+        answer = b""
+        if function == 1:
+            keys = [tuple(objects[i:i + 2]) for i in range(0, len(objects), 3)]
+            answer = b"".join(self.objects.get(key, b"") for key in keys)
+            for key in keys:  # events are told once
+                if key[0] == 60 and key[1] > 1:
+                    self.objects.pop(key, None)
+        elif function in (3, 4, 5):
+            self.controls.append((function, struct.unpack("<H", objects[5:7])[0], objects[7]))
+            answer = objects
+        elif function == 2:
+            self.written.append(objects)
+        self.peer.say(bytes([FIR | FIN | sequence, 0x81]) + self.indications + answer)
+
+
+class Tap(threading.Thread):
+    """Carries bytes between two ends and keeps them."""
+
+    def __init__(self, left, right):
+        super().__init__(daemon=True)
+        self.ends = [end if isinstance(end, int) else end.fileno() for end in (left, right)]
+        self.kept, self.sockets = [], (left, right)
+        self.start()
+
+    def run(self):
+        while True:
+            for fd in select.select(self.ends, [], [])[0]:
+                from_left = fd == self.ends[0]
+                try:
+                    data = os.read(fd, 65536)
+                    if not data:
+                        return
+                    self.kept.append((from_left, data))
+                    os.write(self.ends[from_left], data)
+                except OSError:
+                    return
+
+
+def count_frames(kept):
+    """The whole frames in it; wrong ones fail the test."""
+    count = 0
+    for side in True, False:
+        stream = b"".join(data for from_left, data in kept if from_left == side)
+        while raw := take_frame(stream)[1]:
+            count, stream = count + 1, stream[len(raw):]
+    return count
+
+
+def judge(kept):
+    """What tshark reads in it: how many frames, which objects, and every complaint but those of
+    the outstation itself."""
+    ends = (b"\xc0\xa8\x01\x02", 33333), (b"\xc0\xa8\x01\x03", 20000)
+    sent = [1, 1]
+    with tempfile.NamedTemporaryFile(suffix=".pcap") as file:
+        file.write(struct.pack("<IHHiIII", 0xA1B2C3D4, 2, 4, 0, 0, 65535, 101))
+        for from_left, data in kept:
+            for at in range(0, len(data), 1400):
+                part = data[at:at + 1400]
+                (source, source_port), (target, target_port) = ends if from_left else ends[::-1]
+                tcp = struct.pack(">HHIIBBHHH", source_port, target_port, sent[from_left],
+                                  sent[not from_left], 0x50, 0x18, 65535, 0, 0)
+                sent[from_left] += len(part)
+                packet = struct.pack(">BBHHHBBH4s4s", 0x45, 0, 40 + len(part), 0, 0, 64, 6, 0,
+                                     source, target) + tcp + part
+                file.write(struct.pack("<IIII", 0, 0, len(packet), len(packet)) + packet)
+        file.flush()
+        fields = ["dnp3.start", "dnp3.al.obj", "_ws.expert.message"]
+        output = subprocess.run(
+            ["tshark", "-r", file.name, "-o", "tcp.analyze_sequence_numbers:false", "-T", "fields",
+             *(word for field in fields for word in ("-e", field))],
+            check=True, capture_output=True, text=True).stdout
+    starts, objects, complaints = zip(*(line.split("\t") for line in output.splitlines()))
+    return (sum(len(field.split(",")) for field in starts if field),
+            {int(number, 16) for field in objects for number in field.split(",") if number},
+            [text for text in complaints if text and text != "IIN Abnormality"])
