@@ -124,8 +124,8 @@ void TakeTime(int host, const HOSTMSG& msg) {
   t.mSec = in.u16le();
   const std::chrono::year_month_day date{std::chrono::year{t.Year}, std::chrono::month{month},
                                          std::chrono::day{day}};
-  if (!in.ok() || t.Year < 1970 || t.Year > 2099 || !date.ok() || hour > 23 || minute > 59 ||
-      second > 59 || t.mSec > 999)
+  if (!in.ok() || t.Year < 1970 || t.Year > 2099 || month > 12 || day > 31 || !date.ok() ||
+      hour > 23 || minute > 59 || second > 59 || t.mSec > 999)
     return;
   t.Month = static_cast<BYTE>(month);
   t.WeekDay = static_cast<BYTE>(weekday);

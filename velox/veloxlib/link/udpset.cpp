@@ -14,6 +14,7 @@
 #include "base/xtime.h"
 #include "device/netcard.h"
 #include "link/syncframes.h"
+#include "link/tcphost.h"
 #include "link/toolservice.h"
 #include "port/iopass.h"
 
@@ -24,14 +25,11 @@ constexpr int kOldestTick = 1000;
 constexpr int kSocketBuffer = 16384;
 constexpr int kFailuresToClose = 1000;
 constexpr int kSendTries = 5;
+constexpr int kMostFullReads = 8;
+constexpr std::size_t kHeader = 5;  // port, command, length
 constexpr DWORD kLoopback = 0x7F000001;
 
 bool Serving() { return DsDedurizuvu.SocketUdp >= 0 && DsDedurizuvu.SocketCntUdp > kServingTick; }
-
-DWORD HostOrder(const char* dotted) {
-  in_addr address{};
-  return ::inet_aton(dotted, &address) ? ntohl(address.s_addr) : 0;
-}
 
 // Forgets who has been silent for `silence` seconds. A clock that stepped starts the
 // count again: it is no silence.
@@ -106,6 +104,7 @@ int SessionFor(DWORD address) {
 void HandleDatagram(int idx, std::span<const BYTE> datagram) {
   UDP_SET_DEF& session = DsDedurizuvu.UdpParam[idx];
   session.dlocktime = TimeEx2();
+  if (datagram.size() < kHeader) return;  // no frame, so it says nothing about the framing
   const bool synced = datagram.size() >= sizeof kSyncHead &&
                       std::memcmp(datagram.data(), kSyncHead, sizeof kSyncHead) == 0;
   if (session.bSetVersionFlag == 0) {
@@ -162,7 +161,8 @@ void UdpSetCommProcess(const PollSet& set) {
   }
   if (!set.readable(sock)) return;
   static std::vector<BYTE> buffer(kSocketBuffer);
-  for (ssize_t got = kSocketBuffer; got == kSocketBuffer;) {
+  ssize_t got = kSocketBuffer;
+  for (int i = 0; i < kMostFullReads && got == kSocketBuffer; ++i) {
     sockaddr_in from{};
     socklen_t size = sizeof from;
     got = ::recvfrom(sock, buffer.data(), buffer.size(), 0, reinterpret_cast<sockaddr*>(&from),
@@ -179,9 +179,7 @@ BOOL CheckIsMySelftIpAddr(DWORD addr) {
   if (addr == kLoopback) return TRUE;
   for (DWORD own : HostIpAddr.AllIpAddr)
     if (own == addr) return TRUE;
-  for (const auto& text : DsDedurizuvu.FendMsg.SetTcpIpAddr)
-    if (text[0] != '\0' && HostOrder(text) == addr) return TRUE;
-  return FALSE;
+  return CheckIsFendIpAddr(addr);
 }
 
 void SetUdpSend(int idx, std::span<const BYTE> frame) {
@@ -191,7 +189,11 @@ void SetUdpSend(int idx, std::span<const BYTE> frame) {
   to.sin_family = AF_INET;
   to.sin_addr.s_addr = DsDedurizuvu.UdpParam[idx].CommIp;
   to.sin_port = htons(DsDedurizuvu.PortNumberUdp);  // the tool listens on the same number
-  for (int i = 0; i < kSendTries; ++i) {
+  // A full socket gets a moment to drain, but not for every message: a tool that was
+  // unplugged would hold up the loop.
+  const int tries = DsDedurizuvu.iNoUdpSendNum == 0 ? kSendTries : 1;
+  for (int i = 0; i < tries; ++i) {
+    if (i > 0) ::usleep(1000);
     if (::sendto(DsDedurizuvu.SocketUdp, frame.data(), frame.size(), 0,
                  reinterpret_cast<sockaddr*>(&to),
                  sizeof to) == static_cast<ssize_t>(frame.size())) {
@@ -203,13 +205,15 @@ void SetUdpSend(int idx, std::span<const BYTE> frame) {
       CloseUdpSetSock();
       return;
     }
-    ::usleep(1000);  // lets a full socket drain; five in all
   }
 }
 
 void ByPassRecvData(int commid, unsigned char* buf, int len) {
   if (len <= 0) return;
-  for (int i = 0; i < kUdpSessions; ++i)
-    SendToolMessage(static_cast<BYTE>(commid), kWatchReceived, {buf, static_cast<std::size_t>(len)},
-                    {i, 0});
+  const std::span<const BYTE> bytes(buf, static_cast<std::size_t>(len));
+  const BYTE port = static_cast<BYTE>(commid);
+  for (int i = 0; i < kUdpSessions; ++i) SendToolMessage(port, kWatchReceived, bytes, {i, 0});
+  // The TCP client watches the port like any other.
+  if (DsDedurizuvu.SocketTcp > 0 && DsDedurizuvu.TcpsetParam.WatchPort[port] != 0)
+    SendToolMessage(port, kWatchReceived, bytes, {0, 1});
 }
