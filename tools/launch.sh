@@ -25,6 +25,7 @@ while [ -z "$stopped" ]; do
   raise_counter
   "$@" &
   process=$!
+  [ -z "$stopped" ] || kill -TERM $process 2>/dev/null # told while it started
   wait $process
   code=$?
   # A signal ends the waiting, not the process.

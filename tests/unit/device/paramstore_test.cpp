@@ -1,11 +1,14 @@
 #include "device/paramstore.h"
 
 #include <cerrno>
+#include <chrono>
 
+#include "device/semaphores.h"
 #include "device_test.h"
 
 namespace {
 
+using namespace std::chrono_literals;
 using namespace std::string_literals;
 using testing::ElementsAre;
 
@@ -149,6 +152,18 @@ TEST_F(ParameterStore, NumbersOutOfRangeAddressNothing) {
     EXPECT_EQ(ip, 77U);
   }
   EXPECT_EQ(Read(kFile), before);
+}
+
+TEST_F(ParameterStore, AProgramThatHangsWithTheLockCostsOneWait) {
+  const int lock = ds_get_semaphore(11111);
+  ASSERT_EQ(ds_acquire_semaphore(lock), 0);
+  const auto start = std::chrono::steady_clock::now();
+  for (int port = 0; port < 5; ++port) save_port_parameter(port, 9600, 3, 0, 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+  EXPECT_EQ(At(60, 4), "\0\0\0\0"s);
+  ASSERT_EQ(ds_release_semaphore(lock), 0);
+  save_port_baudrate(0, 9600);
+  EXPECT_EQ(At(60, 4), "\0\0\x25\x80"s);
 }
 
 TEST_F(ParameterStore, AMissingOrCutStoreLeavesDefaults) {

@@ -47,6 +47,20 @@ TEST_F(Sharing, ANewLockIsFreeAndAHeldOneStaysHeld) {
   EXPECT_EQ(Value(sem_write), 1);
 }
 
+// What the gateway's other programs do to the locks when they start.
+TEST_F(Sharing, ALockThatOthersCreateOrResetStillLocks) {
+  const int bare = semget(kSemWriteKey, 1, IPC_CREAT | 0660);
+  ASSERT_EQ(Value(bare), 0);  // never given a value: nobody holds it
+  sem_install();
+  EXPECT_EQ(sem_write, bare);
+  EXPECT_EQ(Value(sem_write), 1);
+
+  ASSERT_TRUE(semop_p(sem_write));
+  semctl(sem_write, 0, SETVAL, 1);
+  EXPECT_TRUE(semop_v(sem_write));
+  EXPECT_EQ(Value(sem_write), 1);
+}
+
 TEST_F(Sharing, ALockThatWasRemovedIsFoundAgain) {
   sem_install();
   semctl(sem_read, 0, IPC_RMID);

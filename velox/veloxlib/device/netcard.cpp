@@ -75,7 +75,7 @@ bool ReadGateway(const char* name, char* gateway) {
   char line[80];
   bool found = false;
   while (!found && std::fgets(line, sizeof line, routes) != nullptr) {
-    line[std::strlen(line) - 1] = '\0';
+    line[std::strcspn(line, "\n")] = '\0';
     found = GatewayOfLine(line, name, gateway);
   }
   pclose(routes);

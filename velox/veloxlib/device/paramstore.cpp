@@ -21,6 +21,11 @@ std::atomic<int> semaphore{-1};
 // A store that is missing or cut is told once, not at every access.
 std::atomic<bool> missingTold{false};
 std::atomic<bool> shortTold{false};
+// The main loop makes several accesses in a row. Once one has waited in vain for a program
+// that hangs with the lock, the next ones only try it, until it can be had again.
+std::atomic<bool> stuck{false};
+
+bool Acquire(int semid) { return stuck ? semop_try(semid) : ds_acquire_semaphore(semid) == 0; }
 
 }  // namespace
 
@@ -40,13 +45,17 @@ StoreFile::StoreFile(const char* mode) {
     return;
   }
   semid_ = semaphore;
-  held_ = ds_acquire_semaphore(semid_) == 0;
+  held_ = Acquire(semid_);
   if (!held_ && (errno == EIDRM || errno == EINVAL)) {  // another program has removed it
     semaphore = -1;
-    if (eeprom_initialize() == 0) held_ = ds_acquire_semaphore(semid_ = semaphore) == 0;
+    if (eeprom_initialize() == 0) held_ = Acquire(semid_ = semaphore);
   }
+  const int error = errno;
+  const bool told = stuck.exchange(!held_);
   if (!held_) {
-    VLOG("The parameter store is locked by another program (%s).\n", std::strerror(errno));
+    if (!told)
+      VLOG("The parameter store is locked by another program (%s).\n", std::strerror(error));
+    errno = error;
     return;
   }
   const std::string path = FilePath(paths::kParameterStore);

@@ -22,20 +22,27 @@ constexpr int kMode = 0660;
 constexpr int kStoreMode = 0666;
 constexpr timespec kLongestWait{1, 0};
 
-bool Operate(int semid, int change, bool wait) {
-  sembuf operation{0, static_cast<short>(change), SEM_UNDO};
-  if (!wait) operation.sem_flg |= IPC_NOWAIT;
+bool Take(int semid, bool wait) {
+  sembuf take{0, -1, SEM_UNDO};
+  if (!wait) take.sem_flg |= IPC_NOWAIT;
   // A signal cuts the wait short; a stream of them must not make it endless.
   for (int tries = 0; tries < 10; ++tries)
-    if (semtimedop(semid, &operation, 1, &kLongestWait) == 0)
+    if (semtimedop(semid, &take, 1, &kLongestWait) == 0)
       return true;
     else if (errno != EINTR)
       break;
   return false;
 }
 
-BOOL Told(int semid, int change) {
-  if (Operate(semid, change, true)) return TRUE;
+// Another program that starts sets the lock to 1, also while it is held here. Giving it back
+// then would make it 2, and it would never keep anybody out again.
+bool Give(int semid) {
+  sembuf give[] = {{0, 0, IPC_NOWAIT}, {0, 1, SEM_UNDO}};
+  return semop(semid, give, 2) == 0 || errno == EAGAIN;
+}
+
+BOOL Told(int semid, bool done) {
+  if (done) return TRUE;
   const int error = errno;
   ConsolePrint("ERR_(%04d): semop_p is error(=%d)(%s).\n", ProcessId(), error,
                std::strerror(error));
@@ -80,8 +87,15 @@ BOOL OpenWhen(int notYet, const char* name, int flags) {
 
 int OpenSemaphore(int key, int mode) {
   int semid = semget(key, 1, mode | IPC_CREAT | IPC_EXCL);
-  if (semid < 0) return errno == EEXIST ? semget(key, 1, mode) : -1;
-  return sem_set(semid) ? semid : -1;
+  if (semid >= 0) return sem_set(semid) ? semid : -1;
+  if (errno != EEXIST) return -1;
+  semid = semget(key, 1, mode);
+  // Other programs may create it and leave it at 0. Nobody holds a lock that was never taken.
+  semid_ds state;
+  if (semid >= 0 && semctl(semid, 0, GETVAL) == 0 && semctl(semid, 0, IPC_STAT, &state) == 0 &&
+      state.sem_otime == 0)
+    sem_set(semid);
+  return semid;
 }
 
 void sem_install() {
@@ -99,9 +113,9 @@ BOOL sem_installwrite() { return InstallWrite() && (InstallReadWrite(), TRUE); }
 
 BOOL sem_set(int semid) { return semctl(semid, 0, SETVAL, 1) == 0; }
 
-BOOL semop_p(int semid) { return Told(semid, -1); }
-BOOL semop_try(int semid) { return Operate(semid, -1, false); }
-BOOL semop_v(int semid) { return Told(semid, 1); }
+BOOL semop_p(int semid) { return Told(semid, Take(semid, true)); }
+BOOL semop_try(int semid) { return Take(semid, false); }
+BOOL semop_v(int semid) { return Told(semid, Give(semid)); }
 
 void sem_del(int semid) {
   if (semctl(semid, 0, IPC_RMID) == 0)
@@ -128,10 +142,10 @@ void sem_uninstallwrite() {
 
 int ds_get_semaphore(int key) { return OpenSemaphore(key, kStoreMode); }
 
-int ds_acquire_semaphore(int semid) { return Operate(semid, -1, true) ? 0 : -1; }
+int ds_acquire_semaphore(int semid) { return Take(semid, true) ? 0 : -1; }
 
 int ds_release_semaphore(int semid) {
-  if (Operate(semid, 1, true)) return 0;
+  if (Give(semid)) return 0;
   std::fputs("semaphore do V() failed!\n", stderr);
   return -1;
 }

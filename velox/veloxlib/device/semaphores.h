@@ -1,6 +1,6 @@
 // The System V semaphores by which the gateway's processes take turns. Each is a set of
-// one, used as a lock; a process that dies gives back what it holds. A semaphore gets its
-// value 1 only from the process that creates it, so a lock that is held stays held.
+// one, used as a lock; a process that dies gives back what it holds. Only a new semaphore, or
+// one that nobody has ever taken, gets its value 1 here, so a lock that is held stays held.
 //
 // Taking a lock waits a second at most: a neighbour that hangs must not stop this process.
 #pragma once
@@ -15,7 +15,7 @@ extern int sem_read;   // the shared-memory block
 extern int sem_write;  // the port writer's pass over all ports
 extern int sem_rewr;   // the read-write pair; only created here
 
-// Opens the semaphore, creating it free when it is missing; -1 with errno on failure.
+// Opens the semaphore, creating it when it is missing; a new one is free. -1 with errno on failure.
 int OpenSemaphore(int key, int mode);
 
 void sem_install();
