@@ -1,4 +1,5 @@
-// The gateway with three more drivers: ports of the protocol DEMO1 send back what they get,
+// The gateway with three more drivers: ports of the protocol DEMO1 send back what they get and
+// write set points and digital outputs to their line as they came,
 // DEMO2 is a relay (relay.h) and METER a meter (meter.h).
 // What the framework promises to any driver can be tested with it from outside.
 #include <cstdio>
@@ -30,7 +31,11 @@ int main() {
   FunCallPtr = table;
   ControlBasePtr = ControlBase.data();
   FUNCTION_CALL& row = table[GetPortProtocolIdx("DEMO1")];
-  row = {.ProtocolName = row.ProtocolName, .RecvData = Echo, .Timer = [](int) {}};
+  row = {.ProtocolName = row.ProtocolName,
+         .RecvData = Echo,
+         .Timer = [](int) {},
+         .AoCtrlProcess = Echo,
+         .DoCtrlProcess = Echo};
   table[GetPortProtocolIdx(kRelay.ProtocolName)] = kRelay;
   table[GetPortProtocolIdx("GPSCLOCK")] = kMeter;
   InitVeloxMutex();

@@ -4,6 +4,7 @@
 //     ai 10000 230.5     the first 10000 analog points
 //     di 3 1             the first 3 digital points; pi likewise
 //     event 7 1          an event of digital point 7
+//     soa 7 230.5        one of analog point 7
 //
 // A control is answered at once: done for odd numbers, refused for even ones.
 #pragma once
@@ -31,6 +32,11 @@ inline void HearMeter(int commid, unsigned char* buf, int len) {
       event.Status = static_cast<BYTE>(value);
       GetLocalTimeEx(&event.SoeTime[event.Status]);
       SetPntMsg(commid, count, &event, PNT_DI, PNT_SOE_TIME);
+    }
+    if (kind == "soa") {
+      SOA_DEF event{.fValue = value};
+      GetLocalTimeEx(&event.SoaTime);
+      SetPntMsg(commid, count, &event, PNT_AI, PNT_SOA_TIME);
     }
     for (int i = 0; i < count && kind != "event"; ++i) {
       AI_DEF ai{.EuValue = value};

@@ -31,6 +31,14 @@ FlashPartition::~FlashPartition() {
 }
 
 bool FlashPartition::eraseAll() {
+  // A bad block would end the work half way, with the old image gone already.
+  for (std::size_t at = 0; !plain_ && at < geometry_.size; at += geometry_.eraseSize) {
+    loff_t block = static_cast<loff_t>(at);
+    if (::ioctl(fd_, MEMGETBADBLOCK, &block) > 0) {
+      errno = EIO;
+      return false;
+    }
+  }
   const std::vector<char> erased(plain_ ? kPlainBlock : 0, '\xFF');
   for (std::size_t at = 0; at < geometry_.size; at += geometry_.eraseSize) {
     if (plain_) {

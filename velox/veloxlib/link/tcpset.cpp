@@ -24,14 +24,20 @@ constexpr int kSocketBuffer = 16384;
 constexpr std::uint64_t kIdlePolls = 10000;   // in a row: then the client has gone
 constexpr std::size_t kMostUnsent = 1 << 20;  // a client that leaves more unread is dropped
 
+constexpr std::size_t kNoFrame = 1 << 16;
+
 int sockfd = -1;
 std::uint64_t _life_counter;
 std::uint64_t _t_last_recved_some_bytes;
 constexpr std::uint64_t _life_counter_unit_in_msec = 1;
 
+// A head that another one follows at once is the rest of a broken frame: no port is called EB.
+std::size_t DataLength(const BYTE* header) {
+  return header[0] == kSyncHead[0] ? kNoFrame : std::size_t{header[3]} << 8 | header[4];
+}
+
 SyncFrames& Received() {
-  static SyncFrames frames(
-      {5, [](const BYTE* h) { return std::size_t{h[3]} << 8 | h[4]; }, kToolDataBytes});
+  static SyncFrames frames({.header = 5, .dataLength = DataLength, .mostData = kToolDataBytes});
   return frames;
 }
 std::string unsent;  // what the client's socket didn't take yet
@@ -44,7 +50,8 @@ void CloseClient() {
 
 short Events(int fd, short wanted) {
   pollfd entry{fd, wanted, 0};
-  return ::poll(&entry, 1, 0) < 0 ? short{POLLNVAL} : entry.revents;
+  if (::poll(&entry, 1, 0) >= 0) return entry.revents;
+  return errno == EINTR ? short{0} : short{POLLNVAL};
 }
 
 void tcpset_accept() {
@@ -70,6 +77,7 @@ void tcpset_accept() {
   UDP_SET_DEF& session = DsDedurizuvu.TcpsetParam;
   session = {};
   session.RecvBuf.BufSize = kSocketBuffer;
+  session.bVersion = 1;  // every frame on TCP has the sync head
   session.CommIp = peer.sin_addr.s_addr;
   char address[INET_ADDRSTRLEN] = "";
   ::inet_ntop(AF_INET, &peer.sin_addr, address, sizeof address);
@@ -153,12 +161,16 @@ void TcpSetCommProcess() {
 void TcpsetRecvDataProcess() {
   if (DsDedurizuvu.SocketTcp < 0) return;
   const std::span<const BYTE> frame = Received().next();
-  if (const auto loss = Received().loss(); loss.why == SyncFrames::Loss::kTooLong)
+  if (const auto loss = Received().loss();
+      loss.why == SyncFrames::Loss::kTooLong && loss.length != kNoFrame)
     UdpSendDebugF(kDebugSystem, "recvfrom IP:%08x msglen = %d >= %d(sizeof(msg.msgdata))\n",
                   DsDedurizuvu.TcpsetParam.CommIp, static_cast<int>(loss.length), kRingBytes);
   if (frame.empty()) return;
-  DsDedurizuvu.TcpsetParam.bVersion = 1;
-  DsDedurizuvu.TcpsetParam.bSetVersionFlag = 1;
+  if (DsDedurizuvu.TcpsetParam.bSetVersionFlag == 0) {
+    DsDedurizuvu.TcpsetParam.bSetVersionFlag = 1;
+    for (int line : {1, 2})
+      ConsolePrint("%d.pTcpParam->bSetVersionFlag=%d pTcpParam->bVersion=%d\n", line, 1, 1);
+  }
   // The handler may close this client and its buffer with it.
   const std::vector<BYTE> own(frame.begin(), frame.end());
   ByteReader in(own);

@@ -160,6 +160,21 @@ void SetSessionFlag(Request r, BYTE UDP_SET_DEF::*flag) {
   if (!r.data.empty()) ToolSession(r.client).*flag = r.data[0] != 0;
 }
 
+void SetAllTexts(Request r) {
+  SetSessionFlag(r, &UDP_SET_DEF::bAllDebugFlag);
+  ConsolePrint("DsDedurizuvu->TcpsetParam.bAllDebugFlag=%d\n",
+               DsDedurizuvu.TcpsetParam.bAllDebugFlag);
+}
+
+void SetSystemTexts(Request r) {
+  SetSessionFlag(r, &UDP_SET_DEF::bSysDebugFlag);
+  ConsolePrint(
+      "DsDedurizuvu->TcpsetParam.bSysDebugFlag=%d msg->MsgData[0]=%d pUdpParam->bSysDebugFlag=%d "
+      "typeflag=%d\n",
+      DsDedurizuvu.TcpsetParam.bSysDebugFlag, r.data.empty() ? 0 : r.data[0],
+      DsDedurizuvu.UdpParam[r.client.idx].bSysDebugFlag, r.client.typeflag);
+}
+
 void SetEventFlag(Request r, BYTE UDP_SET_DEF::*flag, const char* on, const char* off) {
   if (r.data.empty()) return;
   SetSessionFlag(r, flag);
@@ -364,8 +379,8 @@ constexpr Command kCommands[] = {
     {0x0230, TransferBlock},
     {0x0231, SetClock},
     {0x0232, [](Request) { StopSend = StopSend == 0; }},
-    {0x0240, [](Request r) { SetSessionFlag(r, &UDP_SET_DEF::bAllDebugFlag); }},
-    {0x0241, [](Request r) { SetSessionFlag(r, &UDP_SET_DEF::bSysDebugFlag); }},
+    {0x0240, SetAllTexts},
+    {0x0241, SetSystemTexts},
     {0x0242, [](Request r) { SetSessionFlag(r, &UDP_SET_DEF::bYkytDebugFlag); }},
     {0x0243, [](Request r) { SetSessionFlag(r, &UDP_SET_DEF::bProtocolDebugFlag); }},
     {0x0255, [](Request r) { EchoAndRaise(r, RestartFlag); }},
@@ -397,12 +412,6 @@ constexpr Command kCommands[] = {
 }  // namespace
 
 void SetUdpCmdProcess(const ToolRequest& request) {
-  if (request.data.size() > kToolDataBytes) {
-    UdpSendDebugF(kDebugSystem, "recvfrom IP:%08x msglen = %d >= %d(sizeof(msg.msgdata))\n",
-                  ToolSession(request.client).CommIp, static_cast<int>(request.data.size()),
-                  kRingBytes);
-    return;
-  }
   for (const Command& command : kCommands)
     if (command.code == request.command) {
       command.run(request);

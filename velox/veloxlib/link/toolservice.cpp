@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "base/xtime.h"
 #include "link/syncframes.h"
+#include "link/tooltransfer.h"
 #include "link/toolviews.h"
 #include "link/udpset.h"
 #include "port/iopass.h"
@@ -62,9 +63,11 @@ void SendTraffic(int port, WORD type, const void* bytes, int len) {
     if (session.WatchPort[port] == 0) return;
     static int lines[2];
     const bool sent = type == kWatchSent;
-    if (lines[sent]++ < kMonitorLines)
+    if (lines[sent] < kMonitorLines) {
+      ++lines[sent];
       ConsolePrint(sent ? "端口%d watchport = %d 发送报文\n" : "端口%d watchport = %d 接收报文\n",
                    port + 1, session.WatchPort[port]);
+    }
     SendToolMessage(static_cast<BYTE>(port), type, data, client);
   });
 }
@@ -85,7 +88,11 @@ void StartToolService() {
   if (ToolSink.Message == SendMessage) return;
   ToolSink = {SendDebug, SendTraffic, SendMessage};
   Upward.ToolControlResult = ToolControlResult;
-  JoinIoPass({AddUdpSetFdToSet, UdpSetCommProcess});
+  JoinIoPass({[](PollSet& set) {
+                FinishUpload();
+                AddUdpSetFdToSet(set);
+              },
+              UdpSetCommProcess});
 }
 
 void SendToolMessage(BYTE port, WORD cmd, std::span<const BYTE> data, ToolClient client) {

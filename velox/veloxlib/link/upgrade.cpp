@@ -22,8 +22,10 @@ void get_system_run_time(double* PRunTime) {
 void heap_free_update_backup_resource() {
   if (FreeTransferBuffers) FreeTransferBuffers();
   ::unlink(FilePath(paths::kImageTemp).c_str());
+  // The lock may be another program's by now. One that an earlier run of this process left
+  // behind goes with the first release.
+  if (lastIdx >= 0 || downloadTime == 0) clear_shm_update_flag();
   lastIdx = -1;
-  clear_shm_update_flag();
   // Wall-clock time lies above any uptime: nothing is released again before the next
   // transfer stamps this with the uptime.
   downloadTime = TimeEx2();

@@ -98,8 +98,10 @@ bool IsToldToLeave() {
   return false;
 }
 
-// Reboots and restarts happen at once: nothing is closed first.
+// Reboots and restarts happen at once: nothing is closed first. Only an upload that is taking
+// its place gets there: a flash that is half written wouldn't start again.
 void RebootOrRestart() {
+  if (RebootFlag == 1 || RestartFlag == 1) heap_free_update_backup_resource();
   if (RebootFlag == 1) {
     VLOG("LibMain: reboot\n");
     std::fflush(nullptr);
