@@ -32,8 +32,10 @@ void ProcessDataOfApplicationLayer(int commid, int index, kit::Bytes fragment) {
   const BYTE function = fragment[1];
   if (device.m_iFactoryAndVersion == 2) device.m_iALFrameNo = control & 0x0F;
   const bool inSequence = MakeALAck(commid, index, control);
-  if (IsForwardingPort(commid))
+  if (IsForwardingPort(commid)) {
     Dnp30ProcessRequest(commid, index, fragment, inSequence);
-  else if (inSequence && (function == FUNC_RESPONSE || function == FUNC_UNSOLICITED_RESPONSE))
+  } else if (inSequence && (function == FUNC_RESPONSE || function == FUNC_UNSOLICITED_RESPONSE)) {
+    if ((control & CTRL_LAST) == 0) Dnp30AwaitMore(commid);
     Dnp30Response(commid, index, fragment);
+  }
 }

@@ -3,6 +3,7 @@
 
 #include <iterator>
 
+#include "base/log.h"
 #include "dnp30/dnp30.h"
 #include "dnp30/master.h"
 #include "dnp30/outstation.h"
@@ -83,37 +84,6 @@ bool Send(int commid, int index, FUNCTION function) {
                             {objects.data(), objects.size()});
 }
 
-}  // namespace
-
-YKCONBLOCK YKCONBLOCK::Read(kit::Bytes bytes) {
-  ByteReader in(bytes);
-  return {.Control = in.u8(),
-          .Count = in.u8(),
-          .On_time = in.u32le(),
-          .Off_time = in.u32le(),
-          .Status = in.u8()};
-}
-
-void YKCONBLOCK::put(ByteWriter& out) const {
-  out.u8(Control).u8(Count).u32le(On_time).u32le(Off_time).u8(Status);
-}
-
-void FillControlBlock(DNP30DEVPARAM& device, int object, int step, int operation) {
-  Fill(device, object, step, operation, kRelayCodes);
-}
-
-void FillControlBlockEx(DNP30DEVPARAM& device, int object, int step, int operation) {
-  Fill(device, object, step, operation, kRelayCodesEx);
-}
-
-void Dnp30ClearYkFlag(DNP30DEVPARAM& device) {
-  device.sYKMessage.iYkPoint = device.sYKMessage.iYkOperStep = device.sYKMessage.iYkOperation = 0;
-  device.m_dYkSelectTimeOut = 0;
-  device.m_bYkSelectFlag = false;
-}
-
-namespace {
-
 void ControlOutstation(int commid, const kit::Control& control) {
   DNP30PORTPARAM& port = *Dnp30Port(commid);
   const int index = Dnp30FindDevIdxFromPnt(port, control.point, &DNP30DEVPARAM::m_iYkYtStartPoint);
@@ -150,6 +120,38 @@ void ControlOutstation(int commid, const kit::Control& control) {
 }
 
 }  // namespace
+
+YKCONBLOCK YKCONBLOCK::Read(kit::Bytes bytes) {
+  ByteReader in(bytes);
+  return {.Control = in.u8(),
+          .Count = in.u8(),
+          .On_time = in.u32le(),
+          .Off_time = in.u32le(),
+          .Status = in.u8()};
+}
+
+void YKCONBLOCK::TellCutShort() {
+  constexpr unsigned kCutShort = 0x0C010001;
+  ConsolePrint("TIP_(%04d): error=0x%08x\n", ProcessId(), kCutShort);
+}
+
+void YKCONBLOCK::put(ByteWriter& out) const {
+  out.u8(Control).u8(Count).u32le(On_time).u32le(Off_time).u8(Status);
+}
+
+void FillControlBlock(DNP30DEVPARAM& device, int object, int step, int operation) {
+  Fill(device, object, step, operation, kRelayCodes);
+}
+
+void FillControlBlockEx(DNP30DEVPARAM& device, int object, int step, int operation) {
+  Fill(device, object, step, operation, kRelayCodesEx);
+}
+
+void Dnp30ClearYkFlag(DNP30DEVPARAM& device) {
+  device.sYKMessage.iYkPoint = device.sYKMessage.iYkOperStep = device.sYKMessage.iYkOperation = 0;
+  device.m_dYkSelectTimeOut = 0;
+  device.m_bYkSelectFlag = false;
+}
 
 void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
   const auto control = kit::Control::Read(buf, len);

@@ -93,8 +93,12 @@ bool ProcessControl(int commid, int index, kit::Bytes objects, int step, bool an
   dnp3::ObjectHeader header;
   if (!dnp3::ReadHeader(in, header) || header.group != 12) return true;
   const dnp3::ObjectType* type = dnp3::TypeOf(header.group, header.variation);
+  if (type == nullptr || header.count == 0) return true;
   dnp3::Object object;
-  if (type == nullptr || !dnp3::ObjectReader(in, header, *type).next(object)) return true;
+  if (!dnp3::ObjectReader(in, header, *type).next(object)) {
+    YKCONBLOCK::TellCutShort();
+    return true;
+  }
 
   ANSWERS& answers = AnswersOf(commid, index);
   answers.sYKControl = YKCONBLOCK::Read(object.bytes);

@@ -57,6 +57,7 @@ struct YKCONBLOCK {
     Control = static_cast<BYTE>((Control & 0x3F) | direction << 6);
   }
   static YKCONBLOCK Read(kit::Bytes bytes);
+  static void TellCutShort();  // on the console
   void put(ByteWriter& out) const;
 };
 

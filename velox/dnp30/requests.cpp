@@ -30,7 +30,7 @@ bool Dnp30MakeRead(int commid, int index, SEND_BUFFER buffer, BYTE group, BYTE v
     for (const BYTE each : {2, 3, 4, 1})
       all(each);  // events first, so that states are the last word
   else if (group == kTimeAndDate)
-    objects.u8(group).u8(variation).u8(dnp3::COUNT_8).u8(1);
+    objects.u8(group).u8(1).u8(dnp3::COUNT_8).u8(1);
   else
     all(variation);
   return Dnp30MakeALCommand(commid, index, buffer, FUNC_READ, {objects.data(), objects.size()});

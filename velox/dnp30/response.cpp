@@ -118,9 +118,10 @@ void Dnp30Response(int commid, int index, kit::Bytes fragment) {
   dnp3::ObjectHeader header;
   while (in.left() > 0 && dnp3::ReadHeader(in, header) && !header.all) {
     const ObjectType* type = dnp3::TypeOf(header.group, header.variation);
-    if (type == nullptr || !dnp3::ReadObjects(in, header, *type, [&](const Object& object) {
-          points.use(*type, object);
-        }))
-      return;
+    if (type == nullptr) return;
+    const auto use = [&](const Object& object) { points.use(*type, object); };
+    if (dnp3::ReadObjects(in, header, *type, use)) continue;
+    if (type->kind == Kind::kControl) YKCONBLOCK::TellCutShort();
+    return;
   }
 }

@@ -18,13 +18,12 @@ constexpr unsigned kOutOfSequence = 0x2000A;
 
 BYTE After(BYTE sequence) { return (sequence + 1) & kSequence; }
 
-// New requests wait this long for the next piece.
-void AwaitNextPiece(int commid) {
+}  // namespace
+
+void Dnp30AwaitMore(int commid) {
   Dnp30Port(commid)->m_iALWaiting =
       static_cast<int>(kit::Period::TicksOf(SioParam[commid].m_psVelox->RetryTime));
 }
-
-}  // namespace
 
 void ProcessDataOfTransportLayer(int commid, int index, kit::Bytes piece) {
   if (piece.empty()) return;
@@ -50,7 +49,7 @@ void ProcessDataOfTransportLayer(int commid, int index, kit::Bytes piece) {
     return;
   }
   device.m_sFragment.insert(device.m_sFragment.end(), content.begin(), content.end());
-  if ((head & kLast) == 0) return AwaitNextPiece(commid);
+  if ((head & kLast) == 0) return Dnp30AwaitMore(commid);
 
   device.m_bAssembling = false;
   const std::vector<BYTE> fragment = std::move(device.m_sFragment);

@@ -6,5 +6,8 @@
 // A piece that came in; a whole fragment goes on to the application layer.
 void ProcessDataOfTransportLayer(int commid, int device, kit::Bytes piece);
 
+// More of an answer is to come: new requests wait for it, but no longer than for an answer.
+void Dnp30AwaitMore(int commid);
+
 bool Dnp30TLSplitFrame(int commid, int device, bool direct, SEND_BUFFER buffer,
                        kit::Bytes fragment);

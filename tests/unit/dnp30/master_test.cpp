@@ -57,6 +57,27 @@ TEST(Dnp3Master, ResetsTheLinkAndPollsByPeriods) {
   EXPECT_EQ(master.line.heard(), "C2 01 1E 02 06");
 }
 
+TEST(Dnp3Master, ReadsItsLine) {
+  std::vector<PeerItems> peers(25);
+  for (int i = 0; i < 25; ++i) peers[i].address = i + 1;
+  PortBench bench(
+      {BenchPort{.protocol = "DNP3.0", .settings = Settings(1024, peers), .retryTime = 0.03}});
+  std::string addresses;
+  for (int i = 0; i < 100; ++i) {
+    bench.run(30ms);
+    if (const std::string frame = bench.sent(); !frame.empty()) addresses += frame.substr(12, 3);
+  }
+  EXPECT_EQ(addresses, "01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F 10 11 12 13 14 ");
+
+  // On a shared line a long answer must have its time: 292 bytes at 9600 baud are 0.304 s.
+  SioParam[0].m_psSerial->WorkMode = 2;
+  SioParam[0].m_psVelox->RetryTime = 0.2;
+  DriverOf(0).ReadConfig(0);
+  EXPECT_NEAR(SioParam[0].m_psVelox->RetryTime, 0.5954, 1e-4);
+  DriverOf(0).ReadConfig(0);
+  EXPECT_NEAR(SioParam[0].m_psVelox->RetryTime, 0.5954, 1e-4);
+}
+
 TEST(Dnp3Master, ObjectsBecomePoints) {
   PeerItems peer;
   peer.starts = "3,5,2,1";  // analog, digital, counter

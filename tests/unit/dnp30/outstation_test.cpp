@@ -4,6 +4,7 @@
 #include "base/xtime.h"
 #include "line.h"
 #include "point/pointimage.h"
+#include "point/tables.h"
 #include "records/state.h"
 
 namespace {
@@ -240,6 +241,42 @@ TEST(Dnp3Outstation, LongAnswersLeaveInWholeFragments) {
     ASSERT_EQ(analogs[i], i);
     ASSERT_EQ(digitals[i], i % 3 == 0);
   }
+}
+
+// Our own master on the other end, which has other things to ask for meanwhile.
+TEST(Dnp3Outstation, OurMasterReadsItAll) {
+  constexpr int kPoints = 5000;
+  PeerItems outstation, station;
+  outstation.polls = "2,60,1,2,20,1,0.1";
+  station.address = 1024;
+  const auto port = [&](const char* protocol, std::string settings, bool forwarding) {
+    return BenchPort{.protocol = protocol,
+                     .settings = std::move(settings),
+                     .forwarding = forwarding,
+                     .analogs = kPoints,
+                     .digitals = kPoints};
+  };
+  PortBench bench({port("bypass", "", false), port("DNP3.0", Settings(1, {station}), true),
+                   port("DNP3.0", Settings(1024, {outstation}), false)});
+  for (int i = 0; i < kPoints; ++i) {
+    bench.setAnalog(i, static_cast<float>(i));
+    bench.setDigital(i, i % 3 == 0);
+  }
+  bench.setCounter(7, 12);
+  // Nothing counts as changed, so that only the read of everything tells the values.
+  SIO_PARAM_VELOX_DEF& served = *SioParam[1].m_psVelox;
+  for (int i = 0; i < kPoints; ++i)
+    ProvAiTable(served)[i].ChangeFlag = ProvDiTable(served)[i].ChangeFlag = 0;
+  served.AiChange = served.DiChange = 0;
+  for (int turn = 0; turn < 700; ++turn) {
+    bench.run(30ms);
+    for (const int from : {1, 2}) bench.receive(bench.sent(from), 3 - from);
+  }
+  for (int i = 0; i < kPoints; ++i) {
+    ASSERT_EQ(bench.analog(i, 2), i);
+    ASSERT_EQ(bench.digital(i, 2), i % 3 == 0);
+  }
+  EXPECT_EQ(bench.counter(7, 2), 12);
 }
 
 TEST(Dnp3Outstation, TheClockIsSetAndAskedFor) {
