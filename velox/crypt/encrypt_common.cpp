@@ -1,8 +1,6 @@
 #include "crypt/encrypt_common.h"
 
-#include <openssl/bio.h>
 #include <openssl/err.h>
-#include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <openssl/pem.h>
 #include <openssl/rsa.h>
@@ -12,37 +10,25 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
-#include <memory>
-#include <vector>
 
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/text.h"
+#include "crypt/openssl.h"
 #include "crypt/sm_util.h"
 
 namespace {
 
 constexpr int padding = RSA_PKCS1_PADDING;
 constexpr std::string_view kSeparator = "::";
-
-template <auto Free>
-struct Deleter {
-  template <class T>
-  void operator()(T* p) const {
-    Free(p);
-  }
-};
-using Key = std::unique_ptr<EVP_PKEY, Deleter<EVP_PKEY_free>>;
-using KeyContext = std::unique_ptr<EVP_PKEY_CTX, Deleter<EVP_PKEY_CTX_free>>;
-using CipherContext = std::unique_ptr<EVP_CIPHER_CTX, Deleter<EVP_CIPHER_CTX_free>>;
-using Bio = std::unique_ptr<BIO, Deleter<BIO_free>>;
+constexpr std::size_t kRsaPiece = 245;  // what fits a key of 2048 bits
 
 const BYTE* Bytes(std::string_view s) { return reinterpret_cast<const BYTE*>(s.data()); }
 BYTE* Bytes(std::string& s) { return reinterpret_cast<BYTE*>(s.data()); }
 
 std::optional<std::string> Cipher(const EVP_CIPHER* cipher, std::string_view in, const BYTE* key,
                                   const BYTE* iv, bool encrypt) {
-  CipherContext ctx(EVP_CIPHER_CTX_new());
+  SslCipherContext ctx(EVP_CIPHER_CTX_new());
   std::string out(in.size() + 32, 0);
   int done = 0;
   int rest = 0;
@@ -93,18 +79,17 @@ const EVP_CIPHER* CbcFor(std::string_view key, std::string_view iv, int key_len)
                                                                                       : nullptr;
 }
 
-Key createRSA(const char* key, bool isPublic) {
-  Bio bio(key ? BIO_new_mem_buf(key, -1) : nullptr);
+SslKey createRSA(const char* key, bool isPublic) {
+  SslBio bio(key ? BIO_new_mem_buf(key, -1) : nullptr);
   if (!bio) {
     VLOG("Failed to create key BIO\n");
     return nullptr;
   }
   char none[] = "";  // no pass phrase, and no question for one
-  Key rsa(isPublic ? PEM_read_bio_PUBKEY(bio.get(), nullptr, nullptr, none)
-                   : PEM_read_bio_PrivateKey(bio.get(), nullptr, nullptr, none));
+  SslKey rsa(isPublic ? PEM_read_bio_PUBKEY(bio.get(), nullptr, nullptr, none)
+                      : PEM_read_bio_PrivateKey(bio.get(), nullptr, nullptr, none));
   if (!rsa || !EVP_PKEY_is_a(rsa.get(), "RSA")) {
     VLOG("createRSA: Failed to create RSA\n");
-    ERR_clear_error();
     return nullptr;
   }
   return rsa;
@@ -113,35 +98,29 @@ Key createRSA(const char* key, bool isPublic) {
 // The four uses of an RSA key. Encrypting with the private key is PKCS#1 signing of the
 // bare bytes; decrypting that with the public key is recovering them.
 struct RsaUse {
-  const char* name;
   bool publicKey;
   int (*init)(EVP_PKEY_CTX*);
   int (*run)(EVP_PKEY_CTX*, BYTE*, std::size_t*, const BYTE*, std::size_t);
 };
-constexpr RsaUse kPublicEncrypt{"rsa_public_encrypt", true, EVP_PKEY_encrypt_init,
-                                EVP_PKEY_encrypt};
-constexpr RsaUse kPrivateEncrypt{"rsa_private_encrypt", false, EVP_PKEY_sign_init, EVP_PKEY_sign};
-constexpr RsaUse kPrivateDecrypt{"rsa_private_decrypt", false, EVP_PKEY_decrypt_init,
-                                 EVP_PKEY_decrypt};
-constexpr RsaUse kPublicDecrypt{"rsa_public_decrypt", true, EVP_PKEY_verify_recover_init,
-                                EVP_PKEY_verify_recover};
+constexpr RsaUse kPublicEncrypt{true, EVP_PKEY_encrypt_init, EVP_PKEY_encrypt};
+constexpr RsaUse kPrivateEncrypt{false, EVP_PKEY_sign_init, EVP_PKEY_sign};
+constexpr RsaUse kPrivateDecrypt{false, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt};
+constexpr RsaUse kPublicDecrypt{true, EVP_PKEY_verify_recover_init, EVP_PKEY_verify_recover};
 
 std::optional<std::string> RsaBlock(const RsaUse& use, EVP_PKEY* key, std::string_view in) {
-  KeyContext ctx(EVP_PKEY_CTX_new(key, nullptr));
+  SslKeyContext ctx(EVP_PKEY_CTX_new(key, nullptr));
   std::string out(static_cast<std::size_t>(EVP_PKEY_get_size(key)), 0);
   std::size_t size = out.size();
   if (!ctx || use.init(ctx.get()) <= 0 || EVP_PKEY_CTX_set_rsa_padding(ctx.get(), padding) <= 0 ||
-      use.run(ctx.get(), Bytes(out), &size, Bytes(in), in.size()) <= 0) {
-    ERR_clear_error();
+      use.run(ctx.get(), Bytes(out), &size, Bytes(in), in.size()) <= 0)
     return std::nullopt;
-  }
   out.resize(size);
   return out;
 }
 
 int BareRsa(const RsaUse& use, std::string_view data, const char* key, std::string& out) {
   out.clear();
-  const Key rsa = createRSA(key, use.publicKey);
+  const SslKey rsa = createRSA(key, use.publicKey);
   if (!rsa) return 0;
   auto block = RsaBlock(use, rsa.get(), data);
   if (!block) return -1;
@@ -154,23 +133,25 @@ int AsBase64(std::string_view cipher, std::string& encrypted) {
   return static_cast<int>(encrypted.size()) + 1;
 }
 
-int RsaEncrypt(const RsaUse& use, std::string_view data, const char* key, std::string& encrypted,
-               bool split) {
+// What went wrong, as every helper tells it: `who` and `why`, never the key.
+int NotDone(const char* who, const char* why) {
+  VLOG("%s: %s.no message encrypted.\n", who, why);
+  ERR_clear_error();  // a TLS connection of this thread would take it for its own
+  return 0;
+}
+
+int RsaEncrypt(const char* who, const RsaUse& use, std::string_view data, const char* key,
+               std::string& encrypted, bool split) {
   encrypted.clear();
-  const Key rsa = createRSA(key, use.publicKey);
-  if (!rsa) {
-    VLOG("%s: createRSA failed.no message encrypted.\n", use.name);
-    return 0;
-  }
-  const std::size_t room = static_cast<std::size_t>(EVP_PKEY_get_size(rsa.get())) - 11;
+  const SslKey rsa = createRSA(key, use.publicKey);
+  if (!rsa) return NotDone(who, "createRSA failed");
+  const std::size_t fits = static_cast<std::size_t>(EVP_PKEY_get_size(rsa.get())) - 11;
+  const std::size_t room = std::min(fits, kRsaPiece);
   std::string joined;
   for (std::size_t at = 0; at < data.size(); at += room) {
     const auto piece = split ? data.substr(at, room) : data;
     const auto block = RsaBlock(use, rsa.get(), piece);
-    if (!block) {
-      VLOG("%s: no message encrypted.\n", use.name);
-      return 0;
-    }
+    if (!block) return NotDone(who, "the key doesn't take it");
     if (at != 0) joined += kSeparator;
     joined += *block;
     if (!split) break;
@@ -180,24 +161,20 @@ int RsaEncrypt(const RsaUse& use, std::string_view data, const char* key, std::s
 
 // A cipher block is as long as the key, so blocks are counted off: the separator's bytes
 // may stand inside one.
-int RsaDecrypt(const RsaUse& use, std::string_view data, const char* key, std::string& decrypted) {
+int RsaDecrypt(const char* who, const RsaUse& use, std::string_view data, const char* key,
+               std::string& decrypted) {
   decrypted.clear();
   const std::string joined = base64Decode(data);
-  const Key rsa = joined.empty() ? nullptr : createRSA(key, use.publicKey);
-  if (!rsa) {
-    VLOG("%s: %s.no message encrypted.\n", use.name, joined.empty() ? "no Base64" : "rsa == NULL");
-    return 0;
-  }
+  if (joined.empty()) return NotDone(who, "in = 0x0, outLen = 0");
+  const SslKey rsa = createRSA(key, use.publicKey);
+  if (!rsa) return NotDone(who, "rsa == NULL");
   const std::size_t size = static_cast<std::size_t>(EVP_PKEY_get_size(rsa.get()));
   std::string plain;
   for (std::string_view left = joined; !left.empty();) {
     const auto block = RsaBlock(use, rsa.get(), left.substr(0, size));
     left.remove_prefix(std::min(size, left.size()));
     const bool joins = left.empty() || (left.size() > 2 && left.substr(0, 2) == kSeparator);
-    if (!block || !joins) {
-      VLOG("%s: no message encrypted.\n", use.name);
-      return 0;
-    }
+    if (!block || !joins) return NotDone(who, "a block can't be read");
     plain += *block;
     if (!left.empty()) left.remove_prefix(kSeparator.size());
   }
@@ -339,10 +316,7 @@ int sms4_encrypt(std::string_view data, std::string_view key, std::string& encry
   const int size = key.size() < 16 ? 0
                                    : sm4util_crypt(Bytes(data), static_cast<int>(data.size()),
                                                    Bytes(cipher), 1, Bytes(key));
-  if (size <= 0) {
-    VLOG("sms4_encrypt: no message encrypted.\n");
-    return 0;
-  }
+  if (size <= 0) return NotDone(__func__, "no key or no text");
   return AsBase64(cipher, encrypted);
 }
 
@@ -352,36 +326,37 @@ int sms4_decrypt(std::string_view data, std::string_view key, std::string& out) 
   std::string plain((cipher.size() + 15) / 16 * 16, 0);
   if (cipher.empty() || key.size() < 16 ||
       sm4util_crypt(Bytes(std::string_view(cipher)), static_cast<int>(cipher.size()), Bytes(plain),
-                    0, Bytes(key)) <= 0) {
-    VLOG("sms4_decrypt: dlen = %zu.no message encrypted.\n", cipher.size());
-    return 0;
-  }
+                    0, Bytes(key)) <= 0)
+    return NotDone(__func__, "in = 0x0, dlen = 0");
   out = plain.substr(0, plain.find('\0'));
   return static_cast<int>(out.size());
 }
 
 int rsa_public_encrypt(std::string_view data, const char* key, std::string& encrypted) {
-  return RsaEncrypt(kPublicEncrypt, data, key, encrypted, true);
+  return RsaEncrypt(__func__, kPublicEncrypt, data, key, encrypted, true);
 }
 int rsa_private_encrypt(std::string_view data, const char* key, std::string& encrypted) {
-  return RsaEncrypt(kPrivateEncrypt, data, key, encrypted, true);
+  return RsaEncrypt(__func__, kPrivateEncrypt, data, key, encrypted, true);
 }
 int rsa_private_decrypt(std::string_view data, const char* key, std::string& decrypted) {
-  return RsaDecrypt(kPrivateDecrypt, data, key, decrypted);
+  return RsaDecrypt(__func__, kPrivateDecrypt, data, key, decrypted);
 }
 int rsa_public_decrypt(std::string_view data, const char* key, std::string& decrypted) {
-  return RsaDecrypt(kPublicDecrypt, data, key, decrypted);
+  return RsaDecrypt(__func__, kPublicDecrypt, data, key, decrypted);
 }
 int rsa_public_encrypt_shorter(std::string_view data, const char* key, std::string& encrypted) {
-  return RsaEncrypt(kPublicEncrypt, data, key, encrypted, false);
+  return RsaEncrypt(__func__, kPublicEncrypt, data, key, encrypted, false);
 }
 int rsa_private_encrypt_nosplit(std::string_view data, const char* key, std::string& encrypted) {
-  return RsaEncrypt(kPrivateEncrypt, data, key, encrypted, false);
+  return RsaEncrypt(__func__, kPrivateEncrypt, data, key, encrypted, false);
 }
 int rsa_public_decrypt_nosplit(std::string_view data, const char* key, std::string& decrypted) {
-  const std::string cipher = base64Decode(data);
   decrypted.clear();
-  return cipher.empty() ? 0 : BareRsa(kPublicDecrypt, cipher, key, decrypted);
+  const std::string cipher = base64Decode(data);
+  if (cipher.empty()) return NotDone(__func__, "in = 0x0, outLen = 0");
+  const int size = BareRsa(kPublicDecrypt, cipher, key, decrypted);
+  if (size <= 0) NotDone(__func__, size == 0 ? "rsa == NULL" : "a block can't be read");
+  return size;
 }
 
 int public_encrypt(std::string_view data, const char* key, std::string& out) {
@@ -402,10 +377,7 @@ int sm2_public_encrypt(std::string_view data, const char* keyfile, std::string& 
   std::string cipher(data.size() * 3 + 256, 0);
   int size = static_cast<int>(cipher.size());
   size = sm2utl_encrypt(keyfile, Bytes(data), static_cast<int>(data.size()), Bytes(cipher), &size);
-  if (size <= 0) {
-    VLOG("sm2_public_encrypt: sm2encrypt_len == 0.no message encrypted.\n");
-    return 0;
-  }
+  if (size <= 0) return NotDone(__func__, "sm2encrypt_len == 0");
   cipher.resize(static_cast<std::size_t>(size));
   return AsBase64(cipher, encrypted);
 }
@@ -414,15 +386,13 @@ int sm2_private_decrypt(std::string_view data, const char* keyfile, const char* 
                         std::string& decrypted) {
   decrypted.clear();
   const std::string cipher = base64Decode(data);
-  if (cipher.empty()) {
-    VLOG("sm2_private_decrypt: dlen = 0.no message encrypted.\n");
-    return 0;
-  }
+  if (cipher.empty()) return NotDone(__func__, "in = 0x0, dlen = 0");
   std::string plain(cipher.size(), 0);
   int size = static_cast<int>(plain.size());
   size = sm2utl_decrypt(keyfile, passin, Bytes(std::string_view(cipher)),
                         static_cast<int>(cipher.size()), Bytes(plain), &size);
-  plain.resize(static_cast<std::size_t>(std::max(size, 0)));
+  if (size <= 0) return NotDone(__func__, "the key doesn't open it");
+  plain.resize(static_cast<std::size_t>(size));
   decrypted = std::move(plain);
   return size;
 }
@@ -460,9 +430,9 @@ void printLastError(const char* msg) {
 
 void rsa_test() {
   const std::string sample = R"({"name":"VT4100","value":1})";
-  const Key pair(EVP_RSA_gen(2048));
+  const SslKey pair(EVP_RSA_gen(2048));
   const auto pem = [&pair](bool isPublic) {
-    Bio bio(BIO_new(BIO_s_mem()));
+    SslBio bio(BIO_new(BIO_s_mem()));
     if (isPublic)
       PEM_write_bio_PUBKEY(bio.get(), pair.get());
     else

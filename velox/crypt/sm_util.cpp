@@ -1,6 +1,5 @@
 #include "crypt/sm_util.h"
 
-#include <openssl/evp.h>
 #include <openssl/pem.h>
 
 #include <cstdio>
@@ -8,33 +7,24 @@
 #include <memory>
 #include <vector>
 
+#include "crypt/openssl.h"
+
 namespace {
 
-template <auto Free>
-struct Deleter {
-  template <class T>
-  void operator()(T* p) const {
-    Free(p);
-  }
-};
-using Key = std::unique_ptr<EVP_PKEY, Deleter<EVP_PKEY_free>>;
-using KeyContext = std::unique_ptr<EVP_PKEY_CTX, Deleter<EVP_PKEY_CTX_free>>;
-using CipherContext = std::unique_ptr<EVP_CIPHER_CTX, Deleter<EVP_CIPHER_CTX_free>>;
-
-Key ReadKey(const char* keyfile, bool isPublic, const char* pass) {
-  std::unique_ptr<std::FILE, Deleter<std::fclose>> file(keyfile ? std::fopen(keyfile, "r")
+SslKey ReadKey(const char* keyfile, bool isPublic, const char* pass) {
+  std::unique_ptr<std::FILE, SslFree<std::fclose>> file(keyfile ? std::fopen(keyfile, "r")
                                                                 : nullptr);
   if (!file) return nullptr;
   // An empty pass phrase keeps OpenSSL from asking for one on the terminal.
   void* phrase = const_cast<char*>(pass ? pass : "");
-  return Key(isPublic ? PEM_read_PUBKEY(file.get(), nullptr, nullptr, phrase)
-                      : PEM_read_PrivateKey(file.get(), nullptr, nullptr, phrase));
+  return SslKey(isPublic ? PEM_read_PUBKEY(file.get(), nullptr, nullptr, phrase)
+                         : PEM_read_PrivateKey(file.get(), nullptr, nullptr, phrase));
 }
 
 template <auto Init, auto Run>
-int Sm2(const Key& key, const BYTE* in, int len, BYTE* out, int* outlen) {
+int Sm2(const SslKey& key, const BYTE* in, int len, BYTE* out, int* outlen) {
   if (!key || !in || !out || !outlen || len <= 0 || !EVP_PKEY_is_a(key.get(), "SM2")) return 0;
-  KeyContext ctx(EVP_PKEY_CTX_new(key.get(), nullptr));
+  SslKeyContext ctx(EVP_PKEY_CTX_new(key.get(), nullptr));
   std::size_t need = 0;
   if (!ctx || Init(ctx.get()) <= 0 ||
       Run(ctx.get(), nullptr, &need, in, static_cast<std::size_t>(len)) <= 0)
@@ -53,7 +43,7 @@ int sm4util_crypt(const BYTE* in, int len, BYTE* out, int encrypt, const BYTE* k
   if (!in || !out || !key16 || len <= 0) return 0;
   std::vector<BYTE> blocks(in, in + len);
   blocks.resize((blocks.size() + 15) / 16 * 16);
-  CipherContext ctx(EVP_CIPHER_CTX_new());
+  SslCipherContext ctx(EVP_CIPHER_CTX_new());
   int done = 0;
   if (!ctx || EVP_CipherInit_ex(ctx.get(), EVP_sm4_ecb(), nullptr, key16, nullptr, encrypt) != 1 ||
       EVP_CIPHER_CTX_set_padding(ctx.get(), 0) != 1 ||

@@ -142,6 +142,14 @@ TEST_F(Ciphers, RsaAgreesWithTheCommand) {
       Run("openssl pkeyutl -encrypt -pubin -inkey pub.pem | openssl base64 -A", "hello");
   ASSERT_EQ(rsa_private_decrypt(theirs, Read("priv.pem").c_str(), out), 5);
   EXPECT_EQ(out, "hello");
+
+  ASSERT_GT(rsa_private_encrypt_nosplit("hello", Read("priv.pem").c_str(), out), 0);
+  EXPECT_EQ(Run("openssl base64 -d -A | openssl pkeyutl -verifyrecover -pubin -inkey pub.pem", out),
+            "hello");
+  const std::string signedByThem =
+      Run("openssl pkeyutl -sign -inkey priv.pem | openssl base64 -A", "hello");
+  ASSERT_EQ(rsa_public_decrypt(signedByThem, Read("pub.pem").c_str(), out), 5);
+  EXPECT_EQ(out, "hello");
 }
 
 TEST_F(Ciphers, ABadKeyNeverSendsThePlainText) {
