@@ -80,7 +80,7 @@ void ServedPoints::visit(int point, Visit&& visit) const {
 }
 
 ServedPoints::~ServedPoints() {
-  if (!told_ || kind_ == PNT_PI) return;
+  if (!walked_ || kind_ == PNT_PI) return;
   BYTE& port = kind_ == PNT_AI ? velox_.AiChange : velox_.DiChange;
   bool left = false;
   for (int point = 0; point < count_ && port != 0 && !left; ++point)
@@ -90,7 +90,7 @@ ServedPoints::~ServedPoints() {
 
 Object ServedPoints::take(int point, TOLD& told) {
   Object object{.index = static_cast<std::uint32_t>(point), .flags = 0};
-  told_ = true;
+  walked_ = true;
   if (point >= count_) return object;
   int port = 0, source = 0;
   float factor = 1;
@@ -168,6 +168,7 @@ void ServedPoints::putAll(ServedAnswer& answer, const ObjectType& type) {
 void ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
   const int most = answer.fits(type, kCountHeader, kIndexBytes);
   std::vector<int> changed;
+  walked_ = true;
   for (int point = 0; point < count_ && static_cast<int>(changed.size()) < most; ++point)
     visit(point, [&](const auto& record) {
       if (record.ChangeFlag != 0) changed.push_back(point);

@@ -67,7 +67,7 @@ class ServedPoints {
   PNT_KIND kind_;
   int version_;
   int count_;
-  bool told_ = false;
+  bool walked_ = false;
 };
 
 // Time-stamped events, the oldest first.

@@ -160,6 +160,9 @@ TEST(Dnp3Outstation, ChangesAndEventsAreHeldUntilConfirmed) {
     for (int s = 0; s < 16; ++s)
       outstation.line.say(std::vector<BYTE>{static_cast<BYTE>(0xC0 | s), 0});
   };
+  // A port that was marked though no point has changed doesn't indicate that for ever.
+  SioParam[1].m_psVelox->AiChange = 1;
+  EXPECT_EQ(NoSequence(outstation.ask("C3 01 3C 03 06")), "C. 81 02 00");
   const std::string change = "E. 81 02 00 02 01 28 01 00 03 00 81 | C. 81 02 00";
   EXPECT_EQ(read(), change);
   EXPECT_EQ(read(), change) << "the master asks again: it didn't get it";
