@@ -162,12 +162,13 @@ class ByteWriter {
 template <class Int, class Real>
 Int SaturatedTo(Real value) {
   static_assert(std::is_integral_v<Int> && std::is_floating_point_v<Real>);
+  using Limits = std::numeric_limits<Int>;
+  // The largest integer may lie between two values of the floating type. The smallest one and
+  // the power of two beyond the largest never do.
+  constexpr Real kBeyond = Real{2} * static_cast<Real>(Limits::max() / 2 + 1);
   if (std::isnan(value)) return 0;
-  const long double v = value;
-  if (v <= static_cast<long double>(std::numeric_limits<Int>::min()))
-    return std::numeric_limits<Int>::min();
-  if (v >= static_cast<long double>(std::numeric_limits<Int>::max()))
-    return std::numeric_limits<Int>::max();
+  if (value < static_cast<Real>(Limits::min())) return Limits::min();
+  if (value >= kBeyond) return Limits::max();
   return static_cast<Int>(value);
 }
 
