@@ -11,6 +11,8 @@
 #include "config/pointline.h"
 #include "device/archive.h"
 #include "device/netcard.h"
+#include "point/pointimage.h"
+#include "port/switchover.h"
 #include "records/offlinedata.h"
 #include "records/state.h"
 
@@ -51,6 +53,13 @@ void ForEachDriverInUse(void (*FUNCTION_CALL::*handler)()) {
     const auto uses = [row](const SIO_PARAM_DEF& port) { return port.ProtocolIdx == row; };
     if (call != nullptr && std::any_of(SioParam, SioParam + MaxPortNum, uses)) call();
   }
+}
+
+int CountVotes(int port, const int* points, int count) {
+  return static_cast<int>(std::count_if(points, points + count, [port](int point) {
+    DI_DEF di{};
+    return GetPntMsg(port, point, &di, PNT_DI, PNT_ALL) && di.DiState != 0 && di.Status != 0;
+  }));
 }
 
 // Reads the sections line by line; every section belongs to the port line before it.
@@ -194,6 +203,7 @@ void ReadPortConfigInfoInVelox(int netport) {
   FendHostConfigInit();
   DsDedurizuvu.bTraditionProtocolFlag = DsDedurizuvu.bIec61850ClientProtocolFlag =
       DsDedurizuvu.bIec61850ServerProtocolFlag = DsDedurizuvu.bMqttUaOpcProtocolFlag = 1;
+  CountSetPoints = CountVotes;
   ReadCommonConfigInfo();
   initOfflineTolvyDataInfo();
 

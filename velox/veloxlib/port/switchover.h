@@ -3,6 +3,6 @@
 
 void AlterPortSel();
 
-// How many of a port's digital points are set and valid: the votes of its channel. The
-// point image puts itself in here when the process starts; until then nobody votes.
+// How many of a port's digital points are set and valid: the votes of its channel. Filled
+// when the configuration is read, since ports don't know their points; until then nobody votes.
 extern int (*CountSetPoints)(int port, const int* points, int count);
