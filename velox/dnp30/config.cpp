@@ -114,8 +114,7 @@ void Dnp30InitParam(DNP30DEVPARAM& device) {
   for (CMDPOLLING& poll : device.sCmdPolling)
     poll.period.passed =
         poll.period.ticks > kFirstPollTicks ? poll.period.ticks - kFirstPollTicks : 0;
-  device.answers.waiting.clear();
-  device.answers.awaited = -1;
+  device.answers.forgetTalk();
 }
 
 int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address) {

@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "base/xtime.h"
 #include "dnp30/clock.h"
 #include "driverkit/image.h"
 #include "driverkit/passdown.h"
+#include "driverkit/watch.h"
 #include "records/state.h"
 
 namespace {
@@ -16,6 +18,7 @@ constexpr BYTE kRefused = 3;
 constexpr BYTE kStatusNotSupported = 4;
 constexpr BYTE kStatusRefused = 5;
 constexpr WORD kProcessingDelay = 400;  // ms
+constexpr double kRepeatedWithin = 10;  // seconds
 
 ANSWERS& AnswersOf(int commid, int device) {
   return Dnp30Port(commid)->m_pDevParam[device].answers;
@@ -127,13 +130,16 @@ bool IsControl(BYTE function) {
 }
 
 // A master repeats a control whose answer it missed. It gets the answer again, and nothing
-// moves a second time.
+// moves a second time. Later the same bytes are a new control: some tools always count from 0.
 bool IsRepeated(int commid, int index, kit::Bytes fragment) {
   ANSWERS& answers = AnswersOf(commid, index);
-  if (IsControl(fragment[1]) && std::ranges::equal(fragment, answers.request)) {
+  const double now = TimeEx2();
+  if (IsControl(fragment[1]) && !kit::Passed(now, answers.requested, kRepeatedWithin) &&
+      std::ranges::equal(fragment, answers.request)) {
     if (!answers.response.empty()) Dnp30SendResponse(commid, index, answers.response);
     return true;
   }
+  answers.requested = now;
   answers.request.assign(fragment.begin(), fragment.end());
   answers.response.clear();
   return false;

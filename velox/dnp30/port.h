@@ -92,9 +92,17 @@ struct ANSWERS {
   std::deque<std::vector<BYTE>> waiting;
   int awaited = -1;  // the sequence whose confirmation lets the next one go
 
-  YKCONBLOCK sYKControl;       // of the last control request
-  std::vector<BYTE> request;   // the last one, to know a repetition by
+  YKCONBLOCK sYKControl;      // of the last control request
+  std::vector<BYTE> request;  // the last one, to know a repetition by
+  double requested = 0;
   std::vector<BYTE> response;  // to that, when it was a control
+
+  // The link begins anew: nothing that is said now belongs to what was said before.
+  void forgetTalk() {
+    waiting.clear();
+    awaited = -1;
+    request.clear();
+  }
 };
 
 struct DNP30DEVPARAM {

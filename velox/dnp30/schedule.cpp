@@ -209,10 +209,13 @@ void Dnp30SendCmdFormPollCmdBuf(int commid, const DNP30PORTPARAM& port) {
 void Dnp30Timer(int commid) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr || !IsVeloxPtr(commid)) return;
-  if (!IsForwardingPort(commid))
+  if (!IsForwardingPort(commid)) {
     Dnp30FindNextCmd(commid, *port);
-  else if (!port->m_pDevParam.empty())
+  } else if (!port->m_pDevParam.empty()) {
     port->m_pDevParam.front().sAskCheckTimeOfSlave.count();
+    if (SioParam[commid].OpenFlag != kPortOpen)
+      for (DNP30DEVPARAM& station : port->m_pDevParam) station.answers.forgetTalk();
+  }
   Dnp30SendCmdFormPollCmdBuf(commid, *port);
 }
 

@@ -1,5 +1,7 @@
 // Controls on their whole way: a master station, 1024, gives them to an outstation on port 1,
 // which passes them to the port that owns the point.
+#include <functional>
+
 #include "line.h"
 #include "records/state.h"
 #include "route/commands.h"
@@ -165,6 +167,24 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
   EXPECT_EQ(given, "");
   EXPECT_EQ(ask("04", 2, "41"), Answer(2, "41", "00"));
   EXPECT_EQ(given, "03 00 00 00 02 01") << "this one is meant";
+  const std::function<void()> breaks[] = {
+      [&] { bench.run(11s); },
+      [&] { station.link(0xC0); },
+      [&] {
+        bench.close(1);
+        bench.run(60ms);
+        bench.open(1);
+      },
+  };
+  for (const auto& pause : breaks) {
+    pause();
+    bench.sent(1);
+    sequence = 10;
+    ask("04", 2, "41");
+    bench.run(60ms);
+    station.heard();
+    EXPECT_EQ(given, "03 00 00 00 02 01") << "a tool that always counts from the same number";
+  }
 
   // Controls that make no sense move nothing.
   for (const char* request : {"C1 04 0C 01 28 01 00 02 00 41 01 00", "C1 04 0C 01 28 00 00",

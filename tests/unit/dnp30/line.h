@@ -38,7 +38,10 @@ class Dnp3Line {
   Dnp3Line(PortBench& bench, int commid, WORD own, WORD peer, BYTE user)
       : bench_(bench), commid_(commid), own_(own), peer_(peer), user_(user) {}
 
-  void link(BYTE control) { bench_.receive(Frame(control, peer_, own_, {}), commid_); }
+  void link(BYTE control) {
+    bench_.receive(Frame(control, peer_, own_, {}), commid_);
+    if (control == kReset) heard_ = 0;
+  }
   // User data as it stands, with its transport byte.
   void piece(const std::vector<BYTE>& data) {
     bench_.receive(Frame(user_, peer_, own_, data), commid_);
@@ -86,12 +89,15 @@ class Dnp3Line {
       data.insert(data.end(), frame.begin() + at,
                   frame.begin() + std::min(at + 16, frame.size() - 2));
     EXPECT_EQ(frame, Frame(frame.at(3), own_, peer_, data)) << "a frame that is wrong in itself";
+    if (frame[3] == kReset) heard_ = 0;
     if (data.empty()) return all.push_back({kLink, frame[3]});
     EXPECT_EQ(data[0] & 0x3F, heard_) << "transport sequence";
     heard_ = (data[0] + 1) & 0x3F;
     if (data[0] & 0x40) all.push_back({kData});
     all.back().insert(all.back().end(), data.begin() + 1, data.end());
   }
+
+  static constexpr BYTE kReset = 0xC0;  // both sides count anew
 
   PortBench& bench_;
   int commid_;
