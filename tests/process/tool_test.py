@@ -270,6 +270,8 @@ class Service(unittest.TestCase):
         gateway.serial[2].send(b"ping")
         self.assertEqual(tool.expect(0x0142), (1, b"ping"))
         tool.ask(0x0162, b"?", on=1)
+        statistics = tool.ask(0x0211)
+        self.assertEqual(statistics[:2] + statistics[34:42], struct.pack(">HII", 0, 4, 4))
         self.assertEqual(tool.ask(0x0142, b"\1\2\xff", on=0), b"\1\2\xff")
         gateway.serial[1].expect(b"\1\2\xff")
 
@@ -287,6 +289,17 @@ class Service(unittest.TestCase):
         session.send_bytes(HEAD + struct.pack(">BHH", 0, 0x0255, 4) + b"xx")
         session.ask(0x0313)
         self.assertIsNone(gateway.process.poll())
+
+        # Who begins without the sync head is answered without it; strangers get no answer.
+        clock = struct.pack(">BHH", 0, 0x0313, 0)
+        sandbox.ip("addr add 192.168.9.20/24 dev plant noprefixroute")
+        stranger = sandbox.datagrams(65024, "192.168.9.20")
+        plain = sandbox.datagrams(65024, PEERS[2])
+        for s in stranger, plain:
+            s.sendto(clock, (GATEWAY, 65024))
+        self.assertEqual(plain.recv(99)[:5], struct.pack(">BHH", 0, 0x8313, 9))
+        stranger.setblocking(False)
+        self.assertRaises(BlockingIOError, stranger.recv, 99)
 
     def test_new_client_starts_afresh(self):
         gateway = self.start(port(2, "DEMO1", serial="9600,N,8,1"), serial=2, program=ECHO)
@@ -376,6 +389,19 @@ class Transfers(unittest.TestCase):
         self.assertEqual(answer, b"\xff\xff\1")
         self.assertEqual((gateway.opt / "DSFileSystem.dfs").read_bytes(), data)
         self.assertEqual(download(session, 0x0221, check=2, times=2), data)
+
+    def test_other_programs_upgrade_too(self):
+        gateway = self.start()
+        tool = tcp()
+        upload = Upload(tool, 0x0A27, noise(5000), block=2046, check=4)
+        upload.send()
+        lock = sandbox.shared_memory(2012, 16384)
+        self.assertEqual(lock[0], 0)
+        lock[0] = 1
+        self.addCleanup(lock.__setitem__, 0, 0)
+        self.assertEqual(tool.refused(0x0A27, upload.frame(0)), b"\xff\xff\0")
+        gateway.stop()
+        self.assertEqual(lock[0], 1)
 
     def test_kernel_image(self):
         gateway = self.start()

@@ -217,8 +217,10 @@ void ProtocolNames(Request r) {
 void ProtocolVersions(Request r) {
   if (r.port >= GetProtocolTotalNum()) return;
   std::string text;
-  for (int i = 1; i <= GetProtocolTotalNum(); ++i)
-    AppendLine(text, std::string(FunCallPtr[i].ProtocolName) + FunCallPtr[i].CfgVersion);
+  for (int i = 1; i <= GetProtocolTotalNum(); ++i) {
+    const char* version = FunCallPtr[i].CfgVersion;
+    AppendLine(text, std::string(FunCallPtr[i].ProtocolName) + (version ? version : ""));
+  }
   VLOG(" response protocol version %04X\n", r.command);
   TextBlock(r, text);
 }
