@@ -102,7 +102,11 @@ struct MODBUSPORTPARAM {
     BYTE index = 0;
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;
-  WORD transaction = 0;  // in TCP headers: a master's is always 0, a slave repeats the request's
+  // On a forwarding port the port is the slave, of this master.
+  struct MASTER {
+    double heard = 0;               // when its last bytes came
+    unsigned endedConnections = 0;  // of the port, when it was looked at last
+  } master;
 
   static constexpr std::size_t kLongestFrame = 16389;
   kit::Collector collector{kLongestFrame};

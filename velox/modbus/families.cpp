@@ -35,6 +35,7 @@ const ModbusFamily kFamilies[] = {
     {.code = 12, .reply = &kOnlineOnly},                 // sel701
     {.code = 20, .clockFrames = ModbusFamily::ONCE},     // top9xxx_h
     {.code = 21, .stepsInOneFrame = true},               // spa200f, spa202f
+    {.code = 23, .settings = ParseModbusMapCmdCfg},      // moniping
     {.code = 25, .length = Kzq5000aLength},              // kzq5000a
     {.code = 33, .clock = ModbusStandardSendTimeToRtu},  // standard and its kin
     {.code = 38, .length = NydSsdLength},                // nyd_ssd

@@ -70,6 +70,7 @@ struct MODBUSPANELS {
   std::vector<LEDCFG> ledPanel;  // of an LED panel
   std::vector<LEDCFG> leds;      // of a mimic panel
   std::vector<MPAICFG> values;
+  std::vector<POINTRANGE> board;  // points whose sum a mimic board shows
   std::vector<AICHANNEL> analogChannels;
   std::vector<DICHANNEL> digitalChannels;
 };

@@ -11,6 +11,7 @@
 #include "driverkit/sender.h"
 #include "modbus/families.h"
 #include "modbus/modbus.h"
+#include "modbus/prov.h"
 #include "records/state.h"
 
 namespace {
@@ -132,7 +133,11 @@ void ModbusRecvData(int commid, BYTE* buf, int len) {
     SioParam[commid].Status = 0;
     return;
   }
-  if (SioParam[commid].m_psVelox->PortType == PORT_FORWARDING || port->devices.empty()) return;
+  if (SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) {
+    ProvModbusRecvDataToBuf(commid, *port, buf, len);
+    return;
+  }
+  if (port->devices.empty()) return;
   if (const auto receive = port->devices[port->pending.device].family->receive) {
     receive(commid, buf, len);
     return;

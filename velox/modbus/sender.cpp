@@ -6,6 +6,7 @@
 #include "base/xtime.h"
 #include "modbus/families.h"
 #include "modbus/modbus.h"
+#include "modbus/prov.h"
 #include "records/state.h"
 
 namespace {
@@ -27,7 +28,6 @@ int DeviceOfTop9xxx(const MODBUSPORTPARAM& port, kit::Bytes frame) {
   return device != port.devices.end() ? static_cast<int>(device - port.devices.begin()) : 0;
 }
 
-// A slave's replies leave the same way, with the transaction of their request.
 void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   const kit::Bytes frame = command.frame;
   port.collector.reset();
@@ -46,7 +46,7 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   }
   if (frame.size() <= kCheck) return;
   const kit::Bytes body = frame.first(frame.size() - kCheck);
-  line.u16be(port.transaction).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
+  line.u16be(0).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
 }
 
 void ReportDevices(int commid, MODBUSPORTPARAM& port, double now) {
@@ -69,9 +69,12 @@ void ReportDevices(int commid, MODBUSPORTPARAM& port, double now) {
 void ModbusTimer(int commid) {
   MODBUSPORTPARAM* port = nullptr;
   if (!GetModbusPortParamPtr(commid, &port) || !IsVeloxPtr(commid)) return;
-  if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING) FindNextModbusCommand(commid, *port);
-  const double now = TimeEx2();
-  kit::SendNext(commid, now, kRules,
-                [port](kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); });
-  ReportDevices(commid, *port, now);
+  if (SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) {
+    ProvModbusTimer(commid, *port, TimeEx2());
+  } else {
+    FindNextModbusCommand(commid, *port);
+    kit::SendNext(commid, TimeEx2(), kRules,
+                  [port](kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); });
+  }
+  ReportDevices(commid, *port, TimeEx2());
 }

@@ -8,6 +8,7 @@
 #include "modbus/families.h"
 #include "modbus/modbus.h"
 #include "point/pointimage.h"
+#include "records/state.h"
 #include "route/commands.h"
 
 namespace {
@@ -76,6 +77,8 @@ void ModbusAoStraightoutProcess(int commid, MODBUSPORTPARAM& port, ByteReader me
 void ModbusAoCtrlProcess(int commid, BYTE* buf, int len) {
   MODBUSPORTPARAM* port = nullptr;
   if (buf == nullptr || len <= 0 || !GetModbusPortParamPtr(commid, &port)) return;
+  // A slave writes nothing to its master.
+  if (!IsVeloxPtr(commid) || SioParam[commid].m_psVelox->PortType != PORT_COLLECTING) return;
   if (len == kDirectBytes && buf[kDirectBytes - 1] == 'm') {
     ModbusAoStraightoutProcess(commid, *port, ByteReader(buf, kDirectBytes));
     return;

@@ -1,5 +1,7 @@
 #include "modbus/settings.h"
 
+#include <algorithm>
+
 void InitFixPBMGMBSConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line) {
   map.settings.resize(static_cast<std::size_t>(map.cpus));
   const int index = block.index;
@@ -11,4 +13,16 @@ void InitFixPBMGMBSConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items lin
   // Without a register of its own, the one that the settings request counts.
   const kit::Request* request = map.groups[GROUP_PF].at(index);
   if (setting.address == 0 && request != nullptr) setting.address = request->count;
+}
+
+void ParseModbusMapCmdCfg(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line) {
+  constexpr std::size_t kMostValues = 8;
+  int first = 0;
+  map.panels.board.clear();
+  while (line.more() && map.panels.board.size() < kMostValues) {
+    const int points = std::clamp(line.next().digits(), 0, kMostTemplatePoints);
+    map.panels.board.push_back({first, points});
+    first += points;
+  }
+  block.take(block.count);
 }

@@ -6,3 +6,5 @@
 // Rows of the family table.
 // Function code, register, and the pause in ms that the device needs after a write.
 void InitFixPBMGMBSConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line);
+// Of a mimic board: how many points are summed for each of its values.
+void ParseModbusMapCmdCfg(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line);

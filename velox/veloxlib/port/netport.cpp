@@ -19,6 +19,8 @@
 
 namespace {
 
+unsigned Ended[kMaxPorts];
+
 bool IsServer(int kind) { return kind == NET_TCP_SERVER || kind == NET_TCP_SERVER_SHARED; }
 
 bool IsNetPort(int commid) {
@@ -205,6 +207,7 @@ void TcpAccept(int commid, int lisfds) {
       // What is left of a frame for the old connection would be garbage on the new one.
       close(port.CommSock);
       PortWriteDataFree(taker);
+      ++Ended[taker];
     }
     port.CommSock = sock;
     port.NetCommIpAddr = peer;
@@ -247,6 +250,11 @@ void CloseNetPort(int commid, int closetype, int retlen, int sockerrno, const ch
     port.OpenFlag = 0;
   }
   PortWriteDataFree(commid);
+  ++Ended[commid];
+}
+
+unsigned EndedConnections(int commid) {
+  return commid >= 0 && commid < kMaxPorts ? Ended[commid] : 0;
 }
 
 void ForgetListener(int fd) {

@@ -9,6 +9,9 @@ void CloseNetPort(int commid, int closetype, int retlen, int sockerrno, const ch
                   int lineno);
 void CloseNetListenPort(int commid);
 void CloseOnePort(int commid);
+// Grows when a connection of the port ends. What a driver still has for the old peer concerns
+// the next one no more, and a timer may never see the port closed between the two.
+unsigned EndedConnections(int commid);
 
 // What the I/O pass does with a socket that is ready.
 void TcpAccept(int commid, int lisfds);

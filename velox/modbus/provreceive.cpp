@@ -1,0 +1,180 @@
+#include <algorithm>
+
+#include "base/debugtext.h"
+#include "base/xtime.h"
+#include "driverkit/collector.h"
+#include "driverkit/sender.h"
+#include "driverkit/watch.h"
+#include "modbus/families.h"
+#include "modbus/prov.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace {
+
+using kit::Bytes;
+using kit::Collector;
+
+constexpr std::size_t kTcpHead = 6;
+constexpr std::size_t kCheck = 2;
+constexpr int kBroadcast = 0;
+// Seconds without a byte that end a request which has begun: what comes then starts a new one.
+// A control must not wait for the rest of a frame that was cut.
+constexpr double kSilence = 1;
+constexpr int kLongestAnswer = 300;  // in the poll buffer
+
+// With a check sum of two bytes, from the address on.
+int ProvModbusCalcRecvLength(Bytes frame) {
+  const auto counted = [&](std::size_t at, int around) {
+    return frame.size() > at ? frame[at] + around : static_cast<int>(Collector::kMore);
+  };
+  if (frame.size() < 2) return Collector::kMore;
+  switch (frame[1]) {
+    case 1:
+    case 2:
+    case 3:
+    case 4:
+    case 5:
+    case 6:
+      return 8;
+    case 7:
+      return 4;
+    case 16:
+      return counted(6, 9);
+    case 20:
+      return counted(2, 5);
+    default:
+      return Collector::kNoStart;
+  }
+}
+
+// The device that is addressed, or -1. All of them are meant by 0, and the first one acts.
+int DeviceOf(const MODBUSPORTPARAM& port, BYTE address) {
+  return address == kBroadcast ? 0 : FindModbusDevFromProvAddr(port, address);
+}
+
+int RtuLength(const MODBUSPORTPARAM& port, Bytes held) {
+  if (DeviceOf(port, held[0]) < 0) return Collector::kNoStart;
+  if (held.size() < 2) return Collector::kMore;
+  if (held[0] == kBroadcast && held[1] != 16) return Collector::kNoStart;
+  return ProvModbusCalcRecvLength(held);
+}
+
+// Transaction (2), protocol 0 (2), length (2), then the frame without a check sum. A length
+// that its function code can't have, or another protocol, leaves nothing to go by: the master
+// starts again with its next piece.
+int TcpLength(Bytes held) {
+  for (std::size_t i = 2; i < std::min<std::size_t>(held.size(), 5); ++i)
+    if (held[i] != 0) return Collector::kDropAll;
+  if (held.size() < kTcpHead) return Collector::kMore;
+  const int framed = held[5];
+  if (framed < 2) return Collector::kDropAll;
+  const int length = ProvModbusCalcRecvLength(held.subspan(kTcpHead));
+  if (length == Collector::kMore) return Collector::kMore;
+  if (length > 0 && length != framed + static_cast<int>(kCheck)) return Collector::kDropAll;
+  return static_cast<int>(kTcpHead) + framed;
+}
+
+void ProvModbusProcessData(const PROVREQUEST& request) {
+  // A master that doesn't wait for its answers isn't heard while too many of them wait.
+  if (SioParam[request.commid].m_psVelox->PollCmd[2].MsgCnt > kRingBytes - kLongestAnswer) return;
+  switch (request.function()) {
+    case 1:
+    case 2:
+    case 3:
+    case 4:
+      return ProvModbusRead(request);
+    case 5:
+    case 6:
+    case 16:
+      return ProvModbusWrite(request);
+    case 7:
+      return ProvModbusDevStatus(request);
+    default:
+      return ProvModbusMakeErrorResponse(request, PROV_NO_FUNCTION);
+  }
+}
+
+Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
+  const Bytes frame = whole.subspan(kTcpHead);
+  const int device = DeviceOf(port, frame[0]);
+  // Another unit's request, or one that nobody answers.
+  if (device < 0 || ProvModbusCalcRecvLength(frame) < 0) return Collector::kGood;
+  kit::CountGoodFrame(commid, TimeEx2());
+  WatchDataPutDispBuf(commid, kWatchReceived, whole.data(), static_cast<int>(whole.size()));
+  const auto transaction = static_cast<WORD>(whole[0] << 8 | whole[1]);
+  ProvModbusProcessData({commid, port, device, frame, transaction});
+  return Collector::kGood;
+}
+
+Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
+  const Bytes frame = whole.first(whole.size() - kCheck);
+  const Bytes check = whole.last(kCheck);
+  if (ModbusCRC(frame) != (check[1] << 8 | check[0])) return Collector::kBad;
+  kit::CountGoodFrame(commid, TimeEx2());
+  ProvModbusProcessData({commid, port, DeviceOf(port, frame[0]), frame, 0});
+  WatchDataPutDispBuf(commid, kWatchReceived, whole.data(), static_cast<int>(whole.size()));
+  return Collector::kGood;
+}
+
+// A new master gets no answers to the last one's requests, and doesn't complete them.
+void ForgetLastMaster(int commid, MODBUSPORTPARAM& port) {
+  const unsigned ended = EndedConnections(commid);
+  if (ended == port.master.endedConnections) return;
+  port.master.endedConnections = ended;
+  port.collector.reset();
+  ClearAllCmdFromPollCmdBuf(commid);
+}
+
+bool IsStream(int commid) {
+  const BYTE type = SioParam[commid].NetType;
+  return type == NET_TCP_SERVER || type == NET_TCP_CLIENT || type == NET_TCP_SERVER_SHARED;
+}
+
+void Wrap(const MODBUSPORTPARAM& port, const kit::Command& command, ByteWriter& line) {
+  if (!port.bTcpHead) {
+    line.bytes(command.frame);
+    return;
+  }
+  if (command.frame.size() <= kCheck) return;
+  const Bytes body = command.frame.first(command.frame.size() - kCheck);
+  line.bytes(command.tag).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
+}
+
+}  // namespace
+
+void ProvModbusRecvDataToBuf(int commid, MODBUSPORTPARAM& port, const BYTE* buf, int len) {
+  if (port.devices.empty()) return;
+  ForgetLastMaster(commid, port);
+  const double now = TimeEx2();
+  if (kit::Passed(now, port.master.heard, kSilence)) port.collector.reset();
+  port.master.heard = now;
+  if (port.bTcpHead)
+    port.collector.feed(buf, len, TcpLength,
+                        [&](Bytes frame) { return UseTcp(commid, port, frame); });
+  else
+    port.collector.feed(
+        buf, len, [&](Bytes held) { return RtuLength(port, held); },
+        [&](Bytes frame) { return UseRtu(commid, port, frame); });
+}
+
+void ProvModbusTimer(int commid, MODBUSPORTPARAM& port, double now) {
+  constexpr kit::SenderRules kLine{.tag = 2, .shortest = 4};
+  // Masters on a socket may ask several things at once.
+  constexpr kit::SenderRules kSocket{.tag = 2, .shortest = 4, .urgentTogether = true};
+  ForgetLastMaster(commid, port);
+  ProvEndPulses(port, now);
+  ProvFindNextModbusCommand(commid, port);
+  kit::SendNext(commid, now, IsStream(commid) ? kSocket : kLine,
+                [&](kit::Command& command, ByteWriter& line) {
+                  command.awaitsAnswer = false;
+                  Wrap(port, command, line);
+                });
+}
+
+void ProvModbusMakeErrorResponse(const PROVREQUEST& request, PROVERROR code) {
+  ProvAnswer answer(request);
+  answer.u8(request.function() | 0x80).u8(code);
+  answer.send();
+}
