@@ -8,7 +8,7 @@ import unittest
 import sandbox
 from sandbox import GATEWAY, TWIN
 
-PING = 4.5  # seconds from one ping to the next, with time to spare
+PING = 5  # seconds: longer than from the start to the first ping, or to the next one
 TAKEOVER = 10, 16  # seconds of silence after which the other unit polls
 
 SITE = {"config.ini": sandbox.config(sandbox.port(1, "METER", serial="9600,N,8,1"),

@@ -68,7 +68,7 @@ TEST_F(Ping, CarriesWhoWeAreAndWhetherWeSend) {
   Peer host = Peer::At(SOCK_DGRAM, kAddress[A], DsDedurizuvu.gUdpPingWritePort);
   dSendPingTime = 1.5;
   begin(1);
-  wait(3.5);
+  wait(4);
   EXPECT_TRUE(sends());
   const std::string ping = twin_.heard();
   ASSERT_EQ(ping.size(), 119U);
@@ -128,6 +128,15 @@ TEST_F(Ping, StandbyTakesOverAfterTenSecondsOfSilence) {
 
   AdvanceTestClock(100);  // the clock was set
   wait(0.5);
+  EXPECT_FALSE(sends());
+}
+
+TEST_F(Ping, StartingUnitHearsAWorkingTwinFirst) {
+  begin(0);
+  wait(3.5);  // the twin's longest pause
+  EXPECT_FALSE(sends());
+  hearTwin(kSends);
+  wait(8);
   EXPECT_FALSE(sends());
 }
 
@@ -211,7 +220,7 @@ TEST_F(Ping, UnitsChangePlacesWhenAsked) {
 
 TEST_F(Ping, SwitchToADeadTwinIsCalledOff) {
   begin(0);
-  wait(3.5);
+  wait(4);
   ASSERT_TRUE(sends());
   UdpPingSwitch();
   wait(15);

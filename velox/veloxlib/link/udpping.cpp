@@ -32,7 +32,10 @@ constexpr std::size_t kStatusBytes = 111;
 static_assert(sizeof kFiller - 1 == kFillerBytes);
 enum NODE_TYPE : BYTE { NODE_FRONT_END = 1, NODE_HOST = 2 };
 
-constexpr double kPingSeconds = 3;
+// A ping every seventh tick. The first one waits for the eighth: by then a twin that is at
+// work has been heard, and its right isn't claimed.
+constexpr double kPingSeconds = 3.25;
+constexpr double kFirstPingSeconds = 3.75;
 constexpr std::size_t kReadBytes = 256;
 constexpr int kMostReads = 16;  // datagrams in one pass
 constexpr std::size_t kMostWatched = 250;
@@ -43,6 +46,7 @@ struct {
   int rSocket = -1;
   int sSocket[2] = {-1, -1};  // one for each network
   bool ready = false;         // has listened since the start
+  bool pinged = false;
 } UdpPing;
 
 void Close(int& sock) {
@@ -112,7 +116,8 @@ void Ping(int network) {
 void UdpPingSendDataP2P() {
   const double now = TimeEx2();
   const double since = now - fend.dSendPingTime;
-  if (since >= 0 && since <= kPingSeconds) return;
+  if (since >= 0 && since < (UdpPing.pinged ? kPingSeconds : kFirstPingSeconds)) return;
+  UdpPing.pinged = true;
   fend.dSendPingTime = now;
   ReviewSendRight(now, UdpPing.rSocket >= 0);
   for (int network = 0; network < 2; ++network)
@@ -170,8 +175,7 @@ BOOL UdpPingInit() {
   return TRUE;
 }
 
-// The first ping is sent some seconds after the start, so that a twin that is at work is
-// heard first. Without a twin there is nobody to wait for.
+// Without a twin there is nobody to hear first.
 void UdpPingTimer() {
   const BOOL gUdpPingInitOk = UdpPingInit();
   if (!UdpPing.ready) {
@@ -188,7 +192,7 @@ void UdpPingTimer() {
 void UdpPingClose() {
   Close(UdpPing.rSocket);
   for (int& sock : UdpPing.sSocket) Close(sock);
-  UdpPing.ready = false;
+  UdpPing.ready = UdpPing.pinged = false;
 }
 
 void AddUdpPingFdToSet(PollSet& set) { set.add(UdpPing.rSocket, false); }
