@@ -1,7 +1,11 @@
 #include "modbus/clock.h"
 
+#include <algorithm>
+#include <chrono>
+
 #include "base/log.h"
 #include "base/xtime.h"
+#include "modbus/clocks.h"
 #include "modbus/families.h"
 #include "modbus/modbus.h"
 #include "records/state.h"
@@ -9,14 +13,26 @@
 namespace {
 
 constexpr int kEveryDevice = -1;
-constexpr WORD kBroadcastPause = 100;  // ms
+constexpr BYTE kWriteRegisters = 16;
 
-unsigned ValueOf(const DAY_TIME& time, CLOCKVALUE value) {
-  switch (value) {
+std::uint64_t MillisecondsOf2000(const DAY_TIME& time) {
+  using namespace std::chrono;
+  const auto day = sys_days{year{time.Year} / month{time.Month} / std::chrono::day{time.Day}} -
+                   sys_days{2000y / 1 / 1};
+  const auto since = day + hours{time.Hour} + minutes{time.Min} + seconds{time.Sec};
+  return static_cast<std::uint64_t>(milliseconds{since}.count() + time.mSec);
+}
+
+std::uint64_t ValueOf(const DAY_TIME& time, const CLOCKFIELD& field) {
+  switch (field.value) {
     case YEAR:
       return time.Year;
+    case YEAR_OF_CENTURY:
+      return time.Year % 100U;
     case YEAR_OF_2000:
       return time.Year - 2000U;
+    case YEAR_OF_1900:
+      return time.Year - 1900U;
     case MONTH:
       return time.Month;
     case DAY:
@@ -29,74 +45,81 @@ unsigned ValueOf(const DAY_TIME& time, CLOCKVALUE value) {
       return time.Sec;
     case MILLISECOND:
       return time.mSec;
-    case ZERO:
+    case MILLISECOND_OF_MINUTE:
+      return time.Sec * 1000U + time.mSec;
+    case MILLISECOND_OF_2000:
+      return MillisecondsOf2000(time);
+    case NUMBER:
+      return field.number;
+    case CLOCK_END:
       break;
   }
   return 0;
 }
 
-// Whose template says how, or null when there is nobody to set: a silent device waits until
-// it answers again.
-const MODBUSDEVDEF* TargetOf(const MODBUSPORTPARAM& port, int device) {
-  if (port.devices.empty()) return nullptr;
-  if (device < 0) return &port.devices.front();
-  return port.devices[device].watch.online() ? &port.devices[device] : nullptr;
-}
-
-void Queue(int commid, int device, ModbusEntry& entry) {
-  if (device < 0)
-    entry.queue(commid, 2, kBroadcastPause);
-  else
-    entry.queue(commid, 1);
+void PutClock(ByteWriter& to, const MODBUSCLOCK& clock) {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  for (const CLOCKFIELD& field : clock.fields) {
+    if (field.value == CLOCK_END) break;
+    if (clock.bcd)
+      kit::PutBcd(to, ValueOf(now, field), field.width);
+    else
+      to.number(ValueOf(now, field), field.width, true);
+  }
 }
 
 }  // namespace
 
-void PutClock(ByteWriter& to, const DAY_TIME& time, std::span<const CLOCKFIELD> fields) {
-  for (const CLOCKFIELD& field : fields) to.number(ValueOf(time, field.value), field.width, true);
+const MODBUSDEVDEF* ClockTarget(const MODBUSPORTPARAM& port, int device, ModbusHandler setter) {
+  if (device >= 0) {
+    const MODBUSDEVDEF& one = port.devices[static_cast<std::size_t>(device)];
+    return one.watch.online() ? &one : nullptr;  // a silent device waits until it answers again
+  }
+  const auto first = std::ranges::find_if(
+      port.devices, [&](const MODBUSDEVDEF& each) { return each.family->clock == setter; });
+  return first != port.devices.end() ? &*first : nullptr;
 }
 
-void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device,
-                     std::span<const CLOCKFIELD> fields, const char* model) {
-  const MODBUSDEVDEF* target = TargetOf(port, device);
+void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUSCLOCK& clock,
+                     ModbusHandler setter) {
+  const MODBUSDEVDEF* target = ClockTarget(port, device, setter);
   if (target == nullptr) return;
-  const kit::Request* registers = target->map->groups[GROUP_CLOCK].at(0);
-  if (registers == nullptr || registers->function != 16) {
-    ConsolePrint("端口%d, %s不支持非16功能号的命令，配置错误！\n", commid + 1, model);
+  const kit::Request* registers = target->map->groups[GROUP_CLOCK].at(clock.request);
+  if (clock.needs != 0 && (registers == nullptr || registers->function != clock.needs)) {
+    ConsolePrint(clock.refusal, commid + 1);
+    ConsolePrint("\n");
     return;
   }
-  std::size_t bytes = 0;
-  for (const CLOCKFIELD& field : fields) bytes += field.width;
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
-  ModbusEntry entry(GROUP_CLOCK, 0, device < 0 ? WORD{0} : target->m_u8DevAddr);
-  entry.u8(registers->function)
-      .u16be(registers->address)
-      .u16be(static_cast<WORD>(bytes / 2))
-      .u8(static_cast<BYTE>(bytes));
-  PutClock(entry, now, fields);
-  Queue(commid, device, entry);
+  const bool asksTemplate =
+      clock.function == 0 || clock.address == MODBUSCLOCK::kOfTemplate || clock.templateCount;
+  if (asksTemplate && registers == nullptr) return;
+
+  BYTE room[64] = {};
+  ByteWriter time(room, sizeof room);
+  PutClock(time, clock);
+  std::size_t bytes = time.size();
+  if (clock.templateCount) bytes = std::min<std::size_t>(2 * registers->count, sizeof room);
+
+  const BYTE function = clock.function != 0 ? clock.function : registers->function;
+  ModbusEntry entry(GROUP_CLOCK, 0, device < 0 ? WORD{clock.everybody} : target->m_u8DevAddr);
+  entry.u8(function);
+  if (clock.address != MODBUSCLOCK::kNone) {
+    const bool given = clock.address == MODBUSCLOCK::kOfTemplate;
+    entry.u16be(given ? registers->address : static_cast<WORD>(clock.address))
+        .u16be(static_cast<WORD>(clock.countsBytes ? bytes : bytes / 2));
+    if (function == kWriteRegisters) entry.u8(static_cast<BYTE>(bytes));
+  }
+  entry.bytes(room, bytes);
+  if (device < 0)
+    entry.queue(commid, 2, kClockPause);
+  else
+    entry.queue(commid, 1);
 }
 
-void ModbusStandardSendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device) {
-  // The seconds aren't sent: clocks are set at second 0.
-  static constexpr CLOCKFIELD kFields[] = {{YEAR, 2}, {MONTH},  {DAY},
-                                           {HOUR},    {MINUTE}, {MILLISECOND, 2}};
-  SendModbusClock(commid, port, device, kFields, "Standard型号");
-}
-
-void ModbusSiFangKelNorSendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device) {
-  static constexpr CLOCKFIELD kFields[] = {{ZERO, 4}, {SECOND}, {MINUTE},      {HOUR},
-                                           {DAY},     {MONTH},  {YEAR_OF_2000}};
-  const MODBUSDEVDEF* target = TargetOf(port, device);
-  if (target == nullptr) return;
-  const kit::Request* registers = target->map->groups[GROUP_CLOCK].at(0);
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
-  ModbusEntry entry(GROUP_CLOCK, 0, device < 0 ? WORD{0} : target->m_u8DevAddr);
-  entry.u8(registers != nullptr ? registers->function : BYTE{0});
-  PutClock(entry, now, kFields);
-  Queue(commid, device, entry);
+void ModbusGE469SendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device) {
+  SendModbusClock(commid, port, device, ModbusGE469Date, ModbusGE469SendTimeToRtu);
+  SendModbusClock(commid, port, device, ModbusGE469Time, ModbusGE469SendTimeToRtu);
 }
 
 void ModbusSendSystemTime(int commid) {

@@ -138,6 +138,9 @@ void ModbusCalcStartPnt(int commid, MODBUSPORTPARAM& port) {
     analogs += device.ai.count;
     device.di = {states, StatesOf(commid, device, static_cast<int>(i))};
     states += device.di.count;
+    const int index = static_cast<int>(i);
+    if (const int fixed = device.family->fixedAnalogs) device.ai = {index * fixed, fixed};
+    if (const int fixed = device.family->fixedStates) device.di = {index * fixed, fixed};
     // Plain counters are two registers each, but the port goes on counting registers. A
     // device whose counters would fall on an earlier one's stands behind it.
     const int registers = map.groups[GROUP_PI].points;
@@ -194,9 +197,13 @@ void ModbusReadConfig(int commid) {
     if (device.family->bitsPerRegister != 0) device.m_iRegBitNum = device.family->bitsPerRegister;
     device.map = ModbusGetDevParamFromTemplateFile(commid, device.m_szTemplateName,
                                                    device.family->code, device.m_iRegBitNum);
+    ReportStandIns(*device.family, device.m_szDeviceType.c_str());
     AddUnits(*port, static_cast<int>(i));
   }
   ModbusCalcStartPnt(commid, *port);
+  for (std::size_t i = 0; i < port->devices.size(); ++i)
+    if (const auto prepare = port->devices[i].family->prepare)
+      prepare(commid, *port, static_cast<int>(i));
 }
 
 void ModbusExit(int commid) {

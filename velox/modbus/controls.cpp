@@ -1,6 +1,6 @@
 // Remote controls. A selection is confirmed at once; an execution writes the steps that the
 // point's unit lists. Afterwards the scheduler reads the controlled state back.
-#include "driverkit/controls.h"
+#include "modbus/controls.h"
 
 #include <cstdio>
 
@@ -18,32 +18,29 @@ namespace {
 constexpr int kUrgent = 1;
 constexpr int kUnanswered = 2;  // the buffer of frames that nobody answers
 
-void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& control) {
-  port.cycle.readBack.arm(TimeEx2(), device, FindDiPntFromYkYtPnt(commid, control.point - 1),
-                          control.operation);
-}
-
-void Execute(int commid, const MODBUSDEVDEF& device, const kit::ControlUnit& unit,
-             std::span<const kit::ControlStep> steps) {
-  const bool registers = unit.function == 16;
+void Execute(int commid, MODBUSDEVDEF& device, const kit::ControlUnit& unit,
+             const kit::Control& order) {
+  const auto steps = unit.steps(order.close());
+  int frames = 0;
   for (const kit::ControlStep& step : steps) {
     ModbusEntry entry(GROUP_YK, 0, device.m_u8DevAddr);
-    entry.u8(unit.function).u16be(step.address);
-    const bool all = registers && device.family->stepsInOneFrame;
+    const bool all = unit.function == 16 && device.family->stepsInOneFrame;
     if (all) {
       const auto count = static_cast<BYTE>(steps.size());
-      entry.u16be(count).u8(static_cast<BYTE>(2 * count));
+      entry.u8(unit.function).u16be(step.address).u16be(count).u8(static_cast<BYTE>(2 * count));
       for (const kit::ControlStep& each : steps) entry.u16be(each.code);
     } else {
-      if (registers) entry.u16be(1).u8(2);
-      if (!device.family->shortCodes) entry.u8(static_cast<BYTE>(step.code >> 8));
-      entry.u8(static_cast<BYTE>(step.code));
+      device.family->step(entry, unit, step, order);
     }
     // The next step waits for this one's pause.
-    if (entry.queue(commid, kUrgent, step.pause))
+    if (entry.queue(commid, kUrgent, step.pause)) {
+      ++frames;
       ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
+    }
     if (all) break;
   }
+  // Most devices confirm with the coil that they repeat; what the others say isn't waited for.
+  device.control = {order, device.family->reply->controls.read != nullptr ? frames : 0};
 }
 
 // A forwarding point's master has selected a control, and the device behind it agrees.
@@ -73,8 +70,7 @@ void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Con
   answer.queue(commid, kUnanswered);
 }
 
-void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control,
-                           BYTE* buf, int len) {
+void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
   char text[128];
   std::snprintf(text, sizeof text, "modbus--ykpoint=%d\n", control.point);
   DebugPrint(text);
@@ -89,17 +85,14 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
     DebugPrint(text);
     return;
   }
-  const MODBUSDEVDEF& device = port.devices[unit->device];
-  if (device.family->control != nullptr) {
-    device.family->control(commid, buf, len);
-    return;
-  }
+  MODBUSDEVDEF& device = port.devices[unit->device];
+  const ModbusControl own = device.family->control;
   switch (control.phase()) {
     case kit::Control::kSelect:
-      kit::ConfirmSelect(commid, control);
+      own != nullptr ? own(commid, port, *unit, control) : kit::ConfirmSelect(commid, control);
       break;
     case kit::Control::kExecute:
-      Execute(commid, device, *unit, unit->steps(control.close()));
+      own != nullptr ? own(commid, port, *unit, control) : Execute(commid, device, *unit, control);
       if (control.readsBack()) ReadStateBack(commid, port, unit->device, control);
       break;
     case kit::Control::kCancel:
@@ -113,6 +106,18 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
 
 }  // namespace
 
+void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {
+  port.cycle.readBack.arm(TimeEx2(), device, FindDiPntFromYkYtPnt(commid, order.point - 1),
+                          order.operation);
+}
+
+void ModbusStep(ByteWriter& frame, const kit::ControlUnit& unit, const kit::ControlStep& step,
+                const kit::Control&) {
+  frame.u8(unit.function).u16be(step.address);
+  if (unit.function == 16) frame.u16be(1).u8(2);
+  frame.u16be(step.code);
+}
+
 void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
   MODBUSPORTPARAM* port = nullptr;
   const auto control = kit::Control::Read(buf, len);
@@ -120,7 +125,7 @@ void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
   if (control->confirmation)
     ModbusProvMakeYkYtCommand(commid, *port, *control);
   else if (IsVeloxPtr(commid) && SioParam[commid].m_psVelox->PortType == PORT_COLLECTING)
-    MakeModbusYkYtCommand(commid, *port, *control, buf, len);
+    MakeModbusYkYtCommand(commid, *port, *control);
   // A forwarding port hears how an execution ended. The master had its answer at once, and a
   // write on its line would reach the other devices there.
 }

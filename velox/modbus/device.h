@@ -6,9 +6,11 @@
 #include <memory>
 #include <string>
 #include <typeindex>
+#include <utility>
 #include <vector>
 
 #include "driverkit/collector.h"
+#include "driverkit/protectmsg.h"
 #include "driverkit/schedule.h"
 #include "driverkit/watch.h"
 #include "modbus/followups.h"
@@ -64,20 +66,30 @@ struct MODBUSDEVDEF {
   int packet = 0;                             // the data packet that is asked for next
   FOLLOWUPS followUps;                        // what earlier replies left to be done
 
+  // The control that it was given last, and how many of its frames it still has to confirm.
+  struct CONTROL {
+    kit::Control order;
+    int frames = 0;
+  } control;
+
+  // What the protection host named last: it may leave out what stays the same.
+  struct NAMED {
+    BYTE cpu = 1;
+    BYTE group = 0;  // of settings
+  } named;
+
   // What the handlers of its family keep about it beside all this, made when it is first
   // asked for: device.own<MyRelay>().lastEvent
   template <class State>
   State& own() {
-    if (!own_ || ownType_ != typeid(State)) {
-      own_ = std::make_shared<State>();
-      ownType_ = typeid(State);
-    }
-    return *static_cast<State*>(own_.get());
+    for (const auto& [type, state] : own_)
+      if (type == typeid(State)) return *static_cast<State*>(state.get());
+    own_.emplace_back(typeid(State), std::make_shared<State>());
+    return *static_cast<State*>(own_.back().second.get());
   }
 
  private:
-  std::shared_ptr<void> own_;
-  std::type_index ownType_ = typeid(void);
+  std::vector<std::pair<std::type_index, std::shared_ptr<void>>> own_;
 };
 
 struct MODBUSPORTPARAM {
@@ -100,8 +112,22 @@ struct MODBUSPORTPARAM {
     int device = 0;
     BYTE group = 0;
     BYTE index = 0;
+    BYTE function = 0;
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;
+
+  // The protection host's command that a relay of the port works on.
+  struct PROTECTORDER {
+    int link = -1;  // the port to answer; -1: none
+    int device = 0;
+    PROTECTCONTENTHEAD head{};
+    double heard = 0;  // when it came, or the relay answered last
+    struct {
+      DWORD number;
+      float value;
+    } written;  // the setting that it writes
+  } protect;
+
   // On a forwarding port the port is the slave, of this master.
   struct MASTER {
     double heard = 0;               // when its last bytes came

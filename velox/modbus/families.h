@@ -1,18 +1,22 @@
 // Where Modbus devices differ: one row a family of models, and an empty cell means what most
 // devices do.
 //
-//     {.code = 32, .clock = ModbusFmGr100SendTimeToRtu},                    // gr100
+//     {.code = 32, .clock = ModbusSetClock<ModbusFmGr100SendTimeToRtu>},    // gr100
 //     {.code = 87, .reply = &ModbusPac3100DataProcess},                     // pac3100
 //
-// How replies are read is a table too: the processor of each command group.
+// How replies are read is a table too: what reads the replies of each command group.
 //
-//     const ModbusReplies ModbusPac3100DataProcess{.counters = Pac3100Energy};
+//     const ModbusReplies ModbusPac3100DataProcess{.counters = OwnCounters};
+//
+// The rows stand in relays.cpp and meters.cpp.
 #pragma once
 
 #include <span>
 #include <string_view>
 
 #include "driverkit/controls.h"
+#include "modbus/bridge.h"
+#include "modbus/controls.h"
 #include "modbus/device.h"
 #include "modbus/lengths.h"
 #include "modbus/requests.h"
@@ -20,16 +24,37 @@
 #include "modbus/setpoints.h"
 #include "modbus/values.h"
 
-// Processors of a family's replies. Exceptions never reach them.
+struct ModbusReader {
+  constexpr ModbusReader(ModbusHandler handler = nullptr, const char* what = nullptr)
+      : read(handler), standsIn(what) {}
+
+  ModbusHandler read;
+  // What the family has in a layout of its own that isn't known: the standard one stands in.
+  const char* standsIn;
+};
+
+inline constexpr ModbusReader OwnBits{ModbusStandardDiDataProcess, "digital states"};
+inline constexpr ModbusReader OwnAnalogs{ModbusAiDataStandardProcess, "analog values"};
+inline constexpr ModbusReader OwnStates{ModbusDiDataStandardProcess, "digital states"};
+inline constexpr ModbusReader OwnCounters{ModbusPiDataStandardProcess, "counters"};
+inline constexpr ModbusReader OwnEvents{ModbussifangSOEDataProcess, "events"};
+inline constexpr ModbusReader OwnProtection{ModbusF650PEDataProcess, "protection events"};
+inline constexpr ModbusReader NotRead{nullptr};
+
+// What reads a family's replies.
 struct ModbusReplies {
-  ModbusHandler bits = ModbusStandardDiDataProcess;      // function codes 1 and 2
-  ModbusHandler analogs = ModbusAiDataStandardProcess;   // registers of GROUP_AI
-  ModbusHandler states = ModbusDiDataStandardProcess;    // of GROUP_DI
-  ModbusHandler counters = ModbusPiDataStandardProcess;  // of GROUP_PI
-  ModbusHandler events = ModbussifangSOEDataProcess;     // of GROUP_SOE
-  ModbusHandler protection = ModbusF650PEDataProcess;    // of GROUP_PE
-  ModbusHandler others = nullptr;  // of any other group; port.pending.group says which
-  ModbusHandler whole = nullptr;   // reads every reply itself, exceptions included
+  ModbusReader exceptions = ModbusMerlinGerinExceptionProcess;
+  // Function codes 1 and 2. Empty: as the other replies of their group.
+  ModbusReader bits = ModbusStandardDiDataProcess;
+  ModbusReader analogs = ModbusAiDataStandardProcess;   // registers of GROUP_AI
+  ModbusReader states = ModbusDiDataStandardProcess;    // of GROUP_DI
+  ModbusReader counters = ModbusPiDataStandardProcess;  // of GROUP_PI
+  ModbusReader events;                                  // of GROUP_SOE
+  ModbusReader protection;                              // of GROUP_PE
+  ModbusReader settings = ModbusSettingsReply;          // of GROUP_PF
+  ModbusReader controls;                                // of GROUP_YK
+  ModbusReader others;  // of any other group; port.pending.group says which
+  ModbusReader whole;   // reads every reply itself, exceptions included
 };
 
 extern const ModbusReplies ModbusStandardDataProcess;
@@ -39,12 +64,14 @@ struct ModbusFamily {
   const ModbusReplies* reply = &ModbusStandardDataProcess;
   ModbusLengthRule length = ModbusStandardLength;
   bool headerLength = false;  // on TCP, a reply is as long as its header says, even above 255
+  bool countless = false;     // replies have no byte count
   // Takes the port's bytes while such a device is asked: framings that aren't Modbus.
   void (*receive)(int commid, BYTE* buf, int len) = nullptr;
 
   ModbusRequestWriter request = ModbusPlainRequest;
   ModbusRequestWriter first = ModbusPlainRequest;  // of a group's first request, asked for alone
   ModbusBytesWriter bytes = ModbusAnyBytes;        // a frame whose bytes the caller brings
+  ModbusFrameWriter frame = nullptr;               // the whole frame, where it isn't Modbus
   // Queues the request that the device's turn has come to. `contact`: it hasn't answered yet.
   void (*poll)(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE index,
                bool contact) = ModbusPoll;
@@ -56,18 +83,34 @@ struct ModbusFamily {
   ModbusHandler clock = nullptr;
   enum CLOCKFRAMES : BYTE { EACH, ONCE, TO_ALL } clockFrames = EACH;
 
-  void (*control)(int commid, BYTE* buf, int len) = nullptr;  // by the family's own rules
-  bool stepsInOneFrame = false;  // a control's steps are registers of one write
-  bool shortCodes = false;       // a control's code is one byte
+  ModbusStepWriter step = ModbusStep;  // a control's step behind the address
+  bool stepsInOneFrame = false;        // a control's steps are registers of one write
+  ModbusControl control = nullptr;     // carries out a control in a way of its own
   void (*setPoint)(int commid, MODBUSPORTPARAM& port,
                    const kit::SetPoint& order) = MakeDefaultAoCtrlCommand;
 
   int bitsPerRegister = 0;  // whatever the device line says
+  // Points of every device, whatever its template asks for; device n's begin at n times as many.
+  int fixedAnalogs = 0;
+  int fixedStates = 0;
   // Reads a line of the settings in its template.
   void (*settings)(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line) = nullptr;
+  ModbusHandler prepare = nullptr;  // once the port's configuration is read
+
+  // What the protection host may ask of it. Settings are read with the CPU's request of PFCMD
+  // unless readSettings has another way; showSettings hands the reply to the host.
+  ModbusOrder readSettings = nullptr;
+  ModbusHandler showSettings = nullptr;
+  ModbusOrder writeSettings = nullptr;  // all that the command carries
+  ModbusOrder writeSetting = nullptr;   // one
+  ModbusOrder readRecord = nullptr;
 };
 
+extern const std::span<const ModbusFamily> ModbusRelays, ModbusMeters;
+
 const ModbusFamily& FamilyOf(int code);
+// Says in the log, once a family, what is read in a layout that stands in.
+void ReportStandIns(const ModbusFamily& family, const char* model);
 
 // The models that a device line may name.
 struct DEVTYPE {

@@ -15,7 +15,7 @@ constexpr int kEpmFirst = 4096, kEpmEnd = 6296;
 // Request `index` of a group, before the regular ones.
 template <MODBUSGROUP group, BYTE index = 0>
 void Ask(int commid, MODBUSPORTPARAM& port, int i) {
-  MakeModbusCommand5(commid, group, static_cast<BYTE>(port.devices[i].m_u8DevAddr), kUrgent, index);
+  AskModbus(commid, port, i, group, kUrgent, index);
 }
 
 template <MODBUSGROUP group>

@@ -2,7 +2,7 @@
 // These are its slots in the driver table.
 #pragma once
 
-#include "base/types.h"
+#include "records/commands.h"
 
 extern const char* const gpStrModbusConfigInfo[];  // what the configuration items mean
 
@@ -17,5 +17,8 @@ void ModbusSendSystemTime(int commid);
 
 void ModbusYkYtProcess(int commid, BYTE* buf, int len);
 void ModbusAoCtrlProcess(int commid, BYTE* buf, int len);
+void ModbusVeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL bUpData);
+void ModbusWriteOperationProcess(int commid, int writeoperation, int datavalue,
+                                 int operationresult);
 // Digital outputs; not a slot, the management link calls it.
 void ModbusDoCtrlProcess(int commid, BYTE* buf, int len);

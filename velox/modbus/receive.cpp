@@ -161,30 +161,44 @@ void ModbusRecvData(int commid, BYTE* buf, int len) {
 void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
   if (port.reply.size() < 2) return;
   const int device = FindModbusDevIdx(port, port.reply[0]);
-  if (device < 0) return;
+  if (device >= 0) ModbusProcessReply(commid, port, device);
+}
+
+void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   port.cycle.answered(TimeEx2(), device, port.devices[device].watch);
 
-  const ModbusReplies& processors = *port.devices[device].family->reply;
-  const auto process = [&](ModbusHandler handler) {
-    if (handler != nullptr) handler(commid, port, device);
+  const ModbusReplies& readers = *port.devices[device].family->reply;
+  const auto read = [&](const ModbusReader& reader) {
+    if (reader.read != nullptr) reader.read(commid, port, device);
   };
-  if (processors.whole != nullptr) return process(processors.whole);
+  if (readers.whole.read != nullptr) return read(readers.whole);
   const BYTE function = port.reply[1];
-  if ((function & 0x80) != 0) return ModbusMerlinGerinExceptionProcess(commid, port, device);
-  if (function == 1 || function == 2) return process(processors.bits);
+  const BYTE group = port.pending.group;
+  // Some devices are asked with function codes that look like a refusal.
+  if ((function & 0x80) != 0 && function != port.pending.function) {
+    read(readers.exceptions);
+    if (group == GROUP_YK) ModbusControlRefused(commid, port, device);
+    if (group == GROUP_PF) EndProtectOrder(commid, port, device);
+    return;
+  }
+  if ((function == 1 || function == 2) && readers.bits.read != nullptr) return read(readers.bits);
   if (function == 5) ModbusStandardControlDoDataProcess(commid, port, device);
-  switch (port.pending.group) {
+  switch (group) {
     case GROUP_AI:
-      return process(processors.analogs);
+      return read(readers.analogs);
     case GROUP_DI:
-      return process(processors.states);
+      return read(readers.states);
     case GROUP_PI:
-      return process(processors.counters);
+      return read(readers.counters);
     case GROUP_SOE:
-      return process(processors.events);
+      return read(readers.events);
     case GROUP_PE:
-      return process(processors.protection);
+      return read(readers.protection);
+    case GROUP_PF:
+      return read(readers.settings);
+    case GROUP_YK:
+      return read(readers.controls);
     default:
-      return process(processors.others);
+      return read(readers.others);
   }
 }

@@ -13,7 +13,8 @@ constexpr int kLpsEventRegisters = 6;
 constexpr int kLpsEventsAtOnce = 10;
 constexpr BYTE kL90WriteGroup = 10;
 
-// A text as registers: their number, the bytes, the characters and a filling zero.
+}  // namespace
+
 void PutName(ByteWriter& body, WORD address, std::string_view name) {
   const std::size_t registers = (name.size() + 1) / 2;
   body.u16be(address)
@@ -22,8 +23,6 @@ void PutName(ByteWriter& body, WORD address, std::string_view name) {
       .bytes(name.data(), name.size())
       .fill(0, name.size() % 2);
 }
-
-}  // namespace
 
 bool ModbusLowFirstRequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
   body.u16le(request.address).u16le(request.count);
@@ -45,7 +44,7 @@ bool ModbusL90FirstRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST
     PutName(body, request.address, name);
   } else if (request.group == GROUP_PECLS) {
     body.u16be(0x0005).u16be(0xFF00);
-    log = {};
+    log.m_iEventNum = log.m_iAlreadyReadEventNum = log.m_iTotalEventNum = 0;
   } else {
     body.u16be(request.address).u16be(request.count);
   }

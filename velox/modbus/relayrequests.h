@@ -8,7 +8,8 @@
 struct DEVL90CFG {
   int m_iEventNum = 0;  // that the relay still holds
   int m_iAlreadyReadEventNum = 0;
-  int m_iTotalEventNum = 0;  // since its log was cleared
+  int m_iTotalEventNum = 0;        // since its log was cleared
+  int m_iL90FileTransferFlag = 0;  // 1: an event file is being read, 3: a record
 };
 
 // gelps: events are read as a range of registers.
@@ -18,6 +19,9 @@ struct DEVLPSCFG {
   BYTE m_bLastEventCode[12] = {};
   BYTE m_bNewEventCode[12] = {};
 };
+
+// A text as registers: their number, the bytes, the characters and a filling zero.
+void PutName(ByteWriter& body, WORD address, std::string_view name);
 
 // Rows of the family table.
 bool ModbusLowFirstRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,

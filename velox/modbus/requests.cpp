@@ -30,14 +30,16 @@ MODBUSPORTPARAM* PortWithDevice(int commid, BYTE address, int& device) {
   return device < 0 ? nullptr : port;
 }
 
-void Queue(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST request,
-           ModbusRequestWriter write, BYTE buffer) {
+bool Queue(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST request,
+           ModbusRequestWriter write, int buffer) {
+  if (const auto frame = port.devices[device].family->frame)
+    return frame(commid, port, device, request, buffer);
   BYTE room[256];
   ByteWriter body(room, sizeof room);
-  if (!write(commid, port, device, request, body) || !body.ok()) return;
+  if (!write(commid, port, device, request, body) || !body.ok()) return false;
   ModbusEntry entry(request.group, request.index, port.devices[device].m_u8DevAddr);
   entry.u8(request.function).bytes(body.data(), body.size());
-  entry.queue(commid, buffer);
+  return entry.queue(commid, buffer);
 }
 
 }  // namespace
@@ -53,7 +55,11 @@ ModbusEntry::ModbusEntry(BYTE group, BYTE index, WORD address) : ByteWriter(room
 }
 
 bool ModbusEntry::queue(int commid, int buffer, WORD pause) {
-  u16le(ModbusCRC(kit::Bytes(data(), size()).subspan(kTag)));
+  return queueWith(ModbusCRC(frame()), commid, buffer, pause);
+}
+
+bool ModbusEntry::queueWith(WORD check, int commid, int buffer, WORD pause) {
+  u16le(check);
   return ok() && PutPollCmdToBuf(commid, buffer, pause, data(), static_cast<int>(size()), commid);
 }
 
@@ -82,23 +88,30 @@ void MakeModbusCommand4(int commid, DWORD cmdidx, BYTE bAddr, BYTE cmdType) {
         target.family->first, cmdType);
 }
 
+bool AskModbus(int commid, MODBUSPORTPARAM& port, int device, DWORD group, int buffer, int index) {
+  // Of several devices with one address, the first one's requests are sent: it gets the replies.
+  if (port.devices[device].family->frame == nullptr)
+    device = FindModbusDevIdx(port, static_cast<BYTE>(port.devices[device].m_u8DevAddr));
+  const DWORD list = ListOf(group);
+  if (device < 0 || list >= kTemplateGroups || index < 0) return false;
+  const MODBUSDEVDEF& target = port.devices[device];
+  const auto& requests = target.map->groups[list].requests;
+  if (index >= static_cast<int>(requests.size())) return false;
+  const kit::Request& request = requests[index];
+  if (request.count == 0 && request.address == kit::Request::kNoAddress) return false;
+  return Queue(commid, port, device,
+               {.group = static_cast<BYTE>(group),
+                .index = static_cast<BYTE>(index),
+                .function = request.function,
+                .address = request.address,
+                .count = request.count},
+               target.family->request, buffer);
+}
+
 void MakeModbusCommand5(int commid, DWORD cmdidx, BYTE bAddr, BYTE cmdType, BYTE bCurAddrIdx) {
   int device = -1;
   MODBUSPORTPARAM* port = PortWithDevice(commid, bAddr, device);
-  const DWORD list = ListOf(cmdidx);
-  if (port == nullptr || list >= kTemplateGroups) return;
-  const MODBUSDEVDEF& target = port->devices[device];
-  const auto& requests = target.map->groups[list].requests;
-  if (bCurAddrIdx >= requests.size()) return;
-  const kit::Request& request = requests[bCurAddrIdx];
-  if (request.count == 0 && request.address == kit::Request::kNoAddress) return;
-  Queue(commid, *port, device,
-        {.group = static_cast<BYTE>(cmdidx),
-         .index = bCurAddrIdx,
-         .function = request.function,
-         .address = request.address,
-         .count = request.count},
-        target.family->request, cmdType);
+  if (port != nullptr) AskModbus(commid, *port, device, cmdidx, cmdType, bCurAddrIdx);
 }
 
 BOOL MakeModbusCommand6(int commid, DWORD cmdidx, BYTE bAddr, BYTE cmdType, BYTE bCurAddrIdx) {
@@ -112,6 +125,15 @@ BOOL MakeModbusCommand6(int commid, DWORD cmdidx, BYTE bAddr, BYTE cmdType, BYTE
   ModbusEntry entry(static_cast<BYTE>(cmdidx), bCurAddrIdx, bAddr);
   entry.u8(packet.function).u8(packet.type).u16be(packet.first).u16be(packet.packets);
   return entry.queue(commid, cmdType);
+}
+
+void WriteAccessCode(int commid, const MODBUSDEVDEF& relay, BYTE group, int buffer) {
+  ModbusEntry entry(group, 0, relay.m_u8DevAddr);
+  entry.u8(16).u16be(19999).u16be(4).u8(8);
+  for (std::size_t i = 0; i < 4; ++i)
+    entry.u8(i < relay.HilevelCode.size() ? static_cast<BYTE>(relay.HilevelCode[i]) : BYTE{0});
+  entry.fill(' ', 4);
+  entry.queue(commid, buffer);
 }
 
 void MakeModbusCommand7(int commid, DWORD cmdidx, BYTE bAddr, BYTE cmdType, BYTE bCurAddrIdx,

@@ -25,6 +25,9 @@ class ModbusEntry : public ByteWriter {
   // Buffer 1 is for commands, 0 for polling; frames that nobody answers go to 2. The line
   // rests for `pause` ms after the frame.
   bool queue(int commid, int buffer, WORD pause = 0);
+  // The same with a check of another kind.
+  bool queueWith(WORD check, int commid, int buffer, WORD pause = 0);
+  kit::Bytes frame() const { return kit::Bytes(data(), size()).subspan(kTag); }
 
  private:
   BYTE room_[300];
@@ -46,9 +49,18 @@ using ModbusRequestWriter = bool (*)(int commid, MODBUSPORTPARAM& port, int devi
 bool ModbusPlainRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
                         ByteWriter& body);
 
+// Queues the whole frame, for devices that don't speak Modbus. False: nothing was queued.
+using ModbusFrameWriter = bool (*)(int commid, const MODBUSPORTPARAM& port, int device,
+                                   const MODBUSREQUEST& request, int buffer);
+
 // Writes the caller's bytes behind the address. False: the family takes none in this group.
 using ModbusBytesWriter = bool (*)(BYTE group, kit::Bytes data, ByteWriter& frame);
 bool ModbusAnyBytes(BYTE group, kit::Bytes data, ByteWriter& frame);
+
+// Queues any request of a group. False: there is none, or it can't be sent now.
+bool AskModbus(int commid, MODBUSPORTPARAM& port, int device, DWORD group, int buffer, int index);
+// The code that some relays want before they take a command.
+void WriteAccessCode(int commid, const MODBUSDEVDEF& relay, BYTE group, int buffer);
 
 // Each queues a request for the device with that address; without one, nothing.
 // The group's first request, asked for by itself.

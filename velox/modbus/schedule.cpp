@@ -96,9 +96,7 @@ class Devices {
     const auto what = back.next(commid_, TimeEx2(), !groups[GROUP_SOE].empty(), states >= 0);
     if (what == kit::ReadBack::kOver) return false;
     const bool events = what == kit::ReadBack::kEvents;
-    MakeModbusCommand5(commid_, events ? GROUP_SOE : GROUP_DI,
-                       static_cast<BYTE>(device.m_u8DevAddr), 0,
-                       static_cast<BYTE>(events ? 0 : states));
+    AskModbus(commid_, port_, back.device(), events ? GROUP_SOE : GROUP_DI, 0, events ? 0 : states);
     return true;
   }
 
@@ -116,15 +114,6 @@ void EndLateWriteOperation(int commid) {
   SendWriteOperationCommand(commid, &answer);
 }
 
-void WriteAccessCode(int commid, const MODBUSDEVDEF& relay, int buffer) {
-  ModbusEntry entry(GROUP_ACCESS, 0, relay.m_u8DevAddr);
-  entry.u8(16).u16be(19999).u16be(4).u8(8);
-  for (std::size_t i = 0; i < 4; ++i)
-    entry.u8(i < relay.HilevelCode.size() ? static_cast<BYTE>(relay.HilevelCode[i]) : BYTE{0});
-  entry.fill(' ', 4);
-  entry.queue(commid, buffer);
-}
-
 }  // namespace
 
 void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
@@ -140,7 +129,7 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
 }
 
 void ModbusPoll(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE index, bool) {
-  MakeModbusCommand5(commid, group, static_cast<BYTE>(port.devices[device].m_u8DevAddr), 0, index);
+  AskModbus(commid, port, device, group, 0, index);
 }
 
 // The relay forgets the access code after a while.
@@ -151,7 +140,7 @@ void ModbusP44xPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE i
   const double now = TimeEx2();
   double& since = relay.followUps.p44x_PasswdTimerCnt;
   if (contact || kit::Passed(now, since, kAccessSeconds)) {
-    WriteAccessCode(commid, relay, contact ? 0 : kUrgent);
+    WriteAccessCode(commid, relay, GROUP_ACCESS, contact ? 0 : kUrgent);
     since = now;
   }
   if (!contact) ModbusPoll(commid, port, i, group, index, contact);
@@ -177,15 +166,14 @@ void ModbusDts9002Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYT
 void ModbusApq9100Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
                        bool contact) {
   const MODBUSDEVDEF& meter = port.devices[i];
-  const BYTE address = static_cast<BYTE>(meter.m_u8DevAddr);
   BYTE& step = port.devices[i].followUps.Apq9100ReadDiWriteFixFlag;
   if (contact || step >= 2) {
     ModbusPoll(commid, port, i, group, index, contact);
   } else if (step == 0) {
-    MakeModbusCommand5(commid, GROUP_SETTINGS, address, kUrgent, 0);
+    AskModbus(commid, port, i, GROUP_SETTINGS, kUrgent, 0);
     step = 1;
   } else {
-    MakeModbusCommand5(commid, GROUP_DI, address, kUrgent, 0);
+    AskModbus(commid, port, i, GROUP_DI, kUrgent, 0);
     if (group + 1 >= kTemplateGroups || meter.map->groups[group + 1].at(index) == nullptr) step = 2;
   }
 }

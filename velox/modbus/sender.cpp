@@ -20,6 +20,12 @@ bool StartsWith(kit::Bytes frame, BYTE first, BYTE second) {
   return frame.size() >= 2 && frame[0] == first && frame[1] == second;
 }
 
+// Some frames begin with marks, and the address stands behind them.
+BYTE AddressOf(kit::Bytes frame) {
+  while (frame.size() > 2 && StartsWith(frame, 0xEB, 0x90)) frame = frame.subspan(2);
+  return frame[0];
+}
+
 // The top9xxx_h frames carry a device address of two bytes, the low one first.
 int DeviceOfTop9xxx(const MODBUSPORTPARAM& port, kit::Bytes frame) {
   if (frame.size() < 8) return 0;
@@ -33,7 +39,8 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   port.collector.reset();
   port.pending.group = command.tag[0];
   port.pending.index = command.tag[1];
-  port.pending.device = std::max(FindModbusDevIdx(port, frame[0]), 0);
+  port.pending.function = frame.size() > 1 ? frame[1] : BYTE{0};
+  port.pending.device = std::max(FindModbusDevIdx(port, AddressOf(frame)), 0);
   port.pending.echo.clear();
   if (port.m_iRecvSendData)
     port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
@@ -47,6 +54,13 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   if (frame.size() <= kCheck) return;
   const kit::Bytes body = frame.first(frame.size() - kCheck);
   line.u16be(0).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
+}
+
+// Whoever waits for the device hears that it stays silent.
+void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
+  if (port.devices.empty()) return;
+  if (group == GROUP_YK) ModbusControlRefused(commid, port, port.pending.device);
+  if (group == GROUP_PF) EndProtectOrder(commid, port, port.pending.device);
 }
 
 void ReportDevices(int commid, MODBUSPORTPARAM& port, double now) {
@@ -73,8 +87,11 @@ void ModbusTimer(int commid) {
     ProvModbusTimer(commid, *port, TimeEx2());
   } else {
     FindNextModbusCommand(commid, *port);
-    kit::SendNext(commid, TimeEx2(), kRules,
-                  [port](kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); });
+    kit::SendNext(
+        commid, TimeEx2(), kRules,
+        [port](kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); },
+        [commid, port](const kit::Command& command) { GiveUp(commid, *port, command.tag[0]); });
+    AgeProtectOrder(commid, *port, TimeEx2());
   }
   ReportDevices(commid, *port, TimeEx2());
 }

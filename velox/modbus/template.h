@@ -80,6 +80,22 @@ struct SETTINGREGISTER {
   WORD pause = 0;  // ms that the device needs after it was written
 };
 
+// The settings of a relay's CPU.
+struct SETTINGBLOCK {
+  int count = 0;
+  BYTE function = 0;  // of their registers, where the relay has one for each block
+};
+
+// How a setting lies in a relay's registers.
+struct SETTINGFORMAT {
+  WORD format = 0;  // the family's own number for it
+  WORD address = 0;
+  WORD offset = 0;  // registers of the settings before it
+  BYTE registers = 1;
+  float factor = 1;  // value = raw * factor + delta
+  float delta = 0;
+};
+
 // Units of one kind. A section announces how many follow; its lines fill them in order.
 template <class Unit>
 struct UNITLIST {
@@ -118,8 +134,10 @@ struct MODBUSTEMPLATE {
 
   int cpus = 0;  // of a relay
   std::vector<SETTINGREGISTER> settings;
-  int clearEventsAt = 0;     // stored events at which the relay's log is cleared
-  int eventsPerRequest = 0;  // read at once
+  std::vector<SETTINGBLOCK> settingBlocks;    // by CPU
+  std::vector<SETTINGFORMAT> settingFormats;  // of all CPUs, one after the other
+  int clearEventsAt = 0;                      // stored events at which the relay's log is cleared
+  int eventsPerRequest = 0;                   // read at once
 
   MODBUSPANELS panels;
 

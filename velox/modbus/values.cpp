@@ -8,6 +8,7 @@
 #include "base/xtime.h"
 #include "driverkit/controls.h"
 #include "driverkit/image.h"
+#include "modbus/families.h"
 #include "process/drivercalls.h"
 #include "records/state.h"
 
@@ -120,11 +121,17 @@ void ReadCounters(int commid, MODBUSPORTPARAM& port, int i, ReadCounter read) {
 
 const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MODBUSGROUP group) {
   const kit::Request* request = port.devices[device].map->groups[group].at(port.pending.index);
-  return request != nullptr && port.reply[1] == request->function ? request : nullptr;
+  if (request == nullptr) return nullptr;
+  // rs301 is asked for its states with a code of its own, whatever its template says.
+  const BYTE function = port.reply[1];
+  const bool own = (function & 0x80) != 0 && function == port.pending.function;
+  return own || function == request->function ? request : nullptr;
 }
 
 kit::Bytes ReplyData(const MODBUSPORTPARAM& port) {
   const kit::Bytes reply = port.reply;
+  if (!port.devices.empty() && port.devices[port.pending.device].family->countless)
+    return reply.size() < 2 ? kit::Bytes{} : reply.subspan(2);
   if (reply.size() < 3 || reply.size() < std::size_t{3} + reply[2]) return {};
   return reply.subspan(3, reply[2]);
 }

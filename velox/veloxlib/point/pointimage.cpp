@@ -140,6 +140,7 @@ int WriteSetting(const POINT_WRITE& write, FIX_DEF& record, BYTE attr) {
   auto& stored = *reinterpret_cast<FIX_DEF*>(write.stored);
   stored.fixdatatype = record.fixdatatype;
   stored.fixgroupno = record.fixgroupno;
+  stored.ChangeFlag = 1;  // from now on somebody knows it
   if (IsStatusSetting(record.fixdatatype)) {
     stored.fixdatavalue.bStatus = record.fixdatavalue.bStatus;
   } else {

@@ -1,0 +1,28 @@
+// The power-quality meter apq9100: its settings are points of the port that stations read and
+// write, and its disturbance records are numbered on from the last one that was kept.
+#pragma once
+
+#include "modbus/meterrequests.h"
+#include "modbus/values.h"
+
+struct APQ9100WAVECFG {
+  BYTE Apq9100CurrentFixGroupNo = 0;  // the group of settings that the meter works with, from 0
+  int m_uFaultWaveNo = 0;             // the last record's number
+
+  // Which record is being read, and how far.
+  int m_uReadStepFlag = 0;
+  int m_uParamCurrentNo = 0;
+  int m_uRecordCurrentNo = 0;
+};
+
+// Rows of the family table.
+ModbusRequest ModbusAPQ9100Request;
+void ModbusAPQ9100Prepare(int commid, MODBUSPORTPARAM& port, int device);
+// Settings that were read become points; blocks that were written are followed by the next.
+void ModbusAPQ9100Settings(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusAPQ9100Written(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusAPQ9100Refused(int commid, MODBUSPORTPARAM& port, int device);
+
+// The number of the newest record that carries the name, 0 when there is none. Of more than
+// 2000 records the oldest is deleted.
+int GetAndJudgeFaultWaveNoFromFaultWaveFileName(const std::string& iec61850ldevicename);

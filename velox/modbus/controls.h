@@ -1,0 +1,46 @@
+// How devices carry out remote controls. Most confirm a selection by not being asked, and take
+// each step of an execution as a write; families differ in what the write looks like. A few
+// are selected themselves, and their own confirmation is the answer.
+#pragma once
+
+#include "driverkit/controls.h"
+#include "modbus/requests.h"
+
+// Writes a step behind the address: function code, register, value.
+using ModbusStepWriter = void (*)(ByteWriter& frame, const kit::ControlUnit& unit,
+                                  const kit::ControlStep& step, const kit::Control& order);
+void ModbusStep(ByteWriter& frame, const kit::ControlUnit& unit, const kit::ControlStep& step,
+                const kit::Control& order);
+void MakeModbusApq9100Command(ByteWriter& frame, const kit::ControlUnit& unit,
+                              const kit::ControlStep& step, const kit::Control& order);
+void MakeModbusATS022_mYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                   const kit::ControlStep& step, const kit::Control& order);
+void MakeModbusOctCoilYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                  const kit::ControlStep& step, const kit::Control& order);
+void MakeModbusPBMGMBSYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                  const kit::ControlStep& step, const kit::Control& order);
+void MakeModbusPCMCISYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                 const kit::ControlStep& step, const kit::Control& order);
+void MakeModbusSiemens_mYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                    const kit::ControlStep& step, const kit::Control& order);
+
+// Carries out a selection or an execution. Device and steps are the unit's.
+using ModbusControl = void (*)(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                               const kit::Control& order);
+void MakeModbusASR240YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                                 const kit::Control& order);
+void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                                 const kit::Control& order);
+void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
+                                         const kit::ControlUnit& unit, const kit::Control& order);
+void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                                    const kit::Control& order);
+
+// Processors of what a device answers to its control.
+void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+// It refused, or never answered.
+void ModbusControlRefused(int commid, MODBUSPORTPARAM& port, int device);
+
+// From now on the controlled state is read before anything else, until it shows the control.
+void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);

@@ -1,0 +1,137 @@
+#include <algorithm>
+
+#include "modbus/controls.h"
+#include "modbus/families.h"
+
+namespace {
+
+constexpr int kUrgent = 1;
+constexpr BYTE kWriteCoils = 15;
+constexpr BYTE kWriteRegisters = 16;
+constexpr WORD kAccessRegister = 19999;
+
+using Steps = std::span<const kit::ControlStep>;
+
+// Where a device is selected by a write of its own, that is the first of several steps.
+Steps StepsOf(const kit::ControlUnit& unit, const kit::Control& order) {
+  const Steps all = unit.steps(order.close());
+  const std::size_t first = all.size() > 1 ? 1 : 0;
+  return order.phase() == kit::Control::kSelect ? all.first(first) : all.subspan(first);
+}
+
+// To whoever gave the control, when the last of its frames is answered.
+void Confirm(int commid, MODBUSDEVDEF& device) {
+  if (device.control.frames == 0 || --device.control.frames != 0) return;
+  device.followUps.m_iP14x_46uYkSending = 0;
+  const kit::Control order = device.control.order;
+  if (order.phase() == kit::Control::kSelect)
+    kit::ConfirmSelect(commid, order);
+  else
+    kit::AnswerControl(commid, 2, order.point, order.close() ? 1 : 0);
+}
+
+// Writes them, and remembers what the device is to confirm. Nothing to write: it has.
+void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+           const kit::Control& order, Steps steps, WORD offset = 0) {
+  MODBUSDEVDEF& device = port.devices[unit.device];
+  int frames = 0;
+  for (kit::ControlStep step : steps) {
+    step.address = static_cast<WORD>(step.address + offset);
+    ModbusEntry entry(GROUP_YK, 0, device.m_u8DevAddr);
+    device.family->step(entry, unit, step, order);
+    if (entry.queue(commid, kUrgent, step.pause)) ++frames;
+  }
+  device.control = {order, std::max(frames, 1)};
+  if (steps.empty())
+    Confirm(commid, device);
+  else if (frames == 0)
+    ModbusControlRefused(commid, port, unit.device);
+}
+
+}  // namespace
+
+void MakeModbusApq9100Command(ByteWriter& frame, const kit::ControlUnit& unit,
+                              const kit::ControlStep& step, const kit::Control&) {
+  frame.u8(unit.function).u16be(step.address);
+  if (unit.function == kWriteRegisters) frame.u16be(1).u8(2);
+  frame.u8(static_cast<BYTE>(step.code));
+}
+
+void MakeModbusATS022_mYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                   const kit::ControlStep& step, const kit::Control& order) {
+  if (unit.function != kWriteRegisters) return ModbusStep(frame, unit, step, order);
+  frame.u8(unit.function).u16be(step.address).u16be(2).u8(4).u16be(step.code).u16be(0);
+}
+
+void MakeModbusOctCoilYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                  const kit::ControlStep& step, const kit::Control&) {
+  constexpr WORD kOn = 0xFF00;  // as a single coil is switched on
+  frame.u8(unit.function).u16be(step.address).u16be(1).u8(1);
+  frame.u8(step.code == kOn ? BYTE{1} : static_cast<BYTE>(step.code));
+}
+
+void MakeModbusPBMGMBSYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                  const kit::ControlStep& step, const kit::Control&) {
+  frame.u8(unit.function).u16be(step.address).u16be(1).u8(2).u16be(step.code);
+}
+
+// Its commands are numbered from 1 in the template, from 0 on the line.
+void MakeModbusPCMCISYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                 const kit::ControlStep& step, const kit::Control& order) {
+  const bool command = step.code >= 1 && step.code <= 4;
+  frame.u8(unit.function).u16be(step.address).u16be(2).u8(4);
+  frame.u16be(static_cast<WORD>(step.code - (command ? 1 : 0))).u16be(order.operation);
+}
+
+void MakeModbusSiemens_mYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                    const kit::ControlStep& step, const kit::Control& order) {
+  if (unit.function != kWriteCoils) return ModbusStep(frame, unit, step, order);
+  frame.u8(unit.function).u16be(step.address).u16be(2).u8(1).u8(static_cast<BYTE>(step.code));
+}
+
+// Each register has a twin that selects it.
+void MakeModbusASR240YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                                 const kit::Control& order) {
+  constexpr WORD kTwin = 0x100;
+  const bool select = order.phase() == kit::Control::kSelect;
+  Write(commid, port, unit, order, unit.steps(order.close()), select ? kTwin : WORD{0});
+}
+
+void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                                 const kit::Control& order) {
+  Write(commid, port, unit, order, StepsOf(unit, order));
+}
+
+// The relay wants its access code first, and is asked nothing else meanwhile.
+void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
+                                         const kit::ControlUnit& unit, const kit::Control& order) {
+  MODBUSDEVDEF& relay = port.devices[unit.device];
+  relay.control = {order, 1};
+  relay.followUps.m_iP14x_46uYkSending = 1;
+  WriteAccessCode(commid, relay, GROUP_YK, kUrgent);
+}
+
+void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  MODBUSDEVDEF& relay = port.devices[device];
+  ByteReader echo(port.reply.subspan(1));
+  const bool access = echo.u8() == kWriteRegisters && echo.u16be() == kAccessRegister;
+  const kit::ControlUnit* unit = port.controls.at(relay.control.order.point);
+  if (access && relay.control.frames != 0 && unit != nullptr)
+    Write(commid, port, *unit, relay.control.order, StepsOf(*unit, relay.control.order));
+  else if (!access)
+    ModbusControlConfirmed(commid, port, device);
+}
+
+void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device) {
+  constexpr std::size_t kCoilEcho = 6;
+  // A coil that is repeated has been taken for the answer already.
+  if (port.reply[1] != 5 || port.reply.size() < kCoilEcho) Confirm(commid, port.devices[device]);
+}
+
+void ModbusControlRefused(int commid, MODBUSPORTPARAM& port, int device) {
+  MODBUSDEVDEF& target = port.devices[device];
+  if (target.control.frames == 0) return;
+  target.control.frames = 0;
+  target.followUps.m_iP14x_46uYkSending = 0;
+  kit::RefuseControl(commid, target.control.order);
+}

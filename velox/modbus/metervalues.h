@@ -1,0 +1,17 @@
+// Replies that a few device families lay out in their own way.
+#pragma once
+
+#include "modbus/values.h"
+
+// kzq5000a: a byte of states, each the point that its template line numbers.
+void ReadKZQ5000A(int commid, MODBUSPORTPARAM& port, int device);
+// pc104g: five values, then the states of eight lines.
+void ReadPc104g(int commid, MODBUSPORTPARAM& port, int device);
+// nyd_ssd: eight inverted states and two values, whatever was asked.
+void ReadNyd_ssd(int commid, MODBUSPORTPARAM& port, int device);
+// ptms_01: a value and a mark in each register.
+void ReadPtms_01(int commid, MODBUSPORTPARAM& port, int device);
+// siemens_jufang: its parameters, then its values.
+void ReadSimensJufang(int commid, MODBUSPORTPARAM& port, int device);
+// MiCOM P24x: counters that are floats.
+void ModbusALSTOM24xPiDataProcess(int commid, MODBUSPORTPARAM& port, int device);
