@@ -81,7 +81,8 @@ void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
       const int point = device.di.first + static_cast<int>(entry);
       if (!device.di.has(point)) break;
       DAY_TIME time{};
-      Seconds2DateTime(static_cast<double>(milliseconds / 1000), &time);
+      const std::uint64_t seconds = milliseconds / 1000;
+      Seconds2DateTime(static_cast<double>(seconds), &time);
       time.mSec = static_cast<WORD>(milliseconds % 1000);
       SOE_DEF event = EventOf(point, state, time);
       SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
