@@ -94,7 +94,7 @@ TEST_F(DriverCalls, ACountOutsideTheRingIsDropped) {
 TEST_F(DriverCalls, APortThatIsClosedLosesOneCommandATick) {
   PortBench bench{{port}};
   const BYTE command[] = {1, 2, 3, 4};
-  for (int i = 0; i < 3; ++i) PutPollCmdToBuf(0, 0, 0, command, sizeof command, 0);
+  for (int type = 0; type < 3; ++type) PutPollCmdToBuf(0, type, 0, command, sizeof command, 0);
   const int full = GetPollCmdBufDataLen(0);
   bench.close();
   bench.run(60ms);

@@ -25,6 +25,16 @@ int PartnerOf(int commid) {
   return partner < MaxPortNum ? partner : commid;
 }
 
+// One command of a closed port, the most urgent first. A control that waited for the line to
+// come back would move a breaker long after it was given.
+void DropCommand(int commid) {
+  if (!IsVeloxPtr(commid)) return;
+  SIO_PARAM_VELOX_DEF& velox = *SioParam[commid].m_psVelox;
+  for (BYTE type = 0; type < 3; ++type)
+    if (velox.PollCmd[type].MsgCnt > 0) velox.LastGetCmdBuf = type;
+  ClearCmdFormPollCmdBuf(commid);
+}
+
 }  // namespace
 
 void TimerProc() {
@@ -43,7 +53,7 @@ void TimerProc() {
     // Commands for a port that isn't open would only pile up. The IEC 61850 server
     // answers its clients from its queue and keeps it.
     if (port.OpenFlag != kPortOpen && TextOf(port.ProtocolName) != "IEC61850SERVER")
-      ClearCmdFormPollCmdBufEx(commid, __FILE__, __LINE__);
+      DropCommand(commid);
   }
 }
 
