@@ -22,6 +22,7 @@ struct Port {
     velox.AiNum = static_cast<WORD>(points);
     velox.AiPtr = table.data();
     SioParam[port].m_psVelox = &velox;
+    SioParam[port].OpenFlag = kPortOpen;
     SioParam[port].MasterPort = SioParam[port].SlavePort = SioParam[port].CurrentPort = port;
   }
   ~Port() {

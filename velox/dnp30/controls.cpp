@@ -90,7 +90,7 @@ void ControlOutstation(int commid, const kit::Control& control) {
   const auto answer = [&](int operation) {
     kit::AnswerControl(commid, control.step, control.point, operation);
   };
-  if (index < 0) return answer(kFailed);
+  if (index < 0 || SioParam[commid].OpenFlag != kPortOpen) return answer(kFailed);
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   FillControlBlock(device, control.point - device.m_iYkYtStartPoint, control.step,
                    control.operation);
@@ -156,10 +156,13 @@ void Dnp30ClearYkFlag(DNP30DEVPARAM& device) {
 void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   if (Dnp30Port(commid) == nullptr || !control) return;
-  if (!IsForwardingPort(commid))
-    ControlOutstation(commid, *control);
-  else if (control->confirmation)  // the result of an execution was told at once
+  // A device's answer is for a master station, which was told the result of an execution at
+  // once; a command is for an outstation.
+  if (control->confirmation != IsForwardingPort(commid)) return;
+  if (control->confirmation)
     Dnp30ProvMakeYkYtCommand(commid, *control);
+  else
+    ControlOutstation(commid, *control);
 }
 
 void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCONBLOCK& block) {

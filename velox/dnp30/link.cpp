@@ -5,6 +5,7 @@
 #include "base/xtime.h"
 #include "dnp30/dnp30.h"
 #include "dnp30/transport.h"
+#include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -89,6 +90,7 @@ int Measure(int commid, kit::Bytes held) {
 void Dnp30RecvData(int commid, unsigned char* buf, int len) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr || buf == nullptr) return;
+  Dnp30ForgetBrokenLine(commid);
   port->m_sDataLinkDataBuf.feed(
       buf, len, [=](kit::Bytes held) { return Measure(commid, held); },
       [=](kit::Bytes frame) {
@@ -121,6 +123,23 @@ void Dnp30LinkLost(int commid, int device) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr) return;
   port->m_pDevParam[device].m_bDataLinkOk = false;
+  port->m_pDevParam[device].m_bYkSelectFlag = false;  // nothing is selected there any more
   // Of a pair of ports only the one in use may say so.
   if (SioParam[commid].CurrentPort == commid) port->m_sDevStatus.show(device, false);
+}
+
+void Dnp30ForgetBrokenLine(int commid) {
+  DNP30PORTPARAM* port = Dnp30Port(commid);
+  if (port == nullptr) return;
+  const unsigned ended = EndedConnections(commid);
+  if (SioParam[commid].OpenFlag == kPortOpen && ended == port->m_iEndedConnections) return;
+  port->m_iEndedConnections = ended;
+  port->m_sDataLinkDataBuf.reset();
+  ClearAllCmdFromPollCmdBuf(commid);
+  for (std::size_t i = 0; i < port->m_pDevParam.size(); ++i) {
+    DNP30DEVPARAM& device = port->m_pDevParam[i];
+    device.answers.forgetTalk();
+    device.m_iRetryTimeCntOffline = port->m_iRetryConstTimeOffline;  // tried at once
+    if (device.m_bDataLinkOk) Dnp30LinkLost(commid, static_cast<int>(i));
+  }
 }

@@ -27,3 +27,7 @@ bool Dnp30MakeCommand(int commid, int device, LINK_FUNCTION function, bool direc
 
 // The peer doesn't answer any more.
 void Dnp30LinkLost(int commid, int device);
+
+// To be called before anything else is done for a port. What waits for a line that has broken
+// isn't for the next one: a control would move a breaker long after it was given.
+void Dnp30ForgetBrokenLine(int commid);

@@ -1,6 +1,7 @@
 #include "dnp30/outstation.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 #include "base/xtime.h"
@@ -78,12 +79,22 @@ int DirectionOf(const YKCONBLOCK& block) {
   }
 }
 
-void Answer(int commid, int object, int step, int operation) {
-  Dnp30ProvMakeYkYtCommand(commid, {.port = commid,
-                                    .point = object,
-                                    .step = static_cast<BYTE>(step),
-                                    .operation = static_cast<BYTE>(operation),
-                                    .confirmation = true});
+// The response to a control, which repeats its block.
+void Answer(int commid, int index, int object, int operation, YKCONBLOCK block) {
+  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  const bool done = operation == 1 || operation == 2;
+  const BYTE status = done ? 0 : object < 0 ? kStatusNotSupported : kStatusRefused;
+  BYTE room[22];
+  ByteWriter response(room, sizeof room);
+  response.u8(CTRL_FIRST | CTRL_LAST | device.m_iALFrameNo).u8(FUNC_RESPONSE);
+  response.u16le(operation != 0 ? IIN_PERFORMING : 0);
+  dnp3::PutHeader(response, *dnp3::TypeOf(12, 1), dnp3::INDEXED_16);
+  response.u16le(1).u16le(static_cast<WORD>(object));
+  block.Status = static_cast<BYTE>((block.Status & 0x80) | status);
+  block.put(response);
+  // A late answer to a selection isn't the one to a later request.
+  if (device.answers.response.empty()) device.answers.response.assign(room, room + sizeof room);
+  Dnp30SendResponse(commid, index, room);
 }
 
 // One control block, the first. False when the port has no points to control.
@@ -103,12 +114,10 @@ bool ProcessControl(int commid, int index, kit::Bytes objects, int step, bool an
     return true;
   }
 
-  ANSWERS& answers = AnswersOf(commid, index);
-  answers.sYKControl = YKCONBLOCK::Read(object.bytes);
-  Dnp30Port(commid)->m_iControlDevice = index;
-  const int control = static_cast<int>(std::min<std::uint32_t>(object.index, 0xFFFF));
+  const YKCONBLOCK block = YKCONBLOCK::Read(object.bytes);
+  const int control = static_cast<int>(object.index);
   const auto way = kit::FindWay(commid, control);
-  int operation = DirectionOf(answers.sYKControl);
+  int operation = DirectionOf(block);
   if (step == kSelect) {
     ConsolePrint("TIP_(%04d): ykstart=%d, provpnt=%d\n", ProcessId(), control,
                  way ? way->provPoint : -1);
@@ -116,11 +125,15 @@ bool ProcessControl(int commid, int index, kit::Bytes objects, int step, bool an
     if (way && operation == 0) operation = kit::StateOf(way->port, way->point) == 1 ? 1 : 2;
   }
   if (!way || operation == 0 || (step == kSelect && way->selecting())) {
-    if (answered) Answer(commid, control, step, kRefused);
+    if (answered) Answer(commid, index, control, kRefused, block);
+    AnswersOf(commid, index).request.clear();  // nothing moved, so it may be tried again
     return true;
   }
   // The device answers a selection; an execution is answered before it starts.
-  if (answered && step == kExecute) Answer(commid, control, step, operation);
+  if (step == kSelect)
+    Dnp30Port(commid)->m_selections[control] = {index, block};
+  else if (answered)
+    Answer(commid, index, control, operation, block);
   way->pass(commid, step, operation);
   return true;
 }
@@ -134,12 +147,11 @@ bool IsControl(BYTE function) {
 bool IsRepeated(int commid, int index, kit::Bytes fragment) {
   ANSWERS& answers = AnswersOf(commid, index);
   const double now = TimeEx2();
-  if (IsControl(fragment[1]) && !kit::Passed(now, answers.requested, kRepeatedWithin) &&
-      std::ranges::equal(fragment, answers.request)) {
+  const bool late = kit::Passed(now, std::exchange(answers.requested, now), kRepeatedWithin);
+  if (IsControl(fragment[1]) && !late && std::ranges::equal(fragment, answers.request)) {
     if (!answers.response.empty()) Dnp30SendResponse(commid, index, answers.response);
     return true;
   }
-  answers.requested = now;
   answers.request.assign(fragment.begin(), fragment.end());
   answers.response.clear();
   return false;
@@ -211,25 +223,10 @@ void Dnp30MakeResponseOnlyIIN(int commid, int index, WORD indications) {
 }
 
 void Dnp30ProvMakeYkYtCommand(int commid, const kit::Control& control) {
-  DNP30PORTPARAM& port = *Dnp30Port(commid);
-  if (port.m_pDevParam.empty()) return;
-  const int index = port.m_iControlDevice;
-  DNP30DEVPARAM& device = port.m_pDevParam[index];
-  const bool done = control.operation == 1 || control.operation == 2;
-  const BYTE status = done                                    ? 0
-                      : control.port < 0 || control.point < 0 ? kStatusNotSupported
-                                                              : kStatusRefused;
-  BYTE room[22];
-  ByteWriter response(room, sizeof room);
-  response.u8(CTRL_FIRST | CTRL_LAST | device.m_iALFrameNo).u8(FUNC_RESPONSE);
-  response.u16le(control.operation != 0 ? IIN_PERFORMING : 0);
-  dnp3::PutHeader(response, *dnp3::TypeOf(12, 1), dnp3::INDEXED_16);
-  response.u16le(1).u16le(static_cast<WORD>(control.point));
-  YKCONBLOCK block = device.answers.sYKControl;
-  block.Status = static_cast<BYTE>((block.Status & 0x80) | status);
-  block.put(response);
-  device.answers.response.assign(room, room + sizeof room);
-  Dnp30SendResponse(commid, index, room);
+  const auto waiting = Dnp30Port(commid)->m_selections.extract(control.point);
+  if (waiting.empty()) return;
+  const SELECTION& selection = waiting.mapped();
+  Answer(commid, selection.station, control.point, control.operation, selection.block);
 }
 
 void Dnp30EnableUnsolicited(int commid, int index) {

@@ -78,7 +78,6 @@ struct YKMESSAGE {
 // What a response told the master station and what must be told again if it got lost.
 struct TOLD {
   BYTE sequence = 0;
-  bool again = false;  // it had been told before
   std::vector<SOE_DEF> events;
   std::vector<WORD> digitals, analogs;  // forwarding points that had changed
 };
@@ -88,11 +87,14 @@ struct ANSWERS {
   std::vector<TOLD> unconfirmed;
   bool confirms = false;  // this master has confirmed a response before
 
+  // Whether what is told now is told again when this master doesn't confirm it. One that never
+  // confirms hears everything twice, not for ever.
+  bool tellsAgain(bool toldBefore) const { return confirms || !toldBefore; }
+
   // Fragments of a long answer leave one by one, each after the one before was confirmed.
   std::deque<std::vector<BYTE>> waiting;
   int awaited = -1;  // the sequence whose confirmation lets the next one go
 
-  YKCONBLOCK sYKControl;      // of the last control request
   std::vector<BYTE> request;  // the last one, to know a repetition by
   double requested = 0;
   std::vector<BYTE> response;  // to that, when it was a control
@@ -156,6 +158,12 @@ struct DNP30DEVPARAM {
   ANSWERS answers;  // an outstation's side
 };
 
+// A master station's selection on its way to the device that answers it.
+struct SELECTION {
+  int station = 0;
+  YKCONBLOCK block;
+};
+
 struct DNP30PORTPARAM {
   WORD wSourAddr = 0;
   DWORD m_iRetryConstTimeOffline = 0;  // ticks
@@ -164,12 +172,14 @@ struct DNP30PORTPARAM {
 
   kit::Collector m_sDataLinkDataBuf{dnp3::kLongestFrame};
   int m_iALWaiting = 0;  // ticks without new requests, for a fragment to be completed
+  unsigned m_iEndedConnections = 0;
   kit::Rotation turns;
+  bool m_bReset = false;    // the last request tried a lost link
   bool m_bReacted = false;  // the last request was called for by an outstation
 
   // Of an outstation.
   std::deque<SOE_DEF> m_sToldEvents;  // told before, but never confirmed; older than the queue's
-  int m_iControlDevice = 0;           // the master station whose selection waits for its answer
+  std::unordered_map<int, SELECTION> m_selections;  // by the number of their control
 };
 
 // The port's block; null when it has none.

@@ -72,8 +72,7 @@ class Reading {
       : commid_(commid),
         index_(index),
         port_(*Dnp30Port(commid)),
-        device_(port_.m_pDevParam[index]),
-        version_(device_.m_iFactoryAndVersion) {
+        device_(port_.m_pDevParam[index]) {
     takeBack();
   }
 
@@ -93,7 +92,7 @@ class Reading {
     const dnp3::ObjectType& type = *TypeOf(served->group, served->answered);
     switch (served->how) {
       case Serve::kTable: {
-        ServedPoints points(commid_, KindOfGroup(header.group), version_);
+        ServedPoints points(commid_, KindOfGroup(header.group), device_);
         if (points.count() == 0) return IIN_NO_OBJECT;
         if (header.all) points.put(answer, type, 0, points.count() - 1);
         for (const auto& [first, last] : asked.ranges) points.put(answer, type, first, last);
@@ -143,7 +142,6 @@ class Reading {
       fragment.bytes(part.out.data(), part.out.size());
 
       part.told.sequence = sequence;
-      part.told.again = again_;
       device_.answers.unconfirmed.push_back(std::move(part.told));
       Dnp30SendResponse(commid_, index_, {fragment.data(), fragment.size()});
       sequence = (sequence + 1) & 0x0F;
@@ -152,10 +150,10 @@ class Reading {
   }
 
   // Version 2 takes one response for a request, with the request's number.
-  bool answersOne() const { return version_ == 2; }
+  bool answersOne() const { return device_.m_iFactoryAndVersion == 2; }
 
  private:
-  ServedPoints pointsOf(PNT_KIND kind) const { return {commid_, kind, version_}; }
+  ServedPoints pointsOf(PNT_KIND kind) const { return {commid_, kind, device_}; }
 
   WORD encodeClass(BYTE variation, ServedAnswer& answer) {
     switch (variation) {
@@ -171,24 +169,21 @@ class Reading {
         pointsOf(PNT_AI).putChanges(answer, *TypeOf(32, 2));
         return 0;
       case 4:
-        if (version_ == 2) PutEvents(commid_, index_, answer);
+        if (answersOne()) PutEvents(commid_, index_, answer);
         return 0;
       default:
         return IIN_NO_OBJECT;
     }
   }
 
-  // Whatever a master was told and didn't confirm is told again. One that never confirms hears
-  // everything twice, not for ever.
+  // Whatever a master was told and didn't confirm is told again.
   void takeBack() {
     std::vector<SOE_DEF> events;
     for (DNP30DEVPARAM& device : port_.m_pDevParam) {
       for (const TOLD& told : std::exchange(device.answers.unconfirmed, {})) {
-        if (told.again && !device.answers.confirms) continue;
         pointsOf(PNT_AI).takeBack(told.analogs);
         pointsOf(PNT_DI).takeBack(told.digitals);
         events.insert(events.end(), told.events.begin(), told.events.end());
-        again_ = true;
       }
     }
     port_.m_sToldEvents.insert(port_.m_sToldEvents.begin(), events.begin(), events.end());
@@ -198,8 +193,6 @@ class Reading {
   const int index_;
   DNP30PORTPARAM& port_;
   DNP30DEVPARAM& device_;
-  const int version_;
-  bool again_ = false;
 };
 
 }  // namespace

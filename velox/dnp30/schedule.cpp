@@ -119,14 +119,11 @@ bool HoldsPolls(DNP30DEVPARAM& device) {
 
 // Queues one request at most, and only when nothing else waits.
 void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
+  if (SioParam[commid].OpenFlag != kPortOpen) return;
   auto& devices = port.m_pDevParam;
-  const bool closed = SioParam[commid].OpenFlag != kPortOpen;
-  if (closed || GetFendTxdFlag() <= 0) {
-    // Links are tried at once when the port is back, or when this unit takes over.
-    for (std::size_t i = 0; i < devices.size(); ++i) {
-      devices[i].m_iRetryTimeCntOffline = port.m_iRetryConstTimeOffline;
-      if (closed && devices[i].m_bDataLinkOk) Dnp30LinkLost(commid, static_cast<int>(i));
-    }
+  if (GetFendTxdFlag() <= 0) {  // links are tried at once when this unit takes over
+    for (DNP30DEVPARAM& device : devices)
+      device.m_iRetryTimeCntOffline = port.m_iRetryConstTimeOffline;
     return;
   }
 
@@ -138,16 +135,22 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
     return [&](int i) { return devices[i].m_bDataLinkOk && request(commid, i); };
   };
 
-  for (DNP30DEVPARAM& device : devices)
+  bool selecting = false;
+  for (DNP30DEVPARAM& device : devices) {
     if (!device.m_bDataLinkOk) ++device.m_iRetryTimeCntOffline;
-  inTurn([&](int i) { return ResetLink(commid, i); });
+    selecting |= HoldsPolls(device);
+  }
+  if (selecting) return;
+  // A lost outstation keeps the line busy until its time is over. So the others are asked
+  // between two tries.
+  if (free && !std::exchange(port.m_bReset, false)) {
+    inTurn([&](int i) { return ResetLink(commid, i); });
+    port.m_bReset = !free;
+  }
   if (port.m_iALWaiting > 0) {
     --port.m_iALWaiting;
     free = false;
   }
-  bool selecting = false;
-  for (DNP30DEVPARAM& device : devices) selecting |= HoldsPolls(device);
-  if (selecting) return;
 
   for (DNP30DEVPARAM& device : devices)
     if (device.m_bDataLinkOk)
@@ -209,13 +212,11 @@ void Dnp30SendCmdFormPollCmdBuf(int commid, const DNP30PORTPARAM& port) {
 void Dnp30Timer(int commid) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr || !IsVeloxPtr(commid)) return;
-  if (!IsForwardingPort(commid)) {
+  Dnp30ForgetBrokenLine(commid);
+  if (!IsForwardingPort(commid))
     Dnp30FindNextCmd(commid, *port);
-  } else if (!port->m_pDevParam.empty()) {
+  else if (!port->m_pDevParam.empty())
     port->m_pDevParam.front().sAskCheckTimeOfSlave.count();
-    if (SioParam[commid].OpenFlag != kPortOpen)
-      for (DNP30DEVPARAM& station : port->m_pDevParam) station.answers.forgetTalk();
-  }
   Dnp30SendCmdFormPollCmdBuf(commid, *port);
 }
 

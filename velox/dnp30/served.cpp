@@ -1,6 +1,7 @@
 #include "dnp30/served.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 #include "base/xtime.h"
@@ -18,6 +19,7 @@ using dnp3::ObjectType;
 constexpr int kIndexBytes = 2;
 constexpr int kCountHeader = 5;
 constexpr int kRangeHeader = 7;
+constexpr BYTE kToldBefore = 2;  // a point's ChangeFlag; a change sets 1
 constexpr unsigned kNoSuchPoint = 0x30008;
 constexpr unsigned kNoSuchTime = 0x30009;
 
@@ -61,8 +63,8 @@ int ServedAnswer::fits(const ObjectType& type, int header, int index) {
   return static_cast<int>(type.packed() ? left * 8 : (left - 1) / (type.size() + index) + 1);
 }
 
-ServedPoints::ServedPoints(int commid, PNT_KIND kind, int version)
-    : velox_(*SioParam[commid].m_psVelox), kind_(kind), version_(version) {
+ServedPoints::ServedPoints(int commid, PNT_KIND kind, const DNP30DEVPARAM& station)
+    : velox_(*SioParam[commid].m_psVelox), kind_(kind), station_(station) {
   const auto size = [](const void* table, int count) { return table != nullptr ? count : 0; };
   count_ = kind == PNT_AI   ? size(velox_.AiPtr, velox_.AiNum)
            : kind == PNT_DI ? size(velox_.DiPtr, velox_.DiNum)
@@ -98,20 +100,20 @@ Object ServedPoints::take(int point, TOLD& told) {
     port = record.PortNo;
     source = record.PntNo;
     if constexpr (requires { record.fFactor; }) factor = record.fFactor;
-    if (record.ChangeFlag != 0 && kind_ != PNT_PI)
+    const BYTE change = std::exchange(record.ChangeFlag, BYTE{0});
+    if (change != 0 && kind_ != PNT_PI && station_.answers.tellsAgain(change == kToldBefore))
       (kind_ == PNT_AI ? told.analogs : told.digitals).push_back(Word(point));
-    record.ChangeFlag = 0;
   });
   if (kit::IsValid(port, kind_, source)) object.flags = dnp3::FLAG_ONLINE;
   if (kind_ == PNT_AI) {
-    SetAnalog(object, kit::ValueOf(port, PNT_AI, source) * factor, version_);
+    SetAnalog(object, kit::ValueOf(port, PNT_AI, source) * factor, station_.m_iFactoryAndVersion);
   } else if (kind_ == PNT_DI) {
     // A double point's states are 2 and 3.
     const int state = kit::StateOf(port, source);
     if (state > 0 && (state & 1) != 0) object.flags |= dnp3::FLAG_STATE;
   } else {
     object.value = kit::CountOf(port, source);
-    object.time = static_cast<std::uint64_t>(TimeMillisconds());
+    object.time = static_cast<std::uint64_t>(Dnp30SystemTimeConversion(station_.m_iOffset8Hour));
   }
   return object;
 }
@@ -184,28 +186,30 @@ void ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
 void ServedPoints::takeBack(const std::vector<WORD>& points) {
   for (const int point : points) {
     if (point >= count_) continue;
-    visit(point, [](auto& record) { record.ChangeFlag = 1; });
+    visit(point, [](auto& record) { record.ChangeFlag = kToldBefore; });
     (kind_ == PNT_AI ? velox_.AiChange : velox_.DiChange) = 1;
   }
 }
 
 void PutEvents(int commid, int index, ServedAnswer& answer) {
   DNP30PORTPARAM& port = *Dnp30Port(commid);
+  const DNP30DEVPARAM& station = port.m_pDevParam[index];
   const ObjectType& type = *dnp3::TypeOf(2, 2);
   const int most = answer.fits(type, kCountHeader, kIndexBytes);
   std::vector<Object> objects;
   while (static_cast<int>(objects.size()) < most) {
     SOE_DEF event;
-    if (!port.m_sToldEvents.empty()) {
+    const bool toldBefore = !port.m_sToldEvents.empty();
+    if (toldBefore) {
       event = port.m_sToldEvents.front();
       port.m_sToldEvents.pop_front();
     } else if (ProvAndDelGetSoeData(commid, &event) == 0) {
       break;
     }
     Object object;
-    if (!ToObject(commid, port.m_pDevParam[index].m_iOffset8Hour, event, object)) continue;
+    if (!ToObject(commid, station.m_iOffset8Hour, event, object)) continue;
     objects.push_back(object);
-    answer.part().told.events.push_back(event);
+    if (station.answers.tellsAgain(toldBefore)) answer.part().told.events.push_back(event);
   }
   if (objects.empty()) return;
   ByteWriter& out = answer.part().out;

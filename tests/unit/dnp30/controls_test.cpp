@@ -86,16 +86,19 @@ TEST(Dnp3Controls, TheDeviceAnswersASelection) {
   }
 }
 
-// While any outstation has a selection pending, nothing comes between it and its execution.
+// While any outstation has a selection pending, nothing comes between it and its execution:
+// neither polls nor the third one, which is lost and tried again every third of a second.
 TEST(Dnp3Controls, ASelectionHoldsThePolls) {
-  PeerItems first = Gateway::device("12,1,1,2,2,0,0,0"), second = first;
-  first.starts = "1,1,1,1";
-  first.polls = second.polls = "1,60,1,0.3";
-  second.address = 8;
-  second.starts = "1,1,1,5";
-  PortBench bench("DNP3.0", Settings(1024, {first, second}));
-  Dnp3Line a(bench, 0, 7, 1024, 0x44);
+  std::vector<PeerItems> peers(3, Gateway::device("12,1,1,2,2,0,0,0"));
+  for (int i = 0; i < 3; ++i) {
+    peers[i].address = 7 + i;
+    peers[i].polls = "1,60,1,0.3";
+    peers[i].starts = "1,1,1," + std::to_string(1 + 4 * i);
+  }
+  PortBench bench("DNP3.0", Settings(1024, peers, "0,0", 0.3));
+  Dnp3Line a(bench, 0, 7, 1024, 0x44), b(bench, 0, 8, 1024, 0x44);
   a.link(0x00);
+  b.link(0x00);
   bench.run(1s);
   bench.sent();
   BYTE select[] = {0, 0, 0, 0, 5, 0, 0, 0, 1, 1};
@@ -112,6 +115,53 @@ TEST(Dnp3Controls, ASelectionHoldsThePolls) {
   };
   EXPECT_LE(frames(1900ms), 2) << "the request on the line, and the selection";
   EXPECT_GE(frames(2s), 4) << "nobody executed it";
+}
+
+// What was meant for a moment long gone must not move a breaker when the line comes back.
+TEST(Dnp3Controls, NothingMovesLater) {
+  PortBench bench("DNP3.0", Settings(1024, {Gateway::device("12,1,1,5,2,0,0,0")}));
+  Dnp3Line field(bench, 0, 7, 1024, 0x44);
+  const auto control = [](BYTE step, BYTE operation) {
+    BYTE message[] = {0, 0, 0, 0, 2, 0, 0, 0, step, operation};
+    DriverOf(0).YkYtProcess(0, message, sizeof message);
+  };
+  const auto reconnect = [&] {
+    bench.run(60ms);
+    bench.open();
+    bench.run(30ms);
+    field.link(0x00);
+    bench.run(300ms);
+    return field.heard();
+  };
+  control(2, 1);
+  bench.close();
+  EXPECT_EQ(reconnect(), "link C0") << "given just before the line broke";
+  bench.close();
+  bench.run(60ms);
+  control(2, 1);
+  EXPECT_EQ(reconnect(), "link C0") << "given while it was broken";
+  control(2, 0x81);
+  bench.run(300ms);
+  EXPECT_EQ(field.heard(), "") << "an answer is no command";
+}
+
+// Two master stations on one line: each hears what its own selection came to.
+TEST(Dnp3Controls, EachStationHearsItsOwnAnswer) {
+  given.clear();
+  PeerItems other = MasterStation();
+  other.address = 1025;
+  BenchPort line = OutstationPort();
+  line.settings = Settings(1, {MasterStation(), other});
+  PortBench bench({BenchPort{.protocol = "MODBUS", .driver = &kNotes}, line});
+  Dnp3Line first(bench, 1, 1024, 1, 0xC4), second(bench, 1, 1025, 1, 0xC4);
+  first.say(Block("C0 03", 2, "41"));
+  second.say(Block("C0 03", 3, "81"));
+  bench.run(30ms);
+  EXPECT_EQ(second.heard(), Answer(3, "81", "05")) << "the port is busy";
+  YKYT_PARAM selected{1, 3, 1, 1};  // Modbus counts from 1
+  SendYkYtCommand2(0, &selected);
+  bench.run(30ms);
+  EXPECT_EQ(first.heard(), Answer(2, "41", "00"));
 }
 
 TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {

@@ -322,6 +322,29 @@ TEST(Dnp3Master, OutstationsDontWaitForEachOther) {
   EXPECT_EQ(resets[3], before) << "its link is up";
 }
 
+// Nor must many dead ones that are tried often take the line from those that live.
+TEST(Dnp3Master, LostOutstationsLeaveRoom) {
+  std::vector<PeerItems> peers(5);
+  for (int i = 0; i < 5; ++i) peers[i].address = i + 1;
+  peers[4].polls = "1,60,1,1";
+  PortBench bench({BenchPort{
+      .protocol = "DNP3.0", .settings = Settings(1024, peers, "0,0", 1), .retryTime = 0.5}});
+  Dnp3Line alive(bench, 0, 5, 1024, kOutstation);
+  int polls = 0;
+  for (auto done = 0ms; done < 30s; done += 30ms) {
+    bench.run(30ms);
+    const std::vector<BYTE> frame = FromHex(bench.sent());
+    if (frame.empty() || frame[4] != 5) continue;
+    if (frame[3] == 0xC0) {
+      alive.link(0x00);
+    } else {
+      alive.say("C0 81 00 00");
+      ++polls;
+    }
+  }
+  EXPECT_GE(polls, 20);
+}
+
 TEST(Dnp3Master, ControlsByModeAndVersion) {
   // group, variation, mode, delay, relay mode, pulse on, pulse off, open greater
   const struct {

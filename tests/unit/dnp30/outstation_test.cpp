@@ -193,6 +193,17 @@ TEST(Dnp3Outstation, MastersThatNeverConfirmGetOn) {
                                                             : "nothing ";
   }
   EXPECT_EQ(heard, "changes changes events events nothing ");
+  // What is new counts for itself.
+  const auto events = [&] {
+    const std::string answer = outstation.ask("C3 01 02 02 06");
+    return answer.size() > 23 ? answer.substr(21, 2) : "none";
+  };
+  outstation.event(4, 1, 6);
+  EXPECT_EQ(events(), "01");
+  outstation.event(4, 1, 7);
+  EXPECT_EQ(events(), "02");
+  EXPECT_EQ(events(), "01");
+  EXPECT_EQ(events(), "none");
 }
 
 TEST(Dnp3Outstation, LongAnswersLeaveInWholeFragments) {
