@@ -5,7 +5,6 @@
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/passdown.h"
-#include "modbus/clock.h"
 #include "modbus/families.h"
 #include "modbus/prov.h"
 #include "point/pointimage.h"
@@ -155,18 +154,22 @@ void ProvModbusProcessTime(const PROVREQUEST& request) {
     ProvModbusMakeErrorResponse(request, PROV_NO_ADDRESS);
     return;
   }
-  if (SioParam[request.commid].m_psVelox->CheckTime == 1) {
+  const bool takesTime = SioParam[request.commid].m_psVelox->CheckTime == 1;
+  if (takesTime) {
     DAY_TIME time = ReadClock(request.written());
     SetLocalTimeEx(&time);
     DsDedurizuvu.FendMsg.dRevFendPingTime = TimeEx2();  // the twin hasn't been silent for so long
   }
+  // A template that names clock registers wants the time back, in a frame that common masters
+  // take for a broken one.
   const kit::Request* registers = request.target().map->groups[GROUP_CLOCK].at(0);
+  if (registers == nullptr)
+    return takesTime ? ProvModbusYkYtResponsion(request, 0)
+                     : ProvModbusMakeErrorResponse(request, PROV_REFUSED);
   DAY_TIME now{};
   GetLocalTimeEx(&now);
   ProvAnswer answer(request);
-  answer.u8(registers != nullptr ? registers->function : kWriteRegisters)
-      .u16be(registers != nullptr ? registers->address : request.address())
-      .u8(kClockBytes);
+  answer.u8(registers->function).u16be(registers->address).u8(kClockBytes);
   PutClock(answer, now);
   answer.send();
 }

@@ -378,7 +378,7 @@ TEST(ModbusSlave, ControlsMayBeWrittenAsRegisters) {
 }
 
 TEST(ModbusSlave, TheMasterSetsTheClock) {
-  const std::string map = "1,YCCMD,3,0,4\r\n1,CHKTIMECMD,16,60,4";
+  const std::string map = "1,YCCMD,3,0,4";
   const std::string clock = " 10 00 3C 00 04 08 14 18 03 0F 0A 1E 75 30";  // 2024-03-15 10:30:30
   const auto seconds = [] {
     DAY_TIME now{};
@@ -388,7 +388,7 @@ TEST(ModbusSlave, TheMasterSetsTheClock) {
   constexpr int kSet = ((15 * 24 + 10) * 60 + 30) * 60 + 30;
   for (const bool tcp : {true, false}) {
     Slave slave(map, {{}}, tcp, {.checkTime = 1});
-    EXPECT_EQ(slave.ask("01" + clock).substr(0, 32), "01 10 00 3C 08 14 18 03 0F 0A 1E");
+    EXPECT_EQ(slave.ask("01" + clock), "01 10 00 3C 00 04");
     EXPECT_NEAR(seconds(), kSet, 1);
   }
   {
@@ -396,7 +396,9 @@ TEST(ModbusSlave, TheMasterSetsTheClock) {
     EXPECT_EQ(slave.ask("00" + clock), "");  // to all: set, not answered
     EXPECT_NEAR(seconds(), kSet, 1);
   }
-  Slave slave(map);  // the port takes no time from its master
+  // A port that takes no time from its master refuses it, or tells its own.
+  EXPECT_EQ(Slave(map).ask("01" + clock), "01 90 03");
+  Slave slave(map + "\r\n1,CHKTIMECMD,16,60,4");
   EXPECT_EQ(slave.ask("01" + clock).substr(0, 23), "01 10 00 3C 08 14 18 03");
   EXPECT_GT(std::abs(seconds() - kSet), 3600);
 }

@@ -76,10 +76,10 @@ TEST_P(TcpServerPort, ServesOneClientAfterAnother) {
     EXPECT_TRUE(arrives(port, text));
     AddNode(port, text.data(), static_cast<int>(text.size()));
     EXPECT_TRUE(until([&] { return peer.heard() == text; }));
-    peer.close();
-    ASSERT_TRUE(until([&] { return SioParam[port].OpenFlag != kPortOpen; }));
+    peer.close();  // and the next one is there at once
     got.clear();
   }
+  EXPECT_TRUE(until([&] { return SioParam[port].OpenFlag != kPortOpen; }));
 }
 INSTANTIATE_TEST_SUITE_P(Kinds, TcpServerPort,
                          testing::Values(NET_TCP_SERVER, NET_TCP_SERVER_SHARED));

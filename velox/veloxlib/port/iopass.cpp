@@ -241,10 +241,14 @@ void ServePort(int commid, const PollSet& set, bool may_write) {
     ServeLine(commid, set, may_write);
     return;
   }
-  const int listener = Watched[commid].listener;
-  if (listener >= 0 && SioParam[commid].LiSock == listener) ServeListener(commid, listener, set);
   ServeConnection(commid, set, may_write);
   ServeSecond(commid, set);
+}
+
+// Comes after all connections: one that has just ended leaves its port to the next client.
+void ServeNewcomers(int commid, const PollSet& set) {
+  const int listener = Watched[commid].listener;
+  if (listener >= 0 && SioParam[commid].LiSock == listener) ServeListener(commid, listener, set);
 }
 
 // An open port may still lack a socket that only receives: its listener, or the
@@ -287,6 +291,7 @@ void PollAllPort() {
   {
     const WriteTurn turn;
     for (int i = 0; i < ports; ++i) ServePort(ValidPort[i], set, turn.allowed());
+    for (int i = 0; i < ports; ++i) ServeNewcomers(ValidPort[i], set);
   }
   for (const IoClient& client : clients) client.serve(set);
 }
