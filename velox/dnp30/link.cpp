@@ -136,6 +136,7 @@ void Dnp30ForgetBrokenLine(int commid) {
   port->m_iEndedConnections = ended;
   port->m_sDataLinkDataBuf.reset();
   ClearAllCmdFromPollCmdBuf(commid);
+  port->m_selections.clear();
   for (std::size_t i = 0; i < port->m_pDevParam.size(); ++i) {
     DNP30DEVPARAM& device = port->m_pDevParam[i];
     device.answers.forgetTalk();

@@ -186,7 +186,9 @@ void ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
 void ServedPoints::takeBack(const std::vector<WORD>& points) {
   for (const int point : points) {
     if (point >= count_) continue;
-    visit(point, [](auto& record) { record.ChangeFlag = kToldBefore; });
+    visit(point, [](auto& record) {
+      if (record.ChangeFlag == 0) record.ChangeFlag = kToldBefore;
+    });
     (kind_ == PNT_AI ? velox_.AiChange : velox_.DiChange) = 1;
   }
 }
