@@ -16,11 +16,12 @@ RELAY = 17  # its address
 
 
 class Host:
-    def __init__(self):
+    def __init__(self, relay=RELAY):
+        self.relay = relay
         self.line = sandbox.connect((GATEWAY, 7000))
 
     def ask(self, function, data=b"", message=5):
-        content = struct.pack(">IIBBII", message, RELAY, 255, 1, function, 0) + data
+        content = struct.pack(">IIBBII", message, self.relay, 255, 1, function, 0) + data
         self.line.send(SYNC + struct.pack(">III", COMMAND, 0, len(content)) + content)
 
     def message(self):
@@ -31,7 +32,7 @@ class Host:
             data = self.line.read(length)
             if kind == DATA:
                 message, address, _, _, function, _ = struct.unpack(">IIBBII", data[:18])
-                assert address == RELAY, address
+                assert address == self.relay, address
                 return number, message, function, data[18:]
 
     def settings(self):

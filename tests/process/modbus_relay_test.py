@@ -1,0 +1,102 @@
+"""A protection host reads and writes a relay behind a Modbus line; one beside it is silent."""
+
+import struct
+import threading
+import unittest
+
+import sandbox
+from protect_test import DONE, NOBODY, SETTINGS, TAKEN, Host
+from sandbox import PEERS, port
+
+SILENT, RELAY = 1, 2
+METER = "\r\n".join(["1,YCCMD,3,0,1", "1,PFCMD,3,100,2", "1,SETTING,100,2,2", ""])
+
+
+def crc(frame):
+    value = 0xFFFF
+    for byte in frame:
+        value ^= byte
+        for _ in range(8):
+            value = value >> 1 ^ (0xA001 if value & 1 else 0)
+    return struct.pack("<H", value)
+
+
+class Relay(threading.Thread):
+    """Answers for RELAY what stands in its registers, and refuses to hold more than 1000."""
+
+    def __init__(self, line):
+        super().__init__(daemon=True)
+        self.line, self.registers, self.ended = line, {0: 230, 100: 500, 101: 7}, False
+
+    def run(self):
+        while not self.ended:
+            self.line.poll()
+            # Every request of this site has eight bytes.
+            frame, self.line.got = self.line.got[:8], self.line.got[8:]
+            if len(frame) < 8:
+                self.line.got = frame + self.line.got
+                continue
+            address, function, register, value = struct.unpack(">BBHH", frame[:6])
+            assert crc(frame[:6]) == frame[6:], frame
+            if address == SILENT:
+                continue
+            if function == 3:
+                words = [self.registers[register + i] for i in range(value)]
+                reply = struct.pack(f">BBB{value}H", address, function, 2 * value, *words)
+            elif value > 1000:
+                reply = struct.pack(">BBB", address, function | 0x80, 3)
+            else:
+                self.registers[register] = value
+                reply = frame[:6]
+            self.line.send(reply + crc(reply))
+
+
+class ModbusRelay(unittest.TestCase):
+    def test_settings_through_the_line(self):
+        relays = "".join(f"{a},,skk,1,relay{a},,,,,,,,,,,,,,,,relay," for a in (SILENT, RELAY))
+        site = {"inf/relay.inf": METER, "config.ini": sandbox.config(
+            port(1, "MODBUS", serial="19200,N,8,1", ai=2, table="1,,,,,,,0,,,,,2",
+                 protocol=f"0,0,a,1,0,5,5,0,0,2,{relays}end", retry_time="0.3", wait_time="0.03"),
+            port(40, "LRWORKSPROTECT", net=(7000, PEERS[0], sandbox.TCP_SERVER), forwarding=True,
+                 protocol="2,1,1,2,1,end"))}
+        with sandbox.start(site, serial=1) as gateway:
+            relay = Relay(gateway.serial[1])
+            relay.start()
+            host = Host(RELAY)
+
+            def settings():
+                """What the host hears of the relay's settings, in either order."""
+                heard = {function: (message, data) for _, message, function, data in
+                         (host.message(), host.message())}
+                self.assertEqual(heard[DONE], (NOBODY, b""))
+                return struct.unpack(">BI" + "Bf" * 2, heard[SETTINGS][1])[3::2]
+
+            host.ask(1)
+            self.assertEqual(host.message(), (0, 5, TAKEN, b""))
+            self.assertEqual(settings(), (500, 7))
+            host.ask(22, struct.pack(">IBBf", 2, 0, 255, 9))
+            self.assertEqual(host.message(), (0, 5, TAKEN, b""))
+            self.assertEqual(settings(), (500, 9))
+            self.assertEqual(relay.registers[101], 9)
+
+            host.ask(22, struct.pack(">IBBf", 2, 0, 255, 2000))  # the relay refuses
+            self.assertEqual(host.message(), (0, 5, TAKEN, b""))
+            self.assertEqual(host.message(), (0, 5, DONE, b""))
+            host.ask(13)  # nobody can do that
+            self.assertEqual(host.message(), (0, 5, DONE, b""))
+
+            host.relay = SILENT
+            host.ask(1)
+            self.assertEqual(host.message(), (0, 5, TAKEN, b""))
+            self.assertEqual(host.message(), (0, 5, DONE, b""))
+            host.relay = RELAY
+            host.ask(1)
+            self.assertEqual(host.message(), (0, 5, TAKEN, b""))
+            self.assertEqual(settings(), (500, 9))
+            host.line.close()
+            relay.ended = True
+            relay.join()
+
+
+if __name__ == "__main__":
+    sandbox.main()
