@@ -303,5 +303,11 @@ TEST(Dnp3Outstation, TheClockIsSetAndAskedFor) {
   // 2024-03-01 00:00:10.000, eight hours behind.
   EXPECT_EQ(outstation.ask("C4 02 32 01 07 01 10 AB 4F F7 8D 01"), "");
   EXPECT_EQ(static_cast<std::int64_t>(TimeEx2()), 1709280010);
+  // The times it tells are the master's, too.
+  for (const char* request : {"C5 01 32 01 06", "C5 01 15 05 06"}) {
+    BYTE time[6];
+    ByteWriter(time, sizeof time).number(TimeMillisconds() - 8 * 3600 * 1000, 6, false);
+    EXPECT_NE(outstation.ask(request).find(ToHex(time, sizeof time)), std::string::npos) << request;
+  }
   EXPECT_EQ(NoSequence(outstation.ask("C3 01 28 01 06")), "C. 81 00 02");
 }
