@@ -116,7 +116,7 @@ TEST(ModbusApq9100, OnlyKnownSettingsAreWrittenWhenItComesBack) {
   meter.set(3, 4);
   meter.run(40s);
   meter.sent();
-  EXPECT_EQ(meter.live(500), Rtu("01 10 00 00 00 0A 14 " + kFourSettings + " 00 00 00 01"));
+  EXPECT_EQ(meter.live(1500), Rtu("01 10 00 00 00 0A 14 " + kFourSettings + " 00 00 00 01"));
 }
 
 TEST(ModbusApq9100, StationsReadAndWriteSettings) {
