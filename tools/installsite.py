@@ -5,7 +5,8 @@
 
 SITE is a folder with config.ini and the device templates in inf/. It becomes the
 configuration archive OPT/DSFileSystem.dfs. A gateway without a parameter store gets a
-fresh one, OPT/data/eeprom.bin, with the serial number TEXT (16 characters at most).
+fresh one, OPT/data/eeprom.bin, with the serial number TEXT (16 characters at most), and one
+without OPT/data/relay_access.key the access codes that MiCOM relays have when they are new.
 """
 
 import argparse
@@ -57,6 +58,9 @@ def main():
     store = given.opt / "data/eeprom.bin"
     if not store.exists():
         replace(store, serial.ljust(STORE_BYTES, b"\0"))
+    codes = given.opt / "data/relay_access.key"
+    if not codes.exists():
+        replace(codes, b"QRZT,MWKD\n")
 
 
 if __name__ == "__main__":

@@ -1,0 +1,103 @@
+#!/usr/bin/env python3
+"""Shows what a gateway knows of the devices on a port.
+
+    tools/points.py PORT [HOST]
+
+PORT counts from 1, as in config.ini. On a terminal the values are followed until Ctrl-C.
+"""
+
+import socket
+import struct
+import sys
+import time
+
+SYNC = bytes.fromhex("eb90eb90eb90")
+SERVICE = 65025  # the configuration tool's, over TCP
+KINDS = {"analog": (0x0213, 26), "digital": (0x0214, 256), "counter": (0x0215, 26)}
+
+
+class Gateway:
+    """The service's side that shows points; one tool is served at a time."""
+
+    def __init__(self, host="localhost", source=None):
+        self.socket = socket.create_connection((host, SERVICE), 10, source)
+        self.socket.settimeout(10)
+        self.got = b""
+
+    def ask(self, port, command, data):
+        self.socket.sendall(SYNC + struct.pack(">BHH", port - 1, command, len(data)) + data)
+        while True:
+            on, code, answer = self._frame()
+            if (on, code) == (port - 1, command | 0x8000):  # others report on their own
+                return answer
+
+    def _frame(self):
+        while True:
+            # Until it has been asked something, the gateway reports without the sync head.
+            self.got = self.got[max(self.got.find(SYNC), 0):]
+            if self.got.startswith(SYNC) and len(self.got) >= 11:
+                on, code, length = struct.unpack(">BHH", self.got[6:11])
+                if len(self.got) >= 11 + length:
+                    frame = on, code, self.got[11:11 + length]
+                    self.got = self.got[11 + length:]
+                    return frame
+            more = self.socket.recv(65536)
+            if not more:
+                raise ConnectionError("the gateway has closed the connection")
+            self.got += more
+
+    def points(self, port, kind):
+        """(valid, value, unit) of every point; values of analog points are floats."""
+        command, per_block = KINDS[kind]
+        points, block = [], 0
+        while True:
+            answer = self.ask(port, command, struct.pack(">HBB", block, 0, 0xCC))[2:]
+            found = list(states(answer) if kind == "digital" else values(answer))[:per_block]
+            points += found
+            if len(found) < per_block:
+                return points
+            block += 1
+
+
+def states(data):
+    for valid, state in zip(data[::2], data[1::2]):
+        yield bool(valid), state, ""
+
+
+def values(data):
+    at = 0
+    while len(data) >= at + 11:
+        valid, value, _ = struct.unpack_from(">Bff", data, at)
+        at += 9
+        unit = ""
+        for _ in range(2):  # its multiplier, then the unit itself
+            length = data[at] if at < len(data) else 0
+            unit += data[at + 1:at + 1 + length].decode("gb2312", "replace")
+            at += 1 + length
+        yield bool(valid), value, unit
+
+
+def main():
+    if len(sys.argv) not in (2, 3) or not sys.argv[1].isdigit():
+        sys.exit(__doc__.strip())
+    gateway = Gateway(*sys.argv[2:])
+    follow = sys.stdout.isatty()
+    while True:
+        lines = []
+        for kind in KINDS:
+            for number, (valid, value, unit) in enumerate(gateway.points(int(sys.argv[1]), kind), 1):
+                shown = f"{value:.6g} {unit}" if valid else "-"
+                lines.append(f"{kind:8}{number:4}  {shown}")
+        print(("\033[H\033[J" if follow else "") + "\n".join(lines or ["no points"]), flush=True)
+        if not follow:
+            return
+        time.sleep(1)
+
+
+if __name__ == "__main__":
+    try:
+        main()
+    except KeyboardInterrupt:
+        print()
+    except OSError as error:
+        sys.exit(f"no gateway answers: {error}")
