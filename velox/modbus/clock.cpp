@@ -57,9 +57,7 @@ std::uint64_t ValueOf(const DAY_TIME& time, const CLOCKFIELD& field) {
   return 0;
 }
 
-void PutClock(ByteWriter& to, const MODBUSCLOCK& clock) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+void PutClock(ByteWriter& to, const MODBUSCLOCK& clock, const DAY_TIME& now) {
   for (const CLOCKFIELD& field : clock.fields) {
     if (field.value == CLOCK_END) break;
     if (clock.bcd)
@@ -95,9 +93,12 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
       clock.function == 0 || clock.address == MODBUSCLOCK::kOfTemplate || clock.templateCount;
   if (asksTemplate && registers == nullptr) return;
 
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  if (clock.log != nullptr) clock.log(commid, device, now);
   BYTE room[64] = {};
   ByteWriter time(room, sizeof room);
-  PutClock(time, clock);
+  PutClock(time, clock, now);
   std::size_t bytes = time.size();
   if (clock.templateCount) bytes = std::min<std::size_t>(2 * registers->count, sizeof room);
 

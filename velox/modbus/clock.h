@@ -50,7 +50,8 @@ struct MODBUSCLOCK {
 
   BYTE needs = 0;  // the only function code that the template may name
   const char* refusal = "端口%d, 不支持的对时功能号，配置错误！";  // said of another one
-  BYTE everybody = 0;                                              // the address that means all
+  void (*log)(int commid, int device, const DAY_TIME& time) = nullptr;
+  BYTE everybody = 0;  // the address that means all
 };
 
 // Writes the local time to a device that answers, or with device -1 to all at once, as the

@@ -1,6 +1,7 @@
 // The time as each device family wants it.
 #pragma once
 
+#include "base/log.h"
 #include "modbus/clock.h"
 
 // The seconds aren't sent: clocks are set at second 0.
@@ -40,12 +41,18 @@ inline constexpr MODBUSCLOCK Modbus_SimensSendTimeToRtu{
     .templateCount = true};
 inline constexpr MODBUSCLOCK ModbusApq9100SendTimeToRtu{
     .fields = {{{YEAR_OF_CENTURY, 2}, {MONTH, 2}, {DAY, 2}, {HOUR, 2}, {MINUTE, 2}, {SECOND, 2}}}};
-inline constexpr MODBUSCLOCK ModbusASR240SendTimeToRtu{.fields = {{{MILLISECOND_OF_2000, 8}}},
-                                                       .function = 16};
+inline constexpr MODBUSCLOCK ModbusASR240SendTimeToRtu{
+    .fields = {{{MILLISECOND_OF_2000, 8}}}, .function = 16, .log = [](int, int, const DAY_TIME& t) {
+      VLOG("ASR240SendTime:%d-%d-%d %d:%d:%d.%d\n", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec,
+           t.mSec);
+    }};
 inline constexpr MODBUSCLOCK ModbusBYE550SendTimeToRtu{
     .fields = {{{YEAR, 2}, {MONTH, 2}, {DAY, 2}, {HOUR, 2}, {MINUTE, 2}, {SECOND, 2}}},
     .needs = 16,
-    .refusal = "端口%d, BYE550不支持非16功能号的命令，配置错误！"};
+    .refusal = "端口%d, BYE550不支持非16功能号的命令，配置错误！",
+    .log = [](int commid, int device, const DAY_TIME&) {
+      VLOG("commid=%d BYE550 Send Time to RTU %d\n", commid + 1, device + 1);
+    }};
 inline constexpr MODBUSCLOCK ModbusDGT801SendTimeToRtu{
     .fields = {{{YEAR, 2}, {MONTH, 2}, {DAY, 2}, {HOUR, 2}, {MINUTE, 2}, {SECOND, 2}}},
     .bcd = true,

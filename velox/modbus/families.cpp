@@ -34,6 +34,6 @@ void ReportStandIns(const ModbusFamily& family, const char* model) {
   const auto code = static_cast<std::size_t>(family.code);
   if (what.empty() || said[code]) return;
   said[code] = true;
-  VLOG("%s: read as most devices send them, as its own layout isn't known: %s\n", model,
+  VLOG("%s: what has a layout of its own is read as most devices send it, if at all: %s\n", model,
        what.c_str());
 }

@@ -20,8 +20,7 @@ constexpr ModbusReader F650 = ModbusF650PEDataProcess;
 
 const ModbusReplies kFm100{
     .counters = ModbusFm100PiDataProcess, .events = Sifang, .protection = F650};
-const ModbusReplies kValues{};
-const ModbusReplies kEventsAlone{.events = OwnEvents};  // whatever they are asked
+const ModbusReplies ModbusPBMGMBSDataProcess{};
 
 const ModbusReplies Modbus3aeDataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies Modbus_SimensDataProcess{
@@ -29,7 +28,7 @@ const ModbusReplies Modbus_SimensDataProcess{
 const ModbusReplies Modbus_SimensJufangDataProcess{
     .whole = {ReadSimensJufang, "analog values, digital states, spectra"}};
 const ModbusReplies ModbusAPQ9100DataProcess{.exceptions = ModbusAPQ9100Refused,
-                                             .bits = AsTheirGroup,
+                                             .analogs = {ModbusAiDataStandardProcess, "statistics"},
                                              .events = OwnEvents,
                                              .settings = ModbusAPQ9100Settings,
                                              .controls = ModbusControlConfirmed,
@@ -38,10 +37,14 @@ const ModbusReplies ModbusASR240DataProcess{
     .events = OwnEvents, .protection = OwnProtection, .controls = ModbusControlConfirmed};
 const ModbusReplies ModbusBDF100DataProcess{
     .bits = OwnBits, .states = OwnStates, .events = OwnEvents};
+const ModbusReplies ModbusBDM100MDataProcess{
+    .bits = OwnBits, .states = OwnStates, .events = OwnEvents};
 const ModbusReplies ModbusBwInverterDataProcess{.states = OwnStates};
 const ModbusReplies ModbusCDM2010DataProcess{
     .analogs = OwnAnalogs, .counters = OwnCounters, .events = Sifang, .protection = F650};
 const ModbusReplies ModbusD3ProDataProcess{
+    .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
+const ModbusReplies ModbusD3ProGDataProcess{
     .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusDB3D3YDataProcess{
     .analogs = OwnAnalogs, .events = Sifang, .protection = F650};
@@ -56,8 +59,10 @@ const ModbusReplies ModbusEMU10DataProcess{.bits = Registers, .states = OwnState
 const ModbusReplies ModbusENCHANTRESSDataProcess{
     .analogs = OwnAnalogs, .states = OwnStates, .events = Sifang, .protection = F650};
 const ModbusReplies ModbusEpsUpsDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
+const ModbusReplies ModbusFMDXDataProcess{.analogs = OwnAnalogs, .events = OwnEvents};
 const ModbusReplies ModbusGfInverterDataProcess{.states = OwnStates};
-const ModbusReplies ModbusGKLDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
+const ModbusReplies ModbusGKLFWDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
+const ModbusReplies ModbusGKLX1DataProcess{.analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusHJXLDataProcess{.bits = Registers, .states = OwnStates};
 const ModbusReplies ModbusHYBWD3KDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusJDBSFDataProcess{
@@ -65,6 +70,7 @@ const ModbusReplies ModbusJDBSFDataProcess{
 const ModbusReplies ModbusJX_WenKongDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusKBTDataProcess{
     .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
+const ModbusReplies ModbusKLDX_D10DataProcess{.events = OwnEvents};
 const ModbusReplies ModbusKNGI900DataProcess{.states = OwnStates};
 const ModbusReplies ModbusKvd_DcsDataProcess{.exceptions = NotRead, .bits = AsTheirGroup};
 const ModbusReplies ModbusKZQ5000ADataProcess{.exceptions = NotRead, .bits = ReadKZQ5000A};
@@ -90,6 +96,7 @@ const ModbusReplies ModbusPac3100DataProcess{.bits = AsTheirGroup, .counters = O
 const ModbusReplies ModbusPc104gDataProcess{.analogs = ReadPc104g};
 const ModbusReplies ModbusPDM820DataProcess{.counters = OwnCounters};
 const ModbusReplies ModbusPM130DataProcess{.bits = AsTheirGroup, .counters = OwnCounters};
+const ModbusReplies ModbusPM5350DataProcess{.bits = AsTheirGroup, .counters = OwnCounters};
 const ModbusReplies ModbusPM800DataProcess{.analogs = OwnAnalogs, .counters = OwnCounters};
 const ModbusReplies ModbusPmac720DataProcess{.analogs = OwnAnalogs, .counters = OwnCounters};
 const ModbusReplies ModbusPmc518dDataProcess{.events = OwnEvents};
@@ -106,6 +113,7 @@ const ModbusReplies ModbusPSM10ADataProcess{.states = OwnStates};
 // With formats in its template it is known how its registers read.
 const ModbusReplies ModbusPtms_01DataProcess{
     .analogs = {ReadPtms_01, "analog values without formats in the template"}};
+const ModbusReplies ModbusPz19uDataProcess{.exceptions = NotRead, .analogs = OwnAnalogs};
 const ModbusReplies ModbusPZ72DataProcess{.bits = Registers, .analogs = OwnAnalogs};
 const ModbusReplies ModbusRcd650DataProcess{
     .states = OwnStates, .counters = OwnCounters, .events = OwnEvents, .protection = OwnProtection};
@@ -114,6 +122,7 @@ const ModbusReplies ModbusRS301DataProcess{
     .states = OwnStates, .events = Sifang, .protection = F650};
 const ModbusReplies ModbusScd1000DataProcess{.states = OwnStates};
 const ModbusReplies ModbusScd3032DataProcess{.states = OwnStates};
+const ModbusReplies ModbusSdl61aDataProcess{.exceptions = NotRead, .analogs = OwnAnalogs};
 const ModbusReplies ModbusSF6_CG8000DataProcess{.analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusSid_2cmDataProcess{
     .exceptions = NotRead, .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
@@ -123,7 +132,8 @@ const ModbusReplies ModbusSmartShineDataProcess{.states = OwnStates};
 const ModbusReplies ModbusSpaDataProcess{.counters = OwnCounters};
 const ModbusReplies ModbusST48_CDataProcess{.states = OwnStates};
 const ModbusReplies ModbusST_3DataProcess{.states = OwnStates};
-const ModbusReplies ModbusSWPDataProcess{.bits = Registers, .analogs = OwnAnalogs};
+const ModbusReplies ModbusSWPLCDDataProcess{.bits = Registers, .analogs = OwnAnalogs};
+const ModbusReplies ModbusSWPLEDDataProcess{.bits = Registers, .analogs = OwnAnalogs};
 const ModbusReplies ModbusSYS32DataProcess{.events = OwnEvents};
 const ModbusReplies ModbusTaiLXXDataProcess{.bits = Registers, .states = OwnStates};
 const ModbusReplies ModbusTBD5200DataProcess{
@@ -140,11 +150,13 @@ const ModbusReplies ModbusWJ28DataProcess{
     .analogs = OwnAnalogs, .events = Sifang, .protection = F650};
 const ModbusReplies ModbusWXD360DataProcess{
     .analogs = OwnAnalogs, .events = Sifang, .protection = F650};
+const ModbusReplies ModbusWXJ196BDataProcess{.events = OwnEvents};
 const ModbusReplies ModbusXBMDataProcess{.bits = AsTheirGroup, .analogs = OwnAnalogs};
 const ModbusReplies ModbusXMT203DataProcess{.bits = AsTheirGroup, .analogs = OwnAnalogs};
 const ModbusReplies ModbusXR2000DataProcess{.analogs = OwnAnalogs};
 const ModbusReplies ModbusXUJI_WZCK20DataProcess{.bits = AsTheirGroup, .states = OwnStates};
 const ModbusReplies ModbusZ2s4DataProcess{.counters = OwnCounters};
+const ModbusReplies ModbusZDX40DataProcess{.events = OwnEvents};
 const ModbusReplies ModbusZHM10DataProcess{
     .bits = Registers, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusZHONGYEDataProcess{.bits = Registers,
@@ -164,13 +176,13 @@ const ModbusFamily kMeters[] = {
      .length = Kzq5000aLength,
      .request = ModbusKZQ5000ARequest},
     {.code = 26, .reply = &ModbusPc104gDataProcess, .request = ModbusPc104gRequest},  // pc104g
-    {.code = 27, .reply = &kEventsAlone},                                             // wxj196b
+    {.code = 27, .reply = &ModbusWXJ196BDataProcess},                                 // wxj196b
     {.code = 28,
-     .reply = &kEventsAlone,
+     .reply = &ModbusKLDX_D10DataProcess,
      .clock = ModbusSetClock<ModbusKldxSendTimeToRtu>},                  // kldx_d10, ytm_9800_30
     {.code = 29, .reply = &ModbusPmac720DataProcess},                    // pmac720
     {.code = 30, .reply = &ModbusPa19iDataProcess},                      // pa194i_9k1
-    {.code = 31, .reply = &ModbusPa19iDataProcess},                      // pz194u_2k4
+    {.code = 31, .reply = &ModbusPz19uDataProcess},                      // pz194u_2k4
     {.code = 32, .clock = ModbusSetClock<ModbusFmGr100SendTimeToRtu>},   // gr100
     {.code = 33, .clock = ModbusSetClock<ModbusStandardSendTimeToRtu>},  // standard and its kin
     {.code = 36,
@@ -205,16 +217,16 @@ const ModbusFamily kMeters[] = {
     {.code = 55,
      .reply = &ModbusLcm39DataProcess,
      .clock = ModbusSetClock<ModbusLcm39SendTimeToRtu>},  // lcm39
-    {.code = 56, .reply = &kEventsAlone},                 // fmdx
+    {.code = 56, .reply = &ModbusFMDXDataProcess},        // fmdx
     {.code = 57,
      .reply = &ModbusSYS32DataProcess,
      .clock = ModbusSetClock<ModbusSYS32SendTimeToRtu>},  // sys32
     {.code = 59, .request = ModbusSzlyMnpRequest},        // szly_mnp
     {.code = 60, .reply = &ModbusBDF100DataProcess},      // bdf100_c
-    {.code = 61, .reply = &ModbusBDF100DataProcess},      // bdm100_m
+    {.code = 61, .reply = &ModbusBDM100MDataProcess},     // bdm100_m
     {.code = 62, .reply = &ModbusBDF100DataProcess},      // bdm100_c
     {.code = 63, .reply = &ModbusD3ProDataProcess},       // d3_pro
-    {.code = 64, .reply = &ModbusD3ProDataProcess},       // d3_prog
+    {.code = 64, .reply = &ModbusD3ProGDataProcess},      // d3_prog
     {.code = 65,
      .reply = &ModbusLcm9000DataProcess,
      .clock = ModbusSetClock<ModbusLcm9000SendTimeToRtu>},              // lcm9000
@@ -272,7 +284,7 @@ const ModbusFamily kMeters[] = {
      .clock = ModbusSetClock<ModbusASR240SendTimeToRtu>,
      .control = MakeModbusASR240YkYtCommand},
     {.code = 91,  // pbmgmbs
-     .reply = &kValues,
+     .reply = &ModbusPBMGMBSDataProcess,
      .step = MakeModbusPBMGMBSYkYtCommand,
      .setPoint = MakePBMGMBSAoCtrlCommand,
      .settings = InitFixPBMGMBSConfig,
@@ -282,10 +294,10 @@ const ModbusFamily kMeters[] = {
      .request = ModbusHYBWD3KRequest,
      .first = ModbusHYBWD3KRequest},
     {.code = 94, .reply = &ModbusDB3D3YDataProcess},  // db3d3y
-    {.code = 96, .reply = &ModbusGKLDataProcess},     // gklx1
-    {.code = 97, .reply = &ModbusGKLDataProcess},     // gklfw
+    {.code = 96, .reply = &ModbusGKLX1DataProcess},   // gklx1
+    {.code = 97, .reply = &ModbusGKLFWDataProcess},   // gklfw
     {.code = 98,
-     .reply = &kEventsAlone,
+     .reply = &ModbusZDX40DataProcess,
      .clock = ModbusSetClock<ModbusZDX40SendTimeToRtu>},   // hkdx
     {.code = 99, .reply = &ModbusENCHANTRESSDataProcess},  // enchantress
     {.code = 100, .reply = &ModbusWXD360DataProcess},      // wxd360
@@ -311,13 +323,13 @@ const ModbusFamily kMeters[] = {
      .reply = &Modbus3aeDataProcess,
      .clock = ModbusSetClock<Modbus3aeSendTimeToRtu>},          // 3ae
     {.code = 117, .reply = &ModbusPM130DataProcess},            // pm130
-    {.code = 118, .reply = &ModbusPM130DataProcess},            // pm5350
+    {.code = 118, .reply = &ModbusPM5350DataProcess},           // pm5350
     {.code = 119, .reply = &ModbusPMM2000DataProcess},          // pmm2000
     {.code = 120, .reply = &ModbusRPC3XDataProcess},            // rpc3x
     {.code = 121, .reply = &ModbusPZ72DataProcess},             // pz72-e4
     {.code = 122, .reply = &ModbusTaiLXXDataProcess},           // tailongxx
-    {.code = 123, .reply = &ModbusSWPDataProcess},              // swp-lcd
-    {.code = 124, .reply = &ModbusSWPDataProcess},              // swp-led
+    {.code = 123, .reply = &ModbusSWPLCDDataProcess},           // swp-lcd
+    {.code = 124, .reply = &ModbusSWPLEDDataProcess},           // swp-led
     {.code = 125, .setPoint = MakeNanriInverterAoCtrlCommand},  // nanruiinverter
     {.code = 127, .reply = &ModbusZHM10DataProcess},            // zhm10
     {.code = 128, .reply = &ModbusEMU10DataProcess},            // emu10
@@ -325,7 +337,7 @@ const ModbusFamily kMeters[] = {
     {.code = 130, .reply = &ModbusDMC1500DataProcess},          // dmc1500
     {.code = 131, .reply = &ModbusPND3101DataProcess},          // pnd3101
     {.code = 132, .reply = &ModbusPSD300DataProcess},           // psd300
-    {.code = 133, .reply = &ModbusPa19iDataProcess},            // sdl61a
+    {.code = 133, .reply = &ModbusSdl61aDataProcess},           // sdl61a
     {.code = 134, .reply = &ModbusJX_WenKongDataProcess},       // jx_wenkong
     {.code = 135, .request = ModbusWA37Request},                // wa37
     {.code = 136, .reply = &ModbusXUJI_WZCK20DataProcess},      // xuji_wzck20

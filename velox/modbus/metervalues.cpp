@@ -84,7 +84,9 @@ void ReadPtms_01(int commid, MODBUSPORTPARAM& port, int i) {
 }
 
 void ReadSimensJufang(int commid, MODBUSPORTPARAM& port, int i) {
-  if ((port.reply[1] & 0x80) != 0) return ModbusMerlinGerinExceptionProcess(commid, port, i);
+  const BYTE function = port.reply[1];
+  if ((function & 0x80) != 0) return ModbusMerlinGerinExceptionProcess(commid, port, i);
+  if (function == 1 || function == 2) return ModbusStandardDiDataProcess(commid, port, i);
   auto& parameters = port.devices[i].own<JUFANGPARAM>();
   const kit::Bytes data = ReplyData(port);
   const int step = parameters.m_iJufangParamStep;

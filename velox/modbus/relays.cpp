@@ -25,6 +25,8 @@ const ModbusReplies ModbusGE469DataProcess{.bits = OwnBits,
                                            .states = OwnStates,
                                            .events = OwnEvents,
                                            .protection = OwnProtection};
+const ModbusReplies ModbusGE750DataProcess = ModbusGE469DataProcess;
+const ModbusReplies ModbusGE369DataProcess = ModbusGE469DataProcess;
 const ModbusReplies ModbusGESR345DataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies ModbusSKKDataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies ModbusGE_PR500UDataProcess{.events = OwnEvents, .protection = OwnProtection};
@@ -101,11 +103,11 @@ const ModbusFamily kRelays[] = {
      .request = ModbusGE469Request,
      .clock = ModbusGE469SendTimeToRtu},
     {.code = 43,  // ge750
-     .reply = &ModbusGE469DataProcess,
+     .reply = &ModbusGE750DataProcess,
      .request = ModbusGE469Request,
      .clock = ModbusSetClock<ModbusGE750SendTimeToRtu>},
     {.code = 44,  // ge369
-     .reply = &ModbusGE469DataProcess,
+     .reply = &ModbusGE369DataProcess,
      .request = ModbusGE469Request,
      .clock = ModbusGE469SendTimeToRtu},
     {.code = 48, .reply = &kValues, .request = ModbusABBRequest},  // abbref615
