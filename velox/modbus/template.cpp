@@ -317,13 +317,7 @@ constexpr kit::Section<Template> kSections[] = {
 
 // Registers that are split into their bytes push the points behind them further on.
 void PlaceAnalogs(Template& t) {
-  int values = t.groups[GROUP_AI].points;
-  // Behind a power-quality meter's values stand their statistics, four kinds of them.
-  constexpr int kApq9100 = 140;
-  constexpr std::size_t kKinds = 4;
-  const auto& statistics = t.panels.statistics;
-  if (t.family == kApq9100 && statistics.size() >= kKinds)
-    values = std::max(values, statistics[kKinds - 1].first + statistics[kKinds - 1].count);
+  const int values = t.groups[GROUP_AI].points;
   t.analogPoints = values;
   if (t.splitBytes.empty()) return;
   int split = 0;
