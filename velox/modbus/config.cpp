@@ -120,6 +120,14 @@ void AddUnits(MODBUSPORTPARAM& port, int device) {
   }
 }
 
+// The statistics of a power-quality meter stand behind its values; their fourth range, the
+// 95th percentiles, is the last.
+int AnalogsOf(const MODBUSTEMPLATE& map) {
+  const auto& ranges = map.panels.statistics;
+  return ranges.size() < 4 ? map.analogPoints
+                           : std::max(map.analogPoints, ranges[3].first + ranges[3].count);
+}
+
 int StatesOf(int commid, const MODBUSDEVDEF& device, int index) {
   if (!device.map->points.empty()) return static_cast<int>(device.map->points.size());
   const int total = device.map->groups[GROUP_DI].points;
@@ -134,7 +142,7 @@ void ModbusCalcStartPnt(int commid, MODBUSPORTPARAM& port) {
   for (std::size_t i = 0; i < port.devices.size(); ++i) {
     MODBUSDEVDEF& device = port.devices[i];
     const MODBUSTEMPLATE& map = *device.map;
-    device.ai = {analogs, map.analogPoints};
+    device.ai = {analogs, AnalogsOf(map)};
     analogs += device.ai.count;
     device.di = {states, StatesOf(commid, device, static_cast<int>(i))};
     states += device.di.count;

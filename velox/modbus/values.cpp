@@ -120,6 +120,9 @@ void ReadCounters(int commid, MODBUSPORTPARAM& port, int i, ReadCounter read) {
 }  // namespace
 
 const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MODBUSGROUP group) {
+  // The echo of a write has no byte count and no values.
+  static constexpr BYTE kWrites[] = {5, 6, 15, 16};
+  if (std::ranges::find(kWrites, port.reply[1]) != std::end(kWrites)) return nullptr;
   const kit::Request* request = port.devices[device].map->groups[group].at(port.pending.index);
   if (request == nullptr) return nullptr;
   // rs301 is asked for its states with a code of its own, whatever its template says.

@@ -128,6 +128,17 @@ TEST(ModbusConfig, CountersNeverFallOnAnotherDevices) {
   EXPECT_EQ(port->devices[2].pi.first, 8);
 }
 
+TEST(ModbusConfig, StatisticsStandBehindTheValuesOfTheirMeter) {
+  Master line(
+      "1,YCCMD,3,0,10\r\n"
+      "4,YCSTATICSDATA,MAX,11,5\r\n"
+      ",,AVERGE,16,5\r\n"
+      ",,MIN,21,5\r\n"
+      ",,CP95,26,5\r\n",
+      {{.address = 1, .model = "apq9100"}, {.address = 2, .model = "apq9100"}});
+  EXPECT_EQ(line.port().devices[1].ai.first, 30);
+}
+
 std::shared_ptr<const MODBUSTEMPLATE> Read(const std::string& lines, int family = 33) {
   PortBench bench{"MODBUS", "0,0,a,end", {{"inf/meter.inf", lines}}};
   return ModbusGetDevParamFromTemplateFile(0, "meter", family, 16);

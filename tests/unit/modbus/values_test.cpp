@@ -98,6 +98,13 @@ TEST(ModbusValues, DigitalStatesFromRegistersAndBits) {
   }
 }
 
+TEST(ModbusValues, TheEchoOfAWriteHoldsNoStates) {
+  Master line("1,WRITELEDCMD,16,512,2", {{}}, {.sequence = "d"});
+  line.request();
+  line.receive(Rtu("01 10 02 00 00 02"));  // its address reads like a byte count
+  EXPECT_EQ(line.di(0).DiState, 0);
+}
+
 TEST(ModbusValues, CountersFromTwoRegistersInEveryOrder) {
   const char* const registers[] = {"70 11 01 00", "00 01 11 70", "11 70 00 01", "01 00 70 11"};
   for (int order = 0; order < 4; ++order) {
