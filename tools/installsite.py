@@ -61,6 +61,7 @@ def main():
     codes = given.opt / "data/relay_access.key"
     if not codes.exists():
         replace(codes, b"QRZT,MWKD\n")
+        codes.chmod(0o600)
 
 
 if __name__ == "__main__":
