@@ -351,6 +351,17 @@ class Transfers(unittest.TestCase):
         # This form carries one zero byte more than the file.
         self.assertEqual(download(tool, 0x0230, check=4, extra=1, prefix=b"\1"), library + b"\0")
 
+    def test_a_site_that_never_starts_can_be_repaired(self):
+        gateway = self.enterContext(sandbox.start({"config.ini": "garbled"},
+                                                  parameters=sandbox.store(11)))
+        gateway.wait_log("only the maintenance service")
+        tool = udp()
+        site = sandbox.pack({"config.ini": sandbox.config(), "inf/meter.inf": "1,2,3\r\n" * 100})
+        self.assertEqual(Upload(tool, 0x0222, site, block=512, check=2).send(), b"\xff\xff\1")
+        self.assertEqual((gateway.opt / "DSFileSystem.dfs").read_bytes(), site)
+        tool.ask(0x0255, b"x")
+        self.assertEqual(gateway.wait_exit(), 3)
+
     def test_what_breaks_off_changes_nothing(self):
         gateway = self.start()
         tool = tcp()
