@@ -74,13 +74,14 @@ void AttachShared() {
   g_share_mem->iCreateFlag = 0;
   shmInitEx(paths::kShmLockFile, 'r', MaxSerialPortNum);
   const int created = g_share_mem->iCreateFlag;
-  VLOG("LibMain: ptrShm->iCreateFlag=%d\n", created);
+  VLOG("\nLibMain: ptrShm->iCreateFlag=%d\n", created);
 }
 
 // Whether the process has been told to end, one way or another.
 bool IsToldToLeave() {
   if (exit_notification()) {
-    VLOG("LibMain: Process %d got signal %d\n", ProcessId(), StopSignal());
+    VLOG("_exit_notification_signal_handler: Process %d got signal %d\n", ProcessId(),
+         StopSignal());
     return true;
   }
   if (RebootFlag == 1) {
@@ -248,7 +249,7 @@ void LibMain(int netportnum) {
   const int com_port = GetComPortNum();
   VLOG("com_port = %d\n", com_port);
   VLOG("LibMain: 系统获取端口数:com_port = %d\n", com_port);
-  VLOG("LibMain: com port add extra 1 for rs485 varnel protocol\n");
+  VLOG("\n LibMain: com port add extra 1 for rs485 varnel protocol \n");
   MaxSerialPortNum = static_cast<WORD>(com_port + 1);
   iGet_com_port = com_port + 1;
 
