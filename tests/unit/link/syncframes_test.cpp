@@ -65,6 +65,23 @@ TEST(SyncFrames, GoodFramesSurviveWhatStandsBetweenThem) {
   }
 }
 
+// Wherever the stream is cut: data that ends like a head, before the next one, stays data.
+TEST(SyncFrames, DataMayEndLikeAHead) {
+  SyncFrames::Rule rule = kRule;
+  rule.headEndsFrame = true;
+  const std::string stream = kHead + "\x02\xEB\x90" + kHead + "\x01" + "a";
+  for (std::size_t cut = 0; cut <= stream.size(); ++cut) {
+    SyncFrames frames(rule);
+    Texts texts;
+    for (const std::string& part : {stream.substr(0, cut), stream.substr(cut)}) {
+      frames.append(part.data(), part.size());
+      for (auto f = frames.next(); !f.empty(); f = frames.next())
+        texts.emplace_back(f.begin() + 1, f.end());
+    }
+    EXPECT_EQ(texts, (Texts{"\xEB\x90", "a"})) << "cut at " << cut;
+  }
+}
+
 TEST(SyncFrames, LongStreamNeverStops) {
   SyncFrames frames(kRule);
   std::string stream;

@@ -179,6 +179,21 @@ TEST_F(HostLinks, MainHostSetsTheClockAndStaysConnected) {
   for (int host : {A, B}) EXPECT_EQ(link(host).InitOk, 1);
 }
 
+TEST_F(HostLinks, ClockThatIsSetIsNoSilence) {
+  connect();
+  run(0.5);
+  for (const double step : {30.0, -3600.0}) {
+    AdvanceTestClock(step);
+    run(10);
+    for (int host : {A, B}) EXPECT_EQ(link(host).InitOk, 1) << step;
+  }
+  run(11);
+  for (int host : {A, B}) {
+    link_[host].heard();
+    EXPECT_TRUE(link_[host].hungUp());
+  }
+}
+
 TEST_F(HostLinks, TwoMainHostsCommandNothing) {
   addPort(3);
   connect();

@@ -30,7 +30,6 @@ struct Ping : HostBench {
     InitHostWSAStartup();
     ASSERT_EQ(fend().FendIdx, unit);
     fend().SendTxdDataFlag[0] = fend().SendTxdDataFlag[1] = 0;
-    fend().dSendPingTime = fend().dRevFendPingTime = TimeEx2();
     UdpPingTimer();
     twin_ = Peer::At(SOCK_DGRAM, kTwin, DsDedurizuvu.gUdpPingReadPort);
   }
@@ -125,10 +124,21 @@ TEST_F(Ping, StandbyTakesOverAfterTenSecondsOfSilence) {
   EXPECT_TRUE(sends());
   hearTwin(kSends);  // the line is back, and A never stopped
   EXPECT_FALSE(sends());
+}
 
-  AdvanceTestClock(100);  // the clock was set
-  wait(0.5);
-  EXPECT_FALSE(sends());
+// Whoever sets it, and wherever to: the twin wasn't silent for so long, and if it is from now
+// on, this unit still takes over.
+TEST_F(Ping, ClockThatIsSetIsNoSilence) {
+  begin(1);
+  for (const double step : {15.0, 100.0, -3600.0}) {
+    SCOPED_TRACE(step);
+    hearTwin(kSends);
+    AdvanceTestClock(step);
+    wait(9);
+    EXPECT_FALSE(sends());
+    wait(5);
+    EXPECT_TRUE(sends());
+  }
 }
 
 TEST_F(Ping, StartingUnitHearsAWorkingTwinFirst) {
@@ -140,8 +150,26 @@ TEST_F(Ping, StartingUnitHearsAWorkingTwinFirst) {
   EXPECT_FALSE(sends());
 }
 
+TEST_F(Ping, TwinHearsAtOnceThatTheRightHasMoved) {
+  begin(0);
+  hearTwin(0);  // it was restarted, too, and leaves the right to A
+  EXPECT_TRUE(sends());
+  wait(0.5);
+  EXPECT_EQ(lastStatus(), kSends);
+}
+
 TEST_F(Ping, UnitAloneSendsAtOnce) {
   begin(0, false);
+  EXPECT_TRUE(sends());
+
+  // Also when somebody else has its port.
+  UdpPingClose();
+  fend().SendTxdDataFlag[0] = 0;
+  const Peer other = Peer::At(SOCK_DGRAM, "0.0.0.0");
+  const int no = 0;
+  setsockopt(other.fd(), SOL_SOCKET, SO_REUSEADDR, &no, sizeof no);
+  DsDedurizuvu.gUdpPingReadPort = other.port();
+  UdpPingTimer();
   EXPECT_TRUE(sends());
 }
 
@@ -216,6 +244,19 @@ TEST_F(Ping, UnitsChangePlacesWhenAsked) {
       EXPECT_EQ(twinSends, sending);
       EXPECT_EQ(lastStatus() & 0x30, 0);
     }
+}
+
+TEST_F(Ping, OrderOfTheTwinEndsOurOwn) {
+  begin(0);
+  fend().SendTxdDataFlag[1] = 1;
+  UdpPingSwitch();
+  wait(4);
+  ASSERT_EQ(lastStatus(), kMakeA);
+  hearTwin(kMakeB);
+  hearTwin(kSends);
+  wait(4);
+  EXPECT_EQ(lastStatus(), 0);
+  EXPECT_FALSE(sends());
 }
 
 TEST_F(Ping, SwitchToADeadTwinIsCalledOff) {

@@ -10,17 +10,6 @@
 
 namespace {
 
-// What changes gathers here, for one port at a time, and leaves twice a second.
-enum BATCH {
-  BATCH_AI,
-  BATCH_DI,
-  BATCH_SOE,
-  BATCH_PI,
-  BATCH_INTERLOCK,
-  BATCH_SOA,
-  BATCH_SOE_DATED,
-  BATCHES
-};
 std::array<HOSTMSG, BATCHES> gRtuChangeMsg;
 
 // A batch that holds this much leaves before the next entry.
@@ -33,7 +22,7 @@ void Send(HOSTMSG& msg) {
   msg.MsgLen = 0;
 }
 
-void Gather(BATCH batch, WORD type, int hostport, const ByteWriter& entry, std::size_t full) {
+void Gather(HOST_BATCH batch, WORD type, int hostport, const ByteWriter& entry, std::size_t full) {
   HOSTMSG& msg = gRtuChangeMsg[batch];
   const auto port = static_cast<WORD>(hostport);
   if (msg.PortNumber != port || msg.MsgType != type || msg.MsgLen >= full) Send(msg);
@@ -58,7 +47,7 @@ bool IsPort(int commid) { return commid >= 0 && commid < kMaxPorts; }
 struct SOE_FORM {
   HOST_LOG log;
   const char* line;
-  BATCH batch;
+  HOST_BATCH batch;
   WORD type;
   bool dated;
 };
@@ -166,6 +155,8 @@ void SendWuFangDataToHost(int hostport, const BYTE* data8) {
   ByteWriter entry(bytes, sizeof bytes);
   Gather(BATCH_INTERLOCK, MSG_INTERLOCK_REPLY, hostport, entry.bytes(data8, sizeof bytes), kFull);
 }
+
+HOSTMSG* GetRtuChangeMsgPtr() { return gRtuChangeMsg.data(); }
 
 void SendRtuChangeDataToHost() {
   if (!IsSendDatatoPort(-1)) return;

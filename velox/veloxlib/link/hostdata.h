@@ -11,6 +11,18 @@
 #include "link/tcphostmsg.h"
 #include "records/events.h"
 
+// What changes gathers here, for one port at a time, and leaves twice a second.
+enum HOST_BATCH {
+  BATCH_AI = 0,
+  BATCH_DI = 1,
+  BATCH_SOE = 2,
+  BATCH_PI = 5,  // 3 and 4 stay empty
+  BATCH_INTERLOCK = 6,
+  BATCH_SOA = 7,
+  BATCH_SOE_DATED = 8,
+  BATCHES
+};
+
 // Changes and events of a collecting port. `record` is the point's own AI_DEF, DI_DEF or
 // PI_DEF, by `kind`.
 void WriteChangeData(int commid, int point, const void* record, BYTE kind);
@@ -22,6 +34,7 @@ void SetSoaData(int commid, const BYTE* entry16);
 void SetYkYtAckData(int hostport, const BYTE* ack3);
 void SendWuFangDataToHost(int hostport, const BYTE* data8);
 void SendRtuChangeDataToHost();  // what has gathered, when this unit has the right to send
+HOSTMSG* GetRtuChangeMsgPtr();   // the messages in which it gathers, by HOST_BATCH
 
 void MakeNetNameplateMsgToHost(HOSTMSG* msg);
 void SendNetNameplateMsgToHost(int insertflag);

@@ -9,11 +9,13 @@ namespace {
 const std::string_view kHead(reinterpret_cast<const char*>(kSyncHead), sizeof kSyncHead);
 
 // Where another frame begins inside a frame of `size` bytes, or 0. One that ends with a head,
-// or in front of one, is whole.
+// or in front of one, is whole; of that one only the start may be here.
 std::size_t BreakOf(std::string_view frame, std::size_t size) {
   const std::size_t next = frame.find(kHead, 1);
   if (next >= size || next + kHead.size() == size) return 0;
-  return next + kHead.size() < size || !frame.substr(size).starts_with(kHead) ? next : 0;
+  const bool isWhole =
+      next + kHead.size() > size && kHead.starts_with(frame.substr(size, kHead.size()));
+  return isWhole ? 0 : next;
 }
 
 // How many of the last bytes may be the start of a head.

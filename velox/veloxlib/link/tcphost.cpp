@@ -23,7 +23,7 @@ namespace {
 constexpr int kSocketBuffer = 16600;
 constexpr int kMostBlockedPasses = 6000;  // about a minute
 constexpr double kSilentSeconds = 20;
-constexpr double kClockStepSeconds = 100;
+constexpr double kLongestTick = 5;
 constexpr int kMostLinkPeriods = 333;
 
 auto& links = DsDedurizuvu.HostLink;
@@ -301,16 +301,16 @@ void CloseHostSocket(int sock, int reason) {
   TELL_LINK(kReasons[reason], sock, HostLetter(host));
 }
 
-// A host says something at least every 20 s, and no connect takes longer.
+// A host says something at least every 20 s, and no connect takes longer. A clock that was set
+// is no silence.
 void CheckFendHostLinkStatus() {
+  static double last = 0;
   const double now = TimeEx2();
+  const bool stepped = now < last || now - last > kLongestTick;
+  last = now;
   for (TCP_LINK_DEF& link : links) {
-    if (link.SocketId < 0) continue;
-    const double silent = now - link.dStatusTime;
-    if (silent < 0 || silent > kClockStepSeconds)
-      link.dStatusTime = now;
-    else if (silent >= kSilentSeconds)
-      CloseHostSocket(link.SocketId, HOST_CLOSE_SILENT);
+    if (stepped) link.dStatusTime = now;
+    if (now - link.dStatusTime >= kSilentSeconds) CloseHostSocket(link.SocketId, HOST_CLOSE_SILENT);
   }
 }
 

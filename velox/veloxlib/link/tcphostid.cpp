@@ -85,6 +85,7 @@ void FindCurrentFend() {
 }
 
 FEND_DEF* GetFendMsgPtr() { return &fend; }
+TCP_LINK_DEF* GetHostLinkPtr() { return DsDedurizuvu.HostLink; }
 
 BOOL CheckIsFendIpAddr(DWORD addr) {
   for (const auto& text : fend.SetTcpIpAddr)

@@ -36,17 +36,37 @@ enum NODE_TYPE : BYTE { NODE_FRONT_END = 1, NODE_HOST = 2 };
 // work has been heard, and its right isn't claimed.
 constexpr double kPingSeconds = 3.25;
 constexpr double kFirstPingSeconds = 3.75;
+constexpr double kTickSeconds = 0.5;
+constexpr double kLongestTick = 5;
 constexpr std::size_t kReadBytes = 256;
 constexpr int kMostReads = 16;  // datagrams in one pass
 constexpr std::size_t kMostWatched = 250;
 
 auto& fend = DsDedurizuvu.FendMsg;
 
+// Seconds that this unit has worked. The twin's silence is measured in them: neither a clock
+// that is set, by whomever, nor a halt of this unit is silence.
+class WorkingTime {
+ public:
+  double now() {
+    const double clock = TimeEx2();
+    const double since = clock - last_;
+    last_ = clock;
+    return worked_ += since >= 0 && since < kLongestTick ? since : kTickSeconds;
+  }
+
+ private:
+  double last_ = 0;
+  double worked_ = 0;
+} work;
+
 struct {
   int rSocket = -1;
   int sSocket[2] = {-1, -1};  // one for each network
-  bool ready = false;         // has listened since the start
-  bool pinged = false;
+  bool ready = false;         // has been set up since the start
+  int sends = 0;              // what the last ping said
+  double first = 0;           // when the first one is due
+  double heard = 0;           // when the twin was heard
 } UdpPing;
 
 void Close(int& sock) {
@@ -113,15 +133,17 @@ void Ping(int network) {
     Send(network, host.TcpIpAddr[network], DsDedurizuvu.gUdpPingWritePort, ping, kStatusBytes);
 }
 
+// The twin hears at once that the right has moved.
 void UdpPingSendDataP2P() {
-  const double now = TimeEx2();
+  const double now = TimeEx2(), working = work.now();
   const double since = now - fend.dSendPingTime;
-  if (since >= 0 && since < (UdpPing.pinged ? kPingSeconds : kFirstPingSeconds)) return;
-  UdpPing.pinged = true;
+  const bool due = working >= UdpPing.first && (since < 0 || since >= kPingSeconds);
+  if (!due && UdpPing.sends == GetFendTxdFlag()) return;
   fend.dSendPingTime = now;
-  ReviewSendRight(now, UdpPing.rSocket >= 0);
+  ReviewSendRight(working - UdpPing.heard, UdpPing.rSocket >= 0 || !HasTwin());
   for (int network = 0; network < 2; ++network)
     if (UdpPing.sSocket[network] >= 0) Ping(network);
+  UdpPing.sends = GetFendTxdFlag();
 }
 
 bool IsAddressOf(int unit, DWORD sender) {
@@ -170,8 +192,7 @@ BOOL UdpPingInit() {
   if (UdpPing.rSocket >= 0) return TRUE;
   UdpPing.rSocket = OpenSocket(DsDedurizuvu.gUdpPingReadPort);
   if (UdpPing.rSocket < 0) return FALSE;
-  // Nobody was silent while nobody listened.
-  fend.dRevFendPingTime = TimeEx2();
+  UdpPing.heard = work.now();  // nobody was silent while nobody listened
   return TRUE;
 }
 
@@ -179,11 +200,11 @@ BOOL UdpPingInit() {
 void UdpPingTimer() {
   const BOOL gUdpPingInitOk = UdpPingInit();
   if (!UdpPing.ready) {
-    if (!gUdpPingInitOk) return;
+    if (!gUdpPingInitOk && HasTwin()) return;
     ConsolePrint("gUdpPingInitOk %d\n", gUdpPingInitOk);
     fend.FendExistFlag[fend.FendIdx] = 1;
     UdpPing.ready = true;
-    if (HasTwin()) return;
+    UdpPing.first = work.now() + (HasTwin() ? kFirstPingSeconds : 0);
     fend.dSendPingTime = 0;
   }
   UdpPingSendDataP2P();
@@ -192,7 +213,8 @@ void UdpPingTimer() {
 void UdpPingClose() {
   Close(UdpPing.rSocket);
   for (int& sock : UdpPing.sSocket) Close(sock);
-  UdpPing.ready = UdpPing.pinged = false;
+  UdpPing.ready = false;
+  UdpPing.sends = 0;
 }
 
 void AddUdpPingFdToSet(PollSet& set) { set.add(UdpPing.rSocket, false); }
@@ -228,9 +250,11 @@ void UdpPingReaddata(DWORD sender, const BYTE* data, int len) {
     in.skip(8);
     const DWORD status = in.u32le();
     if (!in.ok() || number > 1) continue;
-    if (kind == NODE_FRONT_END && IsAddressOf(number, sender))
-      TakePing(number, status, TimeEx2());
-    else if (kind == NODE_HOST)
+    if (kind == NODE_FRONT_END && IsAddressOf(number, sender)) {
+      if (number != fend.FendIdx) UdpPing.heard = work.now();
+      TakePing(number, status);
+    } else if (kind == NODE_HOST) {
       TakeHostStatus(number, sender, status);
+    }
   }
 }

@@ -16,7 +16,6 @@
 namespace {
 
 constexpr double kSilentSeconds = 10;
-constexpr double kClockStepSeconds = 30;  // no silence: the clock was set
 
 auto& fend = DsDedurizuvu.FendMsg;
 
@@ -36,6 +35,12 @@ void SetRight(int unit, int flag, const char* reason) {
 void GiveRightTo(int unit, const char* reason) {
   SetRight(1 - unit, 0, reason);
   SetRight(unit, 1, reason);
+}
+
+// The other unit's order ends our own: two that contradict each other would never settle.
+void Obey(int heir, const char* order) {
+  gSendTxdDataFendIdx = SWITCH_NONE;
+  GiveRightTo(heir, order);
 }
 
 void TellOwnRight() {
@@ -78,16 +83,14 @@ DWORD ForceSwitch() {
 
 }  // namespace
 
-void ReviewSendRight(double now, bool listens) {
+void ReviewSendRight(double silent, bool listens) {
   const OwnRight told;
   const int own = Own();
   const int toOther = own == 0 ? SWITCH_TO_B : SWITCH_TO_A;
-  const double silent = now - fend.dRevFendPingTime;
-  if (listens) {
+  if (listens && silent > kSilentSeconds) {
     // A unit that isn't there can't be made the sender.
-    if (silent > kSilentSeconds && gSendTxdDataFendIdx == toOther)
-      gSendTxdDataFendIdx = SWITCH_NONE;
-    if (!Sends(own) && silent > kSilentSeconds && silent < kClockStepSeconds) {
+    if (gSendTxdDataFendIdx == toOther) gSendTxdDataFendIdx = SWITCH_NONE;
+    if (!Sends(own)) {
       char reason[256];
       std::snprintf(reason, sizeof reason,
                     "发送数据时, 如果超过%lf秒没有收到主备管理机的另一台管理机ping包，"
@@ -113,9 +116,9 @@ DWORD PingStatus() {
   return status;
 }
 
-void TakePing(int unit, DWORD status, double now) {
+void TakePing(int unit, DWORD status) {
   const OwnRight told;
-  if (unit != Own()) fend.dRevFendPingTime = now;
+  if (unit != Own()) fend.dRevFendPingTime = TimeEx2();
   fend.FendExistFlag[unit] = 1;
   fend.FendExistCnt[unit] = 0;
   fend.LinkStatus[unit] = (status & (PING_HOST_A | PING_HOST_B)) != 0;
@@ -123,9 +126,9 @@ void TakePing(int unit, DWORD status, double now) {
   fend.SendTxdDataFlag[unit] = (status & PING_SENDS) != 0;
   const DWORD forced = status & PING_FORCED;
   if (forced == PING_MAKE_A_SEND) {
-    GiveRightTo(0, "接收数据时, pingmsg->dwStatus=0x10");
+    Obey(0, "接收数据时, pingmsg->dwStatus=0x10");
   } else if (forced == PING_MAKE_B_SEND) {
-    GiveRightTo(1, "接收数据时, pingmsg->dwStatus=0x20");
+    Obey(1, "接收数据时, pingmsg->dwStatus=0x20");
   } else if (Sends(0) == Sends(1)) {
     // B takes the right that A has let go of because B asked for it.
     const bool isAwaited = !Sends(0) && Own() == 1 && gSendTxdDataFendIdx == SWITCH_TO_B;

@@ -17,10 +17,10 @@ enum PING_STATUS : DWORD {
   PING_FRONT_END = 0x30000,
 };
 
-// Before this unit pings. A unit that can't listen knows nothing of the other's silence and
-// claims nothing.
-void ReviewSendRight(double now, bool listens);
+// Before this unit pings; `silent`: seconds since the other one was heard. A unit that can't
+// listen knows nothing of that and claims nothing.
+void ReviewSendRight(double silent, bool listens);
 // What this unit's ping says; a forced switch that is pending takes effect here.
 DWORD PingStatus();
 // What the ping of a unit says.
-void TakePing(int unit, DWORD status, double now);
+void TakePing(int unit, DWORD status);
