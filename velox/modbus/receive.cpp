@@ -181,7 +181,14 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
     if (group == GROUP_PF) EndProtectOrder(commid, port, device);
     return;
   }
-  if ((function == 1 || function == 2) && readers.bits.read != nullptr) return read(readers.bits);
+  if (function == 1 || function == 2) {
+    const bool alike = readers.bits.read == nullptr && group == GROUP_DI;
+    const ModbusReader& reader = alike ? readers.states : readers.bits;
+    // Families that read bits as registers have none in a single byte.
+    if (reader.read == ModbusDiDataStandardProcess && ReplyData(port).size() == 1)
+      return ModbusStandardDiDataProcess(commid, port, device);
+    if (reader.read != nullptr) return read(reader);
+  }
   if (function == 5) ModbusStandardControlDoDataProcess(commid, port, device);
   switch (group) {
     case GROUP_AI:

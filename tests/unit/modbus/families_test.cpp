@@ -122,6 +122,30 @@ TEST(ModbusFamilies, EveryModelIsPolledAndDeliversItsValues) {
   }
 }
 
+TEST(ModbusFamilies, SomeReadBitsAsRegisters) {
+  const struct {
+    const char* model;
+    const char* reply;
+    const char* states;
+  } cases[] = {{"standard", "01 02 02 05 00", "1010000000"},
+               {"emu10", "01 02 02 05 00", "0000000010"},
+               {"pm130", "01 02 02 05 00", "0000000010"},
+               {"emu10", "01 02 01 05", "10100000"},
+               {"pm130", "01 02 01 05", "10100000"}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.model) + " " + test.reply);
+    const std::string states = test.states;
+    const std::string count = std::to_string(states.size() > 8 ? 16 : 8);
+    Master line("1,YAOXINCMD,2,16," + count, {{.model = test.model}}, {.sequence = "d"});
+    line.request();
+    line.receive(Rtu(test.reply));
+    std::string read;
+    for (std::size_t i = 0; i < states.size(); ++i)
+      read += line.digital(static_cast<int>(i)) ? '1' : '0';
+    EXPECT_EQ(read, states);
+  }
+}
+
 // --- clocks -----------------------------------------------------------------------------
 
 TEST(ModbusFamilies, ClocksAreSetInTheirOwnLayouts) {
