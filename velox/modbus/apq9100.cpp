@@ -108,11 +108,6 @@ bool WriteBlock(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& re
   return true;
 }
 
-bool Plain(const MODBUSREQUEST& request, ByteWriter& body) {
-  body.u16be(request.address).u16be(request.count);
-  return true;
-}
-
 bool AskRecord(MODBUSDEVDEF& meter, MODBUSREQUEST& request, ByteWriter& body) {
   auto& record = meter.own<APQ9100WAVECFG>();
   const int step = record.m_uReadStepFlag;
@@ -124,7 +119,7 @@ bool AskRecord(MODBUSDEVDEF& meter, MODBUSREQUEST& request, ByteWriter& body) {
   }
   request.address = static_cast<WORD>(entry->address + (step == 3 ? record.m_uRecordCurrentNo : 0));
   request.count = step == 2 || step == 3 ? WORD{1} : entry->count;
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 }  // namespace
@@ -138,9 +133,9 @@ bool ModbusAPQ9100Request(int commid, MODBUSPORTPARAM& port, int device, MODBUSR
       return AskRecord(port.devices[device], request, body);
     case GROUP_SOE:
     case GROUP_PECLS:
-      return request.index == 0 && Plain(request, body);
+      return request.index == 0 && PutPlain(request, body);
     default:
-      return Plain(request, body);
+      return PutPlain(request, body);
   }
 }
 

@@ -8,11 +8,6 @@ namespace {
 
 constexpr int kLedsPerWord = 16;
 
-bool Plain(const MODBUSREQUEST& request, ByteWriter& body) {
-  body.u16be(request.address).u16be(request.count);
-  return true;
-}
-
 bool IsLit(int commid, const LEDCFG& led) {
   return kit::StateOf(led.portNo == kOwnPort ? commid : led.portNo, led.pointNo) == 1;
 }
@@ -25,7 +20,7 @@ bool ModbusKZQ5000ARequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST&, ByteWrite
 }
 
 bool ModbusPc104gRequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
-  return request.group == GROUP_AI && Plain(request, body);
+  return request.group == GROUP_AI && PutPlain(request, body);
 }
 
 WORD ModbusSimensLedStatus(int commid, const MODBUSDEVDEF& panel, int iregNum, int redflag) {
@@ -39,7 +34,7 @@ WORD ModbusSimensLedStatus(int commid, const MODBUSDEVDEF& panel, int iregNum, i
 // Each request lights the LEDs of one colour.
 bool ModbusSimensLedRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
                             ByteWriter& body) {
-  Plain(request, body);
+  PutPlain(request, body);
   body.u8(static_cast<BYTE>(2 * request.count));
   for (int i = 0; i < request.count && body.ok(); ++i)
     body.u16be(ModbusSimensLedStatus(commid, port.devices[device], i, request.index));
@@ -66,7 +61,7 @@ WORD GetModbusMnPData(int commid, const MODBUSDEVDEF& panel, int pntStart, bool 
 bool ModbusSzlyMnpRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
                           ByteWriter& body) {
   if (request.group != GROUP_AI && request.group != GROUP_DI) return true;
-  Plain(request, body);
+  PutPlain(request, body);
   body.u8(static_cast<BYTE>(2 * request.count));
   for (int i = 0; i < request.count && body.ok(); ++i)
     body.u16be(GetModbusMnPData(commid, port.devices[device], i, request.group == GROUP_DI));
@@ -74,11 +69,11 @@ bool ModbusSzlyMnpRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSR
 }
 
 bool ModbusDGT801Request(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
-  return request.function == 140 || Plain(request, body);
+  return request.function == 140 || PutPlain(request, body);
 }
 
 bool ModbusASR240Request(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
-  if (request.group != GROUP_SOE) return Plain(request, body);
+  if (request.group != GROUP_SOE) return PutPlain(request, body);
   body.u16be(request.address);
   return true;
 }
@@ -87,13 +82,13 @@ bool ModbusASR240Request(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, Byt
 bool ModbusSM6000Request(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
   const int page = request.address >> 8;
   if (request.group == GROUP_AI && (page == 0x60 || page == 0x90)) request.count /= 2;
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 bool ModbusRS301Request(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
   if (request.group != GROUP_DI) return true;
   request.function = 0xF1;
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 bool ModbusWA37Request(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
@@ -109,7 +104,7 @@ bool ModbusPMK510Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& 
     request.address = static_cast<WORD>(0x0600 + 5 * at);
     request.count = 5;
   }
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 bool ModbusSimensJufangRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
@@ -122,5 +117,5 @@ bool ModbusSimensJufangRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQ
     request.address = kParameters[step];
     request.count = 1;
   }
-  return Plain(request, body);
+  return PutPlain(request, body);
 }

@@ -7,11 +7,6 @@ namespace {
 
 constexpr BYTE kLastGeFunction = 20;
 
-bool Plain(const MODBUSREQUEST& request, ByteWriter& body) {
-  body.u16be(request.address).u16be(request.count);
-  return true;
-}
-
 // Function codes that are a whole request by themselves. A relay never answers another one
 // without its register, and the line would wait for it.
 bool Bare(const MODBUSREQUEST& request) {
@@ -37,7 +32,7 @@ bool First(const MODBUSDEVDEF& relay, MODBUSGROUP group, MODBUSREQUEST& request,
   request.function = first->function;
   request.address = first->address;
   request.count = first->count;
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 // The relay offers the file of a record when its name is written.
@@ -51,10 +46,10 @@ bool NameRecord(const GEWAVECFG& record, MODBUSREQUEST& request, ByteWriter& bod
 bool GeRecord(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body) {
   const auto& record = relay.own<GEWAVECFG>();
   if (request.group == GROUP_RECORD)
-    return TakeRequest(relay, GROUP_WAVE, 0, request) && Plain(request, body);
+    return TakeRequest(relay, GROUP_WAVE, 0, request) && PutPlain(request, body);
   if (record.m_uReadStepFlag == 2) return NameRecord(record, request, body);
   if (record.m_uReadStepFlag == 3 && !TakeRequest(relay, GROUP_WAVE, 2, request)) return false;
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 bool IsRecord(const MODBUSREQUEST& request) {
@@ -72,7 +67,7 @@ bool WriteToRequest(const MODBUSDEVDEF& relay, int index, WORD value, MODBUSREQU
   if (!TakeRequest(relay, GROUP_WAVE, index, request)) return false;
   request.function = 6;
   request.count = value;
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 bool RecordOfP14x(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body) {
@@ -86,7 +81,7 @@ bool RecordOfP14x(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body)
   if (step == pages) {
     if (!TakeRequest(relay, GROUP_WAVE, pages, request)) return false;
     request.count = record.m_uCurReadDataNum;
-    return Plain(request, body);
+    return PutPlain(request, body);
   }
   if (step == 5) {
     constexpr WORD kNextPage = 8, kNextRecord = 32, kDone = 16;
@@ -101,7 +96,7 @@ bool RecordOfP14x(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body)
   }
   if (step >= 0 && step < pages && !TakeRequest(relay, GROUP_WAVE, step, request)) return false;
   if (step == 1) request.function = 6;
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 bool RecordOfP12x(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body) {
@@ -122,7 +117,7 @@ bool RecordOfP12x(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body)
       request.count = record.m_uCurPageDataNum;
     }
   }
-  if (complete && request.address != 0 && request.count != 0) return Plain(request, body);
+  if (complete && request.address != 0 && request.count != 0) return PutPlain(request, body);
   record.m_uReadStepFlag = 0;
   return Bare(request);
 }
@@ -140,7 +135,7 @@ bool ModbusL90Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& req
     if (transfer == 1) return First(relay, GROUP_PE, request, body);
     if (transfer != 0) return false;
   }
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 bool ModbusF650Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
@@ -148,7 +143,8 @@ bool ModbusF650Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& re
   MODBUSDEVDEF& relay = port.devices[device];
   if (request.function > kLastGeFunction) return false;
   if (IsRecord(request)) return GeRecord(relay, request, body);
-  return request.group == GROUP_PE ? First(relay, GROUP_PE, request, body) : Plain(request, body);
+  return request.group == GROUP_PE ? First(relay, GROUP_PE, request, body)
+                                   : PutPlain(request, body);
 }
 
 bool ModbusMerlinGerinRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
@@ -159,7 +155,7 @@ bool ModbusMerlinGerinRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQU
         request.group == GROUP_WAVE && relay.own<MERLINGERINWAVECFG>().m_uReadStepFlag == 3;
     if (!TakeRequest(relay, GROUP_WAVE, data ? 2 : 0, request)) return false;
   }
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 // Events are records of a file: byte count, reference type, file, record, length.
@@ -169,7 +165,7 @@ bool ModbusABBRequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWr
   else if (request.group == GROUP_PE)
     body.u8(7).u8(6).u16be(0x000C).u16be(3).u16be(0x000B);
   else
-    return Plain(request, body);
+    return PutPlain(request, body);
   return true;
 }
 
@@ -181,11 +177,11 @@ bool ModbusALSTOMRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& 
     request.function = function;
     request.address = static_cast<WORD>(address);
     request.count = static_cast<WORD>(count);
-    return address != 0 && count != 0 ? Plain(request, body) : Bare(request);
+    return address != 0 && count != 0 ? PutPlain(request, body) : Bare(request);
   };
   if (request.group == GROUP_SOE)
     return relay.own<DEVALSTOMCFG>().m_iEventFlag == 0 ? ask(3, kMode, 1) : Bare(request);
-  if (request.group != GROUP_WAVE) return Plain(request, body);
+  if (request.group != GROUP_WAVE) return PutPlain(request, body);
   const auto& record = relay.own<ALSTOMpx3xWAVECFG>();
   switch (record.m_uReadStepFlag) {
     case 0:
@@ -215,7 +211,7 @@ bool ModbusALSTOM143Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUES
     if (request.index > 1) return false;
     if (request.index == 0) request.function = 6;
   }
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 bool ModbusALSTOM127Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
@@ -225,7 +221,7 @@ bool ModbusALSTOM127Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUES
     if (request.function == 7) return true;
     request.group = GROUP_PE;
   }
-  return Plain(request, body);
+  return PutPlain(request, body);
 }
 
 bool ModbusGE469Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
@@ -234,11 +230,11 @@ bool ModbusGE469Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& r
   const auto group = static_cast<MODBUSGROUP>(request.group);
   return group == GROUP_SOE || group == GROUP_GEEVENT
              ? First(port.devices[device], group, request, body)
-             : Plain(request, body);
+             : PutPlain(request, body);
 }
 
 bool ModbusPR500URequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
-  return request.group == GROUP_PE || Plain(request, body);
+  return request.group == GROUP_PE || PutPlain(request, body);
 }
 
 bool ModbusEPM5800MRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
@@ -248,5 +244,5 @@ bool ModbusEPM5800MRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST
     request.address = static_cast<WORD>(log.m_iEPM5800MReadSoeAddr);
     request.count = static_cast<WORD>(log.m_iEPM5800MReadSoeNum);
   }
-  return Plain(request, body);
+  return PutPlain(request, body);
 }

@@ -46,7 +46,7 @@ bool ModbusL90FirstRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST
     body.u16be(0x0005).u16be(0xFF00);
     log.m_iEventNum = log.m_iAlreadyReadEventNum = log.m_iTotalEventNum = 0;
   } else {
-    body.u16be(request.address).u16be(request.count);
+    PutPlain(request, body);
   }
   return true;
 }

@@ -63,9 +63,13 @@ bool ModbusEntry::queueWith(WORD check, int commid, int buffer, WORD pause) {
   return ok() && PutPollCmdToBuf(commid, buffer, pause, data(), static_cast<int>(size()), commid);
 }
 
-bool ModbusPlainRequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
+bool PutPlain(const MODBUSREQUEST& request, ByteWriter& body) {
   body.u16be(request.address).u16be(request.count);
   return true;
+}
+
+bool ModbusPlainRequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
+  return PutPlain(request, body);
 }
 
 bool ModbusAnyBytes(BYTE, kit::Bytes data, ByteWriter& frame) {

@@ -46,6 +46,7 @@ struct MODBUSREQUEST {
 // is sent.
 using ModbusRequestWriter = bool (*)(int commid, MODBUSPORTPARAM& port, int device,
                                      MODBUSREQUEST& request, ByteWriter& body);
+bool PutPlain(const MODBUSREQUEST& request, ByteWriter& body);  // register and count
 bool ModbusPlainRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
                         ByteWriter& body);
 
