@@ -60,6 +60,9 @@ bool ReadControlInto(Items& line, ControlUnit& unit, bool secondCode) {
   unit.cantClose = unit.cantOpen = true;  // until the line says how
   bool ended = false;
   if (!ReadDirection(line, unit, secondCode, !secondCode, ended)) return false;
+  // Commas that a spreadsheet leaves behind a line are no second direction.
+  const std::string_view rest = line.rest();
+  if (!rest.empty() && rest.find_first_not_of(", \t") == std::string_view::npos) return !secondCode;
   return ended || ReadDirection(line, unit, secondCode, true, ended);
 }
 
@@ -166,7 +169,7 @@ int ReadSetPointRun(Items line, std::span<SetPointUnit> units) {
   unit.registers = static_cast<BYTE>(Item{text, true}.digits());
   const int run = std::min<int>(std::max(line.next().number(), 1), static_cast<int>(units.size()));
   for (int i = 0; i < run; ++i) {
-    unit.address = static_cast<WORD>(address - 1 + i * unit.registers);
+    unit.address = static_cast<WORD>(static_cast<WORD>(address) - 1 + i * unit.registers);
     units[i] = unit;
   }
   return run;

@@ -62,7 +62,8 @@ RequestList ReadRequests(Items content, int bitsPerRegister) {
     const Item function = content.next();
     const Item address = content.next();
     const Item count = content.next();
-    if (!count) break;  // cut inside a request
+    if (!count) break;                                                // cut inside a request
+    if (function.empty() && address.empty() && count.empty()) break;  // a spreadsheet's commas
     Request request;
     request.function = static_cast<BYTE>(function.digits());
     request.address = static_cast<WORD>(address.digits());

@@ -101,7 +101,9 @@ bool ReadTemplate(const std::vector<std::string>& lines,
         break;
       }
     }
-    if (current && current->line && block.index < block.count) {
+    // A blank line takes the place of a unit, but says nothing about a table.
+    const bool read = current && (current->lines != Lines::kEvery || !line.content.empty());
+    if (read && current->line && block.index < block.count) {
       current->line(target, block, Items(line.content));
       if (current->lines == Lines::kOne) block.index = block.count;
       if (current->lines == Lines::kEach) ++block.index;

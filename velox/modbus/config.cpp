@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int kMostBitsPerRegister = 16;
+constexpr int kBitsPerRegister = 16;
 constexpr std::size_t kName = 64;
 constexpr std::size_t kCode = 4;  // characters of a relay's access code
 constexpr int kMostLogicalDevices = 85;
@@ -56,9 +56,10 @@ void ReadNames(int commid, const kit::Item& item, MODBUSDEVDEF& device) {
   if (!item) return;
   const std::size_t mark = item.text.find('_');
   device.m_szDeviceName = item.text.substr(0, std::min(mark, kName));
-  const std::string logical = mark != std::string_view::npos
-                                  ? std::string(item.text.substr(mark + 1))
-                                  : "PQMonitor_PQM" + std::to_string(device.m_u8DevAddr);
+  std::string logical;
+  if (mark != std::string_view::npos) logical = item.text.substr(mark + 1);
+  // Every device has one: they are found by their order.
+  if (logical.empty()) logical = "PQMonitor_PQM" + std::to_string(device.m_u8DevAddr);
   SetIec61850LDeviceName(commid, logical.c_str());
 }
 
@@ -72,7 +73,8 @@ bool ModbusParseDevParam(int commid, kit::Items& items, MODBUSDEVDEF& device) {
   const int order = items.next().number();
   device.m_iHILOProcess = static_cast<kit::Order>(order >= 1 && order <= 3 ? order : 0);
   ReadNames(commid, items.next(), device);
-  device.m_iRegBitNum = std::clamp(items.next().number(16), 0, kMostBitsPerRegister);
+  const int bits = items.next().number();
+  device.m_iRegBitNum = bits >= 1 && bits <= kBitsPerRegister ? bits : kBitsPerRegister;
   device.m_bSoeEqualChangeDi = Flag(items.next());
   device.m_bDiSoeSet = Flag(items.next());
   device.u8CheckTimeMode = Flag(items.next());
@@ -110,6 +112,9 @@ void AddUnits(MODBUSPORTPARAM& port, int device) {
   const MODBUSTEMPLATE& map = *port.devices[device].map;
   port.controls.add(device, std::span(map.controls.all));
   port.setPoints.add(device, std::span(map.setPoints.all));
+  if (!map.outputs.all.empty())
+    ConsolePrint("%s %d.DOCTL:pDevPortParam->iDevDoYsNum=%d\n", __func__, __LINE__,
+                 static_cast<int>(map.outputs.all.size()));
   for (OUTPUTUNIT unit : map.outputs.all) {
     if (unit.device >= 0) {
       unit.device = device;
@@ -128,12 +133,17 @@ int AnalogsOf(const MODBUSTEMPLATE& map) {
                            : std::max(map.analogPoints, ranges[3].first + ranges[3].count);
 }
 
-int StatesOf(int commid, const MODBUSDEVDEF& device, int index) {
-  if (!device.map->points.empty()) return static_cast<int>(device.map->points.size());
-  const int total = device.map->groups[GROUP_DI].points;
-  const SIO_PARAM_VELOX_DEF* line = SioParam[commid].m_psVelox;
-  if (line == nullptr || line->rtumeasurePtr == nullptr || index >= line->rtu_num) return total;
-  return std::min<int>(total, line->rtumeasurePtr[index].rtu_dinum);
+// The points that a template names are the device's share, whatever its requests bring. The
+// last device of a port has no neighbour, and keeps all.
+int StatesOf(int commid, const MODBUSPORTPARAM& port, std::size_t index) {
+  const MODBUSTEMPLATE& map = *port.devices[index].map;
+  const int named = static_cast<int>(map.points.size());
+  if (named != 0 && index + 1 < port.devices.size()) return named;
+  const int total = map.groups[GROUP_DI].points;
+  const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
+  if (line.rtumeasurePtr == nullptr || static_cast<int>(index) >= line.rtu_num)
+    return std::max(named, total);
+  return std::max(named, std::clamp<int>(line.rtumeasurePtr[index].rtu_dinum, 0, total));
 }
 
 // The devices' points follow one another in the tables of the port.
@@ -144,7 +154,7 @@ void ModbusCalcStartPnt(int commid, MODBUSPORTPARAM& port) {
     const MODBUSTEMPLATE& map = *device.map;
     device.ai = {analogs, AnalogsOf(map)};
     analogs += device.ai.count;
-    device.di = {states, StatesOf(commid, device, static_cast<int>(i))};
+    device.di = {states, StatesOf(commid, port, i)};
     states += device.di.count;
     const int index = static_cast<int>(i);
     if (const int fixed = device.family->fixedAnalogs) device.ai = {index * fixed, fixed};

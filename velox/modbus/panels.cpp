@@ -9,7 +9,12 @@ namespace {
 // Port numbers above any port mean the device's own.
 constexpr int kFirstOwnPort = 162;
 
-int FromOne(int number) { return std::max(number - 1, 0); }
+int FromOne(int number) { return std::clamp(number, 1, kMostTemplatePoints + 1) - 1; }
+
+// A range may be told in several lines.
+int Longer(int count, int by) {
+  return std::min(count + std::clamp(by, 1, kMostTemplatePoints), kMostTemplatePoints);
+}
 
 std::string Text(const kit::Item& item, std::size_t most) { return std::string(item.cut(most)); }
 
@@ -29,7 +34,7 @@ int NumberOr(const kit::Item& item, int otherwise) {
 
 void ReadRange(POINTRANGE& range, kit::Items line) {
   range.first = FromOne(line.next().number());
-  range.count += std::clamp(line.next().number(), 1, kMostTemplatePoints);
+  range.count = Longer(range.count, line.next().number());
 }
 
 void ReadStatistics(STATISTICSRANGE& range, kit::Items line, bool withType) {
@@ -37,18 +42,19 @@ void ReadStatistics(STATISTICSRANGE& range, kit::Items line, bool withType) {
     static constexpr std::string_view kTypes[] = {"MAX", "AVERGE", "MIN", "CP95"};
     const kit::Item type = line.next();
     const auto* const known = std::ranges::find(kTypes, type.text);
-    range.type = known != std::end(kTypes) ? static_cast<int>(known - kTypes) : type.number() - 1;
+    range.type = static_cast<int>(known - kTypes);
+    if (known == std::end(kTypes)) range.type = std::max(type.number(), 0) - 1;
   }
   range.first = FromOne(line.next().number());
-  range.count += std::clamp(line.next().number(), 1, kMostTemplatePoints);
+  range.count = Longer(range.count, line.next().number());
 }
 
 void ReadLed(LEDCFG& led, kit::Items line) {
   led.ledNo = static_cast<BYTE>(std::max(line.next().number(), 0));
-  const int port = line.next().number();
+  const int port = std::max(line.next().number(), 0);
   led.portNo = port < kFirstOwnPort ? port - 1 : kOwnPort;
   led.pointNo = FromOne(line.next().number());
-  led.ledType = line.next().number() - 1;
+  led.ledType = std::max(line.next().number(), 0) - 1;
 }
 
 void InitMnpAiParam(std::vector<MPAICFG>& values, kit::Block& block, kit::Items line) {

@@ -7,8 +7,8 @@
 
 #include "driverkit/template.h"
 
-// A port number that means the device's own port.
-inline constexpr int kOwnPort = -1;
+// A port number that means the device's own port; -1 is none.
+inline constexpr int kOwnPort = -2;
 // A template announces how much follows. More than a port can have is a mistake in it.
 inline constexpr int kMostTemplatePoints = 65535;
 

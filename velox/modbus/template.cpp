@@ -85,7 +85,7 @@ void InitByteBitDataConfig(Items line, std::vector<POINTMAP>& maps) {
     const kit::Item first = line.next();
     const kit::Item address = line.next();
     POINTMAP map;
-    map.first = first.digits();
+    map.first = static_cast<WORD>(first.digits());
     if (address && map.first > 0) --map.first;
     map.address = static_cast<WORD>(address.digits());
     map.count = static_cast<WORD>(line.next().digits());
@@ -194,7 +194,7 @@ void ModbusParseDoYsParam(Template& t, Block& block, Items line) {
   for (int i = 0; i < run; ++i)
     units[i] = {.device = 0,
                 .function = static_cast<BYTE>(function.digits()),
-                .address = static_cast<WORD>(address.digits() + i)};
+                .address = static_cast<WORD>(static_cast<WORD>(address.digits()) + i)};
   block.take(run);
 }
 
@@ -293,7 +293,8 @@ constexpr kit::Section<Template> kSections[] = {
      [](Template& t, Block& block) {
        constexpr int kSiemensLed = 54;
        block.count = kLedPanelLeds;
-       if (t.family == kSiemensLed) t.panels.ledPanel.assign(kLedPanelLeds, {});
+       // LEDs that no line describes have no colour, so that nothing lights them.
+       if (t.family == kSiemensLed) t.panels.ledPanel.assign(kLedPanelLeds, {.ledType = -1});
      },
      true},
     {"LEDYC", Lines::kRuns,

@@ -4,6 +4,7 @@
 // its first points and its cursors, is in MODBUSDEVDEF.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <string>
@@ -51,7 +52,7 @@ struct DBINFO {
 
 // A range of YCBYTE, or the map of one request of YXBIT.
 struct POINTMAP {
-  int first = 0;  // point, from 0
+  WORD first = 0;  // point, from 0
   WORD address = 0;
   int count = 0;
 };
@@ -104,7 +105,7 @@ struct UNITLIST {
 
   void announce(int count) {
     start = all.size();
-    all.resize(start + count);
+    all.resize(std::min<std::size_t>(start + count, kMostTemplatePoints));
   }
   // Those that line `index` of the section may fill.
   std::span<Unit> from(int index) {

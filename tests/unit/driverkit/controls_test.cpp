@@ -26,6 +26,8 @@ TEST(ControlLines, AreUsableOrNot) {
       {"16,1,0,100,1,20,0,1,100,2,20,0", true, true},
       {"16,1,0,100,1,20,0", true, false},  // both directions are needed
       {"16,1,0,100,1,20,0,1,100,2,20", true, false},
+      {"16,1,0,100,1,20,0,,,,,,,", true, false},
+      {"5,1,1,100,1,0,,,,,", false, true},  // as a spreadsheet saves it
   };
   for (const Case& c : cases) {
     kit::ControlUnit unit;
@@ -37,6 +39,8 @@ TEST(ControlLines, AreUsableOrNot) {
   EXPECT_EQ(unit.steps(true)[1].address, 101);
   EXPECT_EQ(unit.steps(true)[1].code, 1);
   EXPECT_EQ(unit.steps(false)[0].pause, 500);
+  kit::ReadControl(kit::Items("5,1,1,100,1,0,,,,,"), unit);
+  EXPECT_TRUE(unit.steps(false).empty());
 }
 
 TEST(SetPointLines, KeepWhatAnItemInsideTheLineSays) {

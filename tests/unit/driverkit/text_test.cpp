@@ -112,7 +112,7 @@ TEST(Template, SectionsTakeTheirLines) {
   ASSERT_EQ(m.controls.size(), 2u);
   EXPECT_EQ(m.controls[0].steps(true)[0].code, 2);
   EXPECT_EQ(m.controls[1].device, -1);
-  EXPECT_EQ(m.ranges, 3);
+  EXPECT_EQ(m.ranges, 2);  // a blank line is no range
   EXPECT_EQ(m.points, (std::vector<int>{7, 7, 7, 8, 8}));
 }
 
@@ -127,6 +127,7 @@ TEST(Template, RequestListsEndInsideARequest) {
   for (const char* text : {"", "3", "3,0", "3,65535,10"})
     EXPECT_TRUE(kit::ReadRequests(Items(text)).empty()) << text;
   EXPECT_EQ(kit::ReadRequests(Items("3,0,10,3,10")).points, 10);
+  EXPECT_EQ(kit::ReadRequests(Items("3,0,10,,,,,,,")).requests.size(), 1u);
   std::string many;
   for (int i = 0; i < 60; ++i) many += "3,1,1,";
   EXPECT_EQ(kit::ReadRequests(Items(many)).points, 50);

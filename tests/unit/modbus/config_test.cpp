@@ -45,6 +45,12 @@ TEST(ModbusConfig, DeviceLines) {
   EXPECT_EQ(FindModbusDevIdxByLDeviceName(0, *port, "PQMonitor_PQM16"), -1);
 }
 
+TEST(ModbusConfig, ADeviceWithoutALogicalNameLeavesTheOthersTheirs) {
+  Master line("", {{.address = 1, .name = "Feeder1_"}, {.address = 2, .name = "Feeder2_LD2"}});
+  EXPECT_EQ(FindModbusDevIdxByLDeviceName(0, line.port(), "PQMonitorPQM1"), 0);
+  EXPECT_EQ(FindModbusDevIdxByLDeviceName(0, line.port(), "LD2"), 1);
+}
+
 TEST(ModbusConfig, PortItems) {
   const struct {
     const char* items;
@@ -126,6 +132,18 @@ TEST(ModbusConfig, CountersNeverFallOnAnotherDevices) {
   EXPECT_EQ(port->devices[1].pi.first, 4);
   EXPECT_EQ(port->devices[1].pi.count, 2);
   EXPECT_EQ(port->devices[2].pi.first, 8);
+}
+
+// A relay names the points of its events; its requests may bring more.
+TEST(ModbusConfig, NamedPointsAreTheShareOfADeviceWithANeighbour) {
+  Master line("1,YAOXINCMD,2,0,16\r\n4,YX,1,160,1,,,4\r\n", {{.address = 1}, {.address = 2}},
+              {.sequence = "d"});
+  EXPECT_EQ(line.port().devices[1].di.first, 4);
+  line.exchange("01 02 00 00 00 10", "01 02 02 FF FF");
+  EXPECT_EQ(line.digital(3), 1);
+  EXPECT_EQ(line.digital(4), 0);
+  line.exchange("02 02 00 00 00 10", "02 02 02 FF FF");
+  EXPECT_EQ(line.digital(19), 1);
 }
 
 TEST(ModbusConfig, StatisticsStandBehindTheValuesOfTheirMeter) {
@@ -224,7 +242,8 @@ TEST(ModbusTemplate, SurvivesNonsense) {
   for (const char* lines :
        {"2000000000,YX,1,1,1,1,1,2000000000", "-5,YKCMD,5,1", "99999,AIREG,f200,99999",
         "1,YCCMD,3,0,65535,3,0,65535\r\n65535,AIREG,1,99999999\r\n1,YCBYTE,1,1,65535",
-        "2000000000,AOCTL,16,1,f2,0,2000000000", "2000000000,LEDYC,,,,,,2000000000", ",,,,", "YX"})
+        "2000000000,AOCTL,16,1,f2,0,2000000000", "2000000000,LEDYC,,,,,,2000000000", ",,,,", "YX",
+        "4,YCSTATICSDATA,-2147483648,-2147483648,2147483647", "1,YCBYTE,2147483647,0,65535"})
     EXPECT_NE(Read(lines), nullptr) << lines;
 }
 

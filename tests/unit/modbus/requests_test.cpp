@@ -108,6 +108,7 @@ TEST(ModbusRequests, LookDifferentInEachFamily) {
          {.protocol = "LRWORKSPROTECT", .settings = "1,1,1,end", .forwarding = true}},
         {{"inf/meter.inf", requests}, {"inf/noncompress.inf", requests}});
     for (const int point : {0, 2, 3}) bench.setDigital(point, 1, 1);
+    bench.setDigital(0, 1);  // no LED shows it
     bench.setAnalog(0, 12.5f, 1);
     auto& port = *static_cast<MODBUSPORTPARAM*>(SioParam[0].ExtInfo);
     if (test.setup != nullptr) test.setup(port.devices[0]);

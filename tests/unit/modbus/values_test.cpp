@@ -63,14 +63,15 @@ TEST(ModbusValues, EachDeviceKeepsToItsOwnPoints) {
   }
   for (const char* address : {"01", "02"}) {
     const std::string a = address;
-    line.exchange(a + " 03 00 14 00 01", a + " 03 02 FF FF");  // ten of the sixteen are points
+    // Ten of the sixteen are points; behind the last device there is room for all.
+    line.exchange(a + " 03 00 14 00 01", a + " 03 02 FF FF");
   }
   line.exchange("01 03 00 0A 00 02", "01 03 04 00 07 00 08");
   line.exchange("02 03 00 0A 00 02", "02 03 04 00 09 00 0A");
   const float values[] = {10, 20, 7, 8, 10, 20, 9, 10};
   for (int i = 0; i < 8; ++i) EXPECT_FLOAT_EQ(line.analog(i), values[i]) << i;
-  EXPECT_EQ(line.digital(19), 1);
-  EXPECT_EQ(line.di(20).DiState, 0);
+  EXPECT_EQ(line.digital(25), 1);
+  EXPECT_EQ(line.di(26).DiState, 0);
 }
 
 TEST(ModbusValues, DigitalStatesFromRegistersAndBits) {
