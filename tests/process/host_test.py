@@ -3,6 +3,7 @@
 import os
 import socket
 import struct
+import time
 import unittest
 
 import sandbox
@@ -79,6 +80,12 @@ class Host:
                 s.close()
 
 
+def processor_seconds(gateway):
+    with open(f"/proc/{gateway.process.pid}/stat") as stat:
+        times = stat.read().rsplit(")", 1)[1].split()[11:13]
+    return sum(map(int, times)) / os.sysconf("SC_CLK_TCK")
+
+
 class Hosts(unittest.TestCase):
     def start(self, points, **items):
         self.hosts = [Host(0), Host(1)]
@@ -132,10 +139,11 @@ class Hosts(unittest.TestCase):
             host.expect(69, 39, struct.pack("<HI", 0, 5))
 
     def test_ten_thousand_changes_reach_both_hosts(self):
-        self.start(10000)
+        gateway = self.start(10000)
         for host in self.hosts:
             host.announce()
         for value in (1, 2, 3):
+            began, used = time.monotonic(), processor_seconds(gateway)
             self.meter.send(b"ai 10000 %d\n" % value)
             changed = set()
             for host in self.hosts:
@@ -148,6 +156,9 @@ class Hosts(unittest.TestCase):
                     host.messages.clear()
                     return len(changed) == 10000
                 sandbox.wait_for(all_changed, lambda: f"all changes, got {len(changed)}")
+            took, used = time.monotonic() - began, processor_seconds(gateway) - used
+            print(f"  10000 changes at both hosts after {took:.2f} s, {used / took:.0%} of a core",
+                  flush=True)
 
 
 if __name__ == "__main__":
