@@ -108,10 +108,26 @@ void DropUnknownModels(int commid, std::vector<MODBUSDEVDEF>& devices) {
   devices.erase(unknown, devices.end());
 }
 
+// Whether the port's first device of this model has the same template.
+bool IsRepeated(const MODBUSPORTPARAM& port, int device) {
+  const MODBUSDEVDEF& own = port.devices[device];
+  const auto first = std::ranges::find(port.devices, own.m_iTypeIdx, &MODBUSDEVDEF::m_iTypeIdx);
+  return &*first != &own && first->m_szTemplateName == own.m_szTemplateName;
+}
+
+// Stations know controls and set points by their numbers on the port. Lines that nobody can use
+// leave gaps in those of the first device of a template; in later ones' they come last.
+template <class Unit>
+void AddNumbered(kit::UnitTable<Unit>& table, int device, std::vector<Unit> units, bool repeated) {
+  if (repeated) std::ranges::stable_partition(units, [](const Unit& u) { return u.device >= 0; });
+  table.add(device, std::span<const Unit>(units));
+}
+
 void AddUnits(MODBUSPORTPARAM& port, int device) {
   const MODBUSTEMPLATE& map = *port.devices[device].map;
-  port.controls.add(device, std::span(map.controls.all));
-  port.setPoints.add(device, std::span(map.setPoints.all));
+  const bool repeated = IsRepeated(port, device);
+  AddNumbered(port.controls, device, map.controls.all, repeated);
+  AddNumbered(port.setPoints, device, map.setPoints.all, repeated);
   if (!map.outputs.all.empty())
     ConsolePrint("%s %d.DOCTL:pDevPortParam->iDevDoYsNum=%d\n", __func__, __LINE__,
                  static_cast<int>(map.outputs.all.size()));

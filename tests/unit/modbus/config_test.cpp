@@ -122,6 +122,18 @@ TEST(ModbusConfig, DevicesOfOneTemplateShareItAndStandOneBehindTheOther) {
   EXPECT_EQ(line.port().controls.at(4), nullptr);
 }
 
+TEST(ModbusConfig, ControlsKeepTheNumbersThatStationsKnow) {
+  const std::string relay = "3,YKCMD,5,1,1,10,1,0\r\n,,\r\n,,5,1,1,30,1,0\r\n";
+  Master line(relay, {{.address = 1}, {.address = 2}, {.address = 3, .model = "em"}}, {},
+              {.controls = 9});
+  // An unusable line is a gap, but comes last in a device that repeats the model.
+  const int registers[] = {10, 0, 30, 10, 30, 0, 10, 0, 30};
+  for (int i = 0; i < 9; ++i) {
+    const kit::ControlUnit* unit = line.port().controls.at(i + 1);
+    EXPECT_EQ(unit != nullptr ? unit->closing[0].address : 0, registers[i]) << i;
+  }
+}
+
 TEST(ModbusConfig, CountersNeverFallOnAnotherDevices) {
   PortBench bench{"MODBUS",
                   MasterLine{}.with({{.file = "formats"}, {.file = "plain"}, {.file = "formats"}}),
