@@ -1,0 +1,198 @@
+"""The whole road: Modbus devices behind the gateway, Modbus masters in front of it.
+
+Two devices on a serial line and one on TCP have the same registers and coils. Masters see them
+all in one map, on TCP and on a serial line: analog values from register 0, counters from 100,
+set points from 200, breakers from coil 0.
+"""
+
+import os
+import pathlib
+import socket
+import subprocess
+import sys
+import threading
+import tty
+import unittest
+
+import sandbox
+from sandbox import GATEWAY, PEERS, port, wait_for
+
+ROOT = pathlib.Path(__file__).resolve().parents[2]
+sys.path.append(str(ROOT / "tests/peers"))
+sys.dont_write_bytecode = True
+
+DEVICE = """\
+1,YCCMD,4,0,4
+1,YAOXINCMD,1,16,2
+1,YMCMD,4,20,2
+2,YKCMD,5,1,0,16,0,0,1,16,65280,0
+,,5,1,0,17,0,0,1,17,65280,0
+1,YSCMD,6,50,0
+""".replace("\n", "\r\n")
+MAP = "\r\n".join([
+    "1,YCCMD,3,0,12", "1,YAOXINCMD,1,0,6", "1,YMCMD,3,100,6",
+    "6,YKCMD,5,1,0,0,0,0,1,0,65280,0", *(f",,5,1,0,{i},0,0,1,{i},65280,0" for i in range(1, 6)),
+    "3,YSCMD,6,200,0", ",,6,201,0", ",,16,202,0", ""])
+MASTERS = 1502  # the TCP port that they connect to
+
+
+def collecting(number, devices, tcp, **link):
+    lines = "".join(f"{i},,,1,device{i},,,,,,,,,,,,,,,,device," for i in range(1, devices + 1))
+    set_points = "".join(f",{4 * i + 1},0" for i in range(devices))
+    return port(number, "MODBUS", **link, ai=4 * devices, di=2 * devices, pi=devices,
+                controls=2 * devices, retry_time="0.3", wait_time="0.03",
+                table=f"1,,,,,,,0,,,,,{4 * devices},1,0,{2 * devices},,,,,,,,,,{devices},"
+                      f"AOCTRL,{devices}{set_points}",
+                protocol=f"0,0,adp,1,0,60,30,0,{int(tcp)},{devices},{lines}end")
+
+
+def forwarding(number, tcp, **link):
+    return port(number, "MODBUS", **link, forwarding=True, ai=12, di=6, pi=3, controls=6,
+                table="1,1,,8,40,1,,4,1,1,0,4,40,1,0,2,1,6,1,1,,2,40,1,,1,AOCTRL,3,1,5,9",
+                protocol=f"0,0,a,1,0,60,30,0,{int(tcp)},1,1,,,1,gateway,,,,,,1,,,,,,,,,,map,end")
+
+
+SITE = {"config.ini": sandbox.config(
+            collecting(1, 2, False, serial="19200,N,8,1"),
+            forwarding(2, False, serial="19200,N,8,1"),
+            collecting(40, 1, True, net=(502, PEERS[0], sandbox.TCP_CLIENT)),
+            *(forwarding(n, True, net=(MASTERS, "127.0.0.1", sandbox.TCP_SERVER_SHARED))
+              for n in (41, 42))),
+        "inf/device.inf": DEVICE, "inf/map.inf": MAP}
+
+
+def frame(transaction, words):
+    return bytes.fromhex(f"{transaction:04x} 0000 {len(bytes.fromhex(words)):04x}" + words)
+
+
+class Road(unittest.TestCase):
+    def setUp(self):
+        self.gateway = self.enterContext(sandbox.start(SITE, serial=2))
+        self.gateway.wait_running()
+        self.devices = [Unit(registers={0: [10 * n + i for i in range(4)], 20: [n, n]},
+                             coils={16: [n % 2, 1]}) for n in (1, 2, 3)]
+        for played in (Device({1: self.devices[0], 2: self.devices[1]}, line=self.gateway.serial[1]),
+                       Device({1: self.devices[2]}, (PEERS[0], 502))):
+            self.addCleanup(played.stop)
+
+    def master(self):
+        client = ModbusTcpClient(GATEWAY, MASTERS)
+        self.assertTrue(client.connect())
+        self.addCleanup(client.close)
+        return client
+
+    def mbpoll(self, *words, line=None):
+        """What mbpoll read, or None when it reports a failure."""
+        where = ["-m", "tcp", "-p", str(MASTERS), GATEWAY]
+        if line:
+            where = ["-m", "rtu", "-b", "19200", "-P", "none", line]
+        *where, target = where
+        done = subprocess.run(["mbpoll", "-a", "1", "-0", "-1", "-q", *where, *words[:6], target,
+                               *words[6:]], capture_output=True, text=True)
+        if done.returncode or "failed" in done.stderr:
+            return None
+        return [int(row.split()[1]) for row in done.stdout.splitlines() if row.startswith("[")]
+
+    def terminal(self, line):
+        """A name by which a program can open the far end of one of the gateway's lines."""
+        far, near = os.openpty()
+        tty.setraw(near)
+
+        def pump(source, sink):
+            try:
+                while data := os.read(source, 4096):
+                    os.write(sink, data)
+            except OSError:
+                pass
+        for ends in ((far, line.fd), (line.fd, far)):
+            threading.Thread(target=pump, args=ends, daemon=True).start()
+        return os.ttyname(near)
+
+    def test_values_go_up(self):
+        values = [10 * n + i for n in (1, 2, 3) for i in range(4)]
+        master, line = self.master(), self.terminal(self.gateway.serial[2])
+        wait_for(lambda: master.read_holding_registers(0, 12, slave=1).registers == values, "values")
+        wait_for(lambda: master.read_coils(0, 6, slave=1).bits[:6] == [1, 1, 0, 1, 1, 1], "states")
+        counters = [1, 1, 2, 2, 3, 3]
+        wait_for(lambda: master.read_holding_registers(100, 6, slave=1).registers == counters,
+                 "counters")
+        for where in (None, line):
+            self.assertEqual(self.mbpoll("-t", "4", "-r", "0", "-c", "12", line=where), values)
+            self.assertEqual(self.mbpoll("-t", "0", "-r", "0", "-c", "6", line=where),
+                             [1, 1, 0, 1, 1, 1])
+        self.devices[1].registers[2] = 777
+        self.devices[2].coils[16] = 0
+        wait_for(lambda: master.read_holding_registers(6, 1, slave=1).registers == [777], "a change")
+        wait_for(lambda: master.read_coils(4, 1, slave=1).bits[0] is False, "the breaker's state")
+
+    def test_writes_reach_their_device_and_answers_their_master(self):
+        first, other = self.master(), self.master()
+        wait_for(lambda: first.read_holding_registers(8, 1, slave=1).registers == [30], "values")
+        for number in range(6):
+            before = [unit.coils[16 + i] for unit in self.devices for i in (0, 1)]
+            after = [bool(state) != (i == number) for i, state in enumerate(before)]
+            answer = first.write_coil(number, after[number], slave=1)
+            self.assertEqual(answer.value, after[number])
+            wait_for(lambda: [unit.coils[16 + i] for unit in self.devices for i in (0, 1)] == after,
+                     f"breaker {number} alone")
+        for number, unit in enumerate(self.devices):
+            self.assertFalse(first.write_registers(200 + number, [500 + number], slave=1).isError())
+            wait_for(lambda: unit.holding[50] == 500 + number, "the set point")
+        # A breaker that isn't there: the answer isn't what was written, but reason 1.
+        other.socket.sendall(frame(7, "01 05 0006 FF00"))
+        line = sandbox.Line(other.socket)
+        self.assertEqual(line.read(12), frame(7, "01 05 0006 8100"))
+        self.assertEqual(line.got, b"")
+        self.assertEqual(self.mbpoll("-t", "4", "-r", "0", "-c", "1"), None)  # both ports are taken
+
+    def test_the_next_master_is_served(self):
+        read, answer = "01 03 0000 0001", "01 03 02 000a"
+        master = self.master()  # keeps one of the two ports
+        wait_for(lambda: master.read_holding_registers(0, 1, slave=1).registers == [10], "values")
+        strange = [frame(1, read)[:7], frame(1, read)[:5] + b"\x40\x01\x03", b"GET / HTTP/1.1\r\n\r\n",
+                   frame(1, read), frame(1, read) * 3]  # the last two don't wait for their answers
+
+        def ask(turn):
+            """The first 22 bytes that a new master hears; nothing when the port isn't free yet."""
+            with socket.create_connection((GATEWAY, MASTERS), sandbox.PATIENCE) as line:
+                line.sendall(frame(2 * turn, read) + frame(2 * turn + 1, read))
+                try:
+                    return line.recv(22, socket.MSG_WAITALL)
+                except ConnectionResetError:
+                    return b""
+        for turn in range(6 * len(strange)):
+            rude = sandbox.connect((GATEWAY, MASTERS))
+            rude.send(strange[turn % len(strange)])
+            rude.close()
+            self.assertEqual(wait_for(lambda: ask(turn), "an answer"),
+                             frame(2 * turn, answer) + frame(2 * turn + 1, answer))
+
+
+class Example(unittest.TestCase):
+    def test_masters_read_the_meter_of_the_example(self):
+        meter = subprocess.Popen([ROOT / "tools/meter.py", "7502"])
+        self.addCleanup(meter.wait)
+        self.addCleanup(meter.kill)
+        self.enterContext(sandbox.start(ROOT / "example")).wait_running()
+
+        def mbpoll(*words):
+            done = subprocess.run(["mbpoll", "-p", str(MASTERS), *words], capture_output=True, text=True)
+            return [float(row.split()[1]) for row in done.stdout.splitlines() if row[:1] == "["]
+
+        def values():
+            return mbpoll("-1", "-t", "4:float", "-c", "8", "localhost")
+        wait_for(lambda: [round(v / 10) for v in values()[:3]] == [23, 23, 23], "the voltages")
+        self.assertAlmostEqual(values()[6], 50, delta=0.1)
+        self.assertGreater(values()[7], 1)  # kW
+        wait_for(lambda: mbpoll("-1", "-t", "0", "localhost") == [1], "the breaker's state")
+        mbpoll("-t", "0", "localhost", "0")
+        wait_for(lambda: mbpoll("-1", "-t", "0", "localhost") == [0], "the breaker to open")
+        wait_for(lambda: values()[7] == 0, "no power behind it")
+
+
+if __name__ == "__main__":
+    sandbox.enter()
+    # Threads, so only after entering.
+    from modbusdevice import Device, Unit
+    from pymodbus.client import ModbusTcpClient
+    unittest.main(verbosity=2, warnings="ignore")
