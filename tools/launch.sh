@@ -23,7 +23,9 @@ stopped=
 trap 'stopped=1; [ -z "$process" ] || kill -TERM $process 2>/dev/null' TERM INT HUP
 while [ -z "$stopped" ]; do
   raise_counter
-  "$@" &
+  # In a session of its own, Ctrl-C reaches it once, from here. A second signal would cut the
+  # orderly stop short.
+  setsid "$@" &
   process=$!
   [ -z "$stopped" ] || kill -TERM $process 2>/dev/null # told while it started
   wait $process

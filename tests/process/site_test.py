@@ -32,7 +32,8 @@ class Site(unittest.TestCase):
         self.launcher = subprocess.Popen(
             ["unshare", "-m", "sh", "-c", f"mount --rbind {self.opt} /opt && "
              f"exec {PROJECT}/tools/launch.sh /opt/velox"],
-            stdout=open(self.opt / "console", "wb"), stderr=subprocess.STDOUT)
+            stdout=open(self.opt / "console", "wb"), stderr=subprocess.STDOUT,
+            start_new_session=True)
         self.addCleanup(self.launcher.kill)
 
     def starts(self):
@@ -47,8 +48,10 @@ class Site(unittest.TestCase):
         tool.close()
         sandbox.connect(("127.0.0.1", 7001), "127.0.0.1").close()
 
-        self.launcher.send_signal(signal.SIGTERM)
+        os.killpg(self.launcher.pid, signal.SIGINT)  # as Ctrl-C does
         self.assertEqual(self.launcher.wait(sandbox.PATIENCE), 0)
+        log = (self.opt / "app/veloxrunning.log").read_text("utf-8", "replace")
+        self.assertIn("pthread_mutex_destroy", log, "it didn't stop in order")
 
 
 if __name__ == "__main__":
