@@ -2,6 +2,8 @@
 // them. One record a kind and thread is kept, so that a value costs no clearing.
 #include "driverkit/image.h"
 
+#include <limits>
+
 #include "point/pointimage.h"
 
 namespace kit {
@@ -11,6 +13,18 @@ thread_local AI_DEF ai;
 thread_local DI_DEF di;
 thread_local PI_DEF pi;
 thread_local SAM_DEF sam;
+
+bool WriteScaled(int commid, PNT_KIND kind, int point, double number) {
+  double value = number * static_cast<double>(FactorOf(commid, kind, point));
+  if (kind == PNT_AI) {
+    if (GetPntMsg(commid, point, &ai, kind, PNT_EU_DELTA))
+      value += static_cast<double>(ai.EuValueDelta);
+    ai.EuValue = static_cast<float>(value);
+    return SetPntMsg(commid, point, &ai, kind, PNT_EU_VALUE) != 0;
+  }
+  pi.EuValue = static_cast<float>(value);
+  return SetPntMsg(commid, point, &pi, PNT_PI, PNT_EU_VALUE) != 0;
+}
 
 }  // namespace
 
@@ -31,6 +45,18 @@ bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw) {
     default:
       return false;
   }
+}
+
+bool WriteNumber(int commid, PNT_KIND kind, int point, std::uint64_t number) {
+  return number <= std::numeric_limits<DWORD>::max()
+             ? WriteRaw(commid, kind, point, static_cast<DWORD>(number))
+             : WriteScaled(commid, kind, point, static_cast<double>(number));
+}
+
+bool WriteNumber(int commid, PNT_KIND kind, int point, std::int64_t number) {
+  return number == static_cast<std::int32_t>(number)
+             ? WriteRaw(commid, kind, point, static_cast<DWORD>(number))
+             : WriteScaled(commid, kind, point, static_cast<double>(number));
 }
 
 bool WriteValue(int commid, PNT_KIND kind, int point, float value) {

@@ -12,7 +12,10 @@
 
 namespace kit {
 
-bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw);      // PNT_AI, PNT_PI, PNT_SAM
+bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw);  // PNT_AI, PNT_PI, PNT_SAM
+// The same for a number that may need more than the 32 bits of a raw value. PNT_AI, PNT_PI
+bool WriteNumber(int commid, PNT_KIND kind, int point, std::uint64_t number);
+bool WriteNumber(int commid, PNT_KIND kind, int point, std::int64_t number);
 bool WriteValue(int commid, PNT_KIND kind, int point, float value);  // the same kinds
 bool WriteState(int commid, int point, BYTE status);
 bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading

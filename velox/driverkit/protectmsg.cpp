@@ -1,6 +1,7 @@
 #include "driverkit/protectmsg.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "base/log.h"
@@ -143,7 +144,8 @@ bool ReadValue(ByteReader& data, ProtectValue& value) {
     data.skip(1);
     value.value = data.f32le();
   }
-  return data.ok() && (value.type <= 1 || value.type == 3);
+  const bool number = value.type <= 1 && std::isfinite(value.value);
+  return data.ok() && (number || value.type == 3);
 }
 
 ProtectMessage::ProtectMessage(int commid, int link, DWORD address, DWORD function)

@@ -22,8 +22,9 @@ void Execute(int commid, MODBUSDEVDEF& device, const kit::ControlUnit& unit,
              const kit::Control& order) {
   const auto steps = unit.steps(order.close());
   int frames = 0;
+  device.control.begin(order);
   for (const kit::ControlStep& step : steps) {
-    ModbusEntry entry(GROUP_YK, 0, device.m_u8DevAddr);
+    ModbusEntry entry(GROUP_YK, device.control.mark, device.m_u8DevAddr);
     const bool all = unit.function == 16 && device.family->stepsInOneFrame;
     if (all) {
       const auto count = static_cast<BYTE>(steps.size());
@@ -40,12 +41,13 @@ void Execute(int commid, MODBUSDEVDEF& device, const kit::ControlUnit& unit,
     if (all) break;
   }
   // Most devices confirm with the coil that they repeat; what the others say isn't waited for.
-  device.control = {order, device.family->reply->controls.read != nullptr ? frames : 0};
+  if (device.family->reply->controls.read != nullptr) device.control.frames = frames;
 }
 
 // A forwarding point's master has selected a control, and the device behind it agrees.
 void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
   constexpr int kF650 = 35;
+  if (control.operation != 1 && control.operation != 2) return;  // or it doesn't
   const kit::ControlUnit* unit = port.controls.at(control.point);
   if (unit == nullptr || unit->steps(control.close()).empty()) return;
   const MODBUSDEVDEF& device = port.devices[unit->device];
@@ -58,8 +60,7 @@ void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Con
     const int source = served.PortNo;
     static thread_local DI_DEF state;
     if (!GetPntMsg(source, served.PntNo, &state, PNT_DI, PNT_CTRL_NO)) return;
-    const bool known = control.operation == 1 || control.operation == 2;
-    YKYT_PARAM execute{2, DriverControlNo(source, state.ControlNo), known ? control.operation : 0,
+    YKYT_PARAM execute{2, DriverControlNo(source, state.ControlNo), control.operation,
                        kTowardsDevice};
     SendYkYtCommand2(source, &execute);
     return;
@@ -87,6 +88,10 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
   }
   MODBUSDEVDEF& device = port.devices[unit->device];
   const ModbusControl own = device.family->control;
+  const bool writes = control.phase() == kit::Control::kExecute ||
+                      (control.phase() == kit::Control::kSelect && own != nullptr);
+  // It won't wait for the line to come back.
+  if (writes && SioParam[commid].OpenFlag != kPortOpen) return kit::RefuseControl(commid, control);
   switch (control.phase()) {
     case kit::Control::kSelect:
       own != nullptr ? own(commid, port, *unit, control) : kit::ConfirmSelect(commid, control);
@@ -96,6 +101,8 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
       if (control.readsBack()) ReadStateBack(commid, port, unit->device, control);
       break;
     case kit::Control::kCancel:
+      device.control.frames = 0;
+      device.followUps.m_iP14x_46uYkSending = 0;
       ReadStateBack(commid, port, unit->device, control);
       kit::AnswerControl(commid, 3, control.point, control.operation);
       break;

@@ -41,6 +41,8 @@ void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device);
 // It refused, or never answered.
 void ModbusControlRefused(int commid, MODBUSPORTPARAM& port, int device);
+// Whoever waits for the device hears that its control isn't carried out.
+void EndControl(int commid, MODBUSDEVDEF& device);
 
 // From now on the controlled state is read before anything else, until it shows the control.
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);

@@ -70,6 +70,13 @@ struct MODBUSDEVDEF {
   struct CONTROL {
     kit::Control order;
     int frames = 0;
+    BYTE mark = 0;  // of its frames: the answers to an earlier control aren't its own
+
+    void begin(const kit::Control& next) {
+      order = next;
+      frames = 0;
+      ++mark;
+    }
   } control;
 
   // What the protection host named last: it may leave out what stays the same.
@@ -113,6 +120,7 @@ struct MODBUSPORTPARAM {
     BYTE group = 0;
     BYTE index = 0;
     BYTE function = 0;
+    WORD count = 0;          // of registers or bits, where the frame is a plain request
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;
 

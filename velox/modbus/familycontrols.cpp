@@ -19,10 +19,20 @@ Steps StepsOf(const kit::ControlUnit& unit, const kit::Control& order) {
   return order.phase() == kit::Control::kSelect ? all.first(first) : all.subspan(first);
 }
 
+bool IsOwnAnswer(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
+  return device.control.frames != 0 && port.pending.index == device.control.mark;
+}
+
+// One of the control's frames is answered. True for the last one.
+bool CountAnswer(MODBUSDEVDEF& device) {
+  if (--device.control.frames != 0) return false;
+  device.followUps.m_iP14x_46uYkSending = 0;
+  return true;
+}
+
 // To whoever gave the control, when the last of its frames is answered.
 void Confirm(int commid, MODBUSDEVDEF& device) {
-  if (device.control.frames == 0 || --device.control.frames != 0) return;
-  device.followUps.m_iP14x_46uYkSending = 0;
+  if (!CountAnswer(device)) return;
   const kit::Control order = device.control.order;
   if (order.phase() == kit::Control::kSelect)
     kit::ConfirmSelect(commid, order);
@@ -35,17 +45,18 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
            const kit::Control& order, Steps steps, WORD offset = 0) {
   MODBUSDEVDEF& device = port.devices[unit.device];
   int frames = 0;
+  device.control.begin(order);
   for (kit::ControlStep step : steps) {
     step.address = static_cast<WORD>(step.address + offset);
-    ModbusEntry entry(GROUP_YK, 0, device.m_u8DevAddr);
+    ModbusEntry entry(GROUP_YK, device.control.mark, device.m_u8DevAddr);
     device.family->step(entry, unit, step, order);
     if (entry.queue(commid, kUrgent, step.pause)) ++frames;
   }
-  device.control = {order, std::max(frames, 1)};
+  device.control.frames = std::max(frames, 1);
   if (steps.empty())
     Confirm(commid, device);
   else if (frames == 0)
-    ModbusControlRefused(commid, port, unit.device);
+    EndControl(commid, device);
 }
 
 }  // namespace
@@ -106,32 +117,44 @@ void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::C
 void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
                                          const kit::ControlUnit& unit, const kit::Control& order) {
   MODBUSDEVDEF& relay = port.devices[unit.device];
-  relay.control = {order, 1};
+  relay.control.begin(order);
+  relay.control.frames = 1;
   relay.followUps.m_iP14x_46uYkSending = 1;
-  WriteAccessCode(commid, relay, GROUP_YK, kUrgent);
+  if (!WriteAccessCode(commid, relay, GROUP_YK, kUrgent, relay.control.mark))
+    EndControl(commid, relay);
 }
 
 void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   MODBUSDEVDEF& relay = port.devices[device];
   ByteReader echo(port.reply.subspan(1));
   const bool access = echo.u8() == kWriteRegisters && echo.u16be() == kAccessRegister;
-  const kit::ControlUnit* unit = port.controls.at(relay.control.order.point);
-  if (access && relay.control.frames != 0 && unit != nullptr)
-    Write(commid, port, *unit, relay.control.order, StepsOf(*unit, relay.control.order));
-  else if (!access)
+  const kit::Control order = relay.control.order;
+  const kit::ControlUnit* unit = port.controls.at(order.point);
+  if (!access)
     ModbusControlConfirmed(commid, port, device);
+  else if (IsOwnAnswer(port, relay) && unit != nullptr)
+    Write(commid, port, *unit, order, StepsOf(*unit, order));
 }
 
 void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device) {
   constexpr std::size_t kCoilEcho = 6;
+  MODBUSDEVDEF& target = port.devices[device];
+  if (!IsOwnAnswer(port, target)) return;
   // A coil that is repeated has been taken for the answer already.
-  if (port.reply[1] != 5 || port.reply.size() < kCoilEcho) Confirm(commid, port.devices[device]);
+  if (port.reply[1] == 5 && port.reply.size() >= kCoilEcho)
+    CountAnswer(target);
+  else
+    Confirm(commid, target);
 }
 
 void ModbusControlRefused(int commid, MODBUSPORTPARAM& port, int device) {
   MODBUSDEVDEF& target = port.devices[device];
-  if (target.control.frames == 0) return;
-  target.control.frames = 0;
-  target.followUps.m_iP14x_46uYkSending = 0;
-  kit::RefuseControl(commid, target.control.order);
+  if (IsOwnAnswer(port, target)) EndControl(commid, target);
+}
+
+void EndControl(int commid, MODBUSDEVDEF& device) {
+  if (device.control.frames == 0) return;
+  device.control.frames = 0;
+  device.followUps.m_iP14x_46uYkSending = 0;
+  kit::RefuseControl(commid, device.control.order);
 }

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int kStates = 8;  // of a byte
+constexpr std::size_t kRegister = 2;
 
 // The template numbers the device's lines from 1 where others have information numbers.
 void WriteLines(int commid, const MODBUSDEVDEF& device, BYTE states) {
@@ -22,7 +23,43 @@ void WriteLines(int commid, const MODBUSDEVDEF& device, BYTE states) {
   }
 }
 
-kit::Order OrderOf(const MODBUSDEVDEF& device) { return device.m_iHILOProcess; }
+// Registers as analog values, from `point` on.
+void WriteRegisters(int commid, const MODBUSDEVDEF& device, int point, kit::Bytes data) {
+  for (; data.size() >= kRegister && device.ai.has(point); data = data.subspan(kRegister)) {
+    const auto raw = static_cast<WORD>(kit::Unsigned(data.first(kRegister), device.m_iHILOProcess));
+    const bool isSigned = kit::IsSigned(commid, point);
+    kit::WriteRaw(commid, PNT_AI, point++,
+                  isSigned ? static_cast<DWORD>(static_cast<std::int16_t>(raw)) : DWORD{raw});
+  }
+}
+
+// Each register an analog value that `read` makes of its two bytes.
+void ReadEach(int commid, const MODBUSPORTPARAM& port, int i, float (*read)(BYTE high, BYTE low)) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
+  if (request == nullptr) return;
+  int point = device.ai.first + request->firstPoint;
+  for (kit::Bytes data = ReplyData(port); data.size() >= kRegister && device.ai.has(point);
+       data = data.subspan(kRegister))
+    kit::WriteValue(commid, PNT_AI, point++, read(data[0], data[1]));
+}
+
+// Year from 2000, month, day, hour, minute, second. Zeroes are no time.
+DAY_TIME ReadTime(ByteReader& record) {
+  DAY_TIME time{};
+  time.Year = static_cast<WORD>(2000 + record.u8());
+  time.Month = record.u8();
+  time.Day = time.MonthDay = record.u8();
+  time.Hour = record.u8();
+  time.Min = record.u8();
+  time.Sec = record.u8();
+  return time;
+}
+
+bool IsTime(const DAY_TIME& time) {
+  return time.Month >= 1 && time.Month <= 12 && time.Day >= 1 && time.Day <= 31 && time.Hour < 24 &&
+         time.Min < 60 && time.Sec < 60;
+}
 
 }  // namespace
 
@@ -37,15 +74,8 @@ void ReadPc104g(int commid, MODBUSPORTPARAM& port, int i) {
   const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
   ByteReader data(ReplyData(port));
   if (request == nullptr || data.left() < 2 * kValues + 2) return;
-  for (int value = 0; value < kValues; ++value) {
-    const int point = device.ai.first + request->firstPoint + value;
-    const auto raw = static_cast<WORD>(kit::Unsigned(data.bytes(2), OrderOf(device)));
-    if (device.ai.has(point))
-      kit::WriteRaw(commid, PNT_AI, point,
-                    kit::IsSigned(commid, point)
-                        ? static_cast<DWORD>(static_cast<std::int16_t>(raw))
-                        : DWORD{raw});
-  }
+  WriteRegisters(commid, device, device.ai.first + request->firstPoint,
+                 data.bytes(2 * kValues));
   const WORD lines = data.u16be();
   WriteLines(commid, device, static_cast<BYTE>(lines >> 8));
   // All at rest: lines that the template doesn't number are, too.
@@ -83,6 +113,69 @@ void ReadPtms_01(int commid, MODBUSPORTPARAM& port, int i) {
   }
 }
 
+void ReadEps(int commid, MODBUSPORTPARAM& port, int i) {
+  constexpr int kEpsStates = 6;
+  const MODBUSDEVDEF& device = port.devices[i];
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
+  const kit::Bytes data = ReplyData(port);
+  if (request == nullptr || data.size() < kRegister) return;
+  const auto status = kit::Unsigned(data.first(kRegister), device.m_iHILOProcess);
+  for (int bit = 0; bit < kEpsStates; ++bit)
+    kit::WriteState(commid, device.di.first + bit, status >> bit & 1);
+  WriteRegisters(commid, device, device.ai.first + request->firstPoint, data.subspan(kRegister));
+}
+
+// The template's digital points name the records; the analog points stand in the same order.
+void ReadFMDX(int commid, MODBUSPORTPARAM& port, int i) {
+  constexpr std::size_t kRecord = 18;
+  constexpr int kLastWithoutEnd = 4;
+  const MODBUSDEVDEF& device = port.devices[i];
+  const auto& points = device.map->points;
+  for (kit::Bytes data = ReplyData(port); data.size() >= kRecord; data = data.subspan(kRecord)) {
+    ByteReader record(data);
+    const WORD function = record.u16be();
+    const WORD value = record.u16be();
+    const BYTE info = record.u8();
+    const BYTE type = record.u8();
+    const auto named = std::ranges::find_if(points, [&](const DBINFO& point) {
+      return point.m_u8Fun == function && point.m_u8Inf == info && point.m_u8Asdu == type;
+    });
+    if (named == points.end()) continue;
+    const int at = static_cast<int>(named - points.begin());
+    if (device.ai.has(device.ai.first + at))
+      kit::WriteRaw(commid, PNT_AI, device.ai.first + at, value);
+    const DAY_TIME start = ReadTime(record), end = ReadTime(record);
+    if (IsTime(start)) ReportEvent(commid, device, device.di.first + at, true, start);
+    if (IsTime(end) && info > kLastWithoutEnd)
+      ReportEvent(commid, device, device.di.first + at, false, end);
+  }
+}
+
+void ReadTemperatures(int commid, MODBUSPORTPARAM& port, int i) {
+  ReadEach(commid, port, i, [](BYTE degrees, BYTE tenths) {
+    return static_cast<float>(degrees - 40) + static_cast<float>(tenths) / 10;
+  });
+}
+
+void ReadSF6_CG8000(int commid, MODBUSPORTPARAM& port, int i) {
+  ReadEach(commid, port, i, [](BYTE high, BYTE low) {
+    const float value = static_cast<float>((high & 0x7F) << 8 | low) / 100;
+    return (high & 0x80) != 0 ? -value : value;
+  });
+}
+
+void ReadSimensStates(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  if (!device.map->statesAreRegisters) return ModbusDiDataStandardProcess(commid, port, i);
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_DI);
+  if (request == nullptr) return;
+  const std::size_t size = request->type == 1 ? 2 * kRegister : kRegister;
+  int point = device.di.first + request->firstPoint;
+  for (kit::Bytes data = ReplyData(port); data.size() >= size && device.di.has(point);
+       data = data.subspan(size))
+    kit::WriteState(commid, point++, kit::Unsigned(data.first(size), kit::Order::kHighFirst) != 0);
+}
+
 void ReadSimensJufang(int commid, MODBUSPORTPARAM& port, int i) {
   const BYTE function = port.reply[1];
   if ((function & 0x80) != 0) return ModbusMerlinGerinExceptionProcess(commid, port, i);
@@ -97,7 +190,7 @@ void ReadSimensJufang(int commid, MODBUSPORTPARAM& port, int i) {
   } else if (port.pending.group == GROUP_AI) {
     ModbusAiDataStandardProcess(commid, port, i);
   } else if (port.pending.group == GROUP_DI) {
-    ModbusDiDataStandardProcess(commid, port, i);
+    ReadSimensStates(commid, port, i);
   }
 }
 

@@ -11,6 +11,16 @@ void ReadPc104g(int commid, MODBUSPORTPARAM& port, int device);
 void ReadNyd_ssd(int commid, MODBUSPORTPARAM& port, int device);
 // ptms_01: a value and a mark in each register.
 void ReadPtms_01(int commid, MODBUSPORTPARAM& port, int device);
+// eps: a word of six states, then the values.
+void ReadEps(int commid, MODBUSPORTPARAM& port, int device);
+// fmdx: records of a value and the times between which it stood.
+void ReadFMDX(int commid, MODBUSPORTPARAM& port, int device);
+// jx_wenkong: temperatures from -40 degrees on, and their tenths.
+void ReadTemperatures(int commid, MODBUSPORTPARAM& port, int device);
+// sf6_cg8000: hundredths and a sign.
+void ReadSF6_CG8000(int commid, MODBUSPORTPARAM& port, int device);
+// siemens_m: states that have registers of their own.
+void ReadSimensStates(int commid, MODBUSPORTPARAM& port, int device);
 // siemens_jufang: its parameters, then its values.
 void ReadSimensJufang(int commid, MODBUSPORTPARAM& port, int device);
 // MiCOM P24x: counters that are floats.

@@ -182,11 +182,12 @@ void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit
   MODBUSDEVDEF& device = port.devices[unit.device];
   const bool select = order.phase() == kit::Control::kSelect;
   const kit::ControlStep step = unit.steps(order.close()).front();
-  Top9Frame frame(port, GROUP_YK, 0, select ? TOP9_SELECT : TOP9_EXECUTE, 12, device.m_u8DevAddr,
-                  static_cast<WORD>(device.sPassWord));
+  device.control.begin(order);
+  device.control.frames = 1;
+  Top9Frame frame(port, GROUP_YK, device.control.mark, select ? TOP9_SELECT : TOP9_EXECUTE, 12,
+                  device.m_u8DevAddr, static_cast<WORD>(device.sPassWord));
   frame.u16le(step.address).u16le(step.code);
-  device.control = {order, 1};
-  if (!frame.send(commid, kUrgent, step.pause)) ModbusControlRefused(commid, port, unit.device);
+  if (!frame.send(commid, kUrgent, step.pause)) EndControl(commid, device);
 }
 
 bool ModbusZNCKFrame(int commid, const MODBUSPORTPARAM& port, int device,

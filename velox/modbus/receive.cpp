@@ -24,9 +24,54 @@ constexpr std::size_t kCheck = 2;
 
 std::size_t FramedLength(Bytes held) { return kTcpHead + (held[4] << 8 | held[5]); }
 
+// What reads the replies of a command group.
+const ModbusReader& ReaderOf(const ModbusReplies& readers, BYTE group) {
+  switch (group) {
+    case GROUP_AI:
+      return readers.analogs;
+    case GROUP_DI:
+      return readers.states;
+    case GROUP_PI:
+      return readers.counters;
+    case GROUP_SOE:
+      return readers.events;
+    case GROUP_PE:
+      return readers.protection;
+    case GROUP_PF:
+      return readers.settings;
+    case GROUP_YK:
+      return readers.controls;
+    default:
+      return readers.others;
+  }
+}
+
+bool IsCommon(BYTE function) { return function <= 6 || function == 15 || function == 16; }
+
+// Modbus doesn't say which request a reply answers. One that a slow device gives to an earlier
+// request would pass for other registers, or for a breaker's confirmation.
+bool IsLate(const MODBUSPORTPARAM& port, Bytes reply) {
+  const ModbusFamily& family = *port.devices[port.pending.device].family;
+  const BYTE asked = port.pending.function;
+  const BYTE answered = reply[1] & 0x7F;
+  if (family.length != ModbusStandardLength || !IsCommon(asked) || !IsCommon(answered))
+    return false;
+  if (answered != asked) return true;
+  // Replies with registers are as long as was asked for, unless the family has its own ways.
+  const bool registers = (reply[1] == 3 || reply[1] == 4) && port.pending.group <= GROUP_PI;
+  return registers && port.pending.count != 0 && family.request == ModbusPlainRequest &&
+         ReaderOf(*family.reply, port.pending.group).standsIn == nullptr && reply.size() > 2 &&
+         reply[2] != static_cast<BYTE>(2 * port.pending.count);
+}
+
 void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   port.reply = reply;
-  ModbusProcessData(commid, port);
+  if (!IsLate(port, reply)) {
+    ModbusProcessData(commid, port);
+    kit::Answered(commid);
+  } else if (reply[1] == 5) {  // the control was carried out all the same
+    ModbusStandardControlDoDataProcess(commid, port, port.pending.device);
+  }
   port.reply = {};
 }
 
@@ -59,7 +104,6 @@ Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   kit::CountGoodFrame(commid, TimeEx2());
   WatchDataPutDispBuf(commid, kWatchReceived, whole.data(), static_cast<int>(whole.size()));
   ReadReply(commid, port, frame);
-  kit::Answered(commid);
   return Collector::kGood;
 }
 
@@ -106,13 +150,9 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   kit::CountGoodFrame(commid, TimeEx2());
   if (port.pending.echo.empty())
     WatchDataPutDispBuf(commid, kWatchReceived, frame.data(), static_cast<int>(frame.size()));
-  if (half || got == check) {
-    ReadReply(commid, port, reply);
-    kit::Answered(commid);
-    return Collector::kGood;
-  }
-  if (port.pending.group == GROUP_YK) {
-    // Some devices confirm a control with a check sum that is wrong.
+  // Some devices confirm a control with a check sum that is wrong. It has been carried out.
+  const bool confirms = port.pending.group == GROUP_YK && !IsLate(port, reply);
+  if (half || got == check || confirms) {
     ReadReply(commid, port, reply);
     return Collector::kGood;
   }
@@ -190,22 +230,5 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
     if (reader.read != nullptr) return read(reader);
   }
   if (function == 5) ModbusStandardControlDoDataProcess(commid, port, device);
-  switch (group) {
-    case GROUP_AI:
-      return read(readers.analogs);
-    case GROUP_DI:
-      return read(readers.states);
-    case GROUP_PI:
-      return read(readers.counters);
-    case GROUP_SOE:
-      return read(readers.events);
-    case GROUP_PE:
-      return read(readers.protection);
-    case GROUP_PF:
-      return read(readers.settings);
-    case GROUP_YK:
-      return read(readers.controls);
-    default:
-      return read(readers.others);
-  }
+  read(ReaderOf(readers, group));
 }

@@ -131,13 +131,13 @@ BOOL MakeModbusCommand6(int commid, DWORD cmdidx, BYTE bAddr, BYTE cmdType, BYTE
   return entry.queue(commid, cmdType);
 }
 
-void WriteAccessCode(int commid, const MODBUSDEVDEF& relay, BYTE group, int buffer) {
-  ModbusEntry entry(group, 0, relay.m_u8DevAddr);
+bool WriteAccessCode(int commid, const MODBUSDEVDEF& relay, BYTE group, int buffer, BYTE index) {
+  ModbusEntry entry(group, index, relay.m_u8DevAddr);
   entry.u8(16).u16be(19999).u16be(4).u8(8);
   for (std::size_t i = 0; i < 4; ++i)
     entry.u8(i < relay.HilevelCode.size() ? static_cast<BYTE>(relay.HilevelCode[i]) : BYTE{0});
   entry.fill(' ', 4);
-  entry.queue(commid, buffer);
+  return entry.queue(commid, buffer);
 }
 
 void MakeModbusCommand7(int commid, DWORD cmdidx, BYTE bAddr, BYTE cmdType, BYTE bCurAddrIdx,

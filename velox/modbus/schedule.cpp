@@ -5,6 +5,7 @@
 #include "driverkit/watch.h"
 #include "modbus/families.h"
 #include "port/netport.h"
+#include "port/portqueue.h"
 #include "records/state.h"
 #include "route/commands.h"
 #include "route/protection.h"
@@ -118,8 +119,13 @@ void EndLateWriteOperation(int commid) {
 
 void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   if (!IsVeloxPtr(commid)) return;
-  if (SioParam[commid].OpenFlag == kPortOpen)
+  if (SioParam[commid].OpenFlag == kPortOpen) {
     SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 1;
+  } else {
+    // All at once: the rest of a control must not follow when the line is back.
+    ClearAllCmdFromPollCmdBuf(commid);
+    for (MODBUSDEVDEF& device : port.devices) EndControl(commid, device);
+  }
   EndLateWriteOperation(commid);
   const double now = TimeEx2();
   // A panel shows what it is told; whether it answers doesn't matter.

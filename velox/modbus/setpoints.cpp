@@ -53,7 +53,26 @@ void WriteSetPoint(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order
     VLOG("遥设点号超出配置遥设命令数量\n");
     return;
   }
-  port.devices[unit->device].family->setPoint(commid, port, order);
+  if (!std::isfinite(order.value)) return;
+  // Stations repeat their set points. Those of a silent device would take the line's time from
+  // all the others.
+  const MODBUSDEVDEF& device = port.devices[unit->device];
+  if (device.watch.state == kit::DeviceWatch::kSilent) return;
+  device.family->setPoint(commid, port, order);
+}
+
+// What is read past the tables shows in points only where a request of the template reads the
+// same.
+std::pair<BYTE, BYTE> RequestLike(const MODBUSDEVDEF& device, BYTE function, WORD address,
+                                  WORD count) {
+  for (const BYTE group : {GROUP_AI, GROUP_DI, GROUP_PI}) {
+    const auto& requests = device.map->groups[group].requests;
+    for (std::size_t i = 0; i < requests.size(); ++i)
+      if (requests[i].function == function && requests[i].address == address &&
+          requests[i].count == count)
+        return {group, static_cast<BYTE>(i)};
+  }
+  return {GROUP_ACCESS, 0};
 }
 
 // Registers written as they are given, past every table: device from 1, function code,
@@ -66,8 +85,9 @@ void ModbusAoStraightoutProcess(int commid, MODBUSPORTPARAM& port, ByteReader me
   ConsolePrint("iDevNo=%d bFuncCode=%d bFuncCode=%d regaddr=%d\n", static_cast<int>(device),
                function, function, address);
   if (device < 1 || device > port.devices.size()) return;
-  const bool reads = function == 1 || function == 2;
-  ModbusEntry entry(reads ? GROUP_DI : GROUP_AI, 0, port.devices[device - 1].m_u8DevAddr);
+  const MODBUSDEVDEF& target = port.devices[device - 1];
+  const auto [group, index] = RequestLike(target, function, address, value);
+  ModbusEntry entry(group, index, target.m_u8DevAddr);
   entry.u8(function).u16be(address).u16be(function != 5 ? value : value == 1 ? 0xFF00 : 0);
   entry.queue(commid, kUrgent);
 }
@@ -97,13 +117,18 @@ void ModbusAoCtrlProcess(int commid, BYTE* buf, int len) {
 void MakeDefaultAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
   const kit::SetPointUnit* unit = port.setPoints.at(order.number);
   if (unit == nullptr) return;
-  const float value = static_cast<float>(unit->fixed ? unit->value : order.value);
-  VLOG("default1 MODBUS yspoint:%d fValue:%f\n", order.number, static_cast<double>(value));
-
   static thread_local AI_DEF point;
   point.AoType = 0;
   point.fFactor = 1;
+  point.Polar = 0;
   GetPntMsg(commid, FindYcPntFromAoPnt(commid, order.number - 1), &point, PNT_AI, PNT_ALL);
+
+  float value = static_cast<float>(unit->fixed ? unit->value : order.value);
+  // What a slave's master writes is a register, and signed like its point.
+  constexpr BYTE kRegister = 2;
+  if (order.type == kRegister && !unit->fixed && point.Polar != 0 && value > 32767) value -= 65536;
+  VLOG("default1 MODBUS yspoint:%d fValue:%f\n", order.number, static_cast<double>(value));
+
   const float factor = point.fFactor;
   // The analog point says how its set point is written; a unit of two registers, too.
   const bool manyRegisters = unit->function == 16;

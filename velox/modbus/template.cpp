@@ -30,12 +30,14 @@ void ReadGroup(Template& t, Block&, Items line) {
 
 void ReadStates(Template& t, Block&, Items line) {
   t.groups[GROUP_DI] = kit::ReadRequests(line, t.bitsPerRegister);
+  t.statesAreRegisters = false;
 }
 
 // Requests that may name their type behind the count: 1 for points of two registers.
 void ParseModbusCmdCfg1(Template& t, Block&, Items line) {
   kit::RequestList& list = t.groups[GROUP_DI];
   list = {};
+  t.statesAreRegisters = true;
   while (list.requests.size() < kit::RequestList::kMost) {
     kit::Request request;
     request.function = static_cast<BYTE>(line.next().digits());

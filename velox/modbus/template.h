@@ -127,6 +127,7 @@ struct MODBUSTEMPLATE {
   std::vector<kit::ValueFormat> counters;
   std::vector<POINTMAP> splitBytes;  // analog points whose registers are two points each
   std::vector<POINTMAP> bitMaps;     // by digital request
+  bool statesAreRegisters = false;   // each digital point has one or two of its own
   std::vector<DBINFO> points;        // by digital point
 
   UNITLIST<kit::ControlUnit> controls;

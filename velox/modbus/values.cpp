@@ -16,35 +16,24 @@ namespace {
 
 constexpr std::size_t kRegister = 2;
 
-// A signed register's most negative value means that there is none, where the template
-// describes the registers.
-template <class Int>
-DWORD SignedRaw(std::int64_t value, bool described) {
-  const Int cut = static_cast<Int>(value);
-  if (described && cut == std::numeric_limits<Int>::min()) return 0;
-  return static_cast<DWORD>(static_cast<std::int32_t>(cut));
-}
-
 void WriteAnalog(int commid, int point, kit::Bytes bytes, kit::Order order, char type,
                  bool described) {
   if (type == 'f') {
     kit::WriteValue(commid, PNT_AI, point, static_cast<float>(kit::Real(bytes, order)));
   } else if (!kit::IsSigned(commid, point)) {
-    kit::WriteRaw(commid, PNT_AI, point, static_cast<DWORD>(kit::Unsigned(bytes, order)));
+    kit::WriteNumber(commid, PNT_AI, point, kit::Unsigned(bytes, order));
   } else {
+    // The most negative value means that there is none, where the template describes the
+    // registers.
+    const std::size_t width = std::min<std::size_t>(bytes.size(), 8);
+    const std::int64_t lowest = std::numeric_limits<std::int64_t>::min() >> (64 - 8 * width);
     const std::int64_t value = kit::Signed(bytes, order);
-    kit::WriteRaw(commid, PNT_AI, point,
-                  bytes.size() <= kRegister ? SignedRaw<std::int16_t>(value, described)
-                                            : SignedRaw<std::int32_t>(value, described));
+    kit::WriteNumber(commid, PNT_AI, point, described && value == lowest ? 0 : value);
   }
 }
 
 void WriteCount(int commid, int point, std::uint64_t value) {
-  if (value <= std::numeric_limits<DWORD>::max())
-    kit::WriteRaw(commid, PNT_PI, point, static_cast<DWORD>(value));
-  else  // more than a raw value holds
-    kit::WriteValue(commid, PNT_PI, point,
-                    static_cast<float>(value) * kit::FactorOf(commid, PNT_PI, point));
+  kit::WriteNumber(commid, PNT_PI, point, value);
   kit::WriteCounter(commid, point, static_cast<std::int64_t>(value));
 }
 
@@ -55,11 +44,13 @@ void WriteCounterValue(int commid, int point, float value) {
 }
 
 // A digital output is switched by writing its register back with one bit changed.
-void NoteOutput(MODBUSPORTPARAM& port, int device, int address, WORD word) {
+void NoteOutput(int commid, MODBUSPORTPARAM& port, int device, int address, WORD word) {
   const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
     return output.device == device && output.address == address;
   });
   if (unit == port.outputs.end()) return;
+  // It was read before the write that waits now, and has the bit as it was.
+  if (unit->known && SioParam[commid].m_psVelox->PollCmd[1].MsgCnt > 0) return;
   unit->word = word;
   unit->known = true;
 }
@@ -69,13 +60,15 @@ void WriteStateOf(int commid, const POINTSHARE& share, int point, bool state) {
 }
 
 // A request's bit map names its points by their number in the port, or in the device when
-// that can't be meant.
-const POINTMAP* BitMapOf(const MODBUSDEVDEF& device, int index, int& first) {
-  const auto& maps = device.map->bitMaps;
-  if (index >= static_cast<int>(maps.size()) || maps[index].count == 0) return nullptr;
-  first = maps[index].first;
-  if (!device.di.has(first)) first += device.di.first;
-  return &maps[index];
+// that can't be meant. Of several devices with the template, the first one's are named.
+const POINTMAP* BitMapOf(const MODBUSPORTPARAM& port, int device, int index, int& first) {
+  const auto& map = port.devices[device].map;
+  if (index >= static_cast<int>(map->bitMaps.size()) || map->bitMaps[index].count == 0)
+    return nullptr;
+  const POINTSHARE& named = std::ranges::find(port.devices, map, &MODBUSDEVDEF::map)->di;
+  first = map->bitMaps[index].first - (named.has(map->bitMaps[index].first) ? named.first : 0);
+  first += port.devices[device].di.first;
+  return &map->bitMaps[index];
 }
 
 void ReportToStations(int commid) {
@@ -123,6 +116,7 @@ const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MOD
   // The echo of a write has no byte count and no values.
   static constexpr BYTE kWrites[] = {5, 6, 15, 16};
   if (std::ranges::find(kWrites, port.reply[1]) != std::end(kWrites)) return nullptr;
+  if (port.pending.group != group) return nullptr;
   const kit::Request* request = port.devices[device].map->groups[group].at(port.pending.index);
   if (request == nullptr) return nullptr;
   // rs301 is asked for its states with a code of its own, whatever its template says.
@@ -180,12 +174,12 @@ void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
   const auto order = device.m_iHILOProcess == kit::Order::kLowFirst ? kit::Order::kLowFirst
                                                                     : kit::Order::kHighFirst;
   int mapped = 0;
-  const POINTMAP* const map = BitMapOf(device, port.pending.index, mapped);
+  const POINTMAP* const map = BitMapOf(port, i, port.pending.index, mapped);
   int point = device.di.first + request->firstPoint;
   for (int address = request->address; data.size() >= kRegister; ++address) {
     const WORD word = static_cast<WORD>(kit::Unsigned(data.first(kRegister), order));
     data = data.subspan(kRegister);
-    NoteOutput(port, i, address, word);
+    NoteOutput(commid, port, i, address, word);
     const int bits = std::min(map != nullptr ? map->count : device.m_iRegBitNum, 16);
     const int first = map != nullptr ? mapped : point;
     for (int bit = 0; bit < bits; ++bit)
@@ -201,11 +195,11 @@ void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
   if (request == nullptr) return;
   const kit::Bytes data = ReplyData(port);
   int mapped = 0;
-  const POINTMAP* const map = BitMapOf(device, port.pending.index, mapped);
+  const POINTMAP* const map = BitMapOf(port, i, port.pending.index, mapped);
   const int count = std::min<int>(request->count, static_cast<int>(8 * data.size()));
   for (int bit = 0; bit < count; ++bit) {
     const bool state = (data[bit / 8] >> bit % 8 & 1) != 0;
-    NoteOutput(port, i, request->address + bit, state);
+    NoteOutput(commid, port, i, request->address + bit, state);
     if (map == nullptr)
       WriteStateOf(commid, device.di, device.di.first + request->firstPoint + bit, state);
     else if (bit % 8 < map->count)  // the same points for every byte

@@ -1,4 +1,6 @@
 // Controls, set points, digital outputs and clocks on their way to devices, and the answers.
+#include <cmath>
+
 #include "base/xtime.h"
 #include "driverkit/image.h"
 #include "line.h"
@@ -16,8 +18,8 @@ std::string answers;
 // Hears what a host hears: "3+ " for control 3 done, "3- " for refused.
 struct Breakers : Master {
   explicit Breakers(const std::string& meter, const std::vector<MeterLine>& meters = {{}},
-                    const MasterLine& settings = {})
-      : Master(meter, meters, settings) {
+                    const MasterLine& settings = {}, BenchPort port = {})
+      : Master(meter, meters, settings, std::move(port)) {
     answers.clear();
     Upward.SetYkYtAckData = [](int, const BYTE* ack) {
       answers += std::to_string(ack[0] | ack[1] << 8) + (ack[2] ? "+ " : "- ");
@@ -91,11 +93,24 @@ TEST(ModbusControls, AnEchoAnswersTheControlOfItsOwnDevice) {
 }
 
 TEST(ModbusControls, AConfirmationWithABrokenCheckSumCounts) {
-  Breakers line(kBreakers);
+  Breakers line(kBreakers, {{}}, {}, {.retry = 2});
   Control(1, EXECUTE, CLOSE);
   line.request();
   line.receive("01 05 00 10 FF 00 00 00");
   EXPECT_EQ(Answers(), "1+ ");
+  line.run(3s);
+  EXPECT_EQ(line.sent(), "");  // the breaker isn't closed again
+}
+
+TEST(ModbusControls, NothingWaitsForALineToComeBack) {
+  Breakers line(kBreakers);
+  Control(2, SELECT, CLOSE);
+  EXPECT_EQ(Answers(), "2+ ");
+  line.close();
+  Control(2, EXECUTE, CLOSE);
+  EXPECT_EQ(Answers(), "2- ");
+  line.open();
+  EXPECT_EQ(line.request(), "");
 }
 
 TEST(ModbusControls, TheControlledStateIsReadBackFirst) {
@@ -168,9 +183,27 @@ TEST(ModbusSetPoints, ReachOnlyTheUnitOfTheirNumber) {
   for (int i = 2; i <= 300; ++i) units += ",,6," + std::to_string(i) + ",0\r\n";
   Master line(units, {{}}, {}, {.analogs = 300, .setpoints = 300});
   SetPoint(300, 7);
-  EXPECT_EQ(line.request(), Rtu("01 06 01 2C 00 07"));
-  for (const int number : {0, -1, 302, 65536}) SetPoint(number, 7);
+  line.exchange("01 06 01 2C 00 07", "01 06 01 2C 00 07");
+  for (const int number : {0, -1, 302, 65537}) SetPoint(number, 7);
   EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusSetPoints, AreNumbersForDevicesThatAnswer) {
+  Master line("1,YSCMD,6,200,0\r\n1,YCCMD,3,0,1", {{}}, {.sequence = "a"});
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
+  SetPoint(1, std::nanf(""));
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
+  line.run(40s);  // it has gone
+  line.sent();
+  // Set points that come again and again would leave the line no time for the others.
+  SetPoint(1, 7);
+  EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusSetPoints, OfASlavesMasterAreSignedLikeTheirPoint) {
+  Master line("1,YSCMD,6,200,0", {{}}, {}, {.points = "1,,,,0.1,,1,0,,,,,32,1,0,8,AOCTRL,1,1,0"});
+  SetPoint(1, 0xFFF6, 2);  // -10
+  EXPECT_EQ(line.request(), Rtu("01 06 00 C8 FF 9C"));
 }
 
 TEST(ModbusSetPoints, HostsSendSeveralInARow) {
@@ -208,9 +241,23 @@ TEST(ModbusSetPoints, RegistersCanBeWrittenPastEveryTable) {
   ByteWriter(message, sizeof message).u32le(1).u8(6).u16le(300).u16le(7).u8('m');
   ModbusAoCtrlProcess(0, message, sizeof message);
   EXPECT_EQ(line.request(), Rtu("01 06 01 2C 00 07"));
+  line.receive(Rtu("01 06 01 2C 00 07"));
   message[0] = 2;  // no such device
   ModbusAoCtrlProcess(0, message, sizeof message);
   EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusSetPoints, WhatIsReadPastTheTablesIsNobodysPoint) {
+  Master line("1,YAOXINCMD,2,16,8", {{}}, {.sequence = ""});
+  BYTE message[10];
+  ByteWriter(message, sizeof message).u32le(1).u8(2).u16le(300).u16le(8).u8('m');
+  ModbusAoCtrlProcess(0, message, sizeof message);
+  line.exchange("01 02 01 2C 00 08", "01 02 01 FF");
+  EXPECT_EQ(line.di(0).DiState, 0);
+  ByteWriter(message, sizeof message).u32le(1).u8(2).u16le(16).u16le(8).u8('m');
+  ModbusAoCtrlProcess(0, message, sizeof message);
+  line.exchange("01 02 00 10 00 08", "01 02 01 FF");
+  EXPECT_EQ(line.digital(0), 1);
 }
 
 // --- digital outputs --------------------------------------------------------------------
@@ -233,6 +280,20 @@ TEST(ModbusOutputs, AreBitsOfTheRegisterThatWasRead) {
   Output(17, false);  // before the register is read again
   line.exchange("02 06 00 14 80 03", "02 06 00 14 80 03");
   line.exchange("02 06 00 14 80 02", "02 06 00 14 80 02");
+}
+
+TEST(ModbusOutputs, ARegisterThatWasReadBeforeItIsWrittenIsOld) {
+  Master line(
+      "1,YAOXINCMD,3,20,1\r\n"
+      "1,DOCTL,6,20,1\r\n",
+      {{}}, {.sequence = "d"});
+  line.exchange("01 03 00 14 00 01", "01 03 02 00 00");
+  EXPECT_EQ(line.request(), Rtu("01 03 00 14 00 01"));
+  Output(1, true);
+  line.receive(Rtu("01 03 02 00 00"));
+  Output(2, true);
+  line.exchange("01 06 00 14 00 01", "01 06 00 14 00 01");
+  line.exchange("01 06 00 14 00 03", "01 06 00 14 00 03");
 }
 
 TEST(ModbusOutputs, AreCoils) {

@@ -83,6 +83,21 @@ TEST(ModbusFamilyControls, SomeDevicesAreSelectedThemselves) {
   }
 }
 
+TEST(ModbusFamilyControls, OnlyItsOwnAnswerConfirmsAControl) {
+  Breakers line("dvp364", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
+  line.control(kSelect);
+  line.request();
+  line.receive(Rtu("01 03 02 00 00"));  // to an earlier request
+  line.receive(Rtu("01 83 02"));
+  EXPECT_EQ(answers, "");
+  line.receive(Rtu("01 06 00 64 00 02"));
+  EXPECT_EQ(answers, "+");
+  line.control(kExecute);
+  line.close();  // before it has left
+  line.run(30ms);
+  EXPECT_EQ(answers, "+-");
+}
+
 TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
   Breakers line("alstomp14x-46u", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
   const std::string code = "01 10 4E 1F 00 04";
@@ -95,6 +110,13 @@ TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
   line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
   line.exchange("01 06 00 65 00 02", "01 06 00 65 00 02");
   EXPECT_EQ(answers, "++");
+  line.control(kExecute);
+  line.control(kExecute);  // once more, before the relay has answered
+  line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
+  line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
+  line.exchange("01 06 00 65 00 02", "01 06 00 65 00 02");
+  EXPECT_EQ(line.request(), "");
+  EXPECT_EQ(answers, "+++");
 }
 
 TEST(ModbusFamilyControls, FramesThatArentModbus) {

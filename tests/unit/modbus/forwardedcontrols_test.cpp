@@ -1,5 +1,6 @@
 // A Modbus master station behind one port controls a Modbus device behind another.
 #include "line.h"
+#include "modbus/modbus.h"
 #include "route/commands.h"
 
 namespace {
@@ -22,6 +23,25 @@ TEST(ModbusForwardedControls, TheDevicesAnswerToAnExecutionWritesNothingToTheMas
   gateway.receive(Rtu("01 05 00 10 FF 00"), 0);
   gateway.run(1000ms);
   EXPECT_EQ(gateway.sent(1), "");
+}
+
+TEST(ModbusForwardedControls, ARefusedSelectionOpensNothing) {
+  const std::vector<MeterLine> meters{{.model = "gef650"}};
+  PortBench gateway(
+      {{.protocol = "MODBUS", .settings = MasterLine{}.with(meters)},
+       {.protocol = "MODBUS", .settings = MasterLine{}.with(meters), .forwarding = true}},
+      {{"inf/meter.inf", "1,YKCMD,5,1,0,16,0,0,1,16,65280,0"}});
+  const auto agree = [](BYTE operation) {  // or not
+    BYTE message[10];
+    ByteWriter(message, sizeof message).u32le(1).u32le(1).u8(1).u8(0x80 | operation);
+    ModbusYkYtProcess(1, message, sizeof message);
+  };
+  for (const BYTE refusal : {3, 4}) agree(refusal);
+  gateway.run(100ms);
+  EXPECT_EQ(gateway.sent(0) + gateway.sent(1), "");
+  agree(1);
+  gateway.run(100ms);
+  EXPECT_EQ(gateway.sent(0), Rtu("01 05 00 10 FF 00"));
 }
 
 }  // namespace

@@ -100,6 +100,26 @@ TEST(ModbusReceiver, FindsTheReplyInWhatALineBrings) {
   }
 }
 
+TEST(ModbusReceiver, ALateReplyAnswersNothingElse) {
+  Master line(
+      "1,YCCMD,3,0,2\r\n"
+      "1,YAOXINCMD,3,16,1\r\n"
+      "2,YKCMD,5,1,0,16,0,0,1,16,65280,0\r\n",
+      {{}}, {.sequence = "ad"}, {.retry = 1});
+  const std::string values = Rtu("01 03 04 00 07 00 08");
+  EXPECT_EQ(line.request(), Rtu("01 03 00 00 00 02"));
+  line.run(1100ms);
+  EXPECT_EQ(line.sent(), Rtu("01 03 00 00 00 02"));  // repeated
+  line.receive(values);
+  EXPECT_EQ(line.request(), Rtu("01 03 00 10 00 01"));
+  line.receive(values);  // the answer to the repetition
+  EXPECT_EQ(line.di(0).DiState, 0);
+  line.receive(Rtu("01 03 02 00 01"));
+  EXPECT_EQ(line.digital(0), 1);
+  EXPECT_EQ(line.digital(1), 0);
+  EXPECT_EQ(line.request(), Rtu("01 03 00 00 00 02"));
+}
+
 TEST(ModbusReceiver, CountsBrokenFrames) {
   Master line(kMeter, {{}}, {.sequence = "a"});
   line.request();

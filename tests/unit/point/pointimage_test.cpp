@@ -340,6 +340,18 @@ TEST_F(PointImage, NewSettingsAreEditedInTheGroupAfterTheLast) {
   EXPECT_EQ(float{FixTable(device)[3 + 1].fixdatavalue.fValue}, 0.0f) << "the last group in force";
 }
 
+TEST_F(PointImage, SettingsAreKeptToTheLastDigit) {
+  FIX_DEF record{};
+  for (const float value : {0.005f, 0.5f, 0.505f}) {
+    record.fixdatavalue.fValue = value;
+    EXPECT_EQ(SetPntMsg(kDevice, 1, &record, PNT_FIX, PNT_SECOND_VALUE), 1);
+    EXPECT_EQ(float{FixTable(device)[1].fixdatavalue.fValue}, value);
+  }
+  record.fixdatavalue.fValue = std::nanf("");
+  EXPECT_EQ(SetPntMsg(kDevice, 1, &record, PNT_FIX, PNT_SECOND_VALUE), 0);
+  EXPECT_EQ(float{FixTable(device)[1].fixdatavalue.fValue}, 0.505f);
+}
+
 SOE_DEF hostEvent;
 bool fullDate;
 

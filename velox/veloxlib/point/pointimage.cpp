@@ -17,7 +17,6 @@
 namespace {
 
 constexpr float kValueStep = 0.001f;  // counters and SAM values move by more than this
-constexpr float kSettingStep = 0.01f;
 
 // Raw values are signed or unsigned by the point, so both ranges fit.
 DWORD RawCount(double counts) {
@@ -138,22 +137,22 @@ int WriteSetting(const POINT_WRITE& write, FIX_DEF& record, BYTE attr) {
   if (attr != PNT_RAW_VALUE && attr != PNT_SECOND_VALUE)
     return WriteFields(write.kind.fields, attr, &record, write.stored);
   auto& stored = *reinterpret_cast<FIX_DEF*>(write.stored);
+  const bool status = IsStatusSetting(record.fixdatatype);
+  const double factor = stored.fFactor;
+  if (attr == PNT_RAW_VALUE && !status)
+    record.fixdatavalue.fValue = static_cast<float>(static_cast<double>(record.RawValue) * factor);
+  const float value = record.fixdatavalue.fValue;
+  if (!status && std::isnan(value)) return 0;
+
   stored.fixdatatype = record.fixdatatype;
   stored.fixgroupno = record.fixgroupno;
   stored.ChangeFlag = 1;  // from now on somebody knows it
-  if (IsStatusSetting(record.fixdatatype)) {
+  if (status) {
     stored.fixdatavalue.bStatus = record.fixdatavalue.bStatus;
   } else {
-    if (attr == PNT_RAW_VALUE)
-      record.fixdatavalue.fValue =
-          static_cast<float>(static_cast<double>(record.RawValue) * stored.fFactor);
-    const float before = stored.fixdatavalue.fValue;
-    const float value = record.fixdatavalue.fValue;
-    if (std::isnan(before) ? !std::isnan(value) : std::fabs(before - value) >= kSettingStep) {
-      stored.fixdatavalue.fValue = value;
-      const double factor = stored.fFactor;
-      stored.RawValue = RawCount(factor == 0 ? value : value / factor);
-    }
+    // To the last digit: the device may get it back.
+    stored.fixdatavalue.fValue = value;
+    stored.RawValue = RawCount(factor == 0 ? value : value / factor);
   }
   MarkForwardingSettings(write, record.fixgroupno);
   RaiseChange(write.kind, write.port);
