@@ -115,8 +115,12 @@ bool SendTurn::goesOn(const Command& last) {
 }
 
 void SendTurn::send(const ByteWriter& line) {
-  if (line.ok() && line.size() != 0)
-    SendDataToPort(commid_, line.data(), static_cast<int>(line.size()));
+  if (!line.ok() || line.size() == 0) return;
+  if (SendDataToPort(commid_, line.data(), static_cast<int>(line.size())) != 0) return;
+  // It wasn't let out. Repeated, a control would leave when the right to send comes back, after
+  // the twin has carried it out.
+  SIO_PARAM_VELOX_DEF& exchange = Exchange(commid_);
+  if (exchange.SendCmdFlag != 0) exchange.RetryCnt = +exchange.Retry;
 }
 
 }  // namespace kit

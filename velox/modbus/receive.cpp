@@ -57,10 +57,13 @@ bool IsLate(const MODBUSPORTPARAM& port, Bytes reply) {
   if (family.length != ModbusStandardLength || !IsCommon(asked) || !IsCommon(answered))
     return false;
   if (answered != asked) return true;
-  // Replies with registers are as long as was asked for, unless the family has its own ways.
-  const bool registers = (reply[1] == 3 || reply[1] == 4) && port.pending.group <= GROUP_PI;
-  return registers && port.pending.count != 0 && family.request == ModbusPlainRequest &&
-         ReaderOf(*family.reply, port.pending.group).standsIn == nullptr && reply.size() > 2 &&
+  // Values in registers are as long as was asked for, unless the family has its own ways.
+  const BYTE group = port.pending.group;
+  const ModbusReader& reader = ReaderOf(*family.reply, group);
+  const bool common = family.request == ModbusPlainRequest && reader.standsIn == nullptr &&
+                      reader.read == ReaderOf(ModbusStandardDataProcess, group).read;
+  const bool registers = reply[1] == 3 || reply[1] == 4;
+  return common && registers && group <= GROUP_PI && port.pending.count != 0 && reply.size() > 2 &&
          reply[2] != static_cast<BYTE>(2 * port.pending.count);
 }
 

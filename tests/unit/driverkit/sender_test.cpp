@@ -109,6 +109,18 @@ TEST_F(Sender, AClockThatGoesBackEndsTheWait) {
   EXPECT_EQ(Tick(-3600), "01 01 BB");
 }
 
+TEST_F(Sender, WhatTheTwinHasSentIsNotRepeated) {
+  Queue(1, {0, 0, 0x01, 0x01});
+  Queue(1, {0, 0, 0x02, 0x02});
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  EXPECT_EQ(Tick(), "");
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  EXPECT_EQ(Tick(0.5), "");
+  EXPECT_EQ(Tick(0.6), "02 02 AA");
+  EXPECT_EQ(lost, "01 01;");
+  EXPECT_EQ(Tick(1.1), "02 02 BB");
+}
+
 TEST_F(Sender, AClosedPortSendsNothing) {
   Queue(0, {0, 0, 0x01, 0x01});
   SioParam[kPort].OpenFlag = 0;
