@@ -12,6 +12,7 @@
 
 #include "modbus/device.h"
 #include "modbus/requests.h"
+#include "records/ports.h"
 
 // Families that a slave's device line may name for what they change.
 inline constexpr int kMimicBoard = 23;  // moniping
@@ -76,6 +77,10 @@ enum PROVERROR : BYTE {
   PROV_UNKNOWN_ADDRESS = 12,
 };
 void ProvModbusMakeErrorResponse(const PROVREQUEST& request, PROVERROR code);
+
+// What a forwarding point of the port shows now; 0 and off where it has none.
+float ProvAnalogOf(const SIO_PARAM_VELOX_DEF& port, int point);
+bool ProvStateOf(const SIO_PARAM_VELOX_DEF& port, int point);
 
 // Function codes 1 to 4, and 7: whether events wait.
 void ProvModbusRead(const PROVREQUEST& request);

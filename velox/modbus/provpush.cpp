@@ -1,9 +1,9 @@
 // What a slave sends unasked: boards on the wall show sums of points, and are told them again
 // as soon as the last frame has left.
+#include <algorithm>
 #include <cmath>
 
 #include "base/log.h"
-#include "driverkit/image.h"
 #include "modbus/families.h"
 #include "modbus/prov.h"
 #include "point/pointimage.h"
@@ -17,11 +17,8 @@ constexpr WORD kFirstRegister = 1;
 
 float SumOf(const SIO_PARAM_VELOX_DEF& port, const POINTRANGE& range) {
   float sum = 0;
-  if (port.AiPtr == nullptr) return sum;
-  for (int point = range.first; point < range.first + range.count && point < port.AiNum; ++point) {
-    const PROV_AI_PNT& served = ProvAiTable(port)[point];
-    sum += kit::ValueOf(served.PortNo, PNT_AI, served.PntNo) * served.fFactor;
-  }
+  const int end = std::min<int>(range.first + range.count, port.AiNum);
+  for (int point = range.first; point < end; ++point) sum += ProvAnalogOf(port, point);
   return std::isnan(sum) ? 0 : sum;
 }
 
@@ -73,12 +70,6 @@ WORD RawOf(const SIO_PARAM_VELOX_DEF& port, int point) {
   return static_cast<WORD>(source.RawValue);
 }
 
-bool StateOf(const SIO_PARAM_VELOX_DEF& port, int point) {
-  if (point >= port.DiNum) return false;
-  const PROV_DI_PNT& served = ProvDiTable(port)[point];
-  return kit::StateOf(served.PortNo, served.PntNo) > 0;
-}
-
 }  // namespace
 
 void ProvFindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
@@ -117,8 +108,8 @@ void ProvMakeModbusKDLIANCommand(int commid, MODBUSPORTPARAM& port, BYTE bAddr, 
       for (int byte = 0; byte < kStateBytes; ++byte) {
         BYTE states = 0;
         for (int bit = 0; bit < 8; ++bit)
-          states =
-              static_cast<BYTE>(states | StateOf(points, kStates * frame + 8 * byte + bit) << bit);
+          states = static_cast<BYTE>(states | ProvStateOf(points, kStates * frame + 8 * byte + bit)
+                                                  << bit);
         entry.u8(states);
       }
     }

@@ -87,17 +87,9 @@ struct SERVED {
     return group == GROUP_AI ? AnalogFormat(device, value) : CounterFormat(device, value);
   }
   float value(int point) const {
-    if (group == GROUP_AI) {
-      const PROV_AI_PNT& served = ProvAiTable(port)[point];
-      return kit::ValueOf(served.PortNo, PNT_AI, served.PntNo) * served.fFactor;
-    }
+    if (group == GROUP_AI) return ProvAnalogOf(port, point);
     const PROV_PI_PNT& served = ProvPiTable(port)[point];
     return kit::ValueOf(served.PortNo, PNT_PI, served.PntNo) * served.fFactor;
-  }
-  bool state(int point) const {
-    if (point >= points) return false;
-    const PROV_DI_PNT& served = ProvDiTable(port)[point];
-    return kit::StateOf(served.PortNo, served.PntNo) > 0;
   }
 };
 
@@ -165,7 +157,7 @@ void PutCoils(ByteWriter& data, const SERVED& served, int point, int coils) {
   for (int byte = 0; byte < bytes; ++byte) {
     BYTE bits = 0;
     for (int bit = 8 * byte; bit < std::min(coils, 8 * byte + 8); ++bit)
-      bits = static_cast<BYTE>(bits | served.state(point + bit) << bit % 8);
+      bits = static_cast<BYTE>(bits | ProvStateOf(served.port, point + bit) << bit % 8);
     data.u8(bits);
   }
 }
@@ -174,7 +166,7 @@ void PutStates(ByteWriter& data, const SERVED& served, int point, int registers)
   for (; registers > 0; --registers, point += kPointsPerRegister) {
     WORD states = 0;
     for (int bit = 0; bit < kPointsPerRegister; ++bit)
-      states = static_cast<WORD>(states | served.state(point + bit) << bit);
+      states = static_cast<WORD>(states | ProvStateOf(served.port, point + bit) << bit);
     data.u16be(states);
   }
 }
@@ -237,6 +229,19 @@ int FindAndRead(const PROVREQUEST& request, ByteWriter& data) {
 }
 
 }  // namespace
+
+float ProvAnalogOf(const SIO_PARAM_VELOX_DEF& port, int point) {
+  if (port.AiPtr == nullptr || point >= port.AiNum) return 0;
+  const PROV_AI_PNT& served = ProvAiTable(port)[point];
+  return kit::ValueOf(served.PortNo, PNT_AI, served.PntNo) * served.fFactor;
+}
+
+bool ProvStateOf(const SIO_PARAM_VELOX_DEF& port, int point) {
+  if (port.DiPtr == nullptr || point >= port.DiNum) return false;
+  const PROV_DI_PNT& served = ProvDiTable(port)[point];
+  const int state = kit::StateOf(served.PortNo, served.PntNo);
+  return state > 0 && state % 2 == 1;  // a double point is off with 2 and on with 3
+}
 
 void ProvModbusRead(const PROVREQUEST& request) {
   if (request.count() == 0) return;

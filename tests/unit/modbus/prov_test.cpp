@@ -81,7 +81,7 @@ struct Read {
 };
 
 // Analog points 0 to 5 are -5, 70000, 1, -2.5, 300 and 7; counters 65537, 2 and 3; digital
-// points 0, 9 and 17 are on.
+// points 0, 9 and 17 are on, 1 and 9 are double points.
 const Read kReads[] = {
     {"below zero and beyond 16 bits",
      "1,YCCMD,3,0,6",
@@ -197,7 +197,9 @@ TEST(ModbusSlave, PointsAreReadAsRegistersAndCoils) {
         Slave slave(read.map, {read.line}, tcp);
         const float analogs[] = {-5, 70000, 1, -2.5, 300, 7};
         for (int i = 0; i < 6; ++i) slave.setAnalog(i, analogs[i]);
-        for (const int i : {0, 9, 17}) slave.setDigital(i, 1);
+        for (const int i : {0, 17}) slave.setDigital(i, 1);
+        slave.setDigital(1, 2);
+        slave.setDigital(9, 3);
         slave.setCounter(0, 65537);
         slave.setCounter(1, 2);
         slave.setCounter(2, 3);

@@ -104,9 +104,13 @@ TEST_F(SharedListener, FurtherClientsTakeOnlyPortsThatAreFreeForThem) {
   const int owner = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
   // Disconnected, but it has a device of its own.
   const int client = add(NET_TCP_CLIENT, static_cast<DWORD>(Peer::FreePort()));
+  // For devices that call, where the others are for master stations.
+  const int other_side = add(NET_TCP_SERVER_SHARED);
   const int spare = add(NET_NONE);
   const int other_protocol = add(NET_NONE, 0, "0.0.0.0", 9);
   const int behind = add(NET_NONE);
+  for (const int port : {owner, spare, other_protocol, behind})
+    SioParam[port].m_psVelox->PortType = PORT_FORWARDING;
   OpenAllPort();
 
   Peer first = Peer::Connected(number);
@@ -118,6 +122,7 @@ TEST_F(SharedListener, FurtherClientsTakeOnlyPortsThatAreFreeForThem) {
   EXPECT_EQ(SioParam[spare].NetType, NET_TCP_SERVER_SHARED);
   EXPECT_EQ(SioParam[spare].NetPort, 0U);
   EXPECT_EQ(SioParam[client].NetType, NET_TCP_CLIENT);
+  EXPECT_EQ(SioParam[other_side].CommSock, -1);
 
   // The next free port speaks another protocol: refused, whatever comes behind it.
   Peer third = Peer::Connected(number);

@@ -134,12 +134,17 @@ OWNER FindOwner(int listener, DWORD peer) {
   return {};
 }
 
+bool IsForwarding(int commid) {
+  return IsVeloxPtr(commid) && SioParam[commid].m_psVelox->PortType == PORT_FORWARDING;
+}
+
 // A further client of a shared listener takes the next idle port that is free for one:
-// a port with a peer of its own is never taken away from it.
+// a port with a peer of its own is never taken away from it, and a master station never gets
+// a port that polls devices.
 int FindIdlePort(int owner) {
   for (int i = owner + 1; i < MaxPortNum; ++i) {
     const SIO_PARAM_DEF& port = SioParam[i];
-    if (IsNetPort(i) && port.CommSock < 0 &&
+    if (IsNetPort(i) && port.CommSock < 0 && IsForwarding(i) == IsForwarding(owner) &&
         (port.NetType == NET_NONE || port.NetType == NET_TCP_SERVER_SHARED))
       return i;
   }
