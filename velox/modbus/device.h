@@ -120,6 +120,7 @@ struct MODBUSPORTPARAM {
     BYTE group = 0;
     BYTE index = 0;
     BYTE function = 0;
+    WORD address = 0;        // of its first register
     WORD count = 0;          // of registers or bits, where the frame is a plain request
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;

@@ -57,6 +57,9 @@ bool IsLate(const MODBUSPORTPARAM& port, Bytes reply) {
   if (family.length != ModbusStandardLength || !IsCommon(asked) || !IsCommon(answered))
     return false;
   if (answered != asked) return true;
+  // The answer to a write repeats its register.
+  if (port.pending.group == GROUP_YK && answered == reply[1])
+    return reply.size() > 3 && (reply[2] << 8 | reply[3]) != port.pending.address;
   // Values in registers are as long as was asked for, unless the family has its own ways.
   const BYTE group = port.pending.group;
   const ModbusReader& reader = ReaderOf(*family.reply, group);

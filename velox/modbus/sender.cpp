@@ -40,6 +40,7 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   port.pending.group = command.tag[0];
   port.pending.index = command.tag[1];
   port.pending.function = frame.size() > 1 ? frame[1] : BYTE{0};
+  port.pending.address = frame.size() > 3 ? static_cast<WORD>(frame[2] << 8 | frame[3]) : WORD{0};
   port.pending.count = frame.size() == 8 ? static_cast<WORD>(frame[4] << 8 | frame[5]) : WORD{0};
   port.pending.device = std::max(FindModbusDevIdx(port, AddressOf(frame)), 0);
   port.pending.echo.clear();
