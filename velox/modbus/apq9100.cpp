@@ -217,13 +217,13 @@ int GetAndJudgeFaultWaveNoFromFaultWaveFileName(const std::string& iec61850ldevi
     fs::file_time_type time;
     fs::path path;
   } newest, oldest;
+  const std::string mark = iec61850ldevicename + '_';  // "PQM1" isn't "PQM12"
   int files = 0;
   std::error_code error;
   for (const fs::directory_entry& entry :
        fs::directory_iterator(FilePath(paths::kMeterRecordFolder), error)) {
     const std::string name = entry.path().filename();
-    if (!entry.is_regular_file(error) || name.find(iec61850ldevicename) == std::string::npos)
-      continue;
+    if (!entry.is_regular_file(error) || name.find(mark) == std::string::npos) continue;
     const FILE_OF_RECORD file{entry.last_write_time(error), entry.path()};
     if (files == 0 || file.time > newest.time) newest = file;
     if (files == 0 || file.time < oldest.time) oldest = file;
@@ -235,10 +235,8 @@ int GetAndJudgeFaultWaveNoFromFaultWaveFileName(const std::string& iec61850ldevi
     ConsolePrint("deleted file: %s\n", oldest.path.stem().c_str());
   }
   const std::string name = newest.path.filename();
-  const std::size_t at = name.find(iec61850ldevicename);
-  if (files == 0 || at == std::string::npos) return 0;
-  const std::size_t number = at + iec61850ldevicename.size() + 1;  // behind an underscore
-  if (number + kDigits > name.size() || name[number - 1] != '_') return 0;
+  const std::size_t number = name.find(mark) + mark.size();
+  if (files == 0 || number + kDigits > name.size()) return 0;
   return kit::Item{std::string_view(name).substr(number, kDigits), true}.digits();
 }
 

@@ -40,14 +40,8 @@ bool IsLeap(int year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 
 
 }  // namespace
 
-void ReportEvent(int commid, const MODBUSDEVDEF& device, int point, bool state,
-                 const DAY_TIME& time) {
-  if (!device.di.has(point)) return;
-  static thread_local DI_DEF change;
-  change.DiState = 1;
-  change.Status = state ? 1 : 0;
-  change.SoeTime[state] = time;
-  SetPntMsg(commid, point, &change, PNT_DI, PNT_SOE_TIME);
+void KeepEvent(int commid, const MODBUSDEVDEF& device, int point, bool state,
+               const DAY_TIME& time) {
   SOE_DEF event = EventOf(point, state, time);
   SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_RING);
   if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, state ? 1 : 0);
@@ -63,7 +57,10 @@ void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
     const int point = device.di.first + record.u8() - 1;
     const bool state = record.u8() != 0;
     const std::time_t seconds = record.u32be();
-    ReportEvent(commid, device, point, state, LocalTime(seconds, record.u16be() % 1000));
+    const DAY_TIME time = LocalTime(seconds, record.u16be() % 1000);
+    if (!device.di.has(point)) continue;
+    kit::WriteEvent(commid, point, state ? 1 : 0, time);
+    KeepEvent(commid, device, point, state, time);
   }
 }
 
@@ -90,8 +87,7 @@ void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
       time.mSec = static_cast<WORD>(milliseconds % 1000);
       SOE_DEF event = EventOf(point, state, time);
       SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
-      SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_RING);
-      if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, state ? 1 : 0);
+      KeepEvent(commid, device, point, state, time);
       break;
     }
   }

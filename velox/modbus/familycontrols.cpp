@@ -110,7 +110,9 @@ void MakeModbusASR240YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::C
 
 void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
                                  const kit::Control& order) {
-  Write(commid, port, unit, order, StepsOf(unit, order));
+  kit::ControlUnit own = unit;
+  own.function = 6;  // it takes no other, whatever its template says
+  Write(commid, port, own, order, StepsOf(own, order));
 }
 
 // The relay wants its access code first, and is asked nothing else meanwhile.

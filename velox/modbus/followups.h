@@ -40,7 +40,7 @@ struct FOLLOWUPS {
   int m_iEPM5800MTotalNum = 0;  // blocks of events still to read
   int m_iEPM5800MSubNum = 0;    // events of the last one
 
-  BYTE m_iSendDataPacketFlag = 0;      // dts9002: recorded data is read instead of values
+  WORD heartbeat = 0;                  // zhongye: what it is told next
   BYTE Apq9100ReadDiWriteFixFlag = 0;  // how far an apq9100 is set up since it came back
   BYTE p14x_46uYkFlag = 0;
 

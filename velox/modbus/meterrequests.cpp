@@ -109,10 +109,11 @@ bool ModbusPMK510Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& 
 
 bool ModbusSimensJufangRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
                                ByteWriter& body) {
-  static constexpr WORD kParameters[] = {0x0007, 0x000C, 0x0029, 0x0006, 0x000B, 0x0028,
-                                         0x0024, 0x0025, 0x002E, 0x000A, 0x000F, 0x002C};
+  static constexpr WORD kParameters[JUFANGPARAM::kParameters] = {0x0007, 0x000C, 0x0029, 0x0006,
+                                                                 0x000B, 0x0028, 0x0024, 0x0025,
+                                                                 0x002E, 0x000A, 0x000F, 0x002C};
   const int step = port.devices[device].own<JUFANGPARAM>().m_iJufangParamStep;
-  if (request.group != GROUP_WAVE && step >= 0 && step < static_cast<int>(std::size(kParameters))) {
+  if (request.group != GROUP_WAVE && step < JUFANGPARAM::kParameters) {
     request.function = 3;
     request.address = kParameters[step];
     request.count = 1;

@@ -26,8 +26,8 @@ struct PMK510EVENTS {
 
 // siemens_jufang: twelve parameters are read before the values that they explain.
 struct JUFANGPARAM {
+  static constexpr int kParameters = 12;
   int m_iJufangParamStep = 0;
-  WORD values[12] = {};
 };
 
 // What a panel shows: sixteen LEDs of one colour, sixteen LEDs, and a value with its decimals.

@@ -24,7 +24,7 @@ const ModbusReplies ModbusPBMGMBSDataProcess{};
 
 const ModbusReplies Modbus3aeDataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies Modbus_SimensDataProcess{
-    .bits = OwnBits, .analogs = OwnAnalogs, .states = OwnStates};
+    .bits = OwnBits, .analogs = OwnAnalogs, .states = {ReadSimensStates, "digital states"}};
 const ModbusReplies Modbus_SimensJufangDataProcess{
     .whole = {ReadSimensJufang, "analog values, digital states, spectra"}};
 const ModbusReplies ModbusAPQ9100DataProcess{.exceptions = ModbusAPQ9100Refused,
@@ -58,8 +58,9 @@ const ModbusReplies ModbusDvp364DataProcess{
 const ModbusReplies ModbusEMU10DataProcess{.bits = Registers, .states = OwnStates};
 const ModbusReplies ModbusENCHANTRESSDataProcess{
     .analogs = OwnAnalogs, .states = OwnStates, .events = Sifang, .protection = F650};
-const ModbusReplies ModbusEpsUpsDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
-const ModbusReplies ModbusFMDXDataProcess{.analogs = OwnAnalogs, .events = OwnEvents};
+const ModbusReplies ModbusEpsUpsDataProcess{.analogs = ReadEps};
+const ModbusReplies ModbusFMDXDataProcess{
+    .analogs = ReadFMDX, .states = ReadFMDX, .events = ReadFMDX};
 const ModbusReplies ModbusGfInverterDataProcess{.states = OwnStates};
 const ModbusReplies ModbusGKLFWDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusGKLX1DataProcess{.analogs = OwnAnalogs, .states = OwnStates};
@@ -67,7 +68,7 @@ const ModbusReplies ModbusHJXLDataProcess{.bits = Registers, .states = OwnStates
 const ModbusReplies ModbusHYBWD3KDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusJDBSFDataProcess{
     .analogs = OwnAnalogs, .states = OwnStates, .events = Sifang, .protection = F650};
-const ModbusReplies ModbusJX_WenKongDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
+const ModbusReplies ModbusJX_WenKongDataProcess{.analogs = ReadTemperatures, .states = OwnStates};
 const ModbusReplies ModbusKBTDataProcess{
     .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusKLDX_D10DataProcess{.events = OwnEvents};
@@ -91,7 +92,12 @@ const ModbusReplies ModbusNanrijidianDataProcess{.states = OwnStates};
 const ModbusReplies ModbusND8000DataProcess{
     .analogs = OwnAnalogs, .counters = OwnCounters, .events = OwnEvents};
 const ModbusReplies ModbusNyd_ssdDataProcess{.whole = ReadNyd_ssd};
-const ModbusReplies ModbusPa19iDataProcess{.exceptions = NotRead, .analogs = OwnAnalogs};
+// Whatever else its template asks for isn't read.
+const ModbusReplies ModbusPa19iDataProcess{.exceptions = NotRead,
+                                           .bits = AsTheirGroup,
+                                           .analogs = OwnAnalogs,
+                                           .states = NotRead,
+                                           .counters = NotRead};
 const ModbusReplies ModbusPac3100DataProcess{.bits = AsTheirGroup, .counters = OwnCounters};
 const ModbusReplies ModbusPc104gDataProcess{.analogs = ReadPc104g};
 const ModbusReplies ModbusPDM820DataProcess{.counters = OwnCounters};
@@ -113,7 +119,7 @@ const ModbusReplies ModbusPSM10ADataProcess{.states = OwnStates};
 // With formats in its template it is known how its registers read.
 const ModbusReplies ModbusPtms_01DataProcess{
     .analogs = {ReadPtms_01, "analog values without formats in the template"}};
-const ModbusReplies ModbusPz19uDataProcess{.exceptions = NotRead, .analogs = OwnAnalogs};
+const ModbusReplies ModbusPz19uDataProcess = ModbusPa19iDataProcess;
 const ModbusReplies ModbusPZ72DataProcess{.bits = Registers, .analogs = OwnAnalogs};
 const ModbusReplies ModbusRcd650DataProcess{
     .states = OwnStates, .counters = OwnCounters, .events = OwnEvents, .protection = OwnProtection};
@@ -122,8 +128,8 @@ const ModbusReplies ModbusRS301DataProcess{
     .states = OwnStates, .events = Sifang, .protection = F650};
 const ModbusReplies ModbusScd1000DataProcess{.states = OwnStates};
 const ModbusReplies ModbusScd3032DataProcess{.states = OwnStates};
-const ModbusReplies ModbusSdl61aDataProcess{.exceptions = NotRead, .analogs = OwnAnalogs};
-const ModbusReplies ModbusSF6_CG8000DataProcess{.analogs = OwnAnalogs, .states = OwnStates};
+const ModbusReplies ModbusSdl61aDataProcess = ModbusPa19iDataProcess;
+const ModbusReplies ModbusSF6_CG8000DataProcess{.analogs = ReadSF6_CG8000, .states = OwnStates};
 const ModbusReplies ModbusSid_2cmDataProcess{
     .exceptions = NotRead, .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusSM6000DataProcess{
@@ -161,7 +167,7 @@ const ModbusReplies ModbusZHM10DataProcess{
     .bits = Registers, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusZHONGYEDataProcess{.bits = Registers,
                                              .analogs = OwnAnalogs,
-                                             .events = OwnEvents,
+                                             .events = {nullptr, "events"},
                                              .controls = ModbusControlConfirmed};
 
 const ModbusFamily kMeters[] = {
@@ -207,9 +213,9 @@ const ModbusFamily kMeters[] = {
     {.code = 47, .reply = &kFm100},                         // fm100_8
     {.code = 50,
      .reply = &ModbusPOWERSADataProcess,
-     .clock = ModbusSetClock<ModbusPOWERSASendTimeToRtu>},  // powersa_m
-    {.code = 51, .reply = &ModbusPDM820DataProcess},        // pdm820
-    {.code = 52, .reply = &ModbusEpsUpsDataProcess},        // eps
+     .clock = ModbusSetClock<ModbusPOWERSASendTimeToRtu>},              // powersa_m
+    {.code = 51, .reply = &ModbusPDM820DataProcess},                    // pdm820
+    {.code = 52, .reply = &ModbusEpsUpsDataProcess, .fixedStates = 6},  // eps
     {.code = 53,
      .reply = &ModbusTPM310DataProcess,
      .clock = ModbusSetClock<ModbusTPM310SendTimeToRtu>},            // tpm310

@@ -56,9 +56,13 @@ DAY_TIME ReadTime(ByteReader& record) {
   return time;
 }
 
-bool IsTime(const DAY_TIME& time) {
-  return time.Month >= 1 && time.Month <= 12 && time.Day >= 1 && time.Day <= 31 && time.Hour < 24 &&
-         time.Min < 60 && time.Sec < 60;
+// A device shows its events again and again.
+void ReportOnce(int commid, const MODBUSDEVDEF& device, int point, bool state,
+                const DAY_TIME& time) {
+  const bool isTime = time.Month >= 1 && time.Month <= 12 && time.Day >= 1 && time.Day <= 31 &&
+                      time.Hour < 24 && time.Min < 60 && time.Sec < 60;
+  if (isTime && device.di.has(point) && kit::WriteEvent(commid, point, state ? 1 : 0, time))
+    KeepEvent(commid, device, point, state, time);
 }
 
 }  // namespace
@@ -74,8 +78,7 @@ void ReadPc104g(int commid, MODBUSPORTPARAM& port, int i) {
   const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
   ByteReader data(ReplyData(port));
   if (request == nullptr || data.left() < 2 * kValues + 2) return;
-  WriteRegisters(commid, device, device.ai.first + request->firstPoint,
-                 data.bytes(2 * kValues));
+  WriteRegisters(commid, device, device.ai.first + request->firstPoint, data.bytes(2 * kValues));
   const WORD lines = data.u16be();
   WriteLines(commid, device, static_cast<BYTE>(lines >> 8));
   // All at rest: lines that the template doesn't number are, too.
@@ -145,9 +148,8 @@ void ReadFMDX(int commid, MODBUSPORTPARAM& port, int i) {
     if (device.ai.has(device.ai.first + at))
       kit::WriteRaw(commid, PNT_AI, device.ai.first + at, value);
     const DAY_TIME start = ReadTime(record), end = ReadTime(record);
-    if (IsTime(start)) ReportEvent(commid, device, device.di.first + at, true, start);
-    if (IsTime(end) && info > kLastWithoutEnd)
-      ReportEvent(commid, device, device.di.first + at, false, end);
+    ReportOnce(commid, device, device.di.first + at, true, start);
+    if (info > kLastWithoutEnd) ReportOnce(commid, device, device.di.first + at, false, end);
   }
 }
 
@@ -178,20 +180,15 @@ void ReadSimensStates(int commid, MODBUSPORTPARAM& port, int i) {
 
 void ReadSimensJufang(int commid, MODBUSPORTPARAM& port, int i) {
   const BYTE function = port.reply[1];
-  if ((function & 0x80) != 0) return ModbusMerlinGerinExceptionProcess(commid, port, i);
   if (function == 1 || function == 2) return ModbusStandardDiDataProcess(commid, port, i);
-  auto& parameters = port.devices[i].own<JUFANGPARAM>();
-  const kit::Bytes data = ReplyData(port);
-  const int step = parameters.m_iJufangParamStep;
-  if (step < static_cast<int>(std::size(parameters.values))) {
-    if (data.size() != 2) return;
-    parameters.values[step] = static_cast<WORD>(data[0] << 8 | data[1]);
-    ++parameters.m_iJufangParamStep;
-  } else if (port.pending.group == GROUP_AI) {
+  if ((function & 0x80) != 0) ModbusMerlinGerinExceptionProcess(commid, port, i);
+  int& step = port.devices[i].own<JUFANGPARAM>().m_iJufangParamStep;
+  if (step < JUFANGPARAM::kParameters && port.pending.group <= GROUP_SOE)
+    ++step;  // one that it refuses, too: its values would never be read
+  else if (port.pending.group == GROUP_AI)
     ModbusAiDataStandardProcess(commid, port, i);
-  } else if (port.pending.group == GROUP_DI) {
+  else if (port.pending.group == GROUP_DI)
     ReadSimensStates(commid, port, i);
-  }
 }
 
 void ModbusALSTOM24xPiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {

@@ -156,16 +156,12 @@ void ModbusP44xPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE i
 void ModbusDts9002Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
                        bool contact) {
   MODBUSDEVDEF& logger = port.devices[i];
-  const auto& packets = logger.map->packets;
-  if (contact) logger.followUps.m_iSendDataPacketFlag = packets.empty() ? 0 : 1;
-  if (logger.followUps.m_iSendDataPacketFlag == 0) {
-    ModbusPoll(commid, port, i, group, index, contact);
+  if (contact) logger.packet = 0;
+  if (logger.packet < static_cast<int>(logger.map->packets.size()) &&
+      MakeModbusCommand6(commid, GROUP_PACKET, static_cast<BYTE>(logger.m_u8DevAddr), 0,
+                         static_cast<BYTE>(logger.packet++)))
     return;
-  }
-  logger.packet %= static_cast<int>(packets.size());
-  MakeModbusCommand6(commid, GROUP_PACKET, static_cast<BYTE>(logger.m_u8DevAddr), 0,
-                     static_cast<BYTE>(logger.packet));
-  ++logger.packet;
+  ModbusPoll(commid, port, i, group, index, contact);
 }
 
 // Back online, the meter gets its settings, then all its states are read, then the rest.
@@ -194,7 +190,7 @@ void ModbusZhongYePoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYT
   if (!contact && period > 0 && kit::Passed(now, since, period)) {
     const int server = GetIec61850servercommid();
     if (server >= 0 && SioParam[server].Status != 0) {
-      static WORD beat = 0;
+      WORD& beat = device.followUps.heartbeat;
       ModbusEntry entry(GROUP_ACCESS, 0, device.m_u8DevAddr);
       entry.u8(16).u16be(1).u16be(1).u8(2).u16be(beat);
       entry.queue(commid, kUrgent);

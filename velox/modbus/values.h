@@ -22,9 +22,9 @@ void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int de
 // of 14 bytes that name them by a code.
 void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int device);
-// One event of one point, which must be the device's.
-void ReportEvent(int commid, const MODBUSDEVDEF& device, int point, bool state,
-                 const DAY_TIME& time);
+// What an event leaves behind, once it is reported: its place in the point's ring, and the
+// state where the device line wants it.
+void KeepEvent(int commid, const MODBUSDEVDEF& device, int point, bool state, const DAY_TIME& time);
 // Seconds since 2000 as a calendar time; the milliseconds stay.
 void Seconds2DateTime(double secs, DAY_TIME* strTime);
 

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "base/xtime.h"
+#include "driverkit/image.h"
 #include "line.h"
 #include "modbus/modbus.h"
 
@@ -38,6 +39,7 @@ struct Odd {
   std::string values = "adp";
   std::string meter = kMeter;
   Frame (*answer)(const Frame& request, int registers) = Answer;
+  float value = 257;
 };
 
 Frame OneByte(const Frame& request, int) { return Checked({request[0], request[1], 1, 1}); }
@@ -63,7 +65,14 @@ const Odd kOdd[] = {
     {"nyd_ssd", "ad", kMeter,
      [](const Frame& request, int) {
        return Checked({request[0], 3, 3, 0x7F, 1, 1});
-     }},
+     },
+     1},
+    // Only their values are read.
+    {"pa194i_9k1", "a"},
+    {"pz194u_2k4", "a"},
+    {"sdl61a", "a"},
+    {"fmdx", "a", "1,YCCMD,3,0,9\r\n1,YX,1,257,1\r\n"},
+    {"jx_wenkong", "adp", kMeter, Answer, -38.9f},
     {"siemens_led", "d"},
     {"kbt-pvx", "adp", kMeter,
      [](const Frame& request, int registers) {
@@ -72,7 +81,7 @@ const Odd kOdd[] = {
        return Checked(reply);
      }},
     {"rs301", "adp", Asking(2)},
-    {"sf6_cg8000", "adp", Asking(20)},
+    {"sf6_cg8000", "adp", Asking(20), Answer, 2.57f},
     {"kzx95i", "adp", Asking(8)},
     {"qm7150_io", "ad"},
     {"siemens_jufang", "ad"},
@@ -116,10 +125,89 @@ TEST(ModbusFamilies, EveryModelIsPolledAndDeliversItsValues) {
     }
     const auto delivers = [&](char kind) { return test.values.find(kind) != std::string::npos; };
     EXPECT_EQ(line.digital(kStatusPoint), 1);
-    EXPECT_EQ(line.analog(0), !delivers('a') ? 0 : model == "nyd_ssd" ? 1 : 257);
+    EXPECT_FLOAT_EQ(line.analog(0), delivers('a') ? test.value : 0);
     EXPECT_EQ(line.digital(0), delivers('d') ? 1 : 0);
     EXPECT_EQ(line.pi(0).PiState, delivers('p') ? 1 : 0);
   }
+}
+
+TEST(ModbusFamilies, SomeHaveLayoutsOfTheirOwn) {
+  const struct {
+    const char* model;
+    const char* meter;
+    const char* reply;
+    std::vector<std::pair<int, float>> values;
+    std::string states;
+  } cases[] = {
+      {"pc104g",
+       "1,YCCMD,3,0,6\r\n8,YX,1,160,1,,,8",
+       "01 03 0C 00 01 00 02 00 03 00 04 00 05 81 00",
+       {{0, 1}, {4, 5}},
+       "10000001"},
+      // Marks stand in the second half of the port's 32 values.
+      {"ptms_01",
+       "1,YCCMD,3,0,2\r\n2,AIREG,1,2",
+       "01 03 04 07 20 08 00",
+       {{0, 7}, {1, 8}, {16, 1}, {17, 0}},
+       ""},
+      {"eps", "1,YCCMD,3,0,3", "01 03 06 00 25 01 00 00 07", {{0, 256}, {1, 7}}, "1010010"},
+      {"jx_wenkong", "1,YCCMD,3,0,2", "01 03 04 41 05 1E 09", {{0, 25.5f}, {1, -9.1f}}, ""},
+      {"siemens_m", "1,SIEMENSCMD,3,0,3", "01 03 06 00 01 00 00 02 00", {}, "1010"},
+      {"siemens_m", "1,SIEMENSCMD,3,0,4,1", "01 03 08 00 00 00 00 00 01 00 00", {}, "0100"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.model) + " " + test.meter);
+    Master line(test.meter, {{.model = test.model}}, {.sequence = "ad"});
+    line.request();
+    line.receive(Rtu(test.reply));
+    for (const auto& [point, value] : test.values) EXPECT_FLOAT_EQ(line.analog(point), value);
+    std::string states;
+    for (std::size_t i = 0; i < test.states.size(); ++i)
+      states += line.digital(static_cast<int>(i)) ? '1' : '0';
+    EXPECT_EQ(states, test.states);
+  }
+}
+
+// Function 160, value 7, number 5 of type 1, from 2026-03-05 06:07:09 to 06:08:00.
+TEST(ModbusFamilies, RecordsOfAnFmdxAreValuesAndEvents) {
+  Master line("1,YCCMD,3,0,9\r\n8,YX,1,160,4,,,8", {{.model = "fmdx", .eventsAreStates = true}},
+              {.sequence = "a"});
+  const std::string record = "01 03 12 00 A0 00 07 05 01 1A 03 05 06 07 09 1A 03 05 06 08 00";
+  line.exchange("01 03 00 00 00 09", record);
+  EXPECT_EQ(line.analog(1), 7);
+  EXPECT_EQ(line.di(1).SoeTime[1].Sec, 9);
+  EXPECT_EQ(line.di(1).SoeTime[0].Min, 8);
+  EXPECT_EQ(line.digital(1), 0);
+  kit::WriteState(0, 1, 1);
+  line.exchange("01 03 00 00 00 09", record);  // once more: no news
+  EXPECT_EQ(line.digital(1), 1);
+}
+
+TEST(ModbusFamilies, ADataLoggerTellsItsRecordsFirst) {
+  Master line("1,YCCMD,3,0,1\r\n1,DATAPACKET,48,1,100,0,4,48,2,100,0,4", {{.model = "dts9002"}},
+              {.sequence = "a"});
+  const std::string packet = "01 30 00 00 00 00 02 AA BB";
+  line.exchange("01 30 01 00 00 00 04", packet);
+  line.exchange("01 30 02 00 00 00 04", packet);
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 07");
+  EXPECT_EQ(line.analog(0), 7);
+}
+
+TEST(ModbusFamilies, EachZhongyeHearsAHeartbeatThatChanges) {
+  Master line("1,YCCMD,3,0,1", {{.model = "zhongye"}, {.address = 2, .model = "zhongye"}},
+              {.sequence = "a"});
+  SetIec61850servercommid(0);
+  for (MODBUSDEVDEF& device : line.port().devices) device.m_iHeartCommandDurationTime = 1;
+  std::string beats[3];
+  while (beats[1].size() < 9 || beats[2].size() < 9) {
+    const std::string frame = line.request();
+    ASSERT_NE(frame, "");
+    const Frame request = FromHex(frame);
+    if (frame.find(" 10 00 01 00 01 02 00 ") == 2) beats[request[0]] += frame.substr(24, 3);
+    line.receive(Answer(request, 1));
+  }
+  EXPECT_EQ(beats[1], "00 80 00 ");
+  EXPECT_EQ(beats[2], "00 80 00 ");
 }
 
 TEST(ModbusFamilies, SomeReadBitsAsRegisters) {

@@ -157,7 +157,7 @@ TEST(ModbusApq9100, RecordsAreNumberedOn) {
   };
   keep("PQM1_007.cfg", 3);
   keep("PQM1_012.cfg", 1);
-  keep("PQM2_099.cfg", 0);
+  keep("PQM12_099.cfg", 0);
   EXPECT_EQ(GetAndJudgeFaultWaveNoFromFaultWaveFileName("PQM1"), 12);
   for (int i = 0; i < 2000; ++i) keep("PQM1_" + std::to_string(i + 1000) + ".dat", 2);
   EXPECT_EQ(GetAndJudgeFaultWaveNoFromFaultWaveFileName("PQM1"), 12);
