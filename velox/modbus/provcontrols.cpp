@@ -21,14 +21,14 @@ constexpr int kExecute = 2;
 
 enum REFUSAL { NO_CONTROL = 1, NO_POINT, NO_PORT, NO_STATES, NOT_CONTROLLABLE };
 
-int Refuse(const PROVREQUEST& request, int reason, const char* text) {
+bool Refuse(const PROVREQUEST& request, REFUSAL reason, const char* text) {
   ConsolePrint("WARN(%04d): %s\n", ProcessId(), text);
   ProvModbusYkYtResponsion(request, reason);
-  return reason;
+  return false;
 }
 
-// Why there is no way to the device.
-int RefuseWay(const PROVREQUEST& request, int control) {
+// Tells why there is no way to the device.
+bool RefuseWay(const PROVREQUEST& request, int control) {
   const int point = FindProvPntFromYkYtPnt(request.commid, control);
   if (point < 0) return Refuse(request, NO_POINT, "所遥控的点号不是转发遥控点.");
   const int owner = ProvControlPort(request.commid);
@@ -42,19 +42,11 @@ int RefuseWay(const PROVREQUEST& request, int control) {
 // Finds the device that the master switches and passes the control on. False: it was refused.
 bool Switch(const PROVREQUEST& request) {
   const PROVCONTROL control = FindProvModbusYkYtIdx(request);
-  if (!control) {
-    Refuse(request, NO_CONTROL, "遥控寄存器地址错误.");
-    return false;
-  }
+  if (!control) return Refuse(request, NO_CONTROL, "遥控寄存器地址错误.");
   auto way = kit::FindWay(request.commid, control.number);
-  if (!way) {
-    RefuseWay(request, control.number);
-    return false;
-  }
-  if (request.function() != kWriteRegisters && way->selecting()) {
-    Refuse(request, NOT_CONTROLLABLE, "超时 failed.");
-    return false;
-  }
+  if (!way) return RefuseWay(request, control.number);
+  if (request.function() != kWriteRegisters && way->selecting())
+    return Refuse(request, NOT_CONTROLLABLE, "超时 failed.");
   ConsolePrint("modbus fcode %d: ykytcommid=%d, diprovptr[%d].PntNo=%d, ControlNo=%d\r\n",
                request.function(), way->port + 1, way->provPoint, way->point, way->control);
   way->number = control.number + 1;  // this driver's controls count from 1 when they come back
@@ -73,7 +65,8 @@ void ProvModbusYkYtProcess16(const PROVREQUEST& request) {
   if (!Switch(request)) return;
   ProvAnswer answer(request);
   answer.u8(kWriteRegisters).u16be(request.address());
-  // Most masters of these controls look for the code that they wrote.
+  // Where the protocol counts registers, the answer tells the code that was written; only
+  // zhongye's masters want it by the book.
   answer.u16be(request.target().family->code == kZhongye ? request.count() : request.value());
   answer.send();
 }
@@ -93,6 +86,10 @@ int SetPointAt(const PROVREQUEST& request) {
 
 void ProvModbusSetAoProcess(const PROVREQUEST& request, int number) {
   const auto refuse = [&] { ProvModbusMakeErrorResponse(request, PROV_REFUSED); };
+  // A set point is one register; some masters always write four, of which the first counts. The
+  // first half of a longer number would be a wrong value.
+  const std::size_t bytes = request.function() == kWriteRegisters ? request.written().size() : 2;
+  if (bytes != 2 && bytes != 8) return refuse();
   const int point = FindProvPntFromAoPnt(request.commid, number - 1);
   if (point < 0) {
     ConsolePrint("WARN(%04d): 遥设点号错误.\n", ProcessId());
