@@ -43,9 +43,9 @@ const ModbusReplies ModbusBwInverterDataProcess{.states = OwnStates};
 const ModbusReplies ModbusCDM2010DataProcess{
     .analogs = OwnAnalogs, .counters = OwnCounters, .events = Sifang, .protection = F650};
 const ModbusReplies ModbusD3ProDataProcess{
-    .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
+    .bits = OwnBits, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusD3ProGDataProcess{
-    .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
+    .bits = OwnBits, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusDB3D3YDataProcess{
     .analogs = OwnAnalogs, .events = Sifang, .protection = F650};
 const ModbusReplies ModbusDGT801DataProcess{.events = OwnEvents};
@@ -70,7 +70,7 @@ const ModbusReplies ModbusJDBSFDataProcess{
     .analogs = OwnAnalogs, .states = OwnStates, .events = Sifang, .protection = F650};
 const ModbusReplies ModbusJX_WenKongDataProcess{.analogs = ReadTemperatures, .states = OwnStates};
 const ModbusReplies ModbusKBTDataProcess{
-    .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
+    .bits = OwnBits, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusKLDX_D10DataProcess{.events = OwnEvents};
 const ModbusReplies ModbusKNGI900DataProcess{.states = OwnStates};
 const ModbusReplies ModbusKvd_DcsDataProcess{.exceptions = NotRead, .bits = AsTheirGroup};
@@ -111,7 +111,7 @@ const ModbusReplies ModbusPMK510DataProcess{
     .bits = AsTheirGroup, .events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies ModbusPMM2000DataProcess{.analogs = OwnAnalogs, .counters = OwnCounters};
 const ModbusReplies ModbusPND3101DataProcess{
-    .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
+    .bits = OwnBits, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusPOWERSADataProcess{
     .states = OwnStates, .events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies ModbusPSD300DataProcess{.bits = AsTheirGroup, .analogs = OwnAnalogs};
@@ -131,7 +131,7 @@ const ModbusReplies ModbusScd3032DataProcess{.states = OwnStates};
 const ModbusReplies ModbusSdl61aDataProcess = ModbusPa19iDataProcess;
 const ModbusReplies ModbusSF6_CG8000DataProcess{.analogs = ReadSF6_CG8000, .states = OwnStates};
 const ModbusReplies ModbusSid_2cmDataProcess{
-    .exceptions = NotRead, .bits = AsTheirGroup, .analogs = OwnAnalogs, .states = OwnStates};
+    .exceptions = NotRead, .bits = OwnBits, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusSM6000DataProcess{
     .analogs = OwnAnalogs, .events = Sifang, .protection = F650};
 const ModbusReplies ModbusSmartShineDataProcess{.states = OwnStates};
@@ -147,7 +147,7 @@ const ModbusReplies ModbusTBD5200DataProcess{
 const ModbusReplies ModbusTemPDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusTPM310DataProcess{
     .bits = OwnBits, .analogs = OwnAnalogs, .states = OwnStates};
-const ModbusReplies ModbusVarnelIODataProcess{.bits = AsTheirGroup,
+const ModbusReplies ModbusVarnelIODataProcess{.bits = OwnBits,
                                               .analogs = OwnAnalogs,
                                               .states = OwnStates,
                                               .counters = {nullptr, "digital states of YMCMD"},
@@ -160,7 +160,7 @@ const ModbusReplies ModbusWXJ196BDataProcess{.events = OwnEvents};
 const ModbusReplies ModbusXBMDataProcess{.bits = AsTheirGroup, .analogs = OwnAnalogs};
 const ModbusReplies ModbusXMT203DataProcess{.bits = AsTheirGroup, .analogs = OwnAnalogs};
 const ModbusReplies ModbusXR2000DataProcess{.analogs = OwnAnalogs};
-const ModbusReplies ModbusXUJI_WZCK20DataProcess{.bits = AsTheirGroup, .states = OwnStates};
+const ModbusReplies ModbusXUJI_WZCK20DataProcess{.bits = OwnBits, .states = OwnStates};
 const ModbusReplies ModbusZ2s4DataProcess{.counters = OwnCounters};
 const ModbusReplies ModbusZDX40DataProcess{.events = OwnEvents};
 const ModbusReplies ModbusZHM10DataProcess{

@@ -215,11 +215,10 @@ TEST(ModbusFamilies, SomeReadBitsAsRegisters) {
     const char* model;
     const char* reply;
     const char* states;
-  } cases[] = {{"standard", "01 02 02 05 00", "1010000000"},
-               {"emu10", "01 02 02 05 00", "0000000010"},
-               {"pm130", "01 02 02 05 00", "0000000010"},
-               {"emu10", "01 02 01 05", "10100000"},
-               {"pm130", "01 02 01 05", "10100000"}};
+  } cases[] = {
+      {"standard", "01 02 02 05 00", "1010000000"}, {"d3_pro", "01 02 02 05 00", "1010000000"},
+      {"emu10", "01 02 02 05 00", "0000000010"},    {"pm130", "01 02 02 05 00", "0000000010"},
+      {"emu10", "01 02 01 05", "10100000"},         {"pm130", "01 02 01 05", "10100000"}};
   for (const auto& test : cases) {
     SCOPED_TRACE(std::string(test.model) + " " + test.reply);
     const std::string states = test.states;
