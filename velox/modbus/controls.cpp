@@ -18,13 +18,14 @@ namespace {
 constexpr int kUrgent = 1;
 constexpr int kUnanswered = 2;  // the buffer of frames that nobody answers
 
-void Execute(int commid, MODBUSDEVDEF& device, const kit::ControlUnit& unit,
+void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
              const kit::Control& order) {
+  MODBUSDEVDEF& device = port.devices[unit.device];
   const auto steps = unit.steps(order.close());
   int frames = 0;
-  device.control.begin(order);
+  const BYTE mark = BeginControl(port, unit.device, order);
   for (const kit::ControlStep& step : steps) {
-    ModbusEntry entry(GROUP_YK, device.control.mark, device.m_u8DevAddr);
+    ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
     const bool all = unit.function == 16 && device.family->stepsInOneFrame;
     if (all) {
       const auto count = static_cast<BYTE>(steps.size());
@@ -90,14 +91,18 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
   const ModbusControl own = device.family->control;
   const bool writes = control.phase() == kit::Control::kExecute ||
                       (control.phase() == kit::Control::kSelect && own != nullptr);
-  // It won't wait for the line to come back.
-  if (writes && SioParam[commid].OpenFlag != kPortOpen) return kit::RefuseControl(commid, control);
+  // It won't wait for the line to come back. Where two channels get every control, the other one
+  // may carry it out and answer.
+  if (writes && SioParam[commid].OpenFlag != kPortOpen) {
+    if (SioParam[commid].YkDoubleChannelFlag == 0) kit::RefuseControl(commid, control);
+    return;
+  }
   switch (control.phase()) {
     case kit::Control::kSelect:
       own != nullptr ? own(commid, port, *unit, control) : kit::ConfirmSelect(commid, control);
       break;
     case kit::Control::kExecute:
-      own != nullptr ? own(commid, port, *unit, control) : Execute(commid, device, *unit, control);
+      own != nullptr ? own(commid, port, *unit, control) : Execute(commid, port, *unit, control);
       if (control.readsBack()) ReadStateBack(commid, port, unit->device, control);
       break;
     case kit::Control::kCancel:
@@ -112,6 +117,21 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
 }
 
 }  // namespace
+
+BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order) {
+  const BYTE mark = ++port.given.mark;
+  port.given.waiting[mark] = TimeEx2();
+  port.devices[device].control = {order, 0, mark};
+  return mark;
+}
+
+bool StartControl(MODBUSPORTPARAM& port, BYTE mark, double now) {
+  constexpr double kLongest = 30;  // seconds behind the commands for devices that are gone
+  double& since = port.given.waiting[mark];
+  if (since != 0 && now - since > kLongest) return false;
+  since = 0;
+  return true;
+}
 
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {
   port.cycle.readBack.arm(TimeEx2(), device, FindDiPntFromYkYtPnt(commid, order.point - 1),
@@ -129,10 +149,10 @@ void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
   MODBUSPORTPARAM* port = nullptr;
   const auto control = kit::Control::Read(buf, len);
   if (!control || !GetModbusPortParamPtr(commid, &port)) return;
-  if (control->confirmation)
-    ModbusProvMakeYkYtCommand(commid, *port, *control);
-  else if (IsVeloxPtr(commid) && SioParam[commid].m_psVelox->PortType == PORT_COLLECTING)
-    MakeModbusYkYtCommand(commid, *port, *control);
+  if (!IsVeloxPtr(commid)) return;
+  const bool collects = SioParam[commid].m_psVelox->PortType == PORT_COLLECTING;
+  if (collects && !control->confirmation) MakeModbusYkYtCommand(commid, *port, *control);
+  if (!collects && control->confirmation) ModbusProvMakeYkYtCommand(commid, *port, *control);
   // A forwarding port hears how an execution ended. The master had its answer at once, and a
   // write on its line would reach the other devices there.
 }

@@ -36,6 +36,11 @@ void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
 void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
                                     const kit::Control& order);
 
+// The device's control from now on. The frames carry its mark.
+BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order);
+// Its first frame leaves now. False when it has waited so long that nobody wants it any more.
+bool StartControl(MODBUSPORTPARAM& port, BYTE mark, double now);
+
 // Processors of what a device answers to its control.
 void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device);

@@ -71,12 +71,6 @@ struct MODBUSDEVDEF {
     kit::Control order;
     int frames = 0;
     BYTE mark = 0;  // of its frames: the answers to an earlier control aren't its own
-
-    void begin(const kit::Control& next) {
-      order = next;
-      frames = 0;
-      ++mark;
-    }
   } control;
 
   // What the protection host named last: it may leave out what stays the same.
@@ -124,6 +118,12 @@ struct MODBUSPORTPARAM {
     WORD count = 0;          // of registers or bits, where the frame is a plain request
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;
+
+  // The port's controls, by their mark.
+  struct {
+    BYTE mark = 0;                      // of the last one
+    std::array<double, 256> waiting{};  // since it was given; 0: its first frame has left
+  } given;
 
   // The protection host's command that a relay of the port works on.
   struct PROTECTORDER {

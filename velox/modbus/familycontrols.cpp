@@ -45,10 +45,10 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
            const kit::Control& order, Steps steps, WORD offset = 0) {
   MODBUSDEVDEF& device = port.devices[unit.device];
   int frames = 0;
-  device.control.begin(order);
+  const BYTE mark = BeginControl(port, unit.device, order);
   for (kit::ControlStep step : steps) {
     step.address = static_cast<WORD>(step.address + offset);
-    ModbusEntry entry(GROUP_YK, device.control.mark, device.m_u8DevAddr);
+    ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
     device.family->step(entry, unit, step, order);
     if (entry.queue(commid, kUrgent, step.pause)) ++frames;
   }
@@ -119,11 +119,10 @@ void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::C
 void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
                                          const kit::ControlUnit& unit, const kit::Control& order) {
   MODBUSDEVDEF& relay = port.devices[unit.device];
-  relay.control.begin(order);
+  const BYTE mark = BeginControl(port, unit.device, order);
   relay.control.frames = 1;
   relay.followUps.m_iP14x_46uYkSending = 1;
-  if (!WriteAccessCode(commid, relay, GROUP_YK, kUrgent, relay.control.mark))
-    EndControl(commid, relay);
+  if (!WriteAccessCode(commid, relay, GROUP_YK, kUrgent, mark)) EndControl(commid, relay);
 }
 
 void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device) {

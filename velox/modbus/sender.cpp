@@ -58,6 +58,11 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   line.u16be(0).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
 }
 
+void ForgetControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {
+  for (MODBUSDEVDEF& device : port.devices)
+    if (device.control.mark == mark) EndControl(commid, device);
+}
+
 // Whoever waits for the device hears that it stays silent.
 void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
@@ -91,7 +96,13 @@ void ModbusTimer(int commid) {
     FindNextModbusCommand(commid, *port);
     kit::SendNext(
         commid, TimeEx2(), kRules,
-        [port](kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); },
+        [commid, port](kit::Command& command, ByteWriter& line) {
+          const bool control = command.tag[0] == GROUP_YK;
+          if (!control || StartControl(*port, command.tag[1], TimeEx2()))
+            Wrap(*port, command, line);
+          else
+            ForgetControl(commid, *port, command.tag[1]);
+        },
         [commid, port](const kit::Command& command) { GiveUp(commid, *port, command.tag[0]); });
     AgeProtectOrder(commid, *port, TimeEx2());
   }

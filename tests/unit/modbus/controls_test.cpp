@@ -72,6 +72,16 @@ TEST(ModbusControls, StepsKeepTheirDelays) {
   EXPECT_EQ(line.sent(), Rtu("01 06 00 65 00 04"));
 }
 
+TEST(ModbusControls, NobodyWantsAControlAfterHalfAMinute) {
+  Breakers line(kBreakers, {{.address = 1}, {.address = 2}}, {}, {.retry = 2, .retryTime = 4});
+  for (int i = 0; i < 4; ++i) Control(1, EXECUTE, CLOSE);  // device 1 is gone
+  Control(6, EXECUTE, CLOSE);
+  line.run(30s);
+  line.sent();
+  line.run(60s);
+  EXPECT_EQ(line.sent(), Rtu("01 05 00 10 FF 00"));  // the third one is repeated to its end
+}
+
 TEST(ModbusControls, WhatNoDeviceCanDoIsRefused) {
   Breakers line(kBreakers);
   for (const int point : {0, 5, 9, 70000}) {
