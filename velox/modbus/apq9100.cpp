@@ -15,39 +15,58 @@
 
 namespace {
 
+constexpr int kApq9100 = 140;
 constexpr int kUrgent = 1;
 constexpr std::size_t kSettingBytes = 4;
 
 enum OPERATION { WRITE_SETTINGS = 1, CHOOSE_GROUP = 2, CONFIRM = 3, READ_SETTINGS = 8 };
 
-// The settings of one request: they are floats of two registers each.
-struct BLOCK {
-  int first = 0;  // setting of the port
-  int count = 0;  // 0: behind the meter's share
-  bool last = true;
-};
+using TRANSFER = APQ9100WAVECFG::TRANSFER;
 
+TRANSFER& TransferOf(MODBUSDEVDEF& meter) { return meter.own<APQ9100WAVECFG>().transfer; }
+
+// Settings are floats of two registers each. The meters of a port have theirs one after the other.
 int SettingsOf(const MODBUSDEVDEF& meter) { return meter.map->groups[GROUP_PF].points / 2; }
 
-BLOCK BlockOf(int commid, const MODBUSPORTPARAM& port, int device, int index) {
-  const kit::RequestList& list = port.devices[device].map->groups[GROUP_PF];
-  const kit::Request* request = list.at(index);
-  if (request == nullptr) return {};
-  int start = 0;
+int FirstSetting(const MODBUSPORTPARAM& port, int device) {
+  int first = 0;
   for (int i = 0; i < device; ++i)
-    if (port.devices[i].family == port.devices[device].family) start += SettingsOf(port.devices[i]);
-  const int share =
-      SioParam[commid].m_psVelox->FixNum / std::max(static_cast<int>(port.devices.size()), 1);
-  const int before = request->firstPoint / 2;
-  return {start + before, std::clamp(share - before, 0, request->count / 2),
-          list.at(index + 1) == nullptr};
+    if (port.devices[i].family->code == kApq9100) first += SettingsOf(port.devices[i]);
+  return first;
+}
+
+FIX_DEF& Setting(BYTE group) {
+  static thread_local FIX_DEF record;
+  record.fixgroupno = group;
+  return record;
+}
+
+// Settings that nobody loaded or read are zero. The meter gets all of its own, or none.
+bool AreKnown(int commid, const MODBUSPORTPARAM& port, int device, BYTE group) {
+  const int first = FirstSetting(port, device);
+  for (int i = 0; i < SettingsOf(port.devices[device]); ++i) {
+    FIX_DEF& setting = Setting(group);
+    if (!GetPntMsg(commid, first + i, &setting, PNT_FIX, PNT_ALL) || setting.ChangeFlag == 0)
+      return false;
+  }
+  return true;
 }
 
 PROV_WRITEOPERATION_DEF& Operation(int commid) {
   return SioParam[commid].m_psVelox->ProvWriteOperationMsg;
 }
 
-void EndOperation(int commid, bool done) {
+// The port has one operation at a time. What is left of an earlier one isn't written.
+void Forget(MODBUSPORTPARAM& port) {
+  for (MODBUSDEVDEF& device : port.devices) {
+    if (device.family->code != kApq9100 || TransferOf(device).operation == 0) continue;
+    TransferOf(device) = {};
+    ++device.settingsMark;
+  }
+}
+
+void EndOperation(int commid, MODBUSPORTPARAM& port, bool done) {
+  Forget(port);
   const PROV_WRITEOPERATION_DEF& pending = Operation(commid);
   if (pending.m_iWriteOperateCommand == 0) return;
   WRITEOPERATION_PARAM answer{pending.m_iWriteOperateCommand, done ? 1 : 0, pending.OperationValue,
@@ -55,26 +74,29 @@ void EndOperation(int commid, bool done) {
   SendWriteOperationCommand(commid, &answer);
 }
 
-// Goes on with the next request of the group; behind the last one, the operation is over.
-void GoOn(int commid, MODBUSPORTPARAM& port, int device, MODBUSGROUP group) {
-  const int next = port.pending.index + 1;
-  if (BlockOf(commid, port, device, next).count == 0)
-    EndOperation(commid, true);
-  else if (!AskModbus(commid, port, device, group, kUrgent, next))
-    EndOperation(commid, false);
+bool Begin(int commid, MODBUSPORTPARAM& port, int device, MODBUSGROUP what, TRANSFER transfer) {
+  ++port.devices[device].settingsMark;
+  TransferOf(port.devices[device]) = transfer;
+  return AskModbus(commid, port, device, what, kUrgent, 0);
 }
 
-// Stations edit new settings in the group behind the meter's own.
-BYTE GroupToWrite(int commid, MODBUSDEVDEF& meter) {
-  return Operation(commid).m_iWriteOperateCommand == WRITE_SETTINGS
-             ? static_cast<BYTE>(SioParam[commid].m_psVelox->FixGroupNum)
-             : meter.own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo;
+// Whether the reply belongs to the block that the meter works on.
+bool IsExpected(const MODBUSPORTPARAM& port, MODBUSDEVDEF& meter) {
+  const TRANSFER& transfer = TransferOf(meter);
+  if (port.pending.group == GROUP_SETTINGS) return port.pending.index == meter.settingsMark;
+  return port.pending.group == GROUP_PF && transfer.operation == READ_SETTINGS &&
+         port.pending.index == transfer.block;
 }
 
-FIX_DEF& Setting(BYTE group) {
-  static thread_local FIX_DEF record;
-  record.fixgroupno = group;
-  return record;
+// Asks for the next block. False: that was the last one.
+bool GoOn(int commid, MODBUSPORTPARAM& port, int device, MODBUSGROUP what) {
+  MODBUSDEVDEF& meter = port.devices[device];
+  TRANSFER& transfer = TransferOf(meter);
+  if (meter.map->groups[GROUP_PF].at(transfer.block + 1) == nullptr) return false;
+  ++transfer.block;
+  if (!AskModbus(commid, port, device, what, kUrgent, transfer.block) && transfer.operation != 0)
+    EndOperation(commid, port, false);
+  return true;
 }
 
 void Report(int commid, int device, const char* what) {
@@ -84,27 +106,29 @@ void Report(int commid, int device, const char* what) {
                t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec, t.mSec, commid + 1, device + 1, what);
 }
 
-// Only settings that somebody loaded or read: the others are zero because nobody knows them.
 bool WriteBlock(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
                 ByteWriter& body) {
-  const BLOCK block = BlockOf(commid, port, device, request.index);
-  if (block.count == 0) return false;
-  const BYTE group = GroupToWrite(commid, port.devices[device]);
+  const kit::RequestList& list = port.devices[device].map->groups[GROUP_PF];
+  const BYTE group = TransferOf(port.devices[device]).group;
+  const int count = request.count / 2;
+  if (count == 0 || !AreKnown(commid, port, device, group)) return false;
   const std::string start =
       "start get and write fixdata, fixpntmsg.fixgroupno = " + std::to_string(group);
   Report(commid, device, start.c_str());
-  const std::size_t bytes = kSettingBytes * (block.count + (block.last ? 1 : 0));
-  request.function = 16;
+  const bool last = list.at(request.index + 1) == nullptr;
+  const std::size_t bytes = kSettingBytes * (count + (last ? 1 : 0));
   body.u16be(request.address).u16be(static_cast<WORD>(bytes / 2)).u8(static_cast<BYTE>(bytes));
-  for (int i = 0; i < block.count; ++i) {
+  const int first = FirstSetting(port, device) + list.requests[request.index].firstPoint / 2;
+  for (int i = 0; i < count; ++i) {
     FIX_DEF& setting = Setting(group);
-    if (!GetPntMsg(commid, block.first + i, &setting, PNT_FIX, PNT_ALL) || setting.ChangeFlag == 0)
-      return false;
+    GetPntMsg(commid, first + i, &setting, PNT_FIX, PNT_ALL);
     const tagFixDatavalue value = setting.fixdatavalue;
     body.f32be(setting.fixdatatype != 0 ? value.bStatus : value.fValue);
   }
-  if (block.last) body.u32be(1);  // the meter takes them over
+  if (last) body.u32be(1);  // the meter takes them over
   Report(commid, device, "stop get and write fixdata");
+  request.function = 16;
+  request.index = port.devices[device].settingsMark;
   return true;
 }
 
@@ -140,67 +164,97 @@ bool ModbusAPQ9100Request(int commid, MODBUSPORTPARAM& port, int device, MODBUSR
 }
 
 void ModbusAPQ9100Settings(int commid, MODBUSPORTPARAM& port, int device) {
-  const BLOCK block = BlockOf(commid, port, device, port.pending.index);
-  const BYTE group = port.devices[device].own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo;
+  MODBUSDEVDEF& meter = port.devices[device];
+  const bool expected = IsExpected(port, meter);
+  const kit::Request* request = AnsweredRequest(port, device, GROUP_PF);
   ByteReader data(ReplyData(port));
-  for (int i = 0; i < block.count && data.left() >= kSettingBytes; ++i) {
+  if (request == nullptr || data.left() != 2U * request->count) {
+    if (expected) EndOperation(commid, port, false);
+    return;
+  }
+  const BYTE group = meter.own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo;
+  int point = FirstSetting(port, device) + request->firstPoint / 2;
+  for (; data.left() >= kSettingBytes; ++point) {
     const float value = data.f32be();
     FIX_DEF& setting = Setting(group);
-    if (!GetPntMsg(commid, block.first + i, &setting, PNT_FIX, PNT_SECOND_VALUE)) break;
+    if (!GetPntMsg(commid, point, &setting, PNT_FIX, PNT_SECOND_VALUE)) break;
     if (setting.fixdatatype != 0)
       setting.fixdatavalue.bStatus = SaturatedTo<BYTE>(value);
     else
       setting.fixdatavalue.fValue = value;
-    SetPntMsg(commid, block.first + i, &setting, PNT_FIX, PNT_SECOND_VALUE);
+    SetPntMsg(commid, point, &setting, PNT_FIX, PNT_SECOND_VALUE);
   }
-  GoOn(commid, port, device, GROUP_PF);
+  if (expected && !GoOn(commid, port, device, GROUP_PF)) EndOperation(commid, port, true);
 }
 
 void ModbusAPQ9100Written(int commid, MODBUSPORTPARAM& port, int device) {
-  if (port.pending.group != GROUP_SETTINGS) return;
+  MODBUSDEVDEF& meter = port.devices[device];
+  if (port.pending.group != GROUP_SETTINGS || !IsExpected(port, meter)) return;
+  const TRANSFER transfer = TransferOf(meter);
+  if (GoOn(commid, port, device, GROUP_SETTINGS) || transfer.operation == 0) return;
+
+  BYTE& current = meter.own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo;
+  if (transfer.operation == CHOOSE_GROUP) current = transfer.group;
   // What was edited is what the meter has now.
-  const BYTE from = GroupToWrite(commid, port.devices[device]);
-  const BYTE to = port.devices[device].own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo;
-  const BLOCK block = BlockOf(commid, port, device, port.pending.index);
-  for (int i = 0; from != to && i < block.count; ++i) {
-    FIX_DEF& setting = Setting(from);
-    if (!GetPntMsg(commid, block.first + i, &setting, PNT_FIX, PNT_SECOND_VALUE)) break;
-    setting.fixgroupno = to;
-    SetPntMsg(commid, block.first + i, &setting, PNT_FIX, PNT_SECOND_VALUE);
+  const int first = FirstSetting(port, device);
+  for (int i = 0; transfer.group != current && i < SettingsOf(meter); ++i) {
+    FIX_DEF& setting = Setting(transfer.group);
+    if (!GetPntMsg(commid, first + i, &setting, PNT_FIX, PNT_SECOND_VALUE)) break;
+    setting.fixgroupno = current;
+    SetPntMsg(commid, first + i, &setting, PNT_FIX, PNT_SECOND_VALUE);
   }
-  GoOn(commid, port, device, GROUP_SETTINGS);
+  EndOperation(commid, port, true);
 }
 
 void ModbusAPQ9100Refused(int commid, MODBUSPORTPARAM& port, int device) {
   ModbusMerlinGerinExceptionProcess(commid, port, device);
-  if (port.pending.group == GROUP_SETTINGS || port.pending.group == GROUP_PF)
-    EndOperation(commid, false);
+  MODBUSDEVDEF& meter = port.devices[device];
+  if (TransferOf(meter).operation != 0 && IsExpected(port, meter))
+    EndOperation(commid, port, false);
+}
+
+void RestoreApq9100Settings(int commid, MODBUSPORTPARAM& port, int device) {
+  MODBUSDEVDEF& meter = port.devices[device];
+  if (TransferOf(meter).operation != 0) return;  // a station is at it
+  Begin(commid, port, device, GROUP_SETTINGS,
+        {.group = meter.own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo});
+}
+
+void EndLateWriteOperation(int commid, MODBUSPORTPARAM& port) {
+  PROV_WRITEOPERATION_DEF& pending = Operation(commid);
+  if (pending.m_iWriteOperateCommand != 0 && ProvPortWriteOperationIsTimeOut(commid, &pending))
+    EndOperation(commid, port, false);
 }
 
 void ModbusWriteOperationProcess(int commid, int writeoperation, int datavalue, int) {
   MODBUSPORTPARAM* port = nullptr;
   if (!GetModbusPortParamPtr(commid, &port) || !IsVeloxPtr(commid)) return;
   if (SioParam[commid].m_psVelox->PortType != PORT_COLLECTING) return;
-  constexpr int kApq9100 = 140;
   const int device =
       FindModbusDevIdxByLDeviceName(commid, *port, TextOf(Operation(commid).m_strLDevicename));
   if (device < 0 || port->devices[device].family->code != kApq9100) return;
-  BYTE& group = port->devices[device].own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo;
-  const auto ask = [&](MODBUSGROUP what) {
-    if (!AskModbus(commid, *port, device, what, kUrgent, 0)) EndOperation(commid, false);
+  Forget(*port);
+  const int current = port->devices[device].own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo;
+  // Stations edit new settings in the group behind the meter's own.
+  const int edited = SioParam[commid].m_psVelox->FixGroupNum;
+  const auto begin = [&](MODBUSGROUP what, int group) {
+    if (!Begin(commid, *port, device, what, {writeoperation, static_cast<BYTE>(group), 0}))
+      EndOperation(commid, *port, false);
   };
   switch (writeoperation) {
     case WRITE_SETTINGS:
-      if (datavalue == group + 1) ask(GROUP_SETTINGS);
+      if (datavalue == current + 1) begin(GROUP_SETTINGS, edited);
       break;
     case CHOOSE_GROUP:
-      group = static_cast<BYTE>(std::clamp(datavalue - 1, 0, 255));
-      ask(GROUP_SETTINGS);
+      if (datavalue <= edited)
+        begin(GROUP_SETTINGS, std::max(datavalue - 1, 0));
+      else
+        EndOperation(commid, *port, false);
       break;
     case CONFIRM:
       break;
     case READ_SETTINGS:
-      ask(GROUP_PF);
+      begin(GROUP_PF, current);
       break;
     default:
       ConsolePrint("Modbus WriteFixProcess: Unknown operation = %d\n", writeoperation);

@@ -9,6 +9,13 @@ struct APQ9100WAVECFG {
   BYTE Apq9100CurrentFixGroupNo = 0;  // the group of settings that the meter works with, from 0
   int m_uFaultWaveNo = 0;             // the last record's number
 
+  // Its settings on their way, one block after the other.
+  struct TRANSFER {
+    int operation = 0;  // of the station that waits for the end; 0: nobody does
+    BYTE group = 0;     // of the port's settings
+    int block = 0;      // the one that the meter works on
+  } transfer;
+
   // Which record is being read, and how far.
   int m_uReadStepFlag = 0;
   int m_uParamCurrentNo = 0;
@@ -22,6 +29,11 @@ void ModbusAPQ9100Prepare(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusAPQ9100Settings(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusAPQ9100Written(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusAPQ9100Refused(int commid, MODBUSPORTPARAM& port, int device);
+
+// The meter is back, and gets the settings that it had.
+void RestoreApq9100Settings(int commid, MODBUSPORTPARAM& port, int device);
+// Whoever asked for a write operation hears when the device didn't carry it out in time.
+void EndLateWriteOperation(int commid, MODBUSPORTPARAM& port);
 
 // The number of the newest record that carries the name, 0 when there is none. Of more than
 // 2000 records the oldest is deleted.

@@ -31,19 +31,40 @@ enum OUTCOME { REFUSED, TAKEN, OVER };
 
 OUTCOME Taken(bool taken) { return taken ? TAKEN : REFUSED; }
 
-bool ReadSettings(int commid, MODBUSPORTPARAM& port, int i, const kit::ProtectCommand& command) {
-  MODBUSDEVDEF& relay = port.devices[i];
-  const ModbusFamily& family = *relay.family;
+// The settings of the CPU that the host named.
+bool AskSettings(int commid, MODBUSPORTPARAM& port) {
+  MODBUSPORTPARAM::PROTECTORDER& order = port.protect;
+  order.group = GROUP_PF;
+  order.index = static_cast<BYTE>(port.devices[order.device].named.cpu - 1);
+  return AskModbus(commid, port, order.device, GROUP_PF, kUrgent, order.index);
+}
+
+// A frame that writes a setting for the host, up to its address.
+class SettingEntry : public ModbusEntry {
+ public:
+  SettingEntry(MODBUSPORTPARAM& port, MODBUSDEVDEF& relay)
+      : ModbusEntry(GROUP_SETTINGS, ++relay.settingsMark, relay.m_u8DevAddr) {
+    port.protect.group = GROUP_SETTINGS;
+    port.protect.index = relay.settingsMark;
+  }
+};
+
+// Whether the relay has the CPU that the host named. One that has a single CPU is asked for it.
+bool HasCpu(int commid, MODBUSDEVDEF& relay) {
   const int cpus = relay.map->cpus;
   if (cpus < 2) relay.named.cpu = 1;
-  if (relay.named.cpu > cpus) {
-    ConsolePrint("端口%d devaddr=%d不存在(CPU=%d)保护定值!!!\n", commid + 1, relay.m_u8DevAddr,
-                 relay.named.cpu);
-    return false;
-  }
+  if (relay.named.cpu <= cpus) return true;
+  ConsolePrint("端口%d devaddr=%d不存在(CPU=%d)保护定值!!!\n", commid + 1, relay.m_u8DevAddr,
+               relay.named.cpu);
+  return false;
+}
+
+bool ReadSettings(int commid, MODBUSPORTPARAM& port, int i, const kit::ProtectCommand& command) {
+  const ModbusFamily& family = *port.devices[i].family;
+  if (!HasCpu(commid, port.devices[i])) return false;
   if (family.showSettings == nullptr) return false;
   if (family.readSettings != nullptr) return family.readSettings(commid, port, i, command);
-  return AskModbus(commid, port, i, GROUP_PF, kUrgent, relay.named.cpu - 1);
+  return AskSettings(commid, port);
 }
 
 // The relay's first control is its reset.
@@ -93,6 +114,25 @@ OUTCOME CarryOut(int commid, MODBUSPORTPARAM& port, int device,
   }
 }
 
+bool IsPending(const MODBUSPORTPARAM& port, int device) {
+  return port.protect.link >= 0 && port.protect.device == device;
+}
+
+// Whether the line carries what the pending command asks for, and not something earlier.
+bool IsExpected(const MODBUSPORTPARAM& port, int device) {
+  return IsPending(port, device) && port.pending.group == port.protect.group &&
+         port.pending.index == port.protect.index;
+}
+
+// What the pending command still has to write isn't written any more. Its host hears so, unless
+// it gives the next one itself.
+void GiveUpOrder(int commid, MODBUSPORTPARAM& port, int nextLink = -1) {
+  const MODBUSPORTPARAM::PROTECTORDER& order = port.protect;
+  if (order.link < 0) return;
+  ++port.devices[order.device].settingsMark;
+  if (order.link != nextLink) EndProtectOrder(commid, port, order.device);
+}
+
 void ModbusScadaCmdchange(int commid, const kit::ProtectCommand& command) {
   char text[96];
   MODBUSPORTPARAM* port = nullptr;
@@ -116,7 +156,9 @@ void ModbusScadaCmdchange(int commid, const kit::ProtectCommand& command) {
     relay.named.cpu = command.head.cCPUNo;
   if (command.head.cFixNo != 0 && command.head.cFixNo != kNotGiven)
     relay.named.group = command.head.cFixNo;
-  port->protect = {command.link, device, command.head, TimeEx2(), {}};
+  GiveUpOrder(commid, *port, command.link);
+  port->protect = {
+      .link = command.link, .device = device, .head = command.head, .heard = TimeEx2()};
 
   const OUTCOME outcome = CarryOut(commid, *port, device, command);
   if (outcome == TAKEN) {
@@ -129,32 +171,42 @@ void ModbusScadaCmdchange(int commid, const kit::ProtectCommand& command) {
   EndProtectOrder(commid, *port, device);
 }
 
-bool IsPending(const MODBUSPORTPARAM& port, int device) {
-  return port.protect.link >= 0 && port.protect.device == device;
-}
-
 // Each register a number.
-void ShowRegisters(int commid, const MODBUSPORTPARAM& port, kit::Order order) {
+void ShowRegisters(int commid, const MODBUSPORTPARAM& port, kit::Bytes data, kit::Order order) {
   SettingsMessage answer(commid, port);
   answer.values(1, 1);
   DWORD number = 1;
-  for (kit::Bytes data = ReplyData(port); data.size() >= 2; data = data.subspan(2))
+  for (; data.size() >= 2; data = data.subspan(2))
     answer.number(number++, static_cast<float>(kit::Unsigned(data.first(2), order)));
   answer.send();
 }
 
 // --- skk --------------------------------------------------------------------------------
 
-constexpr int kSwitches = 16;  // of a register
+constexpr WORD kSwitches = 1;  // the format of registers that hold switches
+constexpr int kSwitchesOfRegister = 16;
 
-// The switches of a register are written together, so it must have been read.
-struct SKKREGISTERS {
-  std::vector<WORD> ofCpu[2];
-};
-
-const SETTINGFORMAT* FormatOf(const MODBUSDEVDEF& relay, int cpu) {
+const SETTINGFORMAT* FormatOf(const MODBUSDEVDEF& relay) {
+  const std::size_t cpu = relay.named.cpu - 1U;
   const auto& formats = relay.map->settingFormats;
-  return cpu >= 0 && cpu < static_cast<int>(formats.size()) ? &formats[cpu] : nullptr;
+  return cpu < formats.size() ? &formats[cpu] : nullptr;
+}
+
+// The CPU's registers in the reply: its request may begin before them.
+kit::Bytes SettingsOf(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& relay) {
+  const kit::Bytes data = ReplyData(port);
+  const SETTINGFORMAT* format = FormatOf(relay);
+  const kit::Request* request = relay.map->groups[GROUP_PF].at(port.pending.index);
+  if (format == nullptr || request == nullptr || format->address < request->address) return data;
+  const std::size_t before = 2U * (format->address - request->address);
+  return before < data.size() ? data.subspan(before) : data;
+}
+
+bool WriteRegister(int commid, MODBUSPORTPARAM& port, int device, DWORD at, WORD word) {
+  const SETTINGFORMAT* format = FormatOf(port.devices[device]);
+  SettingEntry entry(port, port.devices[device]);
+  entry.u8(6).u16be(static_cast<WORD>(format->address + at)).u16be(word);
+  return entry.queue(commid, kUrgent);
 }
 
 }  // namespace
@@ -176,23 +228,27 @@ SettingsMessage::SettingsMessage(int commid, const MODBUSPORTPARAM& port)
 }
 
 void ModbusSettingsReply(int commid, MODBUSPORTPARAM& port, int device) {
-  if (!IsPending(port, device)) return;
-  port.protect.heard = TimeEx2();
   const ModbusFamily& family = *port.devices[device].family;
-  const bool written = port.reply[1] == 6 || port.reply[1] == 16;
-  // What the host sees after a write is what the relay has now.
-  if (written && family.showSettings != nullptr &&
-      AskModbus(commid, port, device, GROUP_PF, kUrgent, port.pending.index))
-    return;
-  if (written) {
-    SettingsMessage answer(commid, port);
-    answer.values(1, port.protect.written.number);
-    answer.number(port.protect.written.number, port.protect.written.value);
-    answer.send();
-  } else if (family.showSettings != nullptr) {
-    family.showSettings(commid, port, device);
-  }
+  if (!IsExpected(port, device) || family.showSettings == nullptr) return;
+  family.showSettings(commid, port, device);
   EndProtectOrder(commid, port, device, true);
+}
+
+void ModbusSettingWritten(int commid, MODBUSPORTPARAM& port, int device) {
+  if (!IsExpected(port, device)) return;
+  port.protect.heard = TimeEx2();
+  // What the host sees after a write is what the relay has now.
+  if (port.devices[device].family->showSettings != nullptr && AskSettings(commid, port)) return;
+  const auto& [number, value, waits] = port.protect.written;
+  SettingsMessage answer(commid, port);
+  answer.values(1, number);
+  answer.number(number, value);
+  answer.send();
+  EndProtectOrder(commid, port, device, true);
+}
+
+void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device) {
+  if (IsExpected(port, device)) EndProtectOrder(commid, port, device);
 }
 
 void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answered) {
@@ -206,31 +262,28 @@ void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answere
 }
 
 void AgeProtectOrder(int commid, MODBUSPORTPARAM& port, double now) {
-  if (port.protect.link >= 0 && kit::Passed(now, port.protect.heard, kSilence))
-    EndProtectOrder(commid, port, port.protect.device);
+  if (kit::Passed(now, port.protect.heard, kSilence)) GiveUpOrder(commid, port);
 }
 
 void ModbusTop9xxx_hprocessWithPFIXToScada(int commid, MODBUSPORTPARAM& port, int device) {
-  ShowRegisters(commid, port, port.devices[device].m_iHILOProcess);
+  ShowRegisters(commid, port, ReplyData(port), port.devices[device].m_iHILOProcess);
 }
 
 void ModbusSKKprocessWithPFIXToScada(int commid, MODBUSPORTPARAM& port, int device) {
-  MODBUSDEVDEF& relay = port.devices[device];
-  const int cpu = port.pending.index;
-  const SETTINGFORMAT* format = FormatOf(relay, cpu);
-  if (format == nullptr || format->format != 1)
-    return ShowRegisters(commid, port, kit::Order::kHighFirst);
+  const MODBUSDEVDEF& relay = port.devices[device];
+  const SETTINGFORMAT* format = FormatOf(relay);
+  const kit::Bytes registers = SettingsOf(port, relay);
+  if (format == nullptr || format->format != kSwitches)
+    return ShowRegisters(commid, port, registers, kit::Order::kHighFirst);
 
-  auto& registers = relay.own<SKKREGISTERS>().ofCpu[cpu];
-  registers.clear();
   SettingsMessage answer(commid, port);
   answer.values(1, 1);
   DWORD number = 1;
-  ByteReader data(ReplyData(port));
-  while (data.left() >= 2 && registers.size() < format->registers) {
+  ByteReader data(registers);
+  for (int left = format->registers; left > 0 && data.left() >= 2; --left) {
     const WORD word = data.u16be();
-    registers.push_back(word);
-    for (int bit = 0; bit < kSwitches; ++bit) answer.state(number++, (word >> bit & 1) != 0);
+    for (int bit = 0; bit < kSwitchesOfRegister; ++bit)
+      answer.state(number++, (word >> bit & 1) != 0);
   }
   answer.send();
 }
@@ -238,33 +291,40 @@ void ModbusSKKprocessWithPFIXToScada(int commid, MODBUSPORTPARAM& port, int devi
 bool ModbusSKKWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device,
                                const kit::ProtectCommand& command) {
   MODBUSDEVDEF& relay = port.devices[device];
+  if (!HasCpu(commid, relay)) return false;
+  const SETTINGFORMAT* format = FormatOf(relay);
   ByteReader data(command.data);
   const DWORD number = data.u32le();
   kit::ProtectValue value;
-  const int cpu = relay.named.cpu - 1;
-  const SETTINGFORMAT* format = FormatOf(relay, cpu);
   if (!kit::ReadValue(data, value) || value.type > 1 || format == nullptr || number == 0)
     return false;
-
-  DWORD at = number - 1;
-  WORD word = kit::RawOf<WORD>(value.value, 1.0f);
-  if (format->format == 1) {
-    auto& registers = relay.own<SKKREGISTERS>().ofCpu[cpu];
-    const auto bit = static_cast<WORD>(1U << at % kSwitches);
-    at /= kSwitches;
-    if (at >= registers.size()) return false;
-    word = static_cast<WORD>(value.value != 0 ? registers[at] | bit : registers[at] & ~bit);
-  }
+  const bool isSwitch = format->format == kSwitches;
+  const DWORD at = (number - 1) / (isSwitch ? kSwitchesOfRegister : 1);
   if (at >= format->registers) return false;
-  port.protect.written = {number, value.value};
-  ModbusEntry entry(GROUP_PF, static_cast<BYTE>(cpu), relay.m_u8DevAddr);
-  entry.u8(6).u16be(static_cast<WORD>(format->address + at)).u16be(word);
-  return entry.queue(commid, kUrgent);
+  port.protect.written = {number, value.value, isSwitch};
+  if (isSwitch) return AskSettings(commid, port);
+  const WORD word = kit::RawOf<WORD>(value.value, 1.0f);
+  return static_cast<float>(word) == value.value && WriteRegister(commid, port, device, at, word);
+}
+
+// The switches of a register are written together, so the others are read right before.
+void ModbusSKKSettingsReply(int commid, MODBUSPORTPARAM& port, int device) {
+  auto& [number, value, waits] = port.protect.written;
+  if (!IsExpected(port, device) || !waits) return ModbusSettingsReply(commid, port, device);
+  waits = false;
+  const DWORD at = (number - 1) / kSwitchesOfRegister;
+  const auto bit = static_cast<WORD>(1U << (number - 1) % kSwitchesOfRegister);
+  ByteReader data(SettingsOf(port, port.devices[device]));
+  data.skip(std::size_t{2} * at);
+  const WORD word = data.u16be();
+  const auto next = static_cast<WORD>(value != 0 ? word | bit : word & ~bit);
+  if (!data.ok() || !WriteRegister(commid, port, device, at, next))
+    EndProtectOrder(commid, port, device);
 }
 
 bool ModbusPBMGMBSWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device,
                                    const kit::ProtectCommand& command) {
-  const MODBUSDEVDEF& target = port.devices[device];
+  MODBUSDEVDEF& target = port.devices[device];
   const auto& settings = target.map->settings;
   ByteReader data(command.data);
   const DWORD number = data.u32le();
@@ -272,9 +332,10 @@ bool ModbusPBMGMBSWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device
   if (!kit::ReadValue(data, value) || value.type > 1 || number == 0 || number > settings.size())
     return false;
   const SETTINGREGISTER& setting = settings[number - 1];
+  if (setting.function == 0 && setting.address == 0) return false;  // a blank line
   port.protect.written = {number, value.value};
   ConsolePrint("Write(addr=%d) u8CurAddrIdx=%d", target.m_u8DevAddr, static_cast<int>(number - 1));
-  ModbusEntry entry(GROUP_PF, static_cast<BYTE>(number - 1), target.m_u8DevAddr);
+  SettingEntry entry(port, target);
   entry.u8(16).u16be(setting.address).u16be(2).u8(4).f32be(value.value);
   return entry.queue(commid, kUrgent, setting.pause);
 }

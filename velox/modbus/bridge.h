@@ -11,9 +11,13 @@
 using ModbusOrder = bool (*)(int commid, MODBUSPORTPARAM& port, int device,
                              const kit::ProtectCommand& command);
 
-// The processor of replies to settings requests: shows settings that were read to the host, and
-// reads them again after a write.
+// Processors of what a relay answers: settings that it was asked for are shown to the host; after
+// a write they are read again.
 void ModbusSettingsReply(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusSettingWritten(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusSKKSettingsReply(int commid, MODBUSPORTPARAM& port, int device);
+// It refused the request on the line, or never answered.
+void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device);
 // The pending command is over: answered with data, or refused. Nothing happens when none is
 // pending, or another device's.
 void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answered = false);

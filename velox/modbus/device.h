@@ -73,6 +73,10 @@ struct MODBUSDEVDEF {
     BYTE mark = 0;  // of its frames: the answers to an earlier control aren't its own
   } control;
 
+  // Frames that write its settings carry this number. Whoever ordered those with another one has
+  // heard that they failed, so they don't leave any more.
+  BYTE settingsMark = 0;
+
   // What the protection host named last: it may leave out what stays the same.
   struct NAMED {
     BYTE cpu = 1;
@@ -131,10 +135,13 @@ struct MODBUSPORTPARAM {
     int device = 0;
     PROTECTCONTENTHEAD head{};
     double heard = 0;  // when it came, or the relay answered last
-    struct {
-      DWORD number;
-      float value;
-    } written;  // the setting that it writes
+    BYTE group = 0;    // the request that it waits for, as in `pending`
+    BYTE index = 0;
+    struct WRITTEN {
+      DWORD number = 0;
+      float value = 0;
+      bool waits = false;  // until the settings that share its register are read
+    } written;             // the setting that it writes
   } protect;
 
   // On a forwarding port the port is the slave, of this master.

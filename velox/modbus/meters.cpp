@@ -20,7 +20,7 @@ constexpr ModbusReader F650 = ModbusF650PEDataProcess;
 
 const ModbusReplies kFm100{
     .counters = ModbusFm100PiDataProcess, .events = Sifang, .protection = F650};
-const ModbusReplies ModbusPBMGMBSDataProcess{};
+const ModbusReplies ModbusPBMGMBSDataProcess{.others = ModbusSettingWritten};
 
 const ModbusReplies Modbus3aeDataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies Modbus_SimensDataProcess{

@@ -58,15 +58,16 @@ bool IsLate(const MODBUSPORTPARAM& port, Bytes reply) {
     return false;
   if (answered != asked) return true;
   // The answer to a write repeats its register.
-  if (port.pending.group == GROUP_YK && answered == reply[1])
+  const BYTE group = port.pending.group;
+  if ((group == GROUP_YK || group == GROUP_SETTINGS) && answered == reply[1])
     return reply.size() > 3 && (reply[2] << 8 | reply[3]) != port.pending.address;
   // Values in registers are as long as was asked for, unless the family has its own ways.
-  const BYTE group = port.pending.group;
   const ModbusReader& reader = ReaderOf(*family.reply, group);
-  const bool common = family.request == ModbusPlainRequest && reader.standsIn == nullptr &&
-                      reader.read == ReaderOf(ModbusStandardDataProcess, group).read;
+  const bool standard = group <= GROUP_PI && reader.standsIn == nullptr &&
+                        reader.read == ReaderOf(ModbusStandardDataProcess, group).read;
+  const bool common = family.request == ModbusPlainRequest && (standard || group == GROUP_PF);
   const bool registers = reply[1] == 3 || reply[1] == 4;
-  return common && registers && group <= GROUP_PI && port.pending.count != 0 && reply.size() > 2 &&
+  return common && registers && port.pending.count != 0 && reply.size() > 2 &&
          reply[2] != static_cast<BYTE>(2 * port.pending.count);
 }
 
@@ -224,7 +225,7 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   if ((function & 0x80) != 0 && function != port.pending.function) {
     read(readers.exceptions);
     if (group == GROUP_YK) ModbusControlRefused(commid, port, device);
-    if (group == GROUP_PF) EndProtectOrder(commid, port, device);
+    ModbusSettingsRefused(commid, port, device);
     return;
   }
   if (function == 1 || function == 2) {

@@ -28,7 +28,10 @@ const ModbusReplies ModbusGE469DataProcess{.bits = OwnBits,
 const ModbusReplies ModbusGE750DataProcess = ModbusGE469DataProcess;
 const ModbusReplies ModbusGE369DataProcess = ModbusGE469DataProcess;
 const ModbusReplies ModbusGESR345DataProcess{.events = OwnEvents, .protection = OwnProtection};
-const ModbusReplies ModbusSKKDataProcess{.events = OwnEvents, .protection = OwnProtection};
+const ModbusReplies ModbusSKKDataProcess{.events = OwnEvents,
+                                         .protection = OwnProtection,
+                                         .settings = ModbusSKKSettingsReply,
+                                         .others = ModbusSettingWritten};
 const ModbusReplies ModbusGE_PR500UDataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies ModbusEPM5800MDataProcess{.events = OwnEvents, .protection = OwnProtection};
 

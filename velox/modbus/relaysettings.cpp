@@ -150,9 +150,9 @@ void InitFixNumTop9xxx_hConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Item
 
 void InitFixSKKConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line) {
   if (map.groups[GROUP_PF].empty()) return End(block);
-  map.settingFormats.resize(kSkkCpus);
   const auto cpu = static_cast<std::size_t>(block.index);
   if (block.take(1) == 0 || cpu >= kSkkCpus) return;
+  map.settingFormats.resize(cpu + 1);
   SETTINGFORMAT& settings = map.settingFormats[cpu];
   settings.address = static_cast<WORD>(line.next().number());
   settings.format = static_cast<WORD>(line.next().number());

@@ -3,11 +3,11 @@
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/watch.h"
+#include "modbus/apq9100.h"
 #include "modbus/families.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
-#include "route/commands.h"
 #include "route/protection.h"
 
 namespace {
@@ -106,15 +106,6 @@ class Devices {
   MODBUSPORTPARAM& port_;
 };
 
-// Whoever asked for a setting group's change hears when the device didn't carry it out.
-void EndLateWriteOperation(int commid) {
-  PROV_WRITEOPERATION_DEF& pending = SioParam[commid].m_psVelox->ProvWriteOperationMsg;
-  if (pending.m_iWriteOperateCommand == 0 || !ProvPortWriteOperationIsTimeOut(commid, &pending))
-    return;
-  WRITEOPERATION_PARAM answer{pending.m_iWriteOperateCommand, 0, pending.OperationValue, 1};
-  SendWriteOperationCommand(commid, &answer);
-}
-
 }  // namespace
 
 void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
@@ -126,7 +117,7 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
     ClearAllCmdFromPollCmdBuf(commid);
     for (MODBUSDEVDEF& device : port.devices) EndControl(commid, device);
   }
-  EndLateWriteOperation(commid);
+  EndLateWriteOperation(commid, port);
   const double now = TimeEx2();
   // A panel shows what it is told; whether it answers doesn't matter.
   for (MODBUSDEVDEF& device : port.devices)
@@ -172,7 +163,7 @@ void ModbusApq9100Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYT
   if (contact || step >= 2) {
     ModbusPoll(commid, port, i, group, index, contact);
   } else if (step == 0) {
-    AskModbus(commid, port, i, GROUP_SETTINGS, kUrgent, 0);
+    RestoreApq9100Settings(commid, port, i);
     step = 1;
   } else {
     AskModbus(commid, port, i, GROUP_DI, kUrgent, 0);

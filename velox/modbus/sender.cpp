@@ -48,6 +48,9 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
     port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
   if (StartsWith(frame, 0xFF, 0xFF)) command.awaitsAnswer = false;  // wakes the line up
   if (StartsWith(frame, 0x25, 0xF8)) port.pending.device = DeviceOfTop9xxx(port, frame);
+  if (port.pending.group == GROUP_SETTINGS &&
+      port.pending.index != port.devices[port.pending.device].settingsMark)
+    return;
 
   if (!port.bTcpHead) {
     line.bytes(frame);
@@ -67,7 +70,7 @@ void ForgetControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {
 void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
   if (group == GROUP_YK) ModbusControlRefused(commid, port, port.pending.device);
-  if (group == GROUP_PF) EndProtectOrder(commid, port, port.pending.device);
+  ModbusSettingsRefused(commid, port, port.pending.device);
 }
 
 void ReportDevices(int commid, MODBUSPORTPARAM& port, double now) {

@@ -3,16 +3,16 @@
 #include <algorithm>
 
 void InitFixPBMGMBSConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line) {
-  map.settings.resize(static_cast<std::size_t>(map.cpus));
   const int index = block.index;
   if (block.take(1) == 0 || index >= map.cpus) return;
-  SETTINGREGISTER& setting = map.settings[static_cast<std::size_t>(index)];
+  map.settings.resize(static_cast<std::size_t>(index) + 1);
+  SETTINGREGISTER& setting = map.settings.back();
   setting.function = static_cast<BYTE>(line.next().number());
   setting.address = static_cast<WORD>(line.next().number());
   setting.pause = static_cast<WORD>(line.next().number());
-  // Without a register of its own, the one that the settings request counts.
+  // Without a register of its own, the one that the settings request reads.
   const kit::Request* request = map.groups[GROUP_PF].at(index);
-  if (setting.address == 0 && request != nullptr) setting.address = request->count;
+  if (setting.address == 0 && request != nullptr) setting.address = request->address;
 }
 
 void ParseModbusMapCmdCfg(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line) {

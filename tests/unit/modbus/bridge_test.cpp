@@ -15,10 +15,12 @@ constexpr char kRelay[] =
 
 class ModbusBridge : public ::testing::Test {
  protected:
-  explicit ModbusBridge(const std::string& model = "skk", const std::string& meter = kRelay)
+  explicit ModbusBridge(const std::string& model = "skk", const std::string& meter = kRelay,
+                        double retryTime = 1)
       : bench({{.protocol = "MODBUS",
                 .settings = MasterLine{.sequence = "", .rest = "5"}.with(
-                    {{.address = 1, .model = model}, {.address = 2, .model = model}})},
+                    {{.address = 1, .model = model}, {.address = 2, .model = model}}),
+                .retryTime = retryTime},
                {.protocol = "LRWORKSPROTECT", .settings = "2,1,1,2,1,end", .forwarding = true}},
               {{"inf/meter.inf", meter}}) {}
 
@@ -71,13 +73,16 @@ TEST_F(ModbusBridge, SettingsAreReadAndWritten) {
 }
 
 TEST_F(ModbusBridge, ASwitchIsWrittenWithItsNeighbours) {
-  const std::string third = "00 00 00 03  01 00 3F 80 00 00";
-  EXPECT_EQ(ask(1, "FF 01", 22, third), Reply(kOver, 1, "FF 01"));  // nobody knows the others
-  ask(1, "FF 01", 1);
-  exchange("01 03 00 64 00 01", "01 03 02 80 01");
-  toHost();
-  EXPECT_EQ(ask(1, "FF 01", 22, third), Reply(kTaken, 1, "FF 01"));
+  EXPECT_EQ(ask(1, "FF 01", 22, "00 00 00 03  01 00 3F 80 00 00"), Reply(kTaken, 1, "FF 01"));
+  exchange("01 03 00 64 00 01", "01 03 02 80 01");  // as they are now
   exchange("01 06 00 64 80 05", "01 06 00 64 80 05");
+  EXPECT_EQ(toHost(), "");
+  exchange("01 03 00 64 00 01", "01 03 02 80 05");
+  const std::string on = "01 3F 80 00 00 ", off = "01 00 00 00 00 ";
+  std::string switches = on + off + on;
+  for (int i = 3; i < 15; ++i) switches += off;
+  EXPECT_EQ(toHost(),
+            Reply(kOver, 1, "FF 01", kNobody) + " | " + Settings(1, "00 01", switches + on));
 }
 
 TEST_F(ModbusBridge, RefusalsAreRefusals) {
@@ -92,6 +97,10 @@ TEST_F(ModbusBridge, RefusalsAreRefusals) {
       {"records", "FF 01", 13, ""},
       {"all settings at once", "FF 01", 21, "00 00 00 01  00 00 41 20 00 00"},
       {"a setting that it doesn't have", "FF 02", 22, "00 00 00 03  00 00 41 20 00 00"},
+      {"a setting of no CPU", "FF 03", 22, "00 00 00 01  00 00 41 20 00 00"},
+      {"a fraction", "FF 02", 22, "00 00 00 01  00 00 41 28 00 00"},
+      {"more than a register holds", "FF 02", 22, "00 00 00 01  00 00 47 88 B8 00"},
+      {"no number", "FF 02", 22, "00 00 00 01  00 00 7F C0 00 00"},
       {"a text for a number", "FF 02", 22, "00 00 00 01  03 02 41 42"},
       {"a write that is cut off", "FF 02", 22, "00 00 00 01  00 00"},
   };
@@ -124,6 +133,33 @@ TEST_F(ModbusBridge, ASilentRelayBlocksNobody) {
   bench.close(kRelays);
   bench.run(16s);
   EXPECT_EQ(toHost(), Reply(kOver, 2, "FF 02"));
+}
+
+struct ModbusBridgeSlow : ModbusBridge {
+  ModbusBridgeSlow() : ModbusBridge("skk", kRelay, 40) {}
+};
+TEST_F(ModbusBridgeSlow, ACommandThatIsOverHasNoEffectLater) {
+  ask(1, "FF 01", 1);
+  exchange("01 03 00 64 00 01", "");
+  bench.run(16s);
+  EXPECT_EQ(toHost(), Reply(kOver, 1, "FF 01"));
+  // It waits behind the first one, until nobody waits for it any more.
+  EXPECT_EQ(ask(1, "FF 02", 22, "00 00 00 02  00 00 41 20 00 00"), Reply(kTaken, 1, "FF 02"));
+  bench.run(16s);
+  EXPECT_EQ(toHost(), Reply(kOver, 1, "FF 02"));
+  bench.run(30s);
+  EXPECT_EQ(bench.sent(kRelays), "");
+
+  ask(1, "FF 01", 1);
+  exchange("01 03 00 64 00 01", "");
+  bench.run(16s);
+  toHost();
+  ask(1, "FF 02", 1);
+  bench.receive(Rtu("01 03 02 80 01"), kRelays);  // the answer about the other CPU
+  EXPECT_EQ(toHost(), "");
+  exchange("01 03 00 C8 00 02", "01 03 04 01 F4 00 07");
+  EXPECT_EQ(toHost(), Reply(kOver, 1, "FF 02", kNobody) + " | " +
+                          Settings(1, "00 02", "00 43 FA 00 00  00 40 E0 00 00"));
 }
 
 TEST_F(ModbusBridge, TheResetIsTheRelaysFirstControl) {

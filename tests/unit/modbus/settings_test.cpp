@@ -51,13 +51,15 @@ TEST(ModbusSettings, AreListedByFamily) {
 
 // --- apq9100 ----------------------------------------------------------------------------
 
-// Four settings; port 1 stands for the station that edits them.
+// Four settings in two blocks; port 1 stands for the station that edits them.
 struct Meter : PortBench {
   static inline std::string results;
-  Meter() : PortBench(Ports(), {{"inf/meter.inf", "1,PFCMD,3,0,8\r\n1,YCCMD,3,50,1\r\n"}}) {
+  explicit Meter(double retryTime = 1)
+      : PortBench(Ports(retryTime),
+                  {{"inf/meter.inf", "1,PFCMD,3,0,4,3,4,4\r\n1,YCCMD,3,50,1\r\n"}}) {
     results.clear();
   }
-  static std::vector<BenchPort> Ports() {
+  static std::vector<BenchPort> Ports(double retryTime) {
     static const FUNCTION_CALL station{.Timer = [](int) {},
                                        .WriteOperationProcess =
                                            [](int, int operation, int, int result) {
@@ -66,7 +68,8 @@ struct Meter : PortBench {
                                            }};
     return {{.protocol = "MODBUS",
              .settings = MasterLine{.sequence = "a", .rest = "1"}.with({{.model = "apq9100"}}),
-             .fixes = 4},
+             .fixes = 4,
+             .retryTime = retryTime},
             {.protocol = "DEMO1", .forwarding = true, .driver = &station}};
   }
   void set(int setting, float value, BYTE group = 0) {
@@ -80,18 +83,24 @@ struct Meter : PortBench {
     GetPntMsg(0, setting, &record, PNT_FIX, PNT_SECOND_VALUE);
     return record.fixdatavalue.fValue;
   }
-  // The meter answers its requests for this long; what else leaves comes back.
+  // The meter answers its requests for this long; writes come back.
   std::string live(int milliseconds) {
-    std::string others;
+    std::string writes;
     for (int i = 0; i < milliseconds; i += 10) {
       run(10ms);
       const std::string frame = sent();
       if (frame == Rtu("01 03 00 32 00 01"))
         receive(Rtu("01 03 02 00 07"));
-      else
-        others += frame;
+      else if (frame.starts_with("01 10"))
+        receive(Rtu(frame.substr(0, 17)));
+      if (frame.starts_with("01 10")) writes += (writes.empty() ? "" : " | ") + frame;
     }
-    return others;
+    return writes;
+  }
+  void exchange(const std::string& request, const std::string& reply) {
+    run(100ms);
+    EXPECT_EQ(sent(), Rtu(request));
+    if (!reply.empty()) receive(Rtu(reply));
   }
   void operate(int operation, int value) {
     PROV_WRITEOPERATION_DEF& pending = SioParam[0].m_psVelox->ProvWriteOperationMsg;
@@ -104,7 +113,12 @@ struct Meter : PortBench {
     SendWriteOperationCommand(0, &param);
   }
 };
-const std::string kFourSettings = "3F 80 00 00 40 00 00 00 40 40 00 00 40 80 00 00";
+// The last write tells the meter to take them over.
+const std::string kFirst = "3F 80 00 00 40 00 00 00", kSecond = "40 40 00 00 40 80 00 00";
+std::string Written(const std::string& first, const std::string& second) {
+  return Rtu("01 10 00 00 00 04 08 " + first) + " | " +
+         Rtu("01 10 00 04 00 06 0C " + second + " 00 00 00 01");
+}
 
 TEST(ModbusApq9100, OnlyKnownSettingsAreWrittenWhenItComesBack) {
   Meter meter;
@@ -116,33 +130,48 @@ TEST(ModbusApq9100, OnlyKnownSettingsAreWrittenWhenItComesBack) {
   meter.set(3, 4);
   meter.run(40s);
   meter.sent();
-  EXPECT_EQ(meter.live(1500), Rtu("01 10 00 00 00 0A 14 " + kFourSettings + " 00 00 00 01"));
+  EXPECT_EQ(meter.live(1500), Written(kFirst, kSecond));
 }
 
 TEST(ModbusApq9100, StationsReadAndWriteSettings) {
   Meter meter;
   meter.live(500);
   meter.operate(8, 0);
-  meter.run(100ms);
-  EXPECT_EQ(meter.sent(), Rtu("01 03 00 00 00 08"));
-  meter.receive(Rtu("01 03 10 " + kFourSettings));
+  meter.exchange("01 03 00 00 00 04", "01 03 08 " + kFirst);
+  EXPECT_EQ(Meter::results, "");
+  meter.exchange("01 03 00 04 00 04", "01 03 08 " + kSecond);
   EXPECT_EQ(Meter::results, "8+");
   EXPECT_FLOAT_EQ(meter.setting(2), 3);
 
   // New settings wait in the group behind the meter's own.
+  meter.operate(1, 1);
+  EXPECT_EQ(Meter::results, "8+1-");  // there are none yet
   for (int i = 0; i < 4; ++i) meter.set(i, 1, 1);
   meter.operate(1, 1);
-  meter.run(100ms);
-  EXPECT_EQ(
-      meter.sent(),
-      Rtu("01 10 00 00 00 0A 14 3F 80 00 00 3F 80 00 00 3F 80 00 00 3F 80 00 00 00 00 00 01"));
-  meter.receive(Rtu("01 10 00 00 00 0A"));
-  EXPECT_EQ(Meter::results, "8+1+");
+  const std::string ones = "3F 80 00 00 3F 80 00 00";
+  EXPECT_EQ(meter.live(500), Written(ones, ones));
+  EXPECT_EQ(Meter::results, "8+1-1+");
   EXPECT_FLOAT_EQ(meter.setting(2), 1);
+
+  meter.operate(2, 1);  // the group that it has
+  EXPECT_EQ(meter.live(500), Written(ones, ones));
+  meter.operate(2, 2);  // none that it could have
+  EXPECT_EQ(Meter::results, "8+1-1+2+2-");
   meter.operate(1, 1);
-  meter.run(100ms);
-  meter.receive(Rtu("01 90 04"));
-  EXPECT_EQ(Meter::results, "8+1+1-");
+  meter.exchange("01 10 00 00 00 04 08 " + ones, "01 90 04");
+  EXPECT_EQ(Meter::results, "8+1-1+2+2-1-");
+}
+
+TEST(ModbusApq9100, AnOperationThatIsOverWritesNothingMore) {
+  Meter meter(20);
+  meter.live(500);
+  for (int i = 0; i < 4; ++i) meter.set(i, 1, 1);
+  meter.operate(1, 1);
+  meter.exchange("01 10 00 00 00 04 08 3F 80 00 00 3F 80 00 00", "");
+  meter.run(12s);  // the station waits no longer
+  meter.receive(Rtu("01 10 00 00 00 04"));
+  EXPECT_EQ(meter.live(500), "");
+  EXPECT_FLOAT_EQ(meter.setting(0), 0);
 }
 
 TEST(ModbusApq9100, RecordsAreNumberedOn) {
