@@ -161,13 +161,18 @@ class PollCycle {
       if (driver.reread(readBack)) return;
       readBack.clear();
     }
-    turns.turn(devices, [&](int i) {
+    const bool served = turns.turn(devices, [&](int i) {
       DeviceWatch& watch = driver.watch(i);
       if (watch.state == DeviceWatch::kSilent && !watch.retry(now, rules.rest)) return false;
+      if (watch.gone && owed_ > 0) return false;
       if (!driver.poll(i)) return false;
+      if (owed_ > 0) --owed_;
+      if (watch.gone)
+        for (int other = 0; other < devices; ++other) owed_ += driver.watch(other).online();
       if (watch.state == DeviceWatch::kUntried) watch.tried(now);
       return true;
     });
+    if (!served) owed_ = 0;
   }
   // A good reply of device i.
   void answered(double now, int i, DeviceWatch& watch) {
@@ -180,6 +185,10 @@ class PollCycle {
  private:
   enum class Line { kClosed, kStandby, kBusy, kFree };
   static Line LineOf(int commid);
+
+  // A try of a device that is gone takes the line for as long as an answer may. So that many of
+  // them don't keep it from the others, each of those has a turn before the next try.
+  int owed_ = 0;
 };
 
 }  // namespace kit

@@ -32,6 +32,7 @@ bool DeviceWatch::retry(double now, double rest) {
   if (state != kSilent || !Passed(now, silentSince, rest)) return false;
   state = kUntried;
   silentSince = now;
+  gone = true;
   return true;
 }
 

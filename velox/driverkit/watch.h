@@ -34,6 +34,7 @@ struct DeviceWatch {
   double heard = 0;        // the last good reply
   double silentSince = 0;  // when it went silent or was tried last
   bool believed = false;   // its points hold what it said last
+  bool gone = false;       // didn't answer, and is tried again from time to time
 
   bool online() const { return state == kOnline; }
 
@@ -41,6 +42,7 @@ struct DeviceWatch {
     state = kOnline;
     heard = now;
     believed = true;
+    gone = false;
   }
   // A request left for a device that hasn't answered yet: it counts as silent until it does.
   void tried(double now) {

@@ -81,6 +81,17 @@ TEST_F(Polling, ASilentDeviceRestsAndIsTriedAgain) {
   EXPECT_EQ(di[4].Status, 1);
 }
 
+TEST_F(Polling, DevicesThatAreGoneLeaveTheLineToTheOthers) {
+  all.resize(5);
+  Run(5);
+  for (const int gone : {0, 1, 2}) all[gone].answers = false;
+  for (Device& device : all) device.has = "a";
+  Run(210, 1);
+  EXPECT_EQ(Run(9, 1), "0a 3a 4a 1a 3a 4a 2a 3a 4a ");
+  all[3].has = all[4].has = "";  // nobody waits for those who have nothing to be asked
+  EXPECT_EQ(Run(6, 181), "0a 1a 2a ");
+}
+
 TEST_F(Polling, AClockStepTakesNobodyOffline) {
   Run(2);
   EXPECT_EQ(Run(1, 7200), "0d ");
