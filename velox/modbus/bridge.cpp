@@ -27,6 +27,7 @@ enum FUNCTION : DWORD {
   SET_CLOCK = 29,
   SET_CLOCKS = 30,
 };
+using WRITTEN = MODBUSPORTPARAM::PROTECTORDER::WRITTEN;
 enum OUTCOME { REFUSED, TAKEN, OVER };
 
 OUTCOME Taken(bool taken) { return taken ? TAKEN : REFUSED; }
@@ -237,14 +238,10 @@ void ModbusSettingsReply(int commid, MODBUSPORTPARAM& port, int device) {
 void ModbusSettingWritten(int commid, MODBUSPORTPARAM& port, int device) {
   if (!IsExpected(port, device)) return;
   port.protect.heard = TimeEx2();
+  port.protect.written.state = WRITTEN::TAKEN;
   // What the host sees after a write is what the relay has now.
-  if (port.devices[device].family->showSettings != nullptr && AskSettings(commid, port)) return;
-  const auto& [number, value, waits] = port.protect.written;
-  SettingsMessage answer(commid, port);
-  answer.values(1, number);
-  answer.number(number, value);
-  answer.send();
-  EndProtectOrder(commid, port, device, true);
+  if (port.devices[device].family->showSettings == nullptr || !AskSettings(commid, port))
+    EndProtectOrder(commid, port, device);
 }
 
 void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device) {
@@ -254,6 +251,14 @@ void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device) {
 void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answered) {
   if (!IsPending(port, device)) return;
   MODBUSPORTPARAM::PROTECTORDER& order = port.protect;
+  if (!answered && order.written.state == WRITTEN::TAKEN) {
+    // It can't be read back, so it is shown as it was given.
+    SettingsMessage answer(commid, port);
+    answer.values(1, order.written.number);
+    answer.number(order.written.number, order.written.value);
+    answer.send();
+    answered = true;
+  }
   if (answered) order.head.ummid = kNoProtectCommand;  // as in the data that belong to it
   MakeInteractionCmd(order.link, commid, PROTECT_DONE, &order.head, FALSE);
   const PORTSTATUS idle;
@@ -301,7 +306,7 @@ bool ModbusSKKWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device,
   const bool isSwitch = format->format == kSwitches;
   const DWORD at = (number - 1) / (isSwitch ? kSwitchesOfRegister : 1);
   if (at >= format->registers) return false;
-  port.protect.written = {number, value.value, isSwitch};
+  port.protect.written = {number, value.value, isSwitch ? WRITTEN::WAITS : WRITTEN::ORDERED};
   if (isSwitch) return AskSettings(commid, port);
   const WORD word = kit::RawOf<WORD>(value.value, 1.0f);
   return static_cast<float>(word) == value.value && WriteRegister(commid, port, device, at, word);
@@ -309,9 +314,10 @@ bool ModbusSKKWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device,
 
 // The switches of a register are written together, so the others are read right before.
 void ModbusSKKSettingsReply(int commid, MODBUSPORTPARAM& port, int device) {
-  auto& [number, value, waits] = port.protect.written;
-  if (!IsExpected(port, device) || !waits) return ModbusSettingsReply(commid, port, device);
-  waits = false;
+  auto& [number, value, state] = port.protect.written;
+  if (!IsExpected(port, device) || state != WRITTEN::WAITS)
+    return ModbusSettingsReply(commid, port, device);
+  state = WRITTEN::ORDERED;
   const DWORD at = (number - 1) / kSwitchesOfRegister;
   const auto bit = static_cast<WORD>(1U << (number - 1) % kSwitchesOfRegister);
   ByteReader data(SettingsOf(port, port.devices[device]));

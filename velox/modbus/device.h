@@ -140,8 +140,9 @@ struct MODBUSPORTPARAM {
     struct WRITTEN {
       DWORD number = 0;
       float value = 0;
-      bool waits = false;  // until the settings that share its register are read
-    } written;             // the setting that it writes
+      // Before it is written, settings that share its register may have to be read.
+      enum STATE : BYTE { ORDERED, WAITS, TAKEN } state = ORDERED;
+    } written;  // the setting that it writes
   } protect;
 
   // On a forwarding port the port is the slave, of this master.

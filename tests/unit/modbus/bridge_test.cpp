@@ -85,6 +85,15 @@ TEST_F(ModbusBridge, ASwitchIsWrittenWithItsNeighbours) {
             Reply(kOver, 1, "FF 01", kNobody) + " | " + Settings(1, "00 01", switches + on));
 }
 
+TEST_F(ModbusBridge, AWriteThatCantBeReadBackIsNoRefusal) {
+  ask(1, "FF 02", 22, "00 00 00 02  00 00 41 20 00 00");
+  exchange("01 06 00 C9 00 0A", "01 06 00 C9 00 0A");
+  exchange("01 03 00 C8 00 02", "01 83 02");
+  EXPECT_EQ(toHost(),
+            Reply(kOver, 1, "FF 02", kNobody) + " | " +
+                Message(2, 0, Head(kNobody, 1, "00 02", 3) + "01 00 00 00 02  00 41 20 00 00"));
+}
+
 TEST_F(ModbusBridge, RefusalsAreRefusals) {
   const struct {
     const char* what;
