@@ -8,9 +8,9 @@ first answer that the master gets with it, over 1,000 changes. Master and device
 Then how many answers 50 masters get that read 100 registers each as fast as they can, and what
 that costs.
 
-The gateway looks at its sockets every 10 ms and lets answers leave every 30 ms. So an answer that
-came just before a pass is written to the master at the second tick's next pass: 30 ms is the
-floor for a device that is asked in the same ticks.
+The gateway looks at its sockets every 10 ms and lets frames leave every 30 ms. In one tick it asks
+the device and answers the master; both speak again before the next, and the value leaves with
+that: 30 ms is the floor.
 """
 
 import os

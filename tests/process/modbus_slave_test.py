@@ -76,19 +76,17 @@ class Road(unittest.TestCase):
             self.addCleanup(played.stop)
 
     def master(self):
-        client = ModbusTcpClient(GATEWAY, MASTERS)
+        client = ModbusTcpClient(GATEWAY, MASTERS, timeout=sandbox.PATIENCE)
         self.assertTrue(client.connect())
         self.addCleanup(client.close)
         return client
 
     def mbpoll(self, *words, line=None):
         """What mbpoll read, or None when it reports a failure."""
-        where = ["-m", "tcp", "-p", str(MASTERS), GATEWAY]
-        if line:
-            where = ["-m", "rtu", "-b", "19200", "-P", "none", line]
-        *where, target = where
-        done = subprocess.run(["mbpoll", "-a", "1", "-0", "-1", "-q", *where, *words[:6], target,
-                               *words[6:]], capture_output=True, text=True)
+        where = ["-m", "rtu", "-b", "19200", "-P", "none", line] if line else [
+            "-p", str(MASTERS), GATEWAY]
+        done = subprocess.run(["mbpoll", "-o", "10", "-0", "-1", "-q", *words, *where],
+                              capture_output=True, text=True)
         if done.returncode or "failed" in done.stderr:
             return None
         return [int(row.split()[1]) for row in done.stdout.splitlines() if row.startswith("[")]
@@ -176,7 +174,8 @@ class Example(unittest.TestCase):
         self.enterContext(sandbox.start(ROOT / "example")).wait_running()
 
         def mbpoll(*words):
-            done = subprocess.run(["mbpoll", "-p", str(MASTERS), *words], capture_output=True, text=True)
+            done = subprocess.run(["mbpoll", "-o", "10", "-p", str(MASTERS), *words],
+                                  capture_output=True, text=True)
             return [float(row.split()[1]) for row in done.stdout.splitlines() if row[:1] == "["]
 
         def values():
