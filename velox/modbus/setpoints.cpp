@@ -57,7 +57,11 @@ void WriteSetPoint(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order
   // Stations repeat their set points. Those of a silent device would take the line's time from
   // all the others.
   const MODBUSDEVDEF& device = port.devices[unit->device];
-  if (device.watch.state == kit::DeviceWatch::kSilent) return;
+  if (device.watch.state == kit::DeviceWatch::kSilent) {
+    ConsolePrint("port %d: set point %d isn't written, device %d doesn't answer\n", commid + 1,
+                 order.number, unit->device + 1);
+    return;
+  }
   device.family->setPoint(commid, port, order);
 }
 
