@@ -165,7 +165,8 @@ Int SaturatedTo(Real value) {
   using Limits = std::numeric_limits<Int>;
   // The largest integer may lie between two values of the floating type. The smallest one and
   // the power of two beyond the largest never do.
-  constexpr Real kBeyond = Real{2} * static_cast<Real>(Limits::max() / 2 + 1);
+  constexpr Int kHalf = Limits::max() / 2 + 1;
+  constexpr Real kBeyond = Real{2} * static_cast<Real>(kHalf);
   if (std::isnan(value)) return 0;
   if (value < static_cast<Real>(Limits::min())) return Limits::min();
   if (value >= kBeyond) return Limits::max();
