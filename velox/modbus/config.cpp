@@ -119,7 +119,8 @@ bool IsRepeated(const MODBUSPORTPARAM& port, int device) {
 // leave gaps in those of the first device of a template; in later ones' they come last.
 template <class Unit>
 void AddNumbered(kit::UnitTable<Unit>& table, int device, std::vector<Unit> units, bool repeated) {
-  if (repeated) std::ranges::stable_partition(units, [](const Unit& u) { return u.device >= 0; });
+  if (repeated)
+    std::stable_partition(units.begin(), units.end(), [](const Unit& u) { return u.device >= 0; });
   table.add(device, std::span<const Unit>(units));
 }
 
