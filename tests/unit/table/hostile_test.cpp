@@ -18,6 +18,8 @@
 #include <fstream>
 #include <random>
 
+#include "base/bytes.h"
+#include "driverkit/protectmsg.h"
 #include "functioncall.h"
 #include "records/state.h"
 #include "support/portbench.h"
@@ -117,11 +119,29 @@ class Attacker {
   std::mt19937 random_;
 };
 
+// What the protection host asks of a relay: any function, of a device that may be there.
+void AskRelay(const FUNCTION_CALL& driver, int commid, Attacker& attacker) {
+  RTUMSG message{.PortIdx = static_cast<BYTE>(attacker.below(3)), .MsgType = kProtectToDevice};
+  const std::vector<BYTE> noise = attacker.noise(attacker.below(sizeof PROTECTMSG::MsgData));
+  ByteWriter out(message.MsgData, sizeof message.MsgData);
+  const auto number = [&](int limit) { out.u32le(static_cast<DWORD>(attacker.below(limit))); };
+  out.u32le(PROTECT_COMMAND).u32le(static_cast<DWORD>(commid));
+  out.u32le(static_cast<DWORD>(sizeof(PROTECTCONTENTHEAD) + noise.size()));
+  number(100);                           // its number
+  number(3);                             // the device
+  out.bytes(attacker.noise(2));          // setting group and processor
+  number(attacker.below(8) ? 40 : 300);  // the function
+  number(1);
+  out.bytes(noise);
+  message.MsgLen = static_cast<DWORD>(out.size());
+  driver.VeloxCmdProcess(commid, &message, FALSE);
+}
+
 // Commands come from hosts and tools, so their messages may hold anything too.
 void Command(const FUNCTION_CALL& driver, int commid, Attacker& attacker) {
   std::vector<BYTE> message = attacker.noise(13);
   if (attacker.below(2)) std::fill(message.begin() + 4, message.end(), BYTE{0});
-  switch (attacker.below(3)) {
+  switch (attacker.below(6)) {
     case 0:
       if (driver.YkYtProcess) driver.YkYtProcess(commid, message.data(), 10);
       break;
@@ -130,6 +150,16 @@ void Command(const FUNCTION_CALL& driver, int commid, Attacker& attacker) {
       break;
     case 2:
       if (driver.DoCtrlProcess) driver.DoCtrlProcess(commid, message.data(), 5);
+      break;
+    case 3:
+      if (driver.VeloxCmdProcess) AskRelay(driver, commid, attacker);
+      break;
+    case 4:
+      if (driver.WriteOperationProcess)
+        driver.WriteOperationProcess(commid, attacker.below(12), message[0], message[1] & 1);
+      break;
+    case 5:
+      if (driver.MakeWuFangCommand) driver.MakeWuFangCommand(commid, message.data(), 13);
       break;
   }
 }
