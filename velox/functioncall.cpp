@@ -31,6 +31,7 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .CfgVersion = "@@",
      .ProtocolInfo = gpStrLrworksProtectConfigInfo,
      .ReadProtocolConfig = LrworksProtectReadProtocolConfig,
+     .ReadConfig = LrworksProtectReadConfig,
      .RecvData = LrworksProtectRecvData,
      .Timer = LrworksProtectTimer,
      .YkYtProcess = LrworksProtectYkYtProcess,

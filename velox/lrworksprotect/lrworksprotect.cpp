@@ -169,6 +169,8 @@ void LrworksProtectReadProtocolConfig(int commid, char* configbuf, int len) {
   }
 }
 
+void LrworksProtectReadConfig(int) {}
+
 void LrworksProtectRecvData(int commid, unsigned char* buf, int len) {
   LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
   if (param == nullptr) return;

@@ -8,6 +8,7 @@
 extern const char* const gpStrLrworksProtectConfigInfo[4];
 
 void LrworksProtectReadProtocolConfig(int commid, char* configbuf, int len);
+void LrworksProtectReadConfig(int commid);
 void LrworksProtectRecvData(int commid, unsigned char* buf, int len);
 void LrworksProtectTimer(int commid);
 void LrworksProtectYkYtProcess(int commid, unsigned char* buf, int len);
