@@ -124,7 +124,9 @@ bool ProcessControl(int commid, int index, kit::Bytes objects, int step, bool an
     // Nothing moves yet, and some masters name the direction only when they execute.
     if (way && operation == 0) operation = kit::StateOf(way->port, way->point) == 1 ? 1 : 2;
   }
-  if (!way || operation == 0 || (step == kSelect && way->selecting())) {
+  // An execution is answered before it starts, so what can't start is refused here.
+  const bool refused = step == kSelect ? way && way->selecting() : way && !way->open();
+  if (!way || operation == 0 || refused) {
     if (answered) Answer(commid, index, control, kRefused, block);
     AnswersOf(commid, index).request.clear();  // nothing moved, so it may be tried again
     return true;

@@ -3,6 +3,7 @@
 #include "point/pointimage.h"
 #include "records/state.h"
 #include "route/commands.h"
+#include "route/executing.h"
 
 namespace kit {
 namespace {
@@ -26,6 +27,11 @@ std::optional<ControlWay> FindWay(int commid, int number) {
     return std::nullopt;
   way.control = DriverControlNo(way.port, source.ControlNo);
   return way;
+}
+
+bool ControlWay::open() const {
+  const int executing = ExecutingPort(port);
+  return executing >= 0 && SioParam[executing].OpenFlag == kPortOpen;
 }
 
 bool ControlWay::selecting() const {

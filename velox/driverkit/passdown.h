@@ -20,6 +20,7 @@ struct ControlWay {
   int point;
   int control;  // as that port's driver counts
 
+  bool open() const;       // the port that would carry it out has its line
   bool selecting() const;  // another selection on that port still waits for its execution
   void pass(int commid, int step, int operation) const;
 };

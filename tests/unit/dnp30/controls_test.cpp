@@ -236,6 +236,11 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
     EXPECT_EQ(given, "03 00 00 00 02 01") << "a tool that always counts from the same number";
   }
 
+  bench.close(0);
+  EXPECT_EQ(ask("05", 2, "41"), Answer(2, "41", "05")) << "the device can't be reached";
+  EXPECT_EQ(given, "");
+  bench.open(0);
+
   // Controls that make no sense move nothing.
   for (const char* request : {"C1 04 0C 01 28 01 00 02 00 41 01 00", "C1 04 0C 01 28 00 00",
                               "C1 04 0A 02 28 01 00 02 00 81", "C1 04 0C 01 06", "C1 04"}) {
