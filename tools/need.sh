@@ -2,7 +2,8 @@
 build_packages="g++ cmake ninja-build ccache pkg-config libssl-dev zlib1g-dev libminizip-dev \
 libgtest-dev libgmock-dev libbenchmark-dev"
 site_packages="python3 util-linux netcat-openbsd"
-test_packages="$site_packages iproute2 unzip python3-pymodbus python3-serial mbpoll tshark"
+test_packages="$site_packages iproute2 unzip python3-pymodbus \
+python3-serial-asyncio mbpoll tshark"
 board_packages="crossbuild-essential-arm64 libssl-dev:arm64 zlib1g-dev:arm64 libminizip-dev:arm64"
 lint_packages="clang-tidy"
 
