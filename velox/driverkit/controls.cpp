@@ -195,16 +195,19 @@ const ControlUnit* FindControl(int commid, const Control& control, const Control
   return nullptr;
 }
 
-Echo FindEcho(const ControlUnits& units, int device, WORD address, WORD code) {
-  const auto writes = [&](const ControlStep& step) {
-    return step.address == address && step.code == code;
-  };
-  for (int number = 1; number <= units.size(); ++number) {
+Echo FindEcho(const ControlUnits& units, int device, WORD address, WORD code,
+              const Control& asked) {
+  const auto done = [&](int number, bool close) {
     const ControlUnit* unit = units.at(number);
-    if (unit == nullptr || unit->device != device) continue;
+    if (unit == nullptr || unit->device != device || unit->steps(close).empty()) return false;
+    const ControlStep& last = unit->steps(close).back();
+    return last.address == address && last.code == code;
+  };
+  if (asked.point != 0)
+    return done(asked.point, asked.close()) ? Echo{asked.point, asked.close()} : Echo{};
+  for (int number = 1; number <= units.size(); ++number)
     for (const bool close : {false, true})
-      if (std::ranges::any_of(unit->steps(close), writes)) return {number, close};
-  }
+      if (done(number, close)) return {number, close};
   return {};
 }
 

@@ -150,12 +150,14 @@ void AnswerControl(int commid, int step, int point, int operation);
 void ConfirmSelect(int commid, const Control& control);
 void RefuseControl(int commid, const Control& control);  // operation + 2 says no
 
-// A device repeats the write that it carried out: which control was that? Number from 1 and
-// direction; number 0 when it was none of this device's.
+// A device repeats the write that it carried out: which control has it done with that? Number
+// from 1 and direction; number 0 while steps are left to do. Controls may share steps, so the
+// one that the write belonged to is `asked` alone, when it is known.
 struct Echo {
   int number = 0;
   bool close = false;
 };
-Echo FindEcho(const ControlUnits& units, int device, WORD address, WORD code);
+Echo FindEcho(const ControlUnits& units, int device, WORD address, WORD code,
+              const Control& asked = {});
 
 }  // namespace kit

@@ -23,16 +23,10 @@ bool IsOwnAnswer(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
   return device.control.frames != 0 && port.pending.index == device.control.mark;
 }
 
-// One of the control's frames is answered. True for the last one.
-bool CountAnswer(MODBUSDEVDEF& device) {
-  if (--device.control.frames != 0) return false;
-  device.followUps.m_iP14x_46uYkSending = 0;
-  return true;
-}
-
-// To whoever gave the control, when the last of its frames is answered.
+// One of the control's frames is answered. Whoever gave it hears so with the last one.
 void Confirm(int commid, MODBUSDEVDEF& device) {
-  if (!CountAnswer(device)) return;
+  if (--device.control.frames != 0) return;
+  device.followUps.m_iP14x_46uYkSending = 0;
   const kit::Control order = device.control.order;
   if (order.phase() == kit::Control::kSelect)
     kit::ConfirmSelect(commid, order);
@@ -138,14 +132,10 @@ void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int
 }
 
 void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device) {
-  constexpr std::size_t kCoilEcho = 6;
-  MODBUSDEVDEF& target = port.devices[device];
-  if (!IsOwnAnswer(port, target)) return;
-  // A coil that is repeated has been taken for the answer already.
-  if (port.reply[1] == 5 && port.reply.size() >= kCoilEcho)
-    CountAnswer(target);
-  else
-    Confirm(commid, target);
+  if (IsOwnAnswer(port, port.devices[device]))
+    Confirm(commid, port.devices[device]);
+  else if (port.reply[1] == 5)  // an earlier control's
+    ModbusStandardControlDoDataProcess(commid, port, device);
 }
 
 void ModbusControlRefused(int commid, MODBUSPORTPARAM& port, int device) {

@@ -236,6 +236,8 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
       return ModbusStandardDiDataProcess(commid, port, device);
     if (reader.read != nullptr) return read(reader);
   }
-  if (function == 5) ModbusStandardControlDoDataProcess(commid, port, device);
-  read(ReaderOf(readers, group));
+  const ModbusReader& reader = ReaderOf(readers, group);
+  const bool confirms = group == GROUP_YK && reader.read != nullptr;
+  if (function == 5 && !confirms) ModbusStandardControlDoDataProcess(commid, port, device);
+  read(reader);
 }

@@ -102,6 +102,21 @@ TEST(ModbusControls, AnEchoAnswersTheControlOfItsOwnDevice) {
   EXPECT_EQ(Answers(), "5+ ");
 }
 
+TEST(ModbusControls, AreDoneWithTheirLastStep) {
+  // Both breakers are enabled by coil 9 and switched by coil 10.
+  Breakers line(
+      "2,YKCMD,5,3,0,9,65280,0,16,0,0,10,65280,0,1,9,65280,0,16,65280,0,10,65280,0\r\n"
+      ",,5,3,0,9,65280,0,17,0,0,10,65280,0,1,9,65280,0,17,65280,0,10,65280,0\r\n");
+  for (const bool refused : {false, true}) {
+    Control(2, EXECUTE, CLOSE);
+    line.exchange("01 05 00 09 FF 00", "01 05 00 09 FF 00");
+    line.exchange("01 05 00 11 FF 00", "01 05 00 11 FF 00");
+    EXPECT_EQ(Answers(), "");
+    line.exchange("01 05 00 0A FF 00", refused ? "01 85 04" : "01 05 00 0A FF 00");
+    EXPECT_EQ(Answers(), refused ? "" : "2+ ");
+  }
+}
+
 TEST(ModbusControls, AConfirmationWithABrokenCheckSumCounts) {
   Breakers line(kBreakers, {{}}, {}, {.retry = 2});
   Control(1, EXECUTE, CLOSE);
