@@ -131,20 +131,20 @@ TEST_F(SharedListener, FurtherClientsTakeOnlyPortsThatAreFreeForThem) {
   EXPECT_EQ(SioParam[behind].CommSock, -1);
 }
 
-TEST_F(SharedListener, PortThatHelpsOutKeepsItsOwnNumber) {
+TEST_F(SharedListener, FurtherClientNeverGetsThePointsOfAnotherNumber) {
   const int number = Peer::FreePort();
-  Peer squatter = Peer::Listening();
-  const int own_number = squatter.port();
+  const int other_number = Peer::FreePort();
   add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
-  const int helper = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(own_number));
+  const int other = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(other_number));
+  const int helper = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
   OpenAllPort();
   Peer first = Peer::Connected(number);
   Peer second = Peer::Connected(number);
+  Peer third = Peer::Connected(number);
   second.send("second");
-  ASSERT_TRUE(arrives(helper, "second"));
-  second.close();
-  squatter.close();
-  EXPECT_TRUE(until([&] { return SioParam[helper].LiSock >= 0; }));
+  EXPECT_TRUE(arrives(helper, "second"));
+  EXPECT_TRUE(until([&] { return third.hungUp(); }));
+  EXPECT_EQ(SioParam[other].CommSock, -1);
 }
 
 TEST_F(TcpClientPort, IsNotOpenBeforeItsPeerAnswers) {
@@ -153,6 +153,23 @@ TEST_F(TcpClientPort, IsNotOpenBeforeItsPeerAnswers) {
     if (i % 20 == 0) OpenAllPort();
     pass();
     ASSERT_NE(SioParam[port].OpenFlag, kPortOpen);
+  }
+}
+
+TEST_F(TcpClientPort, CallsAgainAtOnceWhenItsPeerHangsUpAfterEachAnswer) {
+  Peer listener = Peer::Listening();
+  const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));
+  const auto becomes = [&](bool open) {
+    return until([&] { return (SioParam[port].OpenFlag == kPortOpen) == open; }, false);
+  };
+  for (int call = 1; call <= 15; ++call) {
+    OpenAllPort();
+    ASSERT_GE(SioParam[port].CommSock, 0) << call;
+    ASSERT_TRUE(becomes(true));
+    Peer peer;
+    ASSERT_TRUE(until([&] { return peer.accept(listener); }, false));
+    peer.close();
+    ASSERT_TRUE(becomes(false));
   }
 }
 
@@ -170,6 +187,17 @@ TEST_F(UdpPort, AnswersItsPeerAndHearsNobodyElse) {
     AddNode(port, "answer", 6);
     EXPECT_TRUE(until([&] { return peer.heard() == "answer"; }));
   }
+}
+
+TEST_F(UdpPort, DevicesThatUseTheSameNumberReachTheirOwnPorts) {
+  const int number = Peer::FreePort(SOCK_DGRAM);
+  const int a = add(NET_UDP, static_cast<DWORD>(number), "127.0.0.2");
+  const int b = add(NET_UDP, static_cast<DWORD>(number), "127.0.0.3");
+  ASSERT_TRUE(opens(a) && opens(b));
+  Peer::At(SOCK_DGRAM, "127.0.0.2").sendTo(number, "for a");
+  Peer::At(SOCK_DGRAM, "127.0.0.3").sendTo(number, "for b");
+  EXPECT_TRUE(arrives(a, "for a"));
+  EXPECT_TRUE(arrives(b, "for b"));
 }
 
 TEST_F(UdpPort, DatagramThatDoesNotFitYetWaitsInTheSocket) {
@@ -221,9 +249,15 @@ TEST_F(UdpPort, MulticastSendsToItsGroupAndHearsIt) {
   SioParam[port].ReceiveNetType = NET_MULTICAST;
   SioParam[port].ReceiveNetPort = static_cast<DWORD>(number);
   SioParam[port].ReceiveNetCommIpAddr = inet_addr(group);
-  ASSERT_TRUE(opens(port));
+  const int neighbour = add(NET_NONE);
+  SioParam[neighbour].ReceiveNetType = NET_MULTICAST;
+  SioParam[neighbour].ReceiveNetPort = static_cast<DWORD>(number);
+  SioParam[neighbour].ReceiveNetCommIpAddr = inet_addr("239.77.1.10");
+  ASSERT_TRUE(opens(port) && opens(neighbour));
   AddNode(port, "out", 3);
   EXPECT_TRUE(until([&] { return probe.heard() == "out"; }));
+  probe.sendTo(number, "for another group", "239.77.1.10");
+  EXPECT_TRUE(arrives(neighbour, "for another group"));
   probe.sendTo(number, "in", group);
   EXPECT_TRUE(arrives(port, "in"));
 }

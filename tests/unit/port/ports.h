@@ -80,10 +80,10 @@ class Ports : public testing::Test {
     }
   }
   // Passes until it is so; the opener runs now and then, as in the main loop.
-  [[nodiscard]] bool until(const std::function<bool()>& so) {
+  [[nodiscard]] bool until(const std::function<bool()>& so, bool opener = true) {
     for (int i = 0; i < 20000; ++i) {
       if (so()) return true;
-      if (i % 20 == 0) OpenAllPort();
+      if (opener && i % 20 == 0) OpenAllPort();
       pass();
       const timespec pause{0, 200000};
       nanosleep(&pause, nullptr);

@@ -189,8 +189,7 @@ void ServeConnection(int commid, const PollSet& set, bool may_write) {
   const bool tcp = IsServer(port.NetType) || port.NetType == NET_TCP_CLIENT;
   if (set.readable(sock)) {
     if (tcp && !TcpRecv(commid, sock)) return;
-    if (port.NetType == NET_UDP || port.NetType == NET_UDP_PEER_NEXT)
-      UdpRecv(commid, sock, port.NetCommIpAddr);
+    if (port.NetType == NET_UDP || port.NetType == NET_UDP_PEER_NEXT) UdpRecv(commid, sock);
   }
   if (!set.writable(sock)) return;
   if (tcp) {
@@ -215,7 +214,7 @@ void ServeSecond(int commid, const PollSet& set) {
     if (port.ReceiveNetType == NET_MULTICAST)
       UdpMultiCastRecv(commid, sock);
     else if (port.ReceiveNetType == NET_UDP || port.ReceiveNetType == NET_UDP_PEER_NEXT)
-      UdpRecv(commid, sock, port.ReceiveNetCommIpAddr);
+      UdpRecv(commid, sock);
     else
       TcpRecv(commid, sock);
   }

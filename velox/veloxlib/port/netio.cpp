@@ -45,6 +45,24 @@ bool IsExpectedSource(DWORD source, DWORD peer) {
          source == (peer | htonl(0xFFFF0000)) || source == (peer | htonl(0xFFFFFF00));
 }
 
+bool IsUdp(int kind) { return kind == NET_UDP || kind == NET_UDP_PEER_NEXT; }
+
+// Devices that all use one port number have ports that share it here, and the system gives
+// all their datagrams to one of these sockets. The port that expects the sender, or -1.
+int PortOfSender(int commid, DWORD number, DWORD source) {
+  const auto hears = [=](int i) {
+    const SIO_PARAM_DEF& port = SioParam[i];
+    return (IsUdp(port.NetType) && port.NetPort == number &&
+            IsExpectedSource(source, port.NetCommIpAddr)) ||
+           (IsUdp(port.ReceiveNetType) && port.ReceiveNetPort == number &&
+            IsExpectedSource(source, port.ReceiveNetCommIpAddr));
+  };
+  if (hears(commid)) return commid;
+  for (int i = 0; i < iValidPortNum; ++i)
+    if (hears(ValidPort[i])) return ValidPort[i];
+  return -1;
+}
+
 bool IsFrontEndA(DWORD source) {
   const FEND_DEF& fend = DsDedurizuvu.FendMsg;
   for (int i = 0; i < 2; ++i) {
@@ -62,38 +80,43 @@ bool NextDatagramFits(int fds, const DATA_BUF& ring) {
   return ioctl(fds, FIONREAD, &size) == 0 && size <= kRingBytes - ring.MsgCnt;
 }
 
-template <class Accept>
-void ReceiveDatagrams(int commid, int fds, Accept accept) {
-  DATA_BUF& ring = SioParam[commid].RecvBuf;
+// takerOf(source) is the port that a datagram is for, or -1.
+template <class TakerOf>
+void ReceiveDatagrams(int commid, int fds, TakerOf takerOf) {
   BYTE bytes[kRingBytes];
   ssize_t got = kFullDatagram;
   for (int i = 0; i < kDatagramsAtOnce && got >= kFullDatagram; ++i) {
-    if (!NextDatagramFits(fds, ring)) return;
+    if (!NextDatagramFits(fds, SioParam[commid].RecvBuf)) return;
     sockaddr_in from{};
     socklen_t size = sizeof from;
     got = recvfrom(fds, bytes, sizeof bytes, MSG_DONTWAIT | MSG_TRUNC,
                    reinterpret_cast<sockaddr*>(&from), &size);
-    if (got <= 0 || !accept(from.sin_addr.s_addr) || !IsVeloxPtr(commid)) continue;
+    const int taker = got > 0 ? takerOf(from.sin_addr.s_addr) : -1;
+    if (!IsVeloxPtr(taker)) continue;
     if (got > kRingBytes)
-      VLOG("UdpRecv: port_%d, a datagram of %d bytes is dropped\n", commid + 1,
+      VLOG("UdpRecv: port_%d, a datagram of %d bytes is dropped\n", taker + 1,
            static_cast<int>(got));
     else
-      PutDataToBuf(&ring, bytes, static_cast<int>(got));
+      PutDataToBuf(&SioParam[taker].RecvBuf, bytes, static_cast<int>(got));
+    if (taker != commid) return;  // its ring may have no room for another one
   }
 }
 
 }  // namespace
 
-void UdpRecv(int commid, int fds, DWORD ipaddr) {
+void UdpRecv(int commid, int fds) {
   if (LeftToTwin(commid, "UdpRecv: UdpRecv")) return;
-  const bool any = TextOf(SioParam[commid].ProtocolName) == "TRDP";
-  ReceiveDatagrams(commid, fds,
-                   [=](DWORD source) { return any || IsExpectedSource(source, ipaddr); });
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const bool any = TextOf(port.ProtocolName) == "TRDP";
+  const DWORD number = fds == port.CommSock ? port.NetPort : port.ReceiveNetPort;
+  ReceiveDatagrams(commid, fds, [=](DWORD source) {
+    return any ? commid : PortOfSender(commid, number, source);
+  });
 }
 
 void UdpMultiCastRecv(int commid, int fds) {
   if (LeftToTwin(commid, "UdpMultiCastRecv: UdpMultiCastRecv")) return;
-  ReceiveDatagrams(commid, fds, [](DWORD source) { return !IsFrontEndA(source); });
+  ReceiveDatagrams(commid, fds, [=](DWORD source) { return IsFrontEndA(source) ? -1 : commid; });
 }
 
 BOOL TcpRecv(int commid, int fds) {
@@ -141,6 +164,7 @@ void TcpSend(int commid) {
   SIO_PARAM_DEF& port = SioParam[commid];
   if (port.OpenFlag != kPortOpen) {
     port.OpenFlag = kPortOpen;
+    port.iCreateFailCnt = 0;  // here: the opener may never see a short connection
     return;
   }
   WR_DATA* frame = port.WriteData;

@@ -139,13 +139,15 @@ bool IsForwarding(int commid) {
 }
 
 // A further client of a shared listener takes the next idle port that is free for one:
-// a port with a peer of its own is never taken away from it, and a master station never gets
-// a port that polls devices.
+// a port with a peer or a listener of its own is never taken away from it, since its points are
+// others', and a master station never gets a port that polls devices.
 int FindIdlePort(int owner) {
   for (int i = owner + 1; i < MaxPortNum; ++i) {
     const SIO_PARAM_DEF& port = SioParam[i];
+    const bool shares = port.NetType == NET_TCP_SERVER_SHARED &&
+                        (port.NetPort == 0 || port.NetPort == SioParam[owner].NetPort);
     if (IsNetPort(i) && port.CommSock < 0 && IsForwarding(i) == IsForwarding(owner) &&
-        (port.NetType == NET_NONE || port.NetType == NET_TCP_SERVER_SHARED))
+        (shares || port.NetType == NET_NONE))
       return i;
   }
   return -1;

@@ -17,7 +17,7 @@ unsigned EndedConnections(int commid);
 void TcpAccept(int commid, int lisfds);
 BOOL TcpRecv(int commid, int fds);  // FALSE: nothing more to do with it in this pass
 void TcpSend(int commid);           // on a port that isn't open yet, only opens it
-void UdpRecv(int commid, int fds, DWORD ipaddr);
+void UdpRecv(int commid, int fds);
 void UdpMultiCastRecv(int commid, int fds);
 void UdpSend(int commid);
 

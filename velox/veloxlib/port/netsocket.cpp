@@ -185,6 +185,8 @@ int CreateUdpMuticastServerSock(int* sock, DWORD netport, DWORD group) {
     return GiveUp(sock);
   }
   VLOG("CreateUdpMuticastServerSock: socket created success!!!\n");
+  // Only its own group, not every group that some port of the gateway has joined.
+  SetOption(*sock, IPPROTO_IP, IP_MULTICAST_ALL, 0);
   ip_mreq membership{};
   membership.imr_multiaddr.s_addr = group;
   membership.imr_interface.s_addr = htonl(INADDR_ANY);
