@@ -10,6 +10,7 @@ from sandbox import GATEWAY, TWIN
 
 PING = 5  # seconds: longer than from the start to the first ping, or to the next one
 TAKEOVER = 10, 16  # seconds of silence after which the other unit polls
+PAUSE = 1  # seconds without a question, as a loaded machine makes them, are no change yet
 
 SITE = {"config.ini": sandbox.config(sandbox.port(1, "METER", serial="9600,N,8,1"),
                                      i8=GATEWAY, i10=TWIN, i15=1)}
@@ -33,7 +34,7 @@ class Twins(unittest.TestCase):
             if line.got:
                 self.polls[twin] = now
             line.got = b""
-        polling = {twin for twin in self.units if now - self.polls[twin] < 0.3}
+        polling = {twin for twin in self.units if now - self.polls[twin] < PAUSE}
         if len(polling) == 2:
             self.both += now - self.last
         self.last = now
