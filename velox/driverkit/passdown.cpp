@@ -29,9 +29,10 @@ std::optional<ControlWay> FindWay(int commid, int number) {
   return way;
 }
 
-bool ControlWay::open() const {
-  const int executing = ExecutingPort(port);
-  return executing >= 0 && SioParam[executing].OpenFlag == kPortOpen;
+bool IsReachable(int port) {
+  for (const int channel : {ExecutingPort(port), SecondPort(port)})
+    if (channel >= 0 && SioParam[channel].OpenFlag == kPortOpen) return true;
+  return false;
 }
 
 bool ControlWay::selecting() const {

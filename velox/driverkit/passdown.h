@@ -13,6 +13,10 @@
 
 namespace kit {
 
+// The port has its line, or the other channel to its devices has: what is passed on now is
+// carried out. A command for a closed port is lost.
+bool IsReachable(int port);
+
 struct ControlWay {
   int number;     // as the master counts
   int provPoint;  // the forwarding digital point that carries the control
@@ -20,7 +24,7 @@ struct ControlWay {
   int point;
   int control;  // as that port's driver counts
 
-  bool open() const;       // the port that would carry it out has its line
+  bool open() const { return IsReachable(port); }
   bool selecting() const;  // another selection on that port still waits for its execution
   void pass(int commid, int step, int operation) const;
 };

@@ -153,6 +153,9 @@ void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
   const bool collects = SioParam[commid].m_psVelox->PortType == PORT_COLLECTING;
   if (collects && !control->confirmation) MakeModbusYkYtCommand(commid, *port, *control);
   if (!collects && control->confirmation) ModbusProvMakeYkYtCommand(commid, *port, *control);
-  // A forwarding port hears how an execution ended. The master had its answer at once, and a
-  // write on its line would reach the other devices there.
+  // A forwarding port hears how an execution ended. Its master is answered at once, so only what
+  // the device's driver refuses at once can be told; a write on its line would reach the other
+  // devices there.
+  if (!collects && !control->confirmation && control->operation > 2)
+    port->master.refused = control->point;
 }

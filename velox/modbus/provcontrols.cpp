@@ -1,6 +1,7 @@
 // What masters write: controls and set points go to the device behind the forwarding point,
 // the clock is the gateway's own. Everything is checked first, so a master gets one answer.
-#include <algorithm>
+#include <chrono>
+#include <optional>
 
 #include "base/log.h"
 #include "base/xtime.h"
@@ -50,7 +51,10 @@ bool Switch(const PROVREQUEST& request) {
   ConsolePrint("modbus fcode %d: ykytcommid=%d, diprovptr[%d].PntNo=%d, ControlNo=%d\r\n",
                request.function(), way->port + 1, way->provPoint, way->point, way->control);
   way->number = control.number + 1;  // this driver's controls count from 1 when they come back
+  request.port.master.refused = 0;
   way->pass(request.commid, kExecute, control.operation());
+  if (request.port.master.refused == way->number)
+    return Refuse(request, NOT_CONTROLLABLE, "the device's driver refuses the control.");
   return true;
 }
 
@@ -112,6 +116,10 @@ void ProvModbusSetAoProcess(const PROVREQUEST& request, int number) {
     ConsolePrint("WARN(%04d): 对应点没有遥设点或者遥设点不相等.\n", ProcessId());
     return refuse();
   }
+  if (!kit::IsReachable(source)) {
+    ConsolePrint("WARN(%04d): port %d isn't open.\n", ProcessId(), source + 1);
+    return refuse();
+  }
   constexpr BYTE kUnsigned16 = 2;
   AO_PARAM order{analog.AoCtrlNo, kUnsigned16, kTowardsDevice, {}};
   ByteWriter(order.MsgData, sizeof order.MsgData).u16le(request.value());
@@ -126,7 +134,8 @@ void ProvModbusSetAoProcess(const PROVREQUEST& request, int number) {
 // Four registers: century, year, month, day, hour, minute, and the minute's milliseconds.
 constexpr std::size_t kClockBytes = 8;
 
-DAY_TIME ReadClock(kit::Bytes bytes) {
+// Nothing when that isn't a time: any four registers may be written by mistake.
+std::optional<DAY_TIME> ReadClock(kit::Bytes bytes) {
   ByteReader in(bytes);
   DAY_TIME time{};
   time.Year = static_cast<WORD>(in.u8() * 100);
@@ -138,6 +147,11 @@ DAY_TIME ReadClock(kit::Bytes bytes) {
   const WORD ms = in.u16be();
   time.Sec = static_cast<BYTE>(ms / 1000);
   time.mSec = ms % 1000;
+  const std::chrono::year_month_day date{
+      std::chrono::year{time.Year}, std::chrono::month{time.Month}, std::chrono::day{time.Day}};
+  if (time.Year < 1970 || time.Year > 2099 || !date.ok() || time.Hour > 23 || time.Min > 59 ||
+      time.Sec > 59)
+    return std::nullopt;
   return time;
 }
 
@@ -151,18 +165,18 @@ void ProvModbusProcessTime(const PROVREQUEST& request) {
     ProvModbusMakeErrorResponse(request, PROV_NO_ADDRESS);
     return;
   }
-  const bool takesTime = SioParam[request.commid].m_psVelox->CheckTime == 1;
-  if (takesTime) {
-    DAY_TIME time = ReadClock(request.written());
-    SetLocalTimeEx(&time);
+  std::optional<DAY_TIME> time;
+  if (SioParam[request.commid].m_psVelox->CheckTime == 1) time = ReadClock(request.written());
+  if (time) {
+    SetLocalTimeEx(&*time);
     DsDedurizuvu.FendMsg.dRevFendPingTime = TimeEx2();  // the twin hasn't been silent for so long
   }
   // A template that names clock registers wants the time back, in a frame that common masters
   // take for a broken one.
   const kit::Request* registers = request.target().map->groups[GROUP_CLOCK].at(0);
   if (registers == nullptr)
-    return takesTime ? ProvModbusYkYtResponsion(request, 0)
-                     : ProvModbusMakeErrorResponse(request, PROV_REFUSED);
+    return time ? ProvModbusYkYtResponsion(request, 0)
+                : ProvModbusMakeErrorResponse(request, PROV_REFUSED);
   DAY_TIME now{};
   GetLocalTimeEx(&now);
   ProvAnswer answer(request);
@@ -189,11 +203,14 @@ PROVCONTROL FindProvModbusYkYtIdx(const PROVREQUEST& request, std::size_t step) 
 }
 
 void ProvModbusYkYtResponsion(const PROVREQUEST& request, int erridx) {
+  const kit::Bytes frame = request.frame;
+  const BYTE fourth = frame[4];
   ProvAnswer answer(request);
-  answer.u8(request.function()).u16be(request.address());
-  const auto high = static_cast<BYTE>(request.count() >> 8);
-  answer.u8(erridx == 0 ? high : static_cast<BYTE>((high & 0x80) + erridx));
-  answer.u8(static_cast<BYTE>(request.count()));
+  answer.bytes(frame.subspan(1, 3));
+  answer.u8(erridx == 0 ? fourth : static_cast<BYTE>((fourth & 0x80) + erridx));
+  // With function code 16 a success ends here. A refusal repeats the values, too, so that no
+  // common master takes it for a success.
+  answer.bytes(erridx == 0 ? frame.subspan(5, 1) : frame.subspan(5));
   answer.send();
 }
 

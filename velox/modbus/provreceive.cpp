@@ -19,16 +19,13 @@ using kit::Collector;
 constexpr std::size_t kTcpHead = 6;
 constexpr std::size_t kCheck = 2;
 constexpr int kBroadcast = 0;
-// Seconds without a byte that end a request which has begun: what comes then starts a new one.
-// A control must not wait for the rest of a frame that was cut.
-constexpr double kSilence = 1;
+// Seconds that a request may take. Then it was cut, or noise that looked like one, and what comes
+// next starts a new one: a control must not wait there until it is found at last.
+constexpr double kLongestRequest = 1;
 constexpr int kLongestAnswer = 300;  // in the poll buffer
 
 // With a check sum of two bytes, from the address on.
 int ProvModbusCalcRecvLength(Bytes frame) {
-  const auto counted = [&](std::size_t at, int around) {
-    return frame.size() > at ? frame[at] + around : static_cast<int>(Collector::kMore);
-  };
   if (frame.size() < 2) return Collector::kMore;
   switch (frame[1]) {
     case 1:
@@ -41,9 +38,11 @@ int ProvModbusCalcRecvLength(Bytes frame) {
     case 7:
       return 4;
     case 16:
-      return counted(6, 9);
+      // Registers and bytes tell the same, or it is noise that would swallow the next requests.
+      if (frame.size() < 7) return Collector::kMore;
+      return frame[6] == 2 * (frame[4] << 8 | frame[5]) ? frame[6] + 9 : Collector::kNoStart;
     case 20:
-      return counted(2, 5);
+      return frame.size() < 3 ? Collector::kMore : frame[2] + 5;
     default:
       return Collector::kNoStart;
   }
@@ -70,8 +69,10 @@ int TcpLength(Bytes held) {
   if (held.size() < kTcpHead) return Collector::kMore;
   const int framed = held[5];
   if (framed < 2) return Collector::kDropAll;
-  const int length = ProvModbusCalcRecvLength(held.subspan(kTcpHead));
-  if (length == Collector::kMore) return Collector::kMore;
+  const Bytes frame = held.subspan(kTcpHead);
+  const int length = ProvModbusCalcRecvLength(frame);
+  if (length == Collector::kMore)
+    return static_cast<int>(frame.size()) < framed ? Collector::kMore : Collector::kDropAll;
   if (length > 0 && length != framed + static_cast<int>(kCheck)) return Collector::kDropAll;
   return static_cast<int>(kTcpHead) + framed;
 }
@@ -148,15 +149,17 @@ void ProvModbusRecvDataToBuf(int commid, MODBUSPORTPARAM& port, const BYTE* buf,
   if (port.devices.empty()) return;
   ForgetLastMaster(commid, port);
   const double now = TimeEx2();
-  if (kit::Passed(now, port.master.heard, kSilence)) port.collector.reset();
-  port.master.heard = now;
+  if (kit::Passed(now, port.master.began, kLongestRequest)) port.collector.reset();
+  if (port.collector.size() == 0) port.master.began = now;
+  const auto use = [&](Bytes frame) {
+    port.master.began = now;  // the next one
+    return port.bTcpHead ? UseTcp(commid, port, frame) : UseRtu(commid, port, frame);
+  };
   if (port.bTcpHead)
-    port.collector.feed(buf, len, TcpLength,
-                        [&](Bytes frame) { return UseTcp(commid, port, frame); });
+    port.collector.feed(buf, len, TcpLength, use);
   else
     port.collector.feed(
-        buf, len, [&](Bytes held) { return RtuLength(port, held); },
-        [&](Bytes frame) { return UseRtu(commid, port, frame); });
+        buf, len, [&](Bytes held) { return RtuLength(port, held); }, use);
 }
 
 void ProvModbusTimer(int commid, MODBUSPORTPARAM& port, double now) {

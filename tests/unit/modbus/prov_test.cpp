@@ -236,6 +236,7 @@ TEST(ModbusSlave, OnTcpRequestsAreCutByTheirLengths) {
       {"one and a half", {first + second.substr(0, 8), second.substr(8)}, one + " " + two},
       {"another unit's between them", {"00 09 00 00 00 06 07 03 00 00 00 01" + second}, two},
       {"an unknown function before it", {"00 09 00 00 00 05 01 2B 0E 01 00" + second}, two},
+      {"a write that ends too soon", {"00 09 00 00 00 02 01 10", second}, two},
       {"a length that can't be", {"00 09 00 00 00 FF 01 03 00 00 00 01", second}, two},
       {"another protocol", {"47 45 54 20 2F 20 48 54 54 50 2F 31 2E 31 0D 0A", second}, two},
       {"no registers at all", {"00 09 00 00 00 06 01 03 00 00 00 00", second}, two},
@@ -261,6 +262,7 @@ TEST(ModbusSlave, OnASerialLineRequestsAreFoundByTheirCheckSums) {
       {"byte by byte", {"01", "03", request.substr(6)}, answer},
       {"noise before it", {"01 01 10 FF 00" + request}, answer},
       {"a wrong check sum before it", {"01 03 00 00 00 01 00 00" + request}, answer},
+      {"a long write that can't be one", {"01 10 00 00 00 01 F6" + request}, answer},
       {"another slave's", {Rtu("02 03 00 00 00 01")}, ""},
       {"a read from all", {Rtu("00 03 00 00 00 01")}, ""},
   };
@@ -270,9 +272,15 @@ TEST(ModbusSlave, OnASerialLineRequestsAreFoundByTheirCheckSums) {
     slave.run(1100ms);  // a frame that has begun is over after a second
     EXPECT_EQ(slave.sent(1), one.answers);
   }
-  slave.receive("01 10 00 00 00 7B F6 00", 1);  // 246 bytes that never come
-  slave.run(1100ms);
-  EXPECT_EQ(slave.ask("01 03 00 00 00 01"), "01 03 02 00 01");
+  // 246 bytes that never come. Masters that don't wait long ask again and again; none of that
+  // may be answered later, or switch something.
+  slave.receive("01 10 00 00 00 7B F6 00", 1);
+  int answered = 0;
+  for (int i = 0; i < 10; ++i) {
+    slave.run(260ms);
+    answered += !slave.ask("01 03 00 00 00 01").empty();
+  }
+  EXPECT_EQ(answered, 7);  // three came within the second
 }
 
 // --- writes -----------------------------------------------------------------------------
@@ -337,6 +345,11 @@ TEST(ModbusSlave, ARefusalSaysWhy) {
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
   slave.run(21s);
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 FF 00");
+  // The line to the device is gone.
+  slave.close(0);
+  EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
+  EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 86 03");
+  slave.open(0);
   // No forwarding point carries the control.
   ProvDiTable(*SioParam[1].m_psVelox)[0].CtrlEnable = 0;
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 82 00");
@@ -378,7 +391,7 @@ TEST(ModbusSlave, ControlsMayBeWrittenAsRegisters) {
               *model ? "01 10 00 65 00 01" : "01 10 00 65 00 02");
     slave.run(100ms);
     EXPECT_EQ(slave.sent(0), Rtu("01 05 00 11 FF 00"));
-    EXPECT_EQ(slave.ask("01 10 00 65 00 01 02 00 03"), "01 10 00 65 01 01");
+    EXPECT_EQ(slave.ask("01 10 00 65 00 01 02 00 03"), "01 10 00 65 01 01 02 00 03");
   }
 }
 
@@ -400,6 +413,11 @@ TEST(ModbusSlave, TheMasterSetsTheClock) {
     Slave slave(map, {{}}, false, {.checkTime = 1});
     EXPECT_EQ(slave.ask("00" + clock), "");  // to all: set, not answered
     EXPECT_NEAR(seconds(), kSet, 1);
+  }
+  {
+    Slave slave(map, {{}}, true, {.checkTime = 1});
+    EXPECT_EQ(slave.ask("01 10 00 3C 00 04 08 14 18 0D 0F 0A 1E 75 30"), "01 90 03");  // month 13
+    EXPECT_GT(std::abs(seconds() - kSet), 3600);
   }
   // A port that takes no time from its master refuses it, or tells its own.
   EXPECT_EQ(Slave(map).ask("01" + clock), "01 90 03");
