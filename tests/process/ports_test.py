@@ -9,7 +9,7 @@ import sandbox
 from sandbox import GATEWAY, PEERS, Line, port
 
 ECHO = os.environ["VELOX_ECHO"]
-GROUP_OUT, GROUP_IN = "239.1.1.1", "239.1.1.2"
+GROUP = "239.1.1.1"
 
 
 def site(*ports):
@@ -64,15 +64,16 @@ class Ports(unittest.TestCase):
             self.assertEqual(line.recv(100), b"hello")
 
     def test_multicast(self):
-        self.start(port(40, "DEMO1", net=(5006, GROUP_OUT, sandbox.MULTICAST),
-                        second=(5007, GROUP_IN, sandbox.MULTICAST)))
-        listener = sandbox.datagrams(5006, "")
-        membership = socket.inet_aton(GROUP_OUT) + socket.inet_aton(GATEWAY)
-        listener.setsockopt(socket.IPPROTO_IP, socket.IP_ADD_MEMBERSHIP, membership)
-        sender = sandbox.datagrams(0, "")
-        sender.setsockopt(socket.IPPROTO_IP, socket.IP_MULTICAST_IF, socket.inet_aton(GATEWAY))
-        sender.sendto(b"to everybody", (GROUP_IN, 5007))
-        self.assertEqual(listener.recv(100), b"to everybody")
+        self.start(port(40, "DEMO1", net=(5006, GROUP, sandbox.MULTICAST),
+                        second=(5006, GROUP, sandbox.MULTICAST)), twin=True)
+        station = sandbox.datagrams(5006, "")
+        membership = socket.inet_aton(GROUP) + socket.inet_aton(GATEWAY)
+        station.setsockopt(socket.IPPROTO_IP, socket.IP_ADD_MEMBERSHIP, membership)
+        station.setsockopt(socket.IPPROTO_IP, socket.IP_MULTICAST_IF, socket.inet_aton(GATEWAY))
+        station.setsockopt(socket.IPPROTO_IP, socket.IP_MULTICAST_LOOP, 0)
+        for text in (b"first", b"second"):  # the gateway doesn't answer its own answers
+            station.sendto(text, (GROUP, 5006))
+            self.assertEqual(station.recv(100), text)
 
     def test_a_megabyte_in_one_burst_arrives_whole(self):
         self.start(port(40, "DEMO1", net=(5000, PEERS[0], sandbox.TCP_SERVER)))

@@ -1,17 +1,19 @@
 // Moving bytes between sockets and the queues of their ports. Nothing here waits, and
 // what a port's ring has no room for stays in the socket until the driver has read.
-#include <arpa/inet.h>
 #include <netinet/in.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
+#include <iterator>
+#include <string>
 
 #include "base/bytes.h"
 #include "base/log.h"
+#include "device/netcard.h"
 #include "port/netport.h"
+#include "port/netsocket.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -63,15 +65,13 @@ int PortOfSender(int commid, DWORD number, DWORD source) {
   return -1;
 }
 
-bool IsFrontEndA(DWORD source) {
-  const FEND_DEF& fend = DsDedurizuvu.FendMsg;
-  for (int i = 0; i < 2; ++i) {
-    char text[sizeof fend.SetTcpIpAddr[i] + 1] = "";
-    std::memcpy(text, fend.SetTcpIpAddr[i], sizeof fend.SetTcpIpAddr[i]);
-    in_addr address{};
-    if (inet_pton(AF_INET, text, &address) == 1 && address.s_addr == source) return true;
-  }
-  return false;
+// What front end A or this unit itself sends to a group isn't for the ports in that group.
+bool IsFromFrontEnd(DWORD source) {
+  const std::string sender = Dotted(source);
+  for (int i = 0; i < 2; ++i)
+    if (TextOf(DsDedurizuvu.FendMsg.SetTcpIpAddr[i]) == sender) return true;
+  const auto& own = HostIpAddr.AllIpAddr;
+  return source != 0 && std::find(std::begin(own), std::end(own), ntohl(source)) != std::end(own);
 }
 
 bool NextDatagramFits(int fds, const DATA_BUF& ring) {
@@ -116,7 +116,7 @@ void UdpRecv(int commid, int fds) {
 
 void UdpMultiCastRecv(int commid, int fds) {
   if (LeftToTwin(commid, "UdpMultiCastRecv: UdpMultiCastRecv")) return;
-  ReceiveDatagrams(commid, fds, [=](DWORD source) { return IsFrontEndA(source) ? -1 : commid; });
+  ReceiveDatagrams(commid, fds, [=](DWORD source) { return IsFromFrontEnd(source) ? -1 : commid; });
 }
 
 BOOL TcpRecv(int commid, int fds) {
