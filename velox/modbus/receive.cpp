@@ -73,6 +73,10 @@ bool IsLate(const MODBUSPORTPARAM& port, Bytes reply) {
 
 void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   port.reply = reply;
+  // Asked more than once, the device may answer more than once.
+  const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
+  if (IsModbusRead(reply[1] & 0x7F) && (line.RetryCnt > 0 || line.SendCmdFlag == 0))
+    port.devices[port.pending.device].late = TimeEx2();
   if (!IsLate(port, reply)) {
     ModbusProcessData(commid, port);
     kit::Answered(commid);

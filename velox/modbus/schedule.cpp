@@ -70,6 +70,9 @@ class Devices {
         family.poll(commid_, port_, i, GROUP_DI, static_cast<BYTE>(n), false);
       return true;
     }
+    // A reply that is late would pass for the next request's: values of other registers.
+    const double rest = 1.5 * SioParam[commid_].m_psVelox->RetryTime;
+    if (!kit::Passed(TimeEx2(), device.late, rest)) return false;
     if (AskFollowUp(commid_, port_, i)) return true;
 
     const char letter = port_.sequence.next(device.letter, [&](char c) {

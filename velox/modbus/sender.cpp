@@ -69,6 +69,7 @@ void ForgetControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {
 // Whoever waits for the device hears that it stays silent.
 void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
+  if (IsModbusRead(port.pending.function)) port.devices[port.pending.device].late = TimeEx2();
   if (group == GROUP_YK) ModbusControlRefused(commid, port, port.pending.device);
   ModbusSettingsRefused(commid, port, port.pending.device);
 }

@@ -232,8 +232,8 @@ void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int d
   const WORD code = echo.u16be();
   const MODBUSDEVDEF::CONTROL& given = port.devices[device].control;
   const bool own = port.pending.group == GROUP_YK && port.pending.index == given.mark;
-  const kit::Echo control = kit::FindEcho(port.controls, device, address, code,
-                                          own ? given.order : kit::Control{});
+  const kit::Echo control =
+      kit::FindEcho(port.controls, device, address, code, own ? given.order : kit::Control{});
   if (control.number != 0) kit::AnswerControl(commid, 2, control.number, control.close ? 1 : 0);
 }
 

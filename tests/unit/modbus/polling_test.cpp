@@ -1,4 +1,6 @@
 // Requests, replies on a line that isn't perfect, and devices that come and go.
+#include <deque>
+
 #include "driverkit/image.h"
 #include "line.h"
 
@@ -111,13 +113,38 @@ TEST(ModbusReceiver, ALateReplyAnswersNothingElse) {
   line.run(1100ms);
   EXPECT_EQ(line.sent(), Rtu("01 03 00 00 00 02"));  // repeated
   line.receive(values);
+  line.run(1s);  // the device may answer the repetition, too
   EXPECT_EQ(line.request(), Rtu("01 03 00 10 00 01"));
-  line.receive(values);  // the answer to the repetition
+  line.receive(values);  // it does now
   EXPECT_EQ(line.di(0).DiState, 0);
   line.receive(Rtu("01 03 02 00 01"));
   EXPECT_EQ(line.digital(0), 1);
   EXPECT_EQ(line.digital(1), 0);
   EXPECT_EQ(line.request(), Rtu("01 03 00 00 00 02"));
+}
+
+// Replies don't say which registers they hold. A device answers every request in its order; once
+// it takes longer than the gateway waits.
+TEST(ModbusReceiver, ALateReplyIsNotTakenForTheNextOne) {
+  for (const int retry : {0, 1}) {
+    SCOPED_TRACE(retry);
+    Master line("1,YCCMD,3,0,1,3,256,1", {{}}, {.sequence = "a", .tcp = true}, {.retry = retry});
+    std::deque<std::pair<int, std::string>> replies;  // when they come, and their value
+    int requests = 0, ready = 0;
+    for (int now = 0; now < 1000; ++now) {  // turns of 10 ms
+      line.run(10ms);
+      if (const std::string frame = line.sent(); !frame.empty()) {
+        ready = std::max(ready, now) + (++requests == 10 ? 130 : 10);
+        replies.emplace_back(ready, frame.substr(24, 2));
+      }
+      if (replies.empty() || replies.front().first > now) continue;
+      line.receive(Tcp("01 03 02 00 " + replies.front().second));
+      replies.pop_front();
+      EXPECT_EQ(line.analog(0), 0) << requests;
+      EXPECT_EQ(line.analog(1), requests > 1) << requests;
+    }
+    EXPECT_GT(requests, 50);
+  }
 }
 
 TEST(ModbusReceiver, CountsBrokenFrames) {
