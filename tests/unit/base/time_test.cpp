@@ -70,8 +70,9 @@ TEST_F(Clock, CalendarKnowsLeapDays) {
 
 TEST_F(Clock, IsTrustedOnlyOnceItWasSet) {
   SetTestClock(kNoon);
-  DAY_TIME before1970 = At(1960, 1, 1, 0, 0, 0);
-  SetLocalTimeEx(&before1970);
+  for (DAY_TIME wrong : {At(1960, 1, 1, 0, 0, 0), At(2024, 13, 1, 0, 0, 0),
+                         At(2024, 2, 30, 0, 0, 0), At(2024, 3, 2, 24, 0, 0)})
+    SetLocalTimeEx(&wrong);
   EXPECT_EQ(GetGiCheckTimeOk(), 0);
   EXPECT_EQ(TimeEx2(), kNoon);
   DAY_TIME time = At(2024, 3, 2, 12, 0, 0);

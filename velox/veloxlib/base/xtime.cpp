@@ -45,6 +45,11 @@ std::chrono::year_month_day DateOf(const DAY_TIME& time) {
   return std::chrono::year{time.Year} / std::chrono::month{time.Month} / std::chrono::day{time.Day};
 }
 
+// A month or an hour that can't be would carry over and set the clock wrong.
+bool IsTime(const DAY_TIME& time) {
+  return DateOf(time).ok() && time.Year < 2100 && time.Hour < 24 && time.Min < 60 && time.Sec < 60;
+}
+
 int SecondOfDay(const DAY_TIME& time) { return time.Hour * 3600 + time.Min * 60 + time.Sec; }
 }  // namespace
 
@@ -96,6 +101,7 @@ BOOL GetLocalTimeEx(DAY_TIME* ptrDateTime) {
 }
 
 void SetLocalTimeEx(DAY_TIME* ptrDateTime) {
+  if (!IsTime(*ptrDateTime)) return;
   if (!SetClock(LocalToSeconds(*ptrDateTime, 0)) || giCheckTimeOk != 0) return;
   ConsolePrint("TIP_: Data Server CheckTime is Ok.\n");
   giCheckTimeOk = 1;

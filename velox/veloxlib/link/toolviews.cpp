@@ -9,6 +9,7 @@
 #include "base/xtime.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
+#include "route/commands.h"
 
 namespace {
 
@@ -101,22 +102,6 @@ void SetAnalogs(const ToolRequest& request, BYTE kind, BYTE Point::*state, const
 
 bool HasDriver(const ToolRequest& request) {
   return IsVeloxPtr(request.port) && IsSendDatatoPort(-1);
-}
-
-void PassControl(BYTE (&message)[10], const ToolRequest& request) {
-  const int port = request.port;
-  const auto handler = DriverOf(port).YkYtProcess;
-  if (!HasDriver(request) || handler == nullptr) return;
-  if ((message[9] & 0x80) == 0) {
-    PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
-    GetLocalTimeEx(&pending.m_sDayTime);
-    pending.m_iYkYtStep = message[8];
-    pending.m_iYkYtOperate = message[9];
-    pending.m_iProvPntIdx = -1;
-    pending.m_iCmdFrom = CMD_FROM_HOST_OR_TOOL;
-  }
-  ToolSession(request.client).bYkYtFlag = 1;
-  handler(port, message, sizeof message);
 }
 
 }  // namespace
@@ -299,13 +284,15 @@ void ManualYkYtCmd(const ToolRequest& request) {
     Reply(request, std::span(reply).first(size));
     return;
   }
+  if (!HasDriver(request) || DriverOf(port).YkYtProcess == nullptr) return;
   BYTE message[10];
   ByteWriter(message, sizeof message)
       .u32le(static_cast<DWORD>(port))
       .u32le(data[1])
       .u8(data[2])
       .u8(data[3]);
-  PassControl(message, request);
+  ToolSession(request.client).bYkYtFlag = 1;  // a driver may answer at once
+  SendYkYtCommand(port, message, sizeof message);
 }
 
 void ToolControlResult(int commid, int point, BYTE result) {
