@@ -4,8 +4,8 @@
 
 #include "dnp30/dnp30.h"
 #include "link/udpset.h"
-#include "modbus/modbus.h"
 #include "lrworksprotect/lrworksprotect.h"
+#include "modbus/modbus.h"
 
 // clang-format off
 const FUNCTION_CALL FunctionCall[kDriverRows] = {
