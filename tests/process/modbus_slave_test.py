@@ -52,12 +52,13 @@ def forwarding(number, tcp, **link):
                 protocol=f"0,0,a,1,0,60,30,0,{int(tcp)},1,1,,,1,gateway,,,,,,1,,,,,,,,,,map,end")
 
 
+PAIR = {"master": 41, "slave": 2}  # two lines to the same masters
 SITE = {"config.ini": sandbox.config(
             collecting(1, 2, False, serial="19200,N,8,1"),
-            forwarding(2, False, serial="19200,N,8,1"),
+            forwarding(2, False, serial="19200,N,8,1", **PAIR),
             collecting(40, 1, True, net=(502, PEERS[0], sandbox.TCP_CLIENT)),
-            *(forwarding(n, True, net=(MASTERS, "127.0.0.1", sandbox.TCP_SERVER_SHARED))
-              for n in (41, 42))),
+            *(forwarding(n, True, net=(MASTERS, "127.0.0.1", sandbox.TCP_SERVER_SHARED), **pair)
+              for n, pair in ((41, PAIR), (42, {})))),
         "inf/device.inf": DEVICE, "inf/map.inf": MAP}
 
 

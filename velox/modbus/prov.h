@@ -78,7 +78,9 @@ enum PROVERROR : BYTE {
 };
 void ProvModbusMakeErrorResponse(const PROVREQUEST& request, PROVERROR code);
 
-// What a forwarding point of the port shows now; 0 and off where it has none.
+// The port whose forwarding points are served: the second line of a pair shows the first one's.
+int ProvPointPort(int commid);
+// What a forwarding point of that port shows now; 0 and off where it has none.
 float ProvAnalogOf(const SIO_PARAM_VELOX_DEF& port, int point);
 bool ProvStateOf(const SIO_PARAM_VELOX_DEF& port, int point);
 

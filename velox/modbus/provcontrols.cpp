@@ -1,8 +1,5 @@
 // What masters write: controls and set points go to the device behind the forwarding point,
 // the clock is the gateway's own. Everything is checked first, so a master gets one answer.
-#include <chrono>
-#include <optional>
-
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/passdown.h"
@@ -99,7 +96,7 @@ void ProvModbusSetAoProcess(const PROVREQUEST& request, int number) {
     ConsolePrint("WARN(%04d): 遥设点号错误.\n", ProcessId());
     return refuse();
   }
-  const int owner = SioParam[request.commid].MasterPort;
+  const int owner = ProvPointPort(request.commid);
   const PROV_AI_PNT& served = ProvAiTable(*SioParam[owner].m_psVelox)[point];
   const int source = served.PortNo;
   const int sourcePoint = served.PntNo;
@@ -134,8 +131,7 @@ void ProvModbusSetAoProcess(const PROVREQUEST& request, int number) {
 // Four registers: century, year, month, day, hour, minute, and the minute's milliseconds.
 constexpr std::size_t kClockBytes = 8;
 
-// Nothing when that isn't a time: any four registers may be written by mistake.
-std::optional<DAY_TIME> ReadClock(kit::Bytes bytes) {
+DAY_TIME ReadClock(kit::Bytes bytes) {
   ByteReader in(bytes);
   DAY_TIME time{};
   time.Year = static_cast<WORD>(in.u8() * 100);
@@ -147,11 +143,6 @@ std::optional<DAY_TIME> ReadClock(kit::Bytes bytes) {
   const WORD ms = in.u16be();
   time.Sec = static_cast<BYTE>(ms / 1000);
   time.mSec = ms % 1000;
-  const std::chrono::year_month_day date{
-      std::chrono::year{time.Year}, std::chrono::month{time.Month}, std::chrono::day{time.Day}};
-  if (time.Year < 1970 || time.Year > 2099 || !date.ok() || time.Hour > 23 || time.Min > 59 ||
-      time.Sec > 59)
-    return std::nullopt;
   return time;
 }
 
@@ -165,18 +156,21 @@ void ProvModbusProcessTime(const PROVREQUEST& request) {
     ProvModbusMakeErrorResponse(request, PROV_NO_ADDRESS);
     return;
   }
-  std::optional<DAY_TIME> time;
-  if (SioParam[request.commid].m_psVelox->CheckTime == 1) time = ReadClock(request.written());
-  if (time) {
-    SetLocalTimeEx(&*time);
+  bool taken = false;
+  if (SioParam[request.commid].m_psVelox->CheckTime == 1) {
+    DAY_TIME time = ReadClock(request.written());
+    SetLocalTimeEx(&time);
     DsDedurizuvu.FendMsg.dRevFendPingTime = TimeEx2();  // the twin hasn't been silent for so long
+    // The clock shows it now, unless that was no time at all.
+    constexpr int kSeconds = 2;
+    taken = !JudgeTimeOut(&time, kSeconds);
   }
   // A template that names clock registers wants the time back, in a frame that common masters
   // take for a broken one.
   const kit::Request* registers = request.target().map->groups[GROUP_CLOCK].at(0);
   if (registers == nullptr)
-    return time ? ProvModbusYkYtResponsion(request, 0)
-                : ProvModbusMakeErrorResponse(request, PROV_REFUSED);
+    return taken ? ProvModbusYkYtResponsion(request, 0)
+                 : ProvModbusMakeErrorResponse(request, PROV_REFUSED);
   DAY_TIME now{};
   GetLocalTimeEx(&now);
   ProvAnswer answer(request);

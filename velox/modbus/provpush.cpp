@@ -51,7 +51,7 @@ void ProvMakeModbusMapCommand(int commid, const MODBUSDEVDEF& board) {
     const kit::Request* request = registers.at(shown);
     if (request == nullptr || request->count == 0 || range.count == 0) break;
     values.u8(static_cast<BYTE>(request->address));
-    PutDisplay(values, SumOf(*SioParam[commid].m_psVelox, range));
+    PutDisplay(values, SumOf(*SioParam[ProvPointPort(commid)].m_psVelox, range));
     ++shown;
   }
   if (shown == 0) return;
@@ -85,7 +85,7 @@ void ProvMakeModbusKDLIANCommand(int commid, MODBUSPORTPARAM& port, BYTE bAddr, 
   constexpr int kAnalogs = 120;
   constexpr int kStateBytes = 14;
   constexpr int kStates = 8 * kStateBytes;
-  const SIO_PARAM_VELOX_DEF& points = *SioParam[commid].m_psVelox;
+  const SIO_PARAM_VELOX_DEF& points = *SioParam[ProvPointPort(commid)].m_psVelox;
   const int device = FindModbusDevIdx(port, bAddr);
   if (device < 0) return;
   const int analogFrames = points.AiPtr ? (points.AiNum + kAnalogs - 1) / kAnalogs : 0;

@@ -95,7 +95,7 @@ struct SERVED {
 
 SERVED ServedOf(const PROVREQUEST& request, MODBUSGROUP group) {
   const MODBUSDEVDEF& device = request.target();
-  const SIO_PARAM_VELOX_DEF& port = *SioParam[request.commid].m_psVelox;
+  const SIO_PARAM_VELOX_DEF& port = *SioParam[ProvPointPort(request.commid)].m_psVelox;
   const auto serve = [&](int first, const void* table, int points, PROVERROR tooFew) {
     return SERVED{device, port, group, first, table != nullptr ? points : 0, tooFew};
   };
@@ -230,6 +230,11 @@ int FindAndRead(const PROVREQUEST& request, ByteWriter& data) {
 
 }  // namespace
 
+int ProvPointPort(int commid) {
+  const int master = SioParam[commid].MasterPort;
+  return IsVeloxPtr(master) ? master : commid;
+}
+
 float ProvAnalogOf(const SIO_PARAM_VELOX_DEF& port, int point) {
   if (port.AiPtr == nullptr || point >= port.AiNum) return 0;
   const PROV_AI_PNT& served = ProvAiTable(port)[point];
@@ -262,13 +267,13 @@ void ProvModbusRead(const PROVREQUEST& request) {
 
 void ProvModbusDevStatus(const PROVREQUEST& request) {
   ProvAnswer answer(request);
-  answer.u8(request.function()).u8(ProvHaveSoeData(request.commid) >= 1 ? 1 : 0);
+  answer.u8(request.function()).u8(ProvHaveSoeData(ProvPointPort(request.commid)) >= 1 ? 1 : 0);
   answer.send();
 }
 
 void ProvModbuSoeDataProcess(const PROVREQUEST& request) {
   SOE_DEF event{};
-  if (ProvAndDelGetSoeData(request.commid, &event) == 0) return;
+  if (ProvAndDelGetSoeData(ProvPointPort(request.commid), &event) == 0) return;
   const DAY_TIME& time = event.SoeTime;
   ProvAnswer answer(request);
   answer.u8(request.function()).u8(16).fill(0, 3).u8(event.bStatus);
