@@ -9,6 +9,7 @@ Input registers 0 to 8: phase voltages in 0.1 V, phase currents in 0.01 A, the f
 discrete input 0 shows its state.
 """
 
+import contextlib
 import ctypes
 import math
 import signal
@@ -61,6 +62,10 @@ class Meter:
 
 class Connection(socketserver.StreamRequestHandler):
     def handle(self):
+        with contextlib.suppress(ConnectionError):
+            self.serve()
+
+    def serve(self):
         while len(head := self.rfile.read(7)) == 7:
             transaction, protocol, length, unit = struct.unpack(">HHHB", head)
             request = self.rfile.read(length - 1) if 6 <= length <= 254 else b""
