@@ -24,6 +24,10 @@ enum FUNCTION : BYTE {
   FUNC_UNSOLICITED_RESPONSE = 130,
 };
 
+inline bool IsControl(BYTE function) {
+  return function >= FUNC_SELECT && function <= FUNC_DIRECT_OPERATE_NO_ACK;
+}
+
 // The application control byte.
 enum CONTROL : BYTE {
   CTRL_FIRST = 0x80,

@@ -90,7 +90,12 @@ void ControlOutstation(int commid, const kit::Control& control) {
   const auto answer = [&](int operation) {
     kit::AnswerControl(commid, control.step, control.point, operation);
   };
-  if (index < 0 || SioParam[commid].OpenFlag != kPortOpen) return answer(kFailed);
+  if (SioParam[commid].OpenFlag != kPortOpen) {
+    // Where two channels get every control, the other one may carry it out and answer.
+    if (SioParam[commid].YkDoubleChannelFlag == 0) answer(kFailed);
+    return;
+  }
+  if (index < 0) return answer(kFailed);
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   FillControlBlock(device, control.point - device.m_iYkYtStartPoint, control.step,
                    control.operation);
@@ -156,13 +161,16 @@ void Dnp30ClearYkFlag(DNP30DEVPARAM& device) {
 void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   if (Dnp30Port(commid) == nullptr || !control) return;
-  // A device's answer is for a master station, which was told the result of an execution at
-  // once; a command is for an outstation.
-  if (control->confirmation != IsForwardingPort(commid)) return;
-  if (control->confirmation)
-    Dnp30ProvMakeYkYtCommand(commid, *control);
-  else
+  // On a forwarding port it is what a device's driver says: to a selection, or to an execution,
+  // which its master station was answered at once.
+  if (IsForwardingPort(commid)) {
+    if (control->confirmation)
+      Dnp30ProvMakeYkYtCommand(commid, *control);
+    else if (control->operation >= kFailed)
+      Dnp30Port(commid)->m_iRefused = control->point;
+  } else if (!control->confirmation) {
     ControlOutstation(commid, *control);
+  }
 }
 
 void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCONBLOCK& block) {

@@ -18,6 +18,14 @@ void Reply(int commid, int device, LINK_FUNCTION function) {
   Dnp30MakeCommand(commid, device, function, false, SEND_AT_ONCE);
 }
 
+// What follows a piece comes at once, and on a two-wire line a request would destroy it.
+void AwaitRest(int commid, const DNP30DEVPARAM& device) {
+  SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
+  line.ForceWaitFlag = device.m_bAssembling ? 1 : 0;
+  line.ForceWaitCnt = TimeEx2();
+  line.ForceWaittime = +line.RetryTime;
+}
+
 void ProcessPrimary(int commid, DNP30PORTPARAM& port, int index, const dnp3::Frame& frame) {
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   switch (frame.function() | 0x40) {
@@ -33,9 +41,10 @@ void ProcessPrimary(int commid, DNP30PORTPARAM& port, int index, const dnp3::Fra
       return Reply(commid, index, LINK_STATUS);
     case LINK_CONFIRMED_DATA & 0x4F:
       Reply(commid, index, LINK_ACK);
-      [[fallthrough]];
-    case LINK_USER_DATA:
       return ProcessDataOfTransportLayer(commid, index, frame.data);
+    case LINK_USER_DATA:
+      ProcessDataOfTransportLayer(commid, index, frame.data);
+      return AwaitRest(commid, device);
   }
 }
 

@@ -124,24 +124,19 @@ bool ProcessControl(int commid, int index, kit::Bytes objects, int step, bool an
     // Nothing moves yet, and some masters name the direction only when they execute.
     if (way && operation == 0) operation = kit::StateOf(way->port, way->point) == 1 ? 1 : 2;
   }
-  // An execution is answered before it starts, so what can't start is refused here.
-  const bool refused = step == kSelect ? way && way->selecting() : way && !way->open();
-  if (!way || operation == 0 || refused) {
-    if (answered) Answer(commid, index, control, kRefused, block);
-    AnswersOf(commid, index).request.clear();  // nothing moved, so it may be tried again
-    return true;
+  DNP30PORTPARAM& port = *Dnp30Port(commid);
+  port.m_iRefused = -1;
+  bool refused = !way || operation == 0 || (step == kSelect ? way->selecting() : !way->open());
+  if (!refused) {
+    if (step == kSelect) port.m_selections[control] = {index, block};
+    way->pass(commid, step, operation);
+    if (step == kSelect) return true;  // the device answers
+    // An execution is answered at once. Only what its driver knows already can be told.
+    refused = port.m_iRefused == control;
   }
-  // The device answers a selection; an execution is answered before it starts.
-  if (step == kSelect)
-    Dnp30Port(commid)->m_selections[control] = {index, block};
-  else if (answered)
-    Answer(commid, index, control, operation, block);
-  way->pass(commid, step, operation);
+  if (answered) Answer(commid, index, control, refused ? kRefused : operation, block);
+  if (refused) AnswersOf(commid, index).request.clear();  // nothing moved: it may be tried again
   return true;
-}
-
-bool IsControl(BYTE function) {
-  return function >= FUNC_SELECT && function <= FUNC_DIRECT_OPERATE_NO_ACK;
 }
 
 // A master repeats a control whose answer it missed. It gets the answer again, and nothing

@@ -142,6 +142,7 @@ struct DNP30DEVPARAM {
   BYTE m_iExpectALFrameNo = 0;
 
   // A master's side.
+  std::array<double, 16> m_requested{};  // when a request was made, by its sequence
   WORD m_sIIN = 0;
   bool m_bAsked = false;              // since the last response
   std::vector<BYTE> m_sLastResponse;  // to know a repetition by
@@ -180,6 +181,7 @@ struct DNP30PORTPARAM {
   // Of an outstation.
   std::deque<SOE_DEF> m_sToldEvents;  // told before, but never confirmed; older than the queue's
   std::unordered_map<int, SELECTION> m_selections;  // by the number of their control
+  int m_iRefused = -1;  // the control whose execution a device's driver refused last
 };
 
 // The port's block; null when it has none.

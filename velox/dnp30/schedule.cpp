@@ -173,11 +173,23 @@ int PeerOf(const DNP30PORTPARAM& port, kit::Bytes frame) {
   return Dnp30FindDevIdxFromAddr(port, in.u16le());
 }
 
+// Behind the link's header and the byte of the transport layer.
+constexpr std::size_t kControlAt = dnp3::kHeaderBytes + 1;
+constexpr std::size_t kFunctionAt = kControlAt + 1;
+
 // Outstations needn't answer a write. So its silence says nothing about the link, and it isn't
 // repeated: the time in it would be an old one.
 bool IsWrite(kit::Bytes frame) {
-  constexpr std::size_t kFunctionAt = dnp3::kHeaderBytes + 2;
   return frame.size() > kFunctionAt && frame[kFunctionAt] == FUNC_WRITE;
+}
+
+// A control that had to wait until outstations that are gone were given up: nobody expects the
+// breaker to move any more.
+bool IsLateControl(const DNP30PORTPARAM& port, kit::Bytes frame) {
+  constexpr double kLongest = 30;  // seconds
+  const int device = PeerOf(port, frame);
+  if (device < 0 || frame.size() <= kFunctionAt || !IsControl(frame[kFunctionAt])) return false;
+  return TimeEx2() - port.m_pDevParam[device].m_requested[frame[kControlAt] & 0x0F] > kLongest;
 }
 
 void Dnp30SendCmdFormPollCmdBuf(int commid, const DNP30PORTPARAM& port) {
@@ -192,7 +204,9 @@ void Dnp30SendCmdFormPollCmdBuf(int commid, const DNP30PORTPARAM& port) {
   kit::SendNext(
       commid, TimeEx2(), forwarding && stream ? kAnswersOnSockets : kLine,
       [&](const kit::Command& command, ByteWriter& line) {
-        if (command.repeat && IsWrite(command.frame)) return;
+        if (!forwarding &&
+            (command.repeat ? IsWrite(command.frame) : IsLateControl(port, command.frame)))
+          return;
         line.bytes(command.frame);
         // An outstation on a shared line keeps off it until its frame has gone.
         if (!forwarding || !IsSerialPtr(commid)) return;

@@ -86,6 +86,18 @@ TEST(Dnp3Controls, TheDeviceAnswersASelection) {
   }
 }
 
+// An execution is answered before the device has moved, but not when its driver knows already
+// that it won't: no outstation is controlled with this group.
+TEST(Dnp3Controls, WhatCantBeSentIsRefused) {
+  Gateway gateway("41,1,1,5,0,0,0,0");
+  for (const char* function : {"C3 03", "C4 04", "C5 05"}) {
+    gateway.station.say(Block(function, 2, "41"));
+    gateway.run(60ms);
+    EXPECT_EQ(gateway.station.heard(), Answer(2, "41", "05")) << function;
+    EXPECT_EQ(gateway.field.heard(), "");
+  }
+}
+
 // While any outstation has a selection pending, nothing comes between it and its execution:
 // neither polls nor the third one, which is lost and tried again every third of a second.
 TEST(Dnp3Controls, ASelectionHoldsThePolls) {
@@ -143,6 +155,33 @@ TEST(Dnp3Controls, NothingMovesLater) {
   control(2, 0x81);
   bench.run(300ms);
   EXPECT_EQ(field.heard(), "") << "an answer is no command";
+}
+
+// Nor after the line was busy with an outstation that is gone: here for 20 s, and for 40 s.
+TEST(Dnp3Controls, NothingMovesAfterALongWait) {
+  for (const int retry : {0, 1}) {
+    std::vector<PeerItems> peers(2, Gateway::device("12,1,1,5,2,0,0,0"));
+    peers[0].polls = "1,60,1,1";
+    peers[1].address = 8;
+    peers[1].starts = "1,1,1,5";
+    PortBench bench({BenchPort{.protocol = "DNP3.0",
+                               .settings = Settings(1024, peers, "0,0", 300),
+                               .retry = retry,
+                               .retryTime = 20}});
+    Dnp3Line gone(bench, 0, 7, 1024, 0x44), field(bench, 0, 8, 1024, 0x44);
+    bench.run(30ms);
+    gone.link(0x00);
+    bench.run(30ms);
+    field.link(0x00);
+    bench.run(1s);
+    BYTE message[] = {0, 0, 0, 0, 5, 0, 0, 0, 7, 1};
+    DriverOf(0).YkYtProcess(0, message, sizeof message);
+    bench.run(1s);
+    bench.sent();
+    bench.run(42s);
+    const bool moved = bench.sent().find("0C 01 28") != std::string::npos;
+    EXPECT_EQ(moved, retry == 0) << retry;
+  }
 }
 
 // Two master stations on one line: each hears what its own selection came to.

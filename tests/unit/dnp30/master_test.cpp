@@ -162,6 +162,34 @@ TEST(Dnp3Master, CounterStepsAddUpExactly) {
   EXPECT_EQ(master.pi(0).RawValue, 7u);
 }
 
+// On a two-wire line the next request would destroy what is still to come.
+TEST(Dnp3Master, AnAnswerIsHeardToItsEnd) {
+  PeerItems peer;
+  peer.pulseCounters = 1;
+  peer.polls = "1,20,5,5";
+  Master master(peer);
+  master.linkUp();
+  master.run(300ms);
+  EXPECT_EQ(master.line.heard(), "C0 07 14 05 06");
+  master.line.say("C0 81 00 00");
+  master.run(60ms);
+  EXPECT_EQ(master.line.heard(), "C1 01 14 05 06");
+  const std::string begin = "C1 81 00 00 14 05 00 00 01 07 00 00";
+  master.line.piece("45 " + begin);
+  master.run(300ms);
+  EXPECT_EQ(master.line.heard(), "");
+  master.line.piece("86 00 08 00 00 00");
+  EXPECT_EQ(master.counter(1), 8);
+  master.run(60ms);
+  EXPECT_EQ(master.line.heard(), "C2 09 14 05 06");
+
+  // Pieces that are to be acknowledged wait for that.
+  Dnp3Line confirmed(master, 0, 1, 1024, 0x53);
+  confirmed.piece("45 " + begin);
+  master.run(60ms);
+  EXPECT_EQ(master.line.heard(), "link 00");
+}
+
 TEST(Dnp3Master, EventsCarryTheirTime) {
   const auto at = [](const DI_DEF& point, int state) {
     const DAY_TIME time = point.SoeTime[state];
