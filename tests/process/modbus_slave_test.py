@@ -167,6 +167,36 @@ class Road(unittest.TestCase):
                              frame(2 * turn, answer) + frame(2 * turn + 1, answer))
 
 
+class Pair(unittest.TestCase):
+    def test_the_other_line_takes_over(self):
+        lines = (collecting(n, 1, False, serial="19200,N,8,1", master=1, slave=2) for n in (1, 2))
+        master_line = forwarding(41, True, net=(MASTERS, "127.0.0.1", sandbox.TCP_SERVER_SHARED))
+        gateway = self.enterContext(sandbox.start(
+            {**SITE, "config.ini": sandbox.config(*lines, master_line)}, serial=2))
+        gateway.wait_running()
+        device = Unit(registers={0: [10, 11, 12, 13]})
+        first = {1: device}
+        self.addCleanup(Device(first, line=gateway.serial[1]).stop)
+        master = ModbusTcpClient(GATEWAY, MASTERS, timeout=sandbox.PATIENCE)
+        self.addCleanup(master.close)
+
+        def values():
+            return master.read_holding_registers(0, 4, slave=1).registers
+        wait_for(lambda: values() == [10, 11, 12, 13], "values")
+        master.write_coil(0, True, slave=1)
+        wait_for(lambda: device.coils[16], "the breaker")
+        gateway.serial[2].poll()
+        self.assertEqual(gateway.serial[2].got, b"", "the line in reserve was used")
+
+        self.addCleanup(Device({1: device}, line=gateway.serial[2]).stop)
+        del first[1]
+        device.registers[3] = 77
+        wait_for(lambda: values() != [10, 11, 12, 13], "the other line")
+        self.assertEqual(values(), [10, 11, 12, 77])
+        master.write_coil(0, False, slave=1)
+        wait_for(lambda: not device.coils[16], "the breaker, by the other line")
+
+
 class Example(unittest.TestCase):
     def test_masters_read_the_meter_of_the_example(self):
         meter = subprocess.Popen([ROOT / "tools/meter.py", "7502"])

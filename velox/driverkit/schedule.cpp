@@ -1,5 +1,7 @@
 #include "driverkit/schedule.h"
 
+#include <algorithm>
+
 #include "driverkit/image.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -36,9 +38,18 @@ ReadBack::What ReadBack::next(int commid, double now, bool events, bool states) 
 }
 
 PollCycle::Line PollCycle::LineOf(int commid) {
-  if (!IsVeloxPtr(commid) || SioParam[commid].OpenFlag != kPortOpen) return Line::kClosed;
+  if (!IsVeloxPtr(commid)) return Line::kClosed;
+  if (SioParam[commid].CurrentPort != commid) return Line::kReserve;
+  if (SioParam[commid].OpenFlag != kPortOpen) return Line::kClosed;
   if (GetFendTxdFlag() <= 0) return Line::kStandby;
   return CheckPollCmdBufEmpty(commid) ? Line::kFree : Line::kBusy;
+}
+
+double PollCycle::PairHeard(int commid) {
+  const double own = SioParam[commid].PortRecvDataTime;
+  const int current = SioParam[commid].CurrentPort;
+  const double other = current < MaxPortNum ? SioParam[current].PortRecvDataTime : 0;
+  return std::max(own, other);
 }
 
 }  // namespace kit

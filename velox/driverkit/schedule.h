@@ -142,6 +142,15 @@ class PollCycle {
     const int devices = driver.devices();
     if (rules.atOnce) Settle(commid, now);
     const Line line = LineOf(commid);
+    if (line == Line::kReserve) {
+      const double heard = PairHeard(commid);
+      for (int i = 0; i < devices; ++i) {
+        DeviceWatch& watch = driver.watch(i);
+        watch.forget(now);
+        if (heard > 0) watch.hears(heard);
+      }
+      return;
+    }
     if (line == Line::kClosed && !rules.forgetWhenClosed) return;
     for (int i = 0; i < devices; ++i) {
       DeviceWatch& watch = driver.watch(i);
@@ -183,8 +192,13 @@ class PollCycle {
   Rotation turns;
 
  private:
-  enum class Line { kClosed, kStandby, kBusy, kFree };
+  // Of a pair of lines to the same devices, the one that isn't in use is the reserve: it asks
+  // nothing and judges nobody, for the points are the other one's too.
+  enum class Line { kReserve, kClosed, kStandby, kBusy, kFree };
   static Line LineOf(int commid);
+  // When either line of the pair received something last. A pair whose devices are dead changes
+  // over before one line alone has been silent long enough.
+  static double PairHeard(int commid);
 
   // A try of a device that is gone takes the line for as long as an answer may. So that many of
   // them don't keep it from the others, each of those has a turn before the next try.

@@ -55,6 +55,11 @@ struct DeviceWatch {
     if (state != kUntried) silentSince = now;
     state = kUntried;
   }
+  // Another line to the device was heard at that time.
+  void hears(double time) {
+    heard = time;
+    believed = true;
+  }
   // True once, when a device that was heard has been silent for longer than `limit`. A silence
   // of more than twice the limit is a clock step or a pause of the process: the watch restarts.
   bool expired(double now, double limit);

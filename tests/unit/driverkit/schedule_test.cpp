@@ -106,6 +106,28 @@ TEST_F(Polling, TheStandbyUnitAsksNothing) {
   EXPECT_EQ(di[4].Status, 1);
 }
 
+// Port 1 leads to the same devices.
+TEST_F(Polling, OfAPairOnlyTheLineInUseAsksAndJudges) {
+  constexpr int kOther = 1;
+  MaxPortNum = 2;
+  Run(2);
+  SioParam[kPort].PortRecvDataTime = TimeEx2();
+  SioParam[kPort].CurrentPort = kOther;
+  EXPECT_EQ(Run(4, 10), "");
+  EXPECT_EQ(di[4].Status, 1) << "the other line may hear them";
+
+  // Both lines are silent and change over every 11 seconds.
+  for (Device& device : all) device.answers = false;
+  SioParam[kOther].PortRecvDataTime = TimeEx2();
+  std::string told;
+  for (int turn = 0; turn < 4; ++turn) {
+    SioParam[kPort].CurrentPort = turn % 2 ? kPort : kOther;
+    told += Run(11, 1);
+  }
+  EXPECT_NE(told.find("lost0 lost1"), std::string::npos);
+  EXPECT_EQ(di[4].Status, 0);
+}
+
 TEST_F(Polling, NothingIsQueuedBehindACommand) {
   Queue(1, {1, 2, 3});
   EXPECT_EQ(Run(3), "");
