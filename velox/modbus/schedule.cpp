@@ -118,7 +118,10 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   } else {
     // All at once: the rest of a control must not follow when the line is back.
     ClearAllCmdFromPollCmdBuf(commid);
-    for (MODBUSDEVDEF& device : port.devices) EndControl(commid, device);
+    for (MODBUSDEVDEF& device : port.devices) {
+      EndControl(commid, device);
+      device.late = 0;  // its replies are lost, too
+    }
   }
   EndLateWriteOperation(commid, port);
   const double now = TimeEx2();
