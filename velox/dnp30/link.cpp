@@ -94,6 +94,15 @@ int Measure(int commid, kit::Bytes held) {
   return kit::Collector::kNoStart;
 }
 
+// Whether the other line of a pair is the one in use and has its link to the device.
+bool IsHeardInUse(int commid, int device) {
+  const int inUse = SioParam[commid].CurrentPort;
+  if (inUse == commid || SioParam[inUse].ProtocolIdx != SioParam[commid].ProtocolIdx) return false;
+  const DNP30PORTPARAM* other = Dnp30Port(inUse);
+  return other != nullptr && device < static_cast<int>(other->m_pDevParam.size()) &&
+         other->m_pDevParam[device].m_bDataLinkOk;
+}
+
 }  // namespace
 
 void Dnp30RecvData(int commid, unsigned char* buf, int len) {
@@ -133,8 +142,7 @@ void Dnp30LinkLost(int commid, int device) {
   if (port == nullptr) return;
   port->m_pDevParam[device].m_bDataLinkOk = false;
   port->m_pDevParam[device].m_bYkSelectFlag = false;  // nothing is selected there any more
-  // Of a pair of ports only the one in use may say so.
-  if (SioParam[commid].CurrentPort == commid) port->m_sDevStatus.show(device, false);
+  if (!IsHeardInUse(commid, device)) port->m_sDevStatus.show(device, false);
 }
 
 void Dnp30ForgetBrokenLine(int commid) {

@@ -121,7 +121,8 @@ bool HoldsPolls(DNP30DEVPARAM& device) {
 void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
   if (SioParam[commid].OpenFlag != kPortOpen) return;
   auto& devices = port.m_pDevParam;
-  if (GetFendTxdFlag() <= 0) {  // links are tried at once when this unit takes over
+  // The twin or the other line of the pair asks. Links are tried at once when it's our turn.
+  if (GetFendTxdFlag() <= 0 || SioParam[commid].CurrentPort != commid) {
     for (DNP30DEVPARAM& device : devices)
       device.m_iRetryTimeCntOffline = port.m_iRetryConstTimeOffline;
     return;

@@ -313,6 +313,31 @@ TEST(Dnp3Master, LostLinksComeBack) {
   EXPECT_EQ(master.line.heard(), "link C0");
 }
 
+TEST(Dnp3Master, OfAPairOnlyTheLineInUseAsks) {
+  PeerItems peer;
+  peer.polls = "1,60,1,1";
+  BenchPort port{.protocol = "DNP3.0", .settings = Settings(1024, {peer}, "1,32")};
+  PortBench bench({port, port});
+  Dnp3Line first{bench, 0, 1, 1024, kOutstation}, second{bench, 1, 1, 1024, kOutstation};
+  SioParam[1].CurrentPort = 0;
+  bench.run(30ms);
+  first.link(0x00);
+  bench.run(400ms);
+  EXPECT_EQ(first.heard(), "link C0 | C0 01 3C 01 06");
+  EXPECT_EQ(second.heard(), "");
+
+  // The request is given up on a line that isn't in use any more. The outstation is gone only
+  // when the other one has no link to it, either.
+  SioParam[0].CurrentPort = SioParam[1].CurrentPort = 1;
+  bench.run(30ms);
+  second.link(0x00);
+  bench.run(1000ms);
+  EXPECT_EQ(bench.digital(31), 1);
+  SioParam[0].CurrentPort = SioParam[1].CurrentPort = 0;
+  bench.run(600ms);
+  EXPECT_EQ(bench.digital(31), 0);
+}
+
 // One dead outstation must not keep the others from coming back, or from being heard.
 TEST(Dnp3Master, OutstationsDontWaitForEachOther) {
   PeerItems peer;
