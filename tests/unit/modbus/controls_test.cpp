@@ -225,6 +225,20 @@ TEST(ModbusSetPoints, AreNumbersForDevicesThatAnswer) {
   EXPECT_EQ(line.request(), "");
 }
 
+// While commands wait, nobody finds out whether a device that is due for a try has come back.
+TEST(ModbusSetPoints, OfADeadDeviceDontKeepABusyLineFromTheOthers) {
+  Master line("1,YSCMD,6,200,0\r\n1,YCCMD,3,0,1\r\n1,YKCMD,5,1,0,16,0,0,1,16,65280,0", {{}},
+              {.sequence = "a"}, {.setpoints = 1, .retry = 30, .retryTime = 2});
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
+  line.run(100s);  // it has gone
+  Control(1, EXECUTE, CLOSE);
+  line.run(50s);
+  SetPoint(1, 7);
+  line.sent();
+  line.run(100s);
+  EXPECT_EQ(line.sent().find("01 06"), std::string::npos);
+}
+
 TEST(ModbusSetPoints, OfASlavesMasterAreSignedLikeTheirPoint) {
   Master line("1,YSCMD,6,200,0", {{}}, {}, {.points = "1,,,,0.1,,1,0,,,,,32,1,0,8,AOCTRL,1,1,0"});
   SetPoint(1, 0xFFF6, 2);  // -10
