@@ -6,7 +6,7 @@ import socket
 import unittest
 
 import sandbox
-from sandbox import GATEWAY, PEERS, Line, port
+from sandbox import GATEWAY, PEERS, TWIN, Line, port
 
 ECHO = os.environ["VELOX_ECHO"]
 GROUP = "239.1.1.1"
@@ -105,6 +105,27 @@ class Ports(unittest.TestCase):
         refused = sandbox.connect((GATEWAY, 5000), PEERS[5]).source
         refused.settimeout(sandbox.PATIENCE)
         self.assertEqual(refused.recv(10), b"", "no port is left for a third one")
+
+    def test_a_master_that_lost_power_in_the_middle_of_an_answer_frees_its_port(self):
+        self.start(port(40, "DEMO1", net=(5000, "0.0.0.1", sandbox.TCP_SERVER_SHARED)), twin=True)
+        lost = sandbox.connect((TWIN, 5000), PEERS[9])
+        self.talk(lost)
+        lost.source.setblocking(False)
+        lost.source.send(bytes(1 << 20))
+        sandbox.ip(f"addr del {PEERS[9]}/24 dev plant")
+        self.addCleanup(sandbox.ip, f"addr add {PEERS[9]}/24 dev plant noprefixroute")
+
+        def served():
+            line = sandbox.connect((TWIN, 5000), PEERS[8]).source
+            line.settimeout(1)
+            with line:
+                try:
+                    line.sendall(b"hello")
+                    return line.recv(10) == b"hello"
+                except OSError:
+                    return False
+
+        sandbox.wait_for(served, "a port for the next master", 2 * sandbox.PATIENCE)
 
 
 if __name__ == "__main__":

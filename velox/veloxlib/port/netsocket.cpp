@@ -90,6 +90,10 @@ void set_keepalive(int fd, int keep_alive, int keep_idle, int keep_interval, int
       {IPPROTO_TCP, TCP_KEEPIDLE, keep_idle, "IPPROTO_TCP::TCP_KEEPIDLE"},
       {IPPROTO_TCP, TCP_KEEPINTVL, keep_interval, "IPPROTO_TCP::TCP_KEEPINTVL"},
       {IPPROTO_TCP, TCP_KEEPCNT, keep_count, "IPPROTO_TCP::TCP_KEEPCNT"},
+      // Probes go out only while nothing is on its way. A master that loses power in the middle
+      // of an answer must not keep its port for longer than one that was idle.
+      {IPPROTO_TCP, TCP_USER_TIMEOUT, 1000 * (keep_idle + keep_interval * keep_count),
+       "IPPROTO_TCP::TCP_USER_TIMEOUT"},
   };
   for (const auto& o : options)
     if (setsockopt(fd, o.level, o.option, &o.value, sizeof o.value) != 0)
