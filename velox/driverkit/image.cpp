@@ -90,7 +90,15 @@ bool WriteCounter(int commid, int point, std::int64_t count) {
   return SetPntMsg(commid, point, &pi, PNT_PI, PNT_ACT_VALUE) != 0;
 }
 
+BYTE ShownStatus(int commid, int point, BYTE status) {
+  static thread_local DI_DEF stored;
+  const bool inverted =
+      GetPntMsg(commid, point, &stored, PNT_DI, PNT_ALL) != 0 && stored.bInvertFlag != 0;
+  return inverted ? status ^ 1 : status;
+}
+
 bool WriteEvent(int commid, int point, BYTE status, const DAY_TIME& time) {
+  status = ShownStatus(commid, point, status);
   di.DiState = 1;
   di.Status = status;
   di.SoeTime[status != 0] = time;

@@ -19,6 +19,9 @@ bool WriteNumber(int commid, PNT_KIND kind, int point, std::int64_t number);
 bool WriteValue(int commid, PNT_KIND kind, int point, float value);  // the same kinds
 bool WriteState(int commid, int point, BYTE status);
 bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading
+// What the point shows for a state of its device. The image inverts states of inverted contacts
+// by itself, but takes events as they are.
+BYTE ShownStatus(int commid, int point, BYTE status);
 // A digital point's time-stamped event. False for one that the point had before, too.
 bool WriteEvent(int commid, int point, BYTE status, const DAY_TIME& time);
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "driverkit/image.h"
 #include "port.h"
 
 namespace {
@@ -61,6 +62,19 @@ TEST(Values, PackedDecimals) {
   ByteWriter out(room, sizeof room);
   kit::PutBcd(out, 987015, 4);
   EXPECT_EQ(Hex(room), "00 98 70 15");
+}
+
+class Image : public OnePort {};
+
+TEST_F(Image, AnInvertedContactsEventTellsTheSameAsItsState) {
+  di[1].bInvertFlag = 1;
+  const DAY_TIME time{.Year = 2026, .Month = 5, .Day = 3};
+  for (const int point : {0, 1}) {
+    kit::WriteState(kPort, point, 1);
+    kit::WriteEvent(kPort, point, 1, time);
+    EXPECT_EQ(di[point].Status, 1 - point);
+    EXPECT_EQ(di[point].SoeTime[di[point].Status].Year, 2026) << point;
+  }
 }
 
 }  // namespace
