@@ -43,7 +43,7 @@ void MakeInteractionCmd(int commid, int sourcommid, DWORD ResponseFunc,
   if (bBoardCast) head.ummid = kNoProtectCommand;
   head.uFuncCode = ResponseFunc;
   head.uReserved = 0;
-  const int port = IsPort(sourcommid) ? +SioParam[sourcommid].SendHostPort : sourcommid;
+  const int port = IsPort(sourcommid) ? HostNumberOf(sourcommid) : sourcommid;
   SendReply(commid, static_cast<DWORD>(port), head);
 }
 

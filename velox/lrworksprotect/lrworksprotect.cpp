@@ -108,7 +108,7 @@ bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
   if (length < sizeof head) return true;
   std::memcpy(&head, data.MsgData, sizeof head);
   if (head.PortNumber >= static_cast<DWORD>(GetMaxPort())) return true;
-  head.PortNumber = static_cast<DWORD>(SioParam[head.PortNumber].SendHostPort);
+  head.PortNumber = static_cast<DWORD>(HostNumberOf(static_cast<int>(head.PortNumber)));
   std::memcpy(data.MsgData, &head, sizeof head);
   kit::SendProtectMessage(commid, {data.MsgData, length});
   return true;

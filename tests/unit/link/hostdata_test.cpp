@@ -231,6 +231,21 @@ TEST_F(HostData, TransferSendsRunsOfValidPoints) {
   EXPECT_EQ(transfer(), (std::vector<Texts>{{}, {"65 9 000001"}, {}, {}, {}}));
 }
 
+// A host that comes back while a pair works on its second line hears the points it knows.
+TEST_F(HostData, TransferNamesAPairByItsMaster) {
+  addPort(2, {.di = 1});
+  addPort(3);
+  for (int port : {2, 3}) {
+    SioParam[port].MasterPort = 2;
+    SioParam[port].SlavePort = SioParam[port].CurrentPort = 3;
+  }
+  connect();
+  SetDigital(2, 0, 1);
+  run(0.5);
+  heard(A);
+  EXPECT_EQ(transfer(), (std::vector<Texts>{{}, {"65 2 000001"}, {}, {}}));
+}
+
 TEST_F(HostData, HostThatComesBackGetsAllDataAgain) {
   constexpr std::size_t kPoints = 8000;
   addPort(3, {.ai = kPoints});

@@ -184,7 +184,7 @@ void SendPortAllDataToHost(BYTE* state) {
   const int count = kind.count(*SioParam[port.MasterPort].m_psVelox);
   HOSTMSG msg;
   msg.MsgType = kind.type(DsDedurizuvu.FendMsg);
-  msg.PortNumber = static_cast<WORD>(port.SendHostPort);
+  msg.PortNumber = static_cast<WORD>(HostNumberOf(next.port));
   msg.EMsgLen = 0;
   ByteWriter data(msg.MsgData, sizeof msg.MsgData);
 

@@ -156,6 +156,12 @@ BOOL IsSendDatatoPort(int commid) {
 
 bool IsPassiveUnit() { return DsDedurizuvu.FendMsg.iRunMode == 1 && GetFendTxdFlag() == 0; }
 
+int HostNumberOf(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const bool pair = port.DoubleChannelFlag == 0 && port.MasterPort < kMaxPorts;
+  return pair ? SioParam[port.MasterPort].SendHostPort : port.SendHostPort;
+}
+
 const FUNCTION_CALL& DriverOf(int commid) {
   static const FUNCTION_CALL none{};
   if (FunCallPtr == nullptr || commid < 0 || commid >= kMaxPorts) return none;

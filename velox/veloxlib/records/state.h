@@ -69,6 +69,10 @@ int GetFendTxdFlag();
 BOOL IsSendDatatoPort(int commid);  // -1: this unit as a whole
 bool IsPassiveUnit();               // a redundant pair, and the other unit holds the right
 
+// The number by which the hosts know the port's points. They know a pair by its master port,
+// whichever of its two lines is in use.
+int HostNumberOf(int commid);
+
 // The driver row of a port; row 0 ("none") for a port without one.
 const FUNCTION_CALL& DriverOf(int commid);
 

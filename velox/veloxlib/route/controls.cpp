@@ -79,7 +79,7 @@ void PassDown(int commid, const YKYT_PARAM& param) {
 int AnswerHostAndTool(int commid, int control, BYTE result) {
   BYTE ack[3];
   ByteWriter(ack, sizeof ack).u16le(static_cast<WORD>(control)).u8(result);
-  if (Upward.SetYkYtAckData) Upward.SetYkYtAckData(SioParam[commid].SendHostPort, ack);
+  if (Upward.SetYkYtAckData) Upward.SetYkYtAckData(HostNumberOf(commid), ack);
   if (Upward.ToolControlResult) Upward.ToolControlResult(commid, control, result);
   return 1;
 }
