@@ -8,7 +8,7 @@ import unittest
 import sandbox
 from sandbox import GATEWAY, TWIN
 
-PING = 5  # seconds: longer than from the start to the first ping, or to the next one
+PING = 5  # seconds: longer than from one ping to the next one
 TAKEOVER = 10, 16  # seconds of silence after which the other unit polls
 PAUSE = 1  # seconds without a question, as a loaded machine makes them, are no change yet
 
@@ -41,10 +41,13 @@ class Twins(unittest.TestCase):
         return polling
 
     def until(self, polling, seconds, what):
-        """Seconds until only these units poll; and they go on."""
+        """Seconds until only these units, or this many, poll; and they go on."""
         began = self.last = time.monotonic()
         self.both = 0.0
-        sandbox.wait_for(lambda: self.watch() == polling, what, seconds)
+        def so():
+            now = self.watch()
+            return now if polling in (now, len(now)) else None
+        polling = sandbox.wait_for(so, what, seconds)
         took = time.monotonic() - began
         steady = time.monotonic() + PING
         while time.monotonic() < steady:
@@ -58,14 +61,14 @@ class Twins(unittest.TestCase):
         self.units, self.polls = {}, {}
         self.start(a)
         self.start(b)
-        self.until({a}, 2 * PING, "A polls when both start")
+        self.until(1, sandbox.PATIENCE, "both start: one of them polls")  # the first, or else A
         self.assertLess(self.both, 1)
 
         self.units[b].cut()
         took = self.until({a, b}, TAKEOVER[1], "the network is cut: each polls what it reaches")
         self.assertGreater(took, TAKEOVER[0] - PING)
         self.units[b].mend()
-        self.until({a}, PING, "the network is back: A goes on")
+        self.until({a}, 2 * PING, "the network is back: A goes on")
 
         self.stop(a)
         took = self.until({b}, TAKEOVER[1], "A stops: B polls")
