@@ -3,6 +3,7 @@
 
 #include "hostbench.h"
 #include "link/hostdatalog.h"
+#include "route/commands.h"
 
 namespace {
 
@@ -391,6 +392,15 @@ TEST_F(HostData, CommandsReachTheDriverOfTheirPort) {
     EXPECT_EQ(calls, c.calls);
     EXPECT_EQ(heard(A), c.answers);
   }
+  // A control keeps its number when the channel changes over.
+  SioParam[6].CurrentChannel = SioParam[7].CurrentChannel = 7;
+  calls.clear();
+  deliver(A, Frame(53, 7, on));
+  EXPECT_EQ(calls, (Texts{"control 7 07000000060100000101", "control 6 06000000070100000101"}));
+  YKYT_PARAM done{1, 0x106, 1, 1};
+  SendYkYtCommand2(7, &done);
+  EXPECT_EQ(heard(A), Texts{"53 7 070101"});
+
   fend().SendTxdDataFlag[0] = 0;
   calls.clear();
   deliver(A, Frame(53, 4, on) + Frame(133, 4, point) + Frame(135, 4, "12345"));

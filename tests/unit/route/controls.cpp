@@ -115,6 +115,9 @@ TEST_F(Controls, DoubledCommandReachesBothChannelsAndIsAnsweredOnce) {
   EXPECT_EQ(Answer(kDevice, 2, 42, kClose), 1);
   EXPECT_EQ(Answer(kOther, 2, 41, kClose), 0);
   EXPECT_EQ(calls.size(), 1U);
+  SioParam[kDevice].OpenFlag = 0;  // only the other one can answer
+  Command(1);
+  EXPECT_EQ(Answer(kOther, 1, 41, kClose), 1);
 
   calls.clear();
   AO_PARAM setpoint{8, 3, kTowardsDevice, {1, 2, 3, 4, 5, 6, 7, 8}};

@@ -65,10 +65,16 @@ void HostDataProceWithSignalYkYt(const HOSTMSG& msg) {
   const WORD control = in.u16le();
   const BYTE step = in.u8(), operation = in.u8();
   if (in.ok() && step >= 1 && step <= 10 && (operation == 1 || operation == 2)) {
-    const auto [first, second] = TargetsOf(FindPort(msg.PortNumber, IsCalled));
+    const int called = FindPort(msg.PortNumber, IsCalled);
+    const auto [first, second] = TargetsOf(called);
     if (first >= 0) {
-      SendControl(first, control, step, operation);
-      if (second >= 0) SendControl(second, SameControlNo(first, control, second), step, operation);
+      // Hosts count the controls of the port that they name, whichever one executes now.
+      const int named = SioParam[called].DoubleChannelFlag
+                            ? msg.PortNumber - DsDedurizuvu.FendMsg.iPortOffset
+                            : SioParam[called].MasterPort;
+      for (const int target : {first, second})
+        if (target >= 0)
+          SendControl(target, SameControlNo(named, control, target), step, operation);
       return;
     }
   }

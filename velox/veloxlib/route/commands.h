@@ -25,8 +25,8 @@ BOOL IsProvYkYtAck(int commid, PROV_YKYT_DEF* pProvYkYt);
 BOOL IsProvYkYtExec(int commid, PROV_YKYT_DEF* pProvYkYt);
 BOOL IsProvYkYtCancel(int commid, PROV_YKYT_DEF* pProvYkYt);
 
-// The forwarding port whose digital points carry the controls of `commid`: of two channels to
-// one master station the first one's.
+// The port whose digital points carry the controls of `commid`, and whose driver's numbers the
+// hosts use: a pair's master port, of two channels the first one.
 int ProvControlPort(int commid);
 int FindDiPntFromYkYtPnt(int commid, int ykytpnt);
 int FindDiIsDpiFromYkYtPnt(int commid, int ykytpnt);

@@ -23,7 +23,7 @@ enum STEP { STEP_SELECT = 1, STEP_EXECUTE = 2, STEP_CANCEL = 3, STEP_SELECT_AND_
 bool IsRefusal(int operate) { return operate == 3 || operate == 4; }
 
 BYTE ControlBase(int port) {
-  if (ControlBasePtr == nullptr || port < 0) return 1;
+  if (ControlBasePtr == nullptr || port < 0 || port >= kMaxPorts) return 1;
   const int row = SioParam[port].ProtocolIdx;
   return row < kDriverRows ? ControlBasePtr[row] : 1;
 }
@@ -63,12 +63,13 @@ void PassDown(int commid, const YKYT_PARAM& param) {
   command.m_iYkYtOperate = param.m_iYkYtOperate;
   command.m_iCmdFrom = CMD_FROM_PROV_PORT;
   // All is noted before a driver hears of it: one that answers at once may cause the next
-  // command. Of two ports that execute, only the first one's answer goes back.
+  // command. Of two ports that execute, one answer goes back: the first one's, if it has its line.
   Remember(commid, command);
   for (const int port : {first, second}) {
     if (!Executes(port)) continue;
+    command.m_iYkYtPointIdx = SameControlNo(first, param.m_iYkYtPnt, port);
     Remember(port, command);
-    command.m_iProvPntIdx = -1;
+    if (SioParam[port].OpenFlag == kPortOpen) command.m_iProvPntIdx = -1;
   }
   for (const int port : {first, second})
     if (Executes(port))
@@ -78,7 +79,8 @@ void PassDown(int commid, const YKYT_PARAM& param) {
 
 int AnswerHostAndTool(int commid, int control, BYTE result) {
   BYTE ack[3];
-  ByteWriter(ack, sizeof ack).u16le(static_cast<WORD>(control)).u8(result);
+  const int named = SameControlNo(commid, control, ProvControlPort(commid));
+  ByteWriter(ack, sizeof ack).u16le(static_cast<WORD>(named)).u8(result);
   if (Upward.SetYkYtAckData) Upward.SetYkYtAckData(HostNumberOf(commid), ack);
   if (Upward.ToolControlResult) Upward.ToolControlResult(commid, control, result);
   return 1;
