@@ -73,7 +73,9 @@ bool Reset(int commid, const MODBUSPORTPARAM& port, int device) {
   for (int number = 1; number <= port.controls.size(); ++number) {
     const kit::ControlUnit* unit = port.controls.at(number);
     if (unit == nullptr || unit->device != device) continue;
-    SioParam[commid].m_psVelox->ProvYkYtMsg.m_iProvPntIdx = -1;  // nobody waits for its answer
+    // Nobody waits for its answer; who waits for another control's still does.
+    PROV_YKYT_DEF& awaited = SioParam[commid].m_psVelox->ProvYkYtMsg;
+    if (awaited.m_iYkYtPointIdx == number) awaited.m_iProvPntIdx = -1;
     BYTE message[10];
     ByteWriter(message, sizeof message)
         .u32le(static_cast<DWORD>(commid))

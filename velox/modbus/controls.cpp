@@ -2,6 +2,7 @@
 // point's unit lists. Afterwards the scheduler reads the controlled state back.
 #include "modbus/controls.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "base/log.h"
@@ -10,6 +11,7 @@
 #include "modbus/modbus.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
+#include "port/portqueue.h"
 #include "records/state.h"
 #include "route/commands.h"
 
@@ -18,15 +20,20 @@ namespace {
 constexpr int kUrgent = 1;
 constexpr int kUnanswered = 2;  // the buffer of frames that nobody answers
 
+// Where two channels get every control, the other one may carry it out and answer.
+void Refuse(int commid, const kit::Control& order) {
+  if (SioParam[commid].YkDoubleChannelFlag == 0) kit::RefuseControl(commid, order);
+}
+
 void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
              const kit::Control& order) {
   MODBUSDEVDEF& device = port.devices[unit.device];
   const auto steps = unit.steps(order.close());
-  int frames = 0;
+  const bool all = unit.function == 16 && device.family->stepsInOneFrame;
+  const auto frames = all ? steps.first(1) : steps;
   const BYTE mark = BeginControl(port, unit.device, order);
-  for (const kit::ControlStep& step : steps) {
+  const auto queue = [&](const kit::ControlStep& step) {
     ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
-    const bool all = unit.function == 16 && device.family->stepsInOneFrame;
     if (all) {
       const auto count = static_cast<BYTE>(steps.size());
       entry.u8(unit.function).u16be(step.address).u16be(count).u8(static_cast<BYTE>(2 * count));
@@ -35,14 +42,14 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
       device.family->step(entry, unit, step, order);
     }
     // The next step waits for this one's pause.
-    if (entry.queue(commid, kUrgent, step.pause)) {
-      ++frames;
-      ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
-    }
-    if (all) break;
-  }
+    return entry.queue(commid, kUrgent, step.pause);
+  };
+  if (!PutTogether(commid, kUrgent, [&] { return std::ranges::all_of(frames, queue); }))
+    return Refuse(commid, order);
+  ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
   // Most devices confirm with the coil that they repeat; what the others say isn't waited for.
-  if (device.family->reply->controls.read != nullptr) device.control.frames = frames;
+  if (device.family->reply->controls.read != nullptr)
+    device.control.frames = static_cast<int>(frames.size());
 }
 
 // A forwarding point's master has selected a control, and the device behind it agrees.
@@ -91,12 +98,8 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
   const ModbusControl own = device.family->control;
   const bool writes = control.phase() == kit::Control::kExecute ||
                       (control.phase() == kit::Control::kSelect && own != nullptr);
-  // It won't wait for the line to come back. Where two channels get every control, the other one
-  // may carry it out and answer.
-  if (writes && SioParam[commid].OpenFlag != kPortOpen) {
-    if (SioParam[commid].YkDoubleChannelFlag == 0) kit::RefuseControl(commid, control);
-    return;
-  }
+  // It won't wait for the line to come back.
+  if (writes && SioParam[commid].OpenFlag != kPortOpen) return Refuse(commid, control);
   switch (control.phase()) {
     case kit::Control::kSelect:
       own != nullptr ? own(commid, port, *unit, control) : kit::ConfirmSelect(commid, control);

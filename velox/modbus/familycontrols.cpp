@@ -2,6 +2,7 @@
 
 #include "modbus/controls.h"
 #include "modbus/families.h"
+#include "port/portqueue.h"
 
 namespace {
 
@@ -38,19 +39,18 @@ void Confirm(int commid, MODBUSDEVDEF& device) {
 void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
            const kit::Control& order, Steps steps, WORD offset = 0) {
   MODBUSDEVDEF& device = port.devices[unit.device];
-  int frames = 0;
   const BYTE mark = BeginControl(port, unit.device, order);
-  for (kit::ControlStep step : steps) {
+  const auto queue = [&](kit::ControlStep step) {
     step.address = static_cast<WORD>(step.address + offset);
     ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
     device.family->step(entry, unit, step, order);
-    if (entry.queue(commid, kUrgent, step.pause)) ++frames;
-  }
-  device.control.frames = std::max(frames, 1);
-  if (steps.empty())
-    Confirm(commid, device);
-  else if (frames == 0)
+    return entry.queue(commid, kUrgent, step.pause);
+  };
+  device.control.frames = std::max(static_cast<int>(steps.size()), 1);
+  if (!PutTogether(commid, kUrgent, [&] { return std::ranges::all_of(steps, queue); }))
     EndControl(commid, device);
+  else if (steps.empty())
+    Confirm(commid, device);
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ bool Bare(const MODBUSREQUEST& request) {
 // Takes register and count of another request of the template.
 bool TakeRequest(const MODBUSDEVDEF& relay, MODBUSGROUP group, int index, MODBUSREQUEST& request) {
   const kit::Request* other = relay.map->groups[group].at(index);
-  if (other == nullptr || other->count == 0) return false;
+  if (other == nullptr) return false;
   request.address = other->address;
   request.count = other->count;
   return true;
@@ -46,7 +46,8 @@ bool NameRecord(const GEWAVECFG& record, MODBUSREQUEST& request, ByteWriter& bod
 bool GeRecord(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body) {
   const auto& record = relay.own<GEWAVECFG>();
   if (request.group == GROUP_RECORD)
-    return TakeRequest(relay, GROUP_WAVE, 0, request) && PutPlain(request, body);
+    return TakeRequest(relay, GROUP_WAVE, 0, request) && request.count != 0 &&
+           PutPlain(request, body);
   if (record.m_uReadStepFlag == 2) return NameRecord(record, request, body);
   if (record.m_uReadStepFlag == 3 && !TakeRequest(relay, GROUP_WAVE, 2, request)) return false;
   return PutPlain(request, body);
@@ -153,7 +154,7 @@ bool ModbusMerlinGerinRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQU
   if (IsRecord(request)) {
     const bool data =
         request.group == GROUP_WAVE && relay.own<MERLINGERINWAVECFG>().m_uReadStepFlag == 3;
-    if (!TakeRequest(relay, GROUP_WAVE, data ? 2 : 0, request)) return false;
+    if (!TakeRequest(relay, GROUP_WAVE, data ? 2 : 0, request) || request.count == 0) return false;
   }
   return PutPlain(request, body);
 }

@@ -8,6 +8,7 @@
 #include "modbus/families.h"
 #include "modbus/modbus.h"
 #include "point/pointimage.h"
+#include "port/portqueue.h"
 #include "records/state.h"
 #include "route/commands.h"
 
@@ -169,15 +170,13 @@ void MakePBMGMBSAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
   }
   constexpr BYTE kGroup = 6;
   const SETTINGREGISTER& setting = settings[static_cast<std::size_t>(order.number - 1)];
-  for (const bool clear : {false, true}) {
+  const auto write = [&](float value, WORD pause) {
     ModbusEntry entry(kGroup, 0, device.m_u8DevAddr);
-    entry.u8(16)
-        .u16be(setting.address)
-        .u16be(2)
-        .u8(4)
-        .f32be(clear ? 0.0f : static_cast<float>(order.value));
-    entry.queue(commid, kUrgent, clear ? setting.pause : WORD{0});
-  }
+    entry.u8(16).u16be(setting.address).u16be(2).u8(4).f32be(value);
+    return entry.queue(commid, kUrgent, pause);
+  };
+  PutTogether(commid, kUrgent,
+              [&] { return write(static_cast<float>(order.value), 0) && write(0, setting.pause); });
 }
 
 void MakeKNGI900AoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {

@@ -172,7 +172,12 @@ TEST_F(ModbusBridgeSlow, ACommandThatIsOverHasNoEffectLater) {
 }
 
 TEST_F(ModbusBridge, TheResetIsTheRelaysFirstControl) {
+  // A master waits for the other relay's answer.
+  PROV_YKYT_DEF& awaited = SioParam[kRelays].m_psVelox->ProvYkYtMsg;
+  awaited.m_iYkYtPointIdx = 2;
+  awaited.m_iProvPntIdx = 0;
   EXPECT_EQ(ask(1, "FF 01", 28), Reply(kOver, 1, "FF 01"));
+  EXPECT_EQ(awaited.m_iProvPntIdx, 0);
   exchange("01 05 00 10 FF 00", "01 05 00 10 FF 00");
 }
 

@@ -5,6 +5,7 @@
 #include "driverkit/image.h"
 #include "line.h"
 #include "modbus/modbus.h"
+#include "port/portqueue.h"
 #include "records/upward.h"
 #include "route/commands.h"
 
@@ -136,6 +137,18 @@ TEST(ModbusControls, NothingWaitsForALineToComeBack) {
   EXPECT_EQ(Answers(), "2- ");
   line.open();
   EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusControls, AreQueuedWholeOrRefused) {
+  Breakers line(kBreakers);
+  const std::vector<BYTE> others(kRingBytes - 40);  // 30 bytes are left, a step takes 20
+  ASSERT_TRUE(PutPollCmdToBuf(0, 1, 0, others.data(), static_cast<int>(others.size()), 0));
+  Control(2, EXECUTE, CLOSE);
+  EXPECT_EQ(Answers(), "2- ");
+  Control(1, EXECUTE, CLOSE);
+  EXPECT_EQ(Answers(), "");
+  line.run(3s);
+  EXPECT_TRUE(line.sent().ends_with("00 00 | " + Rtu("01 05 00 10 FF 00")));
 }
 
 TEST(ModbusControls, TheControlledStateIsReadBackFirst) {

@@ -161,6 +161,17 @@ BOOL PutPollCmdToBuf(int commid, int type, WORD wait, const void* buf, int len, 
   return TRUE;
 }
 
+bool PutTogether(int commid, int type, const std::function<bool()>& put) {
+  SIO_PARAM_VELOX_DEF* velox = Velox(commid);
+  if (velox == nullptr || type < 0 || type > kUrgent) return false;
+  DATA_BUF& ring = velox->PollCmd[type];
+  const int held = std::max<int>(ring.MsgCnt, 0);
+  if (put()) return true;
+  ring.MsgCnt = held;
+  ring.Rear = (ring.Front + held) % Capacity(ring);
+  return false;
+}
+
 int GetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid) {
   int nobody;
   if (peercommid == nullptr) peercommid = &nobody;

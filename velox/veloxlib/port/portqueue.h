@@ -1,6 +1,8 @@
 // A port's rings and queues: bytes received, commands to poll with, frames to send.
 #pragma once
 
+#include <functional>
+
 #include "records/ports.h"
 
 int PutDataToBuf(DATA_BUF* buf, const void* msg, int len);
@@ -8,6 +10,9 @@ int GetDataFormBuf(DATA_BUF* databuf, void* buf, int len, int clrflag);
 
 // Poll-command buffers: 2 is taken before 1 before 0.
 BOOL PutPollCmdToBuf(int commid, int type, WORD wait, const void* buf, int len, int peercommid);
+// For commands that are worth nothing without each other: when `put` fails, nothing that it has
+// put into the buffer stays there.
+bool PutTogether(int commid, int type, const std::function<bool()>& put);
 // Both copy [2-byte big-endian wait][command] and leave the entry in its buffer.
 int GetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid);
 int ReGetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid);
