@@ -76,12 +76,16 @@ bool GenSelect(ByteWriter& out, const DNP30DEVPARAM& device) {
   return true;
 }
 
-bool Send(int commid, int index, FUNCTION function) {
+bool Send(int commid, int index, FUNCTION function, int control) {
+  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  const BYTE sequence = device.m_iALFrameNo;
   BYTE room[32];
   ByteWriter objects(room, sizeof room);
-  return GenSelect(objects, Dnp30Port(commid)->m_pDevParam[index]) &&
-         Dnp30MakeALCommand(commid, index, SEND_COMMAND, function,
-                            {objects.data(), objects.size()});
+  if (!GenSelect(objects, device) ||
+      !Dnp30MakeALCommand(commid, index, SEND_COMMAND, function, {objects.data(), objects.size()}))
+    return false;
+  device.m_requested[sequence].control = control;
+  return true;
 }
 
 void ControlOutstation(int commid, const kit::Control& control) {
@@ -107,14 +111,15 @@ void ControlOutstation(int commid, const kit::Control& control) {
       device.m_iSelectedControl = control.point;
       device.m_iSelectedObject = device.sYKMessage.iYkPoint;
       device.m_dYkSelectTimeOut = 0;
-      device.m_bYkSelectFlag = sent = Send(commid, index, FUNC_SELECT);
+      device.m_bYkSelectFlag = sent = Send(commid, index, FUNC_SELECT, control.point);
       break;
     case kit::Control::kExecute:
-      sent = Send(commid, index, direct || control.step >= 7 ? FUNC_DIRECT_OPERATE : FUNC_OPERATE);
+      sent = Send(commid, index, direct || control.step >= 7 ? FUNC_DIRECT_OPERATE : FUNC_OPERATE,
+                  control.point);
       Dnp30ClearYkFlag(device);
       break;
     case kit::Control::kCancel:
-      Dnp30ClearYkFlag(device);
+      Dnp30DropControls(device, control.point);
       break;
     case kit::Control::kNone:
       break;
@@ -156,6 +161,12 @@ void Dnp30ClearYkFlag(DNP30DEVPARAM& device) {
   device.sYKMessage.iYkPoint = device.sYKMessage.iYkOperStep = device.sYKMessage.iYkOperation = 0;
   device.m_dYkSelectTimeOut = 0;
   device.m_bYkSelectFlag = false;
+}
+
+void Dnp30DropControls(DNP30DEVPARAM& device, int control) {
+  for (DNP30DEVPARAM::REQUESTED& request : device.m_requested)
+    if (control < 0 || request.control == control) request.time = 0;
+  Dnp30ClearYkFlag(device);
 }
 
 void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {

@@ -23,3 +23,5 @@ void FillControlBlockEx(DNP30DEVPARAM& device, int object, int step, int operati
 void Dnp30AnswerYkytAck(int commid, int device, std::uint32_t object, const YKCONBLOCK& block);
 // Ends the control in progress.
 void Dnp30ClearYkFlag(DNP30DEVPARAM& device);
+// What waits for the line doesn't leave any more: this control, or every one.
+void Dnp30DropControls(DNP30DEVPARAM& device, int control = -1);

@@ -142,7 +142,11 @@ struct DNP30DEVPARAM {
   BYTE m_iExpectALFrameNo = 0;
 
   // A master's side.
-  std::array<double, 16> m_requested{};  // when a request was made, by its sequence
+  struct REQUESTED {
+    double time = 0;   // 0: it isn't wanted any more
+    int control = -1;  // that it gives
+  };
+  std::array<REQUESTED, 16> m_requested;  // by the sequence of the request
   WORD m_sIIN = 0;
   bool m_bAsked = false;              // since the last response
   std::vector<BYTE> m_sLastResponse;  // to know a repetition by

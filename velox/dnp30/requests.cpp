@@ -18,7 +18,7 @@ bool Dnp30MakeALCommand(int commid, int index, SEND_BUFFER buffer, FUNCTION func
   request.u8(CTRL_FIRST | CTRL_LAST | device.m_iALFrameNo).u8(function).bytes(objects);
   if (!Dnp30TLSplitFrame(commid, index, true, buffer, {request.data(), request.size()}))
     return false;
-  device.m_requested[device.m_iALFrameNo] = TimeEx2();
+  device.m_requested[device.m_iALFrameNo] = {TimeEx2()};
   device.m_iALFrameNo = (device.m_iALFrameNo + 1) & 0x0F;
   device.m_bAsked = true;
   return true;

@@ -123,8 +123,10 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
   auto& devices = port.m_pDevParam;
   // The twin or the other line of the pair asks. Links are tried at once when it's our turn.
   if (GetFendTxdFlag() <= 0 || SioParam[commid].CurrentPort != commid) {
-    for (DNP30DEVPARAM& device : devices)
+    for (DNP30DEVPARAM& device : devices) {
       device.m_iRetryTimeCntOffline = port.m_iRetryConstTimeOffline;
+      if (!kit::IsInCharge(commid)) Dnp30DropControls(device);
+    }
     return;
   }
 
@@ -184,13 +186,14 @@ bool IsWrite(kit::Bytes frame) {
   return frame.size() > kFunctionAt && frame[kFunctionAt] == FUNC_WRITE;
 }
 
-// A control that had to wait until outstations that are gone were given up: nobody expects the
-// breaker to move any more.
+// A control that had to wait until outstations that are gone were given up, or was cancelled
+// meanwhile: nobody expects the breaker to move any more.
 bool IsLateControl(const DNP30PORTPARAM& port, kit::Bytes frame) {
   constexpr double kLongest = 30;  // seconds
   const int device = PeerOf(port, frame);
   if (device < 0 || frame.size() <= kFunctionAt || !IsControl(frame[kFunctionAt])) return false;
-  return TimeEx2() - port.m_pDevParam[device].m_requested[frame[kControlAt] & 0x0F] > kLongest;
+  const BYTE sequence = frame[kControlAt] & 0x0F;
+  return TimeEx2() - port.m_pDevParam[device].m_requested[sequence].time > kLongest;
 }
 
 void Dnp30SendCmdFormPollCmdBuf(int commid, const DNP30PORTPARAM& port) {
@@ -206,7 +209,7 @@ void Dnp30SendCmdFormPollCmdBuf(int commid, const DNP30PORTPARAM& port) {
       commid, TimeEx2(), forwarding && stream ? kAnswersOnSockets : kLine,
       [&](const kit::Command& command, ByteWriter& line) {
         if (!forwarding &&
-            (command.repeat ? IsWrite(command.frame) : IsLateControl(port, command.frame)))
+            ((command.repeat && IsWrite(command.frame)) || IsLateControl(port, command.frame)))
           return;
         line.bytes(command.frame);
         // An outstation on a shared line keeps off it until its frame has gone.

@@ -16,6 +16,11 @@ SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; 
 
 }  // namespace
 
+bool IsInCharge(int commid) {
+  return SioParam[commid].OpenFlag == kPortOpen && SioParam[commid].CurrentPort == commid &&
+         IsSendDatatoPort(commid);
+}
+
 void Answered(int commid) {
   if (IsVeloxPtr(commid)) Exchange(commid).RevCmdFlag = 1;
 }

@@ -46,6 +46,10 @@ struct Command {
   bool awaitsAnswer = true;  // a frame that nobody answers clears it while it is wrapped
 };
 
+// The port's devices are commanded over this line, by this front end. What waits on any other
+// line must be dropped: when it leaves at last, the devices may have got the opposite command.
+bool IsInCharge(int commid);
+
 // The exchange on the line was answered: the next tick takes the next command.
 void Answered(int commid);
 

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/sender.h"
 #include "driverkit/watch.h"
 #include "modbus/apq9100.h"
 #include "modbus/families.h"
@@ -113,14 +114,14 @@ class Devices {
 
 void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   if (!IsVeloxPtr(commid)) return;
-  if (SioParam[commid].OpenFlag == kPortOpen) {
-    SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 1;
-  } else {
+  const bool open = SioParam[commid].OpenFlag == kPortOpen;
+  if (open) SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 1;
+  if (!kit::IsInCharge(commid)) {
     // All at once: the rest of a control must not follow when the line is back.
     ClearAllCmdFromPollCmdBuf(commid);
     for (MODBUSDEVDEF& device : port.devices) {
       EndControl(commid, device);
-      device.late = 0;  // its replies are lost, too
+      if (!open) device.late = 0;  // its replies are lost, too
     }
   }
   EndLateWriteOperation(commid, port);

@@ -155,6 +155,16 @@ TEST(Dnp3Controls, NothingMovesLater) {
   control(2, 0x81);
   bench.run(300ms);
   EXPECT_EQ(field.heard(), "") << "an answer is no command";
+  control(2, 1);
+  control(3, 1);
+  bench.run(300ms);
+  EXPECT_EQ(field.heard(), "") << "given and cancelled before it could leave";
+  control(2, 1);
+  for (const BYTE inUse : {1, 0}) {
+    SioParam[0].CurrentPort = inUse;
+    bench.run(300ms);
+    EXPECT_EQ(field.heard(), "") << "given just before the pair's other line took over";
+  }
 }
 
 // Nor after the line was busy with an outstation that is gone: here for 20 s, and for 40 s.

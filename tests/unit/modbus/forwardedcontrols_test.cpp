@@ -44,4 +44,23 @@ TEST(ModbusForwardedControls, ARefusedSelectionOpensNothing) {
   EXPECT_EQ(gateway.sent(0), Rtu("01 05 00 10 FF 00"));
 }
 
+// The pair's other line took over, or the twin: there, the breaker may have been opened again.
+TEST(ModbusForwardedControls, AreNotRepeatedOnALineThatWasGivenUp) {
+  for (const bool twin : {false, true}) {
+    Master line("1,YKCMD,5,1,0,16,0,0,1,16,65280,0", {{}}, {.sequence = ""}, {.retry = 3});
+    YKYT_PARAM close{2, 1, 1, kTowardsDevice};
+    SendYkYtCommand2(0, &close);
+    EXPECT_EQ(line.request(), Rtu("01 05 00 10 FF 00"));
+    for (const bool ours : {false, true}) {
+      if (twin)
+        DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = ours;
+      else
+        SioParam[0].CurrentPort = ours ? 0 : 1;
+      line.run(500ms);
+    }
+    line.run(5s);
+    EXPECT_EQ(line.sent(), "");
+  }
+}
+
 }  // namespace
