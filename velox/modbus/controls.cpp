@@ -17,6 +17,8 @@
 
 namespace {
 
+using GIVEN = MODBUSPORTPARAM::GIVEN;
+
 constexpr int kUrgent = 1;
 constexpr int kUnanswered = 2;  // the buffer of frames that nobody answers
 
@@ -109,8 +111,14 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
       if (control.readsBack()) ReadStateBack(commid, port, unit->device, control);
       break;
     case kit::Control::kCancel:
-      device.control.frames = 0;
-      device.followUps.m_iP14x_46uYkSending = 0;
+      // One that has begun goes on: its next step may be the one that releases the relay.
+      for (GIVEN& given : port.given.controls)
+        if (given.control == control.point && given.state == GIVEN::WAIT)
+          given.state = GIVEN::DROPPED;
+      if (device.control.order.point == control.point) {
+        device.control.frames = 0;
+        device.followUps.m_iP14x_46uYkSending = 0;
+      }
       ReadStateBack(commid, port, unit->device, control);
       kit::AnswerControl(commid, 3, control.point, control.operation);
       break;
@@ -123,17 +131,16 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
 
 BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order) {
   const BYTE mark = ++port.given.mark;
-  port.given.waiting[mark] = TimeEx2();
+  port.given.controls[mark] = {GIVEN::WAIT, order.point, TimeEx2()};
   port.devices[device].control = {order, 0, mark};
   return mark;
 }
 
 bool StartControl(MODBUSPORTPARAM& port, BYTE mark, double now) {
   constexpr double kLongest = 30;  // seconds behind the commands for devices that are gone
-  double& since = port.given.waiting[mark];
-  if (since != 0 && now - since > kLongest) return false;
-  since = 0;
-  return true;
+  auto& [state, control, since] = port.given.controls[mark];
+  if (state == GIVEN::WAIT) state = now - since > kLongest ? GIVEN::DROPPED : GIVEN::LEAVE;
+  return state == GIVEN::LEAVE;
 }
 
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {

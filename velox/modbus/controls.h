@@ -38,7 +38,8 @@ void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit
 
 // The device's control from now on. The frames carry its mark.
 BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order);
-// Its first frame leaves now. False when it has waited so long that nobody wants it any more.
+// Its next frame leaves now. False when nobody wants it any more: it has waited too long, was
+// cancelled, or the device has refused a frame of it.
 bool StartControl(MODBUSPORTPARAM& port, BYTE mark, double now);
 
 // Processors of what a device answers to its control.

@@ -124,10 +124,15 @@ struct MODBUSPORTPARAM {
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;
 
-  // The port's controls, by their mark.
+  // The port's controls, by the mark of their frames.
+  struct GIVEN {
+    enum STATE : BYTE { LEAVE, WAIT, DROPPED } state = LEAVE;
+    int control = 0;
+    double since = 0;
+  };
   struct {
-    BYTE mark = 0;                      // of the last one
-    std::array<double, 256> waiting{};  // since it was given; 0: its first frame has left
+    BYTE mark = 0;  // of the last one
+    std::array<GIVEN, 256> controls;
   } given;
 
   // The protection host's command that a relay of the port works on.

@@ -228,7 +228,11 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   // Some devices are asked with function codes that look like a refusal.
   if ((function & 0x80) != 0 && function != port.pending.function) {
     read(readers.exceptions);
-    if (group == GROUP_YK) ModbusControlRefused(commid, port, device);
+    if (group == GROUP_YK) {
+      // The next step would execute what an earlier control has chosen.
+      port.given.controls[port.pending.index].state = MODBUSPORTPARAM::GIVEN::DROPPED;
+      ModbusControlRefused(commid, port, device);
+    }
     ModbusSettingsRefused(commid, port, device);
     return;
   }

@@ -116,6 +116,22 @@ TEST(ModbusControls, AreDoneWithTheirLastStep) {
     line.exchange("01 05 00 0A FF 00", refused ? "01 85 04" : "01 05 00 0A FF 00");
     EXPECT_EQ(Answers(), refused ? "" : "2+ ");
   }
+  // Coil 10 would switch the breaker that was chosen before.
+  Control(1, EXECUTE, CLOSE);
+  line.exchange("01 05 00 09 FF 00", "01 05 00 09 FF 00");
+  line.exchange("01 05 00 10 FF 00", "01 85 04");
+  EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusControls, DontLeaveAfterTheyWereCancelled) {
+  Breakers line(kBreakers);
+  Control(1, EXECUTE, CLOSE);
+  Control(2, EXECUTE, CLOSE);
+  Control(1, CANCEL, CLOSE);
+  EXPECT_EQ(Answers(), "1+ ");
+  line.exchange("01 06 00 64 00 03", "01 06 00 64 00 03");
+  Control(2, CANCEL, CLOSE);  // half of it is done
+  line.exchange("01 06 00 65 00 04", "01 06 00 65 00 04");
 }
 
 TEST(ModbusControls, AConfirmationWithABrokenCheckSumCounts) {
