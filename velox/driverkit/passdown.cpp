@@ -10,6 +10,8 @@ namespace {
 
 constexpr int kSelect = 1;
 
+int refusedSetPoints;
+
 }  // namespace
 
 std::optional<ControlWay> FindWay(int commid, int number) {
@@ -29,7 +31,7 @@ std::optional<ControlWay> FindWay(int commid, int number) {
   return way;
 }
 
-bool IsReachable(int port) {
+bool ControlWay::open() const {
   for (const int channel : {ExecutingPort(port), SecondPort(port)})
     if (channel >= 0 && SioParam[channel].OpenFlag == kPortOpen) return true;
   return false;
@@ -50,5 +52,16 @@ void ControlWay::pass(int commid, int step, int operation) const {
   YKYT_PARAM command{step, control, operation, kTowardsDevice};
   SendYkYtCommand2(port, &command);
 }
+
+bool PassSetPoint(int port, AO_PARAM order) {
+  int drivers = 0;
+  for (const int channel : {ExecutingPort(port), SecondPort(port)})
+    if (channel >= 0 && DriverOf(channel).AoCtrlProcess != nullptr) ++drivers;
+  refusedSetPoints = 0;
+  SendAoCtrlCommand2(port, &order);
+  return refusedSetPoints < drivers;
+}
+
+void RefuseSetPoint() { ++refusedSetPoints; }
 
 }  // namespace kit

@@ -11,11 +11,9 @@
 
 #include <optional>
 
-namespace kit {
+#include "records/commands.h"
 
-// The port has its line, or the other channel to its devices has: what is passed on now is
-// carried out. A command for a closed port is lost.
-bool IsReachable(int port);
+namespace kit {
 
 struct ControlWay {
   int number;     // as the master counts
@@ -24,12 +22,19 @@ struct ControlWay {
   int point;
   int control;  // as that port's driver counts
 
-  bool open() const { return IsReachable(port); }
+  // The port has its line, or the other channel to its devices has. A command for a closed port
+  // is lost.
+  bool open() const;
   bool selecting() const;  // another selection on that port still waits for its execution
   void pass(int commid, int step, int operation) const;
 };
 
 // Empty when no forwarding point carries the number, or its source can't be controlled.
 std::optional<ControlWay> FindWay(int commid, int number);
+
+// Passes a set point on. False when no driver writes it: the master hears that at once.
+bool PassSetPoint(int port, AO_PARAM order);
+// What AoCtrlProcess says of a set point that it has just been given and won't write.
+void RefuseSetPoint();
 
 }  // namespace kit

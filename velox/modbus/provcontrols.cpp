@@ -113,16 +113,15 @@ void ProvModbusSetAoProcess(const PROVREQUEST& request, int number) {
     ConsolePrint("WARN(%04d): 对应点没有遥设点或者遥设点不相等.\n", ProcessId());
     return refuse();
   }
-  if (!kit::IsReachable(source)) {
-    ConsolePrint("WARN(%04d): port %d isn't open.\n", ProcessId(), source + 1);
-    return refuse();
-  }
   constexpr BYTE kUnsigned16 = 2;
   AO_PARAM order{analog.AoCtrlNo, kUnsigned16, kTowardsDevice, {}};
   ByteWriter(order.MsgData, sizeof order.MsgData).u16le(request.value());
   ConsolePrint("yspnt= %d provpnt= %d pParam.m_iAoPnt= %d PntNo= %d \n", number, point,
                +order.m_iAoPnt, sourcePoint);
-  SendAoCtrlCommand2(source, &order);
+  if (!kit::PassSetPoint(source, order)) {
+    ConsolePrint("WARN(%04d): port %d doesn't write the set point.\n", ProcessId(), source + 1);
+    return refuse();
+  }
   ProvModbusYkYtResponsion(request, 0);
 }
 

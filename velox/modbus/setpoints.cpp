@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/log.h"
+#include "driverkit/passdown.h"
 #include "modbus/families.h"
 #include "modbus/modbus.h"
 #include "point/pointimage.h"
@@ -44,26 +45,28 @@ void WritePair(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order, co
                name, order.number, address);
 }
 
-void WriteSetPoint(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
+// False when it isn't written.
+bool WriteSetPoint(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
   if (port.setPoints.size() == 0) {
     VLOG("没有配置遥设配置\n");
-    return;
+    return false;
   }
   const kit::SetPointUnit* unit = port.setPoints.at(order.number);
   if (unit == nullptr) {
     VLOG("遥设点号超出配置遥设命令数量\n");
-    return;
+    return false;
   }
-  if (!std::isfinite(order.value)) return;
+  if (!std::isfinite(order.value) || SioParam[commid].OpenFlag != kPortOpen) return false;
   // Stations repeat their set points. Those of a silent device would take the line's time from
   // all the others, so none is taken until it has answered again.
   const MODBUSDEVDEF& device = port.devices[unit->device];
   if (device.watch.gone || device.watch.state == kit::DeviceWatch::kSilent) {
     ConsolePrint("port %d: set point %d isn't written, device %d doesn't answer\n", commid + 1,
                  order.number, unit->device + 1);
-    return;
+    return false;
   }
   device.family->setPoint(commid, port, order);
+  return true;
 }
 
 // What is read past the tables shows in points only where a request of the template reads the
@@ -109,7 +112,8 @@ void ModbusAoCtrlProcess(int commid, BYTE* buf, int len) {
     return;
   }
   if (len == kOneRowBytes) {
-    if (const auto order = kit::SetPoint::Read(buf, len)) WriteSetPoint(commid, *port, *order);
+    const auto order = kit::SetPoint::Read(buf, len);
+    if (!order || !WriteSetPoint(commid, *port, *order)) kit::RefuseSetPoint();
     return;
   }
   // Hosts send several in a row.

@@ -350,6 +350,12 @@ TEST(ModbusSlave, ARefusalSaysWhy) {
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
   EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 86 03");
   slave.open(0);
+  // The device doesn't answer any more.
+  auto& meter = static_cast<MODBUSPORTPARAM*>(SioParam[0].ExtInfo)->devices[0];
+  meter.watch.gone = true;
+  EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 86 03");
+  meter.watch.gone = false;
+  EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 06 00 C8 00 07");
   // No forwarding point carries the control.
   ProvDiTable(*SioParam[1].m_psVelox)[0].CtrlEnable = 0;
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 82 00");
