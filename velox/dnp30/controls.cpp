@@ -192,6 +192,8 @@ void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCON
     pending.m_iYkYtStep = 0;
     return;
   }
+  // An earlier control is answered while the selection still waits for the line.
+  if (!device.m_bSelecting) return;
   // The object may be the close object of a double point: the requester knows only the control.
   if (object != static_cast<std::uint32_t>(device.m_iSelectedObject)) return;
   const bool refused = (block.Status & 0x7F) != 0;

@@ -186,17 +186,20 @@ bool IsWrite(kit::Bytes frame) {
   return frame.size() > kFunctionAt && frame[kFunctionAt] == FUNC_WRITE;
 }
 
-// A control that had to wait until outstations that are gone were given up, or was cancelled
-// meanwhile: nobody expects the breaker to move any more.
-bool IsLateControl(const DNP30PORTPARAM& port, kit::Bytes frame) {
+// False for a control that had to wait until outstations that are gone were given up, or was
+// cancelled meanwhile: nobody expects the breaker to move any more.
+bool MayLeave(DNP30PORTPARAM& port, kit::Bytes frame) {
   constexpr double kLongest = 30;  // seconds
-  const int device = PeerOf(port, frame);
-  if (device < 0 || frame.size() <= kFunctionAt || !IsControl(frame[kFunctionAt])) return false;
+  const int index = PeerOf(port, frame);
+  if (index < 0 || frame.size() <= kFunctionAt || !IsControl(frame[kFunctionAt])) return true;
+  DNP30DEVPARAM& device = port.m_pDevParam[index];
   const BYTE sequence = frame[kControlAt] & 0x0F;
-  return TimeEx2() - port.m_pDevParam[device].m_requested[sequence].time > kLongest;
+  if (TimeEx2() - device.m_requested[sequence].time > kLongest) return false;
+  device.m_bSelecting = frame[kFunctionAt] == FUNC_SELECT;
+  return true;
 }
 
-void Dnp30SendCmdFormPollCmdBuf(int commid, const DNP30PORTPARAM& port) {
+void Dnp30SendCmdFormPollCmdBuf(int commid, DNP30PORTPARAM& port) {
   constexpr kit::SenderRules kLine{.shortest = dnp3::kHeaderBytes, .countTimeouts = true};
   constexpr kit::SenderRules kAnswersOnSockets{
       .shortest = dnp3::kHeaderBytes, .countTimeouts = true, .urgentTogether = true};
@@ -209,7 +212,7 @@ void Dnp30SendCmdFormPollCmdBuf(int commid, const DNP30PORTPARAM& port) {
       commid, TimeEx2(), forwarding && stream ? kAnswersOnSockets : kLine,
       [&](const kit::Command& command, ByteWriter& line) {
         if (!forwarding &&
-            ((command.repeat && IsWrite(command.frame)) || IsLateControl(port, command.frame)))
+            ((command.repeat && IsWrite(command.frame)) || !MayLeave(port, command.frame)))
           return;
         line.bytes(command.frame);
         // An outstation on a shared line keeps off it until its frame has gone.

@@ -86,6 +86,22 @@ TEST(Dnp3Controls, TheDeviceAnswersASelection) {
   }
 }
 
+TEST(Dnp3Controls, AnExecutionsAnswerConfirmsNoSelection) {
+  Gateway gateway("12,1,1,5,2,0,0,0");
+  gateway.station.say(Block("C1 04", 2, "41"));
+  gateway.run(60ms);
+  gateway.field.heard();
+  gateway.station.say(Block("C2 03", 2, "81"));
+  gateway.station.heard();
+  gateway.field.say(Block("C0 81 00 00", 2, "43"));
+  gateway.run(30ms);
+  EXPECT_EQ(gateway.station.heard(), "");
+  gateway.run(60ms);
+  gateway.field.say(Block("C1 81 00 00", 2, "84"));
+  gateway.run(30ms);
+  EXPECT_EQ(gateway.station.heard(), Answer(2, "81", "00"));
+}
+
 // An execution is answered before the device has moved, but not when its driver knows already
 // that it won't: no outstation is controlled with this group.
 TEST(Dnp3Controls, WhatCantBeSentIsRefused) {
