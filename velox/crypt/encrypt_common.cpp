@@ -226,9 +226,9 @@ std::string base64Encode(std::string_view data, bool newLine) {
 }
 
 std::string base64Decode(std::string_view text) {
-  std::string clean;
+  std::string clean;  // without line ends, nor the terminator that peers send along
   for (char c : text)
-    if (c != '\n' && c != '\r') clean += c;
+    if (static_cast<BYTE>(c) > ' ') clean += c;
   std::size_t pad = 0;
   while (pad < 2 && pad < clean.size() && clean[clean.size() - 1 - pad] == '=') ++pad;
   std::string out(clean.size() / 4 * 3 + 1, 0);

@@ -80,7 +80,9 @@ TEST_F(Ciphers, AesEcbWithADerivedKey) {
     const auto ours = AES_ECB_PKCS5_BASE64_Encrypt(text, "secret");
     ASSERT_TRUE(ours);
     EXPECT_EQ(*ours, Run("openssl enc -aes-128-ecb -A -a -K " + pt4(key), text));
-    EXPECT_EQ(AES_ECB_PKCS5_BASE64_Decrypt(*ours, "secret"), text);
+    // As peers send it, and as it comes out of a file.
+    for (const std::string& tail : {std::string(), std::string(1, '\0'), std::string(" \r\n")})
+      EXPECT_EQ(AES_ECB_PKCS5_BASE64_Decrypt(*ours + tail, "secret"), text);
     EXPECT_NE(AES_ECB_PKCS5_BASE64_Decrypt(*ours, "other"), text);
   }
 }
