@@ -61,7 +61,8 @@ const ModbusReplies ModbusENCHANTRESSDataProcess{
 const ModbusReplies ModbusEpsUpsDataProcess{.analogs = ReadEps};
 const ModbusReplies ModbusFMDXDataProcess{
     .analogs = ReadFMDX, .states = ReadFMDX, .events = ReadFMDX};
-const ModbusReplies ModbusGfInverterDataProcess{.states = OwnStates};
+const ModbusReplies ModbusGfInverterDataProcess{.states = OwnStates,
+                                                .events = {nullptr, "digital states of SOECMD"}};
 const ModbusReplies ModbusGKLFWDataProcess{.analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusGKLX1DataProcess{.analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusHJXLDataProcess{.bits = Registers, .states = OwnStates};
