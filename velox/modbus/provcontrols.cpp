@@ -45,6 +45,7 @@ bool Switch(const PROVREQUEST& request) {
   if (!way) return RefuseWay(request, control.number);
   if (request.function() != kWriteRegisters && way->selecting())
     return Refuse(request, NOT_CONTROLLABLE, "超时 failed.");
+  if (!way->open()) return Refuse(request, NOT_CONTROLLABLE, "the device's line is closed.");
   ConsolePrint("modbus fcode %d: ykytcommid=%d, diprovptr[%d].PntNo=%d, ControlNo=%d\r\n",
                request.function(), way->port + 1, way->provPoint, way->point, way->control);
   way->number = control.number + 1;  // this driver's controls count from 1 when they come back

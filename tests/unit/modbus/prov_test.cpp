@@ -347,7 +347,10 @@ TEST(ModbusSlave, ARefusalSaysWhy) {
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 FF 00");
   // The line to the device is gone.
   slave.close(0);
-  EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
+  for (const BYTE bothChannels : {1, 0}) {
+    SioParam[0].YkDoubleChannelFlag = bothChannels;
+    EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
+  }
   EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 86 03");
   slave.open(0);
   // The device doesn't answer any more.
