@@ -88,7 +88,8 @@ void Dnp30ReadConfig(int commid) {
 
   // On a shared line an answer of the greatest length must have come in before a request is
   // repeated. A byte takes ten bits.
-  if (IsForwardingPort(commid) || !IsSerialPtr(commid)) return;
+  if (IsForwardingPort(commid) || SioParam[commid].NetType != NET_SERIAL || !IsSerialPtr(commid))
+    return;
   const SIO_PARAM_SERIAL_DEF& serial = *SioParam[commid].m_psSerial;
   if (serial.WorkMode < 2 || serial.Baud == 0) return;
   SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;

@@ -216,7 +216,7 @@ void Dnp30SendCmdFormPollCmdBuf(int commid, DNP30PORTPARAM& port) {
           return;
         line.bytes(command.frame);
         // An outstation on a shared line keeps off it until its frame has gone.
-        if (!forwarding || !IsSerialPtr(commid)) return;
+        if (!forwarding || type != NET_SERIAL || !IsSerialPtr(commid)) return;
         const SIO_PARAM_SERIAL_DEF& serial = *SioParam[commid].m_psSerial;
         if (serial.WorkMode >= 2 && serial.Baud != 0)
           SioParam[commid].m_psVelox->WaitTime =
