@@ -69,9 +69,10 @@ void HostDataProceWithSignalYkYt(const HOSTMSG& msg) {
     const auto [first, second] = TargetsOf(called);
     if (first >= 0) {
       // Hosts count the controls of the port that they name, whichever one executes now.
-      const int named = SioParam[called].DoubleChannelFlag
-                            ? msg.PortNumber - DsDedurizuvu.FendMsg.iPortOffset
-                            : SioParam[called].MasterPort;
+      int named = SioParam[called].DoubleChannelFlag
+                      ? msg.PortNumber - DsDedurizuvu.FendMsg.iPortOffset
+                      : SioParam[called].MasterPort;
+      if (DriverOf(named).YkYtProcess == nullptr) named = first;  // a number for both channels
       for (const int target : {first, second})
         if (target >= 0)
           SendControl(target, SameControlNo(named, control, target), step, operation);

@@ -79,7 +79,8 @@ void PassDown(int commid, const YKYT_PARAM& param) {
 
 int AnswerHostAndTool(int commid, int control, BYTE result) {
   BYTE ack[3];
-  const int named = SameControlNo(commid, control, ProvControlPort(commid));
+  const int owner = ProvControlPort(commid);
+  const int named = Executes(owner) ? SameControlNo(commid, control, owner) : control;
   ByteWriter(ack, sizeof ack).u16le(static_cast<WORD>(named)).u8(result);
   if (Upward.SetYkYtAckData) Upward.SetYkYtAckData(HostNumberOf(commid), ack);
   if (Upward.ToolControlResult) Upward.ToolControlResult(commid, control, result);
