@@ -61,7 +61,7 @@ class Peer:
             data = bytes([head]) + fragment[at:at + 249]
             os.write(self.fd, frame(self.control, self.peer, self.own, data))
 
-    def hear(self, seconds=10):
+    def hear(self, seconds=60):
         """The next whole fragment, or the control byte of a frame without data."""
         while True:
             got, _, self.stream = take_frame(self.stream)

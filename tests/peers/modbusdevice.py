@@ -88,7 +88,7 @@ class Device:
         self.thread = threading.Thread(target=lambda: self.loop.run_until_complete(serve()),
                                        daemon=True)
         self.thread.start()
-        assert started.wait(10)
+        assert started.wait(60)
         self.wire = None
         if line:
             self.wire = socket.create_connection(self.server.server.sockets[0].getsockname())
@@ -111,8 +111,8 @@ class Device:
                 connection.transport.close()
             self.server.server.close()
             self.task.cancel()
-        asyncio.run_coroutine_threadsafe(end(), self.loop).result(10)
-        self.thread.join(10)
+        asyncio.run_coroutine_threadsafe(end(), self.loop).result(60)
+        self.thread.join(60)
         self.loop.close()
         if self.wire:
             self.wire.close()

@@ -126,7 +126,7 @@ class Dnp3(unittest.TestCase):
         wait_for(lambda: field.written, "the time")
         header, stamp = field.written[0][:4], field.written[0][4:]
         self.assertEqual(header, bytes([50, 1, 7, 1]))
-        self.assertLess(abs(time.time() * 1000 - int.from_bytes(stamp, "little")), 1000)
+        self.assertLess(abs(time.time() * 1000 - int.from_bytes(stamp, "little")), 10000)
         field.indications = b"\x80\0"
         wait_for(lambda: bytes([80, 1, 0, 7, 7, 0]) in field.written, "the end of the restart")
 

@@ -37,13 +37,14 @@ MASTERS = 1502  # the TCP port that they connect to
 
 
 def collecting(number, devices, tcp, **link):
+    """Devices that begin after the gateway are asked again after three seconds."""
     lines = "".join(f"{i},,,1,device{i},,,,,,,,,,,,,,,,device," for i in range(1, devices + 1))
     set_points = "".join(f",{4 * i + 1},0" for i in range(devices))
     return port(number, "MODBUS", **link, ai=4 * devices, di=2 * devices, pi=devices,
                 controls=2 * devices, retry_time="0.3", wait_time="0.03",
                 table=f"1,,,,,,,0,,,,,{4 * devices},1,0,{2 * devices},,,,,,,,,,{devices},"
                       f"AOCTRL,{devices}{set_points}",
-                protocol=f"0,0,adp,1,0,60,30,0,{int(tcp)},{devices},{lines}end")
+                protocol=f"0,0,adp,1,0,3,30,0,{int(tcp)},{devices},{lines}end")
 
 
 def forwarding(number, tcp, **link):
@@ -154,10 +155,10 @@ class Road(unittest.TestCase):
         def ask(turn):
             """The first 22 bytes that a new master hears; nothing when the port isn't free yet."""
             with socket.create_connection((GATEWAY, MASTERS), sandbox.PATIENCE) as line:
-                line.sendall(frame(2 * turn, read) + frame(2 * turn + 1, read))
                 try:
+                    line.sendall(frame(2 * turn, read) + frame(2 * turn + 1, read))
                     return line.recv(22, socket.MSG_WAITALL)
-                except ConnectionResetError:
+                except ConnectionError:
                     return b""
         for turn in range(6 * len(strange)):
             rude = sandbox.connect((GATEWAY, MASTERS))

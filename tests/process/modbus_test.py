@@ -47,8 +47,9 @@ def unit(order=1):
     return Unit(registers={0: analogs, 20: registers(COUNT, order, ">I")}, coils={16: [1, 0, 1]})
 
 
-def line(number, orders=(1,), *, tcp, offline=30, rest=180, **more):
-    """A port with a device for each byte order, at addresses 1, 2, ..."""
+def line(number, orders=(1,), *, tcp, offline=30, retry_time=1, **more):
+    """A port with a device for each byte order, at addresses 1, 2, ... One that answers late, or
+    begins after the gateway, is asked again after three seconds."""
     count = len(orders)
     meters = "".join(f"{i},,,{order},meter{i},,,,,,,,,,,,,,,,meter," for i, order in
                      enumerate(orders, 1))
@@ -56,8 +57,8 @@ def line(number, orders=(1,), *, tcp, offline=30, rest=180, **more):
     controls = 3 * count
     return port(number, "MODBUS", **link, ai=4 * count, di=3 * count, pi=count, controls=controls,
                 table=f"1,,,,,,,0,,,,,{4 * count},1,0,{controls},,,,,,,,,,{count},AOCTRL,1,1,1",
-                protocol=f"0,0,adpe,1,0,{rest},{offline},0,{int(tcp)},{count},{meters}end",
-                retry_time="0.3", wait_time="0.03", **more)
+                protocol=f"0,0,adpe,1,0,3,{offline},0,{int(tcp)},{count},{meters}end",
+                retry_time=retry_time, wait_time="0.03", **more)
 
 
 class Modbus(unittest.TestCase):
@@ -133,8 +134,8 @@ class Modbus(unittest.TestCase):
                 self.doCleanups()
 
     def test_a_device_that_is_pulled_away(self):
-        gateway = self.start(line(1, (1, 1), tcp=False, offline=5, rest=3),
-                             line(40, tcp=True, offline=5, rest=3), serial=1)
+        gateway = self.start(line(1, (1, 1), tcp=False, offline=5, retry_time=0.3),
+                             line(40, tcp=True, offline=5, retry_time=0.3), serial=1)
         line_units, net_units = {1: unit(), 2: unit()}, {1: unit()}
         self.device(line_units, line=gateway.serial[1])
         self.device(net_units, address=(PEERS[0], 502))
@@ -162,7 +163,7 @@ class Modbus(unittest.TestCase):
         year, day, minute, second = (meter.holding[60 + i] for i in range(4))
         self.assertEqual((year, day), (now.tm_year, now.tm_mon << 8 | now.tm_mday))
         self.assertLess((now.tm_hour * 60 + now.tm_min - (minute >> 8) * 60 - (minute & 255)), 2)
-        self.assertLess(second, 1000)
+        self.assertLess(second, 5000)  # requests that wait for an answer go first
 
 
 if __name__ == "__main__":

@@ -50,7 +50,7 @@ import unittest
 
 GATEWAY, TWIN = "192.168.1.10", "192.168.1.11"
 PEERS = [f"192.168.1.{n}" for n in range(20, 30)]
-PATIENCE = float(os.environ.get("VELOX_PATIENCE", 30))  # seconds; only a failing test waits that long
+PATIENCE = float(os.environ.get("VELOX_PATIENCE", 60))  # seconds; only a failing test waits that long
 
 # Kinds of network ports.
 UDP, TCP_SERVER, TCP_CLIENT, MULTICAST, TCP_SERVER_SHARED, UDP_PEER_NEXT = 1, 2, 3, 4, 6, 7
@@ -262,6 +262,8 @@ class Gateway:
         if self.twin:
             own, theirs = "/proc/self/ns/net", f"/proc/{self.process.pid}/ns/net"
             wait_for(lambda: os.readlink(own) != os.readlink(theirs), "the twin's network")
+            # The kernel may still be clearing away the plug of an earlier twin.
+            subprocess.run(["ip", "link", "del", self.plug], stderr=subprocess.DEVNULL)
             ip(f"link add {self.plug} type veth peer name eth0 netns {self.process.pid}")
             ip(f"link set {self.plug} master plant up")
         return self

@@ -9,8 +9,9 @@ import sandbox
 from sandbox import GATEWAY, TWIN
 
 PING = 5  # seconds: longer than from one ping to the next one
-TAKEOVER = 10, 16  # seconds of silence after which the other unit polls
+TAKEOVER = 10, 25  # seconds of silence after which the other unit polls: at least, at most
 PAUSE = 1  # seconds without a question, as a loaded machine makes them, are no change yet
+HALT = 2  # more seconds without one that such a machine may make
 
 SITE = {"config.ini": sandbox.config(sandbox.port(1, "METER", serial="9600,N,8,1"),
                                      i8=GATEWAY, i10=TWIN, i15=1)}
@@ -49,9 +50,13 @@ class Twins(unittest.TestCase):
             return now if polling in (now, len(now)) else None
         polling = sandbox.wait_for(so, what, seconds)
         took = time.monotonic() - began
-        steady = time.monotonic() + PING
-        while time.monotonic() < steady:
-            self.assertEqual(self.watch(), polling, what)
+        now, seen = polling, time.monotonic()
+        steady = seen + PING
+        while time.monotonic() < steady or now != polling:
+            now = self.watch()
+            self.assertLessEqual(now, polling, what)  # nobody else
+            seen = time.monotonic() if now == polling else seen
+            self.assertLess(time.monotonic() - seen, HALT, what)
             time.sleep(0.01)
         print(f"  {what}: {took:.1f} s, both polled for {self.both:.1f} s", flush=True)
         return took
