@@ -5,6 +5,8 @@ site_packages="python3 util-linux netcat-openbsd"
 test_packages="$site_packages iproute2 unzip python3-pymodbus \
 python3-serial-asyncio mbpoll tshark"
 board_packages="crossbuild-essential-arm64 libssl-dev:arm64 zlib1g-dev:arm64 libminizip-dev:arm64"
+board_test_packages="qemu-user libstdc++6:arm64 libgtest-dev:arm64 libgmock-dev:arm64 \
+libbenchmark-dev:arm64"
 lint_packages="clang-tidy"
 
 # need PACKAGE...: installs those that are missing, and says nothing when all are there.
