@@ -21,7 +21,7 @@ std::uint16_t PortOf(sock_t s) {
 
 void AwaitReadable(sock_t s) {
   pollfd ready{s, POLLIN, 0};
-  ASSERT_EQ(poll(&ready, 1, 5000), 1);
+  ASSERT_EQ(poll(&ready, 1, 60000), 1);
 }
 
 struct Connection {

@@ -15,6 +15,7 @@
 #include <string>
 
 #include "base/paths.h"
+#include "support/privatespace.h"
 
 class Device : public testing::Test {
  protected:
@@ -30,17 +31,7 @@ class Device : public testing::Test {
     std::filesystem::remove_all(root);
   }
 
-  // Ordinary users need a user namespace for it.
-  static bool PrivateIpc() {
-    const uid_t uid = geteuid();
-    const gid_t gid = getegid();
-    if (unshare(CLONE_NEWIPC) == 0) return true;
-    if (unshare(CLONE_NEWUSER | CLONE_NEWIPC) != 0) return false;
-    std::ofstream("/proc/self/setgroups") << "deny";
-    std::ofstream("/proc/self/uid_map") << uid << ' ' << uid << " 1";
-    std::ofstream("/proc/self/gid_map") << gid << ' ' << gid << " 1";
-    return true;
-  }
+  static bool PrivateIpc() { return MakePrivate(CLONE_NEWIPC); }
 
   void Write(const std::string& path, const std::string& bytes) const {
     std::filesystem::create_directories((root / path).parent_path());

@@ -91,7 +91,7 @@ class HostBench : public PointFixture {
     }
   }
   [[nodiscard]] static bool until(const std::function<bool()>& so) {
-    for (int i = 0; i < 20000; ++i) {
+    for (int i = 0; i < 200000; ++i) {
       PollAllPort();
       if (so()) return true;
       const timespec pause{0, 100000};

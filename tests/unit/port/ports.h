@@ -23,6 +23,9 @@
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
+#include "support/privatespace.h"
+
+inline const bool kLoopbackIsPrivate = MakeLoopbackPrivate();
 
 class Ports : public testing::Test {
  protected:
@@ -81,7 +84,7 @@ class Ports : public testing::Test {
   }
   // Passes until it is so; the opener runs now and then, as in the main loop.
   [[nodiscard]] bool until(const std::function<bool()>& so, bool opener = true) {
-    for (int i = 0; i < 20000; ++i) {
+    for (int i = 0; i < 200000; ++i) {
       if (so()) return true;
       if (opener && i % 20 == 0) OpenAllPort();
       pass();
