@@ -16,7 +16,7 @@ bool MakeALAck(int commid, int index, BYTE control) {
       static_cast<BYTE>(((sequence + 1) & 0x0F) | (sequence & kUnsolicited));
   if ((control & CTRL_CONFIRM) != 0) {
     const BYTE confirm[] = {static_cast<BYTE>(CTRL_FIRST | CTRL_LAST | sequence), FUNC_CONFIRM};
-    Dnp30TLSplitFrame(commid, index, true, SEND_AT_ONCE, confirm);
+    Dnp30TLSplitFrame(commid, index, true, kit::kAtOnce, confirm);
   }
   return true;
 }

@@ -3,7 +3,7 @@
 
 #include "base/log.h"
 #include "dnp30/dnp30.h"
-#include "dnp30/port.h"
+#include "dnp30/link.h"
 #include "driverkit/items.h"
 #include "records/state.h"
 
@@ -87,14 +87,10 @@ void Dnp30ReadConfig(int commid) {
   for (DNP30DEVPARAM& device : port->m_pDevParam) Dnp30InitParam(device);
 
   // On a shared line an answer of the greatest length must have come in before a request is
-  // repeated. A byte takes ten bits.
-  if (IsForwardingPort(commid) || SioParam[commid].NetType != NET_SERIAL || !IsSerialPtr(commid))
-    return;
-  const SIO_PARAM_SERIAL_DEF& serial = *SioParam[commid].m_psSerial;
-  if (serial.WorkMode < 2 || serial.Baud == 0) return;
+  // repeated.
   SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
-  const double longest = dnp3::kLongestFrame * 10.0 / serial.Baud;
-  if (line.RetryTime >= longest) return;
+  const double longest = Dnp30TimeOnSharedLine(commid, dnp3::kLongestFrame);
+  if (IsForwardingPort(commid) || line.RetryTime >= longest) return;
   line.RetryTime = line.RetryTime + 1.3 * longest;
   ConsolePrint("commid=%d RS485 mode recalc RetryTime is %f \n", commid + 1, +line.RetryTime);
 }

@@ -82,7 +82,7 @@ bool Send(int commid, int index, FUNCTION function, int control) {
   BYTE room[32];
   ByteWriter objects(room, sizeof room);
   if (!GenSelect(objects, device) ||
-      !Dnp30MakeALCommand(commid, index, SEND_COMMAND, function, {objects.data(), objects.size()}))
+      !Dnp30MakeALCommand(commid, index, kit::kCommand, function, {objects.data(), objects.size()}))
     return false;
   device.m_requested[sequence].control = control;
   return true;

@@ -15,7 +15,7 @@ constexpr BYTE kFromMaster = 0x80;
 constexpr WORD kEverybody = 0xFFFF;
 
 void Reply(int commid, int device, LINK_FUNCTION function) {
-  Dnp30MakeCommand(commid, device, function, false, SEND_AT_ONCE);
+  Dnp30MakeCommand(commid, device, function, false, kit::kAtOnce);
 }
 
 // What follows a piece comes at once, and on a two-wire line a request would destroy it.
@@ -113,15 +113,14 @@ void Dnp30RecvData(int commid, unsigned char* buf, int len) {
       buf, len, [=](kit::Bytes held) { return Measure(commid, held); },
       [=](kit::Bytes frame) {
         const bool ours = ProcessDataOfDataLinkLayer(commid, *port, frame);
-        kit::CountGoodFrame(commid, TimeEx2());
+        kit::CountGoodFrame(commid, frame);
         if (ours) kit::Answered(commid);
-        WatchDataPutDispBuf(commid, kWatchReceived, frame.data(), static_cast<int>(frame.size()));
         return kit::Collector::kGood;
       });
 }
 
 bool Dnp30MakeCommand(int commid, int device, LINK_FUNCTION function, bool direct,
-                      SEND_BUFFER buffer, kit::Bytes data) {
+                      kit::Buffer buffer, kit::Bytes data) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr) return false;
   DNP30DEVPARAM& peer = port->m_pDevParam[device];
@@ -135,6 +134,14 @@ bool Dnp30MakeCommand(int commid, int device, LINK_FUNCTION function, bool direc
     return false;
   if (function == LINK_RESET) Dnp30InitParam(peer);
   return true;
+}
+
+double Dnp30TimeOnSharedLine(int commid, std::size_t bytes) {
+  constexpr int kBitsPerByte = 10;
+  if (SioParam[commid].NetType != NET_SERIAL || !IsSerialPtr(commid)) return 0;
+  const SIO_PARAM_SERIAL_DEF& serial = *SioParam[commid].m_psSerial;
+  if (serial.WorkMode < 2 || serial.Baud == 0) return 0;
+  return static_cast<double>(bytes) * kBitsPerByte / serial.Baud;
 }
 
 void Dnp30LinkLost(int commid, int device) {

@@ -17,13 +17,13 @@ enum LINK_FUNCTION : BYTE {
   LINK_CONFIRMED_DATA = 0x53,
 };
 
-// The port's poll buffers by what they are used for; the higher is sent first.
-enum SEND_BUFFER { SEND_POLL = 0, SEND_COMMAND = 1, SEND_AT_ONCE = 2 };
-
 // Queues a frame. `direct` marks what a master says on its own account. False when the data is
 // too long or the buffer full.
 bool Dnp30MakeCommand(int commid, int device, LINK_FUNCTION function, bool direct,
-                      SEND_BUFFER buffer, kit::Bytes data = {});
+                      kit::Buffer buffer, kit::Bytes data = {});
+
+// Seconds that so many bytes take on a two-wire line, where only one side may speak; 0 on others.
+double Dnp30TimeOnSharedLine(int commid, std::size_t bytes);
 
 // The peer doesn't answer any more.
 void Dnp30LinkLost(int commid, int device);

@@ -9,10 +9,10 @@
 void Dnp30Response(int commid, int device, kit::Bytes fragment);
 
 // Requests. False when there is no room for one.
-bool Dnp30MakeALCommand(int commid, int device, SEND_BUFFER buffer, FUNCTION function,
+bool Dnp30MakeALCommand(int commid, int device, kit::Buffer buffer, FUNCTION function,
                         kit::Bytes objects = {});
-bool Dnp30MakeRead(int commid, int device, SEND_BUFFER buffer, BYTE group, BYTE variation);
-bool Dnp30MakeWriteTime(int commid, int device, SEND_BUFFER buffer, DWORD delay);  // ms to add
+bool Dnp30MakeRead(int commid, int device, kit::Buffer buffer, BYTE group, BYTE variation);
+bool Dnp30MakeWriteTime(int commid, int device, kit::Buffer buffer, DWORD delay);  // ms to add
 bool Dnp30MakeClearRestart(int commid, int device);
 
 // The control to come: the object at the outstation, and how its relay moves. The second way

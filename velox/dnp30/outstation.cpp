@@ -207,7 +207,7 @@ void Dnp30SendResponse(int commid, int index, kit::Bytes fragment) {
     return;
   }
   if ((fragment[0] & CTRL_LAST) == 0) answers.awaited = fragment[0] & CTRL_SEQUENCE;
-  Dnp30TLSplitFrame(commid, index, false, SEND_AT_ONCE, fragment);
+  Dnp30TLSplitFrame(commid, index, false, kit::kAtOnce, fragment);
 }
 
 void Dnp30MakeResponseOnlyIIN(int commid, int index, WORD indications) {

@@ -10,7 +10,7 @@ constexpr BYTE kTimeAndDate = 50;
 
 }  // namespace
 
-bool Dnp30MakeALCommand(int commid, int index, SEND_BUFFER buffer, FUNCTION function,
+bool Dnp30MakeALCommand(int commid, int index, kit::Buffer buffer, FUNCTION function,
                         kit::Bytes objects) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   BYTE room[dnp3::kMostUserData];
@@ -24,7 +24,7 @@ bool Dnp30MakeALCommand(int commid, int index, SEND_BUFFER buffer, FUNCTION func
   return true;
 }
 
-bool Dnp30MakeRead(int commid, int index, SEND_BUFFER buffer, BYTE group, BYTE variation) {
+bool Dnp30MakeRead(int commid, int index, kit::Buffer buffer, BYTE group, BYTE variation) {
   BYTE room[12];
   ByteWriter objects(room, sizeof room);
   const auto all = [&](BYTE which) { objects.u8(group).u8(which).u8(dnp3::ALL_OBJECTS); };
@@ -38,7 +38,7 @@ bool Dnp30MakeRead(int commid, int index, SEND_BUFFER buffer, BYTE group, BYTE v
   return Dnp30MakeALCommand(commid, index, buffer, FUNC_READ, {objects.data(), objects.size()});
 }
 
-bool Dnp30MakeWriteTime(int commid, int index, SEND_BUFFER buffer, DWORD delay) {
+bool Dnp30MakeWriteTime(int commid, int index, kit::Buffer buffer, DWORD delay) {
   const int eightHours = Dnp30Port(commid)->m_pDevParam[index].m_iOffset8Hour;
   BYTE room[10];
   ByteWriter objects(room, sizeof room);
@@ -49,5 +49,5 @@ bool Dnp30MakeWriteTime(int commid, int index, SEND_BUFFER buffer, DWORD delay) 
 
 bool Dnp30MakeClearRestart(int commid, int index) {
   constexpr BYTE objects[] = {80, 1, 0, 7, 7, 0};  // indication 7 off
-  return Dnp30MakeALCommand(commid, index, SEND_COMMAND, FUNC_WRITE, objects);
+  return Dnp30MakeALCommand(commid, index, kit::kCommand, FUNC_WRITE, objects);
 }

@@ -85,10 +85,10 @@ struct PointWriter {
             static_cast<std::int64_t>(object.time) + device.m_iOffset8Hour * kEightHours;
         return;
       case Kind::kDelay:
-        Dnp30MakeWriteTime(commid, index, SEND_POLL, object.value * 1000);
+        Dnp30MakeWriteTime(commid, index, kit::kPoll, object.value * 1000);
         return;
       case Kind::kDelayMs:
-        Dnp30MakeWriteTime(commid, index, SEND_POLL, object.value);
+        Dnp30MakeWriteTime(commid, index, kit::kPoll, object.value);
         return;
       case Kind::kOutput:
       case Kind::kIndications:

@@ -56,9 +56,9 @@ bool Poll(int commid, int index, const CMDPOLLING& poll) {
       (ask == Ask::kCounters && device.bPiFreezed) || (ask == Ask::kAnalogs && device.bAiFreezed);
   const BYTE objects[] = {poll.bGroup, poll.bVariation, dnp3::ALL_OBJECTS};
   bool queued = false;
-  if (freeze) queued |= Dnp30MakeALCommand(commid, index, SEND_POLL, FUNC_FREEZE, objects);
-  queued |= Dnp30MakeRead(commid, index, SEND_POLL, poll.bGroup, poll.bVariation);
-  if (freeze) queued |= Dnp30MakeALCommand(commid, index, SEND_POLL, FUNC_FREEZE_CLEAR, objects);
+  if (freeze) queued |= Dnp30MakeALCommand(commid, index, kit::kPoll, FUNC_FREEZE, objects);
+  queued |= Dnp30MakeRead(commid, index, kit::kPoll, poll.bGroup, poll.bVariation);
+  if (freeze) queued |= Dnp30MakeALCommand(commid, index, kit::kPoll, FUNC_FREEZE_CLEAR, objects);
   return queued;
 }
 
@@ -79,8 +79,8 @@ bool PollNext(int commid, int index) {
 bool SendTime(int commid, int index) {
   // Version 1 wants the way to it measured first; the time is written when its answer comes.
   if (Dnp30Port(commid)->m_pDevParam[index].m_iFactoryAndVersion == 1)
-    return Dnp30MakeALCommand(commid, index, SEND_COMMAND, FUNC_DELAY_MEASUREMENT);
-  return Dnp30MakeWriteTime(commid, index, SEND_COMMAND, 0);
+    return Dnp30MakeALCommand(commid, index, kit::kCommand, FUNC_DELAY_MEASUREMENT);
+  return Dnp30MakeWriteTime(commid, index, kit::kCommand, 0);
 }
 
 // What the last response calls for; the most urgent alone, the next response tells the rest.
@@ -88,9 +88,9 @@ bool Dnp30ProcessIIN(int commid, int index) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   const WORD indications = std::exchange(device.m_sIIN, 0);
   constexpr BYTE kClasses = 60;
-  if (indications & IIN_CLASS1) return Dnp30MakeRead(commid, index, SEND_COMMAND, kClasses, 2);
-  if (indications & IIN_CLASS2) return Dnp30MakeRead(commid, index, SEND_COMMAND, kClasses, 3);
-  if (indications & IIN_CLASS3) return Dnp30MakeRead(commid, index, SEND_COMMAND, kClasses, 4);
+  if (indications & IIN_CLASS1) return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, 2);
+  if (indications & IIN_CLASS2) return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, 3);
+  if (indications & IIN_CLASS3) return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, 4);
   if (indications & IIN_NEED_TIME) return SendTime(commid, index);
   if (indications & IIN_RESTART) return Dnp30MakeClearRestart(commid, index);
   return false;
@@ -107,7 +107,7 @@ bool ResetLink(int commid, int index) {
   if (device.m_bDataLinkOk || device.m_iRetryTimeCntOffline < port.m_iRetryConstTimeOffline)
     return false;
   device.m_iRetryTimeCntOffline = 0;
-  return Dnp30MakeCommand(commid, index, LINK_RESET, true, SEND_POLL);
+  return Dnp30MakeCommand(commid, index, LINK_RESET, true, kit::kPoll);
 }
 
 // True while a selection waits for its execution: nothing may come between them.
@@ -200,27 +200,19 @@ bool MayLeave(DNP30PORTPARAM& port, kit::Bytes frame) {
 }
 
 void Dnp30SendCmdFormPollCmdBuf(int commid, DNP30PORTPARAM& port) {
-  constexpr kit::SenderRules kLine{.shortest = dnp3::kHeaderBytes, .countTimeouts = true};
-  constexpr kit::SenderRules kAnswersOnSockets{
-      .shortest = dnp3::kHeaderBytes, .countTimeouts = true, .urgentTogether = true};
-  const BYTE type = SioParam[commid].NetType;
   const bool forwarding = IsForwardingPort(commid);
-  const bool stream =
-      type == NET_TCP_SERVER || type == NET_TCP_CLIENT || type == NET_TCP_SERVER_SHARED;
-
+  const kit::SenderRules rules{
+      .shortest = dnp3::kHeaderBytes, .countTimeouts = true, .urgentTogether = forwarding};
   kit::SendNext(
-      commid, TimeEx2(), forwarding && stream ? kAnswersOnSockets : kLine,
+      commid, TimeEx2(), rules,
       [&](const kit::Command& command, ByteWriter& line) {
         if (!forwarding &&
             ((command.repeat && IsWrite(command.frame)) || !MayLeave(port, command.frame)))
           return;
         line.bytes(command.frame);
         // An outstation on a shared line keeps off it until its frame has gone.
-        if (!forwarding || type != NET_SERIAL || !IsSerialPtr(commid)) return;
-        const SIO_PARAM_SERIAL_DEF& serial = *SioParam[commid].m_psSerial;
-        if (serial.WorkMode >= 2 && serial.Baud != 0)
-          SioParam[commid].m_psVelox->WaitTime =
-              static_cast<double>(command.frame.size() + 2) * 10 / serial.Baud;
+        const double time = Dnp30TimeOnSharedLine(commid, command.frame.size() + 2);
+        if (forwarding && time > 0) SioParam[commid].m_psVelox->WaitTime = time;
       },
       [&](const kit::Command& command) {
         const int device = PeerOf(port, command.frame);

@@ -57,7 +57,7 @@ void ProcessDataOfTransportLayer(int commid, int index, kit::Bytes piece) {
   ProcessDataOfApplicationLayer(commid, index, fragment);
 }
 
-bool Dnp30TLSplitFrame(int commid, int index, bool direct, SEND_BUFFER buffer,
+bool Dnp30TLSplitFrame(int commid, int index, bool direct, kit::Buffer buffer,
                        kit::Bytes fragment) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   BYTE head = kFirst;

@@ -9,5 +9,5 @@ void ProcessDataOfTransportLayer(int commid, int device, kit::Bytes piece);
 // More of an answer is to come: new requests wait for it, but no longer than for an answer.
 void Dnp30AwaitMore(int commid);
 
-bool Dnp30TLSplitFrame(int commid, int device, bool direct, SEND_BUFFER buffer,
+bool Dnp30TLSplitFrame(int commid, int device, bool direct, kit::Buffer buffer,
                        kit::Bytes fragment);

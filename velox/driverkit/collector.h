@@ -114,8 +114,9 @@ class Collector {
   unsigned resets_ = 0;
 };
 
-// The port's books: a frame came in good order (the line lives), or with a wrong check.
-void CountGoodFrame(int commid, double now);
+// The port's books: a frame came in good order (the line lives), or with a wrong check. Good ones
+// are shown to whoever watches the port.
+void CountGoodFrame(int commid, Bytes shown = {});
 void CountBadFrame(int commid, int len);
 
 }  // namespace kit

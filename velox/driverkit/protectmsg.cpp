@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "base/log.h"
-#include "base/xtime.h"
 #include "driverkit/collector.h"
 #include "link/syncframes.h"
 #include "port/portqueue.h"
@@ -121,7 +120,7 @@ bool SendProtectMessage(int commid, Bytes message) {
     return false;
   }
   if (SendDataToPort(commid, frame, static_cast<int>(out.size())) == 0) return false;
-  CountGoodFrame(commid, TimeEx2());
+  CountGoodFrame(commid);
   return true;
 }
 

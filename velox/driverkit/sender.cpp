@@ -14,6 +14,11 @@ constexpr double kTickJitter = 0.005;
 
 SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; }
 
+bool CarriesStream(int commid) {
+  const BYTE type = SioParam[commid].NetType;
+  return type == NET_TCP_SERVER || type == NET_TCP_CLIENT || type == NET_TCP_SERVER_SHARED;
+}
+
 }  // namespace
 
 bool IsInCharge(int commid) {
@@ -92,7 +97,7 @@ bool SendTurn::read(Command& command, bool again) {
   command.buffer = Exchange(commid_).LastGetCmdBuf;
   command.peer = peer;
   command.repeat = again;
-  command.awaitsAnswer = command.buffer != 2 || rules_.urgentAwaitsAnswer;
+  command.awaitsAnswer = command.buffer != kAtOnce || rules_.urgentAwaitsAnswer;
   return true;
 }
 
@@ -109,13 +114,13 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   line.RetryTimeCnt = now_;
   line.ForceWaittime = command.pause / 1000.0;
   line.ForceWaitCnt = now_;
-  if (command.buffer == 2 && !command.awaitsAnswer) ClearCmdFormPollCmdBuf(commid_);
+  if (command.buffer == kAtOnce && !command.awaitsAnswer) ClearCmdFormPollCmdBuf(commid_);
   line.ForceWaitFlag = command.pause != 0 ? 1 : 0;
 }
 
 bool SendTurn::goesOn(const Command& last) {
-  goesOn_ = rules_.urgentTogether && last.buffer == 2 && !last.awaitsAnswer && last.pause == 0 &&
-            Exchange(commid_).PollCmd[2].MsgCnt > 0;
+  goesOn_ = rules_.urgentTogether && CarriesStream(commid_) && last.buffer == kAtOnce &&
+            !last.awaitsAnswer && last.pause == 0 && Exchange(commid_).PollCmd[kAtOnce].MsgCnt > 0;
   return goesOn_;
 }
 

@@ -24,22 +24,28 @@
 
 namespace kit {
 
+// The port's poll buffers, by what waits in them; the higher is emptied first.
+enum Buffer {
+  kPoll = 0,
+  kCommand = 1,  // and requests that can't wait for their device's turn
+  kAtOnce = 2,   // frames that nobody answers: broadcasts, confirmations, answers
+};
+
 struct SenderRules {
   int tag = 0;       // 0 or 2 bytes in front of a queued frame that never leave
   int shortest = 1;  // with the tag; anything shorter can't be a frame and is dropped
-  // Buffer 2 is for frames that nobody answers (broadcasts, confirmations): they are sent once
-  // and forgotten. A protocol whose devices answer them sets this.
+  // What waits in kAtOnce is sent once and forgotten. A protocol whose devices answer it sets this.
   bool urgentAwaitsAnswer = false;
   bool countTimeouts = false;  // in the port's LostSyncCnt
-  // Urgent frames that nobody answers leave all at once, as one: the pieces of a long answer.
-  // For connections that carry a stream; on a serial line the gap is needed.
+  // Urgent frames that nobody answers leave all at once, as one, on connections that carry a
+  // stream: the pieces of a long answer. On a serial line the gap is needed.
   bool urgentTogether = false;
 };
 
 struct Command {
   Bytes tag;
-  Bytes frame;               // without the tag
-  int buffer = 0;            // 2 is the most urgent
+  Bytes frame;  // without the tag
+  int buffer = kPoll;
   int peer = 0;              // the port that asked for it
   WORD pause = 0;            // ms that the line rests after it
   bool repeat = false;       // nobody answered the last time

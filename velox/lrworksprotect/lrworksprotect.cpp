@@ -5,7 +5,6 @@
 
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
 #include "driverkit/collector.h"
 #include "driverkit/items.h"
 #include "lrworksprotect/protectport.h"
@@ -184,7 +183,7 @@ void LrworksProtectRecvData(int commid, unsigned char* buf, int len) {
       CountNoise(commid, frames.skipped());
       if (frame.empty()) break;
       Process(commid, *param, frame);
-      if (frame.size() > sizeof(PROTECTMSGHEAD)) kit::CountGoodFrame(commid, TimeEx2());
+      if (frame.size() > sizeof(PROTECTMSGHEAD)) kit::CountGoodFrame(commid);
       Show(commid, frame);
     }
   }

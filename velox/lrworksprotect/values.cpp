@@ -1,6 +1,7 @@
 // The values of the port's forwarding points, in packets of points that follow one another.
 // A packet leaves without the sync head, and its length field counts 4 bytes more than its
 // data: the host expects both.
+#include "driverkit/sender.h"
 #include "lrworksprotect/protectport.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
@@ -11,7 +12,6 @@ namespace {
 
 constexpr std::size_t kPacketFull = 1024;  // one value more ends it
 constexpr std::size_t kFirstPointAt = 32;
-constexpr BYTE kBuffer = 2;  // sent at once, and nobody answers
 
 class Packet {
  public:
@@ -32,7 +32,7 @@ class Packet {
     out_.patch16be(10, static_cast<WORD>(out_.size() - 8));
     out_.patch16be(kFirstPointAt, static_cast<WORD>(first_ + 1));
     out_.patch16be(kFirstPointAt + 2, static_cast<WORD>(count_));
-    PutPollCmdToBuf(commid, kBuffer, 0, bytes_, static_cast<int>(out_.size()), commid);
+    PutPollCmdToBuf(commid, kit::kAtOnce, 0, bytes_, static_cast<int>(out_.size()), commid);
   }
 
  private:

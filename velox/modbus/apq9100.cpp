@@ -16,7 +16,6 @@
 namespace {
 
 constexpr int kApq9100 = 140;
-constexpr int kUrgent = 1;
 constexpr std::size_t kSettingBytes = 4;
 
 enum OPERATION { WRITE_SETTINGS = 1, CHOOSE_GROUP = 2, CONFIRM = 3, READ_SETTINGS = 8 };
@@ -77,7 +76,7 @@ void EndOperation(int commid, MODBUSPORTPARAM& port, bool done) {
 bool Begin(int commid, MODBUSPORTPARAM& port, int device, MODBUSGROUP what, TRANSFER transfer) {
   ++port.devices[device].settingsMark;
   TransferOf(port.devices[device]) = transfer;
-  return AskModbus(commid, port, device, what, kUrgent, 0);
+  return AskModbus(commid, port, device, what, kit::kCommand, 0);
 }
 
 // Whether the reply belongs to the block that the meter works on.
@@ -94,7 +93,8 @@ bool GoOn(int commid, MODBUSPORTPARAM& port, int device, MODBUSGROUP what) {
   TRANSFER& transfer = TransferOf(meter);
   if (meter.map->groups[GROUP_PF].at(transfer.block + 1) == nullptr) return false;
   ++transfer.block;
-  if (!AskModbus(commid, port, device, what, kUrgent, transfer.block) && transfer.operation != 0)
+  if (!AskModbus(commid, port, device, what, kit::kCommand, transfer.block) &&
+      transfer.operation != 0)
     EndOperation(commid, port, false);
   return true;
 }

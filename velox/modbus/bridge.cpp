@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int kUrgent = 1;
 constexpr double kSilence = 15;  // seconds; the link waits no longer either
 constexpr BYTE kNotGiven = 255;
 
@@ -37,7 +36,7 @@ bool AskSettings(int commid, MODBUSPORTPARAM& port) {
   MODBUSPORTPARAM::PROTECTORDER& order = port.protect;
   order.group = GROUP_PF;
   order.index = static_cast<BYTE>(port.devices[order.device].named.cpu - 1);
-  return AskModbus(commid, port, order.device, GROUP_PF, kUrgent, order.index);
+  return AskModbus(commid, port, order.device, GROUP_PF, kit::kCommand, order.index);
 }
 
 // A frame that writes a setting for the host, up to its address.
@@ -209,7 +208,7 @@ bool WriteRegister(int commid, MODBUSPORTPARAM& port, int device, DWORD at, WORD
   const SETTINGFORMAT* format = FormatOf(port.devices[device]);
   SettingEntry entry(port, port.devices[device]);
   entry.u8(6).u16be(static_cast<WORD>(format->address + at)).u16be(word);
-  return entry.queue(commid, kUrgent);
+  return entry.queue(commid, kit::kCommand);
 }
 
 }  // namespace
@@ -345,5 +344,5 @@ bool ModbusPBMGMBSWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device
   ConsolePrint("Write(addr=%d) u8CurAddrIdx=%d", target.m_u8DevAddr, static_cast<int>(number - 1));
   SettingEntry entry(port, target);
   entry.u8(16).u16be(setting.address).u16be(2).u8(4).f32be(value.value);
-  return entry.queue(commid, kUrgent, setting.pause);
+  return entry.queue(commid, kit::kCommand, setting.pause);
 }

@@ -113,9 +113,9 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
   }
   entry.bytes(room, bytes);
   if (device < 0)
-    entry.queue(commid, 2, kClockPause);
+    entry.queue(commid, kit::kAtOnce, kClockPause);
   else
-    entry.queue(commid, 1);
+    entry.queue(commid, kit::kCommand);
 }
 
 void ModbusGE469SendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device) {

@@ -19,9 +19,6 @@ namespace {
 
 using GIVEN = MODBUSPORTPARAM::GIVEN;
 
-constexpr int kUrgent = 1;
-constexpr int kUnanswered = 2;  // the buffer of frames that nobody answers
-
 // Where two channels get every control, the other one may carry it out and answer.
 void Refuse(int commid, const kit::Control& order) {
   if (SioParam[commid].YkDoubleChannelFlag == 0) kit::RefuseControl(commid, order);
@@ -44,9 +41,9 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
       device.family->step(entry, unit, step, order);
     }
     // The next step waits for this one's pause.
-    return entry.queue(commid, kUrgent, step.pause);
+    return entry.queue(commid, kit::kCommand, step.pause);
   };
-  if (!PutTogether(commid, kUrgent, [&] { return std::ranges::all_of(frames, queue); }))
+  if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(frames, queue); }))
     return Refuse(commid, order);
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
   // Most devices confirm with the coil that they repeat; what the others say isn't waited for.
@@ -78,7 +75,7 @@ void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Con
   const kit::ControlStep& step = unit->steps(control.close()).front();
   ModbusEntry answer(0, 0, static_cast<WORD>(device.m_iProvAddr));
   answer.u8(unit->function).u16be(step.address).u8(0x80).u8(static_cast<BYTE>(step.code));
-  answer.queue(commid, kUnanswered);
+  answer.queue(commid, kit::kAtOnce);
 }
 
 void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {

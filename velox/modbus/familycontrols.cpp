@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr int kUrgent = 1;
 constexpr BYTE kWriteCoils = 15;
 constexpr BYTE kWriteRegisters = 16;
 constexpr WORD kAccessRegister = 19999;
@@ -44,10 +43,10 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     step.address = static_cast<WORD>(step.address + offset);
     ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
     device.family->step(entry, unit, step, order);
-    return entry.queue(commid, kUrgent, step.pause);
+    return entry.queue(commid, kit::kCommand, step.pause);
   };
   device.control.frames = std::max(static_cast<int>(steps.size()), 1);
-  if (!PutTogether(commid, kUrgent, [&] { return std::ranges::all_of(steps, queue); }))
+  if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
     EndControl(commid, device);
   else if (steps.empty())
     Confirm(commid, device);
@@ -116,7 +115,7 @@ void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
   const BYTE mark = BeginControl(port, unit.device, order);
   relay.control.frames = 1;
   relay.followUps.m_iP14x_46uYkSending = 1;
-  if (!WriteAccessCode(commid, relay, GROUP_YK, kUrgent, mark)) EndControl(commid, relay);
+  if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark)) EndControl(commid, relay);
 }
 
 void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device) {

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr int kUrgent = 1;
-
 constexpr int kEpmEventRegisters = 11;
 constexpr int kEpmBlock = 121;  // registers of eleven events
 constexpr int kEpmFirst = 4096, kEpmEnd = 6296;
@@ -15,12 +13,12 @@ constexpr int kEpmFirst = 4096, kEpmEnd = 6296;
 // Request `index` of a group, before the regular ones.
 template <MODBUSGROUP group, BYTE index = 0>
 void Ask(int commid, MODBUSPORTPARAM& port, int i) {
-  AskModbus(commid, port, i, group, kUrgent, index);
+  AskModbus(commid, port, i, group, kit::kCommand, index);
 }
 
 template <MODBUSGROUP group>
 void AskFirst(int commid, MODBUSPORTPARAM& port, int i) {
-  MakeModbusCommand4(commid, group, static_cast<BYTE>(port.devices[i].m_u8DevAddr), kUrgent);
+  MakeModbusCommand4(commid, group, static_cast<BYTE>(port.devices[i].m_u8DevAddr), kit::kCommand);
 }
 
 void SelectGE345(int commid, MODBUSPORTPARAM& port, int i) {
@@ -106,7 +104,7 @@ void WriteSelector(int commid, const MODBUSPORTPARAM& port, int device, WORD add
                    int selector) {
   ModbusEntry entry(GROUP_SELECTOR, 0, port.devices[device].m_u8DevAddr);
   entry.u8(6).u16be(address).u16be(static_cast<WORD>(selector));
-  entry.queue(commid, kUrgent);
+  entry.queue(commid, kit::kCommand);
 }
 
 }  // namespace
@@ -133,7 +131,7 @@ void ModbusGE750SetSelector(int commid, int selector, const MODBUSPORTPARAM& por
 void ModbusGESR345SetSelector(int commid, int selector, const MODBUSPORTPARAM& port, int device) {
   ModbusEntry entry(GROUP_SELECTOR, 0, port.devices[device].m_u8DevAddr);
   entry.u8(16).u16be(0x029A).u16be(1).u8(2).u16be(static_cast<WORD>(selector));
-  entry.queue(commid, kUrgent);
+  entry.queue(commid, kit::kCommand);
 }
 
 void makeModbusSKKFaultRecord(int commid, int selector, const MODBUSPORTPARAM& port, int device) {
@@ -144,5 +142,5 @@ void makeModbusSKKFaultRecord(int commid, int selector, const MODBUSPORTPARAM& p
   entry.u8(request->function).u16be(request->address);
   if (request->function == 16) entry.u16be(1).u8(2);
   entry.u16be(static_cast<WORD>(selector));
-  entry.queue(commid, kUrgent);
+  entry.queue(commid, kit::kCommand);
 }

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int kUrgent = 1;
-
 struct PLACE {
   int device = -1;
   int address = 0;
@@ -68,5 +66,5 @@ void ModbusDoCtrlProcess(int commid, BYTE* buf, int len) {
   ConsolePrint("send command: ");
   for (const BYTE byte : kit::Bytes(entry.data(), entry.size()).subspan(ModbusEntry::kTag))
     ConsolePrint("%02X ", byte);
-  entry.queue(commid, kUrgent);
+  entry.queue(commid, kit::kCommand);
 }

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "base/debugtext.h"
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/sender.h"
@@ -19,7 +18,6 @@ namespace {
 using kit::Bytes;
 using kit::Collector;
 
-constexpr int kUrgent = 1;
 constexpr std::size_t kCheck = 2;
 
 bool HasGoodCheck(Bytes frame, std::size_t from) {
@@ -50,8 +48,7 @@ void ReadRegisters(int commid, MODBUSPORTPARAM& port, Bytes frame, std::size_t h
 }
 
 void Accept(int commid, MODBUSPORTPARAM& port, Bytes frame, std::size_t head) {
-  kit::CountGoodFrame(commid, TimeEx2());
-  WatchDataPutDispBuf(commid, kWatchReceived, frame.data(), static_cast<int>(frame.size()));
+  kit::CountGoodFrame(commid, frame);
   ReadRegisters(commid, port, frame, head);
   kit::Answered(commid);
 }
@@ -174,7 +171,7 @@ void ModbusTop9xxx_hSendTimeToRtu(int commid, MODBUSPORTPARAM& port, int) {
   const double now = TimeEx2();
   Top9Frame frame(port, GROUP_CLOCK, 0, TOP9_CLOCK, 12, kEverybody, 0);
   frame.u32le(SaturatedTo<DWORD>(now)).u16le(SaturatedTo<WORD>((now - std::floor(now)) * 1000));
-  frame.send(commid, 2, kClockPause);
+  frame.send(commid, kit::kAtOnce, kClockPause);
 }
 
 void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
@@ -187,7 +184,7 @@ void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit
   Top9Frame frame(port, GROUP_YK, mark, select ? TOP9_SELECT : TOP9_EXECUTE, 12, device.m_u8DevAddr,
                   static_cast<WORD>(device.sPassWord));
   frame.u16le(step.address).u16le(step.code);
-  if (!frame.send(commid, kUrgent, step.pause)) EndControl(commid, device);
+  if (!frame.send(commid, kit::kCommand, step.pause)) EndControl(commid, device);
 }
 
 bool ModbusZNCKFrame(int commid, const MODBUSPORTPARAM& port, int device,
@@ -222,7 +219,7 @@ void ModbusGE_PR500USendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device)
   const Bytes frame = entry.frame();
   const WORD sum = std::accumulate(frame.begin(), frame.end(), WORD{0});
   if (device < 0)
-    entry.queueWith(sum, commid, 2, kClockPause);
+    entry.queueWith(sum, commid, kit::kAtOnce, kClockPause);
   else
-    entry.queueWith(sum, commid, kUrgent);
+    entry.queueWith(sum, commid, kit::kCommand);
 }

@@ -59,7 +59,7 @@ class ProvAnswer : public ModbusEntry {
                     static_cast<BYTE>(request.transaction), request.frame[0]),
         request_(request) {}
   void send() {
-    if (!request_.isBroadcast()) queue(request_.commid, 2);
+    if (!request_.isBroadcast()) queue(request_.commid, kit::kAtOnce);
   }
 
  private:

@@ -59,7 +59,7 @@ void ProvMakeModbusMapCommand(int commid, const MODBUSDEVDEF& board) {
   entry.u8(registers.at(0)->function).u16be(kFirstRegister).u16be(2 * shown + 1);
   entry.u8(static_cast<BYTE>(4 * shown + 2)).u8(0).u8(board.bComNo);
   entry.bytes(values.data(), values.size());
-  entry.queue(commid, 2);
+  entry.queue(commid, kit::kAtOnce);
 }
 
 WORD RawOf(const SIO_PARAM_VELOX_DEF& port, int point) {
@@ -113,6 +113,6 @@ void ProvMakeModbusKDLIANCommand(int commid, MODBUSPORTPARAM& port, BYTE bAddr, 
         entry.u8(states);
       }
     }
-    entry.queue(commid, 0, kPause);
+    entry.queue(commid, kit::kPoll, kPause);
   }
 }

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "base/debugtext.h"
 #include "base/xtime.h"
 #include "driverkit/collector.h"
 #include "driverkit/sender.h"
@@ -79,7 +78,9 @@ int TcpLength(Bytes held) {
 
 void ProvModbusProcessData(const PROVREQUEST& request) {
   // A master that doesn't wait for its answers isn't heard while too many of them wait.
-  if (SioParam[request.commid].m_psVelox->PollCmd[2].MsgCnt > kRingBytes - kLongestAnswer) return;
+  if (SioParam[request.commid].m_psVelox->PollCmd[kit::kAtOnce].MsgCnt >
+      kRingBytes - kLongestAnswer)
+    return;
   switch (request.function()) {
     case 1:
     case 2:
@@ -102,8 +103,7 @@ Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const int device = DeviceOf(port, frame[0]);
   // Another unit's request, or one that nobody answers.
   if (device < 0 || ProvModbusCalcRecvLength(frame) < 0) return Collector::kGood;
-  kit::CountGoodFrame(commid, TimeEx2());
-  WatchDataPutDispBuf(commid, kWatchReceived, whole.data(), static_cast<int>(whole.size()));
+  kit::CountGoodFrame(commid, whole);
   const auto transaction = static_cast<WORD>(whole[0] << 8 | whole[1]);
   ProvModbusProcessData({commid, port, device, frame, transaction});
   return Collector::kGood;
@@ -113,9 +113,8 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.first(whole.size() - kCheck);
   const Bytes check = whole.last(kCheck);
   if (ModbusCRC(frame) != (check[1] << 8 | check[0])) return Collector::kBad;
-  kit::CountGoodFrame(commid, TimeEx2());
+  kit::CountGoodFrame(commid, whole);
   ProvModbusProcessData({commid, port, DeviceOf(port, frame[0]), frame, 0});
-  WatchDataPutDispBuf(commid, kWatchReceived, whole.data(), static_cast<int>(whole.size()));
   return Collector::kGood;
 }
 
@@ -126,11 +125,6 @@ void ForgetLastMaster(int commid, MODBUSPORTPARAM& port) {
   port.master.endedConnections = ended;
   port.collector.reset();
   ClearAllCmdFromPollCmdBuf(commid);
-}
-
-bool IsStream(int commid) {
-  const BYTE type = SioParam[commid].NetType;
-  return type == NET_TCP_SERVER || type == NET_TCP_CLIENT || type == NET_TCP_SERVER_SHARED;
 }
 
 void Wrap(const MODBUSPORTPARAM& port, const kit::Command& command, ByteWriter& line) {
@@ -163,17 +157,15 @@ void ProvModbusRecvDataToBuf(int commid, MODBUSPORTPARAM& port, const BYTE* buf,
 }
 
 void ProvModbusTimer(int commid, MODBUSPORTPARAM& port, double now) {
-  constexpr kit::SenderRules kLine{.tag = 2, .shortest = 4};
   // Masters on a socket may ask several things at once.
-  constexpr kit::SenderRules kSocket{.tag = 2, .shortest = 4, .urgentTogether = true};
+  constexpr kit::SenderRules kRules{.tag = 2, .shortest = 4, .urgentTogether = true};
   ForgetLastMaster(commid, port);
   ProvEndPulses(port, now);
   ProvFindNextModbusCommand(commid, port);
-  kit::SendNext(commid, now, IsStream(commid) ? kSocket : kLine,
-                [&](kit::Command& command, ByteWriter& line) {
-                  command.awaitsAnswer = false;
-                  Wrap(port, command, line);
-                });
+  kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
+    command.awaitsAnswer = false;
+    Wrap(port, command, line);
+  });
 }
 
 void ProvModbusMakeErrorResponse(const PROVREQUEST& request, PROVERROR code) {

@@ -112,8 +112,7 @@ int TcpLength(const MODBUSPORTPARAM& port, Bytes held) {
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
   if (!IsOurs(port, frame)) return Collector::kGood;
-  kit::CountGoodFrame(commid, TimeEx2());
-  WatchDataPutDispBuf(commid, kWatchReceived, whole.data(), static_cast<int>(whole.size()));
+  kit::CountGoodFrame(commid, whole);
   ReadReply(commid, port, frame);
   return Collector::kGood;
 }
@@ -158,9 +157,7 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
       port.devices[port.pending.device].m_szTemplateName.find("mh600") != std::string::npos;
   if (half && (got & 0xFF) != (check & 0xFF)) return Collector::kLonger;
 
-  kit::CountGoodFrame(commid, TimeEx2());
-  if (port.pending.echo.empty())
-    WatchDataPutDispBuf(commid, kWatchReceived, frame.data(), static_cast<int>(frame.size()));
+  kit::CountGoodFrame(commid, port.pending.echo.empty() ? frame : Bytes{});
   // Some devices confirm a control with a check sum that is wrong. It has been carried out.
   const bool confirms = port.pending.group == GROUP_YK && !IsLate(port, reply);
   if (half || got == check || confirms) {

@@ -106,7 +106,7 @@ bool ModbusGfInverterRequest(int commid, MODBUSPORTPARAM& port, int device, MODB
     ModbusEntry entry(GROUP_AI, request.index, inverter.m_u8DevAddr);
     entry.u8(6).u16be(0x031F).u16be(request.index < choices.size() ? choices[request.index].count
                                                                    : WORD{0});
-    entry.queue(commid, 1);
+    entry.queue(commid, kit::kCommand);
     DebugPrint("VER_MODBUS_GFINVERTER-Add-Insert-CMD");
   }
   body.u16be(request.address).u16be(request.count);

@@ -13,7 +13,7 @@ WORD ModbusCRC(kit::Bytes frame);
 //
 //     ModbusEntry entry(GROUP_YK, 0, device.m_u8DevAddr);
 //     entry.u8(5).u16be(register).u16be(0xFF00);
-//     entry.queue(commid, 1);
+//     entry.queue(commid, kit::kCommand);
 class ModbusEntry : public ByteWriter {
  public:
   static constexpr std::size_t kTag = 2;
@@ -22,8 +22,7 @@ class ModbusEntry : public ByteWriter {
   ModbusEntry(const ModbusEntry&) = delete;
   ModbusEntry& operator=(const ModbusEntry&) = delete;
 
-  // Buffer 1 is for commands, 0 for polling; frames that nobody answers go to 2. The line
-  // rests for `pause` ms after the frame.
+  // `buffer` is one of kit::Buffer. The line rests for `pause` ms after the frame.
   bool queue(int commid, int buffer, WORD pause = 0);
   // The same with a check of another kind.
   bool queueWith(WORD check, int commid, int buffer, WORD pause = 0);

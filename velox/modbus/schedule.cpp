@@ -2,8 +2,8 @@
 
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/image.h"
 #include "driverkit/sender.h"
-#include "driverkit/watch.h"
 #include "modbus/apq9100.h"
 #include "modbus/families.h"
 #include "port/netport.h"
@@ -12,8 +12,6 @@
 #include "route/protection.h"
 
 namespace {
-
-constexpr int kUrgent = 1;
 
 // Letters of a send sequence.
 int GroupOf(char letter, const ModbusFamily& family) {
@@ -101,7 +99,8 @@ class Devices {
     const auto what = back.next(commid_, TimeEx2(), !groups[GROUP_SOE].empty(), states >= 0);
     if (what == kit::ReadBack::kOver) return false;
     const bool events = what == kit::ReadBack::kEvents;
-    AskModbus(commid_, port_, back.device(), events ? GROUP_SOE : GROUP_DI, 0, events ? 0 : states);
+    AskModbus(commid_, port_, back.device(), events ? GROUP_SOE : GROUP_DI, kit::kPoll,
+              events ? 0 : states);
     return true;
   }
 
@@ -133,7 +132,7 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
 }
 
 void ModbusPoll(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE index, bool) {
-  AskModbus(commid, port, device, group, 0, index);
+  AskModbus(commid, port, device, group, kit::kPoll, index);
 }
 
 // The relay forgets the access code after a while.
@@ -144,7 +143,7 @@ void ModbusP44xPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE i
   const double now = TimeEx2();
   double& since = relay.followUps.p44x_PasswdTimerCnt;
   if (contact || kit::Passed(now, since, kAccessSeconds)) {
-    WriteAccessCode(commid, relay, GROUP_ACCESS, contact ? 0 : kUrgent);
+    WriteAccessCode(commid, relay, GROUP_ACCESS, contact ? kit::kPoll : kit::kCommand);
     since = now;
   }
   if (!contact) ModbusPoll(commid, port, i, group, index, contact);
@@ -156,7 +155,7 @@ void ModbusDts9002Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYT
   MODBUSDEVDEF& logger = port.devices[i];
   if (contact) logger.packet = 0;
   if (logger.packet < static_cast<int>(logger.map->packets.size()) &&
-      MakeModbusCommand6(commid, GROUP_PACKET, static_cast<BYTE>(logger.m_u8DevAddr), 0,
+      MakeModbusCommand6(commid, GROUP_PACKET, static_cast<BYTE>(logger.m_u8DevAddr), kit::kPoll,
                          static_cast<BYTE>(logger.packet++)))
     return;
   ModbusPoll(commid, port, i, group, index, contact);
@@ -173,7 +172,7 @@ void ModbusApq9100Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYT
     RestoreApq9100Settings(commid, port, i);
     step = 1;
   } else {
-    AskModbus(commid, port, i, GROUP_DI, kUrgent, 0);
+    AskModbus(commid, port, i, GROUP_DI, kit::kCommand, 0);
     if (group + 1 >= kTemplateGroups || meter.map->groups[group + 1].at(index) == nullptr) step = 2;
   }
 }
@@ -191,7 +190,7 @@ void ModbusZhongYePoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYT
       WORD& beat = device.followUps.heartbeat;
       ModbusEntry entry(GROUP_ACCESS, 0, device.m_u8DevAddr);
       entry.u8(16).u16be(1).u16be(1).u8(2).u16be(beat);
-      entry.queue(commid, kUrgent);
+      entry.queue(commid, kit::kCommand);
       beat ^= 128;
     }
     since = now;

@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr int kUrgent = 1;
 constexpr std::size_t kRowBytes = 8;
 constexpr int kOneRowBytes = 13;
 constexpr int kDirectBytes = 10;
@@ -40,7 +39,7 @@ void WritePair(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order, co
   const WORD address = registers[static_cast<std::size_t>(at) % N];
   ModbusEntry entry(GROUP_OUTPUT, 0, port.devices[device].m_u8DevAddr);
   entry.u8(6).u16be(address).u16be(Register(order.value));
-  entry.queue(commid, kUrgent);
+  entry.queue(commid, kit::kCommand);
   ConsolePrint("TIP_(%04d): commid_%02d Write %s(ID:%d)  wRegAddr:%d\n", ProcessId(), commid + 1,
                name, order.number, address);
 }
@@ -97,7 +96,7 @@ void ModbusAoStraightoutProcess(int commid, MODBUSPORTPARAM& port, ByteReader me
   const auto [group, index] = RequestLike(target, function, address, value);
   ModbusEntry entry(group, index, target.m_u8DevAddr);
   entry.u8(function).u16be(address).u16be(function != 5 ? value : value == 1 ? 0xFF00 : 0);
-  entry.queue(commid, kUrgent);
+  entry.queue(commid, kit::kCommand);
 }
 
 }  // namespace
@@ -157,7 +156,7 @@ void MakeDefaultAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
     entry.u32be(static_cast<DWORD>(kit::RawOf<std::int32_t>(value, factor)));
   else
     entry.u16be(Register(std::round(factor == 0 ? value : value / factor)));
-  entry.queue(commid, kUrgent);
+  entry.queue(commid, kit::kCommand);
   ConsolePrint("TIP_(%04d): commid_%02d Write default(ID:%d)  wRegAddr:%d\n", ProcessId(),
                commid + 1, order.number, unit->address);
 }
@@ -177,9 +176,9 @@ void MakePBMGMBSAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
   const auto write = [&](float value, WORD pause) {
     ModbusEntry entry(kGroup, 0, device.m_u8DevAddr);
     entry.u8(16).u16be(setting.address).u16be(2).u8(4).f32be(value);
-    return entry.queue(commid, kUrgent, pause);
+    return entry.queue(commid, kit::kCommand, pause);
   };
-  PutTogether(commid, kUrgent,
+  PutTogether(commid, kit::kCommand,
               [&] { return write(static_cast<float>(order.value), 0) && write(0, setting.pause); });
 }
 
@@ -192,7 +191,7 @@ void MakeKNGI900AoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
   const WORD address = static_cast<WORD>(48 + order.number);
   ModbusEntry entry(GROUP_AI, 0, port.devices[unit->device].m_u8DevAddr);
   entry.u8(16).u16be(address).u16be(1).u8(2).u16be(Register(order.value));
-  entry.queue(commid, kUrgent);
+  entry.queue(commid, kit::kCommand);
   ConsolePrint("TIP_(%04d): commid_%02d Write KNGI900(ID:%d)  wRegAddr:%d\n", ProcessId(),
                commid + 1, order.number, address);
 }

@@ -50,7 +50,7 @@ void NoteOutput(int commid, MODBUSPORTPARAM& port, int device, int address, WORD
   });
   if (unit == port.outputs.end()) return;
   // It was read before the write that waits now, and has the bit as it was.
-  if (unit->known && SioParam[commid].m_psVelox->PollCmd[1].MsgCnt > 0) return;
+  if (unit->known && SioParam[commid].m_psVelox->PollCmd[kit::kCommand].MsgCnt > 0) return;
   unit->word = word;
   unit->known = true;
 }

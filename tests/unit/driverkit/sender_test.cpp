@@ -52,6 +52,7 @@ TEST_F(Sender, UrgentCommandsGoFirstAndAwaitNothing) {
 
 TEST_F(Sender, UrgentCommandsMayLeaveTogether) {
   rules.urgentTogether = true;
+  SioParam[kPort].NetType = NET_TCP_SERVER;
   velox.WaitTime = 0.03;
   Queue(0, {0, 0, 0x01, 0x01});
   Queue(2, {0, 0, 0x03, 0x03});
