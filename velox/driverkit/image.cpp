@@ -14,6 +14,21 @@ thread_local DI_DEF di;
 thread_local PI_DEF pi;
 thread_local SAM_DEF sam;
 
+// Calls use(record, its state) for the kinds of points that have values; false for others.
+template <class Use>
+bool WithRecord(PNT_KIND kind, Use&& use) {
+  switch (kind) {
+    case PNT_AI:
+      return use(ai, &AI_DEF::AiState);
+    case PNT_PI:
+      return use(pi, &PI_DEF::PiState);
+    case PNT_SAM:
+      return use(sam, &SAM_DEF::SamState);
+    default:
+      return false;
+  }
+}
+
 bool WriteScaled(int commid, PNT_KIND kind, int point, double number) {
   double value = number * static_cast<double>(FactorOf(commid, kind, point));
   if (kind == PNT_AI) {
@@ -29,22 +44,11 @@ bool WriteScaled(int commid, PNT_KIND kind, int point, double number) {
 }  // namespace
 
 bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw) {
-  switch (kind) {
-    case PNT_AI:
-      ai.AiState = 1;
-      ai.RawValue = raw;
-      return SetPntMsg(commid, point, &ai, kind, PNT_RAW_VALUE) != 0;
-    case PNT_PI:
-      pi.PiState = 1;
-      pi.RawValue = raw;
-      return SetPntMsg(commid, point, &pi, kind, PNT_RAW_VALUE) != 0;
-    case PNT_SAM:
-      sam.SamState = 1;
-      sam.RawValue = raw;
-      return SetPntMsg(commid, point, &sam, kind, PNT_RAW_VALUE) != 0;
-    default:
-      return false;
-  }
+  return WithRecord(kind, [&](auto& record, auto state) {
+    record.*state = 1;
+    record.RawValue = raw;
+    return SetPntMsg(commid, point, &record, kind, PNT_RAW_VALUE) != 0;
+  });
 }
 
 bool WriteNumber(int commid, PNT_KIND kind, int point, std::uint64_t number) {
@@ -60,22 +64,11 @@ bool WriteNumber(int commid, PNT_KIND kind, int point, std::int64_t number) {
 }
 
 bool WriteValue(int commid, PNT_KIND kind, int point, float value) {
-  switch (kind) {
-    case PNT_AI:
-      ai.AiState = 1;
-      ai.EuValue = value;
-      return SetPntMsg(commid, point, &ai, kind, PNT_SECOND_VALUE) != 0;
-    case PNT_PI:
-      pi.PiState = 1;
-      pi.EuValue = value;
-      return SetPntMsg(commid, point, &pi, kind, PNT_SECOND_VALUE) != 0;
-    case PNT_SAM:
-      sam.SamState = 1;
-      sam.EuValue = value;
-      return SetPntMsg(commid, point, &sam, kind, PNT_SECOND_VALUE) != 0;
-    default:
-      return false;
-  }
+  return WithRecord(kind, [&](auto& record, auto state) {
+    record.*state = 1;
+    record.EuValue = value;
+    return SetPntMsg(commid, point, &record, kind, PNT_SECOND_VALUE) != 0;
+  });
 }
 
 bool WriteState(int commid, int point, BYTE status) {
@@ -105,6 +98,16 @@ bool WriteEvent(int commid, int point, BYTE status, const DAY_TIME& time) {
   return SetPntMsg(commid, point, &di, PNT_DI, PNT_SOE_TIME) != 0;
 }
 
+void MarkInvalid(int commid, PNT_KIND kind, int first, int count) {
+  const auto mark = [&](auto& record, auto state) {
+    record.*state = 0;
+    for (int i = 0; i < count; ++i)
+      if (SetPntMsgSilent(commid, first + i, &record, kind, PNT_STATE) == 0) return false;
+    return true;
+  };
+  kind == PNT_DI ? mark(di, &DI_DEF::DiState) : WithRecord(kind, mark);
+}
+
 bool IsSigned(int commid, int point) {
   return GetPntMsg(commid, point, &ai, PNT_AI, PNT_POLAR) != 0 && ai.Polar != 0;
 }
@@ -114,37 +117,28 @@ int StateOf(int commid, int point) {
 }
 
 float FactorOf(int commid, PNT_KIND kind, int point) {
-  switch (kind) {
-    case PNT_AI:
-      return GetPntMsg(commid, point, &ai, kind, PNT_FACTOR) != 0 ? ai.fFactor : 1.0f;
-    case PNT_PI:
-      return GetPntMsg(commid, point, &pi, kind, PNT_FACTOR) != 0 ? pi.fFactor : 1.0f;
-    case PNT_SAM:
-      return GetPntMsg(commid, point, &sam, kind, PNT_FACTOR) != 0 ? sam.fFactor : 1.0f;
-    default:
-      return 1.0f;
-  }
+  float factor = 1;
+  WithRecord(kind, [&](auto& record, auto) {
+    if (GetPntMsg(commid, point, &record, kind, PNT_FACTOR) != 0) factor = record.fFactor;
+    return true;
+  });
+  return factor;
 }
 
 bool IsValid(int commid, PNT_KIND kind, int point) {
-  switch (kind) {
-    case PNT_AI:
-      return GetPntMsg(commid, point, &ai, kind, PNT_STATE) != 0 && ai.AiState != 0;
-    case PNT_DI:
-      return GetPntMsg(commid, point, &di, kind, PNT_STATE) != 0 && di.DiState != 0;
-    case PNT_PI:
-      return GetPntMsg(commid, point, &pi, kind, PNT_STATE) != 0 && pi.PiState != 0;
-    default:
-      return false;
-  }
+  const auto valid = [&](auto& record, auto state) {
+    return GetPntMsg(commid, point, &record, kind, PNT_STATE) != 0 && record.*state != 0;
+  };
+  return kind == PNT_DI ? valid(di, &DI_DEF::DiState) : WithRecord(kind, valid);
 }
 
 float ValueOf(int commid, PNT_KIND kind, int point) {
-  if (kind == PNT_AI)
-    return GetPntMsg(commid, point, &ai, kind, PNT_SECOND_VALUE) != 0 ? ai.EuValue : 0;
-  if (kind == PNT_PI)
-    return GetPntMsg(commid, point, &pi, kind, PNT_SECOND_VALUE) != 0 ? pi.EuValue : 0;
-  return 0;
+  float value = 0;
+  WithRecord(kind, [&](auto& record, auto) {
+    if (GetPntMsg(commid, point, &record, kind, PNT_SECOND_VALUE) != 0) value = record.EuValue;
+    return true;
+  });
+  return value;
 }
 
 DWORD CountOf(int commid, int point) {

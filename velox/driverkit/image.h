@@ -24,6 +24,8 @@ bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64
 BYTE ShownStatus(int commid, int point, BYTE status);
 // A digital point's time-stamped event. False for one that the point had before, too.
 bool WriteEvent(int commid, int point, BYTE status, const DAY_TIME& time);
+// The points of a silent device. Not counted as traffic of the port.
+void MarkInvalid(int commid, PNT_KIND kind, int first, int count);
 
 bool IsSigned(int commid, int point);  // the analog point's raw values carry a sign
 int StateOf(int commid, int point);    // a digital point's status, -1 when there is none

@@ -45,40 +45,12 @@ StatusPoints StatusPoints::Read(Items& items) {
 
 void StatusPoints::show(int device, bool online) const {
   if (!used()) return;
-  static thread_local DI_DEF point;
   const int at = first + device;
-  if (GetPntMsg(port, at, &point, PNT_DI, PNT_STATE) != 0 && point.DiState == 1 &&
-      StateOf(port, at) == (online ? 1 : 0))
-    return;
+  if (IsValid(port, PNT_DI, at) && StateOf(port, at) == (online ? 1 : 0)) return;
+  static thread_local DI_DEF point;
   point.DiState = 1;
   point.Status = online ? 1 : 0;
   SetPntMsgSilent(port, at, &point, PNT_DI, PNT_STATUS);
-}
-
-void MarkInvalid(int commid, PNT_KIND kind, int first, int count) {
-  static thread_local AI_DEF ai;
-  static thread_local DI_DEF di;
-  static thread_local PI_DEF pi;
-  static thread_local SAM_DEF sam;
-  void* record = nullptr;
-  switch (kind) {
-    case PNT_AI:
-      record = &ai;
-      break;
-    case PNT_DI:
-      record = &di;
-      break;
-    case PNT_PI:
-      record = &pi;
-      break;
-    case PNT_SAM:
-      record = &sam;
-      break;
-    default:
-      return;
-  }
-  for (int i = 0; i < count; ++i)
-    if (SetPntMsgSilent(commid, first + i, record, kind, PNT_STATE) == 0) return;
 }
 
 void StateReport::Send(int commid, const BYTE* states, int count) {

@@ -15,7 +15,6 @@
 
 #include "base/types.h"
 #include "driverkit/items.h"
-#include "records/points.h"
 
 namespace kit {
 
@@ -79,8 +78,6 @@ struct StatusPoints {
   // dead line would look alive.
   void show(int device, bool online) const;
 };
-
-void MarkInvalid(int commid, PNT_KIND kind, int first, int count);
 
 // The states of a port's devices for the configuration tool, every three seconds.
 class StateReport {
