@@ -90,7 +90,7 @@ bool Reset(int commid, const MODBUSPORTPARAM& port, int device) {
 OUTCOME CarryOut(int commid, MODBUSPORTPARAM& port, int device,
                  const kit::ProtectCommand& command) {
   const ModbusFamily& family = *port.devices[device].family;
-  const auto give = [&](ModbusOrder order) {
+  const auto give = [&](ModbusOrder* order) {
     return Taken(order != nullptr && order(commid, port, device, command));
   };
   switch (command.head.uFuncCode) {

@@ -8,8 +8,8 @@
 #include "modbus/device.h"
 
 // Carries out a command. False: it is refused.
-using ModbusOrder = bool (*)(int commid, MODBUSPORTPARAM& port, int device,
-                             const kit::ProtectCommand& command);
+using ModbusOrder = bool(int commid, MODBUSPORTPARAM& port, int device,
+                         const kit::ProtectCommand& command);
 
 // Processors of what a relay answers: settings that it was asked for are shown to the host; after
 // a write they are read again.
@@ -31,8 +31,6 @@ struct SettingsMessage : kit::ProtectMessage {
 
 // Rows of the family table.
 void ModbusSKKprocessWithPFIXToScada(int commid, MODBUSPORTPARAM& port, int device);
-bool ModbusSKKWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device,
-                               const kit::ProtectCommand& command);
+ModbusOrder ModbusSKKWriteOneFixValue;
 void ModbusTop9xxx_hprocessWithPFIXToScada(int commid, MODBUSPORTPARAM& port, int device);
-bool ModbusPBMGMBSWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device,
-                                   const kit::ProtectCommand& command);
+ModbusOrder ModbusPBMGMBSWriteOneFixValue;

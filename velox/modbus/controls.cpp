@@ -94,7 +94,7 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
     return;
   }
   MODBUSDEVDEF& device = port.devices[unit->device];
-  const ModbusControl own = device.family->control;
+  ModbusControl* const own = device.family->control;
   const bool writes = control.phase() == kit::Control::kExecute ||
                       (control.phase() == kit::Control::kSelect && own != nullptr);
   // It won't wait for the line to come back.

@@ -7,34 +7,23 @@
 #include "modbus/requests.h"
 
 // Writes a step behind the address: function code, register, value.
-using ModbusStepWriter = void (*)(ByteWriter& frame, const kit::ControlUnit& unit,
-                                  const kit::ControlStep& step, const kit::Control& order);
-void ModbusStep(ByteWriter& frame, const kit::ControlUnit& unit, const kit::ControlStep& step,
-                const kit::Control& order);
-void MakeModbusApq9100Command(ByteWriter& frame, const kit::ControlUnit& unit,
+using ModbusStepWriter = void(ByteWriter& frame, const kit::ControlUnit& unit,
                               const kit::ControlStep& step, const kit::Control& order);
-void MakeModbusATS022_mYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
-                                   const kit::ControlStep& step, const kit::Control& order);
-void MakeModbusOctCoilYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
-                                  const kit::ControlStep& step, const kit::Control& order);
-void MakeModbusPBMGMBSYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
-                                  const kit::ControlStep& step, const kit::Control& order);
-void MakeModbusPCMCISYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
-                                 const kit::ControlStep& step, const kit::Control& order);
-void MakeModbusSiemens_mYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
-                                    const kit::ControlStep& step, const kit::Control& order);
+ModbusStepWriter ModbusStep;
+ModbusStepWriter MakeModbusApq9100Command;
+ModbusStepWriter MakeModbusATS022_mYkYtCommand;
+ModbusStepWriter MakeModbusOctCoilYkYtCommand;
+ModbusStepWriter MakeModbusPBMGMBSYkYtCommand;
+ModbusStepWriter MakeModbusPCMCISYkYtCommand;
+ModbusStepWriter MakeModbusSiemens_mYkYtCommand;
 
 // Carries out a selection or an execution. Device and steps are the unit's.
-using ModbusControl = void (*)(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
-                               const kit::Control& order);
-void MakeModbusASR240YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
-                                 const kit::Control& order);
-void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
-                                 const kit::Control& order);
-void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
-                                         const kit::ControlUnit& unit, const kit::Control& order);
-void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
-                                    const kit::Control& order);
+using ModbusControl = void(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                           const kit::Control& order);
+ModbusControl MakeModbusASR240YkYtCommand;
+ModbusControl MakeModbusDvp364YkYtCommand;
+ModbusControl MakeModbusAlstomp14x_46uYkYtCommand;
+ModbusControl MakeModbusTop9xxx_hYkYtCommand;
 
 // The device's control from now on. The frames carry its mark.
 BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order);

@@ -68,13 +68,11 @@ struct ModbusFamily {
   // Takes the port's bytes while such a device is asked: framings that aren't Modbus.
   void (*receive)(int commid, BYTE* buf, int len) = nullptr;
 
-  ModbusRequestWriter request = ModbusPlainRequest;
-  ModbusRequestWriter first = ModbusPlainRequest;  // of a group's first request, asked for alone
-  ModbusBytesWriter bytes = ModbusAnyBytes;        // a frame whose bytes the caller brings
-  ModbusFrameWriter frame = nullptr;               // the whole frame, where it isn't Modbus
-  // Queues the request that the device's turn has come to. `contact`: it hasn't answered yet.
-  void (*poll)(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE index,
-               bool contact) = ModbusPoll;
+  ModbusRequest* request = ModbusPlainRequest;
+  ModbusRequest* first = ModbusPlainRequest;  // of a group's first request, asked for alone
+  ModbusBytesWriter bytes = ModbusAnyBytes;   // a frame whose bytes the caller brings
+  ModbusFrame* frame = nullptr;               // the whole frame, where it isn't Modbus
+  ModbusPoller* poll = ModbusPoll;
   BYTE eventGroup = GROUP_SOE;     // what the letter e of a send sequence reads
   bool panel = false;              // is written all its requests in every turn, answered or not
   ModbusHandler record = nullptr;  // moves the transfer of a disturbance record on by a step
@@ -83,9 +81,9 @@ struct ModbusFamily {
   ModbusHandler clock = nullptr;
   enum CLOCKFRAMES : BYTE { EACH, ONCE, TO_ALL } clockFrames = EACH;
 
-  ModbusStepWriter step = ModbusStep;  // a control's step behind the address
-  bool stepsInOneFrame = false;        // a control's steps are registers of one write
-  ModbusControl control = nullptr;     // carries out a control in a way of its own
+  ModbusStepWriter* step = ModbusStep;  // a control's step behind the address
+  bool stepsInOneFrame = false;         // a control's steps are registers of one write
+  ModbusControl* control = nullptr;     // carries out a control in a way of its own
   void (*setPoint)(int commid, MODBUSPORTPARAM& port,
                    const kit::SetPoint& order) = MakeDefaultAoCtrlCommand;
 
@@ -99,11 +97,11 @@ struct ModbusFamily {
 
   // What the protection host may ask of it. Settings are read with the CPU's request of PFCMD
   // unless readSettings has another way; showSettings hands the reply to the host.
-  ModbusOrder readSettings = nullptr;
+  ModbusOrder* readSettings = nullptr;
   ModbusHandler showSettings = nullptr;
-  ModbusOrder writeSettings = nullptr;  // all that the command carries
-  ModbusOrder writeSetting = nullptr;   // one
-  ModbusOrder readRecord = nullptr;
+  ModbusOrder* writeSettings = nullptr;  // all that the command carries
+  ModbusOrder* writeSetting = nullptr;   // one
+  ModbusOrder* readRecord = nullptr;
 };
 
 extern const std::span<const ModbusFamily> ModbusRelays, ModbusMeters;

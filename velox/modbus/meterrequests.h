@@ -4,9 +4,6 @@
 
 #include "modbus/requests.h"
 
-using ModbusRequest = bool(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
-                           ByteWriter& body);
-
 ModbusRequest ModbusKZQ5000ARequest;
 ModbusRequest ModbusPc104gRequest;
 ModbusRequest ModbusSimensLedRequest;
@@ -18,6 +15,9 @@ ModbusRequest ModbusRS301Request;
 ModbusRequest ModbusWA37Request;
 ModbusRequest ModbusPMK510Request;
 ModbusRequest ModbusSimensJufangRequest;
+ModbusRequest ModbusPmc518dFirstRequest;
+ModbusRequest ModbusHYBWD3KRequest;
+ModbusRequest ModbusGfInverterRequest;
 
 // pmk510: where its next events stand. They are read when its status says that there are some.
 struct PMK510EVENTS {

@@ -6,8 +6,7 @@
 
 // top9xxx_h: 25 F8, type, length, the words master, device and password, the low byte first,
 // data, and the check sum of what stands behind the start.
-bool ModbusTop9xxx_hFrame(int commid, const MODBUSPORTPARAM& port, int device,
-                          const MODBUSREQUEST& request, int buffer);
+ModbusFrame ModbusTop9xxx_hFrame;
 // Any request of a group, for the device with that address.
 void MakeModbusTop9xxx_hCommand(int commid, DWORD cmdidx, WORD bAddr, BYTE cmdType,
                                 BYTE bCurAddrIdx);
@@ -15,8 +14,7 @@ void ModbusTop9xxx_hRecvData(int commid, BYTE* buf, int len);
 void ModbusTop9xxx_hSendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device);
 
 // znck: EB 90, then address, function code and count; answered with '~' and a length.
-bool ModbusZNCKFrame(int commid, const MODBUSPORTPARAM& port, int device,
-                     const MODBUSREQUEST& request, int buffer);
+ModbusFrame ModbusZNCKFrame;
 void ModbusZNCKRecvData(int commid, BYTE* buf, int len);
 
 // gepr500u speaks Modbus, but its clock is set with a frame of another kind.

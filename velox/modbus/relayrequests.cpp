@@ -4,8 +4,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "base/log.h"
-
 namespace {
 
 constexpr BYTE kLastGeFunction = 20;
@@ -76,40 +74,12 @@ bool ModbusLPSRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& req
   return true;
 }
 
-bool ModbusPmc518dFirstRequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request,
-                               ByteWriter& body) {
-  body.u16le(request.address).u16le(request.count).u16be(1);
-  return true;
-}
-
 bool ModbusEPM5800MFirstRequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request,
                                 ByteWriter& body) {
   body.u16be(request.address)
       .u16be(request.count)
       .u8(static_cast<BYTE>(request.count * 2))
       .u16be(1);
-  return true;
-}
-
-bool ModbusHYBWD3KRequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, ByteWriter& body) {
-  body.u16be(request.address).u16be(request.group == GROUP_DI ? 4 : request.count);
-  return true;
-}
-
-// Before its analog values are read, the inverter is told which ones: the template keeps
-// that number where others keep how events are cleared.
-bool ModbusGfInverterRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
-                             ByteWriter& body) {
-  if (request.group == GROUP_AI) {
-    const MODBUSDEVDEF& inverter = port.devices[device];
-    const auto& choices = inverter.map->groups[GROUP_PECLS].requests;
-    ModbusEntry entry(GROUP_AI, request.index, inverter.m_u8DevAddr);
-    entry.u8(6).u16be(0x031F).u16be(request.index < choices.size() ? choices[request.index].count
-                                                                   : WORD{0});
-    entry.queue(commid, kit::kCommand);
-    DebugPrint("VER_MODBUS_GFINVERTER-Add-Insert-CMD");
-  }
-  body.u16be(request.address).u16be(request.count);
   return true;
 }
 

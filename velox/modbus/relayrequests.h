@@ -1,4 +1,4 @@
-// Requests of device families that are more than a register and a count, and what relays
+// Requests of protection relays that are more than a register and a count, and what the relays
 // keep to know which of their events to ask for.
 #pragma once
 
@@ -24,20 +24,10 @@ struct DEVLPSCFG {
 void PutName(ByteWriter& body, WORD address, std::string_view name);
 
 // Rows of the family table.
-bool ModbusLowFirstRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
-                           ByteWriter& body);
-bool ModbusL90FirstRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
-                           ByteWriter& body);
-bool ModbusLPSRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
-                      ByteWriter& body);
-bool ModbusPmc518dFirstRequest(int commid, MODBUSPORTPARAM& port, int device,
-                               MODBUSREQUEST& request, ByteWriter& body);
-bool ModbusEPM5800MFirstRequest(int commid, MODBUSPORTPARAM& port, int device,
-                                MODBUSREQUEST& request, ByteWriter& body);
-bool ModbusHYBWD3KRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
-                          ByteWriter& body);
-bool ModbusGfInverterRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
-                             ByteWriter& body);
+ModbusRequest ModbusLowFirstRequest;
+ModbusRequest ModbusL90FirstRequest;
+ModbusRequest ModbusLPSRequest;
+ModbusRequest ModbusEPM5800MFirstRequest;
 
 bool ModbusL90Bytes(BYTE group, kit::Bytes data, ByteWriter& frame);
 bool ModbusNoBytes(BYTE group, kit::Bytes data, ByteWriter& frame);

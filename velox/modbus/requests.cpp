@@ -31,7 +31,7 @@ MODBUSPORTPARAM* PortWithDevice(int commid, BYTE address, int& device) {
 }
 
 bool Queue(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST request,
-           ModbusRequestWriter write, int buffer) {
+           ModbusRequest* write, int buffer) {
   if (const auto frame = port.devices[device].family->frame)
     return frame(commid, port, device, request, buffer);
   BYTE room[256];

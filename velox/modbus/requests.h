@@ -43,15 +43,14 @@ struct MODBUSREQUEST {
 
 // Writes what follows the function code, and may change what stands before it. False: nothing
 // is sent.
-using ModbusRequestWriter = bool (*)(int commid, MODBUSPORTPARAM& port, int device,
-                                     MODBUSREQUEST& request, ByteWriter& body);
+using ModbusRequest = bool(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
+                           ByteWriter& body);
 bool PutPlain(const MODBUSREQUEST& request, ByteWriter& body);  // register and count
-bool ModbusPlainRequest(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
-                        ByteWriter& body);
+ModbusRequest ModbusPlainRequest;
 
 // Queues the whole frame, for devices that don't speak Modbus. False: nothing was queued.
-using ModbusFrameWriter = bool (*)(int commid, const MODBUSPORTPARAM& port, int device,
-                                   const MODBUSREQUEST& request, int buffer);
+using ModbusFrame = bool(int commid, const MODBUSPORTPARAM& port, int device,
+                         const MODBUSREQUEST& request, int buffer);
 
 // Writes the caller's bytes behind the address. False: the family takes none in this group.
 using ModbusBytesWriter = bool (*)(BYTE group, kit::Bytes data, ByteWriter& frame);
