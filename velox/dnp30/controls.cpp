@@ -7,11 +7,11 @@
 #include "dnp30/dnp30.h"
 #include "dnp30/master.h"
 #include "dnp30/outstation.h"
+#include "driverkit/passdown.h"
 #include "records/state.h"
 
 namespace {
 
-constexpr int kSelectStep = 1;
 constexpr int kFailed = 3;
 
 // By the relay mode of the configuration: how the relay moves to open and to close.
@@ -172,13 +172,10 @@ void Dnp30DropControls(DNP30DEVPARAM& device, int control) {
 void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   if (Dnp30Port(commid) == nullptr || !control) return;
-  // On a forwarding port it is what a device's driver says: to a selection, or to an execution,
-  // which its master station was answered at once.
+  // On a forwarding port it is what a device's driver says: to a selection, or to an execution.
   if (IsForwardingPort(commid)) {
-    if (control->confirmation)
-      Dnp30ProvMakeYkYtCommand(commid, *control);
-    else if (control->operation >= kFailed)
-      Dnp30Port(commid)->m_iRefused = control->point;
+    if (control->confirmation) Dnp30ProvMakeYkYtCommand(commid, *control);
+    kit::HearResult(commid, *control);
   } else if (!control->confirmation) {
     ControlOutstation(commid, *control);
   }
@@ -187,7 +184,7 @@ void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
 void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCONBLOCK& block) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
-  if (pending.m_iYkYtStep != kSelectStep) {
+  if (pending.m_iYkYtStep != kit::Control::kSelect) {
     Dnp30ClearYkFlag(device);
     pending.m_iYkYtStep = 0;
     return;
@@ -198,6 +195,6 @@ void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCON
   if (object != static_cast<std::uint32_t>(device.m_iSelectedObject)) return;
   const bool refused = (block.Status & 0x7F) != 0;
   if (refused) Dnp30ClearYkFlag(device);
-  kit::AnswerControl(commid, kSelectStep, device.m_iSelectedControl,
+  kit::AnswerControl(commid, kit::Control::kSelect, device.m_iSelectedControl,
                      refused ? kFailed : +pending.m_iYkYtOperate);
 }

@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr int kSelect = 1;
-constexpr int kExecute = 2;
+using enum kit::Control::Phase;
+
 constexpr BYTE kRefused = 3;
 constexpr BYTE kStatusNotSupported = 4;
 constexpr BYTE kStatusRefused = 5;
@@ -98,7 +98,8 @@ void Answer(int commid, int index, int object, int operation, YKCONBLOCK block) 
 }
 
 // One control block, the first. False when the port has no points to control.
-bool ProcessControl(int commid, int index, kit::Bytes objects, int step, bool answered) {
+bool ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Phase phase,
+                    bool answered) {
   if (SioParam[commid].m_psVelox->DiPtr == nullptr) {
     ConsolePrint("pid=%04d: commid_%02d DiPtr is NULL.\n", ProcessId(), commid);
     return false;
@@ -118,21 +119,17 @@ bool ProcessControl(int commid, int index, kit::Bytes objects, int step, bool an
   const int control = static_cast<int>(object.index);
   const auto way = kit::FindWay(commid, control);
   int operation = DirectionOf(block);
-  if (step == kSelect) {
+  if (phase == kSelect) {
     ConsolePrint("TIP_(%04d): ykstart=%d, provpnt=%d\n", ProcessId(), control,
                  way ? way->provPoint : -1);
     // Nothing moves yet, and some masters name the direction only when they execute.
     if (way && operation == 0) operation = kit::StateOf(way->port, way->point) == 1 ? 1 : 2;
   }
-  DNP30PORTPARAM& port = *Dnp30Port(commid);
-  port.m_iRefused = -1;
-  bool refused = !way || operation == 0 || (step == kSelect ? way->selecting() : !way->open());
+  bool refused = !way || operation == 0 || (phase == kSelect ? way->selecting() : !way->open());
   if (!refused) {
-    if (step == kSelect) port.m_selections[control] = {index, block};
-    way->pass(commid, step, operation);
-    if (step == kSelect) return true;  // the device answers
-    // An execution is answered at once. Only what its driver knows already can be told.
-    refused = port.m_iRefused == control;
+    if (phase == kSelect) Dnp30Port(commid)->m_selections[control] = {index, block};
+    refused = !way->pass(commid, phase, operation);
+    if (phase == kSelect) return true;  // the device answers
   }
   if (answered) Answer(commid, index, control, refused ? kRefused : operation, block);
   if (refused) AnswersOf(commid, index).request.clear();  // nothing moved: it may be tried again

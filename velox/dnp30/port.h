@@ -186,7 +186,6 @@ struct DNP30PORTPARAM {
   // Of an outstation.
   std::deque<SOE_DEF> m_sToldEvents;  // told before, but never confirmed; older than the queue's
   std::unordered_map<int, SELECTION> m_selections;  // by the number of their control
-  int m_iRefused = -1;  // the control whose execution a device's driver refused last
 };
 
 // The port's block; null when it has none.

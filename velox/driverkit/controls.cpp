@@ -181,11 +181,11 @@ void AnswerControl(int commid, int step, int point, int operation) {
 }
 
 void ConfirmSelect(int commid, const Control& control) {
-  AnswerControl(commid, 1, control.point, control.operation);
+  AnswerControl(commid, Control::kSelect, control.point, control.operation);
 }
 
 void RefuseControl(int commid, const Control& control) {
-  AnswerControl(commid, 1, control.point, control.operation + 2);
+  AnswerControl(commid, Control::kSelect, control.point, control.operation + 2);
 }
 
 const ControlUnit* FindControl(int commid, const Control& control, const ControlUnits& units) {

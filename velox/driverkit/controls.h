@@ -29,7 +29,7 @@ namespace kit {
 
 // The 10 bytes that the framework hands to a driver for a control.
 struct Control {
-  enum Phase { kNone, kSelect, kExecute, kCancel };
+  enum Phase { kNone, kSelect = 1, kExecute = 2, kCancel = 3 };  // also the usual steps
 
   int port = 0;
   int point = 0;  // from 1

@@ -8,8 +8,10 @@
 namespace kit {
 namespace {
 
-constexpr int kSelect = 1;
-
+struct {
+  int port = -1;  // of the master
+  int number = 0;
+} refusedControl;
 int refusedSetPoints;
 
 }  // namespace
@@ -39,18 +41,24 @@ bool ControlWay::open() const {
 
 bool ControlWay::selecting() const {
   PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
-  return pending.m_iYkYtStep == kSelect && !ProvPortYkYtIsTimeOut(port, &pending);
+  return pending.m_iYkYtStep == Control::kSelect && !ProvPortYkYtIsTimeOut(port, &pending);
 }
 
-void ControlWay::pass(int commid, int step, int operation) const {
+bool ControlWay::pass(int commid, Control::Phase phase, int operation) const {
   PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
   pending.m_iProvPortIdx = commid;
   pending.m_iProvPntIdx = provPoint;
   pending.m_iProvYkYtPointIdx = number;
   pending.m_iYkYtPointIdx = control;
   pending.m_iYkYtOperate = operation;
-  YKYT_PARAM command{step, control, operation, kTowardsDevice};
+  YKYT_PARAM command{phase, control, operation, kTowardsDevice};
+  refusedControl = {};
   SendYkYtCommand2(port, &command);
+  return refusedControl.port != commid || refusedControl.number != number;
+}
+
+void HearResult(int commid, const Control& result) {
+  if (!result.confirmation && result.operation > 2) refusedControl = {commid, result.point};
 }
 
 bool PassSetPoint(int port, AO_PARAM order) {

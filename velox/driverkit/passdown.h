@@ -2,15 +2,19 @@
 //
 //     const auto way = kit::FindWay(commid, number);  // as the master counts its controls
 //     if (!way || (select && way->selecting())) return refuse(number);
-//     way->pass(commid, select ? 1 : 2, close ? 1 : 2);
+//     if (!way->pass(commid, select ? kit::Control::kSelect : kit::Control::kExecute,
+//                    close ? 1 : 2))
+//       return refuse(number);
 //
-// The device's answer comes back to YkYtProcess of the forwarding port, for the same number:
-// to a selection with bit 7 of the operation set, to an execution without it. It may come
-// before pass() returns.
+// The device's answer comes back to YkYtProcess of the forwarding port, for the same number: to a
+// selection with bit 7 of the operation set, maybe before pass() returns. The result of an
+// execution comes without it, too late for a master that was answered at once: HearResult takes
+// it for pass().
 #pragma once
 
 #include <optional>
 
+#include "driverkit/controls.h"
 #include "records/commands.h"
 
 namespace kit {
@@ -26,11 +30,14 @@ struct ControlWay {
   // is lost.
   bool open() const;
   bool selecting() const;  // another selection on that port still waits for its execution
-  void pass(int commid, int step, int operation) const;
+  // False when the device's driver refuses an execution at once.
+  bool pass(int commid, Control::Phase phase, int operation) const;
 };
 
 // Empty when no forwarding point carries the number, or its source can't be controlled.
 std::optional<ControlWay> FindWay(int commid, int number);
+
+void HearResult(int commid, const Control& result);
 
 // Passes a set point on. False when no driver writes it: the master hears that at once.
 bool PassSetPoint(int port, AO_PARAM order);

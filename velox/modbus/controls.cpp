@@ -7,6 +7,7 @@
 
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/passdown.h"
 #include "modbus/families.h"
 #include "modbus/modbus.h"
 #include "point/pointimage.h"
@@ -67,8 +68,8 @@ void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Con
     const int source = served.PortNo;
     static thread_local DI_DEF state;
     if (!GetPntMsg(source, served.PntNo, &state, PNT_DI, PNT_CTRL_NO)) return;
-    YKYT_PARAM execute{2, DriverControlNo(source, state.ControlNo), control.operation,
-                       kTowardsDevice};
+    YKYT_PARAM execute{kit::Control::kExecute, DriverControlNo(source, state.ControlNo),
+                       control.operation, kTowardsDevice};
     SendYkYtCommand2(source, &execute);
     return;
   }
@@ -117,7 +118,7 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
         device.followUps.m_iP14x_46uYkSending = 0;
       }
       ReadStateBack(commid, port, unit->device, control);
-      kit::AnswerControl(commid, 3, control.point, control.operation);
+      kit::AnswerControl(commid, kit::Control::kCancel, control.point, control.operation);
       break;
     case kit::Control::kNone:
       break;
@@ -160,9 +161,7 @@ void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
   const bool collects = SioParam[commid].m_psVelox->PortType == PORT_COLLECTING;
   if (collects && !control->confirmation) MakeModbusYkYtCommand(commid, *port, *control);
   if (!collects && control->confirmation) ModbusProvMakeYkYtCommand(commid, *port, *control);
-  // A forwarding port hears how an execution ended. Its master is answered at once, so only what
-  // the device's driver refuses at once can be told; a write on its line would reach the other
+  // How an execution ended isn't written on a forwarding port's line: it would reach the other
   // devices there.
-  if (!collects && !control->confirmation && control->operation > 2)
-    port->master.refused = control->point;
+  if (!collects) kit::HearResult(commid, *control);
 }

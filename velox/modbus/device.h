@@ -155,7 +155,6 @@ struct MODBUSPORTPARAM {
   struct MASTER {
     double began = 0;               // when the first byte of its request came
     unsigned endedConnections = 0;  // of the port, when it was looked at last
-    int refused = 0;                // the control that a device's driver refused last, from 1
   } master;
 
   static constexpr std::size_t kLongestFrame = 16389;

@@ -31,7 +31,7 @@ void Confirm(int commid, MODBUSDEVDEF& device) {
   if (order.phase() == kit::Control::kSelect)
     kit::ConfirmSelect(commid, order);
   else
-    kit::AnswerControl(commid, 2, order.point, order.close() ? 1 : 0);
+    kit::AnswerControl(commid, kit::Control::kExecute, order.point, order.close() ? 1 : 0);
 }
 
 // Writes them, and remembers what the device is to confirm. Nothing to write: it has.

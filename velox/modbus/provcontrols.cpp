@@ -13,7 +13,6 @@
 namespace {
 
 constexpr BYTE kWriteRegisters = 16;
-constexpr int kExecute = 2;
 
 // --- controls ---------------------------------------------------------------------------
 
@@ -49,9 +48,7 @@ bool Switch(const PROVREQUEST& request) {
   ConsolePrint("modbus fcode %d: ykytcommid=%d, diprovptr[%d].PntNo=%d, ControlNo=%d\r\n",
                request.function(), way->port + 1, way->provPoint, way->point, way->control);
   way->number = control.number + 1;  // this driver's controls count from 1 when they come back
-  request.port.master.refused = 0;
-  way->pass(request.commid, kExecute, control.operation());
-  if (request.port.master.refused == way->number)
+  if (!way->pass(request.commid, kit::Control::kExecute, control.operation()))
     return Refuse(request, NOT_CONTROLLABLE, "the device's driver refuses the control.");
   return true;
 }

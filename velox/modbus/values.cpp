@@ -234,7 +234,8 @@ void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int d
   const bool own = port.pending.group == GROUP_YK && port.pending.index == given.mark;
   const kit::Echo control =
       kit::FindEcho(port.controls, device, address, code, own ? given.order : kit::Control{});
-  if (control.number != 0) kit::AnswerControl(commid, 2, control.number, control.close ? 1 : 0);
+  if (control.number != 0)
+    kit::AnswerControl(commid, kit::Control::kExecute, control.number, control.close ? 1 : 0);
 }
 
 void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int device) {
