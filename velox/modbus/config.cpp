@@ -258,7 +258,7 @@ BOOL GetModbusPortParamPtr(int commid, MODBUSPORTPARAM** ppsPortParam) {
   return TRUE;
 }
 
-int FindModbusDevIdx(const MODBUSPORTPARAM& port, BYTE u8DevAddr) {
+int FindModbusDevIdx(const MODBUSPORTPARAM& port, WORD u8DevAddr) {
   const auto device = std::ranges::find(port.devices, u8DevAddr, &MODBUSDEVDEF::m_u8DevAddr);
   return device != port.devices.end() ? static_cast<int>(device - port.devices.begin()) : -1;
 }

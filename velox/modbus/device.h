@@ -166,7 +166,7 @@ struct MODBUSPORTPARAM {
 BOOL GetModbusPortParamPtr(int commid, MODBUSPORTPARAM** ppsPortParam);
 
 // The first device with that address, or -1.
-int FindModbusDevIdx(const MODBUSPORTPARAM& port, BYTE u8DevAddr);
+int FindModbusDevIdx(const MODBUSPORTPARAM& port, WORD u8DevAddr);
 int FindModbusDevFromProvAddr(const MODBUSPORTPARAM& port, int iProvAddr);
 // By the name of its logical device on the IEC 61850 side.
 int FindModbusDevIdxByLDeviceName(int commid, const MODBUSPORTPARAM& port, std::string_view ldname);

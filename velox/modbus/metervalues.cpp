@@ -199,11 +199,7 @@ void ModbusALSTOM24xPiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
   const int first = relay.map->counters.empty() ? request->firstPoint / 2 : request->firstPoint;
   int point = relay.pi.first + first;
   for (kit::Bytes data = ReplyData(port); data.size() >= kFloat && relay.pi.has(point);
-       data = data.subspan(kFloat), ++point) {
-    const auto value = static_cast<float>(kit::Real(data.first(kFloat), kit::Order::kHighFirst));
-    kit::WriteValue(commid, PNT_PI, point, value);
-    const float factor = kit::FactorOf(commid, PNT_PI, point);
-    kit::WriteCounter(commid, point,
-                      SaturatedTo<std::int64_t>(factor == 0 ? value : value / factor));
-  }
+       data = data.subspan(kFloat), ++point)
+    WriteCounterValue(commid, point,
+                      static_cast<float>(kit::Real(data.first(kFloat), kit::Order::kHighFirst)));
 }

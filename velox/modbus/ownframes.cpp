@@ -153,10 +153,8 @@ void MakeModbusTop9xxx_hCommand(int commid, DWORD cmdidx, WORD bAddr, BYTE cmdTy
                                 BYTE bCurAddrIdx) {
   MODBUSPORTPARAM* port = nullptr;
   if (!GetModbusPortParamPtr(commid, &port)) return;
-  const auto device = std::ranges::find(port->devices, bAddr, &MODBUSDEVDEF::m_u8DevAddr);
-  if (device != port->devices.end())
-    AskModbus(commid, *port, static_cast<int>(device - port->devices.begin()), cmdidx, cmdType,
-              bCurAddrIdx);
+  const int device = FindModbusDevIdx(*port, bAddr);
+  if (device >= 0) AskModbus(commid, *port, device, cmdidx, cmdType, bCurAddrIdx);
 }
 
 void ModbusTop9xxx_hRecvData(int commid, BYTE* buf, int len) {

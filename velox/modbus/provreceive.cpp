@@ -127,16 +127,6 @@ void ForgetLastMaster(int commid, MODBUSPORTPARAM& port) {
   ClearAllCmdFromPollCmdBuf(commid);
 }
 
-void Wrap(const MODBUSPORTPARAM& port, const kit::Command& command, ByteWriter& line) {
-  if (!port.bTcpHead) {
-    line.bytes(command.frame);
-    return;
-  }
-  if (command.frame.size() <= kCheck) return;
-  const Bytes body = command.frame.first(command.frame.size() - kCheck);
-  line.bytes(command.tag).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
-}
-
 }  // namespace
 
 void ProvModbusRecvDataToBuf(int commid, MODBUSPORTPARAM& port, const BYTE* buf, int len) {
@@ -164,7 +154,7 @@ void ProvModbusTimer(int commid, MODBUSPORTPARAM& port, double now) {
   ProvFindNextModbusCommand(commid, port);
   kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
     command.awaitsAnswer = false;
-    Wrap(port, command, line);
+    PutOnLine(line, port, command.frame, ByteReader(command.tag).u16be());
   });
 }
 

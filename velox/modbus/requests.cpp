@@ -63,6 +63,16 @@ bool ModbusEntry::queueWith(WORD check, int commid, int buffer, WORD pause) {
   return ok() && PutPollCmdToBuf(commid, buffer, pause, data(), static_cast<int>(size()), commid);
 }
 
+void PutOnLine(ByteWriter& line, const MODBUSPORTPARAM& port, kit::Bytes frame, WORD transaction) {
+  constexpr std::size_t kCheck = 2;
+  if (!port.bTcpHead) {
+    line.bytes(frame);
+  } else if (frame.size() > kCheck) {
+    const kit::Bytes body = frame.first(frame.size() - kCheck);
+    line.u16be(transaction).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
+  }
+}
+
 bool PutPlain(const MODBUSREQUEST& request, ByteWriter& body) {
   body.u16be(request.address).u16be(request.count);
   return true;

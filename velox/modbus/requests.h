@@ -32,6 +32,9 @@ class ModbusEntry : public ByteWriter {
   BYTE room_[300];
 };
 
+// A queued frame as it leaves, without its tag: on TCP a header takes the place of the check sum.
+void PutOnLine(ByteWriter& line, const MODBUSPORTPARAM& port, kit::Bytes frame, WORD transaction);
+
 // A request of a device's template, on its way to become a frame.
 struct MODBUSREQUEST {
   BYTE group = 0;

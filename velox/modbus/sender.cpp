@@ -13,25 +13,19 @@ namespace {
 
 // Two bytes of tag, then at least an address and a function code.
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 4};
-constexpr std::size_t kCheck = 2;
 constexpr std::size_t kLongestEcho = 280;
 
 bool StartsWith(kit::Bytes frame, BYTE first, BYTE second) {
   return frame.size() >= 2 && frame[0] == first && frame[1] == second;
 }
 
-// Some frames begin with marks, and the address stands behind them.
-BYTE AddressOf(kit::Bytes frame) {
+// Some frames begin with marks, and the address stands behind them. Those of top9xxx_h have one of
+// two bytes, the low one first.
+WORD AddressOf(kit::Bytes frame) {
+  if (StartsWith(frame, 0x25, 0xF8) && frame.size() >= 8)
+    return static_cast<WORD>(frame[6] | frame[7] << 8);
   while (frame.size() > 2 && StartsWith(frame, 0xEB, 0x90)) frame = frame.subspan(2);
   return frame[0];
-}
-
-// The top9xxx_h frames carry a device address of two bytes, the low one first.
-int DeviceOfTop9xxx(const MODBUSPORTPARAM& port, kit::Bytes frame) {
-  if (frame.size() < 8) return 0;
-  const auto device =
-      std::ranges::find(port.devices, frame[6] | frame[7] << 8, &MODBUSDEVDEF::m_u8DevAddr);
-  return device != port.devices.end() ? static_cast<int>(device - port.devices.begin()) : 0;
 }
 
 void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
@@ -47,18 +41,11 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   if (port.m_iRecvSendData)
     port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
   if (StartsWith(frame, 0xFF, 0xFF)) command.awaitsAnswer = false;  // wakes the line up
-  if (StartsWith(frame, 0x25, 0xF8)) port.pending.device = DeviceOfTop9xxx(port, frame);
   if (port.pending.group == GROUP_SETTINGS &&
       port.pending.index != port.devices[port.pending.device].settingsMark)
     return;
 
-  if (!port.bTcpHead) {
-    line.bytes(frame);
-    return;
-  }
-  if (frame.size() <= kCheck) return;
-  const kit::Bytes body = frame.first(frame.size() - kCheck);
-  line.u16be(0).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
+  PutOnLine(line, port, frame, 0);
 }
 
 void ForgetControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {

@@ -37,12 +37,6 @@ void WriteCount(int commid, int point, std::uint64_t value) {
   kit::WriteCounter(commid, point, static_cast<std::int64_t>(value));
 }
 
-void WriteCounterValue(int commid, int point, float value) {
-  kit::WriteValue(commid, PNT_PI, point, value);
-  const float factor = kit::FactorOf(commid, PNT_PI, point);
-  kit::WriteCounter(commid, point, SaturatedTo<std::int64_t>(factor == 0 ? value : value / factor));
-}
-
 // A digital output is switched by writing its register back with one bit changed.
 void NoteOutput(int commid, MODBUSPORTPARAM& port, int device, int address, WORD word) {
   const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
@@ -131,6 +125,12 @@ kit::Bytes ReplyData(const MODBUSPORTPARAM& port) {
     return reply.size() < 2 ? kit::Bytes{} : reply.subspan(2);
   if (reply.size() < 3 || reply.size() < std::size_t{3} + reply[2]) return {};
   return reply.subspan(3, reply[2]);
+}
+
+void WriteCounterValue(int commid, int point, float value) {
+  kit::WriteValue(commid, PNT_PI, point, value);
+  const float factor = kit::FactorOf(commid, PNT_PI, point);
+  kit::WriteCounter(commid, point, SaturatedTo<std::int64_t>(factor == 0 ? value : value / factor));
 }
 
 void ModbusAiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {

@@ -11,6 +11,8 @@ void ModbusAiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusPiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusFm100PiDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+// A counter that its device sends in engineering units.
+void WriteCounterValue(int commid, int point, float value);
 // Coils and discrete inputs, a bit each.
 void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int device);
 // The echo of a written coil tells that a control was carried out.
