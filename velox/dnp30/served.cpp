@@ -108,9 +108,7 @@ Object ServedPoints::take(int point, TOLD& told) {
   if (kind_ == PNT_AI) {
     SetAnalog(object, kit::ValueOf(port, PNT_AI, source) * factor, station_.m_iFactoryAndVersion);
   } else if (kind_ == PNT_DI) {
-    // A double point's states are 2 and 3.
-    const int state = kit::StateOf(port, source);
-    if (state > 0 && (state & 1) != 0) object.flags |= dnp3::FLAG_STATE;
+    if (kit::IsOn(port, source)) object.flags |= dnp3::FLAG_STATE;
   } else {
     object.value = kit::CountOf(port, source);
     object.time = static_cast<std::uint64_t>(Dnp30SystemTimeConversion(station_.m_iOffset8Hour));

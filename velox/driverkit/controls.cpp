@@ -5,18 +5,13 @@
 #include <string>
 
 #include "base/bytes.h"
+#include "driverkit/template.h"
 #include "route/commands.h"
 
 namespace kit {
 namespace {
 
 constexpr int kUpwards = 1;
-
-std::string_view Trimmed(std::string_view text) {
-  while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
-  while (!text.empty() && (text.back() == ' ' || text.back() == '\t')) text.remove_suffix(1);
-  return text;
-}
 
 // A number that must be followed by another item.
 bool ReadInner(Items& line, int& value) {
@@ -157,16 +152,13 @@ int ReadSetPointRun(Items line, std::span<SetPointUnit> units) {
   if (!format || format.last) return -1;
   const Item pause = line.next();
   if (pause.last) return 0;
-  std::string_view text = Trimmed(format.text);
+  const ValueFormat value = ReadFormat(format.text, "fl");
   SetPointUnit unit;
   unit.device = 0;
   unit.function = static_cast<BYTE>(function);
   unit.pause = pause.digits();
-  if (!text.empty() && std::string_view("fFlL").find(text.front()) != std::string_view::npos) {
-    unit.type = static_cast<char>(text.front() | 0x20);
-    text.remove_prefix(1);
-  }
-  unit.registers = static_cast<BYTE>(Item{text, true}.digits());
+  unit.type = value.type;
+  unit.registers = value.registers;
   const int run = std::min<int>(std::max(line.next().number(), 1), static_cast<int>(units.size()));
   for (int i = 0; i < run; ++i) {
     unit.address = static_cast<WORD>(static_cast<WORD>(address) - 1 + i * unit.registers);

@@ -116,6 +116,11 @@ int StateOf(int commid, int point) {
   return GetPntMsg(commid, point, &di, PNT_DI, PNT_STATUS) != 0 ? di.Status : -1;
 }
 
+bool IsOn(int commid, int point) {
+  const int state = StateOf(commid, point);
+  return state > 0 && state % 2 == 1;
+}
+
 float FactorOf(int commid, PNT_KIND kind, int point) {
   float factor = 1;
   WithRecord(kind, [&](auto& record, auto) {

@@ -29,6 +29,7 @@ void MarkInvalid(int commid, PNT_KIND kind, int first, int count);
 
 bool IsSigned(int commid, int point);  // the analog point's raw values carry a sign
 int StateOf(int commid, int point);    // a digital point's status, -1 when there is none
+bool IsOn(int commid, int point);      // 1, or 3 of a double point, which is off with 2
 float FactorOf(int commid, PNT_KIND kind, int point);  // 1 when there is none
 // For what is served to masters; a point that doesn't exist is invalid and reads 0.
 bool IsValid(int commid, PNT_KIND kind, int point);   // PNT_AI, PNT_DI, PNT_PI

@@ -24,6 +24,12 @@ struct Terminated {
 
 }  // namespace
 
+std::string_view Trimmed(std::string_view text) {
+  constexpr std::string_view kBlanks = " \t";
+  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+  return text.substr(0, text.find_last_not_of(kBlanks) + 1);
+}
+
 int Item::number(int whenEmpty) const {
   if (text.empty()) return present ? whenEmpty : 0;
   return ATOI(Terminated(text).text);

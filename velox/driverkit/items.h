@@ -14,6 +14,8 @@
 
 namespace kit {
 
+std::string_view Trimmed(std::string_view text);  // without blanks around it
+
 struct Item {
   std::string_view text;
   bool present = false;

@@ -76,8 +76,20 @@ RequestList ReadRequests(Items content, int bitsPerRegister) {
   return list;
 }
 
-void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table,
-                 std::string_view letters) {
+ValueFormat ReadFormat(std::string_view text, std::string_view letters) {
+  text = Trimmed(text);
+  if (text.empty()) return {};
+  ValueFormat format;
+  const char letter = static_cast<char>(std::tolower(text.front()));
+  if (letters.find(letter) != std::string_view::npos) {
+    format.type = letter;
+    text.remove_prefix(1);
+  }
+  format.registers = static_cast<BYTE>(Item{text, true}.digits());
+  return format;
+}
+
+void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table) {
   if (!content.more()) return;
   list.points = 0;
   std::size_t request = 0;  // the one that the next value belongs to
@@ -87,17 +99,8 @@ void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& tab
   while (request < list.requests.size() && list.requests[request].count > 0) {
     const Item what = content.next();
     const Item repeat = content.next();
-    if (!repeat) return;
-    std::string_view text = what.text;
-    while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
-    if (text.empty()) return;
-    ValueFormat format;
-    const char letter = static_cast<char>(std::tolower(text.front()));
-    if (letters.find(letter) != std::string_view::npos) {
-      format.type = letter;
-      text.remove_prefix(1);
-    }
-    format.registers = static_cast<BYTE>(Item{text, true}.digits());
+    if (!repeat || Trimmed(what.text).empty()) return;
+    const ValueFormat format = ReadFormat(what.text, "flt");
     for (int i = std::max(repeat.digits(), 1); i > 0; --i) {
       if (value >= table.size()) return;
       if (request < list.requests.size() && used >= list.requests[request].count) {

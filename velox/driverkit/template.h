@@ -177,10 +177,11 @@ struct ValueFormat {
   char type = 'i';     // 'i' integer, or one of the letters below in lower case
 };
 
-// Pairs such as "f2,5": five points, each a float of two registers. Fills the table from its
-// start and counts the list's points anew, in values instead of registers. `letters` are the
-// types that the driver knows beside the integer, which has no letter.
-void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table,
-                 std::string_view letters = "flt");
+// "f2": a float of two registers. `letters` are the types that may be meant beside the integer,
+// which has no letter.
+ValueFormat ReadFormat(std::string_view text, std::string_view letters);
+// Pairs such as "f2,5": five such points. Fills the table from its start and counts the list's
+// points anew, in values instead of registers.
+void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table);
 
 }  // namespace kit

@@ -244,8 +244,7 @@ float ProvAnalogOf(const SIO_PARAM_VELOX_DEF& port, int point) {
 bool ProvStateOf(const SIO_PARAM_VELOX_DEF& port, int point) {
   if (port.DiPtr == nullptr || point >= port.DiNum) return false;
   const PROV_DI_PNT& served = ProvDiTable(port)[point];
-  const int state = kit::StateOf(served.PortNo, served.PntNo);
-  return state > 0 && state % 2 == 1;  // a double point is off with 2 and on with 3
+  return kit::IsOn(served.PortNo, served.PntNo);
 }
 
 void ProvModbusRead(const PROVREQUEST& request) {
