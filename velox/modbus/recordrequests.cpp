@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr BYTE kLastGeFunction = 20;
-
 // Function codes that are a whole request by themselves. A relay never answers another one
 // without its register, and the line would wait for it.
 bool Bare(const MODBUSREQUEST& request) {

@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr BYTE kLastGeFunction = 20;
 constexpr int kLpsEventRegisters = 6;
 constexpr int kLpsEventsAtOnce = 10;
 constexpr BYTE kL90WriteGroup = 10;

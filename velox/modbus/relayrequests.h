@@ -4,6 +4,8 @@
 
 #include "modbus/requests.h"
 
+inline constexpr BYTE kLastGeFunction = 20;  // GE relays are sent no higher one
+
 // gel90: events are files that are asked for by name.
 struct DEVL90CFG {
   int m_iEventNum = 0;  // that the relay still holds

@@ -5,7 +5,7 @@
 #include "modbus/ownframes.h"
 #include "modbus/recordrequests.h"
 #include "modbus/relayrequests.h"
-#include "modbus/relaysettings.h"
+#include "modbus/settings.h"
 
 namespace {
 

@@ -1,4 +1,6 @@
 // Settings of relays and of power-quality meters.
+#include "modbus/settings.h"
+
 #include <filesystem>
 #include <fstream>
 
@@ -7,7 +9,6 @@
 #include "modbus/apq9100.h"
 #include "modbus/families.h"
 #include "modbus/modbus.h"
-#include "modbus/relaysettings.h"
 #include "point/pointimage.h"
 #include "route/commands.h"
 
