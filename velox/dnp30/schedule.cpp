@@ -186,15 +186,13 @@ bool IsWrite(kit::Bytes frame) {
   return frame.size() > kFunctionAt && frame[kFunctionAt] == FUNC_WRITE;
 }
 
-// False for a control that had to wait until outstations that are gone were given up, or was
-// cancelled meanwhile: nobody expects the breaker to move any more.
+// False for a control that had to wait too long or was cancelled meanwhile.
 bool MayLeave(DNP30PORTPARAM& port, kit::Bytes frame) {
-  constexpr double kLongest = 30;  // seconds
   const int index = PeerOf(port, frame);
   if (index < 0 || frame.size() <= kFunctionAt || !IsControl(frame[kFunctionAt])) return true;
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   const BYTE sequence = frame[kControlAt] & 0x0F;
-  if (TimeEx2() - device.m_requested[sequence].time > kLongest) return false;
+  if (TimeEx2() - device.m_requested[sequence].time > kit::kLongestWait) return false;
   device.m_bSelecting = frame[kFunctionAt] == FUNC_SELECT;
   return true;
 }

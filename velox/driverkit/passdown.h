@@ -2,14 +2,13 @@
 //
 //     const auto way = kit::FindWay(commid, number);  // as the master counts its controls
 //     if (!way || (select && way->selecting())) return refuse(number);
-//     if (!way->pass(commid, select ? kit::Control::kSelect : kit::Control::kExecute,
-//                    close ? 1 : 2))
-//       return refuse(number);
+//     const auto phase = select ? kit::Control::kSelect : kit::Control::kExecute;
+//     if (!way->pass(commid, phase, close ? 1 : 2)) return refuse(number);
 //
-// The device's answer comes back to YkYtProcess of the forwarding port, for the same number: to a
-// selection with bit 7 of the operation set, maybe before pass() returns. The result of an
-// execution comes without it, too late for a master that was answered at once: HearResult takes
-// it for pass().
+// The device's answer comes back to YkYtProcess of the forwarding port, for the same number, and
+// may come before pass() returns: to a selection with bit 7 of the operation set, to an execution
+// without it. Masters are told of an execution at once, so all that can be told of its answer is
+// a refusal that comes so early: HearResult notes it for pass().
 #pragma once
 
 #include <optional>
@@ -37,6 +36,7 @@ struct ControlWay {
 // Empty when no forwarding point carries the number, or its source can't be controlled.
 std::optional<ControlWay> FindWay(int commid, int number);
 
+// Anything that YkYtProcess of a forwarding port gets.
 void HearResult(int commid, const Control& result);
 
 // Passes a set point on. False when no driver writes it: the master hears that at once.

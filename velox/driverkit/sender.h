@@ -55,6 +55,9 @@ struct Command {
 // The port's devices are commanded over this line, by this front end. What waits on any other
 // line must be dropped: when it leaves at last, the devices may have got the opposite command.
 bool IsInCharge(int commid);
+// Seconds after which nobody expects a control any more that has waited behind the commands for
+// devices that are gone.
+inline constexpr double kLongestWait = 30;
 
 // The exchange on the line was answered: the next tick takes the next command.
 void Answered(int commid);

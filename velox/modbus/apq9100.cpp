@@ -295,14 +295,10 @@ int GetAndJudgeFaultWaveNoFromFaultWaveFileName(const std::string& iec61850ldevi
 }
 
 void ModbusAPQ9100Prepare(int commid, MODBUSPORTPARAM& port, int device) {
-  // The port's names stand in the order of its devices; a single one is everybody's.
-  std::string_view names = GetIec61850LDeviceName(commid);
-  const std::string_view first = names.substr(0, names.find('#'));
-  for (int i = 0; i < device && !names.empty(); ++i) {
-    const std::size_t end = names.find('#');
-    names = end == std::string_view::npos ? std::string_view{} : names.substr(end + 1);
-  }
-  std::string name(names.empty() ? first : names.substr(0, names.find('#')));
+  const auto names = LogicalDeviceNames(commid);
+  const std::size_t own = static_cast<std::size_t>(device);
+  std::string name;
+  if (!names.empty()) name = names[own < names.size() ? own : 0];  // a single one is everybody's
   if (name.empty()) name = "PQMonitor_PQM" + std::to_string(device + 1);
   int& number = port.devices[device].own<APQ9100WAVECFG>().m_uFaultWaveNo;
   number = GetAndJudgeFaultWaveNoFromFaultWaveFileName(name);

@@ -15,7 +15,7 @@ namespace {
 constexpr int kBitsPerRegister = 16;
 constexpr std::size_t kName = 64;
 constexpr std::size_t kCode = 4;  // characters of a relay's access code
-constexpr int kMostLogicalDevices = 85;
+constexpr std::size_t kMostLogicalDevices = 85;
 constexpr std::size_t kLogicalDeviceName = 96;
 
 std::string Text(const kit::Item& item, std::string_view whenEmpty) {
@@ -268,17 +268,23 @@ int FindModbusDevFromProvAddr(const MODBUSPORTPARAM& port, int iProvAddr) {
   return device != port.devices.end() ? static_cast<int>(device - port.devices.begin()) : -1;
 }
 
+std::vector<std::string_view> LogicalDeviceNames(int commid) {
+  std::vector<std::string_view> names;
+  for (std::string_view rest = GetIec61850LDeviceName(commid); !rest.empty();) {  // "name#name"
+    names.push_back(rest.substr(0, rest.find('#')));
+    rest.remove_prefix(std::min(names.back().size() + 1, rest.size()));
+  }
+  return names;
+}
+
 int FindModbusDevIdxByLDeviceName(int commid, const MODBUSPORTPARAM& port,
                                   std::string_view ldname) {
-  // The port keeps the names in the order of its devices, "name#name".
-  std::string_view names = GetIec61850LDeviceName(commid);
-  const int most = std::min(static_cast<int>(port.devices.size()), kMostLogicalDevices);
-  for (int device = 0; device < most && !names.empty(); ++device) {
-    const std::size_t end = names.find('#');
-    std::string name(names.substr(0, std::min(end, kLogicalDeviceName)));
+  const auto names = LogicalDeviceNames(commid);
+  const std::size_t most = std::min({names.size(), port.devices.size(), kMostLogicalDevices});
+  for (std::size_t device = 0; device < most; ++device) {
+    std::string name(names[device].substr(0, kLogicalDeviceName));
     if (const std::size_t mark = name.find('_'); mark != std::string::npos) name.erase(mark, 1);
-    if (name == ldname) return device;
-    names = end == std::string_view::npos ? std::string_view{} : names.substr(end + 1);
+    if (name == ldname) return static_cast<int>(device);
   }
   return -1;
 }

@@ -135,9 +135,8 @@ BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order) 
 }
 
 bool StartControl(MODBUSPORTPARAM& port, BYTE mark, double now) {
-  constexpr double kLongest = 30;  // seconds behind the commands for devices that are gone
   auto& [state, control, since] = port.given.controls[mark];
-  if (state == GIVEN::WAIT) state = now - since > kLongest ? GIVEN::DROPPED : GIVEN::LEAVE;
+  if (state == GIVEN::WAIT) state = now - since > kit::kLongestWait ? GIVEN::DROPPED : GIVEN::LEAVE;
   return state == GIVEN::LEAVE;
 }
 

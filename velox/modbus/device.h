@@ -168,5 +168,6 @@ BOOL GetModbusPortParamPtr(int commid, MODBUSPORTPARAM** ppsPortParam);
 // The first device with that address, or -1.
 int FindModbusDevIdx(const MODBUSPORTPARAM& port, WORD u8DevAddr);
 int FindModbusDevFromProvAddr(const MODBUSPORTPARAM& port, int iProvAddr);
-// By the name of its logical device on the IEC 61850 side.
+// What the IEC 61850 side calls the port's devices, in their order.
+std::vector<std::string_view> LogicalDeviceNames(int commid);
 int FindModbusDevIdxByLDeviceName(int commid, const MODBUSPORTPARAM& port, std::string_view ldname);
