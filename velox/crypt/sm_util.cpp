@@ -4,16 +4,15 @@
 
 #include <cstdio>
 #include <cstring>
-#include <memory>
 #include <vector>
 
+#include "base/file.h"
 #include "crypt/openssl.h"
 
 namespace {
 
 SslKey ReadKey(const char* keyfile, bool isPublic, const char* pass) {
-  std::unique_ptr<std::FILE, SslFree<std::fclose>> file(keyfile ? std::fopen(keyfile, "r")
-                                                                : nullptr);
+  const File file(keyfile ? std::fopen(keyfile, "r") : nullptr);
   if (!file) return nullptr;
   // An empty pass phrase keeps OpenSSL from asking for one on the terminal.
   void* phrase = const_cast<char*>(pass ? pass : "");

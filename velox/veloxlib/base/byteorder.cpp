@@ -16,5 +16,3 @@ BOOL SequenceHostToRtu(char* pData, int ilen) { return Reorder(pData, ilen, IsNe
 BOOL SequenceRtuToHost(char* pData, int ilen) { return Reorder(pData, ilen, IsNetSequence()); }
 BOOL SequenceHostToNet(char* pData, int ilen) { return Reorder(pData, ilen, !IsNetSequence()); }
 BOOL SequenceNetToHost(char* pData, int ilen) { return Reorder(pData, ilen, !IsNetSequence()); }
-
-float SequenceHostToRtufloat(float v) { return RtuOrder(v); }

@@ -39,7 +39,7 @@ BOOL SequenceRtuToHost(char* pData, int ilen);
 BOOL SequenceHostToNet(char* pData, int ilen);
 BOOL SequenceNetToHost(char* pData, int ilen);
 
-float SequenceHostToRtufloat(float v);
+inline float SequenceHostToRtufloat(float v) { return RtuOrder(v); }
 inline float SequenceRtuToHostfloat(float v) { return RtuOrder(v); }
 inline WORD SequenceHostToRtuWord(WORD v) { return RtuOrder(v); }
 inline WORD SequenceRtuToHostWord(WORD v) { return RtuOrder(v); }

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
@@ -34,10 +35,10 @@ class ByteReader {
   std::uint32_t u32be() { return static_cast<std::uint32_t>(number(4, true)); }
   std::uint64_t u64le() { return number(8, false); }
   std::uint64_t u64be() { return number(8, true); }
-  float f32le() { return bits<float>(u32le()); }
-  float f32be() { return bits<float>(u32be()); }
-  double f64le() { return bits<double>(u64le()); }
-  double f64be() { return bits<double>(u64be()); }
+  float f32le() { return std::bit_cast<float>(u32le()); }
+  float f32be() { return std::bit_cast<float>(u32be()); }
+  double f64le() { return std::bit_cast<double>(u64le()); }
+  double f64be() { return std::bit_cast<double>(u64be()); }
 
   // A number of 1 to 8 bytes in either order.
   std::uint64_t number(std::size_t width, bool bigEndian) {
@@ -66,13 +67,6 @@ class ByteReader {
     pos_ += count;
     return p;
   }
-  template <class To, class From>
-  static To bits(From from) {
-    static_assert(sizeof(To) == sizeof(From));
-    To to;
-    std::memcpy(&to, &from, sizeof to);
-    return to;
-  }
 
   const std::uint8_t* data_;
   std::size_t size_;
@@ -98,10 +92,10 @@ class ByteWriter {
   ByteWriter& u32be(std::uint32_t v) { return number(v, 4, true); }
   ByteWriter& u64le(std::uint64_t v) { return number(v, 8, false); }
   ByteWriter& u64be(std::uint64_t v) { return number(v, 8, true); }
-  ByteWriter& f32le(float v) { return u32le(bits<std::uint32_t>(v)); }
-  ByteWriter& f32be(float v) { return u32be(bits<std::uint32_t>(v)); }
-  ByteWriter& f64le(double v) { return u64le(bits<std::uint64_t>(v)); }
-  ByteWriter& f64be(double v) { return u64be(bits<std::uint64_t>(v)); }
+  ByteWriter& f32le(float v) { return u32le(std::bit_cast<std::uint32_t>(v)); }
+  ByteWriter& f32be(float v) { return u32be(std::bit_cast<std::uint32_t>(v)); }
+  ByteWriter& f64le(double v) { return u64le(std::bit_cast<std::uint64_t>(v)); }
+  ByteWriter& f64be(double v) { return u64be(std::bit_cast<std::uint64_t>(v)); }
 
   ByteWriter& number(std::uint64_t value, std::size_t width, bool bigEndian) {
     std::uint8_t* p = take(width);
@@ -121,16 +115,11 @@ class ByteWriter {
     if (p != nullptr && count != 0) std::memset(p, value, count);
     return *this;
   }
-  // Writes over bytes that are already there, for lengths known only at the end.
+  // Writes over bytes that are already there, for a length known only at the end.
   void patch16be(std::size_t at, std::uint16_t v) {
     if (at + 2 > pos_) return;
     data_[at] = static_cast<std::uint8_t>(v >> 8);
     data_[at + 1] = static_cast<std::uint8_t>(v);
-  }
-  void patch16le(std::size_t at, std::uint16_t v) {
-    if (at + 2 > pos_) return;
-    data_[at] = static_cast<std::uint8_t>(v);
-    data_[at + 1] = static_cast<std::uint8_t>(v >> 8);
   }
 
  private:
@@ -142,13 +131,6 @@ class ByteWriter {
     std::uint8_t* p = data_ + pos_;
     pos_ += count;
     return p;
-  }
-  template <class To, class From>
-  static To bits(From from) {
-    static_assert(sizeof(To) == sizeof(From));
-    To to;
-    std::memcpy(&to, &from, sizeof to);
-    return to;
   }
 
   std::uint8_t* data_;

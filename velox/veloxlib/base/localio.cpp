@@ -13,18 +13,17 @@
 #include <string_view>
 #include <vector>
 
+#include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/xtime.h"
 
 namespace {
-struct CloseFile {
-  void operator()(FILE* file) const { std::fclose(file); }
+struct FolderCloser {
   void operator()(DIR* folder) const { closedir(folder); }
 };
-using File = std::unique_ptr<FILE, CloseFile>;
-using Folder = std::unique_ptr<DIR, CloseFile>;
+using Folder = std::unique_ptr<DIR, FolderCloser>;
 
 std::string NumberedPath(const char* pattern, int n) {
   char path[64];

@@ -11,7 +11,7 @@
 
 extern pthread_mutex_t velox_mutex;
 
-// Creates the mutex; FALSE after a console line when that fails.
+// Creates the mutex; false after a console line when that fails.
 bool InitVeloxMutex();
 pthread_mutex_t* GetVeloxMutexPtr();
 

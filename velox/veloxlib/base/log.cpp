@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <string>
 
+#include "base/file.h"
 #include "base/lock.h"
 #include "base/paths.h"
 #include "base/xtime.h"
@@ -72,16 +73,6 @@ std::string Line(const char* format, va_list args) {
   return line;
 }
 
-void Write(int file, const std::string& line) {
-  std::size_t done = 0;
-  while (done < line.size()) {
-    const ssize_t n = write(file, line.data() + done, line.size() - done);
-    if (n < 0 && errno == EINTR) continue;
-    if (n <= 0) return;
-    done += static_cast<std::size_t>(n);
-  }
-}
-
 void Append(const char* log, const char* format, va_list args) {
   const std::string path = FilePath(log);
   const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
@@ -89,7 +80,8 @@ void Append(const char* log, const char* format, va_list args) {
     mkdir(FilePath(paths::kAppFolder).c_str(), 0755);  // for the next message
     return;
   }
-  Write(file, Line(format, args));
+  const std::string line = Line(format, args);
+  WriteAll(file, line.data(), line.size());
   struct stat info {};
   const bool known = fstat(file, &info) == 0;
   close(file);
@@ -101,25 +93,25 @@ void Append(const char* log, const char* format, va_list args) {
 }
 
 bool Silent() { return dbglogfilesize < 1024; }
+
+void AppendLocked(const char* log, const char* format, va_list args) {
+  if (Silent()) return;
+  const LogLock lock;
+  if (lock.held()) Append(log, format, args);
+}
 }  // namespace
 
 void mylog1(const char* format, ...) {
-  if (Silent()) return;
-  const LogLock lock;
-  if (!lock.held()) return;
   va_list args;
   va_start(args, format);
-  Append(paths::kRunningLog, format, args);
+  AppendLocked(paths::kRunningLog, format, args);
   va_end(args);
 }
 
 void mylog2(const char* format, ...) {
-  if (Silent()) return;
-  const LogLock lock;
-  if (!lock.held()) return;
   va_list args;
   va_start(args, format);
-  Append(paths::kSemaphoreLog, format, args);
+  AppendLocked(paths::kSemaphoreLog, format, args);
   va_end(args);
 }
 

@@ -17,7 +17,6 @@ inline constexpr char kMqttFolder[] = "/opt/app/mqtt";
 inline constexpr char kMqttTrace[] = "/opt/app/mqtt/log.txt";
 inline constexpr char kEventLogFolder[] = "/opt/app/log";
 inline constexpr char kNetFileFolder[] = "/opt/app/NETFILE";
-inline constexpr char kComtradeFolder[] = "/opt/app/COMTRADE";
 inline constexpr char kMeterRecordFolder[] = "/COMTRADE";  // of power-quality meters
 inline constexpr char kOptFolder[] = "/opt";
 inline constexpr char kPacketLogFolder[] = "/opt/log";

@@ -22,11 +22,15 @@ enum CONFIG_SECTION {
 };
 
 inline constexpr int kPointKinds = 15;  // of a port's point-table line
+inline constexpr int kMostNetPorts = 128;
 
 // The whole configuration phase; at most `netport` network ports.
 void ReadPortConfigInfoInVelox(int netport);
 // config.ini alone. A configuration of another version ends the process with code 1.
 void ReadCommonConfigInfo();
+
+// A file without a front-end line is of an older version, whose lines have fewer items.
+bool IsOlderLayout();
 
 // The front end's defaults, and an empty list of valid ports.
 void FendHostConfigInit();

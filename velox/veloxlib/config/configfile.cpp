@@ -19,7 +19,6 @@
 namespace {
 
 constexpr char kConfigFile[] = "config.ini";
-constexpr int kMostNetPorts = 128;
 
 // The marker words, in the order in which they claim a line that holds two of them.
 enum MARKER { PROTOCOL, POINT_NAMES, DEVICES, FRONT_END, PORT, POINTS, NO_MARKER };
@@ -44,15 +43,6 @@ int SerialPortsAmongNetworkPorts() {
   return static_cast<int>(
       std::count_if(SioParam + MaxSerialPortNum, SioParam + MaxPortNum,
                     [](const SIO_PARAM_DEF& port) { return port.m_psSerial != nullptr; }));
-}
-
-// Calls a driver's handler once for each driver that some port uses.
-void ForEachDriverInUse(void (*FUNCTION_CALL::*handler)()) {
-  for (int row = 0; row <= max_protocol_num && FunCallPtr != nullptr; ++row) {
-    const auto call = FunCallPtr[row].*handler;
-    const auto uses = [row](const SIO_PARAM_DEF& port) { return port.ProtocolIdx == row; };
-    if (call != nullptr && std::any_of(SioParam, SioParam + MaxPortNum, uses)) call();
-  }
 }
 
 int CountVotes(int port, const int* points, int count) {
@@ -113,7 +103,7 @@ class ConfigFile {
     const std::string number(text, items != nullptr ? items : text + std::strlen(text));
     if (number.empty()) return Drop("no port number");
     const std::int64_t commid = std::int64_t{ATOI(number.c_str())} - 1;
-    if (commid < 0 || commid >= MaxPortNum) return Drop("no such port");
+    if (!IsPort(commid)) return Drop("no such port");
     port_ = static_cast<int>(commid);
 
     int section = HasAddress(items) ? SECTION_NETWORK_PORT : SECTION_SERIAL_PORT;
@@ -209,7 +199,6 @@ void ReadPortConfigInfoInVelox(int netport) {
 
   for (int commid = 0; commid < MaxPortNum; ++commid) {
     const SIO_PARAM_DEF& port = SioParam[commid];
-    max_protocol_num = std::max<int>(max_protocol_num, port.ProtocolIdx);
     const auto read = DriverOf(commid).ReadConfig;
     if (read != nullptr && port.ExtInfo != nullptr) read(commid);
   }

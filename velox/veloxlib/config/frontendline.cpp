@@ -13,7 +13,6 @@
 namespace {
 
 constexpr double kConfigVersion = 2.07;
-constexpr int kMostNetPorts = 128;
 constexpr std::size_t kAddressText = 30;
 
 // Port records and drivers read a configuration of this version only, so any other one
@@ -93,6 +92,8 @@ constexpr std::array<Apply, 26> kItems = {{
 }};
 
 }  // namespace
+
+bool IsOlderLayout() { return DsDedurizuvu.fConfigKernelVersion == 0; }
 
 void FendHostConfigInit() {
   VLOG("entry FendHostConfigInit\n");

@@ -86,8 +86,6 @@ struct GROUP_LAYOUT {
 constexpr GROUP_LAYOUT kLayouts[] = {
     {PNT_AI, kAnalog}, {}, {PNT_PI, kCounter}, {PNT_SAM, kSecondAnalog}, {PNT_FIX, kSetting}};
 
-bool IsOlderLayout() { return DsDedurizuvu.fConfigKernelVersion == 0; }
-
 void StoreItem(const POINT_LINE& line, BYTE* record, const GROUP_ITEM& to, const char* item) {
   BYTE* at = record + to.member.at;
   const int value = ATOI(item);
@@ -106,7 +104,7 @@ void StoreItem(const POINT_LINE& line, BYTE* record, const GROUP_ITEM& to, const
       *at = *item == 0 || value != 0;
       break;
     case RULE_DATA_TYPE:
-      *at = value == 1 || value == 2 ? static_cast<BYTE>(value) : BYTE{0};
+      *at = IsStatusSetting(value) ? static_cast<BYTE>(value) : BYTE{0};
       break;
     case RULE_SETTING_GROUP:
       *at = value >= 1 && value <= line.port().FixGroupNum ? static_cast<BYTE>(value - 1) : BYTE{0};

@@ -195,8 +195,6 @@ bool SetDriver(PORT_LINE& line, const char* item) {
 
 // --- what the driver's port has
 
-bool IsPort(std::int64_t commid) { return commid >= 0 && commid < MaxPortNum; }
-
 // The port named by an item that counts from 1, or this port when there is none such.
 BYTE PartnerFrom(PORT_LINE& line, const char* item, bool* missing) {
   const std::int64_t partner = std::int64_t{ATOI(item)} - 1;
@@ -319,7 +317,7 @@ constexpr PORT_ITEM kDriverItems[] = {
 
 // The n-th item after the driver's name, in the layout of the file's version. Null: not read.
 Apply DriverItem(int n) {
-  const bool older = DsDedurizuvu.fConfigKernelVersion == 0;
+  const bool older = IsOlderLayout();
   for (const PORT_ITEM& item : kDriverItems)
     if ((!older || item.older) && n-- == 0) return item.apply;
   return nullptr;

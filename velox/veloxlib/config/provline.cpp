@@ -29,7 +29,7 @@ void DoublePoint(POINT_LINE& line, const char* item) { line.doublePoint = ATOI(i
 void BoardName(POINT_LINE& line, const char* item) { SetText(line.boardName, item); }
 void DataType(POINT_LINE& line, const char* item) {
   const int type = ATOI(item);
-  line.dataType = type == 1 || type == 2 ? static_cast<BYTE>(type) : BYTE{0};
+  line.dataType = IsStatusSetting(type) ? static_cast<BYTE>(type) : BYTE{0};
 }
 void SettingGroup(POINT_LINE& line, const char* item) { line.group = ATOI(item) == 2 ? 1 : 0; }
 
@@ -144,7 +144,7 @@ void ReadProvItem(POINT_LINE& line, const char* item) {
   }
   if (line.computed) return ReadExpressionItem(line, item, total);
 
-  const auto items = DsDedurizuvu.fConfigKernelVersion == 0 ? layout.older : layout.items;
+  const auto items = IsOlderLayout() ? layout.older : layout.items;
   if (line.node < static_cast<int>(items.size())) {
     items[static_cast<std::size_t>(line.node++)](line, item);
     return;

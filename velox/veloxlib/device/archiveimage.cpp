@@ -6,8 +6,6 @@
 //
 // Entries follow each other without a gap. There is no magic, version or check sum, so
 // the walk over the entries trusts no number before it has checked it.
-#include <arpa/inet.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
@@ -17,6 +15,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -28,10 +27,6 @@ constexpr int kHeadBytes = 8;
 constexpr int kEntryHeadBytes = 12;
 constexpr int kMaxPath = 256;
 
-struct FILE_CLOSER {
-  void operator()(FILE* fp) const { std::fclose(fp); }
-};
-using FilePtr = std::unique_ptr<FILE, FILE_CLOSER>;
 struct FREE {
   void operator()(void* p) const { std::free(p); }
 };
@@ -45,9 +40,8 @@ std::int32_t HostNumber(const BYTE* at) {
 void SetHostNumber(BYTE* at, std::int32_t value) { std::memcpy(at, &value, sizeof value); }
 
 void ToHost(BYTE* at, int numbers) {
-  for (int i = 0; i < numbers; ++i)
-    SetHostNumber(at + 4 * i,
-                  static_cast<std::int32_t>(ntohl(static_cast<DWORD>(HostNumber(at + 4 * i)))));
+  for (; numbers > 0; --numbers, at += 4)
+    SetHostNumber(at, static_cast<std::int32_t>(ByteReader(at, 4).u32be()));
 }
 
 // An entry of nothing but zeros ends the list early.
@@ -125,7 +119,7 @@ bool ToHostOrder(BYTE* image, int loaded) {
 }
 
 BYTE* ReadArchive(const std::string& path, bool sayMissing) {
-  FilePtr fp(std::fopen(path.c_str(), "rb"));
+  File fp(std::fopen(path.c_str(), "rb"));
   if (fp == nullptr) {
     if (sayMissing) ConsolePrint("1.open %s:fp is NULL\n", path.c_str());
     return nullptr;
@@ -183,7 +177,7 @@ int LoadFile(const char* szPath, BYTE** ppContent) {
     DebugPrint("szFileName is NULL.");
     return 0;
   }
-  FilePtr fp(std::fopen(szPath, "rb"));
+  File fp(std::fopen(szPath, "rb"));
   if (fp == nullptr) {
     ConsolePrint("<%s>: open is Error.\n", szPath);
     return 0;
@@ -260,9 +254,9 @@ BOOL FsCombinAllFile(const char* szListFileName, const char* szCombinFile, const
   if (szCombinFile == nullptr || szFolder == nullptr) return FALSE;
   std::string path;
   if (!JoinPath(szFolder, szListFileName, &path)) return FALSE;
-  FilePtr list(std::fopen(path.c_str(), "rb"));
+  File list(std::fopen(path.c_str(), "rb"));
   if (list == nullptr) return FALSE;
-  FilePtr out(std::fopen(szCombinFile, "wb"));
+  File out(std::fopen(szCombinFile, "wb"));
   if (out == nullptr) return FALSE;
 
   BOOL result = TRUE;
@@ -271,7 +265,7 @@ BOOL FsCombinAllFile(const char* szListFileName, const char* szCombinFile, const
   char line[127];
   while (std::fgets(line, sizeof line, list.get()) != nullptr) {
     line[std::strcspn(line, "\r\n")] = '\0';
-    FilePtr in;
+    File in;
     if (JoinPath(szFolder, line, &path)) {
       in.reset(std::fopen(path.c_str(), "rb"));
       if (in == nullptr) ConsolePrint("文件<%s>不存在或者打开错误.\n", path.c_str());
@@ -298,7 +292,7 @@ BOOL FsSplitAllFile(const char* szCombinFile, const char* szFolder) {
     DebugPrint("szCombinFile is NULL.");
     return FALSE;
   }
-  FilePtr fp(std::fopen(szCombinFile, "rb"));
+  File fp(std::fopen(szCombinFile, "rb"));
   if (fp == nullptr || szFolder == nullptr) return FALSE;
   int loaded = 0;
   const Buffer image = ReadImage(fp.get(), &loaded);
@@ -310,7 +304,7 @@ BOOL FsSplitAllFile(const char* szCombinFile, const char* szFolder) {
     const ENTRY entry = EntryAt(at);
     std::string path;
     if (!JoinPath(szFolder, entry.name, &path)) return FALSE;
-    FilePtr out(ClimbsOut(entry.name) ? nullptr : std::fopen(path.c_str(), "wb"));
+    File out(ClimbsOut(entry.name) ? nullptr : std::fopen(path.c_str(), "wb"));
     if (out == nullptr) {
       ConsolePrint("文件<%s>打开错误.\n", path.c_str());
       return FALSE;

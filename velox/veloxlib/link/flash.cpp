@@ -9,6 +9,8 @@
 #include <cerrno>
 #include <vector>
 
+#include "base/file.h"
+
 namespace {
 constexpr std::size_t kPlainBlock = 65536;
 }
@@ -58,13 +60,5 @@ bool FlashPartition::eraseAll() {
 }
 
 bool FlashPartition::write(const void* data, std::size_t count) {
-  const auto* from = static_cast<const char*>(data);
-  while (count != 0) {
-    const ssize_t done = ::write(fd_, from, count);
-    if (done < 0 && (errno == EINTR || errno == EAGAIN)) continue;
-    if (done <= 0) return false;
-    from += done;
-    count -= static_cast<std::size_t>(done);
-  }
-  return true;
+  return WriteAll(fd_, data, count);
 }

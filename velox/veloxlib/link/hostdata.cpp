@@ -32,18 +32,6 @@ void Gather(HOST_BATCH batch, WORD type, int hostport, const ByteWriter& entry, 
   msg.MsgLen = static_cast<WORD>(msg.MsgLen + entry.size());
 }
 
-void SendAtOnce(WORD type, int hostport, const ByteWriter& data) {
-  HOSTMSG msg;
-  msg.MsgType = type;
-  msg.PortNumber = static_cast<WORD>(hostport);
-  msg.MsgLen = static_cast<WORD>(data.size());
-  msg.EMsgLen = 0;
-  std::memcpy(msg.MsgData, data.data(), data.size());
-  SendDataToAllHostSendBuf(&msg, msg.MsgLen);
-}
-
-bool IsPort(int commid) { return commid >= 0 && commid < kMaxPorts; }
-
 struct SOE_FORM {
   HOST_LOG log;
   const char* line;
@@ -106,13 +94,13 @@ void WriteChangeData(int commid, int point, const void* record, BYTE kind) {
     else if (fend.iSendAiMode == 2)
       Gather(BATCH_AI, MSG_AI_CHANGE, hostport, entry.u32le(ai.RawValue), kFull);
     else
-      SendAtOnce(MSG_AI_VALUE, hostport, entry.f32le(ai.EuValue));
+      SendToHosts(MSG_AI_VALUE, hostport, entry.f32le(ai.EuValue));
   } else if (kind == PNT_PI) {
     const auto& pi = *static_cast<const PI_DEF*>(record);
     if (fend.iSendPiMode != 2)
       Gather(BATCH_PI, MSG_PI_CHANGE, hostport, entry.u32le(pi.RawValue), kFull);
     else
-      SendAtOnce(MSG_PI_VALUE, hostport, entry.f32le(pi.EuValue));
+      SendToHosts(MSG_PI_VALUE, hostport, entry.f32le(pi.EuValue));
   }
 }
 
@@ -147,7 +135,7 @@ void SetSoaData(int commid, const BYTE* entry16) {
 void SetYkYtAckData(int hostport, const BYTE* ack3) {
   BYTE bytes[3];
   ByteWriter entry(bytes, sizeof bytes);
-  SendAtOnce(MSG_CONTROL, hostport, entry.bytes(ack3, sizeof bytes));
+  SendToHosts(MSG_CONTROL, hostport, entry.bytes(ack3, sizeof bytes));
 }
 
 void SendWuFangDataToHost(int hostport, const BYTE* data8) {

@@ -121,12 +121,8 @@ void HostDataProceWithSignalWuFangReq(const HOSTMSG& msg) {
 }
 
 void AnswerQuery() {
-  HOSTMSG reply;
-  reply.MsgType = MSG_QUERY;
-  reply.PortNumber = reply.EMsgLen = 0;
-  reply.MsgLen = 1;
-  reply.MsgData[0] = 0;
-  SendDataToAllHostSendBuf(&reply, reply.MsgLen);
+  BYTE none;
+  SendToHosts(MSG_QUERY, 0, ByteWriter(&none, 1).u8(0));
 }
 
 }  // namespace

@@ -132,7 +132,7 @@ BYTE StatusOf(int commid) {
   const SIO_PARAM_DEF& port = SioParam[commid];
   const int shown = port.DoubleChannelFlag ? port.SendHostPort - DsDedurizuvu.FendMsg.iPortOffset
                                            : port.CurrentPort;
-  return shown >= 0 && shown < MaxPortNum ? SioParam[shown].Status & 1 : 0;
+  return IsPort(shown) ? SioParam[shown].Status & 1 : 0;
 }
 
 void SendLinkMessage(WORD type, int insertflag) {
@@ -161,15 +161,12 @@ void SendSystemTimeToHost() {
   if (DsDedurizuvu.SystemTimeMode != 2) return;
   DAY_TIME t{};
   GetLocalTimeEx(&t);
-  HOSTMSG msg;
-  msg.MsgType = MSG_TIME;
-  msg.PortNumber = msg.EMsgLen = 0;
-  ByteWriter data(msg.MsgData, sizeof msg.MsgData);
+  BYTE bytes[16];
+  ByteWriter data(bytes, sizeof bytes);
   for (const WORD part : {t.Year, WORD{t.Month}, WORD{t.WeekDay}, WORD{t.Day}, WORD{t.Hour},
                           WORD{t.Min}, WORD{t.Sec}, t.mSec})
     data.u16le(part);
-  msg.MsgLen = static_cast<WORD>(data.size());
-  SendDataToAllHostSendBuf(&msg, msg.MsgLen);
+  SendToHosts(MSG_TIME, 0, data);
 }
 
 void SendPortAllDataToHost(BYTE* state) {
@@ -182,23 +179,20 @@ void SendPortAllDataToHost(BYTE* state) {
   const SIO_PARAM_DEF& port = SioParam[next.port];
   const IMAGE_KIND& kind = kKinds[next.kind];
   const int count = kind.count(*SioParam[port.MasterPort].m_psVelox);
-  HOSTMSG msg;
-  msg.MsgType = kind.type(DsDedurizuvu.FendMsg);
-  msg.PortNumber = static_cast<WORD>(HostNumberOf(next.port));
-  msg.EMsgLen = 0;
-  ByteWriter data(msg.MsgData, sizeof msg.MsgData);
+  const WORD type = kind.type(DsDedurizuvu.FendMsg);
+  BYTE bytes[sizeof HOSTMSG::MsgData];
+  ByteWriter data(bytes, sizeof bytes);
 
   // One run of valid points makes the message.
   int point = next.point;
   for (; point < count && data.size() <= kFullMessage; ++point) {
     ByteWriter start = data;
     if (data.size() == 0) data.u16le(static_cast<WORD>(point));
-    if (kind.add(port.MasterPort, point, msg.MsgType, data)) continue;
+    if (kind.add(port.MasterPort, point, type, data)) continue;
     data = start;
     if (data.size() != 0) break;
   }
-  msg.MsgLen = static_cast<WORD>(data.size());
-  if (msg.MsgLen != 0) SendDataToAllHostSendBuf(&msg, msg.MsgLen);
+  if (data.size() != 0) SendToHosts(type, HostNumberOf(next.port), data);
 
   next.point = point;
   if (point < count) return;
@@ -218,10 +212,8 @@ void SendPortStatusToHost(int flag) {
     if (!silent) return;
   }
   const bool sends = IsSendDatatoPort(-1);
-  HOSTMSG msg;
-  msg.MsgType = MSG_PORT_STATUS;
-  msg.PortNumber = msg.EMsgLen = 0;
-  ByteWriter data(msg.MsgData, sizeof msg.MsgData);
+  BYTE bytes[2 * kMaxPorts];
+  ByteWriter data(bytes, sizeof bytes);
   for (int commid = 0; commid < MaxPortNum; ++commid) {
     const SIO_PARAM_DEF& port = SioParam[commid];
     const bool first =
@@ -229,6 +221,5 @@ void SendPortStatusToHost(int flag) {
     if (port.ProtocolIdx <= 1 || port.SendHostPort < 0 || !first) continue;
     data.u8(static_cast<BYTE>(port.SendHostPort)).u8(sends ? StatusOf(commid) : 0);
   }
-  msg.MsgLen = static_cast<WORD>(data.size());
-  SendDataToAllHostSendBuf(&msg, msg.MsgLen);
+  SendToHosts(MSG_PORT_STATUS, 0, data);
 }

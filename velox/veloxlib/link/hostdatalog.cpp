@@ -10,6 +10,7 @@
 #include <string>
 #include <utility>
 
+#include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/xtime.h"
@@ -57,15 +58,8 @@ class HostLogs {
     if (file < 0) return;
     struct stat info {};
     const int limit = dbglogfilesize;
-    if (limit >= kLeastLimit && ::fstat(file, &info) == 0 && info.st_size < limit) {
-      std::size_t done = 0;
-      while (done < text.size()) {
-        const ssize_t n = ::write(file, text.data() + done, text.size() - done);
-        if (n < 0 && errno == EINTR) continue;
-        if (n <= 0) break;
-        done += static_cast<std::size_t>(n);
-      }
-    }
+    if (limit >= kLeastLimit && ::fstat(file, &info) == 0 && info.st_size < limit)
+      WriteAll(file, text.data(), text.size());
     ::close(file);
   }
 

@@ -287,6 +287,16 @@ void SendDataToAllHostSendBuf(const HOSTMSG* msg, int len) {
   for (int host = 0; host < kHosts; ++host) SendDataToHostSendBuf(host, msg, len, 0);
 }
 
+void SendToHosts(WORD type, int hostport, const ByteWriter& data) {
+  HOSTMSG msg;
+  msg.MsgType = type;
+  msg.PortNumber = static_cast<WORD>(hostport);
+  msg.MsgLen = static_cast<WORD>(data.size());
+  msg.EMsgLen = 0;
+  ByteWriter(msg.MsgData, sizeof msg.MsgData).bytes(data.data(), data.size());
+  SendDataToAllHostSendBuf(&msg, msg.MsgLen);
+}
+
 bool SendHostSendBuf(int host) {
   SendQueue& queue = Buffers[host].queue;
   const int sock = Link(host).SocketId;

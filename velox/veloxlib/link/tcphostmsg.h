@@ -7,6 +7,7 @@
 
 #include <cstdio>
 
+#include "base/bytes.h"
 #include "base/debugtext.h"
 #include "base/log.h"
 #include "base/types.h"
@@ -52,6 +53,7 @@ struct HOSTMSG {
 // doesn't wait for that.
 int SendDataToHostSendBuf(int host, const HOSTMSG* msg, int len, int insertflag);
 void SendDataToAllHostSendBuf(const HOSTMSG* msg, int len);
+void SendToHosts(WORD type, int hostport, const ByteWriter& data);  // makes the message, too
 void ClearSendBuffer(int host);
 void ClearRecvBuffer(int host);
 bool IsHostDataWaiting(int host);

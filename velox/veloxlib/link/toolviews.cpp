@@ -62,7 +62,7 @@ constexpr View kViews[] = {
      [](ByteWriter& out, V v, int i) {
        const FIX_DEF& p = FixTable(v)[i];
        out.u8(p.fixdatatype);
-       if (p.fixdatatype == 1 || p.fixdatatype == 2) {
+       if (IsStatusSetting(p.fixdatatype)) {
          out.u8(p.fixdatavalue.bStatus);
          return;
        }
@@ -164,7 +164,7 @@ void ManualSetFixData(const ToolRequest& request) {
     int point = in.u16be();
     FIX_DEF record{};
     record.fixdatatype = in.u8();
-    const bool status = record.fixdatatype == 1 || record.fixdatatype == 2;
+    const bool status = IsStatusSetting(record.fixdatatype);
     if (status)
       record.fixdatavalue.bStatus = in.u8();
     else

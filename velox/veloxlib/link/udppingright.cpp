@@ -159,13 +159,8 @@ void SwitchDebugPrintMessage(int own, int node, int oldflag, int newflag, const 
   UdpSendDebug(text, kDebugSystem);
   DebugPrint(text);
 
-  HOSTMSG msg;
-  msg.MsgType = MSG_SWITCH_TEXT;
-  msg.PortNumber = msg.EMsgLen = 0;
   char gb[sizeof text];
   u2g(text, static_cast<int>(std::strlen(text)), gb, sizeof gb);
-  ByteWriter data(msg.MsgData, sizeof msg.MsgData);
-  data.bytes(gb, std::strlen(gb) + 1);
-  msg.MsgLen = static_cast<WORD>(data.size());
-  SendDataToAllHostSendBuf(&msg, msg.MsgLen);
+  BYTE bytes[sizeof gb];
+  SendToHosts(MSG_SWITCH_TEXT, 0, ByteWriter(bytes, sizeof bytes).bytes(gb, std::strlen(gb) + 1));
 }

@@ -18,35 +18,36 @@ constexpr int kSkipped = 0;
 struct EXPRESSION {
   int port, index;
   PNT_KIND kind;
-  WORD textLength;
-  const char (&text)[1024];
-  char (&compiled)[4096];
-  WORD compiledLength;
+  PROV_AI_EXP& record;
 };
 
-void Compile(CCalEnv* env, EXPRESSION& expression) {
+void Compile(CCalEnv* env, const EXPRESSION& expression) {
+  PROV_AI_EXP& record = expression.record;
+  const std::string_view text = TextOf(record.ProvAi_Original_Exp);
   std::vector<BYTE> compiled;
-  const int len = e4parse(env, TextOf(expression.text), &compiled, kForwardingParse);
+  const int len = e4parse(env, text, &compiled, kForwardingParse);
   if (expression.kind == PNT_DI) ConsolePrint("length_of_parse_provdi=%d\n", len);
-  if (len < 0 || len > static_cast<int>(sizeof expression.compiled)) {
-    expression.compiledLength = kNoExpression;
+  if (len < 0 || len > static_cast<int>(sizeof record.ProvAi_Compiled_Exp)) {
+    record.ProvAi_Compiled_Exp_Length = kNoExpression;
     VLOG("forwarding expression %d of port %d can't be used: %.*s\n", expression.index + 1,
-         expression.port + 1, static_cast<int>(TextOf(expression.text).size()), expression.text);
+         expression.port + 1, static_cast<int>(text.size()), text.data());
     return;
   }
-  std::copy(compiled.begin(), compiled.end(), expression.compiled);
-  expression.compiledLength = static_cast<WORD>(len);
+  std::copy(compiled.begin(), compiled.end(), record.ProvAi_Compiled_Exp);
+  record.ProvAi_Compiled_Exp_Length = static_cast<WORD>(len);
 }
 
 // An E4_RESULT, or kSkipped when there is nothing to evaluate.
-int Evaluate(CCalEnv* env, EXPRESSION& expression) {
-  if (expression.textLength == 0 || expression.textLength >= sizeof expression.text)
+int Evaluate(CCalEnv* env, const EXPRESSION& expression) {
+  const PROV_AI_EXP& record = expression.record;
+  if (record.ProvAi_Orig_Exp_Length == 0 ||
+      record.ProvAi_Orig_Exp_Length >= sizeof record.ProvAi_Original_Exp)
     return kSkipped;
-  if (expression.compiledLength == 0) Compile(env, expression);
-  if (expression.compiledLength == kNoExpression) return kSkipped;
+  if (record.ProvAi_Compiled_Exp_Length == 0) Compile(env, expression);
+  if (record.ProvAi_Compiled_Exp_Length == kNoExpression) return kSkipped;
   cal_set_cur_exec_pid(expression.port, expression.index, expression.kind);
-  const int result =
-      eval_compiled_exp(env, expression.compiled, expression.compiledLength, kForwardingExec);
+  const int result = eval_compiled_exp(env, record.ProvAi_Compiled_Exp,
+                                       record.ProvAi_Compiled_Exp_Length, kForwardingExec);
   cal_set_cur_exec_pid_null(nullptr);
   return result;
 }
@@ -102,17 +103,9 @@ void WriteDigital(const CCalEnv& env, int result, int port, int point, PROV_DI_P
 
 void cal_provai(CCalEnv* env) {
   EachForwardingPort(env, [&](int port, const SIO_PARAM_VELOX_DEF& velox) {
-    for (int i = 0; velox.AiExpPtr && i < velox.AiExpNum; ++i) {
-      PROV_AI_EXP& record = velox.AiExpPtr[i];
-      EXPRESSION expression{port,
-                            i,
-                            PNT_AI,
-                            record.ProvAi_Orig_Exp_Length,
-                            record.ProvAi_Original_Exp,
-                            record.ProvAi_Compiled_Exp,
-                            record.ProvAi_Compiled_Exp_Length};
-      const int result = Evaluate(env, expression);
-      record.ProvAi_Compiled_Exp_Length = expression.compiledLength;
+    for (int i = 0; AiExpTable(velox) && i < velox.AiExpNum; ++i) {
+      PROV_AI_EXP& record = AiExpTable(velox)[i];
+      const int result = Evaluate(env, {port, i, PNT_AI, record});
       const SIO_PARAM_VELOX_DEF* target = Target(env, record.PortNo);
       if (result != E4_RESULT_NUMBER || !target || !target->AiPtr || record.PntNo >= target->AiNum)
         continue;
@@ -126,22 +119,14 @@ void cal_provai(CCalEnv* env) {
 
 void cal_provdi(CCalEnv* env) {
   EachForwardingPort(env, [&](int port, const SIO_PARAM_VELOX_DEF& velox) {
-    for (int i = 0; velox.DiExpPtr && i < velox.DiExpNum; ++i) {
-      PROV_DI_EXP& record = velox.DiExpPtr[i];
-      EXPRESSION expression{port,
-                            i,
-                            PNT_DI,
-                            record.ProvDi_Orig_Exp_Length,
-                            record.ProvDi_Original_Exp,
-                            record.ProvDi_Compiled_Exp,
-                            record.ProvDi_Compiled_Exp_Length};
-      const int result = Evaluate(env, expression);
-      record.ProvDi_Compiled_Exp_Length = expression.compiledLength;
+    for (int i = 0; DiExpTable(velox) && i < velox.DiExpNum; ++i) {
+      PROV_AI_EXP& record = DiExpTable(velox)[i];
+      const int result = Evaluate(env, {port, i, PNT_DI, record});
       if (result == kSkipped) continue;
       const SIO_PARAM_VELOX_DEF* target = Target(env, record.PortNo);
       if (!target || !target->DiPtr) {
         ConsolePrint("cp_of_provdipnt is NULL\n");
-        record.ProvDi_Compiled_Exp_Length = kNoExpression;  // said once, not every 10 ms
+        record.ProvAi_Compiled_Exp_Length = kNoExpression;  // said once, not every 10 ms
         continue;
       }
       if (record.PntNo < target->DiNum)

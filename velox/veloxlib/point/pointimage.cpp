@@ -24,8 +24,6 @@ DWORD RawCount(double counts) {
                     : SaturatedTo<DWORD>(counts);
 }
 
-bool IsStatusSetting(BYTE fixdatatype) { return fixdatatype == 1 || fixdatatype == 2; }
-
 // A NaN from a device never replaces a value, and never keeps its place either.
 bool HasMoved(const POINT_KIND& kind, const BYTE* stored, float value) {
   const float before = LoadAt<float>(stored, kind.valueAt);

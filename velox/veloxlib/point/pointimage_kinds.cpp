@@ -112,7 +112,7 @@ constexpr POINT_FIELD kProvAi[] = {
     LIMITS(PROV_AI_PNT, PNT_NAME, kWrite),
     {PNT_CDC_TYPE, MEMBER_OF(PROV_AI_PNT, CdcType), kText, kWrite},
     {PNT_MULTIPLIER, MEMBER_OF(PROV_AI_PNT, Multiplier), kText, kWrite},
-    {PNT_UNIT, MEMBER_OF(PROV_AI_PNT, Unit), 9, kWrite},
+    {PNT_UNIT, MEMBER_OF(PROV_AI_PNT, Unit), kWholeText, kWrite},
     {PNT_PROV_LINK, MEMBER_OF(PROV_AI_PNT, CdcType), kText, kWrite},
     {PNT_PROV_LINK, MEMBER_OF(PROV_AI_PNT, Multiplier), kText, kWrite},
     {PNT_PROV_LINK, MEMBER_OF(PROV_AI_PNT, Unit), kText, kWrite},
@@ -147,7 +147,7 @@ constexpr POINT_FIELD kProvDi[] = {
 constexpr POINT_FIELD kProvPi[] = {
     {PNT_STATE, MEMBER_OF(PROV_PI_PNT, PiState), 0, kWriteQuietly},
     {PNT_CDC_TYPE, MEMBER_OF(PROV_PI_PNT, CdcType), kText, kWrite},
-    {PNT_MULTIPLIER, MEMBER_OF(PROV_PI_PNT, Multiplier), 9, kWrite},
+    {PNT_MULTIPLIER, MEMBER_OF(PROV_PI_PNT, Multiplier), kWholeText, kWrite},
     {PNT_UNIT, MEMBER_OF(PROV_PI_PNT, Unit), kText, kWrite},
     {PNT_PROV_LINK, MEMBER_OF(PROV_PI_PNT, CdcType), kText, kWrite},
     {PNT_PROV_LINK, MEMBER_OF(PROV_PI_PNT, Multiplier), kText, kWrite},
@@ -346,18 +346,8 @@ bool IsPortType(int port, BYTE type) {
 }  // namespace
 
 const POINT_KIND* KindOf(BYTE type) {
-  switch (type) {
-    case PNT_AI:
-      return &kKinds[0];
-    case PNT_DI:
-      return &kKinds[1];
-    case PNT_PI:
-      return &kKinds[2];
-    case PNT_FIX:
-      return &kKinds[3];
-    case PNT_SAM:
-      return &kKinds[4];
-  }
+  for (const POINT_KIND& kind : kKinds)
+    if (kind.kind == type) return &kind;
   return nullptr;
 }
 

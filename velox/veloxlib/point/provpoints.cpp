@@ -10,6 +10,7 @@
 #include "point/links.h"
 #include "point/pointimage.h"
 #include "point/pointimage_writes.h"
+#include "point/tables.h"
 #include "records/state.h"
 
 namespace {
@@ -113,14 +114,11 @@ void WriteComputedDigital(const PROV_WRITE& write, const PROV_DI_PNT& record, BY
 
 // The expression is compiled when it is first evaluated.
 void StoreExpression(SIO_PARAM_VELOX_DEF& velox, int point, const void* record, BYTE type) {
-  static_assert(sizeof(PROV_AI_EXP) == sizeof(PROV_DI_EXP) &&
-                offsetof(PROV_AI_EXP, ProvAi_Orig_Exp_Length) ==
-                    offsetof(PROV_DI_EXP, ProvDi_Orig_Exp_Length));
   const int count = type == PNT_AI_EXP ? velox.AiExpNum : velox.DiExpNum;
-  void* table = type == PNT_AI_EXP ? static_cast<void*>(velox.AiExpPtr) : velox.DiExpPtr;
+  PROV_AI_EXP* table = type == PNT_AI_EXP ? AiExpTable(velox) : DiExpTable(velox);
   if (!table || point < 0 || point >= count) return;
   const auto& from = *static_cast<const PROV_AI_EXP*>(record);
-  auto& to = static_cast<PROV_AI_EXP*>(table)[point];
+  PROV_AI_EXP& to = table[point];
   to.PortNo = from.PortNo;
   to.PntNo = from.PntNo;
   SetText(to.ProvAi_Original_Exp, TextOf(from.ProvAi_Original_Exp));

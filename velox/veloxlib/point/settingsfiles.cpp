@@ -7,11 +7,11 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <memory>
 #include <optional>
 #include <string_view>
 
 #include "base/bytes.h"
+#include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/textparse.h"
@@ -24,11 +24,6 @@ namespace {
 constexpr char kValueHead[] = "Setting name,value\r\n";
 constexpr char kChangeHead[] = "Setting name,Old value,New value\r\n";
 constexpr std::size_t kOldValue = 96;  // characters of an old value that are kept
-
-struct FileCloser {
-  void operator()(std::FILE* file) const { std::fclose(file); }
-};
-using File = std::unique_ptr<std::FILE, FileCloser>;
 
 std::string Format(const char* format, auto... values) {
   const int length = std::snprintf(nullptr, 0, format, values...);

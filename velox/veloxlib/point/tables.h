@@ -1,6 +1,8 @@
 // A port's point tables with their types.
 #pragma once
 
+#include <cstddef>
+
 #include "records/ports.h"
 
 inline AI_DEF* AiTable(const SIO_PARAM_VELOX_DEF& v) { return static_cast<AI_DEF*>(v.AiPtr); }
@@ -23,4 +25,15 @@ inline PROV_AI_PNT* ProvSamTable(const SIO_PARAM_VELOX_DEF& v) {
 }
 inline PROV_FIX_PNT* ProvFixTable(const SIO_PARAM_VELOX_DEF& v) {
   return static_cast<PROV_FIX_PNT*>(v.FixPtr);
+}
+
+// Expressions have one layout, which is read and written in the analog record's names.
+static_assert(sizeof(PROV_AI_EXP) == sizeof(PROV_DI_EXP) &&
+              offsetof(PROV_AI_EXP, ProvAi_Compiled_Exp) ==
+                  offsetof(PROV_DI_EXP, ProvDi_Compiled_Exp) &&
+              offsetof(PROV_AI_EXP, ProvAi_Orig_Exp_Length) ==
+                  offsetof(PROV_DI_EXP, ProvDi_Orig_Exp_Length));
+inline PROV_AI_EXP* AiExpTable(const SIO_PARAM_VELOX_DEF& v) { return v.AiExpPtr; }
+inline PROV_AI_EXP* DiExpTable(const SIO_PARAM_VELOX_DEF& v) {
+  return reinterpret_cast<PROV_AI_EXP*>(v.DiExpPtr);
 }

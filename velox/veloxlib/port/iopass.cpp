@@ -99,8 +99,6 @@ class WriteTurn {
   bool allowed_ = true;
 };
 
-bool IsServer(int kind) { return kind == NET_TCP_SERVER || kind == NET_TCP_SERVER_SHARED; }
-
 // Adds what the port has open. A connected one-client server leaves its listener out:
 // the next client waits in the backlog until this one has gone.
 void AddFdToSet(int commid, PollSet& set) {

@@ -21,8 +21,6 @@ namespace {
 
 unsigned Ended[kMaxPorts];
 
-bool IsServer(int kind) { return kind == NET_TCP_SERVER || kind == NET_TCP_SERVER_SHARED; }
-
 bool IsNetPort(int commid) {
   return SioParam[commid].ProtocolIdx != 0 && SioParam[commid].NetType != NET_SERIAL;
 }
@@ -153,10 +151,41 @@ int FindIdlePort(int owner) {
   return -1;
 }
 
+// The port that a client of this one's listener gets: a shared listener's port keeps the client
+// that it has. -1, after a log line, when no port is left.
+int PortForClient(int owner, const std::string& address) {
+  if (SioParam[owner].NetType != NET_TCP_SERVER_SHARED || SioParam[owner].CommSock < 0)
+    return owner;
+  const int idle = FindIdlePort(owner);
+  const int protocol = idle < 0 ? 0 : SioParam[idle].ProtocolIdx;
+  if (idle < 0 || protocol != SioParam[owner].ProtocolIdx) {
+    VLOG("TIP_(%04d): TcpAccept: Refuse connect, Port = %d, peer address = %s, ProtocolIdx = %d\n",
+         ProcessId(), owner + 1, address.c_str(), protocol);
+    return -1;
+  }
+  if (SioParam[idle].NetType == NET_NONE) {
+    SioParam[idle].NetType = NET_TCP_SERVER_SHARED;
+    SioParam[idle].NetPort = 0;  // it never opens a listener of its own
+  }
+  return idle;
+}
+
+void TakeClient(int commid, int sock, DWORD peer) {
+  SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.CommSock >= 0) {
+    // What is left of a frame for the old connection would be garbage on the new one.
+    close(port.CommSock);
+    PortWriteDataFree(commid);
+    ++Ended[commid];
+  }
+  port.CommSock = sock;
+  port.NetCommIpAddr = peer;
+}
+
 }  // namespace
 
 void OpenNetPort(int commid) {
-  if (commid < 0 || commid >= MaxPortNum || SioParam[commid].NetType == NET_SERIAL) return;
+  if (!IsPort(commid) || SioParam[commid].NetType == NET_SERIAL) return;
   OpenMainSide(commid);
   OpenSecondSide(commid);
 }
@@ -192,32 +221,12 @@ void TcpAccept(int commid, int lisfds) {
     port.ReceiveCommSock = sock;
     port.ReceiveNetCommIpAddr = peer;
   } else {
-    if (SioParam[taker].NetType == NET_TCP_SERVER_SHARED && SioParam[taker].CommSock >= 0) {
-      const BYTE protocol = SioParam[taker].ProtocolIdx;
-      taker = FindIdlePort(owner.commid);
-      if (taker < 0 || SioParam[taker].ProtocolIdx != protocol) {
-        VLOG(
-            "TIP_(%04d): TcpAccept: Refuse connect, Port = %d, peer address = %s, ProtocolIdx = "
-            "%d\n",
-            ProcessId(), owner.commid + 1, address.c_str(),
-            taker < 0 ? 0 : SioParam[taker].ProtocolIdx);
-        close(sock);
-        return;
-      }
-      if (SioParam[taker].NetType == NET_NONE) {
-        SioParam[taker].NetType = NET_TCP_SERVER_SHARED;
-        SioParam[taker].NetPort = 0;  // it never opens a listener of its own
-      }
+    taker = PortForClient(owner.commid, address);
+    if (taker < 0) {
+      close(sock);
+      return;
     }
-    SIO_PARAM_DEF& port = SioParam[taker];
-    if (port.CommSock >= 0) {
-      // What is left of a frame for the old connection would be garbage on the new one.
-      close(port.CommSock);
-      PortWriteDataFree(taker);
-      ++Ended[taker];
-    }
-    port.CommSock = sock;
-    port.NetCommIpAddr = peer;
+    TakeClient(taker, sock, peer);
   }
   LogSocket(taker, "TcpAccept",
             "端口%d的TcpAccpet接收SOCKET成功, SOCKET类型 = %d, SOCKET值 = %d, SOCKET网络端口号 = "
@@ -229,7 +238,7 @@ void TcpAccept(int commid, int lisfds) {
 
 void CloseNetPort(int commid, int closetype, int retlen, int sockerrno, const char* filename,
                   int lineno) {
-  if (commid < 0 || commid >= MaxPortNum) return;
+  if (!IsPort(commid)) return;
   SIO_PARAM_DEF& port = SioParam[commid];
   if (port.NetType != NET_NONE && port.NetType != NET_SERIAL) {
     if (port.CommSock >= 0) {
@@ -284,13 +293,13 @@ void CloseListener(int commid, int fd) {
 }
 
 void CloseNetListenPort(int commid) {
-  if (commid < 0 || commid >= MaxPortNum || !IsServer(SioParam[commid].NetType)) return;
+  if (!IsPort(commid) || !IsServer(SioParam[commid].NetType)) return;
   CloseListener(commid, SioParam[commid].LiSock);
   SioParam[commid].LiSock = -1;
 }
 
 void CloseOnePort(int commid) {
-  if (commid < 0 || commid >= MaxPortNum) return;
+  if (!IsPort(commid)) return;
   SIO_PARAM_DEF& port = SioParam[commid];
   if (port.NetType == NET_SERIAL) {
     CloseSerialPort(commid);

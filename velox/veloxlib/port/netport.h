@@ -1,7 +1,12 @@
 // The sockets of network ports.
 #pragma once
 
-#include "base/types.h"
+#include "records/ports.h"
+
+// A NetType or ReceiveNetType that waits for connections.
+constexpr bool IsServer(int kind) {
+  return kind == NET_TCP_SERVER || kind == NET_TCP_SERVER_SHARED;
+}
 
 void OpenNetPort(int commid);
 // closetype 0: closed by this side (errors included), 1: by the peer.

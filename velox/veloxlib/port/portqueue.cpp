@@ -11,11 +11,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <memory>
 #include <string>
 
 #include "base/bytes.h"
 #include "base/debugtext.h"
+#include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/xtime.h"
@@ -102,11 +102,6 @@ std::string HistoryFile(int commid) {
   return FilePath(name);
 }
 
-struct CloseFile {
-  void operator()(std::FILE* file) const { std::fclose(file); }
-};
-using File = std::unique_ptr<std::FILE, CloseFile>;
-
 }  // namespace
 
 int PutDataToBuf(DATA_BUF* buf, const void* msg, int len) {
@@ -142,7 +137,7 @@ int GetDataFormBuf(DATA_BUF* databuf, void* buf, int len, int clrflag) {
 }
 
 BOOL PutPollCmdToBuf(int commid, int type, WORD wait, const void* buf, int len, int peercommid) {
-  if (commid < 0 || commid >= MaxPortNum) {
+  if (!IsPort(commid)) {
     ConsolePrint("TIP_(%04d): commid=%d, PutPollCmdToBuf is fail().\n", ProcessId(), commid + 1);
     return FALSE;
   }
@@ -298,12 +293,12 @@ void SendCmdFormPollCmdBuf(int commid, int) {
 }
 
 int SendDataToPort(int commid, const void* buf, int len) {
-  if (commid < 0 || commid >= MaxPortNum || !IsSendDatatoPort(commid)) return 0;
+  if (!IsPort(commid) || !IsSendDatatoPort(commid)) return 0;
   return AddNode(commid, buf, len);
 }
 
 int AddNode(int commid, const void* buf, int len) {
-  if (commid < 0 || commid >= MaxPortNum) return 0;
+  if (!IsPort(commid)) return 0;
   SIO_PARAM_DEF& port = SioParam[commid];
   if (StopSend != 0 || port.OpenFlag != kPortOpen || port.iWriteDataNo > kMaxWaitingFrames)
     return 0;

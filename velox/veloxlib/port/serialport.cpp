@@ -141,7 +141,7 @@ void LeaveToTwin(int commid, const char* who) {
 }
 
 bool IsOpenLine(int commid) {
-  return commid >= 0 && commid < MaxPortNum && SioParam[commid].m_psSerial != nullptr &&
+  return IsPort(commid) && SioParam[commid].m_psSerial != nullptr &&
          SioParam[commid].OpenFlag == kPortOpen && SioParam[commid].m_psSerial->fds >= 0;
 }
 
@@ -169,7 +169,7 @@ void WriteHead(int commid) {
 }  // namespace
 
 int OpenSerialPort(int commid, int access) {
-  if (commid < 0 || commid >= MaxPortNum) {
+  if (!IsPort(commid)) {
     ConsolePrint("TIP_(%04d): commid=%d > Max%d\n", ProcessId(), commid, MaxPortNum);
     return -1;
   }
@@ -195,7 +195,7 @@ int OpenSerialPort(int commid, int access) {
 }
 
 void CloseSerialPort(int commid) {
-  if (commid < 0 || commid >= MaxPortNum || SioParam[commid].NetType != NET_SERIAL ||
+  if (!IsPort(commid) || SioParam[commid].NetType != NET_SERIAL ||
       SioParam[commid].m_psSerial == nullptr)
     return;
   SIO_PARAM_SERIAL_DEF& serial = *SioParam[commid].m_psSerial;

@@ -54,7 +54,7 @@ void WatchChannels(const CHANNELS& c, double now) {
     SetChannel({c.master, c.slave, c.other, c.other_slave}, c.other);
 
   const int shown = port.SendHostPort - DsDedurizuvu.FendMsg.iPortOffset;
-  if (port.Status != 0 && shown >= 0 && shown < MaxPortNum) SioParam[shown].Status = 1;
+  if (port.Status != 0 && IsPort(shown)) SioParam[shown].Status = 1;
 }
 
 bool WantsChange(const SIO_PARAM_DEF& port) {

@@ -12,12 +12,6 @@
 
 namespace {
 
-bool IsUsed(int row) {
-  for (int i = 0; i < MaxPortNum; ++i)
-    if (SioParam[i].ProtocolIdx == row) return true;
-  return false;
-}
-
 // The other member of the port's redundant pair, or the port itself.
 int PartnerOf(int commid) {
   const SIO_PARAM_DEF& port = SioParam[commid];
@@ -119,8 +113,7 @@ void sendreport_now(int commid) {
 void CloseAllPort() {
   for (int commid = 0; commid < MaxPortNum; ++commid)
     if (auto leave = DriverOf(commid).ProtocolExit) leave(commid);
-  for (int row = 0; row <= max_protocol_num && row < kDriverRows; ++row)
-    if (FunCallPtr[row].ReleaseGlobalConfig && IsUsed(row)) FunCallPtr[row].ReleaseGlobalConfig();
+  ForEachDriverInUse(&FUNCTION_CALL::ReleaseGlobalConfig);
   for (int commid = 0; commid < MaxPortNum; ++commid) {
     CloseOnePort(commid);
     PortMemoryFree(commid, &SioParam[commid]);

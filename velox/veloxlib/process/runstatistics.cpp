@@ -4,9 +4,9 @@
 
 #include <cstdio>
 #include <cstring>
-#include <memory>
 
 #include "base/bytes.h"
+#include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "link/upgrade.h"
@@ -16,8 +16,7 @@ namespace {
 
 constexpr double kGiB = 1073741824.0;
 
-using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
-File Open(const char* path) { return {std::fopen(FilePath(path).c_str(), "r"), std::fclose}; }
+File Open(const char* path) { return File(std::fopen(FilePath(path).c_str(), "r")); }
 
 // A log file never takes the last room of its disk.
 void LowerLogLimit() {

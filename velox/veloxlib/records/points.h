@@ -158,6 +158,9 @@ union __attribute__((packed)) tagFixDatavalue {
 static_assert(sizeof(tagFixDatavalue) == 4);
 using tagProvFixDatavalue = tagFixDatavalue;
 
+// fixdatatype of a setting that is a status and no number.
+constexpr bool IsStatusSetting(int fixdatatype) { return fixdatatype == 1 || fixdatatype == 2; }
+
 struct __attribute__((packed)) FIX_DEF {
   char name[256];
   BYTE Enable;
@@ -168,7 +171,7 @@ struct __attribute__((packed)) FIX_DEF {
   char CdcType[10];
   char Multiplier[10];
   char Unit[10];
-  BYTE fixdatatype;  // 1 or 2: bStatus counts, any other: fValue
+  BYTE fixdatatype;  // bStatus counts in a status setting, else fValue
   BYTE fixgroupno;
   float fFactor;
   float fSecondFac;

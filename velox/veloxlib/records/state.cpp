@@ -1,9 +1,7 @@
 #include "records/state.h"
 
-#include <unistd.h>
-
+#include <algorithm>
 #include <cstring>
-#include <string>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -62,12 +60,10 @@ DEDURIZUVU_DEF* GetDsDedurizuvu(DEDURIZUVU_DEF** p) {
   return &DsDedurizuvu;
 }
 
-BOOL IsVeloxPtr(int commid) {
-  return commid >= 0 && commid < MaxPortNum && SioParam[commid].m_psVelox != nullptr;
-}
+BOOL IsVeloxPtr(int commid) { return IsPort(commid) && SioParam[commid].m_psVelox != nullptr; }
 
 BOOL IsExtInfoPtr(int commid) {
-  if (commid < 0 || commid >= MaxPortNum) return FALSE;
+  if (!IsPort(commid)) return FALSE;
   if (SioParam[commid].ExtInfo != nullptr) return TRUE;
   static bool told = false;
   if (!told) {
@@ -78,7 +74,7 @@ BOOL IsExtInfoPtr(int commid) {
 }
 
 BOOL IsSerialPtr(int commid) {
-  if (commid < 0 || commid >= MaxPortNum) return FALSE;
+  if (!IsPort(commid)) return FALSE;
   if (SioParam[commid].m_psSerial != nullptr) return TRUE;
   ConsolePrint("TIP_:pid=%04d: commid_%02d psSerial is NULL.\n", ProcessId(), commid + 1);
   return FALSE;
@@ -167,6 +163,14 @@ const FUNCTION_CALL& DriverOf(int commid) {
   if (FunCallPtr == nullptr || commid < 0 || commid >= kMaxPorts) return none;
   const int row = SioParam[commid].ProtocolIdx;
   return row < kDriverRows ? FunCallPtr[row] : none;
+}
+
+void ForEachDriverInUse(void (*FUNCTION_CALL::*handler)()) {
+  for (int row = 0; row <= max_protocol_num && FunCallPtr != nullptr; ++row) {
+    const auto call = FunCallPtr[row].*handler;
+    const auto uses = [row](const SIO_PARAM_DEF& port) { return port.ProtocolIdx == row; };
+    if (call != nullptr && std::any_of(SioParam, SioParam + MaxPortNum, uses)) call();
+  }
 }
 
 void ResetSharedState() {

@@ -3,8 +3,6 @@
 // velox_mutex.
 #pragma once
 
-#include <atomic>
-
 #include "base/types.h"
 #include "records/drivertable.h"
 #include "records/frontend.h"
@@ -38,6 +36,9 @@ extern int iec61850servercommid;
 extern int tolvyconfigured;
 extern int modbus_apq9100commid[kMaxPorts];
 extern int a101_apq9100commid[kMaxPorts];
+
+// Whether a number is a port's. Wide enough for what was worked out from a file's items.
+inline bool IsPort(std::int64_t commid) { return commid >= 0 && commid < MaxPortNum; }
 
 // Accessors for drivers and loaded libraries.
 int GetMaxPort();
@@ -75,6 +76,8 @@ int HostNumberOf(int commid);
 
 // The driver row of a port; row 0 ("none") for a port without one.
 const FUNCTION_CALL& DriverOf(int commid);
+// Calls a handler of the driver table once for each driver that some port uses.
+void ForEachDriverInUse(void (*FUNCTION_CALL::*handler)());
 
 // Puts every global of this header back to its start value; the bench uses it.
 void ResetSharedState();

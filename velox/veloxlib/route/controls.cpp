@@ -107,7 +107,7 @@ int AnswerProvPort(int commid, PROV_YKYT_DEF& pending, const YKYT_PARAM& answer)
   else if (!IsProvYkYtExec(commid, &pending) && !IsProvYkYtCancel(commid, &pending))
     return 0;
   const int provport = pending.m_iProvPortIdx;
-  if (provport < 0 || provport >= MaxPortNum || !DriverOf(provport).YkYtProcess) return 0;
+  if (!IsPort(provport) || !DriverOf(provport).YkYtProcess) return 0;
   ConsolePrint(
       "SendYkYtCommand2: SioParam[%d].ProtocolIdx = %d, "
       "FunCallPtr[SioParam[iRealCommid].ProtocolIdx].YkYtProcess = 0x%x\n",
@@ -173,7 +173,7 @@ int SameControlNo(int port, int control, int other) {
 }
 
 int SendYkYtCommand2(int commid, YKYT_PARAM* pParam) {
-  if (commid < 0 || commid >= MaxPortNum || pParam == nullptr) return 0;
+  if (!IsPort(commid) || pParam == nullptr) return 0;
   const YKYT_PARAM param = *pParam;
   if (param.m_iYkYtUpDown != kTowardsDevice) return RouteAnswer(commid, param);
 

@@ -13,13 +13,13 @@ int CurrentOf(int port) {
 }  // namespace
 
 int ExecutingPort(int commid) {
-  if (commid < 0 || commid >= MaxPortNum) return -1;
+  if (!IsPort(commid)) return -1;
   const SIO_PARAM_DEF& port = SioParam[commid];
   return CurrentOf(port.DoubleChannelFlag ? port.CurrentChannel : commid);
 }
 
 int SecondPort(int commid) {
-  if (commid < 0 || commid >= MaxPortNum) return -1;
+  if (!IsPort(commid)) return -1;
   const SIO_PARAM_DEF& port = SioParam[commid];
   if (!port.YkDoubleChannelFlag || port.CurrentChannel >= MaxPortNum) return -1;
   const int second = CurrentOf(SioParam[port.CurrentChannel].InterChannel);

@@ -7,9 +7,7 @@
 namespace {
 enum TABLE { TABLE_AI, TABLE_DI };
 
-int MasterPortOf(int commid) {
-  return commid >= 0 && commid < MaxPortNum ? SioParam[commid].MasterPort : -1;
-}
+int MasterPortOf(int commid) { return IsPort(commid) ? SioParam[commid].MasterPort : -1; }
 
 // The protocol block of port `master`, when it is of the wanted type and has the table.
 const SIO_PARAM_VELOX_DEF* TableOwner(int master, PORT_TYPE type, TABLE table, const char* caller) {
@@ -42,8 +40,7 @@ int FindControl(const SIO_PARAM_VELOX_DEF* velox, int ykytpnt) {
 }  // namespace
 
 int ProvControlPort(int commid) {
-  if (commid < 0 || commid >= MaxPortNum || !SioParam[commid].DoubleChannelFlag)
-    return MasterPortOf(commid);
+  if (!IsPort(commid) || !SioParam[commid].DoubleChannelFlag) return MasterPortOf(commid);
   // The station's number less the front end's first one is a port's index again.
   return SioParam[commid].SendHostPort - DsDedurizuvu.FendMsg.iPortOffset;
 }

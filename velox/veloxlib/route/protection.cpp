@@ -7,7 +7,7 @@ BOOL (*ProtectListIsFull)(int commid);
 
 namespace {
 void HandOver(int commid, RTUMSG* rtumsg, BOOL toScada) {
-  if (commid < 0 || commid >= MaxPortNum || rtumsg == nullptr) return;
+  if (!IsPort(commid) || rtumsg == nullptr) return;
   const SIO_PARAM_DEF& port = SioParam[commid];
   if (port.OpenFlag != kPortOpen || port.ProtocolIdx == 0) return;
   if (const auto process = DriverOf(commid).VeloxCmdProcess) process(commid, rtumsg, toScada);

@@ -19,7 +19,7 @@ void CallDriver(int port, const BYTE* message, int len) {
 }  // namespace
 
 BOOL SendAoCtrlCommand2(int commid, AO_PARAM* pParam) {
-  if (commid < 0 || commid >= MaxPortNum || pParam == nullptr) return FALSE;
+  if (!IsPort(commid) || pParam == nullptr) return FALSE;
   if (pParam->m_iAoUpDown != kTowardsDevice) return TRUE;
   BYTE message[kMessageBytes];
   ByteWriter(message, sizeof message)
@@ -32,7 +32,7 @@ BOOL SendAoCtrlCommand2(int commid, AO_PARAM* pParam) {
 }
 
 BOOL SendAoCtrlCommand4(int commid, AO_PARAM* pAoParam) {
-  if (commid < 0 || commid >= MaxPortNum || pAoParam == nullptr) return FALSE;
+  if (!IsPort(commid) || pAoParam == nullptr) return FALSE;
   if (pAoParam->m_iAoUpDown != kTowardsDevice) return TRUE;
   BYTE message[kShortMessageBytes];
   ByteWriter(message, sizeof message)

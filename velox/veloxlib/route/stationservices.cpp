@@ -62,12 +62,12 @@ BOOL IsCommClientconnected() {
 }
 
 void SendWuFangCommand(int commid, unsigned char* buf, int len) {
-  if (commid < 0 || commid >= MaxPortNum || !DriverOf(commid).MakeWuFangCommand) return;
+  if (!IsPort(commid) || !DriverOf(commid).MakeWuFangCommand) return;
   DriverOf(commid).MakeWuFangCommand(commid, buf, len);
 }
 
 void ReplyWuFangCommand(int commid, unsigned char* buf) {
-  if (commid < 0 || commid >= MaxPortNum || buf == nullptr) return;
+  if (!IsPort(commid) || buf == nullptr) return;
   const int hostport = SioParam[commid].SendHostPort;
   ByteWriter(buf, 2).u16le(static_cast<WORD>(hostport));
   if (Upward.SendWuFangDataToHost) Upward.SendWuFangDataToHost(hostport, buf);

@@ -20,7 +20,7 @@ void ClearPending(PROV_WRITEOPERATION_DEF& pending) {
 }
 
 BOOL CallDriver(int port, const WRITEOPERATION_PARAM& param) {
-  if (port < 0 || port >= MaxPortNum || !DriverOf(port).WriteOperationProcess) return FALSE;
+  if (!IsPort(port) || !DriverOf(port).WriteOperationProcess) return FALSE;
   DriverOf(port).WriteOperationProcess(port, param.m_iWriteOperateCommand, param.OperationValue,
                                        param.m_iWriteOperateResult);
   return TRUE;
@@ -67,7 +67,7 @@ BOOL RouteAnswer(int commid, const WRITEOPERATION_PARAM& answer) {
 }  // namespace
 
 BOOL SendWriteOperationCommand(int commid, WRITEOPERATION_PARAM* pWriteOperationParam) {
-  if (commid < 0 || commid >= MaxPortNum || pWriteOperationParam == nullptr) return FALSE;
+  if (!IsPort(commid) || pWriteOperationParam == nullptr) return FALSE;
   const WRITEOPERATION_PARAM param = *pWriteOperationParam;
   return param.m_iWriteOperationUpDown == kTowardsDevice ? PassDown(commid, param)
                                                          : RouteAnswer(commid, param);
