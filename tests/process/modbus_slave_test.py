@@ -69,13 +69,13 @@ def frame(transaction, words):
 
 class Road(unittest.TestCase):
     def setUp(self):
-        self.gateway = self.enterContext(sandbox.start(SITE, serial=2))
-        self.gateway.wait_running()
         self.devices = [Unit(registers={0: [10 * n + i for i in range(4)], 20: [n, n]},
                              coils={16: [n % 2, 1]}) for n in (1, 2, 3)]
-        for played in (Device({1: self.devices[0], 2: self.devices[1]}, line=self.gateway.serial[1]),
-                       Device({1: self.devices[2]}, (PEERS[0], 502))):
-            self.addCleanup(played.stop)
+        self.addCleanup(Device({1: self.devices[2]}, (PEERS[0], 502)).stop)
+        self.gateway = self.enterContext(sandbox.start(SITE, serial=2))
+        self.gateway.wait_running()
+        self.addCleanup(Device({1: self.devices[0], 2: self.devices[1]},
+                               line=self.gateway.serial[1]).stop)
 
     def master(self):
         client = ModbusTcpClient(GATEWAY, MASTERS, timeout=sandbox.PATIENCE)
@@ -203,6 +203,7 @@ class Example(unittest.TestCase):
         meter = subprocess.Popen([ROOT / "tools/meter.py", "7502"])
         self.addCleanup(meter.wait)
         self.addCleanup(meter.kill)
+        sandbox.connect(("127.0.0.1", 7502), "127.0.0.1").close()
         self.enterContext(sandbox.start(ROOT / "example")).wait_running()
 
         def mbpoll(*words):

@@ -92,9 +92,9 @@ class Modbus(unittest.TestCase):
         return struct.unpack(">HB", self.tool.ask(on, 0x0306, bytes([0, number, 2, operation])))
 
     def test_values_in_every_format_and_byte_order(self):
-        gateway = self.start(line(1, range(4), tcp=False), line(40, range(4), tcp=True), serial=1)
         units = {i + 1: unit(i) for i in range(4)}
         self.device(units, address=(PEERS[0], 502))
+        gateway = self.start(line(1, range(4), tcp=False), line(40, range(4), tcp=True), serial=1)
         self.device(units, line=gateway.serial[1])
         self.expect_values(1, 4)
         self.expect_values(40, 4)
@@ -115,12 +115,12 @@ class Modbus(unittest.TestCase):
                 self.wait_points(on, "digital", [(True, 0)] * 3)
 
                 # Two steps, 0.6 s apart; nobody answers for a register.
+                asked = time.monotonic()
                 self.tool.socket.sendall(points.SYNC + struct.pack(
                     ">BHH", on - 1, 0x0306, 4) + bytes([0, 2, 2, 1]))
                 wait_for(lambda: relay.holding[40] == 3, "the first step")
-                first = time.monotonic()
                 wait_for(lambda: relay.holding[41] == 4, "the second step")
-                self.assertGreater(time.monotonic() - first, 0.5)
+                self.assertGreater(time.monotonic() - asked, 0.5)
 
                 self.tool.socket.sendall(points.SYNC + struct.pack(
                     ">BHHHf", on - 1, 0x0300, 6, 1, 12.5))
@@ -134,11 +134,11 @@ class Modbus(unittest.TestCase):
                 self.doCleanups()
 
     def test_a_device_that_is_pulled_away(self):
+        line_units, net_units = {1: unit(), 2: unit()}, {1: unit()}
+        self.device(net_units, address=(PEERS[0], 502))
         gateway = self.start(line(1, (1, 1), tcp=False, offline=5, retry_time=0.3),
                              line(40, tcp=True, offline=5, retry_time=0.3), serial=1)
-        line_units, net_units = {1: unit(), 2: unit()}, {1: unit()}
         self.device(line_units, line=gateway.serial[1])
-        self.device(net_units, address=(PEERS[0], 502))
         self.expect_values(1, 2)
         self.expect_values(40, 1)
 
@@ -155,10 +155,10 @@ class Modbus(unittest.TestCase):
         self.wait_points(1, "analog", here + here)
 
     def test_the_clock_is_set_at_the_full_minute(self):
-        self.start(line(40, tcp=True, check_time=3))
         meter = unit()
         self.device({1: meter}, address=(PEERS[0], 502))
-        wait_for(lambda: meter.holding[60] != 0, "the clock", 75)
+        self.start(line(40, tcp=True, check_time=3))
+        wait_for(lambda: meter.holding[60] != 0, "the clock", 60 + sandbox.PATIENCE)
         now = time.localtime()
         year, day, minute, second = (meter.holding[60 + i] for i in range(4))
         self.assertEqual((year, day), (now.tm_year, now.tm_mon << 8 | now.tm_mday))

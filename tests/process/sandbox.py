@@ -50,7 +50,9 @@ import unittest
 
 GATEWAY, TWIN = "192.168.1.10", "192.168.1.11"
 PEERS = [f"192.168.1.{n}" for n in range(20, 30)]
-PATIENCE = float(os.environ.get("VELOX_PATIENCE", 60))  # seconds; only a failing test waits that long
+# Seconds; only a failing test waits that long. More than a minute: a gateway that has called a
+# TCP device in vain for five seconds calls it again after one.
+PATIENCE = float(os.environ.get("VELOX_PATIENCE", 120))
 
 # Kinds of network ports.
 UDP, TCP_SERVER, TCP_CLIENT, MULTICAST, TCP_SERVER_SHARED, UDP_PEER_NEXT = 1, 2, 3, 4, 6, 7
