@@ -157,7 +157,7 @@ class Modbus(unittest.TestCase):
     def test_the_clock_is_set_at_the_full_minute(self):
         meter = unit()
         self.device({1: meter}, address=(PEERS[0], 502))
-        self.start(line(40, tcp=True, check_time=3))
+        self.start(line(40, tcp=True, check_time=3, clock_every=30))
         wait_for(lambda: meter.holding[60] != 0, "the clock", 60 + sandbox.PATIENCE)
         now = time.localtime()
         year, day, minute, second = (meter.holding[60 + i] for i in range(4))
