@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/checksum.h"
 #include "driverkit/sender.h"
 #include "modbus/clock.h"
 #include "modbus/controls.h"
@@ -22,7 +23,7 @@ constexpr std::size_t kCheck = 2;
 
 bool HasGoodCheck(Bytes frame, std::size_t from) {
   const WORD got = static_cast<WORD>(frame[frame.size() - 1] << 8 | frame[frame.size() - 2]);
-  return ModbusCRC(frame.subspan(from, frame.size() - from - kCheck)) == got;
+  return kit::ModbusCRC(frame.subspan(from, frame.size() - from - kCheck)) == got;
 }
 
 // Hands the registers at the reply's end to the device's family, as a Modbus reply.
@@ -75,7 +76,7 @@ class Top9Frame : public ModbusEntry {
     u16le(device).u16le(password);
   }
   bool send(int commid, int buffer, WORD pause = 0) {
-    return queueWith(ModbusCRC(frame().subspan(sizeof kStart)), commid, buffer, pause);
+    return queueWith(kit::ModbusCRC(frame().subspan(sizeof kStart)), commid, buffer, pause);
   }
 };
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/xtime.h"
+#include "driverkit/checksum.h"
 #include "driverkit/collector.h"
 #include "driverkit/sender.h"
 #include "driverkit/watch.h"
@@ -112,7 +113,7 @@ Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
 Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.first(whole.size() - kCheck);
   const Bytes check = whole.last(kCheck);
-  if (ModbusCRC(frame) != (check[1] << 8 | check[0])) return Collector::kBad;
+  if (kit::ModbusCRC(frame) != (check[1] << 8 | check[0])) return Collector::kBad;
   kit::CountGoodFrame(commid, whole);
   ProvModbusProcessData({commid, port, DeviceOf(port, frame[0]), frame, 0});
   return Collector::kGood;

@@ -7,6 +7,7 @@
 #include "base/debugtext.h"
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/checksum.h"
 #include "driverkit/collector.h"
 #include "driverkit/sender.h"
 #include "modbus/families.h"
@@ -151,7 +152,7 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   if (frame.size() <= kCheck) return Collector::kBad;
   const Bytes reply = frame.first(frame.size() - kCheck);
   const WORD got = static_cast<WORD>(frame[frame.size() - 1] << 8 | frame[frame.size() - 2]);
-  const WORD check = ModbusCRC(reply);
+  const WORD check = kit::ModbusCRC(reply);
   // Of this meter's check sums only the low byte counts, and they may come a byte later.
   const bool half =
       port.devices[port.pending.device].m_szTemplateName.find("mh600") != std::string::npos;

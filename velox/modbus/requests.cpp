@@ -1,21 +1,10 @@
 #include "modbus/requests.h"
 
-#include <array>
-
+#include "driverkit/checksum.h"
 #include "modbus/families.h"
 #include "port/portqueue.h"
 
 namespace {
-
-constexpr std::array<WORD, 256> kCrc = [] {
-  std::array<WORD, 256> table{};
-  for (unsigned i = 0; i < table.size(); ++i) {
-    unsigned crc = i;
-    for (int bit = 0; bit < 8; ++bit) crc = crc & 1 ? crc >> 1 ^ 0xA001 : crc >> 1;
-    table[i] = static_cast<WORD>(crc);
-  }
-  return table;
-}();
 
 // Records and settings blocks are asked for with the requests of other groups.
 DWORD ListOf(DWORD group) {
@@ -44,18 +33,12 @@ bool Queue(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST request,
 
 }  // namespace
 
-WORD ModbusCRC(kit::Bytes frame) {
-  WORD crc = 0xFFFF;
-  for (const BYTE byte : frame) crc = static_cast<WORD>(crc >> 8 ^ kCrc[(crc ^ byte) & 0xFF]);
-  return crc;
-}
-
 ModbusEntry::ModbusEntry(BYTE group, BYTE index, WORD address) : ByteWriter(room_, sizeof room_) {
   u8(group).u8(index).u8(static_cast<BYTE>(address));
 }
 
 bool ModbusEntry::queue(int commid, int buffer, WORD pause) {
-  return queueWith(ModbusCRC(frame()), commid, buffer, pause);
+  return queueWith(kit::ModbusCRC(frame()), commid, buffer, pause);
 }
 
 bool ModbusEntry::queueWith(WORD check, int commid, int buffer, WORD pause) {

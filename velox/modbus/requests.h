@@ -6,8 +6,6 @@
 #include "driverkit/values.h"
 #include "modbus/device.h"
 
-WORD ModbusCRC(kit::Bytes frame);
-
 // A frame as it is queued: two bytes that say what its reply will answer, the address, what
 // the caller writes, and the check sum.
 //

@@ -1,0 +1,26 @@
+#include "driverkit/checksum.h"
+
+#include <array>
+
+namespace kit {
+namespace {
+
+constexpr std::array<WORD, 256> kCrc = [] {
+  std::array<WORD, 256> table{};
+  for (unsigned i = 0; i < table.size(); ++i) {
+    unsigned crc = i;
+    for (int bit = 0; bit < 8; ++bit) crc = crc & 1 ? crc >> 1 ^ 0xA001 : crc >> 1;
+    table[i] = static_cast<WORD>(crc);
+  }
+  return table;
+}();
+
+}  // namespace
+
+WORD ModbusCRC(Bytes frame) {
+  WORD crc = 0xFFFF;
+  for (const BYTE byte : frame) crc = static_cast<WORD>(crc >> 8 ^ kCrc[(crc ^ byte) & 0xFF]);
+  return crc;
+}
+
+}  // namespace kit
