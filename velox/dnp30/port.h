@@ -150,7 +150,7 @@ struct DNP30DEVPARAM {
   WORD m_sIIN = 0;
   bool m_bAsked = false;              // since the last response
   std::vector<BYTE> m_sLastResponse;  // to know a repetition by
-  std::size_t iCurrentPollingCom = 0;
+  int iCurrentPollingCom = 0;
   bool m_iCheckTimeFlag = false;                   // the clock is to be set
   std::optional<std::int64_t> m_sAbsoluteSoeTime;  // ms; relative times count from it
   std::unordered_map<int, DWORD> m_counts;         // counters as they were last read

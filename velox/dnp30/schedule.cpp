@@ -64,16 +64,11 @@ bool Poll(int commid, int index, const CMDPOLLING& poll) {
 
 bool PollNext(int commid, int index) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
-  const std::size_t commands = device.sCmdPolling.size();
-  for (std::size_t i = 0; i < commands; ++i) {
-    const std::size_t k = (device.iCurrentPollingCom + 1 + i) % commands;
-    CMDPOLLING& poll = device.sCmdPolling[k];
-    if (!poll.due()) continue;
-    device.iCurrentPollingCom = k;
-    if (Poll(commid, index, poll)) poll.period.restart();
-    return true;
-  }
-  return false;
+  const int next = kit::NextDue(device.sCmdPolling, device.iCurrentPollingCom);
+  if (next < 0) return false;
+  CMDPOLLING& poll = device.sCmdPolling[next];
+  if (Poll(commid, index, poll)) poll.period.restart();
+  return true;
 }
 
 bool SendTime(int commid, int index) {

@@ -17,9 +17,12 @@
 //     char letter = sequence.next(device.letter, [&](char c) { return !device.list(c).empty(); });
 //     int request = kit::NextRequest(device.list(letter), device.cursor(letter));
 //
-// Masters that ask by periods use Period and Rotation instead.
+// A master that asks by periods counts them on every tick and picks with NextDue:
+//
+//     int request = kit::NextDue(device.requests, device.last);
 #pragma once
 
+#include <iterator>
 #include <string>
 #include <string_view>
 
@@ -95,6 +98,18 @@ struct Period {
   bool due() const { return ticks != 0 && passed >= ticks; }
   void restart() { passed = 0; }
 };
+
+// The first request behind the last one that is due, and the last one from now on; -1 when none
+// is. Requests have due() as a period has.
+template <class Requests>
+int NextDue(const Requests& requests, int& last) {
+  const int size = static_cast<int>(std::size(requests));
+  for (int i = 1; i <= size; ++i) {
+    const int at = (last + i) % size;
+    if (requests[at].due()) return last = at;
+  }
+  return -1;
+}
 
 // After a control was carried out, the device's states are read before anything else until the
 // controlled point changes, at most for three seconds.
