@@ -71,6 +71,13 @@ bool WriteValue(int commid, PNT_KIND kind, int point, float value) {
   });
 }
 
+bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type) {
+  if (type == 'f')
+    return WriteValue(commid, PNT_AI, point, static_cast<float>(Real(registers, order)));
+  return IsSigned(commid, point) ? WriteNumber(commid, PNT_AI, point, Signed(registers, order))
+                                 : WriteNumber(commid, PNT_AI, point, Unsigned(registers, order));
+}
+
 bool WriteState(int commid, int point, BYTE status) {
   di.DiState = 1;
   di.Status = status;

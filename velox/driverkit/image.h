@@ -8,6 +8,7 @@
 #pragma once
 
 #include "base/types.h"
+#include "driverkit/values.h"
 #include "records/points.h"
 
 namespace kit {
@@ -17,6 +18,8 @@ bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw);  // PNT_AI, PNT_
 bool WriteNumber(int commid, PNT_KIND kind, int point, std::uint64_t number);
 bool WriteNumber(int commid, PNT_KIND kind, int point, std::int64_t number);
 bool WriteValue(int commid, PNT_KIND kind, int point, float value);  // the same kinds
+// An analog value as it lies in its device's registers; its type is a ValueFormat's.
+bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type);
 bool WriteState(int commid, int point, BYTE status);
 bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading
 // What the point shows for a state of its device. The image inverts states of inverted contacts

@@ -16,20 +16,11 @@ namespace {
 
 constexpr std::size_t kRegister = 2;
 
-void WriteAnalog(int commid, int point, kit::Bytes bytes, kit::Order order, char type,
-                 bool described) {
-  if (type == 'f') {
-    kit::WriteValue(commid, PNT_AI, point, static_cast<float>(kit::Real(bytes, order)));
-  } else if (!kit::IsSigned(commid, point)) {
-    kit::WriteNumber(commid, PNT_AI, point, kit::Unsigned(bytes, order));
-  } else {
-    // The most negative value means that there is none, where the template describes the
-    // registers.
-    const std::size_t width = std::min<std::size_t>(bytes.size(), 8);
-    const std::int64_t lowest = std::numeric_limits<std::int64_t>::min() >> (64 - 8 * width);
-    const std::int64_t value = kit::Signed(bytes, order);
-    kit::WriteNumber(commid, PNT_AI, point, described && value == lowest ? 0 : value);
-  }
+// Where the template describes the registers, the most negative value means that there is none.
+bool IsMissing(int commid, int point, kit::Bytes bytes, kit::Order order, char type) {
+  const std::size_t width = std::min<std::size_t>(bytes.size(), 8);
+  const std::int64_t lowest = std::numeric_limits<std::int64_t>::min() >> (64 - 8 * width);
+  return type != 'f' && kit::Signed(bytes, order) == lowest && kit::IsSigned(commid, point);
 }
 
 void WriteCount(int commid, int point, std::uint64_t value) {
@@ -162,7 +153,10 @@ void ModbusAiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
       continue;
     }
     if (!device.ai.has(point)) return;
-    WriteAnalog(commid, point, bytes, device.m_iHILOProcess, format.type, described);
+    if (described && IsMissing(commid, point, bytes, device.m_iHILOProcess, format.type))
+      kit::WriteRaw(commid, PNT_AI, point, 0);
+    else
+      kit::WriteAnalog(commid, point, bytes, device.m_iHILOProcess, format.type);
   }
 }
 
