@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/bytes.h"
+#include "driverkit/sender.h"
 #include "driverkit/template.h"
 #include "route/commands.h"
 
@@ -165,6 +166,23 @@ int ReadSetPointRun(Items line, std::span<SetPointUnit> units) {
     units[i] = unit;
   }
   return run;
+}
+
+BYTE WaitingControls::add(int control, double now) {
+  controls_[++last_] = {State::kWaits, control, now};
+  return last_;
+}
+
+bool WaitingControls::mayLeave(BYTE mark, double now) {
+  auto& [state, control, since] = controls_[mark];
+  if (state == State::kWaits) state = now - since > kLongestWait ? State::kDropped : State::kLeaves;
+  return state == State::kLeaves;
+}
+
+void WaitingControls::cancel(int control) {
+  for (Waiting& waiting : controls_)
+    if (waiting.control == control && waiting.state == State::kWaits)
+      waiting.state = State::kDropped;
 }
 
 void AnswerControl(int commid, int step, int point, int operation) {

@@ -18,8 +18,6 @@
 
 namespace {
 
-using GIVEN = MODBUSPORTPARAM::GIVEN;
-
 // Where two channels get every control, the other one may carry it out and answer.
 void Refuse(int commid, const kit::Control& order) {
   if (SioParam[commid].YkDoubleChannelFlag == 0) kit::RefuseControl(commid, order);
@@ -109,10 +107,7 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
       if (control.readsBack()) ReadStateBack(commid, port, unit->device, control);
       break;
     case kit::Control::kCancel:
-      // One that has begun goes on: its next step may be the one that releases the relay.
-      for (GIVEN& given : port.given.controls)
-        if (given.control == control.point && given.state == GIVEN::WAIT)
-          given.state = GIVEN::DROPPED;
+      port.waiting.cancel(control.point);
       if (device.control.order.point == control.point) {
         device.control.frames = 0;
         device.followUps.m_iP14x_46uYkSending = 0;
@@ -128,16 +123,9 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
 }  // namespace
 
 BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order) {
-  const BYTE mark = ++port.given.mark;
-  port.given.controls[mark] = {GIVEN::WAIT, order.point, TimeEx2()};
+  const BYTE mark = port.waiting.add(order.point, TimeEx2());
   port.devices[device].control = {order, 0, mark};
   return mark;
-}
-
-bool StartControl(MODBUSPORTPARAM& port, BYTE mark, double now) {
-  auto& [state, control, since] = port.given.controls[mark];
-  if (state == GIVEN::WAIT) state = now - since > kit::kLongestWait ? GIVEN::DROPPED : GIVEN::LEAVE;
-  return state == GIVEN::LEAVE;
 }
 
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {

@@ -27,9 +27,6 @@ ModbusControl MakeModbusTop9xxx_hYkYtCommand;
 
 // The device's control from now on. The frames carry its mark.
 BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order);
-// Its next frame leaves now. False when nobody wants it any more: it has waited too long, was
-// cancelled, or the device has refused a frame of it.
-bool StartControl(MODBUSPORTPARAM& port, BYTE mark, double now);
 
 // Processors of what a device answers to its control.
 void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device);

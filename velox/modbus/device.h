@@ -106,6 +106,7 @@ struct MODBUSPORTPARAM {
   bool bTcpHead = true;           // frames carry a TCP header in place of the check sum
 
   kit::ControlUnits controls;
+  kit::WaitingControls waiting;
   kit::SetPointUnits setPoints;
   std::vector<OUTPUTUNIT> outputs;
 
@@ -123,17 +124,6 @@ struct MODBUSPORTPARAM {
     WORD count = 0;          // of registers or bits, where the frame is a plain request
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;
-
-  // The port's controls, by the mark of their frames.
-  struct GIVEN {
-    enum STATE : BYTE { LEAVE, WAIT, DROPPED } state = LEAVE;
-    int control = 0;
-    double since = 0;
-  };
-  struct {
-    BYTE mark = 0;  // of the last one
-    std::array<GIVEN, 256> controls;
-  } given;
 
   // The protection host's command that a relay of the port works on.
   struct PROTECTORDER {

@@ -227,8 +227,7 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   if ((function & 0x80) != 0 && function != port.pending.function) {
     read(readers.exceptions);
     if (group == GROUP_YK) {
-      // The next step would execute what an earlier control has chosen.
-      port.given.controls[port.pending.index].state = MODBUSPORTPARAM::GIVEN::DROPPED;
+      port.waiting.drop(port.pending.index);
       ModbusControlRefused(commid, port, device);
     }
     ModbusSettingsRefused(commid, port, device);

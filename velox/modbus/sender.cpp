@@ -89,7 +89,7 @@ void ModbusTimer(int commid) {
         commid, TimeEx2(), kRules,
         [commid, port](kit::Command& command, ByteWriter& line) {
           const bool control = command.tag[0] == GROUP_YK;
-          if (!control || StartControl(*port, command.tag[1], TimeEx2()))
+          if (!control || port->waiting.mayLeave(command.tag[1], TimeEx2()))
             Wrap(*port, command, line);
           else
             ForgetControl(commid, *port, command.tag[1]);
