@@ -45,6 +45,10 @@ PollCycle::Line PollCycle::LineOf(int commid) {
   return CheckPollCmdBufEmpty(commid) ? Line::kFree : Line::kBusy;
 }
 
+void PollCycle::DropWaiting(int commid) {
+  if (IsVeloxPtr(commid) && !IsInCharge(commid)) ClearAllCmdFromPollCmdBuf(commid);
+}
+
 double PollCycle::PairHeard(int commid) {
   const double own = SioParam[commid].PortRecvDataTime;
   const int current = SioParam[commid].CurrentPort;

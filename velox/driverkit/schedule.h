@@ -155,6 +155,7 @@ class PollCycle {
   template <class Driver>
   void tick(int commid, double now, Driver&& driver) {
     const int devices = driver.devices();
+    DropWaiting(commid);
     if (rules.atOnce) Settle(commid, now);
     const Line line = LineOf(commid);
     if (line == Line::kReserve) {
@@ -211,6 +212,8 @@ class PollCycle {
   // nothing and judges nobody, for the points are the other one's too.
   enum class Line { kReserve, kClosed, kStandby, kBusy, kFree };
   static Line LineOf(int commid);
+  // Commands must not follow when the line is back, nor the rest of one that had begun.
+  static void DropWaiting(int commid);
   // When either line of the pair received something last. A pair whose devices are dead changes
   // over before one line alone has been silent long enough.
   static double PairHeard(int commid);

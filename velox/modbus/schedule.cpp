@@ -116,8 +116,6 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   const bool open = SioParam[commid].OpenFlag == kPortOpen;
   if (open) SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 1;
   if (!kit::IsInCharge(commid)) {
-    // All at once: the rest of a control must not follow when the line is back.
-    ClearAllCmdFromPollCmdBuf(commid);
     for (MODBUSDEVDEF& device : port.devices) {
       EndControl(commid, device);
       if (!open) device.late = 0;  // its replies are lost, too
