@@ -8,6 +8,7 @@
 #include "link/hostdata.h"
 #include "link/tcphost.h"
 #include "point/pointimage.h"
+#include "point/pointimage_kinds.h"
 #include "records/state.h"
 
 namespace {
@@ -20,22 +21,16 @@ constexpr double kClockStepSeconds = 50;  // beyond the silence
 
 struct IMAGE_KIND {
   BYTE kind;
-  WORD (*count)(const SIO_PARAM_VELOX_DEF& tables);
   WORD (*type)(const FEND_DEF& fend);
   // Adds the point's value; false for an invalid point.
   bool (*add)(int port, int point, WORD type, ByteWriter& out);
 };
 
-template <class Record>
-bool Read(int port, int point, Record& record, BYTE kind, BYTE attr) {
-  return GetPntMsg(port, point, &record, kind, attr) != 0;
-}
-
 // The record is only filled as far as it is read: a whole one is a kilobyte.
 bool AddAi(int port, int point, WORD type, ByteWriter& out) {
   static AI_DEF ai;
-  if (!Read(port, point, ai, PNT_AI, PNT_STATE) || ai.AiState == 0) return false;
-  if (!Read(port, point, ai, PNT_AI, type == MSG_AI_VALUE ? PNT_EU_VALUE : PNT_RAW_VALUE))
+  if (!GetPntMsg(port, point, &ai, PNT_AI, PNT_STATE) || ai.AiState == 0) return false;
+  if (!GetPntMsg(port, point, &ai, PNT_AI, type == MSG_AI_VALUE ? PNT_EU_VALUE : PNT_RAW_VALUE))
     return false;
   if (type == MSG_AI_VALUE)
     out.f32le(ai.EuValue);
@@ -48,16 +43,16 @@ bool AddAi(int port, int point, WORD type, ByteWriter& out) {
 
 bool AddDi(int port, int point, WORD, ByteWriter& out) {
   static DI_DEF di;
-  if (!Read(port, point, di, PNT_DI, PNT_STATE) || di.DiState == 0) return false;
-  if (!Read(port, point, di, PNT_DI, PNT_STATUS)) return false;
+  if (!GetPntMsg(port, point, &di, PNT_DI, PNT_STATE) || di.DiState == 0) return false;
+  if (!GetPntMsg(port, point, &di, PNT_DI, PNT_STATUS)) return false;
   out.u8(di.Status & 3);
   return true;
 }
 
 bool AddPi(int port, int point, WORD type, ByteWriter& out) {
   static PI_DEF pi;
-  if (!Read(port, point, pi, PNT_PI, PNT_STATE) || pi.PiState == 0) return false;
-  if (!Read(port, point, pi, PNT_PI, type == MSG_PI_VALUE ? PNT_EU_VALUE : PNT_RAW_VALUE))
+  if (!GetPntMsg(port, point, &pi, PNT_PI, PNT_STATE) || pi.PiState == 0) return false;
+  if (!GetPntMsg(port, point, &pi, PNT_PI, type == MSG_PI_VALUE ? PNT_EU_VALUE : PNT_RAW_VALUE))
     return false;
   if (type == MSG_PI_VALUE)
     out.f32le(pi.EuValue);
@@ -67,14 +62,13 @@ bool AddPi(int port, int point, WORD type, ByteWriter& out) {
 }
 
 constexpr IMAGE_KIND kKinds[] = {
-    {PNT_AI, [](const SIO_PARAM_VELOX_DEF& t) { return t.AiNum; },
+    {PNT_AI,
      [](const FEND_DEF& f) -> WORD {
        return f.iSendAiMode == 1 ? MSG_ALL_AI_WORD : f.iSendAiMode == 2 ? MSG_ALL_AI : MSG_AI_VALUE;
      },
      AddAi},
-    {PNT_DI, [](const SIO_PARAM_VELOX_DEF& t) { return t.DiNum; },
-     [](const FEND_DEF&) -> WORD { return MSG_ALL_DI; }, AddDi},
-    {PNT_PI, [](const SIO_PARAM_VELOX_DEF& t) { return t.PiNum; },
+    {PNT_DI, [](const FEND_DEF&) -> WORD { return MSG_ALL_DI; }, AddDi},
+    {PNT_PI,
      [](const FEND_DEF& f) -> WORD { return f.iSendPiMode == 2 ? MSG_PI_VALUE : MSG_ALL_PI; },
      AddPi},
 };
@@ -178,7 +172,7 @@ void SendPortAllDataToHost(BYTE* state) {
   }
   const SIO_PARAM_DEF& port = SioParam[next.port];
   const IMAGE_KIND& kind = kKinds[next.kind];
-  const int count = kind.count(*SioParam[port.MasterPort].m_psVelox);
+  const int count = LoadAt<WORD>(SioParam[port.MasterPort].m_psVelox, KindOf(kind.kind)->countAt);
   const WORD type = kind.type(DsDedurizuvu.FendMsg);
   BYTE bytes[sizeof HOSTMSG::MsgData];
   ByteWriter data(bytes, sizeof bytes);

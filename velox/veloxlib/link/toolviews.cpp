@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/xtime.h"
 #include "point/pointimage.h"
+#include "point/pointimage_kinds.h"
 #include "point/tables.h"
 #include "route/commands.h"
 
@@ -35,29 +36,19 @@ struct View {
   BYTE kind;
   int plainBlock;     // points from one plain block to the next
   int extendedBlock;  // the same of the extended form, whose blocks overlap
-  const void* (*table)(const SIO_PARAM_VELOX_DEF&);
-  int (*plainCount)(const SIO_PARAM_VELOX_DEF&);
-  int (*extendedCount)(const SIO_PARAM_VELOX_DEF&);
   void (*plain)(ByteWriter&, const SIO_PARAM_VELOX_DEF&, int point);
   void (*extended)(ByteWriter&, const SIO_PARAM_VELOX_DEF&, int point);
 };
 using V = const SIO_PARAM_VELOX_DEF&;
 
 constexpr View kViews[] = {
-    {PNT_AI, 128, 26, [](V v) -> const void* { return v.AiPtr; },
-     [](V v) -> int { return v.AiNum; }, [](V v) -> int { return v.AiNum; },
-     [](ByteWriter& out, V v, int i) { out.f32be(AiTable(v)[i].EuValue); },
+    {PNT_AI, 128, 26, [](ByteWriter& out, V v, int i) { out.f32be(AiTable(v)[i].EuValue); },
      [](ByteWriter& out, V v, int i) { PutAnalog(out, AiTable(v)[i].AiState, AiTable(v)[i]); }},
-    {PNT_DI, 512, 256, [](V v) -> const void* { return v.DiPtr; },
-     [](V v) -> int { return v.DiNum; }, [](V v) -> int { return v.DiNum; },
-     [](ByteWriter& out, V v, int i) { out.u8(DiTable(v)[i].Status); },
+    {PNT_DI, 512, 256, [](ByteWriter& out, V v, int i) { out.u8(DiTable(v)[i].Status); },
      [](ByteWriter& out, V v, int i) { out.u8(DiTable(v)[i].DiState).u8(DiTable(v)[i].Status); }},
-    {PNT_PI, 128, 26, [](V v) -> const void* { return v.PiPtr; },
-     [](V v) -> int { return v.PiNum; }, [](V v) -> int { return v.PiNum; },
-     [](ByteWriter& out, V v, int i) { out.f32be(PiTable(v)[i].EuValue); },
+    {PNT_PI, 128, 26, [](ByteWriter& out, V v, int i) { out.f32be(PiTable(v)[i].EuValue); },
      [](ByteWriter& out, V v, int i) { PutAnalog(out, PiTable(v)[i].PiState, PiTable(v)[i]); }},
-    {PNT_FIX, 128, 26, [](V v) -> const void* { return v.FixPtr; },
-     [](V v) -> int { return v.FixNum; }, [](V v) -> int { return v.FixNum * v.FixGroupNum; },
+    {PNT_FIX, 128, 26,
      [](ByteWriter& out, V v, int i) { out.f32be(FixTable(v)[i].fixdatavalue.fValue); },
      [](ByteWriter& out, V v, int i) {
        const FIX_DEF& p = FixTable(v)[i];
@@ -70,9 +61,7 @@ constexpr View kViews[] = {
        PutText(out, p.Multiplier);
        PutText(out, p.Unit);
      }},
-    {PNT_SAM, 128, 26, [](V v) -> const void* { return v.SamPtr; },
-     [](V v) -> int { return v.SamNum; }, [](V v) -> int { return v.SamNum; },
-     [](ByteWriter& out, V v, int i) { out.f32be(SamTable(v)[i].EuValue); },
+    {PNT_SAM, 128, 26, [](ByteWriter& out, V v, int i) { out.f32be(SamTable(v)[i].EuValue); },
      [](ByteWriter& out, V v, int i) { PutAnalog(out, SamTable(v)[i].SamState, SamTable(v)[i]); }},
 };
 
@@ -112,13 +101,16 @@ void ShowRealData(const ToolRequest& request, BYTE kind) {
   const View* view = nullptr;
   for (const View& candidate : kViews)
     if (candidate.kind == kind) view = &candidate;
-  if (view == nullptr || v.PortType != PORT_COLLECTING || view->table(v) == nullptr) return;
+  if (view == nullptr || v.PortType != PORT_COLLECTING) return;
+  const POINT_KIND& tables = *KindOf(kind);
+  if (LoadAt<const void*>(&v, tables.tableAt) == nullptr) return;
 
   ByteReader in(request.data);
   const int block = in.u16be();
   if (!in.ok()) return;
   const bool extended = request.data.size() == 4 && request.data[3] == 0xCC;
-  const int count = extended ? view->extendedCount(v) : view->plainCount(v);
+  int count = LoadAt<WORD>(&v, tables.countAt);
+  if (extended && kind == PNT_FIX) count *= v.FixGroupNum;
   std::array<BYTE, 2 + kBlockBytes + kLongestRecord> reply{};
   ByteWriter out(reply);
   out.u16be(static_cast<WORD>(block));
