@@ -5,7 +5,6 @@
 #include "base/xtime.h"
 #include "dnp30/dnp30.h"
 #include "dnp30/transport.h"
-#include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -155,11 +154,7 @@ void Dnp30LinkLost(int commid, int device) {
 void Dnp30ForgetBrokenLine(int commid) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr) return;
-  const unsigned ended = EndedConnections(commid);
-  if (SioParam[commid].OpenFlag == kPortOpen && ended == port->m_iEndedConnections) return;
-  port->m_iEndedConnections = ended;
-  port->m_sDataLinkDataBuf.reset();
-  ClearAllCmdFromPollCmdBuf(commid);
+  if (!port->m_sConnection.forgetEnded(commid, port->m_sDataLinkDataBuf)) return;
   port->m_selections.clear();
   for (std::size_t i = 0; i < port->m_pDevParam.size(); ++i) {
     DNP30DEVPARAM& device = port->m_pDevParam[i];

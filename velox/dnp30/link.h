@@ -28,6 +28,5 @@ double Dnp30TimeOnSharedLine(int commid, std::size_t bytes);
 // The peer doesn't answer any more.
 void Dnp30LinkLost(int commid, int device);
 
-// To be called before anything else is done for a port. What waits for a line that has broken
-// isn't for the next one: a control would move a breaker long after it was given.
+// To be called before anything else is done for a port: links begin anew with a new connection.
 void Dnp30ForgetBrokenLine(int commid);

@@ -178,7 +178,7 @@ struct DNP30PORTPARAM {
 
   kit::Collector m_sDataLinkDataBuf{dnp3::kLongestFrame};
   int m_iALWaiting = 0;  // ticks without new requests, for a fragment to be completed
-  unsigned m_iEndedConnections = 0;
+  kit::Connection m_sConnection;
   kit::Rotation turns;
   bool m_bReset = false;    // the last request tried a lost link
   bool m_bReacted = false;  // the last request was called for by an outstation

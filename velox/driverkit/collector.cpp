@@ -2,9 +2,20 @@
 
 #include "base/debugtext.h"
 #include "base/xtime.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
 #include "records/state.h"
 
 namespace kit {
+
+bool Connection::forgetEnded(int commid, Collector& bytes) {
+  const unsigned ended = EndedConnections(commid);
+  if (SioParam[commid].OpenFlag == kPortOpen && ended == ended_) return false;
+  ended_ = ended;
+  bytes.reset();
+  ClearAllCmdFromPollCmdBuf(commid);
+  return true;
+}
 
 void CountGoodFrame(int commid, Bytes shown) {
   if (!IsVeloxPtr(commid)) return;

@@ -114,6 +114,18 @@ class Collector {
   unsigned resets_ = 0;
 };
 
+// What is held for a connection isn't for the next one: half a request would be completed by
+// another master, and a control would move a breaker long after it was given.
+class Connection {
+ public:
+  // To be called before anything else is done for the port. True when it is closed or has another
+  // connection than at the last call: the bytes and commands of the ended one are dropped.
+  bool forgetEnded(int commid, Collector& bytes);
+
+ private:
+  unsigned ended_ = 0;
+};
+
 // The port's books: a frame came in good order (the line lives), or with a wrong check. Good ones
 // are shown to whoever watches the port.
 void CountGoodFrame(int commid, Bytes shown = {});

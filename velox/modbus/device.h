@@ -143,8 +143,8 @@ struct MODBUSPORTPARAM {
 
   // On a forwarding port the port is the slave, of this master.
   struct MASTER {
-    double began = 0;               // when the first byte of its request came
-    unsigned endedConnections = 0;  // of the port, when it was looked at last
+    kit::Connection connection;
+    double began = 0;  // when the first byte of its request came
   } master;
 
   static constexpr std::size_t kLongestFrame = 16389;

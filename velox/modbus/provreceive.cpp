@@ -7,8 +7,6 @@
 #include "driverkit/watch.h"
 #include "modbus/families.h"
 #include "modbus/prov.h"
-#include "port/netport.h"
-#include "port/portqueue.h"
 #include "records/state.h"
 
 namespace {
@@ -119,20 +117,11 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   return Collector::kGood;
 }
 
-// A new master gets no answers to the last one's requests, and doesn't complete them.
-void ForgetLastMaster(int commid, MODBUSPORTPARAM& port) {
-  const unsigned ended = EndedConnections(commid);
-  if (ended == port.master.endedConnections) return;
-  port.master.endedConnections = ended;
-  port.collector.reset();
-  ClearAllCmdFromPollCmdBuf(commid);
-}
-
 }  // namespace
 
 void ProvModbusRecvDataToBuf(int commid, MODBUSPORTPARAM& port, const BYTE* buf, int len) {
   if (port.devices.empty()) return;
-  ForgetLastMaster(commid, port);
+  port.master.connection.forgetEnded(commid, port.collector);
   const double now = TimeEx2();
   if (kit::Passed(now, port.master.began, kLongestRequest)) port.collector.reset();
   if (port.collector.size() == 0) port.master.began = now;
@@ -150,7 +139,7 @@ void ProvModbusRecvDataToBuf(int commid, MODBUSPORTPARAM& port, const BYTE* buf,
 void ProvModbusTimer(int commid, MODBUSPORTPARAM& port, double now) {
   // Masters on a socket may ask several things at once.
   constexpr kit::SenderRules kRules{.tag = 2, .shortest = 4, .urgentTogether = true};
-  ForgetLastMaster(commid, port);
+  port.master.connection.forgetEnded(commid, port.collector);
   ProvEndPulses(port, now);
   ProvFindNextModbusCommand(commid, port);
   kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
