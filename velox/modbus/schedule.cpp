@@ -1,5 +1,7 @@
 #include "modbus/schedule.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/image.h"
@@ -69,9 +71,7 @@ class Devices {
         family.poll(commid_, port_, i, GROUP_DI, static_cast<BYTE>(n), false);
       return true;
     }
-    // A reply that is late would pass for the next request's: values of other registers.
-    const double rest = 1.5 * SioParam[commid_].m_psVelox->RetryTime;
-    if (!kit::Passed(TimeEx2(), device.late, rest)) return false;
+    if (rests(device)) return false;
     if (AskFollowUp(commid_, port_, i)) return true;
 
     const char letter = port_.sequence.next(device.letter, [&](char c) {
@@ -105,6 +105,16 @@ class Devices {
   }
 
  private:
+  // A reply that is late would pass for the next request's: values of other registers. Yet a device
+  // that ignores one of its requests must still be heard often enough not to count as gone.
+  bool rests(const MODBUSDEVDEF& device) const {
+    const SIO_PARAM_VELOX_DEF& line = *SioParam[commid_].m_psVelox;
+    const double wait = line.RetryTime;
+    const double tries = static_cast<double>(line.Retry) + 2;  // the ignored one's, and the next one
+    const double most = (port_.cycle.rules.offline - tries * wait) / 2;
+    return !kit::Passed(TimeEx2(), device.late, std::min(1.5 * wait, most));
+  }
+
   const int commid_;
   MODBUSPORTPARAM& port_;
 };

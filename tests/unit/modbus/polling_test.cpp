@@ -56,6 +56,16 @@ TEST(ModbusPolling, ASilentDeviceGoesOfflineWhileOthersArePolledOn) {
   EXPECT_EQ(line.ai(0).AiState, 1);
 }
 
+// All tries of the second request take 24 seconds.
+TEST(ModbusPolling, ADeviceThatIgnoresOneRequestIsntGone) {
+  Master line("1,YCCMD,3,0,1,3,256,1", {{}}, {.sequence = "a"}, {.retry = 3, .retryTime = 6});
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 2A");
+  for (auto done = 0s; done < 60s; done += 1s) {
+    if (line.request() == Rtu("01 03 00 00 00 01")) line.receive(Rtu("01 03 02 00 2A"));
+    EXPECT_EQ(line.ai(0).AiState, 1) << done.count();
+  }
+}
+
 TEST(ModbusPolling, ALineThatClosedKeepsNoValueForEver) {
   Master line(kMeter, {{}}, {.sequence = "a"});
   line.exchange("01 03 00 00 00 01", "01 03 02 00 2A");
