@@ -56,7 +56,7 @@ std::string Points(const BenchPort& port) {
 std::string Lines(int commid, const BenchPort& port) {
   std::string text = "portbegin," + std::to_string(commid + 1) + ",";
   text += port.link.empty() ? "9600,N,8,1,0,0,,1,0,0,0" : port.link;
-  text += "," + port.protocol + ",,,";
+  text += "," + port.protocol + "," + port.pair + ",";
   for (int count :
        {port.analogs, port.digitals, port.counters, port.sams,
         port.digitals > 0 ? port.controls : 0, port.fixes, port.fixes > 0 ? 1 : 0, 0, port.retry})

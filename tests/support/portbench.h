@@ -31,8 +31,9 @@
 using namespace std::chrono_literals;
 
 struct BenchPort {
-  std::string protocol;  // its name in the driver table
-  std::string settings;  // the items of its protocol line, closed by "end"
+  std::string protocol;    // its name in the driver table
+  std::string settings;    // the items of its protocol line, closed by "end"
+  std::string pair = ",";  // its master and its slave, from 1
   bool forwarding = false;
   // Point tables. A forwarding port serves the points of the same number of port 0.
   int analogs = 32;

@@ -197,7 +197,6 @@ void ModbusReadProtocolConfig(int commid, char* configbuf, int len) {
   auto port = std::make_unique<MODBUSPORTPARAM>();
   line.m_pGetDataFinishedFlag = 0;
   port->controls.reserve(line.YkYtNum);
-  port->setPoints.reserve(line.AoCtrlNum + 1);
 
   kit::Items items = kit::Items::Protocol(configbuf, len);
   port->cycle.status = kit::StatusPoints::Read(items);
@@ -225,6 +224,10 @@ void ModbusReadProtocolConfig(int commid, char* configbuf, int len) {
 void ModbusReadConfig(int commid) {
   MODBUSPORTPARAM* port = nullptr;
   if (!GetModbusPortParamPtr(commid, &port)) return;
+  // The second line of a pair writes its master's set points.
+  const int master = SioParam[commid].MasterPort;
+  const int owner = IsVeloxPtr(master) ? master : commid;
+  port->setPoints.reserve(SioParam[owner].m_psVelox->AoCtrlNum + 1);
   DropUnknownModels(commid, port->devices);
   for (std::size_t i = 0; i < port->devices.size(); ++i) {
     MODBUSDEVDEF& device = port->devices[i];

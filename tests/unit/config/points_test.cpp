@@ -71,16 +71,6 @@ TEST_F(Points, CollectingTables) {
   EXPECT_STREQ(di[0].name, "D1");
 }
 
-// The second line of a pair has no points, but its driver writes the pair's set points as well.
-TEST_F(Points, SetPointsOfAPair) {
-  const std::string line = ",9600,N,8,1,0,0,,1,0,0,0,MODBUS,1,2,,4,end\n";
-  const std::string table = "measurebegin,1,,,,,,,,,,,,4,AOCTRL,3,1,0,2,0,3,0,end\n";
-  Load(std::string(kFrontEnd) + "portbegin,1" + line + table + "portbegin,2" + line + table);
-  EXPECT_EQ(Velox(1).AiPtr, nullptr);
-  EXPECT_EQ(Velox(0).AoCtrlNum, 2);
-  EXPECT_EQ(Velox(1).AoCtrlNum, 2);
-}
-
 // Controls in any order of their points; the first one moves the last point.
 TEST_F(Points, ControlOfTheLastPointComesFirst) {
   Load(std::string(kFrontEnd) + Port(1, "0,8,1,0,2,0,0") +

@@ -274,6 +274,23 @@ TEST(ModbusSetPoints, OfASlavesMasterAreSignedLikeTheirPoint) {
   EXPECT_EQ(line.request(), Rtu("01 06 00 C8 FF 9C"));
 }
 
+// The second line of a pair has no points, but writes the pair's set points when it is in use.
+// Either of them may come first.
+TEST(ModbusSetPoints, GoOverTheSecondLineOfAPair) {
+  const std::string settings = MasterLine{}.with({{}});
+  for (const int second : {0, 1}) {
+    const std::string pair = second == 0 ? "2,1" : "1,2";
+    const BenchPort line{.protocol = "MODBUS", .settings = settings, .pair = pair};
+    PortBench lines({line, line}, {{"inf/meter.inf", "2,YSCMD,6,200,0\r\n,,6,201,0"}});
+    SioParam[0].CurrentPort = SioParam[1].CurrentPort = static_cast<BYTE>(second);
+    AO_PARAM order{.m_iAoPnt = 1, .AoType = 1, .m_iAoUpDown = kTowardsDevice, .MsgData = {}};
+    ByteWriter(order.MsgData, sizeof order.MsgData).f32le(7);
+    SendAoCtrlCommand2(1 - second, &order);
+    lines.run(100ms);
+    EXPECT_EQ(lines.sent(second), Rtu("01 06 00 C9 00 07")) << second;
+  }
+}
+
 TEST(ModbusSetPoints, HostsSendSeveralInARow) {
   Master line("2,AOCTL,6,101,1,0,2");
   BYTE rows[16];

@@ -94,13 +94,8 @@ int PortMemoryMalloc(int commid, int type, int* pntflag) {
   if (!IsVeloxPtr(commid)) return -1;
   SIO_PARAM_VELOX_DEF& velox = *SioParam[commid].m_psVelox;
   FreePoints(commid, velox);
-  // The standby port of a pair works on the tables of its master port. Its own driver needs to
-  // know how many set points these have: it writes them when its line is the one in use.
-  if (const int master = SioParam[commid].MasterPort; master != commid) {
-    if (IsVeloxPtr(master))
-      velox.AoCtrlNum = std::max(velox.AoCtrlNum, SioParam[master].m_psVelox->AoCtrlNum);
-    return -1;
-  }
+  // The standby port of a pair works on the tables of its master port.
+  if (SioParam[commid].MasterPort != commid) return -1;
   if (type != PORT_COLLECTING && type != PORT_FORWARDING) {
     velox.AiNum = velox.DiNum = velox.PiNum = velox.SamNum = velox.FixNum = velox.FixGroupNum = 0;
     return -1;
