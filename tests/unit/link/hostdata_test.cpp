@@ -234,17 +234,20 @@ TEST_F(HostData, TransferSendsRunsOfValidPoints) {
 
 // A host that comes back while a pair works on its second line hears the points it knows.
 TEST_F(HostData, TransferNamesAPairByItsMaster) {
-  addPort(2, {.di = 1});
-  addPort(3);
+  addPort(2);
+  addPort(3, {.di = 1});
   for (int port : {2, 3}) {
-    SioParam[port].MasterPort = 2;
-    SioParam[port].SlavePort = SioParam[port].CurrentPort = 3;
+    SioParam[port].MasterPort = 3;
+    SioParam[port].SlavePort = SioParam[port].CurrentPort = 2;
   }
   connect();
-  SetDigital(2, 0, 1);
+  SetDigital(3, 0, 1);
   run(0.5);
   heard(A);
-  EXPECT_EQ(transfer(), (std::vector<Texts>{{}, {"65 2 000001"}, {}, {}}));
+  EXPECT_EQ(transfer(), (std::vector<Texts>{{}, {"65 3 000001"}, {}, {}}));
+  heard(A, true);
+  SendPortStatusToHost(1);
+  EXPECT_EQ(heard(A, true), Texts{"132 0 0301"});
 }
 
 TEST_F(HostData, HostThatComesBackGetsAllDataAgain) {

@@ -212,8 +212,9 @@ void SendPortStatusToHost(int flag) {
     const SIO_PARAM_DEF& port = SioParam[commid];
     const bool first =
         port.MasterPort == port.SlavePort || commid <= std::min(port.MasterPort, port.SlavePort);
-    if (port.ProtocolIdx <= 1 || port.SendHostPort < 0 || !first) continue;
-    data.u8(static_cast<BYTE>(port.SendHostPort)).u8(sends ? StatusOf(commid) : 0);
+    const int number = HostNumberOf(commid);
+    if (port.ProtocolIdx <= 1 || number < 0 || !first) continue;
+    data.u8(static_cast<BYTE>(number)).u8(sends ? StatusOf(commid) : 0);
   }
   SendToHosts(MSG_PORT_STATUS, 0, data);
 }
