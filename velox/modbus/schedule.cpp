@@ -33,6 +33,19 @@ int GroupOf(char letter, const ModbusFamily& family) {
   }
 }
 
+// What a letter of the send sequence has to ask the device for; -1: nothing.
+int GroupAsked(char letter, const MODBUSDEVDEF& device) {
+  const int group = GroupOf(letter, *device.family);
+  return group >= 0 && !device.map->groups[group].empty() ? group : -1;
+}
+
+// A panel shows what it is told, and some devices are only written to: their silence tells nothing.
+bool MayBeSilent(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
+  return device.family->panel || std::ranges::none_of(port.sequence.letters(), [&](char letter) {
+           return GroupAsked(letter, device) >= 0;
+         });
+}
+
 void ModbusCloseSocket(int commid) {
   if (SioParam[commid].OpenFlag != kPortOpen) return;
   ConsolePrint("端口%d Modbus关闭Tcp通讯\n", commid + 1);
@@ -74,12 +87,10 @@ class Devices {
     if (rests(device)) return false;
     if (AskFollowUp(commid_, port_, i)) return true;
 
-    const char letter = port_.sequence.next(device.letter, [&](char c) {
-      const int group = GroupOf(c, family);
-      return group >= 0 && !device.map->groups[group].empty();
-    });
+    const char letter =
+        port_.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
     if (letter == 0) return false;
-    const auto group = static_cast<BYTE>(GroupOf(letter, family));
+    const auto group = static_cast<BYTE>(GroupAsked(letter, device));
     int& cursor = device.cursor[group];
     if (group == GROUP_WAVE) cursor = 0;  // the later ones belong to a record's transfer
     const auto index = static_cast<BYTE>(kit::NextRequest(device.map->groups[group], cursor));
@@ -110,7 +121,7 @@ class Devices {
   bool rests(const MODBUSDEVDEF& device) const {
     const SIO_PARAM_VELOX_DEF& line = *SioParam[commid_].m_psVelox;
     const double wait = line.RetryTime;
-    const double tries = static_cast<double>(line.Retry) + 2;  // the ignored one's, and the next one
+    const double tries = static_cast<double>(line.Retry) + 2;  // and the next request's first
     const double most = (port_.cycle.rules.offline - tries * wait) / 2;
     return !kit::Passed(TimeEx2(), device.late, std::min(1.5 * wait, most));
   }
@@ -133,9 +144,11 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   }
   EndLateWriteOperation(commid, port);
   const double now = TimeEx2();
-  // A panel shows what it is told; whether it answers doesn't matter.
-  for (MODBUSDEVDEF& device : port.devices)
-    if (device.family->panel && !device.watch.online()) device.watch.forget(now);
+  for (MODBUSDEVDEF& device : port.devices) {
+    if (device.watch.online() || !MayBeSilent(port, device)) continue;
+    device.watch.forget(now);
+    device.watch.gone = false;
+  }
   port.cycle.tick(commid, now, Devices(commid, port));
 }
 

@@ -3,6 +3,7 @@
 
 #include "driverkit/image.h"
 #include "line.h"
+#include "route/commands.h"
 
 namespace {
 
@@ -63,6 +64,17 @@ TEST(ModbusPolling, ADeviceThatIgnoresOneRequestIsntGone) {
   for (auto done = 0s; done < 60s; done += 1s) {
     if (line.request() == Rtu("01 03 00 00 00 01")) line.receive(Rtu("01 03 02 00 2A"));
     EXPECT_EQ(line.ai(0).AiState, 1) << done.count();
+  }
+}
+
+// Nor is one that is only written to, however long that was ago.
+TEST(ModbusPolling, ADeviceThatIsAskedNothingTakesSetPointsAtAnyTime) {
+  Master line("1,YSCMD,6,50,0");
+  for (const auto pause : {1s, 40s, 400s}) {
+    line.run(pause);
+    AO_PARAM order{0, 2, kTowardsDevice, {5}};
+    SendAoCtrlCommand2(0, &order);
+    line.exchange("01 06 00 32 00 05", "01 06 00 32 00 05");
   }
 }
 
