@@ -40,8 +40,9 @@ std::int32_t HostNumber(const BYTE* at) {
 void SetHostNumber(BYTE* at, std::int32_t value) { std::memcpy(at, &value, sizeof value); }
 
 void ToHost(BYTE* at, int numbers) {
-  for (; numbers > 0; --numbers, at += 4)
-    SetHostNumber(at, static_cast<std::int32_t>(ByteReader(at, 4).u32be()));
+  ByteReader numbersOnDisk(at, 4 * static_cast<std::size_t>(numbers));
+  for (int i = 0; i < numbers; ++i)
+    SetHostNumber(at + 4 * i, static_cast<std::int32_t>(numbersOnDisk.u32be()));
 }
 
 // An entry of nothing but zeros ends the list early.
