@@ -198,6 +198,16 @@ TEST_F(UdpPort, DevicesThatUseTheSameNumberReachTheirOwnPorts) {
   Peer::At(SOCK_DGRAM, "127.0.0.3").sendTo(number, "for b");
   EXPECT_TRUE(arrives(a, "for a"));
   EXPECT_TRUE(arrives(b, "for b"));
+
+  // What is sent to everybody reaches every socket of that number, but its port once.
+  got.clear();
+  Peer loud = Peer::At(SOCK_DGRAM, "127.0.0.2");
+  const int yes = 1;
+  setsockopt(loud.fd(), SOL_SOCKET, SO_BROADCAST, &yes, sizeof yes);
+  loud.sendTo(number, "to all", "127.255.255.255");
+  ASSERT_TRUE(until([&] { return got[a].size() >= 6; }));
+  loud.sendTo(number, ", then to a");
+  EXPECT_TRUE(arrives(a, "to all, then to a"));
 }
 
 TEST_F(UdpPort, DatagramThatDoesNotFitYetWaitsInTheSocket) {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <iterator>
 #include <string>
 
@@ -49,9 +50,37 @@ bool IsExpectedSource(DWORD source, DWORD peer) {
 
 bool IsUdp(int kind) { return kind == NET_UDP || kind == NET_UDP_PEER_NEXT; }
 
+struct SENDER {
+  DWORD address = 0;
+  bool speaks_to_all = false;  // a broadcast: every socket of its number has got it
+};
+
+ssize_t ReceiveDatagram(int fds, BYTE (&bytes)[kRingBytes], SENDER& sender) {
+  sockaddr_in from{};
+  iovec room{bytes, sizeof bytes};
+  alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))];
+  msghdr message{};
+  message.msg_name = &from;
+  message.msg_namelen = sizeof from;
+  message.msg_iov = &room;
+  message.msg_iovlen = 1;
+  message.msg_control = control;
+  message.msg_controllen = sizeof control;
+  const ssize_t got = recvmsg(fds, &message, MSG_DONTWAIT | MSG_TRUNC);
+  if (got < 0) return got;
+  sender = {from.sin_addr.s_addr};
+  if (const cmsghdr* head = CMSG_FIRSTHDR(&message)) {
+    in_pktinfo to;
+    std::memcpy(&to, CMSG_DATA(head), sizeof to);
+    sender.speaks_to_all = to.ipi_addr.s_addr != to.ipi_spec_dst.s_addr;
+  }
+  return got;
+}
+
 // Devices that all use one port number have ports that share it here, and the system gives
-// all their datagrams to one of these sockets. The port that expects the sender, or -1.
-int PortOfSender(int commid, DWORD number, DWORD source) {
+// what is sent to them to one of these sockets. The port that expects the sender, or -1.
+int PortOfSender(int commid, DWORD number, const SENDER& sender) {
+  const DWORD source = sender.address;
   const auto hears = [=](int i) {
     const SIO_PARAM_DEF& port = SioParam[i];
     return (IsUdp(port.NetType) && port.NetPort == number &&
@@ -60,6 +89,7 @@ int PortOfSender(int commid, DWORD number, DWORD source) {
             IsExpectedSource(source, port.ReceiveNetCommIpAddr));
   };
   if (hears(commid)) return commid;
+  if (sender.speaks_to_all) return -1;
   for (int i = 0; i < iValidPortNum; ++i)
     if (hears(ValidPort[i])) return ValidPort[i];
   return -1;
@@ -80,18 +110,16 @@ bool NextDatagramFits(int fds, const DATA_BUF& ring) {
   return ioctl(fds, FIONREAD, &size) == 0 && size <= kRingBytes - ring.MsgCnt;
 }
 
-// takerOf(source) is the port that a datagram is for, or -1.
+// takerOf(sender) is the port that a datagram is for, or -1.
 template <class TakerOf>
 void ReceiveDatagrams(int commid, int fds, TakerOf takerOf) {
   BYTE bytes[kRingBytes];
   ssize_t got = kFullDatagram;
   for (int i = 0; i < kDatagramsAtOnce && got >= kFullDatagram; ++i) {
     if (!NextDatagramFits(fds, SioParam[commid].RecvBuf)) return;
-    sockaddr_in from{};
-    socklen_t size = sizeof from;
-    got = recvfrom(fds, bytes, sizeof bytes, MSG_DONTWAIT | MSG_TRUNC,
-                   reinterpret_cast<sockaddr*>(&from), &size);
-    const int taker = got > 0 ? takerOf(from.sin_addr.s_addr) : -1;
+    SENDER sender;
+    got = ReceiveDatagram(fds, bytes, sender);
+    const int taker = got > 0 ? takerOf(sender) : -1;
     if (!IsVeloxPtr(taker)) continue;
     if (got > kRingBytes)
       VLOG("UdpRecv: port_%d, a datagram of %d bytes is dropped\n", taker + 1,
@@ -109,14 +137,16 @@ void UdpRecv(int commid, int fds) {
   const SIO_PARAM_DEF& port = SioParam[commid];
   const bool any = TextOf(port.ProtocolName) == "TRDP";
   const DWORD number = fds == port.CommSock ? port.NetPort : port.ReceiveNetPort;
-  ReceiveDatagrams(commid, fds, [=](DWORD source) {
-    return any ? commid : PortOfSender(commid, number, source);
+  ReceiveDatagrams(commid, fds, [=](const SENDER& sender) {
+    return any ? commid : PortOfSender(commid, number, sender);
   });
 }
 
 void UdpMultiCastRecv(int commid, int fds) {
   if (LeftToTwin(commid, "UdpMultiCastRecv: UdpMultiCastRecv")) return;
-  ReceiveDatagrams(commid, fds, [=](DWORD source) { return IsFromFrontEnd(source) ? -1 : commid; });
+  ReceiveDatagrams(commid, fds, [=](const SENDER& sender) {
+    return IsFromFrontEnd(sender.address) ? -1 : commid;
+  });
 }
 
 BOOL TcpRecv(int commid, int fds) {

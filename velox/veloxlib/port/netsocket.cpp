@@ -106,6 +106,7 @@ int CreateUdpSock(int commid, int* sock, DWORD netport, DWORD address) {
   *sock = NewSocket(SOCK_DGRAM);
   if (*sock < 0) return GiveUp(sock);
   SetOption(*sock, SOL_SOCKET, SO_KEEPALIVE, 1);
+  SetOption(*sock, IPPROTO_IP, IP_PKTINFO, 1);  // whom a datagram was sent to
   if (ntohl(address) >> 24 == 255) SetOption(*sock, SOL_SOCKET, SO_BROADCAST, 1);
   if (!BindAny(*sock, netport)) {
     VLOG("CreateUdpSock: port_%d bind errno = %d::%s\n", commid + 1, errno, std::strerror(errno));
