@@ -158,8 +158,8 @@ void ProvModbusProcessTime(const PROVREQUEST& request) {
     DAY_TIME time = ReadClock(request.written());
     SetLocalTimeEx(&time);
     DsDedurizuvu.FendMsg.dRevFendPingTime = TimeEx2();  // the twin hasn't been silent for so long
-    // The clock shows it now, unless that was no time at all.
-    constexpr int kSeconds = 2;
+    // The clock shows it now, or an hour more in summer, unless that was no time at all.
+    constexpr int kSeconds = 3600 + 2;
     taken = !JudgeTimeOut(&time, kSeconds);
   }
   // A template that names clock registers wants the time back, in a frame that common masters

@@ -435,6 +435,16 @@ TEST(ModbusSlave, TheMasterSetsTheClock) {
   EXPECT_GT(std::abs(seconds() - kSet), 3600);
 }
 
+// The times that are set have no summer time.
+TEST(ModbusSlave, TheClockIsSetInSummerToo) {
+  setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+  tzset();
+  Slave slave("1,YCCMD,3,0,4", {{}}, true, {.checkTime = 1});
+  EXPECT_EQ(slave.ask("01 10 00 3C 00 04 08 14 18 07 0F 0A 1E 75 30"), "01 10 00 3C 00 04");
+  unsetenv("TZ");
+  tzset();
+}
+
 TEST(ModbusSlave, AMasterHearsWhetherEventsWait) {
   Slave slave("1,YCCMD,3,0,4");
   EXPECT_EQ(slave.ask("01 07"), "01 07 00");
