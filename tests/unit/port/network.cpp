@@ -162,15 +162,25 @@ TEST_F(TcpClientPort, CallsAgainAtOnceWhenItsPeerHangsUpAfterEachAnswer) {
   const auto becomes = [&](bool open) {
     return until([&] { return (SioParam[port].OpenFlag == kPortOpen) == open; }, false);
   };
-  for (int call = 1; call <= 15; ++call) {
+  const auto calls = [&] {
     OpenAllPort();
-    ASSERT_GE(SioParam[port].CommSock, 0) << call;
-    ASSERT_TRUE(becomes(true));
+    return SioParam[port].CommSock >= 0;
+  };
+  const auto hangsUp = [&](const std::string& answer) {
     Peer peer;
-    ASSERT_TRUE(until([&] { return peer.accept(listener); }, false));
+    ASSERT_TRUE(becomes(true) && until([&] { return peer.accept(listener); }, false));
+    peer.send(answer);
     peer.close();
     ASSERT_TRUE(becomes(false));
+  };
+  for (int call = 1; call <= 15; ++call) {
+    ASSERT_TRUE(calls()) << call;
+    hangsUp("answer");
   }
+  // One that never says anything, such as a terminal server in use by others, is left to rest.
+  int tries = 0;
+  for (; tries < 15 && calls(); ++tries) hangsUp("");
+  EXPECT_EQ(tries, 11);
 }
 
 TEST_F(UdpPort, AnswersItsPeerAndHearsNobodyElse) {

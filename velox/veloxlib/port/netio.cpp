@@ -159,6 +159,8 @@ BOOL TcpRecv(int commid, int fds) {
   BYTE bytes[kRingBytes];
   const ssize_t got = recv(fds, bytes, static_cast<std::size_t>(room), MSG_DONTWAIT);
   if (got > 0) {
+    // A peer that answers is called again at once. The opener may never see a short connection.
+    if (SioParam[commid].NetType == NET_TCP_CLIENT) SioParam[commid].iCreateFailCnt = 0;
     if (keep) PutDataToBuf(&ring, bytes, static_cast<int>(got));
     return TRUE;
   }
@@ -194,7 +196,6 @@ void TcpSend(int commid) {
   SIO_PARAM_DEF& port = SioParam[commid];
   if (port.OpenFlag != kPortOpen) {
     port.OpenFlag = kPortOpen;
-    port.iCreateFailCnt = 0;  // here: the opener may never see a short connection
     return;
   }
   WR_DATA* frame = port.WriteData;
