@@ -4,6 +4,7 @@
 #include "base/xtime.h"
 #include "driverkit/image.h"
 #include "line.h"
+#include "link/toolservice.h"
 #include "modbus/modbus.h"
 #include "port/portqueue.h"
 #include "records/upward.h"
@@ -288,6 +289,13 @@ TEST(ModbusSetPoints, GoOverTheSecondLineOfAPair) {
     SendAoCtrlCommand2(1 - second, &order);
     lines.run(100ms);
     EXPECT_EQ(lines.sent(second), Rtu("01 06 00 C9 00 07")) << second;
+    lines.receive(Rtu("01 06 00 C9 00 07"), second);
+
+    BYTE byHand[6];  // the tool knows the pair by the port that has its points
+    ByteWriter(byHand, sizeof byHand).u16be(1).f32be(8);
+    SetUdpCmdProcess({static_cast<BYTE>(1 - second), 0x0300, byHand, {}});
+    lines.run(100ms);
+    EXPECT_EQ(lines.sent(second), Rtu("01 06 00 C8 00 08")) << second;
   }
 }
 

@@ -89,8 +89,10 @@ void SetAnalogs(const ToolRequest& request, BYTE kind, BYTE Point::*state, const
   }
 }
 
-bool HasDriver(const ToolRequest& request) {
-  return IsVeloxPtr(request.port) && IsSendDatatoPort(-1);
+// The port that takes the tool's commands, or -1 when this unit may give none. The tool names a
+// pair by the port that has its points, but the other line may be the one in use.
+int LineOf(const ToolRequest& request) {
+  return IsVeloxPtr(request.port) && IsSendDatatoPort(-1) ? SioParam[request.port].CurrentPort : -1;
 }
 
 }  // namespace
@@ -215,12 +217,13 @@ void ManualSetSoeData(const ToolRequest& request) {
 
 void ManualSetAoData(const ToolRequest& request) {
   ByteReader in(request.data);
-  const auto handler = DriverOf(request.port).AoCtrlProcess;
-  if (in.left() >= 6 && HasDriver(request) && handler != nullptr) {
+  const int line = LineOf(request);
+  const auto handler = DriverOf(line).AoCtrlProcess;
+  if (in.left() >= 6 && handler != nullptr) {
     BYTE message[8];
     const DWORD point = in.u16be();
     ByteWriter(message, sizeof message).u32le(point).f32le(in.f32be());
-    handler(request.port, message, sizeof message);
+    handler(line, message, sizeof message);
   }
   in = ByteReader(request.data);
   while (in.left() >= 6) {
@@ -232,13 +235,14 @@ void ManualSetAoData(const ToolRequest& request) {
 
 void ManualSetDoData(const ToolRequest& request) {
   ByteReader in(request.data);
-  const auto handler = DriverOf(request.port).DoCtrlProcess;
+  const int line = LineOf(request);
+  const auto handler = DriverOf(line).DoCtrlProcess;
   const DWORD point = in.u16be();
   const BYTE value = in.u8();
-  if (!in.ok() || !HasDriver(request) || handler == nullptr) return;
+  if (!in.ok() || handler == nullptr) return;
   BYTE message[5];
   ByteWriter(message, sizeof message).u32le(point).u8(value);
-  handler(request.port, message, sizeof message);
+  handler(line, message, sizeof message);
 }
 
 void ManualYkYtCmd(const ToolRequest& request) {
@@ -276,7 +280,7 @@ void ManualYkYtCmd(const ToolRequest& request) {
     Reply(request, std::span(reply).first(size));
     return;
   }
-  if (!HasDriver(request) || DriverOf(port).YkYtProcess == nullptr) return;
+  if (DriverOf(LineOf(request)).YkYtProcess == nullptr) return;
   BYTE message[10];
   ByteWriter(message, sizeof message)
       .u32le(static_cast<DWORD>(port))
