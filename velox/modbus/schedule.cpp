@@ -39,13 +39,6 @@ int GroupAsked(char letter, const MODBUSDEVDEF& device) {
   return group >= 0 && !device.map->groups[group].empty() ? group : -1;
 }
 
-// A panel shows what it is told, and some devices are only written to: their silence tells nothing.
-bool MayBeSilent(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
-  return device.family->panel || std::ranges::none_of(port.sequence.letters(), [&](char letter) {
-           return GroupAsked(letter, device) >= 0;
-         });
-}
-
 void ModbusCloseSocket(int commid) {
   if (SioParam[commid].OpenFlag != kPortOpen) return;
   ConsolePrint("端口%d Modbus关闭Tcp通讯\n", commid + 1);
@@ -132,6 +125,11 @@ class Devices {
 
 }  // namespace
 
+bool IsPolled(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
+  return std::ranges::any_of(port.sequence.letters(),
+                             [&](char letter) { return GroupAsked(letter, device) >= 0; });
+}
+
 void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   if (!IsVeloxPtr(commid)) return;
   const bool open = SioParam[commid].OpenFlag == kPortOpen;
@@ -144,11 +142,9 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   }
   EndLateWriteOperation(commid, port);
   const double now = TimeEx2();
-  for (MODBUSDEVDEF& device : port.devices) {
-    if (device.watch.online() || !MayBeSilent(port, device)) continue;
-    device.watch.forget(now);
-    device.watch.gone = false;
-  }
+  // A panel shows what it is told; whether it answers doesn't matter.
+  for (MODBUSDEVDEF& device : port.devices)
+    if (device.family->panel && !device.watch.online()) device.watch.forget(now);
   port.cycle.tick(commid, now, Devices(commid, port));
 }
 

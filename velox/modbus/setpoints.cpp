@@ -59,7 +59,8 @@ bool WriteSetPoint(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order
   // Stations repeat their set points. Those of a silent device would take the line's time from
   // all the others, so none is taken until it has answered again.
   const MODBUSDEVDEF& device = port.devices[unit->device];
-  if (device.watch.gone || device.watch.state == kit::DeviceWatch::kSilent) {
+  const bool silent = device.watch.gone || device.watch.state == kit::DeviceWatch::kSilent;
+  if (silent && IsPolled(port, device)) {
     ConsolePrint("port %d: set point %d isn't written, device %d doesn't answer\n", commid + 1,
                  order.number, unit->device + 1);
     return false;

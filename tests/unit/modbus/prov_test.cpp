@@ -356,9 +356,11 @@ TEST(ModbusSlave, ARefusalSaysWhy) {
   // The device doesn't answer any more.
   auto& meter = static_cast<MODBUSPORTPARAM*>(SioParam[0].ExtInfo)->devices[0];
   meter.watch.gone = true;
+  EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 06 00 C8 00 07");  // nobody has asked it anything
+  auto polled = std::make_shared<MODBUSTEMPLATE>(*meter.map);
+  polled->groups[GROUP_AI].requests.push_back({.function = 3, .address = 0, .count = 1});
+  meter.map = polled;
   EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 86 03");
-  meter.watch.gone = false;
-  EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 06 00 C8 00 07");
   // No forwarding point carries the control.
   ProvDiTable(*SioParam[1].m_psVelox)[0].CtrlEnable = 0;
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 82 00");
