@@ -17,6 +17,7 @@ using kit::Collector;
 constexpr std::size_t kTcpHead = 6;
 constexpr std::size_t kCheck = 2;
 constexpr int kBroadcast = 0;
+constexpr int kFourRegisters = 8;  // bytes
 // Seconds that a request may take. Then it was cut, or noise that looked like one, and what comes
 // next starts a new one: a control must not wait there until it is found at last.
 constexpr double kLongestRequest = 1;
@@ -36,9 +37,12 @@ int ProvModbusCalcRecvLength(Bytes frame) {
     case 7:
       return 4;
     case 16:
-      // Registers and bytes tell the same, or it is noise that would swallow the next requests.
+      // In a long one, registers and bytes tell the same, or it is noise that would swallow the
+      // next requests. Masters that always write four registers may still count one.
       if (frame.size() < 7) return Collector::kMore;
-      return frame[6] == 2 * (frame[4] << 8 | frame[5]) ? frame[6] + 9 : Collector::kNoStart;
+      return frame[6] <= kFourRegisters || frame[6] == 2 * (frame[4] << 8 | frame[5])
+                 ? frame[6] + 9
+                 : Collector::kNoStart;
     case 20:
       return frame.size() < 3 ? Collector::kMore : frame[2] + 5;
     default:

@@ -309,6 +309,8 @@ const Write kWrites[] = {
      "01 06 00 33 12 34"},
     {"four registers, as some masters write them", "01 10 00 C9 00 04 08 12 34 00 00 00 00 00 00",
      "01 10 00 C9 00 04", "01 06 00 33 12 34"},
+    {"four that are counted as one", "01 10 00 C9 00 01 08 12 34 00 00 00 00 00 00",
+     "01 10 00 C9 00 01", "01 06 00 33 12 34"},
     {"a float isn't a set point", "01 10 00 C9 00 02 04 41 48 00 00", "01 90 03", ""},
     {"a write without a value", "01 10 00 C9 00 00 00", "01 90 03", ""},
     {"registers that nobody has", "01 10 01 00 00 01 02 00 07", "01 90 02", ""},
