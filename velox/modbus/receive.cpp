@@ -186,7 +186,8 @@ void ModbusRecvData(int commid, BYTE* buf, int len) {
     ProvModbusRecvDataToBuf(commid, *port, buf, len);
     return;
   }
-  if (port->devices.empty()) return;
+  // A line in reserve has asked nothing. What it hears is for the other one of the pair.
+  if (port->devices.empty() || SioParam[commid].CurrentPort != commid) return;
   if (const auto receive = port->devices[port->pending.device].family->receive) {
     receive(commid, buf, len);
     return;

@@ -93,6 +93,28 @@ TEST(ModbusPolling, ALineThatClosedKeepsNoValueForEver) {
   EXPECT_EQ(line.digital(kStatusPoint), 1);
 }
 
+// Both ports of a pair may be wired to one bus: each hears what the other one is answered.
+TEST(ModbusPolling, TheLineInReserveTakesNoReplies) {
+  const BenchPort port{
+      .protocol = "MODBUS", .settings = MasterLine{.sequence = "a"}.with({{}}), .pair = "1,2"};
+  PortBench bus({port, port}, {{"inf/meter.inf", "1,YCCMD,3,0,1,3,256,1"}});
+  const auto ask = [&](int line, const char* request, const char* reply) {
+    std::string sent;
+    for (int i = 0; i < 100 && sent.empty(); ++i) {
+      bus.run(10ms);
+      sent = bus.sent(line);
+    }
+    EXPECT_EQ(sent, Rtu(request));
+    for (const int port : {0, 1}) bus.receive(Rtu(reply), port);
+  };
+  ask(0, "01 03 00 00 00 01", "01 03 02 00 07");
+  ask(0, "01 03 01 00 00 01", "01 03 02 00 08");
+  SioParam[0].CurrentPort = SioParam[1].CurrentPort = 1;
+  ask(1, "01 03 00 00 00 01", "01 03 02 00 07");
+  EXPECT_EQ(bus.analog(0), 7);
+  EXPECT_EQ(bus.analog(1), 8);
+}
+
 // --- serial lines -----------------------------------------------------------------------
 
 TEST(ModbusReceiver, FindsTheReplyInWhatALineBrings) {
