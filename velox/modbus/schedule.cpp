@@ -10,6 +10,7 @@
 #include "modbus/families.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "port/switchover.h"
 #include "records/state.h"
 #include "route/protection.h"
 
@@ -110,12 +111,16 @@ class Devices {
 
  private:
   // A reply that is late would pass for the next request's: values of other registers. Yet a device
-  // that ignores one of its requests must still be heard often enough not to count as gone.
+  // that ignores one of its requests must still be heard often enough not to count as gone, and not
+  // to make a pair change over.
   bool rests(const MODBUSDEVDEF& device) const {
-    const SIO_PARAM_VELOX_DEF& line = *SioParam[commid_].m_psVelox;
-    const double wait = line.RetryTime;
-    const double tries = static_cast<double>(line.Retry) + 2;  // and the next request's first
-    const double most = (port_.cycle.rules.offline - tries * wait) / 2;
+    const SIO_PARAM_DEF& port = SioParam[commid_];
+    const double wait = port.m_psVelox->RetryTime;
+    const double tries = static_cast<double>(port.m_psVelox->Retry) + 2;  // and the next request's
+    double silence = port_.cycle.rules.offline;
+    if (port.MasterPort != port.SlavePort)
+      silence = std::min(silence, kPairSilentMilliseconds / 1000.0);
+    const double most = (silence - tries * wait) / 2;
     return !kit::Passed(TimeEx2(), device.late, std::min(1.5 * wait, most));
   }
 

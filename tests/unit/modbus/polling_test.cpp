@@ -93,6 +93,20 @@ TEST(ModbusPolling, ALineThatClosedKeepsNoValueForEver) {
   EXPECT_EQ(line.digital(kStatusPoint), 1);
 }
 
+TEST(ModbusPolling, APairKeepsItsLineWhenADeviceIgnoresOneRequest) {
+  const BenchPort port{.protocol = "MODBUS",
+                       .settings = MasterLine{.sequence = "a"}.with({{}}),
+                       .pair = "1,2",
+                       .retry = 3,
+                       .retryTime = 2};
+  PortBench pair({port, port}, {{"inf/meter.inf", "1,YCCMD,3,0,1,3,256,1"}});
+  for (auto done = 0ms; done < 60s; done += 10ms) {
+    pair.run(10ms);
+    if (pair.sent() == Rtu("01 03 00 00 00 01")) pair.receive(Rtu("01 03 02 00 07"));
+    ASSERT_EQ(SioParam[0].CurrentPort, 0) << done.count();
+  }
+}
+
 // Both ports of a pair may be wired to one bus: each hears what the other one is answered.
 TEST(ModbusPolling, TheLineInReserveTakesNoReplies) {
   const BenchPort port{

@@ -18,7 +18,6 @@ namespace {
 
 constexpr double kSilentSeconds = 31;
 constexpr int kTickMilliseconds = 30;
-constexpr int kSilentMilliseconds = 10999;
 constexpr int kEnoughMessages = 50;
 constexpr float kBadShare = 0.05F;
 
@@ -58,7 +57,7 @@ void WatchChannels(const CHANNELS& c, double now) {
 }
 
 bool WantsChange(const SIO_PARAM_DEF& port) {
-  return port.PortNoDataCnt * kTickMilliseconds > kSilentMilliseconds ||
+  return port.PortNoDataCnt * kTickMilliseconds > kPairSilentMilliseconds ||
          (port.MsgNum > kEnoughMessages &&
           static_cast<float>(port.ErrMsgNum) / static_cast<float>(port.MsgNum) > kBadShare) ||
          port.OpenFlag != kPortOpen;

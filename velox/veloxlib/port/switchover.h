@@ -2,6 +2,7 @@
 #pragma once
 
 void AlterPortSel();
+inline constexpr int kPairSilentMilliseconds = 10999;  // more, and the other line takes over
 
 // How many of a port's digital points are set and valid: the votes of its channel. Filled
 // when the configuration is read, since ports don't know their points; until then nobody votes.
