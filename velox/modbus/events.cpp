@@ -2,6 +2,7 @@
 #include <cmath>
 #include <ctime>
 
+#include "base/xtime.h"
 #include "driverkit/image.h"
 #include "modbus/values.h"
 #include "point/pointimage.h"
@@ -11,21 +12,6 @@ namespace {
 constexpr std::size_t kSoeRecord = 8;
 constexpr std::size_t kProtectionRecord = 14;
 constexpr double kDaySeconds = 86400;
-
-DAY_TIME LocalTime(std::time_t seconds, WORD milliseconds) {
-  std::tm local{};
-  ::localtime_r(&seconds, &local);
-  DAY_TIME time{};
-  time.Year = static_cast<WORD>(local.tm_year + 1900);
-  time.Month = static_cast<BYTE>(local.tm_mon + 1);
-  time.Day = time.MonthDay = static_cast<BYTE>(local.tm_mday);
-  time.WeekDay = static_cast<BYTE>(local.tm_wday);
-  time.Hour = static_cast<BYTE>(local.tm_hour);
-  time.Min = static_cast<BYTE>(local.tm_min);
-  time.Sec = static_cast<BYTE>(local.tm_sec);
-  time.mSec = milliseconds;
-  return time;
-}
 
 SOE_DEF EventOf(int point, bool state, const DAY_TIME& time) {
   SOE_DEF event{};
@@ -57,7 +43,8 @@ void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
     const int point = device.di.first + record.u8() - 1;
     const bool state = record.u8() != 0;
     const std::time_t seconds = record.u32be();
-    const DAY_TIME time = LocalTime(seconds, record.u16be() % 1000);
+    DAY_TIME time{};
+    LocalTimeOf(seconds, record.u16be() % 1000, &time);
     if (!device.di.has(point)) continue;
     kit::WriteEvent(commid, point, state ? 1 : 0, time);
     KeepEvent(commid, device, point, state, time);

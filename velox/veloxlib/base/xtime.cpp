@@ -84,20 +84,24 @@ std::int64_t TimeMillisconds() {
   return std::int64_t{now.tv_sec} * 1000 + now.tv_usec / 1000;
 }
 
+BOOL LocalTimeOf(std::time_t seconds, int milliseconds, DAY_TIME* time) {
+  std::tm local{};
+  if (localtime_r(&seconds, &local) == nullptr) return FALSE;
+  time->Year = static_cast<WORD>(local.tm_year + 1900);
+  time->Month = static_cast<BYTE>(local.tm_mon + 1);
+  time->Day = static_cast<BYTE>(local.tm_mday);
+  time->WeekDay = static_cast<BYTE>(local.tm_wday);
+  time->MonthDay = static_cast<BYTE>(local.tm_mday);
+  time->Hour = static_cast<BYTE>(local.tm_hour);
+  time->Min = static_cast<BYTE>(local.tm_min);
+  time->Sec = static_cast<BYTE>(local.tm_sec);
+  time->mSec = static_cast<WORD>(milliseconds);
+  return TRUE;
+}
+
 BOOL GetLocalTimeEx(DAY_TIME* ptrDateTime) {
   const timeval now = ClockNow();
-  std::tm local{};
-  if (localtime_r(&now.tv_sec, &local) == nullptr) return FALSE;
-  ptrDateTime->Year = static_cast<WORD>(local.tm_year + 1900);
-  ptrDateTime->Month = static_cast<BYTE>(local.tm_mon + 1);
-  ptrDateTime->Day = static_cast<BYTE>(local.tm_mday);
-  ptrDateTime->WeekDay = static_cast<BYTE>(local.tm_wday);
-  ptrDateTime->MonthDay = static_cast<BYTE>(local.tm_mday);
-  ptrDateTime->Hour = static_cast<BYTE>(local.tm_hour);
-  ptrDateTime->Min = static_cast<BYTE>(local.tm_min);
-  ptrDateTime->Sec = static_cast<BYTE>(local.tm_sec);
-  ptrDateTime->mSec = static_cast<WORD>(now.tv_usec / 1000);
-  return TRUE;
+  return LocalTimeOf(now.tv_sec, static_cast<int>(now.tv_usec / 1000), ptrDateTime);
 }
 
 void SetLocalTimeEx(DAY_TIME* ptrDateTime) {

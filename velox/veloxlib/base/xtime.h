@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <ctime>
 
 #include "base/daytime.h"
 
@@ -10,6 +11,7 @@ BOOL TimeEx(double* ptrDateTime);  // seconds since 1970 UTC, microsecond resolu
 double TimeEx2();
 std::int64_t TimeMillisconds();
 BOOL GetLocalTimeEx(DAY_TIME* ptrDateTime);
+BOOL LocalTimeOf(std::time_t seconds, int milliseconds, DAY_TIME* time);
 void SetLocalTimeEx(DAY_TIME* ptrDateTime);
 std::int64_t SystemTimeToMillseconds(DAY_TIME* lpTime, int i8HourOffset);
 BOOL JudgeTimeOut(DAY_TIME* pStartTime, int iTimeOutSeconds);
