@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """clang-tidy over the gateway's sources, as many at once as there are processors.
 
-    .ci/tidy.py BUILD
+    .ci/tidy.py BUILD [SOURCE...]
 
 A source that passed is looked at again only when it, a header of it or the checks change.
 """
@@ -43,10 +43,12 @@ def look(build, entry):
     return name, tidy.stdout or tidy.stderr
 
 
-def main(build):
+def main(build, *only):
     KNOWN.mkdir(parents=True, exist_ok=True)
     entries = json.loads(pathlib.Path(build, "compile_commands.json").read_text())
     entries = [e for e in entries if e["file"].startswith(f"{ROOT}/velox/")]
+    if only:
+        entries = [e for e in entries if os.path.relpath(e["file"], ROOT) in only]
     with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
         found = [r for r in pool.map(lambda e: look(build, e), entries) if r[1]]
     for name, text in found:
@@ -56,4 +58,4 @@ def main(build):
 
 
 if __name__ == "__main__":
-    sys.exit(main(sys.argv[1]))
+    sys.exit(main(*sys.argv[1:]))

@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "dnp30/dnp30.h"
-#include "dnp30/frame.h"
+#include "drivers/dnp30/dnp30.h"
+#include "drivers/dnp30/frame.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
 #include "records/state.h"

@@ -21,7 +21,7 @@
 #include "base/paths.h"
 #include "base/xtime.h"
 #include "config/config.h"
-#include "modbus/modbus.h"
+#include "drivers/modbus/modbus.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"
 #include "process/drivercalls.h"

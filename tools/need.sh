@@ -1,5 +1,5 @@
 # Read by ./run, ./test and .ci/run: the Debian packages that each of them needs.
-build_packages="g++ cmake ninja-build ccache pkg-config libssl-dev zlib1g-dev libminizip-dev \
+build_packages="g++ cmake ninja-build ccache mold pkg-config libssl-dev zlib1g-dev libminizip-dev \
 libgtest-dev libgmock-dev libbenchmark-dev"
 site_packages="python3 util-linux netcat-openbsd"
 test_packages="$site_packages iproute2 unzip python3-pymodbus \

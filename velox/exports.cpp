@@ -9,7 +9,7 @@
 #include "device/archive.h"
 #include "device/semaphores.h"
 #include "device/shmmem.h"
-#include "link/upgrade.h"
+#include "link/tool/transfer/upgrade.h"
 #include "point/eventqueue.h"
 #include "point/pointimage.h"
 #include "point/settingsfiles.h"

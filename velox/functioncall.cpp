@@ -2,10 +2,10 @@
 // the protocol's number, so rows are never moved. A row with texts only has no driver yet.
 #include "functioncall.h"
 
-#include "dnp30/dnp30.h"
-#include "link/udpset.h"
-#include "lrworksprotect/lrworksprotect.h"
-#include "modbus/modbus.h"
+#include "drivers/dnp30/dnp30.h"
+#include "drivers/modbus/modbus.h"
+#include "drivers/protection/lrworksprotect/lrworksprotect.h"
+#include "link/tool/udpset.h"
 
 // clang-format off
 const FUNCTION_CALL FunctionCall[kDriverRows] = {
@@ -21,7 +21,8 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .Timer = Dnp30Timer,
      .YkYtProcess = Dnp30YkYtProcess,
      .SendSystemTime = Dnp30SendSystemTime,
-     .ProtocolExit = Dnp30Exit},
+     .ProtocolExit = Dnp30Exit,
+     .ControlBase = 0},
     {"BUBANCDT", "ASYN BUBANCDT", "@@"},
     {"BUBAN101", "BUBAN101 protocol", "@@"},
     {"BUBAN103", "BUBAN103 protocol", "@@"},
@@ -107,10 +108,3 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
     {"", "", nullptr},  // the end
 };
 // clang-format on
-
-const std::array<BYTE, kDriverRows> ControlBase = [] {
-  std::array<BYTE, kDriverRows> base;
-  base.fill(1);
-  base[2] = 0;  // DNP3.0 counts its points from 0
-  return base;
-}();

@@ -50,7 +50,6 @@ int main() {
   ntyExceptionInit();
   if (!InitVeloxMutex()) return 1;
   FunCallPtr = FunctionCall;
-  ControlBasePtr = ControlBase.data();
   NameTheDevice();
   TraceMqtt();
   LibMain(kNetworkPorts);

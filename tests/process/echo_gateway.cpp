@@ -29,7 +29,6 @@ int main() {
   static FUNCTION_CALL table[kDriverRows];
   std::copy(FunctionCall, FunctionCall + kDriverRows, table);
   FunCallPtr = table;
-  ControlBasePtr = ControlBase.data();
   FUNCTION_CALL& row = table[GetPortProtocolIdx("DEMO1")];
   row = {.ProtocolName = row.ProtocolName,
          .RecvData = Echo,

@@ -93,7 +93,6 @@ PortBench::PortBench(std::vector<BenchPort> ports, Files files)
 
   ResetSharedState();
   FunCallPtr = table_.data();
-  ControlBasePtr = ControlBase.data();
   std::string config = "configbegin,128" + std::string(24, ',') + "V2.07,0,end\r\n";
   for (std::size_t i = 0; i < ports.size(); ++i) {
     if (ports[i].driver) {

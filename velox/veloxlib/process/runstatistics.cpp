@@ -9,7 +9,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "link/upgrade.h"
+#include "link/tool/transfer/upgrade.h"
 #include "records/state.h"
 
 namespace {

@@ -25,6 +25,8 @@ struct FUNCTION_CALL {
   void (*ProcessGlobalConfig)();
   void (*ReleaseGlobalConfig)();
   void (*SendReportControlBlock)(int commid);
+
+  BYTE ControlBase = 1;  // the number by which the driver counts its first control
 };
 
 inline constexpr int kDriverRows = 62;  // the last one is empty and ends the table

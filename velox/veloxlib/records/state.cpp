@@ -17,7 +17,6 @@ int ValidPort[kMaxPorts];
 int iValidPortNum;
 int max_protocol_num;
 const FUNCTION_CALL* FunCallPtr;
-const BYTE* ControlBasePtr;
 DEDURIZUVU_DEF DsDedurizuvu;
 DAY_TIME DayTime;
 

@@ -17,8 +17,6 @@ extern int ValidPort[kMaxPorts];  // the configured ports, in configuration orde
 extern int iValidPortNum;
 extern int max_protocol_num;
 extern const FUNCTION_CALL* FunCallPtr;
-// By driver row: the number by which its first control is called (0 or 1). Null: all 1.
-extern const BYTE* ControlBasePtr;
 extern DEDURIZUVU_DEF DsDedurizuvu;
 extern DAY_TIME DayTime;  // UTC, refreshed every 10 ms
 

@@ -22,11 +22,7 @@ enum STEP { STEP_SELECT = 1, STEP_EXECUTE = 2, STEP_CANCEL = 3, STEP_SELECT_AND_
 
 bool IsRefusal(int operate) { return operate == 3 || operate == 4; }
 
-BYTE ControlBase(int port) {
-  if (ControlBasePtr == nullptr || port < 0 || port >= kMaxPorts) return 1;
-  const int row = SioParam[port].ProtocolIdx;
-  return row < kDriverRows ? ControlBasePtr[row] : 1;
-}
+BYTE ControlBase(int port) { return DriverOf(port).ControlBase; }
 
 void CallDriver(int port, int control, int step, int operate) {
   BYTE message[kMessageBytes];

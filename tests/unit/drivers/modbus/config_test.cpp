@@ -1,0 +1,262 @@
+// Device lines, templates, and whose points are where.
+#include <fstream>
+
+#include "base/paths.h"
+#include "drivers/modbus/families/families.h"
+#include "drivers/modbus/master/clock.h"
+#include "drivers/modbus/modbus.h"
+#include "unit/drivers/modbus/line.h"
+
+namespace {
+
+constexpr char kAll[] =
+    "0,0,a,1,0,,,0,0,2,"
+    "5,,SEPAM40,4,Feeder1_LD1,,1,0,0,1,3,77,,9,1,2,15,5,6,1,,"
+    "0x10,-3,,2,Feeder2,8,,,,,2,,8,,,,,,,,own,end";
+
+TEST(ModbusConfig, DeviceLines) {
+  PortBench bench{"MODBUS", kAll};
+  MODBUSPORTPARAM* port = nullptr;
+  ASSERT_TRUE(GetModbusPortParamPtr(0, &port));
+  ASSERT_EQ(port->devices.size(), 2u);
+  const MODBUSDEVDEF& one = port->devices[0];
+  EXPECT_EQ(one.m_u8DevAddr, 5);
+  EXPECT_EQ(one.m_iProvAddr, 5);
+  EXPECT_EQ(one.family->code, 10);
+  EXPECT_EQ(one.m_iHILOProcess, kit::Order::kLowFirst);
+  EXPECT_EQ(one.m_szDeviceName, "Feeder1");
+  EXPECT_EQ(one.m_iRegBitNum, 16);
+  EXPECT_TRUE(one.m_bSoeEqualChangeDi);
+  EXPECT_EQ(one.bProvPiByteCount, 1);
+  EXPECT_EQ(one.sPassWord, 77);
+  EXPECT_EQ(one.bComNo, 4);
+  EXPECT_EQ(one.dStatisticsDurrationTime, 900);
+  EXPECT_EQ(one.m_szTemplateName, "SEPAM40");
+  const MODBUSDEVDEF& two = port->devices[1];
+  EXPECT_EQ(two.m_u8DevAddr, 16);
+  EXPECT_EQ(two.m_iProvAddr, 16);
+  EXPECT_EQ(two.m_szDeviceType, "standard");
+  EXPECT_EQ(two.m_iHILOProcess, kit::Order::kLowWordFirst);
+  EXPECT_EQ(two.bProvPiByteCount, 2);
+  EXPECT_EQ(two.bComNo, 8);
+  EXPECT_EQ(two.m_szTemplateName, "own");
+  EXPECT_EQ(FindModbusDevIdxByLDeviceName(0, *port, "LD1"), 0);
+  EXPECT_EQ(FindModbusDevIdxByLDeviceName(0, *port, "PQMonitorPQM16"), 1);
+  EXPECT_EQ(FindModbusDevIdxByLDeviceName(0, *port, "PQMonitor_PQM16"), -1);
+}
+
+TEST(ModbusConfig, ADeviceWithoutALogicalNameLeavesTheOthersTheirs) {
+  Master line("", {{.address = 1, .name = "Feeder1_"}, {.address = 2, .name = "Feeder2_LD2"}});
+  EXPECT_EQ(FindModbusDevIdxByLDeviceName(0, line.port(), "PQMonitorPQM1"), 0);
+  EXPECT_EQ(FindModbusDevIdxByLDeviceName(0, line.port(), "LD2"), 1);
+}
+
+TEST(ModbusConfig, PortItems) {
+  const struct {
+    const char* items;
+    double rest, offline;
+    bool tcp;
+  } cases[] = {
+      {"0,0,a,1,0,,,0,1,0,end", 180, 30, true},
+      {"0,0,a,1,0,60.5,3,0,2,0,end", 60.5, 30, false},
+      {"0,0,a,1,0,60,45,0,0,0,end", 60, 45, false},
+      {"0,0,a,1,0,60,45,0,end", 60, 45, true},
+      {"0,0,a,end", 0, 30, true},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.items);
+    PortBench bench{"MODBUS", test.items};
+    MODBUSPORTPARAM* port = nullptr;
+    ASSERT_TRUE(GetModbusPortParamPtr(0, &port));
+    EXPECT_EQ(port->cycle.rules.rest, test.rest);
+    EXPECT_EQ(port->cycle.rules.offline, test.offline);
+    EXPECT_EQ(port->bTcpHead, test.tcp);
+  }
+}
+
+TEST(ModbusConfig, AnUnknownModelEndsTheList) {
+  Master line("1,YCCMD,3,0,1", {{.address = 1}, {.address = 2, .model = "sepam"}, {.address = 3}});
+  EXPECT_EQ(line.port().devices.size(), 1u);
+  EXPECT_EQ(line.request(), Rtu("01 03 00 00 00 01"));
+}
+
+TEST(ModbusConfig, AccessCodesStandInTheLineOrInTheirFile) {
+  const struct {
+    const char* item;
+    const char* high;
+    const char* low;
+  } cases[] = {{"ABCD-EFGH", "ABCD", "EFGH"}, {"ABCD-EFG", "", ""}};
+  for (const auto& test : cases) {
+    Master line("", {{.model = "alstomp14x-46u", .password = test.item}});
+    EXPECT_EQ(line.port().devices[0].HilevelCode, test.high);
+    EXPECT_EQ(line.port().devices[0].LolevelCode, test.low);
+    // The file that comes with the gateway.
+    const std::string file = FilePath(paths::kRelayCodes);
+    std::filesystem::create_directories(std::filesystem::path(file).parent_path());
+    std::ofstream(file) << "HHHH,LLLL\n";
+    std::string text = "," + MasterLine{}.with({{.model = "alstomp44x-70j"}});
+    ModbusReadProtocolConfig(0, text.data(), static_cast<int>(text.size()));
+    EXPECT_EQ(line.port().devices[0].HilevelCode, "HHHH");
+    EXPECT_EQ(line.port().devices[0].LolevelCode, "LLLL");
+  }
+}
+
+TEST(ModbusConfig, DevicesOfOneTemplateShareItAndStandOneBehindTheOther) {
+  const std::string meter =
+      "1,YCCMD,3,0,6\r\n"
+      "3,AIREG,f2,3\r\n"
+      "1,YAOXINCMD,3,10,2,1,0,8\r\n"
+      "1,YMCMD,3,20,4\r\n"
+      "2,YKCMD,5,1,0,1,0,0\r\n"
+      ",,5,9,0,1,0,0\r\n";  // nine steps: a unit that nobody may use
+  Master line(meter, {{.address = 1}, {.address = 2}, {.address = 3, .bits = "8"}});
+  const auto& devices = line.port().devices;
+  EXPECT_EQ(devices[0].map, devices[1].map);
+  EXPECT_NE(devices[0].map, devices[2].map);  // its registers hold half as many points
+  EXPECT_EQ(devices[1].ai.first, 3);
+  EXPECT_EQ(devices[1].di.first, 40);
+  EXPECT_EQ(devices[2].di.first, 80);
+  EXPECT_EQ(devices[2].di.count, 24);
+  EXPECT_EQ(devices[2].pi.first, 4);
+  EXPECT_EQ(line.port().controls.at(3)->device, 1);
+  EXPECT_EQ(line.port().controls.at(4), nullptr);
+}
+
+TEST(ModbusConfig, ControlsKeepTheNumbersThatStationsKnow) {
+  const std::string relay = "3,YKCMD,5,1,1,10,1,0\r\n,,\r\n,,5,1,1,30,1,0\r\n";
+  Master line(relay, {{.address = 1}, {.address = 2}, {.address = 3, .model = "em"}}, {},
+              {.controls = 9});
+  // An unusable line is a gap, but comes last in a device that repeats the model.
+  const int registers[] = {10, 0, 30, 10, 30, 0, 10, 0, 30};
+  for (int i = 0; i < 9; ++i) {
+    const kit::ControlUnit* unit = line.port().controls.at(i + 1);
+    EXPECT_EQ(unit != nullptr ? unit->closing[0].address : 0, registers[i]) << i;
+  }
+}
+
+TEST(ModbusConfig, CountersNeverFallOnAnotherDevices) {
+  PortBench bench{"MODBUS",
+                  MasterLine{}.with({{.file = "formats"}, {.file = "plain"}, {.file = "formats"}}),
+                  {{"inf/formats.inf", "1,YMCMD,3,0,8\r\n4,PIREG,2,4\r\n"},
+                   {"inf/plain.inf", "1,YMCMD,3,0,4\r\n"}}};
+  MODBUSPORTPARAM* port = nullptr;
+  ASSERT_TRUE(GetModbusPortParamPtr(0, &port));
+  EXPECT_EQ(port->devices[1].pi.first, 4);
+  EXPECT_EQ(port->devices[1].pi.count, 2);
+  EXPECT_EQ(port->devices[2].pi.first, 8);
+}
+
+// A relay names the points of its events; its requests may bring more.
+TEST(ModbusConfig, NamedPointsAreTheShareOfADeviceWithANeighbour) {
+  Master line("1,YAOXINCMD,2,0,16\r\n4,YX,1,160,1,,,4\r\n", {{.address = 1}, {.address = 2}},
+              {.sequence = "d"});
+  EXPECT_EQ(line.port().devices[1].di.first, 4);
+  line.exchange("01 02 00 00 00 10", "01 02 02 FF FF");
+  EXPECT_EQ(line.digital(3), 1);
+  EXPECT_EQ(line.digital(4), 0);
+  line.exchange("02 02 00 00 00 10", "02 02 02 FF FF");
+  EXPECT_EQ(line.digital(19), 1);
+}
+
+TEST(ModbusConfig, StatisticsStandBehindTheValuesOfTheirMeter) {
+  Master line(
+      "1,YCCMD,3,0,10\r\n"
+      "4,YCSTATICSDATA,MAX,11,5\r\n"
+      ",,AVERGE,16,5\r\n"
+      ",,MIN,21,5\r\n"
+      ",,CP95,26,5\r\n",
+      {{.address = 1, .model = "apq9100"}, {.address = 2, .model = "apq9100"}});
+  EXPECT_EQ(line.port().devices[1].ai.first, 30);
+}
+
+std::shared_ptr<const MODBUSTEMPLATE> Read(const std::string& lines, int family = 33) {
+  PortBench bench{"MODBUS", "0,0,a,end", {{"inf/meter.inf", lines}}};
+  return ModbusGetDevParamFromTemplateFile(0, "meter", family, 16);
+}
+
+TEST(ModbusTemplate, PointsOfEvents) {
+  const struct {
+    int family;
+    const char* line;
+    const char* points;  // function, information number, then the masters' names for them
+  } cases[] = {
+      {10, "3,YX,1,160,5,,,3", "160/5 160/5, 160/6 160/5, 160/7 160/5, "},
+      {8, "3,YX,1,160,5,,,3", "160/5 160/5, 161/5 160/5, 162/5 160/5, "},
+      {42, "2,YX,1,1,2,3,4,9,2", "1/2 3/4, 1/2 4/5, "},
+      {84, "2,YX,1,1,2,3,4,9,2", "1/3 2/4, 2/3 2/4, "},
+      {60, "1,YX,1,1,2", "1/0 2/0, "},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.family);
+    std::string points;
+    const auto map = Read(test.line, test.family);
+    for (const DBINFO& p : map->points)
+      points += std::to_string(p.m_u8Fun) + "/" + std::to_string(p.m_u8Inf) + " " +
+                std::to_string(p.m_u8ProvFun) + "/" + std::to_string(p.m_u8ProvInf) + ", ";
+    EXPECT_EQ(points, test.points);
+  }
+}
+
+TEST(ModbusTemplate, RequestsWithTypesAndDataPackets) {
+  const auto map = Read(
+      "1,SIEMENSCMD,3,0,10,1,4,20,6\r\n"
+      "1,DATAPACKET,3,1,100,0,4,3,2\r\n");
+  const auto& list = map->groups[GROUP_DI];
+  ASSERT_EQ(list.requests.size(), 2u);
+  EXPECT_EQ(list.requests[0].type, 1);
+  EXPECT_EQ(list.requests[1].firstPoint, 5);
+  EXPECT_EQ(list.requests[1].function, 4);
+  EXPECT_EQ(list.points, 11);
+  ASSERT_EQ(map->packets.size(), 2u);
+  EXPECT_EQ(map->packets[0].packets, 4);
+  EXPECT_EQ(map->packets[1].count, 0);
+}
+
+TEST(ModbusTemplate, PanelsAndRecords) {
+  const std::string lines =
+      "4,LEDYC,2,1,0.5,3,255,4\r\n"
+      "2,LEDDI,3,10,2\r\n"
+      "1,AIWAVE,Ia,A,,A,0.01,,,,,,,\r\n"
+      "1,DIWAVE,Trip,,,1\r\n"
+      "1,YCSTATICSDATA,CP95,11,5\r\n"
+      "2,YCALARM,3,2\r\n"
+      ",,7,4\r\n"
+      "1,LEDNO,3,200,10,2\r\n";
+  const auto map = Read(lines, 54);
+  const MODBUSPANELS& panels = map->panels;
+  ASSERT_EQ(panels.values.size(), 4u);
+  EXPECT_EQ(panels.values[3].pointNo, 257);
+  EXPECT_EQ(panels.values[3].portNo, 2);
+  EXPECT_FLOAT_EQ(panels.values[3].fFactor, 0.5f);
+  EXPECT_EQ(panels.leds[1].pointNo, 10);
+  EXPECT_EQ(panels.analogChannels[0].Ps, 's');
+  EXPECT_EQ(panels.digitalChannels[0].ChannelState, 1);
+  EXPECT_EQ(panels.statistics[0].type, STATISTICSRANGE::CP95);
+  EXPECT_EQ(panels.statistics[0].first, 10);
+  EXPECT_EQ(panels.alarmAnalogs.first, 6);
+  EXPECT_EQ(panels.alarmAnalogs.count, 6);
+  ASSERT_EQ(panels.ledPanel.size(), 255u);
+  EXPECT_EQ(panels.ledPanel[0].portNo, kOwnPort);
+  EXPECT_EQ(panels.ledPanel[0].pointNo, 9);
+  EXPECT_TRUE(Read(lines)->panels.ledPanel.empty());
+}
+
+TEST(ModbusTemplate, EventNumbersBelongToSomeRelays) {
+  const std::string lines = "1,GENUM,-1,5\r\n1,YCCMD,3,0,1\r\n";
+  EXPECT_EQ(Read(lines, 8)->clearEventsAt, 1000);
+  EXPECT_EQ(Read(lines, 8)->eventsPerRequest, 5);
+  EXPECT_FALSE(Read(lines, 33)->groups[GROUP_AI].empty());
+  EXPECT_TRUE(Read(lines, 140)->groups[GROUP_AI].empty());  // its templates end there
+}
+
+// Damaged templates: nothing to expect but sound numbers.
+TEST(ModbusTemplate, SurvivesNonsense) {
+  for (const char* lines :
+       {"2000000000,YX,1,1,1,1,1,2000000000", "-5,YKCMD,5,1", "99999,AIREG,f200,99999",
+        "1,YCCMD,3,0,65535,3,0,65535\r\n65535,AIREG,1,99999999\r\n1,YCBYTE,1,1,65535",
+        "2000000000,AOCTL,16,1,f2,0,2000000000", "2000000000,LEDYC,,,,,,2000000000", ",,,,", "YX",
+        "4,YCSTATICSDATA,-2147483648,-2147483648,2147483647", "1,YCBYTE,2147483647,0,65535"})
+    EXPECT_NE(Read(lines), nullptr) << lines;
+}
+
+}  // namespace

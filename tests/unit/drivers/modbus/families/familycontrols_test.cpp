@@ -1,0 +1,135 @@
+// Controls as families want them, and the answers that they give themselves.
+#include "records/upward.h"
+#include "route/commands.h"
+#include "unit/drivers/modbus/line.h"
+
+namespace {
+
+std::string answers;
+
+struct Breakers : Master {
+  Breakers(const std::string& model, const std::string& unit)
+      : Master("1,YKCMD," + unit, {{.model = model, .password = "ABCD-EFGH"}}, {.sequence = ""}) {
+    answers.clear();
+    Upward.SetYkYtAckData = [](int, const BYTE* ack) { answers += ack[2] ? "+" : "-"; };
+  }
+  // Closes breaker 1.
+  void control(BYTE step) {
+    BYTE message[10];
+    ByteWriter(message, sizeof message).u32le(0).u32le(1).u8(step).u8(1);
+    SendYkYtCommand(0, message, sizeof message);
+  }
+};
+constexpr BYTE kSelect = 1, kExecute = 2;
+
+TEST(ModbusFamilyControls, StepsLookDifferent) {
+  const struct {
+    const char* model;
+    const char* unit;
+    const char* frame;
+  } cases[] = {
+      {"standard", "6,1,0,100,1,0,1,100,2,0", "01 06 00 64 00 02"},
+      {"qm7150_io", "6,1,0,100,1,0,1,100,2,0", "01 06 00 64 00 02"},
+      {"ats022", "6,1,0,100,1,0,1,100,2,0", "01 06 00 64 00 02"},
+      {"ats022", "16,1,0,100,1,0,1,100,2,0", "01 10 00 64 00 02 04 00 02 00 00"},
+      {"octcoil", "15,1,0,100,0,0,1,100,65280,0", "01 0F 00 64 00 01 01 01"},
+      {"pbmgmbs", "16,1,0,100,1,0,0,1,100,2,0,0", "01 10 00 64 00 01 02 00 02"},
+      {"pcmcis", "16,1,0,100,1,0,1,100,2,0", "01 10 00 64 00 02 04 00 01 00 01"},
+      {"siemens_m", "15,1,0,100,1,0,1,100,2,0", "01 0F 00 64 00 02 01 02"},
+      {"apq9100", "6,1,0,100,1,0,1,100,2,0", "01 06 00 64 02"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.model) + " " + test.unit);
+    Breakers line(test.model, test.unit);
+    line.control(kSelect);  // moves nothing
+    EXPECT_EQ(answers, "+");
+    EXPECT_EQ(line.request(), "");
+    line.control(kExecute);
+    EXPECT_EQ(line.request(), Rtu(test.frame));
+  }
+}
+
+TEST(ModbusFamilyControls, SomeDevicesAreSelectedThemselves) {
+  const struct {
+    const char* model;
+    const char* unit;
+    const char* select;
+    const char* selected;
+    const char* execute;
+    const char* executed;
+  } cases[] = {
+      {"asr240", "5,1,0,100,0,0,1,100,65280,0", "01 05 01 64 FF 00", "01 05 00 01",
+       "01 05 00 64 FF 00", "01 05 00 01"},
+      {"dvp364", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0", "01 06 00 64 00 02",
+       "01 06 00 64 00 02", "01 06 00 65 00 02", "01 06 00 65 00 02"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.model);
+    Breakers line(test.model, test.unit);
+    line.control(kSelect);
+    EXPECT_EQ(answers, "");  // the device is asked
+    line.exchange(test.select, test.selected);
+    EXPECT_EQ(answers, "+");
+    line.control(kExecute);
+    line.exchange(test.execute, test.executed);
+    EXPECT_EQ(answers, "++");
+    line.control(kSelect);
+    line.exchange(test.select, std::string("01 8") + test.select[4] + " 04");
+    EXPECT_EQ(answers, "++-");
+    line.control(kSelect);
+    line.request();
+    line.run(1100ms);  // no answer is one, too
+    EXPECT_EQ(answers, "++--");
+  }
+}
+
+TEST(ModbusFamilyControls, OnlyItsOwnAnswerConfirmsAControl) {
+  Breakers line("dvp364", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
+  line.control(kSelect);
+  line.request();
+  line.receive(Rtu("01 03 02 00 00"));  // to an earlier request
+  line.receive(Rtu("01 83 02"));
+  line.receive(Rtu("01 06 00 32 00 02"));
+  EXPECT_EQ(answers, "");
+  line.receive(Rtu("01 06 00 64 00 02"));
+  EXPECT_EQ(answers, "+");
+  line.control(kExecute);
+  line.close();  // before it has left
+  line.run(30ms);
+  EXPECT_EQ(answers, "+-");
+}
+
+TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
+  Breakers line("alstomp14x-46u", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
+  const std::string code = "01 10 4E 1F 00 04";
+  line.control(kSelect);
+  line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
+  EXPECT_EQ(answers, "");
+  line.exchange("01 06 00 64 00 02", "01 06 00 64 00 02");
+  EXPECT_EQ(answers, "+");
+  line.control(kExecute);
+  line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
+  line.exchange("01 06 00 65 00 02", "01 06 00 65 00 02");
+  EXPECT_EQ(answers, "++");
+  line.control(kExecute);
+  line.control(kExecute);  // once more, before the relay has answered
+  line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
+  line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
+  line.exchange("01 06 00 65 00 02", "01 06 00 65 00 02");
+  EXPECT_EQ(line.request(), "");
+  EXPECT_EQ(answers, "+++");
+}
+
+TEST(ModbusFamilyControls, FramesThatArentModbus) {
+  Breakers line("top9xxx_h", "1,1,0,3,1,0,1,3,2,0");
+  line.control(kSelect);
+  EXPECT_EQ(line.request(), "25 F8 " + Rtu("84 0C 01 00 01 00 00 00 03 00 02 00"));
+  line.receive("25 F8 " + Rtu("84 06 01 00 01 00"));
+  EXPECT_EQ(answers, "+");
+  line.control(kExecute);
+  EXPECT_EQ(line.request(), "25 F8 " + Rtu("85 0C 01 00 01 00 00 00 03 00 02 00"));
+  line.receive("25 F8 " + Rtu("85 06 02 00 01 00"));  // for another master
+  EXPECT_EQ(answers, "+");
+}
+
+}  // namespace

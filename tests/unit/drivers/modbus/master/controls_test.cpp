@@ -1,0 +1,429 @@
+// Controls, set points, digital outputs and clocks on their way to devices, and the answers.
+#include <cmath>
+
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/modbus/modbus.h"
+#include "link/tool/toolservice.h"
+#include "port/portqueue.h"
+#include "records/upward.h"
+#include "route/commands.h"
+#include "unit/drivers/modbus/line.h"
+
+namespace {
+
+enum STEP { SELECT = 1, EXECUTE = 2, CANCEL = 3 };
+enum OPERATION { CLOSE = 1, OPEN = 2 };
+
+std::string answers;
+
+// Hears what a host hears: "3+ " for control 3 done, "3- " for refused.
+struct Breakers : Master {
+  explicit Breakers(const std::string& meter, const std::vector<MeterLine>& meters = {{}},
+                    const MasterLine& settings = {}, BenchPort port = {})
+      : Master(meter, meters, settings, std::move(port)) {
+    answers.clear();
+    Upward.SetYkYtAckData = [](int, const BYTE* ack) {
+      answers += std::to_string(ack[0] | ack[1] << 8) + (ack[2] ? "+ " : "- ");
+    };
+  }
+};
+std::string Answers() { return std::exchange(answers, {}); }
+
+void Control(int point, STEP step, OPERATION operation) {
+  BYTE message[10];
+  ByteWriter(message, sizeof message)
+      .u32le(0)
+      .u32le(static_cast<DWORD>(point))
+      .u8(static_cast<BYTE>(step))
+      .u8(static_cast<BYTE>(operation));
+  SendYkYtCommand(0, message, sizeof message);
+}
+
+const std::string kBreakers =
+    "4,YKCMD,5,1,0,16,0,0,1,16,65280,0\r\n"
+    ",,6,2,0,100,1,500,101,2,0,1,100,3,500,101,4,0\r\n"
+    ",,16,1,0,200,7,0,1,200,8,0\r\n"
+    ",,5,1,0,17,0,0\r\n";  // can only be opened
+
+TEST(ModbusControls, ASelectionIsConfirmedAndAnExecutionWritten) {
+  Breakers line(kBreakers);
+  Control(1, SELECT, CLOSE);
+  EXPECT_EQ(line.request(), "");
+  EXPECT_EQ(Answers(), "1+ ");
+  Control(1, EXECUTE, CLOSE);
+  EXPECT_EQ(Answers(), "");  // not before the device has done it
+  line.exchange("01 05 00 10 FF 00", "01 05 00 10 FF 00");
+  EXPECT_EQ(Answers(), "1+ ");
+  Control(1, EXECUTE, OPEN);
+  line.exchange("01 05 00 10 00 00", "01 05 00 10 00 00");
+  Control(1, CANCEL, OPEN);
+  EXPECT_EQ(Answers(), "1+ 1+ ");
+  EXPECT_EQ(line.request(), "");
+  Control(3, EXECUTE, CLOSE);
+  line.exchange("01 10 00 C8 00 01 02 00 08", "01 10 00 C8 00 01");
+}
+
+TEST(ModbusControls, StepsKeepTheirDelays) {
+  Breakers line(kBreakers);
+  Control(2, EXECUTE, CLOSE);
+  line.exchange("01 06 00 64 00 03", "01 06 00 64 00 03");
+  line.run(450ms);
+  EXPECT_EQ(line.sent(), "");
+  line.run(120ms);
+  EXPECT_EQ(line.sent(), Rtu("01 06 00 65 00 04"));
+}
+
+TEST(ModbusControls, NobodyWantsAControlAfterHalfAMinute) {
+  Breakers line(kBreakers, {{.address = 1}, {.address = 2}}, {}, {.retry = 2, .retryTime = 4});
+  for (int i = 0; i < 4; ++i) Control(1, EXECUTE, CLOSE);  // device 1 is gone
+  Control(6, EXECUTE, CLOSE);
+  line.run(30s);
+  line.sent();
+  line.run(60s);
+  EXPECT_EQ(line.sent(), Rtu("01 05 00 10 FF 00"));  // the third one is repeated to its end
+}
+
+TEST(ModbusControls, WhatNoDeviceCanDoIsRefused) {
+  Breakers line(kBreakers);
+  for (const int point : {0, 5, 9, 70000}) {
+    Control(point, EXECUTE, CLOSE);
+    EXPECT_EQ(Answers(), std::to_string(point & 0xFFFF) + "- ");
+  }
+  Control(4, SELECT, CLOSE);
+  EXPECT_EQ(Answers(), "4- ");
+  Control(4, EXECUTE, OPEN);
+  line.exchange("01 05 00 11 00 00", "01 05 00 11 00 00");
+  EXPECT_EQ(Answers(), "4+ ");
+}
+
+TEST(ModbusControls, AnEchoAnswersTheControlOfItsOwnDevice) {
+  Breakers line(kBreakers, {{.address = 1}, {.address = 2}});
+  Control(5, EXECUTE, CLOSE);
+  line.exchange("02 05 00 10 FF 00", "02 05 00 10 FF 00");
+  EXPECT_EQ(Answers(), "5+ ");
+}
+
+TEST(ModbusControls, AreDoneWithTheirLastStep) {
+  // Both breakers are enabled by coil 9 and switched by coil 10.
+  Breakers line(
+      "2,YKCMD,5,3,0,9,65280,0,16,0,0,10,65280,0,1,9,65280,0,16,65280,0,10,65280,0\r\n"
+      ",,5,3,0,9,65280,0,17,0,0,10,65280,0,1,9,65280,0,17,65280,0,10,65280,0\r\n");
+  for (const bool refused : {false, true}) {
+    Control(2, EXECUTE, CLOSE);
+    line.exchange("01 05 00 09 FF 00", "01 05 00 09 FF 00");
+    line.exchange("01 05 00 11 FF 00", "01 05 00 11 FF 00");
+    EXPECT_EQ(Answers(), "");
+    line.exchange("01 05 00 0A FF 00", refused ? "01 85 04" : "01 05 00 0A FF 00");
+    EXPECT_EQ(Answers(), refused ? "" : "2+ ");
+  }
+  // Coil 10 would switch the breaker that was chosen before.
+  Control(1, EXECUTE, CLOSE);
+  line.exchange("01 05 00 09 FF 00", "01 05 00 09 FF 00");
+  line.exchange("01 05 00 10 FF 00", "01 85 04");
+  EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusControls, DontLeaveAfterTheyWereCancelled) {
+  Breakers line(kBreakers);
+  Control(1, EXECUTE, CLOSE);
+  Control(2, EXECUTE, CLOSE);
+  Control(1, CANCEL, CLOSE);
+  EXPECT_EQ(Answers(), "1+ ");
+  line.exchange("01 06 00 64 00 03", "01 06 00 64 00 03");
+  Control(2, CANCEL, CLOSE);  // half of it is done
+  line.exchange("01 06 00 65 00 04", "01 06 00 65 00 04");
+}
+
+TEST(ModbusControls, AConfirmationWithABrokenCheckSumCounts) {
+  Breakers line(kBreakers, {{}}, {}, {.retry = 2});
+  Control(1, EXECUTE, CLOSE);
+  line.request();
+  line.receive("01 05 00 10 FF 00 00 00");
+  EXPECT_EQ(Answers(), "1+ ");
+  line.run(3s);
+  EXPECT_EQ(line.sent(), "");  // the breaker isn't closed again
+}
+
+TEST(ModbusControls, NothingWaitsForALineToComeBack) {
+  Breakers line(kBreakers);
+  Control(2, SELECT, CLOSE);
+  EXPECT_EQ(Answers(), "2+ ");
+  line.close();
+  Control(2, EXECUTE, CLOSE);
+  EXPECT_EQ(Answers(), "2- ");
+  line.open();
+  EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusControls, AreQueuedWholeOrRefused) {
+  Breakers line(kBreakers);
+  const std::vector<BYTE> others(kRingBytes - 40);  // 30 bytes are left, a step takes 20
+  ASSERT_TRUE(PutPollCmdToBuf(0, 1, 0, others.data(), static_cast<int>(others.size()), 0));
+  Control(2, EXECUTE, CLOSE);
+  EXPECT_EQ(Answers(), "2- ");
+  Control(1, EXECUTE, CLOSE);
+  EXPECT_EQ(Answers(), "");
+  line.run(3s);
+  EXPECT_TRUE(line.sent().ends_with("00 00 | " + Rtu("01 05 00 10 FF 00")));
+}
+
+TEST(ModbusControls, TheControlledStateIsReadBackFirst) {
+  Breakers line(kBreakers +
+                    "1,YCCMD,3,0,1\r\n"
+                    "1,YAOXINCMD,2,16,4,2,32,4\r\n",
+                {{}}, {.sequence = "a"});
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
+  kit::WriteState(0, 0, 0);
+  Control(1, EXECUTE, CLOSE);
+  line.exchange("01 05 00 10 FF 00", "01 05 00 10 FF 00");
+  line.exchange("01 02 00 10 00 04", "01 02 01 00");
+  line.exchange("01 02 00 10 00 04", "01 02 01 01");
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
+}
+
+TEST(ModbusControls, SomeDevicesTakeAllStepsInOneFrame) {
+  Breakers line("1,YKCMD,16,3,0,10,1,0,0,2,0,0,3,0", {{.model = "spa200f"}});
+  Control(1, EXECUTE, OPEN);
+  EXPECT_EQ(line.request(), Rtu("01 10 00 0A 00 03 06 00 01 00 02 00 03"));
+}
+
+// --- set points -------------------------------------------------------------------------
+
+void SetPoint(int number, float value, BYTE type = 1) {
+  BYTE message[13] = {};
+  ByteWriter to(message, sizeof message);
+  to.u32le(static_cast<DWORD>(number));
+  if (type == 2)
+    to.u16le(static_cast<WORD>(value));
+  else
+    to.f32le(value);
+  message[12] = type;
+  ModbusAoCtrlProcess(0, message, sizeof message);
+}
+
+TEST(ModbusSetPoints, BecomeRegisters) {
+  const struct {
+    const char* unit;
+    const char* point;  // factor and set-point type of the analog point
+    float value;
+    BYTE type;
+    const char* frame;
+  } cases[] = {
+      {"1,YSCMD,6,200,0", "0.1,0", 12.5, 1, "01 06 00 C8 00 7D"},
+      {"1,YSCMD,6,200,0", "0.1,0", 1.3f, 1, "01 06 00 C8 00 0D"},
+      {"1,YSCMD,6,200,0", "1,0", -1, 1, "01 06 00 C8 FF FF"},
+      {"1,YSCMD,6,200,0", "1,0", 1e9f, 1, "01 06 00 C8 FF FF"},
+      {"1,YSCMD,6,200,0", "1,0", 300, 2, "01 06 00 C8 01 2C"},
+      {"1,YSCMD,6,200,0,1,12.5", "0.1,0", 99, 1, "01 06 00 C8 00 7D"},  // a fixed value
+      {"1,YSCMD,16,200,0", "1,0", 7, 1, "01 10 00 C8 00 01 02 00 07"},
+      {"1,YSCMD,16,200,0", "0.1,1", 10, 1, "01 10 00 C8 00 02 04 41 20 00 00"},
+      {"1,AOCTL,16,201,f2,0,1", "1,0", 10, 1, "01 10 00 C8 00 02 04 41 20 00 00"},
+      {"1,AOCTL,16,201,l2,0,1", "0.1,0", 7000, 1, "01 10 00 C8 00 02 04 00 01 11 70"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.unit + std::string(" ") + std::to_string(test.value));
+    const std::string point = test.point;
+    const std::size_t comma = point.find(',');
+    Master line(test.unit, {{}}, {},
+                {.points = "1,,,," + point.substr(0, comma) + ",,,0,,,,,32,1,0,8,AOCTRL,1,1" +
+                           point.substr(comma)});
+    SetPoint(1, test.value, test.type);
+    EXPECT_EQ(line.request(), Rtu(test.frame));
+  }
+}
+
+TEST(ModbusSetPoints, ReachOnlyTheUnitOfTheirNumber) {
+  std::string units = "300,YSCMD,6,1,0\r\n";
+  for (int i = 2; i <= 300; ++i) units += ",,6," + std::to_string(i) + ",0\r\n";
+  Master line(units, {{}}, {}, {.analogs = 300, .setpoints = 300});
+  SetPoint(300, 7);
+  line.exchange("01 06 01 2C 00 07", "01 06 01 2C 00 07");
+  for (const int number : {0, -1, 302, 65537}) SetPoint(number, 7);
+  EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusSetPoints, AreNumbersForDevicesThatAnswer) {
+  Master line("1,YSCMD,6,200,0\r\n1,YCCMD,3,0,1", {{}}, {.sequence = "a"});
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
+  SetPoint(1, std::nanf(""));
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
+  line.run(40s);  // it has gone
+  line.sent();
+  // Set points that come again and again would leave the line no time for the others.
+  SetPoint(1, 7);
+  EXPECT_EQ(line.request(), "");
+}
+
+// While commands wait, nobody finds out whether a device that is due for a try has come back.
+TEST(ModbusSetPoints, OfADeadDeviceDontKeepABusyLineFromTheOthers) {
+  Master line("1,YSCMD,6,200,0\r\n1,YCCMD,3,0,1\r\n1,YKCMD,5,1,0,16,0,0,1,16,65280,0", {{}},
+              {.sequence = "a"}, {.setpoints = 1, .retry = 30, .retryTime = 2});
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
+  line.run(100s);  // it has gone
+  Control(1, EXECUTE, CLOSE);
+  line.run(50s);
+  SetPoint(1, 7);
+  line.sent();
+  line.run(100s);
+  EXPECT_EQ(line.sent().find("01 06"), std::string::npos);
+}
+
+TEST(ModbusSetPoints, OfASlavesMasterAreSignedLikeTheirPoint) {
+  Master line("1,YSCMD,6,200,0", {{}}, {}, {.points = "1,,,,0.1,,1,0,,,,,32,1,0,8,AOCTRL,1,1,0"});
+  SetPoint(1, 0xFFF6, 2);  // -10
+  EXPECT_EQ(line.request(), Rtu("01 06 00 C8 FF 9C"));
+}
+
+// The second line of a pair has no points, but writes the pair's set points when it is in use.
+// Either of them may come first.
+TEST(ModbusSetPoints, GoOverTheSecondLineOfAPair) {
+  const std::string settings = MasterLine{}.with({{}});
+  for (const int second : {0, 1}) {
+    const std::string pair = second == 0 ? "2,1" : "1,2";
+    const BenchPort line{.protocol = "MODBUS", .settings = settings, .pair = pair};
+    PortBench lines({line, line}, {{"inf/meter.inf", "2,YSCMD,6,200,0\r\n,,6,201,0"}});
+    SioParam[0].CurrentPort = SioParam[1].CurrentPort = static_cast<BYTE>(second);
+    AO_PARAM order{.m_iAoPnt = 1, .AoType = 1, .m_iAoUpDown = kTowardsDevice, .MsgData = {}};
+    ByteWriter(order.MsgData, sizeof order.MsgData).f32le(7);
+    SendAoCtrlCommand2(1 - second, &order);
+    lines.run(100ms);
+    EXPECT_EQ(lines.sent(second), Rtu("01 06 00 C9 00 07")) << second;
+    lines.receive(Rtu("01 06 00 C9 00 07"), second);
+
+    BYTE byHand[6];  // the tool knows the pair by the port that has its points
+    ByteWriter(byHand, sizeof byHand).u16be(1).f32be(8);
+    SetUdpCmdProcess({static_cast<BYTE>(1 - second), 0x0300, byHand, {}});
+    lines.run(100ms);
+    EXPECT_EQ(lines.sent(second), Rtu("01 06 00 C8 00 08")) << second;
+  }
+}
+
+TEST(ModbusSetPoints, HostsSendSeveralInARow) {
+  Master line("2,AOCTL,6,101,1,0,2");
+  BYTE rows[16];
+  ByteWriter(rows, sizeof rows).u32le(1).f32le(5).u32le(2).f32le(6);
+  ModbusAoCtrlProcess(0, rows, sizeof rows);
+  line.exchange("01 06 00 64 00 05", "01 06 00 64 00 05");
+  line.exchange("01 06 00 65 00 06", "01 06 00 65 00 06");
+}
+
+TEST(ModbusSetPoints, FamiliesHaveTheirOwn) {
+  const struct {
+    const char* model;
+    int number;
+    const char* frame;
+  } cases[] = {
+      {"kngi900", 2, "01 10 00 32 00 01 02 00 09"}, {"sg500ktl", 2, "01 06 13 8F 00 09"},
+      {"sg500ktl", 7, "02 06 13 8F 00 09"},         {"smartshine", 12, "02 06 1F 45 00 09"},
+      {"nanruiinverter", 5, "01 06 9C 4B 00 09"},   {"nanruiinverter", 14, "02 06 9C 4D 00 09"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.model) + " " + std::to_string(test.number));
+    Master line("14,AOCTL,6,1,1,0,14",
+                {{.address = 1, .model = test.model}, {.address = 2, .model = test.model}}, {},
+                {.setpoints = 14});
+    SetPoint(test.number, 9);
+    EXPECT_EQ(line.request(), Rtu(test.frame));
+  }
+}
+
+TEST(ModbusSetPoints, RegistersCanBeWrittenPastEveryTable) {
+  Master line("");
+  BYTE message[10];
+  ByteWriter(message, sizeof message).u32le(1).u8(6).u16le(300).u16le(7).u8('m');
+  ModbusAoCtrlProcess(0, message, sizeof message);
+  EXPECT_EQ(line.request(), Rtu("01 06 01 2C 00 07"));
+  line.receive(Rtu("01 06 01 2C 00 07"));
+  message[0] = 2;  // no such device
+  ModbusAoCtrlProcess(0, message, sizeof message);
+  EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusSetPoints, WhatIsReadPastTheTablesIsNobodysPoint) {
+  Master line("1,YAOXINCMD,2,16,8", {{}}, {.sequence = ""});
+  BYTE message[10];
+  ByteWriter(message, sizeof message).u32le(1).u8(2).u16le(300).u16le(8).u8('m');
+  ModbusAoCtrlProcess(0, message, sizeof message);
+  line.exchange("01 02 01 2C 00 08", "01 02 01 FF");
+  EXPECT_EQ(line.di(0).DiState, 0);
+  ByteWriter(message, sizeof message).u32le(1).u8(2).u16le(16).u16le(8).u8('m');
+  ModbusAoCtrlProcess(0, message, sizeof message);
+  line.exchange("01 02 00 10 00 08", "01 02 01 FF");
+  EXPECT_EQ(line.digital(0), 1);
+}
+
+// --- digital outputs --------------------------------------------------------------------
+
+void Output(int point, bool on) {
+  BYTE message[5];
+  ByteWriter(message, sizeof message).u32le(static_cast<DWORD>(point)).u8(on);
+  ModbusDoCtrlProcess(0, message, sizeof message);
+}
+
+TEST(ModbusOutputs, AreBitsOfTheRegisterThatWasRead) {
+  Master line(
+      "1,YAOXINCMD,3,20,1\r\n"
+      "1,DOCTL,6,20,1\r\n",
+      {{.address = 1}, {.address = 2}}, {.sequence = "d"});
+  Output(18, true);  // nobody has read its register yet
+  line.exchange("01 03 00 14 00 01", "01 03 02 00 00");
+  line.exchange("02 03 00 14 00 01", "02 03 02 80 01");
+  Output(18, true);
+  Output(17, false);  // before the register is read again
+  line.exchange("02 06 00 14 80 03", "02 06 00 14 80 03");
+  line.exchange("02 06 00 14 80 02", "02 06 00 14 80 02");
+}
+
+TEST(ModbusOutputs, ARegisterThatWasReadBeforeItIsWrittenIsOld) {
+  Master line(
+      "1,YAOXINCMD,3,20,1\r\n"
+      "1,DOCTL,6,20,1\r\n",
+      {{}}, {.sequence = "d"});
+  line.exchange("01 03 00 14 00 01", "01 03 02 00 00");
+  EXPECT_EQ(line.request(), Rtu("01 03 00 14 00 01"));
+  Output(1, true);
+  line.receive(Rtu("01 03 02 00 00"));
+  Output(2, true);
+  line.exchange("01 06 00 14 00 01", "01 06 00 14 00 01");
+  line.exchange("01 06 00 14 00 03", "01 06 00 14 00 03");
+}
+
+TEST(ModbusOutputs, AreCoils) {
+  Master line(
+      "1,YAOXINCMD,1,32,8\r\n"
+      "8,DOCTL,5,32,8\r\n",
+      {{}}, {.sequence = "d"});
+  line.exchange("01 01 00 20 00 08", "01 01 01 00");
+  Output(3, true);
+  line.exchange("01 05 00 22 FF 00", "01 05 00 22 FF 00");
+  Output(9, true);  // none of the port's outputs
+  line.exchange("01 01 00 20 00 08", "01 01 01 00");
+}
+
+// --- clocks -----------------------------------------------------------------------------
+
+TEST(ModbusClock, IsSetInDevicesThatAnswer) {
+  const std::string meter =
+      "1,CHKTIMECMD,16,100,4\r\n"
+      "1,YCCMD,3,0,1\r\n";
+  Master line(meter, {{.address = 1}, {.address = 2}}, {.sequence = "a"}, {.checkTime = 2});
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
+  line.request();
+  SetTestClock(1772690829.25);  // 2026-03-05 06:07:09.250 UTC
+  ModbusSendSystemTime(0);
+  line.run(2s);
+  EXPECT_NE(line.sent().find(Rtu("01 10 00 64 00 04 08 07 EA 03 05 06 07 00 FA")),
+            std::string::npos);
+}
+
+TEST(ModbusClock, OneFrameSetsAllDevices) {
+  Master line("1,CHKTIMECMD,16,100,4", {{.address = 1}, {.address = 2}}, {.broadcast = true},
+              {.checkTime = 2});
+  SetTestClock(1772690829.25);
+  ModbusSendSystemTime(0);
+  EXPECT_EQ(line.request(), Rtu("00 10 00 64 00 04 08 07 EA 03 05 06 07 00 FA"));
+  EXPECT_EQ(line.request(), "");  // and nobody answers it
+}
+
+}  // namespace

@@ -1,0 +1,234 @@
+// Replies become values, states, counters and events.
+#include "drivers/modbus/master/values.h"
+
+#include "base/xtime.h"
+#include "point/pointimage.h"
+#include "records/state.h"
+#include "unit/drivers/modbus/line.h"
+
+namespace {
+
+TEST(ModbusValues, RegistersInEveryFormatAndByteOrder) {
+  const struct {
+    const char* formats;  // of AIREG; empty: plain registers
+    int order;
+    const char* registers;
+    float value;
+  } cases[] = {
+      {"", 0, "34 12", 0x1234},
+      {"", 1, "12 34", 0x1234},
+      {"", 2, "12 34", 0x1234},
+      {"", 3, "34 12", 0x1234},
+      {"", 1, "80 00", -32768},
+      {"1,1", 1, "FF FE", -2},
+      {"1,1", 1, "80 00", 0},  // described registers: no value there
+      {"2,1", 0, "70 11 01 00", 70000},
+      {"2,1", 1, "00 01 11 70", 70000},
+      {"2,1", 2, "11 70 00 01", 70000},
+      {"2,1", 3, "01 00 70 11", 70000},
+      {"l2,1", 1, "FF FF FF FF", -1},
+      {"2,1", 1, "80 00 00 00", 0},
+      {"4,1", 1, "00 00 00 02 00 00 00 00", 8589934592.0f},
+      {"4,1", 1, "FF FF FF FF FF FF FF FE", -2},
+      {"4,1", 1, "80 00 00 00 00 00 00 00", 0},
+      {"f2,1", 0, "00 00 20 41", 10},
+      {"f2,1", 1, "41 20 00 00", 10},
+      {"f2,1", 2, "00 00 41 20", 10},
+      {"F2,1", 3, "20 41 00 00", 10},
+      {"f4,1", 1, "40 24 00 00 00 00 00 00", 10},
+      {"f4,1", 0, "00 00 00 00 00 00 24 40", 10},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.formats) + " order " + std::to_string(test.order) + ": " +
+                 test.registers);
+    const std::size_t bytes = FromHex(test.registers).size();
+    std::string meter = "1,YCCMD,4,256," + std::to_string(bytes / 2) + "\r\n";
+    if (*test.formats) meter += std::string("1,AIREG,") + test.formats + "\r\n";
+    Master line(meter, {{.order = test.order}});
+    line.exchange("01 04 01 00 00 0" + std::to_string(bytes / 2),
+                  "01 04 0" + std::to_string(bytes) + " " + test.registers);
+    EXPECT_FLOAT_EQ(line.analog(0), test.value);
+    EXPECT_EQ(line.ai(0).AiState, 1);
+  }
+}
+
+TEST(ModbusValues, EachDeviceKeepsToItsOwnPoints) {
+  // Two requests, formats that run over both, and a reply longer than the device's share.
+  const std::string meter =
+      "1,YCCMD,3,0,4,3,10,2\r\n"
+      "4,AIREG,f2,2,1,2\r\n"
+      "1,YAOXINCMD,3,20,1\r\n"
+      "10,YX,1,160,1,,,10\r\n";
+  Master line(meter, {{.address = 1}, {.address = 2}});
+  for (const char* address : {"01", "02"}) {
+    const std::string a = address;
+    line.exchange(a + " 03 00 00 00 04", a + " 03 08 41 20 00 00 41 A0 00 00");
+  }
+  for (const char* address : {"01", "02"}) {
+    const std::string a = address;
+    // Ten of the sixteen are points; behind the last device there is room for all.
+    line.exchange(a + " 03 00 14 00 01", a + " 03 02 FF FF");
+  }
+  line.exchange("01 03 00 0A 00 02", "01 03 04 00 07 00 08");
+  line.exchange("02 03 00 0A 00 02", "02 03 04 00 09 00 0A");
+  const float values[] = {10, 20, 7, 8, 10, 20, 9, 10};
+  for (int i = 0; i < 8; ++i) EXPECT_FLOAT_EQ(line.analog(i), values[i]) << i;
+  EXPECT_EQ(line.digital(25), 1);
+  EXPECT_EQ(line.di(26).DiState, 0);
+}
+
+TEST(ModbusValues, DigitalStatesFromRegistersAndBits) {
+  const struct {
+    const char* meter;
+    int order;
+    const char* request;
+    const char* reply;
+    const char* states;  // of the first points, '-' for one that wasn't written
+  } cases[] = {
+      {"1,YAOXINCMD,3,0,1", 1, "01 03 00 00 00 01", "01 03 02 80 05", "1010000000000001-"},
+      {"1,YAOXINCMD,3,0,1", 0, "01 03 00 00 00 01", "01 03 02 05 80", "1010000000000001-"},
+      {"1,YAOXINCMD,2,0,10", 1, "01 02 00 00 00 0A", "01 02 02 05 FE", "1010000001-"},
+      {"1,YAOXINCMD,3,0,2\r\n1,YXBIT,3,0,3", 1, "01 03 00 00 00 02", "01 03 04 00 07 00 05",
+       "--101-"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.meter);
+    Master line(test.meter, {{.order = test.order}});
+    line.exchange(test.request, test.reply);
+    for (int i = 0; test.states[i] != 0; ++i) {
+      EXPECT_EQ(line.di(i).DiState, test.states[i] == '-' ? 0 : 1) << i;
+      EXPECT_EQ(line.digital(i), test.states[i] == '1' ? 1 : 0) << i;
+    }
+  }
+}
+
+TEST(ModbusValues, TheEchoOfAWriteHoldsNoStates) {
+  Master line("1,WRITELEDCMD,16,512,2", {{}}, {.sequence = "d"});
+  line.request();
+  line.receive(Rtu("01 10 02 00 00 02"));  // its address reads like a byte count
+  EXPECT_EQ(line.di(0).DiState, 0);
+}
+
+TEST(ModbusValues, CountersFromTwoRegistersInEveryOrder) {
+  const char* const registers[] = {"70 11 01 00", "00 01 11 70", "11 70 00 01", "01 00 70 11"};
+  for (int order = 0; order < 4; ++order) {
+    SCOPED_TRACE(order);
+    Master line("1,YMCMD,3,0,2,3,8,2", {{.order = order}, {.address = 2, .order = order}});
+    line.exchange("01 03 00 00 00 02", std::string("01 03 04 ") + registers[order]);
+    line.exchange("02 03 00 00 00 02", std::string("02 03 04 ") + registers[order]);
+    line.exchange("01 03 00 08 00 02", "01 03 04 00 00 00 00");
+    EXPECT_EQ(line.pi(0).actVal, 70000);
+    EXPECT_FLOAT_EQ(line.counter(0), 70000);
+    EXPECT_EQ(line.pi(1).PiState, 1);
+    EXPECT_EQ(line.pi(2).actVal, 70000);  // the second device's first counter
+    EXPECT_EQ(line.pi(3).PiState, 0);
+  }
+}
+
+TEST(ModbusValues, CountersWithFormats) {
+  Master line(
+      "1,YMCMD,3,0,8\r\n"
+      "3,PIREG,f2,1,2,1,l4,1\r\n");
+  line.exchange("01 03 00 00 00 08", "01 03 10 42 F7 00 00 00 00 00 2A 00 00 00 02 00 00 00 00");
+  EXPECT_FLOAT_EQ(line.counter(0), 123.5f);
+  EXPECT_EQ(line.pi(0).actVal, 123);
+  EXPECT_EQ(line.pi(1).actVal, 42);
+  EXPECT_EQ(line.pi(2).actVal, std::int64_t{2} << 32);
+  EXPECT_FLOAT_EQ(line.counter(2), 8589934592.0f);
+}
+
+TEST(ModbusValues, Fm100CountsTo32768) {
+  Master line("1,YMCMD,3,0,2", {{.model = "fm100_8"}});
+  line.exchange("01 03 00 00 00 02", "01 03 04 00 02 00 05");
+  EXPECT_EQ(line.pi(0).actVal, 2 * 32768 + 5);
+}
+
+TEST(ModbusValues, SplitRegistersAreTwoPoints) {
+  // The point numbers of YCBYTE count the halves: 2 and 3 are the bytes of the second register.
+  Master line(
+      "1,YCCMD,3,0,3\r\n"
+      "1,YCBYTE,3,0,2\r\n",
+      {{.address = 1}, {.address = 2}});
+  line.exchange("01 03 00 00 00 03", "01 03 06 01 02 03 04 05 06");
+  line.exchange("02 03 00 00 00 03", "02 03 06 01 02 03 04 05 06");
+  const float values[] = {0x102, 3, 4, 0x506, 0, 0x102};
+  for (int i = 0; i < 6; ++i) EXPECT_FLOAT_EQ(line.analog(i), values[i]) << i;
+}
+
+std::string Text(DAY_TIME time) {
+  char text[40];
+  std::snprintf(text, sizeof text, "%d-%02d-%02d %02d:%02d:%02d.%03d", time.Year, time.Month,
+                time.Day, time.Hour, time.Min, time.Sec, time.mSec);
+  return text;
+}
+
+class ModbusEvents : public ::testing::Test {
+ protected:
+  ModbusEvents() {
+    setenv("TZ", "CST-8", 1);
+    tzset();
+  }
+  ~ModbusEvents() override {
+    unsetenv("TZ");
+    tzset();
+  }
+  const std::vector<MeterLine> relays{{.address = 1}, {.address = 2, .eventsAreStates = true}};
+};
+
+TEST_F(ModbusEvents, ByPointNumberInLocalTime) {
+  Master line(
+      "1,SOECMD,3,512,4\r\n"
+      "1,YAOXINCMD,3,0,1\r\n",
+      relays, {.sequence = "e"});
+  // Point 3 went on at 2024-03-01 07:56:48.500 UTC; point 17 is none of this device's.
+  const std::string events = " 03 10 03 01 65 E1 8A 40 01 F4 11 01 65 E1 8A 40 01 F4";
+  line.exchange("01 03 02 00 00 04", "01" + events);
+  EXPECT_EQ(Text(line.di(2).SoeTime[1]), "2024-03-01 15:56:48.500");
+  EXPECT_EQ(line.digital(2), 0);
+  EXPECT_EQ(line.di(16).DiState, 0);
+  line.exchange("02 03 02 00 00 04", "02" + events);
+  EXPECT_EQ(Text(line.di(18).SoeTime[1]), "2024-03-01 15:56:48.500");
+  EXPECT_EQ(line.digital(18), 1);
+}
+
+TEST_F(ModbusEvents, ByCode) {
+  Master line(
+      "1,PECMD,3,768,7\r\n"
+      "1,SOECMD,3,512,1\r\n"
+      "3,YX,1,160,1\r\n"
+      ",,1,200,1\r\n"
+      ",,1,160,2\r\n",
+      relays, {.sequence = "e"});
+  // Relays announce protection events, and their handlers ask for them.
+  for (MODBUSDEVDEF& relay : line.port().devices) relay.followUps.m_iReadF650EventFlag = 1;
+  for (const char* address : {"01 03", "02 03"})
+    // Code 200 on, 762615976250 ms after the start of 2000; then an empty record.
+    line.exchange(std::string(address) + " 03 00 00 07",
+                  std::string(address) +
+                      " 1C 00 01 00 C8 00 01 00 00 00 B1 8F 74 51 3A"
+                      " 00 02 00 A0 00 01 00 00 00 00 00 00 00 00");
+  EXPECT_EQ(Text(line.di(1).SoeTime[1]), "2024-03-01 13:46:16.250");
+  EXPECT_EQ(line.digital(1), 0);
+  EXPECT_EQ(line.digital(4), 1);
+  EXPECT_EQ(line.di(0).DiState, 0);
+}
+
+TEST(ModbusTime, SecondsSince2000) {
+  const struct {
+    double seconds;
+    const char* time;
+  } cases[] = {
+      {0, "2000-01-01 00:00:00.000"},
+      {86400.0 * 60, "2000-03-01 00:00:00.000"},
+      {86400.0 * 366 - 1, "2000-12-31 23:59:59.000"},
+      {86400.0 * 366, "2001-01-01 00:00:00.000"},
+      {762609600, "2024-03-01 12:00:00.000"},
+  };
+  for (const auto& test : cases) {
+    DAY_TIME time{};
+    Seconds2DateTime(test.seconds, &time);
+    EXPECT_EQ(Text(time), test.time);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,538 @@
+// The slave side: master stations read a forwarding port's points and write to the devices
+// behind them.
+#include "drivers/modbus/slave/prov.h"
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/paths.h"
+#include "base/xtime.h"
+#include "point/eventqueue.h"
+#include "point/tables.h"
+#include "route/commands.h"
+#include "unit/drivers/modbus/line.h"
+
+namespace {
+
+// How masters see a device: the items of its line that matter to them.
+struct SlaveLine {
+  int address = 1;
+  std::string model = {};
+  int order = 1;
+  std::string analogRegisters = {};   // 1: two for each value
+  std::string counterRegisters = {};  // 0 one, 1 two, 2 four
+  std::string file = "map";
+
+  std::string text() const {
+    return std::to_string(address) + ",," + model + "," + std::to_string(order) + ",slave,,,,," +
+           analogRegisters + "," + counterRegisters + ",,7,,,,,,,," + file;
+  }
+};
+
+// Port 0 has two breakers and two set points at address 1; port 1 serves its points to a
+// master, on TCP unless the settings say otherwise.
+constexpr char kBreakers[] =
+    "2,YKCMD,5,1,0,16,0,0,1,16,65280,0\r\n"
+    ",,5,1,0,17,0,0,1,17,65280,0\r\n"
+    "2,YSCMD,6,50,0\r\n,,6,51,0";
+
+struct Slave : PortBench {
+  explicit Slave(const std::string& map, const std::vector<SlaveLine>& lines = {{}},
+                 bool tcp = true, BenchPort port = {})
+      : PortBench({BenchPort{.protocol = "MODBUS", .settings = MasterLine{}.with({{}})},
+                   forwarding(std::move(port), lines, tcp)},
+                  {{"inf/meter.inf", kBreakers}, {"inf/map.inf", map}}),
+        tcp_(tcp) {}
+
+  // The answer to a request, both from the address on; empty when there is none. Whatever
+  // leaves on the wire beside it fails the test.
+  std::string ask(const std::string& frame) {
+    sent(1);
+    receive(tcp_ ? "12 34" + Tcp(frame).substr(5) : Rtu(frame), 1);
+    run(40ms);
+    const std::string answer = sent(1);
+    if (answer.empty()) return answer;
+    const std::string body = tcp_ ? answer.substr(std::min<std::size_t>(18, answer.size()))
+                                  : answer.substr(0, answer.size() - 6);
+    EXPECT_EQ(answer, tcp_ ? "12 34" + Tcp(body).substr(5) : Rtu(body));
+    return body;
+  }
+
+ private:
+  static BenchPort forwarding(BenchPort port, const std::vector<SlaveLine>& lines, bool tcp) {
+    port.protocol = "MODBUS";
+    port.forwarding = true;
+    if (tcp) port.link = "502,127.0.0.1,6,0,0.0.0.0,0";
+    port.settings =
+        "0,0,ad,1,0,180,30,0," + std::string(tcp ? "1" : "0") + "," + std::to_string(lines.size());
+    for (const SlaveLine& line : lines) port.settings += "," + line.text();
+    port.settings += ",end";
+    return port;
+  }
+  bool tcp_;
+};
+
+struct Read {
+  const char* what;
+  const char* map;
+  SlaveLine line;
+  const char* request;
+  const char* answer;
+};
+
+// Analog points 0 to 5 are -5, 70000, 1, -2.5, 300 and 7; counters 65537, 2 and 3; digital
+// points 0, 9 and 17 are on, 1 and 9 are double points.
+const Read kReads[] = {
+    {"below zero and beyond 16 bits",
+     "1,YCCMD,3,0,6",
+     {},
+     "01 03 00 00 00 02",
+     "01 03 04 00 00 11 70"},
+    {"a template's own addresses",
+     "1,YCCMD,4,100,2,4,102,4",
+     {},
+     "01 04 00 65 00 03",
+     "01 04 06 11 70 00 01 00 00"},
+    {"a long one in two registers",
+     "1,YCCMD,3,0,6\r\n6,AIREG,l2,2,f2,1",
+     {},
+     "01 03 00 02 00 02",
+     "01 03 04 00 01 11 70"},
+    {"a float behind them",
+     "1,YCCMD,3,0,6\r\n6,AIREG,l2,2,f2,1",
+     {},
+     "01 03 00 04 00 02",
+     "01 03 04 00 00 80 3F"},
+    {"half a float",
+     "1,YCCMD,3,0,6\r\n6,AIREG,l2,2,f2,1",
+     {},
+     "01 03 00 05 00 01",
+     "01 03 02 80 3F"},
+    {"every value in two registers",
+     "1,YCCMD,3,0,12",
+     {.analogRegisters = "1"},
+     "01 03 00 02 00 04",
+     "01 03 08 11 70 00 01 00 01 00 00"},
+    {"floats, high byte first",
+     "1,YCCMD,3,0,12\r\n6,AIREG,f2,6",
+     {.analogRegisters = "1"},
+     "01 03 00 04 00 04",
+     "01 03 08 3F 80 00 00 C0 20 00 00"},
+    {"floats, low byte first",
+     "1,YCCMD,3,0,12\r\n6,AIREG,f2,6",
+     {.order = 0, .analogRegisters = "1"},
+     "01 03 00 04 00 02",
+     "01 03 04 00 00 80 3F"},
+    {"floats, low word first",
+     "1,YCCMD,3,0,12\r\n6,AIREG,f2,6",
+     {.order = 2, .analogRegisters = "1"},
+     "01 03 00 04 00 02",
+     "01 03 04 00 00 3F 80"},
+    {"doubles",
+     "1,YCCMD,3,0,24\r\n6,AIREG,f4,6",
+     {.analogRegisters = "1"},
+     "01 03 00 0C 00 04",
+     "01 03 08 C0 04 00 00 00 00 00 00"},
+    {"coils", "1,YAOXINCMD,1,0,32", {}, "01 01 00 00 00 0A", "01 01 02 01 02"},
+    {"coils from the middle",
+     "1,YAOXINCMD,2,16,20,2,36,12",
+     {},
+     "01 02 00 19 00 0B",
+     "01 02 02 01 01"},
+    {"states in registers", "1,YAOXINCMD,3,0,2", {}, "01 03 00 00 00 02", "01 03 04 02 01 00 02"},
+    {"the second of them", "1,YAOXINCMD,3,0,2", {}, "01 03 00 01 00 01", "01 03 02 00 02"},
+    {"counters", "1,YMCMD,3,200,6", {}, "01 03 00 C8 00 04", "01 03 08 00 01 00 01 00 00 00 02"},
+    {"the second counter, low word first",
+     "1,YMCMD,3,200,6",
+     {.order = 2, .counterRegisters = "1"},
+     "01 03 00 CA 00 02",
+     "01 03 04 00 02 00 00"},
+    {"a counter, low byte first",
+     "1,YMCMD,3,200,6",
+     {.order = 0},
+     "01 03 00 C8 00 02",
+     "01 03 04 01 00 01 00"},
+    {"counters in four registers",
+     "1,YMCMD,3,0,12\r\n3,PIREG,l4,3",
+     {.counterRegisters = "2"},
+     "01 03 00 04 00 04",
+     "01 03 08 00 00 00 00 00 00 00 02"},
+    {"counters as floats",
+     "1,YMCMD,3,0,6\r\n3,PIREG,f2,3",
+     {.counterRegisters = "1"},
+     "01 03 00 02 00 02",
+     "01 03 04 40 00 00 00"},
+    {"past the last point the answer ends",
+     "1,YCCMD,3,0,100",
+     {},
+     "01 03 00 1F 00 02",
+     "01 03 02 00 00"},
+};
+
+// Exceptions by their code.
+const Read kRefusedReads[] = {
+    {"another function code", "1,YCCMD,3,0,6", {}, "01 04 00 00 00 01", "01 84 01"},
+    {"analog values as coils",
+     "1,YCCMD,1,0,6\r\n1,YMCMD,1,0,6",
+     {},
+     "01 01 00 00 00 01",
+     "01 81 01"},
+    {"into a gap", "1,YCCMD,3,0,4,3,10,4", {}, "01 03 00 02 00 04", "01 83 02"},
+    {"half a counter", "1,YMCMD,3,200,6", {}, "01 03 00 C8 00 03", "01 83 03"},
+    {"more values than the port has", "1,YCCMD,3,0,100", {}, "01 03 00 00 00 21", "01 83 08"},
+    {"none of them there", "1,YCCMD,3,0,100", {}, "01 03 00 20 00 01", "01 83 08"},
+    {"121 registers", "1,YCCMD,3,0,200", {}, "01 03 00 00 00 79", "01 83 09"},
+    {"more states than the port has", "1,YAOXINCMD,1,0,64", {}, "01 01 00 00 00 21", "01 81 0A"},
+    {"more counters than the port has", "1,YMCMD,3,0,64", {}, "01 03 00 00 00 12", "01 83 0B"},
+    {"an address that nothing has", "1,YCCMD,3,0,4,3,10,4", {}, "01 03 00 05 00 01", "01 83 0C"},
+    {"a function that a slave hasn't", "1,YCCMD,3,0,4", {}, "01 14 00", "01 94 01"},
+};
+
+TEST(ModbusSlave, PointsAreReadAsRegistersAndCoils) {
+  for (const bool tcp : {true, false}) {
+    for (const auto& reads :
+         {std::span<const Read>(kReads), std::span<const Read>(kRefusedReads)}) {
+      for (const Read& read : reads) {
+        SCOPED_TRACE(std::string(read.what) + (tcp ? ", TCP" : ", serial"));
+        Slave slave(read.map, {read.line}, tcp);
+        const float analogs[] = {-5, 70000, 1, -2.5, 300, 7};
+        for (int i = 0; i < 6; ++i) slave.setAnalog(i, analogs[i]);
+        for (const int i : {0, 17}) slave.setDigital(i, 1);
+        slave.setDigital(1, 2);
+        slave.setDigital(9, 3);
+        slave.setCounter(0, 65537);
+        slave.setCounter(1, 2);
+        slave.setCounter(2, 3);
+        EXPECT_EQ(slave.ask(read.request), read.answer);
+      }
+    }
+  }
+}
+
+TEST(ModbusSlave, EachAddressIsADeviceWithPointsOfItsOwn) {
+  Slave slave("1,YCCMD,3,0,4", {{.address = 1}, {.address = 2}});
+  slave.setAnalog(0, 10);
+  slave.setAnalog(4, 20);
+  EXPECT_EQ(slave.ask("02 03 00 00 00 01"), "02 03 02 00 14");
+  EXPECT_EQ(slave.ask("00 03 00 00 00 01"), "00 03 02 00 0A");  // on TCP, the only unit
+  EXPECT_EQ(slave.ask("03 03 00 00 00 01"), "");
+}
+
+TEST(ModbusSlave, OnTcpRequestsAreCutByTheirLengths) {
+  Slave slave("1,YCCMD,3,0,4");
+  slave.setAnalog(0, 1);
+  slave.setAnalog(1, 2);
+  const std::string first = "00 01 00 00 00 06 01 03 00 00 00 01";
+  const std::string second = "00 02 00 00 00 06 01 03 00 01 00 01";
+  const std::string one = "00 01 00 00 00 05 01 03 02 00 01",
+                    two = "00 02 00 00 00 05 01 03 02 00 02";
+  const struct {
+    const char* what;
+    std::vector<std::string> pieces;
+    std::string answers;
+  } kCases[] = {
+      {"two in one piece", {first + second}, one + " " + two},
+      {"one in two pieces", {first.substr(0, 23), first.substr(23)}, one},
+      {"one and a half", {first + second.substr(0, 8), second.substr(8)}, one + " " + two},
+      {"another unit's between them", {"00 09 00 00 00 06 07 03 00 00 00 01" + second}, two},
+      {"an unknown function before it", {"00 09 00 00 00 05 01 2B 0E 01 00" + second}, two},
+      {"a write that ends too soon", {"00 09 00 00 00 02 01 10", second}, two},
+      {"a length that can't be", {"00 09 00 00 00 FF 01 03 00 00 00 01", second}, two},
+      {"another protocol", {"47 45 54 20 2F 20 48 54 54 50 2F 31 2E 31 0D 0A", second}, two},
+      {"no registers at all", {"00 09 00 00 00 06 01 03 00 00 00 00", second}, two},
+  };
+  for (const auto& one : kCases) {
+    SCOPED_TRACE(one.what);
+    for (const std::string& piece : one.pieces) slave.receive(piece, 1);
+    slave.run(40ms);
+    EXPECT_EQ(slave.sent(1), one.answers);
+  }
+}
+
+TEST(ModbusSlave, OnASerialLineRequestsAreFoundByTheirCheckSums) {
+  Slave slave("1,YCCMD,3,0,4", {{}}, false);
+  slave.setAnalog(0, 1);
+  const std::string request = Rtu("01 03 00 00 00 01"), answer = Rtu("01 03 02 00 01");
+  const struct {
+    const char* what;
+    std::vector<std::string> pieces;
+    std::string answers;
+  } kCases[] = {
+      {"two in one piece", {request + request}, answer + " | " + answer},
+      {"byte by byte", {"01", "03", request.substr(6)}, answer},
+      {"noise before it", {"01 01 10 FF 00" + request}, answer},
+      {"a wrong check sum before it", {"01 03 00 00 00 01 00 00" + request}, answer},
+      {"a long write that can't be one", {"01 10 00 00 00 01 F6" + request}, answer},
+      {"another slave's", {Rtu("02 03 00 00 00 01")}, ""},
+      {"a read from all", {Rtu("00 03 00 00 00 01")}, ""},
+  };
+  for (const auto& one : kCases) {
+    SCOPED_TRACE(one.what);
+    for (const std::string& piece : one.pieces) slave.receive(piece, 1);
+    slave.run(1100ms);  // a frame that has begun is over after a second
+    EXPECT_EQ(slave.sent(1), one.answers);
+  }
+  // 246 bytes that never come. Masters that don't wait long ask again and again; none of that
+  // may be answered later, or switch something.
+  slave.receive("01 10 00 00 00 7B F6 00", 1);
+  int answered = 0;
+  for (int i = 0; i < 10; ++i) {
+    slave.run(260ms);
+    answered += !slave.ask("01 03 00 00 00 01").empty();
+  }
+  EXPECT_EQ(answered, 7);  // three came within the second
+}
+
+// --- writes -----------------------------------------------------------------------------
+
+constexpr char kWritable[] =
+    "1,YCCMD,3,0,4\r\n"
+    "2,YKCMD,5,1,0,100,0,0,1,100,65280,0\r\n"
+    ",,5,1,0,101,0,0,1,101,65280,0\r\n"
+    "2,YSCMD,6,200,0\r\n,,16,201,0";
+
+struct Write {
+  const char* what;
+  const char* request;
+  const char* answer;
+  const char* toDevice;  // a frame of port 0
+};
+const Write kWrites[] = {
+    {"the first breaker closes", "01 05 00 64 FF 00", "01 05 00 64 FF 00", "01 05 00 10 FF 00"},
+    {"the second opens", "01 05 00 65 00 00", "01 05 00 65 00 00", "01 05 00 11 00 00"},
+    {"as a register", "01 06 00 65 FF 00", "01 06 00 65 FF 00", "01 05 00 11 FF 00"},
+    {"a code that it hasn't", "01 05 00 64 12 34", "01 05 00 64 01 34", ""},
+    {"a coil that nobody has", "01 05 00 66 FF 00", "01 05 00 66 81 00", ""},
+    {"the first set point", "01 06 00 C8 01 2C", "01 06 00 C8 01 2C", "01 06 00 32 01 2C"},
+    {"0 is a value, too", "01 06 00 C8 00 00", "01 06 00 C8 00 00", "01 06 00 32 00 00"},
+    {"the second, with the other function", "01 10 00 C9 00 01 02 12 34", "01 10 00 C9 00 01",
+     "01 06 00 33 12 34"},
+    {"four registers, as some masters write them", "01 10 00 C9 00 04 08 12 34 00 00 00 00 00 00",
+     "01 10 00 C9 00 04", "01 06 00 33 12 34"},
+    {"four that are counted as one", "01 10 00 C9 00 01 08 12 34 00 00 00 00 00 00",
+     "01 10 00 C9 00 01", "01 06 00 33 12 34"},
+    {"a float isn't a set point", "01 10 00 C9 00 02 04 41 48 00 00", "01 90 03", ""},
+    {"a write without a value", "01 10 00 C9 00 00 00", "01 90 03", ""},
+    {"registers that nobody has", "01 10 01 00 00 01 02 00 07", "01 90 02", ""},
+};
+
+TEST(ModbusSlave, WritesReachTheDeviceBehindThePoint) {
+  for (const Write& write : kWrites) {
+    SCOPED_TRACE(write.what);
+    Slave slave(kWritable);
+    slave.run(40ms);
+    slave.sent(0);
+    EXPECT_EQ(slave.ask(write.request), write.answer);
+    slave.run(100ms);
+    const std::string frames = slave.sent(0);
+    EXPECT_EQ(frames, *write.toDevice ? Rtu(write.toDevice) : "");
+  }
+}
+
+TEST(ModbusSlave, ARefusalSaysWhy) {
+  Slave slave(kWritable, {{}}, true, {.controls = 1, .setpoints = 1});
+  // The port's one control is the first breaker's; a second coil isn't even listed.
+  EXPECT_EQ(slave.ask("01 05 00 65 FF 00"), "01 05 00 65 81 00");
+  // The device behind the point can't be switched any more.
+  DiTable(*SioParam[0].m_psVelox)[0].CtrlEnable = 0;
+  EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
+  DiTable(*SioParam[0].m_psVelox)[0].CtrlEnable = 1;
+  // Somebody else has selected a breaker there.
+  PROV_YKYT_DEF& pending = SioParam[0].m_psVelox->ProvYkYtMsg;
+  pending.m_iYkYtStep = 1;
+  pending.m_iTimeOut = 20;
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  pending.m_sDayTime = now;
+  EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
+  slave.run(21s);
+  EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 FF 00");
+  // The line to the device is gone.
+  slave.close(0);
+  for (const BYTE bothChannels : {1, 0}) {
+    SioParam[0].YkDoubleChannelFlag = bothChannels;
+    EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
+  }
+  EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 86 03");
+  slave.open(0);
+  // The device doesn't answer any more.
+  auto& meter = static_cast<MODBUSPORTPARAM*>(SioParam[0].ExtInfo)->devices[0];
+  meter.watch.gone = true;
+  EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 06 00 C8 00 07");  // nobody has asked it anything
+  auto polled = std::make_shared<MODBUSTEMPLATE>(*meter.map);
+  polled->groups[GROUP_AI].requests.push_back({.function = 3, .address = 0, .count = 1});
+  meter.map = polled;
+  EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 86 03");
+  // No forwarding point carries the control.
+  ProvDiTable(*SioParam[1].m_psVelox)[0].CtrlEnable = 0;
+  EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 82 00");
+  // The set point's analog point takes none.
+  AiTable(*SioParam[0].m_psVelox)[0].AoCtrlEnable = 0;
+  EXPECT_EQ(slave.ask("01 06 00 C8 00 07"), "01 86 03");
+}
+
+TEST(ModbusSlave, TwoDevicesWithTheSameCoilsSwitchTheirOwnBreakers) {
+  Slave slave("1,YKCMD,5,1,0,100,0,0,1,100,65280,0", {{.address = 1}, {.address = 2}});
+  slave.run(40ms);
+  slave.sent(0);
+  EXPECT_EQ(slave.ask("02 05 00 64 FF 00"), "02 05 00 64 FF 00");
+  slave.run(100ms);
+  EXPECT_EQ(slave.sent(0), Rtu("01 05 00 11 FF 00"));
+}
+
+// A device that answers a selection is answered for the same control: numbers count from 1 on
+// their way back.
+TEST(ModbusSlave, ADevicesAnswerComesBackForTheControlThatWasWritten) {
+  Slave slave(kWritable);
+  slave.ask("01 05 00 65 FF 00");
+  PROV_YKYT_DEF& pending = SioParam[0].m_psVelox->ProvYkYtMsg;
+  pending.m_iYkYtStep = 1;
+  YKYT_PARAM answer{1, pending.m_iYkYtPointIdx, 1, 1};
+  SendYkYtCommand2(0, &answer);
+  slave.run(40ms);
+  EXPECT_EQ(slave.sent(1), Tcp("01 05 00 65 80 00"));
+}
+
+TEST(ModbusSlave, ControlsMayBeWrittenAsRegisters) {
+  const std::string map = "2,YKCMD,16,1,0,100,1,0,1,100,2,0\r\n,,16,1,0,101,1,0,1,101,2,0";
+  for (const char* model : {"", "zhongye"}) {
+    Slave slave(map, {{.model = model}});
+    slave.run(40ms);
+    slave.sent(0);
+    // The answer names the code, or the number of registers.
+    EXPECT_EQ(slave.ask("01 10 00 65 00 01 02 00 02"),
+              *model ? "01 10 00 65 00 01" : "01 10 00 65 00 02");
+    slave.run(100ms);
+    EXPECT_EQ(slave.sent(0), Rtu("01 05 00 11 FF 00"));
+    EXPECT_EQ(slave.ask("01 10 00 65 00 01 02 00 03"), "01 10 00 65 01 01 02 00 03");
+  }
+}
+
+TEST(ModbusSlave, TheMasterSetsTheClock) {
+  const std::string map = "1,YCCMD,3,0,4";
+  const std::string clock = " 10 00 3C 00 04 08 14 18 03 0F 0A 1E 75 30";  // 2024-03-15 10:30:30
+  const auto seconds = [] {
+    DAY_TIME now{};
+    GetLocalTimeEx(&now);
+    return ((now.Day * 24 + now.Hour) * 60 + now.Min) * 60 + now.Sec;
+  };
+  constexpr int kSet = ((15 * 24 + 10) * 60 + 30) * 60 + 30;
+  for (const bool tcp : {true, false}) {
+    Slave slave(map, {{}}, tcp, {.checkTime = 1});
+    EXPECT_EQ(slave.ask("01" + clock), "01 10 00 3C 00 04");
+    EXPECT_NEAR(seconds(), kSet, 1);
+  }
+  {
+    Slave slave(map, {{}}, false, {.checkTime = 1});
+    EXPECT_EQ(slave.ask("00" + clock), "");  // to all: set, not answered
+    EXPECT_NEAR(seconds(), kSet, 1);
+  }
+  {
+    Slave slave(map, {{}}, true, {.checkTime = 1});
+    EXPECT_EQ(slave.ask("01 10 00 3C 00 04 08 14 18 0D 0F 0A 1E 75 30"), "01 90 03");  // month 13
+    EXPECT_GT(std::abs(seconds() - kSet), 3600);
+  }
+  // A port that takes no time from its master refuses it, or tells its own.
+  EXPECT_EQ(Slave(map).ask("01" + clock), "01 90 03");
+  Slave slave(map + "\r\n1,CHKTIMECMD,16,60,4");
+  EXPECT_EQ(slave.ask("01" + clock).substr(0, 23), "01 10 00 3C 08 14 18 03");
+  EXPECT_GT(std::abs(seconds() - kSet), 3600);
+}
+
+// The times that are set have no summer time.
+TEST(ModbusSlave, TheClockIsSetInSummerToo) {
+  setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+  tzset();
+  Slave slave("1,YCCMD,3,0,4", {{}}, true, {.checkTime = 1});
+  EXPECT_EQ(slave.ask("01 10 00 3C 00 04 08 14 18 07 0F 0A 1E 75 30"), "01 10 00 3C 00 04");
+  unsetenv("TZ");
+  tzset();
+}
+
+TEST(ModbusSlave, AMasterHearsWhetherEventsWait) {
+  Slave slave("1,YCCMD,3,0,4");
+  EXPECT_EQ(slave.ask("01 07"), "01 07 00");
+  SOE_DEF event{};
+  event.iPntNo = 300;
+  event.bStatus = 1;
+  event.SoeTime = {2024, 3, 15, 5, 15, 10, 30, 30, 0, 250};
+  ProvWriteSoeData(1, &event);
+  EXPECT_EQ(slave.ask("01 07"), "01 07 01");
+
+  const std::vector<BYTE> frame = FromHex("01 03 00 00 00 08");
+  auto& port = *static_cast<MODBUSPORTPARAM*>(SioParam[1].ExtInfo);
+  ProvModbuSoeDataProcess({1, port, 0, frame, 0});
+  slave.run(40ms);
+  EXPECT_EQ(slave.sent(1), Tcp("01 03 10 00 00 00 01 01 2C 00 00 14 18 03 AF 0A 1E 76 2A"));
+}
+
+// --- the gateway's own inputs and outputs -----------------------------------------------
+
+struct LocalIo {
+  void set(const std::string& name, const std::string& text) const {
+    const std::string path = FilePath(("/var/run/" + name).c_str());
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+    std::ofstream(path) << text;
+  }
+  char get(const std::string& name) const {
+    return static_cast<char>(std::ifstream(FilePath(("/var/run/" + name).c_str())).get());
+  }
+};
+
+TEST(ModbusSlave, ServesTheGatewaysInputsAndOutputs) {
+  Slave slave("2,YKCMD,5,1,0,0,0,0,1,0,65280,500\r\n,,5,1,0,1,0,0,1,1,65280,0",
+              {{.model = "qm7310clite"}});
+  EXPECT_EQ(slave.ask("01 01 00 64 00 01"), "01 81 09");  // there are none
+  EXPECT_EQ(slave.ask("01 05 00 00 FF 00"), "01 05 00 00 82 00");
+  const LocalIo io;
+  io.set("di_number", "10");
+  io.set("do_number", "1");
+  for (int i = 1; i <= 10; ++i) io.set("di" + std::to_string(i), i == 1 || i == 10 ? "1" : "0");
+  io.set("do1", "0");
+  EXPECT_EQ(slave.ask("01 01 00 64 00 02"), "01 01 02 01 00");
+  EXPECT_EQ(slave.ask("01 01 01 2C 00 0A"), "01 01 02 01 02");
+  EXPECT_EQ(slave.ask("01 01 00 96 00 01"), "01 81 09");
+
+  EXPECT_EQ(slave.ask("01 05 00 01 FF 00"), "01 05 00 01 82 00");  // no second output
+  EXPECT_EQ(slave.ask("01 05 00 00 FF 00"), "01 05 00 00 FF 00");
+  EXPECT_EQ(slave.ask("01 01 00 C8 00 01"), "01 01 01 01");
+  slave.close(1);  // the pulse ends without its master
+  slave.run(400ms);
+  EXPECT_EQ(io.get("do1"), '1');
+  slave.run(100ms);
+  EXPECT_EQ(io.get("do1"), '0');
+}
+
+// --- sent unasked -----------------------------------------------------------------------
+
+TEST(ModbusSlave, AMimicBoardIsToldSumsOfPoints) {
+  Slave slave("1,YCCMD,16,11,1,16,12,1,16,13,1\r\n1,SETTING,2,1,1",
+              {{.address = 5, .model = "moniping"}}, false);
+  slave.setAnalog(0, 12);
+  slave.setAnalog(1, 0.345F);
+  slave.setAnalog(2, -3.25F);
+  slave.setAnalog(3, 7);
+  slave.run(70ms);
+  slave.sent(1);
+  slave.run(30ms);
+  EXPECT_EQ(slave.sent(1), Rtu("05 10 00 01 00 07 0E 00 07 0B 02 04 D2 0C 82 FE BB 0D 00 00 07"));
+}
+
+TEST(ModbusSlave, AllPointsAreSentToAKdlian) {
+  Slave slave("1,YCCMD,3,0,4", {{}}, false);
+  slave.setAnalog(1, 0x1234);
+  slave.setDigital(9, 1);
+  slave.run(30ms);
+  auto& port = *static_cast<MODBUSPORTPARAM*>(SioParam[1].ExtInfo);
+  const auto pushed = [&] {
+    ProvMakeModbusKDLIANCommand(1, port, 1, 0);
+    slave.run(600ms);
+    return slave.sent(1);
+  };
+  std::string analogs = "01 03 F0 00 00 34 12";
+  for (int i = 2; i < 120; ++i) analogs += " 00 00";
+  EXPECT_EQ(pushed(), Rtu(analogs));
+  EXPECT_EQ(pushed(), Rtu("01 02 0E 00 02 00 00 00 00 00 00 00 00 00 00 00 00"));
+}
+
+}  // namespace

@@ -1,0 +1,128 @@
+// The port's line of the configuration, and the records that it fills.
+#include <algorithm>
+
+#include "base/log.h"
+#include "driverkit/items.h"
+#include "drivers/dnp30/dnp30.h"
+#include "drivers/dnp30/link.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr DWORD kFirstPollTicks = 10;  // after a link was reset
+
+int ReadStart(kit::Items& items) { return std::max(items.next().number() - 1, 0); }
+
+void ReadPolls(kit::Items& items, std::vector<CMDPOLLING>& polls) {
+  const int count = std::clamp(items.next().number(), 0, kMostPollCommands);
+  // The line has room for one even when there is none.
+  for (int i = 0; i < std::max(count, 1); ++i) {
+    CMDPOLLING poll;
+    poll.bGroup = static_cast<BYTE>(items.next().number());
+    poll.bVariation = static_cast<BYTE>(items.next().number());
+    poll.period.ticks = kit::Period::TicksOf(items.next().decimal());
+    if (i < count) polls.push_back(poll);
+  }
+}
+
+void ReadDevice(kit::Items& items, DNP30DEVPARAM& device) {
+  YKMESSAGE& control = device.sYKMessage;
+  device.wDestAddr = static_cast<WORD>(items.next().number());
+  device.bPiFreezed = items.next().number() != 0;
+  device.bAiFreezed = items.next().number() != 0;
+  device.bYkGroup = static_cast<BYTE>(items.next().number());
+  device.bYkVarication = static_cast<BYTE>(items.next().number());
+  control.iYkMode = static_cast<BYTE>(items.next().number());
+  device.iYkSelAndExecDelay = kit::Period::TicksOf(items.next().decimal());
+  control.iYkRelayMode = items.next().number();
+  const int on = items.next().number();
+  const int off = items.next().number();
+  if (control.iYkRelayMode == 1 || control.iYkRelayMode == 3) {  // pulses
+    control.sYKControl.On_time = static_cast<DWORD>(on);
+    control.sYKControl.Off_time = static_cast<DWORD>(off);
+  }
+  if (items.next().number() != 0) control.iYkFirstOpen = 1;
+  device.m_bSoeEqualChangeDi = items.next().number() != 0;
+  device.m_iOffset8Hour = items.next().number() % 2;
+  device.sAskCheckTimeOfSlave.ticks = kit::Period::TicksOf(items.next().decimal());
+  items.skip(1);  // whether to wait after an error: the receiver finds the next frame by itself
+  device.m_iEnableAutoSendFlag = items.next().number() != 0;
+  device.m_iAiStartPoint = ReadStart(items);
+  device.m_iDiStartPoint = ReadStart(items);
+  device.m_iPiStartPoint = ReadStart(items);
+  device.m_iYkYtStartPoint = ReadStart(items);
+  device.m_iFactoryAndVersion = items.next().digits();
+  ReadPolls(items, device.sCmdPolling);
+}
+
+}  // namespace
+
+DNP30PORTPARAM* Dnp30Port(int commid) {
+  return IsExtInfoPtr(commid) ? static_cast<DNP30PORTPARAM*>(SioParam[commid].ExtInfo) : nullptr;
+}
+
+bool IsForwardingPort(int commid) {
+  return IsVeloxPtr(commid) && SioParam[commid].m_psVelox->PortType == PORT_FORWARDING;
+}
+
+void Dnp30ReadProtocolConfig(int commid, char* configbuf, int len) {
+  if (!IsVeloxPtr(commid)) return;
+  Dnp30Exit(commid);
+  auto* port = new DNP30PORTPARAM;
+  SioParam[commid].ExtInfo = port;
+  kit::Items items = kit::Items::Protocol(configbuf, len);
+  port->m_sDevStatus = kit::StatusPoints::Read(items);
+  port->wSourAddr = static_cast<WORD>(items.next().number());
+  port->m_iRetryConstTimeOffline = kit::Period::TicksOf(items.next().decimal());
+  port->m_pDevParam.resize(std::clamp(items.next().digits(), 0, MAX_DNP_DEVICE_NUM));
+  for (DNP30DEVPARAM& device : port->m_pDevParam) {
+    device.m_iRetryTimeCntOffline = port->m_iRetryConstTimeOffline;  // the first try is at once
+    ReadDevice(items, device);
+  }
+}
+
+void Dnp30ReadConfig(int commid) {
+  DNP30PORTPARAM* port = Dnp30Port(commid);
+  if (port == nullptr || !IsVeloxPtr(commid)) return;
+  for (DNP30DEVPARAM& device : port->m_pDevParam) Dnp30InitParam(device);
+
+  // On a shared line an answer of the greatest length must have come in before a request is
+  // repeated.
+  SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
+  const double longest = Dnp30TimeOnSharedLine(commid, dnp3::kLongestFrame);
+  if (IsForwardingPort(commid) || line.RetryTime >= longest) return;
+  line.RetryTime = line.RetryTime + 1.3 * longest;
+  ConsolePrint("commid=%d RS485 mode recalc RetryTime is %f \n", commid + 1, +line.RetryTime);
+}
+
+void Dnp30Exit(int commid) {
+  if (commid < 0 || commid >= MaxPortNum) return;
+  delete static_cast<DNP30PORTPARAM*>(SioParam[commid].ExtInfo);
+  SioParam[commid].ExtInfo = nullptr;
+}
+
+void Dnp30InitParam(DNP30DEVPARAM& device) {
+  device.m_bDataLinkBusy = false;
+  device.m_iTLFrameNo = device.m_iExpectTLFrameNo = 0;
+  device.m_iALFrameNo = device.m_iExpectALFrameNo = 0;
+  device.m_bAssembling = false;
+  device.m_sFragment.clear();
+  device.iCurrentPollingCom = 0;
+  for (CMDPOLLING& poll : device.sCmdPolling)
+    poll.period.passed =
+        poll.period.ticks > kFirstPollTicks ? poll.period.ticks - kFirstPollTicks : 0;
+  device.answers.forgetTalk();
+}
+
+int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address) {
+  const auto& devices = port.m_pDevParam;
+  const auto found = std::ranges::find(devices, address, &DNP30DEVPARAM::wDestAddr);
+  return found == devices.end() ? -1 : static_cast<int>(found - devices.begin());
+}
+
+int Dnp30FindDevIdxFromPnt(const DNP30PORTPARAM& port, int point, int DNP30DEVPARAM::*start) {
+  const auto& devices = port.m_pDevParam;
+  const auto behind =
+      std::ranges::find_if(devices, [&](const DNP30DEVPARAM& d) { return d.*start > point; });
+  return static_cast<int>(behind - devices.begin()) - 1;
+}

@@ -1,0 +1,27 @@
+// What a master does: it asks outstations by their poll commands, by what their answers
+// indicate and for controls, and puts what they answer into the point image.
+#pragma once
+
+#include "drivers/dnp30/application.h"
+#include "drivers/dnp30/objects.h"
+
+// A response: values, events, and the results of controls.
+void Dnp30Response(int commid, int device, kit::Bytes fragment);
+
+// Requests. False when there is no room for one.
+bool Dnp30MakeALCommand(int commid, int device, kit::Buffer buffer, FUNCTION function,
+                        kit::Bytes objects = {});
+bool Dnp30MakeRead(int commid, int device, kit::Buffer buffer, BYTE group, BYTE variation);
+bool Dnp30MakeWriteTime(int commid, int device, kit::Buffer buffer, DWORD delay);  // ms to add
+bool Dnp30MakeClearRestart(int commid, int device);
+
+// The control to come: the object at the outstation, and how its relay moves. The second way
+// pulses to either side.
+void FillControlBlock(DNP30DEVPARAM& device, int object, int step, int operation);
+void FillControlBlockEx(DNP30DEVPARAM& device, int object, int step, int operation);
+// The outstation answered a selection: `object` and its control block.
+void Dnp30AnswerYkytAck(int commid, int device, std::uint32_t object, const YKCONBLOCK& block);
+// Ends the control in progress.
+void Dnp30ClearYkFlag(DNP30DEVPARAM& device);
+// What waits for the line doesn't leave any more: this control, or every one.
+void Dnp30DropControls(DNP30DEVPARAM& device, int control = -1);

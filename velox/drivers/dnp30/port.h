@@ -1,0 +1,200 @@
+// What a DNP3 port knows of its peers. On a collecting port each record is an outstation that
+// is polled, on a forwarding port a master station that is answered.
+#pragma once
+
+#include <array>
+#include <deque>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "base/bytes.h"
+#include "driverkit/collector.h"
+#include "driverkit/schedule.h"
+#include "driverkit/watch.h"
+#include "drivers/dnp30/frame.h"
+#include "records/events.h"
+
+inline constexpr int MAX_DNP_DEVICE_NUM = 20;
+inline constexpr int kMostPollCommands = 16;
+inline constexpr std::size_t kMostFragment = 4096;
+
+// Internal indications, the first byte in the low half.
+enum IIN : WORD {
+  IIN_CLASS1 = 0x0002,
+  IIN_CLASS2 = 0x0004,
+  IIN_CLASS3 = 0x0008,
+  IIN_NEED_TIME = 0x0010,
+  IIN_RESTART = 0x0080,
+  IIN_NO_OBJECT = 0x0200,
+  IIN_PERFORMING = 0x1000,
+};
+
+// A request that is sent again and again. A period of 0 asks at every opportunity.
+struct CMDPOLLING {
+  BYTE bGroup = 0;
+  BYTE bVariation = 0;
+  kit::Period period;
+
+  bool due() const { return period.passed >= period.ticks; }
+};
+
+// The control relay output block.
+struct YKCONBLOCK {
+  BYTE Control = 0;  // bits 0-3 operation, 4 queue, 5 clear, 6-7 trip or close
+  BYTE Count = 1;
+  DWORD On_time = 0;  // ms
+  DWORD Off_time = 0;
+  BYTE Status = 0;  // bits 0-6
+
+  enum CODE : BYTE { NONE, PULSE_ON, PULSE_OFF, LATCH_ON, LATCH_OFF };
+  enum DIRECTION : BYTE { NO_DIRECTION, CLOSE, TRIP };
+
+  int code() const { return Control & 0x0F; }
+  int tripOrClose() const { return Control >> 6; }
+  void setCode(BYTE code) { Control = static_cast<BYTE>((Control & 0xF0) | code); }
+  void setTripOrClose(BYTE direction) {
+    Control = static_cast<BYTE>((Control & 0x3F) | direction << 6);
+  }
+  static YKCONBLOCK Read(kit::Bytes bytes);
+  static void TellCutShort();  // on the console
+  void put(ByteWriter& out) const;
+};
+
+enum YK_MODE : BYTE { YK_DOUBLE_POINT = 0, YK_SINGLE_POINT = 1, YK_DIRECT = 2 };
+
+// How an outstation is controlled, and the control in progress.
+struct YKMESSAGE {
+  BYTE iYkMode = YK_DOUBLE_POINT;
+  int iYkRelayMode = 0;
+  int iYkFirstOpen = -1;  // from a double point's open object to its close object
+
+  int iYkOperStep = 0;  // 0: none
+  int iYkOperation = 0;
+  int iYkPoint = 0;  // object at the outstation
+  YKCONBLOCK sYKControl;
+};
+
+// What a response told the master station and what must be told again if it got lost.
+struct TOLD {
+  BYTE sequence = 0;
+  std::vector<SOE_DEF> events;
+  std::vector<WORD> digitals, analogs;  // forwarding points that had changed
+};
+
+// An outstation's side of the talk with one master station.
+struct ANSWERS {
+  std::vector<TOLD> unconfirmed;
+  bool confirms = false;  // this master has confirmed a response before
+
+  // Whether what is told now is told again when this master doesn't confirm it. One that never
+  // confirms hears everything twice, not for ever.
+  bool tellsAgain(bool toldBefore) const { return confirms || !toldBefore; }
+
+  // Fragments of a long answer leave one by one, each after the one before was confirmed.
+  std::deque<std::vector<BYTE>> waiting;
+  int awaited = -1;  // the sequence whose confirmation lets the next one go
+
+  std::vector<BYTE> request;  // the last one, to know a repetition by
+  double requested = 0;
+  std::vector<BYTE> response;  // to that, when it was a control
+
+  // The link begins anew: nothing that is said now belongs to what was said before.
+  void forgetTalk() {
+    waiting.clear();
+    awaited = -1;
+    request.clear();
+  }
+};
+
+struct DNP30DEVPARAM {
+  // The configuration.
+  WORD wDestAddr = 0;
+  bool m_bSoeEqualChangeDi = false;  // an event with time also sets the point's state
+  int m_iOffset8Hour = 0;            // the peer's clock is off by so many times 8 hours
+  int m_iFactoryAndVersion = 0;      // 1 and 2 are peers with habits of their own
+  bool m_iEnableAutoSendFlag = false;
+  int m_iAiStartPoint = 0;
+  int m_iDiStartPoint = 0;
+  int m_iPiStartPoint = 0;
+  int m_iYkYtStartPoint = 0;
+  bool bPiFreezed = false;
+  bool bAiFreezed = false;
+  BYTE bYkGroup = 0;
+  BYTE bYkVarication = 0;
+  DWORD iYkSelAndExecDelay = 0;  // ticks
+  std::vector<CMDPOLLING> sCmdPolling;
+  kit::Period sAskCheckTimeOfSlave;  // how long an outstation goes without being told the time
+
+  // Link layer.
+  bool m_bDataLinkOk = false;
+  bool m_bDataLinkBusy = false;
+  DWORD m_iRetryTimeCntOffline = 0;  // ticks since the link was last tried
+
+  // Transport layer.
+  BYTE m_iTLFrameNo = 0;
+  BYTE m_iExpectTLFrameNo = 0;
+  bool m_bAssembling = false;
+  std::vector<BYTE> m_sFragment;
+
+  // Application layer.
+  BYTE m_iALFrameNo = 0;
+  BYTE m_iExpectALFrameNo = 0;
+
+  // A master's side.
+  struct REQUESTED {
+    double time = 0;   // 0: it isn't wanted any more
+    int control = -1;  // that it gives
+  };
+  std::array<REQUESTED, 16> m_requested;  // by the sequence of the request
+  WORD m_sIIN = 0;
+  bool m_bAsked = false;              // since the last response
+  std::vector<BYTE> m_sLastResponse;  // to know a repetition by
+  int iCurrentPollingCom = 0;
+  bool m_iCheckTimeFlag = false;                   // the clock is to be set
+  std::optional<std::int64_t> m_sAbsoluteSoeTime;  // ms; relative times count from it
+  std::unordered_map<int, DWORD> m_counts;         // counters as they were last read
+  bool m_bSelecting = false;                       // the last control that has left is a selection
+  bool m_bYkSelectFlag = false;
+  DWORD m_dYkSelectTimeOut = 0;  // ticks since the selection
+  YKMESSAGE sYKMessage;
+  int m_iSelectedControl = 0;  // what was asked for, and the object that stands for it
+  int m_iSelectedObject = 0;
+
+  ANSWERS answers;  // an outstation's side
+};
+
+// A master station's selection on its way to the device that answers it.
+struct SELECTION {
+  int station = 0;
+  YKCONBLOCK block;
+};
+
+struct DNP30PORTPARAM {
+  WORD wSourAddr = 0;
+  DWORD m_iRetryConstTimeOffline = 0;  // ticks
+  kit::StatusPoints m_sDevStatus;
+  std::vector<DNP30DEVPARAM> m_pDevParam;
+
+  kit::Collector m_sDataLinkDataBuf{dnp3::kLongestFrame};
+  int m_iALWaiting = 0;  // ticks without new requests, for a fragment to be completed
+  kit::Connection m_sConnection;
+  kit::Rotation turns;
+  bool m_bReset = false;    // the last request tried a lost link
+  bool m_bReacted = false;  // the last request was called for by an outstation
+
+  // Of an outstation.
+  std::deque<SOE_DEF> m_sToldEvents;  // told before, but never confirmed; older than the queue's
+  std::unordered_map<int, SELECTION> m_selections;  // by the number of their control
+};
+
+// The port's block; null when it has none.
+DNP30PORTPARAM* Dnp30Port(int commid);
+bool IsForwardingPort(int commid);
+
+// Back to the first frame of a link. What an outstation still has to tell stays.
+void Dnp30InitParam(DNP30DEVPARAM& device);
+
+int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address);  // -1: none
+// Points of a kind belong to the last device that starts at or before them. -1: none does.
+int Dnp30FindDevIdxFromPnt(const DNP30PORTPARAM& port, int point, int DNP30DEVPARAM::*start);

@@ -1,0 +1,163 @@
+// A Modbus port and its devices: what the configuration says, what the line shows. The block
+// belongs to the driver, made when the port's configuration is read, deleted at its exit.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string>
+#include <typeindex>
+#include <utility>
+#include <vector>
+
+#include "driverkit/collector.h"
+#include "driverkit/protectmsg.h"
+#include "driverkit/schedule.h"
+#include "driverkit/watch.h"
+#include "drivers/modbus/families/followups.h"
+#include "drivers/modbus/template.h"
+
+struct ModbusFamily;
+
+// The points of a port that belong to one device.
+struct POINTSHARE {
+  int first = 0;
+  int count = 0;
+
+  bool has(int point) const { return point >= first && point < first + count; }
+};
+
+struct MODBUSDEVDEF {
+  // The device line.
+  WORD m_u8DevAddr = 0;  // replies are matched against all of it, its low byte is sent
+  int m_iProvAddr = 0;   // the address that masters use for it
+  std::string m_szDeviceType;
+  std::string m_szTemplateName;
+  std::string m_szDeviceName;
+  kit::Order m_iHILOProcess = kit::Order::kLowFirst;
+  int m_iRegBitNum = 0;              // digital points in a register
+  bool m_bSoeEqualChangeDi = false;  // an event also sets the state of its point
+  bool m_bDiSoeSet = false;          // MiCOM events set only the state
+  BYTE u8CheckTimeMode = 0;          // 1: MiCOM P14x clock frames are written bytes inverted
+  BYTE bProvAiByteCount = 0;         // masters read an analog value in 0: one, 1: two registers
+  BYTE bProvPiByteCount = 0;         // masters read a counter in 0: one, 1: two, 2: four registers
+  std::int16_t sPassWord = 0;
+  std::string HilevelCode, LolevelCode;  // access codes of relays; never logged
+  BYTE bComNo = 0;                       // in the frames of mimic boards
+  WORD PFstart = 0;                      // first power-factor point of a pm800
+  WORD wInputEventCode = 0;
+  WORD wOutputEventCode = 0;
+  double dStatisticsDurrationTime = 0;  // seconds
+  int m_iHeartCommandDurationTime = 0;  // seconds between two heartbeats, 0: none
+  int m_iJufangTupuDurationTime = 0;    // seconds between two spectra of partial discharges
+  BYTE m_iJufangTupuJisuanFlag = 0;
+
+  int m_iTypeIdx = -1;  // row of the model table
+  const ModbusFamily* family = nullptr;
+  std::shared_ptr<const MODBUSTEMPLATE> map;
+
+  // Its points in the tables of the port. Requests count their points from ai.first, di.first
+  // and piRequests.
+  POINTSHARE ai, di, pi;
+  int piRequests = 0;
+
+  kit::DeviceWatch watch;
+  int letter = 0;                             // its position in the port's send sequence
+  std::array<int, kTemplateGroups> cursor{};  // the request of each group that is sent next
+  int packet = 0;                             // the data packet that is asked for next
+  double late = 0;                            // since when it may answer what it was asked before
+  FOLLOWUPS followUps;                        // what earlier replies left to be done
+
+  // The control that it was given last, and how many of its frames it still has to confirm.
+  struct CONTROL {
+    kit::Control order;
+    int frames = 0;
+    BYTE mark = 0;  // of its frames: the answers to an earlier control aren't its own
+  } control;
+
+  // Frames that write its settings carry this number. Whoever ordered those with another one has
+  // heard that they failed, so they don't leave any more.
+  BYTE settingsMark = 0;
+
+  // What the protection host named last: it may leave out what stays the same.
+  struct NAMED {
+    BYTE cpu = 1;
+    BYTE group = 0;  // of settings
+  } named;
+
+  // What the handlers of its family keep about it beside all this, made when it is first
+  // asked for: device.own<MyRelay>().lastEvent
+  template <class State>
+  State& own() {
+    for (const auto& [type, state] : own_)
+      if (type == typeid(State)) return *static_cast<State*>(state.get());
+    own_.emplace_back(typeid(State), std::make_shared<State>());
+    return *static_cast<State*>(own_.back().second.get());
+  }
+
+ private:
+  std::vector<std::pair<std::type_index, std::shared_ptr<void>>> own_;
+};
+
+struct MODBUSPORTPARAM {
+  std::vector<MODBUSDEVDEF> devices;
+  int sMasterAddr = 0;
+  bool m_iRecvSendData = false;   // the line returns every frame that is sent
+  bool m_bSendBroadCast = false;  // clocks are set with one frame for all devices
+  bool bTcpHead = true;           // frames carry a TCP header in place of the check sum
+
+  kit::ControlUnits controls;
+  kit::WaitingControls waiting;
+  kit::SetPointUnits setPoints;
+  std::vector<OUTPUTUNIT> outputs;
+
+  kit::PollCycle cycle;
+  kit::SendSequence sequence;
+  kit::StateReport report;
+
+  // The request on the line. Its reply is read by what was asked.
+  struct PENDING {
+    int device = 0;
+    BYTE group = 0;
+    BYTE index = 0;
+    BYTE function = 0;
+    WORD address = 0;        // of its first register
+    WORD count = 0;          // of registers or bits, where the frame is a plain request
+    std::vector<BYTE> echo;  // the frame, on a line that returns it
+  } pending;
+
+  // The protection host's command that a relay of the port works on.
+  struct PROTECTORDER {
+    int link = -1;  // the port to answer; -1: none
+    int device = 0;
+    PROTECTCONTENTHEAD head{};
+    double heard = 0;  // when it came, or the relay answered last
+    BYTE group = 0;    // the request that it waits for, as in `pending`
+    BYTE index = 0;
+    struct WRITTEN {
+      DWORD number = 0;
+      float value = 0;
+      // Before it is written, settings that share its register may have to be read.
+      enum STATE : BYTE { ORDERED, WAITS, TAKEN } state = ORDERED;
+    } written;  // the setting that it writes
+  } protect;
+
+  // On a forwarding port the port is the slave, of this master.
+  struct MASTER {
+    kit::Connection connection;
+    double began = 0;  // when the first byte of its request came
+  } master;
+
+  static constexpr std::size_t kLongestFrame = 16389;
+  kit::Collector collector{kLongestFrame};
+  // The reply that is being read: from the address on, without TCP header and check sum.
+  kit::Bytes reply;
+};
+
+BOOL GetModbusPortParamPtr(int commid, MODBUSPORTPARAM** ppsPortParam);
+
+// The first device with that address, or -1.
+int FindModbusDevIdx(const MODBUSPORTPARAM& port, WORD u8DevAddr);
+int FindModbusDevFromProvAddr(const MODBUSPORTPARAM& port, int iProvAddr);
+// What the IEC 61850 side calls the port's devices, in their order.
+std::vector<std::string_view> LogicalDeviceNames(int commid);
+int FindModbusDevIdxByLDeviceName(int commid, const MODBUSPORTPARAM& port, std::string_view ldname);

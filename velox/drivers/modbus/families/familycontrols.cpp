@@ -1,0 +1,150 @@
+#include <algorithm>
+
+#include "drivers/modbus/families/families.h"
+#include "drivers/modbus/master/controls.h"
+#include "port/portqueue.h"
+
+namespace {
+
+constexpr BYTE kWriteCoils = 15;
+constexpr BYTE kWriteRegisters = 16;
+constexpr WORD kAccessRegister = 19999;
+
+using Steps = std::span<const kit::ControlStep>;
+
+// Where a device is selected by a write of its own, that is the first of several steps.
+Steps StepsOf(const kit::ControlUnit& unit, const kit::Control& order) {
+  const Steps all = unit.steps(order.close());
+  const std::size_t first = all.size() > 1 ? 1 : 0;
+  return order.phase() == kit::Control::kSelect ? all.first(first) : all.subspan(first);
+}
+
+bool IsOwnAnswer(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
+  return device.control.frames != 0 && port.pending.index == device.control.mark;
+}
+
+// One of the control's frames is answered. Whoever gave it hears so with the last one.
+void Confirm(int commid, MODBUSDEVDEF& device) {
+  if (--device.control.frames != 0) return;
+  device.followUps.m_iP14x_46uYkSending = 0;
+  const kit::Control order = device.control.order;
+  if (order.phase() == kit::Control::kSelect)
+    kit::ConfirmSelect(commid, order);
+  else
+    kit::AnswerControl(commid, kit::Control::kExecute, order.point, order.close() ? 1 : 0);
+}
+
+// Writes them, and remembers what the device is to confirm. Nothing to write: it has.
+void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+           const kit::Control& order, Steps steps, WORD offset = 0) {
+  MODBUSDEVDEF& device = port.devices[unit.device];
+  const BYTE mark = BeginControl(port, unit.device, order);
+  const auto queue = [&](kit::ControlStep step) {
+    step.address = static_cast<WORD>(step.address + offset);
+    ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
+    device.family->step(entry, unit, step, order);
+    return entry.queue(commid, kit::kCommand, step.pause);
+  };
+  device.control.frames = std::max(static_cast<int>(steps.size()), 1);
+  if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
+    EndControl(commid, device);
+  else if (steps.empty())
+    Confirm(commid, device);
+}
+
+}  // namespace
+
+void MakeModbusApq9100Command(ByteWriter& frame, const kit::ControlUnit& unit,
+                              const kit::ControlStep& step, const kit::Control&) {
+  frame.u8(unit.function).u16be(step.address);
+  if (unit.function == kWriteRegisters) frame.u16be(1).u8(2);
+  frame.u8(static_cast<BYTE>(step.code));
+}
+
+void MakeModbusATS022_mYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                   const kit::ControlStep& step, const kit::Control& order) {
+  if (unit.function != kWriteRegisters) return ModbusStep(frame, unit, step, order);
+  frame.u8(unit.function).u16be(step.address).u16be(2).u8(4).u16be(step.code).u16be(0);
+}
+
+void MakeModbusOctCoilYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                  const kit::ControlStep& step, const kit::Control&) {
+  constexpr WORD kOn = 0xFF00;  // as a single coil is switched on
+  frame.u8(unit.function).u16be(step.address).u16be(1).u8(1);
+  frame.u8(step.code == kOn ? BYTE{1} : static_cast<BYTE>(step.code));
+}
+
+void MakeModbusPBMGMBSYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                  const kit::ControlStep& step, const kit::Control&) {
+  frame.u8(unit.function).u16be(step.address).u16be(1).u8(2).u16be(step.code);
+}
+
+// Its commands are numbered from 1 in the template, from 0 on the line.
+void MakeModbusPCMCISYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                 const kit::ControlStep& step, const kit::Control& order) {
+  const bool command = step.code >= 1 && step.code <= 4;
+  frame.u8(unit.function).u16be(step.address).u16be(2).u8(4);
+  frame.u16be(static_cast<WORD>(step.code - (command ? 1 : 0))).u16be(order.operation);
+}
+
+void MakeModbusSiemens_mYkYtCommand(ByteWriter& frame, const kit::ControlUnit& unit,
+                                    const kit::ControlStep& step, const kit::Control& order) {
+  if (unit.function != kWriteCoils) return ModbusStep(frame, unit, step, order);
+  frame.u8(unit.function).u16be(step.address).u16be(2).u8(1).u8(static_cast<BYTE>(step.code));
+}
+
+// Each register has a twin that selects it.
+void MakeModbusASR240YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                                 const kit::Control& order) {
+  constexpr WORD kTwin = 0x100;
+  const bool select = order.phase() == kit::Control::kSelect;
+  Write(commid, port, unit, order, unit.steps(order.close()), select ? kTwin : WORD{0});
+}
+
+void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                                 const kit::Control& order) {
+  kit::ControlUnit own = unit;
+  own.function = 6;  // it takes no other, whatever its template says
+  Write(commid, port, own, order, StepsOf(own, order));
+}
+
+// The relay wants its access code first, and is asked nothing else meanwhile.
+void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
+                                         const kit::ControlUnit& unit, const kit::Control& order) {
+  MODBUSDEVDEF& relay = port.devices[unit.device];
+  const BYTE mark = BeginControl(port, unit.device, order);
+  relay.control.frames = 1;
+  relay.followUps.m_iP14x_46uYkSending = 1;
+  if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark)) EndControl(commid, relay);
+}
+
+void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  MODBUSDEVDEF& relay = port.devices[device];
+  ByteReader echo(port.reply.subspan(1));
+  const bool access = echo.u8() == kWriteRegisters && echo.u16be() == kAccessRegister;
+  const kit::Control order = relay.control.order;
+  const kit::ControlUnit* unit = port.controls.at(order.point);
+  if (!access)
+    ModbusControlConfirmed(commid, port, device);
+  else if (IsOwnAnswer(port, relay) && unit != nullptr)
+    Write(commid, port, *unit, order, StepsOf(*unit, order));
+}
+
+void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device) {
+  if (IsOwnAnswer(port, port.devices[device]))
+    Confirm(commid, port.devices[device]);
+  else if (port.reply[1] == 5)  // an earlier control's
+    ModbusStandardControlDoDataProcess(commid, port, device);
+}
+
+void ModbusControlRefused(int commid, MODBUSPORTPARAM& port, int device) {
+  MODBUSDEVDEF& target = port.devices[device];
+  if (IsOwnAnswer(port, target)) EndControl(commid, target);
+}
+
+void EndControl(int commid, MODBUSDEVDEF& device) {
+  if (device.control.frames == 0) return;
+  device.control.frames = 0;
+  device.followUps.m_iP14x_46uYkSending = 0;
+  kit::RefuseControl(commid, device.control.order);
+}

@@ -1,0 +1,35 @@
+// Requests of protection relays that are more than a register and a count, and what the relays
+// keep to know which of their events to ask for.
+#pragma once
+
+#include "drivers/modbus/master/requests.h"
+
+inline constexpr BYTE kLastGeFunction = 20;  // GE relays are sent no higher one
+
+// gel90: events are files that are asked for by name.
+struct DEVL90CFG {
+  int m_iEventNum = 0;  // that the relay still holds
+  int m_iAlreadyReadEventNum = 0;
+  int m_iTotalEventNum = 0;        // since its log was cleared
+  int m_iL90FileTransferFlag = 0;  // 1: an event file is being read, 3: a record
+};
+
+// gelps: events are read as a range of registers.
+struct DEVLPSCFG {
+  int m_iEventCount = 0;
+  int m_iLPSEventStartRegAddr = -1;  // the next to read; below 0: the first one
+  BYTE m_bLastEventCode[12] = {};
+  BYTE m_bNewEventCode[12] = {};
+};
+
+// A text as registers: their number, the bytes, the characters and a filling zero.
+void PutName(ByteWriter& body, WORD address, std::string_view name);
+
+// Rows of the family table.
+ModbusRequest ModbusLowFirstRequest;
+ModbusRequest ModbusL90FirstRequest;
+ModbusRequest ModbusLPSRequest;
+ModbusRequest ModbusEPM5800MFirstRequest;
+
+bool ModbusL90Bytes(BYTE group, kit::Bytes data, ByteWriter& frame);
+bool ModbusNoBytes(BYTE group, kit::Bytes data, ByteWriter& frame);

@@ -1,0 +1,146 @@
+#include "drivers/modbus/master/clock.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "drivers/modbus/families/clocks.h"
+#include "drivers/modbus/families/families.h"
+#include "drivers/modbus/modbus.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr int kEveryDevice = -1;
+constexpr BYTE kWriteRegisters = 16;
+
+std::uint64_t MillisecondsOf2000(const DAY_TIME& time) {
+  using namespace std::chrono;
+  const auto day = sys_days{year{time.Year} / month{time.Month} / std::chrono::day{time.Day}} -
+                   sys_days{2000y / 1 / 1};
+  const auto since = day + hours{time.Hour} + minutes{time.Min} + seconds{time.Sec};
+  return static_cast<std::uint64_t>(milliseconds{since}.count() + time.mSec);
+}
+
+std::uint64_t ValueOf(const DAY_TIME& time, const CLOCKFIELD& field) {
+  switch (field.value) {
+    case YEAR:
+      return time.Year;
+    case YEAR_OF_CENTURY:
+      return time.Year % 100U;
+    case YEAR_OF_2000:
+      return time.Year - 2000U;
+    case YEAR_OF_1900:
+      return time.Year - 1900U;
+    case MONTH:
+      return time.Month;
+    case DAY:
+      return time.Day;
+    case HOUR:
+      return time.Hour;
+    case MINUTE:
+      return time.Min;
+    case SECOND:
+      return time.Sec;
+    case MILLISECOND:
+      return time.mSec;
+    case MILLISECOND_OF_MINUTE:
+      return time.Sec * 1000U + time.mSec;
+    case MILLISECOND_OF_2000:
+      return MillisecondsOf2000(time);
+    case NUMBER:
+      return field.number;
+    case CLOCK_END:
+      break;
+  }
+  return 0;
+}
+
+void PutClock(ByteWriter& to, const MODBUSCLOCK& clock, const DAY_TIME& now) {
+  for (const CLOCKFIELD& field : clock.fields) {
+    if (field.value == CLOCK_END) break;
+    if (clock.bcd)
+      kit::PutBcd(to, ValueOf(now, field), field.width);
+    else
+      to.number(ValueOf(now, field), field.width, true);
+  }
+}
+
+}  // namespace
+
+const MODBUSDEVDEF* ClockTarget(const MODBUSPORTPARAM& port, int device, ModbusHandler setter) {
+  if (device >= 0) {
+    const MODBUSDEVDEF& one = port.devices[static_cast<std::size_t>(device)];
+    return one.watch.online() ? &one : nullptr;  // a silent device waits until it answers again
+  }
+  const auto first = std::ranges::find_if(
+      port.devices, [&](const MODBUSDEVDEF& each) { return each.family->clock == setter; });
+  return first != port.devices.end() ? &*first : nullptr;
+}
+
+void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUSCLOCK& clock,
+                     ModbusHandler setter) {
+  const MODBUSDEVDEF* target = ClockTarget(port, device, setter);
+  if (target == nullptr) return;
+  const kit::Request* registers = target->map->groups[GROUP_CLOCK].at(clock.request);
+  if (clock.needs != 0 && (registers == nullptr || registers->function != clock.needs)) {
+    ConsolePrint(clock.refusal, commid + 1);
+    ConsolePrint("\n");
+    return;
+  }
+  const bool asksTemplate =
+      clock.function == 0 || clock.address == MODBUSCLOCK::kOfTemplate || clock.templateCount;
+  if (asksTemplate && registers == nullptr) return;
+
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  if (clock.log != nullptr) clock.log(commid, device, now);
+  BYTE room[64] = {};
+  ByteWriter time(room, sizeof room);
+  PutClock(time, clock, now);
+  std::size_t bytes = time.size();
+  if (clock.templateCount) bytes = std::min<std::size_t>(2 * registers->count, sizeof room);
+
+  const BYTE function = clock.function != 0 ? clock.function : registers->function;
+  ModbusEntry entry(GROUP_CLOCK, 0, device < 0 ? WORD{clock.everybody} : target->m_u8DevAddr);
+  entry.u8(function);
+  if (clock.address != MODBUSCLOCK::kNone) {
+    const bool given = clock.address == MODBUSCLOCK::kOfTemplate;
+    entry.u16be(given ? registers->address : static_cast<WORD>(clock.address))
+        .u16be(static_cast<WORD>(clock.countsBytes ? bytes : bytes / 2));
+    if (function == kWriteRegisters) entry.u8(static_cast<BYTE>(bytes));
+  }
+  entry.bytes(room, bytes);
+  if (device < 0)
+    entry.queue(commid, kit::kAtOnce, kClockPause);
+  else
+    entry.queue(commid, kit::kCommand);
+}
+
+void ModbusGE469SendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device) {
+  SendModbusClock(commid, port, device, ModbusGE469Date, ModbusGE469SendTimeToRtu);
+  SendModbusClock(commid, port, device, ModbusGE469Time, ModbusGE469SendTimeToRtu);
+}
+
+void ModbusSendSystemTime(int commid) {
+  MODBUSPORTPARAM* port = nullptr;
+  if (!GetModbusPortParamPtr(commid, &port) || !IsVeloxPtr(commid)) return;
+  const BYTE mode = SioParam[commid].m_psVelox->CheckTime;
+  if ((mode != 2 && mode != 3) || port->devices.empty()) return;
+  if (port->m_bSendBroadCast) {
+    if (const auto set = port->devices.front().family->clock) set(commid, *port, kEveryDevice);
+    return;
+  }
+  const ModbusFamily* once = nullptr;
+  for (std::size_t i = 0; i < port->devices.size(); ++i) {
+    const ModbusFamily& family = *port->devices[i].family;
+    if (family.clock == nullptr) continue;
+    if (family.clockFrames == ModbusFamily::ONCE) {
+      if (once == &family) continue;
+      once = &family;
+    }
+    family.clock(commid, *port,
+                 family.clockFrames == ModbusFamily::TO_ALL ? kEveryDevice : static_cast<int>(i));
+  }
+}

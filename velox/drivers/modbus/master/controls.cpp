@@ -1,0 +1,154 @@
+// Remote controls. A selection is confirmed at once; an execution writes the steps that the
+// point's unit lists. Afterwards the scheduler reads the controlled state back.
+#include "drivers/modbus/master/controls.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/passdown.h"
+#include "drivers/modbus/families/families.h"
+#include "drivers/modbus/modbus.h"
+#include "point/pointimage.h"
+#include "point/tables.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+#include "route/commands.h"
+
+namespace {
+
+// Where two channels get every control, the other one may carry it out and answer.
+void Refuse(int commid, const kit::Control& order) {
+  if (SioParam[commid].YkDoubleChannelFlag == 0) kit::RefuseControl(commid, order);
+}
+
+void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+             const kit::Control& order) {
+  MODBUSDEVDEF& device = port.devices[unit.device];
+  const auto steps = unit.steps(order.close());
+  const bool all = unit.function == 16 && device.family->stepsInOneFrame;
+  const auto frames = all ? steps.first(1) : steps;
+  const BYTE mark = BeginControl(port, unit.device, order);
+  const auto queue = [&](const kit::ControlStep& step) {
+    ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
+    if (all) {
+      const auto count = static_cast<BYTE>(steps.size());
+      entry.u8(unit.function).u16be(step.address).u16be(count).u8(static_cast<BYTE>(2 * count));
+      for (const kit::ControlStep& each : steps) entry.u16be(each.code);
+    } else {
+      device.family->step(entry, unit, step, order);
+    }
+    // The next step waits for this one's pause.
+    return entry.queue(commid, kit::kCommand, step.pause);
+  };
+  if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(frames, queue); }))
+    return Refuse(commid, order);
+  ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
+  // Most devices confirm with the coil that they repeat; what the others say isn't waited for.
+  if (device.family->reply->controls.read != nullptr)
+    device.control.frames = static_cast<int>(frames.size());
+}
+
+// A forwarding point's master has selected a control, and the device behind it agrees.
+void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
+  constexpr int kF650 = 35;
+  if (control.operation != 1 && control.operation != 2) return;  // or it doesn't
+  const kit::ControlUnit* unit = port.controls.at(control.point);
+  if (unit == nullptr || unit->steps(control.close()).empty()) return;
+  const MODBUSDEVDEF& device = port.devices[unit->device];
+  if (device.family->code == kF650) {
+    // It executes at once, on the port that its state comes from.
+    const int point = FindProvPntFromYkYtPnt(commid, control.point - 1);
+    const int owner = ProvControlPort(commid);
+    if (point < 0 || !IsVeloxPtr(owner)) return;
+    const PROV_DI_PNT& served = ProvDiTable(*SioParam[owner].m_psVelox)[point];
+    const int source = served.PortNo;
+    static thread_local DI_DEF state;
+    if (!GetPntMsg(source, served.PntNo, &state, PNT_DI, PNT_CTRL_NO)) return;
+    YKYT_PARAM execute{kit::Control::kExecute, DriverControlNo(source, state.ControlNo),
+                       control.operation, kTowardsDevice};
+    SendYkYtCommand2(source, &execute);
+    return;
+  }
+  const kit::ControlStep& step = unit->steps(control.close()).front();
+  ModbusEntry answer(0, 0, static_cast<WORD>(device.m_iProvAddr));
+  answer.u8(unit->function).u16be(step.address).u8(0x80).u8(static_cast<BYTE>(step.code));
+  answer.queue(commid, kit::kAtOnce);
+}
+
+void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
+  char text[128];
+  std::snprintf(text, sizeof text, "modbus--ykpoint=%d\n", control.point);
+  DebugPrint(text);
+  const kit::ControlUnit* unit = kit::FindControl(commid, control, port.controls);
+  if (unit == nullptr) {
+    const int most = port.controls.most();
+    if (control.point < 1 || control.point > most)
+      std::snprintf(text, sizeof text, "modbus--ykpoint=%d, pPortParam->m_sYkConfig.m_iYkNum=%d\n",
+                    control.point, most);
+    else
+      std::snprintf(text, sizeof text, "modbus--ykpoint=%d, iDevNo=%d\n", control.point, -1);
+    DebugPrint(text);
+    return;
+  }
+  MODBUSDEVDEF& device = port.devices[unit->device];
+  ModbusControl* const own = device.family->control;
+  const bool writes = control.phase() == kit::Control::kExecute ||
+                      (control.phase() == kit::Control::kSelect && own != nullptr);
+  // It won't wait for the line to come back.
+  if (writes && SioParam[commid].OpenFlag != kPortOpen) return Refuse(commid, control);
+  switch (control.phase()) {
+    case kit::Control::kSelect:
+      own != nullptr ? own(commid, port, *unit, control) : kit::ConfirmSelect(commid, control);
+      break;
+    case kit::Control::kExecute:
+      own != nullptr ? own(commid, port, *unit, control) : Execute(commid, port, *unit, control);
+      if (control.readsBack()) ReadStateBack(commid, port, unit->device, control);
+      break;
+    case kit::Control::kCancel:
+      port.waiting.cancel(control.point);
+      if (device.control.order.point == control.point) {
+        device.control.frames = 0;
+        device.followUps.m_iP14x_46uYkSending = 0;
+      }
+      ReadStateBack(commid, port, unit->device, control);
+      kit::AnswerControl(commid, kit::Control::kCancel, control.point, control.operation);
+      break;
+    case kit::Control::kNone:
+      break;
+  }
+}
+
+}  // namespace
+
+BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order) {
+  const BYTE mark = port.waiting.add(order.point, TimeEx2());
+  port.devices[device].control = {order, 0, mark};
+  return mark;
+}
+
+void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {
+  port.cycle.readBack.arm(TimeEx2(), device, FindDiPntFromYkYtPnt(commid, order.point - 1),
+                          order.operation);
+}
+
+void ModbusStep(ByteWriter& frame, const kit::ControlUnit& unit, const kit::ControlStep& step,
+                const kit::Control&) {
+  frame.u8(unit.function).u16be(step.address);
+  if (unit.function == 16) frame.u16be(1).u8(2);
+  frame.u16be(step.code);
+}
+
+void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
+  MODBUSPORTPARAM* port = nullptr;
+  const auto control = kit::Control::Read(buf, len);
+  if (!control || !GetModbusPortParamPtr(commid, &port)) return;
+  if (!IsVeloxPtr(commid)) return;
+  const bool collects = SioParam[commid].m_psVelox->PortType == PORT_COLLECTING;
+  if (collects && !control->confirmation) MakeModbusYkYtCommand(commid, *port, *control);
+  if (!collects && control->confirmation) ModbusProvMakeYkYtCommand(commid, *port, *control);
+  // How an execution ended isn't written on a forwarding port's line: it would reach the other
+  // devices there.
+  if (!collects) kit::HearResult(commid, *control);
+}

@@ -1,0 +1,40 @@
+// How devices carry out remote controls. Most confirm a selection by not being asked, and take
+// each step of an execution as a write; families differ in what the write looks like. A few
+// are selected themselves, and their own confirmation is the answer.
+#pragma once
+
+#include "driverkit/controls.h"
+#include "drivers/modbus/master/requests.h"
+
+// Writes a step behind the address: function code, register, value.
+using ModbusStepWriter = void(ByteWriter& frame, const kit::ControlUnit& unit,
+                              const kit::ControlStep& step, const kit::Control& order);
+ModbusStepWriter ModbusStep;
+ModbusStepWriter MakeModbusApq9100Command;
+ModbusStepWriter MakeModbusATS022_mYkYtCommand;
+ModbusStepWriter MakeModbusOctCoilYkYtCommand;
+ModbusStepWriter MakeModbusPBMGMBSYkYtCommand;
+ModbusStepWriter MakeModbusPCMCISYkYtCommand;
+ModbusStepWriter MakeModbusSiemens_mYkYtCommand;
+
+// Carries out a selection or an execution. Device and steps are the unit's.
+using ModbusControl = void(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+                           const kit::Control& order);
+ModbusControl MakeModbusASR240YkYtCommand;
+ModbusControl MakeModbusDvp364YkYtCommand;
+ModbusControl MakeModbusAlstomp14x_46uYkYtCommand;
+ModbusControl MakeModbusTop9xxx_hYkYtCommand;
+
+// The device's control from now on. The frames carry its mark.
+BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order);
+
+// Processors of what a device answers to its control.
+void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+// It refused, or never answered.
+void ModbusControlRefused(int commid, MODBUSPORTPARAM& port, int device);
+// Whoever waits for the device hears that its control isn't carried out.
+void EndControl(int commid, MODBUSDEVDEF& device);
+
+// From now on the controlled state is read before anything else, until it shows the control.
+void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);

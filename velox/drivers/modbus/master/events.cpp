@@ -1,0 +1,103 @@
+// Time-stamped events of digital points, in the two layouts that most devices share.
+#include <cmath>
+#include <ctime>
+
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/modbus/master/values.h"
+#include "point/pointimage.h"
+
+namespace {
+
+constexpr std::size_t kSoeRecord = 8;
+constexpr std::size_t kProtectionRecord = 14;
+constexpr double kDaySeconds = 86400;
+
+SOE_DEF EventOf(int point, bool state, const DAY_TIME& time) {
+  SOE_DEF event{};
+  event.iPntNo = point;
+  event.bStatus = state ? 1 : 0;
+  event.bState = 1;
+  event.SoeTime = time;
+  return event;
+}
+
+bool IsLeap(int year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0; }
+
+}  // namespace
+
+void KeepEvent(int commid, const MODBUSDEVDEF& device, int point, bool state,
+               const DAY_TIME& time) {
+  SOE_DEF event = EventOf(point, state, time);
+  SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_RING);
+  if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, state ? 1 : 0);
+}
+
+// Each record: the point's number in the device from 1, its state, seconds since 1970 and
+// milliseconds.
+void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  kit::Bytes data = ReplyData(port);
+  for (; data.size() >= kSoeRecord; data = data.subspan(kSoeRecord)) {
+    ByteReader record(data);
+    const int point = device.di.first + record.u8() - 1;
+    const bool state = record.u8() != 0;
+    const std::time_t seconds = record.u32be();
+    DAY_TIME time{};
+    LocalTimeOf(seconds, record.u16be() % 1000, &time);
+    if (!device.di.has(point)) continue;
+    kit::WriteEvent(commid, point, state ? 1 : 0, time);
+    KeepEvent(commid, device, point, state, time);
+  }
+}
+
+// Each record: a number that isn't used, the event's code, its state in bit 0, and
+// milliseconds since 2000. The template's points name the codes.
+void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const auto& points = device.map->points;
+  kit::Bytes data = ReplyData(port);
+  for (; data.size() >= kProtectionRecord; data = data.subspan(kProtectionRecord)) {
+    ByteReader record(data);
+    record.skip(2);
+    const WORD code = record.u16be();
+    const bool state = (record.u16be() & 1) != 0;
+    const std::uint64_t milliseconds = record.u64be();
+    if (milliseconds == 0) continue;
+    for (std::size_t entry = 0; entry < points.size(); ++entry) {
+      if (points[entry].m_u8Fun != code || points[entry].m_u8Inf != 1) continue;
+      const int point = device.di.first + static_cast<int>(entry);
+      if (!device.di.has(point)) break;
+      DAY_TIME time{};
+      const std::uint64_t seconds = milliseconds / 1000;
+      Seconds2DateTime(static_cast<double>(seconds), &time);
+      time.mSec = static_cast<WORD>(milliseconds % 1000);
+      SOE_DEF event = EventOf(point, state, time);
+      event.bStatus = kit::ShownStatus(commid, point, event.bStatus);
+      SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
+      KeepEvent(commid, device, point, state, time);
+      break;
+    }
+  }
+}
+
+void Seconds2DateTime(double secs, DAY_TIME* strTime) {
+  constexpr double kLastDay = 65535 * 366.0;  // the year has 16 bits
+  int days = SaturatedTo<int>(std::fmin(std::floor(secs / kDaySeconds), kLastDay));
+  const int rest = SaturatedTo<int>(secs - days * kDaySeconds);
+  int year = 2000;
+  for (int length; days >= (length = IsLeap(year) ? 366 : 365); ++year) days -= length;
+  int month = 1;
+  for (;; ++month) {
+    static constexpr BYTE kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+    const int length = kDays[month - 1] + (month == 2 && IsLeap(year) ? 1 : 0);
+    if (days < length) break;
+    days -= length;
+  }
+  strTime->Year = static_cast<WORD>(year);
+  strTime->Month = static_cast<BYTE>(month);
+  strTime->Day = static_cast<BYTE>(days + 1);
+  strTime->Hour = static_cast<BYTE>(rest / 3600);
+  strTime->Min = static_cast<BYTE>(rest % 3600 / 60);
+  strTime->Sec = static_cast<BYTE>(rest % 60);
+}

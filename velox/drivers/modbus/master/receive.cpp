@@ -1,0 +1,249 @@
+// Replies are cut out of the line's bytes, checked, and handed to the device's family.
+#include "drivers/modbus/master/receive.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "base/debugtext.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/checksum.h"
+#include "driverkit/collector.h"
+#include "driverkit/sender.h"
+#include "drivers/modbus/families/families.h"
+#include "drivers/modbus/modbus.h"
+#include "drivers/modbus/slave/prov.h"
+#include "records/state.h"
+
+namespace {
+
+using kit::Bytes;
+using kit::Collector;
+
+constexpr std::size_t kTcpHead = 6;
+constexpr std::size_t kCheck = 2;
+
+std::size_t FramedLength(Bytes held) { return kTcpHead + (held[4] << 8 | held[5]); }
+
+// What reads the replies of a command group.
+const ModbusReader& ReaderOf(const ModbusReplies& readers, BYTE group) {
+  switch (group) {
+    case GROUP_AI:
+      return readers.analogs;
+    case GROUP_DI:
+      return readers.states;
+    case GROUP_PI:
+      return readers.counters;
+    case GROUP_SOE:
+      return readers.events;
+    case GROUP_PE:
+      return readers.protection;
+    case GROUP_PF:
+      return readers.settings;
+    case GROUP_YK:
+      return readers.controls;
+    default:
+      return readers.others;
+  }
+}
+
+bool IsCommon(BYTE function) { return function <= 6 || function == 15 || function == 16; }
+
+// Modbus doesn't say which request a reply answers. One that a slow device gives to an earlier
+// request would pass for other registers, or for a breaker's confirmation.
+bool IsLate(const MODBUSPORTPARAM& port, Bytes reply) {
+  const ModbusFamily& family = *port.devices[port.pending.device].family;
+  const BYTE asked = port.pending.function;
+  const BYTE answered = reply[1] & 0x7F;
+  if (family.length != ModbusStandardLength || !IsCommon(asked) || !IsCommon(answered))
+    return false;
+  if (answered != asked) return true;
+  // The answer to a write repeats its register.
+  const BYTE group = port.pending.group;
+  if ((group == GROUP_YK || group == GROUP_SETTINGS) && answered == reply[1])
+    return reply.size() > 3 && (reply[2] << 8 | reply[3]) != port.pending.address;
+  // Values in registers are as long as was asked for, unless the family has its own ways.
+  const ModbusReader& reader = ReaderOf(*family.reply, group);
+  const bool standard = group <= GROUP_PI && reader.standsIn == nullptr &&
+                        reader.read == ReaderOf(ModbusStandardDataProcess, group).read;
+  const bool common = family.request == ModbusPlainRequest && (standard || group == GROUP_PF);
+  const bool registers = reply[1] == 3 || reply[1] == 4;
+  return common && registers && port.pending.count != 0 && reply.size() > 2 &&
+         reply[2] != static_cast<BYTE>(2 * port.pending.count);
+}
+
+void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
+  port.reply = reply;
+  // Asked more than once, the device may answer more than once.
+  const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
+  if (IsModbusRead(reply[1] & 0x7F) && (line.RetryCnt > 0 || line.SendCmdFlag == 0))
+    port.devices[port.pending.device].late = TimeEx2();
+  if (!IsLate(port, reply)) {
+    ModbusProcessData(commid, port);
+    kit::Answered(commid);
+  } else if (reply[1] == 5) {  // the control was carried out all the same
+    ModbusStandardControlDoDataProcess(commid, port, port.pending.device);
+  }
+  port.reply = {};
+}
+
+bool IsOurs(const MODBUSPORTPARAM& port, Bytes frame) {
+  return frame.size() >= 2 && frame[0] == port.devices[port.pending.device].m_u8DevAddr &&
+         IsModbusFunction(frame[1]);
+}
+
+// --- TCP --------------------------------------------------------------------------------
+
+// Transaction (2, any), protocol 0 (2), length (2), then the frame without a check sum.
+int TcpLength(const MODBUSPORTPARAM& port, Bytes held) {
+  const bool ownLength = port.devices[port.pending.device].family->headerLength;
+  const std::size_t zeroes = ownLength ? 4 : 5;
+  for (std::size_t i = 2; i < std::min(held.size(), zeroes); ++i)
+    if (held[i] != 0) return Collector::kDropAll;
+  if (held.size() < kTcpHead) return Collector::kMore;
+  if (FramedLength(held) < kTcpHead + 3) return Collector::kDropAll;
+  const Bytes frame = held.subspan(kTcpHead);
+  if (frame.size() < 2) return Collector::kMore;
+  // Another unit's frame is skipped whole.
+  if (ownLength || !IsOurs(port, frame)) return static_cast<int>(FramedLength(held));
+  const int length = port.devices[port.pending.device].family->length(frame, port);
+  return length <= 0 ? length : static_cast<int>(kTcpHead - kCheck) + length;
+}
+
+Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
+  const Bytes frame = whole.subspan(kTcpHead);
+  if (!IsOurs(port, frame)) return Collector::kGood;
+  kit::CountGoodFrame(commid, whole);
+  ReadReply(commid, port, frame);
+  return Collector::kGood;
+}
+
+// --- serial lines -----------------------------------------------------------------------
+
+int RtuLength(const MODBUSPORTPARAM& port, Bytes held) {
+  const MODBUSDEVDEF& device = port.devices[port.pending.device];
+  if (held[0] != device.m_u8DevAddr) return Collector::kNoStart;
+  if (held.size() < 2) return Collector::kMore;
+  return IsModbusFunction(held[1]) ? device.family->length(held, port) : Collector::kNoStart;
+}
+
+// On a line that returns what is sent, the reply stands behind the request.
+int EchoedLength(const MODBUSPORTPARAM& port, Bytes held) {
+  const std::vector<BYTE>& echo = port.pending.echo;
+  const std::size_t part = std::min(held.size(), echo.size());
+  if (!std::equal(held.begin(), held.begin() + part, echo.begin())) return Collector::kNoStart;
+  if (held.size() <= echo.size()) return Collector::kMore;
+  const int length = RtuLength(port, held.subspan(echo.size()));
+  return length <= 0 ? length : length + static_cast<int>(echo.size());
+}
+
+void ReportBadCheck(int commid, const MODBUSPORTPARAM& port, Bytes frame, WORD check, WORD got) {
+  char text[160];
+  std::snprintf(text, sizeof text,
+                "commid=%d iDevNo=%d fun=%d Modbus %04X Check %04X Error.line %d", commid + 1,
+                port.pending.device + 1, frame[1], check, got, __LINE__);
+  ConsolePrint("ModbusRecvData: %s\n", text);
+  UdpSendDebug(text, kDebugProtocol);
+  UdpSendDebug(text, kDebugSystem);
+}
+
+Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
+  const Bytes frame = whole.subspan(port.pending.echo.size());
+  if (frame.size() <= kCheck) return Collector::kBad;
+  const Bytes reply = frame.first(frame.size() - kCheck);
+  const WORD got = static_cast<WORD>(frame[frame.size() - 1] << 8 | frame[frame.size() - 2]);
+  const WORD check = kit::ModbusCRC(reply);
+  // Of this meter's check sums only the low byte counts, and they may come a byte later.
+  const bool half =
+      port.devices[port.pending.device].m_szTemplateName.find("mh600") != std::string::npos;
+  if (half && (got & 0xFF) != (check & 0xFF)) return Collector::kLonger;
+
+  kit::CountGoodFrame(commid, port.pending.echo.empty() ? frame : Bytes{});
+  // Some devices confirm a control with a check sum that is wrong. It has been carried out.
+  const bool confirms = port.pending.group == GROUP_YK && !IsLate(port, reply);
+  if (half || got == check || confirms) {
+    ReadReply(commid, port, reply);
+    return Collector::kGood;
+  }
+  kit::CountBadFrame(commid, static_cast<int>(frame.size()));
+  ReportBadCheck(commid, port, frame, check, got);
+  return Collector::kBad;
+}
+
+}  // namespace
+
+void ModbusRecvData(int commid, BYTE* buf, int len) {
+  MODBUSPORTPARAM* port = nullptr;
+  if (!GetModbusPortParamPtr(commid, &port) || !IsVeloxPtr(commid)) {
+    ConsolePrint("ModbusRecvData: IsExtInfoPtr(%d) = %d\n", commid, 0);
+    return;
+  }
+  if (GetFendTxdFlag() < 1) {
+    SioParam[commid].Status = 0;
+    return;
+  }
+  if (SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) {
+    ProvModbusRecvDataToBuf(commid, *port, buf, len);
+    return;
+  }
+  // A line in reserve has asked nothing. What it hears is for the other one of the pair.
+  if (port->devices.empty() || SioParam[commid].CurrentPort != commid) return;
+  if (const auto receive = port->devices[port->pending.device].family->receive) {
+    receive(commid, buf, len);
+    return;
+  }
+  const double start = TimeEx2();
+  if (port->bTcpHead && !port->m_iRecvSendData)
+    port->collector.feed(
+        buf, len, [&](Bytes held) { return TcpLength(*port, held); },
+        [&](Bytes frame) { return UseTcp(commid, *port, frame); });
+  else
+    port->collector.feed(
+        buf, len,
+        [&](Bytes held) {
+          return port->pending.echo.empty() ? RtuLength(*port, held) : EchoedLength(*port, held);
+        },
+        [&](Bytes frame) { return UseRtu(commid, *port, frame); });
+  const double took = TimeEx2() - start;
+  if (took > 1) ConsolePrint("commid=%d  Modbus ReceData time last %lf\n", commid + 1, took);
+}
+
+void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
+  if (port.reply.size() < 2) return;
+  const int device = FindModbusDevIdx(port, port.reply[0]);
+  if (device >= 0) ModbusProcessReply(commid, port, device);
+}
+
+void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
+  port.cycle.answered(TimeEx2(), device, port.devices[device].watch);
+
+  const ModbusReplies& readers = *port.devices[device].family->reply;
+  const auto read = [&](const ModbusReader& reader) {
+    if (reader.read != nullptr) reader.read(commid, port, device);
+  };
+  if (readers.whole.read != nullptr) return read(readers.whole);
+  const BYTE function = port.reply[1];
+  const BYTE group = port.pending.group;
+  // Some devices are asked with function codes that look like a refusal.
+  if ((function & 0x80) != 0 && function != port.pending.function) {
+    read(readers.exceptions);
+    if (group == GROUP_YK) {
+      port.waiting.drop(port.pending.index);
+      ModbusControlRefused(commid, port, device);
+    }
+    ModbusSettingsRefused(commid, port, device);
+    return;
+  }
+  if (function == 1 || function == 2) {
+    const bool alike = readers.bits.read == nullptr && group == GROUP_DI;
+    const ModbusReader& reader = alike ? readers.states : readers.bits;
+    // Families that read bits as registers have none in a single byte.
+    if (reader.read == ModbusDiDataStandardProcess && ReplyData(port).size() == 1)
+      return ModbusStandardDiDataProcess(commid, port, device);
+    if (reader.read != nullptr) return read(reader);
+  }
+  const ModbusReader& reader = ReaderOf(readers, group);
+  const bool confirms = group == GROUP_YK && reader.read != nullptr;
+  if (function == 5 && !confirms) ModbusStandardControlDoDataProcess(commid, port, device);
+  read(reader);
+}

@@ -1,0 +1,10 @@
+// What becomes of a reply.
+#pragma once
+
+#include "drivers/modbus/device.h"
+
+// Reads port.reply by the family of the device that sent it, and notes that it answers.
+// Receivers of other framings call it too.
+void ModbusProcessData(int commid, MODBUSPORTPARAM& port);
+// The same for a reply whose sender is known.
+void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device);

@@ -1,0 +1,228 @@
+#include "drivers/modbus/master/schedule.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "driverkit/sender.h"
+#include "drivers/modbus/families/families.h"
+#include "drivers/modbus/families/meters/apq9100.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
+#include "port/switchover.h"
+#include "records/state.h"
+#include "route/protection.h"
+
+namespace {
+
+// Letters of a send sequence.
+int GroupOf(char letter, const ModbusFamily& family) {
+  switch (letter) {
+    case 'a':
+      return GROUP_AI;
+    case 'd':
+      return GROUP_DI;
+    case 'e':
+      return family.eventGroup;
+    case 'p':
+      return GROUP_PI;
+    case 'w':
+      return GROUP_WAVE;
+    default:
+      return -1;
+  }
+}
+
+// What a letter of the send sequence has to ask the device for; -1: nothing.
+int GroupAsked(char letter, const MODBUSDEVDEF& device) {
+  const int group = GroupOf(letter, *device.family);
+  return group >= 0 && !device.map->groups[group].empty() ? group : -1;
+}
+
+void ModbusCloseSocket(int commid) {
+  if (SioParam[commid].OpenFlag != kPortOpen) return;
+  ConsolePrint("端口%d Modbus关闭Tcp通讯\n", commid + 1);
+  CloseNetPort(commid, 0, 0, 0, "modbus", __LINE__);
+}
+
+void SetModbusOneDeviceAllDataInvalid(int commid, const MODBUSDEVDEF& device) {
+  kit::MarkInvalid(commid, PNT_AI, device.ai.first, device.ai.count);
+  kit::MarkInvalid(commid, PNT_DI, device.di.first, device.di.count);
+  kit::MarkInvalid(commid, PNT_PI, device.pi.first, device.pi.count);
+}
+
+// What the kit's cycle asks of a port.
+class Devices {
+ public:
+  Devices(int commid, MODBUSPORTPARAM& port) : commid_(commid), port_(port) {}
+
+  int devices() const { return static_cast<int>(port_.devices.size()); }
+  kit::DeviceWatch& watch(int i) { return port_.devices[i].watch; }
+
+  void silent(int i) {
+    MODBUSDEVDEF& device = port_.devices[i];
+    SetModbusOneDeviceAllDataInvalid(commid_, device);
+    device.followUps.Apq9100ReadDiWriteFixFlag = 0;
+    device.followUps.p14x_46uYkFlag = 0;
+    device.followUps.m_iP14x_46uYkSending = 0;
+    // The link may be dead without either end knowing it.
+    if (port_.bTcpHead) ModbusCloseSocket(commid_);
+  }
+
+  bool poll(int i) {
+    MODBUSDEVDEF& device = port_.devices[i];
+    const ModbusFamily& family = *device.family;
+    if (family.panel) {
+      for (std::size_t n = 0; n < device.map->groups[GROUP_DI].requests.size(); ++n)
+        family.poll(commid_, port_, i, GROUP_DI, static_cast<BYTE>(n), false);
+      return true;
+    }
+    if (rests(device)) return false;
+    if (AskFollowUp(commid_, port_, i)) return true;
+
+    const char letter =
+        port_.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
+    if (letter == 0) return false;
+    const auto group = static_cast<BYTE>(GroupAsked(letter, device));
+    int& cursor = device.cursor[group];
+    if (group == GROUP_WAVE) cursor = 0;  // the later ones belong to a record's transfer
+    const auto index = static_cast<BYTE>(kit::NextRequest(device.map->groups[group], cursor));
+    const bool contact = !device.watch.online();
+    if (contact) device.followUps.Apq9100ReadDiWriteFixFlag = 0;
+    family.poll(commid_, port_, i, group, index, contact);
+    if (family.record != nullptr && !LrworksProtectDataIsFull()) family.record(commid_, port_, i);
+    return true;
+  }
+
+  // After a control, the request that shows its effect.
+  bool reread(kit::ReadBack& back) {
+    if (back.device() >= devices()) return false;
+    const MODBUSDEVDEF& device = port_.devices[back.device()];
+    const auto& groups = device.map->groups;
+    const int states = groups[GROUP_DI].holding(back.point() - device.di.first);
+    const auto what = back.next(commid_, TimeEx2(), !groups[GROUP_SOE].empty(), states >= 0);
+    if (what == kit::ReadBack::kOver) return false;
+    const bool events = what == kit::ReadBack::kEvents;
+    AskModbus(commid_, port_, back.device(), events ? GROUP_SOE : GROUP_DI, kit::kPoll,
+              events ? 0 : states);
+    return true;
+  }
+
+ private:
+  // A reply that is late would pass for the next request's: values of other registers. Yet a device
+  // that ignores one of its requests must still be heard often enough not to count as gone, and not
+  // to make a pair change over.
+  bool rests(const MODBUSDEVDEF& device) const {
+    const SIO_PARAM_DEF& port = SioParam[commid_];
+    const double wait = port.m_psVelox->RetryTime;
+    const double tries = static_cast<double>(port.m_psVelox->Retry) + 2;  // and the next request's
+    double silence = port_.cycle.rules.offline;
+    if (port.MasterPort != port.SlavePort)
+      silence = std::min(silence, kPairSilentMilliseconds / 1000.0);
+    const double most = (silence - tries * wait) / 2;
+    return !kit::Passed(TimeEx2(), device.late, std::min(1.5 * wait, most));
+  }
+
+  const int commid_;
+  MODBUSPORTPARAM& port_;
+};
+
+}  // namespace
+
+bool IsPolled(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
+  return std::ranges::any_of(port.sequence.letters(),
+                             [&](char letter) { return GroupAsked(letter, device) >= 0; });
+}
+
+void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
+  if (!IsVeloxPtr(commid)) return;
+  const bool open = SioParam[commid].OpenFlag == kPortOpen;
+  if (open) SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 1;
+  if (!kit::IsInCharge(commid)) {
+    for (MODBUSDEVDEF& device : port.devices) {
+      EndControl(commid, device);
+      if (!open) device.late = 0;  // its replies are lost, too
+    }
+  }
+  EndLateWriteOperation(commid, port);
+  const double now = TimeEx2();
+  // A panel shows what it is told; whether it answers doesn't matter.
+  for (MODBUSDEVDEF& device : port.devices)
+    if (device.family->panel && !device.watch.online()) device.watch.forget(now);
+  port.cycle.tick(commid, now, Devices(commid, port));
+}
+
+void ModbusPoll(int commid, MODBUSPORTPARAM& port, int device, BYTE group, BYTE index, bool) {
+  AskModbus(commid, port, device, group, kit::kPoll, index);
+}
+
+// The relay forgets the access code after a while.
+void ModbusP44xPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                    bool contact) {
+  constexpr double kAccessSeconds = 720;
+  MODBUSDEVDEF& relay = port.devices[i];
+  const double now = TimeEx2();
+  double& since = relay.followUps.p44x_PasswdTimerCnt;
+  if (contact || kit::Passed(now, since, kAccessSeconds)) {
+    WriteAccessCode(commid, relay, GROUP_ACCESS, contact ? kit::kPoll : kit::kCommand);
+    since = now;
+  }
+  if (!contact) ModbusPoll(commid, port, i, group, index, contact);
+}
+
+// A data logger that comes back is asked first for what it recorded meanwhile.
+void ModbusDts9002Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                       bool contact) {
+  MODBUSDEVDEF& logger = port.devices[i];
+  if (contact) logger.packet = 0;
+  if (logger.packet < static_cast<int>(logger.map->packets.size()) &&
+      MakeModbusCommand6(commid, GROUP_PACKET, static_cast<BYTE>(logger.m_u8DevAddr), kit::kPoll,
+                         static_cast<BYTE>(logger.packet++)))
+    return;
+  ModbusPoll(commid, port, i, group, index, contact);
+}
+
+// Back online, the meter gets its settings, then all its states are read, then the rest.
+void ModbusApq9100Poll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                       bool contact) {
+  const MODBUSDEVDEF& meter = port.devices[i];
+  BYTE& step = port.devices[i].followUps.Apq9100ReadDiWriteFixFlag;
+  if (contact || step >= 2) {
+    ModbusPoll(commid, port, i, group, index, contact);
+  } else if (step == 0) {
+    RestoreApq9100Settings(commid, port, i);
+    step = 1;
+  } else {
+    AskModbus(commid, port, i, GROUP_DI, kit::kCommand, 0);
+    if (group + 1 >= kTemplateGroups || meter.map->groups[group + 1].at(index) == nullptr) step = 2;
+  }
+}
+
+// The inverter wants to hear of the station above it.
+void ModbusZhongYePoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                       bool contact) {
+  MODBUSDEVDEF& device = port.devices[i];
+  const double now = TimeEx2();
+  double& since = device.followUps.pZhongYe_PasswdTimerCnt;
+  const int period = device.m_iHeartCommandDurationTime;
+  if (!contact && period > 0 && kit::Passed(now, since, period)) {
+    const int server = GetIec61850servercommid();
+    if (server >= 0 && SioParam[server].Status != 0) {
+      WORD& beat = device.followUps.heartbeat;
+      ModbusEntry entry(GROUP_ACCESS, 0, device.m_u8DevAddr);
+      entry.u8(16).u16be(1).u16be(1).u8(2).u16be(beat);
+      entry.queue(commid, kit::kCommand);
+      beat ^= 128;
+    }
+    since = now;
+  }
+  ModbusPoll(commid, port, i, group, index, contact);
+}
+
+// Spectra are read by a timer of their own.
+void ModbusSiemensJufangPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
+                             bool contact) {
+  if (group != GROUP_WAVE) ModbusPoll(commid, port, i, group, index, contact);
+  if (contact) port.devices[i].followUps.pSiemensJufang_TupuTimerCnt = TimeEx2();
+}

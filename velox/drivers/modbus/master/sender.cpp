@@ -1,0 +1,101 @@
+// The port's ticks: choose a request, put it on the line, report who answers.
+#include "driverkit/sender.h"
+
+#include <algorithm>
+
+#include "base/xtime.h"
+#include "drivers/modbus/families/families.h"
+#include "drivers/modbus/modbus.h"
+#include "drivers/modbus/slave/prov.h"
+#include "records/state.h"
+
+namespace {
+
+// Two bytes of tag, then at least an address and a function code.
+constexpr kit::SenderRules kRules{.tag = 2, .shortest = 4};
+constexpr std::size_t kLongestEcho = 280;
+
+bool StartsWith(kit::Bytes frame, BYTE first, BYTE second) {
+  return frame.size() >= 2 && frame[0] == first && frame[1] == second;
+}
+
+// Some frames begin with marks, and the address stands behind them. Those of top9xxx_h have one of
+// two bytes, the low one first.
+WORD AddressOf(kit::Bytes frame) {
+  if (StartsWith(frame, 0x25, 0xF8) && frame.size() >= 8)
+    return static_cast<WORD>(frame[6] | frame[7] << 8);
+  while (frame.size() > 2 && StartsWith(frame, 0xEB, 0x90)) frame = frame.subspan(2);
+  return frame[0];
+}
+
+void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
+  const kit::Bytes frame = command.frame;
+  port.collector.reset();
+  port.pending.group = command.tag[0];
+  port.pending.index = command.tag[1];
+  port.pending.function = frame.size() > 1 ? frame[1] : BYTE{0};
+  port.pending.address = frame.size() > 3 ? static_cast<WORD>(frame[2] << 8 | frame[3]) : WORD{0};
+  port.pending.count = frame.size() == 8 ? static_cast<WORD>(frame[4] << 8 | frame[5]) : WORD{0};
+  port.pending.device = std::max(FindModbusDevIdx(port, AddressOf(frame)), 0);
+  port.pending.echo.clear();
+  if (port.m_iRecvSendData)
+    port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
+  if (StartsWith(frame, 0xFF, 0xFF)) command.awaitsAnswer = false;  // wakes the line up
+  if (port.pending.group == GROUP_SETTINGS &&
+      port.pending.index != port.devices[port.pending.device].settingsMark)
+    return;
+
+  PutOnLine(line, port, frame, 0);
+}
+
+void ForgetControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {
+  for (MODBUSDEVDEF& device : port.devices)
+    if (device.control.mark == mark) EndControl(commid, device);
+}
+
+// Whoever waits for the device hears that it stays silent.
+void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
+  if (port.devices.empty()) return;
+  if (IsModbusRead(port.pending.function)) port.devices[port.pending.device].late = TimeEx2();
+  if (group == GROUP_YK) ModbusControlRefused(commid, port, port.pending.device);
+  ModbusSettingsRefused(commid, port, port.pending.device);
+}
+
+void ReportDevices(int commid, MODBUSPORTPARAM& port, double now) {
+  SIO_PARAM_DEF& line = SioParam[commid];
+  const int devices = static_cast<int>(port.devices.size());
+  if (line.m_psVelox->PortType == PORT_FORWARDING) {
+    port.report.tick(commid, now, devices, [&](int) { return line.Status != 0; });
+    return;
+  }
+  const bool due =
+      port.report.tick(commid, now, devices, [&](int i) { return port.devices[i].watch.online(); });
+  const auto isSilent = [](const MODBUSDEVDEF& device) {
+    return device.watch.state == kit::DeviceWatch::kSilent;
+  };
+  if (due && std::ranges::all_of(port.devices, isSilent)) line.Status = 0;
+}
+
+}  // namespace
+
+void ModbusTimer(int commid) {
+  MODBUSPORTPARAM* port = nullptr;
+  if (!GetModbusPortParamPtr(commid, &port) || !IsVeloxPtr(commid)) return;
+  if (SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) {
+    ProvModbusTimer(commid, *port, TimeEx2());
+  } else {
+    FindNextModbusCommand(commid, *port);
+    kit::SendNext(
+        commid, TimeEx2(), kRules,
+        [commid, port](kit::Command& command, ByteWriter& line) {
+          const bool control = command.tag[0] == GROUP_YK;
+          if (!control || port->waiting.mayLeave(command.tag[1], TimeEx2()))
+            Wrap(*port, command, line);
+          else
+            ForgetControl(commid, *port, command.tag[1]);
+        },
+        [commid, port](const kit::Command& command) { GiveUp(commid, *port, command.tag[0]); });
+    AgeProtectOrder(commid, *port, TimeEx2());
+  }
+  ReportDevices(commid, *port, TimeEx2());
+}

@@ -1,0 +1,246 @@
+#include "drivers/modbus/master/values.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/controls.h"
+#include "driverkit/image.h"
+#include "drivers/modbus/families/families.h"
+#include "process/drivercalls.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr std::size_t kRegister = 2;
+
+// Where the template describes the registers, the most negative value means that there is none.
+bool IsMissing(int commid, int point, kit::Bytes bytes, kit::Order order, char type) {
+  const std::size_t width = std::min<std::size_t>(bytes.size(), 8);
+  const std::int64_t lowest = std::numeric_limits<std::int64_t>::min() >> (64 - 8 * width);
+  return type != 'f' && kit::Signed(bytes, order) == lowest && kit::IsSigned(commid, point);
+}
+
+void WriteCount(int commid, int point, std::uint64_t value) {
+  kit::WriteNumber(commid, PNT_PI, point, value);
+  kit::WriteCounter(commid, point, static_cast<std::int64_t>(value));
+}
+
+// A digital output is switched by writing its register back with one bit changed.
+void NoteOutput(int commid, MODBUSPORTPARAM& port, int device, int address, WORD word) {
+  const auto unit = std::ranges::find_if(port.outputs, [&](const OUTPUTUNIT& output) {
+    return output.device == device && output.address == address;
+  });
+  if (unit == port.outputs.end()) return;
+  // It was read before the write that waits now, and has the bit as it was.
+  if (unit->known && SioParam[commid].m_psVelox->PollCmd[kit::kCommand].MsgCnt > 0) return;
+  unit->word = word;
+  unit->known = true;
+}
+
+void WriteStateOf(int commid, const POINTSHARE& share, int point, bool state) {
+  if (share.has(point)) kit::WriteState(commid, point, state ? 1 : 0);
+}
+
+// A request's bit map names its points by their number in the port, or in the device when
+// that can't be meant. Of several devices with the template, the first one's are named.
+const POINTMAP* BitMapOf(const MODBUSPORTPARAM& port, int device, int index, int& first) {
+  const auto& map = port.devices[device].map;
+  if (index >= static_cast<int>(map->bitMaps.size()) || map->bitMaps[index].count == 0)
+    return nullptr;
+  const POINTSHARE& named = std::ranges::find(port.devices, map, &MODBUSDEVDEF::map)->di;
+  first = map->bitMaps[index].first - (named.has(map->bitMaps[index].first) ? named.first : 0);
+  first += port.devices[device].di.first;
+  return &map->bitMaps[index];
+}
+
+void ReportToStations(int commid) {
+  if (SioParam[commid].m_psVelox->DiChange != 0 && GetIec61850servercommid() > 0)
+    sendreport_now(commid);
+}
+
+using ReadCounter = std::uint32_t (*)(kit::Bytes bytes, kit::Order order);
+
+// Counters without formats are two registers each.
+void ReadPlainCounters(int commid, const MODBUSDEVDEF& device, const kit::Request& request,
+                       kit::Bytes data, ReadCounter read) {
+  constexpr std::size_t kCounter = 2 * kRegister;
+  int point = device.pi.first + request.firstPoint / 2;
+  for (; data.size() >= kCounter && device.pi.has(point); data = data.subspan(kCounter), ++point)
+    WriteCount(commid, point, read(data.first(kCounter), device.m_iHILOProcess));
+}
+
+void ReadCounters(int commid, MODBUSPORTPARAM& port, int i, ReadCounter read) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_PI);
+  kit::Bytes data = ReplyData(port);
+  if (request == nullptr || data.size() != kRegister * request->count) return;
+  const auto& formats = device.map->counters;
+  if (formats.empty()) {
+    ReadPlainCounters(commid, device, *request, data, read);
+    return;
+  }
+  for (std::size_t value = request->firstPoint; value < formats.size(); ++value) {
+    const std::size_t size = kRegister * formats[value].registers;
+    const int point = device.pi.first + static_cast<int>(value);
+    if (size == 0 || size > data.size() || !device.pi.has(point)) return;
+    const kit::Bytes bytes = data.first(size);
+    if (formats[value].type == 'f')
+      WriteCounterValue(commid, point, static_cast<float>(kit::Real(bytes, device.m_iHILOProcess)));
+    else
+      WriteCount(commid, point, kit::Unsigned(bytes, device.m_iHILOProcess));
+    data = data.subspan(size);
+  }
+}
+
+}  // namespace
+
+const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MODBUSGROUP group) {
+  // The echo of a write has no byte count and no values.
+  static constexpr BYTE kWrites[] = {5, 6, 15, 16};
+  if (std::ranges::find(kWrites, port.reply[1]) != std::end(kWrites)) return nullptr;
+  if (port.pending.group != group) return nullptr;
+  const kit::Request* request = port.devices[device].map->groups[group].at(port.pending.index);
+  if (request == nullptr) return nullptr;
+  // rs301 is asked for its states with a code of its own, whatever its template says.
+  const BYTE function = port.reply[1];
+  const bool own = (function & 0x80) != 0 && function == port.pending.function;
+  return own || function == request->function ? request : nullptr;
+}
+
+kit::Bytes ReplyData(const MODBUSPORTPARAM& port) {
+  const kit::Bytes reply = port.reply;
+  if (!port.devices.empty() && port.devices[port.pending.device].family->countless)
+    return reply.size() < 2 ? kit::Bytes{} : reply.subspan(2);
+  if (reply.size() < 3 || reply.size() < std::size_t{3} + reply[2]) return {};
+  return reply.subspan(3, reply[2]);
+}
+
+void WriteCounterValue(int commid, int point, float value) {
+  kit::WriteValue(commid, PNT_PI, point, value);
+  const float factor = kit::FactorOf(commid, PNT_PI, point);
+  kit::WriteCounter(commid, point, SaturatedTo<std::int64_t>(factor == 0 ? value : value / factor));
+}
+
+void ModbusAiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const MODBUSTEMPLATE& map = *device.map;
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
+  kit::Bytes data = ReplyData(port);
+  if (request == nullptr || data.size() != kRegister * request->count) return;
+  const bool described = !map.analogs.empty();
+  const kit::ValueFormat plain{.registers = 1};
+  for (int value = request->firstPoint; !data.empty(); ++value) {
+    if (described && value >= static_cast<int>(map.analogs.size())) return;
+    const kit::ValueFormat& format = described ? map.analogs[value] : plain;
+    const std::size_t size = kRegister * format.registers;
+    if (size == 0 || size > data.size()) return;
+    const auto [place, split] = map.place(value);
+    int point = device.ai.first + place;
+    kit::Bytes bytes = data.first(size);
+    data = data.subspan(size);
+    if (split) {
+      // Each byte is a point of its own.
+      for (const BYTE& byte : bytes) {
+        if (!device.ai.has(point)) return;
+        if (described && &byte != &bytes.back())
+          kit::WriteValue(commid, PNT_AI, point++, byte);
+        else
+          kit::WriteRaw(commid, PNT_AI, point++, byte);
+      }
+      continue;
+    }
+    if (!device.ai.has(point)) return;
+    if (described && IsMissing(commid, point, bytes, device.m_iHILOProcess, format.type))
+      kit::WriteRaw(commid, PNT_AI, point, 0);
+    else
+      kit::WriteAnalog(commid, point, bytes, device.m_iHILOProcess, format.type);
+  }
+}
+
+void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_DI);
+  if (request == nullptr) return;
+  kit::Bytes data = ReplyData(port);
+  const auto order = device.m_iHILOProcess == kit::Order::kLowFirst ? kit::Order::kLowFirst
+                                                                    : kit::Order::kHighFirst;
+  int mapped = 0;
+  const POINTMAP* const map = BitMapOf(port, i, port.pending.index, mapped);
+  int point = device.di.first + request->firstPoint;
+  for (int address = request->address; data.size() >= kRegister; ++address) {
+    const WORD word = static_cast<WORD>(kit::Unsigned(data.first(kRegister), order));
+    data = data.subspan(kRegister);
+    NoteOutput(commid, port, i, address, word);
+    const int bits = std::min(map != nullptr ? map->count : device.m_iRegBitNum, 16);
+    const int first = map != nullptr ? mapped : point;
+    for (int bit = 0; bit < bits; ++bit)
+      WriteStateOf(commid, device.di, first + bit, (word >> bit & 1) != 0);
+    point += device.m_iRegBitNum;
+  }
+  ReportToStations(commid);
+}
+
+void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const kit::Request* request = AnsweredRequest(port, i, GROUP_DI);
+  if (request == nullptr) return;
+  const kit::Bytes data = ReplyData(port);
+  int mapped = 0;
+  const POINTMAP* const map = BitMapOf(port, i, port.pending.index, mapped);
+  const int count = std::min<int>(request->count, static_cast<int>(8 * data.size()));
+  for (int bit = 0; bit < count; ++bit) {
+    const bool state = (data[bit / 8] >> bit % 8 & 1) != 0;
+    NoteOutput(commid, port, i, request->address + bit, state);
+    if (map == nullptr)
+      WriteStateOf(commid, device.di, device.di.first + request->firstPoint + bit, state);
+    else if (bit % 8 < map->count)  // the same points for every byte
+      WriteStateOf(commid, device.di, mapped + bit % 8, state);
+  }
+}
+
+void ModbusPiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  ReadCounters(commid, port, device, [](kit::Bytes bytes, kit::Order order) {
+    return static_cast<std::uint32_t>(kit::Unsigned(bytes, order));
+  });
+}
+
+// The registers count to 32768 each.
+void ModbusFm100PiDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  ReadCounters(commid, port, device, [](kit::Bytes bytes, kit::Order order) {
+    using enum kit::Order;
+    const auto each = order == kHighFirst || order == kLowWordFirst ? kHighFirst : kLowFirst;
+    auto high = static_cast<std::uint32_t>(kit::Unsigned(bytes.first(2), each));
+    auto low = static_cast<std::uint32_t>(kit::Unsigned(bytes.last(2), each));
+    if (order == kLowWordFirst || order == kLowFirst) std::swap(high, low);
+    return high * 32768 + low;
+  });
+}
+
+void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  if (port.reply.size() < 6) return;
+  ByteReader echo(port.reply.subspan(2));
+  const WORD address = echo.u16be();
+  const WORD code = echo.u16be();
+  const MODBUSDEVDEF::CONTROL& given = port.devices[device].control;
+  const bool own = port.pending.group == GROUP_YK && port.pending.index == given.mark;
+  const kit::Echo control =
+      kit::FindEcho(port.controls, device, address, code, own ? given.order : kit::Control{});
+  if (control.number != 0)
+    kit::AnswerControl(commid, kit::Control::kExecute, control.number, control.close ? 1 : 0);
+}
+
+void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  char text[128];
+  std::snprintf(text, sizeof text, "TIP_(%04d): %02d:%02d:%02d commid = %d Modbus Error",
+                ProcessId(), now.Hour, now.Min, now.Sec, commid + 1);
+  DebugPrint(text);
+  std::snprintf(text, sizeof text, "commid:%d devaddr=%d <func=%d> (code=%d)", commid + 1,
+                port.devices[device].m_u8DevAddr, port.reply[1] & 0x7F,
+                port.reply.size() > 2 ? port.reply[2] : 0);
+  DebugPrint(text);
+}

@@ -1,0 +1,36 @@
+// Replies become point values. Every processor takes the reply from port.reply, and what was
+// asked from port.pending.
+#pragma once
+
+#include "drivers/modbus/device.h"
+
+using ModbusHandler = void (*)(int commid, MODBUSPORTPARAM& port, int device);
+
+// Registers as analog values, as 16 digital points each, and as counters.
+void ModbusAiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusPiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusFm100PiDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+// A counter that its device sends in engineering units.
+void WriteCounterValue(int commid, int point, float value);
+// Coils and discrete inputs, a bit each.
+void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+// The echo of a written coil tells that a control was carried out.
+void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+// Names the refusal on the console.
+void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int device);
+
+// Time-stamped events: records of 8 bytes that count the device's digital points, and records
+// of 14 bytes that name them by a code.
+void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+// What an event leaves behind, once it is reported: its place in the point's ring, and the
+// state where the device line wants it.
+void KeepEvent(int commid, const MODBUSDEVDEF& device, int point, bool state, const DAY_TIME& time);
+// Seconds since 2000 as a calendar time; the milliseconds stay.
+void Seconds2DateTime(double secs, DAY_TIME* strTime);
+
+// The request that the reply answers, when the function code agrees; else null.
+const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MODBUSGROUP group);
+// The reply's data behind their byte count: as many as it counts, if they are all there.
+kit::Bytes ReplyData(const MODBUSPORTPARAM& port);

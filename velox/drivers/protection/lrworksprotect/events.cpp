@@ -1,0 +1,117 @@
+// Time-stamped events become messages in the name of the device they come from.
+#include <algorithm>
+#include <climits>
+#include <string>
+
+#include "base/text.h"
+#include "drivers/protection/lrworksprotect/protectport.h"
+#include "point/tables.h"
+#include "records/state.h"
+
+namespace {
+
+int MasterOf(int commid) {
+  return commid >= 0 && commid < GetMaxPort() ? SioParam[commid].MasterPort : -1;
+}
+
+// The digital points of one device on its collecting port.
+struct SHARE {
+  int port = -1;
+  int device = 0;  // in the port's own list
+  int first = 0;
+  int end = INT_MAX;
+  bool holds(const PROV_DI_PNT& point) const {
+    return MasterOf(point.PortNo) == port && point.PntNo >= first && point.PntNo < end;
+  }
+};
+
+bool Serves(const LRWORKSPROVDEVDEF& device, int port) {
+  return MasterOf(device.m_iRealCommid) == port;
+}
+
+// A port with one device, or one that doesn't tell its devices apart, belongs to it whole.
+SHARE ShareOf(const LRWORKSPROTECTPORTPARAM& param, const PROV_DI_PNT& point) {
+  SHARE share{.port = MasterOf(point.PortNo)};
+  if (!IsVeloxPtr(share.port)) return {};
+  const SIO_PARAM_VELOX_DEF& velox = *SioParam[share.port].m_psVelox;
+  const auto devices = std::ranges::count_if(
+      param.m_psProvDev, [&](const LRWORKSPROVDEVDEF& d) { return Serves(d, share.port); });
+  if (devices < 2 || velox.rtumeasurePtr == nullptr) return share;
+  for (int device = 0, first = 0; device < velox.rtu_num; ++device) {
+    const int end = first + velox.rtumeasurePtr[device].rtu_dinum;
+    if (point.PntNo < end) return {share.port, device, first, end};
+    first = end;
+  }
+  return share;
+}
+
+const PROV_DI_PNT* PointOf(const LRWORKSPROTECTPORTPARAM& param, int point) {
+  const SIO_PARAM_VELOX_DEF& velox = *param.m_psVelox;
+  if (velox.DiPtr == nullptr || point < 0 || point >= velox.DiNum) return nullptr;
+  return ProvDiTable(velox) + point;
+}
+
+// The device's points are numbered from 1 in the order in which this port serves them.
+int NumberInDevice(const LRWORKSPROTECTPORTPARAM& param, int point) {
+  const PROV_DI_PNT* table = ProvDiTable(*param.m_psVelox);
+  const SHARE share = ShareOf(param, table[point]);
+  int first = 0;
+  while (first < point && !share.holds(table[first])) ++first;
+  return point - first + 1;
+}
+
+std::string ToGb(const std::string& text) {
+  char gb[256];
+  u2g(text.c_str(), static_cast<int>(text.size()), gb, sizeof gb);
+  return gb;
+}
+
+std::string StateText(const SOE_DEF& event) {
+  std::string text = ToGb(event.bStatus == 1 ? "动作" : "恢复");
+  if (event.u8Type == 2)
+    text += ToGb(" <相对时间[" + std::to_string(event.wRelativeTime) + "],故障序号[" +
+                 std::to_string(event.wFaultNo) + "]>");
+  if (event.u8Type == 3) {
+    const std::string more(TextOf(event.szMsgEx));
+    text += " <" + (isStrUtf8(more.c_str()) ? ToGb(more) : more) + ">";
+  }
+  return text;
+}
+
+}  // namespace
+
+// A device is known by its port. Where a port has several, they stand in the port's own order.
+int FindProtectDevFromPntNoScada(const LRWORKSPROTECTPORTPARAM& param, int iPntNo, int itype) {
+  const PROV_DI_PNT* point = PointOf(param, iPntNo);
+  if (itype != 1 || point == nullptr) return -1;
+  const SHARE share = ShareOf(param, *point);
+  if (share.port < 0) return -1;
+  int before = share.device;
+  for (std::size_t i = 0; i < param.m_psProvDev.size(); ++i)
+    if (Serves(param.m_psProvDev[i], share.port) && before-- == 0) return static_cast<int>(i);
+  return -1;
+}
+
+BOOL MakeSoeDataPacket(const LRWORKSPROTECTPORTPARAM& param, const SOE_DEF& event,
+                       PROTECTMSG& msg) {
+  const int index = FindProtectDevFromPntNoScada(param, event.iPntNo, 1);
+  if (index < 0) return FALSE;
+  const LRWORKSPROVDEVDEF& device = param.m_psProvDev[static_cast<std::size_t>(index)];
+  const PROTECTCONTENTHEAD head{
+      kNoProtectCommand, static_cast<DWORD>(device.m_iProvAddr), 0xFF, 0xFF, PROTECT_EVENT, 0};
+  int number = event.u8ProvFun << 8 | event.u8ProvInf;
+  if (number == 0) number = NumberInDevice(param, event.iPntNo);
+  const DAY_TIME& t = event.SoeTime;
+  const std::string text = StateText(event);
+
+  ByteWriter data(msg.MsgData, sizeof msg.MsgData);
+  data.bytes(&head, sizeof head);
+  for (int part : {+t.Year, +t.Month, +t.Day, +t.Hour, +t.Min, +t.Sec})
+    data.u16le(static_cast<WORD>(part));
+  data.u32le(t.mSec).u16le(static_cast<WORD>(number));
+  data.u8(static_cast<BYTE>(text.size())).bytes(text.data(), text.size());
+  msg.MsgType = PROTECT_DATA;
+  msg.PortNumber = static_cast<DWORD>(device.m_iRealCommid);
+  msg.MsgLen = static_cast<DWORD>(data.size());
+  return TRUE;
+}

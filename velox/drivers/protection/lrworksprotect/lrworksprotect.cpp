@@ -1,0 +1,258 @@
+#include "drivers/protection/lrworksprotect/lrworksprotect.h"
+
+#include <cstring>
+#include <new>
+
+#include "base/debugtext.h"
+#include "base/log.h"
+#include "driverkit/collector.h"
+#include "driverkit/items.h"
+#include "drivers/protection/lrworksprotect/protectport.h"
+#include "point/eventqueue.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+#include "route/protection.h"
+
+namespace {
+
+constexpr int kTickMilliseconds = 30;
+constexpr int kActiveTicks = 3 * 1000 / kTickMilliseconds;
+constexpr int kStatusTicks = 10 * 1000 / kTickMilliseconds;
+constexpr int kCommandTicks = 500;
+constexpr int kMostVeloxData = 300;
+constexpr int kBacklog = 50;  // frames; a slow host gets no more until it has read some
+
+LRWORKSPROTECTPORTPARAM* ParamOf(int commid) {
+  return static_cast<LRWORKSPROTECTPORTPARAM*>(GetProtectLink(commid));
+}
+
+bool IsForwarding(const LRWORKSPROTECTPORTPARAM& param) {
+  return param.m_psVelox->PortType == PORT_FORWARDING;
+}
+
+// A frame that leaves now is really on its way.
+bool CanSend(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  return port.OpenFlag == kPortOpen && StopSend == 0 && IsSendDatatoPort(commid) &&
+         port.iWriteDataNo < kBacklog;
+}
+
+std::size_t LengthOf(const BYTE* header) {
+  // The head had begun before: the real one comes next.
+  if (header[0] == kSyncHead[0]) return SIZE_MAX;
+  return ByteReader(header + offsetof(PROTECTMSGHEAD, MsgLen), 4).u32be();
+}
+
+void SendOwn(int commid, DWORD type, std::initializer_list<DWORD> values) {
+  PROTECTMSG msg;
+  msg.MsgType = type;
+  msg.PortNumber = static_cast<DWORD>(commid);
+  msg.MsgLen = static_cast<DWORD>(values.size() * sizeof(DWORD));
+  ByteWriter(msg.MsgData, sizeof msg.MsgData).bytes(std::data(values), msg.MsgLen);
+  FormatDataAndSend(commid, &msg);
+}
+
+// The first port that the host calls so.
+int PortOfHostNumber(DWORD number) {
+  for (int i = 0; i < GetMaxPort(); ++i)
+    if (SioParam[i].ProtocolIdx > 1 && static_cast<DWORD>(SioParam[i].SendHostPort) == number)
+      return SioParam[i].CurrentPort;
+  return -1;
+}
+
+void Process(int commid, LRWORKSPROTECTPORTPARAM& param, std::span<const BYTE> frame) {
+  if (!IsForwarding(param)) return;
+  PROTECTMSG msg;
+  std::memcpy(&msg, frame.data(), frame.size());
+  AllNetToHostByteSequence(&msg);
+  switch (msg.MsgType) {
+    case PROTECT_COMMAND:
+      if (frame.size() >= sizeof(PROTECTMSGHEAD) + sizeof(PROTECTCONTENTHEAD))
+        LrworksProtectByPassData(commid, param, msg);
+      break;
+    case PROTECT_ALL_ANALOGS:
+      param.m_bAllAi = true;
+      param.aipnt = 0;
+      break;
+    case PROTECT_ALL_DIGITALS:
+      param.m_bAllDi = true;
+      param.dipnt = 0;
+      break;
+  }
+}
+
+void Show(int commid, std::span<const BYTE> frame) {
+  BYTE whole[sizeof kSyncHead + sizeof(PROTECTMSG)];
+  ByteWriter out(whole, sizeof whole);
+  out.bytes(kSyncHead, sizeof kSyncHead).bytes(frame);
+  WatchDataPutDispBuf(commid, kWatchReceived, whole, static_cast<int>(out.size()));
+}
+
+void CountNoise(int commid, std::span<const BYTE> noise) {
+  if (noise.empty()) return;
+  SioParam[commid].ErrMsgNum += noise.size();
+  WatchDataPutDispBuf(commid, kWatchReceived, noise.data(), static_cast<int>(noise.size()));
+}
+
+// Data of a relay's driver. True when there were some.
+bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
+  RTUMSG data;
+  const int size = SingleListGetAndDelData(&param.m_sVeloxData, &data, sizeof data);
+  if (size == 0) return false;
+  const PORTSTATUS idle;
+  SetProtectPortIdle(data.PortIdx, &param, &idle);
+
+  const std::size_t length = static_cast<std::size_t>(size) - offsetof(RTUMSG, MsgData);
+  PROTECTMSGHEAD head;
+  if (length < sizeof head) return true;
+  std::memcpy(&head, data.MsgData, sizeof head);
+  if (head.PortNumber >= static_cast<DWORD>(GetMaxPort())) return true;
+  head.PortNumber = static_cast<DWORD>(HostNumberOf(static_cast<int>(head.PortNumber)));
+  std::memcpy(data.MsgData, &head, sizeof head);
+  kit::SendProtectMessage(commid, {data.MsgData, length});
+  return true;
+}
+
+bool SendEvent(int commid, const LRWORKSPROTECTPORTPARAM& param) {
+  SOE_DEF event;
+  PROTECTMSG msg;
+  return ProvHaveSoeData(commid) != 0 && ProvAndDelGetSoeData(commid, &event) != 0 &&
+         MakeSoeDataPacket(param, event, msg) && FormatDataAndSend(commid, &msg);
+}
+
+bool Due(int& count, int limit) {
+  if (++count <= limit) return false;
+  count = 0;
+  return true;
+}
+
+}  // namespace
+
+const char* const gpStrLrworksProtectConfigInfo[4] = {
+    "******************** LRWORKSPROTECT ********************",
+    "模板文件名称=template.csv",
+    "********************************************************",
+    "",
+};
+
+LRWORKSPROTECTPORTPARAM::LRWORKSPROTECTPORTPARAM(int commid, SIO_PARAM_VELOX_DEF* velox)
+    : m_achRecvBuf({.header = sizeof(PROTECTMSGHEAD),
+                    .dataLength = LengthOf,
+                    .mostData = sizeof PROTECTMSG::MsgData,
+                    .headEndsFrame = true}),
+      m_psVelox(velox) {
+  SingleListInitEx(&m_sVeloxData, kMostVeloxData, commid << 16);
+}
+
+void LrworksProtectReadProtocolConfig(int commid, char* configbuf, int len) {
+  if (!IsVeloxPtr(commid)) return;
+  LrworksProtectExit(commid);
+  auto* param = new (std::nothrow) LRWORKSPROTECTPORTPARAM(commid, SioParam[commid].m_psVelox);
+  if (param == nullptr) {
+    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid,
+                 static_cast<int>(sizeof *param));
+    return;
+  }
+  SioParam[commid].ExtInfo = static_cast<PROTECTLINK*>(param);
+  ProtectListIsFull = [](int port) -> BOOL {
+    const LRWORKSPROTECTPORTPARAM* link = ParamOf(port);
+    return link != nullptr && SingleListIsFull(&link->m_sVeloxData);
+  };
+
+  kit::Items items = kit::Items::Protocol(configbuf, len);
+  for (int left = items.next().number(); left > 0; --left) {
+    const kit::Item address = items.next();
+    const kit::Item port = items.next();
+    if (!port) return;
+    param->m_psProvDev.push_back({port.number() - 1, address.number()});
+  }
+}
+
+void LrworksProtectReadConfig(int) {}
+
+void LrworksProtectRecvData(int commid, unsigned char* buf, int len) {
+  LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
+  if (param == nullptr) return;
+  SyncFrames& frames = param->m_achRecvBuf;
+  for (auto left = static_cast<std::size_t>(len); left > 0;) {
+    const std::size_t taken = frames.append(buf, left);
+    buf += taken;
+    left -= taken;
+    for (;;) {
+      const std::span<const BYTE> frame = frames.next();
+      CountNoise(commid, frames.skipped());
+      if (frame.empty()) break;
+      Process(commid, *param, frame);
+      if (frame.size() > sizeof(PROTECTMSGHEAD)) kit::CountGoodFrame(commid);
+      Show(commid, frame);
+    }
+  }
+}
+
+// The device port works on one command at a time. It is busy until its driver says that it
+// has finished, its data came, or the time is over.
+void LrworksProtectByPassData(int commid, LRWORKSPROTECTPORTPARAM& param, const PROTECTMSG& msg) {
+  constexpr DWORD kAbort = 255;
+  // Of twin front ends only one commands the relays. The other couldn't even answer.
+  if (!IsSendDatatoPort(commid)) return;
+  const int port = PortOfHostNumber(msg.PortNumber);
+  if (port < 0) return;
+  PROTECTCONTENTHEAD head;
+  std::memcpy(&head, msg.MsgData, sizeof head);
+  PORTSTATUS status;
+  if (head.uFuncCode == kAbort) {
+    SendResponsetoMMI(commid, 0, PROTECT_DONE, &msg);
+    SetProtectPortIdle(port, &param, &status);
+    return;
+  }
+  GetProtectPortIdle(port, &param, &status);
+  if (!status.bPortIdle || (status.mmid != kNoProtectCommand && status.mmid != 0)) {
+    SendResponsetoMMI(commid, 0, PROTECT_BUSY, &msg);
+    return;
+  }
+  if (msg.MsgLen == 0) {  // values that can't be read
+    SendResponsetoMMI(commid, 0, PROTECT_DONE, &msg);
+    return;
+  }
+  status = {.bPortIdle = FALSE, .timeOut = kCommandTicks, .mmid = 0};
+  // First, as the driver may finish the command in the call.
+  SetProtectPortIdle(port, &param, &status);
+  RTUMSG command;
+  command.PortIdx = static_cast<BYTE>(commid);
+  command.MsgType = kProtectToDevice;
+  command.MsgLen = sizeof(PROTECTMSGHEAD) + msg.MsgLen;
+  std::memcpy(command.MsgData, &msg, command.MsgLen);
+  SendProtectCmdToDev(port, &command);
+}
+
+void LrworksProtectTimer(int commid) {
+  LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
+  if (param == nullptr || !IsForwarding(*param)) return;
+  ReduceTimeOut(param);
+  // What waits for the host stays until it can go.
+  if (!CanSend(commid)) return;
+  if (SendVeloxData(commid, *param) || SendEvent(commid, *param)) return;
+  if (Due(param->m_iActiveTimeCnt, kActiveTicks)) SendOwn(commid, PROTECT_ALIVE, {});
+  if (Due(param->m_iStatusTimeCnt, kStatusTicks)) SendOwn(commid, PROTECT_STATUS, {1, 0});
+  LrworksProtectFindNextProvCmd(commid, *param);
+  SendCmdFormPollCmdBuf(commid, commid);
+}
+
+void LrworksProtectYkYtProcess(int, unsigned char*, int) {}
+
+void LrworksProtectVeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
+  LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
+  if (param == nullptr || !IsForwarding(*param) || param->m_psProvDev.empty()) return;
+  if (rtumsg == nullptr || rtumsg->MsgType != kProtectToHost ||
+      rtumsg->MsgLen > sizeof rtumsg->MsgData)
+    return;
+  SingleListAddData(&param->m_sVeloxData, rtumsg,
+                    static_cast<int>(offsetof(RTUMSG, MsgData) + rtumsg->MsgLen));
+}
+
+void LrworksProtectExit(int commid) {
+  LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
+  if (param == nullptr) return;
+  SioParam[commid].ExtInfo = nullptr;
+  delete param;
+}
