@@ -7,14 +7,50 @@ SITE is a folder with config.ini and the device templates in inf/. It becomes th
 configuration archive OPT/DSFileSystem.dfs. A gateway without a parameter store gets a
 fresh one, OPT/data/eeprom.bin, with the serial number TEXT (16 characters at most), and one
 without OPT/data/relay_access.key the access codes that MiCOM relays have when they are new.
+
+The gateway reads GB2312, so .ini and .inf files that are written in UTF-8 are converted. Lines
+of .inf files that begin with # are comments and are left out, and so is the folder SITE/sites.
 """
 
 import argparse
+import codecs
+import contextlib
 import os
 import pathlib
+import re
 import struct
 
 STORE_BYTES = 950
+
+
+def converted(content):
+    """GB2312 for UTF-8. What is GB2312 already stays, even where it could be read as UTF-8."""
+    try:
+        text = content.decode("utf-8-sig")
+    except UnicodeDecodeError:
+        return content
+    if all(c < "\u0800" for c in text) and not content.startswith(codecs.BOM_UTF8):
+        with contextlib.suppress(UnicodeDecodeError):  # no Chinese in it, if it were UTF-8
+            content.decode("gb2312")
+            return content
+    return text.encode("gb2312")
+
+
+def read_site(site):
+    """{name: content} of a site's folder, as the archive holds it."""
+    members = {}
+    for path in sorted(site.rglob("*")):
+        name = path.relative_to(site).as_posix()
+        if not path.is_file() or name.startswith("sites/"):
+            continue
+        content = path.read_bytes()
+        if path.suffix == ".inf":
+            content = re.sub(rb"(?m)^#.*\n?", b"", content)
+        try:
+            members[name] = converted(content) if path.suffix in (".ini", ".inf") else content
+        except UnicodeEncodeError as error:
+            raise ValueError(f"{path}: GB2312 has no {error.object[error.start]!r}") from None
+    return members
 
 
 def pack(members):
@@ -52,9 +88,11 @@ def main():
     if len(serial) > 16:
         parser.error("a serial number has 16 characters at most")
 
-    files = sorted(path for path in given.site.rglob("*") if path.is_file())
-    members = [(path.relative_to(given.site).as_posix(), path.read_bytes()) for path in files]
-    replace(given.opt / "DSFileSystem.dfs", pack(members))
+    try:
+        archive = pack(read_site(given.site).items())
+    except ValueError as error:
+        parser.error(str(error))
+    replace(given.opt / "DSFileSystem.dfs", archive)
     store = given.opt / "data/eeprom.bin"
     if not store.exists():
         replace(store, serial.ljust(STORE_BYTES, b"\0"))

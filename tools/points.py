@@ -24,8 +24,11 @@ class Gateway:
         self.socket.settimeout(10)
         self.got = b""
 
-    def ask(self, port, command, data):
+    def send(self, port, command, data):
         self.socket.sendall(SYNC + struct.pack(">BHH", port - 1, command, len(data)) + data)
+
+    def ask(self, port, command, data):
+        self.send(port, command, data)
         while True:
             on, code, answer = self._frame()
             if (on, code) == (port - 1, command | 0x8000):  # others report on their own

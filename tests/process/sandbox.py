@@ -7,18 +7,19 @@ are free, and starts the gateway there:
     import unittest, sandbox
 
     class Polling(unittest.TestCase):
-        def test_answer_arrives(self):
-            site = {"config.ini": sandbox.config(
-                        sandbox.port(1, "bypass", serial="9600,N,8,1"),
-                        sandbox.port(40, "MODBUS", net=(502, "192.168.1.20", sandbox.TCP_CLIENT),
-                                     ai=4, table="1,,,,,,,,,,,,4", protocol="...,end")),
-                    "inf/meter.inf": template}
-            with sandbox.start(site, serial=2) as gateway:
-                gateway.wait_log("before entry loop")
-                gateway.serial[1].expect(b"\\x01\\x03")
+        def test_values_arrive(self):
+            site = sandbox.site("modbus", {"adp,1,0,3,30": "adp,1,0,3,5"})  # offline after 5 s
+            with sandbox.start(site, serial=2) as gateway, configtool.Tool() as tool:
+                gateway.serial[1].expect(b"\\x01\\x04")
+                ...
+                tool.expect(1, analog=[230, 50])
 
     if __name__ == "__main__":
         sandbox.main()
+
+site() gives a sample of example/sites, whose peers are all at LOCAL. What no sample should show
+is built from config() and port(), as {"config.ini": ..., "inf/meter.inf": ...}. tests/peers has
+the peers that several tests need.
 
 Inside, the gateway is 192.168.1.10 on eth0 of HOSTA. start(..., twin=True) gives a second
 one with a network, a memory and a name of its own, 192.168.1.11 on eth0 of HOSTB; cut() and
@@ -36,6 +37,7 @@ another end calls gateway.wait_exit() itself. Needs util-linux and iproute2.
 import ctypes
 import os
 import pathlib
+import re
 import select
 import shutil
 import signal
@@ -48,6 +50,12 @@ import time
 import tty
 import unittest
 
+PROJECT = pathlib.Path(__file__).resolve().parents[2]
+sys.dont_write_bytecode = True
+sys.path += [str(PROJECT / "tests/peers"), str(PROJECT / "tools")]
+import installsite  # noqa: E402
+
+LOCAL = "127.0.0.1"
 GATEWAY, TWIN = "192.168.1.10", "192.168.1.11"
 PEERS = [f"192.168.1.{n}" for n in range(20, 30)]
 # Seconds; only a failing test waits that long. More than a minute: a gateway that has called a
@@ -106,22 +114,26 @@ def config(*ports, **front_end_items):
     return "\r\n".join([front_end(**front_end_items), *ports]) + "\r\n"
 
 
+def site(name, changes=None, *, ports=()):
+    """The sample site example/sites/<name>, as {file: bytes}. changes: {old text: new text},
+    made wherever the old one stands outside comments. ports: more of them, from port()."""
+    files = installsite.read_site(PROJECT / "example/sites" / name)
+    assert "config.ini" in files, f"there is no sample site {name}"
+    files["config.ini"] = re.sub(rb"(?m)^#.*", b"", files["config.ini"])
+    for old, new in (changes or {}).items():
+        assert any(_bytes(old) in c for c in files.values()), f"{old!r} is not in the site {name}"
+        files = {n: c.replace(_bytes(old), _bytes(new)) for n, c in files.items()}
+    files["config.ini"] += _bytes("".join(f"\n{lines}\n" for lines in ports))
+    return files
+
+
+def _bytes(content):
+    return content.encode("gb2312") if isinstance(content, str) else content
+
+
 def pack(files):
     """A configuration archive of {name: text or bytes}."""
-    entries = b""
-    for name, content in files.items():
-        if isinstance(content, str):
-            content = content.encode("gb2312")
-        name = name.encode("gb2312") + b"\0"
-        entries += struct.pack(">iii", len(name) + len(content), 12 + len(name), len(name))
-        entries += name + content
-    return struct.pack(">ii", len(files), 8) + entries
-
-
-def read_folder(folder):
-    folder = pathlib.Path(folder)
-    return {str(f.relative_to(folder)): f.read_bytes() for f in sorted(folder.rglob("*"))
-            if f.is_file()}
+    return installsite.pack([(name, _bytes(content)) for name, content in files.items()])
 
 
 def store(starts=0):
@@ -179,8 +191,10 @@ class Line:
         os.close(self.fd) if isinstance(self.source, int) else self.source.close()
 
 
-def connect(address, peer=PEERS[0]):
-    """A TCP connection to the gateway from one of the peers' addresses."""
+def connect(address, peer=None):
+    """A TCP connection to the gateway from one of the peers' addresses, or within LOCAL."""
+    peer = peer or (LOCAL if address[0] == LOCAL else PEERS[0])
+
     def attempt():
         s = socket.socket()
         s.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
@@ -224,7 +238,7 @@ class Gateway:
         for folder in (self.opt / "app", self.opt / "data", self.run, self.dev, self.root / "tmp"):
             folder.mkdir(parents=True, exist_ok=True)
         if isinstance(site, (str, pathlib.Path)):
-            site = read_folder(site)
+            site = installsite.read_site(pathlib.Path(site))
         if archive is None and site is not None:
             archive = pack(site)
         if archive is not None:

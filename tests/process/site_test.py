@@ -11,8 +11,8 @@ import tempfile
 import unittest
 
 import sandbox
+from sandbox import PROJECT, installsite
 
-PROJECT = pathlib.Path(__file__).resolve().parents[2]
 TOOL_PORT = 65025
 RESTART = b"\xeb\x90" * 3 + struct.pack(">BHH", 0, 0x0255, 0)
 
@@ -52,6 +52,25 @@ class Site(unittest.TestCase):
         self.assertEqual(self.launcher.wait(sandbox.PATIENCE), 0)
         log = (self.opt / "app/veloxrunning.log").read_text("utf-8", "replace")
         self.assertIn("pthread_mutex_destroy", log, "it didn't stop in order")
+
+
+class Archive(unittest.TestCase):
+    def test_what_a_folder_becomes(self):
+        folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+        (folder / "sites").mkdir()
+        level = bytes.fromhex("cb ae ce bb")  # 水位 in GB2312, and valid UTF-8 by chance
+        for name, written, packed in [
+                ("config.ini", "# 水位\n".encode(), b"# " + level + b"\n"),
+                ("marked.ini", "水位".encode("utf-8-sig"), level),
+                ("old.ini", level, level),
+                ("a.inf", "# €\n1,水位\r\n#\r\n,,2".encode(), b"1," + level + b"\r\n,,2"),
+                ("a.json", "水位".encode(), "水位".encode()),
+                ("sites/config.ini", b"", None)]:
+            (folder / name).write_bytes(written)
+            self.assertEqual(installsite.read_site(folder).get(name), packed, name)
+        (folder / "b.inf").write_bytes("1,€".encode())
+        with self.assertRaisesRegex(ValueError, "b.inf: GB2312 has no '€'"):
+            installsite.read_site(folder)
 
 
 if __name__ == "__main__":

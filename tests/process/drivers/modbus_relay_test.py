@@ -5,11 +5,9 @@ import threading
 import unittest
 
 import sandbox
-from protect_test import DONE, NOBODY, SETTINGS, TAKEN, Host
-from sandbox import PEERS, port
+from protecthost import DONE, NOBODY, SETTINGS, TAKEN, Host
 
 SILENT, RELAY = 1, 2
-METER = "\r\n".join(["1,YCCMD,3,0,1", "1,PFCMD,3,100,2", "1,SETTING,100,2,2", ""])
 
 
 def crc(frame):
@@ -53,13 +51,7 @@ class Relay(threading.Thread):
 
 class ModbusRelay(unittest.TestCase):
     def test_settings_through_the_line(self):
-        relays = "".join(f"{a},,skk,1,relay{a},,,,,,,,,,,,,,,,relay," for a in (SILENT, RELAY))
-        site = {"inf/relay.inf": METER, "config.ini": sandbox.config(
-            port(1, "MODBUS", serial="19200,N,8,1", ai=2, table="1,,,,,,,0,,,,,2",
-                 protocol=f"0,0,a,1,0,5,5,0,0,2,{relays}end", retry_time="0.3", wait_time="0.03"),
-            port(40, "LRWORKSPROTECT", net=(7000, PEERS[0], sandbox.TCP_SERVER), forwarding=True,
-                 protocol="2,1,1,2,1,end"))}
-        with sandbox.start(site, serial=1) as gateway:
+        with sandbox.start(sandbox.site("lrworksprotect"), serial=1) as gateway:
             relay = Relay(gateway.serial[1])
             relay.start()
             host = Host(RELAY)
@@ -93,7 +85,7 @@ class ModbusRelay(unittest.TestCase):
             host.ask(1)
             self.assertEqual(host.message(), (0, 5, TAKEN, b""))
             self.assertEqual(settings(), (500, 9))
-            host.line.close()
+            host.close()
             relay.ended = True
             relay.join()
 

@@ -6,33 +6,15 @@ set points from 200, breakers from coil 0.
 """
 
 import os
-import pathlib
 import socket
 import subprocess
-import sys
 import threading
 import tty
 import unittest
 
 import sandbox
-from sandbox import GATEWAY, PEERS, port, wait_for
+from sandbox import GATEWAY, LOCAL, PROJECT, port, wait_for
 
-ROOT = pathlib.Path(__file__).resolve().parents[2]
-sys.path.append(str(ROOT / "tests/peers"))
-sys.dont_write_bytecode = True
-
-DEVICE = """\
-1,YCCMD,4,0,4
-1,YAOXINCMD,1,16,2
-1,YMCMD,4,20,2
-2,YKCMD,5,1,0,16,0,0,1,16,65280,0
-,,5,1,0,17,0,0,1,17,65280,0
-1,YSCMD,6,50,0
-""".replace("\n", "\r\n")
-MAP = "\r\n".join([
-    "1,YCCMD,3,0,12", "1,YAOXINCMD,1,0,6", "1,YMCMD,3,100,6",
-    "6,YKCMD,5,1,0,0,0,0,1,0,65280,0", *(f",,5,1,0,{i},0,0,1,{i},65280,0" for i in range(1, 6)),
-    "3,YSCMD,6,200,0", ",,6,201,0", ",,16,202,0", ""])
 MASTERS = 1502  # the TCP port that they connect to
 
 
@@ -53,14 +35,7 @@ def forwarding(number, tcp, **link):
                 protocol=f"0,0,a,1,0,60,30,0,{int(tcp)},1,1,,,1,gateway,,,,,,1,,,,,,,,,,map,end")
 
 
-PAIR = {"master": 41, "slave": 2}  # two lines to the same masters
-SITE = {"config.ini": sandbox.config(
-            collecting(1, 2, False, serial="19200,N,8,1"),
-            forwarding(2, False, serial="19200,N,8,1", **PAIR),
-            collecting(40, 1, True, net=(502, PEERS[0], sandbox.TCP_CLIENT)),
-            *(forwarding(n, True, net=(MASTERS, "127.0.0.1", sandbox.TCP_SERVER_SHARED), **pair)
-              for n, pair in ((41, PAIR), (42, {})))),
-        "inf/device.inf": DEVICE, "inf/map.inf": MAP}
+SITE = sandbox.site("modbus")
 
 
 def frame(transaction, words):
@@ -71,7 +46,7 @@ class Road(unittest.TestCase):
     def setUp(self):
         self.devices = [Unit(registers={0: [10 * n + i for i in range(4)], 20: [n, n]},
                              coils={16: [n % 2, 1]}) for n in (1, 2, 3)]
-        self.addCleanup(Device({1: self.devices[2]}, (PEERS[0], 502)).stop)
+        self.addCleanup(Device({1: self.devices[2]}, (LOCAL, 7502)).stop)
         self.gateway = self.enterContext(sandbox.start(SITE, serial=2))
         self.gateway.wait_running()
         self.addCleanup(Device({1: self.devices[0], 2: self.devices[1]},
@@ -200,11 +175,11 @@ class Pair(unittest.TestCase):
 
 class Example(unittest.TestCase):
     def test_masters_read_the_meter_of_the_example(self):
-        meter = subprocess.Popen([ROOT / "tools/meter.py", "7502"])
+        meter = subprocess.Popen([PROJECT / "tools/meter.py", "7502"])
         self.addCleanup(meter.wait)
         self.addCleanup(meter.kill)
         sandbox.connect(("127.0.0.1", 7502), "127.0.0.1").close()
-        self.enterContext(sandbox.start(ROOT / "example")).wait_running()
+        self.enterContext(sandbox.start(PROJECT / "example")).wait_running()
 
         def mbpoll(*words):
             done = subprocess.run(["mbpoll", "-o", "10", "-p", str(MASTERS), *words],

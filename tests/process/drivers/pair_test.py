@@ -5,20 +5,20 @@ import struct
 import unittest
 
 import sandbox
-from host_test import Host
-from modbus_slave_test import DEVICE, MASTERS, collecting
+from hostlink import Host
+from modbus_slave_test import MASTERS, collecting
 from sandbox import GATEWAY, PEERS, port, wait_for
 
 MAP = "\r\n".join(["1,YCCMD,3,0,8", "1,YAOXINCMD,1,0,4", "1,YKCMD,5,1,0,0,0,0,1,0,65280,0",
                    "2,YSCMD,6,200,0", ",,6,201,0", ""])
-SITE = {"config.ini": sandbox.config(
+SITE = {**sandbox.site("modbus"), "config.ini": sandbox.config(
             *(collecting(n, 2, False, serial="19200,N,8,1", master=1, slave=2) for n in (1, 2)),
             port(41, "MODBUS", net=(MASTERS, "127.0.0.1", sandbox.TCP_SERVER_SHARED),
                  forwarding=True, ai=8, di=4, controls=4,
                  table="1,1,,8,1,1,0,4,1,4,AOCTRL,2,1,5",
                  protocol="0,0,a,1,0,60,30,0,1,1,1,,,1,gateway,,,,,,1,,,,,,,,,,map,end"),
             i4=PEERS[0], i5=PEERS[1]),
-        "inf/device.inf": DEVICE, "inf/map.inf": MAP}
+        "inf/map.inf": MAP}
 
 
 class Pair(unittest.TestCase):

@@ -1,20 +1,14 @@
 """A gateway asks an outstation in the field, and is an outstation itself, which another of its
 ports asks in turn. What they say to each other is judged by tshark."""
 
-import pathlib
 import struct
-import sys
 import time
 import unittest
 
+import dnp3
 import sandbox
-from sandbox import GATEWAY, PEERS, port, wait_for
-
-ROOT = pathlib.Path(__file__).resolve().parents[2]
-sys.path += [str(ROOT / "tests/peers"), str(ROOT / "tools")]
-sys.dont_write_bytecode = True
-import dnp3  # noqa: E402
-import points  # noqa: E402
+from configtool import ON, SELECT, Tool
+from sandbox import GATEWAY, LOCAL, PEERS, port, wait_for
 
 FIELD_PORT = 20002
 FIELD = {  # what a read of (group, variation) gets
@@ -45,35 +39,23 @@ def outstation(number, own, station, source, ai=3, di=4, pi=2, **link):
 
 
 class Dnp3(unittest.TestCase):
-    def start(self, *ports, **more):
-        gateway = self.enterContext(sandbox.start({"config.ini": sandbox.config(*ports)}, **more))
+    def start(self, site, **more):
+        gateway = self.enterContext(sandbox.start(site, **more))
         gateway.wait_running()
-        self.tool = points.Gateway(GATEWAY, (PEERS[9], 0))
+        self.tool = self.enterContext(Tool())
         return gateway
 
     def field(self, objects=FIELD):
         """An outstation at the far end of port 40."""
-        with sandbox.listen(FIELD_PORT) as server:
+        with sandbox.listen(FIELD_PORT, LOCAL) as server:
             connection = server.accept()[0]
         return dnp3.Field(connection, 7, 1024, dict(objects))
-
-    def values(self, on, kind):
-        return [value for valid, value, _ in self.tool.points(on, kind) if valid]
-
-    def expect(self, on, **kinds):
-        for kind, expected in kinds.items():
-            wait_for(lambda: self.values(on, kind) == expected,
-                     lambda: f"{kind} {expected} on port {on}, got {self.tool.points(on, kind)}")
-
-    def control(self, on, number, step, operation):
-        """The result that the tool is told: number and 1 for success."""
-        return struct.unpack(">HB", self.tool.ask(on, 0x0306, bytes([0, number, step, operation])))
 
     def talk(self, gateway, master_port, tap):
         """Values come over the tapped line, controls go the other way."""
         field = self.field()
-        self.expect(40, analog=ANALOGS, digital=DIGITALS, counter=COUNTERS)
-        self.expect(master_port, analog=ANALOGS, digital=DIGITALS, counter=COUNTERS)
+        self.tool.expect(40, analog=ANALOGS, digital=DIGITALS, counter=COUNTERS)
+        self.tool.expect(master_port, analog=ANALOGS, digital=DIGITALS, counter=COUNTERS)
 
         # A change is told without waiting for the next read of everything; an event has its time.
         field.objects[60, 2] = bytes.fromhex("02 02 28 01 00 01 00 81") + struct.pack(
@@ -81,12 +63,10 @@ class Dnp3(unittest.TestCase):
         field.indications = b"\x02\0"
         wait_for(lambda: (60, 2) not in field.objects, "the read of the event")
         field.indications = b"\0\0"
-        event = self.tool.ask(master_port, 0x0312, b"\1")
-        self.assertEqual(struct.unpack(">HBH", event[:5]), (1, 1, 250))
+        self.assertEqual(self.tool.event(master_port)[:3], (1, 1, 250))
 
-        self.assertEqual(self.control(master_port, 1, 1, 1), (1, 1))
-        self.tool.socket.sendall(points.SYNC + struct.pack(">BHH", master_port - 1, 0x0306, 4) +
-                                 bytes([0, 1, 2, 1]))
+        self.assertTrue(self.tool.control(master_port, 1, ON, SELECT))
+        self.tool.send_control(master_port, 1, ON)
         wait_for(lambda: field.controls == [(3, 1, 0x43), (4, 1, 0x43)],
                  lambda: f"selection and execution, got {field.controls}")
 
@@ -98,31 +78,28 @@ class Dnp3(unittest.TestCase):
         self.assertLessEqual({0x3C01, 0x2002, 0x0101, 0x1401, 0x0202, 0x0C01}, objects)
 
     def test_over_tcp(self):
-        gateway = self.start(
-            master(40, 1024, 7, net=(FIELD_PORT, PEERS[0], sandbox.TCP_CLIENT)),
-            outstation(41, 3, 1025, 40, net=(20000, PEERS[1], sandbox.TCP_SERVER)),
-            master(42, 1025, 3, net=(20001, PEERS[2], sandbox.TCP_CLIENT)))
+        gateway = self.start(sandbox.site("dnp3", ports=[
+            master(42, 1025, 3, net=(20001, PEERS[2], sandbox.TCP_CLIENT))]))
         with sandbox.listen(20001, PEERS[2]) as server:
             asking = server.accept()[0]
-        self.talk(gateway, 42, dnp3.Tap(asking, sandbox.connect((GATEWAY, 20000), PEERS[1]).source))
+        self.talk(gateway, 42, dnp3.Tap(asking, sandbox.connect((LOCAL, 20000)).source))
 
     def test_over_a_serial_line(self):
-        gateway = self.start(
-            outstation(1, 3, 1025, 40, serial="19200,N,8,1"),
-            master(2, 1025, 3, serial="19200,N,8,1"),
-            master(40, 1024, 7, net=(FIELD_PORT, PEERS[0], sandbox.TCP_CLIENT)), serial=2)
+        gateway = self.start(sandbox.site(
+            "dnp3", {"41,20000,127.0.0.1,2,0,0.0.0.0,0": "1,19200,N,8,1,0,0,,1,0,0,0"},
+            ports=[master(2, 1025, 3, serial="19200,N,8,1")]), serial=2)
         self.talk(gateway, 2, dnp3.Tap(gateway.serial[2].fd, gateway.serial[1].fd))
 
     def test_a_field_device_that_restarts(self):
-        self.start(master(40, 1024, 7, net=(FIELD_PORT, PEERS[0], sandbox.TCP_CLIENT)))
+        self.start(sandbox.site("dnp3"))
         field = self.field()
-        self.expect(40, analog=ANALOGS)
+        self.tool.expect(40, analog=ANALOGS)
         field.stop()
         changed = dict(FIELD)
         changed[60, 1] = bytes.fromhex("1e 02 00 00 00 01 2a 00")
         field = self.field(changed)
         field.indications = b"\x90\0"  # it restarted, and wants to know the time
-        self.expect(40, analog=[42, *ANALOGS[1:]])
+        self.tool.expect(40, analog=[42, *ANALOGS[1:]])
         wait_for(lambda: field.written, "the time")
         header, stamp = field.written[0][:4], field.written[0][4:]
         self.assertEqual(header, bytes([50, 1, 7, 1]))
@@ -135,11 +112,11 @@ class Dnp3(unittest.TestCase):
         for name, ai, di in (("analog", many, 0), ("digital", 0, many), ("mixed", many // 2, many // 2)):
             with self.subTest(name):
                 table = (f"1,,,,,,,0,,,,,{ai}," if ai else "") + (f"1,0,1" if di else "")
-                self.start(
+                self.start({"config.ini": sandbox.config(
                     port(40, "DNP3.0", net=(FIELD_PORT, PEERS[0], sandbox.TCP_CLIENT), ai=ai, di=di,
                          table=table.strip(","), protocol=peers(1024, 7)),
                     outstation(41, 3, 1025, 40, ai, di, 0,
-                               net=(20000, PEERS[1], sandbox.TCP_SERVER)))
+                               net=(20000, PEERS[1], sandbox.TCP_SERVER)))})
                 line = sandbox.connect((GATEWAY, 20000), PEERS[1]).source
                 station = dnp3.Peer(line, 1025, 3, dnp3.MASTER | dnp3.USER_DATA)
                 began = time.monotonic()
@@ -156,7 +133,6 @@ class Dnp3(unittest.TestCase):
                 self.assertGreaterEqual(size, 5 * ai + di // 8)
                 self.assertLess(took, 5)
                 line.close()
-                self.tool.socket.close()
                 self.doCleanups()
 
 

@@ -1,18 +1,12 @@
 """The gateway polls Modbus devices that python3-pymodbus plays, over TCP and a serial line."""
 
-import pathlib
 import struct
-import sys
 import time
 import unittest
 
 import sandbox
-from sandbox import GATEWAY, PEERS, port, wait_for
-
-ROOT = pathlib.Path(__file__).resolve().parents[2]
-sys.path += [str(ROOT / "tests/peers"), str(ROOT / "tools")]
-sys.dont_write_bytecode = True
-import points  # noqa: E402
+from configtool import OFF, ON, Tool
+from sandbox import PEERS, port, wait_for
 
 METER = """\
 1,YCCMD,4,0,9
@@ -67,8 +61,7 @@ class Modbus(unittest.TestCase):
                                 serial=serial)
         self.enterContext(gateway)
         gateway.wait_running()
-        self.tool = points.Gateway(GATEWAY, (PEERS[9], 0))
-        self.addCleanup(self.tool.socket.close)
+        self.tool = self.enterContext(Tool())
         return gateway
 
     def device(self, units, **where):
@@ -86,10 +79,6 @@ class Modbus(unittest.TestCase):
         self.wait_points(on, "analog", [(True, round(v, 4)) for v in ANALOGS] * devices)
         self.wait_points(on, "digital", [(True, 1), (True, 0), (True, 1)] * devices)
         self.wait_points(on, "counter", [(True, COUNT)] * devices)
-
-    def control(self, on, number, operation):
-        """The device's answer to an execution: number, result."""
-        return struct.unpack(">HB", self.tool.ask(on, 0x0306, bytes([0, number, 2, operation])))
 
     def test_values_in_every_format_and_byte_order(self):
         units = {i + 1: unit(i) for i in range(4)}
@@ -109,28 +98,25 @@ class Modbus(unittest.TestCase):
                 self.device({1: relay}, **({"address": (PEERS[0], 502)} if tcp else
                                            {"line": gateway.serial[1]}))
                 self.expect_values(on, 1)
-                self.assertEqual(self.control(on, 1, 2), (1, 1))
+                self.assertTrue(self.tool.control(on, 1, OFF))
                 self.assertEqual(relay.coils[16], 0)
-                self.assertEqual(self.control(on, 3, 2), (3, 1))
+                self.assertTrue(self.tool.control(on, 3, OFF))
                 self.wait_points(on, "digital", [(True, 0)] * 3)
 
                 # Two steps, 0.6 s apart; nobody answers for a register.
                 asked = time.monotonic()
-                self.tool.socket.sendall(points.SYNC + struct.pack(
-                    ">BHH", on - 1, 0x0306, 4) + bytes([0, 2, 2, 1]))
+                self.tool.send_control(on, 2, ON)
                 wait_for(lambda: relay.holding[40] == 3, "the first step")
                 wait_for(lambda: relay.holding[41] == 4, "the second step")
                 self.assertGreater(time.monotonic() - asked, 0.5)
 
-                self.tool.socket.sendall(points.SYNC + struct.pack(
-                    ">BHHHf", on - 1, 0x0300, 6, 1, 12.5))
+                self.tool.set_point(on, 1, 12.5)
                 wait_for(lambda: [relay.holding[50], relay.holding[51]] ==
                          registers(12.5, 1, ">f"), "the set point")
 
                 # Point 2 went on at 2024-03-01 07:56:48.250 UTC.
                 relay.holding[100] = [0x0201, 0x65E1, 0x8A40, 250]
-                event = self.tool.ask(on, 0x0312, b"\1")
-                self.assertEqual(struct.unpack(">HBHBB", event[:7]), (1, 1, 250, 48, 56))
+                self.assertEqual(self.tool.event(on)[:5], (1, 1, 250, 48, 56))
                 self.doCleanups()
 
     def test_a_device_that_is_pulled_away(self):
