@@ -3,7 +3,6 @@
 #include "point/pointimage.h"
 #include "records/state.h"
 #include "route/commands.h"
-#include "route/executing.h"
 
 namespace kit {
 namespace {
@@ -12,7 +11,6 @@ struct {
   int port = -1;  // of the master
   int number = 0;
 } refusedControl;
-int refusedSetPoints;
 
 }  // namespace
 
@@ -24,25 +22,15 @@ std::optional<ControlWay> FindWay(int commid, int number) {
 
   way.port = served.PortNo;
   way.point = served.PntNo;
-  if (!IsVeloxPtr(way.port) || SioParam[way.port].m_psVelox->PortType != PORT_COLLECTING)
-    return std::nullopt;
-  static thread_local DI_DEF source;
-  if (!GetPntMsg(way.port, way.point, &source, PNT_DI, PNT_CTRL_NO) || source.CtrlEnable == 0)
-    return std::nullopt;
-  way.control = DriverControlNo(way.port, source.ControlNo);
+  const auto control = SourceControlNo(way.port, way.point);
+  if (!control) return std::nullopt;
+  way.control = *control;
   return way;
 }
 
-bool ControlWay::open() const {
-  for (const int channel : {ExecutingPort(port), SecondPort(port)})
-    if (channel >= 0 && SioParam[channel].OpenFlag == kPortOpen) return true;
-  return false;
-}
+bool ControlWay::open() const { return HasOpenLine(port); }
 
-bool ControlWay::selecting() const {
-  PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
-  return pending.m_iYkYtStep == Control::kSelect && !ProvPortYkYtIsTimeOut(port, &pending);
-}
+bool ControlWay::selecting() const { return IsSelecting(port); }
 
 bool ControlWay::pass(int commid, Control::Phase phase, int operation) const {
   PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
@@ -60,16 +48,5 @@ bool ControlWay::pass(int commid, Control::Phase phase, int operation) const {
 void HearResult(int commid, const Control& result) {
   if (!result.confirmation && result.operation > 2) refusedControl = {commid, result.point};
 }
-
-bool PassSetPoint(int port, AO_PARAM order) {
-  int drivers = 0;
-  for (const int channel : {ExecutingPort(port), SecondPort(port)})
-    if (channel >= 0 && DriverOf(channel).AoCtrlProcess != nullptr) ++drivers;
-  refusedSetPoints = 0;
-  SendAoCtrlCommand2(port, &order);
-  return refusedSetPoints < drivers;
-}
-
-void RefuseSetPoint() { ++refusedSetPoints; }
 
 }  // namespace kit

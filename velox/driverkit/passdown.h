@@ -15,6 +15,7 @@
 
 #include "driverkit/controls.h"
 #include "records/commands.h"
+#include "route/bysource.h"
 
 namespace kit {
 
@@ -39,9 +40,7 @@ std::optional<ControlWay> FindWay(int commid, int number);
 // Anything that YkYtProcess of a forwarding port gets.
 void HearResult(int commid, const Control& result);
 
-// Passes a set point on. False when no driver writes it: the master hears that at once.
-bool PassSetPoint(int port, AO_PARAM order);
-// What AoCtrlProcess says of a set point that it has just been given and won't write.
-void RefuseSetPoint();
+using ::PassSetPoint;
+using ::RefuseSetPoint;
 
 }  // namespace kit

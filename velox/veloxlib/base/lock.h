@@ -17,13 +17,32 @@ pthread_mutex_t* GetVeloxMutexPtr();
 
 class VeloxLock {
  public:
-  VeloxLock() : held_(pthread_mutex_lock(&velox_mutex) == 0) {}
+  VeloxLock() : held_(pthread_mutex_lock(&velox_mutex) == 0) { depth_ += held_; }
   ~VeloxLock() {
+    depth_ -= held_;
     if (held_) pthread_mutex_unlock(&velox_mutex);
   }
   VeloxLock(const VeloxLock&) = delete;
   VeloxLock& operator=(const VeloxLock&) = delete;
 
  private:
+  friend class VeloxUnlock;
+  static inline thread_local int depth_ = 0;
   bool held_;
+};
+
+// Lets go of every VeloxLock of this thread for a scope, to wait for a thread that may want it.
+class VeloxUnlock {
+ public:
+  VeloxUnlock() : depth_(VeloxLock::depth_) {
+    for (; VeloxLock::depth_ > 0; --VeloxLock::depth_) pthread_mutex_unlock(&velox_mutex);
+  }
+  ~VeloxUnlock() {
+    for (; VeloxLock::depth_ < depth_; ++VeloxLock::depth_) pthread_mutex_lock(&velox_mutex);
+  }
+  VeloxUnlock(const VeloxUnlock&) = delete;
+  VeloxUnlock& operator=(const VeloxUnlock&) = delete;
+
+ private:
+  int depth_;
 };

@@ -74,7 +74,7 @@ int WriteDigitalEvent(const POINT_WRITE& write, const SOE_DEF& event) {
 // them from the collecting point itself.
 int WriteToSoeRing(const POINT_WRITE& write, SOE_DEF& event) {
   event.bStatus = NormalisedStatus(write, event.bStatus);
-  if (iec61850servercommid < 1) {
+  if (iec61850servercommid < 0) {
     ForEachLink(write.kind, write.stored, [&](const PROV_PNT& link) {
       if (!IsForwarding(link.PortNo)) return;
       BYTE* record = StoredPoint(write.kind, link.PortNo, link.PntNo, 0);

@@ -293,11 +293,19 @@ void PollAllPort() {
   for (const IoClient& client : clients) client.serve(set);
 }
 
+void SetPortOpen(int commid, bool open) {
+  if (IsPort(commid) && DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK)
+    SioParam[commid].OpenFlag = open ? kPortOpen : 0;
+}
+
 void OpenAllPort() {
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
     SIO_PARAM_DEF& port = SioParam[commid];
-    if (port.OpenFlag == kPortOpen) {
+    if (const PORT_CONNECTIONS whose = DriverOf(commid).Connections;
+        whose != CONNECTIONS_FRAMEWORK) {
+      if (whose == CONNECTIONS_OWN_ALWAYS_OPEN) SetPortOpen(commid, true);
+    } else if (port.OpenFlag == kPortOpen) {
       if (port.NetType == NET_SERIAL && port.m_psSerial != nullptr && port.m_psSerial->fds >= 0 &&
           is_dev_of_fd_deleted(port.m_psSerial->fds))
         CloseSerialPort(commid);
@@ -305,9 +313,6 @@ void OpenAllPort() {
         TryNetPort(commid);
       else
         port.iCreateFailCnt = 0;
-    } else if (TextOf(port.ProtocolName) == "MQTTPUBSUB") {  // keeps its own connections
-      port.OpenFlag = kPortOpen;
-      port.iCreateFailCnt = 0;
     } else if (port.NetType == NET_SERIAL) {
       OpenAllSerialPort(commid);
     } else {

@@ -37,3 +37,6 @@ void LeaveIoPasses();  // forgets every client
 
 void PollAllPort();
 void OpenAllPort();
+// A driver that keeps its own connections says whether it has one, best at every tick of its
+// Timer (a worker: under a VeloxLock). Controls and set points for a closed port are refused.
+void SetPortOpen(int commid, bool open);

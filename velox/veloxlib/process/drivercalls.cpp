@@ -1,5 +1,6 @@
 #include "process/drivercalls.h"
 
+#include <atomic>
 #include <cstdlib>
 
 #include "base/bytes.h"
@@ -11,6 +12,8 @@
 #include "records/state.h"
 
 namespace {
+
+std::atomic<void (*)()> joinWorkers;
 
 // The other member of the port's redundant pair, or the port itself.
 int PartnerOf(int commid) {
@@ -106,13 +109,22 @@ void SystemRtuTime() {
 
 void sendreport_now(int commid) {
   const int server = GetIec61850servercommid();
-  if (server <= 0) return;
+  if (server < 0) return;
   if (auto report = DriverOf(server).SendReportControlBlock) report(commid);
 }
 
+void JoinWorkersWith(void (*join)()) { joinWorkers = join; }
+
+void JoinWorkers() {
+  if (const auto join = joinWorkers.load()) join();
+}
+
 void CloseAllPort() {
-  for (int commid = 0; commid < MaxPortNum; ++commid)
-    if (auto leave = DriverOf(commid).ProtocolExit) leave(commid);
+  JoinWorkers();
+  for (int commid = 0; commid < MaxPortNum; ++commid) {
+    const auto leave = DriverOf(commid).ProtocolExit;
+    if (leave && (IsVeloxPtr(commid) || IsExtInfoPtr(commid))) leave(commid);
+  }
   ForEachDriverInUse(&FUNCTION_CALL::ReleaseGlobalConfig);
   for (int commid = 0; commid < MaxPortNum; ++commid) {
     CloseOnePort(commid);
@@ -159,12 +171,8 @@ void PortMemoryFree(int commid, SIO_PARAM_DEF* pGenParam) {
     tell("free psSerial memory");
   }
   if (pGenParam->ExtInfo) {
-    if (auto leave = DriverOf(commid).ProtocolExit) {
-      leave(commid);
-      tell("Protocol Exit");
-    }
     // Only the driver knows the type of its block. One that it left behind stays allocated.
-    if (pGenParam->ExtInfo) VLOG("commid_%02d kept its driver block.\n", commid + 1);
+    VLOG("commid_%02d kept its driver block.\n", commid + 1);
     pGenParam->ExtInfo = nullptr;
   }
   PortWriteDataFree(commid);

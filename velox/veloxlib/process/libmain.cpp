@@ -217,6 +217,7 @@ void MainLoop() {
 }
 
 [[noreturn]] void StopInOrder() {
+  JoinWorkers();
   UdpPingClose();
   CloseHost();
   CloseUdpSetSock();

@@ -4,6 +4,13 @@
 #include "base/types.h"
 #include "records/commands.h"
 
+// Who connects a port. For a driver that keeps its own connections the framework opens nothing.
+enum PORT_CONNECTIONS : BYTE {
+  CONNECTIONS_FRAMEWORK,
+  CONNECTIONS_OWN,              // open when the driver says so, by SetPortOpen
+  CONNECTIONS_OWN_ALWAYS_OPEN,  // open from the start
+};
+
 struct FUNCTION_CALL {
   const char* ProtocolName;
   const char* Account;
@@ -27,6 +34,7 @@ struct FUNCTION_CALL {
   void (*SendReportControlBlock)(int commid);
 
   BYTE ControlBase = 1;  // the number by which the driver counts its first control
+  PORT_CONNECTIONS Connections = CONNECTIONS_FRAMEWORK;
 };
 
 inline constexpr int kDriverRows = 62;  // the last one is empty and ends the table

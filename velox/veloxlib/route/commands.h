@@ -3,12 +3,17 @@
 #pragma once
 
 #include "records/commands.h"
+#include "route/passed.h"
 
 // Whoever wants the answer to a command first writes who asks into the port's ProvYkYtMsg;
 // whoever doesn't sets m_iProvPntIdx to -1 there.
 int SendYkYtCommand2(int commid, YKYT_PARAM* pParam);
-void SendYkYtCommand(int commid, unsigned char* buf, int len);      // from the hosts
-void SendYkYtCommand_web(int commid, unsigned char* buf, int len);  // from the management link
+void SendYkYtCommand(int commid, unsigned char* buf, int len);  // from the hosts
+// From the management link, which names a control by its driver's number. It is refused as
+// those of bysource.h are, and acknowledged as refused unless this unit lacks the send right.
+Passed SendYkYtCommand_web(int commid, unsigned char* buf, int len);
+// Grows with every refusal that a driver answers: one made at once shows across the call.
+unsigned RefusedControls();
 void SendYkYtProvResponse(int commid, int iykytstep, WORD wykytpoint, BYTE bykytstatus,
                           BYTE ackvalue);
 

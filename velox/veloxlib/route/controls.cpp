@@ -8,17 +8,21 @@
 #include "base/xtime.h"
 #include "records/state.h"
 #include "records/upward.h"
+#include "route/bysource.h"
 #include "route/commands.h"
 #include "route/elapsed.h"
 #include "route/executing.h"
 
 namespace {
 constexpr int kMessageBytes = 10;
+constexpr int kControlAt = 4;
 constexpr int kStepAt = 8;
 constexpr int kOperateAt = 9;
 constexpr BYTE kSelectAnswer = 0x80;  // in the operation: the answer to a selection
 
 enum STEP { STEP_SELECT = 1, STEP_EXECUTE = 2, STEP_CANCEL = 3, STEP_SELECT_AND_EXECUTE = 7 };
+
+unsigned refusedControls;
 
 bool IsRefusal(int operate) { return operate == 3 || operate == 4; }
 
@@ -128,6 +132,7 @@ int RouteAnswer(int commid, const YKYT_PARAM& answer) {
   UdpSendDebugF(kDebugSystem, "pParam->m_iYkYtOperate=%d\n", +answer.m_iYkYtOperate);
 
   const BYTE result = IsRefusal(answer.m_iYkYtOperate) ? 0 : 1;
+  if (result == 0) ++refusedControls;
   switch (pending.m_iCmdFrom) {
     case CMD_FROM_HOST_OR_TOOL:
       return AnswerHostAndTool(commid, answer.m_iYkYtPnt, result);
@@ -181,9 +186,29 @@ void SendYkYtCommand(int commid, unsigned char* buf, int len) {
   if (GetFendTxdFlag()) CommandFromAbove(commid, buf, len, CMD_FROM_HOST_OR_TOOL);
 }
 
-void SendYkYtCommand_web(int commid, unsigned char* buf, int len) {
+Passed SendYkYtCommand_web(int commid, unsigned char* buf, int len) {
+  if (!IsVeloxPtr(commid)) return Passed::kNoSuchPoint;
+  if (!buf || len < kMessageBytes) return Passed::kBadCommand;
+  if (!GetFendTxdFlag() || !IsSendDatatoPort(commid)) return Passed::kNoSendRight;
+  const auto refuse = [=](Passed why) {
+    AnswerManagementLink(commid, buf[kControlAt] | buf[kControlAt + 1] << 8, 0);
+    return why;
+  };
+  PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
+  if (!Executes(commid)) return refuse(Passed::kNotControllable);
+  if (SioParam[commid].OpenFlag != kPortOpen && buf[kStepAt] != STEP_CANCEL)
+    return refuse(Passed::kLineClosed);
+  if (pending.m_iCmdFrom != CMD_FROM_MANAGEMENT_LINK && IsSelecting(commid))
+    return refuse(Passed::kSelectedByAnother);
+
+  const unsigned before = refusedControls;
   CommandFromAbove(commid, buf, len, CMD_FROM_MANAGEMENT_LINK);
+  if (refusedControls == before) return Passed::kSent;
+  if (pending.m_iYkYtStep == STEP_SELECT) pending.m_iYkYtStep = 0;  // it stands in nobody's way
+  return Passed::kRefusedByDriver;
 }
+
+unsigned RefusedControls() { return refusedControls; }
 
 void SendYkYtProvResponse(int commid, int iykytstep, WORD wykytpoint, BYTE bykytstatus,
                           BYTE ackvalue) {

@@ -57,8 +57,7 @@ BOOL RouteAnswer(int commid, const WRITEOPERATION_PARAM& answer) {
              IsProvWriteOperationResponse(commid, &pending)) {
     routed = CallDriver(pending.m_iProvPortIdx, answer);
   } else {
-    // A server on port 0 counts as none.
-    routed = iec61850servercommid > 0 && CallDriver(iec61850servercommid, answer);
+    routed = iec61850servercommid >= 0 && CallDriver(iec61850servercommid, answer);
   }
   ClearPending(pending);
   WriteOperationFlag = FALSE;

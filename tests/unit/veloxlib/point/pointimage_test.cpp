@@ -392,7 +392,7 @@ TEST_F(PointImage, EventRingsLieWhereTheyAreRead) {
   Link<PROV_DI_PNT>(kMaster, 6, PNT_DI, kDevice, 0);
   SOE_DEF event{};
   event.bStatus = event.bState = 1;
-  for (const int server : {-1, 9}) {
+  for (const int server : {-1, 0, 9}) {
     SetIec61850servercommid(server);
     EXPECT_EQ(SetPntMsg(kDevice, 0, &event, PNT_DI, PNT_SOE_RING), 1);
     EXPECT_EQ(SetPntMsg(kDevice, 0, &event, PNT_DI, PNT_SOE_RING), 1) << "no news, no event";
@@ -452,6 +452,12 @@ TEST_F(PointImage, NamesFindThePointsOfTheirOwnDevice) {
     int kind = 99;
     EXPECT_EQ(get_according_point_by_name_complex(0, c.name, &port, &kind), c.result) << c.name;
     EXPECT_EQ(kind, c.kind) << c.name;
+  }
+
+  SetText(devices[1].rtu_name, "2#\xCB\xAE\xCE\xBB");
+  for (const char* name : {"2#水位_limit", "2#\xCB\xAE\xCE\xBB_limit"}) {
+    int port = 0, kind = 0;
+    EXPECT_EQ(get_according_point_by_name_complex(0, name, &port, &kind), 12) << name;
   }
 }
 

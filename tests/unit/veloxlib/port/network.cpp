@@ -9,6 +9,28 @@ struct SharedListener : Ports {};
 struct UdpPort : Ports {};
 struct IoPass : Ports {};
 
+TEST_F(IoPass, OpensNothingForADriverThatKeepsItsOwnConnections) {
+  static FUNCTION_CALL rows[kDriverRows];
+  rows[1].Connections = CONNECTIONS_OWN;
+  rows[2].Connections = CONNECTIONS_OWN_ALWAYS_OPEN;
+  FunCallPtr = rows;
+  const auto number = static_cast<DWORD>(Peer::FreePort());
+  const int own = add(NET_TCP_SERVER, number, "127.0.0.1", 1);
+  const int always = add(NET_TCP_SERVER, number, "127.0.0.1", 2);
+  const int plain = add(NET_TCP_SERVER, static_cast<DWORD>(Peer::FreePort()));
+  for (const bool connected : {false, true, false}) {
+    SetPortOpen(own, connected);
+    SetPortOpen(plain, true);
+    OpenAllPort();
+    OpenAllPort();
+    EXPECT_EQ(SioParam[own].OpenFlag == kPortOpen, connected);
+    EXPECT_EQ(SioParam[always].OpenFlag, kPortOpen);
+    EXPECT_NE(SioParam[plain].OpenFlag, kPortOpen);
+    for (const int port : {own, always}) EXPECT_EQ(int{SioParam[port].LiSock}, -1);
+  }
+  FunCallPtr = nullptr;
+}
+
 TEST_F(TcpClientPort, MovesBytesBothWaysAndConnectsAgain) {
   Peer listener = Peer::Listening();
   const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));

@@ -5,7 +5,9 @@
 
 #include <cstdlib>
 
+#include "base/lock.h"
 #include "base/xtime.h"
+#include "driverkit/worker.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 #include "support/portbench.h"
@@ -130,4 +132,39 @@ TEST_F(DriverCalls, ABlockThatADriverLeavesBehindIsNotTheFrameworksToFree) {
   PortBench bench{{port}};
   CloseAllPort();
   EXPECT_EQ(SioParam[0].ExtInfo, nullptr);
+}
+
+TEST_F(DriverCalls, TheExitRunsOnceAlsoWhenItLeavesItsBlock) {
+  static int anything;
+  row.ReadProtocolConfig = [](int commid, char*, int) { SioParam[commid].ExtInfo = &anything; };
+  row.ProtocolExit = [](int commid) { Note("exit", commid); };
+  {
+    PortBench bench{{port, port}};
+    diary.clear();
+  }
+  EXPECT_EQ(diary, (Diary{"exit0", "exit1", "release"}));
+}
+
+TEST_F(DriverCalls, WorkersThatNoExitStopsEndBeforeAnyPortIsTakenDown) {
+  kit::Worker worker;
+  {
+    PortBench bench{{port}};
+    diary.clear();
+    worker.start([](kit::Stop& stop) {
+      while (stop.sleep(1h)) continue;
+      const VeloxLock lock;
+      Note("tables", IsVeloxPtr(0));
+    });
+  }
+  EXPECT_EQ(diary, (Diary{"tables1", "exit0", "release"}));
+}
+
+TEST_F(DriverCalls, AnIec61850ServerOnTheFirstPortSendsItsReports) {
+  row.SendReportControlBlock = [](int commid) { Note("report", commid); };
+  BenchPort server = port;
+  server.protocol = "IEC61850SERVER";
+  PortBench bench{{server, port}};
+  diary.clear();
+  sendreport_now(1);
+  EXPECT_EQ(diary, Diary{"report1"});
 }

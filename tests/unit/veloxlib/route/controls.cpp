@@ -320,6 +320,14 @@ TEST_F(Controls, WriteOperationsAreAnsweredWhereTheyCameFrom) {
   }
 }
 
+TEST_F(Controls, TheIec61850ServerMayBeTheFirstPort) {
+  SetDriver(0, kSlave, PORT_FORWARDING);
+  iec61850servercommid = 0;
+  WRITEOPERATION_PARAM up{1, 1, 77, 1};
+  EXPECT_TRUE(SendWriteOperationCommand(kDevice, &up));
+  EXPECT_THAT(calls, ElementsAre(Call{"write", 0, {1, 77, 1}}));
+}
+
 TEST_F(Controls, PortsAndSlotsThatAreMissing) {
   YKYT_PARAM down{1, 1, 1, kTowardsDevice};
   AO_PARAM setpoint{};

@@ -57,7 +57,7 @@ const POINTMAP* BitMapOf(const MODBUSPORTPARAM& port, int device, int index, int
 }
 
 void ReportToStations(int commid) {
-  if (SioParam[commid].m_psVelox->DiChange != 0 && GetIec61850servercommid() > 0)
+  if (SioParam[commid].m_psVelox->DiChange != 0 && GetIec61850servercommid() >= 0)
     sendreport_now(commid);
 }
 

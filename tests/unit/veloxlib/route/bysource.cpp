@@ -1,0 +1,128 @@
+#include "route/bysource.h"
+
+#include <cmath>
+
+#include "route/commands.h"
+#include "station.h"
+
+namespace {
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+// Point 1 of each kind can be commanded, point 0 can't.
+class BySource : public Station {
+ protected:
+  static constexpr int kDevice = 1, kStandby = 2, kServer = 3;
+
+  BySource() {
+    di_[1].CtrlEnable = ai_[1].AoCtrlEnable = 1;
+    di_[1].ControlNo = 41;
+    ai_[1].AoCtrlNo = 8;
+    SIO_PARAM_VELOX_DEF& velox = *SioParam[kDevice].m_psVelox;
+    velox.DiPtr = di_;
+    velox.AiPtr = ai_;
+    velox.DiNum = velox.AiNum = 2;
+    SetDriver(kServer, kSlave, PORT_FORWARDING);
+    MakeHealthy();
+  }
+  void MakeHealthy() {
+    SetDriver(kDevice, kCountsFromOne);
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+    SioParam[kDevice].iForceSendFlag = 0;
+  }
+  static Passed FromLink(BYTE step) {
+    BYTE command[10] = {kDevice, 0, 0, 0, 42, 0, 0, 0, step, 1};
+    return SendYkYtCommand_web(kDevice, command, sizeof command);
+  }
+
+ private:
+  DI_DEF di_[2]{};
+  AI_DEF ai_[2]{};
+};
+
+TEST_F(BySource, CommandsReachThePortInUseByItsDriversNumbers) {
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), Passed::kSent);
+  SendYkYtProvResponse(kDevice, 2, 42, 1, 1);  // goes to nobody
+  SetDriver(kStandby, kCountsFromZero);
+  SioParam[kDevice].CurrentPort = kStandby;
+  SioParam[kDevice].OpenFlag = 0;
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, false), Passed::kSent);
+  EXPECT_EQ(SetSourcePoint(kDevice, 1, 1.5F), Passed::kSent);
+  EXPECT_THAT(
+      calls,
+      ElementsAre(Call{"control", kDevice, {1, 0, 0, 0, 42, 0, 0, 0, 2, 1}},
+                  Call{"control", kStandby, {2, 0, 0, 0, 41, 0, 0, 0, 2, 2}},
+                  Call{"set point", kStandby, {9, 0, 0, 0, 0, 0, 0xC0, 0x3F, 0, 0, 0, 0, 1}}));
+}
+
+TEST_F(BySource, WhatIsNoCommandedPointIsRefused) {
+  const struct {
+    int port, point;
+    Passed why;
+  } cases[] = {
+      {kDevice, 0, Passed::kNotControllable}, {kDevice, 2, Passed::kNoSuchPoint},
+      {kDevice, -1, Passed::kNoSuchPoint},    {kServer, 1, Passed::kNoSuchPoint},
+      {-1, 1, Passed::kNoSuchPoint},          {900, 1, Passed::kNoSuchPoint},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(ControlSourcePoint(c.port, c.point, true), c.why) << c.port << " " << c.point;
+    EXPECT_EQ(SetSourcePoint(c.port, c.point, 1), c.why) << c.port << " " << c.point;
+  }
+  EXPECT_EQ(SetSourcePoint(kDevice, 1, NAN), Passed::kBadCommand);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 9, {kServer, 7}), Passed::kBadCommand);
+  EXPECT_THAT(calls, IsEmpty());
+}
+
+TEST_F(BySource, WhatCouldNotLeaveIsRefusedOnEveryWay) {
+  static std::vector<int> acknowledged;
+  Upward.mqtt_local_ykytack_publish = [](const BYTE* ack) { acknowledged.assign(ack, ack + 4); };
+  SIO_PARAM_DEF& port = SioParam[kDevice];
+  const std::pair<std::function<void()>, Passed> cases[] = {
+      {[&] { DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0, port.iForceSendFlag = 1; },
+       Passed::kNoSendRight},
+      {[&] { port.iForceSendFlag = 2; }, Passed::kNoSendRight},
+      {[&] { port.OpenFlag = 0; }, Passed::kLineClosed},
+      {[&] { SetDriver(kDevice, kNoSlots); }, Passed::kNotControllable},
+  };
+  for (const auto& [spoil, why] : cases) {
+    SCOPED_TRACE(ReasonOf(why));
+    MakeHealthy();
+    spoil();
+    acknowledged.clear();
+    EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), why);
+    EXPECT_EQ(SetSourcePoint(kDevice, 1, 1), why);
+    EXPECT_EQ(FromLink(2), why);
+    EXPECT_THAT(calls, IsEmpty());
+    const std::vector<int> refusal{kDevice, 42, 0, 0};
+    EXPECT_EQ(acknowledged, why == Passed::kNoSendRight ? std::vector<int>{} : refusal);
+  }
+}
+
+TEST_F(BySource, ASelectionIsItsAskersUntilItIsExecutedOrTooOld) {
+  const ControlAsker asker{kServer, 7};
+  ASSERT_EQ(ControlSourcePoint(kDevice, 1, true, 1, asker), Passed::kSent);
+  calls.clear();
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, false), Passed::kSelectedByAnother);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, false, 2, {kServer, 8}), Passed::kSelectedByAnother);
+  EXPECT_EQ(FromLink(2), Passed::kSelectedByAnother);
+  SendYkYtProvResponse(kDevice, 1, 42, 1, 1);
+  EXPECT_THAT(calls, ElementsAre(Call{"control", kServer, {3, 0, 0, 0, 7, 0, 0, 0, 1, 0x81}}));
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 2, asker), Passed::kSent);
+
+  EXPECT_EQ(FromLink(1), Passed::kSent);
+  EXPECT_EQ(FromLink(1), Passed::kSent);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 2, asker), Passed::kSelectedByAnother);
+  AdvanceTestClock(11);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), Passed::kSent);
+}
+
+TEST_F(BySource, ADriversRefusalIsToldAndSelectsNothing) {
+  onControl = [](int port, int step, int) {
+    if (port == kDevice) SendYkYtProvResponse(port, step, 42, 1, 0);
+  };
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 1, {kServer, 7}), Passed::kRefusedByDriver);
+  EXPECT_EQ(FromLink(1), Passed::kRefusedByDriver);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), Passed::kRefusedByDriver);
+}
+
+}  // namespace

@@ -1,0 +1,137 @@
+#include "route/bysource.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "point/pointimage.h"
+#include "records/state.h"
+#include "route/commands.h"
+#include "route/executing.h"
+
+namespace {
+constexpr int kSelect = 1, kExecute = 2, kCancel = 3;
+constexpr BYTE kFloat = 1;  // AoType
+
+int refusedSetPoints;
+
+template <class Record>
+bool ReadSource(int port, int point, BYTE type, BYTE attr, Record& record) {
+  return IsVeloxPtr(port) && SioParam[port].m_psVelox->PortType == PORT_COLLECTING &&
+         GetPntMsg(port, point, &record, type, attr) != 0;
+}
+
+// Of the one or two ports that get a command for `port`.
+template <class Test>
+int CountChannels(int port, Test test) {
+  int count = 0;
+  for (const int channel : {ExecutingPort(port), SecondPort(port)})
+    if (channel >= 0 && test(channel)) ++count;
+  return count;
+}
+
+// Why a command for this slot would not leave. Both units of a redundant pair hear the same
+// cloud, so only the one with the send right obeys, even on a port that always sends.
+template <class Slot>
+Passed Obstacle(int port, Slot FUNCTION_CALL::*slot) {
+  const auto takes = [slot](int channel) { return DriverOf(channel).*slot != nullptr; };
+  const auto may = [&](int channel) { return takes(channel) && IsSendDatatoPort(channel); };
+  const auto can = [&](int channel) {
+    return may(channel) && SioParam[channel].OpenFlag == kPortOpen;
+  };
+  if (CountChannels(port, takes) == 0) return Passed::kNotControllable;
+  if (GetFendTxdFlag() == 0 || CountChannels(port, may) == 0) return Passed::kNoSendRight;
+  return CountChannels(port, can) == 0 ? Passed::kLineClosed : Passed::kSent;
+}
+
+bool IsOwnSelection(const PROV_YKYT_DEF& pending, ControlAsker asker) {
+  return asker.commid >= 0 && pending.m_iCmdFrom == CMD_FROM_PROV_PORT &&
+         pending.m_iProvPortIdx == asker.commid && pending.m_iProvYkYtPointIdx == asker.number;
+}
+}  // namespace
+
+const char* ReasonOf(Passed passed) {
+  constexpr const char* kReasons[] = {
+      "sent",
+      "no such point",
+      "the point can't be controlled",
+      "the command is not valid",
+      "this unit doesn't hold the send right",
+      "the device's line is closed",
+      "another control is selected",
+      "the device's driver refuses the command",
+  };
+  static_assert(std::size(kReasons) == static_cast<std::size_t>(Passed::kRefusedByDriver) + 1);
+  return kReasons[static_cast<std::size_t>(passed)];
+}
+
+std::optional<int> SourceControlNo(int port, int point) {
+  static thread_local DI_DEF source;
+  if (!ReadSource(port, point, PNT_DI, PNT_CTRL_NO, source) || source.CtrlEnable == 0)
+    return std::nullopt;
+  return DriverControlNo(port, source.ControlNo);
+}
+
+bool HasOpenLine(int port) {
+  return CountChannels(port, [](int one) { return SioParam[one].OpenFlag == kPortOpen; }) > 0;
+}
+
+bool IsSelecting(int port) {
+  PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
+  return pending.m_iYkYtStep == kSelect && !ProvPortYkYtIsTimeOut(port, &pending);
+}
+
+Passed ControlSourcePoint(int port, int point, bool close) {
+  return ControlSourcePoint(port, point, close, kExecute, {-1, 0});
+}
+
+Passed ControlSourcePoint(int port, int point, bool close, int step, ControlAsker asker) {
+  static thread_local DI_DEF source;
+  if (!ReadSource(port, point, PNT_DI, PNT_CTRL_NO, source)) return Passed::kNoSuchPoint;
+  const auto control = SourceControlNo(port, point);
+  if (!control) return Passed::kNotControllable;
+  if (step < kSelect || step > kCancel) return Passed::kBadCommand;
+  // A selection can be given up without the line.
+  const Passed obstacle = Obstacle(port, &FUNCTION_CALL::YkYtProcess);
+  if (obstacle != Passed::kSent && (step != kCancel || obstacle != Passed::kLineClosed))
+    return obstacle;
+  PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
+  if (IsSelecting(port) && !IsOwnSelection(pending, asker)) return Passed::kSelectedByAnother;
+
+  pending.m_iProvPortIdx = asker.commid;
+  pending.m_iProvPntIdx = asker.commid < 0 ? -1 : point;
+  pending.m_iProvYkYtPointIdx = asker.number;
+  pending.m_iYkYtPointIdx = *control;
+  YKYT_PARAM command{step, *control, close ? 1 : 2, kTowardsDevice};
+  const int drivers = CountChannels(port, [](int one) { return DriverOf(one).YkYtProcess; });
+  const unsigned before = RefusedControls();
+  SendYkYtCommand2(port, &command);
+  if (RefusedControls() - before < static_cast<unsigned>(drivers)) return Passed::kSent;
+  if (step == kSelect) pending.m_iYkYtStep = 0;  // it stands in nobody's way
+  return Passed::kRefusedByDriver;
+}
+
+Passed SetSourcePoint(int port, int point, float value) {
+  static thread_local AI_DEF source;
+  if (!ReadSource(port, point, PNT_AI, PNT_ALL, source)) return Passed::kNoSuchPoint;
+  if (source.AoCtrlEnable == 0) return Passed::kNotControllable;
+  return SetByNumber(port, source.AoCtrlNo, value);
+}
+
+Passed SetByNumber(int port, int number, float value) {
+  if (!IsVeloxPtr(port) || number < 0) return Passed::kNoSuchPoint;
+  if (!std::isfinite(value)) return Passed::kBadCommand;
+  const Passed obstacle = Obstacle(port, &FUNCTION_CALL::AoCtrlProcess);
+  if (obstacle != Passed::kSent) return obstacle;
+  AO_PARAM order{number, kFloat, kTowardsDevice, {}};
+  std::memcpy(order.MsgData, &value, sizeof value);
+  return PassSetPoint(port, order) ? Passed::kSent : Passed::kRefusedByDriver;
+}
+
+bool PassSetPoint(int port, AO_PARAM order) {
+  const int drivers = CountChannels(port, [](int one) { return DriverOf(one).AoCtrlProcess; });
+  refusedSetPoints = 0;
+  SendAoCtrlCommand2(port, &order);
+  return refusedSetPoints < drivers;
+}
+
+void RefuseSetPoint() { ++refusedSetPoints; }

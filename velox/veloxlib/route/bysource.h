@@ -1,0 +1,44 @@
+// Controls and set points for ports without a forwarding control table (clouds, the management
+// link, OPC, IEC 61850). They know the collecting port and its point, both from 0:
+//
+//     const Passed passed = ControlSourcePoint(served.PortNo, served.PntNo, value == 1);
+//     if (passed != Passed::kSent) return Reply(ReasonOf(passed));
+//
+// Nothing reaches a driver unless the point can be controlled, this unit holds the send right, the
+// device's line is open and nobody else has a selection there. Worker threads hold a VeloxLock.
+#pragma once
+
+#include <optional>
+
+#include "records/commands.h"
+#include "route/passed.h"
+
+// Executes at once, close or open. The device's answer goes to nobody.
+Passed ControlSourcePoint(int port, int point, bool close);
+
+// For one who selects first or wants the device's answer. That comes to YkYtProcess of port
+// `commid` under `number`, which tells the asker's controls apart, and may come before the call
+// returns. The step is 1 (select), 2 (execute) or 3 (cancel).
+struct ControlAsker {
+  int commid;
+  int number;
+};
+Passed ControlSourcePoint(int port, int point, bool close, int step, ControlAsker asker);
+
+// Writes the set point of an analog point, as a 32-bit float.
+Passed SetSourcePoint(int port, int point, float value);
+// The same for one who has the set point's number (AoCtrlNo, from 0) and no point.
+Passed SetByNumber(int port, int number, float value);
+
+// What the way of a master station's commands shares with these.
+
+// The point's control as the executing driver counts; empty when it has none.
+std::optional<int> SourceControlNo(int port, int point);
+// The port has its line, or the other channel to its devices has. A command for a closed port
+// is lost.
+bool HasOpenLine(int port);
+bool IsSelecting(int port);  // a selection on that port still waits for its execution
+// Passes a set point on. False when no driver writes it.
+bool PassSetPoint(int port, AO_PARAM order);
+// What AoCtrlProcess says of a set point that it has just been given and won't write.
+void RefuseSetPoint();
