@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "driverkit/image.h"
+#include "point/pointimage_writes.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -35,6 +36,12 @@ ReadBack::What ReadBack::next(int commid, double now, bool events, bool states) 
   if (!events || !states) return events ? kEvents : kStates;
   statesNext_ = !statesNext_;
   return statesNext_ ? kEvents : kStates;
+}
+
+void FinishFirstPass(int commid) {
+  if (!IsCollecting(commid)) return;
+  for (const int port : {commid, MasterOf(commid)})
+    if (port >= 0) SioParam[port].m_psVelox->m_pGetDataFinishedFlag = 1;
 }
 
 PollCycle::Line PollCycle::LineOf(int commid) {

@@ -9,6 +9,7 @@
 //       bool poll(int i);                    // queue the next request; false: nothing to ask
 //       void silent(int i);                  // just went offline: mark its points, close its link
 //       bool reread(kit::ReadBack& back);    // queue a request that shows the control's effect
+//       bool askedAll(int i);                // optional: each request has left once; see FirstPass
 //     };
 //     cycle.tick(commid, now, meters);       // on every tick, before SendNext
 //
@@ -23,6 +24,7 @@
 #pragma once
 
 #include <iterator>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -136,6 +138,33 @@ class ReadBack {
   double since_ = 0;
 };
 
+// Sets m_pGetDataFinishedFlag, on the port that holds the points too: publishers wait for it
+// before they describe the port's devices. A driver that asks for nothing calls it when its line
+// is open, and so does a standby front end, whose twin collects.
+void FinishFirstPass(int commid);
+
+// The first pass is over when each device was asked for everything once or has failed to answer.
+// PollCycle keeps its own; without askedAll(), one turn asks a device for everything.
+class FirstPass {
+ public:
+  // Called while no answer is awaited. What through(i) has said once holds.
+  template <class Through>
+  void check(int commid, int devices, Through&& through) {
+    if (over_) return;
+    for (int i = 0; i < devices; ++i)
+      if (through(i)) pass(i);
+    over_ = static_cast<int>(passed_.size()) >= devices;
+    if (over_) FinishFirstPass(commid);
+  }
+  void pass(int device) {
+    if (!over_) passed_.insert(device);
+  }
+
+ private:
+  std::set<int> passed_;
+  bool over_ = false;
+};
+
 struct PollRules {
   double offline = 30;            // seconds of silence that take a device offline
   double rest = 180;              // seconds before an offline device is tried again
@@ -176,12 +205,20 @@ class PollCycle {
       status.show(i, false);
       driver.silent(i);
     }
+    if (line == Line::kStandby) FinishFirstPass(commid);
     if (line == Line::kClosed || line == Line::kStandby) return;
     if (line == Line::kBusy) {
       const double rest = rules.busyRest < 0 ? rules.rest : rules.busyRest;
       for (int i = 0; i < devices; ++i) driver.watch(i).retry(now, rest);
       return;
     }
+    constexpr bool kTellsItsPass = requires { driver.askedAll(0); };
+    firstPass_.check(commid, devices, [&](int i) {
+      if constexpr (kTellsItsPass) {
+        if (driver.askedAll(i)) return true;
+      }
+      return driver.watch(i).state == DeviceWatch::kSilent;
+    });
     if (readBack.active()) {
       if (driver.reread(readBack)) return;
       readBack.clear();
@@ -190,6 +227,7 @@ class PollCycle {
       DeviceWatch& watch = driver.watch(i);
       if (watch.state == DeviceWatch::kSilent && !watch.retry(now, rules.rest)) return false;
       if (watch.gone && owed_ > 0) return false;
+      if (!kTellsItsPass) firstPass_.pass(i);
       if (!driver.poll(i)) return false;
       if (owed_ > 0) --owed_;
       if (watch.gone)
@@ -221,6 +259,7 @@ class PollCycle {
   // A try of a device that is gone takes the line for as long as an answer may. So that many of
   // them don't keep it from the others, each of those has a turn before the next try.
   int owed_ = 0;
+  FirstPass firstPass_;
 };
 
 }  // namespace kit

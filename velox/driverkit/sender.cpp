@@ -51,6 +51,7 @@ bool SendTurn::waiting() {
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
   if (line.SendCmdFlag == 0 || line.RevCmdFlag != 0) return false;
   if (!Passed(now_, line.RetryTimeCnt, line.RetryTime)) return true;
+  timedOut_ = true;
   line.RetryTimeCnt = now_;
   line.RetryCnt = line.RetryCnt + 1;
   if (rules_.countTimeouts) SioParam[commid_].LostSyncCnt = SioParam[commid_].LostSyncCnt + 1;

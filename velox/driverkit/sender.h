@@ -73,8 +73,9 @@ class SendTurn {
 
   SendTurn(int commid, double now, const SenderRules& rules);
 
-  bool open();     // the port is open and no pause runs
-  bool waiting();  // for an answer that may still come
+  bool open();                                 // the port is open and no pause runs
+  bool waiting();                              // for an answer that may still come
+  bool timedOut() const { return timedOut_; }  // in this tick
   bool givenUp() const { return givenUp_; }
   bool lost(Command& command);  // the command given up, read once more for its driver
   void settle();                // removes what was answered or given up
@@ -89,6 +90,7 @@ class SendTurn {
   const int commid_;
   const double now_;
   const SenderRules& rules_;
+  bool timedOut_ = false;
   bool givenUp_ = false;
   bool goesOn_ = false;
   BYTE entry_[kRoom];
@@ -96,11 +98,17 @@ class SendTurn {
 
 // `wrap(Command&, ByteWriter&)` writes the frame as it leaves (check sum, transport header,
 // frame-count bit); writing nothing drops the command. `lost(const Command&)` hears of commands
-// that stayed without an answer after the last repeat.
-template <class Wrap, class Lost = std::nullptr_t>
-void SendNext(int commid, double now, const SenderRules& rules, Wrap&& wrap, Lost&& lost = {}) {
+// that stayed without an answer after the last repeat. `timedOut(bool last)` hears of every wait
+// for an answer that ran out, before the repeat is wrapped or `lost` is told; it is about the
+// command that was wrapped last.
+template <class Wrap, class Lost = std::nullptr_t, class TimedOut = std::nullptr_t>
+void SendNext(int commid, double now, const SenderRules& rules, Wrap&& wrap, Lost&& lost = {},
+              TimedOut&& timedOut = {}) {
   SendTurn turn(commid, now, rules);
   if (!turn.open() || turn.waiting()) return;
+  if constexpr (!std::is_same_v<std::remove_cvref_t<TimedOut>, std::nullptr_t>) {
+    if (turn.timedOut()) timedOut(turn.givenUp());
+  }
   Command command;
   if constexpr (!std::is_same_v<std::remove_cvref_t<Lost>, std::nullptr_t>) {
     if (turn.givenUp() && turn.lost(command)) lost(std::as_const(command));

@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstdio>
 
+#include "base/charset.h"
 #include "base/log.h"
 #include "device/archive.h"
 
@@ -35,6 +36,13 @@ TemplateLine::TemplateLine(std::string_view line) {
   count = items.next();
   name = items.next();
   content = items.more() ? items.rest() : name ? name.text : count.text;
+}
+
+bool TemplateLine::names(std::string_view section, bool part) const {
+  const auto is = [&](std::string_view text) {
+    return part ? text.find(section) != std::string_view::npos : text == section;
+  };
+  return is(name.text) || is(FromGb2312(name.text));
 }
 
 const Request* RequestList::at(int index) const {

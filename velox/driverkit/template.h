@@ -63,11 +63,14 @@ enum class Lines : BYTE {
 
 template <class Target>
 struct Section {
-  std::string_view name;
+  std::string_view name;  // may be Chinese: it is found in GB2312 and in UTF-8
   Lines lines = Lines::kNone;
   void (*line)(Target&, Block&, Items) = nullptr;
   void (*header)(Target&, Block&) = nullptr;  // before the first line; may change the count
   bool part = false;                          // the name may stand anywhere in item 1
+  // A count of 0 opens it too, which others pass over. No line is read unless the header raises
+  // the count.
+  bool zero = false;
 };
 
 // The lines of a template, or nothing when the archive doesn't hold it. Says which on the
@@ -78,6 +81,7 @@ std::optional<std::vector<std::string>> TemplateLines(int commid, const std::str
 // One line, taken apart by the rules above.
 struct TemplateLine {
   explicit TemplateLine(std::string_view line);
+  bool names(std::string_view section, bool part) const;
   Item count, name;
   std::string_view content;  // from item 2 on; without one, the last item
 };
@@ -91,10 +95,9 @@ bool ReadTemplate(const std::vector<std::string>& lines,
   for (const std::string& text : lines) {
     const TemplateLine line(text);
     if (!line.count.empty()) block = {.count = line.count.number()};
-    if (!line.name.empty() && block.count > 0) {
+    if (!line.name.empty() && block.count >= 0) {
       for (const Section<Target>& section : sections) {
-        if (section.part ? line.name.text.find(section.name) == std::string_view::npos
-                         : line.name.text != section.name)
+        if ((block.count == 0 && !section.zero) || !line.names(section.name, section.part))
           continue;
         current = &section;
         if (section.header) section.header(target, block);

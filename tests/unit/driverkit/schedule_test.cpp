@@ -92,6 +92,19 @@ TEST_F(Polling, DevicesThatAreGoneLeaveTheLineToTheOthers) {
   EXPECT_EQ(Run(6, 181), "0a 1a 2a ");
 }
 
+TEST_F(Polling, TheFirstPassEndsWithTheLastDevicesTurn) {
+  all.resize(3);
+  all[0].answers = false;
+  all[1].has = "";
+  EXPECT_EQ(Run(2), "0a 2a ");
+  Queue(0, {1, 2, 3});  // its answer is awaited
+  Run(2);
+  EXPECT_FALSE(+velox.m_pGetDataFinishedFlag);
+  ClearAllCmdFromPollCmdBuf(kPort);
+  Run(1);
+  EXPECT_TRUE(+velox.m_pGetDataFinishedFlag);
+}
+
 TEST_F(Polling, AClockStepTakesNobodyOffline) {
   Run(2);
   EXPECT_EQ(Run(1, 7200), "0d ");
@@ -104,6 +117,7 @@ TEST_F(Polling, TheStandbyUnitAsksNothing) {
   EXPECT_EQ(Run(3), "");
   EXPECT_EQ(all[0].watch.state, kit::DeviceWatch::kUntried);
   EXPECT_EQ(di[4].Status, 1);
+  EXPECT_TRUE(+velox.m_pGetDataFinishedFlag) << "the twin collects";
 }
 
 // Port 1 leads to the same devices.

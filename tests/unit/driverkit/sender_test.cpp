@@ -39,6 +39,28 @@ TEST_F(Sender, RepeatsGivesUpAndGoesOn) {
   EXPECT_TRUE(CheckPollCmdBufEmpty(kPort));
 }
 
+TEST_F(Sender, TellsOfEveryTimeOut) {
+  rules.countTimeouts = true;
+  velox.Retry = 2;
+  velox.WaitTime = 1.5;  // a repeat doesn't leave in the tick of its time-out
+  Queue(0, {3, 1, 0x01, 0x02});
+  Queue(0, {3, 2, 0x03, 0x04});
+  std::string told;
+  for (int tick = 0; tick < 40; ++tick) {
+    AdvanceTestClock(0.25);
+    kit::SendNext(
+        kPort, TimeEx2(), rules,
+        [&](kit::Command& command, ByteWriter& line) {
+          told += "sent ";
+          line.bytes(command.frame);
+        },
+        [&](const kit::Command&) { told += "lost "; },
+        [&](bool last) { told += last ? "last " : "late "; });
+    if (Sent() == "03 04") kit::Answered(kPort);
+  }
+  EXPECT_EQ(told, "sent late sent late sent last lost sent ");
+}
+
 TEST_F(Sender, UrgentCommandsGoFirstAndAwaitNothing) {
   Queue(0, {0, 0, 0x01, 0x01});
   Queue(1, {0, 0, 0x02, 0x02});

@@ -78,6 +78,30 @@ const kit::Section<Model> kSections[] = {
      nullptr, true},
 };
 
+TEST(Template, ChineseKeywordsAndEmptySections) {
+  constexpr auto kNote = [](std::string& read, kit::Block&, Items line) {
+    read += std::string(line.next().text) + " ";
+  };
+  const kit::Section<std::string> sections[] = {
+      {"水位", kit::Lines::kEach, kNote},
+      {.name = "电流", .lines = kit::Lines::kEach, .line = kNote, .part = true},
+      {.name = "NONE",
+       .header = [](std::string& read, kit::Block& b) { read += "none" + std::to_string(b.count); },
+       .zero = true},
+  };
+  const std::pair<std::vector<std::string>, std::string> cases[] = {
+      {{"1,\xCB\xAE\xCE\xBB,a", "1,水位,b"}, "a b "},
+      {{"1,A\xCF\xE0\xB5\xE7\xC1\xF7,a", "1,A相电流,b"}, "a b "},
+      {{"1,\xB5\xE7\xD1\xB9,a", "0,水位,b", "1,,c"}, ""},
+      {{"1,水位,a", "0,NONE,b", "1,,c", "-1,NONE,d"}, "a none0"},
+  };
+  for (const auto& [lines, expected] : cases) {
+    std::string read;
+    kit::ReadTemplate<std::string>(lines, sections, read);
+    EXPECT_EQ(read, expected);
+  }
+}
+
 TEST(Template, SectionsTakeTheirLines) {
   Model m;
   ASSERT_TRUE(kit::ReadTemplate<Model>(

@@ -35,6 +35,7 @@ struct CMDPOLLING {
   BYTE bGroup = 0;
   BYTE bVariation = 0;
   kit::Period period;
+  bool asked = false;  // once at least
 
   bool due() const { return period.passed >= period.ticks; }
 };
@@ -129,6 +130,7 @@ struct DNP30DEVPARAM {
   // Link layer.
   bool m_bDataLinkOk = false;
   bool m_bDataLinkBusy = false;
+  bool m_bDataLinkTried = false;
   DWORD m_iRetryTimeCntOffline = 0;  // ticks since the link was last tried
 
   // Transport layer.
@@ -180,6 +182,7 @@ struct DNP30PORTPARAM {
   int m_iALWaiting = 0;  // ticks without new requests, for a fragment to be completed
   kit::Connection m_sConnection;
   kit::Rotation turns;
+  kit::FirstPass firstPass;
   bool m_bReset = false;    // the last request tried a lost link
   bool m_bReacted = false;  // the last request was called for by an outstation
 

@@ -1,5 +1,6 @@
 // What a port does on each tick: a master chooses the next request, and on both sides one
 // frame leaves.
+#include <algorithm>
 #include <utility>
 
 #include "base/log.h"
@@ -68,6 +69,7 @@ bool PollNext(int commid, int index) {
   if (next < 0) return false;
   CMDPOLLING& poll = device.sCmdPolling[next];
   if (Poll(commid, index, poll)) poll.period.restart();
+  poll.asked = true;
   return true;
 }
 
@@ -102,6 +104,7 @@ bool ResetLink(int commid, int index) {
   if (device.m_bDataLinkOk || device.m_iRetryTimeCntOffline < port.m_iRetryConstTimeOffline)
     return false;
   device.m_iRetryTimeCntOffline = 0;
+  device.m_bDataLinkTried = true;
   return Dnp30MakeCommand(commid, index, LINK_RESET, true, kit::kPoll);
 }
 
@@ -110,6 +113,11 @@ bool HoldsPolls(DNP30DEVPARAM& device) {
   if (device.m_bYkSelectFlag && ++device.m_dYkSelectTimeOut > device.iYkSelAndExecDelay)
     Dnp30ClearYkFlag(device);
   return device.m_bYkSelectFlag;
+}
+
+bool HadFirstPass(const DNP30DEVPARAM& device) {
+  return device.m_bDataLinkOk ? std::ranges::all_of(device.sCmdPolling, &CMDPOLLING::asked)
+                              : device.m_bDataLinkTried;
 }
 
 // Queues one request at most, and only when nothing else waits.
@@ -122,10 +130,14 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
       device.m_iRetryTimeCntOffline = port.m_iRetryConstTimeOffline;
       if (!kit::IsInCharge(commid)) Dnp30DropControls(device);
     }
+    if (GetFendTxdFlag() <= 0) kit::FinishFirstPass(commid);
     return;
   }
 
   bool free = CheckPollCmdBufEmpty(commid);
+  if (free && port.m_iALWaiting == 0)
+    port.firstPass.check(commid, static_cast<int>(devices.size()),
+                         [&](int i) { return HadFirstPass(devices[i]); });
   const auto inTurn = [&](auto&& request) {
     if (free && port.turns.turn(static_cast<int>(devices.size()), request)) free = false;
   };

@@ -5,7 +5,7 @@
 
 #include "base/log.h"
 #include "base/xtime.h"
-#include "driverkit/image.h"
+#include "driverkit/source.h"
 #include "drivers/dnp30/clock.h"
 #include "point/eventqueue.h"
 #include "point/tables.h"
@@ -94,23 +94,19 @@ Object ServedPoints::take(int point, TOLD& told) {
   Object object{.index = static_cast<std::uint32_t>(point), .flags = 0};
   walked_ = true;
   if (point >= count_) return object;
-  int port = 0, source = 0;
-  float factor = 1;
   visit(point, [&](auto& record) {
-    port = record.PortNo;
-    source = record.PntNo;
-    if constexpr (requires { record.fFactor; }) factor = record.fFactor;
     const BYTE change = std::exchange(record.ChangeFlag, BYTE{0});
     if (change != 0 && kind_ != PNT_PI && station_.answers.tellsAgain(change == kToldBefore))
       (kind_ == PNT_AI ? told.analogs : told.digitals).push_back(Word(point));
   });
-  if (kit::IsValid(port, kind_, source)) object.flags = dnp3::FLAG_ONLINE;
+  const kit::Source source = kit::SourceOf(velox_, kind_, point);
+  if (source.valid) object.flags = dnp3::FLAG_ONLINE;
   if (kind_ == PNT_AI) {
-    SetAnalog(object, kit::ValueOf(port, PNT_AI, source) * factor, station_.m_iFactoryAndVersion);
+    SetAnalog(object, source.scaled(), station_.m_iFactoryAndVersion);
   } else if (kind_ == PNT_DI) {
-    if (kit::IsOn(port, source)) object.flags |= dnp3::FLAG_STATE;
+    if (source.on()) object.flags |= dnp3::FLAG_STATE;
   } else {
-    object.value = kit::CountOf(port, source);
+    object.value = source.raw;
     object.time = static_cast<std::uint64_t>(Dnp30SystemTimeConversion(station_.m_iOffset8Hour));
   }
   return object;

@@ -63,9 +63,10 @@ struct MODBUSDEVDEF {
   kit::DeviceWatch watch;
   int letter = 0;                             // its position in the port's send sequence
   std::array<int, kTemplateGroups> cursor{};  // the request of each group that is sent next
-  int packet = 0;                             // the data packet that is asked for next
-  double late = 0;                            // since when it may answer what it was asked before
-  FOLLOWUPS followUps;                        // what earlier replies left to be done
+  DWORD groupsAsked = 0;  // a bit for each group whose last request has left once
+  int packet = 0;         // the data packet that is asked for next
+  double late = 0;        // since when it may answer what it was asked before
+  FOLLOWUPS followUps;    // what earlier replies left to be done
 
   // The control that it was given last, and how many of its frames it still has to confirm.
   struct CONTROL {

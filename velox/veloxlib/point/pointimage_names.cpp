@@ -5,6 +5,7 @@
 #include "point/pointimage.h"
 #include "point/pointimage_kinds.h"
 #include "records/state.h"
+#include "records/unitname.h"
 
 namespace {
 
@@ -34,7 +35,8 @@ int get_according_point_by_name_complex(int /*commid*/, const char* name, int* m
     for (int d = 0; d < velox.rtu_num; ++d) {
       const RTUMEASUREDEF& device = velox.rtumeasurePtr[d];
       std::string_view rest = name;
-      const std::string_view owner = TextOf(device.rtu_name);
+      std::string owner = UnitName(device);
+      if (!rest.starts_with(owner)) owner = TextOf(device.rtu_name);  // as the tool writes it
       if (rest.starts_with(owner) && rest.substr(owner.size()).starts_with('_')) {
         rest.remove_prefix(owner.size() + 1);
         if (const int i = FindNamed(*KindOf(PNT_AI), port, ai, device.rtu_ainum, rest); i >= 0) {

@@ -22,7 +22,7 @@ TEST_F(Points, CollectingTables) {
        "cdc,k,Hz,0.5,,1,2,-1,-2,2,"
        "board,2,2,,,s,10,,3,board2,7,9,,,,,,1,"
        "AOCTRL,2,3,1,,6,STATE_INVERT,2,8,1,1,5,CDCTYPE,4,DPS,2,,2,end\n"
-       "pidnamebegin,U1,\xB5\xE7,电流,A4,D1,end\n");
+       "pidnamebegin,U1,\xB5\xE7,\xB5\xE7\xC1\xF7,A4,D1,end\n");
   const AI_DEF* ai = AiTable(Velox(0));
   EXPECT_EQ(ai[2].Polar, 1);
   EXPECT_STREQ(ai[2].CdcType, "AC");
@@ -151,6 +151,28 @@ TEST_F(Points, EachLineStartsAfresh) {
   EXPECT_EQ(AiTable(Velox(1))[0].AoCtrlEnable, 0);
   EXPECT_STREQ(AiTable(Velox(1))[0].name, "first");
   EXPECT_STREQ(AiTable(Velox(1))[1].name, "second");
+}
+
+TEST_F(Points, APortsNamesAreJudgedTogether) {
+  const struct {
+    std::string written, first, second;
+  } cases[] = {
+      {"\xCB\xAE\xCE\xBB,U", "水位", "U"},  // valid UTF-8 by chance
+      {"1#\xCB\xAE\xCE\xBB,U", "1#水位", "U"},
+      {"\xE4\xB8\xB0\xE5\xA1\xB0,\xB5\xE7", "涓板“", "电"},  // the first alone would pass
+      {"电流,T°C", "电流", "T°C"},                           // the second alone wouldn't
+      {"电流,\xCB\xAE\xCE\xBB", "电流", "水位"},
+      {"cosφ,U", "cosφ", "U"},
+      {"电流,🔥", "电流", "🔥"},
+      {"电流,U,end,\xB5\xE7", "电流", "U"},
+  };
+  for (const auto& c : cases) {
+    Start();
+    Load(std::string(kFrontEnd) + Port(1, "2,0,0,0,0,0,0") + "measurebegin\npidnamebegin," +
+         c.written + ",end\n");
+    EXPECT_EQ(AiTable(Velox(0))[0].name, c.first);
+    EXPECT_EQ(AiTable(Velox(0))[1].name, c.second);
+  }
 }
 
 // A line without items takes its place in the order all the same, and what follows an

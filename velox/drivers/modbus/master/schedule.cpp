@@ -88,11 +88,21 @@ class Devices {
     int& cursor = device.cursor[group];
     if (group == GROUP_WAVE) cursor = 0;  // the later ones belong to a record's transfer
     const auto index = static_cast<BYTE>(kit::NextRequest(device.map->groups[group], cursor));
+    if (device.map->groups[group].at(cursor) == nullptr) device.groupsAsked |= 1U << group;
     const bool contact = !device.watch.online();
     if (contact) device.followUps.Apq9100ReadDiWriteFixFlag = 0;
     family.poll(commid_, port_, i, group, index, contact);
     if (family.record != nullptr && !LrworksProtectDataIsFull()) family.record(commid_, port_, i);
     return true;
+  }
+
+  // Events and records are no part of a pass.
+  bool askedAll(int i) const {
+    const MODBUSDEVDEF& device = port_.devices[i];
+    return device.family->panel || std::ranges::all_of(port_.sequence.letters(), [&](char letter) {
+             const int group = letter == 'e' || letter == 'w' ? -1 : GroupAsked(letter, device);
+             return group < 0 || (device.groupsAsked >> group & 1) != 0;
+           });
   }
 
   // After a control, the request that shows its effect.
@@ -138,7 +148,6 @@ bool IsPolled(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
 void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   if (!IsVeloxPtr(commid)) return;
   const bool open = SioParam[commid].OpenFlag == kPortOpen;
-  if (open) SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 1;
   if (!kit::IsInCharge(commid)) {
     for (MODBUSDEVDEF& device : port.devices) {
       EndControl(commid, device);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/log.h"
+#include "driverkit/source.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 #include "point/pointimage.h"
@@ -63,11 +64,7 @@ void ProvMakeModbusMapCommand(int commid, const MODBUSDEVDEF& board) {
 }
 
 WORD RawOf(const SIO_PARAM_VELOX_DEF& port, int point) {
-  static thread_local AI_DEF source;
-  if (point >= port.AiNum) return 0;
-  const PROV_AI_PNT& served = ProvAiTable(port)[point];
-  if (!GetPntMsg(served.PortNo, served.PntNo, &source, PNT_AI, PNT_RAW_VALUE)) return 0;
-  return static_cast<WORD>(source.RawValue);
+  return static_cast<WORD>(kit::SourceOf(port, PNT_AI, point).raw);
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 // request it is read with: requests are counted from the template's own, not from their start.
 #include <algorithm>
 
-#include "driverkit/image.h"
+#include "driverkit/source.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 #include "point/eventqueue.h"
@@ -87,9 +87,7 @@ struct SERVED {
     return group == GROUP_AI ? AnalogFormat(device, value) : CounterFormat(device, value);
   }
   float value(int point) const {
-    if (group == GROUP_AI) return ProvAnalogOf(port, point);
-    const PROV_PI_PNT& served = ProvPiTable(port)[point];
-    return kit::ValueOf(served.PortNo, PNT_PI, served.PntNo) * served.fFactor;
+    return kit::SourceOf(port, group == GROUP_AI ? PNT_AI : PNT_PI, point).scaled();
   }
 };
 
@@ -236,15 +234,11 @@ int ProvPointPort(int commid) {
 }
 
 float ProvAnalogOf(const SIO_PARAM_VELOX_DEF& port, int point) {
-  if (port.AiPtr == nullptr || point >= port.AiNum) return 0;
-  const PROV_AI_PNT& served = ProvAiTable(port)[point];
-  return kit::ValueOf(served.PortNo, PNT_AI, served.PntNo) * served.fFactor;
+  return kit::SourceOf(port, PNT_AI, point).scaled();
 }
 
 bool ProvStateOf(const SIO_PARAM_VELOX_DEF& port, int point) {
-  if (port.DiPtr == nullptr || point >= port.DiNum) return false;
-  const PROV_DI_PNT& served = ProvDiTable(port)[point];
-  return kit::IsOn(served.PortNo, served.PntNo);
+  return kit::SourceOf(port, PNT_DI, point).on();
 }
 
 void ProvModbusRead(const PROVREQUEST& request) {

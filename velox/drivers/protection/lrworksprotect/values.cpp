@@ -2,8 +2,8 @@
 // A packet leaves without the sync head, and its length field counts 4 bytes more than its
 // data: the host expects both.
 #include "driverkit/sender.h"
+#include "driverkit/source.h"
 #include "drivers/protection/lrworksprotect/protectport.h"
-#include "point/pointimage.h"
 #include "point/tables.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -47,11 +47,8 @@ struct Digitals {
   static PROV_DI_PNT* table(SIO_PARAM_VELOX_DEF& velox) { return ProvDiTable(velox); }
   static int count(const SIO_PARAM_VELOX_DEF& velox) { return velox.DiNum; }
   static BYTE& changed(SIO_PARAM_VELOX_DEF& velox) { return velox.DiChange; }
-  // A point that the configuration gave no source stays 0.
-  static void put(ByteWriter& out, const PROV_DI_PNT& point) {
-    DI_DEF value{};
-    if (point.Enable) GetPntMsg(point.PortNo, point.PntNo, &value, PNT_DI, PNT_STATUS);
-    out.u8(value.Status);
+  static void put(ByteWriter& out, const SIO_PARAM_VELOX_DEF& velox, int point) {
+    out.u8(kit::SourceOf(velox, PNT_DI, point).status);
   }
 };
 
@@ -60,10 +57,8 @@ struct Analogs {
   static PROV_AI_PNT* table(SIO_PARAM_VELOX_DEF& velox) { return ProvAiTable(velox); }
   static int count(const SIO_PARAM_VELOX_DEF& velox) { return velox.AiNum; }
   static BYTE& changed(SIO_PARAM_VELOX_DEF& velox) { return velox.AiChange; }
-  static void put(ByteWriter& out, const PROV_AI_PNT& point) {
-    AI_DEF value{};
-    if (point.Enable) GetPntMsg(point.PortNo, point.PntNo, &value, PNT_AI, PNT_SECOND_VALUE);
-    out.f32be(value.EuValue);
+  static void put(ByteWriter& out, const SIO_PARAM_VELOX_DEF& velox, int point) {
+    out.f32be(kit::SourceOf(velox, PNT_AI, point).value);
   }
 };
 
@@ -78,7 +73,7 @@ bool SendChanged(int commid, SIO_PARAM_VELOX_DEF& velox) {
     if (table[i].ChangeFlag == 0) continue;
     if (!packet.continues(i)) break;
     table[i].ChangeFlag = 0;
-    Kind::put(packet.add(i), table[i]);
+    Kind::put(packet.add(i), velox, i);
   }
   if (i == Kind::count(velox)) Kind::changed(velox) = 0;
   packet.queue(commid);
@@ -93,7 +88,7 @@ bool SendAll(int commid, SIO_PARAM_VELOX_DEF& velox, int& point) {
   Packet packet(Kind::kFunction);
   for (; table != nullptr && point < count && !packet.full(); ++point) {
     table[point].ChangeFlag = 0;
-    Kind::put(packet.add(point), table[point]);
+    Kind::put(packet.add(point), velox, point);
   }
   packet.queue(commid);
   if (table != nullptr && point < count) return false;
