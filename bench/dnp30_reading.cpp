@@ -1,5 +1,5 @@
 // What a master's read of everything costs the main loop: every point of the table is looked
-// up at its source and encoded, in fragments of 4 KB. What follows waits for the line.
+// up at its source and encoded, in fragments of 2 KB. What follows waits for the line.
 #include <benchmark/benchmark.h>
 
 #include <vector>

@@ -50,21 +50,23 @@ class Peer:
         self.fd = line if isinstance(line, int) else line.fileno()
         self.line, self.own, self.peer, self.control = line, own, peer, control
         self.stream, self.fragment, self.transport = b"", b"", 0
+        self.is_master, self.kept = bool(control & MASTER), []  # as a Tap keeps it
 
-    def link(self, control):
-        os.write(self.fd, frame(control, self.peer, self.own))
+    def link(self, control, data=b""):
+        raw = frame(control, self.peer, self.own, data)
+        self.kept.append((self.is_master, raw))
+        os.write(self.fd, raw)
 
     def say(self, fragment):
         for at in range(0, len(fragment), 249):
             head = self.transport | (at == 0) << 6 | (at + 249 >= len(fragment)) << 7
             self.transport = self.transport + 1 & 63
-            data = bytes([head]) + fragment[at:at + 249]
-            os.write(self.fd, frame(self.control, self.peer, self.own, data))
+            self.link(self.control, bytes([head]) + fragment[at:at + 249])
 
     def hear(self, seconds=60):
         """The next whole fragment, or the control byte of a frame without data."""
         while True:
-            got, _, self.stream = take_frame(self.stream)
+            got, raw, self.stream = take_frame(self.stream)
             if got is None:
                 if not select.select([self.fd], [], [], seconds)[0]:
                     raise AssertionError("nothing was said")
@@ -74,11 +76,62 @@ class Peer:
                 self.stream += more
                 continue
             control, data = got
+            self.kept.append((not self.is_master, raw))
+            assert bool(control & MASTER) != self.is_master, f"the wrong direction: {raw.hex(' ')}"
             if not data:
                 return control
             self.fragment = (b"" if data[0] & 0x40 else self.fragment) + data[1:]
             if data[0] & 0x80:
                 return self.fragment
+
+
+class Station(Peer):
+    """A master that takes only what the standard lets it expect."""
+
+    SIZES = {(1, 2): 1, (2, 1): 1, (2, 2): 7, (20, 1): 5, (30, 2): 3, (32, 2): 3, (12, 1): 11}
+
+    def __init__(self, line, own, outstation):
+        super().__init__(line, own, outstation, MASTER | USER_DATA)
+        self.sequence, self.fragments = 13, 0
+
+    def ask(self, function, objects=""):
+        """The indications of the response, and its objects as {(group, variation): {index: bytes}}."""
+        sequence = self.sequence = self.sequence + 1 & 15
+        self.say(bytes([FIR | FIN | sequence, function]) + bytes.fromhex(objects))
+        found, first = {}, True
+        while True:
+            fragment = self.hear()
+            self.fragments += 1
+            assert fragment[0] & 0x9F == first * FIR | sequence, f"{sequence}: {fragment.hex(' ')}"
+            assert fragment[1] == 0x81 and len(fragment) <= 2048
+            self.read(fragment[4:], found)
+            if fragment[0] & CON:
+                self.say(bytes([FIR | FIN | sequence, 0]))
+            if fragment[0] & FIN:
+                return fragment[2:4], found
+            assert fragment[0] & CON, "a fragment that isn't the last asks for its confirmation"
+            sequence, first = sequence + 1 & 15, False
+
+    def read(self, data, found):
+        while data:
+            group, variation, qualifier, a, b = struct.unpack("<BBBHH", data[:7])
+            objects = found.setdefault((group, variation), {})
+            # Events come with their indexes, static data by ranges.
+            assert qualifier == (0x28 if group in (2, 12, 32) else 0x01), data[:7].hex(" ")
+            if (group, variation) == (1, 1):
+                objects.update((a + i, data[7 + i // 8] >> i % 8 & 1) for i in range(b - a + 1))
+                end = 7 + (b - a + 8) // 8
+            elif qualifier == 0x01:
+                size = self.SIZES[group, variation]
+                end = 7 + size * (b - a + 1)
+                objects.update(enumerate((data[i:i + size] for i in range(7, end, size)), a))
+            else:
+                size = 2 + self.SIZES[group, variation]
+                end = 5 + size * a
+                objects.update((data[i] | data[i + 1] << 8, data[i + 2:i + size])
+                               for i in range(5, end, size))
+            assert end <= len(data), "an object is cut"
+            data = data[end:]
 
 
 class Field(threading.Thread):
@@ -88,7 +141,7 @@ class Field(threading.Thread):
         super().__init__(daemon=True)
         self.peer = Peer(connection, own, master, USER_DATA)
         self.objects, self.controls, self.written, self.indications = objects, [], [], b"\0\0"
-        self.resets = 0
+        self.resets, self.links = 0, []
         self.start()
 
     def stop(self):
@@ -105,6 +158,8 @@ class Field(threading.Thread):
                     self.peer.link(0x00)
                 elif isinstance(heard, bytes):
                     self.answer(heard)
+                else:
+                    self.links.append(heard)
         except (OSError, ConnectionError):
             pass
 

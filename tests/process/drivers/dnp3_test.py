@@ -7,7 +7,7 @@ import unittest
 
 import dnp3
 import sandbox
-from configtool import ON, SELECT, Tool
+from configtool import EVENTS, ON, SELECT, Tool
 from sandbox import GATEWAY, LOCAL, PEERS, port, wait_for
 
 FIELD_PORT = 20002
@@ -16,6 +16,8 @@ FIELD = {  # what a read of (group, variation) gets
     (20, 1): bytes.fromhex("14 01 00 00 01 01 70 11 01 00 01 05 00 00 00"),
 }
 ANALOGS, DIGITALS, COUNTERS = [1234, -5, 32767], [1, 0, 1, 0], [70000, 5]
+CLASSES = "3c 02 06 3c 03 06 3c 04 06"
+STAMP = struct.pack("<Q", 1709280000250)[:6].hex()
 COLLECTED = "1,,,,,,1,0,,,,,3,1,0,2,,,,,,,,,,2"  # signed values
 
 
@@ -51,6 +53,14 @@ class Dnp3(unittest.TestCase):
             connection = server.accept()[0]
         return dnp3.Field(connection, 7, 1024, dict(objects))
 
+    def tell(self, field, events):
+        """The outstation indicates class 1 until it is read. Only events move its states now."""
+        del field.objects[60, 1]
+        field.objects[60, 2] = bytes.fromhex(events)
+        field.indications = b"\x02\0"
+        wait_for(lambda: (60, 2) not in field.objects, "the read of the event")
+        field.indications = b"\0\0"
+
     def talk(self, gateway, master_port, tap):
         """Values come over the tapped line, controls go the other way."""
         field = self.field()
@@ -58,11 +68,9 @@ class Dnp3(unittest.TestCase):
         self.tool.expect(master_port, analog=ANALOGS, digital=DIGITALS, counter=COUNTERS)
 
         # A change is told without waiting for the next read of everything; an event has its time.
-        field.objects[60, 2] = bytes.fromhex("02 02 28 01 00 01 00 81") + struct.pack(
-            "<Q", 1709280000250)[:6]
-        field.indications = b"\x02\0"
-        wait_for(lambda: (60, 2) not in field.objects, "the read of the event")
-        field.indications = b"\0\0"
+        self.tool.send(master_port, EVENTS, b"\1")  # before it happens
+        self.tool.values(master_port, "digital")
+        self.tell(field, "02 02 28 01 00 01 00 81" + STAMP)
         self.assertEqual(self.tool.event(master_port)[:3], (1, 1, 250))
 
         self.assertTrue(self.tool.control(master_port, 1, ON, SELECT))
@@ -70,12 +78,66 @@ class Dnp3(unittest.TestCase):
         wait_for(lambda: field.controls == [(3, 1, 0x43), (4, 1, 0x43)],
                  lambda: f"selection and execution, got {field.controls}")
 
-        kept = list(tap.kept)
+        self.judge(tap.kept, {0x3C01, 0x1E02, 0x0101, 0x1401, 0x0202, 0x0C01})
+        self.assertGreater(dnp3.count_frames(tap.kept), 20)
+
+    def judge(self, kept, expected):
+        kept = list(kept)
         frames, objects, complaints = dnp3.judge(kept)
         self.assertEqual(complaints, [])
         self.assertEqual(frames, dnp3.count_frames(kept))
-        self.assertGreater(frames, 20)
-        self.assertLessEqual({0x3C01, 0x2002, 0x0101, 0x1401, 0x0202, 0x0C01}, objects)
+        self.assertLessEqual(expected, objects)
+
+    def test_a_standard_master(self):
+        self.start(sandbox.site("dnp3"))
+        field = self.field()
+        self.tool.expect(40, analog=ANALOGS, digital=DIGITALS, counter=COUNTERS)
+        station = dnp3.Station(sandbox.connect((LOCAL, 20000)).source, 1025, 3)
+
+        # It starts without a reset of the link, and goes on only when each step is answered.
+        now = struct.pack("<Q", int(time.time() * 1000))[:6].hex()
+        for function, objects in (21, CLASSES), (2, "50 01 00 07 07 00"), (2, "32 01 07 01" + now):
+            self.assertEqual(station.ask(function, objects), (b"\0\0", {}))
+        indications, found = station.ask(1, CLASSES + "3c 01 06")
+        self.assertEqual(indications[1], 0)
+        self.assertEqual(found[30, 2], {i: struct.pack("<Bh", 1, v) for i, v in enumerate(ANALOGS)})
+        self.assertEqual(found[1, 1], dict(enumerate(DIGITALS)))
+        self.assertEqual(station.ask(1, "14 00 06")[1][20, 1],
+                         {i: struct.pack("<BI", 1, v) for i, v in enumerate(COUNTERS)})
+        station.link(0xC9)
+        self.assertEqual(station.hear(), 0x0B)
+
+        # An event outlasts the request for unsolicited responses, and is told once.
+        event = bytes.fromhex("01" + STAMP)
+        self.tell(field, "02 02 17 01 02" + event.hex())
+        self.tool.expect(40, digital=[1, 0, 0, 0])
+        self.assertEqual(station.ask(20, CLASSES), (b"\x02\0", {}))
+        self.assertEqual([station.ask(1, CLASSES)[1] for _ in range(3)],
+                         [{(2, 1): {2: b"\x01"}}, {(2, 2): {2: event}}, {}])
+
+        for function, code in (3, "41"), (4, "41"), (5, "81"):
+            block = code + "01 64 00 00 00 64 00 00 00 00"
+            self.assertEqual(station.ask(function, "0c 01 28 01 00 01 00" + block)[1],
+                             {(12, 1): {1: bytes.fromhex(block)}})
+        wait_for(lambda: [code for _, _, code in field.controls] == [0x43, 0x43, 0x84],
+                 lambda: f"three controls, got {field.controls}")
+        self.judge(station.kept, {0x1E02, 0x0101, 0x1401, 0x0201, 0x0202, 0x0C01})
+
+    def test_an_outstation_with_more_to_tell(self):
+        self.start(sandbox.site("dnp3"))
+        field = self.field({
+            # Double bits, a float, an output; the second analog value has lost its source.
+            (60, 1): bytes.fromhex("03 01 00 00 04 aa 02  1e 05 00 03 03 01 00 00 20 41"
+                                   "28 01 00 00 00 01 05 00 00 00  01 01 00 00 03 05"
+                                   "1e 02 00 00 02 01 d2 04 04 00 00 00 07 00"),
+            (20, 1): FIELD[20, 1] + bytes.fromhex("15 01 00 00 00 02 00 00 00 00")})
+        self.tool.expect(40, analog=[1234, None, 7], digital=DIGITALS, counter=COUNTERS)
+        self.tell(field, f"04 02 17 01 00 81 {STAMP}  0b 02 17 01 00 81 {STAMP}"
+                         f"20 07 17 01 03 01 00 00 20 41 {STAMP}  02 02 17 01 01 81 {STAMP}")
+        self.tool.expect(40, digital=[1, 1, 1, 0])
+        field.peer.link(0x49)
+        wait_for(lambda: field.links == [0x8B], lambda: f"the link's status, got {field.links}")
+        self.judge(field.peer.kept, {0x0301, 0x1E05, 0x2801, 0x0402, 0x0B02, 0x2007, 0x0202})
 
     def test_over_tcp(self):
         gateway = self.start(sandbox.site("dnp3", ports=[
@@ -118,19 +180,14 @@ class Dnp3(unittest.TestCase):
                     outstation(41, 3, 1025, 40, ai, di, 0,
                                net=(20000, PEERS[1], sandbox.TCP_SERVER)))})
                 line = sandbox.connect((GATEWAY, 20000), PEERS[1]).source
-                station = dnp3.Peer(line, 1025, 3, dnp3.MASTER | dnp3.USER_DATA)
+                station = dnp3.Station(line, 1025, 3)
                 began = time.monotonic()
-                station.say(bytes.fromhex("c0 01 3c 01 06"))
-                size = fragments = 0
-                while True:
-                    fragment = station.hear()
-                    size, fragments = size + len(fragment), fragments + 1
-                    station.say(bytes([0xC0 | fragment[0] & 15, 0]))
-                    if fragment[0] & dnp3.FIN:
-                        break
+                found = station.ask(1, CLASSES + "3c 01 06")[1]
                 took = time.monotonic() - began
-                print(f"{name}: {many} points, {fragments} fragments, {size} bytes, {took:.2f} s")
-                self.assertGreaterEqual(size, 5 * ai + di // 8)
+                print(f"{name}: {many} points, {station.fragments} fragments, {took:.2f} s")
+                self.assertEqual(list(found.get((30, 2), ())), list(range(ai)))
+                self.assertEqual(list(found.get((1, 1), ())), list(range(di)))
+                self.judge(station.kept, {0x1E02 if ai else 0x0101})
                 self.assertLess(took, 5)
                 line.close()
                 self.doCleanups()

@@ -30,7 +30,10 @@ void ProcessDataOfApplicationLayer(int commid, int index, kit::Bytes fragment) {
   if (fragment.size() < 2) return;
   const BYTE control = fragment[0];
   const BYTE function = fragment[1];
-  if (device.m_iFactoryAndVersion == 2) device.m_iALFrameNo = control & 0x0F;
+  // An outstation answers with the number of the request. A master of version 2 goes on with
+  // that of the response.
+  if (IsForwardingPort(commid) ? function != FUNC_CONFIRM : device.m_iFactoryAndVersion == 2)
+    device.m_iALFrameNo = control & 0x0F;
   const bool inSequence = MakeALAck(commid, index, control);
   if (IsForwardingPort(commid)) {
     Dnp30ProcessRequest(commid, index, fragment, inSequence);

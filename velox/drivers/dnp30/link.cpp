@@ -14,7 +14,7 @@ constexpr BYTE kFromMaster = 0x80;
 constexpr WORD kEverybody = 0xFFFF;
 
 void Reply(int commid, int device, LINK_FUNCTION function) {
-  Dnp30MakeCommand(commid, device, function, false, kit::kAtOnce);
+  Dnp30MakeCommand(commid, device, function, !IsForwardingPort(commid), kit::kAtOnce);
 }
 
 // What follows a piece comes at once, and on a two-wire line a request would destroy it.

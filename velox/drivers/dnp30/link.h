@@ -17,7 +17,7 @@ enum LINK_FUNCTION : BYTE {
   LINK_CONFIRMED_DATA = 0x53,
 };
 
-// Queues a frame. `direct` marks what a master says on its own account. False when the data is
+// Queues a frame. `direct` marks what a master says. False when the data is
 // too long or the buffer full.
 bool Dnp30MakeCommand(int commid, int device, LINK_FUNCTION function, bool direct,
                       kit::Buffer buffer, kit::Bytes data = {});

@@ -12,8 +12,16 @@ using enum Kind;
 constexpr ObjectType kTypes[] = {
     {1, 1, kState, 0, 0, 0},         {1, 2, kState, 1, 0, 0},
     {2, 1, kState, 1, 0, 0},         {2, 2, kState, 1, 0, 6},
-    {2, 3, kState, 1, 0, 2},         {10, 1, kOutput, 0, 0, 0},
-    {10, 2, kOutput, 1, 0, 0},       {12, 1, kControl, 0, 11, 0},
+    {2, 3, kState, 1, 0, 2},
+
+    {3, 1, kOtherPairs, 0, 0, 0},    {3, 2, kOther, 1, 0, 0},
+    {4, 1, kOther, 1, 0, 0},         {4, 2, kOther, 1, 0, 6},
+    {4, 3, kOther, 1, 0, 2},
+
+    {10, 1, kOutput, 0, 0, 0},       {10, 2, kOutput, 1, 0, 0},
+    {11, 1, kOther, 1, 0, 0},        {11, 2, kOther, 1, 0, 6},
+    {12, 1, kControl, 0, 11, 0},     {13, 1, kOther, 1, 0, 0},
+    {13, 2, kOther, 1, 0, 6},
 
     {20, 1, kCounter, 1, 4, 0},      {20, 2, kCounter, 1, 2, 0},
     {20, 3, kCounterStep, 1, 4, 0},  {20, 4, kCounterStep, 1, 2, 0},
@@ -39,8 +47,35 @@ constexpr ObjectType kTypes[] = {
 
     {30, 1, kAnalog, 1, 4, 0},       {30, 2, kAnalog, 1, 2, 0},
     {30, 3, kAnalog, 0, 4, 0},       {30, 4, kAnalog, 0, 2, 0},
+    {30, 5, kOther, 1, 4, 0},        {30, 6, kOther, 1, 8, 0},
+
+    {31, 1, kOther, 1, 4, 0},        {31, 2, kOther, 1, 2, 0},
+    {31, 3, kOther, 1, 4, 6},        {31, 4, kOther, 1, 2, 6},
+    {31, 5, kOther, 0, 4, 0},        {31, 6, kOther, 0, 2, 0},
+    {31, 7, kOther, 1, 4, 0},        {31, 8, kOther, 1, 8, 0},
+
     {32, 1, kAnalog, 1, 4, 0},       {32, 2, kAnalog, 1, 2, 0},
     {32, 3, kAnalog, 1, 4, 6},       {32, 4, kAnalog, 1, 2, 6},
+    {32, 5, kOther, 1, 4, 0},        {32, 6, kOther, 1, 8, 0},
+    {32, 7, kOther, 1, 4, 6},        {32, 8, kOther, 1, 8, 6},
+
+    {33, 1, kOther, 1, 4, 0},        {33, 2, kOther, 1, 2, 0},
+    {33, 3, kOther, 1, 4, 6},        {33, 4, kOther, 1, 2, 6},
+    {33, 5, kOther, 1, 4, 0},        {33, 6, kOther, 1, 8, 0},
+    {33, 7, kOther, 1, 4, 6},        {33, 8, kOther, 1, 8, 6},
+
+    {40, 1, kOther, 1, 4, 0},        {40, 2, kOther, 1, 2, 0},
+    {40, 3, kOther, 1, 4, 0},        {40, 4, kOther, 1, 8, 0},
+
+    {42, 1, kOther, 1, 4, 0},        {42, 2, kOther, 1, 2, 0},
+    {42, 3, kOther, 1, 4, 6},        {42, 4, kOther, 1, 2, 6},
+    {42, 5, kOther, 1, 4, 0},        {42, 6, kOther, 1, 8, 0},
+    {42, 7, kOther, 1, 4, 6},        {42, 8, kOther, 1, 8, 6},
+
+    {43, 1, kOther, 1, 4, 0},        {43, 2, kOther, 1, 2, 0},
+    {43, 3, kOther, 1, 4, 6},        {43, 4, kOther, 1, 2, 6},
+    {43, 5, kOther, 1, 4, 0},        {43, 6, kOther, 1, 8, 0},
+    {43, 7, kOther, 1, 4, 6},        {43, 8, kOther, 1, 8, 6},
 
     {50, 1, kTime, 0, 0, 6},         {50, 2, kTime, 0, 4, 6},
     {51, 1, kCommonTime, 0, 0, 6},   {51, 2, kCommonTime, 0, 0, 6},
@@ -95,7 +130,8 @@ bool ObjectReader::next(Object& object) {
   object.index = header_.prefix != 0 ? static_cast<std::uint32_t>(in_.number(header_.prefix, false))
                                      : static_cast<std::uint32_t>(header_.first + done_);
   if (type_.packed()) {
-    const int bit = header_.prefix != 0 ? 0 : static_cast<int>(done_ % 8);
+    const unsigned inByte = type_.kind == kOtherPairs ? 4 : 8;
+    const int bit = header_.prefix != 0 ? 0 : static_cast<int>(done_ % inByte);
     if (bit == 0) states_ = in_.u8();
     const bool on = header_.prefix != 0 ? states_ != 0 : (states_ >> bit & 1) != 0;
     if (on) object.flags |= FLAG_STATE;

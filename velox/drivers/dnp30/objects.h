@@ -31,6 +31,8 @@ enum class Kind : BYTE {
   kDelay,       // seconds
   kDelayMs,
   kIndications,
+  kOther,       // known by its size alone, so that what follows it is found
+  kOtherPairs,  // the same, packed with two bits each
 };
 
 // Bytes of each part, in the order in which they stand. Only a time comes before its value.
@@ -48,7 +50,13 @@ struct ObjectType {
 
 const ObjectType* TypeOf(BYTE group, BYTE variation);  // null when it isn't spoken
 
-enum FLAG : BYTE { FLAG_ONLINE = 0x01, FLAG_OVER_RANGE = 0x20, FLAG_STATE = 0x80 };
+enum FLAG : BYTE {
+  FLAG_ONLINE = 0x01,
+  FLAG_RESTART = 0x02,
+  FLAG_COMM_LOST = 0x04,
+  FLAG_OVER_RANGE = 0x20,
+  FLAG_STATE = 0x80
+};
 
 struct Object {
   std::uint32_t index = 0;
@@ -58,6 +66,8 @@ struct Object {
   kit::Bytes bytes;  // as it was received
 
   bool online() const { return (flags & FLAG_ONLINE) != 0; }
+  // The outstation has no value to tell. Being offline alone doesn't say so: some set no flags.
+  bool unknown() const { return !online() && (flags & (FLAG_RESTART | FLAG_COMM_LOST)) != 0; }
   BYTE state() const { return (flags & FLAG_STATE) != 0 ? 1 : 0; }
 };
 

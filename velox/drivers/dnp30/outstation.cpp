@@ -25,17 +25,12 @@ ANSWERS& AnswersOf(int commid, int device) {
   return Dnp30Port(commid)->m_pDevParam[device].answers;
 }
 
-BYTE NextSequence(DNP30DEVPARAM& device) {
-  const BYTE sequence = device.m_iALFrameNo;
-  device.m_iALFrameNo = (sequence + 1) & 0x0F;
-  return sequence;
+BYTE SequenceOf(int commid, int device) {
+  return Dnp30Port(commid)->m_pDevParam[device].m_iALFrameNo;
 }
 
 void Dnp30TimeDelay(int commid, int index) {
-  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
-  // Version 2 is answered with the number of its request.
-  const BYTE sequence =
-      device.m_iFactoryAndVersion == 2 ? device.m_iALFrameNo : NextSequence(device);
+  const BYTE sequence = SequenceOf(commid, index);
   BYTE room[11];
   ByteWriter response(room, sizeof room);
   response.u8(CTRL_FIRST | CTRL_LAST | CTRL_CONFIRM | sequence).u8(FUNC_RESPONSE).u16le(0);
@@ -44,23 +39,25 @@ void Dnp30TimeDelay(int commid, int index) {
   Dnp30SendResponse(commid, index, room);
 }
 
-// False when the first header makes no sense. A write is never answered.
-bool Dnp30Write(int commid, int index, kit::Bytes objects) {
+// The indications of its response. Only the time is taken, and there is no restart to clear.
+WORD Dnp30Write(int commid, int index, kit::Bytes objects) {
   ByteReader in(objects);
   dnp3::ObjectHeader header;
-  bool any = false;
-  while (in.left() > 0) {
-    if (!dnp3::ReadHeader(in, header)) return any;
-    any = true;
+  WORD indications = 0;
+  do {
+    if (!dnp3::ReadHeader(in, header)) return IIN_PERFORMING;
     if (header.all) continue;  // names objects without writing any
     const dnp3::ObjectType* type = dnp3::TypeOf(header.group, header.variation);
-    if (type == nullptr) return true;
+    if (type == nullptr) return IIN_NO_OBJECT;
     const bool whole = dnp3::ReadObjects(in, header, *type, [&](const dnp3::Object& object) {
-      if (type->kind == dnp3::Kind::kTime) Dnp30Process_G50(commid, index, object);
+      if (type->kind == dnp3::Kind::kTime)
+        Dnp30Process_G50(commid, index, object);
+      else if (type->kind != dnp3::Kind::kIndications)
+        indications = IIN_NO_OBJECT;
     });
-    if (!whole) return true;
-  }
-  return true;
+    if (!whole) return IIN_PERFORMING;
+  } while (in.left() > 0);
+  return indications;
 }
 
 // Which way a breaker moves. A pulse doesn't say it: the same pulse trips and closes. 0: nowhere.
@@ -80,20 +77,21 @@ int DirectionOf(const YKCONBLOCK& block) {
 }
 
 // The response to a control, which repeats its block.
-void Answer(int commid, int index, int object, int operation, YKCONBLOCK block) {
+void Answer(int commid, int index, BYTE sequence, int object, int operation, YKCONBLOCK block) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   const bool done = operation == 1 || operation == 2;
   const BYTE status = done ? 0 : object < 0 ? kStatusNotSupported : kStatusRefused;
   BYTE room[22];
   ByteWriter response(room, sizeof room);
-  response.u8(CTRL_FIRST | CTRL_LAST | device.m_iALFrameNo).u8(FUNC_RESPONSE);
+  response.u8(CTRL_FIRST | CTRL_LAST | sequence).u8(FUNC_RESPONSE);
   response.u16le(operation != 0 ? IIN_PERFORMING : 0);
   dnp3::PutHeader(response, *dnp3::TypeOf(12, 1), dnp3::INDEXED_16);
   response.u16le(1).u16le(static_cast<WORD>(object));
   block.Status = static_cast<BYTE>((block.Status & 0x80) | status);
   block.put(response);
   // A late answer to a selection isn't the one to a later request.
-  if (device.answers.response.empty()) device.answers.response.assign(room, room + sizeof room);
+  if (sequence == device.m_iALFrameNo && device.answers.response.empty())
+    device.answers.response.assign(room, room + sizeof room);
   Dnp30SendResponse(commid, index, room);
 }
 
@@ -117,6 +115,7 @@ bool ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Pha
 
   const YKCONBLOCK block = YKCONBLOCK::Read(object.bytes);
   const int control = static_cast<int>(object.index);
+  const BYTE sequence = SequenceOf(commid, index);
   const auto way = kit::FindWay(commid, control);
   int operation = DirectionOf(block);
   if (phase == kSelect) {
@@ -127,11 +126,11 @@ bool ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Pha
   }
   bool refused = !way || operation == 0 || (phase == kSelect ? way->selecting() : !way->open());
   if (!refused) {
-    if (phase == kSelect) Dnp30Port(commid)->m_selections[control] = {index, block};
+    if (phase == kSelect) Dnp30Port(commid)->m_selections[control] = {index, sequence, block};
     refused = !way->pass(commid, phase, operation);
     if (phase == kSelect) return true;  // the device answers
   }
-  if (answered) Answer(commid, index, control, refused ? kRefused : operation, block);
+  if (answered) Answer(commid, index, sequence, control, refused ? kRefused : operation, block);
   if (refused) AnswersOf(commid, index).request.clear();  // nothing moved: it may be tried again
   return true;
 }
@@ -155,10 +154,17 @@ bool IsRepeated(int commid, int index, kit::Bytes fragment) {
 bool Dispatch(int commid, int index, BYTE function, kit::Bytes objects) {
   switch (function) {
     case FUNC_READ:
-    case FUNC_ENABLE_UNSOLICITED:  // answered like a read of the classes it names
       return Dnp30Read(commid, index, objects);
+    case FUNC_ENABLE_UNSOLICITED:
+      // Version 2 reads the classes it names. Other masters would confirm events that come in
+      // this response, and throw them away.
+      if (Dnp30Port(commid)->m_pDevParam[index].m_iFactoryAndVersion == 2)
+        return Dnp30Read(commid, index, objects);
+      Dnp30EnableUnsolicited(commid, index);
+      return true;
     case FUNC_WRITE:
-      return Dnp30Write(commid, index, objects);
+      Dnp30MakeResponseOnlyIIN(commid, index, Dnp30Write(commid, index, objects));
+      return true;
     case FUNC_SELECT:
       return ProcessControl(commid, index, objects, kSelect, true);
     case FUNC_OPERATE:
@@ -173,6 +179,7 @@ bool Dispatch(int commid, int index, BYTE function, kit::Bytes objects) {
       return false;
     case FUNC_DISABLE_UNSOLICITED:
       Dnp30Port(commid)->m_pDevParam[index].m_iEnableAutoSendFlag = false;
+      Dnp30MakeResponseOnlyIIN(commid, index, 0);
       return true;
     case FUNC_DELAY_MEASUREMENT:
       Dnp30TimeDelay(commid, index);
@@ -210,7 +217,7 @@ void Dnp30SendResponse(int commid, int index, kit::Bytes fragment) {
 void Dnp30MakeResponseOnlyIIN(int commid, int index, WORD indications) {
   BYTE room[4];
   ByteWriter(room, sizeof room)
-      .u8(CTRL_FIRST | CTRL_LAST | NextSequence(Dnp30Port(commid)->m_pDevParam[index]))
+      .u8(CTRL_FIRST | CTRL_LAST | SequenceOf(commid, index))
       .u8(FUNC_RESPONSE)
       .u16le(indications);
   Dnp30SendResponse(commid, index, room);
@@ -220,7 +227,8 @@ void Dnp30ProvMakeYkYtCommand(int commid, const kit::Control& control) {
   const auto waiting = Dnp30Port(commid)->m_selections.extract(control.point);
   if (waiting.empty()) return;
   const SELECTION& selection = waiting.mapped();
-  Answer(commid, selection.station, control.point, control.operation, selection.block);
+  Answer(commid, selection.station, selection.sequence, control.point, control.operation,
+         selection.block);
 }
 
 void Dnp30EnableUnsolicited(int commid, int index) {

@@ -17,7 +17,8 @@
 
 inline constexpr int MAX_DNP_DEVICE_NUM = 20;
 inline constexpr int kMostPollCommands = 16;
-inline constexpr std::size_t kMostFragment = 4096;
+inline constexpr std::size_t kMostFragment = 4096;  // that is received
+inline constexpr std::size_t kMostResponse = 2048;  // that every master has room for
 
 // Internal indications, the first byte in the low half.
 enum IIN : WORD {
@@ -27,6 +28,7 @@ enum IIN : WORD {
   IIN_NEED_TIME = 0x0010,
   IIN_RESTART = 0x0080,
   IIN_NO_OBJECT = 0x0200,
+  IIN_OUT_OF_RANGE = 0x0400,
   IIN_PERFORMING = 0x1000,
 };
 
@@ -140,7 +142,7 @@ struct DNP30DEVPARAM {
   std::vector<BYTE> m_sFragment;
 
   // Application layer.
-  BYTE m_iALFrameNo = 0;
+  BYTE m_iALFrameNo = 0;  // of a master's next request; of the one that an outstation answers
   BYTE m_iExpectALFrameNo = 0;
 
   // A master's side.
@@ -169,6 +171,7 @@ struct DNP30DEVPARAM {
 // A master station's selection on its way to the device that answers it.
 struct SELECTION {
   int station = 0;
+  BYTE sequence = 0;  // of its request
   YKCONBLOCK block;
 };
 

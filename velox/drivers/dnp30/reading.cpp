@@ -1,5 +1,5 @@
-// Reads: each header of a request is answered by a response of its own, and the last response
-// carries the internal indications alone.
+// Reads: one response tells the objects of all headers of a request, in as many fragments as
+// they need.
 #include <algorithm>
 #include <utility>
 
@@ -19,6 +19,9 @@ using dnp3::TypeOf;
 // With so much waiting to be sent, nothing is added.
 constexpr int kBusyBytes = 250;
 constexpr int kLastIndex = 0xFFFF;
+// Half a megabyte. A request can name the same points hundreds of times.
+constexpr std::size_t kMostFragments = 256;
+constexpr std::size_t kTimeBytes = 15;  // with their header
 
 enum class Serve { kTable, kChanges, kEvents, kTime };
 
@@ -79,10 +82,11 @@ class Reading {
   // The objects of one header; the result holds the indications that concern them.
   WORD encode(const Asked& asked, ServedAnswer& answer) {
     const ObjectHeader& header = asked.header;
-    if (GetPollCmdBufDataLen(commid_) >= kBusyBytes || device_.answers.awaited >= 0) {
+    if (GetPollCmdBufDataLen(commid_) >= kBusyBytes) {
       ConsolePrint("TIP_(%04d): commid=%d, send buf is not sent complete.\n", ProcessId(), commid_);
       return 0;
     }
+    if (answer.parts().size() > kMostFragments) return IIN_OUT_OF_RANGE;
     if (header.group == 60) return encodeClass(header.variation, answer);
     if (header.group == 80) return IIN_PERFORMING;
     const auto* served = std::ranges::find_if(kServed, [&](const SERVED& row) {
@@ -94,7 +98,7 @@ class Reading {
       case Serve::kTable: {
         ServedPoints points(commid_, KindOfGroup(header.group), device_);
         if (points.count() == 0) return IIN_NO_OBJECT;
-        if (header.all) points.put(answer, type, 0, points.count() - 1);
+        if (header.all) points.putAll(answer, type);
         for (const auto& [first, last] : asked.ranges) points.put(answer, type, first, last);
         break;
       }
@@ -105,6 +109,7 @@ class Reading {
         PutEvents(commid_, index_, answer);
         break;
       case Serve::kTime: {
+        if (!answer.holds(kTimeBytes)) answer.next();
         ByteWriter& out = answer.part().out;
         dnp3::PutHeader(out, type, dnp3::COUNT_16);
         const std::int64_t now = Dnp30SystemTimeConversion(device_.m_iOffset8Hour);
@@ -136,7 +141,7 @@ class Reading {
       BYTE control = CTRL_CONFIRM | sequence;
       if (i == 0) control |= CTRL_FIRST;
       if (i + 1 == parts.size()) control |= CTRL_LAST;
-      BYTE room[kMostFragment];
+      BYTE room[kMostResponse];
       ByteWriter fragment(room, sizeof room);
       fragment.u8(control).u8(FUNC_RESPONSE).u16le(indications);
       fragment.bytes(part.out.data(), part.out.size());
@@ -146,11 +151,7 @@ class Reading {
       Dnp30SendResponse(commid_, index_, {fragment.data(), fragment.size()});
       sequence = (sequence + 1) & 0x0F;
     }
-    if (!answersOne()) device_.m_iALFrameNo = sequence;
   }
-
-  // Version 2 takes one response for a request, with the request's number.
-  bool answersOne() const { return device_.m_iFactoryAndVersion == 2; }
 
  private:
   ServedPoints pointsOf(PNT_KIND kind) const { return {commid_, kind, device_}; }
@@ -158,18 +159,17 @@ class Reading {
   WORD encodeClass(BYTE variation, ServedAnswer& answer) {
     switch (variation) {
       case 1:  // class 0
-        pointsOf(PNT_AI).putAll(answer, *TypeOf(32, 2));
+        pointsOf(PNT_AI).putAll(answer, *TypeOf(30, 2));
         pointsOf(PNT_DI).putAll(answer, *TypeOf(1, 1));
         return 0;
       case 2:
-        pointsOf(PNT_DI).putChanges(answer, *TypeOf(2, 1));
-        if (answer.empty()) PutEvents(commid_, index_, answer);
+        if (!pointsOf(PNT_DI).putChanges(answer, *TypeOf(2, 1))) PutEvents(commid_, index_, answer);
         return 0;
       case 3:
         pointsOf(PNT_AI).putChanges(answer, *TypeOf(32, 2));
         return 0;
       case 4:
-        if (answersOne()) PutEvents(commid_, index_, answer);
+        if (device_.m_iFactoryAndVersion == 2) PutEvents(commid_, index_, answer);
         return 0;
       default:
         return IIN_NO_OBJECT;
@@ -198,20 +198,20 @@ class Reading {
 }  // namespace
 
 bool Dnp30Read(int commid, int index, kit::Bytes objects) {
+  // All of it is understood before a change or an event is taken for it.
+  std::vector<Asked> headers;
+  for (ByteReader in(objects); in.left() > 0;)
+    if (!ReadAsked(in, headers.emplace_back())) return false;
+
   Reading reading(commid, index);
+  ServedAnswer answer;
   WORD indications = 0;
-  ByteReader in(objects);
-  while (in.left() > 0) {
-    Asked asked;
-    if (!ReadAsked(in, asked)) return false;
-    ServedAnswer answer;
-    indications = reading.encode(asked, answer);
-    indications |= reading.portIndications();
-    if (answer.empty()) continue;
+  for (const Asked& asked : headers) indications |= reading.encode(asked, answer);
+  indications |= reading.portIndications();
+  if (answer.empty())
+    Dnp30MakeResponseOnlyIIN(commid, index, indications);
+  else
     reading.send(answer, indications);
-    if (reading.answersOne()) return true;
-  }
-  Dnp30MakeResponseOnlyIIN(commid, index, indications);
   return true;
 }
 

@@ -55,6 +55,12 @@ struct PointWriter {
   // are added to the count as it was last read, while the image still shows that one.
   void counter(const ObjectType& type, const Object& object) const {
     const int point = At(device.m_iPiStartPoint, object);
+    if (object.unknown()) {
+      // A counter that was never frozen says nothing about the running one, whose point it shares.
+      const bool frozen = type.group == 21 || type.group == 23;
+      if (!frozen) kit::MarkInvalid(commid, PNT_PI, point, 1);
+      return;
+    }
     DWORD count = object.value;
     if (type.kind == Kind::kCounterStep) {
       const DWORD shown = kit::CountOf(commid, point);
@@ -66,6 +72,14 @@ struct PointWriter {
     if (kit::WriteRaw(commid, PNT_PI, point, count)) device.m_counts[point] = count;
   }
 
+  void analog(const Object& object) const {
+    const int point = At(device.m_iAiStartPoint, object);
+    if (object.unknown())
+      kit::MarkInvalid(commid, PNT_AI, point, 1);
+    else
+      kit::WriteRaw(commid, PNT_AI, point, object.value);
+  }
+
   void use(const ObjectType& type, const Object& object) const {
     switch (type.kind) {
       case Kind::kState:
@@ -74,8 +88,7 @@ struct PointWriter {
       case Kind::kCounterStep:
         return counter(type, object);
       case Kind::kAnalog:
-        kit::WriteRaw(commid, PNT_AI, At(device.m_iAiStartPoint, object), object.value);
-        return;
+        return analog(object);
       case Kind::kControl:
         return Dnp30AnswerYkytAck(commid, index, object.index, YKCONBLOCK::Read(object.bytes));
       case Kind::kTime:
@@ -92,6 +105,8 @@ struct PointWriter {
         return;
       case Kind::kOutput:
       case Kind::kIndications:
+      case Kind::kOther:
+      case Kind::kOtherPairs:
         return;
     }
   }

@@ -131,37 +131,22 @@ void ServedPoints::putObjects(ServedAnswer::Part& part, const ObjectType& type, 
 }
 
 void ServedPoints::put(ServedAnswer& answer, const ObjectType& type, int first, int last) {
-  const bool indexed = type.group == 32;  // as changes are told
   while (first <= last) {
-    const int fits = answer.fits(type, kRangeHeader, indexed ? kIndexBytes : 0);
+    const int fits = answer.fits(type, kRangeHeader, 0);
     if (fits == 0) {
       answer.next();
       continue;
     }
     const int end = std::min(last, first + fits - 1);
     ByteWriter& out = answer.part().out;
-    dnp3::PutHeader(out, type, indexed ? dnp3::INDEXED_16 : dnp3::RANGE_16);
-    if (indexed)
-      out.u16le(Word(end - first + 1));
-    else
-      out.u16le(Word(first)).u16le(Word(end));
-    putObjects(answer.part(), type, first, end, indexed);
+    dnp3::PutHeader(out, type, dnp3::RANGE_16);
+    out.u16le(Word(first)).u16le(Word(end));
+    putObjects(answer.part(), type, first, end, false);
     first = end + 1;
   }
 }
 
-void ServedPoints::putAll(ServedAnswer& answer, const ObjectType& type) {
-  if (count_ == 0) return;
-  const std::size_t bytes = type.packed() ? (count_ + 7) / 8 : count_ * type.size();
-  if (!answer.holds(bytes)) answer.next();
-  if (!answer.holds(bytes)) return put(answer, type, 0, count_ - 1);
-  ByteWriter& out = answer.part().out;
-  dnp3::PutHeader(out, type, dnp3::COUNT_16);
-  out.u16le(Word(count_));
-  putObjects(answer.part(), type, 0, count_ - 1, false);
-}
-
-void ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
+bool ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
   const int most = answer.fits(type, kCountHeader, kIndexBytes);
   std::vector<int> changed;
   walked_ = true;
@@ -175,6 +160,7 @@ void ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
     out.u16le(Word(static_cast<int>(changed.size())));
     for (const int point : changed) putObjects(answer.part(), type, point, point, true);
   }
+  return !changed.empty();
 }
 
 void ServedPoints::takeBack(const std::vector<WORD>& points) {

@@ -10,7 +10,7 @@
 #include "records/points.h"
 #include "records/ports.h"
 
-inline constexpr std::size_t kAnswerRoom = kMostFragment - 4;  // behind control and indications
+inline constexpr std::size_t kAnswerRoom = kMostResponse - 4;  // behind control and indications
 
 class ServedAnswer {
  public:
@@ -49,10 +49,11 @@ class ServedPoints {
   int count() const { return count_; }
   // In as many fragments as they need. Points beyond the table are offline.
   void put(ServedAnswer& answer, const dnp3::ObjectType& type, int first, int last);
-  // The whole table without numbers: the master counts the objects from 0.
-  void putAll(ServedAnswer& answer, const dnp3::ObjectType& type);
-  // Those that changed, as many as fit into this fragment.
-  void putChanges(ServedAnswer& answer, const dnp3::ObjectType& type);
+  void putAll(ServedAnswer& answer, const dnp3::ObjectType& type) {
+    put(answer, type, 0, count_ - 1);
+  }
+  // Those that changed, as many as fit into this fragment. False: none.
+  bool putChanges(ServedAnswer& answer, const dnp3::ObjectType& type);
   // What was told and never confirmed has changed again.
   void takeBack(const std::vector<WORD>& points);
 

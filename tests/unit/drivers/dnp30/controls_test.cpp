@@ -15,8 +15,9 @@ std::string Block(const std::string& function, int object, const std::string& co
   return function + " 0C 01 28 01 00 " + ToHex(&index, 1) + " 00 " + code +
          " 01 64 00 00 00 64 00 00 00 " + status;
 }
-std::string Answer(int object, const std::string& code, const std::string& status) {
-  return Block("C0 81 00 10", object, code, status);
+std::string Answer(int sequence, int object, const std::string& code, const std::string& status) {
+  const BYTE control = static_cast<BYTE>(0xC0 | sequence % 16);
+  return Block(ToHex(&control, 1) + " 81 00 10", object, code, status);
 }
 
 PeerItems MasterStation() {
@@ -82,7 +83,7 @@ TEST(Dnp3Controls, TheDeviceAnswersASelection) {
               std::string("C0 03 0C 01 28 01 00 ") + row.sent + " 01 00 00 00 00 00 00 00 00 00");
     gateway.field.say(Block("C0 81 00 00", row.object, row.code, row.status));
     gateway.run(30ms);
-    EXPECT_EQ(gateway.station.heard(), Answer(2, row.code, row.answer)) << row.control;
+    EXPECT_EQ(gateway.station.heard(), Answer(5, 2, row.code, row.answer)) << row.control;
   }
 }
 
@@ -99,7 +100,7 @@ TEST(Dnp3Controls, AnExecutionsAnswerConfirmsNoSelection) {
   gateway.run(60ms);
   gateway.field.say(Block("C1 81 00 00", 2, "84"));
   gateway.run(30ms);
-  EXPECT_EQ(gateway.station.heard(), Answer(2, "81", "00"));
+  EXPECT_EQ(gateway.station.heard(), Answer(2, 2, "81", "00"));
 }
 
 // An execution is answered before the device has moved, but not when its driver knows already
@@ -109,7 +110,7 @@ TEST(Dnp3Controls, WhatCantBeSentIsRefused) {
   for (const char* function : {"C3 03", "C4 04", "C5 05"}) {
     gateway.station.say(Block(function, 2, "41"));
     gateway.run(60ms);
-    EXPECT_EQ(gateway.station.heard(), Answer(2, "41", "05")) << function;
+    EXPECT_EQ(gateway.station.heard(), Answer(function[1] - '0', 2, "41", "05")) << function;
     EXPECT_EQ(gateway.field.heard(), "");
   }
 }
@@ -219,14 +220,17 @@ TEST(Dnp3Controls, EachStationHearsItsOwnAnswer) {
   line.settings = Settings(1, {MasterStation(), other});
   PortBench bench({BenchPort{.protocol = "MODBUS", .driver = &kNotes}, line});
   Dnp3Line first(bench, 1, 1024, 1, 0xC4), second(bench, 1, 1025, 1, 0xC4);
-  first.say(Block("C0 03", 2, "41"));
-  second.say(Block("C0 03", 3, "81"));
+  first.say(Block("C6 03", 2, "41"));
+  second.say(Block("C9 03", 3, "81"));
   bench.run(30ms);
-  EXPECT_EQ(second.heard(), Answer(3, "81", "05")) << "the port is busy";
+  EXPECT_EQ(second.heard(), Answer(9, 3, "81", "05")) << "the port is busy";
+  first.say("C7 15 3C 02 06");  // an answer that comes late still bears its own number
+  bench.run(30ms);
+  EXPECT_EQ(first.heard(), "C7 81 00 00");
   YKYT_PARAM selected{1, 3, 1, 1};  // Modbus counts from 1
   SendYkYtCommand2(0, &selected);
   bench.run(30ms);
-  EXPECT_EQ(first.heard(), Answer(2, "41", "00"));
+  EXPECT_EQ(first.heard(), Answer(6, 2, "41", "00"));
 }
 
 TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
@@ -267,7 +271,7 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
   for (const auto& row : cases) {
     const std::string answer = ask(row.function, row.object, row.code);
     EXPECT_EQ(given, row.given) << row.function << " " << row.code;
-    EXPECT_EQ(answer, *row.status ? Answer(row.object, row.code, row.status) : "")
+    EXPECT_EQ(answer, *row.status ? Answer(sequence - 1, row.object, row.code, row.status) : "")
         << row.function << " " << row.code;
   }
   bench.run(11s);
@@ -276,11 +280,11 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
 
   // A station that missed an answer asks again: it is answered, and nothing moves twice.
   sequence = 9;
-  EXPECT_EQ(ask("04", 2, "41"), Answer(2, "41", "00"));
+  EXPECT_EQ(ask("04", 2, "41"), Answer(9, 2, "41", "00"));
   sequence = 9;
-  EXPECT_EQ(ask("04", 2, "41"), Answer(2, "41", "00"));
+  EXPECT_EQ(ask("04", 2, "41"), Answer(9, 2, "41", "00"));
   EXPECT_EQ(given, "");
-  EXPECT_EQ(ask("04", 2, "41"), Answer(2, "41", "00"));
+  EXPECT_EQ(ask("04", 2, "41"), Answer(10, 2, "41", "00"));
   EXPECT_EQ(given, "03 00 00 00 02 01") << "this one is meant";
   const std::function<void()> breaks[] = {
       [&] { bench.run(11s); },
@@ -302,7 +306,7 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
   }
 
   bench.close(0);
-  EXPECT_EQ(ask("05", 2, "41"), Answer(2, "41", "05")) << "the device can't be reached";
+  EXPECT_EQ(ask("05", 2, "41"), Answer(11, 2, "41", "05")) << "the device can't be reached";
   EXPECT_EQ(given, "");
   bench.open(0);
 

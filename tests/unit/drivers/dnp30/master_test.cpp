@@ -2,6 +2,7 @@
 #include <ctime>
 
 #include "base/xtime.h"
+#include "driverkit/image.h"
 #include "line.h"
 #include "records/state.h"
 
@@ -161,6 +162,76 @@ TEST(Dnp3Master, ObjectsBecomePoints) {
   }
 }
 
+TEST(Dnp3Master, AnswersTheLinkAsAMaster) {
+  Master master({});
+  master.linkUp();
+  master.line.link(0x49);  // an outstation's keep-alive
+  master.run(30ms);
+  EXPECT_EQ(master.line.heard(), "link 8B");
+}
+
+TEST(Dnp3Master, OtherObjectsHideNoEvents) {
+  // Bytes of an object by its variation, from the first one named.
+  const struct {
+    int group, first;
+    std::vector<int> sizes;
+  } groups[] = {
+      {3, 2, {1}},
+      {4, 1, {1, 7, 3}},
+      {11, 1, {1, 7}},
+      {13, 1, {1, 7}},
+      {30, 5, {5, 9}},
+      {31, 1, {5, 3, 11, 9, 4, 2, 5, 9}},
+      {32, 5, {5, 9, 11, 15}},
+      {33, 1, {5, 3, 11, 9, 5, 9, 11, 15}},
+      {40, 1, {5, 3, 5, 9}},
+      {42, 1, {5, 3, 11, 9, 5, 9, 11, 15}},
+      {43, 1, {5, 3, 11, 9, 5, 9, 11, 15}},
+  };
+  std::vector<std::string> objects = {"03 01 00 00 04 AA 02"};  // five double bits
+  for (const auto& [group, first, sizes] : groups)
+    for (int variation = first; const int size : sizes) {
+      std::vector<BYTE> two{static_cast<BYTE>(group), static_cast<BYTE>(variation++), 0x17, 2};
+      two.resize(two.size() + 2 * (1 + size), 0x01);
+      objects.push_back(ToHex(two.data(), two.size()));
+    }
+  Master master({});
+  master.linkUp();
+  for (bool on = true; const std::string& other : objects) {
+    master.line.say("C0 81 00 00 " + other + " 02 01 17 01 04 " + (on ? "81" : "01"));
+    EXPECT_EQ(master.digital(4), on) << other;
+    EXPECT_EQ(master.analog(1), 0) << other;
+    on = !on;
+  }
+}
+
+TEST(Dnp3Master, WhatTheOutstationDoesntKnowIsNotValid) {
+  // One after the other, on the first analog point and the first counter.
+  const struct {
+    const char* objects;
+    PNT_KIND kind;
+    bool valid;
+    float value;
+  } cases[] = {
+      {"1E 02 00 00 00 02 00 00", PNT_AI, false, 0},  // restarted
+      {"1E 02 00 00 00 01 07 00", PNT_AI, true, 7},
+      {"20 02 17 01 00 04 00 00", PNT_AI, false, 7},                         // its source is lost
+      {"1E 02 00 00 00 00 07 00", PNT_AI, true, 7},                          // no flags at all
+      {"1E 02 00 00 00 03 08 00", PNT_AI, true, 8},                          // online all the same
+      {"14 02 00 00 00 01 09 00 15 02 00 00 00 02 00 00", PNT_PI, true, 9},  // never frozen
+      {"17 02 17 01 00 02 00 00", PNT_PI, true, 9},
+      {"14 02 00 00 00 04 00 00", PNT_PI, false, 9},
+      {"15 02 00 00 00 00 0A 00", PNT_PI, true, 10},
+  };
+  Master master({});
+  master.linkUp();
+  for (const auto& row : cases) {
+    master.line.say(std::string("C0 81 00 00 ") + row.objects);
+    EXPECT_EQ(kit::IsValid(0, row.kind, 0), row.valid) << row.objects;
+    EXPECT_EQ(kit::ValueOf(0, row.kind, 0), row.value) << row.objects;
+  }
+}
+
 TEST(Dnp3Master, CounterStepsAddUpExactly) {
   Master master({});
   master.linkUp();
@@ -209,7 +280,7 @@ TEST(Dnp3Master, AnAnswerIsHeardToItsEnd) {
   Dnp3Line confirmed(master, 0, 1, 1024, 0x53);
   confirmed.piece("45 " + begin);
   master.run(60ms);
-  EXPECT_EQ(master.line.heard(), "link 00");
+  EXPECT_EQ(master.line.heard(), "link 80");
 }
 
 TEST(Dnp3Master, EventsCarryTheirTime) {

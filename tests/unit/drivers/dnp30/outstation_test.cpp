@@ -38,11 +38,8 @@ struct Outstation : PortBench {
   }
   // Until nothing is left to tell.
   void drain() {
-    for (const char* request : {"C1 01 3C 02 06", "C2 01 3C 03 06"}) {
-      ask(request);
-      for (int sequence = 0; sequence < 16; ++sequence)
-        line.say(std::vector<BYTE>{static_cast<BYTE>(0xC0 | sequence), 0});
-    }
+    ask("C1 01 3C 02 06 3C 03 06");
+    line.say("C1 00");
   }
   void event(int point, BYTE status, int second) {
     DI_DEF record{};
@@ -55,16 +52,6 @@ struct Outstation : PortBench {
 
   Dnp3Line line{*this, 1, 1024, 1, kMaster};
 };
-
-// The fragment without its sequence, which runs on from answer to answer.
-std::string NoSequence(std::string fragment) {
-  for (std::size_t at = 0; at != std::string::npos && at + 1 < fragment.size();) {
-    fragment[at + 1] = '.';
-    at = fragment.find(" | ", at);
-    if (at != std::string::npos) at += 3;
-  }
-  return fragment;
-}
 
 }  // namespace
 
@@ -115,36 +102,72 @@ TEST(Dnp3Outstation, ServesItsTables) {
       {"14 00 06", "14 01 01 00 00 01 00 00 00 00 00 00 01 70 11 01 00"},
       {"14 06 06", "14 06 01 00 00 01 00 00 00 70 11"},
       {"14 03 06", "", "00 02"},
-      {"3C 01 06", "20 02 08 03 00 01 1B 00 21 FF 7F 00 00 00 01 01 08 0A 00 02 02"},
+      {"3C 01 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 00 00 00 01 01 01 00 00 09 00 02 02"},
+      // Several headers have one response, which also tells of the one that isn't served.
+      {"1E 04 00 00 00 28 01 06 01 01 06", "1E 04 01 00 00 00 00 1B 00 01 01 01 00 00 09 00 02 02",
+       "00 02"},
       {"3C 05 06", "", "00 02"},
       {"50 01 00 07 07", "", "00 10"},
       {"28 01 06", "", "00 02"},
   };
   for (const auto& row : cases) {
-    std::string expected = std::string("C. 81 ") + row.indications;
-    if (*row.response) expected = "E. 81 00 00 " + std::string(row.response) + " | " + expected;
-    EXPECT_EQ(NoSequence(outstation.ask(std::string("C3 01 ") + row.request)), expected)
+    const std::string objects = *row.response ? std::string(" ") + row.response : "";
+    EXPECT_EQ(outstation.ask(std::string("C3 01 ") + row.request),
+              (objects.empty() ? "C3 81 " : "E3 81 ") + (row.indications + objects))
         << row.request;
   }
 }
 
-TEST(Dnp3Outstation, ItsSequenceRunsOn) {
-  {
-    Outstation outstation;
-    EXPECT_EQ(outstation.ask("C7 01 32 01 06 1E 04 06").substr(0, 2), "E0");
-    EXPECT_EQ(outstation.ask("C7 07 14 00 06"), "C3 81 00 10") << "two answers and the closing one";
-    EXPECT_EQ(outstation.ask("C7 17"), "E4 81 00 00 34 02 08 01 00 90 01");
-    EXPECT_EQ(outstation.ask("C7 16 3C 02 06"), "C5 81 00 10");
-    for (const char* silent : {"C7 0F", "C7 15 3C 02 06", "C7 63", "C7 02 50 01 00 07 07 00"})
-      EXPECT_EQ(outstation.ask(silent), "") << silent;
-    EXPECT_EQ(outstation.ask("C7 01 1E 04 0A 00"), "C6 81 00 10") << "no such qualifier";
+TEST(Dnp3Outstation, AResponseBearsTheNumberOfItsRequest) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"C7 15 3C 02 06 3C 03 06 3C 04 06", "C7 81 00 00"},  // no unsolicited responses
+      {"C2 14 3C 02 06 3C 03 06 3C 04 06", "C2 81 00 00"},
+      {"CF 02 50 01 00 07 07 00", "CF 81 00 00"},     // the restart is noted
+      {"C4 02 22 01 17 01 00 05 00", "C4 81 00 02"},  // a dead band isn't taken
+      {"C5 02 0A 02 17 01 00 81", "C5 81 00 02"},     // nor an output
+      {"C6 02 32 01 07 01 10 AB", "C6 81 00 10"},     // half a time
+      {"C9 01 1E 04 00 01 01", "E9 81 00 00 1E 04 01 01 00 01 00 00 00"},
+      {"C9 01 3C 04 06", "C9 81 00 00"},
+      {"C1 07 14 00 06", "C1 81 00 10"},
+      {"CC 17", "EC 81 00 00 34 02 08 01 00 90 01"},
+      {"C0 16 3C 02 06", "C0 81 00 10"},
+      {"C8 01 1E 04 06 1E 04 0A 00", "C8 81 00 10"},  // no such qualifier
+      {"C7 0F", ""},
+      {"C7 63", ""},
+  };
+  for (const int version : {0, 1, 2}) {
+    Outstation outstation(version);
+    for (const auto& [request, response] : cases)
+      EXPECT_EQ(outstation.ask(request), response) << request << ", version " << version;
   }
-  // Version 2 takes one answer, with the number it asked with.
+}
+
+TEST(Dnp3Outstation, Version2HasItsHabits) {
   Outstation second(2);
-  EXPECT_EQ(second.ask("C7 01 1E 04 00 01 02 01 01 06"),
-            "E7 81 00 00 1E 04 01 01 00 02 00 00 00 00 00");
   second.setAnalog(0, -40000);
-  EXPECT_EQ(second.ask("C9 01 1E 02 00 00 00"), "E9 81 00 00 1E 02 01 00 00 00 00 21 01 80");
+  EXPECT_EQ(second.ask("C9 14 3C 03 06"), "E9 81 00 00 20 02 28 01 00 00 00 21 01 80");
+}
+
+TEST(Dnp3Outstation, TheIntegrityPollTellsChangesAndThenEverything) {
+  Outstation outstation(0, 2, 3);
+  outstation.setDigital(1, 1);
+  outstation.setAnalog(1, 5);
+  EXPECT_EQ(outstation.ask("C0 14 3C 02 06 3C 03 06"), "C0 81 06 00") << "this takes none away";
+  EXPECT_EQ(outstation.ask("C1 01 3C 02 06 3C 03 06 3C 04 06 3C 01 06"),
+            "E1 81 00 00 02 01 28 01 00 01 00 81 20 02 28 01 00 01 00 01 05 00 "
+            "1E 02 01 00 00 01 00 00 00 00 01 05 00 01 01 01 00 00 02 00 02");
+  outstation.line.say("C1 00");
+  // Events are told behind another header's objects, too.
+  outstation.event(2, 1, 5);
+  EXPECT_EQ(outstation.ask("C2 01 1E 04 00 01 01 3C 02 06"),
+            "E2 81 00 00 1E 04 01 01 00 01 00 05 00 02 02 28 01 00 02 00 81 88 0B 07 F9 8D 01");
+}
+
+TEST(Dnp3Outstation, NoRequestFillsTheMemory) {
+  Outstation outstation;
+  std::string request = "C0 01";
+  for (int i = 0; i < 500; ++i) request += " 14 01 01 00 00 FF FF";
+  EXPECT_EQ(outstation.ask(request).substr(0, 11), "A0 81 00 04");
 }
 
 TEST(Dnp3Outstation, ChangesAndEventsAreHeldUntilConfirmed) {
@@ -155,29 +178,26 @@ TEST(Dnp3Outstation, ChangesAndEventsAreHeldUntilConfirmed) {
   outstation.event(4, 1, 5);
   outstation.event(4, 0, 6);
   outstation.event(4, 1, 7);
-  const auto read = [&] { return NoSequence(outstation.ask("C3 01 3C 02 06")); };
-  const auto confirm = [&] {
-    for (int s = 0; s < 16; ++s)
-      outstation.line.say(std::vector<BYTE>{static_cast<BYTE>(0xC0 | s), 0});
-  };
+  const auto read = [&] { return outstation.ask("C3 01 3C 02 06"); };
+  const auto confirm = [&] { outstation.line.say("C3 00"); };
   // A port that was marked though no point has changed doesn't indicate that for ever.
   SioParam[1].m_psVelox->AiChange = 1;
-  EXPECT_EQ(NoSequence(outstation.ask("C3 01 3C 03 06")), "C. 81 02 00");
-  const std::string change = "E. 81 02 00 02 01 28 01 00 03 00 81 | C. 81 02 00";
+  EXPECT_EQ(outstation.ask("C3 01 3C 03 06"), "C3 81 02 00");
+  const std::string change = "E3 81 02 00 02 01 28 01 00 03 00 81";
   EXPECT_EQ(read(), change);
   EXPECT_EQ(read(), change) << "the master asks again: it didn't get it";
   confirm();
   // 08:00:05, :06 and :07 of 1 March 2024, in milliseconds.
   const std::string events =
-      "E. 81 00 00 02 02 28 03 00 04 00 81 88 0B 07 F9 8D 01 04 00 01 70 0F 07 F9 8D 01 "
-      "04 00 81 58 13 07 F9 8D 01 | C. 81 00 00";
+      "E3 81 00 00 02 02 28 03 00 04 00 81 88 0B 07 F9 8D 01 04 00 01 70 0F 07 F9 8D 01 "
+      "04 00 81 58 13 07 F9 8D 01";
   EXPECT_EQ(read(), events);
   outstation.event(5, 1, 8);
   const std::string more = read();
-  EXPECT_EQ(more.substr(0, 35), "E. 81 00 00 02 02 28 04 00 04 00 81")
+  EXPECT_EQ(more.substr(0, 35), "E3 81 00 00 02 02 28 04 00 04 00 81")
       << "the old ones and the new one";
   confirm();
-  EXPECT_EQ(read(), "C. 81 00 00");
+  EXPECT_EQ(read(), "C3 81 00 00");
 }
 
 // A master that never confirms hears everything twice, and then what comes next.
@@ -215,36 +235,31 @@ TEST(Dnp3Outstation, LongAnswersLeaveInWholeFragments) {
   }
   std::vector<int> analogs(kPoints / 2, -1), digitals(kPoints / 2, -1);
   outstation.line.say("C3 01 3C 01 06");
-  int fragments = 0, next = 0;
+  int fragments = 0, next = 3;
   for (bool last = false; !last && fragments < 100; ++fragments) {
-    outstation.run(700ms);  // 17 frames
+    outstation.run(300ms);  // 9 frames
     const auto all = outstation.line.fragments();
-    ASSERT_GE(all.size(), 1u);
+    ASSERT_EQ(all.size(), 1u) << "the next one waits for the confirmation";
+    EXPECT_LE(all[0].size() - 1, 2048u);
     ByteReader in(all[0].data() + 1, all[0].size() - 1);
     const BYTE control = in.u8();
     EXPECT_EQ(control & 0x0F, next++ & 15);
     EXPECT_EQ((control & 0x80) != 0, fragments == 0);
     last = (control & 0x40) != 0;
-    EXPECT_EQ(all.size(), last ? 2u : 1u) << "the next one waits for the confirmation";
     in.skip(3);
     while (in.left() > 0) {
       const int group = in.u8();
       in.skip(1);
-      const int qualifier = in.u8();
-      if (group == 32) {
-        ASSERT_EQ(qualifier, 0x28);
-        for (int count = in.u16le(); count > 0; --count) {
-          const int point = in.u16le();
+      ASSERT_EQ(in.u8(), 0x01);
+      const int first = in.u16le(), end = in.u16le();
+      for (int point = first, bits = 0; point <= end; ++point) {
+        if (group == 30) {
           EXPECT_EQ(in.u8(), 1);
           analogs.at(point) = in.u16le();
-        }
-      } else {
-        ASSERT_EQ(group, 1);
-        ASSERT_EQ(qualifier, 0x08);  // all digital points fit into one fragment
-        const int count = in.u16le();
-        for (int i = 0, bits = 0; i < count; ++i) {
-          if (i % 8 == 0) bits = in.u8();
-          digitals.at(i) = bits >> (i % 8) & 1;
+        } else {
+          ASSERT_EQ(group, 1);
+          if ((point - first) % 8 == 0) bits = in.u8();
+          digitals.at(point) = bits >> (point - first) % 8 & 1;
         }
       }
       ASSERT_TRUE(in.ok()) << "an object is cut";
@@ -299,9 +314,9 @@ TEST(Dnp3Outstation, TheClockIsSetAndAskedFor) {
   peer.eightHours = 1;
   Outstation outstation(0, 3, 10, peer, {.checkTime = 1});
   outstation.run(3500ms);
-  EXPECT_EQ(NoSequence(outstation.ask("C3 01 28 01 06")), "C. 81 10 02");
+  EXPECT_EQ(outstation.ask("C3 01 28 01 06"), "C3 81 10 02");
   // 2024-03-01 00:00:10.000, eight hours behind.
-  EXPECT_EQ(outstation.ask("C4 02 32 01 07 01 10 AB 4F F7 8D 01"), "");
+  EXPECT_EQ(outstation.ask("C4 02 32 01 07 01 10 AB 4F F7 8D 01"), "C4 81 00 00");
   EXPECT_EQ(static_cast<std::int64_t>(TimeEx2()), 1709280010);
   // The times it tells are the master's, too.
   for (const char* request : {"C5 01 32 01 06", "C5 01 15 05 06"}) {
@@ -309,5 +324,5 @@ TEST(Dnp3Outstation, TheClockIsSetAndAskedFor) {
     ByteWriter(time, sizeof time).number(TimeMillisconds() - 8 * 3600 * 1000, 6, false);
     EXPECT_NE(outstation.ask(request).find(ToHex(time, sizeof time)), std::string::npos) << request;
   }
-  EXPECT_EQ(NoSequence(outstation.ask("C3 01 28 01 06")), "C. 81 00 02");
+  EXPECT_EQ(outstation.ask("C3 01 28 01 06"), "C3 81 00 02");
 }
