@@ -15,9 +15,21 @@ inline constexpr char kRunningLog[] = "/opt/app/veloxrunning.log";
 inline constexpr char kSemaphoreLog[] = "/opt/app/veloxsemaphore.log";
 inline constexpr char kMqttFolder[] = "/opt/app/mqtt";
 inline constexpr char kMqttTrace[] = "/opt/app/mqtt/log.txt";
+// The cloud broker where a configuration names none: its address, and the password of "scada".
+inline constexpr char kBrokerAddress[] = "/opt/data/mqtt_broker.address";
+inline constexpr char kBrokerPassword[] = "/opt/data/mqtt_broker.key";
+inline constexpr char kOfflineFolder[] = "/opt/zvq_offlinedata";
+inline constexpr char kDovProjectId[] = "/opt/dov_projectid";
+inline constexpr char kDovEngineeringId[] = "/opt/dov_engid";
+inline constexpr char kDovFolder[] = "/opt/dov";  // plate events of the gates, in cpsb/ and smzzj/
+inline constexpr char kCpuTemperature[] = "/sys/class/thermal/thermal_zone0/temp";
 inline constexpr char kEventLogFolder[] = "/opt/app/log";
 inline constexpr char kNetFileFolder[] = "/opt/app/NETFILE";
-inline constexpr char kMeterRecordFolder[] = "/COMTRADE";  // of power-quality meters
+inline constexpr char kMeterRecordFolder[] = "/COMTRADE";     // of power-quality meters
+inline constexpr char kRecordFolder[] = "/opt/app/COMTRADE";  // of relays
+inline constexpr char kHostRecordFolder[] =
+    "/COMTRADE";  // records that the protection host has fetched
+inline constexpr char kControlLog[] = "/log/provykyt%04d%02d%02d.dat";
 inline constexpr char kOptFolder[] = "/opt";
 inline constexpr char kPacketLogFolder[] = "/opt/log";
 inline constexpr char kArchive[] = "/opt/DSFileSystem.dfs";
