@@ -14,6 +14,7 @@
 #include "driverkit/schedule.h"
 #include "driverkit/watch.h"
 #include "drivers/modbus/families/followups.h"
+#include "drivers/modbus/master/unanswered.h"
 #include "drivers/modbus/template.h"
 
 struct ModbusFamily;
@@ -65,8 +66,8 @@ struct MODBUSDEVDEF {
   std::array<int, kTemplateGroups> cursor{};  // the request of each group that is sent next
   DWORD groupsAsked = 0;  // a bit for each group whose last request has left once
   int packet = 0;         // the data packet that is asked for next
-  double late = 0;        // since when it may answer what it was asked before
   FOLLOWUPS followUps;    // what earlier replies left to be done
+  UnansweredRequests unanswered;
 
   // The control that it was given last, and how many of its frames it still has to confirm.
   struct CONTROL {
@@ -116,15 +117,13 @@ struct MODBUSPORTPARAM {
   kit::StateReport report;
 
   // The request on the line. Its reply is read by what was asked.
-  struct PENDING {
+  struct PENDING : MODBUSASKED {
     int device = 0;
     BYTE group = 0;
     BYTE index = 0;
-    BYTE function = 0;
-    WORD address = 0;        // of its first register
-    WORD count = 0;          // of registers or bits, where the frame is a plain request
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;
+  Transactions transactions;
 
   // The protection host's command that a relay of the port works on.
   struct PROTECTORDER {

@@ -13,8 +13,6 @@ int ModbusStandardLength(kit::Bytes frame, const MODBUSPORTPARAM& port);
 
 // Whether replies carry this function code.
 bool IsModbusFunction(BYTE function);
-// Replies to these hold values, but not their addresses.
-inline bool IsModbusRead(BYTE function) { return function >= 1 && function <= 4; }
 
 // Rows of the family table.
 int DigiproLength(kit::Bytes frame, const MODBUSPORTPARAM& port);

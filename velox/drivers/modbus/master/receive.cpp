@@ -47,38 +47,16 @@ const ModbusReader& ReaderOf(const ModbusReplies& readers, BYTE group) {
   }
 }
 
-bool IsCommon(BYTE function) { return function <= 6 || function == 15 || function == 16; }
-
-// Modbus doesn't say which request a reply answers. One that a slow device gives to an earlier
-// request would pass for other registers, or for a breaker's confirmation.
 bool IsLate(const MODBUSPORTPARAM& port, Bytes reply) {
-  const ModbusFamily& family = *port.devices[port.pending.device].family;
-  const BYTE asked = port.pending.function;
-  const BYTE answered = reply[1] & 0x7F;
-  if (family.length != ModbusStandardLength || !IsCommon(asked) || !IsCommon(answered))
-    return false;
-  if (answered != asked) return true;
-  // The answer to a write repeats its register.
-  const BYTE group = port.pending.group;
-  if ((group == GROUP_YK || group == GROUP_SETTINGS) && answered == reply[1])
-    return reply.size() > 3 && (reply[2] << 8 | reply[3]) != port.pending.address;
-  // Values in registers are as long as was asked for, unless the family has its own ways.
-  const ModbusReader& reader = ReaderOf(*family.reply, group);
-  const bool standard = group <= GROUP_PI && reader.standsIn == nullptr &&
-                        reader.read == ReaderOf(ModbusStandardDataProcess, group).read;
-  const bool common = family.request == ModbusPlainRequest && (standard || group == GROUP_PF);
-  const bool registers = reply[1] == 3 || reply[1] == 4;
-  return common && registers && port.pending.count != 0 && reply.size() > 2 &&
-         reply[2] != static_cast<BYTE>(2 * port.pending.count);
+  return port.devices[port.pending.device].unanswered.claims(port.pending, reply);
 }
 
-void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
+// `overdue`: its header says that it answers an earlier request.
+void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply, bool overdue = false) {
   port.reply = reply;
-  // Asked more than once, the device may answer more than once.
-  const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
-  if (IsModbusRead(reply[1] & 0x7F) && (line.RetryCnt > 0 || line.SendCmdFlag == 0))
-    port.devices[port.pending.device].late = TimeEx2();
-  if (!IsLate(port, reply)) {
+  const bool late = overdue || IsLate(port, reply);
+  port.devices[port.pending.device].unanswered.heard(port.pending, reply);
+  if (!late) {
     ModbusProcessData(commid, port);
     kit::Answered(commid);
   } else if (reply[1] == 5) {  // the control was carried out all the same
@@ -94,7 +72,7 @@ bool IsOurs(const MODBUSPORTPARAM& port, Bytes frame) {
 
 // --- TCP --------------------------------------------------------------------------------
 
-// Transaction (2, any), protocol 0 (2), length (2), then the frame without a check sum.
+// Transaction (2), protocol 0 (2), length (2), then the frame without a check sum.
 int TcpLength(const MODBUSPORTPARAM& port, Bytes held) {
   const bool ownLength = port.devices[port.pending.device].family->headerLength;
   const std::size_t zeroes = ownLength ? 4 : 5;
@@ -112,9 +90,10 @@ int TcpLength(const MODBUSPORTPARAM& port, Bytes held) {
 
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
+  const bool overdue = port.transactions.takeOverdue(ByteReader(whole).u16be());
   if (!IsOurs(port, frame)) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
-  ReadReply(commid, port, frame);
+  ReadReply(commid, port, frame, overdue);
   return Collector::kGood;
 }
 

@@ -10,7 +10,6 @@
 #include "drivers/modbus/families/meters/apq9100.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
-#include "port/switchover.h"
 #include "records/state.h"
 #include "route/protection.h"
 
@@ -78,7 +77,6 @@ class Devices {
         family.poll(commid_, port_, i, GROUP_DI, static_cast<BYTE>(n), false);
       return true;
     }
-    if (rests(device)) return false;
     if (AskFollowUp(commid_, port_, i)) return true;
 
     const char letter =
@@ -120,20 +118,6 @@ class Devices {
   }
 
  private:
-  // A reply that is late would pass for the next request's: values of other registers. Yet a device
-  // that ignores one of its requests must still be heard often enough not to count as gone, and not
-  // to make a pair change over.
-  bool rests(const MODBUSDEVDEF& device) const {
-    const SIO_PARAM_DEF& port = SioParam[commid_];
-    const double wait = port.m_psVelox->RetryTime;
-    const double tries = static_cast<double>(port.m_psVelox->Retry) + 2;  // and the next request's
-    double silence = port_.cycle.rules.offline;
-    if (port.MasterPort != port.SlavePort)
-      silence = std::min(silence, kPairSilentMilliseconds / 1000.0);
-    const double most = (silence - tries * wait) / 2;
-    return !kit::Passed(TimeEx2(), device.late, std::min(1.5 * wait, most));
-  }
-
   const int commid_;
   MODBUSPORTPARAM& port_;
 };
@@ -151,8 +135,9 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   if (!kit::IsInCharge(commid)) {
     for (MODBUSDEVDEF& device : port.devices) {
       EndControl(commid, device);
-      if (!open) device.late = 0;  // its replies are lost, too
+      if (!open) device.unanswered.clear();  // its replies are lost, too
     }
+    if (!open && port.transactions.current() != 0) port.transactions = {};
   }
   EndLateWriteOperation(commid, port);
   const double now = TimeEx2();

@@ -45,7 +45,16 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
       port.pending.index != port.devices[port.pending.device].settingsMark)
     return;
 
-  PutOnLine(line, port, frame, 0);
+  PutOnLine(line, port, frame, port.transactions.current());
+}
+
+// The reply to the request on the line may still come, when another one waits for its own.
+void NoteUnanswered(MODBUSPORTPARAM& port) {
+  if (port.devices.empty()) return;
+  port.transactions.unanswered();
+  MODBUSDEVDEF& device = port.devices[port.pending.device];
+  // Replies of other shapes don't show what they answer.
+  if (device.family->length == ModbusStandardLength) device.unanswered.add(port.pending);
 }
 
 void ForgetControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {
@@ -56,7 +65,6 @@ void ForgetControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {
 // Whoever waits for the device hears that it stays silent.
 void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
-  if (IsModbusRead(port.pending.function)) port.devices[port.pending.device].late = TimeEx2();
   if (group == GROUP_YK) ModbusControlRefused(commid, port, port.pending.device);
   ModbusSettingsRefused(commid, port, port.pending.device);
 }
@@ -94,7 +102,8 @@ void ModbusTimer(int commid) {
           else
             ForgetControl(commid, *port, command.tag[1]);
         },
-        [commid, port](const kit::Command& command) { GiveUp(commid, *port, command.tag[0]); });
+        [commid, port](const kit::Command& command) { GiveUp(commid, *port, command.tag[0]); },
+        [port](bool) { NoteUnanswered(*port); });
     AgeProtectOrder(commid, *port, TimeEx2());
   }
   ReportDevices(commid, *port, TimeEx2());

@@ -1,4 +1,5 @@
 // Controls as families want them, and the answers that they give themselves.
+#include "drivers/modbus/modbus.h"
 #include "records/upward.h"
 #include "route/commands.h"
 #include "unit/drivers/modbus/line.h"
@@ -85,9 +86,16 @@ TEST(ModbusFamilyControls, SomeDevicesAreSelectedThemselves) {
 
 TEST(ModbusFamilyControls, OnlyItsOwnAnswerConfirmsAControl) {
   Breakers line("dvp364", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
+  for (const BYTE function : {3, 3, 6}) {  // of register 50; none is answered in time
+    BYTE message[10];
+    ByteWriter(message, sizeof message).u32le(1).u8(function).u16le(50).u16le(1).u8('m');
+    ModbusAoCtrlProcess(0, message, sizeof message);
+  }
+  line.run(4s);
+  line.sent();
   line.control(kSelect);
   line.request();
-  line.receive(Rtu("01 03 02 00 00"));  // to an earlier request
+  line.receive(Rtu("01 03 02 00 00"));
   line.receive(Rtu("01 83 02"));
   line.receive(Rtu("01 06 00 32 00 02"));
   EXPECT_EQ(answers, "");

@@ -145,6 +145,27 @@ TEST(ModbusControls, AConfirmationWithABrokenCheckSumCounts) {
   EXPECT_EQ(line.sent(), "");  // the breaker isn't closed again
 }
 
+TEST(ModbusControls, AnEchoOfAnotherRegisterIsNoReasonToSwitchAgain) {
+  Breakers line(kBreakers, {{}}, {}, {.retry = 2});
+  Control(1, EXECUTE, CLOSE);
+  line.exchange("01 05 00 10 FF 00", "01 05 00 63 FF 00");
+  line.run(3s);
+  EXPECT_EQ(line.sent(), "");
+}
+
+TEST(ModbusControls, TheLateEchoOfOneDoesntAnswerTheNext) {
+  Breakers line(kBreakers, {{}}, {}, {.retry = 1});
+  Control(1, EXECUTE, CLOSE);
+  Control(4, EXECUTE, OPEN);
+  line.request();
+  line.run(500ms);
+  line.exchange("01 05 00 10 FF 00", "01 05 00 10 FF 00");  // repeated, and answered twice
+  line.exchange("01 05 00 11 00 00", "01 05 00 10 FF 00");
+  line.run(500ms);
+  line.exchange("01 05 00 11 00 00", "01 05 00 11 00 00");
+  EXPECT_EQ(Answers(), "1+ 4+ ");
+}
+
 TEST(ModbusControls, NothingWaitsForALineToComeBack) {
   Breakers line(kBreakers);
   Control(2, SELECT, CLOSE);

@@ -186,9 +186,8 @@ TEST(ModbusReceiver, ALateReplyAnswersNothingElse) {
   line.run(1100ms);
   EXPECT_EQ(line.sent(), Rtu("01 03 00 00 00 02"));  // repeated
   line.receive(values);
-  line.run(1s);  // the device may answer the repetition, too
   EXPECT_EQ(line.request(), Rtu("01 03 00 10 00 01"));
-  line.receive(values);  // it does now
+  line.receive(values);  // the device answers the repetition, too
   EXPECT_EQ(line.di(0).DiState, 0);
   line.receive(Rtu("01 03 02 00 01"));
   EXPECT_EQ(line.digital(0), 1);
@@ -196,27 +195,26 @@ TEST(ModbusReceiver, ALateReplyAnswersNothingElse) {
   EXPECT_EQ(line.request(), Rtu("01 03 00 00 00 02"));
 }
 
-// Replies don't say which registers they hold. A device answers every request in its order; once
-// it takes longer than the gateway waits.
-TEST(ModbusReceiver, ALateReplyIsNotTakenForTheNextOne) {
-  for (const int retry : {0, 1}) {
-    SCOPED_TRACE(retry);
-    Master line("1,YCCMD,3,0,1,3,256,1", {{}}, {.sequence = "a", .tcp = true}, {.retry = retry});
-    std::deque<std::pair<int, std::string>> replies;  // when they come, and their value
-    int requests = 0, ready = 0;
-    for (int now = 0; now < 1000; ++now) {  // turns of 10 ms
-      line.run(10ms);
-      if (const std::string frame = line.sent(); !frame.empty()) {
-        ready = std::max(ready, now) + (++requests == 10 ? 130 : 10);
-        replies.emplace_back(ready, frame.substr(24, 2));
-      }
-      if (replies.empty() || replies.front().first > now) continue;
-      line.receive(Tcp("01 03 02 00 " + replies.front().second));
-      replies.pop_front();
-      EXPECT_EQ(line.analog(0), 0) << requests;
-      EXPECT_EQ(line.analog(1), requests > 1) << requests;
+// Devices that count their registers their own way, before and after a request was lost.
+TEST(ModbusReceiver, AReplyOfAnotherLengthIsAnAnswer) {
+  Master line("1,YCCMD,3,0,4\r\n1,YAOXINCMD,3,16,2\r\n", {{}}, {.sequence = "ad"});
+  const struct {
+    const char* reply;
+    int state;
+  } cases[] = {{"01 03 06 00 01 00 00 00 00", 1}, {"01 03 02 00 00", 0}, {"01 03 02 00 01", 1}};
+  for (const bool lost : {false, true}) {
+    for (const auto& test : cases) {
+      SCOPED_TRACE(test.reply);
+      EXPECT_EQ(line.request(), Rtu("01 03 00 00 00 04"));
+      if (lost)
+        line.run(500ms);
+      else
+        line.receive(Rtu("01 03 02 00 07"));  // no values, but nobody waits for more
+      line.run(lost ? 600ms : 90ms);
+      EXPECT_EQ(line.sent(), Rtu("01 03 00 10 00 02"));
+      line.receive(Rtu(test.reply));
+      EXPECT_EQ(line.digital(0), test.state);
     }
-    EXPECT_GT(requests, 50);
   }
 }
 
@@ -294,6 +292,63 @@ TEST(ModbusTcp, FindsTheReplyAmongOthers) {
     line.request();
     for (const std::string& piece : test.pieces) line.receive(piece);
     EXPECT_FLOAT_EQ(line.analog(0), test.found ? 42 : 0);
+  }
+}
+
+// Replies don't say which registers they hold. This device answers in its order, 100 ms after the
+// reply before; its tenth request fares worse. Register 0 holds 0, register 256 holds 1.
+struct SlowDevice {
+  const char* what;
+  int tenth;  // in turns of 10 ms; 0: never answered
+  bool repeatsNumber;
+  int retry;
+  int lastNumber;
+};
+
+void Converse(const SlowDevice& device) {
+  Master line("1,YCCMD,3,0,1,3,256,1", {{}}, {.sequence = "a", .tcp = true},
+              {.retry = device.retry});
+  std::deque<std::pair<int, std::string>> replies;  // when they come
+  int requests = 0, ready = 0, number = 0;
+  for (int now = 0; now < 1500; ++now) {
+    line.run(10ms);
+    if (const std::string frame = line.sent(); !frame.empty()) {
+      number = FromHex(frame)[1];
+      const int takes = ++requests == 10 ? device.tenth : 10;
+      EXPECT_EQ(number == 0, requests <= 10) << requests;
+      if (takes == 0) continue;
+      ready = std::max(ready, now) + takes;
+      replies.emplace_back(ready, (device.repeatsNumber ? frame.substr(0, 5) : "00 00") +
+                                      " 00 00 00 05 01 03 02 00 " + frame.substr(24, 2));
+    }
+    if (replies.empty() || replies.front().first > now) continue;
+    line.receive(replies.front().second);
+    replies.pop_front();
+    ASSERT_EQ(line.analog(0), 0) << requests;
+    ASSERT_EQ(line.analog(1), requests > 1) << requests;
+  }
+  EXPECT_GT(requests, 80);
+  EXPECT_EQ(number, device.lastNumber);
+  line.close();
+  line.run(60ms);
+  line.sent();
+  line.open();
+  EXPECT_EQ(line.request().substr(0, 5), "00 00");
+}
+
+TEST(ModbusTcp, ALateReplyIsNotTakenForTheNextOne) {
+  const SlowDevice devices[] = {
+      {"a little late", 130, true, 0, 1},
+      {"late, and asked again", 130, true, 1, 1},
+      {"three time-outs late", 330, true, 0, 3},
+      {"three late, and asked again", 330, true, 1, 3},
+      {"lost", 0, true, 0, 1},
+      {"late, of a device that always says 0", 130, false, 0, 1},
+      {"lost, of a device that always says 0: it costs one more", 0, false, 0, 2},
+  };
+  for (const SlowDevice& device : devices) {
+    SCOPED_TRACE(device.what);
+    Converse(device);
   }
 }
 
