@@ -70,7 +70,7 @@ int TcpLength(Bytes held) {
     if (held[i] != 0) return Collector::kDropAll;
   if (held.size() < kTcpHead) return Collector::kMore;
   const int framed = held[5];
-  if (framed < 2) return Collector::kDropAll;
+  if (framed < 3) return Collector::kDropAll;
   const Bytes frame = held.subspan(kTcpHead);
   const int length = ProvModbusCalcRecvLength(frame);
   if (length == Collector::kMore)
@@ -106,9 +106,10 @@ Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const int device = DeviceOf(port, frame[0]);
   // Another unit's request, or one that nobody answers.
   if (device < 0 || ProvModbusCalcRecvLength(frame) < 0) return Collector::kGood;
+  const PROVREQUEST request{commid, port, device, frame, ByteReader(whole).u16be()};
+  if (request.function() <= 4 && request.count() == 0) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
-  const auto transaction = static_cast<WORD>(whole[0] << 8 | whole[1]);
-  ProvModbusProcessData({commid, port, device, frame, transaction});
+  ProvModbusProcessData(request);
   return Collector::kGood;
 }
 

@@ -124,6 +124,7 @@ PLACE PlaceOf(const SERVED& served, const kit::Request& request, WORD address) {
 }
 
 int ValuesIn(const SERVED& served, PLACE place, int registers) {
+  if (registers == 0) return 0;
   int values = 0;
   for (int left = registers + place.part; left > 0; ++values)
     left -= served.format(place.value + values).registers;
@@ -211,7 +212,7 @@ int ReadServed(const PROVREQUEST& request, const SERVED& served, int index, Byte
   if (!covered) return PROV_NO_ADDRESS;
   if (served.group == GROUP_PI && count % 2 != 0) return PROV_REFUSED;
   PutValues(data, served, place, count);
-  return data.size() == 0 ? served.tooFew : 0;
+  return data.size() == 0 && count != 0 ? served.tooFew : 0;
 }
 
 // The kind of points is told by the registers alone: analog values first, then states, then
@@ -242,7 +243,6 @@ bool ProvStateOf(const SIO_PARAM_VELOX_DEF& port, int point) {
 }
 
 void ProvModbusRead(const PROVREQUEST& request) {
-  if (request.count() == 0) return;
   if (request.target().family->code == kLocalIo) {
     ProvModbusProcessDiData_qm7310clite(request);
     return;

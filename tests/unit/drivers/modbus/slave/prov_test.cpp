@@ -240,6 +240,7 @@ TEST(ModbusSlave, OnTcpRequestsAreCutByTheirLengths) {
       {"a length that can't be", {"00 09 00 00 00 FF 01 03 00 00 00 01", second}, two},
       {"another protocol", {"47 45 54 20 2F 20 48 54 54 50 2F 31 2E 31 0D 0A", second}, two},
       {"no registers at all", {"00 09 00 00 00 06 01 03 00 00 00 00", second}, two},
+      {"function 7, shorter than any header announces", {"00 09 00 00 00 02 01 07", second}, two},
   };
   for (const auto& one : kCases) {
     SCOPED_TRACE(one.what);
@@ -264,6 +265,8 @@ TEST(ModbusSlave, OnASerialLineRequestsAreFoundByTheirCheckSums) {
       {"a wrong check sum before it", {"01 03 00 00 00 01 00 00" + request}, answer},
       {"a long write that can't be one", {"01 10 00 00 00 01 F6" + request}, answer},
       {"another slave's", {Rtu("02 03 00 00 00 01")}, ""},
+      {"no registers at all", {Rtu("01 03 00 00 00 00")}, Rtu("01 03 00")},
+      {"none where there are none", {Rtu("01 03 00 09 00 00")}, Rtu("01 83 0C")},
       {"a read from all", {Rtu("00 03 00 00 00 01")}, ""},
   };
   for (const auto& one : kCases) {
@@ -450,7 +453,7 @@ TEST(ModbusSlave, TheClockIsSetInSummerToo) {
 }
 
 TEST(ModbusSlave, AMasterHearsWhetherEventsWait) {
-  Slave slave("1,YCCMD,3,0,4");
+  Slave slave("1,YCCMD,3,0,4", {{}}, false);
   EXPECT_EQ(slave.ask("01 07"), "01 07 00");
   SOE_DEF event{};
   event.iPntNo = 300;
@@ -463,7 +466,7 @@ TEST(ModbusSlave, AMasterHearsWhetherEventsWait) {
   auto& port = *static_cast<MODBUSPORTPARAM*>(SioParam[1].ExtInfo);
   ProvModbuSoeDataProcess({1, port, 0, frame, 0});
   slave.run(40ms);
-  EXPECT_EQ(slave.sent(1), Tcp("01 03 10 00 00 00 01 01 2C 00 00 14 18 03 AF 0A 1E 76 2A"));
+  EXPECT_EQ(slave.sent(1), Rtu("01 03 10 00 00 00 01 01 2C 00 00 14 18 03 AF 0A 1E 76 2A"));
 }
 
 // --- the gateway's own inputs and outputs -----------------------------------------------
