@@ -56,10 +56,11 @@ bool ReadControlInto(Items& line, ControlUnit& unit, bool secondCode) {
   unit.cantClose = unit.cantOpen = true;  // until the line says how
   bool ended = false;
   if (!ReadDirection(line, unit, secondCode, !secondCode, ended)) return false;
-  // Commas that a spreadsheet leaves behind a line are no second direction.
-  const std::string_view rest = line.rest();
-  if (!rest.empty() && rest.find_first_not_of(", \t") == std::string_view::npos) return !secondCode;
-  return ended || ReadDirection(line, unit, secondCode, true, ended);
+  // Nothing but commas: they decide whether the line is usable as any items do, for stored sites
+  // number their controls by that. But they name no register to write to.
+  ControlUnit unused = unit;
+  const bool blank = line.rest().find_first_not_of(", \t") == std::string_view::npos;
+  return ended || ReadDirection(line, blank ? unused : unit, secondCode, true, ended);
 }
 
 }  // namespace

@@ -26,8 +26,9 @@ TEST(ControlLines, AreUsableOrNot) {
       {"16,1,0,100,1,20,0,1,100,2,20,0", true, true},
       {"16,1,0,100,1,20,0", true, false},  // both directions are needed
       {"16,1,0,100,1,20,0,1,100,2,20", true, false},
-      {"16,1,0,100,1,20,0,,,,,,,", true, false},
-      {"5,1,1,100,1,0,,,,,", false, true},  // as a spreadsheet saves it
+      {"16,1,0,100,1,20,0,,", true, false},
+      {"5,1,1,100,1,0,,", false, false},    // stored sites number their controls without it
+      {"5,1,1,100,1,0,,,,,", false, true},  // as many as a second direction has items
   };
   for (const Case& c : cases) {
     kit::ControlUnit unit;
