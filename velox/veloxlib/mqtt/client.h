@@ -76,6 +76,9 @@ class MqttClient {
   struct State;
 
  private:
-  explicit MqttClient(std::shared_ptr<State> state);
-  std::shared_ptr<State> state_;
+  explicit MqttClient(std::unique_ptr<State> state);
+  std::unique_ptr<State> state_;
 };
+
+// `connection`, or else "host:port".
+std::string MqttAddress(const pubsub_opts& opts);

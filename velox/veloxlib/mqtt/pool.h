@@ -29,7 +29,8 @@ void mqtt_allport();
 // Ends every client. The pool is empty afterwards.
 void mqtt_destroy();
 
-// For tests of the pool's users: while it is set, new clients talk to it and not to a broker.
+// For tests of the pool's users: while it is set, clients talk to it and not to a broker.
+// Setting it, or null again, empties the pool.
 struct MqttStandIn {
   virtual ~MqttStandIn() = default;
   virtual void created(int commid, const mqt_opts& opts) = 0;

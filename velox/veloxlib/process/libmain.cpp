@@ -26,6 +26,7 @@
 #include "link/tool/transfer/upgrade.h"
 #include "link/tool/udpset.h"
 #include "link/twin/udpping.h"
+#include "mqtt/pool.h"
 #include "point/cal_env.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"

@@ -9,4 +9,3 @@ void mqtt_localTimer();
 // Port, control number (2 bytes, little-endian), result.
 void mqtt_local_ykytack_publish(const BYTE* ack4);
 void mqtt_local_destroy();
-void mqtt_destroy();

@@ -1,0 +1,269 @@
+// What the library's threads report. They come with the library's lock held, so nothing here
+// waits for more than the client's own mutex.
+#include <cstdarg>
+#include <cstdio>
+#include <map>
+
+#include "base/log.h"
+#include "mqtt/clientstate.h"
+#include "mqtt/console.h"
+
+using State = MqttClient::State;
+
+namespace {
+constexpr std::size_t kMaxNotes = 100;
+
+State& StateOf(void* context) { return *static_cast<State*>(context); }
+
+template <class Failure>
+const char* ReasonOf(const Failure* response) {
+  return response != nullptr ? MqttClient::ErrorText(response->code) : "none";
+}
+
+const char* ReasonCodeText(MQTTReasonCodes code) {
+  const char* text = MQTTReasonCode_toString(code);
+  return text != nullptr ? text : "none";
+}
+
+// Publishes under way, by a number that is their callbacks' context: the library has no token
+// for QoS 0, and doesn't call back for everything that a lost connection takes along.
+class Ledger {
+ public:
+  void* open(State& state, const MqttErrand& errand) {
+    const std::lock_guard lock(mutex_);
+    entries_[++last_] = {&state, errand.receipt};
+    return reinterpret_cast<void*>(last_);  // NOLINT(performance-no-int-to-ptr)
+  }
+  // The client of that publish; null when it was given up before.
+  State* close(void* context, MqttDelivery outcome) {
+    const std::lock_guard lock(mutex_);
+    const auto entry = entries_.extract(reinterpret_cast<std::uintptr_t>(context));
+    if (!entry) return nullptr;
+    if (entry.mapped().receipt && outcome != MqttDelivery::kPending)
+      *entry.mapped().receipt = outcome;
+    return entry.mapped().state;
+  }
+  void failAll(const State& state) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(entries_, [&](const auto& entry) {
+      if (entry.second.state != &state) return false;
+      if (entry.second.receipt) *entry.second.receipt = MqttDelivery::kFailed;
+      return true;
+    });
+  }
+
+ private:
+  struct Entry {
+    State* state;
+    std::shared_ptr<std::atomic<MqttDelivery>> receipt;
+  };
+  std::mutex mutex_;
+  std::map<std::uintptr_t, Entry> entries_;
+  std::uintptr_t last_ = 0;
+};
+
+// Never destroyed: the library's threads may outlive the end of main.
+Ledger& TheLedger() {
+  static Ledger& ledger = *new Ledger;
+  return ledger;
+}
+
+// --- the connection ---
+
+void mqtt_onConnect(State& state) {
+  MQTT_NOTE(state, "commid=%d connected\n", state.commid + 1);
+  // The subscriptions stand in line before the owner can publish what brings an answer.
+  const std::lock_guard lock(state.mutex);
+  for (const std::string& topic : state.opts.subTopic)
+    state.errands.push_back({MqttErrand::kSubscribe, topic, state.opts.qos});
+  for (const std::string& topic : state.laterTopics)
+    state.errands.push_back({MqttErrand::kSubscribe, topic, 0});
+  state.connected = true;
+  state.changed.notify_all();
+}
+
+template <class Failure>
+void mqtt_onConnectFailure(void* context, Failure* response) {
+  State& state = StateOf(context);
+  state.connected = false;
+  std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, ReasonOf(response));
+}
+
+void mqtt_connlost(State& state, const char* cause) {
+  if (!state.connected.exchange(false)) return;
+  ++state.losses;
+  FailDeliveries(state);
+  MQTT_NOTE(state, "commid=%d  connLost.cause:%s\n\r\n ", state.commid,
+            cause != nullptr ? cause : "(null)");
+}
+
+template <class Response>
+void mqtt_onDisconnect(void* context, Response*) {
+  State& state = StateOf(context);
+  const std::lock_guard lock(state.mutex);
+  state.disconnected = true;
+  state.changed.notify_all();
+}
+
+// --- what arrives ---
+
+void Queue(State& state, MqttMessage message) {
+  const std::lock_guard lock(state.mutex);
+  state.arrivedBytes += SizeOf(message);
+  state.arrived.push_back(std::move(message));
+  while (state.arrived.size() > MqttClient::kMaxQueued ||
+         state.arrivedBytes > MqttClient::kMaxQueuedBytes) {
+    state.arrivedBytes -= SizeOf(state.arrived.front());
+    state.arrived.pop_front();
+  }
+}
+
+int mqtt_messageArrived(void* context, char* topicName, int topicLen, MQTTAsync_message* message) {
+  State& state = StateOf(context);
+  if (state.opts.verbose) MQTT_INFO("%d %s\n", message->payloadlen, topicName);
+  const auto size = static_cast<std::size_t>(std::max(message->payloadlen, 0));
+  if (size > 0 && size <= MqttClient::kMaxQueuedBytes) {
+    try {
+      // The library gives a length only for a topic with a zero byte in it.
+      Queue(state,
+            {state.commid,
+             topicLen > 0 ? std::string(topicName, static_cast<std::size_t>(topicLen))
+                          : std::string(topicName),
+             std::string(static_cast<const char*>(message->payload), size), message->retained != 0,
+             state.opts.verbose ? logProperties(&message->properties) : ""});
+    } catch (const std::bad_alloc&) {
+      MQTT_INFO("commid=%d no memory for a message\n", state.commid + 1);
+    }
+  }
+  MQTTAsync_freeMessage(&message);
+  MQTTAsync_free(topicName);
+  return 1;
+}
+
+// --- what leaves ---
+
+template <class Failure>
+void mqtt_onSubscribeFailure(void* context, Failure* response) {
+  const State& state = StateOf(context);
+  if (!state.opts.quiet)
+    std::fprintf(stderr, "commid=%d Subscribe failed, rc %s\n", state.commid, ReasonOf(response));
+}
+
+void mqtt_onPublish(void* context, MQTTAsync_successData*) {
+  TheLedger().close(context, MqttDelivery::kDelivered);
+}
+
+void mqtt_onPublishFailure(void* context, MQTTAsync_failureData* response) {
+  State* state = TheLedger().close(context, MqttDelivery::kFailed);
+  if (state != nullptr && state->opts.verbose)
+    MQTT_NOTE(*state, "commid=%d Publish failed, rc %s\n", state->commid + 1, ReasonOf(response));
+}
+
+void mqtt_onPublish5(void* context, MQTTAsync_successData5* response) {
+  const State* state = TheLedger().close(context, MqttDelivery::kDelivered);
+  if (state != nullptr && state->opts.verbose && response != nullptr)
+    MQTT_INFO("Publish succeeded, reason code %s\n", ReasonCodeText(response->reasonCode));
+}
+
+void mqtt_onPublishFailure5(void* context, MQTTAsync_failureData5* response) {
+  const State* state = TheLedger().close(context, MqttDelivery::kFailed);
+  if (state != nullptr && state->opts.verbose && response != nullptr)
+    std::fprintf(stderr, "Publish failed, rc %s reason code %s\n", ReasonOf(response),
+                 ReasonCodeText(response->reasonCode));
+}
+
+int Subscribe(State& state, const MqttErrand& errand) {
+  MQTTAsync_responseOptions response = MQTTAsync_responseOptions_initializer;
+  response.context = &state;
+  if (state.isVersion5())
+    response.onFailure5 = mqtt_onSubscribeFailure;
+  else
+    response.onFailure = mqtt_onSubscribeFailure;
+  const char* topic = errand.topic.c_str();
+  const int code = MQTTAsync_subscribe(state.client, topic, errand.qos, &response);
+  if (code == MQTTASYNC_SUCCESS)
+    MQTT_NOTE(state, "commid=%d subscribing to topic %s\n", state.commid + 1, topic);
+  else if (!state.opts.quiet)
+    MQTT_NOTE(state, "commid=%d Error %d subscribing to topic %s\n", state.commid + 1, code, topic);
+  return code;
+}
+
+int Send(State& state, const MqttErrand& errand) {
+  MQTTAsync_responseOptions response = MQTTAsync_responseOptions_initializer;
+  response.context = TheLedger().open(state, errand);
+  if (state.isVersion5()) {
+    response.onSuccess5 = mqtt_onPublish5;
+    response.onFailure5 = mqtt_onPublishFailure5;
+    response.properties = state.properties;
+  } else {
+    response.onSuccess = mqtt_onPublish;
+    response.onFailure = mqtt_onPublishFailure;
+  }
+  const int code =
+      MQTTAsync_send(state.client, errand.topic.c_str(), static_cast<int>(errand.payload.size()),
+                     errand.payload.data(), errand.qos, state.opts.retained, &response);
+  if (code != MQTTASYNC_SUCCESS) TheLedger().close(response.context, MqttDelivery::kPending);
+  return code;
+}
+}  // namespace
+
+void State::note(const char* function, int line, const char* format, ...) {
+  char text[512];
+  va_list args;
+  va_start(args, format);
+  std::vsnprintf(text, sizeof text, format, args);
+  va_end(args);
+  const std::lock_guard lock(mutex);
+  if (notes.size() >= kMaxNotes) notes.pop_front();
+  notes.push_back({function, line, text});
+}
+
+void RegisterCallbacks(State& state) {
+  const int code = MQTTAsync_setCallbacks(
+      state.client, &state,
+      [](void* context, char* cause) { mqtt_connlost(StateOf(context), cause); },
+      mqtt_messageArrived, nullptr);
+  if (code != MQTTASYNC_SUCCESS && !state.opts.quiet)
+    std::fprintf(stderr, "Failed to set callbacks, return code: %s\n", MqttClient::ErrorText(code));
+  MQTTAsync_setConnected(state.client, &state,
+                         [](void* context, char*) { mqtt_onConnect(StateOf(context)); });
+  // A broker of MQTT 5 may end the connection with a packet, which the library counts as no loss.
+  MQTTAsync_setDisconnected(state.client, &state,
+                            [](void* context, MQTTProperties*, MQTTReasonCodes reason) {
+                              mqtt_connlost(StateOf(context), ReasonCodeText(reason));
+                            });
+}
+
+void SetConnectCallbacks(State& state, MQTTAsync_connectOptions& options) {
+  options.context = &state;
+  if (state.isVersion5()) {
+    options.onFailure5 = mqtt_onConnectFailure;
+    return;
+  }
+  options.onSuccess = [](void* context, MQTTAsync_successData*) {
+    mqtt_onConnect(StateOf(context));
+  };
+  options.onFailure = mqtt_onConnectFailure;
+}
+
+void SetDisconnectCallbacks(State& state, MQTTAsync_disconnectOptions& options) {
+  options.context = &state;
+  if (state.isVersion5()) {
+    options.onSuccess5 = mqtt_onDisconnect;
+    options.onFailure5 = mqtt_onDisconnect;
+  } else {
+    options.onSuccess = mqtt_onDisconnect;
+    options.onFailure = mqtt_onDisconnect;
+  }
+}
+
+void mqtt_trace_callback(MQTTASYNC_TRACE_LEVELS level, char* message) {
+  std::fprintf(stderr, "Trace[pid-%05d & tid-%05d] : %d, %s\n", ProcessId(), ThreadId(), level,
+               message);
+}
+
+int HandOver(State& state, const MqttErrand& errand) {
+  return errand.kind == MqttErrand::kPublish ? Send(state, errand) : Subscribe(state, errand);
+}
+
+void FailDeliveries(State& state) { TheLedger().failAll(state); }

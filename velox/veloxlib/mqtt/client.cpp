@@ -1,0 +1,266 @@
+// The owner's side of a client: its making, its errands and its end.
+#include "mqtt/client.h"
+
+#include <algorithm>
+#include <csignal>
+#include <cstdio>
+#include <utility>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "mqtt/clientstate.h"
+#include "mqtt/console.h"
+
+using State = MqttClient::State;
+using namespace std::chrono_literals;
+
+static_assert(MqttClient::kDisconnected == MQTTASYNC_DISCONNECTED);
+static_assert(MqttClient::kNoRoom == MQTTASYNC_MAX_BUFFERED_MESSAGES);
+
+namespace {
+constexpr int kMaxBuffered = 100;  // publishes that wait for the socket
+constexpr std::size_t kMaxAddress = 99;
+constexpr std::size_t kMaxPublishTopic = 65535;
+
+const char* OrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
+
+// Threads that start in this scope leave the process's signals to the main thread.
+class SignalsBlocked {
+ public:
+  SignalsBlocked() {
+    sigset_t all;
+    sigfillset(&all);
+    for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) sigdelset(&all, fault);
+    pthread_sigmask(SIG_BLOCK, &all, &before_);
+  }
+  ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+
+ private:
+  sigset_t before_{};
+};
+
+mqt_opts WithinLimits(mqt_opts opts) {
+  opts.subTopic.resize(std::min(opts.subTopic.size(), mqt_opts::kMaxTopics));
+  for (std::string& topic : opts.subTopic) topic = topic.substr(0, mqt_opts::kMaxTopicLength);
+  return opts;
+}
+
+void AddPublishProperties(State& state) {
+  MQTTProperty property{};
+  if (state.opts.message_expiry > 0) {
+    property.identifier = MQTTPROPERTY_CODE_MESSAGE_EXPIRY_INTERVAL;
+    property.value.integer4 = static_cast<unsigned>(state.opts.message_expiry);
+    MQTTProperties_add(&state.properties, &property);
+  }
+  if (auto& [name, value] = state.opts.user_property; !name.empty()) {
+    property.identifier = MQTTPROPERTY_CODE_USER_PROPERTY;
+    property.value.data = {static_cast<int>(name.size()), name.data()};
+    property.value.value = {static_cast<int>(value.size()), value.data()};
+    MQTTProperties_add(&state.properties, &property);
+  }
+}
+
+MQTTAsync_SSLOptions TlsOptions(const mqt_opts& opts, MqttTuning tuning) {
+  MQTTAsync_SSLOptions tls = MQTTAsync_SSLOptions_initializer;
+  tls.enableServerCertAuth = tuning.serverCertAuth;
+  tls.verify = opts.insecure == 0;
+  tls.CApath = OrNull(opts.capath);
+  tls.keyStore = OrNull(opts.cert);
+  tls.trustStore = OrNull(opts.cafile);
+  tls.privateKey = OrNull(opts.key);
+  tls.privateKeyPassword = OrNull(opts.keypass);
+  tls.enabledCipherSuites = OrNull(opts.ciphers);
+  return tls;
+}
+
+void StartConnecting(State& state, MqttTuning tuning) {
+  const mqt_opts& opts = state.opts;
+  MQTTAsync_connectOptions options = MQTTAsync_connectOptions_initializer;
+  if (state.isVersion5()) options = MQTTAsync_connectOptions_initializer5;
+  options.keepAliveInterval = opts.keepalive;
+  options.username = OrNull(opts.username);
+  options.password = OrNull(opts.password);
+  options.connectTimeout = tuning.connectTimeout;
+  options.automaticReconnect = 1;
+  options.MQTTVersion = std::min(opts.MQTTVersion, MQTTVERSION_5);
+  SetConnectCallbacks(state, options);
+
+  MQTTAsync_willOptions will = MQTTAsync_willOptions_initializer;
+  will.topicName = opts.will_topic.c_str();
+  will.message = opts.will_payload.c_str();
+  will.retained = opts.will_retain;
+  will.qos = opts.will_qos;
+  if (!opts.will_topic.empty()) options.will = &will;
+
+  MQTTAsync_SSLOptions tls = TlsOptions(opts, tuning);
+  if (opts.connection.starts_with("ssl://") || opts.connection.starts_with("wss://"))
+    options.ssl = &tls;
+
+  const int code = MQTTAsync_connect(state.client, &options);
+  if (code == MQTTASYNC_SUCCESS) return;
+  const char* reason = MqttClient::ErrorText(code);
+  if (!opts.quiet) std::fprintf(stderr, "Failed to start connect, return code %s\n", reason);
+  MQTT_INFO("Failed to start connect, return code %s\n", reason);
+}
+
+// The courier. A publish for which the library has no room yet keeps its place in the line.
+void RunErrands(State& state) {
+  std::unique_lock lock(state.mutex);
+  while (true) {
+    state.changed.wait(lock, [&] { return state.stopping || !state.errands.empty(); });
+    if (state.errands.empty()) return;
+    const MqttErrand& errand = state.errands.front();  // others only append
+    lock.unlock();
+    const int code = HandOver(state, errand);
+    lock.lock();
+    if (code == MqttClient::kNoRoom && state.connected && !state.stopping) {
+      state.changed.wait_for(lock, 2ms);
+      continue;
+    }
+    const MqttErrand done = std::move(state.errands.front());
+    state.errands.pop_front();
+    if (code == MQTTASYNC_SUCCESS || done.kind != MqttErrand::kPublish) continue;
+    if (done.receipt) *done.receipt = MqttDelivery::kFailed;
+    lock.unlock();
+    MQTT_NOTE(state, "commid=%d Error from MQTTAsync_send:%s [datalen=%zu]\n", state.commid + 1,
+              MqttClient::ErrorText(code), done.payload.size());
+    lock.lock();
+  }
+}
+
+// Why the library would refuse this publish, or a broker would end the connection for it.
+int Objection(const State& state, const std::string& topic) {
+  if (!state.connected) return MQTTASYNC_DISCONNECTED;
+  if (!isStrUtf8(topic.c_str())) return MQTTASYNC_BAD_UTF8_STRING;
+  if (topic.empty() || topic.size() > kMaxPublishTopic || topic.find_first_of("#+") != topic.npos)
+    return MQTTASYNC_FAILURE;
+  if (state.opts.qos < 0 || state.opts.qos > 2) return MQTTASYNC_BAD_QOS;
+  return state.errands.size() >= kMaxBuffered ? MQTTASYNC_MAX_BUFFERED_MESSAGES : MQTTASYNC_SUCCESS;
+}
+
+void WriteNotes(State& state) {
+  std::unique_lock lock(state.mutex);
+  if (state.notes.empty()) return;
+  const std::deque<MqttNote> notes = std::exchange(state.notes, {});
+  lock.unlock();
+  for (const MqttNote& note : notes)
+    mylog1("pid-%05d tid-%05d - [%s, %s, %d] %s", ProcessId(), ThreadId(), "mqtt", note.function,
+           note.line, note.text.c_str());
+}
+
+void Disconnect(State& state) {
+  MQTTAsync_disconnectOptions options = MQTTAsync_disconnectOptions_initializer;
+  if (state.isVersion5()) options = MQTTAsync_disconnectOptions_initializer5;
+  SetDisconnectCallbacks(state, options);
+  if (MQTTAsync_disconnect(state.client, &options) != MQTTASYNC_SUCCESS) return;
+  std::unique_lock lock(state.mutex);
+  state.changed.wait_for(lock, 1s, [&] { return state.disconnected; });
+}
+}  // namespace
+
+std::unique_ptr<MqttClient> MqttClient::Create(int commid, const mqt_opts& opts,
+                                               MqttTuning tuning) {
+  auto state = std::make_unique<State>();
+  state->commid = commid;
+  state->opts = WithinLimits(opts);
+  const std::string address = MqttAddress(opts);
+  if (opts.tracelevel > 0) {
+    MQTTAsync_setTraceCallback(mqtt_trace_callback);
+    MQTTAsync_setTraceLevel(static_cast<MQTTASYNC_TRACE_LEVELS>(std::min(opts.tracelevel, 7)));
+  }
+
+  MQTTAsync_createOptions options = MQTTAsync_createOptions_initializer;
+  options.struct_version = 0;
+  options.sendWhileDisconnected = 0;
+  options.maxBufferedMessages = kMaxBuffered;
+  if (state->isVersion5()) {
+    options.struct_version = 1;  // the first that has a version to ask for
+    options.MQTTVersion = MQTTVERSION_5;
+  }
+  const int code =
+      MQTTAsync_createWithOptions(&state->client, address.c_str(), opts.clientid.c_str(),
+                                  MQTTCLIENT_PERSISTENCE_NONE, nullptr, &options);
+  if (code != MQTTASYNC_SUCCESS) {
+    MQTT_INFO("commid=%d Failed to create client, return code: %s\n", commid + 1, ErrorText(code));
+    return nullptr;
+  }
+  MQTT_INFO("\ncommid=%d create client success\n", commid + 1);
+  RegisterCallbacks(*state);
+  if (state->isVersion5()) AddPublishProperties(*state);
+
+  const SignalsBlocked blocked;
+  state->courier = std::thread(RunErrands, std::ref(*state));
+  StartConnecting(*state, tuning);
+  return std::unique_ptr<MqttClient>(new MqttClient(std::move(state)));
+}
+
+MqttClient::MqttClient(std::unique_ptr<State> state) : state_(std::move(state)) {}
+
+MqttClient::~MqttClient() {
+  {
+    const std::lock_guard lock(state_->mutex);
+    state_->stopping = true;
+    state_->changed.notify_all();
+  }
+  state_->courier.join();
+  Disconnect(*state_);
+  MQTTProperties_free(&state_->properties);
+  MQTTAsync_destroy(&state_->client);
+  FailDeliveries(*state_);
+}
+
+int MqttClient::commid() const { return state_->commid; }
+const mqt_opts& MqttClient::options() const { return state_->opts; }
+unsigned MqttClient::losses() const { return state_->losses; }
+
+bool MqttClient::connected() {
+  WriteNotes(*state_);
+  return state_->connected;
+}
+
+int MqttClient::publish(const std::string& topic, std::string_view payload, MqttReceipt* receipt) {
+  MqttErrand errand{MqttErrand::kPublish, topic, state_->opts.qos};
+  if (receipt != nullptr)
+    *receipt = errand.receipt = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending);
+  std::unique_lock lock(state_->mutex);
+  const int code = Objection(*state_, topic);
+  if (code == MQTTASYNC_SUCCESS) {
+    errand.payload = payload;
+    state_->errands.push_back(std::move(errand));
+    state_->changed.notify_all();
+    return code;
+  }
+  lock.unlock();
+  if (errand.receipt) *errand.receipt = MqttDelivery::kFailed;
+  VLOG("commid=%d Error from MQTTAsync_send:%s [datalen=%zu]\n", state_->commid + 1,
+       ErrorText(code), payload.size());
+  return code;
+}
+
+void MqttClient::subscribe(const std::string& topic) {
+  const std::lock_guard lock(state_->mutex);
+  const bool isNew = state_->laterTopics.insert(topic).second;
+  if (!state_->connected || (!isNew && state_->errands.size() >= kMaxBuffered)) return;
+  state_->errands.push_back({MqttErrand::kSubscribe, topic, 0});
+  state_->changed.notify_all();
+}
+
+std::optional<MqttMessage> MqttClient::take() {
+  WriteNotes(*state_);
+  const std::lock_guard lock(state_->mutex);
+  if (state_->arrived.empty()) return std::nullopt;
+  MqttMessage message = std::move(state_->arrived.front());
+  state_->arrived.pop_front();
+  state_->arrivedBytes -= SizeOf(message);
+  return message;
+}
+
+const char* MqttClient::ErrorText(int code) {
+  const char* text = MQTTAsync_strerror(code);
+  return text != nullptr ? text : "unknown";
+}
+
+std::string MqttAddress(const pubsub_opts& opts) {
+  if (!opts.connection.empty()) return opts.connection;
+  return (opts.host + ":" + opts.port).substr(0, kMaxAddress);
+}

@@ -1,0 +1,75 @@
+// Inside a MqttClient: what its owner, its courier and the library's threads share.
+//
+// The library has one lock for all its clients, and holds it while it looks a broker's name up.
+// So the owner never calls the library once the client stands: it leaves errands for the courier,
+// a thread of the client's own. The library's callbacks only set atomics and queue.
+#pragma once
+
+#include <MQTTAsync.h>
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <set>
+#include <thread>
+
+#include "mqtt/client.h"
+
+struct MqttErrand {
+  enum Kind { kPublish, kSubscribe } kind;
+  std::string topic;
+  int qos;
+  std::string payload;
+  std::shared_ptr<std::atomic<MqttDelivery>> receipt;
+};
+
+// A line for the running log, which only the owner may write: the log takes velox_mutex.
+struct MqttNote {
+  const char* function;
+  int line;
+  std::string text;
+};
+
+struct MqttClient::State {
+  int commid = 0;
+  mqt_opts opts;
+  MQTTAsync client = nullptr;
+  MQTTProperties properties = MQTTProperties_initializer;  // of every publish
+  std::atomic<bool> connected = false;
+  std::atomic<unsigned> losses = 0;
+  std::thread courier;
+
+  // Never held around a call of the library or of the log.
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::deque<MqttErrand> errands;
+  std::set<std::string> laterTopics;  // of subscribe()
+  std::deque<MqttMessage> arrived;
+  std::size_t arrivedBytes = 0;
+  std::deque<MqttNote> notes;
+  bool stopping = false;
+  bool disconnected = false;
+
+  bool isVersion5() const { return opts.MQTTVersion >= MQTTVERSION_5; }
+  void note(const char* function, int line, const char* format, ...)
+      __attribute__((format(printf, 4, 5)));
+};
+
+inline std::size_t SizeOf(const MqttMessage& message) {
+  return message.topic.size() + message.payload.size() + message.properties.size();
+}
+
+#define MQTT_NOTE(state, ...) (state).note(__func__, __LINE__, __VA_ARGS__)
+
+// callbacks.cpp
+void RegisterCallbacks(MqttClient::State& state);
+void SetConnectCallbacks(MqttClient::State& state, MQTTAsync_connectOptions& options);
+void SetDisconnectCallbacks(MqttClient::State& state, MQTTAsync_disconnectOptions& options);
+void mqtt_trace_callback(MQTTASYNC_TRACE_LEVELS level, char* message);
+// Hands the errand to the library, with the callbacks that tell what becomes of it.
+int HandOver(MqttClient::State& state, const MqttErrand& errand);
+// Whatever the client has under way will not arrive.
+void FailDeliveries(MqttClient::State& state);
+
+// properties.cpp: one line for each property.
+std::string logProperties(const MQTTProperties* props);
