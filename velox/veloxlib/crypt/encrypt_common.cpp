@@ -48,7 +48,7 @@ std::optional<std::string> Unpadded(std::optional<std::string> text) {
   if (!text || text->empty()) return std::nullopt;
   const std::size_t pad = static_cast<BYTE>(text->back());
   if (pad > text->size()) return std::nullopt;
-  text->resize(text->size() - pad);
+  text->erase(text->size() - pad);
   return text;
 }
 
