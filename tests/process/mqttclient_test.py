@@ -1,0 +1,221 @@
+"""The MQTT client against mosquitto, and against brokers that misbehave."""
+
+import os
+import select
+import signal
+import subprocess
+import tempfile
+import unittest
+
+import broker
+import sandbox
+from sandbox import LOCAL, wait_for
+
+VERSIONS = ("311", "5")
+
+
+class Client:
+    """mqttclient_gateway.cpp; it subscribes to down/#."""
+
+    def __init__(self, *options, setup=":"):
+        self.errors = tempfile.TemporaryFile()
+        self.process = subprocess.Popen(
+            ["unshare", "-m", "sh", "-ec", f'mount -t tmpfs none /opt; {setup}; exec "$@"', "sh",
+             os.environ["VELOX_MQTTCLIENT"], "down/#", *map(str, options)],
+            stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=self.errors,
+            preexec_fn=sandbox._die_with_parent)
+        self.output = sandbox.Line(self.process.stdout)
+
+    def ask(self, order):
+        self.process.stdin.write(order.encode() + b"\n")
+        self.process.stdin.flush()
+        self.output.expect(b"= ")
+        return self.output.expect(b"\n").decode().strip()
+
+    def until(self, order, answer):
+        wait_for(lambda: self.ask(order) == answer, lambda: f"{order}: {answer}\n{self.stderr}")
+
+    def take(self):
+        return wait_for(lambda: (got := self.ask("take")) != "none" and got, "a message")
+
+    @property
+    def stderr(self):
+        return os.pread(self.errors.fileno(), 1 << 20, 0).decode()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, kind, *_):
+        if self.process.poll() is None:
+            self.process.communicate(timeout=sandbox.PATIENCE)
+            assert kind or self.process.returncode == 0, self.stderr
+
+
+class Connection(unittest.TestCase):
+    def test_every_version_publishes_and_receives(self):
+        for version, level, qos in (("31", 1, 0), ("311", 2, 1), ("5", 5, 0), ("5", 5, 2)):
+            with self.subTest(version), broker.Broker(users={"scada": "secret"}) as cloud, \
+                    Client("-V", version, "-q", qos, "-u", "scada", "-P", "secret", "-r") as client:
+                cloud.wait_log(f"as probe (p{level}, c1, k20, u'scada')")
+                cloud.wait_log(f"down/# (QoS {qos})")
+                client.until("state", "1 0")
+                self.assertEqual(client.ask("publish up hello"), "0")
+                client.until("receipt", "delivered")
+                message = cloud.expect("up")
+                self.assertEqual((message.payload, message.qos, message.retained),
+                                 (b"hello", min(qos, 1), True))
+                for payload in (b"", b"a\0b", b"c"):
+                    cloud.publish("down/x", payload)
+                self.assertEqual([client.take(), client.take()], ["down/x 0 610062", "down/x 0 63"])
+
+    def test_properties_of_version_5(self):
+        with broker.Broker() as cloud, Client("-V", 5, "-v", "--message-expiry", 3600,
+                                              "--user-property", "site", "A") as client:
+            client.until("state", "1 0")
+            client.ask("publish down/echo x")
+            properties = cloud.expect("down/echo").properties
+            self.assertIn(b"\x26\0\4site\0\1A", properties)
+            self.assertRegex(properties, b"\x02\0\0\x0e[\0-\x10]")  # what is left of the hour
+            self.assertIn("Property name USER_PROPERTY key site value A;", client.take())
+
+    def test_a_wrong_password_is_no_connection(self):
+        for version in VERSIONS:
+            with self.subTest(version), broker.Broker(users={"scada": "secret"}), \
+                    Client("-V", version, "-u", "scada", "-P", "guess") as client:
+                wait_for(lambda: "commid=0 Connect failed" in client.stderr, "the failure")
+                self.assertEqual(client.ask("state"), "0 0")
+
+    def test_the_will_is_for_a_death_and_not_for_a_goodbye(self):
+        for version in VERSIONS:
+            with self.subTest(version), broker.Broker() as cloud:
+                for last_words in ("left", "died"):
+                    with Client("-V", version, "--will-topic", "will", "--will-payload", last_words,
+                                "--will-qos", 1, "--will-retain") as client:
+                        client.until("state", "1 0")
+                        client.ask(f"publish last {last_words}")
+                        if last_words == "died":
+                            client.process.kill()
+                            client.process.wait()
+                will = cloud.expect("will")
+                self.assertEqual((will.text, will.qos, will.retained), ("died", 1, True))
+                self.assertEqual(cloud.expect("last").text, "left")
+
+    def test_what_the_broker_kept_is_marked(self):
+        with broker.Broker() as cloud:
+            cloud.publish("down/old", "1", retain=True)
+            with Client("-V", 5) as client:
+                self.assertEqual(client.take(), "down/old 1 31")
+                cloud.publish("down/new", "2", retain=True)
+                self.assertEqual(client.take(), "down/new 0 32")
+
+    def test_of_a_flood_the_newest_wait(self):
+        with broker.Broker() as cloud, Client("-V", "311", "-q", 1) as client:
+            cloud.wait_subscribed("down/#")
+            subprocess.run(["mosquitto_pub", "-l", "-t", "down/n"], check=True,
+                           input="".join(f"{n}\n" for n in range(1, 1101)).encode())
+            cloud.expect("down/n", lambda message: message.text == "1100")
+            client.ask("publish up x")  # its acknowledgement comes behind them
+            client.until("receipt", "delivered")
+            self.assertEqual(client.take(), "down/n 0 " + b"101".hex())
+
+    def test_a_topic_that_would_end_the_connection_is_refused(self):
+        with broker.Broker(), Client("-V", "311") as client:
+            client.until("state", "1 0")
+            self.assertEqual(client.ask("publish up/# x"), "-1")
+            self.assertEqual(client.ask("receipt"), "failed")
+            self.assertEqual(client.ask("state"), "1 0")
+
+
+class Tls(unittest.TestCase):
+    def test_who_is_trusted(self):
+        ours, theirs = broker.Certificates("localhost", keypass="word"), broker.Certificates()
+        own = ("--cert", ours.cert, "--key", ours.key, "--keypass", "word")
+        cases = {
+            "its name": (True, "localhost", "--cafile", ours.ca, *own),
+            "version 5": (True, "localhost", "--cafile", ours.ca, *own, "-V", 5),
+            "another name": (False, LOCAL, "--cafile", ours.ca, *own),
+            "another name, insecure": (True, LOCAL, "--cafile", ours.ca, *own, "--insecure"),
+            "another authority": (False, "localhost", "--cafile", theirs.ca, *own, "--insecure"),
+            "no certificate of its own": (False, "localhost", "--cafile", ours.ca),
+        }
+        with broker.Broker(tls=ours, client_certificates=True) as cloud:
+            for name, (trusted, host, *options) in cases.items():
+                with self.subTest(name), \
+                        Client("-V", "311", "-c", f"ssl://{host}:8883", *options) as client:
+                    wait_for(lambda: client.ask("state") == "1 0" or
+                             "Connect failed" in client.stderr, "an outcome")
+                    self.assertEqual(client.ask("publish up x"), "0" if trusted else "-3")
+                    if trusted:
+                        cloud.expect("up")
+
+
+class Trouble(unittest.TestCase):
+    def test_a_broker_that_comes_late_and_restarts(self):
+        for version in VERSIONS:
+            with self.subTest(version), broker.Broker(started=False) as cloud, \
+                    Client("-V", version) as client:
+                wait_for(lambda: "Connect failed" in client.stderr, "the failure")
+                self.assertEqual(client.ask("publish up early"), "-3")
+                client.ask("subscribe later")
+                for losses in (0, 1):
+                    cloud.restart()
+                    client.until("state", f"1 {losses}")
+                    for topic, wanted in (("down/x", "down/#"), ("later", "later")):
+                        cloud.wait_subscribed(wanted)
+                        cloud.publish(topic, "1")
+                        self.assertEqual(client.take(), f"{topic} 0 31")
+
+    def test_a_broker_that_accepts_and_never_answers(self):
+        with sandbox.listen(1883, LOCAL) as mute, Client("-V", "311") as client:
+            call = mute.accept()[0]
+            self.assertEqual(call.recv(100)[4:8], b"MQTT")
+            self.assertEqual(client.ask("state"), "0 0")
+            call.settimeout(sandbox.PATIENCE)
+            while call.recv(100):
+                pass  # until it gives up
+            mute.close()
+            with broker.Broker():
+                client.until("state", "1 0")
+
+    def test_a_broker_that_freezes_fails_what_is_under_way(self):
+        with broker.Broker() as cloud, Client("-V", "311", "-q", 1, "-k", 2) as client:
+            client.until("state", "1 0")
+            cloud.process.send_signal(signal.SIGSTOP)
+            self.assertEqual(client.ask("publish up x"), "0")
+            client.until("receipt", "failed")
+            self.assertEqual(client.ask("state"), "0 1")
+
+    def test_a_broker_of_version_5_that_says_goodbye(self):
+        with sandbox.listen(1883, LOCAL) as listener, Client("-V", 5) as client:
+            call = listener.accept()[0]
+            call.recv(100)
+            call.sendall(bytes.fromhex("20 03 00 00 00"))
+            client.until("state", "1 0")
+            call.sendall(bytes.fromhex("e0 02 8b 00"))  # server shutting down
+            client.until("state", "0 1")
+
+    def test_a_neighbour_s_dead_name_server_holds_nobody_up(self):
+        setup = (f"echo nameserver {LOCAL} >/opt/r; echo options timeout:30 attempts:1 >>/opt/r; "
+                 "mount --bind /opt/r /etc/resolv.conf")
+        with sandbox.datagrams(53, LOCAL) as names, broker.Broker() as cloud, \
+                Client("-V", "311", "-q", 1, setup=setup) as client:
+            client.until("state", "1 0")
+            client.ask("neighbour broker.invalid")
+            questions = [names.recvfrom(512)]
+            self.assertEqual(client.ask("publish up x"), "0")
+            client.ask("subscribe later")
+            self.assertEqual(client.ask("receipt"), "pending")  # the look-up still waits
+
+            def answered():
+                while select.select([names], [], [], 0)[0]:
+                    questions.append(names.recvfrom(512))
+                while questions:
+                    question, asker = questions.pop()
+                    names.sendto(question[:2] + b"\x81\x83" + question[4:], asker)  # no such name
+                return cloud.seen("up")
+            wait_for(answered, "the message")
+            names.close()
+
+
+if __name__ == "__main__":
+    sandbox.main()
