@@ -35,3 +35,19 @@ need() {
   { $as_root apt-get -qq update && $as_root env DEBIAN_FRONTEND=noninteractive \
     apt-get -qq -y --no-install-recommends install $missing; } >/dev/null
 }
+
+# need_peers: the npm packages of tests/peers, and Node.js where there is none. They are kept in
+# the user's cache, where tests/peers/nodepeer.py finds them, until the lock file changes. After a
+# change of package.json: npm install --package-lock-only --omit-lockfile-registry-resolved
+need_peers() {
+  command -v node >/dev/null || need nodejs
+  peers=${XDG_CACHE_HOME:-$HOME/.cache}/velox/peers
+  cmp -s tests/peers/package-lock.json "$peers/installed" && return 0
+  command -v npm >/dev/null || need npm
+  echo "Installing the peers of tests/peers/package.json"
+  mkdir -p "$peers"
+  rm -f "$peers/installed"
+  cp tests/peers/package.json tests/peers/package-lock.json "$peers"
+  (cd "$peers" && npm ci --no-audit --no-fund --loglevel=error >/dev/null) &&
+    cp tests/peers/package-lock.json "$peers/installed"
+}
