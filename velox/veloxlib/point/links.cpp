@@ -79,6 +79,7 @@ class FeedIndex {
 
 struct BESIDE_TABLES {
   std::array<FeedIndex, PNT_SAM + 1> feeds;  // by kind
+  std::vector<bool> knownStates;
   std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;
   std::vector<std::unique_ptr<SOA_DATA_BUFF_DEF>> soaRings;
 };
@@ -124,6 +125,14 @@ void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, in
   feeds.ForEach(SourceKey(static_cast<WORD>(port), static_cast<WORD>(point)), [&](int i) {
     if (i <= last) table[std::size_t{kind.provSize} * i + kind.provChangeAt] = 1;
   });
+}
+
+bool NoteStateKnown(int port, int point) {
+  std::vector<bool>& known = Beside[port].knownStates;
+  if (point >= static_cast<int>(known.size())) known.resize(SioParam[port].m_psVelox->DiNum);
+  const bool before = known[point];
+  known[point] = true;
+  return before;
 }
 
 SOE_DATA_BUFF_DEF* NewSoeRing(int port) { return NewRing(Beside[port].soeRings); }

@@ -17,6 +17,9 @@ void SetSource(const POINT_KIND& kind, int provport, int point, BYTE* record, WO
 // Marks the forwarding points of one port that a source feeds, as far as number `last`.
 void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, int last);
 
+// Notes that a digital point has got a state. True when it had one before, valid now or not.
+bool NoteStateKnown(int port, int point);
+
 // Event rings of points; they live until ForgetPointLinks. Null when there is no memory.
 SOE_DATA_BUFF_DEF* NewSoeRing(int port);
 SOA_DATA_BUFF_DEF* NewSoaRing(int port);

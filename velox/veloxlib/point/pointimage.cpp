@@ -7,7 +7,7 @@
 
 #include "base/bytes.h"
 #include "base/debugtext.h"
-#include "base/xtime.h"
+#include "point/arrival.h"
 #include "point/links.h"
 #include "point/pointimage_kinds.h"
 #include "point/pointimage_writes.h"
@@ -56,9 +56,10 @@ void ReportToHosts(const POINT_WRITE& write) {
 
 float ValueOfRaw(const POINT_WRITE& write, DWORD raw) {
   const POINT_KIND& kind = write.kind;
-  const bool isSigned = kind.polarAt && write.stored[kind.polarAt] &&
+  const bool negative = static_cast<std::int32_t>(raw) < 0 && kind.polarAt &&
+                        write.stored[kind.polarAt] &&
                         TextOf(SioParam[write.port].ProtocolName) != "VARNEL";
-  const double counted = isSigned ? static_cast<std::int32_t>(raw) : static_cast<double>(raw);
+  const double counted = negative ? static_cast<std::int32_t>(raw) : static_cast<double>(raw);
   const double delta = kind.deltaAt ? LoadAt<float>(write.stored, kind.deltaAt) : 0.0f;
   return static_cast<float>(counted * LoadAt<float>(write.stored, kind.factorAt) + delta);
 }
@@ -100,13 +101,15 @@ int WriteStatus(const POINT_WRITE& write, DI_DEF& record) {
   auto& stored = *reinterpret_cast<DI_DEF*>(write.stored);
   record.Status = NormalisedStatus(write, record.Status);
   const bool wasValid = stored.DiState != 0;
+  const bool moved = NoteStateKnown(write.port, write.point) && record.Status != stored.Status;
   const bool changed = record.Status != stored.Status || record.DiState != stored.DiState;
   stored.DataValueTime = record.DataValueTime;
   stored.Status = record.Status;
   stored.DiState = 1;
   if (changed) {
-    // The first state that a point ever gets is no change of state.
-    MarkForwardingPoints(write, kWithinTableOnly | (wasValid ? kRaisePort : 0));
+    // The first state that a point ever gets is no change of state; one that moved while
+    // its device was gone is.
+    MarkForwardingPoints(write, kWithinTableOnly | (wasValid || moved ? kRaisePort : 0));
     RaiseChange(write.kind, write.port);
     if (wasValid) stored.Alter = 1;
     ReportToHosts(write);
@@ -269,7 +272,7 @@ void RaiseChange(const POINT_KIND& kind, int port) {
 void CountAsTraffic(const POINT_WRITE& write) {
   if (!write.traffic) return;
   SIO_PARAM_DEF& master = SioParam[write.port];
-  const double now = TimeEx2();
+  const double now = Arrival::Time();
   if (master.CurrentPort < kMaxPorts) SioParam[master.CurrentPort].dLineCommTime = now;
   master.dLineCommTime = now;
   master.Status = 1;

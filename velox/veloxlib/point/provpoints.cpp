@@ -81,7 +81,9 @@ void HoldStatus(const PROV_WRITE& write, const PROV_DI_PNT& record) {
 
 void EndHeldStatus(const PROV_WRITE& write) {
   auto& point = *reinterpret_cast<PROV_DI_PNT*>(write.stored);
-  if (!point.exp_timestart || TimeEx2() - point.exp_timecnt < point.exp_timeconst) return;
+  if (!point.exp_timestart) return;
+  const double held = TimeEx2() - point.exp_timecnt;  // below 0: the clock was set back
+  if (held >= 0 && held < point.exp_timeconst) return;
   DAY_TIME now{};
   GetLocalTimeEx(&now);
   point.exp_timestart = 0;
@@ -123,7 +125,7 @@ void StoreExpression(SIO_PARAM_VELOX_DEF& velox, int point, const void* record, 
   to.PntNo = from.PntNo;
   SetText(to.ProvAi_Original_Exp, TextOf(from.ProvAi_Original_Exp));
   to.ProvAi_Orig_Exp_Length =
-      std::min<WORD>(from.ProvAi_Orig_Exp_Length, sizeof to.ProvAi_Original_Exp - 1);
+      std::min<WORD>(+from.ProvAi_Orig_Exp_Length, sizeof to.ProvAi_Original_Exp - 1);
   to.ProvAi_Compiled_Exp_Length = 0;
 }
 

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/xtime.h"
 #include "config/config.h"
+#include "point/arrival.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -71,6 +72,7 @@ void PortRecvDataProcess() {
       continue;
     }
     if (auto receive = DriverOf(commid).RecvData) {
+      const Arrival arrival;
       receive(commid, port.RecvBuf.MsgData, count);
       const double now = TimeEx2();
       port.PortNoDataCnt = 0;

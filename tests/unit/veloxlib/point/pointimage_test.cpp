@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "base/debugtext.h"
+#include "point/arrival.h"
 #include "point/eventqueue.h"
 #include "point_fixture.h"
 
@@ -219,6 +220,29 @@ TEST_F(PointImage, StatesAreNormalisedAndTheFirstOneIsNoChangeOfState) {
     WriteState(given);
     EXPECT_EQ(di().Status, stored) << given;
   }
+}
+
+TEST_F(PointImage, ABreakerThatMovedDuringAnOutageIsAChangeForItsMasters) {
+  Link<PROV_DI_PNT>(kMaster, 2, PNT_DI, kDevice, 0);
+  WriteState(1);
+  for (const auto& [status, change] : {std::pair{1, 0}, {0, 1}}) {
+    ClearPntValidFlag(kDevice);
+    WriteState(status);
+    EXPECT_EQ(served.DiChange, change);
+    EXPECT_EQ(int{di().Alter}, 0);
+  }
+}
+
+TEST_F(PointImage, WritesAreStampedWithTheArrivalOfTheirBytesOrElseNow) {
+  SetTestClock(1000);
+  {
+    const Arrival arrival;
+    AdvanceTestClock(1);
+    WriteState(1);
+    EXPECT_EQ(+SioParam[kDevice].dLineCommTime, 1000);
+  }
+  WriteState(1);
+  EXPECT_EQ(+SioParam[kDevice].dLineCommTime, 1001);
 }
 
 TEST_F(PointImage, ValidityIsAnnouncedWithoutAValue) {

@@ -132,6 +132,16 @@ TEST_F(ProvPoints, AHeldStatusDropsWhenItsTimeHasPassed) {
   EXPECT_EQ(ProvHaveSoeData(kMaster), 0);
 }
 
+TEST_F(ProvPoints, AHeldStatusDoesntWaitForAClockThatWentBack) {
+  PROV_DI_PNT record{};
+  record.Status = 1;
+  record.exp_timeconst = 5;
+  SetPorvPntMsg(kMaster, 3, &record, PNT_DI, PNT_PROV_HOLD);
+  AdvanceTestClock(-3600);
+  SetPorvPntMsg(kMaster, 3, &record, PNT_DI, PNT_PROV_HOLD_CHECK);
+  EXPECT_EQ(ProvDiTable(served)[3].Status, 0);
+}
+
 TEST_F(ProvPoints, ExpressionsAreStoredForTheirFirstPass) {
   served.DiExpNum = 2;
   served.DiExpPtr = Own<PROV_DI_EXP>(2);
