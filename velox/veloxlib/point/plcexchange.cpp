@@ -88,7 +88,7 @@ void plc_set_pntmsg(int port, int point, BYTE type, float value) {
 void PLCExchange() {
   MarkCommunicating(kPlcPort);
   if (!semop_p(sem_read)) return;
-  const int entries = std::min<int>(g_share_mem->sdata_map_num, MAX_DATA_MAP_NUM);
+  const int entries = std::min<int>(+g_share_mem->sdata_map_num, MAX_DATA_MAP_NUM);
   for (int i = 0; i < entries; ++i) {
     const SHM_DATA_MAP entry = g_share_mem->sdata_map[i];
     if (!entry.datachanged || entry.datatype == 'a' || entry.datatype == 'd' ||

@@ -153,7 +153,7 @@ BOOL TcpRecv(int commid, int fds) {
   if (LeftToTwin(commid, "TcpRecv")) return FALSE;
   DATA_BUF& ring = SioParam[commid].RecvBuf;
   const bool keep = IsVeloxPtr(commid);
-  const int room = keep ? kRingBytes - std::max<int>(ring.MsgCnt, 0) : kRingBytes;
+  const int room = keep ? kRingBytes - std::max<int>(+ring.MsgCnt, 0) : kRingBytes;
   if (room <= 0) return TRUE;
 
   BYTE bytes[kRingBytes];

@@ -48,7 +48,7 @@ void CopyOut(const DATA_BUF& ring, int from, void* to, int len) {
 }
 
 void Drop(DATA_BUF& ring, int len) {
-  ring.MsgCnt -= std::min<int>(len, ring.MsgCnt);
+  ring.MsgCnt -= std::min<int>(len, +ring.MsgCnt);
   ring.Front = (ring.Front + len) % Capacity(ring);
   if (ring.MsgCnt <= 0) ring.MsgCnt = ring.Front = ring.Rear = 0;
 }
@@ -160,7 +160,7 @@ bool PutTogether(int commid, int type, const std::function<bool()>& put) {
   SIO_PARAM_VELOX_DEF* velox = Velox(commid);
   if (velox == nullptr || type < 0 || type > kUrgent) return false;
   DATA_BUF& ring = velox->PollCmd[type];
-  const int held = std::max<int>(ring.MsgCnt, 0);
+  const int held = std::max<int>(+ring.MsgCnt, 0);
   if (put()) return true;
   ring.MsgCnt = held;
   ring.Rear = (ring.Front + held) % Capacity(ring);
@@ -231,7 +231,7 @@ int GetPollCmdBufDataLen(int commid) {
   const SIO_PARAM_VELOX_DEF* velox = Velox(commid);
   if (velox == nullptr) return 0;
   int held = 0;
-  for (const DATA_BUF& ring : velox->PollCmd) held += std::max<int>(ring.MsgCnt, 0);
+  for (const DATA_BUF& ring : velox->PollCmd) held += std::max<int>(+ring.MsgCnt, 0);
   return held;
 }
 

@@ -218,7 +218,7 @@ BOOL ReadSerialPort(int commid) {
   }
   SIO_PARAM_DEF& port = SioParam[commid];
   // What the driver hasn't made room for waits in the line's own buffer.
-  const int room = std::min(kRingBytes - std::max<int>(port.RecvBuf.MsgCnt, 0), kReadAtOnce);
+  const int room = std::min(kRingBytes - std::max<int>(+port.RecvBuf.MsgCnt, 0), kReadAtOnce);
   if (room <= 0) return TRUE;
   BYTE bytes[kReadAtOnce];
   const ssize_t got = read(port.m_psSerial->fds, bytes, static_cast<std::size_t>(room));
