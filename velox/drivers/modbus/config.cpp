@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/paths.h"
+#include "driverkit/shares.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "records/partnercontrol.h"
@@ -160,7 +161,7 @@ int StatesOf(int commid, const MODBUSPORTPARAM& port, std::size_t index) {
   const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
   if (line.rtumeasurePtr == nullptr || static_cast<int>(index) >= line.rtu_num)
     return std::max(named, total);
-  return std::max(named, std::clamp<int>(line.rtumeasurePtr[index].rtu_dinum, 0, total));
+  return std::max(named, std::clamp<int>(+line.rtumeasurePtr[index].rtu_dinum, 0, total));
 }
 
 // The devices' points follow one another in the tables of the port.
@@ -239,6 +240,11 @@ void ModbusReadConfig(int commid) {
     AddUnits(*port, static_cast<int>(i));
   }
   ModbusCalcStartPnt(commid, *port);
+  std::vector<kit::StateShare> shares;
+  shares.reserve(port->devices.size());
+  for (const MODBUSDEVDEF& device : port->devices)
+    shares.push_back({device.m_iProvAddr, device.di.first, device.di.count});
+  kit::TellStateShares(commid, std::move(shares));
   for (std::size_t i = 0; i < port->devices.size(); ++i)
     if (const auto prepare = port->devices[i].family->prepare)
       prepare(commid, *port, static_cast<int>(i));
@@ -248,6 +254,7 @@ void ModbusExit(int commid) {
   if (commid < 0 || commid >= kMaxPorts) return;
   delete static_cast<MODBUSPORTPARAM*>(SioParam[commid].ExtInfo);
   SioParam[commid].ExtInfo = nullptr;
+  kit::TellStateShares(commid, {});
 }
 
 void ModbusReadGlobalConfig() {

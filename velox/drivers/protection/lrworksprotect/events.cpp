@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/text.h"
+#include "driverkit/shares.h"
 #include "drivers/protection/lrworksprotect/protectport.h"
 #include "point/tables.h"
 #include "records/state.h"
@@ -20,6 +21,7 @@ struct SHARE {
   int device = 0;  // in the port's own list
   int first = 0;
   int end = INT_MAX;
+  int address = -1;  // as hosts call it, where its driver says so
   bool holds(const PROV_DI_PNT& point) const {
     return MasterOf(point.PortNo) == port && point.PntNo >= first && point.PntNo < end;
   }
@@ -29,14 +31,31 @@ bool Serves(const LRWORKSPROVDEVDEF& device, int port) {
   return MasterOf(device.m_iRealCommid) == port;
 }
 
+// Without a list of remote units, the port's driver knows its devices' points.
+SHARE DriversShare(const LRWORKSPROTECTPORTPARAM& param, int port, int point) {
+  const auto shares = kit::StateSharesOf(port);
+  if (shares.size() < 2) return {.port = port};
+  const bool named = std::ranges::any_of(param.m_psProvDev, [&](const LRWORKSPROVDEVDEF& d) {
+    return Serves(d, port) &&
+           std::ranges::count(shares, d.m_iProvAddr, &kit::StateShare::address) != 0;
+  });
+  for (int device = 0; device < static_cast<int>(shares.size()); ++device) {
+    const auto [address, first, count] = shares[device];
+    if (point >= first && point < first + count)
+      return {port, device, first, first + count, named ? address : -1};
+  }
+  return {.port = port};
+}
+
 // A port with one device, or one that doesn't tell its devices apart, belongs to it whole.
 SHARE ShareOf(const LRWORKSPROTECTPORTPARAM& param, const PROV_DI_PNT& point) {
   SHARE share{.port = MasterOf(point.PortNo)};
   if (!IsVeloxPtr(share.port)) return {};
   const SIO_PARAM_VELOX_DEF& velox = *SioParam[share.port].m_psVelox;
+  if (velox.rtumeasurePtr == nullptr) return DriversShare(param, share.port, point.PntNo);
   const auto devices = std::ranges::count_if(
       param.m_psProvDev, [&](const LRWORKSPROVDEVDEF& d) { return Serves(d, share.port); });
-  if (devices < 2 || velox.rtumeasurePtr == nullptr) return share;
+  if (devices < 2) return share;
   for (int device = 0, first = 0; device < velox.rtu_num; ++device) {
     const int end = first + velox.rtumeasurePtr[device].rtu_dinum;
     if (point.PntNo < end) return {share.port, device, first, end};
@@ -80,15 +99,20 @@ std::string StateText(const SOE_DEF& event) {
 
 }  // namespace
 
-// A device is known by its port. Where a port has several, they stand in the port's own order.
+// A device is known by its port. Where a port has several, it is known by its address, or they
+// stand in the port's own order.
 int FindProtectDevFromPntNoScada(const LRWORKSPROTECTPORTPARAM& param, int iPntNo, int itype) {
   const PROV_DI_PNT* point = PointOf(param, iPntNo);
   if (itype != 1 || point == nullptr) return -1;
   const SHARE share = ShareOf(param, *point);
   if (share.port < 0) return -1;
   int before = share.device;
-  for (std::size_t i = 0; i < param.m_psProvDev.size(); ++i)
-    if (Serves(param.m_psProvDev[i], share.port) && before-- == 0) return static_cast<int>(i);
+  for (std::size_t i = 0; i < param.m_psProvDev.size(); ++i) {
+    const LRWORKSPROVDEVDEF& device = param.m_psProvDev[i];
+    if (!Serves(device, share.port)) continue;
+    if (share.address >= 0 ? device.m_iProvAddr == share.address : before-- == 0)
+      return static_cast<int>(i);
+  }
   return -1;
 }
 

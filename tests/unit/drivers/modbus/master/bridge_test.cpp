@@ -1,4 +1,5 @@
 // A protection host asks relays that stand behind a Modbus port.
+#include "driverkit/image.h"
 #include "records/commands.h"
 #include "unit/drivers/modbus/line.h"
 #include "unit/drivers/protection/lrworksprotect/link.h"
@@ -190,6 +191,34 @@ TEST_F(ModbusBridgePbmgmbs, ASettingThatCantBeReadIsShownAsItWasTaken) {
   EXPECT_EQ(toHost(),
             Reply(kOver, 1, "FF 01", kNobody) + " | " +
                 Message(2, 0, Head(kNobody, 1, "00 01", 3) + "01 00 00 00 02  00 41 20 00 00"));
+}
+
+// No list of remote units says whose points are whose; each relay has eight.
+TEST(ModbusEventsForTheHost, CarryTheAddressOfTheirOwnRelay) {
+  const struct {
+    const char* devices;  // of the link
+    int address;          // that the host hears; 0: nothing
+  } cases[] = {
+      {"2,1,1,2,1,end", 2}, {"2,2,1,1,1,end", 2},    {"1,2,1,end", 2},
+      {"1,1,1,end", 0},     {"2,17,1,18,1,end", 18},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.devices);
+    PortBench bench(
+        {{.protocol = "MODBUS",
+          .settings = MasterLine{.sequence = ""}.with({{.address = 1}, {.address = 2}})},
+         {.protocol = "LRWORKSPROTECT", .settings = test.devices, .forwarding = true}},
+        {{"inf/meter.inf", "1,YAOXINCMD,2,0,8"}});
+    kit::WriteEvent(kRelays, 10, 1, {.Year = 2024, .Month = 3, .Day = 5});
+    bench.run(90ms);
+    const std::string heard = bench.sent(kHost);
+    const std::string event = Head(0xFFFFFFFF, test.address, "FF FF", 19) +
+                              "07 E8 00 03 00 05 00 00 00 00 00 00 00 00 00 00 00 03";
+    if (test.address != 0)
+      EXPECT_THAT(heard, testing::HasSubstr(event));
+    else
+      EXPECT_THAT(heard, testing::Not(testing::HasSubstr("07 E8")));
+  }
 }
 
 }  // namespace
