@@ -12,6 +12,7 @@
 #include <string>
 
 #include "base/log.h"
+#include "base/xtime.h"
 #include "port/netsocket.h"
 #include "port/portqueue.h"
 #include "port/serialport.h"
@@ -20,6 +21,29 @@
 namespace {
 
 unsigned Ended[kMaxPorts];
+
+// A caller that is refused may call again at once, for ever.
+struct REFUSALS {
+  double logged = 0;
+  unsigned count = 0;  // since then
+};
+REFUSALS Refusals[kMaxPorts];
+
+void LogCaller(int commid, const std::string& address) {
+  VLOG("TcpAccept: TcpAccept[commid = %d]: %s\n", commid + 1, address.c_str());
+}
+
+// True once a minute for each port, after a line with the count.
+bool CountRefusal(int commid) {
+  REFUSALS& refusals = Refusals[commid];
+  ++refusals.count;
+  const double now = TimeEx2();
+  if (now >= refusals.logged && now - refusals.logged < 60) return false;
+  VLOG("TcpAccept: Port = %d, callers refused since the last such line: %u\n", commid + 1,
+       refusals.count);
+  refusals = {now, 0};
+  return true;
+}
 
 bool IsNetPort(int commid) {
   return SioParam[commid].ProtocolIdx != 0 && SioParam[commid].NetType != NET_SERIAL;
@@ -152,13 +176,14 @@ int FindIdlePort(int owner) {
 }
 
 // The port that a client of this one's listener gets: a shared listener's port keeps the client
-// that it has. -1, after a log line, when no port is left.
+// that it has. -1 when no port is left.
 int PortForClient(int owner, const std::string& address) {
   if (SioParam[owner].NetType != NET_TCP_SERVER_SHARED || SioParam[owner].CommSock < 0)
     return owner;
   const int idle = FindIdlePort(owner);
   const int protocol = idle < 0 ? 0 : SioParam[idle].ProtocolIdx;
   if (idle < 0 || protocol != SioParam[owner].ProtocolIdx) {
+    if (!CountRefusal(owner)) return -1;
     VLOG("TIP_(%04d): TcpAccept: Refuse connect, Port = %d, peer address = %s, ProtocolIdx = %d\n",
          ProcessId(), owner + 1, address.c_str(), protocol);
     return -1;
@@ -203,29 +228,29 @@ void TcpAccept(int commid, int lisfds) {
   }
   const DWORD peer = from.sin_addr.s_addr;
   const std::string address = Dotted(peer);
-  VLOG("TcpAccept: TcpAccept[commid = %d]: %s\n", commid + 1, address.c_str());
-
   const OWNER owner = FindOwner(lisfds, peer);
   if (owner.commid < 0) {
+    close(sock);
+    if (!CountRefusal(commid)) return;
+    LogCaller(commid, address);
     const DWORD expected = SioParam[commid].NetCommIpAddr;
     VLOG("TcpAccept: &^%%^%%TcpAccept:::i==MaxPortNum [%08x][%08x]\n", expected, peer);
+    return;
+  }
+  const int taker = owner.second ? owner.commid : PortForClient(owner.commid, address);
+  if (taker < 0) {
     close(sock);
     return;
   }
+  LogCaller(commid, address);
   VLOG("TcpAccept: %ssockport = %d\n", owner.second ? "Recv " : "", owner.commid + 1);
 
-  int taker = owner.commid;
   if (owner.second) {
     SIO_PARAM_DEF& port = SioParam[taker];
     if (port.ReceiveCommSock >= 0) close(port.ReceiveCommSock);
     port.ReceiveCommSock = sock;
     port.ReceiveNetCommIpAddr = peer;
   } else {
-    taker = PortForClient(owner.commid, address);
-    if (taker < 0) {
-      close(sock);
-      return;
-    }
     TakeClient(taker, sock, peer);
   }
   LogSocket(taker, "TcpAccept",

@@ -2,6 +2,7 @@
 
 #include <sys/statvfs.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -15,17 +16,23 @@
 namespace {
 
 constexpr double kGiB = 1073741824.0;
+constexpr double kHighestLogLimit = 400 * 1048576.0;
+constexpr int kLeastLogLimit = 1024;  // below it nothing is logged
 
 File Open(const char* path) { return File(std::fopen(FilePath(path).c_str(), "r")); }
 
-// A log file never takes the last room of its disk.
-void LowerLogLimit() {
+// A log file never takes the last room of its disk, and gets its own back when there is more.
+void FollowFreeSpace() {
   struct statvfs fs;
   if (::statvfs(FilePath(paths::kAppFolder).c_str(), &fs) != 0) return;
   const double total = static_cast<double>(fs.f_frsize) * static_cast<double>(fs.f_blocks);
   const double free = static_cast<double>(fs.f_frsize) * static_cast<double>(fs.f_bfree);
-  if (free >= dbglogfilesize) return;
-  dbglogfilesize = free > 1024 ? static_cast<int>(free * 0.5) : 0;
+  const int before = dbglogfilesize;
+  const int fitting = free > 1024 ? static_cast<int>(std::min(free * 0.5, kHighestLogLimit)) : 0;
+  if (free >= before && fitting <= before) return;
+  dbglogfilesize = fitting;
+  // It may rise a little every second: only the end of a silence is worth a line.
+  if (fitting > before && (before >= kLeastLogLimit || fitting < kLeastLogLimit)) return;
   char text[200];
   std::snprintf(text, sizeof text,
                 "vtruninfo_stastics: dbglogfilesize = %d, disk_total = %f, disk_used = %f, "
@@ -118,6 +125,6 @@ void vtruninfo_stastics() {
     DsDedurizuvu.disk_used = total - free;
     DsDedurizuvu.disk_use_rate = total > 0 ? (total - free) / total * 100 : 0;
   }
-  LowerLogLimit();
+  FollowFreeSpace();
   get_current_gateway_route(DsDedurizuvu.route);
 }

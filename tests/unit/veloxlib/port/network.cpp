@@ -1,5 +1,6 @@
 #include <sys/resource.h>
 
+#include "base/xtime.h"
 #include "ports.h"
 
 namespace {
@@ -119,6 +120,36 @@ TEST_F(SharedListener, ClientsFindTheirPortsByAddress) {
   EXPECT_TRUE(arrives(a, "for a"));
   EXPECT_TRUE(arrives(b, "for b"));
   EXPECT_TRUE(until([&] { return stranger.hungUp(); }));
+}
+
+TEST_F(SharedListener, RefusedCallersAreLoggedOnceAMinuteWithTheirCount) {
+  const int numbers[] = {Peer::FreePort(), Peer::FreePort()};
+  add(NET_TCP_SERVER, static_cast<DWORD>(numbers[0]), "127.0.0.2");  // expects somebody else
+  const int taken = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(numbers[1]));
+  OpenAllPort();
+  const Peer first = Peer::Connected(numbers[1]);
+  ASSERT_TRUE(opens(taken));
+  const auto logOf = [&](int calls) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    for (int i = 0; i < 2 * calls; ++i) {
+      Peer caller = Peer::Connected(numbers[i % 2]);
+      EXPECT_TRUE(until([&] { return caller.hungUp(); }, false));
+    }
+    std::string log;
+    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    return log;
+  };
+  SetTestClock(1709280000);
+  EXPECT_NE(logOf(1).find("Refuse connect, Port = 2, peer address = 127."), std::string::npos);
+  AdvanceTestClock(59);
+  EXPECT_EQ(logOf(5), "");
+  AdvanceTestClock(1);
+  const std::string log = logOf(1);
+  for (const std::string port : {"1", "2"})
+    EXPECT_NE(log.find("Port = " + port + ", callers refused since the last such line: 6\n"),
+              std::string::npos)
+        << log;
+  SetTestClock(-1);
 }
 
 TEST_F(SharedListener, FurtherClientsTakeOnlyPortsThatAreFreeForThem) {

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "base/log.h"
 #include "base/paths.h"
 #include "base/xtime.h"
 #include "link/tool/transfer/upgrade.h"
@@ -52,6 +53,16 @@ TEST_F(Statistics, OnePassFillsTheRecord) {
   EXPECT_DOUBLE_EQ(double{DsDedurizuvu.memory.used_rate}, 75.0);
   EXPECT_STREQ(DsDedurizuvu.route, "eth1");
   EXPECT_GT(double{DsDedurizuvu.disk_total}, 0);
+}
+
+TEST_F(Statistics, LogsGoOnWhenTheDiskHasRoomAgain) {
+  Put(paths::kRunningLog, "");
+  const int highest = dbglogfilesize.exchange(0);  // it was full
+  vtruninfo_stastics();
+  EXPECT_GE(dbglogfilesize, 1024);
+  EXPECT_LE(dbglogfilesize, highest);
+  EXPECT_GT(std::filesystem::file_size(FilePath(paths::kRunningLog)), 0U);
+  dbglogfilesize = highest;
 }
 
 TEST_F(Statistics, OldKernelsHaveNoAvailableMemory) {

@@ -1,14 +1,18 @@
 #include "link/host/hostdatalog.h"
 
 #include <fcntl.h>
+#include <fnmatch.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
 #include <map>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/file.h"
 #include "base/log.h"
@@ -19,6 +23,43 @@ namespace {
 
 constexpr std::size_t kMostGathered = 1 << 20;
 constexpr int kLeastLimit = 1024;  // below it the disk is full, and nothing is logged
+constexpr double kPruneSeconds = 60;
+
+struct DAILY_FILE {
+  int day;  // 20240302
+  std::int64_t size;
+  std::string path;
+};
+
+// The day in the name of a daily file; 0 for any other file.
+int DayOf(const std::string& name) {
+  constexpr std::size_t kDigits = 8, kEnding = 4;
+  const auto is = [&](const char* pattern) { return ::fnmatch(pattern, name.c_str(), 0) == 0; };
+  if (!is("send_????????.txt") && !is("port???_soe????????.txt") &&
+      !is("port???_soeext????????.txt"))
+    return 0;
+  const std::string day = name.substr(name.size() - kDigits - kEnding, kDigits);
+  return day.find_first_not_of("0123456789") == day.npos ? std::stoi(day) : 0;
+}
+
+void PruneDailyFiles(const DAY_TIME& now) {
+  const int today = now.Year * 10000 + now.Month * 100 + now.Day;
+  std::vector<DAILY_FILE> earlier;
+  std::int64_t together = 0;
+  std::error_code error;
+  for (std::filesystem::directory_iterator file(FilePath(paths::kEventLogFolder), error), end;
+       file != end; file.increment(error)) {
+    const int day = DayOf(file->path().filename());
+    struct stat info {};
+    if (day == 0 || ::stat(file->path().c_str(), &info) != 0) continue;
+    together += info.st_size;
+    if (day != today) earlier.push_back({day, info.st_size, file->path()});
+  }
+  // Of one day the largest first: that may spare its events.
+  std::ranges::sort(earlier, {}, [](const DAILY_FILE& f) { return std::pair(f.day, -f.size); });
+  for (const DAILY_FILE& file : earlier)
+    if (together > dbglogfilesize && ::unlink(file.path.c_str()) == 0) together -= file.size;
+}
 
 class HostLogs {
  public:
@@ -32,6 +73,10 @@ class HostLogs {
     if (texts_.empty()) return;
     DAY_TIME now{};
     GetLocalTimeEx(&now);
+    if (const double since = TimeEx2() - pruned_; since < 0 || since >= kPruneSeconds) {
+      pruned_ = TimeEx2();
+      PruneDailyFiles(now);
+    }
     for (const auto& [file, text] : texts_) append(nameOf(file.first, file.second, now), text);
     texts_.clear();
     gathered_ = 0;
@@ -65,6 +110,7 @@ class HostLogs {
 
   std::map<std::pair<HOST_LOG, int>, std::string> texts_;
   std::size_t gathered_ = 0;
+  double pruned_ = 0;
 };
 
 HostLogs logs;

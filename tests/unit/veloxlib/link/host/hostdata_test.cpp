@@ -127,6 +127,25 @@ TEST_F(HostData, DailyFilesKeepWithinTheLogLimit) {
   EXPECT_LT(size, 2100U);
 }
 
+TEST_F(HostData, TheOldestDailyFilesGoWhenAllPassTheLimit) {
+  addPort(3);
+  AdvanceTestClock(61);
+  const std::pair<std::string, bool> files[] = {
+      {"port001_soeext20191231.txt", false}, {"send_20200101.txt", false},
+      {"port004_soe20200102.txt", false},    {"port004_soe20200103.txt", true},
+      {"send_" + today() + ".txt", true},    {"notes_20180101.txt", true}};
+  const auto folder = root_ / "opt/app/log";
+  std::filesystem::create_directories(folder);
+  for (const auto& file : files) std::ofstream(folder / file.first) << std::string(1000, 'x');
+  const int before = dbglogfilesize.exchange(2500);
+  const SOE_DEF event = Event(5, 1);
+  SetSoeData(3, &event);
+  WriteHostLogs();
+  dbglogfilesize = before;
+  for (const auto& [name, stays] : files)
+    EXPECT_EQ(std::filesystem::exists(folder / name), stays) << name;
+}
+
 TEST_F(HostData, UnitWithoutTheRightKeepsItsChanges) {
   addPort(3, {.di = 8});
   connect();
