@@ -2,6 +2,7 @@
 
 import os
 import random
+import signal
 import socket
 import struct
 import unittest
@@ -413,6 +414,20 @@ class Transfers(unittest.TestCase):
         self.assertEqual(tool.refused(0x0A27, upload.frame(0)), b"\xff\xff\0")
         gateway.stop()
         self.assertEqual(lock[0], 1)
+
+    def test_a_process_killed_in_an_upload_blocks_no_transfer(self):
+        killed = self.start()
+        Upload(tcp(), 0x0222, noise(3000), block=512, check=2).send(until=3)
+        killed.signal(signal.SIGKILL)
+        killed.wait_exit()
+        lock = sandbox.shared_memory(2012, 16384)
+        left = bytes(lock[:4096])
+        self.assertEqual(left[0], 1)
+        self.start()
+        upload = Upload(tcp(), 0x0222, noise(3000), block=512, check=2)
+        upload.send()
+        lock[:4096] = left  # whatever this machine's uptime has released meanwhile
+        self.assertEqual(upload.send(), b"\xff\xff\1")
 
     def test_kernel_image(self):
         gateway = self.start()

@@ -1,5 +1,6 @@
 // One transfer at a time, over all processes of the gateway: a flag in a memory block of
 // their own, guarded by a semaphore.
+#include <signal.h>
 #include <sys/sem.h>
 #include <sys/shm.h>
 
@@ -19,7 +20,8 @@ constexpr int kSemaphoreKey = 2050;
 
 struct qm7480a_global_data_t {
   int is_handling_update;
-  char reserved[4092];
+  int holder;  // the process that set it; 0: a program that doesn't say
+  char reserved[4088];
 };
 static_assert(sizeof(qm7480a_global_data_t) == 4096);
 
@@ -52,6 +54,8 @@ class UpdateMemory {
   qm7480a_global_data_t* data_ = nullptr;
 };
 
+bool IsGone(int process) { return process > 0 && ::kill(process, 0) != 0 && errno == ESRCH; }
+
 }  // namespace
 
 void init_sem_update() {
@@ -72,7 +76,9 @@ void init_sem_update() {
 int check_set_shm_update_flag() {
   const UpdateMemory memory;
   const SemaphoreLock lock(::semget(kSemaphoreKey, 1, 0));
-  if (!memory || !lock || memory->is_handling_update != 0) return 1;
+  if (!memory || !lock) return 1;
+  if (memory->is_handling_update != 0 && !IsGone(memory->holder)) return 1;
+  memory->holder = ProcessId();
   memory->is_handling_update = 1;
   return 0;
 }
@@ -81,5 +87,7 @@ void clear_shm_update_flag() {
   const UpdateMemory memory;
   if (!memory || memory->is_handling_update == 0) return;
   const SemaphoreLock lock(::semget(kSemaphoreKey, 1, 0));
-  if (lock) memory->is_handling_update = 0;
+  if (!lock) return;
+  memory->is_handling_update = 0;
+  memory->holder = 0;
 }
