@@ -1,5 +1,5 @@
 #!/bin/sh
-# Starts the gateway's process, and again each time it asks for it with exit code 3:
+# Starts the gateway's process, and again after every end but an orderly stop (exit code 0):
 #
 #     tools/launch.sh /opt/velox
 #
@@ -35,5 +35,8 @@ while [ -z "$stopped" ]; do
     wait $process
     code=$?
   done
-  [ $code = 3 ] || exit $code
+  process=
+  [ $code != 0 ] && [ -z "$stopped" ] || exit $code
+  echo "$1 ended with $code and is started again" >&2
+  sleep 1
 done

@@ -2,6 +2,7 @@
 
 import os
 import pathlib
+import re
 import signal
 import shutil
 import struct
@@ -52,6 +53,22 @@ class Site(unittest.TestCase):
         self.assertEqual(self.launcher.wait(sandbox.PATIENCE), 0)
         log = (self.opt / "app/veloxrunning.log").read_text("utf-8", "replace")
         self.assertIn("pthread_mutex_destroy", log, "it didn't stop in order")
+
+    def test_starts_that_fail_lead_to_the_simplest_mode(self):
+        log = self.opt / "app/veloxrunning.log"
+        sandbox.connect(("127.0.0.1", 7001), "127.0.0.1").close()
+        (self.opt / "DSFileSystem.dfs").write_bytes(
+            sandbox.pack({"config.ini": sandbox.config(i24="V2.08")}))  # ends it with 1
+        with open(self.opt / "data/eeprom.bin", "r+b") as store:
+            store.seek(852)
+            store.write(struct.pack(">H", 8))
+        os.kill(int(re.search(rb"pid-(\d+)", log.read_bytes())[1]), signal.SIGKILL)
+        sandbox.wait_for(lambda: b"only the maintenance service" in log.read_bytes(),
+                         "the simplest mode")
+        self.assertEqual(re.findall(rb"ended with (\d+)", (self.opt / "console").read_bytes()),
+                         [b"137", b"1", b"1"])
+        self.launcher.terminate()
+        self.assertEqual(self.launcher.wait(sandbox.PATIENCE), 0)
 
 
 class Archive(unittest.TestCase):
