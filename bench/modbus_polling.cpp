@@ -3,6 +3,8 @@
 //
 //     of_limit   requests, as a share of what the tick allows
 //     of_core    what the main thread takes of one core
+//     of_bare    its processor time for a request, in times of what a bare loop over libmodbus
+//                takes that asks all devices in each tick and then collects their replies
 #include <arpa/inet.h>
 #include <benchmark/benchmark.h>
 #include <sys/epoll.h>
@@ -16,11 +18,17 @@
 #include <fstream>
 #include <string>
 #include <thread>
+#include <vector>
+
+#ifdef WITH_LIBMODBUS
+#include <modbus/modbus.h>
+#endif
 
 #include "base/bytes.h"
 #include "base/paths.h"
 #include "base/xtime.h"
 #include "config/config.h"
+#include "driverkit/image.h"
 #include "drivers/modbus/modbus.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"
@@ -31,9 +39,9 @@
 namespace {
 
 constexpr double kTick = 0.03;
-constexpr int kAnalogs = 20;
+constexpr int kAnalogs = 100;
 
-// Answers every read of 20 registers with the same values.
+// Answers every read of 100 registers, all of which change each time.
 class Devices {
  public:
   Devices() {
@@ -67,8 +75,14 @@ class Devices {
     event.data.fd = fd;
     epoll_ctl(epoll_, EPOLL_CTL_ADD, fd, &event);
   }
+  void answer(int fd, const BYTE* request) {
+    BYTE reply[9 + 2 * kAnalogs];
+    ByteWriter to(reply, sizeof reply);
+    to.bytes(request, 4).u16be(3 + 2 * kAnalogs).u8(1).u8(3).u8(2 * kAnalogs);
+    for (int i = 0; i < kAnalogs; ++i) to.u16be(static_cast<WORD>(answered + i));
+    if (send(fd, reply, sizeof reply, MSG_NOSIGNAL) > 0) ++answered;
+  }
   void serve() {
-    BYTE reply[9 + 2 * kAnalogs] = {0, 0, 0, 0, 0, 3 + 2 * kAnalogs, 1, 3, 2 * kAnalogs};
     epoll_event events[64];
     while (!stop_) {
       const int count = epoll_wait(epoll_, events, 64, 10);
@@ -79,8 +93,8 @@ class Devices {
           watch(accept(listener_, nullptr, nullptr));
         else if (recv(fd, request, sizeof request, 0) <= 0)
           close(fd);
-        else if (send(fd, reply, sizeof reply, MSG_NOSIGNAL) > 0)
-          reply[10] = static_cast<BYTE>(++answered);  // so that a value changes
+        else
+          answer(fd, request);
       }
     }
   }
@@ -111,13 +125,14 @@ class Gateway {
 
     std::string config = "configbegin,128" + std::string(24, ',') + "V2.07,0,end\r\n";
     for (int i = 1; i <= ports; ++i)
-      config += "portbegin," + std::to_string(i) + "," + std::to_string(devicePort) +
-                ",127.0.0.1,3,0,0.0.0.0,0,MODBUS,,,,20,0,0,0,0,end\r\nmeasurebegin,1,,,,,,,,,,,,20,"
-                "end\r\nprotocolbegin,0,0,a,1,0,60,30,0,1,1,1,,,1,,,,,,,,,,,,,,,,,meter,end\r\n";
+      config +=
+          "portbegin," + std::to_string(i) + "," + std::to_string(devicePort) +
+          ",127.0.0.1,3,0,0.0.0.0,0,MODBUS,,,,100,0,0,0,0,end\r\nmeasurebegin,1,,,,,,,,,,,,100,"
+          "end\r\nprotocolbegin,0,0,a,1,0,60,30,0,1,1,1,,,1,,,,,,,,,,,,,,,,,meter,end\r\n";
     std::filesystem::create_directories(FilePath(paths::kAppFolder));
     std::ofstream(FilePath(paths::kArchive), std::ios::binary)
         << Number(2) << Number(8) << Member("config.ini", config)
-        << Member("inf/meter.inf", "1,YCCMD,3,0,20\r\n");
+        << Member("inf/meter.inf", "1,YCCMD,3,0,100\r\n");
     ReadPortConfigInfoInVelox(128);
     DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
   }
@@ -183,5 +198,75 @@ void Polling(benchmark::State& state) {
   }
 }
 BENCHMARK(Polling)->Arg(1)->Arg(100)->Iterations(1)->UseRealTime()->Unit(benchmark::kSecond);
+
+#ifdef WITH_LIBMODBUS
+
+// Nothing but the exchange and the registers' values.
+class BareLoop {
+ public:
+  BareLoop(int ports, int devicePort) {
+    for (int i = 0; i < ports; ++i) {
+      links_.push_back(modbus_new_tcp("127.0.0.1", devicePort));
+      if (modbus_connect(links_.back()) != 0) std::abort();
+    }
+  }
+  ~BareLoop() {
+    for (modbus_t* link : links_) {
+      modbus_close(link);
+      modbus_free(link);
+    }
+  }
+
+  void run(double seconds) {
+    const BYTE request[] = {1, 3, 0, 0, 0, kAnalogs};
+    for (double tick = TimeEx2(), end = tick + seconds; tick < end; tick += kTick) {
+      for (modbus_t* link : links_) modbus_send_raw_request(link, request, sizeof request);
+      for (modbus_t* link : links_) {
+        BYTE reply[MODBUS_TCP_MAX_ADU_LENGTH];
+        if (modbus_receive_confirmation(link, reply) != 9 + 2 * kAnalogs) std::abort();
+        WORD values[kAnalogs];
+        for (int i = 0; i < kAnalogs; ++i)
+          values[i] = static_cast<WORD>(reply[9 + 2 * i] << 8 | reply[10 + 2 * i]);
+        benchmark::DoNotOptimize(values);
+      }
+      usleep(SaturatedTo<DWORD>((tick + kTick - TimeEx2()) * 1e6));
+    }
+  }
+
+ private:
+  std::vector<modbus_t*> links_;
+};
+
+// They take turns, so that both meet the same load of the machine.
+void AgainstBareLoop(benchmark::State& state) {
+  constexpr int kPorts = 100;
+  Devices devices;
+  Gateway gateway(kPorts, devices.port);
+  gateway.run(1.5);
+  BareLoop bare(kPorts, devices.port);
+  struct USE {
+    double cpu = 0;
+    long requests = 0;
+    double each() const { return cpu * 1e6 / static_cast<double>(requests); }
+  } ours, theirs;
+  const auto measure = [&](auto& loop, USE& use) {
+    const long before = devices.answered;
+    const double cpu = CpuSeconds();
+    loop.run(0.6);
+    use.cpu += CpuSeconds() - cpu;
+    use.requests += devices.answered - before;
+  };
+  for (auto _ : state) {
+    measure(gateway, ours);
+    measure(bare, theirs);
+  }
+  if (!kit::IsValid(kPorts - 1, PNT_AI, kAnalogs - 1)) state.SkipWithError("no values arrived");
+  state.counters["us/request"] = ours.each();
+  state.counters["bare_us/request"] = theirs.each();
+  state.counters["of_bare"] = ours.each() / theirs.each();
+}
+BENCHMARK(AgainstBareLoop)->Iterations(8)->UseRealTime()->Unit(benchmark::kSecond);
+
+#endif
 
 }  // namespace
