@@ -2,7 +2,7 @@
 build_packages="g++ cmake ninja-build ccache mold pkg-config libssl-dev zlib1g-dev libminizip-dev \
 libcjson-dev libpaho-mqtt-dev libgtest-dev libgmock-dev libbenchmark-dev"
 site_packages="python3 util-linux netcat-openbsd"
-test_packages="$site_packages iproute2 unzip python3-pymodbus \
+test_packages="$site_packages libmodbus-dev iproute2 unzip python3-pymodbus \
 python3-serial-asyncio mbpoll mosquitto mosquitto-clients openssl tshark"
 board_packages="crossbuild-essential-arm64 libssl-dev:arm64 zlib1g-dev:arm64 libminizip-dev:arm64 \
 libcjson-dev:arm64 libpaho-mqtt-dev:arm64"
