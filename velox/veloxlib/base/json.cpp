@@ -95,6 +95,13 @@ Json Json::Copy(JsonView value) { return Owning(cJSON_Duplicate(value.node_, 1))
 // From a copy with a 0 behind it: given a length alone, cJSON may read one byte further.
 Json Json::Parse(std::string_view text) { return Owning(cJSON_Parse(std::string(text).c_str())); }
 
+std::string Json::Unreadable(std::string_view text) {
+  const std::string whole(text);
+  const char* end = nullptr;
+  const Json value = Owning(cJSON_ParseWithOpts(whole.c_str(), &end, 0));
+  return !value && end != nullptr ? end : "";
+}
+
 Json& Json::operator=(Json&& other) noexcept {
   cJSON_Delete(std::exchange(node_, std::exchange(other.node_, nullptr)));
   return *this;

@@ -77,6 +77,7 @@ class Json : public JsonView {
   static Json Copy(JsonView value);
   // None when the text doesn't begin with a value. What follows the value isn't looked at.
   static Json Parse(std::string_view text);
+  static std::string Unreadable(std::string_view text);  // from where Parse gives up, to its end
 
   Json(Json&& other) noexcept : JsonView(std::exchange(other.node_, nullptr)) {}
   Json& operator=(Json&& other) noexcept;
