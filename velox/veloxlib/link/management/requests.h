@@ -1,0 +1,31 @@
+// What the platform asks of the management link. Numbers may come as texts; ports and points count
+// from 1. A request that is incomplete or out of range does nothing, and the running log says so.
+#pragma once
+
+#include "base/json.h"
+
+// "msgType" of a request.
+enum MANAGEMENT_REQUEST {
+  ASK_WATCH = 2003,
+  ASK_RANGE = 2004,
+  ASK_LIST = 2005,
+  ASK_STATUS = 2006,
+  ASK_MANUAL_SET = 2007,
+  ASK_SET_POINT = 2008,
+  ASK_CONTROL = 2009,
+  ASK_CONFIGURATION = 3000,
+  ASK_RESTART = 50000,
+};
+
+void process_watchport(JsonView message);
+bool IsWatched(int port);  // from 0; a watch lasts ten seconds
+
+// The answer, or none.
+Json process_port_data(JsonView message);
+Json process_port_custom_data(JsonView message);
+
+void process_manualset(JsonView message);
+void process_all_write_set(JsonView message, int msgType);
+
+void setRestartFlag();
+void setRebootFlag();
