@@ -30,6 +30,7 @@ inline constexpr char kRecordFolder[] = "/opt/app/COMTRADE";  // of relays
 inline constexpr char kHostRecordFolder[] =
     "/COMTRADE";  // records that the protection host has fetched
 inline constexpr char kControlLog[] = "/log/provykyt%04d%02d%02d.dat";
+inline constexpr char kWaveFolder[] = "/opt/wave";
 inline constexpr char kOptFolder[] = "/opt";
 inline constexpr char kPacketLogFolder[] = "/opt/log";
 inline constexpr char kArchive[] = "/opt/DSFileSystem.dfs";
