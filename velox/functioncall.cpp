@@ -5,6 +5,7 @@
 #include "drivers/dnp30/dnp30.h"
 #include "drivers/modbus/modbus.h"
 #include "drivers/protection/lrworksprotect/lrworksprotect.h"
+#include "drivers/protection/net103/net103.h"
 #include "link/tool/udpset.h"
 
 // clang-format off
@@ -57,7 +58,18 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
     {"SPABUSV25", "SPABUSV25 Protocol", "@@"},
     {"GPSCLOCK", "GPSCLOCK Protocol", "@@"},
     {"DLT719", "DLT719 Protocol", "@@"},
-    {"NET103", "NET103 Protocol", "@@"},
+    {.ProtocolName = "NET103",
+     .Account = "NET103 Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrNet103ConfigInfo,
+     .ReadProtocolConfig = Net103ReadProtocolConfig,
+     .ReadConfig = Net103ReadConfig,
+     .RecvData = Net103RecvData,
+     .Timer = Net103Timer,
+     .YkYtProcess = Net103YkYtProcess,
+     .SendSystemTime = Net103SendSystemTime,
+     .ProtocolExit = Net103Exit,
+     .VeloxCmdProcess = Net103VeloxCmdProcess},
     {"TN103", "TN103 Protocol", "@@"},
     {"ZLAQJG", "ZLAQJG Protocol", "@@"},
     {.ProtocolName = "IEC61850SERVER",
@@ -72,7 +84,18 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .Account = "IEC61850CLIENT Protocol",
      .CfgVersion = "@1@2024-03-14",
      .Connections = CONNECTIONS_OWN},
-    {"SIPROTECT4NET103", "SIPROTECT4NET103 Protocol", "@1@2022-05-12"},
+    {.ProtocolName = "SIPROTECT4NET103",
+     .Account = "SIPROTECT4NET103 Protocol",
+     .CfgVersion = "@1@2022-05-12",
+     .ProtocolInfo = gpStrSiNet103ConfigInfo,
+     .ReadProtocolConfig = SiNet103ReadProtocolConfig,
+     .ReadConfig = SiNet103ReadConfig,
+     .RecvData = Net103RecvData,
+     .Timer = Net103Timer,
+     .YkYtProcess = Net103YkYtProcess,
+     .SendSystemTime = Net103SendSystemTime,
+     .ProtocolExit = Net103Exit,
+     .VeloxCmdProcess = Net103VeloxCmdProcess},
     {"Z4000E", "z4000e Protocol", "@@"},
     {"CJ188", "CJ188 Protocol", "@@"},
     {"A101", "A101 Protocol", "@@"},

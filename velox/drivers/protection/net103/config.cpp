@@ -1,0 +1,297 @@
+// The port's protocol line, and the life of its block.
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <new>
+
+#include "base/log.h"
+#include "base/paths.h"
+#include "base/xtime.h"
+#include "device/archive.h"
+#include "driverkit/shares.h"
+#include "drivers/protection/net103/net103.h"
+#include "drivers/protection/net103/port.h"
+#include "records/state.h"
+
+namespace net103 {
+namespace {
+
+constexpr int kMostEntries = 256;
+constexpr std::size_t kName = 127, kStation = 30, kModel = 62;
+
+// The items up to the first empty one. What lies behind it leaves its field as it is.
+class Reader {
+ public:
+  Reader(const char* text, int len) : items_(kit::Items::Protocol(text, len)) {}
+
+  kit::Item next() {
+    const kit::Item item = ended_ ? kit::Item{} : items_.next();
+    ended_ = item.empty();
+    return ended_ ? kit::Item{} : item;
+  }
+  int number() { return next().number(); }
+  WORD word() { return static_cast<WORD>(number()); }
+  double decimal() { return next().decimal(); }
+  std::string text(std::size_t most) { return std::string(next().cut(most)); }
+
+  // Points count from 1 here; no port has more than 65535 of a kind.
+  int start() {
+    const kit::Item item = next();
+    return item ? std::clamp(item.number(), 0, 1 << 20) - 1 : 0;
+  }
+  ENTRYMAP map() {
+    ENTRYMAP map{start(), {}};
+    const int count = number();
+    if (count <= kMostEntries)
+      for (int i = 0; i < count; ++i) map.entries.push_back(static_cast<BYTE>(number()));
+    return map;
+  }
+  int group(DEVICEDEF& device, int place, BYTE type) {
+    const kit::Item item = next();
+    if (item) device.GroupDef[place] = {static_cast<BYTE>(item.number()), type};
+    return item.number();
+  }
+
+ private:
+  kit::Items items_;
+  bool ended_ = false;
+};
+
+NET103PORTPARAM* NewPort(int commid, bool si) {
+  if (!IsVeloxPtr(commid)) return nullptr;
+  Net103Exit(commid);
+  auto* port = new (std::nothrow) NET103PORTPARAM(commid, si);
+  if (port == nullptr)
+    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
+                 static_cast<int>(sizeof *port));
+  SioParam[commid].ExtInfo = port;
+  return port;
+}
+
+void ReadHeadItems(Reader& in, NET103PORTPARAM& port) {
+  for (WORD* field : {&port.wSourceFactoryId, &port.wDestinationFactoryId, &port.wSourceAddr,
+                      &port.wDeviceType, &port.wFirstRouterAddr, &port.wLastRouterAddr})
+    *field = in.word();
+}
+
+void ReadOptions(Reader& in, NET103PORTPARAM& port, int periods) {
+  port.bSoeStatusEqualChangeDi = in.number() != 0;
+  port.iProAddrOffset = in.number();
+  for (int k = 0; k < periods; ++k) port.CmdTime[k].CmdTimerConst = in.decimal();
+}
+
+void ReadRecorder(Reader& in, RECORDERDEF& recorder) {
+  recorder.StationName = in.text(kStation);
+  recorder.ComtradeYear = in.word();
+  recorder.FileType = in.number() != 0 ? 1 : 0;
+  recorder.uDisTransDataProc = static_cast<BYTE>(in.number());
+  recorder.RecDevId = in.text(kStation);
+  recorder.Nrates = in.word();
+  recorder.frequency = static_cast<float>(in.decimal());
+}
+
+void ReadDevice(Reader& in, NET103PORTPARAM& port, DEVICEDEF& device) {
+  device.GroupDef.resize(15);
+  device.bStartProtectAddr = in.word();
+  for (ENTRYMAP* map : {&device.iFaultInf, &device.iAlarmInf, &device.iDiInf}) *map = in.map();
+  NET103YKDEF& controls = device.sYkGroup;
+  for (CONTROLRUN* run : {&controls.switches, &controls.taps, &controls.straps})
+    *run = {in.start(), in.number()};
+  device.iPdiInf.iStartNo = in.start();
+  device.iAiInf.iStartNo = in.start();
+  device.szName = in.text(kName);
+
+  NET103PROTECTGROUPDEF& groups = device.sProtectGroup;
+  for (int board = 0; board < kBoards; ++board) {
+    groups.iFixNum[board] = std::max(in.number(), 0);
+    groups.iFixGroupNo[board] = in.number();
+  }
+  for (int poll = POLL_AI; poll <= POLL_LINK; ++poll) {
+    port.CmdTime[poll].iGroupNo[device.index] = in.number();
+    port.CmdTime[poll].iDBStartPnt[device.index] = in.start();
+  }
+  groups.iPAiGroupNo = in.group(device, 6, GROUP_PROTECT_AI);
+  for (const BYTE type : {0, 1, 2, 3, 4, 5, 7, 8}) in.group(device, type, type);
+  int place = 9;
+  for (const BYTE type : {GROUP_PI, GROUP_SWITCHES, GROUP_TAPS, GROUP_FOR_HOST})
+    in.group(device, place++, type);
+  groups.iPDiGroupNo = in.group(device, 14, GROUP_PROTECT_DI);
+  ReadRecorder(in, device.recorder);
+}
+
+void ReadSiDevice(Reader& in, NET103PORTPARAM& port, DEVICEDEF& device) {
+  const auto polled = [&](POLL poll, int place, BYTE type, ENTRYMAP& map) {
+    port.CmdTime[poll].iGroupNo[0] = in.group(device, place, type);
+    map = in.map();
+    port.CmdTime[poll].iDBStartPnt[0] = map.iStartNo;
+  };
+  device.GroupDef.resize(17);
+  device.bStartProtectAddr = in.word();
+  polled(POLL_FAULTS, 12, GROUP_FAULTS, device.iFaultInf);
+  polled(POLL_DI, 9, GROUP_DI, device.iDiInf);
+  in.group(device, 13, GROUP_SWITCHES);
+  device.iYkInf = in.map();
+  polled(POLL_AI, 8, GROUP_AI, device.iAiInf);
+  polled(POLL_PI, 11, GROUP_PI, device.iPiInf);
+  device.szName = in.text(kName);
+
+  NET103PROTECTGROUPDEF& groups = device.sProtectGroup;
+  for (int board = 0; board < kBoards; ++board) {
+    groups.iFixNum[board] = std::max(in.number(), 0);
+    groups.iFixGroupNo[board] = in.group(device, board, GROUP_SETTINGS_2);
+    if (groups.iFixNum[board] != 0) continue;
+    groups.iFixGroupNo[board] = -1;
+    device.GroupDef[board] = {255, GROUP_SYSTEM};
+  }
+  device.recorder.namesGroup = static_cast<BYTE>(in.group(device, 14, GROUP_CHANNEL_NAMES));
+  ReadRecorder(in, device.recorder);
+  polled(POLL_STRAPS, 15, GROUP_SOFT_STRAPS, device.iPdiInf);
+  polled(POLL_WIRELESS, 16, GROUP_WIRELESS, device.iWldiInf);
+  device.m_szType = in.text(kModel);
+}
+
+// Without packet heads a group's number is its type, whatever the items say.
+void FixGroups(const NET103PORTPARAM& port, DEVICEDEF& device) {
+  for (BYTE k = 0; k < device.GroupDef.size(); ++k)
+    if (!port.headed() || k == 13) device.GroupDef[k] = {k, k};
+}
+
+// For the protection link, which names the relay of an event. A relay's digital points reach to
+// the next one's, since nothing counts its protection binaries.
+void TellShares(const NET103PORTPARAM& port) {
+  const int digitals = SioParam[port.commid].m_psVelox->DiNum;
+  std::vector<kit::StateShare> shares;
+  for (const DEVICEDEF& device : port.sDeviceCfg) {
+    int first = digitals;
+    for (const ENTRYMAP* map : {&device.iFaultInf, &device.iAlarmInf, &device.iDiInf})
+      if (map->iStartNo >= 0 && !map->entries.empty()) first = std::min(first, map->iStartNo);
+    shares.push_back({device.bStartProtectAddr, first, digitals - first});
+  }
+  for (kit::StateShare& share : shares)
+    for (const kit::StateShare& other : shares)
+      if (other.first > share.first) share.count = std::min(share.count, other.first - share.first);
+  kit::TellStateShares(port.commid, std::move(shares));
+}
+
+bool SiNet103GetDevParamFromTemplateFile(const std::string& member) {
+  const HDSFILE file = DSOpenFile(member.c_str());
+  if (file == nullptr) return false;
+  DSCloseFile(file);
+  return true;
+}
+
+}  // namespace
+
+int ENTRYMAP::pointOf(BYTE entry) const {
+  const auto at = std::ranges::find(entries, entry);
+  return iStartNo < 0 || at == entries.end() ? -1
+                                             : iStartNo + static_cast<int>(at - entries.begin());
+}
+
+int NET103PROTECTGROUPDEF::boardOf(BYTE group) const {
+  const auto* at = std::ranges::find(iFixGroupNo, group);
+  return at == iFixGroupNo.end() ? -1 : static_cast<int>(at - iFixGroupNo.begin());
+}
+
+DEVICEDEF* NET103PORTPARAM::device(DWORD address) {
+  const auto at = std::ranges::find(sDeviceCfg, address, &DEVICEDEF::bStartProtectAddr);
+  return at == sDeviceCfg.end() ? nullptr : &*at;
+}
+
+NET103PORTPARAM* PortOf(int commid) {
+  return IsExtInfoPtr(commid) ? static_cast<NET103PORTPARAM*>(SioParam[commid].ExtInfo) : nullptr;
+}
+
+NET103PORTPARAM* MasterPortOf(int commid) {
+  NET103PORTPARAM* port = PortOf(commid);
+  if (port == nullptr || SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) return nullptr;
+  port->connection.forgetEnded(commid, port->m_au8RecvBuf);
+  return port;
+}
+
+// At the start, and when a command is given up. NET103 keeps its turns then: starting anew at
+// every dead relay would keep the later relays and commands waiting for ever.
+void InitNet103CommandBuffer(NET103PORTPARAM& port) {
+  port.Initdata = true;
+  port.wDataNo = 0;
+  if (!port.si) return;
+  port.CurCmdIdx = POLL_LINK;
+  port.bInterrogating = false;
+  port.records.readDisurbFlag = false;
+}
+
+}  // namespace net103
+
+using namespace net103;
+
+void Net103ReadProtocolConfig(int commid, char* configbuf, int len) {
+  NET103PORTPARAM* port = NewPort(commid, false);
+  if (port == nullptr) return;
+  Reader in(configbuf, len);
+  const int version = in.number();
+  port->ProtocolVersion = static_cast<short>(version < 0 || version > 5 ? 0 : version);
+  if (port->ProtocolVersion == 0) port->dialect.measurand = iec103::Measurand::kLow13Bits;
+  if (port->ProtocolVersion == 5)
+    port->dialect = {.setsMask = 0xFF, .measurand = iec103::Measurand::kSignMagnitude};
+  ReadHeadItems(in, *port);
+  port->sDeviceCfg.resize(std::min<int>(in.word(), kMostDevices));
+  if (port->sDeviceCfg.empty()) return;
+  ReadOptions(in, *port, POLL_LINK + 1);
+  port->fSendUDPInitTime = in.decimal();
+  for (int* place : {&port->status.port, &port->status.first})
+    *place = std::max(in.number(), 0) - 1;
+  port->status.first = std::min(port->status.first, 1 << 20);
+  for (int i = 0; i < port->bDeviceNum(); ++i) {
+    port->sDeviceCfg[i].index = i;
+    ReadDevice(in, *port, port->sDeviceCfg[i]);
+  }
+}
+
+void SiNet103ReadProtocolConfig(int commid, char* configbuf, int len) {
+  NET103PORTPARAM* port = NewPort(commid, true);
+  if (port == nullptr) return;
+  SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 0;
+  Reader in(configbuf, len);
+  port->ProtocolVersion = 3;
+  port->records.readwaveTimeDistance = in.decimal();
+  ReadHeadItems(in, *port);
+  const kit::Item period = in.next();
+  if (!period) return;
+  port->FixReadTimer = static_cast<float>(period.decimal() < 10 ? 60 : period.decimal());
+  port->FixReadTimerCnt = TimeEx2();
+  ReadOptions(in, *port, POLL_FAULTS + 1);
+  for (NET103CMDDEF& command : port->CmdTime) command.CmdTimerCnt = port->FixReadTimerCnt;
+  ReadSiDevice(in, *port, port->sDeviceCfg.emplace_back());
+}
+
+void Net103ReadConfig(int commid) {
+  NET103PORTPARAM* port = PortOf(commid);
+  if (port == nullptr) return;
+  for (DEVICEDEF& device : port->sDeviceCfg) FixGroups(*port, device);
+  TellShares(*port);
+  InitNet103CommandBuffer(*port);
+}
+
+void SiNet103ReadConfig(int commid) {
+  NET103PORTPARAM* port = PortOf(commid);
+  if (port == nullptr) return;
+  for (const DEVICEDEF& device : port->sDeviceCfg) {
+    const std::string member = "inf/" + device.m_szType + ".inf";
+    if (!SiNet103GetDevParamFromTemplateFile(member))
+      ConsolePrint("open<%s> is failed.\n", member.c_str());
+  }
+  InitNet103CommandBuffer(*port);
+  if (mkdir(FilePath(paths::kWaveFolder).c_str(), 0777) == 0)
+    VLOG("SiNet103ReadConfig: mkdir /opt/wave succed.\n");
+  else if (const int error = errno; error != 0)
+    VLOG("SiNet103ReadConfig: mkdir /opt/wave failed, errno:%d(%s)\n", error, std::strerror(error));
+}
+
+void Net103Exit(int commid) {
+  if (!IsPort(commid)) return;
+  kit::TellStateShares(commid, {});
+  delete static_cast<NET103PORTPARAM*>(SioParam[commid].ExtInfo);
+  SioParam[commid].ExtInfo = nullptr;
+}

@@ -1,0 +1,185 @@
+// Remote controls are generic writes of one byte: with confirmation to select, with execution to
+// operate, an abort to cancel. One control that no group holds resets the relay's indications.
+#include <optional>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "drivers/protection/net103/net103.h"
+#include "drivers/protection/net103/port.h"
+#include "records/state.h"
+
+namespace net103 {
+namespace {
+
+constexpr int kResetControl = 255;  // from 0
+constexpr BYTE kDirect = 7;
+enum OPERATION : BYTE { kClose = 1, kOpen = 2, kCloseFailed = 3, kFailed = 4 };
+
+const struct {
+  CONTROLRUN NET103YKDEF::*run;
+  BYTE type;
+  BYTE dataType;
+} kControlGroups[] = {
+    {&NET103YKDEF::switches, GROUP_SWITCHES, iec103::kDoublePoint},
+    {&NET103YKDEF::taps, GROUP_TAPS, iec103::kUnsignedInteger},
+    {&NET103YKDEF::straps, GROUP_PROTECT_DI, iec103::kDoublePoint},
+};
+
+// By the control's phase.
+const struct {
+  BYTE inf;
+  const char* badOperation;
+} kPhases[] = {
+    {0, ""},
+    {iec103::kWritePrepare, "下发确认控制分合出现错误数据!"},
+    {iec103::kWriteExecute, "出现下发控制分合的错误!"},
+    {iec103::kWriteAbort, "下发控制分合出现错误!"},
+};
+
+struct Target {
+  const DEVICEDEF* device;
+  BYTE type;  // of its group
+  int entry;
+  BYTE dataType;
+};
+
+std::optional<Target> FindTarget(const NET103PORTPARAM& port, int control) {
+  for (const DEVICEDEF& device : port.sDeviceCfg) {
+    const ENTRYMAP& map = device.iYkInf;
+    if (const int k = control - map.iStartNo; k >= 0 && k < std::ssize(map.entries))
+      return Target{&device, GROUP_SWITCHES, map.entries[k], iec103::kDoublePoint};
+    for (const auto& group : kControlGroups) {
+      const CONTROLRUN& run = device.sYkGroup.*group.run;
+      if (const int k = control - run.iStartNo; k >= 0 && k < run.iPntNum)
+        return Target{&device, group.type, k + 1,
+                      port.headed() ? BYTE{iec103::kDoublePoint} : group.dataType};
+    }
+  }
+  return std::nullopt;
+}
+
+// The control, from 1, that an entry of a group of this type is. 0: none; -1: no such group.
+int ControlOf(const DEVICEDEF& device, bool si, BYTE type, BYTE entry) {
+  if (si) {
+    const auto& entries = device.iYkInf.entries;
+    const auto at = std::ranges::find(entries, entry);
+    if (type != GROUP_SWITCHES) return -1;
+    return at == entries.end()
+               ? 0
+               : device.iYkInf.iStartNo + static_cast<int>(at - entries.begin()) + 1;
+  }
+  for (const auto& group : kControlGroups) {
+    const CONTROLRUN& run = device.sYkGroup.*group.run;
+    if (group.type == type) return entry >= 1 && entry <= run.iPntNum ? run.iStartNo + entry : 0;
+  }
+  return -1;
+}
+
+bool QueueControl(NET103PORTPARAM& port, const DEVICEDEF& device, const kit::Control& control,
+                  const Octets& asdu) {
+  const BYTE mark = port.waiting.add(control.point, TimeEx2());
+  port.controls[mark] = control;
+  return QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark});
+}
+
+// It goes to the port's first relay.
+bool Reset(NET103PORTPARAM& port, const kit::Control& control) {
+  if (control.phase() == kit::Control::kSelect)
+    kit::AnswerControl(port.commid, control.step, control.point, control.operation);
+  if (control.phase() != kit::Control::kExecute) return true;
+  const bool placeHolder = port.sDeviceCfg[0].bStartProtectAddr == 0 && port.bDeviceNum() > 1;
+  const DEVICEDEF& device = port.sDeviceCfg[placeHolder ? 1 : 0];
+  const BYTE dataType =
+      control.step == kDirect && port.headed() ? iec103::kDoublePoint : iec103::kUnsignedInteger;
+  return QueueControl(
+      port, device, control,
+      iec103::WriteByte(device.address(), iec103::kWriteExecute, 0x10, 0, 6, dataType, 1));
+}
+
+bool CarryOut(NET103PORTPARAM& port, const kit::Control& control) {
+  if (port.sDeviceCfg.empty() || control.point < 1 || control.step < 1 || control.step > kDirect)
+    return false;
+  const int number = std::min(control.point, 1 << 24) - 1;
+  const auto target = FindTarget(port, number);
+  if (!target) {
+    if (number == kResetControl) return Reset(port, control);
+    const DEVICEDEF& last = port.sDeviceCfg.back();
+    ConsolePrint("ykytpnt=%d,i=%d,iYKKGStartNo=%d\n", control.point - 1, last.index,
+                 last.sYkGroup.switches.iStartNo);
+    DebugPrint("遥控点号出现错误!");
+    return false;
+  }
+  const DEVICEDEF& device = *target->device;
+  const BYTE group = FindGroupNo(device, target->type);
+  if (group == GROUP_UNKNOWN || target->entry > 0xFF) return false;
+  const auto& phase = kPhases[control.phase()];
+  if (control.operation != kClose && control.operation != kOpen) {
+    DebugPrint(phase.badOperation);
+    return false;
+  }
+  return QueueControl(
+      port, device, control,
+      iec103::WriteByte(device.address(), phase.inf, 0, group, static_cast<BYTE>(target->entry),
+                        target->dataType, control.close() ? 2 : 1));
+}
+
+// What the relay says it has selected or done; nothing when that can't be told.
+std::optional<BYTE> OperationOf(const Reply& reply) {
+  iec103::DataSet set;
+  if (!reply.walk().next(set)) return std::nullopt;
+  const auto value = iec103::Decode(set, 0, reply.port.dialect, reply.now);
+  if (!value) return std::nullopt;
+  if (value->iDataType == iec103::Value::kUnsigned) return value->uValue != 0 ? kClose : kOpen;
+  if (value->iDataType == iec103::Value::kState) return value->on() ? kClose : kOpen;
+  return std::nullopt;
+}
+
+}  // namespace
+
+void ReportFailure(int commid, const kit::Control& control) {
+  kit::AnswerControl(commid, control.step, control.point, control.close() ? kCloseFailed : kFailed);
+}
+
+// A relay that is only slow would carry out a repeated execution twice: two steps of a tap changer.
+bool ControlMayLeave(NET103PORTPARAM& port, BYTE mark, bool repeat, double now) {
+  const kit::Control& control = port.controls[mark];
+  if (port.waiting.mayLeave(mark, now) && kit::IsInCharge(port.commid) &&
+      !(repeat && control.phase() == kit::Control::kExecute))
+    return true;
+  ReportFailure(port.commid, control);
+  return false;
+}
+
+void Net103YkYtAck(const Reply& reply) {
+  const Asdu& asdu = reply.asdu;
+  const int commid = reply.port.commid;
+  if (asdu.cot() == iec103::kInterrogated) return;  // it answers no control
+  if (asdu.cot() == iec103::kWrite) return DebugPrint("执行确认命令不处理!");
+  const bool refused = asdu.cot() == iec103::kWriteRefused;
+  if (refused) DebugPrint("通用写命令被否认!");
+  const int control = ControlOf(reply.device, reply.port.si,
+                                FindGroupType(reply.device, asdu.firstGroup()), asdu.firstEntry());
+  if (control < 0) DebugPrint("返校组号错误!");
+  if (control <= 0) return;
+
+  const bool closing = SioParam[commid].m_psVelox->ProvYkYtMsg.m_iYkYtOperate == kClose;
+  const BYTE failure = closing ? kCloseFailed : kFailed;
+  const bool selection =
+      asdu.cot() != iec103::kWriteConfirmed && asdu.inf() == iec103::kWritePrepare;
+  kit::AnswerControl(commid, selection ? kit::Control::kSelect : kit::Control::kExecute, control,
+                     refused ? failure : OperationOf(reply).value_or(failure));
+}
+
+}  // namespace net103
+
+void Net103YkYtProcess(int commid, unsigned char* buf, int len) {
+  using namespace net103;
+  NET103PORTPARAM* port = MasterPortOf(commid);
+  const auto control = kit::Control::Read(buf, len);
+  if (port == nullptr || !control) return;
+  ConsolePrint("行至399行,iDirect=%d\n", control->confirmation);
+  if (control->confirmation) return DebugPrint("出现转发返校!");
+  // Where two channels get every control, the other one may carry it out and answer.
+  if (SioParam[commid].OpenFlag != kPortOpen && SioParam[commid].YkDoubleChannelFlag != 0) return;
+  if (!kit::IsInCharge(commid) || !CarryOut(*port, *control)) ReportFailure(commid, *control);
+}

@@ -1,0 +1,192 @@
+// Where generic data go. The group of a reply's first data set decides for the whole reply; most
+// replies are then walked set by set, and each set goes by its own group.
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/protectmsg.h"
+#include "drivers/protection/net103/port.h"
+#include "drivers/protection/net103/settings.h"
+
+namespace net103 {
+namespace {
+
+using iec103::DataSet;
+using iec103::SetWalk;
+using iec103::Value;
+
+constexpr BYTE kSettingGroupEntry = 2;
+constexpr BYTE kNoSettingGroup = 0xFF;
+constexpr DWORD kSettingGroupReport = 8;
+constexpr DWORD kWholeAsdu = 37;
+
+void Net103SendDataToMps(const Reply& reply, BYTE flag) {
+  kit::ProtectMessage message(reply.port.commid, kit::ProtectMessage::kEveryLink,
+                              reply.device.bStartProtectAddr, kWholeAsdu);
+  message.body().u32le(static_cast<DWORD>(reply.asdu.size() + 1)).u8(flag);
+  message.body().bytes(reply.asdu.bytes());
+  message.send();
+}
+
+BYTE SettingGroupOf(const Value& value) {
+  switch (value.iDataType) {
+    case Value::kSigned:
+      return static_cast<BYTE>(value.iValue);
+    case Value::kFloat:
+      return static_cast<BYTE>(SaturatedTo<int>(value.fValue));
+    case Value::kUnsigned:
+      return static_cast<BYTE>(value.uValue);
+    default:
+      return kNoSettingGroup;
+  }
+}
+
+// The hosts hear which setting group is active; a switch that the relay confirms is executed.
+void ProcessSettingGroup(const Reply& reply, const DataSet& set) {
+  const Asdu& asdu = reply.asdu;
+  if (asdu.cot() == iec103::kWriteRefused || set.entry != kSettingGroupEntry) return;
+  for (const Value& value : reply.values(set)) {
+    const BYTE group = SettingGroupOf(value);
+    kit::ProtectMessage report(reply.port.commid, kit::ProtectMessage::kEveryLink,
+                               static_cast<DWORD>(reply.port.iProAddrOffset) + asdu.address(),
+                               kSettingGroupReport);
+    report.head.cFixNo = group;
+    report.head.cCPUNo = 1;
+    report.send();
+    report.head.uFuncCode = PROTECT_DONE;
+    report.send();
+    if (asdu.inf() == iec103::kWritePrepare && group != kNoSettingGroup)
+      QueueFor(reply.port, kit::kPoll, reply.device, GroupSwitch(asdu.address(), 0, group));
+  }
+}
+
+void ProcessAllItemFormOneByOne(const Reply& reply) {
+  SetWalk walk = reply.walk();
+  DataSet set;
+  while (walk.next(set)) ProcessItem(reply, set);
+  reply.cut("综合数据处理", walk, set);
+}
+
+bool ReadsStates(const Reply& reply) {
+  const BYTE inf = reply.asdu.inf();
+  return inf == iec103::kReadGroup || inf == iec103::kReadEntry || inf == iec103::kReadAllGroups;
+}
+
+BYTE TypeOfReply(const Reply& reply) {
+  const BYTE group = reply.asdu.firstGroup();
+  const BYTE type = FindGroupType(reply.device, group);
+  const bool board = type == GROUP_UNKNOWN && reply.port.headed() &&
+                     reply.device.sProtectGroup.boardOf(group) >= 0;
+  return board ? BYTE{GROUP_SETTINGS_2} : type;
+}
+
+void ProcessAllItem(const Reply& reply) {
+  const NET103PORTPARAM& port = reply.port;
+  if (port.ProtocolVersion == 2 && reply.asdu.cot() == iec103::kInterrogated)
+    return ProcessAllItemFormOneByOne(reply);
+  switch (TypeOfReply(reply)) {
+    case GROUP_SETTINGS:
+    case GROUP_SETTINGS_2:
+      if (reply.asdu.cot() != iec103::kWriteRefused) Net103FixDataProcess(reply);
+      return;
+    case GROUP_AI:
+      return port.si ? SiNet103AiDataProcess(reply) : ProcessAllItemFormOneByOne(reply);
+    case GROUP_PI:
+      return port.si ? SiNet103PiDataProcess(reply) : Net103PiDataProcess(reply);
+    case GROUP_SWITCHES:
+    case GROUP_TAPS:
+      return Net103YkYtAck(reply);
+    case GROUP_PROTECT_DI:
+      if (reply.asdu.inf() == iec103::kWritePrepare) Net103YkYtAck(reply);
+      if (ReadsStates(reply)) Net103PDiDataProcess(reply);
+      return;
+    case GROUP_CHANNEL_NAMES:
+      return Sinet103DistuubDataProcess(reply);
+    case GROUP_SOFT_STRAPS:
+      return SiNet103MappedDiProcess(reply, reply.device.iPdiInf);
+    case GROUP_WIRELESS:
+      return SiNet103MappedDiProcess(reply, reply.device.iWldiInf);
+    case GROUP_UNKNOWN:
+      if (port.headed()) return;
+      [[fallthrough]];
+    default:
+      return ProcessAllItemFormOneByOne(reply);
+  }
+}
+
+bool IsTaken(const Reply& reply) {
+  switch (reply.asdu.inf()) {
+    case iec103::kReadHeadings:
+    case iec103::kReadGroup:
+    case iec103::kReadEntry:
+    case iec103::kWritePrepare:
+      return true;
+    case iec103::kReadAllGroups:
+      return reply.port.headed();
+    case iec103::kWriteExecute: {  // somebody waits to hear what came of it
+      const BYTE type = TypeOfReply(reply);
+      return type <= GROUP_SYSTEM_2 || type == GROUP_SWITCHES || type == GROUP_TAPS;
+    }
+    default:
+      return false;
+  }
+}
+
+bool IsWhole(const Reply& reply) {
+  SetWalk walk = reply.walk();
+  for (DataSet set; walk.next(set);) {
+  }
+  return reply.asdu.vsq() == 0x81 && walk.cut() == SetWalk::kWhole &&
+         walk.end() <= reply.asdu.size();
+}
+
+}  // namespace
+
+bool Reply::cut(const char* who, const SetWalk& walk, const DataSet& last) const {
+  if (walk.cut() == SetWalk::kWhole) return false;
+  const std::string item =
+      walk.cut() == SetWalk::kInData ? ",ItemNum=" + std::to_string(last.length) : "";
+  ConsolePrint("调试信息(%s): 端口%d 保护地址%d 数据帧错误,帧长=%d,数据数量=%d%s\n", who,
+               port.commid + 1, asdu.address(), static_cast<int>(asdu.size()), walk.sets(),
+               item.c_str());
+  return true;
+}
+
+void ProcessGeneralData(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
+  if (asdu.size() == 10 && asdu.cot() == iec103::kReadRefused) return;
+  Reply reply{port, device, asdu, {}};
+  GetLocalTimeEx(&reply.now);
+  if (!port.si && !IsWhole(reply)) DebugPrint("接收数据长度错误!");
+  // Without a group, as at the end of an interrogation, it has nowhere to go.
+  if (asdu.size() > SetWalk::kFirstSet && IsTaken(reply)) ProcessAllItem(reply);
+}
+
+void ProcessItem(const Reply& reply, const DataSet& set) {
+  if (set.kod != iec103::kActualValue || set.entry == 0) return;
+  const BYTE type = FindGroupType(reply.device, set.group);
+  if (type == GROUP_SYSTEM || type == GROUP_SYSTEM_2)
+    ProcessSettingGroup(reply, set);
+  else if (type == GROUP_FOR_HOST)
+    Net103SendDataToMps(reply, 0);
+  else if (type == GROUP_PROTECT_DI && reply.asdu.inf() == iec103::kWritePrepare)
+    Net103YkYtAck(reply);
+  else if (type != GROUP_PROTECT_DI || ReadsStates(reply))
+    WriteItem(reply, set, type);
+}
+
+BYTE FindGroupType(const DEVICEDEF& device, BYTE bGroup) {
+  const auto at = std::ranges::find(device.GroupDef, bGroup, &NET103GROUPDEF::bGroupNo);
+  return at == device.GroupDef.end() ? BYTE{GROUP_UNKNOWN} : at->bTypeGroup;
+}
+
+BYTE FindGroupNo(const DEVICEDEF& device, BYTE bGroupType) {
+  const auto at = std::ranges::find(device.GroupDef, bGroupType, &NET103GROUPDEF::bTypeGroup);
+  return at == device.GroupDef.end() ? BYTE{GROUP_UNKNOWN} : at->bGroupNo;
+}
+
+Octets GroupSwitch(BYTE address, BYTE rii, BYTE settingGroup) {
+  return iec103::WriteByte(address, iec103::kWriteExecute, rii, 0, kSettingGroupEntry,
+                           iec103::kUnsignedInteger, settingGroup);
+}
+
+}  // namespace net103

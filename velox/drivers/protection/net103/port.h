@@ -1,0 +1,282 @@
+// What a NET103 or SIPROTECT4NET103 port knows, and what its files ask of each other.
+//
+//     link.cpp      bytes to ASDUs, and the packet head      schedule.cpp  what is sent when
+//     generic.cpp   where generic data go                    points.cpp    values and events
+//     requests.cpp  the protection host's commands           writes.cpp    its settings, going down
+//     settings.cpp  settings coming up                       controls.cpp  remote controls
+//     records.h     disturbance records
+//
+// The version of a NET103 port says which relays it has:
+//
+//     0  bare ASDUs; a relay is polled once it has said who it is; measurands have no sign
+//     1  as 0, with the standard's measurands
+//     2  as 1, polled at once and interrogated with the global function type
+//     3  a packet head before every ASDU; groups as configured; disturbance records
+//     4  as 1, and a start frame over UDP calls the relays
+//     5  as 1, with up to 255 data sets a reply and measurands of sign and magnitude
+//
+// SIPROTECT4NET103 is version 3 with one relay. It finds every point through a table of entries,
+// closes a silent link, reads the settings by itself, and keeps records and settings as files.
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "driverkit/collector.h"
+#include "driverkit/controls.h"
+#include "driverkit/sender.h"
+#include "driverkit/watch.h"
+#include "drivers/protection/net103/records.h"
+#include "records/points.h"
+#include "stacks/iec103/generic.h"
+
+namespace net103 {
+
+using iec103::Asdu;
+using iec103::Octets;
+
+inline constexpr int kMostDevices = 128;
+inline constexpr int kBoards = 8;
+inline constexpr std::size_t kHeadBytes = 28;  // of a packet head
+inline constexpr std::size_t kDestinationAt = 14;
+inline constexpr int kNoLink = -2;  // no protection host's port; -1 would be all of them
+
+// What a group of generic data holds.
+enum GROUP_TYPE : BYTE {
+  GROUP_SYSTEM = 0,
+  GROUP_SYSTEM_2 = 1,
+  GROUP_SETTINGS = 2,
+  GROUP_SETTINGS_2 = 3,
+  GROUP_FAULTS = 4,
+  GROUP_ALARMS = 5,
+  GROUP_PROTECT_AI = 6,
+  GROUP_AI = 7,
+  GROUP_DI = 8,
+  GROUP_PI = 10,
+  GROUP_SWITCHES = 11,
+  GROUP_TAPS = 12,
+  GROUP_PROTECT_DI = 14,  // and the straps that controls switch
+  GROUP_FOR_HOST = 17,
+  GROUP_CHANNEL_NAMES = 25,
+  GROUP_SOFT_STRAPS = 36,
+  GROUP_WIRELESS = 38,
+  GROUP_UNKNOWN = 255,
+};
+
+struct NET103GROUPDEF {
+  BYTE bGroupNo = 0;
+  BYTE bTypeGroup = GROUP_SYSTEM;
+};
+
+// The poll commands, by their place in CmdTime. NET103 has the first five.
+enum POLL {
+  POLL_AI,
+  POLL_DI,
+  POLL_PI,
+  POLL_ALL,
+  POLL_LINK,
+  POLL_STRAPS,
+  POLL_WIRELESS,
+  POLL_FAULTS
+};
+
+struct NET103CMDDEF {
+  double CmdTimerCnt = 0;    // when it ran last
+  double CmdTimerConst = 0;  // seconds; below 1 it is off
+  int iDeviceIdx = 0;        // whose turn it is
+  std::array<int, kMostDevices> iGroupNo{};
+  std::array<int, kMostDevices> iDBStartPnt{};
+
+  bool on() const { return CmdTimerConst >= 1; }
+  bool due(double now) const { return on() && kit::Passed(now, CmdTimerCnt, CmdTimerConst); }
+};
+
+// Points in a row, and the entry of its group that each of them shows.
+struct ENTRYMAP {
+  int iStartNo = 0;  // from 0; below 0: none
+  std::vector<BYTE> entries;
+
+  int pointOf(BYTE entry) const;  // -1: none
+};
+
+// Controls in a row, which are the entries of their group from 1 on.
+struct CONTROLRUN {
+  int iStartNo = 0;
+  int iPntNum = 0;
+};
+
+struct NET103YKDEF {
+  CONTROLRUN switches;
+  CONTROLRUN taps;
+  CONTROLRUN straps;
+};
+
+struct NET103PROTECTGROUPDEF {
+  std::array<int, kBoards> iFixGroupNo{};  // below 0: no such board
+  std::array<int, kBoards> iFixNum{};
+  std::array<bool, kBoards> bFixInit{};  // it has been read, so it may be written
+  int iPAiGroupNo = 0;
+  int iPDiGroupNo = 0;
+  int iCurFixPntNo = 1;  // the next setting of the pass under way
+  int iCurPDiPntNo = 0;
+
+  int boardOf(BYTE group) const;  // from 0; -1: none
+};
+
+struct DEVICEDEF {
+  int index = 0;
+  WORD bStartProtectAddr = 0;
+  std::string szName;
+  std::string m_szType;  // its model
+  std::vector<NET103GROUPDEF> GroupDef;
+  NET103PROTECTGROUPDEF sProtectGroup;
+  NET103YKDEF sYkGroup;
+  // Of these NET103 has the entries of the first three, and the starts of the next two.
+  ENTRYMAP iFaultInf, iAlarmInf, iDiInf, iAiInf, iPdiInf, iPiInf, iYkInf, iWldiInf;
+  // What the host's functions 9 and 11 read. No item sets them.
+  BYTE PAigroupno = 0;
+  BYTE PDigroupno = 0;
+  RECORDERDEF recorder;
+
+  bool bResetOk = false;  // online
+  double dHeardTime = 0;
+  bool bMissed = false;                               // has left a command unanswered since
+  std::array<std::vector<bool>, PNT_PI + 1> written;  // the points that it has set, by kind
+  BYTE bSCN = 0;
+  int iNextCounter = 0;      // where a reply goes on that the one before has announced
+  bool readFixStep = false;  // a single setting is being read
+  int fixwritedflag = 0;
+  int fixchangewritedflag = 0;
+
+  BYTE address() const { return static_cast<BYTE>(bStartProtectAddr); }  // as an ASDU has it
+};
+
+struct NET103PORTPARAM {
+  NET103PORTPARAM(int port, bool oneRelay)
+      : commid(port), si(oneRelay), m_au8RecvBuf(longestFrame()) {
+    records.transfer = NewTransfer(si);
+  }
+
+  const int commid;
+  const bool si;  // SIPROTECT4NET103
+  short ProtocolVersion = 0;
+  WORD wSourceFactoryId = 0;
+  WORD wDestinationFactoryId = 0;
+  WORD wSourceAddr = 0;
+  WORD wDeviceType = 0;
+  WORD wFirstRouterAddr = 0;
+  WORD wLastRouterAddr = 0;
+  bool bSoeStatusEqualChangeDi = false;  // nothing depends on it
+  bool CpuSingleDisp = false;            // no item sets it
+  int iProAddrOffset = 0;
+  kit::StatusPoints status;
+  iec103::Dialect dialect;
+  std::vector<DEVICEDEF> sDeviceCfg;
+
+  kit::Collector m_au8RecvBuf;
+  kit::Connection connection;
+  WORD wDataNo = 0;
+  WORD wAskedAddr = 0;     // whom the command on the line is for
+  double donlinetime = 0;  // the last frame; 0: none since the link was closed
+
+  bool Initdata = false;
+  std::array<NET103CMDDEF, 8> CmdTime;
+  int CurCmdIdx = 0;
+  int CurDeviceIdx = 0;         // the next to be reset, should it need that
+  bool bInterrogating = false;  // the last poll command was the general interrogation
+  double fSendUDPInitTime = 0;
+  double fSendTime = 0;
+
+  kit::WaitingControls waiting;
+  std::array<kit::Control, 256> controls;      // by their mark
+  const kit::Control* askedControl = nullptr;  // the command on the line, when it is one
+
+  int m_iVeloxCommid = 0;  // the protection host's port that gets the settings
+  float FixReadTimer = 0;
+  double FixReadTimerCnt = 0;
+  int curFixGroupIdx = 0;
+  bool readFixGroupStarting = false;
+  double dFixStepTime = 0;  // when a reading of settings last moved on
+
+  RECORDSDEF records;
+
+  std::size_t longestFrame() const { return si ? 800 : 500; }
+  bool headed() const { return ProtocolVersion == 3; }
+  bool resetsFirst() const { return ProtocolVersion != 2 && ProtocolVersion != 3; }
+  int bDeviceNum() const { return static_cast<int>(sDeviceCfg.size()); }
+  DEVICEDEF* device(DWORD address);
+};
+
+// Null for a port without a block. The second also for one that forwards, and it forgets what
+// was meant for a connection that has ended.
+NET103PORTPARAM* PortOf(int commid);
+NET103PORTPARAM* MasterPortOf(int commid);
+void InitNet103CommandBuffer(NET103PORTPARAM& port);
+
+// --- link.cpp
+
+// The packet head of the next command, which takes a data number. Empty without heads.
+Octets PacketHead(NET103PORTPARAM& port, WORD destination);
+// What the sender must know of a command.
+struct TAG {
+  enum Purpose : BYTE { kPlain, kControl } purpose = kPlain;
+  BYTE mark = 0;
+};
+bool Queue(NET103PORTPARAM& port, kit::Buffer buffer, const Octets& head, const Octets& asdu,
+           TAG tag = {});
+inline bool QueueFor(NET103PORTPARAM& port, kit::Buffer buffer, const DEVICEDEF& device,
+                     const Octets& asdu, TAG tag = {}) {
+  return Queue(port, buffer, PacketHead(port, device.bStartProtectAddr), asdu, tag);
+}
+// A read that follows from a reply: of a whole group, or of one entry.
+void QueueNextRead(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE address, BYTE group,
+                   BYTE entry, BYTE kod);
+void TellStranger(const NET103PORTPARAM& port, BYTE address);
+
+// --- schedule.cpp
+
+bool QueueClock(NET103PORTPARAM& port, WORD address);
+
+// --- generic.cpp
+
+// A reply with generic data, and who has sent it.
+struct Reply {
+  NET103PORTPARAM& port;
+  DEVICEDEF& device;
+  Asdu asdu;
+  DAY_TIME now;
+
+  iec103::SetWalk walk() const { return {asdu, port.dialect}; }
+  std::vector<iec103::Value> values(const iec103::DataSet& set) const {
+    return iec103::Values(set, port.dialect, now);
+  }
+  // Tells the console, in the name of `who`, when the walk has ended at a set that is cut.
+  bool cut(const char* who, const iec103::SetWalk& walk, const iec103::DataSet& last) const;
+};
+
+void ProcessGeneralData(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu);
+void ProcessItem(const Reply& reply, const iec103::DataSet& set);  // by its own group
+BYTE FindGroupType(const DEVICEDEF& device, BYTE bGroup);
+BYTE FindGroupNo(const DEVICEDEF& device, BYTE bGroupType);  // 255: none
+Octets GroupSwitch(BYTE address, BYTE rii, BYTE settingGroup);
+
+// --- points.cpp
+
+void WriteItem(const Reply& reply, const iec103::DataSet& set, BYTE type);
+// Replies whose first set decides for all of them.
+void Net103PiDataProcess(const Reply& reply);
+void SiNet103PiDataProcess(const Reply& reply);
+void SiNet103AiDataProcess(const Reply& reply);
+void SiNet103MappedDiProcess(const Reply& reply, const ENTRYMAP& map);
+void Net103PDiDataProcess(const Reply& reply);
+void MarkOffline(const NET103PORTPARAM& port, DEVICEDEF& device);
+
+// --- controls.cpp
+
+void Net103YkYtAck(const Reply& reply);
+// False, after its failure was reported, for a control that is not to leave (again).
+bool ControlMayLeave(NET103PORTPARAM& port, BYTE mark, bool repeat, double now);
+void ReportFailure(int commid, const kit::Control& control);
+
+}  // namespace net103

@@ -1,0 +1,155 @@
+// The protection host's commands. Each is checked whole, queued whole and answered at once; what
+// the relay then says goes up by itself.
+#include "base/log.h"
+#include "drivers/protection/net103/net103.h"
+#include "drivers/protection/net103/settings.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace net103 {
+namespace {
+
+// The reply to a command that is accepted; nothing: it is refused.
+using Verdict = std::optional<DWORD>;
+constexpr Verdict kRefused = std::nullopt;
+
+bool IsUdp(const Request& request) { return SioParam[request.port.commid].NetType == NET_UDP; }
+
+Verdict QueueAll(const Request& request, const std::vector<Octets>& asdus) {
+  const auto put = [&] {
+    return std::ranges::all_of(asdus, [&](const Octets& asdu) {
+      return Queue(request.port, kit::kPoll, request.head, asdu);
+    });
+  };
+  if (asdus.empty() || !PutTogether(request.port.commid, kit::kPoll, put)) return kRefused;
+  return PROTECT_TAKEN;
+}
+
+Octets SwitchOf(const Request& request, BYTE rii) {
+  return GroupSwitch(request.device.address(), rii, request.command.head.cFixNo);
+}
+
+// Entry 0: all of the board's settings.
+Verdict ReadBoard(const Request& request, BYTE entry) {
+  NET103PORTPARAM& port = request.port;
+  if (!request.hasBoard() || request.device.sProtectGroup.iFixGroupNo[request.board()] < 0 ||
+      IsUdp(request))
+    return kRefused;
+  std::vector<Octets> asdus;
+  if (port.resetsFirst()) asdus.push_back(SwitchOf(request, 1));
+  asdus.push_back(iec103::GenericRead(
+      request.device.address(), entry != 0 ? iec103::kReadEntry : iec103::kReadGroup, 1,
+      request.group(), entry, port.headed() ? iec103::kName : iec103::kActualValue));
+  const Verdict verdict = QueueAll(request, asdus);
+  if (verdict) BeginFixRead(port, request.device, entry != 0);
+  return verdict;
+}
+
+Verdict ReadOneSetting(const Request& request) {
+  const BYTE entry = Asdu{request.command.data}[4];
+  return request.port.si && entry != 0 ? ReadBoard(request, entry) : kRefused;
+}
+
+Verdict WriteSettings(const Request& request, bool wholeGroup) {
+  std::vector<Octets> asdus = SettingWrites(request, wholeGroup);
+  if (!asdus.empty() && !request.port.headed() && request.board() == 0)
+    asdus.insert(asdus.begin(), SwitchOf(request, 0));
+  return QueueAll(request, asdus);
+}
+
+// To the host the port's relays are the processors of one, at the addresses from 1 on.
+Verdict ReadProtectionGroup(const Request& request, BYTE group) {
+  NET103PORTPARAM& port = request.port;
+  const auto read = [&](int address) {
+    return iec103::GenericRead(static_cast<BYTE>(address), iec103::kReadGroup, 1, group);
+  };
+  if (port.CpuSingleDisp) return QueueAll(request, {read(request.device.address())});
+  const auto put = [&] {
+    Octets head = request.head;
+    for (int address = 1; address <= port.bDeviceNum(); ++address) {
+      if (!head.empty()) ByteWriter(&head[kDestinationAt], 2).u16le(static_cast<WORD>(address));
+      if (!Queue(port, kit::kPoll, head, read(address))) return false;
+    }
+    return true;
+  };
+  return PutTogether(port.commid, kit::kPoll, put) ? Verdict{PROTECT_TAKEN} : kRefused;
+}
+
+// Hosts expect this and the reset to be answered as refused, whatever they have done.
+Verdict ReadRecords(const Request& request) {
+  constexpr BYTE kList = 0x11, kListGroup = 9;
+  constexpr std::size_t kFaultNumberAt = 8;  // behind a length and "W0105_"
+  const Asdu data{request.command.data};
+  if (request.port.si) DebugPrint("读取保护波形数据:");
+  if (!request.port.si || data[0] == kList) {
+    if (IsUdp(request))
+      QueueAll(request, {iec103::GenericRead(request.device.address(), iec103::kReadGroup, 0x40,
+                                             kListGroup)});
+    return kRefused;
+  }
+  const kit::Bytes name = data.from(kFaultNumberAt);
+  if (const auto record = ReadRecordName({reinterpret_cast<const char*>(name.data()), name.size()}))
+    SelectRecord(request.port, request.device, *record);
+  return kRefused;
+}
+
+Verdict ResetIndications(const Request& request) {
+  if (request.port.headed()) QueueAll(request, {{0x14, 0x81, 0x14, 0xFF, 0xFF, 0x13, 0x02, 0x1E}});
+  return kRefused;
+}
+
+Verdict Serve(const Request& request) {
+  const DEVICEDEF& device = request.device;
+  switch (request.command.head.uFuncCode) {
+    case 1:
+      return ReadBoard(request, 0);
+    case 9:
+      return ReadProtectionGroup(request, device.PAigroupno);
+    case 11:
+      return ReadProtectionGroup(request, device.PDigroupno);
+    case 13:
+      return ReadRecords(request);
+    case 21:
+      return WriteSettings(request, true);
+    case 22:
+      return WriteSettings(request, false);
+    case 23:
+      return PROTECT_DONE;
+    case 25:
+      return QueueAll(request, {SwitchOf(request, 1)});
+    case 28:
+      return ResetIndications(request);
+    case 29:
+      DebugPrint("单个装置对时,1281行");
+      return QueueClock(request.port, device.bStartProtectAddr) ? Verdict{PROTECT_TAKEN} : kRefused;
+    case 30:
+      DebugPrint("保护装置广播对时,1286行");
+      return QueueClock(request.port, iec103::kEveryRelay) ? Verdict{PROTECT_DONE} : kRefused;
+    case 33:
+      return ReadOneSetting(request);
+    default:
+      return kRefused;
+  }
+}
+
+}  // namespace
+}  // namespace net103
+
+void Net103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
+  using namespace net103;
+  NET103PORTPARAM* port = MasterPortOf(commid);
+  if (port == nullptr || rtumsg == nullptr) return;
+  const kit::ProtectCommand command(*rtumsg);
+  DEVICEDEF* device = command ? port->device(command.head.uAddr) : nullptr;
+  if (device == nullptr) return;
+
+  const Request request{*port, *device, command, PacketHead(*port, device->bStartProtectAddr)};
+  const bool fits = command.data.size() + sizeof command.head <= sizeof PROTECTMSG::MsgData;
+  const Verdict verdict = fits && kit::IsInCharge(commid) ? Serve(request) : kRefused;
+  if (verdict)
+    port->m_iVeloxCommid = command.link;
+  else
+    ConsolePrint("端口%d 保护地址%d的指令%d不可识别!!!\n", commid + 1, device->bStartProtectAddr,
+                 static_cast<int>(command.head.uFuncCode));
+  MakeInteractionCmd(command.link, commid, verdict.value_or(PROTECT_DONE), &command.head, FALSE);
+}

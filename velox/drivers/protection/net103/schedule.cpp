@@ -1,0 +1,268 @@
+// A port's tick: which relays are online, which command is next, and its way onto the line. Poll
+// commands are planned only when nothing waits, so every service goes before them.
+#include <cmath>
+
+#include "base/debugtext.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/protectmsg.h"
+#include "drivers/protection/net103/net103.h"
+#include "drivers/protection/net103/port.h"
+#include "drivers/protection/net103/settings.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
+#include "port/secondsocket.h"
+#include "records/state.h"
+
+namespace net103 {
+namespace {
+
+constexpr kit::SenderRules kRules{.tag = 2, .shortest = 3, .countTimeouts = true};
+// Seconds of silence. After the first a whole port counts as dead, and so does one of its relays;
+// after the second a reading of settings has lost its reply.
+constexpr double kDeviceSilence = 120;
+constexpr double kSettingsSilence = 10;
+constexpr std::size_t kClockTimeAt = 6;
+
+DAY_TIME LocalTime() {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  return now;
+}
+
+// --- commands
+
+bool QueueLinkTest(NET103PORTPARAM& port, WORD address) {
+  Octets asdu;
+  if (!port.headed()) {
+    const DAY_TIME now = LocalTime();
+    asdu.resize(41);
+    ByteWriter out(asdu);
+    out.u8(0xFF).u8(0).u16le(static_cast<WORD>(now.Sec * 1000 + now.mSec));
+    out.u8(now.Min).u8(now.Hour).u8(now.Day).u8(now.Month).u8(static_cast<BYTE>(now.Year));
+  }
+  return Queue(port, kit::kAtOnce, PacketHead(port, address), asdu);
+}
+
+Octets Interrogation(const NET103PORTPARAM& port, DEVICEDEF& device) {
+  const BYTE scan = device.bSCN++;
+  if (port.ProtocolVersion == 2) return iec103::Interrogation(device.address(), scan);
+  const BYTE type = port.headed() ? iec103::kGenericCommand : iec103::kInterrogation;
+  return {type, 0x81, iec103::kInterrogated, device.address(), 0xFE, iec103::kReadAllGroups,
+          0,    scan};
+}
+
+bool MakeNet103Command(NET103PORTPARAM& port, int poll, DEVICEDEF& device) {
+  if (poll == POLL_LINK) return QueueLinkTest(port, device.bStartProtectAddr);
+  if (poll == POLL_ALL) return QueueFor(port, kit::kPoll, device, Interrogation(port, device));
+  const int group = port.CmdTime[poll].iGroupNo[device.index];
+  if (poll == POLL_PI) device.iNextCounter = 0;
+  return group >= 0 && QueueFor(port, kit::kPoll, device,
+                                iec103::GenericRead(device.address(), iec103::kReadGroup, 0,
+                                                    static_cast<BYTE>(group)));
+}
+
+void MakeNSC831UDPCommand(NET103PORTPARAM& port, double now) {
+  constexpr std::string_view kStart = "AAAAAAAAAAA";
+  const double since = now - port.fSendTime;
+  const bool restart = since < 0 || since > 2 * port.fSendUDPInitTime;
+  if (!restart && since <= port.fSendUDPInitTime) return;
+  port.fSendTime = now;
+  if (restart) return;
+  SendOnSecondSocket(port.commid, kStart.data(), kStart.size());
+  WatchDataPutDispBuf(port.commid, kWatchSent, kStart.data(), kStart.size());
+}
+
+// --- whose turn it is
+
+// A first relay at address 0 only holds its place.
+bool IsPolled(const NET103PORTPARAM& port, const DEVICEDEF& device) {
+  return device.index != 0 || device.bStartProtectAddr != 0 || port.bDeviceNum() == 1;
+}
+
+DEVICEDEF& TakeTurn(NET103PORTPARAM& port, int& cursor) {
+  DEVICEDEF& device = port.sDeviceCfg[cursor];
+  cursor = (cursor + 1) % port.bDeviceNum();
+  return IsPolled(port, device) ? device : TakeTurn(port, cursor);
+}
+
+// True when the relay whose turn it is has yet to say who it is, and is asked for that.
+bool ResetFirst(NET103PORTPARAM& port) {
+  const DEVICEDEF& device = TakeTurn(port, port.CurDeviceIdx);
+  return !device.bResetOk &&
+         QueueFor(port, kit::kPoll, device,
+                  {iec103::kGeneralCommand, 0x81, 5, device.address(), 0xFE, 4, 1, 0});
+}
+
+// A due command goes to one relay, and a period later to the next one.
+void Rotate(NET103PORTPARAM& port, double now) {
+  const int polls = (port.si ? POLL_FAULTS : POLL_LINK) + 1;
+  for (int i = 0; i < polls; ++i) {
+    const int poll = (port.CurCmdIdx + i) % polls;
+    NET103CMDDEF& command = port.CmdTime[poll];
+    if (!command.due(now)) continue;
+    command.CmdTimerCnt = now;
+    for (int tried = 0; tried < port.bDeviceNum(); ++tried) {
+      DEVICEDEF& device = TakeTurn(port, command.iDeviceIdx);
+      if ((port.resetsFirst() && !device.bResetOk) || !MakeNet103Command(port, poll, device))
+        continue;
+      port.CurCmdIdx = (poll + 1) % polls;
+      port.bInterrogating = poll == POLL_ALL;
+      return;
+    }
+  }
+}
+
+bool MayPlan(const NET103PORTPARAM& port) {
+  return !port.sDeviceCfg.empty() && SioParam[port.commid].OpenFlag == kPortOpen &&
+         CheckPollCmdBufEmpty(port.commid);
+}
+
+// --- NET103
+
+// One relay's talk keeps the port alive, so each is judged by itself as well.
+void WatchDevices(NET103PORTPARAM& port, double now) {
+  for (DEVICEDEF& device : port.sDeviceCfg) {
+    const bool silent = device.bMissed && kit::Passed(now, device.dHeardTime, kDeviceSilence);
+    if (device.bResetOk && (silent || SioParam[port.commid].Status == 0)) MarkOffline(port, device);
+    port.status.show(device.index, device.bResetOk);
+  }
+}
+
+void FindNextNet103Command(NET103PORTPARAM& port, double now) {
+  WatchDevices(port, now);
+  if (!MayPlan(port)) return;
+  if (SioParam[port.commid].NetType == NET_UDP && !port.headed()) {
+    // Such a port only announces the master; the relays answer on other ports.
+    NET103CMDDEF& test = port.CmdTime[POLL_LINK];
+    if (test.due(now) && QueueLinkTest(port, 0)) test.CmdTimerCnt = now;
+  } else if (!port.resetsFirst() || !ResetFirst(port)) {
+    Rotate(port, now);
+  }
+}
+
+// --- SIPROTECT4NET103
+
+int get_lrworksprotect_port(int commid) {
+  for (int port = 0; port < GetMaxPort(); ++port)
+    if (const PROTECTLINK* link = GetProtectLink(port))
+      for (const LRWORKSPROVDEVDEF& served : link->m_psProvDev)
+        if (served.m_iRealCommid == commid) return port;
+  return kNoLink;
+}
+
+// Board after board, each when the one before has been read.
+void ReadSettings(NET103PORTPARAM& port, double now) {
+  DEVICEDEF& device = port.sDeviceCfg.front();
+  if (kit::Passed(now, port.dFixStepTime, kSettingsSilence))
+    port.readFixGroupStarting = device.readFixStep = false;
+  if (std::fabs(now - port.FixReadTimerCnt) <= port.FixReadTimer) return;
+
+  const auto& groups = device.sProtectGroup.iFixGroupNo;
+  int& board = port.curFixGroupIdx;
+  for (; board < kBoards && groups[board] <= 0; ++board)
+    if (groups[board] < 0) ConsolePrint("定值组%d 未定义\n", board);
+  if (board == kBoards) {
+    port.FixReadTimerCnt = now;
+    board = 0;
+    return;
+  }
+  if (port.readFixGroupStarting || device.readFixStep) return;
+  QueueFor(port, kit::kPoll, device,
+           iec103::GenericRead(device.address(), iec103::kReadGroup, 1,
+                               static_cast<BYTE>(groups[board]), 0, iec103::kName));
+  BeginFixRead(port, device, false);
+  port.m_iVeloxCommid = get_lrworksprotect_port(port.commid);
+  ConsolePrint("commid=%d 读取定值 iGroupNo=%d\n", port.commid + 1, groups[board]);
+  port.readFixGroupStarting = true;
+  board = (board + 1) % kBoards;
+}
+
+// True when the relay has let two link tests pass; the framework will call it again.
+bool CloseSilentLink(NET103PORTPARAM& port, double now) {
+  const NET103CMDDEF& test = port.CmdTime[POLL_LINK];
+  port.donlinetime = std::min(port.donlinetime, now);
+  if (!test.on() || port.donlinetime <= 0 || now - port.donlinetime <= 2 * test.CmdTimerConst)
+    return false;
+  CloseNetPort(port.commid, 0, 0, 0, "sinet103", __LINE__);
+  InitNet103CommandBuffer(port);
+  ClearAllCmdFromPollCmdBuf(port.commid);
+  port.donlinetime = 0;
+  MarkOffline(port, port.sDeviceCfg.front());
+  return true;
+}
+
+void FindNextSiNet103Command(NET103PORTPARAM& port, double now) {
+  const SIO_PARAM_DEF& line = SioParam[port.commid];
+  if (line.OpenFlag == kPortOpen) line.m_psVelox->m_pGetDataFinishedFlag = 1;
+  if (CloseSilentLink(port, now) || !MayPlan(port) || SiNet103SelectRecord(port, now)) return;
+  Rotate(port, now);
+  if (CheckPollCmdBufEmpty(port.commid)) ReadSettings(port, now);
+}
+
+// --- the sender
+
+void Wrap(NET103PORTPARAM& port, const kit::Command& command, ByteWriter& line, double now) {
+  const bool control = command.tag[0] == TAG::kControl;
+  port.askedControl = control ? &port.controls[command.tag[1]] : nullptr;
+  if (control && !ControlMayLeave(port, command.tag[1], command.repeat, now)) return;
+  const std::size_t head = port.headed() ? kHeadBytes : 0;
+  const Asdu frame{command.frame}, asdu{frame.from(head)};
+  port.wAskedAddr = port.headed() ? frame.word(kDestinationAt) : WORD{asdu.address()};
+  if (asdu.type() != iec103::kClock) {
+    line.bytes(command.frame);
+    return;
+  }
+  // The time of its leaving, however long it has waited.
+  const DAY_TIME time = LocalTime();
+  auto octets = iec103::SevenOctets(time);
+  octets[4] |= static_cast<BYTE>(time.WeekDay << 5);
+  line.bytes(command.frame.first(head + kClockTimeAt)).bytes(octets);
+}
+
+void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
+  kit::SendNext(
+      port.commid, now, kRules,
+      [&](const kit::Command& command, ByteWriter& line) { Wrap(port, command, line, now); },
+      nullptr,
+      [&](bool last) {
+        if (!last) return;
+        InitNet103CommandBuffer(port);
+        if (DEVICEDEF* device = port.device(port.wAskedAddr)) device->bMissed = true;
+        if (port.askedControl) ReportFailure(port.commid, *port.askedControl);
+      });
+}
+
+}  // namespace
+
+bool QueueClock(NET103PORTPARAM& port, WORD address) {
+  const BYTE function = port.headed() ? iec103::kGlobalFunction : iec103::kGenericFunction;
+  Octets asdu{iec103::kClock, 0x81, iec103::kTimeSync, iec103::kEveryRelay, function, 0};
+  asdu.resize(kClockTimeAt + 7);
+  return Queue(port, kit::kAtOnce, PacketHead(port, address), asdu);
+}
+
+}  // namespace net103
+
+using namespace net103;
+
+void Net103Timer(int commid) {
+  NET103PORTPARAM* port = PortOf(commid);
+  if (port == nullptr) return;
+  const double now = TimeEx2();
+  if (port->ProtocolVersion == 4) MakeNSC831UDPCommand(*port, now);
+  if (MasterPortOf(commid) == nullptr) return;
+  Net103RecordTimer(*port, now);
+  port->si ? FindNextSiNet103Command(*port, now) : FindNextNet103Command(*port, now);
+  Net103SendCmdFormPollCmdBuf(*port, now);
+}
+
+void Net103SendSystemTime(int commid) {
+  NET103PORTPARAM* port = MasterPortOf(commid);
+  if (port == nullptr || !port->Initdata || port->sDeviceCfg.empty()) return;
+  if (!port->headed()) {
+    QueueClock(*port, iec103::kEveryRelay);
+    return;
+  }
+  for (const DEVICEDEF& device : port->sDeviceCfg) QueueClock(*port, device.bStartProtectAddr);
+}

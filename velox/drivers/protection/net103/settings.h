@@ -1,0 +1,51 @@
+// A relay's settings, between the protection host and the relay's boards. Each board has them in
+// one group, which is read in passes: names, precisions, units, ranges and actual values.
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "driverkit/protectmsg.h"
+#include "drivers/protection/net103/port.h"
+
+namespace net103 {
+
+// A SIPROTECT4NET103 relay has its switches and its choices as integers.
+inline constexpr int kSwitchOn = 22;
+inline constexpr int kSwitchOff = 23;
+struct SETTING_CHOICE {
+  int Txt_Value;
+  std::string_view Txt_String;
+};
+const SETTING_CHOICE* ChoiceOf(double value);
+const SETTING_CHOICE* ChoiceOf(std::string_view hostText);
+std::string ForHost(std::string_view text);  // hosts read GB2312
+
+// The reading of a board begins, or of one setting.
+void BeginFixRead(NET103PORTPARAM& port, DEVICEDEF& device, bool single);
+void Net103FixDataProcess(const Reply& reply);
+
+// A command of the host.
+struct Request {
+  NET103PORTPARAM& port;
+  DEVICEDEF& device;
+  const kit::ProtectCommand& command;
+  Octets head;  // of all its frames
+
+  int board() const { return command.head.cCPUNo - 1; }
+  bool hasBoard() const { return board() >= 0 && board() < kBoards; }
+  BYTE group() const { return static_cast<BYTE>(device.sProtectGroup.iFixGroupNo[board()]); }
+};
+// The ASDUs that write a whole group, or single settings. None when any of it can't be written.
+std::vector<Octets> SettingWrites(const Request& request, bool wholeGroup);
+
+// --- settingtables.cpp: SIPROTECT4NET103's files, and the units of its setting points
+
+// `setting` counts from 1.
+void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,
+                                    const iec103::Value& value);
+void SetSettingUnit(int commid, int setting, const std::string& unit);
+void RestartCsvCount();
+
+}  // namespace net103

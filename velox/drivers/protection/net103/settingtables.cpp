@@ -1,0 +1,157 @@
+// SIPROTECT4NET103's settings as people read them: the words for a relay's choices, and for each
+// board a table of its values and one of their changes.
+#include <algorithm>
+
+#include "base/charset.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/textparse.h"
+#include "driverkit/format.h"
+#include "drivers/protection/net103/settings.h"
+#include "point/pointimage.h"
+#include "point/settingsfiles.h"
+#include "records/state.h"
+
+namespace net103 {
+namespace {
+
+using iec103::Value;
+
+constexpr SETTING_CHOICE kChoices[] = {
+    {24, "NO"},
+    {25, "YES"},
+    {12514, "Forward"},
+    {12515, "Reverse"},
+    {12516, "Non-Directional"},
+    {12552, "Trip"},
+    {12559, "Normal Inverse"},
+    {12560, "Very Inverse"},
+    {12561, "Extemely Inv."},
+    {12700, "Alarm Only"},
+    {12837, "Long Inverse"},
+    {12839, "Cos"},
+    {12840, "Sin"},
+    {12998, "Vgnd or Ins"},
+    {12999, "Vgnd and Ins"},
+    {25120, "A-G"},
+    {25121, "B-G"},
+    {25122, "C-G"},
+    {25123, "A-B"},
+    {25124, "B-C"},
+    {25125, "C-A"},
+    {25600, "one of Vph-n<"},
+    {25601, "all 3 Vph-n<"},
+    {25602, "one of Vphph<"},
+    {25603, "all 3 Vphph<"},
+    {30889, "S before AR"},
+    {30890, "S after AR"},
+    {31070, "release"},
+    {31071, "block"},
+    {25387, "Va-n"},
+    {25388, "Vb-n"},
+    {25389, "Vc-n"},
+    {25390, "Va-b"},
+    {25391, "Vb-c"},
+    {25392, "Vc-a"},
+    {12886, "无影响"},
+    {12885, "启动"},
+};
+
+constexpr std::size_t kDeviceName = 127, kText = 63, kUnit = 31, kPointUnit = 9;
+
+// For the log: values and units that a reading has had so far.
+unsigned iCsvValueFixNo, iCsvUnitFixNo;
+
+std::string Cell(std::string_view text) { return kit::comtrade::Field(ToUtf8(text)); }
+
+struct Shown {
+  std::string cell;
+  std::string logged;
+};
+
+Shown Switch(DWORD status, bool closed) {
+  return {closed ? "close" : "open", kit::Format("pntmsg.fixdatavalue.bStatus = %u", status)};
+}
+
+Shown Text(const std::string& text) { return {text, "stringvalue = " + text}; }
+
+std::optional<Shown> Show(const Value& value, const std::string& unit) {
+  if (value.iDataType == Value::kState) return Switch(value.uValue, value.on());
+  if (value.iDataType == Value::kText) return Text(Cell(value.szValue.substr(0, kText)));
+  if (const SETTING_CHOICE* choice =
+          value.iDataType == Value::kSigned ? ChoiceOf(value.iValue) : nullptr)
+    return Text(std::string(choice->Txt_String));
+  const auto number = value.number();
+  if (!number) return std::nullopt;
+  if (*number == kSwitchOn || *number == kSwitchOff)
+    return Switch(*number == kSwitchOn, *number == kSwitchOn);
+  return Shown{kit::Format("%g", double{*number}) + unit,
+               kit::Format("pntmsg.fixdatavalue.fValue = %9.6f", double{*number})};
+}
+
+}  // namespace
+
+const SETTING_CHOICE* ChoiceOf(double value) {
+  const auto* at = std::ranges::find(kChoices, value, &SETTING_CHOICE::Txt_Value);
+  return at == std::end(kChoices) ? nullptr : at;
+}
+
+const SETTING_CHOICE* ChoiceOf(std::string_view hostText) {
+  const std::string text = ToUtf8(hostText);
+  const auto* at = std::ranges::find(kChoices, text, &SETTING_CHOICE::Txt_String);
+  return at == std::end(kChoices) ? nullptr : at;
+}
+
+std::string ForHost(std::string_view text) {
+  char gb[64] = {};
+  u2g(text.data(), static_cast<int>(text.size()), gb, sizeof gb);
+  return gb;
+}
+
+void RestartCsvCount() { iCsvValueFixNo = iCsvUnitFixNo = 0; }
+
+void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,
+                                    const Value& value) {
+  const int commid = reply.port.commid;
+  DEVICEDEF& device = reply.device;
+  const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
+  const char* deviceName = tables.m_pStrDeviceName[device.index];
+  if (deviceName == nullptr || *deviceName == 0) return;
+
+  FIX_DEF point{};
+  bool known = true;
+  for (const BYTE attribute : {PNT_NAME, PNT_MULTIPLIER, PNT_UNIT})
+    known &= GetPntMsg(commid, setting - 1, &point, PNT_FIX, attribute) != 0;
+  const std::string unit = std::string(TextOf(point.Multiplier)).append(TextOf(point.Unit));
+  const auto shown = Show(value, Cell(unit.substr(0, kUnit)));
+  if (!shown) return;
+
+  const int fixnum = std::min<int>(tables.FixNum, device.sProtectGroup.iFixNum[board]);
+  if (known && setting <= fixnum) {
+    getnewfixlogicname(point.name);
+    const std::string name = SettingFileName(std::string(deviceName).substr(0, kDeviceName));
+    const std::string files =
+        kit::Format("port%03d_%s_fixgroup%d", commid + 1, name.c_str(), board + 1);
+    RecordSetting({.writer = __func__,
+                   .commid = commid,
+                   .devidx = device.index,
+                   .files = files,
+                   .name = kit::comtrade::Field(TextOf(point.name)),
+                   .value = shown->cell,
+                   .last = setting == fixnum,
+                   .trace = files},
+                  &device.fixwritedflag, &device.fixchangewritedflag);
+  }
+  VLOG("Sinet103_WriteFixDataToCsvFile1: iFixNo = %d, iCsvValueFixNo = %u, %s\n", setting,
+       ++iCsvValueFixNo, shown->logged.c_str());
+}
+
+void SetSettingUnit(int commid, int setting, const std::string& unit) {
+  FIX_DEF point{};
+  SetText(point.Unit, unit, kPointUnit);
+  SetPntMsg(commid, setting - 1, &point, PNT_FIX, PNT_UNIT);
+  VLOG("Sinet103_WriteFixDataToCsvFile1: iFixNo = %d, iCsvUnitFixNo = %u, pntmsg.Unit = %s\n",
+       setting, ++iCsvUnitFixNo, point.Unit);
+}
+
+}  // namespace net103

@@ -1,0 +1,95 @@
+// Settings on their way down: the host's values as the data sets of writes with confirmation.
+// The relay's types aren't known here, so they follow from the kind of port and from the value.
+#include <cmath>
+
+#include "base/log.h"
+#include "drivers/protection/net103/settings.h"
+
+namespace net103 {
+namespace {
+
+constexpr std::size_t kFullFrame = 253;  // no further set begins in a longer one
+enum ITEM_TYPE : BYTE { kNumber = 0, kSwitch = 1, kText = 3 };
+
+struct Element {
+  BYTE type;
+  Octets bytes;
+};
+
+std::optional<Element> Number(BYTE type, BYTE size, float value) {
+  auto bytes = iec103::Encode(type, size, value);
+  if (!bytes) return std::nullopt;
+  return Element{type, std::move(*bytes)};
+}
+
+std::optional<Element> Integer(int value) {
+  return Number(iec103::kInteger, 4, static_cast<float>(value));
+}
+
+std::optional<Element> ElementOf(const NET103PORTPARAM& port, bool wholeGroup, DWORD entry,
+                                 const kit::ProtectValue& item) {
+  if (item.type == kText) {
+    const SETTING_CHOICE* choice = port.si ? ChoiceOf(item.text) : nullptr;
+    if (choice != nullptr) return Integer(choice->Txt_Value);
+    return Element{iec103::kAscii, {item.text.begin(), item.text.end()}};
+  }
+  const int whole = SaturatedTo<int>(item.value);
+  if (!port.headed())  // the first two are control words
+    return entry <= 2 ? Number(iec103::kUnsignedInteger, 2, std::fabs(item.value))
+                      : Number(iec103::kReal, 4, item.value);
+  const bool integers = port.si || !wholeGroup;
+  if (item.type == kSwitch)
+    return integers ? Integer(whole == 1 ? kSwitchOn : kSwitchOff)
+                    : Number(iec103::kUnsignedInteger, 1, static_cast<float>(whole & 1));
+  const bool integer =
+      port.si ? ChoiceOf(item.value) != nullptr : integers && double{item.value} == whole;
+  return Number(integer ? iec103::kInteger : iec103::kShortReal, 4, item.value);
+}
+
+bool MayWrite(const Request& request) {
+  const int port = request.port.commid + 1,
+            cpu = static_cast<signed char>(request.command.head.cCPUNo);
+  if (!request.hasBoard()) {
+    ConsolePrint("端口%d 间隔装置%d--CPU%d不存在保护定值!!!\n", port, request.device.index, cpu);
+    return false;
+  }
+  NET103PROTECTGROUPDEF& boards = request.device.sProtectGroup;
+  boards.iCurFixPntNo = 1;
+  if (!boards.bFixInit[request.board()])
+    ConsolePrint("端口%d 装置%d，CPU%d 未先读取定值!!!\n", port, request.device.index + 1, cpu);
+  return boards.bFixInit[request.board()];
+}
+
+}  // namespace
+
+std::vector<Octets> SettingWrites(const Request& request, bool wholeGroup) {
+  NET103PORTPARAM& port = request.port;
+  if (!MayWrite(request) || (!wholeGroup && !port.headed())) return {};
+  const BYTE rii = port.si || !wholeGroup ? static_cast<BYTE>(port.wDataNo++) : 0;
+  const std::size_t room = port.si ? 1024 : 256;
+  const Octets empty = iec103::GenericWrite(request.device.address(), iec103::kWritePrepare, rii);
+
+  ByteReader items(request.command.data);
+  if (wholeGroup) items.skip(4);  // the number of its first setting, which is 1
+  std::vector<Octets> asdus;
+  const int most = request.device.sProtectGroup.iFixNum[request.board()];
+  for (int count = 1; count <= most && items.left() != 0; ++count) {
+    const DWORD entry = wholeGroup ? count : items.u32le();
+    kit::ProtectValue item;
+    if (!kit::ReadValue(items, item) || entry < 1 || entry > 0xFF) return {};
+    const auto element = ElementOf(port, wholeGroup, entry, item);
+    if (!element) return {};
+
+    const auto fits = [&](const Octets& asdu) {
+      const std::size_t used = request.head.size() + asdu.size();
+      return used <= kFullFrame && used + iec103::SetWalk::kSetHead + element->bytes.size() <= room;
+    };
+    if (!fits(empty)) return {};
+    if (asdus.empty() || !fits(asdus.back())) asdus.push_back(empty);
+    iec103::AddSet(asdus.back(), request.group(), static_cast<BYTE>(entry), element->type,
+                   element->bytes);
+  }
+  return asdus;
+}
+
+}  // namespace net103
