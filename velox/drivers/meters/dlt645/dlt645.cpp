@@ -1,0 +1,52 @@
+// The line of a DL/T 645 port: frames come in, and what waits in the poll buffers goes out.
+#include "drivers/meters/dlt645/dlt645.h"
+
+#include "base/xtime.h"
+#include "drivers/meters/dlt645/port.h"
+
+using namespace dlt645;
+
+int DLT645PORTDEF::find(const Address& address) const {
+  const auto found = std::ranges::find(psDevices, address, &DLT645DEVDEF::bcd_addr);
+  return found == psDevices.end() ? -1 : static_cast<int>(found - psDevices.begin());
+}
+
+void DLT645RecvData(int commid, unsigned char* buf, int len) {
+  DLT645PORTDEF* port = PortOf(commid);
+  if (port == nullptr || !port->bus.open(commid)) return;
+  meters::Receive(commid, port->bus.collector, buf, len, WholeFrame, [&](kit::Bytes bytes) {
+    const Frame frame(bytes);
+    if (meters::Forwards(commid)) {
+      kit::Answered(commid);  // any frame of the master acknowledges the last answer
+      return ProvDLT645DataProcess(commid, *port, frame);
+    }
+    // Another meter's late answer is still its own, but not the one that is awaited.
+    if (port->asked >= 0 && port->find(frame.address) == port->asked) {
+      kit::Answered(commid);
+      port->psDevices[port->asked].missed = false;
+    }
+    DLT645ProcessData(commid, *port, frame);
+  });
+}
+
+void DLT645Timer(int commid) {
+  static constexpr kit::SenderRules kRules{.shortest = 3};
+  DLT645PORTDEF* port = PortOf(commid);
+  if (port == nullptr || !port->bus.open(commid)) return;
+  const double now = TimeEx2();
+  const bool master = !meters::Forwards(commid);
+  if (master) FindNextDLT645Command(commid, *port, now);
+  const auto wrap = [&](const kit::Command& command, ByteWriter& line) {
+    line.bytes(command.frame);
+    if (!master) return;
+    port->bus.collector.reset();
+    port->asked = port->find(Frame(command.frame).address);
+  };
+  kit::SendNext(commid, now, kRules, wrap, nullptr, [&](bool) {
+    if (port->asked >= 0) port->psDevices[port->asked].missed = true;
+  });
+}
+
+void DLT645YkYtProcess(int, unsigned char*, int) {}  // meters have nothing to switch
+
+void DLT645Exit(int commid) { meters::DeleteBlock<DLT645PORTDEF>(commid); }

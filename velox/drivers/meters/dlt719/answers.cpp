@@ -1,0 +1,179 @@
+// A device's ASDUs become counters, analogs, events, or the gateway's time.
+//
+//     type  objects  cause  address (2)  record  objects ...
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/meters/dlt719/port.h"
+#include "point/pointimage.h"
+
+namespace dlt719 {
+namespace {
+
+constexpr int kAnalogsEach = 19;  // values of an object
+constexpr int kDemandsEach = 5;
+constexpr int kTariffsEach = 4;
+
+// An answer, while its objects are read.
+struct Answer {
+  int commid;
+  const DLT719PORTDEF& port;
+  DLT719_DEV_DEF& device;
+  int running = 0;  // analogs and demands: each object moves it on by its address
+
+  void store(PNT_KIND kind, int point, DWORD raw) const {
+    if (kit::WriteRaw(commid, kind, point, raw)) device.points.emplace(kind, point);
+  }
+};
+
+bool HasCounter(const DLT719_DEV_DEF& device, int point) {
+  const int address = point - device.pipntstart + 1;
+  return address >= device.InfBeginAddr && address <= device.InfEndAddr;
+}
+
+// A total that nobody asked for is kept too, but not in a neighbour's point.
+bool StoreTotal(const Answer& answer, int address, DWORD value) {
+  const int point = answer.device.pipntstart + address - 1;
+  const auto has = [point](const DLT719_DEV_DEF& device) { return HasCounter(device, point); };
+  if (address == 0 || (!has(answer.device) && std::ranges::any_of(answer.port.dev, has)))
+    return false;
+  answer.store(PNT_PI, point, value);
+  return true;
+}
+
+void Dlt719PiDataProcess_4Byte(Answer& answer, ByteReader object) {
+  const int address = object.u8();
+  StoreTotal(answer, address, object.u32le());
+}
+
+// Tariffs lie behind all of the device's totals, five points for each.
+void Dlt719PiMITTAB2_4Byte(Answer& answer, ByteReader object) {
+  const DLT719_DEV_DEF& device = answer.device;
+  const int address = object.u8();
+  if (!StoreTotal(answer, address, object.u32le())) return;
+  const int totals = device.InfEndAddr - device.InfBeginAddr + 1;
+  for (int k = 0; k < kTariffsEach; ++k)
+    answer.store(PNT_PI, device.pipntstart + totals + 5 * (address - 1) + k, object.u32le());
+}
+
+void BeginObject(Answer& answer, int address, int values) {
+  ConsolePrint("infoAddr=%d\n", address);
+  answer.running += (address + 1) * values;
+}
+
+void StoreAnalog(const Answer& answer, int number, DWORD value, bool invalid) {
+  if (invalid) return ConsolePrint("commid=%d point=%d 遥测量 无效值\n", answer.commid + 1, number);
+  answer.store(PNT_AI, number - 1, value);
+  ConsolePrint("commid=%d point=%d value=%d\n", answer.commid + 1, number, static_cast<int>(value));
+}
+
+void Dlt719AiDataProcess(Answer& answer, ByteReader object) {
+  BeginObject(answer, object.u8(), kAnalogsEach);
+  for (int k = 0; k < kAnalogsEach; ++k) {
+    const DWORD value = object.u32le();
+    StoreAnalog(answer, answer.running + k, value, (object.u8() & 0x80) != 0);
+  }
+}
+
+void Dlt719XlDataProcess(Answer& answer, ByteReader object) {
+  BeginObject(answer, object.u8(), kDemandsEach);
+  for (int k = 0; k < kDemandsEach; ++k) {
+    const DWORD value = object.u32le();
+    object.skip(5);  // when it was reached
+    StoreAnalog(answer, answer.device.pipntstart + answer.running + k, value, value >> 31 != 0);
+  }
+}
+
+void Dlt719SoeDataProcess(Answer& answer, ByteReader object) {
+  const BYTE spa = object.u8();
+  const BYTE state = object.u8();
+  const int spq = state >> 1, spi = state & 1;
+  const auto& table = answer.port.soeBuf;
+  const auto entry = std::ranges::find_if(table, [&](const DLT719_SOE_DEF& e) {
+    return e.bSpa == spa && e.bSpq == spq && e.bSpi == spi;
+  });
+  if (entry == table.end())
+    return ConsolePrint("commid=%d,bSpa=%d,bSpq=%d,bSpi=%d ,未配置相应的电表事件信息\n",
+                        answer.commid + 1, spa, spq, spi);
+  DAY_TIME time{};
+  const WORD milliseconds = object.u16le();
+  time.Sec = static_cast<BYTE>(milliseconds / 1000);
+  time.mSec = milliseconds % 1000;
+  time.Min = object.u8() & 0x3F;
+  time.Hour = object.u8() & 0x3F;
+  time.Day = time.MonthDay = object.u8() & 0x3F;
+  time.Month = object.u8() & 0x3F;
+  time.Year = 2000 + (object.u8() & 0x3F);
+
+  // Each state has a point of its own, so the event's status says nothing.
+  const int point = static_cast<int>(entry - table.begin());
+  SOE_DEF event{};
+  event.iPntNo = point;
+  event.SoeTime = time;
+  SetPntMsg(answer.commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
+  ConsolePrint("port=%d,point=%d,SPA:%d,SPQ:%d,SPI:%d,soetime:%d-%d-%d %d:%d:%d.%d\n",
+               answer.commid + 1, point + 1, spa, spq, spi, time.Year, time.Month, time.Day,
+               time.Hour, time.Min, time.Sec, time.mSec);
+}
+
+constexpr struct {
+  Type type;
+  std::size_t objectBytes;
+  void (*process)(Answer&, ByteReader);
+} kData[] = {{kEvents, 9, Dlt719SoeDataProcess},
+             {kTotals, 7, Dlt719PiDataProcess_4Byte},
+             {kTariffs, 27, Dlt719PiMITTAB2_4Byte},
+             {kAnalogs, 96, Dlt719AiDataProcess},
+             {kDemands, 46, Dlt719XlDataProcess}};
+
+// Requests, which come back when they are accepted and when they are done.
+constexpr BYTE kMirrors[] = {kAskEvents,  kAskTotals,  kAskIncrements,
+                             kAskTariffs, kAskAnalogs, kAskDemands};
+
+void Dlt719SynTime(ByteReader in) {
+  DAY_TIME time{};
+  const WORD low = in.u16le();
+  time.mSec = low & 0x3FF;
+  time.Sec = static_cast<BYTE>(low >> 10);
+  time.Min = in.u8() & 0x3F;
+  time.Hour = in.u8() & 0x1F;
+  time.Day = in.u8() & 0x1F;
+  time.Month = in.u8() & 0x0F;
+  time.Year = 2000 + (in.u8() & 0x7F);
+  if (in.ok()) SetLocalTimeEx(&time);
+}
+
+}  // namespace
+
+void Dlt719LongFrameDataProcess(int commid, DLT719PORTDEF& port, int device, kit::Bytes asdu) {
+  ByteReader in(asdu);
+  const BYTE type = in.u8();
+  const int objects = in.u8() & 0x7F;
+  const BYTE cause = in.u8();
+  in.skip(3);
+  if (!in.ok()) return;
+  Answer answer{commid, port, port.dev[device]};
+  const auto goOn = [&] {
+    answer.device.readingSince = TimeEx2();
+    AskForMore(commid, port, device);
+  };
+
+  if (type == kClock) {
+    answer.device.isReadingFlag = false;
+    if (meters::TakesTime(commid) && cause == kRequested) Dlt719SynTime(in);
+  } else if (std::ranges::count(kMirrors, type) != 0) {
+    if ((cause & 0x3F) == kConfirmed) return goOn();
+    answer.device.isReadingFlag = false;
+    PassTurn(port, device);
+  }
+  for (const auto& data : kData) {
+    if (data.type != type) continue;
+    if (cause == kRequested) goOn();
+    for (int i = 0; i < objects && in.left() >= data.objectBytes; ++i)
+      data.process(answer, ByteReader(in.bytes(data.objectBytes)));
+  }
+}
+
+}  // namespace dlt719

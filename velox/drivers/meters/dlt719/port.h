@@ -1,0 +1,106 @@
+// A DL/T 719 port and its meters, and what the driver's files call of each other.
+//
+// One meter is served at a time. Its link is reset once; then it gets the next command that falls
+// due, and is asked for class 1 data until it says that it has no more. The end of its totals
+// passes the turn on, and so does its silence.
+#pragma once
+
+#include <array>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/daytime.h"
+#include "driverkit/collector.h"
+#include "driverkit/schedule.h"
+#include "drivers/meters/meterport.h"
+
+namespace dlt719 {
+
+enum Type : BYTE {
+  kEvents = 1,
+  kTotals = 2,
+  kClock = 72,
+  kAskEvents = 102,
+  kAskClock = 103,
+  kAskTotals = 120,
+  kAskIncrements = 121,
+  kTariffs = 160,
+  kAnalogs = 162,
+  kDemands = 163,
+  kAskTariffs = 170,
+  kAskAnalogs = 172,
+  kAskDemands = 174,
+};
+enum Cause : BYTE { kRequested = 5, kActivate = 6, kConfirmed = 7, kDeactivate = 8 };
+
+// Function codes of a master's frames.
+enum LinkCommand : BYTE { kReset = 0, kUserData = 3, kLinkStatus = 9, kClass1 = 10, kClass2 = 11 };
+
+struct DLT719_DEV_DEF {
+  int pipntstart = 0;  // its first counter, from 0
+  BYTE InfBeginAddr = 0;
+  BYTE InfEndAddr = 0;
+  int dataTime = 0;  // minutes that a request reaches back
+
+  bool RstLinkOkFlag = false;
+  BYTE CtlByte = 0;  // bit 5: the frame-count bit of its next frame
+  int LinkCnt = 0;   // resets in a row
+
+  bool isReadingFlag = false;
+  bool readingTotals = false;  // and not its clock
+  double readingSince = 0;     // or since it last had something to say
+
+  std::set<std::pair<PNT_KIND, int>> points;  // that hold what it said
+};
+
+struct DLT719_SOE_DEF {
+  std::string name;
+  BYTE bSpa = 0, bSpq = 0, bSpi = 0;
+};
+
+struct DLT719PORTDEF {
+  WORD StartAddr = 1;     // device i has this link address plus i
+  bool cmd_flag = false;  // increments in place of totals
+  std::vector<DLT719_DEV_DEF> dev;
+  std::array<double, 3> iCmdTimeConst{};  // seconds: totals, clock, tariffs
+  std::vector<DLT719_SOE_DEF> soeBuf;     // entry i names the event of digital point i
+
+  int dev_idx = 0;                        // being served
+  std::array<double, 3> iCmdTimeCount{};  // when each command fell due last
+  int asked = -1;                         // the device whose answer is awaited
+  bool askedToReset = false;
+  kit::FirstPass firstPass;
+
+  kit::Collector collector{261};
+  kit::Connection connection;
+  // E5h has no check, so it doesn't count among noise or in what is left of a bad frame.
+  bool inNoise = false;
+  int badBytesLeft = 0;
+
+  int count() const { return static_cast<int>(dev.size()); }
+  WORD addressOf(int device) const { return static_cast<WORD>(StartAddr + device); }
+  int deviceAt(WORD address) const {
+    const WORD device = static_cast<WORD>(address - StartAddr);
+    return device < count() ? device : -1;
+  }
+};
+
+inline DLT719PORTDEF* PortOf(int commid) { return meters::BlockOf<DLT719PORTDEF>(commid); }
+
+// link.cpp
+void MakeDlt719LinkCommand(int commid, WORD addr, LinkCommand command, kit::Bytes asdu = {});
+void AskForMore(int commid, const DLT719PORTDEF& port, int device);  // while it is being read
+
+// requests.cpp
+void FindNextDlt719Command(int commid, DLT719PORTDEF& port, double now);
+void PassTurn(DLT719PORTDEF& port, int device);  // when it has the turn
+// Any of the requests for a span of time. That for events names no objects.
+void MakeSelTime_SelAddr_CAsdu(int commid, const DLT719PORTDEF& port, int device, Type type,
+                               bool activate, const DAY_TIME& from, const DAY_TIME& to);
+DAY_TIME GetSystemTimeFromDecMin(DAY_TIME stime, int min);
+
+// answers.cpp
+void Dlt719LongFrameDataProcess(int commid, DLT719PORTDEF& port, int device, kit::Bytes asdu);
+
+}  // namespace dlt719

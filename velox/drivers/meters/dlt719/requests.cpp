@@ -1,0 +1,129 @@
+// What the master asks for, and when. The periods are the port's: a command that falls due goes to
+// the device that has the turn.
+#include <chrono>
+
+#include "base/xtime.h"
+#include "drivers/meters/dlt719/dlt719.h"
+#include "drivers/meters/dlt719/port.h"
+#include "port/portqueue.h"
+
+namespace dlt719 {
+namespace {
+
+enum Scheduled { kTotalsDue = 0, kClockDue = 1, kTariffsDue = 2 };
+
+constexpr BYTE kFirstPeriodRecord = 11;
+// Seconds for which a device may say "nothing yet". One that answers a clock setting with nothing
+// else would be asked for ever.
+constexpr double kLongestReading = 30;
+
+void Time5_Convert(ByteWriter& out, const DAY_TIME& time) {
+  out.u8(time.Min).u8(time.Hour).u8(time.Day).u8(time.Month).u8(time.Year % 100);
+}
+
+void Time7_Convert(ByteWriter& out, const DAY_TIME& time) {
+  out.u16le(static_cast<WORD>(time.mSec | time.Sec << 10)).u8(time.Min).u8(time.Hour);
+  out.u8(static_cast<BYTE>(time.Day | (time.WeekDay & 7) << 5)).u8(time.Month).u8(time.Year % 100);
+}
+
+class Request {
+ public:
+  Request(WORD address, Type type, BYTE objects, Cause cause, BYTE record) : address_(address) {
+    out.u8(type).u8(objects).u8(cause).u16le(address).u8(record);
+  }
+  void queue(int commid) const {
+    MakeDlt719LinkCommand(commid, address_, kUserData, {out.data(), out.size()});
+  }
+
+ private:
+  WORD address_;
+  BYTE room_[18] = {};
+
+ public:
+  ByteWriter out{room_};
+};
+
+void BeginReading(DLT719_DEV_DEF& device, bool totals, double now) {
+  device.isReadingFlag = true;
+  device.readingTotals = totals;
+  device.readingSince = now;
+}
+
+void EndStaleReadings(DLT719PORTDEF& port, double now) {
+  for (int i = 0; i < port.count(); ++i) {
+    DLT719_DEV_DEF& device = port.dev[i];
+    if (!device.isReadingFlag || !kit::Passed(now, device.readingSince, kLongestReading)) continue;
+    device.isReadingFlag = false;
+    if (device.readingTotals) PassTurn(port, i);
+  }
+}
+
+void Ask(int commid, DLT719PORTDEF& port, Scheduled command, double now) {
+  DLT719_DEV_DEF& device = port.dev[port.dev_idx];
+  DAY_TIME local{};
+  if (device.isReadingFlag || !GetLocalTimeEx(&local)) return;
+  BeginReading(device, command != kClockDue, now);
+  if (command == kClockDue)
+    return Request(port.addressOf(port.dev_idx), kAskClock, 0, kRequested, 0).queue(commid);
+  const Type totals = port.cmd_flag ? kAskIncrements : kAskTotals;
+  MakeSelTime_SelAddr_CAsdu(commid, port, port.dev_idx,
+                            command == kTariffsDue ? kAskTariffs : totals, true,
+                            GetSystemTimeFromDecMin(local, device.dataTime), local);
+}
+
+}  // namespace
+
+DAY_TIME GetSystemTimeFromDecMin(DAY_TIME stime, int min) {
+  return meters::Shifted(stime, -std::chrono::minutes{min});
+}
+
+void MakeSelTime_SelAddr_CAsdu(int commid, const DLT719PORTDEF& port, int device, Type type,
+                               bool activate, const DAY_TIME& from, const DAY_TIME& to) {
+  Request request(port.addressOf(device), type, 1, activate ? kActivate : kDeactivate,
+                  kFirstPeriodRecord);
+  if (type != kAskEvents)
+    request.out.u8(port.dev[device].InfBeginAddr).u8(port.dev[device].InfEndAddr);
+  Time5_Convert(request.out, from);
+  Time5_Convert(request.out, to);
+  request.queue(commid);
+}
+
+void PassTurn(DLT719PORTDEF& port, int device) {
+  if (device != port.dev_idx) return;
+  port.firstPass.pass(device);
+  port.dev_idx = (device + 1) % port.count();
+}
+
+void FindNextDlt719Command(int commid, DLT719PORTDEF& port, double now) {
+  EndStaleReadings(port, now);
+  if (!CheckPollCmdBufEmpty(commid)) return;
+  port.firstPass.check(commid, port.count(), [&](int) {
+    return port.iCmdTimeConst[kTotalsDue] <= 0 && port.iCmdTimeConst[kTariffsDue] <= 0;
+  });
+  if (port.dev.empty()) return;
+  if (!port.dev[port.dev_idx].RstLinkOkFlag)
+    return MakeDlt719LinkCommand(commid, port.addressOf(port.dev_idx), kReset);
+  for (const Scheduled command : {kClockDue, kTariffsDue, kTotalsDue}) {
+    const double period = port.iCmdTimeConst[command];
+    if (period > 0 && kit::Passed(now, port.iCmdTimeCount[command], period)) {
+      port.iCmdTimeCount[command] = now;
+      return Ask(commid, port, command, now);
+    }
+  }
+}
+
+}  // namespace dlt719
+
+void Dlt719SendSystemTime(int commid) {
+  using namespace dlt719;
+  DLT719PORTDEF* port = PortOf(commid);
+  DAY_TIME local{};
+  if (port == nullptr || !meters::GivesTime(commid) || !GetLocalTimeEx(&local)) return;
+  for (int i = 0; i < port->count(); ++i) {
+    if (!port->dev[i].RstLinkOkFlag || port->dev[i].isReadingFlag) continue;
+    Request request(port->addressOf(i), kClock, 1, kRequested, 0);
+    Time7_Convert(request.out, local);
+    request.queue(commid);
+    BeginReading(port->dev[i], false, TimeEx2());
+  }
+}

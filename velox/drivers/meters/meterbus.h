@@ -1,0 +1,121 @@
+// What DL/T 645 and CJ/T 188 share. Both are buses of meters with decimal addresses, whose frames
+// begin with 68h and end with a sum and 16h, and both read by a list of numbered commands with
+// their periods.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "base/debugtext.h"
+#include "driverkit/collector.h"
+#include "driverkit/schedule.h"
+#include "drivers/meters/meterport.h"
+
+namespace meters {
+
+inline constexpr BYTE kStart = 0x68;
+inline constexpr BYTE kEnd = 0x16;
+inline constexpr int kMostMeters = 1024;
+inline constexpr int kMostValues = 5;  // of one answer: a total and four tariffs
+
+// Digits behind an optional sign, up to the first other character.
+std::int64_t atoint64i(std::string_view text);
+// Packed decimal, the lowest digits first. Those that don't fit are dropped.
+void LongToBCDAddr(std::int64_t num, BYTE* bcd_save, int len);
+
+// Closes a frame whose sum begins at `from`.
+void CloseFrame(ByteWriter& frame, std::size_t from = 0);
+bool HasGoodSum(kit::Bytes frame);
+
+// The length of the frame that begins with these bytes once it is all there, or one of
+// kit::Collector::Length.
+using LengthRule = int (*)(kit::Bytes held);
+// The same, but a frame that isn't whole yet is given up for a good one behind its start. It was
+// cut, or its length is garbled, and would swallow those that follow.
+int FrameLength(kit::Bytes held, LengthRule rule);
+
+// Hands the good frames among these bytes to `use`, and keeps the port's books.
+template <class Use>
+void Receive(int commid, kit::Collector& collector, const BYTE* buf, int len, LengthRule rule,
+             Use&& use) {
+  collector.feed(
+      buf, len, [rule](kit::Bytes held) { return FrameLength(held, rule); },
+      [&](kit::Bytes frame) {
+        const int size = static_cast<int>(frame.size());
+        WatchDataPutDispBuf(commid, kWatchReceived, frame.data(), size);
+        if (!HasGoodSum(frame)) {
+          kit::CountBadFrame(commid, size);
+          return kit::Collector::kBad;
+        }
+        kit::CountGoodFrame(commid);
+        use(frame);
+        return kit::Collector::kGood;
+      });
+}
+
+struct Command {
+  DWORD identifier = 0;
+  kit::Period period;
+  bool asked = false;  // once at least
+  int lastMeter = 0;   // that it went to, where meters share their commands
+
+  bool due() const { return period.due(); }
+};
+using Commands = std::vector<Command>;
+
+// Pairs of a code, which is a row of `table` from 1, and a period in units of so many
+// milliseconds. The line has one pair even when there is no command.
+void ReadCommands(int commid, Settings& items, std::span<const DWORD> table, double unit,
+                  Commands& commands);
+bool AskedAll(const Commands& commands);
+
+// The identifiers that bring one kind of points, and where those lie among a meter's.
+class ValueList {
+ public:
+  struct Entry {
+    DWORD identifier;
+    int index;
+    int first;  // the points of the entries before it
+    int points;
+  };
+
+  void add(DWORD identifier, int points);
+  const Entry* find(DWORD identifier) const;
+  int points() const { return points_; }
+
+ private:
+  std::vector<Entry> entries_;
+  int points_ = 0;
+};
+
+// A request to every meter of a port. A poll buffer holds those of some 500; the others follow
+// as it empties.
+class Round {
+ public:
+  void start(int commid, int meters, std::function<void(int meter)> ask);
+  void goOn(int commid);
+  void drop() { meters_ = 0; }
+
+ private:
+  std::function<void(int)> ask_;
+  int next_ = 0;
+  int meters_ = 0;
+};
+
+// A port's line to its meters, or to the master that reads them.
+struct Bus {
+  explicit Bus(std::size_t longestFrame) : collector(longestFrame) {}
+
+  // Before anything else is done for the port. False while it is closed.
+  bool open(int commid);
+
+  kit::Collector collector;
+  kit::Connection connection;
+  Round round;
+};
+
+}  // namespace meters
