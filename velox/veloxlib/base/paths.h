@@ -22,6 +22,7 @@ inline constexpr char kOfflineFolder[] = "/opt/zvq_offlinedata";
 inline constexpr char kDovProjectId[] = "/opt/dov_projectid";
 inline constexpr char kDovEngineeringId[] = "/opt/dov_engid";
 inline constexpr char kDovFolder[] = "/opt/dov";  // plate events of the gates, in cpsb/ and smzzj/
+inline constexpr char kGateList[] = "/opt/reg_%s_data";  // the gates that have registered
 inline constexpr char kCpuTemperature[] = "/sys/class/thermal/thermal_zone0/temp";
 inline constexpr char kEventLogFolder[] = "/opt/app/log";
 inline constexpr char kNetFileFolder[] = "/opt/app/NETFILE";
@@ -50,6 +51,9 @@ inline constexpr char kParameterStore[] = "/opt/data/eeprom.bin";
 inline constexpr char kHmacKey[] = "/opt/data/hmac_sha1.key";
 // The access codes of relays that leave the factory with the same ones: "HIGH,LOWC".
 inline constexpr char kRelayCodes[] = "/opt/data/relay_access.key";
+// Of the pelimar platform: "its broker's host name,access-key id,instance id".
+inline constexpr char kPelimarAccess[] = "/opt/data/pelimar_access.key";
+inline constexpr char kKnownHosts[] = "/opt/data/known_hosts";  // SFTP servers, as OpenSSH has it
 inline constexpr char kFlashDevice[] = "/dev/mtd2";
 inline constexpr char kFlashBlock[] = "/dev/mtdblock2";
 inline constexpr char kSerialDevice[] = "/dev/dscom%02d";

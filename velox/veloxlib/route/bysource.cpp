@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "base/bytes.h"
 #include "point/pointimage.h"
 #include "records/state.h"
 #include "route/commands.h"
@@ -125,6 +126,21 @@ Passed SetByNumber(int port, int number, float value) {
   AO_PARAM order{number, kFloat, kTowardsDevice, {}};
   std::memcpy(order.MsgData, &value, sizeof value);
   return PassSetPoint(port, order) ? Passed::kSent : Passed::kRefusedByDriver;
+}
+
+Passed SetSourceOutput(int port, int point, bool on) {
+  static thread_local DI_DEF source;
+  if (!ReadSource(port, point, PNT_DI, PNT_CTRL_NO, source)) return Passed::kNoSuchPoint;
+  const Passed obstacle = Obstacle(port, &FUNCTION_CALL::DoCtrlProcess);
+  if (obstacle != Passed::kSent) return obstacle;
+  const int line = ExecutingPort(port);
+  if (line < 0 || DriverOf(line).DoCtrlProcess == nullptr) return Passed::kNotControllable;
+  if (SioParam[line].OpenFlag != kPortOpen) return Passed::kLineClosed;
+  BYTE message[5];
+  ByteWriter(message, sizeof message).u32le(static_cast<DWORD>(point + 1)).u8(on ? 1 : 0);
+  refusedSetPoints = 0;
+  DriverOf(line).DoCtrlProcess(line, message, sizeof message);
+  return refusedSetPoints == 0 ? Passed::kSent : Passed::kRefusedByDriver;
 }
 
 bool PassSetPoint(int port, AO_PARAM order) {

@@ -29,6 +29,8 @@ Passed ControlSourcePoint(int port, int point, bool close, int step, ControlAske
 Passed SetSourcePoint(int port, int point, float value);
 // The same for one who has the set point's number (AoCtrlNo, from 0) and no point.
 Passed SetByNumber(int port, int number, float value);
+// Switches a digital point that is an output of its device and has no control.
+Passed SetSourceOutput(int port, int point, bool on);
 
 // What the way of a master station's commands shares with these.
 
@@ -40,5 +42,5 @@ bool HasOpenLine(int port);
 bool IsSelecting(int port);  // a selection on that port still waits for its execution
 // Passes a set point on. False when no driver writes it.
 bool PassSetPoint(int port, AO_PARAM order);
-// What AoCtrlProcess says of a set point that it has just been given and won't write.
+// What AoCtrlProcess or DoCtrlProcess says of a value that it has just been given and won't write.
 void RefuseSetPoint();

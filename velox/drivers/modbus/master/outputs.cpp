@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
+#include "route/bysource.h"
 
 namespace {
 
@@ -32,7 +33,10 @@ PLACE PlaceOfPoint(const MODBUSPORTPARAM& port, int point) {
   return {};
 }
 
-void Refuse(const char* why) { ConsolePrint("%s %s\n", "ModbusDoCtrlProcess", why); }
+void Refuse(const char* why) {
+  ConsolePrint("%s %s\n", "ModbusDoCtrlProcess", why);
+  RefuseSetPoint();
+}
 
 }  // namespace
 
@@ -59,12 +63,12 @@ void ModbusDoCtrlProcess(int commid, BYTE* buf, int len) {
     unit->word = word;  // another bit may change before the register is read again
   } else if (unit->function != 5) {
     ConsolePrint("DOcontrol support 0x05 and 0x06 only.");
-    return;
+    return RefuseSetPoint();
   }
   ModbusEntry entry(GROUP_OUTPUT, 0, device.m_u8DevAddr);
   entry.u8(unit->function).u16be(unit->address).u16be(word);
   ConsolePrint("send command: ");
   for (const BYTE byte : kit::Bytes(entry.data(), entry.size()).subspan(ModbusEntry::kTag))
     ConsolePrint("%02X ", byte);
-  entry.queue(commid, kit::kCommand);
+  if (!entry.queue(commid, kit::kCommand)) RefuseSetPoint();
 }
