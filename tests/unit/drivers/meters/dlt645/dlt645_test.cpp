@@ -1,0 +1,260 @@
+#include "drivers/meters/dlt645/dlt645.h"
+
+#include "../metertest.h"
+#include "driverkit/image.h"
+#include "drivers/meters/dlt645/port.h"
+
+namespace {
+
+// `meter`: the lowest byte of its address. The data are plain.
+std::string Frame(const std::string& meter, const std::string& control, const std::string& data) {
+  std::vector<BYTE> bytes = FromHex(data);
+  for (BYTE& byte : bytes) byte += 0x33;
+  return Summed("68" + meter + "00 00 00 00 00 68" + control + Count(data) + Hex(bytes));
+}
+
+constexpr char kSigned[] = "1,,,,,,1,0,,,,,32,1,0,8,,,,,,,,,,8";
+
+TEST(Dlt645, OldEditionReadsGoToEveryMeterWhenThePeriodIsOver) {
+  PortBench port{"DLT645", "0,0,2,345,dlt645,1997,0,1,1,1,200,,1,n,1997,0,1,1,1,0,x,end"};
+  port.run(19950ms);
+  EXPECT_EQ(port.sent(), "");
+  port.run(30ms);
+  EXPECT_EQ(port.sent(), "68 45 03 00 00 00 00 68 01 02 43 C3 21 16");
+  EXPECT_EQ(NextFrame(port), "68 01 00 00 00 00 00 68 01 02 43 C3 DA 16");
+}
+
+TEST(Dlt645, NewEditionIsFrozenBeforeEachReadUntilItAgrees) {
+  PortBench port{"DLT645", "0,0,1,1,m,2007,0,1,1,28,10,t,end"};
+  const std::string freeze = Frame("01", "16", "00 99 99 99");
+  const std::string read = "68 01 00 00 00 00 00 68 11 04 33 34 34 35 B6 16";
+  for (const std::string& expected : {freeze, read, freeze}) EXPECT_EQ(NextFrame(port), expected);
+  port.receive(Frame("01", "96", ""));
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(NextFrame(port), read);
+}
+
+TEST(Dlt645, TheNumberOfValueBytesTellsTheFormat) {
+  const struct {
+    bool is2007;
+    const char* bytes;
+    float value;
+  } cases[] = {{false, "85", 85},
+               {false, "20 82", 8220},
+               {false, "56 34 92", 923456},
+               {false, "78 56 34 12", 12345678},
+               {false, "34 12 99 99 99 99 99 99", 1234},
+               {true, "85", 85},
+               {true, "20 22", 2220},
+               {true, "20 A2", -2220},
+               {true, "56 34 92", -123456},
+               {true, "78 56 34 92", -12345678},
+               {true, "56 34 92 30 08 01 03 24", 923456},
+               {true, "34 92 11 11 11", 9234}};
+  PortBench port{{BenchPort{.protocol = "DLT645",
+                            .settings = "0,0,2,1,m,1997,0,1,1,28,0,t,2,m,2007,0,1,1,28,0,t,end",
+                            .points = kSigned}}};
+  for (const auto& [is2007, bytes, value] : cases) {
+    port.receive(is2007 ? Frame("02", "91", std::string("00 01 01 02") + bytes)
+                        : Frame("01", "81", std::string("11 B6") + bytes));
+    EXPECT_EQ(port.analog(is2007), value) << bytes;
+  }
+}
+
+TEST(Dlt645, EachMeterKeepsToItsOwnListAndPoints) {
+  // Meter 1: the block 901F with 3 values, then 9020. Meter 2: 9020 and 9010. Port 2 has another.
+  PortBench ports{
+      {BenchPort{.protocol = "DLT645",
+                 .settings = "0,0,2,1,m,1997,0,3,2,92,0,2,0,t,2,m,1997,0,3,2,2,0,1,0,t,end"},
+       BenchPort{.protocol = "DLT645", .settings = "0,0,1,1,m,1997,0,1,1,3,0,t,end"}}};
+  ports.receive(Frame("01", "81", "1F 90  11 00 00 00  12 00 00 00  13 00"));
+  ports.receive(Frame("01", "81", "20 90  14 00 00 00  99 00 00 00"));
+  ports.receive(Frame("01", "81", "10 90  99 00 00 00"));
+  ports.receive(Frame("02", "81", "10 90  22 00 00 00"));
+  std::vector<float> counters;
+  for (int i = 0; i < 7; ++i) counters.push_back(ports.pi(i).PiState ? ports.counter(i) : -1);
+  EXPECT_EQ(counters, (std::vector<float>{11, 12, -1, 14, -1, 22, -1}));
+}
+
+TEST(Dlt645, AFrameIsFoundWhateverComesBeforeIt) {
+  const std::string good = Frame("01", "81", "11 B6 20 02");
+  std::string garbled = Frame("01", "81", "11 B6 99 09");
+  garbled[37] ^= 1;
+  const std::string befores[] = {"FE FE FE FE", "68 00 16 68", garbled, good.substr(0, 33),
+                                 "68 01 00 00 00 00 00 68 81 B0"};
+  for (const std::string& before : befores) {
+    PortBench port{"DLT645", "0,0,1,1,m,1997,0,1,1,28,0,t,end"};
+    for (const BYTE byte : FromHex(before + good)) port.receive(std::vector<BYTE>{byte});
+    EXPECT_EQ(port.analog(0), 220) << before;
+    if (before == garbled) {
+      EXPECT_EQ(+SioParam[0].ErrMsgNum, 16u);
+    }
+  }
+}
+
+TEST(Dlt645, OnlyTheAskedMeterEndsTheWaitEvenWithAnError) {
+  PortBench port{{BenchPort{.protocol = "DLT645",
+                            .settings = "1,1,2,1,m,1997,0,1,1,28,100,t,2,m,1997,0,1,1,28,0,t,end",
+                            .retry = 2}}};
+  const std::string read = Frame("01", "01", "11 B6");
+  EXPECT_EQ(NextFrame(port, 11s), read);
+  port.receive(Frame("02", "81", "11 B6 20 02"));
+  EXPECT_EQ(NextFrame(port), read);
+  EXPECT_EQ(ConsoleOf([&] { port.receive(Frame("01", "C1", "02")); }),
+            "DLT645ProcessData:　Error Packet, error type = 0x35\n");
+  EXPECT_EQ(NextFrame(port), Frame("02", "01", "11 B6"));
+  EXPECT_EQ(port.digital(0), 0);
+  EXPECT_EQ(port.digital(1), 1);
+}
+
+TEST(Dlt645, ASilentMeterGoesOfflineAlone) {
+  PortBench port{"DLT645", "1,1,2,1,m,1997,0,1,2,28,0,1,0,t,2,m,1997,0,1,2,28,0,1,0,t,end"};
+  for (const char* meter : {"01", "02"})
+    port.receive(Frame(meter, "81", "11 B6 20 02") + Frame(meter, "81", "10 90 01 00 00 00"));
+  port.run(29s);
+  port.receive(Frame("02", "81", "34 12"));  // whatever it says
+  EXPECT_EQ(port.digital(0), 1);
+  port.run(2s);
+  for (const int meter : {0, 1}) {
+    EXPECT_EQ(port.digital(meter), meter);
+    EXPECT_EQ(port.ai(meter).AiState, meter);
+    EXPECT_EQ(port.pi(meter).PiState, meter);
+  }
+}
+
+TEST(Dlt645, SilentMetersDontStopTheOthersPeriods) {
+  std::string settings = "0,0,5";
+  for (const char* meter : {"1", "2", "3", "4"})
+    settings += std::string(",") + meter + ",m,2007,0,1,1,28,1,t";
+  PortBench port{"DLT645", settings + ",5,m,2007,0,1,1,28,100,t,end"};
+  int reads = 0;
+  for (const double end = TimeEx2() + 120; TimeEx2() < end;)
+    reads += NextFrame(port) == Frame("05", "11", "00 01 01 02");
+  EXPECT_GE(reads, 5);  // every 10 s, and up to 8 s for those whose turn comes first
+}
+
+TEST(Dlt645, AlarmCodesLieBehindTheValuesOfAllMeters) {
+  PortBench port{"DLT645",
+                 "0,0,2,1,m,1997,0,1,2,28,0,1,0,t,2,m,1997,0,1,2,28,0,1,0,t,end",
+                 {{"inf/m.inf", "2,YC\n1,YCALARM\n3,YXALARM\n1,YMALARM\n9,YC,设备描述\n"}}};
+  auto& source = static_cast<AI_DEF*>(SioParam[0].m_psVelox->AiPtr)[1];
+  source.fHigh_High_Alarm_Limit = 40, source.fHigh_Alarm_Limit = 30;
+  source.fLow_Alarm_Limit = 20, source.fLow_Low_Alarm_Limit = 10;
+  port.receive(Frame("02", "81", "11 B6 41"));
+  EXPECT_EQ(port.ai(9).AiState, 0);
+  tolvyconfigured = 1;
+  const std::pair<std::string, float> cases[] = {
+      {"41", 5}, {"40", 1}, {"25", 2}, {"09", 6}, {"10", 2}};
+  for (const auto& [value, code] : cases) {
+    port.receive(Frame("02", "81", "11 B6" + value));
+    EXPECT_EQ(port.analog(9), code) << value;
+  }
+  port.receive(Frame("02", "81", "10 90 01 00 00 00"));
+  for (int i = 0; i < 16; ++i) EXPECT_EQ(port.ai(i).AiState, i == 1 || i == 9 || i == 13) << i;
+}
+
+TEST(Dlt645, BroadcastsLeaveOnceAndHoldTheLine) {
+  PortBench port{{BenchPort{.protocol = "DLT645",
+                            .settings = "0,0,1,1,m,1997,0,1,1,91,0,t,end",
+                            .checkTime = 3,
+                            .retry = 2}}};
+  EXPECT_EQ(NextFrame(port), Summed("68 99 99 99 99 99 99 68 08 06 33 33 49 34 36 57"));
+  dlt645::SetDlt645Addr(0, 345);
+  EXPECT_EQ(NextFrame(port, 190ms), "");
+  EXPECT_EQ(NextFrame(port), Summed("68 99 99 99 99 99 99 68 0A 06 78 36 33 33 33 33"));
+  EXPECT_EQ(NextFrame(port), "");
+}
+
+TEST(Dlt645, MoreMetersThanABufferHoldsAreAllAsked) {
+  std::string settings = "0,0,1024";
+  for (int i = 1; i <= 1024; ++i) settings += "," + std::to_string(i) + ",m,1997";
+  PortBench port{{BenchPort{
+      .protocol = "QZ645", .settings = settings + ",0,1,1,1,100000,end", .retryTime = 0.02}}};
+  int reads = !NextFrame(port, 20s).empty();
+  while (reads < 1024 && !NextFrame(port, 100ms).empty()) ++reads;
+  EXPECT_EQ(reads, 1024);
+}
+
+TEST(Dlt645, WhatCannotBeAskedForIsLeftOut) {
+  for (const char* settings :
+       {"0,0,0,end", "0,0,99999999,1,m,1997,0,1,1,1,1,t,end", "0,0,1,1,m,1997,0,1,127,1,1,t,end",
+        "0,0,1,1,m,1997,0,1,1,112,1,t,end", "0,0,1,1,m,1997,0,1,2,0,1,1,1,t,end",
+        "0,0,1,1,m,1997,,1,1,1,1,t,end"}) {
+    PortBench port{"DLT645", settings};
+    EXPECT_EQ(NextFrame(port, 1s), "") << settings;
+  }
+}
+
+TEST(Dlt645, HelpEndsWithItsTitle) {
+  EXPECT_STREQ(gpStrDLT645ConfigInfo[112], "*******DLT645规约结束*******");
+  EXPECT_STREQ(gpStrQZ645ConfigInfo[113], "");
+}
+
+TEST(Qz645, MetersHaveOneAddressByteAndTakeTurnsWithOneList) {
+  PortBench port{"QZ645", "1,1,2,1234,m,2007,7,m,2007,0,1,1,1,200,end"};
+  for (const char* meter : {"34", "07"}) port.receive(Frame(meter, "96", ""));
+  for (const char* meter : {"07", "34", "07", "34"}) {
+    EXPECT_EQ(NextFrame(port, 9900ms), "");
+    EXPECT_EQ(NextFrame(port, 200ms), Frame(meter, "11", "00 00 01 00"));
+    port.receive(Frame(meter, "91", std::string("00 00 01 00") + meter + "00 00 00"));
+  }
+  port.run(40s);  // nobody goes offline
+  EXPECT_EQ(port.digital(0), 1);
+  EXPECT_EQ(port.pi(0).PiState, 1);
+  EXPECT_EQ(port.counter(0), 34);
+  EXPECT_EQ(port.counter(1), 7);
+}
+
+// Meter 1 is of the old edition, meter 2 of the new one and wants acknowledgements.
+struct Dlt645Slave : testing::Test {
+  PortBench gateway{{BenchPort{.protocol = "bypass", .analogs = 170, .counters = 16},
+                     BenchPort{.protocol = "DLT645",
+                               .settings = "0,0,2,1,m,1997,0,1,0,1,0,t,2,m,2007,1,1,0,1,0,t,end",
+                               .forwarding = true,
+                               .analogs = 170,
+                               .counters = 16,
+                               .retry = 2}}};
+
+  Dlt645Slave() {
+    for (int i = 0; i < 170; ++i) kit::WriteRaw(0, PNT_AI, i, 1234000 + i);
+    for (int i = 0; i < 16; ++i) kit::WriteRaw(0, PNT_PI, i, 5678900 + i);
+    kit::WriteRaw(0, PNT_PI, 1, 123456000);
+    kit::MarkInvalid(0, PNT_PI, 2, 1);
+  }
+};
+
+TEST_F(Dlt645Slave, AnswersReadsFromTheMetersOwnPoints) {
+  const std::pair<std::string, std::string> cases[] = {
+      {Frame("01", "01", "10 90"), Frame("01", "81", "10 90 00 89 67 05")},
+      {Frame("01", "03", "20 90"), Frame("01", "81", "20 90 00 60 45 23")},
+      {Frame("01", "01", "11 B6"), Frame("01", "81", "11 B6 27 40")},
+      {Frame("01", "01", "30 B6"), Frame("01", "81", "30 B6 33 40")},
+      {Frame("01", "01", "10 A0"), Frame("01", "81", "10 A0 08 40 23")},
+      {Frame("01", "01", "10 B0"), Frame("01", "81", "10 B0 16 40 23 01")},
+      {Frame("01", "01", "2F E3"), Frame("01", "81", "2F E3 81 40")},
+      {Frame("02", "11", "00 00 02 00"), Frame("02", "91", "00 00 02 00 09 89 67 05")},
+      {Frame("02", "11", "11 B6 00 00"), Frame("02", "81", "11 B6 09 41")},
+      {Frame("01", "01", "3F E3"), ""},  // row 83 would be the next meter's
+      {Frame("01", "01", "10 91"), ""},  // not valid
+      {Frame("01", "01", "1F 90"), ""},
+      {Frame("01", "01", "99 99"), ""},
+      {Frame("01", "04", "10 90"), ""},
+      {Frame("01", "01", "10"), ""},
+      {Frame("02", "11", "00 01 01 02"), ""},
+      {Frame("03", "01", "10 90"), ""}};
+  for (const auto& [request, answer] : cases) {
+    gateway.receive(request, 1);
+    EXPECT_EQ(NextFrame(gateway, 200ms, 1), answer) << request;
+  }
+}
+
+TEST_F(Dlt645Slave, RepeatsAnAnswerThatWantsToBeAcknowledged) {
+  for (const auto& [request, times] :
+       {std::pair{Frame("01", "01", "10 90"), 1}, {Frame("02", "11", "00 00 01 00"), 3}}) {
+    gateway.receive(request, 1);
+    int answers = 0;
+    while (!NextFrame(gateway, 2s, 1).empty()) ++answers;
+    EXPECT_EQ(answers, times);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,193 @@
+#include "drivers/meters/dlt719/dlt719.h"
+
+#include "../metertest.h"
+
+namespace {
+
+std::string Fixed(const std::string& control, const std::string& device = "01") {
+  return "10 " + Summed(control + device + "00");
+}
+
+std::string Long(const std::string& control, const std::string& device, const std::string& asdu) {
+  return "68 " + Count(asdu, 3) + " " + Count(asdu, 3) + " 68 " +
+         Summed(control + device + "00" + asdu);
+}
+
+// `head`: type, number of objects, cause.
+std::string Data(const std::string& head, const std::string& objects = "",
+                 const std::string& device = "01") {
+  return Long("08", device, head + device + "00 0B" + objects);
+}
+
+std::string Times(int count, const std::string& hex) {
+  return count == 0 ? "" : hex + Times(count - 1, hex);
+}
+
+void Reset(PortBench& port, const std::string& device = "01") {
+  EXPECT_EQ(NextFrame(port), Fixed("40", device));
+  port.receive(Fixed("00", device));
+}
+
+TEST(Dlt719, ReadsTheClockTheTariffsAndTheTotalsInTurn) {
+  PortBench port{{BenchPort{.protocol = "DLT719",
+                            .settings = "0,0,1,0,1,1,1,3,15,300,300,300,end",
+                            .checkTime = 1,
+                            .retry = 1}}};
+  EXPECT_EQ(NextFrame(port), "10 40 01 00 41 16");
+  port.receive(Fixed("00"));
+  EXPECT_EQ(NextFrame(port, 900ms), "");
+  EXPECT_EQ(NextFrame(port), "68 09 09 68 53 01 00 67 00 05 01 00 00 C1 16");
+  port.receive("E5");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(NextFrame(port), Fixed("7A"));  // repeated as it was
+  port.receive(Data("48 01 05", "F4 1D 0A 10 A1 03 18"));
+  EXPECT_EQ(LocalTime(), "2024-03-01 16:10:07");
+
+  const std::string span = "01 03 37 0F 01 03 18 0A 10 01 03 18";
+  EXPECT_EQ(NextFrame(port), Long("53", "01", "67 00 05 01 00 00"));  // ten minutes have passed
+  port.receive(Fixed("09"));
+  EXPECT_EQ(NextFrame(port), Long("73", "01", "AA 01 06 01 00 0B" + span));
+  port.receive(Fixed("01"));
+  EXPECT_EQ(NextFrame(port), Long("53", "01", "78 01 06 01 00 0B" + span));
+  const std::pair<std::string, const char*> steps[] = {
+      {"E5", "7A"},
+      {Data("78 01 07", span), "5A"},
+      {Data("02 02 05", "01 40 E2 01 00 00 00  03 07 00 00 00 00 00  0A 10 01 03 18"), "7A"}};
+  for (const auto& [answer, control] : steps) {
+    port.receive(answer);
+    EXPECT_EQ(NextFrame(port), Fixed(control));
+  }
+  port.receive(Data("78 01 0A", span));
+  EXPECT_EQ(NextFrame(port), "");
+  EXPECT_EQ(port.counter(0), 123456);
+  EXPECT_EQ(port.counter(2), 7);
+}
+
+TEST(Dlt719, TheSpanReachesBackOverALeapDay) {
+  PortBench port{"DLT719", "0,0,1,1,1,1,0,300,75,300,0,0,end"};
+  SetLocal(2024, 3, 1, 0, 5, 0);
+  EXPECT_EQ(NextFrame(port), Fixed("40"));
+  port.receive("E5");
+  EXPECT_EQ(NextFrame(port),
+            Long("53", "01", "79 01 06 01 00 0B 01 2C 32 16 1D 02 18 05 00 01 03 18"));
+}
+
+TEST(Dlt719, OnlyASilentMeterIsResetAndItsPointsBecomeInvalid) {
+  PortBench port{"DLT719", "0,0,1,0,3,1,1,1,15,2,1,1,15,3,1,1,15,1,0,0,end"};
+  for (const char* device : {"01", "02", "03"})
+    port.receive(Data("02 01 03", "01 05 00 00 00 00 00", device));
+  const auto serve = [&](const std::string& device, const char* control) {
+    EXPECT_EQ(NextFrame(port).substr(12, 11), control + (" " + device) + " 00 78");
+    port.receive(Data("78 01 0A", "", device));
+  };
+  for (int round = 0; round < 4; ++round) {
+    EXPECT_EQ(port.pi(1).PiState, 1);
+    if (round == 0) Reset(port, "01");
+    serve("01", round % 2 ? "73" : "53");
+    EXPECT_EQ(NextFrame(port), Fixed("40", "02"));
+    port.receive(Fixed("09", "01"));  // not the one that is asked
+    if (round == 0) Reset(port, "03");
+    serve("03", round % 2 ? "73" : "53");
+  }
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(port.pi(i).PiState, i != 1);
+}
+
+TEST(Dlt719, AClockSettingThatGetsOnlyE5DoesntStallThePort) {
+  PortBench port{{BenchPort{
+      .protocol = "DLT719", .settings = "0,0,1,0,2,1,1,1,15,2,1,1,15,10,0,0,end", .checkTime = 2}}};
+  SetGiCheckTimeOk(0);
+  Reset(port, "01");
+  NextFrame(port);
+  port.receive(Data("78 01 0A"));
+  Reset(port, "02");
+  port.run(1100ms);
+  SetTestClock(1709280007.5);
+  Dlt719SendSystemTime(0);
+  EXPECT_EQ(NextFrame(port), Long("73", "01", "48 01 05 01 00 00 F4 1D 00 10 A1 03 18"));
+  port.receive("E5");
+  EXPECT_EQ(NextFrame(port).substr(12, 11), "53 02 00 48");
+  port.receive(Fixed("00", "02"));
+  std::string frame;
+  for (int i = 0; i < 1100 && (frame = NextFrame(port)).starts_with("10"); ++i) {
+    EXPECT_EQ(frame.substr(6, 2), "01");
+    port.receive("E5");
+  }
+  EXPECT_EQ(frame.substr(12, 11), "73 02 00 78");
+}
+
+TEST(Dlt719, AnE5AmongRubbishIsNoAnswer) {
+  PortBench port{"DLT719", "0,0,1,0,1,1,1,1,15,0,300,0,end"};
+  Reset(port);
+  NextFrame(port);
+  port.receive("10 16 E5 00 00 16  00 E5");
+  EXPECT_EQ(NextFrame(port, 500ms), "");
+  EXPECT_EQ(+SioParam[0].ErrMsgNum, 8u);
+  EXPECT_EQ(+SioParam[0].LostSyncCnt, 1u);
+  for (const BYTE byte : FromHex("68 05 10" + Data("02 01 05", "01 09 00 00 00 00 00")))
+    port.receive(std::vector{byte});
+  EXPECT_EQ(port.counter(0), 9);
+}
+
+TEST(Dlt719, ObjectsFindTheirPoints) {
+  PortBench port{{BenchPort{.protocol = "DLT719",
+                            .settings = "0,0,1,0,2,2,1,4,15,31,1,4,15,0,0,0,end",
+                            .analogs = 64,
+                            .counters = 40}}};
+  port.receive(Data("A0 01 05", "02 0A000000 0B000000 0C000000 0D000000 0E000000 000000000000"));
+  // A neighbour's point, address 0, an object that is cut, a stranger.
+  port.receive(Data("02 7F 05", "1E 01000000 0000  00 01000000 0000  01 01000000"));
+  port.receive(Data("02 01 05", "01 01000000 0000", "03"));
+  for (int i = 0; i < 40; ++i) {
+    const int expected = i == 2 ? 10 : i >= 10 && i <= 13 ? i + 1 : -1;
+    EXPECT_EQ(port.pi(i).PiState ? port.counter(i) : -1, expected) << i;
+  }
+
+  port.receive(Data("A2 01 05", "01 21000000 00 22000000 80" + Times(17, "23000000 00")));
+  EXPECT_EQ(port.analog(37), 0x21);
+  EXPECT_EQ(port.ai(38).AiState, 0);
+  EXPECT_EQ(port.analog(55), 0x23);
+
+  port.receive(Data("A3 01 05", "01 00000040 0000000000" + Times(4, "01000080 0000000000")));
+  EXPECT_EQ(port.analog(10), 0x40000000);
+  EXPECT_EQ(port.ai(11).AiState, 0);
+}
+
+TEST(Dlt719, EventsGoByTheTable) {
+  PortBench port{"DLT719",
+                 "0,0,1,0,1,1,1,1,15,0,0,0,end",
+                 {{"inf/dlt719.inf", "1,SOEDI,power off,3,5,1\n2,,power on,3,5,0\n"}}};
+  EXPECT_EQ(
+      ConsoleOf([&] {
+        port.receive(Data("01 02 05", "03 0A 4C 1D 08 07 05 03 18  04 0B 00 00 00 00 01 01 18"));
+      }),
+      "port=1,point=2,SPA:3,SPQ:5,SPI:0,soetime:2024-3-5 7:8:7.500\n"
+      "commid=1,bSpa=4,bSpq=5,bSpi=1 ,未配置相应的电表事件信息\n");
+  EXPECT_EQ(+port.di(1).SoeTime[0].mSec, 500);
+}
+
+TEST(Dlt719, APortWithoutDevicesOrWithTooManyAsksNothing) {
+  for (const char* settings : {"0,0,1,0,0,end", "0,0,1,0,36,1,1,1,15,end"}) {
+    PortBench port{"DLT719", settings};
+    port.receive("E5" + Data("78 01 0A"));
+    EXPECT_EQ(NextFrame(port, 1s), "");
+  }
+}
+
+TEST(Dlt719, AForwardingPortAnswersLinkFrames) {
+  PortBench gateway{
+      {BenchPort{.protocol = "bypass"},
+       BenchPort{.protocol = "DLT719", .settings = "0,0,1,0,0,end", .forwarding = true}}};
+  const std::pair<std::string, std::string> cases[] = {
+      {Fixed("40", "07"), "10 20 07 00 27 16"},
+      {Fixed("49", "07"), "10 0B 07 00 12 16"},
+      {Fixed("7A", "07"),
+       "68 15 15 68 53 01 00 78 01 07 01 00 0C 01 FF 28 04 9E 03 06 2D 04 9E 03 06 8C 16"},
+      {Long("53", "07", "67 00 05 07 00 00"), "E5"},
+      {Fixed("5B", "07"), ""},
+      {"E5", ""}};
+  for (const auto& [request, answer] : cases) {
+    gateway.receive(request, 1);
+    EXPECT_EQ(NextFrame(gateway, 200ms, 1), answer) << request;
+  }
+}
+
+}  // namespace
