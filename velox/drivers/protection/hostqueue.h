@@ -1,0 +1,46 @@
+// A relay's messages for every protection host, in their order. A link takes one message a tick
+// and drops what its list has no room for, while a relay delivers hundreds of settings or samples
+// in a moment: they wait here as long as a connected host's list is full.
+//
+//     protection::HostMessage list(commid, head);
+//     list.values(kind, first);
+//     list.number(first, 0.5f);
+//     port.toHost.send(list);
+//     port.toHost.done(list);   // the head alone, with "done"
+//
+//     port.toHost.flush();      // on every tick
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <string>
+
+#include "driverkit/protectmsg.h"
+
+namespace protection {
+
+struct HostMessage : kit::ProtectMessage {
+  HostMessage(int port, const PROTECTCONTENTHEAD& content)
+      : ProtectMessage(port, kEveryLink, 0, 0), commid(port) {
+    head = content;
+  }
+  int commid;
+};
+
+class HostQueue {
+ public:
+  enum Lane { kUrgent, kInTurn };  // an event doesn't wait for a record
+
+  void send(HostMessage& message, Lane lane = kInTurn);
+  void done(const HostMessage& message, Lane lane = kInTurn);
+  void recordFrame(int commid, const PROTECTCONTENTHEAD& head, kit::ProtectMessage::Place place,
+                   BYTE number, std::string_view name, std::string_view data);
+  void flush();
+
+ private:
+  void post(Lane lane, std::function<void()> send);
+
+  std::deque<std::function<void()>> lanes_[2];
+};
+
+}  // namespace protection

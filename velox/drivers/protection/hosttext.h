@@ -1,0 +1,13 @@
+// The protection host and its files expect GB2312. Our own texts are UTF-8, and a template's are
+// either.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace protection {
+
+// At most `most` bytes, and no half character.
+std::string HostText(std::string_view text, std::size_t most = std::string_view::npos);
+
+}  // namespace protection

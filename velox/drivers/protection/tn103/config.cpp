@@ -1,0 +1,174 @@
+// The port's line of config.ini, and the way from a relay's entries to the port's points.
+#include <algorithm>
+#include <climits>
+#include <new>
+
+#include "base/log.h"
+#include "driverkit/shares.h"
+#include "drivers/protection/tn103/tn103.h"
+#include "drivers/protection/tn103/tn103port.h"
+#include "records/state.h"
+
+const char* const gpStrTn103ConfigInfo[14] = {
+    " ; ***** 钛能103规约参数定义 *****",
+    " ",
+    " ; 所有命令召唤周期均以秒为单位。",
+    "召唤保护遥测数据",
+    "召唤遥测数据",
+    "召唤保护遥信组14数据",
+    "召唤遥信组8数据",
+    "召唤遥信组9数据",
+    "召唤带时标遥信组24数据",
+    "召唤电度数据",
+    "总召唤数据",
+    "链路测试",
+    "*******钛能103规约结束*******",
+    "",
+};
+
+namespace tn103 {
+namespace {
+
+constexpr int kMostDevices = 128;
+constexpr long kTickMilliseconds = 30;
+constexpr int kLastPoint = 1 << 30;  // leaves room for any offset
+
+// The groups whose first points a device's first eleven items give; -1: the item isn't used.
+constexpr int kItemGroups[] = {
+    kProtectionAnalogs, kMeasurands, kStates, kStates2,  kFaults, kAlarms,
+    kCounters,          -1,          -1,      kControls, kTaps};
+
+// Gives the first of the digital points that the line names for the device.
+int TN103DEVICEDEFParseDevParam(kit::Items& items, std::string_view devicetype, Device& device) {
+  int firstState = INT_MAX;
+  for (const int group : kItemGroups) {
+    const int point = std::min(items.next().number(), kLastPoint);
+    if (group < 0 || point < 1) continue;
+    device.firstPoint[group] = point - 1;
+    if (group == kStates || group == kStates2 || group == kFaults || group == kAlarms)
+      firstState = std::min(firstState, point - 1);
+  }
+  device.firstPoint[kProtectionBinaries] = device.firstPoint[kStates];
+  items.skip(1);
+  const kit::Item name = items.next();
+  device.szTemplateName = name.empty() ? devicetype : name.cut(254);
+  return firstState;
+}
+
+// A relay's digital points reach to where another one's begin.
+void TellShares(const Port& port, const std::vector<int>& firsts) {
+  std::vector<kit::StateShare> shares;
+  for (const Device& device : port.sDeviceCfg) {
+    const int first = firsts[device.index];
+    int end = INT_MAX;
+    for (const int other : firsts)
+      if (other > first) end = std::min(end, other);
+    shares.push_back({port.iProAddrOffset + device.address, first, end - first});
+  }
+  kit::TellStateShares(port.commid, std::move(shares));
+}
+
+void ReadLine(Port& port, kit::Items items) {
+  port.status = kit::StatusPoints::Read(items);
+  port.bStartProtectAddr = static_cast<BYTE>(items.next().number());
+  port.iProAddrOffset = items.next().number() & 0xFF;
+  port.SoeFaultflag = items.next().number();
+  const std::string_view devicetype = items.next().cut(28);
+  if (const kit::Item address = items.next(); !address.empty())
+    port.bStartProtectAddr = static_cast<BYTE>(address.number());
+  port.ProtocolVersion = items.next().number();
+  port.iYkYtPointType = items.next().number();
+  for (bool* flag :
+       {&port.bDirectControlAsSelectAndExecProcess, &port.iMaskNoMatchString, &port.CpuSingleDisp,
+        &port.bSoeStatusEqualChangeDi, &port.bFaultStatusEqualChangeDi,
+        &port.bAlarmStatusEqualChangeDi, &port.bGetOnceDescribeInfoWenStart})
+    *flag = items.next().number() != 0;
+  for (TN103CMDDEF& command : port.CmdTime)
+    command.CmdTimerConst = items.next().number() * 1000L / kTickMilliseconds;
+
+  const int room = std::min(kMostDevices, 256 - port.bStartProtectAddr);
+  port.sDeviceCfg.resize(std::clamp(items.next().number(), 0, room));
+  std::vector<int> firstStates;
+  for (int index = 0; Device & device : port.sDeviceCfg) {
+    device.address = static_cast<BYTE>(port.bStartProtectAddr + index);
+    device.index = index++;
+    device.model = std::make_shared<const Model>();
+    firstStates.push_back(TN103DEVICEDEFParseDevParam(items, devicetype, device));
+  }
+  TellShares(port, firstStates);
+}
+
+}  // namespace
+
+Device* Port::device(DWORD address) {
+  const DWORD index = address - bStartProtectAddr;
+  return index < sDeviceCfg.size() ? &sDeviceCfg[index] : nullptr;
+}
+
+bool Port::tcp() const {
+  const BYTE type = SioParam[commid].NetType;
+  return type == NET_TCP_SERVER || type == NET_TCP_CLIENT || type == NET_TCP_SERVER_SHARED;
+}
+
+bool Port::udp() const {
+  return SioParam[commid].NetType == NET_UDP || SioParam[commid].NetType == NET_UDP_PEER_NEXT;
+}
+
+Port* BlockOf(int commid) {
+  return IsExtInfoPtr(commid) ? static_cast<Port*>(SioParam[commid].ExtInfo) : nullptr;
+}
+
+// Without a map of the template, a group may have as many entries as the port has points.
+int MapSize(const Port& port, const Device& device, int group) {
+  if (const auto& map = device.model->m_bPointMap[group]) return static_cast<int>(map->size());
+  const SIO_PARAM_VELOX_DEF& velox = *SioParam[port.commid].m_psVelox;
+  return group == kProtectionAnalogs || group == kMeasurands ? +velox.AiNum : +velox.DiNum;
+}
+
+MappedPoint GetPointFromMap(const Port& port, const Device& device, int group, int mappoint) {
+  if (group < 0 || group >= kGroups || mappoint < 0) return {};
+  if (group == kCounters) return {mappoint};
+  const bool within = mappoint < MapSize(port, device, group);
+  const auto& map = device.model->m_bPointMap[group];
+  if (!map) return {within ? mappoint : -1};
+  const auto entry = within && (*map)[mappoint].PointMap == mappoint
+                         ? map->begin() + mappoint
+                         : std::ranges::find(*map, mappoint, &TN103POINTMAPDEF::PointMap);
+  if (entry == map->end()) return {};
+  return {static_cast<int>(entry - map->begin()), entry->pPointName};
+}
+
+}  // namespace tn103
+
+void Tn103ReadProtocolConfig(int commid, char* configbuf, int len) {
+  if (!IsVeloxPtr(commid)) return;
+  Tn103Exit(commid);
+  auto* port = new (std::nothrow) tn103::Port;
+  if (port == nullptr) {
+    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
+                 static_cast<int>(sizeof *port));
+    return;
+  }
+  port->commid = commid;
+  SioParam[commid].ExtInfo = port;
+  tn103::ReadLine(*port, kit::Items::Protocol(configbuf, len));
+}
+
+void Tn103ReadConfig(int commid) {
+  tn103::Port* port = tn103::BlockOf(commid);
+  if (port == nullptr) return;
+  for (tn103::Device& device : port->sDeviceCfg) {
+    device.model = tn103::Tn103GetDevParamFromTemplateFile(commid, device.szTemplateName);
+    device.boards.clear();
+    for (const tn103::Model::Board& board : device.model->boards)
+      device.boards.push_back({std::vector<tn103::TN103FIXCONFIG>(board.iFixNum)});
+  }
+  tn103::InitTn103CommandBuffer(*port);
+}
+
+void Tn103Exit(int commid) {
+  if (!IsVeloxPtr(commid)) return;
+  delete static_cast<tn103::Port*>(SioParam[commid].ExtInfo);
+  SioParam[commid].ExtInfo = nullptr;
+  kit::TellStateShares(commid, {});
+}

@@ -1,0 +1,145 @@
+// Generic data: each set goes to the handler of its group. Those that only write points are here.
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/protection/tn103/tn103port.h"
+#include "point/pointimage.h"
+#include "process/drivercalls.h"
+#include "records/state.h"
+#include "records/upward.h"
+
+namespace tn103 {
+namespace {
+
+// Whole numbers are raw values that the point scales; reals come scaled.
+void WriteNumbers(const Item& item, PNT_KIND kind) {
+  const int commid = item.port.commid;
+  for (const Value& value : item.values) {
+    const int offset = item.point(value).offset;
+    if (offset < 0) continue;
+    const int point = item.first() + offset;
+    if (value.iDataType == Value::kUnsigned) kit::WriteRaw(commid, kind, point, value.uValue);
+    if (value.iDataType == Value::kSigned)
+      kit::WriteRaw(commid, kind, point, static_cast<DWORD>(value.iValue));
+    if (value.iDataType == Value::kFloat) kit::WriteValue(commid, kind, point, value.fValue);
+  }
+}
+
+void Tn103PiDataProcess(const Item& item) {
+  if (item.read() && item.set.kod == iec103::kActualValue) WriteNumbers(item, PNT_PI);
+}
+
+void WriteStates(const Item& item) {
+  if (item.asdu.cot() == iec103::kSpontaneous) Tn103PEventDataProcessSingle(item);
+  for (const Value& value : item.values) {
+    const int offset = item.point(value).offset;
+    if (offset < 0 || (value.iDataType != Value::kState && value.iDataType != Value::kEvent))
+      continue;
+    if (value.iDataType == Value::kEvent) WriteSoe(item.port, item.first() + offset, value);
+    kit::WriteState(item.port.commid, item.first() + offset, value.on());
+  }
+}
+
+// These share their points with the fault reports.
+void Tn103SoeDataProcess(const Item& item) {
+  if (!item.read() || item.set.kod != iec103::kActualValue) return;
+  const bool spontaneous = item.asdu.cot() == iec103::kSpontaneous;
+  for (const Value& value : item.values) {
+    const int offset = item.point(value).offset;
+    const bool hasState =
+        value.iDataType == Value::kEvent ||
+        (!spontaneous && (value.iDataType == Value::kState || value.iDataType == Value::kUnsigned));
+    if (offset < 0 || !hasState) continue;
+    const int point = item.device.firstPoint[kFaults] + offset;
+    if (spontaneous) WriteSoe(item.port, point, value);
+    if (!spontaneous || item.port.bSoeStatusEqualChangeDi)
+      kit::WriteState(item.port.commid, point, value.on());
+  }
+  ReportChanges(item.port);
+}
+
+void TimedStates(const Item& item) {
+  const int flag = item.port.SoeFaultflag;
+  ConsolePrint("pPortParam->SoeFaultflag = %d\n", flag);
+  if (flag == 1 || flag == 3) Tn103SoeDataProcess(item);
+  if (flag == 2 || flag == 3) Tn103PEventDataProcessSingle(item);
+}
+
+void Use(const Item& item) {
+  switch (item.set.group) {
+    case kSystem:
+    case kSystem2:
+      return Tn103SystemDataProcess(item);
+    case kSettings:
+    case kSettings2:
+      return Tn103FixDataProcess(item);
+    case kFaults:
+    case kAlarms:
+      return Tn103PEventDataProcessSingle(item);
+    case kProtectionAnalogs:
+      return Tn103PAiDataProcess(item);
+    case kMeasurands:
+      return WriteNumbers(item, PNT_AI);
+    case kStates:
+    case kStates2:
+      return WriteStates(item);
+    case kCounters:
+      return Tn103PiDataProcess(item);
+    case kControls:
+      return Tn103YkYtAck(item);
+    case kProtectionBinaries:
+      return Tn103PDiDataProcess(item);
+    case kTimedStates:
+      return TimedStates(item);
+    default:
+      return;
+  }
+}
+
+// The last relay's answer ends a reading that the host sees as one device's.
+void EndOfReading(Port& port, const Asdu& asdu, int lastGroup) {
+  const bool read = (asdu.inf() == iec103::kReadGroup || asdu.inf() == iec103::kReadEntry) &&
+                    (asdu.cot() == iec103::kRead || asdu.cot() == iec103::kInterrogated);
+  if (!read || (!port.CpuSingleDisp && asdu.address() < port.sDeviceCfg.size())) return;
+  if (lastGroup == kProtectionAnalogs) port.iPAiPntNo = 1;
+  if (lastGroup == kProtectionBinaries) port.iPDiPntNo = 1;
+}
+
+}  // namespace
+
+void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asdu) {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  iec103::SetWalk walk{asdu, kDialect};
+  DataSet set;
+  int sets = 0;
+  int lastGroup = -1;
+  for (; walk.end() + iec103::SetWalk::kSetHead < asdu.size() && walk.next(set); ++sets) {
+    lastGroup = set.group;
+    if (set.entry != 0) Use({port, device, asdu, set, iec103::Values(set, kDialect, now)});
+  }
+  const bool more = sets < walk.sets() && walk.end() < asdu.size();
+  if (!more && sets >= (asdu.ngd() & 0x3F)) return EndOfReading(port, asdu, lastGroup);
+  ConsolePrint("调试信息(综合数据处理): 端口%d 保护地址%d 数据帧错误,帧长=%zu, 数据数量=%d",
+               port.commid + 1, asdu.address(), asdu.size(), asdu.ngd());
+  walk.cut() == iec103::SetWalk::kInData ? ConsolePrint(",ItemNum=%zu\n", set.length)
+                                         : DebugPrint("");
+}
+
+void WriteSoe(const Port& port, int point, const Value& event) {
+  if (kit::StateOf(port.commid, point) < 0) return;
+  SOE_DEF soe{.iPntNo = point,
+              .bStatus = kit::ShownStatus(port.commid, point, event.on()),
+              .bState = 1,
+              .SoeTime = event.systime};
+  if (Upward.SetSoeData != nullptr) Upward.SetSoeData(port.commid, &soe);
+  soe.bStatus = event.on();  // the image inverts it by itself
+  SetPntMsg(port.commid, point, &soe, PNT_DI, PNT_SOE_RING);
+}
+
+void ReportChanges(const Port& port) {
+  if (SioParam[port.commid].m_psVelox->DiChange != 0 && GetIec61850servercommid() > 0)
+    sendreport_now(port.commid);
+}
+
+}  // namespace tn103

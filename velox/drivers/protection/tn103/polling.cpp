@@ -1,0 +1,307 @@
+// What the port sends by itself, and how anything leaves it. A TCP port resets each relay until
+// it names itself, and then polls it. A UDP port only announces this front end.
+#include <arpa/inet.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/protection/tn103/tn103.h"
+#include "drivers/protection/tn103/tn103port.h"
+#include "point/pointimage.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace tn103 {
+namespace {
+
+constexpr kit::SenderRules kRules{.tag = sizeof(Tag), .shortest = 8, .countTimeouts = true};
+constexpr int kOfflineTicks = 4;
+constexpr long kLongestInterrogation = 1000;  // ticks: 30 s
+constexpr long kBurstTicks = 33;
+constexpr int kOwnBurst = 30;  // start messages
+constexpr int kAnsweringBurst = 5;
+
+bool IsForwarding(const Port& port) {
+  return SioParam[port.commid].m_psVelox->PortType != PORT_COLLECTING;
+}
+
+DAY_TIME LocalNow() {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  return now;
+}
+
+bool Put(const Port& port, kit::Buffer buffer, Octets bytes, Tag tag) {
+  bytes.insert(bytes.begin(), {tag.kind, tag.mark});
+  return PutPollCmdToBuf(port.commid, buffer, 0, bytes.data(), static_cast<int>(bytes.size()),
+                         port.commid);
+}
+
+DWORD OwnAddress() {
+  DEDURIZUVU_DEF* unit = nullptr;
+  GetDsDedurizuvu(&unit);
+  const std::string text{TextOf(unit->FendMsg.SetTcpIpAddr[unit->FendMsg.FendIdx == 1 ? 2 : 0])};
+  return CheckTcpIpAddr(text.c_str()) ? ntohl(inet_addr(text.c_str())) : 0;
+}
+
+// Who we are, and since when.
+Octets StartBlock(const Port& port) {
+  constexpr WORD kSize = 48;
+  Octets block(kSize);
+  ByteWriter out{block};
+  out.u8(0).u8(port.udp() && port.ProtocolVersion == 2 ? 0x86 : 0x80).u16le(kSize - 4).fill(0, 4);
+  out.u32le(OwnAddress()).fill(0, 6).u16le(103);
+  out.u32le(SaturatedTo<DWORD>(port.StartTime))
+      .u32le(SaturatedTo<DWORD>(TimeEx2() - port.StartTime));
+  return block;
+}
+
+Octets StartMessage(const Port& port) {
+  if (port.framed()) return StartBlock(port);
+  Octets message(41);
+  ByteWriter{message}.u8(0xFF).u8(1).bytes(iec103::SevenOctets(LocalNow()));
+  return message;
+}
+
+void Announce(Port& port) {
+  TN103CMDDEF& timer = port.CmdTime[kLinkTest];
+  const bool burst = port.ClientStartFlag || port.DeviceStartFlag;
+  if (burst ? timer.CmdTimerCnt < kBurstTicks : !timer.due()) return;
+  timer.CmdTimerCnt = 0;
+  Put(port, kit::kAtOnce, StartMessage(port), {Tag::kUnframed});
+  if (!burst || ++port.UdpStatusCnt < (port.ClientStartFlag ? kOwnBurst : kAnsweringBurst)) return;
+  (port.ClientStartFlag ? port.ClientStartFlag : port.DeviceStartFlag) = false;
+  port.UdpStatusCnt = 0;
+}
+
+bool TestLink(Port& port) {
+  if (!port.framed() || !port.CmdTime[kLinkTest].due()) return false;
+  port.CmdTime[kLinkTest].CmdTimerCnt = 0;
+  Octets asdu{iec103::kGenericData,
+              0x81,
+              iec103::kSpontaneous,
+              port.bStartProtectAddr,
+              iec103::kGenericFunction,
+              iec103::kReadEntry,
+              0xA9,
+              0};
+  iec103::AddSet(asdu, kSystem2, 1, iec103::kBitString, StartBlock(port));
+  return Queue(port, kit::kAtOnce, asdu);
+}
+
+// The next relay that hasn't named itself. One at address 0 has to do that unasked.
+bool Reset(Port& port, bool again) {
+  const int count = static_cast<int>(port.sDeviceCfg.size());
+  for (int step = 1; step <= count; ++step) {
+    Device& device = port.sDeviceCfg[(port.lastReset + step) % count];
+    if (device.bResetOk || device.address == 0 || (device.resetTried && !again)) continue;
+    device.resetTried = true;
+    port.lastReset = device.index;
+    return Queue(
+        port, kit::kCommand,
+        {iec103::kGeneralCommand, 0x81, 5, device.address, iec103::kGenericFunction, 4, 1, 0});
+  }
+  return false;
+}
+
+// Once after the start: the names of all groups' entries. The answers of a group of settings
+// lead on to their values.
+bool InitDeviceDatacmd(Port& port) {
+  if (!port.bGetOnceDescribeInfoWenStart) return false;
+  for (Device& device : port.sDeviceCfg) {
+    if (!device.bResetOk || device.described == kGroups) continue;
+    const int index = device.described++;
+    const BYTE group = index >= 18 && index <= 23 ? 0xFF : static_cast<BYTE>(index);
+    for (std::size_t i = 0; i < device.boards.size(); ++i)
+      if (device.model->boards[i].iGroupNo == group) BeginReading(device.boards[i]);
+    return Queue(
+        port, kit::kCommand,
+        iec103::GenericRead(device.address, iec103::kReadGroup, 0, group, 0, iec103::kName));
+  }
+  return false;
+}
+
+bool Offer(Port& port, int command, Device& device) {
+  if (!device.bResetOk || !device.Initdata) return false;
+  if (command < kPolls)
+    return Queue(
+        port, kit::kPoll,
+        iec103::GenericRead(device.address, iec103::kReadGroup, 0, kPolledGroups[command]));
+  if (!device.interrogation.due() ||
+      !Queue(port, kit::kCommand, iec103::Interrogation(device.address, device.bSCN++)))
+    return false;
+  device.Initdata = false;
+  device.interrogation.CmdTimerCnt = 0;
+  return true;
+}
+
+// Each command that is due goes to all relays in turn. Of those that are missing, one is called
+// between two rounds: every call costs the others a time-out.
+void Poll(Port& port) {
+  const bool anybody = std::ranges::any_of(port.sDeviceCfg, &Device::bResetOk);
+  for (int turn = 0; turn <= kLinkTest; ++turn) {
+    const int command = port.CurCmdIdx;
+    bool queued = false;
+    if (command == kLinkTest) {
+      queued = Reset(port, true);
+    } else if (anybody && (command == kInterrogation || port.CmdTime[command].due())) {
+      while (!queued && port.CurDeviceIdx < std::ssize(port.sDeviceCfg))
+        queued = Offer(port, command, port.sDeviceCfg[port.CurDeviceIdx++]);
+      if (port.CurDeviceIdx < std::ssize(port.sDeviceCfg)) return;
+      port.CmdTime[command].CmdTimerCnt = 0;
+    }
+    port.CurDeviceIdx = 0;
+    port.CurCmdIdx = (command + 1) % (kLinkTest + 1);
+    if (queued) return;
+  }
+}
+
+void FindNextTn103Command(Port& port) {
+  for (TN103CMDDEF& command : port.CmdTime) ++command.CmdTimerCnt;
+  for (Device& device : port.sDeviceCfg)
+    if (++device.interrogation.CmdTimerCnt > kLongestInterrogation && !device.Initdata)
+      EndInterrogation(device);
+  if (!CheckPollCmdBufEmpty(port.commid) || port.sDeviceCfg.empty()) return;
+  if (port.udp()) return Announce(port);
+  if (!TestLink(port) && !Reset(port, false) && !InitDeviceDatacmd(port)) Poll(port);
+}
+
+Tag TagOf(const kit::Command& command) {
+  return {static_cast<Tag::Kind>(command.tag[0]), command.tag[1]};
+}
+
+// The relay never got the command, or never said so.
+void Lost(Port& port, const kit::Command& command) {
+  const Tag tag = TagOf(command);
+  if (tag.kind == Tag::kControl) return FailControl(port, tag.mark);
+  const Asdu asdu{command.frame};
+  Device* device = port.device(asdu.address());
+  if (device == nullptr) return;
+  if (asdu.type() == iec103::kInterrogation) EndInterrogation(*device);
+  if (tag.kind != Tag::kOrder) return;
+  port.waiting.drop(tag.mark);
+  if (device->order && device->order->mark == tag.mark) device->order.reset();
+}
+
+void Wrap(Port& port, double now, const kit::Command& command, ByteWriter& line) {
+  const Tag tag = TagOf(command);
+  const bool operates = tag.kind == Tag::kOrder || tag.kind == Tag::kControl;
+  if (operates && (!kit::IsInCharge(port.commid) || !port.waiting.mayLeave(tag.mark, now)))
+    return Lost(port, command);
+  if (tag.kind == Tag::kControl) ControlLeaves(port, tag.mark);
+  port.asked = tag;
+  port.askedAddress = Asdu{command.frame}.address();
+  if (port.framed() && tag.kind != Tag::kUnframed)
+    line.u8(0x68).u8(0x68).u16le(static_cast<WORD>(command.frame.size() + 4)).fill(0, 4);
+  line.bytes(command.frame);
+}
+
+void Tn103SendCmdFormPollCmdBuf(Port& port, double now) {
+  kit::SendNext(
+      port.commid, now, kRules,
+      [&](kit::Command& command, ByteWriter& line) { Wrap(port, now, command, line); },
+      [&](const kit::Command& command) { Lost(port, command); });
+}
+
+void Offline(Port& port) {
+  SioParam[port.commid].Status = 0;
+  if (++port.offlineTicks < kOfflineTicks) return;
+  port.offlineTicks = 0;
+  if (!port.initokflag) InitTn103CommandBuffer(port);
+  port.initokflag = true;
+  if (port.tcp() || port.udp()) CloseNetPort(port.commid, 0, 0, 0, __FILE__, __LINE__);
+}
+
+void ReportAllStates(int commid) {
+  const DAY_TIME now = LocalNow();
+  for (int point = 0; point < SioParam[commid].m_psVelox->DiNum; ++point) {
+    const int status = kit::StateOf(commid, point);
+    if (status < 0) return;
+    // The image inverts the events of an inverted contact, and its state is inverted already.
+    SOE_DEF event{.iPntNo = point,
+                  .bStatus = kit::ShownStatus(commid, point, static_cast<BYTE>(status)),
+                  .bState = kit::IsValid(commid, PNT_DI, point),
+                  .SoeTime = now};
+    SetPntMsgSilent(commid, point, &event, PNT_DI, PNT_SOE_RING);
+  }
+}
+
+}  // namespace
+
+Port* PortOf(int commid) {
+  Port* port = BlockOf(commid);
+  if (port == nullptr || !port->connection.forgetEnded(commid, port->collector)) return port;
+  port->asked = {};
+  for (Device& device : port->sDeviceCfg) {
+    device.order.reset();
+    device.writesOpen = 0;
+    // It is interrogated anew: what it had said so far isn't all.
+    if (!device.Initdata) device.interrogation.CmdTimerCnt = device.interrogation.CmdTimerConst;
+    device.Initdata = true;
+  }
+  FailControls(*port);
+  return port;
+}
+
+void InitTn103CommandBuffer(Port& port) {
+  if (port.StartTime == 0) port.StartTime = TimeEx2();
+  port.DeviceStartFlag = IsForwarding(port);
+  port.ClientStartFlag = true;
+  port.UdpStatusCnt = port.CurCmdIdx = port.CurDeviceIdx = 0;
+  port.lastReset = -1;
+  for (TN103CMDDEF& command : port.CmdTime) command.CmdTimerCnt = command.CmdTimerConst;
+  for (Device& device : port.sDeviceCfg) {
+    device.interrogation = port.CmdTime[kInterrogation];
+    device.Initdata = true;
+    device.resetTried = false;
+    device.sDisturbanceParam = {};
+  }
+  port.iPAiPntNo = port.iPDiPntNo = 1;
+  ReportAllStates(port.commid);
+}
+
+bool Queue(Port& port, kit::Buffer buffer, const Octets& asdu, Tag tag) {
+  return port.tcp() && Put(port, buffer, asdu, tag);
+}
+
+bool QueueOrder(Port& port, kit::Buffer buffer, const Octets& asdu) {
+  return Queue(port, buffer, asdu, {Tag::kOrder, port.waiting.add(0, TimeEx2())});
+}
+
+bool QueueClock(Port& port, BYTE address) {
+  return Queue(port, kit::kAtOnce, iec103::ClockSync(address, LocalNow()));
+}
+
+void EndInterrogation(Device& device) {
+  device.Initdata = true;
+  device.interrogation.CmdTimerCnt = 0;
+}
+
+}  // namespace tn103
+
+void Tn103Timer(int commid) {
+  using namespace tn103;
+  Port* port = PortOf(commid);
+  if (port == nullptr) return;
+  port->toHost.flush();
+  const bool closed = SioParam[commid].OpenFlag == 0;
+  if (closed || SioParam[commid].Status == 0) port->status.show(0, false);
+  if (closed) return Offline(*port);
+  port->initokflag = false;
+  port->offlineTicks = 0;
+  if (IsForwarding(*port) || SioParam[commid].OpenFlag != kPortOpen) return;
+  const double now = TimeEx2();
+  kit::Settle(commid, now);
+  FindNextTn103Command(*port);
+  Tn103SendCmdFormPollCmdBuf(*port, now);
+}
+
+void Tn103SendSystemTime(int commid) {
+  tn103::Port* port = tn103::PortOf(commid);
+  if (port == nullptr) return;
+  for (const tn103::Device& device : port->sDeviceCfg)
+    if (device.Initdata) tn103::QueueClock(*port, device.address);
+}

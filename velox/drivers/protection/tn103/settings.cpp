@@ -1,0 +1,211 @@
+// Reading and writing settings. Both begin with a switch of the relay's setting group:
+//
+//   read    switch → done → read names → … → read values → …   each answer goes to the host
+//   write   switch → done → prepare → confirmed → execute → done
+//
+// The values that are read tell each setting's entry and type, which a write needs.
+#include <algorithm>
+#include <utility>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "drivers/protection/tn103/tn103port.h"
+#include "port/portqueue.h"
+
+namespace tn103 {
+namespace {
+
+constexpr DWORD kSettingGroupIs = 8;  // function code for the host
+constexpr BYTE kNoSettingGroup = 0xFF;
+constexpr BYTE kWriteRii = 0x81;
+constexpr BYTE kTextValue = 3;
+constexpr std::size_t kFullFrame = 2000;
+constexpr std::size_t kMostWriteBytes = kRingBytes / 3;  // the executions need as much again
+
+BYTE SettingGroupOf(const Value& value) {
+  if (value.iDataType == Value::kSigned) return static_cast<BYTE>(value.iValue);
+  if (value.iDataType == Value::kFloat) return static_cast<BYTE>(SaturatedTo<int>(value.fValue));
+  return value.iDataType == Value::kUnsigned ? static_cast<BYTE>(value.uValue) : kNoSettingGroup;
+}
+
+// What has waited for this switch goes on, once. The answer to another switch isn't its cue: the
+// settings would land in the wrong group.
+void Continue(Port& port, Device& device, BYTE settingGroup) {
+  if (!device.order) return;
+  const BYTE wanted = device.order->settingGroup;
+  if (wanted != settingGroup && wanted != kNoSettingGroup) return;
+  const SettingOrder order = *std::exchange(device.order, std::nullopt);
+  const double now = TimeEx2();
+  if (kit::Passed(now, order.since, kit::kLongestWait)) return;
+  if (order.writes.empty()) {
+    BeginReading(device.boards[device.iCurFixCpuNo]);
+    Queue(
+        port, kit::kPoll,
+        iec103::GenericRead(device.address, iec103::kReadGroup, 1,
+                            device.model->boards[device.iCurFixCpuNo].iGroupNo, 0, iec103::kName));
+    return;
+  }
+  const Tag tag{Tag::kOrder, port.waiting.add(0, now)};
+  const bool queued = PutTogether(port.commid, kit::kPoll, [&] {
+    return std::ranges::all_of(
+        order.writes, [&](const Octets& write) { return Queue(port, kit::kPoll, write, tag); });
+  });
+  device.writesOpen = queued ? static_cast<int>(order.writes.size()) : 0;
+  device.writesSince = now;
+}
+
+std::optional<Octets> Element(const TN103FIXCONFIG& setting, const kit::ProtectValue& value) {
+  if (value.type != kTextValue)
+    return iec103::Encode(setting.bDataType, setting.bDataLen, value.value);
+  if (setting.bDataType != iec103::kAscii && setting.bDataType != iec103::kBitString)
+    return std::nullopt;
+  return Octets(value.text.begin(), value.text.end());
+}
+
+// Only what we have written is executed, and each frame of it once.
+void WriteAnswered(const Item& item, BoardState& board) {
+  Device& device = item.device;
+  const Asdu& asdu = item.asdu;
+  if (asdu.cot() == iec103::kWrite && asdu.inf() == iec103::kWriteExecute) {
+    ConsolePrint("FixResponse Completed, iFixBoardNum = %zu\n", device.boards.size());
+    board.bFixInit = true;
+    return;
+  }
+  if (asdu.cot() == iec103::kWriteRefused ||
+      kit::Passed(TimeEx2(), device.writesSince, kit::kLongestWait))
+    device.writesOpen = 0;
+  if (device.writesOpen == 0) return;
+  --device.writesOpen;
+  if (asdu.cot() == iec103::kWrite || asdu.cot() == iec103::kWriteConfirmed)
+    QueueOrder(item.port, kit::kPoll, iec103::Execution(asdu, kWriteRii));
+  else
+    QueueOrder(item.port, kit::kCommand, iec103::Execution(asdu, 0));
+}
+
+// A relay with fewer settings than its template says repeats them: they keep their first numbers.
+void Learn(BoardState& board, const DataSet& set, const Value& value) {
+  const int entry = set.entry + value.index;
+  if (board.iCurFixPntNo > std::ssize(board.pFixConfig) || entry > 255) return;
+  TN103FIXCONFIG& setting = board.pFixConfig[board.iCurFixPntNo - 1];
+  const auto same = [&](const TN103FIXCONFIG& known) {
+    return known.bGroup == set.group && known.bItem == entry;
+  };
+  if (setting.bItem == 0 && std::ranges::none_of(board.pFixConfig, same))
+    setting = {set.group, static_cast<BYTE>(entry), set.type, set.size};
+}
+
+void Forward(const Item& item, int board) {
+  protection::HostMessage list(item.port.commid, HeadFor(item, PROTECT_SETTINGS, board + 1));
+  list.values(item.asdu.firstKod(), item.set.entry);
+  for (const Value& value : item.values) {
+    const DWORD setting = item.set.entry;
+    if (const auto number = value.number()) list.number(setting, *number);
+    if (value.iDataType == Value::kText) list.text(setting, value.szValue);
+    if (value.iDataType == Value::kState) list.state(setting, value.on());
+  }
+  item.port.toHost.send(list);
+  item.port.toHost.done(list);
+}
+
+// After an answer's last set: the reading is complete, or its next part is asked for.
+void ReadOn(const Item& item, int index) {
+  BoardState& board = item.device.boards[index];
+  const Asdu& asdu = item.asdu;
+  const int settings = static_cast<int>(board.pFixConfig.size());
+  const bool values = asdu.firstKod() == iec103::kActualValue;
+  const bool single = asdu.inf() == iec103::kReadEntry;
+  const bool through = board.iCurFixPntNo > settings;
+  if (values && (single || through)) {
+    ConsolePrint("FixResponse Completed, iFixBoardNum = %zu, iFixPointNo = %d\n",
+                 item.device.boards.size(), asdu.firstEntry());
+    board.bFixInit = true;
+    board.reading = false;
+    return;
+  }
+  // Every read brings a name or a value, or the relay would be asked for ever.
+  if (++board.reads > 2 * settings) board.reading = false;
+  if (!board.reading) return;
+  Queue(
+      item.port, kit::kPoll,
+      iec103::GenericRead(asdu.address(), asdu.inf(), 1, item.device.model->boards[index].iGroupNo,
+                          single ? asdu.firstEntry() : 0,
+                          values || single || through ? iec103::kActualValue : iec103::kName));
+  if (through) board.iCurFixPntNo = 1;
+}
+
+}  // namespace
+
+void Tn103SystemDataProcess(const Item& item) {
+  const Asdu& asdu = item.asdu;
+  if (item.set.entry != kSettingGroupEntry || asdu.cot() == iec103::kSpontaneous) return;
+  if (asdu.cot() == iec103::kWriteRefused) return item.device.order.reset();
+  for (const Value& value : item.values) {
+    const BYTE settingGroup = SettingGroupOf(value);
+    protection::HostMessage report(item.port.commid,
+                                   HeadFor(item, kSettingGroupIs, item.device.iCurFixCpuNo + 1));
+    report.head.cFixNo = settingGroup;
+    item.port.toHost.send(report);
+    item.port.toHost.done(report);
+    if (settingGroup == kNoSettingGroup) continue;
+    if (asdu.inf() == iec103::kWritePrepare)
+      QueueOrder(item.port, kit::kPoll,
+                 iec103::WriteByte(asdu.address(), iec103::kWriteExecute, 0, kSystem,
+                                   kSettingGroupEntry, iec103::kUnsignedInteger, settingGroup));
+    if (asdu.inf() == iec103::kWriteExecute) Continue(item.port, item.device, settingGroup);
+  }
+}
+
+void Tn103FixDataProcess(const Item& item) {
+  const Asdu& asdu = item.asdu;
+  const auto& boards = item.device.model->boards;
+  int index = 0;
+  if (item.port.CpuSingleDisp) {
+    const auto found = std::ranges::find(boards, asdu.firstGroup(), &Model::Board::iGroupNo);
+    if (found == boards.end()) return;
+    index = static_cast<int>(found - boards.begin());
+  }
+  BoardState none;
+  BoardState& board = boards.empty() ? none : item.device.boards[index];
+  const bool written = asdu.cot() == iec103::kWrite || asdu.cot() == iec103::kWriteRefused ||
+                       asdu.cot() == iec103::kWriteConfirmed || asdu.inf() == iec103::kWritePrepare;
+  if (written && item.last()) WriteAnswered(item, board);
+  if (written || (!item.read() && asdu.inf() != iec103::kWriteExecute)) return;
+
+  Forward(item, index);
+  // What the relay tells by itself has no place in a reading's count.
+  if (!board.reading || !item.read() || asdu.cot() == iec103::kSpontaneous) return;
+  for (const Value& value : item.values) {
+    if (asdu.firstKod() == iec103::kActualValue) Learn(board, item.set, value);
+    ++board.iCurFixPntNo;
+  }
+  if (item.last()) ReadOn(item, index);
+}
+
+void BeginReading(BoardState& board) {
+  board.reading = true;
+  board.iCurFixPntNo = 1;
+  board.reads = 0;
+}
+
+std::vector<Octets> SettingWrites(const Device& device, int board, DWORD first,
+                                  std::span<const kit::ProtectValue> values, std::size_t head) {
+  const std::vector<TN103FIXCONFIG>& settings = device.boards[board].pFixConfig;
+  if (first < 1 || first - 1 + values.size() > settings.size()) return {};
+  std::vector<Octets> writes;
+  std::size_t bytes = 0;
+  for (std::size_t at = first - 1; const kit::ProtectValue& value : values) {
+    const TN103FIXCONFIG& setting = settings[at++];
+    const std::optional<Octets> element = Element(setting, value);
+    if (setting.bItem == 0 || !element) return {};
+    bytes += iec103::SetWalk::kSetHead + element->size();
+    if (writes.empty() || head + writes.back().size() >= kFullFrame ||
+        Asdu{writes.back()}.ngd() == iec103::kMostSets) {
+      if (!writes.empty()) writes.back()[7] |= 0x80;  // more follow
+      writes.push_back(iec103::GenericWrite(device.address, iec103::kWritePrepare, kWriteRii));
+    }
+    iec103::AddSet(writes.back(), setting.bGroup, setting.bItem, setting.bDataType, *element);
+  }
+  return bytes <= kMostWriteBytes ? writes : std::vector<Octets>{};
+}
+
+}  // namespace tn103

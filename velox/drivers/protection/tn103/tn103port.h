@@ -1,0 +1,255 @@
+// The block of a TN103 port, and what the driver's files ask of each other.
+//
+//   config    the port's line and the point maps       model     device templates
+//   receive   frames, and which ASDU goes where        polling   what is sent next
+//   data      generic data into points                 events    protection data for the host
+//   controls  remote controls and their log            requests  the host's commands
+//   settings  reading and writing them                 records   disturbance records
+#pragma once
+
+#include <deque>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "driverkit/collector.h"
+#include "driverkit/controls.h"
+#include "driverkit/protectmsg.h"
+#include "driverkit/sender.h"
+#include "driverkit/watch.h"
+#include "drivers/protection/hostqueue.h"
+#include "drivers/protection/tn103/model.h"
+#include "stacks/iec103/disturbance.h"
+#include "stacks/iec103/generic.h"
+
+namespace tn103 {
+
+using iec103::Asdu;
+using iec103::DataSet;
+using iec103::Octets;
+using iec103::Value;
+
+inline constexpr std::size_t kFrameHead = 8;
+inline constexpr BYTE kSettingGroupEntry = 2;  // of the system group
+inline constexpr BYTE kResetEntry = 6;
+
+inline constexpr iec103::Dialect kDialect{.setsMask = 0xFF,
+                                          .numberMask = 0xFF,
+                                          .noneIsOne = true,
+                                          .shortGroup34 = true,
+                                          .everyWidthSigned = false,
+                                          .measurand = iec103::Measurand::kSignMagnitude,
+                                          .dating = iec103::Dating::kHourAgo,
+                                          .ownType = iec103::kStructure};
+
+// The periodic commands, in the order of the port's line. The first seven read these groups.
+inline constexpr BYTE kPolledGroups[] = {
+    kProtectionAnalogs, kMeasurands, kStates, kStates2, kSystem, kSystem, kCounters};
+inline constexpr int kPolls = std::size(kPolledGroups);
+inline constexpr int kInterrogation = 7;
+inline constexpr int kLinkTest = 8;
+
+struct TN103CMDDEF {
+  long CmdTimerCnt = 0;    // ticks since it was last due
+  long CmdTimerConst = 0;  // its period; below 1: never
+  bool due() const { return CmdTimerConst > 0 && CmdTimerCnt >= CmdTimerConst; }
+};
+
+// A setting, as the relay has described it when its value was read.
+struct TN103FIXCONFIG {
+  BYTE bGroup = 0;
+  BYTE bItem = 0;  // 0: not yet
+  BYTE bDataType = 0;
+  BYTE bDataLen = 0;
+};
+
+struct BoardState {
+  std::vector<TN103FIXCONFIG> pFixConfig;
+  bool bFixInit = false;  // it has been read to the end, and nothing is under way
+  bool reading = false;
+  int iCurFixPntNo = 1;  // the setting that the reading's next element is
+  int reads = 0;         // that followed its first one
+};
+
+// What waits for the relay to switch its setting group.
+struct SettingOrder {
+  BYTE settingGroup = 0;
+  BYTE mark = 0;               // of the switch
+  std::vector<Octets> writes;  // none: a reading
+  double since = 0;
+};
+
+struct TN103DISTURBANCEDEF {
+  BYTE bRes1 = 0;  // analog channels
+  BYTE bRes2 = 0;  // digital channels
+  BYTE bTOV = 0;
+  WORD wFAN = 0;
+  WORD wNOE = 0;
+  WORD wINT = 0;
+  DAY_TIME time{};
+  DWORD rows = 0;  // written so far
+  BYTE frames = 0;
+};
+
+struct TN103DEVICEDEF {
+  int index = 0;
+  BYTE address = 0;
+  std::string szTemplateName;
+  std::shared_ptr<const Model> model;
+  std::array<int, kGroups> firstPoint{};  // on the port, from 0, by group
+
+  bool bResetOk = false;  // it has named itself
+  bool resetTried = false;
+  int described = 0;  // groups whose descriptions were asked for
+  TN103CMDDEF interrogation;
+  bool Initdata = true;  // no interrogation is under way
+  BYTE bSCN = 0;
+
+  std::vector<BoardState> boards;
+  int iCurFixCpuNo = 0;
+  std::optional<SettingOrder> order;
+  int writesOpen = 0;  // frames of settings that it hasn't confirmed yet
+  double writesSince = 0;
+
+  TN103DISTURBANCEDEF sDisturbanceParam;
+};
+using Device = TN103DEVICEDEF;
+
+// A control's frame, from its queuing to its answer.
+struct ControlUnderWay {
+  kit::Control control;
+  Octets frame;
+  BYTE mark = 0;
+  bool sent = false;
+  double since = 0;
+};
+
+// In front of each queued ASDU.
+struct Tag {
+  enum Kind : BYTE {
+    kPlain,
+    kUnframed,
+    kOrder,  // of the host: it changes something in the relay
+    kControl,
+  };
+  Kind kind = kPlain;
+  BYTE mark = 0;  // of an order or control, in Port::waiting
+};
+
+struct TN103PORTDEF {
+  int commid = 0;
+  kit::StatusPoints status;
+  BYTE bStartProtectAddr = 0;
+  int iProAddrOffset = 0;
+  int SoeFaultflag = 0;  // group 24 gives 1 events of points, 2 texts for the host, 3 both
+  int ProtocolVersion = 0;
+  int iYkYtPointType = 0;  // 0: a control has one entry to close and one to open
+  bool bDirectControlAsSelectAndExecProcess = false;
+  bool iMaskNoMatchString = false;
+  bool CpuSingleDisp = false;  // false: the host sees one device, whose CPUs are the relays
+  bool bSoeStatusEqualChangeDi = false;
+  bool bFaultStatusEqualChangeDi = false;
+  bool bAlarmStatusEqualChangeDi = false;
+  bool bGetOnceDescribeInfoWenStart = false;
+  std::array<TN103CMDDEF, 9> CmdTime;
+  std::vector<Device> sDeviceCfg;
+
+  kit::Collector collector{kFrameHead + kRingBytes};
+  double frameSince = 0;
+  kit::Connection connection;
+  double StartTime = 0;
+  bool initokflag = false;  // this outage has been dealt with
+  int offlineTicks = 0;
+  bool DeviceStartFlag = false;  // bursts of start messages: the peer has begun, or we have
+  bool ClientStartFlag = false;
+  int UdpStatusCnt = 0;
+
+  int CurCmdIdx = 0;
+  int CurDeviceIdx = 0;
+  int lastReset = -1;  // the device that was called last
+  Tag asked;           // the command that left last
+  BYTE askedAddress = 0;
+  kit::WaitingControls waiting;
+  std::deque<ControlUnderWay> controls;
+
+  DWORD iPAiPntNo = 1;  // running numbers of an interrogation's protection data
+  DWORD iPDiPntNo = 1;
+  protection::HostQueue toHost;
+
+  Device* device(DWORD address);
+  bool framed() const { return ProtocolVersion == 0 || ProtocolVersion == 2; }
+  bool tcp() const;
+  bool udp() const;
+};
+using Port = TN103PORTDEF;
+
+// config.cpp
+Port* BlockOf(int commid);
+struct MappedPoint {
+  int offset = -1;  // from the relay's first point of the group; -1: it has none
+  std::string_view name;
+};
+MappedPoint GetPointFromMap(const Port& port, const Device& device, int group, int mappoint);
+int MapSize(const Port& port, const Device& device, int group);
+
+// polling.cpp
+Port* PortOf(int commid);  // without what belonged to a connection that has ended
+void InitTn103CommandBuffer(Port& port);
+// False, and nothing queued, unless the port is a TCP port with room.
+bool Queue(Port& port, kit::Buffer buffer, const Octets& asdu, Tag tag = {});
+bool QueueOrder(Port& port, kit::Buffer buffer, const Octets& asdu);
+bool QueueClock(Port& port, BYTE address);
+void EndInterrogation(Device& device);
+
+// One data set of a relay's generic data.
+struct Item {
+  Port& port;
+  Device& device;
+  const Asdu& asdu;
+  const DataSet& set;
+  std::vector<Value> values;
+
+  bool last() const { return iec103::SetWalk::kFirstSet + set.offset + set.length >= asdu.size(); }
+  bool read() const { return asdu.inf() == iec103::kReadGroup || asdu.inf() == iec103::kReadEntry; }
+  MappedPoint point(const Value& value) const {
+    return GetPointFromMap(port, device, set.group, set.entry + value.index - 1);
+  }
+  int first() const { return device.firstPoint[set.group]; }
+};
+
+// data.cpp
+void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asdu);
+void WriteSoe(const Port& port, int point, const Value& event);
+void ReportChanges(const Port& port);  // to the clients of an IEC 61850 server
+
+// events.cpp
+PROTECTCONTENTHEAD HeadFor(const Item& item, DWORD function, int cpu);
+void Tn103PAiDataProcess(const Item& item);
+void Tn103PDiDataProcess(const Item& item);
+void Tn103PEventDataProcessSingle(const Item& item);
+
+// controls.cpp
+void Tn103YkYtAck(const Item& item);
+void ControlLeaves(Port& port, BYTE mark);
+void ControlAnswered(Port& port, BYTE mark, const Asdu& answer);  // after its data sets were used
+void FailControl(Port& port, BYTE mark);
+void FailControls(Port& port);
+
+// settings.cpp
+void Tn103SystemDataProcess(const Item& item);
+void Tn103FixDataProcess(const Item& item);
+void BeginReading(BoardState& board);
+// The frames that write `values` from the board's setting `first` (from 1) on; none when one of
+// them cannot be written. `head` is what a frame has before its ASDU.
+std::vector<Octets> SettingWrites(const Device& device, int board, DWORD first,
+                                  std::span<const kit::ProtectValue> values, std::size_t head);
+
+// records.cpp. The handlers give the bytes that they used: 0 not understood, -1 too short.
+bool RequestRecordList(Port& port, const Device& device);
+bool SelectRecord(Port& port, Device& device, std::string_view name);
+int Tn103LRDprocess(Port& port, const Asdu& asdu);
+int Tn103RTDprocess(Port& port, const Asdu& asdu);
+int Tn103TOVprocess(Port& port, const Asdu& asdu);
+int Tn103EOTprocess(Port& port, const Asdu& asdu);
+
+}  // namespace tn103
