@@ -10,6 +10,7 @@
 #include "drivers/modbus/modbus.h"
 #include "drivers/protection/lrworksprotect/lrworksprotect.h"
 #include "drivers/protection/net103/net103.h"
+#include "drivers/protection/tn103/tn103.h"
 #include "link/tool/udpset.h"
 
 // clang-format off
@@ -101,7 +102,18 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .SendSystemTime = Net103SendSystemTime,
      .ProtocolExit = Net103Exit,
      .VeloxCmdProcess = Net103VeloxCmdProcess},
-    {"TN103", "TN103 Protocol", "@@"},
+    {.ProtocolName = "TN103",
+     .Account = "TN103 Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrTn103ConfigInfo,
+     .ReadProtocolConfig = Tn103ReadProtocolConfig,
+     .ReadConfig = Tn103ReadConfig,
+     .RecvData = Tn103RecvData,
+     .Timer = Tn103Timer,
+     .YkYtProcess = Tn103YkYtProcess,
+     .SendSystemTime = Tn103SendSystemTime,
+     .ProtocolExit = Tn103Exit,
+     .VeloxCmdProcess = Tn103VeloxCmdProcess},
     {"ZLAQJG", "ZLAQJG Protocol", "@@"},
     {.ProtocolName = "IEC61850SERVER",
      .Account = "IEC61850SERVER Protocol",

@@ -407,6 +407,21 @@ def enter():
     ip("route add 224.0.0.0/4 dev eth0")
 
 
+def own_root():
+    """After enter(): a root folder in which the gateway can make /COMTRADE and /log."""
+    entries = [e for e in pathlib.Path("/").iterdir() if e.name not in ("COMTRADE", "log")]
+    root, here = pathlib.Path("/mnt"), os.getcwd()
+    subprocess.run(["mount", "-t", "tmpfs", "root", root], check=True)
+    for entry in entries:
+        if entry.is_symlink():
+            (root / entry.name).symlink_to(os.readlink(entry))
+        elif entry.is_dir() and entry != root:
+            (root / entry.name).mkdir()
+            subprocess.run(["mount", "--rbind", entry, root / entry.name], check=True)
+    os.chroot(root)
+    os.chdir(here)
+
+
 def main():
     enter()
     unittest.main(verbosity=2, warnings="ignore")
