@@ -2,6 +2,7 @@
 // the protocol's number, so rows are never moved. A row with texts only has no driver yet.
 #include "functioncall.h"
 
+#include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
 #include "drivers/dnp30/dnp30.h"
 #include "drivers/meters/cj188/cj188.h"
 #include "drivers/meters/dlt645/dlt645.h"
@@ -155,6 +156,14 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
     {.ProtocolName = "MQTTPUBSUB",
      .Account = "MQTT_PUBSUB protocol",
      .CfgVersion = "@@",
+     .ProtocolInfo = gpStrMQTT_SUBConfigInfo,
+     .ReadProtocolConfig = MQTT_SUBReadProtocolConfig,
+     .ReadConfig = MQTT_SUBReadConfig,
+     .RecvData = MQTT_SUBRecvData,
+     .Timer = MQTT_SUBTimer,
+     .YkYtProcess = MQTT_SUBYkYtProcess,
+     .SendSystemTime = MQTT_SUBSendSystemTime,
+     .ProtocolExit = MQTT_SUBExit,
      .Connections = CONNECTIONS_OWN_ALWAYS_OPEN},
     {.ProtocolName = "MQTTPUBSUBUAOPC",
      .Account = "MQTT_PUBSUB_UAOPC protocol",

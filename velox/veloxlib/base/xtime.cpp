@@ -7,6 +7,7 @@
 
 #include "base/calendar.h"
 #include "base/log.h"
+#include "base/systemclock.h"
 
 int giCheckTimeOk = 0;
 
@@ -52,6 +53,8 @@ bool IsTime(const DAY_TIME& time) {
 
 int SecondOfDay(const DAY_TIME& time) { return time.Hour * 3600 + time.Min * 60 + time.Sec; }
 }  // namespace
+
+bool SetSystemClock(std::time_t seconds) { return SetClock(seconds); }
 
 timeval ClockNow() {
   const std::int64_t held = testClock;

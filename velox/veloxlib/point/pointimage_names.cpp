@@ -1,5 +1,4 @@
-// Points found by the name that clouds and tools know them by: device, underscore, point.
-#include <string_view>
+#include "point/pointimage_names.h"
 
 #include "base/bytes.h"
 #include "point/pointimage.h"
@@ -22,9 +21,7 @@ int FindNamed(const POINT_KIND& kind, int port, int first, int count, std::strin
 
 }  // namespace
 
-int get_according_point_by_name_complex(int /*commid*/, const char* name, int* master_port,
-                                        int* pnt_type) {
-  if (!name || !master_port || !pnt_type) return -1;
+std::optional<NamedPoint> FindNamedPoint(std::string_view name) {
   for (int n = 0; n < iValidPortNum; ++n) {
     const int port = ValidPort[n];
     if (!IsCollecting(port)) continue;
@@ -39,22 +36,29 @@ int get_according_point_by_name_complex(int /*commid*/, const char* name, int* m
       if (!rest.starts_with(owner)) owner = TextOf(device.rtu_name);  // as the tool writes it
       if (rest.starts_with(owner) && rest.substr(owner.size()).starts_with('_')) {
         rest.remove_prefix(owner.size() + 1);
-        if (const int i = FindNamed(*KindOf(PNT_AI), port, ai, device.rtu_ainum, rest); i >= 0) {
-          *master_port = port;
-          *pnt_type = PNT_AI;
-          const AI_DEF& point = static_cast<const AI_DEF*>(velox.AiPtr)[i];
-          return point.AoCtrlEnable ? point.AoCtrlNo : -1;
-        }
-        if (const int i = FindNamed(*KindOf(PNT_DI), port, di, device.rtu_dinum, rest); i >= 0) {
-          *master_port = port;
-          *pnt_type = PNT_DI;
-          const DI_DEF& point = static_cast<const DI_DEF*>(velox.DiPtr)[i];
-          return point.CtrlEnable ? point.ControlNo : -1;
-        }
+        if (const int i = FindNamed(*KindOf(PNT_AI), port, ai, device.rtu_ainum, rest); i >= 0)
+          return NamedPoint{port, PNT_AI, i};
+        if (const int i = FindNamed(*KindOf(PNT_DI), port, di, device.rtu_dinum, rest); i >= 0)
+          return NamedPoint{port, PNT_DI, i};
       }
       ai += device.rtu_ainum;
       di += device.rtu_dinum;
     }
   }
-  return -1;
+  return std::nullopt;
+}
+
+int get_according_point_by_name_complex(int /*commid*/, const char* name, int* master_port,
+                                        int* pnt_type) {
+  const auto found = name && master_port && pnt_type ? FindNamedPoint(name) : std::nullopt;
+  if (!found) return -1;
+  *master_port = found->port;
+  *pnt_type = found->kind;
+  const SIO_PARAM_VELOX_DEF& velox = *SioParam[found->port].m_psVelox;
+  if (found->kind == PNT_AI) {
+    const AI_DEF& point = static_cast<const AI_DEF*>(velox.AiPtr)[found->point];
+    return point.AoCtrlEnable ? point.AoCtrlNo : -1;
+  }
+  const DI_DEF& point = static_cast<const DI_DEF*>(velox.DiPtr)[found->point];
+  return point.CtrlEnable ? point.ControlNo : -1;
 }

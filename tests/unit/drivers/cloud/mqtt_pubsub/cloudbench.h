@@ -1,0 +1,81 @@
+// A gateway between a field and a cloud, both played by the test:
+//
+//     CloudBench bench{{.devices = {"mora,1,plant,0,7,1"}}};   // the first items of each device
+//     bench.run(1020ms);
+//     EXPECT_EQ(bench.published(), "plant " R"({"dev":"GW-01",...})");
+//     bench.deliver("plant", R"({"name":"Ua","value":5})");
+//     EXPECT_EQ(bench.commands(), "set 1 = 5");
+//
+// Port 0 collects 4 analogs, 3 digitals and 2 counters from the remote units "Feeder" (2, 2, 1) and
+// "Pump". Port 1 is the cloud's: it forwards them all, and has the remote units "101" and "102"
+// with the same shares. The clock starts at 2024-03-01 08:00:00 local time, which is UTC.
+//
+//     kind     forwarded as     source's name   value                     command
+//     analog   Ua               11 Ua           230.5                     set point 1
+//              (no name)        12              10, forwarded with 0.5    set point 2
+//              水位             Level           12.345678                 none
+//              Flow             Flow            invalid                   none
+//     digital  Breaker          21              1                         control 1
+//              (no name)        22              0                         control 2
+//              Running          Running         invalid                   none
+//     counter  Energy           31              1500 (raw 3000)
+//              (no name)        32              invalid
+#pragma once
+
+#include <deque>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "drivers/cloud/mqtt_pubsub/port.h"
+#include "mqtt/pool.h"
+#include "support/portbench.h"
+
+struct CloudSite {
+  std::vector<std::string> devices;  // items that a device leaves out are empty
+  std::map<int, std::string> items;  // of the port, by their number from 1; the others are empty
+  PortBench::Files files;            // of the archive
+  PortBench::Files disk;             // by their absolute paths
+  std::string serial = "GW-01";      // the gateway's
+  std::string units = "2,2,2,1,0,0,0,2,1,1,0,0,0,101,,,,102,,,";  // the cloud port's; may be empty
+  std::string field = "MODBUS";  // the row whose place port 0's driver takes
+  BYTE controlBase = 1;          // that driver's
+};
+
+class CloudBench : private MqttStandIn {
+ public:
+  static constexpr int kField = 0, kCloud = 1;
+
+  explicit CloudBench(const CloudSite& site);
+  ~CloudBench() override;
+
+  // The port has a tick every 30 ms.
+  void run(std::chrono::milliseconds time) { gateway->run(time); }
+  void tick() { run(30ms); }
+  // The message arrives, and the port has a tick.
+  void deliver(const std::string& topic, const std::string& payload, bool retained = false);
+
+  // What has left since the last call: topic, blank, payload; a line feed between two.
+  std::string published();
+  // What has reached the field since the last call: "close 1", "open 2", "set 1 = 12.5",
+  // "output 3 = 1", numbered as the driver gets them, with " | " between two.
+  std::string commands();
+  pubsub::Port& port() { return *pubsub::PortOf(kCloud); }
+
+  std::optional<PortBench> gateway;
+  bool online = true;                      // offline, the client refuses every publish
+  bool refusing = false;                   // it does so although it is connected
+  std::optional<mqt_opts> client;          // as it was created
+  std::vector<std::string> subscriptions;  // those made later
+
+ private:
+  void created(int, const mqt_opts& opts) override { client = opts; }
+  bool connected(int) override { return online; }
+  int publish(int, const std::string& topic, std::string_view payload) override;
+  void subscribe(int, const std::string& topic) override { subscriptions.push_back(topic); }
+  std::optional<MqttMessage> take(int) override;
+
+  FUNCTION_CALL field_{};
+  std::deque<MqttMessage> arrived_;
+  std::string published_;
+};

@@ -1,0 +1,67 @@
+#include "drivers/cloud/brokeritems.h"
+
+#include <algorithm>
+
+namespace cloud {
+namespace {
+
+constexpr int kKeepAlive = 20;  // seconds
+
+void Take(const kit::Item& item, std::string& option, std::string_view whenEmpty = {}) {
+  if (item) option = item.empty() ? whenEmpty : item.text;
+}
+
+void Take(const kit::Item& item, int& option, int whenEmpty = 0) {
+  if (item) option = item.number(whenEmpty);
+}
+
+}  // namespace
+
+void ReadSessionItems(const NextItem& next, pubsub_opts& opts) {
+  constexpr int kVersions[] = {0, 3, 4};  // the library's choice, 3.1, 3.1.1; all else is 5
+  Take(next("retained"), opts.retained);
+  if (const kit::Item item = next("MQTTVersion")) {
+    const int code = item.number();
+    opts.MQTTVersion = code >= 0 && code < std::ssize(kVersions) ? kVersions[code] : 5;
+  }
+}
+
+void ReadBrokerItems(const NextItem& next, const BrokerRules& rules, pubsub_opts& opts,
+                     int& enableServerCertAuth, const std::function<void()>& afterAuth) {
+  Take(next("host"), opts.host, rules.host);
+  Take(next("port"), opts.port, rules.port);
+  Take(next("connection"), opts.connection);
+  Take(next("username"), opts.username);
+  if (const kit::Item password = next("password")) {
+    opts.password = password.text;
+    std::ranges::replace(opts.password, '*', '@');  // how the configuration writes an '@'
+  }
+  Take(next("keepalive"), opts.keepalive, kKeepAlive);
+
+  Take(next("will_topic"), opts.will_topic);
+  Take(next("will_payload"), opts.will_payload);
+  Take(next("will_qos"), opts.will_qos);
+  if (opts.will_qos < 0 || opts.will_qos > 2) opts.will_qos = 0;
+  Take(next("will_retain"), opts.will_retain);
+
+  Take(next("insecure"), opts.insecure);
+  if (const kit::Item item = next("enableServerCertAuth")) {
+    enableServerCertAuth = item.number();
+    if (afterAuth) afterAuth();
+  }
+  const auto takeFile = [&](const char* name, std::string& option) {
+    const kit::Item item = next(name);
+    if (item) option = item.empty() ? "" : rules.fileFolder + std::string(item.text);
+  };
+  takeFile("cert", opts.cert);
+  takeFile("cafile", opts.cafile);
+  takeFile("key", opts.key);
+  takeFile("keypass", opts.keypass);
+  takeFile("ciphers", opts.ciphers);
+
+  Take(next("message_expiry"), opts.message_expiry);
+  Take(next("user_property_name"), opts.user_property.name);
+  Take(next("user_property_value"), opts.user_property.value);
+}
+
+}  // namespace cloud

@@ -1,0 +1,135 @@
+// A port's devices are set up once all ports have been read: each gets its flavour, its runs of
+// points, its template and its topics. Then the port gets its client.
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/template.h"
+#include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
+#include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
+#include "mqtt/pool.h"
+#include "process/runstatistics.h"
+#include "records/offlinedata.h"
+#include "records/state.h"
+#include "records/unitname.h"
+
+namespace pubsub {
+namespace {
+
+constexpr int kMostPoints = 65535;  // of one kind on a port
+constexpr int kMostZvqEntries = 1000;
+
+void TakeEntry(const kit::Item& item, std::size_t least, std::size_t most, std::string& field,
+               const char* name, bool secret = false) {
+  if (item.text.size() < least) return;
+  field = item.cut(most);
+  ConsolePrint("%s=%s\n", name, secret ? "***" : field.c_str());
+}
+
+// Each entry overwrites the one before.
+void MQTT_SUBGetOrvelDeviceInfoData(Device& device, kit::Block&, kit::Items line) {
+  TakeEntry(line.next(), 1, 30, device.orvel_properties.meterid, "meterid");
+  TakeEntry(line.next(), 1, 30, device.orvel_properties.addr, "addr");
+}
+
+void MQTT_SUBGetZVQDeviceInfoData(Device& device, kit::Block& block, kit::Items line) {
+  if (block.index >= std::ssize(device.zvq_properties)) return;
+  ZVQ_PROPERTIES& entry = device.zvq_properties[block.index];
+  TakeEntry(line.next(), 2, 6, entry.method, "method");
+  const kit::Item url = line.next();
+  TakeEntry(url, 2, 254, entry.url, "url", url.text.find('@') != std::string_view::npos);
+  TakeEntry(line.next(), 2, 30, entry.username, "username");
+  TakeEntry(line.next(), 2, 30, entry.passwd, "passwd", true);
+  TakeEntry(line.next(), 2, 254, entry.rsa_path, "rsa_path");
+}
+
+const kit::Section<Device> kSections[] = {
+    {"ORVEL", kit::Lines::kEach, MQTT_SUBGetOrvelDeviceInfoData},
+    {"ZVQ", kit::Lines::kEach, MQTT_SUBGetZVQDeviceInfoData,
+     [](Device& device, kit::Block& block) {
+       device.zvq_properties.assign(std::min(block.count, kMostZvqEntries), {});
+     }},
+};
+
+void MQTT_SUBGetDevParamFromTemplateFile(int commid, Device& device) {
+  if (const auto lines = kit::TemplateLines(commid, "inf/" + device.m_szTemplateName + ".inf"))
+    kit::ReadTemplate<Device>(*lines, kSections, device);
+}
+
+// Its points follow those of the device before it.
+void SharePoints(const Port& port, Device& device) {
+  const auto bounded = [](int count) { return std::clamp(count, 0, kMostPoints); };
+  if (const RTUMEASUREDEF* unit = UnitOf(port, device)) {
+    device.ai_num = bounded(unit->rtu_ainum);
+    device.di_num = bounded(unit->rtu_dinum);
+    device.pi_num = bounded(unit->rtu_pinum);
+  }
+  if (device.index == 0) return;
+  const Device& before = port.m_psDevices[device.index - 1];
+  device.aipntstart = bounded(before.aipntstart + before.ai_num);
+  device.dipntstart = bounded(before.dipntstart + before.di_num);
+  device.pipntstart = bounded(before.pipntstart + before.pi_num);
+}
+
+void SetUp(Port& port, Device& device) {
+  const MQTTDEVTYPE& flavour = *device.flavour;
+  if (flavour.setup) flavour.setup(port, device);
+  device.realdatapublishTime = device.alldatapublishTime = TimeEx2();
+  SharePoints(port, device);
+  MQTT_SUBGetDevParamFromTemplateFile(port.commid, device);
+  if (!device.subscribes()) return;
+  if (flavour.topics)
+    flavour.topics(port, device);
+  else if (!port.m_szWgSn.empty())
+    AddTopic(port, device.opts.topic);
+}
+
+}  // namespace
+
+Port* PortOf(int commid) {
+  return IsPort(commid) ? static_cast<Port*>(SioParam[commid].ExtInfo) : nullptr;
+}
+
+const RTUMEASUREDEF* UnitOf(const Port& port, const Device& device) {
+  const SIO_PARAM_VELOX_DEF& line = *port.m_psVelox;
+  const bool has = line.rtumeasurePtr != nullptr && device.index < line.rtu_num;
+  return has ? &line.rtumeasurePtr[device.index] : nullptr;
+}
+
+std::string UnitNameOrId(const Port& port, const Device& device) {
+  const RTUMEASUREDEF* unit = UnitOf(port, device);
+  return unit != nullptr ? UnitName(*unit) : device.devId;
+}
+
+void AddTopic(Port& port, const std::string& topic) {
+  if (!topic.empty() && port.opts.subTopic.size() < mqt_opts::kMaxTopics)
+    port.opts.subTopic.push_back(topic.substr(0, mqt_opts::kMaxTopicLength));
+}
+
+}  // namespace pubsub
+
+void MQTT_SUBReadConfig(int commid) {
+  using namespace pubsub;
+  Port* port = PortOf(commid);
+  if (port == nullptr) return;
+  get_cpuoccupy(&port->cpu_stat0);
+  initCpsbSmzzjMqttPacketDataInfo(commid);
+  port->m_iSubWgSequenceNo = 1;
+  port->opts.subTopic.clear();
+  for (Device& device : port->m_psDevices) {
+    const int row = MqttFindDevTypeIdx(device.m_szDeviceType);
+    if (row < 0) {
+      VLOG(
+          "port %d: device %d has the unknown flavour '%s', it and the devices behind it are "
+          "left out\n",
+          commid + 1, device.index + 1, device.m_szDeviceType.c_str());
+      break;
+    }
+    device.flavour = &gMqttDevType[row];
+    SetUp(*port, device);
+  }
+  // pelimar publishes nothing.
+  const auto silent = [](const Device& device) { return Is(device, kPelimar); };
+  if (!port->m_psDevices.empty() && std::ranges::all_of(port->m_psDevices, silent)) return;
+  if (get_client_index(commid) < 0) mqtt_create_client(commid, &port->opts);
+}

@@ -1,0 +1,147 @@
+// aqara: the port's remote units are the platform's devices. One report carries the points of all,
+// by name. A message of the same layout sets points, and goes back as a report of what was passed
+// on: the platform has no other answer.
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/xtime.h"
+#include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
+#include "drivers/cloud/mqtt_pubsub/points.h"
+#include "drivers/cloud/mqtt_pubsub/publish.h"
+#include "drivers/cloud/mqtt_pubsub/texts.h"
+#include "point/pointimage.h"
+#include "records/unitname.h"
+#include "route/bysource.h"
+
+namespace pubsub {
+namespace {
+
+// What a name in a command turns out to be, as the log shows it.
+enum Target { kNothing = -1, kSetPoint = 1, kControl = 2, kOutput = 3 };
+
+// Each remote unit as a device with its points. One configured device serves them all, so the
+// port's own may lack these.
+std::vector<Device> UnitsOf(const Port& port) {
+  const auto bounded = [](int count) { return std::clamp(count, 0, 65535); };
+  std::vector<Device> units;
+  for (Device next; const RTUMEASUREDEF* unit = UnitOf(port, next); ++next.index) {
+    next.aipntstart =
+        bounded(next.aipntstart + std::exchange(next.ai_num, bounded(unit->rtu_ainum)));
+    next.dipntstart =
+        bounded(next.dipntstart + std::exchange(next.di_num, bounded(unit->rtu_dinum)));
+    next.pipntstart =
+        bounded(next.pipntstart + std::exchange(next.pi_num, bounded(unit->rtu_pinum)));
+    units.push_back(next);
+  }
+  return units;
+}
+
+std::string build_aqara_json_data(const Port& port) {
+  if (IsFirstSourceDown(port)) return {};
+  const std::int64_t now = TimeMillisconds();
+  const std::vector<Device> units = UnitsOf(port);
+  Json payload = Json::Array();
+  for (const Device& device : units.empty() ? port.m_psDevices : units) {
+    const RTUMEASUREDEF* unit = UnitOf(port, device);
+    Json data = Json::Object();
+    for (const Point& point : PointsOf(port, device))
+      data.add(point.name, Printed(point.digital() ? "%.0f" : "%.1f", point.number()));
+    payload.push(Json::Object()
+                     .add("gatewayId", port.m_szWgSn)
+                     .add("time", now)
+                     .add("did", unit != nullptr ? UnitName(*unit) : port.m_szWgSn)
+                     .add("source", "10,," + std::to_string(now) + ",,,")
+                     .add("data", std::move(data)));
+  }
+  return Json::Object()
+      .add("gatewayId", port.m_szWgSn)
+      .add("msgType", "report")
+      .add("namespace", port.m_psDevices.front().m_szDeviceTag)
+      .add("payload", std::move(payload))
+      .formatted();
+}
+
+std::optional<Device> UnitNamed(const Port& port, std::string_view did) {
+  for (Device& device : UnitsOf(port)) {
+    const RTUMEASUREDEF& unit = *UnitOf(port, device);
+    if (did == UnitName(unit) || did == TextOf(unit.rtu_name)) return std::move(device);
+  }
+  return std::nullopt;
+}
+
+struct Found {
+  Target kind = kNothing;
+  kit::Source source;
+  int number = -1;
+};
+
+Found get_according_point_by_name_rtu(const Port& port, const Device& unit, std::string_view name) {
+  if (const auto analog = get_according_point_by_name(port, unit, name, PNT_AI)) {
+    AI_DEF record{};
+    GetPntMsg(analog->port, analog->point, &record, PNT_AI, PNT_ALL);
+    if (record.AoCtrlEnable) return {kSetPoint, *analog, record.AoCtrlNo};
+  }
+  const auto digital = get_according_point_by_name(port, unit, name, PNT_DI);
+  if (!digital) return {};
+  if (const auto number = SourceControlNo(digital->port, digital->point))
+    return {kControl, *digital, *number};
+  return {kOutput, *digital, digital->point};
+}
+
+// True when the point's driver has the command.
+bool Set(const Port& port, const Device& unit, JsonView member, Orders& orders) {
+  ConsolePrint("got attr: %s\n", std::string(member.key()).c_str());
+  const auto [kind, source, number] = get_according_point_by_name_rtu(port, unit, member.key());
+  VLOG("ysport=%d yspnt=%d pnt_type=%d\n", source.port, number, kind);
+  const auto value = DecimalOf(member);
+  if (!value || kind == kNothing) return false;
+  if (kind == kSetPoint) {
+    ConsolePrint("aqara mqtt ys set:ao set %ds%d value=%f\n", source.port + 1, number + 1, *value);
+    return orders.setPoint(source, *value);
+  }
+  if (kind == kControl) {
+    const float whole = std::trunc(*value);
+    ConsolePrint("aqara mqtt yk set %dk%d value:%.0f\n", source.port, number, whole);
+    return orders.control(source, whole == 1);
+  }
+  const Passed passed = SetSourceOutput(source.port, source.point, *value != 0);
+  if (passed != Passed::kSent)
+    VLOG("the cloud's output %d on port %d is refused: %s\n", source.point + 1, source.port + 1,
+         ReasonOf(passed));
+  return passed == Passed::kSent;
+}
+
+}  // namespace
+
+void AqaraTopics(Port& port, const Device&) {
+  if (port.opts.subTopic.empty()) AddTopic(port, port.m_psDevices.front().devId);
+}
+
+void AqaraTick(Port& port, Device& device, double now) {
+  if (device.takeCycle(now)) Publish(port, device.opts.topic, build_aqara_json_data(port));
+}
+
+void aqara_subscribe_process(Port& port, Device& device, const Inbound& message) {
+  PUBSUB_INFO("aqara sub process");
+  const auto gateway = message.json["gatewayId"].text();
+  ConsolePrint("gatewayid:%s\n", gateway.value_or("").data());
+  if (gateway != port.m_szWgSn || message.json["msgType"].text().value_or("receive") != "receive")
+    return;
+  Json reply = Json::Copy(message.json);
+  for (const JsonView element : reply["payload"].items()) {
+    const auto did = element["did"].text();
+    const auto unit = did ? UnitNamed(port, *did) : std::nullopt;
+    if (did && !unit) return ConsolePrint("no matched device %s\n", did->data());
+    if (!element["data"].isObject()) continue;
+    Json done = Json::Object();
+    for (const JsonView member : element["data"].members())
+      if (unit && Set(port, *unit, member, message.orders))
+        done.add(member.key(), Json::Copy(member));
+    reply.set(element, "data", std::move(done));
+  }
+  reply.set(reply, "msgType", "report");
+  mypublish(port, device.opts.topic, reply.compact());
+}
+
+}  // namespace pubsub

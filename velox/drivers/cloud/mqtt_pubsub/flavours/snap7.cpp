@@ -1,0 +1,94 @@
+// Two flavours for sites with S7 PLCs: snap7_birchby knows analogs and set points by data block
+// and byte, snap7_jvd by name. A set point keeps its fraction only inside an array.
+#include "drivers/cloud/mqtt_pubsub/byaddress.h"
+#include "drivers/cloud/mqtt_pubsub/fieldaddresses.h"
+#include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
+#include "drivers/cloud/mqtt_pubsub/publish.h"
+#include "drivers/cloud/mqtt_pubsub/texts.h"
+
+namespace pubsub {
+namespace {
+
+Json Document(const Port& port, int count, const std::string& time, Json data) {
+  return Json::Object()
+      .add("dev", port.m_szWgSn)
+      .add("count", count)
+      .add("time", time)
+      .add("data", std::move(data));
+}
+
+Json PlacedAnalog(const Point& point, const std::string& time) {
+  const kit::FieldAddress* place =
+      kit::AddressOf(point.port, kit::AddressSystem::kS7, PNT_AI, point.point);
+  return Json::Object()
+      .add("block", place != nullptr ? place->area : -1)
+      .add("addr", place != nullptr ? place->address : -1)
+      .add("time", time)
+      .add("name", point.nameOrNumbered())
+      .add("value", point.value);
+}
+
+std::string build_snap7_birchby_json_data(const Port& port, const Device& device) {
+  const std::string time = MillisText();
+  Json data = Json::Array();
+  for (const Point& point : PointsOf(port, device))
+    data.push(point.kind == PNT_AI ? PlacedAnalog(point, time) : AddressedEntry(device, point));
+  return Document(port, device.ai_num, time, std::move(data)).formatted();
+}
+
+std::string build_snap7_jvd_json_data(const Port& port, const Device& device) {
+  Json data = Json::Array();
+  for (const Point& point : PointsOf(port, device))
+    data.push(Json::Object()
+                  .add("name", point.nameOrNumbered())
+                  .add("value", point.number())
+                  .add(point.byKind("status", "status", "state"), point.valid ? 1 : 0));
+  const int count = device.ai_num + device.di_num + device.pi_num;
+  return Document(port, count, MillisText(), std::move(data)).compact();
+}
+
+bool SetByName(const Port& port, const Inbound& message, JsonView entry) {
+  const std::string_view name = entry["name"].text().value_or("");
+  const auto value = ValueOf(entry, message.json.isArray());
+  if (name.empty() || !value) {
+    message.showFormatError();
+    return false;
+  }
+  const auto point = get_according_point_by_name(port, name, PNT_AI);
+  return point && message.orders.setPoint(*point, *value);
+}
+
+}  // namespace
+
+void BirchbyTick(Port& port, Device& device, double now) {
+  if (device.takeCycle(now))
+    Publish(port, device.opts.topic, build_snap7_birchby_json_data(port, device));
+}
+
+void snap7_subscribe_process(Port& port, Device&, const Inbound& message) {
+  SetByAddress(port, message, {"block", get_yspoint_by_addr, message.json.isArray()});
+}
+
+void JvdTopics(Port& port, const Device& device) {
+  if (!port.m_szWgSn.empty()) AddTopic(port, device.devId);
+}
+
+void JvdTick(Port& port, Device& device, double now) {
+  if (device.takeCycle(now))
+    Publish(port, device.opts.topic, build_snap7_jvd_json_data(port, device));
+}
+
+// Only the elements of an array are answered one by one.
+void snap7_jvd_subscribe_process(Port& port, Device&, const Inbound& message) {
+  Json reply = Json::Array();
+  for (JsonView entry : message.entries()) {
+    const bool done = SetByName(port, message, entry);
+    if (!message.json.isArray()) break;
+    Json answer = Json::Object().add("dev", port.m_szWgSn);
+    if (const auto name = entry["name"].text()) answer.add("name", *name);
+    reply.push(std::move(answer).add("flag", done ? 1 : 0));
+  }
+  mypublish(port, message.topic + "/ret", reply.compact());
+}
+
+}  // namespace pubsub

@@ -1,0 +1,219 @@
+// zvq: a monitor document each cycle, the gateway's state every quarter of an hour, and commands
+// that are named by a word in their topic.
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "base/charset.h"
+#include "base/paths.h"
+#include "device/netcard.h"
+#include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
+#include "drivers/cloud/mqtt_pubsub/points.h"
+#include "drivers/cloud/mqtt_pubsub/publish.h"
+#include "drivers/cloud/mqtt_pubsub/texts.h"
+#include "point/pointimage_names.h"
+#include "point/settingsfiles.h"
+#include "records/eventlog.h"
+#include "records/state.h"
+
+namespace pubsub {
+namespace {
+
+constexpr double kStatusSeconds = 900;
+constexpr int kDefaultCycle = 10;
+
+// The gateway's run information, with the addresses that are configured.
+Json RunInformation(const Port& port) {
+  Json addresses = Json::Array(), macs = Json::Array();
+  for (int i = 0; i < 2; ++i) {
+    const char* m = NetCardMacCode[i];
+    addresses.push(Json::Object().add(Printed("IPAddr%d", i + 1),
+                                      TextOf(DsDedurizuvu.FendMsg.SetTcpIpAddr[i])));
+    macs.push(Json::Object().add(
+        Printed("MacAddr%d", i + 1),
+        Printed("%02x-%02x-%02x-%02x-%02x-%02x", m[0], m[1], m[2], m[3], m[4], m[5])));
+  }
+  return Json::Object()
+      .add("guid", port.m_szWgSn)
+      .add("msgType", 1028)
+      .add("time", MillisText())
+      .add("Name", TextOf(DeviceName))
+      .add("KernelVersion", "V2.07")
+      .add("KernelDate", "2021-12-28 16:58:00")
+      .add("ComPortNum", MaxSerialPortNum)
+      .add("NetPortNum", 128)
+      .add("ipaddr", std::move(addresses))
+      .add("macaddr", std::move(macs))
+      .add("uptime", TextOf(DsDedurizuvu.uptimestr))
+      .add("cpu", int{DsDedurizuvu.cpu_use})
+      .add("memory", double{DsDedurizuvu.memory.total})
+      .add("mem_use_rate", double{DsDedurizuvu.memory.used_rate})
+      .add("disk", double{DsDedurizuvu.disk_total})
+      .add("disk_use_rate", double{DsDedurizuvu.disk_use_rate})
+      .add("route", TextOf(DsDedurizuvu.route));
+}
+
+std::string build_zvq_GetStatus(const Port& port) {
+  constexpr std::pair<const char*, const char*> kLinks[] = {{"eth0", "eth0"},  {"eth1", "eth1"},
+                                                            {"eth2", "eth2"},  {"eth3", "eth3"},
+                                                            {"4G/5G", "usb0"}, {"wifi", "wlan0"}};
+  Json status = RunInformation(port);
+  status.add("nb_connect", std::to_string(get_nb_port_status()));
+  for (const auto& [key, interface] : kLinks) {
+    int carrier = 0;
+    read_net_carrier_status(interface, &carrier);
+    status.add(key, std::to_string(carrier));
+  }
+  return status.compact();
+}
+
+// A point is called as commands call it: its source's remote unit, "_", its name.
+std::string build_zvq_MonitorData(const Port& port, const Device& device) {
+  if (device.ai_num + device.di_num + device.pi_num == 0) return {};
+  Json data = Json::Array();
+  data.push(Json::Object().add("name", "mqtt_connect").add("value", port.connected ? "1" : "0"));
+  const char* unit = nullptr;
+  std::string prefix = "_";
+  for (const Point& point : PointsOf(port, device)) {
+    const char* own = get_provport_devicename(point.port, point.point, point.kind);
+    if (own != std::exchange(unit, own)) prefix = (own != nullptr ? ToUtf8(own) : "") + "_";
+    const double value = IsSourceUp(point) ? point.number() : 0;
+    data.push(Json::Object()
+                  .add("name", prefix + std::string(point.name))
+                  .add("value", Printed("%.*f", point.digital() ? 0 : 6, value)));
+  }
+  return Json::Object().add("time", MillisText()).add("Data", std::move(data)).compact();
+}
+
+std::string StatusTopic(const Device& device) { return device.opts.topic + "/Status"; }
+
+bool Asks(JsonView payload, std::string_view name) {
+  return payload.exact("name").text() == name && payload.exact("value").text() == "True";
+}
+
+void Reboot(Port& port, Device&, const Inbound& message) {
+  zvq_log(port.commid, 0, "SERVER", "Reboot from Server.");
+  if (message.json.text() == "True") RebootFlag = 1;
+  ConsolePrint("Reboot... RebootFlag set to %d\n", RebootFlag);
+}
+
+// It is the publishing that is disabled.
+void Pause(Port&, Device& device, const Inbound& message) {
+  if (message.json.text() == "Disable") device.zvq_pub_Pause = true;
+  if (message.json.text() == "Enable") device.zvq_pub_Pause = false;
+}
+
+void SetCycle(Port&, Device& device, const Inbound& message) {
+  const int cycle = WholeOf(message.json).value_or(0);
+  device.publish_cycle = cycle > 0 ? cycle : kDefaultCycle;
+}
+
+void PublishNow(Port&, Device& device, const Inbound&) { device.zvq_pub_now = true; }
+
+void GetInfo(Port& port, Device& device, const Inbound& message) {
+  const std::string_view asked = message.json.text().value_or("");
+  Json reply;
+  if (Contains(asked, "Pause"))
+    reply = Json::Object().add("Pause", device.zvq_pub_Pause ? "Disable" : "Enable");
+  else if (Contains(asked, "MDataPubCycle"))
+    reply = Json::Object().add("MDataPubCycle", SaturatedTo<int>(device.publish_cycle));
+  mypublish(port, StatusTopic(device), reply.compact());
+}
+
+// Any collecting point of the gateway may be named, forwarded or not.
+void WriteData(Port&, Device&, const Inbound& message) {
+  const JsonView data = message.json.exact("Data");
+  for (JsonView entry : data.isArray() ? data.items() : data.members()) {
+    const auto name = entry.exact("name").text();
+    const auto value = DecimalOf(entry.exact("value"));
+    if (!name || !value) {
+      message.showFormatError();
+      continue;
+    }
+    ConsolePrint("got %s and value to set is %f\n", std::string(*name).c_str(), *value);
+    const auto found = FindNamedPoint(*name);
+    if (found && found->kind == PNT_AI) message.orders.setPoint(found->port, found->point, *value);
+    if (found && found->kind == PNT_DI)
+      message.orders.control(found->port, found->point, *value == 1);
+  }
+}
+
+void GetStatus(Port& port, Device& device, const Inbound& message) {
+  if (Asks(message.json, "getStatus"))
+    mypublish(port, StatusTopic(device), build_zvq_GetStatus(port));
+}
+
+// Today's day log goes into the folder that the command names.
+void GetLog(Port& port, Device&, const Inbound& message) {
+  if (!Asks(message.json, "getLog")) return;
+  const std::string url(message.json.exact("url").text().value_or(""));
+  if (url.empty())
+    return zvq_log(port.commid, 0, "SERVER", "GetLog but ftp information wrong format");
+  const DAY_TIME today = LocalNow();
+  const std::string name = Printed("%d-%02d-%02d.log", today.Year, today.Month, today.Day);
+  Uploads::Order order{.remote = url + (url.ends_with('/') ? "" : "/") + name,
+                       .local = FilePath(paths::kOptFolder) + "/" + name};
+  if (const auto user = message.json.exact("username").text(); user && !user->empty()) {
+    const auto password = message.json.exact("password").text();
+    if (!password) return;
+    order.userpwd = std::string(*user) + ":" + std::string(*password);
+  }
+  if (!port.uploads.add(std::move(order)))
+    zvq_log(port.commid, 0, "SERVER", "GetLog but too many uploads are waiting");
+}
+
+struct Command {
+  std::string_view word;
+  Handler* run;
+  bool harmless;
+};
+// The first word that the topic holds decides.
+constexpr Command kCommands[] = {
+    {"Reboot", Reboot, false},
+    {"Pause", Pause, true},
+    {"MDataPubCycle", SetCycle, true},
+    {"MDataPubNow", PublishNow, true},
+    {"GetInfo", GetInfo, true},
+    {"WriteData", WriteData, false},
+    {"Set", nullptr, true},
+    {"GetStatus", GetStatus, true},
+    {"GetLog", GetLog, false},
+};
+
+const Command* CommandOf(const Inbound& message) {
+  const auto* found = std::ranges::find_if(
+      kCommands, [&](const Command& command) { return Contains(message.topic, command.word); });
+  return found != std::end(kCommands) ? found : nullptr;
+}
+
+// The device subscribes to all below its topic, so its own documents come back.
+bool IsOwnDocument(const Inbound& message) { return Contains(message.topic, "MonitorData"); }
+
+}  // namespace
+
+void ZvqTopics(Port& port, const Device& device) {
+  if (!device.opts.topic.empty()) AddTopic(port, device.opts.topic + "/#");
+}
+
+void ZvqTick(Port& port, Device& device, double now) {
+  const bool asked = std::exchange(device.zvq_pub_now, false);
+  if (asked || (device.takeCycle(now) && !device.zvq_pub_Pause))
+    Publish(port, device.opts.topic + "/MonitorData", build_zvq_MonitorData(port, device));
+  if (!asked && !device.zvq_pub_Pause && TakePeriod(now, device.zvq_getstatustime, kStatusSeconds))
+    Publish(port, StatusTopic(device), build_zvq_GetStatus(port));
+}
+
+void zvq_subscribe_process(Port& port, Device& device, const Inbound& message) {
+  if (IsOwnDocument(message)) return;
+  ConsolePrint("got message from topic:%s  \n", message.topic.c_str());
+  if (const auto text = message.json.text())
+    ConsolePrint("content:%s\n", std::string(*text).c_str());
+  const Command* command = CommandOf(message);
+  if (command != nullptr && command->run != nullptr) command->run(port, device, message);
+}
+
+bool IsZvqHarmless(const Inbound& message) {
+  const Command* command = CommandOf(message);
+  return IsOwnDocument(message) || command == nullptr || command->harmless;
+}
+
+}  // namespace pubsub

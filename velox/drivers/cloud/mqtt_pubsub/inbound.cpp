@@ -1,0 +1,88 @@
+#include "drivers/cloud/mqtt_pubsub/inbound.h"
+
+#include <cjson/cJSON.h>
+
+#include "base/log.h"
+#include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
+#include "drivers/cloud/mqtt_pubsub/publish.h"
+#include "drivers/cloud/mqtt_pubsub/texts.h"
+
+namespace pubsub {
+namespace {
+
+// For the console. One of the commands carries the password of a server.
+const char* Shown(const std::string& text, const char* from = nullptr) {
+  if (Contains(text, "password")) return "***";
+  return from != nullptr ? from : text.c_str();
+}
+
+std::optional<std::string> Decrypted(const Port& port, const std::string& payload) {
+  auto text = port.cipher.decrypt(payload, port.opts.keypass);
+  if (!text) {
+    ConsolePrint("process_message: commid = %d decode failure\n", port.commid + 1);
+    return text;
+  }
+  const int type = port.cipher.aes_type;
+  if ((type == cloud::kAesEcb || type == cloud::kAesCbc) && !port.cipher.aes_key.empty())
+    ConsolePrint("outLen=%zu aes_decode_out:%s\n", text->size(), Shown(*text));
+  if (type == cloud::kSm2 || type == cloud::kSm4)
+    ConsolePrint("test check:deccode_out[%zu]:%s\n", text->size(), Shown(*text));
+  text->resize(std::min(text->find('\0'), text->size()));
+  return text;
+}
+
+void ShowParseError(const std::string& text) {
+  const char* place = nullptr;
+  cJSON_Delete(cJSON_ParseWithOpts(text.c_str(), &place, 0));
+  if (place != nullptr) ConsolePrint("Error before: %s\n", Shown(text, place));
+}
+
+}  // namespace
+
+void process_message(Port& port, const MqttMessage& message) {
+  if (message.payload.empty()) return;
+  const auto text = Decrypted(port, message.payload);
+  if (!text) return;
+  const Json json = Json::Parse(*text);
+  if (!json) return ShowParseError(*text);
+
+  Orders orders;
+  const Inbound inbound{message.topic, *text, json, orders};
+  for (Device& device : port.m_psDevices) {
+    const MQTTDEVTYPE* flavour = device.flavour;
+    if (flavour == nullptr) return;
+    if (!device.subscribes() || flavour->message == nullptr) continue;
+    if (!message.retained || (flavour->harmless != nullptr && flavour->harmless(inbound)))
+      flavour->message(port, device, inbound);
+    else
+      VLOG("port %d: the retained message on %s is ignored\n", port.commid + 1,
+           message.topic.c_str());
+    if (flavour->wholePort) return;
+    orders.nextDevice();
+  }
+}
+
+void Inbound::showFormatError() const {
+  ConsolePrint("process_message: dataformat error: %s\n", Shown(text));
+}
+
+std::string resp_process_result(const Port& port, int code, const char* content) {
+  return Json::Object().add("dev", port.m_szWgSn).add("flag", code).add("msg", content).compact();
+}
+
+std::string resp_not_found(const Port& port, int cId) {
+  return Json::Object().add("cmdId", cId).add("gwSn", port.m_szWgSn).add("flag", 0).compact();
+}
+
+void ReplyResult(const Port& port, const Inbound& message, bool done) {
+  mypublish(port, message.topic + "/ret",
+            resp_process_result(port, done ? 1 : 0, done ? "success" : "failed"));
+}
+
+bool HasPeerPort(const Port& port) {
+  if (port.m_iPeerPortNo >= 0) return true;
+  ConsolePrint("process_message: commid = %d is not config peercommid\n", port.commid + 1);
+  return false;
+}
+
+}  // namespace pubsub

@@ -1,0 +1,36 @@
+#include "drivers/cloud/mqtt_pubsub/orders.h"
+
+#include <cmath>
+
+#include "base/log.h"
+#include "route/bysource.h"
+
+namespace pubsub {
+
+bool Orders::control(int port, int point, bool close) {
+  return give({kControl, port, point, close},
+              [=] { return ControlSourcePoint(port, point, close); });
+}
+
+bool Orders::setPoint(int port, int point, float value) {
+  return give({kSetPoint, port, point, value}, [=] { return SetSourcePoint(port, point, value); });
+}
+
+bool Orders::setByNumber(int port, int number, float value) {
+  return give({kSetByNumber, port, number, value},
+              [=] { return SetByNumber(port, number, value); });
+}
+
+bool Orders::give(const Order& order, const std::function<Passed()>& pass) {
+  constexpr const char* kWhat[] = {"control of digital", "set point of analog", "set point"};
+  const auto [what, port, number, value] = order;
+  if (std::isnan(value)) return false;
+  if (const auto given = earlier_.find(order); given != earlier_.end()) return given->second;
+  const Passed passed = pass();
+  if (passed != Passed::kSent)
+    VLOG("the cloud's %s %d on port %d is refused: %s\n", kWhat[what], number + 1, port + 1,
+         ReasonOf(passed));
+  return present_[order] = passed == Passed::kSent;
+}
+
+}  // namespace pubsub

@@ -1,0 +1,43 @@
+// The way of all flavours from a cloud's message to the devices in the field:
+//
+//     const auto point = get_according_point_by_name(port, name, PNT_DI);
+//     const auto value = WholeOf(message.json["value"]);
+//     const bool done = point && value && message.orders.control(*point, *value == 1);
+//
+// True means that the device's driver has the command; why not is written to the log. A message
+// is offered to every subscribing device of its port, yet what it orders happens once: a device
+// that orders what one before it has ordered gets that one's result.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <tuple>
+
+#include "driverkit/source.h"
+#include "route/passed.h"
+
+namespace pubsub {
+
+class Orders {
+ public:
+  bool control(int port, int point, bool close);  // a collecting port's digital point
+  bool setPoint(int port, int point, float value);
+  bool setByNumber(int port, int number, float value);  // that port's set point, from 0
+  bool control(const kit::Source& point, bool close) {
+    return control(point.port, point.point, close);
+  }
+  bool setPoint(const kit::Source& point, float value) {
+    return setPoint(point.port, point.point, value);
+  }
+
+  void nextDevice() { earlier_.merge(present_); }
+
+ private:
+  enum What { kControl, kSetPoint, kSetByNumber };
+  using Order = std::tuple<What, int, int, float>;
+  bool give(const Order& order, const std::function<Passed()>& pass);
+
+  std::map<Order, bool> earlier_, present_;
+};
+
+}  // namespace pubsub

@@ -1,0 +1,31 @@
+// The drivers of gates, hoists and scanners put packets of JSON into the ring of the port that
+// publishes them (records/offlinedata.h). The packets of one message leave as one array, and stay
+// in the ring until the port's client has taken it.
+#pragma once
+
+#include <string_view>
+
+#include "base/json.h"
+#include "drivers/cloud/mqtt_pubsub/port.h"
+#include "records/offlinedata.h"
+
+namespace pubsub {
+
+// iDataType of a packet.
+enum PACKET_KIND {
+  kPassRecord = 1,
+  kGateStatus = 2,
+  kAnswerTo101 = 3,  // a gate's answers to the platform's messages of these types
+  kAnswerTo301 = 4,
+  kAnswerTo401 = 5,
+  kHoistData = 6,
+  kCraneData = 7,
+  kQrScan = 8,
+};
+
+// The packet's text, parsed; none when it is no JSON.
+Json ContentOf(const CPSBSMZZJ_MQTT_PACKET_DEF& packet);
+
+void PublishPackets(Port& port);
+
+}  // namespace pubsub

@@ -1,0 +1,120 @@
+#include "drivers/cloud/mqtt_pubsub/points.h"
+
+#include <algorithm>
+
+#include "base/charset.h"
+#include "drivers/cloud/mqtt_pubsub/texts.h"
+#include "point/pointimage.h"
+#include "point/pointimage_kinds.h"
+#include "point/tables.h"
+#include "records/state.h"
+
+namespace pubsub {
+namespace {
+
+struct Run {
+  int first;
+  int end;
+};
+
+// As far as the port's table reaches.
+Run RunOf(const Port& port, const Device& device, PNT_KIND kind) {
+  const Point any{{}, kind};
+  const int first = any.byKind(device.aipntstart, device.dipntstart, device.pipntstart);
+  const int count = any.byKind(device.ai_num, device.di_num, device.pi_num);
+  return {first, std::min(first + count, kit::ServedCount(port.commid, kind))};
+}
+
+std::optional<kit::Source> FindNamed(const Port& port, Run run, std::string_view name,
+                                     PNT_KIND kind) {
+  const std::string asked(name);
+  const std::string converted = ToUtf8(name);  // a cloud may write it as the configuration does
+  std::string last;
+  for (int i = run.first; i < run.end && !name.empty(); ++i) {
+    const kit::Source source = kit::SourceOf(port.commid, kind, i);
+    if (source.name.empty()) continue;
+    last = source.name;
+    if (last != asked && last != converted) continue;
+    ConsolePrint("find %s %s [%s](%s)\n", kind == PNT_AI ? "ai" : "di", asked.c_str(), last.c_str(),
+                 last.c_str());
+    return source;
+  }
+  if (kind == PNT_AI)
+    ConsolePrint("%s not in the port ai config\n", asked.c_str());
+  else
+    ConsolePrint("%s (%s)not in the port di config\n", asked.c_str(), last.c_str());
+  return std::nullopt;
+}
+
+template <class Record>
+bool TakeFlag(Record& record) {
+  const bool changed = record.ChangeFlag != 0;
+  record.ChangeFlag = 0;
+  return changed;
+}
+
+}  // namespace
+
+std::string Point::nameOrNumbered() const {
+  if (!name.empty()) return std::string(name);
+  return Printed("%04d号%s点", place + 1, byKind("遥测", "遥信", "电度"));
+}
+
+std::string Point::nameOrLabel(const Port& port) const {
+  if (!name.empty()) return std::string(name);
+  const char letter = byKind('a', 'd', 'p');
+  return Printed("%ci_%d%c%d", letter, port.commid + 1, letter, place + 1);
+}
+
+std::vector<Point> PointsOf(const Port& port, const Device& device, Kinds kinds) {
+  std::vector<Point> points;
+  for (const PNT_KIND kind : kinds) {
+    const Run run = RunOf(port, device, kind);
+    points.reserve(points.size() + std::max(run.end - run.first, 0));
+    for (int i = run.first; i < run.end; ++i)
+      points.push_back({kit::SourceOf(port.commid, kind, i), kind, i - run.first, i});
+  }
+  return points;
+}
+
+SIO_PARAM_VELOX_DEF& ServedTables(const Port& port) {
+  const int master = SioParam[port.commid].MasterPort;
+  return IsForwarding(master) ? *SioParam[master].m_psVelox : *port.m_psVelox;
+}
+
+bool TakeChange(const Port& port, const Point& point) {
+  const SIO_PARAM_VELOX_DEF& tables = ServedTables(port);
+  if (point.kind == PNT_AI) return TakeFlag(ProvAiTable(tables)[point.served]);
+  if (point.kind == PNT_DI) return TakeFlag(ProvDiTable(tables)[point.served]);
+  return TakeFlag(ProvPiTable(tables)[point.served]);
+}
+
+int SetPointNumberOf(const kit::Source& source) {
+  AI_DEF record{};
+  return GetPntMsg(source.port, source.point, &record, PNT_AI, PNT_ALL) ? record.AoCtrlNo : -1;
+}
+
+bool IsSourceUp(const kit::Source& source) {
+  return IsPort(source.port) && SioParam[source.port].Status != 0;
+}
+
+bool IsFirstSourceDown(const Port& port) {
+  for (const PNT_KIND kind : {PNT_AI, PNT_DI})
+    if (kit::ServedCount(port.commid, kind) > 0)
+      return !IsSourceUp(kit::SourceOf(port.commid, kind, 0));
+  return false;
+}
+
+std::optional<kit::Source> get_according_point_by_name(const Port& port, std::string_view name,
+                                                       PNT_KIND kind) {
+  if (kind != PNT_AI && kind != PNT_DI) return std::nullopt;
+  return FindNamed(port, {0, kit::ServedCount(port.commid, kind)}, name, kind);
+}
+
+std::optional<kit::Source> get_according_point_by_name(const Port& port, const Device& device,
+                                                       std::string_view name, PNT_KIND kind) {
+  if (kind != PNT_AI && kind != PNT_DI) return std::nullopt;
+  return FindNamed(port, RunOf(port, device, kind), name, kind);
+}
+
+}  // namespace pubsub

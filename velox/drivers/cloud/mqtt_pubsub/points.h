@@ -1,0 +1,66 @@
+// The one walk over a device's points: analogs, then digitals, then counters, each with its
+// name, state, value and time.
+//
+//     for (const Point& point : PointsOf(port, device))
+//       if (point.valid) list.push(Json::Object().add(point.name, point.number()));
+//
+// Names are UTF-8. A point whose source doesn't exist is invalid and reads 0.
+#pragma once
+
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "driverkit/source.h"
+#include "drivers/cloud/mqtt_pubsub/port.h"
+
+namespace pubsub {
+
+struct Point : kit::Source {
+  PNT_KIND kind = PNT_AI;
+  int place = 0;   // in the device's run of its kind, from 0
+  int served = 0;  // in the port's table
+
+  bool digital() const { return kind == PNT_DI; }
+  // As documents show it: a digital point's status, another one's value.
+  double number() const { return digital() ? status : static_cast<double>(value); }
+  double scaledNumber() const { return digital() ? status : static_cast<double>(scaled()); }
+  // The one of three that belongs to its kind.
+  template <class T>
+  T byKind(T analog, T digital, T counter) const {
+    return kind == PNT_AI ? analog : kind == PNT_DI ? digital : counter;
+  }
+  // Its name, or for want of one "0001号遥测点", "0001号遥信点" or "0001号电度点".
+  std::string nameOrNumbered() const;
+  // Its name, or "ai_3a1", "di_3d1" or "pi_3p1" for the first of its kind on port 3.
+  std::string nameOrLabel(const Port& port) const;
+};
+
+using Kinds = std::initializer_list<PNT_KIND>;
+std::vector<Point> PointsOf(const Port& port, const Device& device,
+                            Kinds kinds = {PNT_AI, PNT_DI, PNT_PI});
+
+// The tables that the port serves, with their change flags: of a pair, its master's.
+SIO_PARAM_VELOX_DEF& ServedTables(const Port& port);
+// Whether the point has changed since this was asked last.
+bool TakeChange(const Port& port, const Point& point);
+
+// The number of the set point behind an analog point, from 0, for the log.
+int SetPointNumberOf(const kit::Source& source);
+
+// The port that the point comes from communicates.
+bool IsSourceUp(const kit::Source& source);
+// The port's first analog point, or without any its first digital one, comes from a port that
+// doesn't communicate. Some flavours then publish nothing, for any device.
+bool IsFirstSourceDown(const Port& port);
+
+// The first forwarding point of the port that has this name, for a command; the console shows
+// the search. `kind` is PNT_AI or PNT_DI.
+std::optional<kit::Source> get_according_point_by_name(const Port& port, std::string_view name,
+                                                       PNT_KIND kind);
+// The same among the points of one device.
+std::optional<kit::Source> get_according_point_by_name(const Port& port, const Device& device,
+                                                       std::string_view name, PNT_KIND kind);
+
+}  // namespace pubsub

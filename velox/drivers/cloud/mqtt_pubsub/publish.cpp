@@ -1,0 +1,23 @@
+#include "drivers/cloud/mqtt_pubsub/publish.h"
+
+#include "base/log.h"
+#include "mqtt/pool.h"
+
+namespace pubsub {
+
+bool mypublish(const Port& port, const std::string& topic, std::string_view data,
+               MqttReceipt* receipt) {
+  const auto payload = port.cipher.encrypt(data);
+  if (!payload || payload->empty() || topic.empty()) return false;
+  if (port.cipher.aes_type == cloud::kAesEcb && !port.cipher.aes_key.empty())
+    ConsolePrint("final_length - %zu the result:%s\r\n", payload->size(), payload->c_str());
+  return put_msg_to_mqtt_publish(port.commid, topic, *payload, receipt) == 0;
+}
+
+bool Publish(const Port& port, const std::string& topic, std::string_view document,
+             MqttReceipt* receipt) {
+  constexpr std::size_t kLongestTopic = 126;
+  return !document.empty() && mypublish(port, topic.substr(0, kLongestTopic), document, receipt);
+}
+
+}  // namespace pubsub

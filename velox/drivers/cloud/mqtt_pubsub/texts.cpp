@@ -1,0 +1,86 @@
+#include "drivers/cloud/mqtt_pubsub/texts.h"
+
+#include <cfloat>
+#include <charconv>
+#include <climits>
+#include <cmath>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+
+#include "base/text.h"
+#include "base/xtime.h"
+
+namespace pubsub {
+
+std::string Printed(const char* format, ...) {
+  va_list values;
+  va_start(values, format);
+  char* printed = nullptr;
+  const int size = vasprintf(&printed, format, values);
+  va_end(values);
+  if (size < 0) return {};
+  std::string text(printed, static_cast<std::size_t>(size));
+  std::free(printed);
+  return text;
+}
+
+DAY_TIME LocalNow() {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  return now;
+}
+
+std::string SecondsText(const DAY_TIME& t) {
+  return Printed("%d-%02d-%02d %02d:%02d:%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
+}
+
+std::string MillisText(const DAY_TIME& time) {
+  return SecondsText(time) + Printed(".%03d", time.mSec);
+}
+
+std::int64_t EpochSeconds() { return TimeMillisconds() / 1000; }
+
+int IdNumber(std::string_view text) { return ATOI(std::string(text).c_str()); }
+
+std::optional<std::string> TextOrNumber(JsonView member) {
+  if (const auto text = member.text()) return std::string(*text);
+  if (const auto number = member.integer()) return std::to_string(*number);
+  return std::nullopt;
+}
+
+std::optional<int> LeadingNumber(std::string_view text) {
+  if (text.starts_with("0x") || text.starts_with("0X")) {
+    std::uint32_t bits = 0;
+    const char* end = text.data() + text.size();
+    const auto read = std::from_chars(text.data() + 2, end, bits, 16);
+    if (read.ec != std::errc{} || read.ptr != end) return std::nullopt;
+    return static_cast<int>(bits);
+  }
+  const std::string digits(text);
+  char* end = nullptr;
+  const long long number = std::strtoll(digits.c_str(), &end, 10);
+  if (end == digits.c_str() || number < INT_MIN || number > INT_MAX) return std::nullopt;
+  return static_cast<int>(number);
+}
+
+std::optional<float> DecimalOf(JsonView member) {
+  std::optional<double> number = member.number();
+  if (const auto text = member.text()) {
+    const std::string digits(*text);
+    char* end = nullptr;
+    number = std::strtod(digits.c_str(), &end);
+    if (end == digits.c_str()) return std::nullopt;
+  }
+  if (!number || !(std::fabs(*number) <= FLT_MAX)) return std::nullopt;
+  return static_cast<float>(*number);
+}
+
+std::optional<int> WholeOf(JsonView member) {
+  if (const auto text = member.text()) return LeadingNumber(*text);
+  const auto number = member.integer64();
+  if (!number || *number < INT_MIN || *number > INT_MAX) return std::nullopt;
+  return static_cast<int>(*number);
+}
+
+}  // namespace pubsub

@@ -1,0 +1,42 @@
+// Texts that the flavours write, and numbers as clouds send them: each cloud has some that write
+// 12 and some that write "12".
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/daytime.h"
+#include "base/json.h"
+#include "base/log.h"
+#include "mqtt/console.h"
+
+namespace pubsub {
+
+std::string Printed(const char* format, ...) __attribute__((format(printf, 1, 2)));
+inline bool Contains(std::string_view text, std::string_view word) {
+  return text.find(word) != std::string_view::npos;
+}
+
+DAY_TIME LocalNow();
+std::string SecondsText(const DAY_TIME& time = LocalNow());  // 2024-03-01 08:00:00
+std::string MillisText(const DAY_TIME& time = LocalNow());   // 2024-03-01 08:00:00.030
+std::int64_t EpochSeconds();
+
+// What a configured name or id is as a number: ATOI's, so 0 when it is none.
+int IdNumber(std::string_view text);
+
+// A text as it is, a number's whole part in decimal.
+std::optional<std::string> TextOrNumber(JsonView member);
+// The whole number that a text begins with, decimal or behind "0x".
+std::optional<int> LeadingNumber(std::string_view text);
+// The values of commands. Nothing for what is missing, is no number or doesn't fit: read as 0, it
+// would open a breaker.
+std::optional<float> DecimalOf(JsonView member);  // 12.5 or "12.5"
+std::optional<int> WholeOf(JsonView member);      // 12.7 gives 12, "0x10" gives 16
+
+// A console line behind the time and its place.
+#define PUBSUB_INFO(line) [](const char* text) { MQTT_INFO("%s\n", text); }(line)
+
+}  // namespace pubsub
