@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "driverkit/controls.h"
 #include "port/portqueue.h"
 
 namespace meters {
@@ -39,6 +40,12 @@ int FrameLength(kit::Bytes held, LengthRule rule) {
       return kit::Collector::kNoStart;
   }
   return kit::Collector::kMore;
+}
+
+void RefuseControl(int commid, const BYTE* message, int len) {
+  const auto control = kit::Control::Read(message, len);
+  if (control && !control->confirmation && IsVeloxPtr(commid) && !Forwards(commid))
+    kit::RefuseControl(commid, *control);
 }
 
 void ReadCommands(int commid, Settings& items, std::span<const DWORD> table, double unit,

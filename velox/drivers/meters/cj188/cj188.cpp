@@ -192,7 +192,10 @@ void CJ188Timer(int commid) {
   });
 }
 
-void CJ188YkYtProcess(int, unsigned char*, int) {}  // nothing is switched
-void CJ188SendSystemTime(int) {}                    // and no clock is set
+void CJ188YkYtProcess(int commid, unsigned char* buf, int len) {
+  meters::RefuseControl(commid, buf, len);
+}
+
+void CJ188SendSystemTime(int) {}  // no meter's clock is set
 
 void CJ188Exit(int commid) { meters::DeleteBlock<CJ188PORTDEF>(commid); }

@@ -47,6 +47,8 @@ void DLT645Timer(int commid) {
   });
 }
 
-void DLT645YkYtProcess(int, unsigned char*, int) {}  // meters have nothing to switch
+void DLT645YkYtProcess(int commid, unsigned char* buf, int len) {
+  meters::RefuseControl(commid, buf, len);
+}
 
 void DLT645Exit(int commid) { meters::DeleteBlock<DLT645PORTDEF>(commid); }

@@ -78,8 +78,8 @@ static_assert(std::ranges::all_of(kLayouts, [](const Layout& layout) {
 const Layout kAnswer{-1, "B\n", "", 2, kText, kNever, kLooseHead | kOnlyShown};
 
 std::span<const Layout> LayoutsOf(int type) {
-  const auto [first, end] = std::ranges::equal_range(kLayouts, type, {}, &Layout::type);
-  return {first, end};
+  return {std::ranges::lower_bound(kLayouts, type, {}, &Layout::type),
+          std::ranges::upper_bound(kLayouts, type, {}, &Layout::type)};
 }
 
 }  // namespace gpsclock
