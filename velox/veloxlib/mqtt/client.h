@@ -13,6 +13,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -28,6 +29,7 @@ struct MqttMessage {
   // (a control, a set point, a restart) may follow from it.
   bool retained = false;
   std::string properties;  // MQTT 5 and `verbose`: one line each, for the console
+  std::chrono::steady_clock::time_point arrived = std::chrono::steady_clock::now();
 };
 
 // What became of a publish that the library accepted. Delivered is: written to the socket at

@@ -1,0 +1,92 @@
+// The aqara platform: its report, and what its messages set.
+#include <gmock/gmock.h>
+
+#include "cloudbench.h"
+#include "records/state.h"
+
+namespace {
+
+const CloudSite kSite{.devices = {"aqara,2,up,,down,1,home"}, .items = {{3, "hub-1"}}};
+
+std::string Message(const std::string& type, const std::string& payload) {
+  return R"({"gatewayId":"hub-1","msgType":")" + type + R"(","namespace":"n","payload":[)" +
+         payload + "]}";
+}
+
+std::string Unit(const std::string& did, const std::string& data) {
+  return R"({"did":")" + did + R"(","data":{)" + data + "}}";
+}
+
+TEST(Aqara, OneReportHasAllUnits) {
+  const auto unit = [](const std::string& did, const std::string& data) {
+    return "{\n\t\t\t\"gatewayId\":\t\"hub-1\",\n\t\t\t\"time\":\t1709280001020,\n\t\t\t\"did\":"
+           "\t\"" +
+           did + "\",\n\t\t\t\"source\":\t\"10,,1709280001020,,,\",\n\t\t\t\"data\":\t{\n" + data +
+           "\t\t\t}\n\t\t}";
+  };
+  const auto point = [](const std::string& name, const std::string& value, bool last = false) {
+    return "\t\t\t\t\"" + name + "\":\t\"" + value + (last ? "\"\n" : "\",\n");
+  };
+  CloudBench bench{kSite};
+  EXPECT_THAT(bench.client->subTopic, testing::ElementsAre("down"));
+  bench.run(1020ms);
+  EXPECT_EQ(bench.published(),
+            "up {\n\t\"gatewayId\":\t\"hub-1\",\n\t\"msgType\":\t\"report\",\n"
+            "\t\"namespace\":\t\"home\",\n\t\"payload\":\t[" +
+                unit("101", point("Ua", "230.5") + point("", "10.0") + point("Breaker", "1") +
+                                point("", "0") + point("Energy", "1500.0", true)) +
+                ", " +
+                unit("102", point("水位", "12.3") + point("Flow", "0.0") + point("Running", "0") +
+                                point("", "0.0", true)) +
+                "]\n}");
+
+  SioParam[CloudBench::kField].Status = 0;
+  bench.run(1020ms);
+  EXPECT_EQ(bench.published(), "");
+}
+
+TEST(Aqara, WhatWasPassedOnIsReportedBack) {
+  const struct {
+    std::string did, data, reached, reported;
+  } cases[] = {
+      {"101", R"("Ua":"21.5","Breaker":1)", "set 1 = 21.5 | close 1", R"("Ua":"21.5","Breaker":1)"},
+      {"101", R"("Breaker":0.5)", "open 1", R"("Breaker":0.5)"},
+      {"102", R"("Running":0.5)", "output 3 = 1", R"("Running":0.5)"},
+      {"101", R"("Breaker":"on","Ua":3)", "set 1 = 3", R"("Ua":3)"},
+      {"101", R"("Breaker":null,"":1,"Energy":1)", "", ""},
+      {"102", R"("Breaker":1,"水位":1)", "", ""},  // another unit's; without a set point
+  };
+  CloudBench bench{kSite};
+  for (const auto& [did, data, reached, reported] : cases) {
+    bench.deliver("down", Message("receive", Unit(did, data)));
+    EXPECT_EQ(bench.commands(), reached);
+    EXPECT_EQ(bench.published(), "up " + Message("report", Unit(did, reported)));
+  }
+  bench.gateway->close(CloudBench::kField);
+  bench.deliver("down", Message("receive", Unit("101", R"("Breaker":1)") + "," +
+                                               Unit("102", R"("Running":1)")));
+  EXPECT_EQ(bench.commands(), "");
+  EXPECT_EQ(bench.published(), "up " + Message("report", Unit("101", "") + "," + Unit("102", "")));
+}
+
+TEST(Aqara, MessagesWithoutAnAnswer) {
+  const std::string close = Unit("101", R"("Breaker":1)");
+  const struct {
+    std::string message;
+    bool retained;
+    std::string reached;
+  } cases[] = {
+      {Message("report", close), false, ""},
+      {Message("receive", close), true, ""},
+      {R"({"gatewayId":"hub-2","payload":[)" + close + "]}", false, ""},
+      {Message("receive", "7," + close + "," + Unit("103", "") + "," + close), false, "close 1"},
+  };
+  CloudBench bench{kSite};
+  for (const auto& [message, retained, reached] : cases) {
+    bench.deliver("down", message, retained);
+    EXPECT_EQ(bench.commands(), reached) << message;
+    EXPECT_EQ(bench.published(), "") << message;
+  }
+}
+
+}  // namespace

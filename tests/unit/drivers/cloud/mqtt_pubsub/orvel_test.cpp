@@ -1,0 +1,135 @@
+// The orvel platform: its documents, and what its commands do.
+#include <gmock/gmock.h>
+
+#include "base/bytes.h"
+#include "cloudbench.h"
+#include "records/state.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+CloudSite Site(std::vector<std::string> devices) {
+  return {.devices = std::move(devices),
+          .items = {{6, "No7"}},
+          .files = {{"inf/orvel.inf", "1,ORVEL,M1,5\r\n"},
+                    {"inf/orvel_compatible.inf", "1,ORVEL,M2,6\r\n"}}};
+}
+
+std::string Command(const std::string& code, const std::string& arguments = "{}") {
+  return R"({"adsid":"GW-01","version":"2.1","cmdsn":"20240301080000)" + code +
+         R"(","command_uid":"u","message":)" + arguments + "}";
+}
+
+TEST(Orvel, Documents) {
+  const struct {
+    std::vector<std::string> devices;
+    std::string published;
+  } cases[] = {
+      {{"orvel,1,ads,,7"},
+       R"(ads/configreport/7 {"version":2.1,"adstype":"Energy","adsid":"GW-01","ssl":0,)"
+       R"("productid":"GW-01","device":{"meterid":"M1","addr":"5","parser":"MODBUS",)"
+       R"("protocol":"MODBUS","com":"com1","tagnames":[{"Ua":"1001"},{"0002号遥测点":"1002"},)"
+       R"({"Breaker":"2001"},{"0002号遥信点":"2002"},{"Energy":"3001"}]}})"
+       "\n"
+       R"(ads/heartbeat/7 {"version":2,"message":{"productid":"GW-01","adsid":"GW-01","ssl":"0",)"
+       R"("ads_ip":"10.0.0.1","date_send":"2024-03-01 08:00:00"}})"
+       "\n"
+       R"(ads/meter/7 {"version":2.1,"message":{"data":[)"
+       R"({"tagname":"Ua","quality":0,"value":230.5,"time":"2024-03-01 08:00:01"},)"
+       R"({"tagname":"0002号遥测点","quality":0,"value":10,"time":"2024-03-01 08:00:01"},)"
+       R"({"tagname":"Breaker","quality":0,"value":1,"time":"2024-03-01 08:00:01"},)"
+       R"({"tagname":"0002号遥信点","quality":0,"value":0,"time":"2024-03-01 08:00:01"},)"
+       R"({"tagname":"Energy","quality":0,"value":1500,"time":"2024-03-01 08:00:01"}]}})"},
+      {{"orvel,0", "orvel_compatible,1,ads,,8"},
+       R"(ads/meter/8 {"version":1,"message":{"ads_id":"No7","meter_id":"M2","meter_address":"6",)"
+       R"("date_send":"2024-03-01 08:00:01","date_collection":"2024-03-01 08:00:01",)"
+       R"("data":[{"key":"水位","value":12.345678329467773}]}})"},
+  };
+  for (const auto& [devices, published] : cases) {
+    CloudBench bench{Site(devices)};
+    SetText(DsDedurizuvu.FendMsg.SetTcpIpAddr[0], "10.0.0.1");
+    bench.run(1020ms);
+    EXPECT_EQ(bench.published(), published);
+  }
+}
+
+TEST(Orvel, TheTagsAreListedBeforeAnyValue) {
+  CloudBench bench{Site({"orvel,0,ads,,7", "orvel,1,ads,,8"})};
+  EXPECT_THAT(bench.client->subTopic,
+              ElementsAre("ads/command/query/7", "ads/command/control/7", "ads/command/calcu/7"));
+  bench.refusing = true;
+  bench.run(2s);
+  bench.refusing = false;
+  bench.tick();
+  const std::string report = bench.published();
+  EXPECT_THAT(report, StartsWith("ads/configreport/8 "));
+  EXPECT_THAT(report, HasSubstr(R"([{"水位":"1003"},{"Flow":"1004"},{"Running":"2003"},)"
+                                R"({"0001号电度点":"3002"}])"));
+  bench.deliver("ads/command/query/7", Command("10005"));
+  EXPECT_THAT(bench.published(), HasSubstr(report));
+}
+
+TEST(Orvel, Commands) {
+  const std::string failed = R"("1001","data":{})", plain = R"("","data":{})",
+                    success = R"("success","data":{})";
+  const auto digital = [](const std::string& tag, const std::string& value) {
+    return R"({"valuetype":"bool","tagname":")" + tag + R"(","value":)" + value + "}";
+  };
+  const struct {
+    std::string code, arguments, answer, reached;
+  } cases[] = {
+      {"10002", "{}", R"("","data":{"time":"2024-03-01 08:00:00.030"})"},
+      {"10004", "{}", R"("","data":{"eth0":"","eth1":"10.0.1.1","ppp0":"127.0.0.1"})"},
+      {"10001", "{}", failed},
+      {"99999", "{}", plain},
+      {"20001", "{}", failed},  // the bench has no such program
+      {"20008", R"({"executecmd":"/bin/true; true"})", failed},
+      {"20004", digital("Breaker", "1"), success, "close 1"},
+      {"20004", digital("Breaker", "true"), success, "close 1"},
+      {"20004", digital("Breaker", "\"1\""), success, "close 1"},
+      {"20004", digital("Breaker", "5"), success, "open 1"},
+      {"20004", digital("Breaker", "\"on\""), failed},
+      {"20004", R"({"valuetype":"bool","tagname":"Breaker"})", failed},
+      {"20004", digital("Running", "1"), failed},
+      {"20004", digital("Ua", "1"), failed},
+      {"20004", R"({"com":"com1234","tagname":"Ua","value":12.7})", plain, "set 1 = 12"},
+      {"20004", R"({"tagname":"水位","value":1})", failed},
+  };
+  CloudBench bench{Site({"orvel,0,ads,,7"})};
+  SetText(DsDedurizuvu.FendMsg.SetTcpIpAddr[1], "10.0.1.1");
+  for (const auto& [code, arguments, answer, reached] : cases) {
+    bench.deliver("any", Command(code, arguments));
+    EXPECT_EQ(bench.published(), R"(ads/command/result/7 {"version":"2.1","code":)" +
+                                     std::string(answer == failed ? "0" : "1") +
+                                     R"(,"cmdsn":"20240301080000)" + code +
+                                     R"(","command_uid":"u","message":)" + answer + "}");
+    EXPECT_EQ(bench.commands(), reached) << arguments;
+  }
+  bench.deliver("any", R"({"adsid":"GW-01","cmdsn":"short"})");
+  EXPECT_EQ(bench.published(),
+            R"(ads/command/result/7 {"code":1,"cmdsn":"short","message":"","data":{}})");
+  bench.deliver("any", R"({"adsid":"other","cmdsn":"2024030108000010002"})");
+  EXPECT_EQ(bench.published(), "");
+}
+
+TEST(Orvel, AControlHappensOnceOrIsRefused) {
+  CloudSite site = Site({"orvel,0,ads,,7", "orvel,0,ads,,8"});
+  site.controlBase = 0;
+  CloudBench bench{site};
+  const std::string close =
+      Command("20004", R"({"valuetype":"bool","tagname":"Breaker","value":1})");
+  bench.deliver("any", close, true);
+  EXPECT_EQ(bench.commands() + bench.published(), "");
+  bench.deliver("any", close);
+  EXPECT_EQ(bench.commands(), "close 0");
+  EXPECT_THAT(bench.published(), HasSubstr(R"(result/8 {"version":"2.1","code":1)"));
+  bench.gateway->close(CloudBench::kField);
+  bench.deliver("any", close);
+  EXPECT_EQ(bench.commands(), "");
+  EXPECT_THAT(bench.published(), HasSubstr(R"(result/7 {"version":"2.1","code":0)"));
+}
+
+}  // namespace

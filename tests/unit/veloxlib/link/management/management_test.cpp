@@ -1,0 +1,253 @@
+// The management link on the bench: port 1 collects, port 2 forwards its points on the network.
+#include <gmock/gmock.h>
+
+#include "base/bytes.h"
+#include "base/debugtext.h"
+#include "base/xtime.h"
+#include "config/config.h"
+#include "device/netcard.h"
+#include "link/management/managementlink.h"
+#include "mqtt/pool.h"
+#include "records/state.h"
+#include "records/upward.h"
+#include "route/commands.h"
+#include "support/portbench.h"
+
+namespace {
+
+std::string reached;  // the device's driver
+
+void Note(int, BYTE* buf, int len) { reached += ToHex(buf, static_cast<std::size_t>(len)); }
+
+class Management : public testing::Test, MqttStandIn {
+ protected:
+  void Start(BYTE controlBase = 1) {
+    setenv("TZ", "UTC", 1);
+    tzset();
+    SetMqttStandIn(this);
+    const FUNCTION_CALL driver{
+        .YkYtProcess = Note, .AoCtrlProcess = Note, .ControlBase = controlBase};
+    BenchPort field{.protocol = "MODBUS",
+                    .analogs = 2,
+                    .digitals = 2,
+                    .counters = 1,
+                    .controls = 2,
+                    .setpoints = 2,
+                    .driver = &driver};
+    BenchPort served = field;
+    field.names = "电压,,,,";
+    served.forwarding = true;
+    served.link = "502,127.0.0.1,2,0,0.0.0.0,0";
+    gateway.emplace(std::vector{field, served});
+    int item = 0, section = SECTION_DEVICES;
+    std::string units = "1,2,2,1,0,0,0,\xCB\xAE\xB1\xC3,,,,end";  // 水泵
+    ReadRtuConfig(0, units.data(), &item, &section);
+    gateway->setAnalog(0, 230.5F);
+    gateway->setDigital(1, 1);
+    gateway->setCounter(0, 7);
+    DsDedurizuvu.mqtt_local_enabled = 1;
+    mqtt_local_init_connect();
+    SetText(DsDedurizuvu.m_szWgSn, "SN");  // for the documents; the topics have none
+    reached.clear();
+  }
+  void TearDown() override {
+    SetMqttStandIn(nullptr);
+    Upward = {};
+  }
+
+  // A line for each message, its topic without the base.
+  std::string Published() { return std::exchange(published_, {}); }
+  std::string Ask(const std::string& request, const std::string& word = "ask",
+                  bool retained = false) {
+    mqtt_local_process_message({kManagementLink, "/sys//down/" + word, request, retained});
+    return Published();
+  }
+
+  std::optional<PortBench> gateway;
+
+ private:
+  void created(int, const mqt_opts& opts) override { base_ = opts.topic; }
+  bool connected(int) override { return true; }
+  int publish(int, const std::string& topic, std::string_view payload) override {
+    published_ +=
+        (published_.empty() ? "" : "\n") + topic.substr(base_.size()) + std::string(payload);
+    return 0;
+  }
+  void subscribe(int, const std::string&) override {}
+  std::optional<MqttMessage> take(int) override { return std::nullopt; }
+
+  std::string base_, published_;
+};
+
+TEST_F(Management, TheCycle) {
+  Start();
+  SetTestClock(1709280000);
+  HostIpAddr = {{0xC0A8010A, 0x0A000002}};
+  std::memcpy(NetCardMacCode, "\x02\xAB\0\0\0\x01\x02\xAB\0\0\0\xFE", 12);
+  SioParam[0].Status = 1;
+  SioParam[0].MsgNum = 0;
+  SioParam[1].SendCharNum = 5'000'000'000;
+  mqtt_localTimer();
+  const std::string cycle = Published();
+  EXPECT_THAT(cycle, testing::StartsWith(R"({"guid":"SN","msgType":1028,)"
+                                         R"("time":"2024-03-01 08:00:00.000","Name":)"));
+  EXPECT_EQ(
+      cycle.substr(cycle.find(R"("KernelVersion")")),
+      R"("KernelVersion":"V2.07","KernelDate":"2021-12-28 16:58:00","ComPortNum":1,"NetPortNum":128,)"
+      R"("ipaddr":[{"IPAddr1":"192.168.1.10"},{"IPAddr2":"10.0.0.2"}],"macaddr":[)"
+      R"({"MacAddr1":"02-ab-00-00-00-01"},{"MacAddr2":"02-ab-00-00-00-fe"}],"uptime":"","cpu":0,)"
+      R"("memory":0,"mem_use_rate":0,"disk":0,"disk_use_rate":0,"route":""})"
+      "\n"
+      R"({"guid":"SN","msgType":2106,"portstatus":[{"commid":1,"status":1,"rtu_num":1,)"
+      R"("rtus":[{"seqNo":1,"status":0}]},{"commid":2,"status":0}]})"
+      "\n"
+      R"(/alldata/01{"ai_list":[)"
+      R"({"Name":"电压","Prov_Pnt":"1a1","CurStatus":1,"RawVal":231,"CurVal":230.5},)"
+      R"({"Name":"1a2","Prov_Pnt":"1a2","CurStatus":0,"RawVal":0,"CurVal":0}],"di_list":[)"
+      R"({"Name":"1d1","Prov_Pnt":"1d1","CurStatus":0,"CurVal":0},)"
+      R"({"Name":"1d2","Prov_Pnt":"1d2","CurStatus":1,"CurVal":1}],"pi_list":[)"
+      R"({"Name":"1p1","Prov_Pnt":"1p1","CurStatus":1,"RawVal":7,"CurVal":7}]})"
+      "\n"
+      R"(/PortStat{"portstat":[{"commid":1,"MsgNum":0,"LostSyncCnt":0,"ErrMsgNum":0,)"
+      R"("RecvCharNum":0,"SendCharNum":0},{"commid":2,"MsgNum":0,"LostSyncCnt":0,"ErrMsgNum":0,)"
+      R"("RecvCharNum":0,"SendCharNum":5000000000}]})");
+  for (const auto& [step, due] : {std::pair{5.0, false}, {0.25, true}, {-3600.0, true}}) {
+    AdvanceTestClock(step);
+    mqtt_localTimer();
+    EXPECT_EQ(!Published().empty(), due) << step;
+  }
+}
+
+TEST_F(Management, Questions) {
+  Start();
+  const auto range = [](const std::string& port, const std::string& kind, int first, int last) {
+    return R"({"msgType":2004,"port":)" + port + R"(,"pntType":")" + kind + R"(","startPnt":)" +
+           std::to_string(first) + R"(,"endPnt":)" + std::to_string(last) + "}";
+  };
+  const auto served = [](int port, int first, const std::string& rest) {
+    return R"({"guid":"SN","port":)" + std::to_string(port) + R"(,"msgType":2104,"startPnt":)" +
+           std::to_string(first) + R"(,"pntValues":)" + rest + "}";
+  };
+  const std::pair<std::string, std::string> cases[] = {
+      {R"({"msgType":3000})",
+       R"({"guid":"SN","msgType":1029,"portConfig":[{"commid":1,"protocolName":"MODBUS","master":1,)"
+       R"("portType":0,"link_param":"9600,8n1","aiNum":2,"diNum":2,"piNum":1,"rtu_num":1,)"
+       R"("rtuinfo":[{"seqNo":1,"rtu_name":"水泵","ai_num":2,"di_num":2,"pi_num":1}]},)"
+       R"({"commid":2,"protocolName":"MODBUS","master":0,"portType":1,"link_param":"tcp-s",)"
+       R"("aiNum":2,"diNum":2,"piNum":1}]})"},
+      {range("\"1\"", "A", 1, 1),
+       served(1, 1, R"([{"AiState":1,"RawValue":231,"EuValue":230.5}],"pntType":"A","endPnt":1)")},
+      {range("2", "D", 2, 2147483647),
+       served(2, 2, R"([{"DiState":1,"Status":1}],"pntType":"D","endPnt":3)")},
+      {range("1", "P", 5, 9), served(1, 5, R"([],"pntType":"P","endPnt":5)")},
+      {range("1", "P", 0, 9), served(1, 0, R"([],"pntType":"P","endPnt":-1)")},
+      {range("1", "AD", 1, 1), served(1, 1, "[]")},
+      {range("0", "A", 1, 1), ""},
+      {range("3", "A", 1, 1), ""},
+      {range("162", "A", 1, 1), ""},
+      {R"({"msgType":2005,"list":[{"port":1,"pntType":"P","pnt":"1"},{"port":1,"pnt":2},)"
+       R"({"pntType":"A"},{"port":900,"pntType":"D","pnt":1}]})",
+       R"({"msgType":2105,"pntValues":[{"port":1,"pnt":1,"pntType":"P","PiState":1,"RawValue":7,)"
+       R"("EuValue":7},{"port":1,"pnt":2},{"port":900,"pnt":1,"pntType":"D","DiState":0,"Status":0}]})"},
+      {R"({"msgType":2005})", R"({"msgType":2105,"pntValues":[]})"},
+      {R"({"msgType":1})", ""},
+      {"[1]", ""},
+      {R"({"msgType":)", ""},
+  };
+  for (const auto& [request, answer] : cases) EXPECT_EQ(Ask(request), answer) << request;
+}
+
+TEST_F(Management, Commands) {
+  Start();
+  const struct {
+    std::string word, request, message;
+  } cases[] = {
+      {"YkytSet", R"({"msgType":2004,"port":1,"point":300,"value":0,"ykstep":2})",
+       "00 00 00 00 2C 01 00 00 02 02"},
+      {"ask", R"({"msgType":2009,"port":"1","point":"0x2","value":"5","ykstep":"2"})",
+       "00 00 00 00 02 00 00 00 02 01"},
+      {"AoSet", R"({"port":1,"point":2,"value":1.5})", "02 00 00 00 00 00 C0 3F 00 00 00 00 01"},
+      {"YkytSet", R"({"point":1,"value":1,"ykstep":2})"},
+      {"YkytSet", R"({"port":1,"value":1,"ykstep":2})"},
+      {"YkytSet", R"({"port":1,"point":1,"ykstep":2})"},
+      {"YkytSet", R"({"port":1,"point":1,"value":1})"},
+      {"YkytSet", R"({"port":1,"point":1,"value":"on","ykstep":2})"},
+      {"YkytSet", R"({"port":1,"point":0,"value":1,"ykstep":2})"},
+      {"YkytSet", R"({"port":1,"point":65537,"value":1,"ykstep":2})"},
+      {"YkytSet", R"({"port":"4294967297","point":1,"value":1,"ykstep":2})"},
+      {"YkytSet", R"({"port":2,"point":1,"value":1,"ykstep":2})"},
+      {"AoSet", R"({"port":-1,"point":1,"value":1})"},
+      {"AoSet", R"({"port":1,"point":1,"value":"nan"})"},
+      {"AoSet", R"({"port":1,"point":1,"value":1e39})"},
+  };
+  for (const auto& [word, request, message] : cases) {
+    Ask(request, word, true);
+    EXPECT_EQ(reached, "") << "retained " << request;
+    Ask(request, word);
+    EXPECT_EQ(std::exchange(reached, {}), message) << request;
+  }
+}
+
+TEST_F(Management, TheFirstControlIsNumberOneWhateverTheDriverCountsFrom) {
+  Start(0);
+  Ask(R"({"port":1,"point":1,"value":1,"ykstep":2})", "YkytSet");
+  EXPECT_EQ(reached, "00 00 00 00 00 00 00 00 02 01");
+  SendYkYtProvResponse(0, 2, 0, 1, 1);
+  EXPECT_EQ(Published(), R"(/YkYtAck{"port":1,"point":1,"ack":1})");
+  gateway->close(0);
+  EXPECT_EQ(Ask(R"({"port":1,"point":2,"value":1,"ykstep":2})", "YkytSet"),
+            R"(/YkYtAck{"port":1,"point":2,"ack":0})");
+}
+
+TEST_F(Management, ValuesByHand) {
+  Start();
+  Ask(R"({"port":1,"point":2,"pntType":"A","value":"-2.5"})", "ManualSet");
+  Ask(R"({"msgType":2007,"port":1,"point":1,"pntType":"D","value":5})");
+  Ask(R"({"msgType":2007,"pntType":"A","value":1})");
+  Ask(R"({"msgType":2007,"port":1,"point":2,"pntType":"D"})");
+  EXPECT_EQ(gateway->analog(0), 230.5F);
+  EXPECT_EQ(gateway->analog(1), -2.5F);
+  EXPECT_TRUE(gateway->ai(1).AiState && gateway->di(0).DiState);
+  EXPECT_EQ(gateway->digital(0), 1);
+  EXPECT_EQ(gateway->digital(1), 1);
+}
+
+TEST_F(Management, AWatchLastsTenSeconds) {
+  Start();
+  SetTestClock(1709280000);
+  const BYTE frame[] = {0x01, 0xAB};
+  EXPECT_EQ(Ask(R"({"msgType":2003,"port":5})") + Ask(R"({"msgType":2003,"port":172})"), "");
+  AdvanceTestClock(9.5);
+  for (const int port : {3, 4}) mqtt_local_watchdata_publish(port, kWatchSent, frame, 2);
+  EXPECT_EQ(Published(), R"(/watchdata/05{"guid":"SN","port":5,"msgType":2103,"type":"S",)"
+                         R"("content":"01 AB","len":2,"timestamp":"2024-03-01 08:00:09.500"})");
+  AdvanceTestClock(0.5);
+  mqtt_local_watchdata_publish(4, kWatchSent, frame, 2);
+  EXPECT_EQ(Published(), "");
+}
+
+TEST_F(Management, ChangesAndEvents) {
+  Start();
+  const AI_DEF analog = gateway->ai(0);
+  const DI_DEF digital = gateway->di(1);
+  const DAY_TIME time{.Year = 2024, .Month = 3, .Day = 1, .Hour = 8, .Min = 5, .Sec = 9, .mSec = 7};
+  const SOE_DEF soe{.iPntNo = 1, .bStatus = 1, .SoeTime = time};
+  const SOA_DEF soa{.iPntNo = 2, .fValue = 0.5F, .SoaTime = time};
+  mqtt_local_changedata_publish(0, 0, &analog, PNT_AI);
+  mqtt_local_changedata_publish(0, 1, &digital, PNT_DI);
+  mqtt_local_changedata_publish(0, 0, &analog, PNT_SAM);
+  mqtt_local_soedata_publish(0, &soe);
+  mqtt_local_soadata_publish(0, &soa);
+  EXPECT_EQ(Published(),
+            R"(/changedata{"guid":"SN","port":1,"point":1,"msgType":2109,"pnttype":"A","state":1,)"
+            R"("RawValue":231,"EuValue":230.5})"
+            "\n"
+            R"(/changedata{"guid":"SN","port":1,"point":2,"msgType":2109,"pnttype":"D","Status":1,)"
+            R"("state":1})"
+            "\n"
+            R"(/SoeData{"port":1,"point":2,"status":1,"soetime":"2024-3-1 8:5:9.7"})"
+            "\n"
+            R"(/SoaData{"port":1,"point":3,"value":0.5,"soatime":"2024-3-1 8:5:9.7"})");
+}
+
+}  // namespace
