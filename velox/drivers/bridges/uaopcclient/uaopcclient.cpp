@@ -1,0 +1,173 @@
+// The slots. A command is taken only while its server is connected: one that waited for the
+// connection would move a breaker when nobody expects it any more.
+#include "drivers/bridges/uaopcclient/uaopcclient.h"
+
+#include <cmath>
+
+#include "base/lock.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/controls.h"
+#include "driverkit/image.h"
+#include "driverkit/sender.h"
+#include "drivers/bridges/uaopcclient/port.h"
+#include "records/state.h"
+#include "route/bysource.h"
+#include "route/commands.h"
+
+using namespace uaopcclient;
+
+namespace {
+
+constexpr std::size_t kMostWaiting = 1024;  // writes of a device
+constexpr int kControlBytes = 10, kRoutedSetPointBytes = 13, kSetPointBytes = 8, kOutputBytes = 5;
+
+struct Order {
+  UAOPC_YKYTPARAM_INFO write;
+  UAOPCCLIENTDEVDEF* device = nullptr;  // null: no template lists the number
+};
+
+// `word` is what the console calls the number.
+Order Resolve(UAOPCCLIENTPORTDEF& port, UAOPC_YKYTPARAM_INFO::Type type, int number,
+              ua::Variant value, const char* word) {
+  Order order{{number, type, {}, std::move(value), ua::Milliseconds()}};
+  const auto find = type == UAOPC_YKYTPARAM_INFO::kControl ? FindUAOpcClientDevFromYkYtPnt
+                                                           : FindUAOpcClientDevFromYsPnt;
+  if (const int device = find(port, number, order.write.nodeId); device >= 0)
+    order.device = &port.m_psDevices[device];
+  else
+    ConsolePrint("MakeUAOpcClientYkYtCommand: %s = %d unconfiged\n", word, number);
+  return order;
+}
+
+Order ResolveSwitch(UAOPCCLIENTPORTDEF& port, int number, BYTE operation, const char* word) {
+  return Resolve(port, UAOPC_YKYTPARAM_INFO::kControl, number,
+                 ua::Variant::Boolean((operation & 3) == 1), word);
+}
+
+bool CanLeave(int commid, const Order& order) {
+  if (order.device == nullptr) return false;
+  const VeloxLock lock;
+  const char* obstacle = nullptr;
+  if (!order.device->connected)
+    obstacle = "its server is not connected";
+  else if (!kit::IsInCharge(commid))
+    obstacle = "this line has no right to send";
+  else if (order.device->dblYkYtYsParam.size() >= kMostWaiting)
+    obstacle = "too many are waiting";
+  else if (!std::isfinite(order.write.write_val.number().value_or(0)))
+    obstacle = "it is no number";
+  if (obstacle != nullptr) TellUnwritten(commid, order.write, obstacle);
+  return obstacle == nullptr;
+}
+
+bool Queue(int commid, const Order& order) {
+  const VeloxLock lock;
+  if (!CanLeave(commid, order)) return false;
+  order.device->dblYkYtYsParam.push_back(order.write);
+  UA_Client_wake(*order.device->client);
+  return true;
+}
+
+// An execution that is taken gets no answer, whatever becomes of it.
+void MakeUAOpcClientYkYtCommand(int commid, UAOPCCLIENTPORTDEF& port, const kit::Control& control) {
+  ConsolePrint("modbus--ykpoint=%d\n", control.point);
+  const kit::Control::Phase phase = control.phase();
+  if (phase == kit::Control::kNone) return;
+  if (phase == kit::Control::kCancel)
+    return kit::AnswerControl(commid, kit::Control::kCancel, control.point, control.operation);
+  const Order order = ResolveSwitch(port, control.point, control.operation, "ykpoint");
+  if (phase == kit::Control::kSelect ? !CanLeave(commid, order) : !Queue(commid, order))
+    kit::AnswerControl(commid, kit::Control::kSelect, control.point,
+                       (control.operation & 3) == 1 ? 3 : 4);  // these two say no
+  else if (phase == kit::Control::kSelect)
+    kit::ConfirmSelect(commid, control);
+}
+
+float ValueOf(int commid, const kit::SetPoint& point) {
+  // What a Modbus master writes is a register, and signed like its point.
+  constexpr BYTE kRegister = 2;
+  const bool negative = point.type == kRegister && point.value > 32767 && point.number > 0 &&
+                        kit::IsSigned(commid, FindYcPntFromAoPnt(commid, point.number - 1));
+  return static_cast<float>(negative ? point.value - 65536 : point.value);
+}
+
+}  // namespace
+
+UAOPCCLIENTPORTDEF* uaopcclient::PortOf(int commid) {
+  return IsExtInfoPtr(commid) ? static_cast<UAOPCCLIENTPORTDEF*>(SioParam[commid].ExtInfo)
+                              : nullptr;
+}
+
+void UAOpcClientReadConfig(int commid) {
+  UAOPCCLIENTPORTDEF* port = PortOf(commid);
+  if (port == nullptr) return;
+  const int devices = static_cast<int>(port->m_psDevices.size());
+  for (int i = 0; i < devices; ++i)
+    UAOpcClientGetDevParamFromTemplateFile(commid, i,
+                                           "inf/" + port->m_psDevices[i].m_szTemplateName + ".inf");
+  for (int i = 0; i < devices; ++i) {
+    DebugPrint("uaopcclient pthread_create");
+    UAOPCCLIENTDEVDEF& device = port->m_psDevices[i];
+    device.worker.start([commid, i](kit::Stop& stop) { uaopcclient_main(commid, i, stop); },
+                        [&device] {
+                          const VeloxLock lock;
+                          if (device.client) UA_Client_interrupt(*device.client);
+                        });
+  }
+}
+
+void UAOpcClientRecvData(int commid, unsigned char*, int) {
+  if (IsExtInfoPtr(commid) && GetFendTxdFlag() <= 0) SioParam[commid].Status = 0;
+}
+
+void UAOpcClientTimer(int commid) {
+  if (!IsExtInfoPtr(commid) || !IsVeloxPtr(commid)) return;
+  kit::SendNext(commid, TimeEx2(), {.countTimeouts = true},
+                [](kit::Command& command, ByteWriter& line) { line.bytes(command.frame); });
+}
+
+void UAOpcClientYkYtProcess(int commid, unsigned char* buf, int len) {
+  UAOPCCLIENTPORTDEF* port = PortOf(commid);
+  const auto control = kit::Control::Read(buf, len);
+  if (port == nullptr || !control) return;
+  if (control->confirmation)
+    DebugPrint("not config provykytmsg?");
+  else if (len == kControlBytes)
+    MakeUAOpcClientYkYtCommand(commid, *port, *control);
+}
+
+void UAOpcClientAoCtrlProcess(int commid, unsigned char* buf, int len) {
+  UAOPCCLIENTPORTDEF* port = PortOf(commid);
+  if (port == nullptr || buf == nullptr) return;
+  const int row = len == kRoutedSetPointBytes ? len : kSetPointBytes;
+  for (int at = 0; at + row <= len; at += row) {
+    const kit::SetPoint point = kit::SetPoint::Read(buf + at, row).value_or(kit::SetPoint{});
+    const Order order = Resolve(*port, UAOPC_YKYTPARAM_INFO::kSetPoint, point.number,
+                                ua::Variant::Float(ValueOf(commid, point)), "aoctrlpointno");
+    if (!Queue(commid, order)) RefuseSetPoint();
+    if (order.device == nullptr) return;
+  }
+}
+
+void UAOpcClientDoCtrlProcess(int commid, unsigned char* buf, int len) {
+  UAOPCCLIENTPORTDEF* port = PortOf(commid);
+  if (port == nullptr || len <= 0) return;
+  for (ByteReader in(buf, len); in.left() >= kOutputBytes;) {
+    const auto number = static_cast<int>(in.u32le());
+    const Order order = ResolveSwitch(*port, number, in.u8(), "doctrlpointno");
+    if (order.device == nullptr) return;
+    Queue(commid, order);
+  }
+}
+
+void UAOpcClientExit(int commid) {
+  if (!IsPort(commid) || SioParam[commid].ExtInfo == nullptr) return;
+  UAOPCCLIENTPORTDEF* port = PortOf(commid);
+  for (UAOPCCLIENTDEVDEF& device : port->m_psDevices) device.worker.stop();
+  const VeloxLock lock;
+  SioParam[commid].ExtInfo = nullptr;
+  delete port;
+}
+
+void UAOpcClientProcessGlobalConfig() { DebugPrint("UAOpcClient Process GlobalConfig"); }

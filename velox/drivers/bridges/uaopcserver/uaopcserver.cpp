@@ -1,0 +1,118 @@
+// The slots. Nothing passes through the port's own line, so they have little to do but to read
+// the configuration and to start and stop the servers.
+#include "drivers/bridges/uaopcserver/uaopcserver.h"
+
+#include "base/charset.h"
+#include "base/lock.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/controls.h"
+#include "driverkit/items.h"
+#include "driverkit/sender.h"
+#include "drivers/bridges/uaopcserver/port.h"
+#include "records/state.h"
+
+using uaopcserver::PortOf;
+
+const char* const gpStrUAOpcServerConfigInfo[] = {
+    "*******UAOPCSERVER规约开始*******",
+    " 装置数量 = 1",
+    " 装置地址 = 1",
+    " # 地址范围：1--64",
+    " 装置型号 = QM7310C",
+    " # 注意：该字符串长度不能大于32字节",
+    " 设备D版版本 = 01.00",
+    " # 注意：该字符串长度不能大于32字节",
+    " ",
+    "*******UAOPCSERVER规约结束*******",
+    "",
+};
+
+namespace {
+
+void ReadDevice(kit::Items& items, UAOPCSERVERDEVDEF& device) {
+  device.devicetypeidx = items.next().number();
+  device.uaopcserver_listenport = items.next().number();
+  device.discovery_url = items.next().cut(127);
+  for (int* flag :
+       {&device.allowaiwriteflag, &device.allowdiwriteflag, &device.allowpiwriteflag,
+        &device.allowfixwriteflag, &device.allowsamwriteflag, &device.isusesecuritymode})
+    *flag = items.next().number();
+  device.server_cert = items.next().cut(64);
+  device.private_key = items.next().cut(64);
+  for (std::string* text :
+       {&device.username1, &device.password1, &device.username2, &device.password2})
+    *text = ToUtf8(items.next().cut(31));
+}
+
+void TellWhenClosed(int commid) {
+  static bool told = false;
+  const int flag = SioParam[commid].OpenFlag;
+  if (flag != kPortOpen && !told) ConsolePrint("SioParam[%d].OpenFlag = %d\n", commid + 1, flag);
+  told = flag != kPortOpen;
+}
+
+}  // namespace
+
+UAOPCSERVERPORTDEF* uaopcserver::PortOf(int commid) {
+  return IsExtInfoPtr(commid) ? static_cast<UAOPCSERVERPORTDEF*>(SioParam[commid].ExtInfo)
+                              : nullptr;
+}
+
+void UAOpcServerReadProtocolConfig(int commid, char* configbuf, int len) {
+  if (!IsPort(commid)) return;
+  UAOpcServerExit(commid);
+  auto* port = new (std::nothrow) UAOPCSERVERPORTDEF;
+  SioParam[commid].ExtInfo = port;
+  if (port == nullptr) {
+    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
+                 static_cast<int>(sizeof *port));
+    return;
+  }
+  kit::Items items = kit::Items::Protocol(configbuf, len);
+  for (int* number : {&port->m_iPortOfDevStatus, &port->m_iPntOfDevStatus})
+    if (const kit::Item item = items.next()) *number = std::max(item.number(), 0) - 1;
+  for (int left = items.next().number() & 0xFF; left > 0; --left)
+    ReadDevice(items, port->m_psDevices.emplace_back());
+}
+
+void UAOpcServerReadConfig(int commid) {
+  UAOPCSERVERPORTDEF* port = PortOf(commid);
+  if (port == nullptr) return;
+  int idevidx = 0;
+  for (UAOPCSERVERDEVDEF& device : port->m_psDevices) {
+    DebugPrint("uaopcserver pthread_create");
+    device.worker.start(
+        [commid, index = idevidx++](kit::Stop&) { uaopcserver::uaopcserver_main(commid, index); },
+        [&device] { device.uaopcserverrunning = false; });
+  }
+}
+
+void UAOpcServerRecvData(int commid, unsigned char*, int) {
+  if (IsExtInfoPtr(commid) && GetFendTxdFlag() <= 0) SioParam[commid].Status = 0;
+}
+
+void UAOpcServerTimer(int commid) {
+  if (!IsExtInfoPtr(commid) || !IsVeloxPtr(commid)) return;
+  if (SioParam[commid].m_psVelox->PortType != PORT_FORWARDING) TellWhenClosed(commid);
+  kit::SendNext(commid, TimeEx2(), {.countTimeouts = true},
+                [](kit::Command& command, ByteWriter& line) { line.bytes(command.frame); });
+}
+
+void UAOpcServerExit(int commid) {
+  if (!IsPort(commid) || SioParam[commid].ExtInfo == nullptr) return;
+  UAOPCSERVERPORTDEF* port = PortOf(commid);
+  for (UAOPCSERVERDEVDEF& device : port->m_psDevices) device.worker.stop();
+  const VeloxLock lock;
+  SioParam[commid].ExtInfo = nullptr;
+  delete port;
+}
+
+void UAOpcServerProcessGlobalConfig() { DebugPrint("UAOpcServer Process GlobalConfig"); }
+
+// A server gives no controls and carries out none.
+void UAOpcServerYkYtProcess(int commid, unsigned char* buf, int len) {
+  const auto control = kit::Control::Read(buf, len);
+  if (IsExtInfoPtr(commid) && control && control->confirmation)
+    DebugPrint("not config provykytmsg?");
+}
