@@ -2,6 +2,8 @@
 // the protocol's number, so rows are never moved. A row with texts only has no driver yet.
 #include "functioncall.h"
 
+#include "drivers/bridges/uaopcclient/uaopcclient.h"
+#include "drivers/bridges/uaopcserver/uaopcserver.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
 #include "drivers/dnp30/dnp30.h"
 #include "drivers/meters/cj188/cj188.h"
@@ -183,10 +185,25 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
     {.ProtocolName = "UAOPCSERVER",
      .Account = "Ua Opc Server Protocol",
      .CfgVersion = "@@",
+     .ProtocolInfo = gpStrUAOpcServerConfigInfo,
+     .ReadProtocolConfig = UAOpcServerReadProtocolConfig,
+     .ReadConfig = UAOpcServerReadConfig,
+     .RecvData = UAOpcServerRecvData,
+     .Timer = UAOpcServerTimer,
+     .ProtocolExit = UAOpcServerExit,
      .Connections = CONNECTIONS_OWN},
     {.ProtocolName = "UAOPCCLIENT",
      .Account = "Ua Opc Client Protocol",
      .CfgVersion = "@@",
+     .ProtocolInfo = gpStrUAOpcClientConfigInfo,
+     .ReadProtocolConfig = UAOpcClientReadProtocolConfig,
+     .ReadConfig = UAOpcClientReadConfig,
+     .RecvData = UAOpcClientRecvData,
+     .Timer = UAOpcClientTimer,
+     .YkYtProcess = UAOpcClientYkYtProcess,
+     .ProtocolExit = UAOpcClientExit,
+     .AoCtrlProcess = UAOpcClientAoCtrlProcess,
+     .DoCtrlProcess = UAOpcClientDoCtrlProcess,
      .Connections = CONNECTIONS_OWN},
     {"DEMO1", "Demo1 Protocol", "@@"},
     {"DEMO2", "Demo2 Protocol", "@@"},
