@@ -184,6 +184,7 @@ void GiveUp(DLT719PORTDEF& port, const kit::Command& command) {
   DLT719_DEV_DEF& device = port.dev[silent];
   device.RstLinkOkFlag = device.isReadingFlag = false;
   device.CtlByte = 0;
+  if (port.askedToReset) device.had.fill(++port.turns);  // no command waits for it
   PassTurn(port, silent);
 }
 

@@ -51,6 +51,8 @@ struct DLT719_DEV_DEF {
   bool readingTotals = false;  // and not its clock
   double readingSince = 0;     // or since it last had something to say
 
+  std::array<std::uint64_t, 3> had{};  // the port's `turns` when it last had each command
+
   std::set<std::pair<PNT_KIND, int>> points;  // that hold what it said
 };
 
@@ -68,6 +70,7 @@ struct DLT719PORTDEF {
 
   int dev_idx = 0;                        // being served
   std::array<double, 3> iCmdTimeCount{};  // when each command fell due last
+  std::uint64_t turns = 0;                // that devices have had
   int asked = -1;                         // the device whose answer is awaited
   bool askedToReset = false;
   kit::FirstPass firstPass;

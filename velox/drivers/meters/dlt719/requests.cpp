@@ -1,5 +1,6 @@
 // What the master asks for, and when. The periods are the port's: a command that falls due goes to
 // the device that has the turn.
+#include <algorithm>
 #include <chrono>
 
 #include "base/xtime.h"
@@ -58,11 +59,21 @@ void EndStaleReadings(DLT719PORTDEF& port, double now) {
   }
 }
 
+// Totals and tariffs share the turn, so either could come back to the same devices for ever: with
+// equal periods, to every second one. It goes on to the one that has been without it longest.
+void PassToLongestWaiting(DLT719PORTDEF& port, Scheduled command) {
+  if (command == kClockDue || port.dev[port.dev_idx].isReadingFlag) return;
+  const auto had = [command](const DLT719_DEV_DEF& device) { return device.had[command]; };
+  const std::uint64_t oldest = had(*std::ranges::min_element(port.dev, {}, had));
+  while (had(port.dev[port.dev_idx]) != oldest) PassTurn(port, port.dev_idx);
+}
+
 void Ask(int commid, DLT719PORTDEF& port, Scheduled command, double now) {
   DLT719_DEV_DEF& device = port.dev[port.dev_idx];
   DAY_TIME local{};
   if (device.isReadingFlag || !GetLocalTimeEx(&local)) return;
   BeginReading(device, command != kClockDue, now);
+  device.had[command] = ++port.turns;
   if (command == kClockDue)
     return Request(port.addressOf(port.dev_idx), kAskClock, 0, kRequested, 0).queue(commid);
   const Type totals = port.cmd_flag ? kAskIncrements : kAskTotals;
@@ -106,6 +117,8 @@ void FindNextDlt719Command(int commid, DLT719PORTDEF& port, double now) {
   for (const Scheduled command : {kClockDue, kTariffsDue, kTotalsDue}) {
     const double period = port.iCmdTimeConst[command];
     if (period > 0 && kit::Passed(now, port.iCmdTimeCount[command], period)) {
+      PassToLongestWaiting(port, command);
+      if (!port.dev[port.dev_idx].RstLinkOkFlag) return;  // the command stays due
       port.iCmdTimeCount[command] = now;
       return Ask(commid, port, command, now);
     }

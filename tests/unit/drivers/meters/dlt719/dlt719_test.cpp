@@ -91,6 +91,36 @@ TEST(Dlt719, OnlyASilentMeterIsResetAndItsPointsBecomeInvalid) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(port.pi(i).PiState, i != 1);
 }
 
+TEST(Dlt719, EveryMeterGetsTotalsAndTariffs) {
+  // Meters: + ends its answers, 9 has no data, - is silent. Requests: type and meter.
+  const std::pair<std::string, const char*> cases[] = {{"++", "AA1 782 AA2 781 AA1 782 AA2 781 "},
+                                                       {"+++", "AA1 782 AA3 781 AA2 783 AA1 782 "},
+                                                       {"+-+", "AA1 783 AA3 781 AA1 783 AA3 781 "},
+                                                       {"9+", "AA1 781 AA2 782 AA1 781 AA2 782 "}};
+  for (const auto& [meters, expected] : cases) {
+    const int count = static_cast<int>(meters.size());
+    PortBench port{"DLT719",
+                   "0,0,1,0," + std::to_string(count) + Times(count, ",1,1,1,15") + ",20,0,20,end"};
+    std::string requests;
+    for (int frames = 0; frames < 50 && requests.size() < 32; ++frames) {
+      const std::string frame = NextFrame(port, 30s);
+      ASSERT_NE(frame, "") << meters;
+      const bool reset = frame.starts_with("10 40");
+      const std::string device = frame.substr(reset ? 6 : 15, 2);
+      const char meter = meters.at(std::stoi(device) - 1);
+      if (meter == '-') continue;
+      if (reset) {
+        port.receive(Fixed("00", device));
+        continue;
+      }
+      const std::string type = frame.substr(21, 2);
+      requests += type + device[1] + ' ';
+      port.receive(meter == '9' ? Fixed("09", device) : Data(type + "01 0A", "", device));
+    }
+    EXPECT_EQ(requests, expected) << meters;
+  }
+}
+
 TEST(Dlt719, AClockSettingThatGetsOnlyE5DoesntStallThePort) {
   PortBench port{{BenchPort{
       .protocol = "DLT719", .settings = "0,0,1,0,2,1,1,1,15,2,1,1,15,10,0,0,end", .checkTime = 2}}};
