@@ -7,7 +7,8 @@ SITE is a folder with config.ini and the device templates in inf/. It becomes th
 configuration archive OPT/DSFileSystem.dfs. A gateway without a parameter store gets a
 fresh one, OPT/data/eeprom.bin, with the serial number TEXT (16 characters at most), and one
 without OPT/data/relay_access.key the access codes that MiCOM relays have when they are new.
-OPT/data/mqtt_broker.key likewise gets the cloud broker's usual password.
+OPT/data/mqtt_broker.key likewise gets the cloud broker's usual password, and
+OPT/data/pelimar_access.key the access-key id of the pelimar platform.
 
 The gateway reads GB2312, so .ini and .inf files that are written in UTF-8 are converted. Lines
 of .inf files that begin with # are comments and are left out, and so is the folder SITE/sites.
@@ -105,6 +106,10 @@ def main():
     if not password.exists():
         replace(password, b"tqmvbex584\n")
         password.chmod(0o600)
+    access = given.opt / "data/pelimar_access.key"
+    if not access.exists():
+        replace(access, b"mqtt.pelimar.example,Xq8rTmV2pLc7NwK4hZs9BdJ3,pelimar\n")
+        access.chmod(0o600)
 
 
 if __name__ == "__main__":

@@ -5,7 +5,9 @@
 
 #include "base/log.h"
 #include "base/paths.h"
+#include "driverkit/addresses.h"
 #include "driverkit/shares.h"
+#include "drivers/modbus/addresses.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "records/partnercontrol.h"
@@ -248,10 +250,12 @@ void ModbusReadConfig(int commid) {
   for (std::size_t i = 0; i < port->devices.size(); ++i)
     if (const auto prepare = port->devices[i].family->prepare)
       prepare(commid, *port, static_cast<int>(i));
+  if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING) OfferModbusAddresses(commid, *port);
 }
 
 void ModbusExit(int commid) {
   if (commid < 0 || commid >= kMaxPorts) return;
+  kit::WithdrawAddresses(commid);
   delete static_cast<MODBUSPORTPARAM*>(SioParam[commid].ExtInfo);
   SioParam[commid].ExtInfo = nullptr;
   kit::TellStateShares(commid, {});

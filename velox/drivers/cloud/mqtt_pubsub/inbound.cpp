@@ -3,6 +3,7 @@
 #include <cjson/cJSON.h>
 
 #include "base/log.h"
+#include "driverkit/sender.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
@@ -46,7 +47,8 @@ void process_message(Port& port, const MqttMessage& message) {
   const Json json = Json::Parse(*text);
   if (!json) return ShowParseError(*text);
 
-  Orders orders;
+  const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - message.arrived;
+  Orders orders(waited.count() > kit::kLongestWait);
   const Inbound inbound{message.topic, *text, json, orders};
   for (Device& device : port.m_psDevices) {
     const MQTTDEVTYPE* flavour = device.flavour;

@@ -21,15 +21,20 @@ bool Orders::setByNumber(int port, int number, float value) {
               [=] { return SetByNumber(port, number, value); });
 }
 
+bool Orders::output(int port, int point, bool on) {
+  return give({kOutput, port, point, on}, [=] { return SetSourceOutput(port, point, on); });
+}
+
 bool Orders::give(const Order& order, const std::function<Passed()>& pass) {
-  constexpr const char* kWhat[] = {"control of digital", "set point of analog", "set point"};
+  constexpr const char* kWhat[] = {"control of digital", "set point of analog", "set point",
+                                   "output"};
   const auto [what, port, number, value] = order;
   if (std::isnan(value)) return false;
   if (const auto given = earlier_.find(order); given != earlier_.end()) return given->second;
-  const Passed passed = pass();
+  const Passed passed = late_ ? Passed::kBadCommand : pass();
   if (passed != Passed::kSent)
     VLOG("the cloud's %s %d on port %d is refused: %s\n", kWhat[what], number + 1, port + 1,
-         ReasonOf(passed));
+         late_ ? "it has waited too long" : ReasonOf(passed));
   return present_[order] = passed == Passed::kSent;
 }
 

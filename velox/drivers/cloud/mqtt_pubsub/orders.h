@@ -20,9 +20,13 @@ namespace pubsub {
 
 class Orders {
  public:
+  // A message that has waited behind too many others is `late`: nobody expects its orders now.
+  explicit Orders(bool late) : late_(late) {}
+
   bool control(int port, int point, bool close);  // a collecting port's digital point
   bool setPoint(int port, int point, float value);
   bool setByNumber(int port, int number, float value);  // that port's set point, from 0
+  bool output(int port, int point, bool on);            // a digital point without a control
   bool control(const kit::Source& point, bool close) {
     return control(point.port, point.point, close);
   }
@@ -33,10 +37,11 @@ class Orders {
   void nextDevice() { earlier_.merge(present_); }
 
  private:
-  enum What { kControl, kSetPoint, kSetByNumber };
+  enum What { kControl, kSetPoint, kSetByNumber, kOutput };
   using Order = std::tuple<What, int, int, float>;
   bool give(const Order& order, const std::function<Passed()>& pass);
 
+  bool late_;
   std::map<Order, bool> earlier_, present_;
 };
 

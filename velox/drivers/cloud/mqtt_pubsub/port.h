@@ -93,7 +93,9 @@ struct MQTT_SUBDEVDEF {
   bool publishes() const { return opts.publisher != 0; }
   bool subscribes() const { return opts.publisher != 1; }
   // Documents and replies that cover several devices cover these.
-  bool isListed() const { return opts.publisher == 1 || opts.publisher == 2; }
+  bool isListed() const {
+    return flavour != nullptr && (opts.publisher == 1 || opts.publisher == 2);
+  }
   // True when its cycle is over; the next one begins, whatever becomes of the document.
   bool takeCycle(double now);
 };

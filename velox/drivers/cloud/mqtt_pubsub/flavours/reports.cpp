@@ -25,7 +25,7 @@ Json get_halden_single_dev_data(const Port& port, const Device& device) {
 std::string build_halden_json_data(const Port& port, const Device& first) {
   Json devices = Json::Array();
   for (const Device& device : port.m_psDevices)
-    if (device.isListed() && device.flavour != nullptr)
+    if (device.isListed())
       devices.push(Json::Object()
                        .add("dev", UnitNameOrId(port, device))
                        .add("d", get_halden_single_dev_data(port, device)));

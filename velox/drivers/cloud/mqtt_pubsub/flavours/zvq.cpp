@@ -10,6 +10,7 @@
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
+#include "link/management/documents.h"
 #include "point/pointimage_names.h"
 #include "point/settingsfiles.h"
 #include "records/eventlog.h"
@@ -23,33 +24,12 @@ constexpr int kDefaultCycle = 10;
 
 // The gateway's run information, with the addresses that are configured.
 Json RunInformation(const Port& port) {
-  Json addresses = Json::Array(), macs = Json::Array();
-  for (int i = 0; i < 2; ++i) {
-    const char* m = NetCardMacCode[i];
-    addresses.push(Json::Object().add(Printed("IPAddr%d", i + 1),
-                                      TextOf(DsDedurizuvu.FendMsg.SetTcpIpAddr[i])));
-    macs.push(Json::Object().add(
-        Printed("MacAddr%d", i + 1),
-        Printed("%02x-%02x-%02x-%02x-%02x-%02x", m[0], m[1], m[2], m[3], m[4], m[5])));
-  }
-  return Json::Object()
-      .add("guid", port.m_szWgSn)
-      .add("msgType", 1028)
-      .add("time", MillisText())
-      .add("Name", TextOf(DeviceName))
-      .add("KernelVersion", "V2.07")
-      .add("KernelDate", "2021-12-28 16:58:00")
-      .add("ComPortNum", MaxSerialPortNum)
-      .add("NetPortNum", 128)
-      .add("ipaddr", std::move(addresses))
-      .add("macaddr", std::move(macs))
-      .add("uptime", TextOf(DsDedurizuvu.uptimestr))
-      .add("cpu", int{DsDedurizuvu.cpu_use})
-      .add("memory", double{DsDedurizuvu.memory.total})
-      .add("mem_use_rate", double{DsDedurizuvu.memory.used_rate})
-      .add("disk", double{DsDedurizuvu.disk_total})
-      .add("disk_use_rate", double{DsDedurizuvu.disk_use_rate})
-      .add("route", TextOf(DsDedurizuvu.route));
+  Json information = build_device_runinfo();
+  information.set(information, "guid", port.m_szWgSn);
+  for (int i = 0; i < 2; ++i)
+    information.set(information["ipaddr"].at(i), Printed("IPAddr%d", i + 1),
+                    TextOf(DsDedurizuvu.FendMsg.SetTcpIpAddr[i]));
+  return information;
 }
 
 std::string build_zvq_GetStatus(const Port& port) {

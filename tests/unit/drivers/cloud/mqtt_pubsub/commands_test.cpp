@@ -1,0 +1,289 @@
+// What the clouds' messages do in the field, and what they are told.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "base/xtime.h"
+#include "cloudbench.h"
+#include "driverkit/addresses.h"
+#include "drivers/cloud/mqtt_pubsub/inbound.h"
+#include "records/state.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+const std::string kZvq = "Topic/w/m/1/system/";
+const std::string kWritten = R"(/sys/GW01/up {"cmdId":88,"gwSn":"GW01","flag":1,"msg":"success"})";
+const std::string kNotWritten =
+    R"(/sys/GW01/up {"cmdId":88,"gwSn":"GW01","flag":0,"msg":"failed"})";
+const std::string kDone = R"(plc/ret {"dev":"GW-01","flag":1,"msg":"success"})";
+const std::string kFailed = R"(plc/ret {"dev":"GW-01","flag":0,"msg":"failed"})";
+
+// Devices whose cycles are far away. The field port is their peer, and its two set points lie at
+// 100 and 102 of Modbus device 5 or of data block 10.
+struct Cloud : CloudBench {
+  explicit Cloud(const std::string& flavour, int devices = 1, BYTE controlBase = 1)
+      : CloudBench({.devices = std::vector(devices, flavour + ",2,plc,,7,999,,w,m,1"),
+                    .controlBase = controlBase}) {
+    port().m_iPeerPortNo = kField;
+    const auto system = flavour == "vandor" ? kit::AddressSystem::kModbus : kit::AddressSystem::kS7;
+    kit::OfferAddresses(kField,
+                        {.system = system, .setPoints = {{0, 5, 10, 100}, {0, 5, 10, 102}}});
+    tick();
+    published();
+  }
+  ~Cloud() override { kit::WithdrawAddresses(kField); }
+};
+
+std::string Write(const std::string& members) {
+  return R"({"cmdId":87,"devId":7,)" + members + "}";
+}
+std::string Data(const std::string& entries) { return R"({"Data":[)" + entries + "]}"; }
+
+struct Case {
+  const char* flavour;
+  std::string topic, payload;
+  std::string commands, reply;
+};
+
+const Case kOrders[] = {
+    {"rvlp", "down", Write(R"("varId":"Ua","writeValue":"1.5")"), "set 1 = 1.5", kWritten},
+    {"rvlp", "down", Write(R"("varId":"Breaker","writeValue":7)"), "close 1", kWritten},
+    {"rvlp", "down", Write(R"("varId":"Breaker","writeValue":0)"), "open 1", kWritten},
+    {"zvq", kZvq + "WriteData",
+     Data(R"({"name":"Feeder_12","value":"12.5"},{"name":"Feeder_22","value":1},)"
+          R"({"name":"Feeder_22","value":2},{"name":"Feeder_22","value":1})"),
+     "set 2 = 12.5 | close 2 | open 2 | close 2", ""},
+    {"vandor", "plc", R"({"device_id":"5","addr":102,"value":12.7})", "set 2 = 12", kDone},
+    {"vandor", "plc", R"([{"device_id":5,"addr":"0x64","value":"0x10"}])", "set 1 = 16", kDone},
+    {"snap7_birchby", "plc", R"([{"block":10,"addr":102,"value":"1.5"}])", "set 2 = 1.5", kDone},
+    {"snap7_birchby", "plc", R"({"block":10,"addr":102,"value":"1.5"})", "set 2 = 1", kDone},
+    {"snap7_jvd", "plc", R"([{"name":"Ua","value":1.5}])", "set 1 = 1.5",
+     R"(plc/ret [{"dev":"GW-01","name":"Ua","flag":1}])"},
+    {"snap7_jvd", "plc", R"({"name":"Ua","value":1.5})", "set 1 = 1", "plc/ret []"},
+};
+
+const Case kOthers[] = {
+    {"rvlp", "down", Write(R"("varId":"Breaker")"), "", kNotWritten},
+    {"rvlp", "down", Write(R"("varId":"Breaker","writeValue":"on")"), "", kNotWritten},
+    {"rvlp", "down", Write(R"("varId":"Ua","writeValue":1e99)"), "", kNotWritten},
+    {"rvlp", "down", Write(R"("writeValue":1)"), "",
+     kNotWritten},  // isn't the point without a name
+    {"rvlp", "down", Write(R"("varId":11,"writeValue":1)"), "", kNotWritten},
+    {"rvlp", "down", Write(R"("varId":"Energy","writeValue":1)"), "", kNotWritten},
+    {"rvlp", "down", R"({"cmdId":87,"devId":8,"varId":"Ua","writeValue":1})", "", ""},
+    {"rvlp", "down", R"({"devId":"7"})", "", R"(/sys/GW01/up {"cmdId":-1,"gwSn":"GW01","flag":0})"},
+    {"rvlp", "down", R"({"cmdId":87,)", "", ""},
+    {"rvlp", "down", R"({"cmdId":"85","devId":"7","varId":31})", "",
+     R"(/sys/GW01/up {"cmdId":86,"gwSn":"GW01","devId":"7","varList":[{"varName":"Energy",)"
+     R"("varValue":3000,"readTime":"2024-03-01 08:00:00.060","varId":31,"isWarn":0}],)"
+     R"("flag":1,"msg":"success"})"},
+    {"zvq", kZvq + "WriteData",
+     Data(
+         R"({"name":"Feeder_21"},{"name":"Feeder_21","value":"off"},{"value":1},)"
+         R"({"name":"Pump_Running","value":1},{"name":"Pump_Level","value":1},{"name":"x","value":1})"),
+     "", ""},
+    {"zvq", kZvq + "WriteData/MonitorData", Data(R"({"name":"Feeder_21","value":1})"), "", ""},
+    {"zvq", kZvq + "GetInfo", R"("Pause?")", "", kZvq + R"(Status {"Pause":"Enable"})"},
+    {"zvq", kZvq + "GetInfo", R"("MDataPubCycle")", "", kZvq + R"(Status {"MDataPubCycle":999})"},
+    {"zvq", kZvq + "GetInfo", "1", "", ""},
+    {"zvq", kZvq + "GetStatus", R"({"Name":"getStatus","value":"True"})", "", ""},
+    {"vandor", "plc", R"({"device_id":6,"addr":100,"value":1})", "", kFailed},
+    {"vandor", "plc", R"({"device_id":5,"addr":100,"value":"high"})", "", kFailed},
+    {"vandor", "plc", R"({"device_id":5,"addr":100,"value":1e12})", "", kFailed},
+    {"vandor", "plc",
+     R"([{"device_id":5,"addr":1,"value":1},{"device_id":5,"addr":100,"value":2}])", "set 1 = 2",
+     kFailed},
+    {"vandor", "plc", "[]", "", kDone},
+    {"snap7_birchby", "plc", R"([{"block":5,"addr":100,"value":1}])", "", kFailed},
+    {"snap7_jvd", "plc", R"([{"name":"水位","value":1},{"value":1},{"name":"Ua"}])", "",
+     R"(plc/ret [{"dev":"GW-01","name":"水位","flag":0},{"dev":"GW-01","flag":0},)"
+     R"({"dev":"GW-01","name":"Ua","flag":0}])"},
+    {"mora", "plc", R"({"name":"Ua","value":1})", "", ""},
+};
+
+TEST(CloudCommands, ReachTheirDeviceAndAreAnswered) {
+  for (const auto cases : {std::span<const Case>(kOrders), std::span<const Case>(kOthers)}) {
+    for (const Case& one : cases) {
+      SCOPED_TRACE(one.payload);
+      Cloud cloud(one.flavour);
+      cloud.deliver(one.topic, one.payload);
+      EXPECT_EQ(cloud.commands(), one.commands);
+      EXPECT_EQ(cloud.published(), one.reply);
+    }
+  }
+}
+
+TEST(CloudCommands, HappenOnceHoweverManyDevicesHearThem) {
+  for (const Case& one : kOrders) {
+    Cloud cloud(one.flavour, 3);
+    cloud.deliver(one.topic, one.payload);
+    EXPECT_EQ(cloud.commands(), one.commands) << one.payload;
+  }
+}
+
+TEST(CloudCommands, ThatGoNowhereAreNeverCalledDone) {
+  using Hindrance = void (*)(Cloud&, MqttMessage&);
+  const Hindrance hindrances[] = {
+      [](Cloud& cloud, MqttMessage&) { cloud.gateway->close(0); },
+      [](Cloud&, MqttMessage&) {
+        DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = 0;
+      },
+      [](Cloud&, MqttMessage& message) { message.arrived -= 31s; },
+      [](Cloud&, MqttMessage& message) { message.retained = true; },
+  };
+  for (const Hindrance& hinder : hindrances) {
+    for (const Case& one : kOrders) {
+      SCOPED_TRACE(one.payload + " with hindrance " + std::to_string(&hinder - hindrances));
+      Cloud cloud(one.flavour);
+      MqttMessage message{.topic = one.topic, .payload = one.payload};
+      hinder(cloud, message);
+      pubsub::process_message(cloud.port(), message);
+      EXPECT_EQ(cloud.commands(), "");
+      const std::string reply = cloud.published();
+      const auto says = [](const std::string& text, const char* flag) {
+        return text.find(R"("flag":)" + std::string(flag)) != text.npos;
+      };
+      EXPECT_FALSE(says(reply, "1")) << reply;
+      EXPECT_EQ(says(reply, "0"), says(one.reply, "1") && !message.retained) << reply;
+    }
+  }
+}
+
+TEST(CloudCommands, ControlsCountAsTheExecutingDriverDoes) {
+  Cloud rvlp("rvlp", 1, 0);
+  rvlp.deliver("down", Write(R"("varId":"Breaker","writeValue":1)"));
+  EXPECT_EQ(rvlp.commands(), "close 0");
+}
+
+TEST(CloudCommands, WithoutAPeerPortAddressesMeanNothing) {
+  Cloud cloud("vandor");
+  cloud.port().m_iPeerPortNo = -1;
+  cloud.deliver("plc", R"({"device_id":5,"addr":100,"value":1})");
+  EXPECT_EQ(cloud.commands() + cloud.published(), "");
+}
+
+TEST(Rvlp, ASubscriberAnswersForThePublisherOfItsId) {
+  CloudBench bench{{.devices = {"rvlp,0,,,7", "rvlp,1,,,7,999", "rvlp,0,,,9"}}};
+  const auto ask = [&](const std::string& request) {
+    bench.deliver("down", request, true);  // a question may be a retained one
+    const std::string reply = bench.published();
+    return Json::Parse(reply.substr(reply.find(' ')));
+  };
+  const auto names = [&](const std::string& more) {
+    const Json reply = ask(R"({"cmdId":85,"devId":7)" + more + "}");
+    std::string all;
+    for (JsonView variable : reply["varList"].items())
+      all += std::string(*variable["varName"].text()) + "=" + variable["varId"].compact() + " ";
+    return all;
+  };
+  EXPECT_EQ(names(""), "水位=0 Flow=0 Running=0 =32 ");
+  EXPECT_EQ(names(R"(,"varId":"Running")"), "Running=0 ");
+  EXPECT_EQ(names(R"(,"varId":"0x20")"), "=32 ");
+  for (const char* other : {R"("Level")", R"("32nd")", "0"})
+    EXPECT_EQ(names(R"(,"varId":)" + std::string(other)), "") << other;
+  EXPECT_EQ(ask(R"({"cmdId":85,"devId":9})").compact(),
+            R"({"cmdId":86,"gwSn":"GW01","devId":9,"flag":0,"msg":"failed"})");
+
+  // Its points have neither a set point nor a control.
+  for (const std::string point : {"水位", "Running"}) {
+    bench.deliver("down", Write(R"("writeValue":1,"varId":")" + point + "\""));
+    EXPECT_EQ(bench.commands() + bench.published(), kNotWritten);
+  }
+}
+
+TEST(Rvlp, SetsTheClockWithoutVouchingForIt) {
+  Cloud cloud("rvlp");
+  const auto clockAfter = [&](const std::string& execmd, bool retained = false) {
+    cloud.deliver("down", R"({"cmdId":91,"devId":7,"execmd":")" + execmd + "\"}", retained);
+    return static_cast<long>(TimeEx2());
+  };
+  for (const char* wrong :
+       {"", "date -s", "date -s ", "rm -s '2023-01-02 03:04:05'", "date -s 'soon'",
+        "date -s '2023-02-30 03:04:05'", "date -s '1969-01-02 03:04:05'"})
+    EXPECT_EQ(clockAfter(wrong), 1709280000) << wrong;
+  EXPECT_EQ(clockAfter("date -s '2023-01-02 03:04:05'", true), 1709280000);
+  EXPECT_EQ(cloud.published(), "");
+  const int trusted = GetGiCheckTimeOk();
+  EXPECT_EQ(clockAfter("/bin/date -s '2023-01-02 03:04:05'"), 1672628645);
+  EXPECT_EQ(GetGiCheckTimeOk(), trusted);
+}
+
+TEST(Zvq, RebootsOnlyForAFreshTrue) {
+  Cloud cloud("zvq");
+  cloud.deliver(kZvq + "Reboot", R"("False")");
+  cloud.deliver(kZvq + "Reboot", R"("True")", true);
+  EXPECT_EQ(RebootFlag, 0);
+  cloud.deliver(kZvq + "Reboot", R"("True")");
+  EXPECT_EQ(RebootFlag, 1);
+}
+
+TEST(Zvq, TheCloudSetsItsPace) {
+  Cloud cloud("zvq");
+  const std::pair<const char*, double> cycles[] = {
+      {"30.9", 30}, {R"("0x14")", 20}, {R"("abc")", 10}, {"-5", 10}, {"[]", 10}, {R"("1")", 1}};
+  for (const auto& [payload, cycle] : cycles) {
+    cloud.deliver(kZvq + "MDataPubCycle", payload);
+    EXPECT_EQ(cloud.port().m_psDevices[0].publish_cycle, cycle) << payload;
+  }
+  cloud.deliver(kZvq + "Pause", R"("Disable")");
+  AdvanceTestClock(1000);
+  cloud.deliver(kZvq + "GetInfo", R"("Pause")");
+  EXPECT_EQ(cloud.published(), kZvq + R"(Status {"Pause":"Disable"})");
+  cloud.deliver(kZvq + "MDataPubNow", "{}");
+  EXPECT_THAT(cloud.published(), testing::StartsWith(kZvq + "MonitorData {"));
+  cloud.deliver(kZvq + "Pause", R"("Enable")");
+  EXPECT_THAT(cloud.published(), testing::StartsWith(kZvq + R"(Status {"guid")"));
+  cloud.run(1020ms);
+  EXPECT_THAT(cloud.published(), testing::StartsWith(kZvq + "MonitorData {"));
+}
+
+// Good messages with pieces cut out, doubled or replaced, for every flavour that listens.
+TEST(CloudCommands, SurviveHostileMessages) {
+  std::vector<std::pair<std::string, std::string>> seeds = {
+      {"down", R"({"cmdId":91,"devId":7,"execmd":"date -s '2024-03-01 08:00:00'"})"},
+      {"gate", R"([{"sensor_device_id":"1","port_id":2,"messageType":"101","messageId":"a"}])"},
+      {kZvq + "GetLog",
+       R"({"name":"getLog","value":"True","url":"x","username":"u","password":""})"},
+      {kZvq + "GetStatus", R"({"name":"getStatus","value":"True"})"},
+      {kZvq + "MDataPubCycle", R"("30")"}};
+  for (const Case& one : kOrders) seeds.emplace_back(one.topic, one.payload);
+  for (const Case& one : kOthers) seeds.emplace_back(one.topic, one.payload);
+  const std::string pieces[] = {"null",
+                                "[]",
+                                "{}",
+                                "-1e999",
+                                "\"\"",
+                                "\"%n%s\"",
+                                "2147483648",
+                                std::string(1, '\0'),
+                                "\"\xff\xfe\"",
+                                std::string(2000, '['),
+                                "\"" + std::string(5000, '9') + "\""};
+  CloudSite site{.field = "CPSBANDSMZZJ"};
+  for (const std::string flavour : {"rvlp", "smzzj", "vandor", "snap7_birchby", "zvq", "snap7_jvd"})
+    site.devices.push_back(flavour + (flavour == "rvlp" ? ",2,plc,,7,999" : ",2,plc,,8,999"));
+  CloudBench bench{site};
+  bench.port().m_iPeerPortNo = 0;
+  std::mt19937 random(1);
+  testing::internal::CaptureStdout();
+  for (int i = 0; i < 4000; ++i) {
+    auto [topic, payload] = seeds[random() % seeds.size()];
+    const std::size_t from = payload.find(':', random() % payload.size()) + 1;
+    const std::size_t to = std::min(payload.find_first_of(",}", from), payload.size());
+    if (random() % 4 != 0)
+      payload.replace(from, to - from, pieces[random() % std::size(pieces)]);
+    else
+      payload[random() % payload.size()] = static_cast<char>(random());
+    bench.deliver(topic, payload);
+    bench.published();
+  }
+  testing::internal::GetCapturedStdout();
+  bench.commands();
+  bench.deliver("down", Write(R"("varId":"Breaker","writeValue":1)"));
+  EXPECT_EQ(bench.commands(), "close 1");
+  EXPECT_THAT(bench.published(), HasSubstr(kWritten));
+}
+
+}  // namespace

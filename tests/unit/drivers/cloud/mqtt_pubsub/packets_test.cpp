@@ -1,0 +1,153 @@
+// The packets of gates, hoists and scanners on their way through a port's ring.
+#include "drivers/cloud/mqtt_pubsub/packets.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "cloudbench.h"
+
+namespace {
+
+struct Site : CloudBench {
+  explicit Site(const std::string& gateRole = "1")
+      : CloudBench(
+            {.devices = {"smzzj," + gateRole + ",gate,,,999", "shengjiangjiandtaji,0,hoist,,501,,1",
+                         "shengjiangjiandtaji,1,crane,,502,,2", "erweima_shaoma,0,scan,,0x10"},
+             .field = "CPSBANDSMZZJ"}) {}
+
+  static void put(int kind, const std::string& text, const char* id = "", bool last = true) {
+    SetOfflineCpsbSmzzjMqttPacketData(kField, kCloud, last, kind, 12, 3, id, text.data(),
+                                      static_cast<int>(text.size()));
+  }
+  static int held() { return ProvHaveOfflineCpsbSmzzjMqttPacketData(kCloud); }
+};
+
+std::string Record(const std::string& base) {
+  return R"({"Md5Info":"x","BaseInfo":{"GateNo":"G",)" + base + "}}";
+}
+const std::string kPass = R"("RecordId":1,"userId":"u","time":"t",)";
+const std::string kGate = R"(gate/GW-01 [{"sensor_device_id":12,"port_id":3,)";
+const std::string kNewId = R"("messageId":"20240301080000030001200030001",)";
+const std::string kScan = R"([{"sensor_device_id":9}])";
+const std::string kScanned = R"(scan/GW-01 [{"sensor_device_id":16}])";
+
+TEST(Packets, BecomeTheirPlatformsDocuments) {
+  const struct {
+    int kind;
+    std::string text, published;
+    const char* id = "";
+  } cases[] = {
+      {1, Record(kPass + R"("status":"1","contrastData":"98","pictureData":"jpg")"),
+       kGate + kNewId + R"("messageType":"R003","pdata":[{"userId":"u","time":"t","status":"1",)" +
+           R"("contrastValue":"98","picture":"jpg"}]}])"},
+      {1, Record(kPass + R"("status":1)"),
+       kGate + kNewId + R"("messageType":"R003","pdata":[{"userId":"u","time":"t",)" +
+           R"("contrastValue":"123","picture":""}]}])"},
+      {1, Record(R"("RecordId":1,"userId":"","time":"t","status":1)"), ""},
+      {2, Record(R"("Status":1,"UpdateTime":null)"),
+       kGate + kNewId + R"("messageType":"R002","pdata":[{"status":"heart-Ok"}]}])"},
+      {2, Record(R"("Status":1)"), ""},
+      {3, R"([{"Code":"00000","userId":"u"},{"Code":"1"},{"Code":"","userId":5}])",
+       kGate + R"("messageId":"m","messageType":"R008","pdata":[{"userId":"u","status":"0"},)" +
+           R"({"userId":"","status":"1"},{"status":"1"}]}])",
+       "m"},
+      {4, "[]", kGate + R"("messageType":"R009"}])"},
+      {4, R"({"Code":0})", ""},
+      {5, R"({"Code":"00000","userId":"u"})",
+       kGate + R"("messageType":"R010","pdata":[{"status":"0"}]}])"},
+      {6, R"([{"sensor_device_id":2,"v":1},{"w":2}])",
+       R"(crane/GW-01 [{"sensor_device_id":502,"v":1},{"w":2}])"},
+      {7, R"({"a":{"sensor_device_id":1}})", R"(hoist/GW-01 [{"a":{"sensor_device_id":501}}])"},
+      {7, R"([{"sensor_device_id":1},{"sensor_device_id":2}])", ""},
+      {8, kScan, kScanned},
+      {8, "no JSON", ""},
+      {9, kScan, ""},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.text);
+    Site site;
+    site.put(one.kind, one.text, one.id);
+    site.tick();
+    EXPECT_EQ(site.published(), one.published);
+    EXPECT_EQ(site.held(), 0);
+  }
+}
+
+TEST(Packets, ListsAreCutAndSequenceNumbersWrap) {
+  Site site;
+  Json list = Json::Array();
+  for (int i = 0; i < 350; ++i) list.push(Json::Object().add("Code", "1"));
+  site.put(5, list.compact());
+  site.tick();
+  EXPECT_EQ(Json::Parse(site.published().substr(11)).at(0)["pdata"].items().size(), 300U);
+
+  site.port().m_iSubWgSequenceNo = 9999;
+  for (int i = 0; i < 2; ++i) site.put(2, Record(R"("Status":1,"UpdateTime":1)"));
+  site.tick();
+  EXPECT_THAT(site.published(), testing::ContainsRegex("00039999\".*\n.*00030000\""));
+}
+
+TEST(Packets, OfOneMessageLeaveTogetherOnceItIsComplete) {
+  Site site;
+  site.put(5, R"({"Code":"00000"})", "a", false);
+  site.put(5, R"({"Code":"00000"})", "older", false);
+  site.tick();
+  EXPECT_EQ(site.published(), "");
+  site.put(5, "no document, and the last", "a");
+  site.put(8, kScan);
+  site.tick();
+  EXPECT_EQ(site.published(),
+            kGate + R"("messageId":"a","messageType":"R010","pdata":[{"status":"0"}]}])" + "\n" +
+                kScanned);
+}
+
+TEST(Packets, StayUntilTheClientTakesThem) {
+  Site site;
+  site.put(8, kScan);
+  site.online = false;
+  site.tick();
+  site.online = site.refusing = true;
+  site.tick();
+  site.refusing = false;
+  site.port().cipher.aes_type = cloud::kRsaPublic;  // without a key
+  site.tick();
+  EXPECT_EQ(site.published(), "");
+  site.port().cipher.aes_type = 0;
+  site.run(90ms);
+  EXPECT_EQ(site.published(), kScanned);
+}
+
+TEST(Packets, FromThePlatformGoToTheGates) {
+  Site site("0");
+  site.port().m_iPeerPortNo = 0;
+  initCpsbSmzzjMqttPacketDataInfo(0);
+  const auto queued = [] {
+    std::string all;
+    for (CPSBSMZZJ_MQTT_PACKET_DEF p{}; DelGetOfflineCpsbSmzzjMqttPacketData(0, &p) > 0;) {
+      for (const int number :
+           {int{p.bLastFlag}, p.iPortNo, p.iDataType, p.iSensor_device_id, p.iPort_id})
+        all += std::to_string(number) + " ";
+      all += std::string(p.szMessageId) + " " + p.ptrCpsbSmzzjMqttPacketData + "\n";
+      std::free(p.ptrCpsbSmzzjMqttPacketData);
+    }
+    return all;
+  };
+  const std::string add =
+      R"({"sensor_device_id":"12x","port_id":3.9,"messageType":"301","messageId":"m"})";
+  const std::string other = R"({"sensor_device_id":1,"port_id":"2","messageType":302,"x":[]})";
+  site.deliver("gate", "[" + add + ", " + other + R"(, {"port_id":1}])");
+  EXPECT_EQ(queued(), "0 1 4 12 3 m " + add + "\n1 1 0 1 2  " + other + "\n");
+  const std::string spaced = R"({ "sensor_device_id": 1, "port_id": 2, "messageType": 101 })";
+  site.deliver("gate", spaced);
+  EXPECT_EQ(queued(), "1 1 3 1 2  " + spaced + "\n");
+
+  site.deliver("gate", spaced, true);
+  site.port().m_iPeerPortNo = 1;  // not the gates' driver
+  site.deliver("gate", spaced);
+  EXPECT_EQ(queued(), "");
+  EXPECT_EQ(site.held(), 0);
+  EXPECT_EQ(site.published(), "");
+}
+
+}  // namespace

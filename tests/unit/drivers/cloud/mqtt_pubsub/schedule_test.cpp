@@ -1,0 +1,202 @@
+// When the flavours publish, and the documents that need more than the bench's points.
+#include <gmock/gmock.h>
+
+#include "base/bytes.h"
+#include "base/xtime.h"
+#include "cloudbench.h"
+#include "device/netcard.h"
+#include "driverkit/addresses.h"
+#include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
+#include "point/eventqueue.h"
+#include "records/state.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+TEST(CloudPort, EveryDeviceShowsTheConnection) {
+  CloudBench bench{{.devices = {"mora,0", "unknown"}, .items = {{1, "1"}, {2, "2"}}}};
+  for (const bool online : {true, false}) {
+    bench.online = online;
+    bench.tick();
+    EXPECT_EQ(SioParam[1].Status, online);
+    for (const int device : {0, 1}) {
+      EXPECT_EQ(bench.gateway->digital(1 + device), online);
+      EXPECT_EQ(SioParam[1].m_psVelox->rtumeasurePtr[device].rtu_status, online);
+    }
+    EXPECT_EQ(bench.gateway->digital(0), 1);
+  }
+}
+
+TEST(CloudPort, AClockThatGoesBackEndsTheCycle) {
+  CloudBench bench{{.devices = {"mora,1,plant,,,600"}}};
+  AdvanceTestClock(-3600);
+  bench.tick();
+  EXPECT_THAT(bench.published(), StartsWith("plant {"));
+  bench.tick();
+  EXPECT_EQ(bench.published(), "");
+}
+
+TEST(CloudPort, UnitsThatClaimMorePointsThanThePortHasGetThoseThereAre) {
+  CloudBench bench{{.devices = {"qrlm_v2,0", "qrlm_v2,1,factory/warning"},
+                    .units = "2,3,-5,99999999,0,0,0,2147483647,0,1,0,0,0,1,,,,2,,,"}};
+  bench.gateway->setAnalog(3, 1);
+  bench.tick();
+  EXPECT_EQ(bench.published(),
+            R"(factory/warning {"fId":2,"time":1709280000,"items":[{"n":"Flow","v":1}]})");
+}
+
+TEST(Rvlp, OneHeartbeatAPortAndNoDataWhileTheFirstSourceIsDown) {
+  CloudBench bench{{.devices = {"rvlp,1", "rvlp,1"}, .items = {{27, "2"}}}};
+  SioParam[0].Status = 0;
+  const std::string beat = R"(/sys/GW01/up {"cmdId":3,"gwSn":"GW01","csq":"0"})";
+  bench.tick();
+  EXPECT_EQ(bench.published(), beat);
+  bench.run(1980ms);
+  EXPECT_EQ(bench.published(), "");
+  bench.tick();
+  EXPECT_EQ(bench.published(), beat);
+}
+
+TEST(Rvlp, TheWholePortInOneDocument) {
+  CloudBench bench{{.devices = {"rvlp,0", "rvlp,2"}}};
+  EXPECT_THAT(pubsub::build_json_data(bench.port()),
+              StartsWith(R"({"cmdId":103,"gwSn":"GW01","devList":[{"devId":102,"varList":[{)"));
+}
+
+TEST(Qrlm, EachDeviceReportsItsChanges) {
+  CloudBench bench{{.devices = {"qrlm_v2,1,factory/warning/a", "qrlm_v2,1,factory/warning/b"}}};
+  bench.tick();
+  bench.published();
+  bench.gateway->setAnalog(0, 1);
+  bench.gateway->setAnalog(2, 2);
+  bench.run(3s);
+  EXPECT_EQ(bench.published(),
+            R"(factory/warning/a {"fId":101,"time":1709280000,"items":[{"n":"Ua","v":1}]})"
+            "\n"
+            R"(factory/warning/b {"fId":102,"time":1709280000,"items":[{"n":"水位","v":2}]})");
+}
+
+TEST(Qrlm, StatesLeaveAtOnceAndEachCycle) {
+  CloudBench bench{{.devices = {"qrlm_v2,1,factory/onoff"}}};
+  bench.tick();
+  bench.published();
+  bench.gateway->setDigital(0, 0);
+  bench.tick();
+  EXPECT_EQ(bench.published(),
+            R"(factory/onoff {"fId":101,"time":1709280000,"items":[{"n":"Breaker","v":0}]})");
+  bench.run(960ms);
+  EXPECT_THAT(bench.published(), HasSubstr(R"([{"n":"Ua","v":230.5},)"));
+}
+
+TEST(Dovcommon, ChangesLeaveEveryTwoSeconds) {
+  CloudBench bench{{.devices = {"dovcommon,1,dov,,5,60"}}};
+  bench.run(2010ms);
+  bench.published();
+  bench.gateway->setDigital(1, 1);
+  bench.run(1980ms);
+  EXPECT_EQ(bench.published(), "");
+  bench.run(4s);
+  EXPECT_EQ(bench.published(),
+            R"(dov/GW-01 [{"sensor_device_id":5,"port_id":1,"diname":"di_2a2","sdata":1}])");
+}
+
+TEST(Bianpozhili, EventsGoOutUnderTheirOwnDevice) {
+  CloudBench bench{{.devices = {"bianpozhili,1,a,,5", "bianpozhili,1,b,,6"}}};
+  for (const int point : {3, 1}) {
+    const SOA_DEF event{
+        .iPntNo = point, .fValue = 1.23456F, .SoaTime = {2024, 2, 29, 0, 0, 7, 8, 9, 0, 10}};
+    ProvWriteSoaData(1, &event);
+  }
+  bench.run(1020ms);
+  const std::string rest = R"(","time":"2024-02-29 07:08:09.010","sdata":1.2346}])";
+  EXPECT_EQ(bench.published(),
+            R"(a/GW-01 [{"sensor_device_id":5,"port_id":1,"ainame":"ai_2a2)" + rest + "\n" +
+                R"(b/GW-01 [{"sensor_device_id":6,"port_id":1,"ainame":"Flow)" + rest);
+  bench.run(1020ms);
+  EXPECT_THAT(bench.published(), HasSubstr(R"("ainame":"Ua","sdata":230.5)"));
+}
+
+TEST(Tpwk, LongCyclesAreMinutes) {
+  CloudBench bench{{.devices = {"tpwk,1,,,,90"}}};
+  AdvanceTestClock(90);
+  bench.tick();
+  EXPECT_THAT(bench.published(), HasSubstr(R"("gap":{"unit":0,"val":1.5})"));
+}
+
+TEST(Sorvan, AMissingSourceIsNotThePointBeforeIt) {
+  CloudBench bench{{.devices = {"sorvan,1"}}};
+  static_cast<PROV_AI_PNT*>(SioParam[1].m_psVelox->AiPtr)[1].PntNo = 99;
+  bench.run(1020ms);
+  EXPECT_THAT(bench.published(), HasSubstr("\"0\":\t230.5,\n\t\t\"1\":\tnull,"));
+}
+
+TEST(Zvq, Documents) {
+  CloudBench bench{{.devices = {"ZVQ,1,z"}, .disk = {{"/sys/class/net/usb0/carrier", "1\n"}}}};
+  SetText(DsDedurizuvu.FendMsg.SetTcpIpAddr[0], "10.0.0.1");
+  SetText(DsDedurizuvu.FendMsg.SetTcpIpAddr[1], "10.0.1.1");
+  std::memset(NetCardMacCode, 0xA5, sizeof NetCardMacCode);
+  SetText(DeviceName, "VT4100");
+  SetText(DsDedurizuvu.uptimestr, "1 days,2:3");
+  SetText(DsDedurizuvu.route, "eth0");
+  DsDedurizuvu.cpu_use = 7;
+  bench.tick();
+  EXPECT_EQ(
+      bench.published(),
+      R"(z/Status {"guid":"GW-01","msgType":1028,"time":"2024-03-01 08:00:00.030",)"
+      R"("Name":"VT4100","KernelVersion":"V2.07","KernelDate":"2021-12-28 16:58:00",)"
+      R"("ComPortNum":2,"NetPortNum":128,)"
+      R"("ipaddr":[{"IPAddr1":"10.0.0.1"},{"IPAddr2":"10.0.1.1"}],)"
+      R"("macaddr":[{"MacAddr1":"a5-a5-a5-a5-a5-a5"},{"MacAddr2":"a5-a5-a5-a5-a5-a5"}],)"
+      R"("uptime":"1 days,2:3","cpu":7,"memory":0,"mem_use_rate":0,"disk":0,"disk_use_rate":0,)"
+      R"("route":"eth0","nb_connect":"0","eth0":"0","eth1":"0","eth2":"0","eth3":"0",)"
+      R"("4G/5G":"1","wifi":"0"})");
+  bench.run(990ms);
+  EXPECT_EQ(bench.published(),
+            R"(z/MonitorData {"time":"2024-03-01 08:00:01.020","Data":[)"
+            R"({"name":"mqtt_connect","value":"1"},{"name":"Feeder_Ua","value":"230.500000"},)"
+            R"({"name":"Feeder_","value":"10.000000"},{"name":"Feeder_Breaker","value":"1"},)"
+            R"({"name":"Feeder_","value":"0"},{"name":"Feeder_Energy","value":"1500.000000"}]})");
+  SioParam[0].Status = 0;
+  bench.run(1020ms);
+  EXPECT_THAT(bench.published(), HasSubstr(R"("0.000000"},{"name":"Feeder_Breaker","value":"0"})"));
+}
+
+TEST(Birchby, AnalogsCarryTheirPlaceInThePlc) {
+  CloudBench bench{{.devices = {"snap7_birchby,0", "snap7_birchby,1,plc,,,,,,,,1,20,30"}}};
+  kit::OfferAddresses(0, {.system = kit::AddressSystem::kS7, .analogs = {{2, {0, 0, 10, 12}}}});
+  bench.run(1020ms);
+  kit::WithdrawAddresses(0);
+  const std::string time = R"("time":"2024-03-01 08:00:01.020")";
+  EXPECT_EQ(
+      bench.published(),
+      "plc " + Json::Parse(R"({"dev":"GW-01","count":2,)" + time + R"(,"data":[)" +
+                           R"({"block":10,"addr":12,)" + time +
+                           R"(,"name":"水位","value":12.345678329467773},)" +
+                           R"({"block":-1,"addr":-1,)" + time + R"(,"name":"Flow","value":0},)" +
+                           R"({"addr":20,"value":0,"state":0},{"addr":30,"value":0,"state":0}]})")
+                   .formatted());
+}
+
+TEST(Pelimar, RegistersAreGroupedByUnitAndFunction) {
+  CloudBench bench{{.devices = {"pelimar,1"}, .units = "1,4,3,2,0,0,0,all,,,"}};
+  kit::OfferAddresses(0, {.analogs = {{0, {0, 1, 3, 100}}, {1, {0, 1, 4, 7}}, {2, {1, 2, 3, 0}}},
+                          .digitals = {{0, {0, 1, 3, 101}}}});
+  static_cast<AI_DEF*>(SioParam[0].m_psVelox->AiPtr)[0].RawValue = 0x10005;
+  const auto data = [&](bool keyed) {
+    return Json::Parse(pubsub::build_pelimar_json_data(bench.port(), bench.port().m_psDevices[0],
+                                                       keyed))["data"]
+        .compact();
+  };
+  const std::string feeder3 = R"([{"code":100,"data":5},{"code":101,"data":1}])";
+  EXPECT_EQ(
+      data(false),
+      R"([{"devid":"Feeder","devdata":[{"function":"03","funcdata":)" + feeder3 +
+          R"(},{"function":"04","funcdata":[{"code":7,"data":10}]}]},)"
+          R"({"devid":"Pump","devdata":[{"function":"03","funcdata":[{"code":0,"data":12}]}]}])");
+  EXPECT_THAT(data(true), StartsWith(R"([{"Feeder":{"03":)" + feeder3 + R"(,"04":)"));
+  kit::WithdrawAddresses(0);
+}
+
+}  // namespace
