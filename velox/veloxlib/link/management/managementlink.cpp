@@ -16,6 +16,8 @@
 
 namespace {
 constexpr double kCycleSeconds = 5;
+// Requests are served one a step. Nobody expects a command any more that has waited this long.
+constexpr std::chrono::seconds kLongestWait{30};
 enum MODE { MODE_LOCAL = 1, MODE_CLOUD = 2 };
 
 mqt_opts local_opts;
@@ -152,6 +154,9 @@ void mqtt_local_process_message(const MqttMessage& message) {
   else if (message.retained && Acts(*code))
     VLOG("management link: the retained request %d on %s is ignored\n", *code,
          message.topic.c_str());
+  else if ((*code == ASK_CONTROL || *code == ASK_SET_POINT) &&
+           std::chrono::steady_clock::now() - message.arrived > kLongestWait)
+    VLOG("management link: request %d is refused: it has waited too long\n", *code);
   else if (inTopic)
     process_all_write_set(request, *inTopic);
   else

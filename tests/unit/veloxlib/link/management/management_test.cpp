@@ -182,7 +182,9 @@ TEST_F(Management, Commands) {
   };
   for (const auto& [word, request, message] : cases) {
     Ask(request, word, true);
-    EXPECT_EQ(reached, "") << "retained " << request;
+    mqtt_local_process_message(
+        {.topic = word, .payload = request, .arrived = std::chrono::steady_clock::now() - 1h});
+    EXPECT_EQ(reached, "") << "retained or late " << request;
     Ask(request, word);
     EXPECT_EQ(std::exchange(reached, {}), message) << request;
   }

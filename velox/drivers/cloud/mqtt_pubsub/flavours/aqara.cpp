@@ -105,11 +105,7 @@ bool Set(const Port& port, const Device& unit, JsonView member, Orders& orders) 
     ConsolePrint("aqara mqtt yk set %dk%d value:%.0f\n", source.port, number, whole);
     return orders.control(source, whole == 1);
   }
-  const Passed passed = SetSourceOutput(source.port, source.point, *value != 0);
-  if (passed != Passed::kSent)
-    VLOG("the cloud's output %d on port %d is refused: %s\n", source.point + 1, source.port + 1,
-         ReasonOf(passed));
-  return passed == Passed::kSent;
+  return orders.output(source.port, source.point, *value != 0);
 }
 
 }  // namespace
