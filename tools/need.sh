@@ -3,7 +3,7 @@ build_packages="g++ cmake ninja-build ccache mold pkg-config libssl-dev zlib1g-d
 libcjson-dev libpaho-mqtt-dev libcurl4-openssl-dev libgtest-dev libgmock-dev libbenchmark-dev"
 site_packages="python3 util-linux netcat-openbsd"
 test_packages="$site_packages libmodbus-dev iproute2 unzip python3-pymodbus \
-python3-serial-asyncio mbpoll mosquitto mosquitto-clients openssl tshark"
+python3-serial-asyncio mbpoll mosquitto mosquitto-clients openssh-server openssl tshark"
 board_packages="crossbuild-essential-arm64 libssl-dev:arm64 zlib1g-dev:arm64 libminizip-dev:arm64 \
 libcjson-dev:arm64 libpaho-mqtt-dev:arm64 libcurl4-openssl-dev:arm64"
 board_test_packages="qemu-user libstdc++6:arm64 libgtest-dev:arm64 libgmock-dev:arm64 \
