@@ -14,7 +14,7 @@ namespace ua {
 namespace {
 
 constexpr double kRenewsAt = 0.75;  // of a token's lifetime
-constexpr double kGoodbyeTime = 300;
+constexpr double kGoodbyeTime = 500;
 
 struct Address {
   std::string host, port = "4840";
