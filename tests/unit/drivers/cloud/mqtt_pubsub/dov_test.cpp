@@ -210,6 +210,7 @@ TEST_F(DovGate, PassagesGoOutUnderTheirGate) {
       {R"({"GateNo":"OUT2"})", event("C2", "\"GateNo\":\t\"OUT2\""), false},
       {R"({"Plate":"京A1"})", event("C1", "\"Plate\":\t\"京A1\""), false},
       {R"({"GateNo":"stranger"})", "", false},
+      {R"({"GateNo":7})", "", false},
       {"no JSON", "", true},
   };
   Put("/opt/dov/cpsb/folder/file", "{}");

@@ -170,7 +170,10 @@ void PublishPassage(const Port& port, Device& device) {
   if (!file) return;
   Json record = RecordIn(*file);
   if (!record) return SetAside(*file, "it is no JSON");
-  const DOV_SUBDEVICE* child = ChildNamed(device, &DOV_SUBDEVICE::childDeviceSn, record["GateNo"]);
+  // A gate's number may come without quotes, and is no less that gate's.
+  const auto gate = TextOrNumber(record["GateNo"]);
+  const DOV_SUBDEVICE* child =
+      gate ? ChildWith(device, &DOV_SUBDEVICE::childDeviceSn, *gate) : device.dov_child.data();
   if (child == nullptr) {
     PUBSUB_INFO("收到非注册车牌识别闸机的数据");
     return Remove(*file);
