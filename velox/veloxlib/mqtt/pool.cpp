@@ -1,6 +1,8 @@
 #include "mqtt/pool.h"
 
 #include <algorithm>
+#include <csignal>
+#include <thread>
 #include <vector>
 
 #include "base/log.h"
@@ -119,6 +121,10 @@ void mqtt_destroy() {
   mqt_clients.clear();
   FinishTrimming();
 }
+
+void mqtt_mysleep(int ms) { std::this_thread::sleep_for(std::chrono::milliseconds(ms)); }
+void mqtt_cfinish(int) { std::signal(SIGINT, SIG_DFL); }
+void mqttport_init_mutex() {}
 
 void SetMqttStandIn(MqttStandIn* newOne) {
   mqtt_destroy();

@@ -29,6 +29,11 @@ void mqtt_allport();
 // Ends every client. The pool is empty afterwards.
 void mqtt_destroy();
 
+// For small programs around the pool; the process itself neither sleeps nor gives up a signal.
+void mqtt_mysleep(int ms);
+void mqtt_cfinish(int sig);  // a signal handler: the next interrupt ends the program
+void mqttport_init_mutex();  // nothing to do: each client makes its own
+
 // For tests of the pool's users: while it is set, clients talk to it and not to a broker.
 // Setting it, or null again, empties the pool.
 struct MqttStandIn {

@@ -178,3 +178,4 @@ void process_all_write_set(JsonView message, int msgType) {
 
 void setRestartFlag() { RestartFlag = 1; }
 void setRebootFlag() { RebootFlag = 1; }
+void scada_quit() {}

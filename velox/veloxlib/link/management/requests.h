@@ -29,3 +29,4 @@ void process_all_write_set(JsonView message, int msgType);
 
 void setRestartFlag();
 void setRebootFlag();
+void scada_quit();  // does nothing: the main loop ends the process

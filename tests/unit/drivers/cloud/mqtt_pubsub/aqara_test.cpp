@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "cloudbench.h"
+#include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "records/state.h"
 
 namespace {
@@ -67,6 +68,22 @@ TEST(Aqara, WhatWasPassedOnIsReportedBack) {
                                                Unit("102", R"("Running":1)")));
   EXPECT_EQ(bench.commands(), "");
   EXPECT_EQ(bench.published(), "up " + Message("report", Unit("101", "") + "," + Unit("102", "")));
+}
+
+TEST(Aqara, ALookUpOfOneKindStaysInItsUnit) {
+  const struct {
+    const char* name;
+    int kind, unit, number;
+  } cases[] = {{"Ua", PNT_AI, 0, 0},       {"Breaker", PNT_DI, 0, 1},  {"Breaker", PNT_AI, 0, -1},
+               {"Breaker", PNT_DI, 1, -1}, {"Running", PNT_DI, 1, -1}, {"Ua", PNT_AI, 2, -1}};
+  const CloudBench bench{kSite};
+  const pubsub::Port& port = *pubsub::PortOf(CloudBench::kCloud);
+  for (const auto& [name, kind, unit, number] : cases) {
+    int source = -1;
+    EXPECT_EQ(pubsub::get_according_point_by_name_rtu_v1(port, name, &source, kind, unit), number)
+        << name;
+    EXPECT_EQ(source, number < 0 ? -1 : CloudBench::kField) << name;
+  }
 }
 
 TEST(Aqara, MessagesWithoutAnAnswer) {

@@ -76,17 +76,24 @@ struct Found {
   int number = -1;
 };
 
-Found get_according_point_by_name_rtu(const Port& port, const Device& unit, std::string_view name) {
-  if (const auto analog = get_according_point_by_name(port, unit, name, PNT_AI)) {
-    AI_DEF record{};
-    GetPntMsg(analog->port, analog->point, &record, PNT_AI, PNT_ALL);
-    if (record.AoCtrlEnable) return {kSetPoint, *analog, record.AoCtrlNo};
-  }
+Found AnalogNamed(const Port& port, const Device& unit, std::string_view name) {
+  const auto analog = get_according_point_by_name(port, unit, name, PNT_AI);
+  AI_DEF record{};
+  if (analog) GetPntMsg(analog->port, analog->point, &record, PNT_AI, PNT_ALL);
+  return analog && record.AoCtrlEnable ? Found{kSetPoint, *analog, record.AoCtrlNo} : Found{};
+}
+
+Found DigitalNamed(const Port& port, const Device& unit, std::string_view name) {
   const auto digital = get_according_point_by_name(port, unit, name, PNT_DI);
   if (!digital) return {};
   if (const auto number = SourceControlNo(digital->port, digital->point))
     return {kControl, *digital, *number};
   return {kOutput, *digital, digital->point};
+}
+
+Found get_according_point_by_name_rtu(const Port& port, const Device& unit, std::string_view name) {
+  const Found analog = AnalogNamed(port, unit, name);
+  return analog.kind != kNothing ? analog : DigitalNamed(port, unit, name);
 }
 
 // True when the point's driver has the command.
@@ -109,6 +116,16 @@ bool Set(const Port& port, const Device& unit, JsonView member, Orders& orders) 
 }
 
 }  // namespace
+
+int get_according_point_by_name_rtu_v1(const Port& port, std::string_view name, int* master_port,
+                                       int pnt_type, int idx) {
+  const std::vector<Device> units = UnitsOf(port);
+  if (idx < 0 || idx >= std::ssize(units) || (pnt_type != PNT_AI && pnt_type != PNT_DI)) return -1;
+  const Found found = (pnt_type == PNT_AI ? AnalogNamed : DigitalNamed)(port, units[idx], name);
+  if (found.kind != kSetPoint && found.kind != kControl) return -1;
+  *master_port = found.source.port;
+  return found.number;
+}
 
 void AqaraTopics(Port& port, const Device&) {
   if (port.opts.subTopic.empty()) AddTopic(port, port.m_psDevices.front().devId);
