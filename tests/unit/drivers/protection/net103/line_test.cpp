@@ -1,0 +1,155 @@
+// Frames on the line, and whose turn it is.
+#include "base/xtime.h"
+#include "port/netport.h"
+#include "relays.h"
+
+namespace {
+
+using ::testing::Contains;
+using ::testing::Ge;
+
+std::string Measurand(int relay, int entry, int value, const char* cause = "2A") {
+  return kit::Format("0A 81 %s %02X FE F1 00 01 07 %02X 01 03 01 01 %02X ", cause, relay, entry,
+                     value);
+}
+std::string Read(int relay, int group) {
+  return kit::Format("15 81 2A %02X FE F1 00 01 %02X 00 01", relay, group);
+}
+
+TEST(Net103Line, PacketHeadsNameBothEndsAndCount) {
+  Relays port(Net103(3, "10,0,0,0,10"));
+  port.bench.run(30ms);
+  EXPECT_EQ(port.bench.sent(),
+            "90 EB 1F 00 00 00 90 EB 01 00 03 00 02 00 01 00 00 00 04 00 00 10 05 00 06 00 FF FF " +
+                Read(1, 7));
+  port.bench.receive(port.packet(1, ""));
+  port.bench.run(60ms);
+  EXPECT_EQ(port.bench.sent(),
+            "90 EB 14 00 00 00 90 EB 01 00 03 00 02 00 01 00 01 00 04 00 00 10 05 00 06 00 FF FF");
+}
+
+TEST(Net103Line, FramesComeSplitMergedAndBehindNoise) {
+  for (const int version : {1, 3}) {
+    for (const std::size_t piece : {1, 3, 11, 500}) {
+      Relays port(Net103(version));
+      const auto framed = [&](int from, const std::string& asdu) {
+        return version == 3 ? port.packet(from, asdu) : asdu;
+      };
+      const auto bytes =
+          FromHex("90 EB 13 00 00 00 90 EB 77 77 " + framed(1, Measurand(1, 1, 11)) +
+                  framed(2, "08 81 0A 02 FF 00 0A ") + framed(9, Measurand(9, 1, 99)) +
+                  framed(2, "0A 81 2B 02 FE F1 00 01 07 00 ") + framed(2, Measurand(2, 2, 22)) +
+                  "90 EB FF FF FF 7F 90 EB " + framed(1, Measurand(1, 3, 33)));
+      for (std::size_t at = 0; at < bytes.size(); at += piece)
+        port.bench.receive(std::vector(&bytes[at], &bytes[0] + std::min(at + piece, bytes.size())));
+      SCOPED_TRACE(kit::Format("version %d in pieces of %zu", version, piece));
+      EXPECT_EQ(port.bench.analog(0), 11);
+      EXPECT_EQ(port.bench.analog(11), 22);
+      EXPECT_EQ(port.bench.analog(2), 33);
+      EXPECT_EQ(+SioParam[0].ErrMsgNum, version == 3 ? 18U : 0U);
+    }
+  }
+}
+
+TEST(Net103Line, OnlyTheAskedRelaysAnswerEndsTheWait) {
+  Relays port(Net103(2, "100,100,0,0,0"));
+  EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(Read(1, 7)));
+  port.say(Measurand(2, 1, 1));
+  port.say(Measurand(1, 1, 1, "01"));
+  EXPECT_THAT(port.asked(90ms, Relays::kNobody), IsEmpty());
+  port.say(Measurand(1, 1, 1));
+  EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(Read(1, 8)));
+}
+
+TEST(Net103Line, EachVersionInterrogatesInItsOwnWay) {
+  const std::pair<int, Frames> cases[] = {
+      {0, {"14 81 05 01 FE 04 01 00", "14 81 05 02 FE 04 01 00", "07 81 09 01 FE F5 00 00"}},
+      {2, {"07 81 09 01 FF 00 00"}},
+      {3, {"15 81 09 01 FE F5 00 00"}},
+      {7, {"14 81 05 01 FE 04 01 00", "14 81 05 02 FE 04 01 00", "07 81 09 01 FE F5 00 00"}},
+  };
+  for (const auto& [version, frames] : cases)
+    EXPECT_EQ(Relays(Net103(version, "0.5,0,0,10,0")).asked(), frames) << version;
+}
+
+TEST(Net103Line, ADeadRelayLeavesItsNeighbourEveryCommand) {
+  for (const int version : {1, 3}) {
+    for (const int alive : {1, 2}) {
+      Relays port(Net103(version, "1,1,1,0,0"));
+      const Frames asked = port.asked(20s, alive);
+      for (const int group : {7, 8, 10})
+        EXPECT_THAT(asked, Contains(Read(alive, group)).Times(Ge(3))) << version;
+      EXPECT_EQ(port.bench.digital(30), alive == 1);
+      EXPECT_EQ(port.bench.digital(31), alive == 2);
+    }
+  }
+}
+
+TEST(Net103Line, ARelayThatFallsSilentTakesOnlyItsOwnPointsAlong) {
+  Relays port(Net103(3, "1,0,0,0,0"));
+  port.say(Measurand(1, 1, 1));
+  port.say(Measurand(2, 1, 2));
+  port.asked(119s, 2);
+  EXPECT_EQ(port.bench.digital(30), 1);
+  port.asked(2s, 2);
+  EXPECT_EQ(port.bench.digital(30), 0);
+  EXPECT_EQ(port.bench.ai(0).AiState, 0);
+  EXPECT_EQ(port.bench.ai(10).AiState, 1);
+}
+
+TEST(Net103Line, AClockThatGoesBackEndsThePeriod) {
+  Relays port(Net103(3, "60,0,0,0,0"));
+  port.asked();
+  AdvanceTestClock(-3600);
+  EXPECT_THAT(port.asked(), ElementsAre(Read(2, 7)));
+}
+
+TEST(Net103Line, TheClockIsReadWhenItsCommandLeaves) {
+  Relays port(Net103(3));
+  DriverOf(0).SendSystemTime(0);
+  AdvanceTestClock(1.5);
+  const Frames asked = port.asked();
+  ASSERT_EQ(asked.size(), 2U);
+  const std::vector<BYTE> first = FromHex(asked[0]);
+  EXPECT_THAT(asked[0], ::testing::StartsWith("06 81 08 FF FF 00"));
+  EXPECT_NEAR(first[6] | first[7] << 8, 1530, 1);
+  EXPECT_THAT(asked[0], ::testing::EndsWith("A1 03 18"));  // Friday, 1 March 2024
+}
+
+TEST(Net103Line, APortWithoutRelaysDoesNothing) {
+  Relays port({.protocol = "NET103", .settings = "1,0,0,0,0,0,0,0,1,0,1,1,1,1,1,end"});
+  DriverOf(0).SendSystemTime(0);
+  port.control(256, 2, 1);
+  EXPECT_THAT(port.asked(), IsEmpty());
+  EXPECT_THAT(port.results, ElementsAre("256 no"));
+}
+
+TEST(SiLine, AllEightCommandsTakeTheirTurnsAfterOnePeriod) {
+  Relays port(Si("2,2,2,2,2,2,2,2"));
+  EXPECT_THAT(port.asked(1950ms), IsEmpty());
+  EXPECT_THAT(port.asked(1s), ElementsAre("", Read(5, 36), Read(5, 38), Read(5, 4), Read(5, 7),
+                                          Read(5, 8), Read(5, 10), "15 81 09 05 FE F5 00 00"));
+}
+
+TEST(SiLine, FramesForAnotherMasterAreDropped) {
+  Relays port(Si());
+  port.bench.receive(port.packet(5, Measurand(5, 12, 1), "01 00 04 00") +
+                     port.packet(5, Measurand(5, 7, 2), "09 00 FF FF"));
+  EXPECT_EQ(port.bench.analog(19), 0);
+  EXPECT_EQ(port.bench.analog(20), 2);
+}
+
+TEST(SiLine, ASilentLinkIsClosedOnlyWhereItIsTested) {
+  for (const bool tested : {false, true}) {
+    Relays port(Si(tested ? "0,0,0,0,5,0,0,0" : "0,0,0,0,0,0,0,0"));
+    const unsigned before = EndedConnections(0);
+    port.say(Measurand(5, 7, 2));
+    port.bench.run(9900ms);
+    EXPECT_EQ(EndedConnections(0), before);
+    port.bench.run(20s);
+    EXPECT_EQ(EndedConnections(0), before + tested);
+    EXPECT_EQ(port.bench.ai(20).AiState, !tested);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,164 @@
+// Generic data and the points that they set; controls and their answers.
+#include "relays.h"
+
+namespace {
+
+TEST(Net103Points, MeasurandsAreReadAsTheVersionHasThem) {
+  for (const auto& [version, value] : {std::pair{0, 4136}, {1, -507}, {3, -507}, {5, -40}}) {
+    Relays port(Net103(version));
+    port.say(
+        "0A 81 2A 02 FE F1 00 03  07 05 01 0C 02 01 28 F0  07 01 01 04 02 01 FE FF"
+        "06 02 01 07 04 82 00 00 C0 3F 00 00 20 40");
+    EXPECT_EQ(port.bench.analog(14), value);
+    EXPECT_EQ(port.bench.analog(10), -2);
+    EXPECT_EQ(port.bench.analog(16), 1.5);
+    EXPECT_EQ(port.bench.analog(17), 2.5);
+  }
+}
+
+TEST(Net103Points, CountersBeginAtTheirRelaysFirstAndGoOnInTheNextReply) {
+  Relays port(Net103(3));
+  port.say("0A 81 2A 02 FE F1 00 81  0A 09 01 03 01 02 0B 0C");
+  port.say("0A 81 2A 02 FE F1 00 01  0A 0B 01 07 04 01 CD CC FC 40");
+  port.say("0A 81 2A 01 FE F1 00 01  0A 01 01 03 01 01 05");
+  for (const auto& [point, value] : {std::pair{4, 11}, {5, 12}, {6, 7}, {0, 5}})
+    EXPECT_EQ(port.bench.counter(point), value);
+}
+
+TEST(Net103Points, StatesAreEventsOnlyWhenSpontaneousAndTripsAlways) {
+  Relays port(Net103(3));
+  port.say(
+      "0A 81 09 02 FE F5 00 03  08 01 01 12 05 01 02 DC 05 02 03  04 02 01 12 05 01 02 DD 05 02 03"
+      "05 01 01 09 01 01 02");
+  for (int again = 0; again < 2; ++again)
+    port.say("0A 81 01 02 FE F4 00 01  08 02 01 12 05 01 03 DE 05 02 03");
+  EXPECT_THAT(port.events, ElementsAre("11=1 03:02:01.501", "14=0 03:02:01.502"));
+  for (const int point : {11, 12, 13}) EXPECT_EQ(port.bench.digital(point), 1);
+}
+
+TEST(Net103Points, EveryProtectionBinaryCountsAndNoneOutsideItsRelay) {
+  Relays port(Net103(1));
+  port.say(
+      "0A 81 2A 01 FE F1 00 04  0E 01 01 0A 01 01 01  0E 00 01 0A 01 01 01  08 01 01 0A 01 01 01"
+      "0E 03 01 12 05 01 02 00 00 02 03");
+  for (const auto& [point, state] : {std::pair{6, 1}, {5, 0}, {3, 1}, {8, 1}})
+    EXPECT_EQ(port.bench.digital(point), state);
+  EXPECT_THAT(port.events, ElementsAre("8=1 03:02:00.000"));
+}
+
+TEST(Net103Points, DataForTheHostGoWhole) {
+  Relays port(Net103(3));
+  port.say("0A 81 01 02 FE F4 00 01 11 01 01 03 01 01 09");
+  port.asked();
+  EXPECT_THAT(
+      port.told(),
+      ElementsAre("2 FF FF f37: 10 00 00 00 00 0A 81 01 02 FE F4 00 01 11 01 01 03 01 01 09"));
+}
+
+TEST(SiPoints, EntriesAreLookedUp) {
+  Relays port(Si());
+  port.say("0A 81 2A 05 FE F1 00 02  07 08 01 03 01 01 63  07 07 01 07 04 01 CD CC FC C0");
+  port.say("0A 81 2A 05 FE F1 00 01  0A 04 01 03 04 01 01 00 00 81");
+  port.say("0A 81 09 05 FE F5 00 01  24 01 01 09 01 01 02");
+  port.say("0A 81 2A 05 FE F1 00 01  26 01 01 0A 01 01 01");
+  EXPECT_EQ(port.bench.analog(20), -7);
+  EXPECT_EQ(port.bench.ai(21).AiState, 0);
+  EXPECT_EQ(+port.bench.pi(1).actVal, 0x81000001);
+  EXPECT_EQ(port.bench.digital(5), 1);
+  EXPECT_EQ(port.bench.digital(6), 1);
+}
+
+TEST(SiPoints, AnUndefinedStateKeepsTheLastOneAndIsNotValid) {
+  Relays port(Si());
+  static_cast<DI_DEF*>(SioParam[0].m_psVelox->DiPtr)[2].bInvertFlag = 1;
+  for (const auto& [sent, shown, valid] :
+       {std::tuple{"01", 1, 1}, {"03", 1, 0}, {"00", 1, 0}, {"02", 0, 1}}) {
+    port.say(std::string("0A 81 01 05 FE F4 00 01  08 01 01 09 01 01 ") + sent);
+    EXPECT_EQ(port.bench.digital(2), shown) << sent;
+    EXPECT_EQ(port.bench.di(2).DiState, valid) << sent;
+  }
+}
+
+TEST(SiPoints, DuringAnInterrogationOnlySpontaneousTripsAreEvents) {
+  Relays port(Si("0,0,0,1,0,0,0,0"));
+  port.asked(1200ms);
+  port.say("0A 81 09 05 FE F5 00 01  04 01 01 12 05 01 02 00 00 02 03");
+  port.say("0A 81 01 05 FE F4 00 01  04 02 01 12 05 01 02 00 00 02 03");
+  EXPECT_EQ(port.bench.digital(0), 1);
+  EXPECT_THAT(port.events, ElementsAre("1=1 03:02:00.000"));
+}
+
+TEST(Net103Controls, ReachTheirRelayOrAreRefused) {
+  const struct {
+    BenchPort port;
+    int number, step, operation;
+    Frames sent, results;
+  } cases[] = {
+      {Net103(2), 6, 1, 1, {"0A 81 28 02 FE F9 00 01 0B 02 01 09 01 01 02"}, {}},
+      {Net103(2), 3, 5, 2, {"0A 81 28 01 FE FA 00 01 0C 01 01 03 01 01 01"}, {}},
+      {Net103(3), 3, 2, 2, {"0A 81 28 01 FE FA 00 01 0C 01 01 09 01 01 01"}, {}},
+      {Net103(3), 8, 3, 1, {"0A 81 28 02 FE FB 00 01 0E 01 01 09 01 01 02"}, {}},
+      {Net103(3), 5, 7, 1, {"0A 81 28 02 FE FA 00 01 0B 01 01 09 01 01 02"}, {}},
+      {Si(), 2, 1, 2, {"0A 81 28 05 FE F9 00 01 0B 17 01 09 01 01 01"}, {}},
+      {Net103(3), 256, 1, 1, {}, {"256 yes"}},
+      {Net103(3), 256, 2, 1, {"0A 81 28 01 FE FA 10 01 00 06 01 03 01 01 01"}, {}},
+      {Net103(3), 256, 7, 1, {"0A 81 28 01 FE FA 10 01 00 06 01 09 01 01 01"}, {}},
+      {Net103(3), 256, 3, 1, {}, {}},
+      {Net103(3), 9, 2, 1, {}, {"9 no"}},
+      {Net103(3), 0, 2, 1, {}, {"0 no"}},
+      {Net103(3), 1, 2, 3, {}, {"1 no"}},
+      {Net103(3), 1, 9, 1, {}, {"1 no"}},
+      {Net103(3), 1, 1, 0x81, {}, {}},
+      {Si(), 3, 2, 1, {}, {"3 no"}},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(&one - cases);
+    Relays port(one.port);
+    port.control(one.number, one.step, one.operation);
+    EXPECT_EQ(port.asked(), one.sent);
+    EXPECT_EQ(port.results, one.results);
+  }
+}
+
+TEST(Net103Controls, AnswersNameTheControl) {
+  const std::tuple<BenchPort, const char*, Frames> cases[] = {
+      {Net103(3), "0A 81 2C 02 FE F9 00 01 0B 02 01 09 01 01 02", {"6 yes"}},
+      {Net103(3), "0A 81 2C 02 FE F9 00 01 0E 01 01 09 01 01 01", {"8 yes"}},
+      {Net103(3), "0A 81 29 01 FE F9 00 01 0C 01 01 09 01 01 02", {"3 no"}},
+      {Net103(3), "0A 81 29 01 FE FA 00 01 0B 01 01 09 01 01 02", {"1 no"}},
+      {Net103(3), "0A 81 2C 01 FE F9 00 01 0B 01 01 17 01 01 02", {"1 no"}},
+      {Net103(3), "0A 81 28 01 FE FA 00 01 0B 01 01 09 01 01 02", {}},
+      {Net103(3), "0A 81 2C 01 FE F9 00 01 0B 05 01 09 01 01 02", {}},  // would be relay 2's
+      {Net103(3), "0A 81 09 01 FE F5 00 01 0B 01 01 09 01 01 02", {}},
+      {Si(), "0A 81 2C 05 FE F9 00 01 0B 17 01 09 01 01 02", {"2 yes"}},
+      {Si(), "0A 81 2C 05 FE F9 00 01 0B 02 01 09 01 01 02", {}},
+  };
+  for (const auto& [config, answer, results] : cases) {
+    Relays port(config);
+    port.control(1, 1, 1);
+    port.say(answer);
+    EXPECT_EQ(port.results, results) << answer;
+  }
+}
+
+TEST(Net103Controls, AnExecutionLeavesOnceAndNeverLate) {
+  BenchPort config = Net103(3);
+  config.retry = 1;
+  config.retryTime = 12;
+  Relays port(config);
+  port.control(1, 1, 1);
+  port.control(2, 2, 1);
+  port.control(3, 2, 1);
+  const std::string selection = "0A 81 28 01 FE F9 00 01 0B 01 01 09 01 01 02";
+  EXPECT_THAT(port.asked(60s, Relays::kNobody),
+              ElementsAre(selection, selection, "0A 81 28 01 FE FA 00 01 0B 02 01 09 01 01 02"));
+  EXPECT_THAT(port.results, ElementsAre("1 no", "2 no", "3 no"));
+
+  port.bench.close();
+  port.control(4, 2, 1);
+  port.bench.open();
+  EXPECT_THAT(port.asked(), IsEmpty());
+  EXPECT_EQ(port.results.back(), "4 no");
+}
+
+}  // namespace

@@ -1,0 +1,115 @@
+// Which disturbance record is read when, and how NET103 passes it on.
+#include <fstream>
+#include <thread>
+
+#include "base/paths.h"
+#include "relays.h"
+
+namespace {
+
+using ::testing::EndsWith;
+using ::testing::StartsWith;
+
+// Faults at 10:15:02 on 5 March 2024.
+std::string List(int relay, std::initializer_list<int> faults) {
+  std::string list = kit::Format("17 %02X 1F %02X 80 00", static_cast<int>(faults.size()), relay);
+  for (const int fault : faults)
+    list += kit::Format(" %02X %02X 01 D0 07 0F 0A 05 03 18", fault & 255, fault >> 8);
+  return list;
+}
+std::string Order(int relay, int order, int fault) {
+  return kit::Format("%02X 81 1F %02X 80 00 %02X 01 %02X %02X 00", order < 64 ? 24 : 25, relay,
+                     order, fault & 255, fault >> 8);
+}
+// One channel of 51 samples, which makes 510 bytes of binary rows.
+std::string Ready(int relay, int fault) {
+  return kit::Format("1A 81 1F %02X 80 00 00 01 %02X 00 01 00 01 33 00 E8 03 E8 03 0F 0A", relay,
+                     fault);
+}
+std::string End(int relay, int order, int fault) {
+  return kit::Format("1F 81 1F %02X 80 00 %02X 01 %02X 00 00", relay, order, fault);
+}
+void SendRecord(Relays& port, int relay, int fault) {
+  port.say(Ready(relay, fault));
+  port.say(kit::Format("1B 81 1F %02X 80 00 00 01 %02X 00 01", relay, fault) +
+           Times(3, " 00 00 80 3F"));
+  port.say(End(relay, 32, fault));
+}
+
+// Files are made beside the loop, in real time.
+void RunUntil(Relays& port, const std::function<bool(const Frames&)>& done) {
+  const auto end = std::chrono::steady_clock::now() + 60s;
+  while (!done(port.asked(30ms)) && std::chrono::steady_clock::now() < end)
+    std::this_thread::sleep_for(1ms);
+}
+
+TEST(Net103Records, OneAtATimeAndNotForEver) {
+  Relays port(Net103(3));
+  port.say(List(1, {}));
+  port.say(List(1, {300, 8}));
+  port.say(List(1, {7}));
+  port.say(Ready(1, 7));
+  port.say(List(2, {9}));
+  EXPECT_THAT(port.asked(61s), ElementsAre(Order(1, 1, 300), Order(1, 1, 7), Order(1, 2, 7)));
+  port.say(List(2, {9}));
+  EXPECT_THAT(port.asked(), ElementsAre(Order(2, 1, 9)));
+}
+
+TEST(Net103Records, WaitForTheHostAndLeaveInNumberedFrames) {
+  Relays port(Net103(3));
+  port.bench.close(kHost);
+  port.say(List(2, {7}));
+  SendRecord(port, 2, 7);
+  EXPECT_THAT(port.asked(2s), ::testing::Contains(Order(2, 64, 7)));
+  port.bench.open(kHost);
+  Frames told;
+  RunUntil(port, [&](const Frames&) {
+    for (const std::string& message : port.told()) told.push_back(message);
+    return told.size() == 4;
+  });
+  const auto name = [](std::string text) {
+    text = "W0102$00007$20240305_101501" + text + '\0';
+    return "20 " + ToHex(reinterpret_cast<const BYTE*>(text.data()), text.size());
+  };
+  const std::string head = "2 FF FF f15: ";
+  EXPECT_THAT(told, ElementsAre(head + "11 C0 00 02 " + name(".cfg") + " " + name(".dat"),
+                                StartsWith(head + "01 40 00 " + name(".cfg")),
+                                StartsWith(head + "01 80 00 " + name(".dat") + " FF 01 00 00 00"),
+                                AllOf(StartsWith(head + "01 40 01 " + name(".dat") + " FF"),
+                                      EndsWith("33 00 00 00 50 C3 00 00 00 00"))));
+}
+
+void NameChannels(Relays& port) {
+  for (const char* kod : {"0A", "09", "01"}) {
+    EXPECT_THAT(port.asked(30ms), ElementsAre(EndsWith(std::string("01 19 00 ") + kod)));
+    port.say(std::string("0A 81 2A 05 FE F1 00 01 19 01 ") + kod + " 01 01 01 41");
+  }
+}
+
+TEST(SiRecords, AreReadInTheOrderOfTheirListUntilTheyAreStored) {
+  Relays port(Si());
+  const std::filesystem::path folder = FilePath(paths::kRecordFolder);
+  std::filesystem::create_directories(folder);
+  // Fault 4 is there; fault 0 of the day before and fault 6 of another relay are others.
+  for (const char* name : {"W0105_00004_20240305_101501", "W0105_00000_20240304_101502",
+                           "W0106_00006_20240305_101502"})
+    std::ofstream(folder / (std::string(name) + ".cfg")) << "\n";
+  port.say(List(5, {4, 0, 6}));
+  NameChannels(port);
+  EXPECT_THAT(port.asked(29s), ElementsAre(Order(5, 1, 0)));
+  EXPECT_THAT(port.asked(2s), ElementsAre(Order(5, 1, 0)));
+
+  port.say(Ready(5, 0));
+  EXPECT_THAT(port.asked(40s), ElementsAre(Order(5, 2, 0)));  // a slow transfer isn't started anew
+  port.say(End(5, 34, 0));
+  EXPECT_THAT(port.asked(), ElementsAre(Order(5, 65, 0), Order(5, 1, 0)));
+
+  SendRecord(port, 5, 0);
+  RunUntil(port, [](const Frames& asked) { return asked == Frames{Order(5, 1, 6)}; });
+  EXPECT_TRUE(exists(folder / "W0105_00000_20240305_101501.dat"));
+  std::filesystem::remove_all(folder);
+  port.say(List(5, {0, 6}));
+  EXPECT_THAT(port.asked(31s), ElementsAre(Order(5, 1, 6)));
+}
+
+}  // namespace
