@@ -6,6 +6,7 @@
 """
 
 import struct
+import time
 
 import sandbox
 
@@ -26,7 +27,9 @@ class Host:
 
     def message(self):
         """Port, message number, function and data of the next message that isn't a sign of life."""
+        end = time.monotonic() + sandbox.PATIENCE
         while True:
+            assert time.monotonic() < end, "nothing but signs of life"
             self.line.expect(SYNC)
             kind, number, length = struct.unpack(">III", self.line.read(12))
             data = self.line.read(length)

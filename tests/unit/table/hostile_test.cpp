@@ -6,6 +6,7 @@
 // has a file with its name, which says how to configure it and what good frames look like:
 //
 //     collecting 1,meter,1,end          the items of its protocol line; a new case
+//     link 2103,127.0.0.1,3,0,0.0.0.0,0 its port is this socket, not a serial line
 //     file inf/meter.inf                a member of the archive, up to a line "end file"
 //     ...
 //     end file
@@ -34,6 +35,7 @@ struct Case {
   std::string settings;
   PortBench::Files files;
   std::vector<std::vector<BYTE>> frames;
+  std::string link;
 };
 
 std::vector<Case> CasesOf(const std::string& protocol) {
@@ -48,6 +50,8 @@ std::vector<Case> CasesOf(const std::string& protocol) {
       cases.push_back({word == "forwarding", rest, {}, {}});
     } else if (word == "frame" && !cases.empty()) {
       cases.back().frames.push_back(FromHex(rest));
+    } else if (word == "link" && !cases.empty()) {
+      cases.back().link = rest;
     } else if (word == "file" && !cases.empty()) {
       std::string& content = cases.back().files[rest];
       while (std::getline(file, line) && line != "end file") content += line + "\r\n";
@@ -183,7 +187,8 @@ TEST_P(Hostile, BytesAreSurvived) {
     ports.push_back({.protocol = driver.ProtocolName,
                      .settings = one.settings,
                      .forwarding = one.forwarding,
-                     .fixes = 4});
+                     .fixes = 4,
+                     .link = one.link});
     PortBench bench{ports, one.files};
     Attacker attacker(one.frames, static_cast<unsigned>(GetParam()));
     const auto end = std::chrono::steady_clock::now() + kLongest;
