@@ -19,6 +19,7 @@ namespace net103 {
 namespace {
 
 constexpr int kMostEntries = 256;
+constexpr BYTE kGroups = 15, kSiGroups = 17;
 constexpr std::size_t kName = 127, kStation = 30, kModel = 62;
 
 // The items up to the first empty one. What lies behind it leaves its field as it is.
@@ -93,7 +94,7 @@ void ReadRecorder(Reader& in, RECORDERDEF& recorder) {
 }
 
 void ReadDevice(Reader& in, NET103PORTPARAM& port, DEVICEDEF& device) {
-  device.GroupDef.resize(15);
+  device.GroupDef.resize(kGroups);
   device.bStartProtectAddr = in.word();
   for (ENTRYMAP* map : {&device.iFaultInf, &device.iAlarmInf, &device.iDiInf}) *map = in.map();
   NET103YKDEF& controls = device.sYkGroup;
@@ -127,7 +128,7 @@ void ReadSiDevice(Reader& in, NET103PORTPARAM& port, DEVICEDEF& device) {
     map = in.map();
     port.CmdTime[poll].iDBStartPnt[0] = map.iStartNo;
   };
-  device.GroupDef.resize(17);
+  device.GroupDef.resize(kSiGroups);
   device.bStartProtectAddr = in.word();
   polled(POLL_FAULTS, 12, GROUP_FAULTS, device.iFaultInf);
   polled(POLL_DI, 9, GROUP_DI, device.iDiInf);
@@ -154,7 +155,7 @@ void ReadSiDevice(Reader& in, NET103PORTPARAM& port, DEVICEDEF& device) {
 
 // Without packet heads a group's number is its type, whatever the items say.
 void FixGroups(const NET103PORTPARAM& port, DEVICEDEF& device) {
-  for (BYTE k = 0; k < device.GroupDef.size(); ++k)
+  for (BYTE k = 0; k < kGroups; ++k)
     if (!port.headed() || k == 13) device.GroupDef[k] = {k, k};
 }
 

@@ -47,8 +47,7 @@ std::optional<Element> ElementOf(const NET103PORTPARAM& port, bool wholeGroup, D
 }
 
 bool MayWrite(const Request& request) {
-  const int port = request.port.commid + 1,
-            cpu = static_cast<signed char>(request.command.head.cCPUNo);
+  const int port = request.port.commid + 1, cpu = request.command.head.cCPUNo;
   if (!request.hasBoard()) {
     ConsolePrint("端口%d 间隔装置%d--CPU%d不存在保护定值!!!\n", port, request.device.index, cpu);
     return false;
