@@ -1,4 +1,5 @@
 // node-opcua as a client and as a server, driven line by line; see nodepeer.py and opcua.py.
+globalThis.crypto ??= require("crypto").webcrypto; // Debian 12 has Node.js 18
 const path = require("path");
 const ua = require("node-opcua");
 
