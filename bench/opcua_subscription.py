@@ -95,10 +95,11 @@ def main():
               f"99 % within {delays[len(delays) * 99 // 100]:.0f} ms, longest {delays[-1]:.0f} ms")
         print(f"share of a core: {busy:.1f} %, of which polling alone takes {alone:.1f} %")
         print("turns of 20 ms or more:", re.findall(r"MaxTime = (\d+)", gateway.log) or "none")
+        logged = gateway.log.count("MaxTime")
         gateway.signal(signal.SIGSTOP)  # "none" means something only if a long turn is noticed
-        time.sleep(1.1)
+        time.sleep(0.5)
         gateway.signal(signal.SIGCONT)
-        gateway.wait_log(">1000(ms) cnt=1")
+        gateway.wait_log("MaxTime", logged + 1)
 
 
 if __name__ == "__main__":

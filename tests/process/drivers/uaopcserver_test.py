@@ -1,6 +1,7 @@
 """The sample site's OPC UA servers, with node-opcua as their client."""
 
 import socket
+import struct
 import threading
 import unittest
 
@@ -174,6 +175,30 @@ class Serving(unittest.TestCase):
         self.assertEqual(self.client.ask("endpoints"),
                          [["None", "None", ["UserName"]], ["Sign", "Basic256Sha256", ["UserName"]],
                           ["SignAndEncrypt", "Basic256Sha256", ["UserName"]]])
+
+    def test_a_caller_that_does_not_read_holds_up_nobody_and_loses_nothing(self):
+        def frame(kind, layout, *items):
+            content = struct.pack("<" + layout, *items)
+            return kind + struct.pack("<I", 8 + len(content)) + content
+
+        def next_frame():
+            head = slow.recv(8, socket.MSG_WAITALL)
+            return head + slow.recv(struct.unpack("<4xI", head)[0] - 8, socket.MSG_WAITALL)
+
+        self.start(sandbox.site("uaopcserver"))
+        slow = self.enterContext(sandbox.connect((LOCAL, 4840)).source)
+        none, url = b"http://opcfoundation.org/UA/SecurityPolicy#None", b"opc.tcp://" + b"x" * 3000
+        slow.sendall(frame(b"HELF", f"6I{len(url)}s", 0, 65535, 65535, 0, 0, len(url), url) +
+                     frame(b"OPNF", "II47s8xIIHH29x5I", 0, 47, none, 1, 1, 1, 446, 0, 0, 1, 0, 0))
+        next_frame()
+        channel = struct.unpack_from("<I", next_frame(), 8)[0]
+        # GetEndpoints: each answer holds the address twice, so they are 18 MB.
+        requests = b"".join(frame(b"MSGF", "4IHH41x", channel, 1, n, n, 1, 428) for n in range(2, 3002))
+        threading.Thread(target=slow.sendall, args=[requests], daemon=True).start()
+        self.client.ask("connect", url=OPEN)
+        self.assertEqual(self.values("i=2259"), [0])
+        self.assertEqual([struct.unpack_from("<IHH", next_frame(), 20) for _ in range(3000)],
+                         [(n, 1, 431) for n in range(2, 3002)])
 
     def test_a_server_that_cannot_start_leaves_the_others_alone(self):
         for change, text in [

@@ -224,6 +224,19 @@ TEST(OpcUaSubscription, QueuesAndFiltersChooseWhatIsReported) {
   }
 }
 
+TEST(OpcUaSubscription, AllQueuesTogetherAreBounded) {
+  Plant plant;
+  Subscriber greedy(plant, 5000, true, {}, 1002), late(plant);
+  const auto granted = [&] {
+    Encoder out;
+    out.u32(late.id).u32(3).count(1).u32(1).u32(9).f64(50).object({}).u32(10).u8(1);
+    return Decoder(late.ask(763, out).body.substr(16)).u32();
+  };
+  EXPECT_EQ(granted(), 1U);
+  greedy.ask(781, Encoder().u32(greedy.id).numbers({1}));
+  EXPECT_EQ(granted(), 10U);
+}
+
 TEST(OpcUaSubscription, ADisabledItemIsSilentAndStartsAnew) {
   Plant plant;
   Subscriber client(plant);

@@ -28,6 +28,7 @@ struct Choice {
 struct Created {
   std::string nonce;
   Certificate server;
+  std::vector<EndpointDescription> endpoints;
 };
 
 Status AskEndpoints(Client& client, const std::string& url,
@@ -46,6 +47,7 @@ Status AskEndpoints(Client& client, const std::string& url,
 // Of the ways to log in, the one that protects the password best.
 Status Choose(const ClientConfig& config, const std::vector<EndpointDescription>& endpoints,
               UserTokenPolicy::Kind kind, Choice& best) {
+  best = {};
   Status status = kBadSecurityPolicyRejected;
   for (const EndpointDescription& endpoint : endpoints) {
     const std::string& transport = endpoint.transportProfileUri;
@@ -100,8 +102,7 @@ Status CreateSession(Client& client, const std::string& url, Created& created) {
   in.nodeId();  // the session's public name
   client.token = in.nodeId();
   const double timeout = in.f64();
-  created = {in.string(), Certificate::Read(in.view())};
-  TakeEndpoints(in);
+  created = {in.string(), Certificate::Read(in.view()), TakeEndpoints(in)};
   SkipSoftwareCertificates(in);
   in.view();  // the signature's algorithm
   const std::string_view signature = in.view();
@@ -154,6 +155,9 @@ Status Connect(Client& client, const std::string& url, const Login& login) {
   if (status == kGood) status = Choose(client.config, endpoints, kind, choice);
   if (status == kGood) status = Secure(client, url, *choice.endpoint);
   if (status == kGood) status = CreateSession(client, url, created);
+  // The first list came unsigned: whoever is on the way may have struck out the password's cipher.
+  if (status == kGood && client.channel.policy->secure() && !created.endpoints.empty())
+    status = Choose(client.config, created.endpoints, kind, choice);
   if (status == kGood) status = ActivateSession(client, choice, created, login);
   if (status == kGood)
     client.enter(client.channelState, UA_SESSIONSTATE_ACTIVATED);

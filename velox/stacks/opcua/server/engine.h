@@ -101,6 +101,7 @@ struct Subscription {
 
   std::map<std::uint32_t, MonitoredItem> items;
   std::uint32_t lastItem = 0;
+  std::size_t queuePlaces = 0;          // beyond each item's first
   std::deque<std::uint32_t> reporting;  // items that have something to report
   double sampleDue = 0, publishDue = 0;
   std::uint32_t unasked = 0;   // intervals without a request to publish

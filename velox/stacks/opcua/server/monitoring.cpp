@@ -10,14 +10,13 @@ namespace {
 constexpr std::uint32_t kLongestQueue = 1000;
 constexpr Status kOverflow = 0x0480;  // in a value's status: others were lost beside it
 
-// What the whole server can still give. Counted anew for each request, so it can't go wrong.
+// What the whole server can still give.
 struct Room {
   explicit Room(const Server& server) {
     for (const Session& session : server.sessions) {
       for (const auto& [id, subscription] : session.subscriptions) {
         items -= subscription.items.size();
-        for (const auto& entry : subscription.items)
-          places -= entry.second.parameters.queueSize - 1;
+        places -= subscription.queuePlaces;
       }
     }
   }
@@ -76,15 +75,17 @@ void Trim(MonitoredItem& item) {
   if (parameters.queueSize > 1) beside->status |= kOverflow;
 }
 
-void Grant(MonitoredItem& item, const Wish& wish, const Subscription& subscription, Room& room) {
+void Grant(MonitoredItem& item, const Wish& wish, Subscription& subscription, Room& room) {
   MonitoredItem::Parameters& granted = item.parameters;
   room.places += granted.queueSize - 1;
+  subscription.queuePlaces -= granted.queueSize - 1;
   granted = wish.parameters;
   granted.interval =
       granted.interval < 0 ? subscription.interval : RevisedInterval(granted.interval);
   granted.queueSize = std::clamp<std::size_t>(
       granted.queueSize, 1, std::min<std::size_t>(kLongestQueue, room.places + 1));
   room.places -= granted.queueSize - 1;
+  subscription.queuePlaces += granted.queueSize - 1;
   item.due = 0;
   Trim(item);
   item.queue.shrink_to_fit();
@@ -111,6 +112,22 @@ void List(Subscription& subscription, std::uint32_t id, MonitoredItem& item) {
   if (item.listed || item.mode != MonitoredItem::kReporting || item.queue.empty()) return;
   item.listed = true;
   subscription.reporting.push_back(id);
+}
+
+void SampleIfDue(Subscription& subscription, std::uint32_t id, MonitoredItem& item, double now,
+                 DateTime time) {
+  if (item.mode == MonitoredItem::kDisabled) return;
+  if (now >= item.due) {
+    item.due = NextMultiple(now, item.parameters.interval);
+    if (DataValue value = Sample(item.target); Differs(item, value)) {
+      item.last = value;
+      Stamp(value, item.target.attribute, item.timestamps, time);
+      item.queue.push_back(std::move(value));
+      Trim(item);
+      List(subscription, id, item);
+    }
+  }
+  subscription.sampleDue = std::min(subscription.sampleDue, item.due);
 }
 
 void Unlist(Subscription& subscription) {
@@ -158,10 +175,10 @@ Status CreateMonitoredItems(Call& call) {
       item = &subscription->items[++subscription->lastItem];
       *item = {order.target, order.mode, timestamps};
       Grant(*item, order.wish, *subscription, room);
+      SampleIfDue(*subscription, subscription->lastItem, *item, call.now, UA_DateTime_now());
     }
     PutGranted(call.out.u32(status).u32(item ? subscription->lastItem : 0), item);
   }
-  subscription->sampleDue = 0;
   call.out.count(0);
   return kGood;
 }
@@ -221,8 +238,11 @@ Status DeleteMonitoredItems(Call& call) {
   std::vector<std::uint32_t> each = call.numbers();
   if (call.verdict() != kGood) return call.verdict();
   if (subscription == nullptr) return kBadSubscriptionIdInvalid;
-  for (std::uint32_t& one : each)
-    one = subscription->items.erase(one) > 0 ? kGood : kBadMonitoredItemIdInvalid;
+  for (std::uint32_t& one : each) {
+    const auto gone = subscription->items.extract(one);
+    if (gone) subscription->queuePlaces -= gone.mapped().parameters.queueSize - 1;
+    one = gone ? kGood : kBadMonitoredItemIdInvalid;
+  }
   Unlist(*subscription);
   return call.results(each);
 }
@@ -230,20 +250,7 @@ Status DeleteMonitoredItems(Call& call) {
 void SampleItems(Subscription& subscription, double now) {
   const DateTime time = UA_DateTime_now();
   subscription.sampleDue = HUGE_VAL;
-  for (auto& [id, item] : subscription.items) {
-    if (item.mode == MonitoredItem::kDisabled) continue;
-    if (now >= item.due) {
-      item.due = NextMultiple(now, item.parameters.interval);
-      if (DataValue value = Sample(item.target); Differs(item, value)) {
-        item.last = value;
-        Stamp(value, item.target.attribute, item.timestamps, time);
-        item.queue.push_back(std::move(value));
-        Trim(item);
-        List(subscription, id, item);
-      }
-    }
-    subscription.sampleDue = std::min(subscription.sampleDue, item.due);
-  }
+  for (auto& [id, item] : subscription.items) SampleIfDue(subscription, id, item, now, time);
 }
 
 // At least one, and as many more as the client takes.
