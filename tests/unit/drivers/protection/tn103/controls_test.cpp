@@ -1,0 +1,88 @@
+#include "relays.h"
+
+namespace {
+
+using Results = Relays::Results;
+
+std::string Write(const char* cause, const char* relayAndInf, const char* entry,
+                  const char* value) {
+  return kit::Format("0A 81 %s %.2s FE %s 00 01 0B %s 01 09 01 01 %s", cause, relayAndInf,
+                     relayAndInf + 3, entry, value);
+}
+
+}  // namespace
+
+TEST(Tn103Controls, ReachTheirRelayAndEntryOrAreRefused) {
+  const struct {
+    int number;
+    BYTE step, operation;
+    std::string frame;  // none: refused
+  } cases[] = {
+      {1, 1, 1, Write("28", "01 F9", "05", "02")},
+      {1, 2, 2, Write("28", "01 FA", "06", "01")},
+      {5, 3, 1, Write("28", "02 FB", "05", "02")},
+      {5, 7, 1, Write("28", "02 FA", "05", "02")},
+      {2, 2, 1, Write("28", "01 FA", "FF", "02")},
+      {0, 2, 1, "0A 81 28 01 FE FA 10 01 00 06 01 03 01 01 01"},
+      {2, 2, 2, ""},  // entry 256
+      {3, 2, 1, ""},  // the map leaves it empty
+      {4, 2, 1, ""},
+      {1, 8, 1, ""},
+      {1, 2, 0, ""},
+  };
+  for (const auto& c : cases) {
+    Relays relays{{.model = "3,YK11MAP,a,3,1,b,128,1,,,\n"}};
+    relays.control(c.number, c.step, c.operation);
+    EXPECT_EQ(relays.heard(), c.frame) << c.number;
+    EXPECT_EQ(Relays::results, (c.frame.empty() ? Results{{c.number, false}} : Results{}));
+  }
+}
+
+TEST(Tn103Controls, TheRelaysAnswerIsReportedOnce) {
+  const struct {
+    BYTE step;
+    std::string answer;
+    bool done;
+  } cases[] = {
+      {1, Write("2C", "02 F9", "01", "02"), true},  {1, Write("2C", "02 F9", "01", "01"), false},
+      {1, Write("29", "02 F9", "01", "02"), false}, {2, Write("28", "02 FA", "01", "02"), true},
+      {2, Write("29", "02 FA", "01", "02"), false}, {2, "0A 81 29 02 FE FA 00 00", false},
+      {3, Write("28", "02 FB", "01", "02"), true},  {3, "0A 81 28 02 FE FB 00 00", true},
+      {2, Write("28", "01 FA", "01", "02"), false}, {2, "0A 81 01 02 FE F4 00 00", false},
+  };
+  for (const auto& c : cases) {
+    Relays relays;
+    relays.control(5, c.step, 1);
+    relays.heard();
+    relays.say(c.answer + " " + c.answer);
+    EXPECT_EQ(relays.heard(2s), "");
+    EXPECT_EQ(Relays::results, (Results{{5, c.done}})) << c.answer;
+  }
+}
+
+TEST(Tn103Controls, ADirectOneExecutesItsOwnSelectionOnly) {
+  Relays relays{{.options = "0,1,1,0,1,1,1,1,0"}};
+  relays.control(1, 1, 1);
+  relays.control(2, 7, 1);
+  EXPECT_EQ(relays.heard(), Write("28", "01 F9", "01", "02"));
+  EXPECT_EQ(relays.after(Write("2C", "01 F9", "01", "02")), Write("28", "01 F9", "02", "02"));
+  const std::string singlePoint = "0A 81 2C 01 FE F9 00 01 0B 02 01 0A 01 01 01 ";
+  EXPECT_EQ(relays.after(singlePoint + singlePoint), Write("28", "01 FA", "02", "02"));
+  EXPECT_EQ(relays.after(Write("28", "01 FA", "02", "02")), "");
+  EXPECT_EQ(Relays::results, (Results{{1, true}, {2, true}}));
+}
+
+TEST(Tn103Controls, NoneOutlivesItsConnectionOrItsTime) {
+  Relays relays;
+  relays.control(1, 2, 1);
+  relays.bench.close();
+  relays.control(2, 2, 1);
+  relays.bench.open();
+  EXPECT_EQ(relays.heard(), "");
+  EXPECT_EQ(Relays::results, (Results{{1, false}, {2, false}}));
+
+  for (int i = 0; i < 35; ++i) relays.control(1, 1, 1);
+  relays.control(5, 2, 1);
+  EXPECT_THAT(relays.heard(45s), testing::Not(testing::HasSubstr("FE FA")));
+  EXPECT_EQ(Relays::results.back(), std::pair(5, false));
+}

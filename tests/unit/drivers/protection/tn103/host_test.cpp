@@ -1,0 +1,133 @@
+#include <fstream>
+
+#include "base/paths.h"
+#include "relays.h"
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+std::string Switch(const char* group = "03", const char* cause = "28") {
+  return kit::Format("0A 81 %s 01 FE FA 01 01 00 02 01 03 01 01 %s", cause, group);
+}
+
+// Settings 1 and up are entries 5 and up, and hold one byte.
+void Read(Relays& relays, int settings = 2) {
+  std::string bytes = kit::Format("01 %02X", settings);
+  for (int i = 0; i < settings; ++i) bytes += " 41";
+  ASSERT_EQ(relays.ask(1), PROTECT_TAKEN);
+  EXPECT_EQ(relays.heard(), Switch());
+  EXPECT_EQ(relays.after(Switch()), "15 81 2A 01 FE F1 01 01 02 00 0A");
+  EXPECT_EQ(relays.after("0A 81 2A 01 FE F1 01 01 02 05 0A 01 " + bytes),
+            "15 81 2A 01 FE F1 01 01 02 00 01");
+  EXPECT_EQ(relays.after("0A 81 01 01 FE F4 00 01 02 09 01 03 01 01 07 "  // no part of the reading
+                         "0A 81 2A 01 FE F1 01 01 02 05 01 03 " +
+                         bytes),
+            "");
+}
+
+const std::string kTen = " 00 00 00 00 20 41";
+const std::string kSecondIsTen = "02 00 00 00" + kTen;
+
+}  // namespace
+
+TEST(Tn103Host, CommandsBecomeFramesOrAreRefused) {
+  const struct {
+    DWORD function;
+    const char* data;
+    int answer;
+    const char* frame;
+  } cases[] = {
+      {9, "", 2, "15 81 2A 01 FE F1 01 01 06 00 01"},
+      {11, "", 2, "15 81 2A 01 FE F1 01 01 08 00 01"},
+      {17, "11", 2, "18 81 1F 01 FE 00 18 01 00 00 FF 00"},
+      {13, "01 0A 57 30 31 30 31 24 30 33 30 30", 2, "18 81 1F 01 FE 00 01 01 2C 01 FF 00"},
+      {13, "01 0A 57 30 31 30 31 24 30 33 30", 4, ""},
+      {25, "", 2, "0A 81 28 01 FE FA 01 01 00 02 01 03 01 01 03"},
+      {28, "", 2, "0A 81 28 01 FE FA 01 01 00 06 01 03 01 01 01"},
+      {29, "", 2, "06 81 08 01 FF 00"},
+      {30, "", 4, "06 81 08 FF FF 00"},
+      {22, "01 00 00 00 00 00 00 00 20 41", 4, ""},  // never read
+      {23, "", 4, ""},
+      {7, "", 4, ""},
+  };
+  for (const auto& c : cases) {
+    Relays relays;
+    EXPECT_EQ(relays.ask(c.function, c.data), c.answer) << c.function;
+    const std::string heard = relays.heard();
+    EXPECT_EQ(c.function >= 29 ? heard.substr(0, 17) : heard, c.frame);
+  }
+  Relays relays;
+  EXPECT_EQ(relays.ask(1, "", 3, 5), PROTECT_DONE);
+  EXPECT_EQ(relays.ask(1, "", 3, 1, 3), 0);
+}
+
+TEST(Tn103Settings, AWriteFollowsItsOwnSwitchAndIsExecutedOnce) {
+  Relays relays;
+  Read(relays);
+  EXPECT_THAT(relays.told(),
+              HasSubstr("1/255/1 f3 01 00 00 00 05 00 42 82 00 00 00 42 82 00 00 | 1/255/1 f4"));
+  EXPECT_EQ(relays.ask(22, kSecondIsTen), PROTECT_TAKEN);
+  EXPECT_EQ(relays.heard(), Switch());
+  EXPECT_EQ(relays.after(Switch("02")), "");
+  const std::string set = " 81 01 02 06 01 03 01 01 0A ";
+  EXPECT_EQ(relays.after(Switch()) + " ", "0A 81 28 01 FE F9" + set);
+  EXPECT_EQ(relays.after("0A 81 2C 01 FE F9" + set) + " ", "0A 81 28 01 FE FA" + set);
+  EXPECT_EQ(relays.after("0A 81 2C 01 FE F9" + set + "0A 81 28 01 FE FA" + set + Switch()), "");
+  EXPECT_EQ(relays.ask(22, kSecondIsTen), PROTECT_TAKEN);
+  relays.heard();
+  EXPECT_EQ(relays.after(Switch("03", "29") + " " + Switch()), "");
+}
+
+TEST(Tn103Settings, ARefusedWriteChangesNothing) {
+  Relays relays;
+  Read(relays);
+  for (const std::string& data : std::vector<std::string>{
+           "00 00 00 00" + kTen, "02 00 00 00" + kTen + kTen, "FF FF FF FF" + kTen, "01 00 00 00",
+           "01 00 00 00" + kTen + " 00 00 00", "01 00 00 00 03 01 41",
+           "01 00 00 00 00 00 00 00 80 BF", "01 00 00 00 00 00 00 00 C0 7F"}) {
+    EXPECT_EQ(relays.ask(21, data), PROTECT_DONE) << data;
+    EXPECT_EQ(relays.after(Switch()), "");
+  }
+  EXPECT_EQ(relays.ask(21, kSecondIsTen), PROTECT_TAKEN);
+}
+
+TEST(Tn103Settings, LongWritesAreSplitAndEndlessReadingsEnd) {
+  Relays relays{{.model = "1,SETTING,s,2,64\n"}};
+  Read(relays, 64);
+  std::string data = "01 00 00 00";
+  for (int i = 0; i < 64; ++i) data += kTen;
+  EXPECT_EQ(relays.ask(21, data), PROTECT_TAKEN);
+  relays.heard();
+  EXPECT_THAT(relays.after(Switch()), StartsWith("0A 81 28 01 FE F9 81 BF 02 05 01 03 01 01 0A"));
+  EXPECT_EQ(relays.after("0A 81 2C 01 FE F9 81 00"),
+            "0A 81 28 01 FE F9 81 01 02 44 01 03 01 01 0A");
+
+  relays.ask(1);
+  relays.heard(2s);
+  relays.after(Switch());
+  int reads = 0;
+  while (reads < 200 && !relays.after("0A 81 2A 01 FE F1 01 01 02 01 0A 0B 01 01 00").empty())
+    ++reads;
+  EXPECT_LT(reads, 200);
+}
+
+TEST(Tn103Records, ACutSampleIsNoRowAndAnAbortIsNoSuccess) {
+  Relays relays;
+  const std::string next = "18 81 1F 02 B2 00 02 01 0C 00 FF 00";
+  EXPECT_EQ(relays.after("1A 81 1F 02 B2 01 02 01 0C 00 01 00 03 03 00 00 00"), next);
+  const std::string samples = "1E 81 1F 02 B2 00 00 01 0C 00 FF ";
+  EXPECT_EQ(
+      relays.after(samples + "02 00 00 00 00 00 00 00 00 FE FF 02 01 00 00 00 05 00 00 00 09 00"),
+      next);
+  EXPECT_EQ(relays.after(samples + "01 01 00 00 00 E8 03 00 00 07 00 01"), next);
+  EXPECT_EQ(relays.after("1F 81 1F 02 B2 00 22 01 0C 00 FF"),
+            "19 81 1F 02 B2 00 41 01 0C 00 FF 00");
+  const auto file = [](const char* suffix) {
+    std::ifstream in(FilePath("/COMTRADE/W0102$12$00000000_000000.000") + suffix);
+    return std::string(std::istreambuf_iterator<char>(in), {});
+  };
+  EXPECT_EQ(file(".dat"), "     1,          0,-2,0,1\n     2,       1000,7,1,0\n");
+  EXPECT_THAT(file(".cfg"), HasSubstr("2,(000;000),,,0\r\n50\n1\n800,3\n"));
+}

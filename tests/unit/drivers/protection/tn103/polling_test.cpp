@@ -1,0 +1,131 @@
+#include "relays.h"
+
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::Not;
+using testing::StartsWith;
+
+TEST(Tn103Polling, StartsWithLinkTestResetsPollsAndInterrogations) {
+  Relays relays{{.periods = "0,9,0,0,0,0,0,9,9", .named = false}};
+  EXPECT_THAT(
+      relays.heard(),
+      MatchesRegex("0A 81 01 01 FE F4 A9 01 01 01 01 02 30 01 00 80 2C 00 00 00 00 00( ..){4}"
+                   "( 00){6} 67 00 00 8B E1 65( 00){24} \\| 14 81 05 01 FE 04 01 00"));
+  EXPECT_EQ(relays.bench.digital(31), 0);
+  EXPECT_EQ(relays.after(Relays::Identity(1)), "14 81 05 02 FE 04 01 00");
+  EXPECT_EQ(relays.bench.digital(31), 1);
+  EXPECT_EQ(relays.after(Relays::Identity(2)), "15 81 2A 01 FE F1 00 01 07 00 01");
+  EXPECT_EQ(relays.after("0A 81 2A 02 FE F1 00 00"), "");  // not the one that was asked
+  EXPECT_EQ(relays.after("0A 81 2A 01 FE F1 00 00"), "15 81 2A 02 FE F1 00 01 07 00 01");
+  EXPECT_EQ(relays.after("0A 81 2A 02 FE F1 00 00"), "07 81 09 01 FF 00 00");
+  EXPECT_EQ(relays.after("08 81 0A 01 FF 00 00"), "07 81 09 02 FF 00 00");
+  EXPECT_EQ(relays.after("08 81 0A 02 FF 00 00"), "");
+  Tn103SendSystemTime(0);
+  EXPECT_THAT(relays.heard(),
+              MatchesRegex("06 81 08 01 FF 00( ..){4} 01 03 18 \\| 06 81 08 02 .*"));
+}
+
+TEST(Tn103Polling, ADeadLastRelayLeavesEveryCommandToItsNeighbour) {
+  Relays relays{{.periods = "1,1,1,1,0,0,1,0,0", .named = false}};
+  relays.say(Relays::Identity(1));
+  std::string heard;
+  for (int i = 0; i < 60; ++i) heard += relays.after("0A 81 2A 01 FE F1 00 00");
+  for (const char* group : {"06", "07", "08", "09", "0A"})
+    EXPECT_THAT(heard, HasSubstr(std::string("2A 01 FE F1 00 01 ") + group));
+  EXPECT_THAT(heard, MatchesRegex("(.*14 81 05 02){2}.*"));
+  EXPECT_THAT(heard, Not(HasSubstr("2A 02 FE")));
+}
+
+TEST(Tn103Polling, AnInterrogationThatNeverEndsIsNotWaitedForForEver) {
+  Relays relays{{.periods = "0,0,0,0,0,0,0,60,0"}};
+  EXPECT_EQ(relays.heard(), "07 81 09 01 FF 00 00");
+  EXPECT_EQ(relays.after("0A 81 09 01 FE F1 00 00"), "07 81 09 02 FF 00 00");
+  relays.say("08 81 0A 02 FF 00 00");
+  relays.control(1, 2, 1);
+  EXPECT_EQ(Relays::results, (Relays::Results{{1, false}}));
+  EXPECT_EQ(relays.heard(31s), "");
+  relays.control(1, 2, 1);
+  EXPECT_THAT(relays.heard(), StartsWith("0A 81 28 01 FE FA"));
+  EXPECT_EQ(relays.heard(30s), "07 81 09 02 FF 00 01");  // by its own timer
+}
+
+TEST(Tn103Polling, DescriptionsAreReadOnceAndLeadToTheSettings) {
+  Relays relays{{.options = "0,0,0,0,1,1,1,1,1"}};
+  EXPECT_EQ(relays.heard(), "15 81 2A 01 FE F1 00 01 00 00 0A");
+  relays.after("0A 81 2A 01 FE F1 00 00");
+  EXPECT_EQ(relays.after("0A 81 2A 01 FE F1 00 00"), "15 81 2A 01 FE F1 00 01 02 00 0A");
+  EXPECT_EQ(relays.after("0A 81 2A 01 FE F1 00 01 02 01 0A 01 01 02 41 42"),
+            "15 81 2A 01 FE F1 01 01 02 00 01");
+  EXPECT_THAT(relays.heard(60s),
+              testing::EndsWith("02 FE F1 00 01 FF 00 0A | 15 81 2A 02 FE F1 00 01 18 00 0A"));
+  EXPECT_EQ(relays.heard(5s), "");
+}
+
+TEST(Tn103Polling, AUdpPortSendsBurstsOfStartMessages) {
+  Relays relays{{.options = "2,0,0,0,1,1,1,1,0", .periods = "1,1,1,1,1,1,1,1,0", .kind = 1}};
+  const auto messages = [&] {
+    relays.bench.run(40s);
+    const std::string sent = relays.bench.sent();
+    EXPECT_THAT(sent, StartsWith("00 86 2C 00"));
+    return (sent.size() + 3) / (48 * 3 + 2);
+  };
+  EXPECT_EQ(messages(), 30U);
+  std::string start = "00 80";
+  for (int i = 0; i < 46; ++i) start += " 00";
+  relays.say(start);
+  EXPECT_EQ(messages(), 5U);
+  EXPECT_EQ(relays.ask(25), PROTECT_DONE);
+}
+
+TEST(Tn103Frames, ComeSplitAcrossACommandMergedOrBehindNoise) {
+  Relays relays;
+  const auto value = [](const char* raw) {
+    return Relays::Framed(std::string("0A 81 01 01 FE F4 00 01 07 01 01 03 01 01 ") + raw);
+  };
+  relays.bench.receive("00 68 11 68 68 02 00 " + value("05").substr(0, 30));
+  Tn103SendSystemTime(0);
+  relays.heard();
+  relays.bench.receive(value("05").substr(30));
+  EXPECT_EQ(relays.bench.analog(2), 5);
+  relays.bench.receive(Relays::Framed("0A 81 01 01 FE F4 00 01 07 ") + value("06"));
+  EXPECT_EQ(relays.bench.analog(2), 6);
+  relays.bench.receive("68 68 00 20");
+  relays.heard(6s);
+  relays.bench.receive(value("07"));
+  EXPECT_EQ(relays.bench.analog(2), 7);
+}
+
+TEST(Tn103Data, EachGroupGoesToItsOwnRelaysPoints) {
+  Relays relays{{.model = "2,DI9MAP,a,7,1,b,3,1\n3,DI14MAP,,9,1,,1,2\n"}};
+  relays.say(
+      "0A 81 09 02 FE F1 00 86  07 02 01 03 01 02 05 06  08 01 01 09 01 01 02  09 03 01 0A 01 00 "
+      "01 "
+      "0A 02 01 03 02 01 34 12  06 01 01 07 04 01 00 00 20 41  0E 02 01 09 01 01 02");
+  EXPECT_EQ(relays.bench.analog(10), 10);
+  EXPECT_EQ(relays.bench.analog(13), 5);
+  EXPECT_EQ(relays.bench.analog(14), 6);
+  EXPECT_EQ(relays.bench.counter(5), 0x1234);
+  std::vector<int> valid;
+  for (int point = 0; point < 31; ++point)
+    if (relays.bench.di(point).DiState && relays.bench.digital(point)) valid.push_back(point);
+  EXPECT_EQ(valid, (std::vector{11, 13, 15}));
+  EXPECT_EQ(
+      relays.told(),
+      "2/255/1 f10 01 00 00 00 01 00 41 20 00 00 | 2/255/1 f12 01 00 00 00 01 01 01 | 2/255/1 f4");
+}
+
+TEST(Tn103Data, EventsKeepTheRelaysTimeAndUnnamedOnesMayBeDropped) {
+  Relays relays{{.options = "0,0,0,1,0,1,0,1,0", .model = "2,FAULTMAP,I>,1,1,,2,1\n"}};
+  relays.say("0A 81 01 02 FE F4 00 01 04 01 01 12 06 02 02 DC 05 04 03 00 02 DC 05 04 03 00");
+  ASSERT_EQ(Relays::events.size(), 1U);
+  const SOE_DEF event = Relays::events[0];
+  EXPECT_EQ(kit::Format("%d=%d %d:%d:%d.%d", event.iPntNo, event.bStatus, event.SoeTime.Hour,
+                        event.SoeTime.Min, event.SoeTime.Sec, event.SoeTime.mSec),
+            "16=1 3:4:1.500");
+  EXPECT_EQ(relays.bench.digital(16), 0);
+  EXPECT_THAT(relays.told(), MatchesRegex("1/255/255 f20 00 28 .* 40 40 B3 A7 D5 BE 31 40 40 "
+                                          "49 3E 2D 2D B6 AF D7 F7 \\| 1/255/255 f4"));
+  relays.say("0A 81 01 01 FE F4 00 01 18 02 01 12 06 01 02 DC 05 04 03 00");
+  EXPECT_EQ(relays.bench.digital(7), 1);
+  EXPECT_EQ(relays.told(), "");
+}
