@@ -1,0 +1,204 @@
+// The client's slots, its two connections, and the order of its work: read everything, enable the
+// reports, poll what they don't tell.
+#include <cstdlib>
+#include <cstring>
+
+#include "driverkit/schedule.h"
+#include "drivers/bridges/iec61850/client/port.h"
+#include "drivers/bridges/iec61850/iec61850.h"
+#include "port/iopass.h"
+
+namespace iec61850 {
+namespace {
+
+// In seconds.
+constexpr double kCallAgain = 2, kUsualTimeOut = 10, kUsualPoll = 5, kSubscribeAgain = 20;
+constexpr std::size_t kNameText = 36;
+
+Loop loop;
+
+void Call(ClientPort& port, std::size_t index) {
+  IEC61850DEVICEDEF& device = port.m_psDevices[index];
+  device.calledAt = port.now;
+  device.link.call(device.route, port.timeOut > 0 ? port.timeOut : kUsualTimeOut, port.hearttime,
+                   port.now);
+  device.link.client->onUnconfirmed = [&port, index](const mms::Element& pdu) {
+    if (index != port.CurrentSelidx) return;
+    if (const auto report = mms::Report::Read(pdu)) TakeReport(port, *report);
+    if (const auto news = mms::ControlNews::Read(pdu)) TakeControlNews(port, *news);
+  };
+}
+
+// An IED that stays away is logged once.
+void Ended(ClientPort& port, std::size_t index) {
+  IEC61850DEVICEDEF& device = port.m_psDevices[index];
+  const std::string why = device.link.client->association.whyClosed();
+  if (std::exchange(device.lastFailure, why) != why)
+    VLOG("port %d, %s: %s\n", port.commid + 1, device.route.address.c_str(), why.c_str());
+  device.link.hangUp(port.commid);
+  kit::FinishFirstPass(port.commid);
+  if (!std::exchange(device.up, false)) return;
+  GiveUpSettingRead(port, index);
+  if (index != port.CurrentSelidx) return;
+  GiveUpControls(port);
+  port.session = {};
+  for (ALLDATAVALUE& row : port.szAllDataValue) row.reported = false;
+  if (!port.m_psDevices[1 - index].link.open()) InvalidateAll(port);
+}
+
+// The unit in reserve of a redundant pair leaves the IED's report blocks to the other one.
+void Connect(ClientPort& port, std::size_t index) {
+  IEC61850DEVICEDEF& device = port.m_psDevices[index];
+  if (!IsSendDatatoPort(port.commid)) {
+    kit::FinishFirstPass(port.commid);
+    if (device.link.client) device.link.client->association.abort("this unit is in reserve");
+  } else if (!device.link.client && !device.route.address.empty() &&
+             mms::HasPassed(kCallAgain, device.calledAt, port.now)) {
+    Call(port, index);
+  }
+  device.link.serve(port.commid, loop, port.now);
+  if (device.link.ended()) return Ended(port, index);
+  if (!device.link.open() || std::exchange(device.up, true)) return;
+  device.lastFailure.clear();
+  VLOG("port %d, %s: associated\n", port.commid + 1, device.route.address.c_str());
+}
+
+// After a gap, the buffered reports come first: they tell what happened in it, in its order.
+void Begin(ClientPort& port, const Then& idle) {
+  VLOG("port %d collects from %s\n", port.commid + 1, port.current().route.address.c_str());
+  port.session.subscribedAt = port.now;
+  const Then done = [&port, idle] {
+    port.everRead = true;
+    kit::FinishFirstPass(port.commid);
+    RefreshSettings(port);
+    idle();
+  };
+  if (port.everRead)
+    Subscribe(port, AllReportControls(port), [&port, done] { Poll(port, true, done); });
+  else
+    Poll(port, true, [&port, done] { Subscribe(port, AllReportControls(port), done); });
+}
+
+void Collect(ClientPort& port) {
+  Session& session = port.session;
+  if (session.busy) return;
+  const Then idle = [&session] { session.busy = false; };
+  const double period = port.default_data_poll_time > 0 ? port.default_data_poll_time : kUsualPoll;
+  session.busy = true;
+  if (!std::exchange(session.begun, true)) {
+    session.polledAt = port.now;
+    Begin(port, idle);
+  } else if (!session.occupied.empty() &&
+             mms::HasPassed(kSubscribeAgain, session.subscribedAt, port.now)) {
+    session.subscribedAt = port.now;
+    Subscribe(port, std::exchange(session.occupied, {}), idle);
+  } else if (mms::HasPassed(period, session.polledAt, port.now)) {
+    session.polledAt = port.now;
+    Poll(port, false, idle);
+  } else {
+    idle();
+    if (port.getfixdataduration > 0 &&
+        mms::HasPassed(port.getfixdataduration, session.QueryFixDataTime, port.now))
+      RefreshSettings(port);
+  }
+}
+
+void Serve(ClientPort& port, double now) {
+  port.now = now;
+  WorkOffControls(port);
+  for (const std::size_t index : {0, 1}) Connect(port, index);
+  if (!port.current().up && port.m_psDevices[1 - port.CurrentSelidx].up)
+    port.CurrentSelidx = 1 - port.CurrentSelidx;
+  SetPortOpen(port.commid, port.current().up);
+  if (port.current().up) Collect(port);
+  for (const std::size_t index : {0, 1}) {
+    if (!port.m_psDevices[index].up) continue;
+    WorkOffSettingReads(port, index);
+    Iec61850FixDataToMps(port.commid, index);
+  }
+}
+
+void Pass(double now) {
+  for (const int commid : PortsOf("IEC61850CLIENT"))
+    if (ClientPort& port = *PortOf<ClientPort>(commid); port.remote_vmd_ctrl) Serve(port, now);
+}
+
+int FindSameIedDevIndex(int commid, const std::string& name) {
+  int same = 0;
+  for (const int other : PortsOf("IEC61850CLIENT")) {
+    if (other == commid) break;
+    if (PortOf<ClientPort>(other)->ied_devicename == name) ++same;
+  }
+  return same;
+}
+
+}  // namespace
+
+void WakeClient() { loop.wake(); }
+
+void IEC61850CLIENTPORTDEF::Ask(IEC61850DEVICEDEF& device, mms::Buffer service, mms::OnReply done) {
+  device.link.client->ask(std::move(service),
+                          [&device, done = std::move(done)](const mms::Reply& reply) {
+                            if (device.link.open()) done(reply);
+                          });
+}
+
+}  // namespace iec61850
+
+using namespace iec61850;
+
+void IEC61850ClientReadGlobalConfig() {
+  TellRoot();
+  DebugPrint("client global init succeed.");
+  DebugPrint("client acse init succeed.");
+}
+
+void IEC61850ClientReadProtocolConfig(int commid, char* configbuf, int len) {
+  ClientPort* port = NewPort<ClientPort>(commid);
+  if (port == nullptr) return;
+  port->read(kit::Items::Protocol(configbuf, len));
+  SIO_PARAM_VELOX_DEF& velox = *SioParam[commid].m_psVelox;
+  std::free(velox.m_pStrDeviceName[0]);
+  char* name = static_cast<char*>(std::calloc(1, kNameText + 2));
+  if (name != nullptr) port->ied_devicename.copy(name, kNameText);
+  velox.m_pStrDeviceName[0] = name;
+  velox.m_pSameDeviceIdx = static_cast<BYTE>(FindSameIedDevIndex(commid, port->ied_devicename));
+}
+
+void IEC61850ClientReadConfig(int commid) {
+  ClientPort* port = PortOf<ClientPort>(commid);
+  if (port == nullptr)
+    return ConsolePrint("IEC61850ClientReadConfig: commid = %d, pPortParam = 0x%x\n", commid + 1,
+                        0);
+  ConsolePrint("IEC61850ClientReadConfig: commid = %d\n", commid + 1);
+  port->remote_vmd_ctrl = LoadModel(commid, *port);
+  if (!port->remote_vmd_ctrl) return;
+  SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 0;
+  for (const std::size_t index : {0, 1})
+    port->m_psDevices[index].route = RouteTo(*port, *port->remote_vmd_ctrl, index);
+  if (port->m_psDevices[0].route.address.empty() && port->m_psDevices[1].route.address.empty())
+    VLOG("port %d has no address for its IED\n", commid + 1);
+  ConsolePrint("RefreshDataValueParam[commid = %d]\n", commid + 1);
+  RefreshDataValueParam(commid, port, false);
+  ConsolePrint("RefreshRulerPointEnabled[commid = %d]\n", commid + 1);
+  DebugPrint("GetAllReportList");
+  GetAllReportList(commid, port);
+  DebugPrint("GetAllDataSetList1");
+  DebugPrint("readconfig");
+}
+
+void IEC61850ClientProcessGlobalConfig() { loop.start(Pass); }
+
+void IEC61850ClientTimer(int commid) { IsExtInfoPtr(commid); }
+
+void IEC61850ClientExit(int commid) {
+  loop.stop();
+  if (ClientPort* port = PortOf<ClientPort>(commid))
+    for (IEC61850DEVICEDEF& device : port->m_psDevices) device.link.hangUp(commid);
+  DeletePort<ClientPort>(commid);
+}
+
+void IEC61850ClientReleaseGlobalConfig() {
+  loop.stop();
+  DebugPrint("client_global_release");
+}

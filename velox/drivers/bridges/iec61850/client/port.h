@@ -1,0 +1,162 @@
+// A port that collects from one IED. It keeps an association to each of the IED's two addresses;
+// values and controls use one of them until it is lost.
+#pragma once
+
+#include <deque>
+#include <unordered_map>
+
+#include "driverkit/controls.h"
+#include "drivers/bridges/iec61850/wire.h"
+
+namespace iec61850 {
+
+// One attribute of the IED and the point that it feeds. Its value is in the model.
+struct ALLDATAVALUE {
+  std::string strLogicNodeName, strParamName;  // named as points are; its description
+  mms::Node* leaf = nullptr;
+  bool boolPointEnable = true, boolBufferedReport = false;
+  bool intPointValid = false;
+  int AiPointNo = -1, DiPointNo = -1, PiPointNo = -1, SamPointNo = -1, FixPointNo = -1;
+  bool YkYtEnableFlag = false;
+  int YkYtPointNo = -1;  // from 1
+
+  bool configures = false;  // the point's unit or control model, not its value
+  bool heard = false;       // the leaf has the IED's value
+  bool reported = false;    // a report control block tells of every change
+  int status = -1;          // a digital point's last valid one
+
+  bool isSetting() const { return FixPointNo >= 0 && !configures; }
+  bool isLive() const { return !configures && !isSetting() && leaf->constraint() != "CO"; }
+};
+
+struct REPORTDEF {
+  int portno = 0;
+  std::string strDeviceName;
+  std::vector<std::string> dblUnBufferedReportName, dblBufferedReportName;
+};
+
+struct YKYTPARAM_INFO {
+  enum Type { kSelect, kOperate, kCancel };
+
+  int ykytselidx;
+  kit::Control order;
+  mms::Node* object;  // under CO; null when the model has none
+  Type ykyttype;
+  int operationtype;  // the control model
+  int write_val;
+  double since;
+};
+
+// Where the reading of settings stands.
+enum FIX_FLAG : BYTE {
+  FIX_IDLE = 0,
+  FIX_READ_VALUES = 1,
+  FIX_READ_GROUP = 2,
+  FIX_OTHER_REQUEST = 3,
+  FIX_SEND_NAMES = 4,
+  FIX_FAILED = 253,
+  FIX_GROUP_IS_READ = 254,
+  FIX_VALUES_ARE_READ = 255,
+};
+inline constexpr DWORD kAllSettings = 0xFFFFFFFF;
+inline constexpr BYTE kUnknownGroup = 255;
+
+// One of the two connections.
+struct IEC61850DEVICEDEF {
+  Route route;
+  Link link;
+  bool up = false;
+  double calledAt = 0;
+  std::string lastFailure;
+
+  BYTE bReadFixDataFlag = FIX_SEND_NAMES;
+  BYTE bCurrFixGroupNo = kUnknownGroup, bReadFixGroupNo = 0;
+  DWORD dwReadFixDataPoint = 0;
+  bool readingForHost = false;
+};
+
+struct Subscription {
+  const mms::Node* block;
+  std::string id, dataSet;
+  std::vector<mms::Node*> members;  // null: not in our model
+};
+
+// What lasts as long as one connection is in use.
+struct Session {
+  bool begun = false;
+  bool busy = false, readingSettings = false, controlling = false;
+  double polledAt = 0, subscribedAt = 0, QueryFixDataTime = 0;
+  std::vector<Subscription> subscriptions;
+  std::vector<const mms::ReportControl*> occupied;  // tried again now and then
+
+  struct Selection {
+    int write_val;
+    BYTE ctlNum;
+    double since;
+  };
+  std::map<const mms::Node*, Selection> selections;
+  std::map<const mms::Node*, YKYTPARAM_INFO> unterminated;
+};
+
+struct IEC61850CLIENTPORTDEF : ClientItems {
+  int commid = 0;
+  std::unique_ptr<mms::Model> remote_vmd_ctrl;
+  std::vector<ALLDATAVALUE> szAllDataValue;
+  std::unordered_multimap<const mms::Node*, std::size_t> rowsOf;  // by leaf, and by quality
+  REPORTDEF szReportDef;
+  std::array<IEC61850DEVICEDEF, 2> m_psDevices;
+  std::size_t CurrentSelidx = 0;
+  Session session;
+  bool everRead = false;
+  std::map<const mms::Node*, mms::Buffer> dblEntryId;  // the last entry of each buffered block
+  std::deque<YKYTPARAM_INFO> dblYkYtParam;
+  BYTE ctlNum = 0;
+  int m_iVeloxCommid = 0;
+  double now = 0;
+
+  IEC61850DEVICEDEF& current() { return m_psDevices[CurrentSelidx]; }
+  // `done` isn't called once the connection is lost: whatever waited for it is given up.
+  static void Ask(IEC61850DEVICEDEF& device, mms::Buffer service, mms::OnReply done);
+  void ask(mms::Buffer service, mms::OnReply done) {
+    Ask(current(), std::move(service), std::move(done));
+  }
+};
+using ClientPort = IEC61850CLIENTPORTDEF;
+using Then = std::function<void()>;
+
+void WakeClient();
+
+// rows.cpp
+void RefreshDataValueParam(int commid, ClientPort* port, bool enableflag);
+void GetAllReportList(int commid, ClientPort* port);
+const mms::ReportControl* GetFirstRcbPoint(const ClientPort& port);
+void RefreshValidDataValueNo(int commid, ClientPort* port);
+
+// values.cpp
+// Gives the leaves their values, and the points theirs. `time`: of the report.
+void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, std::optional<double> time);
+void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time);
+void StoreSetting(int commid, int point, int group, double value);
+void InvalidateAll(ClientPort& port);
+// Reads in as many requests as it takes. `each` gets what a node's leaves hold: none on failure.
+using OnRead = std::function<void(mms::Node&, const std::vector<mms::Change>&)>;
+void ReadNodes(IEC61850DEVICEDEF& device, std::vector<mms::Node*> nodes, OnRead each, Then then);
+void Poll(ClientPort& port, bool everything, Then then);
+
+// subscribe.cpp
+void Subscribe(ClientPort& port, std::vector<const mms::ReportControl*> controls, Then then);
+std::vector<const mms::ReportControl*> AllReportControls(const ClientPort& port);
+void TakeReport(ClientPort& port, const mms::Report& report);
+
+// controls.cpp
+void WorkOffControls(ClientPort& port);
+void TakeControlNews(ClientPort& port, const mms::ControlNews& news);
+void GiveUpControls(ClientPort& port);
+
+// settings.cpp
+void RefreshSettings(ClientPort& port);
+void WorkOffSettingReads(ClientPort& port, std::size_t index);
+void GiveUpSettingRead(ClientPort& port, std::size_t index);
+void Iec61850FixDataToMps(int commid, std::size_t index);
+
+}  // namespace iec61850

@@ -1,0 +1,287 @@
+// Enabling the IED's report control blocks, and taking their reports.
+//
+// The IED itself is asked what a block's data set holds, since its file may be out of date. Of a
+// block's instances the first free one is taken. A dynamic block is first given a data set of
+// what no other block tells.
+#include <algorithm>
+#include <unordered_set>
+
+#include "drivers/bridges/iec61850/client/port.h"
+
+namespace iec61850 {
+namespace {
+
+using mms::Buffer;
+using mms::Node;
+using mms::Reply;
+
+constexpr std::uint32_t kEveryTrigger = 0x3E;
+constexpr int kIntegrityMilliseconds = 108000, kReservedSeconds = 5;
+constexpr std::uint32_t kOptions =
+    mms::kSequenceNumber | mms::kTimeStamp | mms::kReasons | mms::kDataSetName | mms::kRevision;
+constexpr std::size_t kMostMembers = 100;  // of a data set of our own
+
+class Subscriber : public std::enable_shared_from_this<Subscriber> {
+ public:
+  Subscriber(ClientPort& port, std::vector<const mms::ReportControl*> controls, Then then)
+      : port_(port), controls_(std::move(controls)), then_(std::move(then)) {}
+
+  void look();
+
+ private:
+  using Step = void (Subscriber::*)(const Reply&);
+
+  const mms::ReportControl& control() const { return *controls_[control_]; }
+  const Node& block() const { return *control().instances[instance_]; }
+  bool dynamic() const { return control().dataSet.empty(); }
+  Buffer variable(const char* field) const;
+  void ask(Buffer service, Step step);
+  void nextInstance();
+  void nextControl();
+
+  void takeState(const Reply& reply);
+  void clearSet(const Reply&);
+  void defineSet(const Reply&);
+  void askMembers(const Reply&);
+  void takeMembers(const Reply& reply);
+  void enable();
+  void takeEnabled(const Reply& reply);
+  std::vector<ALLDATAVALUE*> rowsIn(const std::vector<Node*>& members) const;
+  Buffer unreported() const;
+
+  ClientPort& port_;
+  std::vector<const mms::ReportControl*> controls_;
+  Then then_;
+  std::size_t control_ = 0, instance_ = 0;
+  bool taken_ = false;  // an instance of this block is another client's
+  Subscription found_{};
+  std::uint32_t triggers_ = 0;
+  std::size_t triggersAt_ = 0, enableAt_ = 0;  // in the write
+};
+
+// By name: the IED's block may have other attributes than its file lets us expect.
+Buffer Subscriber::variable(const char* field) const {
+  mms::Name name = block().fullName();
+  name.item += std::string("$") + field;
+  return name.variable();
+}
+
+void Subscriber::ask(Buffer service, Step step) {
+  port_.ask(std::move(service),
+            [self = shared_from_this(), step](const Reply& reply) { (*self.*step)(reply); });
+}
+
+void Subscriber::nextControl() {
+  ++control_;
+  instance_ = 0;
+  taken_ = false;
+  look();
+}
+
+void Subscriber::nextInstance() {
+  ++instance_;
+  look();
+}
+
+void Subscriber::look() {
+  if (control_ == controls_.size()) return then_();
+  if (dynamic() && unreported().empty()) return nextControl();
+  if (instance_ == control().instances.size()) {
+    if (taken_) port_.session.occupied.push_back(&control());
+    return nextControl();
+  }
+  if (std::ranges::count(port_.ForbidlistOfReportControlBlockInstanstList, instance_ + 1) != 0)
+    return nextInstance();
+  Buffer variables;
+  for (const char* field : {"RptEna", "RptID", "DatSet", "TrgOps"})
+    mms::Append(variables, variable(field));
+  ask(mms::ReadRequest(variables), &Subscriber::takeState);
+}
+
+void Subscriber::takeState(const Reply& reply) {
+  const std::vector<mms::Element> values = reply.values();
+  if (values.size() != 4 || values[0].tag != mms::kBoolean) return nextInstance();
+  if (values[0].boolean()) {
+    taken_ = true;
+    return nextInstance();
+  }
+  const std::string id = values[1].text();
+  found_ = {&block(), id.empty() ? block().fullName().reference() : id, values[2].text()};
+  triggers_ = mms::MaskOf(values[3]);
+  if (!dynamic()) return found_.dataSet.empty() ? nextInstance() : askMembers({});
+  ask(mms::WriteRequest(variable("DatSet"), mms::Text(mms::kVisible, "")), &Subscriber::clearSet);
+}
+
+// States go to buffered blocks. An unbuffered one takes whatever is left.
+Buffer Subscriber::unreported() const {
+  Buffer variables;
+  std::unordered_set<const Node*> listed;
+  const std::size_t room = port_.current().link.client->association.terms().mostPdu / 2;
+  for (const ALLDATAVALUE& row : port_.szAllDataValue) {
+    const std::string_view constraint = row.leaf->constraint();
+    if (!row.isLive() || row.reported || !row.heard ||
+        (row.leaf->triggers & mms::kDataChange) == 0 ||
+        (constraint != "ST" && (constraint != "MX" || control().buffered)))
+      continue;
+    if (listed.size() == kMostMembers || variables.size() > room) break;
+    if (listed.insert(row.leaf->object()).second)
+      mms::Append(variables, mms::VariableOf(*row.leaf->object()));
+  }
+  return variables;
+}
+
+// What an earlier connection has left under that name may hold other members.
+void Subscriber::clearSet(const Reply& reply) {
+  if (!reply.written()) {
+    taken_ = true;
+    return nextInstance();
+  }
+  const mms::Name name{mms::Name::kDomain, block().device().name, "LLN0$ds" + block().name};
+  found_.dataSet = name.reference();
+  ask(mms::Wrap(mms::kDeleteList, {mms::Number(0x80, 0), mms::Wrap(0xA1, {name.encoded()})}),
+      &Subscriber::defineSet);
+}
+
+void Subscriber::defineSet(const Reply&) {
+  ask(mms::Wrap(mms::kDefineList, {mms::Name::OfReference(found_.dataSet).encoded(),
+                                   mms::Wrap(0xA0, {unreported()})}),
+      &Subscriber::askMembers);
+}
+
+void Subscriber::askMembers(const Reply&) {
+  ask(mms::Wrap(mms::kGetListAttributes, {mms::Name::OfReference(found_.dataSet).encoded()}),
+      &Subscriber::takeMembers);
+}
+
+// Those that no block tells yet.
+std::vector<ALLDATAVALUE*> Subscriber::rowsIn(const std::vector<Node*>& members) const {
+  std::vector<ALLDATAVALUE*> rows;
+  for (Node* member : members) {
+    if (member == nullptr) continue;
+    member->forEachLeaf([&](const Node& leaf) {
+      for (auto [at, end] = port_.rowsOf.equal_range(&leaf); at != end; ++at)
+        if (ALLDATAVALUE& row = port_.szAllDataValue[at->second];
+            row.leaf == &leaf && row.isLive() && !row.reported)
+          rows.push_back(&row);
+    });
+  }
+  return rows;
+}
+
+void Subscriber::takeMembers(const Reply& reply) {
+  for (const mms::Element& member : reply.service().child(0xA1).children())
+    found_.members.push_back(port_.remote_vmd_ctrl->find(member));
+  rowsIn(found_.members).empty() ? nextControl() : enable();
+}
+
+// An IED may refuse any of these and still report. Only RptEna counts.
+void Subscriber::enable() {
+  Buffer variables, values;
+  std::size_t count = 0;
+  const auto write = [&](const char* field, const Buffer& value) {
+    mms::Append(variables, variable(field));
+    mms::Append(values, value);
+    return count++;
+  };
+  const bool buffered = control().buffered;
+  if (!buffered) write("Resv", mms::Flag(mms::kBoolean, true));
+  if (block().child("ResvTms")) write("ResvTms", mms::Number(mms::kInteger, kReservedSeconds));
+  if (dynamic()) write("DatSet", mms::Text(mms::kVisible, found_.dataSet));
+  write("OptFlds",
+        mms::Bits(kOptions | (buffered ? mms::kOverflow | mms::kEntryId : 0), mms::kOptionBits));
+  triggersAt_ = 0;
+  if (dynamic() || port_.reporttrgoptreconfigflag) {
+    triggersAt_ = write("TrgOps", mms::Bits(kEveryTrigger, mms::kTriggerBits));
+    write("IntgPd", mms::Number(mms::kUnsigned, kIntegrityMilliseconds));
+  }
+  if (const auto last = port_.dblEntryId.find(&block()); last != port_.dblEntryId.end())
+    write("EntryID", mms::Wrap(mms::kOctets, {last->second}));
+  enableAt_ = write("RptEna", mms::Flag(mms::kBoolean, true));
+  write("GI", mms::Flag(mms::kBoolean, true));
+  // The first report may be ahead of the answer.
+  port_.session.subscriptions.push_back(found_);
+  ask(mms::WriteRequest(variables, values), &Subscriber::takeEnabled);
+}
+
+void Subscriber::takeEnabled(const Reply& reply) {
+  if (!reply.written(enableAt_)) {
+    port_.session.subscriptions.pop_back();
+    taken_ = true;
+    return nextInstance();
+  }
+  VLOG("port %d: %s reports\n", port_.commid + 1, block().fullName().reference().c_str());
+  if (triggersAt_ != 0 && reply.written(triggersAt_)) triggers_ = kEveryTrigger;
+  const std::unordered_set<const Node*> members(found_.members.begin(), found_.members.end());
+  const auto tells = [&](const Node* leaf, std::uint32_t trigger) {
+    if ((leaf->triggers & triggers_ & trigger) == 0) return false;
+    while (leaf != nullptr && !members.contains(leaf)) leaf = leaf->parent;
+    return leaf != nullptr;
+  };
+  for (ALLDATAVALUE* row : rowsIn(found_.members)) {
+    const Node* quality = row->leaf->beside("q");
+    row->reported = tells(row->leaf, mms::kDataChange | mms::kDataUpdate) &&
+                    (quality == nullptr || tells(quality, mms::kQualityChange));
+  }
+  nextControl();
+}
+
+// Blocks may share their RptID. Without the data set's name that must be one block's alone.
+const Subscription* SubscriptionOf(const Session& session, const mms::Report& report) {
+  const Subscription* found = nullptr;
+  for (const Subscription& one : session.subscriptions) {
+    if (report.dataSet.empty() ? one.id != report.id : one.dataSet != report.dataSet) continue;
+    if (one.members.size() != report.members) continue;
+    if (found != nullptr && found->dataSet != one.dataSet) return nullptr;
+    if (found == nullptr || one.id == report.id) found = &one;
+  }
+  return found;
+}
+
+}  // namespace
+
+// Buffered blocks lose nothing, so they come first; dynamic ones take what is left.
+std::vector<const mms::ReportControl*> AllReportControls(const ClientPort& port) {
+  std::vector<const mms::ReportControl*> controls;
+  const REPORTDEF& dynamic = port.szReportDef;
+  for (const mms::ReportControl& control : port.remote_vmd_ctrl->reportControls) {
+    const auto& names =
+        control.buffered ? dynamic.dblBufferedReportName : dynamic.dblUnBufferedReportName;
+    if (!control.dataSet.empty() ||
+        std::ranges::count(names, control.instances.front()->fullName().reference()) != 0)
+      controls.push_back(&control);
+  }
+  std::ranges::stable_sort(controls, {}, [](const mms::ReportControl* control) {
+    return std::pair(control->dataSet.empty(), !control->buffered);
+  });
+  return controls;
+}
+
+void Subscribe(ClientPort& port, std::vector<const mms::ReportControl*> controls, Then then) {
+  std::make_shared<Subscriber>(port, std::move(controls), std::move(then))->look();
+}
+
+void TakeReport(ClientPort& port, const mms::Report& report) {
+  const Subscription* subscription = SubscriptionOf(port.session, report);
+  if (subscription == nullptr) {
+    // Whatever it told is read instead, from now on.
+    for (ALLDATAVALUE& row : port.szAllDataValue) row.reported = false;
+    return;
+  }
+  if (report.overflow)
+    VLOG("port %d: the IED has lost entries of %s\n", port.commid + 1, subscription->id.c_str());
+  if (!report.entryId.empty()) port.dblEntryId[subscription->block] = mms::Copy(report.entryId);
+  std::vector<mms::Change> leaves;
+  for (const mms::Report::Item& item : report.items) {
+    Node* member = subscription->members[item.place];
+    const std::size_t before = leaves.size();
+    if (member == nullptr || member->split(item.value, leaves)) continue;
+    leaves.resize(before);
+    member->forEachLeaf([&port](const Node& leaf) {
+      for (auto [at, end] = port.rowsOf.equal_range(&leaf); at != end; ++at)
+        port.szAllDataValue[at->second].reported = false;
+    });
+  }
+  Deliver(port, leaves, report.time);
+}
+
+}  // namespace iec61850

@@ -1,0 +1,181 @@
+// The IED's values on their way into the points, and the reading of those that no report tells.
+#include <algorithm>
+#include <cmath>
+#include <ctime>
+#include <set>
+#include <unordered_set>
+
+#include "base/bytes.h"
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/bridges/iec61850/client/port.h"
+#include "point/pointimage.h"
+#include "process/drivercalls.h"
+
+namespace iec61850 {
+namespace {
+
+using mms::Node;
+
+constexpr std::size_t kMostAtOnce = 32;  // variables of a request; small IEDs take no more
+
+// Without a zone of its own, the port has the gateway's.
+DAY_TIME LocalTime(const ClientPort& port, double seconds) {
+  const auto milliseconds = SaturatedTo<std::int64_t>(std::round(seconds * 1000));
+  std::time_t whole = milliseconds / 1000;
+  std::tm here{};
+  if (port.timezone != 0 && ::localtime_r(&whole, &here) != nullptr)
+    whole += std::time_t{port.timezone} * 3600 - here.tm_gmtoff;
+  DAY_TIME time{};
+  LocalTimeOf(whole, static_cast<int>(milliseconds % 1000), &time);
+  return time;
+}
+
+template <class Record>
+void ShowMeasured(int commid, PNT_KIND kind, int point, std::optional<double> value,
+                  const DAY_TIME& time) {
+  if (point < 0) return;
+  if (!value) return kit::MarkInvalid(commid, kind, point, 1);
+  static thread_local Record record;
+  record.DataValueTime = time;
+  SetPntMsg(commid, point, &record, kind, PNT_DATA_TIME);
+  if (kind == PNT_PI) kit::WriteCounter(commid, point, SaturatedTo<std::int64_t>(*value));
+  kit::WriteValue(commid, kind, point,
+                  static_cast<float>(*value * kit::FactorOf(commid, kind, point)));
+}
+
+// A double point between its positions, or in both, is not valid.
+void ShowState(int commid, ALLDATAVALUE& row, std::optional<double> value, const DAY_TIME& time) {
+  const bool position = row.leaf->type.kind == mms::kBits;
+  if (!value || (position && *value != mms::kPositionOff && *value != mms::kPositionOn))
+    return kit::MarkInvalid(commid, PNT_DI, row.DiPointNo, 1);
+  const BYTE status = (position ? *value == mms::kPositionOn : *value != 0) ? 1 : 0;
+  static thread_local DI_DEF record;
+  record.DiState = 1;
+  record.Status = status;
+  record.DataValueTime = time;
+  SetPntMsg(commid, row.DiPointNo, &record, PNT_DI, PNT_STATUS);
+  const int before = std::exchange(row.status, status);
+  if (before >= 0 && before != status) kit::WriteEvent(commid, row.DiPointNo, status, time);
+}
+
+void Invalidate(ClientPort& port, ALLDATAVALUE& row) {
+  row.heard = row.intPointValid = false;
+  if (row.isLive()) ShowRow(port, row, port.now);
+}
+
+struct Reading {
+  IEC61850DEVICEDEF& device;
+  std::vector<Node*> nodes;
+  OnRead each;
+  Then then;
+};
+
+// Half of a message is left for values that are longer than ours, such as texts.
+void ReadFrom(const std::shared_ptr<Reading>& reading, std::size_t first, std::size_t most) {
+  if (first == reading->nodes.size()) return reading->then();
+  const std::size_t room = reading->device.link.client->association.terms().mostPdu / 2;
+  mms::Buffer variables;
+  std::size_t end = first;
+  for (std::size_t values = 0; end < reading->nodes.size() && end - first < most; ++end) {
+    const mms::Buffer variable = mms::VariableOf(*reading->nodes[end]);
+    values += reading->nodes[end]->encoded().size();
+    if (end > first && std::max(variables.size() + variable.size(), values) > room) break;
+    mms::Append(variables, variable);
+  }
+  ClientPort::Ask(reading->device, mms::ReadRequest(variables), [=](const mms::Reply& reply) {
+    const std::vector<mms::Element> values = reply.values();
+    // An IED may refuse a whole request for its length, or for one of its names.
+    if (values.size() != end - first && end - first > 1)
+      return ReadFrom(reading, first, (end - first) / 2);
+    for (std::size_t i = first; i < end; ++i) {
+      std::vector<mms::Change> leaves;
+      if (values.size() != end - first || !reading->nodes[i]->split(values[i - first], leaves))
+        leaves.clear();
+      reading->each(*reading->nodes[i], leaves);
+    }
+    ReadFrom(reading, end, most);
+  });
+}
+
+}  // namespace
+
+void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time) {
+  std::optional<double> value = mms::NumberOf(row.leaf->data());
+  if (!row.intPointValid || (value && !std::isfinite(*value))) value.reset();
+  const DAY_TIME local = LocalTime(port, time);
+  ShowMeasured<AI_DEF>(port.commid, PNT_AI, row.AiPointNo, value, local);
+  ShowMeasured<PI_DEF>(port.commid, PNT_PI, row.PiPointNo, value, local);
+  ShowMeasured<SAM_DEF>(port.commid, PNT_SAM, row.SamPointNo, value, local);
+  if (row.DiPointNo >= 0) ShowState(port.commid, row, value, local);
+}
+
+// Only the first group is sure to know the setting's type and factor.
+void StoreSetting(int commid, int point, int group, double value) {
+  static thread_local FIX_DEF record;
+  record.fixgroupno = 0;
+  if (GetPntMsg(commid, point, &record, PNT_FIX, PNT_ALL) == 0) return;
+  record.fixgroupno = static_cast<BYTE>(group);
+  if (record.fixdatatype != 0)
+    record.fixdatavalue.bStatus = SaturatedTo<BYTE>(value);
+  else
+    record.fixdatavalue.fValue = static_cast<float>(value * record.fFactor);
+  SetPntMsg(commid, point, &record, PNT_FIX, PNT_SECOND_VALUE);
+}
+
+void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, std::optional<double> time) {
+  std::unordered_set<const Node*> fresh;
+  std::set<std::size_t> rows;
+  for (const mms::Change& change : leaves) {
+    change.leaf->value = change.value;
+    fresh.insert(change.leaf);
+    for (auto [at, end] = port.rowsOf.equal_range(change.leaf); at != end; ++at)
+      rows.insert(at->second);
+  }
+  for (const std::size_t index : rows) {
+    ALLDATAVALUE& row = port.szAllDataValue[index];
+    const Node *quality = row.leaf->beside("q"), *stamp = row.leaf->beside("t");
+    row.heard |= fresh.contains(row.leaf);
+    row.intPointValid =
+        row.heard && (quality == nullptr || (mms::MaskOf(quality->data()) & mms::kValidity) == 0);
+    // A time that didn't come with the value is an earlier change's.
+    const auto own = fresh.contains(stamp) ? mms::TimeOf(stamp->data()) : std::nullopt;
+    if (row.isLive()) ShowRow(port, row, own.value_or(time.value_or(port.now)));
+  }
+  if (!rows.empty()) sendreport_now(port.commid);
+}
+
+void InvalidateAll(ClientPort& port) {
+  for (ALLDATAVALUE& row : port.szAllDataValue) Invalidate(port, row);
+}
+
+void ReadNodes(IEC61850DEVICEDEF& device, std::vector<Node*> nodes, OnRead each, Then then) {
+  ReadFrom(std::make_shared<Reading>(
+               Reading{device, std::move(nodes), std::move(each), std::move(then)}),
+           0, kMostAtOnce);
+}
+
+// A value is read with its data object, so that quality and time are its own.
+void Poll(ClientPort& port, bool everything, Then then) {
+  std::vector<Node*> nodes;
+  std::unordered_set<const Node*> listed;
+  for (const ALLDATAVALUE& row : port.szAllDataValue) {
+    if (row.isSetting() || row.leaf->constraint() == "CO") continue;
+    if (!everything && (row.configures || (row.reported && row.heard))) continue;
+    Node* node = row.leaf->beside("q") != nullptr ? row.leaf->object() : row.leaf;
+    if (listed.insert(node).second) nodes.push_back(node);
+  }
+  const auto each = [&port, everything](Node& node, const std::vector<mms::Change>& leaves) {
+    if (!leaves.empty()) return Deliver(port, leaves, std::nullopt);
+    if (everything)
+      VLOG("port %d: the IED doesn't give %s as its file tells it\n", port.commid + 1,
+           node.fullName().reference().c_str());
+    node.forEachLeaf([&port](const Node& leaf) {
+      for (auto [at, end] = port.rowsOf.equal_range(&leaf); at != end; ++at)
+        Invalidate(port, port.szAllDataValue[at->second]);
+    });
+  };
+  ReadNodes(port.current(), std::move(nodes), each, std::move(then));
+}
+
+}  // namespace iec61850
