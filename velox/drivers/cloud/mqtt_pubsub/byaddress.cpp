@@ -24,12 +24,11 @@ bool SetOne(int peer, const Inbound& message, JsonView entry, const Addressing& 
 }  // namespace
 
 Json AddressedEntry(const Device& device, const Point& point) {
-  const std::int64_t start =
-      point.byKind(device.addrstart_ai, device.addrstart_di, device.addrstart_pi);
+  const double start = point.byKind(device.addrstart_ai, device.addrstart_di, device.addrstart_pi);
   return Json::Object()
-      .add("addr", start + point.place)
-      .add("value", point.number())
-      .add("state", point.valid ? 1 : 0);
+      .add("addr", Figure(start + point.place))
+      .add("value", Figure(point.number()))
+      .add("state", Figure(point.valid));
 }
 
 void SetByAddress(const Port& port, const Inbound& message, const Addressing& addressing) {

@@ -1,7 +1,5 @@
 #include "drivers/cloud/mqtt_pubsub/inbound.h"
 
-#include <cjson/cJSON.h>
-
 #include "base/log.h"
 #include "driverkit/sender.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
@@ -32,12 +30,6 @@ std::optional<std::string> Decrypted(const Port& port, const std::string& payloa
   return text;
 }
 
-void ShowParseError(const std::string& text) {
-  const char* place = nullptr;
-  cJSON_Delete(cJSON_ParseWithOpts(text.c_str(), &place, 0));
-  if (place != nullptr) ConsolePrint("Error before: %s\n", Shown(text, place));
-}
-
 }  // namespace
 
 void process_message(Port& port, const MqttMessage& message) {
@@ -45,7 +37,8 @@ void process_message(Port& port, const MqttMessage& message) {
   const auto text = Decrypted(port, message.payload);
   if (!text) return;
   const Json json = Json::Parse(*text);
-  if (!json) return ShowParseError(*text);
+  if (!json)
+    return ConsolePrint("Error before: %s\n", Shown(*text, Json::Unreadable(*text).c_str()));
 
   const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - message.arrived;
   Orders orders(waited.count() > kit::kLongestWait);

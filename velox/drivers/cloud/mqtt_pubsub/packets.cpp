@@ -68,7 +68,7 @@ void PublishPackets(Port& port) {
         GetOfflineCpsbSmzzjMqttPacketArrayDataUntilLastFlag(port.commid, front.data());
     if (count == 0) return;
     const Taken group = Gathered(port, std::span(front).first(count));
-    if (!group.document.at(0)) return Remove(port.commid, 1);
+    if (group.device == nullptr || !group.document.at(0)) return Remove(port.commid, 1);
     if (!port.connected) return;
     if (!Publish(port, GatewayTopic(port, *group.device), group.document.compact())) return;
     Remove(port.commid, count);

@@ -1,5 +1,6 @@
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 
+#include <algorithm>
 #include <cfloat>
 #include <charconv>
 #include <climits>
@@ -23,6 +24,21 @@ std::string Printed(const char* format, ...) {
   std::string text(printed, static_cast<std::size_t>(size));
   std::free(printed);
   return text;
+}
+
+// With 15 digits, or with 17 when those don't give the number back.
+Json Figure(double value) {
+  if (!std::isfinite(value)) return nullptr;
+  char text[32];
+  const auto write = [&](int digits) {
+    return std::to_chars(text, std::end(text), value, std::chars_format::general, digits).ptr;
+  };
+  char* end = write(15);
+  double read = 0;
+  std::from_chars(text, end, read);
+  if (std::fabs(read - value) > std::max(std::fabs(read), std::fabs(value)) * DBL_EPSILON)
+    end = write(17);
+  return Json::Raw({text, end});
 }
 
 DAY_TIME LocalNow() {

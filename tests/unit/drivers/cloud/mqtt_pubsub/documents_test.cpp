@@ -1,7 +1,11 @@
 // What each flavour publishes of the bench's points, to the byte.
 #include <gtest/gtest.h>
 
+#include <bit>
+#include <random>
+
 #include "cloudbench.h"
+#include "drivers/cloud/mqtt_pubsub/texts.h"
 
 namespace {
 
@@ -112,6 +116,15 @@ TEST_P(Documents, AreWhatTheCloudReads) {
   EXPECT_EQ(bench.published(), GetParam().published);
   bench.run(990ms);
   EXPECT_EQ(bench.published(), "");
+}
+
+TEST(Figures, ReadAsTheLibrarysOwn) {
+  std::vector<double> numbers{0, -0.0, -1, 0.1, 12.3457, 4294967295, 1e15, 1e-5, INFINITY, NAN};
+  std::mt19937 random(1);
+  for (int i = 0; i < 20000; ++i)
+    numbers.push_back(std::bit_cast<float>(static_cast<DWORD>(random())));
+  for (const double number : numbers)
+    ASSERT_EQ(pubsub::Figure(number).compact(), Json(number).compact());
 }
 
 INSTANTIATE_TEST_SUITE_P(Flavours, Documents, testing::ValuesIn(kCases),

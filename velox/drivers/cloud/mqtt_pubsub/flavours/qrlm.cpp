@@ -18,7 +18,7 @@ std::string build_json_data_v2(const Port& port, const Device& device, bool chan
   Json items = Json::Array();
   for (const Point& point : PointsOf(port, device))
     if (!changedOnly || TakeChange(port, point))
-      items.push(Json::Object().add("n", point.nameOrLabel(port)).add("v", point.number()));
+      items.push(Json::Object().add("n", point.nameOrLabel(port)).add("v", Figure(point.number())));
   if (changedOnly && !items.at(0)) return {};
   return Json::Object()
       .add("fId", IdNumber(UnitNameOrId(port, device)))

@@ -17,8 +17,8 @@ Json get_halden_single_dev_data(const Port& port, const Device& device) {
   for (const Point& point : PointsOf(port, device))
     points.push(Json::Object()
                     .add("m", point.sourceName)
-                    .add("v", point.scaledNumber())
-                    .add("dq", point.valid ? 0 : 1));
+                    .add("v", Figure(point.scaledNumber()))
+                    .add("dq", Figure(!point.valid)));
   return points;
 }
 
@@ -50,7 +50,7 @@ Json get_tpwk_single_dev_data(const Port& port, const Device& device) {
   for (const Point& point : PointsOf(port, device, {PNT_AI, PNT_DI}))
     points.push(Json::Object()
                     .add("DataTag", point.sourceName)
-                    .add("value", point.scaledNumber())
+                    .add("value", Figure(point.scaledNumber()))
                     .add("time", time));
   return points;
 }
@@ -85,7 +85,7 @@ std::string Uptime() {
 std::string build_mora_json_data(const Port& port, const Device& device) {
   Json items = Json::Array(), status = Json::Array();
   for (const Point& point : PointsOf(port, device, {PNT_AI}))
-    items.push(Json::Object().add("id", point.nameOrNumbered()).add("val", point.value));
+    items.push(Json::Object().add("id", point.nameOrNumbered()).add("val", Figure(point.value)));
   for (const Point& point : PointsOf(port, device, {PNT_DI}))
     status.push(Json::Object()
                     .add("id", point.name.empty() ? Printed("%d号PLC", point.place + 1)
@@ -113,7 +113,7 @@ std::string build_sorvan_json_data(const Port& port, const Device& device) {
   Json values = Json::Object();
   for (const Point& point : PointsOf(port, device, {PNT_AI, PNT_DI}))
     values.add(std::to_string(point.digital() ? device.ai_num + point.place : point.served),
-               point.valid ? Json(point.number()) : Json(nullptr));
+               point.valid ? Figure(point.number()) : Json(nullptr));
   return Json::Object().add("time", TimeMillisconds()).add("value", std::move(values)).formatted();
 }
 

@@ -48,7 +48,7 @@ std::string build_json_data_v1(const Port& port, const Device& device) {
                       .add("devNo", port.devNo)
                       .add("Time", SecondsText());
   for (const Point& point : PointsOf(port, device))
-    document.add(point.nameOrLabel(port), point.number());
+    document.add(point.nameOrLabel(port), Figure(point.number()));
   return document.compact();
 }
 
@@ -56,10 +56,10 @@ std::string build_json_data_v1(const Port& port, const Device& device) {
 Json Variable(const Point& point, const std::string& time, int varId) {
   return Json::Object()
       .add("varName", point.name)
-      .add("varValue", point.kind == PNT_PI ? point.raw : point.number())
+      .add("varValue", Figure(point.kind == PNT_PI ? point.raw : point.number()))
       .add("readTime", time)
-      .add("varId", varId)
-      .add("isWarn", 0);
+      .add("varId", Figure(varId))
+      .add("isWarn", Figure(0));
 }
 
 Json build_single_device_data(const Port& port, const Device& device) {

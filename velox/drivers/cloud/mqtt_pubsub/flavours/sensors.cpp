@@ -1,6 +1,6 @@
 // bianpozhili (slope monitoring) and dovcommon: a device's points as a flat array of readings.
 #include <algorithm>
-#include <cstdlib>
+#include <charconv>
 
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
@@ -13,18 +13,19 @@ namespace {
 
 constexpr double kChangeSeconds = 2;
 
-double FourDecimals(float value) {
+double FourDecimals(double value) {
   char text[64];  // the largest float has 39 digits
-  std::snprintf(text, sizeof text, "%9.4f", value);
-  return std::strtod(text, nullptr);
+  std::from_chars(text, std::to_chars(text, std::end(text), value, std::chars_format::fixed, 4).ptr,
+                  value);
+  return value;
 }
 
 // All but the value. A point without a name is called by `number`; every kind has the "a".
 Json Reading(const Port& port, int sensor, const Point& point, int number) {
   const char* kind = point.byKind("ai", "di", "pi");
   return Json::Object()
-      .add("sensor_device_id", sensor)
-      .add("port_id", point.place)
+      .add("sensor_device_id", Figure(sensor))
+      .add("port_id", Figure(point.place))
       .add(point.byKind("ainame", "diname", "piname"),
            point.name.empty() ? Printed("%s_%da%d", kind, port.commid + 1, number + 1)
                               : std::string(point.name));
@@ -38,7 +39,7 @@ std::string Readings(const Port& port, const Device& device, Kinds kinds, bool w
     if (wholeSet && !point.valid) continue;
     if (!TakeChange(port, point) && !wholeSet) continue;
     list.push(Reading(port, sensor, point, point.place)
-                  .add("sdata", point.digital() ? point.status : FourDecimals(point.value)));
+                  .add("sdata", Figure(FourDecimals(point.number()))));
   }
   return list.at(0) ? list.compact() : "";
 }
@@ -68,7 +69,7 @@ std::string Events(const Port& port, Device& device) {
     list.push(Reading(port, IdNumber(device.devId), point, served)
                   .add("time", Printed("%04d-%02d-%02d %02d:%02d:%02d.%03d", t.Year, t.Month, t.Day,
                                        t.Hour, t.Min, t.Sec, t.mSec))
-                  .add("sdata", FourDecimals(event.fValue)));
+                  .add("sdata", Figure(FourDecimals(event.fValue))));
   }
   return list.compact();
 }

@@ -21,11 +21,11 @@ Json PlacedAnalog(const Point& point, const std::string& time) {
   const kit::FieldAddress* place =
       kit::AddressOf(point.port, kit::AddressSystem::kS7, PNT_AI, point.point);
   return Json::Object()
-      .add("block", place != nullptr ? place->area : -1)
-      .add("addr", place != nullptr ? place->address : -1)
+      .add("block", Figure(place != nullptr ? place->area : -1))
+      .add("addr", Figure(place != nullptr ? place->address : -1))
       .add("time", time)
       .add("name", point.nameOrNumbered())
-      .add("value", point.value);
+      .add("value", Figure(point.value));
 }
 
 std::string build_snap7_birchby_json_data(const Port& port, const Device& device) {
@@ -41,8 +41,8 @@ std::string build_snap7_jvd_json_data(const Port& port, const Device& device) {
   for (const Point& point : PointsOf(port, device))
     data.push(Json::Object()
                   .add("name", point.nameOrNumbered())
-                  .add("value", point.number())
-                  .add(point.byKind("status", "status", "state"), point.valid ? 1 : 0));
+                  .add("value", Figure(point.number()))
+                  .add(point.byKind("status", "status", "state"), Figure(point.valid)));
   const int count = device.ai_num + device.di_num + device.pi_num;
   return Document(port, count, MillisText(), std::move(data)).compact();
 }
