@@ -202,7 +202,7 @@ class Serving(unittest.TestCase):
 
     def test_a_server_that_cannot_start_leaves_the_others_alone(self):
         for change, text in [
-                ({"4,4841,": "3,4840,"}, "Could not start the server. StatusCode BadCommunicationError"),
+                ({"4,4841,": "3,4840,"}, "Could not start the server. StatusCode BadInvalidArgument"),
                 ({"1,,,operator": "1,no.der,no.key,operator"}, "are not a certificate")]:
             with self.subTest(text), sandbox.start(sandbox.site("uaopcserver", change)) as gateway:
                 gateway.wait_console(text)

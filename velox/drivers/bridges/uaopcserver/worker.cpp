@@ -79,7 +79,10 @@ int ListenPortOf(int commid, int idevidx) {
         !PortOf(other)->m_psDevices.empty())
       first = false;
   }
-  return first ? kStandardPort : PortOf(commid)->m_psDevices[idevidx].uaopcserver_listenport;
+  if (first) return kStandardPort;
+  // A later one must not win that port by being quicker: it gets none, and can't start.
+  const int own = PortOf(commid)->m_psDevices[idevidx].uaopcserver_listenport;
+  return own != kStandardPort ? own : 0;
 }
 
 void uaopcserver_main(int commid, int idevidx) {
