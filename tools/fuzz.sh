@@ -19,8 +19,9 @@ cmake --preset release >/dev/null
 cmake --build --preset release --target velox_base
 clang++ -std=gnu++20 -O1 -g1 -funsigned-char -fsanitize=fuzzer,address,undefined \
   -fno-sanitize-recover=undefined -Ivelox -Ivelox/veloxlib -o "$out/fuzz" \
-  tests/unit/stacks/"$stack"/*_fuzz.cpp $(find "velox/stacks/$stack" -name '*.cpp') \
-  build/release/libvelox_base.a -lcrypto
+  tests/unit/stacks/"$stack"/*_fuzz.cpp \
+  $(find "velox/stacks/$stack" velox/stacks/isotcp -name '*.cpp' | sort -u) \
+  build/release/libvelox_base.a -lcrypto -lpugixml
 for name; do
   sed -n 's/^frame //p' "tests/hostile/$name.txt" |
     python3 -c 'import sys; sys.stdout.buffer.write(bytes.fromhex(sys.stdin.read()))' \
