@@ -53,9 +53,17 @@ struct ModbusReplies {
   ModbusReader protection;                              // of GROUP_PE
   ModbusReader settings = ModbusSettingsReply;          // of GROUP_PF
   ModbusReader controls;                                // of GROUP_YK
-  ModbusReader others;  // of any other group; port.pending.group says which
-  ModbusReader whole;   // reads every reply itself, exceptions included
+  ModbusReader records;  // of GROUP_WAVE, GROUP_RECORD and GROUP_RECORD_DATA
+  ModbusReader clock;    // of GROUP_CLOCK
+  ModbusReader written;  // of GROUP_SETTINGS
+  ModbusReader others;   // of any other group; port.pending.group says which
+  ModbusReader whole;    // reads every reply itself, exceptions included
+  // The only function codes that are read, beside bits and controls: Functions(3, 4). 0: any.
+  DWORD functions = 0;
+  bool timed = false;  // a reply that takes more than a second to read is named on the console
 };
+
+constexpr DWORD Functions(auto... codes) { return (... | (DWORD{1} << codes)); }
 
 extern const ModbusReplies ModbusStandardDataProcess;
 
@@ -76,6 +84,9 @@ struct ModbusFamily {
   BYTE eventGroup = GROUP_SOE;     // what the letter e of a send sequence reads
   bool panel = false;              // is written all its requests in every turn, answered or not
   ModbusHandler record = nullptr;  // moves the transfer of a disturbance record on by a step
+  // On every tick: ends a transfer whose device went offline, or that gets nowhere.
+  ModbusHandler tend = nullptr;
+  ModbusHandler unanswered = nullptr;  // port.pending was given up
 
   // Sets its clock; device -1: with one frame for all. Empty: it has none that can be set.
   ModbusHandler clock = nullptr;

@@ -105,9 +105,13 @@ void InitFixAlstomConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line
   AddRun(map, block, setting, line.next().number(), setting.registers);
 }
 
+std::string_view ModbusL90FormatName(int datatype) {
+  const bool known = datatype >= 0 && datatype < static_cast<int>(std::size(szDataType_L90_ID));
+  return known ? szDataType_L90_ID[datatype] : "END";
+}
+
 WORD ModbusL90RegNumFromDataType(int datatype) {
-  if (datatype < 0 || datatype >= static_cast<int>(std::size(szDataType_L90_ID))) return 1;
-  const std::string_view name = szDataType_L90_ID[datatype];
+  const std::string_view name = ModbusL90FormatName(datatype);
   for (const auto& wide : kWideFormats)
     if (wide.name == name) return wide.registers;
   return 1;

@@ -9,7 +9,8 @@
 void InitFixAlstomConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line);
 // The same with the maker's names for the formats: register, name, factor, how many in a row.
 void InitFixL90LPSConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line);
-WORD ModbusL90RegNumFromDataType(int datatype);  // registers of a value
+WORD ModbusL90RegNumFromDataType(int datatype);      // registers of a value
+std::string_view ModbusL90FormatName(int datatype);  // "F001"; "END" behind the last
 // A line for each CPU: how many settings, and the function code of their registers.
 void InitFixNumMerlinGerinConfig(MODBUSTEMPLATE& map, kit::Block& block, kit::Items line);
 // One line: how many settings each CPU has.

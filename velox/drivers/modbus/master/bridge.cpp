@@ -49,16 +49,6 @@ class SettingEntry : public ModbusEntry {
   }
 };
 
-// Whether the relay has the CPU that the host named. One that has a single CPU is asked for it.
-bool HasCpu(int commid, MODBUSDEVDEF& relay) {
-  const int cpus = relay.map->cpus;
-  if (cpus < 2) relay.named.cpu = 1;
-  if (relay.named.cpu <= cpus) return true;
-  ConsolePrint("端口%d devaddr=%d不存在(CPU=%d)保护定值!!!\n", commid + 1, relay.m_u8DevAddr,
-               relay.named.cpu);
-  return false;
-}
-
 bool ReadSettings(int commid, MODBUSPORTPARAM& port, int i, const kit::ProtectCommand& command) {
   const ModbusFamily& family = *port.devices[i].family;
   if (!HasCpu(commid, port.devices[i])) return false;
@@ -118,12 +108,6 @@ OUTCOME CarryOut(int commid, MODBUSPORTPARAM& port, int device,
 
 bool IsPending(const MODBUSPORTPARAM& port, int device) {
   return port.protect.link >= 0 && port.protect.device == device;
-}
-
-// Whether the line carries what the pending command asks for, and not something earlier.
-bool IsExpected(const MODBUSPORTPARAM& port, int device) {
-  return IsPending(port, device) && port.pending.group == port.protect.group &&
-         port.pending.index == port.protect.index;
 }
 
 // What the pending command still has to write isn't written any more. Its host hears so, unless
@@ -229,6 +213,20 @@ SettingsMessage::SettingsMessage(int commid, const MODBUSPORTPARAM& port)
   head.cCPUNo = relay.named.cpu;
 }
 
+bool HasCpu(int commid, MODBUSDEVDEF& relay) {
+  const int cpus = relay.map->cpus;
+  if (cpus < 2) relay.named.cpu = 1;
+  if (relay.named.cpu <= cpus) return true;
+  ConsolePrint("端口%d devaddr=%d不存在(CPU=%d)保护定值!!!\n", commid + 1, relay.m_u8DevAddr,
+               relay.named.cpu);
+  return false;
+}
+
+bool IsExpected(const MODBUSPORTPARAM& port, int device) {
+  return IsPending(port, device) && port.pending.group == port.protect.group &&
+         port.pending.index == port.protect.index;
+}
+
 void ModbusSettingsReply(int commid, MODBUSPORTPARAM& port, int device) {
   const ModbusFamily& family = *port.devices[device].family;
   if (!IsExpected(port, device) || family.showSettings == nullptr) return;
@@ -246,7 +244,7 @@ void ModbusSettingWritten(int commid, MODBUSPORTPARAM& port, int device) {
 }
 
 void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device) {
-  if (IsExpected(port, device)) EndProtectOrder(commid, port, device);
+  if (IsExpected(port, device)) GiveUpOrder(commid, port);
 }
 
 void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answered) {
@@ -262,9 +260,13 @@ void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answere
   }
   if (answered) order.head.ummid = kNoProtectCommand;  // as in the data that belong to it
   MakeInteractionCmd(order.link, commid, PROTECT_DONE, &order.head, FALSE);
+  SettleProtectOrder(commid, port);
+}
+
+void SettleProtectOrder(int commid, MODBUSPORTPARAM& port) {
   const PORTSTATUS idle;
-  SetProtectPortIdleEx(commid, order.link, &idle);
-  order.link = -1;
+  SetProtectPortIdleEx(commid, port.protect.link, &idle);
+  port.protect.link = -1;
 }
 
 void AgeProtectOrder(int commid, MODBUSPORTPARAM& port, double now) {

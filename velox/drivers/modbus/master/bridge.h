@@ -21,8 +21,15 @@ void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device);
 // The pending command is over: answered with data, or refused. Nothing happens when none is
 // pending, or another device's.
 void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answered = false);
+// The same without a word to the host: what it was sent says all.
+void SettleProtectOrder(int commid, MODBUSPORTPARAM& port);
 // Ends a command whose relay has been silent for too long.
 void AgeProtectOrder(int commid, MODBUSPORTPARAM& port, double now);
+
+// Whether the relay has the CPU that the host named. One that has a single CPU is asked for it.
+bool HasCpu(int commid, MODBUSDEVDEF& relay);
+// Whether the line carries what the pending command asks for, and not something earlier.
+bool IsExpected(const MODBUSPORTPARAM& port, int device);
 
 // Settings for the host that gave the pending command.
 struct SettingsMessage : kit::ProtectMessage {

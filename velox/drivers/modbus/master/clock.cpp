@@ -37,6 +37,8 @@ std::uint64_t ValueOf(const DAY_TIME& time, const CLOCKFIELD& field) {
       return time.Month;
     case DAY:
       return time.Day;
+    case DAY_AND_WEEKDAY:
+      return time.Day | time.WeekDay << 5U;
     case HOUR:
       return time.Hour;
     case MINUTE:
@@ -63,7 +65,7 @@ void PutClock(ByteWriter& to, const MODBUSCLOCK& clock, const DAY_TIME& now) {
     if (clock.bcd)
       kit::PutBcd(to, ValueOf(now, field), field.width);
     else
-      to.number(ValueOf(now, field), field.width, true);
+      to.number(ValueOf(now, field), field.width, !clock.lowFirst);
   }
 }
 
@@ -107,13 +109,17 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
   entry.u8(function);
   if (clock.address != MODBUSCLOCK::kNone) {
     const bool given = clock.address == MODBUSCLOCK::kOfTemplate;
+    std::size_t count = clock.countsBytes ? bytes : bytes / 2;
+    if (clock.namesCount && registers != nullptr) count = registers->count & 0xFFU;
+    if (clock.file != 0) entry.u8(static_cast<BYTE>(7 + bytes)).u8(6).u16be(clock.file);
     entry.u16be(given ? registers->address : static_cast<WORD>(clock.address))
-        .u16be(static_cast<WORD>(clock.countsBytes ? bytes : bytes / 2));
-    if (function == kWriteRegisters) entry.u8(static_cast<BYTE>(bytes));
+        .u16be(static_cast<WORD>(count));
+    if (clock.file == 0 && (function == kWriteRegisters || clock.byteCount))
+      entry.u8(static_cast<BYTE>(bytes));
   }
   entry.bytes(room, bytes);
   if (device < 0)
-    entry.queue(commid, kit::kAtOnce, kClockPause);
+    entry.queue(commid, kit::kAtOnce, clock.pause);
   else
     entry.queue(commid, kit::kCommand);
 }

@@ -21,6 +21,7 @@ enum CLOCKVALUE : BYTE {
   YEAR_OF_1900,
   MONTH,
   DAY,
+  DAY_AND_WEEKDAY,  // the day of the week, Sunday 0, in its upper three bits
   HOUR,
   MINUTE,
   SECOND,
@@ -36,9 +37,12 @@ struct CLOCKFIELD {
   BYTE number = 0;
 };
 
+inline constexpr WORD kClockPause = 100;  // ms that the line rests after a frame for all
+
 struct MODBUSCLOCK {
   std::array<CLOCKFIELD, 8> fields;
   bool bcd = false;  // two decimal digits a byte
+  bool lowFirst = false;
 
   // The write: its function code, 0: as the template's CHKTIMECMD says, and its register.
   BYTE function = 0;
@@ -47,11 +51,15 @@ struct MODBUSCLOCK {
   BYTE request = 0;            // of CHKTIMECMD
   bool templateCount = false;  // as many registers as it says
   bool countsBytes = false;    // the count of registers is that of the bytes
+  bool namesCount = false;     // it is the template's, however many follow
+  bool byteCount = false;      // sent with every function code, not with 16 alone
+  BYTE file = 0;               // the registers are a record of this file
 
   BYTE needs = 0;  // the only function code that the template may name
   const char* refusal = "端口%d, 不支持的对时功能号，配置错误！";  // said of another one
   void (*log)(int commid, int device, const DAY_TIME& time) = nullptr;
   BYTE everybody = 0;  // the address that means all
+  WORD pause = kClockPause;
 };
 
 // Writes the local time to a device that answers, or with device -1 to all at once, as the
@@ -67,4 +75,3 @@ void ModbusSetClock(int commid, MODBUSPORTPARAM& port, int device) {
 // For frames that no layout describes: the device whose template counts, or null when there is
 // nobody to set, and the way into the buffers. A frame for all is sent once, unanswered.
 const MODBUSDEVDEF* ClockTarget(const MODBUSPORTPARAM& port, int device, ModbusHandler setter);
-inline constexpr WORD kClockPause = 100;  // ms that the line rests after a frame for all

@@ -27,6 +27,9 @@ std::size_t FramedLength(Bytes held) { return kTcpHead + (held[4] << 8 | held[5]
 
 // What reads the replies of a command group.
 const ModbusReader& ReaderOf(const ModbusReplies& readers, BYTE group) {
+  const auto own = [&](const ModbusReader& reader) {
+    return reader.read != nullptr ? &reader : &readers.others;
+  };
   switch (group) {
     case GROUP_AI:
       return readers.analogs;
@@ -42,9 +45,21 @@ const ModbusReader& ReaderOf(const ModbusReplies& readers, BYTE group) {
       return readers.settings;
     case GROUP_YK:
       return readers.controls;
+    case GROUP_WAVE:
+    case GROUP_RECORD:
+    case GROUP_RECORD_DATA:
+      return *own(readers.records);
+    case GROUP_CLOCK:
+      return *own(readers.clock);
+    case GROUP_SETTINGS:
+      return *own(readers.written);
     default:
       return readers.others;
   }
+}
+
+bool Reads(const ModbusReplies& readers, BYTE function) {
+  return readers.functions == 0 || (function < 32 && (readers.functions >> function & 1) != 0);
 }
 
 bool IsLate(const MODBUSPORTPARAM& port, Bytes reply) {
@@ -224,5 +239,10 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   const ModbusReader& reader = ReaderOf(readers, group);
   const bool confirms = group == GROUP_YK && reader.read != nullptr;
   if (function == 5 && !confirms) ModbusStandardControlDoDataProcess(commid, port, device);
+  if (!confirms && !Reads(readers, function)) return;
+  const double start = TimeEx2();
   read(reader);
+  if (const double took = TimeEx2() - start; readers.timed && took > 1)
+    ConsolePrint("commid=%d,iDevNo=%d,sendidx=%d,timelast %lf.alstomdataprocess .%d\n", commid + 1,
+                 device + 1, group, took, __LINE__);
 }

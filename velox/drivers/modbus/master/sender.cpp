@@ -67,6 +67,13 @@ void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
   if (group == GROUP_YK) ModbusControlRefused(commid, port, port.pending.device);
   ModbusSettingsRefused(commid, port, port.pending.device);
+  if (const auto unanswered = port.devices[port.pending.device].family->unanswered)
+    unanswered(commid, port, port.pending.device);
+}
+
+void TendTransfers(int commid, MODBUSPORTPARAM& port) {
+  for (int i = 0; i < static_cast<int>(port.devices.size()); ++i)
+    if (const auto tend = port.devices[i].family->tend) tend(commid, port, i);
 }
 
 void ReportDevices(int commid, MODBUSPORTPARAM& port, double now) {
@@ -92,6 +99,7 @@ void ModbusTimer(int commid) {
   if (SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) {
     ProvModbusTimer(commid, *port, TimeEx2());
   } else {
+    TendTransfers(commid, *port);
     FindNextModbusCommand(commid, *port);
     kit::SendNext(
         commid, TimeEx2(), kRules,

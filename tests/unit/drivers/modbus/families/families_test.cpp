@@ -50,7 +50,27 @@ std::string Asking(int registers) {
          "\r\n16,YX,1,160,1,,,16\r\n";
 }
 
+// Relays whose templates name the first state by its register and its bit.
+std::string Naming(const char* point) {
+  return std::string("1,YCCMD,3,0,2\r\n1,YAOXINCMD,3,16,2\r\n1,YMCMD,3,32,4\r\n1,YX,1,") + point;
+}
+const std::string kP14x = Naming("30017,1"), kP12x = Naming("16,0,1");
+
 const Odd kOdd[] = {
+    {"sel551", "adp", Naming("16,0")},
+    {"alstomp143", "adp", kP14x},
+    {"alstomp14x", "adp", kP14x},
+    {"alstomp54x", "adp", kP14x},
+    {"alstomp24x", "adp", kP14x},
+    {"alstomp14x-46u", "adp", kP14x},
+    {"alstomp44x-70j", "adp", kP14x},
+    {"alstomp127", "adp", kP12x},
+    {"alstomp12y", "adp", kP12x},
+    {"alstomp127cn", "adp", kP12x},
+    {"alstomp12x", "adp", kP12x},
+    {"alstomp92x", "adp", kP12x},
+    {"alstomp52x", "adp", kP12x},
+    {"p127v15", "adp", kP12x},
     // Their replies only show that they are there.
     {"dpm400", ""},
     {"scd2000", ""},

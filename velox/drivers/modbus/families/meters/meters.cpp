@@ -6,6 +6,7 @@
 #include "drivers/modbus/families/meters/metervalues.h"
 #include "drivers/modbus/families/meters/ownframes.h"
 #include "drivers/modbus/families/relays/relayrequests.h"
+#include "drivers/modbus/families/relays/schneider/sepam.h"
 #include "drivers/modbus/families/settings.h"
 
 const ModbusReplies ModbusStandardDataProcess{.events = ModbussifangSOEDataProcess,
@@ -168,7 +169,7 @@ const ModbusReplies ModbusZHM10DataProcess{
     .bits = Registers, .analogs = OwnAnalogs, .states = OwnStates};
 const ModbusReplies ModbusZHONGYEDataProcess{.bits = Registers,
                                              .analogs = OwnAnalogs,
-                                             .events = {nullptr, "events"},
+                                             .events = {ModbusMerlinGerinSOEProcess, "events"},
                                              .controls = ModbusControlConfirmed};
 
 const ModbusFamily kMeters[] = {

@@ -1,5 +1,6 @@
 #include "drivers/modbus/families/relays/recordrequests.h"
 
+#include "drivers/modbus/families/relays/micom/micom.h"
 #include "drivers/modbus/families/relays/relayrequests.h"
 #include "route/protection.h"
 
@@ -55,11 +56,6 @@ bool IsRecord(const MODBUSREQUEST& request) {
   return request.group == GROUP_WAVE || request.group == GROUP_RECORD;
 }
 
-bool IsCompressed(const MODBUSDEVDEF& relay) {
-  return relay.m_szTemplateName.find("noncompress") == std::string::npos &&
-         relay.m_szTemplateName.find("NONCOMPRESS") == std::string::npos;
-}
-
 // Writes a value to the register of a record request.
 bool WriteToRequest(const MODBUSDEVDEF& relay, int index, WORD value, MODBUSREQUEST& request,
                     ByteWriter& body) {
@@ -83,15 +79,10 @@ bool RecordOfP14x(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body)
     return PutPlain(request, body);
   }
   if (step == 5) {
-    constexpr WORD kNextPage = 8, kNextRecord = 32, kDone = 16;
-    const WORD uncompressed = record.m_uDataStatus == 4   ? kNextPage
-                              : record.m_uDataStatus == 3 ? kNextRecord
-                                                          : kDone;
-    return WriteToRequest(relay, 5,
-                          !compressed                      ? uncompressed
-                          : record.m_uCurReadDataNum < 254 ? kNextPage
-                                                           : kDone,
-                          request, body);
+    constexpr WORD kDone = 8, kNextPage = 16, kNextFile = 32;
+    const bool done = compressed ? record.m_uCurReadDataNum < 254 : record.m_uDataStatus == 4;
+    const WORD next = !compressed && record.m_uDataStatus == 3 ? kNextFile : kNextPage;
+    return WriteToRequest(relay, 5, done ? kDone : next, request, body);
   }
   if (step >= 0 && step < pages && !TakeRequest(relay, GROUP_WAVE, step, request)) return false;
   if (step == 1) request.function = 6;
@@ -117,11 +108,16 @@ bool RecordOfP12x(MODBUSDEVDEF& relay, MODBUSREQUEST& request, ByteWriter& body)
     }
   }
   if (complete && request.address != 0 && request.count != 0) return PutPlain(request, body);
-  record.m_uReadStepFlag = 0;
+  if (step != 0) AbandonP12xRecord(relay);
   return Bare(request);
 }
 
 }  // namespace
+
+bool IsCompressed(const MODBUSDEVDEF& relay) {
+  return relay.m_szTemplateName.find("noncompress") == std::string::npos &&
+         relay.m_szTemplateName.find("NONCOMPRESS") == std::string::npos;
+}
 
 bool ModbusL90Request(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
                       ByteWriter& body) {
@@ -150,9 +146,10 @@ bool ModbusMerlinGerinRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQU
                               ByteWriter& body) {
   MODBUSDEVDEF& relay = port.devices[device];
   if (IsRecord(request)) {
-    const bool data =
-        request.group == GROUP_WAVE && relay.own<MERLINGERINWAVECFG>().m_uReadStepFlag == 3;
+    const auto& record = relay.own<MERLINGERINWAVECFG>();
+    const bool data = request.group == GROUP_WAVE && record.m_uReadStepFlag == 3;
     if (!TakeRequest(relay, GROUP_WAVE, data ? 2 : 0, request) || request.count == 0) return false;
+    if (!data && record.listRegisters != 0) request.count = record.listRegisters;
   }
   return PutPlain(request, body);
 }

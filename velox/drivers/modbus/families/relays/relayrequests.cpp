@@ -1,7 +1,6 @@
 #include "drivers/modbus/families/relays/relayrequests.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 namespace {
@@ -31,17 +30,14 @@ bool ModbusL90FirstRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST
   if (request.function > kLastGeFunction) return false;
   auto& log = port.devices[device].own<DEVL90CFG>();
   if (request.group == GROUP_GEEVENT) {
-    const int unread = log.m_iTotalEventNum - log.m_iAlreadyReadEventNum;
+    const std::int64_t unread = log.m_iTotalEventNum - log.m_iAlreadyReadEventNum;
     if (unread == 0) return false;
     // Events that the relay no longer holds are skipped.
     if (log.m_iEventNum < unread)
       log.m_iAlreadyReadEventNum = log.m_iTotalEventNum - log.m_iEventNum;
-    char name[32];
-    std::snprintf(name, sizeof name, "EVT%d.TXT", log.m_iAlreadyReadEventNum + 1);
-    PutName(body, request.address, name);
+    PutName(body, request.address, "EVT" + std::to_string(log.m_iAlreadyReadEventNum + 1) + ".TXT");
   } else if (request.group == GROUP_PECLS) {
     body.u16be(0x0005).u16be(0xFF00);
-    log.m_iEventNum = log.m_iAlreadyReadEventNum = log.m_iTotalEventNum = 0;
   } else {
     PutPlain(request, body);
   }

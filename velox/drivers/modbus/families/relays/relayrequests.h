@@ -2,16 +2,24 @@
 // keep to know which of their events to ask for.
 #pragma once
 
+#include <cstdint>
+#include <string>
+
 #include "drivers/modbus/master/requests.h"
 
 inline constexpr BYTE kLastGeFunction = 20;  // GE relays are sent no higher one
 
 // gel90: events are files that are asked for by name.
 struct DEVL90CFG {
-  int m_iEventNum = 0;  // that the relay still holds
-  int m_iAlreadyReadEventNum = 0;
-  int m_iTotalEventNum = 0;        // since its log was cleared
-  int m_iL90FileTransferFlag = 0;  // 1: an event file is being read, 3: a record
+  enum TRANSFER { kNone = 0, kEvents = 1, kRecord = 3 };
+
+  std::int64_t m_iEventNum = 0;  // that the relay still holds
+  std::int64_t m_iAlreadyReadEventNum = 0;
+  std::int64_t m_iTotalEventNum = 0;  // since its log was cleared
+  bool counted = false;               // the relay has told its counts once
+  std::string m_szRemain;             // the line that the last block of events broke off
+  TRANSFER m_iL90FileTransferFlag = kNone;
+  double moved = 0;  // when the transfer got on last
 };
 
 // gelps: events are read as a range of registers.

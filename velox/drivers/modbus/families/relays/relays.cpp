@@ -3,8 +3,13 @@
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/families/meters/metervalues.h"
 #include "drivers/modbus/families/meters/ownframes.h"
+#include "drivers/modbus/families/relays/feeders.h"
+#include "drivers/modbus/families/relays/ge/ge.h"
+#include "drivers/modbus/families/relays/micom/micom.h"
 #include "drivers/modbus/families/relays/recordrequests.h"
+#include "drivers/modbus/families/relays/relayclocks.h"
 #include "drivers/modbus/families/relays/relayrequests.h"
+#include "drivers/modbus/families/relays/schneider/sepam.h"
 #include "drivers/modbus/families/settings.h"
 
 namespace {
@@ -12,14 +17,8 @@ namespace {
 // Their replies only show that they are there.
 void Nothing(int, MODBUSPORTPARAM&, int) {}
 const ModbusReplies kOnlineOnly{.whole = Nothing};
-// Values are read; events, settings and records have layouts of their own that aren't.
-const ModbusReplies kValues{};
-const ModbusReplies ModbusALSTOM14x_46uDataProcess{.controls =
-                                                       ModbusAlstomp14x_46uYkAckDataProcess};
-const ModbusReplies ModbusALSTOM24xDataProcess{.counters = ModbusALSTOM24xPiDataProcess};
 const ModbusReplies ModbusTop9xxx_hDataProcess{.controls = ModbusControlConfirmed};
 
-const ModbusReplies ModbusF650DataProcess{.protection = ModbusF650PEDataProcess};
 const ModbusReplies ModbusGE469DataProcess{.bits = OwnBits,
                                            .analogs = OwnAnalogs,
                                            .states = OwnStates,
@@ -35,6 +34,128 @@ const ModbusReplies ModbusSKKDataProcess{.events = OwnEvents,
 const ModbusReplies ModbusGE_PR500UDataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies ModbusEPM5800MDataProcess{.events = OwnEvents, .protection = OwnProtection};
 
+constexpr ModbusReplies ModbusF650DataProcess{.events = ModbusF650SOEDataProcess,
+                                              .protection = ModbusF650PEDataProcess,
+                                              .functions = Functions(3, 4, 16)};
+constexpr ModbusReplies ModbusL90DataProcess{.exceptions = L90Refused,
+                                             .analogs = ModbusL90AiDataProcess,
+                                             .events = ModbusL90SOEDataProcess,
+                                             .protection = ModbusL90PeDataProcess,
+                                             .settings = ModbusL90PfDataProcess,
+                                             .records = ModbusL90PWaveProcess,
+                                             .others = L90Acknowledged,
+                                             .functions = Functions(3, 4, 5, 6, 16)};
+
+constexpr DWORD kRegisters = Functions(3, 4, 5, 6, 16, 22);
+constexpr ModbusReplies ModbusMerlinGerinDataProcess{.exceptions = SepamRefused,
+                                                     .events = ModbusMerlinGerinSOEProcess,
+                                                     .protection = ModbusMerlinGerinPEProcess,
+                                                     .settings = ModbusMerlinGerinPFProcess,
+                                                     .records = ModbusMerlinGerinPWaveProcess,
+                                                     .written = ModbusMerlinGerinPFProcess,
+                                                     .functions = kRegisters,
+                                                     .timed = true};
+constexpr ModbusReplies ModbusHLTFM100_2DataProcess{.events = ModbusHLTFM100_2SOEProcess,
+                                                    .functions = Functions(3, 4, 28)};
+constexpr ModbusReplies ModbusSel551DataProcess{.exceptions = ModbusSel551ExceptionProcess,
+                                                .states = ModbusSel551DiProcess,
+                                                .functions = kRegisters};
+constexpr ModbusReplies ModbusABBDataProcess{.events = ModbusABBSOEProcess,
+                                             .protection = ModbusABBPEProcess,
+                                             .functions = kRegisters | Functions(20)};
+
+constexpr ModbusFamily Abb(int code, ModbusHandler clock) {
+  return {.code = code,
+          .reply = &ModbusABBDataProcess,
+          .request = ModbusABBRequest,
+          .clock = clock,
+          .showSettings = ModbusABBprocessWithPFIXToScada};
+}
+
+// --- MiCOM ------------------------------------------------------------------------------
+
+constexpr DWORD kMicom = kRegisters | Functions(7);
+constexpr ModbusReplies ModbusALSTOMDataProcess{.exceptions = P63xRefused,
+                                                .events = ModbusALSTOMSOEProcess,
+                                                .protection = ReadAndForward<ModbusALSTOMPEProcess>,
+                                                .settings = ModbusALSTOM14xPFProcess,
+                                                .records = ModbusALSTOMWaveProcess,
+                                                .written = ModbusALSTOM14xPFProcess,
+                                                .functions = kMicom,
+                                                .timed = true};
+
+constexpr ModbusHandler kP14xEvent = ReadAndForward<ModbusALSTOM143PEProcess>;
+constexpr ModbusReplies P14xReplies(ModbusReader protection, ModbusReader controls = {}) {
+  return {.analogs = ModbusALSTOM143AiDataProcess,
+          .states = ModbusALSTOM143DiDataProcess,
+          .counters = ModbusALSTOM24xPiDataProcess,
+          .events = ModbusALSTOM143SOEProcess,
+          .protection = protection,
+          .settings = ModbusALSTOM14xPFProcess,
+          .controls = controls,
+          .records = P14xWaveProcess,
+          .clock = ModbusALSTOM143CheckTimeProcess,
+          .written = ModbusALSTOM14xPFProcess,
+          .functions = kMicom,
+          .timed = true};
+}
+constexpr ModbusReplies ModbusALSTOM143DataProcess = P14xReplies(kP14xEvent);
+constexpr ModbusReplies ModbusALSTOM14x_46uDataProcess =
+    P14xReplies(kP14xEvent, ModbusAlstomp14x_46uYkAckDataProcess);
+constexpr ModbusReplies ModbusALSTOM24xDataProcess = P14xReplies({kP14xEvent, "protection events"});
+
+constexpr ModbusFamily P14x(int code, const ModbusReplies& replies) {
+  return {.code = code,
+          .reply = &replies,
+          .request = ModbusALSTOM143Request,
+          .tend = TendP14xRecord,
+          .clock = ModbusALSTOM143SendTimeToRtu,
+          .settings = InitFixAlstomConfig,
+          .showSettings = ModbusALSTOM14xWithPFIXToScada,
+          .writeSettings = ModbusAlstomP14xWriteAllFixValue,
+          .writeSetting = ModbusAlstomP14xWriteOneFixValue};
+}
+
+constexpr ModbusReplies P12xReplies(ModbusHandler protection, ModbusHandler records,
+                                    bool timed = true) {
+  return {.analogs = ModbusALSTOM127AiDataProcess,
+          .states = ModbusALSTOM127DiDataProcess,
+          .events = ModbusALSTOM127SOEProcess,
+          .protection = protection,
+          .settings = ModbusALSTOM14xPFProcess,
+          .records = records,
+          .written = ModbusALSTOM14xPFProcess,
+          .functions = kMicom,
+          .timed = timed};
+}
+constexpr ModbusHandler kP12xEvent =
+    ReadEitherAndForward<ModbusALSTOM12xPEProcess, ModbusALSTOM12xPEofFaultProcess>;
+constexpr ModbusReplies ModbusALSTOM127DataProcess =
+    P12xReplies(ReadEitherAndForward<ModbusALSTOM127PEProcess, ModbusALSTOM127PEofFaultProcess>,
+                ModbusALSTOM127WaveProcess);
+constexpr ModbusReplies ModbusALSTOM127V15DataProcess =
+    P12xReplies(ReadEitherAndForward<ModbusALSTOM127V15PEProcess, ModbusALSTOM127PEofFaultProcess>,
+                ModbusALSTOM127WaveProcess);
+constexpr ModbusReplies ModbusALSTOM12xDataProcess =
+    P12xReplies(kP12xEvent, ModbusALSTOM12xWaveProcess, false);
+constexpr ModbusReplies ModbusALSTOM92xDataProcess =
+    P12xReplies(kP12xEvent, ModbusALSTOM92xWaveProcess);
+// ModbusALSTOMp52xWaveProcess would read its records; they are left in the relay.
+constexpr ModbusReplies ModbusALSTOMp52xDataProcess = P12xReplies(kP12xEvent, nullptr);
+
+constexpr ModbusFamily P12x(int code, const ModbusReplies& replies, ModbusHandler sendRecord) {
+  return {.code = code,
+          .reply = &replies,
+          .request = ModbusALSTOM127Request,
+          .record = sendRecord,
+          .tend = TendP12xRecord,
+          .clock = ModbusALSTOM127SendTimeToRtu,
+          .settings = InitFixAlstomConfig,
+          .showSettings = ModbusALSTOM12yWithPFIXToScada,
+          .writeSettings = ModbusAlstomP12yWriteAllFixValue,
+          .writeSetting = ModbusAlstomP12yWriteOneFixValue};
+}
+
 const ModbusFamily kRelays[] = {
     {.code = 0, .reply = &kOnlineOnly},  // dpm400
     {.code = 2, .reply = &kOnlineOnly},  // scd2000
@@ -48,11 +169,16 @@ const ModbusFamily kRelays[] = {
     {.code = 6, .reply = &kOnlineOnly},  // bjyikong
     {.code = 7, .reply = &kOnlineOnly},  // taitandcsys
     {.code = 8,                          // gel90
-     .reply = &kValues,
+     .reply = &ModbusL90DataProcess,
      .request = ModbusL90Request,
      .first = ModbusL90FirstRequest,
      .bytes = ModbusL90Bytes,
-     .settings = InitFixL90LPSConfig},
+     .tend = TendL90Transfer,
+     .unanswered = L90Unanswered,
+     .clock = ModbusSetClock<ModbusL90SendTimeToRtu>,
+     .settings = InitFixL90LPSConfig,
+     .showSettings = ModbusL90processWithPFIXToScada,
+     .readRecord = ModbusL90ReadPWaveValue},
     {.code = 9,  // gelps
      .reply = &kOnlineOnly,
      .request = ModbusLPSRequest,
@@ -60,34 +186,39 @@ const ModbusFamily kRelays[] = {
      .bytes = ModbusNoBytes,
      .settings = InitFixL90LPSConfig},
     {.code = 10,  // sepam20, sepam40, sepam83
-     .reply = &kValues,
+     .reply = &ModbusMerlinGerinDataProcess,
      .request = ModbusMerlinGerinRequest,
-     .settings = InitFixNumMerlinGerinConfig},
-    {.code = 11, .reply = &kValues},                               // sel551
-    {.code = 12, .reply = &kOnlineOnly},                           // sel701
-    {.code = 13, .reply = &kValues},                               // hlt_fm100_2
-    {.code = 14, .reply = &kValues, .request = ModbusABBRequest},  // abb
-    {.code = 15,  // alstomp139, alstomp633, alstomp63x
-     .reply = &kValues,
+     .tend = TendSepamRecord,
+     .clock = ModbusSetClock<ModbusMerlinGerinSendTimeToRtu>,
+     .settings = InitFixNumMerlinGerinConfig,
+     .readSettings = ModbusMerlinGerinMakeReadFixCommand,
+     .showSettings = ModbusMerlinGerinprocessWithPFIXToScada,
+     .writeSettings = ModbusMerlinGerinWriteAllFixValue,
+     .readRecord = ModbusMerlinGerinReadPWaveValue},
+    {.code = 11,  // sel551
+     .reply = &ModbusSel551DataProcess,
+     .clock = ModbusSetClock<ModbusSel551SendTimeToRtu>},
+    {.code = 12, .reply = &kOnlineOnly},  // sel701
+    {.code = 13,                          // hlt_fm100_2
+     .reply = &ModbusHLTFM100_2DataProcess,
+     .clock = ModbusSetClock<ModbusHLTFM100_2SendTimeToRtu>},
+    Abb(14, ModbusSetClock<ModbusABBSendTimeToRtu>),  // abb
+    {.code = 15,                                      // alstomp139, alstomp633, alstomp63x
+     .reply = &ModbusALSTOMDataProcess,
      .request = ModbusALSTOMRequest,
-     .settings = InitFixAlstomConfig},
-    {.code = 16,  // alstomp143, alstomp14x, alstomp54x
-     .reply = &kValues,
-     .request = ModbusALSTOM143Request,
-     .settings = InitFixAlstomConfig},
-    {.code = 17,  // alstomp127, alstomp12y, alstomp127cn
-     .reply = &kValues,
-     .request = ModbusALSTOM127Request,
-     .settings = InitFixAlstomConfig},
-    {.code = 18,  // alstomp12x
-     .reply = &kValues,
-     .request = ModbusALSTOM127Request,
-     .settings = InitFixAlstomConfig},
-    {.code = 19,  // alstomp92x
-     .reply = &kValues,
-     .request = ModbusALSTOM127Request,
-     .settings = InitFixAlstomConfig},
-    {.code = 20,  // top9xxx_h
+     .record = ModbusALSTOMWaveDataSendToProtect,
+     .tend = TendP63xRecord,
+     .clock = ModbusSetClock<ModbusALSTOMSendTimeToRtu>,
+     .settings = InitFixAlstomConfig,
+     .showSettings = ModbusALSTOM63xWithPFIXToScada,
+     .writeSettings = ModbusAlstomP12yWriteAllFixValue,
+     .writeSetting = ModbusAlstomP12yWriteOneFixValue},
+    P14x(16, ModbusALSTOM143DataProcess),  // alstomp143, alstomp14x, alstomp54x
+    // alstomp127, alstomp12y, alstomp127cn
+    P12x(17, ModbusALSTOM127DataProcess, ModbusALSTOM127WaveDataSendToProtect),
+    P12x(18, ModbusALSTOM12xDataProcess, ModbusALSTOM12xWaveDataSendToProtect),  // alstomp12x
+    P12x(19, ModbusALSTOM92xDataProcess, ModbusALSTOM92xWaveDataSendToProtect),  // alstomp92x
+    {.code = 20,                                                                 // top9xxx_h
      .reply = &ModbusTop9xxx_hDataProcess,
      .receive = ModbusTop9xxx_hRecvData,
      .frame = ModbusTop9xxx_hFrame,
@@ -96,10 +227,7 @@ const ModbusFamily kRelays[] = {
      .control = MakeModbusTop9xxx_hYkYtCommand,
      .settings = InitFixNumTop9xxx_hConfig,
      .showSettings = ModbusTop9xxx_hprocessWithPFIXToScada},
-    {.code = 34,  // alstomp24x
-     .reply = &ModbusALSTOM24xDataProcess,
-     .request = ModbusALSTOM143Request,
-     .settings = InitFixAlstomConfig},
+    P14x(34, ModbusALSTOM24xDataProcess),                                         // alstomp24x
     {.code = 35, .reply = &ModbusF650DataProcess, .request = ModbusF650Request},  // gef650, rsi32
     {.code = 42,                                                                  // ge469
      .reply = &ModbusGE469DataProcess,
@@ -113,9 +241,9 @@ const ModbusFamily kRelays[] = {
      .reply = &ModbusGE369DataProcess,
      .request = ModbusGE469Request,
      .clock = ModbusGE469SendTimeToRtu},
-    {.code = 48, .reply = &kValues, .request = ModbusABBRequest},  // abbref615
-    {.code = 49, .reply = &kValues, .request = ModbusABBRequest},  // abbref542
-    {.code = 66,                                                   // skk
+    Abb(48, ModbusSetClock<ModbusABBRef615SendTimeToRtu>),  // abbref615
+    Abb(49, ModbusSetClock<ModbusABBSendTimeToRtu>),        // abbref542
+    {.code = 66,                                            // skk
      .reply = &ModbusSKKDataProcess,
      .clock = ModbusSetClock<ModbusSKKSendTimeToRtu>,
      .settings = InitFixSKKConfig,
@@ -137,19 +265,17 @@ const ModbusFamily kRelays[] = {
     {.code = 89,  // alstomp14x-46u
      .reply = &ModbusALSTOM14x_46uDataProcess,
      .request = ModbusALSTOM143Request,
+     .tend = TendP14xRecord,
+     .clock = ModbusALSTOM14x_46uSendTimeToRtu,
      .control = MakeModbusAlstomp14x_46uYkYtCommand},
-    {.code = 95,  // alstomp52x
-     .reply = &kValues,
-     .request = ModbusALSTOM127Request,
-     .settings = InitFixAlstomConfig},
-    {.code = 115,  // alstomp44x-70j
-     .reply = &kValues,
+    P12x(95, ModbusALSTOMp52xDataProcess, ModbusALSTOMp52xWaveDataSendToProtect),  // alstomp52x
+    {.code = 115,                                                                  // alstomp44x-70j
+     .reply = &ModbusALSTOM143DataProcess,
      .request = ModbusALSTOM143Request,
-     .poll = ModbusP44xPoll},
-    {.code = 126,  // p127v15
-     .reply = &kValues,
-     .request = ModbusALSTOM127Request,
-     .settings = InitFixAlstomConfig},
+     .poll = ModbusP44xPoll,
+     .tend = TendP14xRecord,
+     .clock = ModbusALSTOM143SendTimeToRtu},
+    P12x(126, ModbusALSTOM127V15DataProcess, ModbusALSTOM127WaveDataSendToProtect),  // p127v15
 };
 
 }  // namespace

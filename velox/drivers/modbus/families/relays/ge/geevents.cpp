@@ -1,0 +1,172 @@
+// Events of GE relays. Both models count them, and the count tells which are new. Those that a
+// relay held before the gateway started aren't read.
+#include <strings.h>
+
+#include <charconv>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "drivers/modbus/families/relays/ge/ge.h"
+#include "drivers/modbus/families/relays/relayrequests.h"
+#include "drivers/modbus/families/relays/reply.h"
+
+namespace {
+
+struct F650EVENTS {
+  WORD m_iF650EventNum = 0;  // that were asked for
+  bool counted = false;
+};
+
+// A line of the event file, field by field.
+class Fields {
+ public:
+  explicit Fields(std::string_view line) : rest_(line) {}
+
+  bool ok() const { return ok_; }  // every end was found
+  std::string_view upTo(char end) {
+    const std::size_t at = rest_.find(end);
+    ok_ = ok_ && at != std::string_view::npos;
+    if (!ok_) return {};
+    const std::string_view field = rest_.substr(0, at);
+    rest_.remove_prefix(at + 1);
+    return field;
+  }
+  int number(char end, int base = 10) {
+    const std::string_view field = upTo(end);
+    int value = 0;
+    std::from_chars(field.data(), field.data() + field.size(), value, base);
+    return value;
+  }
+
+ private:
+  std::string_view rest_;
+  bool ok_ = true;
+};
+
+BYTE MonthNamed(std::string_view name) {
+  static constexpr const char* kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                            "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+  const auto* const month = std::ranges::find_if(kMonths, [&](const char* known) {
+    return name.size() == 3 && ::strncasecmp(known, name.data(), 3) == 0;
+  });
+  return static_cast<BYTE>(month - kMonths + 1);
+}
+
+// SHORT_EVENT,12,Jan 05 2021 10:11:12.345678,1A2B,...
+void ReadEventLine(int commid, MODBUSDEVDEF& relay, std::string_view line) {
+  if (line.find("FORMAT") != line.npos || line.find("SHORT_EVENT") == line.npos) return;
+  Fields fields(line);
+  fields.upTo(',');
+  fields.upTo(',');
+  if (!fields.ok()) return;
+  // One that can't be read counts too, or it would be asked for again and again.
+  ++relay.own<DEVL90CFG>().m_iAlreadyReadEventNum;
+  DAY_TIME time{};
+  time.Month = MonthNamed(fields.upTo(' '));
+  time.Day = static_cast<BYTE>(fields.number(' '));
+  time.Year = static_cast<WORD>(fields.number(' '));
+  time.Hour = static_cast<BYTE>(fields.number(':'));
+  time.Min = static_cast<BYTE>(fields.number(':'));
+  time.Sec = static_cast<BYTE>(fields.number('.'));
+  time.mSec = static_cast<WORD>(fields.number(',') / 1000);
+  const int cause = fields.number(',', 16);
+  if (!fields.ok()) return;
+  if (const int point = FindPoint(relay, cause, 1); point >= 0)
+    ReportEvent(commid, relay, point, 1, time, {});
+  else
+    ConsolePrint("event value %d(%04X) 没有对应的\n点\n", cause, static_cast<unsigned>(cause));
+}
+
+}  // namespace
+
+void ModbusF650SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  constexpr int kEventRegisters = 7, kMostEvents = 17;  // of one read
+  constexpr int kFirstRegister = -768;
+  const RelayReply reply(port);
+  if (!reply.holds(3, 2)) return;
+  MODBUSDEVDEF& relay = port.devices[device];
+  auto& [read, counted] = relay.own<F650EVENTS>();
+  const WORD count = reply.word(3);
+  if (!counted) ConsolePrint("1.启动后第一次读取事件数%d\n", count);
+  if (!counted || count <= read) {
+    counted = true;
+    read = count;
+    return;
+  }
+  ConsolePrint("2.有新的事件产生，事件数%d,读取事件\n", count - read);
+  const int events = std::min(count - read, kMostEvents);
+  ModbusEntry entry(GROUP_PE, 0, relay.m_u8DevAddr);
+  entry.u8(3).u16be(static_cast<WORD>(kFirstRegister + read));
+  entry.u16be(static_cast<WORD>(kEventRegisters * events));
+  if (entry.queue(commid, kit::kPoll)) read = static_cast<WORD>(read + events);
+}
+
+void ModbusL90SOEDataProcess(int, MODBUSPORTPARAM& port, int device) {
+  const RelayReply reply(port);
+  if (!reply.isRead() || !reply.holds(3, 4)) return;
+  MODBUSDEVDEF& relay = port.devices[device];
+  auto& log = relay.own<DEVL90CFG>();
+  const std::int64_t total = log.m_iTotalEventNum = reply.dword(3);
+  log.m_iEventNum = reply.holds(7, 4) ? reply.dword(7) : total;
+  // The relay may have started to count anew, or have lost events that weren't read.
+  std::int64_t& read = log.m_iAlreadyReadEventNum;
+  read = log.counted ? std::clamp(read, total - log.m_iEventNum, total) : total;
+  log.counted = true;
+  if (log.m_iL90FileTransferFlag != DEVL90CFG::kNone || read == total) return;
+  relay.followUps.m_iReadL90EventFlag = 1;
+  log.m_iL90FileTransferFlag = DEVL90CFG::kEvents;
+  log.moved = TimeEx2();
+}
+
+void ModbusL90EventRangeDataProcess(int, MODBUSPORTPARAM& port, int device) {
+  if (RelayReply(port).byte(2) >= 4) port.devices[device].followUps.m_iReadL90EventRangeFlag = 1;
+}
+
+void L90Acknowledged(int commid, MODBUSPORTPARAM& port, int device) {
+  if (port.pending.group == GROUP_GEEVENT) ModbusL90EventRangeDataProcess(commid, port, device);
+  if (port.pending.group != GROUP_PECLS) return;
+  auto& log = port.devices[device].own<DEVL90CFG>();
+  log.m_iEventNum = log.m_iAlreadyReadEventNum = log.m_iTotalEventNum = 0;
+}
+
+// The block's place in the file, its length, and its text. Zeroes fill the last one.
+void ModbusL90PeDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
+  constexpr std::size_t kLongestRest = 255;
+  const RelayReply reply(port);
+  MODBUSDEVDEF& relay = port.devices[device];
+  auto& log = relay.own<DEVL90CFG>();
+  if (!reply.isRead() || log.m_iL90FileTransferFlag != DEVL90CFG::kEvents) return;
+  if (!reply.holds(9, reply.word(7))) return EndL90Transfer(relay);
+  const kit::Bytes block = reply.bytes(9, reply.word(7));
+  if (!block.empty()) log.moved = TimeEx2();
+
+  std::string text = reply.dword(3) == 0 ? std::string() : log.m_szRemain;
+  text.append(block.begin(), std::ranges::find(block, 0));
+  std::string_view rest = text;
+  for (std::size_t end; (end = rest.find('\n')) != rest.npos; rest.remove_prefix(end + 1))
+    if (end != 0) ReadEventLine(commid, relay, rest.substr(0, end - 1));
+  log.m_szRemain = rest.substr(0, kLongestRest);
+
+  if (port.reply.back() != 0) return;
+  if (relay.map->clearEventsAt <= log.m_iTotalEventNum)
+    MakeModbusCommand4(commid, GROUP_PECLS, static_cast<BYTE>(relay.m_u8DevAddr), kit::kCommand);
+  EndL90Transfer(relay);
+}
+
+bool ModbusIsSoeTimeMoreOneDay(const std::tm* time) {
+  if (time == nullptr) return false;
+  const DAY_TIME day = RelayTime(time->tm_year + 1900, time->tm_mon + 1, time->tm_mday, 0, 0, 0);
+  return ModbusIsSoeTimeMoreOneDay2(&day);
+}
+
+bool ModbusIsSoeTimeMoreOneDay2(const DAY_TIME* time) {
+  static constexpr BYTE kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+  if (time == nullptr || time->Month < 1 || time->Month > 12) return false;
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  if (time->Year != now.Year)
+    return time->Month == 12 && time->Day == 31 && now.Month == 1 && now.Day == 1;
+  if (time->Month != now.Month && time->Month + 1 != now.Month) return false;
+  const int days = now.Day - time->Day;
+  return days + (days < 0 ? kDays[time->Month - 1] : 0) <= 1;
+}
