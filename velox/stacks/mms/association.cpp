@@ -43,8 +43,10 @@ Buffer Unit(std::uint8_t code, std::initializer_list<Bytes> parts) {
   Buffer body;
   for (const Bytes part : parts) Append(body, part);
   Buffer out{code};
-  if (body.size() >= 0xFF)
-    out.insert(out.end(), {0xFF, static_cast<std::uint8_t>(body.size() >> 8)});
+  if (body.size() >= 0xFF) {
+    out.push_back(0xFF);
+    out.push_back(static_cast<std::uint8_t>(body.size() >> 8));
+  }
   out.push_back(static_cast<std::uint8_t>(body.size()));
   Append(out, body);
   return out;
