@@ -156,6 +156,7 @@ class ProtectMessage {
   ProtectMessage(int commid, int link, DWORD address, DWORD function);
   ProtectMessage(const ProtectMessage&) = delete;
   ProtectMessage& operator=(const ProtectMessage&) = delete;
+  virtual ~ProtectMessage() = default;
 
   PROTECTCONTENTHEAD head;
   // A list with more data than this leaves before its next setting. No setting needs the
@@ -178,7 +179,7 @@ class ProtectMessage {
   void recordNames(std::span<const std::string> names);
   void recordFrame(Place place, BYTE number, std::string_view name, Bytes data);  // sends it
 
-  void send();
+  virtual void send();
 
  private:
   void item(DWORD setting, Bytes bytes);

@@ -20,16 +20,24 @@ bool AnyListIsFull() {
   return false;
 }
 
-}  // namespace
-
-void HostQueue::send(HostMessage& message, Lane lane) {
+// Sends what the message holds now.
+std::function<void()> Later(kit::ProtectMessage& message, int commid, int link) {
   const ByteWriter& body = message.body();
-  post(lane, [commid = message.commid, head = message.head,
-              data = std::vector<BYTE>(body.data(), body.data() + body.size())] {
-    HostMessage copy(commid, head);
+  return [commid, link, head = message.head,
+          data = std::vector<BYTE>(body.data(), body.data() + body.size())] {
+    kit::ProtectMessage copy(commid, link, 0, 0);
+    copy.head = head;
     copy.body().bytes(data);
     copy.send();
-  });
+  };
+}
+
+}  // namespace
+
+void QueuedMessage::send() { queue_.post(HostQueue::kInTurn, Later(*this, from_, to_)); }
+
+void HostQueue::send(HostMessage& message, Lane lane) {
+  post(lane, Later(message, message.commid, HostMessage::kEveryLink));
 }
 
 void HostQueue::done(const HostMessage& message, Lane lane) {

@@ -36,11 +36,27 @@ class HostQueue {
   void recordFrame(int commid, const PROTECTCONTENTHEAD& head, kit::ProtectMessage::Place place,
                    BYTE number, std::string_view name, std::string_view data);
   void flush();
+  bool empty() const { return lanes_[kUrgent].empty() && lanes_[kInTurn].empty(); }
 
  private:
+  friend class QueuedMessage;
   void post(Lane lane, std::function<void()> send);
 
   std::deque<std::function<void()>> lanes_[2];
+};
+
+// For one link or for all. Whatever it sends waits its turn in the queue, also the parts into
+// which a long list or a file splits itself.
+class QueuedMessage : public kit::ProtectMessage {
+ public:
+  QueuedMessage(HostQueue& queue, int commid, int link, DWORD address, DWORD function)
+      : ProtectMessage(commid, link, address, function), queue_(queue), from_(commid), to_(link) {}
+  void send() override;
+
+ private:
+  HostQueue& queue_;
+  int from_;
+  int to_;
 };
 
 }  // namespace protection

@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "driverkit/shares.h"
+#include "drivers/protection/hosttext.h"
 #include "drivers/protection/lrworksprotect/protectport.h"
 #include "point/tables.h"
 #include "records/state.h"
@@ -79,21 +80,13 @@ int NumberInDevice(const LRWORKSPROTECTPORTPARAM& param, int point) {
   return point - first + 1;
 }
 
-std::string ToGb(const std::string& text) {
-  char gb[256];
-  u2g(text.c_str(), static_cast<int>(text.size()), gb, sizeof gb);
-  return gb;
-}
-
 std::string StateText(const SOE_DEF& event) {
-  std::string text = ToGb(event.bStatus == 1 ? "动作" : "恢复");
+  using protection::HostText;
+  std::string text = HostText(event.bStatus == 1 ? "动作" : "恢复");
   if (event.u8Type == 2)
-    text += ToGb(" <相对时间[" + std::to_string(event.wRelativeTime) + "],故障序号[" +
-                 std::to_string(event.wFaultNo) + "]>");
-  if (event.u8Type == 3) {
-    const std::string more(TextOf(event.szMsgEx));
-    text += " <" + (isStrUtf8(more.c_str()) ? ToGb(more) : more) + ">";
-  }
+    text += HostText(" <相对时间[" + std::to_string(event.wRelativeTime) + "],故障序号[" +
+                     std::to_string(event.wFaultNo) + "]>");
+  if (event.u8Type == 3) text += " <" + HostText(TextOf(event.szMsgEx)) + ">";
   return text;
 }
 

@@ -21,8 +21,9 @@ constexpr DWORD kSettingGroupReport = 8;
 constexpr DWORD kWholeAsdu = 37;
 
 void Net103SendDataToMps(const Reply& reply, BYTE flag) {
-  kit::ProtectMessage message(reply.port.commid, kit::ProtectMessage::kEveryLink,
-                              reply.device.bStartProtectAddr, kWholeAsdu);
+  protection::QueuedMessage message(reply.port.toHost, reply.port.commid,
+                                    kit::ProtectMessage::kEveryLink, reply.device.bStartProtectAddr,
+                                    kWholeAsdu);
   message.body().u32le(static_cast<DWORD>(reply.asdu.size() + 1)).u8(flag);
   message.body().bytes(reply.asdu.bytes());
   message.send();
@@ -47,9 +48,9 @@ void ProcessSettingGroup(const Reply& reply, const DataSet& set) {
   if (asdu.cot() == iec103::kWriteRefused || set.entry != kSettingGroupEntry) return;
   for (const Value& value : reply.values(set)) {
     const BYTE group = SettingGroupOf(value);
-    kit::ProtectMessage report(reply.port.commid, kit::ProtectMessage::kEveryLink,
-                               static_cast<DWORD>(reply.port.iProAddrOffset) + asdu.address(),
-                               kSettingGroupReport);
+    protection::QueuedMessage report(
+        reply.port.toHost, reply.port.commid, kit::ProtectMessage::kEveryLink,
+        static_cast<DWORD>(reply.port.iProAddrOffset) + asdu.address(), kSettingGroupReport);
     report.head.cFixNo = group;
     report.head.cCPUNo = 1;
     report.send();
@@ -84,7 +85,11 @@ void ProcessAllItem(const Reply& reply) {
   const NET103PORTPARAM& port = reply.port;
   if (port.ProtocolVersion == 2 && reply.asdu.cot() == iec103::kInterrogated)
     return ProcessAllItemFormOneByOne(reply);
-  switch (TypeOfReply(reply)) {
+  const BYTE type = TypeOfReply(reply);
+  // An interrogation's reply has any groups, and reads neither a board nor the counters.
+  if (!port.si && reply.asdu.inf() == iec103::kReadAllGroups && type != GROUP_PROTECT_DI)
+    return ProcessAllItemFormOneByOne(reply);
+  switch (type) {
     case GROUP_SETTINGS:
     case GROUP_SETTINGS_2:
       if (reply.asdu.cot() != iec103::kWriteRefused) Net103FixDataProcess(reply);

@@ -27,6 +27,7 @@
 #include "driverkit/controls.h"
 #include "driverkit/sender.h"
 #include "driverkit/watch.h"
+#include "drivers/protection/hostqueue.h"
 #include "drivers/protection/net103/records.h"
 #include "records/points.h"
 #include "stacks/iec103/generic.h"
@@ -192,6 +193,7 @@ struct NET103PORTPARAM {
   std::array<kit::Control, 256> controls;      // by their mark
   const kit::Control* askedControl = nullptr;  // the command on the line, when it is one
 
+  protection::HostQueue toHost;
   int m_iVeloxCommid = 0;  // the protection host's port that gets the settings
   float FixReadTimer = 0;
   double FixReadTimerCnt = 0;

@@ -75,9 +75,10 @@ bool HasRows(kit::Job<bool>& job, READYRECORD& ready) {
 }
 
 // True when the last frame has left.
-bool SendToHosts(int commid, kit::Job<bool>& job, READYRECORD& ready) {
-  if (!HasRows(job, ready) || LrworksProtectDataIsFull()) return false;
-  ProtectMessage message(commid, ProtectMessage::kEveryLink, ready.address, PROTECT_RECORD);
+bool SendToHosts(NET103PORTPARAM& port, READYRECORD& ready) {
+  if (!HasRows(port.records.writing, ready) || LrworksProtectDataIsFull()) return false;
+  protection::QueuedMessage message(port.toHost, port.commid, ProtectMessage::kEveryLink,
+                                    ready.address, PROTECT_RECORD);
   if (!ready.announced) Net103MakeCFGFile(message, ready);
   return Net103MakeDATFile(message, ready);
 }
@@ -122,7 +123,7 @@ void Net103RecordTimer(NET103PORTPARAM& port, double now) {
   records.transfer.expired(now);
   if (!records.ready) return;
   if (port.si ? SiNet103SaveWaveFileLocal(port.commid, records.writing, *records.ready)
-              : SendToHosts(port.commid, records.writing, *records.ready))
+              : SendToHosts(port, *records.ready))
     records.ready.reset();
 }
 

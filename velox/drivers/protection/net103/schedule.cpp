@@ -151,7 +151,7 @@ int get_lrworksprotect_port(int commid) {
   return kNoLink;
 }
 
-// Board after board, each when the one before has been read.
+// Board after board, each when the one before has been read and is on its way to the host.
 void ReadSettings(NET103PORTPARAM& port, double now) {
   DEVICEDEF& device = port.sDeviceCfg.front();
   if (kit::Passed(now, port.dFixStepTime, kSettingsSilence))
@@ -167,7 +167,7 @@ void ReadSettings(NET103PORTPARAM& port, double now) {
     board = 0;
     return;
   }
-  if (port.readFixGroupStarting || device.readFixStep) return;
+  if (port.readFixGroupStarting || device.readFixStep || !port.toHost.empty()) return;
   QueueFor(port, kit::kPoll, device,
            iec103::GenericRead(device.address(), iec103::kReadGroup, 1,
                                static_cast<BYTE>(groups[board]), 0, iec103::kName));
@@ -252,6 +252,7 @@ void Net103Timer(int commid) {
   const double now = TimeEx2();
   if (port->ProtocolVersion == 4) MakeNSC831UDPCommand(*port, now);
   if (MasterPortOf(commid) == nullptr) return;
+  port->toHost.flush();
   Net103RecordTimer(*port, now);
   port->si ? FindNextSiNet103Command(*port, now) : FindNextNet103Command(*port, now);
   Net103SendCmdFormPollCmdBuf(*port, now);

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/format.h"
+#include "drivers/protection/hosttext.h"
 
 namespace net103 {
 namespace {
@@ -40,7 +41,7 @@ class SettingsReply {
         board_(board),
         setting_(std::max(device_.sProtectGroup.iCurFixPntNo, 1)),
         entry_(asdu_.firstEntry()),
-        answer_(port_.commid, port_.m_iVeloxCommid, asdu_.address(),
+        answer_(port_.toHost, port_.commid, port_.m_iVeloxCommid, asdu_.address(),
                 device_.readFixStep ? PROTECT_ONE_SETTING : PROTECT_SETTINGS) {
     constexpr std::size_t kLongestSetting = 3 * (2 + 127);
     answer_.head.cCPUNo = static_cast<BYTE>(board + 1);
@@ -68,7 +69,7 @@ class SettingsReply {
   BYTE entry_;        // of the last set
   std::string lastText_;
   bool finished_ = false;
-  kit::ProtectMessage answer_;
+  protection::QueuedMessage answer_;
 };
 
 void SettingsReply::process() {
@@ -86,7 +87,8 @@ void SettingsReply::process() {
   if (inf == iec103::kWritePrepare && !confirm()) return;
   endPass();
   if (!finished_ || !port_.si) return;
-  kit::ProtectMessage notice(port_.commid, port_.m_iVeloxCommid, 0, PROTECT_DONE);
+  protection::QueuedMessage notice(port_.toHost, port_.commid, port_.m_iVeloxCommid, 0,
+                                   PROTECT_DONE);
   notice.head = {.uFuncCode = PROTECT_DONE};
   notice.send();
 }
@@ -198,7 +200,7 @@ void SettingsReply::addReserved() {
   const PASS* pass = PassOf(asdu_.firstKod());
   if (pass == nullptr) return;
   if (pass->kod == iec103::kName)
-    answer_.text(setting_, ForHost(kit::Format("保留定值%d", setting_)));
+    answer_.text(setting_, protection::HostText(kit::Format("保留定值%d", setting_)));
   else if (pass->kod == iec103::kDimension)
     answer_.text(setting_, "V");
   else
@@ -209,7 +211,7 @@ void SettingsReply::add(const Value& value) {
   const SETTING_CHOICE* choice =
       port_.si && value.iDataType == Value::kSigned ? ChoiceOf(value.iValue) : nullptr;
   if (choice != nullptr)
-    answer_.text(setting_, ForHost(choice->Txt_String));
+    answer_.text(setting_, protection::HostText(choice->Txt_String));
   else if (const auto number = value.number())
     answer_.number(setting_, *number);
   else if (value.iDataType == Value::kText)

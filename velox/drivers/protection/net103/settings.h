@@ -20,7 +20,6 @@ struct SETTING_CHOICE {
 };
 const SETTING_CHOICE* ChoiceOf(double value);
 const SETTING_CHOICE* ChoiceOf(std::string_view hostText);
-std::string ForHost(std::string_view text);  // hosts read GB2312
 
 // The reading of a board begins, or of one setting.
 void BeginFixRead(NET103PORTPARAM& port, DEVICEDEF& device, bool single);

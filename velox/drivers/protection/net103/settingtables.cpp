@@ -102,12 +102,6 @@ const SETTING_CHOICE* ChoiceOf(std::string_view hostText) {
   return at == std::end(kChoices) ? nullptr : at;
 }
 
-std::string ForHost(std::string_view text) {
-  char gb[64] = {};
-  u2g(text.data(), static_cast<int>(text.size()), gb, sizeof gb);
-  return gb;
-}
-
 void RestartCsvCount() { iCsvValueFixNo = iCsvUnitFixNo = 0; }
 
 void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,

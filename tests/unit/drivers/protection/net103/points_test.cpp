@@ -36,6 +36,16 @@ TEST(Net103Points, StatesAreEventsOnlyWhenSpontaneousAndTripsAlways) {
   for (const int point : {11, 12, 13}) EXPECT_EQ(port.bench.digital(point), 1);
 }
 
+TEST(Net103Points, AnInterrogationBringsItsStatesBehindAnyGroup) {
+  for (const int group : {2, 10, 11, 99}) {  // settings, counters, controls, unknown
+    Relays port(Net103(3));
+    port.say(kit::Format("0A 81 09 02 FE F5 00 02  %02X 01 01 03 01 01 01  08 01 01 09 01 01 02",
+                         group));
+    EXPECT_EQ(port.bench.digital(13), 1) << group;
+    EXPECT_EQ(port.request(2, 22, "00 00 00 01 00 00 40 A0 00 00"), 4);  // no board has been read
+  }
+}
+
 TEST(Net103Points, EveryProtectionBinaryCountsAndNoneOutsideItsRelay) {
   Relays port(Net103(1));
   port.say(
@@ -130,6 +140,7 @@ TEST(Net103Controls, AnswersNameTheControl) {
       {Net103(3), "0A 81 28 01 FE FA 00 01 0B 01 01 09 01 01 02", {}},
       {Net103(3), "0A 81 2C 01 FE F9 00 01 0B 05 01 09 01 01 02", {}},  // would be relay 2's
       {Net103(3), "0A 81 09 01 FE F5 00 01 0B 01 01 09 01 01 02", {}},
+      {Si(), "0A 81 09 05 FE F5 00 01 0B 11 01 09 01 01 02", {}},
       {Si(), "0A 81 2C 05 FE F9 00 01 0B 17 01 09 01 01 02", {"2 yes"}},
       {Si(), "0A 81 2C 05 FE F9 00 01 0B 02 01 09 01 01 02", {}},
   };

@@ -151,6 +151,21 @@ TEST(Net103Settings, AWideGapIsToldInMessagesThatTheHostCanTake) {
   EXPECT_EQ(next, 251U);
 }
 
+TEST(Net103Settings, AReadingLongerThanTheLinksListArrivesWholeAndInOrder) {
+  Relays port(Net103(3));
+  port.request(2, 1);
+  Frames expected;
+  for (const char* kod : {"0A", "09"}) {
+    for (int setting = 1; setting <= 200; ++setting) {
+      port.say(kit::Format("0A 81 2A 02 FE F1 01 %s 02 %02X %s 01 01 01 41",
+                           setting < 200 ? "81" : "01", setting, kod));
+      expected.push_back(kit::Format("2 FF 01 f3: %s 00 00 00 %02X 03 01 41", kod, setting));
+    }
+  }
+  port.asked(15s);
+  EXPECT_EQ(port.told(), expected);
+}
+
 TEST(Net103Settings, AConfirmedWriteIsExecutedOnce) {
   const std::string set = " 01 02 03 01 03 01 01 05";
   const std::tuple<BenchPort, std::string, Frames, Frames> cases[] = {
