@@ -9,6 +9,7 @@ fresh one, OPT/data/eeprom.bin, with the serial number TEXT (16 characters at mo
 without OPT/data/relay_access.key the access codes that MiCOM relays have when they are new.
 OPT/data/mqtt_broker.key likewise gets the cloud broker's usual password, and
 OPT/data/pelimar_access.key the access-key id of the pelimar platform.
+OPT/data/gate_signing.key gets the key that turnstiles sign with; change it.
 
 The gateway reads GB2312, so .ini and .inf files that are written in UTF-8 are converted. Lines
 of .inf files that begin with # are comments and are left out, and so is the folder SITE/sites.
@@ -106,6 +107,10 @@ def main():
     if not password.exists():
         replace(password, b"tqmvbex584\n")
         password.chmod(0o600)
+    signing = given.opt / "data/gate_signing.key"
+    if not signing.exists():
+        replace(signing, b"h7Kq2vXn9d\n")
+        signing.chmod(0o600)
     access = given.opt / "data/pelimar_access.key"
     if not access.exists():
         replace(access, b"mqtt.pelimar.example,Xq8rTmV2pLc7NwK4hZs9BdJ3,pelimar\n")

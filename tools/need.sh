@@ -1,10 +1,11 @@
 # Read by ./run, ./test and .ci/run: the Debian packages that each of them needs.
 build_packages="g++ cmake ninja-build ccache mold pkg-config libssl-dev zlib1g-dev libminizip-dev \
-libcjson-dev libpaho-mqtt-dev libcurl4-openssl-dev libpugixml-dev libgtest-dev libgmock-dev libbenchmark-dev"
+libcjson-dev libpaho-mqtt-dev libcurl4-openssl-dev libpugixml-dev libgtest-dev libgmock-dev libbenchmark-dev \
+libprotobuf-dev protobuf-compiler"
 site_packages="python3 util-linux netcat-openbsd"
 test_packages="$site_packages libmodbus-dev iproute2 unzip python3-pymodbus \
-python3-serial-asyncio mbpoll mosquitto mosquitto-clients openssh-server openssl tshark"
-board_packages="crossbuild-essential-arm64 libssl-dev:arm64 zlib1g-dev:arm64 libminizip-dev:arm64 \
+python3-protobuf curl python3-serial-asyncio mbpoll mosquitto mosquitto-clients openssh-server openssl tshark"
+board_packages="crossbuild-essential-arm64 libprotobuf-dev:arm64 libssl-dev:arm64 zlib1g-dev:arm64 libminizip-dev:arm64 \
 libcjson-dev:arm64 libpaho-mqtt-dev:arm64 libpugixml-dev:arm64 libcurl4-openssl-dev:arm64"
 board_test_packages="qemu-user libstdc++6:arm64 libgtest-dev:arm64 libgmock-dev:arm64 \
 libbenchmark-dev:arm64"

@@ -23,6 +23,15 @@ inline constexpr char kDovProjectId[] = "/opt/dov_projectid";
 inline constexpr char kDovEngineeringId[] = "/opt/dov_engid";
 inline constexpr char kDovFolder[] = "/opt/dov";  // plate events of the gates, in cpsb/ and smzzj/
 inline constexpr char kGateList[] = "/opt/reg_%s_data";  // the gates that have registered
+// What turnstiles sign with where no platform hands out keys.
+inline constexpr char kGateSigningKey[] = "/opt/data/gate_signing.key";
+// Sample pictures, as Base64 text, of a gate port that plays its gates itself. Some are sought in
+// the root folder.
+inline constexpr char kGatePictureFolder[] = "/opt/data";
+inline constexpr char kVehicleHead[] = "/vehiclehead.jpg";
+inline constexpr char kVehicleBody[] = "/vehiclebody.jpg";
+inline constexpr char kPersonPhotograph[] = "/personphotograph.jpg";
+inline constexpr char kBoardIdentity[] = "/sys/tarvok/cpuinfo";
 inline constexpr char kCpuTemperature[] = "/sys/class/thermal/thermal_zone0/temp";
 inline constexpr char kEventLogFolder[] = "/opt/app/log";
 inline constexpr char kNetFileFolder[] = "/opt/app/NETFILE";

@@ -6,22 +6,13 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "driverkit/packets.h"
 #include "drivers/cloud/mqtt_pubsub/port.h"
 #include "records/offlinedata.h"
 
 namespace pubsub {
 
-// iDataType of a packet.
-enum PACKET_KIND {
-  kPassRecord = 1,
-  kGateStatus = 2,
-  kAnswerTo101 = 3,  // a gate's answers to the platform's messages of these types
-  kAnswerTo301 = 4,
-  kAnswerTo401 = 5,
-  kHoistData = 6,
-  kCraneData = 7,
-  kQrScan = 8,
-};
+using enum kit::PACKET_KIND;
 
 // The packet's text, parsed; none when it is no JSON.
 Json ContentOf(const CPSBSMZZJ_MQTT_PACKET_DEF& packet);

@@ -126,8 +126,11 @@ void SmzzjTick(Port& port, Device& device, double now) {
 }
 
 void SmzzjMessage(Port& port, Device&, const Inbound& message) {
-  if (!HasPeerPort(port)) return;
-  const int peer = port.m_iPeerPortNo;
+  int peer = port.m_iPeerPortNo;
+  if (peer < 0 && kit::downlinkPorts.contains(port.commid))
+    peer = kit::downlinkPorts[port.commid];
+  else if (!HasPeerPort(port))
+    return;
   if (!IsPort(peer) || std::string_view(DriverOf(peer).ProtocolName) != "CPSBANDSMZZJ")
     return ConsolePrint("process_message: peercommid = %d is not CPSBANDSMZZJ\n", peer + 1);
 
