@@ -131,5 +131,8 @@ void MQTT_SUBReadConfig(int commid) {
   // pelimar publishes nothing.
   const auto silent = [](const Device& device) { return Is(device, kPelimar); };
   if (!port->m_psDevices.empty() && std::ranges::all_of(port->m_psDevices, silent)) return;
-  if (get_client_index(commid) < 0) mqtt_create_client(commid, &port->opts);
+  if (get_client_index(commid) < 0)
+    mqtt_create_client(commid, &port->opts);
+  else  // the JSON form comes here again with each device
+    for (const std::string& topic : port->opts.subTopic) mqtt_mysubscribe(commid, topic);
 }

@@ -141,6 +141,10 @@ TEST(CloudConfig, FromJson) {
   EXPECT_EQ(bench.port().cipher.aes_bit_len, 24);
   bench.run(510ms);
   EXPECT_THAT(bench.published(), HasSubstr(R"("gatewaySn":"GW-01","devId":7,"devNo":"No7")"));
+
+  // The client is there by now, and the next device must be heard too.
+  MQTT_SUBReadRtuJson(1, 1, Json::Parse(R"({"m_szDeviceType":"vandor","topic":"plc"})"), {});
+  EXPECT_THAT(bench.subscriptions, testing::Contains("plc"));
 }
 
 }  // namespace
