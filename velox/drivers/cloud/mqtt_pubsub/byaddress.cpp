@@ -23,12 +23,9 @@ bool SetOne(int peer, const Inbound& message, JsonView entry, const Addressing& 
 
 }  // namespace
 
-Json AddressedEntry(const Device& device, const Point& point) {
+void PushAddressed(Rows& rows, const Device& device, const Point& point) {
   const double start = point.byKind(device.addrstart_ai, device.addrstart_di, device.addrstart_pi);
-  return Json::Object()
-      .add("addr", Figure(start + point.place))
-      .add("value", Figure(point.number()))
-      .add("state", Figure(point.valid));
+  rows.push({{"addr", start + point.place}, {"value", point.number()}, {"state", point.state()}});
 }
 
 void SetByAddress(const Port& port, const Inbound& message, const Addressing& addressing) {

@@ -6,11 +6,12 @@
 
 #include "drivers/cloud/mqtt_pubsub/inbound.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
+#include "drivers/cloud/mqtt_pubsub/rows.h"
 
 namespace pubsub {
 
 // "addr" counts on from the device's start address for the point's kind.
-Json AddressedEntry(const Device& device, const Point& point);
+void PushAddressed(Rows& rows, const Device& device, const Point& point);
 
 struct Addressing {
   const char* where;  // the member that says which device or data block "addr" lies in

@@ -26,6 +26,7 @@ struct Point : kit::Source {
   // As documents show it: a digital point's status, another one's value.
   double number() const { return digital() ? status : static_cast<double>(value); }
   double scaledNumber() const { return digital() ? status : static_cast<double>(scaled()); }
+  double state() const { return valid ? 1 : 0; }
   // The one of three that belongs to its kind.
   template <class T>
   T byKind(T analog, T digital, T counter) const {

@@ -27,8 +27,11 @@ std::string Printed(const char* format, ...) {
 }
 
 // With 15 digits, or with 17 when those don't give the number back.
-Json Figure(double value) {
-  if (!std::isfinite(value)) return nullptr;
+void AppendFigure(std::string& out, double value) {
+  if (!std::isfinite(value)) {
+    out += "null";
+    return;
+  }
   char text[32];
   const auto write = [&](int digits) {
     return std::to_chars(text, std::end(text), value, std::chars_format::general, digits).ptr;
@@ -38,7 +41,13 @@ Json Figure(double value) {
   std::from_chars(text, end, read);
   if (std::fabs(read - value) > std::max(std::fabs(read), std::fabs(value)) * DBL_EPSILON)
     end = write(17);
-  return Json::Raw({text, end});
+  out.append(text, end);
+}
+
+Json Figure(double value) {
+  std::string text;
+  AppendFigure(text, value);
+  return Json::Raw(text);
 }
 
 DAY_TIME LocalNow() {

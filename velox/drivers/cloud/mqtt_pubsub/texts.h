@@ -22,6 +22,7 @@ inline bool Contains(std::string_view text, std::string_view word) {
 // A number for a document that is only printed. It reads as Json's own does, and is written four
 // times as fast, which keeps a document of 10,000 points within one turn of the loop.
 Json Figure(double value);
+void AppendFigure(std::string& out, double value);
 
 DAY_TIME LocalNow();
 std::string SecondsText(const DAY_TIME& time = LocalNow());  // 2024-03-01 08:00:00

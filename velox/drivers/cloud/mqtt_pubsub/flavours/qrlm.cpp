@@ -4,6 +4,7 @@
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
+#include "drivers/cloud/mqtt_pubsub/rows.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 
 namespace pubsub {
@@ -15,15 +16,15 @@ bool ShowsStates(const Device& device) {
 }
 
 std::string build_json_data_v2(const Port& port, const Device& device, bool changedOnly) {
-  Json items = Json::Array();
+  Rows items;
   for (const Point& point : PointsOf(port, device))
     if (!changedOnly || TakeChange(port, point))
-      items.push(Json::Object().add("n", point.nameOrLabel(port)).add("v", Figure(point.number())));
-  if (changedOnly && !items.at(0)) return {};
+      items.push({{"n", point.nameOrLabel(port)}, {"v", point.number()}});
+  if (changedOnly && items.empty()) return {};
   return Json::Object()
       .add("fId", IdNumber(UnitNameOrId(port, device)))
       .add("time", EpochSeconds())
-      .add("items", std::move(items))
+      .add("items", items.json())
       .compact();
 }
 

@@ -5,6 +5,7 @@
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
+#include "drivers/cloud/mqtt_pubsub/rows.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 #include "link/tool/transfer/upgrade.h"
 #include "process/runstatistics.h"
@@ -13,13 +14,10 @@ namespace pubsub {
 namespace {
 
 Json get_halden_single_dev_data(const Port& port, const Device& device) {
-  Json points = Json::Array();
+  Rows points;
   for (const Point& point : PointsOf(port, device))
-    points.push(Json::Object()
-                    .add("m", point.sourceName)
-                    .add("v", Figure(point.scaledNumber()))
-                    .add("dq", Figure(!point.valid)));
-  return points;
+    points.push({{"m", point.sourceName}, {"v", point.scaledNumber()}, {"dq", 1 - point.state()}});
+  return points.json();
 }
 
 std::string build_halden_json_data(const Port& port, const Device& first) {
@@ -46,13 +44,10 @@ Json get_tpwk_single_dev_data(const Port& port, const Device& device) {
   DAY_TIME minute = LocalNow();
   minute.Sec = 0;
   const std::string time = SecondsText(minute);
-  Json points = Json::Array();
+  Rows points;
   for (const Point& point : PointsOf(port, device, {PNT_AI, PNT_DI}))
-    points.push(Json::Object()
-                    .add("DataTag", point.sourceName)
-                    .add("value", Figure(point.scaledNumber()))
-                    .add("time", time));
-  return points;
+    points.push({{"DataTag", point.sourceName}, {"value", point.scaledNumber()}, {"time", time}});
+  return points.json();
 }
 
 std::string build_tpwk_json_data(const Port& port, const Device& device) {
@@ -83,14 +78,13 @@ std::string Uptime() {
 
 // Its digital points say which PLCs can be reached. The load is the average since the start.
 std::string build_mora_json_data(const Port& port, const Device& device) {
-  Json items = Json::Array(), status = Json::Array();
+  Rows items, status;
   for (const Point& point : PointsOf(port, device, {PNT_AI}))
-    items.push(Json::Object().add("id", point.nameOrNumbered()).add("val", Figure(point.value)));
+    items.push({{"id", point.nameOrNumbered()}, {"val", point.number()}});
   for (const Point& point : PointsOf(port, device, {PNT_DI}))
-    status.push(Json::Object()
-                    .add("id", point.name.empty() ? Printed("%d号PLC", point.place + 1)
-                                                  : std::string(point.name))
-                    .add("val", point.status != 0 ? "通信正常" : "网络中断"));
+    status.push(
+        {{"id", point.name.empty() ? Printed("%d号PLC", point.place + 1) : std::string(point.name)},
+         {"val", point.status != 0 ? "通信正常" : "网络中断"}});
   CPU_OCCUPY sample = port.cpu_stat0;
   get_cpuoccupy(&sample);
   const MEM_PACK memory = get_memocupy();
@@ -102,8 +96,8 @@ std::string build_mora_json_data(const Port& port, const Device& device) {
       .add("tag", device.m_szDeviceTag)
       .add("count", device.ai_num)
       .add("time", MillisText())
-      .add("items", std::move(items))
-      .add("status", std::move(status))
+      .add("items", items.json())
+      .add("status", status.json())
       .compact();
 }
 

@@ -6,6 +6,7 @@
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
+#include "drivers/cloud/mqtt_pubsub/rows.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 #include "records/state.h"
 
@@ -53,21 +54,20 @@ std::string build_json_data_v1(const Port& port, const Device& device) {
 }
 
 // A counter shows its raw count here, and its value in the periodic document.
-Json Variable(const Point& point, const std::string& time, int varId) {
-  return Json::Object()
-      .add("varName", point.name)
-      .add("varValue", Figure(point.kind == PNT_PI ? point.raw : point.number()))
-      .add("readTime", time)
-      .add("varId", Figure(varId))
-      .add("isWarn", Figure(0));
+void PushVariable(Rows& list, const Point& point, const std::string& time, double varId) {
+  list.push({{"varName", point.name},
+             {"varValue", point.kind == PNT_PI ? point.raw : point.number()},
+             {"readTime", time},
+             {"varId", varId},
+             {"isWarn", 0.0}});
 }
 
 Json build_single_device_data(const Port& port, const Device& device) {
   const std::string time = MillisText();
-  Json list = Json::Array();
+  Rows list;
   for (const Point& point : PointsOf(port, device))
-    list.push(Variable(point, time, IdNumber(point.sourceName)));
-  return list;
+    PushVariable(list, point, time, IdNumber(point.sourceName));
+  return list.json();
 }
 
 // A point is asked for by its name, or by the number that its source's name begins with.
@@ -76,13 +76,13 @@ Json get_single_var_data(const Port& port, const Device& device, const std::stri
                        varId.find_first_not_of("0123456789+- ") == std::string::npos;
   const std::optional<int> number = numeric ? LeadingNumber(varId) : std::nullopt;
   const std::string time = MillisText();
-  Json list = Json::Array();
+  Rows list;
   for (const Point& point : PointsOf(port, device)) {
     if (point.name != varId && !(number && LeadingNumber(point.sourceName) == number)) continue;
-    list.push(Variable(point, time, IdNumber(varId)));
+    PushVariable(list, point, time, IdNumber(varId));
     if (point.kind == PNT_AI) break;
   }
-  return list;
+  return list.json();
 }
 
 std::string resp_cmdid_85(const Port& port, JsonView message) {

@@ -5,6 +5,7 @@
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
+#include "drivers/cloud/mqtt_pubsub/rows.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 #include "point/eventqueue.h"
 
@@ -20,28 +21,25 @@ double FourDecimals(double value) {
   return value;
 }
 
-// All but the value. A point without a name is called by `number`; every kind has the "a".
-Json Reading(const Port& port, int sensor, const Point& point, int number) {
-  const char* kind = point.byKind("ai", "di", "pi");
-  return Json::Object()
-      .add("sensor_device_id", Figure(sensor))
-      .add("port_id", Figure(point.place))
-      .add(point.byKind("ainame", "diname", "piname"),
-           point.name.empty() ? Printed("%s_%da%d", kind, port.commid + 1, number + 1)
-                              : std::string(point.name));
+// A point without a name is called by `number`; every kind has the "a".
+std::string NameOf(const Port& port, const Point& point, int number) {
+  if (!point.name.empty()) return std::string(point.name);
+  return Printed("%s_%da%d", point.byKind("ai", "di", "pi"), port.commid + 1, number + 1);
 }
 
 // The whole set is the valid points; the changed ones are listed valid or not.
 std::string Readings(const Port& port, const Device& device, Kinds kinds, bool wholeSet) {
-  const int sensor = IdNumber(device.devId);
-  Json list = Json::Array();
+  const double sensor = IdNumber(device.devId);
+  Rows list;
   for (const Point& point : PointsOf(port, device, kinds)) {
     if (wholeSet && !point.valid) continue;
     if (!TakeChange(port, point) && !wholeSet) continue;
-    list.push(Reading(port, sensor, point, point.place)
-                  .add("sdata", Figure(FourDecimals(point.number()))));
+    list.push({{"sensor_device_id", sensor},
+               {"port_id", static_cast<double>(point.place)},
+               {point.byKind("ainame", "diname", "piname"), NameOf(port, point, point.place)},
+               {"sdata", FourDecimals(point.number())}});
   }
-  return list.at(0) ? list.compact() : "";
+  return list.empty() ? "" : list.text();
 }
 
 // The port has one queue of analog events. Each waits with the device whose point it is about;
@@ -60,18 +58,20 @@ void DealOutEvents(Port& port, Device& asking) {
 }
 
 std::string Events(const Port& port, Device& device) {
-  Json list = Json::Array();
+  Rows list;
   for (const SOA_DEF& event : std::exchange(device.events, {})) {
     const int served = event.iPntNo;
     const Point point{kit::SourceOf(port.commid, PNT_AI, served), PNT_AI,
                       served - device.aipntstart, served};
     const DAY_TIME t = event.SoaTime;
-    list.push(Reading(port, IdNumber(device.devId), point, served)
-                  .add("time", Printed("%04d-%02d-%02d %02d:%02d:%02d.%03d", t.Year, t.Month, t.Day,
-                                       t.Hour, t.Min, t.Sec, t.mSec))
-                  .add("sdata", Figure(FourDecimals(event.fValue))));
+    list.push({{"sensor_device_id", static_cast<double>(IdNumber(device.devId))},
+               {"port_id", static_cast<double>(point.place)},
+               {"ainame", NameOf(port, point, served)},
+               {"time", Printed("%04d-%02d-%02d %02d:%02d:%02d.%03d", t.Year, t.Month, t.Day,
+                                t.Hour, t.Min, t.Sec, t.mSec)},
+               {"sdata", FourDecimals(event.fValue)}});
   }
-  return list.compact();
+  return list.text();
 }
 
 }  // namespace

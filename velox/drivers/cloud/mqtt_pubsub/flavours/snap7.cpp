@@ -9,42 +9,44 @@
 namespace pubsub {
 namespace {
 
-Json Document(const Port& port, int count, const std::string& time, Json data) {
+Json Document(const Port& port, int count, const std::string& time, const Rows& data) {
   return Json::Object()
       .add("dev", port.m_szWgSn)
       .add("count", count)
       .add("time", time)
-      .add("data", std::move(data));
+      .add("data", data.json());
 }
 
-Json PlacedAnalog(const Point& point, const std::string& time) {
+void PushPlaced(Rows& rows, const Point& point, const std::string& time) {
   const kit::FieldAddress* place =
       kit::AddressOf(point.port, kit::AddressSystem::kS7, PNT_AI, point.point);
-  return Json::Object()
-      .add("block", Figure(place != nullptr ? place->area : -1))
-      .add("addr", Figure(place != nullptr ? place->address : -1))
-      .add("time", time)
-      .add("name", point.nameOrNumbered())
-      .add("value", Figure(point.value));
+  rows.push({{"block", place != nullptr ? place->area : -1.0},
+             {"addr", place != nullptr ? place->address : -1.0},
+             {"time", time},
+             {"name", point.nameOrNumbered()},
+             {"value", point.number()}});
 }
 
 std::string build_snap7_birchby_json_data(const Port& port, const Device& device) {
   const std::string time = MillisText();
-  Json data = Json::Array();
-  for (const Point& point : PointsOf(port, device))
-    data.push(point.kind == PNT_AI ? PlacedAnalog(point, time) : AddressedEntry(device, point));
-  return Document(port, device.ai_num, time, std::move(data)).formatted();
+  Rows data(Rows::kIndented);
+  for (const Point& point : PointsOf(port, device)) {
+    if (point.kind == PNT_AI)
+      PushPlaced(data, point, time);
+    else
+      PushAddressed(data, device, point);
+  }
+  return Document(port, device.ai_num, time, data).formatted();
 }
 
 std::string build_snap7_jvd_json_data(const Port& port, const Device& device) {
-  Json data = Json::Array();
+  Rows data;
   for (const Point& point : PointsOf(port, device))
-    data.push(Json::Object()
-                  .add("name", point.nameOrNumbered())
-                  .add("value", Figure(point.number()))
-                  .add(point.byKind("status", "status", "state"), Figure(point.valid)));
+    data.push({{"name", point.nameOrNumbered()},
+               {"value", point.number()},
+               {point.byKind("status", "status", "state"), point.state()}});
   const int count = device.ai_num + device.di_num + device.pi_num;
-  return Document(port, count, MillisText(), std::move(data)).compact();
+  return Document(port, count, MillisText(), data).compact();
 }
 
 bool SetByName(const Port& port, const Inbound& message, JsonView entry) {

@@ -10,13 +10,13 @@ namespace pubsub {
 namespace {
 
 std::string build_vandor_json_data(const Port& port, const Device& device) {
-  Json data = Json::Array();
-  for (const Point& point : PointsOf(port, device)) data.push(AddressedEntry(device, point));
+  Rows data(Rows::kIndented);
+  for (const Point& point : PointsOf(port, device)) PushAddressed(data, device, point);
   return Json::Object()
       .add("count", device.ai_num + device.di_num + device.pi_num)
       .add("time", MillisText())
       .add("device_id", device.devId)
-      .add("data", std::move(data))
+      .add("data", data.json())
       .formatted();
 }
 

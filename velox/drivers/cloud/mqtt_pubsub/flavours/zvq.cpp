@@ -9,6 +9,7 @@
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
+#include "drivers/cloud/mqtt_pubsub/rows.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 #include "link/management/documents.h"
 #include "point/pointimage_names.h"
@@ -49,19 +50,18 @@ std::string build_zvq_GetStatus(const Port& port) {
 // A point is called as commands call it: its source's remote unit, "_", its name.
 std::string build_zvq_MonitorData(const Port& port, const Device& device) {
   if (device.ai_num + device.di_num + device.pi_num == 0) return {};
-  Json data = Json::Array();
-  data.push(Json::Object().add("name", "mqtt_connect").add("value", port.connected ? "1" : "0"));
+  Rows data;
+  data.push({{"name", "mqtt_connect"}, {"value", port.connected ? "1" : "0"}});
   const char* unit = nullptr;
   std::string prefix = "_";
   for (const Point& point : PointsOf(port, device)) {
     const char* own = get_provport_devicename(point.port, point.point, point.kind);
     if (own != std::exchange(unit, own)) prefix = (own != nullptr ? ToUtf8(own) : "") + "_";
     const double value = IsSourceUp(point) ? point.number() : 0;
-    data.push(Json::Object()
-                  .add("name", prefix + std::string(point.name))
-                  .add("value", Printed("%.*f", point.digital() ? 0 : 6, value)));
+    data.push({{"name", prefix + std::string(point.name)},
+               {"value", Printed("%.*f", point.digital() ? 0 : 6, value)}});
   }
-  return Json::Object().add("time", MillisText()).add("Data", std::move(data)).compact();
+  return Json::Object().add("time", MillisText()).add("Data", data.json()).compact();
 }
 
 std::string StatusTopic(const Device& device) { return device.opts.topic + "/Status"; }
