@@ -224,6 +224,10 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
     if (group == GROUP_YK) {
       port.waiting.drop(port.pending.index);
       ModbusControlRefused(commid, port, device);
+      // Devices whose confirmations aren't waited for have no frames counted, and refuse as well.
+      const MODBUSDEVDEF::CONTROL& given = port.devices[device].control;
+      if (readers.controls.read == nullptr && port.pending.index == given.mark)
+        kit::RefuseControl(commid, given.order);
     }
     ModbusSettingsRefused(commid, port, device);
     return;

@@ -115,7 +115,7 @@ TEST(ModbusControls, AreDoneWithTheirLastStep) {
     line.exchange("01 05 00 11 FF 00", "01 05 00 11 FF 00");
     EXPECT_EQ(Answers(), "");
     line.exchange("01 05 00 0A FF 00", refused ? "01 85 04" : "01 05 00 0A FF 00");
-    EXPECT_EQ(Answers(), refused ? "" : "2+ ");
+    EXPECT_EQ(Answers(), refused ? "2- " : "2+ ");
   }
   // Coil 10 would switch the breaker that was chosen before.
   Control(1, EXECUTE, CLOSE);
