@@ -96,6 +96,7 @@ struct ReportControl {
   std::string name, dataSet;  // as the file has them
   bool buffered;
   int maxClient;
+  std::ptrdiff_t place;  // in the file
   std::vector<Node*> instances;
 };
 
@@ -108,9 +109,9 @@ struct Model {
   std::string name, manufacturer, type, revision;
   std::vector<AccessPoint> accessPoints;
   std::vector<std::unique_ptr<Node>> devices;
-  std::map<std::string, Node*> instances;   // the same, by their names within the IED
-  std::map<std::string, DataSet> dataSets;  // by their references
-  std::vector<ReportControl> reportControls;
+  std::map<std::string, Node*> instances;     // the same, by their names within the IED
+  std::map<std::string, DataSet> dataSets;    // by their references
+  std::vector<ReportControl> reportControls;  // in the file's order
 
   std::string lowerManufacturer() const;
   Node* device(std::string_view domain) const;

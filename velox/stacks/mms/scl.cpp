@@ -254,8 +254,12 @@ void Builder::addInstance(Node& holder, const std::string& name, Xml block) {
 }
 
 void Builder::addReportControl(Node& logicalNode, Node& holder, Xml block) {
-  ReportControl control{&logicalNode, Of(block, "name"), Of(block, "datSet"), holder.name == "BR",
-                        block.child("RptEnabled").attribute("max").as_int(1)};
+  ReportControl control{&logicalNode,
+                        Of(block, "name"),
+                        Of(block, "datSet"),
+                        holder.name == "BR",
+                        block.child("RptEnabled").attribute("max").as_int(1),
+                        block.offset_debug()};
   // That maker's blocks have no numbers, whatever its files say.
   const bool numbered = block.attribute("indexed").as_bool(true) &&
                         model_->lowerManufacturer() != "ge multilin - europe" &&
@@ -358,6 +362,7 @@ std::unique_ptr<Model> Builder::build() {
           !set.empty() && !element.find_child_by_attribute("DataSet", "name", set.c_str()))
         throw Flaw{block, "there is no data set " + set};
   }
+  std::ranges::stable_sort(model_->reportControls, {}, &ReportControl::place);
   readAddresses();
   return std::move(model_);
 }

@@ -70,9 +70,9 @@ Buffer ServiceValue(const ClientPort& port, const Node& service, const Command& 
 
 // Each step leaves within the time that the port's controls have, or not at all.
 void Send(ClientPort& port, const Command& command, Buffer service, mms::OnReply done) {
-  const double left =
-      command.since + SioParam[port.commid].m_psVelox->ProvYkYtMsg.m_iTimeOut - port.now;
-  if (left <= 0 || port.now < command.since) return done({});
+  const double waited = TimeEx2() - command.since;
+  const double left = SioParam[port.commid].m_psVelox->ProvYkYtMsg.m_iTimeOut - waited;
+  if (left <= 0 || waited < 0) return done({});
   port.current().link.client->ask(std::move(service), std::move(done), left);
 }
 

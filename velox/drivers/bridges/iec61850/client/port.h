@@ -22,6 +22,7 @@ struct ALLDATAVALUE {
 
   bool configures = false;  // the point's unit or control model, not its value
   bool heard = false;       // the leaf has the IED's value
+  bool exists = false;      // the IED has given it once
   bool reported = false;    // a report control block tells of every change
   int status = -1;          // a digital point's last valid one
 

@@ -301,6 +301,9 @@ void Iec61850ClientVeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
                    static_cast<int>(command.head.uFuncCode));
   }
   MakeInteractionCmd(command.link, commid, reply.value_or(PROTECT_DONE), &command.head, FALSE);
+  // The link holds further commands back until this port has sent data, or says that none follow.
+  const PORTSTATUS idle;
+  if (reply != PROTECT_TAKEN) SetProtectPortIdleEx(commid, command.link, &idle);
   if (reply) port->m_iVeloxCommid = command.link;
   WakeClient();
 }

@@ -54,6 +54,7 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   Then then_;
   std::size_t control_ = 0, instance_ = 0;
   bool taken_ = false;  // an instance of this block is another client's
+  bool gap_ = false;    // a block gives no interrogation: what changed before it began is unknown
   Subscription found_{};
   std::uint32_t triggers_ = 0;
   std::size_t triggersAt_ = 0, enableAt_ = 0;  // in the write
@@ -84,7 +85,7 @@ void Subscriber::nextInstance() {
 }
 
 void Subscriber::look() {
-  if (control_ == controls_.size()) return then_();
+  if (control_ == controls_.size()) return gap_ ? Poll(port_, true, then_) : then_();
   if (dynamic() && unreported().empty()) return nextControl();
   if (instance_ == control().instances.size()) {
     if (taken_) port_.session.occupied.push_back(&control());
@@ -119,7 +120,7 @@ Buffer Subscriber::unreported() const {
   const std::size_t room = port_.current().link.client->association.terms().mostPdu / 2;
   for (const ALLDATAVALUE& row : port_.szAllDataValue) {
     const std::string_view constraint = row.leaf->constraint();
-    if (!row.isLive() || row.reported || !row.heard ||
+    if (!row.isLive() || row.reported || !row.exists ||
         (row.leaf->triggers & mms::kDataChange) == 0 ||
         (constraint != "ST" && (constraint != "MX" || control().buffered)))
       continue;
@@ -211,6 +212,7 @@ void Subscriber::takeEnabled(const Reply& reply) {
   }
   VLOG("port %d: %s reports\n", port_.commid + 1, block().fullName().reference().c_str());
   if (triggersAt_ != 0 && reply.written(triggersAt_)) triggers_ = kEveryTrigger;
+  gap_ |= (triggers_ & mms::kInterrogation) == 0 || !reply.written(enableAt_ + 1);
   const std::unordered_set<const Node*> members(found_.members.begin(), found_.members.end());
   const auto tells = [&](const Node* leaf, std::uint32_t trigger) {
     if ((leaf->triggers & triggers_ & trigger) == 0) return false;
@@ -226,10 +228,10 @@ void Subscriber::takeEnabled(const Reply& reply) {
 }
 
 // Blocks may share their RptID. Without the data set's name that must be one block's alone.
-const Subscription* SubscriptionOf(const Session& session, const mms::Report& report) {
+const Subscription* SubscriptionOf(const Session& session, const mms::Report& report, bool byId) {
   const Subscription* found = nullptr;
   for (const Subscription& one : session.subscriptions) {
-    if (report.dataSet.empty() ? one.id != report.id : one.dataSet != report.dataSet) continue;
+    if (byId ? one.id != report.id : one.dataSet != report.dataSet) continue;
     if (one.members.size() != report.members) continue;
     if (found != nullptr && found->dataSet != one.dataSet) return nullptr;
     if (found == nullptr || one.id == report.id) found = &one;
@@ -261,7 +263,8 @@ void Subscribe(ClientPort& port, std::vector<const mms::ReportControl*> controls
 }
 
 void TakeReport(ClientPort& port, const mms::Report& report) {
-  const Subscription* subscription = SubscriptionOf(port.session, report);
+  const Subscription* subscription = SubscriptionOf(port.session, report, false);
+  if (subscription == nullptr) subscription = SubscriptionOf(port.session, report, true);
   if (subscription == nullptr) {
     // Whatever it told is read instead, from now on.
     for (ALLDATAVALUE& row : port.szAllDataValue) row.reported = false;

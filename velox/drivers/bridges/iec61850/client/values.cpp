@@ -136,6 +136,7 @@ void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, std::opti
     ALLDATAVALUE& row = port.szAllDataValue[index];
     const Node *quality = row.leaf->beside("q"), *stamp = row.leaf->beside("t");
     row.heard |= fresh.contains(row.leaf);
+    row.exists |= row.heard;
     row.intPointValid =
         row.heard && (quality == nullptr || (mms::MaskOf(quality->data()) & mms::kValidity) == 0);
     // A time that didn't come with the value is an earlier change's.

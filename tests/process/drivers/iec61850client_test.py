@@ -1,0 +1,188 @@
+"""The IEC 61850 client and the pass-through. Their IED is a second gateway, which serves a Modbus
+device; tshark judges all that passes between the two."""
+
+import struct
+import unittest
+
+import configtool
+import mms
+import protecthost
+import sandbox
+from configtool import CANCEL, OFF, ON, SELECT
+from modbusdevice import Device, Unit
+from sandbox import LOCAL, PEERS, TWIN, port, wait_for
+
+FILE = "iec61850server_port41.cid"
+NO_POLLS = {"0,1,1,0,1,65000": "0,1,1,0,5000,65000"}
+
+
+class WithIed(unittest.TestCase):
+    def start(self, site, ied=None):
+        self.unit = Unit(registers={0: [230, 50], 20: [0, 9]})
+        self.addCleanup(Device({1: self.unit}, (PEERS[0], 7502)).stop)
+        ied = ied or sandbox.site("iec61850server")
+        ied["config.ini"] = ied["config.ini"].replace(b"7502,127.0.0.1", f"7502,{PEERS[0]}".encode())
+        self.enterContext(sandbox.start(ied, twin=True)).wait_log("listening")
+        self.taps = [mms.Tap((address, 10102), (TWIN, 10102)) for address in (LOCAL, "127.0.0.2")]
+        for tap in self.taps:
+            self.addCleanup(tap.close)
+        self.gateway = self.enterContext(sandbox.start(site))
+        self.tool = self.enterContext(configtool.Tool())
+
+    def assert_well_formed(self):
+        for tap in self.taps:
+            if tap.talks:
+                services, complaints = tap.judged()
+                self.assertEqual(complaints, [])
+                self.judged = getattr(self, "judged", set()) | services
+        self.assertIn(4, self.judged)
+
+    def coils(self):
+        return [int(self.unit.coils[i]) for i in range(4)]
+
+
+class Client(WithIed):
+    def test_values_controls_and_settings(self):
+        ied = sandbox.site("iec61850server", {"0,0,1,2,65280": "0,0,1,5002,65280"})
+        self.start(sandbox.site("iec61850client"), ied)
+        self.tool.expect(40, analog=[230, 50], digital=[0, 0, 0, 0], counter=[9])
+        self.unit.registers[20] = [1, 0]  # no report tells it
+        self.tool.expect(40, counter=[65536])
+
+        for n in 1, 2, 4:  # without a selection
+            self.assertTrue(self.tool.control(40, n, ON))
+        self.assertFalse(self.tool.control(40, 3, ON))  # the device has no such coil
+        self.assertFalse(self.tool.control(40, 5, ON))
+        self.tool.expect(40, digital=[1, 1, 0, 1])
+        for n in 1, 2, 3, 4:
+            before = self.coils()
+            self.assertTrue(self.tool.control(40, n, OFF, SELECT))
+            self.assertTrue(self.tool.control(40, n, OFF, CANCEL))
+            self.assertTrue(self.tool.control(40, n, OFF, SELECT))
+            if n % 2 == 0:
+                self.assertFalse(self.tool.control(40, n, ON))
+            self.assertEqual(self.coils(), before)
+            self.assertTrue(self.tool.control(40, n, OFF))
+            self.assertEqual(self.coils(), [0] * n + before[n:])
+
+        self.taps[1].cut()
+        self.gateway.wait_log("127.0.0.2: the peer has hung up")
+        host = protecthost.Host(1, port=40)
+        self.addCleanup(host.close)
+        names = ["BAY1", "过流定值[BAY1$PROT$PTOC1$SG$StrVal$setMag$f]",
+                 "过流延时[BAY1$PROT$PTOC1$SG$OpDlTmms$setVal]"]
+        entries = (one.encode("gb2312") for one in names)
+        self.assertEqual(host.message()[2:],
+                         (3, b"\x0a\0\0\0\1" + b"".join(bytes([3, len(e)]) + e for e in entries)))
+        self.assertEqual(host.message()[2], 4)
+        for function, data, answers in [
+                (1, b"", [(2, b""), (3, struct.pack(">BIBfBf", 1, 1, 0, 2.5, 0, 300)), (4, b"")]),
+                (32, b"\0\0\0\0\2", [(2, b""), (33, struct.pack(">BIBf", 1, 2, 0, 300)), (4, b"")]),
+                (7, b"", [(2, b""), (8, b""), (4, b"")]),
+                (13, b"", [(2, b""), (4, b"")]), (29, b"", [(4, b"")]), (17, b"", [(4, b"")])]:
+            host.ask(function, data)
+            self.assertEqual([host.message()[2:] for _ in answers], answers, function)
+        self.assert_well_formed()
+
+    def test_links_are_cut_and_restored(self):
+        self.start(sandbox.site("iec61850client", NO_POLLS))
+        self.gateway.wait_log(" reports\n", 2)
+        self.gateway.wait_log(": associated", 2)
+        first = 0 if "collects from 127.0.0.1" in self.gateway.log else 1
+        self.taps[first].cut()
+        self.gateway.wait_log(" reports\n", 4)
+        self.unit.registers[0] = 231
+        self.tool.expect(40, analog=[231, 50], digital=[0, 0, 0, 0])
+
+        self.taps[1 - first].cut()
+        self.tool.expect(40, analog=[None] * 2, digital=[None] * 4, counter=[None])
+        self.assertFalse(self.tool.control(40, 1, ON))
+        self.unit.coils[1] = True
+        self.taps[first].mend()
+        self.tool.expect(40, analog=[231, 50], digital=[0, 1, 0, 0], counter=[9])
+        self.assertEqual(self.coils(), [0, 1, 0, 0])
+        self.assert_well_formed()
+
+    def test_a_relay_of_two_thousand_attributes(self):
+        """48 nodes of 43 attributes. Half of their values are in the file's data set, the others
+        go into one of the client's, as far as it holds. Messages are short, so reports have
+        segments."""
+        objects = ["TotW", "Hz"] + [f"{o}.phs{p}" for o in ("PhV", "A") for p in "ABC"]
+        nodes, count = range(2, 50), 48 * 8
+        names = [f"BAY1$CTRL$MMXU{n}$MX${o}.{'cVal.' * ('.' in o)}mag.f" for n in nodes for o in objects]
+        members = "".join(f'<FCDA ldInst="CTRL" lnClass="MMXU" lnInst="{n}" doName="{o}" fc="MX"/>'
+                          for n in nodes[:24] for o in objects)
+        scl = sandbox.site("iec61850server", {
+            '<LN lnClass="MMTR"': "".join(f'<LN lnClass="MMXU" inst="{n}" lnType="MMXU"/>' for n in nodes)
+                                  + '<LN lnClass="MMTR"',
+            '<DataSet name="Measurements">': '<DataSet name="Measurements">' + members})[FILE]
+        analogs = dict(ai=count, net=(0, "0.0.0.0", 2), names=names)
+        ied = {FILE: scl, "inf/bay.inf": "1,YCCMD,4,0,96\r\n", "config.ini": sandbox.config(
+            port(40, "MODBUS", net=(7502, LOCAL, 3), ai=96, table="1,,,,,,,0,,,,,96",
+                 protocol="0,0,a,1,0,3,30,0,1,1,1,,,1,bay,,,,,,,,,,,,,,,,bay,end"),
+            port(41, "IEC61850SERVER", forwarding=True, table=",".join(["40,1,,96"] * 4), **analogs,
+                 protocol="," * 14 + "0.0.0.0,end")).encode()}
+        items = {1: "bay.cid", 30: 1, 31: 10000, 42: 1}
+        self.start({"bay.cid": scl, "config.ini": sandbox.config(
+            port(40, "IEC61850CLIENT", table=f"1,,,,,,,0,,,,,{count}", **analogs,
+                 protocol=",".join(str(items.get(i, "")) for i in range(1, 43)) + ",end"))}, ied)
+        self.gateway.wait_log("urcbFree01 reports")
+        for base in 1000, 2000:
+            self.unit.registers[0] = list(range(base, base + 96))
+            self.tool.expect(40, analog=list(range(base, base + 96)) * 4)
+        browser = mms.Client((LOCAL, 10102))
+        self.assertGreater(len(browser.names(0, "BAY1CTRL")), 3500)
+        self.assertEqual(len(browser.read_set("BAY1CTRL/LLN0$dsurcbFree01")), 100)
+        self.assert_well_formed()
+
+
+class PassThrough(WithIed):
+    def test_a_client_reaches_the_ied(self):
+        self.start(sandbox.site("iec61850commclient"))
+        client, other = mms.Client((LOCAL, 10103), most=1000), mms.Client((LOCAL, 10103))
+        power, block = "BAY1CTRL/MMXU1$MX$TotW$mag$f", "BAY1CTRL/LLN0$RP$urcbMeas01$"
+        self.assertEqual(client.names(9), ["BAY1CTRL", "BAY1PROT", "GWLD0"])
+        self.assertIn("MMXU1$MX$PhV$phsC$t", client.names(0, "BAY1CTRL"))
+        wait_for(lambda: client.read(power, "GWLD0/LLN0$ST$Beh$stVal") == [230, 1], "both values")
+        client.define("@mine", power)
+        self.assertEqual(client.read_set("@mine"), [230])
+
+        self.assertIsNone(client.write(block + "RptEna", True))
+        self.assertEqual(other.write(block + "RptEna", True), 2)  # it has an association of its own
+        self.unit.registers[0] = 231
+        wait_for(lambda: client.unasked()[1][4][0] == [231], "the change")
+        client.waiting.clear()
+        self.assertIsNone(other.write("BAY1CTRL/CSWI3$CO$Pos$Oper", mms.order(True)))
+        self.assertEqual(other.unasked()[0], ["BAY1CTRL/CSWI3$CO$Pos$Oper"])
+        self.assertEqual(self.coils(), [0, 0, 1, 0])
+        client.release()
+        wait_for(lambda: other.write(block + "RptEna", True) is None, "the block to be free")
+
+        self.taps[0].cut()
+        self.assertRaises(ConnectionAbortedError, lambda: [other.unasked() for _ in range(9)])
+        client = mms.Client((LOCAL, 10103))
+        self.assertRaises(mms.Refused, client.read, power)
+        self.assertEqual(client.read("GWLD0/LLN0$ST$Beh$stVal"), 1)
+        self.taps[0].mend()
+        wait_for(lambda: client.read(power, "GWLD0/LLN0$ST$Beh$stVal")[0] == 231, "the IED")
+        self.assert_well_formed()
+
+    def test_a_file_is_read_under_the_numbers_of_each_side(self):
+        with sandbox.listen(10102, LOCAL) as listener, sandbox.start(sandbox.site("iec61850commclient")):
+            client = mms.Client((LOCAL, 10103))
+            ied = mms.Ied(listener)
+            name = mms.tlv(0xA0, mms.tlv(0x19, b"COMTRADE/1.cfg")) + mms.number(0x81, 0)
+            size, data = mms.tlv(0xA1, mms.number(0x80, 300)), mms.tlv(0x80, bytes(300))
+            for tag, asked, passed, answered, back in [
+                    (0xBF48, name, name, (0xBF48, b"\x80\1\x55" + size), (0xBF48, b"\x80\1\1" + size)),
+                    (0x9F49, b"\1", b"\x55", (0xBF49, data), (0xBF49, data)),
+                    (0x9F4A, b"\1", b"\x55", (0x9F4A, b""), (0x9F4A, b""))]:
+                client.send(mms.tlv(0xA0, mms.number(2, 99), mms.tlv(tag, asked)))
+                self.assertEqual(ied.request(), (tag, passed))
+                ied.answer(mms.tlv(*answered))
+                self.assertEqual(mms.elements(client.receive()[1]), [(2, b"\x63"), back])
+            self.assertRaises(mms.Refused, client.ask, mms.tlv(0x9F49, b"\1"))
+
+
+if __name__ == "__main__":
+    sandbox.main()

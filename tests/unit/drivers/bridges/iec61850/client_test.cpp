@@ -1,0 +1,130 @@
+#include <gtest/gtest.h>
+
+#include "base/lock.h"
+#include "drivers/bridges/iec61850/client/port.h"
+#include "relay.h"
+#include "route/commands.h"
+#include "support/portbench.h"
+
+namespace iec61850 {
+namespace {
+
+// A protocol line of the items at these places, from 1.
+std::string Line(const std::map<int, std::string>& items) {
+  std::string line;
+  for (int place = 1; place <= items.rbegin()->first; ++place)
+    line += (items.contains(place) ? items.at(place) : "") + ',';
+  return line + "end";
+}
+
+BenchPort Port(std::map<int, std::string> items = {}) {
+  items.insert({{1, "relay.cid"}, {2, "IED1"}});
+  return {.protocol = "IEC61850CLIENT",
+          .settings = Line(items),
+          .analogs = 3,
+          .digitals = 2,
+          .counters = 0,
+          .controls = 2,
+          .setpoints = 0,
+          .names =
+              "$PROT$XCBR1$MX$Amp$mag$f,PROT$XCBR1,IED1$PROT$XCBR1$MX$Amp.mag.f,"
+              "IED1$PROT$XCBR1$ST$Pos.stVal,IED1$PROT$LLN0$CO$LEDRs$Oper$ctlVal"};
+}
+
+struct Client {
+  explicit Client(std::vector<BenchPort> ports)
+      : bench(std::move(ports), {{"relay.cid", kRelay}}) {}
+
+  PortBench bench;
+  VeloxLock lock;  // the driver's thread stands still
+  ClientPort& port = *PortOf<ClientPort>(0);
+};
+
+TEST(Iec61850Client, ItemsKeepTheirPlaces) {
+  const Client client({Port({{7, "1 3 9999 23"},
+                             {8, "23"},
+                             {9, "0000002"},
+                             {19, "backend1"},
+                             {30, "70000"},
+                             {50, "0.5"},
+                             {55, "3 0 7 -1 12"}}),
+                       Port({{2, "IED2"}}), Port()});
+  EXPECT_EQ(client.port.remote_servername, "TREVA");
+  EXPECT_EQ(client.port.default_data_poll_time, 4464);
+  EXPECT_EQ(client.port.getfixdataduration, 0.5);
+  EXPECT_EQ(client.port.ForbidlistOfReportControlBlockInstanstList, (std::vector{3, 7, 12}));
+  const Route& route = client.port.m_psDevices[0].route;
+  EXPECT_EQ(route.port, 102);
+  EXPECT_EQ(route.terms.remote.title, (mms::Buffer{0x2B, 0xCE, 0x0F, 23}));
+  EXPECT_EQ(route.terms.remote.presentation, (mms::Buffer{0, 0, 0, 2}));
+  EXPECT_EQ(PortOf<ClientPort>(2)->hearttime, 30);
+  EXPECT_EQ(SioParam[1].m_psVelox->m_pSameDeviceIdx, 0);
+  EXPECT_EQ(SioParam[2].m_psVelox->m_pSameDeviceIdx, 1);
+}
+
+TEST(Iec61850Client, AControlGoesToItsOwnObjectInItsOwnDirection) {
+  Client client({Port()});
+  client.port.current().up = true;
+  const struct {
+    int control, operation;
+    const char* object;
+    int value;
+  } cases[] = {{1, 1, "XCBR1$CO$Pos", 1}, {1, 2, "XCBR1$CO$Pos", 0}, {2, 2, "LLN0$CO$LEDRs", 1}};
+  for (const auto& [control, operation, object, value] : cases) {
+    for (const int step : {1, 7}) {
+      YKYT_PARAM order{step, control, operation, kTowardsDevice};
+      SendYkYtCommand2(0, &order);
+    }
+    ASSERT_EQ(client.port.dblYkYtParam.size(), 1U);  // the selection operates nothing
+    const YKYTPARAM_INFO queued = std::exchange(client.port.dblYkYtParam, {}).front();
+    EXPECT_EQ(queued.object->fullName().item, object);
+    EXPECT_EQ(queued.write_val, value);
+  }
+  client.port.current().up = false;
+}
+
+TEST(Iec61850Client, BlocksWithoutADataSetAreNamed) {
+  using Names = std::vector<std::string>;
+  const Client client({Port({{42, "1"}}), Port({{37, "1"}, {42, "1"}}), Port()});
+  const auto names = [](int port) {
+    return PortOf<ClientPort>(port)->szReportDef.dblBufferedReportName;
+  };
+  EXPECT_EQ(names(0), (Names{"IED1PROT/LLN0$BR$brcbB01", "IED1PROT/LLN0$BR$brcbA01"}));
+  EXPECT_EQ(names(1), (Names{"IED1PROT/LLN0$BR$brcbB01", "IED1PROT/LLN0$BR$brcbA"}));
+  EXPECT_EQ(names(2), Names{});
+  EXPECT_EQ(client.port.szReportDef.dblUnBufferedReportName, Names{});
+  EXPECT_EQ(GetFirstRcbPoint(client.port)->name, "urcbA");
+}
+
+TEST(Iec61850Client, RowsCanBeNumberedByTheirClasses) {
+  Client client({Port()});
+  for (ALLDATAVALUE& row : client.port.szAllDataValue) row.intPointValid = true;
+  RefreshValidDataValueNo(0, &client.port);
+  EXPECT_EQ(client.bench.analog(0), 1.5F);  // by its name it feeds analog 2
+  EXPECT_EQ(client.bench.digital(0), 1);
+}
+
+TEST(Iec61850Client, ADoublePointIsValidInItsTwoPositionsOnly) {
+  Client client({Port({{38, "8"}})});
+  mms::Node& object = *Reference("IED1$PROT$XCBR1$ST$Pos").in(*client.port.remote_vmd_ctrl);
+  const struct {
+    int position;
+    std::uint32_t quality;
+    int status, valid;
+  } cases[] = {{1, 0, 0, 1}, {0, 0, 0, 0}, {2, 0, 1, 1}, {3, 0, 1, 0}, {1, mms::kInvalid, 1, 0}};
+  for (const auto& [position, quality, status, valid] : cases) {
+    Deliver(client.port,
+            {{object.child("stVal"), object.child("stVal")->holding(position)},
+             {object.child("q"), mms::Bits(quality, mms::kQualityBits)},
+             {object.child("t"), mms::UtcTime(1709280000.25)}},  // 08:00 UTC
+            std::nullopt);
+    EXPECT_EQ(client.bench.di(0).Status, status) << position;
+    EXPECT_EQ(client.bench.di(0).DiState, valid) << position;
+  }
+  const DAY_TIME closed = client.bench.di(0).SoeTime[1];
+  EXPECT_EQ(closed.Hour, 16);
+  EXPECT_EQ(closed.mSec, 250);
+}
+
+}  // namespace
+}  // namespace iec61850

@@ -1,0 +1,139 @@
+// The server's parts between the model and the other ports. Port 0 has a driver that notes the
+// write operations it is given; port 1 forwards its points.
+#include <gtest/gtest.h>
+
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/bridges/iec61850/items.h"
+#include "drivers/bridges/iec61850/server/writes.h"
+#include "relay.h"
+#include "support/portbench.h"
+
+namespace iec61850 {
+namespace {
+
+using mms::Access;
+using Operations = std::vector<std::array<int, 3>>;
+
+Operations given;
+const FUNCTION_CALL kNoting{.WriteOperationProcess = [](int, int command, int value, int point) {
+  given.push_back({command, value, point});
+}};
+
+class Iec61850Server : public ::testing::Test, mms::Plant {
+ protected:
+  static BenchPort Port(bool forwarding) {
+    return {.protocol = forwarding ? "bypass" : "DEMO1",
+            .forwarding = forwarding,
+            .analogs = 1,
+            .digitals = 1,
+            .counters = 0,
+            .controls = 0,
+            .setpoints = 0,
+            .fixes = 2,
+            .names = forwarding
+                         ? ""
+                         : "IED1$PROT$XCBR1$SP$Gain$setMag$f,IED1$PROT$XCBR1$ST$Pos$stVal,"
+                           "IED1$PROT$XCBR1$SG$StrVal$setVal,IED1$PROT$XCBR1$SG$DlTmms$setVal",
+            .driver = forwarding ? nullptr : &kNoting};
+  }
+
+  mms::Node& node(const std::string& item) { return *model->devices[0]->find(item); }
+  std::int64_t shown(const char* item) {
+    points.scan(server, TimeEx2());
+    return node(item).integer();
+  }
+  void write(const char* item, double value, const mms::Peer* by = nullptr) {
+    result.reset();
+    given.clear();
+    writes.write(
+        by ? *by : *peer, {{&node(item), node(item).holding(value)}},
+        [this](Access one) { result = one; }, TimeEx2());
+  }
+  void answer(bool done) {
+    writes.hear(given.back()[0], given.back()[1], !done);
+    writes.tick(TimeEx2());
+  }
+
+  PortBench bench{{Port(false), Port(true)}};
+  std::string error;
+  std::unique_ptr<mms::Model> model = mms::ReadScl(kRelay, {}, error);
+  ServedPoints points{1, *model};
+  mms::Server server{*model, *this, {}};
+  Writes writes{1, points, server};
+  std::shared_ptr<mms::Peer> peer = server.accept();
+  std::optional<Access> result;
+
+ private:
+  bool controls(const mms::Node&) const override { return false; }
+  void command(const mms::Node&, Step, bool, mms::Done<mms::Cause>) override {}
+  void write(const mms::Peer&, std::vector<mms::Change>, mms::Done<Access>) override {}
+};
+
+TEST_F(Iec61850Server, SettingsAreReadEditedAndSent) {
+  write("XCBR1$SE$StrVal$setVal", 7);
+  EXPECT_EQ(result, Access::kUnavailable);  // no group is being edited
+
+  write("LLN0$SP$SGCB$EditSG", 1);
+  EXPECT_EQ(given, (Operations{{8, 1, 0}}));
+  EXPECT_FALSE(result);
+  Setting{0, 0}.write(0, 5);
+  Setting{0, 1}.write(0, 300);
+  answer(true);
+  EXPECT_EQ(result, Access::kDone);
+
+  write("XCBR1$SE$StrVal$setVal", 7);
+  EXPECT_EQ(result, Access::kDone);
+  write("XCBR1$SE$DlTmms$setVal", 9, server.accept().get());
+  EXPECT_EQ(result, Access::kUnavailable);
+  EXPECT_EQ(shown("XCBR1$SG$StrVal$setVal"), 5);
+  EXPECT_EQ(shown("XCBR1$SE$StrVal$setVal"), 7);
+  EXPECT_EQ((Setting{0, 1}.read(1)), 300);  // the device gets the others as they were
+
+  write("LLN0$SP$SGCB$CnfEdit", 1);
+  EXPECT_EQ(given, (Operations{{1, 1, 0}}));
+  EXPECT_STREQ(SioParam[0].m_psVelox->ProvWriteOperationMsg.m_strLDevicename, "IED1PROT");
+  answer(false);
+  EXPECT_EQ(result, Access::kHardwareFault);
+}
+
+TEST_F(Iec61850Server, AGroupIsInUseOnlyWhenTheDeviceSaysSo) {
+  write("LLN0$SP$SGCB$ActSG", 3);
+  EXPECT_EQ(result, Access::kWrongValue);
+  write("LLN0$SP$SGCB$ActSG", 2);
+  writes.tick(TimeEx2() + 11);
+  EXPECT_EQ(result, Access::kHardwareFault);
+  EXPECT_EQ(shown("LLN0$SP$SGCB$ActSG"), 1);
+  write("LLN0$SP$SGCB$ActSG", 2);
+  EXPECT_EQ(given, (Operations{{2, 2, 0}}));
+  answer(true);
+  EXPECT_EQ(shown("LLN0$SP$SGCB$ActSG"), 2);
+  bench.close(0);
+  write("LLN0$SP$SGCB$ActSG", 1);
+  EXPECT_EQ(result, Access::kUnavailable);
+}
+
+TEST_F(Iec61850Server, ACoefficientIsStoredAndSent) {
+  bench.setAnalog(0, 100);
+  write("XCBR1$SP$Gain$setMag$f", 40000);
+  EXPECT_EQ(result, Access::kWrongValue);
+  write("XCBR1$SP$Gain$setMag$f", 120.6);
+  EXPECT_EQ(given, (Operations{{4, 121, 0}, {6, 121, 0}}));
+  answer(false);
+  EXPECT_EQ(shown("XCBR1$SP$Gain$setMag$f"), 100);
+}
+
+TEST_F(Iec61850Server, AnEventBringsItsTimeAndTheImageHasTheLastWord) {
+  bench.setDigital(0, 0);
+  EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOff);
+  DAY_TIME time{};
+  LocalTimeOf(1700000000, 500, &time);
+  kit::WriteEvent(0, 0, 1, time);
+  EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOn);
+  EXPECT_EQ(mms::TimeOf(node("XCBR1$ST$Pos$t").data()), 1700000000.5);
+  AdvanceTestClock(6);
+  EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOff);
+}
+
+}  // namespace
+}  // namespace iec61850

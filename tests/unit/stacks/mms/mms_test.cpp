@@ -1,0 +1,145 @@
+#include <gtest/gtest.h>
+
+#include "bay.h"
+
+namespace mms {
+namespace {
+
+Buffer Hex(std::string_view digits) { return Selector(digits); }
+
+TEST(Ber, WhatIsWritten) {
+  const std::pair<Buffer, const char*> cases[] = {
+      {Number(0x02, 0), "02 01 00"},
+      {Number(0x02, 128), "02 02 00 80"},
+      {Number(0x85, -128), "85 01 80"},
+      {Number(0x85, -129), "85 02 FF 7F"},
+      {Number(kFileRead, 0xFFFFFFFF), "9F49 05 00 FF FF FF FF"},
+      {Bits(kInvalid, kQualityBits), "84 03 03 40 00"},
+      {Float(230), "87 05 08 43 66 00 00"},
+      {UtcTime(1.5), "91 08 00000001 800000 0A"},
+      {BinaryTime(441763200 + 86400 + 1), "8C 06 000003E8 0001"},  // a day and a second into 1984
+      {ObjectIdentifier("1.3.9999.33"), "2B CE0F 21"},
+      {ObjectIdentifier("1 0 9506 2 3"), "28 CA22 02 03"},
+      {ObjectIdentifier("1.x"), ""},
+  };
+  for (const auto& [written, expected] : cases) EXPECT_EQ(written, Hex(expected)) << expected;
+  EXPECT_EQ(Selector("0000001"), (Buffer{0, 0, 0, 1}));
+  EXPECT_EQ(Copy(Bytes(Wrap(0x04, {Buffer(256)})).first(4)), Hex("04 82 01 00"));
+}
+
+TEST(Ber, OnlySoundElementsAreRead) {
+  const Buffer indefinite = Hex("30 80 A0 80 02 01 07 00 00 02 81 01 FF 00 00");
+  EXPECT_EQ(Parse(indefinite).at(0).at(0).integer(), 7);
+  EXPECT_EQ(Parse(indefinite).at(1).integer(), -1);
+  for (const char* bad :
+       {"", "30", "30 03 02 01", "30 03 02 02 00", "02 01 00 00", "02 80 00 00", "30 80 02 01 00",
+        "04 85 00 00 00 00 00", "04 84 FF FF FF FF", "9F FF FF FF 01 00"})
+    EXPECT_FALSE(Parse(Hex(bad))) << bad;
+  Buffer deep;
+  for (int i = 0; i < 2000; ++i) deep = Wrap(kSequence, {deep});
+  EXPECT_FALSE(Parse(deep));
+}
+
+TEST(Scl, FlawsAreToldWithTheirLines) {
+  const struct {
+    std::string_view from, to, error;
+  } cases[] = {
+      {"</LN0>", "</LN>", "line 9: Start-end tags mismatch"},
+      {"doName=\"Pos\"", "doName=\"Loc\"", "line 4: there is no /CSWI4$ST$Loc"},
+      {"datSet=\"Positions\"", "datSet=\"Lost\"", "line 6: there is no data set Lost"},
+      {"bType=\"Dbpos\"", "bType=\"Nibble\"", "line 15: unknown basic type \"Nibble\""},
+      {"bType=\"FLOAT32\"", "bType=\"Struct\" type=\"A\"", "line 21: types are nested without end"},
+      {"name=\"Har\"", "name=\"Pos\"", "line 14: Pos is there twice"},
+  };
+  for (const auto& [from, to, expected] : cases) {
+    std::string text(kBay), error;
+    EXPECT_FALSE(ReadScl(text.replace(text.find(from), from.size(), to), {}, error));
+    EXPECT_EQ(error, expected);
+  }
+}
+
+TEST(MmsServer, AnArraysElementIsReachedByAlternateAccess) {
+  Bay bay;
+  bay.change("CSWI4$MX$Har$har$1$f", 230);
+  Buffer variable = Wrap(kSequence, {Wrap(0xA0, {InBay("CSWI4$MX$Har$har").encoded()}),
+                                     Hex("A5 0A A0 08 81 01 01 30 03 81 01 66")});
+  EXPECT_EQ(bay.ask(ReadRequest(variable)).rest, Hex("A4 09 A1 07 87 05 08 43 66 00 00"));
+  EXPECT_EQ(bay.model->dataSets.begin()->second.members[1].variable, variable);
+}
+
+std::vector<std::vector<double>> Reported(Bay& bay) {
+  std::vector<std::vector<double>> reports;
+  for (const Buffer& pdu : std::exchange(bay.unasked, {})) {
+    const Report report = Report::Read(Parse(pdu)).value_or(Report{});
+    reports.emplace_back();
+    for (const Report::Item& item : report.items)
+      reports.back().push_back(
+          NumberOf(item.place == 0 ? item.value.at(0) : item.value).value_or(-1));
+  }
+  return reports;
+}
+
+TEST(MmsReports, ChangesAreGatheredForTheBufferTimeAndNoneIsLost) {
+  using Reports = std::vector<std::vector<double>>;
+  Bay bay;
+  ASSERT_TRUE(bay.set("LLN0$BR$brcbPos01$RptEna", Flag(kBoolean, true)));
+  bay.change("CSWI4$ST$Pos$stVal", 2);
+  bay.run(0.06);
+  bay.change("CSWI4$MX$Har$har$1$f", 7);
+  bay.change("CSWI4$MX$Har$har$2$f", 8);  // not in the set
+  bay.run(0.03);
+  EXPECT_EQ(Reported(bay), Reports{});
+  bay.run(0.02);
+  EXPECT_EQ(Reported(bay), (Reports{{2, 7}}));
+
+  bay.change("CSWI4$ST$Pos$stVal", 1);
+  bay.change("CSWI4$ST$Pos$stVal", 2);
+  bay.run(-5);  // a clock that goes back ends the wait
+  EXPECT_EQ(Reported(bay), (Reports{{1}, {2}}));
+}
+
+TEST(MmsReports, AFullBufferDropsItsOldestAndSaysSo) {
+  Bay bay;
+  for (int i = 1; i <= 20000; ++i) bay.change("CSWI4$MX$Har$har$1$f", i);
+  ASSERT_TRUE(bay.set("LLN0$BR$brcbPos01$RptEna", Flag(kBoolean, true)));
+  bay.run(1);
+  ASSERT_GT(bay.unasked.size(), 5000U);
+  const auto overflow = [&](int i) {
+    return Report::Read(Parse(bay.unasked[i])).value_or(Report{}).overflow;
+  };
+  EXPECT_TRUE(overflow(0));
+  EXPECT_FALSE(overflow(1));
+  const auto reports = Reported(bay);
+  EXPECT_EQ(reports.front()[0], 20001 - std::ssize(reports));
+  EXPECT_EQ(reports.back()[0], 20000);
+}
+
+TEST(MmsControls, ASelectionRunsOut) {
+  Bay bay;
+  const Buffer order = bay.model->find(InBay("CSWI4$CO$Pos$Oper"))->encoded();
+  ASSERT_TRUE(bay.set("CSWI4$CO$Pos$SBOw", order));
+  bay.run(31);
+  EXPECT_FALSE(bay.set("CSWI4$CO$Pos$Oper", order));
+  EXPECT_EQ(bay.steps, (std::vector{Plant::Step::kSelect, Plant::Step::kGiveUp}));
+}
+
+TEST(MmsClient, ASilentDeviceLosesItsAssociationAndWhatWaitedDoesNotLeave) {
+  Bay bay;
+  bay.run();
+  int lost = 0;
+  const auto count = [&lost](const Reply& reply) { lost += reply.pdu == 0; };
+  bay.client.ask(Wrap(kIdentify), count, 2);
+  bay.client.serve(bay.now + 3);
+  EXPECT_EQ(lost, 1);
+  EXPECT_TRUE(bay.client.association.transport().output().empty());
+  bay.client.ask(Wrap(kIdentify), count);
+  bay.client.serve(bay.now + 3);
+  bay.client.serve(bay.now + 12);
+  EXPECT_TRUE(bay.client.association.open());
+  bay.client.serve(bay.now + 13);
+  EXPECT_EQ(lost, 2);
+  EXPECT_TRUE(bay.client.association.closed());
+}
+
+}  // namespace
+}  // namespace mms
