@@ -1,66 +1,23 @@
-// The link layer, FT1.2 with two address bytes:
-//
-//     10  control  A A  sum  16                  fixed
-//     68 L L 68  control  A A  ASDU  sum  16     variable
-//     E5                                         "yes", or "nothing yet"
-#include <algorithm>
-
+// The link layer: FT1.2 with two address bytes, on both sides.
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/image.h"
 #include "drivers/meters/dlt719/dlt719.h"
 #include "drivers/meters/dlt719/port.h"
-#include "drivers/meters/meterbus.h"
 #include "port/portqueue.h"
 
 namespace dlt719 {
 namespace {
 
-constexpr BYTE kFixed = 0x10, kVariable = 0x68, kSingle = 0xE5;
-constexpr int kFixedLength = 6, kVariableHead = 4;
-constexpr std::size_t kLongestFrame = 261;
-constexpr BYTE kFcb = 0x20, kFcv = 0x10, kFunction = 0x0F;
+using namespace kit::ft12;
+
 constexpr int kMostResets = 3;  // unanswered, before a device is offline
-
-// Function codes of a device's frames.
-enum LinkAnswer : BYTE { kYes = 0, kNo = 1, kNoData = 9, kStatus = 11 };
-
-struct Frame {
-  explicit Frame(kit::Bytes whole) : fixed(whole[0] == kFixed) {
-    const std::size_t head = fixed ? 1 : kVariableHead;
-    summed = whole.subspan(head, whole.size() - head - 2);
-    ByteReader in(summed);
-    control = in.u8();
-    address = in.u16le();
-    asdu = in.bytes(in.left());
-    addressed = in.ok();
-  }
-  int function() const { return control & kFunction; }
-
-  bool fixed, addressed;
-  BYTE control;
-  WORD address;
-  kit::Bytes summed, asdu;
-};
-
-// A frame without an ASDU is a fixed one.
-void PutFrame(ByteWriter& out, BYTE control, WORD address, kit::Bytes asdu) {
-  const auto length = static_cast<BYTE>(asdu.size() + 3);
-  if (asdu.empty())
-    out.u8(kFixed);
-  else
-    out.u8(kVariable).u8(length).u8(length).u8(kVariable);
-  const std::size_t from = out.size();
-  out.u8(control).u16le(address).bytes(asdu);
-  meters::CloseFrame(out, from);
-}
 
 void Queue(int commid, kit::Buffer buffer, WORD wait, BYTE control, WORD address,
            kit::Bytes asdu = {}) {
   BYTE room[kLongestFrame];
   ByteWriter frame(room);
-  PutFrame(frame, control, address, asdu);
-  if (frame.ok())
+  if (PutFrame(frame, kAddressBytes, control, address, asdu))
     PutPollCmdToBuf(commid, buffer, wait, room, static_cast<int>(frame.size()), commid);
 }
 
@@ -81,31 +38,28 @@ void Dlt719ShortFrameDataProcess(int commid, DLT719_DEV_DEF& device, int functio
     ConsolePrint("端口%d 收到不认识的固定长度响应帧，需检查程序\n", commid + 1);
 }
 
-void Dlt719ProcessData(int commid, DLT719PORTDEF& port, kit::Bytes bytes) {
-  const bool single = bytes.size() == 1;
+void Dlt719ProcessData(int commid, DLT719PORTDEF& port, const Frame& frame) {
   int device = port.asked;
-  if (!single) device = Frame(bytes).addressed ? port.deviceAt(Frame(bytes).address) : -1;
+  if (!frame.single) device = frame.addressed ? port.deviceAt(frame.address) : -1;
   if (device < 0) return;
   if (device == port.asked) {
     kit::Answered(commid);
     port.asked = -1;
   }
-  if (single)
+  if (frame.single)
     return port.askedToReset ? ConfirmLink(port.dev[device]) : AskForMore(commid, port, device);
-  const Frame frame(bytes);
   if (frame.fixed)
     Dlt719ShortFrameDataProcess(commid, port.dev[device], frame.function());
   else
     Dlt719LongFrameDataProcess(commid, port, device, frame.asdu);
 }
 
-void ProvDlt719dataProcess(int commid, kit::Bytes bytes) {
+void ProvDlt719dataProcess(int commid, const Frame& frame) {
   // Totals 1 to 255 of record 12, from 04:40 to 04:45 on 30 March 2006: confirmed.
   static constexpr BYTE kClass1Data[] = {0x78, 0x01, 0x07, 0x01, 0x00, 0x0C, 0x01, 0xFF, 0x28,
                                          0x04, 0x9E, 0x03, 0x06, 0x2D, 0x04, 0x9E, 0x03, 0x06};
   kit::Answered(commid);
-  if (bytes.size() == 1) return;
-  const Frame frame(bytes);
+  if (frame.single) return;
   if (!frame.fixed) {
     if (frame.function() == kUserData) PutPollCmdToBuf(commid, kit::kPoll, 0, &kSingle, 1, commid);
   } else if (frame.function() == kReset) {
@@ -115,36 +69,6 @@ void ProvDlt719dataProcess(int commid, kit::Bytes bytes) {
   } else if (frame.function() == kClass1) {
     Queue(commid, kit::kPoll, 0, 0x53, 1, kClass1Data);
   }
-}
-
-void DropByte(int commid, DLT719PORTDEF& port, BYTE byte) {
-  SioParam[commid].ErrMsgNum = SioParam[commid].ErrMsgNum + 1;
-  port.badBytesLeft = std::max(port.badBytesLeft - 1, 0);
-  port.inNoise = byte != meters::kEnd && byte != kSingle;
-}
-
-void TrustAgain(DLT719PORTDEF& port) {
-  port.inNoise = false;
-  port.badBytesLeft = 0;
-}
-
-int FrameLength(int commid, DLT719PORTDEF& port, kit::Bytes held) {
-  if (held[0] == kFixed) return kFixedLength;
-  if (held[0] == kSingle && !port.inNoise && port.badBytesLeft == 0) return 1;
-  if (held[0] == kVariable) {
-    if (held.size() < kVariableHead) return kit::Collector::kMore;
-    if (held[1] == held[2] && held[3] == kVariable) return kVariableHead + held[1] + 2;
-  }
-  DropByte(commid, port, held[0]);
-  return kit::Collector::kNoStart;
-}
-
-bool Dlt719LpcCheck(int commid, kit::Bytes frame) {
-  if (frame.size() == 1) return true;
-  if (frame.back() != meters::kEnd) return false;
-  if (meters::HasGoodSum(frame.last(Frame(frame).summed.size() + 2))) return true;
-  kit::CountBadFrame(commid, 0);  // its bytes are counted as they are dropped
-  return false;
 }
 
 // --- what goes out ---
@@ -160,12 +84,11 @@ void CountReset(int commid, DLT719_DEV_DEF& device) {
 
 // A repeated frame carries the frame-count bit that it had the first time.
 void Wrap(int commid, DLT719PORTDEF& port, const kit::Command& command, ByteWriter& line) {
-  const Frame frame(command.frame);
+  const Frame frame(command.frame, kAddressBytes);
   port.asked = port.deviceAt(frame.address);
   if (port.asked < 0) return;
   port.askedToReset = frame.function() == kReset;
-  port.collector.reset();
-  TrustAgain(port);
+  port.receiver.reset();
   DLT719_DEV_DEF& device = port.dev[port.asked];
   if (port.askedToReset) CountReset(commid, device);
   BYTE control = frame.control & ~kFcb;
@@ -173,12 +96,12 @@ void Wrap(int commid, DLT719PORTDEF& port, const kit::Command& command, ByteWrit
     if (!command.repeat) device.CtlByte ^= kFcb;
     control |= ~device.CtlByte & kFcb;
   }
-  PutFrame(line, control, frame.address, frame.asdu);
+  PutFrame(line, kAddressBytes, control, frame.address, frame.asdu);
 }
 
 // The device begins again with a reset when its turn comes back. The others go on.
 void GiveUp(DLT719PORTDEF& port, const kit::Command& command) {
-  const int silent = port.deviceAt(Frame(command.frame).address);
+  const int silent = port.deviceAt(Frame(command.frame, kAddressBytes).address);
   port.asked = -1;
   if (silent < 0) return;
   DLT719_DEV_DEF& device = port.dev[silent];
@@ -189,8 +112,7 @@ void GiveUp(DLT719PORTDEF& port, const kit::Command& command) {
 }
 
 void ForgetEnded(int commid, DLT719PORTDEF& port) {
-  if (!port.connection.forgetEnded(commid, port.collector)) return;
-  TrustAgain(port);
+  if (!port.receiver.forgetEnded(commid)) return;
   port.asked = -1;
   for (DLT719_DEV_DEF& device : port.dev) device.isReadingFlag = false;
 }
@@ -225,22 +147,12 @@ void Dlt719RecvData(int commid, unsigned char* buf, int len) {
   DLT719PORTDEF* port = PortOf(commid);
   if (port == nullptr) return;
   ForgetEnded(commid, *port);
-  port->collector.feed(
-      buf, len, [&](kit::Bytes held) { return FrameLength(commid, *port, held); },
-      [&](kit::Bytes frame) {
-        if (!Dlt719LpcCheck(commid, frame)) {
-          port->badBytesLeft = std::max(port->badBytesLeft, static_cast<int>(frame.size()));
-          DropByte(commid, *port, frame[0]);
-          return kit::Collector::kBad;
-        }
-        TrustAgain(*port);
-        if (meters::Forwards(commid))
-          ProvDlt719dataProcess(commid, frame);
-        else
-          Dlt719ProcessData(commid, *port, frame);
-        if (frame.size() > 1) kit::CountGoodFrame(commid, frame);
-        return kit::Collector::kGood;
-      });
+  port->receiver.feed(commid, buf, len, [&](const Frame& frame) {
+    if (meters::Forwards(commid))
+      ProvDlt719dataProcess(commid, frame);
+    else
+      Dlt719ProcessData(commid, *port, frame);
+  });
 }
 
 void Dlt719Timer(int commid) {

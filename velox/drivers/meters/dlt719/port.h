@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/daytime.h"
-#include "driverkit/collector.h"
+#include "driverkit/ft12.h"
 #include "driverkit/schedule.h"
 #include "drivers/meters/meterport.h"
 
@@ -34,8 +34,9 @@ enum Type : BYTE {
 };
 enum Cause : BYTE { kRequested = 5, kActivate = 6, kConfirmed = 7, kDeactivate = 8 };
 
-// Function codes of a master's frames.
-enum LinkCommand : BYTE { kReset = 0, kUserData = 3, kLinkStatus = 9, kClass1 = 10, kClass2 = 11 };
+inline constexpr int kAddressBytes = 2;
+using LinkCommand = kit::ft12::Request;
+using enum kit::ft12::Request;
 
 struct DLT719_DEV_DEF {
   int pipntstart = 0;  // its first counter, from 0
@@ -75,11 +76,7 @@ struct DLT719PORTDEF {
   bool askedToReset = false;
   kit::FirstPass firstPass;
 
-  kit::Collector collector{261};
-  kit::Connection connection;
-  // E5h has no check, so it doesn't count among noise or in what is left of a bad frame.
-  bool inNoise = false;
-  int badBytesLeft = 0;
+  kit::ft12::Receiver receiver{kAddressBytes};
 
   int count() const { return static_cast<int>(dev.size()); }
   WORD addressOf(int device) const { return static_cast<WORD>(StartAddr + device); }
