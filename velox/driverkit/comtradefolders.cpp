@@ -27,10 +27,10 @@ namespace fs = std::filesystem;
 constexpr char kBeside[] = ".new";
 
 // `label` is what the log says in front of the path.
-bool Make(const char* who, const char* label, const std::string& path) {
+bool Make(const char* who, const char* label, const std::string& path, mode_t mode = 0777) {
   std::error_code failure;
   if (fs::is_directory(path, failure)) return true;
-  if (mkdir(path.c_str(), 0777) == 0) {
+  if (mkdir(path.c_str(), mode) == 0) {
     VLOG("%s: mkdir %s%s succeed.\n", who, label, path.c_str());
     return true;
   }
@@ -105,8 +105,8 @@ Files Survey(const std::string& folder, std::string_view key) {
 std::vector<std::string> RemoveRecord(const std::string& folder, const std::string& name) {
   const std::string stem = folder + "/" + name.substr(0, name.find('.'));
   std::vector<std::string> paths{stem + ".cfg", stem + ".dat"};
-  // What a power cut has left would be the oldest file for ever.
-  if (name.ends_with(kBeside)) paths = {folder + "/" + name};
+  // What a power cut has left, or a name without a dot, would be the oldest file for ever.
+  if (name.ends_with(kBeside) || name.find('.') == name.npos) paths = {folder + "/" + name};
   for (const std::string& path : paths) unlink(path.c_str());
   return paths;
 }
@@ -153,7 +153,7 @@ bool CopyForClouds(const Shelf& shelf, const std::string& path,
   for (const std::string& folder : clouds) {
     const fs::path unit = fs::path(folder).parent_path();
     for (const fs::path& level : {unit.parent_path(), unit, fs::path(folder)})
-      Make(shelf.copier, "savepath = ", level);
+      Make(shelf.copier, "savepath = ", level, level == unit ? 0755 : 0777);
     Prune(shelf.pruner, folder, shelf.mostCopies);
     const std::string zip = FreeZipName(folder);
     VLOG("%s: createzipfile begin: zippath = %s, savepath = %s, savefilename = %s\n", shelf.copier,
