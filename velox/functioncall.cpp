@@ -12,6 +12,7 @@
 #include "drivers/meters/dlt719/dlt719.h"
 #include "drivers/meters/gpsclock/gpsclock.h"
 #include "drivers/modbus/modbus.h"
+#include "drivers/protection/buban103/buban103.h"
 #include "drivers/protection/lrworksprotect/lrworksprotect.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/tn103/tn103.h"
@@ -35,7 +36,18 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .ControlBase = 0},
     {"BUBANCDT", "ASYN BUBANCDT", "@@"},
     {"BUBAN101", "BUBAN101 protocol", "@@"},
-    {"BUBAN103", "BUBAN103 protocol", "@@"},
+    {.ProtocolName = "BUBAN103",
+     .Account = "BUBAN103 protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrBuban103ConfigInfo,
+     .ReadProtocolConfig = Buban103ReadProtocolConfig,
+     .ReadConfig = Buban103ReadConfig,
+     .RecvData = Buban103RecvData,
+     .Timer = Buban103Timer,
+     .YkYtProcess = Buban103YkYtProcess,
+     .SendSystemTime = Buban103SendSystemTime,
+     .ProtocolExit = Buban103Exit,
+     .VeloxCmdProcess = Buban103VeloxCmdProcess},
     {"BUBAN104", "BUBAN104 protocol", "@@"},
     {.ProtocolName = "LRWORKSPROTECT",
      .Account = "LRWORKS INSIDE",

@@ -1,0 +1,183 @@
+// Remote controls. Each is pending from its order to the relay's word on it, and whoever gave it
+// hears that word, or a refusal when there is none. A relay that wants its controls selected gets
+// a selection before an execution that has had none.
+#include "base/xtime.h"
+#include "drivers/protection/buban103/master/master.h"
+#include "records/state.h"
+
+namespace buban103 {
+namespace {
+
+using kit::Control;
+
+constexpr std::size_t kMostPending = 64;
+
+const DBINFO* UnitOf(const DEVDEF& device, int number) {
+  if (!device.model || number <= device.firstControl) return nullptr;
+  const std::size_t index = number - 1 - device.firstControl;
+  return index < device.model->controls.size() ? &device.model->controls[index] : nullptr;
+}
+
+bool Selects(const DBINFO& unit) { return unit.selects && unit.u8Asdu != iec103::kGeneralCommand; }
+
+BYTE ServiceOf(const DBINFO& unit, Control::Phase phase) {
+  if (phase == Control::kSelect) return iec103::kWritePrepare;
+  if (phase == Control::kCancel) return iec103::kWriteAbort;
+  return unit.selects ? iec103::kWriteExecute : iec103::kWriteEntry;
+}
+
+// Empty for a unit that can't be operated.
+Octets CommandOf(const DEVDEF& device, const DBINFO& unit, Control::Phase phase, bool close,
+                 BYTE rii) {
+  const BYTE address = device.m_u8DevAddr;
+  BYTE order = close ? 2 : 1;
+  if (unit.generic()) {
+    const auto set = PackOneValueIntoPackage(unit, {.type = 1, .value = close ? 1.0F : 0.0F});
+    if (!set) return {};
+    Octets asdu = iec103::GenericWrite(address, ServiceOf(unit, phase), rii);
+    AppendSet(asdu, *set);
+    return asdu;
+  }
+  if (unit.u8Asdu == iec103::kGeneralCommand)
+    return {unit.u8Asdu, kOneObject, kCommand, address, unit.u8Fun, unit.u8Inf, order, rii};
+  if (unit.u8Asdu != kBreakerControl && unit.u8Asdu != kTapControl) return {};
+  if (phase != Control::kExecute) order |= kSelectBit;
+  if (phase == Control::kCancel) order |= kCancelBit;
+  return {unit.u8Asdu, kOneObject, kRemoteOperation, address, unit.u8Fun, unit.u8Inf, order, rii};
+}
+
+void Tell(const Port& port, const Control& order, bool done) {
+  kit::AnswerControl(port.commid, order.step, order.point,
+                     (order.close() ? 1 : 2) + (done ? 0 : 2));
+}
+
+bool Send(Port& port, PendingControl control) {
+  if (port.controls.size() >= kMostPending) return false;
+  do {
+    control.rii = port.controlRii = port.controlRii % (kHostRii - 1) + 1;
+  } while (std::ranges::count(port.controls, control.rii, &PendingControl::rii) != 0);
+  control.since = TimeEx2();
+  control.sent = false;
+  const DEVDEF& device = *control.device;
+  const Octets asdu = CommandOf(device, *UnitOf(device, control.order.point), control.phase,
+                                control.order.close(), control.rii);
+  if (asdu.empty() || !MakeBuban103LinkCommand(port, device, asdu, kit::kCommand, control.rii))
+    return false;
+  port.controls.push_back(control);
+  return true;
+}
+
+// Telling may bring the next order, so the list is in order before.
+void Finish(Port& port, std::vector<PendingControl>::iterator pending, bool done) {
+  PendingControl control = *pending;
+  port.controls.erase(pending);
+  if (done && control.phase == Control::kSelect) {
+    if (control.order.phase() == Control::kExecute) {
+      control.phase = Control::kExecute;
+      if (Send(port, control)) return;
+      done = false;
+    } else {
+      control.device->selected = control.order;
+      control.device->selectedAt = TimeEx2();
+    }
+  }
+  if (control.answered) Tell(port, control.order, done);
+}
+
+// Whether this is the relay's answer to the control: its word on it then.
+std::optional<bool> VerdictOn(const PendingControl& control, const Asdu& asdu) {
+  const DBINFO& unit = *UnitOf(*control.device, control.order.point);
+  const BYTE cause = asdu.cot();
+  if (unit.generic()) {
+    if (asdu.type() != unit.u8Asdu || asdu.rii() != control.rii ||
+        asdu.inf() != ServiceOf(unit, control.phase))
+      return std::nullopt;
+    return cause == iec103::kWrite || cause == iec103::kWriteConfirmed;
+  }
+  if (asdu.fun() != unit.u8Fun || asdu.inf() != unit.u8Inf) return std::nullopt;
+  if (unit.u8Asdu == iec103::kGeneralCommand) {
+    constexpr std::size_t kSin = 11;
+    if (asdu.type() != kTimeTagged || (cause != kCommand && cause != kCommandRefused) ||
+        asdu[kSin] != control.rii)
+      return std::nullopt;
+    return cause == kCommand;
+  }
+  if (asdu.type() != unit.u8Asdu || asdu[7] != control.rii) return std::nullopt;
+  return cause == kCommand || cause == kRemoteOperation;
+}
+
+// What hasn't left stays here, and a selection that is on its way leads to no execution.
+void Withdraw(Port& port, int point) {
+  std::erase_if(port.controls, [&](const PendingControl& control) {
+    return control.order.point == point && (!control.sent || control.phase == Control::kSelect);
+  });
+}
+
+}  // namespace
+
+bool Operate(Port& port, const Control& order, bool answered) {
+  const auto device = std::ranges::find_if(
+      port.m_psDev, [&](const DEVDEF& one) { return UnitOf(one, order.point) != nullptr; });
+  Control::Phase phase = order.phase();
+  if (device == port.m_psDev.end() || phase == Control::kNone) return false;
+  if (phase == Control::kCancel)
+    Withdraw(port, order.point);
+  else if (order.operation != 1 && order.operation != 2)
+    return false;
+  const DBINFO& unit = *UnitOf(*device, order.point);
+  if (!kit::IsInCharge(port.commid) || !port.station(device->m_uchLinkAddr)->linked ||
+      CommandOf(*device, unit, phase, true, 0).empty())
+    return false;
+
+  if (Selects(unit)) {
+    const auto selected = std::exchange(device->selected, std::nullopt);
+    const bool prepared = selected && selected->point == order.point &&
+                          !kit::Passed(TimeEx2(), device->selectedAt, kit::kLongestWait);
+    if (phase == Control::kExecute && prepared && selected->operation != order.operation)
+      return false;
+    if (phase == Control::kExecute && !prepared) phase = Control::kSelect;
+  } else if (phase != Control::kExecute) {
+    if (answered) Tell(port, order, true);
+    return true;
+  }
+  return Send(port, {.device = &*device, .order = order, .phase = phase, .answered = answered});
+}
+
+void TakeControl(Port& port, const Control& order) {
+  if (!Operate(port, order, true)) Tell(port, order, false);
+}
+
+bool ControlMayLeave(Port& port, BYTE rii, double now) {
+  const auto control = std::ranges::find(port.controls, rii, &PendingControl::rii);
+  if (control == port.controls.end()) return false;
+  control->sent = true;
+  control->since = now;
+  return true;
+}
+
+void FailControl(Port& port, BYTE rii) {
+  const auto control = std::ranges::find(port.controls, rii, &PendingControl::rii);
+  if (control != port.controls.end()) Finish(port, control, false);
+}
+
+void FailControls(Port& port, double now, bool all) {
+  for (const PendingControl& control : std::vector(port.controls))
+    if (all || kit::Passed(now, control.since, kit::kLongestWait)) FailControl(port, control.rii);
+}
+
+bool TakeControlAnswer(Port& port, DEVDEF& device, const Asdu& asdu) {
+  for (auto control = port.controls.begin(); control != port.controls.end(); ++control) {
+    if (control->device != &device || !control->sent) continue;
+    if (const auto verdict = VerdictOn(*control, asdu)) {
+      Finish(port, control, *verdict);
+      return true;
+    }
+  }
+  // The late answer to a control says nothing about a write of settings.
+  const GROUPINFO* group = device.model->group(asdu.firstGroup());
+  return asdu.type() == iec103::kGenericData && asdu.inf() >= iec103::kWriteEntry &&
+         asdu.size() > iec103::SetWalk::kFirstSet && group != nullptr &&
+         group->m_iDataType != GROUP_SETTINGS;
+}
+
+}  // namespace buban103

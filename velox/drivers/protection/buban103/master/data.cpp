@@ -1,0 +1,197 @@
+// What a relay says, by the type of its ASDU, and its values on their way into the point image.
+#include "base/xtime.h"
+#include "driverkit/checksum.h"
+#include "driverkit/image.h"
+#include "drivers/protection/buban103/master/master.h"
+#include "point/pointimage.h"
+#include "port/portqueue.h"
+
+namespace buban103 {
+namespace {
+
+using iec103::Value;
+
+// Calls use(the port's point) for each of a device's points that `is` picks.
+template <class Is, class Use>
+void ForPoints(const std::vector<DBINFO>& points, int first, Is&& is, Use&& use) {
+  for (int i = 0; i < std::ssize(points); ++i)
+    if (points[i].u8Asdu != 0 && is(points[i])) use(first + i, points[i]);
+}
+
+// A contact that is neither off (1) nor on (2) keeps its state, which isn't valid then.
+void WriteDoublePoint(int commid, int point, int dpi, std::optional<SOE_DEF> event) {
+  if (dpi != 1 && dpi != 2) return kit::MarkInvalid(commid, PNT_DI, point, 1);
+  const BYTE status = dpi == 2;
+  if (event) {
+    event->iPntNo = point;
+    event->bStatus = kit::ShownStatus(commid, point, status);
+    event->bState = 1;
+    SetPntMsg(commid, point, &*event, PNT_DI, PNT_SOE_TIME_EX);
+  }
+  kit::WriteState(commid, point, status);
+}
+
+DAY_TIME Now() {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  return now;
+}
+
+// ASDUs 1 and 2. What a relay says in test mode, or about a command, is no state of the plant.
+void Buban103TMprocess(const Port& port, const DEVDEF& device, const Asdu& asdu) {
+  const BYTE cause = asdu.cot();
+  const bool change =
+      cause == iec103::kSpontaneous || cause == kLocalOperation || cause == kRemoteOperation;
+  if (!change && cause != iec103::kInterrogated && cause != iec103::kCyclic) return;
+  ByteReader in{asdu.from(6)};
+  const int dpi = in.u8() & 3;
+  SOE_DEF event{.u8Type = asdu.type(), .u8ProvFun = asdu.fun(), .u8ProvInf = asdu.inf()};
+  if (asdu.type() == kRelativeTimeTagged) {
+    event.wRelativeTime = in.u16le();
+    event.wFaultNo = in.u16le();
+  }
+  event.SoeTime = iec103::Dated(iec103::ReadTimeOfDay(in), Now());
+  if (!in.ok()) return;
+  ForPoints(
+      device.model->digitals, device.firstDi,
+      [&](const DBINFO& info) {
+        return !info.generic() && info.u8Fun == asdu.fun() && info.u8Inf == asdu.inf();
+      },
+      [&](int point, const DBINFO&) {
+        WriteDoublePoint(port.commid, point, dpi, change ? std::optional{event} : std::nullopt);
+      });
+}
+
+void CopyToProvPort(const Port& port, Bytes frame) {
+  if (port.provport < 0 || port.provport == port.commid) return;
+  Octets copy(frame.begin(), frame.end());
+  AppendWord(copy, kit::ModbusCRC(frame));
+  SendDataToPort(port.provport, copy.data(), static_cast<int>(copy.size()));
+}
+
+// ASDUs 3 and 9: 13 bits with a sign, above the bits for overflow and error.
+void WriteMeasurands(const Port& port, const DEVDEF& device, const Asdu& asdu) {
+  constexpr WORD kError = 2;
+  const std::size_t count = std::min<std::size_t>(asdu.vsq() & 0x7F, asdu.from(6).size() / 2);
+  ForPoints(
+      device.model->analogs, device.firstAi,
+      [&](const DBINFO& info) {
+        return info.u8Asdu == asdu.type() && info.u8Fun == asdu.fun() && info.u8Inf == asdu.inf() &&
+               info.position >= 1 && info.position <= count;
+      },
+      [&](int point, const DBINFO& info) {
+        const WORD word = asdu.word(4 + 2 * std::size_t{info.position});
+        if ((word & kError) != 0) return kit::MarkInvalid(port.commid, PNT_AI, point, 1);
+        kit::WriteRaw(port.commid, PNT_AI, point,
+                      static_cast<DWORD>(static_cast<std::int16_t>(word) >> 3));
+      });
+}
+
+void WriteNumber(int commid, PNT_KIND kind, int point, const Value& value) {
+  if (value.iDataType == Value::kFloat) {
+    kit::WriteValue(commid, kind, point, value.fValue);
+  } else if (value.number()) {
+    const bool sign = value.iDataType == Value::kSigned;
+    const std::int64_t number = sign ? std::int64_t{value.iValue} : value.uValue;
+    kit::WriteRaw(commid, kind, point, static_cast<DWORD>(number));
+    if (kind == PNT_PI) kit::WriteCounter(commid, point, number);
+  }
+}
+
+void WriteGenericState(int commid, int point, const Value& value, bool spontaneous) {
+  if (value.iDataType == Value::kEvent)
+    WriteDoublePoint(
+        commid, point, static_cast<int>(value.uValue),
+        spontaneous ? std::optional{SOE_DEF{.u8Type = 1, .SoeTime = value.systime}} : std::nullopt);
+  else if (value.iBinaryNum == 2)
+    WriteDoublePoint(commid, point, static_cast<int>(value.uValue), std::nullopt);
+  else if (value.iBinaryNum == 1 || value.number())
+    kit::WriteState(commid, point, FloatOf(value) != 0);
+}
+
+void WriteGenericValues(const Port& port, const DEVDEF& device, const Asdu& asdu) {
+  static constexpr iec103::Dialect kStandard{.bitsCounted = true, .ownType = iec103::kOtherInteger};
+  const Model& model = *device.model;
+  const DAY_TIME now = Now();
+  iec103::SetWalk walk{asdu, kStandard};
+  for (iec103::DataSet set; walk.next(set);) {
+    if (set.kod != iec103::kActualValue) continue;
+    for (const Value& value : iec103::Values(set, kStandard, now)) {
+      const auto is = [&](const DBINFO& info) {
+        return info.isEntry(set.group, set.entry + value.index);
+      };
+      ForPoints(model.analogs, device.firstAi, is,
+                [&](int point, auto&) { WriteNumber(port.commid, PNT_AI, point, value); });
+      ForPoints(model.counters, device.firstPi, is,
+                [&](int point, auto&) { WriteNumber(port.commid, PNT_PI, point, value); });
+      ForPoints(model.digitals, device.firstDi, is, [&](int point, auto&) {
+        WriteGenericState(port.commid, point, value, asdu.cot() == iec103::kSpontaneous);
+      });
+    }
+  }
+}
+
+void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
+  const BYTE inf = asdu.inf();
+  const bool passed = port.uVeloxCmdFlag == Port::kForwardingSide;
+  if (inf == iec103::kWriteExecute || inf == iec103::kWriteAbort) {
+    if (passed) Buban103WriteFIXGDprocess(port, device, asdu);
+    return;
+  }
+  if (inf == iec103::kReadGroup && !asdu.continues()) device.readingSince.reset();
+  if (inf == iec103::kReadAllGroups && asdu.cot() == iec103::kInterrogationOver)
+    EndFirstInterrogation(port, device);
+
+  const auto group = std::ranges::find(device.m_saGroupDef, asdu.firstGroup(), &GROUPDEF::number);
+  if (group == device.m_saGroupDef.end() || group->info->m_iDataType != GROUP_SETTINGS) {
+    if (inf < iec103::kWriteEntry && asdu.cot() != iec103::kReadRefused)
+      WriteGenericValues(port, device, asdu);
+  } else if (passed && inf == iec103::kWritePrepare) {
+    Buban103WriteAckFIXGDprocess(port, device, asdu);
+  } else {
+    Buban103GDprocessWithPFIX(port, device, *group, asdu);
+  }
+}
+
+void Buban103IRCprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
+  if (device.ProtocolVersion != Family::kMalata) {
+    if (asdu.cot() == kPowerOn) device.interrogationDue = true;
+  } else if (asdu.cot() == kRestart) {
+    MakeTimeSyn_CAsdu6(port, device, true);
+    Malata103_MakeAllQuery_asdu21(port, device);
+  }
+}
+
+}  // namespace
+
+void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame) {
+  const auto found =
+      std::ranges::find(station.relays, Asdu{frame.asdu}.address(), &Device::m_u8DevAddr);
+  if (found == station.relays.end()) return;
+  DEVDEF& device = **found;
+  const Octets plain = device.fromLine(frame.asdu);
+  const Asdu asdu{plain};
+  if (asdu.size() < 6) return;
+  if (asdu.type() == kTimeTagged || asdu.type() == kRelativeTimeTagged) {
+    Buban103TMprocess(port, device, asdu);
+    CopyToProvPort(port, frame.whole);
+  }
+  if (TakeControlAnswer(port, device, asdu)) return;
+  switch (asdu.type()) {
+    case kMeasurandsI:
+    case kMeasurandsII:
+      return WriteMeasurands(port, device, asdu);
+    case iec103::kIdentification:
+      return Buban103IRCprocess(port, device, asdu);
+    case iec103::kInterrogationEnd:
+      return EndFirstInterrogation(port, device);
+    case iec103::kGenericData:
+      return Buban103GDprocess(port, device, asdu);
+    case kSettings:
+      return Buban103XujiSettingprocess(port, device, asdu);
+    default:
+      return TakeRecordAsdu(port, device, asdu);
+  }
+}
+
+}  // namespace buban103

@@ -1,0 +1,175 @@
+// Commands of the protection host. One is pending on a link, in the link's first slot, until an
+// answer about settings closes it or it grows too old. Meanwhile forwarding ports can't write, and
+// while they write the host is not heard.
+#include "base/log.h"
+#include "base/xtime.h"
+#include "drivers/protection/buban103/master/master.h"
+
+namespace buban103 {
+namespace {
+
+constexpr double kOldestSlot = 300;  // seconds
+constexpr BYTE kDescriptions[] = {iec103::kName, iec103::kPrecision, iec103::kDimension,
+                                  iec103::kRange};
+
+// 0 and 255 name an area of their own; any other number is the device's from now on.
+BYTE AreaOf(BYTE named, BYTE& remembered) {
+  if (named == 0xFF) return 15;
+  if (named != 0) remembered = named;
+  return named;
+}
+
+// The relay is asked for the values only.
+bool ReadSettings(Port& port, DEVDEF& device, BYTE inf, BYTE entry) {
+  GROUPDEF* group = SettingsGroupOf(device);
+  if (group == nullptr) return false;
+  group->m_u32CurPntNo = 1;
+  for (const BYTE kod : kDescriptions)
+    Buban103WithPFIXDescriptionToScada(port, device, *group, entry, kod);
+  return MakeGenIdentCommand_CAsdu21(port, device, inf, group->number(), entry);
+}
+
+bool ReadAllSettings(Port& port, DEVDEF& device, SettingArea area) {
+  if (device.model->genericSettings()) return ReadSettings(port, device, iec103::kReadGroup, 0);
+  if (device.model->uSettingAsdu != kSettings) return true;
+  if (!device.m_saGroupDef.empty()) device.m_saGroupDef.front().m_u32CurPntNo = 1;
+  return MakeGenIdentCommand_CAsdu61(port, device, kReadAll, area);
+}
+
+bool ReadOneSetting(Port& port, DEVDEF& device, Bytes data) {
+  constexpr std::size_t kEntry = 4;
+  if (data.size() <= kEntry) return false;
+  const int entry = data[kEntry] - (device.ProtocolVersion == Family::k7SJ686 ? 1 : 0);
+  return entry >= 0 && ReadSettings(port, device, iec103::kReadEntry, static_cast<BYTE>(entry));
+}
+
+bool ReadValues(Port& port, DEVDEF& device, GroupType type, Bytes data) {
+  const auto group = std::ranges::find_if(
+      device.m_saGroupDef, [&](const GROUPDEF& one) { return one.info->m_iDataType == type; });
+  if (group == device.m_saGroupDef.end() || data.empty()) return false;
+  group->m_u32CurPntNo = 1;
+  return MakeGenIdentCommand_CAsdu21(port, device, iec103::kReadGroup, group->number(), 0, data[0]);
+}
+
+bool Execute(Port& port, DEVDEF& device, SettingArea area) {
+  if (device.model->genericSettings()) return FinishWrite(port, device, true);
+  if (device.model->uSettingAsdu != kSettings) return true;
+  if (!device.m_saGroupDef.empty()) device.m_saGroupDef.front().due = true;
+  return device.uNoSetting == 255
+             ? MakeGenIdentCommand_CAsdu61(port, device, kExecuteAll, area)
+             : MakeGenIdentCommand_CAsdu61(port, device, kExecuteOne, area, device.uNoSetting);
+}
+
+// False: refused.
+bool CarryOut(Port& port, DEVDEF& device, const PROTECTCONTENTHEAD& head, Bytes data) {
+  const DWORD function = head.uFuncCode;
+  const SettingArea area{AreaOf(head.cCPUNo, device.m_u8CPUNo),
+                         AreaOf(head.cFixNo, device.m_u8FixNo)};
+  if (head.uAddr != kEveryone) {
+    device.m_u32FuncCode = function;
+    ConsolePrint("Buban103ScadaCmdchange: m_u32FuncCode = %u\n", function);
+  }
+  switch (function) {
+    case kReadSettings:
+      return ReadAllSettings(port, device, area);
+    case kReadOneSetting:
+    case kReadOneSettingToo:
+      return ReadOneSetting(port, device, data);
+    case kReadAnalogs:
+      return ReadValues(port, device, GROUP_AI, data);
+    case kReadDigitals:
+      return ReadValues(port, device, GROUP_DI, data);
+    case kWriteOneSetting:
+      device.readFixStep = true;
+      DebugPrint("Buban103ScadaCmdchange: readFixStep = 1");
+      [[fallthrough]];
+    case kWriteSettings:
+      EndFirstInterrogation(port, device);
+      return WriteSettings(port, device, function == kWriteOneSetting, area, data);
+    case kExecuteWrite:
+      return Execute(port, device, area);
+    case kAbortWrite:
+      return FinishWrite(port, device, false);
+    case kSwitchGroup:
+      EndFirstInterrogation(port, device);
+      return false;
+    case kOperate:
+      return !device.model->controls.empty() &&
+             Operate(port, {port.commid, device.firstControl + 1, kit::Control::kExecute, 1},
+                     false);
+    case kSetClock:
+    case kSetAllClocks:
+      return MakeTimeSyn_CAsdu6(port, device, function == kSetAllClocks);
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+GROUPDEF* SettingsGroupOf(DEVDEF& device) {
+  int cpu = 0;
+  for (GROUPDEF& group : device.m_saGroupDef)
+    if (group.info->m_iDataType == GROUP_SETTINGS && ++cpu == device.m_u8CPUNo) return &group;
+  return nullptr;
+}
+
+int HostOf(Port& port, const DEVDEF& device) {
+  const VELOXPROVPARAM& slot = port.linkOf(device).m_sVeloxCmdParam[0];
+  return port.uVeloxCmdFlag == Port::kHost && slot.device == &device ? slot.m_iVeloxCommid : -1;
+}
+
+VELOXPROVPARAM* FreeSlot(Port& port, const DEVDEF& device, Port::Pending side) {
+  auto& slots = port.linkOf(device).m_sVeloxCmdParam;
+  const auto free = std::ranges::find(slots, nullptr, &VELOXPROVPARAM::device);
+  if (free == slots.end())
+    VLOG("Buban103ScadaCmdchange: i = %d, PROV_FIX_FRAME_NUM = %d\n", kSlots, kSlots);
+  else if (port.uVeloxCmdFlag != Port::kNobody && port.uVeloxCmdFlag != side)
+    VLOG("Buban103ScadaCmdchange: pPortParam->uVeloxCmdFlag = %d\n", port.uVeloxCmdFlag);
+  else
+    return side == Port::kHost ? slots.data() : &*free;
+  return nullptr;
+}
+
+void AgeSlots(Port& port, double now) {
+  bool used = false;
+  for (BUBAN103LINKDEF& link : port.m_psLink)
+    for (VELOXPROVPARAM& slot : link.m_sVeloxCmdParam) {
+      if (slot.device != nullptr && kit::Passed(now, slot.m_sVeloxCmdStartTime, kOldestSlot))
+        slot = {};
+      used |= slot.device != nullptr;
+    }
+  if (!used) port.uVeloxCmdFlag = Port::kNobody;
+}
+
+void TakeHostCommand(Port& port, const kit::ProtectCommand& command) {
+  const auto device = std::ranges::find_if(port.m_psDev, [&](const DEVDEF& one) {
+    return one.model && one.m_iProvAddr == command.head.uAddr;
+  });
+  if (device == port.m_psDev.end())
+    return VLOG("Buban103ScadaCmdchange: FindProtectDevFromProvAddr failed\n");
+  VELOXPROVPARAM* slot = FreeSlot(port, *device, Port::kHost);
+  if (slot == nullptr) return;
+  *slot = {&*device, command.link, TimeEx2()};
+  port.uVeloxCmdFlag = Port::kHost;
+  device->unconfirmed = 0;
+  ConsolePrint("Buban103ScadaCmdchange: command from port %d\n", command.link + 1);
+  if (CarryOut(port, *device, command.head, command.data)) return;
+
+  DebugPrint("MakeInteractionCmd_1");
+  MakeInteractionCmd(command.link, port.commid, PROTECT_DONE, &command.head, FALSE);
+  const PORTSTATUS idle;
+  SetProtectPortIdleEx(port.commid, command.link, &idle);
+  *slot = {};
+  AgeSlots(port, TimeEx2());
+}
+
+// A write of several frames is executed when the relay has confirmed them all.
+void ConcludeWrite(Port& port, DEVDEF& device, PROTECTCONTENTHEAD head, bool confirmed) {
+  device.unconfirmed = confirmed ? std::max(device.unconfirmed - 1, 0) : 0;
+  if (device.unconfirmed > 0) return;
+  head.uFuncCode = confirmed ? kExecuteWrite : kAbortWrite;
+  CarryOut(port, device, head, {});
+}
+
+}  // namespace buban103

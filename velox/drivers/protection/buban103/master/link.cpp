@@ -1,0 +1,167 @@
+// The primary station's link layer: resets, the frame-count bit, repeats, and whose answer counts.
+// Two bytes lead each queued frame: the RII of the control that it carries, and a spare one.
+#include "base/xtime.h"
+#include "drivers/protection/buban103/master/master.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace buban103 {
+namespace {
+
+constexpr kit::SenderRules kRules{.tag = 2, .shortest = 7, .countTimeouts = true};
+
+bool IsReset(int function) { return function == ft12::kReset || function == ft12::kResetFcb; }
+
+bool Queue(const Port& port, kit::Buffer buffer, BYTE function, BYTE address, Bytes asdu = {},
+           BYTE control = 0) {
+  const bool counted = !IsReset(function) && function != ft12::kUnconfirmed;
+  BYTE room[2 + ft12::kLongestFrame];
+  ByteWriter entry(room);
+  entry.u8(control).u8(0);
+  return kit::IsInCharge(port.commid) &&
+         ft12::PutFrame(entry, kAddressBytes, ft12::kPrm | (counted ? ft12::kFcv : 0) | function,
+                        address, asdu) &&
+         PutPollCmdToBuf(port.commid, buffer, 0, room, static_cast<int>(entry.size()), port.commid);
+}
+
+// The time is that of the moment when the frame leaves.
+void Stamp(Octets& clock) {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  const auto octets = iec103::SevenOctets(now);
+  std::ranges::copy(octets, clock.end() - octets.size());
+}
+
+// What was queued for a station that has fallen silent is dropped: a write would lack a frame, and
+// every frame would hold up the line. A repeated frame keeps its frame-count bit.
+void Buban103SendCmdFormPollCmdBuf(Port& port, const kit::Command& command, ByteWriter& line,
+                                   double now) {
+  const ft12::Frame frame(command.frame, kAddressBytes);
+  const BYTE rii = command.tag[0];
+  BYTE control = frame.control;
+  port.asked.reset();
+  if (Station* station = port.station(frame.address)) {
+    if (!station->linked && !IsReset(frame.function())) return FailControl(port, rii);
+    if (rii != 0 && !command.repeat && !ControlMayLeave(port, rii, now)) return;
+    if ((control & ft12::kFcv) != 0) {
+      if (!command.repeat) station->fcb = !station->fcb;
+      if (station->fcb) control |= ft12::kFcb;
+    }
+    port.asked = {static_cast<BYTE>(frame.address), static_cast<BYTE>(frame.function()), rii};
+  }
+  Octets asdu(frame.asdu.begin(), frame.asdu.end());
+  if (Asdu{asdu}.type() == iec103::kClock) Stamp(asdu);
+  port.receiver.reset();
+  ft12::PutFrame(line, kAddressBytes, control, frame.address, asdu);
+}
+
+void GiveUp(Port& port, double now) {
+  const auto asked = std::exchange(port.asked, std::nullopt);
+  if (!asked) return;
+  Station& station = *port.station(asked->address);
+  station.linked = station.classOne = false;
+  station.watch.tried(now);
+  if (!station.watch.believed) ShowStation(port, station, false);
+  FailControl(port, asked->control);
+}
+
+// When the line is ours again, nothing is known of the frame-count bits.
+void LetGo(Port& port, double now) {
+  ClearAllCmdFromPollCmdBuf(port.commid);
+  port.asked.reset();
+  for (auto& [address, station] : port.stations) {
+    station.linked = station.classOne = false;
+    station.watch.forget(now);
+  }
+  FailControls(port, now, true);
+}
+
+bool HasLine(Port& port, double now) {
+  const bool ended = port.receiver.forgetEnded(port.commid);
+  const bool ours = kit::IsInCharge(port.commid);
+  if (ended || !ours) LetGo(port, now);
+  return ours;
+}
+
+void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
+  if (!port.asked) return;
+  const Port::Asked asked = *port.asked;
+  if (!frame.single &&
+      (!frame.addressed || (frame.control & ft12::kPrm) != 0 || frame.address != asked.address))
+    return;
+  const bool yes = frame.single || frame.function() == ft12::kYes;
+  if (IsReset(asked.function) && !yes) return;
+  port.asked.reset();
+  kit::Answered(port.commid);
+  if (frame.single) kit::CountGoodFrame(port.commid, frame.whole);
+
+  Station& station = *port.station(asked.address);
+  station.watch.answered(now);
+  ShowStation(port, station, true);
+  station.classOne = (frame.control & ft12::kAcd) != 0;
+  if (IsReset(asked.function)) {
+    station.linked = true;
+    station.fcb = false;
+    for (DEVDEF* device : station.relays) InitBuban103DevCmdBuf(port, *device);
+  } else if (!frame.asdu.empty()) {
+    ProcessAsdu(port, station, frame);
+  } else if (!yes) {
+    FailControl(port, asked.control);
+  }
+}
+
+}  // namespace
+
+void MakeLinkRequest(Port& port, BYTE address, ft12::Request function) {
+  Queue(port, kit::kPoll, function, address);
+}
+
+bool MakeBuban103LinkCommand(Port& port, const DEVDEF& device, Octets asdu, kit::Buffer buffer,
+                             BYTE control) {
+  const Station* station = port.station(device.m_uchLinkAddr);
+  return station != nullptr && station->linked &&
+         Queue(port, buffer, ft12::kUserData, device.m_uchLinkAddr, device.toLine(std::move(asdu)),
+               control);
+}
+
+bool QueueTogether(Port& port, const DEVDEF& device, const std::vector<Octets>& asdus) {
+  return !asdus.empty() && PutTogether(port.commid, kit::kPoll, [&] {
+    return std::ranges::all_of(asdus, [&](const Octets& asdu) {
+      return MakeBuban103LinkCommand(port, device, asdu, kit::kPoll);
+    });
+  });
+}
+
+bool MakeTimeSyn_CAsdu6(Port& port, const DEVDEF& device, bool broadcast) {
+  Octets asdu = iec103::ClockSync(broadcast ? kEveryone : device.m_u8DevAddr, {});
+  asdu[4] = device.model->m_sSyncTimeInfo.u8Fun;
+  asdu[5] = device.model->m_sSyncTimeInfo.u8Inf;
+  if (broadcast)
+    return Queue(port, kit::kAtOnce, ft12::kUnconfirmed, kEveryone, device.toLine(asdu));
+  return MakeBuban103LinkCommand(port, device, asdu, kit::kCommand);
+}
+
+void Receive(Port& port, const BYTE* buf, int len) {
+  const double now = TimeEx2();
+  if (!HasLine(port, now)) return;
+  port.receiver.feed(port.commid, buf, len,
+                     [&](const ft12::Frame& frame) { TakeAnswer(port, frame, now); });
+}
+
+void Tick(Port& port, double now) {
+  const bool ours = HasLine(port, now);
+  WatchStations(port, now);
+  AgeSlots(port, now);
+  RecordTick(port, now);
+  if (!ours) return;
+  FailControls(port, now, false);
+  if (CheckPollCmdBufEmpty(port.commid)) MakeBuban103PollingCmd(port, now);
+  kit::SendNext(
+      port.commid, now, kRules,
+      [&](const kit::Command& command, ByteWriter& line) {
+        Buban103SendCmdFormPollCmdBuf(port, command, line, now);
+      },
+      [&](const kit::Command&) { GiveUp(port, now); });
+}
+
+}  // namespace buban103

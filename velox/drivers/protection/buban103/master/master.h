@@ -1,0 +1,106 @@
+// The collecting side, and what its files call of each other.
+//
+// Relays take turns. A station is reset first; then its relays get the requests that are due, and
+// between them polls: for class 1 while it says ACD, else for class 2. Commands wait in the poll
+// buffers and leave before the next turn. All their answers come with later polls.
+#pragma once
+
+#include "drivers/protection/buban103/port.h"
+
+namespace buban103 {
+
+inline constexpr BYTE kHostRii = 255;  // of all that concerns settings
+// Answers about settings that are shorter say nothing.
+inline constexpr std::size_t kShortestSettings = 10;
+
+// Information numbers of ASDU 61.
+enum SettingsService : BYTE {
+  kReadAll = 100,
+  kWriteAll = 101,
+  kAllConfirmed = 102,
+  kExecuteAll = 103,
+  kWriteOne = 107,
+  kOneConfirmed = 108,
+  kExecuteOne = 109,
+};
+
+// link.cpp
+void Receive(Port& port, const BYTE* buf, int len);
+void Tick(Port& port, double now);
+void MakeLinkRequest(Port& port, BYTE address, ft12::Request function);
+// False when it can't leave: the relay isn't linked, the line isn't ours, or there is no room.
+// `control` is the RII of a pending control.
+bool MakeBuban103LinkCommand(Port& port, const DEVDEF& device, Octets asdu, kit::Buffer buffer,
+                             BYTE control = 0);
+bool QueueTogether(Port& port, const DEVDEF& device, const std::vector<Octets>& asdus);
+bool MakeTimeSyn_CAsdu6(Port& port, const DEVDEF& device, bool broadcast = false);
+
+// schedule.cpp
+void InitBuban103DevCmdBuf(Port& port, DEVDEF& device);
+void MakeBuban103PollingCmd(Port& port, double now);
+void WatchStations(Port& port, double now);
+void ShowStation(const Port& port, const Station& station, bool online);
+void EndFirstInterrogation(Port& port, DEVDEF& device);
+void Malata103_MakeAllQuery_asdu21(Port& port, const DEVDEF& device);
+bool MakeGenIdentCommand_CAsdu21(Port& port, const DEVDEF& device, BYTE inf, BYTE group,
+                                 BYTE entry = 0, BYTE kod = iec103::kActualValue);
+
+// The CPU and the setting group that a command is about.
+struct SettingArea {
+  BYTE cpu, group;
+};
+Octets SettingsAsdu(const DEVDEF& device, BYTE inf, SettingArea area, BYTE setting);
+bool MakeGenIdentCommand_CAsdu61(Port& port, const DEVDEF& device, BYTE inf, SettingArea area,
+                                 BYTE setting = 0);
+
+// data.cpp
+void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame);
+
+// controls.cpp
+void TakeControl(Port& port, const kit::Control& order);
+bool Operate(Port& port, const kit::Control& order, bool answered);
+bool ControlMayLeave(Port& port, BYTE rii, double now);
+void FailControl(Port& port, BYTE rii);
+void FailControls(Port& port, double now, bool all);  // those that have waited too long, or all
+bool TakeControlAnswer(Port& port, DEVDEF& device, const Asdu& asdu);  // false: it is none
+
+// records.cpp
+void TakeRecordAsdu(Port& port, DEVDEF& device, const Asdu& asdu);
+bool RequestRecord(Port& port, DEVDEF& device, double now);  // the list, or the next one of it
+void RecordTick(Port& port, double now);
+
+// hostcommands.cpp
+void TakeHostCommand(Port& port, const kit::ProtectCommand& command);
+// What follows a relay's answer to the host's write: the execution or the abort.
+void ConcludeWrite(Port& port, DEVDEF& device, PROTECTCONTENTHEAD head, bool confirmed);
+GROUPDEF* SettingsGroupOf(DEVDEF& device);     // of its present CPU
+int HostOf(Port& port, const DEVDEF& device);  // the port of the host that waits for it, or -1
+VELOXPROVPARAM* FreeSlot(Port& port, const DEVDEF& device, Port::Pending side);  // null: logged
+void AgeSlots(Port& port, double now);  // and the port is free when none is left
+
+// hostwrites.cpp
+bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes data);
+// Writes with confirmation that hold these data sets; none when one fits no frame.
+std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& sets);
+bool FinishWrite(Port& port, DEVDEF& device, bool execute);
+
+// settings.cpp
+struct SettingsMessage : kit::ProtectMessage {
+  SettingsMessage(const Port& port, const DEVDEF& device, int host);
+};
+void Buban103GDprocessWithPFIX(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu);
+void Buban103XujiSettingprocess(Port& port, DEVDEF& device, const Asdu& asdu);
+
+// descriptions.cpp
+// Of the setting at `position`, from 1; 0: of all.
+void Buban103WithPFIXDescriptionToScada(Port& port, const DEVDEF& device, const GROUPDEF& group,
+                                        int position, BYTE kod);
+void Buban103GDprocessWithPAIToScada(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu);
+void Buban103GDprocessWithPDIToScada(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu);
+
+// passedwrites.cpp
+void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command);
+void Buban103WriteAckFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu);
+void Buban103WriteFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu);
+
+}  // namespace buban103

@@ -1,0 +1,75 @@
+// A master station's write of settings, which a forwarding port has passed on: to the relay, and
+// the relay's word back. These messages name the relay by one of its setting points.
+#include "base/xtime.h"
+#include "drivers/protection/buban103/master/master.h"
+
+namespace buban103 {
+namespace {
+
+void Report(Port& port, VELOXPROVPARAM& slot, DWORD function, bool success) {
+  const VELOXPROVPARAM asked = std::exchange(slot, {});
+  AgeSlots(port, TimeEx2());
+  PassMessage(port.commid, asked.m_iVeloxCommid,
+              {kPassedResult, asked.iPntNo, 0xFF, success, function, asked.iProvPnt});
+}
+
+// None when a point is another device's, or can't hold its value.
+std::vector<Octets> WritesOf(const DEVDEF& device, Bytes values) {
+  std::vector<Octets> sets;
+  for (ByteReader in{values}; in.left() >= 8;) {
+    const auto point = static_cast<int>(in.u32be());
+    if (!device.hasSetting(point)) return {};
+    const DBINFO& entry = device.model->settings[point - device.firstFix];
+    const auto set = PackOneValueIntoPackage(entry, {.type = 0, .value = in.f32le()});
+    if (!set || !entry.generic()) return {};
+    sets.push_back(*set);
+  }
+  return PackWrites(device, sets);
+}
+
+VELOXPROVPARAM* SlotOf(Port& port, const DEVDEF& device) {
+  auto& slots = port.linkOf(device).m_sVeloxCmdParam;
+  const auto slot = std::ranges::find(slots, &device, &VELOXPROVPARAM::device);
+  return slot == slots.end() ? nullptr : &*slot;
+}
+
+}  // namespace
+
+void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command) {
+  const PROTECTCONTENTHEAD head = command.head;
+  DEVDEF* device = FindDevAddrFromFixPnt(port, static_cast<int>(head.uAddr));
+  VELOXPROVPARAM* slot = device ? FreeSlot(port, *device, Port::kForwardingSide) : nullptr;
+  if (slot == nullptr) return;
+  *slot = {device, command.link, TimeEx2(), head.uReserved, head.uAddr};
+  port.uVeloxCmdFlag = Port::kForwardingSide;
+  bool queued = false;
+  if (head.uFuncCode == kWriteSettings) {
+    EndFirstInterrogation(port, *device);
+    const std::vector<Octets> asdus = WritesOf(*device, command.data);
+    slot->unconfirmed = static_cast<int>(asdus.size());
+    queued = QueueTogether(port, *device, asdus);
+  } else if (head.uFuncCode == kExecuteWrite || head.uFuncCode == kAbortWrite) {
+    queued = FinishWrite(port, *device, head.uFuncCode == kExecuteWrite);
+  }
+  if (!queued) Report(port, *slot, head.uFuncCode, false);
+}
+
+// A write of two frames has succeeded when the relay has confirmed both.
+void Buban103WriteAckFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu) {
+  VELOXPROVPARAM* slot = SlotOf(port, device);
+  if (slot == nullptr || asdu.size() < kShortestSettings) return;
+  const bool success = asdu.cot() != iec103::kWriteRefused;
+  if (!success || --slot->unconfirmed <= 0) Report(port, *slot, kWriteSettings, success);
+}
+
+void Buban103WriteFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu) {
+  const VELOXPROVPARAM* slot = SlotOf(port, device);
+  if (slot == nullptr) return;
+  VELOXPROVPARAM asked = *slot;
+  for (VELOXPROVPARAM& other : port.linkOf(device).m_sVeloxCmdParam)
+    if (other.device == &device) other = {};
+  Report(port, asked, asdu.inf() == iec103::kWriteExecute ? kExecuteWrite : kAbortWrite,
+         asdu.cot() != iec103::kWriteRefused);
+}
+
+}  // namespace buban103

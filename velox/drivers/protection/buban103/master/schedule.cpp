@@ -1,0 +1,208 @@
+// Whose turn it is, what is asked of it, and who is offline.
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/protection/buban103/master/master.h"
+#include "records/state.h"
+
+namespace buban103 {
+namespace {
+
+constexpr int kLongestBurst = 8;    // class 1 polls in one turn
+constexpr double kLongestRead = 5;  // seconds that a group's answer holds up the next read
+
+bool IsDue(double now, double last, double period) {
+  return period > 0 && kit::Passed(now, last, period);
+}
+
+bool IsStarted(Port& port, const DEVDEF& device) {
+  return device.m_u32CallCnt >= port.linkOf(device).m_u32TimeOutConst;
+}
+
+bool IsRead(const DEVDEF& device, const GROUPDEF& group) {
+  const BYTE type = group.info->m_iDataType;
+  if (type != GROUP_SETTINGS)
+    return type == GROUP_PLAIN_DI || (type >= GROUP_COUNTERS && type <= GROUP_DI);
+  return device.model->genericSettings() ||
+         (device.model->uSettingAsdu == kSettings && &group == &device.m_saGroupDef.front());
+}
+
+void Interrogate(Port& port, DEVDEF& device, double now) {
+  device.interrogationDue = false;
+  device.interrogatedAt = now;
+  device.listDue = device.model->recorder.has_value();
+  device.tried.clear();
+  for (GROUPDEF& group : device.m_saGroupDef)
+    if (group.size() != 0 && !group.m_bInit) group.due = IsRead(device, group);
+  if (device.ProtocolVersion == Family::kMalata) return Malata103_MakeAllQuery_asdu21(port, device);
+  MakeBuban103LinkCommand(port, device, iec103::Interrogation(device.m_u8DevAddr, ++device.scan),
+                          kit::kCommand);
+}
+
+// The one that has waited longest. Settings are left alone while somebody else works on them.
+bool ReadGroup(Port& port, DEVDEF& device, double now) {
+  if (device.readingSince && !kit::Passed(now, *device.readingSince, kLongestRead)) return false;
+  GROUPDEF* next = nullptr;
+  for (GROUPDEF& group : device.m_saGroupDef) {
+    const bool settings = group.info->m_iDataType == GROUP_SETTINGS;
+    if (!IsRead(device, group) || (settings && port.uVeloxCmdFlag != Port::kNobody)) continue;
+    if (!group.due && !IsDue(now, group.askedAt, settings ? port.settingsPeriod : port.groupPeriod))
+      continue;
+    if (next == nullptr || group.askedAt < next->askedAt) next = &group;
+  }
+  if (next == nullptr) return false;
+  next->due = false;
+  next->askedAt = now;
+  next->m_u32CurPntNo = 1;
+  device.readingSince = now;
+  if (next->info->m_iDataType == GROUP_SETTINGS && device.model->uSettingAsdu == kSettings)
+    return MakeGenIdentCommand_CAsdu61(port, device, kReadAll,
+                                       {device.m_u8CPUNo, device.m_u8FixNo});
+  return MakeGenIdentCommand_CAsdu21(port, device, iec103::kReadGroup, next->number());
+}
+
+bool Request(Port& port, DEVDEF& device, double now) {
+  if (std::exchange(device.clockDue, false)) return MakeTimeSyn_CAsdu6(port, device);
+  if (device.interrogationDue || IsDue(now, device.interrogatedAt, port.interrogationPeriod)) {
+    Interrogate(port, device, now);
+    return true;
+  }
+  return IsStarted(port, device) &&
+         (RequestRecord(port, device, now) || ReadGroup(port, device, now));
+}
+
+// A station that is still believed keeps the events that it holds: only its count is reset. Between
+// two tries of offline stations everybody else has a turn.
+bool Reset(Port& port, BYTE address, Station& station, double now) {
+  kit::DeviceWatch& watch = station.watch;
+  if (!watch.believed && watch.state == kit::DeviceWatch::kSilent) {
+    if (port.owed > 0 || !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2))
+      return false;
+    port.owed = static_cast<int>(port.m_psDev.size()) + 1;
+  }
+  MakeLinkRequest(port, address, watch.believed ? ft12::kResetFcb : ft12::kReset);
+  return true;
+}
+
+bool Serve(Port& port, DEVDEF& device, double now) {
+  if (!device.model) return false;
+  Station& station = *port.station(device.m_uchLinkAddr);
+  if (!station.linked) return Reset(port, device.m_uchLinkAddr, station, now);
+  device.pollOwed = !device.pollOwed && Request(port, device, now);
+  if (!device.pollOwed)
+    MakeLinkRequest(port, device.m_uchLinkAddr, station.classOne ? ft12::kClass1 : ft12::kClass2);
+  return true;
+}
+
+bool IsThrough(Port& port, const DEVDEF& device) {
+  if (!device.model) return true;
+  const Station& station = *port.station(device.m_uchLinkAddr);
+  if (!station.linked) return station.watch.state == kit::DeviceWatch::kSilent;
+  return IsStarted(port, device) && std::ranges::none_of(device.m_saGroupDef, &GROUPDEF::due);
+}
+
+void MarkOffline(const Port& port, const DEVDEF& device) {
+  const auto mark = [&](PNT_KIND kind, int first, const std::vector<DBINFO>& points) {
+    for (const DBINFO& point : points)
+      kit::MarkInvalid(port.commid, kind, first++, point.u8Asdu != 0);
+  };
+  mark(PNT_AI, device.firstAi, device.model->analogs);
+  mark(PNT_DI, device.firstDi, device.model->digitals);
+  mark(PNT_PI, device.firstPi, device.model->counters);
+}
+
+}  // namespace
+
+void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
+  device.m_u32FuncCode = 0;
+  device.readFixStep = false;
+  device.m_u32CallCnt = 0;
+  device.clockDue = SioParam[port.commid].m_psVelox->CheckTime >= 2 && GetGiCheckTimeOk() != 0;
+  device.interrogationDue = true;
+  device.pollOwed = false;
+  device.readingSince.reset();
+  device.selected.reset();
+  device.transfer.reset();
+  for (GROUPDEF& group : device.m_saGroupDef) group.due = IsRead(device, group);
+}
+
+void EndFirstInterrogation(Port& port, DEVDEF& device) {
+  device.m_u32CallCnt = port.linkOf(device).m_u32TimeOutConst;
+}
+
+void MakeBuban103PollingCmd(Port& port, double now) {
+  const int devices = static_cast<int>(port.m_psDev.size());
+  port.firstPass.check(port.commid, devices,
+                       [&](int i) { return IsThrough(port, port.m_psDev[i]); });
+  if (devices == 0) return;
+  const BYTE address = port.m_psDev[port.m_iDevIdx].m_uchLinkAddr;
+  const Station* last = port.station(address);
+  if (last != nullptr && last->classOne && ++port.burst <= kLongestBurst)
+    return MakeLinkRequest(port, address, ft12::kClass1);
+  port.burst = 0;
+  for (int tried = 0; tried < devices; ++tried) {
+    port.m_iDevIdx = (port.m_iDevIdx + 1) % devices;
+    port.owed = std::max(port.owed - 1, 0);
+    if (Serve(port, port.m_psDev[port.m_iDevIdx], now)) return;
+  }
+}
+
+void ShowStation(const Port& port, const Station& station, bool online) {
+  for (const DEVDEF* device : station.relays) port.status.show(device->index, online);
+}
+
+void WatchStations(Port& port, double now) {
+  // The other line of a pair, or the twin, looks after the points meanwhile.
+  const bool standby = !IsSendDatatoPort(port.commid);
+  const bool reserve = standby || SioParam[port.commid].CurrentPort != port.commid;
+  if (standby) kit::FinishFirstPass(port.commid);
+  for (auto& [address, station] : port.stations) {
+    if (reserve) station.watch.heard = now;
+    for (DEVDEF* device : station.relays)
+      if (station.linked && !IsStarted(port, *device)) ++device->m_u32CallCnt;
+    if (!station.watch.expired(now, port.linkOf(*station.relays[0]).m_u32TimeOutConst * kTick))
+      continue;
+    station.linked = station.classOne = false;
+    ShowStation(port, station, false);
+    for (const DEVDEF* device : station.relays) MarkOffline(port, *device);
+  }
+  port.report.tick(port.commid, now, static_cast<int>(port.m_psDev.size()), [&](int i) {
+    const DEVDEF& device = port.m_psDev[i];
+    return device.model && port.station(device.m_uchLinkAddr)->watch.believed;
+  });
+}
+
+void Malata103_MakeAllQuery_asdu21(Port& port, const DEVDEF& device) {
+  MakeBuban103LinkCommand(
+      port, device,
+      {iec103::kGenericCommand, kOneObject, iec103::kInterrogated, device.m_u8DevAddr,
+       iec103::kGenericFunction, iec103::kReadAllGroups, device.m_u8RII, 0},
+      kit::kCommand);
+}
+
+bool MakeGenIdentCommand_CAsdu21(Port& port, const DEVDEF& device, BYTE inf, BYTE group, BYTE entry,
+                                 BYTE kod) {
+  return MakeBuban103LinkCommand(
+      port, device, iec103::GenericRead(device.m_u8DevAddr, inf, kHostRii, group, entry, kod),
+      kit::kCommand);
+}
+
+Octets SettingsAsdu(const DEVDEF& device, BYTE inf, SettingArea area, BYTE setting) {
+  const BYTE cpu = device.model->uCpuNum == 1 ? area.cpu : device.m_u8DevAddr;
+  return {kSettings,
+          kOneObject,
+          kCommand,
+          device.m_u8DevAddr,
+          iec103::kGlobalFunction,
+          inf,
+          static_cast<BYTE>(cpu * 16 + area.group),
+          setting};
+}
+
+bool MakeGenIdentCommand_CAsdu61(Port& port, const DEVDEF& device, BYTE inf, SettingArea area,
+                                 BYTE setting) {
+  // Behind the writes that it may execute.
+  return MakeBuban103LinkCommand(port, device, SettingsAsdu(device, inf, area, setting),
+                                 kit::kPoll);
+}
+
+}  // namespace buban103

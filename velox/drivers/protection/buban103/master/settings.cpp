@@ -1,0 +1,384 @@
+// A relay's answers about its settings. They keep the setting points and their files up to date,
+// teach how the relay lays its group out, and go to the protection host that waits for them. A
+// write that the relay confirms is executed, one that it refuses is aborted.
+#include "base/charset.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "drivers/protection/buban103/master/master.h"
+#include "point/pointimage.h"
+#include "point/settingsfiles.h"
+#include "records/state.h"
+
+namespace buban103 {
+namespace {
+
+using iec103::DataSet;
+using iec103::Value;
+
+// The kinds of description in the order in which they are read, and the values that a setting has.
+constexpr struct PASS {
+  BYTE kod;
+  int values;
+} kPasses[] = {{iec103::kName, 1},
+               {iec103::kPrecision, 2},
+               {iec103::kDimension, 1},
+               {iec103::kRange, 3},
+               {iec103::kActualValue, 1}};
+
+const PASS* PassOf(BYTE kod) {
+  const auto* pass = std::ranges::find(kPasses, kod, &PASS::kod);
+  return pass == std::end(kPasses) ? nullptr : pass;
+}
+
+// The choices of 7SJ686 relays.
+constexpr struct CHOICE {
+  float Txt_Value1;
+  const char* Txt_String1;
+} kChoices[] = {{24, "NO"},
+                {25, "YES"},
+                {12514, "Forward"},
+                {12515, "Reverse"},
+                {12516, "Non-Directional"},
+                {12552, "Trip"},
+                {12559, "Normal Inverse"},
+                {12560, "Very Inverse"},
+                {12561, "Extemely Inv."},
+                {12700, "Alarm Only"},
+                {12837, "Long Inverse"},
+                {12839, "Cos"},
+                {12840, "Sin"},
+                {12998, "Vgnd or Ins"},
+                {12999, "Vgnd and Ins"},
+                {25120, "A-G"},
+                {25121, "B-G"},
+                {25122, "C-G"},
+                {25123, "A-B"},
+                {25124, "B-C"},
+                {25125, "C-A"},
+                {25600, "one of Vph-n<"},
+                {25601, "all 3 Vph-n<"},
+                {25602, "one of Vphph<"},
+                {25603, "all 3 Vphph<"},
+                {30889, "S before AR"},
+                {30890, "S after AR"},
+                {31070, "release"},
+                {31071, "block"}};
+
+// The host that an answer is for. The answer to a read that was under way doesn't end its write.
+int HostFor(Port& port, const DEVDEF& device, bool read) {
+  const DWORD function = device.m_u32FuncCode;
+  return read && (function == kWriteSettings || function == kWriteOneSetting)
+             ? -1
+             : HostOf(port, device);
+}
+
+void EndHostCommand(Port& port, const DEVDEF& device) {
+  port.linkOf(device).m_sVeloxCmdParam = {};
+  AgeSlots(port, TimeEx2());
+}
+
+class SettingsAnswer {
+ public:
+  SettingsAnswer(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu)
+      : port_(port),
+        device_(device),
+        group_(group),
+        asdu_(asdu),
+        position_(group.m_u32CurPntNo),
+        read_(asdu.inf() == iec103::kReadGroup || asdu.inf() == iec103::kReadEntry),
+        host_(HostFor(port, device, read_)),
+        is7SJ58_(device.ProtocolVersion == Family::k7SJ58),
+        answer_(port, device, host_) {
+    answer_.full = kit::ProtectMessage::kMostData;  // one frame, one message
+    begin();
+  }
+
+  void Buban103GDprocessWithPFIXToScada();  // and of 7SJ58 relays
+  void Buban1037SJ686WithPFIXToScada();
+  bool forHost() const { return host_ >= 0; }
+
+ private:
+  void begin() { answer_.values(asdu_.firstKod(), start_ = position_); }
+  const GROUPDATADEF& expected() const {
+    return device_.model->settings[group_.info->settings[position_ - 1]];
+  }
+  void place(int entry);
+  void readSet(const DataSet& set);
+  void readSet7SJ686(const DataSet& set);
+  void learn(const DataSet& set, int index);
+  int pointOf(int entry) const;
+  void store(int point, const Value& value);
+  void describe(int point, const Value& value) const;
+  void add(const Value& value, bool isSwitch);
+  void logPosition(const char* who) const;
+  void endPass();
+  void close();
+  void conclude();
+
+  Port& port_;
+  DEVDEF& device_;
+  GROUPDEF& group_;
+  const Asdu& asdu_;
+  int& position_;
+  const bool read_;
+  const int host_;
+  const bool is7SJ58_;
+  SettingsMessage answer_;
+  int start_ = 0;
+  int values_ = 0;  // that the present setting has had
+};
+
+// A frame goes on where the last one ended, unless it begins the group or is about one entry.
+void SettingsAnswer::place(int entry) {
+  const auto& settings = group_.info->settings;
+  if (entry == 0 || entry <= device_.model->settings[settings.front()].u8ItemNo) {
+    position_ = 1;
+  } else if (asdu_.inf() == iec103::kReadEntry) {
+    const int setting = device_.model->settingAt(group_.number(), entry);
+    position_ = static_cast<int>(std::ranges::find(settings, setting) - settings.begin()) + 1;
+  }
+  begin();
+}
+
+void SettingsAnswer::learn(const DataSet& set, int index) {
+  if (position_ > group_.size() || (group_.m_bInit && group_.learnt[position_ - 1].generic()))
+    return;
+  group_.learnt[position_ - 1] = {.u8Asdu = iec103::kGenericData,
+                                  .u8Group = group_.number(),
+                                  .u8ItemNo = static_cast<BYTE>(set.entry + index),
+                                  .u8DataType = set.type,
+                                  .u8DataLen = asdu_[iec103::SetWalk::kFirstSet + set.offset + 4]};
+}
+
+int SettingsAnswer::pointOf(int entry) const {
+  const int setting = device_.model->settingAt(group_.number(), entry);
+  const int point = device_.firstFix + setting;
+  return setting >= 0 && point < SioParam[port_.commid].m_psVelox->FixNum ? point : -1;
+}
+
+void SettingsAnswer::store(int point, const Value& value) {
+  const int commid = port_.commid;
+  const float number = FloatOf(value);
+  FIX_DEF fix{};
+  GetPntMsg(commid, point, &fix, PNT_FIX, PNT_SECOND_VALUE);
+  const BYTE kind = expected().iFixDataType;
+  if (kind != GROUPDATADEF::kAsItsPoint) fix.fixdatatype = kind == GROUPDATADEF::kSwitch ? 1 : 0;
+  BYTE status = value.iDataType == Value::kState ? value.on() : number != 0;
+  if (fix.fixdatatype > 1) status = SaturatedTo<BYTE>(number);
+  if (fix.fixdatatype == 1 && kind == GROUPDATADEF::kAsItsPoint && !is7SJ58_ && number == 23)
+    status = 0;
+  if (fix.fixdatatype == 0)
+    fix.fixdatavalue.fValue = number;
+  else
+    fix.fixdatavalue.bStatus = status;
+  const BYTE type = fix.fixdatatype;
+  SetPntMsg(commid, point, &fix, PNT_FIX, PNT_SECOND_VALUE);
+
+  for (const BYTE attr : {PNT_NAME, PNT_MULTIPLIER, PNT_UNIT})
+    GetPntMsg(commid, point, &fix, PNT_FIX, attr);
+  const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
+  const char* told =
+      device_.index < kDeviceTexts ? tables.m_pStrDeviceName[device_.index] : nullptr;
+  const std::string name = told != nullptr && *told != 0 ? told : device_.m_szType;
+  const std::string unit = std::string(TextOf(fix.Multiplier)).append(TextOf(fix.Unit));
+  WriteFixDataToCsvFile(commid, device_.index, name.substr(0, 126).c_str(), point, tables.FixNum,
+                        type, fix.name, status, number, unit.c_str(), 0, &device_.fixwritedflag,
+                        &device_.fixchangewritedflag);
+}
+
+void SettingsAnswer::describe(int point, const Value& value) const {
+  FIX_DEF fix{};
+  if (asdu_.firstKod() == iec103::kName && value.iDataType == Value::kText) {
+    SetText(fix.name, ToUtf8(value.szValue));
+    SetPntMsg(port_.commid, point, &fix, PNT_FIX, PNT_NAME);
+  } else if (asdu_.firstKod() == iec103::kDimension) {
+    SetText(fix.Unit, value.szValue);
+    SetPntMsg(port_.commid, point, &fix, PNT_FIX, PNT_UNIT);
+  }
+}
+
+void SettingsAnswer::add(const Value& value, bool isSwitch) {
+  if (value.iDataType == Value::kText)
+    answer_.text(position_, value.szValue);
+  else if (value.iDataType == Value::kState)
+    answer_.state(position_, value.on());
+  else
+    answer_.body().u8(isSwitch ? 1 : 0).f32le(FloatOf(value));
+}
+
+void SettingsAnswer::readSet(const DataSet& set) {
+  const PASS* pass = PassOf(set.kod);
+  const int each = pass != nullptr ? pass->values : 1;
+  // The first value of entry 0 is about the group itself.
+  for (int j = set.entry == 0 && !is7SJ58_ ? 1 : 0; j < set.number; ++j) {
+    if (position_ > group_.size()) return;
+    learn(set, j);
+    const auto value = GetOneValueOfASDU10(set, j);
+    if (!value) continue;
+    FIX_DEF fix{};
+    if (const int point = pointOf(set.entry + j / each); point >= 0) {
+      set.kod == iec103::kActualValue ? store(point, *value) : describe(point, *value);
+      GetPntMsg(port_.commid, point, &fix, PNT_FIX, PNT_SECOND_VALUE);
+    }
+    const BYTE kind = expected().iFixDataType;
+    add(*value,
+        kind == GROUPDATADEF::kAsItsPoint ? fix.fixdatatype != 0 : kind == GROUPDATADEF::kSwitch);
+    if (++values_ % each == 0) ++position_;
+  }
+}
+
+void SettingsAnswer::readSet7SJ686(const DataSet& set) {
+  if (asdu_.inf() == iec103::kReadEntry || device_.readFixStep) {
+    position_ = set.entry + 1;
+    if (set.offset == 0) begin();
+  }
+  for (; position_ <= set.entry && PassOf(asdu_.firstKod()) != nullptr; ++position_)
+    answer_.text(position_, "RESERVE");
+  if (set.kod != asdu_.firstKod()) return;
+  for (int j = 0; j < set.number; ++j) {
+    learn(set, j);
+    const auto value = GetOneValueOfASDU10(set, j);
+    if (!value) continue;
+    const auto* choice = std::ranges::find(kChoices, FloatOf(*value), &CHOICE::Txt_Value1);
+    choice != std::end(kChoices) ? answer_.text(position_, choice->Txt_String1)
+                                 : add(*value, false);
+    ++position_;
+  }
+}
+
+void SettingsAnswer::logPosition(const char* who) const {
+  VLOG("%s pGroupParam->m_iPntNum = %d, pGroupParam->m_u32CurPntNo = %d, pustartNo:%d\n", who,
+       group_.size(), position_, start_);
+}
+
+void SettingsAnswer::endPass() {
+  if (position_ <= group_.size()) return;
+  group_.m_bInit = true;
+  position_ = 1;
+  const PASS* pass = PassOf(asdu_.firstKod());
+  if (pass != nullptr && ++pass != std::end(kPasses))
+    MakeGenIdentCommand_CAsdu21(port_, device_, iec103::kReadGroup, group_.number(), 0, pass->kod);
+}
+
+void SettingsAnswer::close() {
+  const DWORD function = device_.m_u32FuncCode;
+  if (is7SJ58_)
+    VLOG(
+        "Buban1037SJ58WithPFIXToScada: pGroupParam->m_bInit = %d, "
+        "pDevParam->m_sDevParam.m_u32FuncCode = %u, pGroupParam->m_iPntNum = %d\n",
+        group_.m_bInit, function, group_.size());
+  const bool one = function == kReadOneSetting || function == kReadOneSettingToo;
+  if (!group_.m_bInit || (function != kReadSettings && !(one && is7SJ58_))) return;
+  if (is7SJ58_) VLOG("Buban1037SJ58WithPFIXToScada: hREADDATAEND\n");
+  MakeInteractionCmd(host_, port_.commid, PROTECT_DONE, &answer_.head, FALSE);
+  for (int slot = 1; is7SJ58_ && slot < kSlots; ++slot)
+    VLOG("Buban1037SJ58WithPFIXToScada: pLinkParam->m_sVeloxCmdParam[%d].m_iVeloxMsgType = 0\n",
+         slot);
+  device_.m_u32FuncCode = 0;
+}
+
+void SettingsAnswer::conclude() {
+  const BYTE cause = asdu_.cot();
+  if (cause == iec103::kWrite || cause == iec103::kWriteConfirmed || cause == iec103::kWriteRefused)
+    ConcludeWrite(port_, device_, answer_.head, cause != iec103::kWriteRefused);
+}
+
+void SettingsAnswer::Buban103GDprocessWithPFIXToScada() {
+  iec103::SetWalk walk{asdu_, kDialect};
+  for (DataSet set; read_ && walk.next(set);) {
+    if (set.offset == 0) place(set.entry);
+    if (set.kod == asdu_.firstKod()) readSet(set);
+  }
+  logPosition(!is7SJ58_        ? "Buban103GDprocessWithPFIXToScada:"
+              : group_.m_bInit ? "Buban1037SJ58WithPFIXToScada: pGroupParam->m_bInit = 1,"
+                               : "Buban1037SJ58WithPFIXToScada: pGroupParam->m_bInit = 0,");
+  endPass();
+  if (!forHost()) return;
+  answer_.send();
+  close();
+  conclude();
+}
+
+// These relays count their entries from 0 and leave some out. Their setting points stay as they
+// are.
+void SettingsAnswer::Buban1037SJ686WithPFIXToScada() {
+  iec103::SetWalk walk{asdu_, kDialect};
+  for (DataSet set; read_ && walk.next(set);) readSet7SJ686(set);
+  logPosition("Buban1037SJ686WithPFIXToScada:");
+  endPass();
+  if (!forHost()) return;
+  answer_.send();
+  conclude();
+  if (device_.unconfirmed > 0) return;
+  device_.readFixStep = false;
+  if (asdu_.continues()) return;
+  answer_.head.uFuncCode = PROTECT_DONE;
+  answer_.send();
+  group_.m_bInit = true;
+  VLOG("Buban1037SJ686WithPFIXToScada: 无后续帧,over!1!!!\n");
+}
+
+// Each item has its magnitude in two bytes; the third has the decimals, the type and the sign.
+void Buban103ScadaProtocolAsdu61Setting(Port& port, DEVDEF& device, const Asdu& asdu, int host) {
+  constexpr double kScales[] = {1, 0.1, 0.01, 0.001};
+  GROUPDEF* group = device.m_saGroupDef.empty() ? nullptr : &device.m_saGroupDef.front();
+  SettingsMessage answer(port, device, host);
+  answer.head.cCPUNo = asdu[6] >> 4;
+  answer.head.cFixNo = asdu[6] & 15;
+  answer.head.uFuncCode = PROTECT_SETTINGS;
+  answer.values(iec103::kActualValue, asdu[7] + 1);
+  ByteReader in{asdu.from(8)};
+  for (int at = asdu[7], left = asdu.vsq() & 0x3F; left > 0 && in.left() >= 3; ++at, --left) {
+    const WORD magnitude = in.u16le();
+    const BYTE form = in.u8();
+    const auto value = static_cast<float>(magnitude * kScales[form & 3] * (form & 0x80 ? -1 : 1));
+    if (group != nullptr && at < group->size() && group->learnt[at].u8Asdu == 0)
+      group->learnt[at] = {.u8Asdu = kSettings, .u8DataType = static_cast<BYTE>(form >> 4 & 1)};
+    FIX_DEF fix{};
+    fix.fixdatavalue.fValue = value;
+    if (device.hasSetting(device.firstFix + at))
+      SetPntMsg(port.commid, device.firstFix + at, &fix, PNT_FIX, PNT_SECOND_VALUE);
+    answer.number(at + 1, value);
+  }
+  if (group != nullptr) group->m_bInit = true;
+  if (host < 0) return;
+  answer.send();
+  if (device.m_u32FuncCode == kReadSettings) {
+    DebugPrint("MakeInteractionCmd_6");
+    MakeInteractionCmd(host, port.commid, PROTECT_DONE, &answer.head, FALSE);
+    device.m_u32FuncCode = 0;
+  }
+  if (asdu.inf() == kAllConfirmed || asdu.inf() == kOneConfirmed)
+    ConcludeWrite(port, device, answer.head, true);
+}
+
+}  // namespace
+
+// Never sent when no host waits.
+SettingsMessage::SettingsMessage(const Port& port, const DEVDEF& device, int host)
+    : ProtectMessage(port.commid, host, device.m_iProvAddr,
+                     device.readFixStep ? PROTECT_ONE_SETTING : PROTECT_SETTINGS) {
+  head.cCPUNo = device.m_u8CPUNo;
+}
+
+void Buban103GDprocessWithPFIX(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu) {
+  SettingsAnswer answer(port, device, group, asdu);
+  if (group.size() != 0 && asdu.size() >= kShortestSettings)
+    device.ProtocolVersion == Family::k7SJ686 ? answer.Buban1037SJ686WithPFIXToScada()
+                                              : answer.Buban103GDprocessWithPFIXToScada();
+  if (answer.forHost() && !asdu.continues() && device.unconfirmed == 0)
+    EndHostCommand(port, device);
+}
+
+void Buban103XujiSettingprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
+  device.readingSince.reset();
+  const int host = HostFor(port, device, asdu.inf() == kReadAll);
+  if (asdu.size() >= kShortestSettings)
+    Buban103ScadaProtocolAsdu61Setting(port, device, asdu, host);
+  if (host < 0) return;
+  const PORTSTATUS idle;
+  SetProtectPortIdleEx(port.commid, host, &idle);
+  EndHostCommand(port, device);
+}
+
+}  // namespace buban103

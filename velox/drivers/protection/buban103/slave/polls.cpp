@@ -1,0 +1,190 @@
+// The answers to polls. Class 1: events, then each device's stored requests, results of writes and
+// identification, then changed digitals. Class 2: stored requests, then changed analogs.
+#include "drivers/protection/buban103/slave/slave.h"
+#include "point/eventqueue.h"
+
+namespace buban103 {
+namespace {
+
+// --- events ---
+
+PROVDEVDEF* OwnerOf(const Station& station, int point) {
+  for (PROVDEVDEF* device : station.served)
+    if (point >= device->firstDi && point - device->firstDi < std::ssize(device->model->digitals))
+      return device;
+  return nullptr;
+}
+
+// The station's device that the port's oldest event belongs to. Events that are nobody's are
+// dropped, those of other stations wait for their polls.
+PROVDEVDEF* OwnerOfOldestEvent(const Port& port, const Station& station) {
+  for (SOE_DEF event; ProvGetSoeData(port.commid, &event) != 0;) {
+    if (PROVDEVDEF* device = OwnerOf(station, event.iPntNo)) return device;
+    for (const auto& [address, other] : port.stations)
+      if (OwnerOf(other, event.iPntNo) != nullptr) return nullptr;
+    ProvAndDelGetSoeData(port.commid, &event);
+  }
+  return nullptr;
+}
+
+void ProvSoePl1Data(Port& port, const Station& station) {
+  while (PROVDEVDEF* device = OwnerOfOldestEvent(port, station)) {
+    SOE_DEF event{};
+    ProvAndDelGetSoeData(port.commid, &event);
+    const DBINFO& info = device->model->digitals[event.iPntNo - device->firstDi];
+    const BYTE type = info.generic() ? BYTE{kTimeTagged} : info.u8Asdu;
+    if (type != kTimeTagged && type != kRelativeTimeTagged && type != kStateEvent) continue;
+    const Served served{port, *device};
+    Octets asdu = served.head(type, kOneObject, iec103::kSpontaneous, info.u8Fun, info.u8Inf);
+    asdu.push_back(type == kStateEvent ? event.bStatus : event.bStatus % 2 + 1);
+    if (type == kRelativeTimeTagged) {
+      AppendWord(asdu, event.wRelativeTime);
+      AppendWord(asdu, event.wFaultNo);
+    }
+    AppendTime(asdu, DAY_TIME{event.SoeTime});
+    asdu.push_back(0);
+    return served.answer(asdu);
+  }
+  Served{port, *station.served.front()}.noData();
+}
+
+// --- changes ---
+
+// The first changed point, or -1. The changes of time-tagged digitals travel as events.
+int FirstChange(const Served& served, PNT_KIND kind) {
+  const auto points = served.points(kind);
+  for (int i = 0; i < std::ssize(points); ++i) {
+    if (!served.changed(kind, i)) continue;
+    const BYTE type = points[i].u8Asdu;
+    if (type != 0 && (kind != PNT_DI || type > kRelativeTimeTagged)) return i;
+    served.takeChange(kind, i);
+  }
+  return -1;
+}
+
+PROVDEVDEF* WithChange(Port& port, const Station& station, PNT_KIND kind) {
+  for (PROVDEVDEF* device : station.served)
+    if (FirstChange({port, *device}, kind) >= 0) return device;
+  return nullptr;
+}
+
+// The port's mark stays until every station has had its changes.
+PROVDEVDEF* WithChangedDigital(Port& port, const Station& station) {
+  SIO_PARAM_VELOX_DEF& tables = TablesOf(port);
+  if (!port.m_bSendChangeDi || tables.DiChange == 0) return nullptr;
+  if (PROVDEVDEF* device = WithChange(port, station, PNT_DI)) return device;
+  tables.DiChange = std::ranges::any_of(port.stations, [&](const auto& other) {
+    return WithChange(port, other.second, PNT_DI) != nullptr;
+  });
+  return nullptr;
+}
+
+void ProvChangeDiPl1Data(const Served& served) {
+  const int point = FirstChange(served, PNT_DI);
+  served.takeChange(PNT_DI, point);
+  const DBINFO& info = served.points(PNT_DI)[point];
+  Octets asdu = served.head(kChangedState, 1, iec103::kSpontaneous, info.u8Fun, info.u8Inf);
+  asdu.insert(asdu.end(), {served.source(PNT_DI, point).on(), 0});
+  served.answer(asdu);
+}
+
+// The first changed point decides between generic data and measurands.
+void ProvChangeAiPl2Data(const Served& served) {
+  const auto points = served.points(PNT_AI);
+  const int first = FirstChange(served, PNT_AI);
+  const bool generic = points[first].generic();
+  Octets asdu = generic
+                    ? served.genericHead(iec103::kSpontaneous)
+                    : Octets{kMeasurands, 0x80, iec103::kSpontaneous, served.device.m_u8DevAddr};
+  for (int i = first; i < std::ssize(points) && served.frameLength(asdu) <= kFullFrame; ++i) {
+    const DBINFO& info = points[i];
+    if (info.u8Asdu == 0 || info.generic() != generic || (generic && !served.hasRoom(asdu, info)) ||
+        !served.takeChange(PNT_AI, i))
+      continue;
+    const kit::Source source = served.source(PNT_AI, i);
+    if (generic) {
+      AppendSet(asdu, ServedSet(info, source.value));
+    } else {
+      ++asdu[1];
+      asdu.insert(asdu.end(), {info.u8Fun, info.u8Inf});
+      AppendWord(asdu, source.raw * 8);
+    }
+  }
+  served.answer(asdu);
+}
+
+// --- requests ---
+
+void ProvAsdu5Pl1Data(const Served& served) {
+  constexpr BYTE kMaker[] = {2, 'L', 'R', '-', 'W', 'O', 'R', 'K', 'S', 1, 0, 0, 0};
+  const auto cause = static_cast<BYTE>(std::exchange(served.device.m_iProvAsdu5Cause, 0));
+  Octets asdu =
+      served.head(iec103::kIdentification, kOneObject, cause, iec103::kGlobalFunction, cause - 1);
+  Append(asdu, kMaker);  // behind the compatibility level
+  served.answer(asdu);
+}
+
+void ProvSYNprocess(const Served& served, PROV_MASTERPARAM& request) {
+  const Asdu command{request.TransitorilyBuf};
+  Octets asdu =
+      served.head(iec103::kClock, kOneObject, iec103::kTimeSync, command.fun(), command.inf());
+  Append(asdu, iec103::SevenOctets(LocalNow()));
+  served.answer(asdu);
+  request = {};
+}
+
+// Each frees the slot when it has said all.
+constexpr struct HANDLER {
+  BYTE type;
+  void (*process)(const Served&, PROV_MASTERPARAM&);
+} kHandlers[] = {{iec103::kClock, ProvSYNprocess},
+                 {iec103::kInterrogation, ProvTGIprocess},
+                 {iec103::kGenericData, ProvGDprocess},
+                 {iec103::kGeneralCommand, ProvGRCprocess},
+                 {iec103::kGenericCommand, ProvGCprocess},
+                 {kBreakerControl, ProvDCprocess},
+                 {kTapControl, ProvDCprocess},
+                 {kCounterInterrogation, ProvCIprocess}};
+
+void AnswerStored(const Served& served, PROV_MASTERPARAM& request) {
+  const auto* handler = std::ranges::find(kHandlers, request.TransitorilyBuf[0], &HANDLER::type);
+  if (handler != std::end(kHandlers)) return handler->process(served, request);
+  request = {};
+  served.noData();
+}
+
+}  // namespace
+
+bool ProvHaveClassOne(Port& port, const Station& station) {
+  const auto waits = [&](PROVDEVDEF* device) {
+    const Served served{port, *device};
+    return served.stored(1) || WriteToReport(served) || device->m_iProvAsdu5Cause > 0;
+  };
+  return OwnerOfOldestEvent(port, station) || std::ranges::any_of(station.served, waits) ||
+         WithChangedDigital(port, station);
+}
+
+void ProvPL1process(Port& port, const Station& station) {
+  if (OwnerOfOldestEvent(port, station) != nullptr) return ProvSoePl1Data(port, station);
+  for (PROVDEVDEF* device : station.served) {
+    const Served served{port, *device};
+    if (PROV_MASTERPARAM* request = served.stored(1)) return AnswerStored(served, *request);
+    if (WriteToReport(served) != nullptr) return ProvWriteFixPl1Data(served);
+    if (device->m_iProvAsdu5Cause > 0) return ProvAsdu5Pl1Data(served);
+  }
+  if (PROVDEVDEF* device = WithChangedDigital(port, station))
+    return ProvChangeDiPl1Data({port, *device});
+  Served{port, *station.served.front()}.noData();
+}
+
+void ProvPL2process(Port& port, const Station& station) {
+  for (PROVDEVDEF* device : station.served) {
+    const Served served{port, *device};
+    if (PROV_MASTERPARAM* request = served.stored(2)) return AnswerStored(served, *request);
+  }
+  if (PROVDEVDEF* device = TablesOf(port).AiChange ? WithChange(port, station, PNT_AI) : nullptr)
+    return ProvChangeAiPl2Data({port, *device});
+  Served{port, *station.served.front()}.noData();
+}
+
+}  // namespace buban103
