@@ -9,6 +9,7 @@ fresh one, OPT/data/eeprom.bin, with the serial number TEXT (16 characters at mo
 without OPT/data/relay_access.key the access codes that MiCOM relays have when they are new.
 OPT/data/mqtt_broker.key likewise gets the cloud broker's usual password, and
 OPT/data/pelimar_access.key the access-key id of the pelimar platform.
+OPT/data/s7_plc.key gets the password of S7 PLCs whose port names none.
 OPT/data/gate_signing.key gets the key that turnstiles sign with; change it.
 
 The gateway reads GB2312, so .ini and .inf files that are written in UTF-8 are converted. Lines
@@ -107,6 +108,10 @@ def main():
     if not password.exists():
         replace(password, b"tqmvbex584\n")
         password.chmod(0o600)
+    plc = given.opt / "data/s7_plc.key"
+    if not plc.exists():
+        replace(plc, b"40271953\n")
+        plc.chmod(0o600)
     signing = given.opt / "data/gate_signing.key"
     if not signing.exists():
         replace(signing, b"h7Kq2vXn9d\n")

@@ -18,6 +18,7 @@ inline constexpr char kMqttTrace[] = "/opt/app/mqtt/log.txt";
 // The cloud broker where a configuration names none: its address, and the password of "scada".
 inline constexpr char kBrokerAddress[] = "/opt/data/mqtt_broker.address";
 inline constexpr char kBrokerPassword[] = "/opt/data/mqtt_broker.key";
+inline constexpr char kPlcPassword[] = "/opt/data/s7_plc.key";  // where a port's line names none
 inline constexpr char kOfflineFolder[] = "/opt/zvq_offlinedata";
 inline constexpr char kDovProjectId[] = "/opt/dov_projectid";
 inline constexpr char kDovEngineeringId[] = "/opt/dov_engid";
