@@ -1,0 +1,168 @@
+#include <fstream>
+
+#include "base/paths.h"
+#include "driverkit/comtrade.h"
+#include "line.h"
+#include "point/pointimage.h"
+
+namespace {
+
+const std::string kSettings =
+    "3,FIX,2,1,7,4,1,I,A,0.01,1,2,0.5\n,,2,2,4,2,1,T,,0.5\n,,2,3,9,1,2,S\n";
+const std::string kModel = "1,GROUP,2,130\n" + kSettings;
+// 1.5, 20 and off.
+const std::string kValues =
+    "0A 81 2A 01 FE F1 FF 03 02 01 01 07 04 01 00 00 C0 3F 02 02 01 04 02 01 14 00 "
+    "02 03 01 09 01 01 01";
+const std::string kExecute = "0A 81 28 01 FE FA FF 00";
+
+std::string Item(float value, int format = 0) {
+  return kit::Format("%02X 00 ", format) + Dword(std::bit_cast<unsigned>(value));
+}
+
+FIX_DEF Setting(int point) {
+  FIX_DEF fix{};
+  GetPntMsg(0, point, &fix, PNT_FIX, PNT_SECOND_VALUE);
+  return fix;
+}
+
+TEST(Buban103Host, OneSettingIsDescribedAndReadUnderItsOwnNumber) {
+  StartedLine line{{kModel}};
+  line.say(kValues);
+  EXPECT_EQ(+Setting(0).fixdatavalue.fValue, 1.5F);
+  EXPECT_EQ(Setting(2).fixdatavalue.bStatus, 0);
+  EXPECT_THAT(line.told(), IsEmpty());
+  EXPECT_THAT(line.request(32, "00 00 00 00 02"), ElementsAre("15 81 2A 01 FE F4 FF 01 02 02 01"));
+  line.say("0A 81 2A 01 FE F4 FF 01 02 02 01 04 02 01 FB FF");
+  EXPECT_THAT(
+      line.told(),
+      ElementsAre("f3:0A 00 00 00 02 03 01 54", "f3:05 00 00 00 02 00 40 00 00 00 00 3F 80 00 00",
+                  "f3:09 00 00 00 02 03 00",
+                  "f3:03 00 00 00 02 00 00 00 00 00 00 42 C8 00 00 00 3F 80 00 00",
+                  "f3:01 00 00 00 02 00 C0 A0 00 00"));
+}
+
+TEST(Buban103Host, LongGroupsAreDescribedInSeveralMessages) {
+  StartedLine line{
+      {"1,GROUP,2,130\n" + Section("FIX", 70, "2,#,7,4,1," + std::string(50, 'n') + "#")}};
+  line.request(1);
+  int next = 1, messages = 0;
+  for (const std::string& message : line.told()) {
+    const std::vector<BYTE> data = FromHex(message.substr(3));
+    ByteReader in{data};
+    if (in.u8() != 10) continue;
+    EXPECT_LE(data.size() + 18, 2048U);
+    EXPECT_EQ(in.u32be(), next);
+    for (next -= ++messages == 1; in.u8() == 3; ++next) in.skip(in.u8());  // the title comes first
+  }
+  EXPECT_EQ(next, 71);
+  EXPECT_EQ(messages, 2);
+}
+
+TEST(Buban103Host, WhatCantBeDoneIsRefusedAndHoldsUpNobody) {
+  StartedLine line{{kModel}};
+  EXPECT_THAT(line.request(21, Dword(1) + Item(1)), ElementsAre(StartsWith("15")));  // never read
+  EXPECT_THAT(line.told(), ElementsAre("f4:"));
+  line.say(kValues);
+  const std::pair<unsigned, std::string> commands[] = {{7, ""},
+                                                       {25, ""},
+                                                       {28, ""},
+                                                       {9, "01"},
+                                                       {32, "00"},
+                                                       {21, Dword(0) + Item(1)},
+                                                       {21, Dword(3) + Item(1, 1) + Item(1)},
+                                                       {22, Dword(2) + Item(70000)},
+                                                       {22, Dword(1) + Item(NAN)},
+                                                       {22, Dword(1) + "03 01 41"}};
+  for (const auto& [function, data] : commands) {
+    EXPECT_THAT(line.request(function, data), IsEmpty()) << function << " " << data;
+    EXPECT_THAT(line.told(), ElementsAre("f4:")) << function << " " << data;
+  }
+  line.send("0A 81 28 05 FE F9 09 01 02 02 01 04 02 01 01 00");
+  EXPECT_EQ(line.asked().size(), 1U);
+}
+
+TEST(Buban103Host, WritesAreExecutedOrAborted) {
+  StartedLine line{{kModel}};
+  line.say(kValues);
+  const std::string sets = " 01 FE F9 FF 02 02 02 01 04 02 01 FB FF 02 03 01 09 01 01 02";
+  for (const auto& [cause, follows] :
+       {std::pair{"29", "0A 81 28 01 FE FB FF 00"}, {"2C", kExecute.c_str()}}) {
+    EXPECT_THAT(line.request(21, Dword(2) + Item(-5) + Item(1, 1)), ElementsAre("0A 81 28" + sets));
+    line.say(kValues);  // a read that was under way
+    EXPECT_EQ(line.say(std::string("0A 81 ") + cause + sets).at(0), follows);
+  }
+}
+
+TEST(Buban103Host, AWriteOfTwoFramesNeedsBothConfirmed) {
+  StartedLine line{{"1,GROUP,2,130\n" + Section("FIX", 21, "2,#")}};
+  std::string values = "0A 81 2A 01 FE F1 FF 15", items = Dword(1);
+  for (int i = 1; i <= 21; ++i) {
+    values += kit::Format(" 02 %02X 01 07 04 01 00 00 00 00", i);
+    items += Item(1);
+  }
+  line.say(values);
+  const Frames writes = line.request(21, items);
+  ASSERT_THAT(writes, ElementsAre(StartsWith("0A 81 28 01 FE F9 FF 14"),
+                                  StartsWith("0A 81 28 01 FE F9 FF 01 02 15")));
+  EXPECT_THAT(line.say("0A 81 2C" + writes[0].substr(8)), IsEmpty());
+  EXPECT_EQ(line.say("0A 81 29" + writes[1].substr(8)).at(0), "0A 81 28 01 FE FB FF 00");
+}
+
+TEST(Buban103Host, A7SJ686CountsFromZeroAndHasWordsForChoices) {
+  StartedLine line{{"1,GROUP,2,130,1\n" + Section("FIX", 4, "2,#"), "7SJ686"}};
+  line.request(1);
+  line.told();
+  line.say(
+      "0A 81 2A 01 FE F1 FF 03 02 00 01 04 01 01 19 02 01 01 04 01 01 1A 02 03 01 04 01 01 18");
+  const std::string list =
+      ":01 00 00 00 01 03 03 59 45 53 00 41 D0 00 00 03 07 52 45 53 45 52 56 45 03 02 4E 4F";
+  EXPECT_THAT(line.told(), ElementsAre("f3" + list, StartsWith("f4:01")));
+  EXPECT_THAT(line.request(21, Dword(3) + Item(-7.9F) + Item(0, 1)),
+              ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 04 01 F9 FF FF FF", kExecute,
+                          "0A 81 28 01 FE F9 FF 01 02 03 01 04 04 01 17 00 00 00", kExecute));
+}
+
+TEST(Buban103Host, Asdu61HasSignAndMagnitudeUpAndScaledIntegersDown) {
+  StartedLine line{{"1,FIXASDU,61\n1,GROUP,2,130\n" + Section("FIX", 5, "2,#")}};
+  EXPECT_THAT(line.request(1, "", "02 01"), ElementsAre("3D 81 14 01 FF 64 12 00"));
+  line.say("3D 05 14 01 FF 64 12 00 39 30 92 00 00 10 00 00 10 00 00 10 10 27 00");
+  EXPECT_FLOAT_EQ(Setting(0).fixdatavalue.fValue, -123.45F);
+  EXPECT_EQ(+Setting(4).fixdatavalue.fValue, 10000);
+  EXPECT_THAT(line.told(), ElementsAre("f4:", StartsWith("f3:01 00 00 00 01 00 C2 F6 E6 66")));
+  EXPECT_THAT(
+      line.request(21, Dword(1) + Item(1.3F) + Item(2) + Item(4000) + Item(-0.25F) + Item(7.5F),
+                   "02 01"),
+      ElementsAre("3D 81 14 01 FF 65 12 00 0D 00 11 02 00 10 A0 0F 10 E7 FF 12 07 00 00"));
+  EXPECT_EQ(line.say("3D 01 14 01 FF 66 12 00 0D 00 11").at(0), "3D 81 14 01 FF 67 12 00");
+  EXPECT_THAT(line.request(22, Dword(2) + Item(1.5F), "02 01"),
+              ElementsAre("3D 02 14 01 FF 6B 12 01 0F 00 11"));
+  EXPECT_EQ(line.say("3D 01 14 01 FF 6C 12 01 0F 00 11").at(0), "3D 81 14 01 FF 6D 12 01");
+}
+
+TEST(Buban103Host, ALostAnswerLocksTheOtherSideOutForFiveMinutes) {
+  StartedLine line{{kModel + "1,YK,20,160,16\n"}};
+  EXPECT_THAT(line.request(28), ElementsAre("14 81 14 01 A0 10 02 01"));
+  const std::string write = "0A 81 28 05 FE F9 09 01 02 02 01 04 02 01 01 00";
+  line.send(write);
+  EXPECT_THAT(line.asked(), IsEmpty());
+  line.run(300s);
+  line.asked();
+  line.send(write);
+  EXPECT_THAT(line.asked(), ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 02 01 01 00"));
+  EXPECT_THAT(line.request(30), IsEmpty());
+  line.run(300s);
+  line.asked();
+  EXPECT_THAT(line.request(30), ElementsAre(StartsWith("06 81 08 FF FF 00")));
+}
+
+TEST(Buban103Records, AnOldestFileWithoutADotIsPrunedToo) {
+  Line line{{kModel}};
+  const std::string folder = kit::comtrade::RecordFolder();
+  std::filesystem::create_directories(folder);
+  std::ofstream(folder + "/core") << "x";
+  EXPECT_EQ(kit::comtrade::Prune("test", folder, 0), 1);
+  EXPECT_TRUE(std::filesystem::is_empty(folder));
+}
+
+}  // namespace

@@ -1,0 +1,116 @@
+#include "line.h"
+
+namespace {
+
+const std::string kModel =
+    "2,YX,1,160,16\n,,10,,,9,1\n2,YC,9,160,148,2\n,,3,160,144,1\n"
+    "3,YK,20,160,16\n,,64,1,48,1\n,,10,,,0,11,1\n";
+
+std::string Next(PortBench& bench) {
+  std::string frame;
+  for (int tick = 0; tick < 400 && frame.empty(); ++tick) {
+    bench.run(30ms);
+    frame = bench.sent();
+  }
+  return frame;
+}
+
+TEST(Buban103Master, LinkCountsRepeatsAndFollowsAcd) {
+  PortBench bench{
+      {{.protocol = "BUBAN103", .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end", .retry = 1}},
+      {{"inf/relay.inf", kModel}}};
+  const std::pair<std::string, std::string> talk[] = {
+      {"10 40 07 47 16", "10 00 07 07 16"},
+      {"68 09 09 68 73 07 07 81 09 01 FF 00 01 0C 16", "10 00 08 08 16"},  // somebody else
+      {"68 09 09 68 73 07 07 81 09 01 FF 00 01 0C 16", "00 FF 10 20 07 27 16"},
+      {"10 5A 07 61 16", "10 29 07 E5 16"},  // a bad sum that looks like "yes"
+      {"10 5A 07 61 16", "E5"},
+      {"10 7B 07 82 16", "10 7B 07 82 16"},  // the line's echo
+      {"10 7B 07 82 16", ""},
+      {"10 47 07 4E 16", "E5"},
+      {"68 09 09 68 73 07 07 81 09 01 FF 00 02 0D 16", ""}};
+  for (const auto& [request, answer] : talk) {
+    ASSERT_EQ(Next(bench), request);
+    for (const BYTE byte : FromHex(answer)) bench.receive(std::vector{byte});
+  }
+}
+
+TEST(Buban103Master, NothingIsAskedWithoutDevicesOrTemplate) {
+  for (const char* settings : {"end", ",,,,,,,,1,255,,1,1,,missing,1,1,1,1,1,end"}) {
+    PortBench bench{"BUBAN103", settings};
+    EXPECT_EQ(Next(bench), "") << settings;
+  }
+}
+
+TEST(Buban103Master, ValuesGoToTheirRelaysPointsWhileItLives) {
+  StartedLine line{{kModel}};
+  line.say("09 02 02 02 A0 94 08 00 D8 FF");
+  line.say("03 01 02 01 A0 90 50 00");
+  line.say("0A 81 01 02 FE F4 00 01 09 01 01 09 01 01 02");
+  line.say("01 81 15 01 A0 10 02 00 00 00 08 07");  // a refused command is no state
+  EXPECT_EQ(line.bench.analog(50), -5);
+  EXPECT_EQ(line.bench.analog(1), 10);
+  EXPECT_EQ(line.bench.digital(51), 1);
+  EXPECT_EQ(line.bench.di(0).DiState, 0);
+
+  line.silent = 2;
+  line.run(11s);
+  EXPECT_EQ(line.bench.ai(50).AiState + line.bench.di(51).DiState + line.bench.digital(101), 0);
+  EXPECT_EQ(line.bench.ai(1).AiState + line.bench.digital(100), 2);
+  line.say("03 01 02 01 A0 90 52 00");  // the error bit
+  EXPECT_EQ(line.bench.ai(1).AiState, 0);
+}
+
+TEST(Buban103Master, EventsAreCopiedWithACrc) {
+  StartedLine line{{.model = kModel, .copies = 3}};
+  line.say("01 81 01 01 A0 10 02 00 00 00 08 00");
+  const std::string copy = line.bench.sent(kMaster);
+  EXPECT_EQ(copy, Framed(8, 1, "01 81 01 01 A0 10 02 00 00 00 08 00") + " D3 99");
+}
+
+TEST(Buban103Master, FamiliesStartInTheirOwnWays) {
+  {
+    Line line{{kModel, "a_SHANGHAIXUJI103"}};
+    EXPECT_THAT(line.asked(), ::testing::Contains("07 81 09 01 00 FF 00 01"));
+    line.say("03 01 02 01 00 A0 90 50 00");
+    EXPECT_EQ(line.bench.analog(1), 10);
+  }
+  StartedLine line{{kModel, "malata103"}};
+  EXPECT_THAT(line.say("05 81 05 01 FF 04 02"),
+              ElementsAre(StartsWith("06 81 08 FF FF 00"), "15 81 09 01 FE F5 00 00"));
+}
+
+TEST(Buban103Master, ControlsEndWithTheRelaysWord) {
+  StartedLine line{{kModel}};
+  line.control(4, 1, 1);
+  EXPECT_THAT(line.asked(), IsEmpty());
+  line.control(4, 2, 1);
+  EXPECT_THAT(line.asked(), ElementsAre("14 81 14 02 A0 10 02 01"));
+  line.say("01 81 14 01 A0 10 02 00 00 00 08 01");  // the other relay
+  line.say("01 81 15 02 A0 10 02 00 00 00 08 01");
+
+  line.control(2, 2, 2);  // it hasn't been selected
+  EXPECT_THAT(line.asked(), ElementsAre("40 81 0C 01 01 30 81 02"));
+  EXPECT_THAT(line.say("40 81 0C 01 01 30 81 02"), ElementsAre("40 81 0C 01 01 30 01 03"));
+  line.say("40 81 0C 01 01 30 01 03");
+
+  line.control(3, 2, 1);
+  EXPECT_THAT(line.asked(), ElementsAre("0A 81 28 01 FE F8 04 01 0B 01 01 09 01 01 02"));
+  line.run(31s);
+  line.control(7, 2, 1);
+  line.control(1, 2, 0);
+  EXPECT_THAT(Line::results, ElementsAre("4 yes", "4 no", "2 yes", "3 no", "7 no", "1 no"));
+}
+
+TEST(Buban103Master, ControlsDontOutliveTheirLine) {
+  StartedLine line{{kModel}};
+  line.control(1, 2, 1);
+  line.bench.close();
+  line.bench.run(60ms);
+  line.control(4, 2, 1);
+  line.bench.open();
+  EXPECT_THAT(line.asked(), ::testing::Each(StartsWith("07")));
+  EXPECT_THAT(Line::results, ElementsAre("1 no", "4 no"));
+}
+
+}  // namespace

@@ -1,0 +1,162 @@
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "line.h"
+
+namespace {
+
+const std::string kSettings = "1,GROUP,2,130\n" + Section("FIX", 2, "2,#,4,2");
+const std::string kWrite = " 05 FE F9 09 01 02 02 01 04 02 01 FB FF";
+
+void Event(int point, BYTE status) {
+  kit::WriteEvent(0, point, status, {.Year = 2024, .Hour = 8, .Min = 7, .Sec = 1, .mSec = 2});
+}
+
+TEST(Buban103Slave, ARepeatedFrameGetsTheSameAnswerAndDoesNothing) {
+  StartedLine line{{"1,YK,20,160,16\n"}};
+  const std::string identification = "05 81 04 05 FF 03 02 4C 52 2D 57 4F 52 4B 53 01 00 00 00";
+  const std::string command = Framed(0x53, 5, "14 81 14 05 A0 10 02 21");
+  const std::pair<std::string, std::string> talk[] = {
+      {"10 40 05 45 16", "10 20 05 25 16"},
+      {"10 7A 05 7F 16", Framed(8, 5, identification)},
+      {"10 7A 05 7F 16", Framed(8, 5, identification)},
+      {"10 5A 09 63 16", ""},
+      {"68 F0 F0 68 53 05", ""},  // cut
+      {command, "10 20 05 25 16"},
+      {command, "10 20 05 25 16"},
+      {"FF 00 10 49 05 4E 16", "10 2B 05 30 16"}};
+  for (const auto& [request, answer] : talk) {
+    line.bench.receive(request, kMaster);
+    line.run(300ms);
+    ASSERT_EQ(line.bench.sent(kMaster), answer) << request;
+  }
+  EXPECT_THAT(line.poll(), StartsWith("01 81 14 05 A0 10 02"));
+  EXPECT_EQ(line.poll(), "09");
+  EXPECT_THAT(line.asked(), ElementsAre("14 81 14 01 A0 10 02 01"));
+}
+
+TEST(Buban103Slave, TheClockIsTakenOnlyWhereItMayBe) {
+  Line line{{"1,CLOCK,255,0\n"}};
+  const std::string clock = "06 81 08 05 FF 00 00 00 1E 0C 02 05 19";
+  EXPECT_THAT(line.ask(clock), ::testing::EndsWith("01 03 18"));
+  SioParam[kMaster].m_psVelox->CheckTime = 1;
+  line.bench.receive(Framed(0x44, 255, "06 81 08 FF" + clock.substr(11)), kMaster);
+  EXPECT_THAT(line.poll(6), ::testing::EndsWith("1E 0C 02 05 19"));
+  SetGiCheckTimeOk(0);
+}
+
+TEST(Buban103Slave, EventsWaitForTheirOwnStation) {
+  Line line{{"4,YX,10,1,1,9,1\n,,44,1,2\n,,41,1,3\n,,1,1,4\n"}};
+  for (const int point : {20, 1, 50, 2}) Event(point, 1);  // nobody's, none to send, 6, 5
+  EXPECT_EQ(line.poll(5), "09");
+  EXPECT_EQ(line.poll(6), "01 81 01 06 01 01 02 EA 03 07 08 00");
+  EXPECT_EQ(line.poll(5), "29 81 01 05 01 03 01 EA 03 07 08 00");
+
+  for (const int point : {1, 3, 51})
+    for (const int status : {0, 1}) line.bench.setDigital(point, status);
+  EXPECT_EQ(line.poll(5), "28 01 01 05 01 02 01 00");
+  EXPECT_EQ(line.poll(5), "09");
+  EXPECT_EQ(line.poll(6), "28 01 01 06 01 02 01 00");
+}
+
+TEST(Buban103Slave, InterrogationGoesThroughItsSteps) {
+  std::string digitals = Section("YX", 40, "44,1,#");
+  digitals.replace(0, 2, "43");
+  Line line{{digitals +
+             ",,44,1,50,,,,,0\n,,44,1,60\n,,10,,,9,1\n"
+             "4,YC,50,2,1\n,,50,2,2\n,,50,2,4\n,,10,,,,7,1,4,2\n2,YM,36,3,1\n,,36,3,2\n"}};
+  for (const int point : {0, 39, 42}) line.bench.setDigital(point, 1);
+  line.bench.setAnalog(0, 1000);
+  line.bench.setAnalog(3, -5);
+  line.bench.setCounter(1, 70000);
+  EXPECT_EQ(line.send("07 81 09 05 FF 00 4D"), "20");
+  for (const char* answer :
+       {"2C 03 09 05 01 01 01 00 01 00 00 00 00 00 00 00 80 00 80 00 00 4D",
+        "2C 01 09 05 01 3C 00 00 00 00 00 4D", "0A 81 09 05 FE F4 00 01 09 01 01 09 01 01 02",
+        "32 02 09 05 02 01 40 1F 00 00", "32 01 09 05 02 04 00 00",
+        "0A 81 09 05 FE F4 00 01 07 01 01 04 02 01 FB FF", "08 81 0A 05 FF 00 4D", "09"})
+    EXPECT_EQ(line.poll(), answer);
+  line.send("58 81 02 05 01 00 45 07");
+  EXPECT_EQ(line.pollValues(), "24 02 02 05 03 01 00 00 00 00 00 70 11 01 00 01 07");
+  line.bench.setAnalog(2, 0x1FFF);
+  line.bench.setAnalog(52, 1);
+  EXPECT_EQ(line.pollValues(), "32 81 01 05 02 04 F8 FF");
+  EXPECT_EQ(line.pollValues(), "09");
+}
+
+TEST(Buban103Slave, LongAnswersTakeSeveralFrames) {
+  Line line{{"1,GROUP,7,128,0,AB\n" + Section("YC", 40, "10,,,,7,#"), "shanghaixuji103"}};
+  for (int point = 0; point < 40; ++point) line.bench.setAnalog(point, 1);
+  EXPECT_THAT(line.pollValues(),
+              StartsWith("0A 81 01 05 00 FE F4 00 15 07 01 01 07 04 01 00 00 80 3F"));
+  EXPECT_THAT(line.pollValues(), StartsWith("0A 81 01 05 00 FE F4 00 13 07 16"));
+  line.send("15 81 2A 05 00 FE F1 04 01 07 00 01");
+  EXPECT_THAT(line.pollValues(), StartsWith("0A 81 2A 05 00 FE F1 04 95 07 01"));
+  EXPECT_THAT(line.pollValues(), StartsWith("0A 81 2A 05 00 FE F1 04 53 07 16"));
+  EXPECT_EQ(line.ask("15 81 2A 05 00 FE F0 04 00"),
+            "0A 81 2A 05 00 FE F0 04 01 07 00 0A 01 02 01 41 42");
+  EXPECT_EQ(line.ask("15 81 2A 05 00 FE F4 04 01 07 63 0A"), "0A 81 2B 05 00 FE F4 04 00");
+  EXPECT_THAT(line.ask("15 81 2A 05 00 FE F3 04 01 07 02 0A"),
+              StartsWith("0B 81 2A 05 00 FE F3 04 07 02 02 01 07 04 01 00 00 80 3F 0A 01"));
+}
+
+TEST(Buban103Slave, ControlsReachTheirOwnBreakerOrAreRefused) {
+  StartedLine line{{.model = Section("YK", 3, "20,160,#"),
+                    .served = "1,GROUP,11,126\n3,YK,10,,,,11,1\n,,64,1,48\n,,20,160,3\n"}};
+  for (const std::string refused :
+       {" 06 FE FA 09 01 0B 02 01 09 01 01 02", " 06 FE FB 09 01 0B 01 01 09 01 01 02",
+        " 06 FE FA 09 01 0B 01 01 07 04 01 00 00 80 3F", " 06 FE FA 09 01 0B 01 01 09 01 01"})
+    EXPECT_EQ(line.ask("0A 81 28" + refused), "0A 81 29" + refused);
+  const std::string select = " 06 FE F9 09 01 0B 01 01 09 01 01 02";
+  EXPECT_EQ(line.ask("0A 81 28" + select), "0A 81 2C" + select);
+  EXPECT_EQ(line.ask("0A 81 28" + select), "0A 81 29" + select);
+  EXPECT_THAT(line.asked(), IsEmpty());
+  const std::string execute = "0A 81 28 06 FE FA 09 01 0B 01 01 09 01 01 02";
+  EXPECT_EQ(line.ask(execute), execute);
+  EXPECT_EQ(line.ask("40 81 0C 05 01 30 81 07"), "40 81 14 05 01 30 81 07");
+  EXPECT_EQ(line.ask("40 81 0C 05 01 30 01 08"), "40 81 14 05 01 30 01 08");
+  EXPECT_THAT(line.asked(), ElementsAre("14 81 14 02 A0 01 02 01", "14 81 14 01 A0 02 01 02"));
+
+  line.send("14 81 14 05 A0 03 02 21");
+  line.run(31s);
+  EXPECT_THAT(line.poll(), StartsWith("01 81 15"));
+  line.bench.close();
+  EXPECT_THAT(line.ask("14 81 14 05 A0 03 02 22"), StartsWith("01 81 15"));
+  EXPECT_THAT(line.asked(), IsEmpty());
+}
+
+TEST(Buban103Slave, WritesReportWhatTheRelaySaid) {
+  StartedLine line{{kSettings}};
+  line.send("0A 81 28" + kWrite);
+  EXPECT_THAT(line.asked(), ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 02 01 FB FF"));
+  line.say("0A 81 2A 01 FE F1 FF 01 02 01 01 04 02 01 00 00");  // a read that was under way
+  line.say("0A 81 2C 02 FE F9 FF 01 02 02 01 04 02 01 FB FF");  // the other relay
+  EXPECT_EQ(line.poll(), "09");
+  line.say("0A 81 2C 01 FE F9 FF 01 02 02 01 04 02 01 FB FF");
+  EXPECT_EQ(line.poll(), "0A 81 2C" + kWrite);
+  line.asked();
+  line.send("0A 81 28 05 FE FA 09 00");
+  EXPECT_THAT(line.asked(), ElementsAre("0A 81 28 01 FE FA FF 00"));
+  line.say("0A 81 29 01 FE FA FF 00");
+  EXPECT_EQ(line.poll(), "0A 81 29 05 FE FA 09 00");
+
+  line.send("0A 81 28" + kWrite);
+  line.run(4800ms);
+  EXPECT_EQ(line.poll(), "09");
+  line.run(300ms);
+  EXPECT_EQ(line.poll(), "0A 81 29" + kWrite);
+}
+
+TEST(Buban103Slave, BadWritesLeaveForNoRelay) {
+  StartedLine line{
+      {.model = kSettings, .served = "1,GROUP,2,130\n" + Section("FIX", 71, "2,#,4,2")}};
+  for (const std::string refused :
+       {" 05 FE F9 09 02 02 01 01 04 01 01 05 02 47 01 04 01 01 05",  // two relays
+        " 05 FE F9 09 01 02 01 01 04 01 02 05 05", " 05 FE F9 09 01 02 48 01 04 01 01 05",
+        " 05 FE F9 09 01 02 01 01 07 04 01 00 00 C0 7F", " 05 FE F9 09 02 02 01 01 04 01 01 05 02",
+        " 05 FE F9 09 01 02 01 01 04 04 01 70 11 01 00",  // more than the setting holds
+        " 05 FE FA 09 00"})
+    EXPECT_EQ(line.ask("0A 81 28" + refused), "0A 81 29" + refused);
+  EXPECT_THAT(line.asked(), ::testing::Each(StartsWith("15")));  // reads
+}
+
+}  // namespace
