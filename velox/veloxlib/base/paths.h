@@ -40,6 +40,8 @@ inline constexpr char kMeterRecordFolder[] = "/COMTRADE";     // of power-qualit
 inline constexpr char kRecordFolder[] = "/opt/app/COMTRADE";  // of relays
 inline constexpr char kHostRecordFolder[] =
     "/COMTRADE";  // records that the protection host has fetched
+inline constexpr char kFeederRecordFolder[] = "/COMTRADE";  // also on a storage card
+inline constexpr char kCardsFolder[] = "/media";
 inline constexpr char kControlLog[] = "/log/provykyt%04d%02d%02d.dat";
 inline constexpr char kWaveFolder[] = "/opt/wave";
 inline constexpr char kOptFolder[] = "/opt";
