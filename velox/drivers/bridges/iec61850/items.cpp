@@ -84,8 +84,8 @@ const mms::AccessPoint* PointOf(const CallerItems& items, const mms::Model& mode
                                 std::size_t which) {
   std::vector<const mms::AccessPoint*> points;
   for (const mms::AccessPoint& point : model.accessPoints) points.push_back(&point);
-  std::ranges::stable_partition(
-      points, [&](auto* point) { return point->name == items.remote_accesspointname; });
+  std::stable_partition(points.begin(), points.end(),
+                        [&](auto* point) { return point->name == items.remote_accesspointname; });
   for (const mms::AccessPoint* point : points)
     if (point->subnetwork == items.remote[which].name) return point;
   return which < points.size() ? points[which] : nullptr;

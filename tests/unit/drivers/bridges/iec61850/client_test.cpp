@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/bytes.h"
 #include "base/lock.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "relay.h"
@@ -124,6 +125,31 @@ TEST(Iec61850Client, ADoublePointIsValidInItsTwoPositionsOnly) {
   const DAY_TIME closed = client.bench.di(0).SoeTime[1];
   EXPECT_EQ(closed.Hour, 16);
   EXPECT_EQ(closed.mSec, 250);
+}
+
+TEST(Iec61850Client, ManySettingsAreNamedInSeveralMessages) {
+  static std::vector<std::array<DWORD, 3>> sent;  // length, function, first setting
+  const FUNCTION_CALL link{.VeloxCmdProcess = [](int, RTUMSG* message, BOOL) {
+    const auto at = [message](std::size_t place) {
+      return ByteReader(message->MsgData + place, 4).u32le();
+    };
+    sent.push_back({at(8), at(22), at(8) > 18 ? at(31) : 0});
+  }};
+  BenchPort port = Port();
+  port.fixes = 300;
+  for (int i = 0; i < port.fixes; ++i) port.names += ",IED1$PROT$XCBR1$SG$StrVal$setVal";
+  Client client({port, {.protocol = "LRWORKSPROTECT", .forwarding = true, .driver = &link}});
+  client.bench.close(1);
+  Iec61850FixDataToMps(0, 0);
+  EXPECT_TRUE(sent.empty());
+  client.bench.open(1);
+  Iec61850FixDataToMps(0, 0);
+  Iec61850FixDataToMps(0, 0);
+  // Behind 23 bytes, the IED's name takes 6 and each setting 36.
+  EXPECT_EQ(
+      sent,
+      (decltype(sent){
+          {23 + 6 + 111 * 36, 3, 1}, {23 + 111 * 36, 3, 112}, {23 + 78 * 36, 3, 223}, {18, 4, 0}}));
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 // From the points' names to the attributes of the IED, and the names of the report control blocks
 // that have no data set of their own.
 #include <algorithm>
-#include <ranges>
 
 #include "base/bytes.h"
 #include "base/xtime.h"

@@ -116,7 +116,7 @@ class SettingsMessage : public kit::ProtectMessage {
     send();
     values(kind, next);
   }
-  void end() {
+  void finish() {
     clear();
     head.uFuncCode = PROTECT_DONE;
     send();
@@ -246,7 +246,7 @@ void WorkOffSettingReads(ClientPort& port, std::size_t index) {
 void GiveUpSettingRead(ClientPort& port, std::size_t index) {
   Device& device = port.m_psDevices[index];
   if (device.bReadFixDataFlag != FIX_IDLE && device.bReadFixDataFlag != FIX_SEND_NAMES)
-    SettingsMessage(port, index, port.m_iVeloxCommid, PROTECT_DONE).end();
+    SettingsMessage(port, index, port.m_iVeloxCommid, PROTECT_DONE).finish();
   device.bReadFixDataFlag = FIX_SEND_NAMES;
   device.readingForHost = false;
 }
@@ -273,7 +273,7 @@ void Iec61850FixDataToMps(int commid, std::size_t index) {
   if (flag == FIX_SEND_NAMES) AddNames(*port, message);
   if (flag == FIX_VALUES_ARE_READ) AddValues(*port, device, message);
   if (flag != FIX_FAILED) message.send();
-  message.end();
+  message.finish();
 }
 
 }  // namespace iec61850

@@ -31,25 +31,26 @@ DAY_TIME LocalTime(const ClientPort& port, double seconds) {
   return time;
 }
 
+// A value that is no number makes its point invalid.
 template <class Record>
-void ShowMeasured(int commid, PNT_KIND kind, int point, std::optional<double> value,
-                  const DAY_TIME& time) {
+void ShowMeasured(int commid, PNT_KIND kind, int point, double value, const DAY_TIME& time) {
   if (point < 0) return;
-  if (!value) return kit::MarkInvalid(commid, kind, point, 1);
+  if (!std::isfinite(value)) return kit::MarkInvalid(commid, kind, point, 1);
   static thread_local Record record;
   record.DataValueTime = time;
   SetPntMsg(commid, point, &record, kind, PNT_DATA_TIME);
-  if (kind == PNT_PI) kit::WriteCounter(commid, point, SaturatedTo<std::int64_t>(*value));
+  if (kind == PNT_PI) kit::WriteCounter(commid, point, SaturatedTo<std::int64_t>(value));
   kit::WriteValue(commid, kind, point,
-                  static_cast<float>(*value * kit::FactorOf(commid, kind, point)));
+                  static_cast<float>(value * kit::FactorOf(commid, kind, point)));
 }
 
 // A double point between its positions, or in both, is not valid.
-void ShowState(int commid, ALLDATAVALUE& row, std::optional<double> value, const DAY_TIME& time) {
+void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time) {
   const bool position = row.leaf->type.kind == mms::kBits;
-  if (!value || (position && *value != mms::kPositionOff && *value != mms::kPositionOn))
+  if (!std::isfinite(value) ||
+      (position && value != mms::kPositionOff && value != mms::kPositionOn))
     return kit::MarkInvalid(commid, PNT_DI, row.DiPointNo, 1);
-  const BYTE status = (position ? *value == mms::kPositionOn : *value != 0) ? 1 : 0;
+  const BYTE status = (position ? value == mms::kPositionOn : value != 0) ? 1 : 0;
   static thread_local DI_DEF record;
   record.DiState = 1;
   record.Status = status;
@@ -101,8 +102,7 @@ void ReadFrom(const std::shared_ptr<Reading>& reading, std::size_t first, std::s
 }  // namespace
 
 void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time) {
-  std::optional<double> value = mms::NumberOf(row.leaf->data());
-  if (!row.intPointValid || (value && !std::isfinite(*value))) value.reset();
+  const double value = row.intPointValid ? mms::NumberOf(row.leaf->data()).value_or(NAN) : NAN;
   const DAY_TIME local = LocalTime(port, time);
   ShowMeasured<AI_DEF>(port.commid, PNT_AI, row.AiPointNo, value, local);
   ShowMeasured<PI_DEF>(port.commid, PNT_PI, row.PiPointNo, value, local);
