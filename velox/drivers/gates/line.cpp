@@ -1,0 +1,225 @@
+#include "drivers/gates/line.h"
+
+#include "base/charset.h"
+#include "base/debugtext.h"
+#include "base/localio.h"
+#include "base/text.h"
+#include "driverkit/format.h"
+#include "driverkit/watch.h"
+#include "drivers/gates/packettypes.h"
+#include "drivers/gates/platform/downlink.h"
+#include "drivers/gates/platform/replies.h"
+#include "drivers/gates/terminal/dispatch.h"
+#include "drivers/gates/texts.h"
+#include "mqtt/console.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace gates {
+namespace {
+
+constexpr double kQuiet = 0.5;         // seconds that end a message which doesn't tell its length
+constexpr double kTickJitter = 0.005;  // or a tick that comes early would cost a whole one
+constexpr int kReceived = 0, kSent = 1;
+
+bool IsOpen(const Port& port) { return SioParam[port.commid].OpenFlag == kPortOpen; }
+
+void CountLostSync(const Port& port, int count = 1) {
+  SioParam[port.commid].LostSyncCnt = SioParam[port.commid].LostSyncCnt + count;
+}
+
+std::string_view HeadOf(std::string_view text) { return text.substr(0, text.find("\r\n\r\n")); }
+
+void LogPacket(const Port& port, int other, int direction, const std::string& note,
+               std::string_view text) {
+  WriteCpsbSmzzjLogDataToFile(port.commid, other, direction, note.c_str(), text.data(),
+                              static_cast<int>(text.size()));
+}
+
+void PrintFirstLine(const Port& port, const char* what, std::string_view text, std::size_t most) {
+  if (!port.smzzj) return;
+  const std::string line = ToUtf8(text.substr(0, std::min(text.find_first_of("\r\n"), most)));
+  PrintTimed(kit::Format("端口%d%s数据: %s", port.commid + 1, what, line.c_str()));
+}
+
+// What answers a key request holds a key, and so may what answers nothing.
+bool MayBringKey(const Port& port) {
+  const Line& line = port.line;
+  return port.forwarding && (!line.inFlight || Contains(HeadOf(line.waiting.front().text), "/gsk"));
+}
+
+std::string ReaderName(const Port& port) {
+  return kit::Format("%s%sRecvData", port.forwarding ? "Prov" : "", port.name());
+}
+
+Outgoing TakeFirst(Line& line) {
+  Outgoing first = std::move(line.waiting.front());
+  line.waiting.pop_front();
+  line.inFlight = false;
+  line.failedTries = 0;
+  return first;
+}
+
+void GiveUpFirst(Port& port) {
+  Tell(port.commid, "ClearCmdFormPollCmdBufEx",
+       kit::Format("清空端口%d的轮训命令缓冲区", port.commid + 1));
+  if (TakeFirst(port.line).command) CommandLost(port);
+}
+
+void HandOn(Port& port, const http::Message& message) {
+  Line& line = port.line;
+  int other = line.inFlight ? line.waiting.front().from : port.m_iPeerPortNo;
+  if (port.smzzj && (Contains(message.path, "/msgsts") || Contains(message.path, "/ugs")))
+    other = port.commid;
+  LogPacket(port, other, kReceived, ReaderName(port),
+            MayBringKey(port) ? message.head : message.raw);
+  PrintFirstLine(port, "接收", message.head, 240);
+  WatchDataPutDispBuf(port.commid, kWatchReceived, message.raw.data(),
+                      static_cast<int>(message.raw.size()));
+
+  const double now = TimeEx2();
+  if (!port.forwarding) {
+    (port.smzzj ? CPSBSMZZJPortDataProcess : CPSBPortDataProcess)(port, message);
+  } else {
+    port.heard(now);
+    if (port.smzzj) port.m_dHeartTime = now;
+    if (line.inFlight) RouteReply(port, TakeFirst(line), line.m_iSendCmdIdx, message);
+  }
+
+  SIO_PARAM_DEF& own = SioParam[port.commid];
+  own.Status = 1;
+  if (IsPort(own.CurrentPort)) SioParam[own.CurrentPort].dLineCommTime = now;
+  if (own.DoubleChannelFlag == 0 || !IsPort(own.SendHostPort)) return;
+  SioParam[own.SendHostPort].Status = 1;
+  SioParam[own.SendHostPort].dLineCommTime = now;
+}
+
+void CountLoss(Port& port) {
+  const http::Loss loss = port.line.reader.takeLoss();
+  if (loss.bytes == 0) return;
+  SioParam[port.commid].ErrMsgNum = SioParam[port.commid].ErrMsgNum + loss.bytes;
+  CountLostSync(port, loss.syncs);
+  WatchDataPutDispBuf(port.commid, kWatchReceived, loss.shown.data(),
+                      static_cast<int>(loss.shown.size()));
+  if ((port.smzzj || port.forwarding) && !MayBringKey(port))
+    LogPacket(port, port.m_iPeerPortNo, kReceived, ReaderName(port), loss.shown);
+  // A reply that is too long is an answer all the same, and its rest must answer nothing.
+  if (loss.oversized == 0 || !port.line.inFlight) return;
+  GiveUpFirst(port);
+  CloseNetPort(port.commid, 0, 0, 0, "gates", __LINE__);
+}
+
+void FinishMessage(Port& port) {
+  if (const auto message = port.line.reader.finish()) HandOn(port, *message);
+  CountLoss(port);
+}
+
+// The timer may never see the port closed between two connections.
+void FollowConnection(Port& port) {
+  Line& line = port.line;
+  const unsigned ended = EndedConnections(port.commid);
+  const bool over = ended != line.ended || (!IsOpen(port) && !port.InitFlag);
+  port.InitFlag = !IsOpen(port);
+  if (!over) return;
+  line.ended = ended;
+  FinishMessage(port);
+  ++line.connection;
+  if (!port.forwarding) line.waiting.clear();
+  if (std::exchange(line.inFlight, false)) {
+    CountLostSync(port);
+    if (++line.failedTries > SioParam[port.commid].m_psVelox->Retry) GiveUpFirst(port);
+  }
+  InitCommandBuffer(port);
+}
+
+// A request that followed such a reply would be lost in the server's close.
+bool EndsConnection(const http::Message& reply) {
+  const std::string wish(reply.header("Connection").value_or(""));
+  if (reply.head.starts_with("HTTP/1.0")) return !CmpString(wish.c_str(), "keep-alive");
+  return CmpString(wish.c_str(), "close");
+}
+
+void TellOverflow(const Port& port, const Outgoing& outgoing, const std::string& maker) {
+  const std::string mapped =
+      outgoing.from == port.commid ? "" : kit::Format("端口%d映射过来的", outgoing.from + 1);
+  Tell(port.commid, maker,
+       kit::Format("端口%d的%s命令队列轮询缓冲区接收%s报文[iCommandLen = %zu]时溢出",
+                   port.commid + 1, port.forwarding ? "普通" : "快速", mapped.c_str(),
+                   outgoing.text.size()));
+}
+
+}  // namespace
+
+bool Queue(Port& port, Outgoing outgoing, const std::string& maker) {
+  if (outgoing.text.size() > kLongestText || port.line.waiting.size() >= kMostWaiting) {
+    TellOverflow(port, outgoing, maker);
+    return false;
+  }
+  port.line.waiting.push_back(std::move(outgoing));
+  return true;
+}
+
+bool QueueOwn(Port& port, std::string text, const std::string& maker, int gate) {
+  return Queue(port, {.text = std::move(text), .from = port.commid, .gate = gate}, maker);
+}
+
+void Receive(Port& port, std::string_view bytes) {
+  FollowConnection(port);
+  if (port.smzzj && port.forwarding && !MayBringKey(port))
+    MQTT_INFO("%s %d :%.*s\n", "ProvCPSBSMZZJRecvData", __LINE__, static_cast<int>(bytes.size()),
+              bytes.data());
+  port.line.lastBytes = TimeEx2();
+  port.line.reader.receive(bytes);
+  while (const auto message = port.line.reader.next()) {
+    HandOn(port, *message);
+    if (port.forwarding && EndsConnection(*message)) return CloseLine(port);
+  }
+  CountLoss(port);
+}
+
+void WatchLine(Port& port, double now) {
+  FollowConnection(port);
+  if (port.line.reader.openEnded() && kit::Passed(now, port.line.lastBytes, kQuiet))
+    FinishMessage(port);
+}
+
+void SendNext(Port& port, double now) {
+  Line& line = port.line;
+  const SIO_PARAM_VELOX_DEF& timing = *SioParam[port.commid].m_psVelox;
+  if (!IsOpen(port) || line.waiting.empty()) return;
+  if (line.inFlight) {
+    if (kit::Passed(now, line.lastSend, timing.RetryTime)) CloseLine(port);
+    return;
+  }
+  if (!kit::Passed(now, line.lastSend, timing.WaitTime - kTickJitter)) return;
+
+  const Outgoing& next = line.waiting.front();
+  const int size = static_cast<int>(next.text.size());
+  if ((port.forwarding && port.gates.empty()) ||
+      SendDataToPort(port.commid, next.text.data(), size) == 0)
+    return GiveUpFirst(port);
+  line.lastSend = now;
+  LogPacket(port, next.from, kSent, "SendCPSBCmdFormPollCmdBuf",
+            next.secret ? HeadOf(next.text) : next.text);
+  PrintFirstLine(port, "发送", next.text, 511);
+  if (!port.forwarding) return line.waiting.pop_front();
+  if (line.failedTries > 0) CountLostSync(port);
+  line.m_iSendCmdIdx = SentType(port, next);
+  line.inFlight = true;
+}
+
+void CloseLine(Port& port) {
+  CloseNetPort(port.commid, 0, 0, 0, "gates", __LINE__);
+  FollowConnection(port);
+}
+
+void Redial(Port& port) {
+  Line& line = port.line;
+  if (line.inFlight || line.failedTries > 0) GiveUpFirst(port);
+  line.waiting.clear();
+  CloseLine(port);
+  SioParam[port.commid].iCreateFailCnt = 0;  // no rest before the call
+}
+
+}  // namespace gates

@@ -1,0 +1,235 @@
+#include "drivers/gates/platform/downlink.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/bytes.h"
+#include "base/charset.h"
+#include "base/log.h"
+#include "base/paths.h"
+#include "driverkit/format.h"
+#include "driverkit/packets.h"
+#include "driverkit/sender.h"
+#include "driverkit/watch.h"
+#include "drivers/gates/line.h"
+#include "drivers/gates/platform/records.h"
+#include "drivers/gates/texts.h"
+#include "port/netsocket.h"
+#include "records/offlinedata.h"
+#include "records/state.h"
+
+namespace gates {
+namespace {
+
+constexpr char kMaker[] = "MakeCPSBSMZZJMQTTOfflineDataPacket";
+constexpr std::size_t kMostEntries = 300, kLongestPiece = 254;
+constexpr int kMostDroppedATick = 100;
+
+struct Kind {
+  const char* messageType;
+  const char* suffix;
+  bool user, picture;
+};
+// By kit::PACKET_KIND, from kAnswerTo101.
+constexpr Kind kKinds[] = {
+    {"101", "/pic", true, true}, {"301", "/uctl", true, false}, {"401", "/dctl", false, false}};
+
+bool IsControl(const Command& command) { return command.kind != kit::kAnswerTo101; }
+
+std::optional<std::string> AsText(JsonView member) {
+  if (const auto number = member.integer64()) return std::to_string(*number);
+  if (const auto text = member.text()) return std::string(*text);
+  return std::nullopt;
+}
+
+std::vector<JsonView> EntriesOf(JsonView command) {
+  std::vector<JsonView> entries = command["pdata"].items();
+  entries.resize(std::min(entries.size(), kMostEntries));
+  return entries;
+}
+
+// 0 for a command that can't be used.
+int KindOf(JsonView command) {
+  if (!AsText(command["sensor_device_id"]) || !AsText(command["port_id"]) ||
+      !command["pdata"].isArray())
+    return 0;
+  for (int i = 0; i < std::ssize(kKinds); ++i)
+    if (AsText(command["messageType"]) == kKinds[i].messageType) return kit::kAnswerTo101 + i;
+  return 0;
+}
+
+// Ends the command.
+void SendUp(Port& port, int kind, const std::string& text) {
+  const auto command = std::exchange(port.downlink.command, std::nullopt);
+  if (!command) return;
+  SetOfflineCpsbSmzzjMqttPacketData(
+      port.commid, port.m_iPeerPortNo, command->last, kind, command->sensorDeviceId,
+      command->portId, command->messageId.c_str(), text.data(), static_cast<int>(text.size()));
+  port.downlink.messageOpen = !command->last;
+}
+
+// The answers before it wait in the cloud port's ring for the end of their message.
+void Drop(Port& port) {
+  if (port.downlink.messageOpen) SendUp(port, kit::kPlateRecord, "[]");
+  port.downlink.command.reset();
+}
+
+void Refuse(Port& port, const char* why) {
+  Tell(port.commid, kMaker, kit::Format("port %d: a command is refused: %s", port.commid + 1, why));
+  // The twin that holds the send right answers for both.
+  if (!IsSendDatatoPort(port.commid)) return Drop(port);
+  ProvCpsbSmzzjDataProcess(port, R"({"Code":"00001"})");
+}
+
+// False when the ring is empty.
+bool TakeFromRing(Port& port) {
+  CPSBSMZZJ_MQTT_PACKET_DEF packet{};
+  if (DelGetOfflineCpsbSmzzjMqttPacketData(port.commid, &packet) == 0) return false;
+  Downlink& downlink = port.downlink;
+  Command command{.text = packet.ptrCpsbSmzzjMqttPacketData,
+                  .last = packet.bLastFlag != 0,
+                  .sensorDeviceId = packet.iSensor_device_id,
+                  .portId = packet.iPort_id,
+                  .messageId = std::string(TextOf(packet.szMessageId)),
+                  .arrived = downlink.arrivals.front()};
+  std::free(packet.ptrCpsbSmzzjMqttPacketData);
+  downlink.arrivals.pop_front();
+  if (packet.iPortNo != port.m_iPeerPortNo) {
+    ConsolePrint(
+        "MakeSMZZJMQTTOfflineDataPacket[peerport not configed], "
+        "ptrOfflineCpsbSmzzjMqttPacketDef->iPortNo = %d, pPortParam->m_iPeerPortNo = %d\n",
+        packet.iPortNo + 1, port.m_iPeerPortNo + 1);
+    return true;
+  }
+  const Json json = Json::Parse(command.text);
+  command.kind = KindOf(json);
+  downlink.command = command;
+  const auto hasType = [](JsonView entry) { return entry["type"].text().has_value(); };
+  if (command.kind == 0) {
+    Tell(port.commid, kMaker,
+         kit::Format("port %d: a command of no known form is dropped", port.commid + 1));
+    Drop(port);
+  } else if (IsControl(command) && !std::ranges::all_of(EntriesOf(json), hasType)) {
+    Refuse(port, "an entry has no \"type\" text");
+  }
+  return true;
+}
+
+// The signature covers the id that was drawn last, which is that of the command before.
+std::string SignedText(const Port& port, const Kind& kind, JsonView command) {
+  const std::string& recordId = port.gates.front().person.recordId;
+  const std::string gate = std::to_string(WholeNumber(command["sensor_device_id"]).value_or(0)) +
+                           std::to_string(WholeNumber(command["port_id"]).value_or(0));
+  std::string text;
+  for (const JsonView entry : EntriesOf(command)) {
+    const auto user = kind.user ? AsText(entry["userId"]) : "";
+    const auto type = entry["type"].text();
+    std::string piece = recordId;
+    if (user && type) piece += gate + *user + std::string(*type);
+    text += piece.substr(0, kLongestPiece);
+  }
+  return text + port.key[kPersonEntry];
+}
+
+Json BaseInfo(Port& port, const Kind& kind, JsonView command) {
+  const auto member = [](const auto& text) { return text ? Json(*text) : Json(); };
+  Json list = Json::Array();
+  for (const JsonView entry : EntriesOf(command))
+    list.push(Json::Object()
+                  .add("RecordId", port.gates.front().person.recordId = NewRecordId())
+                  .add("GatePort", member(AsText(command["sensor_device_id"])))
+                  .add("GateChannel", member(AsText(command["port_id"])))
+                  .add("MessageId", member(command["messageId"].text()))
+                  .add("userId", kind.user ? member(AsText(entry["userId"])) : Json())
+                  .add("picture", kind.picture ? member(entry["picture"].text()) : Json())
+                  .add("type", member(entry["type"].text())));
+  return list;
+}
+
+std::string RequestTo(const Port& port, const Kind& kind, const std::string& body) {
+  const SIO_PARAM_DEF& link = SioParam[port.commid];
+  return PostRequest(port.m_szInterfaceName + kind.suffix,
+                     Dotted(link.NetCommIpAddr) + ":" + std::to_string(+link.NetPort),
+                     Flavour::kPlate, body);
+}
+
+}  // namespace
+
+void TakeCommand(Port& port, double now) {
+  Downlink& downlink = port.downlink;
+  Line& line = port.line;
+  downlink.arrivals.resize(ProvHaveOfflineCpsbSmzzjMqttPacketData(port.commid), now);
+  for (int turn = 0; turn < kMostDroppedATick; ++turn) {
+    if (!downlink.command && !TakeFromRing(port)) return;
+    if (!downlink.command) continue;
+    const bool first = !line.waiting.empty() && line.waiting.front().command;
+    if (!IsControl(*downlink.command) || (first && line.inFlight) ||
+        !kit::Passed(now, downlink.command->arrived, kit::kLongestWait))
+      return;
+    std::erase_if(line.waiting, [](const Outgoing& request) { return request.command; });
+    if (first) line.failedTries = 0;
+    Refuse(port, "it has waited too long");
+  }
+}
+
+void MakeCPSBSMZZJMQTTOfflineDataPacket(Port& port) {
+  if (!port.downlink.command) return;
+  const Kind& kind = kKinds[port.downlink.command->kind - kit::kAnswerTo101];
+  const Json command = Json::Parse(port.downlink.command->text);
+  const std::string signedText = SignedText(port, kind, command);
+  const std::string body = SignedBody(signedText, BaseInfo(port, kind, command));
+  if (!Queue(port, {.text = RequestTo(port, kind, body), .from = port.commid, .command = true},
+             kMaker))
+    Refuse(port, "it is too long");
+}
+
+// A list of answers goes up as it is. One answer for all goes up once for each person.
+void ProvCpsbSmzzjDataProcess(Port& port, std::string_view body) {
+  if (!port.downlink.command) return;
+  const Command& command = *port.downlink.command;
+  if (body.starts_with('[')) return SendUp(port, command.kind, std::string(body));
+  const Json asked = Json::Parse(command.text);
+  Json answers = Json::Array();
+  for (const JsonView entry : EntriesOf(asked)) {
+    Json answer = Json::Parse(body);
+    if (const auto user = entry["userId"].text(); user && answer) answer.add("userId", *user);
+    answers.push(std::move(answer));
+  }
+  ConsolePrint(
+      "ProvCpsbSmzzjDataProcess: offlineCpsbSmzzjMqttPacketDef.bLastFlag = %d, "
+      "offlineCpsbSmzzjMqttPacketDef.iSensor_device_id = %d, "
+      "offlineCpsbSmzzjMqttPacketDef.iPort_id = %d\n",
+      command.last, command.sensorDeviceId, command.portId);
+  SendUp(port, command.kind, answers.compact());
+}
+
+void CommandLost(Port& port) {
+  if (port.downlink.command && IsControl(*port.downlink.command))
+    Refuse(port, "the turnstile hasn't answered it");
+}
+
+void MakeSMZZJControlDataPacket(Port& port, int index, int controltype, int operationtype) {
+  const Kind& kind = kKinds[controltype == 0 || controltype == 1 ? controltype : 2];
+  Gate& gate = port.gates[index];
+  const DWORD address = SioParam[port.commid].NetCommIpAddr;
+  ConsolePrint("%s:  pSioParam[%d].NetCommIpAddr = %d\n", __func__, port.commid,
+               static_cast<int>(address));
+  ConsolePrint("%s:  ipaddr = %s\n", __func__, Dotted(address).c_str());
+
+  const std::string operation = std::to_string(operationtype);
+  Json base = Json::Object().add("RecordId", gate.person.recordId = NewRecordId());
+  if (kind.user) base.add("userId", gate.person.id);
+  if (kind.picture) {
+    const auto picture =
+        ReadPicture(port, std::string(paths::kGatePictureFolder) + paths::kPersonPhotograph);
+    if (!picture) return;
+    base.add("picture", *picture);
+    if (gate.vehicle[kEntry].imageType == 0) gate.vehicle[kEntry].imageType = 1;
+  }
+  base.add("type", operation);
+  const std::string signedText = gate.person.recordId + (kind.user ? ToUtf8(gate.person.id) : "") +
+                                 operation + port.key[kPersonEntry];
+  QueueOwn(port, RequestTo(port, kind, SignedBody(signedText, std::move(base))), __func__, index);
+}
+
+}  // namespace gates

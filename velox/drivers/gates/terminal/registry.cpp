@@ -1,0 +1,214 @@
+#include "drivers/gates/terminal/registry.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <map>
+
+#include "base/log.h"
+#include "base/paths.h"
+#include "driverkit/format.h"
+#include "driverkit/items.h"
+#include "driverkit/packets.h"
+#include "drivers/gates/line.h"
+#include "drivers/gates/terminal/answers.h"
+#include "drivers/gates/terminal/history.h"
+#include "drivers/gates/texts.h"
+#include "records/state.h"
+
+namespace gates {
+namespace {
+
+constexpr int kUsualServerPort = 39854;      // of lines that are older than that field
+constexpr std::size_t kLongestGateNo = 128;  // with it, a line of either file has at most 255 bytes
+
+std::vector<REG_PARAM_CTRL> reg_gate_list;
+std::map<std::string, std::string> written;  // by path: what the file was given last
+
+// What a request says of its gate. What it doesn't say stays as it is.
+struct Claim {
+  std::string gateNo;
+  int type = 0;
+  std::optional<int> commid, direction, port, channel, serverPort;
+};
+
+bool IsTcpPort(int number) { return number > 0 && number <= 0xFFFF; }
+
+std::string ListPath(const char* kind) { return FilePath(kit::Format(paths::kGateList, kind)); }
+
+void WriteList(const char* kind, const std::string& text) {
+  const std::string path = ListPath(kind);
+  std::error_code ignored;
+  if (written[path] == text && std::filesystem::exists(path, ignored)) return;
+  if (ReplaceFile(path, text, Sync::kYes)) written[path] = text;
+}
+
+void SaveList() {
+  std::string text;
+  for (const REG_PARAM_CTRL& g : reg_gate_list)
+    text += kit::Format("%d,%s,%d,%d,%d,%d,%d\n", g.commid + 1, g.GateNo.c_str(), g.GatePort,
+                        g.GateType, g.GateChannel, g.GateDirection, g.HttpServerPort);
+  WriteList("cpsbsmzzj", text);
+}
+
+void ShowList(const std::string& regionNo, int regionType) {
+  std::string text;
+  for (const REG_PARAM_CTRL& g : reg_gate_list)
+    text += kit::Format("%s,%d,%d,%d,%d,%s,%d\n", g.GateNo.c_str(), g.GatePort, g.GateType,
+                        g.GateChannel, g.GateDirection, regionNo.c_str(), regionType);
+  WriteList("cpsb", text);
+}
+
+// Two gates of one type on one channel that name no direction: the first is the entry.
+int FreeDirection(const Claim& claim) {
+  return std::ranges::any_of(reg_gate_list, [&claim](const REG_PARAM_CTRL& g) {
+    return g.GatePort == claim.port.value_or(0) && g.GateChannel == claim.channel.value_or(0) &&
+           g.GateType == claim.type && g.GateDirection == 0;
+  });
+}
+
+enum class Merged { kRefused, kKnown, kNew };
+
+Merged Merge(const Claim& claim) {
+  if (claim.gateNo.empty() || claim.gateNo.size() > kLongestGateNo || !IsFitNumber(claim.gateNo))
+    return Merged::kRefused;
+  auto gate = std::ranges::find_if(reg_gate_list, [&claim](const REG_PARAM_CTRL& g) {
+    return g.GateNo == claim.gateNo && g.GateType == claim.type;
+  });
+  const bool known = gate != reg_gate_list.end();
+  if (!known && reg_gate_list.size() >= kMostRegistered) {
+    VLOG("gate %s isn't registered: the list is full\n", claim.gateNo.c_str());
+    return Merged::kRefused;
+  }
+  if (!known)
+    gate = reg_gate_list.insert(gate, {0, claim.gateNo, claim.type, FreeDirection(claim)});
+  gate->commid = claim.commid.value_or(gate->commid);
+  gate->GateDirection = claim.direction.value_or(gate->GateDirection);
+  gate->GatePort = claim.port.value_or(gate->GatePort);
+  gate->GateChannel = claim.channel.value_or(gate->GateChannel);
+  gate->HttpServerPort = claim.serverPort.value_or(gate->HttpServerPort);
+  return known ? Merged::kKnown : Merged::kNew;
+}
+
+// The port that carries the commands of this port's cloud.
+Port* DownlinkOf(const Port& port) {
+  const int cloud = port.m_iPeerPortNo;
+  const auto found = kit::downlinkPorts.find(cloud);
+  if (found == kit::downlinkPorts.end() || !RunsMqtt(cloud) || !IsVeloxPtr(cloud) ||
+      SioParam[cloud].m_psVelox->PortType != PORT_FORWARDING)
+    return nullptr;
+  return PortOf(found->second);
+}
+
+// True when the request has all that it must have, and its gate is in the list.
+bool Register(Port& port, const http::Message& request) {
+  auto regionNo = QueryText(request, "RegionNo");
+  if (regionNo && !IsFitNumber(*regionNo)) regionNo.reset();
+  const auto regionType = QueryNumber(request, "RegionType");
+  const auto type = QueryNumber(request, "GateType");
+  if (regionNo) port.m_szRegionNo = regionNo->substr(0, 64);
+  port.m_iRegionType = regionType.value_or(port.m_iRegionType);
+
+  Claim claim{.gateNo = QueryText(request, "GateNo").value_or(""),
+              .type = type.value_or(0),
+              .commid = port.commid,
+              .direction = QueryNumber(request, "GateDirection"),
+              .port = QueryNumber(request, "GatePort"),
+              .channel = QueryNumber(request, "GateChannel")};
+  if (const int server = QueryNumber(request, "HttpServerPort").value_or(0); IsTcpPort(server)) {
+    claim.serverPort = server;
+    ConsolePrint("regCtrl->HttpServerPort = %d\n", server);
+  } else {
+    DebugPrint("use HttpServerPort of configed");
+  }
+  if (Merge(claim) == Merged::kRefused) return false;
+  DirectDownlink(port, claim.serverPort.value_or(0));
+  return regionNo && regionType && type;
+}
+
+std::optional<REG_PARAM_CTRL> ReadLine(std::string_view line) {
+  kit::Items items(line);
+  REG_PARAM_CTRL gate;
+  gate.commid = std::max(items.next().number(), 0) - 1;
+  gate.GateNo = items.next().text;
+  for (int* field : {&gate.GatePort, &gate.GateType, &gate.GateChannel})
+    *field = items.next().number();
+  const kit::Item direction = items.next(), server = items.next();
+  if (!direction) return std::nullopt;
+  gate.GateDirection = direction.number();
+  gate.HttpServerPort = server ? server.number() : kUsualServerPort;
+  return gate;
+}
+
+}  // namespace
+
+void LoadRegisteredGates() {
+  reg_gate_list.clear();
+  written.clear();
+  std::ifstream file(ListPath("cpsbsmzzj"));
+  for (std::string line; reg_gate_list.size() < kMostRegistered && std::getline(file, line);) {
+    const auto gate = ReadLine(std::string_view(line).substr(0, 255));
+    if (!gate) continue;
+    reg_gate_list.push_back(*gate);
+    const Port* port = PortOf(gate->commid);
+    const Port* downlink = port != nullptr ? DownlinkOf(*port) : nullptr;
+    if (downlink != nullptr && IsTcpPort(gate->HttpServerPort))
+      SioParam[downlink->commid].NetPort = gate->HttpServerPort;
+  }
+}
+
+const REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo) {
+  const auto gate = std::ranges::find(reg_gate_list, gateNo, &REG_PARAM_CTRL::GateNo);
+  return gate == reg_gate_list.end() ? nullptr : &*gate;
+}
+
+void CpsbSmzzjGetRegCmdProcess(Port& port, const http::Message& request) {
+  if (!IsPort(port.m_iPeerPortNo)) return;
+  if (port.gates.empty()) {
+    ConsolePrint("GB2UTF_8: szbuf = %s\n", kNoGates);
+    return MakeCPSBSMZZJGetRegResponsePacket(port, kNoGates, false);
+  }
+  const bool good = Register(port, request);
+  SaveList();
+  MakeCPSBSMZZJGetRegResponsePacket(port, good ? "注册成功" : "注册失败", good);
+}
+
+void CpsbSmzzjSubRegProcess(Port& port, const http::Message& request) {
+  Register(port, request);
+  VLOG("GateNo=%s GateType=%d RegionNo=%s\n",
+       std::string(request.key("GateNo").value_or("")).c_str(),
+       QueryNumber(request, "GateType").value_or(0), port.m_szRegionNo.c_str());
+  ShowList(port.m_szRegionNo, port.m_iRegionType);
+}
+
+void RegisterByRecord(Port& port, JsonView baseInfo) {
+  const auto number = [](std::string_view text) { return kit::Item{text, true}.number(); };
+  const int direction = number(baseInfo["Iostate"].text().value_or(""));
+  const Claim claim{.gateNo = std::string(baseInfo["GateNo"].text().value_or("")),
+                    .type = direction,
+                    .direction = direction};
+  const Merged merged = Merge(claim);
+  if (merged == Merged::kRefused) return;
+  const auto said = baseInfo["RegionNo"].text();
+  const std::string regionNo(said && IsFitNumber(*said) ? said->substr(0, 64) : port.m_szRegionNo);
+  if (merged == Merged::kNew) {
+    port.gates.front().number[direction == 1 ? kEntry : kExit] = claim.gateNo.substr(0, 31);
+    port.m_szRegionNo = regionNo.substr(0, 63);
+  }
+  const auto regionType = baseInfo["RegionType"].text();
+  ShowList(regionNo, regionType ? number(*regionType) : port.m_iRegionType);
+}
+
+void DirectDownlink(const Port& port, int serverPort) {
+  Port* downlink = DownlinkOf(port);
+  if (downlink == nullptr) return;
+  SIO_PARAM_DEF& link = SioParam[downlink->commid];
+  const DWORD address = SioParam[port.commid].NetCommIpAddr;
+  const DWORD number = serverPort > 0 ? serverPort : link.NetPort;
+  if (link.NetCommIpAddr == address && link.NetPort == number) return;
+  link.NetCommIpAddr = address;
+  link.NetPort = number;
+  Redial(*downlink);
+}
+
+}  // namespace gates

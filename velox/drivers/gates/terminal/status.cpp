@@ -1,0 +1,60 @@
+#include "drivers/gates/terminal/status.h"
+
+#include "base/charset.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "drivers/gates/terminal/registry.h"
+#include "drivers/gates/texts.h"
+
+namespace gates {
+namespace {
+
+// An empty key is one that anybody has. Only from version 2 on is that what gates are handed.
+std::optional<std::string> Usable(const Port& port, const std::string& key) {
+  if (key.empty() && (port.m_iVersion == 0 || port.m_iVersion == 1)) return std::nullopt;
+  return key.substr(0, 63);
+}
+
+std::optional<std::string> KeyOf(const Port& port, const std::string& gateNo) {
+  if (gateNo.empty()) return std::nullopt;
+  for (const Port* other : CollectorsLike(port))
+    for (const Lane lane : {kEntry, kExit, kPersonEntry, kPersonExit})
+      if (!other->gates.empty() && other->gates.front().number[lane] == gateNo)
+        return Usable(*other, other->key[lane]);
+  // A port remembers one gate of each kind, and more may have registered.
+  if (!port.smzzj || RegisteredGate(gateNo) == nullptr) return std::nullopt;
+  if (const Port* holder = port.m_iVersion == 0 ? ForwarderOf(port) : &port)
+    for (const Lane lane : {kEntry, kExit, kPersonEntry, kPersonExit})
+      if (!holder->key[lane].empty()) return Usable(port, holder->key[lane]);
+  return Usable(port, port.defaultKey);
+}
+
+}  // namespace
+
+Verdict TakeDeviceStatus(Port& port, const http::Message& request, std::string& gateNo) {
+  const Json body = Json::Parse(JsonText(request));
+  const JsonView base = body["BaseInfo"];
+  const auto number = base["GateNo"].text();
+  const auto status = WholeNumber(base["Status"]);
+  const JsonView updated = base["UpdateTime"];
+  if (!number || !status || !(updated.text() || updated.isNull()) || !body["Md5Info"])
+    return Verdict::kMalformed;
+
+  gateNo = number->substr(0, 63);
+  const std::string time(updated.text().value_or("").substr(0, 64));
+  const std::string claim = ToUtf8(gateNo + std::to_string(*status) + time);
+  const std::string signature(body["Md5Info"].text().value_or(""));
+  const auto key = KeyOf(port, gateNo);
+  if (!key || !CmpString(CpsbMD5String(claim + *key).c_str(), signature.c_str())) {
+    if (port.smzzj) ConsolePrint("GB2UTF_8: szbuf = %s\n", claim.c_str());
+    return Verdict::kForged;
+  }
+
+  port.m_iGateStatus = *status;
+  port.m_szGateUpdateTime = time;
+  if (const auto text = base["Description"].text()) port.m_szGateDescription = text->substr(0, 64);
+  if (Port* peer = ForwarderOf(port)) peer->m_iIOTGateStatus = 0;
+  return Verdict::kBelieved;
+}
+
+}  // namespace gates
