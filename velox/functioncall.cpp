@@ -7,6 +7,7 @@
 #include "drivers/bridges/uaopcserver/uaopcserver.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
 #include "drivers/dnp30/dnp30.h"
+#include "drivers/gates/gates.h"
 #include "drivers/meters/cj188/cj188.h"
 #include "drivers/meters/dlt645/dlt645.h"
 #include "drivers/meters/dlt719/dlt719.h"
@@ -218,8 +219,25 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .Account = "Snap7 Client Protocol",
      .CfgVersion = "@@",
      .Connections = CONNECTIONS_OWN},
-    {"CPSB", "Cpsb Protocol", "@@"},
-    {"CPSBANDSMZZJ", "Cpsb Protocol", "@@"},
+    {.ProtocolName = "CPSB",
+     .Account = "Cpsb Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrCpsbConfigInfo,
+     .ReadProtocolConfig = CPSBReadProtocolConfig,
+     .ReadConfig = CPSBReadConfig,
+     .RecvData = CPSBRecvData,
+     .Timer = CPSBTimer,
+     .ProtocolExit = CPSBExit},
+    {.ProtocolName = "CPSBANDSMZZJ",
+     .Account = "Cpsb Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrCpsbSmzzjConfigInfo,
+     .ReadProtocolConfig = CPSBSMZZJReadProtocolConfig,
+     .ReadConfig = CPSBSMZZJReadConfig,
+     .RecvData = CPSBSMZZJRecvData,
+     .Timer = CPSBSMZZJTimer,
+     .ProtocolExit = CPSBSMZZJExit,
+     .ReadGlobalConfig = CPSBSMZZJReadGlobalConfig},
     {"TRDP", "TRDP Protocol", "@@"},
     {"VARNEL", "VARNEL Protocol", "@@"},
     {"DOORCON", "DoorCon protocol", "@@"},
