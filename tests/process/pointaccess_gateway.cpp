@@ -1,5 +1,6 @@
 // The gateway as the owner of a point-access service at TCP 4000, which it polls on its main
 // thread: in the timer of the port whose protocol is DEMO1.
+#include <algorithm>
 #include <cstdio>
 
 #include "base/lock.h"
