@@ -6,11 +6,6 @@
 
 namespace meters {
 
-void TellNoBlock(int commid, int size) {
-  ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
-               size);
-}
-
 bool GivesTime(int commid) {
   const BYTE mode = SioParam[commid].m_psVelox->CheckTime;
   return !Forwards(commid) && (mode == 2 || mode == 3);

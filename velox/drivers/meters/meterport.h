@@ -1,45 +1,23 @@
-// What the ports of meters and clocks have in common: the life of their block, their part in
-// keeping time, and the walk over their line of the configuration.
+// What the ports of meters and clocks have in common: their part in keeping time,
+// and the walk over their line of the configuration.
 #pragma once
 
 #include <chrono>
-#include <new>
 
 #include "base/daytime.h"
+#include "driverkit/block.h"
 #include "driverkit/items.h"
 #include "driverkit/watch.h"
 #include "records/state.h"
 
 namespace meters {
 
-template <class Block>
-Block* BlockOf(int commid) {
-  return IsExtInfoPtr(commid) && IsVeloxPtr(commid) ? static_cast<Block*>(SioParam[commid].ExtInfo)
-                                                    : nullptr;
-}
-
-template <class Block>
-void DeleteBlock(int commid) {
-  if (!IsPort(commid)) return;
-  delete static_cast<Block*>(SioParam[commid].ExtInfo);
-  SioParam[commid].ExtInfo = nullptr;
-}
-
-void TellNoBlock(int commid, int size);
-
-// Takes the place of the port's earlier block. Null when there can be none.
-template <class Block>
-Block* NewBlock(int commid) {
-  if (!IsVeloxPtr(commid)) return nullptr;
-  DeleteBlock<Block>(commid);
-  auto* block = new (std::nothrow) Block;
-  if (block == nullptr) TellNoBlock(commid, sizeof(Block));
-  SioParam[commid].ExtInfo = block;
-  return block;
-}
+using kit::BlockOf;
+using kit::DeleteBlock;
+using kit::Forwards;
+using kit::NewBlock;
 
 // Of ports that have a block.
-inline bool Forwards(int commid) { return SioParam[commid].m_psVelox->PortType == PORT_FORWARDING; }
 inline bool TakesTime(int commid) { return SioParam[commid].m_psVelox->CheckTime == 1; }
 bool GivesTime(int commid);  // collects, and sets its devices' clocks
 
