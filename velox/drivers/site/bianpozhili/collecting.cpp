@@ -1,0 +1,206 @@
+// The master of the line: one due request at a time, and its reply into the device's analogs.
+#include <algorithm>
+
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "driverkit/schedule.h"
+#include "drivers/site/bianpozhili/port.h"
+#include "point/pointimage.h"
+#include "port/portqueue.h"
+
+namespace slope {
+namespace {
+
+constexpr WORD kVersionPause = 2000;  // ms: every sensor answers the version query
+
+void PutShort(site::Frame& frame, int command) {
+  if (command == kVersion) return;
+  frame.u8(kShortRequest);
+  if (command == kReadClock) {
+    frame.u8(5).u8(kClockRead);
+  } else {
+    const DAY_TIME time = site::LocalNow();
+    frame.u8(10).u8(command == kData ? kQuery : kClockSet);
+    frame.u8(static_cast<BYTE>(time.Year % 2000)).u8(time.Month).u8(time.Day).u8(time.Hour);
+    frame.u8(command == kData ? 1 : time.Min);  // how many hours are wanted
+  }
+  SealShort(frame);
+}
+
+// `group` is a Modbus device's group of registers, or a sensor's entry.
+void MakeBianpoZhiliCommand(int commid, const Port& port, int index, int command, int group = 0,
+                            const CAIJIDBINFO& entry = {}) {
+  const Device& device = port.devices[index];
+  site::Frame frame;
+  if (device.wDevType == kShort) {
+    PutShort(frame, command);
+  } else if (command == kVersion) {
+    frame.fill(0, 5).u8(port.m_iProjectNo);
+    frame.seal(kit::Order::kHighFirst);
+  } else if (command == kData && device.isSensor()) {
+    frame.u16be(device.wDevType).u16be(device.wModuleNo).u8(entry.m_u8Fun);
+    if (device.wDevType == kChannels) frame.u8(static_cast<BYTE>(entry.m_u8CurrentCjChannelNo + 1));
+    frame.u8(entry.m_u8CjOpt);
+    frame.seal(kit::Order::kHighFirst);
+  } else if (const kit::Request* read = device.groups.at(group);
+             command == kData && read != nullptr && read->count > 0) {
+    frame.u8(device.bDevAddr).u8(3).u16be(read->address).u16be(read->count);
+    frame.seal();
+  }
+  if (frame.size() == 0) return;
+  site::Queue(commid, kit::kPoll, {command, index, group}, frame.all(),
+              command == kVersion ? kVersionPause : 0);
+}
+
+// The present number of a round of `count`; the cursor moves on.
+int Turn(int& cursor, int count) { return std::exchange(cursor, (cursor + 1) % count); }
+
+void Ask(int commid, Port& port, int index, int command) {
+  Device& device = port.devices[index];
+  if (!device.described) return;
+  if (device.wDevType == kModbus)
+    return MakeBianpoZhiliCommand(commid, port, index, command, Turn(device.bCurAddrIdx, kGroups));
+  if (device.entries.empty()) return MakeBianpoZhiliCommand(commid, port, index, command);
+  const int number = Turn(device.m_iCurrentPntNo, static_cast<int>(device.entries.size()));
+  CAIJIDBINFO& entry = device.entries[number];
+  if (entry.m_u8ChannelNum == 0) return;
+  if (entry.m_u8CurrentCjChannelNo < entry.m_u8ChannelStartNo)
+    ConsolePrint("commid=%d BianpoZhili: a channel below the first is passed over\n", commid + 1);
+  else
+    MakeBianpoZhiliCommand(commid, port, index, command, number, entry);
+  Turn(entry.m_u8CurrentCjChannelNo, entry.m_u8ChannelNum);
+}
+
+bool AskIfDue(int commid, Port& port, int index) {
+  Device& device = port.devices[index];
+  for (int j = 0; j < 3; ++j) {
+    const int slot = (device.curCmdIdx + j) % 3;
+    Device::Period& period = device.CmdTime[slot];
+    if (period.CmdTimerConst == 0 || period.CmdTimerCnt < period.CmdTimerConst) continue;
+    period.CmdTimerCnt = 0;
+    Ask(commid, port, index, slot);
+    device.curCmdIdx = (slot + 1) % 3;
+    port.curSendDevIdx = (index + 1) % port.count();
+    return true;
+  }
+  return false;
+}
+
+// Seconds of silence that make it offline, and that it rests afterwards. The period's ticks count
+// as seconds here: sites have tuned their times to that.
+double OfflineTime(const Port& port, const Device& device) {
+  return std::min(port.dRetryTimeOffline, 2.0 * device.CmdTime[kData].CmdTimerConst);
+}
+
+void Watch(int commid, Port& port, double now) {
+  for (int i = 0; i < port.count(); ++i) {
+    Device& device = port.devices[i];
+    if (device.watch.expired(now, OfflineTime(port, device))) {
+      port.status.show(i, false);
+      kit::MarkInvalid(commid, PNT_AI, device.base, device.share());
+    }
+    device.watch.retry(now, OfflineTime(port, device));
+  }
+}
+
+void StoreHour(int commid, const Device& device, Bytes reply) {
+  ByteReader in(reply.first(reply.size() - 2).subspan(2));
+  if (in.u8() != kQuery || in.left() < 8) return;
+  SOA_DEF event{};
+  event.SoaTime.Year = 2000 + in.u8();
+  event.SoaTime.Month = in.u8();
+  event.SoaTime.Day = event.SoaTime.MonthDay = in.u8();
+  event.SoaTime.Hour = in.u8();
+  for (const int point : {device.base, device.base + 1}) {
+    const auto raw = static_cast<std::int16_t>(in.u16le());
+    event.iPntNo = point;
+    event.fValue = static_cast<float>(raw) * kit::FactorOf(commid, PNT_AI, point);
+    SetPntMsg(commid, point, &event, PNT_AI, PNT_SOA_TIME);
+  }
+}
+
+void StoreChannel(int commid, const Device& device, Bytes reply) {
+  if (reply[5] > 32) return;
+  const int point = device.base + 6 * std::max(reply[5] - 1, 0);
+  kit::WriteRaw(commid, PNT_AI, point, reply[7] & 7);
+  kit::WriteRaw(commid, PNT_AI, point + 1, reply[7] >> 4 & 7);
+  ByteReader in(reply.subspan(8));
+  for (int i = 2; i < 5; ++i) kit::WriteValue(commid, PNT_AI, point + i, in.f32be());
+  kit::WriteRaw(commid, PNT_AI, point + 5, static_cast<DWORD>(kit::FromBcd(in.bytes(4))));
+}
+
+void StoreThreeValues(int commid, const Device& device, Bytes reply) {
+  const auto store = [&](int point, int at, int width, double parts) {
+    const auto raw = kit::Signed(reply.subspan(at, width), kit::Order::kHighFirst);
+    kit::WriteValue(commid, PNT_AI, device.base + point,
+                    static_cast<float>(static_cast<double>(raw) / parts));
+  };
+  store(0, 11, 2, 100);
+  store(1, 13, 4, 1e6);
+  store(2, 17, 4, 1e6);
+}
+
+void BianpoZhiliModbusAiDataStandardProcess(int commid, const Device& device, int group,
+                                            Bytes reply) {
+  const kit::Request* read = device.groups.at(group);
+  if (read == nullptr || reply[1] != read->function || reply[2] != 2 * read->count) return;
+  const bool plain = device.format(0).registers == 0;
+  ByteReader in(reply.subspan(3, reply[2]));
+  for (int value = read->firstPoint; plain || value < device.iDevAiNum; ++value) {
+    const kit::ValueFormat format = plain ? kit::ValueFormat{1} : device.format(value);
+    const Bytes registers = in.bytes(std::size_t{2} * format.registers);
+    if (registers.empty()) return;
+    kit::WriteAnalog(commid, device.base + value, registers,
+                     plain ? kit::Order::kLowFirst : kit::Order::kHighFirst, format.type);
+  }
+}
+
+bool IsFrom(const Device& device, Bytes reply) {
+  if (reply.size() == 1) return true;  // an acknowledgement names nobody
+  if (reply[0] == kShortReply) return device.wDevType == kShort;
+  if (device.wDevType == kModbus) return reply[0] == device.bDevAddr && reply[1] == 3;
+  return device.isNamedIn(reply);
+}
+
+}  // namespace
+
+void FindNextBianpoZhiliCommand(int commid, Port& port, double now) {
+  if (GetFendTxdFlag() <= 0) return kit::FinishFirstPass(commid);
+  Watch(commid, port, now);
+  if (!site::IsOpen(commid)) return;
+  for (Device& device : port.devices)
+    for (Device::Period& period : device.CmdTime)
+      if (period.CmdTimerCnt < period.CmdTimerConst) ++period.CmdTimerCnt;
+  if (!CheckPollCmdBufEmpty(commid)) return;
+  for (int i = 0; i < port.count(); ++i) {
+    const int index = (port.curSendDevIdx + i) % port.count();
+    kit::DeviceWatch& watch = port.devices[index].watch;
+    // One that is given another try counts as online until its time has run out again.
+    if (watch.state == kit::DeviceWatch::kUntried) return watch.answered(now);
+    if (watch.online() && AskIfDue(commid, port, index)) return;
+  }
+  kit::FinishFirstPass(commid);
+}
+
+void SetClocks(int commid, const Port& port) {
+  for (int i = 0; i < port.count(); ++i)
+    if (port.devices[i].wDevType == kShort) MakeBianpoZhiliCommand(commid, port, i, kSetClock);
+}
+
+bool BianpoZhiliPortDataProcess(int commid, Port& port, Bytes reply) {
+  if (port.m_iSendDevIdx < 0 || port.m_iSendDevIdx >= port.count()) return false;
+  Device& device = port.devices[port.m_iSendDevIdx];
+  if (!IsFrom(device, reply)) return false;
+  port.status.show(port.m_iSendDevIdx, true);
+  device.watch.answered(TimeEx2());
+  if (reply.size() == 1 || port.m_iSendCmdIdx != kData) return true;
+  if (device.wDevType == kShort) StoreHour(commid, device, reply);
+  if (device.wDevType == kModbus)
+    BianpoZhiliModbusAiDataStandardProcess(commid, device, port.m_iSendAddrIdx, reply);
+  if (device.wDevType == kChannels && reply.size() == 26) StoreChannel(commid, device, reply);
+  if (HasThreeValues(device.wDevType) && reply.size() == 23)
+    StoreThreeValues(commid, device, reply);
+  return true;
+}
+
+}  // namespace slope

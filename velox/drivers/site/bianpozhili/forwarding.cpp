@@ -1,0 +1,168 @@
+// Answers a master as the configured devices would, from the port's forwarding analogs. A point
+// that the port doesn't have is answered with a fixed reading, which masters at sites rely on.
+#include <algorithm>
+
+#include "driverkit/image.h"
+#include "driverkit/source.h"
+#include "drivers/site/bianpozhili/port.h"
+
+namespace slope {
+namespace {
+
+constexpr int kMostHours = 61;  // whose length still fits its byte
+constexpr std::size_t kMostData = 120;
+
+// Reads the forwarding analogs from one point on.
+class Readings {
+ public:
+  Readings(int commid, int first) : commid_(commid), next_(first) {}
+
+  std::optional<kit::Source> source() {
+    const int point = next_++;
+    if (point < 0 || point >= kit::ServedCount(commid_, PNT_AI)) return std::nullopt;
+    return kit::SourceOf(commid_, PNT_AI, point);
+  }
+  DWORD raw(DWORD missing) {
+    const auto from = source();
+    return from ? from->raw : missing;
+  }
+  float value(float missing) {
+    const auto from = source();
+    return from ? from->value : missing;
+  }
+
+ private:
+  int commid_;
+  int next_;
+};
+
+// Nothing that the tag says is asked for on this side.
+void Answer(int commid, const site::Frame& reply) {
+  site::Queue(commid, kit::kAtOnce, {0, 0, 0}, reply.all());
+}
+
+void AnswerShort(int commid, const Port& port, Bytes request) {
+  const auto device = std::ranges::find(port.devices, kShort, &Device::wDevType);
+  if (device == port.devices.end())
+    return ConsolePrint(
+        "ProvBianpoZhiliPortDataProcess: Unfind Matched Device, wDevType = 0x%02x\n", kShort);
+  site::Frame reply;
+  reply.u8(kShortReply);
+  if (request[2] == kClockSet) {
+    reply.u8(5).u8(kClockSet);
+  } else if (request[2] == kClockRead) {
+    const DAY_TIME time = site::LocalNow();
+    reply.u8(12).u8(kClockRead).u8(static_cast<BYTE>(time.Year % 2000)).u8(time.Month).u8(time.Day);
+    reply.u8(time.Hour).u8(time.Min).u8(time.Sec).u8(time.WeekDay);
+  } else if (request[2] == kQuery && request.size() >= 10 && request[7] <= kMostHours) {
+    reply.u8(9 + 4 * request[7]).u8(kQuery).bytes(request.subspan(3, 4));
+    Readings points(commid, device->base + 4);
+    for (int hour = 0; hour < request[7]; ++hour)
+      for (const DWORD missing : {42, 29}) reply.number(points.raw(missing), 2, false);
+  } else {
+    return;
+  }
+  SealShort(reply);
+  Answer(commid, reply);
+}
+
+void AnswerVersions(int commid, const Port& port, Bytes request) {
+  const auto part = [&](int at, int size) {
+    return kit::Item{std::string_view(port.m_szMadeDateTime).substr(at, size), true}.digits();
+  };
+  for (const Device& device : port.devices) {
+    if (!device.isSensor()) continue;
+    site::Frame reply;
+    reply.u16be(device.wDevType).u16be(device.wModuleNo).bytes(request.subspan(4, 2));
+    reply.u8(port.m_iBroadCastNo).number(part(0, 4), 2, true);
+    reply.number(part(5, 2), 1, true).number(part(8, 2), 1, true).fill(0, 4);
+    reply.u8(port.m_iMasterVersion).u8(port.m_iGujianVersion);
+    Answer(commid, reply.seal(kit::Order::kHighFirst));
+  }
+}
+
+void PutChannel(site::Frame& reply, Readings points) {
+  const DWORD first = points.raw(0), second = points.raw(0);
+  reply.u8(static_cast<BYTE>((first & 7) | (second & 15) << 4));
+  for (const float missing : {1507.19f, 682.93f, 19.94f}) reply.f32be(points.value(missing));
+  kit::PutBcd(reply, points.raw(8) % 100'000'000, 4);
+}
+
+void PutThreeValues(site::Frame& reply, Readings points) {
+  for (int i = 0; i < 2; ++i) reply.number(points.raw(0), 3, false);
+  reply.u16be(SaturatedTo<std::int16_t>(100.0 * points.value(24.12f)));
+  for (const float missing : {-0.284304f, 0.439523f})
+    reply.u32be(SaturatedTo<std::int32_t>(1e6 * points.value(missing)));
+}
+
+void AnswerSensor(int commid, const Port& port, Bytes request) {
+  ByteReader in(request);
+  const WORD type = in.u16be(), module = in.u16be();
+  if (type == 0 && module == 0) return AnswerVersions(commid, port, request);
+  const auto device =
+      std::ranges::find_if(port.devices, [&](const Device& d) { return d.isNamedIn(request); });
+  if (device == port.devices.end())
+    return ConsolePrint(
+        "ProvBianpoZhiliPortDataProcess: Unfind Matched Device, wDevType = 0x%04x, wModuleNo = "
+        "0x%04x\n",
+        type, module);
+  site::Frame reply;
+  reply.bytes(request.first(4)).u8(request[4] | 0x80);
+  if (type == kChannels) {
+    reply.bytes(request.subspan(5, 2));
+    PutChannel(reply, {commid, device->base + 6 * std::max(request[5] - 1, 0)});
+  } else if (HasThreeValues(type)) {
+    PutThreeValues(reply, {commid, device->base});
+  } else {
+    return;
+  }
+  Answer(commid, reply.seal(kit::Order::kHighFirst));
+}
+
+void PutRegisters(ByteWriter& data, kit::ValueFormat format,
+                  const std::optional<kit::Source>& from) {
+  if (format.type == 'f' && (format.registers == 2 || format.registers == 4)) {
+    float value = 500;
+    if (from) {
+      const bool hasSign = kit::IsSigned(from->port, from->point);
+      value = from->factor * (hasSign ? static_cast<float>(static_cast<std::int32_t>(from->raw))
+                                      : static_cast<float>(from->raw));
+    }
+    format.registers == 2 ? data.f32be(value) : data.f64be(value);
+    return;
+  }
+  const int width = format.registers == 2 ? 4 : 2;
+  const std::int64_t range = std::int64_t{1} << (8 * width);
+  std::int64_t number = width == 4 ? 300 : 500;
+  if (from && from->factor > 0) number = kit::RawOf<std::int64_t>(from->value, from->factor);
+  data.number(std::clamp(number, -range / 2, range - 1), width, true);
+}
+
+void AnswerModbus(int commid, const Port& port, Bytes request) {
+  const auto device = std::ranges::find(port.devices, request[0], &Device::bProvDevAddr);
+  if (device == port.devices.end()) return;
+  ByteReader in(request.subspan(2));
+  const int start = in.u16be(), count = in.u16be();
+  const kit::Request* first = device->groups.at(0);
+  Readings points(commid, device->base + start - (first != nullptr ? first->address : 0));
+  const int registers = device->format(0).registers;
+  const int values = registers == 2 || registers == 4 ? count / registers : count;
+  BYTE room[kMostData];
+  ByteWriter data(room, sizeof room);
+  for (int i = 0; i < values && data.ok(); ++i)
+    PutRegisters(data, device->format(i), points.source());
+  site::Frame reply;
+  reply.u8(request[0]).u8(3).u8(static_cast<BYTE>(data.size())).bytes(room, data.size());
+  Answer(commid, reply.seal());
+}
+
+}  // namespace
+
+void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, Bytes request) {
+  port.status.show(0, true);
+  if (request[0] == kShortRequest) return AnswerShort(commid, port, request);
+  if (IsModbus(request)) return AnswerModbus(commid, port, request);
+  AnswerSensor(commid, port, request);
+}
+
+}  // namespace slope

@@ -1,0 +1,62 @@
+// Where the frames of the line end, and whether they are good.
+#include <algorithm>
+#include <functional>
+#include <numeric>
+
+#include "drivers/site/bianpozhili/port.h"
+
+namespace slope {
+namespace {
+
+BYTE Xor(Bytes bytes) {
+  return std::accumulate(bytes.begin(), bytes.end(), BYTE{0}, std::bit_xor<BYTE>());
+}
+
+// Whether bytes 1 to 3, as far as they have come, may be of some sensor's type and module.
+bool MayNameSensor(const Port& port, Bytes held, bool orZero) {
+  for (std::size_t at = 1; at < std::min<std::size_t>(held.size(), 4); ++at) {
+    const auto fits = [&](const Device& device) {
+      const int name[] = {0, device.wDevType, device.wModuleNo >> 8, device.wModuleNo & 0xFF};
+      return device.isSensor() && held[at] == name[at];
+    };
+    if (!(orZero && held[at] == 0) && std::ranges::none_of(port.devices, fits)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+int ReplyLength(const Port& port, Bytes held) {
+  if (held[0] == kAcknowledgement) return 1;
+  if (held.size() < 2) return site::kMore;
+  if (held[0] == kShortReply && held[1] > 2) return held[1];
+  if (held[1] == 3) return held.size() < 3 ? site::kMore : held[2] + 5;
+  if (!MayNameSensor(port, held, false)) return site::kNoStart;
+  if (held.size() < 5) return site::kMore;
+  return held[4] == 0 ? 19 : ByteReader(held).u16be() == kChannels ? 26 : 23;
+}
+
+int RequestLength(const Port& port, Bytes held) {
+  if (held[0] != kShortRequest && held[0] > 31) return site::kNoStart;
+  if (held.size() < 2) return site::kMore;
+  if (held[0] == kShortRequest && held[1] > 2) return held[1];
+  if (held[1] == 3) return 8;
+  if (!MayNameSensor(port, held, true)) return site::kNoStart;
+  return ByteReader(held).u16be() == kChannels ? 9 : 8;
+}
+
+site::Check Judge(Bytes frame, BYTE shortStart) {
+  if (frame.size() == 1) return site::Check::kUnchecked;
+  const std::size_t end = frame.size() - 2;
+  if (frame[0] == shortStart)
+    return site::Judged(frame[end] == 0 && frame.back() == Xor(frame.first(end)));
+  return site::Judged(
+      site::IsSealed(frame, IsModbus(frame) ? kit::Order::kLowFirst : kit::Order::kHighFirst));
+}
+
+void SealShort(site::Frame& frame) {
+  const BYTE sum = Xor(frame.all());
+  frame.u8(0).u8(sum);
+}
+
+}  // namespace slope

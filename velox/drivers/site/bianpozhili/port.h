@@ -1,0 +1,101 @@
+// The devices of a slope-monitoring line, and the frames that share it:
+//
+//     55 / AA, length, command, data, 00, XOR     rain gauges, from the master and to it
+//     type, module, function, data, CRC           sensors; the CRC's high byte comes first
+//     address, 03, ..., CRC                       Modbus, at addresses 1 to 31
+//     FE                                          a device's acknowledgement
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "driverkit/template.h"
+#include "driverkit/watch.h"
+#include "drivers/site/finder.h"
+#include "drivers/site/siteport.h"
+
+namespace slope {
+
+using kit::Bytes;
+
+inline constexpr WORD kChannels = 0x000A;  // 32 channels of six values
+inline constexpr WORD kShort = 0x0055;     // speaks the short frames
+inline constexpr WORD kModbus = 0x0003;
+inline bool HasThreeValues(WORD type) { return type >= 0x14 && type <= 0x16; }
+
+inline constexpr BYTE kShortRequest = 0x55, kShortReply = 0xAA, kAcknowledgement = 0xFE;
+enum ShortCommand : BYTE { kQuery = 0x00, kClockRead = 0x03, kClockSet = 0x10 };
+enum CommandIndex { kData, kVersion, kReadClock, kSetClock };  // the first three have a period
+inline constexpr int kGroups = 5;
+
+// One line of a template's CJCMD section.
+struct CAIJIDBINFO {
+  BYTE m_u8Fun = 0, m_u8CjOpt = 0, m_u8ChannelStartNo = 0, m_u8ChannelNum = 0;
+  int m_u8CurrentCjChannelNo = 0;
+};
+
+struct BIANPOZHILIDEVDEF {
+  BYTE bDevAddr = 0, bProvDevAddr = 0;
+  WORD wDevType = 0, wModuleNo = 0;
+  int base = 0;  // its first analog
+
+  bool described = false;  // its template was found, or it needs none
+  std::vector<CAIJIDBINFO> entries;
+  kit::RequestList groups;
+  std::vector<kit::ValueFormat> pAiRegCfg;
+  int iDevAiNum = 0;
+
+  struct Period {
+    int CmdTimerConst = 0, CmdTimerCnt = 0;  // in ticks
+  };
+  std::array<Period, 3> CmdTime;
+  int curCmdIdx = 0, m_iCurrentPntNo = 0, bCurAddrIdx = 0;  // whose turn it is
+  kit::DeviceWatch watch;
+
+  bool isSensor() const { return wDevType != kShort && wDevType != kModbus; }
+  bool isNamedIn(Bytes frame) const {
+    ByteReader in(frame);
+    return isSensor() && in.u16be() == wDevType && in.u16be() == wModuleNo;
+  }
+  int share() const {
+    if (wDevType == kChannels) return 192;
+    return HasThreeValues(wDevType) ? 3 : wDevType == kShort ? 2 : iDevAiNum;
+  }
+  kit::ValueFormat format(std::size_t value) const {
+    return value < pAiRegCfg.size() ? pAiRegCfg[value] : kit::ValueFormat{};
+  }
+};
+using Device = BIANPOZHILIDEVDEF;
+
+struct BIANPOZHILIPORTDEF {
+  kit::StatusPoints status;
+  double dRetryTimeOffline = 0;
+  BYTE m_iProjectNo = 0, m_iBroadCastNo = 0, m_iMasterVersion = 0, m_iGujianVersion = 0;
+  std::string m_szMadeDateTime;
+  std::vector<Device> devices;
+  int curSendDevIdx = 0;
+  int m_iSendCmdIdx = 0, m_iSendDevIdx = -1, m_iSendAddrIdx = 0;  // of the last request
+  site::FrameFinder finder{260};
+  kit::StateReport report;
+
+  int count() const { return static_cast<int>(devices.size()); }
+};
+using Port = BIANPOZHILIPORTDEF;
+
+// frames.cpp
+int ReplyLength(const Port& port, Bytes held);
+int RequestLength(const Port& port, Bytes held);
+site::Check Judge(Bytes frame, BYTE shortStart);
+inline bool IsModbus(Bytes frame) { return frame[0] >= 1 && frame[0] <= 31 && frame[1] == 3; }
+void SealShort(site::Frame& frame);
+
+// collecting.cpp
+void FindNextBianpoZhiliCommand(int commid, Port& port, double now);
+void SetClocks(int commid, const Port& port);
+bool BianpoZhiliPortDataProcess(int commid, Port& port, Bytes reply);  // false: not the awaited one
+
+// forwarding.cpp
+void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, Bytes request);
+
+}  // namespace slope

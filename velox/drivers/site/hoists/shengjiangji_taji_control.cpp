@@ -1,0 +1,136 @@
+// The port's configuration and templates, its frames, and the watch over silent monitors.
+#include "drivers/site/hoists/shengjiangji_taji_control.h"
+
+#include "base/debugtext.h"
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "driverkit/schedule.h"
+#include "driverkit/template.h"
+#include "drivers/site/hoists/port.h"
+#include "records/offlinedata.h"
+
+const char* const gpStrShengjiangjiAndTajiConfigInfo[6] = {
+    "*******SHENGJIANGJIANDTAJI规约开始*******", " 装置型号 = ",
+    " # 注意：该字符串长度不能大于30字节",       " ",
+    "*******SHENGJIANGJIANDTAJI规约结束*******", ""};
+
+using namespace hoists;
+
+namespace {
+
+constexpr kit::SenderRules kRules{.countTimeouts = true};
+
+Device ShengjiangjiTajiParseDevParam(kit::Items& items) {
+  Device device;
+  const int address = items.next().number();
+  device.bProvDevAddr = static_cast<BYTE>(items.next().number());
+  if (device.bProvDevAddr == 0) device.bProvDevAddr = static_cast<BYTE>(address);
+  std::string_view type = items.next().cut(64);
+  if (type.empty()) type = "shengjiangji";
+  if (type == "shengjiangji") device.type = Type::kHoist;
+  if (type == "tarji") device.type = Type::kCrane;
+  items.skip(4);  // byte order, name, bits of a register, events: none of them is used
+  const kit::Item name = items.next();
+  device.m_szTemplateName = name.empty() ? type : name.cut(64);
+  return device;
+}
+
+template <Section section>
+constexpr kit::Section<Device> Named(std::string_view name) {
+  return {name, kit::Lines::kOne, [](Device& device, kit::Block&, kit::Items line) {
+            const auto number = [&] { return std::clamp(line.next().number(), 1, 0xFFFF); };
+            device.sections[section] = {number() - 1, number()};
+          }};
+}
+
+constexpr kit::Section<Device> kSections[] = {
+    Named<PARAMCMD>("PARAMCMD"), Named<REALDATACMD>("REALDATACMD"), Named<OPCYCLCMD>("OPCYCLCMD"),
+    Named<ALARMCMD>("ALARMCMD"), Named<STATUSCMD>("STATUSCMD")};
+
+void ShengjiangjiAndTajiGetDevParamFromTemplateFile(int commid, Device& device) {
+  if (const auto lines =
+          site::TemplateLines(commid, "inf/" + device.m_szTemplateName + ".inf", __func__))
+    kit::ReadTemplate<Device>(*lines, kSections, device);
+}
+
+void FindNextShengjiangjiAndTajiCommand(int commid, Port& port, double now) {
+  if (site::IsOpen(commid)) kit::FinishFirstPass(commid);
+  if (GetFendTxdFlag() <= 0) return;
+  for (int i = 0; i < port.count(); ++i) {
+    Device& device = port.devices[i];
+    if (!device.watch.expired(now, port.dofflinetime)) continue;
+    for (int section = PARAMCMD; section <= STATUSCMD; ++section) {
+      const Range& range = device.sections[section];
+      kit::MarkInvalid(commid, section == STATUSCMD ? PNT_DI : PNT_AI, range.first, range.count);
+    }
+    port.status.show(i, false);
+  }
+}
+
+int PushedLength(Bytes held) {
+  if ((held[0] != 1 && held[0] != 2) || (held.size() > 1 && held[1] != 3)) return site::kNoStart;
+  return held.size() < 3 ? site::kMore : held[2] + 5;
+}
+
+}  // namespace
+
+void ShengjiangjiAndTajiReadProtocolConfig(int commid, char* configbuf, int len) {
+  Port* port = kit::NewBlock<Port>(commid);
+  if (port == nullptr) return;
+  kit::Items items = kit::Items::Protocol(configbuf, len);
+  port->status = kit::StatusPoints::Read(items);
+  port->m_achSendQuence = items.next().cut(126);
+  items.skip(1);  // the time between tries: nothing is asked
+  port->dofflinetime = site::OfflineTime(items.next(), 30);
+  port->m_iMqttPeerPortNo = std::max(items.next().number(), 0) - 1;
+  port->m_iZlaqjgPeerPortNo = std::max(items.next().number(), 0) - 1;
+  items.skip(1);  // the kind of stack: there is one
+  for (int left = site::DeviceCount(commid, items.next()); left > 0 && items.more(); --left)
+    port->devices.push_back(ShengjiangjiTajiParseDevParam(items));
+}
+
+void ShengjiangjiAndTajiReadConfig(int commid) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  initCpsbSmzzjMqttPacketDataInfo(commid);
+  for (Device& device : port->devices)
+    ShengjiangjiAndTajiGetDevParamFromTemplateFile(commid, device);
+}
+
+// A forwarding port hears requests of eight bytes, and answers none.
+void ShengjiangjiAndTajiRecvData(int commid, unsigned char* buf, int len) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr || !site::Listens(commid)) return;
+  const bool forwards = kit::Forwards(commid);
+  port->finder.forgetEnded(commid);
+  port->finder.feed(
+      buf, len, [&](Bytes held) { return forwards ? 8 : PushedLength(held); },
+      [](Bytes frame) { return site::Judged(site::IsSealed(frame)); },
+      [&](Bytes frame) {
+        if (!forwards) ShengjiangjiAndTajiPortDataProcess(commid, *port, frame);
+        kit::CountGoodFrame(commid, frame);
+      },
+      [&](Bytes frame) {
+        ConsolePrint("%sShengjiangjiAndTajiRecvData: crc16 error\n", forwards ? "Prov" : "");
+        if (forwards) kit::CountGoodFrame(commid, frame);
+      });
+  const Bytes noise = port->finder.noise();
+  if (noise.empty()) return;
+  WatchDataPutDispBuf(commid, kWatchReceived, noise.data(), static_cast<int>(noise.size()));
+  SioParam[commid].ErrMsgNum = SioParam[commid].ErrMsgNum + noise.size();
+}
+
+void ShengjiangjiAndTajiTimer(int commid) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  const double now = TimeEx2();
+  port->finder.forgetEnded(commid);
+  if (kit::Forwards(commid))
+    FindNextProvShengjiangjiAndTajiCommand(commid, *port, now);
+  else
+    FindNextShengjiangjiAndTajiCommand(commid, *port, now);
+  kit::SendNext(commid, now, kRules, site::AsQueued);
+  site::ReportStates(commid, now, port->report, port->devices);
+}
+
+void ShengjiangjiAndTajiExit(int commid) { kit::DeleteBlock<Port>(commid); }

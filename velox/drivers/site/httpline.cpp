@@ -1,0 +1,68 @@
+#include "drivers/site/httpline.h"
+
+#include "base/debugtext.h"
+#include "base/xtime.h"
+#include "driverkit/collector.h"
+#include "driverkit/watch.h"
+#include "drivers/site/siteport.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
+
+namespace site {
+namespace {
+
+constexpr double kQuiet = 0.5;  // seconds without a byte
+
+}  // namespace
+
+void HttpLine::receive(const BYTE* buf, int len) {
+  forgetEnded();
+  heard_ = TimeEx2();
+  reader_.receive(Bytes(buf, len));
+  while (const auto message = reader_.next()) deliver(*message);
+  countLoss();
+}
+
+void HttpLine::tick(double now) {
+  forgetEnded();
+  if (reader_.openEnded() && kit::Passed(now, heard_, kQuiet)) finish();
+}
+
+void HttpLine::forgetEnded() {
+  const unsigned ended = EndedConnections(commid_);
+  const bool another = std::exchange(ended_, ended) != ended;
+  const bool wasOpen = std::exchange(open_, IsOpen(commid_));
+  if (!wasOpen || (open_ && !another)) return;
+  finish();
+  reader_.reset();
+  ClearAllCmdFromPollCmdBuf(commid_);
+  hasEnded_ = true;
+}
+
+void HttpLine::finish() {
+  if (const auto message = reader_.finish()) deliver(*message);
+  countLoss();
+}
+
+void HttpLine::deliver(const http::Message& message) {
+  kit::CountGoodFrame(commid_, BytesOf(message.raw));
+  use_(message);
+  kit::Answered(commid_);
+  const int host = SioParam[commid_].SendHostPort;
+  if (SioParam[commid_].DoubleChannelFlag == 0 || !IsPort(host)) return;
+  SioParam[host].Status = 1;
+  SioParam[host].dLineCommTime = TimeEx2();
+}
+
+void HttpLine::countLoss() {
+  const http::Loss loss = reader_.takeLoss();
+  SIO_PARAM_DEF& port = SioParam[commid_];
+  port.ErrMsgNum = port.ErrMsgNum + loss.bytes;
+  port.LostSyncCnt = port.LostSyncCnt + loss.syncs;
+  if (!loss.shown.empty())
+    WatchDataPutDispBuf(commid_, kWatchReceived, loss.shown.data(),
+                        static_cast<int>(loss.shown.size()));
+  if (loss.oversized > 0) kit::Answered(commid_);
+}
+
+}  // namespace site

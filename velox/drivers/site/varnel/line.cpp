@@ -1,0 +1,219 @@
+// The boards are asked in turn, as fast as they answer. A port with a QM7150 module puts the
+// header of Modbus TCP before every frame; all but the DI/DO module keep a CRC behind it even so.
+#include "base/debugtext.h"
+#include "base/xtime.h"
+#include "driverkit/checksum.h"
+#include "driverkit/image.h"
+#include "drivers/site/varnel/port.h"
+#include "drivers/site/varnel/varnel.h"
+#include "port/portqueue.h"
+
+namespace varnel {
+namespace {
+
+constexpr double kOfflineAfter = 60;
+constexpr int kHeader = 6;
+constexpr kit::SenderRules kRules{.tag = 2, .shortest = 6};
+
+struct Read {
+  Kind kind;
+  RequestType type;
+  Tag tag;
+  BYTE function;
+  WORD address, count;
+};
+
+constexpr Read kReads[] = {
+    {kAi, kPoll, kRead, 3, 0x0020, 8},
+    {kDi, kPoll, kRead, 3, 0x0010, 1},
+    {kRelay, kPoll, kRead, 3, 0x0009, 2},
+    {kAiAo, kPoll, kRead, 3, 0x0054, 4},
+    {kAiAo, kReadOutputs, kOutputs, 3, 0x007D, 4},
+    {kAo, kPoll, kRead, 3, 0x007D, 8},
+    {kModuleDiDo, kPoll, kModuleInputs, 2, 0x0800, 1},
+    {kModuleDiDo, kReadEvent, kEvent, 3, 0x0B00, 4},
+    {kModuleAi, kPoll, kRead, 3, 0x0E11, 12},
+    {kMixed, kPoll, kMixedInputs, 3, 0x0010, 1},
+    {kMixed, kReadCoils, kMixedCoils, 1, 0, 0},  // its points say which
+};
+
+void Initialise(int commid, const Board& board) {
+  constexpr WORD kDebounce = 20;
+  BYTE mask = 0;
+  for (int j = 0; j < 8; ++j) mask |= (board.mode[j] != 0) << j;
+  site::Frame frame;
+  frame.u8(board.m_u8DevAddr).u8(0x10);
+  switch (board.m_iVersion) {
+    case kAi:
+      frame.u16be(0x28).u16be(1).u8(2).u8(0);
+      ConsolePrint("初始化遥测板遥测输入模式 寄存器0x28(%d)\n", 0x28);
+      break;
+    case kDi:
+      frame.u16be(0x11).u16be(2).u8(4).u16be(kDebounce).u8(0xFF);
+      DebugPrint("初始化遥信延时0x11 遥信极性 0x12");
+      break;
+    case kAiAo:
+      frame.u16be(0x58).u16be(1).u8(2).u8(0);
+      DebugPrint("初始化AIAO遥测输入模式 0x58 ");
+      break;
+    default:
+      frame.u16be(0x0A).u16be(1).u8(2).u8(0);
+      ConsolePrint("初始化遥控板继电器模式(%02x)\n", mask);
+  }
+  frame.u8(mask);
+  QueueRequest(commid, kit::kPoll, kRegisterWrite, frame);
+  PrintEntry(kRegisterWrite, frame);
+}
+
+void Watch(int commid, Port& port, double now) {
+  for (int i = 0; i < port.count(); ++i) {
+    Board& board = port.boards[i];
+    if (board.watch.expired(now, kOfflineAfter)) {
+      kit::MarkInvalid(commid, PNT_AI, board.aiStart, board.iDevAiNum);
+      kit::MarkInvalid(commid, PNT_DI, board.diStart, board.iDevDiNum);
+    }
+    if (!board.watch.online()) port.status.show(i, false);
+  }
+}
+
+void FindNextVarnelCommand(int commid, Port& port) {
+  if (port.boards.empty() || !CheckPollCmdBufEmpty(commid)) return;
+  const int index = port.m_iSendDevIdx;
+  // A board's first turn may be spent on its initialisation.
+  if (index == 0 && port.rounds++ == 2) kit::FinishFirstPass(commid);
+  port.m_iSendDevIdx = (index + 1) % port.count();
+  const Board& board = port.boards[index];
+  if (!board.laidOut) return;
+  if (board.initFlag) {
+    for (const RequestType type : {kPoll, kReadOutputs, kReadCoils})
+      MakeVarnelPollCommand(commid, port, index, type);
+    return;
+  }
+  MakeVarnelPollCommand(commid, port, index, kInitialise);
+  constexpr const char* kNames[] = {"", "遥测板", "遥信板", "遥控板", "AI-AO板"};
+  ConsolePrint("Make device %d (%s) pollcommand init\n", index + 1, kNames[board.m_iVersion]);
+}
+
+int FindVarnelDevIdx(const Port& port, BYTE address) {
+  for (int i = 0; i < port.count(); ++i)
+    if (port.boards[i].laidOut && port.boards[i].m_u8DevAddr == address) return i;
+  return -1;
+}
+
+bool HasCrc(const Port& port) {
+  return port.boards[port.m_iSendingDevIdx].m_iVersion != kModuleDiDo;
+}
+
+void Wrap(int commid, Port& port, const kit::Command& command, ByteWriter& line, double now) {
+  const auto tag = static_cast<Tag>(command.tag[0]);
+  if (command.buffer == kit::kCommand && tag != kEvent &&
+      !(kit::IsInCharge(commid) && port.waiting.mayLeave(command.tag[1], now)))
+    return;
+  const Bytes request = command.frame.first(command.frame.size() - 2);
+  port.finder.reset();
+  port.m_iSendingDevIdx = FindVarnelDevIdx(port, request[0]);
+  port.m_iSendCmdIdx = tag;
+  port.function = request[1];
+  port.written = request.back();
+  if (!port.bTcpHead) {
+    line.bytes(command.frame);
+    return;
+  }
+  site::Frame frame;
+  frame.fill(0, kHeader - 1).u8(static_cast<BYTE>(request.size())).bytes(request);
+  if (port.m_iSendingDevIdx < 0 || HasCrc(port)) frame.seal();
+  line.bytes(frame.all());
+}
+
+int ReplyLength(const Port& port, Bytes held) {
+  if (port.m_iSendingDevIdx < 0) return site::kNoStart;
+  const BYTE address = port.boards[port.m_iSendingDevIdx].m_u8DevAddr;
+  if (port.bTcpHead) {
+    if (held.size() <= kHeader) return site::kMore;
+    if ((held[2] | held[3] | held[4]) != 0 || held[5] < 3 || held[6] != address)
+      return site::kNoStart;
+    return kHeader + held[5] + (HasCrc(port) ? 2 : 0);
+  }
+  if (held[0] != address) return site::kNoStart;
+  if (held.size() < 3) return site::kMore;
+  if ((held[1] & 0x80) != 0) return 5;
+  return held[1] == 0x05 || held[1] == 0x10 ? 8 : held[2] + 5;
+}
+
+void TellBadReply(int commid, const Port& port, Bytes frame) {
+  kit::CountBadFrame(commid, static_cast<int>(frame.size()));
+  kit::CountGoodFrame(commid);  // the line lives
+  ConsolePrint("commid=%d iDevNo=%d fun=%d Modbus %04X Check %04X Error.line %d\n", commid + 1,
+               port.m_iSendingDevIdx + 1, frame[port.bTcpHead ? kHeader + 1 : 1],
+               kit::ModbusCRC(frame.first(frame.size() - 2)), ByteReader(frame.last(2)).u16le(),
+               __LINE__);
+  ConsolePrint("check error frame\n---------------%s\n----------------\n",
+               site::Hex(frame).c_str());
+}
+
+}  // namespace
+
+bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, site::Frame& frame, BYTE mark,
+                  WORD pause) {
+  return site::Queue(commid, buffer, {tag, mark}, frame.seal().all(), pause);
+}
+
+void PrintEntry(Tag tag, const site::Frame& frame) {
+  ConsolePrint("%02X 00 %s\n", tag, site::Hex(frame.all()).c_str());
+}
+
+void MakeVarnelPollCommand(int commid, const Port& port, int index, RequestType type) {
+  const Board& board = port.boards[index];
+  if (type == kInitialise) return Initialise(commid, board);
+  for (Read read : kReads) {
+    if (read.kind != board.m_iVersion || read.type != type) continue;
+    if (read.tag == kMixedInputs && board.iDevMixedDiNum == 0) return;
+    if (read.tag == kMixedCoils) {
+      read.address = static_cast<WORD>(board.iDevMixedDiNum + 1);
+      read.count = static_cast<WORD>(8 - board.iDevMixedDiNum);
+      if (read.count == 0) return;
+    }
+    site::Frame frame;
+    frame.u8(board.m_u8DevAddr).u8(read.function).u16be(read.address).u16be(read.count);
+    QueueRequest(commid, type == kReadEvent ? kit::kCommand : kit::kPoll, read.tag, frame);
+  }
+}
+
+}  // namespace varnel
+
+using namespace varnel;
+
+void VarnelTimer(int commid) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr || kit::Forwards(commid)) return;
+  const double now = TimeEx2();
+  Watch(commid, *port, now);
+  if (!site::IsOpen(commid) || !IsSendDatatoPort(commid)) {
+    if (site::IsOpen(commid)) kit::FinishFirstPass(commid);
+    port->m_iSendingDevIdx = -1;
+    return ClearAllCmdFromPollCmdBuf(commid);
+  }
+  FindNextVarnelCommand(commid, *port);
+  kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
+    Wrap(commid, *port, command, line, now);
+  });
+}
+
+void VarnelRecvData(int commid, unsigned char* buf, int len) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  WatchDataPutDispBuf(commid, kWatchReceived, buf, len);
+  port->finder.feed(
+      buf, len, [&](Bytes held) { return ReplyLength(*port, held); },
+      [&](Bytes frame) {
+        return HasCrc(*port) ? site::Judged(site::IsSealed(frame)) : site::Check::kUnchecked;
+      },
+      [&](Bytes frame) {
+        if (HasCrc(*port)) frame = frame.first(frame.size() - 2);
+        if (port->bTcpHead) frame = frame.subspan(kHeader);
+        kit::CountGoodFrame(commid);
+        kit::Answered(commid);
+        VarnelPortDataProcess(commid, *port, std::exchange(port->m_iSendingDevIdx, -1), frame);
+      },
+      [&](Bytes frame) { TellBadReply(commid, *port, frame); });
+}

@@ -1,0 +1,95 @@
+// A port's devices as the platform knows them. Each introduces itself with one or two messages,
+// which are repeated until the platform has taken them, and then reports once a period.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "drivers/site/httpline.h"
+#include "drivers/site/siteport.h"
+
+namespace zlaqjg {
+
+// Where a member of a message gets its text.
+enum From : BYTE {
+  kProject,
+  kJdbh,
+  kSub,  // the port's items
+  kId,
+  kUserId,
+  kName,
+  kModel,
+  kType,  // the device's
+  kTemplate,
+  kParameter,  // an analog; while it is invalid, a fixed text
+  kAnalog,
+  kDigital,  // while it is invalid, the message is withheld
+  kTime,     // the same; without a point, the gateway's clock
+};
+
+struct Member {
+  const char* name;
+  From from = kTemplate;
+  const char* missing = "unconfiged";  // when neither a point nor the template has it
+  const char* invalid = "";            // of a parameter
+  bool quiet = false;                  // withholds without a word on the console
+};
+
+struct Message {
+  const char* builder;  // its name on the console
+  const char* path;
+  const char* section;  // of the template
+  std::span<const Member> members;
+  std::size_t tooLong;  // bytes from which on a template's value is left empty
+  bool quiet = false;
+};
+
+struct ZLAQJGDEVTYPE {
+  const char* m_pDevType;
+  std::span<const Message> messages;  // the last one is the report
+};
+// Null for a type that the platform doesn't know. The letter case doesn't matter.
+const ZLAQJGDEVTYPE* ZlaqjgFindDevType(std::string type);
+
+struct Window {
+  int first = 0, count = 0;
+};
+
+struct ZLAQJGDEVDEF {
+  double iDataTransTime = 0;
+  std::string m_szDeviceType, m_szDeviceId, m_szDeviceUserId, m_szDeviceName, m_szDeviceModel;
+  std::string m_szTemplateName;
+  const ZLAQJGDEVTYPE* type = nullptr;
+  // By section: field names and their values, as the file has them.
+  std::map<std::string, std::vector<std::pair<std::string, std::string>>, std::less<>>
+      m_sConfigData;
+  Window analogs, digitals;  // in the port's forwarding tables
+
+  std::size_t taken = 0;  // introductions; they outlast a connection
+  double realdatapublishTime = 0;
+  bool online = false;
+  double dLastOnlineTime = 0;
+};
+using Device = ZLAQJGDEVDEF;
+
+struct ZLAQJGPORTDEF {
+  double m_iRetryTimeOffline = 0, dofflinetime = 30;
+  std::string m_szHostAddress, m_szInterfaceName, m_szProjectId, m_szProjectJdbh, m_szSubId;
+  std::string m_szTokenCode;
+  std::vector<Device> devices;
+  int m_iCurrDevIdx = 0;
+  int m_iSendDevIdx = -1;  // of the request that awaits its reply
+  std::size_t m_iSendCmdIdx = 0;
+  site::HttpLine line;
+};
+using Port = ZLAQJGPORTDEF;
+
+void ZlaqjgGetDevParamFromTemplateFile(int commid, Device& device);
+// The message's JSON text; nothing while it is withheld.
+std::optional<std::string> BodyOf(int commid, const Port& port, const Device& device,
+                                  const Message& message);
+
+}  // namespace zlaqjg

@@ -1,0 +1,147 @@
+// An instrument is asked with its address and "R0", and answers "5R0,T=21.5C,H=40.0%". The keys
+// aren't looked at: an item's place says which of the instrument's 14 analogs it is.
+#include "drivers/site/zoz305.h"
+
+#include <vector>
+
+#include "base/xtime.h"
+#include "driverkit/collector.h"
+#include "driverkit/image.h"
+#include "driverkit/schedule.h"
+#include "driverkit/watch.h"
+#include "drivers/site/siteport.h"
+#include "port/portqueue.h"
+
+const char* const gpStrZOZ305ConfigInfo[12] = SITE_DEVICE_HELP("ZOZ305");
+
+namespace {
+
+constexpr int kPoints = 14;
+constexpr std::size_t kLongestLine = 510;
+constexpr kit::SenderRules kRules{.tag = 1, .shortest = 6};
+
+struct ZOZ305DEVDEF {
+  int devAddress = 0;
+  kit::DeviceWatch watch;
+
+  char mark() const { return static_cast<char>(devAddress + (devAddress > 9 ? 'A' - 10 : '0')); }
+};
+
+struct ZOZ305PORTPARAM {
+  kit::StatusPoints status;
+  double dofflinetime = 30;
+  std::vector<ZOZ305DEVDEF> devices;
+  int m_iSendDevIdx = 0;
+  int asked = -1;
+  kit::FirstPass firstPass;
+  std::string line;
+  bool overlong = false;
+
+  int count() const { return static_cast<int>(devices.size()); }
+};
+using Port = ZOZ305PORTPARAM;
+
+// The address stands before the R, as it was asked or as a number, and may have noise before it.
+bool IsFrom(std::string_view text, const ZOZ305DEVDEF& device) {
+  if (device.mark() == 'R' && text.starts_with("RR")) return true;
+  const std::string_view front = kit::Trimmed(text.substr(0, text.find('R')));
+  const std::string_view digits = front.substr(front.find_last_not_of("0123456789") + 1);
+  if (digits.empty() && !front.empty()) return front.back() == device.mark();
+  return kit::Item{digits, true}.digits() == device.devAddress;
+}
+
+void StoreValues(int commid, int first, std::string_view text) {
+  kit::Items items(text);
+  items.next();
+  for (int i = 0; i < kPoints; ++i) {
+    const kit::Item item = items.next();
+    if (item.empty() && item.last) return;
+    const std::string_view pair = item.cut(item.text.size() - 1);  // without its unit's letter
+    const std::size_t sign = pair.starts_with('#') ? pair.npos : pair.find('=');
+    const kit::Item value{sign == pair.npos ? "" : pair.substr(sign + 1, 19), true};
+    kit::WriteValue(commid, PNT_AI, first + i, static_cast<float>(value.decimal()));
+  }
+}
+
+// False for a neighbour's late answer: the one that was asked may still come.
+bool ZOZ305PortDataProcess(int commid, Port& port, std::string_view text) {
+  if (text.find('R') == text.npos) return true;
+  if (port.asked >= 0 && IsFrom(text, port.devices[port.asked])) {
+    port.devices[port.asked].watch.answered(TimeEx2());
+    port.status.show(port.asked, true);
+    StoreValues(commid, kPoints * port.asked, text);
+    return true;
+  }
+  for (const ZOZ305DEVDEF& device : port.devices)
+    if (IsFrom(text, device)) return false;
+  ConsolePrint("commid=%d (ZOZ305)Can't find acoording device addr.\n", commid + 1);
+  return true;
+}
+
+void FindNextZOZ305Command(int commid, Port& port, double now) {
+  for (int i = 0; i < port.count(); ++i) {
+    if (!port.devices[i].watch.expired(now, port.dofflinetime)) continue;
+    port.status.show(i, false);
+    kit::MarkInvalid(commid, PNT_AI, kPoints * i, kPoints);
+  }
+  if (port.devices.empty() || !site::IsOpen(commid) || !CheckPollCmdBufEmpty(commid)) return;
+  port.firstPass.check(commid, port.count(), [&](int i) { return i == port.asked; });
+  const std::string request = port.devices[port.m_iSendDevIdx].mark() + std::string("R0\r\n");
+  site::Queue(commid, kit::kPoll, {port.m_iSendDevIdx}, site::BytesOf(request));
+  port.m_iSendDevIdx = (port.m_iSendDevIdx + 1) % port.count();
+}
+
+}  // namespace
+
+void ZOZ305ReadProtocolConfig(int commid, char* configbuf, int len) {
+  Port* port = kit::NewBlock<Port>(commid);
+  if (port == nullptr) return;
+  kit::Items items = kit::Items::Protocol(configbuf, len);
+  port->status = kit::StatusPoints::Read(items);
+  items.skip(1);  // the time between tries: every instrument has its turn anyway
+  port->dofflinetime = site::OfflineTime(items.next(), 30);
+  for (int left = site::DeviceCount(commid, items.next()); left > 0 && items.more(); --left)
+    port->devices.push_back({.devAddress = items.next().number()});
+}
+
+void ZOZ305ReadConfig(int) {}
+
+void ZOZ305RecvData(int commid, unsigned char* buf, int len) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  std::string& line = port->line;
+  for (const BYTE byte : kit::Bytes(buf, len)) {
+    if (line.size() == kLongestLine) {
+      line.erase(0, kLongestLine - 1);
+      port->overlong = true;
+    }
+    line += static_cast<char>(byte);
+    if (!line.ends_with("\r\n")) continue;
+    if (std::exchange(port->overlong, false)) {
+      kit::CountBadFrame(commid, kLongestLine);
+    } else if (line.size() > 2) {
+      kit::CountGoodFrame(commid, site::BytesOf(line));
+      if (ZOZ305PortDataProcess(commid, *port, {line.data(), line.size() - 2}))
+        kit::Answered(commid);
+    }
+    line.clear();
+  }
+}
+
+void ZOZ305Timer(int commid) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  const double now = TimeEx2();
+  if (!kit::Forwards(commid)) FindNextZOZ305Command(commid, *port, now);
+  kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
+    if (command.tag[0] >= port->count()) return;
+    port->asked = command.tag[0];
+    port->line.clear();
+    port->overlong = false;
+    line.bytes(command.frame);
+  });
+}
+
+void ZOZ305YkYtProcess(int, unsigned char*, int) {}
+void ZOZ305SendSystemTime(int) {}
+void ZOZ305Exit(int commid) { kit::DeleteBlock<Port>(commid); }
