@@ -10,6 +10,7 @@
 #pragma once
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "driverkit/collector.h"
@@ -40,6 +41,15 @@ class FrameFinder {
   bool hunting() const { return hunting_; }    // bytes were dropped since the last frame
   kit::Bytes noise() const { return noise_; }  // what the last feed dropped outside bad frames
 
+  // Where any byte may start a frame, chance finds one inside a long frame that is still coming.
+  // Such a driver doesn't look inside until the line is quiet, and then feeds what is held again.
+  void lookInside(bool look) { looksInside_ = look; }
+  std::vector<BYTE> takeHeld() {
+    if (size() == 0) held_.clear();
+    bytes_.reset();
+    return std::exchange(held_, {});
+  }
+
   template <class Length, class Judge, class Use, class Bad>
   void feed(const BYTE* data, int len, Length&& lengthOf, Judge&& judge, Use&& use, Bad&& bad) {
     const auto whole = [&](kit::Bytes held) {
@@ -49,7 +59,8 @@ class FrameFinder {
     };
     const auto measure = [&](kit::Bytes held) {
       int length = whole(held);
-      for (std::size_t at = 1; length == kMore && at < held.size(); ++at) {
+      if (!looksInside_ && length == kMore) held_.assign(held.begin(), held.end());
+      for (std::size_t at = 1; looksInside_ && length == kMore && at < held.size(); ++at) {
         const int inner = whole(held.subspan(at));
         if (inner > 0 && judge(held.subspan(at, inner)) == Check::kGood) length = kNoStart;
       }
@@ -86,7 +97,8 @@ class FrameFinder {
   std::size_t longest_;
   std::size_t spoilt_ = 0;  // bytes of a bad frame that are still to be looked through
   bool hunting_ = false;
-  std::vector<BYTE> noise_;
+  bool looksInside_ = true;
+  std::vector<BYTE> noise_, held_;
 };
 
 }  // namespace site

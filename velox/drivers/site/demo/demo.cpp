@@ -41,7 +41,7 @@ constexpr WORD kFromMaster = 0xFFFE, kFromSlaves = 0xFEFF;  // how negotiation f
 constexpr BYTE kRenegotiate[] = {0xFF, 0xFF, 0x02, 0xAA, 0xAA, 0x5F, 0x1F};
 constexpr int kLongestRecord = 251;
 constexpr std::size_t kMasterRing = 1024;
-constexpr double kOfferEvery = 5;
+constexpr double kOfferEvery = 5, kQuiet = 0.1;  // seconds
 constexpr kit::SenderRules kRules{.tag = 1, .shortest = 2, .countTimeouts = true};
 
 struct Port {
@@ -50,6 +50,7 @@ struct Port {
   bool due = false;  // an offer, or the request for one
   bool m_bShakeHandFlag = false;
   double m_dSendTime = 0;
+  std::optional<double> heard;  // the last byte, until the line is quiet
   site::FrameFinder finder{260};
 
   bool hearsRequests() const { return kit::Forwards(commid); }
@@ -157,6 +158,7 @@ void Relay(Port& port, Bytes frame) {
     if (link.end == kSlavesEnd) link.due = true;
     return;
   }
+  if (!site::IsOpen(partner->commid)) return;  // it would leave when nobody expects it any more
   const auto cipher = port.isLink() ? bresk_cipher_decode : bresk_cipher_encode;
   const std::size_t clear = port.hearsRequests() ? 2 : 3;
   site::Frame out;
@@ -174,6 +176,18 @@ void Take(Port& port, Bytes frame) {
   if (!IsRenegotiation(port, frame)) return Relay(port, frame);
   port.m_bShakeHandFlag = false;
   port.due = true;
+}
+
+void Feed(Port& port, Bytes bytes, bool quiet) {
+  port.finder.lookInside(quiet);
+  port.finder.feed(
+      bytes.data(), static_cast<int>(bytes.size()),
+      [&](Bytes held) { return FrameLength(port, held); },
+      [](Bytes frame) {
+        return site::Judged(site::IsSealed(frame) || std::ranges::equal(frame, kRenegotiate));
+      },
+      [&](Bytes frame) { Take(port, frame); },
+      [&](Bytes frame) { kit::CountBadFrame(port.commid, static_cast<int>(frame.size())); });
 }
 
 // The three items of the port's line mean nothing: its partner is always its neighbour.
@@ -197,21 +211,20 @@ void DemoRecvData(int commid, unsigned char* buf, int len) {
   port->finder.forgetEnded(commid);
   if (port->hearsRequests() && !port->isLink() && port->finder.size() + len >= kMasterRing)
     return ConsolePrint("demo2 port%d recvbuf overflow!!!\n", commid);
-  port->finder.feed(
-      buf, len, [&](Bytes held) { return FrameLength(*port, held); },
-      [](Bytes frame) {
-        return site::Judged(site::IsSealed(frame) || std::ranges::equal(frame, kRenegotiate));
-      },
-      [&](Bytes frame) { Take(*port, frame); },
-      [&](Bytes frame) { kit::CountBadFrame(commid, static_cast<int>(frame.size())); });
+  port->heard = TimeEx2();
+  Feed(*port, {buf, buf + len}, false);
 }
 
 void DemoTimer(int commid) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
   port->finder.forgetEnded(commid);
-  if (!port->isLink() || !site::IsOpen(commid)) return;
   const double now = TimeEx2();
+  if (port->heard && kit::Passed(now, *port->heard, kQuiet)) {
+    port->heard.reset();
+    Feed(*port, port->finder.takeHeld(), true);
+  }
+  if (!port->isLink() || !site::IsOpen(commid)) return;
   const bool due = std::exchange(port->due, false);
   if (port->end == kSlavesEnd) {
     if (due) site::Queue(commid, kit::kPoll, {true}, kRenegotiate);

@@ -188,6 +188,7 @@ void VarnelTimer(int commid) {
   if (port == nullptr || kit::Forwards(commid)) return;
   const double now = TimeEx2();
   Watch(commid, *port, now);
+  port->finder.forgetEnded(commid);
   if (!site::IsOpen(commid) || !IsSendDatatoPort(commid)) {
     if (site::IsOpen(commid)) kit::FinishFirstPass(commid);
     port->m_iSendingDevIdx = -1;

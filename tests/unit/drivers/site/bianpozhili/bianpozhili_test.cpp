@@ -1,0 +1,99 @@
+#include "drivers/site/bianpozhili/bianpozhili.h"
+
+#include <gtest/gtest.h>
+
+#include "unit/drivers/site/line.h"
+
+namespace {
+
+const std::string kPort = "1,1,30,,,9,4,2019-05-20,2,3,,";
+
+TEST(Slope, AChannelsReplyCountsForTheSensorThatWasAsked) {
+  PortBench port{"BIANPOZHILI",
+                 kPort + "3,0,0,0,100,0,0,0,1,0,0,0,1,0,0,1,2,0,0,0,1,0,0,1,3,end",
+                 {{"inf/1.inf", "1,CJCMD,3,,1,2"}, {"inf/2.inf", "1,CJCMD,,,,"}}};
+  EXPECT_EQ(Next(port), Crc("00 0A 00 01 03 01 7F", true));
+  const std::string values = "7F 52 41 20 00 00 00 00 00 00 C0 00 00 00 00 98 70 15";
+  port.receive(Crc("00 0A 00 02 83 01 " + values, true));
+  port.receive("00 0A 00 01 83 01 FE 52 41 20 00 00 00 00 00 00 C0 00 00 00 00 98 70 15 00 00");
+  EXPECT_EQ(port.digital(0) + port.ai(0).AiState, 0);
+  const auto reply = FromHex(Crc("00 0A 00 01 83 04 " + values, true));
+  for (const BYTE byte : reply) port.receive(std::vector{byte});
+  std::vector<float> read;
+  for (int point = 18; point < 24; ++point) read.push_back(port.analog(point));
+  EXPECT_EQ(read, std::vector<float>({2, 5, 10, 0, -2, 987015}));
+
+  // The first has nothing due for long, and the third has no template.
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(Next(port), Crc("00 14 00 02 01 7F", true));
+    port.receive("FE");
+  }
+  port.run(28s);
+  EXPECT_EQ(port.digital(0) + port.ai(18).AiState, 0);
+  EXPECT_EQ(port.digital(1), 1);
+}
+
+TEST(Slope, ShortFramesAskForTheHourAndSetTheClock) {
+  setenv("TZ", "UTC", 1);
+  tzset();
+  PortBench port{{BenchPort{
+      .protocol = "BIANPOZHILI", .settings = kPort + "1,0,0,0,60,60,60,4,0,end", .checkTime = 2}}};
+  EXPECT_EQ(Next(port), "55 0A 00 18 03 01 08 01 00 4C");
+  port.receive("AA 0D 00 18 03 01 07 64 00 9C FF 00 BD");
+  EXPECT_EQ(port.ai(1).SoaTime.Hour, 7);
+  EXPECT_EQ(Next(port), "55 05 03 00 53");
+  BianpoZhiliSendSystemTime(0);
+  EXPECT_EQ(Next(port), "55 0A 10 18 03 01 08 00 00 5D");
+}
+
+TEST(Slope, ModbusGroupsAreReadInTheirFormats) {
+  PortBench port{
+      "BIANPOZHILI",
+      kPort + "2,1,1,0,1,0,0,5,1,2,2,0,1,0,0,5,2,end",
+      {{"inf/1.inf", "1,YCCMD,3,0,1"}, {"inf/2.inf", "9,YCCMD,3,0,2,3,16,1\n2,AIREG,f2,1,1,1"}}};
+  const char* const exchanges[][2] = {{"01 03 00 00 00 01", "01 03 02 FE FF"},
+                                      {"02 03 00 00 00 02", "02 03 04 41 20 00 00"},
+                                      {"02 03 00 10 00 01", "02 03 02 01 00"}};
+  for (const auto& [request, reply] : exchanges) {
+    EXPECT_EQ(Next(port), Crc(request));
+    port.receive(Crc(reply) + " " + Crc("03 03 02 00 07"));
+  }
+  EXPECT_EQ(std::vector({port.analog(0), port.analog(1), port.analog(2)}),
+            std::vector<float>({-2, 10, 256}));
+}
+
+TEST(Slope, AForwardingPortPlaysTheDevices) {
+  PortBench gateway{
+      {BenchPort{.protocol = "bypass"},
+       BenchPort{.protocol = "BIANPOZHILI",
+                 .settings = kPort + "4,0,5,0,0,0,0,5,7,0,0,0,0,0,0,4,0,0,0,0,0,0,0,0,256,"
+                                     "0,0,0,0,0,0,2,2,end",
+                 .forwarding = true,
+                 .analogs = 10}},
+      {{"inf/7.inf", "2,YCCMD,3,100,4\n2,AIREG,f2,1,l2,1"}}};
+  for (const auto& [point, value] :
+       {std::pair{0, -2}, {1, 70000}, {4, 3}, {5, 1}, {6, 10}, {9, 987015}})
+    gateway.setAnalog(point, static_cast<float>(value));
+  const std::string version = " 00 09 04 07 E3 05 14 00 00 00 00 02 03";
+  const std::pair<std::string, std::string> exchanges[] = {
+      {Crc("05 03 00 64 00 04"), Crc("05 03 08 C0 00 00 00 00 01 11 70")},
+      {Crc("05 03 00 00 00 02"), Crc("05 03 04 43 FA 00 00")},
+      {Crc("06 03 00 64 00 04"), ""},
+      {"55 05 10 00 40", "AA 05 10 00 BF"},
+      {"55 0A 00 18 03 01 08 01 00 4C", "AA 0D 00 18 03 01 08 0A 00 00 00 00 BF"},
+      {"55 0A 00 18 03 01 08 FF 00 B2", ""},
+      {Crc("00 0A 01 00 03 01 7F", true),
+       Crc("00 0A 01 00 83 01 7F 13 41 20 00 00 00 00 00 00 00 00 00 00 00 98 70 15", true)},
+      {Crc("00 15 00 02 01 7F", true),
+       Crc("00 15 00 02 81 00 00 00 00 00 00 09 6C FF FB A9 71 00 06 B4 E3", true)},
+      {Crc("00 00 00 00 00 09", true),
+       Crc("00 0A 01 00" + version, true) + " | " + Crc("00 15 00 02" + version, true)},
+  };
+  for (const auto& [request, reply] : exchanges) {
+    gateway.receive("55 F0 " + request, 1);
+    gateway.run(100ms);
+    EXPECT_EQ(gateway.sent(1), reply) << request;
+  }
+}
+
+}  // namespace

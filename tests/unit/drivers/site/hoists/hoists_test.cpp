@@ -1,0 +1,79 @@
+#include <gmock/gmock.h>
+
+#include "unit/drivers/site/line.h"
+
+namespace {
+
+const FUNCTION_CALL kIdle{.Timer = [](int) {}};
+const std::string kDevices = "2,1,0,,,,,,,2,0,tarji,,,,,,end";
+const PortBench::Files kTemplates{
+    {"inf/shengjiangji.inf", "1,PARAMCMD,1,2\n1,STATUSCMD,1,7"},
+    {"inf/tarji.inf", "1,PARAMCMD,3,1\n1,REALDATACMD,11,4\n1,STATUSCMD,9,8"}};
+
+std::string Frame(const char* address, const char* section, const std::string& values) {
+  const auto count = static_cast<BYTE>(22 + FromHex(values).size());
+  return Crc(address + (" 03 " + ToHex(&count, 1)) + " " + section +
+             " 2F 30 30 30 30 30 30 30 30 30 30 34 32 41 00 00 00 00 00 00 00 " + values);
+}
+
+TEST(Hoists, EachMonitorHasItsOwnPointsAndItsOwnSilence) {
+  // The platform's port knows the crane's points 11 to 13.
+  PortBench gateway{
+      {BenchPort{.protocol = "SHENGJIANGJIANDTAJI", .settings = "1,31,,,4,0,2,0," + kDevices},
+       BenchPort{.protocol = "ZLAQJG",
+                 .forwarding = true,
+                 .analogs = 3,
+                 .digitals = 0,
+                 .counters = 0,
+                 .points = "1,11,,3",
+                 .names = "运行方向,状态,高度",
+                 .driver = &kIdle}},
+      kTemplates};
+  gateway.receive("02 03 FF " + Frame("02", "02", "01 09 80 FF FF 05"));  // the last value is cut
+  EXPECT_EQ(std::vector({gateway.analog(10), gateway.analog(11), gateway.analog(12)}),
+            std::vector<float>({1, 128, -1}));
+  EXPECT_EQ(gateway.ai(13).AiState, 0);
+  EXPECT_EQ(gateway.digital(15), 1);
+  EXPECT_EQ(std::vector({gateway.digital(30), gateway.digital(31)}), std::vector({0, 1}));
+
+  gateway.run(20s);
+  gateway.receive(Frame("01", "00", "07 00 08 00"));
+  gateway.run(13s);
+  EXPECT_EQ(gateway.ai(12).AiState + gateway.di(15).DiState + gateway.digital(31), 0);
+  EXPECT_EQ(gateway.ai(1).AiState + gateway.digital(30), 2);
+  EXPECT_EQ(gateway.toolMessages.back().data, std::vector<BYTE>({1, 0}));
+}
+
+TEST(Hoists, APointThatTheCloudDoesntKnowBorrowsNoName) {
+  PortBench gateway{
+      {BenchPort{.protocol = "SHENGJIANGJIANDTAJI", .settings = "0,0,,,,2,0,0," + kDevices},
+       BenchPort{.protocol = "MQTTPUBSUB",
+                 .forwarding = true,
+                 .analogs = 1,
+                 .digitals = 0,
+                 .counters = 0,
+                 .names = "时刻",
+                 .driver = &kIdle}},
+      kTemplates};
+  initCpsbSmzzjMqttPacketDataInfo(1);
+  gateway.receive(Frame("02", "04", "01 00") + " " + Frame("02", "01", "FE FF"));
+  EXPECT_EQ(TakePacket(1), R"(7 [{"sensor_device_id":2,"device_num":42,"device_version":"2.f",)"
+                           R"("operator_name":"A","port_id":0,"ainame":"ai_1a3","sdata":-2}])");
+  EXPECT_EQ(gateway.ai(2).AiState, 0);
+}
+
+TEST(Hoists, AForwardingPortPlaysEverySection) {
+  PortBench port{{BenchPort{.protocol = "SHENGJIANGJIANDTAJI",
+                            .settings = "0,0,abcd,,,0,0,0," + kDevices,
+                            .forwarding = true}}};
+  for (const char* head : {"01 03 1A 01 14", "02 03 1E 01 2F", "01 03 24 02 14", "02 03 2D 02 2F",
+                           "01 03 26 03 14", "02 03 24 03 2F"}) {
+    const std::string frame = Next(port, 0, 11s);
+    ASSERT_THAT(frame, testing::StartsWith(head));
+    EXPECT_EQ(FromHex(frame).size(), FromHex(head)[2] + 5U);
+    EXPECT_EQ(frame, Crc(frame.substr(0, frame.size() - 6)));
+  }
+  EXPECT_EQ(Next(port, 0, 19s), "");
+}
+
+}  // namespace

@@ -1,0 +1,130 @@
+#include "drivers/site/varnel/varnel.h"
+
+#include <gmock/gmock.h>
+
+#include "base/bytes.h"
+#include "route/commands.h"
+#include "unit/drivers/site/line.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// False when it is refused.
+bool Command(int number, int step, int operation) {
+  const unsigned before = RefusedControls();
+  BYTE message[10];
+  ByteWriter(message).u32le(0).u32le(number).u8(step).u8(operation);
+  VarnelYkYtProcess(0, message, sizeof message);
+  return RefusedControls() == before;
+}
+
+void SetPoint(int number, float value) {
+  BYTE message[13];
+  ByteWriter(message).u32le(number).f32le(value).u32le(0).u8(1);
+  VarnelAoCtrlProcess(0, message, sizeof message);
+}
+
+void Exchange(PortBench& port, std::string_view request, std::string_view reply) {
+  EXPECT_EQ(Next(port), Crc(request));
+  port.receive(Crc(reply));
+}
+
+TEST(Varnel, AnAiAoBoardIsInitialisedUntilItAgreesAndGoesOffline) {
+  PortBench port{"VARNEL", "1,1,3,7,3,8,9,end"};  // the second is of no kind, the third is missing
+  Exchange(port, "07 10 00 58 00 01 02 00 FF", "07 90 02");
+  Exchange(port, "07 10 00 58 00 01 02 00 FF", "07 10 00 58 00 01");
+  Exchange(port, "07 03 00 54 00 04", "07 03 08 10 00 08 00 00 00 00 00");
+  EXPECT_EQ(Next(port), Crc("07 03 00 7D 00 04"));
+  port.receive(Crc("08 03 08 00 01 00 00 00 00 00 00") + " 07 03 08 00 02 00 00 00 00 00 00 00 00");
+  EXPECT_EQ(port.ai(0).AiState, 0);
+  port.receive(Crc("07 03 08 0F A0 00 00 00 00 00 00"));
+  EXPECT_EQ(port.analog(0), 4000);
+  EXPECT_EQ(port.analog(4), 20);
+  EXPECT_EQ(port.analog(5), 10);
+
+  for (const float refused : {NAN, 70000.0f}) SetPoint(1, refused);
+  SetPoint(7, 1);
+  SetPoint(2, 12.7f);
+  SetPoint(6, 3);
+  Exchange(port, "07 10 00 7E 00 01 02 00 0C", "07 10 00 7E 00 01");
+  Exchange(port, "07 10 00 7C 00 01 02 00 02", "07 10 00 7C 00 01");
+  port.run(59s);
+  EXPECT_EQ(port.digital(0), 1);
+  port.run(2s);
+  EXPECT_EQ(port.digital(0) + port.ai(7).AiState, 0);
+}
+
+TEST(Varnel, AnInputSwitchesTheRelayOfItsChannel) {
+  // Inputs 1 and 2 are controls, and so have the numbers before the relays'.
+  PortBench port{{BenchPort{.protocol = "VARNEL",
+                            .settings = "0,0,2,1,1,2,2,end",
+                            .analogs = 0,
+                            .counters = 0,
+                            .controls = 10,
+                            .points = "1,0,2,9,0,8"}}};
+  Exchange(port, "01 10 00 11 00 02 04 00 14 FF FF", "01 10 00 11 00 02");
+  Exchange(port, "02 10 00 0A 00 01 02 00 FF", "02 10 00 0A 00 01");
+  Exchange(port, "01 03 00 10 00 01", "01 03 02 00 01");  // a first reading switches nothing
+  Exchange(port, "02 03 00 09 00 02", "02 03 04 00 80 00 FF");
+  EXPECT_EQ(port.digital(15), 1);
+  Exchange(port, "01 03 00 10 00 01", "01 03 02 00 07");
+  Exchange(port, "02 05 00 02 FF 00", "02 05 00 02 FF 00");
+  EXPECT_EQ(Next(port), Crc("02 03 00 09 00 02"));
+}
+
+TEST(Varnel, AControlReachesItsCoilOrIsRefused) {
+  {
+    PortBench port{"VARNEL", "0,0,1,1,1,end"};  // inputs, and no relay board
+    EXPECT_FALSE(Command(1, 2, 1));
+  }
+  PortBench port{{BenchPort{.protocol = "VARNEL",
+                            .settings = "0,0,1,5,7,end",
+                            .analogs = 0,
+                            .counters = 0,
+                            .controls = 4,
+                            .points = "6,0,3,20,0,1"}}};
+  Exchange(port, "05 03 00 10 00 01", "05 03 02 00 F0");
+  Exchange(port, "05 01 00 06 00 03", "05 01 01 04");
+  EXPECT_EQ(std::vector({port.digital(4), port.digital(5), port.digital(7)}),
+            std::vector({1, 0, 1}));
+  for (const int number : {0, 4, 5}) EXPECT_FALSE(Command(number, 2, 1)) << number;
+  EXPECT_TRUE(Command(1, 1, 1));
+  EXPECT_TRUE(Command(3, 2, 2));
+  Exchange(port, "05 05 00 08 00 00", "05 05 00 08 00 00");
+
+  // Behind these the last has waited too long.
+  for (int i = 0; i < 35; ++i) Command(2, 2, 1);
+  Command(1, 2, 1);
+  port.run(45s);
+  Command(1, 2, 1);
+  port.close();
+  EXPECT_FALSE(Command(1, 2, 1));
+  port.run(30ms);
+  port.open();
+  port.run(5s);
+  EXPECT_THAT(port.sent(), Not(HasSubstr("05 05 00 06")));
+}
+
+TEST(Varnel, ModulesSpeakBehindAHeaderAndEventsFindTheirPoint) {
+  PortBench port{"VARNEL", "0,0,3,1,6,2,5,3,5,end"};
+  std::string values = "41 20 00 00";
+  for (int i = 0; i < 20; ++i) values += " 00";
+  Exchange(port, "00 00 00 00 00 06 01 03 0E 11 00 0C", "00 00 00 00 00 1B 01 03 18 " + values);
+  EXPECT_EQ(port.analog(0), 10);
+  EXPECT_EQ(Next(port), "00 00 00 00 00 06 02 02 08 00 00 01");
+  port.receive("FF 00 00 00 00 00 04 02 02 01 20");
+  EXPECT_EQ(port.digital(5), 1);
+  EXPECT_EQ(Next(port), "00 00 00 00 00 06 03 02 08 00 00 01");
+  port.receive("00 00 00 00 00 04 03 02 80 01");
+  EXPECT_EQ(port.digital(6), 1);
+  EXPECT_EQ(Next(port), "00 00 00 00 00 06 03 03 0B 00 00 04");
+  port.receive("00 00 00 00 00 0D 03 03 0A EA 5F 07 0E 05 03 00 18 01 83");
+  const DAY_TIME time = port.di(8).SoeTime[1];
+  EXPECT_EQ(
+      std::vector<int>({time.Year, time.Month, time.Day, time.Hour, time.Min, time.Sec, time.mSec}),
+      std::vector({2024, 3, 5, 14, 7, 59, 999}));
+}
+
+}  // namespace
