@@ -17,14 +17,13 @@
 #include "driverkit/values.h"
 #include "driverkit/watch.h"
 
-// The help lines of three drivers, which differ by their name only.
-#define SITE_DEVICE_HELP(name)                                                                   \
-  {                                                                                              \
-    "*******" name "规约开始*******", " 装置状态输入厂站端口号 = 0",                             \
-        " # 缺省值=0, <=0 装置状态不写入数据库, =1 写入数据库", " 装置状态输入厂站起始点号 = 0", \
-        " # 缺省值=0, <=0 装置状态不写入数据库, =1 写入数据库", " 是否屏蔽未配置信息事件 = 0",   \
-        " # 缺省值=0, <=0 不屏蔽, =1 屏蔽", " ", " 装置数量=n", " 装置1地址=1,1",                \
-        "*******" name "规约结束*******", ""                                                     \
+// The help lines of three drivers, which differ in their first and last one only.
+#define SITE_DEVICE_HELP(begin, end)                                                              \
+  {                                                                                               \
+    begin, " 装置状态输入厂站端口号 = 0", " # 缺省值=0, <=0 装置状态不写入数据库, =1 写入数据库", \
+        " 装置状态输入厂站起始点号 = 0", " # 缺省值=0, <=0 装置状态不写入数据库, =1 写入数据库",  \
+        " 是否屏蔽未配置信息事件 = 0", " # 缺省值=0, <=0 不屏蔽, =1 屏蔽", " ", " 装置数量=n",    \
+        " 装置1地址=1,1", end, ""                                                                 \
   }
 
 namespace site {

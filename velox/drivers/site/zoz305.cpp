@@ -12,7 +12,8 @@
 #include "drivers/site/siteport.h"
 #include "port/portqueue.h"
 
-const char* const gpStrZOZ305ConfigInfo[12] = SITE_DEVICE_HELP("ZOZ305");
+const char* const gpStrZOZ305ConfigInfo[12] =
+    SITE_DEVICE_HELP("*******ZOZ305规约开始*******", "*******ZOZ305规约结束*******");
 
 namespace {
 

@@ -14,8 +14,8 @@ const char* const gpStrErweima_Shaoma_ControlConfigInfo[7] = {
     "装置状态输入厂站起始点号=0",
     "离线重试时间=180",
     "判断装置离线时间=120",
-    "透传对等端口=0接口的共用地址=/api/Erweima_ShaomaControl"
-    "*******Erweima_Shaoma_Control规约结束*******",
+    ("透传对等端口=0接口的共用地址=/api/Erweima_ShaomaControl"
+     "*******Erweima_Shaoma_Control规约结束*******"),
     ""};
 
 namespace {

@@ -7,7 +7,8 @@
 #include "driverkit/schedule.h"
 #include "drivers/site/piles/port.h"
 
-const char* const gpStrChargingPileConfigInfo[12] = SITE_DEVICE_HELP("CHARGINGPILE");
+const char* const gpStrChargingPileConfigInfo[12] =
+    SITE_DEVICE_HELP("*******CHARGINGPILE规约开始*******", "*******CHARGINGPILE规约结束*******");
 
 using namespace piles;
 

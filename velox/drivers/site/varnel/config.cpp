@@ -5,7 +5,8 @@
 #include "drivers/site/varnel/varnel.h"
 #include "point/pointimage.h"
 
-const char* const gpStrVarnelConfigInfo[12] = SITE_DEVICE_HELP("Varnel");
+const char* const gpStrVarnelConfigInfo[12] =
+    SITE_DEVICE_HELP("*******Varnel规约开始*******", "*******Varnel规约结束*******");
 
 namespace varnel {
 namespace {
