@@ -6,6 +6,7 @@
 #include "drivers/bridges/uaopcclient/uaopcclient.h"
 #include "drivers/bridges/uaopcserver/uaopcserver.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/mqtt_pubsub_uaopc.h"
 #include "drivers/dnp30/dnp30.h"
 #include "drivers/gates/gates.h"
 #include "drivers/meters/cj188/cj188.h"
@@ -231,6 +232,16 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
     {.ProtocolName = "MQTTPUBSUBUAOPC",
      .Account = "MQTT_PUBSUB_UAOPC protocol",
      .CfgVersion = "@@",
+     .ProtocolInfo = gpStrMQTT_PUBSUB_UAOPCConfigInfo,
+     .ReadProtocolConfig = MQTT_PUBSUBUAOPCReadProtocolConfig,
+     .ReadConfig = MQTT_PUBSUBUAOPCReadConfig,
+     .RecvData = MQTT_PUBSUBUAOPCRecvData,
+     .Timer = MQTT_PUBSUBUAOPCTimer,
+     .YkYtProcess = MQTT_PUBSUBUAOPCYkYtProcess,
+     .SendSystemTime = MQTT_PUBSUBUAOPCSendSystemTime,
+     .ProtocolExit = MQTT_PUBSUBUAOPCExit,
+     .ReadGlobalConfig = MQTT_PUBSUBUAOPCReadGlobalConfig,
+     .ProcessGlobalConfig = MQTT_PUBSUBUAOPCProcessGlobalConfig,
      .Connections = CONNECTIONS_OWN},
     {.ProtocolName = "SNAP7CLIENT",
      .Account = "Snap7 Client Protocol",

@@ -1,0 +1,192 @@
+// A pass over the points holds the lock, so what it has to log is kept until it has let go.
+#include "drivers/cloud/mqtt_pubsub_uaopc/fields.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/charset.h"
+#include "base/lock.h"
+#include "base/log.h"
+#include "base/textparse.h"
+#include "driverkit/format.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/sample.h"
+#include "point/eventqueue.h"
+#include "point/pointimage_kinds.h"
+#include "point/tables.h"
+
+namespace uapubsub {
+namespace {
+
+using kit::Format;
+
+constexpr int kFullRuns = 30;  // while a run's number is below it, every point is written
+constexpr int kRunsModulo = 200000;
+constexpr std::size_t kLongestName = 254;
+
+struct KindNames {
+  PNT_KIND kind;
+  char letter;  // in the variable's id
+  const char* builder;
+  const char* record;
+  const char* unnamed;
+};
+constexpr KindNames kNames[] = {
+    {PNT_AI, 'a', "addDataSetAiDataField", "aipntmsg", "Telemeter"},
+    {PNT_DI, 'd', "addDataSetDiDataField", "dipntmsg", "Telemeter"},
+    {PNT_PI, 'p', "addDataSetPiDataField", "pipntmsg", "Telemeter"},
+    {PNT_SAM, 's', "addDataSetSamDataField", "sampntmsg", "Telemeter"},
+    {PNT_FIX, 'f', "addDataSetFixDataField", "fixpntmsg", "DefiniteValue"},
+};
+const KindNames& NamesOf(PNT_KIND kind) {
+  return *std::ranges::find(kNames, kind, &KindNames::kind);
+}
+
+void Write(const std::vector<std::string>& log) {
+  for (const std::string& line : log) VLOG("%s\n", line.c_str());
+}
+
+ua::DateTime FirstTime(const Sample& sample) {
+  const ua::DateTime time = getdatetime(sample.time);
+  return time > getdatetime({.Year = 2000, .Month = 1, .Day = 1}) ? time : UA_DateTime_now();
+}
+
+}  // namespace
+
+struct PointFields::Run {
+  const char* who;
+  bool events;
+  bool ready = false;  // the source port is up; otherwise only qualities are followed
+  bool full = false;
+  ua::DateTime now = UA_DateTime_now();
+  std::vector<std::string> log;
+};
+
+void PointFields::add() {
+  for (const PNT_KIND kind : kKinds) {
+    std::vector<std::string> log;
+    {
+      const VeloxLock lock;
+      const Range range = device_.points[kind];
+      for (int entry = range.start; entry < range.start + range.count; ++entry)
+        add(kind, entry, log);
+    }
+    Write(log);
+  }
+}
+
+void PointFields::add(PNT_KIND kind, int entry, std::vector<std::string>& log) {
+  std::optional<Sample> sample = SampleOf(port_, kind, entry);
+  if (!sample) return;
+  const KindNames& names = NamesOf(kind);
+  const Link& link = sample->link;
+  const Reading& reading = sample->reading;
+  getnewlogicname(sample->name, SioParam[link.port].m_psVelox->m_pSameDeviceIdx);
+  std::string name = std::string(sample->name).substr(0, kLongestName);
+  if (!std::strchr(sample->name, '/') || !std::strchr(sample->name, '$')) {
+    name = Format("Port%d%s%d", link.port + 1, names.unnamed, link.point + 1);
+    log.push_back(
+        Format("%s: commid = %d, idevidx = %d, %s.name = %s 格式不正确，使用 descname = %s "
+               "代替逻辑节点名称",
+               names.builder, port_.commid + 1, device_.index + 1, names.record, sample->name,
+               name.c_str()));
+  }
+
+  const ua::NodeId id{
+      1, Format("%03d_%03d%c%04d", port_.commid + 1, link.port + 1, names.letter, link.point + 1)};
+  if (AddVariable(server_, id, name, reading.kind, Encode(reading, FirstTime(*sample))) !=
+      ua::kGood)
+    return log.push_back(Format(
+        "%s: Failed to add Publish-Node to the server. commid = %d, idevidx = %d, point = %d, "
+        "pidname = %s, descname = %s",
+        names.builder, port_.commid + 1, device_.index + 1, entry + 1, id.text.c_str(),
+        name.c_str()));
+
+  ua::pubsub::DataSet& set = IsEvent(reading.kind) ? events_ : timeSeries_;
+  decltype(ua::uadp::FieldMetaData::properties) properties;
+  if (!IsEvent(reading.kind))
+    properties = {{{1, "Prefix"}, ua::Variant::String(ToUtf8(sample->Multiplier))},
+                  {{1, "Unit"}, ua::Variant::String(ToUtf8(sample->Unit))}};
+  if (const auto field = server_.addField(set, id, name, std::move(properties)))
+    points_.push_back({kind, entry, id, &set, *field, Encode(reading, 0), reading.invalid});
+}
+
+void PointFields::remove() {
+  for (const Point& point : std::exchange(points_, {}))
+    server_.removeField(*point.set, point.field);
+}
+
+void PointFields::valueUpdateCallbackForTimeSeries() { update(__func__, false, TimeSeriesCount); }
+
+void PointFields::valueUpdateCallbackForEvent(std::uint16_t count) {
+  if (std::exchange(mqttpubsubuaopceventflushflag, false) || count >= 2)
+    update(__func__, true, EventCount);
+}
+
+void PointFields::update(const char* who, bool events, int& counter) {
+  Run run{who, events};
+  {
+    const VeloxLock lock;
+    if (!port_.connected) return;
+    run.ready = device_.channel == UA_PUBSUB_CHANNEL_RDY;
+    if (run.ready) counter = (counter + 1) % kRunsModulo;
+    run.full = run.ready && counter < kFullRuns;
+    for (Point& point : points_)
+      if ((point.set == &events_) == events) update(point, run);
+  }
+  Write(run.log);
+}
+
+// A digital point's oldest event takes the place of its state.
+bool PointFields::takeEvent(const Point& point, Sample& sample, Run& run) const {
+  if (point.kind != PNT_DI || !run.ready) return false;
+  SOE_DATA_BUFF_DEF* ring = ProvDiTable(*port_.m_psVelox)[point.entry].SoeDataBuff;
+  SOE_DEF event{};
+  if (!ring || HaveSoeDataFromBuff(1, ring) < 1 || GetAndDelSoeDataFromBuff(ring, &event) < 1)
+    return false;
+  const DAY_TIME time = sample.time = event.SoeTime;
+  sample.reading.invalid = event.bState == 0;
+  sample.setState(event.bStatus);
+  run.log.push_back(Format(
+      "%s: commid = %d, devidx = %d, point = %d, diprovptr[%d].PortNo = %d, diprovptr[%d].PntNo = "
+      "%d, name = %s, dipntmsg.DiState = %d, soemsg.bState = %d, dipntmsg.Status = %d, "
+      "soemsg.bStatus = %d, dipntmsg.DataValueTime = %04d-%02d-%2d %02d:%02d:%02d.%03d",
+      run.who, port_.commid + 1, device_.index + 1, point.entry + 1, point.entry, sample.link.port,
+      point.entry, sample.link.point, sample.name, event.bState, event.bState, sample.status,
+      event.bStatus, time.Year, time.Month, time.Day, time.Hour, time.Min, time.Sec, time.mSec));
+  return true;
+}
+
+void PointFields::update(Point& point, Run& run) {
+  std::optional<Sample> sample = SampleOf(port_, point.kind, point.entry);
+  if (!sample || !sample->updated) return;
+  const POINT_KIND& kind = *KindOf(point.kind);
+  BYTE& changeFlag = StoredPoint(kind, port_.commid, point.entry, 0)[kind.provChangeAt];
+  const Reading& reading = sample->reading;
+  // Not every change raises the flag: a point's validity doesn't, nor a counter's long reading.
+  const std::string source = Encode(reading, 0);
+  const bool changed = source != point.seen;
+  const bool event = takeEvent(point, *sample, run);
+  if (run.ready ? !event && !changed && !changeFlag && !run.full : reading.invalid == point.invalid)
+    return;
+
+  const bool ownTime = point.kind != PNT_FIX && IsIec61850Client(sample->link.port);
+  if (server_.writeValue(point.variable, StructureOf(reading.kind),
+                         Encode(reading, ownTime ? getdatetime(sample->time) : run.now)) !=
+      ua::kGood)
+    return run.log.push_back(
+        Format("%s: Failed to update publish value. Node number: %d", run.who, point.entry + 1));
+  changeFlag = 0;
+  point.invalid = reading.invalid;
+  // A change of the source that its events haven't shown follows them.
+  if (!event || source == Encode(reading, 0)) point.seen = source;
+
+  if (!run.full) return;
+  const char* record = NamesOf(point.kind).record;
+  if (sample->CdcType.empty())
+    run.log.push_back(Format("%s: %s[point = %d].CdcType = ", run.who, record, point.entry + 1));
+  run.log.push_back(Format("%s: %s[point = %d], name = %s, quality = %d, value = %lld, %g", run.who,
+                           record, point.entry + 1, sample->name, reading.invalid,
+                           static_cast<long long>(reading.whole), double{reading.real}));
+}
+
+}  // namespace uapubsub

@@ -1,0 +1,170 @@
+#include "drivers/cloud/mqtt_pubsub_uaopc/netfile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <vector>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/paths.h"
+#include "driverkit/format.h"
+#include "driverkit/loadfile.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/port.h"
+#include "point/pointimage_kinds.h"
+
+namespace uapubsub {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Entry {
+  std::string name;
+  std::string path;
+  struct stat status;  // of a link, its own
+};
+
+// By name. Nothing, with errno, when the folder can't be read.
+std::optional<std::vector<Entry>> List(const std::string& folder) {
+  const std::unique_ptr<DIR, int (*)(DIR*)> open(opendir(folder.c_str()), closedir);
+  if (!open) return std::nullopt;
+  std::vector<Entry> entries;
+  while (const dirent* found = readdir(open.get())) {
+    Entry entry{found->d_name, folder + "/" + found->d_name, {}};
+    if (entry.name != "." && entry.name != ".." && lstat(entry.path.c_str(), &entry.status) == 0)
+      entries.push_back(std::move(entry));
+  }
+  std::ranges::sort(entries, {}, &Entry::name);
+  return entries;
+}
+
+std::string Root() { return FilePath(paths::kNetFileFolder); }
+
+std::string DeviceFolder(int commid, int deviceidx) {
+  return Root() + kit::Format("/provport%03d_device%03d", commid + 1, deviceidx + 1);
+}
+
+bool IsOwned(const std::string& folder) {
+  for (int i = 0; i < GetValidPortNum(); ++i) {
+    const int commid = GetValidPort(i);
+    if (!IsForwarding(commid) || std::string_view(DriverOf(commid).ProtocolName) != kProtocol)
+      continue;
+    for (int device = 0; device < SioParam[commid].m_psVelox->rtu_num; ++device)
+      if (folder == DeviceFolder(commid, device)) return true;
+  }
+  return false;
+}
+
+// Logs how a removal went.
+bool Told(const char* what, const std::string& path, int result) {
+  if (result == 0)
+    VLOG("%s %s succeed\n", what, path.c_str());
+  else
+    VLOG("%s %s failed, %s\n", what, path.c_str(), std::strerror(errno));
+  return result == 0;
+}
+
+}  // namespace
+
+std::string NetfileFolder(const char* made, int commid, int deviceidx, int provport) {
+  std::vector<std::string> levels{Root()};
+  if (commid >= 0) {
+    levels.push_back(DeviceFolder(commid, deviceidx));
+    levels.push_back(levels.back() + kit::Format("/port%03d", provport + 1));
+  }
+  for (const std::string& level : levels)
+    if (mkdir(level.c_str(), 0777) == 0) VLOG("%s = %s\n", made, level.c_str());
+  return levels.back();
+}
+
+std::optional<WaitingFile> GetAndJudgeMqtt_pubsub_uaopcFileName(
+    int commid, int deviceidx, int provport, const std::set<std::string>& passedOver) {
+  const std::string folder = NetfileFolder(
+      "GetAndJudgeMqtt_pubsub_uaopcFileName: mkdir, tmpfilepath", commid, deviceidx, provport);
+  std::optional<WaitingFile> oldest;
+  for (const Entry& entry : List(folder).value_or(std::vector<Entry>{})) {
+    const std::size_t dot = entry.name.find('.');
+    const std::string type = dot == std::string::npos ? "zip" : entry.name.substr(dot + 1);
+    if (!S_ISREG(entry.status.st_mode) || (type != "json" && type != "zip") ||
+        passedOver.contains(entry.path))
+      continue;
+    if (!oldest || entry.status.st_mtime < oldest->time)
+      oldest = {entry.path, entry.name.substr(0, dot), type, entry.status.st_ctime};
+  }
+  return oldest;
+}
+
+void GetAndDeleteUnusedNetfileSubDir() {
+  for (const Entry& entry : List(Root()).value_or(std::vector<Entry>{})) {
+    const char* path = entry.path.c_str();
+    if (S_ISLNK(entry.status.st_mode)) {
+      VLOG("GetAndDeleteUnusedNetfileSubDir: link file, %s\n", path);
+    } else if (S_ISREG(entry.status.st_mode)) {
+      Told("GetAndDeleteUnusedNetfileSubDir: removed", entry.path, unlink(path));
+    } else if (S_ISDIR(entry.status.st_mode) && !IsOwned(entry.path)) {
+      const bool gone = removeDirectory(entry.path);
+      VLOG("GetAndDeleteUnusedNetfileSubDir: deleted %s %s\n", path, gone ? "succeed" : "failed");
+    }
+  }
+}
+
+bool removeDirectory(const std::string& path) {
+  const auto entries = List(path);
+  if (!entries) return Told("removeDirectory: open", path, -1);
+  for (const Entry& entry : *entries) {
+    if (S_ISDIR(entry.status.st_mode)) {
+      VLOG("removeDirectory: recursed tmpfilepath = %s\n", entry.path.c_str());
+      if (!removeDirectory(entry.path)) return false;
+    } else if (!Told("removeDirectory: removed", entry.path, unlink(entry.path.c_str()))) {
+      return false;
+    }
+  }
+  return Told("removeDirectory: rmdir", path, rmdir(path.c_str()));
+}
+
+int specialFilter(const dirent* entry) {
+  const std::string_view name = entry->d_name;
+  return name != "." && name != ".." && (entry->d_type & DT_REG) == 0;
+}
+
+void GetMqttOpcPubSubFileFromDSFileSystem(const std::string& member, const std::string& file) {
+  const std::string content = file.empty() ? "" : kit::loadFile(member);
+  if (content.empty()) return;
+  if (std::ranges::count(fs::path(file), "..") != 0)
+    return VLOG("%s: %s leaves its folder, and isn't written\n", __func__, file.c_str());
+  // The flash is spared, and the start with it, when nothing has changed.
+  const std::string path = FilePath(file);
+  if (ReadFile(path, content.size() + 1) != content || chmod(path.c_str(), 0600) != 0)
+    ReplaceFile(__func__, path, content, 0600);
+}
+
+std::optional<std::string> ReadFile(const std::string& path, std::size_t most) {
+  const File file(std::fopen(path.c_str(), "rbe"));
+  struct stat status {};
+  if (!file || fstat(fileno(file.get()), &status) != 0) return std::nullopt;
+  std::string content(std::min(most, static_cast<std::size_t>(status.st_size)), '\0');
+  if (std::fread(content.data(), 1, content.size(), file.get()) != content.size())
+    return std::nullopt;
+  return content;
+}
+
+bool ReplaceFile(const char* who, const std::string& path, std::string_view content, int mode) {
+  const std::string beside = path + ".part";
+  unlink(beside.c_str());
+  const int fd = open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+  const bool written = fd >= 0 && WriteAll(fd, content.data(), content.size()) && fsync(fd) == 0 &&
+                       rename(beside.c_str(), path.c_str()) == 0;
+  if (!written) {
+    VLOG("%s: %s destfilename = %s failure, errstring = %s\n", who, fd < 0 ? "open" : "fwrite",
+         path.c_str(), std::strerror(errno));
+    unlink(beside.c_str());
+  }
+  if (fd >= 0) close(fd);
+  return written;
+}
+
+}  // namespace uapubsub

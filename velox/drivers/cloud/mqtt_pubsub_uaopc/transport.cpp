@@ -1,0 +1,149 @@
+#include "drivers/cloud/mqtt_pubsub_uaopc/transport.h"
+
+#include <algorithm>
+
+#include "base/lock.h"
+#include "base/log.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/connection.h"
+
+namespace uapubsub {
+namespace {
+
+using ua::pubsub::BrokerTransport;
+
+constexpr std::size_t kLongestTopic = 143, kLongestWithSuffix = 125;
+constexpr double kCreationRetry = 5000;  // milliseconds
+// So few that the values and events of all devices pass between a file's chunks.
+constexpr std::size_t kChunksUnderWay = 4;
+
+constexpr ua::Status kBadArgumentsMissing = 0x80760000, kBadNotImplemented = 0x80400000;
+
+// Data or meta; time series, events or files. By UA_DataSetMessageType.
+constexpr const char* kSuffixes[] = {"d/t", "d/t", "d/f", "d/f", "d/e", "d/e",
+                                     "d/f", "d/f", "m/t", "m/e", "m/f"};
+
+}  // namespace
+
+std::string TopicOf(std::string_view prefix, std::string_view queueName,
+                    UA_DataSetMessageType type) {
+  std::string topic = std::string(prefix).append(queueName).substr(0, kLongestTopic);
+  if (topic.size() <= kLongestWithSuffix) topic.append("/o/opcua/v3/u/").append(kSuffixes[type]);
+  return topic;
+}
+
+void UA_uaQos_toMqttQos(ua::pubsub::Guarantee uaQos, BYTE& qos) {
+  using enum ua::pubsub::Guarantee;
+  if (uaQos == kBestEffort || uaQos == kAtMostOnce) qos = 0;
+  if (uaQos == kAtLeastOnce) qos = 1;
+  if (uaQos == kExactlyOnce) qos = 2;
+}
+
+MqttChannel::MqttChannel(Port& port, Device& device)
+    : port_(port), device_(device), creation_{kCreationRetry} {
+  VLOG("TransportLayerMQTT_addChannel: PubSub MQTT channel requested.\n");
+  {
+    const VeloxLock lock;
+    device.channel = UA_PUBSUB_CHANNEL_CLOSED;
+  }
+  if (creation_.due(ua::Milliseconds())) mqtt_uaopc_init_connect(port, device.index);
+  VLOG("UA_PubSubChannelMQTT_open[commid = %d, devidx = %d]: newChannel->state = %d\n",
+       port.commid + 1, device.index + 1, UA_PUBSUB_CHANNEL_CLOSED);
+}
+
+void MqttChannel::close() {
+  std::unique_ptr<MqttClient> last;  // its goodbye may take a second: after the lock has gone
+  const VeloxLock lock;
+  if (!device_.channel) return;
+  if (ready()) UA_Log_Stdout(ua::LogLevel::kInfo, "server", "PubSub MQTT: Closing PubSubChannel.");
+  device_.channel.reset();
+  if (std::ranges::any_of(port_.m_psDevices, [](const Device& one) { return !!one.channel; }))
+    return;
+  last = std::move(port_.client);
+  port_.connected = false;
+}
+
+bool MqttChannel::ready() const {
+  const VeloxLock lock;
+  return device_.channel == UA_PUBSUB_CHANNEL_RDY;
+}
+
+std::optional<unsigned> MqttChannel::session() {
+  if (creation_.due(ua::Milliseconds())) mqtt_uaopc_init_connect(port_, device_.index);
+  const VeloxLock lock;
+  FollowConnection(port_);
+  return port_.connected ? std::optional(port_.losses) : std::nullopt;
+}
+
+// With the port's QoS and retain flag, whatever a device's line or a writer asks for.
+int MqttChannel::uaopcpublish(const std::string& topic, std::string_view data,
+                              MqttReceipt* receipt) {
+  const std::optional<std::string> payload = port_.cipher.encrypt(data);
+  if (!payload) {
+    VLOG("uaopcpublish: commid = %d encode failure, nothing is sent\n", port_.commid + 1);
+    return -1;
+  }
+  if (port_.cipher.aes_type == cloud::kAesEcb && !port_.cipher.aes_key.empty())
+    VLOG("final_length - %zu the result:%.64s\r\n", payload->size(), payload->c_str());
+  const VeloxLock lock;
+  return port_.client ? port_.client->publish(topic, *payload, receipt) : MqttClient::kDisconnected;
+}
+
+ua::Status MqttChannel::send(const ua::pubsub::Connection& connection,
+                             const BrokerTransport& settings, std::string_view message) {
+  const UA_DataSetMessageType type = connection.dataSetMessageType;
+  const bool file = type == UA_DATASETMESSAGE_FILE_DATAKEYFRAME;
+  if (file && chunks_.size() >= kChunksUnderWay) return ua::kBadResourceUnavailable;
+  {
+    const VeloxLock lock;
+    if (SetChannel(device_, port_.connected))
+      LogChannel("UA_PubSubChannelMQTT_send", port_.commid + 1, device_.index + 1, port_.connected);
+  }
+  MqttReceipt receipt;
+  const int code = uaopcpublish(TopicOf(port_.topicnameprefix, settings.queueName, type), message,
+                                file ? &receipt : nullptr);
+  if (code == MqttClient::kNoRoom) return ua::kBadResourceUnavailable;
+  if (code != 0) {
+    UA_Log_Stdout(ua::LogLevel::kError, "server", "PubSub MQTT: Publish failed");
+    VLOG("UA_PubSubChannelMQTT_send: PubSub MQTT: Publish failed.\n");
+    return ua::kBadConnectionRejected;
+  }
+  if (file) {
+    chunks_.push_back(receipt);
+    lastChunk_ = connection.chunkFinishFlag;
+  }
+  return ua::kGood;
+}
+
+MqttDelivery MqttChannel::takeFileDelivery() {
+  for (; !chunks_.empty(); chunks_.pop_front()) {
+    const MqttDelivery delivery = *chunks_.front();
+    if (delivery == MqttDelivery::kDelivered) continue;
+    if (delivery == MqttDelivery::kFailed) {
+      chunks_.clear();
+      lastChunk_ = false;
+    }
+    return delivery;
+  }
+  return std::exchange(lastChunk_, false) ? MqttDelivery::kDelivered : MqttDelivery::kPending;
+}
+
+ua::Status MqttChannel::regist(const BrokerTransport* settings) const {
+  if (!ready()) {
+    UA_Log_Stdout(ua::LogLevel::kError, "server", "PubSub MQTT regist failed. Channel closed.");
+    return ua::kBadConnectionClosed;
+  }
+  if (settings == nullptr) return kBadArgumentsMissing;
+  VLOG("UA_PubSubChannelMQTT_regist: PubSub MQTT register\n");
+  return settings->queueName.empty() ? ua::kBadInvalidArgument : ua::kGood;
+}
+
+ua::Status MqttChannel::unregist(const BrokerTransport* settings) const {
+  if (!ready()) {
+    VLOG("UA_PubSubChannelMQTT_unregist: PubSub MQTT unregister failed. Channel closed.\n");
+    return ua::kBadConnectionClosed;
+  }
+  VLOG("UA_PubSubChannelMQTT_unregist: PubSub MQTT unregister\n");
+  return settings == nullptr ? kBadArgumentsMissing : kBadNotImplemented;
+}
+
+}  // namespace uapubsub
