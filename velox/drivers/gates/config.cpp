@@ -11,17 +11,18 @@
 #include "driverkit/items.h"
 #include "drivers/gates/gates.h"
 
-#define GATE_HELP(name)                                                                           \
-  {                                                                                               \
-    "*******" name "规约开始*******", "装置状态输入厂站端口号=0", "装置状态输入厂站起始点号=0",   \
-        "离线重试时间=180", "判断装置离线时间=120", "透传对等端口=0",                             \
-        "通讯栈类型=1-HTTP+JSON, =2-TCP", "心跳周期=60", "区域编号=00000",                        \
-        "区域类型=1-工地，=2-受纳场", "综合网关编号=GW0001", "主机域名或IP地址=platform.example", \
-        "装置数量=1", "闸机编号=G0001", "闸机类型=1-进场闸机，2-出厂闸机",                        \
-        "*******" name "规约结束*******", ""                                                      \
-  }
-const char* const gpStrCpsbConfigInfo[] = GATE_HELP("Cpsb");
-const char* const gpStrCpsbSmzzjConfigInfo[] = GATE_HELP("CpsbSmzzj");
+// clang-format off
+#define GATE_HELP \
+  "装置状态输入厂站端口号=0", "装置状态输入厂站起始点号=0", "离线重试时间=180", \
+  "判断装置离线时间=120", "透传对等端口=0", "通讯栈类型=1-HTTP+JSON, =2-TCP", "心跳周期=60", \
+  "区域编号=00000", "区域类型=1-工地，=2-受纳场", "综合网关编号=GW0001", \
+  "主机域名或IP地址=platform.example", "装置数量=1", "闸机编号=G0001", \
+  "闸机类型=1-进场闸机，2-出厂闸机"
+// clang-format on
+const char* const gpStrCpsbConfigInfo[] = {"*******Cpsb规约开始*******", GATE_HELP,
+                                           "*******Cpsb规约结束*******", ""};
+const char* const gpStrCpsbSmzzjConfigInfo[] = {"*******CpsbSmzzj规约开始*******", GATE_HELP,
+                                                "*******CpsbSmzzj规约结束*******", ""};
 
 namespace gates {
 namespace {

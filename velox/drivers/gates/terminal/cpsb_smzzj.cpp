@@ -1,6 +1,8 @@
 // CPSBANDSMZZJ has three routes. Version 0 passes requests to the platform, as CPSB does. The other
 // versions hand out keys themselves and upload the records of registered gates through their peer,
 // an MQTT port; without a peer they only take note.
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/format.h"

@@ -1,0 +1,239 @@
+// Terminals at port 0, and their platform behind port 1.
+#include <random>
+
+#include "drivers/gates/gates.h"
+#include "drivers/gates/line.h"
+#include "drivers/gates/platform/offline.h"
+#include "drivers/gates/terminal/registry.h"
+#include "gatebench.h"
+
+namespace {
+
+using namespace gates;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+GateBench Relay(int version, const char* periods = "0,0,0,0,0") {
+  return GateBench({GateLine{2, false, version}, GateLine{1, true, version, periods}});
+}
+
+const std::string kPlateLines = "Accept:text/plain\r\nAccept-Encoding:identity\r\n";
+const std::string kTurnstileLines =
+    "Accept:*/*\r\nAccept-Encoding:identity\r\nAccept-Language:zh-CN\r\n";
+
+TEST(GateRelay, CpsbWritesItsOwnHeads) {
+  GateBench bench = Relay(-1);
+  bench.get("/gsk?IOTGateNo=X&RegionNo=R2&GateNo=G7&GateType=2");
+  EXPECT_EQ(bench.next(1), "GET " + kApi +
+                               "/gsk?IOTGateNo=X&RegionNo=R2&GateNo=G7&GateType=2 HTTP/1.1\r\n"
+                               "Accept:text/plain\r\nHost:h:80\r\nConnection:keep-alive\r\n"
+                               "Accept-Encoding:identity\r\n\r\n");
+  for (const int commid : {0, 1}) {
+    EXPECT_EQ(bench.port(commid).m_szRegionNo, "R2");
+    EXPECT_THAT(bench.port(commid).gates[0].number, testing::ElementsAre("I1", "G7", "", ""));
+  }
+  bench.reply(kAccepted, 1);
+  EXPECT_EQ(bench.next(), "HTTP/1.1 200 X\r\nContent-Length: 45\r\n\r\n" + kAccepted);
+  EXPECT_EQ(bench.port().key[kExit], "K");
+
+  bench.post("/enduV2", "{}");
+  EXPECT_EQ(bench.next(1), "POST " + kApi + "/endu HTTP/1.1\r\nHost:h:80\r\n" +
+                               "Content-Type:application/json\r\n" + kPlateLines +
+                               "Content-Length:2\r\n\r\n{}");
+  bench.get("/reg");
+  bench.post("/msgsts", "no JSON");
+  EXPECT_EQ(bench.next(),
+            "HTTP/1.1 200 OK\r\nContent-Type:application/json\r\n" + kPlateLines +
+                "Content-Length:64\r\n\r\n"
+                R"({"Code": "00000","Message": "Request Success","Content": "NULL"})");
+}
+
+TEST(GateRelay, TurnstilesTeachTheirNumbersAndGetTheGatewaysIntoTheirQuery) {
+  GateBench bench = Relay(0);
+  bench.port(1).m_szIOTGateNo = "GW 1";
+  bench.port().gates[0].number[kPersonEntry] = std::string(19, '8');
+  bench.get("/x/gsk?RegionNo=1&GateNo=G1&GateDirection=0&GateType=3");
+  EXPECT_EQ(bench.next(1),
+            "GET " + kApi +
+                "/gsk?RegionNo=1&IOTGateNo=GW%201&GateNo=G1&GateDirection=0&GateType=3 HTTP/1.1\r\n"
+                "Host:h:80\r\nConnection:keep-alive\r\n" +
+                kTurnstileLines + "\r\n");
+  bench.reply(kAccepted + "\r\n", 1);
+  EXPECT_EQ(bench.nextBody(), kAccepted);
+  EXPECT_EQ(bench.port().key[kPersonEntry], "K");
+
+  // Only an exit through the gate that was taken for the entry swaps the two.
+  for (const auto& [gate, in, out] :
+       {std::tuple{"PO", "G1", "PO"}, {"G1", "PO", "G1"}, {"G1", "PO", "G1"}}) {
+    bench.post("/endx", R"({"BaseInfo":{"Direction":"1","GateNo":")" + std::string(gate) + "\"}}");
+    EXPECT_THAT(bench.port().gates[0].number, testing::ElementsAre("I1", "O1", in, out));
+    EXPECT_EQ(Target(bench.next(1)), "/endx");
+    bench.reply("{}", 1, 500);
+    EXPECT_THAT(bench.nextBody(), HasSubstr("\"数据接口错误"));
+  }
+}
+
+TEST(GateRelay, WhatTheGatewayAnswersItself) {
+  GateBench bench = Relay(0);
+  const std::string sent = R"("Code": "00000","Message": "下传成功","Content": "NULL"})";
+  const std::string cases[][3] = {
+      {"/uctl", R"({"BaseInfo":[{"userId":"U\"1"},{}]})",
+       R"([{"userId":"U\"1",)" + sent + ",{" + sent + "]"},
+      {"/dctl", "{}", ""},
+      {"/msgsts", "", R"({"Code": "00000","Message": "上传成功","Content": "消息接收成功"})"},
+      {"/else?a=/reg", "{}",
+       R"({"Code": "00001","Message": "数据上传失败","Content": "使用了不支持的接口"})"},
+      {"/ugs", R"({"Md5Info":"0","BaseInfo":{"GateNo":"I1","Status":7}})",
+       R"({"Code": "00001","Message": "上传失败","Content": "设备状态接收失败"})"},
+      {"/ugs", R"({"Md5Info":"0","BaseInfo":{"GateNo":"I1","Status":7,"UpdateTime":null}})",
+       R"({"Code": "00004","Message": "请求信息被篡改","Content": "设备状态接收失败"})"}};
+  for (const auto& [target, body, answer] : cases) {
+    bench.post(target, body);
+    EXPECT_EQ(bench.nextBody(), answer) << target;
+  }
+  EXPECT_EQ(bench.port().m_iGateStatus, 0);
+  EXPECT_EQ(bench.next(1), "");
+}
+
+TEST(GateRelay, ARequestIsRepeatedOnNewConnectionsAndThenGivenUp) {
+  GateBench bench = Relay(-1);
+  bench.post("/endu", "{}");
+  bench.post("/exdu", "{}");
+  for (int sends = 0; sends < 3; ++sends) {
+    EXPECT_EQ(Target(bench.next(1)), "/endu");
+    EXPECT_EQ(bench.next(1, 3s), "");
+    ASSERT_NE(SioParam[1].OpenFlag, kPortOpen);
+    bench.open(1);
+  }
+  EXPECT_EQ(Target(bench.next(1)), "/exdu");
+  EXPECT_EQ(+SioParam[1].LostSyncCnt, 5U);
+
+  // The server will close this connection, so the next request waits for another.
+  bench.post("/viu", "{}");
+  bench.say("HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n{}", 1);
+  EXPECT_EQ(bench.next(1), "");
+  bench.open(1);
+  EXPECT_EQ(Target(bench.next(1)), "/viu");
+
+  for (int i = 0; i < 300; ++i) bench.post("/endu", "{}");
+  EXPECT_EQ(bench.port(1).line.waiting.size(), kMostWaiting);
+}
+
+TEST(GateRelay, OnlySilenceClosesAConnection) {
+  GateBench bench({GateLine{.peer = 2, .gates = 2}, GateLine{1, true}});
+  for (int i = 0; i < 3; ++i) {
+    bench.run(110s);
+    ASSERT_EQ(SioParam[0].OpenFlag, kPortOpen);
+    bench.post("/msgsts", "{}");
+  }
+  bench.run(121s);
+  EXPECT_NE(SioParam[0].OpenFlag, kPortOpen);
+}
+
+TEST(GateRelay, ThePlatformHearsHowLongTheTerminalsHaveBeenSilent) {
+  GateBench bench = Relay(0, "0,2,1,0,1");
+  bench.port(1).m_szIOTGateNo = "GW";
+  for (const char* turn :
+       {"I1&IOTStatus=0", "PI&IOTStatus=0", "PO&IOTStatus=1", "I1&IOTStatus=1"}) {
+    EXPECT_EQ(Target(bench.next(1, 3s)),
+              "/iotugs?RegionNo=R1&RegionType=2&IOTGateNo=GW&GateNo=" + std::string(turn) +
+                  "&Status=0&UpdateTime=DAY%20TIME&Description=status");
+    bench.reply(kAccepted, 1);
+  }
+  bench.post("/vpids", "{}");
+  EXPECT_EQ(Target(bench.next(1)), "/vpids");
+  bench.reply(kAccepted, 1);
+  EXPECT_THAT(bench.next(1, 3s), HasSubstr("GateNo=PI&IOTStatus=0"));
+}
+
+TEST(GateRegistry, TakesOnlyWhatIsSaidAndFit) {
+  GateBench bench = Relay(0);
+  const std::string list = "/opt/reg_cpsbsmzzj_data", region = "/reg?RegionNo=R&RegionType=4";
+  const std::string both = "1,A,7,3,0,0,900\n1,B,7,3,0,1,0\n";
+  const std::string steps[][3] = {
+      {region + "&GateNo=A&GateType=3&GatePort=7&HttpServerPort=900", "成功", "1,A,7,3,0,0,900\n"},
+      {region + "&GateNo=B&GateType=3&GatePort=7&HttpServerPort=70000", "成功", both},
+      {region + "&GateNo=A&GateType=3", "成功", both},
+      {"/reg?RegionNo=R&GateNo=A&GateType=3", "失败", both},
+      {region + "&GateNo=C,1&GateType=3", "失败", both},
+      {region + "&GateNo=C%0A1&GateType=3", "失败", both},
+      {region + "&IOTGateNo=C&GateType=3", "失败", both}};
+  for (const auto& [target, outcome, text] : steps) {
+    bench.get(target);
+    EXPECT_THAT(bench.nextBody(), HasSubstr("注册" + outcome)) << target;
+    EXPECT_EQ(bench.file(list), text) << target;
+  }
+  EXPECT_EQ(bench.port().m_iRegionType, 4);
+
+  bench.write(list, "not written again");
+  bench.get(steps[0][0]);
+  EXPECT_EQ(bench.file(list), "not written again");
+
+  bench.post("/endu",
+             R"({"BaseInfo":{"GateNo":"A","Iostate":"3","RegionNo":"R9","RegionType":"5"}})");
+  EXPECT_EQ(bench.file("/opt/reg_cpsb_data"), "A,7,3,0,3,R9,5\nB,7,3,0,1,R9,5\n");
+
+  std::string full = "short,line\n2,A17,1,1,0,1\n";
+  for (std::size_t i = 1; i < kMostRegistered; ++i)
+    full += "1,N" + std::to_string(i) + ",0,3,0,0,0\n";
+  bench.write(list, full);
+  CPSBSMZZJReadGlobalConfig();
+  EXPECT_EQ(RegisteredGate("A17")->HttpServerPort, 39854);
+  bench.get(steps[0][0]);
+  EXPECT_EQ(RegisteredGate("A"), nullptr);
+}
+
+TEST(GateHistory, TheOldestFilesGiveWayAndNoneReplacesAnother) {
+  GateBench bench = Relay(0);
+  for (int i = 2000; i >= 1000; --i)
+    bench.write("/opt/dov/cpsb/20230101000000" + std::to_string(i), "{}");
+  bench.post("/exdu", "{\r\n\"BaseInfo\":{\"a\":{\"b\":1}\r\n,\"GateNo\":\"X\"}\r\n}");
+  bench.post("/endu", R"({"BaseInfo":{"GateNo":"Y"}})");
+  std::map<std::string, std::string> files;
+  for (const auto& entry : fs::directory_iterator(FilePath("/opt/dov/cpsb")))
+    files[entry.path().filename()] =
+        bench.file("/opt/dov/cpsb/" + entry.path().filename().native());
+  EXPECT_EQ(files.size(), 1001U);
+  EXPECT_EQ(files.begin()->first, "202301010000001002");
+  EXPECT_EQ(files.rbegin()->second, R"({"GateNo":"Y","Iostate":"1"})");
+  EXPECT_EQ(std::next(files.rbegin())->second, R"({"a":{"b":1},"GateNo":"X","Iostate":"2"})");
+  EXPECT_THAT(bench.port().gates[0].number, testing::ElementsAre("Y", "X", "PI", "PO"));
+}
+
+TEST(GateRelay, AStoredRequestGetsThePlatformsHost) {
+  GateBench bench = Relay(-1);
+  WriteOfflineCpsbPacketDataBuf(bench.port(),
+                                {0, "POST /x HTTP/1.1\r\nhost: a:1\r\nA:b\r\n\r\n{}"});
+  EXPECT_EQ(bench.next(1), "POST /x HTTP/1.1\r\nHost:h:80\r\nA:b\r\n\r\n{}");
+  EXPECT_THAT(bench.nextBody(), HasSubstr("00000"));
+}
+
+// The table's hostile bytes reach a port that has no platform.
+TEST(GateRelay, MangledConversationsCostOnlyThemselves) {
+  const char* targets[] = {"/reg", "/gsk",  "/endu", "/exduV2", "/viu",
+                           "/vis", "/endx", "/ugs",  "/pic"};
+  std::mt19937 random(1);
+  const auto mangled = [&random](std::string text) {
+    for (int n = random() % 3; n > 0; --n)
+      text[random() % text.size()] = "\"{}[]&=,%09-\xE4"[random() % 13];
+    return text;
+  };
+  for (const int version : {-1, 0}) {
+    GateBench bench = Relay(version);
+    for (int i = 0; i < 500; ++i) {
+      bench.post(
+          targets[random() % std::size(targets)] +
+              mangled("?RegionNo=R&GateNo=PI&GateType=" + std::to_string(random() % 5)),
+          mangled(
+              R"({"Md5Info":"0","BaseInfo":{"GateNo":"PI","Status":1,"Direction":1,"UpdateTime":""}})"));
+      bench.run(30ms);
+      bench.reply(mangled(kAccepted), 1, i % 2 ? 200 : 500);
+    }
+    bench.run(3s);
+    bench.sent();
+    bench.post("/msgsts", "{}");
+    EXPECT_THAT(bench.nextBody(), HasSubstr("00000"));
+  }
+}
+
+}  // namespace
