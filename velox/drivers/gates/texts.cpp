@@ -24,9 +24,12 @@ constexpr char kTurnstileLines[] =
 std::string HostLine(std::string_view host) { return "Host:" + std::string(host) + "\r\n"; }
 
 std::string WithBody(const std::string& head, Flavour flavour, std::string_view body) {
-  return head + kContentType +
-         (flavour == Flavour::kPlate ? std::string(kAcceptText) + kIdentity : kTurnstileLines) +
-         "Content-Length:" + std::to_string(body.size()) + "\r\n\r\n" + std::string(body);
+  std::string text = head + kContentType;
+  if (flavour == Flavour::kPlate)
+    text.append(kAcceptText).append(kIdentity);
+  else
+    text.append(kTurnstileLines);
+  return text.append(kit::Format("Content-Length:%zu\r\n\r\n", body.size())).append(body);
 }
 
 std::string SecondsOf(const DAY_TIME& t) {

@@ -221,7 +221,7 @@ void MakeSMZZJControlDataPacket(Port& port, int index, int controltype, int oper
   if (kind.user) base.add("userId", gate.person.id);
   if (kind.picture) {
     const auto picture =
-        ReadPicture(port, std::string(paths::kGatePictureFolder) + paths::kPersonPhotograph);
+        ReadPicture(port, kit::Format("%s%s", paths::kGatePictureFolder, paths::kPersonPhotograph));
     if (!picture) return;
     base.add("picture", *picture);
     if (gate.vehicle[kEntry].imageType == 0) gate.vehicle[kEntry].imageType = 1;
