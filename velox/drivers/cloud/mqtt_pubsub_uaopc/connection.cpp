@@ -50,6 +50,7 @@ void mqtt_uaopc_init_connect(Port& port, int deviceidx) {
   auto client =
       MqttClient::Create(port.commid, opts, {kConnectTimeout, port.enableServerCertAuth != 0});
   log(client ? "create client success" : "Failed to create client");
+  if (client) log("connect finished, return code Success");
   const VeloxLock lock;
   port.client = std::move(client);
   port.losses = 0;

@@ -125,12 +125,14 @@ void mqttpubsubuaopc_main(Port& port, Device& device, int provport, kit::Stop& s
   };
   if (!Introduce(port, device, provport, elapsed)) return;
   const std::string &host = port.opts.host, &number = port.opts.port;
+  const char* noHost = number.empty() ? "loacalhost" : "localhost";  // only ever logged
   VLOG("mqttpubsubuaopc_main: opc.mqtt://%s:%s, commid = %d\n",
-       host.empty() ? "localhost" : host.c_str(), number.empty() ? "1883" : number.c_str(),
+       host.empty() ? noHost : host.c_str(), number.empty() ? "1883" : number.c_str(),
        port.commid + 1);
   MqttChannel channel(port, device);
   DeviceServer server(port, device, channel);
   elapsed("UA_Server_new after");
+  elapsed("UA_Server_getConfig after");
   building.reset();
   Run(server, channel, stop);
 }

@@ -1,0 +1,316 @@
+// The driver without a broker. Port 1 is a Modbus port that is never polled, so the workers of
+// port 2 only wait, and a test builds a device's server itself.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <utime.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/json.h"
+#include "base/paths.h"
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/identity.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/transport.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/worker.h"
+#include "point/pointimage.h"
+#include "point/tables.h"
+#include "stacks/opcua/codec.h"
+#include "support/portbench.h"
+
+namespace uapubsub {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char kDevices[] = "2,MODBUS,1,F,M,N,1-2-3,0,,2,varnel,1,G,M,N,4,0,1.5,,end";
+constexpr char kUnits[] = "end\r\nrtubegin,2,3,2,1,1,3,1,1,1,0,0,0,0,One,,,,Two,,,";
+constexpr char kTemplate[] = R"({"ProdIdentity":{"vendorname":""},"ProductComponentsTable":[
+  {"ProductCompName":"","ProdCompSerialNumber":"?","ProdCompVersion":"?"},{},{},{}],
+  "ProdCompTableLastChange":""})";
+
+// Items by their number from 0.
+std::string Line(std::map<int, std::string> items, const std::string& devices = kDevices) {
+  std::string line;
+  for (int i = 0; i < 30; ++i) line += items[i] + ",";
+  return line + devices;
+}
+
+BenchPort Sized(BenchPort port) {
+  port.analogs = 4, port.digitals = 3, port.counters = port.sams = 1, port.fixes = 3;
+  port.controls = port.setpoints = 0;
+  port.points += kUnits;
+  return port;
+}
+
+struct NoBroker : ua::pubsub::Channel {
+  std::optional<unsigned> session() override { return std::nullopt; }
+  ua::Status send(const ua::pubsub::Connection&, const ua::pubsub::BrokerTransport&,
+                  std::string_view) override {
+    return ua::kBadConnectionClosed;
+  }
+};
+
+struct Site {
+  explicit Site(const std::string& line = Line({}), PortBench::Files files = {})
+      : bench({Sized({.protocol = "MODBUS",
+                      .settings = "0,0,a,1,0,3,30,0,0,0,end",
+                      .points = "1,MV,,,,,,0,,,,,1,1,INS,,,,,,0,,,,,1,1,BCR,,,2,,,0,,,,,2,"
+                                ",,,0.5,,,,,,1,,,,,,,,,,1,,0,1,,,,,,1,,1,1,,,,,,1,,2,1,,,,,,1,"
+                                "CDCTYPE,3,SPC,1,DPS,2,"}),
+               Sized({.protocol = kProtocol,
+                      .settings = line,
+                      .forwarding = true,
+                      .points = "1,1,,4,1,1,0,3,1,1,,1,1,1,,1,1,1,,0,1,,3,"})},
+              std::move(files)),
+        port(*PortOf(1)) {
+    for (Device& device : port.m_psDevices) device.worker.stop();
+  }
+
+  // The first device, as if its broker were there.
+  void build() {
+    server.emplace(port, port.m_psDevices[0], channel);
+    port.connected = true;
+    port.m_psDevices[0].channel = UA_PUBSUB_CHANNEL_RDY;
+  }
+  void run(int runs = 1) {
+    for (int i = 0; i < runs; ++i) {
+      AdvanceTestClock(1);
+      server->points.valueUpdateCallbackForTimeSeries();
+      server->points.valueUpdateCallbackForEvent(2);
+    }
+  }
+  std::string body(const char* point) {
+    const ua::NodeId id{1, std::string("002_001") + point};
+    return ua::Decoder(server->publisher.nodes().read(id).value.body).object().body;
+  }
+  // Its quality, and its bytes behind the time.
+  std::string shown(const char* point) {
+    const std::string bytes = body(point).erase(1, 11);
+    return ToHex(reinterpret_cast<const BYTE*>(bytes.data()), bytes.size());
+  }
+  ua::DateTime time(const char* point) { return ua::Decoder(body(point).substr(4)).time(); }
+
+  PortBench bench;
+  Port& port;
+  NoBroker channel;
+  std::optional<DeviceServer> server;
+};
+
+void Event(int point, BYTE status) {
+  SOE_DEF event{.bStatus = status, .bState = 1, .SoeTime = {.Year = 2020, .Month = 1, .Day = 1}};
+  SetPntMsg(0, point, &event, PNT_DI, PNT_SOE_RING);
+}
+
+TEST(UaPubSubConfig, ItemsAndDeviceLines) {
+  Site site(Line({{4, "7"},
+                  {10, "a**b*"},
+                  {14, "3"},
+                  {18, "c.p12"},
+                  {21, "../c.pin"},
+                  {22, "HIGH"},
+                  {26, "6"},
+                  {27, "key"},
+                  {29, "0123456789abcdefghi"}}),
+            {{"mqttopcpubsub/c.p12", "bundle"}, {"mqttopcpubsub/c.pin", "pin"}});
+  const mqt_opts& opts = site.port.opts;
+  EXPECT_EQ(std::tie(opts.MQTTVersion, opts.password, opts.keepalive, opts.will_qos, opts.ciphers),
+            std::tuple(5, "a@@b@", 20, 0, "HIGH"));
+  EXPECT_EQ(site.port.cipher.encrypt("plain"), "plain");
+  EXPECT_EQ(site.port.topicnameprefix, "0123456789abcdefg");
+  EXPECT_EQ(ReadFile(FilePath("/opt/c.p12"), 99), "bundle");
+  EXPECT_FALSE(fs::exists(FilePath("/c.pin")));
+  const auto facts = [&](int i) {
+    const Device& device = site.port.m_psDevices.at(i);
+    return std::tuple(device.opts.topic, device.publish_key_cycle, device.publish_meta_cycle,
+                      device.points[PNT_AI].start, findProvDeviceNo(site.port, i, 0));
+  };
+  EXPECT_EQ(facts(0), std::tuple("F_M_N_123", 30, 120, 0, 0));
+  EXPECT_EQ(facts(1), std::tuple("G_M_N_4", 1.5, 900, 3, 1));
+}
+
+TEST(UaPubSubConfig, AnUnknownTypeEndsTheRangesAndTheToolHearsOfEveryDevice) {
+  Site site(Line({}, "3,,1,F,M,N,1,0,,,modbus,end"));
+  for (const int device : {0, 1, 2}) EXPECT_EQ(findProvPortNo(site.port, device), -1);
+  site.bench.run(30ms);
+  EXPECT_EQ(site.bench.toolMessages.back().command, 0x8314);
+  EXPECT_THAT(site.bench.toolMessages.back().data, testing::ElementsAre(0, 0, 0));
+}
+
+TEST(UaPubSubTopics, TheKindOfMessageGivesTheEndWhileThereIsRoom) {
+  EXPECT_EQ(TopicOf("", "T", UA_DATASETMESSAGE_KEEPALIVE), "T/o/opcua/v3/u/d/f");
+  for (const auto& [name, topic] : {std::pair{124, 142u}, {125, 126u}, {200, 143u}})
+    EXPECT_EQ(TopicOf("p", std::string(name, 'x'), UA_DATASETMESSAGE_DATAKEYFRAME).size(), topic);
+}
+
+TEST(UaPubSubPoints, EachKindAndClassHasItsStructure) {
+  Site site;
+  site.build();
+  EXPECT_EQ(site.shown("a0001"), "01 00 00 00 00");
+  EXPECT_EQ(site.shown("d0002"), "01 01");
+  site.run(30);
+  kit::WriteValue(0, PNT_AI, 0, 1.5f);
+  kit::WriteRaw(0, PNT_AI, 1, static_cast<DWORD>(-2));
+  kit::WriteRaw(0, PNT_AI, 2, 7);
+  kit::WriteValue(0, PNT_SAM, 0, 2.0f);
+  kit::WriteCounter(0, 0, 0x100000005);
+  FIX_DEF* settings = FixTable(*SioParam[0].m_psVelox);
+  settings[0].fixdatavalue.fValue = 1.0f;
+  settings[1].fixdatavalue.bStatus = settings[2].fixdatavalue.bStatus = 2;
+  site.run();
+  for (const auto& [point, bytes] :
+       std::map<const char*, const char*>{{"a0001", "00 00 00 C0 3F"},
+                                          {"a0002", "00 FE FF FF FF"},
+                                          {"a0003", "00 07 00 00 00 00 00 00 00 00 00 00 40"},
+                                          {"p0001", "01 05 00 00 00 01 00 00 00 00 00 00 3F"},
+                                          {"s0001", "00 00 00 00 40"},
+                                          {"f0001", "00 00 00 80 3F"},
+                                          {"f0002", "00 01"},
+                                          {"f0003", "00 02"}})
+    EXPECT_EQ(site.shown(point), bytes) << point;
+  EXPECT_EQ(site.server->timeSeries.fields.size(), 5u);
+  EXPECT_EQ(site.server->events.fields.size(), 5u);
+
+  for (const auto& [state, single, twofold] : {std::tuple{1, "00 01", "00 02"},
+                                               {2, "00 00", "00 01"},
+                                               {3, "00 01", "00 02"},
+                                               {0, "00 00", "00 01"}}) {
+    for (const int point : {0, 1}) kit::WriteState(0, point, state);
+    site.run();
+    EXPECT_EQ(site.shown("d0001"), single) << state;
+    EXPECT_EQ(site.shown("d0002"), twofold) << state;
+  }
+}
+
+TEST(UaPubSubPoints, After29RunsOnlyChangesAreWrittenAndOfADeadSourceOnlyQualities) {
+  Site site;
+  kit::WriteValue(0, PNT_AI, 0, 1.5f);
+  site.build();
+  site.run(29);
+  const ua::DateTime last = UA_DateTime_now();
+  site.run(5);
+  EXPECT_EQ(site.time("a0001"), last);
+
+  site.port.m_psDevices[0].channel = UA_PUBSUB_CHANNEL_CLOSED;
+  kit::WriteValue(0, PNT_AI, 0, 2.0f);
+  site.run();
+  EXPECT_EQ(site.time("a0001"), last);
+  kit::MarkInvalid(0, PNT_AI, 0, 1);
+  site.run();
+  EXPECT_EQ(site.shown("a0001"), "01 00 00 00 40");
+}
+
+TEST(UaPubSubPoints, EventsLeaveOneARunAndAStaleStateDoesNotUndoThem) {
+  Site site;
+  kit::WriteState(0, 0, 0);
+  site.build();
+  site.run(30);
+  for (const BYTE status : {1, 0, 1}) Event(0, status);
+  for (const char* bytes : {"00 01", "00 00", "00 01"}) {
+    site.run();
+    EXPECT_EQ(site.shown("d0001"), bytes);
+    EXPECT_EQ(site.time("d0001"), UA_DateTime_now());
+  }
+  site.run(3);
+  EXPECT_EQ(site.shown("d0001"), "00 01");
+
+  Event(0, 0);
+  kit::WriteState(0, 0, 1);  // later, and without an event
+  for (const char* bytes : {"00 00", "00 01"}) {
+    site.run();
+    EXPECT_EQ(site.shown("d0001"), bytes);
+  }
+}
+
+TEST(UaPubSubPoints, AnIec61850SourceGivesItsOwnTimesAndItsTopic) {
+  Site site;
+  SIO_PARAM_VELOX_DEF& source = *SioParam[0].m_psVelox;
+  const BYTE modbus = SioParam[0].ProtocolIdx;
+  SioParam[0].ProtocolIdx = static_cast<BYTE>(GetPortProtocolIdx("IEC61850CLIENT"));
+  source.m_pStrDeviceModel[0] = strdup("ABCDEFGH");
+  source.m_pStrDeviceName[0] = strdup("IED1");
+  source.m_pStrDeviceSerNum[0] = strdup("77");
+  Device& device = site.port.m_psDevices[0];
+  for (const char* topic : {"F_ABCDEF_IED1_77", "F_ABCDEF_IED1C2_77"}) {
+    SettleIdentity(site.port, device, 0, 0);
+    EXPECT_EQ(device.opts.topic, topic);
+    ++source.m_pSameDeviceIdx;
+  }
+  EXPECT_EQ(site.port.opts.clientid, "F_ABCDEF_IED1_77");
+  site.build();
+  Event(0, 1);
+  site.run();
+  EXPECT_EQ(site.time("d0001"), 132223104000000000);  // 2020-01-01
+  SioParam[0].ProtocolIdx = modbus;
+}
+
+TEST(UaPubSubFiles, TheAssetDocumentIsTheTemplateFilledIn) {
+  Site site(Line({}), {{"mqttopcpubsub/AssetInfo.json", kTemplate}});
+  site.port.m_psDevices[0].opts.topic = "F_M_N_S1_S2";
+  SettleIdentity(site.port, site.port.m_psDevices[0], 0, 0);
+  ReCreateAssetInfoFile(1, 0, 0, 0);
+  const WaitingFile file = GetAndJudgeMqtt_pubsub_uaopcFileName(1, 0, 0).value();
+  const Json document = Json::Parse(ReadFile(file.path, 9999).value());
+  EXPECT_EQ(document["ProdIdentity"]["VendorName"].text(), "SIEMENS");
+  EXPECT_EQ(document["ProductComponentsTable"].compact(),
+            R"([{"ProductCompName":"F","ProdCompSerialNumber":"S1_S2","ProdCompVersion":"?"},)"
+            R"({},{},{},{"protocol":"MODBUS"}])");
+  EXPECT_THAT(file.stem, testing::MatchesRegex("AssetInfo@2024-03-01T..-00-00-000"));
+  EXPECT_THAT(document["ProdCompTableLastChange"].compact(), testing::EndsWith(":00:00.000\""));
+}
+
+TEST(UaPubSubFiles, TheFileThatWasOfferedIsTheOneDeleted) {
+  Site site;
+  site.build();
+  const std::string folder = NetfileFolder("", 1, 0, 0);
+  const auto put = [&](const char* name, std::time_t time, std::size_t size = 1) {
+    const std::string path = folder + "/" + name;
+    std::ofstream{path}.close();
+    fs::resize_file(path, size);
+    const utimbuf times{time, time};
+    utime(path.c_str(), &times);
+  };
+  const auto offered = [&] {
+    site.server->file.valueUpdateCallbackForFile();
+    const auto& fields = site.server->files.fields;
+    return fields.empty() ? "" : fields.begin()->second.meta.name;
+  };
+  put("huge.zip", 100, 17'000'000);
+  put("half.zip.part", 100);
+  fs::create_symlink("huge.zip", folder + "/link.zip");
+  EXPECT_EQ(offered(), "");
+  put("b.zip", 300);
+  EXPECT_EQ(offered(), "F_M_N_123@b.zip");
+  put("c.json", 200);
+  EXPECT_EQ(offered(), "F_M_N_123@b.zip");
+  site.server->file.sent();
+  EXPECT_FALSE(fs::exists(folder + "/b.zip"));
+  EXPECT_EQ(offered(), "F_M_N_123@c.json");
+  site.server->file.sent();
+  EXPECT_EQ(offered(), "");
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3);
+}
+
+TEST(UaPubSubFiles, OnlyTheFoldersOfConfiguredDevicesStay) {
+  Site site;
+  const std::string kept = NetfileFolder("", 1, 1, 7), root = NetfileFolder("", -1, -1, -1);
+  fs::create_directory_symlink(kept, NetfileFolder("", 1, 2, 0) + "/link");
+  NetfileFolder("", 0, 0, 0);
+  std::ofstream{kept + "/a.zip"}.close();
+  std::ofstream{root + "/stray.zip"}.close();
+  GetAndDeleteUnusedNetfileSubDir();
+  EXPECT_EQ(std::distance(fs::directory_iterator(root), {}), 1);
+  EXPECT_TRUE(fs::exists(kept + "/a.zip"));
+}
+
+TEST(UaPubSubDocument, ADevicesValuesAsJson) {
+  Site site;
+  kit::WriteValue(0, PNT_AI, 3, 1.5f);
+  EXPECT_THAT(build_pubsubuaopc_json_data(site.port, 1),
+              testing::AllOf(testing::StartsWith(R"({"cmdId":103,"gatewaySn":)"),
+                             testing::EndsWith(R"(,"ai_1a4":1.5,"di_1d3":0})")));
+}
+
+}  // namespace
+}  // namespace uapubsub
