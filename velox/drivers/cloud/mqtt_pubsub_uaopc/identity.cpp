@@ -122,7 +122,7 @@ void ReCreateAssetInfoFile(int commid, int idevidx, int provport, int provdevidx
     return kit::Format("%04d-%02d-%02dT%02d%c%02d%c%02d%c%03d", now.Year, now.Month, now.Day,
                        now.Hour, colon, now.Min, colon, now.Sec, dot, now.mSec);
   };
-  const std::string member = std::string(kMembers) + "AssetInfo.json";
+  const std::string member = kit::Format("%sAssetInfo.json", kMembers);
   const std::string path =
       NetfileFolder("ReCreateAssetInfoFile: mkdir, szDestFileName", commid, idevidx, provport) +
       "/AssetInfo@" + time('-', '-') + ".json";
