@@ -1,0 +1,181 @@
+// The port's tick: which device is asked for what, and the sending. A device is contacted by a
+// read of its clock and its version; the replies lead on to its memory, which makes it online.
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/protection/a101/a101.h"
+#include "drivers/protection/a101/port.h"
+
+namespace a101 {
+namespace {
+
+constexpr Request gpIntA101Cmd[] = {kInspect,          kReadWave,       kReadGroundInfo,
+                                    kReadGroundCounts, kReadOperations, kReadAbnormals,
+                                    kReadClock};
+constexpr int kInspections = 3;  // in a row, for each period
+
+// A walk ends behind its last item, and when an item wasn't answered.
+bool Ends(Walk& walk) {
+  const bool ends = walk.next == 0 || walk.asked;
+  walk.asked = !ends;
+  if (ends) walk.next = 0;
+  return ends;
+}
+
+// The devices as kit::PollCycle wants them.
+struct Feeders {
+  Port& port;
+
+  bool udp() const { return SioParam[port.commid].NetType == NET_UDP; }
+  int devices() const { return static_cast<int>(port.m_psDevice.size()); }
+  kit::DeviceWatch& watch(int i) { return port.m_psDevice[i].watch; }
+  static bool reread(kit::ReadBack&) { return false; }
+
+  bool askedAll(int i) const {
+    const Device& device = port.m_psDevice[i];
+    return device.watch.online() && (device.inspected || device.CmdTime[0].CmdTimerConst == 0);
+  }
+
+  void silent(int i) const {
+    const auto mark = [&](PNT_KIND kind, const A101DBORIENTATION& points) {
+      kit::MarkInvalid(port.commid, kind, points.m_iStartPntNo, points.m_iPntNum);
+    };
+    mark(PNT_AI, port.m_psDevice[i].sAiDBOrientation);
+    mark(PNT_DI, port.m_psDevice[i].sDiDBOrientation);
+    mark(PNT_PI, port.m_psDevice[i].sPiDBOrientation);
+  }
+
+  bool poll(int i) {
+    Device& device = port.m_psDevice[i];
+    device.watch.online() ? askDue(device) : contact(device);
+    return true;
+  }
+
+  void contact(Device& device) {
+    const BYTE unit = device.units[0].address;
+    device.awaited = false;
+    device.bUsingReadFixSectionNo = kNoSection;
+    if (udp()) {
+      MakeA101GeneralCommand(port, device, unit, kReadWave);
+      device.watch.state = kit::DeviceWatch::kOnline;
+      return;
+    }
+    MakeA101GeneralCommand(port, device, unit, kReadClock);
+    MakeA101GeneralCommand(port, device, unit, kReadVersion, kit::kPoll);
+  }
+
+  void askDue(Device& device) {
+    for (std::size_t n = 0; n < device.CmdTime.size(); ++n) {
+      CMDDEF& timer = device.CmdTime[device.curCmdIdx];
+      const Request code = gpIntA101Cmd[device.curCmdIdx];
+      device.curCmdIdx = (device.curCmdIdx + 1) % static_cast<int>(device.CmdTime.size());
+      if (timer.CmdTimerConst == 0 || timer.CmdTimerCnt <= timer.CmdTimerConst) continue;
+      if (code == kReadWave && !udp()) {  // a record that broke off is read from its start
+        device.wFaultFrameNo = 0;
+        device.wave.reset();
+      }
+      MakeA101GeneralCommand(port, device, device.units[0].address, code, kit::kPoll);
+      if (restarts(device, code)) timer.CmdTimerCnt = 0;
+      return;
+    }
+  }
+
+  bool restarts(Device& device, Request code) const {
+    switch (code) {
+      case kInspect:
+        device.InspectCnt = (device.InspectCnt + 1) % kInspections;
+        device.inspected |= device.InspectCnt == 0;
+        return device.InspectCnt == 0;
+      case kReadWave:
+        return udp() || Ends(device.waveGroups);
+      case kReadOperations:
+        return Ends(device.operationLog);
+      case kReadAbnormals:
+        return Ends(device.abnormalLog);
+      default:
+        return true;
+    }
+  }
+};
+
+void FindNextA101Command(Port& port, double now) {
+  const BYTE open = SioParam[port.commid].OpenFlag;
+  if (open != kPortOpen && !port.resetWhileClosed) {
+    InitA101CommandBuffer(port);
+    ConsolePrint("SioParam[%d].OpenFlag = %d\n", port.commid + 1, open);
+  }
+  port.resetWhileClosed = open != kPortOpen;
+  if (open == kPortOpen && GetFendTxdFlag() > 0)
+    for (Device& device : port.m_psDevice)
+      for (CMDDEF& timer : device.CmdTime) timer.CmdTimerCnt += timer.CmdTimerConst != 0;
+  port.cycle.tick(port.commid, now, Feeders{port});
+}
+
+bool Changes(int code) {
+  return code == kSendSettings || code == kConfirmSettings || code == kSwitchSection ||
+         code == kWriteCoefficients || code == kWriteConfig;
+}
+
+void SendA101CmdFormPollCmdBuf(Port& port, double now) {
+  protection::SendErrands(port.commid, now, [&](const protection::Errand& errand, Bytes) {
+    Device& device = port.m_psDevice[errand.device];
+    if (Changes(errand.kind) && errand.stale(now)) {
+      device.transfer.reset();
+      const Pending pending = PendingOf(port, device);
+      Finish(port, device, pending.command, false, pending.value);
+      return false;
+    }
+    if (errand.kind == kReadSettings)
+      device.bUsingReadFixSectionNo = static_cast<BYTE>(errand.item);
+    port.collector.reset();
+    port.asked = errand;
+    return true;
+  });
+}
+
+void ShowTimeZone() {
+  DAY_TIME epoch{};
+  if (!LocalTimeOf(0, 0, &epoch)) return ConsolePrint("psPortParam->time_zone = %d\n", 0);
+  const int zone = epoch.Hour <= 12 ? epoch.Hour : epoch.Hour - 24;
+  ConsolePrint("p_tm_time->tm_hour = %d, time_zone = %d, psPortParam->time_zone = %d\n", epoch.Hour,
+               zone, zone);
+}
+
+}  // namespace
+
+void InitA101CommandBuffer(Port& port) {
+  port.cycle.turns.hold(0);
+  port.asked = {};
+  ShowTimeZone();
+  for (Device& device : port.m_psDevice) {
+    device.curCmdIdx = device.InspectCnt = device.ReceivedAiNum = 0;
+    device.bAiFrameNo = device.bCurrentFixSectionNo = 0;
+    device.operationLog.next = device.abnormalLog.next = 0;
+    device.operationLog.asked = device.abnormalLog.asked = device.waveGroups.asked = false;
+    device.wFaultFrameNo = 0;
+    device.wave.reset();
+    device.transfer.reset();
+    device.m_pFixDataValue.clear();
+    device.bUsingReadFixSectionNo = device.bUsingWriteFixSectionNo = kNoSection;
+    device.wGroundInfoReqGroupIndex = kNoGroup;
+    device.frequency = 50;
+  }
+}
+
+}  // namespace a101
+
+void A101Timer(int commid) {
+  auto* port = protection::BlockOf<a101::Port>(commid);
+  if (port == nullptr) return;
+  const double now = TimeEx2();
+  port->storage.tick();
+  if (port->m_psVelox->PortType != PORT_FORWARDING) a101::FindNextA101Command(*port, now);
+  a101::SendA101CmdFormPollCmdBuf(*port, now);
+}
+
+void A101SendSystemTime(int commid) {
+  auto* port = protection::BlockOf<a101::Port>(commid);
+  if (!port || !protection::SetsClocks(commid) || port->m_psVelox->PortType == PORT_FORWARDING)
+    return;
+  for (a101::Device& device : port->m_psDevice)
+    MakeA101GeneralCommand(*port, device, 0, a101::kSetClock, kit::kAtOnce);
+}

@@ -1,0 +1,148 @@
+#include "drivers/protection/a101/storage.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <mutex>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/paths.h"
+#include "base/xtime.h"
+#include "driverkit/format.h"
+#include "driverkit/items.h"
+
+namespace a101 {
+namespace {
+
+namespace fs = std::filesystem;
+namespace comtrade = kit::comtrade;
+
+constexpr int kMostWaveFiles = 2000;
+constexpr int kMostLogFiles = 1000;
+constexpr int kLastNumber = 999;
+constexpr std::size_t kMostWaiting = 1024;
+
+constexpr comtrade::Style kNewStyle{.lineEnd = "\n",
+                                    .channelEnd = "\n",
+                                    .wholeRate = true,
+                                    .beforeTime = ' ',
+                                    .rows = comtrade::Style::kTabbed};
+constexpr comtrade::Style kOldStyle{.lineEnd = "\n",
+                                    .channelEnd = "\n",
+                                    .monthFirst = true,
+                                    .beforeTime = ' ',
+                                    .milliseconds = true,
+                                    .rows = comtrade::Style::kTabbed};
+
+std::mutex folderMutex;  // all ports count and number in one folder
+
+bool Make(const std::string& folder) {
+  std::error_code failure;
+  return mkdir(folder.c_str(), 0755) == 0 || fs::is_directory(folder, failure);
+}
+
+std::string OwnFolder() {
+  std::string folder = FilePath(paths::kFeederRecordFolder);
+  Make(folder);
+  return folder;
+}
+
+std::string StorageFolder() {
+  std::vector<std::string> cards;
+  std::error_code failure;
+  for (fs::directory_iterator entry(FilePath(paths::kCardsFolder), failure), end;
+       !failure && entry != end; entry.increment(failure))
+    if (std::error_code gone; fs::is_directory(entry->symlink_status(gone)))
+      cards.push_back(entry->path().string() + paths::kFeederRecordFolder);
+  return cards.size() == 1 && Make(cards[0]) ? cards[0] : OwnFolder();
+}
+
+// Makes room for one more file with this key. Gives the number in the newest one's name.
+int GetAndJudgeA101FileNumByFileName(const std::string& folder, const std::string& key, int most,
+                                     std::initializer_list<const char*> endings) {
+  const comtrade::Files files = comtrade::Survey(folder, key);
+  if (files.count >= most) {
+    const std::string oldest = folder + "/" + files.oldest;
+    if (oldest.ends_with(".new")) unlink(oldest.c_str());  // what a power cut has left
+    for (const char* ending : endings) {
+      const std::string path = fs::path(oldest).replace_extension(ending);
+      unlink(path.c_str());
+      ConsolePrint("deleted file: %s\n", path.c_str());
+    }
+  }
+  const std::size_t at = files.newest.find(key);
+  if (at == std::string::npos || files.newest.size() - at <= key.size() + 7) return 0;
+  const std::string_view number = std::string_view(files.newest).substr(at + key.size() + 4, 3);
+  return std::max(kit::Item{number, true}.digits(), 0);
+}
+
+// A record is there once its configuration file is, so that one comes last.
+void WritePair(const std::string& stem, const comtrade::Record& record,
+               const comtrade::Style& style) {
+  constexpr char kWho[] = "A101FaultWaveResponseProcess";
+  if (comtrade::WriteFile(kWho, "datfile", stem + ".dat", comtrade::Data(record, style)))
+    comtrade::WriteFile(kWho, "cfgfile", stem + ".cfg", comtrade::Config(record, style));
+}
+
+}  // namespace
+
+Storage::~Storage() {
+  worker_.stop();
+  for (const auto& write : waiting_) write();
+}
+
+void Storage::post(std::function<void()> write) {
+  if (waiting_.size() >= kMostWaiting) {
+    VLOG("A101: the storage takes no more files\n");
+    return;
+  }
+  waiting_.emplace_back([write = std::move(write)] {
+    const std::lock_guard lock(folderMutex);
+    write();
+  });
+}
+
+void Storage::tick() {
+  if (waiting_.empty() || worker_.running()) return;
+  const auto batch = std::make_shared<decltype(waiting_)>(std::exchange(waiting_, {}));
+  const bool started = worker_.start([batch](kit::Stop&) {
+    for (const auto& write : std::exchange(*batch, {})) write();
+  });
+  if (!started) waiting_ = std::move(*batch);
+}
+
+void Storage::log(const char* kind, std::string text) {
+  DAY_TIME today{};
+  GetLocalTimeEx(&today);
+  post([kind, today, text = std::move(text)] {
+    const std::string folder = StorageFolder();
+    GetAndJudgeA101FileNumByFileName(folder, kind, kMostLogFiles, {".log"});
+    const std::string path = kit::Format("%s/%s_%04d%02d%02d.log", folder.c_str(), kind, today.Year,
+                                         today.Month, today.Day);
+    if (const File file{std::fopen(path.c_str(), "ab")})
+      std::fwrite(text.data(), 1, text.size(), file.get());
+  });
+}
+
+void Storage::numberedWave(std::string type, int group, std::string time, comtrade::Record record) {
+  std::ranges::replace(type, '/', '_');
+  post([type = std::move(type), group, time = std::move(time), record = std::move(record)] {
+    const std::string folder = StorageFolder();
+    const int last =
+        GetAndJudgeA101FileNumByFileName(folder, type, kMostWaveFiles, {".cfg", ".dat"});
+    WritePair(kit::Format("%s/%s$%02d$%03d_%s", folder.c_str(), type.c_str(), group,
+                          last % kLastNumber + 1, time.c_str()),
+              record, kNewStyle);
+  });
+}
+
+void Storage::namedWave(std::string stem, comtrade::Record record) {
+  post([stem = std::move(stem), record = std::move(record)] {
+    WritePair(OwnFolder() + "/" + stem, record, kOldStyle);
+  });
+}
+
+}  // namespace a101

@@ -1,0 +1,235 @@
+// Device templates, which lay a device's points into the port's tables. A keyword in a line's
+// second item opens a section; that line is its first entry, and each later line the next.
+#include <algorithm>
+
+#include "base/charset.h"
+#include "base/xtime.h"
+#include "drivers/protection/a101/port.h"
+#include "drivers/protection/hosttext.h"
+
+namespace a101 {
+namespace {
+
+using protection::HostText;
+
+constexpr int kLastPoint = 1 << 20;  // beyond any table, and far from an overflow
+constexpr std::size_t kMostGroundEntries = 256;
+constexpr int kMostStateChannels = 4096;
+
+// The first free points of the port.
+struct STARTPNT {
+  int iAiStart = 0, iDiStart = 0, iPiStart = 0, iYkStart = 0, ifixstart = 0;
+};
+
+void Grow(int& number, int by) { number = std::min(number + by, kLastPoint); }
+int PointOf(const kit::Item& item) { return std::clamp(item.number(), 0, kLastPoint); }
+
+struct Reader;
+struct Section {
+  std::string_view keyword;
+  void (*line)(Reader&, kit::Items);
+  A101DBORIENTATION Layout::*points = nullptr;
+  int STARTPNT::*start = nullptr;
+};
+
+struct Reader {
+  Layout& layout;
+  STARTPNT& start;
+  int controls;  // of the port
+  const Section* section = nullptr;
+  int announced = 0;  // by the section's first line
+  std::size_t entry = 0;
+};
+
+// First point, count.
+void Counted(Reader& in, kit::Items items) {
+  A101DBORIENTATION& points = in.layout.*in.section->points;
+  int& start = in.start.*in.section->start;
+  if (const int first = PointOf(items.next()); in.entry == 0 && first > start)
+    points.m_iStartPntNo = start = first - 1;
+  const kit::Item count = items.next();
+  if (!count) return;
+  Grow(points.m_iPntNum, std::max(PointOf(count), 1));
+  Grow(start, std::max(PointOf(count), 1));
+}
+
+std::string Upper(std::string_view text, std::size_t most) {
+  std::string upper{kit::Trimmed(ToUtf8(HostText(text, most)))};
+  for (char& c : upper)
+    if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+  return upper;
+}
+
+// Group, name, type, point, count.
+void GroundInfo(Reader& in, kit::Items items) {
+  std::vector<A101DBINFO>& entries = in.layout.groundInfo;
+  if (entries.size() >= kMostGroundEntries) return;
+  A101DBINFO info;
+  info.m_u8Zuno = static_cast<BYTE>(items.next().number());
+  info.m_szName = Upper(items.next().text, 94);
+  info.m_szDataType = Upper(items.next().text, 14);
+  int& start = info.digital() ? in.start.iDiStart : in.start.iAiStart;
+  const int first = PointOf(items.next());
+  info.m_iPntNo = std::max(first - 1, start);
+  if (first > start && in.entry == 0)
+    in.layout.sGroundInfoDBOrientation.m_iStartPntNo = start = first - 1;
+  const kit::Item count = items.next();
+  if (!count) return;
+  const int run = std::max(PointOf(count), 1);
+  Grow(in.layout.sGroundInfoDBOrientation.m_iPntNum, run);
+  Grow(start, run);
+  for (int i = 0; i < run && entries.size() < kMostGroundEntries; ++i, ++info.m_iPntNo)
+    entries.push_back(info);
+}
+
+// The port's number, then twice: above 0 for closing, an unused item, the device's number. Lines
+// after the first have one more unused item behind the port's number.
+void Control(Reader& in, kit::Items items) {
+  if (in.entry == 0) in.layout.sYkConfig.clear();
+  if (static_cast<int>(in.entry) >= in.controls) return;
+  A101YKUNIT& unit = in.layout.sYkConfig.emplace_back();
+  const int number = PointOf(items.next());
+  in.start.iYkStart = std::max(in.start.iYkStart, number);
+  if (in.entry != 0) items.skip(1);
+  for (const bool second : {false, true}) {
+    const bool close = items.next().number() > 0;
+    items.skip(1);
+    kit::Item point = items.next();
+    while (second && items.more())
+      if (const kit::Item later = items.next(); !later.empty()) point = later;
+    if (!point.empty()) (close ? unit.m_sYkClose : unit.m_sYkOpen) = {number, point.number()};
+  }
+}
+
+void AnalogChannel(Reader& in, kit::Items items) {
+  if (in.entry == 0) {
+    in.layout.AiDisTur.assign(static_cast<BYTE>(in.announced), {});
+    ConsolePrint("psDev->AiDisTur.m_u8NOC = %d\n", static_cast<BYTE>(in.announced));
+  }
+  if (in.entry >= in.layout.AiDisTur.size()) return;
+  AICHANNElDISTURBANCE& channel = in.layout.AiDisTur[in.entry];
+  channel.ChannelId = HostText(items.next().text, 64);
+  channel.ChPh = HostText(items.next().text, 2);
+  channel.ccbm = HostText(items.next().text, 64);
+  channel.unit = HostText(items.next().text, 32);
+  channel.fAFactor = static_cast<float>(items.next().decimal());
+  channel.fBOffset = static_cast<float>(items.next().decimal());
+  channel.iSkew = items.next().number();
+  channel.MinValue = static_cast<std::int16_t>(items.next().number());
+  channel.MaxValue = static_cast<std::int16_t>(items.next().number());
+  channel.Primary = items.next().number();
+  channel.secondary = items.next().number();
+  if (const kit::Item side = items.next(); !side.empty()) channel.Ps = side.text[0];
+}
+
+void StateChannel(Reader& in, kit::Items items) {
+  if (in.entry == 0) {
+    in.layout.DiDisTur.assign(std::clamp(in.announced, 0, kMostStateChannels), {});
+    ConsolePrint("psDev->DiDisTur.iDiChannelNum = %d\n", in.announced);
+  }
+  if (in.entry >= in.layout.DiDisTur.size()) return;
+  in.layout.DiDisTur[in.entry] = {HostText(items.next().text, 64), HostText(items.next().text, 2),
+                                  HostText(items.next().text, 64), items.next().number() != 0};
+}
+
+// Those with points stand in the order in which a device that shares a template takes them.
+constexpr Section kSections[] = {
+    {"YC", Counted, &Layout::sAiDBOrientation, &STARTPNT::iAiStart},
+    {"GROUNDFAULT", Counted, &Layout::sGroundFaultNumDBOrientation, &STARTPNT::iAiStart},
+    {"GROUNDINFO", GroundInfo, &Layout::sGroundInfoDBOrientation, &STARTPNT::iAiStart},
+    {"YX", Counted, &Layout::sDiDBOrientation, &STARTPNT::iDiStart},
+    {"YM", Counted, &Layout::sPiDBOrientation, &STARTPNT::iPiStart},
+    {"FIX", Counted, &Layout::sFixDBOrientation, &STARTPNT::ifixstart},
+    {"YK", Control},
+    {"AIWAVE", AnalogChannel},
+    {"DIWAVE", StateChannel},
+};
+
+void A101GetDevParamFromTemplateFile(const Port& port, Device& device, STARTPNT& start) {
+  const std::string path = "inf/" + device.m_szTemplateName + ".inf";
+  const double began = TimeEx2();
+  const auto lines = protection::ReadLines(path);
+  ConsolePrint("port%d(A101) open<%s> is %s.\n", port.commid + 1, path.c_str(),
+               lines ? "succeed" : "failed");
+  if (!lines) return;
+  Reader in{device, start, port.m_psVelox->YkYtNum};
+  for (const std::string& line : *lines) {
+    kit::Items items(line);
+    const int count = items.next().number();
+    const Section* named = std::ranges::find(kSections, items.next().text, &Section::keyword);
+    if (named != std::end(kSections)) {
+      in.section = named;
+      in.announced = count;
+      in.entry = 0;
+      if (named->points) (device.*named->points).m_iStartPntNo = start.*named->start;
+    }
+    if (in.section == nullptr) continue;
+    in.section->line(in, items);
+    ++in.entry;
+  }
+  ConsolePrint("port%d(A101) read <%s> time %lf(s).\n", port.commid + 1, path.c_str(),
+               TimeEx2() - began);
+}
+
+// The copy's numbers follow the highest one so far.
+void Renumber(std::vector<A101YKUNIT>& units, int& iYkStart) {
+  std::vector<int*> numbers;
+  for (A101YKUNIT& unit : units)
+    for (A101YKPARAM* half : {&unit.m_sYkClose, &unit.m_sYkOpen})
+      if (half->m_iYkYtPointNo > 0) numbers.push_back(&half->m_iYkYtPointNo);
+  int lowest = INT32_MAX;
+  for (const int* number : numbers) lowest = std::min(lowest, *number);
+  const int first = iYkStart + 1;
+  for (int* number : numbers) {
+    *number = *number - lowest + first;
+    iYkStart = std::max(iYkStart, *number);
+  }
+}
+
+void A101DataParamCpy(Layout& copy, const Layout& source, STARTPNT& start) {
+  copy = source;
+  for (const Section& section : kSections) {
+    if (section.points == nullptr || (copy.*section.points).m_iPntNum == 0) continue;
+    (copy.*section.points).m_iStartPntNo = start.*section.start;
+    Grow(start.*section.start, (copy.*section.points).m_iPntNum);
+  }
+  // A copy gets analog points only for its ground information.
+  int point = copy.sGroundInfoDBOrientation.m_iStartPntNo;
+  for (A101DBINFO& info : copy.groundInfo) info.m_iPntNo = info.digital() ? -1 : point++;
+  Renumber(copy.sYkConfig, start.iYkStart);
+}
+
+// How many coefficients a device has is known only when it answers. So that no point moves with
+// that, each of several devices gets room for the most.
+void PlaceExtraPoints(std::vector<Device>& devices, int firstFree) {
+  if (devices.size() == 1) {
+    Device& only = devices[0];
+    only.firstVersionPoint =
+        only.sAiDBOrientation.m_iPntNum + only.sGroundFaultNumDBOrientation.m_iPntNum +
+        static_cast<int>(std::ranges::count(only.groundInfo, false, &A101DBINFO::digital));
+    return;
+  }
+  for (Device& device : devices) {
+    device.firstVersionPoint = firstFree;
+    firstFree = device.memoryPoint() + 1 +
+                static_cast<int>(device.units.size()) * (kMostCoefficients + kConfigBytes);
+  }
+}
+
+}  // namespace
+
+void ReadTemplates(Port& port) {
+  STARTPNT start;
+  for (Device& device : port.m_psDevice) {
+    if (device.m_szTemplateName.empty()) continue;
+    int same = device.index - 1;
+    while (same >= 0 && port.m_psDevice[same].m_szTemplateName != device.m_szTemplateName) --same;
+    if (same >= 0)
+      A101DataParamCpy(device, port.m_psDevice[same], start);
+    else
+      A101GetDevParamFromTemplateFile(port, device, start);
+  }
+  PlaceExtraPoints(port.m_psDevice, start.iAiStart);
+}
+
+}  // namespace a101

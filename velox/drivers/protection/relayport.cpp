@@ -1,0 +1,65 @@
+#include "drivers/protection/relayport.h"
+
+#include <algorithm>
+
+#include "device/archive.h"
+#include "driverkit/image.h"
+#include "driverkit/template.h"
+#include "point/pointimage.h"
+
+namespace protection {
+
+bool Listens(int commid) {
+  if (GetFendTxdFlag() > 0) return true;
+  SioParam[commid].Status = 0;
+  return false;
+}
+
+bool SetsClocks(int commid) {
+  const BYTE check = SioParam[commid].m_psVelox->CheckTime;
+  return check == 2 || check == 3;
+}
+
+std::optional<Lines> ReadLines(const std::string& member) {
+  const DSFILE_PTR file{DSOpenFile(member.c_str())};
+  if (!file) return std::nullopt;
+  Lines lines;
+  char line[512];
+  while (DSfgets(line, sizeof line, file.get()) != nullptr) lines.emplace_back(line);
+  return lines;
+}
+
+void ReadCounted(const Lines& lines, std::span<const CountedSection> sections) {
+  constexpr int kMostEntries = 0xFFFF;  // no port has more points of a kind
+  const CountedSection* section = nullptr;
+  int limit = 0, size = 0, entry = 0;
+  for (const std::string& text : lines) {
+    const kit::TemplateLine line(text);
+    if (!line.count.empty()) limit = std::min(line.count.number(), kMostEntries);
+    const auto named = std::ranges::find(sections, line.name.text, &CountedSection::keyword);
+    if (limit > 0 && named != sections.end()) {
+      section = &*named;
+      section->open(size = limit);
+      entry = 0;
+    }
+    if (section != nullptr && entry < std::min(limit, size))
+      entry += section->read(entry, kit::Items(line.content));
+  }
+}
+
+void WriteTimedEvent(int commid, int point, BYTE status, const DAY_TIME& time, BYTE type) {
+  SOE_DEF event{.iPntNo = point,
+                .bStatus = kit::ShownStatus(commid, point, status),
+                .u8Type = type,
+                .SoeTime = time};
+  event.SoeTime.WeekDay = event.SoeTime.MonthDay = 0;
+  SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
+}
+
+void SendDone(kit::ProtectMessage& data) {
+  data.clear();
+  data.head.uFuncCode = PROTECT_DONE;
+  data.send();
+}
+
+}  // namespace protection

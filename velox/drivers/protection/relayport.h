@@ -1,0 +1,72 @@
+// Small things that the masters of A101, SPA-bus and CAN do alike: their port's block, the lines
+// of their templates, events, and the end of a list for the protection host.
+#pragma once
+
+#include <functional>
+#include <new>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/log.h"
+#include "driverkit/items.h"
+#include "driverkit/protectmsg.h"
+#include "driverkit/shares.h"
+#include "records/state.h"
+
+namespace protection {
+
+template <class Block>
+Block* BlockOf(int commid) {
+  return IsVeloxPtr(commid) && IsExtInfoPtr(commid) ? static_cast<Block*>(SioParam[commid].ExtInfo)
+                                                    : nullptr;
+}
+
+template <class Block>
+void DeleteBlock(int commid) {
+  if (!IsVeloxPtr(commid)) return;
+  delete static_cast<Block*>(SioParam[commid].ExtInfo);
+  SioParam[commid].ExtInfo = nullptr;
+  kit::TellStateShares(commid, {});
+}
+
+template <class Block>
+Block* NewBlock(int commid) {
+  if (!IsVeloxPtr(commid)) return nullptr;
+  DeleteBlock<Block>(commid);
+  auto* block = new (std::nothrow) Block;
+  if (block == nullptr) {
+    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
+                 static_cast<int>(sizeof(Block)));
+    return nullptr;
+  }
+  block->commid = commid;
+  block->m_psVelox = SioParam[commid].m_psVelox;
+  SioParam[commid].ExtInfo = block;
+  return block;
+}
+
+// False on the standby unit of a redundant pair, whose port then shows no traffic.
+bool Listens(int commid);
+bool SetsClocks(int commid);
+
+using Lines = std::vector<std::string>;
+std::optional<Lines> ReadLines(const std::string& member);  // of the archive
+
+// The walk over a template in which a line's first item, when it has one, is the number of entries
+// that the open section may have by now. A keyword in the second item opens a section that size.
+struct CountedSection {
+  std::string_view keyword;
+  std::function<void(int size)> open;
+  std::function<int(int entry, kit::Items)> read;  // gives how many entries the line has filled
+};
+void ReadCounted(const Lines& lines, std::span<const CountedSection> sections);
+
+// A digital point's event. Its state is written apart.
+void WriteTimedEvent(int commid, int point, BYTE status, const DAY_TIME& time, BYTE type = 0);
+
+// "Done", on the way that the data went, so that it can't overtake them.
+void SendDone(kit::ProtectMessage& data);
+
+}  // namespace protection

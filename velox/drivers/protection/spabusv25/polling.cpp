@@ -1,0 +1,141 @@
+// The port's tick. Relays take turns, and each walks through the letters of the send sequence.
+#include <algorithm>
+
+#include "base/xtime.h"
+#include "driverkit/format.h"
+#include "driverkit/image.h"
+#include "drivers/protection/spabusv25/port.h"
+#include "drivers/protection/spabusv25/spabusv25.h"
+
+namespace spabus {
+namespace {
+
+constexpr std::string_view kLetters = "adpte";  // in the order of their kinds
+constexpr WORD kUnansweredPause = 200;
+constexpr WORD kDatePause = 100;
+
+SPABUSV25CODE* CommandOf(Device& device, char letter) {
+  const std::size_t kind = kLetters.find(letter);
+  SPABUSV25CODE* command =
+      kind != kLetters.npos ? device.command(static_cast<Kind>(kind)) : nullptr;
+  return command && (kind >= kTime || command->ranges[0].channel != -1) ? command : nullptr;
+}
+
+// The range that brings a relay's digital point, or -1.
+int RangeHolding(const SPABUSV25CODE* command, int point) {
+  if (command == nullptr || point < 0) return -1;
+  for (int i = 0; i < std::ssize(command->ranges) && command->ranges[i].channel != -1; ++i)
+    if ((point -= command->ranges[i].count) < 0) return i;
+  return -1;
+}
+
+// The relays as kit::PollCycle wants them.
+struct Relays {
+  Port& port;
+  double now;
+
+  int devices() const { return static_cast<int>(port.psDevices.size()); }
+  kit::DeviceWatch& watch(int i) { return port.psDevices[i].watch; }
+
+  bool poll(int i) {
+    Device& device = port.psDevices[i];
+    const char letter = port.achSendQuence.next(
+        device.iSendQuenceIdx, [&](char c) { return CommandOf(device, c) != nullptr; });
+    SPABUSV25CODE* command = CommandOf(device, letter);
+    if (command == nullptr) return false;
+    int& next = command->bCurAddrIdx;
+    MakeSpaBusV25Command(port, device, command->kind, next,
+                         device.watch.online() ? kit::kPoll : kit::kCommand);
+    if (++next == std::ssize(command->ranges) || command->ranges[next].channel == -1) {
+      next = 0;
+      command->through = true;
+    }
+    return true;
+  }
+
+  bool askedAll(int i) {
+    return std::ranges::all_of(port.achSendQuence.letters(), [&](char letter) {
+      const SPABUSV25CODE* command = CommandOf(port.psDevices[i], letter);
+      return command == nullptr || command->through;
+    });
+  }
+
+  void silent(int i) const {
+    const auto mark = [&](PNT_KIND kind, const DBORIENTATION& points) {
+      kit::MarkInvalid(port.commid, kind, points.m_iStartPntNo, points.size());
+    };
+    mark(PNT_AI, port.psDevices[i].sAiDBOrientation);
+    mark(PNT_DI, port.psDevices[i].sDiDBOrientation);
+    mark(PNT_PI, port.psDevices[i].sPiDBOrientation);
+  }
+
+  // A fifth command without ranges says that events don't show a control's effect.
+  bool reread(kit::ReadBack& back) {
+    Device& device = port.psDevices[back.device()];
+    const auto& list = device.sCommandConfig;
+    const bool events =
+        device.command(kEvents) != nullptr && (list.size() <= 4 || list[4].ranges[0].channel != -1);
+    const int range =
+        RangeHolding(device.command(kStates), back.point() - device.sDiDBOrientation.m_iStartPntNo);
+    const kit::ReadBack::What what = back.next(port.commid, now, events, range >= 0);
+    if (what == kit::ReadBack::kOver) return false;
+    return MakeSpaBusV25Command(port, device, what == kit::ReadBack::kEvents ? kEvents : kStates,
+                                range, kit::kPoll);
+  }
+};
+
+void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
+  protection::SendErrands(port.commid, now, [&](const Errand& errand, kit::Bytes) {
+    if (errand.kind == kChange) {
+      // One that has begun goes on: its last step is the one that closes the settings again.
+      if (errand.item != port.changeBegun && errand.stale(now)) return false;
+      port.changeBegun = errand.item;
+    }
+    port.held.clear();
+    port.before = 0;
+    port.asked = errand;
+    return true;
+  });
+}
+
+}  // namespace
+
+bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,
+                          kit::Buffer buffer) {
+  const Errand errand{device.index, kind, item};
+  if (kind == kEvents)
+    return Send(port, device.iDevAddr, "RL", errand, kit::kAtOnce, kUnansweredPause);
+  if (kind == kClear) return Send(port, device.iDevAddr, "WC:0", errand, buffer);
+  if (kind == kTime) {
+    DAY_TIME now{};
+    return GetLocalTimeEx(&now) &&
+           Send(port, kEveryRelay, kit::Format("WT:%02d.%03d", now.Sec, now.mSec), {.kind = kTime},
+                kit::kAtOnce, kUnansweredPause);
+  }
+  const Range& range = kind == kSettings ? device.sFixDef[item]
+                                         : port.psDevices[device.index].command(kind)->ranges[item];
+  return range.count > 0 && range.channel != -1 &&
+         Send(port, device.iDevAddr, "R" + Address(range), errand, buffer);
+}
+
+}  // namespace spabus
+
+void SpaBusV25Timer(int commid) {
+  auto* port = protection::BlockOf<spabus::Port>(commid);
+  if (port == nullptr || port->psDevices.empty()) return;
+  const double now = TimeEx2();
+  if (port->m_psVelox->PortType != PORT_FORWARDING)
+    port->cycle.tick(commid, now, spabus::Relays{*port, now});
+  spabus::SendSpaBusV25CmdFormPollCmdBuf(*port, now);
+}
+
+void SpaBusV25SendSystemTime(int commid) {
+  const auto* port = protection::BlockOf<spabus::Port>(commid);
+  DAY_TIME now{};
+  if (!port || port->psDevices.empty() || !protection::SetsClocks(commid) || !GetLocalTimeEx(&now))
+    return;
+  Send(*port, spabus::kEveryRelay,
+       kit::Format("WD:%02d-%02d-%02d %02d.%02d;%02d.%03d", now.Year % 100, now.Month, now.Day,
+                   now.Hour, now.Min, now.Sec, now.mSec),
+       {.kind = spabus::kTime}, kit::kAtOnce, spabus::kDatePause);
+}

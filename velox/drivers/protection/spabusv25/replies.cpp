@@ -1,0 +1,145 @@
+// What a relay's reply means: values, events, and its yes or no.
+#include <algorithm>
+#include <utility>
+
+#include "base/xtime.h"
+#include "driverkit/image.h"
+#include "drivers/protection/spabusv25/port.h"
+
+namespace spabus {
+namespace {
+
+constexpr auto npos = std::string_view::npos;
+
+constexpr const char* kErrors[] = {
+    "校验和或奇偶校验错误(error in checksum or parity)！",
+    "忙(slave busy)！",
+    "输入缓存溢出(overflow of slave input buffer)！",
+    "(message from master too complicated for the slave)！",
+    "(reserved for use in higher levels of the communication network)！",
+    "语法错误(syntax error)！",
+    "没有被请求的数据(slave does not contain all data requested in the message)！",
+    "(addressed data is impossible to write or read)！",
+    "写入无效数据(data in write message not validated)！",
+    "(undefined negative acknowledgment)！",
+};
+
+int Whole(std::string_view text) { return kit::Item{text, true}.digits(); }
+double Real(std::string_view text) { return kit::Item{text, true}.decimal(); }
+
+// The port's point, or -1. A kind of 0 is any.
+int PointOf(const DBORIENTATION& points, char kind, int channel, int number) {
+  const auto found = std::ranges::find_if(points.m_psDataInfo, [&](const DBINFO& info) {
+    return info.channel == channel && info.number == number && (kind == 0 || info.kind == kind);
+  });
+  if (found == points.m_psDataInfo.end()) return -1;
+  return points.m_iStartPntNo + static_cast<int>(found - points.m_psDataInfo.begin());
+}
+
+void StoreValues(int commid, Device& device, const Errand& asked, std::string_view values) {
+  const Range& range = device.command(static_cast<Kind>(asked.kind))->ranges[asked.item];
+  const bool states = asked.kind == kStates;
+  const DBORIENTATION& points = states                   ? device.sDiDBOrientation
+                                : asked.kind == kAnalogs ? device.sAiDBOrientation
+                                                         : device.sPiDBOrientation;
+  int number = range.first;
+  for (const std::string_view value : Split(values)) {
+    const int point = PointOf(points, states ? range.kind : '\0', range.channel, number++);
+    if (point < 0 || value.empty()) continue;
+    if (states)
+      kit::WriteState(commid, point, static_cast<BYTE>(Whole(value)));
+    else
+      kit::WriteValue(commid, asked.kind == kAnalogs ? PNT_AI : PNT_PI, point,
+                      static_cast<float>(Real(value)));
+  }
+}
+
+// An event has only the second of its minute. One that lies ahead was in the minute before.
+bool AdjSpaBusV25SoeTime(double seconds, DAY_TIME& time) {
+  if (!(seconds >= 0 && seconds < 60)) return false;
+  const int milliseconds = static_cast<int>(seconds * 1000 + 1e-6);  // 1.001 is a little less
+  const std::time_t now = TimeMillisconds() / 1000;
+  const std::time_t then = now - now % 60 + milliseconds / 1000;
+  return LocalTimeOf(then > now ? then - 60 : then, milliseconds % 1000, &time) != FALSE;
+}
+
+// "12.345 1E5": seconds, channel, event.
+void SpaBusSoeDataProcess(Port& port, const Device& device, std::string_view records) {
+  bool clear = false;
+  for (const std::string_view record : Split(records)) {
+    const std::size_t blank = record.find(' ', record.find_first_not_of(' '));
+    const std::size_t letter = record.find('E', blank);
+    if (letter == npos) break;
+    const int channel = Whole(record.substr(blank + 1));
+    const int number = Whole(record.substr(letter + 1));
+    clear |= channel == 0 && (number == 50 || number == 51);  // a restart, or events were lost
+    const int point = PointOf(device.sDiDBOrientation, 'E', channel, number);
+    DAY_TIME time{};
+    if (point < 0 || !AdjSpaBusV25SoeTime(Real(record.substr(0, blank)), time)) continue;
+    protection::WriteTimedEvent(port.commid, point, 1, time, 1);
+    kit::WriteState(port.commid, point, 1);
+  }
+  if (clear) MakeSpaBusV25Command(port, device, kClear, 0, kit::kCommand);
+}
+
+void TakeData(Port& port, Device& device, const Errand& asked, std::string_view values) {
+  if (asked.kind <= kCounters)
+    StoreValues(port.commid, device, asked, values);
+  else if (asked.kind == kEvents)
+    SpaBusSoeDataProcess(port, device, values);
+  else if (asked.kind == kSettings)
+    SpaBusFixDataProcess(port, device, asked.item, values);
+}
+
+void SpaBusV25DisplayErrorInf(int commid, int address, int error) {
+  if (error >= 0 && error < std::ssize(kErrors))
+    ConsolePrint("端口%d,地址为%d的装置%s\n", commid + 1, address, kErrors[error]);
+}
+
+std::string Joined(std::string_view text) {
+  std::string joined{text};
+  for (std::size_t at = 0; (at = joined.find('&', at)) != npos;) joined.erase(at, 3);
+  return joined;
+}
+
+}  // namespace
+
+std::vector<std::string_view> Split(std::string_view values) {
+  std::vector<std::string_view> all;
+  while (!values.empty()) {
+    all.push_back(values.substr(0, values.find('/')));
+    values.remove_prefix(std::min(all.back().size() + 1, values.size()));
+  }
+  return all;
+}
+
+void SpaBusV25PortDataProcess(Port& port, std::string_view frame) {
+  const std::size_t start = frame.find('<');
+  const std::size_t colon = frame.find(':', start);
+  if (colon == npos) return;
+  const int address = Whole(frame.substr(start + 1));
+  const bool wasAsked =
+      port.asked.device >= 0 && port.psDevices[port.asked.device].iDevAddr == address;
+  const auto device = wasAsked ? port.psDevices.begin() + port.asked.device
+                               : std::ranges::find(port.psDevices, address, &Device::iDevAddr);
+  if (device == port.psDevices.end()) return;
+  port.cycle.answered(TimeEx2(), device->index, device->watch);
+  if (!wasAsked) return;
+  kit::Answered(port.commid);
+  const Errand asked = std::exchange(port.asked, {});
+
+  const std::string rest = Joined(frame.substr(colon + 1));
+  const std::size_t end = rest.find(':');
+  const std::string_view data = std::string_view(rest).substr(0, end);
+  const char instruction = frame[colon - 1];
+  if (instruction == 'D' && end != npos && end > 0) {
+    TakeData(port, *device, asked, data);
+  } else if (instruction == 'N' && end == npos) {
+    ConsolePrint("端口%d,装置地址%dN类型报文不合法！！！\n", port.commid + 1, address);
+  } else if (instruction == 'N' || instruction == 'A') {
+    if (instruction == 'N') SpaBusV25DisplayErrorInf(port.commid, address, Whole(data));
+    if (asked.kind == kControl) ControlAnswered(port, asked.control, instruction == 'A');
+  }
+}
+
+}  // namespace spabus
