@@ -14,9 +14,11 @@
 #include "drivers/meters/dlt719/dlt719.h"
 #include "drivers/meters/gpsclock/gpsclock.h"
 #include "drivers/modbus/modbus.h"
+#include "drivers/protection/a101/a101.h"
 #include "drivers/protection/buban103/buban103.h"
 #include "drivers/protection/lrworksprotect/lrworksprotect.h"
 #include "drivers/protection/net103/net103.h"
+#include "drivers/protection/spabusv25/spabusv25.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/site/bianpozhili/bianpozhili.h"
 #include "drivers/site/demo/demo.h"
@@ -97,7 +99,18 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .YkYtProcess = DLT645YkYtProcess,
      .SendSystemTime = DLT645SendSystemTime,
      .ProtocolExit = DLT645Exit},
-    {"SPABUSV25", "SPABUSV25 Protocol", "@@"},
+    {.ProtocolName = "SPABUSV25",
+     .Account = "SPABUSV25 Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrSpaBusV25ConfigInfo,
+     .ReadProtocolConfig = SpaBusV25ReadProtocolConfig,
+     .ReadConfig = SpaBusV25ReadConfig,
+     .RecvData = SpaBusV25RecvData,
+     .Timer = SpaBusV25Timer,
+     .YkYtProcess = SpaBusV25YkYtProcess,
+     .SendSystemTime = SpaBusV25SendSystemTime,
+     .ProtocolExit = SpaBusV25Exit,
+     .VeloxCmdProcess = SpaBusV25VeloxCmdProcess},
     {.ProtocolName = "GPSCLOCK",
      .Account = "GPSCLOCK Protocol",
      .CfgVersion = "@@",
@@ -216,7 +229,18 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .YkYtProcess = CJ188YkYtProcess,
      .SendSystemTime = CJ188SendSystemTime,
      .ProtocolExit = CJ188Exit},
-    {"A101", "A101 Protocol", "@@"},
+    {.ProtocolName = "A101",
+     .Account = "A101 Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrA101ConfigInfo,
+     .ReadProtocolConfig = A101ReadProtocolConfig,
+     .ReadConfig = A101ReadConfig,
+     .RecvData = A101RecvData,
+     .Timer = A101Timer,
+     .YkYtProcess = A101YkYtProcess,
+     .SendSystemTime = A101SendSystemTime,
+     .ProtocolExit = A101Exit,
+     .WriteOperationProcess = A101WriteOperationProcess},
     {.ProtocolName = "MQTTPUBSUB",
      .Account = "MQTT_PUBSUB protocol",
      .CfgVersion = "@@",
