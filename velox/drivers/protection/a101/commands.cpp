@@ -2,7 +2,6 @@
 #include "route/commands.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
@@ -14,10 +13,10 @@ namespace {
 using kit::Control;
 
 Device* FindA101DevFromYkYtPnt(Port& port, int point) {
-  for (Device& device : std::views::reverse(port.m_psDevice))
-    for (const A101YKUNIT& unit : device.sYkConfig)
+  for (auto device = port.m_psDevice.rbegin(); device != port.m_psDevice.rend(); ++device)
+    for (const A101YKUNIT& unit : device->sYkConfig)
       if (unit.m_sYkClose.m_iYkYtPointNo == point || unit.m_sYkOpen.m_iYkYtPointNo == point)
-        return &device;
+        return &*device;
   return nullptr;
 }
 

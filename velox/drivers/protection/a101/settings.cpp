@@ -149,7 +149,9 @@ void ReadSectionOrEnd(Port& port, Device& device, int section) {
 void SectionRead(const Reply& reply, int group) {
   Device& device = reply.device;
   const Pending pending = PendingOf(reply.port, device);
-  if (pending.command == kOpReadSettings)
+  // A read of all sections that was under way is not the one that the server waits for.
+  const bool wanted = device.bUsingReadFixSectionNo + 1 == std::max(pending.value, 1);
+  if (pending.command == kOpReadSettings && wanted)
     Finish(reply.port, device, kOpReadSettings, pending.value == group + 1, group + 1);
   else if (pending.command == 0 && device.bUsingReadFixSectionNo != kNoSection)
     ReadSectionOrEnd(reply.port, device, device.bUsingReadFixSectionNo + 1);

@@ -1,0 +1,339 @@
+// What the scripted devices of the process test don't do: old units, several units in a device,
+// long transfers, and everything that goes wrong.
+#include "drivers/protection/a101/a101.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "base/charset.h"
+#include "base/paths.h"
+#include "base/xtime.h"
+#include "drivers/protection/a101/port.h"
+#include "point/pointimage.h"
+#include "route/commands.h"
+#include "support/portbench.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+std::string Crc(const std::string& hex) {
+  unsigned rest = 0;
+  for (const BYTE byte : FromHex(hex)) {
+    rest ^= byte;
+    for (int bit = 0; bit < 8; ++bit) rest = (rest & 0x80) != 0 ? rest << 1 ^ 0x107 : rest << 1;
+  }
+  const auto check = static_cast<BYTE>(~rest);
+  return ToHex(&check, 1);
+}
+
+std::string Frame(const std::string& start, const std::string& header, const std::string& data) {
+  const auto length = static_cast<BYTE>(FromHex(data).size());
+  const std::string text = start + " " + ToHex(&length, 1) + " " + header + " " + data;
+  const std::vector<BYTE> bytes = FromHex(text + Crc(text));
+  return ToHex(bytes.data(), bytes.size());
+}
+std::string Checked(const std::string& words) { return words + Crc(words) + "00"; }
+std::string Times(int count, const std::string& text) {
+  return count == 0 ? "" : text + Times(count - 1, text);
+}
+
+constexpr char kOld[] = "1,FTU,0,1,,1,0,0,0,,,0,0,0,0,0,0,0,0,ftu,";
+constexpr char kNew[] = "1,FTU,1,1,,1,0,0,0,,,0,0,0,0,0,0,0,0,ftu,";
+constexpr char kTwoUnits[] = "1,FTU,1,1,,3,0,4,0,,,0,0,0,0,0,0,0,0,ftu,";
+
+std::vector<std::string> answers;  // "command value result"
+const FUNCTION_CALL kServer{.WriteOperationProcess = [](int, int command, int value, int result) {
+  answers.push_back(std::to_string(command) + " " + std::to_string(value) + " " +
+                    std::to_string(result));
+}};
+
+struct Line : PortBench {
+  Line(const std::string& devices, const std::string& inf, BenchPort port = {})
+      : PortBench({With(std::move(port), devices), {.protocol = "DEMO2", .driver = &kServer}},
+                  {{"inf/ftu.inf", inf}}) {
+    answers.clear();
+  }
+  static BenchPort With(BenchPort port, const std::string& devices) {
+    port.protocol = "A101";
+    port.settings = "1,31,30,10," + devices + "end";
+    return port;
+  }
+  std::string next() {
+    run(60ms);
+    return sent();
+  }
+  // Gives the request that follows.
+  std::string reply(const std::string& code, const std::string& data,
+                    const std::string& header = "00 01 00 00") {
+    receive(Frame("80 01 " + code, header, data));
+    return next();
+  }
+  // Up to the read of the coefficients, which is answered with nothing of use.
+  void contact() {
+    next();
+    reply("2F", "07E8 00000000 0000");
+    reply("C0", "01 17");
+    reply("2D", "03 07");
+    reply("00", "");
+  }
+  std::string operate(int command, int value, int point = 0) {
+    SioParam[0].m_psVelox->ProvWriteOperationMsg = {.m_iProvPortIdx = 1,
+                                                    .m_iWriteOperateCommand = command,
+                                                    .OperationValue = value,
+                                                    .m_iTimeOut = 60,
+                                                    .m_iCmdFrom = CMD_FROM_PROV_PORT};
+    WRITEOPERATION_PARAM operation{command, point, value, kTowardsDevice};
+    SendWriteOperationCommand(0, &operation);
+    return next();
+  }
+  static FIX_DEF setting(int point) {
+    FIX_DEF record{};
+    GetPntMsg(0, point, &record, PNT_FIX, PNT_ALL);
+    return record;
+  }
+  static void edit(int point, float value) {
+    FIX_DEF record{.fixdatavalue = {value}, .fixgroupno = 1};
+    SetPntMsg(0, point, &record, PNT_FIX, PNT_SECOND_VALUE);
+  }
+  // Ends the driver, which writes what waits.
+  static std::string file(const std::string& name) {
+    A101Exit(0);
+    return (std::ostringstream() << std::ifstream(FilePath("/COMTRADE/" + name)).rdbuf()).str();
+  }
+};
+
+std::string One(const char* device) { return std::string("1,") + device; }
+
+TEST(A101, OnlyAGoodFrameOfTheAskedDeviceIsAnAnswer) {
+  ASSERT_EQ(Crc("61 62 63"), "A0");
+  Line line("2," + std::string(kNew) + "2" + (kNew + 1), ",YX,1,8\n", {.retry = 1});
+  const std::string clock = Frame("01 80 0F", "00 00 00 00", "");
+  EXPECT_EQ(line.next(), clock);
+  line.receive("80 01 2F 00 00 00 00 00 00" + Frame("80 02 3C", "00 01 00 00", "01 00 00 00"));
+  EXPECT_EQ(line.digital(8), 1);
+  line.run(1s);
+  EXPECT_EQ(line.sent(), clock);
+  for (const BYTE byte : FromHex("80 80 FF" + Frame("80 01 2F", "00 00 00 00", "")))
+    line.receive(std::vector{byte});
+  EXPECT_EQ(line.next(), Frame("01 80 80", "00 00 00 00", "01"));
+}
+
+TEST(A101, ASilentDeviceGoesOfflineAndIsContactedAgain) {
+  Line line(One(kNew), ",YC,1,3\n");
+  line.contact();
+  line.reply("3D", "0000 4120", "00 01 01 00");
+  line.reply("3D", "0000 41A0", "00 01 01 01");
+  line.reply("3D", "0000 41F0", "00 01 00 03");
+  EXPECT_EQ(line.analog(1), 20);
+  EXPECT_EQ(line.ai(2).AiState, 0);
+  EXPECT_EQ(line.digital(30), 1);
+  line.run(11s);
+  EXPECT_EQ(line.digital(30), 0);
+  EXPECT_EQ(line.ai(0).AiState, 0);
+  EXPECT_EQ(line.sent(), "");
+  line.run(30s);
+  EXPECT_THAT(line.sent(), StartsWith("01 80 0F"));
+}
+
+TEST(A101, ClocksCountFromTheFirstOfJanuary) {
+  Line line(One(kNew), "", {.checkTime = 1});
+  line.contact();
+  line.reply("2F", "07E8 004DC880 0000");  // 59 days
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  EXPECT_EQ(now.Month * 100 + now.Day, 229);
+  AdvanceTestClock(86400);
+  SioParam[0].m_psVelox->CheckTime = 2;
+  A101SendSystemTime(0);
+  EXPECT_THAT(line.next(), StartsWith("01 80 10 08 00 00 00 00 07 E8 00 4F 1A 00"));
+}
+
+TEST(A101, AnOldUnitStaysOldAndItsCountsAreScaledByName) {
+  Line line(One(kOld), ",YC,1,7\n");
+  line.contact();
+  line.reply("3D", "07FF 0000 0000 FF80 07FF FF80");
+  line.reply("42", "0006 0400 0007 0001 0000 0001");
+  const float wanted[] = {10, 0, 0, -0.3752F, 120, 49.875F, 60.029F, 0x1701};
+  for (int i = 0; const float value : wanted) EXPECT_NEAR(line.analog(i++), value, 1e-3) << i;
+}
+
+TEST(A101, AnOldUnitsWave) {
+  Line line("1,1,FTU,0,1,,1,0,0,0,,,0,40,0,0,0,0,0,0,ftu,",
+            "1,AIWAVE,Ia,A,,A,0.5,0,0,-9,9,600,5,\n1,DIWAVE,trip,,,0\n");
+  line.contact();
+  line.run(6s);
+  line.reply("00", "");
+  line.run(4s);
+  const std::string first = Frame("01 80 1F", "00 00 00 00", "00");
+  EXPECT_EQ(line.sent(), first);
+  EXPECT_EQ(
+      line.reply("3F", "0000 07E8 00000000 0014 0001 0002 0003 0004 0005 0000", "00 00 00 80"),
+      first);
+  EXPECT_EQ(line.reply("3F", "FFFB 0001 0006 0001 0007 0000", "00 00 00 01"),
+            Frame("01 80 1F", "00 00 00 00", "01"));
+  const std::string stem = "FaultWave$01$01$02$03$04_20240101_000000020";
+  EXPECT_EQ(line.file(stem + ".cfg"),
+            "Station1,1,2024\n2,1A,1D\n1,Ia,A,,A, 0.500000, 0.000000,0,-9,9,600,5,s\n1,trip,,,0\n"
+            "50\n1\n33.333333,4\n12/31/2023 23:59:59.980\n01/01/2024 00:00:00.020\nASCII\n");
+  EXPECT_THAT(line.file(stem + ".dat"), StartsWith("1,\t   0.0000,\t5,0\n2,\t30000.0000,\t-5,1\n"));
+}
+
+TEST(A101, AFullFolderLosesItsOldestWaveAndARepeatedFrameCountsOnce) {
+  namespace fs = std::filesystem;
+  Line line("1,1,F.1,1,1,,1,0,0,0,,,0,0,0,0,0,0,0,0,ftu,", "1,AIWAVE,Ia\n");
+  const fs::path folder = FilePath("/COMTRADE");
+  fs::create_directory(folder);
+  for (int i = 0; i < 2000; ++i) {
+    const fs::path path =
+        folder / ("F.1$01$999_" + std::to_string(i / 2) + (i % 2 ? ".cfg" : ".dat"));
+    std::ofstream{path}.flush();
+    fs::last_write_time(path, fs::file_time_type::clock::now() - 1h + i * 1s);
+  }
+  for (const char* frame :
+       {"0018 00 01 AA 0000 07E8 00000005 0032 0000000000000000 00000000 00003F80",
+        "0008 00 01 00 0001 0001 0002 0003 0004", "0008 00 01 00 0001 0001 0002 0003 0004",
+        "0008 00 01 55 0002 0005 0006 0007 0008"}) {
+    std::vector<BYTE> bytes = FromHex(std::string("80 01 BF") + frame);
+    BYTE sum = 0;
+    for (const BYTE byte : bytes) sum += byte;
+    bytes.push_back(sum);
+    line.receive(bytes);
+  }
+  EXPECT_THAT(line.file("F.1$01$001_20240101_000005050.cfg"),
+              HasSubstr("12800,8\n01/01/2024 00:00:04.950000\n01/01/2024 00:00:05.050000\n"));
+  EXPECT_FALSE(fs::exists(folder / "F.1$01$999_0.cfg") || fs::exists(folder / "F.1$01$999_0.dat"));
+  EXPECT_TRUE(fs::exists(folder / "F.1$01$999_1.dat"));
+}
+
+TEST(A101, EachUnitHasItsOwnPointsAndGetsItsOwnCoefficientsBack) {
+  Line line(One(kTwoUnits), ",YC,1,2\n,FIX,1,2\n", {.analogs = 160, .fixes = 2});
+  line.contact();
+  EXPECT_EQ(line.operate(6, 0), "");  // nothing is known yet
+  EXPECT_THAT(answers, ElementsAre("6 0 0"));
+  const std::string third = "00 03 00 00", fourth = "00 04 00 00";
+  EXPECT_EQ(line.reply("32", Checked("0001 0002"), third), Frame("01 80 12", fourth, "00"));
+  EXPECT_EQ(line.reply("32", Checked("0003 0004"), fourth), Frame("01 80 15", third, "00"));
+  line.reply("35", Checked(Times(66, "0005")), third);
+  EXPECT_EQ(line.reply("35", Checked(Times(66, "0006")), fourth), Frame("01 80 0A", fourth, ""));
+  EXPECT_EQ(line.reply("2A", "00", fourth), Frame("01 80 09", third, "00"));
+  line.reply("29", "0001 0000" + Checked("0007"), third);
+  EXPECT_EQ(line.reply("29", "0001 0000" + Checked("0008"), fourth),
+            Frame("01 80 70", "00 00 00 00", "FFFF"));
+  line.reply("90", "0000 0000");
+  for (const auto& [point, value] : {std::pair{4, 1}, {7, 4}, {8, 5}, {140, 6}})
+    EXPECT_EQ(line.analog(point), value);
+  EXPECT_EQ(line.setting(1).fixdatavalue.fValue, 8);
+
+  line.operate(4, 9, 7);
+  EXPECT_EQ(line.operate(6, 0), Frame("01 80 0C", third, "00 0001 0002 00" + Crc("0001 0002 00")));
+  EXPECT_EQ(line.reply("2C", Checked("0001 0002"), third),
+            Frame("01 80 0C", fourth, "00 0003 0009 00" + Crc("0003 0009 00")));
+  line.reply("2C", Checked("0003 0009"), fourth);
+  line.operate(4, 77, 10);
+  line.operate(7, 0);
+  EXPECT_EQ(line.reply("36", Checked(Times(66, "0005")), third), "");
+  EXPECT_THAT(answers, ElementsAre("6 0 0", "6 0 1", "7 0 0"));
+}
+
+// Three switches and 130 numbers with the factor 0.1.
+struct Settings : Line {
+  Settings()
+      : Line(One(kNew), ",FIX,1,133\n",
+             {.analogs = 0,
+              .counters = 0,
+              .controls = 0,
+              .fixes = 133,
+              .points = ",1,1,,,,1,1,3,,0,1,,,,0.1,1,130"}) {
+    contact();
+  }
+  void read(const std::string& check = "") {
+    const std::string first = "0005" + Times(99, "000A"), rest = Times(31, "000A");
+    operate(8, 1);
+    EXPECT_EQ(reply("29", "0001 0000" + first, "00 01 01 00"),
+              Frame("01 80 02", "00 00 00 00", ""));
+    reply("29", rest + (check.empty() ? Crc(first + rest) : check) + "00", "00 01 00 01");
+  }
+};
+
+TEST(A101, SettingsAreWrittenAsTheyAreReadOverSeveralFrames) {
+  Settings line;
+  line.read();
+  EXPECT_EQ(line.setting(2).fixdatavalue.bStatus, 1);
+  line.edit(3, 1.3F);
+  const std::string first = "0005 000D" + Times(116, "000A"), rest = Times(13, "000A");
+  const std::string last = rest + Crc(first + rest) + "00";
+  EXPECT_EQ(line.operate(1, 1), Frame("01 80 07", "00 01 01 00", "0001 0000" + first));
+  EXPECT_EQ(line.reply("27", "0001 0000" + first, "00 01 01 00"),
+            Frame("01 80 07", "00 01 00 01", last));
+  EXPECT_EQ(line.reply("27", last, "00 01 00 01"), Frame("01 80 08", "00 01 00 00", "00"));
+  EXPECT_EQ(line.setting(3).fixdatavalue.fValue, 1);
+  EXPECT_EQ(line.reply("28", "00"), "");
+  EXPECT_EQ(line.setting(3).fixdatavalue.fValue, 1.3F);
+  EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 1"));
+}
+
+TEST(A101, SettingsThatAreUnknownOrComeBackChangedAreNotConfirmed) {
+  Settings line;
+  line.read("00");
+  EXPECT_EQ(line.operate(1, 1), "");
+  line.read();
+  line.operate(1, 1);
+  EXPECT_EQ(line.reply("27", "0001 0000 0004" + Times(117, "000A"), "00 01 01 00"), "");
+  EXPECT_EQ(line.reply("27", Checked(Times(13, "000A")), "00 01 00 01"), "");
+  line.edit(3, 7000);
+  EXPECT_EQ(line.operate(1, 1), "");
+  EXPECT_THAT(answers, ElementsAre("1 1 0", "8 1 1", "1 1 0", "1 1 0"));
+}
+
+TEST(A101, ControlsThatCannotReachTheirDeviceAreRefused) {
+  Line line(One(kNew), ",YK,300,1,,7\n", {.retryTime = 40});
+  line.contact();
+  const auto refuses = [&](BYTE operation, const std::function<void()>& then) {
+    const unsigned before = RefusedControls();
+    BYTE message[] = {0, 0, 0, 0, 0x2C, 1, 0, 0, 2, operation};
+    SendYkYtCommand(0, message, sizeof message);
+    then();
+    return RefusedControls() != before;
+  };
+  const auto acknowledges = [&](const char* number) {
+    return [&line, number] {
+      EXPECT_EQ(line.next(), Frame("01 80 05", "00 00 00 00", "07"));
+      line.reply("25", number);
+    };
+  };
+  EXPECT_FALSE(refuses(1, acknowledges("07")));
+  EXPECT_TRUE(refuses(1, acknowledges("08")));
+  EXPECT_TRUE(refuses(2, [] {}));  // the template has no opening
+  line.operate(9, 0);
+  EXPECT_TRUE(refuses(1, [&] { line.run(41s); }));
+  EXPECT_THAT(line.sent(), testing::Not(HasSubstr("01 80 05")));
+  line.close();
+  EXPECT_TRUE(refuses(1, [] {}));
+}
+
+TEST(A101, GroundInformationOfAGroupThatWasAskedFor) {
+  Line line(One(kNew),
+            ",GROUNDINFO,1,母线故障类型[A/B/C/D],word,1,1\n,,1,开始时间-年,WORD,2,3\n"
+            ",,1,开始时间-毫秒,WORD,5,1\n,,1,信息数据[有/无/X/Y/Z],WORD,6,1\n,,1,u0,FLOAT,7,1\n"
+            ",,1,n,DWORD,8,1\n,,1,k[ON/OFF],dbyte,1,1\n,,1,m[A/B],WORD,9,1\n");
+  const std::string data = "0007 07E8 004D C880 0005 02AA 0000 4120 0001 0001 0009 0006";
+  line.reply("90", data);
+  EXPECT_EQ(line.ai(0).AiState, 0);
+  protection::BlockOf<a101::Port>(0)->m_psDevice[0].wGroundInfoReqGroupIndex = 1;
+  line.reply("90", data);
+  EXPECT_EQ(line.analog(7), 65537);
+  EXPECT_EQ(line.digital(0), 1);
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  EXPECT_EQ(ToUtf8(line.file("GroundInfo_2024030" + std::to_string(now.Day) + ".log")),
+            "母线故障类型\t=\tD\n开始时间\t=\t2024-02-29 00:00:00.005\n信息数据\t=\t有: Y\n"
+            "U0\t=\t  10.0000\nN\t=\t65537\nK\t=\tON\nM\t=\n\n\n");
+}
+
+}  // namespace

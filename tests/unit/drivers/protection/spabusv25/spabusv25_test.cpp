@@ -1,0 +1,151 @@
+#include "drivers/protection/spabusv25/spabusv25.h"
+
+#include <gtest/gtest.h>
+
+#include "base/xtime.h"
+#include "driverkit/protectmsg.h"
+#include "records/state.h"
+#include "route/commands.h"
+#include "support/portbench.h"
+
+namespace {
+
+std::string Checked(const std::string& text) {
+  BYTE sum = 0;
+  for (const char c : text)
+    if (c != '&' && c != '\r' && c != '\n') sum ^= c;
+  return text + ToHex(&sum, 1) + "\r";
+}
+std::string Reply(const std::string& text) { return "\n" + Checked(text) + "\n"; }
+
+constexpr char kTemplate[] =
+    "3,YC,I,1,10,3\n3,YX,I,2,1,2\n,,E,0,7,1\n2,YK,V,2,1,2,0,4,5\n,,V,0,1000000,0,0,0,9\n"
+    "3,CMD,模拟量查询,I,1,10,3\n,,开关量查询,I,2,1,1,I,2,2,1\n,,SOE查询,\n"
+    "1,SETTING,a,S,1,101,60,0\n";
+
+struct Line : PortBench {
+  explicit Line(const std::string& letters)
+      : PortBench({{.protocol = "SPABUSV25",
+                    .settings = "1,31," + letters + ",60,10,2,1,,r,300,,r,end",
+                    .retry = 1}},
+                  {{"inf/r.inf", kTemplate}}) {}
+  std::string next(std::chrono::milliseconds time = 60ms) {
+    run(time);
+    std::string hex = sent();
+    const std::vector<BYTE> bytes = FromHex(hex);
+    return {bytes.begin(), bytes.end()};
+  }
+  void hear(const std::string& text) { receive(std::vector<BYTE>(text.begin(), text.end())); }
+  static bool refuses(BYTE number, BYTE step, BYTE operation) {
+    const unsigned before = RefusedControls();
+    BYTE message[] = {0, 0, 0, 0, number, 0, 0, 0, step, operation};
+    SendYkYtCommand(0, message, sizeof message);
+    return RefusedControls() != before;
+  }
+  static void write(DWORD function, DWORD number, const std::vector<float>& values) {
+    RTUMSG message{.PortIdx = 1, .MsgType = kProtectToDevice};
+    ByteWriter out(message.MsgData, sizeof message.MsgData);
+    out.u32le(1).u32le(0).u32le(static_cast<DWORD>(22 + 6 * values.size()));
+    out.u32le(5).u32le(300).u8(0).u8(1).u32le(function).u32le(0).u32le(number);
+    for (const float value : values) out.u16le(0).f32le(value);
+    message.MsgLen = static_cast<DWORD>(out.size());
+    SpaBusV25VeloxCmdProcess(0, &message, FALSE);
+  }
+};
+
+TEST(SpaBus, AReplyIsFoundBehindAnyNoise) {
+  for (const std::string& noise :
+       {std::string("\n"), std::string(">1R"), std::string("\n<1D:9"),
+        std::string("\n<1D:9/9/9:00\r\n"), "\n" + std::string(400, 'x')}) {
+    Line line("a");
+    EXPECT_EQ(line.next(), Checked(">1R1I10/12:"));
+    for (const char c : noise + Reply("<1D:1.5//&\r\n3:")) line.hear({c});
+    EXPECT_EQ(line.analog(0), 1.5F) << noise;
+    EXPECT_EQ(line.ai(1).AiState, 0);
+    EXPECT_EQ(line.analog(2), 3);
+  }
+}
+
+TEST(SpaBus, OnlyTheAddresseeAnswersAndASilentRelayLosesItsPoints) {
+  Line line("a");
+  const std::string request = line.next();
+  line.hear(Reply("<300D:7/7/7:"));
+  EXPECT_EQ(line.next(1s), request);
+  EXPECT_EQ(line.ai(0).AiState + line.ai(3).AiState, 0);
+  line.hear(Reply("<1D:1/2/3:"));
+  EXPECT_EQ(line.next(), Checked(">300R1I10/12:"));
+  EXPECT_EQ(line.digital(30), 1);
+  line.run(11s);
+  EXPECT_EQ(line.digital(30), 0);
+  EXPECT_EQ(line.ai(0).AiState, 0);
+}
+
+TEST(SpaBus, AnEventAheadOfTheClockWasInTheMinuteBefore) {
+  Line line("e");
+  DAY_TIME midnight{.Year = 2024, .Month = 3, .Day = 1, .Sec = 5};
+  SetLocalTimeEx(&midnight);
+  EXPECT_EQ(line.next(), ">1RL:2B\r");
+  line.hear(Reply("<1D:59.001 E7:"));
+  const DAY_TIME time = line.di(2).SoeTime[1];
+  EXPECT_EQ(std::vector<int>({time.Month, time.Day, time.Hour, time.Min, time.Sec, time.mSec}),
+            std::vector<int>({2, 29, 23, 59, 59, 1}));
+}
+
+TEST(SpaBus, TheDateGoesToAll) {
+  Line line("");
+  DAY_TIME time{.Year = 2024, .Month = 3, .Day = 5, .Hour = 14, .Min = 7, .Sec = 9};
+  SetLocalTimeEx(&time);
+  AdvanceTestClock(0.1234);
+  SpaBusV25SendSystemTime(0);
+  SioParam[0].m_psVelox->CheckTime = 3;
+  SpaBusV25SendSystemTime(0);
+  EXPECT_EQ(line.next(300ms), ">900WD:24-03-05 14.07;09.123:34\r");
+}
+
+TEST(SpaBus, ControlsWithoutANumberSendNothing) {
+  Line line("");
+  EXPECT_FALSE(line.refuses(2, 1, 2));  // needs no selection
+  EXPECT_TRUE(line.refuses(2, 1, 1));
+  EXPECT_TRUE(line.refuses(2, 2, 2));
+  EXPECT_FALSE(line.refuses(1, 3, 1));
+  EXPECT_TRUE(line.refuses(1, 2, 0));
+  EXPECT_TRUE(line.refuses(5, 2, 1));
+  EXPECT_EQ(line.next(), "");
+}
+
+TEST(SpaBus, AnExecutionIsReadBackUntilItsPointMoves) {
+  Line line("");
+  line.setDigital(3, 0);
+  line.refuses(4, 2, 1);
+  EXPECT_EQ(line.next(), Checked(">300WV9:1:"));
+  line.hear(Reply("<300A:"));
+  EXPECT_EQ(line.next(400ms), Checked(">300RL:") + Checked(">300R2I1:"));
+  line.hear(Reply("<300D:1:"));
+  EXPECT_EQ(line.next(1s), "");
+}
+
+TEST(SpaBus, SettingsAreWrittenWholeOrNotAtAll) {
+  Line line("");
+  line.write(22, 0, {1});
+  line.write(22, 61, {1});
+  line.write(21, 1, {});
+  line.write(21, 1, {1, NAN});
+  line.write(22, 3, {30});
+  EXPECT_EQ(line.next(), Checked(">300W1S103:30:"));
+  line.hear(Reply("<300A:"));
+  line.write(21, 1, std::vector<float>(61, 12.5F));
+  std::string text = ">300W1S101/160:";
+  for (int i = 1; i <= 60; ++i) text += i == 37 ? "12.5&\r\n" : i == 60 ? "12.5:" : "12.5/";
+  EXPECT_EQ(line.next(300ms), Checked(text));
+}
+
+TEST(SpaBus, AForwardingPortOnlyAcknowledges) {
+  PortBench bench{
+      {{.protocol = "bypass"},
+       {.protocol = "SPABUSV25", .settings = "0,0,a,,,1,1,,r,end", .forwarding = true}}};
+  bench.receive("0A 3E 31 0D 0A", 1);
+  bench.run(60ms);
+  EXPECT_EQ(bench.sent(1), "0A 3C 31 41 3A 37 36 0D 0A");
+}
+
+}  // namespace
