@@ -1,12 +1,13 @@
 # Read by ./run, ./test and .ci/run: the Debian packages that each of them needs.
 build_packages="g++ cmake ninja-build ccache mold pkg-config libssl-dev zlib1g-dev libminizip-dev \
-libcjson-dev libpaho-mqtt-dev libcurl4-openssl-dev libpugixml-dev libgtest-dev libgmock-dev libbenchmark-dev \
+libcjson-dev libpaho-mqtt-dev libcurl4-openssl-dev libpugixml-dev gsoap libgsoap-dev \
+libgtest-dev libgmock-dev libbenchmark-dev \
 libprotobuf-dev protobuf-compiler"
 site_packages="python3 util-linux netcat-openbsd"
 test_packages="$site_packages libmodbus-dev iproute2 unzip python3-pymodbus \
 python3-protobuf curl python3-serial-asyncio mbpoll mosquitto mosquitto-clients openssh-server openssl tshark"
 board_packages="crossbuild-essential-arm64 libprotobuf-dev:arm64 libssl-dev:arm64 zlib1g-dev:arm64 libminizip-dev:arm64 \
-libcjson-dev:arm64 libpaho-mqtt-dev:arm64 libpugixml-dev:arm64 libcurl4-openssl-dev:arm64"
+libcjson-dev:arm64 libpaho-mqtt-dev:arm64 libgsoap-dev:arm64 libpugixml-dev:arm64 libcurl4-openssl-dev:arm64"
 board_test_packages="qemu-user libstdc++6:arm64 libgtest-dev:arm64 libgmock-dev:arm64 \
 libbenchmark-dev:arm64"
 lint_packages="clang-tidy"
@@ -45,10 +46,15 @@ need_peers() {
   peers=${XDG_CACHE_HOME:-$HOME/.cache}/velox/peers
   cmp -s tests/peers/package-lock.json "$peers/installed" && return 0
   command -v npm >/dev/null || need npm
+  # node-snap7 is compiled, with the headers of the Node.js that runs it.
+  prefix=$(dirname "$(dirname "$(readlink -f "$(command -v node)")")")
+  [ -e "$prefix/include/node/node.h" ] || need libnode-dev
+  need g++ make python3
   echo "Installing the peers of tests/peers/package.json"
   mkdir -p "$peers"
   rm -f "$peers/installed"
   cp tests/peers/package.json tests/peers/package-lock.json "$peers"
-  (cd "$peers" && npm ci --no-audit --no-fund --loglevel=error >/dev/null) &&
+  (cd "$peers" && npm_config_build_from_source=true npm_config_nodedir=$prefix \
+    npm ci --no-audit --no-fund --loglevel=error >/dev/null) &&
     cp tests/peers/package-lock.json "$peers/installed"
 }
