@@ -3,6 +3,8 @@
 #include "functioncall.h"
 
 #include "drivers/bridges/iec61850/iec61850.h"
+#include "drivers/bridges/opcxmlda/opcxmlda.h"
+#include "drivers/bridges/snap7client/snap7client.h"
 #include "drivers/bridges/uaopcclient/uaopcclient.h"
 #include "drivers/bridges/uaopcserver/uaopcserver.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
@@ -270,6 +272,15 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
     {.ProtocolName = "SNAP7CLIENT",
      .Account = "Snap7 Client Protocol",
      .CfgVersion = "@@",
+     .ProtocolInfo = gpStrSnap7_ClientConfigInfo,
+     .ReadProtocolConfig = Snap7_ClientReadProtocolConfig,
+     .ReadConfig = Snap7_ClientReadConfig,
+     .RecvData = Snap7_ClientRecvData,
+     .Timer = Snap7_ClientTimer,
+     .YkYtProcess = Snap7_ClientYkYtProcess,
+     .SendSystemTime = Snap7_ClientSendSystemTime,
+     .ProtocolExit = Snap7_ClientExit,
+     .AoCtrlProcess = Snap7_ClientAoCtrlProcess,
      .Connections = CONNECTIONS_OWN},
     {.ProtocolName = "CPSB",
      .Account = "Cpsb Protocol",
@@ -415,12 +426,30 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
     {.ProtocolName = "OPCXMLDACLIENT",
      .Account = "OpcXmlDa Client Protocol",
      .CfgVersion = "@@",
+     .ProtocolInfo = gpStrOpcXmlDaClientConfigInfo,
+     .ReadProtocolConfig = OpcXmlDaClientReadProtocolConfig,
+     .ReadConfig = OpcXmlDaClientReadConfig,
+     .RecvData = OpcXmlDaClientRecvData,
+     .Timer = OpcXmlDaClientTimer,
+     .YkYtProcess = OpcXmlDaClientYkYtProcess,
+     .ProtocolExit = OpcXmlDaClientExit,
+     .AoCtrlProcess = OpcXmlDaClientAoCtrlProcess,
+     .DoCtrlProcess = OpcXmlDaClientDoCtrlProcess,
      .Connections = CONNECTIONS_OWN},
     {"UPS_EK3", "UPS_EK3 Protocol", "@@"},
     {"DOOYA3", "DOOYA A3 Protocol", "@@"},
     {.ProtocolName = "OPCXMLDASERVER",
      .Account = "OpcXmlDa Server Protocol",
      .CfgVersion = "@@",
+     .ProtocolInfo = gpStrOpcXmlDaServerConfigInfo,
+     .ReadProtocolConfig = OpcXmlDaServerReadProtocolConfig,
+     .ReadConfig = OpcXmlDaServerReadConfig,
+     .RecvData = OpcXmlDaServerRecvData,
+     .Timer = OpcXmlDaServerTimer,
+     .YkYtProcess = OpcXmlDaServerYkYtProcess,
+     .ProtocolExit = OpcXmlDaServerExit,
+     .AoCtrlProcess = OpcXmlDaServerAoCtrlProcess,
+     .DoCtrlProcess = OpcXmlDaServerDoCtrlProcess,
      .Connections = CONNECTIONS_OWN},
     {"ADSAUDIO", "ADS audio Protocol", "@@"},
     {"MR368", "MR-368 Protocol", "@@"},

@@ -97,10 +97,10 @@ class Life(unittest.TestCase):
                          "these would replace the C library's own")
 
     def test_a_driver_that_is_not_built_is_named_once(self):
-        ports = [port(n, "OPCXMLDASERVER", net=(5000 + n, PEERS[0], 3)) for n in (40, 41)]
+        ports = [port(n, "BUBANCDT", net=(5000 + n, PEERS[0], 3)) for n in (40, 41)]
         with sandbox.start({"config.ini": sandbox.config(*ports)}) as gateway:
             gateway.wait_running()
-            self.assertEqual(gateway.console.count("no driver for OPCXMLDASERVER"), 1)
+            self.assertEqual(gateway.console.count("no driver for BUBANCDT"), 1)
 
 
 if __name__ == "__main__":

@@ -1,0 +1,42 @@
+// Set points on their way to a device that has types of its own, and the wait for their thread.
+//
+//     for (const kit::SetPoint& point : bridges::SetPointsOf(commid, buf, len)) Queue(point);
+#pragma once
+
+#include <chrono>
+#include <vector>
+
+#include "driverkit/controls.h"
+#include "driverkit/image.h"
+#include "driverkit/sender.h"
+#include "route/commands.h"
+
+namespace bridges {
+
+// The one of a routed message, or the rows of a host's or the tool's.
+inline std::vector<kit::SetPoint> SetPointsOf(int commid, const BYTE* message, int len) {
+  constexpr int kRoutedBytes = 13, kRowBytes = 8;
+  constexpr BYTE kRegister = 2;
+  const int row = len == kRoutedBytes ? len : kRowBytes;
+  std::vector<kit::SetPoint> points;
+  for (int at = 0; message != nullptr && at + row <= len; at += row) {
+    kit::SetPoint point = kit::SetPoint::Read(message + at, row).value_or(kit::SetPoint{});
+    // What a Modbus master writes is a register, and signed like its point.
+    if (point.type == kRegister && point.value > 32767 && point.number > 0 &&
+        kit::IsSigned(commid, FindYcPntFromAoPnt(commid, point.number - 1)))
+      point.value -= 65536;
+    points.push_back(point);
+  }
+  return points;
+}
+
+inline constexpr std::size_t kMostWaiting = 1024;  // commands of a device
+
+// Why a command that was given at `since` must not leave now; null when it may.
+inline const char* ObstacleTo(int commid, std::chrono::steady_clock::time_point since) {
+  const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - since;
+  if (waited.count() > kit::kLongestWait) return "it has waited too long";
+  return kit::IsInCharge(commid) ? nullptr : "its line is closed or has no right to send";
+}
+
+}  // namespace bridges

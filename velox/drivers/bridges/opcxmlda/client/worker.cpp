@@ -1,0 +1,355 @@
+// A device's thread. Each pass asks whether the server runs, subscribes what isn't subscribed,
+// polls the three subscriptions and writes what is queued. Every exchange has a connection of its
+// own, and the lock is never held during one.
+#include <map>
+
+#include "base/debugtext.h"
+#include "base/lock.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/schedule.h"
+#include "drivers/bridges/commands.h"
+#include "drivers/bridges/opcxmlda/client/port.h"
+#include "drivers/bridges/opcxmlda/opcxmldalib/engine.h"
+#include "point/pointimage.h"
+#include "port/iopass.h"
+
+namespace xmlda::client {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t kMostReply = 32 << 20;
+
+// The items of one kind of points, and their subscription.
+struct Group {
+  PNT_KIND kind;
+  Table& table;
+  const char *subscribing, *refreshing;  // how the console tells its failures
+  std::string handle;                    // empty: not subscribed
+  std::vector<int> asked;                // the entries that have a name
+  std::multimap<std::string_view, int> byName;
+};
+
+template <class Record>
+void WriteQuality(int commid, int point, PNT_KIND kind, BYTE Record::*state, bool good) {
+  static thread_local Record record;
+  record.*state = good;
+  SetPntMsg(commid, point, &record, kind, PNT_STATE);
+}
+
+void WritePoint(int commid, PNT_KIND kind, int point, const ns1__ItemValue& item) {
+  const bool good = item.Quality && item.Quality->QualityField == ns1__qualityBits::good;
+  const auto value = static_cast<float>(item.Value ? std::strtod(item.Value->text, nullptr) : 0);
+  const VeloxLock lock;
+  if (item.Value == nullptr || (kind != PNT_DI && !std::isfinite(value)))
+    return kit::MarkInvalid(commid, kind, point, 1);
+  if (kind == PNT_DI) {
+    static thread_local DI_DEF record;
+    record.DiState = good;
+    record.Status = IsTrue(item.Value->text);
+    SetPntMsg(commid, point, &record, PNT_DI, PNT_STATUS);
+    return WriteQuality(commid, point, kind, &DI_DEF::DiState, good);
+  }
+  kit::WriteValue(commid, kind, point, value);
+  kind == PNT_AI ? WriteQuality(commid, point, kind, &AI_DEF::AiState, good)
+                 : WriteQuality(commid, point, kind, &PI_DEF::PiState, good);
+}
+
+bool Runs(const ns1__ReplyBase& result) { return result.ServerState == ns1__serverState::running; }
+
+class Session {
+ public:
+  Session(int commid, Device& device, kit::Stop& stop)
+      : commid_(commid), device_(device), engine_(stop, SOAP_XML_INDENT, kMostReply) {
+    for (Group& group : groups_) {
+      for (int i = 0; i < std::ssize(group.table); ++i) {
+        if (group.table[i].m_szItemName.empty()) continue;
+        group.asked.push_back(i);
+        group.byName.emplace(group.table[i].m_szItemName, i);
+      }
+    }
+  }
+
+  // A refresh may be held for long, so commands don't wait for the end of the pass.
+  void opcxmldaclient_main() {
+    if (!online_) getserverstatus();
+    for (Group& group : groups_)
+      if (goesOn() && !group.asked.empty() && group.handle.empty()) subscribe(group);
+    for (Group& group : groups_) {
+      if (goesOn() && !group.handle.empty()) refresh(group);
+      YkYtYsDataProccess();
+    }
+    const VeloxLock lock;
+    kit::FinishFirstPass(commid_);
+  }
+
+  // A request that hasn't left whole is tried again. One that has may have been carried out.
+  void YkYtYsDataProccess() {
+    const std::vector<Order> orders = takeOrders();
+    if (orders.empty()) return;
+    ns1__WriteRequestItemList list;
+    for (const Order& order : orders) list.Items.push_back(itemOf(order, list.Items.size() + 1));
+    _ns1__Write request;
+    request.Options = options(true, false);
+    request.ItemList = &list;
+    _ns1__WriteResponse reply;
+    if (!exchange(soap_send___ns1__Write, soap_recv___ns1__Write, request, reply, "Write")) {
+      const VeloxLock lock;
+      auto& queue = device_.dblYkYtYsParam;
+      if (!sent_) queue.insert(queue.begin(), orders.begin(), orders.end());
+      for (const Order& order : sent_ ? orders : std::vector<Order>{})
+        TellUnwritten(commid_, order, "the server hasn't confirmed it");
+      return;
+    }
+    tellRefusals(orders, reply);
+    if (isOurs(reply.WriteResult) && !Runs(*reply.WriteResult)) setOnline(false);
+  }
+
+  void release() { engine_.clear(); }
+
+ private:
+  bool goesOn() const { return online_ && !engine_.stop.requested(); }
+  char* ownHandle() { return device_.ClientRequestHandle.data(); }
+  bool isOurs(const ns1__ReplyBase* result) const {
+    return result != nullptr && View(result->ClientRequestHandle) == device_.ClientRequestHandle;
+  }
+
+  // The port is open while any of its servers is online.
+  void setOnline(bool online) {
+    if (std::exchange(online_, online) == online) return;
+    const VeloxLock lock;
+    device_.m_u8Online = online;
+    SetPortOpen(commid_, std::ranges::any_of(PortOf(commid_)->m_psDevices, &Device::m_u8Online));
+    if (online) return;
+    for (const Group& group : groups_)
+      for (const int point : group.asked) kit::MarkInvalid(commid_, group.kind, point, 1);
+    for (const Order& order : std::exchange(device_.dblYkYtYsParam, {}))
+      TellUnwritten(commid_, order, "its server has gone offline");
+  }
+
+  void reset() {
+    setOnline(false);
+    for (Group& group : groups_) group.handle.clear();
+  }
+
+  // The reply lasts until release().
+  template <class Request, class Reply>
+  bool exchange(int (*send)(soap*, const char*, const char*, Request*),
+                int (*receive)(soap*, Reply&), Request& request, Reply& reply, const char* name,
+                const char* doing = "calling the") {
+    const auto done = [&](int error, const char* half, WORD code) {
+      const std::string_view traffic = engine_.traffic();
+      if (error != SOAP_OK) {
+        ConsolePrint("Error while %s soap_%s___ns1__%s.\n", doing, half, name);
+        return false;
+      }
+      const VeloxLock lock;
+      WatchDataPutDispBuf(commid_, code, traffic.data(), static_cast<int>(traffic.size()));
+      return true;
+    };
+    engine_.hangUp();
+    const char* url = device_.opcxmldaclient_remoteaddress.c_str();
+    sent_ = done(send(engine_.context, url, nullptr, &request), "send", kWatchSent);
+    return sent_ && done(receive(engine_.context, reply), "recv", kWatchReceived);
+  }
+
+  ns1__RequestOptions* options(bool errorText, bool itemPath) {
+    auto* options = engine_.make<ns1__RequestOptions>();
+    options->LocaleID = engine_.text(kLocale);
+    options->ClientRequestHandle = ownHandle();
+    options->ReturnErrorText = errorText;
+    options->ReturnItemPath = itemPath;
+    options->ReturnDiagnosticInfo = options->ReturnItemTime = options->ReturnItemName = true;
+    return options;
+  }
+
+  template <class Number>
+  Number* ifAboveZero(Number number) {
+    return number > 0 ? engine_.make(number) : nullptr;
+  }
+
+  void getserverstatus() {
+    _ns1__GetStatus request;
+    request.LocaleID = engine_.text(kLocale);
+    request.ClientRequestHandle = ownHandle();
+    _ns1__GetStatusResponse reply;
+    if (!exchange(soap_send___ns1__GetStatus, soap_recv___ns1__GetStatus, request, reply,
+                  "GetStatus"))
+      reset();
+    else if (reply.GetStatusResult != nullptr && Runs(*reply.GetStatusResult))
+      setOnline(true);
+  }
+
+  // The entries that a reply's item is meant for. Its place tells only when it has no name and
+  // the reply has left nothing out.
+  static std::vector<int> entriesOf(const Group& group, const ns1__ItemValue& item,
+                                    std::size_t place, std::size_t count) {
+    if (View(item.ItemName).empty())
+      return count == group.asked.size() ? std::vector{group.asked[place]} : std::vector<int>{};
+    std::vector<int> entries;
+    for (auto [named, end] = group.byName.equal_range(item.ItemName); named != end; ++named)
+      entries.push_back(named->second);
+    return entries;
+  }
+
+  void subscribe(Group& group) {
+    ns1__SubscribeRequestItemList list;
+    list.RequestedSamplingRate = ifAboveZero(device_.m_iSamplingRate);
+    list.Deadband = ifAboveZero(device_.m_fDeadband);
+    for (const int entry : group.asked) {
+      ns1__SubscribeRequestItem& item = list.Items.emplace_back();
+      item.ItemName = group.table[entry].m_szItemName.data();
+      item.RequestedSamplingRate = ifAboveZero(group.table[entry].m_iSamplingRate);
+      item.Deadband = ifAboveZero(static_cast<float>(group.table[entry].m_fDeadband));
+    }
+    _ns1__Subscribe request;
+    request.Options = options(false, false);
+    request.ItemList = &list;
+    request.ReturnValuesOnReply = true;
+    request.SubscriptionPingRate = device_.SubscriptionPingRate;
+    _ns1__SubscribeResponse reply;
+    if (!exchange(soap_send___ns1__Subscribe, soap_recv___ns1__Subscribe, request, reply,
+                  "Subscribe", group.subscribing))
+      return reset();
+    const ns1__ReplyBase* result = reply.SubscribeResult;
+    if (result && !Runs(*result) && (group.kind != PNT_AI || isOurs(result))) setOnline(false);
+    if (reply.Errors.empty()) group.handle = View(reply.ServerSubHandle);
+    if (group.handle.empty() || reply.RItemList == nullptr) return;
+    const auto& items = reply.RItemList->Items;
+    for (std::size_t place = 0; place < items.size(); ++place) {
+      const ns1__ItemValue* item = items[place].ItemValue;
+      if (item == nullptr) continue;
+      for (const int entry : entriesOf(group, *item, place, items.size())) {
+        if (online_) WritePoint(commid_, group.kind, entry, *item);
+        group.table[entry].m_szItemDataType = View(item->ValueTypeQualifier);
+      }
+    }
+  }
+
+  void refresh(Group& group) {
+    _ns1__SubscriptionPolledRefresh request;
+    request.Options = options(true, true);
+    request.ServerSubHandles = {group.handle};
+    request.ReturnAllItems = true;
+    if (device_.hold_time > 0) {
+      const std::int64_t hold = std::int64_t{device_.hold_time} + device_.TimeZone;
+      request.HoldTime = engine_.make(static_cast<std::time_t>(TimeEx2()) + hold);
+      request.WaitTime = device_.wait_time;
+      engine_.patience += device_.hold_time * 1s + std::max(device_.wait_time, 0) * 1ms;
+      // A server that takes the time as it is written holds for the zone too, or as long as it
+      // will.
+      engine_.patience += std::clamp(device_.TimeZone * 1s, 0s, Engine::kPatience);
+    }
+    _ns1__SubscriptionPolledRefreshResponse reply;
+    const bool answered = exchange(soap_send___ns1__SubscriptionPolledRefresh,
+                                   soap_recv___ns1__SubscriptionPolledRefresh, request, reply,
+                                   "SubscriptionPolledRefresh", group.refreshing);
+    engine_.patience = Engine::kPatience;
+    if (!answered || !isOurs(reply.SubscriptionPolledRefreshResult)) {
+      setOnline(false);
+      subscribecancel(group);
+    } else if (!Runs(*reply.SubscriptionPolledRefreshResult)) {
+      setOnline(false);
+      for (Group& any : groups_) subscribecancel(any);
+    } else {
+      takeValues(group, reply);
+    }
+  }
+
+  void takeValues(Group& group, const _ns1__SubscriptionPolledRefreshResponse& reply) {
+    for (const auto& list : reply.RItemList) {
+      if (list.SubscriptionHandle != nullptr && list.SubscriptionHandle != group.handle) continue;
+      for (std::size_t place = 0; place < list.Items.size(); ++place)
+        for (const int entry : entriesOf(group, list.Items[place], place, list.Items.size()))
+          WritePoint(commid_, group.kind, entry, list.Items[place]);
+    }
+    if (std::ranges::count(reply.InvalidServerSubHandles, group.handle) != 0) group.handle.clear();
+  }
+
+  void subscribecancel(Group& group) {
+    std::string handle = std::exchange(group.handle, {});
+    if (handle.empty() || engine_.stop.requested()) return;
+    _ns1__SubscriptionCancel request;
+    request.ServerSubHandle = handle.data();
+    request.ClientRequestHandle = ownHandle();
+    _ns1__SubscriptionCancelResponse reply;
+    exchange(soap_send___ns1__SubscriptionCancel, soap_recv___ns1__SubscriptionCancel, request,
+             reply, "SubscriptionCancel");
+  }
+
+  std::vector<Order> takeOrders() {
+    std::vector<Order> orders;
+    const VeloxLock lock;
+    for (Order& order : std::exchange(device_.dblYkYtYsParam, {})) {
+      if (const char* obstacle = bridges::ObstacleTo(commid_, order.since))
+        TellUnwritten(commid_, order, obstacle);
+      else
+        orders.push_back(std::move(order));
+    }
+    return orders;
+  }
+
+  // An item that is subscribed too is qualified as the server has qualified it, or not at all.
+  ns1__ItemValue itemOf(const Order& order, std::size_t number) {
+    const bool switches = order.ykyttype == Order::kSwitch;
+    ns1__ItemValue item;
+    item.ItemName = engine_.text(order.itemName);
+    item.Value = switches ? engine_.value(BooleanText(order.write_val != 0), kBoolean)
+                          : engine_.value(NumberText(order.write_val), kDouble);
+    const Table& table = switches ? device_.m_pDiNodeId : device_.m_pAiNodeId;
+    const auto known =
+        std::ranges::find(table, order.itemName, &OPCXMLDACLIENTNODEID::m_szItemName);
+    const std::string type = known != table.end() ? known->m_szItemDataType : item.Value->type;
+    if (!type.empty()) item.ValueTypeQualifier = engine_.text(type);
+    ConsolePrint("ns1__Write.ItemList->Items[%zu].Value = %s\n", number, item.Value->text);
+    ConsolePrint("ns1__Write.ItemList->Items[%zu].ValueTypeQualifier = %s\n", number, type.c_str());
+    return item;
+  }
+
+  // Codes of failures begin with E_, those of successes with S_.
+  void tellRefusals(const std::vector<Order>& orders, const _ns1__WriteResponse& reply) const {
+    if (reply.RItemList == nullptr) return;
+    for (const ns1__ItemValue& item : reply.RItemList->Items) {
+      const auto order = std::ranges::find(orders, View(item.ItemName), &Order::itemName);
+      if (order != orders.end() && View(item.ResultID).find(":E_") != std::string_view::npos)
+        TellUnwritten(commid_, *order, item.ResultID);
+    }
+  }
+
+  const int commid_;
+  Device& device_;
+  Engine engine_;
+  bool online_ = false;
+  bool sent_ = false;  // the last request has left whole
+  Group groups_[3] = {
+      {PNT_AI, device_.m_pAiNodeId, "aidata calling the", "calling the AiData"},
+      {PNT_DI, device_.m_pDiNodeId, "didata calling the", "DiData calling the"},
+      {PNT_PI, device_.m_pPiNodeId, "pidata calling the", "PiData calling the"},
+  };
+};
+
+}  // namespace
+
+void TellUnwritten(int commid, const Order& order, const char* why) {
+  VLOG("commid = %d: %s %d failed: %.80s\n", commid + 1,
+       order.ykyttype == Order::kSwitch ? "control" : "set point", order.ykytpoint, why);
+}
+
+// A command ends the sleep for its own exchange only.
+void opcxmldaclient_thread_code(int commid, Device& device, kit::Stop& stop) {
+  const int seconds = device.SubscriptionPolledRefreshTime;
+  Session session(commid, device, stop);
+  while (!stop.requested()) {
+    session.opcxmldaclient_main();
+    session.release();
+    const auto next = Clock::now() + (seconds > 0 ? seconds : 2) * 1s;
+    while (stop.sleep(std::chrono::ceil<std::chrono::milliseconds>(next - Clock::now())) &&
+           Clock::now() < next) {
+      session.YkYtYsDataProccess();
+      session.release();
+    }
+  }
+}
+
+}  // namespace xmlda::client

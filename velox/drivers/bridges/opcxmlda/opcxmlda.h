@@ -1,0 +1,31 @@
+// OPC XML-DA 1.0, which is SOAP over HTTP. Each device of a port has a thread of its own.
+//
+// OPCXMLDASERVER: clients browse a forwarding port's points, read them, subscribe to them and
+// write them. A write changes the point image; it doesn't travel to a device.
+// OPCXMLDACLIENT: the items of remote servers are subscribed and become the port's points;
+// controls, outputs and set points are written to items.
+#pragma once
+
+extern const char* const gpStrOpcXmlDaServerConfigInfo[];
+
+void OpcXmlDaServerReadProtocolConfig(int commid, char* configbuf, int len);
+void OpcXmlDaServerReadConfig(int commid);
+void OpcXmlDaServerRecvData(int commid, unsigned char* buf, int len);
+void OpcXmlDaServerTimer(int commid);
+void OpcXmlDaServerYkYtProcess(int commid, unsigned char* buf, int len);
+void OpcXmlDaServerExit(int commid);
+void OpcXmlDaServerAoCtrlProcess(int commid, unsigned char* buf, int len);
+void OpcXmlDaServerDoCtrlProcess(int commid, unsigned char* buf, int len);
+void OpcXmlDaServerProcessGlobalConfig();  // in no slot
+
+extern const char* const gpStrOpcXmlDaClientConfigInfo[];
+
+void OpcXmlDaClientReadProtocolConfig(int commid, char* configbuf, int len);
+void OpcXmlDaClientReadConfig(int commid);
+void OpcXmlDaClientRecvData(int commid, unsigned char* buf, int len);
+void OpcXmlDaClientTimer(int commid);
+void OpcXmlDaClientYkYtProcess(int commid, unsigned char* buf, int len);
+void OpcXmlDaClientExit(int commid);
+void OpcXmlDaClientAoCtrlProcess(int commid, unsigned char* buf, int len);
+void OpcXmlDaClientDoCtrlProcess(int commid, unsigned char* buf, int len);
+void OpcXmlDaClientProcessGlobalConfig();  // in no slot

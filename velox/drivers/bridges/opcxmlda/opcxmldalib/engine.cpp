@@ -1,0 +1,153 @@
+#include "drivers/bridges/opcxmlda/opcxmldalib/engine.h"
+
+#include <poll.h>
+#include <strings.h>
+
+#include <cmath>
+
+#include "driverkit/format.h"
+
+// The engine's library looks for it by this name. The last three prefixes stand in error codes.
+__attribute__((visibility("default"))) Namespace namespaces[] = {
+    {"SOAP-ENV", "http://schemas.xmlsoap.org/soap/envelope/", "http://www.w3.org/*/soap-envelope"},
+    {"SOAP-ENC", "http://schemas.xmlsoap.org/soap/encoding/", "http://www.w3.org/*/soap-encoding"},
+    {"xsi", "http://www.w3.org/2001/XMLSchema-instance", "http://www.w3.org/*/XMLSchema-instance"},
+    {"xsd", "http://www.w3.org/2001/XMLSchema", "http://www.w3.org/*/XMLSchema"},
+    {"ns1", xmlda::kNamespace},
+    {"q0", xmlda::kNamespace},
+    {"q2", xmlda::kNamespace},
+    {"q3", xmlda::kNamespace},
+    {},
+};
+
+// --- a Value, for the generated code ---
+
+void soap_default_xsd__anyType(soap*, TypedText* value) { *value = {}; }
+
+void soap_serialize_xsd__anyType(soap*, const TypedText*) {}
+
+int soap_out_xsd__anyType(soap* context, const char* tag, int, const TypedText* value,
+                          const char*) {
+  if (value->type != nullptr) soap_set_attr(context, "xsi:type", value->type, 1);
+  if (soap_element_begin_out(context, tag, 0, nullptr) || soap_string_out(context, value->text, 0))
+    return context->error;
+  return soap_element_end_out(context, tag);
+}
+
+TypedText* soap_in_xsd__anyType(soap* context, const char* tag, TypedText* value, const char*) {
+  if (soap_element_begin_in(context, tag, 1, nullptr)) return nullptr;
+  if (value == nullptr) value = soap_new_TypedText(context);
+  if (value == nullptr) return nullptr;
+  *value = {};
+  if (*context->type != 0 && soap_s2QName(context, context->type, &value->type, 0, -1, nullptr))
+    return nullptr;
+  const bool body = context->body != 0;
+  value->text = body ? soap_string_in(context, 1, 0, -1, nullptr) : soap_strdup(context, "");
+  if (value->text == nullptr || (body && soap_element_end_in(context, tag))) return nullptr;
+  return value;
+}
+
+namespace xmlda {
+namespace {
+
+constexpr int kGlance = 100;  // ms between two looks at the stop
+constexpr int kConnectSeconds = 3, kStalledSeconds = 3;
+constexpr std::size_t kMostTraffic = 65536;
+
+}  // namespace
+
+// Literal messages have no references between their elements: SOAP_XML_TREE.
+Engine::Engine(kit::Stop& stop, soap_mode mode, std::size_t mostBytes)
+    : context(soap_new2(mode | SOAP_C_UTFSTRING | SOAP_XML_TREE,
+                        mode | SOAP_C_UTFSTRING | SOAP_XML_TREE)),
+      stop(stop),
+      mostBytes_(mostBytes),
+      send_(context->fsend),
+      receive_(context->frecv) {
+  context->user = this;
+  context->fsend = Send;
+  context->frecv = Receive;
+  context->socket_flags = MSG_NOSIGNAL;
+  context->bind_flags = SO_REUSEADDR;
+  context->accept_timeout = -kGlance * 1000;  // below 0: microseconds
+  context->connect_timeout = kConnectSeconds;
+  context->send_timeout = context->recv_timeout = kStalledSeconds;
+}
+
+Engine::~Engine() {
+  clear();
+  soap_free(context);
+}
+
+void Engine::hangUp() {
+  soap_force_closesock(context);
+  direction_ = 0;
+}
+
+void Engine::clear() {
+  hangUp();
+  soap_destroy(context);
+  soap_end(context);
+  soap_set_namespaces(context, namespaces);  // forgets the last peer's version of SOAP
+}
+
+char* Engine::text(std::string_view text) {
+  return soap_strdup(context, std::string(text).c_str());
+}
+
+TypedText* Engine::value(std::string_view text, std::string_view type) {
+  auto* value = make<TypedText>();
+  value->text = this->text(text);
+  value->type = this->text(type);
+  return value;
+}
+
+// A change of direction begins a message. Without a socket the engine would take the console.
+bool Engine::ready(short direction) {
+  if (std::exchange(direction_, direction) != direction) {
+    deadline_ = Clock::now() + (direction == POLLIN ? patience : kPatience);
+    count_ = 0;
+    traffic_.clear();
+  }
+  pollfd watched{context->socket, direction, 0};
+  while (watched.fd >= 0 && !stop.requested() && Clock::now() < deadline_)
+    if (::poll(&watched, 1, kGlance) > 0) return true;
+  return false;
+}
+
+void Engine::note(std::string_view bytes) {
+  count_ += bytes.size();
+  traffic_ += bytes;
+  if (traffic_.size() > kMostTraffic) traffic_.erase(0, traffic_.size() - kMostTraffic);
+}
+
+int Engine::Send(soap* context, const char* bytes, std::size_t count) {
+  Engine& engine = Of(context);
+  if (!engine.ready(POLLOUT)) return SOAP_EOF;
+  engine.note({bytes, count});
+  return engine.send_(context, bytes, count);
+}
+
+std::size_t Engine::Receive(soap* context, char* bytes, std::size_t room) {
+  Engine& engine = Of(context);
+  if (!engine.ready(POLLIN) || engine.count_ >= engine.mostBytes_) return 0;
+  const std::size_t count =
+      engine.receive_(context, bytes, std::min(room, engine.mostBytes_ - engine.count_));
+  engine.note({bytes, count});
+  return count;
+}
+
+std::string NumberText(float value) {
+  if (std::isnan(value)) return "NaN";
+  if (std::isinf(value)) return value < 0 ? "-INF" : "INF";
+  return kit::Format("%9.3f", value);
+}
+
+bool IsTrue(std::string_view text) {
+  constexpr std::string_view kBlanks = " \t\r\n";
+  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+  text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
+  return text == "1" || (text.size() == 4 && ::strncasecmp(text.data(), "true", 4) == 0);
+}
+
+}  // namespace xmlda

@@ -1,0 +1,79 @@
+// A thread's SOAP engine, with the bounds that gSOAP doesn't set by itself: every message has a
+// time and a greatest size, and no wait outlasts the thread's stop.
+//
+//     xmlda::Engine engine(stop, SOAP_XML_INDENT, kMostBytes);
+//     request.LocaleID = engine.text("en-us");  // lives until clear()
+//     if (soap_call___ns1__GetStatus(engine.context, url, nullptr, &request, reply) == 0) ...
+//     engine.clear();
+//
+// Qualified names are read into our own prefixes, whichever the peer has used: "xsd:int".
+#pragma once
+
+#include <soapH.h>
+
+#include <chrono>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "driverkit/worker.h"
+
+namespace xmlda {
+
+using Clock = std::chrono::steady_clock;
+
+inline constexpr char kNamespace[] = "http://opcfoundation.org/webservices/XMLDA/1.0/";
+inline constexpr char kDouble[] = "xsd:double", kBoolean[] = "xsd:boolean", kLocale[] = "en-us";
+
+class Engine {
+ public:
+  static constexpr std::chrono::seconds kPatience{10};
+
+  Engine(kit::Stop& stop, soap_mode mode, std::size_t mostBytes);
+  ~Engine();
+  Engine(const Engine&) = delete;
+  Engine& operator=(const Engine&) = delete;
+  static Engine& Of(soap* context) { return *static_cast<Engine*>(context->user); }
+
+  soap* const context;
+  kit::Stop& stop;
+  std::chrono::milliseconds patience = kPatience;  // for a whole message that is to come
+
+  void hangUp();  // the next message begins anew, however the last one has ended
+  void clear();   // that, and releases all that was made or read
+  // The end of the message that was sent or received last, for the monitor.
+  std::string_view traffic() const { return traffic_; }
+
+  char* text(std::string_view text);
+  char* copy(const char* from) { return from != nullptr ? text(from) : nullptr; }
+  TypedText* value(std::string_view text, std::string_view type);
+  // A record that has nothing to destroy. Others come from their soap_new_ function.
+  template <class Record>
+  Record* make(const Record& from = {}) {
+    static_assert(std::is_trivially_destructible_v<Record>);
+    return new (soap_malloc(context, sizeof from)) Record(from);
+  }
+
+ private:
+  static int Send(soap* context, const char* bytes, std::size_t count);
+  static std::size_t Receive(soap* context, char* bytes, std::size_t room);
+  bool ready(short direction);
+  void note(std::string_view bytes);
+
+  const std::size_t mostBytes_;
+  const decltype(soap::fsend) send_;
+  const decltype(soap::frecv) receive_;
+  short direction_ = 0;  // of the present message
+  Clock::time_point deadline_;
+  std::size_t count_ = 0;
+  std::string traffic_;
+};
+
+inline std::string_view View(const char* text) { return text != nullptr ? text : ""; }
+
+// The texts of values.
+std::string NumberText(float value);
+inline const char* BooleanText(bool value) { return value ? "true" : "false"; }
+bool IsTrue(std::string_view text);  // "true" in any case, or "1"
+
+}  // namespace xmlda

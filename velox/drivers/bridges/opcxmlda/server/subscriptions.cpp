@@ -1,0 +1,203 @@
+// A device's ten subscriptions. One that isn't polled within its ping rate is gone.
+//
+// A refresh of all items waits for the change flag of a forwarding point, which the first one to
+// answer clears for everybody. A refresh of the changed items can't go by that: it compares with
+// what its own subscription was told last.
+#include <set>
+
+#include "base/lock.h"
+#include "driverkit/format.h"
+#include "driverkit/source.h"
+#include "drivers/bridges/opcxmlda/server/port.h"
+#include "point/pointimage_kinds.h"
+#include "point/tables.h"
+#include "records/state.h"
+
+namespace xmlda::server {
+namespace {
+
+using namespace std::chrono_literals;
+using Subscribed = OPCXMLDASERVER_SUBSCRIPTION_INFO;
+
+constexpr auto kStep = 50ms;
+constexpr auto kLongestHold = 10s, kLongestWait = 100s;
+constexpr std::chrono::milliseconds kOwnPingRate = 10min;  // for a client that names none
+
+std::optional<std::string> Kept(const char* text) {
+  return text != nullptr ? std::optional<std::string>(text) : std::nullopt;
+}
+const char* Given(const std::optional<std::string>& text) { return text ? text->c_str() : nullptr; }
+
+// All but the waits and the handlers run under the lock.
+
+// The slot of that handle; an empty handle finds a free one.
+Subscription* Find(Device& device, std::string_view handle) {
+  for (Subscription& slot : device.dblServerSubscribeData) {
+    if (!slot.items.empty() && Clock::now() - slot.polled > slot.pingRate) slot = {};
+    if (slot.ServerSubHandle == handle) return &slot;
+  }
+  return nullptr;
+}
+
+std::string NewHandle() {
+  static std::time_t last;
+  static unsigned again;
+  const std::time_t now = Now();
+  const std::string handle = kit::Format("S%lld", static_cast<long long>(now));
+  if (now <= last) return handle + kit::Format("_%u", ++again);
+  last = now;
+  return handle;
+}
+
+// Whether the item's forwarding point is marked as changed; `clear` takes the mark away.
+bool ChangeFlag(const Device& device, const Item& item, bool clear) {
+  if (item.kind == nullptr || item.position < 0 ||
+      item.position >= kit::ServedCount(device.commid, item.kind->points))
+    return false;
+  const int master = SioParam[device.commid].MasterPort;
+  const auto& tables = *SioParam[IsForwarding(master) ? master : device.commid].m_psVelox;
+  const auto flag = [&](auto* table) {
+    const bool changed = table[item.position].ChangeFlag != 0;
+    if (clear) table[item.position].ChangeFlag = 0;
+    return changed;
+  };
+  const PNT_KIND kind = item.kind->points;
+  if (kind == PNT_DI) return flag(ProvDiTable(tables));
+  if (kind == PNT_PI) return flag(ProvPiTable(tables));
+  return kind != PNT_FIX && flag(kind == PNT_AI ? ProvAiTable(tables) : ProvSamTable(tables));
+}
+
+bool HasChanged(const Device& device, const Subscribed& subscribed, bool all) {
+  const auto item = Item::Parse(Given(subscribed.itemName));
+  if (!all) return !subscribed.reported || (item && item->read() != subscribed.shown);
+  return item && item->kind && (item->kind->points == PNT_FIX || ChangeFlag(device, *item, false));
+}
+
+class Refresh {
+ public:
+  Refresh(Engine& engine, Device& device, const _ns1__SubscriptionPolledRefresh& request)
+      : engine_(engine), device_(device), request_(request) {
+    const VeloxLock lock;
+    for (const std::string& handle : request.ServerSubHandles)
+      if (!handle.empty() && Find(device, handle) != nullptr) open_.insert(handle);
+    ping();
+  }
+
+  // False for a handle that nobody has. One that is named twice is answered once.
+  bool serve(const std::string& handle, _ns1__SubscriptionPolledRefreshResponse& response) {
+    if (!open_.contains(handle)) return false;
+    if (!served_.insert(handle).second) return true;
+    const std::time_t* hold = request_.HoldTime;
+    wait(kLongestHold, [hold] { return hold == nullptr || Now() >= *hold; });
+    wait(std::min<std::chrono::seconds>(request_.WaitTime / 1000 * 1s, kLongestWait),
+         [&] { return anyChanged(handle); });
+    const VeloxLock lock;
+    Subscription* subscription = slotOf(handle);
+    if (subscription != nullptr) answer(*subscription, response);
+    ping();
+    return subscription != nullptr;
+  }
+
+ private:
+  Subscription* slotOf(const std::string& handle) {
+    auto& slots = device_.dblServerSubscribeData;
+    const auto slot = std::ranges::find(slots, handle, &Subscription::ServerSubHandle);
+    return slot != slots.end() ? &*slot : nullptr;
+  }
+
+  // The time that a client waits for us isn't its silence.
+  void ping() {
+    for (const std::string& handle : open_)
+      if (Subscription* subscription = slotOf(handle)) subscription->polled = Clock::now();
+  }
+
+  template <class Over>
+  void wait(std::chrono::seconds longest, Over&& over) {
+    const auto end = Clock::now() + longest;
+    while (Clock::now() < end && !over() && engine_.stop.sleep(kStep)) {
+      const VeloxLock lock;
+      ping();
+    }
+  }
+
+  bool anyChanged(const std::string& handle) {
+    const VeloxLock lock;
+    const Subscription* subscription = slotOf(handle);
+    return !subscription || std::ranges::any_of(subscription->items, [&](const Subscribed& item) {
+      return HasChanged(device_, item, request_.ReturnAllItems);
+    });
+  }
+
+  void answer(Subscription& subscription, _ns1__SubscriptionPolledRefreshResponse& response) {
+    ns1__SubscribePolledRefreshReplyItemList list;
+    if (!request_.ReturnAllItems)
+      list.SubscriptionHandle = engine_.text(subscription.ServerSubHandle);
+    for (Subscribed& one : subscription.items) {
+      if (!request_.ReturnAllItems && !HasChanged(device_, one, false)) continue;
+      list.Items.push_back(
+          Answer(engine_, Given(one.itemName), Given(one.ItemPath), Given(one.ClientItemHandle)));
+      one.reported = true;
+      if (const auto item = Item::Parse(Given(one.itemName))) {
+        one.shown = item->read();
+        ChangeFlag(device_, *item, true);
+      }
+    }
+    if (!list.Items.empty()) response.RItemList.push_back(std::move(list));
+  }
+
+  Engine& engine_;
+  Device& device_;
+  const _ns1__SubscriptionPolledRefresh& request_;
+  std::set<std::string> open_, served_;
+};
+
+}  // namespace
+
+int Subscribe(soap* context, _ns1__Subscribe& request, _ns1__SubscribeResponse& response) {
+  const auto device = GetCommidAndIDevIdx(context->endpoint);
+  if (!device) return kNoDevice;
+  if (request.ItemList == nullptr || request.ItemList->Items.empty()) return kRefused;
+  Engine& engine = Engine::Of(context);
+  response.SubscribeResult = ReplyHeader(engine, request.Options);
+  Subscription subscription{.pingRate = request.SubscriptionPingRate > 0
+                                            ? request.SubscriptionPingRate * 1ms
+                                            : kOwnPingRate};
+  for (const ns1__SubscribeRequestItem& item : request.ItemList->Items)
+    subscription.items.push_back(
+        {Kept(item.ItemPath), Kept(item.ItemName), Kept(item.ClientItemHandle)});
+  const VeloxLock lock;
+  Subscription* slot = Find(*device, "");
+  if (slot == nullptr) return kRefused;
+  *slot = std::move(subscription);
+  slot->ServerSubHandle = NewHandle();
+  slot->polled = Clock::now();
+  response.ServerSubHandle = engine.text(slot->ServerSubHandle);
+  response.RItemList = soap_new_ns1__SubscribeReplyItemList(context);
+  response.SubscribeResult->ReplyTime = Now();
+  return SOAP_OK;
+}
+
+int SubscriptionPolledRefresh(soap* context, _ns1__SubscriptionPolledRefresh& request,
+                              _ns1__SubscriptionPolledRefreshResponse& response) {
+  const auto device = GetCommidAndIDevIdx(context->endpoint);
+  if (!device) return kNoDevice;
+  Engine& engine = Engine::Of(context);
+  response.SubscriptionPolledRefreshResult = ReplyHeader(engine, request.Options);
+  Refresh refresh(engine, *device, request);
+  for (const std::string& handle : request.ServerSubHandles)
+    if (!refresh.serve(handle, response)) response.InvalidServerSubHandles.push_back(handle);
+  response.SubscriptionPolledRefreshResult->ReplyTime = Now();
+  return SOAP_OK;
+}
+
+int SubscriptionCancel(soap* context, _ns1__SubscriptionCancel& request,
+                       _ns1__SubscriptionCancelResponse& response) {
+  const auto device = GetCommidAndIDevIdx(context->endpoint);
+  if (!device) return kNoDevice;
+  response.ClientRequestHandle = request.ClientRequestHandle;
+  const VeloxLock lock;
+  if (Subscription* slot = Find(*device, View(request.ServerSubHandle))) *slot = {};
+  return SOAP_OK;
+}
+
+}  // namespace xmlda::server
