@@ -75,6 +75,15 @@ Octets ServedSet(const DBINFO& entry, float value) {
              GetOneValueIntoPackage(entry.u8DataType, entry.u8DataLen, value));
 }
 
+void Append(Octets& to, Bytes bytes) {
+  for (const BYTE byte : bytes) to.push_back(byte);
+}
+
+void AppendWord(Octets& to, DWORD word) {
+  to.push_back(static_cast<BYTE>(word));
+  to.push_back(static_cast<BYTE>(word >> 8));
+}
+
 void AppendSet(Octets& asdu, Bytes set) {
   ++asdu.at(iec103::SetWalk::kFirstSet - 1);
   Append(asdu, set);

@@ -23,10 +23,8 @@ Octets GetOneValueIntoPackage(BYTE type, BYTE size, float value);
 // The data set that serves an actual value.
 Octets ServedSet(const DBINFO& entry, float value);
 
-inline void Append(Octets& to, Bytes bytes) { to.insert(to.end(), bytes.begin(), bytes.end()); }
-inline void AppendWord(Octets& to, DWORD word) {
-  to.insert(to.end(), {static_cast<BYTE>(word), static_cast<BYTE>(word >> 8)});
-}
+void Append(Octets& to, Bytes bytes);
+void AppendWord(Octets& to, DWORD word);  // its low 16 bits
 // To an ASDU 10, whose NGD counts it.
 void AppendSet(Octets& asdu, Bytes set);
 

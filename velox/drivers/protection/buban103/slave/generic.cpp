@@ -29,7 +29,7 @@ std::vector<Entry> EntriesOf(const Served& served, BYTE group) {
 
 Octets TextSet(BYTE group, BYTE entry, BYTE kod, std::string_view text) {
   Octets set{group, entry, kod, iec103::kAscii, static_cast<BYTE>(text.size()), 1};
-  set.insert(set.end(), text.begin(), text.end());
+  Append(set, {reinterpret_cast<const BYTE*>(text.data()), text.size()});
   return set;
 }
 
@@ -92,7 +92,7 @@ Octets ProvMakeDirOfItem(const Served& served, const Asdu& read, const std::vect
   Octets asdu = served.head(iec103::kGenericDirectory, kOneObject,
                             sets.empty() ? iec103::kReadRefused : iec103::kRead,
                             iec103::kGenericFunction, read.inf());
-  asdu.insert(asdu.end(), {read.rii(), read.firstGroup(), read.firstEntry(), 0});
+  Append(asdu, Octets{read.rii(), read.firstGroup(), read.firstEntry(), 0});
   for (const Octets& set : sets) {
     if (served.frameLength(asdu) + set.size() > kFullFrame) break;
     ++asdu[9];

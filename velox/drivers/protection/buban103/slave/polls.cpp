@@ -84,7 +84,7 @@ void ProvChangeDiPl1Data(const Served& served) {
   served.takeChange(PNT_DI, point);
   const DBINFO& info = served.points(PNT_DI)[point];
   Octets asdu = served.head(kChangedState, 1, iec103::kSpontaneous, info.u8Fun, info.u8Inf);
-  asdu.insert(asdu.end(), {served.source(PNT_DI, point).on(), 0});
+  Append(asdu, Octets{served.source(PNT_DI, point).on(), 0});
   served.answer(asdu);
 }
 
@@ -106,7 +106,7 @@ void ProvChangeAiPl2Data(const Served& served) {
       AppendSet(asdu, ServedSet(info, source.value));
     } else {
       ++asdu[1];
-      asdu.insert(asdu.end(), {info.u8Fun, info.u8Inf});
+      Append(asdu, Octets{info.u8Fun, info.u8Inf});
       AppendWord(asdu, source.raw * 8);
     }
   }

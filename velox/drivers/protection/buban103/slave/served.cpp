@@ -32,7 +32,7 @@ DAY_TIME LocalNow() {
 
 Octets Served::genericHead(BYTE cause, BYTE inf, BYTE rii) const {
   Octets asdu = head(iec103::kGenericData, kOneObject, cause, iec103::kGenericFunction, inf);
-  asdu.insert(asdu.end(), {rii, 0});
+  Append(asdu, Octets{rii, 0});
   return asdu;
 }
 
