@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/xtime.h"
 #include "driverkit/image.h"
+#include "driverkit/schedule.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/protection/tn103/tn103port.h"
 #include "point/pointimage.h"
@@ -146,6 +147,7 @@ void Poll(Port& port) {
     const int command = port.CurCmdIdx;
     bool queued = false;
     if (command == kLinkTest) {
+      kit::FinishFirstPass(port.commid);
       queued = Reset(port, true);
     } else if (anybody && (command == kInterrogation || port.CmdTime[command].due())) {
       while (!queued && port.CurDeviceIdx < std::ssize(port.sDeviceCfg))
@@ -164,6 +166,7 @@ void FindNextTn103Command(Port& port) {
   for (Device& device : port.sDeviceCfg)
     if (++device.interrogation.CmdTimerCnt > kLongestInterrogation && !device.Initdata)
       EndInterrogation(device);
+  if (port.udp() || port.sDeviceCfg.empty()) kit::FinishFirstPass(port.commid);
   if (!CheckPollCmdBufEmpty(port.commid) || port.sDeviceCfg.empty()) return;
   if (port.udp()) return Announce(port);
   if (!TestLink(port) && !Reset(port, false) && !InitDeviceDatacmd(port)) Poll(port);

@@ -49,6 +49,7 @@ std::optional<SettingOrder> Switch(const Request& request) {
              {Tag::kOrder, order.mark}))
     return std::nullopt;
   request.device.order.reset();
+  request.device.writesOpen = 0;  // their execution would land in the new group
   return order;
 }
 

@@ -80,6 +80,17 @@ TEST(Tn103Settings, AWriteFollowsItsOwnSwitchAndIsExecutedOnce) {
   EXPECT_EQ(relays.after(Switch("03", "29") + " " + Switch()), "");
 }
 
+TEST(Tn103Settings, AWriteIsNotExecutedBehindASwitchToAnotherGroup) {
+  Relays relays;
+  Read(relays);
+  EXPECT_EQ(relays.ask(22, kSecondIsTen), PROTECT_TAKEN);
+  relays.heard();
+  EXPECT_THAT(relays.after(Switch()), StartsWith("0A 81 28 01 FE F9"));
+  EXPECT_EQ(relays.ask(25), PROTECT_TAKEN);
+  EXPECT_EQ(relays.after("0A 81 2C 01 FE F9 81 01 02 06 01 03 01 01 0A"), Switch());
+  EXPECT_EQ(relays.after(Switch()), "");
+}
+
 TEST(Tn103Settings, ARefusedWriteChangesNothing) {
   Relays relays;
   Read(relays);
