@@ -51,9 +51,9 @@ bool Prepare(const Served& served, const Asdu& asdu, Slot& free) {
   for (iec103::DataSet set; walk.next(set);) {
     const int setting = served.model().settingAt(asdu.firstGroup(), set.entry);
     const auto value = GetOneValueOfASDU10(set);
-    const std::optional<float> number = value ? value->number() : std::nullopt;
+    const float number = value ? value->number().value_or(NAN) : NAN;
     if (set.number != 1 || set.kod != iec103::kActualValue || set.group != asdu.firstGroup() ||
-        setting < 0 || !number || !std::isfinite(*number))
+        setting < 0 || !std::isfinite(number))
       return false;
     const kit::Source source = served.source(PNT_FIX, setting);
     const DEVDEF* owner = source.exists ? RelayOf(source.port, source.point) : nullptr;
@@ -62,7 +62,7 @@ bool Prepare(const Served& served, const Asdu& asdu, Slot& free) {
     relay = owner;
     slot.uProvPort = source.port;
     slot.iProvPntNo = source.point;
-    values.u32be(static_cast<DWORD>(source.point)).f32le(*number);
+    values.u32be(static_cast<DWORD>(source.point)).f32le(number);
   }
   if (relay == nullptr || walk.cut() != iec103::SetWalk::kWhole) return false;
   free = std::move(slot);
