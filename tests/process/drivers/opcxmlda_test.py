@@ -1,0 +1,316 @@
+"""OPC XML-DA: the sample site's server with requests written from the standard, its client with a
+scripted server, and the two with each other. The test's prefixes are not the gateway's."""
+
+import contextlib
+import http.client
+import http.server
+import io
+import random
+import socket
+import threading
+import time
+import unittest
+import xml.etree.ElementTree as ET
+
+import configtool
+import sandbox
+from configtool import OFF, ON, SELECT
+from modbusdevice import Device, Unit
+from sandbox import LOCAL, wait_for
+
+DA = "http://opcfoundation.org/webservices/XMLDA/1.0/"
+XSD, XSI = "http://www.w3.org/2001/XMLSchema", "http://www.w3.org/2001/XMLSchema-instance"
+SOAP11, SOAP12 = "http://schemas.xmlsoap.org/soap/envelope/", "http://www.w3.org/2003/05/soap-envelope"
+AI, DI, PI = "AiData.prov0001_040a0002", "DiData.prov0002_040d0002", "PiData.prov0001_040p0001"
+CLIENT = "0,0,1,plant,http://127.0.0.1:8080/da"
+NO_CLIENT = {CLIENT: "0,0,0,plant,"}
+QNAMES = ("ResultID", "ValueTypeQualifier", "ID", f"{{{XSI}}}type")
+
+
+def envelope(body, soap=SOAP11):
+    return (f'<?xml version="1.0"?><e:Envelope xmlns:e="{soap}" xmlns:s="{XSD}" xmlns:i="{XSI}" '
+            f'xmlns:da="{DA}"><e:Body xmlns="{DA}">{body}</e:Body></e:Envelope>').encode()
+
+
+def parse(text):
+    """The body's element. Tags of the standard lose their namespace; qualified names are resolved
+    to "da:" and "s:", which fails for a prefix that isn't declared."""
+    scopes, fresh, short = [{}], {}, {DA: "da", XSD: "s"}
+    for event, node in (walk := ET.iterparse(io.BytesIO(text), ("start-ns", "start", "end"))):
+        if event == "start-ns":
+            fresh[node[0]] = node[1]
+        elif event == "start":
+            scopes.append(scopes[-1] | fresh)
+            fresh = {}
+        else:
+            scope = scopes.pop()
+            node.tag = node.tag.removeprefix(f"{{{DA}}}")
+            for name in QNAMES + (("Name",) if node.tag == "Properties" else ()):
+                if name in node.attrib:
+                    prefix, _, local = node.attrib.pop(name).rpartition(":")
+                    node.set(name.rpartition("}")[2], f"{short.get(scope[prefix], scope[prefix])}:{local}")
+    return walk.root[-1][0]
+
+
+def post(data, path="/da"):
+    line = http.client.HTTPConnection(LOCAL, 8080, timeout=sandbox.PATIENCE)
+    line.request("POST", path, data, {"Content-Type": "text/xml; charset=utf-8"})
+    return line.getresponse().read()
+
+
+def ask(body, path="/da"):
+    return parse(post(envelope(body), path))
+
+
+def items(*names):
+    return "<ItemList>" + "".join(f'<Items ItemName="{name}"/>' for name in names) + "</ItemList>"
+
+
+def shown(reply):
+    """Of each item its value, or else its ResultID."""
+    return [item.findtext("Value", "").strip() or item.get("ResultID") for item in reply.iter("Items")]
+
+
+def is_fault(reply):
+    return reply.tag.endswith("}Fault")
+
+
+def subscribe(*names, ping=0):
+    return ask(f'<Subscribe ReturnValuesOnReply="false" SubscriptionPingRate="{ping}">{items(*names)}'
+               "</Subscribe>").get("ServerSubHandle")
+
+
+def refresh(*handles, more=""):
+    named = "".join(f"<ServerSubHandles>{handle}</ServerSubHandles>" for handle in handles)
+    return ask(f"<SubscriptionPolledRefresh {more}>{named}</SubscriptionPolledRefresh>")
+
+
+class Site(unittest.TestCase):
+    def start(self, changes=None):
+        self.unit = Unit(holding={50: [230, 5, 65533, 7]}, coils={16: [1, 0]}, registers={20: [0, 77]})
+        self.device = Device({1: self.unit}, (LOCAL, 7502))
+        self.addCleanup(self.device.stop)
+        self.gateway = self.enterContext(sandbox.start(sandbox.site("opcxmlda", changes)))
+        self.tool = self.enterContext(configtool.Tool())
+        self.tool.expect(40, analog=[230, 5, -3, 7], digital=[1, 0], counter=[77])
+
+
+class Server(Site):
+    def test_status_and_faults(self):
+        self.start(NO_CLIENT)
+        self.assertIn(SOAP12.encode(), post(envelope("<GetStatus/>", SOAP12)))
+        reply = ask('<da:GetStatus ClientRequestHandle="风&amp;1"/>')
+        self.assertNotIn(SOAP12.encode(), post(envelope("<GetStatus/>")))
+        self.assertEqual([reply[0].get(name) for name in ("ClientRequestHandle", "ServerState")],
+                         ["风&1", "running"])
+        self.assertEqual([node.text for node in reply.find("Status")],
+                         ["started", "LRWORKS INC.", "en-us", "zh-cn", "XML_DA_Version_1_0"])
+        self.assertTrue(is_fault(ask("<GetStatus/>", "/other")))
+        for body in ("<Nothing/>", '<GetStatus xmlns="urn:other"/>', '<Browse ItemName="FixData"/>',
+                     '<Browse ItemPath="x"/>', '<Subscribe ReturnValuesOnReply="true"/>',
+                     '<GetProperties><ItemIDs ItemPath="x"/></GetProperties>'):
+            self.assertTrue(is_fault(ask(body)), body)
+
+    def test_browse_and_properties(self):
+        self.start(NO_CLIENT)
+        for more, names in [("", ["AiData", "DiData", "PiData"]), ('MaxElementsReturned="1"', ["AiData"]),
+                            ('ItemName="AiData"', [f"AiData.prov000{n}_040a000{n + 1}" for n in (1, 2, 3)]),
+                            ('ItemName="DiData" ElementNameFilter="prov0002_040d0002"', [DI])]:
+            self.assertEqual([e.get("ItemName") for e in ask(f"<Browse {more}/>").iter("Elements")], names)
+
+        def properties(reply):
+            return [(p.get("Name"), p.findtext("Value") or p.get("ResultID")) for p in reply.iter("Properties")]
+        names = "".join(f'<PropertyNames xmlns:x="urn:x">{name}</PropertyNames>'
+                        for name in ("da:dataType", "accessRights", "x:value"))
+        self.assertEqual(properties(ask(f'<Browse ItemName="PiData" ReturnPropertyValues="1">{names}</Browse>')),
+                         [("da:dataType", "xsd:float"), ("da:accessRights", "readable"), ("urn:x:value", "unRealized")])
+        item = f'<ItemIDs ItemName="{AI}"/>'
+        self.assertEqual(properties(ask(f'<GetProperties ReturnPropertyValues="true">{item}{names}</GetProperties>')),
+                         [("da:dataType", "xsd:double"), ("da:accessRights", "readwriteable"), ("urn:x:value", "da:E_INVALIDPID")])
+        every = properties(ask(f'<GetProperties ReturnAllProperties="true" ReturnPropertyValues="true">{item}</GetProperties>'))
+        self.assertEqual((len(every), every[1], every[2]), (6, ("da:value", "    5.000"), ("da:quality", None)))
+        self.assertEqual(ask(f'<GetProperties ReturnErrorText="true">{item}</GetProperties>').find("Errors").get("ID"),
+                         "da:E_UNKNOWNITEMNAME")
+
+    def test_browse_ends_at_a_point_without_a_source(self):
+        self.start(NO_CLIENT | {"40,2,,3,40": "40,3,,3,40"})
+        reply = ask('<Browse ItemName="AiData" ReturnErrorText="true"/>')
+        self.assertEqual((len(reply.findall("Elements")), reply.find("Errors").get("ID")),
+                         (2, "da:E_UNCORRECTPROVCONFIG"))
+
+    def test_every_item_of_a_read_is_answered(self):
+        self.start(NO_CLIENT)
+        reply = ask(f"<Read>{items(AI, 'AiData.foo', DI, 'x.prov1_40a99', PI, 'x.prov1_40x1')}</Read>")
+        self.assertEqual(shown(reply), ["5.000", "da:E_INVALIDITEMNAME", "false", "da:E_UNKNOWNITEMNAME", "77.000", None])
+        self.assertEqual([v.get("type") for v in reply.iter("Value")], ["s:double", "s:boolean", "s:double"])
+        self.assertEqual({q.get("QualityField", "good") for q in reply.iter("Quality")}, {"good"})
+
+    def test_only_forwarded_points_of_a_permitted_kind_are_written(self):
+        self.start(NO_CLIENT | {",adp,1,0,3,30": ",adp,1,0,3,300"})
+        self.device.stop()
+        cases = [(AI, "s:int", "12.7", "12.000"), (AI, "s:float", "-1.5", "-1.500"), (DI, "s:boolean", "1", "true"),
+                 (AI, "s:dateTime", "1", "da:E_BADTYPE"), (AI, "s:double", "high", "da:E_BADTYPE"),
+                 (AI, "s:double", "1e99", "da:E_RANGE"), (AI, "s:double", "<double>3</double>", "da:E_BADTYPE"),
+                 (PI, "s:double", "1", "da:E_READONLY"), ("foo", "s:double", "1", "da:E_INVALIDITEMNAME"),
+                 ("AiData.prov0001_040a0001", "s:double", "1", "da:E_UNKNOWNITEMNAME")]
+        writes = [f'<Items ItemName="{name}" ValueTypeQualifier="{kind}"><Value i:type="{kind}">{text}</Value></Items>'
+                  for name, kind, text, _ in cases]
+
+        def write(these, values):
+            return shown(ask(f'<Write ReturnValuesOnReply="{values}"><ItemList>{"".join(these)}</ItemList></Write>'))
+        self.assertEqual(write(writes, "true"), [case[3] for case in cases])
+        self.assertEqual(write(writes[1:3], "false"), [])
+        self.assertEqual(write([writes[1], writes[7]], "false"), [None, "da:E_READONLY"])
+        self.tool.expect(40, analog=[230, -1.5, -3, 7], digital=[1, 1], counter=[77])
+
+    def test_subscriptions(self):
+        self.start(NO_CLIENT)
+        first, second = subscribe(AI, "foo", DI), subscribe(AI)
+        reply = refresh(first, "nobody", more='ReturnAllItems="true"')
+        self.assertEqual(shown(reply), ["5.000", "da:E_INVALIDITEMNAME", "false"])
+        self.assertEqual(reply.findtext("InvalidServerSubHandles"), "nobody")
+        self.assertEqual(shown(refresh(first, second)), ["5.000"])
+        for value, more, wanted in [(6, "", ["6.000"]), (8, 'ReturnAllItems="1"', ["8.000", "da:E_INVALIDITEMNAME", "false"])]:
+            self.unit.holding[51] = value
+            self.assertEqual(shown(refresh(first, more=f'WaitTime="90000" {more}')), wanted)
+            self.assertEqual(shown(refresh(second)), wanted[:1])  # the first hasn't taken it away
+        until = int(time.time()) + 2
+        refresh(first, more=time.strftime('HoldTime="%Y-%m-%dT%H:%M:%SZ"', time.gmtime(until)))
+        self.assertGreaterEqual(time.time(), until)
+
+        self.assertEqual(len({first, second, *(subscribe(AI) for _ in range(8))} - {None}), 10)
+        self.assertIsNone(subscribe(AI))
+        self.assertEqual(ask(f'<SubscriptionCancel ServerSubHandle="{first}" ClientRequestHandle="c"/>')
+                         .get("ClientRequestHandle"), "c")
+        brief = subscribe(AI, ping=300)
+        wait_for(lambda: subscribe(AI), "the place of a subscription that isn't polled")
+        self.assertEqual([h.text for h in refresh(first, second, brief).iter("InvalidServerSubHandles")], [first, brief])
+
+    def test_hostile_clients_cost_only_themselves(self):
+        self.start(NO_CLIENT)
+        seeds = [envelope(body) for body in (
+            f'<Read>{items(AI, DI)}</Read>', f'<Subscribe ReturnValuesOnReply="1" SubscriptionPingRate="1">{items(AI)}</Subscribe>',
+            f'<Write ReturnValuesOnReply="1"><Options/><ItemList><Items ItemName="{AI}"><Value i:type="s:int">5</Value></Items></ItemList></Write>',
+            f'<GetProperties ReturnPropertyValues="1"><ItemIDs ItemName="{PI}"/><PropertyNames>da:value</PropertyNames></GetProperties>')]
+        pieces = [b"", b"<", b"/>", b'"', b"\xff", b"&#0;", b"9" * 30, b"-", b' i:nil="true" ', b' href="#a" ', b' id="a" ', b"<a>" * 3000]
+        chance = random.Random(1)
+        for _ in range(400):
+            data = bytearray(chance.choice(seeds))
+            at = chance.randrange(data.index(b"<e:Body"), len(data))
+            data[at:at + chance.randrange(3)] = chance.choice(pieces)
+            with socket.create_connection((LOCAL, 8080)) as line, contextlib.suppress(ConnectionError):
+                line.sendall(b"POST /da HTTP/1.1\r\nHost: 127.0.0.1:8080\r\nContent-Length: %d\r\n\r\n" % len(data) + data)
+                line.shutdown(socket.SHUT_WR)
+                while line.recv(65536):
+                    pass
+        self.assertIn(b"GetStatusResponse", post(envelope(" " * 4_000_000 + "<GetStatus/>")))
+        with contextlib.suppress(ConnectionError):
+            self.assertNotIn(b"GetStatusResponse", post(envelope(" " * 4_200_000 + "<GetStatus/>")))
+        silent = socket.create_connection((LOCAL, 8080))
+        self.addCleanup(silent.close)
+        self.assertFalse(is_fault(ask("<GetStatus/>")))
+
+    def test_the_stop_waits_for_no_client(self):
+        self.start(NO_CLIENT)
+        handle = subscribe("foo")
+        accepted = self.gateway.console.count("slave socket")
+        line = http.client.HTTPConnection(LOCAL, 8080)
+        line.request("POST", "/da", envelope('<SubscriptionPolledRefresh ReturnAllItems="1" WaitTime="99000">'
+                                             f"<ServerSubHandles>{handle}</ServerSubHandles></SubscriptionPolledRefresh>"))
+        self.gateway.wait_console("slave socket", accepted + 1)
+        began = time.monotonic()
+        self.assertEqual(self.gateway.stop(), 0)
+        self.assertLess(time.monotonic() - began, 60)
+
+
+class Scripted(http.server.BaseHTTPRequestHandler):
+    """A server that answers out of order, and leaves the second analog out."""
+    VALUES = {"AiData": '<{0} ItemName="AiData.prov0001_040a0004" ValueTypeQualifier="s:short"><Value i:type="s:short">4</Value><Quality/></{0}>'
+                        '<{0} ItemName="stranger"><Value>9</Value><Quality/></{0}>'
+                        f'<{{0}} ItemName="{AI}" ValueTypeQualifier="s:float"><Value>2.5</Value><Quality QualityField="good"/></{{0}}>',
+              "DiData": '<{0}><Value>1</Value><Quality/></{0}><{0}><Value>true</Value><Quality QualityField="uncertain"/></{0}>',
+              "PiData": '<{0}><Value>7</Value><Quality/></{0}>'}
+
+    def do_POST(self):
+        request = parse(self.rfile.read(int(self.headers["Content-Length"])))
+        name, server = request.tag, self.server
+        if self.headers["SOAPAction"] == f'"{DA}{name}"':
+            server.requests.append(request)
+        if name == "Write":
+            return  # it may have been carried out, but nobody is told
+        handle = next(filter(None, (node.get("ClientRequestHandle") for node in request.iter())))
+        more, content = "", ""
+        if name == "Subscribe":
+            kind = request.find("ItemList")[0].get("ItemName")[:6]
+            more = f'ServerSubHandle="{kind}-3f2504e0-4f89-11d3-9a0c-0305e82c3301"'
+            values = self.VALUES[kind].format("ItemValue").replace("<ItemValue", "<Items><ItemValue")
+            content = f'<RItemList>{values.replace("</ItemValue>", "</ItemValue></Items>")}</RItemList>'
+        if name == "SubscriptionPolledRefresh":
+            asked = request.findtext("ServerSubHandles")
+            content = (f"<InvalidServerSubHandles>{asked}</InvalidServerSubHandles>" if server.forgets else
+                       f'<RItemList SubscriptionHandle="{asked[:6]}-3f2504e0-4f89-11d3-9a0c-0305e82c3301">'
+                       f'{self.VALUES[asked[:6]].format("Items").replace(">7<", ">8<")}</RItemList>'
+                       '<RItemList SubscriptionHandle="other"><Items><Value>9</Value><Quality/></Items></RItemList>')
+        body = envelope(f'<{name}Response {more}><{name}Result RcvTime="2024-01-01T00:00:00.123+08:00" ReplyTime="2024-01-01T00:00:00Z" '
+                        f'ClientRequestHandle="{handle}" ServerState="{server.state}"/>{content}</{name}Response>')
+        self.wfile.write(b"HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\nContent-Length: %d\r\n\r\n" % len(body) + body)
+
+
+class Client(Site):
+    def test_values_go_by_name_and_a_write_leaves_once(self):
+        server = http.server.HTTPServer((LOCAL, 8090), Scripted)
+        server.requests, server.state, server.forgets = [], "running", False
+        threading.Thread(target=server.serve_forever, daemon=True).start()
+        self.addCleanup(server.server_close)
+        self.addCleanup(server.shutdown)
+
+        def requests(name):
+            return [request for request in server.requests if request.tag == name]
+        self.start({CLIENT + ",0,0,0,0,0": "0,0,1,plant,http://127.0.0.1:8090/,0,5,700,1.5,250"})
+        self.tool.expect(42, analog=[2.5, None, 4], digital=[1, None], counter=[8])
+        first = requests("Subscribe")[0]
+        self.assertEqual((first.get("SubscriptionPingRate"), first.find("ItemList").attrib),
+                         ("20000", {"Deadband": "1.5", "RequestedSamplingRate": "250"}))
+        self.assertEqual(requests("SubscriptionPolledRefresh")[0].get("WaitTime"), "700")
+
+        self.tool.set_point(42, 1, 12.5)
+        self.gateway.wait_log("set point 1 failed: the server hasn't confirmed it")
+        self.tool.send_control(42, 2, OFF)
+        self.gateway.wait_log("control 2 failed")
+        server.forgets = True
+        wait_for(lambda: len(requests("Subscribe")) >= 6, "new subscriptions")
+        self.assertEqual([[(i.get("ItemName"), i.get("ValueTypeQualifier"), i[0].get("type"), i[0].text)
+                           for i in write.iter("Items")] for write in requests("Write")],
+                         [[(AI, "s:float", "s:double", "   12.500")], [(DI, "s:boolean", "s:boolean", "false")]])
+        server.forgets, server.state = False, "suspended"
+        self.tool.expect(42, analog=[None] * 3, digital=[None] * 2, counter=[None])
+        self.assertFalse(self.tool.control(42, 1, ON))
+
+    def test_our_client_with_our_server_through_a_restart(self):
+        # The server is a gateway of its own, with points that only clients write.
+        server = sandbox.site("opcxmlda", NO_CLIENT | {"127.0.0.1:8080": f"{sandbox.TWIN}:8080"})
+        client = sandbox.site("opcxmlda", {CLIENT: CLIENT.replace(LOCAL, sandbox.TWIN)})
+        with sandbox.start(client) as gateway, configtool.Tool() as tool:
+            for value in (12.5, -4):
+                with sandbox.start(server, twin=True):
+                    sandbox.ip("neigh flush dev eth0")  # each twin has a new hardware address
+                    gateway.wait_log("front end A sends")
+                    wait_for(lambda: tool.control(42, 2, ON, SELECT), "a selection that is taken")
+                    self.assertFalse(tool.control(42, 3, ON))
+                    tool.send_control(42, 2, ON)
+                    tool.set_point(42, 1, value)
+                    tool.expect(42, analog=[value, None, None], digital=[None, 1])
+                    tool.send_control(42, 2, OFF)
+                    tool.expect(42, digital=[None, 0])
+                tool.expect(42, analog=[None] * 3, digital=[None] * 2)
+                self.assertFalse(tool.control(42, 1, ON))
+
+    def test_the_sample_site(self):
+        self.start()
+        self.tool.expect(42, analog=[5, -3, 7], digital=[1, 0], counter=[77])
+        self.unit.holding[53] = 9
+        self.tool.expect(42, analog=[5, -3, 9])
+
+
+if __name__ == "__main__":
+    sandbox.main()

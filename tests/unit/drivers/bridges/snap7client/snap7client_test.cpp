@@ -1,0 +1,101 @@
+// Templates and the link's states. The bench's port is a serial line, which is never connected:
+// the test stands in for the reading thread.
+#include <gmock/gmock.h>
+
+#include "driverkit/addresses.h"
+#include "drivers/bridges/snap7client/port.h"
+#include "support/portbench.h"
+
+namespace snap7client {
+namespace {
+
+struct Bench : PortBench {
+  Bench(const std::string& sequence, const std::string& inf)
+      : PortBench("SNAP7CLIENT", "1,32," + sequence + ",,3,,,1,0,1,,,,,,,,,end",
+                  {{"inf/S7-1200.inf", inf}}) {
+    port.reader.stop();
+  }
+
+  // The next read, as "a0", with "!" for one that connects first; "" when none is due.
+  std::string answer(const char* hex, bool connects = true) {
+    run(30ms);
+    if (!port.read) return "";
+    Read& read = *port.read;
+    read.finished = true;
+    read.connected = read.connect && connects;
+    read.result = hex != nullptr ? s7::kOk : s7::kTimedOut;
+    read.data = FromHex(hex != nullptr ? hex : "");
+    read.data.resize(read.entry.wDataNum);
+    return "adp"[read.kind] + std::to_string(read.index) + (read.connect ? "!" : "");
+  }
+
+  Port& port = *PortOf(0);
+};
+
+TEST(Snap7Template, PointsLieWhereTheListsAndTypesSay) {
+  const struct {
+    const char *inf, *places;
+  } cases[] = {
+      {"2,YCCMD,10,0,20,132,11,20,4,132\n9,AIREG,int,6,real,3",
+       "10.0 10.2 10.4 10.6 10.8 10.10 10.12 10.16 11.20 "},
+      {"1,YCCMD,10,0,4,132,11,0,4,\n9,AIREG, DINT,9", "10.0 "},
+      {"1,YCCMD,10,0,2,132,11,4,2\n2,AIREG,word,0,Word,1", "10.0 11.4 "},
+      {"1,YCCMD,10,0,3,132\n2,AIREG,int,2", "10.0 "},  // half a value is none
+      {"1,YCCMD,10,65535,2,132,11,0,2,132\n2,AIREG,int,2", ""},
+      {"1,YCCMD,10,0,2,132", ""},
+  };
+  for (const auto& one : cases) {
+    const Bench bench("", one.inf);
+    std::string places;
+    for (const auto& [point, place] : kit::AddressesOf(0, kit::AddressSystem::kS7)->analogs)
+      places += std::to_string(place.area) + "." + std::to_string(place.address) + " ";
+    EXPECT_EQ(places, one.places) << one.inf;
+  }
+}
+
+TEST(Snap7Template, AUnitThatCannotBeReadKeepsItsPlace) {
+  const Bench bench("",
+                    "3,YKCMD\n,,500,1,1,10,3,132\n,,5,7,1,10,3,132\n99,YKCMD,6,1,0,1,2,131\n"
+                    "2,YSCMD,7,8\n,,7,9,132");
+  std::vector<int> blocks;
+  for (const auto& unit : bench.port.m_sYkConfig)
+    blocks.push_back(unit.device < 0 ? -1 : unit.m_wFuncCode);
+  EXPECT_THAT(blocks, testing::ElementsAre(-1, 500, -1, 6, -1, -1, -1, -1));
+  const auto& setPoints = kit::AddressesOf(0, kit::AddressSystem::kS7)->setPoints;
+  EXPECT_EQ(setPoints.at(0).device, -1);
+  EXPECT_EQ(setPoints.at(1).address, 9);
+}
+
+TEST(Snap7Polling, TheSequenceChoosesTheListsAndEachWalksItsEntries) {
+  Bench bench("aaxdp", "1,YCCMD,1,0,1,132,1,1,1,132,1,2,1,132\n1,YMCMD,1,0,1,132");
+  std::string reads;
+  for (int i = 0; i < 7; ++i) reads += bench.answer("00") + " ";
+  EXPECT_EQ(reads, "a0! a1 p0 a2 a0 p0 a1 ");
+}
+
+TEST(Snap7Polling, ASilentPlcGoesOfflineRestsAndIsCalledAtAPace) {
+  Bench bench("a", "1,YCCMD,1,0,1,132\n1,AIREG,byte,1");
+  bench.answer("07");
+  bench.answer(nullptr);
+  bench.receive("09");
+  bench.run(29s);
+  EXPECT_EQ(bench.analog(0), 7);
+  EXPECT_EQ(bench.digital(31), 1);
+  bench.run(2s);
+  EXPECT_EQ(bench.digital(31), 0);
+  EXPECT_EQ(bench.ai(0).AiState, 0);
+  bench.run(148s);
+  EXPECT_EQ(bench.answer(nullptr), "");
+  bench.run(2s);
+  EXPECT_EQ(bench.answer(nullptr, false), "a0!");
+  bench.run(1s);
+  EXPECT_EQ(bench.answer(nullptr), "");
+  bench.run(2s);
+  EXPECT_EQ(bench.answer("07"), "a0!");
+  bench.run(30ms);
+  EXPECT_EQ(bench.digital(31), 1);
+  EXPECT_EQ(bench.ai(0).AiState, 1);
+}
+
+}  // namespace
+}  // namespace snap7client
