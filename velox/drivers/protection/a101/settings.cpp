@@ -125,7 +125,9 @@ std::optional<Words> Pack(const Port& port, const Device& device, Points points,
       return std::nullopt;
     }
     const float value = setting.fixdatavalue.fValue;
-    const int raw = kit::RawOf<int>(value, setting.fFactor > 0 ? setting.fFactor : 1.0F);
+    // An old unit counts in hundredths, whatever its point's factor says.
+    const float factor = old ? 0.01F : setting.fFactor > 0 ? setting.fFactor : 1.0F;
+    const int raw = kit::RawOf<int>(value, factor);
     if (std::isnan(value) || raw > 0xFFFF) return std::nullopt;
     words.push_back(static_cast<WORD>(std::max(raw, 0)));
     bit = 0;

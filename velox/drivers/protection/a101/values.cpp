@@ -53,7 +53,7 @@ void WriteReal(const Reply& reply, int index, Bytes four) {
 }
 
 void ReportChanges(const Port& port) {
-  if (port.m_psVelox->DiChange == 0 || GetIec61850servercommid() <= 0) return;
+  if (port.m_psVelox->DiChange == 0 || GetIec61850servercommid() < 0) return;
   sendreport_now(port.commid);
   port.m_psVelox->DiChange = 0;
 }

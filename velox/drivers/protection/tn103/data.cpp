@@ -138,7 +138,7 @@ void WriteSoe(const Port& port, int point, const Value& event) {
 }
 
 void ReportChanges(const Port& port) {
-  if (SioParam[port.commid].m_psVelox->DiChange != 0 && GetIec61850servercommid() > 0)
+  if (SioParam[port.commid].m_psVelox->DiChange != 0 && GetIec61850servercommid() >= 0)
     sendreport_now(port.commid);
 }
 

@@ -291,6 +291,22 @@ TEST(A101, SettingsThatAreUnknownOrComeBackChangedAreNotConfirmed) {
   EXPECT_THAT(answers, ElementsAre("1 1 0", "8 1 1", "1 1 0", "1 1 0"));
 }
 
+TEST(A101, AnOldUnitGetsItsUnchangedSettingsBackAsTheyWere) {
+  Line line(One(kOld), ",FIX,1,50\n",
+            {.analogs = 0,
+             .counters = 0,
+             .controls = 0,
+             .fixes = 50,
+             .points = ",1,1,,,,1,1,48,,0,1,,,,1,1,2"});
+  line.contact();
+  line.operate(8, 1);
+  line.reply("29", "0001 0000" + Checked("0005 0000 8000 04D2 0064"));
+  EXPECT_FLOAT_EQ(line.setting(48).fixdatavalue.fValue, 12.34F);
+  line.edit(49, 2.5F);
+  EXPECT_EQ(line.operate(1, 1),
+            Frame("01 80 07", "00 00 00 00", "0001 0000" + Checked("0005 0000 8000 04D2 00FA")));
+}
+
 TEST(A101, ControlsThatCannotReachTheirDeviceAreRefused) {
   Line line(One(kNew), ",YK,300,1,,7\n", {.retryTime = 40});
   line.contact();
