@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "driverkit/protectmsg.h"
+#include "drivers/protection/choices.h"
 #include "drivers/protection/net103/port.h"
 
 namespace net103 {
@@ -14,10 +15,7 @@ namespace net103 {
 // A SIPROTECT4NET103 relay has its switches and its choices as integers.
 inline constexpr int kSwitchOn = 22;
 inline constexpr int kSwitchOff = 23;
-struct SETTING_CHOICE {
-  int Txt_Value;
-  std::string_view Txt_String;
-};
+using protection::SETTING_CHOICE;
 const SETTING_CHOICE* ChoiceOf(double value);
 const SETTING_CHOICE* ChoiceOf(std::string_view hostText);
 

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
+#include "drivers/protection/choices.h"
 #include "point/pointimage.h"
 #include "point/settingsfiles.h"
 #include "records/state.h"
@@ -29,40 +30,6 @@ const PASS* PassOf(BYTE kod) {
   const auto* pass = std::ranges::find(kPasses, kod, &PASS::kod);
   return pass == std::end(kPasses) ? nullptr : pass;
 }
-
-// The choices of 7SJ686 relays.
-constexpr struct CHOICE {
-  float Txt_Value1;
-  const char* Txt_String1;
-} kChoices[] = {{24, "NO"},
-                {25, "YES"},
-                {12514, "Forward"},
-                {12515, "Reverse"},
-                {12516, "Non-Directional"},
-                {12552, "Trip"},
-                {12559, "Normal Inverse"},
-                {12560, "Very Inverse"},
-                {12561, "Extemely Inv."},
-                {12700, "Alarm Only"},
-                {12837, "Long Inverse"},
-                {12839, "Cos"},
-                {12840, "Sin"},
-                {12998, "Vgnd or Ins"},
-                {12999, "Vgnd and Ins"},
-                {25120, "A-G"},
-                {25121, "B-G"},
-                {25122, "C-G"},
-                {25123, "A-B"},
-                {25124, "B-C"},
-                {25125, "C-A"},
-                {25600, "one of Vph-n<"},
-                {25601, "all 3 Vph-n<"},
-                {25602, "one of Vphph<"},
-                {25603, "all 3 Vphph<"},
-                {30889, "S before AR"},
-                {30890, "S after AR"},
-                {31070, "release"},
-                {31071, "block"}};
 
 // The host that an answer is for. The answer to a read that was under way doesn't end its write.
 int HostFor(Port& port, const DEVDEF& device, bool read) {
@@ -239,9 +206,11 @@ void SettingsAnswer::readSet7SJ686(const DataSet& set) {
     learn(set, j);
     const auto value = GetOneValueOfASDU10(set, j);
     if (!value) continue;
-    const auto* choice = std::ranges::find(kChoices, FloatOf(*value), &CHOICE::Txt_Value1);
-    choice != std::end(kChoices) ? answer_.text(position_, choice->Txt_String1)
-                                 : add(*value, false);
+    const auto& choices = protection::kSerialChoices;
+    const auto choice = std::ranges::find_if(choices, [&](const protection::SETTING_CHOICE& one) {
+      return static_cast<float>(one.Txt_Value) == FloatOf(*value);
+    });
+    choice != choices.end() ? answer_.text(position_, choice->Txt_String) : add(*value, false);
     ++position_;
   }
 }
