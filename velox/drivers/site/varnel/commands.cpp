@@ -7,6 +7,7 @@
 #include "drivers/site/varnel/port.h"
 #include "drivers/site/varnel/varnel.h"
 #include "point/pointimage.h"
+#include "route/bysource.h"
 
 namespace varnel {
 namespace {
@@ -25,6 +26,10 @@ const Unit* UnitOf(const Port& port, int number) {
   return nullptr;
 }
 
+bool MayCommand(int commid, const Port& port, const Unit& unit) {
+  return port.boards[unit.device].laidOut && kit::IsInCharge(commid);
+}
+
 bool Execute(int commid, Port& port, const Unit& unit, const kit::Control& control) {
   site::Frame frame;
   frame.u8(port.boards[unit.device].m_u8DevAddr).u8(0x05).u16be(unit.m_wRegister);
@@ -37,15 +42,16 @@ bool Execute(int commid, Port& port, const Unit& unit, const kit::Control& contr
 }
 
 // Operators count channels from 1, boards from 0.
-void WriteRegister(int commid, kit::Buffer buffer, BYTE address, const Unit& unit, WORD value,
+bool WriteRegister(int commid, kit::Buffer buffer, BYTE address, const Unit& unit, WORD value,
                    BYTE mark, WORD pause = 0) {
   ConsolePrint("%s  %d,regaddr=%02x  \n",
                unit.calibrates ? "系数校准 通道号:" : "遥设AO输出 值:", value, unit.m_wRegister);
   site::Frame frame;
   frame.u8(address).u8(0x10).u16be(unit.m_wRegister).u16be(1).u8(2);
   frame.u16be(unit.calibrates ? value - 1 : value);
-  if (QueueRequest(commid, buffer, kRegisterWrite, frame, mark, pause))
-    PrintEntry(kRegisterWrite, frame);
+  if (!QueueRequest(commid, buffer, kRegisterWrite, frame, mark, pause)) return false;
+  PrintEntry(kRegisterWrite, frame);
+  return true;
 }
 
 void TellUntyped(int commid, const Unit& unit, const kit::SetPoint& point) {
@@ -56,16 +62,21 @@ void TellUntyped(int commid, const Unit& unit, const kit::SetPoint& point) {
   ConsolePrint("default1 Varnel yspoint:%d fValue:%f\n", point.number, point.value);
 }
 
-void Set(int commid, Port& port, const kit::SetPoint& point, bool typed) {
+bool Set(int commid, Port& port, const kit::SetPoint& point, bool typed) {
   const Unit* unit = port.setPoints.at(point.number);
-  if (unit == nullptr) return DebugPrint("遥设点号超出配置遥设命令数量");
+  if (unit == nullptr) {
+    DebugPrint("遥设点号超出配置遥设命令数量");
+    return false;
+  }
   if (!typed) TellUntyped(commid, *unit, point);
   const double whole = std::trunc(point.value);
-  if (!(whole >= -0x8000 && whole <= 0xFFFF) || !kit::IsInCharge(commid))
-    return ConsolePrint("WARN(%04d): commid_%02d set point %d = %g is refused.\n", ProcessId(),
-                        commid + 1, point.number, point.value);
-  WriteRegister(commid, kit::kCommand, port.boards[unit->device].m_u8DevAddr, *unit,
-                static_cast<WORD>(static_cast<int>(whole)), port.waiting.add(0, TimeEx2()));
+  if (!(whole >= -0x8000 && whole <= 0xFFFF) || !MayCommand(commid, port, *unit)) {
+    ConsolePrint("WARN(%04d): commid_%02d set point %d = %g is refused.\n", ProcessId(), commid + 1,
+                 point.number, point.value);
+    return false;
+  }
+  return WriteRegister(commid, kit::kCommand, port.boards[unit->device].m_u8DevAddr, *unit,
+                       static_cast<WORD>(static_cast<int>(whole)), port.waiting.add(0, TimeEx2()));
 }
 
 }  // namespace
@@ -104,17 +115,22 @@ void VarnelYkYtProcess(int commid, unsigned char* buf, int len) {
   if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
   if (port->controls.most() == 0) DebugPrint("没有配置遥kong配置");
   const Unit* unit = UnitOf(*port, control->point);
-  if (unit == nullptr || !kit::IsInCharge(commid)) return kit::RefuseControl(commid, *control);
+  if (unit == nullptr || !MayCommand(commid, *port, *unit))
+    return kit::RefuseControl(commid, *control);
   if (phase == kit::Control::kSelect) return kit::ConfirmSelect(commid, *control);
   if (!Execute(commid, *port, *unit, *control)) kit::RefuseControl(commid, *control);
 }
 
 void VarnelAoCtrlProcess(int commid, unsigned char* buf, int len) {
   Port* port = kit::BlockOf<Port>(commid);
-  if (port == nullptr) return;
-  if (port->setPoints.most() == 0) return DebugPrint("没有配置遥设配置");
+  if (port == nullptr) return RefuseSetPoint();
+  if (port->setPoints.most() == 0) {
+    DebugPrint("没有配置遥设配置");
+    return RefuseSetPoint();
+  }
   const int size = len == 13 ? 13 : 8;
-  for (int at = 0; at + size <= len; at += size)
-    if (const auto point = kit::SetPoint::Read(buf + at, size))
-      Set(commid, *port, *point, size == 13);
+  for (int at = 0; at + size <= len; at += size) {
+    const auto point = kit::SetPoint::Read(buf + at, size);
+    if (!point || !Set(commid, *port, *point, size == 13)) RefuseSetPoint();
+  }
 }

@@ -129,7 +129,11 @@ bool LayOut(int commid, Port& port, int index) {
   board.iDevAiNum = map.analogs;
   board.iDevDiNum = map.digitals;
   board.initFlag = !map.needsInitialising;
-  board.laidOut = true;
+  // Every board would obey the broadcast address. It keeps its numbers, so that no others move.
+  board.laidOut = board.m_u8DevAddr != 0 || kind == kModuleDiDo || kind == kModuleAi;
+  if (!board.laidOut)
+    ConsolePrint("WARN(%04d): commid_%02d board %d has no address and is left out.\n", ProcessId(),
+                 commid + 1, index + 1);
   return true;
 }
 

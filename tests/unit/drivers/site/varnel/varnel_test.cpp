@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/bytes.h"
+#include "route/bysource.h"
 #include "route/commands.h"
 #include "unit/drivers/site/line.h"
 
@@ -45,8 +46,9 @@ TEST(Varnel, AnAiAoBoardIsInitialisedUntilItAgreesAndGoesOffline) {
   EXPECT_EQ(port.analog(5), 10);
 
   for (const float refused : {NAN, 70000.0f}) SetPoint(1, refused);
-  SetPoint(7, 1);
-  SetPoint(2, 12.7f);
+  EXPECT_EQ(SetByNumber(0, 0, 70000), Passed::kRefusedByDriver);
+  EXPECT_EQ(SetByNumber(0, 6, 1), Passed::kRefusedByDriver);
+  EXPECT_EQ(SetByNumber(0, 1, 12.7f), Passed::kSent);
   SetPoint(6, 3);
   Exchange(port, "07 10 00 7E 00 01 02 00 0C", "07 10 00 7E 00 01");
   Exchange(port, "07 10 00 7C 00 01 02 00 02", "07 10 00 7C 00 01");
@@ -105,6 +107,14 @@ TEST(Varnel, AControlReachesItsCoilOrIsRefused) {
   port.open();
   port.run(5s);
   EXPECT_THAT(port.sent(), Not(HasSubstr("05 05 00 06")));
+}
+
+TEST(Varnel, ABoardWithoutAddressKeepsItsNumbersButNothingIsBroadcast) {
+  PortBench port{{BenchPort{.protocol = "VARNEL", .settings = "0,0,2,,2,4,2,end", .controls = 16}}};
+  Exchange(port, "04 10 00 0A 00 01 02 00 FF", "04 10 00 0A 00 01");
+  EXPECT_FALSE(Command(1, 2, 1));
+  EXPECT_TRUE(Command(9, 2, 1));
+  Exchange(port, "04 05 00 01 FF 00", "04 05 00 01 FF 00");
 }
 
 TEST(Varnel, ModulesSpeakBehindAHeaderAndEventsFindTheirPoint) {
