@@ -1,4 +1,5 @@
-// Set points on their way to a device that has types of its own, and the wait for their thread.
+// What the bridges share whose commands wait for a thread: the set points of a message, and when
+// a command must not leave any more.
 //
 //     for (const kit::SetPoint& point : bridges::SetPointsOf(commid, buf, len)) Queue(point);
 #pragma once

@@ -216,7 +216,7 @@ void Snap7_ClientYkYtProcess(int commid, unsigned char* buf, int len) {
 
 void Snap7_ClientAoCtrlProcess(int commid, unsigned char* buf, int len) {
   Port* port = PortOf(commid);
-  if (port == nullptr) return;
+  if (port == nullptr || buf == nullptr) return;
   for (const kit::SetPoint& point : bridges::SetPointsOf(commid, buf, len)) {
     if (!MakeSnap7AoCtrlCommand(*port, point, buf, len == kRoutedBytes)) RefuseSetPoint();
     buf += kRowBytes;

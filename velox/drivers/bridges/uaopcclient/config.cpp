@@ -12,6 +12,7 @@
 #include "base/xtime.h"
 #include "device/archive.h"
 #include "driverkit/items.h"
+#include "drivers/bridges/numbered.h"
 #include "drivers/bridges/uaopcclient/port.h"
 #include "drivers/bridges/uaopcclient/uaopcclient.h"
 #include "records/state.h"
@@ -33,7 +34,6 @@ namespace {
 using Table = std::vector<UAOPCCLIENTNODEID>;
 
 constexpr int kMostEntries = 65535;  // of a section: no port has more points of a kind
-constexpr std::size_t kLongestTail = 6;
 
 constexpr struct Section {
   std::string_view name;
@@ -69,21 +69,11 @@ void ReadDevice(kit::Items& items, UAOPCCLIENTDEVDEF& device) {
     device.m_szTemplateName = name.empty() ? device.devicemodel : name.cut(30);
 }
 
-// "Tag008" goes on with "Tag009". The tail is the last character and the digits before it.
 void Continue(Table& table, std::size_t first, std::size_t count) {
   const UAOPCCLIENTNODEID& model = table[first];
-  const std::string& name = model.m_szIdentifier;
-  std::size_t tail = 1;
-  while (tail < std::min(kLongestTail, name.size()) && std::isdigit(name[name.size() - tail - 1]))
-    ++tail;
-  const std::size_t prefix = name.size() - tail;
-  const std::size_t start = std::strtoul(name.c_str() + prefix, nullptr, 10);
-  for (std::size_t k = 1; k < count && first + k < table.size(); ++k) {
-    std::string number = std::to_string(start + k);
-    number.insert(0, tail - std::min(tail, number.size()), '0');
+  for (std::size_t k = 1; k < count && first + k < table.size(); ++k)
     table[first + k] = {model.m_iNameSpaceIdx, model.m_szIdentifierType,
-                        name.substr(0, prefix) + number};
-  }
+                        bridges::NumberedName(model.m_szIdentifier, k)};
 }
 
 // By how many entries the line moves on.

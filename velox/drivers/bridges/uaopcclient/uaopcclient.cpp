@@ -10,6 +10,7 @@
 #include "driverkit/controls.h"
 #include "driverkit/image.h"
 #include "driverkit/sender.h"
+#include "drivers/bridges/commands.h"
 #include "drivers/bridges/uaopcclient/port.h"
 #include "records/state.h"
 #include "route/bysource.h"
@@ -19,8 +20,7 @@ using namespace uaopcclient;
 
 namespace {
 
-constexpr std::size_t kMostWaiting = 1024;  // writes of a device
-constexpr int kControlBytes = 10, kRoutedSetPointBytes = 13, kSetPointBytes = 8, kOutputBytes = 5;
+constexpr int kControlBytes = 10, kOutputBytes = 5;
 
 struct Order {
   UAOPC_YKYTPARAM_INFO write;
@@ -53,7 +53,7 @@ bool CanLeave(int commid, const Order& order) {
     obstacle = "its server is not connected";
   else if (!kit::IsInCharge(commid))
     obstacle = "this line has no right to send";
-  else if (order.device->dblYkYtYsParam.size() >= kMostWaiting)
+  else if (order.device->dblYkYtYsParam.size() >= bridges::kMostWaiting)
     obstacle = "too many are waiting";
   else if (!std::isfinite(order.write.write_val.number().value_or(0)))
     obstacle = "it is no number";
@@ -82,14 +82,6 @@ void MakeUAOpcClientYkYtCommand(int commid, UAOPCCLIENTPORTDEF& port, const kit:
                        (control.operation & 3) == 1 ? 3 : 4);  // these two say no
   else if (phase == kit::Control::kSelect)
     kit::ConfirmSelect(commid, control);
-}
-
-float ValueOf(int commid, const kit::SetPoint& point) {
-  // What a Modbus master writes is a register, and signed like its point.
-  constexpr BYTE kRegister = 2;
-  const bool negative = point.type == kRegister && point.value > 32767 && point.number > 0 &&
-                        kit::IsSigned(commid, FindYcPntFromAoPnt(commid, point.number - 1));
-  return static_cast<float>(negative ? point.value - 65536 : point.value);
 }
 
 }  // namespace
@@ -140,11 +132,10 @@ void UAOpcClientYkYtProcess(int commid, unsigned char* buf, int len) {
 void UAOpcClientAoCtrlProcess(int commid, unsigned char* buf, int len) {
   UAOPCCLIENTPORTDEF* port = PortOf(commid);
   if (port == nullptr || buf == nullptr) return;
-  const int row = len == kRoutedSetPointBytes ? len : kSetPointBytes;
-  for (int at = 0; at + row <= len; at += row) {
-    const kit::SetPoint point = kit::SetPoint::Read(buf + at, row).value_or(kit::SetPoint{});
-    const Order order = Resolve(*port, UAOPC_YKYTPARAM_INFO::kSetPoint, point.number,
-                                ua::Variant::Float(ValueOf(commid, point)), "aoctrlpointno");
+  for (const kit::SetPoint& point : bridges::SetPointsOf(commid, buf, len)) {
+    const Order order =
+        Resolve(*port, UAOPC_YKYTPARAM_INFO::kSetPoint, point.number,
+                ua::Variant::Float(static_cast<float>(point.value)), "aoctrlpointno");
     if (!Queue(commid, order)) RefuseSetPoint();
     if (order.device == nullptr) return;
   }

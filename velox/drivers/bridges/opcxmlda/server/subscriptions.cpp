@@ -3,6 +3,7 @@
 // A refresh of all items waits for the change flag of a forwarding point, which the first one to
 // answer clears for everybody. A refresh of the changed items can't go by that: it compares with
 // what its own subscription was told last.
+#include <algorithm>
 #include <set>
 
 #include "base/lock.h"
