@@ -147,8 +147,8 @@ void UAOpcClientDoCtrlProcess(int commid, unsigned char* buf, int len) {
   for (ByteReader in(buf, len); in.left() >= kOutputBytes;) {
     const auto number = static_cast<int>(in.u32le());
     const Order order = ResolveSwitch(*port, number, in.u8(), "doctrlpointno");
+    if (!Queue(commid, order)) RefuseSetPoint();
     if (order.device == nullptr) return;
-    Queue(commid, order);
   }
 }
 
