@@ -245,6 +245,8 @@ class Scripted(http.server.BaseHTTPRequestHandler):
             more = f'ServerSubHandle="{kind}-3f2504e0-4f89-11d3-9a0c-0305e82c3301"'
             values = self.VALUES[kind].format("ItemValue").replace("<ItemValue", "<Items><ItemValue")
             content = f'<RItemList>{values.replace("</ItemValue>", "</ItemValue></Items>")}</RItemList>'
+            if server.refuses:
+                more, content = "", '<Errors ID="da:E_FAIL"/>'
         if name == "SubscriptionPolledRefresh":
             asked = request.findtext("ServerSubHandles")
             content = (f"<InvalidServerSubHandles>{asked}</InvalidServerSubHandles>" if server.forgets else
@@ -259,7 +261,7 @@ class Scripted(http.server.BaseHTTPRequestHandler):
 class Client(Site):
     def test_values_go_by_name_and_a_write_leaves_once(self):
         server = http.server.HTTPServer((LOCAL, 8090), Scripted)
-        server.requests, server.state, server.forgets = [], "running", False
+        server.requests, server.state, server.forgets, server.refuses = [], "running", False, False
         threading.Thread(target=server.serve_forever, daemon=True).start()
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)
@@ -282,7 +284,11 @@ class Client(Site):
         self.assertEqual([[(i.get("ItemName"), i.get("ValueTypeQualifier"), i[0].get("type"), i[0].text)
                            for i in write.iter("Items")] for write in requests("Write")],
                          [[(AI, "s:float", "s:double", "   12.500")], [(DI, "s:boolean", "s:boolean", "false")]])
-        server.forgets, server.state = False, "suspended"
+        server.refuses = True
+        self.tool.expect(42, analog=[None] * 3, digital=[None] * 2, counter=[None])
+        server.forgets = server.refuses = False
+        self.tool.expect(42, analog=[2.5, None, 4], digital=[1, None], counter=[8])
+        server.state = "suspended"
         self.tool.expect(42, analog=[None] * 3, digital=[None] * 2, counter=[None])
         self.assertFalse(self.tool.control(42, 1, ON))
 

@@ -215,7 +215,12 @@ class Session {
     const ns1__ReplyBase* result = reply.SubscribeResult;
     if (result && !Runs(*result) && (group.kind != PNT_AI || isOurs(result))) setOnline(false);
     if (reply.Errors.empty()) group.handle = View(reply.ServerSubHandle);
-    if (group.handle.empty() || reply.RItemList == nullptr) return;
+    if (group.handle.empty()) {  // nothing keeps these points fresh
+      const VeloxLock lock;
+      for (const int point : group.asked) kit::MarkInvalid(commid_, group.kind, point, 1);
+      return;
+    }
+    if (reply.RItemList == nullptr) return;
     const auto& items = reply.RItemList->Items;
     for (std::size_t place = 0; place < items.size(); ++place) {
       const ns1__ItemValue* item = items[place].ItemValue;
