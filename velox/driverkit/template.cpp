@@ -84,6 +84,27 @@ RequestList ReadRequests(Items content, int bitsPerRegister) {
   return list;
 }
 
+RequestList ReadTypedRequests(Items content) {
+  RequestList list;
+  while (list.requests.size() < RequestList::kMost) {
+    Request request;
+    request.function = static_cast<BYTE>(content.next().digits());
+    request.address = static_cast<WORD>(content.next().digits());
+    const Item count = content.next();
+    if (!count) break;
+    request.count = static_cast<WORD>(count.digits());
+    Items behind = content;
+    if (const Item type = behind.next(); type && (type.digits() == 0 || type.digits() == 1)) {
+      request.type = static_cast<WORD>(type.digits());
+      content = behind;
+    }
+    request.firstPoint = list.points;
+    list.points += request.type == 1 ? request.count / 2 : request.count;
+    list.requests.push_back(request);
+  }
+  return list;
+}
+
 ValueFormat ReadFormat(std::string_view text, std::string_view letters) {
   text = Trimmed(text);
   if (text.empty()) return {};
@@ -97,7 +118,8 @@ ValueFormat ReadFormat(std::string_view text, std::string_view letters) {
   return format;
 }
 
-void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table) {
+void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table,
+                 std::string_view letters) {
   if (!content.more()) return;
   list.points = 0;
   std::size_t request = 0;  // the one that the next value belongs to
@@ -108,7 +130,7 @@ void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& tab
     const Item what = content.next();
     const Item repeat = content.next();
     if (!repeat || Trimmed(what.text).empty()) return;
-    const ValueFormat format = ReadFormat(what.text, "flt");
+    const ValueFormat format = ReadFormat(what.text, letters);
     for (int i = std::max(repeat.digits(), 1); i > 0; --i) {
       if (value >= table.size()) return;
       if (request < list.requests.size() && used >= list.requests[request].count) {

@@ -173,6 +173,8 @@ class RequestList {
 // Triples of function code, address and count. With bitsPerRegister, a request of function
 // code 3 or 4 brings that many points a register (digital points read from registers).
 RequestList ReadRequests(Items content, int bitsPerRegister = 0);
+// Requests that may name their type behind the count: 1 for points of two registers.
+RequestList ReadTypedRequests(Items content);
 
 // How a point lies in the registers.
 struct ValueFormat {
@@ -185,6 +187,7 @@ struct ValueFormat {
 ValueFormat ReadFormat(std::string_view text, std::string_view letters);
 // Pairs such as "f2,5": five such points. Fills the table from its start and counts the list's
 // points anew, in values instead of registers.
-void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table);
+void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table,
+                 std::string_view letters = "flt");
 
 }  // namespace kit

@@ -1,6 +1,7 @@
 #include "driverkit/watch.h"
 
 #include "base/debugtext.h"
+#include "base/xtime.h"
 #include "driverkit/image.h"
 #include "point/pointimage.h"
 
@@ -50,6 +51,9 @@ void StatusPoints::show(int device, bool online) const {
   static thread_local DI_DEF point;
   point.DiState = 1;
   point.Status = online ? 1 : 0;
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  point.DataValueTime = now;
   SetPntMsgSilent(port, at, &point, PNT_DI, PNT_STATUS);
 }
 

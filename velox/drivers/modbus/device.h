@@ -10,11 +10,12 @@
 #include <vector>
 
 #include "driverkit/collector.h"
+#include "driverkit/modbusline.h"
 #include "driverkit/protectmsg.h"
 #include "driverkit/schedule.h"
+#include "driverkit/unanswered.h"
 #include "driverkit/watch.h"
 #include "drivers/modbus/families/followups.h"
-#include "drivers/modbus/master/unanswered.h"
 #include "drivers/modbus/template.h"
 
 struct ModbusFamily;
@@ -67,7 +68,7 @@ struct MODBUSDEVDEF {
   DWORD groupsAsked = 0;  // a bit for each group whose last request has left once
   int packet = 0;         // the data packet that is asked for next
   FOLLOWUPS followUps;    // what earlier replies left to be done
-  UnansweredRequests unanswered;
+  kit::UnansweredRequests unanswered;
 
   // The control that it was given last, and how many of its frames it still has to confirm.
   struct CONTROL {
@@ -117,13 +118,13 @@ struct MODBUSPORTPARAM {
   kit::StateReport report;
 
   // The request on the line. Its reply is read by what was asked.
-  struct PENDING : MODBUSASKED {
+  struct PENDING : kit::MODBUSASKED {
     int device = 0;
     BYTE group = 0;
     BYTE index = 0;
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;
-  Transactions transactions;
+  kit::Transactions transactions;
 
   // The protection host's command that a relay of the port works on.
   struct PROTECTORDER {
@@ -142,10 +143,7 @@ struct MODBUSPORTPARAM {
   } protect;
 
   // On a forwarding port the port is the slave, of this master.
-  struct MASTER {
-    kit::Connection connection;
-    double began = 0;  // when the first byte of its request came
-  } master;
+  kit::ModbusSlaveLine master;
 
   static constexpr std::size_t kLongestFrame = 16389;
   kit::Collector collector{kLongestFrame};

@@ -33,27 +33,9 @@ void ReadStates(Template& t, Block&, Items line) {
   t.statesAreRegisters = false;
 }
 
-// Requests that may name their type behind the count: 1 for points of two registers.
 void ParseModbusCmdCfg1(Template& t, Block&, Items line) {
-  kit::RequestList& list = t.groups[GROUP_DI];
-  list = {};
+  t.groups[GROUP_DI] = kit::ReadTypedRequests(line);
   t.statesAreRegisters = true;
-  while (list.requests.size() < kit::RequestList::kMost) {
-    kit::Request request;
-    request.function = static_cast<BYTE>(line.next().digits());
-    request.address = static_cast<WORD>(line.next().digits());
-    const kit::Item count = line.next();
-    if (!count) return;
-    request.count = static_cast<WORD>(count.digits());
-    Items behind = line;
-    if (const kit::Item type = behind.next(); type && (type.digits() == 0 || type.digits() == 1)) {
-      request.type = static_cast<WORD>(type.digits());
-      line = behind;
-    }
-    request.firstPoint = list.points;
-    list.points += request.type == 1 ? request.count / 2 : request.count;
-    list.requests.push_back(request);
-  }
 }
 
 void ParseModbusCmdCfgDataPacket(Template& t, Block&, Items line) {

@@ -8,10 +8,8 @@
 namespace {
 
 constexpr int kMore = kit::Collector::kMore;
-constexpr int kAround = 5;      // address, function code, byte count and check sum
-constexpr int kException = 5;   // address, function code, exception code and check sum
-constexpr int kShortReply = 5;  // one byte of data, without a count
-constexpr int kEcho = 8;        // a write, repeated
+constexpr int kAround = 5;     // address, function code, byte count and check sum
+constexpr int kException = 5;  // address, function code, exception code and check sum
 constexpr int kTwoByteCount = 6;
 
 bool IsException(kit::Bytes frame) { return frame.size() >= 2 && (frame[1] & 0x80) != 0; }
@@ -40,27 +38,8 @@ bool IsModbusFunction(BYTE function) {
 }
 
 int ModbusStandardLength(kit::Bytes frame, const MODBUSPORTPARAM&) {
-  if (frame.size() < 2) return kMore;
-  if (IsException(frame)) return kException;
-  switch (frame[1]) {
-    case 1:
-    case 2:
-    case 3:
-    case 4:
-    case 8:
-    case 12:
-    case 17:
-    case 20:
-    case 21:
-    case 28:
-      return Counted(frame, 2, kAround);
-    case 7:
-      return kShortReply;
-    case 85:
-      return Counted(frame, 3, kTwoByteCount);
-    default:
-      return kEcho;
-  }
+  if (Function(frame) == 8 || Function(frame) == 28) return Counted(frame, 2, kAround);
+  return Function(frame) == 85 ? Counted(frame, 3, kTwoByteCount) : kit::ModbusReplyLength(frame);
 }
 
 // More than 125 registers come with a byte count of two bytes, the low one first.

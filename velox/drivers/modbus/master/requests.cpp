@@ -1,8 +1,6 @@
 #include "drivers/modbus/master/requests.h"
 
-#include "driverkit/checksum.h"
 #include "drivers/modbus/families/families.h"
-#include "port/portqueue.h"
 
 namespace {
 
@@ -32,29 +30,6 @@ bool Queue(int commid, MODBUSPORTPARAM& port, int device, MODBUSREQUEST request,
 }
 
 }  // namespace
-
-ModbusEntry::ModbusEntry(BYTE group, BYTE index, WORD address) : ByteWriter(room_, sizeof room_) {
-  u8(group).u8(index).u8(static_cast<BYTE>(address));
-}
-
-bool ModbusEntry::queue(int commid, int buffer, WORD pause) {
-  return queueWith(kit::ModbusCRC(frame()), commid, buffer, pause);
-}
-
-bool ModbusEntry::queueWith(WORD check, int commid, int buffer, WORD pause) {
-  u16le(check);
-  return ok() && PutPollCmdToBuf(commid, buffer, pause, data(), static_cast<int>(size()), commid);
-}
-
-void PutOnLine(ByteWriter& line, const MODBUSPORTPARAM& port, kit::Bytes frame, WORD transaction) {
-  constexpr std::size_t kCheck = 2;
-  if (!port.bTcpHead) {
-    line.bytes(frame);
-  } else if (frame.size() > kCheck) {
-    const kit::Bytes body = frame.first(frame.size() - kCheck);
-    line.u16be(transaction).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
-  }
-}
 
 bool PutPlain(const MODBUSREQUEST& request, ByteWriter& body) {
   body.u16be(request.address).u16be(request.count);

@@ -6,32 +6,7 @@
 #include "driverkit/values.h"
 #include "drivers/modbus/device.h"
 
-// A frame as it is queued: two bytes that say what its reply will answer, the address, what
-// the caller writes, and the check sum.
-//
-//     ModbusEntry entry(GROUP_YK, 0, device.m_u8DevAddr);
-//     entry.u8(5).u16be(register).u16be(0xFF00);
-//     entry.queue(commid, kit::kCommand);
-class ModbusEntry : public ByteWriter {
- public:
-  static constexpr std::size_t kTag = 2;
-
-  ModbusEntry(BYTE group, BYTE index, WORD address);
-  ModbusEntry(const ModbusEntry&) = delete;
-  ModbusEntry& operator=(const ModbusEntry&) = delete;
-
-  // `buffer` is one of kit::Buffer. The line rests for `pause` ms after the frame.
-  bool queue(int commid, int buffer, WORD pause = 0);
-  // The same with a check of another kind.
-  bool queueWith(WORD check, int commid, int buffer, WORD pause = 0);
-  kit::Bytes frame() const { return kit::Bytes(data(), size()).subspan(kTag); }
-
- private:
-  BYTE room_[300];
-};
-
-// A queued frame as it leaves, without its tag: on TCP a header takes the place of the check sum.
-void PutOnLine(ByteWriter& line, const MODBUSPORTPARAM& port, kit::Bytes frame, WORD transaction);
+using kit::ModbusEntry;
 
 // A request of a device's template, on its way to become a frame.
 struct MODBUSREQUEST {

@@ -45,7 +45,7 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
       port.pending.index != port.devices[port.pending.device].settingsMark)
     return;
 
-  PutOnLine(line, port, frame, port.transactions.current());
+  kit::PutModbusOnLine(line, port.bTcpHead, frame, port.transactions.current());
 }
 
 // The reply to the request on the line may still come, when another one waits for its own.

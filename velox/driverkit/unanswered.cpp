@@ -1,14 +1,15 @@
-#include "drivers/modbus/master/unanswered.h"
+#include "driverkit/unanswered.h"
 
 #include <algorithm>
 
+namespace kit {
 namespace {
 
 constexpr std::size_t kMostRequests = 16;
 
 enum class Fit { kNone, kFunction, kWhole };
 
-Fit FitOf(const MODBUSASKED& request, kit::Bytes reply) {
+Fit FitOf(const MODBUSASKED& request, Bytes reply) {
   if (reply.size() < 3 || (reply[1] & 0x7F) != (request.function & 0x7F)) return Fit::kNone;
   const auto wholeIf = [](bool same) { return same ? Fit::kWhole : Fit::kFunction; };
   switch (reply[1]) {
@@ -29,7 +30,7 @@ Fit FitOf(const MODBUSASKED& request, kit::Bytes reply) {
 }
 
 // The oldest of those that the reply fits best.
-auto Closest(const std::vector<MODBUSASKED>& requests, kit::Bytes reply) {
+auto Closest(const std::vector<MODBUSASKED>& requests, Bytes reply) {
   return std::ranges::max_element(
       requests, {}, [&](const MODBUSASKED& request) { return FitOf(request, reply); });
 }
@@ -41,11 +42,11 @@ void UnansweredRequests::add(const MODBUSASKED& request) {
   requests_.push_back(request);
 }
 
-bool UnansweredRequests::claims(const MODBUSASKED& pending, kit::Bytes reply) const {
+bool UnansweredRequests::claims(const MODBUSASKED& pending, Bytes reply) const {
   return !requests_.empty() && FitOf(*Closest(requests_, reply), reply) > FitOf(pending, reply);
 }
 
-void UnansweredRequests::heard(const MODBUSASKED& pending, kit::Bytes reply) {
+void UnansweredRequests::heard(const MODBUSASKED& pending, Bytes reply) {
   if (requests_.empty()) return;
   const auto closest = Closest(requests_, reply);
   const Fit earlier = FitOf(*closest, reply), now = FitOf(pending, reply);
@@ -54,3 +55,5 @@ void UnansweredRequests::heard(const MODBUSASKED& pending, kit::Bytes reply) {
   // It may answer either of them, so the other's reply may still come.
   if (earlier == now) add(pending);
 }
+
+}  // namespace kit

@@ -8,6 +8,8 @@
 
 #include "driverkit/values.h"
 
+namespace kit {
+
 // What a reply may show of its request.
 struct MODBUSASKED {
   BYTE function = 0;
@@ -20,9 +22,9 @@ class UnansweredRequests {
  public:
   void add(const MODBUSASKED& request);
   // The reply, from its address on, looks more like the answer to one of them than to `pending`.
-  bool claims(const MODBUSASKED& pending, kit::Bytes reply) const;
+  bool claims(const MODBUSASKED& pending, Bytes reply) const;
   // A reply has come: what it answers or passes over isn't waited for any more.
-  void heard(const MODBUSASKED& pending, kit::Bytes reply);
+  void heard(const MODBUSASKED& pending, Bytes reply);
   void clear() { requests_.clear(); }
 
  private:
@@ -48,3 +50,5 @@ class Transactions {
   WORD current_ = 0;
   std::bitset<0x10000> overdue_;
 };
+
+}  // namespace kit
