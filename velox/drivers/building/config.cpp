@@ -1,0 +1,183 @@
+// The port's protocol text, its device lines, and where the devices' points stand.
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "drivers/building/members.h"
+#include "drivers/building/port.h"
+#include "records/state.h"
+
+namespace building {
+namespace {
+
+constexpr std::size_t kName = 64;
+constexpr std::size_t kLongestReply = 298;
+constexpr int kUnusedDeviceItems = 9;
+constexpr int kMostBits = 256;  // of a register
+
+std::string Text(const kit::Item& item, std::string_view whenEmpty) {
+  return std::string(item && item.empty() ? whenEmpty : item.cut(kName));
+}
+
+// False ends the list.
+bool ParseDevParam(kit::Items& items, Device& device) {
+  device.m_u8DevAddr = static_cast<WORD>(items.next().number());
+  if (device.m_u8DevAddr == 0) return false;
+  device.m_iProvAddr = items.next().number();
+  device.m_szDeviceType = Text(items.next(), "standard");
+  device.m_iHILOProcess = OrderOf(items.next());
+  device.m_szDeviceName = items.next().cut(kName);
+  device.m_iRegBitNum = std::clamp(items.next().number(16), 0, kMostBits);
+  items.skip(1);  // events as states: these devices have no events
+  device.m_szTemplateName = Text(items.next(), device.m_szDeviceType);
+  items.skip(kUnusedDeviceItems);
+  return true;
+}
+
+Share Next(int& total, int count) {
+  const Share share{total, std::clamp(count, 0, kMostPoints - total)};
+  total = share.end();
+  return share;
+}
+
+// A reply of the common frames brings a byte of states, however few were asked for.
+int ReachOfBytes(const kit::RequestList& list) {
+  int reach = 8;
+  for (int i = 0; const kit::Request* request = list.at(i); ++i) reach = request->firstPoint + 8;
+  return reach;
+}
+
+}  // namespace
+
+kit::Order OrderOf(const kit::Item& item) {
+  const int order = item.number();
+  return static_cast<kit::Order>(order >= 1 && order <= 3 ? order : 0);
+}
+
+void Install(int commid, std::unique_ptr<Port> port) {
+  if (!IsVeloxPtr(commid)) return;
+  BuildingExit(commid);
+  port->controls.reserve(SioParam[commid].m_psVelox->YkYtNum);
+  SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 0;
+  SioParam[commid].ExtInfo = port.release();
+}
+
+void ReadPortItems(kit::Items& items, Port& port) {
+  port.cycle.status = kit::StatusPoints::Read(items);
+  port.sequence.set(items.next().text);
+  kit::PollRules& rules = port.cycle.rules;
+  rules.rest = items.next().decimal(180);
+  rules.offline = items.next().decimal(30);
+  if (rules.offline < 5) rules.offline = 30;
+  rules.forgetWhenClosed = true;
+  port.m_bSendBroadCast = items.next().number() > 0;
+}
+
+void ReadDeviceLines(kit::Items& items, Port& port) {
+  items.freeText();
+  for (int devices = items.next().number(); devices > 0; --devices) {
+    Device device;
+    if (!ParseDevParam(items, device)) return;
+    port.devices.push_back(std::move(device));
+  }
+}
+
+void ReadProtocolConfig(int commid, const char* text, int len, const Member& member) {
+  std::unique_ptr<Port> port(new (std::nothrow) Port(member, kLongestReply));
+  if (!port)
+    return ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(),
+                        commid + 1, static_cast<int>(sizeof(Port)));
+  kit::Items items = kit::Items::Protocol(text, len);
+  ReadPortItems(items, *port);
+  ReadDeviceLines(items, *port);
+  for (Device& device : port->devices)
+    if (device.m_iProvAddr <= 0) device.m_iProvAddr = device.m_u8DevAddr;
+  Install(commid, std::move(port));
+}
+
+void FindModels(int commid, Port& port) {
+  for (int i = 0; i < port.size(); ++i) {
+    std::string name = port.devices[i].m_szDeviceType;
+    StringToLower(name.data());
+    const auto model = std::ranges::find(port.member.models, name, &Model::m_pDevType);
+    if (model == port.member.models.end()) {
+      VLOG(
+          "port %d: device %d has the unknown model '%s', it and the devices behind it are left "
+          "out\n",
+          commid + 1, i + 1, name.c_str());
+      port.devices.resize(i);
+      return;
+    }
+    port.devices[i].model = &*model;
+  }
+}
+
+int SourceOfTemplate(const Port& port, int device) {
+  const Device& own = port.devices[device];
+  const auto first = std::ranges::find(port.devices, own.model, &Device::model);
+  const bool same = &*first != &own && first->m_szTemplateName == own.m_szTemplateName;
+  return same ? static_cast<int>(first - port.devices.begin()) : -1;
+}
+
+// Stations know controls by their numbers on the port. Lines that nobody can use leave gaps in
+// those of a device that reads its template; in a copy they come last.
+void AddControls(Port& port, int device, bool copied) {
+  std::vector<kit::ControlUnit> units = port.devices[device].map->controls;
+  if (copied)
+    std::ranges::stable_partition(units, [](const kit::ControlUnit& u) { return u.device >= 0; });
+  port.controls.add(device, units);
+}
+
+void CalcStartPnt(Port& port, int mostStates) {
+  int analogs = 0, states = 0, counters = 0;
+  for (Device& device : port.devices) {
+    const Template& map = *device.map;
+    device.ai = Next(analogs, map.groups[kAnalogs].points);
+    const int asked = std::min(map.groups[kStates].points, mostStates);
+    device.di = Next(states, map.namedStates > 0 ? map.namedStates : asked);
+    device.pi = Next(counters, map.groups[kCounters].points);
+    // Without a layout the list counts registers, two for each counter.
+    if (map.counters.empty()) device.pi = {device.pi.first / 2, device.pi.count / 2};
+  }
+}
+
+Share OwnStatusPoints(int commid, const Port& port) {
+  const kit::StatusPoints& status = port.cycle.status;
+  const bool own = status.port == commid || status.port == SioParam[commid].MasterPort;
+  return status.used() && own ? Share{std::min(status.first, kMostPoints), port.size()} : Share{};
+}
+
+void ExtendLastStates(int commid, Port& port, int (*reach)(const kit::RequestList&)) {
+  if (port.devices.empty()) return;
+  Device* last = &port.devices.front();
+  for (Device& device : port.devices)
+    if (device.di.count > 0) last = &device;
+  int count = std::min(reach(last->map->groups[kStates]), kMostPoints);
+  const Share status = OwnStatusPoints(commid, port);
+  if (status.count > 0 && status.first >= last->di.first)
+    count = std::min(count, status.first - last->di.first);
+  last->di.count = std::max(last->di.count, count);
+}
+
+}  // namespace building
+
+void BuildingReadConfig(int commid) {
+  using namespace building;
+  Port* port = PortOf(commid);
+  if (port == nullptr) return;
+  FindModels(commid, *port);
+  for (int i = 0; i < port->size(); ++i) {
+    Device& device = port->devices[i];
+    const int source = SourceOfTemplate(*port, i);
+    device.map = source >= 0
+                     ? port->devices[source].map
+                     : GetDevParamFromTemplateFile(commid, device.m_szTemplateName, {},
+                                                   {.bitsPerRegister = device.m_iRegBitNum});
+    AddControls(*port, i, source >= 0);
+  }
+  CalcStartPnt(*port);
+  ExtendLastStates(commid, *port, ReachOfBytes);
+  if (port->member.placePoints != nullptr) port->member.placePoints(*port);
+}
+
+void BuildingExit(int commid) { kit::DeleteBlock<building::Port>(commid); }

@@ -1,0 +1,177 @@
+#include "drivers/building/controls.h"
+
+#include "base/debugtext.h"
+#include "base/log.h"
+#include "base/xtime.h"
+#include "driverkit/format.h"
+#include "driverkit/passdown.h"
+#include "drivers/building/members.h"
+#include "drivers/building/port.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+#include "route/commands.h"
+
+namespace building {
+namespace {
+
+constexpr char kEntry[] = "ykpoint={point}\n";
+constexpr char kBeyond[] = "ykpoint={point}, pPortParam->m_sYkConfig.m_iYkNum={units}\n";
+constexpr char kNoDevice[] = "ykpoint={point}, iDevNo=-1\n";
+
+// Where two channels get every control, the other one may carry it out and answer.
+void Refuse(int commid, const kit::Control& control) {
+  if (SioParam[commid].YkDoubleChannelFlag == 0) kit::RefuseControl(commid, control);
+}
+
+// One control on its way into the buffers.
+class Builder {
+ public:
+  Builder(int commid, Port& port, const kit::Control& control, const ControlKind& kind)
+      : commid_(commid),
+        port_(port),
+        control_(control),
+        kind_(kind),
+        unit_(port.controls.at(control.point)),
+        device_(unit_ != nullptr ? unit_->device : 0) {}
+
+  void run() {
+    say(kind_.texts.to, kind_.texts.entry, kEntry);
+    if (!findSteps()) return kit::RefuseControl(commid_, control_);
+    const kit::Control::Phase phase = control_.phase();
+    if (phase == kit::Control::kCancel && kind_.answersCancel) {
+      readBack();
+      kit::AnswerControl(commid_, kit::Control::kCancel, control_.point, control_.operation);
+    }
+    if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
+    // It won't wait for the line, or for the right to send, to come back.
+    if (!kit::IsInCharge(commid_)) return Refuse(commid_, control_);
+    if (phase == kit::Control::kSelect) return kit::ConfirmSelect(commid_, control_);
+    if (!execute()) return Refuse(commid_, control_);
+    if (kind_.readsBack && control_.readsBack()) readBack();
+  }
+
+ private:
+  static constexpr std::size_t kRoom = 64;
+
+  void say(int to, const char* own, const char* usual) const {
+    std::string text = own != nullptr ? own : kind_.texts.prefix + std::string(usual);
+    for (const auto& [word, number] : {std::pair<std::string_view, int>{"{port}", commid_ + 1},
+                                       {"{point}", control_.point},
+                                       {"{units}", port_.controls.most()}})
+      if (const std::size_t at = text.find(word); at != std::string::npos)
+        text.replace(at, word.size(), std::to_string(number));
+    if (!text.empty()) Say(to, text);
+  }
+
+  bool findSteps() {
+    static constexpr kit::ControlStep kNoStep[1] = {};
+    const bool byNumber = kind_.frames == ControlKind::kByNumber;
+    const int most = byNumber ? kind_.most : std::min(kind_.most, port_.controls.most());
+    if (control_.point < 1 || control_.point > most) {
+      say(kind_.texts.to, kind_.texts.beyond, kBeyond);
+      return false;
+    }
+    if (!byNumber && unit_ == nullptr) {
+      say(kind_.texts.to, kind_.texts.noDevice, kNoDevice);
+      return false;
+    }
+    steps_ = byNumber ? std::span<const kit::ControlStep>(kNoStep) : unit_->steps(control_.close());
+    if (steps_.empty()) return false;
+    if (kind_.frames != ControlKind::kEachStep) steps_ = steps_.first(1);
+    BYTE room[kRoom];
+    ByteWriter frame(room, sizeof room);
+    kind_.frame(order(0), frame);
+    return frame.size() != 0;
+  }
+
+  Order order(std::size_t step) const {
+    static const Device nobody;
+    return {control_, port_.devices.empty() ? nobody : port_.devices[device_],
+            unit_ != nullptr ? unit_->function : BYTE{0}, steps_.first(step + 1)};
+  }
+
+  WORD pause(std::size_t step) const {
+    return kind_.frames == ControlKind::kEachStep ? steps_[step].pause : WORD{0};
+  }
+
+  bool queue(BYTE mark, std::size_t step) const {
+    BYTE room[2 + kRoom] = {kControl, mark};
+    ByteWriter frame(room + 2, kRoom);
+    kind_.frame(order(step), frame);
+    return frame.ok() && PutPollCmdToBuf(commid_, kind_.buffer, pause(step), room,
+                                         2 + static_cast<int>(frame.size()), commid_);
+  }
+
+  bool execute() {
+    const ControlTexts& texts = kind_.texts;
+    if (texts.before != nullptr) texts.before(commid_, order(0));
+    // A mark isn't given again while its control waits.
+    const bool alone = SioParam[commid_].m_psVelox->PollCmd[kind_.buffer].MsgCnt == 0;
+    if (!alone && static_cast<BYTE>(port_.newestMark + 1) == port_.oldestMark) return false;
+    const BYTE mark = port_.newestMark = port_.waiting.add(control_.point, TimeEx2());
+    if (alone) port_.oldestMark = mark;
+    const auto queueAll = [&] {
+      for (std::size_t step = 0; step < steps_.size(); ++step)
+        if (!queue(mark, step)) return false;
+      return true;
+    };
+    if (!PutTogether(commid_, kind_.buffer, queueAll)) return false;
+    port_.given[mark] = {control_, device_, kind_.answered};
+    for (std::size_t step = 0; step < steps_.size(); ++step)
+      Say(texts.quietWithPause && pause(step) != 0 ? BYTE{kConsole} : texts.successTo,
+          kit::Format("commid %d %s success!\n", commid_ + 1, texts.builder));
+    if (texts.entryAgain) say(kTool, texts.entry, kEntry);
+    return true;
+  }
+
+  void readBack() {
+    port_.cycle.readBack.arm(TimeEx2(), device_, FindDiPntFromYkYtPnt(commid_, control_.point - 1),
+                             control_.operation);
+  }
+
+  const int commid_;
+  Port& port_;
+  const kit::Control& control_;
+  const ControlKind& kind_;
+  const kit::ControlUnit* const unit_;
+  const int device_;
+  std::span<const kit::ControlStep> steps_;
+};
+
+}  // namespace
+
+void Say(int to, const std::string& text) {
+  if ((to & kConsole) != 0) DebugPrint(text.c_str());
+  if ((to & kProtocol) != 0) UdpSendDebug(text.c_str(), kDebugProtocol);
+  if ((to & kSystem) != 0) UdpSendDebug(text.c_str(), kDebugSystem);
+}
+
+void MakeYkYtCommand(int commid, Port& port, const kit::Control& control) {
+  if (port.member.dispatched != nullptr) port.member.dispatched(control);
+  // A point that no unit gives to a device is the first one's.
+  const kit::ControlUnit* unit = port.controls.at(control.point);
+  const Model& model = port.devices.empty()
+                           ? port.member.models.front()
+                           : *port.devices[unit != nullptr ? unit->device : 0].model;
+  if (model.controls == nullptr) return kit::RefuseControl(commid, control);
+  Builder(commid, port, control, *model.controls).run();
+}
+
+void ControlFailed(int commid, Port& port, BYTE mark) {
+  port.waiting.drop(mark);
+  if (!std::exchange(port.given[mark].refused, true)) Refuse(commid, port.given[mark].order);
+}
+
+}  // namespace building
+
+void BuildingYkYtProcess(int commid, BYTE* buf, int len) {
+  building::Port* port = building::PortOf(commid);
+  const auto control = kit::Control::Read(buf, len);
+  if (port != nullptr && control && !control->confirmation)
+    building::MakeYkYtCommand(commid, *port, *control);
+}
+
+// This equipment has no clock, no set points and nothing for a protection host.
+void BuildingSendSystemTime(int) {}
+void BuildingAoCtrlProcess(int, BYTE*, int) { kit::RefuseSetPoint(); }
+void BuildingVeloxCmdProcess(int, RTUMSG*, BOOL) {}

@@ -1,0 +1,49 @@
+// MR368: eight inputs and some outputs. Frames go from AEh to ACh and have no check sum; one
+// request asks for whatever a device has.
+#include "drivers/building/members.h"
+#include "drivers/building/receive.h"
+
+namespace building {
+namespace {
+
+constexpr BYTE kStart = 0xAE, kEnd = 0xAC;
+
+void MakeMR368Command5(const Device& device, const kit::Request&, ByteWriter& frame) {
+  if (device.reachable()) frame.u8(kStart).u8(0).u8(device.address()).u8(0x2B).u8(kEnd);
+}
+
+void MakeMR368YkYtCommand(const Order& order, ByteWriter& frame) {
+  const BYTE width = order.function == 0x29 ? 2 : 1;  // of the code
+  frame.u8(kStart).u8(0x20).u8(order.device.address()).u8(order.function);
+  frame.u8(width + 1).u8(order.reg()).number(order.step().code, width, true).u8(kEnd);
+}
+
+void MR368RecvData(int commid, Port& port, Bytes piece) {
+  if (!HoldsSendRight(commid) || !HasAsked(commid, port)) return;
+  Collect(
+      commid, port, piece, "MR368 ReceData",
+      [](Bytes held) {
+        return held[0] == kStart ? LengthUpTo(held, kEnd, 4) : Collector::kNoStart;
+      },
+      [&](Bytes frame) {
+        kit::CountGoodFrame(commid, frame);
+        Heard(commid, port, port.pending.device);
+        ReadInputFrame(commid, port, frame);
+        return Collector::kGood;
+      });
+}
+
+constexpr ControlKind kControls{.frame = MakeMR368YkYtCommand,
+                                .answered = true,
+                                .readsBack = true,
+                                .texts = {"MR368--", "MakeMR368YkYkcommand"}};
+constexpr Model gDevType[] = {{"standard", 0, &kControls}};
+constexpr Member kMember{
+    .name = "MR368", .models = gDevType, .request = MakeMR368Command5, .receive = MR368RecvData};
+
+}  // namespace
+}  // namespace building
+
+void MR368ReadProtocolConfig(int commid, char* configbuf, int len) {
+  building::ReadProtocolConfig(commid, configbuf, len, building::kMember);
+}

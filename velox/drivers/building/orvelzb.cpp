@@ -1,0 +1,122 @@
+// ZARORED: the audio-visual equipment of one site. Most kinds are only given controls
+// (orvelcontrols.cpp). A manager is asked for its eight channels and replies from "L" to "#"; a
+// usr device sends its values unasked, as a text in brackets. Neither has a check sum.
+#include <algorithm>
+
+#include "driverkit/format.h"
+#include "driverkit/image.h"
+#include "drivers/building/members.h"
+#include "drivers/building/orvelcontrols.h"
+#include "drivers/building/receive.h"
+
+namespace building {
+namespace {
+
+constexpr int kUsr = 4, kManager = 5;
+constexpr int kChannels = 8;
+
+constexpr Model gDevType[] = {
+    {"standard", 0},
+    {"plc", 1, &kPlcControls},
+    {"sequencer", 2, &kSequencerControls},
+    {"host", 3, &kHostControls},
+    {"usr", kUsr},
+    {"manager", kManager, &kManagerControls},
+    {"record", 7, &kRecordControls},
+    {"camerahanger", 8, &kCameraHangerControls},
+    {"camera", 9, &kCameraControls},
+    {"relay", 10, &kRelayControls},
+    {"splice", 11, &kSpliceControls},
+    {"video", 12, &kVideoMatrixControls},
+    {"radio1", 13, &kRadioControls},
+    {"radio2", 14},
+};
+
+int KindOf(const Device& device) { return device.model->m_iVersion; }
+
+// Whatever the templates say, the usr device has the port's analogs from the first on, and the
+// managers its digitals, eight each. Nobody else brings values.
+void PlacePoints(Port& port) {
+  int channels = 0;
+  for (Device& device : port.devices) {
+    device.ai = device.pi = {};
+    device.di.count = 0;
+    if (KindOf(device) != kManager) continue;
+    device.di = {channels, kChannels};
+    channels += kChannels;
+  }
+}
+
+void MakeORVELCommand5(const Device& device, const kit::Request&, ByteWriter& frame) {
+  if (device.m_u8DevAddr > 0xFF) return;
+  Say(kTool, kit::Format("MakeORVELCommand5 lsRtuVersion=%d\n", KindOf(device)));
+  if (KindOf(device) == kManager) frame.u8('L').u8(0x1C).u8(6).u8(3).u8(device.address()).u8('#');
+}
+
+// "[a,b,c,d,100,-5,0x10]": the values begin with the fifth item. Empty ones don't count.
+void ORVELUsrAiDataProcess(int commid, Device& device, Bytes frame) {
+  constexpr int kFirstValue = 4;
+  const std::string text(frame.begin() + 1, std::find(frame.begin(), frame.end() - 1, 0));
+  int count = 0;
+  for (kit::Items items(text); const kit::Item item = items.next();) {
+    if (item.empty() || ++count <= kFirstValue) continue;
+    const int point = count - kFirstValue - 1;
+    int value = item.number();
+    if (kit::IsSigned(commid, point)) value = static_cast<std::int16_t>(value);
+    kit::WriteRaw(commid, PNT_AI, point, static_cast<DWORD>(value));
+    device.ai.count = std::max(device.ai.count, point + 1);
+  }
+  ConsolePrint("ORVEL Usr AiData num:%d \n ", count);
+}
+
+// Bytes 5 to 12 are a channel each.
+void ORVELManagerDiDataProcess(int commid, const Device& device, Bytes frame) {
+  if (frame.size() < 14 || frame[1] != 0x1B) return;
+  BYTE states = 0;
+  for (int i = 0; i < kChannels; ++i) states |= (frame[5 + i] & 1) << i;
+  WriteStates(commid, device.di, {&states, 1});
+}
+
+void ORVELRecvData(int commid, Port& port, Bytes piece) {
+  if (!HoldsSendRight(commid) || !HasAsked(commid, port)) return;
+  // A text names no device, and comes whoever was asked last.
+  const auto usr = std::ranges::find(port.devices, kUsr, KindOf);
+  const bool manager = KindOf(port.asked()) == kManager;
+  const auto measure = [&](Bytes held) -> int {
+    if (held[0] == '[' && usr != port.devices.end()) return LengthUpTo(held, ']', 1);
+    return held[0] == 'L' && manager ? LengthUpTo(held, '#', 1) : Collector::kNoStart;
+  };
+  const auto use = [&](Bytes frame) {
+    kit::CountGoodFrame(commid, frame);
+    if (frame[0] == '[') {
+      Heard(commid, port, static_cast<int>(usr - port.devices.begin()));
+      ORVELUsrAiDataProcess(commid, *usr, frame);
+      return Collector::kGood;
+    }
+    Heard(commid, port, port.pending.device);
+    ORVELManagerDiDataProcess(commid, port.asked(), frame);
+    // Sites that begin with equipment of another kind have their inputs in one byte.
+    const int first = KindOf(port.devices.front());
+    if (first != kUsr && first != kManager) ReadInputFrame(commid, port, frame);
+    return Collector::kGood;
+  };
+  Collect(commid, port, piece, manager ? "ORVEL RecvData" : "ORVEL ReceData", measure, use);
+}
+
+void TellControl(const kit::Control& control) {
+  Say(kConsole | kTool, kit::Format("MakeORVELYkYtCommand--ykpoint=%d\n", control.point));
+}
+
+constexpr Member kMember{.name = "ORVEL",
+                         .models = gDevType,
+                         .request = MakeORVELCommand5,
+                         .receive = ORVELRecvData,
+                         .placePoints = PlacePoints,
+                         .dispatched = TellControl};
+
+}  // namespace
+}  // namespace building
+
+void ORVELReadProtocolConfig(int commid, char* configbuf, int len) {
+  building::ReadProtocolConfig(commid, configbuf, len, building::kMember);
+}

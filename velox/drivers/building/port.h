@@ -1,0 +1,169 @@
+// The poll master of building and site equipment. Its drivers share one port block, one
+// configuration, one poll cycle and one way of a control; what differs is a constant Member:
+//
+//     constexpr building::Member kCurtains{.name = "DOOYA3", .models = kModels,
+//                                          .request = MakeRequest, .receive = Receive};
+//     void DOOYA3ReadProtocolConfig(int commid, char* text, int len) {
+//       building::ReadProtocolConfig(commid, text, len, kCurtains);
+//     }
+//
+//   config.cpp     the port's items, device lines, where the devices' points stand
+//   template.cpp   device templates
+//   poll.cpp       ticks: whom to ask, and the sender
+//   receive.cpp    what the receivers share
+//   controls.cpp   remote controls
+//
+// BAMS and QZMODBUS add to the block and take the pieces that fit them.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "driverkit/block.h"
+#include "driverkit/collector.h"
+#include "driverkit/schedule.h"
+#include "driverkit/unanswered.h"
+#include "drivers/building/controls.h"
+#include "drivers/building/template.h"
+
+namespace building {
+
+using kit::Bytes;
+using kit::Collector;
+struct Port;
+
+struct Model {
+  std::string_view m_pDevType;  // in lower case
+  int m_iVersion = 0;
+  const ControlKind* controls = nullptr;  // null: it carries out none
+};
+
+// The points of a port that belong to one device.
+struct Share {
+  int first = 0;
+  int count = 0;
+
+  int end() const { return first + count; }
+  bool has(int point) const { return point >= first && point < end(); }
+};
+
+struct Device {
+  WORD m_u8DevAddr = 0;  // frames carry its low byte
+  int m_iProvAddr = 0;   // its second address
+  int m_iRegBitNum = 16;
+  kit::Order m_iHILOProcess = kit::Order::kLowFirst;
+  std::string m_szDeviceType;
+  std::string m_szTemplateName;
+  std::string m_szDeviceName;
+
+  const Model* model = nullptr;
+  std::shared_ptr<const Template> map;  // never null once the templates are read
+  Share ai, di, pi;
+
+  kit::DeviceWatch watch;
+  int letter = 0;                     // its position in the port's send sequence
+  std::array<int, kGroups> cursor{};  // the request of each group that is sent next
+  DWORD groupsAsked = 0;              // a bit for each group whose last request has left once
+  kit::UnansweredRequests unanswered;
+
+  BYTE address() const { return static_cast<BYTE>(m_u8DevAddr); }
+  // Its two addresses fit their bytes. Cut off, they would be another device's.
+  bool reachable() const { return m_u8DevAddr <= 0xFF && m_iProvAddr >= 0 && m_iProvAddr <= 0xFF; }
+};
+
+struct Member {
+  const char* name;  // in its texts
+  std::span<const Model> models;
+  // Writes the frame that asks for a request of the template, or nothing. Null: it polls nobody.
+  void (*request)(const Device&, const kit::Request&, ByteWriter& frame) = nullptr;
+  WORD requestPause = 0;  // ms
+  void (*receive)(int commid, Port&, Bytes piece) = nullptr;
+  // For members whose points aren't where the templates put them.
+  void (*placePoints)(Port&) = nullptr;
+  void (*silent)(int commid, Port&) = nullptr;        // one of its devices has gone offline
+  void (*dispatched)(const kit::Control&) = nullptr;  // hears of every control first
+};
+
+struct Port {
+  Port(const Member& of, std::size_t longestFrame) : member(of), collector(longestFrame) {}
+  virtual ~Port() = default;
+  Port(const Port&) = delete;
+  Port& operator=(const Port&) = delete;
+
+  const Member& member;
+  std::vector<Device> devices;
+  bool m_bSendBroadCast = false;
+  bool bTcpHead = false;  // a Modbus/TCP header takes the place of the check sum
+
+  kit::PollCycle cycle;
+  kit::SendSequence sequence;
+  int polled = 0;  // the device of the request in the buffers; there is only ever one
+
+  kit::ControlUnits controls;
+  kit::WaitingControls waiting;
+  // A control's frames carry its mark in place of a request's index.
+  struct Given {
+    kit::Control order;
+    int device = 0;
+    bool answered = false;  // its device can be heard
+    bool refused = false;
+  };
+  std::array<Given, 256> given;
+  BYTE oldestMark = 0, newestMark = 0;  // of the controls in the buffers
+
+  // The frame on the line. A reply is its device's, and is read by what was asked.
+  struct Pending {
+    int device = 0;
+    BYTE group = 0;
+    BYTE index = 0;
+    std::vector<BYTE> frame;
+  } pending;
+  kit::Transactions transactions;
+  Collector collector;
+
+  int size() const { return static_cast<int>(devices.size()); }
+  Device& asked() { return devices[pending.device]; }
+  const Device& asked() const { return devices[pending.device]; }
+};
+
+// --- config.cpp -------------------------------------------------------------------------
+
+inline Port* PortOf(int commid) { return kit::BlockOf<Port>(commid); }
+using kit::Forwards;
+
+void ReadProtocolConfig(int commid, const char* text, int len, const Member& member);
+// Its steps. The block belongs to the port from the first one on.
+void Install(int commid, std::unique_ptr<Port> port);
+void ReadPortItems(kit::Items& items, Port& port);  // the six that all of them begin with
+void ReadDeviceLines(kit::Items& items, Port& port);
+kit::Order OrderOf(const kit::Item& item);
+
+// Ends the device list at the first model that the member doesn't know.
+void FindModels(int commid, Port& port);
+// The first device of this one's model, when it is another one with the same template; else -1.
+int SourceOfTemplate(const Port& port, int device);
+void AddControls(Port& port, int device, bool copied);
+// The devices' points follow one another. Without YX a device has `mostStates` at most.
+void CalcStartPnt(Port& port, int mostStates = kMostPoints);
+// Those of the port's digital points that show which of its devices answer.
+Share OwnStatusPoints(int commid, const Port& port);
+// The last device with digital points has no neighbour, and keeps the `reach` that its replies
+// have, up to the port's own status points.
+void ExtendLastStates(int commid, Port& port, int (*reach)(const kit::RequestList&));
+
+// --- poll.cpp ---------------------------------------------------------------------------
+
+bool QueueRequest(int commid, Port& port, int device, BYTE group, int index);
+void FindNextCommand(int commid, Port& port);
+void SetOneDeviceAllDataInvalid(int commid, const Device& device);
+
+struct SenderHooks {
+  void (*leaves)(Port&) = nullptr;      // the pending frame
+  void (*unanswered)(Port&) = nullptr;  // its wait has run out
+};
+void SendCmdFromPollCmdBuf(int commid, Port& port, const SenderHooks& hooks = {});
+
+}  // namespace building
