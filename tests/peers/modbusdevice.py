@@ -46,6 +46,8 @@ class Unit:
         self.context = ModbusSlaveContext(co=self.coils.block, di=self.inputs.block,
                                           hr=self.holding.block, ir=self.registers.block,
                                           zero_mode=True)
+        self.written, write = [], self.context.setValues  # by masters: function, address, values
+        self.context.setValues = lambda *what: (self.written.append(what), write(*what))
 
 
 class _Units(ModbusServerContext):

@@ -245,12 +245,12 @@ class Gateway:
             (self.opt / "DSFileSystem.dfs").write_bytes(archive)
         if parameters is not None:
             (self.opt / "data/eeprom.bin").write_bytes(parameters)
-        self.serial = {n: self._terminal(n) for n in range(1, serial + 1)}
+        self.serial = {n: self.terminal(n) for n in range(1, serial + 1)}
         self.log_file = self.opt / "app/veloxrunning.log"
         self.console_file = self.root / "console"
         self.process = None
 
-    def _terminal(self, number):
+    def terminal(self, number):
         far, near = os.openpty()
         tty.setraw(near)
         name = self.dev / f"dscom{number:02d}"
