@@ -18,8 +18,8 @@ std::string Settings(const std::string& items) { return "3: " + Tidy("01 00 00 0
 
 // Register 101 is no setting.
 constexpr char kP12y[] =
-    "1,PFCMD,3,100,7,3,200,1\n2,SETTING,4,1\n,,100,2,1,0.5,1\n,,102,1,2\n,,104,10,2\n,,106,1,1,0\n,"
-    ",200,1,1,0.01";
+    "1,PFCMD,3,100,7,3,200,1\n2,SETTING,4,2\n,,100,2,1,0.5,1\n,,102,1,2\n,,104,10,2\n,,106,1,1,0\n,"
+    ",200,1,1,0.01\n,,201,2,2";
 constexpr char kP14x[] =
     "1,PFCMD,3,100,9,3,200,1\n2,SETTING,5,1\n,,100,1,1,0.01\n,,101,37,1\n,,102,35,2\n,,104,12,4\n,,"
     "108,3,1\n,,200,2,1";
@@ -86,6 +86,7 @@ TEST(RelaySettings, AreWrittenWholeOrRefused) {
        {"01 06 00 64 00 03"},
        "FF FF",
        22},
+      {"signed, but two registers", "alstomp127", 2, Number(5), {}, "02 FF"},
       {"too large", "alstomp127", 1, Number(700), {}, "02 FF"},
       {"negative behind a good one", "alstomp127", 1, Number(1) + Number(-1), {}},
       {"factor 0", "alstomp127", 4, Number(1), {}},

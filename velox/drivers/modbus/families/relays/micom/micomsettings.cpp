@@ -151,8 +151,9 @@ Encoded ModbusAlstomP12ySetValue(ByteWriter& to, const SETTINGFORMAT& setting,
   if (setting.format == 0 || setting.format > kP12yLast || setting.registers == 0)
     return Encoded::kPassedOver;
   if (setting.format == kP12yText) return PutSettingText(to, value, BytesOf(setting));
-  const Encoded result =
-      PutSetting(to, setting, value, NumberBytes(setting), setting.format == kP12ySigned);
+  // A signed number has one register. A table that gives it more is wrong, and its write refused.
+  if (setting.format == kP12ySigned) return PutSetting(to, setting, value, 2, true);
+  const Encoded result = PutSetting(to, setting, value, NumberBytes(setting));
   to.fill(0, BytesOf(setting) - NumberBytes(setting));
   return result;
 }
