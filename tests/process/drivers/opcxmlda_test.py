@@ -127,6 +127,9 @@ class Server(Site):
         item = f'<ItemIDs ItemName="{AI}"/>'
         self.assertEqual(properties(ask(f'<GetProperties ReturnPropertyValues="true">{item}{names}</GetProperties>')),
                          [("da:dataType", "xsd:double"), ("da:accessRights", "readwriteable"), ("urn:x:value", "da:E_INVALIDPID")])
+        unforwarded = '<ItemIDs ItemName="AiData.prov0001_040a0001"/><PropertyNames>accessRights</PropertyNames>'
+        self.assertEqual(properties(ask(f'<GetProperties ReturnPropertyValues="true">{unforwarded}</GetProperties>')),
+                         [("da:accessRights", "readable")])
         every = properties(ask(f'<GetProperties ReturnAllProperties="true" ReturnPropertyValues="true">{item}</GetProperties>'))
         self.assertEqual((len(every), every[1], every[2]), (6, ("da:value", "    5.000"), ("da:quality", None)))
         self.assertEqual(ask(f'<GetProperties ReturnErrorText="true">{item}</GetProperties>').find("Errors").get("ID"),
@@ -248,6 +251,7 @@ class Scripted(http.server.BaseHTTPRequestHandler):
             if server.refuses:
                 more, content = "", '<Errors ID="da:E_FAIL"/>'
         if name == "SubscriptionPolledRefresh":
+            server.answers.wait()
             asked = request.findtext("ServerSubHandles")
             content = (f"<InvalidServerSubHandles>{asked}</InvalidServerSubHandles>" if server.forgets else
                        f'<RItemList SubscriptionHandle="{asked[:6]}-3f2504e0-4f89-11d3-9a0c-0305e82c3301">'
@@ -260,11 +264,14 @@ class Scripted(http.server.BaseHTTPRequestHandler):
 
 class Client(Site):
     def test_values_go_by_name_and_a_write_leaves_once(self):
-        server = http.server.HTTPServer((LOCAL, 8090), Scripted)
+        server = http.server.ThreadingHTTPServer((LOCAL, 8090), Scripted)
         server.requests, server.state, server.forgets, server.refuses = [], "running", False, False
+        server.answers = threading.Event()
+        server.answers.set()
         threading.Thread(target=server.serve_forever, daemon=True).start()
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)
+        self.addCleanup(server.answers.set)
 
         def requests(name):
             return [request for request in server.requests if request.tag == name]
@@ -275,10 +282,15 @@ class Client(Site):
                          ("20000", {"Deadband": "1.5", "RequestedSamplingRate": "250"}))
         self.assertEqual(requests("SubscriptionPolledRefresh")[0].get("WaitTime"), "700")
 
+        # Commands leave while the server holds a refresh.
+        server.answers.clear()
+        refreshes = len(requests("SubscriptionPolledRefresh"))
+        wait_for(lambda: len(requests("SubscriptionPolledRefresh")) > refreshes, "a refresh that is held")
         self.tool.set_point(42, 1, 12.5)
         self.gateway.wait_log("set point 1 failed: the server hasn't confirmed it")
         self.tool.send_control(42, 2, OFF)
         self.gateway.wait_log("control 2 failed")
+        server.answers.set()
         server.forgets = True
         wait_for(lambda: len(requests("Subscribe")) >= 6, "new subscriptions")
         self.assertEqual([[(i.get("ItemName"), i.get("ValueTypeQualifier"), i[0].get("type"), i[0].text)

@@ -49,7 +49,7 @@ bool Queue(int commid, Device& device, const Order& order) {
   const VeloxLock lock;
   if (!CanLeave(commid, device, order)) return false;
   device.dblYkYtYsParam.push_back(order);
-  device.worker.nudge();
+  device.writer.nudge();
   return true;
 }
 
@@ -86,6 +86,7 @@ void OpcXmlDaClientReadConfig(int commid) {
   int number = 0;
   for (Device& device : port->m_psDevices) {
     device.worker.stop();
+    device.writer.stop();
     OpcXmlDaClientGetDevParamFromTemplateFile(commid, device,
                                               "inf/" + device.m_szTemplateName + ".inf");
     device.ClientRequestHandle =
@@ -95,6 +96,7 @@ void OpcXmlDaClientReadConfig(int commid) {
     DebugPrint("opcxmldaclient pthread_create");
     device.worker.start(
         [commid, &device](kit::Stop& stop) { opcxmldaclient_thread_code(commid, device, stop); });
+    device.writer.start([commid, &device](kit::Stop& stop) { RunWriter(commid, device, stop); });
   }
 }
 
@@ -143,8 +145,9 @@ void OpcXmlDaClientDoCtrlProcess(int commid, unsigned char* buf, int len) {
 void OpcXmlDaClientExit(int commid) {
   if (!IsPort(commid) || SioParam[commid].ExtInfo == nullptr) return;
   OPCXMLDACLIENTPORTDEF* port = PortOf(commid);
-  for (Device& device : port->m_psDevices) device.worker.requestStop();
-  for (Device& device : port->m_psDevices) device.worker.stop();
+  for (const auto end : {&kit::Worker::requestStop, &kit::Worker::stop})
+    for (Device& device : port->m_psDevices)
+      for (kit::Worker* thread : {&device.worker, &device.writer}) (thread->*end)();
   const VeloxLock lock;
   SioParam[commid].ExtInfo = nullptr;
   delete port;

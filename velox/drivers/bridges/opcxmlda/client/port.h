@@ -17,7 +17,7 @@ struct OPCXMLDACLIENTNODEID {
   std::string m_szItemName;  // empty: nothing is asked for it
   int m_iSamplingRate = 0, m_fDeadband = 0;
   int m_iPointNo = 0;            // in "YK" and "YS": the control or set point
-  std::string m_szItemDataType;  // as the server has told it; the thread's own
+  std::string m_szItemDataType;  // as the server has told it; under the lock
 };
 using Table = std::vector<OPCXMLDACLIENTNODEID>;
 
@@ -44,10 +44,10 @@ struct OPCXMLDACLIENTDEVDEF {
   std::string ClientRequestHandle;
   Table m_pAiNodeId, m_pDiNodeId, m_pPiNodeId, m_pEventNodeId, m_pYkNodeId, m_pYsNodeId;
 
-  // Shared with the thread, under the lock.
-  bool m_u8Online = false;
+  // Shared with the threads, and changed under the lock.
+  std::atomic<bool> m_u8Online = false;
   std::deque<Order> dblYkYtYsParam;
-  kit::Worker worker;
+  kit::Worker worker, writer;
 };
 using Device = OPCXMLDACLIENTDEVDEF;
 
@@ -64,6 +64,7 @@ void OpcXmlDaClientGetDevParamFromTemplateFile(int commid, Device& device,
 
 // worker.cpp
 void opcxmldaclient_thread_code(int commid, Device& device, kit::Stop& stop);
+void RunWriter(int commid, Device& device, kit::Stop& stop);
 // A line in the log for a value that hasn't reached its item, or may not have.
 void TellUnwritten(int commid, const Order& order, const char* why);
 

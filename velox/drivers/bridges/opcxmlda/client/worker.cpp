@@ -1,6 +1,7 @@
-// A device's thread. Each pass asks whether the server runs, subscribes what isn't subscribed,
-// polls the three subscriptions and writes what is queued. Every exchange has a connection of its
-// own, and the lock is never held during one.
+// A device's two threads. One asks whether the server runs, subscribes what isn't subscribed and
+// polls the three subscriptions. The other writes what is queued: a server may hold a refresh for
+// longer than a command may wait. Every exchange has a connection of its own, and the lock is never
+// held during one.
 #include <map>
 
 #include "base/debugtext.h"
@@ -71,15 +72,12 @@ class Session {
     }
   }
 
-  // A refresh may be held for long, so commands don't wait for the end of the pass.
   void opcxmldaclient_main() {
-    if (!online_) getserverstatus();
+    if (!device_.m_u8Online) getserverstatus();
     for (Group& group : groups_)
       if (goesOn() && !group.asked.empty() && group.handle.empty()) subscribe(group);
-    for (Group& group : groups_) {
+    for (Group& group : groups_)
       if (goesOn() && !group.handle.empty()) refresh(group);
-      YkYtYsDataProccess();
-    }
     const VeloxLock lock;
     kit::FinishFirstPass(commid_);
   }
@@ -109,7 +107,7 @@ class Session {
   void release() { engine_.clear(); }
 
  private:
-  bool goesOn() const { return online_ && !engine_.stop.requested(); }
+  bool goesOn() const { return device_.m_u8Online && !engine_.stop.requested(); }
   char* ownHandle() { return device_.ClientRequestHandle.data(); }
   bool isOurs(const ns1__ReplyBase* result) const {
     return result != nullptr && View(result->ClientRequestHandle) == device_.ClientRequestHandle;
@@ -117,10 +115,11 @@ class Session {
 
   // The port is open while any of its servers is online.
   void setOnline(bool online) {
-    if (std::exchange(online_, online) == online) return;
     const VeloxLock lock;
-    device_.m_u8Online = online;
-    SetPortOpen(commid_, std::ranges::any_of(PortOf(commid_)->m_psDevices, &Device::m_u8Online));
+    if (device_.m_u8Online.exchange(online) == online) return;
+    SetPortOpen(commid_,
+                std::ranges::any_of(PortOf(commid_)->m_psDevices,
+                                    [](const Device& device) { return device.m_u8Online.load(); }));
     if (online) return;
     for (const Group& group : groups_)
       for (const int point : group.asked) kit::MarkInvalid(commid_, group.kind, point, 1);
@@ -226,7 +225,8 @@ class Session {
       const ns1__ItemValue* item = items[place].ItemValue;
       if (item == nullptr) continue;
       for (const int entry : entriesOf(group, *item, place, items.size())) {
-        if (online_) WritePoint(commid_, group.kind, entry, *item);
+        const VeloxLock lock;
+        if (device_.m_u8Online) WritePoint(commid_, group.kind, entry, *item);
         group.table[entry].m_szItemDataType = View(item->ValueTypeQualifier);
       }
     }
@@ -303,6 +303,7 @@ class Session {
     item.Value = switches ? engine_.value(BooleanText(order.write_val != 0), kBoolean)
                           : engine_.value(NumberText(order.write_val), kDouble);
     const Table& table = switches ? device_.m_pDiNodeId : device_.m_pAiNodeId;
+    const VeloxLock lock;
     const auto known =
         std::ranges::find(table, order.itemName, &OPCXMLDACLIENTNODEID::m_szItemName);
     const std::string type = known != table.end() ? known->m_szItemDataType : item.Value->type;
@@ -325,7 +326,6 @@ class Session {
   const int commid_;
   Device& device_;
   Engine engine_;
-  bool online_ = false;
   bool sent_ = false;  // the last request has left whole
   Group groups_[3] = {
       {PNT_AI, device_.m_pAiNodeId, "aidata calling the", "calling the AiData"},
@@ -334,6 +334,10 @@ class Session {
   };
 };
 
+std::chrono::seconds PeriodOf(const Device& device) {
+  return (device.SubscriptionPolledRefreshTime > 0 ? device.SubscriptionPolledRefreshTime : 2) * 1s;
+}
+
 }  // namespace
 
 void TellUnwritten(int commid, const Order& order, const char* why) {
@@ -341,19 +345,20 @@ void TellUnwritten(int commid, const Order& order, const char* why) {
        order.ykyttype == Order::kSwitch ? "control" : "set point", order.ykytpoint, why);
 }
 
-// A command ends the sleep for its own exchange only.
 void opcxmldaclient_thread_code(int commid, Device& device, kit::Stop& stop) {
-  const int seconds = device.SubscriptionPolledRefreshTime;
   Session session(commid, device, stop);
-  while (!stop.requested()) {
+  do {
     session.opcxmldaclient_main();
     session.release();
-    const auto next = Clock::now() + (seconds > 0 ? seconds : 2) * 1s;
-    while (stop.sleep(std::chrono::ceil<std::chrono::milliseconds>(next - Clock::now())) &&
-           Clock::now() < next) {
-      session.YkYtYsDataProccess();
-      session.release();
-    }
+  } while (stop.sleep(PeriodOf(device)));
+}
+
+// A command ends the sleep.
+void RunWriter(int commid, Device& device, kit::Stop& stop) {
+  Session session(commid, device, stop);
+  while (stop.sleep(PeriodOf(device))) {
+    session.YkYtYsDataProccess();
+    session.release();
   }
 }
 

@@ -67,7 +67,9 @@ bool GiveValue(Engine& engine, const Device& device, const std::optional<Item>& 
   if (!item) return false;
   const Kind* kind = item->kind;
   if (which == kAccessRights)
-    to.Value = engine.value(kind && device.*kind->writable ? "readwriteable" : "readable", kString);
+    to.Value = engine.value(
+        kind && device.*kind->writable && IsForwarded(device, *item) ? "readwriteable" : "readable",
+        kString);
   else if (kind == nullptr)
     to.Value = which == kValue ? engine.value("0.0", kDouble) : engine.value("xsd:anyType", kQName);
   else if (const auto shown = item->read(); which == kDataType)

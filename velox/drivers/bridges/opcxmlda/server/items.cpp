@@ -46,17 +46,6 @@ std::optional<Shown> ReadAs(const Item& item) {
   return Show(record);
 }
 
-bool IsForwarded(const Device& device, const Item& item) {
-  const auto at = [&](int position) {
-    const kit::Source source = kit::SourceOf(device.commid, item.kind->points, position);
-    return source.exists && source.port == item.port && source.point == item.point;
-  };
-  if (at(item.position)) return true;
-  for (int position = kit::ServedCount(device.commid, item.kind->points); position-- > 0;)
-    if (at(position)) return true;
-  return false;
-}
-
 // The functions that write give the ResultID of a failure, or null and what was written.
 
 const char* Unsupported(const ns1__ItemValue& order) {
@@ -150,6 +139,18 @@ std::optional<Shown> Item::read() const {
     default:
       return ReadAs<FIX_DEF>(*this);
   }
+}
+
+bool IsForwarded(const Device& device, const Item& item) {
+  const VeloxLock lock;
+  const auto at = [&](int position) {
+    const kit::Source source = kit::SourceOf(device.commid, item.kind->points, position);
+    return source.exists && source.port == item.port && source.point == item.point;
+  };
+  if (at(item.position)) return true;
+  for (int position = kit::ServedCount(device.commid, item.kind->points); position-- > 0;)
+    if (at(position)) return true;
+  return false;
 }
 
 void ShowValue(Engine& engine, const Shown& shown, ns1__ItemValue& to) {

@@ -88,6 +88,8 @@ struct Item {
   std::optional<Shown> read() const;  // empty: there is no such point
 };
 
+bool IsForwarded(const Device& device, const Item& item);  // of an item that has a kind
+
 inline constexpr char kUnknownItem[] = "ns1:E_UNKNOWNITEMNAME";
 inline constexpr char kInvalidItem[] = "ns1:E_INVALIDITEMNAME";
 
