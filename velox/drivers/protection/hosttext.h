@@ -5,9 +5,13 @@
 #include <string>
 #include <string_view>
 
+#include "driverkit/gbtext.h"
+
 namespace protection {
 
 // At most `most` bytes, and no half character.
-std::string HostText(std::string_view text, std::size_t most = std::string_view::npos);
+inline std::string HostText(std::string_view text, std::size_t most = std::string_view::npos) {
+  return kit::GbText(text, most);
+}
 
 }  // namespace protection

@@ -28,29 +28,29 @@ bool MayNameSensor(const Port& port, Bytes held, bool orZero) {
 
 int ReplyLength(const Port& port, Bytes held) {
   if (held[0] == kAcknowledgement) return 1;
-  if (held.size() < 2) return site::kMore;
+  if (held.size() < 2) return kit::kMore;
   if (held[0] == kShortReply && held[1] > 2) return held[1];
-  if (held[1] == 3) return held.size() < 3 ? site::kMore : held[2] + 5;
-  if (!MayNameSensor(port, held, false)) return site::kNoStart;
-  if (held.size() < 5) return site::kMore;
+  if (held[1] == 3) return held.size() < 3 ? kit::kMore : held[2] + 5;
+  if (!MayNameSensor(port, held, false)) return kit::kNoStart;
+  if (held.size() < 5) return kit::kMore;
   return held[4] == 0 ? 19 : ByteReader(held).u16be() == kChannels ? 26 : 23;
 }
 
 int RequestLength(const Port& port, Bytes held) {
-  if (held[0] != kShortRequest && held[0] > 31) return site::kNoStart;
-  if (held.size() < 2) return site::kMore;
+  if (held[0] != kShortRequest && held[0] > 31) return kit::kNoStart;
+  if (held.size() < 2) return kit::kMore;
   if (held[0] == kShortRequest && held[1] > 2) return held[1];
   if (held[1] == 3) return 8;
-  if (!MayNameSensor(port, held, true)) return site::kNoStart;
+  if (!MayNameSensor(port, held, true)) return kit::kNoStart;
   return ByteReader(held).u16be() == kChannels ? 9 : 8;
 }
 
-site::Check Judge(Bytes frame, BYTE shortStart) {
-  if (frame.size() == 1) return site::Check::kUnchecked;
+kit::Check Judge(Bytes frame, BYTE shortStart) {
+  if (frame.size() == 1) return kit::Check::kUnchecked;
   const std::size_t end = frame.size() - 2;
   if (frame[0] == shortStart)
-    return site::Judged(frame[end] == 0 && frame.back() == Xor(frame.first(end)));
-  return site::Judged(
+    return kit::Judged(frame[end] == 0 && frame.back() == Xor(frame.first(end)));
+  return kit::Judged(
       site::IsSealed(frame, IsModbus(frame) ? kit::Order::kLowFirst : kit::Order::kHighFirst));
 }
 

@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
+#include "driverkit/finder.h"
 #include "driverkit/template.h"
 #include "driverkit/watch.h"
-#include "drivers/site/finder.h"
 #include "drivers/site/siteport.h"
 
 namespace slope {
@@ -76,7 +76,7 @@ struct BIANPOZHILIPORTDEF {
   std::vector<Device> devices;
   int curSendDevIdx = 0;
   int m_iSendCmdIdx = 0, m_iSendDevIdx = -1, m_iSendAddrIdx = 0;  // of the last request
-  site::FrameFinder finder{260};
+  kit::FrameFinder finder{260};
   kit::StateReport report;
 
   int count() const { return static_cast<int>(devices.size()); }
@@ -86,7 +86,7 @@ using Port = BIANPOZHILIPORTDEF;
 // frames.cpp
 int ReplyLength(const Port& port, Bytes held);
 int RequestLength(const Port& port, Bytes held);
-site::Check Judge(Bytes frame, BYTE shortStart);
+kit::Check Judge(Bytes frame, BYTE shortStart);
 inline bool IsModbus(Bytes frame) { return frame[0] >= 1 && frame[0] <= 31 && frame[1] == 3; }
 void SealShort(site::Frame& frame);
 

@@ -8,10 +8,10 @@
 
 #include "base/debugtext.h"
 #include "base/xtime.h"
+#include "driverkit/finder.h"
 #include "driverkit/format.h"
 #include "driverkit/watch.h"
 #include "drivers/site/demo/bresklib/breskencrypt.h"
-#include "drivers/site/finder.h"
 #include "drivers/site/siteport.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
@@ -51,7 +51,7 @@ struct Port {
   bool m_bShakeHandFlag = false;
   double m_dSendTime = 0;
   std::optional<double> heard;  // the last byte, until the line is quiet
-  site::FrameFinder finder{260};
+  kit::FrameFinder finder{260};
 
   bool hearsRequests() const { return kit::Forwards(commid); }
   bool isLink() const { return hearsRequests() == (end == kSlavesEnd); }
@@ -83,12 +83,12 @@ bool IsRenegotiation(const Port& port, Bytes held) {
 }
 
 int FrameLength(const Port& port, Bytes held) {
-  if (held.size() < 3) return site::kMore;
+  if (held.size() < 3) return kit::kMore;
   if (IsNegotiation(port, held) || IsRenegotiation(port, held)) return held[2] + 5;
   const BYTE function = held[1];
   // Requests have eight bytes: those of function 16 are longer and never pass.
   if (port.hearsRequests())
-    return port.isLink() || (function >= 1 && function <= 6) || function == 16 ? 8 : site::kNoStart;
+    return port.isLink() || (function >= 1 && function <= 6) || function == 16 ? 8 : kit::kNoStart;
   if ((function & 0x80) != 0) return 5;
   return function == 5 || function == 6 || function == 15 || function == 16 ? 8 : held[2] + 5;
 }
@@ -184,7 +184,7 @@ void Feed(Port& port, Bytes bytes, bool quiet) {
       bytes.data(), static_cast<int>(bytes.size()),
       [&](Bytes held) { return FrameLength(port, held); },
       [](Bytes frame) {
-        return site::Judged(site::IsSealed(frame) || std::ranges::equal(frame, kRenegotiate));
+        return kit::Judged(site::IsSealed(frame) || std::ranges::equal(frame, kRenegotiate));
       },
       [&](Bytes frame) { Take(port, frame); },
       [&](Bytes frame) { kit::CountBadFrame(port.commid, static_cast<int>(frame.size())); });

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "driverkit/finder.h"
 #include "driverkit/watch.h"
-#include "drivers/site/finder.h"
 #include "drivers/site/siteport.h"
 
 namespace hoists {
@@ -41,7 +41,7 @@ struct SHENGJIANGJIANDTAJIPORTDEF {
   int m_iMqttPeerPortNo = -1, m_iZlaqjgPeerPortNo = -1;
   std::vector<Device> devices;
   int curSendDevIdx = 0;
-  site::FrameFinder finder{260};
+  kit::FrameFinder finder{260};
   kit::StateReport report;
 
   int count() const { return static_cast<int>(devices.size()); }

@@ -68,8 +68,8 @@ void FindNextShengjiangjiAndTajiCommand(int commid, Port& port, double now) {
 }
 
 int PushedLength(Bytes held) {
-  if ((held[0] != 1 && held[0] != 2) || (held.size() > 1 && held[1] != 3)) return site::kNoStart;
-  return held.size() < 3 ? site::kMore : held[2] + 5;
+  if ((held[0] != 1 && held[0] != 2) || (held.size() > 1 && held[1] != 3)) return kit::kNoStart;
+  return held.size() < 3 ? kit::kMore : held[2] + 5;
 }
 
 }  // namespace
@@ -105,7 +105,7 @@ void ShengjiangjiAndTajiRecvData(int commid, unsigned char* buf, int len) {
   port->finder.forgetEnded(commid);
   port->finder.feed(
       buf, len, [&](Bytes held) { return forwards ? 8 : PushedLength(held); },
-      [](Bytes frame) { return site::Judged(site::IsSealed(frame)); },
+      [](Bytes frame) { return kit::Judged(site::IsSealed(frame)); },
       [&](Bytes frame) {
         if (!forwards) ShengjiangjiAndTajiPortDataProcess(commid, *port, frame);
         kit::CountGoodFrame(commid, frame);

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "drivers/site/httpline.h"
+#include "driverkit/httpline.h"
 #include "drivers/site/siteport.h"
 
 namespace partners {
@@ -16,7 +16,7 @@ struct Service {
   const char* name = "";  // the driver's, for the console
   int m_iPeerPortNo = -1;
   std::string path;
-  site::HttpLine line;
+  kit::HttpLine line;
 };
 
 // The port's new block, with the items up to the peer port read. Null when there can be none.

@@ -67,12 +67,12 @@ std::string_view TypeOf(Bytes frame) {
 
 // Frames have no check. After noise, only a type that piles send is taken for a start.
 int FrameLength(const Port& port, Bytes held) {
-  if (held.size() < kHead + kTypeBytes) return site::kMore;
+  if (held.size() < kHead + kTypeBytes) return kit::kMore;
   const WORD length = ByteReader(held).u16be();
-  if (length < kHead + kTypeBytes) return site::kNoStart;
+  if (length < kHead + kTypeBytes) return kit::kNoStart;
   if (IsRequestType(TypeOf(held))) return length;
   const bool digits = std::ranges::all_of(TypeOf(held), [](char c) { return std::isdigit(c); });
-  return digits && length <= kLongestFrame && !port.finder.hunting() ? length : site::kNoStart;
+  return digits && length <= kLongestFrame && !port.finder.hunting() ? length : kit::kNoStart;
 }
 
 }  // namespace
@@ -104,7 +104,7 @@ void CHARGINGPILERecvData(int commid, unsigned char* buf, int len) {
   port->finder.feed(
       buf, len, [&](Bytes held) { return FrameLength(*port, held); },
       [](Bytes frame) {
-        return IsRequestType(TypeOf(frame)) ? site::Check::kGood : site::Check::kUnchecked;
+        return IsRequestType(TypeOf(frame)) ? kit::Check::kGood : kit::Check::kUnchecked;
       },
       [&](Bytes frame) {
         if (frame.size() > kLongestFrame) return count(frame);

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "drivers/site/finder.h"
+#include "driverkit/finder.h"
 #include "drivers/site/siteport.h"
 
 namespace piles {
@@ -28,7 +28,7 @@ using Pile = CHARGINGPILEDEVDEF;
 
 struct CHARGINGPILEPORTPARAM {
   std::vector<Pile> piles;
-  site::FrameFinder finder{0xFFFF};  // a frame that is too long is passed over whole
+  kit::FrameFinder finder{0xFFFF};  // a frame that is too long is passed over whole
 };
 using Port = CHARGINGPILEPORTPARAM;
 

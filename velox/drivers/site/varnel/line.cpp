@@ -126,16 +126,16 @@ void Wrap(int commid, Port& port, const kit::Command& command, ByteWriter& line,
 }
 
 int ReplyLength(const Port& port, Bytes held) {
-  if (port.m_iSendingDevIdx < 0) return site::kNoStart;
+  if (port.m_iSendingDevIdx < 0) return kit::kNoStart;
   const BYTE address = port.boards[port.m_iSendingDevIdx].m_u8DevAddr;
   if (port.bTcpHead) {
-    if (held.size() <= kHeader) return site::kMore;
+    if (held.size() <= kHeader) return kit::kMore;
     if ((held[2] | held[3] | held[4]) != 0 || held[5] < 3 || held[6] != address)
-      return site::kNoStart;
+      return kit::kNoStart;
     return kHeader + held[5] + (HasCrc(port) ? 2 : 0);
   }
-  if (held[0] != address) return site::kNoStart;
-  if (held.size() < 3) return site::kMore;
+  if (held[0] != address) return kit::kNoStart;
+  if (held.size() < 3) return kit::kMore;
   if ((held[1] & 0x80) != 0) return 5;
   return held[1] == 0x05 || held[1] == 0x10 ? 8 : held[2] + 5;
 }
@@ -207,7 +207,7 @@ void VarnelRecvData(int commid, unsigned char* buf, int len) {
   port->finder.feed(
       buf, len, [&](Bytes held) { return ReplyLength(*port, held); },
       [&](Bytes frame) {
-        return HasCrc(*port) ? site::Judged(site::IsSealed(frame)) : site::Check::kUnchecked;
+        return HasCrc(*port) ? kit::Judged(site::IsSealed(frame)) : kit::Check::kUnchecked;
       },
       [&](Bytes frame) {
         if (HasCrc(*port)) frame = frame.first(frame.size() - 2);

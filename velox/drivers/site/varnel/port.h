@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "driverkit/controls.h"
+#include "driverkit/finder.h"
 #include "driverkit/schedule.h"
 #include "driverkit/watch.h"
-#include "drivers/site/finder.h"
 #include "drivers/site/siteport.h"
 
 namespace varnel {
@@ -69,7 +69,7 @@ struct VarnelPORTPARAM {
   Tag m_iSendCmdIdx = kRead;
   BYTE function = 0;
   BYTE written = 0;  // the low byte of a register's new value
-  site::FrameFinder finder{255};
+  kit::FrameFinder finder{255};
 
   int count() const { return static_cast<int>(boards.size()); }
 };

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "drivers/site/httpline.h"
+#include "driverkit/httpline.h"
 #include "drivers/site/siteport.h"
 
 namespace zlaqjg {
@@ -83,7 +83,7 @@ struct ZLAQJGPORTDEF {
   int m_iCurrDevIdx = 0;
   int m_iSendDevIdx = -1;  // of the request that awaits its reply
   std::size_t m_iSendCmdIdx = 0;
-  site::HttpLine line;
+  kit::HttpLine line;
 };
 using Port = ZLAQJGPORTDEF;
 

@@ -7,7 +7,7 @@
 #include "base/types.h"
 #include "stacks/http/reader.h"
 
-namespace site {
+namespace kit {
 
 class HttpLine {
  public:
@@ -38,4 +38,4 @@ class HttpLine {
   bool hasEnded_ = false;
 };
 
-}  // namespace site
+}  // namespace kit

@@ -15,10 +15,10 @@
 
 #include "driverkit/collector.h"
 
-namespace site {
+namespace kit {
 
-inline constexpr int kMore = kit::Collector::kMore;
-inline constexpr int kNoStart = kit::Collector::kNoStart;
+inline constexpr int kMore = Collector::kMore;
+inline constexpr int kNoStart = Collector::kNoStart;
 
 // kUnchecked: nothing in it proves it a frame. It isn't believed inside another one.
 enum class Check { kBad, kGood, kUnchecked };
@@ -38,8 +38,8 @@ class FrameFinder {
     if (connection_.forgetEnded(commid, bytes_)) reset();
   }
   std::size_t size() const { return bytes_.size(); }
-  bool hunting() const { return hunting_; }    // bytes were dropped since the last frame
-  kit::Bytes noise() const { return noise_; }  // what the last feed dropped outside bad frames
+  bool hunting() const { return hunting_; }  // bytes were dropped since the last frame
+  Bytes noise() const { return noise_; }     // what the last feed dropped outside bad frames
 
   // Where any byte may start a frame, chance finds one inside a long frame that is still coming.
   // Such a driver doesn't look inside until the line is quiet, and then feeds what is held again.
@@ -52,12 +52,12 @@ class FrameFinder {
 
   template <class Length, class Judge, class Use, class Bad>
   void feed(const BYTE* data, int len, Length&& lengthOf, Judge&& judge, Use&& use, Bad&& bad) {
-    const auto whole = [&](kit::Bytes held) {
+    const auto whole = [&](Bytes held) {
       const int length = lengthOf(held);
       if (length > static_cast<int>(longest_)) return kNoStart;
       return length > static_cast<int>(held.size()) ? kMore : length;
     };
-    const auto measure = [&](kit::Bytes held) {
+    const auto measure = [&](Bytes held) {
       int length = whole(held);
       if (!looksInside_ && length == kMore) held_.assign(held.begin(), held.end());
       for (std::size_t at = 1; looksInside_ && length == kMore && at < held.size(); ++at) {
@@ -69,20 +69,20 @@ class FrameFinder {
       return length;
     };
     noise_.clear();
-    bytes_.feed(data, len, measure, [&](kit::Bytes frame) {
+    bytes_.feed(data, len, measure, [&](Bytes frame) {
       const Check check = judge(frame);
       if (check == Check::kGood || (check == Check::kUnchecked && spoilt_ == 0)) {
         spoilt_ = 0;
         hunting_ = false;
         use(frame);
-        return kit::Collector::kGood;
+        return Collector::kGood;
       }
       if (spoilt_ == 0) {
         spoilt_ = frame.size();
         bad(frame);
       }
       drop();
-      return kit::Collector::kBad;
+      return Collector::kBad;
     });
   }
 
@@ -92,8 +92,8 @@ class FrameFinder {
     hunting_ = true;
   }
 
-  kit::Collector bytes_;
-  kit::Connection connection_;
+  Collector bytes_;
+  Connection connection_;
   std::size_t longest_;
   std::size_t spoilt_ = 0;  // bytes of a bad frame that are still to be looked through
   bool hunting_ = false;
@@ -101,4 +101,4 @@ class FrameFinder {
   std::vector<BYTE> noise_, held_;
 };
 
-}  // namespace site
+}  // namespace kit

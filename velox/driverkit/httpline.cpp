@@ -1,14 +1,15 @@
-#include "drivers/site/httpline.h"
+#include "driverkit/httpline.h"
 
 #include "base/debugtext.h"
 #include "base/xtime.h"
 #include "driverkit/collector.h"
+#include "driverkit/frame.h"
 #include "driverkit/watch.h"
-#include "drivers/site/siteport.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/state.h"
 
-namespace site {
+namespace kit {
 namespace {
 
 constexpr double kQuiet = 0.5;  // seconds without a byte
@@ -25,7 +26,7 @@ void HttpLine::receive(const BYTE* buf, int len) {
 
 void HttpLine::tick(double now) {
   forgetEnded();
-  if (reader_.openEnded() && kit::Passed(now, heard_, kQuiet)) finish();
+  if (reader_.openEnded() && Passed(now, heard_, kQuiet)) finish();
 }
 
 void HttpLine::forgetEnded() {
@@ -45,9 +46,9 @@ void HttpLine::finish() {
 }
 
 void HttpLine::deliver(const http::Message& message) {
-  kit::CountGoodFrame(commid_, BytesOf(message.raw));
+  CountGoodFrame(commid_, BytesOf(message.raw));
   use_(message);
-  kit::Answered(commid_);
+  Answered(commid_);
   const int host = SioParam[commid_].SendHostPort;
   if (SioParam[commid_].DoubleChannelFlag == 0 || !IsPort(host)) return;
   SioParam[host].Status = 1;
@@ -62,7 +63,7 @@ void HttpLine::countLoss() {
   if (!loss.shown.empty())
     WatchDataPutDispBuf(commid_, kWatchReceived, loss.shown.data(),
                         static_cast<int>(loss.shown.size()));
-  if (loss.oversized > 0) kit::Answered(commid_);
+  if (loss.oversized > 0) Answered(commid_);
 }
 
-}  // namespace site
+}  // namespace kit

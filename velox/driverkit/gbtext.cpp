@@ -1,4 +1,4 @@
-#include "drivers/protection/hosttext.h"
+#include "driverkit/gbtext.h"
 
 #include <algorithm>
 #include <cstring>
@@ -6,9 +6,9 @@
 #include "base/charset.h"
 #include "base/text.h"
 
-namespace protection {
+namespace kit {
 
-std::string HostText(std::string_view text, std::size_t most) {
+std::string GbText(std::string_view text, std::size_t most) {
   const auto wide = [](char c) { return static_cast<BYTE>(c) >= 0x80; };
   std::string converted{text};
   if (std::ranges::any_of(text, wide) && !IsGb2312(text)) {
@@ -25,4 +25,4 @@ std::string HostText(std::string_view text, std::size_t most) {
   return converted;
 }
 
-}  // namespace protection
+}  // namespace kit
