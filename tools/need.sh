@@ -4,7 +4,7 @@ libcjson-dev libpaho-mqtt-dev libcurl4-openssl-dev libpugixml-dev gsoap libgsoap
 libgtest-dev libgmock-dev libbenchmark-dev \
 libprotobuf-dev protobuf-compiler"
 site_packages="python3 util-linux netcat-openbsd"
-test_packages="$site_packages libmodbus-dev iproute2 unzip python3-pymodbus \
+test_packages="$site_packages libmodbus-dev iproute2 unzip python3-pymodbus python3-pyftpdlib \
 python3-protobuf curl python3-serial-asyncio mbpoll mosquitto mosquitto-clients openssh-server openssl tshark"
 board_packages="crossbuild-essential-arm64 libprotobuf-dev:arm64 libssl-dev:arm64 zlib1g-dev:arm64 libminizip-dev:arm64 \
 libcjson-dev:arm64 libpaho-mqtt-dev:arm64 libgsoap-dev:arm64 libpugixml-dev:arm64 libcurl4-openssl-dev:arm64"

@@ -23,4 +23,19 @@ WORD ModbusCRC(Bytes frame) {
   return crc;
 }
 
+BYTE CalSzy206Lpc(Bytes frame) {
+  BYTE crc = 0;
+  for (const BYTE byte : frame) {
+    crc ^= byte;
+    for (int bit = 0; bit < 8; ++bit) crc = static_cast<BYTE>(crc << 1 ^ (crc & 0x80 ? 0xE5 : 0));
+  }
+  return crc;
+}
+
+WORD Hj212CRC16(Bytes segment) {
+  WORD crc = 0xFFFF;
+  for (const BYTE byte : segment) crc = kCrc[crc >> 8 ^ byte];
+  return crc;
+}
+
 }  // namespace kit
