@@ -25,12 +25,12 @@ void DeleteBlock(int commid) {
   SioParam[commid].ExtInfo = nullptr;
 }
 
-// Takes the place of the port's earlier block. Null when there can be none.
-template <class Block>
-Block* NewBlock(int commid) {
+// Takes the place of the port's earlier block, which `exit` ends. Null when there can be none.
+template <class Block, class... Arguments>
+Block* NewBlock(int commid, void (*exit)(int) = DeleteBlock<Block>, Arguments... arguments) {
   if (!IsVeloxPtr(commid)) return nullptr;
-  DeleteBlock<Block>(commid);
-  auto* block = new (std::nothrow) Block;
+  exit(commid);
+  auto* block = new (std::nothrow) Block(arguments...);
   if (block == nullptr)
     ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
                  static_cast<int>(sizeof(Block)));

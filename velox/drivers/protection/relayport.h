@@ -3,13 +3,13 @@
 #pragma once
 
 #include <functional>
-#include <new>
 #include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "base/log.h"
+#include "driverkit/block.h"
 #include "driverkit/items.h"
 #include "driverkit/protectmsg.h"
 #include "driverkit/shares.h"
@@ -17,33 +17,21 @@
 
 namespace protection {
 
-template <class Block>
-Block* BlockOf(int commid) {
-  return IsVeloxPtr(commid) && IsExtInfoPtr(commid) ? static_cast<Block*>(SioParam[commid].ExtInfo)
-                                                    : nullptr;
-}
+using kit::BlockOf;
 
 template <class Block>
 void DeleteBlock(int commid) {
   if (!IsVeloxPtr(commid)) return;
-  delete static_cast<Block*>(SioParam[commid].ExtInfo);
-  SioParam[commid].ExtInfo = nullptr;
+  kit::DeleteBlock<Block>(commid);
   kit::TellStateShares(commid, {});
 }
 
 template <class Block>
 Block* NewBlock(int commid) {
-  if (!IsVeloxPtr(commid)) return nullptr;
-  DeleteBlock<Block>(commid);
-  auto* block = new (std::nothrow) Block;
-  if (block == nullptr) {
-    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
-                 static_cast<int>(sizeof(Block)));
-    return nullptr;
-  }
+  Block* block = kit::NewBlock<Block>(commid, DeleteBlock<Block>);
+  if (block == nullptr) return nullptr;
   block->commid = commid;
   block->m_psVelox = SioParam[commid].m_psVelox;
-  SioParam[commid].ExtInfo = block;
   return block;
 }
 

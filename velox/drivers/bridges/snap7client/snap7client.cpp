@@ -8,6 +8,7 @@
 #include "base/paths.h"
 #include "base/xtime.h"
 #include "driverkit/addresses.h"
+#include "driverkit/block.h"
 #include "driverkit/sender.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "port/iopass.h"
@@ -69,20 +70,11 @@ void SNAP7_CLIENTParseDevParam(kit::Items& items, Device& device) {
 
 }  // namespace
 
-Port* snap7client::PortOf(int commid) {
-  return IsExtInfoPtr(commid) ? static_cast<Port*>(SioParam[commid].ExtInfo) : nullptr;
-}
+Port* snap7client::PortOf(int commid) { return kit::BlockOf<Port>(commid); }
 
 void Snap7_ClientReadProtocolConfig(int commid, char* configbuf, int len) {
-  if (!IsVeloxPtr(commid)) return;
-  Snap7_ClientExit(commid);
-  auto* port = new (std::nothrow) Port;
-  SioParam[commid].ExtInfo = port;
-  if (port == nullptr) {
-    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
-                 static_cast<int>(sizeof *port));
-    return;
-  }
+  auto* port = kit::NewBlock<Port>(commid, Snap7_ClientExit);
+  if (port == nullptr) return;
   port->commid = commid;
   port->m_sYkConfig.resize(SioParam[commid].m_psVelox->YkYtNum);
   port->m_sYsConfig.resize(SioParam[commid].m_psVelox->AoCtrlNum + 1);

@@ -3,6 +3,8 @@
 // A template's line is: count, section, namespace, kind of identifier, identifier, number. The
 // count is taken where the second item names a section. In "YK" and "YS" the number is the
 // control's or the set point's; elsewhere it says how many nodes in a row the line stands for.
+#include "drivers/bridges/config.h"
+
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
@@ -11,6 +13,7 @@
 #include "base/log.h"
 #include "base/xtime.h"
 #include "device/archive.h"
+#include "driverkit/block.h"
 #include "driverkit/items.h"
 #include "drivers/bridges/numbered.h"
 #include "drivers/bridges/uaopcclient/port.h"
@@ -32,8 +35,6 @@ namespace uaopcclient {
 namespace {
 
 using Table = std::vector<UAOPCCLIENTNODEID>;
-
-constexpr int kMostEntries = 65535;  // of a section: no port has more points of a kind
 
 constexpr struct Section {
   std::string_view name;
@@ -77,7 +78,8 @@ void Continue(Table& table, std::size_t first, std::size_t count) {
 }
 
 // By how many entries the line moves on.
-std::size_t ReadEntry(kit::Items& items, Table& table, std::size_t index, bool commands) {
+std::size_t ReadEntry(kit::Items& items, const Section& section, Table& table, std::size_t index) {
+  const bool commands = section.commands;
   UAOPCCLIENTNODEID& entry = table[index];
   if (const kit::Item space = Next(items)) entry.m_iNameSpaceIdx = space.number();
   for (std::string* text : {&entry.m_szIdentifierType, &entry.m_szIdentifier})
@@ -127,21 +129,7 @@ void UAOpcClientGetDevParamFromTemplateFile(int commid, int iDevIdx,
   if (!file) return;
   const double start = TimeEx2();
   UAOPCCLIENTDEVDEF& device = PortOf(commid)->m_psDevices[iDevIdx];
-  const Section* current = nullptr;
-  std::size_t index = 0;
-  char line[512];
-  while (DSfgets(line, sizeof line, file.get()) != nullptr) {
-    kit::Items items(line);
-    const int count = items.next().number();
-    if (const Section* head = std::ranges::find(kSections, items.next().text, &Section::name);
-        head != std::end(kSections)) {
-      current = head;
-      device.*head->table = Table(std::clamp(count, 0, kMostEntries));
-      index = 0;
-    }
-    if (current != nullptr && index < (device.*current->table).size())
-      index += ReadEntry(items, device.*current->table, index, current->commands);
-  }
+  bridges::ReadSections(file.get(), kSections, device, ReadEntry);
   ConsolePrint("port%d(A101) read <%s> time %lf(s).\n", commid + 1, ptrTemplate.c_str(),
                TimeEx2() - start);
 }
@@ -158,18 +146,9 @@ int FindUAOpcClientDevFromYsPnt(const UAOPCCLIENTPORTDEF& port, int iYsPnt, ua::
 }  // namespace uaopcclient
 
 void UAOpcClientReadProtocolConfig(int commid, char* configbuf, int len) {
-  if (!IsPort(commid)) return;
-  UAOpcClientExit(commid);
-  auto* port = new (std::nothrow) UAOPCCLIENTPORTDEF;
-  SioParam[commid].ExtInfo = port;
-  if (port == nullptr) {
-    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
-                 static_cast<int>(sizeof *port));
-    return;
-  }
+  auto* port = kit::NewBlock<UAOPCCLIENTPORTDEF>(commid, UAOpcClientExit);
+  if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  for (int* number : {&port->m_iPortOfDevStatus, &port->m_iPntOfDevStatus})
-    if (const kit::Item item = items.next()) *number = std::max(item.number(), 0) - 1;
-  for (int left = items.next().number() & 0xFF; left > 0; --left)
+  for (int left = bridges::ReadPortHead(items, *port); left > 0; --left)
     uaopcclient::ReadDevice(items, port->m_psDevices.emplace_back());
 }

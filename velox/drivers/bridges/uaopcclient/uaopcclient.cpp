@@ -7,6 +7,7 @@
 #include "base/lock.h"
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/block.h"
 #include "driverkit/controls.h"
 #include "driverkit/image.h"
 #include "driverkit/sender.h"
@@ -87,8 +88,7 @@ void MakeUAOpcClientYkYtCommand(int commid, UAOPCCLIENTPORTDEF& port, const kit:
 }  // namespace
 
 UAOPCCLIENTPORTDEF* uaopcclient::PortOf(int commid) {
-  return IsExtInfoPtr(commid) ? static_cast<UAOPCCLIENTPORTDEF*>(SioParam[commid].ExtInfo)
-                              : nullptr;
+  return kit::BlockOf<UAOPCCLIENTPORTDEF>(commid);
 }
 
 void UAOpcClientReadConfig(int commid) {

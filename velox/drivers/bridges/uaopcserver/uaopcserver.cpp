@@ -6,9 +6,11 @@
 #include "base/lock.h"
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/block.h"
 #include "driverkit/controls.h"
 #include "driverkit/items.h"
 #include "driverkit/sender.h"
+#include "drivers/bridges/config.h"
 #include "drivers/bridges/uaopcserver/port.h"
 #include "records/state.h"
 
@@ -55,24 +57,14 @@ void TellWhenClosed(int commid) {
 }  // namespace
 
 UAOPCSERVERPORTDEF* uaopcserver::PortOf(int commid) {
-  return IsExtInfoPtr(commid) ? static_cast<UAOPCSERVERPORTDEF*>(SioParam[commid].ExtInfo)
-                              : nullptr;
+  return kit::BlockOf<UAOPCSERVERPORTDEF>(commid);
 }
 
 void UAOpcServerReadProtocolConfig(int commid, char* configbuf, int len) {
-  if (!IsPort(commid)) return;
-  UAOpcServerExit(commid);
-  auto* port = new (std::nothrow) UAOPCSERVERPORTDEF;
-  SioParam[commid].ExtInfo = port;
-  if (port == nullptr) {
-    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
-                 static_cast<int>(sizeof *port));
-    return;
-  }
+  auto* port = kit::NewBlock<UAOPCSERVERPORTDEF>(commid, UAOpcServerExit);
+  if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  for (int* number : {&port->m_iPortOfDevStatus, &port->m_iPntOfDevStatus})
-    if (const kit::Item item = items.next()) *number = std::max(item.number(), 0) - 1;
-  for (int left = items.next().number() & 0xFF; left > 0; --left)
+  for (int left = bridges::ReadPortHead(items, *port); left > 0; --left)
     ReadDevice(items, port->m_psDevices.emplace_back());
 }
 

@@ -10,6 +10,7 @@
 #include "base/paths.h"
 #include "base/xtime.h"
 #include "device/archive.h"
+#include "driverkit/block.h"
 #include "driverkit/shares.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
@@ -61,14 +62,7 @@ class Reader {
 };
 
 NET103PORTPARAM* NewPort(int commid, bool si) {
-  if (!IsVeloxPtr(commid)) return nullptr;
-  Net103Exit(commid);
-  auto* port = new (std::nothrow) NET103PORTPARAM(commid, si);
-  if (port == nullptr)
-    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
-                 static_cast<int>(sizeof *port));
-  SioParam[commid].ExtInfo = port;
-  return port;
+  return kit::NewBlock<NET103PORTPARAM>(commid, Net103Exit, commid, si);
 }
 
 void ReadHeadItems(Reader& in, NET103PORTPARAM& port) {

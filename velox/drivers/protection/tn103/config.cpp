@@ -4,6 +4,7 @@
 #include <new>
 
 #include "base/log.h"
+#include "driverkit/block.h"
 #include "driverkit/shares.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/protection/tn103/tn103port.h"
@@ -141,16 +142,9 @@ MappedPoint GetPointFromMap(const Port& port, const Device& device, int group, i
 }  // namespace tn103
 
 void Tn103ReadProtocolConfig(int commid, char* configbuf, int len) {
-  if (!IsVeloxPtr(commid)) return;
-  Tn103Exit(commid);
-  auto* port = new (std::nothrow) tn103::Port;
-  if (port == nullptr) {
-    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
-                 static_cast<int>(sizeof *port));
-    return;
-  }
+  auto* port = kit::NewBlock<tn103::Port>(commid, Tn103Exit);
+  if (port == nullptr) return;
   port->commid = commid;
-  SioParam[commid].ExtInfo = port;
   tn103::ReadLine(*port, kit::Items::Protocol(configbuf, len));
 }
 
@@ -168,7 +162,6 @@ void Tn103ReadConfig(int commid) {
 
 void Tn103Exit(int commid) {
   if (!IsVeloxPtr(commid)) return;
-  delete static_cast<tn103::Port*>(SioParam[commid].ExtInfo);
-  SioParam[commid].ExtInfo = nullptr;
+  kit::DeleteBlock<tn103::Port>(commid);
   kit::TellStateShares(commid, {});
 }

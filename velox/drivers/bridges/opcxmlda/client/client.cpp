@@ -3,6 +3,7 @@
 #include "base/charset.h"
 #include "base/lock.h"
 #include "base/log.h"
+#include "driverkit/block.h"
 #include "drivers/bridges/commands.h"
 #include "drivers/bridges/opcxmlda/client/port.h"
 #include "drivers/bridges/opcxmlda/opcxmlda.h"
@@ -76,8 +77,7 @@ void MakeOpcXmlDaClientYkYtCommand(int commid, OPCXMLDACLIENTPORTDEF& port,
 }  // namespace
 
 OPCXMLDACLIENTPORTDEF* xmlda::client::PortOf(int commid) {
-  return IsExtInfoPtr(commid) ? static_cast<OPCXMLDACLIENTPORTDEF*>(SioParam[commid].ExtInfo)
-                              : nullptr;
+  return kit::BlockOf<OPCXMLDACLIENTPORTDEF>(commid);
 }
 
 void OpcXmlDaClientReadConfig(int commid) {

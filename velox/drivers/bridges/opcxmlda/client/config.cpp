@@ -4,10 +4,13 @@
 //     YC, YM      sampling rate, dead band, how many items in a row the line stands for
 //     YX, EVENT   sampling rate, how many
 //     YK, YS      the number of the control or set point
+#include "drivers/bridges/config.h"
+
 #include "base/charset.h"
 #include "base/log.h"
 #include "base/xtime.h"
 #include "device/archive.h"
+#include "driverkit/block.h"
 #include "driverkit/items.h"
 #include "drivers/bridges/numbered.h"
 #include "drivers/bridges/opcxmlda/client/port.h"
@@ -28,8 +31,6 @@ const char* const gpStrOpcXmlDaClientConfigInfo[] = {
 
 namespace xmlda::client {
 namespace {
-
-constexpr int kMostEntries = 65535;  // of a section: no port has more points of a kind
 
 constexpr struct Section {
   std::string_view name;
@@ -95,21 +96,7 @@ void OpcXmlDaClientGetDevParamFromTemplateFile(int commid, Device& device,
                file ? "succeed" : "failed");
   if (!file) return;
   const double start = TimeEx2();
-  const Section* current = nullptr;
-  std::size_t index = 0;
-  char line[512];
-  while (DSfgets(line, sizeof line, file.get()) != nullptr) {
-    kit::Items items(line);
-    const int count = items.next().number();
-    if (const Section* head = std::ranges::find(kSections, items.next().text, &Section::name);
-        head != std::end(kSections)) {
-      current = head;
-      device.*head->table = Table(std::clamp(count, 0, kMostEntries));
-      index = 0;
-    }
-    if (current != nullptr && index < (device.*current->table).size())
-      index += ReadEntry(items, *current, device.*current->table, index);
-  }
+  bridges::ReadSections(file.get(), kSections, device, ReadEntry);
   ConsolePrint("port%d(opcxmldaclient) read <%s> time %lf(s).\n", commid + 1, ptrTemplate.c_str(),
                TimeEx2() - start);
 }
@@ -117,18 +104,9 @@ void OpcXmlDaClientGetDevParamFromTemplateFile(int commid, Device& device,
 }  // namespace xmlda::client
 
 void OpcXmlDaClientReadProtocolConfig(int commid, char* configbuf, int len) {
-  if (!IsPort(commid)) return;
-  OpcXmlDaClientExit(commid);
-  auto* port = new (std::nothrow) xmlda::client::OPCXMLDACLIENTPORTDEF;
-  SioParam[commid].ExtInfo = port;
-  if (port == nullptr) {
-    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
-                 static_cast<int>(sizeof *port));
-    return;
-  }
+  auto* port = kit::NewBlock<xmlda::client::OPCXMLDACLIENTPORTDEF>(commid, OpcXmlDaClientExit);
+  if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  for (int* number : {&port->m_iPortOfDevStatus, &port->m_iPntOfDevStatus})
-    if (const kit::Item item = items.next()) *number = std::max(item.number(), 0) - 1;
-  for (int left = items.next().number() & 0xFF; left > 0; --left)
+  for (int left = bridges::ReadPortHead(items, *port); left > 0; --left)
     xmlda::client::ReadDevice(items, port->m_psDevices.emplace_back());
 }

@@ -6,7 +6,9 @@
 #include "base/lock.h"
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/block.h"
 #include "driverkit/controls.h"
+#include "drivers/bridges/config.h"
 #include "drivers/bridges/opcxmlda/opcxmlda.h"
 #include "drivers/bridges/opcxmlda/server/port.h"
 #include "port/iopass.h"
@@ -33,10 +35,7 @@ using namespace std::chrono_literals;
 constexpr std::size_t kMostRequest = 4 << 20;
 constexpr int kControlBytes = 10, kOutputBytes = 5;
 
-OPCXMLDASERVERPORTDEF* PortOf(int commid) {
-  return IsExtInfoPtr(commid) ? static_cast<OPCXMLDASERVERPORTDEF*>(SioParam[commid].ExtInfo)
-                              : nullptr;
-}
+OPCXMLDASERVERPORTDEF* PortOf(int commid) { return kit::BlockOf<OPCXMLDASERVERPORTDEF>(commid); }
 
 void opcxmldaserver_main(Engine& engine) {
   soap* context = engine.context;
@@ -118,20 +117,12 @@ using namespace xmlda::server;
 
 // Only the first device has items; further ones listen somewhere and answer to no URL.
 void OpcXmlDaServerReadProtocolConfig(int commid, char* configbuf, int len) {
-  if (!IsPort(commid)) return;
   OpcXmlDaServerExit(commid);
-  auto* port = new (std::nothrow) OPCXMLDASERVERPORTDEF;
-  const VeloxLock lock;
-  SioParam[commid].ExtInfo = port;
-  if (port == nullptr) {
-    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
-                 static_cast<int>(sizeof *port));
-    return;
-  }
+  const VeloxLock lock;  // other ports' threads look at this one
+  auto* port = kit::NewBlock<OPCXMLDASERVERPORTDEF>(commid);
+  if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  for (int* number : {&port->m_iPortOfDevStatus, &port->m_iPntOfDevStatus})
-    if (const kit::Item item = items.next()) *number = std::max(item.number(), 0) - 1;
-  for (int left = items.next().number() & 0xFF; left > 0; --left)
+  for (int left = bridges::ReadPortHead(items, *port); left > 0; --left)
     port->m_psDevices.push_back(std::make_shared<Device>(Device{commid}));
   if (port->m_psDevices.empty()) return;
   Device& device = *port->m_psDevices[0];

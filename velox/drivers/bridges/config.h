@@ -1,0 +1,46 @@
+// What the OPC bridges read alike: the beginning of a port's line, and the clients' templates,
+// whose sections are tables of the server's items.
+//
+//     for (int left = bridges::ReadPortHead(items, *port); left > 0; --left) ReadDevice(items,
+//     ...); bridges::ReadSections(file.get(), kSections, device, ReadEntry);
+#pragma once
+
+#include <algorithm>
+
+#include "device/archive.h"
+#include "driverkit/items.h"
+
+namespace bridges {
+
+// Takes the status point, and gives the number of devices that follow.
+template <class Port>
+int ReadPortHead(kit::Items& items, Port& port) {
+  for (int* number : {&port.m_iPortOfDevStatus, &port.m_iPntOfDevStatus})
+    if (const kit::Item item = items.next()) *number = std::max(item.number(), 0) - 1;
+  return items.next().number() & 0xFF;
+}
+
+// A line is a count, a section's name and an entry. Where it names a section, the device's table
+// of that section begins anew with so many entries. read(items, section, table, index) gives the
+// number of entries by which a line moves on.
+template <class Section, std::size_t kCount, class Device, class Read>
+void ReadSections(tsgDSFILE* file, const Section (&sections)[kCount], Device& device, Read&& read) {
+  constexpr int kMostEntries = 65535;  // no port has more points of a kind
+  const Section* current = nullptr;
+  std::size_t index = 0;
+  char line[512];
+  while (DSfgets(line, sizeof line, file) != nullptr) {
+    kit::Items items(line);
+    const int count = items.next().number();
+    if (const Section* head = std::ranges::find(sections, items.next().text, &Section::name);
+        head != std::end(sections)) {
+      current = head;
+      (device.*head->table).assign(std::clamp(count, 0, kMostEntries), {});
+      index = 0;
+    }
+    if (current != nullptr && index < (device.*current->table).size())
+      index += read(items, *current, device.*current->table, index);
+  }
+}
+
+}  // namespace bridges
