@@ -7,7 +7,9 @@
 #include "drivers/bridges/snap7client/snap7client.h"
 #include "drivers/bridges/uaopcclient/uaopcclient.h"
 #include "drivers/bridges/uaopcserver/uaopcserver.h"
+#include "drivers/building/bams/bams.h"
 #include "drivers/building/members.h"
+#include "drivers/building/qzmodbus/qzmodbus.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/mqtt_pubsub_uaopc.h"
 #include "drivers/dnp30/dnp30.h"
@@ -531,7 +533,19 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .AoCtrlProcess = BuildingAoCtrlProcess},
     {"TDS100", "TDS 100 Protocol", "@@"},
     {"XMLSW", "XMLSW Protocol", "@@"},
-    {"BAMS", "Bams Protocol", "@@"},
+    {.ProtocolName = "BAMS",
+     .Account = "Bams Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrBAMSConfigInfo,
+     .ReadProtocolConfig = BAMSReadProtocolConfig,
+     .ReadConfig = BAMSReadConfig,
+     .RecvData = BAMSRecvData,
+     .Timer = BAMSTimer,
+     .YkYtProcess = BuildingYkYtProcess,
+     .SendSystemTime = BuildingSendSystemTime,
+     .ProtocolExit = BuildingExit,
+     .VeloxCmdProcess = BuildingVeloxCmdProcess,
+     .AoCtrlProcess = BuildingAoCtrlProcess},
     {.ProtocolName = "ZARORED",
      .Account = "Orvel Voruza Zuza Protocol",
      .CfgVersion = "@@",
@@ -558,7 +572,17 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .YkYtProcess = DLT645YkYtProcess,
      .SendSystemTime = DLT645SendSystemTime,
      .ProtocolExit = DLT645Exit},
-    {"QZMODBUS", "Orvel Modbus Protocol", "@@"},
+    {.ProtocolName = "QZMODBUS",
+     .Account = "Orvel Modbus Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrQzModbusConfigInfo,
+     .ReadProtocolConfig = QzModbusReadProtocolConfig,
+     .ReadConfig = QzModbusReadConfig,
+     .RecvData = QzModbusRecvData,
+     .Timer = QzModbusTimer,
+     .YkYtProcess = QzModbusYkYtProcess,
+     .SendSystemTime = QzModbusSendSystemTime,
+     .ProtocolExit = BuildingExit},
     {"", "", nullptr},  // the end
 };
 // clang-format on

@@ -83,10 +83,8 @@ void ReadDeviceLines(kit::Items& items, Port& port) {
 }
 
 void ReadProtocolConfig(int commid, const char* text, int len, const Member& member) {
-  std::unique_ptr<Port> port(new (std::nothrow) Port(member, kLongestReply));
-  if (!port)
-    return ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(),
-                        commid + 1, static_cast<int>(sizeof(Port)));
+  auto port = NewPort<Port>(commid, member, kLongestReply);
+  if (!port) return;
   kit::Items items = kit::Items::Protocol(text, len);
   ReadPortItems(items, *port);
   ReadDeviceLines(items, *port);

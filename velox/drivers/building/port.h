@@ -135,7 +135,15 @@ inline Port* PortOf(int commid) { return kit::BlockOf<Port>(commid); }
 using kit::Forwards;
 
 void ReadProtocolConfig(int commid, const char* text, int len, const Member& member);
-// Its steps. The block belongs to the port from the first one on.
+// Its steps. Without memory the first one gives null.
+template <class Block>
+std::unique_ptr<Block> NewPort(int commid, const Member& member, std::size_t longestFrame) {
+  std::unique_ptr<Block> port(new (std::nothrow) Block(member, longestFrame));
+  if (!port)
+    ConsolePrint("WARN(%04d): commid_%02d ExtInfo=malloc(%d) failed.\n", ProcessId(), commid + 1,
+                 static_cast<int>(sizeof(Block)));
+  return port;
+}
 void Install(int commid, std::unique_ptr<Port> port);
 void ReadPortItems(kit::Items& items, Port& port);  // the six that all of them begin with
 void ReadDeviceLines(kit::Items& items, Port& port);

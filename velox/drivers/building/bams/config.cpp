@@ -1,0 +1,185 @@
+// The port's protocol text and the templates with their typed register maps:
+//
+//     1,DTDY,3,0,100                    function code, register within the section, count, ...
+//     100,DTDYREG,WORD,2,AI,100         type, bytes, AI or DI, how many such values, ...
+#include <algorithm>
+#include <cstring>
+
+#include "base/text.h"
+#include "drivers/building/bams/bams.h"
+#include "drivers/building/bams/battery.h"
+
+namespace bams {
+namespace {
+
+using building::kMostPoints;
+using kit::Block;
+using kit::Items;
+
+constexpr int kUsualClusters = 60;
+constexpr std::size_t kLongestFrame = kit::ModbusEntry::kLongest + kit::kModbusTcpHead;
+
+// No template section gives it a unit, so every control is refused.
+constexpr building::ControlKind kControls{
+    .frame = [](const building::Order&, ByteWriter&) {},
+    .texts = {.prefix = "BAMS--commid={port},",
+              .builder = "",
+              .to = building::kConsole | building::kProtocol}};
+constexpr building::Model gDevType[] = {{"standard", 0, &kControls}};
+constexpr building::Member kMember{.name = "Bams", .models = gDevType};
+
+std::string Cleaned(const kit::Item& item) {
+  std::string text(item.text);
+  StringCutSpace(text.data());
+  StringToUpper(text.data());
+  text.resize(std::strlen(text.data()));
+  return text;
+}
+
+char TypeOf(std::string_view name) {
+  static constexpr std::pair<std::string_view, char> kTypes[] = {
+      {"FLOAT", 'f'}, {"INT", 'i'},      {"DWORD", 'd'}, {"DWORD-BIT", 'x'},
+      {"WORD", 'w'},  {"WORD-BIT", 'y'}, {"BYTE", 'b'},  {"BYTE-BIT", 'z'}};
+  for (const auto& [text, letter] : kTypes)
+    if (text == name) return letter;
+  return 's';
+}
+
+template <int section>
+void ParseBAMSCmdCfg(BAMSTEMPLATE& t, Block&, Items line) {
+  t.sections[section].list = kit::ReadRequests(line);
+}
+
+template <int section>
+void InitBAMSDataRegConfig(BAMSTEMPLATE& t, Block& block, Items line) {
+  BAMSCODE& code = t.sections[section];
+  code.map.clear();
+  if (code.list.empty() || code.list.at(0)->count == 0) return;  // it must follow its requests
+  const int most = std::min(block.count, kMostPoints);
+  while (!line.rest().empty()) {
+    BAMSREGCFG value;
+    value.m_chRegCfgType = TypeOf(Cleaned(line.next()));
+    const std::string bytes = Cleaned(line.next());
+    value.m_u8RegCfgArray = static_cast<BYTE>(bytes.empty() ? 1 : ATOI(bytes.c_str()));
+    value.m_chDataType = Cleaned(line.next()) == "DI" ? 'd' : 'a';
+    const int count = std::max(ATOI(Cleaned(line.next()).c_str()), 1);
+    code.map.insert(code.map.end(), std::min(count, most - static_cast<int>(code.map.size())),
+                    value);
+  }
+}
+
+constexpr auto kOne = kit::Lines::kOne;
+constexpr kit::Section<BAMSTEMPLATE> kTemplateSections[] = {
+    {"DTDY", kOne, ParseBAMSCmdCfg<0>},
+    {"DTDYREG", kOne, InitBAMSDataRegConfig<0>},
+    {"DTWD", kOne, ParseBAMSCmdCfg<1>},
+    {"DTWDREG", kOne, InitBAMSDataRegConfig<1>},
+    {"CFDGL", kOne, ParseBAMSCmdCfg<2>},
+    {"CFDGLREG", kOne, InitBAMSDataRegConfig<2>},
+    {"ZHL", kOne, ParseBAMSCmdCfg<3>},
+    {"ZHLREG", kOne, InitBAMSDataRegConfig<3>},
+    {"DTSOC", kOne, ParseBAMSCmdCfg<4>},
+    {"DTSOCREG", kOne, InitBAMSDataRegConfig<4>},
+    {"BLNMOS", kOne, ParseBAMSCmdCfg<5>},
+    {"BLNMOSREG", kOne, InitBAMSDataRegConfig<5>},
+    {"XTZHL", kOne, ParseBAMSCmdCfg<6>},
+    {"XTZHLREG", kOne, InitBAMSDataRegConfig<6>},
+    {"CHKTIMECMD"},
+};
+
+// Gives each value its point and each request its first value.
+void LayOut(BAMSTEMPLATE& t, BAMSCODE& code) {
+  code.wTotalData = code.list.points;
+  if (code.map.empty()) return;
+  int bytes = 0;
+  for (BAMSREGCFG& value : code.map) {
+    int& total = value.m_chDataType == 'd' ? t.iDevCuDiNum : t.iDevCuAiNum;
+    value.point = total;
+    total = std::min(total + value.points(), kMostPoints);
+    bytes += value.m_u8RegCfgArray;
+  }
+  code.wTotalData = bytes / 2;
+  std::size_t next = 0;
+  for (std::size_t i = 0; i < code.list.requests.size(); ++i) {
+    code.firstValue[i] = next;
+    for (int left = 2 * code.list.requests[i].count; left > 0 && next < code.map.size();)
+      left -= code.map[next++].m_u8RegCfgArray;
+  }
+}
+
+std::shared_ptr<const BAMSTEMPLATE> BAMSGetDevParamFromTemplateFile(int commid,
+                                                                    const std::string& name) {
+  auto read = std::make_shared<BAMSTEMPLATE>();
+  if (const auto lines = kit::TemplateLines(commid, "inf/" + name + ".inf"))
+    kit::ReadTemplate<BAMSTEMPLATE>(*lines, kTemplateSections, *read);
+  for (BAMSCODE& code : read->sections) LayOut(*read, code);
+  return read;
+}
+
+void BAMSCalcStartPnt(BAMSPORTPARAM& port) {
+  int analogs = 0, states = 0;
+  WORD registers = 0;
+  const auto next = [](int& total, std::int64_t count) {
+    const building::Share share{
+        total, static_cast<int>(std::min<std::int64_t>(count, kMostPoints - total))};
+    total = share.end();
+    return share;
+  };
+  for (int i = 0; i < port.size(); ++i) {
+    BAMSDEVDEF& battery = port.batteries[i];
+    const std::int64_t clusters = battery.m_u8DevAddrNum;
+    port.devices[i].ai = next(analogs, clusters * battery.map->iDevCuAiNum);
+    port.devices[i].di = next(states, clusters * battery.map->iDevCuDiNum);
+    for (int section = 0; section < kSections; ++section) {
+      battery.wStartNo[section] = registers;
+      registers = static_cast<WORD>(registers + battery.map->sections[section].wTotalData);
+    }
+  }
+}
+
+void InitBAMSCommandBuffer(const kit::SendSequence& sequence, BAMSDEVDEF& battery) {
+  battery.m_u8DevAddrIdx = battery.m_u8DevAddrNum - 1;  // cell voltages move it on to the first
+  battery.bCurAddrIdx.assign(battery.m_u8DevAddrNum, {});
+  int letters = 0, longest = 0;
+  for (const char letter : sequence.letters()) {
+    const int section = SectionAsked(letter, *battery.map);
+    if (section < 0) continue;
+    ++letters;
+    longest = std::max<int>(longest, std::ssize(battery.map->sections[section].list.requests));
+  }
+  battery.requestsToPass = battery.m_u8DevAddrNum * letters * longest;
+}
+
+}  // namespace
+}  // namespace bams
+
+void BAMSReadProtocolConfig(int commid, char* configbuf, int len) {
+  auto port = building::NewPort<bams::BAMSPORTPARAM>(commid, bams::kMember, bams::kLongestFrame);
+  if (!port) return;
+  kit::Items items = kit::Items::Protocol(configbuf, len);
+  building::ReadPortItems(items, *port);
+  port->cycle.rules.rest = 0;  // a silent system is asked like any other
+  const kit::Item framing = items.next();
+  port->bTcpHead = !framing || framing.number() == 1;
+  building::ReadDeviceLines(items, *port);
+  building::Install(commid, std::move(port));
+}
+
+void BAMSReadConfig(int commid) {
+  using namespace bams;
+  BAMSPORTPARAM* port = PortOf(commid);
+  if (port == nullptr) return;
+  building::FindModels(commid, *port);
+  port->batteries.assign(port->devices.size(), {});
+  for (int i = 0; i < port->size(); ++i) {
+    const building::Device& device = port->devices[i];
+    BAMSDEVDEF& battery = port->batteries[i];
+    const auto clusters = static_cast<WORD>(device.m_iProvAddr);  // its line's second item
+    battery.m_u8DevAddrNum = clusters != 0 ? clusters : kUsualClusters;
+    const int source = building::SourceOfTemplate(*port, i);
+    battery.map = source >= 0 ? port->batteries[source].map
+                              : BAMSGetDevParamFromTemplateFile(commid, device.m_szTemplateName);
+    InitBAMSCommandBuffer(port->sequence, battery);
+  }
+  BAMSCalcStartPnt(*port);
+}

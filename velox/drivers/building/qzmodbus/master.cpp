@@ -1,0 +1,222 @@
+// The port's ticks, and the replies that are cut out of the line's bytes.
+#include <algorithm>
+
+#include "driverkit/checksum.h"
+#include "driverkit/format.h"
+#include "drivers/building/qzmodbus/qzmodbus.h"
+#include "drivers/building/qzmodbus/site.h"
+#include "drivers/building/receive.h"
+#include "port/netport.h"
+#include "records/state.h"
+#include "route/commands.h"
+
+namespace qzmodbus {
+namespace {
+
+constexpr int kTcpHead = kit::kModbusTcpHead;
+constexpr int kCheck = kit::kModbusCheck;
+
+// --- requests ---------------------------------------------------------------------------
+
+void MakeQzModbusCommand5(const Device& device, const kit::Request& request, ByteWriter& frame) {
+  if (!device.reachable()) return;
+  frame.u8(device.address()).u8(request.function).u16be(request.address).u16be(request.count);
+  building::PutCRC(frame);
+}
+
+// The link may be dead without either end knowing it.
+void QzModbusCloseSocket(int commid, building::Port& port) {
+  if (!port.bTcpHead || SioParam[commid].OpenFlag != kPortOpen) return;
+  ConsolePrint("端口%d QzModbus关闭Tcp通讯\n", commid + 1);
+  CloseNetPort(commid, 0, 0, 0, "qzmodbus", __LINE__);
+}
+
+void NoteRequest(building::Port& common) {
+  auto& port = static_cast<QZMODBUSPORTPARAM&>(common);
+  ByteReader frame(port.pending.frame);
+  // Frames for the clock and set points tell their device by its address alone.
+  const BYTE address = frame.u8();
+  if (!port.devices.empty() && port.asked().m_u8DevAddr != address)
+    port.pending.device = std::max(FindQzModbusDevIdx(port, address), 0);
+  port.request = {frame.u8(), frame.u16be(), frame.u16be()};
+}
+
+// Its reply may still come, when another request waits for its own.
+void NoteUnanswered(building::Port& port) {
+  if (!port.devices.empty())
+    port.asked().unanswered.add(static_cast<QZMODBUSPORTPARAM&>(port).request);
+}
+
+void TendClosedPort(int commid, QZMODBUSPORTPARAM& port) {
+  for (Device& device : port.devices) device.unanswered.clear();
+  PROV_WRITEOPERATION_DEF& pending = SioParam[commid].m_psVelox->ProvWriteOperationMsg;
+  if (pending.m_iWriteOperateCommand == 0 || !ProvPortWriteOperationIsTimeOut(commid, &pending))
+    return;
+  WRITEOPERATION_PARAM failed{pending.m_iWriteOperateCommand, 0, pending.OperationValue, 1};
+  SendWriteOperationCommand(commid, &failed);
+}
+
+void ReportDevices(int commid, QZMODBUSPORTPARAM& port) {
+  SIO_PARAM_DEF& line = SioParam[commid];
+  const bool forwards = building::Forwards(commid);
+  const bool due = port.report.tick(commid, TimeEx2(), port.size(), [&](int i) {
+    return forwards ? line.Status != 0 : port.devices[i].watch.online();
+  });
+  const auto isSilent = [](const Device& d) { return d.watch.state == kit::DeviceWatch::kSilent; };
+  if (due && !forwards && std::ranges::all_of(port.devices, isSilent)) line.Status = 0;
+}
+
+// --- replies ----------------------------------------------------------------------------
+
+// `overdue`: its header says that it answers an earlier request.
+void QzModbusProcessData(int commid, QZMODBUSPORTPARAM& port, Bytes reply, bool overdue) {
+  kit::UnansweredRequests& earlier = port.asked().unanswered;
+  const bool late = overdue || earlier.claims(port.request, reply);
+  earlier.heard(port.request, reply);
+  if (!late) {
+    building::Heard(commid, port, port.pending.device);
+    QzModbusStandardDataProcess(commid, port, reply);
+  } else if (reply[1] == 5) {  // the control was carried out all the same
+    QzModbusStandardControlDoDataProcess(commid, port, reply);
+  }
+}
+
+int RtuLength(const QZMODBUSPORTPARAM& port, Bytes held) {
+  if (held[0] != port.asked().m_u8DevAddr) return Collector::kNoStart;
+  if (held.size() >= 2 && !building::IsReplyFunction(held[1])) return Collector::kNoStart;
+  return kit::ModbusReplyLength(held);
+}
+
+int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) {
+  for (std::size_t i = 2; i < std::min<std::size_t>(held.size(), 5); ++i)
+    if (held[i] != 0) return Collector::kDropAll;
+  if (held.size() >= kTcpHead && held[5] < 3) return Collector::kDropAll;
+  if (held.size() <= kTcpHead) return Collector::kMore;
+  const int length = RtuLength(port, held.subspan(kTcpHead));
+  if (length == Collector::kNoStart) return kTcpHead + held[5];  // another unit's is skipped whole
+  return length == Collector::kMore ? length : kTcpHead + length - kCheck;
+}
+
+Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
+  const Bytes reply = whole.subspan(kTcpHead);
+  const bool overdue = port.transactions.takeOverdue(ByteReader(whole).u16be());
+  if (RtuLength(port, reply) == Collector::kNoStart) return Collector::kGood;
+  if (reply.size() == 3 && reply[1] != 7 && (reply[1] & 0x80) == 0)
+    return Collector::kGood;  // no data
+  kit::CountGoodFrame(commid, whole);
+  QzModbusProcessData(commid, port, reply, overdue);
+  return Collector::kGood;
+}
+
+// Some devices confirm a control with a check sum that is wrong. It has been carried out.
+bool Confirms(const QZMODBUSPORTPARAM& port, Bytes reply) {
+  return port.pending.group == building::kControl &&
+         !port.asked().unanswered.claims(port.request, reply);
+}
+
+Collector::Verdict UseRtu(int commid, QZMODBUSPORTPARAM& port, Bytes frame) {
+  kit::CountGoodFrame(commid, frame);
+  const Bytes reply = frame.first(frame.size() - kCheck);
+  const building::Check check = building::CheckReply(port.asked(), frame);
+  if (check == building::Check::kDropped) return Collector::kBad;
+  if (check == building::Check::kWrong && !Confirms(port, reply)) {
+    building::ReportBadCheck(commid, port, frame);
+    return Collector::kBad;
+  }
+  QzModbusProcessData(commid, port, reply, false);
+  return Collector::kGood;
+}
+
+// On a line that returns what is sent, the reply stands behind the request.
+int EchoedLength(const QZMODBUSPORTPARAM& port, Bytes held) {
+  const Bytes echo = port.pending.frame;
+  const std::size_t part = std::min(held.size(), echo.size());
+  if (!std::ranges::equal(held.first(part), echo.first(part))) return Collector::kNoStart;
+  if (held.size() == part) return Collector::kMore;
+  const Bytes reply = held.subspan(part);
+  const int function = reply.size() >= 2 ? reply[1] & 0x7F : 0;
+  if (function == 15 || function == 113) return Collector::kNoStart;
+  const int length = RtuLength(port, reply);
+  return length <= 0 ? length : length + static_cast<int>(part);
+}
+
+Collector::Verdict UseEchoed(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
+  kit::CountGoodFrame(commid);
+  const Bytes frame = whole.subspan(port.pending.frame.size());
+  const Bytes reply = frame.first(frame.size() - kCheck);
+  if (kit::ModbusCRC(reply) != ByteReader(frame.last(kCheck)).u16le() && !Confirms(port, reply)) {
+    kit::CountBadFrame(commid, static_cast<int>(frame.size()));
+    building::Say(building::kConsole | building::kTool,
+                  kit::Format("commid=%d QzModbus Check Error.line %d", commid + 1, __LINE__));
+    return Collector::kBad;
+  }
+  QzModbusProcessData(commid, port, reply, false);
+  return Collector::kGood;
+}
+
+struct Framing {
+  int (*length)(const QZMODBUSPORTPARAM&, Bytes held);
+  Collector::Verdict (*use)(int commid, QZMODBUSPORTPARAM&, Bytes frame);
+};
+
+Framing FramingOf(const QZMODBUSPORTPARAM& port) {
+  if (port.m_iRecvSendData) return {EchoedLength, UseEchoed};
+  return port.bTcpHead ? Framing{TcpLength, UseTcp} : Framing{RtuLength, UseRtu};
+}
+
+constexpr building::Model gDevType[] = {{"standard", 0, &kControls}};
+
+}  // namespace
+
+constexpr building::Member kMember{.name = "QzModbus",
+                                   .models = gDevType,
+                                   .request = MakeQzModbusCommand5,
+                                   .silent = QzModbusCloseSocket};
+
+void MakeQzModbusCommand4(int commid, BYTE group, BYTE address, int buffer) {
+  const QZMODBUSPORTPARAM* port = PortOf(commid);
+  const int device = port != nullptr ? FindQzModbusDevIdx(*port, address) : -1;
+  if (device < 0 || group >= building::kGroups) return;
+  const kit::Request* request = port->devices[device].map->groups[group].at(0);
+  if (request == nullptr || request->count == 0) return;
+  kit::ModbusEntry entry(group, 0, address);
+  entry.u8(request->function).u16be(request->address).u16be(request->count);
+  entry.queue(commid, buffer);
+}
+
+void MakeQzModbusCommand7(int commid, BYTE group, BYTE address, int buffer, BYTE index,
+                          Bytes data) {
+  const QZMODBUSPORTPARAM* port = PortOf(commid);
+  if (port == nullptr || FindQzModbusDevIdx(*port, address) < 0) return;
+  kit::ModbusEntry entry(group, index, address);
+  entry.bytes(data);
+  entry.queue(commid, buffer);
+}
+
+}  // namespace qzmodbus
+
+void QzModbusTimer(int commid) {
+  using namespace qzmodbus;
+  QZMODBUSPORTPARAM* port = PortOf(commid);
+  if (port == nullptr) return;
+  if (!building::Forwards(commid)) {
+    if (SioParam[commid].OpenFlag != kPortOpen) TendClosedPort(commid, *port);
+    building::FindNextCommand(commid, *port);
+  }
+  building::SendCmdFromPollCmdBuf(commid, *port, {NoteRequest, NoteUnanswered});
+  ReportDevices(commid, *port);
+}
+
+void QzModbusRecvData(int commid, BYTE* buf, int len) {
+  using namespace qzmodbus;
+  QZMODBUSPORTPARAM* port = PortOf(commid);
+  if (port == nullptr)
+    return ConsolePrint("QzModbusRecvData: IsExtInfoPtr(%d) = %d\n", commid + 1, 0);
+  if (len <= 0 || !building::HoldsSendRight(commid)) return;
+  if (building::Forwards(commid) || !building::HasAsked(commid, *port)) return;
+  const Framing framing = FramingOf(*port);
+  building::Collect(
+      commid, *port, {buf, static_cast<std::size_t>(len)}, "QzModbus ReceData",
+      [&](Bytes held) { return framing.length(*port, held); },
+      [&](Bytes frame) { return framing.use(commid, *port, frame); });
+}

@@ -1,0 +1,132 @@
+// Replies become point values, by their function code and by what was asked.
+#include <algorithm>
+
+#include "base/debugtext.h"
+#include "driverkit/format.h"
+#include "driverkit/image.h"
+#include "drivers/building/qzmodbus/site.h"
+#include "drivers/building/receive.h"
+
+namespace qzmodbus {
+namespace {
+
+using building::kCounters;
+using building::kStates;
+
+void TellReal(int commid, const Device& device, int point, double value) {
+  UdpSendDebugF(kDebugProtocol, "端口%d devaddr=%d  <PNT=%d>  Value=%f fSecondFac = %f。",
+                commid + 1, device.m_u8DevAddr, point, value, 0.0);
+}
+
+void WriteAnalog(int commid, const Device& device, int point, Bytes bytes, char type) {
+  const kit::Order order = device.m_iHILOProcess;
+  kit::WriteAnalog(commid, point, bytes, order, type);
+  if (type == 'f') {
+    if (bytes.size() != 8) TellReal(commid, device, point, kit::Real(bytes, order));
+    return;
+  }
+  const int value = kit::IsSigned(commid, point) ? static_cast<int>(kit::Signed(bytes, order))
+                                                 : static_cast<int>(kit::Unsigned(bytes, order));
+  if (device.map->analogs.empty())
+    UdpSendDebugF(kDebugProtocol, "端口%d devaddr=%d  <PNT=%d>  Value=%d  fFactor=%d。", commid + 1,
+                  device.m_u8DevAddr, point, value, commid + 1);
+  else
+    UdpSendDebugF(kDebugProtocol, "端口%d devaddr=%d  <PNT=%d>  Value=%d fFactor=%f。", commid + 1,
+                  device.m_u8DevAddr, point, value, 0.0);
+}
+
+void WriteCounter(int commid, const Device& device, int point, Bytes bytes, char type) {
+  if (type != 'f') {
+    kit::WriteNumber(commid, PNT_PI, point, kit::Unsigned(bytes, device.m_iHILOProcess));
+    return;
+  }
+  const double value = kit::Real(bytes, device.m_iHILOProcess);
+  TellReal(commid, device, point, value);
+  kit::WriteValue(commid, PNT_PI, point, static_cast<float>(value));
+}
+
+// Without a layout, an analog value has one register and a counter two.
+void ReadValues(int commid, const Device& device, bool counters, const kit::Request& request,
+                Bytes data) {
+  if (data.size() != std::size_t{2} * request.count) return;
+  const auto& formats = counters ? device.map->counters : device.map->analogs;
+  const building::Share& points = counters ? device.pi : device.ai;
+  const kit::ValueFormat plain{.registers = static_cast<BYTE>(counters ? 2 : 1)};
+  int value = formats.empty() ? request.firstPoint / plain.registers : request.firstPoint;
+  for (; value < points.count && (formats.empty() || value < std::ssize(formats)); ++value) {
+    const kit::ValueFormat& format = formats.empty() ? plain : formats[value];
+    const std::size_t size = std::size_t{2} * format.registers;
+    if (size == 0 || size > data.size()) return;
+    (counters ? WriteCounter : WriteAnalog)(commid, device, points.first + value, data.first(size),
+                                            format.type);
+    data = data.subspan(size);
+  }
+}
+
+void QzModbusStandardDiDataProcess(int commid, building::Share points, const kit::Request& request,
+                                   Bytes data) {
+  points.count = std::min<int>(points.count, request.count);
+  building::WriteStates(commid, points, data);
+}
+
+// Sixteen states in each register, the lowest bit first.
+void QzModbusDiDataStandardProcess(int commid, building::Share points, kit::Order order,
+                                   Bytes data) {
+  BYTE bits[256];
+  const std::size_t size = data.size() & ~std::size_t{1};
+  for (std::size_t i = 0; i < size; ++i) bits[i] = data[order == kit::Order::kLowFirst ? i : i ^ 1];
+  building::WriteStates(commid, points, {bits, size});
+}
+
+void QzModbusMerlinGerinExceptionProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  DebugPrint(kit::Format("TIP_(%04d): %02d:%02d:%02d commid = %d QzModbus Error", ProcessId(),
+                         now.Hour, now.Min, now.Sec, commid + 1)
+                 .c_str());
+  DebugPrint(kit::Format("commid:%d devaddr=%d <func=%d> (code=%d)", commid + 1,
+                         port.asked().m_u8DevAddr, reply[1] & 0x7F, reply[2])
+                 .c_str());
+  // The next step would execute what an earlier control has chosen.
+  if (port.pending.group == building::kControl)
+    building::ControlFailed(commid, port, port.pending.index);
+}
+
+}  // namespace
+
+void QzModbusStandardDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
+  const BYTE function = reply[1];
+  if ((function & 0x80) != 0) return QzModbusMerlinGerinExceptionProcess(commid, port, reply);
+  if (function == 5) return QzModbusStandardControlDoDataProcess(commid, port, reply);
+  const BYTE group = port.pending.group;
+  if (function > 4 || group > kCounters) return;
+  const Device& device = port.asked();
+  const kit::Request* request = device.map->groups[group].at(port.pending.index);
+  if (request == nullptr) return;
+  const Bytes data = reply.subspan(3);
+  const bool bits = function <= 2;
+  if (group != kStates) {
+    if (!bits && function == request->function)
+      ReadValues(commid, device, group == kCounters, *request, data);
+    return;
+  }
+  const building::Share points = building::StatesOf(device, port.pending.index);
+  if (bits)
+    QzModbusStandardDiDataProcess(commid, points, *request, data);
+  else
+    QzModbusDiDataStandardProcess(commid, points, device.m_iHILOProcess, data);
+}
+
+// The echo of a control's last coil tells that it was carried out.
+void QzModbusStandardControlDoDataProcess(int commid, const QZMODBUSPORTPARAM& port, Bytes reply) {
+  ByteReader echo(reply.subspan(2));
+  const WORD address = echo.u16be();
+  const WORD code = echo.u16be();
+  const bool own = port.pending.group == building::kControl;
+  const kit::Echo done = kit::FindEcho(port.controls, port.pending.device, address, code,
+                                       own ? port.given[port.pending.index].order : kit::Control{});
+  if (done.number != 0)
+    kit::AnswerControl(commid, kit::Control::kExecute, done.number, done.close ? 1 : 0);
+}
+
+}  // namespace qzmodbus
