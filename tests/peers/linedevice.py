@@ -8,6 +8,7 @@
     with Meter(gateway.serial[1]) as meter: ...
 """
 
+import select
 import threading
 import time
 
@@ -25,8 +26,11 @@ class Device(threading.Thread):
         while len(self.line.got) < count:
             if self.stopping:
                 raise Stopped
-            time.sleep(0.002)
+            had = len(self.line.got)
+            select.select([self.line.fd], [], [], 0.05)
             self.line.poll()
+            if len(self.line.got) == had:
+                time.sleep(0.002)  # a line whose other end has gone is always readable
         return self.line.read(count)
 
     def run(self):

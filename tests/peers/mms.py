@@ -9,11 +9,13 @@ IEC 61850-8-1, and a tap for tshark.
 It numbers its presentation contexts in another way than the gateway does, and sends small TPDUs.
 """
 
+import contextlib
 import socket
 import struct
 import subprocess
 import tempfile
 import threading
+import time
 
 import sandbox
 
@@ -238,8 +240,8 @@ class Client:
 class Ied(Client):
     """Takes the next call at a listener. The test plays the rest with request() and answer()."""
 
-    def __init__(self, listener):
-        self.line = sandbox.Line(listener.accept()[0])
+    def __init__(self, listener=None, connection=None):
+        self.line = sandbox.Stream(connection) if connection else sandbox.Line(listener.accept()[0])
         self.packet(bytes.fromhex("09 D0") + self.tpdu()[4:6] + bytes.fromhex("0005 00 C0 01 07"))
         call = self.get()
         proposed = elements(inside(call[call.index(b"\xC1", 20) + 2:], 0x31, 0xA2, 0xA4))
@@ -256,6 +258,51 @@ class Ied(Client):
 
     def answer(self, service):
         self.send(tlv(0xA1, tlv(2, self.invoked), service))
+
+
+class Bay:
+    """The IED of the sample iec61850server, to any number of clients. It has no report blocks to
+    give, so it is polled. `operated` has number and direction of each switch that has moved."""
+
+    def __init__(self, address):
+        self.power, self.operated = 0, []
+        self.listener = sandbox.listen(address[1], address[0])
+        self.listener.settimeout(None)
+        threading.Thread(target=self._serve, daemon=True).start()
+
+    def _serve(self):
+        connection = self.listener.accept()[0]
+        threading.Thread(target=self._serve, daemon=True).start()
+        with connection, contextlib.suppress(OSError):
+            ied = Ied(connection=connection)
+            while True:
+                self._answer(ied, *ied.request())
+
+    def _answer(self, ied, tag, request):
+        if tag == 0xA4:
+            values = (self._value(*item.split("$")) for item in self._items(inside(request, 0xA1, 0xA0)))
+            ied.answer(tlv(0xA4, tlv(0xA1, *(number(0x80, 10) if v is None else encode(v) for v in values))))
+        elif tag == 0xA5:
+            (_, names), (_, values) = elements(request)
+            ied.answer(tlv(0xA5, *(tlv(0x81) for _ in elements(names))))
+            node, *_, service = self._items(names)[0].split("$")
+            if service == "Oper":
+                self.operated.append((int(node[-1]), values_of(values)[0][0]))
+                if node in ("CSWI3", "CSWI4"):  # with enhanced security: the termination
+                    ied.send(tlv(0xA3, tlv(0xA0, tlv(0xA0, names), tlv(0xA0, values))))
+        else:
+            ied.answer(tlv(0xA2, *(tlv(0x80 + n, b"bay") for n in range(3))))  # who it is
+
+    @staticmethod
+    def _items(variables):
+        return [elements(inside(one, 0xA0, 0xA1))[1][1].decode() for _, one in elements(variables)]
+
+    def _value(self, node, *path):
+        if path == ("CF", "Pos", "ctlModel"):
+            return int(node[-1])
+        known = [Bits("0" * 13), Time(time.time())]
+        return {("MX", "TotW"): [[float(self.power)], *known], ("ST", "Pos"): [Bits("01"), *known],
+                ("CO", "Pos", "SBO"): node}.get(path)
 
 
 class Tap:

@@ -14,14 +14,21 @@ import asyncio
 import logging
 import os
 import socket
+import struct
 import threading
 
 from pymodbus.datastore import ModbusServerContext, ModbusSlaveContext, ModbusSparseDataBlock
 from pymodbus.exceptions import NoSuchSlaveException
 from pymodbus.server.async_io import ModbusTcpServer
 from pymodbus.transaction import ModbusRtuFramer, ModbusSocketFramer
+from pymodbus.utilities import computeCRC
 
 logging.getLogger("pymodbus").setLevel(logging.CRITICAL)
+
+
+def sealed(frame, order=">"):
+    """pymodbus gives the CRC with its bytes exchanged: ">" is the order of Modbus."""
+    return frame + struct.pack(order + "H", computeCRC(frame))
 
 
 class Table:

@@ -29,7 +29,7 @@ other end is gateway.serial[1] and up. gateway.opt is what the gateway sees as /
 
 Wait for a condition, never for a time: wait_for(), gateway.wait_log(), line.expect().
 The gateway's program is taken from the environment variable VELOX; VELOX_ECHO names one
-whose DEMO1 ports send back what they get. Leaving the `with`
+whose DEMO1 ports send back what they get, VELOX_EMULATOR what runs the board's. Leaving the `with`
 block stops it in order and fails the test when it doesn't end with 0; a test that expects
 another end calls gateway.wait_exit() itself. Needs util-linux and iproute2.
 """
@@ -191,6 +191,19 @@ class Line:
         os.close(self.fd) if isinstance(self.source, int) else self.source.close()
 
 
+class Stream(Line):
+    """A Line for a peer's thread: read() waits without a limit, and fails when the other end goes."""
+
+    def read(self, count):
+        while len(self.got) < count:
+            more = os.read(self.fd, 65536)
+            if not more:
+                raise ConnectionError("the gateway has closed the connection")
+            self.got += more
+        data, self.got = self.got[:count], self.got[count:]
+        return data
+
+
 def connect(address, peer=None):
     """A TCP connection to the gateway from one of the peers' addresses, or within LOCAL."""
     peer = peer or (LOCAL if address[0] == LOCAL else PEERS[0])
@@ -270,7 +283,7 @@ class Gateway:
             mount --rbind opt /opt; mount --rbind run /run; mount --rbind tmp /tmp
             mount --rbind dev /dev
             {TWIN_SETUP if self.twin else ""}
-            cd /opt; exec /opt/velox"""
+            cd /opt; exec {os.environ.get("VELOX_EMULATOR", "")} /opt/velox"""
         with open(self.console_file, "ab") as console:
             self.process = subprocess.Popen(
                 ["unshare", "-mniu" if self.twin else "-m", "sh", "-c", setup], stdin=subprocess.DEVNULL, stdout=console,

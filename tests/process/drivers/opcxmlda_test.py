@@ -1,55 +1,23 @@
 """OPC XML-DA: the sample site's server with requests written from the standard, its client with a
-scripted server, and the two with each other. The test's prefixes are not the gateway's."""
+scripted server, and the two with each other."""
 
 import contextlib
 import http.client
-import http.server
-import io
 import random
 import socket
-import threading
 import time
 import unittest
-import xml.etree.ElementTree as ET
 
 import configtool
 import sandbox
+import xmlda
 from configtool import OFF, ON, SELECT
 from modbusdevice import Device, Unit
 from sandbox import LOCAL, wait_for
+from xmlda import AI, DI, PI, SOAP12, envelope, parse
 
-DA = "http://opcfoundation.org/webservices/XMLDA/1.0/"
-XSD, XSI = "http://www.w3.org/2001/XMLSchema", "http://www.w3.org/2001/XMLSchema-instance"
-SOAP11, SOAP12 = "http://schemas.xmlsoap.org/soap/envelope/", "http://www.w3.org/2003/05/soap-envelope"
-AI, DI, PI = "AiData.prov0001_040a0002", "DiData.prov0002_040d0002", "PiData.prov0001_040p0001"
 CLIENT = "0,0,1,plant,http://127.0.0.1:8080/da"
 NO_CLIENT = {CLIENT: "0,0,0,plant,"}
-QNAMES = ("ResultID", "ValueTypeQualifier", "ID", f"{{{XSI}}}type")
-
-
-def envelope(body, soap=SOAP11):
-    return (f'<?xml version="1.0"?><e:Envelope xmlns:e="{soap}" xmlns:s="{XSD}" xmlns:i="{XSI}" '
-            f'xmlns:da="{DA}"><e:Body xmlns="{DA}">{body}</e:Body></e:Envelope>').encode()
-
-
-def parse(text):
-    """The body's element. Tags of the standard lose their namespace; qualified names are resolved
-    to "da:" and "s:", which fails for a prefix that isn't declared."""
-    scopes, fresh, short = [{}], {}, {DA: "da", XSD: "s"}
-    for event, node in (walk := ET.iterparse(io.BytesIO(text), ("start-ns", "start", "end"))):
-        if event == "start-ns":
-            fresh[node[0]] = node[1]
-        elif event == "start":
-            scopes.append(scopes[-1] | fresh)
-            fresh = {}
-        else:
-            scope = scopes.pop()
-            node.tag = node.tag.removeprefix(f"{{{DA}}}")
-            for name in QNAMES + (("Name",) if node.tag == "Properties" else ()):
-                if name in node.attrib:
-                    prefix, _, local = node.attrib.pop(name).rpartition(":")
-                    node.set(name.rpartition("}")[2], f"{short.get(scope[prefix], scope[prefix])}:{local}")
-    return walk.root[-1][0]
 
 
 def post(data, path="/da"):
@@ -226,49 +194,9 @@ class Server(Site):
         self.assertLess(time.monotonic() - began, 60)
 
 
-class Scripted(http.server.BaseHTTPRequestHandler):
-    """A server that answers out of order, and leaves the second analog out."""
-    VALUES = {"AiData": '<{0} ItemName="AiData.prov0001_040a0004" ValueTypeQualifier="s:short"><Value i:type="s:short">4</Value><Quality/></{0}>'
-                        '<{0} ItemName="stranger"><Value>9</Value><Quality/></{0}>'
-                        f'<{{0}} ItemName="{AI}" ValueTypeQualifier="s:float"><Value>2.5</Value><Quality QualityField="good"/></{{0}}>',
-              "DiData": '<{0}><Value>1</Value><Quality/></{0}><{0}><Value>true</Value><Quality QualityField="uncertain"/></{0}>',
-              "PiData": '<{0}><Value>7</Value><Quality/></{0}>'}
-
-    def do_POST(self):
-        request = parse(self.rfile.read(int(self.headers["Content-Length"])))
-        name, server = request.tag, self.server
-        if self.headers["SOAPAction"] == f'"{DA}{name}"':
-            server.requests.append(request)
-        if name == "Write":
-            return  # it may have been carried out, but nobody is told
-        handle = next(filter(None, (node.get("ClientRequestHandle") for node in request.iter())))
-        more, content = "", ""
-        if name == "Subscribe":
-            kind = request.find("ItemList")[0].get("ItemName")[:6]
-            more = f'ServerSubHandle="{kind}-3f2504e0-4f89-11d3-9a0c-0305e82c3301"'
-            values = self.VALUES[kind].format("ItemValue").replace("<ItemValue", "<Items><ItemValue")
-            content = f'<RItemList>{values.replace("</ItemValue>", "</ItemValue></Items>")}</RItemList>'
-            if server.refuses:
-                more, content = "", '<Errors ID="da:E_FAIL"/>'
-        if name == "SubscriptionPolledRefresh":
-            server.answers.wait()
-            asked = request.findtext("ServerSubHandles")
-            content = (f"<InvalidServerSubHandles>{asked}</InvalidServerSubHandles>" if server.forgets else
-                       f'<RItemList SubscriptionHandle="{asked[:6]}-3f2504e0-4f89-11d3-9a0c-0305e82c3301">'
-                       f'{self.VALUES[asked[:6]].format("Items").replace(">7<", ">8<")}</RItemList>'
-                       '<RItemList SubscriptionHandle="other"><Items><Value>9</Value><Quality/></Items></RItemList>')
-        body = envelope(f'<{name}Response {more}><{name}Result RcvTime="2024-01-01T00:00:00.123+08:00" ReplyTime="2024-01-01T00:00:00Z" '
-                        f'ClientRequestHandle="{handle}" ServerState="{server.state}"/>{content}</{name}Response>')
-        self.wfile.write(b"HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\nContent-Length: %d\r\n\r\n" % len(body) + body)
-
-
 class Client(Site):
     def test_values_go_by_name_and_a_write_leaves_once(self):
-        server = http.server.ThreadingHTTPServer((LOCAL, 8090), Scripted)
-        server.requests, server.state, server.forgets, server.refuses = [], "running", False, False
-        server.answers = threading.Event()
-        server.answers.set()
-        threading.Thread(target=server.serve_forever, daemon=True).start()
+        server = xmlda.Server(8090)
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)
         self.addCleanup(server.answers.set)

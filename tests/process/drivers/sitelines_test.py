@@ -10,19 +10,12 @@ import tty
 import unittest
 from unittest import mock
 
-from pymodbus.utilities import computeCRC
-
 import sandbox
 from configtool import OFF, ON, SELECT, Tool
-from modbusdevice import Device, Unit
+from modbusdevice import Device, Unit, sealed
 from sandbox import LOCAL, wait_for
 
 NOISE = b"\x01\x03\xf0\x77"  # looks like the start of a long reply
-
-
-def sealed(frame, order=">"):
-    """pymodbus gives the CRC with its bytes exchanged: ">" is the order of Modbus."""
-    return frame + struct.pack(order + "H", computeCRC(frame))
 
 
 class Lines(unittest.TestCase):

@@ -2,10 +2,11 @@
 
 import socket
 import struct
+import time
 
 import dnp3
 from sandbox import LOCAL
-from station import Station
+from station import Station, again
 
 
 class Dnp3Master(Station):
@@ -36,7 +37,16 @@ class Dnp3Outstation(Station):
         self.tcp, source = self.net_port(), self.source(3, 4, 2)
         self.port = self.take("dnp3", 41, {"20000": self.tcp, "40,1,": f"{source},1,"})
 
+    def start(self):
+        self.seen = None
+        again(self.poll)
+
+    def poll(self):
+        with socket.create_connection((LOCAL, self.tcp)) as line:
+            master = dnp3.Station(line, 1025, 3)
+            while True:
+                self.seen = struct.unpack("<xh", master.ask(1, "3c 01 06")[1][30, 2][0])[0]
+                time.sleep(0.5)
+
     def carries(self, value):
-        with socket.create_connection((LOCAL, self.tcp), 5) as line:
-            found = dnp3.Station(line, 1025, 3).ask(1, "3c 01 06")[1]
-        return struct.unpack("<Bh", found[30, 2][0])[1]
+        return self.seen

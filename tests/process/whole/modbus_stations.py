@@ -1,11 +1,12 @@
-"""MODBUS as master and as slave, on TCP and on a serial line."""
+"""MODBUS as master, on TCP and on a serial line, and as slave."""
 
 import socket
 import struct
+import time
 
 from modbusdevice import Device, Unit
 from sandbox import LOCAL
-from station import Station
+from station import Station, again
 
 
 class ModbusMaster(Station):
@@ -44,7 +45,16 @@ class ModbusSlave(Station):
             "1502": self.tcp, table: f"{source},1,,12,{source},1,0,6,1,6,{source},1,,3"},
             templates=["map"])
 
-    def carries(self, value):
+    def start(self):
+        self.seen = None
+        again(self.poll)
+
+    def poll(self):
         with socket.create_connection((LOCAL, self.tcp), 5) as master:
-            master.sendall(struct.pack(">HHHBBHH", value, 0, 6, 1, 3, 0, 1))
-            return struct.unpack(">H", master.recv(11, socket.MSG_WAITALL)[9:])[0]
+            while True:
+                master.sendall(struct.pack(">HHHBBHH", 7, 0, 6, 1, 3, 0, 1))
+                self.seen = struct.unpack(">9xH", master.recv(11))[0]
+                time.sleep(0.5)
+
+    def carries(self, value):
+        return self.seen

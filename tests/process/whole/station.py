@@ -16,15 +16,17 @@ begins with an underscore; modbus_stations.py and dnp3_stations.py show both dir
             self.meter.energy = value
             return self.tool.values(self.port, "counter")[0]
 
-All but plan() runs in a process of the station's own. The site kills that process and what it
+From start() on it runs in a process of the station's own. The site kills that process and what it
 has started to restart the peer, and freezes them to let it hang: a station needs no code for
 either. Its peer must outlive a lost connection, though, as a real one does.
 
 To try some alone: whole_test.py Meter OtherStation
 """
 
+import contextlib
 import re
 import threading
+import time
 
 import sandbox
 from sandbox import LOCAL
@@ -38,6 +40,9 @@ class Station:
 
     def plan(self):
         raise NotImplementedError
+
+    def prepare(self, gateway):
+        """What the driver needs on its machine, before the sandbox.Gateway starts."""
 
     def start(self):
         """The gateway may be running already, or not yet. Don't wait for it."""
@@ -111,6 +116,10 @@ class Station:
         known = self.site.files.setdefault(name, content)
         assert known == content, f"another station has another {name}"
 
+    def front_end(self, **items):
+        """Items of the site's first line, as sandbox.front_end() takes them."""
+        self.site.front_end.update(items)
+
     def other(self, kind):
         """The station of that class, planned. It joins the site if it isn't part of it."""
         return self.site.station(kind)
@@ -140,3 +149,13 @@ def beside(work, *arguments):
         except OSError:
             pass
     threading.Thread(target=run, daemon=True).start()
+
+
+def again(work, pause=0.5):
+    """Runs work() in a thread again and again, however it ends: a caller that calls anew."""
+    def run():
+        while True:
+            with contextlib.suppress(Exception):
+                work()
+            time.sleep(pause)
+    beside(run)

@@ -32,6 +32,7 @@ from sandbox import LOCAL, PATIENCE
 from station import Station
 
 BOARD_LINES, MOST_PORTS = 32, 161  # with fewer lines, a gateway has fewer ports
+STORE = b"GW7" + sandbox.store()[3:]  # with a serial number
 PROCESSES = multiprocessing.get_context("forkserver")  # a plain fork would copy our threads' locks
 
 
@@ -199,7 +200,7 @@ class Peer:
 
 class Site:
     def __init__(self, kinds, **gateway_options):
-        self.ports, self.files, self.units, self.peers = {}, {}, {}, {}
+        self.ports, self.files, self.front_end, self.units, self.peers = {}, {}, {}, {}, {}
         self.numbers, self.net_ports = itertools.count(1), itertools.count(21000)
         self.feeder, self.gateway_options = self.net_port(), gateway_options
         for kind in kinds:
@@ -271,8 +272,10 @@ class Site:
             # Peers go after the gateway, which has to stop whatever they are doing.
             stack.callback(lambda: [peer.stop() for peer in self.peers.values()])
             archive = {name: text for name, text in self.files.items() if name[0] != "/"}
-            archive["config.ini"] = sandbox.config(*(self.ports[n] for n in sorted(self.ports)))
-            self.gateway = sandbox.start(archive, serial=BOARD_LINES, **self.gateway_options)
+            archive["config.ini"] = sandbox.config(*(self.ports[n] for n in sorted(self.ports)),
+                                                   **self.front_end)
+            self.gateway = sandbox.start(archive, serial=BOARD_LINES, parameters=STORE,
+                                         **self.gateway_options)
             for number in (n for peer in self.peers.values() for n in peer.serial_ports):
                 if number > BOARD_LINES:
                     self.gateway.serial[number] = self.gateway.terminal(number)
@@ -280,6 +283,8 @@ class Site:
                 path = self.gateway.root / name[1:]
                 path.parent.mkdir(parents=True, exist_ok=True)
                 path.write_bytes(sandbox._bytes(self.files[name]))
+            for peer in self.peers.values():
+                peer.prepare(self.gateway)
             stack.enter_context(self.gateway).wait_running()
             self.tool = stack.enter_context(SharedTool())
             self.each(Peer.start)
