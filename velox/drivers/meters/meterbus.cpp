@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "driverkit/controls.h"
 #include "port/portqueue.h"
 
 namespace meters {
@@ -40,12 +39,6 @@ int FrameLength(kit::Bytes held, LengthRule rule) {
       return kit::Collector::kNoStart;
   }
   return kit::Collector::kMore;
-}
-
-void RefuseControl(int commid, const BYTE* message, int len) {
-  const auto control = kit::Control::Read(message, len);
-  if (control && !control->confirmation && IsVeloxPtr(commid) && !Forwards(commid))
-    kit::RefuseControl(commid, *control);
 }
 
 void ReadCommands(int commid, Settings& items, std::span<const DWORD> table, double unit,

@@ -57,9 +57,6 @@ void Receive(int commid, kit::Collector& collector, const BYTE* buf, int len, Le
       });
 }
 
-// Meters have nothing to switch, and whoever asks for it is told so.
-void RefuseControl(int commid, const BYTE* message, int len);
-
 struct Command {
   DWORD identifier = 0;
   kit::Period period;

@@ -12,6 +12,7 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "driverkit/format.h"
+#include "driverkit/replacefile.h"
 #include "drivers/gates/terminal/registry.h"
 #include "drivers/gates/texts.h"
 #include "mqtt/console.h"
@@ -62,7 +63,7 @@ void CpsbSmzzjSaveToFile(const std::string& text) {
   check_if_save_continue(Folder());
   const fs::path name = FreeName(Folder());
   MQTT_INFO("saved file:%s\n", name.c_str());
-  if (!ReplaceFile(name, text, Sync::kNo)) ReplaceFile(name, text, Sync::kNo);
+  if (!kit::ReplaceFile(name, text, kit::Sync::kNo)) kit::ReplaceFile(name, text, kit::Sync::kNo);
 }
 
 }  // namespace
@@ -97,21 +98,6 @@ void CpsbSzzzjSubPlateImageStorage(const http::Message& request) {
     if (!CmpString(std::string(member.key()).c_str(), "ImgData"))
       rest.add(member.key(), Json::Copy(member));
   CpsbSmzzjSaveToFile(rest.compact());
-}
-
-bool ReplaceFile(const std::string& path, std::string_view text, Sync sync) {
-  const fs::path place = path;
-  const fs::path draft = place.parent_path() / ("." + place.filename().native() + ".new");
-  const int file = open(draft.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-  const bool done = file >= 0 && WriteAll(file, text.data(), text.size()) &&
-                    (sync == Sync::kNo || fsync(file) == 0) &&
-                    std::rename(draft.c_str(), path.c_str()) == 0;
-  if (!done) {
-    VLOG("%s can't be written: %s\n", path.c_str(), std::strerror(errno));
-    unlink(draft.c_str());
-  }
-  if (file >= 0) close(file);
-  return done;
 }
 
 }  // namespace gates

@@ -14,8 +14,4 @@ void MakeHistoryFolders();
 void CpsbSzzzjSubPlateDataStorage(Port& port, const http::Message& request, const char* direction);
 void CpsbSzzzjSubPlateImageStorage(const http::Message& request);  // without the picture
 
-enum class Sync { kNo, kYes };
-// Under a hidden name first: whoever reads the folder finds all of the file or none.
-bool ReplaceFile(const std::string& path, std::string_view text, Sync sync);
-
 }  // namespace gates

@@ -10,6 +10,7 @@
 #include "driverkit/format.h"
 #include "driverkit/items.h"
 #include "driverkit/packets.h"
+#include "driverkit/replacefile.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/terminal/answers.h"
 #include "drivers/gates/terminal/history.h"
@@ -40,7 +41,7 @@ void WriteList(const char* kind, const std::string& text) {
   const std::string path = ListPath(kind);
   std::error_code ignored;
   if (written[path] == text && std::filesystem::exists(path, ignored)) return;
-  if (ReplaceFile(path, text, Sync::kYes)) written[path] = text;
+  if (kit::ReplaceFile(path, text, kit::Sync::kYes)) written[path] = text;
 }
 
 void SaveList() {

@@ -8,6 +8,7 @@
 
 #include "base/xtime.h"
 #include "driverkit/image.h"
+#include "driverkit/refusal.h"
 #include "drivers/meters/meterbus.h"
 #include "drivers/meters/meterhelp.h"
 #include "port/portqueue.h"
@@ -193,7 +194,7 @@ void CJ188Timer(int commid) {
 }
 
 void CJ188YkYtProcess(int commid, unsigned char* buf, int len) {
-  meters::RefuseControl(commid, buf, len);
+  kit::RefuseAnyControl(commid, buf, len);
 }
 
 void CJ188SendSystemTime(int) {}  // no meter's clock is set

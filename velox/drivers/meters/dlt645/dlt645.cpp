@@ -2,6 +2,7 @@
 #include "drivers/meters/dlt645/dlt645.h"
 
 #include "base/xtime.h"
+#include "driverkit/refusal.h"
 #include "drivers/meters/dlt645/port.h"
 
 using namespace dlt645;
@@ -48,7 +49,7 @@ void DLT645Timer(int commid) {
 }
 
 void DLT645YkYtProcess(int commid, unsigned char* buf, int len) {
-  meters::RefuseControl(commid, buf, len);
+  kit::RefuseAnyControl(commid, buf, len);
 }
 
 void DLT645Exit(int commid) { meters::DeleteBlock<DLT645PORTDEF>(commid); }
