@@ -8,49 +8,17 @@
 
 #include "base/file.h"
 #include "base/paths.h"
+#include "driverkit/transfer.h"
 #include "records/eventlog.h"
 
 namespace pubsub {
 namespace {
 
 constexpr std::size_t kMostWaiting = 8;
-constexpr long kConnectSeconds = 20;  // the login belongs to it
-constexpr long kStallSeconds = 30;
-constexpr long kTransferSeconds = 900;
-
-using Handle = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
-
-// Null when libcurl can't make one.
-Handle NewTransfer(const std::string& url, const char* protocols) {
-  // Once: other drivers' threads may be inside the library at any time.
-  static const CURLcode ready = curl_global_init(CURL_GLOBAL_ALL);
-  Handle handle(ready == CURLE_OK ? curl_easy_init() : nullptr, curl_easy_cleanup);
-  CURL* curl = handle.get();
-  if (curl == nullptr) return handle;
-  curl_easy_setopt(curl, CURLOPT_URL, url.c_str());
-  curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, protocols);
-  curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
-  curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
-  curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
-  curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, kStallSeconds);
-  curl_easy_setopt(curl, CURLOPT_TIMEOUT, kTransferSeconds);
-  return handle;
-}
 
 int JudgeHostKey(CURL*, const curl_khkey*, const curl_khkey*, curl_khmatch match, void*) {
   if (match == CURLKHMATCH_MISSING) return CURLKHSTAT_FINE_ADD_TO_FILE;
   return match == CURLKHMATCH_OK ? CURLKHSTAT_FINE : CURLKHSTAT_REJECT;
-}
-
-int IsStopped(void* stop, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-  return stop != nullptr && static_cast<const kit::Stop*>(stop)->requested();
-}
-
-CURLcode Perform(CURL* curl) {
-  const CURLcode result = curl_easy_perform(curl);
-  if (result != CURLE_OK)
-    std::fprintf(stderr, "curl_easy_perform() failed: %s\n", curl_easy_strerror(result));
-  return result;
 }
 
 }  // namespace
@@ -75,7 +43,7 @@ int sftpupload(const std::string& remotepath, const std::string& localfilepath, 
     std::perror(nullptr);
     return CURLE_FILE_COULDNT_READ_FILE;
   }
-  const Handle handle = NewTransfer(remotepath, "sftp");
+  const kit::Transfer handle = kit::NewTransfer(remotepath, "sftp");
   CURL* curl = handle.get();
   if (curl == nullptr) return CURLE_GOT_NOTHING;
   curl_easy_setopt(curl, CURLOPT_VERBOSE, 1L);
@@ -87,9 +55,7 @@ int sftpupload(const std::string& remotepath, const std::string& localfilepath, 
     curl_easy_setopt(curl, CURLOPT_KEYPASSWD, keypasswd.c_str());
   curl_easy_setopt(curl, CURLOPT_READFUNCTION, readfunc);
   curl_easy_setopt(curl, CURLOPT_READDATA, file.get());
-  curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
-  curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, IsStopped);
-  curl_easy_setopt(curl, CURLOPT_XFERINFODATA, stop);
+  kit::EndOnStop(curl, stop);
   // Without these two the password would go to whoever answers.
   CURLcode result =
       curl_easy_setopt(curl, CURLOPT_SSH_KNOWNHOSTS, FilePath(paths::kKnownHosts).c_str());
@@ -101,7 +67,7 @@ int fileupload(const std::string& logfile, const std::string& url) {
   const File file(std::fopen(logfile.c_str(), "rbe"));
   struct stat facts {};
   if (!file || ::fstat(fileno(file.get()), &facts) != 0) return 1;
-  const Handle handle = NewTransfer(url, "http,https");
+  const kit::Transfer handle = kit::NewTransfer(url, "http,https");
   CURL* curl = handle.get();
   if (curl == nullptr) return CURLE_GOT_NOTHING;
   curl_easy_setopt(curl, CURLOPT_POST, 1L);
@@ -109,7 +75,7 @@ int fileupload(const std::string& logfile, const std::string& url) {
   curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(facts.st_size));
   // It would show the header that a password in the address becomes.
   curl_easy_setopt(curl, CURLOPT_VERBOSE, url.find('@') == std::string::npos ? 1L : 0L);
-  if (const CURLcode result = Perform(curl); result != CURLE_OK) return result;
+  if (const CURLcode result = kit::Perform(curl); result != CURLE_OK) return result;
   curl_off_t speed = 0, micros = 0;
   curl_easy_getinfo(curl, CURLINFO_SPEED_UPLOAD_T, &speed);
   curl_easy_getinfo(curl, CURLINFO_TOTAL_TIME_T, &micros);
@@ -119,7 +85,7 @@ int fileupload(const std::string& logfile, const std::string& url) {
 }
 
 int curl_postfile(const std::string& logfile, const std::string& url) {
-  const Handle handle = NewTransfer(url, "http,https");
+  const kit::Transfer handle = kit::NewTransfer(url, "http,https");
   CURL* curl = handle.get();
   if (curl == nullptr) return CURLE_GOT_NOTHING;
   const std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form(curl_mime_init(curl),
@@ -133,7 +99,7 @@ int curl_postfile(const std::string& logfile, const std::string& url) {
   curl_mime_data(part("file"), logfile.c_str(), CURL_ZERO_TERMINATED);
   curl_mime_data(part("submit"), "submit", CURL_ZERO_TERMINATED);
   curl_easy_setopt(curl, CURLOPT_MIMEPOST, form.get());
-  return Perform(curl);
+  return kit::Perform(curl);
 }
 
 bool Uploads::add(Order order) {

@@ -1,0 +1,44 @@
+// What an HJ212 port knows, on either side.
+#pragma once
+
+#include <bitset>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "driverkit/watch.h"
+#include "drivers/environment/hj212/frame.h"
+
+namespace hj212 {
+
+inline constexpr std::size_t kMostCodes = 128;
+inline constexpr std::size_t kLongestPassword = 8;
+inline constexpr int kCollectedFactors = 9;
+
+struct HJ212DEVDEF {
+  std::string m_u8DevAddr;  // MN
+  std::string m_u8ST;       // the kind of system: 32 is waste water
+  std::string m_u8CN;       // the command code of its real-time message
+  std::string m_u8PW;
+  std::string DevType;                        // its template
+  std::vector<std::string> m_sCommandConfig;  // the factor code of each forwarding point
+  int m_iAiBeginPntNo = 0;
+  std::bitset<kCollectedFactors> stored;  // the points from there on that hold its values
+  kit::DeviceWatch watch;
+};
+
+struct HJ212PORTDEF {
+  kit::StatusPoints status;
+  double m_dRetryConstTimeOffline = 0;  // seconds for which a message keeps port and device online
+  bool m_bRecvFlag = false;
+  double m_dRecvTime = 0;
+  environment::ReportCycle realTime;
+  bool m_bSendHourDataFlag = false;
+  std::vector<HJ212DEVDEF> devices;
+  environment::ReportLine line{kFraming};
+};
+
+void FindNextProvHJ212Command(int commid, HJ212PORTDEF& port, double now);
+void HJ212PortDataProcess(int commid, HJ212PORTDEF& port, std::string_view segment);
+
+}  // namespace hj212

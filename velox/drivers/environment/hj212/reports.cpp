@@ -1,0 +1,134 @@
+// The reporting station: the port's analogs under the codes of its first device, every cycle and
+// at the top of every hour. Nothing waits for the platform's answer.
+#include <chrono>
+#include <cmath>
+
+#include "base/debugtext.h"
+#include "base/xtime.h"
+#include "driverkit/format.h"
+#include "driverkit/source.h"
+#include "drivers/environment/hj212/port.h"
+#include "port/portqueue.h"
+
+namespace hj212 {
+namespace {
+
+using Groups = std::vector<std::string>;  // of a data area, where semicolons part them
+
+constexpr WORD kPause = 1000;
+// The bits of Flag.
+constexpr int kAsksAnswer = 1, kInPackets = 2, kEdition2017 = 4;
+// The standard allows a packet 1024 bytes, of which the fields before the data take up to 130.
+constexpr std::size_t kPacketData = 890;
+
+struct Factor {
+  std::string code;
+  std::string value;
+  const char* flag;  // N normal, B the instrument can't be reached
+};
+
+struct Message {
+  std::string fields;  // all before Flag
+  int flag = kEdition2017;
+  std::string time;  // DataTime, which opens the data of every packet; or nothing
+  Groups groups;
+
+  std::string segment(const std::string& packet, const std::string& data) const {
+    return fields + kit::Format("Flag=%d;", flag | (packet.empty() ? 0 : kInPackets)) + packet +
+           "CP=&&" + time + (time.empty() || data.empty() ? "" : ";") + data + "&&";
+  }
+};
+
+std::vector<Factor> FactorsOf(int commid, const HJ212DEVDEF& device) {
+  std::vector<Factor> factors(std::min<std::size_t>(kit::ServedCount(commid, PNT_AI), kMostCodes));
+  for (std::size_t i = 0; i < factors.size(); ++i) {
+    const kit::Source source = kit::SourceOf(commid, PNT_AI, static_cast<int>(i));
+    const bool number = std::isfinite(source.value);
+    factors[i] = {i < device.m_sCommandConfig.size() ? device.m_sCommandConfig[i] : "",
+                  kit::Format("%f", number ? static_cast<double>(source.value) : 0),
+                  source.valid && number ? "N" : "B"};
+  }
+  return factors;
+}
+
+std::string SecondOf(const DAY_TIME& t) {
+  return kit::Format("%04d%02d%02d%02d%02d%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
+}
+
+std::string HourBefore(const DAY_TIME& t) {
+  using namespace std::chrono;
+  const sys_days today = year(t.Year) / t.Month / t.Day;
+  const year_month_day date = today - days(t.Hour == 0 ? 1 : 0);
+  return kit::Format("%04d%02u%02u%02d0000", int{date.year()}, unsigned{date.month()},
+                     unsigned{date.day()}, (t.Hour + 23) % 24);
+}
+
+std::string FieldsOf(const HJ212DEVDEF& device, const DAY_TIME& now, const std::string& command) {
+  return "QN=" + SecondOf(now) + kit::Format("%03d", now.mSec) + ";ST=" + device.m_u8ST +
+         ";CN=" + command + ";PW=" + device.m_u8PW + ";MN=" + device.m_u8DevAddr + ";";
+}
+
+// The groups in as few data areas of that size as will hold them; at least one.
+Groups Joined(const Groups& groups, std::size_t most) {
+  Groups areas(1);
+  for (const std::string& group : groups) {
+    if (areas.back().size() + 1 + group.size() > most) areas.emplace_back();
+    areas.back() += (areas.back().empty() ? "" : ";") + group;
+  }
+  return areas;
+}
+
+// One frame if it fits; else numbered packets, all of them or none.
+void Queue(int commid, const Message& message) {
+  const auto queue = [commid](const std::string& segment) {
+    return environment::QueueReport(commid, environment::OctetsOf(FrameOf(segment)), kPause);
+  };
+  const std::string whole = message.segment("", Joined(message.groups, std::string::npos)[0]);
+  if (whole.size() <= kLongestSegment) {
+    queue(whole);
+    return;
+  }
+  const Groups areas = Joined(message.groups, kPacketData - message.time.size());
+  PutTogether(commid, kit::kAtOnce, [&] {
+    for (std::size_t i = 0; i < areas.size(); ++i)
+      if (!queue(message.segment(kit::Format("PNUM=%zu;PNO=%zu;", areas.size(), i + 1), areas[i])))
+        return false;
+    return true;
+  });
+}
+
+void MakeProvHJ212Command(int commid, const HJ212DEVDEF& device, const DAY_TIME& now) {
+  Message message;
+  message.fields = FieldsOf(device, now, device.m_u8CN);
+  for (const Factor& f : FactorsOf(commid, device))
+    message.groups.push_back(f.code + "-Rtd=" + f.value + "," + f.code + "-Flag=" + f.flag + "," +
+                             f.code + "-SampleTime=" + SecondOf(now));
+  Queue(commid, message);
+}
+
+// The hour's "average" is the value at its end.
+void MakeProvHJ212HourCommand(int commid, const HJ212DEVDEF& device, const DAY_TIME& now) {
+  UdpSendDebug("MakeProvHJ212HourCommand Start ...", kDebugProtocol);
+  Message message;
+  message.fields = FieldsOf(device, now, "2061");
+  message.flag |= kAsksAnswer;
+  message.time = "DataTime=" + HourBefore(now);
+  for (const Factor& f : FactorsOf(commid, device))
+    message.groups.push_back(f.code + "-Avg=" + f.value + "," + f.code + "-Flag=" + f.flag);
+  Queue(commid, message);
+}
+
+}  // namespace
+
+void FindNextProvHJ212Command(int commid, HJ212PORTDEF& port, double now) {
+  DAY_TIME local{};
+  GetLocalTimeEx(&local);
+  // Also while the port is closed: it may open again just when the next hour begins.
+  if (local.Min != 0) port.m_bSendHourDataFlag = false;
+  if (!environment::MayReport(commid)) return;
+  if (port.realTime.due(now)) MakeProvHJ212Command(commid, port.devices[0], local);
+  if (local.Min == 0 && !std::exchange(port.m_bSendHourDataFlag, true))
+    MakeProvHJ212HourCommand(commid, port.devices[0], local);
+}
+
+}  // namespace hj212
