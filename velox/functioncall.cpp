@@ -13,6 +13,9 @@
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/mqtt_pubsub_uaopc.h"
 #include "drivers/dnp30/dnp30.h"
+#include "drivers/environment/hj212/hj212.h"
+#include "drivers/environment/sl651/sl651.h"
+#include "drivers/environment/xmlsw/xmlsw.h"
 #include "drivers/gates/gates.h"
 #include "drivers/meters/cj188/cj188.h"
 #include "drivers/meters/dlt645/dlt645.h"
@@ -425,7 +428,17 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .SendSystemTime = CHARGINGPILESendSystemTime,
      .ProtocolExit = CHARGINGPILEExit},
     {"WEFPS", "WEFPS Protocol", "@@"},
-    {"HJ212", "HJ212-2017 Protocol", "@@"},
+    {.ProtocolName = "HJ212",
+     .Account = "HJ212-2017 Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrHJ212ConfigInfo,
+     .ReadProtocolConfig = HJ212ReadProtocolConfig,
+     .ReadConfig = HJ212ReadConfig,
+     .RecvData = HJ212RecvData,
+     .Timer = HJ212Timer,
+     .YkYtProcess = HJ212YkYtProcess,
+     .SendSystemTime = HJ212SendSystemTime,
+     .ProtocolExit = HJ212Exit},
     {.ProtocolName = "OPCXMLDACLIENT",
      .Account = "OpcXmlDa Client Protocol",
      .CfgVersion = "@@",
@@ -532,7 +545,17 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .VeloxCmdProcess = BuildingVeloxCmdProcess,
      .AoCtrlProcess = BuildingAoCtrlProcess},
     {"TDS100", "TDS 100 Protocol", "@@"},
-    {"XMLSW", "XMLSW Protocol", "@@"},
+    {.ProtocolName = "XMLSW",
+     .Account = "XMLSW Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrXMLSWConfigInfo,
+     .ReadProtocolConfig = XMLSWReadProtocolConfig,
+     .ReadConfig = XMLSWReadConfig,
+     .RecvData = XMLSWRecvData,
+     .Timer = XMLSWTimer,
+     .YkYtProcess = XMLSWYkYtProcess,
+     .SendSystemTime = XMLSWSendSystemTime,
+     .ProtocolExit = XMLSWExit},
     {.ProtocolName = "BAMS",
      .Account = "Bams Protocol",
      .CfgVersion = "@@",
@@ -560,7 +583,17 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .VeloxCmdProcess = BuildingVeloxCmdProcess,
      .AoCtrlProcess = BuildingAoCtrlProcess},
     {"SZY206", "SZY206 Protocol", "@@"},
-    {"SL651", "SL651 Protocol", "@@"},
+    {.ProtocolName = "SL651",
+     .Account = "SL651 Protocol",
+     .CfgVersion = "@@",
+     .ProtocolInfo = gpStrSL651ConfigInfo,
+     .ReadProtocolConfig = Sl651ReadProtocolConfig,
+     .ReadConfig = Sl651ReadConfig,
+     .RecvData = Sl651RecvData,
+     .Timer = Sl651Timer,
+     .YkYtProcess = Sl651YkYtProcess,
+     .SendSystemTime = Sl651SendSystemTime,
+     .ProtocolExit = Sl651Exit},
     {.ProtocolName = "QZ645",
      .Account = "Orvel DLT645 Protocol",
      .CfgVersion = "@@",
