@@ -1,0 +1,241 @@
+// What the seven drivers share: their configuration, the poll cycle and the way of a control.
+#include <gmock/gmock.h>
+
+#include "drivers/building/members.h"
+#include "equipment.h"
+
+namespace {
+
+// Its position, and two states that a control moves in two steps.
+const PortBench::Files kCurtain{{"inf/a.inf",
+                                 "1,YCCMD,1,2,1\n2,YAOXINCMD,1,5,1,1,6,1\n"
+                                 "2,YKCMD,3,2,1,1,0,500,3,0,0\n,,3,1,1,4,0,0,0,2,0,0"}};
+
+std::string Ask(int motor, int what) {
+  return Crc("55 0" + std::to_string(motor) + " 01 01 0" + std::to_string(what) + " 01");
+}
+std::string Reply(int motor, const std::string& value) {
+  return Crc("55 0" + std::to_string(motor) + " 01 01 01 " + value);
+}
+void Exchange(PortBench& port, int motor, int what, const std::string& value) {
+  ASSERT_EQ(Next(port), Ask(motor, what));
+  port.receive(Reply(motor, value));
+}
+
+// Motor 1 answers for that long. How often the others were asked.
+int OnlyTheFirstAnswers(PortBench& port, std::chrono::milliseconds time) {
+  int others = 0;
+  for (; time > 0ms; time -= 10ms) {
+    const std::string frame = SentWithin(port, 10ms);
+    if (frame.starts_with("55 01"))
+      port.receive(Reply(1, "01"));
+    else if (!frame.empty())
+      ++others;
+  }
+  return others;
+}
+
+int Frames(const std::string& sent) {
+  return sent.empty() ? 0 : 1 + static_cast<int>(std::ranges::count(sent, '|'));
+}
+
+void SetSendRight(bool held) {
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = held;
+}
+
+TEST(BuildingConfig, WhoIsAsked) {
+  const std::string a = Line("1,1"), c = Line("3,1");
+  const struct {
+    std::string settings;
+    std::string frames;
+  } rows[] = {
+      {Settings("xAewa", {a, Line("2,1", "a", "STANDARD")}), Ask(1, 2) + " | " + Ask(2, 2)},
+      {Settings("a", {"5,0,,0,end,,0,a,,,,,,,,,", c}),
+       Crc("55 05 05 01 02 01") + " | " + Ask(3, 2)},
+      {Settings("a", {Line("2,1", "")}), Ask(2, 9)},  // the template of its model
+      {Settings("a", {a, Line("2,1", "a", "sepam40"), c}), Ask(1, 2)},
+      {Settings("a", {a, Line("0,1"), c}), Ask(1, 2)},
+      {Settings("adpew", {Line("2,1", "missing"), c}), Ask(3, 2)},
+      {Settings("a", {Line("0x101,1"), Line("2,0x101"), c}), Ask(3, 2)},
+      {"1,25,a,,,0,9," + a + ",end", Ask(1, 2)},
+      {"1,25,a,,,0,0," + a + ",end", ""},
+      {Settings("", {a}), ""},
+      {"1,25,end", ""},
+  };
+  PortBench::Files files = kCurtain;
+  files["inf/standard.inf"] = "1,YCCMD,1,9,1";
+  for (const auto& row : rows) {
+    PortBench port{"DOOYA3", row.settings, files};
+    EXPECT_EQ(SentWithin(port, 4s), row.frames) << row.settings;
+  }
+}
+
+TEST(BuildingConfig, APortWithoutDevicesHearsNothingAndRefusesControls) {
+  for (const char* protocol : {"DOOYA3", "ADSAUDIO", "SHIMEILE", "MR368", "MATRIX", "ZARORED"}) {
+    PortBench port{protocol, Settings("ad", {})};
+    port.receive(Reply(1, "01") + " AE BB 07 01 A5 AC " + HexOf("[1,2,3,4,5]L#"));
+    EXPECT_EQ(Give(1, kClose), "no") << protocol;
+    EXPECT_EQ(SentWithin(port, 1s), "") << protocol;
+    EXPECT_EQ(States(port, 0, 32), std::string(32, '-')) << protocol;
+  }
+}
+
+// The configuration tool finds lines by their places.
+TEST(BuildingConfig, HelpTables) {
+  const auto lines = [](const char* const* table) {
+    int count = 0;
+    while (*table[count] != 0) ++count;
+    return count;
+  };
+  EXPECT_EQ(lines(gpStrDOOYA3ConfigInfo), 68);
+  EXPECT_EQ(lines(gpStrSHIMEILEConfigInfo), 61);
+  EXPECT_THAT(gpStrMR368ConfigInfo[61], testing::HasSubstr("(这是MR368每帧报文的长度限制的)"));
+}
+
+TEST(BuildingPoll, DevicesTakeTurnsAndEachRequestKeepsToItsPoints) {
+  PortBench port{"DOOYA3", Settings("adedeeepw", {Line("1,1"), Line("2,1")}), kCurtain};
+  Exchange(port, 1, 2, "0A");
+  Exchange(port, 2, 2, "14");
+  Exchange(port, 1, 5, "FF");
+  Exchange(port, 2, 5, "FE");
+  EXPECT_EQ(States(port, 0, 12), "1-0---------");
+  Exchange(port, 1, 6, "FE");
+  Exchange(port, 2, 6, "81");  // nothing stands behind it
+  EXPECT_EQ(States(port, 0, 12), "10010000001-");
+  EXPECT_EQ(Next(port), Ask(1, 2));
+  EXPECT_EQ(port.analog(0), 10);
+  EXPECT_EQ(port.analog(1), 20);
+  EXPECT_EQ(+port.di(0).DataValueTime.Year, 2024);
+  EXPECT_EQ(+port.di(kStatus).DataValueTime.Year, 2024);
+}
+
+TEST(BuildingPoll, ABadCheckIsCountedAndTheRequestRepeated) {
+  PortBench port{{{.protocol = "DOOYA3", .settings = Settings("a", {Line("1,1")}), .retry = 2}},
+                 kCurtain};
+  EXPECT_EQ(Next(port), "55 01 01 01 02 01 A1 42");
+  port.receive("55 01 01 01 01 0A 00 00");
+  EXPECT_EQ(+SioParam[0].ErrMsgNum, 8U);
+  EXPECT_EQ(SentWithin(port, 9s), Ask(1, 2) + " | " + Ask(1, 2));
+}
+
+TEST(BuildingPoll, ASilentDeviceLosesItsOwnPointsAndIsTriedSeldom) {
+  PortBench port{"DOOYA3", Settings("ad", {Line("1,1"), Line("2,1")}), kCurtain};
+  for (const int what : {2, 5})
+    for (const int motor : {1, 2}) Exchange(port, motor, what, "01");
+  OnlyTheFirstAnswers(port, 4900ms);
+  EXPECT_EQ(States(port, kStatus, 2), "11");
+  OnlyTheFirstAnswers(port, 300ms);
+  EXPECT_EQ(States(port, kStatus, 2), "10");
+  EXPECT_EQ(States(port, 0, 4), "11--");
+  EXPECT_EQ(port.ai(0).AiState, 1);
+  EXPECT_EQ(port.ai(1).AiState, 0);
+  EXPECT_EQ(OnlyTheFirstAnswers(port, 25s), 2);
+}
+
+TEST(BuildingPoll, ADeviceThatDiesMeanwhileGoesOffline) {
+  for (const bool standby : {false, true}) {
+    // The status point lies among the sixteen of the register.
+    PortBench port{
+        "DOOYA3", "1,9,d,10,5,0,1," + Line("1,1") + ",end", {{"inf/a.inf", "1,YAOXINCMD,3,5,1"}}};
+    Next(port);
+    port.receive(Crc("55 01 01 03 01 FF"));
+    EXPECT_EQ(States(port, 7, 2), "11");
+    standby ? SetSendRight(false) : port.close();
+    port.receive(Crc("55 01 01 03 01 00"));
+    EXPECT_EQ(SentWithin(port, 20s), "");
+    EXPECT_EQ(port.digital(7), 1);
+    standby ? SetSendRight(true) : port.open();
+    port.run(5100ms);
+    EXPECT_EQ(States(port, 7, 2), "-0") << standby;
+  }
+}
+
+TEST(BuildingPoll, AMatrixRestsAfterEachRequest) {
+  PortBench port{"MATRIX", Settings("a", {Line("1,1")}), kCurtain};
+  const std::string request = Next(port);
+  port.receive(Reply(1, "01"));
+  Give(2, kClose);
+  EXPECT_EQ(SentWithin(port, 50ms), "");
+  EXPECT_EQ(SentWithin(port, 100ms), HexOf("00,4,Y") + " | " + request);
+}
+
+TEST(BuildingControls, StepsKeepTheirPauseAndTheStateIsReadUntilItMoves) {
+  PortBench port{"DOOYA3", Settings("a", {Line("1,1"), Line("2,1")}), kCurtain};
+  Give(3, kClose);  // shown by the first point of motor 2
+  EXPECT_EQ(Next(port), Crc("55 02 01 03 01"));
+  port.receive(Crc("55 02 01 03 01"));
+  EXPECT_EQ(States(port, kStatus, 2), "-1");
+  EXPECT_EQ(SentWithin(port, 480ms), "");
+  EXPECT_EQ(SentWithin(port, 60ms), Crc("55 02 01 03 03"));
+  port.receive(Crc("55 02 01 03 01 FF"));
+  EXPECT_EQ(States(port, 0, 4), "----");
+  Exchange(port, 2, 5, "00");
+  Exchange(port, 2, 5, "01");
+  EXPECT_EQ(Next(port), Ask(1, 2));
+}
+
+TEST(BuildingControls, TheStateIsReadForThreeSecondsAndNotAfterStep8) {
+  PortBench port{"DOOYA3", Settings("", {Line("1,1")}), kCurtain};
+  Give(2, kClose, 8);
+  EXPECT_EQ(SentWithin(port, 5s), Crc("55 01 01 03 04"));
+  Give(2, kClose, 5);
+  EXPECT_EQ(SentWithin(port, 9s), Crc("55 01 01 03 04") + " | " + Ask(1, 6) + " | " + Ask(1, 6));
+}
+
+TEST(BuildingControls, OnlyEquipmentThatAnswersHasItsFramesRepeated) {
+  for (const auto& [protocol, frames] : std::map<std::string, int>{
+           {"DOOYA3", 3}, {"MR368", 3}, {"ADSAUDIO", 1}, {"JINGSHI", 1}, {"MATRIX", 1}}) {
+    PortBench port{{{.protocol = protocol, .settings = Settings("", {Line("1,1")}), .retry = 2}},
+                   kCurtain};
+    Give(2, kClose, 8);
+    EXPECT_EQ(Frames(SentWithin(port, 9s)), frames) << protocol;
+  }
+}
+
+TEST(BuildingControls, NoneWaitsForTheLineOrTheRightToSend) {
+  PortBench port{"DOOYA3", Settings("", {Line("1,1")}), kCurtain};
+  port.close();
+  EXPECT_EQ(Give(2, kClose, kSelect), "no");
+  EXPECT_EQ(Give(2, kClose), "no");
+  port.open();
+  SioParam[0].iForceSendFlag = 2;
+  EXPECT_EQ(Give(2, kClose), "no");
+  SioParam[0].iForceSendFlag = 0;
+  EXPECT_EQ(SentWithin(port, 100ms), "");
+
+  for (const int point : {1, 2}) Give(point, kClose, 8);
+  EXPECT_EQ(Next(port), Crc("55 01 01 03 01"));
+  port.close();
+  port.run(30ms);
+  port.open();
+  EXPECT_EQ(SentWithin(port, 5s), "");
+}
+
+TEST(BuildingControls, AFloodIsRefusedOrDroppedButNeverLate) {
+  PortBench port{"JINGSHI", Settings("", {})};
+  std::string told;
+  for (int i = 0; i < 300; ++i) told += Give(1, kClose);
+  EXPECT_EQ(told.size(), 2U * (300 - 256));
+  const unsigned refused = RefusedControls();
+  const int left = Frames(SentWithin(port, 31s));
+  EXPECT_EQ(left, 30);
+  EXPECT_EQ(SentWithin(port, 10s), "");
+  EXPECT_EQ(RefusedControls() - refused, 256U - left);
+  EXPECT_EQ(Give(3, kClose), "");
+  EXPECT_EQ(Next(port), "5A AA 04 00 00 03 00 FA");
+}
+
+TEST(BuildingControls, AreNumberedThroughTheDevicesAsFarAsThePortHasThem) {
+  PortBench port{"SHIMEILE",
+                 Settings("", {Line("1,"), Line("2,"), Line("3,")}),
+                 {{"inf/a.inf", "3,YKCMD,49,1,1,1,0,0\n,,bad\n,,49,1,1,3,0,0"}}};
+  std::string refused;
+  for (int point = 1; point <= 9; ++point)
+    if (Give(point, kClose) == "no") refused += std::to_string(point);
+  EXPECT_EQ(refused, "269");  // in a copy, the line that can't be used comes last
+  EXPECT_EQ(SentWithin(port, 1s),
+            "23 31 00 01 01 2C 00 21 | 23 31 00 03 01 2C 00 21 | 23 31 00 01 02 2C 00 21 | "
+            "23 31 00 03 02 2C 00 21 | 23 31 00 01 03 2C 00 21 | 23 31 00 03 03 2C 00 21");
+}
+
+}  // namespace
