@@ -1,14 +1,16 @@
 """The IEC 61850 client and the pass-through. Their IED is a second gateway, which serves a Modbus
 device; tshark judges all that passes between the two."""
 
+import signal
 import struct
 import unittest
 
 import configtool
+import hostlink
 import mms
 import protecthost
 import sandbox
-from configtool import CANCEL, OFF, ON, SELECT
+from configtool import CANCEL, EXECUTE, OFF, ON, SELECT
 from modbusdevice import Device, Unit
 from sandbox import LOCAL, PEERS, TWIN, port, wait_for
 
@@ -103,6 +105,65 @@ class Client(WithIed):
         self.assertEqual(self.coils(), [0, 1, 0, 0])
         self.assert_well_formed()
 
+    def test_an_ied_that_drops_both_links_at_once(self):
+        self.start(sandbox.site("iec61850client"))
+        self.gateway.wait_log(": associated", 2)
+        self.taps[1].cut()  # so that the first address is in use
+        self.gateway.wait_log("127.0.0.2: the peer has hung up")
+        self.taps[1].mend()
+        self.gateway.wait_log(": associated", 3)
+        self.tool.expect(40, analog=[230, 50])
+        self.gateway.signal(signal.SIGSTOP)
+        for tap in self.taps:
+            tap.cut()
+        self.gateway.signal(signal.SIGCONT)
+        self.tool.expect(40, analog=[None] * 2, digital=[None] * 4)
+
+    def test_a_cancellation_stops_only_what_has_not_left(self):
+        listener, host = self.enterContext(sandbox.listen(10102, LOCAL)), hostlink.Host(0)
+        self.addCleanup(host.close)
+        site = sandbox.site("iec61850client", {**NO_POLLS, "configbegin,128,,,,": f"configbegin,128,,,,{PEERS[0]}"})
+        gateway = self.enterContext(sandbox.start(site))
+        host.accept()
+        host.announce()
+        ied = mms.Ied(listener)
+        gateway.wait_log("collects from")
+
+        def answers(count):
+            """Of each its control, and whether it was done."""
+            told = lambda: [struct.unpack("<HB", data) for kind, _, data in host.read() if kind == 53]
+            found = wait_for(lambda: len(told()) >= count and told(), told)
+            host.messages.clear()
+            return found
+
+        def command(*steps):
+            """There is no control 9. Its refusal tells that the others are queued."""
+            for n, step in (*steps, (9, EXECUTE)):
+                host.send(53, 39, struct.pack("<BHBB", 0, n, step, ON))
+            self.assertEqual(answers(1), [(9, 0)])
+
+        def expect(name):
+            """The next request for a control. The IED has no values to give."""
+            while b"$CO$" not in (request := ied.request()[1]):
+                count = len(mms.elements(mms.inside(request, 0xA1, 0xA0)))
+                ied.answer(mms.tlv(0xA4, mms.tlv(0xA1, mms.number(0x80, 10) * count)))
+            self.assertIn(name, request)
+
+        written = mms.tlv(0xA5, mms.tlv(0x81))
+        command((2, EXECUTE))
+        expect(b"CSWI2$CO$Pos$SBO")
+        command((1, EXECUTE), (1, CANCEL), (2, CANCEL))
+        ied.answer(mms.tlv(0xA4, mms.tlv(0xA1, mms.encode("selected"))))
+        expect(b"CSWI2$CO$Pos$Cancel")
+        ied.answer(written)
+        self.assertEqual(answers(4), [(2, 0), (1, 0), (1, 1), (2, 1)])
+
+        command((1, EXECUTE))
+        expect(b"CSWI1$CO$Pos$Oper")
+        command((1, CANCEL))
+        ied.answer(written)
+        self.assertEqual(answers(2), [(1, 1), (1, 0)])
+
     def test_a_relay_of_two_thousand_attributes(self):
         """48 nodes of 43 attributes. Half of their values are in the file's data set, the others
         go into one of the client's, as far as it holds. Messages are short, so reports have
@@ -182,6 +243,16 @@ class PassThrough(WithIed):
                 ied.answer(mms.tlv(*answered))
                 self.assertEqual(mms.elements(client.receive()[1]), [(2, b"\x63"), back])
             self.assertRaises(mms.Refused, client.ask, mms.tlv(0x9F49, b"\1"))
+
+            # To obtain a file, the IED opens it at the client.
+            client.send(mms.tlv(0xA0, mms.number(2, 99), mms.tlv(0xBF2E, name)))
+            self.assertEqual(ied.request()[0], 0xBF2E)
+            ied.send(mms.tlv(0xA0, mms.number(2, 77), mms.tlv(0xBF48, name)))
+            self.assertEqual(mms.Ied.request(client), (0xBF48, name))
+            mms.Ied.answer(client, mms.tlv(0xBF48, b"\x80\1\7" + size))
+            self.assertEqual(mms.elements(ied.receive()[1]), [(2, b"\x4D"), (0xBF48, b"\x80\1\7" + size)])
+            ied.answer(mms.tlv(0x9F2E))
+            self.assertEqual(mms.elements(client.receive()[1]), [(2, b"\x63"), (0x9F2E, b"")])
 
 
 if __name__ == "__main__":

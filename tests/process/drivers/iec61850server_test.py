@@ -3,11 +3,13 @@
 import time
 import unittest
 
+import a101_test
 import mms
 import sandbox
+from a101_test import words
 from mms import Bits, Unsigned, order
 from modbusdevice import Device, Unit
-from sandbox import LOCAL, wait_for
+from sandbox import LOCAL, port, wait_for
 
 SERVER, TAP = (LOCAL, 10102), (LOCAL, 10200)
 GOOD, INVALID = Bits("0" * 13), Bits("01" + "0" * 11)
@@ -174,6 +176,56 @@ class Server(unittest.TestCase):
         with sandbox.listen(7502, LOCAL) as device, sandbox.start(site) as gateway:
             gateway.wait_log(f"{FILE}: line {line}: there is no LNodeType METER")
             self.assertTrue(device.accept()[0].recv(1))
+
+
+FEEDERS = """<SCL><IED name="F"><AccessPoint name="S1"><Server>%s</Server></AccessPoint></IED>
+<DataTypeTemplates><LNodeType id="N"><DO name="Gain" type="SP"/><DO name="Limit" type="CF"/>
+ <DO name="Str" type="SG"/><DO name="Tmms" type="SP"/></LNodeType>%s</DataTypeTemplates></SCL>""" % (
+    "".join(f'<LDevice inst="{one}" ldName="{one}"><LN0 lnClass="LLN0" lnType="N">'
+            '<SettingControl numOfSGs="2"/></LN0></LDevice>' for one in ("NORTH", "SOUTH")),
+    "".join(f'<DOType id="{fc}" cdc="ASG"><DA name="f" fc="{fc}" bType="FLOAT32"/></DOType>'
+            for fc in ("SP", "CF", "SG")))
+
+
+class Feeders(unittest.TestCase):
+    """Two A101 devices on one line, each a logical device. Both use their second group."""
+
+    def setUp(self):
+        names = ["F$SOUTH$LLN0$SP$Gain$f", "F$SOUTH$LLN0$CF$Limit$f", "F$NORTH$LLN0$SG$Str$f",
+                 "F$SOUTH$LLN0$SG$Str$f", "F$SOUTH$LLN0$SP$Tmms$f"]
+        site = sandbox.site("a101", {",1,40,0,10,20,20,0,": ",1,0,0,0,0,0,0,"}, ports=[port(
+            41, "IEC61850SERVER", net=(0, "0.0.0.0", 2), forwarding=True, ai=2, fix=3, fix_groups=1,
+            table="1,274,,1,1,277,,1,1,1,,0,1,,1,1,5,,0,1,,1,1,8,,0,1,,1", names=names, protocol=",end")])
+        gateway = self.enterContext(sandbox.start({**site, FILE: FEEDERS}, serial=1))
+        line = a101_test.Line(gateway.serial[1])
+        self.north, self.south = line.feeders.values()
+        self.north.section = self.south.section = 1
+        self.enterContext(line)
+        wait_for(lambda: all(0x70 in codes for codes in line.heard.values()), "the start-up")
+        self.client = mms.Client((LOCAL, 102))
+
+    def test_words_are_fetched_and_written(self):
+        self.south.coefficients = words(21, 22)
+        self.assertIsNone(self.client.write("SOUTH/LLN0$SP$Gain$f", 23.0))
+        self.assertEqual(self.south.coefficients, words(21, 23))
+        self.south.config = words(*range(66))
+        self.assertEqual(self.client.read("SOUTH/LLN0$CF$Limit"), [2])
+        self.assertIsNone(self.client.write("SOUTH/LLN0$CF$Limit$f", 77.0))
+        self.assertEqual(self.south.config, words(0, 1, 77, *range(3, 66)))
+
+    def test_settings_go_to_their_own_group(self):
+        client = self.client
+        self.assertIsNone(client.write("SOUTH/LLN0$SP$Tmms$f", 0.5))
+        self.assertEqual(self.south.settings, [words(502, 0b10, 30), words(602, 0b01, 50)])
+        self.assertEqual(client.read("NORTH/LLN0$SP$SGCB$ActSG"), 2)
+        self.assertAlmostEqual(client.read("NORTH/LLN0$SG$Str$f"), 6.01, 4)
+
+        self.assertIsNone(client.write("NORTH/LLN0$SP$SGCB$EditSG", Unsigned(1)))
+        self.assertIsNone(client.write("NORTH/LLN0$SE$Str$f", 7.0))
+        self.assertEqual(client.write("SOUTH/LLN0$SP$SGCB$EditSG", Unsigned(2)), UNAVAILABLE)
+        self.assertEqual(client.write("SOUTH/LLN0$SP$Tmms$f", 0.6), UNAVAILABLE)
+        self.assertIsNone(client.write("NORTH/LLN0$SP$SGCB$CnfEdit", True))
+        self.assertEqual(self.north.settings, [words(700, 0b10, 30), words(601, 0b01, 40)])
 
 
 if __name__ == "__main__":

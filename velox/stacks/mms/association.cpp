@@ -120,7 +120,7 @@ Buffer Association::initiate(Tag tag) const {
   return Wrap(
       tag,
       {Number(0x80, static_cast<std::int64_t>(terms_.mostPdu)), Number(0x81, terms_.outstanding),
-       Number(0x82, terms_.outstanding), Number(0x83, terms_.nesting),
+       Number(0x82, calledOutstanding_), Number(0x83, terms_.nesting),
        Wrap(0xA4, {Number(0x80, 1), Wrap(0x81, {kParameters}), Wrap(0x82, {Parse(bits).body})})});
 }
 
@@ -134,6 +134,7 @@ bool Association::agree(const Element& initiate) {
       own = static_cast<int>(std::clamp<std::int64_t>(theirs.integer(), 1, std::max(own, 1)));
   };
   lower(terms_.outstanding, 0x81);
+  lower(calledOutstanding_, 0x82);
   lower(terms_.nesting, 0x83);
   return true;
 }

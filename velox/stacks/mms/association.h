@@ -22,7 +22,7 @@ struct Terms {
   std::size_t mostPdu = 65000;
   int outstanding = 5;  // requests that may wait for their answers
   int nesting = 10;
-  bool relays = false;  // the called side offers files and journals, too
+  bool relays = false;  // files and journals are offered, too
 };
 
 class Association {
@@ -56,6 +56,7 @@ class Association {
   isotcp::Role role_;
   Terms terms_;
   isotcp::Connection transport_;
+  int calledOutstanding_ = terms_.outstanding;  // the same for the called side's requests
   State state_ = State::kTransport;
   const char* why_ = "";
   std::int64_t acseContext_ = 1, mmsContext_ = 3;

@@ -15,16 +15,21 @@ void Client::ask(Buffer service, OnReply done, std::optional<double> patience) {
   queued_.push_back({std::move(service), std::move(done), now_, patience});
 }
 
+// A device that asks is at work on what it was asked, however long that takes.
+void Client::takeRequest(const Element& pdu) {
+  const auto id = static_cast<std::uint32_t>(pdu.at(0).integer());
+  if (onRequest && onRequest(id, pdu.at(1)))
+    for (auto& [own, request] : sent_) request.since = now_;
+  else
+    association.send(Numbered(kReject, id, Reply::Reject(1).rest));
+}
+
 void Client::take(const Element& pdu) {
-  const Element number = pdu.at(0);
-  const auto id = static_cast<std::uint32_t>(number.integer());
   if (pdu.tag == kUnconfirmed && onUnconfirmed) onUnconfirmed(pdu);
-  if (pdu.tag == kRequest) association.send(Numbered(kReject, id, Reply::Reject(1).rest));
-  const bool answers = (pdu.tag == kResponse && number.tag == kIntegerTag) ||
-                       ((pdu.tag == kError || pdu.tag == kReject) && number.tag == 0x80);
-  if (!answers) return;
-  if (const auto request = sent_.extract(id))
-    request.mapped().done({pdu.tag, Copy(pdu.body.subspan(number.whole.size()))});
+  if (pdu.tag == kRequest) takeRequest(pdu);
+  const auto answer = Reply::Read(pdu);
+  if (!answer) return;
+  if (const auto request = sent_.extract(answer->first)) request.mapped().done(answer->second);
 }
 
 void Client::sendQueued() {

@@ -21,6 +21,8 @@ class Client {
 
   Association association;
   std::function<void(const Element& pdu)> onUnconfirmed;
+  // False: it is rejected. Else its answer is sent through the association.
+  std::function<bool(std::uint32_t invokeId, const Element& service)> onRequest;
 
   // A request that couldn't leave within `patience` seconds doesn't leave at all.
   void ask(Buffer service, OnReply done, std::optional<double> patience = std::nullopt);
@@ -35,6 +37,7 @@ class Client {
     std::optional<double> patience;
   };
   void take(const Element& pdu);
+  void takeRequest(const Element& pdu);
   void sendQueued();
 
   double timeOut_, heartbeat_;

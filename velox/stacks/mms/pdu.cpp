@@ -37,6 +37,15 @@ Reply Reply::Error(Tag errorClass, int code) {
   return {kError, Wrap(0xA2, {Wrap(0xA0, {Number(errorClass, code)})})};
 }
 
+std::optional<std::pair<std::uint32_t, Reply>> Reply::Read(const Element& message) {
+  const Element number = message.at(0);
+  const bool answers = (message.tag == kResponse && number.tag == kIntegerTag) ||
+                       ((message.tag == kError || message.tag == kReject) && number.tag == 0x80);
+  if (!answers) return std::nullopt;
+  return std::pair(static_cast<std::uint32_t>(number.integer()),
+                   Reply{message.tag, Copy(message.body.subspan(number.whole.size()))});
+}
+
 Buffer Numbered(Tag pdu, std::uint32_t invokeId, Bytes rest) {
   return Wrap(pdu,
               {Number(pdu == kRequest || pdu == kResponse ? kIntegerTag : 0x80, invokeId), rest});

@@ -77,6 +77,8 @@ struct Reply {
   static Reply Answer(Buffer service) { return {kResponse, std::move(service)}; }
   static Reply Error(Tag errorClass, int code);
   static Reply Reject(int reason) { return {kReject, Number(0x81, reason)}; }
+  // With the invoke id; empty for a message that answers no request.
+  static std::optional<std::pair<std::uint32_t, Reply>> Read(const Element& message);
   Element service() const { return pdu == kResponse ? Parse(rest) : Element{}; }
   std::vector<Element> values() const { return service().child(0xA1).children(); }  // of a Read
   bool written(std::size_t index = 0) const { return service().at(index).tag == 0x81; }

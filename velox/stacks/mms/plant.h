@@ -10,6 +10,15 @@ struct Peer {
   Association association;
   std::map<std::string, DataSet> dataSets;  // its own, "@name"
   int outstanding = 0;
+  std::map<std::uint32_t, OnReply> asked;  // our requests to it, by their invoke ids
+  std::uint32_t lastId = 0;
+
+  // `done` is called when it answers, which may be never.
+  void ask(Bytes service, OnReply done) {
+    constexpr std::size_t kMostAsked = 16;
+    if (asked.size() == kMostAsked) asked.erase(asked.begin());
+    if (association.send(Numbered(kRequest, ++lastId, service))) asked[lastId] = std::move(done);
+  }
 
   // One that doesn't read what it gets is given no more.
   bool congested() { return association.transport().output().size() > 256 * 1024; }
@@ -61,6 +70,8 @@ class Plant {
   virtual void command(const Node& object, Step step, bool on, Done<Cause> done) = 0;
   // Settings and their control block. The plant updates the leaves when they have their values.
   virtual void write(const Peer& peer, std::vector<Change> leaves, Done<Access> done) = 0;
+  // True when the node's values are fetched from a device first; then `fetched` is called.
+  virtual bool fetch(Node&, const std::function<void()>& /*fetched*/) { return false; }
 
   // Logical devices that another server answers for.
   virtual std::vector<std::string> relayedDevices() const { return {}; }

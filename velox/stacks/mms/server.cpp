@@ -45,8 +45,11 @@ void Server::serve(const std::shared_ptr<Peer>& peer, double now) {
   while (!peer->congested()) {
     const Element pdu = peer->association.next();
     if (!pdu) break;
+    const auto answer = Reply::Read(pdu);
     if (pdu.tag == kRequest)
       request(peer, pdu);
+    else if (answer && peer->asked.contains(answer->first))
+      peer->asked.extract(answer->first).mapped()(answer->second);
     else if (pdu.tag == kCancelRequest)
       peer->association.send(CancelRefusal(pdu));
     else if (pdu.tag != kReject)
@@ -149,8 +152,10 @@ void Server::access(const Job& job, const OnResult& done) {
   if (node == nullptr) return done(ResultOf(Access::kNoSuchObject));
   if (job.writes)
     return write(job.peer, *node, Parse(value), [done](Access result) { done(ResultOf(result)); });
-  const bool selects = node->name == "SBO" && node->constraint() == "CO";
-  done(selects ? controls_.select(job.peer, *node->parent, now_) : node->encoded());
+  if (node->name == "SBO" && node->constraint() == "CO")
+    return done(controls_.select(job.peer, *node->parent, now_));
+  const auto give = [node, done] { done(node->encoded()); };
+  if (!plant_.fetch(*node, give)) give();
 }
 
 void Server::write(const std::shared_ptr<Peer>& peer, Node& node, const Element& value,

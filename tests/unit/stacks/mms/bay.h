@@ -44,6 +44,23 @@ inline std::unique_ptr<Model> BayModel() {
 
 inline Name InBay(std::string item) { return {Name::kDomain, "BAY1CTRL", std::move(item)}; }
 
+// Until both have nothing more to say.
+inline void Talk(Client& client, Server& server, const std::shared_ptr<Peer>& peer, double now) {
+  const auto carry = [](Association& from, Association& to) {
+    const Bytes bytes = from.transport().output();
+    to.transport().receive(bytes);
+    from.transport().taken(bytes.size());
+    return !bytes.empty();
+  };
+  for (bool talks = true; talks;) {
+    client.serve(now);
+    talks = carry(client.association, peer->association);
+    server.serve(peer, now);
+    server.tick(now);
+    talks |= carry(peer->association, client.association);
+  }
+}
+
 struct Bay : Plant {
   std::unique_ptr<Model> model = BayModel();
   Server server{*model, *this, {}};
@@ -63,23 +80,7 @@ struct Bay : Plant {
   }
   void write(const Peer&, std::vector<Change>, Done<Access> done) override { done(Access::kDone); }
 
-  // Until both have nothing more to say.
-  void run(double seconds = 0) {
-    now += seconds;
-    const auto carry = [](Association& from, Association& to) {
-      const Bytes bytes = from.transport().output();
-      to.transport().receive(bytes);
-      from.transport().taken(bytes.size());
-      return !bytes.empty();
-    };
-    for (bool talks = true; talks;) {
-      client.serve(now);
-      talks = carry(client.association, peer->association);
-      server.serve(peer, now);
-      server.tick(now);
-      talks |= carry(peer->association, client.association);
-    }
-  }
+  void run(double seconds = 0) { Talk(client, server, peer, now += seconds); }
   Reply ask(Buffer service) {
     Reply got;
     client.ask(std::move(service), [&got](const Reply& reply) { got = reply; });

@@ -58,6 +58,20 @@ TEST(Scl, FlawsAreToldWithTheirLines) {
   }
 }
 
+TEST(MmsServer, NoMoreIsAgreedThanWasProposed) {
+  Association caller(isotcp::Role::kCalling, {.outstanding = 3}), called(isotcp::Role::kCalled, {});
+  Buffer last;
+  for (auto [from, to] : {std::pair(&caller, &called), {&called, &caller}, {&caller, &called}}) {
+    last = Copy(from->transport().output());
+    from->transport().taken(last.size());
+    const Buffer counts = Hex("81 01 03 82 01 03");
+    if (const auto at = std::ranges::search(last, counts)) at.back() = 1;
+    to->transport().receive(last);
+    to->next();
+  }
+  EXPECT_TRUE(std::ranges::search(called.transport().output(), Hex("81 01 03 82 01 01")));
+}
+
 TEST(MmsServer, AnArraysElementIsReachedByAlternateAccess) {
   Bay bay;
   bay.change("CSWI4$MX$Har$har$1$f", 230);

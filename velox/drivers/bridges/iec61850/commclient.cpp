@@ -1,6 +1,7 @@
 // The pass-through. Each client of the server gets an association of its own to the IED, so that
 // report blocks, selections and open files stay its own. Requests go down under new invoke ids;
-// answers and what the IED says unasked come back as they are.
+// answers and what the IED says unasked come back as they are. To obtain a file, the IED in turn
+// asks the client for it.
 #include <algorithm>
 #include <cstring>
 
@@ -46,14 +47,33 @@ using Port = IEC61850COMMCLIENTPORTDEF;
 
 Loop loop;
 
+// The answer is for the association that asked, not for a later one.
+bool AskUpstream(mms::Peer& upstream, Calling& calling, std::uint32_t id,
+                 const mms::Element& service) {
+  if (service.tag != mms::kFileOpen && service.tag != mms::kFileRead &&
+      service.tag != mms::kFileClose)
+    return false;
+  upstream.ask(service.whole, [asker = std::weak_ptr(calling.link.client), id](const auto& reply) {
+    if (const auto client = asker.lock())
+      client->association.send(mms::Numbered(reply.pdu, id, reply.rest));
+    loop.wake();
+  });
+  WakeServer();
+  return true;
+}
+
 void Call(Port& port, mms::Peer& upstream, Calling& calling, double now) {
   Route route = port.routes[calling.route];
   route.terms.mostPdu = std::min(route.terms.mostPdu, calling.max_segsize - kLongerInvokeId);
+  route.terms.relays = true;
   --calling.untried;
   calling.link.call(route, kTimeOut, kHeartbeat, now);
   calling.link.client->onUnconfirmed = [&upstream](const mms::Element& pdu) {
     upstream.association.send(pdu.whole);
     WakeServer();
+  };
+  calling.link.client->onRequest = [&upstream, &calling](std::uint32_t id, const auto& service) {
+    return AskUpstream(upstream, calling, id, service);
   };
 }
 

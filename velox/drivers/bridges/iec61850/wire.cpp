@@ -136,7 +136,7 @@ void Loop::watch(const Socket& socket, bool read, bool write) {
 }
 
 void Link::call(const Route& route, double timeOut, int heartbeat, double now) {
-  client = std::make_unique<mms::Client>(route.terms, timeOut, heartbeat, now);
+  client = std::make_shared<mms::Client>(route.terms, timeOut, heartbeat, now);
   socket = Socket::Call(route);
   socket ? socket.keepAlive(heartbeat) : client->association.abort(Failure());
 }

@@ -56,7 +56,7 @@ class Loop {
 // A connection to an IED.
 struct Link {
   Socket socket;
-  std::unique_ptr<mms::Client> client;  // none between a connection's end and the next call
+  std::shared_ptr<mms::Client> client;  // none between a connection's end and the next call
 
   bool open() const { return client && client->association.open(); }
   bool ended() const { return client && client->association.closed(); }

@@ -6,8 +6,10 @@
 #include "driverkit/image.h"
 #include "drivers/bridges/iec61850/items.h"
 #include "drivers/bridges/iec61850/server/writes.h"
+#include "point/pointimage.h"
 #include "relay.h"
 #include "support/portbench.h"
+#include "unit/stacks/mms/bay.h"
 
 namespace iec61850 {
 namespace {
@@ -20,7 +22,7 @@ const FUNCTION_CALL kNoting{.WriteOperationProcess = [](int, int command, int va
   given.push_back({command, value, point});
 }};
 
-class Iec61850Server : public ::testing::Test, mms::Plant {
+class Iec61850Server : public ::testing::Test, public mms::Plant {
  protected:
   static BenchPort Port(bool forwarding) {
     return {.protocol = forwarding ? "bypass" : "DEMO1",
@@ -119,8 +121,49 @@ TEST_F(Iec61850Server, ACoefficientIsStoredAndSent) {
   EXPECT_EQ(result, Access::kWrongValue);
   write("XCBR1$SP$Gain$setMag$f", 120.6);
   EXPECT_EQ(given, (Operations{{4, 121, 0}, {6, 121, 0}}));
-  answer(false);
-  EXPECT_EQ(shown("XCBR1$SP$Gain$setMag$f"), 100);
+  bench.setAnalog(0, 121);
+  answer(true);
+  EXPECT_EQ(result, Access::kDone);
+  EXPECT_EQ(given.size(), 2U);
+
+  for (const bool answered : {false, true}) {  // or with the old word
+    write("XCBR1$SP$Gain$setMag$f", 7);
+    answer(answered);
+    EXPECT_EQ(result, Access::kHardwareFault);
+    EXPECT_EQ(given, (Operations{{4, 7, 0}, {6, 7, 0}, {4, 121, 0}}));
+    EXPECT_EQ(shown("XCBR1$SP$Gain$setMag$f"), 121);
+  }
+}
+
+TEST_F(Iec61850Server, EventsThatComeOnBothWaysAreReportedOnce) {
+  iec61850servercommid = 1;
+  bench.setDigital(0, 0);
+  mms::Node& position = node("XCBR1$ST$Pos$stVal");
+  node("LLN0$BR$brcbA01$TrgOps").value = mms::Bits(mms::kDataChange, mms::kTriggerBits);
+  node("LLN0$BR$brcbA01$DatSet").value = node("LLN0$RP$urcbA01$DatSet").value;
+  mms::Server reporting(*model, *this, {});
+  points.scan(server, TimeEx2());
+  for (const BYTE status : {1, 0}) {
+    SOE_DEF event{};
+    event.bStatus = status;
+    event.bState = 1;
+    LocalTimeOf(1700000000, 500 - status, &event.SoeTime);
+    for (const BYTE way : {PNT_SOE_TIME_EX, PNT_SOE_RING}) SetPntMsg(0, 0, &event, PNT_DI, way);
+  }
+  points.scan(reporting, TimeEx2());
+  EXPECT_EQ(position.integer(), mms::kPositionOff);
+
+  mms::Client client({}, 10, 0, TimeEx2());
+  std::vector<double> told;
+  client.onUnconfirmed = [&told](const mms::Element& pdu) {
+    for (const auto& item : mms::Report::Read(pdu).value_or(mms::Report{}).items)
+      told.push_back(mms::NumberOf(item.value.at(0)).value_or(-1));
+  };
+  client.ask(mms::WriteRequest(mms::VariableOf(node("LLN0$BR$brcbA01$RptEna")),
+                               mms::Flag(mms::kBoolean, true)),
+             [](const mms::Reply&) {});
+  mms::Talk(client, reporting, peer, TimeEx2());
+  EXPECT_EQ(told, (std::vector<double>{mms::kPositionOn, mms::kPositionOff}));
 }
 
 TEST_F(Iec61850Server, AnEventBringsItsTimeAndTheImageHasTheLastWord) {

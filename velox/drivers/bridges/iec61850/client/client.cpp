@@ -39,11 +39,11 @@ void Ended(ClientPort& port, std::size_t index) {
   kit::FinishFirstPass(port.commid);
   if (!std::exchange(device.up, false)) return;
   GiveUpSettingRead(port, index);
+  if (!port.m_psDevices[1 - index].link.open()) InvalidateAll(port);
   if (index != port.CurrentSelidx) return;
   GiveUpControls(port);
   port.session = {};
   for (ALLDATAVALUE& row : port.szAllDataValue) row.reported = false;
-  if (!port.m_psDevices[1 - index].link.open()) InvalidateAll(port);
 }
 
 // The unit in reserve of a redundant pair leaves the IED's report blocks to the other one.

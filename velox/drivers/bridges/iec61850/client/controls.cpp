@@ -122,6 +122,7 @@ void Finish(ClientPort& port, const Command& command, bool done) {
 
 // With enhanced security the answer waits for the termination, which may be ahead of the response.
 void Operate(ClientPort& port, const Command& command, BYTE ctlNum) {
+  port.session.operated.insert(command.object);
   if (command.operationtype < mms::kDirectEnhanced)
     return Write(port, command, "Oper", ctlNum,
                  [&port, command](bool done) { Finish(port, command, done); });
@@ -131,6 +132,14 @@ void Operate(ClientPort& port, const Command& command, BYTE ctlNum) {
     if (!accepted && port.session.unterminated.erase(command.object) != 0)
       Answer(port.commid, command.order, false);
   });
+}
+
+// A cancellation overtakes what hasn't left. Each is still answered, in its turn.
+bool IsCancelled(const ClientPort& port, const Command& command) {
+  return command.ykyttype != Command::kCancel &&
+         std::ranges::any_of(port.dblYkYtParam, [&](const Command& later) {
+           return later.ykyttype == Command::kCancel && later.order.point == command.order.point;
+         });
 }
 
 void Execute(ClientPort& port, const Command& command) {
@@ -143,8 +152,9 @@ void Execute(ClientPort& port, const Command& command) {
     return Finish(port, command, false);
   }
   Select(port, command, [&port, command](bool selected) {
+    if (!selected || IsCancelled(port, command)) return Finish(port, command, false);
     port.session.selections.erase(command.object);
-    selected ? Operate(port, command, port.ctlNum) : Finish(port, command, false);
+    Operate(port, command, port.ctlNum);
   });
 }
 
@@ -155,7 +165,8 @@ void Cancel(ClientPort& port, Command command) {
     command.write_val = selection->write_val;
     return Write(port, command, "Cancel", selection->ctlNum, finish);
   }
-  if (command.order.step != kStopStep) return finish(true);
+  if (command.order.step != kStopStep)
+    return finish(!port.session.operated.contains(command.object));
   const Node* ctlVal = command.object->find("Oper$ctlVal");
   ctlVal != nullptr && ctlVal->type.kind == mms::kBits ? Execute(port, command) : finish(false);
 }
@@ -191,19 +202,18 @@ bool Queue(ClientPort& port, const kit::Control& order) {
   if (!type) return true;
   // Where two channels get every control, the other one may carry it out and answer.
   if (!port.current().up) return SioParam[port.commid].YkDoubleChannelFlag != 0;
+  Node* object = ControlObjectOf(*row->leaf);
   if (!selects && type == Command::kSelect) {
+    port.session.operated.erase(object);
     SendIec61850YkYtCheckFlag(port.commid, order.point, order.operation);
     return true;
   }
   // A point that is named by the command itself, such as a reset, has one direction.
   const bool always =
       !selects && IsOneOf(order.step, {2, 3, 7}) && rowWith("$Oper", "$CO$") != rows.end();
-  if (type == Command::kCancel)
-    std::erase_if(port.dblYkYtParam,
-                  [&](const Command& one) { return one.order.point == order.point; });
-  port.dblYkYtParam.push_back({static_cast<int>(port.CurrentSelidx), order,
-                               ControlObjectOf(*row->leaf), *type, static_cast<int>(model),
-                               always || order.close() ? 1 : 0, TimeEx2()});
+  port.dblYkYtParam.push_back({static_cast<int>(port.CurrentSelidx), order, object, *type,
+                               static_cast<int>(model), always || order.close() ? 1 : 0,
+                               TimeEx2()});
   WakeClient();
   return true;
 }
@@ -226,8 +236,10 @@ void WorkOffControls(ClientPort& port) {
       command.ykytselidx != static_cast<int>(port.CurrentSelidx) || !port.current().link.open() ||
       session.unterminated.contains(command.object))
     return Finish(port, command, false);
-  if (command.ykyttype == Command::kOperate) return Execute(port, command);
   if (command.ykyttype == Command::kCancel) return Cancel(port, command);
+  session.operated.erase(command.object);
+  if (IsCancelled(port, command)) return Finish(port, command, false);
+  if (command.ykyttype == Command::kOperate) return Execute(port, command);
   Select(port, command, [&port, command](bool done) { Finish(port, command, done); });
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <deque>
+#include <set>
 #include <unordered_map>
 
 #include "driverkit/controls.h"
@@ -97,6 +98,7 @@ struct Session {
   };
   std::map<const mms::Node*, Selection> selections;
   std::map<const mms::Node*, YKYTPARAM_INFO> unterminated;
+  std::set<const mms::Node*> operated;  // their last control has gone too far to be cancelled
 };
 
 struct IEC61850CLIENTPORTDEF : ClientItems {

@@ -1,7 +1,6 @@
 #include "drivers/bridges/iec61850/server/points.h"
 
 #include <cmath>
-#include <set>
 
 #include "base/xtime.h"
 #include "drivers/bridges/iec61850/items.h"
@@ -190,29 +189,37 @@ void ServedPoints::takeEvents(mms::Server& server, double now) {
     if (const auto found = byPoint_.find({PNT_DI, +event.iPntNo}); found != byPoint_.end()) {
       Binding& binding = bindings_[found->second];
       takeEvent(server, binding, StateFor(*binding.leaf, event.bStatus), event.SoeTime, now);
+      queued_.emplace(&binding, MillisecondsOf(event.SoeTime));
     }
   for (SOA_DEF event{}; ProvHaveSoaData(commid_) > 0 && ProvAndDelGetSoaData(commid_, &event) > 0;)
     if (const auto found = byPoint_.find({PNT_AI, +event.iPntNo}); found != byPoint_.end()) {
       Binding& binding = bindings_[found->second];
       takeEvent(server, binding, event.fValue * sourceOf(binding).factor, event.SoaTime, now);
+      queued_.emplace(&binding, MillisecondsOf(event.SoaTime));
     }
 }
 
-// Some drivers leave their events with the collecting point.
+// Some drivers leave their events with the collecting point, and most of those queue them as well.
 void ServedPoints::takeRing(mms::Server& server, Binding& binding, const kit::Source& source,
                             double now) {
   if (!source.exists) return;
+  const auto isNew = [&](DAY_TIME time) {
+    return !queued_.contains({&binding, MillisecondsOf(time)});
+  };
   SOE_DEF state;
   while (binding.kind == PNT_DI && HaveSoeDataFromBuff1(1, source.port, source.point) > 0 &&
          GetAndDelSoeDataFromBuff1(source.port, source.point, &state) > 0)
-    takeEvent(server, binding, StateFor(*binding.leaf, state.bStatus), state.SoeTime, now);
+    if (isNew(state.SoeTime))
+      takeEvent(server, binding, StateFor(*binding.leaf, state.bStatus), state.SoeTime, now);
   SOA_DEF analog;
   while (binding.kind == PNT_AI && HaveSoaDataFromBuff1(1, source.port, source.point) > 0 &&
          GetAndDelSoaDataFromBuff1(source.port, source.point, &analog) > 0)
-    takeEvent(server, binding, analog.fValue * source.factor, analog.SoaTime, now);
+    if (isNew(analog.SoaTime))
+      takeEvent(server, binding, analog.fValue * source.factor, analog.SoaTime, now);
 }
 
 void ServedPoints::scan(mms::Server& server, double now) {
+  queued_.clear();
   takeEvents(server, now);
   for (Binding& binding : bindings_) {
     const kit::Source source = sourceOf(binding);

@@ -2,6 +2,7 @@
 // their values there.
 #pragma once
 
+#include <set>
 #include <unordered_map>
 
 #include "driverkit/source.h"
@@ -61,6 +62,7 @@ class ServedPoints {
   std::unordered_multimap<const mms::Node*, std::size_t> byQuality_;
   std::map<std::pair<PNT_KIND, int>, std::size_t> byPoint_;
   std::map<const mms::Node*, int> controls_;
+  std::set<std::pair<const Binding*, std::int64_t>> queued_;  // this scan's events, by their times
 };
 
 }  // namespace iec61850

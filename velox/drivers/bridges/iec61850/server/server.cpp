@@ -76,7 +76,21 @@ class Station : public mms::Plant {
       points.scan(server, now_);
       done(result);
     };
-    writes.write(peer, leaves, scanned, now_);
+    const auto begin = [this, &peer, leaves, scanned] {
+      peer.association.open() ? writes.write(peer, leaves, scanned, now_)
+                              : scanned(mms::Access::kUnavailable);
+    };
+    // A point's value goes to the group in use, or together with the device's other words.
+    const bool bound = leaves.size() == 1 && points.bindingOf(*leaves[0].leaf) != nullptr;
+    if (!bound || !fetch(*leaves[0].leaf, begin)) begin();
+  }
+  bool fetch(mms::Node& node, const std::function<void()>& fetched) override {
+    if (!writes.planReads(node, now_)) return false;
+    writes.read([this, fetched](mms::Access) {
+      points.scan(server, now_);
+      fetched();
+    });
+    return true;
   }
   std::vector<std::string> relayedDevices() const override { return relay.devices(); }
   bool passOn(const std::shared_ptr<mms::Peer>& peer, const mms::Element& service,

@@ -1,9 +1,11 @@
 #include "drivers/bridges/iec61850/server/writes.h"
 
+#include <algorithm>
 #include <cmath>
 #include <set>
 
 #include "base/bytes.h"
+#include "drivers/bridges/iec61850/items.h"
 #include "point/pointimage.h"
 #include "records/state.h"
 #include "route/bysource.h"
@@ -24,7 +26,20 @@ enum Command {
   kSendCoefficients = 6,
   kSendConfiguration = 7,
   kReadSettings = 8,
+  kReadCoefficients = 9,
+  kReadConfiguration = 10,
 };
+
+// In seconds: how long what was asked stays good, and how long a client waits for it.
+constexpr double kFresh = 10, kReadPatience = 3;
+
+bool IsRead(int command) {
+  return command == kAskGroup || command == kReadCoefficients || command == kReadConfiguration;
+}
+
+bool InGroupControl(const mms::Node& leaf) {
+  return leaf.parent->name == "SGCB" && leaf.object() == nullptr;
+}
 
 // Settings that nobody has read stay unknown, and drivers don't send those.
 void BeginEditing(int port, int number) {
@@ -38,10 +53,12 @@ void BeginEditing(int port, int number) {
   }
 }
 
-void SetRaw(int port, int point, DWORD raw) {
+// A point doesn't follow its device within its dead band.
+bool ShowsWord(int port, int point, int word) {
   static thread_local AI_DEF record;
-  record.RawValue = raw;
-  SetPntMsgSilent(port, point, &record, PNT_AI, PNT_RAW_VALUE);
+  if (GetPntMsg(port, point, &record, PNT_AI, PNT_ALL) == 0) return false;
+  const float away = static_cast<std::int16_t>(record.RawValue - static_cast<DWORD>(word));
+  return away == 0 || std::abs(away * record.fFactor) < record.fAiDead;
 }
 
 }  // namespace
@@ -67,6 +84,17 @@ void ForgetWriteOperation(int port) {
     pending.m_iCmdFrom = pending.m_iWriteOperateCommand = 0;
     pending.m_pParamter = nullptr;
   }
+}
+
+Writes::Writes(int commid, const ServedPoints& points, mms::Server& server)
+    : commid_(commid), points_(points), server_(server), readers_(PortsOf("A101")) {}
+
+// A port has one edited group for all its devices. Filling it would spoil another block's edit.
+bool Writes::sharesEditedPort(const mms::Node* groups, int port) const {
+  return std::ranges::any_of(points_.bindings(), [&](const Binding& binding) {
+    return binding.groups != groups && editors_.contains(binding.groups) &&
+           points_.sourceOf(binding).port == port;
+  });
 }
 
 bool Writes::edits(const mms::Peer& peer, const mms::Node* groups) const {
@@ -110,6 +138,8 @@ Access Writes::planGroups(const mms::Peer& peer, mms::Node& leaf, int value) {
     if (value == 0) return Access::kDone;
     planForAll(groups, kReadSettings, value);
     if (planned_.empty()) return Access::kDenied;
+    for (const Operation& one : planned_)
+      if (sharesEditedPort(&groups, one.port)) return Access::kUnavailable;
     planShow(leaf, leaf.holding(value));
     editors_[&groups] = &peer;
     undo_ = [this, &groups] { editors_.erase(&groups); };
@@ -134,7 +164,8 @@ Access Writes::planSetting(const mms::Peer& peer, const Binding& binding, double
     planned_.push_back({.then = store});
     return Access::kDone;
   }
-  if (editors_.contains(binding.groups)) return Access::kUnavailable;
+  if (editors_.contains(binding.groups) || sharesEditedPort(binding.groups, source.port))
+    return Access::kUnavailable;
   const int group =
       binding.groups ? static_cast<int>(binding.groups->child("ActSG")->integer()) : 1;
   const std::string& device = binding.leaf->device().name;
@@ -146,7 +177,7 @@ Access Writes::planSetting(const mms::Peer& peer, const Binding& binding, double
   return Access::kDone;
 }
 
-// The device gets a word of 16 bits. Its driver may take that from the point, too.
+// The device gets a word of 16 bits. Its answer sets the point to what it has then.
 Access Writes::planAnalog(const Binding& binding, double value) {
   static thread_local AI_DEF record;
   const kit::Source source = points_.sourceOf(binding);
@@ -157,18 +188,22 @@ Access Writes::planAnalog(const Binding& binding, double value) {
     return Access::kWrongValue;
   const int raw = static_cast<int>(word), port = source.port, point = source.point;
   const std::string& device = binding.leaf->device().name;
-  planned_.push_back({port, kStoreWord, raw, point, device, [=, this, before = source.raw] {
-                        SetRaw(port, point, static_cast<DWORD>(raw));
-                        undo_ = [=] { SetRaw(port, point, before); };
-                      }});
+  // The driver would send a word that failed along with the next one.
+  const auto takeBack = [this, &binding, port, point, device] {
+    const auto own = static_cast<WORD>(points_.sourceOf(binding).raw);
+    PassWriteOperation(commid_, port, kStoreWord, own, point, device);
+    ForgetWriteOperation(port);
+  };
+  planned_.push_back(
+      {port, kStoreWord, raw, point, device, [this, takeBack] { undo_ = takeBack; }});
   const bool coefficient = binding.leaf->constraint() == "SP";
   planned_.push_back({port, coefficient ? kSendCoefficients : kSendConfiguration, raw, 0, device});
+  planned_.back().holds = [=] { return ShowsWord(port, point, raw); };
   return Access::kDone;
 }
 
 Access Writes::plan(const mms::Peer& peer, mms::Node& leaf, double value) {
-  if (leaf.parent->name == "SGCB" && leaf.object() == nullptr)
-    return planGroups(peer, leaf, SaturatedTo<int>(value));
+  if (InGroupControl(leaf)) return planGroups(peer, leaf, SaturatedTo<int>(value));
   const Binding* binding = points_.bindingOf(leaf);
   if (binding != nullptr && binding->kind == PNT_FIX) return planSetting(peer, *binding, value);
   if (binding != nullptr && binding->kind == PNT_AI && leaf.constraint() != "SE")
@@ -185,6 +220,44 @@ void Writes::write(const mms::Peer& peer, const std::vector<mms::Change>& leaves
   const auto value = leaves.size() == 1 ? mms::NumberOf(mms::Parse(leaves[0].value)) : std::nullopt;
   const Access planned = value ? plan(peer, *leaves[0].leaf, *value) : Access::kDenied;
   planned == Access::kDone ? go() : end(planned);
+}
+
+void Writes::planRead(const Binding& binding, int command) {
+  const int port = points_.sourceOf(binding).port;
+  const std::string& device = binding.leaf->device().name;
+  if (std::ranges::count(readers_, port) == 0) return;
+  double& asked = readAt_[{port, device, command}];
+  if (!mms::HasPassed(kFresh, asked, now_)) return;
+  asked = now_;
+  planned_.push_back({port, command, 0, 0, device});
+  if (command != kAskGroup) return;
+  planned_.back().then = [this, active = binding.groups->child("ActSG")] {
+    server_.update({{active, active->holding(told_)}}, now_);
+  };
+}
+
+bool Writes::planReads(mms::Node& node, double now) {
+  const std::string_view constraint = node.constraint();
+  const bool word = constraint == "SP" || constraint == "CF";
+  if (done_ || readers_.empty() || (!word && constraint != "SG")) return false;
+  now_ = now;
+  node.forEachLeaf([&](const mms::Node& leaf) {
+    const Binding* binding = points_.bindingOf(leaf);
+    if (leaf.name == "ActSG" && InGroupControl(leaf)) {
+      const auto first = std::ranges::find(points_.bindings(), leaf.parent, &Binding::groups);
+      if (first != points_.bindings().end()) binding = &*first;
+    }
+    if (binding != nullptr && binding->groups != nullptr)
+      planRead(*binding, kAskGroup);
+    else if (binding != nullptr && binding->kind == PNT_AI && word)
+      planRead(*binding, constraint == "SP" ? kReadCoefficients : kReadConfiguration);
+  });
+  return !planned_.empty();
+}
+
+void Writes::read(mms::Done<Access> done) {
+  done_ = std::move(done);
+  go();
 }
 
 // Up to the first operation that has to wait for its answer.
@@ -221,6 +294,7 @@ void Writes::hear(int command, int value, bool failed) {
   const int asked = planned_.empty() ? -1 : planned_.front().command;
   if (command == asked || (command == kSendCoefficients && asked == kSendConfiguration)) {
     answer_ = !failed;
+    told_ = value;
     return;
   }
   // A device tells its group by itself, and the answer doesn't say which device.
@@ -235,10 +309,14 @@ void Writes::hear(int command, int value, bool failed) {
 void Writes::tick(double now) {
   now_ = now;
   if (planned_.empty()) return;
-  const int timeOut = SioParam[planned_.front().port].m_psVelox->ProvWriteOperationMsg.m_iTimeOut;
+  const Operation& asked = planned_.front();
+  const double timeOut = IsRead(asked.command)
+                             ? kReadPatience
+                             : SioParam[asked.port].m_psVelox->ProvWriteOperationMsg.m_iTimeOut;
   if (!answer_ && !mms::HasPassed(timeOut, since_, now)) return;
-  if (!answer_.value_or(false)) return end(Access::kHardwareFault);
-  if (planned_.front().then) planned_.front().then();
+  if (!answer_.value_or(false) || (asked.holds && !asked.holds()))
+    return end(Access::kHardwareFault);
+  if (asked.then) asked.then();
   planned_.pop_front();
   go();
 }

@@ -8,6 +8,12 @@
 //     an analog under SP    4 and 6: a coefficient
 //     an analog under CF    4 and 7: a word of the device's configuration
 //
+// Before these are read or written, a driver that can is asked for what the device has now:
+//
+//     SGCB.ActSG, settings  3: the group in use
+//     an analog under SP    9: the coefficients
+//     an analog under CF    10: the configuration
+//
 // The client is answered when the devices have answered. One write is under way at a time.
 #pragma once
 
@@ -24,11 +30,13 @@ void ForgetWriteOperation(int port);
 
 class Writes {
  public:
-  Writes(int commid, const ServedPoints& points, mms::Server& server)
-      : commid_(commid), points_(points), server_(server) {}
+  Writes(int commid, const ServedPoints& points, mms::Server& server);
 
   void write(const mms::Peer& peer, const std::vector<mms::Change>& leaves,
              mms::Done<mms::Access> done, double now);
+  // False when there is nothing to ask for the node. Else read() must follow.
+  bool planReads(mms::Node& node, double now);
+  void read(mms::Done<mms::Access> done);
   void hear(int command, int value, bool failed);  // only notes it
   void tick(double now);
   void leave(const mms::Peer& peer);
@@ -40,15 +48,18 @@ class Writes {
     int command = 0, value = 0, point = 0;
     std::string device;
     std::function<void()> then;
+    std::function<bool()> holds;  // whether the device's answer is what was wanted
   };
 
   mms::Access plan(const mms::Peer& peer, mms::Node& leaf, double value);
   mms::Access planGroups(const mms::Peer& peer, mms::Node& leaf, int value);
   mms::Access planSetting(const mms::Peer& peer, const Binding& binding, double value);
   mms::Access planAnalog(const Binding& binding, double value);
+  void planRead(const Binding& binding, int command);
   void planForAll(const mms::Node& groups, int command, int group);
   void planShow(mms::Node& leaf, mms::Buffer value);
   bool edits(const mms::Peer& peer, const mms::Node* groups) const;
+  bool sharesEditedPort(const mms::Node* groups, int port) const;
   void go();
   void end(mms::Access result);
 
@@ -60,7 +71,10 @@ class Writes {
   mms::Done<mms::Access> done_;
   std::function<void()> undo_;
   std::optional<bool> answer_;
-  std::map<const mms::Node*, const mms::Peer*> editors_;  // by control blocks
+  int told_ = 0;              // the answer's value
+  std::vector<int> readers_;  // ports whose drivers answer 3, 9 and 10
+  std::map<std::tuple<int, std::string, int>, double> readAt_;  // by port, device and command
+  std::map<const mms::Node*, const mms::Peer*> editors_;        // by control blocks
 };
 
 }  // namespace iec61850
