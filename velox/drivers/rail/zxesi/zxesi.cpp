@@ -1,0 +1,296 @@
+// Two requests, each at its own period: for the states, and for the alarms of a window of time.
+// They are HTTP/1.0, so a service may close the connection behind every answer. Each is therefore
+// made only when its turn has come, and the window moves on only when its alarms have arrived.
+#include "drivers/rail/zxesi/zxesi.h"
+
+#include <cstdio>
+#include <optional>
+#include <vector>
+
+#include "base/json.h"
+#include "driverkit/block.h"
+#include "driverkit/format.h"
+#include "driverkit/frame.h"
+#include "driverkit/httpline.h"
+#include "driverkit/image.h"
+#include "driverkit/schedule.h"
+#include "driverkit/watch.h"
+#include "drivers/rail/railport.h"
+#include "drivers/rail/zxesi/texts.h"
+#include "port/portqueue.h"
+
+const char* const gpStrZXESIConfigInfo[17] = {"*******ZXESI规约开始*******",
+                                              "装置状态输入厂站端口号=0",
+                                              "装置状态输入厂站起始点号=0",
+                                              "离线重试时间=180",
+                                              "判断装置离线时间=30",
+                                              "初始化参数周期=300",
+                                              "数据上送周期=300",
+                                              "报警上送周期=60",
+                                              "主机域名=station.example.com",
+                                              "线路数量=1",
+                                              "第1台装置id=1",
+                                              "第1台装置name=",
+                                              "......",
+                                              "第n台装置线路号=n",
+                                              "第n台装置电压过高阀值=236",
+                                              "*******ZXESI规约结束*******",
+                                              ""};
+
+namespace {
+
+using namespace zxesi;
+
+enum Request : BYTE { kDeviceState = 1, kAlarmQuery = 2 };
+
+constexpr WORD kPause = 100;  // ms
+// After a long outage one answer holds all its alarms.
+constexpr std::size_t kLongestAnswer = std::size_t{4} << 20;
+constexpr kit::SenderRules kRules{.tag = 1, .shortest = 3, .countTimeouts = true};
+
+struct ZXESIALARM {
+  int deviceid = 0;
+  int alarmcode = 0;
+  bool operator==(const ZXESIALARM&) const = default;
+};
+
+struct Period {
+  double seconds = 0;
+  double last = 0;
+  bool due = false;
+
+  void check(double now) {
+    due = kit::Passed(now, last, seconds);
+    if (due) last = now;
+  }
+};
+
+struct ZXESIPORTDEF {
+  int stationid = 0;
+  std::string method, urlpath, alarmurlpath, m_szTemplateName;
+  int center_state_pos = 0;  // the first device's point
+  int center_state_point = 0;
+
+  bool hasTemplate = false;
+  rail::Table<ZXESIDEVDEF> devices;
+  rail::Table<ZXESIALARM> alarms;
+  int m_iStartPntNo = 0;  // of the alarms
+  int points = 0;         // of the sections read so far
+
+  Period states, query;
+  DAY_TIME startTime{};  // of the next window
+  // The end of the earliest window that waits for an answer: a late one may be for that.
+  std::optional<DAY_TIME> askedUntil;
+  int iSendCmdIdx = 0;  // the request that was sent last
+  double sentAt = 0;
+  kit::FirstPass firstPass;
+  kit::HttpLine line;
+};
+using Port = ZXESIPORTDEF;
+
+// Of a row that stands for `run` entries: fill(entry, how many came before it).
+template <class Entry, class Fill>
+void FillRun(rail::Table<Entry>& table, const kit::Block& block, int run, Fill&& fill) {
+  if (table.filled >= block.count) return;
+  for (unsigned i = 0; run > 0 && table.filled < table.count(); --run)
+    fill(table.rows[table.filled++], i++);
+}
+
+void ZXESIGetDeviceInfoData(Port& port, kit::Block& block, kit::Items row) {
+  const int first = row.next().digits();
+  const kit::Item run = row.next();
+  FillRun(port.devices, block, run.empty() ? 1 : run.digits(),
+          [&](ZXESIDEVDEF& device, unsigned i) { device.deviceid = static_cast<int>(first + i); });
+}
+
+void ZXESIGetInfoData(Port& port, kit::Block& block, kit::Items row) {
+  const int device = row.next().digits();
+  const int first = row.next().digits();
+  const kit::Item run = row.next();
+  FillRun(port.alarms, block, run.empty() ? 1 : run.digits(), [&](ZXESIALARM& alarm, unsigned i) {
+    alarm = {device, static_cast<int>(first + i)};
+  });
+}
+
+const kit::Section<Port> kSections[] = {
+    {"DEVICES", kit::Lines::kRuns, ZXESIGetDeviceInfoData,
+     [](Port& port, kit::Block& block) {
+       port.devices.open(block);
+       port.points += port.devices.count();
+     }},
+    {"ALARM", kit::Lines::kRuns, ZXESIGetInfoData,
+     [](Port& port, kit::Block& block) {
+       port.alarms.open(block);
+       port.m_iStartPntNo = port.points;
+       port.points += port.alarms.count();
+     }},
+};
+
+void InitJSONCommandBuffer(int commid, Port& port) {
+  port.startTime = kit::LocalNow();
+  port.center_state_point =
+      port.center_state_pos != 0 ? 0 : port.alarms.count() + port.devices.count() - 1;
+  ConsolePrint("centre statue point is %d\n", port.center_state_point);
+  ClearAllCmdFromPollCmdBuf(commid);
+}
+
+void QueueRequest(int commid, const Port& port, Request kind, const std::string& body) {
+  const bool get = port.method == "GET";
+  const std::string& path = kind == kDeviceState ? port.urlpath : port.alarmurlpath;
+  std::string text = (port.method.empty() ? "POST" : port.method) + " ";
+  for (const char c : (path.empty() ? "/" : path) + (get ? "?" + body : ""))
+    text += c == ' ' ? std::string_view("%20") : std::string_view(&c, 1);
+  text += " HTTP/1.0\r\nContent-Type: application/x-www-form-urlencoded\r\n";
+  text += get ? "\r\n" : kit::Format("Content-Length: %zu\r\n\r\n", body.size()) + body;
+  kit::Queue(commid, kit::kPoll, {kind}, kit::BytesOf(text), kPause);
+}
+
+void MakeZXESIDataPacket(int commid, const Port& port) {
+  QueueRequest(commid, port, kDeviceState, "seqNo=" + SequenceNumber(kit::LocalNow()));
+}
+
+void MakeZXESIAlarmQueryDataPacket(int commid, Port& port) {
+  const DAY_TIME now = kit::LocalNow();
+  QueueRequest(commid, port, kAlarmQuery,
+               kit::Format("seqNo=%s&stationId=%d&devId=&startTime=%s&endTime=%s",
+                           SequenceNumber(now).c_str(), port.stationid,
+                           kit::TimeText(port.startTime).c_str(), kit::TimeText(now).c_str()));
+  if (!port.askedUntil) port.askedUntil = now;
+}
+
+void FindNextZXESICommand(int commid, Port& port, double now) {
+  if (!kit::IsOpen(commid)) return;
+  if (!port.hasTemplate || GetFendTxdFlag() <= 0) return kit::FinishFirstPass(commid);
+  if (!CheckPollCmdBufEmpty(commid)) return;
+  port.firstPass.check(commid, 1, [&](int) { return port.iSendCmdIdx != 0; });
+  // A request right behind an answer would be lost with a connection that is about to close.
+  if (!kit::Passed(now, port.sentAt, SioParam[commid].m_psVelox->RetryTime)) return;
+  if (!port.query.due) {
+    port.states.check(now);
+    port.query.check(now);
+  }
+  if (std::exchange(port.states.due, false))
+    MakeZXESIDataPacket(commid, port);
+  else if (std::exchange(port.query.due, false))
+    MakeZXESIAlarmQueryDataPacket(commid, port);
+}
+
+// Services send numbers as texts, too.
+std::optional<int> NumberOf(JsonView object, std::string_view key) {
+  const JsonView value = object.exact(key);
+  if (const auto text = value.text()) return kit::Item{*text, true}.number();
+  return value.integer();
+}
+
+int FindDeviceByid(int deviceId, const Port& port) {
+  const auto& rows = port.devices.rows;
+  const auto found = std::ranges::find(rows, deviceId, &ZXESIDEVDEF::deviceid);
+  return found == rows.end() ? -1 : static_cast<int>(found - rows.begin());
+}
+
+void ZXESIPortDeviceDataProcess(int commid, const Port& port, JsonView answer) {
+  if (const int centre = NumberOf(answer, "center_state").value_or(-1); centre >= 0)
+    kit::WriteState(commid, port.center_state_point, centre == 1);
+  for (const JsonView element : answer.exact("device_state").items()) {
+    const auto id = NumberOf(element, "deviceId");
+    const auto state = NumberOf(element, "state");
+    if (!id || !state) continue;
+    if (const int index = FindDeviceByid(*id, port); index >= 0)
+      kit::WriteState(commid, port.center_state_pos + index, *state == 1);
+  }
+}
+
+// False for an answer that has no list of alarms.
+bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
+  const auto& known = port.alarms.rows;
+  for (const JsonView row : answer.exact("rows").items()) {
+    const auto station = NumberOf(row, "stationId");
+    const auto device = NumberOf(row, "devId");
+    const auto code = NumberOf(row, "alarmCode");
+    if (!station || !device || !code) continue;
+    const auto found = std::ranges::find(known, ZXESIALARM{*device, *code});
+    if (*station != port.stationid || found == known.end()) {
+      ConsolePrint("not according config(deviceid=%d alarmcode=%d)\n", *device, *code);
+      continue;
+    }
+    const int point =
+        port.m_iStartPntNo + static_cast<int>(found - known.begin()) + port.center_state_pos;
+    kit::WriteState(commid, point, 1);
+    kit::WriteEvent(commid, point, 1, kit::LocalNow());
+  }
+  return answer.exact("rows").isArray();
+}
+
+void ZXESIPortDataProcess(int commid, Port& port, const http::Message& response) {
+  const std::optional<DAY_TIME> until = std::exchange(port.askedUntil, std::nullopt);
+  if (port.iSendCmdIdx == 0) return;
+  if (!response.succeeded())
+    return ConsolePrint("WARN(%04d): commid_%02d the service answers with status %d.\n",
+                        ProcessId(), commid + 1, response.status);
+  const Json answer = Json::Parse(response.body);
+  if (!answer)
+    std::fprintf(stderr, "Error before: %.8192s\n", Json::Unreadable(response.body).c_str());
+  else if (port.iSendCmdIdx == kDeviceState)
+    ZXESIPortDeviceDataProcess(commid, port, answer);
+  else if (ZXESIPortAlarmDataProcess(commid, port, answer) && until)
+    port.startTime = *until;
+}
+
+}  // namespace
+
+void ZXESIReadProtocolConfig(int commid, char* configbuf, int len) {
+  Port* port = kit::NewBlock<Port>(commid);
+  if (port == nullptr) return;
+  kit::Items items = kit::Items::Protocol(configbuf, len);
+  const auto seconds = [&](double usual) {
+    const kit::Item item = items.next();
+    return item.empty() ? usual : item.decimal();
+  };
+  items.skip(5);  // status port and point, and three times: a service is never judged offline
+  port->stationid = items.next().number();
+  items.skip(1);  // the host's name, which no request carries
+  port->method = items.next().cut(4);
+  items.skip(2);  // nor a user's name and password
+  port->states.seconds = seconds(10);
+  port->urlpath = items.next().cut(253);
+  port->center_state_pos = std::min(items.next().number(), 0xFFFF);
+  port->query.seconds = seconds(20);
+  port->alarmurlpath = items.next().cut(64);
+  port->m_szTemplateName = items.next().cut(64);
+  port->line = {
+      commid,
+      {.kind = http::Kind::kResponses, .most = kLongestAnswer},
+      [=](const http::Message& response) { ZXESIPortDataProcess(commid, *port, response); }};
+}
+
+void ZXESIReadConfig(int commid) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  port->points = 0;
+  port->hasTemplate =
+      rail::ReadPortTemplate(commid, "ZXESI", port->m_szTemplateName, kSections, *port);
+  InitJSONCommandBuffer(commid, *port);
+}
+
+void ZXESIRecvData(int commid, unsigned char* buf, int len) {
+  if (Port* port = kit::BlockOf<Port>(commid)) port->line.receive(buf, len);
+}
+
+void ZXESITimer(int commid) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  const double now = TimeEx2();
+  port->line.tick(now);
+  if (port->line.takeEnded()) {
+    port->askedUntil.reset();
+    port->sentAt = 0;
+  }
+  if (!kit::Forwards(commid)) FindNextZXESICommand(commid, *port, now);
+  kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
+    port->iSendCmdIdx = command.tag[0];
+    port->sentAt = now;
+    line.bytes(command.frame);
+  });
+}
+
+void ZXESIExit(int commid) { kit::DeleteBlock<Port>(commid); }
