@@ -122,7 +122,8 @@ int SourceOfTemplate(const Port& port, int device) {
 void AddControls(Port& port, int device, bool copied) {
   std::vector<kit::ControlUnit> units = port.devices[device].map->controls;
   if (copied)
-    std::ranges::stable_partition(units, [](const kit::ControlUnit& u) { return u.device >= 0; });
+    std::stable_partition(units.begin(), units.end(),
+                          [](const kit::ControlUnit& u) { return u.device >= 0; });
   port.controls.add(device, units);
 }
 

@@ -2,6 +2,7 @@
 
 #include "drivers/building/members.h"
 
+// NOLINTBEGIN(bugprone-suspicious-missing-comma): lines are put together around the names
 // clang-format off
 #define ITEMS \
   BUILDING_HELP_ITEMS("", "装置数量,每个装置17项:", \
@@ -18,3 +19,4 @@ const char* const gpStrORVELConfigInfo[] = HELP("ORVEL");
 const char* const gpStrSHIMEILEConfigInfo[] = {
     "*******SHIMEILE规约开始*******", ITEMS, "*******SHIMEILE规约结束*******", ""};
 // clang-format on
+// NOLINTEND(bugprone-suspicious-missing-comma)
