@@ -1,0 +1,86 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <thread>
+
+#include "base/paths.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+#include "support/portbench.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Its server's address is one that TCP refuses to call, so that nothing leaves this machine.
+TEST(Xmlsw, TheDocumentHasARecordForEachPointThatThePortHas) {
+  setenv("TZ", "UTC0", 1);
+  tzset();
+  const fs::path home = fs::current_path();
+  PortBench bench{{BenchPort{.protocol = "bypass"},
+                   BenchPort{.protocol = "XMLSW",
+                             .settings = "0,0,,,a&b,<\"7,user,dev1,,1,1,codes,end",
+                             .forwarding = true,
+                             .analogs = 3,
+                             .digitals = 0,
+                             .counters = 0,
+                             .points = "1,1,10,2,1,99,,1",
+                             .link = "9642,255.255.255.255,1,0,0.0.0.0,0"}},
+                  {{"inf/codes.inf", "2,YC,\n,,70001,5,\n"}}};
+  fs::current_path(FilePath(paths::kAppFolder));
+  bench.setAnalog(0, 12.5f);
+  bench.setAnalog(1, -1);
+  bench.run(30ms);
+  for (int i = 0; i < 60000 && !fs::exists("TVR_6042.xml"); ++i) std::this_thread::sleep_for(1ms);
+  std::ifstream file("TVR_6042.xml");
+  const std::string end = "\tSamplingTime=\"2024-03-01 08:00:00\"\t/>\n";
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}),
+            "<?xml version='1.0' encoding=\"GB2312\"?>\n"
+            "<EMSiteData\tEMGUID=\"a&amp;b\"\tSiteId=\"&lt;&quot;7\""
+            "\txmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n"
+            "\t<UploadData>\n"
+            "\t\t<EMDataRecord\tCode=\"70001\"\tValue=\"12.500000\"\tStatus=\"1\"" +
+                end + "\t\t<EMDataRecord\tCode=\"70002\"\tValue=\"-1.000000\"\tStatus=\"1\"" + end +
+                "\t\t<EMDataRecord\tCode=\"0\"\tValue=\"0.000000\"\tStatus=\"0\"" + end +
+                "\t</UploadData>\n</EMSiteData>\n");
+  fs::current_path(home);
+}
+
+const std::string kEmptyFrame = "68 68 16 16 00 00 00 00 FF FF 55 AA 55 AA";
+const BenchPort kCollecting{.protocol = "XMLSW", .settings = "0,0,,,,,,,,1,1,,end", .retry = 1};
+
+TEST(Xmlsw, CountsWhatItsLineBrings) {
+  const std::string digits = "68 68 16 16 09 00 00 00 31 32 33 34 35 36 37 38 39 ";
+  const struct {
+    std::string bytes;
+    std::array<int, 3> soundErrorsLost;
+  } cases[] = {
+      {kEmptyFrame, {1, 0, 0}},
+      {"01 68 " + digits + "37 4B 55 AA 55 AA", {1, 2, 0}},
+      {digits + "4B 37 55 AA 55 AA", {0, 23, 1}},
+      {digits + "37 4B 55 AA 55 AB " + kEmptyFrame, {1, 23, 0}},
+      {"68 68 16 16 FF FF FF FF " + kEmptyFrame, {1, 8, 0}},
+      {ToHex(std::vector<BYTE>(700).data(), 700), {0, 601, 0}},
+  };
+  for (const auto& c : cases) {
+    PortBench port{{kCollecting}};
+    for (const BYTE byte : FromHex(c.bytes)) port.receive(std::vector{byte});
+    const std::array books{SioParam[0].m_psVelox->RevCmdFlag != 0 ? 1 : 0,
+                           static_cast<int>(SioParam[0].ErrMsgNum),
+                           static_cast<int>(SioParam[0].LostSyncCnt)};
+    EXPECT_EQ(books, c.soundErrorsLost) << c.bytes;
+  }
+}
+
+TEST(Xmlsw, RepeatsAQueuedCommandUntilAFrameAnswersIt) {
+  PortBench port{{kCollecting}};
+  port.run(30ms);
+  for (const char* command : {"\x01", "\x02"}) PutPollCmdToBuf(0, 0, 0, command, 1, 0);
+  port.run(2500ms);
+  EXPECT_EQ(port.sent(), "01 | 01 | 02");
+  port.receive(kEmptyFrame);
+  port.run(3s);
+  EXPECT_EQ(port.sent(), "");
+}
+
+}  // namespace
