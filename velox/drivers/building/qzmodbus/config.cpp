@@ -8,6 +8,7 @@
 #include "drivers/building/qzmodbus/site.h"
 #include "records/state.h"
 
+// NOLINTBEGIN(bugprone-suspicious-missing-comma): lines are put together around the names
 // clang-format off
 const char* const gpStrQzModbusConfigInfo[] = {
     "*******QZMODBUS规约开始*******",
@@ -17,6 +18,7 @@ const char* const gpStrQzModbusConfigInfo[] = {
     "*******QZMODBUS规约结束*******",
     ""};
 // clang-format on
+// NOLINTEND(bugprone-suspicious-missing-comma)
 
 namespace qzmodbus {
 namespace {
