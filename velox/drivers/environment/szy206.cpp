@@ -1,0 +1,320 @@
+// A collecting port asks all its stations for their present values whenever a command falls due,
+// and keeps the first value of each answer. A forwarding port reports its analogs every ten seconds
+// and answers nothing.
+//
+//     68  L  68  control  A1 ... A5  AFN  data  CRC  16
+#include "drivers/environment/szy206.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <vector>
+
+#include "base/charset.h"
+#include "base/debugtext.h"
+#include "base/xtime.h"
+#include "driverkit/checksum.h"
+#include "driverkit/finder.h"
+#include "driverkit/frame.h"
+#include "driverkit/image.h"
+#include "driverkit/refusal.h"
+#include "driverkit/schedule.h"
+#include "driverkit/source.h"
+#include "drivers/environment/bcd.h"
+#include "drivers/environment/presence.h"
+#include "port/portqueue.h"
+
+const char* const gpStrSZY206ConfigInfo[1] = {""};
+
+namespace {
+
+constexpr BYTE kStart = 0x68, kEnd = 0x16;
+constexpr BYTE kAsks = 0x01, kReports = 0xB3;              // control bytes
+constexpr BYTE kPresentValues = 0xB0, kSelfReport = 0xC0;  // function codes
+constexpr std::size_t kControlAt = 3, kAddressAt = 4, kFunctionAt = 9, kDataAt = 10;
+constexpr int kHead = 7;    // of L: control byte, address and function code
+constexpr int kAround = 5;  // the bytes that L doesn't count
+constexpr std::size_t kLongestFrame = 198;
+constexpr int kValueBytes = 5;
+constexpr int kMostReported = 47;  // more don't fit L
+constexpr double dSenddatacycle = 10;
+constexpr WORD kReportPause = 1000;
+
+// A command's code is its number less one.
+constexpr int kHighestCommand = 16;
+constexpr int kMostCommands = 29;  // of a port
+constexpr int kStoredCode = 3, kCountersCode = 15, kRefusedCode = -1;
+
+constexpr std::array<std::string_view, 4> kBlockNames = {"YC", "YCALARM", "YXALARM", "YMALARM"};
+
+struct PointBlock {
+  int m_iStnNo = 0;
+  std::int64_t m_iStartPntNo = 0;
+  int m_iPntNum = 0;
+};
+using PointBlocks = std::array<PointBlock, kBlockNames.size()>;
+
+struct Szy206CMDDEF {
+  int code = 0;
+  kit::Period period;
+};
+
+struct Szy206DEVDEF {
+  std::array<BYTE, 5> bcd_addr{};
+  std::string cDevType;
+  int iAvailPiNum = 0;
+  std::vector<Szy206CMDDEF> commands;
+  int CurCmdIdx = 0;
+  int AiCmdNum = 0;
+  PointBlocks blocks;  // what its template says; values are stored by its commands alone
+};
+
+struct Szy206PORTDEF {
+  kit::StatusPoints status;
+  std::vector<Szy206DEVDEF> devices;
+  int CurPmiIdx = 0;
+  double dSendcycle = 0;
+  kit::FrameFinder finder{kLongestFrame};
+  int asked = -1;
+
+  int count() const { return static_cast<int>(devices.size()); }
+  // The first station with the address of this frame, or -1.
+  int find(kit::Bytes frame) const {
+    const auto found = std::ranges::find_if(devices, [&](const Szy206DEVDEF& device) {
+      return std::ranges::equal(device.bcd_addr, frame.subspan(kAddressAt, device.bcd_addr.size()));
+    });
+    return found == devices.end() ? -1 : static_cast<int>(found - devices.begin());
+  }
+};
+using Port = Szy206PORTDEF;
+
+void Szy206LongToBCDAddr(std::string_view text, std::span<BYTE> address) {
+  text = kit::Trimmed(text);
+  if (text.starts_with('-')) text.remove_prefix(1);
+  ByteWriter digits(address);
+  kit::PutBcd(digits, std::strtoull(std::string(text).c_str(), nullptr, 10), 5, false);
+}
+
+// False when a number below 1 has ended the text. One pair stands there even for no commands.
+bool ReadCommands(int commid, kit::Items& items, int& room, Szy206DEVDEF& device) {
+  const int pairs = std::max(items.next().number(), 0);
+  if (pairs > room)
+    ConsolePrint("WARN(%04d): commid_%02d serves its first %d commands.\n", ProcessId(), commid + 1,
+                 kMostCommands);
+  const int kept = std::min(pairs, room);
+  room -= kept;
+  device.commands.resize(kept);
+  for (int i = 0; i < std::max(pairs, 1); ++i) {
+    const int number = items.next().number();
+    if (number < 1) return false;
+    const auto ticks =
+        static_cast<DWORD>(std::max(environment::TicksOf(items.next().decimal()), 0));
+    if (i >= kept) continue;
+    if (number <= kHighestCommand) {
+      device.commands[i] = {number - 1, {ticks}};
+      continue;
+    }
+    device.commands[i].code = kRefusedCode;
+    ConsolePrint("WARN(%04d): commid_%02d command number %d is refused, the highest is %d.\n",
+                 ProcessId(), commid + 1, number, kHighestCommand);
+  }
+  return true;
+}
+
+PointBlocks ReadBlocks(int commid, const std::string& type) {
+  PointBlocks blocks;
+  const auto lines = kit::TemplateLines(commid, "inf/" + type + ".inf");
+  if (!lines) return blocks;
+  int count = 0;
+  for (const std::string& line : *lines) {
+    if (ToUtf8(line).find("设备描述") != line.npos) continue;
+    kit::Items items(line);
+    const kit::Item number = items.next(), name = items.next();
+    if (!number.empty() && !number.last) count = number.digits();
+    const auto* kind = std::ranges::find(kBlockNames, name.text);
+    if (kind != kBlockNames.end() && !name.last)
+      blocks[kind - kBlockNames.begin()] = {.m_iStnNo = commid + 1, .m_iPntNum = count};
+  }
+  return blocks;
+}
+
+void Szy206ReCalcDevDataPntStart(Port& port) {
+  std::int64_t next = 0;
+  for (Szy206DEVDEF& device : port.devices)
+    for (PointBlock& block : device.blocks)
+      if (block.m_iPntNum > 0) block.m_iStartPntNo = std::exchange(next, next + block.m_iPntNum);
+}
+
+int LengthOf(kit::Bytes held) {
+  if (held[0] != kStart) return kit::kNoStart;
+  if (held.size() < 3) return kit::kMore;
+  return held[2] == kStart && held[1] >= kHead ? held[1] + kAround : kit::kNoStart;
+}
+
+kit::Check Judge(kit::Bytes frame) {
+  return kit::Judged(kit::CalSzy206Lpc(frame.subspan(kControlAt, frame[1])) ==
+                     frame[frame.size() - 2]);
+}
+
+// Our own request, on a line that gives back what is sent.
+bool IsEcho(kit::Bytes frame) {
+  return frame[1] == kHead && frame[kControlAt] == kAsks && frame[kFunctionAt] == kPresentValues;
+}
+
+void Szy206ProcessData(int commid, const Port& port, kit::Bytes frame) {
+  const int k = port.find(frame);
+  if (k < 0) return;
+  if (k == port.asked) kit::Answered(commid);
+  port.status.show(k, true);
+  const BYTE function = frame[kFunctionAt];
+  if (frame[1] < kHead + kValueBytes || (function != kPresentValues && function != kSelfReport))
+    return;
+  const Szy206DEVDEF& device = port.devices[k];
+  const auto command = std::ranges::find(device.commands, kStoredCode, &Szy206CMDDEF::code);
+  if (command == device.commands.end()) return;
+  BYTE digits[kValueBytes];
+  std::copy_n(frame.begin() + kDataAt, kValueBytes, digits);
+  digits[kValueBytes - 1] &= 0x0F;
+  const int point = k * device.AiCmdNum + static_cast<int>(command - device.commands.begin());
+  kit::WriteValue(commid, PNT_AI, point,
+                  static_cast<float>(static_cast<double>(kit::FromBcd(digits, false)) / 1000));
+}
+
+void QueueFrame(int commid, kit::Buffer buffer, BYTE control, const Szy206DEVDEF& device,
+                BYTE function, kit::Bytes data = {}, WORD pause = 0) {
+  kit::Frame frame;
+  frame.u8(kStart).u8(static_cast<BYTE>(kHead + data.size())).u8(kStart);
+  frame.u8(control).bytes(device.bcd_addr).u8(function).bytes(data);
+  frame.u8(kit::CalSzy206Lpc(frame.all().subspan(kControlAt))).u8(kEnd);
+  kit::Queue(commid, buffer, {}, frame.all(), pause);
+}
+
+// Commands behind one that is due don't count this tick.
+void FindNextSzy206Command(int commid, Port& port) {
+  const bool idle = CheckPollCmdBufEmpty(commid);
+  bool asks = false;
+  for (int i = 1; i <= port.count(); ++i) {
+    const int k = (port.CurPmiIdx + i) % port.count();
+    Szy206DEVDEF& device = port.devices[k];
+    const int commands = static_cast<int>(device.commands.size());
+    for (int j = 1; j <= commands; ++j) {
+      const int c = (device.CurCmdIdx + j) % commands;
+      kit::Period& period = device.commands[c].period;
+      asks = asks || period.ticks != 0;
+      period.count();
+      if (!period.due()) continue;
+      if (!idle) return;
+      port.CurPmiIdx = k;
+      device.CurCmdIdx = c;
+      period.restart();
+      for (const Szy206DEVDEF& each : port.devices)
+        QueueFrame(commid, kit::kPoll, kAsks, each, kPresentValues);
+      return;
+    }
+  }
+  if (!asks) kit::FinishFirstPass(commid);
+}
+
+// Flows and totals take turns: three decimal places, then none.
+void MakeProvSzy206Command(int commid, const Szy206DEVDEF& device) {
+  kit::Frame data;
+  for (int i = 0; i < std::min(kit::ServedCount(commid, PNT_AI), kMostReported); ++i) {
+    const float value = kit::SourceOf(commid, PNT_AI, i).value;
+    kit::PutBcd(data, environment::DigitsOf(value, i % 2 == 0 ? 3 : 0, 2 * kValueBytes),
+                kValueBytes, false);
+  }
+  data.fill(0, 4);  // alarms and states
+  const DAY_TIME time = kit::LocalNow();
+  for (const int part : {+time.Sec, +time.Min, +time.Hour, +time.Day, 0})
+    kit::PutBcd(data, part, 1);
+  QueueFrame(commid, kit::kAtOnce, kReports, device, kSelfReport, data.all(), kReportPause);
+}
+
+void FindNextProvSzy206Command(int commid, Port& port, double now) {
+  if (port.devices.empty() || GetFendTxdFlag() <= 0 || !CheckPollCmdBufEmpty(commid) ||
+      !kit::Passed(now, port.dSendcycle, dSenddatacycle))
+    return;
+  port.dSendcycle = now;
+  MakeProvSzy206Command(commid, port.devices[0]);
+}
+
+}  // namespace
+
+void Szy206ReadProtocolConfig(int commid, char* configbuf, int len) {
+  Port* port = kit::NewBlock<Port>(commid);
+  if (port == nullptr) return;
+  kit::Items items = kit::Items::Protocol(configbuf, len);
+  port->status = kit::StatusPoints::Read(items);
+  port->devices.resize(kit::DeviceCount(commid, items.next()));
+  int room = kMostCommands;
+  for (Szy206DEVDEF& device : port->devices) {
+    Szy206LongToBCDAddr(items.next().text, device.bcd_addr);
+    device.cDevType = items.next().cut(19);
+    items.skip(2);  // a meter's type, and whether reports are acknowledged: not used
+    device.iAvailPiNum = std::clamp(items.next().number(), 0, 5);
+    if (!ReadCommands(commid, items, room, device)) return;
+    items.skip(1);  // a template's name: the type names it
+  }
+}
+
+void Szy206ReadConfig(int commid) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr || port->devices.empty()) return;
+  const PointBlocks blocks = ReadBlocks(commid, port->devices[0].cDevType);
+  for (Szy206DEVDEF& device : port->devices) {
+    device.blocks = blocks;
+    device.AiCmdNum = 0;
+    for (const Szy206CMDDEF& command : device.commands)
+      device.AiCmdNum += command.code == kCountersCode ? device.iAvailPiNum : 1;
+  }
+  Szy206ReCalcDevDataPntStart(*port);
+  if (kit::ServedCount(commid, PNT_AI) > kMostReported)
+    ConsolePrint("WARN(%04d): commid_%02d reports its first %d analogs.\n", ProcessId(), commid + 1,
+                 kMostReported);
+}
+
+void Szy206RecvData(int commid, unsigned char* buf, int len) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  const auto show = [&](kit::Bytes frame) {
+    WatchDataPutDispBuf(commid, kWatchReceived, frame.data(), static_cast<int>(frame.size()));
+  };
+  const auto use = [&](kit::Bytes frame) {
+    if (kit::Forwards(commid)) return kit::CountGoodFrame(commid, frame);
+    if (IsEcho(frame)) return show(frame);
+    kit::CountGoodFrame(commid, frame);
+    Szy206ProcessData(commid, *port, frame);
+  };
+  port->finder.forgetEnded(commid);
+  port->finder.feed(buf, len, LengthOf, Judge, use, [&](kit::Bytes frame) {
+    show(frame);
+    kit::CountBadFrame(commid, static_cast<int>(frame.size()));
+  });
+  if (!port->finder.noise().empty()) show(port->finder.noise());
+}
+
+void Szy206Timer(int commid) {
+  static constexpr kit::SenderRules kRules{.shortest = kHead + kAround};
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  port->finder.forgetEnded(commid);
+  if (!kit::IsOpen(commid)) return;
+  const double now = TimeEx2();
+  if (kit::Forwards(commid)) {
+    FindNextProvSzy206Command(commid, *port, now);
+  } else {
+    if (port->asked >= 0 && CheckPollCmdBufEmpty(commid)) kit::FinishFirstPass(commid);
+    FindNextSzy206Command(commid, *port);
+  }
+  kit::SendNext(commid, now, kRules, [&](const kit::Command& command, ByteWriter& line) {
+    port->finder.reset();
+    port->asked = port->find(command.frame);
+    line.bytes(command.frame);
+  });
+}
+
+void Szy206YkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
+void Szy206SendSystemTime(int) {}
+void Szy206Exit(int commid) { kit::DeleteBlock<Port>(commid); }

@@ -1,0 +1,295 @@
+// The peer registers with a client id and keeps the link with heartbeats. From then on each
+// detector of each loop is polled in turn, one a second, and nothing waits for an answer: the peer
+// sends a detector's six values one by one. Numbers have their low byte first.
+//
+//     98 98  type  length  payload
+#include "drivers/environment/wefps.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/debugtext.h"
+#include "base/xtime.h"
+#include "driverkit/finder.h"
+#include "driverkit/frame.h"
+#include "driverkit/image.h"
+#include "driverkit/refusal.h"
+#include "driverkit/schedule.h"
+#include "drivers/environment/presence.h"
+#include "drivers/environment/statushelp.h"
+#include "port/netport.h"
+#include "port/portqueue.h"
+
+// clang-format off
+const char* const gpStrWEFPSConfigInfo[29] = {
+  "*******WEFPS规约开始*******",
+  ENVIRONMENT_STATUS_HELP,
+  " 离线重试时间=30.0", " 源地址=1", " 装置数量=n",
+  " 装置1回路地址=1", " 装置1探测器数量=1", " 装置1探测器地址=1", " 装置1回路类型=1",
+  " 装置1数据类型=1", " 装置1设备类型=1", " 装置1设备类别=1", " 装置1遥测数量=1", " 装置1遥信数量=1",
+  " ... ...",
+  " 装置n回路地址=1", " 装置1探测器数量=1", " 装置n探测器地址=1", " 装置n回路类型=1",
+  " 装置n数据类型=1", " 装置n设备类型=1", " 装置n设备类别=1", " 装置n遥测数量=1", " 装置n遥信数量=1",
+  "*******WEFPS规约结束*******",
+  ""};
+// clang-format on
+
+namespace {
+
+using environment::Presence;
+
+enum Type : WORD { kPoll = 3, kData = 4, kHeartbeat = 7, kHeartbeatEnd = 8, kRegistration = 10 };
+
+constexpr BYTE kStart = 0x98;
+constexpr std::size_t kHead = 6, kIdBytes = 40, kLongestFrame = 2048;
+constexpr std::size_t kErrorAt = 46, kLoopAt = 50, kDetectorAt = 52, kTidAt = 54, kValueAt = 58,
+                      kIndexAt = 62;
+constexpr std::size_t kPolledLoopAt = 54;
+constexpr int kDetectorPoints = 6;
+constexpr std::size_t kMostDetectors = 256;
+constexpr std::size_t kMostQueued = 200;  // polls, so that heartbeats' answers have room too
+constexpr WORD kPollPause = 1000, kHeartbeatPause = 50;
+constexpr double kQuiet = 0.5;  // seconds after which the rest of a frame won't come
+
+struct Detector {
+  BYTE m_iTIDNo = 0;
+  BYTE m_iJIDNo = 0;
+};
+
+struct WEFPSDEVDEF {
+  WORD m_iloopID = 0;
+  std::vector<Detector> detectors;
+  // Polls carry no more of these.
+  BYTE m_iloopType = 0, m_idataType = 0, m_idevType = 0, m_idevLevel = 0;
+  std::vector<BYTE> extra;  // behind the polls of data type 0
+  int m_iAiBeginPntNo = 0;
+  Presence presence;
+};
+
+struct WEFPSPORTDEF {
+  kit::StatusPoints status;
+  int m_iRetryTimeOffline = 0;
+  std::vector<WEFPSDEVDEF> devices;
+
+  bool m_bLinkOk = false;
+  std::vector<BYTE> m_u8ClientId;
+  kit::Rotation turns;
+  std::size_t nextDetector = 0;  // of a loop whose polls didn't all fit
+  kit::FirstPass firstPass;
+  kit::FrameFinder finder{kLongestFrame};
+  double heard = 0;
+
+  int count() const { return static_cast<int>(devices.size()); }
+  int find(WORD loop) const {
+    const auto found = std::ranges::find(devices, loop, &WEFPSDEVDEF::m_iloopID);
+    return found == devices.end() ? -1 : static_cast<int>(found - devices.begin());
+  }
+};
+using Port = WEFPSPORTDEF;
+
+WORD WordAt(kit::Bytes frame, std::size_t at) {
+  ByteReader in(frame);
+  in.skip(at);
+  return in.u16le();
+}
+
+// Gives the number of its analogs.
+int ReadDevice(int commid, kit::Items& items, WEFPSDEVDEF& device) {
+  const auto word = [&] { return static_cast<WORD>(items.next().number()); };
+  const auto byte = [&] { return static_cast<BYTE>(word()); };
+  const auto atLeastOne = [&] { return items.more() ? std::max<WORD>(word(), 1) : WORD{0}; };
+  device.m_iloopID = atLeastOne();
+  device.detectors.resize(atLeastOne());
+  for (Detector& detector : device.detectors) detector = {byte(), byte()};
+  if (device.detectors.size() > kMostDetectors) {
+    ConsolePrint("WARN(%04d): commid_%02d serves the first %zu detectors of loop %d.\n",
+                 ProcessId(), commid + 1, kMostDetectors, device.m_iloopID);
+    device.detectors.resize(kMostDetectors);
+  }
+  const WORD loopType = word(), dataType = word();
+  device.m_iloopType = static_cast<BYTE>(loopType);
+  device.m_idataType = static_cast<BYTE>(dataType);
+  if (dataType == 0)
+    device.extra =
+        loopType != 0 ? std::vector<BYTE>{0x0A, 0, 0, 0} : std::vector<BYTE>{0x15, 0, 1, 0};
+  device.m_idevType = byte();
+  device.m_idevLevel = byte();
+  const int analogs = word();
+  items.skip(2);                      // its digitals and counters: no frame fills them
+  items.skip(items.next().number());  // the numbers of its controls: none is sent
+  return analogs;
+}
+
+// A third 98h shows that the first was noise.
+int LengthOf(kit::Bytes held) {
+  if (held[0] != kStart || (held.size() > 1 && held[1] != kStart) ||
+      (held.size() > 2 && held[2] == kStart))
+    return kit::kNoStart;
+  return held.size() < kHead ? kit::kMore : static_cast<int>(kHead) + WordAt(held, 4);
+}
+
+void WEFPSHeartDataProcess(int commid) {
+  for (const Type type : {kHeartbeat, kHeartbeatEnd}) {
+    kit::Frame frame;
+    frame.fill(kStart, 2).u16le(type).u16le(0);
+    kit::Queue(commid, kit::kAtOnce, {}, frame.all(), kHeartbeatPause);
+  }
+}
+
+void WEFPSRegisterDataProcess(Port& port, kit::Bytes id) {
+  id = id.first(std::min(id.size(), kIdBytes));
+  port.m_u8ClientId.assign(id.begin(), std::ranges::find(id, 0));
+  port.m_bLinkOk = true;
+}
+
+void WEFPSAiDataProcess(int commid, const WEFPSDEVDEF& device, kit::Bytes frame) {
+  DebugPrint("WEFPSAiDataProcess start ...");
+  const int index = WordAt(frame, kIndexAt);
+  if (frame.size() < kIndexAt + 2 || index >= kDetectorPoints) return;
+  const auto found = std::ranges::find_if(device.detectors, [&](const Detector& detector) {
+    return detector.m_iTIDNo == WordAt(frame, kTidAt) &&
+           detector.m_iJIDNo == WordAt(frame, kDetectorAt);
+  });
+  if (found == device.detectors.end()) return;
+  const int k = static_cast<int>(found - device.detectors.begin());
+  kit::WriteRaw(commid, PNT_AI, device.m_iAiBeginPntNo + kDetectorPoints * k + index,
+                WordAt(frame, kValueAt));
+}
+
+void WEFPSPortDataProcess(int commid, Port& port, kit::Bytes frame) {
+  const WORD type = WordAt(frame, 2);
+  if (frame.size() == kHead) {
+    if (type == kHeartbeat) WEFPSHeartDataProcess(commid);
+    return;
+  }
+  if (type == kRegistration) return WEFPSRegisterDataProcess(port, frame.subspan(kHead));
+  if (frame.size() < kLoopAt + 2 || WordAt(frame, kErrorAt) != 0) return;
+  const int i = port.find(WordAt(frame, kLoopAt));
+  if (i < 0) return;
+  port.status.show(i, true);
+  port.devices[i].presence.become(Presence::kOnline);
+  if (type == kData)
+    WEFPSAiDataProcess(commid, port.devices[i], frame);
+  else if (type > 2)
+    DebugPrint("Erro Type !!!");
+}
+
+void MakeWEFPSPollCommand(int commid, const Port& port, const WEFPSDEVDEF& device,
+                          const Detector& detector) {
+  kit::Frame frame;
+  frame.fill(kStart, 2).u16le(kPoll).u16le(static_cast<WORD>(54 + device.extra.size()));
+  frame.bytes(port.m_u8ClientId).fill(0, kIdBytes - port.m_u8ClientId.size());
+  for (const BYTE field :
+       {device.m_idevLevel, device.m_idevType, device.m_idataType, device.m_iloopType,
+        static_cast<BYTE>(device.m_iloopID), detector.m_iJIDNo, detector.m_iTIDNo})
+    frame.u16le(field);
+  frame.bytes(device.extra);
+  kit::Queue(commid, kit::kAtOnce, {}, frame.all(), kPollPause);
+}
+
+void PollLoop(int commid, Port& port, int i) {
+  const WEFPSDEVDEF& device = port.devices[i];
+  const std::size_t first = std::exchange(port.nextDetector, 0);
+  const std::size_t end = std::min(first + kMostQueued, device.detectors.size());
+  for (std::size_t k = first; k < end; ++k)
+    MakeWEFPSPollCommand(commid, port, device, device.detectors[k]);
+  if (end == device.detectors.size()) return;
+  port.nextDetector = end;
+  port.turns.hold(i);
+}
+
+void FindNextWEFPSCommand(int commid, Port& port) {
+  if (GetFendTxdFlag() <= 0) {
+    for (WEFPSDEVDEF& device : port.devices) device.presence.become(Presence::kUnheard);
+    return kit::FinishFirstPass(commid);
+  }
+  if (!CheckPollCmdBufEmpty(commid)) {
+    for (WEFPSDEVDEF& device : port.devices) device.presence.rest(port.m_iRetryTimeOffline);
+    return;
+  }
+  port.firstPass.check(commid, port.count(), [](int) { return false; });
+  port.turns.turn(port.count(), [&](int i) {
+    Presence& presence = port.devices[i].presence;
+    presence.rest(port.m_iRetryTimeOffline);
+    if (presence.offline()) return false;
+    if (port.m_bLinkOk) PollLoop(commid, port, i);
+    port.firstPass.pass(i);
+    return true;
+  });
+}
+
+// Only a poll that awaits its answer can be lost, and the scheduler's don't.
+void TakeOffline(int commid, Port& port, const kit::Command& lost) {
+  const int i = port.find(WordAt(lost.frame, kPolledLoopAt));
+  if (i < 0 || !port.status.used()) return;
+  WEFPSDEVDEF& device = port.devices[i];
+  device.presence.become(Presence::kOffline);
+  port.status.show(i, false);
+  kit::MarkInvalid(commid, PNT_AI, device.m_iAiBeginPntNo,
+                   kDetectorPoints * static_cast<int>(device.detectors.size()));
+}
+
+}  // namespace
+
+void WEFPSReadProtocolConfig(int commid, char* configbuf, int len) {
+  Port* port = kit::NewBlock<Port>(commid);
+  if (port == nullptr) return;
+  kit::Items items = kit::Items::Protocol(configbuf, len);
+  port->status = kit::StatusPoints::Read(items);
+  items.skip(1);  // our own address: no frame has one
+  port->m_iRetryTimeOffline = environment::RestTicks(items.next());
+  port->devices.resize(kit::DeviceCount(commid, items.next()));
+  int analogs = 0;
+  for (WEFPSDEVDEF& device : port->devices) {
+    device.m_iAiBeginPntNo = analogs;
+    analogs += ReadDevice(commid, items, device);
+  }
+}
+
+void WEFPSReadConfig(int) {}  // a new block knows no peer yet
+
+void WEFPSRecvData(int commid, unsigned char* buf, int len) {
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  port->heard = TimeEx2();
+  port->finder.forgetEnded(commid);
+  const auto use = [&](kit::Bytes frame) {
+    kit::CountGoodFrame(commid, frame);
+    WEFPSPortDataProcess(commid, *port, frame);
+    kit::Answered(commid);
+  };
+  port->finder.feed(
+      buf, len, LengthOf, [](kit::Bytes) { return kit::Check::kUnchecked; }, use,
+      [](kit::Bytes) {});
+  const int noise = static_cast<int>(port->finder.noise().size());
+  if (noise == 0) return;
+  WatchDataPutDispBuf(commid, kWatchReceived, port->finder.noise().data(), noise);
+  SioParam[commid].ErrMsgNum = SioParam[commid].ErrMsgNum + noise;
+}
+
+void WEFPSTimer(int commid) {
+  static constexpr kit::SenderRules kRules{.countTimeouts = true};
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  port->finder.forgetEnded(commid);
+  if (!kit::Forwards(commid) && kit::IsOpen(commid)) FindNextWEFPSCommand(commid, *port);
+  const double now = TimeEx2();
+  const auto wrap = [&](const kit::Command& command, ByteWriter& line) {
+    // Frames come unasked and have no check: only a silence shows that one was cut.
+    if (kit::Passed(now, port->heard, kQuiet)) port->finder.reset();
+    line.bytes(command.frame);
+  };
+  kit::SendNext(commid, now, kRules, wrap,
+                [&](const kit::Command& lost) { TakeOffline(commid, *port, lost); });
+}
+
+void WEFPSYkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
+void WEFPSSendSystemTime(int) {}
+void WEFPSExit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+void WEFPSCloseConnect(int commid) {
+  ConsolePrint("端口%d WEFPS关闭Tcp通讯\n", commid + 1);
+  CloseNetPort(commid, 0, 0, 0, "wefps", __LINE__);
+}
