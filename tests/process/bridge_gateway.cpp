@@ -1,4 +1,5 @@
 // The gateway with a row of a test's own: DEMO1 is the bridge for bytes.
+#include <algorithm>
 #include <cstdio>
 
 #include "base/lock.h"
