@@ -123,11 +123,10 @@ void MakeDoorConPollCommand(int commid, Device& device) {
 }
 
 // A controller that only waits for its turn behind silent ones isn't offline.
-void WatchControllers(int commid, Port& port, double now) {
+void WatchControllers(int commid, Port& port, double now, bool asking) {
   for (int i = 0; i < port.count(); ++i) {
     Device& device = port.devices[i];
-    if ((!device.missed && kit::IsOpen(commid)) || !device.watch.expired(now, kOfflineTime))
-      continue;
+    if ((!device.missed && asking) || !device.watch.expired(now, kOfflineTime)) continue;
     port.status.show(i, false);
     kit::MarkInvalid(commid, PNT_DI, device.pntStart, device.kind->points());
   }
@@ -147,8 +146,10 @@ int NextInTurn(Port& port) {
 }
 
 void FindNextDoorConCommand(int commid, Port& port, double now) {
-  WatchControllers(commid, port, now);
-  if (port.devices.empty() || !kit::IsOpen(commid) || !CheckPollCmdBufEmpty(commid)) return;
+  const bool asking = kit::IsOpen(commid) && IsSendDatatoPort(commid);
+  WatchControllers(commid, port, now, asking);
+  if (kit::IsOpen(commid) && (!asking || port.devices.empty())) kit::FinishFirstPass(commid);
+  if (port.devices.empty() || !asking || !CheckPollCmdBufEmpty(commid)) return;
   port.firstPass.check(commid, port.count(), [&](int i) { return i == port.asked; });
   port.asked = NextInTurn(port);
   MakeDoorConPollCommand(commid, port.devices[port.asked]);

@@ -1,0 +1,120 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "drivers/rail/zxesi/texts.h"
+#include "unit/drivers/site/line.h"
+
+namespace {
+
+using testing::MatchesRegex;
+using testing::StartsWith;
+
+const PortBench::Files kFiles{{"inf/s.inf", "2,DEVICES,1001,2\n3,ALARM,1001,5,3\n"}};
+const char* const kPost = ",,,,,12,,,,,,/state,1,,/alarms,s,end";
+
+std::string Request(PortBench& port) { return TextOfHex(Next(port, 0, 21s)); }
+void Answer(PortBench& port, const std::string& json, const std::string& status = "200 OK") {
+  port.receive(Ascii("HTTP/1.1 " + status + "\r\n\r\n" + json));
+}
+// '-' for a point that was never written.
+std::string States(const PortBench& port, int count = 6) {
+  std::string states;
+  for (int i = 0; i < count; ++i)
+    states += port.di(i).DiState == 0 ? "-" : std::to_string(port.digital(i));
+  return states;
+}
+// The start and the end of the next request for alarms.
+std::pair<std::string, std::string> Window(PortBench& port) {
+  std::string request;
+  for (int i = 0; i < 4 && !request.starts_with("POST /alarms"); ++i) request = Request(port);
+  return {request.substr(request.find("startTime=") + 10, 19),
+          request.substr(request.find("endTime=") + 8)};
+}
+
+TEST(Zxesi, OnlyAUrlHasItsBlanksEncoded) {
+  const std::string type = " HTTP/1.0\r\nContent-Type: application/x-www-form-urlencoded\r\n";
+  const std::string number = "seqNo=sn[0-9]{22}";
+  const auto query = [&](const std::string& blank) {
+    const std::string time = "[0-9-]{10}" + blank + "[0-9:]{8}";
+    return number + "&stationId=12&devId=&startTime=" + time + "&endTime=" + time;
+  };
+  {
+    PortBench port{"ZXESI", kPost, kFiles};
+    EXPECT_THAT(Request(port),
+                MatchesRegex("POST /state" + type + "Content-Length: 30\r\n\r\n" + number));
+    EXPECT_THAT(Request(port),
+                MatchesRegex("POST /alarms" + type + "Content-Length: 108\r\n\r\n" + query(" ")));
+  }
+  PortBench port{"ZXESI", ",,,,,12,,GET,,,,,1,,/all alarms,s,end", kFiles};
+  EXPECT_THAT(Request(port), MatchesRegex("GET /\\?" + number + type + "\r\n"));
+  EXPECT_THAT(Request(port), MatchesRegex("GET /all%20alarms\\?" + query("%20") + type + "\r\n"));
+  EXPECT_THAT(zxesi::build_seqNo_data(), MatchesRegex("\\{\"seqNo\":\"sn[0-9]{22}\"\\}"));
+}
+
+TEST(Zxesi, IncompleteElementsAndErrorAnswersWriteNothing) {
+  PortBench port{"ZXESI", kPost, kFiles};
+  Request(port);
+  Answer(port, R"({"center_state":1})", "503 Busy");
+  Answer(
+      port,
+      R"({"center_state":-1,"device_state":[{"deviceId":1001,"state":1},{"deviceId":1002},{"state":0},{"deviceId":7,"state":0}]})");
+  EXPECT_EQ(States(port), "-1----");
+  Request(port);
+  Answer(
+      port,
+      R"({"rows":[{"stationId":"12","devId":1001,"alarmCode":6},{"devId":1001,"alarmCode":5},{"stationId":12,"alarmCode":7}]})");
+  EXPECT_EQ(States(port), "-1--1-");
+  EXPECT_NE(port.di(4).SoeTime[1].Year + 0, 0);
+}
+
+TEST(Zxesi, TheWindowMovesOnlyOverAlarmsThatHaveArrived) {
+  PortBench port{"ZXESI", kPost, kFiles};
+  const std::string start = Window(port).first;
+  port.close();
+  port.run(1s);
+  port.open();
+  EXPECT_EQ(Window(port).first, start);
+  Answer(port, R"({"error":"database"})");
+  const auto late = Window(port);
+  EXPECT_EQ(late.first, start);
+  EXPECT_EQ(Window(port).first, start);
+  Answer(port, R"({"rows":[]})");  // may be for the request before the last
+  EXPECT_EQ(Window(port).first, late.second);
+}
+
+TEST(Zxesi, AnAnsweredRequestIsNotRepeatedAndAClosedConnectionStarvesNone) {
+  PortBench port{
+      {{.protocol = "ZXESI", .settings = ",,,,,12,,,,,0,/state,1,,/alarms,s,end", .retry = 2}},
+      kFiles};
+  const std::string first = Request(port);
+  EXPECT_EQ(Request(port), first);
+  Answer(port, "{}");
+  EXPECT_EQ(Next(port, 0, 500ms), "");
+  port.close();
+  port.run(60ms);
+  port.open();
+  EXPECT_THAT(Request(port), StartsWith("POST /alarms"));
+}
+
+TEST(Zxesi, TemplatesPlaceThePoints) {
+  const struct {
+    const char *position, *lines, *states;
+  } cases[] = {
+      {"2", "3,DEVICES\n3,,1001,9\n", "1--10-"},  // the word alone is a device 0
+      {"0", "2,DEVICES,1002\n,,1001\n2,ALARM,1001,5,2\n", "01-1--"},
+      {"1", "2000000000,ALARM,1,2147483647,2000000000\n1,DEVICES,1001\n", "11----"},
+  };
+  for (const auto& c : cases) {
+    PortBench port{
+        "ZXESI", std::string(",,,,,12,,,,,,,") + c.position + ",,,s,end", {{"inf/s.inf", c.lines}}};
+    Request(port);
+    Answer(
+        port,
+        R"({"center_state":1,"device_state":[{"deviceId":1001,"state":1},{"deviceId":1002,"state":2}]})");
+    EXPECT_EQ(States(port), c.states) << c.lines;
+  }
+  PortBench missing{"ZXESI", kPost};
+  EXPECT_EQ(Request(missing), "");
+}
+
+}  // namespace
