@@ -1,5 +1,5 @@
 // Every protocol that a port can name, and the driver that speaks it. A row's place is
-// the protocol's number, so rows are never moved. A row with texts only has no driver yet.
+// the protocol's number, so rows are never moved. A row with texts only has no driver.
 #include "functioncall.h"
 
 #include "drivers/bridges/iec61850/iec61850.h"
