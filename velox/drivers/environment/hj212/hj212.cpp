@@ -8,26 +8,23 @@
 #include "driverkit/source.h"
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/hj212/port.h"
+#include "drivers/environment/statushelp.h"
 
-const char* const gpStrHJ212ConfigInfo[18] = {
-    "*******HJ212规约开始*******",
-    " 装置状态输入厂站端口号 = 0",
-    " # 缺省值=0, <=0 装置状态不写入数据库, =1 写入数据库",
-    " 装置状态输入厂站起始点号 = 0",
-    " # 缺省值=0, <=0 装置状态不写入数据库, =1 写入数据库",
-    " 离线重试时间=30.0",
-    " 装置数量=n",
-    " 装置1 MN=1",
-    " 装置1 ST=1",
-    " 装置1 CN=1",
-    " 装置1 PW=1",
-    " ... ...",
-    " 装置n MN=1",
-    " 装置n ST=1",
-    " 装置n CN=1",
-    " 装置n PW=1",
-    "*******HJ212规约结束*******",
-    ""};
+const char* const gpStrHJ212ConfigInfo[18] = {"*******HJ212规约开始*******",
+                                              ENVIRONMENT_STATUS_HELP,
+                                              " 离线重试时间=30.0",
+                                              " 装置数量=n",
+                                              " 装置1 MN=1",
+                                              " 装置1 ST=1",
+                                              " 装置1 CN=1",
+                                              " 装置1 PW=1",
+                                              " ... ...",
+                                              " 装置n MN=1",
+                                              " 装置n ST=1",
+                                              " 装置n CN=1",
+                                              " 装置n PW=1",
+                                              "*******HJ212规约结束*******",
+                                              ""};
 
 namespace {
 
