@@ -14,17 +14,9 @@ import struct
 
 import linedevice
 import sandbox
+from modbusrelays import crc
 
 VOLTAGES, TEMPERATURES, GENERAL = 0x0800, 0x1000, 0x2000
-
-
-def crc(data):
-    value = 0xFFFF
-    for byte in data:
-        value ^= byte
-        for _ in range(8):
-            value = value >> 1 ^ (0xA001 if value & 1 else 0)
-    return struct.pack("<H", value)
 
 
 def framed(body, transaction=None):
