@@ -1,6 +1,6 @@
-// The gateway with two rows of a test's own. DEMO1 is the CAN master. DEMO2 stands in the place of
-// the IEC 61850 server: a line "command value point device" from its peer becomes a write operation
-// for port 1, and its answer goes back as a line.
+// The gateway with three rows of a test's own. DEMO1 is the CAN master. DEMO2 stands in the place
+// of the IEC 61850 server: a line "command value point device" from its peer becomes a write
+// operation for port 1, and its answer goes back as a line. GPSCLOCK is the bridge for bytes.
 #include <cstdio>
 #include <sstream>
 
@@ -8,13 +8,14 @@
 #include "base/lock.h"
 #include "driverkit/format.h"
 #include "drivers/protection/dvpcan/dvpcan.h"
+#include "drivers/rail/tcptoserial.h"
 #include "functioncall.h"
 #include "port/portqueue.h"
 #include "process/libmain.h"
 #include "records/state.h"
 #include "route/commands.h"
 
-// A program with some of the drivers only may lack this one.
+// A program with some of the drivers only may lack these.
 #pragma weak CAN20AReadProtocolConfig
 #pragma weak CAN20AReadConfig
 #pragma weak CAN20ARecvData
@@ -23,6 +24,13 @@
 #pragma weak CAN20ASendSystemTime
 #pragma weak CAN20AExit
 #pragma weak CAN20AVeloxCmdProcess
+#pragma weak tcptoserialReadProtocolConfig
+#pragma weak tcptoserialReadConfig
+#pragma weak tcptoserialRecvData
+#pragma weak tcptoserialTimer
+#pragma weak tcptoserialYkYtProcess
+#pragma weak tcptoserialSendSystemTime
+#pragma weak tcptoserialExit
 
 namespace {
 
@@ -74,6 +82,14 @@ int main() {
                                         .RecvData = Ask,
                                         .Timer = [](int) {},
                                         .WriteOperationProcess = Answer};
+  table[GetPortProtocolIdx("GPSCLOCK")] = {.ProtocolName = "GPSCLOCK",
+                                           .ReadProtocolConfig = tcptoserialReadProtocolConfig,
+                                           .ReadConfig = tcptoserialReadConfig,
+                                           .RecvData = tcptoserialRecvData,
+                                           .Timer = tcptoserialTimer,
+                                           .YkYtProcess = tcptoserialYkYtProcess,
+                                           .SendSystemTime = tcptoserialSendSystemTime,
+                                           .ProtocolExit = tcptoserialExit};
   SetIec61850ServerVersionMessage(ShowVersions);
   InitVeloxMutex();
   LibMain(128);

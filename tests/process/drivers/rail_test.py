@@ -144,9 +144,9 @@ class DisplayPanel(unittest.TestCase):
 class Bridge(unittest.TestCase):
     def test_bytes_pass_both_ways(self):
         site = {"config.ini": sandbox.config(
-            port(1, "DEMO1", serial="115200,N,8,1", protocol="40,end"),
-            port(40, "DEMO1", net=(7400, LOCAL, sandbox.TCP_SERVER), protocol="1,end"))}
-        gateway = self.enterContext(sandbox.start(site, serial=1, program=os.environ["VELOX_BRIDGE"]))
+            port(1, "GPSCLOCK", serial="115200,N,8,1", protocol="40,end"),
+            port(40, "GPSCLOCK", net=(7400, LOCAL, sandbox.TCP_SERVER), protocol="1,end"))}
+        gateway = self.enterContext(sandbox.start(site, serial=1, program=os.environ["VELOX_FEEDERS"]))
         gateway.wait_running()
         client, device = sandbox.connect((LOCAL, 7400)), gateway.serial[1]
         self.addCleanup(client.close)

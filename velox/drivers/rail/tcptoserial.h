@@ -1,5 +1,5 @@
 // A bridge for bytes: what one port receives, another one sends. No row of the driver table names
-// these handlers; tests/process/bridge_gateway.cpp shows one.
+// these handlers; tests/process/feeders_gateway.cpp shows one.
 #pragma once
 
 extern const char* const gpStrtcptoserialConfigInfo[5];
