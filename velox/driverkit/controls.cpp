@@ -196,7 +196,7 @@ void ConfirmSelect(int commid, const Control& control) {
 }
 
 void RefuseControl(int commid, const Control& control) {
-  AnswerControl(commid, Control::kSelect, control.point, control.operation + 2);
+  AnswerControl(commid, Control::kSelect, control.point, control.close() ? 3 : 4);
 }
 
 const ControlUnit* FindControl(int commid, const Control& control, const ControlUnits& units) {
