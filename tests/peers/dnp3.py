@@ -11,6 +11,8 @@ import threading
 
 MASTER, USER_DATA = 0x80, 0x44
 FIR, FIN, CON = 0x80, 0x40, 0x20  # of a fragment; a piece has them the other way round
+SELECT, OPERATE, DIRECT_OPERATE = 3, 4, 5
+NO_SELECT = 2  # a control's status
 
 
 def crc(data):
@@ -112,6 +114,13 @@ class Station(Peer):
             assert fragment[0] & CON, "a fragment that isn't the last asks for its confirmation"
             sequence, first = sequence + 1 & 15, False
 
+    def command(self, function, index, close):
+        """Whether the outstation takes it."""
+        block = struct.pack("<BBIIB", 0x41 if close else 0x81, 1, 100, 100, 0)
+        found = self.ask(function, (struct.pack("<BBBHH", 12, 1, 0x28, 1, index) + block).hex())[1]
+        assert list(found[12, 1]) == [index], found
+        return found[12, 1][index] == block
+
     def read(self, data, found):
         while data:
             group, variation, qualifier, a, b = struct.unpack("<BBBHH", data[:7])
@@ -135,13 +144,16 @@ class Station(Peer):
 
 
 class Field(threading.Thread):
-    """An outstation: `objects` are what a read of a group gets."""
+    """An outstation, or several when `own` is a tuple: `objects` are what a read of a group gets.
+    `controls` has what was asked for; `moved` has address, index and code of what was done: a
+    direct operation, or one that follows its selection at once."""
 
     def __init__(self, connection, own, master, objects):
         super().__init__(daemon=True)
         self.peer = Peer(connection, own, master, USER_DATA)
         self.objects, self.controls, self.written, self.indications = objects, [], [], b"\0\0"
         self.resets, self.links = 0, []
+        self.addresses, self.selected, self.moved = own if isinstance(own, tuple) else (own,), {}, []
         self.start()
 
     def stop(self):
@@ -153,6 +165,9 @@ class Field(threading.Thread):
         try:
             while True:
                 heard = self.peer.hear(3600)
+                self.peer.own, = struct.unpack_from("<H", self.peer.kept[-1][1], 4)
+                if self.peer.own not in self.addresses:
+                    continue
                 if heard == MASTER | 0x40:
                     self.resets += 1
                     self.peer.link(0x00)
@@ -167,16 +182,22 @@ class Field(threading.Thread):
         sequence, function, objects = request[0] & 15, request[1], request[2:]
         if function == 0:
             return
-        answer = b""
+        answer, selected = b"", self.selected.pop(self.peer.own, None)
         if function == 1:
             keys = [tuple(objects[i:i + 2]) for i in range(0, len(objects), 3)]
             answer = b"".join(self.objects.get(key, b"") for key in keys)
             for key in keys:  # events are told once
                 if key[0] == 60 and key[1] > 1:
                     self.objects.pop(key, None)
-        elif function in (3, 4, 5):
+        elif function in (SELECT, OPERATE, DIRECT_OPERATE):
             self.controls.append((function, struct.unpack("<H", objects[5:7])[0], objects[7]))
             answer = objects
+            if function == SELECT:
+                self.selected[self.peer.own] = (sequence + 1 & 15, objects)
+            elif function == DIRECT_OPERATE or selected == (sequence, objects):
+                self.moved.append((self.peer.own, *self.controls[-1][1:]))
+            else:
+                answer = objects[:-1] + bytes([NO_SELECT])
         elif function == 2:
             self.written.append(objects)
         self.peer.say(bytes([FIR | FIN | sequence, 0x81]) + self.indications + answer)

@@ -7,7 +7,7 @@ the meant output has moved, in the meant direction, once, and no other.
 """
 
 import dataclasses
-import re
+import itertools
 import struct
 import unittest
 
@@ -17,8 +17,10 @@ import dnp3
 import hostlink
 import mms
 import modbusdevice
+import rail
 import sandbox
 import serial103
+import switchyard
 from configtool import EXECUTE, SELECT
 from sandbox import LOCAL, PEERS, TCP_CLIENT, TCP_SERVER, port, wait_for
 
@@ -74,8 +76,8 @@ def collecting(number, driver, protocol):
             + units(f"Bay{number}1", f"Bay{number}2") + f"\nprotocolbegin,{protocol},end")
 
 
-def modbus_devices(template):
-    return "2" + "".join(f",{n},,,1,unit{n},,,,,,,,,,,,,,,,{template}" for n in (1, 2))
+def modbus_devices(*templates):
+    return "2" + "".join(f",{n},,,1,unit{n},,,,,,,,,,,,,,,,{name}" for n, name in enumerate(templates, 1))
 
 
 def outstations(number):
@@ -85,7 +87,7 @@ def outstations(number):
         f"{controls * n + 1},0,1,60,1,1" for n in (0, 1))
 
 
-def coil_controls(first, count, function=5):
+def modbus_controls(first, count, function=5):
     return f"{count},YKCMD" + "\n,".join(
         f",{function},1,0,{first + n},0,0,1,{first + n},65280,0" for n in range(count)) + "\n"
 
@@ -105,8 +107,8 @@ class Field:
     @property
     def moves(self):
         """Switch and direction of each, port by port."""
-        moves = [(Switch(MODBUS, n, coil - 16), on)
-                 for n, unit in self.units.items() for _, coil, (on,) in unit.written]
+        moves = [(Switch(MODBUS, n, address - 16), bool(value))
+                 for n, unit in self.units.items() for _, address, (value,) in unit.written]
         for number, line in self.lines.items():
             for device, index, code in line.moved:
                 if number == DNP3_DOUBLE:  # latched on at the higher number, off at the lower
@@ -152,52 +154,47 @@ def cloud(number, devices, names=POINT_NAMES * len(UNITS), more=units(*(s.unit f
 
 
 def site():
-    sample = sandbox.site("iec61850server")
-    # The sample's IED, with a switch of its own for each output and control model.
-    nodes = re.findall(r'<LN lnClass="CSWI".*?</LN>', sample["iec61850server_port41.cid"].decode("utf-8"), re.S)
-    model = sample["iec61850server_port41.cid"].decode("utf-8").replace(nodes[-1], nodes[-1] + "".join(
-        re.sub(r'inst="\d"', f'inst="{n + 1}"', nodes[control_model(n)])
-        for n in range(4, len(SWITCHES))))
-    attributes = [name for n in range(0, len(SWITCHES), 2)
-                  for name in ("Alarm", *(f"BAY1$CTRL$CSWI{n + k}$ST$Pos$stVal" for k in (1, 2)))]
-    server = re.search(rb"protocolbegin,(,.*),end", sample["config.ini"])[1].decode()
+    attributes = [name for n in range(1, len(SWITCHES), 2)
+                  for name in ("Alarm", switchyard.attribute(n), switchyard.attribute(n + 1))]
     return {
         "config.ini": sandbox.config(
-            collecting(MODBUS, "MODBUS", "0,0,d,1,0,3,30,0,1," + modbus_devices("bay")),
+            collecting(MODBUS, "MODBUS", "0,0,d,1,0,3,30,0,1," + modbus_devices("bay1", "bay2")),
             *(collecting(number, "DNP3.0", outstations(number)) for number in DNP3_MODES),
             forwarding(1, "BUBAN103", f"1,30,,,,,,,1,255,,2,5,,served,1,1,1,1,1,6,,served,1,13,1,{HALF + 1},1",
                        serial="9600,E,8,1"),
-            forwarding(50, "MODBUS", "0,0,a,1,0,60,30,0,1," + modbus_devices("coils")),
-            forwarding(51, "MODBUS", "0,0,a,1,0,60,30,0,1," + modbus_devices("registers")),
+            forwarding(2, "Z4000E", "1,600,600,100,200,300,400,500,panel", serial="9600,N,8,1"),
+            forwarding(50, "MODBUS", "0,0,a,1,0,60,30,0,1," + modbus_devices("coils", "coils")),
+            forwarding(51, "MODBUS", "0,0,a,1,0,60,30,0,1," + modbus_devices("registers", "registers")),
             forwarding(52, "DNP3.0", "0,0,3,2,1,1025,0,0,12,1,1,3,2,0,0,0,1,0,0,1,0,1,1,1,1,0,0,0,0,0"),
-            forwarding(53, "IEC61850SERVER", server, attributes),
+            forwarding(53, "IEC61850SERVER", switchyard.items(), attributes),
             cloud(54, [f"rvlp,2,,,{source}{device},600" for source, device in UNITS]),
             cloud(55, ["zvq,2,,,,600,,w,m,1"]),
             cloud(56, ["aqara,2,up,,down,600"]),
             cloud(57, ["orvel,2,ads,,7,600"], [f"Bay{p}{d}{name}" for p, d in UNITS for name in POINT_NAMES],
                   "\nrtubegin,1,0,24,0,0,0,0,all,,,,end"),
             i4=PEERS[0], i5=PEERS[1], i25=1),
-        "inf/bay.inf": "1,YAOXINCMD,1,15,3\n" + coil_controls(16, 2),
-        "inf/coils.inf": "1,YAOXINCMD,1,0,12\n" + coil_controls(100, HALF),
-        "inf/registers.inf": "1,YAOXINCMD,1,0,12\n" + coil_controls(100, HALF, 16),
+        "inf/bay1.inf": "1,YAOXINCMD,1,15,3\n" + modbus_controls(16, 2),
+        "inf/bay2.inf": "1,YAOXINCMD,1,15,3\n" + modbus_controls(16, 2, 6),
+        "inf/coils.inf": "1,YAOXINCMD,1,0,12\n" + modbus_controls(100, HALF),
+        "inf/registers.inf": "1,YAOXINCMD,1,0,12\n" + modbus_controls(100, HALF, 16),
+        "inf/panel.inf": modbus_controls(600, len(SWITCHES)).replace("65280", "1"),
         # Each device's controls are taken in turn by a general command, ASDU 64 and a generic write.
         "inf/served.inf": f"{HALF},YK" + "\n,".join(
             (f",20,160,{n}", f",64,160,{n},1", f",10,,,1,11,{n + 1}")[n % 3] for n in range(HALF))
         + "\n1,GROUP,11,126,0,Controls\n",
-        "iec61850server_port53.cid": model.encode(),
+        "iec61850server_port53.cid": switchyard.model(map(control_model, SWITCHES)),
     }
 
 
-def control_model(place):
-    """0 direct, 1 with a selection, 2 and 3 the same with a report of the end."""
-    return place % 4
+def control_model(switch):
+    return served(switch) % 4
 
 
 class Above:
     """Each method gives one control as its protocol has it, and says whether it was taken."""
 
     def __init__(self, test, gateway, host, platform):
-        self.gateway, self.host, self.platform = gateway, host, platform
+        self.host, self.platform = host, platform
         self.tool = test.enterContext(configtool.Tool())
         self.lines = {n: sandbox.connect((LOCAL, 7000 + n)) for n in (50, 51, 52)}
         self.station = dnp3.Station(self.lines[52].source, 1025, 3)
@@ -205,9 +202,10 @@ class Above:
         for line in *self.lines.values(), self.client.line:
             test.addCleanup(line.close)
         self.masters = [serial103.Master(gateway.serial[1], address) for address in (5, 6)]
+        self.panel = test.enterContext(rail.Panel(gateway.serial[2]))
         host.accept()
         host.announce()
-        for topic in ("/sys/SN7/down/#", "/SN7/down", "Topic/w/m/1/system/WriteData", "down",
+        for topic in ("/sys/SN7/down/#", "/SN7/down", "Topic/w/m/1/system/#", "down",
                       "ads/command/control/7"):
             platform.wait_subscribed(topic)
 
@@ -227,10 +225,10 @@ class Above:
                            struct.pack(">BHH", 16, 100 + place, 0xFF00 * on))
 
     def dnp3_direct(self, switch, on):
-        return self.station.control(dnp3.DIRECT_OPERATE, served(switch), on)
+        return self.station.command(dnp3.DIRECT_OPERATE, served(switch), on)
 
     def dnp3_selected(self, switch, on):
-        return all(self.station.control(step, served(switch), on) for step in (dnp3.SELECT, dnp3.OPERATE))
+        return all(self.station.command(step, served(switch), on) for step in (dnp3.SELECT, dnp3.OPERATE))
 
     def iec103(self, switch, on):
         device, place = divmod(served(switch), HALF)
@@ -242,19 +240,24 @@ class Above:
         if place % 3 == 0:
             return command(20, 20, state, 1)
         if place % 3 == 1:
-            return command(64, 12, 0x80 | state, 64) and command(64, 12, state, 64)
+            return command(64, 20, 0x80 | state, 64) and command(64, 20, state, 64)
         entry = serial103.data_set(11, place + 1, 9, bytes([state]))
         return master.write(249, entry) == 44 and master.write(250, entry) == 40
 
     def iec61850(self, switch, on):
-        model, name = control_model(served(switch)), f"BAY1CTRL/CSWI{served(switch) + 1}$CO$Pos$"
-        if model == 1 and not self.client.read(name + "SBO"):
+        model, name = control_model(switch), f"BAY1CTRL/CSWI{served(switch) + 1}$CO$Pos$"
+        if model == switchyard.SELECTED and not self.client.read(name + "SBO"):
             return False
-        if model == 3 and self.client.write(name + "SBOw", mms.order(on)) is not None:
+        if model == switchyard.SELECTED_ENHANCED and self.client.write(name + "SBOw", mms.order(on)) is not None:
             return False
         if self.client.write(name + "Oper", mms.order(on)) is not None:
             return False
-        return model < 2 or self.client.unasked()[0] == [name + "Oper"]
+        return model < switchyard.DIRECT_ENHANCED or self.client.unasked()[0] == [name + "Oper"]
+
+    def display_panel(self, switch, on):
+        """Its key 0 switches on and its key 1 off. It gets no answer."""
+        self.panel.line.send(self.panel.key(600 + served(switch), int(not on)))
+        return True
 
     def rvlp(self, switch, on):
         self.platform.publish("/SN7/down", {"cmdId": 87, "devId": f"{switch.port}{switch.device}",
@@ -283,19 +286,18 @@ class Above:
         self.platform.forget()
         self.platform.publish("/sys/SN7/down/YkytSet",
                               {"port": number, "point": control, "value": int(on), "ykstep": step})
-        return step != SELECT or self.platform.expect("/sys/SN7/up/YkYtAck", lambda m: (
+        return not is_answered(number, control, step) or self.platform.expect("/sys/SN7/up/YkYtAck", lambda m: (
             m.json["port"], m.json["point"]) == (number, control)).json["ack"] == 1
 
     def tool_step(self, number, control, on, step):
-        # Only Modbus devices answer an execution.
-        give = self.tool.control if step == SELECT or number == MODBUS else self.tool.send_control
+        give = self.tool.control if is_answered(number, control, step) else self.tool.send_control
         return give(number, control, 2 - on, step) is not False
 
     def host_step(self, number, control, on, step):
         self.host.read().clear()
         self.host.send(53, number - 1, struct.pack("<BHBB", 0, control, step, 2 - on))
         answered = (53, number - 1, struct.pack("<H", control))
-        return step != SELECT or wait_for(lambda: [data[2] for kind, source, data in self.host.read()
+        return not is_answered(number, control, step) or wait_for(lambda: [data[2] for kind, source, data in self.host.read()
                                                    if (kind, source, data[:2]) == answered],
                                           "the answer to the host") == [1]
 
@@ -307,6 +309,11 @@ class Above:
 
     def host_link(self, switch, on):
         return all(self.host_step(switch.port, by_driver(switch), on, step) for step in (SELECT, EXECUTE))
+
+
+def is_answered(number, control, step):
+    """Of executions, only those of a Modbus coil are."""
+    return step == SELECT or (number == MODBUS and control not in (3, 4))
 
 
 def by_driver(switch):
@@ -330,6 +337,7 @@ WAYS = [
     (Above.dnp3_selected, always),
     (Above.iec103, lambda switch: served(switch) % HALF % 3 != 0),
     (Above.iec61850, always),
+    (Above.display_panel, never),
     (Above.rvlp, never),
     (Above.zvq, never),
     (Above.aqara, never),
@@ -345,7 +353,7 @@ class Controls(unittest.TestCase):
         self.field = Field(self)
         platform, host = self.enterContext(broker.Broker()), hostlink.Host(0)
         self.addCleanup(host.close)
-        gateway = self.enterContext(sandbox.start(site(), serial=1, parameters=STORE))
+        gateway = self.enterContext(sandbox.start(site(), serial=2, parameters=STORE))
         self.field.accept()
         self.above = Above(self, gateway, host, platform)
         self.alarm = 0
@@ -361,6 +369,7 @@ class Controls(unittest.TestCase):
 
     def assert_moved(self, *moves):
         """What comes late shows in the next case, or when the field has settled."""
+        self.above.host.send(240, 0, b"")  # a silent host is given up
         try:
             wait_for(lambda: len(self.field.moves) >= len(moves), lambda: f"{moves}, got {self.field.moves}")
             self.assertCountEqual(self.field.moves, moves)
@@ -369,16 +378,58 @@ class Controls(unittest.TestCase):
 
     def test_each_way_moves_the_meant_output(self):
         for way, selects in WAYS:
-            import time; t=time.time()
-            for switch in SWITCHES:
-                if switch.port in (DNP3_SELECTED, DNP3_DOUBLE) and not selects(switch):
-                    continue
-                for on in True, False:
-                    with self.subTest(way.__name__, switch=switch, on=on):
-                        taken = way(self.above, switch, on)
+            with self.subTest(way.__name__):
+                for switch, on in itertools.product(SWITCHES, (True, False)):
+                    if selects(switch) or switch.port in (MODBUS, DNP3_DIRECT):
+                        self.assertTrue(way(self.above, switch, on), f"{switch}, {on} is refused")
                         self.assert_moved((switch, on))
-                        self.assertTrue(taken, "it has moved, but the sender is told otherwise")
-            print(way.__name__, time.time()-t)
+        self.settle()
+        self.assert_moved()
+
+    def test_controls_in_a_row_and_those_that_are_none(self):
+        above = self.above
+        direct = [switch for switch in SWITCHES if switch.port in (MODBUS, DNP3_DIRECT)]
+        for on in True, False:
+            above.zvq(direct[0], on, *direct[1:])
+            self.assert_moved(*((switch, on) for switch in direct))
+
+        # Just before the first control, just behind the last, and a point that has none.
+        for step in above.tool_step, above.host_step:
+            for number, control in (MODBUS, 0), (MODBUS, 5):
+                self.assertFalse(step(number, control, True, SELECT))
+                self.assertFalse(step(number, control, True, EXECUTE))
+        for number in FIELD_PORTS:
+            above.platform.publish("/sys/SN7/down/YkytSet", {"port": number, "point": 0, "value": 1, "ykstep": 2})
+            alarm = Switch(number, 2, -1)
+            self.assertEqual([way(alarm, True) for way in (above.rvlp, above.aqara, above.orvel)], [False] * 3)
+            above.zvq(alarm, True)
+        for coil in 99, 100 + HALF:
+            request = struct.pack(">BHH", 5, coil, 0xFF00)
+            self.assertFalse(above.modbus(50, 0, request, request))
+        self.assertFalse(above.station.command(dnp3.DIRECT_OPERATE, len(SWITCHES), True))
+        self.settle()
+        self.assert_moved()
+
+    def test_an_iec61850_client_hears_of_a_refusal_and_may_cancel(self):
+        switch, client = Switch(DNP3_SELECTED, 1, 1), self.above.client
+        name = f"BAY1CTRL/CSWI{served(switch) + 1}$CO$Pos$"
+        self.assertIsNone(client.write(name + "SBOw", mms.order(True)))
+        self.assertIsNone(client.write(name + "Cancel", mms.order(True)[:-1]))
+        self.assertIsNone(client.write(name + "SBOw", mms.order(True)))
+        self.field.lines[switch.port].selected.clear()  # the outstation has forgotten it
+        self.assertIsNone(client.write(name + "Oper", mms.order(True)))
+        names, values = client.unasked()
+        self.assertEqual((names[0], values[0][4]), ("LastApplError", 9))  # blocked by the process
+        self.assert_moved()
+
+    def test_a_selection_is_not_executed_by_another(self):
+        for number in MODBUS, DNP3_SELECTED:
+            selected, other = Switch(number, 2, 0), Switch(number, 2, 1)
+            self.assertTrue(self.above.station.command(dnp3.SELECT, served(selected), True))
+            for way in self.above.modbus_coil, self.above.iec61850, self.above.rvlp, self.above.management:
+                self.assertFalse(way(other, False), way.__name__)
+            self.assertTrue(self.above.station.command(dnp3.OPERATE, served(selected), True))
+            self.assert_moved((selected, True))
         self.settle()
         self.assert_moved()
 

@@ -41,6 +41,8 @@ class Builder {
     if (phase == kit::Control::kCancel && kind_.answersCancel) {
       readBack();
       kit::AnswerControl(commid_, kit::Control::kCancel, control_.point, control_.operation);
+    } else if (phase == kit::Control::kCancel) {
+      kit::TellWaitingPort(commid_, phase, control_.point, true);
     }
     if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
     // It won't wait for the line, or for the right to send, to come back.
@@ -116,7 +118,7 @@ class Builder {
       return true;
     };
     if (!PutTogether(commid_, kind_.buffer, queueAll)) return false;
-    port_.given[mark] = {control_, device_, kind_.answered};
+    port_.given[mark] = {control_, device_, kind_.answered, false, steps_.size()};
     for (std::size_t step = 0; step < steps_.size(); ++step)
       Say(texts.quietWithPause && pause(step) != 0 ? BYTE{kConsole} : texts.successTo,
           kit::Format("commid %d %s success!\n", commid_ + 1, texts.builder));
@@ -147,7 +149,8 @@ void Say(int to, const std::string& text) {
 }
 
 void MakeYkYtCommand(int commid, Port& port, const kit::Control& control) {
-  if (port.member.dispatched != nullptr) port.member.dispatched(control);
+  if (port.member.admits != nullptr && !port.member.admits(port, control))
+    return kit::RefuseControl(commid, control);
   // A point that no unit gives to a device is the first one's.
   const kit::ControlUnit* unit = port.controls.at(control.point);
   const Model& model = port.devices.empty()
@@ -155,6 +158,13 @@ void MakeYkYtCommand(int commid, Port& port, const kit::Control& control) {
                            : *port.devices[unit != nullptr ? unit->device : 0].model;
   if (model.controls == nullptr) return kit::RefuseControl(commid, control);
   Builder(commid, port, control, *model.controls).run();
+}
+
+void FrameAnswered(int commid, Port& port, bool taken) {
+  if (port.pending.group != kControl) return;
+  const Port::Given& given = port.given[port.pending.index];
+  if (given.answered && (given.frames == 0 || !taken))
+    kit::TellWaitingPort(commid, kit::Control::kExecute, given.order.point, taken);
 }
 
 void ControlFailed(int commid, Port& port, BYTE mark) {

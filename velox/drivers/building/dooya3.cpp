@@ -80,6 +80,7 @@ Collector::Verdict Use(int commid, Port& port, Bytes frame) {
     return Collector::kBad;
   }
   Heard(commid, port, port.pending.device);
+  FrameAnswered(commid, port, (frame[3] & 0x80) == 0);
   StandardDataProcess(commid, port, frame);
   return Collector::kGood;
 }

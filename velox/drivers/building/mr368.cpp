@@ -28,6 +28,7 @@ void MR368RecvData(int commid, Port& port, Bytes piece) {
       [&](Bytes frame) {
         kit::CountGoodFrame(commid, frame);
         Heard(commid, port, port.pending.device);
+        FrameAnswered(commid, port);
         ReadInputFrame(commid, port, frame);
         return Collector::kGood;
       });

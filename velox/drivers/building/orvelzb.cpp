@@ -56,7 +56,9 @@ void MakeORVELCommand5(const Device& device, const kit::Request&, ByteWriter& fr
 // "[a,b,c,d,100,-5,0x10]": the values begin with the fifth item. Empty ones don't count.
 void ORVELUsrAiDataProcess(int commid, Device& device, Bytes frame) {
   constexpr int kFirstValue = 4;
-  const std::string text(frame.begin() + 1, std::find(frame.begin(), frame.end() - 1, 0));
+  // The items of an earlier text that has lost its end would shift these to other points.
+  const auto start = std::find(frame.rbegin(), frame.rend(), '[').base();
+  const std::string text(start, std::find(start, frame.end() - 1, 0));
   int count = 0;
   for (kit::Items items(text); const kit::Item item = items.next();) {
     if (item.empty() || ++count <= kFirstValue) continue;
@@ -94,6 +96,7 @@ void ORVELRecvData(int commid, Port& port, Bytes piece) {
       return Collector::kGood;
     }
     Heard(commid, port, port.pending.device);
+    FrameAnswered(commid, port);
     ORVELManagerDiDataProcess(commid, port.asked(), frame);
     // Sites that begin with equipment of another kind have their inputs in one byte.
     const int first = KindOf(port.devices.front());
@@ -103,8 +106,13 @@ void ORVELRecvData(int commid, Port& port, Bytes piece) {
   Collect(commid, port, piece, manager ? "ORVEL RecvData" : "ORVEL ReceData", measure, use);
 }
 
-void TellControl(const kit::Control& control) {
+// The first device may take any number that has no unit, but for a later device's line that can't
+// be used: that control was meant for other equipment.
+bool Admits(const Port& port, const kit::Control& control) {
   Say(kConsole | kTool, kit::Format("MakeORVELYkYtCommand--ykpoint=%d\n", control.point));
+  if (control.point < 1 || control.point > port.controls.size()) return true;
+  return port.controls.at(control.point) != nullptr ||
+         control.point <= std::ssize(port.devices.front().map->controls);
 }
 
 constexpr Member kMember{.name = "ORVEL",
@@ -112,7 +120,7 @@ constexpr Member kMember{.name = "ORVEL",
                          .request = MakeORVELCommand5,
                          .receive = ORVELRecvData,
                          .placePoints = PlacePoints,
-                         .dispatched = TellControl};
+                         .admits = Admits};
 
 }  // namespace
 }  // namespace building

@@ -4,6 +4,7 @@
 #include "base/xtime.h"
 #include "driverkit/image.h"
 #include "driverkit/modbusline.h"
+#include "driverkit/passdown.h"
 #include "drivers/building/members.h"
 #include "drivers/building/port.h"
 #include "port/portqueue.h"
@@ -80,8 +81,12 @@ bool ControlMayLeave(int commid, Port& port, const kit::Command& command) {
     ControlFailed(commid, port, mark);
     return false;
   }
-  // Of a device that is never heard, silence says nothing: it would carry out each repeat.
-  return !command.repeat || port.given[mark].answered;
+  // Of a device that is never heard, silence says nothing: it would carry out each repeat, and
+  // a control is done when it has left.
+  Port::Given& given = port.given[mark];
+  if (!command.repeat && --given.frames == 0 && !given.answered)
+    kit::TellWaitingPort(commid, kit::Control::kExecute, given.order.point, true);
+  return !command.repeat || given.answered;
 }
 
 }  // namespace

@@ -83,8 +83,9 @@ struct Member {
   void (*receive)(int commid, Port&, Bytes piece) = nullptr;
   // For members whose points aren't where the templates put them.
   void (*placePoints)(Port&) = nullptr;
-  void (*silent)(int commid, Port&) = nullptr;        // one of its devices has gone offline
-  void (*dispatched)(const kit::Control&) = nullptr;  // hears of every control first
+  void (*silent)(int commid, Port&) = nullptr;  // one of its devices has gone offline
+  // Hears of every control first; false refuses it.
+  bool (*admits)(const Port&, const kit::Control&) = nullptr;
 };
 
 struct Port {
@@ -110,6 +111,7 @@ struct Port {
     int device = 0;
     bool answered = false;  // its device can be heard
     bool refused = false;
+    std::size_t frames = 0;  // that have yet to leave
   };
   std::array<Given, 256> given;
   BYTE oldestMark = 0, newestMark = 0;  // of the controls in the buffers

@@ -120,6 +120,7 @@ void ControlOutstation(int commid, const kit::Control& control) {
       break;
     case kit::Control::kCancel:
       Dnp30DropControls(device, control.point);
+      kit::TellWaitingPort(commid, kit::Control::kCancel, control.point, true);
       break;
     case kit::Control::kNone:
       break;
@@ -184,7 +185,10 @@ void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
 void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCONBLOCK& block) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
+  const bool refused = (block.Status & 0x7F) != 0;
   if (pending.m_iYkYtStep != kit::Control::kSelect) {
+    if (!device.m_bSelecting)
+      kit::TellWaitingPort(commid, kit::Control::kExecute, device.m_iLastControl, !refused);
     Dnp30ClearYkFlag(device);
     pending.m_iYkYtStep = 0;
     return;
@@ -193,7 +197,6 @@ void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCON
   if (!device.m_bSelecting) return;
   // The object may be the close object of a double point: the requester knows only the control.
   if (object != static_cast<std::uint32_t>(device.m_iSelectedObject)) return;
-  const bool refused = (block.Status & 0x7F) != 0;
   if (refused) Dnp30ClearYkFlag(device);
   kit::AnswerControl(commid, kit::Control::kSelect, device.m_iSelectedControl,
                      refused ? kFailed : +pending.m_iYkYtOperate);

@@ -158,6 +158,7 @@ struct DNP30DEVPARAM {
   bool m_iCheckTimeFlag = false;                   // the clock is to be set
   std::optional<std::int64_t> m_sAbsoluteSoeTime;  // ms; relative times count from it
   std::unordered_map<int, DWORD> m_counts;         // counters as they were last read
+  int m_iLastControl = -1;                         // that has left
   bool m_bSelecting = false;                       // the last control that has left is a selection
   bool m_bYkSelectFlag = false;
   DWORD m_dYkSelectTimeOut = 0;  // ticks since the selection

@@ -200,6 +200,7 @@ bool MayLeave(DNP30PORTPARAM& port, kit::Bytes frame) {
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   const BYTE sequence = frame[kControlAt] & 0x0F;
   if (TimeEx2() - device.m_requested[sequence].time > kit::kLongestWait) return false;
+  device.m_iLastControl = device.m_requested[sequence].control;
   device.m_bSelecting = frame[kFunctionAt] == FUNC_SELECT;
   return true;
 }

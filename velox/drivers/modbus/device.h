@@ -74,7 +74,8 @@ struct MODBUSDEVDEF {
   struct CONTROL {
     kit::Control order;
     int frames = 0;
-    BYTE mark = 0;  // of its frames: the answers to an earlier control aren't its own
+    BYTE mark = 0;           // of its frames: the answers to an earlier control aren't its own
+    int registerWrites = 0;  // still unanswered, of a family that counts no frames
   } control;
 
   // Frames that write its settings carry this number. Whoever ordered those with another one has

@@ -1,5 +1,5 @@
 // Controls, set points and the clock. The slots check a command and queue it; the writing thread
-// sends it, once. Nobody is answered for an execution: what fails there goes to the log.
+// sends it, once. Hosts get no answer to an execution: what fails there goes to the log.
 #include "drivers/bridges/commands.h"
 
 #include <bit>
@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/format.h"
+#include "driverkit/passdown.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "drivers/bridges/snap7client/snap7client.h"
 #include "point/pointimage.h"
@@ -59,6 +60,7 @@ void MakeSnap7_ClientYkYtCommand(Port& port, const kit::Control& control) {
   if (unit == nullptr || unit->steps(control.close()).empty())
     return kit::RefuseControl(port.commid, control);
   const kit::Control::Phase phase = control.phase();
+  if (phase == kit::Control::kCancel) kit::TellWaitingPort(port.commid, phase, control.point, true);
   if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
   const kit::ControlStep& step = unit->steps(control.close()).front();
   const Order order{.what = phase == kit::Control::kExecute ? Order::kBit : Order::kConnect,
@@ -167,7 +169,8 @@ void CarryOut(Port& port, Order& order) {
   const bool written = Write(port, order);
   if (order.what == Order::kBit) {
     if (written) ConsolePrint("snap7 yk set bit %d OK!", order.data[0]);
-    return;
+    const VeloxLock lock;
+    return kit::TellWaitingPort(port.commid, kit::Control::kExecute, order.number, written);
   }
   if (written) {
     TellTool("snap7: YS Write Value OK!");

@@ -70,7 +70,7 @@ bool Queue(int commid, const Order& order) {
   return true;
 }
 
-// An execution that is taken gets no answer, whatever becomes of it.
+// Hosts get no answer to an execution that is taken, whatever becomes of it.
 void MakeUAOpcClientYkYtCommand(int commid, UAOPCCLIENTPORTDEF& port, const kit::Control& control) {
   ConsolePrint("modbus--ykpoint=%d\n", control.point);
   const kit::Control::Phase phase = control.phase();

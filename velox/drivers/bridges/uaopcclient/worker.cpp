@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/loadfile.h"
+#include "driverkit/passdown.h"
 #include "driverkit/sender.h"
 #include "drivers/bridges/uaopcclient/port.h"
 #include "drivers/bridges/uaopcclient/uaopcclient.h"
@@ -115,6 +116,9 @@ bool Pass(int commid, UAOPCCLIENTDEVDEF& device, ua::Client& client) {
     const ua::Status status =
         UA_Client_writeValueAttribute(client, write->nodeId, write->write_val);
     if (ua::IsBad(status)) TellUnwritten(commid, *write, UA_StatusCode_name(status));
+    const VeloxLock lock;
+    if (write->ykyttype == UAOPC_YKYTPARAM_INFO::kControl)
+      kit::TellWaitingPort(commid, kit::Control::kExecute, write->ykytpoint, !ua::IsBad(status));
   }
   return UA_Client_run_iterate(client, write ? 0 : 1000) == ua::kGood;  // more may be waiting
 }

@@ -98,6 +98,7 @@ void QzModbusStandardDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes repl
   const BYTE function = reply[1];
   if ((function & 0x80) != 0) return QzModbusMerlinGerinExceptionProcess(commid, port, reply);
   if (function == 5) return QzModbusStandardControlDoDataProcess(commid, port, reply);
+  if (function == 6 || function == 16) building::FrameAnswered(commid, port);
   const BYTE group = port.pending.group;
   if (function > 4 || group > kCounters) return;
   const Device& device = port.asked();

@@ -45,9 +45,11 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(frames, queue); }))
     return Refuse(commid, order);
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
-  // Most devices confirm with the coil that they repeat; what the others say isn't waited for.
+  // Most devices confirm with the coil that they repeat; hosts hear nothing of the others.
   if (device.family->reply->controls.read != nullptr)
     device.control.frames = static_cast<int>(frames.size());
+  else if (unit.function != 5)
+    device.control.registerWrites = static_cast<int>(frames.size());
 }
 
 // A forwarding point's master has selected a control, and the device behind it agrees.

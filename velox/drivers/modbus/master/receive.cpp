@@ -9,6 +9,7 @@
 #include "base/xtime.h"
 #include "driverkit/checksum.h"
 #include "driverkit/collector.h"
+#include "driverkit/passdown.h"
 #include "driverkit/sender.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
@@ -243,6 +244,9 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   const ModbusReader& reader = ReaderOf(readers, group);
   const bool confirms = group == GROUP_YK && reader.read != nullptr;
   if (function == 5 && !confirms) ModbusStandardControlDoDataProcess(commid, port, device);
+  MODBUSDEVDEF::CONTROL& given = port.devices[device].control;
+  if (group == GROUP_YK && port.pending.index == given.mark && --given.registerWrites == 0)
+    kit::TellWaitingPort(commid, kit::Control::kExecute, given.order.point, true);
   if (!confirms && !Reads(readers, function)) return;
   const double start = TimeEx2();
   read(reader);

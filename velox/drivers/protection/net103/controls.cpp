@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/passdown.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
 #include "records/state.h"
@@ -154,11 +155,17 @@ void Net103YkYtAck(const Reply& reply) {
   const Asdu& asdu = reply.asdu;
   const int commid = reply.port.commid;
   if (asdu.cot() == iec103::kInterrogated) return;  // it answers no control
-  if (asdu.cot() == iec103::kWrite) return DebugPrint("执行确认命令不处理!");
-  const bool refused = asdu.cot() == iec103::kWriteRefused;
-  if (refused) DebugPrint("通用写命令被否认!");
   const int control = ControlOf(reply.device, reply.port.si,
                                 FindGroupType(reply.device, asdu.firstGroup()), asdu.firstEntry());
+  if (asdu.cot() == iec103::kWrite) {
+    const bool aborted = asdu.inf() == iec103::kWriteAbort;
+    if (aborted || asdu.inf() == iec103::kWriteExecute)
+      kit::TellWaitingPort(commid, aborted ? kit::Control::kCancel : kit::Control::kExecute,
+                           control, true);
+    return DebugPrint("执行确认命令不处理!");
+  }
+  const bool refused = asdu.cot() == iec103::kWriteRefused;
+  if (refused) DebugPrint("通用写命令被否认!");
   if (control < 0) DebugPrint("返校组号错误!");
   if (control <= 0) return;
 

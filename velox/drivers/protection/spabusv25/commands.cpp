@@ -6,6 +6,7 @@
 
 #include "base/xtime.h"
 #include "driverkit/format.h"
+#include "driverkit/passdown.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 #include "port/portqueue.h"
@@ -142,13 +143,15 @@ DWORD SpaBusV25ScadaCmdchange(Port& port, const kit::ProtectCommand& command) {
 
 }  // namespace
 
-// An execution isn't answered: the states that are read back show what it did.
+// Hosts get no answer to an execution: the states that are read back show what it did.
 void ControlAnswered(const Port& port, const Control& control, bool taken) {
   if (control.phase() == Control::kSelect)
     kit::AnswerControl(port.commid, control.step, control.point,
                        taken ? control.operation : kRefused);
   else if (control.phase() == Control::kCancel && taken)
     kit::AnswerControl(port.commid, control.step - 2, control.point, kRefused);
+  else if (control.phase() == Control::kExecute)
+    kit::TellWaitingPort(port.commid, Control::kExecute, control.point, taken);
 }
 
 void SpaBusFixDataProcess(Port& port, Device& device, int channel, std::string_view values) {

@@ -114,6 +114,7 @@ void Wrap(int commid, Port& port, const kit::Command& command, ByteWriter& line,
   port.m_iSendingDevIdx = FindVarnelDevIdx(port, request[0]);
   port.m_iSendCmdIdx = tag;
   port.function = request[1];
+  port.mark = command.tag[1];
   port.written = request.back();
   if (!port.bTcpHead) {
     line.bytes(command.frame);

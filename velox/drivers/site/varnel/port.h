@@ -61,6 +61,7 @@ struct VarnelPORTPARAM {
   bool bTcpHead = false;
   kit::UnitTable<Unit> controls, setPoints;
   kit::WaitingControls waiting;
+  std::array<int, 256> given{};  // the controls' numbers, by their marks
   int m_iSendDevIdx = 0;
   std::uint64_t rounds = 0;
 
@@ -68,6 +69,7 @@ struct VarnelPORTPARAM {
   int m_iSendingDevIdx = -1;
   Tag m_iSendCmdIdx = kRead;
   BYTE function = 0;
+  BYTE mark = 0;
   BYTE written = 0;  // the low byte of a register's new value
   kit::FrameFinder finder{255};
 

@@ -1,6 +1,7 @@
 // What the boards' replies say. Byte 0 of a reply is its address, 1 its function, 2 its count.
 #include "base/xtime.h"
 #include "driverkit/image.h"
+#include "driverkit/passdown.h"
 #include "drivers/site/varnel/port.h"
 #include "point/pointimage.h"
 #include "route/commands.h"
@@ -147,7 +148,10 @@ void VarnelPortDataProcess(int commid, Port& port, int index, Bytes reply) {
   Board& board = port.boards[index];
   board.watch.answered(TimeEx2());
   port.status.show(index, true);
-  if (reply[1] != port.function || port.m_iSendCmdIdx == kCoilWrite) return;
+  const bool done = reply[1] == port.function;
+  if (port.m_iSendCmdIdx == kCoilWrite)
+    return kit::TellWaitingPort(commid, kit::Control::kExecute, port.given[port.mark], done);
+  if (!done) return;
   if (port.m_iSendCmdIdx != kRegisterWrite) return StoreReading(commid, port, index, reply);
   if (reply.size() > 3) VarnelInitBackDataProcess(board, reply[3], port.written);
 }

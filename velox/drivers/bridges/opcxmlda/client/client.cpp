@@ -54,7 +54,7 @@ bool Queue(int commid, Device& device, const Order& order) {
   return true;
 }
 
-// An execution that is taken gets no answer, whatever becomes of it.
+// Hosts get no answer to an execution that is taken, whatever becomes of it.
 void MakeOpcXmlDaClientYkYtCommand(int commid, OPCXMLDACLIENTPORTDEF& port,
                                    const kit::Control& control) {
   ConsolePrint("opcxmldaclient--ykpoint=%d\n", control.point);

@@ -8,6 +8,7 @@
 #include "base/lock.h"
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/passdown.h"
 #include "driverkit/schedule.h"
 #include "drivers/bridges/commands.h"
 #include "drivers/bridges/opcxmlda/client/port.h"
@@ -100,7 +101,7 @@ class Session {
         TellUnwritten(commid_, order, "the server hasn't confirmed it");
       return;
     }
-    tellRefusals(orders, reply);
+    tellResults(orders, reply);
     if (isOurs(reply.WriteResult) && !Runs(*reply.WriteResult)) setOnline(false);
   }
 
@@ -314,12 +315,20 @@ class Session {
   }
 
   // Codes of failures begin with E_, those of successes with S_.
-  void tellRefusals(const std::vector<Order>& orders, const _ns1__WriteResponse& reply) const {
-    if (reply.RItemList == nullptr) return;
-    for (const ns1__ItemValue& item : reply.RItemList->Items) {
-      const auto order = std::ranges::find(orders, View(item.ItemName), &Order::itemName);
-      if (order != orders.end() && View(item.ResultID).find(":E_") != std::string_view::npos)
-        TellUnwritten(commid_, *order, item.ResultID);
+  void tellResults(const std::vector<Order>& orders, const _ns1__WriteResponse& reply) const {
+    std::span<const ns1__ItemValue> items;
+    if (reply.RItemList != nullptr) items = reply.RItemList->Items;
+    const bool runs = isOurs(reply.WriteResult) && Runs(*reply.WriteResult);
+    const VeloxLock lock;
+    for (const Order& order : orders) {
+      const auto refusal = std::ranges::find_if(items, [&](const ns1__ItemValue& item) {
+        return View(item.ItemName) == order.itemName &&
+               View(item.ResultID).find(":E_") != std::string_view::npos;
+      });
+      const bool refused = refusal != items.end();
+      if (refused) TellUnwritten(commid_, order, refusal->ResultID);
+      if (order.ykyttype == Order::kSwitch)
+        kit::TellWaitingPort(commid_, kit::Control::kExecute, order.ykytpoint, runs && !refused);
     }
   }
 
