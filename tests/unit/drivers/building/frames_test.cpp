@@ -27,11 +27,13 @@ const Switching kSwitchings[] = {
      "5A 5A 5A 00 00 5A 00 00 00 00 04 00 01 03 10 10 06 AA"},
     {"SHIMEILE", "", "49,2,0,258,255,0,9,9,0", 1, kOpen, "23 31 01 02 05 2C FF 21", "0x105,"},
     {"SHIMEILE", "", "49,1,0,258,256,0", 1, 0, "23 31 01 02 05 2C 01 00 21", "5,"},
+    {"SHIMEILE", "", "49,1,1,258,256,0", 1, 0, "", "5,"},
     {"MR368", "", "41,1,1,3,258,0", 1, kClose, "AE 20 07 29 03 03 01 02 AC", "7,"},
     {"MR368", "", "5,1,1,3,258,0", 1, kClose, "AE 20 07 05 02 03 02 AC", "7,"},
     {"JINGSHI", "", "", 3, kOpen, "5A AA 04 00 00 03 00 FA"},
     {"JINGSHI", "", "", 254, kClose, "5A AA 04 00 00 FE 00 FF"},
-    {"JINGSHI", "", "", 259, kClose, ""},
+    {"JINGSHI", "", "", 255, kClose, "5A AA 04 00 00 FF 00 FE"},
+    {"JINGSHI", "", "", 256, kClose, ""},
     {"JINGSHI", "", "", 0, kClose, ""},
     {"MATRIX", "", "1,2,1,3,12,0,4,4,0", 1, kClose, HexOf("3,Y")},
     {"MATRIX", "", "2,1,1,3,12,0", 1, kClose, HexOf("12,3,Y")},
@@ -170,6 +172,25 @@ TEST(BuildingFrames, AUsrDeviceIsHeardWhileAManagerIsAsked) {
   port.run(5100ms);
   EXPECT_EQ(States(port, kStatus, 2), "-0");
   EXPECT_EQ(port.ai(3).AiState, 0);
+}
+
+TEST(BuildingFrames, ATextThatLostItsEndDoesNotShiftTheNextOne) {
+  PortBench port{"ZARORED", Settings("", {Line("4,", "a", "usr")}), {{"inf/a.inf", kByte}}};
+  port.receive(Ascii("[1,2,3,4,10"));
+  port.receive(Ascii("[1,2,3,4,100,200]"));
+  EXPECT_EQ((std::vector{port.analog(0), port.analog(1)}), (std::vector<float>{100, 200}));
+  EXPECT_EQ(port.ai(2).AiState, 0);
+}
+
+TEST(BuildingFrames, AnotherDevicesUnusableControlIsNotTheManagers) {
+  PortBench port{"ZARORED",
+                 Settings("", {Line("2,", "a", "manager"), Line("3,", "b", "camera")}),
+                 {{"inf/a.inf", "2,YKCMD"}, {"inf/b.inf", "2,YKCMD,bad\n,,4,1,1,2,5,0"}}};
+  EXPECT_EQ(Give(3, kClose, kSelect), "no");
+  EXPECT_EQ(Give(3, kClose), "no");
+  for (const int point : {2, 4, 5}) EXPECT_EQ(Give(point, kClose), "");
+  EXPECT_EQ(SentWithin(port, 4s),
+            "4C 1C 07 01 02 81 23 | 81 01 04 3F 02 05 FF | 4C 1C 07 01 02 84 23");
 }
 
 TEST(BuildingFrames, AControlIsBuiltForTheKindOfItsOwnDevice) {
