@@ -50,7 +50,7 @@ std::string NextSequence() {
   const std::optional<std::string> stored = ReadText(path);
   std::string text = stored.value_or("");
   text.resize(std::min({text.size(), text.find_first_of("\r\n"), std::size_t{20}}));
-  if (stored && text.empty()) text = "1";
+  if (stored && text.empty()) text.push_back('1');
   const std::int64_t number = kit::Item{text, true}.digits();
   kit::ReplaceFile(path, std::to_string((number + 1) % kSequences), kit::Sync::kYes);
   return text;
