@@ -133,7 +133,7 @@ class FireMonitor(threading.Thread):
         self.send(10, self.id)
         self.send(7)
         stream = self.connection.makefile("rb")
-        while len(head := stream.read(6)) == 6:
+        while not self.stopping.is_set() and len(head := stream.read(6)) == 6:
             start, kind, length = struct.unpack("<HHH", head)
             payload = stream.read(length)
             self.heard.append((kind, payload))

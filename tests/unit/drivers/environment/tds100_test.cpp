@@ -1,0 +1,80 @@
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "conversation.h"
+
+namespace {
+
+const std::string kTwo = "1,1,1,10,2,1,2,2,ABC,XYZW,end";
+
+TEST(Tds100, MetersTakeTurnsAndGoThroughTheirCodes) {
+  PortBench port{"TDS100", kTwo};
+  port.receive(Ascii("+9\r\n"));  // nobody was asked
+  EXPECT_EQ(port.digital(0), 0);
+  const std::pair<std::string, int> turns[] = {{"W1ABC", 0}, {"W2ABC", 2}, {"W1ABC", 0},
+                                               {"W2ABC", 2}, {"W1XYZ", 1}, {"W2XYZ", 3},
+                                               {"W1ABC", 0}};
+  int value = 0;
+  for (const auto& [request, point] : turns) {
+    EXPECT_EQ(NextText(port, 0, 90ms), request + "\r\n");
+    port.receive(Ascii(request + "\r\n"));  // the line's echo
+    EXPECT_EQ(Next(port, 0, 300ms), "");
+    port.receive(Ascii("+" + std::to_string(++value) + "m3\r\n"));
+    EXPECT_EQ(port.analog(point), value);
+    EXPECT_EQ(port.digital(point / 2), 1);
+  }
+}
+
+TEST(Tds100, RepliesBecomeValues) {
+  const std::pair<std::string, float> cases[] = {{"+1.250000E+01m3/h\r\n", 12.5f},
+                                                 {"-1.250000E+01m3/h\r\n", -12.5f},
+                                                 {"912.5\r\n", 12.5f},
+                                                 {"\xFF\xFE-2.5m/s\r\n", -2.5f},
+                                                 {"noise\r-2.5\r\n", -2.5f},
+                                                 {"ERROR\r\n", 7},
+                                                 {"+1E99\r\n", 7},
+                                                 {"+1" + std::string(400, ' ') + "\r\n", 7}};
+  for (const auto& [reply, value] : cases) {
+    PortBench port{"TDS100", kTwo};
+    port.setAnalog(0, 7);
+    Next(port);
+    for (const char c : reply) port.receive(Ascii({&c, 1}));
+    EXPECT_EQ(port.analog(0), value) << reply;
+  }
+}
+
+TEST(Tds100, ItemsBecomeRequests) {
+  const std::pair<std::string, std::string> cases[] = {{"1,12,1,AB", "57 3C 41 42 00 0D 0A"},
+                                                       {"1,0,0,DI+", "57 31 44 49 2B 0D 0A"},
+                                                       {"0,1,1,DQH", ""},
+                                                       {"1,1", ""}};
+  for (const auto& [items, request] : cases) {
+    PortBench port{"TDS100", "0,0,1,," + items + ",end"};
+    EXPECT_EQ(Next(port), request) << items;
+  }
+}
+
+TEST(Tds100, ASilentMeterRestsButOneThatLacksACodeStaysOnline) {
+  PortBench port{"TDS100", kTwo};
+  const auto serve = [&](int requests, bool secondIsThere) {
+    std::map<char, int> asked;
+    for (int i = 0; i < requests; ++i) {
+      const std::string request = NextText(port);
+      ++asked[request.at(1)];
+      if (request[1] == '1' || (secondIsThere && request[2] == 'A')) port.receive(Ascii("+1\r\n"));
+    }
+    return asked['2'];
+  };
+  EXPECT_EQ(serve(20, true), 10);
+  EXPECT_EQ(port.digital(1), 1);
+  EXPECT_LE(serve(100, false), 3);
+  EXPECT_EQ(port.digital(1), 0);
+  EXPECT_EQ(port.ai(2).AiState, 0);
+  EXPECT_EQ(port.ai(1).AiState, 1);
+  serve(350, true);  // more than two rests of 10 s
+  EXPECT_EQ(port.digital(1), 1);
+  EXPECT_EQ(port.ai(2).AiState, 1);
+}
+
+}  // namespace
