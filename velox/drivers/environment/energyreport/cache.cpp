@@ -2,6 +2,7 @@
 // reports that wait for their confirmation, named by the time when they were made.
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
@@ -87,7 +88,7 @@ std::optional<Report> check_if_offline_data_exists(int commid, const std::string
   }
   if (error) ConsolePrint("opendir[%s] error: %s\n", folder.c_str(), error.message().c_str());
   std::ranges::sort(paths);
-  std::ranges::rotate(paths, std::ranges::upper_bound(paths, passed));
+  std::rotate(paths.begin(), std::ranges::upper_bound(paths, passed), paths.end());
   for (const std::string& path : paths) {
     std::string text = ReadText(path).value_or("");
     if (text.empty()) continue;

@@ -3,6 +3,7 @@
 #include <netdb.h>
 
 #include <algorithm>
+#include <bit>
 
 #include "base/charset.h"
 #include "driverkit/block.h"
@@ -51,7 +52,7 @@ void ReadServer(int commid, Port& port, kit::Item item) {
     UseServer(commid, {});
 }
 
-// Both are filled up with zeros, or cut. Neither is ever shown: sites give them the same text.
+// Both are filled up with zeros, or cut. Neither is shown: the IV may be a copy of the key.
 void ReadCipher(Port& port, kit::Item key, kit::Item iv) {
   if (const std::size_t length = key.text.size(); length != 0) {
     port.aes_key = key.text;
