@@ -34,8 +34,11 @@ def real(value):
 
 
 class Relay:
-    def __init__(self, port, address, headed, wide_counts=False):
-        """wide_counts: the number of samples in a message takes two octets."""
+    def __init__(self, port, address, headed, wide_counts=False, neighbours=()):
+        """port: where it waits, or a connection. wide_counts: the number of samples in a message
+        takes two octets. neighbours: more addresses that it answers at."""
+        self.alive, self.voltage = (address, *neighbours), 230.5
+        self.moved = []  # as `operated`, but with the address in place of the group
         self.address, self.headed, self.wide_counts = address, headed, wide_counts
         self.settings, self.setting_group = [1.5, 20.0, 0.25], 1
         self.prepared, self.operated, self.acknowledged = [], [], []
@@ -43,8 +46,10 @@ class Relay:
         self.interrogated = self.selections = 0
         self.failure = None
         self.lock = threading.Lock()
-        with sandbox.listen(port, sandbox.LOCAL) as server:
-            self.socket = server.accept()[0]
+        self.socket = port
+        if isinstance(port, int):
+            with sandbox.listen(port, sandbox.LOCAL) as server:
+                self.socket = server.accept()[0]
         self.stream = self.socket.makefile("rb")
         self.thread = threading.Thread(target=self.serve, daemon=True)
         self.thread.start()
@@ -95,7 +100,8 @@ class Relay:
             while True:
                 address, asdu = self.command()
                 self.asked.add(address)
-                if address == self.address:
+                if address in self.alive:
+                    self.address = address
                     self.send(*self.answer(asdu))
         except (EOFError, OSError):
             pass
@@ -131,7 +137,7 @@ class Relay:
             return [data_set(group, n + 1, kind, *(v if isinstance(v, list) else [v]), kod=kod)
                     for n, v in enumerate(values)]
         return entries(*{
-            (MEASURANDS, VALUE): (REAL, [real(230.5), real(-5)]),
+            (MEASURANDS, VALUE): (REAL, [real(self.voltage), real(-5)]),
             (STATES, VALUE): (DOUBLE_POINT, [bytes([ON]), bytes([OFF])]),
             (COUNTERS, VALUE): (UNSIGNED, [struct.pack("<I", n) for n in (70000, 5)]),
             (SETTINGS, NAME): (TEXT, [b"I>", b"U<", b"t"]),
@@ -161,6 +167,7 @@ class Relay:
                 self.setting_group = value[0]
             else:
                 self.operated.append((group, entry, value[0]))
+                self.moved.append((self.address, entry, value[0]))
         return self.generic(40, inf, sets, asdu[6])
 
     def event(self, group, entry, state, time):

@@ -60,7 +60,7 @@ class Relay:
     def __init__(self, address, has_record=False):
         self.address, self.has_record = address, has_record
         self.states = {16: OFF, 17: ON, 68: OFF}
-        self.settings, self.prepared = {1: 1.5, 2: 20, 3: 1}, {}
+        self.settings, self.prepared, self.energy = {1: 1.5, 2: 20, 3: 1}, {}, 70000
         self.operated, self.selected, self.clock, self.mute = [], None, None, False
         self.urgent = collections.deque()
         self.fcb = self.last = None
@@ -114,7 +114,7 @@ class Relay:
         sets = {2: [data_set(2, n, kind, struct.pack(form, self.settings[n]))
                     for n, (kind, form) in self.FORMS.items()],
                 7: [data_set(7, 1, 7, struct.pack("<f", 49.5))],
-                8: [data_set(8, 1, 3, struct.pack("<I", 70000))]}[asdu[8]]
+                8: [data_set(8, 1, 3, struct.pack("<I", self.energy))]}[asdu[8]]
         self.say(10, 42, 254, asdu[5], bytes([asdu[6], len(sets)]) + b"".join(sets))
 
     def write(self, asdu):

@@ -3,10 +3,10 @@
 import time
 import unittest
 
-import a101_test
+import a101feeders
 import mms
 import sandbox
-from a101_test import words
+from a101feeders import words
 from mms import Bits, Unsigned, order
 from modbusdevice import Device, Unit
 from sandbox import LOCAL, port, wait_for
@@ -197,7 +197,7 @@ class Feeders(unittest.TestCase):
             41, "IEC61850SERVER", net=(0, "0.0.0.0", 2), forwarding=True, ai=2, fix=3, fix_groups=1,
             table="1,274,,1,1,277,,1,1,1,,0,1,,1,1,5,,0,1,,1,1,8,,0,1,,1", names=names, protocol=",end")])
         gateway = self.enterContext(sandbox.start({**site, FILE: FEEDERS}, serial=1))
-        line = a101_test.Line(gateway.serial[1])
+        line = a101feeders.Line(gateway.serial[1])
         self.north, self.south = line.feeders.values()
         self.north.section = self.south.section = 1
         self.enterContext(line)

@@ -1,53 +1,15 @@
 """SPA-bus with two scripted relays on a line that echoes, the tool and a protection host."""
 
-import functools
-import operator
 import re
 import struct
 import unittest
 
-import linedevice
 import protecthost
 import sandbox
 from configtool import CANCEL, OFF, ON, SELECT, Tool
 from protecthost import DONE, SETTINGS, TAKEN
 from sandbox import wait_for
-
-
-def check(text):
-    return "%02X" % functools.reduce(operator.xor, re.sub("[&\r\n]", "", text).encode())
-
-
-class Relays(linedevice.Device):
-    def __init__(self, line):
-        super().__init__(line)
-        self.written, self.clock, self.events = [], [], []
-        self.closed = {"5": 0, "6": 0}
-
-    def serve(self):
-        text = ""
-        while not text.endswith("\r"):
-            text += self.read(1).decode()
-        assert text[-3:-1] == check(text[:-3])
-        address, request = re.fullmatch(r">(\d+)(.*):..\r", text).groups()
-        if address == "900":
-            self.clock.append(request)
-        else:
-            reply = f"<{address}{self.answer(address, request)}:"
-            text += f"\n{reply}{check(reply)}\r\n"
-        self.line.send(text.encode())
-
-    def answer(self, address, request):
-        if request == "RL":
-            return "D:" + (self.events.pop() if self.events and address == "6" else "")
-        if request[0] == "R":
-            return "D:" + {"R1I10/12": f"{address}.5/-2/&\r\n3.25", "R2I1/2": f"{self.closed[address]}/1",
-                           "RV5": f"{address}000", "R1S101/103": "1.5/30/0.25"}[request]
-        if request == "W2V1:1":
-            return "N:7"
-        self.written.append(address + request)
-        self.closed[address] |= request == "W2V5:1"
-        return "A"
+from spabus import Relays
 
 
 class SpaBus(unittest.TestCase):
@@ -59,6 +21,7 @@ class SpaBus(unittest.TestCase):
         tool.expect(1, analog=[5.5, -2, 3.25, 6.5, -2, 3.25], counter=[5000, 6000],
                     digital=[0, 1, None, 0, 1, None, 1, 1])
 
+        relays.refused.add("W2V1:1")
         self.assertFalse(tool.control(1, 2, OFF, SELECT))
         gateway.wait_console("端口1,地址为6的装置(addressed data is impossible to write or read)！")
         self.assertTrue(tool.control(1, 2, ON, SELECT))

@@ -39,3 +39,8 @@ class QzModbus(modbus_stations.ModbusMaster):
     def plan(self):
         self.tcp = self.net_port()
         self.port = self.take("qzmodbus", 40, {"7504": self.tcp}, templates=["device"])
+
+
+class QzModbusSerial(modbus_stations.ModbusSerialMaster):
+    def plan(self):
+        self.port = self.take("qzmodbus", 1, {"begin,1,5,": "begin,{port},5,"}, templates=["device"])

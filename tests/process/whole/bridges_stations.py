@@ -99,12 +99,18 @@ class OpcUaServer(Station):
 
 
 class OpcUaClient(Station):
-    controls = (1, 2, 3)
-    SWITCHES, VOLTAGE = ["ns=1;s=Feeder.Breaker", "ns=1;i=2001", "ns=1;s=风机"], "ns=1;s=Feeder.Voltage"
+    controls = (1, 2, 3, 4)
+    SWITCHES = ["ns=1;s=Feeder.Breaker", "ns=1;i=2001", "ns=1;s=风机", "ns=1;s=Valve"]
+    VOLTAGE = "ns=1;s=Feeder.Voltage"
 
     def plan(self):
         self.tcp = self.net_port()
-        self.port = self.take("uaopcclient", 40, {"4850": self.tcp}, templates=["plant"])
+        # The valve is a second device's, which has a session of its own.
+        self.port = self.take("uaopcclient", 40, {
+            "4850": self.tcp, "2,3,0,0,3,": "2,4,0,0,4,", "1,0,3,AOCTRL": "1,0,4,AOCTRL",
+            "0,0,1,plant,": f"0,0,2,uavalve,{LOCAL},{self.tcp},0,0,urn:velox:site,,,,,,,0,0,,plant,"},
+            templates=["plant"])
+        self.file("inf/uavalve.inf", "1,YK\n1,valve,1,String,Valve,4\n")
 
     def start(self):
         self.server, self.identity = opcua.peer(), opcua.Identity("urn:plant")
@@ -136,10 +142,13 @@ class S7Client(Station):
         return self.tool.values(self.port, "analog")[0]
 
     def operated(self):
-        """The PLC keeps no list: this sees the bits that have changed since it was last asked."""
-        before, self.bits = self.bits, bytes.fromhex(self.plc.ask("get", area="DB5"))[10]
-        self.switched += [(bit + 1, bool(self.bits >> bit & 1)) for bit in range(8)
-                          if (before ^ self.bits) >> bit & 1]
+        """The PLC tells only that it was written to: the bits that have changed show the rest."""
+        writes = sum("Write request" in event for event in self.plc.events)
+        if writes > len(self.switched):
+            before, self.bits = self.bits, bytes.fromhex(self.plc.ask("get", area="DB5"))[10]
+            self.switched += [(bit + 1, bool(self.bits >> bit & 1)) for bit in range(8)
+                              if (before ^ self.bits) >> bit & 1]
+            self.switched += ["another write"] * (writes - len(self.switched))
         return self.switched
 
 
@@ -175,21 +184,27 @@ class XmlDaServer(Station):
 
 
 class XmlDaClient(Station):
-    controls = (1, 2)
+    controls = (1, 2, 3)
 
     def plan(self):
-        self.tcp = self.net_port()
-        self.port = self.take("opcxmlda", 42, {"8080": self.tcp}, templates=["plant"])
+        self.tcp, self.second_tcp = self.net_port(), self.net_port()
+        # A second server has control 3, under the name that the first one's control 1 has.
+        self.port = self.take("opcxmlda", 42, {
+            "8080": self.tcp, "3,2,1,0,2,": "3,3,1,0,3,", "3,1,0,2,": "3,1,0,3,", "0,0,1,plant,": "0,0,2,plant,",
+            "1,0,,end": f"1,0,,davalve,http://{LOCAL}:{self.second_tcp}/da,0,0,0,0,0,20000,1,0,,end"},
+            templates=["plant"])
+        self.file("inf/davalve.inf", "1,YK,0,,DiData.prov0001_040d0001,3\n")
 
     def start(self):
-        self.server = xmlda.Server(self.tcp)
-        self.server.confirms = True
+        self.server, self.second = xmlda.Server(self.tcp), xmlda.Server(self.second_tcp)
+        self.server.confirms = self.second.confirms = True
 
     def carries(self, value):
         self.server.analog = value
         return self.tool.values(self.port, "analog")[0]
 
     def operated(self):
-        return [(int(item.get("ItemName")[-4:]), item[0].text == "true")
-                for request in self.server.requests if request.tag == "Write"
-                for item in request.iter("Items")]
+        return self.merged(*([(before + int(item.get("ItemName")[-4:]), item[0].text == "true")
+                              for request in server.requests if request.tag == "Write"
+                              for item in request.iter("Items")]
+                             for server, before in ((self.server, 0), (self.second, 2))))

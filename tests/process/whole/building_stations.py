@@ -21,8 +21,8 @@ class _Equipment(Station):
         self.peer.start()
 
     def operated(self):
-        return [done for frame in self.peer.orders for start, done in self.frames.items()
-                if frame.startswith(start)]
+        return [next((done for start, done in self.frames.items() if frame.startswith(start)), frame)
+                for frame in self.peer.orders]
 
     def byte(self):
         return sum(int(state) << n for n, state in enumerate(self.tool.values(self.port, "digital")[:8]))
@@ -42,8 +42,9 @@ class Dooya3(_Equipment):
 class Mr368(_Equipment):
     kind, sample, templates = hall.Module, 4, ["module"]
     changes = {"protocolbegin,4,": "protocolbegin,{port},"}
-    controls = (1,)
-    frames = {f"ae 20 07 05 02 01 0{on:d}": (1, on) for on in (True, False)}
+    controls = (1, 2)
+    frames = {"ae 20 07 05 02 01 01": (1, True), "ae 20 07 05 02 01 00": (1, False),
+              "ae 20 07 29 03 02 01 02": (2, True), "ae 20 07 29 03 02 00 00": (2, False)}
 
     def carries(self, value):
         self.peer.inputs = value
@@ -51,10 +52,18 @@ class Mr368(_Equipment):
 
 
 class Matrix(_Equipment):
-    kind, sample, templates = hall.Matrix, 6, ["matrix"]
-    changes = {"protocolbegin,6,": "protocolbegin,{port},"}
-    controls = (1,)
-    frames = {b"12,3,Y".hex(" "): (1, True), b"04,3,Y".hex(" "): (1, False)}
+    kind, sample = hall.Matrix, 6
+    # With a second control, for output 5.
+    changes = {"protocolbegin,6,2,": "protocolbegin,{port},3,", "1,2,0,0,1,": "1,3,0,0,2,",
+               "1,0,1,end": "1,0,2,end", ",,,matrix,,,matrix,": ",,,matrix,,,twooutputs,"}
+    controls = (1, 2)
+    frames = {b"12,3,Y".hex(" "): (1, True), b"04,3,Y".hex(" "): (1, False),
+              b"02,5,Y".hex(" "): (2, True), b"01,5,Y".hex(" "): (2, False)}
+
+    def plan(self):
+        super().plan()
+        self.file("inf/twooutputs.inf",
+                  "1,YCCMD,1,3,1\n2,YKCMD,2,1,0,3,4,0,1,3,12,0\n,,2,1,0,5,1,0,1,5,2,0\n")
 
     def carries(self, value):
         self.peer.inputs[3] = value
@@ -100,17 +109,20 @@ class AdsAudio(_OnlyControlled):
     kind, sample, templates = hall.Amplifier, 2, ["outputs"]
     head = "5a 5a 5a 00 00 5a 00 00 00 00 04 00 31"
     second = f"{head} 02 10 10 37 aa"
-    controls = (1,)
-    frames = {f"{head} 01 10": (1, True), f"{head} 01 00": (1, False)}
+    controls = (1, 2)
+    frames = {f"{head} 01 10": (1, True), f"{head} 01 00": (1, False),
+              f"{head} 02 10": (2, True), f"{head} 02 00": (2, False)}
 
 
 class Shimeile(_OnlyControlled):
     kind, sample, templates = hall.Lights, 3, ["outputs"]
     second = "23 31 00 02 05 2c 10 21"
-    controls = (1,)
-    frames = {"23 31 00 01 05 2c 10": (1, True), "23 31 00 01 05 2c 00": (1, False)}
+    controls = (1, 2)
+    frames = {f"23 31 00 0{n} 05 2c {on:d}0": (n, on) for n in (1, 2) for on in (True, False)}
 
 
 class Jingshi(_OnlyControlled):  # its frames have no direction
     kind, sample = hall.Scenes, 5
     second = "5a aa 04 00 00 02 00 fb"
+    controls = only_on = (1, 2)
+    frames = {"5a aa 04 00 00 01 00 fc": (1, True), second: (2, True)}

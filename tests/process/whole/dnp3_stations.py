@@ -10,7 +10,7 @@ from station import Station, again
 
 
 class Dnp3Master(Station):
-    controls = (0, 1)
+    controls, digitals = (0, 1), (1, 2)
     selects = True
 
     def plan(self):
@@ -28,8 +28,7 @@ class Dnp3Master(Station):
         return self.tool.values(self.port, "analog")[0]
 
     def operated(self):
-        return [(index, code >> 6 == 1) for field in self.fields
-                for function, index, code in field.controls if function != 3]
+        return [(index, code >> 6 == 1) for field in self.fields for _, index, code in field.moved]
 
 
 class Dnp3Outstation(Station):

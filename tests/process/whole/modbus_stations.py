@@ -29,12 +29,18 @@ class ModbusMaster(Station):
 
 
 class ModbusSerialMaster(ModbusMaster):
+    controls = (1, 2, 3, 4)
+
     def plan(self):
         self.port = self.take("modbus", 1, templates=["device"])
 
     def start(self):
-        self.unit = Unit()
-        Device({1: self.unit, 2: Unit()}, line=self.line(self.port))
+        self.unit, self.second = Unit(), Unit()
+        Device({1: self.unit, 2: self.second}, line=self.line(self.port))
+
+    def operated(self):
+        return self.merged(super().operated(),
+                           [(coil - 13, bool(values[0])) for _, coil, values in self.second.written])
 
 
 class ModbusSlave(Station):

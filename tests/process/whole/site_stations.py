@@ -16,16 +16,18 @@ from station import Station, again, beside
 
 
 class IoBoards(Station):
-    controls = range(1, 9)
+    controls, digitals = (1, 2, 8, 9, 16), (9, 10, 16, 17, 24)
 
     def plan(self):
-        self.port = self.take("varnel", 1, {"protocolbegin,1,": "protocolbegin,{port},"})
+        self.port = self.take("varnel", 1, {  # with a second relay board
+            "16,20,0,0,8,": "16,29,0,0,16,", "9,0,8,": "9,0,16,",
+            "protocolbegin,1,17,4,": "protocolbegin,{port},25,5,", ",4,4,end": ",4,4,5,2,end"})
 
     def prepare(self, gateway):
         (gateway.dev / "ttyVARNEL").symlink_to(f"dscom{self.port:02d}")
 
     def start(self):
-        self.boards = {address: Unit() for address in (1, 2, 3, 4)}
+        self.boards = {address: Unit() for address in (1, 2, 3, 4, 5)}
         Device(self.boards, line=self.line(self.port))
 
     def carries(self, value):
@@ -33,8 +35,9 @@ class IoBoards(Station):
         return sum(state << bit for bit, state in enumerate(self.tool.values(self.port, "digital")[:8]))
 
     def operated(self):
-        return [(coil, bool(values[0])) for function, coil, values in self.boards[3].written
-                if function == 5]
+        return self.merged(*([(before + coil, bool(values[0]))
+                              for function, coil, values in self.boards[address].written if function == 5]
+                             for address, before in ((3, 0), (5, 8))))
 
 
 class Instruments(Station):

@@ -37,6 +37,8 @@ class Station:
     # them, and whether the device executes only what has been selected.
     controls = ()
     selects = False
+    digitals = None  # the digital point of each control, where it has another number
+    only_on = ()  # the controls that have no other direction
 
     def plan(self):
         raise NotImplementedError
@@ -58,6 +60,13 @@ class Station:
         """[(number, on)]: what the device has executed since start(), in order. The number is
         the one of `controls` that stands for the address that the device saw."""
         return []
+
+    def merged(self, *logs):
+        """For operated(), of several devices: what each has added since the last call goes last."""
+        known = vars(self).setdefault("_merged", [])
+        for device, log in enumerate(logs):
+            known += [(device, what) for what in log[sum(device == d for d, _ in known):]]
+        return [what for _, what in known]
 
     # --- for plan() ---
 

@@ -171,8 +171,7 @@ void Net103YkYtAck(const Reply& reply) {
 
   const bool closing = SioParam[commid].m_psVelox->ProvYkYtMsg.m_iYkYtOperate == kClose;
   const BYTE failure = closing ? kCloseFailed : kFailed;
-  const bool selection =
-      asdu.cot() != iec103::kWriteConfirmed && asdu.inf() == iec103::kWritePrepare;
+  const bool selection = asdu.inf() == iec103::kWritePrepare;
   kit::AnswerControl(commid, selection ? kit::Control::kSelect : kit::Control::kExecute, control,
                      refused ? failure : OperationOf(reply).value_or(failure));
 }
