@@ -215,8 +215,9 @@ Status UA_Client_writeValueAttribute(Client& client, const NodeId& node, const V
   std::string answer;
   if (const Status status = client.ask(wire::kWrite, request, answer); status != kGood)
     return status;
-  const std::vector<Status> results = Decoder(answer).numbers();
-  return results.size() == 1 ? results[0] : kBadUnknownResponse;
+  Decoder in(answer);
+  const std::vector<Status> results = in.numbers();  // one that is cut short reads as 0, Good
+  return in.ok() && results.size() == 1 ? results[0] : kBadUnknownResponse;
 }
 
 Status UA_Client_run_iterate(Client& client, int timeout) {
