@@ -1,0 +1,23 @@
+// What the sender of a digital output is told.
+#include <gtest/gtest.h>
+
+#include "base/lock.h"
+#include "drivers/bridges/uaopcclient/port.h"
+#include "port/iopass.h"
+#include "route/bysource.h"
+#include "support/portbench.h"
+
+TEST(UaOpcClient, TheSenderOfARefusedOutputIsTold) {
+  PortBench bench{"UAOPCCLIENT",
+                  "0,0,1,a,,0,0,0,,,,,,,,0,0,,end",
+                  {{"inf/a.inf", "1,YK,1,String,Breaker,1\n"}}};
+  const VeloxLock lock;  // the device's thread, which finds no server, changes nothing meanwhile
+  UAOPCCLIENTDEVDEF& device = uaopcclient::PortOf(0)->m_psDevices[0];
+  if (!device.client) device.client.reset(UA_Client_new());
+  SetPortOpen(0, true);  // as when another of the port's servers is there
+  EXPECT_EQ(SetSourceOutput(0, 0, true), Passed::kRefusedByDriver);
+  device.connected = true;
+  EXPECT_EQ(SetSourceOutput(0, 1, true), Passed::kRefusedByDriver);  // no template lists it
+  EXPECT_EQ(SetSourceOutput(0, 0, true), Passed::kSent);
+  EXPECT_EQ(device.dblYkYtYsParam.size(), 1U);
+}
