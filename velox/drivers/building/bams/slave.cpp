@@ -72,11 +72,12 @@ Exception ProvBamsProcessAiData(int commid, const BAMSPORTPARAM& port, int devic
   if (section == kCellVoltages && function != code.list.at(0)->function) return kNoFunction;
   if ((section == kCellVoltages && count / 2 > served) || 2 * count > kMostBytes) return kTooMany;
 
-  // Masters find the first point by two registers each, whatever the map says of their width.
+  // A register shows the point that a read from the request's start has there.
   const int offset = (address & kOffsets) - request->address;
-  int point = port.batteries[device].wStartNo[section] + request->firstPoint + offset / 2;
+  int point = port.batteries[device].wStartNo[section] + request->firstPoint;
   std::size_t value = code.firstValue[index];
-  for (int before = 2 * offset; before >= WidthOf(code, value);) before -= WidthOf(code, value++);
+  for (int before = 2 * offset; before >= WidthOf(code, value); ++point)
+    before -= WidthOf(code, value++);
   for (int left = 2 * count; left >= WidthOf(code, value); left -= WidthOf(code, value++)) {
     if (point >= served) return kTooMany;
     const bool real = value < code.map.size() && code.map[value].m_chRegCfgType == 'f';

@@ -228,6 +228,19 @@ TEST(BamsSlave, AnswersByTheMapOfTheSection) {
   EXPECT_EQ(port.ask("01 " + Crc("01 03 08 00 00 01")), Crc("01 03 08 00 00 02 00 0A"));
 }
 
+TEST(BamsSlave, ARegisterShowsTheSamePointWhereverTheReadBegins) {
+  Slave port("1,DTDY,3,0,7\n5,DTDYREG,WORD,2,AI,3,FLOAT,4,AI,2\n1,DTWD,3,4,3\n");
+  const std::pair<std::string, std::string> cases[] = {
+      {"08 00 00 07", "08 00 00 0E 00 0A 00 14 00 1E 42 20 00 00 42 48 00 00"},
+      {"08 01 00 01", "08 01 00 02 00 14"},
+      {"08 02 00 03", "08 02 00 06 00 1E 42 20 00 00"},
+      {"08 05 00 02", "08 05 00 04 42 48 00 00"},
+      {"10 04 00 03", "10 04 00 06 00 50 00 5A 00 64"},  // without a map
+      {"10 06 00 01", "10 06 00 02 00 64"}};
+  for (const auto& [request, answer] : cases)
+    EXPECT_EQ(port.ask(Crc("01 03 " + request)), Crc("01 03 " + answer)) << request;
+}
+
 TEST(BamsSlave, FourBytesGoInTheSystemsOrder) {
   for (const auto& [order, data] :
        {std::pair{0, "00 00 20 41 14 00 00 00"}, std::pair{2, "00 00 41 20 00 14 00 00"},
