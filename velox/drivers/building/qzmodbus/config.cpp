@@ -51,6 +51,16 @@ int ReachOfStates(const kit::RequestList& list) {
   return reach;
 }
 
+// A layout that lays no point has left its group without any: its registers count again.
+std::shared_ptr<const Template> WithPlainRegisters(Template map) {
+  for (const building::Group group : {building::kAnalogs, building::kCounters}) {
+    kit::RequestList& list = map.groups[group];
+    if (list.points != 0) continue;
+    for (const kit::Request& request : list.requests) list.points += request.count;
+  }
+  return std::make_shared<const Template>(std::move(map));
+}
+
 }  // namespace
 
 int FindQzModbusDevIdx(const building::Port& port, BYTE address) {
@@ -141,8 +151,8 @@ void QzModbusReadConfig(int commid) {
   QZMODBUSPORTPARAM* port = PortOf(commid);
   if (port == nullptr || port->devices.empty()) return;
   building::FindModels(commid, *port);
-  const auto map = building::GetDevParamFromTemplateFile(
-      commid, port->devices.front().m_szTemplateName, kSections, {.types = "fli"});
+  const auto map = WithPlainRegisters(*building::GetDevParamFromTemplateFile(
+      commid, port->devices.front().m_szTemplateName, kSections, {.types = "fli"}));
   for (int i = 0; i < port->size(); ++i) {
     port->devices[i].map = map;
     building::AddControls(*port, i, i > 0);

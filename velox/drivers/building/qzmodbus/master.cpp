@@ -109,9 +109,11 @@ Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
 }
 
 // Some devices confirm a control with a check sum that is wrong. It has been carried out.
+// What doesn't repeat the control is noise, and must neither end it nor pass for an exception.
 bool Confirms(const QZMODBUSPORTPARAM& port, Bytes reply) {
+  constexpr std::size_t kEcho = 6;
   return port.pending.group == building::kControl &&
-         !port.asked().unanswered.claims(port.request, reply);
+         std::ranges::equal(reply, Bytes(port.pending.frame).first(kEcho));
 }
 
 Collector::Verdict UseRtu(int commid, QZMODBUSPORTPARAM& port, Bytes frame) {

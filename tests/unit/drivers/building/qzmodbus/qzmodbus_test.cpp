@@ -111,6 +111,14 @@ TEST(QzModbusValues, LayoutsInEveryByteOrder) {
   }
 }
 
+TEST(QzModbusValues, ALayoutWithoutABodyLeavesPlainRegisters) {
+  Master port("1,YCCMD,3,0,1,3,9,1\n2,AIREG\n1,YMCMD,3,20,2\n1,PIREG\n", {.sequence = "aap"});
+  port.exchange("01 03 00 00 00 01", "01 03 02 00 05");
+  port.exchange("01 03 00 09 00 01", "01 03 02 00 06");
+  port.exchange("01 03 00 14 00 02", "01 03 04 00 00 00 07");
+  EXPECT_THAT((std::array{port.analog(0), port.analog(1), port.counter(0)}), ElementsAre(5, 6, 7));
+}
+
 TEST(QzModbusValues, StatesStopAtTheNextRequestAndTheNextDevice) {
   Master port("1,SIEMENSCMD,2,0,8,1,1,100,8\n6,YX,1,1,1,,,6\n", {.devices = "2,1,2"});
   port.exchange("01 02 00 00 00 08", "01 02 01 FF");
@@ -244,6 +252,18 @@ TEST(QzModbusControls, AnEchoWithABadCheckSumConfirmsAndEndsIt) {
   port.receive("01 05 00 10 00 00 00 00");
   EXPECT_THAT(answers, ElementsAre("2 1 0"));
   EXPECT_EQ(Next(port), "");
+}
+
+TEST(QzModbusControls, NoiseNeitherRefusesNorEndsIt) {
+  for (const char* noise : {"01 85 00 10 FF", "01 03 00 00 00", "01 05 00"}) {
+    Master port(kCoil);
+    Master::control(1, kExecute, kClose);
+    EXPECT_EQ(Next(port), Crc("01 05 00 10 FF 00"));
+    port.receive(noise);
+    port.run(100ms);
+    port.receive(Crc("01 05 00 10 FF 00"));
+    EXPECT_THAT(answers, ElementsAre("2 1 1")) << noise;
+  }
 }
 
 TEST(QzModbusControls, StepsKeepTheirPausesAndEndAtAnException) {
