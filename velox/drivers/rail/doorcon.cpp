@@ -126,6 +126,7 @@ void MakeDoorConPollCommand(int commid, Device& device) {
 void WatchControllers(int commid, Port& port, double now, bool asking) {
   for (int i = 0; i < port.count(); ++i) {
     Device& device = port.devices[i];
+    if (!asking && GetFendTxdFlag() <= 0) device.watch.heard = now;  // the twin hears it
     if ((!device.missed && asking) || !device.watch.expired(now, kOfflineTime)) continue;
     port.status.show(i, false);
     kit::MarkInvalid(commid, PNT_DI, device.pntStart, device.kind->points());
@@ -163,6 +164,15 @@ int FindDoorConDevIdx(const Port& port, DWORD address) {
   return found == port.devices.end() ? -1 : static_cast<int>(found - port.devices.begin());
 }
 
+// The points of a pair are both lines', so a controller lives while either of them hears it.
+void TellPair(int commid, int index, double now) {
+  for (const int line : {SioParam[commid].MasterPort, SioParam[commid].SlavePort}) {
+    if (!IsPort(line) || SioParam[line].ProtocolIdx != SioParam[commid].ProtocolIdx) continue;
+    Port* port = kit::BlockOf<Port>(line);
+    if (port != nullptr && index < port->count()) port->devices[index].watch.hears(now);
+  }
+}
+
 // A neighbour's late reply is good for that neighbour, but the wait goes on.
 void DoorConPortDataProcess(int commid, Port& port, Bytes frame) {
   ByteReader reply(frame.subspan(4));
@@ -177,6 +187,7 @@ void DoorConPortDataProcess(int commid, Port& port, Bytes frame) {
   store(reply.u16le(), 8);
   for (int i = 0; i < device.kind->words; ++i) store(reply.u32be(), 16);
   device.watch.answered(TimeEx2());
+  TellPair(commid, index, device.watch.heard);
   device.missed = false;
   port.status.show(index, true);
   if (index == port.asked) kit::Answered(commid);
@@ -248,5 +259,7 @@ void DoorConTimer(int commid) {
 }
 
 void DoorConYkYtProcess(int, unsigned char*, int) {}
+void ProvDoorConRecvData(int, unsigned char*, int) {}
+void ProvDoorConYkYtProcess(int, void*) {}
 void DoorConSendSystemTime(int) {}
 void DoorConExit(int commid) { kit::DeleteBlock<Port>(commid); }

@@ -10,3 +10,7 @@ void DoorConTimer(int commid);
 void DoorConYkYtProcess(int commid, unsigned char* buf, int len);
 void DoorConSendSystemTime(int commid);
 void DoorConExit(int commid);
+
+// There is no forwarding side: these do nothing.
+void ProvDoorConRecvData(int commid, unsigned char* buf, int len);
+void ProvDoorConYkYtProcess(int commid, void* record);

@@ -81,6 +81,32 @@ TEST(DoorCon, DeadControllersTurnInvalidAndHoldUpNobody) {
   EXPECT_EQ(port.di(0).DiState, 0);
 }
 
+TEST(DoorCon, OfAPairADeadLineTakesNobodyOfflineWhomTheOtherHears) {
+  BenchPort line = Controllers(1);
+  line.pair = "1,2";
+  PortBench ports{{line, line}};
+  ports.receive(Reply(1), 0);
+  for (int second = 0; second < 40; ++second) {
+    ports.receive(Reply(1), 1);
+    ports.run(1s);
+    ASSERT_EQ(ports.di(0).DiState + ports.digital(400), 2) << second;
+  }
+  ports.run(32s);
+  EXPECT_EQ(ports.di(0).DiState + ports.digital(400), 0);
+}
+
+TEST(DoorCon, TheUnitThatStandsByAsksAndJudgesNobody) {
+  PortBench port{{Controllers(1)}};
+  port.receive(Reply(Asked(port)));
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  port.run(40s);
+  EXPECT_EQ(port.sent(), "");
+  EXPECT_EQ(port.di(0).DiState + port.digital(400), 2);
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  port.run(32s);
+  EXPECT_EQ(port.di(0).DiState + port.digital(400), 0);
+}
+
 TEST(DoorCon, NothingIsAskedWithoutControllersOrWhenForwarding) {
   BenchPort forwarding = Controllers(1);
   forwarding.forwarding = true;

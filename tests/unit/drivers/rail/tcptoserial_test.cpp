@@ -26,6 +26,10 @@ TEST(Bridge, EachDeliveryIsOneWriteOfTheTarget) {
   ports.run(3s);
   EXPECT_EQ(ports.sent(2), "01 | 02 03 04");
   EXPECT_EQ(ports.sent(0) + ports.sent(1), "");
+
+  const std::vector<BYTE> longest(8191, 7);
+  ports.receive(longest);
+  EXPECT_EQ(Next(ports, 2), ToHex(longest.data(), longest.size()));
 }
 
 }  // namespace

@@ -60,8 +60,8 @@ Port* PortOf(int commid) {
 }
 
 double& HeardOn(int commid, Port& port) {
-  const int current = SioParam[commid].CurrentPort;
-  Port* other = current != commid ? PortOf(current) : nullptr;
+  const int master = SioParam[commid].MasterPort;
+  Port* other = master != commid ? PortOf(master) : nullptr;
   return other != nullptr ? other->heard : port.heard;
 }
 

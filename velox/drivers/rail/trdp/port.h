@@ -29,7 +29,7 @@ struct TRDPPORTPARAM {
 using Port = TRDPPORTPARAM;
 
 Port* PortOf(int commid);  // null for a port of another driver
-// Of a pair, the port that is in use keeps the vehicle's time.
+// Of a pair, the master port keeps the vehicle's time, whichever line is in use.
 double& HeardOn(int commid, Port& port);
 int FindR512PortByVehicleId(int vehicle);  // the lowest; -1: none
 
@@ -40,5 +40,15 @@ void TRDPComId2DataProcess(kit::Bytes message, int comId2);
 // Of bytes that begin with a message. 1: no whole header, 2: its check is wrong, 3: the comId isn't
 // the port's, and what the port has collected is dropped. Else 0.
 int checkIfWholePackage(int commid, const BYTE* buf, int len);
+
+// A port has nothing to ask: the command is empty, and poll buffer `cmdType` refuses it.
+void MakeTRDPPollCommand(int commid, int cmdidx, int cmdType);
+// Despite its name, it gives analog 0 the raw value 0.
+void TRDPDiDataProcess(int commid, Port& port, int iDevNo);
+
+// There are no controls and no forwarding side: these do nothing.
+void TRDPYkYtProcess(int commid, unsigned char* buf, int len);
+void ProvTRDPRecvData(int commid, unsigned char* buf, int len);
+void ProvTRDPYkYtProcess(int commid, Port& port);
 
 }  // namespace trdp

@@ -10,6 +10,7 @@
 #include "driverkit/schedule.h"
 #include "drivers/rail/railport.h"
 #include "drivers/rail/trdp/port.h"
+#include "port/portqueue.h"
 
 const char* const gpStrTRDPConfigInfo[1] = {""};
 
@@ -97,6 +98,16 @@ int trdp::checkIfWholePackage(int commid, const BYTE* buf, int len) {
   port->bytes.reset();
   return 3;
 }
+
+void trdp::MakeTRDPPollCommand(int commid, int, int cmdType) {
+  PutPollCmdToBuf(commid, cmdType, 0, "", 0, commid);
+}
+
+void trdp::TRDPDiDataProcess(int commid, Port&, int) { kit::WriteRaw(commid, PNT_AI, 0, 0); }
+
+void trdp::TRDPYkYtProcess(int, unsigned char*, int) {}
+void trdp::ProvTRDPRecvData(int, unsigned char*, int) {}
+void trdp::ProvTRDPYkYtProcess(int, Port&) {}
 
 void TRDPReadProtocolConfig(int commid, char* configbuf, int len) {
   Port* port = kit::NewBlock<Port>(commid);

@@ -89,6 +89,8 @@ bool WarnOfChanges(int commid, Port& port, PNT_KIND kind, Served* table, Warning
 
 void Z4000EProvWarnDataProcess(int commid, Port& port) {
   const int master = SioParam[commid].MasterPort;  // a pair has its tables there
+  // The flags are both lines': one that is only the reserve mustn't use them up.
+  if (master != commid && SioParam[commid].CurrentPort != commid) return;
   SIO_PARAM_VELOX_DEF& tables = *SioParam[IsForwarding(master) ? master : commid].m_psVelox;
   if (tables.AiChange != 0 &&
       WarnOfChanges(commid, port, PNT_AI, ProvAiTable(tables), AnalogWarning))

@@ -118,6 +118,18 @@ TEST(Trdp, ASilentVehicleGoesOfflineWhileItsPortHearsAnother) {
   EXPECT_EQ(ports.digital(kStatus) + ports.ai(0).AiState, 2);
 }
 
+TEST(Trdp, AVehicleStaysOnlineWhenItsPairChangesOver) {
+  BenchPort line = Vehicle("1,3589,1,2,,7,0,end");
+  line.pair = "1,2";
+  PortBench ports{{line, line}};
+  ports.receive(Set(1, 7, 1), 1);
+  SioParam[0].CurrentPort = SioParam[1].CurrentPort = 1;
+  ports.run(1s);
+  EXPECT_EQ(ports.digital(kStatus) + ports.ai(0).AiState, 2);
+  ports.run(30s);
+  EXPECT_EQ(ports.digital(kStatus) + ports.ai(0).AiState, 0);
+}
+
 TEST(Trdp, PositionsKeepTwoOrThreeDigitsBeforeThePoint) {
   const struct {
     int word;

@@ -130,6 +130,19 @@ TEST(Z4000e, AFloodOfWarningsGoesRoundTheSlotsAndLosesNone) {
   EXPECT_EQ(texts[199], "349 Q (\xD7\xB4\xCC\xAC:\xB7\xD6) t200");
 }
 
+TEST(Z4000e, TheReserveLineOfAPairTakesNoWarningAway) {
+  const BenchPort panel{
+      .protocol = "Z4000E", .settings = kQuiet, .pair = "2,3", .forwarding = true};
+  PortBench gateway{{{.protocol = "DEMO1", .driver = &kDevices}, panel, panel},
+                    {{"inf/p.inf", "2,DIWARING,A,1,t\n,,B,2,t\n"}}};
+  gateway.run(1s);
+  gateway.sent(1);
+  gateway.setDigital(0, 1);
+  gateway.run(30ms);
+  gateway.setDigital(1, 1);  // while the line in use is busy with the first
+  EXPECT_EQ(Warnings(gateway).size(), 2);
+}
+
 // The first can only close, the second has two steps, the third repeats it, the fourth isn't
 // forwarded.
 const char* const kControls =
