@@ -41,10 +41,10 @@ class Reports(unittest.TestCase):
         return found[0]
 
     def assert_times(self, times, period):
-        """Local ones, and no closer together than the period."""
+        """Local ones, and no more than the period allows. Some have whole seconds only."""
         self.assertTrue(self.began - SECOND <= times[0] and times[-1] <= self.local_time(), times)
-        for earlier, later in zip(times, times[1:]):
-            self.assertGreaterEqual((later - earlier) / SECOND, period - 0.01, times)
+        for periods, later in enumerate(times):
+            self.assertGreaterEqual((later - times[0]) / SECOND, periods * period - 1, times)
 
     def test_hj212_from_a_collector_to_a_platform(self):
         platform, collector = self.enterContext(Hj212Platform(9212)), Hj212Collector(9211)
@@ -119,6 +119,7 @@ class Reports(unittest.TestCase):
                          [(code, 12.5 + i) for i, code in enumerate([*range(101, 109), 301, 302])])
         self.assert_times([sampled(content) for _, content in platform.files], 1)
         self.assertEqual(len(records((gateway.opt / "TVR_6042.xml").read_bytes())), 10)
+        gateway.wait_console("szbuf = 127.0.0.1")  # 0.0.0.0 would reach this server too
         self.assertNotIn("dev1", gateway.console + gateway.log)
 
     def test_xmlsw_server_that_says_nothing_holds_up_neither_polling_nor_the_stop(self):

@@ -15,6 +15,14 @@ using kit::Collector;
 constexpr std::size_t kHead = 6;  // ## and the length
 constexpr std::size_t kTail = 6;  // the CRC, CR LF
 
+bool IsSound(kit::Bytes frame) {
+  if (frame.size() < kHead + kTail) return false;
+  const char* digits = CharactersOf(frame.last(kTail)).data();
+  WORD crc = 0;
+  return std::from_chars(digits, digits + 4, crc, 16).ptr == digits + 4 &&
+         crc == kit::Hj212CRC16(environment::OctetsOf(SegmentOf(frame)));
+}
+
 int Measure(kit::Bytes held) {
   const std::string_view text = CharactersOf(held);
   if (text.size() > 1 && text[1] != '#') return Collector::kNoStart;
@@ -27,16 +35,10 @@ int Measure(kit::Bytes held) {
   // The line's end counts, since a peer may miscount. But a frame that was cut off must not take
   // the next one's values for its own: the CRC has only 256 values, and would let some pass.
   const int length = static_cast<int>(end + 2);
+  const std::size_t next = text.rfind("##", end);
+  if (next == 0) return length;
   const bool counted = length == declared + static_cast<int>(kHead + kTail);
-  return counted || text.find("##", 1) > end ? length : Collector::kNoStart;
-}
-
-bool IsSound(kit::Bytes frame) {
-  if (frame.size() < kHead + kTail) return false;
-  const char* digits = CharactersOf(frame.last(kTail)).data();
-  WORD crc = 0;
-  return std::from_chars(digits, digits + 4, crc, 16).ptr == digits + 4 &&
-         crc == kit::Hj212CRC16(environment::OctetsOf(SegmentOf(frame)));
+  return counted && !IsSound(held.first(length).subspan(next)) ? length : Collector::kNoStart;
 }
 
 }  // namespace

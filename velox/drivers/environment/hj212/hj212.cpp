@@ -5,6 +5,7 @@
 #include "base/xtime.h"
 #include "driverkit/block.h"
 #include "driverkit/image.h"
+#include "driverkit/refusal.h"
 #include "driverkit/source.h"
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/hj212/port.h"
@@ -111,6 +112,8 @@ void HJ212Timer(int commid) {
   port->line.send(commid, now, kRules);
 }
 
-void HJ212YkYtProcess(int, unsigned char*, int) {}
+void HJ212YkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
 void HJ212SendSystemTime(int) {}
 void HJ212Exit(int commid) { kit::DeleteBlock<Port>(commid); }

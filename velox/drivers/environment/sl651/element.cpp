@@ -35,9 +35,12 @@ SL651CODENUM::SL651CODENUM(std::string_view entry) {
   const kit::Item count = kit::Items(rest).next();
   values = count ? static_cast<BYTE>(count.number()) : identifier;
   if (m_chDataFormat.size() < 3 || m_chDataFormat[0] != 'N') return;
-  kit::Items numbers(std::string_view(m_chDataFormat).substr(2));
-  digits = std::clamp(numbers.next().digits(), 0, kMostDigits);
-  decimals = std::clamp(numbers.next().digits(), 0, kMostDecimals);
+  // Any one character parts the two numbers: templates have N(5.2) as well as N(5,2).
+  const std::string_view numbers = std::string_view(m_chDataFormat).substr(2);
+  const std::size_t mark = numbers.find_first_not_of("0123456789");
+  digits = std::clamp(kit::Item{numbers}.digits(), 0, kMostDigits);
+  if (mark != numbers.npos)
+    decimals = std::clamp(kit::Item{numbers.substr(mark + 1)}.digits(), 0, kMostDecimals);
 }
 
 void SL651CODENUM::put(ByteWriter& body, float value) const {

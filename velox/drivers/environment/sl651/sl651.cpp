@@ -9,6 +9,7 @@
 #include "base/xtime.h"
 #include "driverkit/block.h"
 #include "driverkit/checksum.h"
+#include "driverkit/refusal.h"
 #include "driverkit/source.h"
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/reportline.h"
@@ -158,6 +159,8 @@ void Sl651Timer(int commid) {
   port->line.send(commid, now, kRules);
 }
 
-void Sl651YkYtProcess(int, unsigned char*, int) {}
+void Sl651YkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
 void Sl651SendSystemTime(int) {}
 void Sl651Exit(int commid) { kit::DeleteBlock<Port>(commid); }

@@ -10,6 +10,7 @@
 #include "driverkit/block.h"
 #include "driverkit/checksum.h"
 #include "driverkit/format.h"
+#include "driverkit/refusal.h"
 #include "driverkit/source.h"
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/reportline.h"
@@ -154,6 +155,8 @@ void XMLSWTimer(int commid) {
   port->line.send(commid, now, kRules);
 }
 
-void XMLSWYkYtProcess(int, unsigned char*, int) {}
+void XMLSWYkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
 void XMLSWSendSystemTime(int) {}
 void XMLSWExit(int commid) { kit::DeleteBlock<Port>(commid); }

@@ -6,6 +6,7 @@
 #include "driverkit/image.h"
 #include "drivers/environment/reportline.h"
 #include "records/state.h"
+#include "route/commands.h"
 #include "support/portbench.h"
 
 namespace {
@@ -153,7 +154,7 @@ TEST(Hj212Collecting, StoresTheKnownFactorsOfTheDeviceThatProvedItself) {
       {Frame("DataTime=1;w01001-Rtd=7.2;w21003-Flag=N,w21003-Rtd=1"), "", 1},
       {Frame("DataTime=1;001-Rtd=,011-Rtd=x,B00-Rtd=nan,B01-Rtd=2"), "11=0 12=0 13=2 ", 1},
       {Frame(kAcidity, "CN=2051;PW=word;MN=B2"), "", 1},
-      {Frame(kAcidity, "CN=2011;PW=any;MN=A1"), "5=7.2 ", 0},
+      {Frame(kAcidity, "CN=2011;PW=a##ny;MN=A1"), "5=7.2 ", 0},
       {Frame(kAcidity, "CN=2011;PW=wor;MN=B2"), "", 0},
       {Frame(kAcidity, "CN=2011;MN=B2"), "", 0},
       {Frame(kAcidity + ";MN=B2", "CN=2011;PW=word;MN=B22"), "", 0},
@@ -185,8 +186,12 @@ TEST(Hj212Collecting, FindsAFrameBehindAnythingAndCountsWhatItDrops) {
 
 TEST(Hj212Collecting, AFrameThatWasCutOffNeverGetsTheNextOnesValues) {
   Collecting port;
-  for (int i = 0; i < 2000; ++i)  // the CRC of some of them fits the two together
-    port.hear(kit::Format("##0300CN=2011;MN=A1;CP=&&DataTime=%d;", i) + Frame(kAcidity));
+  const std::string next = Frame(kAcidity);
+  for (int i = 0; i < 2000; ++i) {  // the CRC of some of them fits the two together
+    const std::string cut = kit::Format("CN=2011;MN=A1;CP=&&DataTime=%d;", i);
+    port.hear("##0300" + cut + next);
+    port.hear(kit::Format("##%04zu", cut.size() + next.size() - 6) + cut + next);  // the length too
+  }
   EXPECT_EQ(port.values(), "15=7.2 ");
 }
 
@@ -203,6 +208,12 @@ TEST(Hj212Collecting, ASilentDeviceGoesOfflineAloneAndThePortWithTheLast) {
   EXPECT_EQ(+SioParam[0].Status, 0);
   port.hear(Frame(kAcidity));
   EXPECT_EQ(port.values(), "15=7.2 ");
+}
+
+TEST(Hj212Collecting, RefusesAControl) {
+  Collecting port;
+  BYTE execute[] = {0, 0, 0, 0, 1, 0, 0, 0, 2, 1};
+  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), Passed::kRefusedByDriver);
 }
 
 }  // namespace

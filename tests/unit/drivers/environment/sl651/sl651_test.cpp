@@ -2,6 +2,7 @@
 
 #include "base/xtime.h"
 #include "records/state.h"
+#include "route/commands.h"
 #include "support/portbench.h"
 
 namespace {
@@ -60,6 +61,7 @@ TEST(Sl651, AnElementAlwaysHasTheWidthThatItDeclares) {
       {"N(6,3)", 1.5f, "39 1B 00 15 00"},
       {"N(5,2)", 12.349f, "39 1A 00 12 34"},
       {"N(5,2)", 0.05f, "39 1A 00 00 05"},
+      {"N(5.2)", 12.34f, "39 1A 00 12 34"},
       {"N(3)", 41.6f, "39 10 00 42"},
       {"N(2,2)", 0.25f, "39 0A 25"},
       {"N(5,2)", 1e7f, "39 1A 09 99 99"},
@@ -110,6 +112,12 @@ TEST(Sl651, FindsSoundFramesOfEitherDirectionAndAnswersNone) {
     EXPECT_EQ(static_cast<int>(SioParam[0].ErrMsgNum), c.errors) << c.bytes;
     EXPECT_EQ(port.sent(), "");
   }
+}
+
+TEST(Sl651, RefusesAControl) {
+  PortBench port{"SL651", "0,0,1,1,H,0,1,0,1,1,,end"};
+  BYTE execute[] = {0, 0, 0, 0, 1, 0, 0, 0, 2, 1};
+  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), Passed::kRefusedByDriver);
 }
 
 }  // namespace

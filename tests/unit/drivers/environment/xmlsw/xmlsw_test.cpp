@@ -1,23 +1,25 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <fstream>
 #include <thread>
 
 #include "base/paths.h"
+#include "base/xtime.h"
 #include "port/portqueue.h"
 #include "records/state.h"
+#include "route/commands.h"
 #include "support/portbench.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
+constexpr double kEight = 1709280000;  // 2024-03-01 08:00:00
+
 // Its server's address is one that TCP refuses to call, so that nothing leaves this machine.
-TEST(Xmlsw, TheDocumentHasARecordForEachPointThatThePortHas) {
-  setenv("TZ", "UTC0", 1);
-  tzset();
-  const fs::path home = fs::current_path();
-  PortBench bench{{BenchPort{.protocol = "bypass"},
+struct Site : PortBench {
+  Site()
+      : PortBench({BenchPort{.protocol = "bypass"},
                    BenchPort{.protocol = "XMLSW",
                              .settings = "0,0,,,a&b,<\"7,user,dev1,,1,1,codes,end",
                              .forwarding = true,
@@ -26,15 +28,35 @@ TEST(Xmlsw, TheDocumentHasARecordForEachPointThatThePortHas) {
                              .counters = 0,
                              .points = "1,1,10,2,1,99,,1",
                              .link = "9642,255.255.255.255,1,0,0.0.0.0,0"}},
-                  {{"inf/codes.inf", "2,YC,\n,,70001,5,\n"}}};
-  fs::current_path(FilePath(paths::kAppFolder));
-  bench.setAnalog(0, 12.5f);
-  bench.setAnalog(1, -1);
-  bench.run(30ms);
-  for (int i = 0; i < 60000 && !fs::exists("TVR_6042.xml"); ++i) std::this_thread::sleep_for(1ms);
-  std::ifstream file("TVR_6042.xml");
+                  {{"inf/codes.inf", "2,YC,\n,,70001,5,\n"}}) {
+    setenv("TZ", "UTC0", 1);
+    tzset();
+    fs::current_path(FilePath(paths::kAppFolder));
+  }
+  ~Site() { fs::current_path(home); }
+
+  // Takes away the next document. The clock stands at that time until its upload has written it.
+  std::string document(double time) {
+    for (int i = 0; i < 30000 && !fs::exists(kFile); ++i) {
+      SetTestClock(time);
+      run(30ms);
+      std::this_thread::sleep_for(1ms);
+    }
+    std::ifstream file(kFile);
+    fs::remove(kFile);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  static constexpr char kFile[] = "TVR_6042.xml";
+  const fs::path home = fs::current_path();
+};
+
+TEST(Xmlsw, TheDocumentHasARecordForEachPointThatThePortHas) {
+  Site site;
+  site.setAnalog(0, 12.5f);
+  site.setAnalog(1, -1);
   const std::string end = "\tSamplingTime=\"2024-03-01 08:00:00\"\t/>\n";
-  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}),
+  EXPECT_EQ(site.document(kEight),
             "<?xml version='1.0' encoding=\"GB2312\"?>\n"
             "<EMSiteData\tEMGUID=\"a&amp;b\"\tSiteId=\"&lt;&quot;7\""
             "\txmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n"
@@ -43,7 +65,20 @@ TEST(Xmlsw, TheDocumentHasARecordForEachPointThatThePortHas) {
                 end + "\t\t<EMDataRecord\tCode=\"70002\"\tValue=\"-1.000000\"\tStatus=\"1\"" + end +
                 "\t\t<EMDataRecord\tCode=\"0\"\tValue=\"0.000000\"\tStatus=\"0\"" + end +
                 "\t</UploadData>\n</EMSiteData>\n");
-  fs::current_path(home);
+}
+
+TEST(Xmlsw, UploadsWithTheRightToSendEveryMinuteAndWhenTheClockGoesBack) {
+  Site site;
+  const auto right = [](BYTE held) {
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = held;
+  };
+  right(0);
+  site.run(4s);
+  right(1);
+  EXPECT_THAT(site.document(kEight + 5), testing::HasSubstr("08:00:05"));
+  EXPECT_THAT(site.document(kEight + 2), testing::HasSubstr("08:00:02"));
+  site.run(59s);
+  EXPECT_THAT(site.document(kEight + 62.5), testing::HasSubstr("08:01:02"));
 }
 
 const std::string kEmptyFrame = "68 68 16 16 00 00 00 00 FF FF 55 AA 55 AA";
@@ -81,6 +116,12 @@ TEST(Xmlsw, RepeatsAQueuedCommandUntilAFrameAnswersIt) {
   port.receive(kEmptyFrame);
   port.run(3s);
   EXPECT_EQ(port.sent(), "");
+}
+
+TEST(Xmlsw, RefusesAControl) {
+  PortBench port{{kCollecting}};
+  BYTE execute[] = {0, 0, 0, 0, 1, 0, 0, 0, 2, 1};
+  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), Passed::kRefusedByDriver);
 }
 
 }  // namespace
