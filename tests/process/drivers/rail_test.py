@@ -95,6 +95,13 @@ class Service(unittest.TestCase):
         tool.expect(40, digital=[1, 0, 1, None, None, 1])
         self.assertEqual(tool.event(40)[:2], (5, 1))
 
+    def test_a_tool_that_watches_gets_the_front_of_an_answer_too_long_for_it(self):
+        _, tool = self.start("POST", states={"center_state": 1, "remark": "x" * 70000})
+        tool.ask(40, 0x0161, b"\0")  # show the port's traffic
+        shown = wait_for(lambda: b"remark" in (data := tool._frame()[2]) and data, "the answer")
+        self.assertEqual(len(shown), 65000)
+        tool.expect(40, digital=[1] + [None] * 5)
+
     def test_failing_answers_lose_no_alarm(self):
         service, tool = self.start("POST", states={"center_state": 1},
                                    alarms=[{"stationId": 12, "devId": 1001, "alarmCode": 6}],

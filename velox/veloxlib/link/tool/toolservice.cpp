@@ -2,6 +2,7 @@
 // the tool without a request.
 #include "link/tool/toolservice.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <vector>
@@ -21,6 +22,7 @@
 namespace {
 
 constexpr std::size_t kDebugTextBytes = 479;
+constexpr int kMostShown = 65000;  // a message has 16 bits of length, and must fit a datagram
 constexpr int kMonitorLines = 10;  // of either direction, in the life of the process
 
 void SendDebug(const char* text, int id) {
@@ -58,6 +60,7 @@ void SendDebug(const char* text, int id) {
 
 void SendTraffic(int port, WORD type, const void* bytes, int len) {
   if (bytes == nullptr || len < 1 || port < 0 || port >= kWatchPorts) return;
+  len = std::min(len, kMostShown);
   const std::span data(static_cast<const BYTE*>(bytes), static_cast<std::size_t>(len));
   ForEachToolClient([&](ToolClient client, const UDP_SET_DEF& session) {
     if (session.WatchPort[port] == 0) return;
