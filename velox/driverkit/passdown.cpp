@@ -49,12 +49,13 @@ void HearResult(int commid, const Control& result) {
   if (!result.confirmation && result.operation > 2) refusedControl = {commid, result.point};
 }
 
-void TellWaitingPort(int commid, Control::Phase phase, int control, bool done) {
+bool TellWaitingPort(int commid, Control::Phase phase, int control, bool done) {
   const PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
   if (pending.m_iCmdFrom != CMD_FROM_PROV_PORT || pending.m_iProvPntIdx < 0 ||
       pending.m_iYkYtStep != phase || pending.m_iYkYtPointIdx != control)
-    return;
+    return false;
   AnswerControl(commid, phase, control, (pending.m_iYkYtOperate == 1 ? 1 : 2) + (done ? 0 : 2));
+  return true;
 }
 
 }  // namespace kit

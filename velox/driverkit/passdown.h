@@ -42,8 +42,8 @@ void HearResult(int commid, const Control& result);
 
 // For a collecting driver that tells hosts and the tool nothing of an execution or a cancellation:
 // how it has ended, to the forwarding port alone that waits for it. An IEC 61850 client would
-// hear of a time-out otherwise, while its breaker has moved.
-void TellWaitingPort(int commid, Control::Phase phase, int control, bool done);
+// hear of a time-out otherwise, while its breaker has moved. False when none waits.
+bool TellWaitingPort(int commid, Control::Phase phase, int control, bool done);
 
 using ::PassSetPoint;
 using ::RefuseSetPoint;

@@ -24,6 +24,7 @@ WITHOUT_CONTROLS = {
     "IEC61850SERVER", "LRWORKSPROTECT", "MQTTPUBSUB", "MQTTPUBSUBUAOPC", "OPCXMLDASERVER", "QZ645",
     "SL651", "SZY206", "TDS100", "UPS_EK3", "WEFPS", "XMLSW", "ZOZ305"}
 
+BLOCKED_BY_PROCESS = 9
 KINDS = [kind for kind in wholesite.all_stations() if kind.controls]
 
 
@@ -44,15 +45,17 @@ class ControlRoom(Station):
             names=list(map(switchyard.attribute, self.switches.values())),
             protocol=switchyard.items(clients=len(KINDS)) + ",end"))
         self.file(f"iec61850server_port{self.port}.cid",
-                  switchyard.model([switchyard.DIRECT_ENHANCED] * max(count, 4), self.tcp))
+                  switchyard.model([switchyard.SELECTED_ENHANCED] * max(count, 4), self.tcp))
 
 
-def operate(client, switch, on):
-    """None, or why it has failed."""
-    name = f"BAY1CTRL/CSWI{switch}$CO$Pos$Oper"
-    client.write(name, mms.order(on))
-    names, values = client.unasked()
-    return None if names == [name] else f"cause {values[0][4]}"
+def command(client, switch, on, second):
+    """Selects, and then takes the second step. None, or the cause of the failure."""
+    for step in "SBOw", second:
+        order = mms.order(on)[:-1] if step == "Cancel" else mms.order(on)
+        if client.write(f"BAY1CTRL/CSWI{switch}$CO$Pos${step}", order) is not None or step == "Oper":
+            names, values = client.unasked()
+            return values[0][4] if names[0] == "LastApplError" else None
+    return None
 
 
 def go_through(room, peer):
@@ -60,8 +63,8 @@ def go_through(room, peer):
              if on or number not in peer.only_on]
     client = mms.Client((LOCAL, room.tcp))
 
-    def give(number, on):
-        return operate(client, room.switches[peer.port, number], on)
+    def give(number, on, second="Oper"):
+        return command(client, room.switches[peer.port, number], on, second)
 
     def done():
         return peer.ask("operated")
@@ -75,12 +78,16 @@ def go_through(room, peer):
             assert set(done()) <= set(cases[:place + 1]), f"after {case}: {done()}"
         # From here on each counts. What comes late, or twice, shows in the case behind it.
         expected = done()
+        failure = give(*cases[-1], "Cancel")
+        assert failure is None, f"a cancellation fails with cause {failure}"
         for case in cases + cases[:1]:
             expected.append(case)
             failure = give(*case)
-            assert failure is None, f"{case} fails with {failure}; the device has done {done()}"
+            assert failure is None, f"{case} fails with cause {failure}; the device has done {done()}"
             wait_for(lambda: len(done()) >= len(expected), lambda: f"{case}, got {done()}")
             assert done() == expected, f"after {case}: {done()}"
+        if peer.ask("refuse"):
+            assert give(*cases[1]) == BLOCKED_BY_PROCESS, "the device's refusal doesn't come back"
     return len(cases)
 
 

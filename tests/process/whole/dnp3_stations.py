@@ -11,7 +11,6 @@ from station import Station, again
 
 class Dnp3Master(Station):
     controls, digitals = (0, 1), (1, 2)
-    selects = True
 
     def plan(self):
         self.tcp = self.net_port()

@@ -23,7 +23,6 @@ class _Counted(Station):
 
 class Serial103Master(_Counted):
     controls, digitals = (1, 2, 3, 4), (1, 2, 4, 5)
-    selects = True
 
     def plan(self):
         self.port = self.take("buban103", 1, {"0,30,1,7,": "0,3,{port},7,"}, templates=["relay"])
@@ -64,7 +63,6 @@ class Serial103Slave(Station):
 
 class Net103(Station):
     controls, digitals = (1, 2, 3, 4), (4, 5, 12, 13)
-    selects = True
     addresses, headed = (1, 2), True
 
     def plan(self):
@@ -81,7 +79,7 @@ class Net103(Station):
         return max(self.tool.values(self.port, "analog")[:2])
 
     def number_of(self, address, entry):
-        return {(1, 1): 1, (1, 2): 2, (2, 1): 3, (2, 2): 4}[address, entry]
+        return {(1, 1): 1, (1, 2): 2, (2, 1): 3, (2, 2): 4, (1, 3): 7}[address, entry]
 
     def operated(self):
         return [(self.number_of(address, entry), state == ON)
@@ -89,11 +87,14 @@ class Net103(Station):
 
 
 class Net103Bare(Net103):
+    controls, digitals = (1, 2, 3, 4, 7), (4, 5, 12, 13, 8)
     headed = False
 
     def plan(self):
         self.tcp = self.net_port()
-        self.port = self.take("net103", 41, {"10104": self.tcp, ",41,17,": ",{port},17,"})
+        self.port = self.take("net103", 41, {  # controls 5 to 7 are straps of the first relay
+            "10104": self.tcp, ",41,17,": ",{port},17,", "4,18,4,0,4,": "4,18,4,0,7,",
+            "12,0,2,": "12,0,2,6,0,3,", "0,0,0,0,7,1,bay1": "0,0,5,3,7,1,bay1"})
 
 
 class Siprotect4Net103(Net103):
@@ -110,7 +111,6 @@ class Siprotect4Net103(Net103):
 
 class Tn103(_Counted):
     controls, digitals = (1, 2, 3, 4), (1, 2, 7, 8)
-    selects = True
 
     def plan(self):
         self.tcp = self.net_port()
@@ -134,7 +134,6 @@ class Tn103(_Counted):
 
 class A101(_Counted):
     controls, digitals = (1, 2), (1, 5)
-    selects = True
 
     def plan(self):
         # Without fault waves and logs, which would go to the machine's own folders.
@@ -156,7 +155,6 @@ class A101(_Counted):
 
 class SpaBus(_Counted):
     controls, digitals = (1, 2), (1, 4)
-    selects = True
 
     def plan(self):
         self.port = self.take("spabusv25", 1, {"begin,1,7,adpet,60,": "begin,{port},7,adpet,3,"},
@@ -169,6 +167,10 @@ class SpaBus(_Counted):
     def carries(self, value):
         self.relays.energy["5"] = value
         return self.counter()
+
+    def refuse(self):
+        self.relays.refused |= {"W2V4:1", "W2V5:1"}
+        return True
 
     def operated(self):
         """V1 and V2 select for opening and closing; V4 and V5 must follow their own selection."""

@@ -34,6 +34,10 @@ class IoBoards(Station):
         self.boards[2].holding[0x10] = value
         return sum(state << bit for bit, state in enumerate(self.tool.values(self.port, "digital")[:8]))
 
+    def refuse(self):
+        del self.boards[3].coils.block.values[1]
+        return True
+
     def operated(self):
         return self.merged(*([(before + coil, bool(values[0]))
                               for function, coil, values in self.boards[address].written if function == 5]

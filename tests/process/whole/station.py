@@ -33,10 +33,8 @@ from sandbox import LOCAL
 
 
 class Station:
-    # Of a collecting driver that takes controls: their numbers on self.port, as the tool gives
-    # them, and whether the device executes only what has been selected.
+    # Of a collecting driver that takes controls: their numbers on self.port, as the tool gives them.
     controls = ()
-    selects = False
     digitals = None  # the digital point of each control, where it has another number
     only_on = ()  # the controls that have no other direction
 
@@ -60,6 +58,10 @@ class Station:
         """[(number, on)]: what the device has executed since start(), in order. The number is
         the one of `controls` that stands for the address that the device saw."""
         return []
+
+    def refuse(self):
+        """True from a device that from now on refuses to execute its first control."""
+        return False
 
     def merged(self, *logs):
         """For operated(), of several devices: what each has added since the last call goes last."""

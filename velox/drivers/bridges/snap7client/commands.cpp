@@ -170,7 +170,8 @@ void CarryOut(Port& port, Order& order) {
   if (order.what == Order::kBit) {
     if (written) ConsolePrint("snap7 yk set bit %d OK!", order.data[0]);
     const VeloxLock lock;
-    return kit::TellWaitingPort(port.commid, kit::Control::kExecute, order.number, written);
+    kit::TellWaitingPort(port.commid, kit::Control::kExecute, order.number, written);
+    return;
   }
   if (written) {
     TellTool("snap7: YS Write Value OK!");

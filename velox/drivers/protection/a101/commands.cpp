@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "driverkit/passdown.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
 #include "records/unitname.h"
@@ -154,7 +155,9 @@ void A101YkYtProcess(int commid, unsigned char* buf, int len) {
   if (port == nullptr || !control || len > 10) return;
   if (control->confirmation) return DebugPrint("not config provykytmsg?");
   // The devices know no cancellation: their selection runs out.
-  if (control->phase() != kit::Control::kCancel && !a101::MakeA101YkYtCommand(*port, *control))
+  if (control->phase() == kit::Control::kCancel)
+    kit::TellWaitingPort(commid, kit::Control::kCancel, control->point, true);
+  else if (!a101::MakeA101YkYtCommand(*port, *control))
     protection::Refuse(commid, *control);
 }
 

@@ -158,10 +158,8 @@ void Net103YkYtAck(const Reply& reply) {
   const int control = ControlOf(reply.device, reply.port.si,
                                 FindGroupType(reply.device, asdu.firstGroup()), asdu.firstEntry());
   if (asdu.cot() == iec103::kWrite) {
-    const bool aborted = asdu.inf() == iec103::kWriteAbort;
-    if (aborted || asdu.inf() == iec103::kWriteExecute)
-      kit::TellWaitingPort(commid, aborted ? kit::Control::kCancel : kit::Control::kExecute,
-                           control, true);
+    if (asdu.inf() == iec103::kWriteExecute)
+      kit::TellWaitingPort(commid, kit::Control::kExecute, control, true);
     return DebugPrint("执行确认命令不处理!");
   }
   const bool refused = asdu.cot() == iec103::kWriteRefused;
@@ -187,5 +185,8 @@ void Net103YkYtProcess(int commid, unsigned char* buf, int len) {
   if (control->confirmation) return DebugPrint("出现转发返校!");
   // Where two channels get every control, the other one may carry it out and answer.
   if (SioParam[commid].OpenFlag != kPortOpen && SioParam[commid].YkDoubleChannelFlag != 0) return;
-  if (!kit::IsInCharge(commid) || !CarryOut(*port, *control)) ReportFailure(commid, *control);
+  if (!kit::IsInCharge(commid) || !CarryOut(*port, *control))
+    ReportFailure(commid, *control);
+  else if (control->phase() == kit::Control::kCancel)  // the relay's answer to it isn't read
+    kit::TellWaitingPort(commid, kit::Control::kCancel, control->point, true);
 }

@@ -102,7 +102,8 @@ void ProcessAllItem(const Reply& reply) {
     case GROUP_TAPS:
       return Net103YkYtAck(reply);
     case GROUP_PROTECT_DI:
-      if (reply.asdu.inf() == iec103::kWritePrepare) Net103YkYtAck(reply);
+      if (reply.asdu.inf() == iec103::kWritePrepare || reply.asdu.inf() == iec103::kWriteExecute)
+        Net103YkYtAck(reply);
       if (ReadsStates(reply)) Net103PDiDataProcess(reply);
       return;
     case GROUP_CHANNEL_NAMES:
@@ -130,7 +131,8 @@ bool IsTaken(const Reply& reply) {
       return reply.port.headed();
     case iec103::kWriteExecute: {  // somebody waits to hear what came of it
       const BYTE type = TypeOfReply(reply);
-      return type <= GROUP_SYSTEM_2 || type == GROUP_SWITCHES || type == GROUP_TAPS;
+      return type <= GROUP_SYSTEM_2 || type == GROUP_SWITCHES || type == GROUP_TAPS ||
+             (type == GROUP_PROTECT_DI && reply.asdu.cot() == iec103::kWrite);
     }
     default:
       return false;

@@ -150,8 +150,8 @@ void VarnelPortDataProcess(int commid, Port& port, int index, Bytes reply) {
   port.status.show(index, true);
   const bool done = reply[1] == port.function;
   if (port.m_iSendCmdIdx == kCoilWrite)
-    return kit::TellWaitingPort(commid, kit::Control::kExecute, port.given[port.mark], done);
-  if (!done) return;
+    kit::TellWaitingPort(commid, kit::Control::kExecute, port.given[port.mark], done);
+  if (!done || port.m_iSendCmdIdx == kCoilWrite) return;
   if (port.m_iSendCmdIdx != kRegisterWrite) return StoreReading(commid, port, index, reply);
   if (reply.size() > 3) VarnelInitBackDataProcess(board, reply[3], port.written);
 }
