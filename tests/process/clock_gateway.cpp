@@ -3,9 +3,7 @@
 
 #include <cstdio>
 
-#include "base/lock.h"
-#include "functioncall.h"
-#include "process/libmain.h"
+#include "ownrows.h"
 #include "records/state.h"
 
 extern "C" int settimeofday(const timeval* time, const struct timezone*) noexcept {
@@ -13,9 +11,4 @@ extern "C" int settimeofday(const timeval* time, const struct timezone*) noexcep
   return 0;
 }
 
-int main() {
-  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
-  FunCallPtr = FunctionCall;
-  InitVeloxMutex();
-  LibMain(128);
-}
+int main() { RunGateway({}); }

@@ -2,14 +2,11 @@
 // write set points and digital outputs to their line as they came,
 // DEMO2 is a relay (relay.h) and METER a meter (meter.h).
 // What the framework promises to any driver can be tested with it from outside.
-#include <cstdio>
 #include <string_view>
 
-#include "base/lock.h"
-#include "functioncall.h"
 #include "meter.h"
+#include "ownrows.h"
 #include "port/portqueue.h"
-#include "process/libmain.h"
 #include "records/state.h"
 #include "relay.h"
 
@@ -25,18 +22,11 @@ void Echo(int commid, unsigned char* buf, int len) {
 }  // namespace
 
 int main() {
-  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
-  static FUNCTION_CALL table[kDriverRows];
-  std::copy(FunctionCall, FunctionCall + kDriverRows, table);
-  FunCallPtr = table;
-  FUNCTION_CALL& row = table[GetPortProtocolIdx("DEMO1")];
-  row = {.ProtocolName = row.ProtocolName,
-         .RecvData = Echo,
-         .Timer = [](int) {},
-         .AoCtrlProcess = Echo,
-         .DoCtrlProcess = Echo};
-  table[GetPortProtocolIdx(kRelay.ProtocolName)] = kRelay;
-  table[GetPortProtocolIdx("GPSCLOCK")] = kMeter;
-  InitVeloxMutex();
-  LibMain(128);
+  RunGateway({{.ProtocolName = "DEMO1",
+               .RecvData = Echo,
+               .Timer = [](int) {},
+               .AoCtrlProcess = Echo,
+               .DoCtrlProcess = Echo},
+              kRelay,
+              kMeter});
 }

@@ -5,13 +5,11 @@
 #include <sstream>
 
 #include "base/bytes.h"
-#include "base/lock.h"
 #include "driverkit/format.h"
 #include "drivers/protection/dvpcan/dvpcan.h"
 #include "drivers/rail/tcptoserial.h"
-#include "functioncall.h"
+#include "ownrows.h"
 #include "port/portqueue.h"
-#include "process/libmain.h"
 #include "records/state.h"
 #include "route/commands.h"
 
@@ -65,32 +63,26 @@ int ShowVersions(int, int, char* hardware, char* software) {
 }  // namespace
 
 int main() {
-  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
-  static FUNCTION_CALL table[kDriverRows];
-  std::copy(FunctionCall, FunctionCall + kDriverRows, table);
-  FunCallPtr = table;
-  table[GetPortProtocolIdx("DEMO1")] = {.ProtocolName = "DEMO1",
-                                        .ReadProtocolConfig = CAN20AReadProtocolConfig,
-                                        .ReadConfig = CAN20AReadConfig,
-                                        .RecvData = CAN20ARecvData,
-                                        .Timer = CAN20ATimer,
-                                        .YkYtProcess = CAN20AYkYtProcess,
-                                        .SendSystemTime = CAN20ASendSystemTime,
-                                        .ProtocolExit = CAN20AExit,
-                                        .VeloxCmdProcess = CAN20AVeloxCmdProcess};
-  table[GetPortProtocolIdx("DEMO2")] = {.ProtocolName = "DEMO2",
-                                        .RecvData = Ask,
-                                        .Timer = [](int) {},
-                                        .WriteOperationProcess = Answer};
-  table[GetPortProtocolIdx("GPSCLOCK")] = {.ProtocolName = "GPSCLOCK",
-                                           .ReadProtocolConfig = tcptoserialReadProtocolConfig,
-                                           .ReadConfig = tcptoserialReadConfig,
-                                           .RecvData = tcptoserialRecvData,
-                                           .Timer = tcptoserialTimer,
-                                           .YkYtProcess = tcptoserialYkYtProcess,
-                                           .SendSystemTime = tcptoserialSendSystemTime,
-                                           .ProtocolExit = tcptoserialExit};
   SetIec61850ServerVersionMessage(ShowVersions);
-  InitVeloxMutex();
-  LibMain(128);
+  RunGateway({{.ProtocolName = "DEMO1",
+               .ReadProtocolConfig = CAN20AReadProtocolConfig,
+               .ReadConfig = CAN20AReadConfig,
+               .RecvData = CAN20ARecvData,
+               .Timer = CAN20ATimer,
+               .YkYtProcess = CAN20AYkYtProcess,
+               .SendSystemTime = CAN20ASendSystemTime,
+               .ProtocolExit = CAN20AExit,
+               .VeloxCmdProcess = CAN20AVeloxCmdProcess},
+              {.ProtocolName = "DEMO2",
+               .RecvData = Ask,
+               .Timer = [](int) {},
+               .WriteOperationProcess = Answer},
+              {.ProtocolName = "GPSCLOCK",
+               .ReadProtocolConfig = tcptoserialReadProtocolConfig,
+               .ReadConfig = tcptoserialReadConfig,
+               .RecvData = tcptoserialRecvData,
+               .Timer = tcptoserialTimer,
+               .YkYtProcess = tcptoserialYkYtProcess,
+               .SendSystemTime = tcptoserialSendSystemTime,
+               .ProtocolExit = tcptoserialExit}});
 }

@@ -1,12 +1,8 @@
 // The gateway as the owner of a point-access service at TCP 4000, which it polls on its main
 // thread: in the timer of the port whose protocol is DEMO1.
-#include <algorithm>
-#include <cstdio>
 
-#include "base/lock.h"
-#include "functioncall.h"
 #include "link/pointaccess/proc_scadadata.h"
-#include "process/libmain.h"
+#include "ownrows.h"
 #include "records/state.h"
 
 namespace {
@@ -25,14 +21,7 @@ void Poll(int) {
 }  // namespace
 
 int main() {
-  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
-  static FUNCTION_CALL table[kDriverRows];
-  std::copy(FunctionCall, FunctionCall + kDriverRows, table);
-  FunCallPtr = table;
-  FUNCTION_CALL& row = table[GetPortProtocolIdx("DEMO1")];
-  row = {.ProtocolName = row.ProtocolName, .Timer = Poll, .ProtocolExit = [](int) {
-           destroyScadataHander(service);
-         }};
-  InitVeloxMutex();
-  LibMain(128);
+  RunGateway({{.ProtocolName = "DEMO1", .Timer = Poll, .ProtocolExit = [](int) {
+                 destroyScadataHander(service);
+               }}});
 }

@@ -38,4 +38,10 @@ WORD Hj212CRC16(Bytes segment) {
   return crc;
 }
 
+BYTE Check_CalXor(Bytes bytes) {
+  BYTE check = 0;
+  for (const BYTE byte : bytes) check ^= byte;
+  return check;
+}
+
 }  // namespace kit

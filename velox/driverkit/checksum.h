@@ -13,4 +13,6 @@ WORD Hj212CRC16(Bytes segment);
 // The CRC-8 of SZY 206: polynomial E5h, from 0, highest bit first.
 BYTE CalSzy206Lpc(Bytes frame);
 
+BYTE Check_CalXor(Bytes bytes);
+
 }  // namespace kit

@@ -5,18 +5,10 @@ import threading
 import unittest
 
 import sandbox
+from modbusrelays import crc
 from protecthost import DONE, NOBODY, SETTINGS, TAKEN, Host
 
 SILENT, RELAY = 1, 2
-
-
-def crc(frame):
-    value = 0xFFFF
-    for byte in frame:
-        value ^= byte
-        for _ in range(8):
-            value = value >> 1 ^ (0xA001 if value & 1 else 0)
-    return struct.pack("<H", value)
 
 
 class Relay(threading.Thread):

@@ -1,9 +1,9 @@
 // Finds, reads and writes a message by its layout.
 #include <algorithm>
 #include <functional>
-#include <numeric>
 #include <optional>
 
+#include "driverkit/checksum.h"
 #include "driverkit/collector.h"
 #include "drivers/meters/gpsclock/layouts.h"
 #include "drivers/meters/meterport.h"
@@ -13,10 +13,6 @@ namespace {
 
 constexpr int kMore = kit::Collector::kMore;
 constexpr int kNoStart = kit::Collector::kNoStart;
-
-BYTE Check_CalXor(kit::Bytes bytes) {
-  return std::accumulate(bytes.begin(), bytes.end(), BYTE{0}, std::bit_xor<BYTE>{});
-}
 
 // Calls use(letter, first byte, bytes) for each run of a body.
 template <class Use>
@@ -169,7 +165,7 @@ bool HasGoodCheck(const Layout& layout, kit::Bytes message) {
   constexpr char kHex[] = "0123456789ABCDEF";
   const auto [from, at] = layout.check;
   if (at == 0) return true;
-  const BYTE check = Check_CalXor(message.subspan(from, at - from));
+  const BYTE check = kit::Check_CalXor(message.subspan(from, at - from));
   if (layout.coding != Coding::kText) return message[at] == check;
   return message[at] == kHex[check >> 4] && message[at + 1] == kHex[check & 15];
 }
@@ -186,9 +182,10 @@ void Write(ByteWriter& out, const Layout& layout, const DAY_TIME& time, BYTE hea
     if (const std::optional<int> value = FieldOf(time, letter))
       PutNumber(out, layout.coding, *value, width);
     else if (letter == '!')  // over the body
-      out.u8(~Check_CalXor(before.last(at)));
+      out.u8(~kit::Check_CalXor(before.last(at)));
     else if (letter == '~')  // over the message, as far as the port's length says
-      out.u8(~Check_CalXor(before.first(std::clamp<long>(length - 1L, 0, std::ssize(before)))));
+      out.u8(
+          ~kit::Check_CalXor(before.first(std::clamp<long>(length - 1L, 0, std::ssize(before)))));
     else
       out.fill(letter == '@' ? headCharacter : letter == '_' ? 0 : letter, width);
   });

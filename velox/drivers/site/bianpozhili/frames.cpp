@@ -1,16 +1,12 @@
 // Where the frames of the line end, and whether they are good.
 #include <algorithm>
 #include <functional>
-#include <numeric>
 
+#include "driverkit/checksum.h"
 #include "drivers/site/bianpozhili/port.h"
 
 namespace slope {
 namespace {
-
-BYTE Xor(Bytes bytes) {
-  return std::accumulate(bytes.begin(), bytes.end(), BYTE{0}, std::bit_xor<BYTE>());
-}
 
 // Whether bytes 1 to 3, as far as they have come, may be of some sensor's type and module.
 bool MayNameSensor(const Port& port, Bytes held, bool orZero) {
@@ -49,13 +45,13 @@ kit::Check Judge(Bytes frame, BYTE shortStart) {
   if (frame.size() == 1) return kit::Check::kUnchecked;
   const std::size_t end = frame.size() - 2;
   if (frame[0] == shortStart)
-    return kit::Judged(frame[end] == 0 && frame.back() == Xor(frame.first(end)));
+    return kit::Judged(frame[end] == 0 && frame.back() == kit::Check_CalXor(frame.first(end)));
   return kit::Judged(
       site::IsSealed(frame, IsModbus(frame) ? kit::Order::kLowFirst : kit::Order::kHighFirst));
 }
 
 void SealShort(site::Frame& frame) {
-  const BYTE sum = Xor(frame.all());
+  const BYTE sum = kit::Check_CalXor(frame.all());
   frame.u8(0).u8(sum);
 }
 
