@@ -52,6 +52,9 @@ void EnergyReportPortDataProcess(int commid, Port& port, const http::Message& re
   port.unanswered.pop_front();
   if (path.empty()) return;
   if (result.good) {
+    // A reply names no report, and one may have been lost: this may be the reply to a later one.
+    if (std::ranges::any_of(port.unanswered, [&](const auto& later) { return later != path; }))
+      return;
     RemoveFromCache(path);
     std::ranges::replace(port.unanswered, path, std::string());  // its repeats
   } else {

@@ -16,8 +16,9 @@ namespace {
 
 constexpr std::size_t kLongestResult = 999;
 
-// Platforms differ in their word for a good result, and 0 and 1 may both be it.
-constexpr std::string_view kRefusals[] = {"false", "fail", "err", "no", "-", "失败"};
+// Platforms differ in their word for a good result. One that isn't known keeps the report: it can
+// be sent twice, but not be made again.
+constexpr std::string_view kGoodResults[] = {"true", "1", "ok", "yes", "success", "成功"};
 
 std::string Replaced(std::string text, std::string_view what, std::string_view with) {
   for (auto at = text.find(what); at != text.npos; at = text.find(what, at + with.size()))
@@ -78,9 +79,7 @@ std::string GetXmlTagValue(const std::string& body, const std::string& tag) {
 bool IsGood(JsonView result) {
   std::string word = result.text() ? std::string(*result.text()) : result.compact();
   StringToLower(word.data());
-  return !word.empty() && !result.isNull() && std::ranges::none_of(kRefusals, [&](auto refusal) {
-    return kit::Trimmed(word).starts_with(refusal);
-  });
+  return std::ranges::count(kGoodResults, kit::Trimmed(word)) != 0;
 }
 
 std::optional<std::time_t> TimeOf(JsonView member) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <set>
 
 #include "../conversation.h"
 #include "base/paths.h"
@@ -95,7 +96,14 @@ TEST(EnergyReport, OnlyAGoodResultConfirms) {
   const std::pair<std::string, bool> cases[] = {
       {kGood, true},
       {Reply("{&quot;RESULT&quot;:&quot;1&quot;}"), true},
+      {Reply(R"({"RESULT":" Success"})"), true},
+      {Reply(R"({"RESULT":true})"), true},
       {Reply(R"({"RESULT":"False"})"), false},
+      {Reply(R"({"RESULT":"0"})"), false},
+      {Reply(R"({"RESULT":"101"})"), false},
+      {Reply(R"({"RESULT":"invalid key"})"), false},
+      {Reply(R"({"RESULT":"上传不成功"})"), false},
+      {Reply(R"({"RESULT":" "})"), false},
       {Reply(R"({"INFO":"?"})"), false},
       {Reply(R"({"RESULT":)"), false},
       {Reply(R"({"RESULT":"true"})", "500 Error"), false},
@@ -137,6 +145,22 @@ TEST(EnergyReport, TheReplyToARepeatDoesNotConfirmTheNextReport) {
   port.receive(kGood);
   EXPECT_EQ(port.cached(), 1);
   port.receive(kGood);
+  EXPECT_EQ(port.cached(), 0);
+}
+
+TEST(EnergyReport, TheReplyToTheNextReportDoesNotConfirmOneWhoseReplyWasLost) {
+  Uploader port;
+  EXPECT_EQ(port.nextTime(), "20240301160000");
+  port.receive("HTTP/1.1 500 Error\r\nContent-Length: 60000\r\n\r\n");  // too long to be read
+  AdvanceTestClock(1800);
+  EXPECT_EQ(port.nextTime(), "20240301163000");
+  port.receive(kGood);
+  std::set<std::string> taken;
+  for (int i = 0; i < 6 && port.cached() > 0; ++i) {
+    taken.insert(port.nextTime());
+    port.receive(kGood);
+  }
+  EXPECT_THAT(taken, testing::Contains("20240301160000"));
   EXPECT_EQ(port.cached(), 0);
 }
 
