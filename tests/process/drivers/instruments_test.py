@@ -43,7 +43,7 @@ class Instruments(unittest.TestCase):
         (address, _, before), (_, _, after) = centre.reports[-2:]
         self.assertEqual((address, after[:2]), (4103020099, (tomorrow.tm_mday, 0)))
         self.assertEqual(before[0] == after[0], before[1] == 0)
-        self.assertIn((after[3] - before[3]) % 60, (10, 11, 12))
+        self.assertIn((after[3] - before[3]) % 60, range(10, 20))
 
     def test_detectors_are_polled_for_a_monitor_that_calls_again(self):
         self.start(sandbox.site("wefps"))

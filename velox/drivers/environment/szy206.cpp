@@ -29,8 +29,8 @@ const char* const gpStrSZY206ConfigInfo[1] = {""};
 namespace {
 
 constexpr BYTE kStart = 0x68, kEnd = 0x16;
-constexpr BYTE kAsks = 0x01, kReports = 0xB3;              // control bytes
-constexpr BYTE kPresentValues = 0xB0, kSelfReport = 0xC0;  // function codes
+constexpr BYTE kAsks = 0x01, kAddresses = 0x0A, kReports = 0xB3;  // control bytes
+constexpr BYTE kPresentValues = 0xB0, kSelfReport = 0xC0;         // function codes
 constexpr std::size_t kControlAt = 3, kAddressAt = 4, kFunctionAt = 9, kDataAt = 10;
 constexpr int kHead = 7;    // of L: control byte, address and function code
 constexpr int kAround = 5;  // the bytes that L doesn't count
@@ -158,7 +158,8 @@ kit::Check Judge(kit::Bytes frame) {
 
 // Our own request, on a line that gives back what is sent.
 bool IsEcho(kit::Bytes frame) {
-  return frame[1] == kHead && frame[kControlAt] == kAsks && frame[kFunctionAt] == kPresentValues;
+  return frame[1] == kHead && (frame[kControlAt] == kAsks || frame[kControlAt] == kAddresses) &&
+         frame[kFunctionAt] == kPresentValues;
 }
 
 void Szy206ProcessData(int commid, const Port& port, kit::Bytes frame) {
@@ -318,3 +319,9 @@ void Szy206YkYtProcess(int commid, unsigned char* buf, int len) {
 }
 void Szy206SendSystemTime(int) {}
 void Szy206Exit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+void SetSzy206Addr(int commid) {
+  if (const Port* port = kit::BlockOf<Port>(commid))
+    for (const Szy206DEVDEF& device : port->devices)
+      QueueFrame(commid, kit::kPoll, kAddresses, device, kPresentValues);
+}

@@ -10,3 +10,5 @@ void Szy206Timer(int commid);
 void Szy206YkYtProcess(int commid, unsigned char* buf, int len);
 void Szy206SendSystemTime(int commid);
 void Szy206Exit(int commid);
+
+void SetSzy206Addr(int commid);  // asks every station, with the control byte 0Ah

@@ -101,7 +101,7 @@ void TDS100AiDataProcess(int commid, const Port& port) {
 void TDS100PortDataProcess(int commid, Port& port) {
   const int asked = port.m_iSendingDevIdx;
   // A line that gives back what is sent: the answer is still to come.
-  if (asked >= 0 && port.line == port.request(asked, port.m_iSendCurAddrIdx)) return;
+  if (asked >= 0 && port.line.ends_with(port.request(asked, port.m_iSendCurAddrIdx))) return;
   kit::CountGoodFrame(commid);
   UdpSendDebug("TDS100PortDataProcess Start ......\n", kDebugProtocol);
   if (asked < 0) return DebugPrint(kit::Format("出现错误的特征码! %d行", 423).c_str());
@@ -222,6 +222,8 @@ void TDS100Timer(int commid) {
   kit::SendNext(commid, TimeEx2(), kRules, wrap, [&](const kit::Command&) {
     if (GetFendTxdFlag() > 0) CountLoss(commid, *port, port->m_iSendingDevIdx);
   });
+  // What a standby hears on the bus are its twin's requests, and their replies.
+  if (GetFendTxdFlag() <= 0) port->m_iSendingDevIdx = -1;
 }
 
 void TDS100YkYtProcess(int commid, unsigned char* buf, int len) {

@@ -1,3 +1,5 @@
+#include "drivers/environment/szy206.h"
+
 #include <gtest/gtest.h>
 
 #include "base/xtime.h"
@@ -40,6 +42,14 @@ TEST(Szy206, ADueCommandAsksEveryStationAndEachWaitsForItsOwnAnswer) {
   EXPECT_FLOAT_EQ(port.analog(1), 12.345f);
   EXPECT_EQ(port.digital(0), 1);
   EXPECT_EQ(Next(port, 0, 60ms), Framed("01" + kSecond + "B0"));
+}
+
+TEST(Szy206, SettingAddressesAsksWithAnotherControlByte) {
+  PortBench port{"SZY206", kTwo};
+  port.run(30ms);
+  SetSzy206Addr(0);
+  for (const std::string& station : {kFirst, kSecond})
+    EXPECT_EQ(Next(port), Framed("0A" + station + "B0"));
 }
 
 TEST(Szy206, OnlyWholeValuesAreStoredAndABadFrameCostsItself) {

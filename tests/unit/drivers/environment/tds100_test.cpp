@@ -18,7 +18,7 @@ TEST(Tds100, MetersTakeTurnsAndGoThroughTheirCodes) {
   int value = 0;
   for (const auto& [request, point] : turns) {
     EXPECT_EQ(NextText(port, 0, 90ms), request + "\r\n");
-    port.receive(Ascii(request + "\r\n"));  // the line's echo
+    port.receive(Ascii(std::string(value % 2, '\xFF') + request + "\r\n"));  // the line's echo
     EXPECT_EQ(Next(port, 0, 300ms), "");
     port.receive(Ascii("+" + std::to_string(++value) + "m3\r\n"));
     EXPECT_EQ(port.analog(point), value);
@@ -42,6 +42,18 @@ TEST(Tds100, RepliesBecomeValues) {
     for (const char c : reply) port.receive(Ascii({&c, 1}));
     EXPECT_EQ(port.analog(0), value) << reply;
   }
+}
+
+TEST(Tds100, AStandbyDoesNotTakeItsTwinsTrafficForItsOwnLastRequest) {
+  PortBench port{"TDS100", kTwo};
+  EXPECT_EQ(NextText(port), "W1ABC\r\n");
+  port.receive(Ascii("+7\r\n"));
+  SetSendRight(false);
+  for (int tick = 0; tick < 100; ++tick) {
+    port.run(30ms);
+    port.receive(Ascii("W2XYZ\r\n+99\r\n"));
+  }
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(port.analog(i), i == 0 ? 7 : 0) << i;
 }
 
 TEST(Tds100, ItemsBecomeRequests) {
