@@ -32,16 +32,6 @@ std::string Format(const char* format, auto... values) {
   return text;
 }
 
-std::optional<std::string> ReadWhole(const std::string& path) {
-  const File file(std::fopen(path.c_str(), "rb"));
-  if (!file) return std::nullopt;
-  std::string text;
-  char block[4096];
-  while (const std::size_t got = std::fread(block, 1, sizeof block, file.get()))
-    text.append(block, got);
-  return text;
-}
-
 // `file` and `part` are the names that the log knows them by.
 bool WriteText(const char* writer, const char* file, const char* part, const std::string& path,
                const char* mode, const std::string& text) {
@@ -82,7 +72,7 @@ std::size_t FindLine(const std::string& table, const std::string& name) {
 void UpdateTables(const SETTING_LINE& line, const std::string& valueFile,
                   const std::string& changeFile, int* written, int* changed) {
   const std::string row = line.name + "," + line.value + "\r\n";
-  const auto table = ReadWhole(valueFile);
+  const auto table = ReadFile(valueFile);
   if (!table || table->empty()) {
     if (WriteText(line.writer, "fixdatafilename", "szFixDescriptHead", valueFile, "ab",
                   kValueHead) &&

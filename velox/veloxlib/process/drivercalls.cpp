@@ -188,8 +188,8 @@ void TellMissingDrivers() {
     const FUNCTION_CALL& driver = DriverOf(ValidPort[i]);
     if (row >= kDriverRows || told[row] || driver.ReadProtocolConfig || driver.RecvData) continue;
     told[row] = true;
-    ConsolePrint("WARN(%04d): no driver for %s yet, its ports stay silent.\n", ProcessId(),
+    ConsolePrint("WARN(%04d): no driver for %s, its ports stay silent.\n", ProcessId(),
                  driver.ProtocolName);
-    VLOG("no driver for %s yet, its ports stay silent.\n", driver.ProtocolName);
+    VLOG("no driver for %s, its ports stay silent.\n", driver.ProtocolName);
   }
 }

@@ -7,6 +7,7 @@
 
 #include <mutex>
 
+#include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "crypt/openssl.h"

@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "base/charset.h"
+#include "base/file.h"
 #include "base/lock.h"
 #include "base/log.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/links.h"

@@ -142,16 +142,6 @@ void GetMqttOpcPubSubFileFromDSFileSystem(const std::string& member, const std::
     ReplaceFile(__func__, path, content, 0600);
 }
 
-std::optional<std::string> ReadFile(const std::string& path, std::size_t most) {
-  const File file(std::fopen(path.c_str(), "rbe"));
-  struct stat status {};
-  if (!file || fstat(fileno(file.get()), &status) != 0) return std::nullopt;
-  std::string content(std::min(most, static_cast<std::size_t>(status.st_size)), '\0');
-  if (std::fread(content.data(), 1, content.size(), file.get()) != content.size())
-    return std::nullopt;
-  return content;
-}
-
 bool ReplaceFile(const char* who, const std::string& path, std::string_view content, int mode) {
   const std::string beside = path + ".part";
   unlink(beside.c_str());

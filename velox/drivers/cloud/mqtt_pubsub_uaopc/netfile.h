@@ -39,9 +39,7 @@ int specialFilter(const dirent* entry);  // for scandir: 1 for what is no file o
 // A certificate or a key, from the archive to its path.
 void GetMqttOpcPubSubFileFromDSFileSystem(const std::string& member, const std::string& file);
 
-// These take paths as they stand. Nothing when the file can't be read; no more than `most` bytes.
-std::optional<std::string> ReadFile(const std::string& path, std::size_t most);
-// Whole or not at all. A failure is logged in the name of `who`.
+// Takes the path as it stands. Whole or not at all; a failure is logged in the name of `who`.
 bool ReplaceFile(const char* who, const std::string& path, std::string_view content, int mode);
 
 }  // namespace uapubsub

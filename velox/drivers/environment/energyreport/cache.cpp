@@ -6,9 +6,8 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
-#include <sstream>
 
+#include "base/file.h"
 #include "base/paths.h"
 #include "driverkit/format.h"
 #include "driverkit/frame.h"
@@ -27,14 +26,6 @@ std::string FolderOf(int commid) {
   return kit::Format("%s/%02d", FilePath(paths::kEnergyReportFolder).c_str(), commid + 1);
 }
 
-std::optional<std::string> ReadText(const std::string& path) {
-  const std::ifstream file(path, std::ios::binary);
-  if (!file) return std::nullopt;
-  std::ostringstream text;
-  text << file.rdbuf();
-  return std::move(text).str();
-}
-
 }  // namespace
 
 void MakeCacheFolders(int commid) {
@@ -48,7 +39,7 @@ void MakeCacheFolders(int commid) {
 // The first report of a gateway has an empty one.
 std::string NextSequence() {
   const std::string path = FilePath(paths::kEnergySequence);
-  const std::optional<std::string> stored = ReadText(path);
+  const std::optional<std::string> stored = ReadFile(path);
   std::string text = stored.value_or("");
   text.resize(std::min({text.size(), text.find_first_of("\r\n"), std::size_t{20}}));
   if (stored && text.empty()) text.push_back('1');
@@ -90,7 +81,7 @@ std::optional<Report> check_if_offline_data_exists(int commid, const std::string
   std::ranges::sort(paths);
   std::rotate(paths.begin(), std::ranges::upper_bound(paths, passed), paths.end());
   for (const std::string& path : paths) {
-    std::string text = ReadText(path).value_or("");
+    std::string text = ReadFile(path).value_or("");
     if (text.empty()) continue;
     ConsolePrint("%s %d %s\n", __func__, __LINE__, fs::path(path).filename().c_str());
     return Report{path, std::move(text)};

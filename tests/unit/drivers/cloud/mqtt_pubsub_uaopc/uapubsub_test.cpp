@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "base/file.h"
 #include "base/json.h"
 #include "base/paths.h"
 #include "base/xtime.h"
