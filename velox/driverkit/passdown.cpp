@@ -49,12 +49,13 @@ void HearResult(int commid, const Control& result) {
   if (!result.confirmation && result.operation > 2) refusedControl = {commid, result.point};
 }
 
-bool TellWaitingPort(int commid, Control::Phase phase, int control, bool done) {
+bool TellWaitingPort(int commid, const Control& given, bool done) {
   const PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
   if (pending.m_iCmdFrom != CMD_FROM_PROV_PORT || pending.m_iProvPntIdx < 0 ||
-      pending.m_iYkYtStep != phase || pending.m_iYkYtPointIdx != control)
+      pending.m_iYkYtStep != given.phase() || pending.m_iYkYtPointIdx != given.point ||
+      (pending.m_iYkYtOperate == 1) != given.close())
     return false;
-  AnswerControl(commid, phase, control, (pending.m_iYkYtOperate == 1 ? 1 : 2) + (done ? 0 : 2));
+  AnswerControl(commid, given.phase(), given.point, (given.close() ? 1 : 2) + (done ? 0 : 2));
   return true;
 }
 

@@ -42,8 +42,13 @@ void HearResult(int commid, const Control& result);
 
 // For a collecting driver that tells hosts and the tool nothing of an execution or a cancellation:
 // how it has ended, to the forwarding port alone that waits for it. An IEC 61850 client would
-// hear of a time-out otherwise, while its breaker has moved. False when none waits.
-bool TellWaitingPort(int commid, Control::Phase phase, int control, bool done);
+// hear of a time-out otherwise, while its breaker has moved. False when none waits for `given`: the
+// answer to an earlier opening is none to the closing that has followed it.
+bool TellWaitingPort(int commid, const Control& given, bool done);
+// For drivers that keep only the number and the direction.
+inline Control Execution(int point, bool close) {
+  return {.point = point, .step = Control::kExecute, .operation = static_cast<BYTE>(close ? 1 : 2)};
+}
 
 using ::PassSetPoint;
 using ::RefuseSetPoint;

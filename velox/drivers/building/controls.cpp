@@ -42,7 +42,7 @@ class Builder {
       readBack();
       kit::AnswerControl(commid_, kit::Control::kCancel, control_.point, control_.operation);
     } else if (phase == kit::Control::kCancel) {
-      kit::TellWaitingPort(commid_, phase, control_.point, true);
+      kit::TellWaitingPort(commid_, control_, true);
     }
     if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
     // It won't wait for the line, or for the right to send, to come back.
@@ -161,10 +161,10 @@ void MakeYkYtCommand(int commid, Port& port, const kit::Control& control) {
 }
 
 void FrameAnswered(int commid, Port& port, bool taken) {
-  if (port.pending.group != kControl) return;
-  const Port::Given& given = port.given[port.pending.index];
-  if (given.answered && (given.frames == 0 || !taken))
-    kit::TellWaitingPort(commid, kit::Control::kExecute, given.order.point, taken);
+  if (port.pending.group != kControl || std::exchange(port.pending.counted, true)) return;
+  Port::Given& given = port.given[port.pending.index];
+  if (given.answered && (taken ? --given.frames == 0 : !std::exchange(given.refused, true)))
+    kit::TellWaitingPort(commid, given.order, taken);
 }
 
 void ControlFailed(int commid, Port& port, BYTE mark) {

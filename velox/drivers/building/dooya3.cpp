@@ -80,7 +80,9 @@ Collector::Verdict Use(int commid, Port& port, Bytes frame) {
     return Collector::kBad;
   }
   Heard(commid, port, port.pending.device);
-  FrameAnswered(commid, port, (frame[3] & 0x80) == 0);
+  // The late reply to a poll has another function.
+  if (port.pending.group == kControl && (frame[3] & 0x7F) == port.pending.frame[3])
+    FrameAnswered(commid, port, (frame[3] & 0x80) == 0);
   StandardDataProcess(commid, port, frame);
   return Collector::kGood;
 }

@@ -84,8 +84,8 @@ bool ControlMayLeave(int commid, Port& port, const kit::Command& command) {
   // Of a device that is never heard, silence says nothing: it would carry out each repeat, and
   // a control is done when it has left.
   Port::Given& given = port.given[mark];
-  if (!command.repeat && --given.frames == 0 && !given.answered)
-    kit::TellWaitingPort(commid, kit::Control::kExecute, given.order.point, true);
+  if (!command.repeat && !given.answered && --given.frames == 0)
+    kit::TellWaitingPort(commid, given.order, true);
   return !command.repeat || given.answered;
 }
 
@@ -129,6 +129,7 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, const SenderHooks& hooks) {
     port.collector.reset();
     port.pending.group = command.tag[0];
     port.pending.index = command.tag[1];
+    port.pending.counted = false;
     port.pending.device = control ? port.given[command.tag[1]].device : port.polled;
     port.pending.frame.assign(command.frame.begin(), command.frame.end());
     if (hooks.leaves != nullptr) hooks.leaves(port);

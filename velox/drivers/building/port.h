@@ -111,13 +111,14 @@ struct Port {
     int device = 0;
     bool answered = false;  // its device can be heard
     bool refused = false;
-    std::size_t frames = 0;  // that have yet to leave
+    std::size_t frames = 0;  // that have yet to be taken, or to leave when nobody answers
   };
   std::array<Given, 256> given;
   BYTE oldestMark = 0, newestMark = 0;  // of the controls in the buffers
 
   // The frame on the line. A reply is its device's, and is read by what was asked.
   struct Pending {
+    bool counted = false;  // a frame that was repeated may be answered twice
     int device = 0;
     BYTE group = 0;
     BYTE index = 0;

@@ -76,7 +76,7 @@ bool GenSelect(ByteWriter& out, const DNP30DEVPARAM& device) {
   return true;
 }
 
-bool Send(int commid, int index, FUNCTION function, int control) {
+bool Send(int commid, int index, FUNCTION function, const kit::Control& control) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   const BYTE sequence = device.m_iALFrameNo;
   BYTE room[32];
@@ -85,6 +85,7 @@ bool Send(int commid, int index, FUNCTION function, int control) {
       !Dnp30MakeALCommand(commid, index, kit::kCommand, function, {objects.data(), objects.size()}))
     return false;
   device.m_requested[sequence].control = control;
+  device.m_requested[sequence].object = device.sYKMessage.iYkPoint;
   return true;
 }
 
@@ -111,16 +112,16 @@ void ControlOutstation(int commid, const kit::Control& control) {
       device.m_iSelectedControl = control.point;
       device.m_iSelectedObject = device.sYKMessage.iYkPoint;
       device.m_dYkSelectTimeOut = 0;
-      device.m_bYkSelectFlag = sent = Send(commid, index, FUNC_SELECT, control.point);
+      device.m_bYkSelectFlag = sent = Send(commid, index, FUNC_SELECT, control);
       break;
     case kit::Control::kExecute:
       sent = Send(commid, index, direct || control.step >= 7 ? FUNC_DIRECT_OPERATE : FUNC_OPERATE,
-                  control.point);
+                  control);
       Dnp30ClearYkFlag(device);
       break;
     case kit::Control::kCancel:
       Dnp30DropControls(device, control.point);
-      kit::TellWaitingPort(commid, kit::Control::kCancel, control.point, true);
+      kit::TellWaitingPort(commid, control, true);
       break;
     case kit::Control::kNone:
       break;
@@ -166,7 +167,7 @@ void Dnp30ClearYkFlag(DNP30DEVPARAM& device) {
 
 void Dnp30DropControls(DNP30DEVPARAM& device, int control) {
   for (DNP30DEVPARAM::REQUESTED& request : device.m_requested)
-    if (control < 0 || request.control == control) request.time = 0;
+    if (control < 0 || request.control.point == control) request.time = 0;
   Dnp30ClearYkFlag(device);
 }
 
@@ -187,10 +188,15 @@ void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCON
   PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
   const bool refused = (block.Status & 0x7F) != 0;
   if (pending.m_iYkYtStep != kit::Control::kSelect) {
-    if (!device.m_bSelecting)
-      kit::TellWaitingPort(commid, kit::Control::kExecute, device.m_iLastControl, !refused);
+    // Not every outstation answers with the sequence of the request, so none is demanded. But the
+    // second answer to a selection differs in nothing else from the one to its execution.
+    const bool own = !device.m_bSelecting &&
+                     object == static_cast<std::uint32_t>(device.m_sLastControl.object) &&
+                     (device.m_sLastResponse[0] & CTRL_SEQUENCE) != device.m_iRepeatedControl;
+    const bool told = own && kit::TellWaitingPort(commid, device.m_sLastControl.control, !refused);
     Dnp30ClearYkFlag(device);
-    pending.m_iYkYtStep = 0;
+    // A forwarding port that waits for another control goes on waiting.
+    if (told || pending.m_iCmdFrom != CMD_FROM_PROV_PORT) pending.m_iYkYtStep = 0;
     return;
   }
   // An earlier control is answered while the selection still waits for the line.

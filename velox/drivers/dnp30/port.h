@@ -10,6 +10,7 @@
 
 #include "base/bytes.h"
 #include "driverkit/collector.h"
+#include "driverkit/controls.h"
 #include "driverkit/schedule.h"
 #include "driverkit/watch.h"
 #include "drivers/dnp30/frame.h"
@@ -147,8 +148,10 @@ struct DNP30DEVPARAM {
 
   // A master's side.
   struct REQUESTED {
-    double time = 0;   // 0: it isn't wanted any more
-    int control = -1;  // that it gives
+    double time = 0;                    // 0: it isn't wanted any more
+    kit::Control control{.point = -1};  // that it gives
+    int object = -1;
+    int repeatedAs = -1;  // its sequence, once it has left again and may be answered twice
   };
   std::array<REQUESTED, 16> m_requested;  // by the sequence of the request
   WORD m_sIIN = 0;
@@ -158,8 +161,9 @@ struct DNP30DEVPARAM {
   bool m_iCheckTimeFlag = false;                   // the clock is to be set
   std::optional<std::int64_t> m_sAbsoluteSoeTime;  // ms; relative times count from it
   std::unordered_map<int, DWORD> m_counts;         // counters as they were last read
-  int m_iLastControl = -1;                         // that has left
-  bool m_bSelecting = false;                       // the last control that has left is a selection
+  REQUESTED m_sLastControl;                        // that has left
+  int m_iRepeatedControl = -1;  // the sequence of the one before it, when that was repeated
+  bool m_bSelecting = false;    // the last control that has left is a selection
   bool m_bYkSelectFlag = false;
   DWORD m_dYkSelectTimeOut = 0;  // ticks since the selection
   YKMESSAGE sYKMessage;

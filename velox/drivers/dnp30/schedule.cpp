@@ -194,13 +194,19 @@ bool IsWrite(kit::Bytes frame) {
 }
 
 // False for a control that had to wait too long or was cancelled meanwhile.
-bool MayLeave(DNP30PORTPARAM& port, kit::Bytes frame) {
+bool MayLeave(DNP30PORTPARAM& port, kit::Bytes frame, bool repeat) {
   const int index = PeerOf(port, frame);
   if (index < 0 || frame.size() <= kFunctionAt || !IsControl(frame[kFunctionAt])) return true;
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   const BYTE sequence = frame[kControlAt] & 0x0F;
   if (TimeEx2() - device.m_requested[sequence].time > kit::kLongestWait) return false;
-  device.m_iLastControl = device.m_requested[sequence].control;
+  if (repeat) {
+    device.m_sLastControl.repeatedAs = sequence;
+  } else {
+    const int before =
+        std::exchange(device.m_sLastControl, device.m_requested[sequence]).repeatedAs;
+    device.m_iRepeatedControl = before != sequence ? before : -1;
+  }
   device.m_bSelecting = frame[kFunctionAt] == FUNC_SELECT;
   return true;
 }
@@ -212,8 +218,8 @@ void Dnp30SendCmdFormPollCmdBuf(int commid, DNP30PORTPARAM& port) {
   kit::SendNext(
       commid, TimeEx2(), rules,
       [&](const kit::Command& command, ByteWriter& line) {
-        if (!forwarding &&
-            ((command.repeat && IsWrite(command.frame)) || !MayLeave(port, command.frame)))
+        if (!forwarding && ((command.repeat && IsWrite(command.frame)) ||
+                            !MayLeave(port, command.frame, command.repeat)))
           return;
         line.bytes(command.frame);
         // An outstation on a shared line keeps off it until its frame has gone.

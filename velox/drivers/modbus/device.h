@@ -123,6 +123,7 @@ struct MODBUSPORTPARAM {
     int device = 0;
     BYTE group = 0;
     BYTE index = 0;
+    bool counted = false;    // a frame that was repeated may be answered twice
     std::vector<BYTE> echo;  // the frame, on a line that returns it
   } pending;
   kit::Transactions transactions;

@@ -3,6 +3,7 @@
 
 #include "drivers/building/members.h"
 #include "equipment.h"
+#include "support/waitingport.h"
 
 namespace {
 
@@ -172,6 +173,28 @@ TEST(BuildingControls, StepsKeepTheirPauseAndTheStateIsReadUntilItMoves) {
   Exchange(port, 2, 5, "00");
   Exchange(port, 2, 5, "01");
   EXPECT_EQ(Next(port), Ask(1, 2));
+}
+
+TEST(BuildingControls, AreDoneOnlyWhenEveryStepWasTaken) {
+  const std::string first = Crc("55 01 01 03 01"), second = Crc("55 01 01 03 03");
+  const struct {
+    std::string toFirst, toSecond, told;
+  } cases[] = {
+      {first, second + " " + second, "0+"},
+      {"", second, ""},
+      {Crc("55 01 01 83 01 02"), second, "0-"},
+      {first, Crc("55 01 01 01 01 0A"), ""},  // the late reply to a poll
+  };
+  for (const auto& row : cases) {
+    PortBench port{{{.protocol = "DOOYA3", .settings = Settings("", {Line("1,1")})}, WaitingPort()},
+                   kCurtain};
+    Order(0, true);
+    EXPECT_EQ(Next(port), first);
+    if (!row.toFirst.empty()) port.receive(row.toFirst);
+    EXPECT_EQ(Next(port), second);
+    port.receive(row.toSecond);
+    EXPECT_EQ(Told(), row.told) << row.toFirst << ", " << row.toSecond;
+  }
 }
 
 TEST(BuildingControls, TheStateIsReadForThreeSecondsAndNotAfterStep8) {

@@ -5,6 +5,7 @@
 #include "line.h"
 #include "records/state.h"
 #include "route/commands.h"
+#include "support/waitingport.h"
 
 namespace {
 
@@ -101,6 +102,46 @@ TEST(Dnp3Controls, AnExecutionsAnswerConfirmsNoSelection) {
   gateway.field.say(Block("C1 81 00 00", 2, "84"));
   gateway.run(30ms);
   EXPECT_EQ(gateway.station.heard(), Answer(2, 2, "81", "00"));
+}
+
+TEST(Dnp3Controls, AWaitingPortHearsOnlyOfItsOwnExecution) {
+  PortBench bench{{{.protocol = "DNP3.0",
+                    .settings = Settings(1024, {Gateway::device("12,1,1,5,2,0,0,0")}),
+                    .retry = 1},
+                   WaitingPort()}};
+  Dnp3Line field{bench, 0, 7, 1024, 0x44};
+  const auto leaves = [&] {
+    bench.run(90ms);
+    return field.heard().substr(0, 5);
+  };
+  bench.run(30ms);
+  field.heard();
+  field.link(0x00);
+
+  // A slow outstation answers the selection and its repeat, and refuses the execution.
+  Order(2, true, 1);
+  EXPECT_EQ(leaves(), "C0 03");
+  bench.run(1100ms);
+  EXPECT_NE(bench.sent(), "");
+  field.say(Block("C0 81 00 00", 2, "43"));
+  EXPECT_EQ(Told(), "2+");
+  Order(2, true);
+  EXPECT_EQ(leaves(), "C1 04");
+  field.say(Block("C0 81 00 00", 2, "43"));
+  EXPECT_EQ(Told(), "");
+  field.say(Block("C1 81 00 00", 2, "43", "04"));
+  EXPECT_EQ(Told(), "2-");
+
+  // An opening is still on the line when the closing is given, and another object is answered late.
+  Order(2, false);
+  EXPECT_EQ(leaves(), "C2 04");
+  Order(2, true);
+  field.say(Block("C2 81 00 00", 2, "84"));
+  EXPECT_EQ(leaves(), "C3 04");
+  field.say(Block("CF 81 00 00", 5, "43"));
+  EXPECT_EQ(Told(), "");
+  field.say(Block("C3 81 00 00", 2, "43"));
+  EXPECT_EQ(Told(), "2+");
 }
 
 // An execution is answered before the device has moved, but not when its driver knows already

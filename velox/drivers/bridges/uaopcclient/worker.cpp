@@ -117,8 +117,9 @@ bool Pass(int commid, UAOPCCLIENTDEVDEF& device, ua::Client& client) {
         UA_Client_writeValueAttribute(client, write->nodeId, write->write_val);
     if (ua::IsBad(status)) TellUnwritten(commid, *write, UA_StatusCode_name(status));
     const VeloxLock lock;
+    const bool close = write->write_val.body == ua::Variant::Boolean(true).body;
     if (write->ykyttype == UAOPC_YKYTPARAM_INFO::kControl)
-      kit::TellWaitingPort(commid, kit::Control::kExecute, write->ykytpoint, !ua::IsBad(status));
+      kit::TellWaitingPort(commid, kit::Execution(write->ykytpoint, close), !ua::IsBad(status));
   }
   return UA_Client_run_iterate(client, write ? 0 : 1000) == ua::kGood;  // more may be waiting
 }

@@ -245,8 +245,9 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   const bool confirms = group == GROUP_YK && reader.read != nullptr;
   if (function == 5 && !confirms) ModbusStandardControlDoDataProcess(commid, port, device);
   MODBUSDEVDEF::CONTROL& given = port.devices[device].control;
-  if (group == GROUP_YK && port.pending.index == given.mark && --given.registerWrites == 0)
-    kit::TellWaitingPort(commid, kit::Control::kExecute, given.order.point, true);
+  if (group == GROUP_YK && port.pending.index == given.mark &&
+      !std::exchange(port.pending.counted, true) && --given.registerWrites == 0)
+    kit::TellWaitingPort(commid, given.order, true);
   if (!confirms && !Reads(readers, function)) return;
   const double start = TimeEx2();
   read(reader);

@@ -37,6 +37,7 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   port.pending.address = frame.size() > 3 ? static_cast<WORD>(frame[2] << 8 | frame[3]) : WORD{0};
   port.pending.count = frame.size() == 8 ? static_cast<WORD>(frame[4] << 8 | frame[5]) : WORD{0};
   port.pending.device = std::max(FindModbusDevIdx(port, AddressOf(frame)), 0);
+  port.pending.counted = false;
   port.pending.echo.clear();
   if (port.m_iRecvSendData)
     port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));

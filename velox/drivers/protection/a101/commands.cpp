@@ -156,7 +156,7 @@ void A101YkYtProcess(int commid, unsigned char* buf, int len) {
   if (control->confirmation) return DebugPrint("not config provykytmsg?");
   // The devices know no cancellation: their selection runs out.
   if (control->phase() == kit::Control::kCancel)
-    kit::TellWaitingPort(commid, kit::Control::kCancel, control->point, true);
+    kit::TellWaitingPort(commid, *control, true);
   else if (!a101::MakeA101YkYtCommand(*port, *control))
     protection::Refuse(commid, *control);
 }

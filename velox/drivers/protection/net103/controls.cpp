@@ -145,8 +145,10 @@ void ReportFailure(int commid, const kit::Control& control) {
 bool ControlMayLeave(NET103PORTPARAM& port, BYTE mark, bool repeat, double now) {
   const kit::Control& control = port.controls[mark];
   if (port.waiting.mayLeave(mark, now) && kit::IsInCharge(port.commid) &&
-      !(repeat && control.phase() == kit::Control::kExecute))
+      !(repeat && control.phase() == kit::Control::kExecute)) {
+    if (control.phase() == kit::Control::kExecute) port.executed = control;
     return true;
+  }
   ReportFailure(port.commid, control);
   return false;
 }
@@ -158,8 +160,8 @@ void Net103YkYtAck(const Reply& reply) {
   const int control = ControlOf(reply.device, reply.port.si,
                                 FindGroupType(reply.device, asdu.firstGroup()), asdu.firstEntry());
   if (asdu.cot() == iec103::kWrite) {
-    if (asdu.inf() == iec103::kWriteExecute)
-      kit::TellWaitingPort(commid, kit::Control::kExecute, control, true);
+    if (asdu.inf() == iec103::kWriteExecute && control == reply.port.executed.point)
+      kit::TellWaitingPort(commid, std::exchange(reply.port.executed, {}), true);
     return DebugPrint("执行确认命令不处理!");
   }
   const bool refused = asdu.cot() == iec103::kWriteRefused;
@@ -188,5 +190,5 @@ void Net103YkYtProcess(int commid, unsigned char* buf, int len) {
   if (!kit::IsInCharge(commid) || !CarryOut(*port, *control))
     ReportFailure(commid, *control);
   else if (control->phase() == kit::Control::kCancel)  // the relay's answer to it isn't read
-    kit::TellWaitingPort(commid, kit::Control::kCancel, control->point, true);
+    kit::TellWaitingPort(commid, *control, true);
 }

@@ -192,6 +192,7 @@ struct NET103PORTPARAM {
   kit::WaitingControls waiting;
   std::array<kit::Control, 256> controls;      // by their mark
   const kit::Control* askedControl = nullptr;  // the command on the line, when it is one
+  kit::Control executed;  // the last execution that has left, until the relay confirms it
 
   protection::HostQueue toHost;
   int m_iVeloxCommid = 0;  // the protection host's port that gets the settings

@@ -38,8 +38,7 @@ bool Operate(Port& port, const Control& control) {
                                                : SPAYKPARAM::kOpen + control.close()];
   const bool channel = unit.bChannelNo >= 0 && unit.bChannelNo <= 999;
   const bool writable = channel && number > 0 && number < kNoSelection;
-  if (phase == Control::kCancel && !writable)
-    kit::TellWaitingPort(port.commid, phase, control.point, true);
+  if (phase == Control::kCancel && !writable) kit::TellWaitingPort(port.commid, control, true);
   if (phase == Control::kNone || (phase == Control::kCancel && !writable)) return true;
   if (phase != Control::kCancel && control.operation != 1 && control.operation != 2) return false;
   if (!kit::IsInCharge(port.commid)) return false;
@@ -150,7 +149,7 @@ void ControlAnswered(const Port& port, const Control& control, bool taken) {
   if (control.phase() == Control::kSelect)
     kit::AnswerControl(port.commid, control.step, control.point,
                        taken ? control.operation : kRefused);
-  else if (!kit::TellWaitingPort(port.commid, control.phase(), control.point, taken) &&
+  else if (!kit::TellWaitingPort(port.commid, control, taken) &&
            control.phase() == Control::kCancel && taken)
     kit::AnswerControl(port.commid, control.step - 2, control.point, kRefused);
 }

@@ -36,7 +36,7 @@ bool Execute(int commid, Port& port, const Unit& unit, const kit::Control& contr
   frame.u8(port.boards[unit.device].m_u8DevAddr).u8(0x05).u16be(unit.m_wRegister);
   frame.u16be(control.close() ? 0xFF00 : 0);
   const BYTE mark = port.waiting.add(control.point, TimeEx2());
-  port.given[mark] = control.point;
+  port.given[mark] = control;
   if (!QueueRequest(commid, kit::kCommand, kCoilWrite, frame, mark)) return false;
   ConsolePrint("commid %d MakeVarnelYkYkcommand success!\n", commid + 1);
   PrintEntry(kCoilWrite, frame);
@@ -114,7 +114,7 @@ void VarnelYkYtProcess(int commid, unsigned char* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   if (port == nullptr || kit::Forwards(commid) || !control || control->confirmation) return;
   const auto phase = control->phase();
-  if (phase == kit::Control::kCancel) kit::TellWaitingPort(commid, phase, control->point, true);
+  if (phase == kit::Control::kCancel) kit::TellWaitingPort(commid, *control, true);
   if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
   if (port->controls.most() == 0) DebugPrint("没有配置遥kong配置");
   const Unit* unit = UnitOf(*port, control->point);

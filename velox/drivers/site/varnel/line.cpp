@@ -115,6 +115,7 @@ void Wrap(int commid, Port& port, const kit::Command& command, ByteWriter& line,
   port.m_iSendCmdIdx = tag;
   port.function = request[1];
   port.mark = command.tag[1];
+  port.coil = ByteReader(request.subspan(2)).u32be();
   port.written = request.back();
   if (!port.bTcpHead) {
     line.bytes(command.frame);

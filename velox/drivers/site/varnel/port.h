@@ -61,7 +61,7 @@ struct VarnelPORTPARAM {
   bool bTcpHead = false;
   kit::UnitTable<Unit> controls, setPoints;
   kit::WaitingControls waiting;
-  std::array<int, 256> given{};  // the controls' numbers, by their marks
+  std::array<kit::Control, 256> given;  // by their marks
   int m_iSendDevIdx = 0;
   std::uint64_t rounds = 0;
 
@@ -70,6 +70,7 @@ struct VarnelPORTPARAM {
   Tag m_iSendCmdIdx = kRead;
   BYTE function = 0;
   BYTE mark = 0;
+  DWORD coil = 0;    // its address and value, as an echo has them
   BYTE written = 0;  // the low byte of a register's new value
   kit::FrameFinder finder{255};
 

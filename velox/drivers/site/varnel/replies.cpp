@@ -149,8 +149,11 @@ void VarnelPortDataProcess(int commid, Port& port, int index, Bytes reply) {
   board.watch.answered(TimeEx2());
   port.status.show(index, true);
   const bool done = reply[1] == port.function;
-  if (port.m_iSendCmdIdx == kCoilWrite)
-    kit::TellWaitingPort(commid, kit::Control::kExecute, port.given[port.mark], done);
+  // A slow board may still be answering an earlier request.
+  const bool own =
+      done ? ByteReader(reply.subspan(2)).u32be() == port.coil : reply[1] == (port.function | 0x80);
+  if (port.m_iSendCmdIdx == kCoilWrite && own)
+    kit::TellWaitingPort(commid, port.given[port.mark], done);
   if (!done || port.m_iSendCmdIdx == kCoilWrite) return;
   if (port.m_iSendCmdIdx != kRegisterWrite) return StoreReading(commid, port, index, reply);
   if (reply.size() > 3) VarnelInitBackDataProcess(board, reply[3], port.written);

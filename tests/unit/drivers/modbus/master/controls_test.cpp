@@ -8,6 +8,7 @@
 #include "port/portqueue.h"
 #include "records/upward.h"
 #include "route/commands.h"
+#include "support/waitingport.h"
 #include "unit/drivers/modbus/line.h"
 
 namespace {
@@ -72,6 +73,22 @@ TEST(ModbusControls, StepsKeepTheirDelays) {
   EXPECT_EQ(line.sent(), "");
   line.run(120ms);
   EXPECT_EQ(line.sent(), Rtu("01 06 00 65 00 04"));
+}
+
+TEST(ModbusControls, TwoEchoesOfOneStepDontStandForTwoSteps) {
+  PortBench line{
+      {{.protocol = "MODBUS", .settings = MasterLine{}.with({{}}), .retry = 1}, WaitingPort()},
+      {{"inf/meter.inf", kBreakers}}};
+  const std::string first = Rtu("01 06 00 64 00 03"), second = Rtu("01 06 00 65 00 04");
+  Order(1, true);
+  line.run(1800ms);
+  EXPECT_EQ(line.sent(), first + " | " + first);
+  line.receive(first + " " + first);
+  line.run(700ms);
+  EXPECT_EQ(Told(), "");
+  EXPECT_EQ(line.sent(), second);
+  line.receive(second);
+  EXPECT_EQ(Told(), "1+");
 }
 
 TEST(ModbusControls, NobodyWantsAControlAfterHalfAMinute) {

@@ -5,6 +5,7 @@
 #include "base/bytes.h"
 #include "route/bysource.h"
 #include "route/commands.h"
+#include "support/waitingport.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
@@ -107,6 +108,19 @@ TEST(Varnel, AControlReachesItsCoilOrIsRefused) {
   port.open();
   port.run(5s);
   EXPECT_THAT(port.sent(), Not(HasSubstr("05 05 00 06")));
+}
+
+TEST(Varnel, OnlyItsOwnEchoEndsAControl) {
+  PortBench port{{{.protocol = "VARNEL", .settings = "0,0,1,2,2,end"}, WaitingPort()}};
+  for (const auto& [reply, told] : {std::pair{"02 05 00 02 FF 00", "1+"},
+                                    {"02 85 04", "1-"},
+                                    {"02 05 00 01 FF 00", ""},
+                                    {"02 05 00 02 00 00", ""},
+                                    {"02 03 02 00 01", ""}}) {
+    Order(1, true);
+    Exchange(port, "02 05 00 02 FF 00", reply);
+    EXPECT_EQ(Told(), told) << reply;
+  }
 }
 
 TEST(Varnel, ABoardWithoutAddressKeepsItsNumbersButNothingIsBroadcast) {
