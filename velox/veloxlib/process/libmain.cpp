@@ -3,7 +3,9 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -180,8 +182,11 @@ void MainLoop() {
     double now = TimeEx2();
     CheckStartCounter(startCounter, now);
     CheckTurnTime(turns, now, "LibMain");
-    ::usleep(1000);
+    // Until there is work; a millisecond at least, in which the other threads get the lock.
+    const double idle = std::max(0.001, std::min(ioPass.left(now), driverTimers.left(now)));
+    ::usleep(static_cast<useconds_t>(std::ceil(idle * 1e6)));
 
+    now = TimeEx2();
     if (ioPass.due(now)) {
       RefreshDayTime(now);
       Locked(PollAllPort);
@@ -230,8 +235,8 @@ void MainLoop() {
   mqtt_destroy();
   VLOG("TIP_(%04d): LibMain: Uninit share memory over.\n", ProcessId());
   heap_report(nullptr);
+  VLOG("TIP_(%04d): LibMain: pthread_mutex_destroy\n", ProcessId());  // the log takes the mutex
   pthread_mutex_destroy(&velox_mutex);
-  VLOG("TIP_(%04d): LibMain: pthread_mutex_destroy\n", ProcessId());
   std::exit(0);
 }
 

@@ -1,6 +1,8 @@
 // The main loop's sense of time: wall-clock periods that survive a clock that jumps.
 #pragma once
 
+#include <algorithm>
+
 #include "base/types.h"
 
 // Fires once a turn at most, and at once after the clock went back.
@@ -13,6 +15,8 @@ class Every {
     last_ = now;
     return true;
   }
+  // Seconds until it is due.
+  double left(double now) const { return now < last_ ? 0 : std::max(0.0, last_ + period_ - now); }
 
  private:
   double period_;

@@ -11,6 +11,8 @@ TEST(Every, FiresOncePerTurnAndAtOnceWhenTheClockGoesBack) {
   EXPECT_FALSE(half.due(2000.1));
   EXPECT_TRUE(half.due(1500));
   EXPECT_FALSE(half.due(1500.1));
+  EXPECT_EQ(half.left(1500.125), 0.375);
+  EXPECT_EQ(half.left(1000), 0) << "the loop must not sleep until the clock is where it was";
 }
 
 TEST(StartCounterReset, LooksOnceAfterFiveMinutes) {

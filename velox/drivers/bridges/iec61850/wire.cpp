@@ -112,15 +112,16 @@ void Loop::start(void (*pass)(double now)) {
   stop();
   bell_ = Socket(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC));
   const auto body = [this, pass](kit::Stop& stop) {
+    bool busy = false;
     do {
-      ::poll(watched_.data(), watched_.size(), kPassMilliseconds);
+      busy = ::poll(watched_.data(), watched_.size(), kPassMilliseconds) != 0;
       eventfd_t rung = 0;
       ::eventfd_read(bell_.fd(), &rung);
       const VeloxLock lock;
       watched_.assign(1, {bell_.fd(), POLLIN, 0});
       if (!stop.requested()) pass(TimeEx2());
       // The pause lets the main loop have the lock, however busy the peers keep us.
-    } while (stop.sleep(std::chrono::milliseconds(1)));
+    } while (busy ? stop.sleep(std::chrono::milliseconds(1)) : !stop.requested());
   };
   watched_.clear();
   if (!worker_.start(body)) VLOG("there is no thread for the IEC 61850 ports\n");
