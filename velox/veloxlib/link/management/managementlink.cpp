@@ -16,12 +16,15 @@
 
 namespace {
 constexpr double kCycleSeconds = 5;
+// The ports' documents of a large site take several steps, so that none holds the main loop up.
+constexpr int kPointsInAStep = 100, kPointsForAPort = 5;
 // Requests are served one a step. Nobody expects a command any more that has waited this long.
 constexpr std::chrono::seconds kLongestWait{30};
 enum MODE { MODE_LOCAL = 1, MODE_CLOUD = 2 };
 
 mqt_opts local_opts;
 double dhbtime;
+int nextPort;  // of the valid ones; 0 between two cycles
 
 void Publish(std::string_view below, const Json& document) {
   if (!document) return;
@@ -119,6 +122,7 @@ int mqtt_local_init_connect() {
   read_equipment_sn(DsDedurizuvu.m_szWgSn, sizeof DsDedurizuvu.m_szWgSn);
   StrTrimAll(DsDedurizuvu.m_szWgSn);
   dhbtime = 0;
+  nextPort = 0;
   Upward.mqtt_local_ykytack_publish = mqtt_local_ykytack_publish;
   getopts_local(&local_opts);
   return mqtt_create_client(kManagementLink, &local_opts);
@@ -131,12 +135,13 @@ void mqtt_localTimer() {
     mqtt_local_process_message(*message);
   }
   const double now = TimeEx2();
-  if (now >= dhbtime && now - dhbtime <= kCycleSeconds) return;
-  mqtt_local_core_publish(MSG_RUN_INFORMATION);
-  mqtt_local_core_publish(MSG_STATUS);
-  mqtt_local_portalldata_publish();
-  mqtt_local_portstate_publish();
-  dhbtime = now;
+  if (nextPort == 0) {
+    if (now >= dhbtime && now - dhbtime <= kCycleSeconds) return;
+    dhbtime = now;
+    mqtt_local_core_publish(MSG_RUN_INFORMATION);
+    mqtt_local_core_publish(MSG_STATUS);
+  }
+  if (mqtt_local_portalldata_publish()) mqtt_local_portstate_publish();
 }
 
 void mqtt_local_destroy() {}  // the client ends with the pool
@@ -184,9 +189,18 @@ int mqtt_local_core_publish(int msgType) {
   return -1;
 }
 
-void mqtt_local_portalldata_publish() {
-  for (int i = 0; i < GetValidPortNum(); ++i)
-    Publish(OfPort("alldata", GetValidPort(i)), build_singleport_data(GetValidPort(i)));
+bool mqtt_local_portalldata_publish() {
+  for (int points = 0; nextPort < GetValidPortNum(); ++nextPort) {
+    if (points >= kPointsInAStep) return false;
+    const int commid = GetValidPort(nextPort);
+    Publish(OfPort("alldata", commid), build_singleport_data(commid));
+    points += kPointsForAPort;
+    if (!IsVeloxPtr(commid)) continue;
+    const SIO_PARAM_VELOX_DEF& velox = *SioParam[commid].m_psVelox;
+    points += velox.AiNum + velox.DiNum + velox.PiNum;
+  }
+  nextPort = 0;
+  return true;
 }
 
 void mqtt_local_portstate_publish() { Publish("/PortStat", build_StatInfo()); }

@@ -1,6 +1,8 @@
 // The management link on the bench: port 1 collects, port 2 forwards its points on the network.
 #include <gmock/gmock.h>
 
+#include <sstream>
+
 #include "base/bytes.h"
 #include "base/debugtext.h"
 #include "base/xtime.h"
@@ -19,7 +21,7 @@ std::string reached;  // the device's driver
 
 void Note(int, BYTE* buf, int len) { reached += ToHex(buf, static_cast<std::size_t>(len)); }
 
-class Management : public testing::Test, MqttStandIn {
+class Management : public testing::Test, protected MqttStandIn {
  protected:
   void Start(BYTE controlBase = 1) {
     setenv("TZ", "UTC", 1);
@@ -115,6 +117,22 @@ TEST_F(Management, TheCycle) {
     AdvanceTestClock(step);
     mqtt_localTimer();
     EXPECT_EQ(!Published().empty(), due) << step;
+  }
+}
+
+TEST_F(Management, TheCycleOfALargeSiteTakesSeveralSteps) {
+  const FUNCTION_CALL driver{};
+  gateway.emplace(
+      std::vector(3, BenchPort{.protocol = "MODBUS", .analogs = 200, .driver = &driver}));
+  SetMqttStandIn(this);
+  DsDedurizuvu.mqtt_local_enabled = 1;
+  mqtt_local_init_connect();
+  for (const char* wanted : {"/alldata/01", "/alldata/02", "/alldata/03/PortStat", ""}) {
+    mqtt_localTimer();
+    std::istringstream lines(Published());
+    std::string topics;
+    for (std::string line; std::getline(lines, line);) topics += line.substr(0, line.find('{'));
+    EXPECT_EQ(topics, wanted);
   }
 }
 
