@@ -24,6 +24,7 @@ from pymodbus.transaction import ModbusRtuFramer, ModbusSocketFramer
 from pymodbus.utilities import computeCRC
 
 logging.getLogger("pymodbus").setLevel(logging.CRITICAL)
+logging.getLogger("asyncio").setLevel(logging.ERROR)  # it warns of each answer to a master that has gone
 
 
 def sealed(frame, order=">"):

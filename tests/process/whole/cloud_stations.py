@@ -1,9 +1,13 @@
 """The MQTT drivers and the management link, each with a mosquitto of its own."""
 
+import struct
+
 import broker
+import sandbox
 import uadp
 from nodepeer import NodePeer
-from station import Station
+from sandbox import LOCAL
+from station import Station, again
 
 NAMES = "pidnamebegin,Ua,Ia,Breaker,Pump,Energy,end\r\nrtubegin,1,2,2,1,0,0,0,Feeder,,,,end"
 
@@ -31,12 +35,27 @@ class MqttCloud(WithBroker, Station):
 
 
 class MqttCloudWithStore(WithBroker, Station):
-    """MQTT 5; what can't be published goes to the disk."""
+    """MQTT 5, and a broker that has a name. What can't be published goes to the disk."""
 
     def plan(self):
         self.mqtt, source = self.net_port(), self.source(2, 2, 1, lines=NAMES)
         self.port = self.take("mqtt_pubsub", 42, {
-            "1883": self.mqtt, "40,1,": f"{source},1,", ",0,0,0,,,1,zvq": ",0,1,0,,,1,zvq"})
+            "127.0.0.1,1883": f"broker.example,{self.mqtt}", "40,1,": f"{source},1,",
+            ",0,0,0,,,1,zvq": ",0,1,0,,,1,zvq"})
+        self.dns = self.net_port(53)
+
+    def start(self):
+        super().start()
+        server = sandbox.datagrams(self.dns, LOCAL)
+
+        def answer():  # every name has the address LOCAL, and no other record
+            query, caller = server.recvfrom(512)
+            question = query[12:query.index(0, 12) + 5]
+            found = question.endswith(b"\0\1\0\1")
+            record = bytes.fromhex("c00c 0001 0001 00000000 0004 7f000001")
+            server.sendto(query[:2] + struct.pack(">5H", 0x8180, 1, found, 0, 0) + question +
+                          record * found, caller)
+        again(answer, 0)
 
     def carries(self, value):
         return float(self.latest("Topic/city/zvq/0001/system/MonitorData")["Data"][1]["value"])

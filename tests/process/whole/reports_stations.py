@@ -47,6 +47,8 @@ class Sl651(Station):
 
 
 class Xmlsw(Station):
+    needs_disk = True
+
     def plan(self):
         self.net_port(21)
         self.port = self.take("xmlsw", 41, {

@@ -37,6 +37,7 @@ class Station:
     controls = ()
     digitals = None  # the digital point of each control, where it has another number
     only_on = ()  # the controls that have no other direction
+    needs_disk = False  # its values travel in a file that the gateway writes first
 
     def plan(self):
         raise NotImplementedError

@@ -12,13 +12,17 @@ A script that uses it begins with enter().
 
 import concurrent.futures
 import contextlib
+import ctypes
 import importlib
 import itertools
+import mmap
 import multiprocessing
 import multiprocessing.reduction
 import os
 import pathlib
 import signal
+import subprocess
+import sys
 import tempfile
 import termios
 import threading
@@ -39,26 +43,66 @@ PROCESSES = multiprocessing.get_context("forkserver")  # a plain fork would copy
 def enter():
     sandbox.enter()
     sandbox.own_root()
+    os.environ["PYTHONPATH"] = os.pathsep.join(sys.path)
+    os.environ["PYTHONWARNINGS"] = "ignore:resource_tracker"  # of what killed peers have left
+    os.environ["PYTHONDONTWRITEBYTECODE"] = "1"
+    PROCESSES.set_forkserver_preload([__name__, *station_files()])  # so that a restart is quick
+    # Without this file, names are looked up at LOCAL, where a station answers.
+    if os.path.exists("/etc/resolv.conf"):
+        subprocess.run(["mount", "--bind", "/dev/null", "/etc/resolv.conf"], check=True)
 
 
-def all_stations():
-    modules = [importlib.import_module(path.stem)
-               for path in sorted(pathlib.Path(__file__).parent.glob("*_stations.py"))]
-    return [kind for module in modules for name, kind in vars(module).items()
-            if isinstance(kind, type) and issubclass(kind, Station) and
-            kind.__module__ == module.__name__ and not name.startswith("_")]
+def station_files():
+    return [path.stem for path in sorted(pathlib.Path(__file__).parent.glob("*_stations.py"))]
+
+
+def all_stations(only=()):
+    """Their classes; or those of these names."""
+    modules = map(importlib.import_module, station_files())
+    found = [(name, kind) for module in modules for name, kind in vars(module).items()
+             if isinstance(kind, type) and issubclass(kind, Station) and
+             kind.__module__ == module.__name__ and not name.startswith("_")]
+    kinds = dict(found)
+    assert len(kinds) == len(found), "two stations have the same name"
+    return [kinds[name] for name in only or kinds]
+
+
+class Watch(ctypes.Structure):
+    """What the program VELOX_WATCHED shares; see watched_gateway.cpp."""
+    _fields_ = [(name, ctypes.c_int64) for name in ("passes", "longest_micros", "clock_step")]
+
+    @classmethod
+    def at(cls, path):
+        path.write_bytes(bytes(ctypes.sizeof(cls)))
+        with open(path, "r+b") as file:
+            return cls.from_buffer(mmap.mmap(file.fileno(), 0))
+
+    def take_longest(self):
+        """Milliseconds of the longest turn since the last call."""
+        longest, self.longest_micros = self.longest_micros, 0
+        return longest / 1000
 
 
 class SharedTool(configtool.Tool):
     """The gateway serves one tool at a time, so all threads and stations take turns at it."""
 
     def __init__(self):
-        super().__init__()
         self.turn = threading.RLock()
+        self.turn.acquire()
+
+    def connect(self):
+        super().__init__()
+        self.turn.release()
+        return self
 
     def ask(self, *request):
         with self.turn:
-            return super().ask(*request)
+            try:
+                return super().ask(*request)
+            except ConnectionError:  # the gateway drops a tool that has been silent for long
+                self.socket.close()
+                super().__init__()
+                return super().ask(*request)
 
     def send(self, *request):
         with self.turn:
@@ -162,6 +206,10 @@ class Peer:
             self.orders.close()
             self.process = None
 
+    def restart(self):
+        self.stop()
+        self.start()
+
     def hang(self):
         """Its connections stay up and new ones are made, but nothing is read or answered."""
         self._signal(signal.SIGSTOP)
@@ -181,8 +229,7 @@ class Peer:
 
     def check(self, seconds=PATIENCE):
         """Waits until it has carried a new value, and returns how long that took."""
-        self.value = self.value % 98 + 1
-        self.feed(self.value)
+        self.feed()
         began = time.monotonic()
         while (answer := self._ask("carries", self.value)) != (True, self.value):
             assert self.site.gateway.process.poll() is None, "the gateway has ended"
@@ -191,7 +238,9 @@ class Peer:
             time.sleep(0.25)
         return time.monotonic() - began
 
-    def feed(self, value):
+    def feed(self):
+        """A new value, for its sources and its check."""
+        value = self.value = self.value % 98 + 1
         for port in self.sources:
             unit = self.site.units[port]
             unit.registers[0] = [value] * 100 + [0, value] * 50
@@ -285,9 +334,11 @@ class Site:
                 path.write_bytes(sandbox._bytes(self.files[name]))
             for peer in self.peers.values():
                 peer.prepare(self.gateway)
+            self.watch = Watch.at(self.gateway.run / "watch")
+            self.tool = SharedTool()
+            self.each(Peer.start)  # first: a gateway that has called in vain rests for a minute
             stack.enter_context(self.gateway).wait_running()
-            self.tool = stack.enter_context(SharedTool())
-            self.each(Peer.start)
+            stack.enter_context(self.tool.connect())
             self.stack = stack.pop_all()
         return self
 
