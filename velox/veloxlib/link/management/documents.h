@@ -35,7 +35,15 @@ Json build_soadata(int port, const SOA_DEF* soaData);
 Json DocumentOfGateway();  // an object that begins with "guid"
 
 // Points. `pntType` is 'A', 'D' or 'P'.
-Json build_singleport_data(int commid);
+// The document of all points of a port is written piece by piece: thousands take too long for a
+// step.
+struct PortData {
+  std::string text;  // stays empty for a port that doesn't collect
+  std::size_t kind = 0;
+  int point = 0;
+};
+// Goes on while there is `room`, of which each point takes one. True when the document is whole.
+bool build_singleport_data(int commid, PortData& data, int& room);
 // startPnt and endPnt count from 1, and both are served.
 Json build_port_custom_data(int commid, char pntType, int startPnt, int endPnt);
 Json build_listed_point(int commid, char pntType, int point);

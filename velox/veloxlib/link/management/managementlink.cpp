@@ -17,21 +17,27 @@
 namespace {
 constexpr double kCycleSeconds = 5;
 // The ports' documents of a large site take several steps, so that none holds the main loop up.
-constexpr int kPointsInAStep = 100, kPointsForAPort = 5;
+constexpr int kPointsInAStep = 500, kPointsForAPort = 20;
 // Requests are served one a step. Nobody expects a command any more that has waited this long.
 constexpr std::chrono::seconds kLongestWait{30};
 enum MODE { MODE_LOCAL = 1, MODE_CLOUD = 2 };
 
 mqt_opts local_opts;
 double dhbtime;
-int nextPort;  // of the valid ones; 0 between two cycles
+bool inCycle;
+int nextPort;  // of the valid ones
+PortData portData;
+
+void PublishText(std::string_view below, std::string_view text) {
+  mqtt_local_mypublish((local_opts.topic + std::string(below)).substr(0, mqt_opts::kMaxTopicLength),
+                       text);
+}
 
 void Publish(std::string_view below, const Json& document) {
   if (!document) return;
   const std::string text = document.compact();
   if (text.empty()) DebugPrint("Failed to print monitor.");
-  mqtt_local_mypublish((local_opts.topic + std::string(below)).substr(0, mqt_opts::kMaxTopicLength),
-                       text);
+  PublishText(below, text);
 }
 
 std::string OfPort(const char* word, int commid) {
@@ -122,7 +128,9 @@ int mqtt_local_init_connect() {
   read_equipment_sn(DsDedurizuvu.m_szWgSn, sizeof DsDedurizuvu.m_szWgSn);
   StrTrimAll(DsDedurizuvu.m_szWgSn);
   dhbtime = 0;
+  inCycle = false;
   nextPort = 0;
+  portData = {};
   Upward.mqtt_local_ykytack_publish = mqtt_local_ykytack_publish;
   getopts_local(&local_opts);
   return mqtt_create_client(kManagementLink, &local_opts);
@@ -135,13 +143,14 @@ void mqtt_localTimer() {
     mqtt_local_process_message(*message);
   }
   const double now = TimeEx2();
-  if (nextPort == 0) {
+  if (!inCycle) {
     if (now >= dhbtime && now - dhbtime <= kCycleSeconds) return;
     dhbtime = now;
     mqtt_local_core_publish(MSG_RUN_INFORMATION);
     mqtt_local_core_publish(MSG_STATUS);
   }
-  if (mqtt_local_portalldata_publish()) mqtt_local_portstate_publish();
+  inCycle = !mqtt_local_portalldata_publish();
+  if (!inCycle) mqtt_local_portstate_publish();
 }
 
 void mqtt_local_destroy() {}  // the client ends with the pool
@@ -190,14 +199,12 @@ int mqtt_local_core_publish(int msgType) {
 }
 
 bool mqtt_local_portalldata_publish() {
-  for (int points = 0; nextPort < GetValidPortNum(); ++nextPort) {
-    if (points >= kPointsInAStep) return false;
+  for (int room = kPointsInAStep; nextPort < GetValidPortNum(); ++nextPort) {
     const int commid = GetValidPort(nextPort);
-    Publish(OfPort("alldata", commid), build_singleport_data(commid));
-    points += kPointsForAPort;
-    if (!IsVeloxPtr(commid)) continue;
-    const SIO_PARAM_VELOX_DEF& velox = *SioParam[commid].m_psVelox;
-    points += velox.AiNum + velox.DiNum + velox.PiNum;
+    if (!build_singleport_data(commid, portData, room)) return false;
+    if (!portData.text.empty()) PublishText(OfPort("alldata", commid), portData.text);
+    portData = {};
+    room -= kPointsForAPort;
   }
   nextPort = 0;
   return true;

@@ -23,7 +23,7 @@ void mqtt_local_process_message(const MqttMessage& message);
 
 void mqtt_local_mypublish(const std::string& topic, std::string_view data);
 int mqtt_local_core_publish(int msgType);  // -1 for a code that names no status document
-bool mqtt_local_portalldata_publish();     // the next few ports; true when the last was among them
+bool mqtt_local_portalldata_publish();     // the next few points; true when all ports are out
 void mqtt_local_portstate_publish();
 // Port, the control's number as its driver counts (2 bytes, little-endian), result.
 void mqtt_local_ykytack_publish(const BYTE* ack4);

@@ -84,20 +84,15 @@ Json WithValues(Json point, const Kind& kind, const Reading& reading) {
   return std::move(point).add("RawValue", reading.raw).add("EuValue", reading.value);
 }
 
-Json AllOf(int commid, const Kind& kind) {
-  Json points = Json::Array();
-  const int count = kind.table(*SioParam[commid].m_psVelox).count;
-  for (int i = 0; i < count; ++i) {
-    const Reading reading = kind.read(commid, i);
-    const std::string label = std::to_string(commid + 1) + kind.label + std::to_string(i + 1);
-    Json point = Json::Object()
-                     .add("Name", reading.name.empty() ? label : reading.name)
-                     .add("Prov_Pnt", label)
-                     .add("CurStatus", reading.state);
-    if (!kind.isDigital) point.add("RawVal", reading.raw);
-    points.push(std::move(point).add("CurVal", reading.value));
-  }
-  return points;
+Json EntryOf(int commid, const Kind& kind, int index) {
+  const Reading reading = kind.read(commid, index);
+  const std::string label = std::to_string(commid + 1) + kind.label + std::to_string(index + 1);
+  Json point = Json::Object()
+                   .add("Name", reading.name.empty() ? label : reading.name)
+                   .add("Prov_Pnt", label)
+                   .add("CurStatus", reading.state);
+  if (!kind.isDigital) point.add("RawVal", reading.raw);
+  return std::move(point).add("CurVal", reading.value);
 }
 
 // The result is "endPnt": where serving stopped, and one more when the table ended first.
@@ -117,11 +112,22 @@ int ServeRange(int commid, const Kind& kind, int startPnt, int endPnt, Json& val
 }
 }  // namespace
 
-Json build_singleport_data(int commid) {
-  if (!IsVeloxPtr(commid) || SioParam[commid].m_psVelox->PortType != PORT_COLLECTING) return {};
-  Json document = Json::Object();
-  for (const Kind& kind : kKinds) document.add(kind.list, AllOf(commid, kind));
-  return document;
+bool build_singleport_data(int commid, PortData& data, int& room) {
+  if (!IsVeloxPtr(commid) || SioParam[commid].m_psVelox->PortType != PORT_COLLECTING) return true;
+  for (; data.kind < std::size(kKinds); ++data.kind, data.point = 0) {
+    if (room <= 0) return false;
+    const Kind& kind = kKinds[data.kind];
+    if (data.point == 0)
+      data.text.append(data.kind == 0 ? "{\"" : ",\"").append(kind.list) += "\":[";
+    for (; data.point < kind.table(*SioParam[commid].m_psVelox).count; ++data.point, --room) {
+      if (room <= 0) return false;
+      if (data.point > 0) data.text += ',';
+      data.text += EntryOf(commid, kind, data.point).compact();
+    }
+    data.text += ']';
+  }
+  data.text += '}';
+  return true;
 }
 
 Json build_port_custom_data(int commid, char pntType, int startPnt, int endPnt) {

@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/debugtext.h"
+#include "base/json.h"
 #include "base/xtime.h"
 #include "config/config.h"
 #include "device/netcard.h"
@@ -122,16 +123,23 @@ TEST_F(Management, TheCycle) {
 
 TEST_F(Management, TheCycleOfALargeSiteTakesSeveralSteps) {
   const FUNCTION_CALL driver{};
-  gateway.emplace(
-      std::vector(3, BenchPort{.protocol = "MODBUS", .analogs = 200, .driver = &driver}));
+  // The first step ends with the analogs, the second amid the digitals.
+  gateway.emplace(std::vector(
+      2, BenchPort{.protocol = "MODBUS", .analogs = 500, .digitals = 600, .driver = &driver}));
   SetMqttStandIn(this);
   DsDedurizuvu.mqtt_local_enabled = 1;
   mqtt_local_init_connect();
-  for (const char* wanted : {"/alldata/01", "/alldata/02", "/alldata/03/PortStat", ""}) {
+  for (const char* wanted : {"", "", "/alldata/01", "", "/alldata/02/PortStat", ""}) {
     mqtt_localTimer();
     std::istringstream lines(Published());
     std::string topics;
-    for (std::string line; std::getline(lines, line);) topics += line.substr(0, line.find('{'));
+    for (std::string line; std::getline(lines, line);) {
+      topics += line.substr(0, line.find('{'));
+      if (!line.starts_with("/alldata")) continue;
+      const Json document = Json::Parse(line.substr(line.find('{')));
+      EXPECT_EQ(document["ai_list"].items().size(), 500);
+      EXPECT_EQ(document["di_list"].items().size(), 600);
+    }
     EXPECT_EQ(topics, wanted);
   }
 }
