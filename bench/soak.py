@@ -28,7 +28,7 @@ import sandbox  # noqa: E402
 import wholesite  # noqa: E402
 from sandbox import ip  # noqa: E402
 
-LONGEST_TROUBLE, AT_REST = 45, 60  # seconds
+LONGEST_TROUBLE, AT_REST = 45, 30  # seconds
 LONGEST_RETURN = 180  # seconds; the gateway rests for a minute between its calls to a lost device
 CLOCK_STEPS = 2, 90, 3600, 86400, 400 * 86400  # seconds, either way
 GROWTH = {"memory": 1024, "descriptors": 2, "threads": 0}  # that counts as level; memory in kB
@@ -61,7 +61,7 @@ def lay_dead_end():
     for link in "void", "void-end":
         ip(f"link set {link} up arp off")
     pathlib.Path("/proc/sys/net/ipv4/conf/void/route_localnet").write_text("1")
-    ip("route add default dev void table 7")
+    ip(f"route add default dev void src {sandbox.LOCAL} table 7")
     ip("rule add pref 100 lookup local")
     ip("rule del pref 0")
 

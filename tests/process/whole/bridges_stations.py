@@ -1,6 +1,7 @@
 """IEC 61850, OPC UA, S7 and OPC XML-DA."""
 
 import http.client
+import socket
 
 import mms
 import opcua
@@ -32,6 +33,10 @@ class Iec61850Server(Station):
         client = mms.Client((LOCAL, self.tcp))
         with client.line.source as connection:
             client.line = Stream(connection)
+            # It only listens, and wouldn't learn that the gateway has given it up during a cut.
+            connection.setsockopt(socket.SOL_SOCKET, socket.SO_KEEPALIVE, 1)
+            for option in socket.TCP_KEEPIDLE, socket.TCP_KEEPINTVL:
+                connection.setsockopt(socket.IPPROTO_TCP, option, 5)
             for field in "RptEna", "GI":
                 assert client.write("BAY1CTRL/LLN0$RP$urcbMeas01$" + field, True) is None
             while True:

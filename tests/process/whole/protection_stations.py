@@ -193,10 +193,11 @@ class ProtectionHost(Station):
     def carries(self, value):
         self.unit.holding[100] = value
         with contextlib.closing(protecthost.Host(1, self.relay, (LOCAL, self.tcp))) as host:
-            host.line.source.setsockopt(socket.SOL_SOCKET, socket.SO_RCVTIMEO, struct.pack("ll", 3, 0))
+            host.line.source.setsockopt(socket.SOL_SOCKET, socket.SO_RCVTIMEO, struct.pack("ll", 2, 0))
             host.line = Stream(host.line.source)
             host.ask(255)  # or the relay's port may still be busy
             host.ask(1)
-            while (message := host.message())[2] != protecthost.SETTINGS:
-                pass
-        return struct.unpack_from(">BIBf", message[3])[3]
+            while True:  # past the answers to earlier calls; silence ends it with an exception
+                _, _, function, data = host.message()
+                if function == protecthost.SETTINGS and struct.unpack_from(">BIBf", data)[3] == value:
+                    return value

@@ -21,9 +21,9 @@ from wholesite import Peer, Site
 
 LONGEST_TURN = 50  # milliseconds
 HANG = 1000  # passes over the ports, 10 ms each: until most drivers have given their peer up
-# A turn that waits for a peer is long every time. One that the host of a virtual machine has
-# stretched, which the stopwatch can't tell, is not.
-TRIES = 4
+# A turn that waits for a peer is long in every try. The host of a virtual machine may stop one of
+# its processors for 100 ms, which the stopwatch can't tell, but not each time in the same stage.
+TRIES = 6
 
 
 def slowest(seconds):

@@ -180,10 +180,11 @@ class Peer:
         self.lose_bytes()
         self.orders, orders = PROCESSES.Pipe()
         ours, tool = PROCESSES.Pipe()
-        self.process = PROCESSES.Process(target=_live, args=(
+        process = PROCESSES.Process(target=_live, args=(
             self.station, orders, tool, {port: _Descriptor(fd) for port, fd in lines.items()},
             gateway.opt, self.site.folder))
-        self.process.start()
+        process.start()
+        self.process = process
         orders.close()
         tool.close()
         threading.Thread(target=self.site.tool.serve, args=(ours,), daemon=True).start()
