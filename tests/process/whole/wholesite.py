@@ -37,6 +37,8 @@ from station import Station
 
 BOARD_LINES, MOST_PORTS = 32, 161  # with fewer lines, a gateway has fewer ports
 STORE = b"GW7" + sandbox.store()[3:]  # with a serial number
+# A few at a time, so that each is back before the gateway rests from calling it.
+RESTARTS = threading.Semaphore(4)
 PROCESSES = multiprocessing.get_context("forkserver")  # a plain fork would copy our threads' locks
 
 
@@ -208,8 +210,9 @@ class Peer:
             self.process = None
 
     def restart(self):
-        self.stop()
-        self.start()
+        with RESTARTS:
+            self.stop()
+            self.start()
 
     def hang(self):
         """Its connections stay up and new ones are made, but nothing is read or answered."""
