@@ -70,6 +70,7 @@ def go_through(room, peer):
         return peer.ask("operated")
 
     with client.line.source:
+        wait_for(lambda: peer.ask("started_up") or time.sleep(0.1), "the driver's start-up")
         # A driver refuses until the device is linked, and what is given up may still have moved.
         for place, case in enumerate(cases):
             wait_for(lambda: give(*case) is None or time.sleep(0.2),

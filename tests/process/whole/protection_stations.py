@@ -125,6 +125,9 @@ class Tn103(_Counted):
         self.relays.energy = value
         return self.counter()
 
+    def started_up(self):
+        return {asdu[3] for asdu in list(self.relays.heard) if asdu[0] == 7} >= {1, 2}
+
     def operated(self):
         # A switch has one entry to close, and the next to open.
         places = {(11, 1, ON): (1, True), (11, 2, 1): (1, False), (11, 3, ON): (2, True), (11, 4, 1): (2, False)}

@@ -55,6 +55,10 @@ class Station:
         something that has happened since the first call with it."""
         raise NotImplementedError
 
+    def started_up(self):
+        """False while the driver has yet to ask something during which it refuses controls."""
+        return True
+
     def operated(self):
         """[(number, on)]: what the device has executed since start(), in order. The number is
         the one of `controls` that stands for the address that the device saw."""
