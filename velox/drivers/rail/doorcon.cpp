@@ -10,6 +10,7 @@
 #include "driverkit/finder.h"
 #include "driverkit/frame.h"
 #include "driverkit/image.h"
+#include "driverkit/refusal.h"
 #include "driverkit/schedule.h"
 #include "driverkit/watch.h"
 #include "drivers/rail/railport.h"
@@ -258,7 +259,9 @@ void DoorConTimer(int commid) {
       });
 }
 
-void DoorConYkYtProcess(int, unsigned char*, int) {}
+void DoorConYkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
 void ProvDoorConRecvData(int, unsigned char*, int) {}
 void ProvDoorConYkYtProcess(int, void*) {}
 void DoorConSendSystemTime(int) {}

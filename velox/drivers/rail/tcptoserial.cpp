@@ -6,6 +6,7 @@
 #include "base/xtime.h"
 #include "driverkit/block.h"
 #include "driverkit/frame.h"
+#include "driverkit/refusal.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
 
@@ -43,7 +44,9 @@ void tcptoserialRecvData(int commid, unsigned char* buf, int len) {
 
 void tcptoserialTimer(int commid) { kit::SendNext(commid, TimeEx2(), kRules, kit::AsQueued); }
 
-void tcptoserialYkYtProcess(int, unsigned char*, int) {}
+void tcptoserialYkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
 void tcptoserialSendSystemTime(int) {}
 void tcptoserialExit(int commid) { kit::DeleteBlock<Port>(commid); }
 

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "route/bysource.h"
+#include "route/commands.h"
 #include "unit/drivers/rail/frames.h"
 
 namespace {
@@ -113,6 +115,12 @@ TEST(DoorCon, NothingIsAskedWithoutControllersOrWhenForwarding) {
   PortBench ports{{Controllers(0), forwarding}};
   ports.run(1s);
   EXPECT_EQ(ports.sent(0) + ports.sent(1), "");
+}
+
+TEST(DoorCon, RefusesAControl) {
+  PortBench port{{Controllers(1)}};
+  BYTE execute[] = {0, 0, 0, 0, 1, 0, 0, 0, 2, 1};
+  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), Passed::kRefusedByDriver);
 }
 
 }  // namespace
