@@ -1,8 +1,8 @@
 // What the OPC bridges read alike: the beginning of a port's line, and the clients' templates,
 // whose sections are tables of the server's items.
 //
-//     for (int left = bridges::ReadPortHead(items, *port); left > 0; --left) ReadDevice(items,
-//     ...); bridges::ReadSections(file.get(), kSections, device, ReadEntry);
+//     const int devices = bridges::ReadPortHead(items, *port);
+//     bridges::ReadSections(file.get(), kSections, device, ReadEntry);
 #pragma once
 
 #include <algorithm>

@@ -86,9 +86,4 @@ bool MayReport(int commid) {
          CheckPollCmdBufEmpty(commid);
 }
 
-bool QueueReport(int commid, kit::Bytes frame, WORD pause) {
-  return PutPollCmdToBuf(commid, kit::kAtOnce, pause, frame.data(), static_cast<int>(frame.size()),
-                         commid) != 0;
-}
-
 }  // namespace environment

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "driverkit/collector.h"
+#include "driverkit/frame.h"
 #include "driverkit/items.h"
 #include "driverkit/sender.h"
 
@@ -62,16 +63,15 @@ struct ReportCycle {
 // The port forwards and is open, this front end has the right to send, and nothing waits to leave.
 bool MayReport(int commid);
 // It leaves once and awaits no answer; the line then rests for `pause` milliseconds.
-bool QueueReport(int commid, kit::Bytes frame, WORD pause);
+inline bool QueueReport(int commid, kit::Bytes frame, WORD pause) {
+  return kit::Queue(commid, kit::kAtOnce, {}, frame, pause);
+}
 
 // The item that counts a port's devices.
 inline int DevicesIn(kit::Item item) { return std::clamp(item.number(), 0, 4096); }
 
 inline std::string_view CharactersOf(kit::Bytes bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
-inline kit::Bytes OctetsOf(std::string_view text) {
-  return {reinterpret_cast<const BYTE*>(text.data()), text.size()};
 }
 
 }  // namespace environment

@@ -20,7 +20,7 @@ bool IsSound(kit::Bytes frame) {
   const char* digits = CharactersOf(frame.last(kTail)).data();
   WORD crc = 0;
   return std::from_chars(digits, digits + 4, crc, 16).ptr == digits + 4 &&
-         crc == kit::Hj212CRC16(environment::OctetsOf(SegmentOf(frame)));
+         crc == kit::Hj212CRC16(kit::BytesOf(SegmentOf(frame)));
 }
 
 int Measure(kit::Bytes held) {
@@ -46,7 +46,7 @@ int Measure(kit::Bytes held) {
 const environment::Framing kFraming{'#', kHead + kLongestSegment + kTail, 1024, Measure, IsSound};
 
 std::string FrameOf(std::string_view segment) {
-  const WORD crc = kit::Hj212CRC16(environment::OctetsOf(segment));
+  const WORD crc = kit::Hj212CRC16(kit::BytesOf(segment));
   ConsolePrint("wCRC=%d\n", crc);
   return kit::Format("##%04zu", segment.size()).append(segment) + kit::Format("%04X\r\n", crc);
 }

@@ -81,7 +81,7 @@ Groups Joined(const Groups& groups, std::size_t most) {
 // One frame if it fits; else numbered packets, all of them or none.
 void Queue(int commid, const Message& message) {
   const auto queue = [commid](const std::string& segment) {
-    return environment::QueueReport(commid, environment::OctetsOf(FrameOf(segment)), kPause);
+    return environment::QueueReport(commid, kit::BytesOf(FrameOf(segment)), kPause);
   };
   const std::string whole = message.segment("", Joined(message.groups, std::string::npos)[0]);
   if (whole.size() <= kLongestSegment) {

@@ -113,7 +113,7 @@ TEST(Hj212Reports, OneThatOutgrowsAFrameLeavesInNumberedPackets) {
 }
 
 TEST(Hj212Crc, IsThatOfTheStandardsExample) {
-  EXPECT_EQ(kit::Hj212CRC16(environment::OctetsOf(
+  EXPECT_EQ(kit::Hj212CRC16(kit::BytesOf(
                 "QN=20160801085857223;ST=32;CN=1062;PW=100000;MN=010000A8900016F000169DC0;Flag=5;"
                 "CP=&&RtdInterval=30&&")),
             0x1C80);
@@ -123,7 +123,7 @@ std::string Frame(const std::string& data, const std::string& fields = "CN=2011;
   const std::string segment =
       "QN=20240105093000045;ST=32;" + fields + ";Flag=4;CP=&&" + data + "&&";
   return kit::Format("##%04zu%s%04X\r\n", segment.size(), segment.c_str(),
-                     kit::Hj212CRC16(environment::OctetsOf(segment)));
+                     kit::Hj212CRC16(kit::BytesOf(segment)));
 }
 
 const std::string kAcidity = "DataTime=20240105093000;w01001-Rtd=7.2,w01001-Flag=N";
