@@ -122,8 +122,9 @@ Status Client::exchange(Channel::Kind kind, std::uint32_t service, const Encoder
   if (interrupted) return kBadShutdown;
   if (!post(kind, service, request)) return kBadRequestTooLarge;
   Channel::Message message{};
-  if (const Status status = receive(message, Milliseconds() + config.timeout); status != kGood)
-    return close(status);
+  const Status status = receive(message, Milliseconds() + config.timeout);
+  if (status == kBadShutdown && interrupted) return status;  // the goodbye is still to be said
+  if (status != kGood) return close(status);
   if (message.kind != kind || message.requestId != lastRequest_) return close(kBadUnknownResponse);
   if (message.aborted != kGood) return message.aborted;
   Decoder in(message.body);
@@ -198,9 +199,16 @@ Status Client::idle(double until) {
 void Client::goodbye() {
   const auto say = [this](Channel::Kind kind, std::uint32_t service, const Encoder& request) {
     if (!post(kind, service, request) || !socket.send(channel.output)) return;
-    pollfd answer{socket.fd(), POLLIN};
-    ::poll(&answer, 1, static_cast<int>(kGoodbyeTime));
-    socket.receive(channel.input);
+    // The answer to what was interrupted may come first.
+    const double until = Milliseconds() + kGoodbyeTime;
+    for (double left = kGoodbyeTime; left > 0; left = until - Milliseconds()) {
+      pollfd answer{socket.fd(), POLLIN};
+      if (::poll(&answer, 1, static_cast<int>(std::ceil(left))) <= 0) return;
+      if (!socket.receive(channel.input)) return;
+      while (const auto message = channel.next(Milliseconds()))
+        if (message->requestId == lastRequest_) return;
+      if (channel.fault() != kGood) return;
+    }
   };
   if (socket && sessionState != UA_SESSIONSTATE_CLOSED)
     say(Channel::kMessage, wire::kCloseSession, Encoder().u8(true));
