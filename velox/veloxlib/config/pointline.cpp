@@ -269,6 +269,14 @@ constexpr ReadItem kReaders[kPointKinds] = {
     ReadAoItem,         ReadInvertItem,  ReadCdcItem,
 };
 
+// A comma too many or too few shifts all that follows it: the values are wrong, and the line
+// ends before its last point.
+void TellUndescribed(const POINT_LINE& line) {
+  if (line.kind < LINE_SURPLUS)
+    VLOG("ReadPortMeasureConfig: commid=%d, the line ends before %s %d is described\n",
+         line.commid + 1, kLineKindNames[line.kind], line.point + 1);
+}
+
 int ListOf(std::string_view item) {
   if (item == "AOCTRL") return LINE_AO_LIST;
   if (item == "STATE_INVERT") return LINE_INVERT_LIST;
@@ -313,6 +321,7 @@ void ReadPortMeasureConfig(char* ptrSour, int commid, int* infcnt, int* fieldfla
       break;
     }
     if (const int list = ListOf(item); list >= 0) {
+      TellUndescribed(line);
       line.kind = list;
       StartList(line);
       continue;
@@ -320,6 +329,7 @@ void ReadPortMeasureConfig(char* ptrSour, int commid, int* infcnt, int* fieldfla
     if (line.kind == LINE_SURPLUS) ++surplus;
     kReaders[line.kind](line, item);
   }
+  TellUndescribed(line);
   if (surplus > 0)
     VLOG("ReadPortMeasureConfig: commid=%d, %d items more than the port has points for\n",
          commid + 1, surplus);

@@ -23,6 +23,10 @@ enum LINE_KIND {
   LINE_INVERT_LIST = 13,
   LINE_CDC_LIST = 14,
 };
+// In log lines.
+inline constexpr const char* kLineKindNames[LINE_SURPLUS] = {
+    "analog", "control", "counter", "second analog", "setting",  // collecting
+    "analog", "digital", "control", "counter",       "second analog", "setting"};
 
 // Where the reader stands, and what the items of the current group or list have told it.
 // All of it belongs to one line.
@@ -60,5 +64,5 @@ struct POINT_LINE {
 void ReadProvItem(POINT_LINE& line, const char* item);
 void ReadProvControlItem(POINT_LINE& line, const char* item);
 // A forwarding point's source may stand in a later line than the point itself. When all
-// are read, the links are made once more.
+// are read, the links are made once more, and those without a source are told.
 void LinkForwardingPoints();

@@ -109,9 +109,19 @@ BYTE ConnectionFrom(const char* item) {
   return type == NET_SERIAL ? BYTE{NET_NONE} : static_cast<BYTE>(type);
 }
 
+// What is no such number is told, and read as ever.
+DWORD SocketNumber(const PORT_LINE& line, const char* item) {
+  const bool hexadecimal = item[0] == '0' && (item[1] == 'x' || item[1] == 'X');
+  char* rest;
+  const long number = std::strtol(item, &rest, hexadecimal ? 16 : 10);
+  if (number < 0 || number > 65535 || rest[std::strspn(rest, " ")] != 0)
+    VLOG("ReadPortParamConfig: commid=%d, \"%s\" is no socket number\n", line.commid + 1, item);
+  return static_cast<DWORD>(ATOI(item));
+}
+
 constexpr Apply kNetworkItems[] = {
     [](PORT_LINE& l, const char* t) {
-      l.port().NetPort = static_cast<DWORD>(ATOI(t));
+      l.port().NetPort = SocketNumber(l, t);
       l.linked = l.port().NetPort != 0;
     },
     [](PORT_LINE& l, const char* t) {
@@ -131,7 +141,7 @@ constexpr Apply kNetworkItems[] = {
     },
     [](PORT_LINE& l, const char* t) {
       if (!l.linked) return;
-      l.port().ReceiveNetPort = static_cast<DWORD>(ATOI(t));
+      l.port().ReceiveNetPort = SocketNumber(l, t);
       l.linked = l.port().ReceiveNetPort != 0;
     },
     [](PORT_LINE& l, const char* t) {
@@ -171,7 +181,11 @@ bool SetDriver(PORT_LINE& line, const char* item) {
     SetText(port.ProtocolName, item);
     VLOG("ReadPortParamConfig: ProtocolName=%s\n", port.ProtocolName);
   }
-  if (port.ProtocolIdx == 0) return false;
+  if (port.ProtocolIdx == 0) {
+    if (std::string_view(item) != "none")
+      VLOG("ReadPortParamConfig: commid=%d, no driver is named \"%s\"\n", line.commid + 1, item);
+    return false;
+  }
   if (port.m_psVelox == nullptr) port.m_psVelox = NewProtocolBlock();
   if (port.m_psVelox == nullptr) {
     VLOG("ReadPortParamConfig: commid=%d, no memory\n", line.commid + 1);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/log.h"
 #include "config/config.h"
 #include "config/items.h"
 #include "config/pointline.h"
@@ -130,6 +131,37 @@ void ReadExpressionItem(POINT_LINE& line, const char* item, int total) {
   line.NextGroup(done, total);
 }
 
+// A forwarding port has points of its own, a standby port those of its master port.
+bool HasPoint(const POINT_KIND& kind, int port, int point) {
+  if (!IsVeloxPtr(port)) return false;
+  const int owner = IsForwarding(port) ? port : SioParam[port].MasterPort;
+  return IsVeloxPtr(owner) && StoredPoint(kind, owner, point, 0) != nullptr;
+}
+
+// Links one table's points, and tells of those whose source doesn't exist.
+void LinkTable(int commid, const POINT_KIND& kind, const char* name) {
+  const SIO_PARAM_VELOX_DEF& port = *SioParam[commid].m_psVelox;
+  const BYTE* table = LoadAt<const BYTE*>(&port, kind.tableAt);
+  const int count = table != nullptr ? LoadAt<WORD>(&port, kind.countAt) : 0;
+  const int groups = kind.kind == PNT_FIX ? port.FixGroupNum + 1 : 1;
+  std::vector<BYTE> record(kind.provSize);
+  int lost = 0, first = 0, lostPort = 0, lostPoint = 0;
+  for (int n = 0; n < count * groups; ++n) {
+    std::memcpy(record.data(), table + std::size_t{kind.provSize} * n, record.size());
+    const int source = LoadAt<WORD>(record.data(), kSourcePortAt);
+    if (record[kProvEnableAt] == 0 || source == commid) continue;
+    SetPorvPntMsg(commid, n % count, record.data(), kind.kind, PNT_PROV_LINK);
+    const int point = LoadAt<WORD>(record.data(), kSourcePointAt);
+    if (HasPoint(kind, source, point) || lost++ > 0) continue;
+    first = n % count, lostPort = source, lostPoint = point;
+  }
+  if (lost > 0)
+    VLOG(
+        "ReadCommonConfigInfo: commid=%d, %s %d takes point %d of port %d, which doesn't exist "
+        "(%d such)\n",
+        commid + 1, name, first + 1, lostPoint + 1, lostPort + 1, lost);
+}
+
 }  // namespace
 
 void ReadProvItem(POINT_LINE& line, const char* item) {
@@ -173,18 +205,8 @@ void LinkForwardingPoints() {
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
     if (!IsForwarding(commid)) continue;
-    const SIO_PARAM_VELOX_DEF& port = *SioParam[commid].m_psVelox;
-    for (const PNT_KIND type : {PNT_AI, PNT_DI, PNT_PI, PNT_SAM, PNT_FIX}) {
-      const POINT_KIND& kind = *KindOf(type);
-      const BYTE* table = LoadAt<const BYTE*>(&port, kind.tableAt);
-      const int count = table != nullptr ? LoadAt<WORD>(&port, kind.countAt) : 0;
-      const int groups = type == PNT_FIX ? port.FixGroupNum + 1 : 1;
-      std::vector<BYTE> record(kind.provSize);
-      for (int n = 0; n < count * groups; ++n) {
-        std::memcpy(record.data(), table + std::size_t{kind.provSize} * n, record.size());
-        if (record[kProvEnableAt] != 0 && LoadAt<WORD>(record.data(), kSourcePortAt) != commid)
-          SetPorvPntMsg(commid, n % count, record.data(), type, PNT_PROV_LINK);
-      }
-    }
+    for (std::size_t row = 0; row < std::size(kLayouts); ++row)
+      if (!kLayouts[row].items.empty())
+        LinkTable(commid, *KindOf(kLayouts[row].kind), kLineKindNames[LINE_PROV_AI + row]);
   }
 }

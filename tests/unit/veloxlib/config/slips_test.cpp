@@ -1,0 +1,56 @@
+// Slips that would serve wrong values, or none, without a word.
+#include "unit/veloxlib/config/site.h"
+
+namespace {
+
+class Slips : public Site {
+ protected:
+  // What the log says of a port that has been read.
+  std::string Told(const std::string& lines) {
+    const auto log = root / "opt/app/veloxrunning.log";
+    std::filesystem::remove(log);
+    Start();
+    Load(kFrontEnd + lines);
+    std::ifstream file(log);
+    std::string told;
+    for (std::string line; std::getline(file, line);)
+      for (const char* slip : {"is described", "more than", "no socket", "no driver", "exist"})
+        if (line.find(slip) != line.npos) told += line.substr(line.find("commid=")) + "\n";
+    return told;
+  }
+  static std::string Socket(const char* items, const char* driver = "MODBUS") {
+    return std::string("portbegin,5,") + items + "," + driver + ",end\n";
+  }
+};
+
+TEST_F(Slips, AreTold) {
+  const std::string meter = Port(1, "4,2,1,0,1,0,0"), master = Port(2, "3,2,0,0,1,0,0", "0,,,,1");
+  const std::string sound = meter +
+                            "measurebegin,1,,,V,0.1,,,,,,,,3,1,,,A,,,,,,,,,1,1,0,1,,,kWh,"
+                            ",,,,,,1,AOCTRL,1,4,,end\n";
+  const struct {
+    std::string lines, told;
+  } cases[] = {
+      {sound, ""},
+      // A comma too many behind the unit, one too few before it, one too few at the end.
+      {meter + "measurebegin,1,,,V,,0.1,,,,,,,,3,1,,,A,,,,,,,,,1,1,0,1,,,kWh,,,,,,,1,end\n",
+       "commid=1, the line ends before analog 4 is described\n"},
+      {meter +
+           "measurebegin,1,,V,0.1,,,,,,,,3,1,,,A,,,,,,,,,1,1,0,1,,,kWh,,,,,,,1,AOCTRL,1,4,,end\n",
+       "commid=1, the line ends before analog 3 is described\n"},
+      {meter + "measurebegin,1,,,V,0.1,,,,,,,,4,1,0,1,,,kWh,,,,,,1,end\n",
+       "commid=1, the line ends before counter 1 is described\n"},
+      {sound + master + "measurebegin,1,1,,3,1,1,,2,1,1,end\n", ""},
+      {sound + master + "measurebegin,1,3,,3,7,1,,2,1,1,end\n",
+       "commid=2, analog 3 takes point 5 of port 1, which doesn't exist (1 such)\n"
+       "commid=2, digital 1 takes point 1 of port 7, which doesn't exist (2 such)\n"},
+      {Socket("0x1F4E,10.0.0.5,3,65535,10.0.0.6,3"), ""},
+      {Socket("75o2,10.0.0.5,3,65536,10.0.0.6,3"),
+       "commid=5, \"75o2\" is no socket number\ncommid=5, \"65536\" is no socket number\n"},
+      {Socket("502,10.0.0.5,3,0,0.0.0.0,0", "MODBSU"), "commid=5, no driver is named \"MODBSU\"\n"},
+      {Socket("502,10.0.0.5,3,0,0.0.0.0,0", "none"), ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Told(c.lines), c.told) << c.lines;
+}
+
+}  // namespace
