@@ -158,7 +158,7 @@ void RecordSetting(const SETTING_LINE& line, int* fixwritedflag, int* fixchangew
   for (int i = 0; i < iValidPortNum; ++i) {
     const int port = ValidPort[i];
     if (!IsVeloxPtr(port) || SioParam[port].m_psVelox->PortType == PORT_COLLECTING ||
-        TextOf(SioParam[port].ProtocolName) != "MQTTPUBSUBUAOPC")
+        DriverOf(port).Role != ROLE_SETTINGS_CLOUD)
       continue;
     const int device = findMqttPubSubUaOpcProvPortNo(port, line.commid, line.devidx);
     if (device < 0) continue;

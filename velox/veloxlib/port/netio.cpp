@@ -135,7 +135,7 @@ void ReceiveDatagrams(int commid, int fds, TakerOf takerOf) {
 void UdpRecv(int commid, int fds) {
   if (LeftToTwin(commid, "UdpRecv: UdpRecv")) return;
   const SIO_PARAM_DEF& port = SioParam[commid];
-  const bool any = TextOf(port.ProtocolName) == "TRDP";
+  const bool any = DriverOf(commid).TakesAnySender;
   const DWORD number = fds == port.CommSock ? port.NetPort : port.ReceiveNetPort;
   ReceiveDatagrams(commid, fds, [=](const SENDER& sender) {
     return any ? commid : PortOfSender(commid, number, sender);

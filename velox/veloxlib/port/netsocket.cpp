@@ -23,8 +23,7 @@ namespace {
 constexpr int kReceiveBuffer = 32768;
 constexpr int kSendBuffer = 16384;
 constexpr int kBacklog = 4;
-constexpr int kOtherOperation = 2;        // direction of an entry that carries no traffic
-constexpr WORD kZoz305LocalPort = 12306;  // the peer accepts its front end only from here
+constexpr int kOtherOperation = 2;  // direction of an entry that carries no traffic
 
 void LogCreated(int commid, const char* kind, const char* event, int sock, DWORD netport) {
   LogSocket(commid, event,
@@ -122,16 +121,17 @@ int CreateTcpClientSock(int commid, int* sock, DWORD netport, DWORD address) {
   *sock = NewSocket(SOCK_STREAM);
   if (*sock < 0) return GiveUp(sock);
   const std::string peer = Dotted(address);
-  if (TextOf(SioParam[commid].ProtocolName) == "ZOZ305") {
-    if (!BindAny(*sock, kZoz305LocalPort)) {
+  const FUNCTION_CALL& driver = DriverOf(commid);
+  if (driver.CallsFrom != 0) {
+    if (!BindAny(*sock, driver.CallsFrom)) {
       VLOG(
-          "CreateTcpClientSock: NetCommIpAddr = %s, ZOZ305 createTcpclient bind() failed . errno= "
+          "CreateTcpClientSock: NetCommIpAddr = %s, %s createTcpclient bind() failed . errno= "
           "%d(%s)\n",
-          peer.c_str(), errno, std::strerror(errno));
+          peer.c_str(), driver.ProtocolName, errno, std::strerror(errno));
       return GiveUp(sock);
     }
-    VLOG(
-        "\nCreateTcpClientSock: ZOZ305 create tcp client socket bind local port to 12306.... ok\n");
+    VLOG("\nCreateTcpClientSock: %s create tcp client socket bind local port to %d.... ok\n",
+         driver.ProtocolName, driver.CallsFrom);
   }
   sockaddr_in to{};
   to.sin_family = AF_INET;

@@ -62,7 +62,7 @@ void Keep(int port, Value value, Read read, Save save) {
 
 int OpenDevice(int commid, int access) {
   access |= O_CLOEXEC;
-  if (TextOf(SioParam[commid].ProtocolName) == "VARNEL") {
+  if (DriverOf(commid).OnBoardBus) {
     const int fds = open(FilePath(paths::kVarnelDevice).c_str(), access);
     return fds >= 0 ? fds : open(FilePath(paths::kVarnelFallback).c_str(), access);
   }

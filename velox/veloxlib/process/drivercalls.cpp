@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdlib>
 
-#include "base/bytes.h"
 #include "base/log.h"
 #include "base/xtime.h"
 #include "config/config.h"
@@ -50,7 +49,7 @@ void TimerProc() {
       SendCmdFormPollCmdBuf(commid, commid);
     // Commands for a port that isn't open would only pile up. The IEC 61850 server
     // answers its clients from its queue and keeps it.
-    if (port.OpenFlag != kPortOpen && TextOf(port.ProtocolName) != "IEC61850SERVER")
+    if (port.OpenFlag != kPortOpen && DriverOf(commid).Role != ROLE_IEC61850_SERVER)
       DropCommand(commid);
   }
 }

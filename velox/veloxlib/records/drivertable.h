@@ -11,6 +11,15 @@ enum PORT_CONNECTIONS : BYTE {
   CONNECTIONS_OWN_ALWAYS_OPEN,  // open from the start
 };
 
+// What else the framework uses a driver's ports for.
+enum PORT_ROLE : BYTE {
+  ROLE_NONE,
+  ROLE_PROTECTION_HOST,  // gets every relay's messages
+  ROLE_SETTINGS_CLOUD,   // gets the relays' settings, as files
+  ROLE_IEC61850_SERVER,  // answers its clients from its queue, which is kept while it is closed
+  ROLE_IEC61850_PASS_THROUGH,  // the server asks whether one is connected
+};
+
 struct FUNCTION_CALL {
   const char* ProtocolName;
   const char* Account;
@@ -35,6 +44,17 @@ struct FUNCTION_CALL {
 
   BYTE ControlBase = 1;  // the number by which the driver counts its first control
   PORT_CONNECTIONS Connections = CONNECTIONS_FRAMEWORK;
+  PORT_ROLE Role = ROLE_NONE;
+
+  // When a line is silent (port/silence.h).
+  BYTE SilentSeconds = 120;  // 0: never
+  bool Listens = false;      // its devices report by themselves, and needn't be asked
+
+  bool UnsignedRaw = false;     // raw values have no sign, whatever their points say
+  bool DatedEvents = false;     // the hosts get its events with month and year
+  bool TakesAnySender = false;  // datagrams of strangers too
+  bool OnBoardBus = false;      // its serial line is the bus of the gateway's own boards
+  WORD CallsFrom = 0;           // the local port of its TCP clients; 0: any
 };
 
 inline constexpr int kDriverRows = 62;  // the last one is empty and ends the table

@@ -1,6 +1,5 @@
 #include "route/protection.h"
 
-#include "base/bytes.h"
 #include "records/state.h"
 
 BOOL (*ProtectListIsFull)(int commid);
@@ -13,7 +12,7 @@ void HandOver(int commid, RTUMSG* rtumsg, BOOL toScada) {
   if (const auto process = DriverOf(commid).VeloxCmdProcess) process(commid, rtumsg, toScada);
 }
 
-bool IsProtectLink(int commid) { return TextOf(SioParam[commid].ProtocolName) == "LRWORKSPROTECT"; }
+bool IsProtectLink(int commid) { return DriverOf(commid).Role == ROLE_PROTECTION_HOST; }
 bool IsOpen(int commid) { return SioParam[commid].OpenFlag == kPortOpen; }
 }  // namespace
 

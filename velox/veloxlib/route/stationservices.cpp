@@ -19,9 +19,7 @@ template <class Count>
 void EachCommClient(Count count) {
   for (int i = 0; i < GetValidPortNum(); ++i) {
     const int port = GetValidPort(i);
-    if (port >= 0 && port < kMaxPorts &&
-        TextOf(SioParam[port].ProtocolName) == "IEC61850COMMCLIENT")
-      count(SioParam[port]);
+    if (DriverOf(port).Role == ROLE_IEC61850_PASS_THROUGH) count(SioParam[port]);
   }
 }
 }  // namespace

@@ -29,6 +29,7 @@ class PointFixture : public ::testing::Test {
   }
   ~PointFixture() override {
     for (int port = 0; port < kMaxPorts; ++port) ForgetPointLinks(port);
+    FunCallPtr = nullptr;
     ResetSharedState();
     SetTestClock(-1);
   }
@@ -58,6 +59,13 @@ class PointFixture : public ::testing::Test {
     return velox;
   }
 
+  // The row of the port's driver, to say there what is true of it.
+  FUNCTION_CALL& DriverFor(int port) {
+    FunCallPtr = drivers_.data();
+    SioParam[port].ProtocolIdx = static_cast<BYTE>(port);
+    return drivers_[port];
+  }
+
   template <class RECORD>
   RECORD* Own(int count) {
     owned_.push_back(std::make_unique<BYTE[]>(sizeof(RECORD) * count));
@@ -79,4 +87,5 @@ class PointFixture : public ::testing::Test {
     return count ? Own<RECORD>(count) : nullptr;
   }
   std::vector<std::unique_ptr<BYTE[]>> owned_;
+  std::array<FUNCTION_CALL, kDriverRows> drivers_{};
 };

@@ -361,8 +361,8 @@ TEST_F(Controls, PortsAndSlotsThatAreMissing) {
 TEST_F(Controls, StationServices) {
   for (const int port : {1, 2, 3}) ValidPort[iValidPortNum++] = port;
   EXPECT_TRUE(IsCommClientconnected());
-  SetText(SioParam[1].ProtocolName, "IEC61850COMMCLIENT");
-  SetText(SioParam[2].ProtocolName, "IEC61850COMMCLIENT");
+  SetDriver(1, kPassThrough);
+  SetDriver(2, kPassThrough);
   EXPECT_EQ(GetCommClientPortNum(), 0) << "no server";
   iec61850servercommid = 3;
   EXPECT_EQ(GetCommClientPortNum(), 2);

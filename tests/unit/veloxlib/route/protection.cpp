@@ -13,10 +13,7 @@ class Protection : public Station {
     SetDriver(1, kCountsFromOne);
   }
   ~Protection() override { ProtectListIsFull = nullptr; }
-  void AddLink(int port) {
-    SetDriver(port, kSlave);
-    SetText(SioParam[port].ProtocolName, "LRWORKSPROTECT");
-  }
+  void AddLink(int port) { SetDriver(port, kProtectionHost); }
   std::unique_ptr<RTUMSG> message;
 };
 

@@ -20,7 +20,7 @@
 class Station : public ::testing::Test {
  protected:
   // Rows of the driver table.
-  enum { kNone, kCountsFromOne, kCountsFromZero, kSlave, kNoSlots };
+  enum { kNone, kCountsFromOne, kCountsFromZero, kSlave, kNoSlots, kProtectionHost, kPassThrough };
   struct Call {
     std::string slot;
     int port;
@@ -61,6 +61,10 @@ class Station : public ::testing::Test {
     }
     FunCallPtr = rows_.data();
     rows_[2].ControlBase = 0;
+    rows_[kProtectionHost] = rows_[kSlave];
+    rows_[kProtectionHost].Role = ROLE_PROTECTION_HOST;
+    rows_[kPassThrough] = rows_[kCountsFromOne];
+    rows_[kPassThrough].Role = ROLE_IEC61850_PASS_THROUGH;
     MaxPortNum = kPorts;
     for (int port = 0; port < kPorts; ++port) {
       SioParam[port].MasterPort = SioParam[port].CurrentPort = static_cast<BYTE>(port);
