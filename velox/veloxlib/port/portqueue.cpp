@@ -19,6 +19,7 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/xtime.h"
+#include "port/silence.h"
 #include "records/state.h"
 
 namespace {
@@ -294,7 +295,11 @@ void SendCmdFormPollCmdBuf(int commid, int) {
 
 int SendDataToPort(int commid, const void* buf, int len) {
   if (!IsPort(commid) || !IsSendDatatoPort(commid)) return 0;
-  return AddNode(commid, buf, len);
+  const int taken = AddNode(commid, buf, len);
+  const SIO_PARAM_VELOX_DEF* velox = SioParam[commid].m_psVelox;
+  if (taken != 0 && velox != nullptr && velox->SendCmdFlag != 0 && velox->RevCmdFlag == 0)
+    NoteRequest(commid);
+  return taken;
 }
 
 int AddNode(int commid, const void* buf, int len) {

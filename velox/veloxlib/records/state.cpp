@@ -19,6 +19,7 @@ int max_protocol_num;
 const FUNCTION_CALL* FunCallPtr;
 DEDURIZUVU_DEF DsDedurizuvu;
 DAY_TIME DayTime;
+OWED_WORD OwedWord[kMaxPorts];
 
 char DeviceName[256];
 char Version[256];
@@ -179,6 +180,7 @@ void ResetSharedState() {
   std::memset(iec61850LDeviceName, 0, sizeof iec61850LDeviceName);
   std::memset(modbus_apq9100commid, 0, sizeof modbus_apq9100commid);
   std::memset(a101_apq9100commid, 0, sizeof a101_apq9100commid);
+  std::ranges::fill(OwedWord, OWED_WORD{});
   MaxSerialPortNum = MaxNetPortNum = MaxPortNum = 0;
   iGet_com_port = iValidPortNum = max_protocol_num = 0;
   RestartFlag = RebootFlag = 0;

@@ -63,6 +63,14 @@ void SetCurPort(int port);
 int GetCurPortEx();
 BYTE GetSerialIsMaskSpace(int commid);
 
+// Since when a line, or a pair by its master port, owes a word. Kept by port/silence.h.
+struct OWED_WORD {
+  double since = 0;     // 0: it owes none
+  double lastWord = 0;  // the one before: another one settles it
+  bool closed = false;  // nobody has asked, but nobody can
+};
+extern OWED_WORD OwedWord[kMaxPorts];
+
 // The send right of a redundant pair of front ends.
 int GetFendTxdFlag();
 BOOL IsSendDatatoPort(int commid);  // -1: this unit as a whole

@@ -1,7 +1,6 @@
 // What the hosts are told again and again: every valid point, which ports answer, the time,
 // and who speaks.
 #include <algorithm>
-#include <string_view>
 
 #include "base/bytes.h"
 #include "base/xtime.h"
@@ -9,15 +8,13 @@
 #include "link/host/tcphost.h"
 #include "point/pointimage.h"
 #include "point/pointimage_kinds.h"
+#include "port/silence.h"
 #include "records/state.h"
 
 namespace {
 
 // A message that holds this many data bytes is sent; one more value always fits.
 constexpr std::size_t kFullMessage = 16384;
-
-constexpr double kSilentSeconds = 120;
-constexpr double kClockStepSeconds = 50;  // beyond the silence
 
 struct IMAGE_KIND {
   BYTE kind;
@@ -93,33 +90,6 @@ bool FindPort() {
     return true;
   }
   return false;
-}
-
-int MasterOrSlave(int number, int otherwise) { return number < MaxPortNum ? number : otherwise; }
-
-// Marks a silent line dead, with its points. True when it did.
-bool JudgeLine(int commid, double now) {
-  SIO_PARAM_DEF& port = SioParam[commid];
-  const std::string_view protocol = TextOf(port.ProtocolName);
-  if (protocol == "none" || protocol == "SMA" || protocol == "IEC61850COMMCLIENT") return false;
-  if (port.ProtocolIdx <= 1 || port.CurrentPort != commid || port.SendHostPort < 0) return false;
-  const int pair[] = {commid, MasterOrSlave(port.MasterPort, commid),
-                      MasterOrSlave(port.SlavePort, commid)};
-  if (std::none_of(std::begin(pair), std::end(pair), [](int p) { return SioParam[p].Status == 1; }))
-    return false;
-
-  const double patience = protocol == "SIPROTECT4NET103" ? 30 : kSilentSeconds;
-  const double silent = now - port.dLineCommTime;
-  if (silent < 0 || silent > patience + kClockStepSeconds) {
-    port.dLineCommTime = now;
-    return false;
-  }
-  if (silent < patience) return false;
-  VLOG("SendPortStatusToHost: port %d is silent for %.0f s\n", commid + 1, silent);
-  // A pair is heard as one, and falls silent as one.
-  for (const int p : pair) SioParam[p].Status = 0;
-  ClearPntValidFlag(port.MasterPort);
-  return true;
 }
 
 BYTE StatusOf(int commid) {
@@ -202,7 +172,11 @@ void SendPortStatusToHost(int flag) {
   if (flag == 0) {
     const double now = TimeEx2();
     bool silent = false;
-    for (int commid = 0; commid < MaxPortNum; ++commid) silent |= JudgeLine(commid, now);
+    for (int commid = 0; commid < MaxPortNum; ++commid) {
+      if (!FallsSilent(commid, now)) continue;
+      ClearPntValidFlag(SioParam[commid].MasterPort);
+      silent = true;
+    }
     if (!silent) return;
   }
   const bool sends = IsSendDatatoPort(-1);

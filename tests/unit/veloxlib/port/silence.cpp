@@ -1,0 +1,141 @@
+#include "port/silence.h"
+
+#include "base/xtime.h"
+#include "ports.h"
+
+namespace {
+
+enum Row : BYTE { kAsked = 2, kListens, kImpatient, kNeverJudged, kOwnConnections };
+enum What { kAnswer, kRequest, kNote, kClose, kOpen, kChangeOver, kClockForward, kClockBack };
+struct Step {
+  double at;  // seconds
+  What what;
+};
+
+constexpr double kStart = 1e9;
+
+// A pair of lines to one station, judged every 3 seconds as the host link does it.
+class Silence : public Ports {
+ protected:
+  Silence() {
+    rows_[kListens].Listens = true;
+    rows_[kImpatient].SilentSeconds = 30;
+    rows_[kNeverJudged].SilentSeconds = 0;
+    rows_[kOwnConnections].Connections = CONNECTIONS_OWN;
+    FunCallPtr = rows_.data();
+    SetTestClock(kStart);
+  }
+  ~Silence() override {
+    FunCallPtr = nullptr;
+    SetTestClock(-1);
+  }
+
+  void setUp(Row row) {
+    ResetSharedState();
+    FunCallPtr = rows_.data();
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+    SetTestClock(kStart);
+    for (int i = 0; i < 2; ++i) {
+      SIO_PARAM_DEF& port = SioParam[add(NET_TCP_CLIENT, 0, "127.0.0.1", row)];
+      port.OpenFlag = kPortOpen;
+      port.MasterPort = port.CurrentPort = 0;
+      port.SlavePort = 1;
+    }
+    hear();
+  }
+  // As the main loop does for the bytes that came.
+  void hear() {
+    for (int i = 0; i < 2; ++i) {
+      SioParam[i].dLineCommTime = TimeEx2();
+      SioParam[i].Status = 1;
+    }
+  }
+  void send(bool awaitsAnswer) {
+    const int line = SioParam[0].CurrentPort;
+    SioParam[line].m_psVelox->SendCmdFlag = 1;
+    SioParam[line].m_psVelox->RevCmdFlag = awaitsAnswer ? 0 : 1;
+    EXPECT_EQ(SendDataToPort(line, "?", 1), 1);
+    DelNode(line);
+  }
+  void take(What what) {
+    switch (what) {
+      case kAnswer:
+        return hear();
+      case kRequest:
+      case kNote:
+        return send(what == kRequest);
+      case kClose:
+      case kOpen:
+        for (int i = 0; i < 2; ++i) SioParam[i].OpenFlag = what == kOpen ? kPortOpen : 0;
+        return;
+      case kChangeOver:
+        SioParam[0].CurrentPort = SioParam[1].CurrentPort = SioParam[0].CurrentPort ^ 1;
+        return;
+      case kClockForward:
+        return AdvanceTestClock(7200);
+      case kClockBack:
+        return AdvanceTestClock(-7200);
+    }
+  }
+  // When the station falls silent within 20 minutes; 0: it doesn't.
+  int silentAt(Row row, const std::vector<Step>& steps) {
+    setUp(row);
+    auto step = steps.begin();
+    for (int second = 1; second < 1200; ++second) {
+      AdvanceTestClock(1);
+      for (; step != steps.end() && step->at <= second; ++step) take(step->what);
+      if (second % 3 != 0) continue;
+      for (int i = 0; i < 2; ++i)
+        if (FallsSilent(i, TimeEx2())) return second;
+    }
+    return 0;
+  }
+
+ private:
+  std::array<FUNCTION_CALL, kDriverRows> rows_{};
+};
+
+TEST_F(Silence, CountsFromTheFirstRequestAfterTheLastWord) {
+  const struct {
+    const char* what;
+    Row row;
+    std::vector<Step> steps;
+    int silentAt;
+  } cases[] = {
+      {"asked every 300 s, and answers",
+       kAsked,
+       {{300, kRequest}, {301, kAnswer}, {600, kRequest}, {601, kAnswer}},
+       0},
+      {"dies", kAsked, {{300, kRequest}, {360, kRequest}, {400, kRequest}}, 420},
+      {"answers a repeat", kAsked, {{300, kRequest}, {400, kRequest}, {401, kAnswer}}, 0},
+      {"gets frames that need no answer", kAsked, {{60, kNote}}, 0},
+      {"dies on both lines",
+       kAsked,
+       {{30, kRequest}, {42, kChangeOver}, {43, kRequest}, {54, kChangeOver}, {55, kRequest}},
+       150},
+      {"its line closes", kAsked, {{300, kClose}}, 420},
+      {"its line closes for a moment", kAsked, {{60, kClose}, {72, kOpen}}, 0},
+      {"doesn't answer, and its line closes", kAsked, {{60, kRequest}, {90, kClose}}, 180},
+      {"the clock is set forward", kAsked, {{60, kRequest}, {90, kClockForward}}, 210},
+      {"the clock is set back", kAsked, {{60, kRequest}, {90, kClockBack}}, 210},
+      {"reports by itself", kListens, {{60, kAnswer}, {150, kRequest}}, 180},
+      {"reports by itself, and the clock is set", kListens, {{60, kAnswer}, {90, kClockBack}}, 210},
+      {"has a shorter time", kImpatient, {{60, kRequest}}, 90},
+      {"is never judged", kNeverJudged, {{60, kRequest}}, 0},
+      {"has connections of its own", kOwnConnections, {}, 120},
+  };
+  for (const auto& c : cases) EXPECT_EQ(silentAt(c.row, c.steps), c.silentAt) << c.what;
+}
+
+TEST_F(Silence, FallsOnceAndComesBackWithTheNextWord) {
+  EXPECT_EQ(silentAt(kAsked, {{3, kRequest}}), 123);
+  EXPECT_EQ(SioParam[0].Status + SioParam[1].Status, 0);
+  AdvanceTestClock(3);
+  EXPECT_FALSE(FallsSilent(0, TimeEx2()));
+  hear();
+  AdvanceTestClock(200);
+  EXPECT_FALSE(FallsSilent(0, TimeEx2()));
+  EXPECT_EQ(SioParam[0].Status, 1);
+}
+
+}  // namespace

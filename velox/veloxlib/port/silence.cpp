@@ -1,0 +1,88 @@
+#include "port/silence.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/log.h"
+#include "base/xtime.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr double kClockStepSeconds = 50;  // beyond the silence
+
+// The port itself, its master and its slave.
+std::array<int, 3> PairOf(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const auto orItself = [commid](int number) { return number < MaxPortNum ? number : commid; };
+  return {commid, orItself(port.MasterPort), orItself(port.SlavePort)};
+}
+
+double LastWord(const std::array<int, 3>& pair) {
+  double last = 0;
+  for (const int port : pair) last = std::max(last, +SioParam[port].dLineCommTime);
+  return last;
+}
+
+// Of two channels to one station only one asks, and the other may show the points.
+bool IsAsked(int commid) {
+  const FUNCTION_CALL& driver = DriverOf(commid);
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  return !driver.Listens && driver.Connections == CONNECTIONS_FRAMEWORK &&
+         port.DoubleChannelFlag == 0 &&
+         !(port.m_psVelox != nullptr && port.m_psVelox->PortType == PORT_FORWARDING);
+}
+
+// What the pair owes, if it does: any word that came since settles it.
+OWED_WORD& OwedBy(const std::array<int, 3>& pair) {
+  OWED_WORD& owed = OwedWord[pair[1]];
+  if (owed.lastWord != LastWord(pair)) owed = {};
+  return owed;
+}
+
+// Since when the line is silent; now, when it isn't.
+double SilentSince(int commid, const std::array<int, 3>& pair, double now) {
+  if (!IsAsked(commid)) return SioParam[commid].dLineCommTime;
+  OWED_WORD& owed = OwedBy(pair);
+  const bool closed = SioParam[commid].OpenFlag != kPortOpen;
+  if (owed.since == 0 && closed) owed = {now, LastWord(pair), true};
+  if (owed.closed && !closed) owed = {};
+  return owed.since == 0 ? now : owed.since;
+}
+
+// The clock was set, or the process has paused: the silence begins anew.
+void BeginAnew(int commid, const std::array<int, 3>& pair, double now) {
+  if (IsAsked(commid))
+    OwedBy(pair).since = now;
+  else
+    SioParam[commid].dLineCommTime = now;
+}
+
+}  // namespace
+
+void NoteRequest(int commid) {
+  if (!IsPort(commid)) return;
+  const auto pair = PairOf(commid);
+  OWED_WORD& owed = OwedBy(pair);
+  if (owed.since == 0 || owed.closed) owed = {TimeEx2(), LastWord(pair), false};
+}
+
+bool FallsSilent(int commid, double now) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const double patience = DriverOf(commid).SilentSeconds;
+  if (patience == 0 || port.ProtocolIdx <= 1 || port.CurrentPort != commid || port.SendHostPort < 0)
+    return false;
+  const auto pair = PairOf(commid);
+  if (std::ranges::none_of(pair, [](int p) { return SioParam[p].Status == 1; })) return false;
+
+  const double silent = now - SilentSince(commid, pair, now);
+  if (silent < 0 || silent > patience + kClockStepSeconds) {
+    BeginAnew(commid, pair, now);
+    return false;
+  }
+  if (silent < patience) return false;
+  VLOG("port %d is silent for %.0f s\n", commid + 1, silent);
+  // A pair is heard as one, and falls silent as one.
+  for (const int p : pair) SioParam[p].Status = 0;
+  return true;
+}

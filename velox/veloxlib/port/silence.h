@@ -1,0 +1,17 @@
+// When a line counts as silent, and the points of its devices with it. It is the last resort for
+// drivers that don't watch their devices by themselves:
+//
+//     if (FallsSilent(commid, TimeEx2())) ClearPntValidFlag(SioParam[commid].MasterPort);
+//
+// Who isn't asked isn't silent: the count begins with the first request after the last word, or
+// when the line closes. Where nobody asks (the row's `Listens`, a master's requests to a forwarding
+// port, a driver with connections of its own) it begins with the last word itself.
+//
+// Both lines of a pair have one memory. A port whose Status is 0 has been judged already: by its
+// driver, or because its twin has the right to send.
+#pragma once
+
+// True once, when the line has been silent for its driver's time. Its Status is 0 from then on.
+bool FallsSilent(int commid, double now);
+
+void NoteRequest(int commid);  // a frame has left that its device has to answer
