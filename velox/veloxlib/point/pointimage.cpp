@@ -3,7 +3,6 @@
 #include "point/pointimage.h"
 
 #include <cmath>
-#include <string_view>
 
 #include "base/bytes.h"
 #include "base/debugtext.h"
@@ -24,10 +23,9 @@ DWORD RawCount(double counts) {
                     : SaturatedTo<DWORD>(counts);
 }
 
-// A NaN from a device never replaces a value, and never keeps its place either.
 bool HasMoved(const POINT_KIND& kind, const BYTE* stored, float value) {
   const float before = LoadAt<float>(stored, kind.valueAt);
-  if (std::isnan(before)) return !std::isnan(value);
+  if (std::isnan(before)) return true;
   const float step = std::fabs(before - value);
   return kind.deadAt ? step >= std::fabs(LoadAt<float>(stored, kind.deadAt)) : step > kValueStep;
 }
@@ -57,8 +55,7 @@ void ReportToHosts(const POINT_WRITE& write) {
 float ValueOfRaw(const POINT_WRITE& write, DWORD raw) {
   const POINT_KIND& kind = write.kind;
   const bool negative = static_cast<std::int32_t>(raw) < 0 && kind.polarAt &&
-                        write.stored[kind.polarAt] &&
-                        TextOf(SioParam[write.port].ProtocolName) != "VARNEL";
+                        write.stored[kind.polarAt] && !DriverOf(write.port).UnsignedRaw;
   const double counted = negative ? static_cast<std::int32_t>(raw) : static_cast<double>(raw);
   const double delta = kind.deltaAt ? LoadAt<float>(write.stored, kind.deltaAt) : 0.0f;
   return static_cast<float>(counted * LoadAt<float>(write.stored, kind.factorAt) + delta);
@@ -82,8 +79,10 @@ int WriteValue(const POINT_WRITE& write, void* record, BYTE attr) {
     StoreAt(record, kind.valueAt, value);
   }
 
-  stored[kind.stateAt] = 1;
-  if (HasMoved(kind, stored, value)) {
+  // What a device calls no number is no value: the point keeps the last one, which isn't valid.
+  const bool valid = !std::isnan(value);
+  stored[kind.stateAt] = valid;
+  if (valid && HasMoved(kind, stored, value)) {
     const float delta = kind.deltaAt ? LoadAt<float>(stored, kind.deltaAt) : 0.0f;
     const DWORD raw = RawFromValue(value, delta, factor);
     StoreAt(stored, kind.valueAt, value);

@@ -1,9 +1,7 @@
 // Time-stamped events on their way into the image, the forwarding ports' queues and the
 // host link.
-#include <algorithm>
-#include <string_view>
+#include <cmath>
 
-#include "base/bytes.h"
 #include "base/log.h"
 #include "point/eventqueue.h"
 #include "point/links.h"
@@ -12,10 +10,6 @@
 #include "records/upward.h"
 
 namespace {
-
-// Hosts get the events of these with month and year.
-constexpr std::string_view kFullDateProtocols[] = {"IEC61850CLIENT", "SIPROTECT4NET103", "MODBUS",
-                                                   "NET103",         "VARNEL",           "DNP3.0"};
 
 // The day of the week is left out: not every device fills it.
 bool IsSameMoment(const DAY_TIME& a, const DAY_TIME& b) {
@@ -43,9 +37,7 @@ void SpreadDigitalEvent(const POINT_WRITE& write, SOE_DEF event) {
     ProvWriteSoeData(link.PortNo, &event);
   });
   event.iPntNo = write.point;
-  const bool fullDate =
-      std::ranges::count(kFullDateProtocols, TextOf(SioParam[write.port].ProtocolName)) != 0;
-  const auto report = fullDate ? Upward.SetSoeData_EX : Upward.SetSoeData;
+  const auto report = DriverOf(write.port).DatedEvents ? Upward.SetSoeData_EX : Upward.SetSoeData;
   if (report) report(write.port, &event);
   reinterpret_cast<DI_DEF*>(write.stored)->DiState = 1;
 }
@@ -103,9 +95,11 @@ int WriteToSoeRing(const POINT_WRITE& write, SOE_DEF& event) {
 
 int StoreAnalogEvent(const POINT_WRITE& write, const SOA_DEF& event) {
   auto& stored = *reinterpret_cast<AI_DEF*>(write.stored);
-  stored.AiState = 1;
-  stored.EuValue = event.fValue;
-  stored.RawValue = RawFromValue(event.fValue, stored.EuValueDelta, stored.fFactor);
+  stored.AiState = !std::isnan(event.fValue);
+  if (stored.AiState != 0) {
+    stored.EuValue = event.fValue;
+    stored.RawValue = RawFromValue(event.fValue, stored.EuValueDelta, stored.fFactor);
+  }
   if (!stored.SoaDataBuff) stored.SoaDataBuff = NewSoaRing(write.port);
   stored.SoaTime = event.SoaTime;
   WriteSoaDataToBuff(stored.SoaDataBuff, &event);

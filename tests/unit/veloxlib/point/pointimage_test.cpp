@@ -53,7 +53,7 @@ TEST_F(PointImage, RawValuesAreScaledAndComeBackRounded) {
   constexpr float kInf = std::numeric_limits<float>::infinity();
   struct {
     BYTE attr;
-    const char* protocol;
+    bool unsignedRaw;
     BYTE polar;
     float factor, delta, second;
     DWORD raw;
@@ -61,16 +61,16 @@ TEST_F(PointImage, RawValuesAreScaledAndComeBackRounded) {
     float value;
     DWORD stored;
   } const cases[] = {
-      {PNT_RAW_VALUE, "MODBUS", 0, 0.1f, -5, 1, 2500, 0, 245, 2500},
-      {PNT_RAW_VALUE, "MODBUS", 1, 1, 0, 1, 0xFFFFFFFF, 0, -1, 0xFFFFFFFF},
-      {PNT_RAW_VALUE, "VARNEL", 1, 1, 0, 1, 0xFFFFFFFF, 0, 4294967296.0f, 0xFFFFFFFF},
-      {PNT_RAW_VALUE, "MODBUS", 0, 1, -40, 1, 10, 0, -30, 10},
-      {PNT_RAW_VALUE, "MODBUS", 1, 1, 5, 1, static_cast<DWORD>(-4), 0, 1, static_cast<DWORD>(-4)},
-      {PNT_EU_VALUE, "MODBUS", 0, 1, 0, 9, 0, -2.5f, -2.5f, static_cast<DWORD>(-3)},
-      {PNT_EU_VALUE, "MODBUS", 0, 1, 0, 9, 0, 2.5f, 2.5f, 3},
-      {PNT_SECOND_VALUE, "MODBUS", 0, 2, 0, 100, 0, 1.5f, 150, 75},
-      {PNT_EU_VALUE, "MODBUS", 0, 0, 0, 1, 0, 7, 7, 7},  // no factor configured
-      {PNT_EU_VALUE, "MODBUS", 0, 1, 0, 1, 0, kInf, kInf, 0xFFFFFFFF},
+      {PNT_RAW_VALUE, false, 0, 0.1f, -5, 1, 2500, 0, 245, 2500},
+      {PNT_RAW_VALUE, false, 1, 1, 0, 1, 0xFFFFFFFF, 0, -1, 0xFFFFFFFF},
+      {PNT_RAW_VALUE, true, 1, 1, 0, 1, 0xFFFFFFFF, 0, 4294967296.0f, 0xFFFFFFFF},
+      {PNT_RAW_VALUE, false, 0, 1, -40, 1, 10, 0, -30, 10},
+      {PNT_RAW_VALUE, false, 1, 1, 5, 1, static_cast<DWORD>(-4), 0, 1, static_cast<DWORD>(-4)},
+      {PNT_EU_VALUE, false, 0, 1, 0, 9, 0, -2.5f, -2.5f, static_cast<DWORD>(-3)},
+      {PNT_EU_VALUE, false, 0, 1, 0, 9, 0, 2.5f, 2.5f, 3},
+      {PNT_SECOND_VALUE, false, 0, 2, 0, 100, 0, 1.5f, 150, 75},
+      {PNT_EU_VALUE, false, 0, 0, 0, 1, 0, 7, 7, 7},  // no factor configured
+      {PNT_EU_VALUE, false, 0, 1, 0, 1, 0, kInf, kInf, 0xFFFFFFFF},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << "attribute " << int{c.attr} << ", value " << c.value);
@@ -79,7 +79,7 @@ TEST_F(PointImage, RawValuesAreScaledAndComeBackRounded) {
     ai().fFactor = c.factor;
     ai().EuValueDelta = c.delta;
     ai().fSecondFac = c.second;
-    SetText(SioParam[kDevice].ProtocolName, c.protocol);
+    DriverFor(kDevice).UnsignedRaw = c.unsignedRaw;
     AI_DEF record{};
     record.RawValue = c.raw;
     record.EuValue = c.given;
@@ -97,8 +97,7 @@ TEST_F(PointImage, AnalogDeadBandIsInclusive) {
   struct {
     float value;
     bool reported;
-  } const cases[] = {{10, true},     {10.49f, false}, {10.5f, true},
-                     {10.5f, false}, {NAN, false},    {10, true}};
+  } const cases[] = {{10, true}, {10.49f, false}, {10.5f, true}, {10.5f, false}, {10, true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.value);
     reports = 0;
@@ -116,6 +115,31 @@ TEST_F(PointImage, AnalogDeadBandIsInclusive) {
   reports = 0;
   WriteAnalog(10);
   EXPECT_EQ(reports, 1) << "without a dead band every write is reported";
+}
+
+TEST_F(PointImage, WhatIsNoNumberMakesItsPointInvalidAndKeepsTheValue) {
+  const auto write = [&]<class Record>(Record record, PNT_KIND kind, BYTE attr, float value) {
+    record.EuValue = value;
+    EXPECT_EQ(SetPntMsg(kDevice, 0, &record, kind, attr), 1);
+  };
+  const auto& pi = PiTable(device)[0];
+  const auto& sam = SamTable(device)[0];
+  ai().fSecondFac = PiTable(device)[0].fSecondFac = SamTable(device)[0].fSecondFac = 1;
+  for (const BYTE attr : {PNT_EU_VALUE, PNT_SECOND_VALUE}) {
+    for (const float value : {7.0f, NAN, 7.0f, NAN}) {
+      reports = 0;
+      SioParam[kDevice].Status = 0;
+      write(AI_DEF{}, PNT_AI, attr, value);
+      write(PI_DEF{}, PNT_PI, attr, value);
+      write(SAM_DEF{}, PNT_SAM, attr, value);
+      const int valid = std::isnan(value) ? 0 : 1;
+      EXPECT_EQ(std::tuple(+ai().AiState, +pi.PiState, +sam.SamState),
+                std::tuple(valid, valid, valid));
+      EXPECT_EQ(std::tuple(+ai().EuValue, +pi.EuValue, +sam.EuValue), std::tuple(7, 7, 7));
+      EXPECT_EQ(reports > 0, valid != 0);
+      EXPECT_EQ(SioParam[kDevice].Status, 1) << "the device has spoken";
+    }
+  }
 }
 
 TEST_F(PointImage, CountersAndSamplesMoveByMoreThanAThousandth) {
@@ -383,7 +407,7 @@ TEST_F(PointImage, EventsReachQueuesAndHostOnce) {
   Upward.SetSoeData = [](int, const SOE_DEF* e) { hostEvent = *e, fullDate = false; };
   Upward.SetSoeData_EX = [](int, const SOE_DEF* e) { hostEvent = *e, fullDate = true; };
   Link<PROV_DI_PNT>(kMaster, 6, PNT_DI, kDevice, 3);
-  SetText(SioParam[kDevice].ProtocolName, "NET103");
+  DriverFor(kDevice).DatedEvents = true;
 
   SOE_DEF event{};
   event.bStatus = 2;
@@ -404,7 +428,7 @@ TEST_F(PointImage, EventsReachQueuesAndHostOnce) {
   DI_DEF record{};  // the same moment, but the other state
   record.DiState = 1;
   record.SoeTime[0] = event.SoeTime;
-  SetText(SioParam[kDevice].ProtocolName, "A104");
+  DriverFor(kDevice).DatedEvents = false;
   EXPECT_EQ(SetPntMsg(kDevice, 3, &record, PNT_DI, PNT_SOE_TIME), 1);
   EXPECT_FALSE(fullDate);
   ASSERT_EQ(ProvAndDelGetSoeData(kMaster, &queued), 1);
@@ -437,8 +461,9 @@ TEST_F(PointImage, AnalogEventsAreKeptOrForwarded) {
   SOA_DEF out{};
   EXPECT_EQ(GetSoaDataFromBuff1(kDevice, 0, &out), 1);
   EXPECT_EQ(ProvHaveSoaData(kMaster), 0);
+  EXPECT_EQ(ai().AiState, 0);
+  EXPECT_EQ(ai().EuValue, 0.0f);
   WriteAnalog(3);
-  EXPECT_EQ(ai().EuValue, 3.0f) << "a stored NaN doesn't keep its place";
 
   EXPECT_EQ(SetPntMsg(kDevice, 0, &event, PNT_AI, PNT_SOA_TIME), 0) << "the same time";
   event.SoaTime.Year = 2025;
