@@ -5,12 +5,14 @@
 
 SITE is a folder with config.ini and the device templates in inf/. It becomes the
 configuration archive OPT/DSFileSystem.dfs. A gateway without a parameter store gets a
-fresh one, OPT/data/eeprom.bin, with the serial number TEXT (16 characters at most), and one
-without OPT/data/relay_access.key the access codes that MiCOM relays have when they are new.
-OPT/data/mqtt_broker.key likewise gets the cloud broker's usual password, and
-OPT/data/pelimar_access.key the access-key id of the pelimar platform.
-OPT/data/s7_plc.key gets the password of S7 PLCs whose port names none.
-OPT/data/gate_signing.key gets the key that turnstiles sign with; change it.
+fresh one, OPT/data/eeprom.bin, with the serial number TEXT (16 characters at most); one that has
+a store keeps its number. OPT/log is made, where the gateway logs its connections.
+
+Key files that are missing are written, too. OPT/data/relay_access.key gets the access codes that
+MiCOM relays have when they are new, OPT/data/mqtt_broker.key the cloud broker's usual password,
+OPT/data/pelimar_access.key the access-key id of the pelimar platform, and OPT/data/s7_plc.key the
+password of S7 PLCs whose port names none. OPT/data/gate_signing.key gets the key that turnstiles
+sign with; change it.
 
 The gateway reads GB2312, so .ini and .inf files that are written in UTF-8 are converted. Lines
 of .inf files that begin with # are comments and are left out, and so is the folder SITE/sites.
@@ -23,6 +25,7 @@ import os
 import pathlib
 import re
 import struct
+import sys
 
 STORE_BYTES = 950
 
@@ -97,9 +100,13 @@ def main():
     except ValueError as error:
         parser.error(str(error))
     replace(given.opt / "DSFileSystem.dfs", archive)
+    (given.opt / "log").mkdir(exist_ok=True)
     store = given.opt / "data/eeprom.bin"
     if not store.exists():
         replace(store, serial.ljust(STORE_BYTES, b"\0"))
+    elif serial and (kept := store.read_bytes()[:16].rstrip(b"\0")) != serial:
+        print(f"{store} keeps its serial number: {kept.decode('ascii', 'replace') or 'none'}",
+              file=sys.stderr)
     codes = given.opt / "data/relay_access.key"
     if not codes.exists():
         replace(codes, b"QRZT,MWKD\n")

@@ -5,7 +5,7 @@
 #
 # Before each start it raises the start counter in the parameter store. The process sets
 # that back once it has run for five minutes; after ten starts that didn't last it comes up
-# in its simplest mode.
+# in its simplest mode. After each end it says so, with the last line of the log.
 store=/opt/data/eeprom.bin
 counter=852 # two bytes, the high one first
 
@@ -37,6 +37,7 @@ while [ -z "$stopped" ]; do
   done
   process=
   [ $code != 0 ] && [ -z "$stopped" ] || exit $code
-  echo "$1 ended with $code and is started again" >&2
+  echo "The gateway ended with $code and is started again. Its log ends with:" >&2
+  tail -n 1 /opt/app/veloxrunning.log >&2 2>/dev/null
   sleep 1
 done

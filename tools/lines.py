@@ -52,7 +52,6 @@ def main():
     for port in serial_ports((site / "config.ini").read_bytes()):
         gateway, device = terminal(folder / f"dev/dscom{port:02d}"), terminal(folder / f"line{port}")
         wires |= {gateway: device, device: gateway}
-        print(f"  Serial port {port} is the pseudo-terminal {folder}/line{port}", flush=True)
     if wires and os.fork() == 0:
         ctypes.CDLL(None).prctl(1, signal.SIGTERM)  # when the command ends
         signal.signal(signal.SIGINT, signal.SIG_IGN)

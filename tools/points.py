@@ -14,6 +14,8 @@ import time
 SYNC = bytes.fromhex("eb90eb90eb90")
 SERVICE = 65025  # the configuration tool's, over TCP
 KINDS = {"analog": (0x0213, 26), "digital": (0x0214, 256), "counter": (0x0215, 26)}
+PORTS, LOAD = 0x0311, 0x0205  # the ports with a driver; how busy the gateway is
+MOST_PORTS = 161
 
 
 class Gateway:
@@ -49,6 +51,24 @@ class Gateway:
                 raise ConnectionError("the gateway has closed the connection")
             self.got += more
 
+    def kinds(self, port):
+        """The kinds of points that the port collects; None when no driver serves it. The gateway
+        doesn't answer for a kind that the port lacks, but it answers in order."""
+        if not 1 <= port <= MOST_PORTS:
+            return None
+        for command, _ in KINDS.values():
+            self.send(port, command, struct.pack(">HBB", 0, 0, 0xCC))
+        self.send(port, PORTS, b"")
+        self.send(port, LOAD, b"")
+        answers = {}
+        while LOAD not in answers:
+            on, code, answer = self._frame()
+            if on == port - 1:
+                answers[code & 0x7FFF] = answer
+        if port - 1 not in answers.get(PORTS, b"")[::2]:
+            return None
+        return [kind for kind, (command, _) in KINDS.items() if command in answers]
+
     def points(self, port, kind):
         """(valid, value, unit) of every point; values of analog points are floats."""
         command, per_block = KINDS[kind]
@@ -83,15 +103,19 @@ def values(data):
 def main():
     if len(sys.argv) not in (2, 3) or not sys.argv[1].isdigit():
         sys.exit(__doc__.strip())
-    gateway = Gateway(*sys.argv[2:])
+    port, gateway = int(sys.argv[1]), Gateway(*sys.argv[2:])
+    kinds = gateway.kinds(port)
+    if not kinds:
+        sys.exit(f"port {port} collects nothing" if kinds is not None else
+                 f"there is no port {port}, or no driver serves it")
     follow = sys.stdout.isatty()
     while True:
         lines = []
-        for kind in KINDS:
-            for number, (valid, value, unit) in enumerate(gateway.points(int(sys.argv[1]), kind), 1):
+        for kind in kinds:
+            for number, (valid, value, unit) in enumerate(gateway.points(port, kind), 1):
                 shown = f"{value:.6g} {unit}" if valid else "-"
                 lines.append(f"{kind:8}{number:4}  {shown}")
-        print(("\033[H\033[J" if follow else "") + "\n".join(lines or ["no points"]), flush=True)
+        print(("\033[H\033[J" if follow else "") + "\n".join(lines), flush=True)
         if not follow:
             return
         time.sleep(1)

@@ -11,8 +11,9 @@ import sys
 import tempfile
 import unittest
 
-import sandbox
-from sandbox import PROJECT, installsite
+import sandbox  # puts tools/ on the path
+import ports
+from sandbox import LOCAL, PROJECT, installsite
 
 TOOL_PORT = 65025
 RESTART = b"\xeb\x90" * 3 + struct.pack(">BHH", 0, 0x0255, 0)
@@ -67,11 +68,46 @@ class Site(unittest.TestCase):
                          "the simplest mode")
         self.assertEqual(re.findall(rb"ended with (\d+)", (self.opt / "console").read_bytes()),
                          [b"137", b"1", b"1"])
+        self.assertIn(b"KernelVersion", (self.opt / "console").read_bytes())  # why it ended
         self.launcher.terminate()
         self.assertEqual(self.launcher.wait(sandbox.PATIENCE), 0)
 
 
+class Tools(unittest.TestCase):
+    def test_what_each_port_has_to_show(self):
+        cases = [(40, 0, r"analog +1 .*\nanalog +2 .*\nanalog +3 .*\n"),  # and no other kinds
+                 (41, 1, "port 41 collects nothing\n"),
+                 (42, 1, "there is no port 42, or no driver serves it\n"),
+                 (500, 1, "there is no port 500, or no driver serves it\n")]
+        with sandbox.start(sandbox.site("sl651")):
+            sandbox.connect((LOCAL, TOOL_PORT)).close()
+            for port, code, said in cases:
+                shown = subprocess.run([sys.executable, PROJECT / "tools/points.py", str(port), LOCAL],
+                                       stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+                self.assertRegex(shown.stdout, f"^{said}$")
+                self.assertEqual(shown.returncode, code)
+
+    def test_where_the_peers_are(self):
+        config = (PROJECT / "example/sites/modbus/config.ini").read_text()
+        # A double channel of three voting points, on a forwarding port.
+        double = "portbegin,3,9600,N,8,1,0,0,,1,0,0,0,MODBUS,,,,2,0,0,0,0,0,0,1,0,2,3,5,9,12,,,,1,end"
+        found = {number: (peer, collects) for number, _, peer, collects in ports.ports(config + double)}
+        self.assertEqual({number: collects for number, (_, collects) in found.items()},
+                         {"1": True, "2": False, "40": True, "41": False, "42": False, "3": False})
+        self.assertEqual(found["1"][0], "the pseudo-terminal build/site/line1")
+        self.assertIn("127.0.0.1:7502, where tools/meter.py answers", found["40"][0])
+
+
 class Archive(unittest.TestCase):
+    def test_a_gateway_keeps_its_serial_number(self):
+        folder = self.enterContext(tempfile.TemporaryDirectory())
+        said = [subprocess.run([sys.executable, PROJECT / "tools/installsite.py", PROJECT / "example",
+                                folder, "--serial", serial], check=True, capture_output=True).stderr
+                for serial in ("OLD", "OLD", "NEW")]
+        self.assertEqual(said[:2], [b"", b""])
+        self.assertIn(b"keeps its serial number: OLD", said[2])
+        self.assertTrue(pathlib.Path(folder, "log").is_dir())
+
     def test_what_a_folder_becomes(self):
         folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
         (folder / "sites").mkdir()
