@@ -54,7 +54,7 @@ struct FUNCTION_CALL {
   bool DatedEvents = false;     // the hosts get its events with month and year
   bool TakesAnySender = false;  // datagrams of strangers too
   bool OnBoardBus = false;      // its serial line is the bus of the gateway's own boards
-  WORD CallsFrom = 0;           // the local port of its TCP clients; 0: any
+  WORD CallsFrom = 0;           // its TCP clients' own port, when the peer accepts no other
 };
 
 inline constexpr int kDriverRows = 62;  // the last one is empty and ends the table

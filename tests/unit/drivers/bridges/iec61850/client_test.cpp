@@ -129,12 +129,13 @@ TEST(Iec61850Client, ADoublePointIsValidInItsTwoPositionsOnly) {
 
 TEST(Iec61850Client, ManySettingsAreNamedInSeveralMessages) {
   static std::vector<std::array<DWORD, 3>> sent;  // length, function, first setting
-  const FUNCTION_CALL link{.VeloxCmdProcess = [](int, RTUMSG* message, BOOL) {
+  FUNCTION_CALL link{.Role = ROLE_PROTECTION_HOST};
+  link.VeloxCmdProcess = [](int, RTUMSG* message, BOOL) {
     const auto at = [message](std::size_t place) {
       return ByteReader(message->MsgData + place, 4).u32le();
     };
     sent.push_back({at(8), at(22), at(8) > 18 ? at(31) : 0});
-  }};
+  };
   BenchPort port = Port();
   port.fixes = 300;
   for (int i = 0; i < port.fixes; ++i) port.names += ",IED1$PROT$XCBR1$SG$StrVal$setVal";
