@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
@@ -51,7 +52,7 @@ TEST_F(Sources, EveryKindShowsItsSource) {
   kit::MarkInvalid(0, PNT_AI, 3, 1);
   EXPECT_FALSE(kit::SourceOf(1, PNT_AI, 0).valid);
 
-  kit::WriteEvent(0, 5, 1, {.Year = 2025, .Month = 1, .Day = 1});
+  kit::WriteEvent(0, 5, 1, DAY_TIME{.Year = 2025, .Month = 1, .Day = 1}, kit::kByItself);
   bench.setDigital(5, 3);
   const kit::Source digital = kit::SourceOf(1, PNT_DI, 0);
   EXPECT_TRUE(digital.valid && digital.on());

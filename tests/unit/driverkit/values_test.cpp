@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "port.h"
 
@@ -71,7 +72,7 @@ TEST_F(Image, AnInvertedContactsEventTellsTheSameAsItsState) {
   const DAY_TIME time{.Year = 2026, .Month = 5, .Day = 3};
   for (const int point : {0, 1}) {
     kit::WriteState(kPort, point, 1);
-    kit::WriteEvent(kPort, point, 1, time);
+    kit::WriteEvent(kPort, point, 1, time, kit::kByItself);
     EXPECT_EQ(di[point].Status, 1 - point);
     EXPECT_EQ(di[point].SoeTime[di[point].Status].Year, 2026) << point;
   }

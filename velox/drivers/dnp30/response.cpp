@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/xtime.h"
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "drivers/dnp30/clock.h"
 #include "drivers/dnp30/master.h"
@@ -37,7 +38,7 @@ struct PointWriter {
     }
     DAY_TIME time{};
     if (!timeOf(type, object, time)) return;
-    kit::WriteEvent(commid, point, object.state(), time);
+    kit::WriteEvent(commid, point, object.state(), time, kit::kByItself);
     if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, object.state());
   }
 

@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "base/xtime.h"
+#include "driverkit/events.h"
 #include "driverkit/format.h"
 #include "driverkit/image.h"
 #include "drivers/protection/a101/port.h"
@@ -168,8 +169,8 @@ void A101SoeResponseProcess(const Reply& reply) {
     const BYTE state = stateAndYear >> 7;
     const int year = seconds < 366 * 86400 ? 2000 + (stateAndYear & 0x7F) % 100 : 0;
     if (setsState) kit::WriteState(reply.port.commid, first + index, state);
-    protection::WriteTimedEvent(reply.port.commid, first + index, state,
-                                TimeOf(year, seconds, milliseconds));
+    kit::WriteEvent(reply.port.commid, first + index, state, TimeOf(year, seconds, milliseconds),
+                    kit::kWhenAsked);
   }
   if (setsState) ReportChanges(reply.port);
 }

@@ -9,6 +9,7 @@
 
 #include "base/json.h"
 #include "driverkit/block.h"
+#include "driverkit/events.h"
 #include "driverkit/format.h"
 #include "driverkit/frame.h"
 #include "driverkit/httpline.h"
@@ -216,7 +217,7 @@ bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
     const int point =
         port.m_iStartPntNo + static_cast<int>(found - known.begin()) + port.center_state_pos;
     kit::WriteState(commid, point, 1);
-    kit::WriteEvent(commid, point, 1, kit::LocalNow());
+    kit::WriteEvent(commid, point, 1, kit::LocalNow(), kit::kWhenAsked);
   }
   return answer.exact("rows").isArray();
 }

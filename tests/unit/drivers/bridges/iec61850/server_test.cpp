@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/xtime.h"
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "drivers/bridges/iec61850/items.h"
 #include "drivers/bridges/iec61850/server/writes.h"
@@ -171,7 +172,7 @@ TEST_F(Iec61850Server, AnEventBringsItsTimeAndTheImageHasTheLastWord) {
   EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOff);
   DAY_TIME time{};
   LocalTimeOf(1700000000, 500, &time);
-  kit::WriteEvent(0, 0, 1, time);
+  kit::WriteEvent(0, 0, 1, time, kit::kByItself);
   EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOn);
   EXPECT_EQ(mms::TimeOf(node("XCBR1$ST$Pos$t").data()), 1700000000.5);
   AdvanceTestClock(6);

@@ -1,4 +1,5 @@
 // A protection host asks relays that stand behind a Modbus port.
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "records/commands.h"
 #include "unit/drivers/modbus/line.h"
@@ -209,7 +210,7 @@ TEST(ModbusEventsForTheHost, CarryTheAddressOfTheirOwnRelay) {
           .settings = MasterLine{.sequence = ""}.with({{.address = 1}, {.address = 2}})},
          {.protocol = "LRWORKSPROTECT", .settings = test.devices, .forwarding = true}},
         {{"inf/meter.inf", "1,YAOXINCMD,2,0,8"}});
-    kit::WriteEvent(kRelays, 10, 1, {.Year = 2024, .Month = 3, .Day = 5});
+    kit::WriteEvent(kRelays, 10, 1, DAY_TIME{.Year = 2024, .Month = 3, .Day = 5}, kit::kByItself);
     bench.run(90ms);
     const std::string heard = bench.sent(kHost);
     const std::string event = Head(0xFFFFFFFF, test.address, "FF FF", 19) +

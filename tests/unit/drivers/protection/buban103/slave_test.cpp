@@ -1,4 +1,5 @@
 #include "base/xtime.h"
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "line.h"
 
@@ -8,7 +9,8 @@ const std::string kSettings = "1,GROUP,2,130\n" + Section("FIX", 2, "2,#,4,2");
 const std::string kWrite = " 05 FE F9 09 01 02 02 01 04 02 01 FB FF";
 
 void Event(int point, BYTE status) {
-  kit::WriteEvent(0, point, status, {.Year = 2024, .Hour = 8, .Min = 7, .Sec = 1, .mSec = 2});
+  const DAY_TIME time{.Year = 2024, .Hour = 8, .Min = 7, .Sec = 1, .mSec = 2};
+  kit::WriteEvent(0, point, status, time, kit::kByItself);
 }
 
 TEST(Buban103Slave, ARepeatedFrameGetsTheSameAnswerAndDoesNothing) {

@@ -7,6 +7,7 @@
 
 #include "base/bytes.h"
 #include "base/xtime.h"
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "point/pointimage.h"
@@ -57,7 +58,8 @@ void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time
   record.DataValueTime = time;
   SetPntMsg(commid, row.DiPointNo, &record, PNT_DI, PNT_STATUS);
   const int before = std::exchange(row.status, status);
-  if (before >= 0 && before != status) kit::WriteEvent(commid, row.DiPointNo, status, time);
+  if (before >= 0 && before != status)
+    kit::WriteEvent(commid, row.DiPointNo, status, time, kit::kByItself);
 }
 
 void Invalidate(ClientPort& port, ALLDATAVALUE& row) {

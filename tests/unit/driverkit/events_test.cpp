@@ -1,0 +1,121 @@
+#include "driverkit/events.h"
+
+#include <ctime>
+
+#include "base/xtime.h"
+#include "driverkit/format.h"
+#include "point/eventqueue.h"
+#include "point/tables.h"
+#include "records/state.h"
+#include "support/portbench.h"
+
+namespace {
+
+// A relay whose points 1 to 8 a master is served; the second contact is inverted.
+class Events : public testing::Test {
+ protected:
+  Events() { DiTable(*SioParam[0].m_psVelox)[1].bInvertFlag = 1; }
+
+  // Local time, as "02-29 23:30".
+  static void setClock(const char* text) {
+    std::tm local{.tm_year = 124, .tm_isdst = -1};
+    ASSERT_NE(strptime(text, "%m-%d %H:%M", &local), nullptr);
+    SetTestClock(static_cast<double>(std::mktime(&local)));
+  }
+  static DAY_TIME at(int hour, int minute, int ms = 0) {
+    return {.Hour = static_cast<BYTE>(hour),
+            .Min = static_cast<BYTE>(minute),
+            .mSec = static_cast<WORD>(ms)};
+  }
+  // What the master got since the last call.
+  static std::string served() {
+    std::string text;
+    for (SOE_DEF event; ProvHaveSoeData(1) > 0 && ProvAndDelGetSoeData(1, &event) > 0;) {
+      const DAY_TIME t = event.SoeTime;
+      text += kit::Format("%s%d=%d %02d-%02d %02d:%02d", text.empty() ? "" : ", ", +event.iPntNo,
+                          event.bStatus, t.Month, t.Day, t.Hour, t.Min);
+    }
+    return text;
+  }
+
+  PortBench gateway{
+      {BenchPort{.protocol = "bypass"}, BenchPort{.protocol = "bypass", .forwarding = true}}};
+};
+
+TEST_F(Events, ATimeOfDayIsTheLatestAtMostAnHourAhead) {
+  const struct {
+    const char* now;
+    DAY_TIME tag;
+    const char* date;
+  } cases[] = {
+      {"05-03 08:00", at(7, 59), "2024-05-03 5"},   {"05-03 08:00", at(9, 0), "2024-05-03 5"},
+      {"05-03 08:00", at(9, 0, 1), "2024-05-02 4"}, {"05-03 08:00", at(14, 0), "2024-05-02 4"},
+      {"05-03 23:30", at(0, 20), "2024-05-04 6"},   {"05-03 23:30", at(0, 31), "2024-05-03 5"},
+      {"03-01 00:10", at(23, 50), "2024-02-29 4"},  {"01-01 00:10", at(23, 50), "2023-12-31 0"},
+  };
+  for (const auto& c : cases) {
+    setClock(c.now);
+    const DAY_TIME t = kit::OfDay(c.tag).time;
+    EXPECT_EQ(kit::Format("%04d-%02d-%02d %d", t.Year, t.Month, t.Day, t.WeekDay), c.date)
+        << c.now << " " << +c.tag.Hour;
+    EXPECT_EQ(std::tuple(+t.Hour, +t.Min, +t.mSec, +t.MonthDay),
+              std::tuple(+c.tag.Hour, +c.tag.Min, +c.tag.mSec, +t.Day));
+  }
+}
+
+TEST_F(Events, WhatAReadBringsAgainIsNoNewEventOnTheNextDayEither) {
+  const struct {
+    const char* now;
+    BYTE status;
+    int hour;
+    kit::Told told;
+    const char* served;
+  } steps[] = {
+      {"05-03 10:16", 1, 10, kit::kWhenAsked, "0=1 05-03 10:15"},
+      {"05-03 10:17", 1, 10, kit::kWhenAsked, ""},
+      {"05-04 00:30", 1, 10, kit::kWhenAsked, ""},
+      {"05-04 12:00", 1, 10, kit::kWhenAsked, ""},
+      {"05-04 12:00", 0, 10, kit::kWhenAsked, "0=0 05-04 10:15"},
+      {"05-04 12:00", 1, 11, kit::kWhenAsked, "0=1 05-04 11:15"},
+      {"05-05 12:00", 1, 11, kit::kByItself, "0=1 05-05 11:15"},
+      {"05-05 12:01", 1, 11, kit::kByItself, ""},
+  };
+  for (const auto& s : steps) {
+    setClock(s.now);
+    const bool isNew = kit::WriteEvent(0, 0, s.status, kit::OfDay(at(s.hour, 15)), s.told);
+    EXPECT_EQ(served(), s.served) << s.now;
+    EXPECT_EQ(isNew, *s.served != 0);
+  }
+}
+
+TEST_F(Events, MidnightIsATimeLikeAnyOther) {
+  setClock("05-03 00:01");
+  EXPECT_TRUE(kit::WriteEvent(0, 0, 1, kit::OfDay(at(0, 0)), kit::kWhenAsked));
+  EXPECT_EQ(served(), "0=1 05-03 00:00");
+  // A device that dates its events means a new one.
+  const DAY_TIME next{.Year = 2024, .Month = 5, .Day = 4};
+  EXPECT_TRUE(kit::WriteEvent(0, 0, 1, next, kit::kWhenAsked));
+  EXPECT_FALSE(kit::WriteEvent(0, 0, 1, next, kit::kWhenAsked));
+}
+
+TEST_F(Events, DetailsAndTheRingAreForThoseWhoWantThem) {
+  const DAY_TIME time{.Year = 2024, .Month = 5, .Day = 3};
+  EXPECT_FALSE(kit::WriteEvent(0, 99, 1, time, kit::kByItself)) << "no such point";
+  for (const bool ring : {false, true}) {
+    const int point = ring ? 1 : 0;
+    const BYTE shown = ring ? 0 : 1;  // the second contact is inverted
+    SOE_DEF event{};
+    ASSERT_TRUE(
+        kit::WriteEvent(0, point, 1, time, kit::kByItself,
+                        {.type = 2, .fun = 160, .faultNo = 7, .valid = ring, .ring = ring}));
+    ASSERT_EQ(ProvAndDelGetSoeData(1, &event), 1);
+    EXPECT_EQ(std::tuple(+event.bStatus, +event.u8Type, +event.u8ProvFun, +event.wFaultNo),
+              std::tuple(+shown, 2, 160, 7));
+    EXPECT_EQ(UseSoeDataFromBuff1(1, point), ring ? 1 : 0);
+    if (!ring) continue;
+    ASSERT_EQ(GetSoeDataFromBuff1(1, point, &event), 1);
+    EXPECT_EQ(event.bStatus, shown);
+  }
+}
+
+}  // namespace
