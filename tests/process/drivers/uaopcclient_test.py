@@ -40,6 +40,7 @@ class Writing(unittest.TestCase):
                        logins={"gateway": "s3cret"})
 
     def setUp(self):
+        wait_for(lambda: self.server.ask("sessions") == [], "the end of the last test's sessions")
         self.server.events.clear()
 
     def written(self, *writes):
