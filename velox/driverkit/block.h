@@ -8,6 +8,7 @@
 #include <new>
 
 #include "base/log.h"
+#include "driverkit/pairmemory.h"
 #include "records/state.h"
 
 namespace kit {
@@ -21,6 +22,7 @@ Block* BlockOf(int commid) {
 template <class Block>
 void DeleteBlock(int commid) {
   if (!IsPort(commid)) return;
+  ForgetPair(commid);
   delete static_cast<Block*>(SioParam[commid].ExtInfo);
   SioParam[commid].ExtInfo = nullptr;
 }

@@ -169,23 +169,6 @@ int ReadSetPointRun(Items line, std::span<SetPointUnit> units) {
   return run;
 }
 
-BYTE WaitingControls::add(int control, double now) {
-  controls_[++last_] = {State::kWaits, control, now};
-  return last_;
-}
-
-bool WaitingControls::mayLeave(BYTE mark, double now) {
-  auto& [state, control, since] = controls_[mark];
-  if (state == State::kWaits) state = now - since > kLongestWait ? State::kDropped : State::kLeaves;
-  return state == State::kLeaves;
-}
-
-void WaitingControls::cancel(int control) {
-  for (Waiting& waiting : controls_)
-    if (waiting.control == control && waiting.state == State::kWaits)
-      waiting.state = State::kDropped;
-}
-
 void AnswerControl(int commid, int step, int point, int operation) {
   YKYT_PARAM answer{step, point, operation, kUpwards};
   SendYkYtCommand2(commid, &answer);

@@ -145,33 +145,6 @@ using SetPointUnits = UnitTable<SetPointUnit>;
 // The unit that carries out a control. Null after the refusal went back to whoever asked.
 const ControlUnit* FindControl(int commid, const Control& control, const ControlUnits& units);
 
-// Controls whose frames wait behind commands for devices that are gone. A breaker must not move
-// when nobody expects it any more, so each frame is tagged with its control's mark, and asks
-// before it leaves:
-//
-//     const BYTE mark = waiting.add(control.point, now);
-//     if (!waiting.mayLeave(command.tag[1], now)) return;  // in SendNext, which drops it then
-class WaitingControls {
- public:
-  BYTE add(int control, double now);
-  // False when its first frame has waited too long. The others follow that one, however late.
-  bool mayLeave(BYTE mark, double now);
-  // One that has begun goes on: its next step may be the one that releases the relay.
-  void cancel(int control);
-  // The device refused a frame: the next step would execute what an earlier control has chosen.
-  void drop(BYTE mark) { controls_[mark].state = State::kDropped; }
-
- private:
-  enum class State : BYTE { kLeaves, kWaits, kDropped };
-  struct Waiting {
-    State state = State::kLeaves;
-    int control = 0;
-    double since = 0;
-  };
-  BYTE last_ = 0;
-  std::array<Waiting, 256> controls_;
-};
-
 // Answers to whoever gave the control; point counts from 1.
 void AnswerControl(int commid, int step, int point, int operation);
 void ConfirmSelect(int commid, const Control& control);

@@ -4,6 +4,7 @@
 
 #include <limits>
 
+#include "driverkit/brought.h"
 #include "point/pointimage.h"
 
 namespace kit {
@@ -29,16 +30,22 @@ bool WithRecord(PNT_KIND kind, Use&& use) {
   }
 }
 
+// What every write of a value ends with.
+bool Write(int commid, PNT_KIND kind, int point, void* record, PNT_ATTR attribute) {
+  Note(kind, point);
+  return SetPntMsg(commid, point, record, kind, attribute) != 0;
+}
+
 bool WriteScaled(int commid, PNT_KIND kind, int point, double number) {
   double value = number * static_cast<double>(FactorOf(commid, kind, point));
   if (kind == PNT_AI) {
     if (GetPntMsg(commid, point, &ai, kind, PNT_EU_DELTA))
       value += static_cast<double>(ai.EuValueDelta);
     ai.EuValue = static_cast<float>(value);
-    return SetPntMsg(commid, point, &ai, kind, PNT_EU_VALUE) != 0;
+    return Write(commid, kind, point, &ai, PNT_EU_VALUE);
   }
   pi.EuValue = static_cast<float>(value);
-  return SetPntMsg(commid, point, &pi, PNT_PI, PNT_EU_VALUE) != 0;
+  return Write(commid, PNT_PI, point, &pi, PNT_EU_VALUE);
 }
 
 }  // namespace
@@ -47,7 +54,7 @@ bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw) {
   return WithRecord(kind, [&](auto& record, auto state) {
     record.*state = 1;
     record.RawValue = raw;
-    return SetPntMsg(commid, point, &record, kind, PNT_RAW_VALUE) != 0;
+    return Write(commid, kind, point, &record, PNT_RAW_VALUE);
   });
 }
 
@@ -67,7 +74,7 @@ bool WriteValue(int commid, PNT_KIND kind, int point, float value) {
   return WithRecord(kind, [&](auto& record, auto state) {
     record.*state = 1;
     record.EuValue = value;
-    return SetPntMsg(commid, point, &record, kind, PNT_SECOND_VALUE) != 0;
+    return Write(commid, kind, point, &record, PNT_SECOND_VALUE);
   });
 }
 
@@ -81,13 +88,13 @@ bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type)
 bool WriteState(int commid, int point, BYTE status) {
   di.DiState = 1;
   di.Status = status;
-  return SetPntMsg(commid, point, &di, PNT_DI, PNT_STATUS) != 0;
+  return Write(commid, PNT_DI, point, &di, PNT_STATUS);
 }
 
 bool WriteCounter(int commid, int point, std::int64_t count) {
   pi.PiState = 1;
   pi.actVal = count;
-  return SetPntMsg(commid, point, &pi, PNT_PI, PNT_ACT_VALUE) != 0;
+  return Write(commid, PNT_PI, point, &pi, PNT_ACT_VALUE);
 }
 
 BYTE ShownStatus(int commid, int point, BYTE status) {
@@ -95,14 +102,6 @@ BYTE ShownStatus(int commid, int point, BYTE status) {
   const bool inverted =
       GetPntMsg(commid, point, &stored, PNT_DI, PNT_ALL) != 0 && stored.bInvertFlag != 0;
   return inverted ? status ^ 1 : status;
-}
-
-bool WriteEvent(int commid, int point, BYTE status, const DAY_TIME& time) {
-  status = ShownStatus(commid, point, status);
-  di.DiState = 1;
-  di.Status = status;
-  di.SoeTime[status != 0] = time;
-  return SetPntMsg(commid, point, &di, PNT_DI, PNT_SOE_TIME) != 0;
 }
 
 void MarkInvalid(int commid, PNT_KIND kind, int first, int count) {

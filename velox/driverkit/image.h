@@ -8,6 +8,7 @@
 #pragma once
 
 #include "base/types.h"
+#include "driverkit/share.h"
 #include "driverkit/values.h"
 #include "records/points.h"
 
@@ -25,10 +26,11 @@ bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64
 // What the point shows for a state of its device. The image inverts states of inverted contacts
 // by itself, but takes events as they are.
 BYTE ShownStatus(int commid, int point, BYTE status);
-// A digital point's time-stamped event. False for one that the point had before, too.
-bool WriteEvent(int commid, int point, BYTE status, const DAY_TIME& time);
 // The points of a silent device. Not counted as traffic of the port.
 void MarkInvalid(int commid, PNT_KIND kind, int first, int count);
+inline void MarkInvalid(int commid, PNT_KIND kind, const Share& points) {
+  if (!points.empty()) MarkInvalid(commid, kind, points.at(0), points.count());
+}
 
 bool IsSigned(int commid, int point);  // the analog point's raw values carry a sign
 int StateOf(int commid, int point);    // a digital point's status, -1 when there is none

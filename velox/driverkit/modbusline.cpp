@@ -79,6 +79,14 @@ bool ModbusEntry::queue(int commid, int buffer, WORD pause) {
   return queueWith(ModbusCRC(frame()), commid, buffer, pause);
 }
 
+bool ModbusEntry::queueNewest(int commid, int buffer, WORD pause) {
+  constexpr int kRegister = kTag + 4;  // where the tag, the address, the function and it end
+  u16le(ModbusCRC(frame()));
+  const int length = static_cast<int>(size());
+  return ok() && (ReplaceWaitingCmd(commid, buffer, data(), length, kRegister) ||
+                  PutPollCmdToBuf(commid, buffer, pause, data(), length, commid));
+}
+
 bool ModbusEntry::queueWith(WORD check, int commid, int buffer, WORD pause) {
   u16le(check);
   return ok() && PutPollCmdToBuf(commid, buffer, pause, data(), static_cast<int>(size()), commid);
@@ -91,6 +99,10 @@ void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction) 
     const Bytes body = frame.first(frame.size() - kModbusCheck);
     line.u16be(transaction).u16be(0).u16be(static_cast<WORD>(body.size())).bytes(body);
   }
+}
+
+bool IsFromGateway(Bytes reply) {
+  return reply.size() >= 3 && (reply[1] & 0x80) != 0 && (reply[2] == 0x0A || reply[2] == 0x0B);
 }
 
 int ModbusReplyLength(Bytes frame) {

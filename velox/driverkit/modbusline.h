@@ -31,6 +31,8 @@ class ModbusEntry : public ByteWriter {
 
   // `buffer` is one of kit::Buffer. The line rests for `pause` ms after the frame.
   bool queue(int commid, int buffer, WORD pause = 0);
+  // The same for a set point. One for the same register that still waits gets the new value.
+  bool queueNewest(int commid, int buffer, WORD pause = 0);
   // The same with a check of another kind.
   bool queueWith(WORD check, int commid, int buffer, WORD pause = 0);
   Bytes frame() const { return Bytes(data(), size()).subspan(kTag); }
@@ -44,6 +46,9 @@ void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction);
 
 // Of a standard reply, from its address to its check sum; or Collector::kMore.
 int ModbusReplyLength(Bytes frame);
+
+// An exception with which a gateway says that the device behind it doesn't answer.
+bool IsFromGateway(Bytes reply);
 
 // A slave's end of the line to its master.
 class ModbusSlaveLine {

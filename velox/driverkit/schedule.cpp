@@ -1,7 +1,5 @@
 #include "driverkit/schedule.h"
 
-#include <algorithm>
-
 #include "driverkit/image.h"
 #include "point/pointimage_writes.h"
 #include "port/portqueue.h"
@@ -44,23 +42,10 @@ void FinishFirstPass(int commid) {
     if (port >= 0) SioParam[port].m_psVelox->m_pGetDataFinishedFlag = 1;
 }
 
-PollCycle::Line PollCycle::LineOf(int commid) {
-  if (!IsVeloxPtr(commid)) return Line::kClosed;
-  if (SioParam[commid].CurrentPort != commid) return Line::kReserve;
-  if (SioParam[commid].OpenFlag != kPortOpen) return Line::kClosed;
-  if (GetFendTxdFlag() <= 0) return Line::kStandby;
-  return CheckPollCmdBufEmpty(commid) ? Line::kFree : Line::kBusy;
-}
+bool PollCycle::IsBusy(int commid) { return !CheckPollCmdBufEmpty(commid); }
 
 void PollCycle::DropWaiting(int commid) {
   if (IsVeloxPtr(commid) && !IsInCharge(commid)) ClearAllCmdFromPollCmdBuf(commid);
-}
-
-double PollCycle::PairHeard(int commid) {
-  const double own = SioParam[commid].PortRecvDataTime;
-  const int current = SioParam[commid].CurrentPort;
-  const double other = current < MaxPortNum ? SioParam[current].PortRecvDataTime : 0;
-  return std::max(own, other);
 }
 
 }  // namespace kit

@@ -27,12 +27,13 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/types.h"
+#include "driverkit/rollcall.h"
 #include "driverkit/sender.h"
 #include "driverkit/template.h"
-#include "driverkit/watch.h"
 
 namespace kit {
 
@@ -165,51 +166,28 @@ class FirstPass {
   bool over_ = false;
 };
 
-struct PollRules {
-  double offline = 30;            // seconds of silence that take a device offline
-  double rest = 180;              // seconds before an offline device is tried again
-  double busyRest = -1;           // the same while commands wait in the buffers; below 0: as rest
-  bool forgetWhenClosed = false;  // a closed port makes its devices untried
+class PollCycle {
+ public:
+  RollCall roll;
+  double busyRest = -1;  // as roll.rest, while commands wait in the buffers; below 0: the same
   // Asks again in the tick after an answer. For sockets: on a shared serial line the tick
   // that passes otherwise is the silence that devices need between two frames.
   bool atOnce = false;
-};
-
-class PollCycle {
- public:
-  PollRules rules;
-  StatusPoints status;
   ReadBack readBack;
+  Rotation turns;
 
   template <class Driver>
   void tick(int commid, double now, Driver&& driver) {
     const int devices = driver.devices();
     DropWaiting(commid);
-    if (rules.atOnce) Settle(commid, now);
-    const Line line = LineOf(commid);
-    if (line == Line::kReserve) {
-      const double heard = PairHeard(commid);
-      for (int i = 0; i < devices; ++i) {
-        DeviceWatch& watch = driver.watch(i);
-        watch.forget(now);
-        if (heard > 0) watch.hears(heard);
-      }
+    if (atOnce) Settle(commid, now);
+    if (!roll.call(commid, now, driver)) {
+      if (roll.standsBy()) FinishFirstPass(commid);
       return;
     }
-    if (line == Line::kClosed && !rules.forgetWhenClosed) return;
-    for (int i = 0; i < devices; ++i) {
-      DeviceWatch& watch = driver.watch(i);
-      if (line == Line::kClosed || line == Line::kStandby) watch.forget(now);
-      if (line == Line::kStandby) watch.heard = now;  // the twin hears it
-      if (!watch.expired(now, rules.offline)) continue;
-      status.show(i, false);
-      driver.silent(i);
-    }
-    if (line == Line::kStandby) FinishFirstPass(commid);
-    if (line == Line::kClosed || line == Line::kStandby) return;
-    if (line == Line::kBusy) {
-      const double rest = rules.busyRest < 0 ? rules.rest : rules.busyRest;
-      for (int i = 0; i < devices; ++i) driver.watch(i).retry(now, rest);
+    if (IsBusy(commid)) {
+      for (int i = 0; i < devices; ++i)
+        driver.watch(i).retry(now, busyRest < 0 ? roll.rest : busyRest);
       return;
     }
     constexpr bool kTellsItsPass = requires { driver.askedAll(0); };
@@ -219,46 +197,40 @@ class PollCycle {
       }
       return driver.watch(i).state == DeviceWatch::kSilent;
     });
-    if (readBack.active()) {
-      if (driver.reread(readBack)) return;
-      readBack.clear();
-    }
+    // The controlled state is read in every other turn, so that the others go on.
+    const bool others = std::exchange(readsBack_, false);
+    if (!others && readEffect(now, driver)) return;
     const bool served = turns.turn(devices, [&](int i) {
       DeviceWatch& watch = driver.watch(i);
-      if (watch.state == DeviceWatch::kSilent && !watch.retry(now, rules.rest)) return false;
-      if (watch.gone && owed_ > 0) return false;
+      if (!roll.mayAsk(now, i, watch)) return false;
       if (!kTellsItsPass) firstPass_.pass(i);
       if (!driver.poll(i)) return false;
-      if (owed_ > 0) --owed_;
-      if (watch.gone)
-        for (int other = 0; other < devices; ++other) owed_ += driver.watch(other).online();
-      if (watch.state == DeviceWatch::kUntried) watch.tried(now);
+      roll.asked(now, i, watch);
       return true;
     });
-    if (!served) owed_ = 0;
+    if (served) return;
+    roll.nobodyWaits();
+    if (others) readEffect(now, driver);
   }
   // A good reply of device i.
-  void answered(double now, int i, DeviceWatch& watch) {
-    watch.answered(now);
-    status.show(i, true);
-  }
-
-  Rotation turns;
+  void answered(double now, int i, DeviceWatch& watch) { roll.answered(now, i, watch); }
 
  private:
-  // Of a pair of lines to the same devices, the one that isn't in use is the reserve: it asks
-  // nothing and judges nobody, for the points are the other one's too.
-  enum class Line { kReserve, kClosed, kStandby, kBusy, kFree };
-  static Line LineOf(int commid);
+  static bool IsBusy(int commid);
   // Commands must not follow when the line is back, nor the rest of one that had begun.
   static void DropWaiting(int commid);
-  // When either line of the pair received something last. A pair whose devices are dead changes
-  // over before one line alone has been silent long enough.
-  static double PairHeard(int commid);
 
-  // A try of a device that is gone takes the line for as long as an answer may. So that many of
-  // them don't keep it from the others, each of those has a turn before the next try.
-  int owed_ = 0;
+  template <class Driver>
+  bool readEffect(double now, Driver&& driver) {
+    const int i = readBack.device();
+    if (!readBack.active() || i >= driver.devices() || !roll.mayAsk(now, i, driver.watch(i)))
+      return false;
+    readsBack_ = driver.reread(readBack);
+    readsBack_ ? roll.asked(now, i, driver.watch(i)) : readBack.clear();
+    return readsBack_;
+  }
+
+  bool readsBack_ = false;
   FirstPass firstPass_;
 };
 

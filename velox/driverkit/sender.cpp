@@ -1,5 +1,7 @@
 #include "driverkit/sender.h"
 
+#include <algorithm>
+
 #include "driverkit/watch.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -13,6 +15,12 @@ constexpr double kNoGap = 0.001;  // seconds; a gap up to this one is none
 constexpr double kTickJitter = 0.005;
 
 SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; }
+
+// Of the frame on the line, what the port's record has no field for.
+struct {
+  bool once = false;
+  int waits = 0;  // answer times that are left after the running one
+} onLine[kMaxPorts];
 
 bool CarriesStream(int commid) {
   const BYTE type = SioParam[commid].NetType;
@@ -51,11 +59,15 @@ bool SendTurn::waiting() {
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
   if (line.SendCmdFlag == 0 || line.RevCmdFlag != 0) return false;
   if (!Passed(now_, line.RetryTimeCnt, line.RetryTime)) return true;
-  timedOut_ = true;
   line.RetryTimeCnt = now_;
+  if (onLine[commid_].waits > 0) {
+    --onLine[commid_].waits;
+    return true;
+  }
+  timedOut_ = true;
   line.RetryCnt = line.RetryCnt + 1;
   if (rules_.countTimeouts) SioParam[commid_].LostSyncCnt = SioParam[commid_].LostSyncCnt + 1;
-  if (line.RetryCnt > line.Retry) {
+  if (line.RetryCnt > line.Retry || onLine[commid_].once) {
     givenUp_ = true;
   } else {
     line.SendCmdFlag = 0;
@@ -108,6 +120,8 @@ void SendTurn::wrapped(const Command& command, bool whole) {
     return;
   }
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  const int usual = command.once ? static_cast<int>(std::min<std::uint64_t>(+line.Retry, 100)) : 0;
+  onLine[commid_] = {command.once, std::max(command.waits - 1, usual)};
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;
   line.ReSendCmdFlag = 0;
@@ -132,6 +146,7 @@ void SendTurn::send(const ByteWriter& line) {
   // the twin has carried it out.
   SIO_PARAM_VELOX_DEF& exchange = Exchange(commid_);
   if (exchange.SendCmdFlag != 0) exchange.RetryCnt = +exchange.Retry;
+  onLine[commid_].waits = 0;
 }
 
 }  // namespace kit

@@ -46,17 +46,23 @@ struct Command {
   Bytes tag;
   Bytes frame;  // without the tag
   int buffer = kPoll;
-  int peer = 0;              // the port that asked for it
-  WORD pause = 0;            // ms that the line rests after it
-  bool repeat = false;       // nobody answered the last time
-  bool awaitsAnswer = true;  // a frame that nobody answers clears it while it is wrapped
+  int peer = 0;         // the port that asked for it
+  WORD pause = 0;       // ms that the line rests after it
+  bool repeat = false;  // nobody answered the last time
+
+  // Set while it is wrapped.
+  bool awaitsAnswer = true;  // false for a frame that nobody answers
+  bool once = false;         // it isn't repeated: each copy would operate the device again
+  // How many of the port's answer times pass at least before it counts as unanswered. Of a frame
+  // that leaves once it is as many as its repeats would take.
+  int waits = 0;
 };
 
 // The port's devices are commanded over this line, by this front end. What waits on any other
 // line must be dropped: when it leaves at last, the devices may have got the opposite command.
 bool IsInCharge(int commid);
-// Seconds after which nobody expects a control any more that has waited behind the commands for
-// devices that are gone.
+// Seconds after which nobody expects a command any more that has waited behind those for devices
+// that are gone.
 inline constexpr double kLongestWait = 30;
 
 // The exchange on the line was answered: the next tick takes the next command.

@@ -9,6 +9,9 @@
 #include "device/archive.h"
 
 namespace kit {
+namespace {
+std::string opened;  // templates are read one by one, on the main thread
+}  // namespace
 
 int Block::take(int run) {
   const int fits = std::clamp(run, 0, std::max(count - index, 0));
@@ -24,11 +27,16 @@ std::optional<std::vector<std::string>> TemplateLines(int commid, const std::str
                 file ? "succeed" : "failed");
   DebugPrint(text);
   if (!file) return std::nullopt;
+  opened = "commid=" + std::to_string(commid + 1) + ", " + name;
   std::vector<std::string> lines;
   std::string line(std::max(lineSize, 2), 0);
   while (DSfgets(line.data(), static_cast<int>(line.size()), file.get()) != nullptr)
     lines.emplace_back(line.c_str());
   return lines;
+}
+
+void TellUnknownSection(const TemplateLine& line) {
+  VLOG("%s: no section is named \"%s\"\n", opened.c_str(), std::string(line.name.text).c_str());
 }
 
 TemplateLine::TemplateLine(std::string_view line) {

@@ -86,6 +86,9 @@ struct TemplateLine {
   std::string_view content;  // from item 2 on; without one, the last item
 };
 
+// Logs a section that the driver doesn't know, of the template whose lines were taken last.
+void TellUnknownSection(const TemplateLine& line);
+
 // False when a section stopped the reading.
 template <class Target>
 bool ReadTemplate(const std::vector<std::string>& lines,
@@ -96,13 +99,16 @@ bool ReadTemplate(const std::vector<std::string>& lines,
     const TemplateLine line(text);
     if (!line.count.empty()) block = {.count = line.count.number()};
     if (!line.name.empty() && block.count >= 0) {
+      bool known = block.count == 0 || line.count.empty();
       for (const Section<Target>& section : sections) {
         if ((block.count == 0 && !section.zero) || !line.names(section.name, section.part))
           continue;
+        known = true;
         current = &section;
         if (section.header) section.header(target, block);
         break;
       }
+      if (!known) TellUnknownSection(line);
     }
     // A blank line takes the place of a unit, but says nothing about a table.
     const bool read = current && (current->lines != Lines::kEvery || !line.content.empty());

@@ -1,34 +1,152 @@
-// Modbus doesn't say which request a reply answers. One that a slow device gives to an earlier
+// Which request does a reply answer? Many protocols don't say. A slow device's answer to an earlier
 // request would pass for other registers, or for a breaker's confirmation. So requests that went
-// unanswered are remembered; while there are none, no reply is questioned.
+// unanswered are remembered, for each device; while there are none, no reply is questioned.
+//
+//     kit::SendNext(..., [&](bool) { device.unanswered.add(port.asked, now); });   // timed out
+//
+//     port.held.hears(commid, device.unanswered, port.asked, reply, now, [&](kit::Bytes answer) {
+//       Process(answer);                                  // the reply to port.asked, surely
+//       kit::Answered(commid);
+//     });
+//     if (port.held.waits(device.unanswered, now, ...the same...)) return;   // before SendNext
+//
+// What fits an earlier request as well as the present one is held until another reply follows: then
+// the first was late, and the second counts. When none follows within the answer time, the held one
+// counts. So that a device which ignores some requests doesn't pay for this, what it is asked
+// behind the same unanswered request counts at once for a minute.
 #pragma once
 
+#include <algorithm>
 #include <bitset>
+#include <utility>
 #include <vector>
 
 #include "driverkit/values.h"
+#include "driverkit/watch.h"
 
 namespace kit {
 
-// What a reply may show of its request.
+// How well a reply fits a request.
+enum class Fit : BYTE { kNone, kKind, kWhole };
+
+// What a reply may show of its request, in Modbus and its dialects.
 struct MODBUSASKED {
   BYTE function = 0;
   WORD address = 0;  // of its first register
-  WORD count = 0;    // of registers or bits, where the frame is a plain request
+  WORD count = 0;    // of registers or bits, or the value, where the frame is a plain request
+
+  Fit (*dialect)(const MODBUSASKED&, Bytes reply) = nullptr;  // null: as Modbus has it
+
+  bool operator==(const MODBUSASKED&) const = default;
+  Fit fit(Bytes reply) const;  // from its address on
 };
 
 // The unanswered requests of one device. It answers in their order, or not at all.
+template <class Request>
 class UnansweredRequests {
  public:
-  void add(const MODBUSASKED& request);
-  // The reply, from its address on, looks more like the answer to one of them than to `pending`.
-  bool claims(const MODBUSASKED& pending, Bytes reply) const;
-  // A reply has come: what it answers or passes over isn't waited for any more.
-  void heard(const MODBUSASKED& pending, Bytes reply);
-  void clear() { requests_.clear(); }
+  enum Verdict { kCounts, kLate, kMayBeLate };
+
+  void add(const Request& request, double now) {
+    if (open_.size() == kMost) open_.erase(open_.begin());
+    open_.push_back({request, now});
+  }
+  // It also notes what the reply answers or passes over. `answerTime` is the port's.
+  Verdict judge(const Request& pending, Bytes reply, double now, double answerTime) {
+    std::erase_if(open_, [&](const Asked& one) { return Passed(now, one.time, kLongest); });
+    if (open_.empty()) return kCounts;
+    const auto closest = std::ranges::max_element(
+        open_, {}, [&](const Asked& one) { return one.request.fit(reply); });
+    const Fit earlier = closest->request.fit(reply), present = pending.fit(reply);
+    if (earlier < present) {
+      open_.clear();
+      return kCounts;
+    }
+    const Asked answered = *closest;
+    const auto tries = std::ranges::count(open_, answered.request, &Asked::request);
+    open_.erase(open_.begin(), closest + 1);
+    if (earlier > present) {
+      followed(now);
+      return kLate;
+    }
+    if (answered.request == pending) {
+      // Of a repeated request one more answer may come, and tells the same.
+      open_.push_back({pending, now});
+      return kCounts;
+    }
+    // What was sent so often, or so long ago, is ignored.
+    const bool over = tries > kMostTries || Passed(now, answered.time, kLatest * answerTime);
+    if (over || earlier != Fit::kWhole || ignores(answered.request, now)) return kCounts;
+    doubted_ = answered;
+    return kMayBeLate;
+  }
+  // Another reply has followed the one that may have been late, or none.
+  void followed(double now) { slowUntil_ = now + kRemembered; }
+  void inVain(double now) {
+    std::erase_if(ignored_, [&](const Asked& one) { return now > one.time; });
+    if (ignored_.size() < kMost) ignored_.push_back({doubted_.request, now + kRemembered});
+  }
+  // Since when the request is unanswered that the doubtful reply may answer.
+  double doubtedSince() const { return doubted_.time; }
+  // Its answers come late, so it is waited for twice as long: what is always given up would never
+  // bring its values.
+  bool slow(double now) const { return now < slowUntil_; }
+  void clear() { open_.clear(); }
 
  private:
-  std::vector<MODBUSASKED> requests_;
+  struct Asked {
+    Request request;
+    double time = 0;
+  };
+  static constexpr std::size_t kMost = 16;
+  static constexpr double kLongest = 30, kRemembered = 60;  // seconds
+  static constexpr double kLatest = 5;                      // answer times
+  static constexpr int kMostTries = 2;
+
+  bool ignores(const Request& request, double now) const {
+    return std::ranges::any_of(
+        ignored_, [&](const Asked& one) { return one.request == request && now <= one.time; });
+  }
+
+  std::vector<Asked> open_;     // oldest first
+  std::vector<Asked> ignored_;  // and until when that is remembered
+  Asked doubted_;
+  double slowUntil_ = 0;
+};
+
+// The reply on a line that may be an earlier request's, while it waits for another one.
+class HeldReply {
+ public:
+  template <class Request, class Use>
+  void hears(int commid, UnansweredRequests<Request>& earlier, const Request& pending, Bytes reply,
+             double now, Use&& use) {
+    if (drop()) earlier.followed(now);
+    const double answerTime = AnswerTime(commid);
+    const auto verdict = earlier.judge(pending, reply, now, answerTime);
+    if (verdict == earlier.kCounts) return use(reply);
+    if (verdict == earlier.kLate) return;
+    // The present request's answer will take as long as this one, if that was late.
+    reply_.assign(reply.begin(), reply.end());
+    since_ = now;
+    constexpr double kMargin = 1.25;
+    until_ = now + kMargin * (now - earlier.doubtedSince() + answerTime);
+  }
+  // True while one is held: no other request may leave. `use` gets it when nothing has followed.
+  template <class Request, class Use>
+  bool waits(UnansweredRequests<Request>& earlier, double now, Use&& use) {
+    if (reply_.empty() || !Passed(now, since_, until_ - since_)) return !reply_.empty();
+    earlier.inVain(now);
+    const std::vector<BYTE> reply = std::exchange(reply_, {});
+    use(Bytes(reply));
+    return false;
+  }
+  bool drop() { return !std::exchange(reply_, {}).empty(); }
+
+ private:
+  static double AnswerTime(int commid);
+
+  std::vector<BYTE> reply_;
+  double since_ = 0, until_ = 0;
 };
 
 // The number in the TCP header of requests: 0 until one goes unanswered. Some devices answer with

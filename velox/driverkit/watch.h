@@ -34,6 +34,10 @@ struct DeviceWatch {
   double silentSince = 0;  // when it went silent or was tried last
   bool believed = false;   // its points hold what it said last
   bool gone = false;       // didn't answer, and is tried again from time to time
+  // As the roll call counts it: whether an answer is due, and for how many seconds it has been,
+  // or the line was closed.
+  bool owes = false;
+  double silence = 0;
 
   bool online() const { return state == kOnline; }
 
@@ -42,6 +46,8 @@ struct DeviceWatch {
     heard = now;
     believed = true;
     gone = false;
+    owes = false;
+    silence = 0;
   }
   // A request left for a device that hasn't answered yet: it counts as silent until it does.
   void tried(double now) {
@@ -58,6 +64,8 @@ struct DeviceWatch {
   void hears(double time) {
     heard = time;
     believed = true;
+    owes = false;
+    silence = 0;
   }
   // True once, when a device that was heard has been silent for longer than `limit`. A silence
   // of more than twice the limit is a clock step or a pause of the process: the watch restarts.

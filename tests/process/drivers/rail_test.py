@@ -69,9 +69,10 @@ class DoorControllers(unittest.TestCase):
         large = [int(n in {4, 8, 23, 231}) for n in range(232)]
         tool.expect(1, digital=[1, 0, 0, 0, 0, 0, 0, 1] + [None] * 8 + large + [1, 0, 1])
         wait_for(lambda: len(doors.requests) >= 6, "a second round")
+        # Behind the silent one's turn those that answer have theirs.
         self.assertEqual([(r[10], r[2]) for r in doors.requests[:6]],
-                         [(12, 0), (13, 0), (14, 0), (12, 1), (13, 1), (14, 1)])
-        self.assertEqual(doors.requests[2][:14].hex(" "), "5c 12 00 6f 0a 00 00 01 00 07 0e 0e 00 00")
+                         [(12, 0), (13, 0), (12, 1), (14, 0), (12, 2), (13, 1)])
+        self.assertEqual(doors.requests[3][:14].hex(" "), "5c 12 00 6f 0a 00 00 01 00 07 0e 0e 00 00")
 
         doors.doors[13] = Door(OBCU, "10.0.1.2", on={1})
         doors.doors[12].on = set()

@@ -8,19 +8,7 @@ namespace {
 
 // Devices that are asked for analog values (a) and states (d); the turns are noted as "0a".
 class Polling : public OnePort {
- protected:
-  struct Device {
-    kit::DeviceWatch watch;
-    int letter = 0;
-    bool answers = true;
-    std::string has = "ad";
-  };
-
-  Polling() {
-    cycle.status = {.port = kPort, .first = 4};
-    cycle.rules = {.offline = 30, .rest = 180};
-    sequence.set("ad");
-  }
+ public:
   int devices() { return static_cast<int>(all.size()); }
   kit::DeviceWatch& watch(int i) { return all[i].watch; }
   bool poll(int i) {
@@ -28,7 +16,7 @@ class Polling : public OnePort {
         all[i].letter, [&](char c) { return all[i].has.find(c) != std::string::npos; });
     if (letter == 0) return false;
     turns += std::to_string(i) + letter + " ";
-    if (all[i].answers) cycle.answered(TimeEx2(), i, all[i].watch);
+    if (all[i].answers) answering = i;
     return true;
   }
   void silent(int i) { turns += "lost" + std::to_string(i) + " "; }
@@ -38,14 +26,27 @@ class Polling : public OnePort {
     turns += what == kit::ReadBack::kEvents ? "events " : "states ";
     return true;
   }
-  friend class kit::PollCycle;
 
+ protected:
+  struct Device {
+    kit::DeviceWatch watch;
+    int letter = 0;
+    bool answers = true;
+    std::string has = "ad";
+  };
+
+  Polling() {
+    cycle.roll.status = {.port = kPort, .first = 4};
+    sequence.set("ad");
+  }
   // `ticks` turns, `seconds` apart.
   std::string Run(int ticks, double seconds = kit::kTick) {
     turns.clear();
     while (ticks-- > 0) {
       AdvanceTestClock(seconds);
       cycle.tick(kPort, TimeEx2(), *this);
+      if (const int i = std::exchange(answering, -1); i >= 0)
+        cycle.answered(TimeEx2(), i, all[i].watch);
     }
     return turns;
   }
@@ -54,6 +55,7 @@ class Polling : public OnePort {
   kit::PollCycle cycle;
   kit::SendSequence sequence;
   std::string turns;
+  int answering = -1;  // behind this tick
   bool events = false;
 };
 
@@ -69,12 +71,12 @@ TEST_F(Polling, ASilentDeviceRestsAndIsTriedAgain) {
   Run(2);
   EXPECT_EQ(di[4].Status, 1);
   all[0].answers = false;
-  EXPECT_EQ(Run(2, 10), "0d 1d ");
-  EXPECT_EQ(Run(1, 10), "lost0 1a ");
+  EXPECT_EQ(Run(4, 10), "0d 1d 0a 1a ");
+  EXPECT_EQ(Run(1, 10), "lost0 1d ");  // it has owed an answer for more than 30 seconds
   EXPECT_EQ(di[4].Status, 0);
   EXPECT_EQ(di[5].Status, 1);
   EXPECT_EQ(Run(17, 10).find('0'), std::string::npos);
-  EXPECT_EQ(Run(1, 10), "0a ");  // one try
+  EXPECT_EQ(Run(1, 10), "0d ");  // one try
   EXPECT_EQ(Run(17, 10).find('0'), std::string::npos);
   all[0].answers = true;
   Run(20, 10);
@@ -86,7 +88,7 @@ TEST_F(Polling, DevicesThatAreGoneLeaveTheLineToTheOthers) {
   Run(5);
   for (const int gone : {0, 1, 2}) all[gone].answers = false;
   for (Device& device : all) device.has = "a";
-  Run(210, 1);
+  Run(211, 1);
   EXPECT_EQ(Run(9, 1), "0a 3a 4a 1a 3a 4a 2a 3a 4a ");
   all[3].has = all[4].has = "";  // nobody waits for those who have nothing to be asked
   EXPECT_EQ(Run(6, 181), "0a 1a 2a ");
@@ -105,6 +107,40 @@ TEST_F(Polling, TheFirstPassEndsWithTheLastDevicesTurn) {
   EXPECT_TRUE(+velox.m_pGetDataFinishedFlag);
 }
 
+// Of 100 meters that answer in 0.35 s each is asked every 35 seconds.
+TEST_F(Polling, WhoIsntAskedIsntSilent) {
+  all.resize(100);
+  Run(100);
+  EXPECT_EQ(Run(1000, 0.35).find("lost"), std::string::npos);
+}
+
+TEST_F(Polling, AClosedLineIsSilentAfterTheSameTime) {
+  Run(2);
+  SioParam[kPort].OpenFlag = 0;
+  EXPECT_EQ(Run(30, 1), "");
+  EXPECT_EQ(Run(2, 1), "lost0 lost1 ");
+  EXPECT_EQ(di[4].Status, 0);
+  SioParam[kPort].OpenFlag = kPortOpen;
+  EXPECT_EQ(Run(2), "0d 1d ") << "they are asked at once when it is back";
+  EXPECT_EQ(di[4].Status, 1);
+}
+
+TEST_F(Polling, ACommandForADeadDeviceFollowsTheOthersTurns) {
+  all.resize(3);
+  Run(3);
+  all[0].answers = false;
+  const auto& dead = all[0].watch;
+  EXPECT_TRUE(cycle.roll.takesCommand(0, dead));
+  cycle.roll.missed(0);  // once may be noise
+  EXPECT_TRUE(cycle.roll.takesCommand(0, dead) && cycle.roll.takesCommand(0, dead));
+  cycle.roll.missed(0);
+  EXPECT_TRUE(cycle.roll.takesCommand(0, dead));
+  EXPECT_FALSE(cycle.roll.takesCommand(0, dead));
+  EXPECT_TRUE(cycle.roll.takesCommand(1, all[1].watch));
+  Run(3);
+  EXPECT_TRUE(cycle.roll.takesCommand(0, dead));
+}
+
 TEST_F(Polling, AClockStepTakesNobodyOffline) {
   Run(2);
   EXPECT_EQ(Run(1, 7200), "0d ");
@@ -120,28 +156,6 @@ TEST_F(Polling, TheStandbyUnitAsksNothing) {
   EXPECT_TRUE(+velox.m_pGetDataFinishedFlag) << "the twin collects";
 }
 
-// Port 1 leads to the same devices.
-TEST_F(Polling, OfAPairOnlyTheLineInUseAsksAndJudges) {
-  constexpr int kOther = 1;
-  MaxPortNum = 2;
-  Run(2);
-  SioParam[kPort].PortRecvDataTime = TimeEx2();
-  SioParam[kPort].CurrentPort = kOther;
-  EXPECT_EQ(Run(4, 10), "");
-  EXPECT_EQ(di[4].Status, 1) << "the other line may hear them";
-
-  // Both lines are silent and change over every 11 seconds.
-  for (Device& device : all) device.answers = false;
-  SioParam[kOther].PortRecvDataTime = TimeEx2();
-  std::string told;
-  for (int turn = 0; turn < 4; ++turn) {
-    SioParam[kPort].CurrentPort = turn % 2 ? kPort : kOther;
-    told += Run(11, 1);
-  }
-  EXPECT_NE(told.find("lost0 lost1"), std::string::npos);
-  EXPECT_EQ(di[4].Status, 0);
-}
-
 TEST_F(Polling, NothingIsQueuedBehindACommand) {
   Queue(1, {1, 2, 3});
   EXPECT_EQ(Run(3), "");
@@ -152,13 +166,13 @@ TEST_F(Polling, AControlledStateIsReadBackFirst) {
   events = true;
   kit::WriteState(kPort, 2, 0);
   cycle.readBack.arm(TimeEx2(), 1, 2, 1);
-  EXPECT_EQ(Run(3), "events states events ");
+  EXPECT_EQ(Run(4), "events 0d states 1d ");  // the others go on meanwhile
   kit::WriteState(kPort, 2, 1);
-  EXPECT_EQ(Run(1), "0d ");
-  cycle.readBack.arm(TimeEx2(), 1, 2, 2);
-  EXPECT_EQ(Run(2, 2), "events 1d ");  // three seconds are enough
-  cycle.readBack.arm(TimeEx2(), 1, -1, 2);
   EXPECT_EQ(Run(1), "0a ");
+  cycle.readBack.arm(TimeEx2(), 1, 2, 2);
+  EXPECT_EQ(Run(2, 2), "events 1a ");  // three seconds are enough
+  cycle.readBack.arm(TimeEx2(), 1, -1, 2);
+  EXPECT_EQ(Run(1), "0d ");
 }
 
 // A master whose device answers at once: the frames that leave in ten ticks.
@@ -175,7 +189,7 @@ class Pace : public OnePort {
 
  protected:
   int FramesInTenTicks(bool atOnce) {
-    cycle.rules.atOnce = atOnce;
+    cycle.atOnce = atOnce;
     velox.WaitTime = 0.03;  // the least that a port can have
     int frames = 0;
     for (int i = 0; i < 10; ++i) {

@@ -35,8 +35,8 @@ bool ParseDevParam(kit::Items& items, Device& device) {
 }
 
 Share Next(int& total, int count) {
-  const Share share{total, std::clamp(count, 0, kMostPoints - total)};
-  total = share.end();
+  const Share share = Share::Of(total, std::clamp(count, 0, kMostPoints - total));
+  total += share.count();
   return share;
 }
 
@@ -63,13 +63,12 @@ void Install(int commid, std::unique_ptr<Port> port) {
 }
 
 void ReadPortItems(kit::Items& items, Port& port) {
-  port.cycle.status = kit::StatusPoints::Read(items);
+  port.cycle.roll.status = kit::StatusPoints::Read(items);
   port.sequence.set(items.next().text);
-  kit::PollRules& rules = port.cycle.rules;
-  rules.rest = items.next().decimal(180);
-  rules.offline = items.next().decimal(30);
-  if (rules.offline < 5) rules.offline = 30;
-  rules.forgetWhenClosed = true;
+  kit::RollCall& roll = port.cycle.roll;
+  roll.rest = items.next().decimal(180);
+  roll.offline = items.next().decimal(30);
+  if (roll.offline < 5) roll.offline = 30;
   port.m_bSendBroadCast = items.next().number() > 0;
 }
 
@@ -134,28 +133,30 @@ void CalcStartPnt(Port& port, int mostStates) {
     device.ai = Next(analogs, map.groups[kAnalogs].points);
     const int asked = std::min(map.groups[kStates].points, mostStates);
     device.di = Next(states, map.namedStates > 0 ? map.namedStates : asked);
-    device.pi = Next(counters, map.groups[kCounters].points);
     // Without a layout the list counts registers, two for each counter.
-    if (map.counters.empty()) device.pi = {device.pi.first / 2, device.pi.count / 2};
+    const int before = counters;
+    device.pi = Next(counters, map.groups[kCounters].points);
+    if (map.counters.empty()) device.pi = Share::Of(before / 2, device.pi.count() / 2);
   }
 }
 
 Share OwnStatusPoints(int commid, const Port& port) {
-  const kit::StatusPoints& status = port.cycle.status;
+  const kit::StatusPoints& status = port.cycle.roll.status;
   const bool own = status.port == commid || status.port == SioParam[commid].MasterPort;
-  return status.used() && own ? Share{std::min(status.first, kMostPoints), port.size()} : Share{};
+  return status.used() && own ? Share::Of(std::min(status.first, kMostPoints), port.size())
+                              : Share{};
 }
 
 void ExtendLastStates(int commid, Port& port, int (*reach)(const kit::RequestList&)) {
   if (port.devices.empty()) return;
   Device* last = &port.devices.front();
   for (Device& device : port.devices)
-    if (device.di.count > 0) last = &device;
+    if (!device.di.empty()) last = &device;
   int count = std::min(reach(last->map->groups[kStates]), kMostPoints);
   const Share status = OwnStatusPoints(commid, port);
-  if (status.count > 0 && status.first >= last->di.first)
-    count = std::min(count, status.first - last->di.first);
-  last->di.count = std::max(last->di.count, count);
+  const int first = std::max(last->di.at(0), 0);
+  if (status.at(0) >= first) count = std::min(count, status.at(0) - first);
+  last->di = Share::Of(first, std::max(last->di.count(), count));
 }
 
 }  // namespace building

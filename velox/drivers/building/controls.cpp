@@ -48,7 +48,7 @@ class Builder {
     // It won't wait for the line, or for the right to send, to come back.
     if (!kit::IsInCharge(commid_)) return Refuse(commid_, control_);
     if (phase == kit::Control::kSelect) return kit::ConfirmSelect(commid_, control_);
-    if (!execute()) return Refuse(commid_, control_);
+    if (!mayFollow() || !execute()) return Refuse(commid_, control_);
     if (kind_.readsBack && control_.readsBack()) readBack();
   }
 
@@ -104,21 +104,26 @@ class Builder {
                                          2 + static_cast<int>(frame.size()), commid_);
   }
 
+  bool mayFollow() const {
+    return !kind_.answered || port_.devices.empty() ||
+           port_.cycle.roll.takesCommand(device_, port_.devices[device_].watch);
+  }
+
   bool execute() {
     const ControlTexts& texts = kind_.texts;
     if (texts.before != nullptr) texts.before(commid_, order(0));
-    // A mark isn't given again while its control waits.
-    const bool alone = SioParam[commid_].m_psVelox->PollCmd[kind_.buffer].MsgCnt == 0;
-    if (!alone && static_cast<BYTE>(port_.newestMark + 1) == port_.oldestMark) return false;
-    const BYTE mark = port_.newestMark = port_.waiting.add(control_.point, TimeEx2());
-    if (alone) port_.oldestMark = mark;
+    const int frames = static_cast<int>(steps_.size());
+    const BYTE mark = port_.underWay.take(commid_, control_, TimeEx2(), frames, device_);
+    if (mark == 0) return false;
     const auto queueAll = [&] {
       for (std::size_t step = 0; step < steps_.size(); ++step)
         if (!queue(mark, step)) return false;
       return true;
     };
-    if (!PutTogether(commid_, kind_.buffer, queueAll)) return false;
-    port_.given[mark] = {control_, device_, kind_.answered, false, steps_.size()};
+    if (!PutTogether(commid_, kind_.buffer, queueAll)) {
+      port_.underWay.end(mark);
+      return false;
+    }
     for (std::size_t step = 0; step < steps_.size(); ++step)
       Say(texts.quietWithPause && pause(step) != 0 ? BYTE{kConsole} : texts.successTo,
           kit::Format("commid %d %s success!\n", commid_ + 1, texts.builder));
@@ -162,14 +167,27 @@ void MakeYkYtCommand(int commid, Port& port, const kit::Control& control) {
 
 void FrameAnswered(int commid, Port& port, bool taken) {
   if (port.pending.group != kControl || std::exchange(port.pending.counted, true)) return;
-  Port::Given& given = port.given[port.pending.index];
-  if (given.answered && (taken ? --given.frames == 0 : !std::exchange(given.refused, true)))
-    kit::TellWaitingPort(commid, given.order, taken);
+  const BYTE mark = port.pending.index;
+  if (!IsAnswered(port, mark)) return;
+  if (!taken) return ControlFailed(commid, port, mark);
+  FramePassed(commid, port, mark, true);
+}
+
+void FramePassed(int commid, Port& port, BYTE mark, bool taken) {
+  const auto done = port.underWay.passed(mark, taken);
+  if (!done) return;
+  const kit::Control& order = port.underWay[mark].order;
+  *done ? void(kit::TellWaitingPort(commid, order, true)) : Refuse(commid, order);
+}
+
+bool IsAnswered(const Port& port, BYTE mark) {
+  const Model& model = port.devices.empty() ? port.member.models.front()
+                                            : *port.devices[port.underWay[mark].device].model;
+  return model.controls != nullptr && model.controls->answered;
 }
 
 void ControlFailed(int commid, Port& port, BYTE mark) {
-  port.waiting.drop(mark);
-  if (!std::exchange(port.given[mark].refused, true)) Refuse(commid, port.given[mark].order);
+  if (port.underWay.end(mark)) Refuse(commid, port.underWay[mark].order);
 }
 
 }  // namespace building

@@ -57,7 +57,7 @@ struct ControlKind {
   Frames frames = kEachStep;
   int most = INT_MAX;  // the highest number that its frames can tell from the others
   kit::Buffer buffer = kit::kCommand;
-  bool answered = false;  // its frames are repeated until they are
+  bool answered = false;  // its device says whether it has taken a frame
   bool readsBack = false;
   bool answersCancel = false;
   ControlTexts texts;
@@ -68,5 +68,7 @@ void MakeYkYtCommand(int commid, Port& port, const kit::Control& control);
 void FrameAnswered(int commid, Port& port, bool taken = true);
 // The rest of the control with that mark doesn't leave, and whoever gave it hears so.
 void ControlFailed(int commid, Port& port, BYTE mark);
+bool IsAnswered(const Port& port, BYTE mark);  // by its device
+void FramePassed(int commid, Port& port, BYTE mark, bool taken);
 
 }  // namespace building

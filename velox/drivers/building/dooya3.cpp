@@ -59,13 +59,13 @@ void StandardDataProcess(int commid, const Port& port, Bytes frame) {
   const Device& device = port.asked();
   const kit::Request* request = device.map->groups[group].at(port.pending.index);
   if (request == nullptr || frame[3] != request->function || frame[4] != request->count) return;
-  const int point = (group == kAnalogs ? device.ai : device.di).first + request->firstPoint;
+  const int point = (group == kAnalogs ? device.ai : device.di).at(request->firstPoint);
   ConsolePrint("%s %s iDevNo:%d wStartNo:%d\n ", port.member.name,
                group == kAnalogs ? "AiData" : "DiData", port.pending.device, point);
   if (frame[4] != 1) return;
   if (group == kStates)
     WriteStates(commid, StatesOf(device, port.pending.index), frame.subspan(kHead, 1));
-  else if (device.ai.has(point))
+  else if (point >= 0)
     kit::WriteRaw(commid, PNT_AI, point, frame[kHead]);
 }
 
@@ -79,11 +79,7 @@ Collector::Verdict Use(int commid, Port& port, Bytes frame) {
                  port.pending.device + 1, frame[3], port.member.name, computed, received);
     return Collector::kBad;
   }
-  Heard(commid, port, port.pending.device);
-  // The late reply to a poll has another function.
-  if (port.pending.group == kControl && (frame[3] & 0x7F) == port.pending.frame[3])
-    FrameAnswered(commid, port, (frame[3] & 0x80) == 0);
-  StandardDataProcess(commid, port, frame);
+  HearReply(commid, port, frame);
   return Collector::kGood;
 }
 
@@ -97,10 +93,27 @@ constexpr ControlKind kControls{.frame = MakeDOOYA3YkYtCommand,
                                           .noDevice = "DOOYA3--commid={port}, iDevNo=-1\n",
                                           .quietWithPause = true}};
 constexpr Model gDevType[] = {{"standard", 0, &kControls}};
-constexpr Member kMember{
-    .name = "DOOYA3", .models = gDevType, .request = MakeDOOYA3Command5, .receive = DOOYA3RecvData};
+constexpr Member kMember{.name = "DOOYA3",
+                         .models = gDevType,
+                         .request = MakeDOOYA3Command5,
+                         .receive = DOOYA3RecvData,
+                         .reply = DOOYA3Reply,
+                         .fit = FitsDOOYA3};
 
 }  // namespace
+
+kit::Fit FitsDOOYA3(const kit::MODBUSASKED& asked, Bytes frame) {
+  if ((frame[3] & 0x7F) != asked.function) return kit::Fit::kNone;
+  return frame[4] == asked.count ? kit::Fit::kWhole : kit::Fit::kKind;
+}
+
+void DOOYA3Reply(int commid, Port& port, Bytes frame) {
+  Heard(commid, port, port.pending.device);
+  // The late reply to a poll has another function.
+  if (port.pending.group == kControl && (frame[3] & 0x7F) == port.pending.frame[3])
+    FrameAnswered(commid, port, (frame[3] & 0x80) == 0);
+  StandardDataProcess(commid, port, frame);
+}
 
 void DOOYA3RecvData(int commid, Port& port, Bytes piece) {
   if (!HoldsSendRight(commid)) return;

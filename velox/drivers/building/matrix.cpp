@@ -43,7 +43,9 @@ constexpr Member kMember{.name = "MATRIX",
                          .models = gDevType,
                          .request = MakeMATRIXCommand5,
                          .requestPause = 50,
-                         .receive = DOOYA3RecvData};
+                         .receive = DOOYA3RecvData,
+                         .reply = DOOYA3Reply,
+                         .fit = FitsDOOYA3};
 
 }  // namespace
 }  // namespace building

@@ -18,6 +18,12 @@ void MakeMR368YkYtCommand(const Order& order, ByteWriter& frame) {
   frame.u8(width + 1).u8(order.reg()).number(order.step().code, width, true).u8(kEnd);
 }
 
+void Process(int commid, Port& port, Bytes frame) {
+  Heard(commid, port, port.pending.device);
+  FrameAnswered(commid, port);
+  ReadInputFrame(commid, port, frame);
+}
+
 void MR368RecvData(int commid, Port& port, Bytes piece) {
   if (!HoldsSendRight(commid) || !HasAsked(commid, port)) return;
   Collect(
@@ -27,9 +33,7 @@ void MR368RecvData(int commid, Port& port, Bytes piece) {
       },
       [&](Bytes frame) {
         kit::CountGoodFrame(commid, frame);
-        Heard(commid, port, port.pending.device);
-        FrameAnswered(commid, port);
-        ReadInputFrame(commid, port, frame);
+        HearReply(commid, port, frame);
         return Collector::kGood;
       });
 }
@@ -39,8 +43,13 @@ constexpr ControlKind kControls{.frame = MakeMR368YkYtCommand,
                                 .readsBack = true,
                                 .texts = {"MR368--", "MakeMR368YkYkcommand"}};
 constexpr Model gDevType[] = {{"standard", 0, &kControls}};
-constexpr Member kMember{
-    .name = "MR368", .models = gDevType, .request = MakeMR368Command5, .receive = MR368RecvData};
+constexpr Member kMember{.name = "MR368",
+                         .models = gDevType,
+                         .request = MakeMR368Command5,
+                         .receive = MR368RecvData,
+                         .reply = Process,
+                         .fit = FitsAll,
+                         .anonymous = true};
 
 }  // namespace
 }  // namespace building

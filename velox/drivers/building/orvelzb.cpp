@@ -40,9 +40,9 @@ void PlacePoints(Port& port) {
   int channels = 0;
   for (Device& device : port.devices) {
     device.ai = device.pi = {};
-    device.di.count = 0;
+    device.di = {};
     if (KindOf(device) != kManager) continue;
-    device.di = {channels, kChannels};
+    device.di = Share::Of(channels, kChannels);
     channels += kChannels;
   }
 }
@@ -66,7 +66,7 @@ void ORVELUsrAiDataProcess(int commid, Device& device, Bytes frame) {
     int value = item.number();
     if (kit::IsSigned(commid, point)) value = static_cast<std::int16_t>(value);
     kit::WriteRaw(commid, PNT_AI, point, static_cast<DWORD>(value));
-    device.ai.count = std::max(device.ai.count, point + 1);
+    device.ai = Share::Of(0, std::max(device.ai.count(), point + 1));
   }
   ConsolePrint("ORVEL Usr AiData num:%d \n ", count);
 }
@@ -77,6 +77,15 @@ void ORVELManagerDiDataProcess(int commid, const Device& device, Bytes frame) {
   BYTE states = 0;
   for (int i = 0; i < kChannels; ++i) states |= (frame[5 + i] & 1) << i;
   WriteStates(commid, device.di, {&states, 1});
+}
+
+void Process(int commid, Port& port, Bytes frame) {
+  Heard(commid, port, port.pending.device);
+  FrameAnswered(commid, port);
+  ORVELManagerDiDataProcess(commid, port.asked(), frame);
+  // Sites that begin with equipment of another kind have their inputs in one byte.
+  const int first = KindOf(port.devices.front());
+  if (first != kUsr && first != kManager) ReadInputFrame(commid, port, frame);
 }
 
 void ORVELRecvData(int commid, Port& port, Bytes piece) {
@@ -95,12 +104,7 @@ void ORVELRecvData(int commid, Port& port, Bytes piece) {
       ORVELUsrAiDataProcess(commid, *usr, frame);
       return Collector::kGood;
     }
-    Heard(commid, port, port.pending.device);
-    FrameAnswered(commid, port);
-    ORVELManagerDiDataProcess(commid, port.asked(), frame);
-    // Sites that begin with equipment of another kind have their inputs in one byte.
-    const int first = KindOf(port.devices.front());
-    if (first != kUsr && first != kManager) ReadInputFrame(commid, port, frame);
+    HearReply(commid, port, frame);
     return Collector::kGood;
   };
   Collect(commid, port, piece, manager ? "ORVEL RecvData" : "ORVEL ReceData", measure, use);
@@ -119,6 +123,9 @@ constexpr Member kMember{.name = "ORVEL",
                          .models = gDevType,
                          .request = MakeORVELCommand5,
                          .receive = ORVELRecvData,
+                         .reply = Process,
+                         .fit = FitsAll,
+                         .anonymous = true,
                          .placePoints = PlacePoints,
                          .admits = Admits};
 

@@ -62,7 +62,7 @@ struct Devices {
   bool reread(kit::ReadBack& back) {
     const Device& device = port.devices[back.device()];
     const auto& groups = device.map->groups;
-    int states = groups[kStates].holding(back.point() - device.di.first);
+    int states = groups[kStates].holding(device.di.placeOf(back.point()));
     // The device's points beyond what it is asked for come with its last request.
     if (states < 0 && device.di.has(back.point()))
       while (groups[kStates].at(states + 1) != nullptr) ++states;
@@ -75,18 +75,32 @@ struct Devices {
 };
 
 // False drops it.
-bool ControlMayLeave(int commid, Port& port, const kit::Command& command) {
-  const BYTE mark = port.oldestMark = command.tag[1];
-  if (!port.waiting.mayLeave(mark, TimeEx2())) {
+bool ControlMayLeave(int commid, Port& port, kit::Command& command) {
+  const BYTE mark = command.tag[1];
+  const bool heard = IsAnswered(port, mark);
+  // Of a device that is never heard, silence says nothing. A control is done when it has left, and
+  // in place of its repeat the next command leaves.
+  if (!heard && command.repeat) return false;
+  if (!port.underWay.leaves(command, mark, TimeEx2())) {
     ControlFailed(commid, port, mark);
     return false;
   }
-  // Of a device that is never heard, silence says nothing: it would carry out each repeat, and
-  // a control is done when it has left.
-  Port::Given& given = port.given[mark];
-  if (!command.repeat && !given.answered && --given.frames == 0)
-    kit::TellWaitingPort(commid, given.order, true);
-  return !command.repeat || given.answered;
+  if (heard) return true;
+  command.once = false;
+  FramePassed(commid, port, mark, true);
+  return true;
+}
+
+// What a reply to the frame on the line will show of it.
+kit::MODBUSASKED AskedOf(const Port& port) {
+  const Port::Pending& pending = port.pending;
+  const kit::Request* request = nullptr;
+  if (pending.group < kGroups && !port.devices.empty() && port.asked().map != nullptr)
+    request = port.asked().map->groups[pending.group].at(pending.index);
+  if (request == nullptr)  // a control, whose function stands behind two addresses
+    return {pending.frame.size() > 3 ? pending.frame[3] : BYTE{0}, pending.group, 0,
+            port.member.fit};
+  return {request->function, request->address, request->count, port.member.fit};
 }
 
 }  // namespace
@@ -110,34 +124,68 @@ void FindNextCommand(int commid, Port& port) {
 }
 
 void SetOneDeviceAllDataInvalid(int commid, const Device& device) {
-  kit::MarkInvalid(commid, PNT_AI, device.ai.first, device.ai.count);
+  kit::MarkInvalid(commid, PNT_AI, device.ai);
   // A site may keep its status points where a register has bits that no reply fills.
   const Share status = OwnStatusPoints(commid, *PortOf(commid));
-  for (int point = device.di.first; point < device.di.end(); ++point)
-    if (!status.has(point)) kit::MarkInvalid(commid, PNT_DI, point, 1);
-  kit::MarkInvalid(commid, PNT_PI, device.pi.first, device.pi.count);
+  for (int i = 0; i < device.di.count(); ++i)
+    if (!status.has(device.di.at(i))) kit::MarkInvalid(commid, PNT_DI, device.di.at(i), 1);
+  kit::MarkInvalid(commid, PNT_PI, device.pi);
 }
 
-void SendCmdFromPollCmdBuf(int commid, Port& port, const SenderHooks& hooks) {
+void UseReply(int commid, Port& port, Bytes frame) {
+  port.pending.answered = true;
+  const auto storing = port.asked().brought.by(port.pending.request());
+  port.member.reply(commid, port, frame);
+}
+
+void HearReply(int commid, Port& port, Bytes frame) {
+  port.cycle.answered(TimeEx2(), port.pending.device, port.asked().watch);
+  if (port.pending.answered) return UseReply(commid, port, frame);  // it reports by itself
+  port.held.hears(commid, port.asked().unanswered, port.pending.asked, frame, TimeEx2(),
+                  [&](Bytes answer) { UseReply(commid, port, answer); });
+}
+
+void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
+  const double now = TimeEx2();
   if (!kit::IsInCharge(commid)) ClearAllCmdFromPollCmdBuf(commid);
   // A new connection has no replies outstanding.
-  if (SioParam[commid].OpenFlag != kPortOpen && port.transactions.current() != 0)
-    port.transactions = {};
+  if (SioParam[commid].OpenFlag != kPortOpen) {
+    if (port.transactions.current() != 0) port.transactions = {};
+    for (Device& device : port.devices) device.unanswered.clear();
+    port.held.drop();
+  }
+  if (!port.devices.empty() && port.held.waits(port.asked().unanswered, now, [&](Bytes answer) {
+        UseReply(commid, port, answer);
+      }))
+    return;
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     const bool control = command.tag[0] == kControl;
     if (control && !ControlMayLeave(commid, port, command)) return;
     port.collector.reset();
     port.pending.group = command.tag[0];
     port.pending.index = command.tag[1];
-    port.pending.counted = false;
-    port.pending.device = control ? port.given[command.tag[1]].device : port.polled;
+    port.pending.counted = port.pending.answered = false;
+    port.pending.device = control ? port.underWay[command.tag[1]].device : port.polled;
     port.pending.frame.assign(command.frame.begin(), command.frame.end());
-    if (hooks.leaves != nullptr) hooks.leaves(port);
+    port.pending.asked = AskedOf(port);
+    if (leaves != nullptr) leaves(port);
+    if (!port.devices.empty()) {
+      Device& device = port.asked();
+      const bool doubtful = port.member.anonymous && !control;
+      if (doubtful || device.unanswered.slow(now)) command.waits = 2;
+      if (!control && !command.repeat)
+        device.brought.asked(commid, port.pending.request(), now, port.cycle.roll.offline);
+    }
     kit::PutModbusOnLine(line, port.bTcpHead, command.frame, port.transactions.current());
   };
-  kit::SendNext(commid, TimeEx2(), kRules, wrap, nullptr, [&](bool) {
+  const auto lost = [&](const kit::Command& command) {
+    port.cycle.roll.missed(port.pending.device);
+    if (command.tag[0] == kControl && IsAnswered(port, command.tag[1]))
+      FramePassed(commid, port, command.tag[1], false);
+  };
+  kit::SendNext(commid, now, kRules, wrap, lost, [&](bool) {
     if (port.bTcpHead) port.transactions.unanswered();
-    if (hooks.unanswered != nullptr) hooks.unanswered(port);
+    if (!port.devices.empty()) port.asked().unanswered.add(port.pending.asked, now);
   });
 }
 

@@ -23,9 +23,12 @@
 #include <vector>
 
 #include "driverkit/block.h"
+#include "driverkit/brought.h"
 #include "driverkit/collector.h"
 #include "driverkit/schedule.h"
+#include "driverkit/share.h"
 #include "driverkit/unanswered.h"
+#include "driverkit/underway.h"
 #include "drivers/building/controls.h"
 #include "drivers/building/template.h"
 
@@ -33,21 +36,13 @@ namespace building {
 
 using kit::Bytes;
 using kit::Collector;
+using kit::Share;
 struct Port;
 
 struct Model {
   std::string_view m_pDevType;  // in lower case
   int m_iVersion = 0;
   const ControlKind* controls = nullptr;  // null: it carries out none
-};
-
-// The points of a port that belong to one device.
-struct Share {
-  int first = 0;
-  int count = 0;
-
-  int end() const { return first + count; }
-  bool has(int point) const { return point >= first && point < end(); }
 };
 
 struct Device {
@@ -67,7 +62,8 @@ struct Device {
   int letter = 0;                     // its position in the port's send sequence
   std::array<int, kGroups> cursor{};  // the request of each group that is sent next
   DWORD groupsAsked = 0;              // a bit for each group whose last request has left once
-  kit::UnansweredRequests unanswered;
+  kit::UnansweredRequests<kit::MODBUSASKED> unanswered;
+  kit::BroughtPoints brought;  // by group and index
 
   BYTE address() const { return static_cast<BYTE>(m_u8DevAddr); }
   // Its two addresses fit their bytes. Cut off, they would be another device's.
@@ -81,6 +77,12 @@ struct Member {
   void (*request)(const Device&, const kit::Request&, ByteWriter& frame) = nullptr;
   WORD requestPause = 0;  // ms
   void (*receive)(int commid, Port&, Bytes piece) = nullptr;
+  // A reply that surely answers the request on the line, and how well one fits a request.
+  void (*reply)(int commid, Port&, Bytes frame) = nullptr;
+  kit::Fit (*fit)(const kit::MODBUSASKED&, Bytes frame) = nullptr;
+  // Its replies don't say whose they are. A late one would pass for the next device's, so it is
+  // waited for twice as long.
+  bool anonymous = false;
   // For members whose points aren't where the templates put them.
   void (*placePoints)(Port&) = nullptr;
   void (*silent)(int commid, Port&) = nullptr;  // one of its devices has gone offline
@@ -104,26 +106,23 @@ struct Port {
   int polled = 0;  // the device of the request in the buffers; there is only ever one
 
   kit::ControlUnits controls;
-  kit::WaitingControls waiting;
   // A control's frames carry its mark in place of a request's index.
-  struct Given {
-    kit::Control order;
-    int device = 0;
-    bool answered = false;  // its device can be heard
-    bool refused = false;
-    std::size_t frames = 0;  // that have yet to be taken, or to leave when nobody answers
-  };
-  std::array<Given, 256> given;
-  BYTE oldestMark = 0, newestMark = 0;  // of the controls in the buffers
+  kit::ControlsUnderWay underWay;
 
   // The frame on the line. A reply is its device's, and is read by what was asked.
   struct Pending {
-    bool counted = false;  // a frame that was repeated may be answered twice
+    bool counted = false;   // a frame that was repeated may be answered twice
+    bool answered = false;  // surely
     int device = 0;
     BYTE group = 0;
     BYTE index = 0;
+    int part = 0;  // of its device, where several have the same requests
     std::vector<BYTE> frame;
+    kit::MODBUSASKED asked;
+
+    int request() const { return part << 16 | group << 8 | index; }
   } pending;
+  kit::HeldReply held;
   kit::Transactions transactions;
   Collector collector;
 
@@ -170,11 +169,12 @@ void ExtendLastStates(int commid, Port& port, int (*reach)(const kit::RequestLis
 bool QueueRequest(int commid, Port& port, int device, BYTE group, int index);
 void FindNextCommand(int commid, Port& port);
 void SetOneDeviceAllDataInvalid(int commid, const Device& device);
+// A good frame of the device that was asked. It reaches the member when it surely answers the
+// request on the line, and not an earlier one.
+void HearReply(int commid, Port& port, Bytes frame);
+void UseReply(int commid, Port& port, Bytes frame);
 
-struct SenderHooks {
-  void (*leaves)(Port&) = nullptr;      // the pending frame
-  void (*unanswered)(Port&) = nullptr;  // its wait has run out
-};
-void SendCmdFromPollCmdBuf(int commid, Port& port, const SenderHooks& hooks = {});
+// `leaves` hears of the pending frame.
+void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&) = nullptr);
 
 }  // namespace building

@@ -27,6 +27,11 @@ bool HasAsked(int commid, const Port& port) {
   return !port.devices.empty() && SioParam[commid].CurrentPort == commid;
 }
 
+void Unheard(int commid, Port& port) {
+  port.cycle.roll.missed(port.pending.device);
+  kit::Answered(commid);
+}
+
 int LengthUpTo(Bytes held, BYTE end, std::size_t from) {
   for (std::size_t i = from; i < held.size(); ++i)
     if (held[i] == end) return static_cast<int>(i + 1);
@@ -43,10 +48,10 @@ void WriteStates(int commid, Share points, Bytes data) {
   DAY_TIME now{};
   GetLocalTimeEx(&now);
   record.DataValueTime = now;
-  for (int bit = 0; bit < std::min(points.count, static_cast<int>(8 * data.size())); ++bit) {
+  for (int bit = 0; bit < std::min(points.count(), static_cast<int>(8 * data.size())); ++bit) {
     record.DiState = 1;
     record.Status = data[bit / 8] >> bit % 8 & 1;
-    SetPntMsg(commid, points.first + bit, &record, PNT_DI, PNT_STATUS);
+    SetPntMsg(commid, points.at(bit), &record, PNT_DI, PNT_STATUS);
   }
 }
 
@@ -55,8 +60,9 @@ Share StatesOf(const Device& device, int index) {
   if (list.at(index) == nullptr) index = 0;
   const kit::Request *own = list.at(index), *next = list.at(index + 1);
   const int first = own != nullptr ? own->firstPoint : 0;
-  const int end = next != nullptr ? std::min(next->firstPoint, device.di.count) : device.di.count;
-  return {device.di.first + first, std::max(end - first, 0)};
+  const int end =
+      next != nullptr ? std::min(next->firstPoint, device.di.count()) : device.di.count();
+  return device.di.part(first, end - first);
 }
 
 void ReadInputFrame(int commid, const Port& port, Bytes frame) {
@@ -64,7 +70,7 @@ void ReadInputFrame(int commid, const Port& port, Bytes frame) {
   const int index = port.pending.group == kControl ? 0 : port.pending.index;
   const Share points = StatesOf(port.asked(), index);
   ConsolePrint("%s DiData iDevNo:%d wStartNo:%d\n ", port.member.name, port.pending.device,
-               points.first);
+               points.at(0));
   if (frame[3] == 1) WriteStates(commid, points, frame.subspan(4, 1));
 }
 

@@ -27,6 +27,8 @@ int LengthUpTo(Bytes held, BYTE end, std::size_t from);
 
 // The device is online; when it is the one that was asked, the exchange is over.
 void Heard(int commid, Port& port, int device);
+// A gateway says that the one that was asked doesn't answer.
+void Unheard(int commid, Port& port);
 
 // States in the bits of `data`, the lowest first, as far as `points` reaches.
 void WriteStates(int commid, Share points, Bytes data);
@@ -38,6 +40,10 @@ void ReadInputFrame(int commid, const Port& port, Bytes frame);
 // Receivers. The first only lets the configuration tool watch.
 void ShowOnly(int commid, Port& port, Bytes piece);
 void DOOYA3RecvData(int commid, Port& port, Bytes piece);
+void DOOYA3Reply(int commid, Port& port, Bytes frame);
+kit::Fit FitsDOOYA3(const kit::MODBUSASKED& asked, Bytes frame);
+// For devices that answer everything alike.
+inline kit::Fit FitsAll(const kit::MODBUSASKED&, Bytes) { return kit::Fit::kWhole; }
 
 // --- dialects of Modbus -----------------------------------------------------------------
 

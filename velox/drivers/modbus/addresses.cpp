@@ -17,7 +17,7 @@ void AddAnalogs(const MODBUSDEVDEF& device, kit::FieldAddress place, Places& ana
       const bool described = value < std::ssize(map.analogs);
       const int registers = described ? map.analogs[value].registers : map.analogs.empty() ? 1 : 0;
       const auto [at, split] = map.place(value);
-      const int point = device.ai.first + at;
+      const int point = device.ai.at(at);
       if (registers == 0 || !device.ai.has(point)) break;
       const int points = split ? 2 * registers : 1;  // one for each byte
       for (int n = 0; n < points && device.ai.has(point + n); ++n)
@@ -32,12 +32,11 @@ void AddStates(const MODBUSDEVDEF& device, kit::FieldAddress place, Places& digi
   const kit::RequestList& list = device.map->groups[GROUP_DI];
   for (int i = 0; const kit::Request* request = list.at(i); ++i) {
     place.area = request->function;
-    const int first = device.di.first + request->firstPoint;
     const int points = list.pointsOf(i);
-    for (int n = 0; n < points && device.di.has(first + n); ++n) {
+    for (int n = 0; n < points && device.di.at(request->firstPoint + n) >= 0; ++n) {
       place.address =
           request->address + static_cast<int>(std::int64_t{n} * request->count / points);
-      digitals[first + n] = place;
+      digitals[device.di.at(request->firstPoint + n)] = place;
     }
   }
 }

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "driverkit/addresses.h"
+#include "driverkit/pairmemory.h"
 #include "driverkit/shares.h"
 #include "drivers/modbus/addresses.h"
 #include "drivers/modbus/families/families.h"
@@ -172,21 +173,20 @@ void ModbusCalcStartPnt(int commid, MODBUSPORTPARAM& port) {
   for (std::size_t i = 0; i < port.devices.size(); ++i) {
     MODBUSDEVDEF& device = port.devices[i];
     const MODBUSTEMPLATE& map = *device.map;
-    device.ai = {analogs, AnalogsOf(map)};
-    analogs += device.ai.count;
-    device.di = {states, StatesOf(commid, port, i)};
-    states += device.di.count;
-    const int index = static_cast<int>(i);
-    if (const int fixed = device.family->fixedAnalogs) device.ai = {index * fixed, fixed};
-    if (const int fixed = device.family->fixedStates) device.di = {index * fixed, fixed};
+    // Some models have a number of points that their template doesn't tell.
+    const int fixedAnalogs = device.family->fixedAnalogs, fixedStates = device.family->fixedStates;
+    device.ai = kit::Share::Of(analogs, fixedAnalogs != 0 ? fixedAnalogs : AnalogsOf(map));
+    analogs += device.ai.count();
+    device.di = kit::Share::Of(states, fixedStates != 0 ? fixedStates : StatesOf(commid, port, i));
+    states += device.di.count();
     // Plain counters are two registers each, but the port goes on counting registers. A
     // device whose counters would fall on an earlier one's stands behind it.
     const int registers = map.groups[GROUP_PI].points;
     const bool plain = map.counters.empty();
     device.piRequests = counters;
-    device.pi = {std::max(plain ? counters / 2 : counters, countersUsed),
-                 plain ? (registers + 1) / 2 : registers};
-    countersUsed = device.pi.first + device.pi.count;
+    const int first = std::max(plain ? counters / 2 : counters, countersUsed);
+    device.pi = kit::Share::Of(first, plain ? (registers + 1) / 2 : registers);
+    countersUsed = first + device.pi.count();
     counters += registers;
   }
 }
@@ -202,20 +202,19 @@ void ModbusReadProtocolConfig(int commid, char* configbuf, int len) {
   port->controls.reserve(line.YkYtNum);
 
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->cycle.status = kit::StatusPoints::Read(items);
+  port->cycle.roll.status = kit::StatusPoints::Read(items);
   port->sequence.set(items.next().text);
   port->sMasterAddr = static_cast<std::int16_t>(items.next().number());
   port->m_iRecvSendData = items.next().number() > 0;
-  kit::PollRules& rules = port->cycle.rules;
-  rules.rest = items.next().decimal(180);
-  rules.offline = items.next().decimal(30);
-  if (rules.offline < 5) rules.offline = 30;
-  rules.busyRest = rules.offline;
-  rules.forgetWhenClosed = true;
+  kit::RollCall& roll = port->cycle.roll;
+  roll.rest = items.next().decimal(180);
+  roll.offline = items.next().decimal(30);
+  if (roll.offline < 5) roll.offline = 30;
+  port->cycle.busyRest = roll.offline;
   port->m_bSendBroadCast = items.next().number() > 0;
   items.freeText();
   if (const kit::Item head = items.next()) port->bTcpHead = head.number() == 1;
-  rules.atOnce = port->bTcpHead;
+  port->cycle.atOnce = port->bTcpHead;
   for (int devices = items.next().number(); devices > 0; --devices) {
     MODBUSDEVDEF device;
     if (!ModbusParseDevParam(commid, items, device)) break;
@@ -245,7 +244,7 @@ void ModbusReadConfig(int commid) {
   std::vector<kit::StateShare> shares;
   shares.reserve(port->devices.size());
   for (const MODBUSDEVDEF& device : port->devices)
-    shares.push_back({device.m_iProvAddr, device.di.first, device.di.count});
+    shares.push_back({device.m_iProvAddr, std::max(device.di.at(0), 0), device.di.count()});
   kit::TellStateShares(commid, std::move(shares));
   for (std::size_t i = 0; i < port->devices.size(); ++i)
     if (const auto prepare = port->devices[i].family->prepare)
@@ -256,6 +255,7 @@ void ModbusReadConfig(int commid) {
 void ModbusExit(int commid) {
   if (commid < 0 || commid >= kMaxPorts) return;
   kit::WithdrawAddresses(commid);
+  kit::ForgetPair(commid);
   delete static_cast<MODBUSPORTPARAM*>(SioParam[commid].ExtInfo);
   SioParam[commid].ExtInfo = nullptr;
   kit::TellStateShares(commid, {});

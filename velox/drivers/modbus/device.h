@@ -9,24 +9,19 @@
 #include <utility>
 #include <vector>
 
+#include "driverkit/brought.h"
 #include "driverkit/collector.h"
 #include "driverkit/modbusline.h"
 #include "driverkit/protectmsg.h"
 #include "driverkit/schedule.h"
+#include "driverkit/share.h"
 #include "driverkit/unanswered.h"
+#include "driverkit/underway.h"
 #include "driverkit/watch.h"
 #include "drivers/modbus/families/followups.h"
 #include "drivers/modbus/template.h"
 
 struct ModbusFamily;
-
-// The points of a port that belong to one device.
-struct POINTSHARE {
-  int first = 0;
-  int count = 0;
-
-  bool has(int point) const { return point >= first && point < first + count; }
-};
 
 struct MODBUSDEVDEF {
   // The device line.
@@ -57,9 +52,9 @@ struct MODBUSDEVDEF {
   const ModbusFamily* family = nullptr;
   std::shared_ptr<const MODBUSTEMPLATE> map;
 
-  // Its points in the tables of the port. Requests count their points from ai.first, di.first
-  // and piRequests.
-  POINTSHARE ai, di, pi;
+  // Its points in the tables of the port. Requests count their points within these, and those of
+  // counters from piRequests.
+  kit::Share ai, di, pi;
   int piRequests = 0;
 
   kit::DeviceWatch watch;
@@ -68,7 +63,8 @@ struct MODBUSDEVDEF {
   DWORD groupsAsked = 0;  // a bit for each group whose last request has left once
   int packet = 0;         // the data packet that is asked for next
   FOLLOWUPS followUps;    // what earlier replies left to be done
-  kit::UnansweredRequests unanswered;
+  kit::UnansweredRequests<kit::MODBUSASKED> unanswered;
+  kit::BroughtPoints brought;  // by group and index
 
   // The control that it was given last, and how many of its frames it still has to confirm.
   struct CONTROL {
@@ -110,7 +106,7 @@ struct MODBUSPORTPARAM {
   bool bTcpHead = true;           // frames carry a TCP header in place of the check sum
 
   kit::ControlUnits controls;
-  kit::WaitingControls waiting;
+  kit::ControlsUnderWay underWay;
   kit::SetPointUnits setPoints;
   std::vector<OUTPUTUNIT> outputs;
 
@@ -124,9 +120,14 @@ struct MODBUSPORTPARAM {
     BYTE group = 0;
     BYTE index = 0;
     bool counted = false;    // a frame that was repeated may be answered twice
+    bool answered = false;   // what comes now is nobody's
     std::vector<BYTE> echo;  // the frame, on a line that returns it
+
+    int request() const { return group << 8 | index; }
+    const kit::MODBUSASKED& asked() const { return *this; }
   } pending;
   kit::Transactions transactions;
+  kit::HeldReply held;
 
   // The protection host's command that a relay of the port works on.
   struct PROTECTORDER {

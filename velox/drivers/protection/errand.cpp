@@ -21,7 +21,10 @@ Errand ErrandOf(const kit::Command& command) {
 
 }  // namespace
 
-bool Errand::stale(double now) const { return kit::Passed(now, queued, kit::kLongestWait); }
+bool Errand::stale(int commid, double now) const {
+  return kit::Passed(now, queued,
+                     control.point != 0 ? kit::ControlLife(commid) : kit::kLongestWait);
+}
 
 bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD pause) {
   errand.queued = TimeEx2();
@@ -33,10 +36,11 @@ bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD
 
 void SendErrands(int commid, double now,
                  const std::function<bool(const Errand&, kit::Bytes frame)>& leaves,
-                 const std::function<void()>& timedOut) {
+                 const std::function<void(bool last)>& timedOut) {
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     const Errand errand = ErrandOf(command);
-    if (errand.control.point != 0 && !command.repeat && errand.stale(now))
+    command.once = errand.control.point != 0 && errand.control.phase() == kit::Control::kExecute;
+    if (errand.control.point != 0 && !command.repeat && errand.stale(commid, now))
       Refuse(commid, errand.control);
     else if (leaves(errand, command.frame))
       line.bytes(command.frame);
@@ -45,8 +49,8 @@ void SendErrands(int commid, double now,
     if (const Errand errand = ErrandOf(command); errand.control.point != 0)
       Refuse(commid, errand.control);
   };
-  kit::SendNext(commid, now, kRules, wrap, lost, [&](bool) {
-    if (timedOut) timedOut();
+  kit::SendNext(commid, now, kRules, wrap, lost, [&](bool last) {
+    if (timedOut) timedOut(last);
   });
 }
 

@@ -12,8 +12,7 @@
 
 #include <functional>
 
-#include "driverkit/controls.h"
-#include "driverkit/sender.h"
+#include "driverkit/underway.h"
 
 namespace protection {
 
@@ -24,18 +23,18 @@ struct Errand {
   kit::Control control;  // point 0: it is none
   double queued = 0;
 
-  // Nobody expects it any more.
-  bool stale(double now) const;
+  // Nobody expects it any more. A control is over with its port's time-out.
+  bool stale(int commid, double now) const;
 };
 
 // False when there is no room. `pause`: ms that the line rests after the frame.
 bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD pause = 0);
 
-// One tick of the sender. A control that has waited too long, or gets no answer, is refused.
-// `timedOut` hears of each wait that ran out.
+// One tick of the sender. A control that has waited too long, or gets no answer, is refused; an
+// execution leaves once. `timedOut` hears of each wait that ran out, and whether it was the last.
 void SendErrands(int commid, double now,
                  const std::function<bool(const Errand&, kit::Bytes frame)>& leaves,
-                 const std::function<void()>& timedOut = {});
+                 const std::function<void(bool last)>& timedOut = {});
 
 // With the control's own step: 3 refuses a closing, 4 an opening.
 void Refuse(int commid, const kit::Control& control);

@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "device/archive.h"
-#include "driverkit/image.h"
 #include "driverkit/template.h"
-#include "point/pointimage.h"
 
 namespace protection {
 
@@ -45,15 +43,6 @@ void ReadCounted(const Lines& lines, std::span<const CountedSection> sections) {
     if (section != nullptr && entry < std::min(limit, size))
       entry += section->read(entry, kit::Items(line.content));
   }
-}
-
-void WriteTimedEvent(int commid, int point, BYTE status, const DAY_TIME& time, BYTE type) {
-  SOE_DEF event{.iPntNo = point,
-                .bStatus = kit::ShownStatus(commid, point, status),
-                .u8Type = type,
-                .SoeTime = time};
-  event.SoeTime.WeekDay = event.SoeTime.MonthDay = 0;
-  SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
 }
 
 void SendDone(kit::ProtectMessage& data) {

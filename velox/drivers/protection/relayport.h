@@ -1,5 +1,5 @@
 // Small things that the masters of A101, SPA-bus and CAN do alike: their port's block, the lines
-// of their templates, events, and the end of a list for the protection host.
+// of their templates, and the end of a list for the protection host.
 #pragma once
 
 #include <functional>
@@ -50,9 +50,6 @@ struct CountedSection {
   std::function<int(int entry, kit::Items)> read;  // gives how many entries the line has filled
 };
 void ReadCounted(const Lines& lines, std::span<const CountedSection> sections);
-
-// A digital point's event. Its state is written apart.
-void WriteTimedEvent(int commid, int point, BYTE status, const DAY_TIME& time, BYTE type = 0);
 
 // "Done", on the way that the data went, so that it can't overtake them.
 void SendDone(kit::ProtectMessage& data);

@@ -59,24 +59,32 @@ struct DoorConDEVDEF {
   WORD destStn = 0;
   DWORD doorIP = 0;  // 0: its item was no address
   kit::DeviceWatch watch;
-  bool missed = false;  // its last request stayed without an answer
 
-  bool dead() const { return missed && !watch.believed; }
+  kit::Share points() const { return kit::Share::Of(pntStart, kind->points()); }
 };
 using Device = DoorConDEVDEF;
 
 struct DoorConPORTPARAM {
-  kit::StatusPoints status;
+  kit::RollCall roll;
   std::vector<Device> devices;
-  int m_iSendDevIdx = 0;
+  kit::Rotation turns;
   int asked = -1;
-  int trial = -1;  // the dead controller that this round asks
   kit::FirstPass firstPass;
   kit::FrameFinder finder{255};
 
   int count() const { return static_cast<int>(devices.size()); }
 };
 using Port = DoorConPORTPARAM;
+
+// The controllers as the roll call wants them.
+struct Controllers {
+  int commid;
+  Port& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int i) { return port.devices[i].watch; }
+  void silent(int i) const { kit::MarkInvalid(commid, PNT_DI, port.devices[i].points()); }
+};
 
 bool isIp(std::string_view text, DWORD& address) {
   if (std::ranges::count(text, '.') != 3) return false;
@@ -123,38 +131,19 @@ void MakeDoorConPollCommand(int commid, Device& device) {
   device.sendSeq = static_cast<BYTE>((device.sendSeq + 1) % 255);
 }
 
-// A controller that only waits for its turn behind silent ones isn't offline.
-void WatchControllers(int commid, Port& port, double now, bool asking) {
-  for (int i = 0; i < port.count(); ++i) {
-    Device& device = port.devices[i];
-    if (!asking && GetFendTxdFlag() <= 0) device.watch.heard = now;  // the twin hears it
-    if ((!device.missed && asking) || !device.watch.expired(now, kOfflineTime)) continue;
-    port.status.show(i, false);
-    kit::MarkInvalid(commid, PNT_DI, device.pntStart, device.kind->points());
-  }
-}
-
-// Each dead controller costs the whole wait for an answer, so a round asks only one of them.
-int NextInTurn(Port& port) {
-  for (;;) {
-    const int index = port.m_iSendDevIdx;
-    port.m_iSendDevIdx = (index + 1) % port.count();
-    for (int tried = 0; index == 0 && tried < port.count(); ++tried) {
-      port.trial = (port.trial + 1) % port.count();
-      if (port.devices[port.trial].dead()) break;
-    }
-    if (!port.devices[index].dead() || index == port.trial) return index;
-  }
-}
-
 void FindNextDoorConCommand(int commid, Port& port, double now) {
-  const bool asking = kit::IsOpen(commid) && IsSendDatatoPort(commid);
-  WatchControllers(commid, port, now, asking);
-  if (kit::IsOpen(commid) && (!asking || port.devices.empty())) kit::FinishFirstPass(commid);
-  if (port.devices.empty() || !asking || !CheckPollCmdBufEmpty(commid)) return;
+  const bool asks = port.roll.call(commid, now, Controllers{commid, port});
+  if (port.roll.standsBy() || (asks && port.devices.empty())) kit::FinishFirstPass(commid);
+  if (!asks || !IsSendDatatoPort(commid) || !CheckPollCmdBufEmpty(commid)) return;
   port.firstPass.check(commid, port.count(), [&](int i) { return i == port.asked; });
-  port.asked = NextInTurn(port);
-  MakeDoorConPollCommand(commid, port.devices[port.asked]);
+  port.turns.turn(port.count(), [&](int i) {
+    Device& device = port.devices[i];
+    if (!port.roll.mayAsk(now, i, device.watch)) return false;
+    port.asked = i;
+    MakeDoorConPollCommand(commid, device);
+    port.roll.asked(now, i, device.watch);
+    return true;
+  });
 }
 
 // Of several with one address, the one that was asked.
@@ -163,15 +152,6 @@ int FindDoorConDevIdx(const Port& port, DWORD address) {
   if (port.asked >= 0 && port.devices[port.asked].doorIP == address) return port.asked;
   const auto found = std::ranges::find(port.devices, address, &Device::doorIP);
   return found == port.devices.end() ? -1 : static_cast<int>(found - port.devices.begin());
-}
-
-// The points of a pair are both lines', so a controller lives while either of them hears it.
-void TellPair(int commid, int index, double now) {
-  for (const int line : {SioParam[commid].MasterPort, SioParam[commid].SlavePort}) {
-    if (!IsPort(line) || SioParam[line].ProtocolIdx != SioParam[commid].ProtocolIdx) continue;
-    Port* port = kit::BlockOf<Port>(line);
-    if (port != nullptr && index < port->count()) port->devices[index].watch.hears(now);
-  }
 }
 
 // A neighbour's late reply is good for that neighbour, but the wait goes on.
@@ -187,10 +167,7 @@ void DoorConPortDataProcess(int commid, Port& port, Bytes frame) {
   };
   store(reply.u16le(), 8);
   for (int i = 0; i < device.kind->words; ++i) store(reply.u32be(), 16);
-  device.watch.answered(TimeEx2());
-  TellPair(commid, index, device.watch.heard);
-  device.missed = false;
-  port.status.show(index, true);
+  port.roll.answered(TimeEx2(), index, device.watch);
   if (index == port.asked) kit::Answered(commid);
 }
 
@@ -211,7 +188,9 @@ void DoorConReadProtocolConfig(int commid, char* configbuf, int len) {
   Port* port = kit::NewBlock<Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
+  port->roll.status = kit::StatusPoints::Read(items);
+  port->roll.offline = kOfflineTime;
+  port->roll.rest = 0;  // the dead ones share one turn a round
   int pntStart = 0;
   for (int left = kit::DeviceCount(commid, items.next()); left > 0 && items.more(); --left) {
     port->devices.push_back(DoorConParseDevParam(items, pntStart));
@@ -220,7 +199,7 @@ void DoorConReadProtocolConfig(int commid, char* configbuf, int len) {
 }
 
 void DoorConReadConfig(int commid) {
-  if (Port* port = kit::BlockOf<Port>(commid)) port->m_iSendDevIdx = 0;
+  if (Port* port = kit::BlockOf<Port>(commid)) port->turns.hold(0);
 }
 
 void DoorConRecvData(int commid, unsigned char* buf, int len) {
@@ -253,9 +232,10 @@ void DoorConTimer(int commid) {
       },
       [&](const kit::Command&) {
         if (port->asked < 0) return;
-        Device& device = port->devices[port->asked];
-        device.missed = true;
-        if (device.dead() && kit::IsInCharge(commid)) port->status.show(port->asked, false);
+        port->roll.missed(port->asked);
+        // One that was never heard is shown, too.
+        if (!port->devices[port->asked].watch.believed && kit::IsInCharge(commid))
+          port->roll.status.show(port->asked, false);
       });
 }
 

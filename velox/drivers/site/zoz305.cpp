@@ -29,10 +29,9 @@ struct ZOZ305DEVDEF {
 };
 
 struct ZOZ305PORTPARAM {
-  kit::StatusPoints status;
-  double dofflinetime = 30;
+  kit::RollCall roll;
   std::vector<ZOZ305DEVDEF> devices;
-  int m_iSendDevIdx = 0;
+  kit::Rotation turns;
   int asked = -1;
   kit::FirstPass firstPass;
   std::string line;
@@ -41,6 +40,18 @@ struct ZOZ305PORTPARAM {
   int count() const { return static_cast<int>(devices.size()); }
 };
 using Port = ZOZ305PORTPARAM;
+
+kit::Share PointsOf(int instrument) { return kit::Share::Of(kPoints * instrument, kPoints); }
+
+// The instruments as the roll call wants them.
+struct Instruments {
+  int commid;
+  Port& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int i) { return port.devices[i].watch; }
+  void silent(int i) const { kit::MarkInvalid(commid, PNT_AI, PointsOf(i)); }
+};
 
 // The address stands before the R, as it was asked or as a number, and may have noise before it.
 bool IsFrom(std::string_view text, const ZOZ305DEVDEF& device) {
@@ -51,7 +62,7 @@ bool IsFrom(std::string_view text, const ZOZ305DEVDEF& device) {
   return kit::Item{digits, true}.digits() == device.devAddress;
 }
 
-void StoreValues(int commid, int first, std::string_view text) {
+void StoreValues(int commid, const kit::Share& points, std::string_view text) {
   kit::Items items(text);
   items.next();
   for (int i = 0; i < kPoints; ++i) {
@@ -60,7 +71,7 @@ void StoreValues(int commid, int first, std::string_view text) {
     const std::string_view pair = item.cut(item.text.size() - 1);  // without its unit's letter
     const std::size_t sign = pair.starts_with('#') ? pair.npos : pair.find('=');
     const kit::Item value{sign == pair.npos ? "" : pair.substr(sign + 1, 19), true};
-    kit::WriteValue(commid, PNT_AI, first + i, static_cast<float>(value.decimal()));
+    kit::WriteValue(commid, PNT_AI, points.at(i), static_cast<float>(value.decimal()));
   }
 }
 
@@ -68,9 +79,8 @@ void StoreValues(int commid, int first, std::string_view text) {
 bool ZOZ305PortDataProcess(int commid, Port& port, std::string_view text) {
   if (text.find('R') == text.npos) return true;
   if (port.asked >= 0 && IsFrom(text, port.devices[port.asked])) {
-    port.devices[port.asked].watch.answered(TimeEx2());
-    port.status.show(port.asked, true);
-    StoreValues(commid, kPoints * port.asked, text);
+    port.roll.answered(TimeEx2(), port.asked, port.devices[port.asked].watch);
+    StoreValues(commid, PointsOf(port.asked), text);
     return true;
   }
   for (const ZOZ305DEVDEF& device : port.devices)
@@ -80,16 +90,17 @@ bool ZOZ305PortDataProcess(int commid, Port& port, std::string_view text) {
 }
 
 void FindNextZOZ305Command(int commid, Port& port, double now) {
-  for (int i = 0; i < port.count(); ++i) {
-    if (!port.devices[i].watch.expired(now, port.dofflinetime)) continue;
-    port.status.show(i, false);
-    kit::MarkInvalid(commid, PNT_AI, kPoints * i, kPoints);
-  }
-  if (port.devices.empty() || !site::IsOpen(commid) || !CheckPollCmdBufEmpty(commid)) return;
+  const bool asks = port.roll.call(commid, now, Instruments{commid, port});
+  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (!asks || !CheckPollCmdBufEmpty(commid)) return;
   port.firstPass.check(commid, port.count(), [&](int i) { return i == port.asked; });
-  const std::string request = port.devices[port.m_iSendDevIdx].mark() + std::string("R0\r\n");
-  site::Queue(commid, kit::kPoll, {port.m_iSendDevIdx}, site::BytesOf(request));
-  port.m_iSendDevIdx = (port.m_iSendDevIdx + 1) % port.count();
+  port.turns.turn(port.count(), [&](int i) {
+    ZOZ305DEVDEF& device = port.devices[i];
+    if (!port.roll.mayAsk(now, i, device.watch)) return false;
+    site::Queue(commid, kit::kPoll, {i}, site::BytesOf(device.mark() + std::string("R0\r\n")));
+    port.roll.asked(now, i, device.watch);
+    return true;
+  });
 }
 
 }  // namespace
@@ -98,9 +109,10 @@ void ZOZ305ReadProtocolConfig(int commid, char* configbuf, int len) {
   Port* port = kit::NewBlock<Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
+  port->roll.status = kit::StatusPoints::Read(items);
   items.skip(1);  // the time between tries: every instrument has its turn anyway
-  port->dofflinetime = site::OfflineTime(items.next(), 30);
+  port->roll.rest = 0;
+  port->roll.offline = site::OfflineTime(items.next(), 30);
   for (int left = site::DeviceCount(commid, items.next()); left > 0 && items.more(); --left)
     port->devices.push_back({.devAddress = items.next().number()});
 }

@@ -157,6 +157,33 @@ BOOL PutPollCmdToBuf(int commid, int type, WORD wait, const void* buf, int len, 
   return TRUE;
 }
 
+bool ReplaceWaitingCmd(int commid, int type, const void* buf, int len, int key) {
+  SIO_PARAM_VELOX_DEF* velox = Velox(commid);
+  if (velox == nullptr || buf == nullptr || type < 0 || type > kUrgent) return false;
+  DATA_BUF& ring = velox->PollCmd[type];
+  const bool leaving = velox->SendCmdFlag != 0 || velox->ReSendCmdFlag != 0;
+  bool onLine = leaving && velox->LastGetCmdBuf == type;  // the first entry
+  BYTE held[kRingBytes];
+  for (int at = 0; at + kEntryOverhead <= ring.MsgCnt; onLine = false) {
+    BYTE head[4];
+    CopyOut(ring, at, head, sizeof head);
+    const auto size = static_cast<int>(ByteReader(head, sizeof head).u32be()) + 4;
+    if (size <= kEntryOverhead || size > ring.MsgCnt - at) return false;
+    if (!onLine && size - kEntryOverhead == len) {
+      CopyOut(ring, at + kEntryOverhead, held, len);
+      if (std::memcmp(held, buf, static_cast<std::size_t>(std::min(key, len))) == 0) {
+        const int capacity = Capacity(ring);
+        for (int i = 0; i < len; ++i)
+          ring.MsgData[(ring.Front + at + kEntryOverhead + i) % capacity] =
+              static_cast<const BYTE*>(buf)[i];
+        return true;
+      }
+    }
+    at += size;
+  }
+  return false;
+}
+
 bool PutTogether(int commid, int type, const std::function<bool()>& put) {
   SIO_PARAM_VELOX_DEF* velox = Velox(commid);
   if (velox == nullptr || type < 0 || type > kUrgent) return false;

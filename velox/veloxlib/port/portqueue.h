@@ -10,6 +10,9 @@ int GetDataFormBuf(DATA_BUF* databuf, void* buf, int len, int clrflag);
 
 // Poll-command buffers: 2 is taken before 1 before 0.
 BOOL PutPollCmdToBuf(int commid, int type, WORD wait, const void* buf, int len, int peercommid);
+// Takes the place of a command that waits in the buffer, is as long, and begins with the same `key`
+// bytes: what it would set is out of date. False when there is none.
+bool ReplaceWaitingCmd(int commid, int type, const void* buf, int len, int key);
 // For commands that are worth nothing without each other: when `put` fails, nothing that it has
 // put into the buffer stays there.
 bool PutTogether(int commid, int type, const std::function<bool()>& put);

@@ -169,7 +169,7 @@ TEST(BuildingFrames, AUsrDeviceIsHeardWhileAManagerIsAsked) {
   EXPECT_EQ((std::vector{port.analog(0), port.analog(1), port.analog(2), port.analog(3)}),
             (std::vector<float>{100, -5, 16, -1}));
   EXPECT_EQ(States(port, kStatus, 2), "-1");
-  port.run(5100ms);
+  port.run(7200ms);  // its turn is behind the manager's
   EXPECT_EQ(States(port, kStatus, 2), "-0");
   EXPECT_EQ(port.ai(3).AiState, 0);
 }

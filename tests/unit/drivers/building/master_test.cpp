@@ -151,6 +151,15 @@ TEST(BuildingPoll, ADeviceThatDiesMeanwhileGoesOffline) {
   }
 }
 
+TEST(BuildingPoll, ALateReplyWithoutAnAddressIsNotTheNeighbours) {
+  PortBench port{
+      "MR368", Settings("d", {Line("1,"), Line("2,")}), {{"inf/a.inf", "1,YAOXINCMD,1,2,8"}}};
+  EXPECT_EQ(SentWithin(port, 1500ms), "AE 00 01 2B AC");
+  port.receive("AE BB 01 01 FF AC");
+  EXPECT_EQ(States(port, 0, 16), "11111111--------");
+  EXPECT_EQ(Next(port), "AE 00 02 2B AC");
+}
+
 TEST(BuildingPoll, AMatrixRestsAfterEachRequest) {
   PortBench port{"MATRIX", Settings("a", {Line("1,1")}), kCurtain};
   const std::string request = Next(port);
@@ -171,7 +180,9 @@ TEST(BuildingControls, StepsKeepTheirPauseAndTheStateIsReadUntilItMoves) {
   port.receive(Crc("55 02 01 03 01 FF"));
   EXPECT_EQ(States(port, 0, 4), "----");
   Exchange(port, 2, 5, "00");
+  Exchange(port, 1, 2, "00");  // the others go on meanwhile
   Exchange(port, 2, 5, "01");
+  Exchange(port, 2, 2, "00");
   EXPECT_EQ(Next(port), Ask(1, 2));
 }
 
@@ -181,7 +192,7 @@ TEST(BuildingControls, AreDoneOnlyWhenEveryStepWasTaken) {
     std::string toFirst, toSecond, told;
   } cases[] = {
       {first, second + " " + second, "0+"},
-      {"", second, ""},
+      {"", second, "0-"},
       {Crc("55 01 01 83 01 02"), second, "0-"},
       {first, Crc("55 01 01 01 01 0A"), ""},  // the late reply to a poll
   };
@@ -191,8 +202,9 @@ TEST(BuildingControls, AreDoneOnlyWhenEveryStepWasTaken) {
     Order(0, true);
     EXPECT_EQ(Next(port), first);
     if (!row.toFirst.empty()) port.receive(row.toFirst);
-    EXPECT_EQ(Next(port), second);
-    port.receive(row.toSecond);
+    const bool refused = row.toFirst.starts_with("55 01 01 83");
+    EXPECT_EQ(Next(port) == second, !refused) << "what was refused doesn't go on";
+    if (!refused) port.receive(row.toSecond);
     EXPECT_EQ(Told(), row.told) << row.toFirst << ", " << row.toSecond;
   }
 }
@@ -200,18 +212,19 @@ TEST(BuildingControls, AreDoneOnlyWhenEveryStepWasTaken) {
 TEST(BuildingControls, TheStateIsReadForThreeSecondsAndNotAfterStep8) {
   PortBench port{"DOOYA3", Settings("", {Line("1,1")}), kCurtain};
   Give(2, kClose, 8);
-  EXPECT_EQ(SentWithin(port, 5s), Crc("55 01 01 03 04"));
+  EXPECT_EQ(Next(port), Crc("55 01 01 03 04"));
+  port.receive(Crc("55 01 01 03 04"));
+  EXPECT_EQ(SentWithin(port, 5s), "");
   Give(2, kClose, 5);
   EXPECT_EQ(SentWithin(port, 9s), Crc("55 01 01 03 04") + " | " + Ask(1, 6) + " | " + Ask(1, 6));
 }
 
-TEST(BuildingControls, OnlyEquipmentThatAnswersHasItsFramesRepeated) {
-  for (const auto& [protocol, frames] : std::map<std::string, int>{
-           {"DOOYA3", 3}, {"MR368", 3}, {"ADSAUDIO", 1}, {"JINGSHI", 1}, {"MATRIX", 1}}) {
+TEST(BuildingControls, LeaveOnce) {
+  for (const char* protocol : {"DOOYA3", "MR368", "ADSAUDIO", "JINGSHI", "MATRIX"}) {
     PortBench port{{{.protocol = protocol, .settings = Settings("", {Line("1,1")}), .retry = 2}},
                    kCurtain};
     Give(2, kClose, 8);
-    EXPECT_EQ(Frames(SentWithin(port, 9s)), frames) << protocol;
+    EXPECT_EQ(Frames(SentWithin(port, 9s)), 1) << protocol;
   }
 }
 
@@ -238,12 +251,12 @@ TEST(BuildingControls, AFloodIsRefusedOrDroppedButNeverLate) {
   PortBench port{"JINGSHI", Settings("", {})};
   std::string told;
   for (int i = 0; i < 300; ++i) told += Give(1, kClose);
-  EXPECT_EQ(told.size(), 2U * (300 - 256));
+  EXPECT_EQ(told.size(), 2U * (300 - 255));
   const unsigned refused = RefusedControls();
   const int left = Frames(SentWithin(port, 31s));
-  EXPECT_EQ(left, 30);
+  EXPECT_EQ(left, 10);  // until their asker has given them up
   EXPECT_EQ(SentWithin(port, 10s), "");
-  EXPECT_EQ(RefusedControls() - refused, 256U - left);
+  EXPECT_EQ(RefusedControls() - refused, 255U - left);
   EXPECT_EQ(Give(3, kClose), "");
   EXPECT_EQ(Next(port), "5A AA 04 00 00 03 00 FA");
 }

@@ -68,8 +68,8 @@ TEST(ModbusConfig, PortItems) {
     PortBench bench{"MODBUS", test.items};
     MODBUSPORTPARAM* port = nullptr;
     ASSERT_TRUE(GetModbusPortParamPtr(0, &port));
-    EXPECT_EQ(port->cycle.rules.rest, test.rest);
-    EXPECT_EQ(port->cycle.rules.offline, test.offline);
+    EXPECT_EQ(port->cycle.roll.rest, test.rest);
+    EXPECT_EQ(port->cycle.roll.offline, test.offline);
     EXPECT_EQ(port->bTcpHead, test.tcp);
   }
 }
@@ -113,11 +113,11 @@ TEST(ModbusConfig, DevicesOfOneTemplateShareItAndStandOneBehindTheOther) {
   const auto& devices = line.port().devices;
   EXPECT_EQ(devices[0].map, devices[1].map);
   EXPECT_NE(devices[0].map, devices[2].map);  // its registers hold half as many points
-  EXPECT_EQ(devices[1].ai.first, 3);
-  EXPECT_EQ(devices[1].di.first, 40);
-  EXPECT_EQ(devices[2].di.first, 80);
-  EXPECT_EQ(devices[2].di.count, 24);
-  EXPECT_EQ(devices[2].pi.first, 4);
+  EXPECT_EQ(devices[1].ai.at(0), 3);
+  EXPECT_EQ(devices[1].di.at(0), 40);
+  EXPECT_EQ(devices[2].di.at(0), 80);
+  EXPECT_EQ(devices[2].di.count(), 24);
+  EXPECT_EQ(devices[2].pi.at(0), 4);
   EXPECT_EQ(line.port().controls.at(3)->device, 1);
   EXPECT_EQ(line.port().controls.at(4), nullptr);
 }
@@ -141,16 +141,16 @@ TEST(ModbusConfig, CountersNeverFallOnAnotherDevices) {
                    {"inf/plain.inf", "1,YMCMD,3,0,4\r\n"}}};
   MODBUSPORTPARAM* port = nullptr;
   ASSERT_TRUE(GetModbusPortParamPtr(0, &port));
-  EXPECT_EQ(port->devices[1].pi.first, 4);
-  EXPECT_EQ(port->devices[1].pi.count, 2);
-  EXPECT_EQ(port->devices[2].pi.first, 8);
+  EXPECT_EQ(port->devices[1].pi.at(0), 4);
+  EXPECT_EQ(port->devices[1].pi.count(), 2);
+  EXPECT_EQ(port->devices[2].pi.at(0), 8);
 }
 
 // A relay names the points of its events; its requests may bring more.
 TEST(ModbusConfig, NamedPointsAreTheShareOfADeviceWithANeighbour) {
   Master line("1,YAOXINCMD,2,0,16\r\n4,YX,1,160,1,,,4\r\n", {{.address = 1}, {.address = 2}},
               {.sequence = "d"});
-  EXPECT_EQ(line.port().devices[1].di.first, 4);
+  EXPECT_EQ(line.port().devices[1].di.at(0), 4);
   line.exchange("01 02 00 00 00 10", "01 02 02 FF FF");
   EXPECT_EQ(line.digital(3), 1);
   EXPECT_EQ(line.digital(4), 0);
@@ -166,7 +166,7 @@ TEST(ModbusConfig, StatisticsStandBehindTheValuesOfTheirMeter) {
       ",,MIN,21,5\r\n"
       ",,CP95,26,5\r\n",
       {{.address = 1, .model = "apq9100"}, {.address = 2, .model = "apq9100"}});
-  EXPECT_EQ(line.port().devices[1].ai.first, 30);
+  EXPECT_EQ(line.port().devices[1].ai.at(0), 30);
 }
 
 std::shared_ptr<const MODBUSTEMPLATE> Read(const std::string& lines, int family = 33) {

@@ -73,6 +73,8 @@ inline BAMSPORTPARAM* PortOf(int commid) {
 
 // The section that a letter of the send sequence asks for; -1: none that the template has.
 int SectionAsked(char letter, const BAMSTEMPLATE& map);
+// `reply` is without header and check sum.
+void BAMSProcessData(int commid, building::Port& port, Bytes reply);
 void ProvBamsRecvDataToBuf(int commid, BAMSPORTPARAM& port, Bytes piece);
 
 }  // namespace bams

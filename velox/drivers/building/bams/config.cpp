@@ -26,7 +26,8 @@ constexpr building::ControlKind kControls{
               .builder = "",
               .to = building::kConsole | building::kProtocol}};
 constexpr building::Model gDevType[] = {{"standard", 0, &kControls}};
-constexpr building::Member kMember{.name = "Bams", .models = gDevType};
+constexpr building::Member kMember{
+    .name = "Bams", .models = gDevType, .reply = bams::BAMSProcessData};
 
 std::string Cleaned(const kit::Item& item) {
   std::string text(item.text);
@@ -120,9 +121,9 @@ void BAMSCalcStartPnt(BAMSPORTPARAM& port) {
   int analogs = 0, states = 0;
   WORD registers = 0;
   const auto next = [](int& total, std::int64_t count) {
-    const building::Share share{
-        total, static_cast<int>(std::min<std::int64_t>(count, kMostPoints - total))};
-    total = share.end();
+    const auto share = building::Share::Of(
+        total, static_cast<int>(std::min<std::int64_t>(count, kMostPoints - total)));
+    total += share.count();
     return share;
   };
   for (int i = 0; i < port.size(); ++i) {
@@ -158,7 +159,7 @@ void BAMSReadProtocolConfig(int commid, char* configbuf, int len) {
   if (!port) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
   building::ReadPortItems(items, *port);
-  port->cycle.rules.rest = 0;  // a silent system is asked like any other
+  port->cycle.roll.rest = 0;  // a silent system is asked like any other
   const kit::Item framing = items.next();
   port->bTcpHead = !framing || framing.number() == 1;
   building::ReadDeviceLines(items, *port);

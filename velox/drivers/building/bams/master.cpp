@@ -47,9 +47,17 @@ struct Batteries {
   }
 };
 
-void NoteCluster(building::Port& common) {
+// A reply repeats the register.
+kit::Fit FitOf(const kit::MODBUSASKED& asked, Bytes reply) {
+  if (reply.size() < 4 || reply[1] != asked.function) return kit::Fit::kNone;
+  return ByteReader(reply.subspan(2)).u16be() == asked.address ? kit::Fit::kWhole : kit::Fit::kKind;
+}
+
+void NoteRequest(building::Port& common) {
   auto& port = static_cast<BAMSPORTPARAM&>(common);
-  port.cluster = port.batteries[port.pending.device].m_u8DevAddrIdx;
+  port.cluster = port.pending.part = port.batteries[port.pending.device].m_u8DevAddrIdx;
+  ByteReader frame(Bytes(port.pending.frame).subspan(1));
+  port.pending.asked = {frame.u8(), frame.u16be(), frame.u16be(), FitOf};
 }
 
 // --- values -----------------------------------------------------------------------------
@@ -60,7 +68,7 @@ void WriteValue(int commid, const BAMSPORTPARAM& port, const BAMSREGCFG& value, 
   const kit::Order order = device.m_iHILOProcess;
   // Only clusters up to address 255 are ever heard.
   if (value.m_chDataType == 'a') {
-    const int point = device.ai.first + port.cluster * map.iDevCuAiNum + value.point;
+    const int point = device.ai.at(port.cluster * map.iDevCuAiNum + value.point);
     kit::WriteAnalog(commid, point, bytes, order, value.m_chRegCfgType);
     return;
   }
@@ -69,26 +77,8 @@ void WriteValue(int commid, const BAMSPORTPARAM& port, const BAMSREGCFG& value, 
     std::ranges::copy(bytes, bits);
   else
     std::ranges::reverse_copy(bytes, bits);
-  const int point = device.di.first + port.cluster * map.iDevCuDiNum + value.point;
-  building::WriteStates(commid, {point, value.points()}, {bits, bytes.size()});
-}
-
-// `reply` is without header and check sum.
-void BAMSProcessData(int commid, BAMSPORTPARAM& port, Bytes reply) {
-  building::Heard(commid, port, port.pending.device);
-  if (port.pending.group >= kSections || reply.size() < kReplyHead) return;
-  const BAMSCODE& code = port.batteries[port.pending.device].map->sections[port.pending.group];
-  const kit::Request* request = code.list.at(port.pending.index);
-  Bytes data = reply.subspan(kReplyHead);
-  if (request == nullptr || reply[1] != request->function ||
-      ByteReader(reply.subspan(4)).u16be() != 2 * request->count)
-    return;
-  for (std::size_t i = code.firstValue[port.pending.index]; i < code.map.size(); ++i) {
-    const std::size_t size = code.map[i].m_u8RegCfgArray;
-    if (size == 0 || size > data.size()) return;
-    WriteValue(commid, port, code.map[i], data.first(size));
-    data = data.subspan(size);
-  }
+  const int place = port.cluster * map.iDevCuDiNum + value.point;
+  building::WriteStates(commid, device.di.part(place, value.points()), {bits, bytes.size()});
 }
 
 // --- replies ----------------------------------------------------------------------------
@@ -130,7 +120,7 @@ Collector::Verdict UseTcp(int commid, BAMSPORTPARAM& port, Bytes whole) {
   const bool noData = reply.size() == kReplyHead && reply[1] != 7;
   if (ReplyLength(port, reply) == Collector::kNoStart || noData) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
-  if (!overdue) BAMSProcessData(commid, port, reply);
+  if (!overdue) building::UseReply(commid, port, reply);
   return Collector::kGood;
 }
 
@@ -139,7 +129,8 @@ Collector::Verdict UseSerial(int commid, BAMSPORTPARAM& port, Bytes frame) {
   const building::Check check = building::CheckReply(port.asked(), frame);
   if (check == building::Check::kWrong) building::ReportBadCheck(commid, port, frame);
   if (check != building::Check::kGood) return Collector::kBad;
-  BAMSProcessData(commid, port, frame.first(frame.size() - kCheck));
+  const Bytes reply = frame.first(frame.size() - kCheck);
+  (kit::IsFromGateway(reply) ? building::UseReply : building::HearReply)(commid, port, reply);
   return Collector::kGood;
 }
 
@@ -148,6 +139,25 @@ Collector::Verdict UseSerial(int commid, BAMSPORTPARAM& port, Bytes frame) {
 int SectionAsked(char letter, const BAMSTEMPLATE& map) {
   const int section = letter - 'a';
   return section >= 0 && section < kSections && !map.sections[section].list.empty() ? section : -1;
+}
+
+void BAMSProcessData(int commid, building::Port& common, Bytes reply) {
+  auto& port = static_cast<BAMSPORTPARAM&>(common);
+  if (kit::IsFromGateway(reply)) return building::Unheard(commid, port);
+  building::Heard(commid, port, port.pending.device);
+  if (port.pending.group >= kSections || reply.size() < kReplyHead) return;
+  const BAMSCODE& code = port.batteries[port.pending.device].map->sections[port.pending.group];
+  const kit::Request* request = code.list.at(port.pending.index);
+  Bytes data = reply.subspan(kReplyHead);
+  if (request == nullptr || reply[1] != request->function ||
+      ByteReader(reply.subspan(4)).u16be() != 2 * request->count)
+    return;
+  for (std::size_t i = code.firstValue[port.pending.index]; i < code.map.size(); ++i) {
+    const std::size_t size = code.map[i].m_u8RegCfgArray;
+    if (size == 0 || size > data.size()) return;
+    WriteValue(commid, port, code.map[i], data.first(size));
+    data = data.subspan(size);
+  }
 }
 
 }  // namespace bams
@@ -162,7 +172,7 @@ void BAMSTimer(int commid) {
     return;
   }
   port->cycle.tick(commid, TimeEx2(), Batteries{commid, *port});
-  building::SendCmdFromPollCmdBuf(commid, *port, {.leaves = NoteCluster});
+  building::SendCmdFromPollCmdBuf(commid, *port, NoteRequest);
 }
 
 void BAMSRecvData(int commid, BYTE* buf, int len) {

@@ -90,7 +90,7 @@ bool MakeQzDefaultAoCtrlCommand(int commid, const QZMODBUSPORTPARAM& port,
   entry.u8(unit.function).u16be(unit.address);
   if (unit.function == kWriteRegisters) entry.u16be(real ? 2 : 1).u8(real ? 4 : 2);
   real ? entry.f32be(value) : entry.u16be(static_cast<WORD>(raw));
-  if (!kit::IsInCharge(commid) || !entry.queue(commid, kit::kCommand)) return false;
+  if (!kit::IsInCharge(commid) || !entry.queueNewest(commid, kit::kCommand)) return false;
   ConsolePrint("TIP_(%04d): commid_%02d Write default(ID:%d)  wRegAddr:%d\n", ProcessId(),
                commid + 1, address, unit.address);
   return true;

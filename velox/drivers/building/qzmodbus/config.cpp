@@ -131,7 +131,7 @@ void QzModbusReadProtocolConfig(int commid, char* configbuf, int len) {
   port->setPoints.reserve(SioParam[commid].m_psVelox->AoCtrlNum + 1);
   kit::Items items = kit::Items::Protocol(configbuf, len);
   building::ReadPortItems(items, *port);
-  port->cycle.rules.busyRest = port->cycle.rules.offline;
+  port->cycle.busyRest = port->cycle.roll.offline;
   const kit::Item framing = items.next();
   port->bTcpHead = !framing || framing.number() == 1;
   for (int devices = items.next().number(); devices > 0 && items.more(); --devices)

@@ -38,17 +38,10 @@ void NoteRequest(building::Port& common) {
   const BYTE address = frame.u8();
   if (!port.devices.empty() && port.asked().m_u8DevAddr != address)
     port.pending.device = std::max(FindQzModbusDevIdx(port, address), 0);
-  port.request = {frame.u8(), frame.u16be(), frame.u16be()};
+  port.pending.asked = {frame.u8(), frame.u16be(), frame.u16be()};
 }
 
-// Its reply may still come, when another request waits for its own.
-void NoteUnanswered(building::Port& port) {
-  if (!port.devices.empty())
-    port.asked().unanswered.add(static_cast<QZMODBUSPORTPARAM&>(port).request);
-}
-
-void TendClosedPort(int commid, QZMODBUSPORTPARAM& port) {
-  for (Device& device : port.devices) device.unanswered.clear();
+void TendClosedPort(int commid) {
   PROV_WRITEOPERATION_DEF& pending = SioParam[commid].m_psVelox->ProvWriteOperationMsg;
   if (pending.m_iWriteOperateCommand == 0 || !ProvPortWriteOperationIsTimeOut(commid, &pending))
     return;
@@ -68,17 +61,20 @@ void ReportDevices(int commid, QZMODBUSPORTPARAM& port) {
 
 // --- replies ----------------------------------------------------------------------------
 
-// `overdue`: its header says that it answers an earlier request.
-void QzModbusProcessData(int commid, QZMODBUSPORTPARAM& port, Bytes reply, bool overdue) {
-  kit::UnansweredRequests& earlier = port.asked().unanswered;
-  const bool late = overdue || earlier.claims(port.request, reply);
-  earlier.heard(port.request, reply);
-  if (!late) {
+void UseAnswer(int commid, building::Port& common, Bytes reply) {
+  auto& port = static_cast<QZMODBUSPORTPARAM&>(common);
+  if (kit::IsFromGateway(reply))
+    building::Unheard(commid, port);
+  else
     building::Heard(commid, port, port.pending.device);
-    QzModbusStandardDataProcess(commid, port, reply);
-  } else if (reply[1] == 5) {  // the control was carried out all the same
-    QzModbusStandardControlDoDataProcess(commid, port, reply);
-  }
+  QzModbusStandardDataProcess(commid, port, reply);
+}
+
+// What has been answered isn't answered again.
+void HearAnswer(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
+  if (port.pending.answered) return;
+  kit::IsFromGateway(reply) ? building::UseReply(commid, port, reply)
+                            : building::HearReply(commid, port, reply);
 }
 
 int RtuLength(const QZMODBUSPORTPARAM& port, Bytes held) {
@@ -104,7 +100,9 @@ Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   if (reply.size() == 3 && reply[1] != 7 && (reply[1] & 0x80) == 0)
     return Collector::kGood;  // no data
   kit::CountGoodFrame(commid, whole);
-  QzModbusProcessData(commid, port, reply, overdue);
+  if (overdue || port.pending.answered) return Collector::kGood;
+  port.asked().unanswered.clear();
+  building::UseReply(commid, port, reply);
   return Collector::kGood;
 }
 
@@ -125,7 +123,7 @@ Collector::Verdict UseRtu(int commid, QZMODBUSPORTPARAM& port, Bytes frame) {
     building::ReportBadCheck(commid, port, frame);
     return Collector::kBad;
   }
-  QzModbusProcessData(commid, port, reply, false);
+  HearAnswer(commid, port, reply);
   return Collector::kGood;
 }
 
@@ -152,7 +150,7 @@ Collector::Verdict UseEchoed(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
                   kit::Format("commid=%d QzModbus Check Error.line %d", commid + 1, __LINE__));
     return Collector::kBad;
   }
-  QzModbusProcessData(commid, port, reply, false);
+  HearAnswer(commid, port, reply);
   return Collector::kGood;
 }
 
@@ -173,6 +171,7 @@ constexpr building::Model gDevType[] = {{"standard", 0, &kControls}};
 constexpr building::Member kMember{.name = "QzModbus",
                                    .models = gDevType,
                                    .request = MakeQzModbusCommand5,
+                                   .reply = UseAnswer,
                                    .silent = QzModbusCloseSocket};
 
 void MakeQzModbusCommand4(int commid, BYTE group, BYTE address, int buffer) {
@@ -202,10 +201,10 @@ void QzModbusTimer(int commid) {
   QZMODBUSPORTPARAM* port = PortOf(commid);
   if (port == nullptr) return;
   if (!building::Forwards(commid)) {
-    if (SioParam[commid].OpenFlag != kPortOpen) TendClosedPort(commid, *port);
+    if (SioParam[commid].OpenFlag != kPortOpen) TendClosedPort(commid);
     building::FindNextCommand(commid, *port);
   }
-  building::SendCmdFromPollCmdBuf(commid, *port, {NoteRequest, NoteUnanswered});
+  building::SendCmdFromPollCmdBuf(commid, *port, NoteRequest);
   ReportDevices(commid, *port);
 }
 

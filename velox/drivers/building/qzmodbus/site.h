@@ -17,7 +17,6 @@ struct QZMODBUSPORTPARAM : building::Port {
   bool m_iRecvSendData = false;  // the line returns every frame that is sent; no item says so yet
   kit::SetPointUnits setPoints;
   kit::StateReport report;
-  kit::MODBUSASKED request;  // on the line
 };
 
 inline QZMODBUSPORTPARAM* PortOf(int commid) {
@@ -31,7 +30,7 @@ int FindQzModbusDevIdx(const building::Port& port, BYTE address);  // the first,
 
 // `reply` is from its address on, without header and check sum.
 void QzModbusStandardDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply);
-void QzModbusStandardControlDoDataProcess(int commid, const QZMODBUSPORTPARAM& port, Bytes reply);
+void QzModbusStandardControlDoDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply);
 
 // --- for what no configuration asks yet -------------------------------------------------
 

@@ -53,11 +53,11 @@ void ReadValues(int commid, const Device& device, bool counters, const kit::Requ
   const building::Share& points = counters ? device.pi : device.ai;
   const kit::ValueFormat plain{.registers = static_cast<BYTE>(counters ? 2 : 1)};
   int value = formats.empty() ? request.firstPoint / plain.registers : request.firstPoint;
-  for (; value < points.count && (formats.empty() || value < std::ssize(formats)); ++value) {
+  for (; value < points.count() && (formats.empty() || value < std::ssize(formats)); ++value) {
     const kit::ValueFormat& format = formats.empty() ? plain : formats[value];
     const std::size_t size = std::size_t{2} * format.registers;
     if (size == 0 || size > data.size()) return;
-    (counters ? WriteCounter : WriteAnalog)(commid, device, points.first + value, data.first(size),
+    (counters ? WriteCounter : WriteAnalog)(commid, device, points.at(value), data.first(size),
                                             format.type);
     data = data.subspan(size);
   }
@@ -65,7 +65,7 @@ void ReadValues(int commid, const Device& device, bool counters, const kit::Requ
 
 void QzModbusStandardDiDataProcess(int commid, building::Share points, const kit::Request& request,
                                    Bytes data) {
-  points.count = std::min<int>(points.count, request.count);
+  points.limit(request.count);
   building::WriteStates(commid, points, data);
 }
 
@@ -97,8 +97,8 @@ void QzModbusMerlinGerinExceptionProcess(int commid, QZMODBUSPORTPARAM& port, By
 void QzModbusStandardDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
   const BYTE function = reply[1];
   if ((function & 0x80) != 0) return QzModbusMerlinGerinExceptionProcess(commid, port, reply);
-  if (function == 5) return QzModbusStandardControlDoDataProcess(commid, port, reply);
-  if (function == 6 || function == 16) building::FrameAnswered(commid, port);
+  if (function == 5) QzModbusStandardControlDoDataProcess(commid, port, reply);
+  if (function == 5 || function == 6 || function == 16) building::FrameAnswered(commid, port);
   const BYTE group = port.pending.group;
   if (function > 4 || group > kCounters) return;
   const Device& device = port.asked();
@@ -119,14 +119,15 @@ void QzModbusStandardDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes repl
 }
 
 // The echo of a control's last coil tells that it was carried out.
-void QzModbusStandardControlDoDataProcess(int commid, const QZMODBUSPORTPARAM& port, Bytes reply) {
+void QzModbusStandardControlDoDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
+  if (port.pending.group != building::kControl) return;
+  const BYTE mark = port.pending.index;
   ByteReader echo(reply.subspan(2));
   const WORD address = echo.u16be();
   const WORD code = echo.u16be();
-  const bool own = port.pending.group == building::kControl;
-  const kit::Echo done = kit::FindEcho(port.controls, port.pending.device, address, code,
-                                       own ? port.given[port.pending.index].order : kit::Control{});
-  if (done.number != 0)
+  const kit::Echo done =
+      kit::FindEcho(port.controls, port.pending.device, address, code, port.underWay[mark].order);
+  if (done.number != 0 && !port.underWay[mark].missed && port.underWay.end(mark))
     kit::AnswerControl(commid, kit::Control::kExecute, done.number, done.close ? 1 : 0);
 }
 

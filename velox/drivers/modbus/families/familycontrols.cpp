@@ -24,9 +24,10 @@ bool IsOwnAnswer(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
 }
 
 // One of the control's frames is answered. Whoever gave it hears so with the last one.
-void Confirm(int commid, MODBUSDEVDEF& device) {
+void Confirm(int commid, MODBUSPORTPARAM& port, MODBUSDEVDEF& device) {
   if (--device.control.frames != 0) return;
   device.followUps.m_iP14x_46uYkSending = 0;
+  if (!port.underWay.end(device.control.mark)) return;
   const kit::Control order = device.control.order;
   if (order.phase() == kit::Control::kSelect)
     kit::ConfirmSelect(commid, order);
@@ -38,7 +39,7 @@ void Confirm(int commid, MODBUSDEVDEF& device) {
 void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
            const kit::Control& order, Steps steps, WORD offset = 0) {
   MODBUSDEVDEF& device = port.devices[unit.device];
-  const BYTE mark = BeginControl(port, unit.device, order);
+  const BYTE mark = BeginControl(commid, port, unit.device, order);
   const auto queue = [&](kit::ControlStep step) {
     step.address = static_cast<WORD>(step.address + offset);
     ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
@@ -46,10 +47,21 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     return entry.queue(commid, kit::kCommand, step.pause);
   };
   device.control.frames = std::max(static_cast<int>(steps.size()), 1);
+  port.underWay.expect(mark, device.control.frames);
   if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
-    EndControl(commid, device);
+    EndControl(commid, port, mark);
   else if (steps.empty())
-    Confirm(commid, device);
+    Confirm(commid, port, device);
+}
+
+void TellFailure(int commid, MODBUSPORTPARAM& port, BYTE mark) {
+  const auto& control = port.underWay[mark];
+  MODBUSDEVDEF& device = port.devices[control.device];
+  if (device.control.mark == mark) {
+    device.control.frames = 0;
+    device.followUps.m_iP14x_46uYkSending = 0;
+  }
+  kit::RefuseControl(commid, control.order);
 }
 
 }  // namespace
@@ -112,10 +124,11 @@ void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::C
 void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
                                          const kit::ControlUnit& unit, const kit::Control& order) {
   MODBUSDEVDEF& relay = port.devices[unit.device];
-  const BYTE mark = BeginControl(port, unit.device, order);
+  const BYTE mark = BeginControl(commid, port, unit.device, order);
   relay.control.frames = 1;
   relay.followUps.m_iP14x_46uYkSending = 1;
-  if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark)) EndControl(commid, relay);
+  if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark))
+    EndControl(commid, port, mark);
 }
 
 void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
@@ -131,20 +144,13 @@ void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int
 }
 
 void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device) {
-  if (IsOwnAnswer(port, port.devices[device]))
-    Confirm(commid, port.devices[device]);
-  else if (port.reply[1] == 5)  // an earlier control's
-    ModbusStandardControlDoDataProcess(commid, port, device);
+  if (IsOwnAnswer(port, port.devices[device])) Confirm(commid, port, port.devices[device]);
 }
 
-void ModbusControlRefused(int commid, MODBUSPORTPARAM& port, int device) {
-  MODBUSDEVDEF& target = port.devices[device];
-  if (IsOwnAnswer(port, target)) EndControl(commid, target);
+void EndControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {
+  if (port.underWay.end(mark)) TellFailure(commid, port, mark);
 }
 
-void EndControl(int commid, MODBUSDEVDEF& device) {
-  if (device.control.frames == 0) return;
-  device.control.frames = 0;
-  device.followUps.m_iP14x_46uYkSending = 0;
-  kit::RefuseControl(commid, device.control.order);
+void ControlFramePassed(int commid, MODBUSPORTPARAM& port, BYTE mark, bool taken) {
+  if (port.underWay.passed(mark, taken) == false) TellFailure(commid, port, mark);
 }

@@ -29,7 +29,7 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   const auto steps = unit.steps(order.close());
   const bool all = unit.function == 16 && device.family->stepsInOneFrame;
   const auto frames = all ? steps.first(1) : steps;
-  const BYTE mark = BeginControl(port, unit.device, order);
+  const BYTE mark = BeginControl(commid, port, unit.device, order);
   const auto queue = [&](const kit::ControlStep& step) {
     ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
     if (all) {
@@ -42,8 +42,12 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     // The next step waits for this one's pause.
     return entry.queue(commid, kit::kCommand, step.pause);
   };
-  if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(frames, queue); }))
+  if (mark == 0 ||
+      !PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(frames, queue); })) {
+    port.underWay.end(mark);
     return Refuse(commid, order);
+  }
+  port.underWay.expect(mark, static_cast<int>(frames.size()));
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
   // Most devices confirm with the coil that they repeat; hosts hear nothing of the others.
   if (device.family->reply->controls.read != nullptr)
@@ -100,6 +104,8 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
                       (control.phase() == kit::Control::kSelect && own != nullptr);
   // It won't wait for the line to come back.
   if (writes && SioParam[commid].OpenFlag != kPortOpen) return Refuse(commid, control);
+  if (writes && IsPolled(port, device) && !port.cycle.roll.takesCommand(unit->device, device.watch))
+    return Refuse(commid, control);
   switch (control.phase()) {
     case kit::Control::kSelect:
       own != nullptr ? own(commid, port, *unit, control) : kit::ConfirmSelect(commid, control);
@@ -109,7 +115,7 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
       if (control.readsBack()) ReadStateBack(commid, port, unit->device, control);
       break;
     case kit::Control::kCancel:
-      port.waiting.cancel(control.point);
+      port.underWay.cancel(control.point);
       if (device.control.order.point == control.point) {
         device.control.frames = 0;
         device.followUps.m_iP14x_46uYkSending = 0;
@@ -124,8 +130,8 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
 
 }  // namespace
 
-BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order) {
-  const BYTE mark = port.waiting.add(order.point, TimeEx2());
+BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {
+  const BYTE mark = port.underWay.take(commid, order, TimeEx2(), 1, device);
   port.devices[device].control = {order, 0, mark};
   return mark;
 }

@@ -26,15 +26,16 @@ ModbusControl MakeModbusAlstomp14x_46uYkYtCommand;
 ModbusControl MakeModbusTop9xxx_hYkYtCommand;
 
 // The device's control from now on. The frames carry its mark.
-BYTE BeginControl(MODBUSPORTPARAM& port, int device, const kit::Control& order);
+BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);
 
 // Processors of what a device answers to its control.
 void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device);
-// It refused, or never answered.
-void ModbusControlRefused(int commid, MODBUSPORTPARAM& port, int device);
-// Whoever waits for the device hears that its control isn't carried out.
-void EndControl(int commid, MODBUSDEVDEF& device);
+// The control with that mark isn't carried out: the device refused it, never answered, or never got
+// it. What is left of it doesn't leave, and whoever gave it hears so.
+void EndControl(int commid, MODBUSPORTPARAM& port, BYTE mark);
+// One of its frames was taken, or stayed without an answer: the others follow all the same.
+void ControlFramePassed(int commid, MODBUSPORTPARAM& port, BYTE mark, bool taken);
 
 // From now on the controlled state is read before anything else, until it shows the control.
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);

@@ -1,4 +1,6 @@
 // Time-stamped events of digital points, in the two layouts that most devices share.
+#include "driverkit/events.h"
+
 #include <cmath>
 #include <ctime>
 
@@ -40,13 +42,13 @@ void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
   kit::Bytes data = ReplyData(port);
   for (; data.size() >= kSoeRecord; data = data.subspan(kSoeRecord)) {
     ByteReader record(data);
-    const int point = device.di.first + record.u8() - 1;
+    const int point = device.di.at(record.u8() - 1);
     const bool state = record.u8() != 0;
     const std::time_t seconds = record.u32be();
     DAY_TIME time{};
     LocalTimeOf(seconds, record.u16be() % 1000, &time);
     if (!device.di.has(point)) continue;
-    kit::WriteEvent(commid, point, state ? 1 : 0, time);
+    kit::WriteEvent(commid, point, state ? 1 : 0, time, kit::kWhenAsked);
     KeepEvent(commid, device, point, state, time);
   }
 }
@@ -66,7 +68,7 @@ void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
     if (milliseconds == 0) continue;
     for (std::size_t entry = 0; entry < points.size(); ++entry) {
       if (points[entry].m_u8Fun != code || points[entry].m_u8Inf != 1) continue;
-      const int point = device.di.first + static_cast<int>(entry);
+      const int point = device.di.at(static_cast<int>(entry));
       if (!device.di.has(point)) break;
       DAY_TIME time{};
       const std::uint64_t seconds = milliseconds / 1000;

@@ -21,7 +21,7 @@ PLACE PlaceOfPoint(const MODBUSPORTPARAM& port, int point) {
     const MODBUSDEVDEF& device = port.devices[i];
     if (!device.di.has(point)) continue;
     const kit::RequestList& list = device.map->groups[GROUP_DI];
-    const int own = point - device.di.first;
+    const int own = device.di.placeOf(point);
     const int index = list.holding(own);
     if (index < 0) continue;
     const kit::Request& request = *list.at(index);

@@ -63,22 +63,33 @@ bool Reads(const ModbusReplies& readers, BYTE function) {
   return readers.functions == 0 || (function < 32 && (readers.functions >> function & 1) != 0);
 }
 
-bool IsLate(const MODBUSPORTPARAM& port, Bytes reply) {
-  return port.devices[port.pending.device].unanswered.claims(port.pending, reply);
+// A gateway that answers for a dead unit is no sign of its life; the unit's late answer is one.
+void NoteLife(MODBUSPORTPARAM& port, int device, Bytes reply) {
+  if (reply[1] != port.pending.function && kit::IsFromGateway(reply))
+    port.cycle.roll.missed(device);
+  else
+    port.cycle.answered(TimeEx2(), device, port.devices[device].watch);
 }
 
-// `overdue`: its header says that it answers an earlier request.
-void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply, bool overdue = false) {
+void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   port.reply = reply;
-  const bool late = overdue || IsLate(port, reply);
-  port.devices[port.pending.device].unanswered.heard(port.pending, reply);
-  if (!late) {
-    ModbusProcessData(commid, port);
-    kit::Answered(commid);
-  } else if (reply[1] == 5) {  // the control was carried out all the same
-    ModbusStandardControlDoDataProcess(commid, port, port.pending.device);
-  }
+  port.pending.answered = true;
+  ModbusProcessData(commid, port);
+  kit::Answered(commid);
   port.reply = {};
+}
+
+void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
+  NoteLife(port, port.pending.device, reply);
+  if (port.pending.answered) return;
+  port.held.hears(commid, port.devices[port.pending.device].unanswered, port.pending.asked(), reply,
+                  TimeEx2(), [&](Bytes answer) { UseReply(commid, port, answer); });
+}
+
+// A reply that can't be read by its check sum still confirms the control on the line, unless it
+// may be the answer to an earlier one.
+bool Confirms(const MODBUSPORTPARAM& port, Bytes reply) {
+  return port.pending.group == GROUP_YK && port.pending.fit(reply) != kit::Fit::kNone;
 }
 
 bool IsOurs(const MODBUSPORTPARAM& port, Bytes frame) {
@@ -109,7 +120,9 @@ Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const bool overdue = port.transactions.takeOverdue(ByteReader(whole).u16be());
   if (!IsOurs(port, frame)) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
-  ReadReply(commid, port, frame, overdue);
+  if (overdue) return Collector::kGood;
+  port.devices[port.pending.device].unanswered.clear();
+  ReadReply(commid, port, frame);
   return Collector::kGood;
 }
 
@@ -155,8 +168,7 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
 
   kit::CountGoodFrame(commid, port.pending.echo.empty() ? frame : Bytes{});
   // Some devices confirm a control with a check sum that is wrong. It has been carried out.
-  const bool confirms = port.pending.group == GROUP_YK && !IsLate(port, reply);
-  if (half || got == check || confirms) {
+  if (half || got == check || Confirms(port, reply)) {
     ReadReply(commid, port, reply);
     return Collector::kGood;
   }
@@ -203,6 +215,12 @@ void ModbusRecvData(int commid, BYTE* buf, int len) {
   if (took > 1) ConsolePrint("commid=%d  Modbus ReceData time last %lf\n", commid + 1, took);
 }
 
+bool HoldsReply(int commid, MODBUSPORTPARAM& port) {
+  return !port.devices.empty() &&
+         port.held.waits(port.devices[port.pending.device].unanswered, TimeEx2(),
+                         [&](Bytes answer) { UseReply(commid, port, answer); });
+}
+
 void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
   if (port.reply.size() < 2) return;
   const int device = FindModbusDevIdx(port, port.reply[0]);
@@ -210,7 +228,8 @@ void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
 }
 
 void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
-  port.cycle.answered(TimeEx2(), device, port.devices[device].watch);
+  NoteLife(port, device, port.reply);
+  const auto storing = port.devices[device].brought.by(port.pending.request());
 
   const ModbusReplies& readers = *port.devices[device].family->reply;
   const auto read = [&](const ModbusReader& reader) {
@@ -222,14 +241,7 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   // Some devices are asked with function codes that look like a refusal.
   if ((function & 0x80) != 0 && function != port.pending.function) {
     read(readers.exceptions);
-    if (group == GROUP_YK) {
-      port.waiting.drop(port.pending.index);
-      ModbusControlRefused(commid, port, device);
-      // Devices whose confirmations aren't waited for have no frames counted, and refuse as well.
-      const MODBUSDEVDEF::CONTROL& given = port.devices[device].control;
-      if (readers.controls.read == nullptr && port.pending.index == given.mark)
-        kit::RefuseControl(commid, given.order);
-    }
+    if (group == GROUP_YK) EndControl(commid, port, port.pending.index);
     ModbusSettingsRefused(commid, port, device);
     return;
   }
@@ -246,11 +258,13 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   if (function == 5 && !confirms) ModbusStandardControlDoDataProcess(commid, port, device);
   MODBUSDEVDEF::CONTROL& given = port.devices[device].control;
   if (group == GROUP_YK && port.pending.index == given.mark &&
-      !std::exchange(port.pending.counted, true) && --given.registerWrites == 0)
+      !std::exchange(port.pending.counted, true) && --given.registerWrites == 0 &&
+      port.underWay.end(given.mark))
     kit::TellWaitingPort(commid, given.order, true);
-  if (!confirms && !Reads(readers, function)) return;
+  const BYTE mark = port.pending.index;
   const double start = TimeEx2();
-  read(reader);
+  if (confirms || Reads(readers, function)) read(reader);
+  if (group == GROUP_YK) ControlFramePassed(commid, port, mark, true);
   if (const double took = TimeEx2() - start; readers.timed && took > 1)
     ConsolePrint("commid=%d,iDevNo=%d,sendidx=%d,timelast %lf.alstomdataprocess .%d\n", commid + 1,
                  device + 1, group, took, __LINE__);

@@ -46,9 +46,9 @@ void ModbusCloseSocket(int commid) {
 }
 
 void SetModbusOneDeviceAllDataInvalid(int commid, const MODBUSDEVDEF& device) {
-  kit::MarkInvalid(commid, PNT_AI, device.ai.first, device.ai.count);
-  kit::MarkInvalid(commid, PNT_DI, device.di.first, device.di.count);
-  kit::MarkInvalid(commid, PNT_PI, device.pi.first, device.pi.count);
+  kit::MarkInvalid(commid, PNT_AI, device.ai);
+  kit::MarkInvalid(commid, PNT_DI, device.di);
+  kit::MarkInvalid(commid, PNT_PI, device.pi);
 }
 
 // What the kit's cycle asks of a port.
@@ -108,7 +108,7 @@ class Devices {
     if (back.device() >= devices()) return false;
     const MODBUSDEVDEF& device = port_.devices[back.device()];
     const auto& groups = device.map->groups;
-    const int states = groups[GROUP_DI].holding(back.point() - device.di.first);
+    const int states = groups[GROUP_DI].holding(device.di.placeOf(back.point()));
     const auto what = back.next(commid_, TimeEx2(), !groups[GROUP_SOE].empty(), states >= 0);
     if (what == kit::ReadBack::kOver) return false;
     const bool events = what == kit::ReadBack::kEvents;
@@ -134,9 +134,10 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   const bool open = SioParam[commid].OpenFlag == kPortOpen;
   if (!kit::IsInCharge(commid)) {
     for (MODBUSDEVDEF& device : port.devices) {
-      EndControl(commid, device);
+      EndControl(commid, port, device.control.mark);
       if (!open) device.unanswered.clear();  // its replies are lost, too
     }
+    port.held.drop();
     if (!open && port.transactions.current() != 0) port.transactions = {};
   }
   EndLateWriteOperation(commid, port);

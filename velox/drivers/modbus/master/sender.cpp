@@ -5,6 +5,7 @@
 
 #include "base/xtime.h"
 #include "drivers/modbus/families/families.h"
+#include "drivers/modbus/master/receive.h"
 #include "drivers/modbus/modbus.h"
 #include "drivers/modbus/slave/prov.h"
 #include "records/state.h"
@@ -28,7 +29,7 @@ WORD AddressOf(kit::Bytes frame) {
   return frame[0];
 }
 
-void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
+void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   const kit::Bytes frame = command.frame;
   port.collector.reset();
   port.pending.group = command.tag[0];
@@ -37,7 +38,7 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   port.pending.address = frame.size() > 3 ? static_cast<WORD>(frame[2] << 8 | frame[3]) : WORD{0};
   port.pending.count = frame.size() == 8 ? static_cast<WORD>(frame[4] << 8 | frame[5]) : WORD{0};
   port.pending.device = std::max(FindModbusDevIdx(port, AddressOf(frame)), 0);
-  port.pending.counted = false;
+  port.pending.counted = port.pending.answered = false;
   port.pending.echo.clear();
   if (port.m_iRecvSendData)
     port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
@@ -45,6 +46,12 @@ void Wrap(MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   if (port.pending.group == GROUP_SETTINGS &&
       port.pending.index != port.devices[port.pending.device].settingsMark)
     return;
+  if (!port.devices.empty()) {
+    MODBUSDEVDEF& device = port.devices[port.pending.device];
+    if (device.unanswered.slow(TimeEx2())) command.waits = 2;
+    if (port.pending.group <= GROUP_PI && !command.repeat)
+      device.brought.asked(commid, port.pending.request(), TimeEx2(), port.cycle.roll.offline);
+  }
 
   kit::PutModbusOnLine(line, port.bTcpHead, frame, port.transactions.current());
 }
@@ -55,18 +62,14 @@ void NoteUnanswered(MODBUSPORTPARAM& port) {
   port.transactions.unanswered();
   MODBUSDEVDEF& device = port.devices[port.pending.device];
   // Replies of other shapes don't show what they answer.
-  if (device.family->length == ModbusStandardLength) device.unanswered.add(port.pending);
-}
-
-void ForgetControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {
-  for (MODBUSDEVDEF& device : port.devices)
-    if (device.control.mark == mark) EndControl(commid, device);
+  if (device.family->length == ModbusStandardLength) device.unanswered.add(port.pending, TimeEx2());
 }
 
 // Whoever waits for the device hears that it stays silent.
 void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
-  if (group == GROUP_YK) ModbusControlRefused(commid, port, port.pending.device);
+  port.cycle.roll.missed(port.pending.device);
+  if (group == GROUP_YK) ControlFramePassed(commid, port, port.pending.index, false);
   ModbusSettingsRefused(commid, port, port.pending.device);
   if (const auto unanswered = port.devices[port.pending.device].family->unanswered)
     unanswered(commid, port, port.pending.device);
@@ -102,14 +105,15 @@ void ModbusTimer(int commid) {
   } else {
     TendTransfers(commid, *port);
     FindNextModbusCommand(commid, *port);
+    if (HoldsReply(commid, *port)) return ReportDevices(commid, *port, TimeEx2());
     kit::SendNext(
         commid, TimeEx2(), kRules,
         [commid, port](kit::Command& command, ByteWriter& line) {
           const bool control = command.tag[0] == GROUP_YK;
-          if (!control || port->waiting.mayLeave(command.tag[1], TimeEx2()))
-            Wrap(*port, command, line);
+          if (!control || port->underWay.leaves(command, command.tag[1], TimeEx2()))
+            Wrap(commid, *port, command, line);
           else
-            ForgetControl(commid, *port, command.tag[1]);
+            EndControl(commid, *port, command.tag[1]);
         },
         [commid, port](const kit::Command& command) { GiveUp(commid, *port, command.tag[0]); },
         [port](bool) { NoteUnanswered(*port); });

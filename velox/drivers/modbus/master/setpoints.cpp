@@ -39,7 +39,7 @@ void WritePair(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order, co
   const WORD address = registers[static_cast<std::size_t>(at) % N];
   ModbusEntry entry(GROUP_OUTPUT, 0, port.devices[device].m_u8DevAddr);
   entry.u8(6).u16be(address).u16be(Register(order.value));
-  entry.queue(commid, kit::kCommand);
+  entry.queueNewest(commid, kit::kCommand);
   ConsolePrint("TIP_(%04d): commid_%02d Write %s(ID:%d)  wRegAddr:%d\n", ProcessId(), commid + 1,
                name, order.number, address);
 }
@@ -157,7 +157,7 @@ void MakeDefaultAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
     entry.u32be(static_cast<DWORD>(kit::RawOf<std::int32_t>(value, factor)));
   else
     entry.u16be(Register(std::round(factor == 0 ? value : value / factor)));
-  entry.queue(commid, kit::kCommand);
+  entry.queueNewest(commid, kit::kCommand);
   ConsolePrint("TIP_(%04d): commid_%02d Write default(ID:%d)  wRegAddr:%d\n", ProcessId(),
                commid + 1, order.number, unit->address);
 }
@@ -192,7 +192,7 @@ void MakeKNGI900AoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
   const WORD address = static_cast<WORD>(48 + order.number);
   ModbusEntry entry(GROUP_AI, 0, port.devices[unit->device].m_u8DevAddr);
   entry.u8(16).u16be(address).u16be(1).u8(2).u16be(Register(order.value));
-  entry.queue(commid, kit::kCommand);
+  entry.queueNewest(commid, kit::kCommand);
   ConsolePrint("TIP_(%04d): commid_%02d Write KNGI900(ID:%d)  wRegAddr:%d\n", ProcessId(),
                commid + 1, order.number, address);
 }

@@ -40,19 +40,20 @@ void NoteOutput(int commid, MODBUSPORTPARAM& port, int device, int address, WORD
   unit->known = true;
 }
 
-void WriteStateOf(int commid, const POINTSHARE& share, int point, bool state) {
-  if (share.has(point)) kit::WriteState(commid, point, state ? 1 : 0);
+void WriteStateOf(int commid, const kit::Share& share, int place, bool state) {
+  if (const int point = share.at(place); point >= 0) kit::WriteState(commid, point, state ? 1 : 0);
 }
 
 // A request's bit map names its points by their number in the port, or in the device when
-// that can't be meant. Of several devices with the template, the first one's are named.
+// that can't be meant. Of several devices with the template, the first one's are named. `first` is
+// the place of the first one in the device.
 const POINTMAP* BitMapOf(const MODBUSPORTPARAM& port, int device, int index, int& first) {
   const auto& map = port.devices[device].map;
   if (index >= static_cast<int>(map->bitMaps.size()) || map->bitMaps[index].count == 0)
     return nullptr;
-  const POINTSHARE& named = std::ranges::find(port.devices, map, &MODBUSDEVDEF::map)->di;
-  first = map->bitMaps[index].first - (named.has(map->bitMaps[index].first) ? named.first : 0);
-  first += port.devices[device].di.first;
+  const kit::Share& named = std::ranges::find(port.devices, map, &MODBUSDEVDEF::map)->di;
+  const int place = named.placeOf(map->bitMaps[index].first);
+  first = place >= 0 ? place : +map->bitMaps[index].first;
   return &map->bitMaps[index];
 }
 
@@ -67,7 +68,7 @@ using ReadCounter = std::uint32_t (*)(kit::Bytes bytes, kit::Order order);
 void ReadPlainCounters(int commid, const MODBUSDEVDEF& device, const kit::Request& request,
                        kit::Bytes data, ReadCounter read) {
   constexpr std::size_t kCounter = 2 * kRegister;
-  int point = device.pi.first + request.firstPoint / 2;
+  int point = device.pi.at(request.firstPoint / 2);
   for (; data.size() >= kCounter && device.pi.has(point); data = data.subspan(kCounter), ++point)
     WriteCount(commid, point, read(data.first(kCounter), device.m_iHILOProcess));
 }
@@ -84,7 +85,7 @@ void ReadCounters(int commid, MODBUSPORTPARAM& port, int i, ReadCounter read) {
   }
   for (std::size_t value = request->firstPoint; value < formats.size(); ++value) {
     const std::size_t size = kRegister * formats[value].registers;
-    const int point = device.pi.first + static_cast<int>(value);
+    const int point = device.pi.at(static_cast<int>(value));
     if (size == 0 || size > data.size() || !device.pi.has(point)) return;
     const kit::Bytes bytes = data.first(size);
     if (formats[value].type == 'f')
@@ -138,7 +139,7 @@ void ModbusAiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
     const std::size_t size = kRegister * format.registers;
     if (size == 0 || size > data.size()) return;
     const auto [place, split] = map.place(value);
-    int point = device.ai.first + place;
+    int point = device.ai.at(place);
     kit::Bytes bytes = data.first(size);
     data = data.subspan(size);
     if (split) {
@@ -169,16 +170,16 @@ void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
                                                                     : kit::Order::kHighFirst;
   int mapped = 0;
   const POINTMAP* const map = BitMapOf(port, i, port.pending.index, mapped);
-  int point = device.di.first + request->firstPoint;
+  int place = request->firstPoint;
   for (int address = request->address; data.size() >= kRegister; ++address) {
     const WORD word = static_cast<WORD>(kit::Unsigned(data.first(kRegister), order));
     data = data.subspan(kRegister);
     NoteOutput(commid, port, i, address, word);
     const int bits = std::min(map != nullptr ? map->count : device.m_iRegBitNum, 16);
-    const int first = map != nullptr ? mapped : point;
+    const int first = map != nullptr ? mapped : place;
     for (int bit = 0; bit < bits; ++bit)
       WriteStateOf(commid, device.di, first + bit, (word >> bit & 1) != 0);
-    point += device.m_iRegBitNum;
+    place += device.m_iRegBitNum;
   }
   ReportToStations(commid);
 }
@@ -195,7 +196,7 @@ void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
     const bool state = (data[bit / 8] >> bit % 8 & 1) != 0;
     NoteOutput(commid, port, i, request->address + bit, state);
     if (map == nullptr)
-      WriteStateOf(commid, device.di, device.di.first + request->firstPoint + bit, state);
+      WriteStateOf(commid, device.di, request->firstPoint + bit, state);
     else if (bit % 8 < map->count)  // the same points for every byte
       WriteStateOf(commid, device.di, mapped + bit % 8, state);
   }
@@ -224,11 +225,12 @@ void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int d
   ByteReader echo(port.reply.subspan(2));
   const WORD address = echo.u16be();
   const WORD code = echo.u16be();
-  const MODBUSDEVDEF::CONTROL& given = port.devices[device].control;
-  const bool own = port.pending.group == GROUP_YK && port.pending.index == given.mark;
+  // What was told already, or belongs to no control, isn't told.
+  if (port.pending.group != GROUP_YK) return;
+  const BYTE mark = port.pending.index;
   const kit::Echo control =
-      kit::FindEcho(port.controls, device, address, code, own ? given.order : kit::Control{});
-  if (control.number != 0)
+      kit::FindEcho(port.controls, device, address, code, port.underWay[mark].order);
+  if (control.number != 0 && !port.underWay[mark].missed && port.underWay.end(mark))
     kit::AnswerControl(commid, kit::Control::kExecute, control.number, control.close ? 1 : 0);
 }
 

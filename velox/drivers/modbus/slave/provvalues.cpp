@@ -99,11 +99,11 @@ SERVED ServedOf(const PROVREQUEST& request, MODBUSGROUP group) {
   };
   switch (group) {
     case GROUP_AI:
-      return serve(device.ai.first, port.AiPtr, port.AiNum, PROV_FEW_ANALOGS);
+      return serve(std::max(device.ai.at(0), 0), port.AiPtr, port.AiNum, PROV_FEW_ANALOGS);
     case GROUP_DI:
-      return serve(device.di.first, port.DiPtr, port.DiNum, PROV_FEW_DIGITALS);
+      return serve(std::max(device.di.at(0), 0), port.DiPtr, port.DiNum, PROV_FEW_DIGITALS);
     default:
-      return serve(device.pi.first, port.PiPtr, port.PiNum, PROV_FEW_COUNTERS);
+      return serve(std::max(device.pi.at(0), 0), port.PiPtr, port.PiNum, PROV_FEW_COUNTERS);
   }
 }
 

@@ -25,7 +25,7 @@ bool MakeA101YkYtCommand(Port& port, const Control& control) {
   const Device* device = control.point > 0 ? FindA101DevFromYkYtPnt(port, control.point) : nullptr;
   if (device == nullptr || (control.operation != 1 && control.operation != 2) ||
       (control.step != Control::kSelect && control.step != Control::kExecute) ||
-      !kit::IsInCharge(port.commid))
+      !kit::IsInCharge(port.commid) || !port.cycle.roll.takesCommand(device->index, device->watch))
     return false;
   for (const A101YKUNIT& unit : device->sYkConfig) {
     const auto [point, number] = control.close() ? unit.m_sYkClose : unit.m_sYkOpen;

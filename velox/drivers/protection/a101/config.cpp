@@ -100,9 +100,9 @@ void A101ReadProtocolConfig(int commid, char* configbuf, int len) {
   auto* port = protection::NewBlock<a101::Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->cycle.status = kit::StatusPoints::Read(items);
-  port->cycle.rules.rest = items.next().decimal(30);
-  port->cycle.rules.offline = items.next().decimal(180);
+  port->cycle.roll.status = kit::StatusPoints::Read(items);
+  port->cycle.roll.rest = items.next().decimal(30);
+  port->cycle.roll.offline = items.next().decimal(180);
   port->m_psDevice.resize(static_cast<BYTE>(items.next().number()));
   for (int index = 0; a101::Device & device : port->m_psDevice) {
     device.index = index++;

@@ -116,9 +116,9 @@ bool Changes(int code) {
 }
 
 void SendA101CmdFormPollCmdBuf(Port& port, double now) {
-  protection::SendErrands(port.commid, now, [&](const protection::Errand& errand, Bytes) {
+  const auto leaves = [&](const protection::Errand& errand, Bytes) {
     Device& device = port.m_psDevice[errand.device];
-    if (Changes(errand.kind) && errand.stale(now)) {
+    if (Changes(errand.kind) && errand.stale(port.commid, now)) {
       device.transfer.reset();
       const Pending pending = PendingOf(port, device);
       Finish(port, device, pending.command, false, pending.value);
@@ -129,6 +129,9 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     port.collector.reset();
     port.asked = errand;
     return true;
+  };
+  protection::SendErrands(port.commid, now, leaves, [&](bool last) {
+    if (last) port.cycle.roll.missed(port.asked.device);
   });
 }
 

@@ -81,9 +81,17 @@ void A101PortDataProcess(Port& port, Bytes frame) {
   protection::Errand asked;
   if (device != nullptr) {
     // Over UDP devices report by themselves, and silence means nothing.
-    if (SioParam[port.commid].NetType != NET_UDP) device->watch.hears(TimeEx2());
-    port.cycle.status.show(device->index, true);
-    if (port.asked.device >= 0 && port.m_psDevice[port.asked.device].bDevAddr == frame[1]) {
+    if (SioParam[port.commid].NetType != NET_UDP) {
+      if (device->watch.online())
+        port.cycle.answered(TimeEx2(), device->index, device->watch);
+      else
+        device->watch.hears(TimeEx2());
+    }
+    port.cycle.roll.status.show(device->index, true);
+    // The late answer to a poll isn't the one that a control waits for.
+    const bool late = port.asked.control.point != 0 && frame[2] != port.asked.kind + kReplyOffset;
+    if (!late && port.asked.device >= 0 &&
+        port.m_psDevice[port.asked.device].bDevAddr == frame[1]) {
       asked = port.asked;
       kit::Answered(port.commid);
     }

@@ -98,14 +98,14 @@ void CAN20ATimer(int commid) {
   dvpcan::ForgetEndedConnection(*port);
   if (port->m_psVelox->PortType != PORT_FORWARDING) dvpcan::FindNextCAN20ACommand(*port, now);
   const auto leaves = [&](const protection::Errand& errand, kit::Bytes) {
-    if (errand.kind == dvpcan::kWrite && errand.stale(now)) return false;
+    if (errand.kind == dvpcan::kWrite && errand.stale(commid, now)) return false;
     port->iSendDevIdx = errand.device;
     if (errand.control.point != 0) port->m_psDevice[errand.device].acknowledgement = errand.item;
     return true;
   };
   // Messages have no mark at their start. Segments may still be coming when the next request
   // leaves, so only a missing answer says that the count was lost.
-  protection::SendErrands(commid, now, leaves, [&] { port->forgetMessage(); });
+  protection::SendErrands(commid, now, leaves, [&](bool) { port->forgetMessage(); });
 }
 
 void CAN20AYkYtProcess(int commid, unsigned char* buf, int len) {

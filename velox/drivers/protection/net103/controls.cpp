@@ -78,9 +78,9 @@ int ControlOf(const DEVICEDEF& device, bool si, BYTE type, BYTE entry) {
 
 bool QueueControl(NET103PORTPARAM& port, const DEVICEDEF& device, const kit::Control& control,
                   const Octets& asdu) {
-  const BYTE mark = port.waiting.add(control.point, TimeEx2());
+  const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   port.controls[mark] = control;
-  return QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark});
+  return mark != 0 && QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark});
 }
 
 // It goes to the port's first relay.
@@ -141,11 +141,9 @@ void ReportFailure(int commid, const kit::Control& control) {
   kit::AnswerControl(commid, control.step, control.point, control.close() ? kCloseFailed : kFailed);
 }
 
-// A relay that is only slow would carry out a repeated execution twice: two steps of a tap changer.
-bool ControlMayLeave(NET103PORTPARAM& port, BYTE mark, bool repeat, double now) {
-  const kit::Control& control = port.controls[mark];
-  if (port.waiting.mayLeave(mark, now) && kit::IsInCharge(port.commid) &&
-      !(repeat && control.phase() == kit::Control::kExecute)) {
+bool ControlMayLeave(NET103PORTPARAM& port, kit::Command& command, double now) {
+  const kit::Control& control = port.controls[command.tag[1]];
+  if (port.underWay.leaves(command, command.tag[1], now) && kit::IsInCharge(port.commid)) {
     if (control.phase() == kit::Control::kExecute) port.executed = control;
     return true;
   }

@@ -24,8 +24,8 @@
 #include <vector>
 
 #include "driverkit/collector.h"
-#include "driverkit/controls.h"
 #include "driverkit/sender.h"
+#include "driverkit/underway.h"
 #include "driverkit/watch.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/net103/records.h"
@@ -189,7 +189,7 @@ struct NET103PORTPARAM {
   double fSendUDPInitTime = 0;
   double fSendTime = 0;
 
-  kit::WaitingControls waiting;
+  kit::ControlsUnderWay underWay;
   std::array<kit::Control, 256> controls;      // by their mark
   const kit::Control* askedControl = nullptr;  // the command on the line, when it is one
   kit::Control executed;  // the last execution that has left, until the relay confirms it
@@ -279,7 +279,7 @@ void MarkOffline(const NET103PORTPARAM& port, DEVICEDEF& device);
 
 void Net103YkYtAck(const Reply& reply);
 // False, after its failure was reported, for a control that is not to leave (again).
-bool ControlMayLeave(NET103PORTPARAM& port, BYTE mark, bool repeat, double now);
+bool ControlMayLeave(NET103PORTPARAM& port, kit::Command& command, double now);
 void ReportFailure(int commid, const kit::Control& control);
 
 }  // namespace net103

@@ -202,10 +202,10 @@ void FindNextSiNet103Command(NET103PORTPARAM& port, double now) {
 
 // --- the sender
 
-void Wrap(NET103PORTPARAM& port, const kit::Command& command, ByteWriter& line, double now) {
+void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double now) {
   const bool control = command.tag[0] == TAG::kControl;
   port.askedControl = control ? &port.controls[command.tag[1]] : nullptr;
-  if (control && !ControlMayLeave(port, command.tag[1], command.repeat, now)) return;
+  if (control && !ControlMayLeave(port, command, now)) return;
   const std::size_t head = port.headed() ? kHeadBytes : 0;
   const Asdu frame{command.frame}, asdu{frame.from(head)};
   port.wAskedAddr = port.headed() ? frame.word(kDestinationAt) : WORD{asdu.address()};
@@ -223,8 +223,7 @@ void Wrap(NET103PORTPARAM& port, const kit::Command& command, ByteWriter& line, 
 void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
   kit::SendNext(
       port.commid, now, kRules,
-      [&](const kit::Command& command, ByteWriter& line) { Wrap(port, command, line, now); },
-      nullptr,
+      [&](kit::Command& command, ByteWriter& line) { Wrap(port, command, line, now); }, nullptr,
       [&](bool last) {
         if (!last) return;
         InitNet103CommandBuffer(port);

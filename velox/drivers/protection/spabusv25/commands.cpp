@@ -48,6 +48,7 @@ bool Operate(Port& port, const Control& control) {
   }
   const std::string body = "W" + Address({unit.bDataType, unit.bChannelNo, number, 1}) + ":1";
   if (!writable ||
+      (phase != Control::kCancel && !port.cycle.roll.takesCommand(device->index, device->watch)) ||
       !Send(port, device->iDevAddr, body, {device->index, kControl, 0, control}, kit::kCommand))
     return false;
   if (phase == Control::kExecute && control.readsBack())

@@ -141,11 +141,11 @@ void SpaBusV25ReadProtocolConfig(int commid, char* configbuf, int len) {
   auto* port = protection::NewBlock<spabus::Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->cycle.status = kit::StatusPoints::Read(items);
+  port->cycle.roll.status = kit::StatusPoints::Read(items);
   port->achSendQuence.set(items.next().cut(30));
-  port->cycle.rules.rest = items.next().decimal(180);
+  port->cycle.roll.rest = items.next().decimal(180);
   if (const double offline = items.next().decimal(); offline >= 5)
-    port->cycle.rules.offline = offline;
+    port->cycle.roll.offline = offline;
   port->psDevices.resize(std::clamp(items.next().number(), 0, spabus::kMostDevices));
   for (int index = 0; spabus::Device & device : port->psDevices) {
     device.index = index++;

@@ -85,20 +85,38 @@ struct Relays {
 };
 
 void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
-  protection::SendErrands(port.commid, now, [&](const Errand& errand, kit::Bytes) {
+  if (port.asked.device >= 0 &&
+      port.doubtful.waits(port.psDevices[port.asked.device].unanswered, now,
+                          [&](kit::Bytes reply) { UseReply(port, reply); }))
+    return;
+  const auto leaves = [&](const Errand& errand, kit::Bytes) {
     if (errand.kind == kChange) {
       // One that has begun goes on: its last step is the one that closes the settings again.
-      if (errand.item != port.changeBegun && errand.stale(now)) return false;
+      if (errand.item != port.changeBegun && errand.stale(port.commid, now)) return false;
       port.changeBegun = errand.item;
     }
     port.held.clear();
     port.before = 0;
     port.asked = errand;
     return true;
+  };
+  protection::SendErrands(port.commid, now, leaves, [&](bool last) {
+    if (port.asked.device < 0) return;
+    port.psDevices[port.asked.device].unanswered.add(AskedOf(port), now);
+    if (last) port.cycle.roll.missed(port.asked.device);
   });
 }
 
 }  // namespace
+
+Asked AskedOf(Port& port) {
+  const Errand& asked = port.asked;
+  const SPABUSV25CODE* reads =
+      asked.kind <= kCounters ? port.psDevices[asked.device].command(static_cast<Kind>(asked.kind))
+                              : nullptr;
+  return {asked.kind, asked.item, reads != nullptr ? reads->ranges[asked.item].count : 0,
+          asked.control.point};
+}
 
 bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,
                           kit::Buffer buffer) {

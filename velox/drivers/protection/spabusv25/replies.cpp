@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/xtime.h"
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "drivers/protection/spabusv25/port.h"
 
@@ -76,7 +77,8 @@ void SpaBusSoeDataProcess(Port& port, const Device& device, std::string_view rec
     const int point = PointOf(device.sDiDBOrientation, 'E', channel, number);
     DAY_TIME time{};
     if (point < 0 || !AdjSpaBusV25SoeTime(Real(record.substr(0, blank)), time)) continue;
-    protection::WriteTimedEvent(port.commid, point, 1, time, 1);
+    time.WeekDay = 0;  // not known to its masters
+    kit::WriteEvent(port.commid, point, 1, time, kit::kWhenAsked);
     kit::WriteState(port.commid, point, 1);
   }
   if (clear) MakeSpaBusV25Command(port, device, kClear, 0, kit::kCommand);
@@ -113,33 +115,57 @@ std::vector<std::string_view> Split(std::string_view values) {
   return all;
 }
 
+// A: or N: to a write, D: or N: to a read.
+kit::Fit Asked::fit(kit::Bytes reply) const {
+  const std::string_view text(reinterpret_cast<const char*>(reply.data()), reply.size());
+  const std::size_t colon = text.find(':');
+  if (colon == npos || colon == 0) return kit::Fit::kNone;
+  const char instruction = text[colon - 1];
+  const bool reads = kind <= kCounters || kind == kSettings || kind == kEvents;
+  if (instruction == 'N') return kit::Fit::kWhole;
+  if (reads != (instruction == 'D')) return kit::Fit::kNone;
+  const std::string_view data = text.substr(colon + 1, text.find(':', colon + 1) - colon - 1);
+  const bool whole = values == 0 || std::ranges::count(data, '/') + 1 == values;
+  return whole ? kit::Fit::kWhole : kit::Fit::kKind;
+}
+
+void UseReply(Port& port, kit::Bytes bytes) {
+  const std::string_view frame(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  kit::Answered(port.commid);
+  const Errand asked = std::exchange(port.asked, {});
+  Device& device = port.psDevices[asked.device];
+
+  const std::size_t colon = frame.find(':');
+  const std::string rest = Joined(frame.substr(colon + 1));
+  const std::size_t end = rest.find(':');
+  const std::string_view data = std::string_view(rest).substr(0, end);
+  const char instruction = frame[colon - 1];
+  if (instruction == 'D' && end != npos && end > 0) {
+    TakeData(port, device, asked, data);
+  } else if (instruction == 'N' && end == npos) {
+    ConsolePrint("端口%d,装置地址%dN类型报文不合法！！！\n", port.commid + 1, device.iDevAddr);
+  } else if (instruction == 'N' || instruction == 'A') {
+    if (instruction == 'N') SpaBusV25DisplayErrorInf(port.commid, device.iDevAddr, Whole(data));
+    if (asked.kind == kControl) ControlAnswered(port, asked.control, instruction == 'A');
+  }
+}
+
 void SpaBusV25PortDataProcess(Port& port, std::string_view frame) {
   const std::size_t start = frame.find('<');
-  const std::size_t colon = frame.find(':', start);
-  if (colon == npos) return;
+  if (start == npos || frame.find(':', start) == npos) return;
   const int address = Whole(frame.substr(start + 1));
   const bool wasAsked =
       port.asked.device >= 0 && port.psDevices[port.asked.device].iDevAddr == address;
   const auto device = wasAsked ? port.psDevices.begin() + port.asked.device
                                : std::ranges::find(port.psDevices, address, &Device::iDevAddr);
   if (device == port.psDevices.end()) return;
-  port.cycle.answered(TimeEx2(), device->index, device->watch);
+  const double now = TimeEx2();
+  port.cycle.answered(now, device->index, device->watch);
   if (!wasAsked) return;
-  kit::Answered(port.commid);
-  const Errand asked = std::exchange(port.asked, {});
-
-  const std::string rest = Joined(frame.substr(colon + 1));
-  const std::size_t end = rest.find(':');
-  const std::string_view data = std::string_view(rest).substr(0, end);
-  const char instruction = frame[colon - 1];
-  if (instruction == 'D' && end != npos && end > 0) {
-    TakeData(port, *device, asked, data);
-  } else if (instruction == 'N' && end == npos) {
-    ConsolePrint("端口%d,装置地址%dN类型报文不合法！！！\n", port.commid + 1, address);
-  } else if (instruction == 'N' || instruction == 'A') {
-    if (instruction == 'N') SpaBusV25DisplayErrorInf(port.commid, address, Whole(data));
-    if (asked.kind == kControl) ControlAnswered(port, asked.control, instruction == 'A');
-  }
+  frame.remove_prefix(start);
+  port.doubtful.hears(port.commid, device->unanswered, AskedOf(port),
+                      {reinterpret_cast<const BYTE*>(frame.data()), frame.size()}, now,
+                      [&](kit::Bytes answer) { UseReply(port, answer); });
 }
 
 }  // namespace spabus

@@ -116,8 +116,8 @@ bool Send(Port& port, const Control& control, Octets frame) {
     return old.sent && kit::Passed(now, old.since, kit::kLongestWait);
   });
   if (port.controls.size() >= kMostUnderWay) return false;
-  const BYTE mark = port.waiting.add(control.point, now);
-  if (!Queue(port, kit::kCommand, frame, {Tag::kControl, mark})) return false;
+  const BYTE mark = port.underWay.take(port.commid, control, now);
+  if (mark == 0 || !Queue(port, kit::kCommand, frame, {Tag::kControl, mark})) return false;
   port.controls.push_back({control, std::move(frame), mark});
   return true;
 }

@@ -185,14 +185,14 @@ void Lost(Port& port, const kit::Command& command) {
   if (device == nullptr) return;
   if (asdu.type() == iec103::kInterrogation) EndInterrogation(*device);
   if (tag.kind != Tag::kOrder) return;
-  port.waiting.drop(tag.mark);
+  port.underWay.end(tag.mark);
   if (device->order && device->order->mark == tag.mark) device->order.reset();
 }
 
-void Wrap(Port& port, double now, const kit::Command& command, ByteWriter& line) {
+void Wrap(Port& port, double now, kit::Command& command, ByteWriter& line) {
   const Tag tag = TagOf(command);
   const bool operates = tag.kind == Tag::kOrder || tag.kind == Tag::kControl;
-  if (operates && (!kit::IsInCharge(port.commid) || !port.waiting.mayLeave(tag.mark, now)))
+  if (operates && (!kit::IsInCharge(port.commid) || !port.underWay.leaves(command, tag.mark, now)))
     return Lost(port, command);
   if (tag.kind == Tag::kControl) ControlLeaves(port, tag.mark);
   port.asked = tag;
@@ -271,7 +271,7 @@ bool Queue(Port& port, kit::Buffer buffer, const Octets& asdu, Tag tag) {
 }
 
 bool QueueOrder(Port& port, kit::Buffer buffer, const Octets& asdu) {
-  return Queue(port, buffer, asdu, {Tag::kOrder, port.waiting.add(0, TimeEx2())});
+  return Queue(port, buffer, asdu, {Tag::kOrder, port.underWay.take(port.commid, {}, TimeEx2())});
 }
 
 bool QueueClock(Port& port, BYTE address) {

@@ -42,8 +42,9 @@ Octets SystemWrite(const Device& device, BYTE entry, BYTE value) {
 // Gives what may wait for the switch; whatever waited for an earlier one is over.
 std::optional<SettingOrder> Switch(const Request& request) {
   const double now = TimeEx2();
-  const SettingOrder order{
-      .settingGroup = request.head.cFixNo, .mark = request.port.waiting.add(0, now), .since = now};
+  const SettingOrder order{.settingGroup = request.head.cFixNo,
+                           .mark = request.port.underWay.take(request.port.commid, {}, now),
+                           .since = now};
   if (!Queue(request.port, kit::kPoll,
              SystemWrite(request.device, kSettingGroupEntry, order.settingGroup),
              {Tag::kOrder, order.mark}))

@@ -45,7 +45,7 @@ void Continue(Port& port, Device& device, BYTE settingGroup) {
                             device.model->boards[device.iCurFixCpuNo].iGroupNo, 0, iec103::kName));
     return;
   }
-  const Tag tag{Tag::kOrder, port.waiting.add(0, now)};
+  const Tag tag{Tag::kOrder, port.underWay.take(port.commid, {}, now)};
   const bool queued = PutTogether(port.commid, kit::kPoll, [&] {
     return std::ranges::all_of(
         order.writes, [&](const Octets& write) { return Queue(port, kit::kPoll, write, tag); });

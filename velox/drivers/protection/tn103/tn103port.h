@@ -13,9 +13,9 @@
 #include <vector>
 
 #include "driverkit/collector.h"
-#include "driverkit/controls.h"
 #include "driverkit/protectmsg.h"
 #include "driverkit/sender.h"
+#include "driverkit/underway.h"
 #include "driverkit/watch.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/tn103/model.h"
@@ -133,7 +133,7 @@ struct Tag {
     kControl,
   };
   Kind kind = kPlain;
-  BYTE mark = 0;  // of an order or control, in Port::waiting
+  BYTE mark = 0;  // of an order or control, in Port::underWay
 };
 
 struct TN103PORTDEF {
@@ -169,7 +169,7 @@ struct TN103PORTDEF {
   int lastReset = -1;  // the device that was called last
   Tag asked;           // the command that left last
   BYTE askedAddress = 0;
-  kit::WaitingControls waiting;
+  kit::ControlsUnderWay underWay;
   std::deque<ControlUnderWay> controls;
 
   DWORD iPAiPntNo = 1;  // running numbers of an interrogation's protection data

@@ -35,9 +35,9 @@ bool Execute(int commid, Port& port, const Unit& unit, const kit::Control& contr
   site::Frame frame;
   frame.u8(port.boards[unit.device].m_u8DevAddr).u8(0x05).u16be(unit.m_wRegister);
   frame.u16be(control.close() ? 0xFF00 : 0);
-  const BYTE mark = port.waiting.add(control.point, TimeEx2());
+  const BYTE mark = port.underWay.take(commid, control, TimeEx2());
   port.given[mark] = control;
-  if (!QueueRequest(commid, kit::kCommand, kCoilWrite, frame, mark)) return false;
+  if (mark == 0 || !QueueRequest(commid, kit::kCommand, kCoilWrite, frame, mark)) return false;
   ConsolePrint("commid %d MakeVarnelYkYkcommand success!\n", commid + 1);
   PrintEntry(kCoilWrite, frame);
   return true;
@@ -78,7 +78,8 @@ bool Set(int commid, Port& port, const kit::SetPoint& point, bool typed) {
     return false;
   }
   return WriteRegister(commid, kit::kCommand, port.boards[unit->device].m_u8DevAddr, *unit,
-                       static_cast<WORD>(static_cast<int>(whole)), port.waiting.add(0, TimeEx2()));
+                       static_cast<WORD>(static_cast<int>(whole)),
+                       port.underWay.take(commid, {}, TimeEx2()));
 }
 
 }  // namespace

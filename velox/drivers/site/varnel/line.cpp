@@ -104,10 +104,10 @@ bool HasCrc(const Port& port) {
   return port.boards[port.m_iSendingDevIdx].m_iVersion != kModuleDiDo;
 }
 
-void Wrap(int commid, Port& port, const kit::Command& command, ByteWriter& line, double now) {
+void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, double now) {
   const auto tag = static_cast<Tag>(command.tag[0]);
   if (command.buffer == kit::kCommand && tag != kEvent &&
-      !(kit::IsInCharge(commid) && port.waiting.mayLeave(command.tag[1], now)))
+      !(kit::IsInCharge(commid) && port.underWay.leaves(command, command.tag[1], now)))
     return;
   const Bytes request = command.frame.first(command.frame.size() - 2);
   port.finder.reset();

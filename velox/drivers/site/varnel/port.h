@@ -5,9 +5,9 @@
 #include <array>
 #include <vector>
 
-#include "driverkit/controls.h"
 #include "driverkit/finder.h"
 #include "driverkit/schedule.h"
+#include "driverkit/underway.h"
 #include "driverkit/watch.h"
 #include "drivers/site/siteport.h"
 
@@ -60,7 +60,7 @@ struct VarnelPORTPARAM {
   std::vector<VarnelDEVDEF> boards;
   bool bTcpHead = false;
   kit::UnitTable<Unit> controls, setPoints;
-  kit::WaitingControls waiting;
+  kit::ControlsUnderWay underWay;
   std::array<kit::Control, 256> given;  // by their marks
   int m_iSendDevIdx = 0;
   std::uint64_t rounds = 0;

@@ -294,7 +294,9 @@ TEST(QzModbusControls, TheStateIsReadBackUntilItMoves) {
   Master::control(1, kExecute, kClose);
   port.exchange("01 05 00 10 FF 00", "01 05 00 10 FF 00");
   port.exchange("01 01 00 10 00 02", "01 01 01 00");
+  port.exchange("01 03 00 00 00 01", "01 03 02 00 00");  // in every other turn
   port.exchange("01 01 00 10 00 02", "01 01 01 01");
+  port.exchange("01 03 00 00 00 01", "01 03 02 00 00");
   EXPECT_EQ(Next(port), Crc("01 03 00 00 00 01"));
 }
 

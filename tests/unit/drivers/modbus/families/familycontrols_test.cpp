@@ -97,7 +97,7 @@ TEST(ModbusFamilyControls, OnlyItsOwnAnswerConfirmsAControl) {
   line.request();
   line.receive(Rtu("01 03 02 00 00"));
   line.receive(Rtu("01 83 02"));
-  line.receive(Rtu("01 06 00 32 00 02"));
+  line.receive(Rtu("01 06 00 32 00 01"));
   EXPECT_EQ(answers, "");
   line.receive(Rtu("01 06 00 64 00 02"));
   EXPECT_EQ(answers, "+");

@@ -82,7 +82,7 @@ TEST(ModbusControls, TwoEchoesOfOneStepDontStandForTwoSteps) {
   const std::string first = Rtu("01 06 00 64 00 03"), second = Rtu("01 06 00 65 00 04");
   Order(1, true);
   line.run(1800ms);
-  EXPECT_EQ(line.sent(), first + " | " + first);
+  EXPECT_EQ(line.sent(), first) << "a second one might move the breaker again";
   line.receive(first + " " + first);
   line.run(700ms);
   EXPECT_EQ(Told(), "");
@@ -91,14 +91,13 @@ TEST(ModbusControls, TwoEchoesOfOneStepDontStandForTwoSteps) {
   EXPECT_EQ(Told(), "1+");
 }
 
-TEST(ModbusControls, NobodyWantsAControlAfterHalfAMinute) {
+TEST(ModbusControls, NobodyWantsOneWhoseAskerHasGivenUp) {
   Breakers line(kBreakers, {{.address = 1}, {.address = 2}}, {}, {.retry = 2, .retryTime = 4});
-  for (int i = 0; i < 4; ++i) Control(1, EXECUTE, CLOSE);  // device 1 is gone
+  Control(1, EXECUTE, CLOSE);  // device 1 is gone
   Control(6, EXECUTE, CLOSE);
-  line.run(30s);
-  line.sent();
   line.run(60s);
-  EXPECT_EQ(line.sent(), Rtu("01 05 00 10 FF 00"));  // the third one is repeated to its end
+  EXPECT_EQ(line.sent(), Rtu("01 05 00 10 FF 00"));
+  EXPECT_EQ(Answers(), "1- 6- ");
 }
 
 TEST(ModbusControls, WhatNoDeviceCanDoIsRefused) {
@@ -175,12 +174,10 @@ TEST(ModbusControls, TheLateEchoOfOneDoesntAnswerTheNext) {
   Control(1, EXECUTE, CLOSE);
   Control(4, EXECUTE, OPEN);
   line.request();
-  line.run(500ms);
-  line.exchange("01 05 00 10 FF 00", "01 05 00 10 FF 00");  // repeated, and answered twice
+  line.run(1500ms);
   line.exchange("01 05 00 11 00 00", "01 05 00 10 FF 00");
-  line.run(500ms);
-  line.exchange("01 05 00 11 00 00", "01 05 00 11 00 00");
-  EXPECT_EQ(Answers(), "1+ 4+ ");
+  line.receive(Rtu("01 05 00 11 00 00"));
+  EXPECT_EQ(Answers(), "1- 4+ ");
 }
 
 TEST(ModbusControls, NothingWaitsForALineToComeBack) {
@@ -216,7 +213,9 @@ TEST(ModbusControls, TheControlledStateIsReadBackFirst) {
   Control(1, EXECUTE, CLOSE);
   line.exchange("01 05 00 10 FF 00", "01 05 00 10 FF 00");
   line.exchange("01 02 00 10 00 04", "01 02 01 00");
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");  // in every other turn
   line.exchange("01 02 00 10 00 04", "01 02 01 01");
+  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
   line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
 }
 

@@ -15,6 +15,7 @@
 #include "point/pointimage.h"
 #include "route/commands.h"
 #include "support/portbench.h"
+#include "support/waitingport.h"
 
 namespace {
 
@@ -305,6 +306,21 @@ TEST(A101, AnOldUnitGetsItsUnchangedSettingsBackAsTheyWere) {
   line.edit(49, 2.5F);
   EXPECT_EQ(line.operate(1, 1),
             Frame("01 80 07", "00 00 00 00", "0001 0000" + Checked("0005 0000 8000 04D2 00FA")));
+}
+
+TEST(A101, ALateAnswerToAReadIsNotTheControls) {
+  PortBench line{{Line::With({}, One(kOld)), WaitingPort()},
+                 {{"inf/ftu.inf", "1,YK,1,1,,7,0,,8\n"}}};
+  line.run(60ms);
+  Order(0, true);
+  line.run(1s);
+  EXPECT_EQ(line.sent(),
+            Frame("01 80 0F", "00 00 00 00", "") + " | " + Frame("01 80 05", "00 00 00 00", "07"));
+  line.receive(Frame("80 01 2F", "00 00 00 00", "07E8 00000000 0000"));
+  line.run(60ms);
+  EXPECT_EQ(line.sent() + Told(), "");
+  line.receive(Frame("80 01 25", "00 00 00 00", "07"));
+  EXPECT_EQ(Told(), "0+");
 }
 
 TEST(A101, ControlsThatCannotReachTheirDeviceAreRefused) {

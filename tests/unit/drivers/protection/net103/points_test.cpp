@@ -155,7 +155,7 @@ TEST(Net103Controls, AnswersNameTheControl) {
 TEST(Net103Controls, AnExecutionLeavesOnceAndNeverLate) {
   BenchPort config = Net103(3);
   config.retry = 1;
-  config.retryTime = 12;
+  config.retryTime = 4;  // with the repeats 8 s each: the third one would be late
   Relays port(config);
   port.control(1, 1, 1);
   port.control(2, 2, 1);

@@ -75,7 +75,7 @@ TEST(SpaBus, OnlyTheAddresseeAnswersAndASilentRelayLosesItsPoints) {
   line.hear(Reply("<1D:1/2/3:"));
   EXPECT_EQ(line.next(), Checked(">300R1I10/12:"));
   EXPECT_EQ(line.digital(30), 1);
-  line.run(11s);
+  line.run(13s);  // 10 of them behind the first request that it doesn't answer
   EXPECT_EQ(line.digital(30), 0);
   EXPECT_EQ(line.ai(0).AiState, 0);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "drivers/modbus/families/meters/meterrequests.h"
 #include "records/state.h"
@@ -17,7 +18,7 @@ void WriteLines(int commid, const MODBUSDEVDEF& device, BYTE states) {
   const auto& points = device.map->points;
   for (std::size_t i = 0; i < points.size(); ++i) {
     const int line = points[i].m_u8Inf;
-    const int point = device.di.first + static_cast<int>(i);
+    const int point = device.di.at(static_cast<int>(i));
     if (line >= 1 && line <= kStates && device.di.has(point))
       kit::WriteState(commid, point, states >> (line - 1) & 1);
   }
@@ -38,7 +39,7 @@ void ReadEach(int commid, const MODBUSPORTPARAM& port, int i, float (*read)(BYTE
   const MODBUSDEVDEF& device = port.devices[i];
   const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
   if (request == nullptr) return;
-  int point = device.ai.first + request->firstPoint;
+  int point = device.ai.at(request->firstPoint);
   for (kit::Bytes data = ReplyData(port); data.size() >= kRegister && device.ai.has(point);
        data = data.subspan(kRegister))
     kit::WriteValue(commid, PNT_AI, point++, read(data[0], data[1]));
@@ -61,7 +62,8 @@ void ReportOnce(int commid, const MODBUSDEVDEF& device, int point, bool state,
                 const DAY_TIME& time) {
   const bool isTime = time.Month >= 1 && time.Month <= 12 && time.Day >= 1 && time.Day <= 31 &&
                       time.Hour < 24 && time.Min < 60 && time.Sec < 60;
-  if (isTime && device.di.has(point) && kit::WriteEvent(commid, point, state ? 1 : 0, time))
+  if (isTime && device.di.has(point) &&
+      kit::WriteEvent(commid, point, state ? 1 : 0, time, kit::kWhenAsked))
     KeepEvent(commid, device, point, state, time);
 }
 
@@ -78,12 +80,12 @@ void ReadPc104g(int commid, MODBUSPORTPARAM& port, int i) {
   const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
   ByteReader data(ReplyData(port));
   if (request == nullptr || data.left() < 2 * kValues + 2) return;
-  WriteRegisters(commid, device, device.ai.first + request->firstPoint, data.bytes(2 * kValues));
+  WriteRegisters(commid, device, device.ai.at(request->firstPoint), data.bytes(2 * kValues));
   const WORD lines = data.u16be();
   WriteLines(commid, device, static_cast<BYTE>(lines >> 8));
   // All at rest: lines that the template doesn't number are, too.
-  for (int point = 0; lines == 0 && point < device.di.count; ++point)
-    kit::WriteState(commid, device.di.first + point, 0);
+  for (int point = 0; lines == 0 && point < device.di.count(); ++point)
+    kit::WriteState(commid, device.di.at(point), 0);
 }
 
 void ReadNyd_ssd(int commid, MODBUSPORTPARAM& port, int i) {
@@ -95,9 +97,9 @@ void ReadNyd_ssd(int commid, MODBUSPORTPARAM& port, int i) {
   const kit::Bytes data = ReplyData(port);
   if (data.size() != 3) return;
   for (int bit = 0; bit < kStates; ++bit)
-    kit::WriteState(commid, device.di.first + kStates - 1 - bit, (data[0] >> bit & 1) == 0);
-  kit::WriteRaw(commid, PNT_AI, device.ai.first, data[1]);
-  kit::WriteRaw(commid, PNT_AI, device.ai.first + 1, data[2]);
+    kit::WriteState(commid, device.di.at(kStates - 1 - bit), (data[0] >> bit & 1) == 0);
+  kit::WriteRaw(commid, PNT_AI, device.ai.at(0), data[1]);
+  kit::WriteRaw(commid, PNT_AI, device.ai.at(1), data[2]);
 }
 
 // The marks stand in the second half of the port's analog points.
@@ -108,7 +110,7 @@ void ReadPtms_01(int commid, MODBUSPORTPARAM& port, int i) {
   const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
   if (request == nullptr) return;
   const int marks = SioParam[commid].m_psVelox->AiNum / 2;
-  int point = device.ai.first + request->firstPoint;
+  int point = device.ai.at(request->firstPoint);
   for (kit::Bytes data = ReplyData(port); data.size() >= 2 && device.ai.has(point);
        data = data.subspan(2), ++point) {
     kit::WriteRaw(commid, PNT_AI, point, data[0]);
@@ -124,8 +126,8 @@ void ReadEps(int commid, MODBUSPORTPARAM& port, int i) {
   if (request == nullptr || data.size() < kRegister) return;
   const auto status = kit::Unsigned(data.first(kRegister), device.m_iHILOProcess);
   for (int bit = 0; bit < kEpsStates; ++bit)
-    kit::WriteState(commid, device.di.first + bit, status >> bit & 1);
-  WriteRegisters(commid, device, device.ai.first + request->firstPoint, data.subspan(kRegister));
+    kit::WriteState(commid, device.di.at(bit), status >> bit & 1);
+  WriteRegisters(commid, device, device.ai.at(request->firstPoint), data.subspan(kRegister));
 }
 
 // The template's digital points name the records; the analog points stand in the same order.
@@ -145,11 +147,10 @@ void ReadFMDX(int commid, MODBUSPORTPARAM& port, int i) {
     });
     if (named == points.end()) continue;
     const int at = static_cast<int>(named - points.begin());
-    if (device.ai.has(device.ai.first + at))
-      kit::WriteRaw(commid, PNT_AI, device.ai.first + at, value);
+    if (device.ai.at(at) >= 0) kit::WriteRaw(commid, PNT_AI, device.ai.at(at), value);
     const DAY_TIME start = ReadTime(record), end = ReadTime(record);
-    ReportOnce(commid, device, device.di.first + at, true, start);
-    if (info > kLastWithoutEnd) ReportOnce(commid, device, device.di.first + at, false, end);
+    ReportOnce(commid, device, device.di.at(at), true, start);
+    if (info > kLastWithoutEnd) ReportOnce(commid, device, device.di.at(at), false, end);
   }
 }
 
@@ -172,7 +173,7 @@ void ReadSimensStates(int commid, MODBUSPORTPARAM& port, int i) {
   const kit::Request* request = AnsweredRequest(port, i, GROUP_DI);
   if (request == nullptr) return;
   const std::size_t size = request->type == 1 ? 2 * kRegister : kRegister;
-  int point = device.di.first + request->firstPoint;
+  int point = device.di.at(request->firstPoint);
   for (kit::Bytes data = ReplyData(port); data.size() >= size && device.di.has(point);
        data = data.subspan(size))
     kit::WriteState(commid, point++, kit::Unsigned(data.first(size), kit::Order::kHighFirst) != 0);
@@ -197,7 +198,7 @@ void ModbusALSTOM24xPiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
   const kit::Request* request = AnsweredRequest(port, i, GROUP_PI);
   if (request == nullptr) return;
   const int first = relay.map->counters.empty() ? request->firstPoint / 2 : request->firstPoint;
-  int point = relay.pi.first + first;
+  int point = relay.pi.at(first);
   for (kit::Bytes data = ReplyData(port); data.size() >= kFloat && relay.pi.has(point);
        data = data.subspan(kFloat), ++point)
     WriteCounterValue(commid, point,

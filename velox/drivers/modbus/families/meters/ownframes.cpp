@@ -178,12 +178,12 @@ void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit
   MODBUSDEVDEF& device = port.devices[unit.device];
   const bool select = order.phase() == kit::Control::kSelect;
   const kit::ControlStep step = unit.steps(order.close()).front();
-  const BYTE mark = BeginControl(port, unit.device, order);
+  const BYTE mark = BeginControl(commid, port, unit.device, order);
   device.control.frames = 1;
   Top9Frame frame(port, GROUP_YK, mark, select ? TOP9_SELECT : TOP9_EXECUTE, 12, device.m_u8DevAddr,
                   static_cast<WORD>(device.sPassWord));
   frame.u16le(step.address).u16le(step.code);
-  if (!frame.send(commid, kit::kCommand, step.pause)) EndControl(commid, device);
+  if (!frame.send(commid, kit::kCommand, step.pause)) EndControl(commid, port, mark);
 }
 
 bool ModbusZNCKFrame(int commid, const MODBUSPORTPARAM& port, int device,

@@ -48,7 +48,7 @@ void ModbusHLTFM100_2SOEProcess(int commid, MODBUSPORTPARAM& port, int device) {
                    relay.m_u8DevAddr, record[0], points);
       continue;
     }
-    const int number = relay.di.first + record[0];
+    const int number = relay.di.at(record[0]);
     ReportEvent(commid, relay, record[0], record[1],
                 RelayTime(2000 + record[2], record[3], record[4], record[5], record[6],
                           1000 * record[7] + reply.word(at + 8) % 1000),
@@ -86,6 +86,6 @@ void ModbusSel551AiProcess(int commid, MODBUSPORTPARAM& port, int device) {
   const kit::Request* request = AnsweredRequest(port, device, GROUP_AI);
   if (request == nullptr) return;
   ByteReader data(ReplyData(port));
-  for (int value = request->firstPoint / 2; data.left() >= 4 && value < relay.ai.count; ++value)
-    StoreRaw(commid, relay.ai.first + value, data.u32be() >> 16, 1);
+  for (int value = request->firstPoint / 2; data.left() >= 4 && value < relay.ai.count(); ++value)
+    StoreRaw(commid, relay.ai.at(value), data.u32be() >> 16, 1);
 }

@@ -28,13 +28,14 @@ EVENTNAME NameOf(const MODBUSDEVDEF& relay, int point) {
 }
 
 void ShowState(int commid, const MODBUSDEVDEF& relay, int point, bool state) {
-  if (point < relay.di.count) kit::WriteState(commid, relay.di.first + point, state ? 1 : 0);
+  if (const int number = relay.di.at(point); number >= 0)
+    kit::WriteState(commid, number, state ? 1 : 0);
 }
 
 void StampEvent(int commid, const MODBUSDEVDEF& relay, int point, BYTE status, const DAY_TIME& time,
                 EVENTNAME name) {
-  if (point >= relay.di.count) return;
-  const int number = relay.di.first + point;
+  const int number = relay.di.at(point);
+  if (number < 0) return;
   for (const BYTE attribute : {PNT_SOE_TIME_EX, PNT_SOE_RING}) {
     SOE_DEF event{.iPntNo = number,
                   .bStatus = kit::ShownStatus(commid, number, status),
@@ -60,8 +61,8 @@ void ReadAnalogs(int commid, const MODBUSPORTPARAM& port, int device, kit::Order
   if (request == nullptr) return;
   const auto& formats = relay.map->analogs;
   kit::Bytes data = ReplyData(port);
-  for (int value = request->firstPoint; value < relay.ai.count && data.size() >= 2; ++value) {
-    const int point = relay.ai.first + value;
+  for (int value = request->firstPoint; value < relay.ai.count() && data.size() >= 2; ++value) {
+    const int point = relay.ai.at(value);
     std::size_t size = 2;
     if (formats.empty())
       StoreRaw(commid, point, static_cast<DWORD>(kit::Unsigned(data.first(2), plain)), 1);

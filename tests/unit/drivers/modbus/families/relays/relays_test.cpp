@@ -265,7 +265,7 @@ TEST(RelayEvents, AnHltsPointsStandBehindThoseOfItsNeighbour) {
       "1,YAOXINCMD,2,0,8\n1,SOECMD,3,100,10",
       {{.address = 2, .model = "hlt_fm100_2"}, {.model = "hlt_fm100_2", .eventsAreStates = true}},
       {.sequence = "e"});
-  line.port().devices[1].di.first = 5;  // as behind a smaller device
+  line.port().devices[1].di = kit::Share::Of(5, 8);  // as behind a smaller device
   line.exchange("02 03 00 64 00 0A", "02 03 00");
   const std::string time = " 01 18 03 05 06 07 08 00 09 ";
   line.exchange("01 03 00 64 00 0A", Registers("08" + time + "03" + time));

@@ -1,0 +1,76 @@
+#include "driverkit/rollcall.h"
+
+#include <array>
+
+#include "driverkit/pairmemory.h"
+#include "port.h"
+
+namespace {
+
+// Two lines to the same three devices.
+class Pair : public OnePort {
+ protected:
+  static constexpr int kOther = 1;
+
+  struct Line {
+    int devices() { return 3; }
+    kit::DeviceWatch& watch(int i) { return watches[i]; }
+    void silent(int i) { told += "lost" + std::to_string(i) + " "; }
+
+    kit::RollCall roll;
+    std::array<kit::DeviceWatch, 3> watches;
+    std::string told;
+  };
+
+  Pair() {
+    MaxPortNum = 2;
+    SioParam[kOther] = SioParam[kPort];
+    SioParam[kOther].m_psVelox = &second;
+    for (const int port : {kPort, kOther}) {
+      SioParam[port].MasterPort = kPort;
+      SioParam[port].SlavePort = kOther;
+    }
+    kit::ForgetPair(kPort);
+  }
+
+  void Use(int port) { SioParam[kPort].CurrentPort = SioParam[kOther].CurrentPort = port; }
+  // Seconds in which the line in use asks everybody, and hears those that answer.
+  void Run(int seconds, std::string_view answering) {
+    for (; seconds > 0; --seconds) {
+      AdvanceTestClock(1);
+      const double now = TimeEx2();
+      for (const int port : {kPort, kOther}) {
+        Line& line = lines[port];
+        if (!line.roll.call(port, now, line)) continue;
+        for (int i = 0; i < 3; ++i) {
+          line.roll.asked(now, i, line.watches[i]);
+          if (answering.find(static_cast<char>('0' + i)) != std::string_view::npos)
+            line.roll.answered(now, i, line.watches[i]);
+        }
+      }
+    }
+  }
+
+  SIO_PARAM_VELOX_DEF second{};
+  std::array<Line, 2> lines;
+};
+
+TEST_F(Pair, EitherLineIsEnough) {
+  Run(5, "012");
+  Use(kOther);
+  Run(100, "012");
+  Use(kPort);
+  Run(20, "012");
+  EXPECT_EQ(lines[0].told + lines[1].told, "");
+}
+
+TEST_F(Pair, ChangingOverHidesNoDeadDevice) {
+  Run(5, "012");
+  for (int turn = 0; turn < 6; ++turn) {
+    Use(turn % 2 ? kPort : kOther);
+    Run(11, "02");
+  }
+  EXPECT_EQ(lines[0].told + lines[1].told, "lost1 ");
+}
+
+}  // namespace

@@ -1,0 +1,82 @@
+#include "driverkit/underway.h"
+
+#include "port.h"
+
+namespace {
+
+// Controls whose frame is queued and sent as drivers do it, on a port with two repeats.
+class UnderWay : public OnePort {
+ protected:
+  UnderWay() {
+    velox.Retry = 2;
+    velox.ProvYkYtMsg.m_iTimeOut = 10;
+  }
+  BYTE Give(int point, kit::Control::Phase phase = kit::Control::kExecute) {
+    const BYTE mark = controls.take(
+        kPort, {.point = point, .step = static_cast<BYTE>(phase), .operation = 1}, TimeEx2());
+    Queue(kit::kCommand, {mark, static_cast<BYTE>(point), 0xAA});
+    return mark;
+  }
+  // The frames that leave, and "-" for each control that is given up.
+  std::string Run(double seconds) {
+    std::string told;
+    for (; seconds > 0; seconds -= 0.1) {
+      AdvanceTestClock(0.1);
+      const kit::SenderRules rules{.tag = 2};
+      kit::SendNext(
+          kPort, TimeEx2(), rules,
+          [&](kit::Command& command, ByteWriter& line) {
+            if (controls.leaves(command, command.tag[0], TimeEx2()))
+              line.u8(command.tag[1]);
+            else if (controls.end(command.tag[0]))
+              told += "-";
+          },
+          [&](const kit::Command& command) {
+            if (controls.end(command.tag[0])) told += "-";
+          });
+      told += Sent();
+    }
+    return told;
+  }
+  kit::ControlsUnderWay controls;
+};
+
+TEST_F(UnderWay, AnExecutionLeavesOnceAndIsAwaitedAsLongAsItsRepeats) {
+  Give(5);
+  EXPECT_EQ(Run(2.8), "05");
+  EXPECT_EQ(Run(10), "-");
+  const BYTE mark = Give(6);
+  Run(2.5);
+  EXPECT_EQ(controls.passed(mark, true), true) << "late, and in time";
+  EXPECT_FALSE(controls.end(mark)) << "told already";
+}
+
+TEST_F(UnderWay, ASelectionIsRepeated) {
+  Give(5, kit::Control::kSelect);
+  EXPECT_EQ(Run(10), "050505-");
+}
+
+TEST_F(UnderWay, NothingLeavesThatNobodyExpectsAnyMore) {
+  const BYTE cancelled = Give(5);
+  controls.cancel(5);
+  EXPECT_EQ(Run(1), "");
+  EXPECT_FALSE(controls.end(cancelled));
+
+  Give(6);
+  SioParam[kPort].OpenFlag = 0;
+  Run(11);
+  SioParam[kPort].OpenFlag = kPortOpen;
+  EXPECT_EQ(Run(1), "-") << "its asker's time-out has passed";
+}
+
+TEST_F(UnderWay, AMarkIsGivenAgainWhenItsControlIsOver) {
+  std::array<BYTE, 256> marks{};
+  int given = 0;
+  const kit::Control control{.point = 1, .step = kit::Control::kExecute, .operation = 1};
+  while (const BYTE mark = controls.take(kPort, control, TimeEx2())) marks[given++] = mark;
+  EXPECT_EQ(given, 255);
+  controls.end(marks[0]);
+  EXPECT_EQ(controls.take(kPort, control, TimeEx2()), marks[0]);
+}
+
+}  // namespace

@@ -1,0 +1,61 @@
+// The five laws that hold for every driver that collects points, whatever happens on its line. A
+// row runs the real driver with three devices, of which the second one has no points where that
+// can be, and says what they answer:
+//
+//     static const bool added = AddLawRows({
+//         {.protocol = "ZOZ305",
+//          .settings = "0,0,10,10,3,1,2,3,end",
+//          .shows = "111111111111112222...",              // whose value each analog point shows
+//          .addressee = [](const Frame& request) {...},   // the device that it asks, or 0
+//          .answer = [](const Frame& request, int says) {...}}});
+//
+// Each device says its own number, so the port's points tell who wrote them: "2233" in place of
+// "1133" means that the bare device has written over the first one.
+//
+// A law that a driver can't keep yet stands in its row by the name of its case, with the title of
+// the issue that mends it. The table fails when the case holds after all.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "support/portbench.h"
+
+using Frame = std::vector<BYTE>;
+
+struct LawRow {
+  std::string protocol;
+  std::string settings;
+  PortBench::Files files = {};
+  std::string link = {};  // of a network port
+  std::string points = {};
+
+  // A character for each analog point, or for the digital ones when `digitals` is set. A device
+  // shows its number in analogs, and in digitals the two bits of it in turn: 1 is "1010".
+  std::string shows;
+  bool digitals = false;
+  // The devices of the port's controls from the first one on, "1133". Empty: it has none.
+  std::string controls = {};
+
+  int (*addressee)(const Frame& request);
+  Frame (*answer)(const Frame& request, int says);  // empty: it says nothing to this
+  bool (*operates)(const Frame& request) = nullptr;
+  bool confirms = true;  // false: nothing answers a control, and it is done when it has left
+
+  // Seconds until all points are known, until a silent device is offline, and until it is tried
+  // again, as the settings have them.
+  int starts = 5;
+  int offline = 10;
+  int rest = 10;
+
+  std::map<std::string, std::string> notYet = {};
+};
+
+std::vector<LawRow>& LawRows();
+inline bool AddLawRows(std::vector<LawRow> rows) {
+  for (LawRow& row : rows) LawRows().push_back(std::move(row));
+  return true;
+}
+
+inline Frame Text(std::string_view text) { return {text.begin(), text.end()}; }

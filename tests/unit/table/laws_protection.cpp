@@ -1,0 +1,149 @@
+#include "base/bytes.h"
+#include "laws.h"
+
+namespace {
+
+// --- A101: destination, source, function, length, four bytes, data and a CRC-8 ----------------
+
+// An old unit with two measurands; it is asked for them every second.
+std::string Feeder(int address, const std::string& map) {
+  return std::to_string(address) + ",FTU,0,0,,1,0,0,0,x!y,,1,0,0,0,0,0,0,0," + map;
+}
+
+Frame WithCrc8(Frame frame) {
+  unsigned rest = 0;
+  for (const BYTE byte : frame) {
+    rest ^= byte;
+    for (int bit = 0; bit < 8; ++bit) rest = (rest & 0x80) != 0 ? rest << 1 ^ 0x107 : rest << 1;
+  }
+  frame.push_back(static_cast<BYTE>(~rest));
+  return frame;
+}
+
+constexpr BYTE kExecute = 0x05;
+
+Frame AnswerFeeder(const Frame& request, int says) {
+  constexpr BYTE kInspect = 0x02, kAnalogs = 0x3D, kReadMemory = 0x0D, kReadClock = 0x0F,
+                 kReadVersion = 0x80, kVersion = 0xC0;
+  BYTE code = static_cast<BYTE>(request[2] + 0x20);
+  Frame data;
+  switch (request[2]) {
+    case kInspect:
+      code = kAnalogs;
+      data = {0, static_cast<BYTE>(says), 0, static_cast<BYTE>(says)};
+      break;
+    case kExecute:
+      data = {request[8]};
+      break;
+    case kReadClock:
+      data = {0x07, 0xE8, 0, 0, 0, 0, 0, 0};
+      break;
+    case kReadVersion:
+      code = kVersion;
+      data = {1, 23};
+      break;
+    case kReadMemory:
+      data = {3, 7};
+      break;
+    default:
+      return {};
+  }
+  Frame reply{0x80, request[0], code, static_cast<BYTE>(data.size()), 0, 1, 0, 0};
+  reply.insert(reply.end(), data.begin(), data.end());
+  return WithCrc8(reply);
+}
+
+// --- SPA-bus: ">1R1I10:CS", ">1W2V5:1:CS" -----------------------------------------------------
+
+Frame AnswerRelay(const Frame& request, int says) {
+  std::string reply = std::string("<") + static_cast<char>(request[1]);
+  reply += request[2] == 'W' ? "A:" : "D:" + std::to_string(says) + ":";
+  BYTE sum = 0;
+  for (const char c : reply) sum ^= c;
+  return Text("\n" + reply + ToHex(&sum, 1) + "\r\n");
+}
+
+constexpr char kReads[] = "1,CMD,模拟量查询,I,1,10,1,I,2,10,1\r\n";
+constexpr char kBreaker[] = "1,YK,V,2,1,2,0,4,5\r\n";
+
+// --- network 103: 68 68, a length, four bytes, and an ASDU ------------------------------------
+
+constexpr std::size_t kType = 8, kAddress = 11, kInf = 13, kGroup = 16;
+constexpr BYTE kReset = 20, kRead = 21, kData = 10;
+
+Frame Framed(const Frame& asdu) {
+  Frame frame(8 + asdu.size());
+  ByteWriter(frame).u16le(0x6868).u16le(static_cast<WORD>(asdu.size() + 4)).u32le(0).bytes(asdu);
+  return frame;
+}
+
+// It names itself, has two measurands in group 7, and confirms what it is told to do.
+Frame AnswerBay(const Frame& request, int says) {
+  const BYTE address = request[kAddress], value = static_cast<BYTE>(says);
+  if (request[kType] == kReset)
+    return Framed(
+        {5, 0x81, 5, address, 254, 4, 2, 'B', 'A', 'Y', ' ', 'U', 'N', 'I', 'T', 0, 0, 0, 0});
+  if (request[kType] == kRead && request[kGroup] == 7)
+    return Framed({kData, 0x81, 42, address, 254, 241, 0, 2, 7, 1, 1,
+                   3,     1,    1,  value,   7,   2,   1, 3, 1, 1, value});
+  return request[kType] == kData ? request : Frame{};
+}
+
+// Measurands and controls from that point of the port on; 0: none.
+std::string Bay(int first) {
+  const std::string number = std::to_string(first);
+  return ",0," + number + ",0,0,0,0,0,0,0," + number + ",0,0,bay";
+}
+
+std::map<std::string, std::string> MendedBy(const std::string& issue,
+                                            std::initializer_list<const char*> cases) {
+  std::map<std::string, std::string> all;
+  for (const char* name : cases) all[name] = issue;
+  return all;
+}
+
+const bool added = AddLawRows({
+    {.protocol = "A101",
+     // Both templates have a control 2.
+     .settings =
+         "1,32,10,10,3," + Feeder(1, "a") + "," + Feeder(2, "bare") + "," + Feeder(3, "a") + ",end",
+     .files = {{"inf/a.inf", ",YC,1,2\r\n1,YK,1,1,,7,0,,8\r\n,,2,,1,,9,0,,10\r\n"},
+               {"inf/bare.inf", "1,YK,2,1,,7,0,,8\r\n"}},
+     .shows = "1133",
+     .controls = "11233",
+     .addressee = [](const Frame& request) { return int{request[0]}; },
+     .answer = AnswerFeeder,
+     .operates = [](const Frame& request) { return request[2] == kExecute; },
+     .notYet = MendedBy("Serial 103, A101 and SPA-bus: the right feeder, every event",
+                        {"EachControlReachesItsOwnDevice"})},
+    {.protocol = "SPABUSV25",
+     .settings = "1,32,a,10,10,3,1,,r,2,,bare,3,,r,end",
+     .files = {{"inf/r.inf", std::string("2,YC,I,1,10,1\r\n,,I,2,10,1\r\n") + kReads + kBreaker},
+               {"inf/bare.inf", std::string(kReads) + kBreaker}},
+     .shows = "1133....",
+     .controls = "123",
+     .addressee = [](const Frame& request) { return request[1] - '0'; },
+     .answer = AnswerRelay,
+     .operates = [](const Frame& request) { return request[2] == 'W'; }},
+    {.protocol = "TN103",
+     // The second period, of the measurands, is a second.
+     .settings = "1,32,1,0,1,bay,1,0,0,0,0,1,0,0,0,0,0,1,0,0,0,0,0,0,0,3" + Bay(1) + Bay(0) +
+                 Bay(3) + ",end",
+     .files = {{"inf/bay.inf", "2,YK11MAP,,1,2\r\n"}},
+     .link = "2103,127.0.0.1,3,0,0.0.0.0,0",
+     .shows = "1133....",
+     .controls = "1133",
+     .addressee =
+         [](const Frame& request) { return request.size() > kInf ? int{request[kAddress]} : 0; },
+     .answer = AnswerBay,
+     .operates =
+         [](const Frame& request) { return request[kType] == kData && request[kInf] == 250; },
+     .notYet =
+         MendedBy("Network 103: several relays, slow links, midnight",
+                  {"EachWritesItsOwnPoints", "ASilentDeviceLosesItsPointsAlone",
+                   "AClosedLineKeepsNoValue", "EitherLineOfAPairIsEnough", "ADeadPairKeepsNoValue",
+                   "WhatTheTwinCollectsStaysValid", "AReplyThatComesLateIsNobodyElses",
+                   "EachControlReachesItsOwnDevice", "CyclicControlsLeaveTheOthersTheirTurns"})},
+});
+
+}  // namespace

@@ -1,0 +1,327 @@
+#include "laws.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+#include <sstream>
+
+#include "functioncall.h"
+#include "records/state.h"
+#include "support/waitingport.h"
+
+std::vector<LawRow>& LawRows() {
+  static std::vector<LawRow> rows;
+  return rows;
+}
+
+namespace {
+
+// A port with its devices. Port 1 waits for the controls, or is the other line of the pair.
+class Plant {
+ public:
+  enum Other { kWaits, kPair };
+
+  explicit Plant(const LawRow& row, Other other = kWaits, int retry = 0)
+      : row_(row), bench_(ports(row, other, retry), row.files) {}
+
+  void run(double seconds) {
+    for (const double end = time_ + seconds; time_ < end; time_ += 0.01) {
+      bench_.run(10ms);
+      for (int line = 0; line < 2; ++line) hear(line);
+      for (std::size_t i = 0; i < replies_.size();) {
+        if (replies_[i].due > time_) {
+          ++i;
+          continue;
+        }
+        const Reply reply = replies_[i];
+        replies_.erase(replies_.begin() + static_cast<std::ptrdiff_t>(i));
+        if (SioParam[reply.line].OpenFlag == kPortOpen) bench_.receive(reply.frame, reply.line);
+      }
+    }
+  }
+
+  std::string shows() const {
+    std::string picture;
+    for (std::size_t i = 0; i < row_.shows.size(); ++i) {
+      const int point = static_cast<int>(i);
+      const bool valid = row_.digitals ? bench_.di(point).DiState : bench_.ai(point).AiState;
+      const int value =
+          row_.digitals ? bench_.digital(point) : static_cast<int>(bench_.analog(point));
+      picture += !valid ? '.' : value >= 0 && value < 10 ? static_cast<char>('0' + value) : '?';
+    }
+    return picture;
+  }
+
+  std::set<int> dead;
+  double latency = 0.02;       // of all answers
+  int asked[4] = {};           // since the start
+  std::string operated;        // the device of each execution that has left
+  bool tellsRequests = false;  // devices say which of their requests they answer
+  PortBench& bench() { return bench_; }
+
+ private:
+  struct Reply {
+    double due;
+    int line;
+    Frame frame;
+  };
+
+  static std::vector<BenchPort> ports(const LawRow& row, Other other, int retry) {
+    const int points = std::max<int>(32, static_cast<int>(row.shows.size()));
+    BenchPort port{.protocol = row.protocol, .settings = row.settings, .link = row.link};
+    port.points = row.points;
+    (row.digitals ? port.digitals : port.analogs) = points;
+    port.retry = retry;
+    port.retryTime = 0.5;
+    if (other == kWaits) return {port, WaitingPort()};
+    port.pair = "1,2";
+    return {port, port};
+  }
+
+  void hear(int line) {
+    const std::string sent = bench_.sent(line);
+    if (sent.empty()) return;
+    for (std::size_t at = 0; at <= sent.size();) {
+      const std::size_t end = std::min(sent.find(" | ", at), sent.size());
+      const Frame frame = FromHex(sent.substr(at, end - at));
+      at = end + 3;
+      const int device = row_.addressee(frame);
+      if (device == 0) continue;
+      ++asked[device];
+      if (row_.operates != nullptr && row_.operates(frame))
+        operated += static_cast<char>('0' + device);
+      if (dead.contains(device)) continue;
+      int says = device;
+      if (tellsRequests) {
+        const auto known = std::ranges::find(requests_, frame);
+        says = 1 + static_cast<int>(known - requests_.begin());
+        if (known == requests_.end()) requests_.push_back(frame);
+      }
+      if (const Frame reply = row_.answer(frame, says); !reply.empty())
+        replies_.push_back({time_ + latency, line, reply});
+    }
+  }
+
+  const LawRow& row_;
+  PortBench bench_;
+  double time_ = 0;
+  std::vector<Reply> replies_;
+  std::vector<Frame> requests_;
+};
+
+// Its points turned invalid.
+std::string Without(std::string shows, const std::string& owners, const std::string& devices) {
+  for (std::size_t i = 0; i < shows.size(); ++i)
+    if (devices.find(owners[i]) != std::string::npos) shows[i] = '.';
+  return shows;
+}
+
+// What the port shows when all is well. Of digitals a device shows the two bits of its number.
+std::string Usual(const LawRow& row) {
+  std::string shows = row.shows;
+  std::map<char, int> place;
+  if (row.digitals)
+    for (char& point : shows)
+      if (point != '.') {
+        const int device = point - '0';
+        point = static_cast<char>('0' + (device >> (place[point]++ % 2) & 1));
+      }
+  return shows;
+}
+
+// Each gives what is wrong, or nothing.
+using Wrong = std::string;
+
+Wrong Differs(const char* when, const std::string& is, const std::string& expected) {
+  return is == expected ? "" : std::string(when) + ": " + is + " in place of " + expected;
+}
+
+Wrong EachWritesItsOwnPoints(const LawRow& row) {
+  Plant plant(row);
+  plant.run(row.starts);
+  return Differs("at the start", plant.shows(), Usual(row));
+}
+
+Wrong ASilentDeviceLosesItsPointsAlone(const LawRow& row) {
+  Plant plant(row);
+  plant.run(row.starts);
+  plant.dead = {3};
+  plant.run(row.offline + 2 * row.starts);
+  const std::string silent = plant.shows();
+  plant.dead = {};
+  plant.run(row.rest + row.starts);
+  return Differs("silent", silent, Without(Usual(row), row.shows, "3")) +
+         Differs("back", plant.shows(), Usual(row));
+}
+
+Wrong AClosedLineKeepsNoValue(const LawRow& row) {
+  Plant plant(row);
+  plant.run(row.starts);
+  plant.bench().close();
+  plant.run(row.offline + 2);
+  const std::string closed = plant.shows();
+  plant.bench().open();
+  plant.run(row.starts);
+  return Differs("closed", closed, Without(Usual(row), row.shows, "123")) +
+         Differs("open", plant.shows(), Usual(row));
+}
+
+Wrong EitherLineOfAPairIsEnough(const LawRow& row) {
+  Plant plant(row, Plant::kPair);
+  plant.run(row.starts);
+  plant.bench().close(0);
+  plant.run(3 * row.offline);
+  const std::string second = plant.shows();
+  plant.bench().open(0);
+  plant.bench().close(1);
+  plant.run(3 * row.offline);
+  return Differs("second line", second, Usual(row)) +
+         Differs("first line", plant.shows(), Usual(row));
+}
+
+Wrong ADeadPairKeepsNoValue(const LawRow& row) {
+  Plant plant(row, Plant::kPair);
+  plant.run(row.starts);
+  plant.dead = {1, 2, 3};
+  plant.run(3 * row.offline + 2 * row.starts);
+  return Differs("dead", plant.shows(), Without(Usual(row), row.shows, "123"));
+}
+
+Wrong WhatTheTwinCollectsStaysValid(const LawRow& row) {
+  Plant plant(row);
+  plant.run(row.starts);
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  plant.run(3 * row.offline);
+  return Differs("stand-by", plant.shows(), Usual(row));
+}
+
+Wrong TheDeadDontStarveTheLiving(const LawRow& row) {
+  Plant plant(row);
+  plant.dead = {1, 2};
+  plant.run(row.starts + 2);
+  plant.asked[3] = 0;
+  plant.run(60);
+  return plant.asked[3] >= 20 ? "" : "asked " + std::to_string(plant.asked[3]) + " times a minute";
+}
+
+Wrong AReplyThatComesLateIsNobodyElses(const LawRow& row) {
+  Plant plant(row);
+  plant.tellsRequests = true;
+  plant.run(2 * row.starts);
+  const std::string before = plant.shows();
+  plant.latency = 0.6;  // the port waits for half a second
+  plant.run(0.6);
+  plant.latency = 0.02;
+  std::string wrong;
+  for (int i = 0; i < 1000 && wrong.empty(); ++i) {
+    plant.run(0.01);
+    wrong = Differs("behind a late reply", plant.shows(), before);
+  }
+  return wrong;
+}
+
+// --- controls ---------------------------------------------------------------------------
+
+// Closes or opens what the digital point shows. What comes of it stands in Told().
+void Give(int control, bool close = true) {
+  if (ControlSourcePoint(0, control, close, 2, {1, control}) != Passed::kSent)
+    toldToWaitingPort += std::to_string(control) + "-";
+}
+
+Wrong EachControlReachesItsOwnDevice(const LawRow& row) {
+  Plant plant(row);
+  plant.run(row.starts);
+  std::string told;
+  for (std::size_t i = 0; i <= row.controls.size(); ++i) {
+    Give(static_cast<int>(i), true);
+    plant.run(3);
+    const std::string answer = Told();
+    told += answer.empty() ? '?' : answer.back();
+  }
+  return Differs("operated", plant.operated, row.controls) +
+         Differs("told", told, std::string(row.controls.size(), '+') + "-");
+}
+
+Wrong AnExecutionLeavesOnce(const LawRow& row) {
+  Plant plant(row, Plant::kWaits, 2);
+  plant.run(row.starts);
+  plant.latency = 0.8;
+  Give(0, true);
+  plant.run(5);
+  return Differs("operated", plant.operated, row.controls.substr(0, 1)) +
+         Differs("told", Told(), "0+");
+}
+
+Wrong SilenceIsToldAsFailedOnce(const LawRow& row) {
+  Plant plant(row, Plant::kWaits, 1);
+  plant.run(row.starts);
+  plant.latency = 3;  // its answer comes when the asker has been told
+  Give(0, true);
+  plant.run(2);
+  plant.latency = 0.02;
+  plant.run(10);
+  return Differs("operated", plant.operated, row.controls.substr(0, 1)) +
+         Differs("told", Told(), row.confirms ? "0-" : "0+");
+}
+
+Wrong CyclicControlsLeaveTheOthersTheirTurns(const LawRow& row) {
+  Plant plant(row, Plant::kWaits, 1);
+  plant.run(row.starts);
+  plant.dead = {row.controls[0] - '0'};
+  plant.run(row.offline);
+  plant.asked[3] = 0;
+  for (int i = 0; i < 120; ++i) {
+    Give(0, i % 2 == 0);
+    plant.run(0.5);
+  }
+  return plant.asked[3] >= 20 ? "" : "asked " + std::to_string(plant.asked[3]) + " times a minute";
+}
+
+struct Case {
+  const char* name;
+  Wrong (*check)(const LawRow&);
+  bool controls = false;
+};
+#define LAW(name) #name, name
+constexpr Case kCases[] = {
+    {LAW(EachWritesItsOwnPoints)},
+    {LAW(ASilentDeviceLosesItsPointsAlone)},
+    {LAW(AClosedLineKeepsNoValue)},
+    {LAW(EitherLineOfAPairIsEnough)},
+    {LAW(ADeadPairKeepsNoValue)},
+    {LAW(WhatTheTwinCollectsStaysValid)},
+    {LAW(TheDeadDontStarveTheLiving)},
+    {LAW(AReplyThatComesLateIsNobodyElses)},
+    {LAW(EachControlReachesItsOwnDevice), true},
+    {LAW(AnExecutionLeavesOnce), true},
+    {LAW(SilenceIsToldAsFailedOnce), true},
+    {LAW(CyclicControlsLeaveTheOthersTheirTurns), true},
+};
+#undef LAW
+
+class Laws : public ::testing::TestWithParam<int> {};
+
+}  // namespace
+
+TEST_P(Laws, Hold) {
+  const LawRow& row = LawRows()[static_cast<std::size_t>(GetParam())];
+  std::set<std::string> names;
+  for (const Case& one : kCases) {
+    names.insert(one.name);
+    if (one.controls && row.controls.empty()) continue;
+    const Wrong wrong = one.check(row);
+    const auto known = row.notYet.find(one.name);
+    if (known == row.notYet.end())
+      EXPECT_EQ(wrong, "") << one.name;
+    else
+      EXPECT_NE(wrong, "") << one.name << " holds now: take it out of the row";
+  }
+  for (const auto& [name, issue] : row.notYet) EXPECT_TRUE(names.contains(name)) << name;
+}
+
+INSTANTIATE_TEST_SUITE_P(Drivers, Laws, ::testing::Range(0, static_cast<int>(LawRows().size())),
+                         [](const auto& info) {
+                           std::string name = LawRows()[info.param].protocol;
+                           std::erase_if(name, [](char c) { return !std::isalnum(c); });
+                           return name;
+                         });

@@ -1,0 +1,49 @@
+#include "driverkit/brought.h"
+
+#include <algorithm>
+
+#include "driverkit/image.h"
+
+namespace kit {
+
+thread_local NotedPoints* noted = nullptr;
+
+bool NotedPoints::empty() const {
+  return std::ranges::all_of(runs_, [](const auto& runs) { return runs.empty(); });
+}
+
+void NotedPoints::clear() {
+  for (auto& runs : runs_) runs.clear();
+}
+
+void NotedPoints::markInvalid(int commid) const {
+  constexpr PNT_KIND kKinds[] = {PNT_AI, PNT_DI, PNT_PI};
+  for (std::size_t kind = 0; kind < runs_.size(); ++kind)
+    for (const auto& [first, end] : runs_[kind])
+      MarkInvalid(commid, kKinds[kind], first, end - first);
+}
+
+BroughtPoints::Storing::Storing(Request& request) : request_(request) {
+  static thread_local NotedPoints room;
+  room.clear();
+  noted = &room;
+}
+
+// A refusal brings none.
+BroughtPoints::Storing::~Storing() {
+  NotedPoints& brought = *std::exchange(noted, nullptr);
+  if (brought.empty()) return;
+  std::swap(request_.points, brought);
+  request_.tries = 0;
+  request_.valid = true;
+}
+
+void BroughtPoints::asked(int commid, int request, double now, double silence) {
+  Request& one = requests_[request];
+  if (one.tries++ == 0 || now < one.since) one.since = now;
+  if (!one.valid || now - one.since <= silence) return;
+  one.valid = false;
+  one.points.markInvalid(commid);
+}
+
+}  // namespace kit

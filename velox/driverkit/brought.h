@@ -1,0 +1,76 @@
+// The points that each request of a device brings. One that is refused from now on, or isn't
+// answered any more, loses them, though the device lives:
+//
+//     device.brought.asked(commid, request, now, offline);      // when it leaves; any number will
+//     do
+//     {
+//       const auto storing = device.brought.by(request);        // while its reply is stored
+//       kit::WriteRaw(commid, PNT_AI, ...);                     // and all other writes of image.h
+//     }
+#pragma once
+
+#include <array>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "records/points.h"
+
+namespace kit {
+
+// Runs of points, of each kind.
+class NotedPoints {
+ public:
+  void add(PNT_KIND kind, int point) {
+    if (point < 0 || (kind != PNT_AI && kind != PNT_DI && kind != PNT_PI)) return;
+    auto& runs = runs_[kind == PNT_AI ? 0 : kind == PNT_DI ? 1 : 2];
+    if (!runs.empty() && point >= runs.back().first && point <= runs.back().second) {
+      if (point == runs.back().second) ++runs.back().second;
+    } else {
+      runs.emplace_back(point, point + 1);
+    }
+  }
+  bool empty() const;
+  void clear();
+  void markInvalid(int commid) const;
+
+ private:
+  std::array<std::vector<std::pair<int, int>>, 3> runs_;  // first, and one behind the last
+};
+
+class BroughtPoints {
+  struct Request {
+    NotedPoints points;
+    int tries = 0;  // since it brought them last
+    double since = 0;
+    bool valid = false;
+  };
+
+ public:
+  // Writes of this thread belong to the request until it goes.
+  class Storing {
+   public:
+    explicit Storing(Request& request);
+    ~Storing();
+    Storing(const Storing&) = delete;
+    Storing& operator=(const Storing&) = delete;
+
+   private:
+    Request& request_;
+  };
+
+  // A second try that brings nothing, and silence for that long, make them invalid.
+  void asked(int commid, int request, double now, double silence);
+  Storing by(int request) { return Storing(requests_[request]); }
+
+ private:
+  std::map<int, Request> requests_;
+};
+
+// The writer's side: what image.h writes is noted here.
+extern thread_local NotedPoints* noted;
+inline void Note(PNT_KIND kind, int point) {
+  if (noted != nullptr) noted->add(kind, point);
+}
+
+}  // namespace kit
