@@ -1,6 +1,7 @@
 // The bytes of a message stay in the input until it is whole. One that turns out bad loses only
 // its first byte, and the search for a start goes on from there, so a good message that it had
-// begun to swallow is still found.
+// begun to swallow is still found. But a stream may be all starts: bytes that several bad messages
+// have reached go with the last of them, so none is read more than a few times.
 #include "stacks/http/reader.h"
 
 #include <algorithm>
@@ -11,6 +12,7 @@ namespace http {
 namespace {
 
 constexpr auto kNowhere = std::string_view::npos;
+constexpr int kMostSearched = 3;  // bad messages over the same bytes
 
 bool IsBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
@@ -61,7 +63,7 @@ std::optional<Message> Reader::next() {
     const bool room = now_.length < options_.most;
     if (!room) ++loss_.oversized;
     const Step step = room ? take(held()[now_.length++]) : Step::kBad;
-    if (step == Step::kBad) drop(1);
+    if (step == Step::kBad) dropBad();
     if (step != Step::kWhole) continue;
     Message message = handOn();
     if (message.status / 100 != 1) return message;
@@ -106,7 +108,7 @@ bool Reader::findStart() {
       return true;
     }
     if (!hunting_ && IsBlank(held().front())) {
-      ++read_;
+      pass(1);
     } else {
       drop(1);
     }
@@ -115,6 +117,7 @@ bool Reader::findStart() {
 }
 
 Reader::Step Reader::take(char c) {
+  ++steps_;
   switch (now_.phase) {
     case Phase::kSized:
       return takeSized(c);
@@ -161,13 +164,18 @@ Reader::Step Reader::takeLine(std::string_view line) {
 void Reader::dropCutHead() {
   if (options_.kind == Kind::kBareRequests) return;  // a header may well name the path
   const std::string_view head = held().substr(0, now_.length);
+  bool namesProtocol = false;  // between here and the end of the line
   for (std::size_t at = head.size() - 1; at > 0; --at) {
-    if (startAt(head.substr(at)) != Match::kYes) continue;
-    const std::string_view line = head.substr(at, head.find('\n', at) - at);
+    ++steps_;
+    const std::string_view rest = head.substr(at);
+    namesProtocol = rest[0] != '\n' && (namesProtocol || rest.starts_with(" HTTP/1."));
+    if (startAt(rest) != Match::kYes) continue;
     // Headers name the protocol ("Via: HTTP/1.1 10.0.0.1") and methods, but not in these forms.
-    const bool starts = options_.kind == Kind::kResponses
-                            ? line.size() > 12 && IsBlank(line[12]) && ReadHead(line).status >= 100
-                            : line.find(" HTTP/1.") != kNowhere;
+    const std::string_view status = rest.substr(0, 13);
+    const bool starts =
+        options_.kind == Kind::kResponses
+            ? status.size() > 12 && IsBlank(status[12]) && ReadHead(status).status >= 100
+            : namesProtocol;
     if (!starts) continue;
     drop(at);
     now_.length = now_.line = head.size() - at;
@@ -215,19 +223,30 @@ Reader::Step Reader::takeSized(char c) {
   return more ? Step::kMore : Step::kWhole;
 }
 
+void Reader::dropBad() {
+  doubted_ = std::max(doubted_, now_.length);
+  drop(++bad_ > kMostSearched ? now_.length : 1);
+}
+
 void Reader::drop(std::size_t count) {
   if (now_.length > 0 || now_.phase != Phase::kStart) now_ = {};
   if (count == 0) return;
   if (!std::exchange(hunting_, true)) ++loss_.syncs;
   loss_.bytes += count;
   loss_.shown += held().substr(0, std::min(count, options_.most - loss_.shown.size()));
+  pass(count);
+}
+
+void Reader::pass(std::size_t count) {
   read_ += count;
+  doubted_ -= std::min(count, doubted_);
+  if (doubted_ == 0) bad_ = 0;
 }
 
 Message Reader::handOn() {
   Message message = std::move(now_.message);
   message.raw = held().substr(0, now_.length);
-  read_ += now_.length;
+  pass(now_.length);
   now_ = {};
   hunting_ = false;
   return message;

@@ -58,6 +58,8 @@ class Reader {
   // Nothing more will come: gives that message, and drops any other that is incomplete.
   std::optional<Message> finish();
   void reset();
+  // The bytes that it has looked at, a second look counted again: what a stream has cost.
+  std::size_t steps() const { return steps_; }
   Loss takeLoss() { return std::exchange(loss_, {}); }
 
  private:
@@ -93,12 +95,17 @@ class Reader {
   Step beginBody();
   Step expect(std::string_view number, int base, Phase phase);
   void dropCutHead();
+  void dropBad();
   void drop(std::size_t count);
+  void pass(std::size_t count);
   Message handOn();
 
   Options options_;
   std::string input_;
   std::size_t read_ = 0;
+  std::size_t doubted_ = 0;  // of what is held, the bytes that bad messages have reached
+  int bad_ = 0;              // how many did
+  std::size_t steps_ = 0;
   Progress now_;
   bool hunting_ = false;
   Loss loss_;

@@ -94,6 +94,31 @@ TEST(HttpMessage, KeysAndHeadersGoByWholeNames) {
   EXPECT_EQ(http::Escape("a-1 &\r\xE4"), "a-1%20%26%0D%E4");
 }
 
+// Else one caller stops the whole process.
+TEST(HttpReader, EachByteIsReadAFewTimesWhateverCameBefore) {
+  const auto many = [](std::string_view text, int times) {
+    std::string all;
+    while (times-- > 0) all += text;
+    return all;
+  };
+  const std::string start = kPost + "Transfer-Encoding:chunked\r\n\r\n1f00\r\n";
+  const std::pair<Kind, std::string> streams[] = {
+      {Kind::kRequests, many("POST /api/", 1600) + "\r\nContent-Length: 999999999\r\n\r\n"},
+      {Kind::kRequests, many(kPost, 3000)},
+      {Kind::kRequests, many(start + kGet, 200)},
+      {Kind::kBareRequests, many("/api/ HTTP/1.1 ", 3000)},
+      {Kind::kResponses, many("HTTP/1.", 6000)},
+  };
+  for (const auto& [kind, stream] : streams) {
+    http::Reader reader({kind, "/api/"});
+    Read(reader, stream, 1460);
+    EXPECT_LT(reader.steps(), 8 * stream.size()) << stream.substr(0, 40);
+    reader.finish();
+    Read(reader, "\r\n", 2);
+    EXPECT_EQ(Read(reader, kind == Kind::kResponses ? kOk + "\r\n{}" : kGet, 9).size(), 1);
+  }
+}
+
 TEST(HttpReader, AMangledStreamReadsTheSameWholeAndInPieces) {
   std::mt19937 random(1);
   for (int round = 0; round < 3000; ++round) {
