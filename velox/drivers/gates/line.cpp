@@ -64,7 +64,7 @@ Outgoing TakeFirst(Line& line) {
 void GiveUpFirst(Port& port) {
   Tell(port.commid, "ClearCmdFormPollCmdBufEx",
        kit::Format("清空端口%d的轮训命令缓冲区", port.commid + 1));
-  if (TakeFirst(port.line).command) CommandLost(port);
+  if (TakeFirst(port.line).command) CommandFailed(port, "the turnstile hasn't answered it");
 }
 
 void HandOn(Port& port, const http::Message& message) {
@@ -115,7 +115,8 @@ void FinishMessage(Port& port) {
   CountLoss(port);
 }
 
-// The timer may never see the port closed between two connections.
+// The timer may never see the port closed between two connections. Most platforms close one behind
+// each reply, so an end alone changes nothing that the port knows.
 void FollowConnection(Port& port) {
   Line& line = port.line;
   const unsigned ended = EndedConnections(port.commid);
@@ -126,10 +127,13 @@ void FollowConnection(Port& port) {
   FinishMessage(port);
   ++line.connection;
   if (!port.forwarding) line.waiting.clear();
-  if (std::exchange(line.inFlight, false)) {
-    CountLostSync(port);
-    if (++line.failedTries > SioParam[port.commid].m_psVelox->Retry) GiveUpFirst(port);
-  }
+  line.reader.reset();
+  port.dLastOnlineTime = TimeEx2();
+  if (!std::exchange(line.inFlight, false)) return;
+  CountLostSync(port);
+  if (LeavesOnce(port, line.waiting.front()) ||
+      ++line.failedTries > SioParam[port.commid].m_psVelox->Retry)
+    GiveUpFirst(port);
   InitCommandBuffer(port);
 }
 
@@ -189,7 +193,9 @@ void SendNext(Port& port, double now) {
   const SIO_PARAM_VELOX_DEF& timing = *SioParam[port.commid].m_psVelox;
   if (!IsOpen(port) || line.waiting.empty()) return;
   if (line.inFlight) {
-    if (kit::Passed(now, line.lastSend, timing.RetryTime)) CloseLine(port);
+    // What leaves once is awaited as long as its repeats would take.
+    const double waits = LeavesOnce(port, line.waiting.front()) ? 1.0 + timing.Retry : 1;
+    if (kit::Passed(now, line.lastSend, waits * timing.RetryTime)) CloseLine(port);
     return;
   }
   if (!kit::Passed(now, line.lastSend, timing.WaitTime - kTickJitter)) return;
@@ -215,9 +221,9 @@ void CloseLine(Port& port) {
 }
 
 void Redial(Port& port) {
-  Line& line = port.line;
-  if (line.inFlight || line.failedTries > 0) GiveUpFirst(port);
-  line.waiting.clear();
+  port.line.waiting.clear();
+  port.line.inFlight = false;
+  port.line.failedTries = 0;
   CloseLine(port);
   SioParam[port.commid].iCreateFailCnt = 0;  // no rest before the call
 }

@@ -23,7 +23,8 @@ void Receive(Port& port, std::string_view bytes);
 void WatchLine(Port& port, double now);
 void SendNext(Port& port, double now);
 void CloseLine(Port& port);
-// The next connection goes to another server, for which nothing that waits was made.
+// The next connection goes to another server, for which nothing that waits was made. Not while a
+// command is in flight.
 void Redial(Port& port);
 
 }  // namespace gates

@@ -88,25 +88,22 @@ static Lane LaneNamed(const Gate& gate, const http::Message& request) {
 }
 
 static int SentRegistrationOrKey(const Port& port, const Gate& gate, const http::Message& request,
-                                 bool own, int first) {
-  const int relayed = own ? 0 : kRelayed;
+                                 int first) {
   if (port.m_iVersion != 0) {
     const auto lane = LaneOf(request);
-    return lane ? first + *lane + relayed : kUnknown;
+    return lane ? first + *lane : kUnknown;
   }
   const int lane = LaneNamed(gate, request);
-  if (first == kKey) return first + lane + relayed;
-  if (!own) return first + (port.registration[kEntry].received ? 0 : 1);
-  return lane <= kExit ? first + lane : kUnknown;
+  return first == kKey || lane <= kExit ? first + lane : kUnknown;
 }
 
 // A picture doesn't say what it shows: it belongs to a record that was answered.
-static int SentImage(const Gate& gate, int relayed) {
+static int SentImage(const Gate& gate) {
   for (const auto& [record, image] : {std::pair{kIncome, kEntryImage},
                                       {kOutcome, kExitImage},
                                       {kInPerson, kEntryPhoto},
                                       {kOutPerson, kExitPhoto}})
-    if (gate.sent[record].received) return image + relayed;
+    if (gate.sent[record].received) return image;
   return kUnsupported;
 }
 
@@ -118,41 +115,42 @@ static int SentPass(const Port& port, const Gate& gate, const http::Message& req
   return (in != out ? in : record->direction == 0) ? kEntryPass : kExitPass;
 }
 
-static int SentOther(const Port& port, std::string_view path, bool own) {
+static int SentOther(const Port& port, std::string_view path) {
   const bool old = port.m_iVersion == 0;
-  const bool status = Names(path, port.m_szInterfaceName, "/ugs");
-  if (!own) return status && !old ? kRelayedStatus : kHttpAnswer;
   if (const Service* service = DownlinkServiceOf(port, path)) return service->type;
   if (Names(path, port.m_szInterfaceName, "/iotugs")) return old ? kRelayedStatus : kGatewayStatus;
-  return status ? kDeviceStatus : old ? kUnsupported : kHttpAnswer;
+  if (Names(path, port.m_szInterfaceName, "/ugs")) return kDeviceStatus;
+  return old ? kUnsupported : kHttpAnswer;
 }
 
-static int SentType(const Port& port, const Gate& gate, const http::Message& request, bool own) {
+// Of the port's own requests: the others bring their types along.
+static int SentType(const Port& port, const Gate& gate, const http::Message& request) {
   const Service* service = ServiceOf(request.path, port.m_szInterfaceName);
-  if (service == nullptr) return SentOther(port, request.path, own);
-  const int relayed = own ? 0 : kRelayed;
+  if (service == nullptr) return SentOther(port, request.path);
   switch (service->type) {
     case kRegistration:
     case kKey:
-      return SentRegistrationOrKey(port, gate, request, own, service->type);
+      return SentRegistrationOrKey(port, gate, request, service->type);
     case kEntryImage:
-      return SentImage(gate, relayed);
+      return SentImage(gate);
     case kEntryPass:
-      return SentPass(port, gate, request) + relayed;
+      return SentPass(port, gate, request);
     default:
-      return service->type + relayed;
+      return service->type;
   }
 }
 
 }  // namespace smzzj
 
 int SentType(const Port& port, const Outgoing& request) {
+  if (request.type != 0) return request.type;
   const std::string_view text = request.text;
   const std::size_t headEnd = std::min(text.find("\r\n\r\n"), text.size());
   http::Message message = http::ReadHead(text.substr(0, headEnd));
   message.body = text.substr(headEnd);
-  return (port.smzzj ? smzzj::SentType : cpsb::SentType)(port, port.gates[request.gate], message,
-                                                         request.from == port.commid);
+  const Gate& gate = port.gates[request.gate];
+  if (port.smzzj) return smzzj::SentType(port, gate, message);
+  return cpsb::SentType(port, gate, message, request.from == port.commid);
 }
 
 }  // namespace gates

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "base/types.h"
 #include "stacks/http/reader.h"
 
 namespace gates {
@@ -70,6 +71,7 @@ struct Outgoing {
   std::string text;
   int from = 0;             // the port that it comes from; this one for its own
   unsigned connection = 0;  // of the terminal that asked
+  int type = 0;             // its packet type, if the port that it comes from has told it
   int gate = 0;
   bool secret = false;   // its body holds a key
   bool command = false;  // made of Downlink::command
@@ -93,15 +95,26 @@ struct Command {
   std::string text;
   int kind = 0;  // kit::PACKET_KIND
   bool last = false;
-  int sensorDeviceId = 0, portId = 0;
+  int sensorDeviceId = 0, portId = 0;  // the gate's
   std::string messageId;
-  double arrived = 0;
+  double arrived = 0, taken = 0;  // in the ring, and out of it
+  int tries = 0;                  // that have failed
+};
+
+// A terminal's own HTTP server.
+struct Server {
+  DWORD address = 0;  // 0: not known yet
+  int port = 0;       // 0: as the port that calls it is configured
+  bool operator==(const Server&) const = default;
 };
 
 struct Downlink {
   std::deque<double> arrivals;  // of the packets in the ring
   std::optional<Command> command;
   bool messageOpen = false;  // answers have gone up, and their message has no last one yet
+  Server lastHeard;          // of the registered gate that spoke last
+  int ownPort = 0;           // the port's configured number
+  DWORD unreached = 0;       // the address of the last one that was never reached
 };
 
 enum class Online { kOff, kHeard, kProbing };

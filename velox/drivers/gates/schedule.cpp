@@ -193,19 +193,27 @@ void TellOfPeer(Port& port) {
                  port.m_iPeerPortNo + 1);
 }
 
+// Whether the platform still owes the terminal of this port an answer.
+bool IsAwaited(const Port& port) {
+  const Port* peer = ForwarderOf(port);
+  if (peer == nullptr || !peer->line.inFlight) return false;
+  const Outgoing& asked = peer->line.waiting.front();
+  return asked.from == port.commid && asked.connection == port.line.connection;
+}
+
 void Collect(Port& port, double now) {
   const bool named = IsPort(port.m_iPeerPortNo);
   if (!named || SioParam[port.m_iPeerPortNo].ExtInfo == nullptr) {
     if (!port.smzzj) return TellOfPeer(port);
     if (!named) Supervise(port, now, true);
-  } else if (HasSendRight(port) && Supervise(port, now, true)) {
+  } else if (HasSendRight(port) && Supervise(port, now, !IsAwaited(port))) {
     if (!port.smzzj && port.line.waiting.empty()) Probe(port, now);
   }
 }
 
 void Forward(Port& port, double now) {
   const Line& line = port.line;
-  const bool closes = port.m_iPeerPortNo >= 0 || (!line.waiting.empty() && !line.inFlight);
+  const bool closes = !line.inFlight && (port.m_iPeerPortNo >= 0 || !line.waiting.empty());
   if (SioParam[port.commid].OpenFlag != kPortOpen || !HasSendRight(port) ||
       !Supervise(port, now, closes))
     return;

@@ -1,4 +1,4 @@
-// A turnstile at port 0, its cloud at port 1, and port 2 to post the cloud's commands to it.
+// Turnstiles at the ports 0 and 3, their cloud at port 1, and port 2 to post its commands to them.
 #include <arpa/inet.h>
 
 #include "driverkit/packets.h"
@@ -14,10 +14,12 @@ class Downlink : public testing::Test {
  protected:
   Downlink() { initCpsbSmzzjMqttPacketDataInfo(1); }
 
-  static void order(int type, const std::string& entry, bool last = true, int from = 1) {
-    const std::string text = R"({"sensor_device_id":1,"port_id":2,"messageType":)" +
-                             std::to_string(type) + R"(,"pdata":[)" + entry + "]}";
-    SetOfflineCpsbSmzzjMqttPacketData(from, 2, last, 0, 1, 2, "m", text.data(), text.size());
+  static void order(int type, const std::string& entry, bool last = true, int from = 1,
+                    int gate = 1) {
+    const std::string text = R"({"sensor_device_id":)" + std::to_string(gate) +
+                             R"(,"port_id":2,"messageType":)" + std::to_string(type) +
+                             R"(,"pdata":[)" + entry + "]}";
+    SetOfflineCpsbSmzzjMqttPacketData(from, 2, last, 0, gate, 2, "m", text.data(), text.size());
   }
   // "<kind><. when it ends its message> <text>" of each packet for the cloud.
   static Texts uploaded() {
@@ -36,7 +38,7 @@ class Downlink : public testing::Test {
                              .forwarding = true,
                              .link = "1883,10.0.0.8,3,0,0.0.0.0,0",
                              .driver = &idle},
-                   GateLine{2, true, 1}}};
+                   GateLine{2, true, 1}, GateLine{2, false, 1}}};
   const std::string open = R"({"type":"1"})", refused = R"(5. [{"Code":"00001"}])";
 };
 
@@ -53,15 +55,80 @@ TEST_F(Downlink, AControlThatHasWaitedIsRefusedAndFaceDataStays) {
   EXPECT_EQ(bench.next(2), "");
 }
 
-TEST_F(Downlink, AnUnansweredControlIsNotMadeAnew) {
+// It may have opened the gate. Its answer is awaited as long as repeats would take.
+TEST_F(Downlink, AControlLeavesOnce) {
   order(401, open);
-  for (int sends = 0; sends < 3; ++sends) {
-    EXPECT_EQ(Target(bench.next(2)), "/dctl");
-    bench.run(2s);
-    bench.open(2);
-  }
-  EXPECT_EQ(bench.next(2), "");
+  EXPECT_EQ(Target(bench.next(2)), "/dctl");
+  bench.run(2900ms);
+  EXPECT_EQ(uploaded(), Texts{});
+  bench.run(200ms);
+  bench.open(2);
+  EXPECT_EQ(bench.next(2, 5s), "");
   EXPECT_EQ(uploaded(), Texts{refused});
+
+  order(401, open);
+  EXPECT_EQ(Target(bench.next(2)), "/dctl");
+  bench.hangUp(2);
+  EXPECT_EQ(bench.next(2, 5s), "");
+  EXPECT_EQ(uploaded(), Texts{refused});
+}
+
+TEST_F(Downlink, OnlySuccessIsSuccessAndARefusalEnds) {
+  const std::string face = R"({"picture":"p"})", done = R"([{"Code":"00000"}])";
+  const struct {
+    int type, status, sends;
+    std::string told;
+  } cases[] = {{401, 202, 1, "5. " + done},
+               {401, 400, 1, refused},
+               {101, 201, 1, "3. " + done},
+               {101, 413, 3, R"(3. [{"Code":"00001"}])"}};
+  for (const auto& c : cases) {
+    order(c.type, c.type == 101 ? face : open);
+    for (int i = 0; i < c.sends; ++i) {
+      EXPECT_NE(bench.next(2), "") << c.status;
+      EXPECT_EQ(uploaded(), Texts{});
+      bench.reply(done, 2, c.status);
+    }
+    EXPECT_EQ(bench.next(2), "") << c.status;
+    EXPECT_EQ(uploaded(), Texts{c.told}) << c.status;
+  }
+}
+
+TEST_F(Downlink, ACommandGoesToTheGateThatItNames) {
+  SioParam[0].NetCommIpAddr = inet_addr("10.0.0.1");
+  SioParam[3].NetCommIpAddr = inet_addr("10.0.0.3");
+  const auto speak = [this](int commid, const std::string& gate, bool registers) {
+    const std::string record = R"({"BaseInfo":{"GateNo":"T)" + gate + R"(","status":0}})";
+    bench.say(registers ? "GET " + kApi +
+                              "/reg?RegionNo=R&RegionType=1&GateType=3&GateDirection=0&GateNo=T" +
+                              gate + "&GatePort=" + gate + "&GateChannel=2&HttpServerPort=90" +
+                              gate + " HTTP/1.1\r\n\r\n"
+                        : "POST " + kApi + "/endx HTTP/1.1\r\nContent-Length: " +
+                              std::to_string(record.size()) + "\r\n\r\n" + record,
+              commid);
+  };
+  speak(0, "1", true);
+  speak(3, "5", true);
+  bench.run(60ms);
+  bench.open(2);
+  order(401, open);
+  bench.run(60ms);
+  bench.open(2);
+  EXPECT_THAT(bench.next(2), HasSubstr("Host:10.0.0.1:901\r\n"));
+  speak(3, "5", false);  // somebody passes the other gate
+  bench.run(60ms);
+  bench.reply(R"([{"Code":"00000"}])", 2);
+  EXPECT_EQ(uploaded().back(), R"(5. [{"Code":"00000"}])");
+
+  CPSBSMZZJReadGlobalConfig();  // as after a restart
+  order(101, R"({"picture":"p"})", true, 1, 5);
+  order(401, open);
+  bench.run(60ms);
+  EXPECT_EQ(SioParam[2].NetCommIpAddr, inet_addr("10.0.0.3"));
+  bench.run(11s);  // it's dead, and the living don't wait for it
+  EXPECT_EQ(uploaded(), Texts{R"(3. [{"Code":"00001"}])"});
+  bench.open(2);
+  EXPECT_THAT(bench.next(2), HasSubstr("Host:10.0.0.1:901\r\n"));
 }
 
 TEST_F(Downlink, WhatCannotBeSentBlocksNothing) {
@@ -87,9 +154,10 @@ TEST_F(Downlink, OnlyARegisteredGateDrawsItToItself) {
   EXPECT_EQ(uploaded(), Texts{});
 
   bench.get("/reg?RegionNo=R&RegionType=1&GateNo=T&GateType=3&GateDirection=0");
-  EXPECT_NE(SioParam[2].OpenFlag, kPortOpen);
-  EXPECT_EQ(uploaded(), Texts{refused});  // the one before may have carried it out
-  CPSBSMZZJReadGlobalConfig();            // as after a restart
+  EXPECT_EQ(SioParam[2].OpenFlag, kPortOpen);  // it still owes an answer
+  bench.reply(R"({"Code":"00000"})", 2);
+  EXPECT_EQ(uploaded(), Texts{R"(5. [{"Code":"00000"}])"});
+  CPSBSMZZJReadGlobalConfig();  // as after a restart
   SioParam[0].NetCommIpAddr = inet_addr("10.0.0.2");
   bench.post("/endx", record);
   EXPECT_EQ(uploaded(), Texts{"1. " + record});

@@ -58,6 +58,16 @@ class GateBench : public PortBench {
   void reply(const std::string& body, int commid, int status = 200) {
     say("HTTP/1.1 " + std::to_string(status) + " X\r\n" + Sized(body), commid);
   }
+  // As most platforms do it. The port calls again.
+  void replyAndClose(const std::string& body, int commid) {
+    say("HTTP/1.1 200 OK\r\nConnection: close\r\n" + Sized(body), commid);
+    hangUp(commid);
+  }
+  void hangUp(int commid) {
+    close(commid);
+    run(60ms);
+    open(commid);
+  }
 
   // The next thing that the port sends within that time; a new id and a time are masked.
   std::string next(int commid = 0, std::chrono::milliseconds within = 90ms) {

@@ -115,8 +115,53 @@ TEST(GateRelay, ARequestIsRepeatedOnNewConnectionsAndThenGivenUp) {
   bench.open(1);
   EXPECT_EQ(Target(bench.next(1)), "/viu");
 
-  for (int i = 0; i < 300; ++i) bench.post("/endu", "{}");
+  for (int i = 0; i < 300; ++i) bench.post("/endu", "{" + std::to_string(i) + "}");
   EXPECT_EQ(bench.port(1).line.waiting.size(), kMostWaiting);
+}
+
+// It would go out again on the next connection, and the platform has it twice.
+TEST(GateRelay, SilenceClosesNoConnectionThatOwesAnAnswer) {
+  for (const int version : {-1, 0}) {
+    GateBench bench = Relay(version);
+    bench.run(119500ms);
+    bench.post("/endu", "{}");
+    EXPECT_EQ(Target(bench.next(1)), "/endu");
+    bench.run(900ms);
+    bench.reply(kAccepted, 1);
+    EXPECT_THAT(bench.nextBody(), HasSubstr(kAccepted)) << version;
+  }
+}
+
+TEST(GateRelay, ATerminalThatAsksAgainIsAnsweredOnItsNewConnection) {
+  for (const int version : {-1, 0}) {
+    GateBench bench = Relay(version);
+    bench.post("/endu", "{1}");
+    EXPECT_EQ(Target(bench.next(1)), "/endu");
+    for (int tries = 0; tries < 3; ++tries) {
+      bench.post("/exdu", "{2}");
+      bench.hangUp(0);
+      bench.post("/endu", "{1}");
+    }
+    bench.reply(kAccepted, 1);
+    EXPECT_THAT(bench.nextBody(), HasSubstr(kAccepted)) << version;
+    EXPECT_EQ(Target(bench.next(1)), "/exdu");
+    bench.reply(kAccepted, 1);
+    EXPECT_EQ(bench.next(1), "");
+  }
+}
+
+TEST(GateRelay, GatesThatAskForKeysAtOnceGetEachItsOwn) {
+  GateBench bench({GateLine{2, false, 0}, GateLine{1, true, 0}, GateLine{2, false, 0}});
+  for (const int commid : {0, 2})
+    bench.say("GET " + kApi + "/gsk?RegionNo=R&GateNo=G" + std::to_string(commid) +
+                  "&GateType=1 HTTP/1.1\r\n\r\n",
+              commid);
+  for (const char* key : {"K0", "K2"}) {
+    EXPECT_THAT(bench.next(1), HasSubstr("/gsk"));
+    bench.reply(R"({"Code":"00000","Content":")" + std::string(key) + "\"}", 1);
+  }
+  EXPECT_EQ(bench.port(0).key[kEntry], "K0");
+  EXPECT_EQ(bench.port(2).key[kEntry], "K2");
 }
 
 TEST(GateRelay, OnlySilenceClosesAConnection) {
@@ -133,17 +178,20 @@ TEST(GateRelay, OnlySilenceClosesAConnection) {
 TEST(GateRelay, ThePlatformHearsHowLongTheTerminalsHaveBeenSilent) {
   GateBench bench = Relay(0, "0,2,1,0,1");
   bench.port(1).m_szIOTGateNo = "GW";
+  bench.next(1, 100ms);
+  bench.reply(kAccepted, 1);
   for (const char* turn :
-       {"I1&IOTStatus=0", "PI&IOTStatus=0", "PO&IOTStatus=1", "I1&IOTStatus=1"}) {
-    EXPECT_EQ(Target(bench.next(1, 3s)),
+       {"PI&IOTStatus=0", "PO&IOTStatus=1", "I1&IOTStatus=1", "PI&IOTStatus=1"}) {
+    EXPECT_EQ(bench.next(1, 1800ms), "");
+    EXPECT_EQ(Target(bench.next(1, 1s)),
               "/iotugs?RegionNo=R1&RegionType=2&IOTGateNo=GW&GateNo=" + std::string(turn) +
                   "&Status=0&UpdateTime=DAY%20TIME&Description=status");
-    bench.reply(kAccepted, 1);
+    bench.replyAndClose(kAccepted, 1);
   }
   bench.post("/vpids", "{}");
   EXPECT_EQ(Target(bench.next(1)), "/vpids");
   bench.reply(kAccepted, 1);
-  EXPECT_THAT(bench.next(1, 3s), HasSubstr("GateNo=PI&IOTStatus=0"));
+  EXPECT_THAT(bench.next(1, 3s), HasSubstr("GateNo=PO&IOTStatus=0"));
 }
 
 TEST(GateRegistry, TakesOnlyWhatIsSaidAndFit) {

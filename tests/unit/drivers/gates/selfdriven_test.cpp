@@ -42,7 +42,7 @@ TEST(SelfDrivenGates, TurnstilesRegisterAndFetchFourKeys) {
         "/gsk" + region + "PI&GateDirection=0&GateType=3",
         "/gsk" + region + "PO&GateDirection=1&GateType=4", std::string("/vpids")}) {
     EXPECT_EQ(Target(bench.next(0, 2s)), target);
-    bench.reply(target == "/vpids" ? R"({"Code":"00004"})" : kAccepted, 0);
+    bench.replyAndClose(target == "/vpids" ? R"({"Code":"00004"})" : kAccepted, 0);
   }
   EXPECT_THAT(bench.port().key, testing::ElementsAre("K", "K", "K", "K", ""));
   EXPECT_THAT(bench.next(0, 2s), HasSubstr("/reg"));

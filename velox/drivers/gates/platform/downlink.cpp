@@ -13,6 +13,7 @@
 #include "driverkit/watch.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/platform/records.h"
+#include "drivers/gates/terminal/registry.h"
 #include "drivers/gates/texts.h"
 #include "port/netsocket.h"
 #include "records/offlinedata.h"
@@ -24,6 +25,10 @@ namespace {
 constexpr char kMaker[] = "MakeCPSBSMZZJMQTTOfflineDataPacket";
 constexpr std::size_t kMostEntries = 300, kLongestPiece = 254;
 constexpr int kMostDroppedATick = 100;
+constexpr int kMostTries = 3;  // of face data
+// Seconds that a command waits for a turnstile that is away, while there are others behind it; and
+// when the last one was given up for the same turnstile.
+constexpr double kPatience = 10, kLittlePatience = 1;
 
 struct Kind {
   const char* messageType;
@@ -74,15 +79,25 @@ void Drop(Port& port) {
   port.downlink.command.reset();
 }
 
-void Refuse(Port& port, const char* why) {
-  Tell(port.commid, kMaker, kit::Format("port %d: a command is refused: %s", port.commid + 1, why));
+void Refuse(Port& port, const std::string& why) {
+  Tell(port.commid, kMaker,
+       kit::Format("port %d: a command has failed: %s", port.commid + 1, why.c_str()));
   // The twin that holds the send right answers for both.
   if (!IsSendDatatoPort(port.commid)) return Drop(port);
   ProvCpsbSmzzjDataProcess(port, R"({"Code":"00001"})");
 }
 
+// Face data outlives an outage of its turnstile, unless others may be waiting for theirs.
+bool HasWaited(const Port& port, double now) {
+  const Command& command = *port.downlink.command;
+  if (IsControl(command) && kit::Passed(now, command.arrived, kit::kLongestWait)) return true;
+  const bool again = port.downlink.unreached == SioParam[port.commid].NetCommIpAddr;
+  return !port.downlink.arrivals.empty() && CallsSeveral(port) &&
+         kit::Passed(now, command.taken, again ? kLittlePatience : kPatience);
+}
+
 // False when the ring is empty.
-bool TakeFromRing(Port& port) {
+bool TakeFromRing(Port& port, double now) {
   CPSBSMZZJ_MQTT_PACKET_DEF packet{};
   if (DelGetOfflineCpsbSmzzjMqttPacketData(port.commid, &packet) == 0) return false;
   Downlink& downlink = port.downlink;
@@ -91,7 +106,8 @@ bool TakeFromRing(Port& port) {
                   .sensorDeviceId = packet.iSensor_device_id,
                   .portId = packet.iPort_id,
                   .messageId = std::string(TextOf(packet.szMessageId)),
-                  .arrived = downlink.arrivals.front()};
+                  .arrived = downlink.arrivals.front(),
+                  .taken = now};
   std::free(packet.ptrCpsbSmzzjMqttPacketData);
   downlink.arrivals.pop_front();
   if (packet.iPortNo != port.m_iPeerPortNo) {
@@ -160,12 +176,12 @@ void TakeCommand(Port& port, double now) {
   Line& line = port.line;
   downlink.arrivals.resize(ProvHaveOfflineCpsbSmzzjMqttPacketData(port.commid), now);
   for (int turn = 0; turn < kMostDroppedATick; ++turn) {
-    if (!downlink.command && !TakeFromRing(port)) return;
+    if (!downlink.command && !TakeFromRing(port, now)) return;
     if (!downlink.command) continue;
     const bool first = !line.waiting.empty() && line.waiting.front().command;
-    if (!IsControl(*downlink.command) || (first && line.inFlight) ||
-        !kit::Passed(now, downlink.command->arrived, kit::kLongestWait))
-      return;
+    if (first && line.inFlight) return;
+    if (!HasWaited(port, now)) return DialGate(port);
+    downlink.unreached = SioParam[port.commid].NetCommIpAddr;
     std::erase_if(line.waiting, [](const Outgoing& request) { return request.command; });
     if (first) line.failedTries = 0;
     Refuse(port, "it has waited too long");
@@ -203,9 +219,13 @@ void ProvCpsbSmzzjDataProcess(Port& port, std::string_view body) {
   SendUp(port, command.kind, answers.compact());
 }
 
-void CommandLost(Port& port) {
-  if (port.downlink.command && IsControl(*port.downlink.command))
-    Refuse(port, "the turnstile hasn't answered it");
+void CommandFailed(Port& port, const std::string& why) {
+  auto& command = port.downlink.command;
+  if (command && (IsControl(*command) || ++command->tries >= kMostTries)) Refuse(port, why);
+}
+
+bool LeavesOnce(const Port& port, const Outgoing& request) {
+  return request.command && port.downlink.command && IsControl(*port.downlink.command);
 }
 
 void MakeSMZZJControlDataPacket(Port& port, int index, int controltype, int operationtype) {

@@ -1,6 +1,8 @@
 // Commands from the cloud to the turnstiles, one at a time and in their order, and the answers back
-// up. Face data is sent until the turnstile takes it. A control is refused when it has waited too
-// long or its repeats stayed unanswered: the cloud then gets a failure in place of the answer.
+// up. Each goes to the turnstile of the gate that it names. A control leaves once, for an
+// unanswered one may have opened the gate; face data that isn't taken leaves three times. The cloud
+// gets a failure in place of an answer that says no or never comes, and for a control that has
+// waited too long.
 #pragma once
 
 #include <string_view>
@@ -12,8 +14,9 @@ namespace gates {
 // In every tick, connected or not: leaves the oldest usable command in port.downlink.command.
 void TakeCommand(Port& port, double now);
 void MakeCPSBSMZZJMQTTOfflineDataPacket(Port& port);               // queues its request
-void ProvCpsbSmzzjDataProcess(Port& port, std::string_view body);  // the turnstile said 200
-void CommandLost(Port& port);                                      // its request was given up
+void ProvCpsbSmzzjDataProcess(Port& port, std::string_view body);  // the turnstile has taken it
+void CommandFailed(Port& port, const std::string& why);            // or not
+bool LeavesOnce(const Port& port, const Outgoing& request);
 
 // The same three services, for the person of a gate record: 0 face data, 1 that person's control,
 // any other the gate's.

@@ -191,7 +191,11 @@ void ProvCPSBSMZZJPortDataProcess(Port& port, const Outgoing& request, int type,
     LogType(__func__, type);
 
   if (request.command) {
-    if (reply.status == 200) ProvCpsbSmzzjDataProcess(port, body);
+    port.downlink.unreached = 0;
+    if (reply.succeeded())
+      ProvCpsbSmzzjDataProcess(port, body);
+    else
+      CommandFailed(port, kit::Format("the turnstile answers with status %d", reply.status));
   } else if (body.empty()) {
     return;
   } else if (type >= kRegistration + int{kPersonEntry} && type < kKey) {

@@ -41,7 +41,7 @@ void CPSBPortDataProcess(Port& port, const http::Message& request) {
                                             good);
     }
     default:
-      return RelayPost(port, *peer, request, service->suffix);
+      RelayPost(port, *peer, request, service->suffix);
   }
 }
 

@@ -129,7 +129,7 @@ void KeyToPlatform(const Asked& a, Port& peer) {
     ConsolePrint("%s", line.c_str());
     VLOG("%s", line.c_str());
   }
-  RelayKeyRequest(port, peer, a.request, a.lane() >= kPersonEntry);
+  RelayKeyRequest(port, peer, a.request, a.lane() >= kPersonEntry, a.type + kRelayed);
   if (a.lane() < kPersonEntry) CpsbSmzzjSubRegProcess(port, a.request);
 }
 
@@ -138,21 +138,21 @@ void PlatformRoute(const Asked& a, Port& peer) {
   if (a.type < kEntryRecord) return KeyToPlatform(a, peer);
   a.passage().received = false;
   if (a.type == kEntryPass) CheckPersonDirection(a.port, a.request);
-  RelayPost(a.port, peer, a.request, a.suffix);
+  if (!RelayPost(a.port, peer, a.request, a.suffix, a.type + kRelayed)) return;
   if (a.type == kEntryRecord) VLOG("终端发送车牌识别进场数据\n");
   if (a.type == kEntryRecord || a.type == kExitRecord)
     CpsbSzzzjSubPlateDataStorage(a.port, a.request, a.type == kEntryRecord ? "1" : "2");
   if (a.type == kEntryImage) CpsbSzzzjSubPlateImageStorage(a.request);
 }
 
-const REG_PARAM_CTRL* CheckRegistered(const Asked& a) {
+REG_PARAM_CTRL* CheckRegistered(const Asked& a) {
   std::optional<std::string> number;
   if (a.type < kEntryRecord || a.type == kEntryImage || a.type == kSuppledPicture)
     number = QueryText(a.request, "GateNo");
   else if (const auto record = Get_Smzzj_GateNo_cJson_to_struct(a.port, a.request))
     number = record->gateNo;
   if (!number) return nullptr;
-  if (const REG_PARAM_CTRL* gate = RegisteredGate(*number)) return gate;
+  if (REG_PARAM_CTRL* gate = RegisteredGate(*number)) return gate;
   const bool second = a.type == kEntryRecordV2 || a.type == kExitRecordV2;
   Note(a.port.commid,
        second                    ? "CPSBSMZZJPortDataV2Process"
@@ -176,9 +176,9 @@ void UploadRoute(const Asked& a) {
     a.passage().received = false;  // no cloud takes them
     return;
   }
-  const REG_PARAM_CTRL* gate = CheckRegistered(a);
+  REG_PARAM_CTRL* gate = CheckRegistered(a);
   if (gate == nullptr) return;
-  DirectDownlink(port);
+  DirectDownlink(port, *gate);
   if (a.type < kEntryRecord) {
     port.secret[a.lane()].received = false;
     return CpsbSmzzjGetSecretKeyCmdProcess(port, a.request, a.lane() >= kPersonEntry);
@@ -221,8 +221,8 @@ void CpsbSmzzjDeviceStatusDataProcess(const Asked& a) {
         port, static_cast<int>(verdict),
         verdict == Verdict::kForged ? "请求信息被篡改" : "上传失败", "设备状态接收失败");
   MakeCPSBSMZZJPostDataResponsePacket(port, 0, "上传成功", "设备状态接收成功");
-  const REG_PARAM_CTRL* gate = RegisteredGate(gateNo);
-  if (gate != nullptr) DirectDownlink(port);
+  REG_PARAM_CTRL* gate = RegisteredGate(gateNo);
+  if (gate != nullptr) DirectDownlink(port, *gate);
   if (port.m_iVersion == 1) Upload(a, kit::kGateStatus, gate);
 }
 

@@ -1,5 +1,7 @@
 #include "drivers/gates/terminal/registry.h"
 
+#include <arpa/inet.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -15,6 +17,7 @@
 #include "drivers/gates/terminal/answers.h"
 #include "drivers/gates/terminal/history.h"
 #include "drivers/gates/texts.h"
+#include "port/netsocket.h"
 #include "records/state.h"
 
 namespace gates {
@@ -46,9 +49,11 @@ void WriteList(const char* kind, const std::string& text) {
 
 void SaveList() {
   std::string text;
-  for (const REG_PARAM_CTRL& g : reg_gate_list)
-    text += kit::Format("%d,%s,%d,%d,%d,%d,%d\n", g.commid + 1, g.GateNo.c_str(), g.GatePort,
+  for (const REG_PARAM_CTRL& g : reg_gate_list) {
+    text += kit::Format("%d,%s,%d,%d,%d,%d,%d", g.commid + 1, g.GateNo.c_str(), g.GatePort,
                         g.GateType, g.GateChannel, g.GateDirection, g.HttpServerPort);
+    text += (g.HttpServerIp != 0 ? "," + Dotted(g.HttpServerIp) : "") + "\n";
+  }
   WriteList("cpsbsmzzj", text);
 }
 
@@ -70,12 +75,16 @@ int FreeDirection(const Claim& claim) {
 
 enum class Merged { kRefused, kKnown, kNew };
 
+auto Find(const Claim& claim) {
+  return std::ranges::find_if(reg_gate_list, [&claim](const REG_PARAM_CTRL& g) {
+    return g.GateNo == claim.gateNo && g.GateType == claim.type;
+  });
+}
+
 Merged Merge(const Claim& claim) {
   if (claim.gateNo.empty() || claim.gateNo.size() > kLongestGateNo || !IsFitNumber(claim.gateNo))
     return Merged::kRefused;
-  auto gate = std::ranges::find_if(reg_gate_list, [&claim](const REG_PARAM_CTRL& g) {
-    return g.GateNo == claim.gateNo && g.GateType == claim.type;
-  });
+  auto gate = Find(claim);
   const bool known = gate != reg_gate_list.end();
   if (!known && reg_gate_list.size() >= kMostRegistered) {
     VLOG("gate %s isn't registered: the list is full\n", claim.gateNo.c_str());
@@ -101,6 +110,30 @@ Port* DownlinkOf(const Port& port) {
   return PortOf(found->second);
 }
 
+Server ServerOf(const REG_PARAM_CTRL& gate) { return {gate.HttpServerIp, gate.HttpServerPort}; }
+
+bool IsCalledBy(const Port& downlink, const REG_PARAM_CTRL& gate) {
+  const Port* port = gate.HttpServerIp != 0 ? PortOf(gate.commid) : nullptr;
+  return port != nullptr && DownlinkOf(*port) == &downlink;
+}
+
+// Before the first change.
+void KeepOwnPort(Port& downlink) {
+  int& own = downlink.downlink.ownPort;
+  if (own == 0) own = static_cast<int>(SioParam[downlink.commid].NetPort);
+}
+
+void Dial(Port& downlink, const Server& server) {
+  KeepOwnPort(downlink);
+  SIO_PARAM_DEF& link = SioParam[downlink.commid];
+  const DWORD number = IsTcpPort(server.port) ? server.port : downlink.downlink.ownPort;
+  if (server.address == 0 || (link.NetCommIpAddr == server.address && link.NetPort == number))
+    return;
+  link.NetCommIpAddr = server.address;
+  link.NetPort = number;
+  Redial(downlink);
+}
+
 // True when the request has all that it must have, and its gate is in the list.
 bool Register(Port& port, const http::Message& request) {
   auto regionNo = QueryText(request, "RegionNo");
@@ -123,7 +156,7 @@ bool Register(Port& port, const http::Message& request) {
     DebugPrint("use HttpServerPort of configed");
   }
   if (Merge(claim) == Merged::kRefused) return false;
-  DirectDownlink(port, claim.serverPort.value_or(0));
+  DirectDownlink(port, *Find(claim));
   return regionNo && regionType && type;
 }
 
@@ -138,6 +171,9 @@ std::optional<REG_PARAM_CTRL> ReadLine(std::string_view line) {
   if (!direction) return std::nullopt;
   gate.GateDirection = direction.number();
   gate.HttpServerPort = server ? server.number() : kUsualServerPort;
+  in_addr address{};
+  if (inet_aton(std::string(items.next().text).c_str(), &address) != 0)
+    gate.HttpServerIp = address.s_addr;
   return gate;
 }
 
@@ -152,13 +188,14 @@ void LoadRegisteredGates() {
     if (!gate) continue;
     reg_gate_list.push_back(*gate);
     const Port* port = PortOf(gate->commid);
-    const Port* downlink = port != nullptr ? DownlinkOf(*port) : nullptr;
-    if (downlink != nullptr && IsTcpPort(gate->HttpServerPort))
-      SioParam[downlink->commid].NetPort = gate->HttpServerPort;
+    Port* downlink = port != nullptr ? DownlinkOf(*port) : nullptr;
+    if (downlink == nullptr || !IsTcpPort(gate->HttpServerPort)) continue;
+    KeepOwnPort(*downlink);
+    SioParam[downlink->commid].NetPort = gate->HttpServerPort;
   }
 }
 
-const REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo) {
+REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo) {
   const auto gate = std::ranges::find(reg_gate_list, gateNo, &REG_PARAM_CTRL::GateNo);
   return gate == reg_gate_list.end() ? nullptr : &*gate;
 }
@@ -200,16 +237,32 @@ void RegisterByRecord(Port& port, JsonView baseInfo) {
   ShowList(regionNo, regionType ? number(*regionType) : port.m_iRegionType);
 }
 
-void DirectDownlink(const Port& port, int serverPort) {
+void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate) {
   Port* downlink = DownlinkOf(port);
   if (downlink == nullptr) return;
-  SIO_PARAM_DEF& link = SioParam[downlink->commid];
   const DWORD address = SioParam[port.commid].NetCommIpAddr;
-  const DWORD number = serverPort > 0 ? serverPort : link.NetPort;
-  if (link.NetCommIpAddr == address && link.NetPort == number) return;
-  link.NetCommIpAddr = address;
-  link.NetPort = number;
-  Redial(*downlink);
+  if (std::exchange(gate.HttpServerIp, address) != address) SaveList();
+  downlink->downlink.lastHeard = ServerOf(gate);
+  if (!downlink->downlink.command) Dial(*downlink, ServerOf(gate));
+}
+
+void DialGate(Port& downlink) {
+  const Command& command = *downlink.downlink.command;
+  const auto named = std::ranges::find_if(reg_gate_list, [&](const REG_PARAM_CTRL& gate) {
+    return gate.GatePort == command.sensorDeviceId && gate.GateChannel == command.portId &&
+           IsCalledBy(downlink, gate);
+  });
+  Dial(downlink, named != reg_gate_list.end() ? ServerOf(*named) : downlink.downlink.lastHeard);
+}
+
+bool CallsSeveral(const Port& downlink) {
+  const REG_PARAM_CTRL* first = nullptr;
+  for (const REG_PARAM_CTRL& gate : reg_gate_list) {
+    if (!IsCalledBy(downlink, gate)) continue;
+    if (first == nullptr) first = &gate;
+    if (ServerOf(gate) != ServerOf(*first)) return true;
+  }
+  return false;
 }
 
 }  // namespace gates

@@ -14,13 +14,15 @@ struct REG_PARAM_CTRL {
   int commid = 0;
   std::string GateNo;
   int GateType = 0, GateDirection = 0, GatePort = 0, GateChannel = 0;
-  int HttpServerPort = 0;  // of the terminal's own server; 0: as the downlink port is configured
+  // Of the terminal's own server.
+  int HttpServerPort = 0;  // 0: as the downlink port is configured
+  DWORD HttpServerIp = 0;  // whence the gate spoke last; kept where a cloud commands it
 };
 
 inline constexpr std::size_t kMostRegistered = 1024;
 
 void LoadRegisteredGates();
-const REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo);  // valid until the list changes
+REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo);  // valid until the list changes
 
 // "/reg". Answers the terminal.
 void CpsbSmzzjGetRegCmdProcess(Port& port, const http::Message& request);
@@ -28,7 +30,12 @@ void CpsbSmzzjGetRegCmdProcess(Port& port, const http::Message& request);
 void CpsbSmzzjSubRegProcess(Port& port, const http::Message& request);
 void RegisterByRecord(Port& port, JsonView baseInfo);
 
-// Commands from the cloud go to the terminal that is connected to this port from now on.
-void DirectDownlink(const Port& port, int serverPort = 0);
+// The gate has spoken on this port, so it is there that the cloud's commands for it go. Between
+// commands the downlink port stays connected to the gate that spoke last.
+void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate);
+// Turns a downlink port to the gate that its present command names, or if that one isn't known, to
+// the one that spoke last. Not while a command is in flight.
+void DialGate(Port& downlink);
+bool CallsSeveral(const Port& downlink);  // its gates have more than one server
 
 }  // namespace gates

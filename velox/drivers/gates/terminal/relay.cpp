@@ -8,14 +8,25 @@ namespace {
 
 Flavour FlavourOf(const Port& port) { return port.smzzj ? Flavour::kTurnstile : Flavour::kPlate; }
 
-void Relay(const Port& port, Port& peer, std::string text, const std::string& maker) {
-  Queue(peer, {.text = std::move(text), .from = port.commid, .connection = port.line.connection},
+bool Relay(const Port& port, Port& peer, std::string text, int type, const std::string& maker) {
+  for (Outgoing& waiting : peer.line.waiting) {
+    if (waiting.from != port.commid || waiting.text != text) continue;
+    waiting.connection = port.line.connection;
+    return false;
+  }
+  Queue(peer,
+        {.text = std::move(text),
+         .from = port.commid,
+         .connection = port.line.connection,
+         .type = type},
         maker);
+  return true;
 }
 
 }  // namespace
 
-void RelayKeyRequest(const Port& port, Port& peer, const http::Message& request, bool turnstile) {
+void RelayKeyRequest(const Port& port, Port& peer, const http::Message& request, bool turnstile,
+                     int type) {
   std::string line(request.firstLine());
   const std::size_t suffix = line.find("/gsk");
   if (!line.ends_with("HTTP/1.1") || suffix == line.npos) return;
@@ -25,22 +36,24 @@ void RelayKeyRequest(const Port& port, Port& peer, const http::Message& request,
     if (gateNo == line.npos) return;
     line.insert(gateNo + 1, "IOTGateNo=" + http::Escape(peer.m_szIOTGateNo) + "&");
   }
-  Relay(port, peer, GetRequest(line, HostOf(port, peer), FlavourOf(port)),
+  Relay(port, peer, GetRequest(line, HostOf(port, peer), FlavourOf(port)), type,
         std::string("Make") + port.name() + "ProvOnline" + (turnstile ? "Person" : "") +
             "SecretePacket");
 }
 
-void RelayPost(const Port& port, Port& peer, const http::Message& request, const char* suffix) {
+bool RelayPost(const Port& port, Port& peer, const http::Message& request, const char* suffix,
+               int type) {
   if (peer.m_iIOTGateStatus > 2) {
     peer.m_iIOTGateStatusChangeFlag = true;
     peer.m_szIOTGateUpdateTime = LocalSeconds();
   }
   peer.m_iIOTGateStatus = 0;
   const bool imageOrPerson = port.smzzj && Contains("/viu /vis /endx", suffix);
-  Relay(port, peer,
-        PostRequest(port.m_szInterfaceName + suffix, HostOf(port, peer), FlavourOf(port),
-                    request.body),
-        std::string("Make") + (imageOrPerson ? "SMZZJ" : port.name()) + "ProvOnlineDataPacket");
+  return Relay(
+      port, peer,
+      PostRequest(port.m_szInterfaceName + suffix, HostOf(port, peer), FlavourOf(port),
+                  request.body),
+      type, std::string("Make") + (imageOrPerson ? "SMZZJ" : port.name()) + "ProvOnlineDataPacket");
 }
 
 }  // namespace gates
