@@ -1,6 +1,7 @@
 """Vehicles, door controllers, the station service and the panel on their sample sites, and the
 bridge in a row of the test's own."""
 
+import datetime
 import os
 import random
 import socket
@@ -112,8 +113,8 @@ class Service(unittest.TestCase):
             return [(form["startTime"], form["endTime"])
                     for path, form, _ in service.requests if path == "/alarms"]
         wait_for(lambda: len(windows()) >= 5, "five requests for alarms")
-        starts, ends = zip(*windows()[:5])
-        self.assertEqual(starts, (starts[0],) * 4 + (ends[3],))
+        starts, ends = zip(*[map(datetime.datetime.fromisoformat, w) for w in windows()[:5]])
+        self.assertEqual(starts, (starts[0],) * 4 + (ends[3] - datetime.timedelta(minutes=1),))
         self.assertGreater(ends[3], starts[0])
         tool.expect(40, digital=[1, None, None, None, 1, None])
 

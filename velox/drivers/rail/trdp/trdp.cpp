@@ -73,6 +73,7 @@ void WatchVehicle(int commid, Port& port, double now) {
   const int current = SioParam[commid].CurrentPort;
   if (silent(SioParam[IsPort(current) ? current : commid].dLineCommTime))
     SioParam[commid].Status = 0;
+  if (GetFendTxdFlag() <= 0) HeardOn(commid, port) = now;  // the twin hears it
   if (!silent(HeardOn(commid, port))) return;
   const Points written = std::exchange(port.written, {});
   kit::MarkInvalid(commid, PNT_AI, 0, written.ai);

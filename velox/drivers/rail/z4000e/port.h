@@ -77,6 +77,8 @@ using Port = Z4000EPORTDEF;
 bool QueueFrame(int commid, const Port& port, Command command, int address, kit::Bytes data);
 bool QueueByte(int commid, const Port& port, Command command, int address, BYTE value);
 
+// On every tick, whatever the line does: passes over marks that stand for no change of state.
+void FollowStates(int commid);
 void Z4000EProvWarnDataProcess(int commid, Port& port);
 void ProvZ4000EYkYtProcess(int commid, const Port& port, kit::Bytes frame);
 

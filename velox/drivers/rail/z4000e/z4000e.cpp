@@ -41,6 +41,7 @@ bool QueueDigitals(int commid, Port& port) {
 }
 
 void FindNextZ4000ECommand(int commid, Port& port, double now) {
+  FollowStates(commid);
   if (!kit::IsOpen(commid) || GetFendTxdFlag() <= 0 || !CheckPollCmdBufEmpty(commid)) return;
   if (!std::exchange(port.bInitFlag, true)) {
     if (const int count = kit::ServedCount(commid, PNT_AI); count > kMostAnalogs)

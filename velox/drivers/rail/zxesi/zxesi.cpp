@@ -1,10 +1,14 @@
 // Two requests, each at its own period: for the states, and for the alarms of a window of time.
 // They are HTTP/1.0, so a service may close the connection behind every answer. Each is therefore
-// made only when its turn has come, and the window moves on only when its alarms have arrived.
+// made only when its turn has come and the one before was answered, and the window moves on only
+// when its alarms have arrived. The service dates them by its own clock, so windows overlap.
 #include "drivers/rail/zxesi/zxesi.h"
 
+#include <cmath>
 #include <cstdio>
+#include <ctime>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "base/json.h"
@@ -14,10 +18,13 @@
 #include "driverkit/frame.h"
 #include "driverkit/httpline.h"
 #include "driverkit/image.h"
+#include "driverkit/pairmemory.h"
+#include "driverkit/rollcall.h"
 #include "driverkit/schedule.h"
 #include "driverkit/watch.h"
 #include "drivers/rail/railport.h"
 #include "drivers/rail/zxesi/texts.h"
+#include "port/netport.h"
 #include "port/portqueue.h"
 
 const char* const gpStrZXESIConfigInfo[17] = {"*******ZXESI规约开始*******",
@@ -44,7 +51,10 @@ using namespace zxesi;
 
 enum Request : BYTE { kDeviceState = 1, kAlarmQuery = 2 };
 
-constexpr WORD kPause = 100;  // ms
+constexpr WORD kPause = 100;          // ms
+constexpr double kLongestWait = 30;   // seconds, for an answer
+constexpr std::time_t kOverlap = 60;  // seconds
+constexpr double kClosing = 0.5;      // seconds in which a service closes behind its answer
 // After a long outage one answer holds all its alarms.
 constexpr std::size_t kLongestAnswer = std::size_t{4} << 20;
 constexpr kit::SenderRules kRules{.tag = 1, .shortest = 3, .countTimeouts = true};
@@ -54,6 +64,20 @@ struct ZXESIALARM {
   int alarmcode = 0;
   bool operator==(const ZXESIALARM&) const = default;
 };
+
+// As the service tells it.
+struct ToldAlarm {
+  int device = 0, code = 0;
+  std::string created;
+  auto operator<=>(const ToldAlarm&) const = default;
+};
+
+// What has been told, over either line of a pair.
+struct Told {
+  std::time_t until = 0;           // the next window starts there
+  std::set<ToldAlarm> lastAlarms;  // that window may bring them again
+};
+Told& ToldOn(int commid) { return kit::OfPair<Told>(commid, 0); }
 
 struct Period {
   double seconds = 0;
@@ -79,15 +103,27 @@ struct ZXESIPORTDEF {
   int points = 0;         // of the sections read so far
 
   Period states, query;
-  DAY_TIME startTime{};  // of the next window
-  // The end of the earliest window that waits for an answer: a late one may be for that.
-  std::optional<DAY_TIME> askedUntil;
-  int iSendCmdIdx = 0;  // the request that was sent last
-  double sentAt = 0;
+  std::optional<std::time_t> askedUntil;  // the end of the window that waits for its answer
+  int iSendCmdIdx = 0;                    // the request that was sent last
+  double sentAt = 0, answeredAt = 0;
   kit::FirstPass firstPass;
+  kit::RollCall roll;
+  kit::DeviceWatch service;  // as it tells states; alarms stay until they are told again
   kit::HttpLine line;
 };
 using Port = ZXESIPORTDEF;
+
+// The service as the roll call wants it.
+struct Service {
+  int commid;
+  Port& port;
+  int devices() const { return 1; }
+  kit::DeviceWatch& watch(int) { return port.service; }
+  void silent(int) {
+    kit::MarkInvalid(commid, PNT_DI, port.center_state_point, 1);
+    kit::MarkInvalid(commid, PNT_DI, port.center_state_pos, port.devices.count());
+  }
+};
 
 // Of a row that stands for `run` entries: fill(entry, how many came before it).
 template <class Entry, class Fill>
@@ -127,8 +163,16 @@ const kit::Section<Port> kSections[] = {
      }},
 };
 
+std::time_t Now() { return static_cast<std::time_t>(TimeEx2()); }
+
+std::string LocalText(std::time_t seconds) {
+  DAY_TIME time{};
+  LocalTimeOf(seconds, 0, &time);
+  return kit::TimeText(time);
+}
+
 void InitJSONCommandBuffer(int commid, Port& port) {
-  port.startTime = kit::LocalNow();
+  ToldOn(commid).until = Now();
   port.center_state_point =
       port.center_state_pos != 0 ? 0 : port.alarms.count() + port.devices.count() - 1;
   ConsolePrint("centre statue point is %d\n", port.center_state_point);
@@ -151,21 +195,25 @@ void MakeZXESIDataPacket(int commid, const Port& port) {
 }
 
 void MakeZXESIAlarmQueryDataPacket(int commid, Port& port) {
-  const DAY_TIME now = kit::LocalNow();
+  const std::time_t now = Now();
   QueueRequest(commid, port, kAlarmQuery,
                kit::Format("seqNo=%s&stationId=%d&devId=&startTime=%s&endTime=%s",
-                           SequenceNumber(now).c_str(), port.stationid,
-                           kit::TimeText(port.startTime).c_str(), kit::TimeText(now).c_str()));
-  if (!port.askedUntil) port.askedUntil = now;
+                           SequenceNumber(kit::LocalNow()).c_str(), port.stationid,
+                           LocalText(ToldOn(commid).until).c_str(), LocalText(now).c_str()));
+  port.askedUntil = now;
 }
 
 void FindNextZXESICommand(int commid, Port& port, double now) {
   if (!kit::IsOpen(commid)) return;
+  if (GetFendTxdFlag() <= 0) ToldOn(commid).until = Now() - kOverlap;  // the twin tells the rest
   if (!port.hasTemplate || GetFendTxdFlag() <= 0) return kit::FinishFirstPass(commid);
   if (!CheckPollCmdBufEmpty(commid)) return;
   port.firstPass.check(commid, 1, [&](int) { return port.iSendCmdIdx != 0; });
   // A request right behind an answer would be lost with a connection that is about to close.
-  if (!kit::Passed(now, port.sentAt, SioParam[commid].m_psVelox->RetryTime)) return;
+  const double answerTime = SioParam[commid].m_psVelox->RetryTime;
+  if (!kit::Passed(now, port.sentAt, answerTime) ||
+      !kit::Passed(now, port.answeredAt, std::min(answerTime, kClosing)))
+    return;
   if (!port.query.due) {
     port.states.check(now);
     port.query.check(now);
@@ -189,7 +237,8 @@ int FindDeviceByid(int deviceId, const Port& port) {
   return found == rows.end() ? -1 : static_cast<int>(found - rows.begin());
 }
 
-void ZXESIPortDeviceDataProcess(int commid, const Port& port, JsonView answer) {
+void ZXESIPortDeviceDataProcess(int commid, Port& port, JsonView answer) {
+  port.roll.answered(TimeEx2(), 0, port.service);
   if (const int centre = NumberOf(answer, "center_state").value_or(-1); centre >= 0)
     kit::WriteState(commid, port.center_state_point, centre == 1);
   for (const JsonView element : answer.exact("device_state").items()) {
@@ -203,7 +252,10 @@ void ZXESIPortDeviceDataProcess(int commid, const Port& port, JsonView answer) {
 
 // False for an answer that has no list of alarms.
 bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
+  if (!answer.exact("rows").isArray()) return false;
   const auto& known = port.alarms.rows;
+  std::set<ToldAlarm>& told = ToldOn(commid).lastAlarms;
+  const std::set<ToldAlarm> before = std::exchange(told, {});
   for (const JsonView row : answer.exact("rows").items()) {
     const auto station = NumberOf(row, "stationId");
     const auto device = NumberOf(row, "devId");
@@ -214,16 +266,19 @@ bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
       ConsolePrint("not according config(deviceid=%d alarmcode=%d)\n", *device, *code);
       continue;
     }
+    const ToldAlarm alarm{*device, *code, row.exact("lastCreateTime").compact()};
+    if (!told.insert(alarm).second || before.contains(alarm)) continue;
     const int point =
         port.m_iStartPntNo + static_cast<int>(found - known.begin()) + port.center_state_pos;
     kit::WriteState(commid, point, 1);
     kit::WriteEvent(commid, point, 1, kit::LocalNow(), kit::kWhenAsked);
   }
-  return answer.exact("rows").isArray();
+  return true;
 }
 
 void ZXESIPortDataProcess(int commid, Port& port, const http::Message& response) {
-  const std::optional<DAY_TIME> until = std::exchange(port.askedUntil, std::nullopt);
+  const std::optional<std::time_t> until = std::exchange(port.askedUntil, std::nullopt);
+  port.answeredAt = TimeEx2();
   if (port.iSendCmdIdx == 0) return;
   if (!response.succeeded())
     return ConsolePrint("WARN(%04d): commid_%02d the service answers with status %d.\n",
@@ -234,7 +289,7 @@ void ZXESIPortDataProcess(int commid, Port& port, const http::Message& response)
   else if (port.iSendCmdIdx == kDeviceState)
     ZXESIPortDeviceDataProcess(commid, port, answer);
   else if (ZXESIPortAlarmDataProcess(commid, port, answer) && until)
-    port.startTime = *until;
+    ToldOn(commid).until = *until - kOverlap;
 }
 
 }  // namespace
@@ -247,7 +302,10 @@ void ZXESIReadProtocolConfig(int commid, char* configbuf, int len) {
     const kit::Item item = items.next();
     return item.empty() ? usual : item.decimal();
   };
-  items.skip(5);  // status port and point, and three times: a service is never judged offline
+  items.skip(3);  // status port and point, which nothing shows, and the time between tries
+  // A service may take its time for an answer.
+  port->roll.offline = std::max(seconds(kLongestWait), kLongestWait);
+  items.skip(1);
   port->stationid = items.next().number();
   items.skip(1);  // the host's name, which no request carries
   port->method = items.next().cut(4);
@@ -284,14 +342,25 @@ void ZXESITimer(int commid) {
   port->line.tick(now);
   if (port->line.takeEnded()) {
     port->askedUntil.reset();
-    port->sentAt = 0;
+    port->sentAt = port->answeredAt = 0;
   }
-  if (!kit::Forwards(commid)) FindNextZXESICommand(commid, *port, now);
-  kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
-    port->iSendCmdIdx = command.tag[0];
-    port->sentAt = now;
-    line.bytes(command.frame);
-  });
+  if (!kit::Forwards(commid)) {
+    port->roll.call(commid, now, Service{commid, *port});
+    FindNextZXESICommand(commid, *port, now);
+  }
+  const double answerTime = std::max(+SioParam[commid].m_psVelox->RetryTime, 0.1);
+  kit::SendNext(
+      commid, now, kRules,
+      [&](kit::Command& command, ByteWriter& line) {
+        port->iSendCmdIdx = command.tag[0];
+        port->sentAt = now;
+        if (port->iSendCmdIdx == kDeviceState) port->roll.asked(now, 0, port->service);
+        command.once = true;
+        command.waits = static_cast<int>(std::ceil(kLongestWait / answerTime));
+        line.bytes(command.frame);
+      },
+      // An answer that still came would be read as that of the next request.
+      [&](const kit::Command&) { CloseNetPort(commid, 0, 0, 0, "ZXESI", __LINE__); });
 }
 
 void ZXESIExit(int commid) { kit::DeleteBlock<Port>(commid); }

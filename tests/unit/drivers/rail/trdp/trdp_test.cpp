@@ -130,6 +130,18 @@ TEST(Trdp, AVehicleStaysOnlineWhenItsPairChangesOver) {
   EXPECT_EQ(ports.digital(kStatus) + ports.ai(0).AiState, 0);
 }
 
+// Installed sites know them so.
+TEST(Trdp, TenthsBelowTheirOffsetReadZero) {
+  PortBench ports{Two()};
+  Message message = Set(1, 7, 1);
+  const int words[] = {500, 400, 300};
+  ByteWriter signals(&message[40 + 582], 6);
+  for (const int word : words) signals.u16be(word);
+  ports.receive(message);
+  EXPECT_EQ(ports.analog(171), 10);
+  EXPECT_EQ(ports.analog(172) + ports.analog(173), 0);
+}
+
 TEST(Trdp, PositionsKeepTwoOrThreeDigitsBeforeThePoint) {
   const struct {
     int word;

@@ -122,6 +122,8 @@ TEST(Z4000e, AFloodOfWarningsGoesRoundTheSlotsAndLosesNone) {
   for (int i = 2; i <= 200; ++i)
     lines += ",,Q," + std::to_string(i) + ",t" + std::to_string(i) + "\n";
   PortBench gateway = Gateway(lines, kQuiet, 2, 200);
+  for (int i = 0; i < 200; ++i) gateway.setDigital(i, 0);
+  EXPECT_THAT(Warnings(gateway), IsEmpty());
   for (int i = 0; i < 200; ++i) gateway.setDigital(i, i == 0 ? 1 : 2);
   const std::vector<std::string> texts = Warnings(gateway);
   ASSERT_EQ(texts.size(), 200);
@@ -130,11 +132,36 @@ TEST(Z4000e, AFloodOfWarningsGoesRoundTheSlotsAndLosesNone) {
   EXPECT_EQ(texts[199], "349 Q (\xD7\xB4\xCC\xAC:\xB7\xD6) t200");
 }
 
+TEST(Z4000e, OnlyAChangeWarns) {
+  PortBench gateway = Gateway("3,DIWARING,A,1,t\n,,B,2,t\n,,C,3,t\n1,AIWARING,I,1,>,10,0,high\n");
+  const auto warnings = [&gateway](const std::string& states) {
+    for (int i = 0; i < 3; ++i) gateway.setDigital(i, states[i] - '0');
+    std::string names;
+    for (const std::string& text : Warnings(gateway)) names += text[4];
+    return names;
+  };
+  EXPECT_EQ(warnings("010"), "");
+  EXPECT_EQ(warnings("110"), "A");
+  kit::MarkInvalid(0, PNT_DI, 0, 3);
+  EXPECT_EQ(warnings("110"), "");
+  kit::MarkInvalid(0, PNT_DI, 0, 3);
+  gateway.run(60ms);
+  EXPECT_EQ(warnings("111"), "C");  // it has changed in the meantime
+
+  std::string told;
+  for (const int raw : {11, 12, 13, 9, 14, 15}) {
+    kit::WriteRaw(0, PNT_AI, 0, raw);
+    told += std::to_string(Warnings(gateway).size());
+  }
+  EXPECT_EQ(told, "100010");
+}
+
 TEST(Z4000e, TheReserveLineOfAPairTakesNoWarningAway) {
   const BenchPort panel{
       .protocol = "Z4000E", .settings = kQuiet, .pair = "2,3", .forwarding = true};
   PortBench gateway{{{.protocol = "DEMO1", .driver = &kDevices}, panel, panel},
                     {{"inf/p.inf", "2,DIWARING,A,1,t\n,,B,2,t\n"}}};
+  for (const int point : {0, 1}) gateway.setDigital(point, 0);
   gateway.run(1s);
   gateway.sent(1);
   gateway.setDigital(0, 1);

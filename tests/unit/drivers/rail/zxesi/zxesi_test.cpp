@@ -23,12 +23,21 @@ std::string States(const PortBench& port, int count = 6) {
     states += port.di(i).DiState == 0 ? "-" : std::to_string(port.digital(i));
   return states;
 }
-// The start and the end of the next request for alarms.
-std::pair<std::string, std::string> Window(PortBench& port) {
+// The start and the end of the next request for alarms, in seconds of the day. Others are answered.
+std::pair<int, int> Window(PortBench& port) {
   std::string request;
-  for (int i = 0; i < 4 && !request.starts_with("POST /alarms"); ++i) request = Request(port);
-  return {request.substr(request.find("startTime=") + 10, 19),
-          request.substr(request.find("endTime=") + 8)};
+  for (int i = 0; i < 4 && !request.starts_with("POST /alarms"); ++i) {
+    if (!request.empty()) Answer(port, "{}");
+    request = Request(port);
+  }
+  const auto seconds = [&request](const std::string& key) {
+    int hour = 0, minute = 0, second = 0;
+    const std::size_t at = request.find(key);
+    if (at == request.npos) return -1;
+    std::sscanf(request.c_str() + at + key.size() + 11, "%d:%d:%d", &hour, &minute, &second);
+    return (hour * 60 + minute) * 60 + second;
+  };
+  return {seconds("startTime="), seconds("endTime=")};
 }
 
 TEST(Zxesi, OnlyAUrlHasItsBlanksEncoded) {
@@ -42,11 +51,13 @@ TEST(Zxesi, OnlyAUrlHasItsBlanksEncoded) {
     PortBench port{"ZXESI", kPost, kFiles};
     EXPECT_THAT(Request(port),
                 MatchesRegex("POST /state" + type + "Content-Length: 30\r\n\r\n" + number));
+    Answer(port, "{}");
     EXPECT_THAT(Request(port),
                 MatchesRegex("POST /alarms" + type + "Content-Length: 108\r\n\r\n" + query(" ")));
   }
   PortBench port{"ZXESI", ",,,,,12,,GET,,,,,1,,/all alarms,s,end", kFiles};
   EXPECT_THAT(Request(port), MatchesRegex("GET /\\?" + number + type + "\r\n"));
+  Answer(port, "{}");
   EXPECT_THAT(Request(port), MatchesRegex("GET /all%20alarms\\?" + query("%20") + type + "\r\n"));
   EXPECT_THAT(zxesi::build_seqNo_data(), MatchesRegex("\\{\"seqNo\":\"sn[0-9]{22}\"\\}"));
 }
@@ -69,31 +80,61 @@ TEST(Zxesi, IncompleteElementsAndErrorAnswersWriteNothing) {
 
 TEST(Zxesi, TheWindowMovesOnlyOverAlarmsThatHaveArrived) {
   PortBench port{"ZXESI", kPost, kFiles};
-  const std::string start = Window(port).first;
+  const int start = Window(port).first;
   port.close();
   port.run(1s);
   port.open();
   EXPECT_EQ(Window(port).first, start);
   Answer(port, R"({"error":"database"})");
-  const auto late = Window(port);
-  EXPECT_EQ(late.first, start);
-  EXPECT_EQ(Window(port).first, start);
-  Answer(port, R"({"rows":[]})");  // may be for the request before the last
-  EXPECT_EQ(Window(port).first, late.second);
+  const auto [again, end] = Window(port);
+  EXPECT_EQ(again, start);
+  EXPECT_EQ(Next(port, 0, 25s), "");  // a slow service isn't asked for anything else
+  Answer(port, R"({"rows":[]})");
+  EXPECT_EQ(Window(port).first, end - 60);
 }
 
-TEST(Zxesi, AnAnsweredRequestIsNotRepeatedAndAClosedConnectionStarvesNone) {
-  PortBench port{
-      {{.protocol = "ZXESI", .settings = ",,,,,12,,,,,0,/state,1,,/alarms,s,end", .retry = 2}},
-      kFiles};
-  const std::string first = Request(port);
-  EXPECT_EQ(Request(port), first);
+TEST(Zxesi, AnAlarmOfTwoWindowsIsOneEvent) {
+  PortBench port{"ZXESI", kPost, kFiles};
+  const auto alarm = [&port](const char* created) {
+    Window(port);
+    port.run(1500ms);
+    Answer(port, R"({"rows":[{"stationId":12,"devId":1001,"alarmCode":6,"lastCreateTime":")" +
+                     std::string(created) + "\"}]}");
+    const DAY_TIME time = port.di(4).SoeTime[1];
+    return (time.Hour * 60 + time.Min) * 60 + time.Sec;
+  };
+  const int first = alarm("08:00:01");
+  EXPECT_GT(first, 0);
+  EXPECT_EQ(alarm("08:00:01"), first);
+  EXPECT_EQ(alarm("08:00:01"), first);
+  EXPECT_GT(alarm("08:00:40"), first);
+}
+
+TEST(Zxesi, ATwinThatTakesOverAsksForNothingOld) {
+  PortBench port{"ZXESI", kPost, kFiles};
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  port.run(1h);
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  const auto [start, end] = Window(port);
+  EXPECT_LE(end - start, 90);
+}
+
+TEST(Zxesi, NoRequestIsRepeatedAndAClosedConnectionStarvesNone) {
+  PortBench port{{{.protocol = "ZXESI",
+                   .settings = ",,,,,12,,,,,0,/state,1,,/alarms,s,end",
+                   .link = "80,10.0.0.9,3,0,0.0.0.0,0",
+                   .retry = 2}},
+                 kFiles};
+  Request(port);
+  EXPECT_EQ(Next(port, 0, 29s), "");
   Answer(port, "{}");
-  EXPECT_EQ(Next(port, 0, 500ms), "");
+  EXPECT_EQ(Next(port, 0, 400ms), "");
   port.close();
   port.run(60ms);
   port.open();
   EXPECT_THAT(Request(port), StartsWith("POST /alarms"));
+  port.run(31s);  // what still came would answer another request
+  EXPECT_NE(SioParam[0].OpenFlag, kPortOpen);
 }
 
 TEST(Zxesi, TemplatesPlaceThePoints) {
