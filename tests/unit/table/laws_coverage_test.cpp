@@ -17,7 +17,7 @@ const std::map<std::string, std::vector<std::string>> kExceptions{
       "UAOPCCLIENT"}},
     {"its row is still to be written",
      {"BIANPOZHILI", "BUBAN103", "CHARGINGPILE", "CJ188", "DLT645", "DLT719", "DNP3.0", "HJ212",
-      "NET103", "QZ645", "SHENGJIANGJIANDTAJI", "SIPROTECT4NET103", "SZY206", "TDS100", "TRDP",
+      "QZ645", "SHENGJIANGJIANDTAJI", "SZY206", "TDS100", "TRDP",
       "UPS_EK3", "VARNEL", "WEFPS", "ZXESI"}},
 };
 

@@ -1,4 +1,3 @@
-#include "base/bytes.h"
 #include "laws.h"
 
 namespace {
@@ -66,35 +65,6 @@ Frame AnswerRelay(const Frame& request, int says) {
 constexpr char kReads[] = "1,CMD,模拟量查询,I,1,10,1,I,2,10,1\r\n";
 constexpr char kBreaker[] = "1,YK,V,2,1,2,0,4,5\r\n";
 
-// --- network 103: 68 68, a length, four bytes, and an ASDU ------------------------------------
-
-constexpr std::size_t kType = 8, kAddress = 11, kInf = 13, kGroup = 16;
-constexpr BYTE kReset = 20, kRead = 21, kData = 10;
-
-Frame Framed(const Frame& asdu) {
-  Frame frame(8 + asdu.size());
-  ByteWriter(frame).u16le(0x6868).u16le(static_cast<WORD>(asdu.size() + 4)).u32le(0).bytes(asdu);
-  return frame;
-}
-
-// It names itself, has two measurands in group 7, and confirms what it is told to do.
-Frame AnswerBay(const Frame& request, int says) {
-  const BYTE address = request[kAddress], value = static_cast<BYTE>(says);
-  if (request[kType] == kReset)
-    return Framed(
-        {5, 0x81, 5, address, 254, 4, 2, 'B', 'A', 'Y', ' ', 'U', 'N', 'I', 'T', 0, 0, 0, 0});
-  if (request[kType] == kRead && request[kGroup] == 7)
-    return Framed({kData, 0x81, 42, address, 254, 241, 0, 2, 7, 1, 1,
-                   3,     1,    1,  value,   7,   2,   1, 3, 1, 1, value});
-  return request[kType] == kData ? request : Frame{};
-}
-
-// Measurands and controls from that point of the port on; 0: none.
-std::string Bay(int first) {
-  const std::string number = std::to_string(first);
-  return ",0," + number + ",0,0,0,0,0,0,0," + number + ",0,0,bay";
-}
-
 std::map<std::string, std::string> MendedBy(const std::string& issue,
                                             std::initializer_list<const char*> cases) {
   std::map<std::string, std::string> all;
@@ -125,25 +95,6 @@ const bool added = AddLawRows({
      .addressee = [](const Frame& request) { return request[1] - '0'; },
      .answer = AnswerRelay,
      .operates = [](const Frame& request) { return request[2] == 'W'; }},
-    {.protocol = "TN103",
-     // The second period, of the measurands, is a second.
-     .settings = "1,32,1,0,1,bay,1,0,0,0,0,1,0,0,0,0,0,1,0,0,0,0,0,0,0,3" + Bay(1) + Bay(0) +
-                 Bay(3) + ",end",
-     .files = {{"inf/bay.inf", "2,YK11MAP,,1,2\r\n"}},
-     .link = "2103,127.0.0.1,3,0,0.0.0.0,0",
-     .shows = "1133....",
-     .controls = "1133",
-     .addressee =
-         [](const Frame& request) { return request.size() > kInf ? int{request[kAddress]} : 0; },
-     .answer = AnswerBay,
-     .operates =
-         [](const Frame& request) { return request[kType] == kData && request[kInf] == 250; },
-     .notYet =
-         MendedBy("Network 103: several relays, slow links, midnight",
-                  {"EachWritesItsOwnPoints", "ASilentDeviceLosesItsPointsAlone",
-                   "AClosedLineKeepsNoValue", "EitherLineOfAPairIsEnough", "ADeadPairKeepsNoValue",
-                   "WhatTheTwinCollectsStaysValid", "AReplyThatComesLateIsNobodyElses",
-                   "EachControlReachesItsOwnDevice", "CyclicControlsLeaveTheOthersTheirTurns"})},
 });
 
 }  // namespace

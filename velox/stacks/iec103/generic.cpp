@@ -35,10 +35,15 @@ int Integer(ByteReader& in, const DataSet& set, const Dialect& dialect) {
   return static_cast<int>(number << unused) >> unused;
 }
 
-int MeasurandOf(WORD word, Measurand form) {
-  if (form == Measurand::kLow13Bits) return word & 0x1FFF;
-  if (form == Measurand::kSignMagnitude) return word & 0x1000 ? -(word & 0x0FFF) : word & 0x0FFF;
-  return static_cast<std::int16_t>(word) >> 3;
+// Only the standard's form has quality bits: overflow, error and a spare one.
+Value MeasurandOf(WORD word, Measurand form) {
+  constexpr WORD kError = 2;
+  if (form == Measurand::kLow13Bits) return Signed(word & 0x1FFF);
+  if (form == Measurand::kSignMagnitude)
+    return Signed(word & 0x1000 ? -(word & 0x0FFF) : word & 0x0FFF);
+  Value value = Signed(static_cast<std::int16_t>(word) >> 3);
+  value.error = (word & kError) != 0;
+  return value;
 }
 
 float Narrowed(double number) {
@@ -58,8 +63,8 @@ std::string FaultDistance(Bytes element, Value& event) {
   return text;
 }
 
-Value Event(ByteReader& in, Bytes element, BYTE type, Dating dating, const DAY_TIME& now) {
-  Value event{.iDataType = Value::kEvent};
+Value Event(ByteReader& in, Bytes element, BYTE type, const DAY_TIME& now) {
+  Value event{.iDataType = Value::kEvent, .dated = type == kDateTagged};
   if (type == kStructure) {
     in.skip(4);
     event.uValue = in.u8();
@@ -74,7 +79,7 @@ Value Event(ByteReader& in, Bytes element, BYTE type, Dating dating, const DAY_T
     std::snprintf(text, sizeof text, "(相对时间=%dms, 故障序号=%d)", relative, fault);
     event.szValue = text;
   }
-  event.systime = type == kDateTagged ? ReadDateAndTime(in) : Dated(ReadTimeOfDay(in), now, dating);
+  event.systime = event.dated ? ReadDateAndTime(in) : Dated(ReadTimeOfDay(in), now);
   return event;
 }
 
@@ -106,12 +111,12 @@ std::optional<Value> Read(ByteReader& in, Bytes element, const DataSet& set, con
     case kSinglePoint:
       return State(in.u8() & 1, 1);
     case kMeasurand:
-      return Signed(MeasurandOf(in.u16le(), dialect.measurand));
+      return MeasurandOf(in.u16le(), dialect.measurand);
     case kTimeTagged:
     case kRelativeTimeTagged:
     case kStructure:
     case kDateTagged:
-      return Event(in, element, set.type, dialect.dating, now);
+      return Event(in, element, set.type, now);
     default:
       return std::nullopt;
   }

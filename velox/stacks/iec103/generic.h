@@ -52,7 +52,6 @@ struct Dialect {
   bool bitsCounted = false;      // the size of a bit string counts bits
   bool everyWidthSigned = true;  // false: integers of one and of three bytes have no sign
   Measurand measurand = Measurand::kStandard;
-  Dating dating = Dating::kNearest;
   // The one private type that the family has: kStructure, kOtherInteger or kDateTagged.
   BYTE ownType = kDateTagged;
 };
@@ -101,11 +100,15 @@ struct Value {
   float fValue = 0;
   std::string szValue;  // a text in the relay's bytes; an event's remark in UTF-8
   DAY_TIME systime{};
+  bool dated = false;  // by the relay; else the receiver has supplied the day
   int iBinaryNum = 0;  // kState: 1 single point, 2 double point
   int index = 0;       // in its set
+  bool error = false;  // of a measurand that says so
 
   std::optional<float> number() const;  // of the three numeric kinds
   bool on() const { return iBinaryNum == 1 ? uValue != 0 : (uValue & 3) == 2; }
+  // Of a state: false for a double point that is neither off nor on, in mid-travel or faulty.
+  bool known() const { return iBinaryNum == 1 || (uValue & 3) == 1 || (uValue & 3) == 2; }
 };
 
 // Nothing for a type that the dialect doesn't have, or an element that passes the ASDU's end.

@@ -19,10 +19,9 @@ double SinceMidnight(const DAY_TIME& time) {
   return time.Hour * kHour + time.Min * 60 + time.Sec + time.mSec / 1000.0;
 }
 
-int DaysFromToday(const DAY_TIME& tag, const DAY_TIME& now, Dating rule) {
-  if (rule == Dating::kHourAgo) return now.Hour == 0 && tag.Hour > 0 ? -1 : 0;
+int DaysFromToday(const DAY_TIME& tag, const DAY_TIME& now) {
   const double ahead = SinceMidnight(tag) - SinceMidnight(now);
-  if (ahead > kDay / 2) return -1;
+  if (ahead > kHour) return -1;
   return ahead + kDay <= kHour ? 1 : 0;
 }
 
@@ -54,8 +53,8 @@ std::array<BYTE, 7> SevenOctets(const DAY_TIME& time) {
   return octets;
 }
 
-DAY_TIME Dated(DAY_TIME timeOfDay, const DAY_TIME& now, Dating rule) {
-  const chrono::year_month_day date{DayOf(now) + chrono::days{DaysFromToday(timeOfDay, now, rule)}};
+DAY_TIME Dated(DAY_TIME timeOfDay, const DAY_TIME& now) {
+  const chrono::year_month_day date{DayOf(now) + chrono::days{DaysFromToday(timeOfDay, now)}};
   timeOfDay.Year = static_cast<WORD>(static_cast<int>(date.year()));
   timeOfDay.Month = static_cast<BYTE>(static_cast<unsigned>(date.month()));
   timeOfDay.Day = static_cast<BYTE>(static_cast<unsigned>(date.day()));

@@ -114,14 +114,16 @@ TEST(Iec103Generic, NumbersAreWrittenAsTheyAreOrNotAtAll) {
 }
 
 TEST(Iec103Times, ATagGetsItsDayAcrossMidnight) {
-  const auto dated = [](BYTE hour, BYTE minute, DAY_TIME now, Dating rule = Dating::kNearest) {
-    return Text(Dated({.Hour = hour, .Min = minute}, now, rule));
+  const auto dated = [](BYTE hour, BYTE minute, DAY_TIME now) {
+    return Text(Dated({.Hour = hour, .Min = minute}, now));
   };
   const DAY_TIME early{.Year = 2024, .Month = 3, .Day = 1, .Min = 10};
   const DAY_TIME late{.Year = 2023, .Month = 12, .Day = 31, .Hour = 23, .Min = 59};
   EXPECT_EQ(dated(23, 59, early), "2024-2-29 23:59:0.0");
+  EXPECT_EQ(dated(10, 15, early), "2024-2-29 10:15:0.0");
+  EXPECT_EQ(dated(1, 10, early), "2024-3-1 1:10:0.0");  // a fast clock
   EXPECT_EQ(dated(0, 0, late), "2024-1-1 0:0:0.0");
   EXPECT_EQ(dated(6, 0, late), "2023-12-31 6:0:0.0");
-  EXPECT_EQ(dated(23, 59, early, Dating::kHourAgo), "2024-2-29 23:59:0.0");
-  EXPECT_EQ(dated(13, 0, kNoon, Dating::kHourAgo), "2024-3-1 13:0:0.0");
+  EXPECT_EQ(dated(13, 0, kNoon), "2024-3-1 13:0:0.0");
+  EXPECT_EQ(dated(14, 0, kNoon), "2024-2-29 14:0:0.0");
 }

@@ -38,13 +38,13 @@ class Reader {
   double decimal() { return next().decimal(); }
   std::string text(std::size_t most) { return std::string(next().cut(most)); }
 
-  // Points count from 1 here; no port has more than 65535 of a kind.
-  int start() {
+  // Points count from 1 here, and 0 says that there are none. Without an item they begin at 1.
+  kit::Share points() {
     const kit::Item item = next();
-    return item ? std::clamp(item.number(), 0, 1 << 20) - 1 : 0;
+    return kit::Share::From(item ? item.number() : 1);
   }
   ENTRYMAP map() {
-    ENTRYMAP map{start(), {}};
+    ENTRYMAP map{points(), {}};
     const int count = number();
     if (count <= kMostEntries)
       for (int i = 0; i < count; ++i) map.entries.push_back(static_cast<BYTE>(number()));
@@ -62,7 +62,12 @@ class Reader {
 };
 
 NET103PORTPARAM* NewPort(int commid, bool si) {
-  return kit::NewBlock<NET103PORTPARAM>(commid, Net103Exit, commid, si);
+  auto* port = kit::NewBlock<NET103PORTPARAM>(commid, Net103Exit, commid, si);
+  if (port != nullptr) {
+    port->roll.offline = 120;
+    port->roll.rest = 0;  // the dead ones share a turn
+  }
+  return port;
 }
 
 void ReadHeadItems(Reader& in, NET103PORTPARAM& port) {
@@ -92,10 +97,12 @@ void ReadDevice(Reader& in, NET103PORTPARAM& port, DEVICEDEF& device) {
   device.bStartProtectAddr = in.word();
   for (ENTRYMAP* map : {&device.iFaultInf, &device.iAlarmInf, &device.iDiInf}) *map = in.map();
   NET103YKDEF& controls = device.sYkGroup;
-  for (CONTROLRUN* run : {&controls.switches, &controls.taps, &controls.straps})
-    *run = {in.start(), in.number()};
-  device.iPdiInf.iStartNo = in.start();
-  device.iAiInf.iStartNo = in.start();
+  for (kit::Share* run : {&controls.switches, &controls.taps, &controls.straps}) {
+    *run = in.points();
+    run->limit(in.number());
+  }
+  device.protectionBinaries = in.points();
+  device.measurands = in.points();
   device.szName = in.text(kName);
 
   NET103PROTECTGROUPDEF& groups = device.sProtectGroup;
@@ -105,7 +112,9 @@ void ReadDevice(Reader& in, NET103PORTPARAM& port, DEVICEDEF& device) {
   }
   for (int poll = POLL_AI; poll <= POLL_LINK; ++poll) {
     port.CmdTime[poll].iGroupNo[device.index] = in.number();
-    port.CmdTime[poll].iDBStartPnt[device.index] = in.start();
+    const kit::Share points = in.points();
+    if (poll == POLL_AI) device.protectionAnalogs = points;
+    if (poll == POLL_PI) device.counters = points;
   }
   groups.iPAiGroupNo = in.group(device, 6, GROUP_PROTECT_AI);
   for (const BYTE type : {0, 1, 2, 3, 4, 5, 7, 8}) in.group(device, type, type);
@@ -120,7 +129,6 @@ void ReadSiDevice(Reader& in, NET103PORTPARAM& port, DEVICEDEF& device) {
   const auto polled = [&](POLL poll, int place, BYTE type, ENTRYMAP& map) {
     port.CmdTime[poll].iGroupNo[0] = in.group(device, place, type);
     map = in.map();
-    port.CmdTime[poll].iDBStartPnt[0] = map.iStartNo;
   };
   device.GroupDef.resize(kSiGroups);
   device.bStartProtectAddr = in.word();
@@ -161,13 +169,31 @@ void TellShares(const NET103PORTPARAM& port) {
   for (const DEVICEDEF& device : port.sDeviceCfg) {
     int first = digitals;
     for (const ENTRYMAP* map : {&device.iFaultInf, &device.iAlarmInf, &device.iDiInf})
-      if (map->iStartNo >= 0 && !map->entries.empty()) first = std::min(first, map->iStartNo);
+      if (!map->points.empty() && !map->entries.empty()) first = std::min(first, map->points.at(0));
     shares.push_back({device.bStartProtectAddr, first, digitals - first});
   }
   for (kit::StateShare& share : shares)
     for (const kit::StateShare& other : shares)
       if (other.first > share.first) share.count = std::min(share.count, other.first - share.first);
   kit::TellStateShares(port.commid, std::move(shares));
+}
+
+// No item tells how many measurands, counters and protection binaries a relay has.
+void EndShares(NET103PORTPARAM& port) {
+  // A single relay has all of the port's counters, also where its item says 0.
+  if (port.bDeviceNum() == 1 && port.sDeviceCfg[0].counters.empty())
+    port.sDeviceCfg[0].counters = kit::Share::From(1);
+  for (DEVICEDEF& device : port.sDeviceCfg)
+    for (const DEVICEDEF& other : port.sDeviceCfg) {
+      if (&other == &device) continue;
+      for (kit::Share* analogs : {&device.measurands, &device.protectionAnalogs})
+        for (const kit::Share* next : {&other.measurands, &other.protectionAnalogs})
+          analogs->endBefore(*next);
+      device.counters.endBefore(other.counters);
+      device.protectionBinaries.endBefore(other.protectionBinaries);
+      for (const ENTRYMAP* next : {&other.iFaultInf, &other.iAlarmInf, &other.iDiInf})
+        if (!next->entries.empty()) device.protectionBinaries.endBefore(next->points);
+    }
 }
 
 bool SiNet103GetDevParamFromTemplateFile(const std::string& member) {
@@ -179,10 +205,9 @@ bool SiNet103GetDevParamFromTemplateFile(const std::string& member) {
 
 }  // namespace
 
-int ENTRYMAP::pointOf(BYTE entry) const {
+int ENTRYMAP::pointOf(BYTE entry, int behind) const {
   const auto at = std::ranges::find(entries, entry);
-  return iStartNo < 0 || at == entries.end() ? -1
-                                             : iStartNo + static_cast<int>(at - entries.begin());
+  return at == entries.end() ? -1 : points.at(static_cast<int>(at - entries.begin()) + behind);
 }
 
 int NET103PROTECTGROUPDEF::boardOf(BYTE group) const {
@@ -265,6 +290,7 @@ void Net103ReadConfig(int commid) {
   NET103PORTPARAM* port = PortOf(commid);
   if (port == nullptr) return;
   for (DEVICEDEF& device : port->sDeviceCfg) FixGroups(*port, device);
+  EndShares(*port);
   TellShares(*port);
   InitNet103CommandBuffer(*port);
 }
@@ -287,6 +313,5 @@ void SiNet103ReadConfig(int commid) {
 void Net103Exit(int commid) {
   if (!IsPort(commid)) return;
   kit::TellStateShares(commid, {});
-  delete static_cast<NET103PORTPARAM*>(SioParam[commid].ExtInfo);
-  SioParam[commid].ExtInfo = nullptr;
+  kit::DeleteBlock<NET103PORTPARAM>(commid);
 }

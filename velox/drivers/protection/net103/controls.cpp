@@ -17,7 +17,7 @@ constexpr BYTE kDirect = 7;
 enum OPERATION : BYTE { kClose = 1, kOpen = 2, kCloseFailed = 3, kFailed = 4 };
 
 const struct {
-  CONTROLRUN NET103YKDEF::*run;
+  kit::Share NET103YKDEF::*run;
   BYTE type;
   BYTE dataType;
 } kControlGroups[] = {
@@ -47,11 +47,10 @@ struct Target {
 std::optional<Target> FindTarget(const NET103PORTPARAM& port, int control) {
   for (const DEVICEDEF& device : port.sDeviceCfg) {
     const ENTRYMAP& map = device.iYkInf;
-    if (const int k = control - map.iStartNo; k >= 0 && k < std::ssize(map.entries))
+    if (const int k = map.points.placeOf(control); k >= 0 && k < std::ssize(map.entries))
       return Target{&device, GROUP_SWITCHES, map.entries[k], iec103::kDoublePoint};
     for (const auto& group : kControlGroups) {
-      const CONTROLRUN& run = device.sYkGroup.*group.run;
-      if (const int k = control - run.iStartNo; k >= 0 && k < run.iPntNum)
+      if (const int k = (device.sYkGroup.*group.run).placeOf(control); k >= 0)
         return Target{&device, group.type, k + 1,
                       port.headed() ? BYTE{iec103::kDoublePoint} : group.dataType};
     }
@@ -61,23 +60,17 @@ std::optional<Target> FindTarget(const NET103PORTPARAM& port, int control) {
 
 // The control, from 1, that an entry of a group of this type is. 0: none; -1: no such group.
 int ControlOf(const DEVICEDEF& device, bool si, BYTE type, BYTE entry) {
-  if (si) {
-    const auto& entries = device.iYkInf.entries;
-    const auto at = std::ranges::find(entries, entry);
-    if (type != GROUP_SWITCHES) return -1;
-    return at == entries.end()
-               ? 0
-               : device.iYkInf.iStartNo + static_cast<int>(at - entries.begin()) + 1;
-  }
-  for (const auto& group : kControlGroups) {
-    const CONTROLRUN& run = device.sYkGroup.*group.run;
-    if (group.type == type) return entry >= 1 && entry <= run.iPntNum ? run.iStartNo + entry : 0;
-  }
+  if (si) return type == GROUP_SWITCHES ? device.iYkInf.pointOf(entry) + 1 : -1;
+  for (const auto& group : kControlGroups)
+    if (group.type == type) return (device.sYkGroup.*group.run).at(entry - 1) + 1;
   return -1;
 }
 
 bool QueueControl(NET103PORTPARAM& port, const DEVICEDEF& device, const kit::Control& control,
                   const Octets& asdu) {
+  if (control.phase() != kit::Control::kCancel &&
+      !port.roll.takesCommand(device.index, device.watch))
+    return false;
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   port.controls[mark] = control;
   return mark != 0 && QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark});
@@ -106,7 +99,7 @@ bool CarryOut(NET103PORTPARAM& port, const kit::Control& control) {
     if (number == kResetControl) return Reset(port, control);
     const DEVICEDEF& last = port.sDeviceCfg.back();
     ConsolePrint("ykytpnt=%d,i=%d,iYKKGStartNo=%d\n", control.point - 1, last.index,
-                 last.sYkGroup.switches.iStartNo);
+                 last.sYkGroup.switches.at(0));
     DebugPrint("遥控点号出现错误!");
     return false;
   }
@@ -145,6 +138,7 @@ bool ControlMayLeave(NET103PORTPARAM& port, kit::Command& command, double now) {
   const kit::Control& control = port.controls[command.tag[1]];
   if (port.underWay.leaves(command, command.tag[1], now) && kit::IsInCharge(port.commid)) {
     if (control.phase() == kit::Control::kExecute) port.executed = control;
+    port.overdue.erase(control.point);
     return true;
   }
   ReportFailure(port.commid, control);
@@ -157,6 +151,7 @@ void Net103YkYtAck(const Reply& reply) {
   if (asdu.cot() == iec103::kInterrogated) return;  // it answers no control
   const int control = ControlOf(reply.device, reply.port.si,
                                 FindGroupType(reply.device, asdu.firstGroup()), asdu.firstEntry());
+  if (reply.port.overdue.contains(control)) return;
   if (asdu.cot() == iec103::kWrite) {
     if (asdu.inf() == iec103::kWriteExecute && control == reply.port.executed.point)
       kit::TellWaitingPort(commid, std::exchange(reply.port.executed, {}), true);

@@ -87,7 +87,7 @@ void ProcessAllItem(const Reply& reply) {
     return ProcessAllItemFormOneByOne(reply);
   const BYTE type = TypeOfReply(reply);
   // An interrogation's reply has any groups, and reads neither a board nor the counters.
-  if (!port.si && reply.asdu.inf() == iec103::kReadAllGroups && type != GROUP_PROTECT_DI)
+  if (reply.asdu.inf() == iec103::kReadAllGroups && type != GROUP_PROTECT_DI)
     return ProcessAllItemFormOneByOne(reply);
   switch (type) {
     case GROUP_SETTINGS:
@@ -160,6 +160,9 @@ bool Reply::cut(const char* who, const SetWalk& walk, const DataSet& last) const
 }
 
 void ProcessGeneralData(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
+  if (asdu.cot() == iec103::kReadRefused &&
+      FindGroupType(device, asdu.firstGroup()) == GROUP_CHANNEL_NAMES)
+    port.records.readDisurbFlag = true;  // the records keep the usual names
   if (asdu.size() == 10 && asdu.cot() == iec103::kReadRefused) return;
   Reply reply{port, device, asdu, {}};
   GetLocalTimeEx(&reply.now);

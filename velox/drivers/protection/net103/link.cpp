@@ -19,6 +19,8 @@ constexpr WORD kEveryMaster = 0xFFFF;
 constexpr BYTE kLinkTest = 255;
 constexpr BYTE kOneObject = 0x81;
 constexpr std::size_t kIdentificationBytes = 19;
+// Seconds. Noise that looks like the start of a long frame would swallow the good ones behind it.
+constexpr double kLongestFrameTime = 10;
 
 // What the held bytes begin with. Without a length, more of them must come to tell.
 struct Piece {
@@ -29,8 +31,8 @@ struct Piece {
 void TellUnknownType() { DebugPrint("没有判断的数据类型,356"); }
 
 void Heard(NET103PORTPARAM& port, DEVICEDEF& device, bool answers) {
-  device.dHeardTime = port.donlinetime = TimeEx2();
-  device.bMissed = false;
+  port.donlinetime = TimeEx2();
+  port.roll.answered(port.donlinetime, device.index, device.watch);
   if (!port.resetsFirst()) device.bResetOk = true;
   if (answers && device.bStartProtectAddr == port.wAskedAddr) kit::Answered(port.commid);
 }
@@ -41,15 +43,18 @@ void ProcessASDU5(DEVICEDEF& device, const Asdu& asdu) {
 
 // --- behind a packet head
 
-Piece MeasurePacket(const NET103PORTPARAM& port, kit::Bytes held) {
+std::size_t NextPacket(kit::Bytes held) {
+  return static_cast<std::size_t>(std::find(held.begin() + 1, held.end(), 0x90) - held.begin());
+}
+
+Piece MeasurePacket(kit::Bytes held) {
   ByteReader in(held);
   const bool starts = held[0] == 0x90 && (held.size() < 2 || in.u16le() == kFlag);
   if (starts && held.size() < kUncounted) return {};
   const std::size_t length = kUncounted + in.u32le();
-  if (starts && in.u16le() == kFlag && length >= kHeadBytes && length <= port.longestFrame())
+  if (starts && in.u16le() == kFlag && length >= kHeadBytes && length <= kLongestFrame)
     return {held.size() < length ? 0 : length};
-  return {static_cast<std::size_t>(std::find(held.begin() + 1, held.end(), 0x90) - held.begin()),
-          true};
+  return {NextPacket(held), true};
 }
 
 void Net103ProcessData(NET103PORTPARAM& port, kit::Bytes packet) {
@@ -133,7 +138,7 @@ Piece MeasureBare(NET103PORTPARAM& port, kit::Bytes held) {
         return noise();
       }
       length = CalcWholeFrameLen(port, asdu);
-      if (length != 0 || held.size() < port.longestFrame()) break;
+      if (length != 0 || held.size() < kLongestFrame) break;
       DebugPrint("结构体中的缓存区长度不足!");
       return noise();
     default:
@@ -207,15 +212,20 @@ void Net103RecvData(int commid, unsigned char* buf, int len) {
   using namespace net103;
   NET103PORTPARAM* port = MasterPortOf(commid);
   if (port == nullptr || (!port->headed() && SioParam[commid].NetType == NET_UDP)) return;
+  const double now = TimeEx2();
+  if (port->m_au8RecvBuf.size() == 0) port->frameSince = now;
   Piece piece;
   port->m_au8RecvBuf.feed(
       buf, len,
       [&](kit::Bytes held) {
-        held = held.first(std::min(held.size(), port->longestFrame()));
-        piece = port->headed() ? MeasurePacket(*port, held) : MeasureBare(*port, held);
+        held = held.first(std::min(held.size(), kLongestFrame));
+        piece = port->headed() ? MeasurePacket(held) : MeasureBare(*port, held);
+        if (piece.length == 0 && kit::Passed(now, port->frameSince, kLongestFrameTime))
+          piece = {port->headed() ? NextPacket(held) : NextStart(*port, held), true};
         return static_cast<int>(piece.length);
       },
       [&](kit::Bytes bytes) {
+        port->frameSince = now;
         Use(*port, bytes, piece.noise);
         return kit::Collector::kGood;
       });

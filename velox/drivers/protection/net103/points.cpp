@@ -3,8 +3,10 @@
 #include <optional>
 
 #include "base/log.h"
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "drivers/protection/net103/port.h"
+#include "drivers/protection/writtenpoints.h"
 #include "point/pointimage.h"
 
 namespace net103 {
@@ -14,12 +16,22 @@ using iec103::DataSet;
 using iec103::SetWalk;
 using iec103::Value;
 
-// The items tell where a relay's measurands begin and not where they end, so what is to become
-// invalid with the relay is learnt from its replies.
+protection::WrittenPoints& WrittenBy(const NET103PORTPARAM& port, const DEVICEDEF& device) {
+  return kit::OfPair<protection::WrittenPoints>(port.commid, device.index);
+}
+
 void Remember(const Reply& reply, PNT_KIND kind, int point) {
-  std::vector<bool>& written = reply.device.written[kind];
-  if (written.size() <= static_cast<std::size_t>(point)) written.resize(point + 1);
-  written[point] = true;
+  WrittenBy(reply.port, reply.device).add(kind, point);
+}
+
+// The relay's i-th value of a kind. Beyond its share there are its neighbour's points.
+int PointOf(const Reply& reply, const kit::Share& share, int i) {
+  const int point = share.at(i);
+  if (point < 0 && i >= share.count() && !share.empty() &&
+      !std::exchange(reply.device.tellsBeyond, true))
+    VLOG("port %d: relay %d has more values than points before the next relay's\n",
+         reply.port.commid + 1, reply.device.bStartProtectAddr);
+  return point;
 }
 
 // A real loses its fraction.
@@ -32,6 +44,7 @@ std::optional<DWORD> RawOf(const Value& value) {
 }
 
 void WriteRaw(const Reply& reply, PNT_KIND kind, int point, const Value& value) {
+  if (value.error) return kit::MarkInvalid(reply.port.commid, kind, point, 1);
   const auto raw = RawOf(value);
   if (!raw || !kit::WriteRaw(reply.port.commid, kind, point, *raw)) return;
   Remember(reply, kind, point);
@@ -45,45 +58,35 @@ void WriteMeasurand(const Reply& reply, int point, const Value& value) {
     Remember(reply, PNT_AI, point);
 }
 
+bool IsSpontaneous(const Reply& reply) { return reply.asdu.cot() == iec103::kSpontaneous; }
+
 // `event`: a state that has a time is a change, and no mere answer.
 void WriteState(const Reply& reply, int point, const Value& value, bool event) {
   const int commid = reply.port.commid;
   const bool timed = value.iDataType == Value::kEvent;
   const int shown = kit::StateOf(commid, point);
   if ((!timed && value.iDataType != Value::kState) || shown < 0) return;
-  // To SIPROTECT4NET103 a breaker that is neither on nor off keeps its state, and isn't valid.
-  const bool valid =
-      !reply.port.si || value.iBinaryNum == 1 || value.uValue == 1 || value.uValue == 2;
+  // A breaker that is neither on nor off keeps its state, and isn't valid.
+  const bool valid = value.known();
   const BYTE status =
       valid ? value.on() : kit::ShownStatus(commid, point, static_cast<BYTE>(shown));
 
   static thread_local DI_DEF record;
+  if (timed && event)
+    kit::WriteEvent(commid, point, status, {value.systime, value.dated},
+                    IsSpontaneous(reply) ? kit::kByItself : kit::kWhenAsked,
+                    {.valid = valid, .ring = reply.port.si});
   record.DiState = valid ? 1 : 0;
-  if (timed && event) {
-    record.Status = kit::ShownStatus(commid, point, status);
-    record.SoeTime[record.Status != 0] = value.systime;
-    SetPntMsg(commid, point, &record, PNT_DI, PNT_SOE_TIME);
-    SOE_DEF soe{
-        .iPntNo = point, .bStatus = status, .bState = record.DiState, .SoeTime = value.systime};
-    if (reply.port.si) SetPntMsg(commid, point, &soe, PNT_DI, PNT_SOE_RING);
-  }
   record.Status = status;
   record.DataValueTime = timed ? value.systime : reply.now;
   SetPntMsg(commid, point, &record, PNT_DI, PNT_STATUS);
-  if (reply.port.si) SetPntMsg(commid, point, &record, PNT_DI, PNT_STATE);
+  if (reply.port.si || !valid) SetPntMsg(commid, point, &record, PNT_DI, PNT_STATE);
   Remember(reply, PNT_DI, point);
 }
 
 void WriteStates(const Reply& reply, const DataSet& set, int point, bool event) {
   for (const Value& value : reply.values(set)) WriteState(reply, point, value, event);
 }
-
-// Of points that are their group's entries from 1 on.
-int PointInRow(int start, const DataSet& set) {
-  return start < 0 || set.entry == 0 ? -1 : start + set.entry - 1;
-}
-
-bool IsSpontaneous(const Reply& reply) { return reply.asdu.cot() == iec103::kSpontaneous; }
 
 bool AnswersRead(const Reply& reply) {
   return reply.asdu.inf() == iec103::kReadGroup || reply.asdu.inf() == iec103::kReadEntry;
@@ -100,11 +103,10 @@ void ForActualValues(const Reply& reply, const char* who, Use&& use) {
 }
 
 void WriteMappedRaws(const Reply& reply, PNT_KIND kind, const ENTRYMAP& map, const char* who) {
-  if (!AnswersRead(reply) || map.iStartNo < 0) return;
+  if (!AnswersRead(reply)) return;
   ForActualValues(reply, who, [&](const DataSet& set) {
-    const int point = map.pointOf(set.entry);
-    if (point < 0) return;
-    for (const Value& value : reply.values(set)) WriteRaw(reply, kind, point + value.index, value);
+    for (const Value& value : reply.values(set))
+      WriteRaw(reply, kind, map.pointOf(set.entry, value.index), value);
   });
 }
 
@@ -113,7 +115,8 @@ void WriteProtectionBinaries(const Reply& reply, const DataSet& set) {
     int& count = reply.device.sProtectGroup.iCurPDiPntNo;
     count = (count + 1) & 0xFFFFFF;
     if (value.iDataType == Value::kState)
-      WriteState(reply, PointInRow(reply.device.iPdiInf.iStartNo, set), value, false);
+      WriteState(reply, PointOf(reply, reply.device.protectionBinaries, set.entry - 1), value,
+                 false);
     else
       DebugPrint("0e组数据类型错误,4312行");
   }
@@ -134,35 +137,53 @@ void WriteItem(const Reply& reply, const DataSet& set, BYTE type) {
       return WriteStates(reply, set, device.iDiInf.pointOf(set.entry), IsSpontaneous(reply));
     case GROUP_PROTECT_DI:
       return WriteProtectionBinaries(reply, set);
-    case GROUP_AI: {
-      const int point =
-          port.si ? device.iAiInf.pointOf(set.entry) : PointInRow(device.iAiInf.iStartNo, set);
-      for (const Value& value : reply.values(set)) WriteMeasurand(reply, point, value);
-      return;
-    }
-    case GROUP_PROTECT_AI: {
-      const int point = PointInRow(port.CmdTime[POLL_AI].iDBStartPnt[device.index], set);
-      if (point < 0) return;
+    case GROUP_SOFT_STRAPS:
+      return WriteStates(reply, set, device.iPdiInf.pointOf(set.entry), IsSpontaneous(reply));
+    case GROUP_WIRELESS:
+      return WriteStates(reply, set, device.iWldiInf.pointOf(set.entry), IsSpontaneous(reply));
+    case GROUP_AI:
       for (const Value& value : reply.values(set))
-        WriteMeasurand(reply, point + value.index, value);
+        WriteMeasurand(reply,
+                       port.si ? device.iAiInf.pointOf(set.entry, value.index)
+                               : PointOf(reply, device.measurands, set.entry - 1),
+                       value);
       return;
-    }
+    case GROUP_PROTECT_AI:
+      for (const Value& value : reply.values(set))
+        WriteMeasurand(reply, PointOf(reply, device.protectionAnalogs, set.entry - 1 + value.index),
+                       value);
+      return;
     default:
       return;
   }
 }
 
-// Counters go by their order, whatever their entries are.
+// Counters of a whole group go by their order, whatever their entries are. One that is reported
+// alone has the place that its entry had there.
 void Net103PiDataProcess(const Reply& reply) {
   const NET103PORTPARAM& port = reply.port;
-  int first = port.CmdTime[POLL_PI].iDBStartPnt[reply.device.index];
-  if (port.bDeviceNum() == 1) first = std::max(first, 0);  // all of them are its own
-  if (!AnswersRead(reply) || first < 0) return;
-  int& next = reply.device.iNextCounter;
+  DEVICEDEF& device = reply.device;
+  if (!AnswersRead(reply)) return;
+  const bool alone = reply.asdu.inf() == iec103::kReadEntry;
+  int& next = device.iNextCounter;
+  std::vector<BYTE>& order = device.counterEntries;
   ForActualValues(reply, "电度处理", [&](const DataSet& set) {
-    for (const Value& value : reply.values(set))
-      if (value.number()) WriteRaw(reply, PNT_PI, first + next++, value);
+    for (const Value& value : reply.values(set)) {
+      if (!value.number()) continue;
+      const auto entry = static_cast<BYTE>(set.entry + value.index);
+      int place = entry - 1;
+      if (!alone) {
+        place = next++;
+        if (std::ssize(order) <= place) order.resize(place + 1);
+        order[place] = entry;
+      } else if (!order.empty()) {
+        place = static_cast<int>(std::ranges::find(order, entry) - order.begin());
+        if (place == std::ssize(order)) continue;
+      }
+      WriteRaw(reply, PNT_PI, PointOf(reply, device.counters, place), value);
+    }
   });
+  if (alone) return;
   const bool continues = (reply.asdu.ngd() & ~port.dialect.setsMask & 0x80) != 0;
   next = continues ? std::min(next, 0xFFFF) : 0;
 }
@@ -188,7 +209,7 @@ void Net103PDiDataProcess(const Reply& reply) {
   SetWalk walk = reply.walk();
   for (DataSet set; walk.next(set);) {
     if (FindGroupType(reply.device, set.group) == GROUP_PROTECT_DI)
-      WriteStates(reply, set, PointInRow(reply.device.iPdiInf.iStartNo, set), true);
+      WriteStates(reply, set, PointOf(reply, reply.device.protectionBinaries, set.entry - 1), true);
     else
       ProcessItem(reply, set);
   }
@@ -196,10 +217,7 @@ void Net103PDiDataProcess(const Reply& reply) {
 
 void MarkOffline(const NET103PORTPARAM& port, DEVICEDEF& device) {
   device.bResetOk = false;
-  for (const PNT_KIND kind : {PNT_AI, PNT_DI, PNT_PI})
-    for (std::size_t point = 0; point < device.written[kind].size(); ++point)
-      if (device.written[kind][point])
-        kit::MarkInvalid(port.commid, kind, static_cast<int>(point), 1);
+  WrittenBy(port, device).markInvalid(port.commid);
 }
 
 }  // namespace net103

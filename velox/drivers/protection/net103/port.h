@@ -20,13 +20,15 @@
 #pragma once
 
 #include <array>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "driverkit/collector.h"
+#include "driverkit/rollcall.h"
 #include "driverkit/sender.h"
+#include "driverkit/share.h"
 #include "driverkit/underway.h"
-#include "driverkit/watch.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/net103/records.h"
 #include "records/points.h"
@@ -40,6 +42,7 @@ using iec103::Octets;
 inline constexpr int kMostDevices = 128;
 inline constexpr int kBoards = 8;
 inline constexpr std::size_t kHeadBytes = 28;  // of a packet head
+inline constexpr std::size_t kLongestFrame = kHeadBytes + 6000;
 inline constexpr std::size_t kDestinationAt = 14;
 inline constexpr int kNoLink = -2;  // no protection host's port; -1 would be all of them
 
@@ -87,7 +90,6 @@ struct NET103CMDDEF {
   double CmdTimerConst = 0;  // seconds; below 1 it is off
   int iDeviceIdx = 0;        // whose turn it is
   std::array<int, kMostDevices> iGroupNo{};
-  std::array<int, kMostDevices> iDBStartPnt{};
 
   bool on() const { return CmdTimerConst >= 1; }
   bool due(double now) const { return on() && kit::Passed(now, CmdTimerCnt, CmdTimerConst); }
@@ -95,22 +97,17 @@ struct NET103CMDDEF {
 
 // Points in a row, and the entry of its group that each of them shows.
 struct ENTRYMAP {
-  int iStartNo = 0;  // from 0; below 0: none
+  kit::Share points;
   std::vector<BYTE> entries;
 
-  int pointOf(BYTE entry) const;  // -1: none
+  int pointOf(BYTE entry, int behind = 0) const;  // -1: none
 };
 
 // Controls in a row, which are the entries of their group from 1 on.
-struct CONTROLRUN {
-  int iStartNo = 0;
-  int iPntNum = 0;
-};
-
 struct NET103YKDEF {
-  CONTROLRUN switches;
-  CONTROLRUN taps;
-  CONTROLRUN straps;
+  kit::Share switches;
+  kit::Share taps;
+  kit::Share straps;
 };
 
 struct NET103PROTECTGROUPDEF {
@@ -133,17 +130,20 @@ struct DEVICEDEF {
   std::vector<NET103GROUPDEF> GroupDef;
   NET103PROTECTGROUPDEF sProtectGroup;
   NET103YKDEF sYkGroup;
-  // Of these NET103 has the entries of the first three, and the starts of the next two.
-  ENTRYMAP iFaultInf, iAlarmInf, iDiInf, iAiInf, iPdiInf, iPiInf, iYkInf, iWldiInf;
+  ENTRYMAP iFaultInf, iAlarmInf, iDiInf;
+  ENTRYMAP iAiInf, iPdiInf, iPiInf, iYkInf, iWldiInf;  // SIPROTECT4NET103
+  // NET103: points that are their groups' entries from 1 on, and its counters, which go by their
+  // order. They end where another relay's begin.
+  kit::Share measurands, protectionAnalogs, protectionBinaries, counters;
+  std::vector<BYTE> counterEntries;  // in that order
+  bool tellsBeyond = false;          // it has more, and the log says so
   // What the host's functions 9 and 11 read. No item sets them.
   BYTE PAigroupno = 0;
   BYTE PDigroupno = 0;
   RECORDERDEF recorder;
 
   bool bResetOk = false;  // online
-  double dHeardTime = 0;
-  bool bMissed = false;                               // has left a command unanswered since
-  std::array<std::vector<bool>, PNT_PI + 1> written;  // the points that it has set, by kind
+  kit::DeviceWatch watch;
   BYTE bSCN = 0;
   int iNextCounter = 0;      // where a reply goes on that the one before has announced
   bool readFixStep = false;  // a single setting is being read
@@ -155,7 +155,7 @@ struct DEVICEDEF {
 
 struct NET103PORTPARAM {
   NET103PORTPARAM(int port, bool oneRelay)
-      : commid(port), si(oneRelay), m_au8RecvBuf(longestFrame()) {
+      : commid(port), si(oneRelay), m_au8RecvBuf(kLongestFrame) {
     records.transfer = NewTransfer(si);
   }
 
@@ -175,7 +175,9 @@ struct NET103PORTPARAM {
   iec103::Dialect dialect;
   std::vector<DEVICEDEF> sDeviceCfg;
 
+  kit::RollCall roll;
   kit::Collector m_au8RecvBuf;
+  double frameSince = 0;
   kit::Connection connection;
   WORD wDataNo = 0;
   WORD wAskedAddr = 0;     // whom the command on the line is for
@@ -193,6 +195,7 @@ struct NET103PORTPARAM {
   std::array<kit::Control, 256> controls;      // by their mark
   const kit::Control* askedControl = nullptr;  // the command on the line, when it is one
   kit::Control executed;  // the last execution that has left, until the relay confirms it
+  std::set<int> overdue;  // controls that were told as failed: a late answer counts for nothing
 
   protection::HostQueue toHost;
   int m_iVeloxCommid = 0;  // the protection host's port that gets the settings
@@ -204,7 +207,6 @@ struct NET103PORTPARAM {
 
   RECORDSDEF records;
 
-  std::size_t longestFrame() const { return si ? 800 : 500; }
   bool headed() const { return ProtocolVersion == 3; }
   bool resetsFirst() const { return ProtocolVersion != 2 && ProtocolVersion != 3; }
   int bDeviceNum() const { return static_cast<int>(sDeviceCfg.size()); }

@@ -24,6 +24,7 @@ constexpr double kSameFault = 60;
 // As the relay has named them.
 void NameChannels(comtrade::Record& record, const iec103::Disturbance& disturbance,
                   const std::vector<DISTURBCHANNAL>& names) {
+  if (names.empty()) return;  // it refuses to
   std::size_t next = 0;
   const auto name = [&] { return next < names.size() ? names[next++] : DISTURBCHANNAL{}; };
   for (std::size_t i = 0; i < record.analogs.size(); ++i) {
@@ -74,9 +75,14 @@ bool HasRows(kit::Job<bool>& job, READYRECORD& ready) {
   return false;
 }
 
+// Any connected host will do. Without one the record waits, unless the site has none.
+bool MaySend(const NET103PORTPARAM& port) {
+  return port.toHost.empty() && (bLinkLrworksprotect() != 0 || LrworksProtectDataIsFull() == 0);
+}
+
 // True when the last frame has left.
 bool SendToHosts(NET103PORTPARAM& port, READYRECORD& ready) {
-  if (!HasRows(port.records.writing, ready) || LrworksProtectDataIsFull()) return false;
+  if (!HasRows(port.records.writing, ready) || !MaySend(port)) return false;
   protection::QueuedMessage message(port.toHost, port.commid, ProtectMessage::kEveryLink,
                                     ready.address, PROTECT_RECORD);
   if (!ready.announced) Net103MakeCFGFile(message, ready);

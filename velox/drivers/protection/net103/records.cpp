@@ -13,6 +13,9 @@ namespace {
 using iec103::ListedRecord;
 
 constexpr std::size_t kListed = 8;  // as many as a relay keeps
+constexpr std::size_t kMostWaiting = kListed * kMostDevices;
+constexpr int kTries = 3;            // then the relay doesn't have the record any more
+constexpr double kShortestTry = 10;  // seconds
 constexpr std::size_t kChannelName = 63, kChannelUnit = 33;
 
 bool ReadsRecords(const DEVICEDEF& device, bool tell) {
@@ -27,25 +30,35 @@ bool AnotherIsUnderWay() {
       continue;
     const RECORDSDEF& records = PortOf(commid)->records;
     if (!records.transfer.running() && !records.ready) continue;
-    ConsolePrint("DisTransProing = %d\n", 1);
     return true;
   }
   return false;
-}
-
-void TakeFirst(NET103PORTPARAM& port, const DEVICEDEF& device, const Asdu& list) {
-  if (AnotherIsUnderWay()) return;
-  for (ListedRecord entry : iec103::RecordList(list, 1)) {
-    if (entry.time.Year > 2080) entry.time.Year = static_cast<WORD>(entry.time.Year - 100);
-    SelectRecord(port, device, entry);
-  }
 }
 
 bool IsSame(const ListedRecord& a, const ListedRecord& b) {
   return a.fan == b.fan && a.sof == b.sof && std::memcmp(&a.time, &b.time, sizeof a.time) == 0;
 }
 
-void PutInFront(std::deque<ListedRecord>& list, const ListedRecord& entry) {
+WAITINGRECORD WaitingOf(const DEVICEDEF& device, const Asdu& list, const ListedRecord& entry) {
+  return {device.index, {device.address(), list.fun(), list.inf()}, entry};
+}
+
+// It waits while another one is read.
+void TakeFirst(NET103PORTPARAM& port, const DEVICEDEF& device, const Asdu& list) {
+  std::deque<WAITINGRECORD>& waiting = port.records.wavebuf;
+  for (ListedRecord entry : iec103::RecordList(list, 1)) {
+    if (entry.time.Year > 2080) entry.time.Year = static_cast<WORD>(entry.time.Year - 100);
+    const bool known = std::ranges::any_of(waiting, [&](const WAITINGRECORD& other) {
+      return other.device == device.index && IsSame(other.entry, entry);
+    });
+    if (!known && waiting.size() < kMostWaiting) waiting.push_back(WaitingOf(device, list, entry));
+  }
+  if (AnotherIsUnderWay()) ConsolePrint("DisTransProing = %d\n", 1);
+  SelectNextRecord(port, TimeEx2());
+}
+
+template <class Entry>
+void PutInFront(std::deque<Entry>& list, const Entry& entry) {
   list.push_front(entry);
   if (list.size() > kListed) list.pop_back();
 }
@@ -62,17 +75,27 @@ void SiNet103Asdu23process(NET103PORTPARAM& port, const DEVICEDEF& device, const
     if (stored->has(*entry)) continue;
     PutInFront(records.gwavelist, *entry);
     ConsolePrint("Front:iFront=%d,ilistNum=%d\n", 0, static_cast<int>(records.wavebuf.size()));
-    PutInFront(records.wavebuf, *entry);
+    PutInFront(records.wavebuf, WaitingOf(device, list, *entry));
   }
 }
 
-void SiNet103DelWavefromBuf(RECORDSDEF& records, WORD faultno) {
-  for (const ListedRecord& entry : records.wavebuf) ConsolePrint("%d", entry.fan);
-  std::erase_if(records.wavebuf, [&](const ListedRecord& entry) { return entry.fan == faultno; });
+void SiNet103DelWavefromBuf(RECORDSDEF& records, int device, WORD faultno) {
+  for (const WAITINGRECORD& record : records.wavebuf) ConsolePrint("%d", record.entry.fan);
+  std::erase_if(records.wavebuf, [&](const WAITINGRECORD& record) {
+    return record.device == device && record.entry.fan == faultno;
+  });
   ConsolePrint("\n删除一个录波后录波数量：%d\n", static_cast<int>(records.wavebuf.size()));
 }
 
 bool IsBusy(const RECORDSDEF& records) { return records.transfer.running() || records.ready; }
+
+// A selection has had its time: the other records go before that one.
+void PutLast(std::deque<WAITINGRECORD>& waiting) {
+  const auto chosen = std::ranges::find(waiting, true, &WAITINGRECORD::chosen);
+  if (chosen == waiting.end()) return;
+  chosen->chosen = false;
+  std::rotate(chosen, chosen + 1, waiting.end());
+}
 
 void StoreChannelText(RECORDERDEF& recorder, const iec103::DataSet& set, const std::string& text) {
   if (recorder.DisturbInfo.size() < set.entry) recorder.DisturbInfo.resize(set.entry);
@@ -118,25 +141,33 @@ void Net103TransferProcess(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu&
   if (step.end != iec103::Transfer::kComplete) return;
   records.ready = MakeRecord(port, device, records.transfer.release());
   records.readAleady = false;
-  if (port.si) SiNet103DelWavefromBuf(records, records.transfer.fan());
+  SiNet103DelWavefromBuf(records, device.index, records.transfer.fan());
 }
 
-bool SiNet103SelectRecord(NET103PORTPARAM& port, double now) {
+bool SelectNextRecord(NET103PORTPARAM& port, double now) {
   RECORDSDEF& records = port.records;
-  const DEVICEDEF& device = port.sDeviceCfg.front();
-  if (records.wavebuf.empty() || IsBusy(records)) return false;
-  if (!records.readDisurbFlag) {
+  if (records.wavebuf.empty() || (port.si ? IsBusy(records) : AnotherIsUnderWay())) return false;
+  if (port.si && !records.readDisurbFlag) {
+    const DEVICEDEF& device = port.sDeviceCfg.front();
     QueueNextRead(port, device, device.address(), device.recorder.namesGroup, 0, iec103::kName);
     return false;
   }
   if (records.readAleady) {
-    records.readAleady = !kit::Passed(now, records.readwaveStartTime, records.readwaveTimeDistance);
+    records.readAleady = !kit::Passed(now, records.readwaveStartTime,
+                                      std::max(records.readwaveTimeDistance, kShortestTry));
+    if (!records.readAleady) PutLast(records.wavebuf);
     return false;
   }
-  const ListedRecord& entry = records.wavebuf.front();
+  WAITINGRECORD& next = records.wavebuf.front();
+  if (next.tries++ == kTries) {
+    records.wavebuf.pop_front();
+    return false;
+  }
   ConsolePrint("Get a wave:iFront=%d,iistNum=%d,ifaultNo=%d\n", 0,
-               static_cast<int>(records.wavebuf.size()), entry.fan);
-  SelectRecord(port, device, entry);
+               static_cast<int>(records.wavebuf.size()), next.entry.fan);
+  for (WAITINGRECORD& record : records.wavebuf) record.chosen = &record == &next;
+  QueueFor(port, kit::kCommand, port.sDeviceCfg[next.device],
+           records.transfer.select(next.recorder, next.entry, now));
   records.readAleady = true;
   records.readwaveStartTime = now;
   return true;

@@ -2,7 +2,8 @@
 // it (records.cpp) and hands it on (recordfiles.cpp).
 //
 // NET103 takes the first record of every list and sends its files to the protection hosts.
-// SIPROTECT4NET103 queues the records that it doesn't have yet, and keeps their files.
+// SIPROTECT4NET103 takes those that it doesn't have yet, and keeps their files. Either reads one
+// after the other.
 #pragma once
 
 #include <array>
@@ -51,6 +52,15 @@ struct READYRECORD {
   std::size_t iWavePntno = 0;  // bytes of it that have left
 };
 
+// One that is still to be read.
+struct WAITINGRECORD {
+  int device = 0;
+  iec103::Recorder recorder;
+  iec103::ListedRecord entry;
+  int tries = 0;
+  bool chosen = false;  // its selection left last
+};
+
 // A port's work on records.
 struct RECORDSDEF {
   iec103::Transfer transfer;
@@ -59,13 +69,14 @@ struct RECORDSDEF {
   std::optional<READYRECORD> ready;
   kit::Job<bool> writing;  // works on `ready`
 
+  std::deque<WAITINGRECORD> wavebuf;  // from the front
+  bool readAleady = false;            // the relay has its time to answer a selection
+  double readwaveStartTime = 0;
+  double readwaveTimeDistance = 30;
+
   // SIPROTECT4NET103 only.
   std::deque<iec103::ListedRecord> gwavelist;  // the last that were taken from a list
-  std::deque<iec103::ListedRecord> wavebuf;    // still to be read, from the front
-  bool readDisurbFlag = false;                 // the channels' names are known
-  bool readAleady = false;                     // a selection waits for its time to be repeated
-  double readwaveStartTime = 0;
-  double readwaveTimeDistance = 0;
+  bool readDisurbFlag = false;                 // the channels' names are known, or refused
 };
 
 iec103::Transfer NewTransfer(bool si);
@@ -74,7 +85,7 @@ void Net103TransferProcess(NET103PORTPARAM& port, DEVICEDEF& device, const iec10
 // Nothing while the port still works on another record.
 void SelectRecord(NET103PORTPARAM& port, const DEVICEDEF& device,
                   const iec103::ListedRecord& entry);
-bool SiNet103SelectRecord(NET103PORTPARAM& port, double now);  // true when it has selected one
+bool SelectNextRecord(NET103PORTPARAM& port, double now);  // true when it has selected one
 void Sinet103DistuubDataProcess(const Reply& reply);
 
 // --- recordfiles.cpp

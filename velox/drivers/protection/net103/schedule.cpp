@@ -18,10 +18,7 @@ namespace net103 {
 namespace {
 
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 3, .countTimeouts = true};
-// Seconds of silence. After the first a whole port counts as dead, and so does one of its relays;
-// after the second a reading of settings has lost its reply.
-constexpr double kDeviceSilence = 120;
-constexpr double kSettingsSilence = 10;
+constexpr double kSettingsSilence = 10;  // seconds: a reading of settings has lost its reply
 constexpr std::size_t kClockTimeAt = 6;
 
 DAY_TIME LocalTime() {
@@ -87,11 +84,24 @@ DEVICEDEF& TakeTurn(NET103PORTPARAM& port, int& cursor) {
 }
 
 // True when the relay whose turn it is has yet to say who it is, and is asked for that.
-bool ResetFirst(NET103PORTPARAM& port) {
-  const DEVICEDEF& device = TakeTurn(port, port.CurDeviceIdx);
-  return !device.bResetOk &&
-         QueueFor(port, kit::kPoll, device,
-                  {iec103::kGeneralCommand, 0x81, 5, device.address(), 0xFE, 4, 1, 0});
+bool ResetFirst(NET103PORTPARAM& port, double now) {
+  DEVICEDEF& device = TakeTurn(port, port.CurDeviceIdx);
+  if (device.bResetOk || !port.roll.mayAsk(now, device.index, device.watch) ||
+      !QueueFor(port, kit::kPoll, device,
+                {iec103::kGeneralCommand, 0x81, 5, device.address(), 0xFE, 4, 1, 0}))
+    return false;
+  port.roll.asked(now, device.index, device.watch);
+  return true;
+}
+
+// Nobody answers a link test, so it costs the others nothing.
+bool Ask(NET103PORTPARAM& port, int poll, DEVICEDEF& device, double now) {
+  if (port.resetsFirst() && !device.bResetOk) return false;
+  if (poll == POLL_LINK) return MakeNet103Command(port, poll, device);
+  if (!port.roll.mayAsk(now, device.index, device.watch) || !MakeNet103Command(port, poll, device))
+    return false;
+  port.roll.asked(now, device.index, device.watch);
+  return true;
 }
 
 // A due command goes to one relay, and a period later to the next one.
@@ -103,9 +113,7 @@ void Rotate(NET103PORTPARAM& port, double now) {
     if (!command.due(now)) continue;
     command.CmdTimerCnt = now;
     for (int tried = 0; tried < port.bDeviceNum(); ++tried) {
-      DEVICEDEF& device = TakeTurn(port, command.iDeviceIdx);
-      if ((port.resetsFirst() && !device.bResetOk) || !MakeNet103Command(port, poll, device))
-        continue;
+      if (!Ask(port, poll, TakeTurn(port, command.iDeviceIdx), now)) continue;
       port.CurCmdIdx = (poll + 1) % polls;
       port.bInterrogating = poll == POLL_ALL;
       return;
@@ -113,30 +121,37 @@ void Rotate(NET103PORTPARAM& port, double now) {
   }
 }
 
+// As the roll call wants them.
+struct Relays {
+  NET103PORTPARAM& port;
+
+  int devices() const { return port.bDeviceNum(); }
+  kit::DeviceWatch& watch(int i) const { return port.sDeviceCfg[i].watch; }
+  void silent(int i) const { MarkOffline(port, port.sDeviceCfg[i]); }
+};
+
 bool MayPlan(const NET103PORTPARAM& port) {
-  return !port.sDeviceCfg.empty() && SioParam[port.commid].OpenFlag == kPortOpen &&
-         CheckPollCmdBufEmpty(port.commid);
+  return !port.sDeviceCfg.empty() && CheckPollCmdBufEmpty(port.commid);
 }
 
 // --- NET103
 
-// One relay's talk keeps the port alive, so each is judged by itself as well.
-void WatchDevices(NET103PORTPARAM& port, double now) {
-  for (DEVICEDEF& device : port.sDeviceCfg) {
-    const bool silent = device.bMissed && kit::Passed(now, device.dHeardTime, kDeviceSilence);
-    if (device.bResetOk && (silent || SioParam[port.commid].Status == 0)) MarkOffline(port, device);
-    port.status.show(device.index, device.bResetOk);
-  }
+// The other line of a pair, and the twin, show what they hear by themselves.
+void ShowOnline(const NET103PORTPARAM& port) {
+  if (port.roll.standsBy() || SioParam[port.commid].CurrentPort != port.commid) return;
+  for (const DEVICEDEF& device : port.sDeviceCfg)
+    port.status.show(device.index, device.bResetOk && device.watch.believed);
 }
 
 void FindNextNet103Command(NET103PORTPARAM& port, double now) {
-  WatchDevices(port, now);
-  if (!MayPlan(port)) return;
+  const bool asks = port.roll.call(port.commid, now, Relays{port});
+  ShowOnline(port);
+  if (!asks || !MayPlan(port) || SelectNextRecord(port, now)) return;
   if (SioParam[port.commid].NetType == NET_UDP && !port.headed()) {
     // Such a port only announces the master; the relays answer on other ports.
     NET103CMDDEF& test = port.CmdTime[POLL_LINK];
     if (test.due(now) && QueueLinkTest(port, 0)) test.CmdTimerCnt = now;
-  } else if (!port.resetsFirst() || !ResetFirst(port)) {
+  } else if (!port.resetsFirst() || !ResetFirst(port, now)) {
     Rotate(port, now);
   }
 }
@@ -194,8 +209,12 @@ bool CloseSilentLink(NET103PORTPARAM& port, double now) {
 
 void FindNextSiNet103Command(NET103PORTPARAM& port, double now) {
   const SIO_PARAM_DEF& line = SioParam[port.commid];
-  if (line.OpenFlag == kPortOpen) line.m_psVelox->m_pGetDataFinishedFlag = 1;
-  if (CloseSilentLink(port, now) || !MayPlan(port) || SiNet103SelectRecord(port, now)) return;
+  const bool asks = port.roll.call(port.commid, now, Relays{port});
+  if (line.OpenFlag == kPortOpen) {
+    line.m_psVelox->m_pGetDataFinishedFlag = 1;
+    if (!asks) port.donlinetime = 0;  // another one asks, so nothing is to be heard here
+  }
+  if (CloseSilentLink(port, now) || !asks || !MayPlan(port) || SelectNextRecord(port, now)) return;
   Rotate(port, now);
   if (CheckPollCmdBufEmpty(port.commid)) ReadSettings(port, now);
 }
@@ -227,8 +246,10 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
       [&](bool last) {
         if (!last) return;
         InitNet103CommandBuffer(port);
-        if (DEVICEDEF* device = port.device(port.wAskedAddr)) device->bMissed = true;
-        if (port.askedControl) ReportFailure(port.commid, *port.askedControl);
+        if (const DEVICEDEF* device = port.device(port.wAskedAddr)) port.roll.missed(device->index);
+        if (port.askedControl == nullptr) return;
+        port.overdue.insert(port.askedControl->point);
+        ReportFailure(port.commid, *port.askedControl);
       });
 }
 

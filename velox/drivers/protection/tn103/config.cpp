@@ -32,32 +32,51 @@ namespace {
 
 constexpr int kMostDevices = 128;
 constexpr long kTickMilliseconds = 30;
-constexpr int kLastPoint = 1 << 30;  // leaves room for any offset
 
 // The groups whose first points a device's first eleven items give; -1: the item isn't used.
 constexpr int kItemGroups[] = {
     kProtectionAnalogs, kMeasurands, kStates, kStates2,  kFaults, kAlarms,
     kCounters,          -1,          -1,      kControls, kTaps};
 
-// Gives the first of the digital points that the line names for the device.
-int TN103DEVICEDEFParseDevParam(kit::Items& items, std::string_view devicetype, Device& device) {
-  int firstState = INT_MAX;
+// Groups whose points are of one kind.
+constexpr std::initializer_list<int> kKinds[] = {
+    {kProtectionAnalogs, kMeasurands},
+    {kStates, kStates2, kFaults, kAlarms, kProtectionBinaries, kTimedStates},
+    {kCounters},
+    {kControls},
+};
+
+void TN103DEVICEDEFParseDevParam(kit::Items& items, std::string_view devicetype, Device& device) {
   for (const int group : kItemGroups) {
-    const int point = std::min(items.next().number(), kLastPoint);
-    if (group < 0 || point < 1) continue;
-    device.firstPoint[group] = point - 1;
-    if (group == kStates || group == kStates2 || group == kFaults || group == kAlarms)
-      firstState = std::min(firstState, point - 1);
+    const kit::Item first = items.next();
+    if (group >= 0) device.points[group] = kit::Share::From(first.number());
   }
-  device.firstPoint[kProtectionBinaries] = device.firstPoint[kStates];
+  device.points[kProtectionBinaries] = device.points[kStates];
+  device.points[kTimedStates] = device.points[kFaults];
   items.skip(1);
   const kit::Item name = items.next();
   device.szTemplateName = name.empty() ? devicetype : name.cut(254);
-  return firstState;
+}
+
+// A template's map says how many points there are. Without one, the next relay's points end them.
+void EndShares(Port& port) {
+  for (Device& device : port.sDeviceCfg)
+    for (const Device& other : port.sDeviceCfg)
+      for (const auto& kind : kKinds)
+        for (const int group : kind)
+          for (const int next : kind)
+            if (&other != &device && (group == kControls || !device.model->m_bPointMap[group]))
+              device.points[group].endBefore(other.points[next]);
 }
 
 // A relay's digital points reach to where another one's begin.
-void TellShares(const Port& port, const std::vector<int>& firsts) {
+void TellShares(const Port& port) {
+  std::vector<int> firsts;
+  for (const Device& device : port.sDeviceCfg) {
+    int& first = firsts.emplace_back(INT_MAX);
+    for (const int group : {kStates, kStates2, kFaults, kAlarms})
+      if (!device.points[group].empty()) first = std::min(first, device.points[group].at(0));
+  }
   std::vector<kit::StateShare> shares;
   for (const Device& device : port.sDeviceCfg) {
     const int first = firsts[device.index];
@@ -89,14 +108,13 @@ void ReadLine(Port& port, kit::Items items) {
 
   const int room = std::min(kMostDevices, 256 - port.bStartProtectAddr);
   port.sDeviceCfg.resize(std::clamp(items.next().number(), 0, room));
-  std::vector<int> firstStates;
   for (int index = 0; Device & device : port.sDeviceCfg) {
     device.address = static_cast<BYTE>(port.bStartProtectAddr + index);
     device.index = index++;
     device.model = std::make_shared<const Model>();
-    firstStates.push_back(TN103DEVICEDEFParseDevParam(items, devicetype, device));
+    TN103DEVICEDEFParseDevParam(items, devicetype, device);
   }
-  TellShares(port, firstStates);
+  TellShares(port);
 }
 
 }  // namespace
@@ -145,6 +163,8 @@ void Tn103ReadProtocolConfig(int commid, char* configbuf, int len) {
   auto* port = kit::NewBlock<tn103::Port>(commid, Tn103Exit);
   if (port == nullptr) return;
   port->commid = commid;
+  port->roll.offline = 120;
+  port->roll.rest = 0;  // the dead ones share a turn
   tn103::ReadLine(*port, kit::Items::Protocol(configbuf, len));
 }
 
@@ -157,6 +177,7 @@ void Tn103ReadConfig(int commid) {
     for (const tn103::Model::Board& board : device.model->boards)
       device.boards.push_back({std::vector<tn103::TN103FIXCONFIG>(board.iFixNum)});
   }
+  tn103::EndShares(*port);
   tn103::InitTn103CommandBuffer(*port);
 }
 

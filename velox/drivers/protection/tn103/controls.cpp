@@ -58,15 +58,21 @@ void Report(const Port& port, const Control& control, bool done) {
                        control.operation, done);
 }
 
-// Controls count from 1, so a relay has those behind its first point up to the next one's first.
-Device* DeviceOf(Port& port, int point) {
-  if (port.sDeviceCfg.empty() || point < 0) return nullptr;
-  auto device = port.sDeviceCfg.begin();
-  for (; device + 1 != port.sDeviceCfg.end(); ++device) {
-    const int next = device[1].firstPoint[kControls];
-    if (next <= device->firstPoint[kControls] || point <= next) break;
-  }
-  return &*device;
+// Whose control it is, and which one of its own, from 1. The one before the first relay's first is
+// 0, and belongs to that relay, too.
+struct Owned {
+  const Device* device = nullptr;
+  int item = 0;
+};
+Owned OwnerOf(const Port& port, int point) {
+  for (const Device& device : port.sDeviceCfg)
+    if (const int place = device.points[kControls].placeOf(point - 1); place >= 0)
+      return {&device, place + 1};
+  if (port.sDeviceCfg.empty()) return {};
+  const Device& first = port.sDeviceCfg.front();
+  const kit::Share& controls = first.points[kControls];
+  const bool resets = controls.empty() ? point == 0 || point == kResetAll : point == controls.at(0);
+  return resets ? Owned{&first, point == kResetAll ? 1 : 0} : Owned{};
 }
 
 // Where a control goes. Entry 0 is the relay's reset.
@@ -76,9 +82,8 @@ struct Target {
 };
 
 std::optional<Target> TargetOf(Port& port, const Control& control) {
-  const Device* device = DeviceOf(port, control.point);
-  const int item = device ? control.point - device->firstPoint[kControls] : -1;
-  if (item < 0) {
+  const auto [device, item] = OwnerOf(port, control.point);
+  if (device == nullptr) {
     DebugPrint("ykyt point cannt arrange in config");
     return std::nullopt;
   }
@@ -112,6 +117,10 @@ Octets FrameOf(const Port& port, const Control& control, Target target) {
 
 bool Send(Port& port, const Control& control, Octets frame) {
   const double now = TimeEx2();
+  Device* device = port.device(Asdu{frame}.address());
+  if (device != nullptr && control.phase() != Control::kCancel &&
+      !port.roll.takesCommand(device->index, device->watch))
+    return false;
   std::erase_if(port.controls, [&](const ControlUnderWay& old) {
     return old.sent && kit::Passed(now, old.since, kit::kLongestWait);
   });
@@ -176,7 +185,7 @@ void Tn103YkYtAck(const Item& item) {
     const int number = NumberOf(port, item.set.entry) + value.index;
     const int offset = GetPointFromMap(port, item.device, kControls, number - 1).offset;
     if (!confirms || offset < 0 || value.iDataType != Value::kState) continue;
-    point = item.first() + offset + 1;
+    point = item.placed(offset) + 1;
     auto asked = Take(port, [&](const ControlUnderWay& one) {
       const Asdu frame{one.frame};
       return one.sent && frame.address() == item.device.address && frame.inf() == inf &&

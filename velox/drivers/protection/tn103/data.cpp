@@ -1,12 +1,12 @@
 // Generic data: each set goes to the handler of its group. Those that only write points are here.
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "drivers/protection/tn103/tn103port.h"
-#include "point/pointimage.h"
+#include "drivers/protection/writtenpoints.h"
 #include "process/drivercalls.h"
 #include "records/state.h"
-#include "records/upward.h"
 
 namespace tn103 {
 namespace {
@@ -15,13 +15,12 @@ namespace {
 void WriteNumbers(const Item& item, PNT_KIND kind) {
   const int commid = item.port.commid;
   for (const Value& value : item.values) {
-    const int offset = item.point(value).offset;
-    if (offset < 0) continue;
-    const int point = item.first() + offset;
+    const int point = item.pointOf(value);
     if (value.iDataType == Value::kUnsigned) kit::WriteRaw(commid, kind, point, value.uValue);
     if (value.iDataType == Value::kSigned)
       kit::WriteRaw(commid, kind, point, static_cast<DWORD>(value.iValue));
     if (value.iDataType == Value::kFloat) kit::WriteValue(commid, kind, point, value.fValue);
+    Remember(item, kind, point);
   }
 }
 
@@ -30,30 +29,26 @@ void Tn103PiDataProcess(const Item& item) {
 }
 
 void WriteStates(const Item& item) {
-  if (item.asdu.cot() == iec103::kSpontaneous) Tn103PEventDataProcessSingle(item);
+  if (item.spontaneous()) Tn103PEventDataProcessSingle(item);
   for (const Value& value : item.values) {
-    const int offset = item.point(value).offset;
-    if (offset < 0 || (value.iDataType != Value::kState && value.iDataType != Value::kEvent))
-      continue;
-    if (value.iDataType == Value::kEvent) WriteSoe(item.port, item.first() + offset, value);
-    kit::WriteState(item.port.commid, item.first() + offset, value.on());
+    if (value.iDataType != Value::kState && value.iDataType != Value::kEvent) continue;
+    const int point = item.pointOf(value);
+    if (value.iDataType == Value::kEvent) WriteSoe(item, point, value);
+    WriteState(item, point, value);
   }
 }
 
-// These share their points with the fault reports.
 void Tn103SoeDataProcess(const Item& item) {
   if (!item.read() || item.set.kod != iec103::kActualValue) return;
-  const bool spontaneous = item.asdu.cot() == iec103::kSpontaneous;
+  const bool spontaneous = item.spontaneous();
   for (const Value& value : item.values) {
-    const int offset = item.point(value).offset;
     const bool hasState =
         value.iDataType == Value::kEvent ||
         (!spontaneous && (value.iDataType == Value::kState || value.iDataType == Value::kUnsigned));
-    if (offset < 0 || !hasState) continue;
-    const int point = item.device.firstPoint[kFaults] + offset;
-    if (spontaneous) WriteSoe(item.port, point, value);
-    if (!spontaneous || item.port.bSoeStatusEqualChangeDi)
-      kit::WriteState(item.port.commid, point, value.on());
+    if (!hasState) continue;
+    const int point = item.pointOf(value);
+    if (spontaneous) WriteSoe(item, point, value);
+    if (!spontaneous || item.port.bSoeStatusEqualChangeDi) WriteState(item, point, value);
   }
   ReportChanges(item.port);
 }
@@ -126,15 +121,37 @@ void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asd
                                          : DebugPrint("");
 }
 
-void WriteSoe(const Port& port, int point, const Value& event) {
-  if (kit::StateOf(port.commid, point) < 0) return;
-  SOE_DEF soe{.iPntNo = point,
-              .bStatus = kit::ShownStatus(port.commid, point, event.on()),
-              .bState = 1,
-              .SoeTime = event.systime};
-  if (Upward.SetSoeData != nullptr) Upward.SetSoeData(port.commid, &soe);
-  soe.bStatus = event.on();  // the image inverts it by itself
-  SetPntMsg(port.commid, point, &soe, PNT_DI, PNT_SOE_RING);
+int Item::placed(int offset) const {
+  const kit::Share& share = device.points[set.group];
+  if (offset >= share.count() && !share.empty() && !std::exchange(device.tellsBeyond, true))
+    VLOG("port %d: relay %d has more values than points before the next relay's\n", port.commid + 1,
+         device.address);
+  return share.at(offset);
+}
+
+void Remember(const Item& item, PNT_KIND kind, int point) {
+  kit::OfPair<protection::WrittenPoints>(item.port.commid, item.device.index).add(kind, point);
+}
+
+// A double point that is neither on nor off keeps its state, and isn't valid.
+void WriteState(const Item& item, int point, const Value& value) {
+  if (value.known() || value.iDataType == Value::kUnsigned)
+    kit::WriteState(item.port.commid, point, value.on());
+  else
+    kit::MarkInvalid(item.port.commid, PNT_DI, point, 1);
+  Remember(item, PNT_DI, point);
+}
+
+void WriteSoe(const Item& item, int point, const Value& event) {
+  const int commid = item.port.commid;
+  const int shown = kit::StateOf(commid, point);
+  if (shown < 0) return;
+  const BYTE status =
+      event.known() ? event.on() : kit::ShownStatus(commid, point, static_cast<BYTE>(shown));
+  kit::WriteEvent(commid, point, status, {event.systime, event.dated},
+                  item.spontaneous() ? kit::kByItself : kit::kWhenAsked,
+                  {.valid = event.known(), .ring = true});
+  Remember(item, PNT_DI, point);
 }
 
 void ReportChanges(const Port& port) {

@@ -1,7 +1,12 @@
 // What the protection host hears of beside the points: the protection analogs and binaries of an
 // interrogation, and events as texts.
+#include <map>
+#include <tuple>
+#include <utility>
+
 #include "driverkit/format.h"
 #include "driverkit/image.h"
+#include "driverkit/pairmemory.h"
 #include "drivers/protection/hosttext.h"
 #include "drivers/protection/tn103/tn103port.h"
 
@@ -56,6 +61,23 @@ void SendEvent(const Item& item, const std::string& text) {
   item.port.toHost.done(message, HostQueue::kUrgent);
 }
 
+// What a reply brings again, on the next day too, the host has heard already.
+struct ToldEvents {
+  std::map<std::tuple<int, int, DWORD>, DAY_TIME> last;  // by group, entry and state
+
+  bool isNew(const Item& item, const Value& event) {
+    const auto date = [](const DAY_TIME& t) { return std::tuple(+t.Year, +t.Month, +t.Day); };
+    const auto time = [](const DAY_TIME& t) {
+      return std::tuple(+t.Hour, +t.Min, +t.Sec, +t.mSec);
+    };
+    const auto [at, first] = last.try_emplace(
+        {item.set.group, item.set.entry + event.index, event.uValue & 3}, event.systime);
+    const DAY_TIME told = std::exchange(at->second, event.systime);
+    return first || time(told) != time(event.systime) ||
+           ((event.dated || item.spontaneous()) && date(told) != date(event.systime));
+  }
+};
+
 // Whether an event moves the state of its point, too.
 bool EventSetsState(const Port& port, int group) {
   if (group == kFaults) return port.bFaultStatusEqualChangeDi;
@@ -81,7 +103,10 @@ void Tn103PAiDataProcess(const Item& item) {
     if (offset < 0) continue;
     const std::optional<float> number = value.number();
     if (item.asdu.cot() == iec103::kInterrogated) list.number(port.iPAiPntNo++, number.value_or(0));
-    if (number) kit::WriteValue(port.commid, PNT_AI, item.first() + offset, *number);
+    if (!number) continue;
+    const int point = item.placed(offset);
+    kit::WriteValue(port.commid, PNT_AI, point, *number);
+    Remember(item, PNT_AI, point);
   }
   SendList(item, list, 18);
 }
@@ -106,8 +131,14 @@ void Tn103PDiDataProcess(const Item& item) {
     if (kind != Value::kState && kind != Value::kEvent && kind != Value::kSigned) continue;
     const bool on = kind == Value::kSigned ? value.iValue != 0 : value.on();
     list.state(port.iPDiPntNo, on);
-    if (kind == Value::kEvent) WriteSoe(port, item.first() + offset, value);
-    kit::WriteState(port.commid, item.first() + offset, on);
+    const int point = item.placed(offset);
+    if (kind == Value::kEvent) WriteSoe(item, point, value);
+    if (kind != Value::kSigned) {
+      WriteState(item, point, value);
+    } else {
+      kit::WriteState(port.commid, point, on);
+      Remember(item, PNT_DI, point);
+    }
   }
   ReportChanges(port);
   SendList(item, list, 15);
@@ -116,17 +147,22 @@ void Tn103PDiDataProcess(const Item& item) {
 void Tn103PEventDataProcessSingle(const Item& item) {
   if (item.set.kod != iec103::kActualValue) return;
   const int group = item.set.group;
-  const bool ownPoints = group == kFaults || group == kAlarms || group == kTimedStates;
+  // With both uses of group 24, the other one has written what comes by itself.
+  const bool written = item.port.SoeFaultflag == 3 && item.spontaneous() && item.read();
+  const bool ownPoints =
+      group == kFaults || group == kAlarms || (group == kTimedStates && !written);
+  auto& told = kit::OfPair<ToldEvents>(item.port.commid, item.device.index);
   for (const Value& value : item.values) {
     const MappedPoint point = item.point(value);
     if (point.offset < 0) continue;
     if (point.name.empty() && item.port.iMaskNoMatchString) return;
     const bool event = value.iDataType == Value::kEvent;
-    if (event) SendEvent(item, EventText(item, point, value));
+    if (event && told.isNew(item, value)) SendEvent(item, EventText(item, point, value));
     if (!ownPoints) continue;
-    if (event) WriteSoe(item.port, item.first() + point.offset, value);
+    const int place = item.placed(point.offset);
+    if (event) WriteSoe(item, place, value);
     if (event ? EventSetsState(item.port, group) : value.iDataType == Value::kState)
-      kit::WriteState(item.port.commid, item.first() + point.offset, value.on());
+      WriteState(item, place, value);
   }
 }
 

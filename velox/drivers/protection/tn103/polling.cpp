@@ -10,8 +10,8 @@
 #include "driverkit/schedule.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/protection/tn103/tn103port.h"
+#include "drivers/protection/writtenpoints.h"
 #include "point/pointimage.h"
-#include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -19,7 +19,6 @@ namespace tn103 {
 namespace {
 
 constexpr kit::SenderRules kRules{.tag = sizeof(Tag), .shortest = 8, .countTimeouts = true};
-constexpr int kOfflineTicks = 4;
 constexpr long kLongestInterrogation = 1000;  // ticks: 30 s
 constexpr long kBurstTicks = 33;
 constexpr int kOwnBurst = 30;  // start messages
@@ -93,7 +92,28 @@ bool TestLink(Port& port) {
   return Queue(port, kit::kAtOnce, asdu);
 }
 
-// The next relay that hasn't named itself. One at address 0 has to do that unasked.
+// The relays as the roll call wants them.
+struct Relays {
+  Port& port;
+
+  int devices() const { return static_cast<int>(port.sDeviceCfg.size()); }
+  kit::DeviceWatch& watch(int i) const { return port.sDeviceCfg[i].watch; }
+  void silent(int i) const {
+    port.sDeviceCfg[i].bResetOk = false;
+    kit::OfPair<protection::WrittenPoints>(port.commid, i).markInvalid(port.commid);
+  }
+};
+
+// Asks a relay, unless it doesn't answer and the others have yet to have their turns.
+bool Ask(Port& port, Device& device, kit::Buffer buffer, const Octets& asdu) {
+  const double now = TimeEx2();
+  if (!port.roll.mayAsk(now, device.index, device.watch) || !Queue(port, buffer, asdu))
+    return false;
+  port.roll.asked(now, device.index, device.watch);
+  return true;
+}
+
+// The next relay that hasn't named itself, or is silent. One at address 0 has to do that unasked.
 bool Reset(Port& port, bool again) {
   const int count = static_cast<int>(port.sDeviceCfg.size());
   for (int step = 1; step <= count; ++step) {
@@ -101,8 +121,8 @@ bool Reset(Port& port, bool again) {
     if (device.bResetOk || device.address == 0 || (device.resetTried && !again)) continue;
     device.resetTried = true;
     port.lastReset = device.index;
-    return Queue(
-        port, kit::kCommand,
+    return Ask(
+        port, device, kit::kCommand,
         {iec103::kGeneralCommand, 0x81, 5, device.address, iec103::kGenericFunction, 4, 1, 0});
   }
   return false;
@@ -128,11 +148,10 @@ bool InitDeviceDatacmd(Port& port) {
 bool Offer(Port& port, int command, Device& device) {
   if (!device.bResetOk || !device.Initdata) return false;
   if (command < kPolls)
-    return Queue(
-        port, kit::kPoll,
-        iec103::GenericRead(device.address, iec103::kReadGroup, 0, kPolledGroups[command]));
+    return Ask(port, device, kit::kPoll,
+               iec103::GenericRead(device.address, iec103::kReadGroup, 0, kPolledGroups[command]));
   if (!device.interrogation.due() ||
-      !Queue(port, kit::kCommand, iec103::Interrogation(device.address, device.bSCN++)))
+      !Ask(port, device, kit::kCommand, iec103::Interrogation(device.address, device.bSCN++)))
     return false;
   device.Initdata = false;
   device.interrogation.CmdTimerCnt = 0;
@@ -194,7 +213,11 @@ void Wrap(Port& port, double now, kit::Command& command, ByteWriter& line) {
   const bool operates = tag.kind == Tag::kOrder || tag.kind == Tag::kControl;
   if (operates && (!kit::IsInCharge(port.commid) || !port.underWay.leaves(command, tag.mark, now)))
     return Lost(port, command);
-  if (tag.kind == Tag::kControl) ControlLeaves(port, tag.mark);
+  if (tag.kind == Tag::kControl) {
+    ControlLeaves(port, tag.mark);
+    // The selection of a direct control moves nothing, so it may be repeated.
+    command.once &= Asdu{command.frame}.inf() == iec103::kWriteExecute;
+  }
   port.asked = tag;
   port.askedAddress = Asdu{command.frame}.address();
   if (port.framed() && tag.kind != Tag::kUnframed)
@@ -206,16 +229,18 @@ void Tn103SendCmdFormPollCmdBuf(Port& port, double now) {
   kit::SendNext(
       port.commid, now, kRules,
       [&](kit::Command& command, ByteWriter& line) { Wrap(port, now, command, line); },
-      [&](const kit::Command& command) { Lost(port, command); });
+      [&](const kit::Command& command) {
+        const Device* device = port.device(Asdu{command.frame}.address());
+        if (device != nullptr) port.roll.missed(device->index);
+        Lost(port, command);
+      });
 }
 
-void Offline(Port& port) {
-  SioParam[port.commid].Status = 0;
-  if (++port.offlineTicks < kOfflineTicks) return;
-  port.offlineTicks = 0;
-  if (!port.initokflag) InitTn103CommandBuffer(port);
-  port.initokflag = true;
-  if (port.tcp() || port.udp()) CloseNetPort(port.commid, 0, 0, 0, __FILE__, __LINE__);
+// The port shows whether anybody is heard, unless the other line of its pair or the twin does.
+void ShowOffline(const Port& port) {
+  const SIO_PARAM_DEF& line = SioParam[port.commid];
+  if (line.CurrentPort != port.commid || port.roll.standsBy()) return;
+  if (line.OpenFlag == 0 || line.Status == 0) port.status.show(0, false);
 }
 
 void ReportAllStates(int commid) {
@@ -290,15 +315,16 @@ void Tn103Timer(int commid) {
   Port* port = PortOf(commid);
   if (port == nullptr) return;
   port->toHost.flush();
-  const bool closed = SioParam[commid].OpenFlag == 0;
-  if (closed || SioParam[commid].Status == 0) port->status.show(0, false);
-  if (closed) return Offline(*port);
-  port->initokflag = false;
-  port->offlineTicks = 0;
-  if (IsForwarding(*port) || SioParam[commid].OpenFlag != kPortOpen) return;
   const double now = TimeEx2();
+  const bool asks = !IsForwarding(*port) && port->roll.call(commid, now, Relays{*port});
+  ShowOffline(*port);
+  const bool closed = SioParam[commid].OpenFlag == 0;
+  if (closed && !port->initokflag) InitTn103CommandBuffer(*port);
+  port->initokflag = closed;
+  if (IsForwarding(*port) || SioParam[commid].OpenFlag != kPortOpen) return;
   kit::Settle(commid, now);
-  FindNextTn103Command(*port);
+  if (port->roll.standsBy()) kit::FinishFirstPass(commid);
+  if (asks) FindNextTn103Command(*port);
   Tn103SendCmdFormPollCmdBuf(*port, now);
 }
 

@@ -14,11 +14,13 @@
 
 #include "driverkit/collector.h"
 #include "driverkit/protectmsg.h"
+#include "driverkit/rollcall.h"
 #include "driverkit/sender.h"
+#include "driverkit/share.h"
 #include "driverkit/underway.h"
-#include "driverkit/watch.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/tn103/model.h"
+#include "records/points.h"
 #include "stacks/iec103/disturbance.h"
 #include "stacks/iec103/generic.h"
 
@@ -39,7 +41,6 @@ inline constexpr iec103::Dialect kDialect{.setsMask = 0xFF,
                                           .shortGroup34 = true,
                                           .everyWidthSigned = false,
                                           .measurand = iec103::Measurand::kSignMagnitude,
-                                          .dating = iec103::Dating::kHourAgo,
                                           .ownType = iec103::kStructure};
 
 // The periodic commands, in the order of the port's line. The first seven read these groups.
@@ -96,8 +97,11 @@ struct TN103DEVICEDEF {
   BYTE address = 0;
   std::string szTemplateName;
   std::shared_ptr<const Model> model;
-  std::array<int, kGroups> firstPoint{};  // on the port, from 0, by group
+  // By group. Those that no template maps end where another relay's begin.
+  std::array<kit::Share, kGroups> points;
+  bool tellsBeyond = false;  // it has more, and the log says so
 
+  kit::DeviceWatch watch;
   bool bResetOk = false;  // it has named itself
   bool resetTried = false;
   int described = 0;  // groups whose descriptions were asked for
@@ -158,12 +162,12 @@ struct TN103PORTDEF {
   double frameSince = 0;
   kit::Connection connection;
   double StartTime = 0;
-  bool initokflag = false;  // this outage has been dealt with
-  int offlineTicks = 0;
+  bool initokflag = false;       // this outage has been dealt with
   bool DeviceStartFlag = false;  // bursts of start messages: the peer has begun, or we have
   bool ClientStartFlag = false;
   int UdpStatusCnt = 0;
 
+  kit::RollCall roll;
   int CurCmdIdx = 0;
   int CurDeviceIdx = 0;
   int lastReset = -1;  // the device that was called last
@@ -186,7 +190,7 @@ using Port = TN103PORTDEF;
 // config.cpp
 Port* BlockOf(int commid);
 struct MappedPoint {
-  int offset = -1;  // from the relay's first point of the group; -1: it has none
+  int offset = -1;  // in the relay's share of the group; -1: it has none
   std::string_view name;
 };
 MappedPoint GetPointFromMap(const Port& port, const Device& device, int group, int mappoint);
@@ -214,12 +218,17 @@ struct Item {
   MappedPoint point(const Value& value) const {
     return GetPointFromMap(port, device, set.group, set.entry + value.index - 1);
   }
-  int first() const { return device.firstPoint[set.group]; }
+  // The port's point, or -1.
+  int pointOf(const Value& value) const { return placed(point(value).offset); }
+  int placed(int offset) const;
+  bool spontaneous() const { return asdu.cot() == iec103::kSpontaneous; }
 };
 
 // data.cpp
 void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asdu);
-void WriteSoe(const Port& port, int point, const Value& event);
+void Remember(const Item& item, PNT_KIND kind, int point);  // it turns invalid with its relay
+void WriteState(const Item& item, int point, const Value& value);
+void WriteSoe(const Item& item, int point, const Value& event);
 void ReportChanges(const Port& port);  // to the clients of an IEC 61850 server
 
 // events.cpp

@@ -51,6 +51,24 @@ TEST(Net103Line, FramesComeSplitMergedAndBehindNoise) {
   }
 }
 
+TEST(Net103Line, LongRepliesComeWholeAndNoiseHoldsThemUpForSecondsOnly) {
+  std::string reals = "0A 81 2A 01 FE F1 00 01  06 01 01 07 04 7E";
+  for (int i = 1; i <= 126; ++i) reals += " 00 00 80 3F";
+  for (const int version : {1, 3}) {
+    Relays port(Net103(version));
+    port.say(reals);
+    EXPECT_EQ(port.bench.analog(5), 1);
+
+    const std::string cut = "0A 81 2A 01 FE F1 00 01  06 01 01 07 7F 7F";
+    port.bench.receive(version == 3 ? "90 EB 00 10 00 00 90 EB" : cut);
+    for (int second = 0; second < 12; ++second) {
+      port.bench.run(1s);
+      port.say(Measurand(1, 2, 7));
+    }
+    EXPECT_EQ(port.bench.analog(1), 7) << version;
+  }
+}
+
 TEST(Net103Line, OnlyTheAskedRelaysAnswerEndsTheWait) {
   Relays port(Net103(2, "100,100,0,0,0"));
   EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(Read(1, 7)));

@@ -1,4 +1,5 @@
 // Generic data and the points that they set; controls and their answers.
+#include "base/xtime.h"
 #include "relays.h"
 
 namespace {
@@ -23,6 +24,50 @@ TEST(Net103Points, CountersBeginAtTheirRelaysFirstAndGoOnInTheNextReply) {
   port.say("0A 81 2A 01 FE F1 00 01  0A 01 01 03 01 01 05");
   for (const auto& [point, value] : {std::pair{4, 11}, {5, 12}, {6, 7}, {0, 5}})
     EXPECT_EQ(port.bench.counter(point), value);
+}
+
+TEST(Net103Points, ACounterThatIsReportedAloneHasItsOwnPlace) {
+  Relays port(Net103(3));
+  port.say("0A 81 01 02 FE F4 00 01  0A 02 01 03 01 01 07");
+  EXPECT_EQ(port.bench.counter(5), 7);
+  port.say("0A 81 2A 02 FE F1 00 01  0A 09 01 03 01 03 0B 0C 0D");
+  port.say("0A 81 01 02 FE F4 00 01  0A 0B 01 03 01 01 0E");
+  for (const auto& [point, value] : {std::pair{4, 11}, {5, 12}, {6, 14}})
+    EXPECT_EQ(port.bench.counter(point), value);
+}
+
+TEST(Net103Points, ARelaysValuesEndWhereTheNextOnesBegin) {
+  Relays port(Net103(3));
+  port.say("0A 81 2A 02 FE F1 00 02  07 01 01 03 01 01 05  0A 01 01 03 01 01 06");
+  port.say("0A 81 2A 02 FE F1 00 01  0A 01 01 03 01 01 06");
+  port.say("0A 81 2A 01 FE F1 00 01  07 0B 01 03 01 01 09");
+  port.say("0A 81 2A 01 FE F1 00 01  0A 01 01 03 01 05 01 02 03 04 09");
+  EXPECT_EQ(port.bench.analog(10), 5);
+  EXPECT_EQ(port.bench.counter(3), 4);
+  EXPECT_EQ(port.bench.counter(4), 6);
+}
+
+TEST(Net103Points, WhatARelayCallsFaultyKeepsItsValueAndIsNotValid) {
+  Relays port(Net103(3));
+  port.say("0A 81 2A 01 FE F1 00 02  07 01 01 0C 02 01 50 00  08 01 01 09 01 01 02");
+  port.say("0A 81 2A 01 FE F1 00 02  07 01 01 0C 02 01 0A 00  08 01 01 09 01 01 03");
+  EXPECT_EQ(port.bench.analog(0), 10);
+  EXPECT_EQ(port.bench.digital(3), 1);
+  EXPECT_EQ(port.bench.ai(0).AiState, 0);
+  EXPECT_EQ(port.bench.di(3).DiState, 0);
+}
+
+TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
+  Relays port(Net103(3));
+  const auto trip = [](const char* cause, const char* hour) {
+    return kit::Format("0A 81 %s 01 FE F4 00 01  04 01 01 12 05 01 02 DC 05 0F %s", cause, hour);
+  };
+  port.say(trip("01", "0A"));
+  AdvanceTestClock(24 * 3600);
+  port.say(trip("2A", "0A"));
+  EXPECT_EQ(port.events.size(), 1U);
+  port.say(trip("01", "0A"));
+  EXPECT_EQ(port.events.size(), 2U);
 }
 
 TEST(Net103Points, StatesAreEventsOnlyWhenSpontaneousAndTripsAlways) {
@@ -89,6 +134,16 @@ TEST(SiPoints, AnUndefinedStateKeepsTheLastOneAndIsNotValid) {
   }
 }
 
+TEST(SiPoints, AnInterrogationBringsItsStatesBehindAnyGroup) {
+  Relays port(Si());
+  port.say(
+      "0A 81 09 05 FE F5 00 03  24 01 01 09 01 01 01  08 01 01 09 01 01 02  07 07 01 03 01 01 09");
+  EXPECT_EQ(port.bench.di(5).DiState, 1);
+  EXPECT_EQ(port.bench.digital(5), 0);
+  EXPECT_EQ(port.bench.digital(2), 1);
+  EXPECT_EQ(port.bench.analog(20), 9);
+}
+
 TEST(SiPoints, DuringAnInterrogationOnlySpontaneousTripsAreEvents) {
   Relays port(Si("0,0,0,1,0,0,0,0"));
   port.asked(1200ms);
@@ -127,6 +182,21 @@ TEST(Net103Controls, ReachTheirRelayOrAreRefused) {
     port.control(one.number, one.step, one.operation);
     EXPECT_EQ(port.asked(), one.sent);
     EXPECT_EQ(port.results, one.results);
+  }
+}
+
+TEST(Net103Controls, AFirstControlOf0MeansNone) {
+  BenchPort relays = Net103(3), one = Si();
+  const auto set = [](std::string& settings, const std::string& from, const std::string& to) {
+    settings.replace(settings.find(from), from.size(), to);
+  };
+  set(relays.settings, ",4,3,1,2,3,1,2,", ",4,3,1,2,3,0,2,");
+  set(one.settings, ",11,1,2,17,23,", ",11,0,2,17,23,");
+  for (const BenchPort& config : {relays, one}) {
+    Relays port(config);
+    port.control(1, 2, 1);
+    EXPECT_THAT(port.asked(), IsEmpty());
+    EXPECT_THAT(port.results, ElementsAre("1 no"));
   }
 }
 

@@ -43,20 +43,28 @@ void RunUntil(Relays& port, const std::function<bool(const Frames&)>& done) {
     std::this_thread::sleep_for(1ms);
 }
 
-TEST(Net103Records, OneAtATimeAndNotForEver) {
+TEST(Net103Records, TheOthersWaitTheirTurnAndNobodyForEver) {
   Relays port(Net103(3));
   port.say(List(1, {}));
-  port.say(List(1, {300, 8}));
-  port.say(List(1, {7}));
+  port.say(List(1, {7, 8}));
+  port.say(List(2, {7}));
+  EXPECT_THAT(port.asked(), ElementsAre(Order(1, 1, 7)));
   port.say(Ready(1, 7));
   port.say(List(2, {9}));
-  EXPECT_THAT(port.asked(61s), ElementsAre(Order(1, 1, 300), Order(1, 1, 7), Order(1, 2, 7)));
-  port.say(List(2, {9}));
-  EXPECT_THAT(port.asked(), ElementsAre(Order(2, 1, 9)));
+  EXPECT_THAT(port.asked(59s), ElementsAre(Order(1, 2, 7)));  // and then nothing more
+  EXPECT_THAT(port.asked(80s), ElementsAre(Order(2, 1, 7), Order(2, 1, 9), Order(1, 1, 7)));
+  EXPECT_EQ(port.asked(600s).size(), 5U);  // three tries each
 }
 
 TEST(Net103Records, WaitForTheHostAndLeaveInNumberedFrames) {
-  Relays port(Net103(3));
+  constexpr int kSecondHost = 2;
+  Relays port(Net103(3), {{.protocol = "LRWORKSPROTECT",
+                           .settings = "2,1,1,2,1,end",
+                           .forwarding = true,
+                           .analogs = 0,
+                           .digitals = 0,
+                           .counters = 0}});
+  port.bench.close(kSecondHost);  // it is switched off
   port.bench.close(kHost);
   port.say(List(2, {7}));
   SendRecord(port, 2, 7);
@@ -97,12 +105,12 @@ TEST(SiRecords, AreReadInTheOrderOfTheirListUntilTheyAreStored) {
   port.say(List(5, {4, 0, 6}));
   NameChannels(port);
   EXPECT_THAT(port.asked(29s), ElementsAre(Order(5, 1, 0)));
-  EXPECT_THAT(port.asked(2s), ElementsAre(Order(5, 1, 0)));
+  EXPECT_THAT(port.asked(2s), ElementsAre(Order(5, 1, 6)));
 
-  port.say(Ready(5, 0));
-  EXPECT_THAT(port.asked(40s), ElementsAre(Order(5, 2, 0)));  // a slow transfer isn't started anew
-  port.say(End(5, 34, 0));
-  EXPECT_THAT(port.asked(), ElementsAre(Order(5, 65, 0), Order(5, 1, 0)));
+  port.say(Ready(5, 6));
+  EXPECT_THAT(port.asked(40s), ElementsAre(Order(5, 2, 6)));  // a slow transfer isn't started anew
+  port.say(End(5, 34, 6));
+  EXPECT_THAT(port.asked(), ElementsAre(Order(5, 65, 6), Order(5, 1, 0)));
 
   SendRecord(port, 5, 0);
   RunUntil(port, [](const Frames& asked) { return asked == Frames{Order(5, 1, 6)}; });
@@ -110,6 +118,22 @@ TEST(SiRecords, AreReadInTheOrderOfTheirListUntilTheyAreStored) {
   std::filesystem::remove_all(folder);
   port.say(List(5, {0, 6}));
   EXPECT_THAT(port.asked(31s), ElementsAre(Order(5, 1, 6)));
+  EXPECT_THAT(port.asked(600s), IsEmpty());  // the relay doesn't have it any more
+}
+
+TEST(SiRecords, KeepTheUsualNamesWhenTheRelayRefusesToNameItsChannels) {
+  Relays port(Si());
+  port.say(List(5, {4}));
+  EXPECT_THAT(port.asked(30ms), ElementsAre(EndsWith("01 19 00 0A")));
+  port.say("0A 81 2B 05 FE F1 00 01 19 00");
+  EXPECT_THAT(port.asked(), ElementsAre(Order(5, 1, 4)));
+  SendRecord(port, 5, 4);
+  const std::filesystem::path folder = FilePath(paths::kRecordFolder);
+  const std::filesystem::path config = folder / "W0105_00004_20240305_101501.cfg";
+  RunUntil(port, [&](const Frames&) { return exists(config); });
+  std::ifstream in(config);
+  EXPECT_THAT(std::string(std::istreambuf_iterator<char>(in), {}), ::testing::HasSubstr("1,Ia,"));
+  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -38,6 +38,15 @@ TEST(Tn103Controls, ReachTheirRelayAndEntryOrAreRefused) {
   }
 }
 
+TEST(Tn103Controls, ARelayWithoutControlsGetsNone) {
+  Relays relays{{.first = "1,3,2,5,7,9,1,0,0,0,0,0,"}};
+  relays.control(1, 2, 1);
+  relays.control(4, 2, 1);
+  relays.control(5, 2, 1);
+  EXPECT_EQ(relays.heard(), Write("28", "02 FA", "01", "02"));
+  EXPECT_EQ(Relays::results, (Results{{1, false}, {4, false}}));
+}
+
 TEST(Tn103Controls, TheRelaysAnswerIsReportedOnce) {
   const struct {
     BYTE step;

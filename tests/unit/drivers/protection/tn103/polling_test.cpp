@@ -1,3 +1,5 @@
+#include "base/xtime.h"
+#include "port/netport.h"
 #include "relays.h"
 
 using testing::HasSubstr;
@@ -130,4 +132,72 @@ TEST(Tn103Data, EventsKeepTheRelaysTimeAndUnnamedOnesMayBeDropped) {
   relays.say("0A 81 01 01 FE F4 00 01 18 02 01 12 06 01 02 DC 05 04 03 00");
   EXPECT_EQ(relays.bench.digital(7), 1);
   EXPECT_EQ(relays.told(), "");
+}
+
+TEST(Tn103Data, ARelayWithoutPointsOfAKindWritesNone) {
+  Relays relays{{.first = "1,3,2,5,7,0,0,0,0,1,1,0,"}};
+  relays.bench.setDigital(0, 1);
+  relays.bench.setCounter(0, 7);
+  relays.say("0A 81 01 01 FE F4 00 01 05 01 01 12 06 01 01 DC 05 04 03 00");  // an alarm ends
+  relays.say("0A 81 2A 01 FE F1 00 01 0A 01 01 03 01 01 09");
+  EXPECT_EQ(relays.bench.digital(0), 1);
+  EXPECT_EQ(relays.bench.counter(0), 7);
+  EXPECT_THAT(Relays::events, testing::IsEmpty());
+}
+
+TEST(Tn103Data, ARelaysValuesEndWhereTheNextOnesBegin) {
+  Relays relays;
+  relays.say("0A 81 2A 02 FE F1 00 01 0A 01 01 03 01 01 05");
+  relays.say("0A 81 2A 01 FE F1 00 01 0A 01 01 03 01 05 01 02 03 04 09");
+  EXPECT_EQ(relays.bench.counter(3), 4);
+  EXPECT_EQ(relays.bench.counter(4), 5);
+}
+
+TEST(Tn103Data, TimedStatesAreTheirRelaysFaults) {
+  for (const int use : {1, 2, 3}) {
+    Relays relays{{.eventsOf24 = use}};
+    relays.say("0A 81 01 02 FE F4 00 01 18 01 01 12 06 01 02 DC 05 04 03 00");
+    ASSERT_EQ(Relays::events.size(), 1U) << use;
+    EXPECT_EQ(+Relays::events[0].iPntNo, 16) << use;
+    EXPECT_EQ(relays.bench.digital(16), 1) << use;
+    EXPECT_EQ(relays.told().empty(), use == 1);
+  }
+}
+
+TEST(Tn103Data, ABreakerInMidTravelKeepsItsStateAndIsNotValid) {
+  Relays relays;
+  for (const auto& [sent, shown, valid] :
+       {std::tuple{"02", 1, 1}, {"03", 1, 0}, {"00", 1, 0}, {"01", 0, 1}}) {
+    relays.say(std::string("0A 81 2A 01 FE F1 00 01 08 01 01 09 01 01 ") + sent);
+    EXPECT_EQ(relays.bench.digital(1), shown) << sent;
+    EXPECT_EQ(relays.bench.di(1).DiState, valid) << sent;
+  }
+}
+
+TEST(Tn103Data, AnEventThatIsReadAgainIsNoNewOne) {
+  Relays relays;
+  const auto trip = [](const char* cause, const char* hour) {
+    return kit::Format("0A 81 %s 01 FE F4 00 01 04 01 01 12 06 01 02 DC 05 04 %s 00", cause, hour);
+  };
+  relays.say(trip("01", "03"));
+  EXPECT_THAT(relays.told(), HasSubstr(" f20 "));
+  AdvanceTestClock(24 * 3600);
+  relays.say(trip("2A", "03"));
+  EXPECT_EQ(Relays::events.size(), 1U);
+  EXPECT_EQ(relays.told(), "");
+  relays.say(trip("2A", "02"));
+  EXPECT_EQ(Relays::events.size(), 2U);
+  EXPECT_THAT(relays.told(), HasSubstr(" f20 "));
+}
+
+TEST(Tn103Polling, AConnectingPortIsLeftAlone) {
+  Relays relays;
+  relays.say("0A 81 01 01 FE F4 00 01 07 01 01 03 01 01 05");
+  relays.bench.close();
+  const unsigned ended = EndedConnections(0);
+  relays.heard(60s);
+  EXPECT_EQ(EndedConnections(0), ended);
+  EXPECT_EQ(relays.bench.ai(2).AiState, 1);
+  relays.heard(61s);
+  EXPECT_EQ(relays.bench.ai(2).AiState, 0);
 }

@@ -18,6 +18,8 @@ struct Site {
   std::string options = "0,0,0,0,1,1,1,1,0";  // from the version to the descriptions
   std::string periods = "0,0,0,0,0,0,0,0,0";
   std::string model = "1,SETTING,s,2,2\n";
+  int eventsOf24 = 3;                              // 1 points, 2 texts, 3 both
+  std::string first = "1,3,2,5,7,9,1,0,0,1,1,0,";  // of relay 1
   int kind = 3;
   bool named = true;  // the relays have answered their resets
 };
@@ -30,8 +32,9 @@ class Relays {
 
   explicit Relays(const Site& site = {})
       : bench({{.protocol = "TN103",
-                .settings = "1,32,9,0,3,desk,1," + site.options + "," + site.periods +
-                            ",2,1,3,2,5,7,9,1,0,0,1,1,0,,11,13,12,15,17,19,5,0,0,5,5,0,desk,end",
+                .settings = "1,32,9,0," + std::to_string(site.eventsOf24) + ",desk,1," +
+                            site.options + "," + site.periods + ",2," + site.first +
+                            ",11,13,12,15,17,19,5,0,0,5,5,0,desk,end",
                 .link = kit::Format("2103,127.0.0.1,%d,0,0.0.0.0,0", site.kind)},
                {.protocol = "LRWORKSPROTECT",
                 .settings = "2,1,1,2,1,end",
