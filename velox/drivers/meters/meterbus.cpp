@@ -70,21 +70,8 @@ const ValueList::Entry* ValueList::find(DWORD identifier) const {
   return found != entries_.end() && found->index < points_ ? &*found : nullptr;
 }
 
-void Round::start(int commid, int meters, std::function<void(int)> ask) {
-  ask_ = std::move(ask);
-  next_ = 0;
-  meters_ = meters;
-  goOn(commid);
-}
-
-void Round::goOn(int commid) {
-  constexpr int kRoom = 128;  // for the longest request
-  while (next_ < meters_ && GetPollCmdBufDataLen(commid) < kRingBytes - kRoom) ask_(next_++);
-}
-
 bool Bus::open(int commid) {
   if (connection.forgetEnded(commid, collector)) round.drop();
-  round.goOn(commid);
   return SioParam[commid].OpenFlag == kPortOpen;
 }
 

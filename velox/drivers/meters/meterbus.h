@@ -3,15 +3,16 @@
 // their periods.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
-#include <functional>
 #include <span>
 #include <string_view>
 #include <vector>
 
 #include "base/debugtext.h"
 #include "driverkit/collector.h"
+#include "driverkit/rounds.h"
 #include "driverkit/schedule.h"
 #include "drivers/meters/meterport.h"
 
@@ -38,11 +39,25 @@ using LengthRule = int (*)(kit::Bytes held);
 // cut, or its length is garbled, and would swallow those that follow.
 int FrameLength(kit::Bytes held, LengthRule rule);
 
-// Hands the good frames among these bytes to `use`, and keeps the port's books.
+// A port's line to its meters, or to the master that reads them.
+struct Bus {
+  explicit Bus(std::size_t longestFrame) : collector(longestFrame) {}
+
+  // Before anything else is done for the port. False while it is closed.
+  bool open(int commid);
+  void sends(kit::Bytes frame) { sent.assign(frame.begin(), frame.end()); }
+
+  kit::Collector collector;
+  kit::Connection connection;
+  kit::Round round;        // of a read that goes to every meter
+  std::vector<BYTE> sent;  // the last frame, without what wakes meters up
+};
+
+// Hands the good frames among these bytes to `use`, and keeps the port's books. Two-wire converters
+// give back what is sent: that is neither an answer nor a request.
 template <class Use>
-void Receive(int commid, kit::Collector& collector, const BYTE* buf, int len, LengthRule rule,
-             Use&& use) {
-  collector.feed(
+void Receive(int commid, Bus& bus, const BYTE* buf, int len, LengthRule rule, Use&& use) {
+  bus.collector.feed(
       buf, len, [rule](kit::Bytes held) { return FrameLength(held, rule); },
       [&](kit::Bytes frame) {
         const int size = static_cast<int>(frame.size());
@@ -51,6 +66,7 @@ void Receive(int commid, kit::Collector& collector, const BYTE* buf, int len, Le
           kit::CountBadFrame(commid, size);
           return kit::Collector::kBad;
         }
+        if (std::ranges::equal(frame, bus.sent)) return kit::Collector::kGood;
         kit::CountGoodFrame(commid);
         use(frame);
         return kit::Collector::kGood;
@@ -64,6 +80,8 @@ struct Command {
   int lastMeter = 0;   // that it went to, where meters share their commands
 
   bool due() const { return period.due(); }
+  // Seconds for which a meter may refuse it before its values count as old: three reads.
+  double patience() const { return std::max(30.0, 2.5 * kit::kTick * period.ticks); }
 };
 using Commands = std::vector<Command>;
 
@@ -90,32 +108,6 @@ class ValueList {
  private:
   std::vector<Entry> entries_;
   int points_ = 0;
-};
-
-// A request to every meter of a port. A poll buffer holds those of some 500; the others follow
-// as it empties.
-class Round {
- public:
-  void start(int commid, int meters, std::function<void(int meter)> ask);
-  void goOn(int commid);
-  void drop() { meters_ = 0; }
-
- private:
-  std::function<void(int)> ask_;
-  int next_ = 0;
-  int meters_ = 0;
-};
-
-// A port's line to its meters, or to the master that reads them.
-struct Bus {
-  explicit Bus(std::size_t longestFrame) : collector(longestFrame) {}
-
-  // Before anything else is done for the port. False while it is closed.
-  bool open(int commid);
-
-  kit::Collector collector;
-  kit::Connection connection;
-  Round round;
 };
 
 }  // namespace meters

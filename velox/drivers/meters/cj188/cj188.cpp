@@ -7,6 +7,8 @@
 #include <algorithm>
 
 #include "base/xtime.h"
+#include "driverkit/brought.h"
+#include "driverkit/frame.h"
 #include "driverkit/image.h"
 #include "driverkit/refusal.h"
 #include "drivers/meters/meterbus.h"
@@ -35,18 +37,21 @@ constexpr int kStatusBits = 16;
 struct CJ188_PMI_ADDR {
   std::array<BYTE, 7> bcd_addr{};
   int DLT_type = 0;
+  kit::DeviceWatch watch;
+  kit::MissedRounds missed;
+  kit::BroughtPoints brought;  // by identifier
 };
 
 struct CJ188PORTDEF {
-  kit::StatusPoints status;
+  kit::RollCall roll;
   int iAvailPiNum = 0;  // values of one answer
   std::vector<CJ188_PMI_ADDR> id;
   meters::Commands commands;
   meters::ValueList values;
 
   meters::Bus bus{kLongestFrame};
-  int CurCmdIdx = 0;
-  int asked = -1;  // the meter that the last request went to
+  int CurCmdIdx = 0;  // the command of the present round
+  int asked = -1;     // the meter that the last request went to
 
   // The first meter with the address of this frame, or -1.
   int find(kit::Bytes frame) const {
@@ -80,17 +85,42 @@ void BuildCJ188Cmd(int commid, const CJ188_PMI_ADDR& meter, DWORD identifier) {
   PutPollCmdToBuf(commid, kit::kPoll, 0, room, sizeof room, commid);
 }
 
-void FindNextCJ188Command(int commid, CJ188PORTDEF& port) {
+// The meters as the roll call wants them.
+struct Meters {
+  int commid;
+  CJ188PORTDEF& port;
+
+  int devices() const { return static_cast<int>(port.id.size()); }
+  kit::DeviceWatch& watch(int m) const { return port.id[m].watch; }
+  void silent(int m) const {
+    kit::MarkInvalid(commid, PNT_AI, port.values.points() * m, port.values.points());
+    kit::MarkInvalid(commid, PNT_DI, kStatusBits * m, kStatusBits);
+  }
+};
+
+void FindNextCJ188Command(int commid, CJ188PORTDEF& port, double now) {
+  const Meters meters{commid, port};
+  const bool asks = port.roll.call(commid, now, meters);
+  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (!kit::IsOpen(commid)) return;
   for (meters::Command& command : port.commands) command.period.count();
-  if (!CheckPollCmdBufEmpty(commid)) return;
-  if (meters::AskedAll(port.commands)) kit::FinishFirstPass(commid);
-  if (kit::NextDue(port.commands, port.CurCmdIdx) < 0) return;
-  meters::Command& command = port.commands[port.CurCmdIdx];
-  command.period.restart();
-  command.asked = true;
-  port.bus.round.start(commid, static_cast<int>(port.id.size()), [commid, &port, &command](int m) {
-    BuildCJ188Cmd(commid, port.id[m], command.identifier);
-  });
+  if (!port.bus.round.over()) kit::Settle(commid, now);
+  if (!asks || !CheckPollCmdBufEmpty(commid)) return;
+  int m = port.bus.round.next(port.roll, now, meters);
+  if (m < 0) {
+    if (meters::AskedAll(port.commands)) kit::FinishFirstPass(commid);
+    if (kit::NextDue(port.commands, port.CurCmdIdx) < 0) return port.roll.nobodyWaits();
+    port.commands[port.CurCmdIdx].period.restart();
+    port.commands[port.CurCmdIdx].asked = true;
+    port.bus.round.start(meters.devices());
+    m = port.bus.round.next(port.roll, now, meters);
+  }
+  if (m < 0) return;
+  CJ188_PMI_ADDR& meter = port.id[m];
+  const meters::Command& command = port.commands[port.CurCmdIdx];
+  BuildCJ188Cmd(commid, meter, command.identifier);
+  meter.brought.asked(commid, static_cast<int>(command.identifier), now, command.patience());
+  meter.missed.asked(port.roll, now, m, meter.watch);
 }
 
 void StoreValues(int commid, int first, int most, kit::Bytes data) {
@@ -104,9 +134,10 @@ void StoreValues(int commid, int first, int most, kit::Bytes data) {
   }
 }
 
-void CJ188ProcessData(int commid, const CJ188PORTDEF& port, int m, kit::Bytes frame) {
+void CJ188ProcessData(int commid, CJ188PORTDEF& port, int m, kit::Bytes frame) {
   if (m < 0) return UdpSendDebug("water address not found.", kDebugProtocol);
-  port.status.show(m, true);
+  CJ188_PMI_ADDR& meter = port.id[m];
+  meter.missed.answered(port.roll, TimeEx2(), m, meter.watch);
   if (frame[kControlAt] & kFailed)
     return UdpSendDebug("read water meter data failed.", kDebugProtocol);
   if (frame[kTypeAt] >= 0x20 && frame[kTypeAt] <= 0x29)  // heat meters have other fields
@@ -117,6 +148,7 @@ void CJ188ProcessData(int commid, const CJ188PORTDEF& port, int m, kit::Bytes fr
   in.skip(1);
   const kit::Bytes data = in.bytes(in.left());
   if (entry == nullptr || !in.ok()) return;
+  const auto storing = meter.brought.by(static_cast<int>(entry->identifier));
   StoreValues(commid, port.values.points() * m + entry->first,
               std::min(entry->points, port.iAvailPiNum), data);
   if (entry->identifier != kMeteringData || data.size() < 2) return;
@@ -144,8 +176,9 @@ void CJ188ReadProtocolConfig(int commid, char* configbuf, int len) {
   auto* port = meters::NewBlock<CJ188PORTDEF>(commid);
   if (port == nullptr) return;
   meters::Settings items(configbuf, len);
-  port->status = items.statusPoints();
-  items.number();  // whether a master acknowledges: there is no forwarding side
+  port->roll.status = items.statusPoints();
+  port->roll.rest = 0;  // a silent meter has its turn in every round that leaves it one
+  items.number();       // whether a master acknowledges: there is no forwarding side
   port->iAvailPiNum = std::clamp(items.number().number(), 0, meters::kMostValues);
   const int commands = items.number().number();
   const int count = items.number().number();
@@ -174,7 +207,7 @@ void CJ188ReadConfig(int commid) {
 void CJ188RecvData(int commid, unsigned char* buf, int len) {
   CJ188PORTDEF* port = PortOf(commid);
   if (port == nullptr || !port->bus.open(commid)) return;
-  meters::Receive(commid, port->bus.collector, buf, len, WholeFrame, [&](kit::Bytes frame) {
+  meters::Receive(commid, port->bus, buf, len, WholeFrame, [&](kit::Bytes frame) {
     const int m = port->find(frame);
     if (m >= 0 && m == port->asked) kit::Answered(commid);
     CJ188ProcessData(commid, *port, m, frame);
@@ -184,12 +217,23 @@ void CJ188RecvData(int commid, unsigned char* buf, int len) {
 void CJ188Timer(int commid) {
   static constexpr kit::SenderRules kRules{.shortest = kWakeUps + kAround, .countTimeouts = true};
   CJ188PORTDEF* port = PortOf(commid);
-  if (port == nullptr || !port->bus.open(commid) || meters::Forwards(commid)) return;
-  FindNextCJ188Command(commid, *port);
-  kit::SendNext(commid, TimeEx2(), kRules, [&](const kit::Command& command, ByteWriter& line) {
+  if (port == nullptr) return;
+  const bool open = port->bus.open(commid);
+  if (meters::Forwards(commid)) return;
+  const double now = TimeEx2();
+  FindNextCJ188Command(commid, *port, now);
+  if (!open) return;
+  const auto wrap = [&](const kit::Command& command, ByteWriter& line) {
+    const kit::Bytes frame = command.frame.subspan(kWakeUps);
     port->bus.collector.reset();
-    port->asked = port->find(command.frame.subspan(kWakeUps));
+    port->bus.sends(frame);
+    port->asked = port->find(frame);
     line.bytes(command.frame);
+  };
+  kit::SendNext(commid, now, kRules, wrap, [&](const kit::Command&) {
+    if (port->asked < 0) return;
+    CJ188_PMI_ADDR& meter = port->id[port->asked];
+    meter.missed.count(commid, port->roll, now, port->asked, meter.watch);
   });
 }
 

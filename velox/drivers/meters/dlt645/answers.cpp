@@ -88,10 +88,13 @@ void StoreCounters(int commid, const DLT645PORTDEF& port, DLT645DEVDEF& meter,
 }  // namespace
 
 void DLT645ProcessData(int commid, DLT645PORTDEF& port, const Frame& answer) {
-  if (answer.data().size() == 1)
+  const int m = port.find(answer.address);
+  if (answer.data().size() == 1) {
+    // It lives, but brings nothing.
+    if (m >= 0) port.psDevices[m].watch.owes = false, port.psDevices[m].watch.silence = 0;
     return ConsolePrint("%sProcessData:　Error Packet, error type = 0x%02x\n", port.variant->name,
                         static_cast<BYTE>(answer.data()[0] + kDataOffset));
-  const int m = port.find(answer.address);
+  }
   if (m < 0) return;
   DLT645DEVDEF& meter = port.psDevices[m];
   if (answer.control == kFrozen) {
@@ -100,13 +103,13 @@ void DLT645ProcessData(int commid, DLT645PORTDEF& port, const Frame& answer) {
   }
   if (port.variant->commonList)
     UdpSendDebugF(kDebugProtocol, "QZ645ProcessData  DLT_type=%d.", meter.DLT_type);
-  port.status.show(m, true);
-  meter.watch.answered(TimeEx2());
+  port.roll.answered(TimeEx2(), m, meter.watch);
 
   ByteReader data(answer.data());
   const auto identifier = static_cast<DWORD>(data.number(meter.identifierBytes(), false));
   const kit::Bytes values = data.bytes(data.left());
   if (!data.ok()) return;
+  const auto storing = meter.brought.by(static_cast<int>(identifier));
   if (const auto* analog = meter.analogList.find(identifier))
     StoreAnalog(commid, port, meter, *analog, values);
   else if (const auto* counter = meter.counterList.find(identifier))

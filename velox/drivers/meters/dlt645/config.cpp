@@ -62,7 +62,8 @@ void ReadPort(int commid, meters::Settings items, const Variant& variant) {
   auto* port = meters::NewBlock<DLT645PORTDEF>(commid);
   if (port == nullptr) return;
   port->variant = &variant;
-  port->status = items.statusPoints();
+  port->roll.status = items.statusPoints();
+  port->roll.rest = 0;  // a silent meter's tries are its commands
   const int count = items.number().number();
   if (count < 1 || !meters::IsWithin(commid, "number of meters", count, meters::kMostMeters))
     return;

@@ -15,7 +15,7 @@ int DLT645PORTDEF::find(const Address& address) const {
 void DLT645RecvData(int commid, unsigned char* buf, int len) {
   DLT645PORTDEF* port = PortOf(commid);
   if (port == nullptr || !port->bus.open(commid)) return;
-  meters::Receive(commid, port->bus.collector, buf, len, WholeFrame, [&](kit::Bytes bytes) {
+  meters::Receive(commid, port->bus, buf, len, WholeFrame, [&](kit::Bytes bytes) {
     const Frame frame(bytes);
     if (meters::Forwards(commid)) {
       kit::Answered(commid);  // any frame of the master acknowledges the last answer
@@ -33,12 +33,15 @@ void DLT645RecvData(int commid, unsigned char* buf, int len) {
 void DLT645Timer(int commid) {
   static constexpr kit::SenderRules kRules{.shortest = 3};
   DLT645PORTDEF* port = PortOf(commid);
-  if (port == nullptr || !port->bus.open(commid)) return;
+  if (port == nullptr) return;
+  const bool open = port->bus.open(commid);
   const double now = TimeEx2();
   const bool master = !meters::Forwards(commid);
   if (master) FindNextDLT645Command(commid, *port, now);
+  if (!open) return;
   const auto wrap = [&](const kit::Command& command, ByteWriter& line) {
     line.bytes(command.frame);
+    port->bus.sends(command.frame);
     if (!master) return;
     port->bus.collector.reset();
     port->asked = port->find(Frame(command.frame).address);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "driverkit/brought.h"
 #include "drivers/meters/dlt645/frame.h"
 
 namespace dlt645 {
@@ -15,7 +16,7 @@ struct Variant {
   const char* name;  // as messages spell it
   const char* mixedName;
   int addressBytes;
-  // One list of commands for the port. Such a port has no template and takes nobody offline.
+  // One list of commands for the port. Such a port has no template.
   bool commonList;
 };
 
@@ -40,6 +41,7 @@ struct DLT645DEVDEF {
   bool FrozenCmdFlag = false;
   bool missed = false;  // didn't answer when it was asked last
   kit::DeviceWatch watch;
+  kit::BroughtPoints brought;  // by identifier
 
   bool is2007() const { return DLT_type == 2007; }
   std::size_t identifierBytes() const { return is2007() ? 4 : 2; }
@@ -47,12 +49,13 @@ struct DLT645DEVDEF {
 
 struct DLT645PORTDEF {
   const Variant* variant = nullptr;
-  kit::StatusPoints status;
+  kit::RollCall roll;
   std::vector<DLT645DEVDEF> psDevices;
 
   meters::Bus bus{kLongestFrame};
   int CurPmiIdx = 0;
-  int asked = -1;  // the meter that the last request went to
+  int asked = -1;           // the meter that the last request went to
+  meters::Command oldRead;  // that goes round the meters of the old edition
   kit::FirstPass firstPass;
 
   int count() const { return static_cast<int>(psDevices.size()); }
@@ -63,8 +66,6 @@ inline DLT645PORTDEF* PortOf(int commid) { return meters::BlockOf<DLT645PORTDEF>
 
 // requests.cpp
 inline constexpr BYTE kAddressed = 0xAA;  // cmd_type; any other one is a broadcast
-inline constexpr BYTE kToAll = 0x99;
-void BuildDlt645Cmd(int commid, BYTE cmd_code, kit::Bytes data, BYTE cmd_type);
 void BuildDlt645_2007Cmd(int commid, BYTE cmd_code, kit::Bytes data, BYTE cmd_type, int pmiidx);
 void SetDlt645Addr(int commid, std::int64_t addr);
 void FindNextDLT645Command(int commid, DLT645PORTDEF& port, double now);

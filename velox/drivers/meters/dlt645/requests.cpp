@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "base/xtime.h"
+#include "driverkit/frame.h"
 #include "driverkit/image.h"
 #include "drivers/meters/dlt645/dlt645.h"
 #include "drivers/meters/dlt645/port.h"
@@ -20,43 +21,82 @@ enum Control : BYTE {
 
 constexpr Address kEveryMeter{0x99, 0x99, 0x99, 0x99, 0x99, 0x99};
 constexpr WORD kBroadcastPause = 200;  // ms
-constexpr double kOfflineTime = 30;
 
 void Broadcast(int commid, BYTE control, kit::Bytes data) {
   QueueFrame(commid, kit::kAtOnce, kBroadcastPause, kEveryMeter, control, data);
 }
 
-// A read of the old edition goes to every meter of the port.
-void MakeDLT645Command(int commid, DWORD identifier) {
+void MakeDLT645Command(int commid, const DLT645DEVDEF& meter, DWORD identifier) {
   BYTE data[2];
   ByteWriter(data).u16le(static_cast<WORD>(identifier));
-  BuildDlt645Cmd(commid, kRead, data, kAddressed);
+  QueueFrame(commid, kit::kPoll, 0, meter.bcd_addr, kRead, data);
 }
 
-void MakeDLT645_2007Command(int commid, const DLT645PORTDEF& port, DWORD identifier, int pmiidx) {
+// False for what isn't read.
+bool MakeDLT645_2007Command(int commid, const DLT645PORTDEF& port, DWORD identifier, int pmiidx) {
   const DLT645DEVDEF& meter = port.psDevices[pmiidx];
   static constexpr BYTE kFreezeTime[] = {0x00, 0x99, 0x99, 0x99};  // every hour, on the hour
   if (!meter.FrozenCmdFlag) BuildDlt645_2007Cmd(commid, kFreeze, kFreezeTime, kAddressed, pmiidx);
   UdpSendDebugF(kDebugProtocol, "Make%s_2007Command ...commid=%d,cmdidx=%ld,iMakePmiIdx=%d",
                 port.variant->name, commid, long{identifier}, pmiidx);
-  if (!meter.analogList.find(identifier) && !meter.counterList.find(identifier)) return;
+  if (!meter.analogList.find(identifier) && !meter.counterList.find(identifier)) return false;
   BYTE data[4];
   ByteWriter(data).u32le(identifier);
   BuildDlt645_2007Cmd(commid, kRead2007, data, kAddressed, pmiidx);
+  return true;
 }
 
-void CheckOffline(int commid, DLT645PORTDEF& port, double now) {
-  // The points are also those of the pair's other line, and of the twin.
-  const bool judges = kit::IsInCharge(commid);
-  for (int m = 0; m < port.count(); ++m) {
-    DLT645DEVDEF& meter = port.psDevices[m];
-    if (!judges) meter.watch.heard = now;
-    if (!meter.watch.expired(now, kOfflineTime)) continue;
-    port.status.show(m, false);
+void Ask(int commid, DLT645PORTDEF& port, int m, const meters::Command& command, double now) {
+  DLT645DEVDEF& meter = port.psDevices[m];
+  if (!meter.is2007())
+    MakeDLT645Command(commid, meter, command.identifier);
+  else if (!MakeDLT645_2007Command(commid, port, command.identifier, m))
+    return;
+  meter.brought.asked(commid, static_cast<int>(command.identifier), now, command.patience());
+  port.roll.asked(now, m, meter.watch);
+}
+
+// The meters as the roll call wants them.
+struct Meters {
+  int commid;
+  DLT645PORTDEF& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int m) const { return port.psDevices[m].watch; }
+  void silent(int m) const {
+    const DLT645DEVDEF& meter = port.psDevices[m];
     kit::MarkInvalid(commid, PNT_PI, meter.counters.first, meter.counters.count);
     for (const PointBlock& block : {meter.analogs, meter.analogAlarms, meter.counterAlarms})
       kit::MarkInvalid(commid, PNT_AI, block.first, block.count);
   }
+};
+
+// A read of the old edition goes to every meter of that edition, in one round. So the command
+// begins anew in all their lists.
+void StartRound(DLT645PORTDEF& port, const meters::Command& command) {
+  port.oldRead = command;
+  std::vector<int> old;
+  for (int m = 0; m < port.count(); ++m) {
+    if (port.psDevices[m].is2007()) continue;
+    old.push_back(m);
+    for (meters::Command& same : *port.psDevices[m].commands) {
+      if (same.identifier != command.identifier) continue;
+      same.period.restart();
+      same.asked = true;
+    }
+  }
+  port.bus.round.start(std::move(old));
+}
+
+// Where meters share their commands, each gets them in turn. A shared count may run out at the same
+// meter every time, so the command keeps its own turn.
+int NextInTurn(DLT645PORTDEF& port, meters::Command& command, double now) {
+  for (int i = 0; i < port.count(); ++i) {
+    command.lastMeter = (command.lastMeter + 1) % port.count();
+    DLT645DEVDEF& meter = port.psDevices[command.lastMeter];
+    if (!meter.is2007() || port.roll.mayAsk(now, command.lastMeter, meter.watch)) break;
+  }
+  return command.lastMeter;
 }
 
 struct Due {
@@ -65,8 +105,10 @@ struct Due {
 };
 
 // Counts a tick for the commands up to the first one that is due. Those behind it lose the tick,
-// unless it is a silent meter that keeps the line busy: that may be nearly all the time.
-std::optional<Due> CountPeriods(DLT645PORTDEF& port, bool heldUp) {
+// unless it is a silent meter that keeps the line busy: that may be nearly all the time. What only
+// a silent meter is to be asked stays due until it may be.
+template <class MayAsk>
+std::optional<Due> CountPeriods(DLT645PORTDEF& port, bool heldUp, MayAsk&& mayAsk) {
   std::optional<Due> due;
   for (int i = 1; i <= port.count(); ++i) {
     const int m = (port.CurPmiIdx + i) % port.count();
@@ -75,7 +117,7 @@ std::optional<Due> CountPeriods(DLT645PORTDEF& port, bool heldUp) {
     for (int j = 1; j <= count; ++j) {
       const int k = (port.psDevices[m].CurCmdIdx + j) % count;
       commands[k].period.count();
-      if (!due && commands[k].period.due()) due = Due{m, k};
+      if (!due && commands[k].period.due() && mayAsk(m)) due = Due{m, k};
       if (due && !heldUp) return due;
     }
   }
@@ -83,16 +125,6 @@ std::optional<Due> CountPeriods(DLT645PORTDEF& port, bool heldUp) {
 }
 
 }  // namespace
-
-void BuildDlt645Cmd(int commid, BYTE cmd_code, kit::Bytes data, BYTE cmd_type) {
-  DLT645PORTDEF* port = PortOf(commid);
-  if (port == nullptr) return;
-  if (cmd_type != kAddressed) return Broadcast(commid, cmd_code, data);
-  port->bus.round.start(
-      commid, port->count(), [=, kept = std::vector<BYTE>(data.begin(), data.end())](int m) {
-        QueueFrame(commid, kit::kPoll, 0, port->psDevices[m].bcd_addr, cmd_code, kept);
-      });
-}
 
 void BuildDlt645_2007Cmd(int commid, BYTE cmd_code, kit::Bytes data, BYTE cmd_type, int pmiidx) {
   const DLT645PORTDEF* port = PortOf(commid);
@@ -112,30 +144,38 @@ void SetDlt645Addr(int commid, std::int64_t addr) {
   if (port == nullptr) return;
   Address address{};
   meters::LongToBCDAddr(addr, address.data(), port->variant->addressBytes);
-  BuildDlt645Cmd(commid, kWriteAddress, address, kToAll);
+  Broadcast(commid, kWriteAddress, address);
 }
 
 void FindNextDLT645Command(int commid, DLT645PORTDEF& port, double now) {
-  if (!port.variant->commonList) CheckOffline(commid, port, now);
-  const bool free = CheckPollCmdBufEmpty(commid);
+  const bool asks = port.roll.call(commid, now, Meters{commid, port});
+  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (!kit::IsOpen(commid)) return;
+  if (!port.bus.round.over()) kit::Settle(commid, now);
+  const bool free = asks && CheckPollCmdBufEmpty(commid);
+  const int next = free ? port.bus.round.next(port.roll, now, Meters{commid, port}) : -1;
+  const bool chooses = free && next < 0;
   const bool heldUp = !free && port.asked >= 0 && port.psDevices[port.asked].missed;
-  const std::optional<Due> due = CountPeriods(port, heldUp);
+  const std::optional<Due> due = CountPeriods(port, heldUp, [&](int m) {
+    DLT645DEVDEF& meter = port.psDevices[m];
+    const bool alone = meter.is2007() && !port.variant->commonList;
+    return !chooses || !alone || port.roll.mayAsk(now, m, meter.watch);
+  });
+  if (next >= 0) return Ask(commid, port, next, port.oldRead, now);
   if (!free) return;
   port.firstPass.check(commid, port.count(),
                        [&](int m) { return meters::AskedAll(*port.psDevices[m].commands); });
-  if (!due) return;
+  if (!due) return port.roll.nobodyWaits();
   port.CurPmiIdx = due->meter;
   port.psDevices[due->meter].CurCmdIdx = due->command;
   meters::Command& command = (*port.psDevices[due->meter].commands)[due->command];
   command.period.restart();
   command.asked = true;
-  // A shared count may run out at the same meter every time, so the command keeps its own turn.
-  command.lastMeter =
-      port.variant->commonList ? (command.lastMeter + 1) % port.count() : due->meter;
-  if (port.psDevices[command.lastMeter].is2007())
-    MakeDLT645_2007Command(commid, port, command.identifier, command.lastMeter);
-  else
-    MakeDLT645Command(commid, command.identifier);
+  const int m = port.variant->commonList ? NextInTurn(port, command, now) : due->meter;
+  if (port.psDevices[m].is2007()) return Ask(commid, port, m, command, now);
+  StartRound(port, command);
+  const int first = port.bus.round.next(port.roll, now, Meters{commid, port});
+  if (first >= 0) Ask(commid, port, first, port.oldRead, now);
 }
 
 }  // namespace dlt645
@@ -149,5 +189,5 @@ void DLT645SendSystemTime(int commid) {
   ByteWriter time(data);
   for (const int field : {+now.Sec, +now.Min, +now.Hour, +now.Day, +now.Month, +now.Year})
     kit::PutBcd(time, field, 1);
-  dlt645::BuildDlt645Cmd(commid, dlt645::kTime, data, dlt645::kToAll);
+  dlt645::Broadcast(commid, dlt645::kTime, data);
 }

@@ -53,6 +53,13 @@ void Answer(int commid, const DLT645DEVDEF& meter, BYTE control, DWORD identifie
              {room, data.size()});
 }
 
+// Its digits have no sign: a negative value can't be told.
+void AnswerAnalog(int commid, const DLT645DEVDEF& meter, WORD identifier,
+                  const kit::Source& source) {
+  if (static_cast<std::int32_t>(source.raw) < 0) return;
+  Answer(commid, meter, kAnswer, identifier, source, AnalogBytes(identifier));
+}
+
 }  // namespace
 
 void ProvDLT645DataProcess(int commid, const DLT645PORTDEF& port, const Frame& request) {
@@ -73,8 +80,7 @@ void ProvDLT645DataProcess(int commid, const DLT645PORTDEF& port, const Frame& r
     Answer(commid, meter, meter.is2007() ? kAnswer2007 : kAnswer, asked,
            kit::SourceOf(commid, PNT_PI, kCountersEach * m + row), 4);
   else if (kind >= 0xA && kind <= 0xE && row < kAnalogsEach)
-    Answer(commid, meter, kAnswer, identifier,
-           kit::SourceOf(commid, PNT_AI, kAnalogsEach * m + row), AnalogBytes(identifier));
+    AnswerAnalog(commid, meter, identifier, kit::SourceOf(commid, PNT_AI, kAnalogsEach * m + row));
 }
 
 }  // namespace dlt645

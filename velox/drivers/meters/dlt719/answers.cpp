@@ -23,39 +23,56 @@ struct Answer {
   DLT719_DEV_DEF& device;
   int running = 0;  // analogs and demands: each object moves it on by its address
 
+  int number = 0;  // of the device
+
   void store(PNT_KIND kind, int point, DWORD raw) const {
-    if (kit::WriteRaw(commid, kind, point, raw)) device.points.emplace(kind, point);
+    if (kit::WriteRaw(commid, kind, point, raw))
+      kit::OfPair<Filled>(commid, number).points.emplace(kind, point);
   }
 };
 
+constexpr BYTE kInvalid = 0x80;  // in the byte of quality
+
 bool HasCounter(const DLT719_DEV_DEF& device, int point) {
   const int address = point - device.pipntstart + 1;
-  return address >= device.InfBeginAddr && address <= device.InfEndAddr;
+  return device.hasCounters() && address >= device.InfBeginAddr && address <= device.InfEndAddr;
 }
 
-// A total that nobody asked for is kept too, but not in a neighbour's point.
-bool StoreTotal(const Answer& answer, int address, DWORD value) {
+// A total that nobody asked for is kept too, but not in a neighbour's point. An invalid one leaves
+// the point its value.
+bool StoreTotal(const Answer& answer, int address, DWORD value, BYTE quality) {
+  if (!answer.device.hasCounters()) return false;
   const int point = answer.device.pipntstart + address - 1;
   const auto has = [point](const DLT719_DEV_DEF& device) { return HasCounter(device, point); };
   if (address == 0 || (!has(answer.device) && std::ranges::any_of(answer.port.dev, has)))
     return false;
-  answer.store(PNT_PI, point, value);
+  if ((quality & kInvalid) != 0)
+    kit::MarkInvalid(answer.commid, PNT_PI, point, 1);
+  else
+    answer.store(PNT_PI, point, value);
   return true;
 }
 
 void Dlt719PiDataProcess_4Byte(Answer& answer, ByteReader object) {
   const int address = object.u8();
-  StoreTotal(answer, address, object.u32le());
+  const DWORD value = object.u32le();
+  StoreTotal(answer, address, value, object.u8());
 }
 
 // Tariffs lie behind all of the device's totals, five points for each.
 void Dlt719PiMITTAB2_4Byte(Answer& answer, ByteReader object) {
   const DLT719_DEV_DEF& device = answer.device;
   const int address = object.u8();
-  if (!StoreTotal(answer, address, object.u32le())) return;
+  const DWORD total = object.u32le();
+  const kit::Bytes tariffs = object.bytes(4 * kTariffsEach);
+  const BYTE quality = object.u8();
+  if (!StoreTotal(answer, address, total, quality)) return;
   const int totals = device.InfEndAddr - device.InfBeginAddr + 1;
-  for (int k = 0; k < kTariffsEach; ++k)
-    answer.store(PNT_PI, device.pipntstart + totals + 5 * (address - 1) + k, object.u32le());
+  const int first = device.pipntstart + totals + 5 * (address - 1);
+  if ((quality & kInvalid) != 0)
+    return kit::MarkInvalid(answer.commid, PNT_PI, first, kTariffsEach);
+  ByteReader values(tariffs);
+  for (int k = 0; k < kTariffsEach; ++k) answer.store(PNT_PI, first + k, values.u32le());
 }
 
 void BeginObject(Answer& answer, int address, int values) {
@@ -103,8 +120,8 @@ void Dlt719SoeDataProcess(Answer& answer, ByteReader object) {
   time.mSec = milliseconds % 1000;
   time.Min = object.u8() & 0x3F;
   time.Hour = object.u8() & 0x3F;
-  time.Day = time.MonthDay = object.u8() & 0x3F;
-  time.Month = object.u8() & 0x3F;
+  time.Day = time.MonthDay = object.u8() & 0x1F;  // above it stands the weekday
+  time.Month = object.u8() & 0x0F;
   time.Year = 2000 + (object.u8() & 0x3F);
 
   // Each state has a point of its own, so the event's status says nothing.
@@ -154,7 +171,7 @@ void Dlt719LongFrameDataProcess(int commid, DLT719PORTDEF& port, int device, kit
   const BYTE cause = in.u8();
   in.skip(3);
   if (!in.ok()) return;
-  Answer answer{commid, port, port.dev[device]};
+  Answer answer{.commid = commid, .port = port, .device = port.dev[device], .number = device};
   const auto goOn = [&] {
     answer.device.readingSince = TimeEx2();
     AskForMore(commid, port, device);

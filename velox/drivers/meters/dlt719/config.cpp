@@ -84,6 +84,7 @@ void DLT719ReadProtocolConfig(int commid, char* configbuf, int len) {
   if (port == nullptr) return;
   meters::Settings items(configbuf, len);
   items.statusPoints();  // they have their place in the line, but show nothing
+  port->roll.rest = 0;   // a silent device's turn comes with the others'
   port->StartAddr = static_cast<WORD>(std::max(items.number().number(), 1));
   port->cmd_flag = items.number().number() != 0;
   const int count = items.number().number();

@@ -1,4 +1,6 @@
 // The link layer: FT1.2 with two address bytes, on both sides.
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/image.h"
@@ -10,8 +12,6 @@ namespace dlt719 {
 namespace {
 
 using namespace kit::ft12;
-
-constexpr int kMostResets = 3;  // unanswered, before a device is offline
 
 void Queue(int commid, kit::Buffer buffer, WORD wait, BYTE control, WORD address,
            kit::Bytes asdu = {}) {
@@ -26,14 +26,29 @@ void Queue(int commid, kit::Buffer buffer, WORD wait, BYTE control, WORD address
 void ConfirmLink(DLT719_DEV_DEF& device) {
   device.RstLinkOkFlag = true;
   device.isReadingFlag = false;
-  device.LinkCnt = 0;
 }
 
-void Dlt719ShortFrameDataProcess(int commid, DLT719_DEV_DEF& device, int function) {
+// The device begins again with a reset when its turn comes back. The others go on.
+void SetAside(int commid, DLT719PORTDEF& port, int device) {
+  DLT719_DEV_DEF& silent = port.dev[device];
+  silent.RstLinkOkFlag = silent.isReadingFlag = false;
+  silent.CtlByte = 0;
+  if (!port.askedToReset) return PassTurn(port, device);
+  silent.missed.count(commid, port.roll, TimeEx2(), device, silent.watch);
+  PassOver(port, device);
+}
+
+// E5h, or what a device says in its place.
+void GoOn(int commid, DLT719PORTDEF& port, int device) {
+  port.askedToReset ? ConfirmLink(port.dev[device]) : AskForMore(commid, port, device);
+}
+
+void Dlt719ShortFrameDataProcess(int commid, DLT719PORTDEF& port, int device, int function,
+                                 bool awaited) {
   if (function == kYes)
-    ConfirmLink(device);
+    awaited && !port.askedToSetClock ? GoOn(commid, port, device) : ConfirmLink(port.dev[device]);
   else if (function == kNo || function == kNoData)
-    device.isReadingFlag = false;
+    port.dev[device].isReadingFlag = false;
   else if (function != kStatus)
     ConsolePrint("端口%d 收到不认识的固定长度响应帧，需检查程序\n", commid + 1);
 }
@@ -42,14 +57,18 @@ void Dlt719ProcessData(int commid, DLT719PORTDEF& port, const Frame& frame) {
   int device = port.asked;
   if (!frame.single) device = frame.addressed ? port.deviceAt(frame.address) : -1;
   if (device < 0) return;
-  if (device == port.asked) {
+  const bool awaited = device == port.asked;
+  if (awaited) {
     kit::Answered(commid);
     port.asked = -1;
   }
-  if (frame.single)
-    return port.askedToReset ? ConfirmLink(port.dev[device]) : AskForMore(commid, port, device);
+  // One that refuses its reset is as good as silent.
+  if (awaited && port.askedToReset && frame.fixed && frame.function() != kYes)
+    return SetAside(commid, port, device);
+  port.dev[device].missed.answered(port.roll, TimeEx2(), device, port.dev[device].watch);
+  if (frame.single) return GoOn(commid, port, device);
   if (frame.fixed)
-    Dlt719ShortFrameDataProcess(commid, port.dev[device], frame.function());
+    Dlt719ShortFrameDataProcess(commid, port, device, frame.function(), awaited);
   else
     Dlt719LongFrameDataProcess(commid, port, device, frame.asdu);
 }
@@ -73,42 +92,28 @@ void ProvDlt719dataProcess(int commid, const Frame& frame) {
 
 // --- what goes out ---
 
-void CountReset(int commid, DLT719_DEV_DEF& device) {
-  if (++device.LinkCnt <= kMostResets) return;
-  device.LinkCnt = 0;
-  // The points are also those of the pair's other line, and of the twin.
-  if (!kit::IsInCharge(commid)) return;
-  for (const auto& [kind, point] : device.points) kit::MarkInvalid(commid, kind, point, 1);
-  device.points.clear();
-}
-
 // A repeated frame carries the frame-count bit that it had the first time.
-void Wrap(int commid, DLT719PORTDEF& port, const kit::Command& command, ByteWriter& line) {
+void Wrap(DLT719PORTDEF& port, const kit::Command& command, ByteWriter& line) {
   const Frame frame(command.frame, kAddressBytes);
   port.asked = port.deviceAt(frame.address);
   if (port.asked < 0) return;
   port.askedToReset = frame.function() == kReset;
+  port.askedToSetClock = !frame.asdu.empty() && frame.asdu[0] == kClock;
   port.receiver.reset();
   DLT719_DEV_DEF& device = port.dev[port.asked];
-  if (port.askedToReset) CountReset(commid, device);
   BYTE control = frame.control & ~kFcb;
   if (control & kFcv) {
     if (!command.repeat) device.CtlByte ^= kFcb;
     control |= ~device.CtlByte & kFcb;
   }
   PutFrame(line, kAddressBytes, control, frame.address, frame.asdu);
+  port.sent.assign(line.data(), line.data() + line.size());
 }
 
-// The device begins again with a reset when its turn comes back. The others go on.
-void GiveUp(DLT719PORTDEF& port, const kit::Command& command) {
+void GiveUp(int commid, DLT719PORTDEF& port, const kit::Command& command) {
   const int silent = port.deviceAt(Frame(command.frame, kAddressBytes).address);
   port.asked = -1;
-  if (silent < 0) return;
-  DLT719_DEV_DEF& device = port.dev[silent];
-  device.RstLinkOkFlag = device.isReadingFlag = false;
-  device.CtlByte = 0;
-  if (port.askedToReset) device.had.fill(++port.turns);  // no command waits for it
-  PassTurn(port, silent);
+  if (silent >= 0) SetAside(commid, port, silent);
 }
 
 void ForgetEnded(int commid, DLT719PORTDEF& port) {
@@ -148,6 +153,7 @@ void Dlt719RecvData(int commid, unsigned char* buf, int len) {
   if (port == nullptr) return;
   ForgetEnded(commid, *port);
   port->receiver.feed(commid, buf, len, [&](const Frame& frame) {
+    if (std::ranges::equal(frame.whole, port->sent)) return;  // the line gives back what is sent
     if (meters::Forwards(commid))
       ProvDlt719dataProcess(commid, frame);
     else
@@ -160,15 +166,15 @@ void Dlt719Timer(int commid) {
   DLT719PORTDEF* port = PortOf(commid);
   if (port == nullptr) return;
   ForgetEnded(commid, *port);
-  if (SioParam[commid].OpenFlag != kPortOpen) return;
   const double now = TimeEx2();
   if (meters::Forwards(commid))
-    return kit::SendNext(commid, now, kRules, [](const kit::Command& answer, ByteWriter& line) {
+    return kit::SendNext(commid, now, kRules, [&](const kit::Command& answer, ByteWriter& line) {
+      port->sent.assign(answer.frame.begin(), answer.frame.end());
       line.bytes(answer.frame);
     });
   FindNextDlt719Command(commid, *port, now);
   kit::SendNext(
       commid, now, kRules,
-      [&](const kit::Command& command, ByteWriter& line) { Wrap(commid, *port, command, line); },
-      [&](const kit::Command& command) { GiveUp(*port, command); });
+      [&](const kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); },
+      [&](const kit::Command& command) { GiveUp(commid, *port, command); });
 }

@@ -12,6 +12,8 @@
 
 #include "base/daytime.h"
 #include "driverkit/ft12.h"
+#include "driverkit/pairmemory.h"
+#include "driverkit/rounds.h"
 #include "driverkit/schedule.h"
 #include "drivers/meters/meterport.h"
 
@@ -39,14 +41,13 @@ using LinkCommand = kit::ft12::Request;
 using enum kit::ft12::Request;
 
 struct DLT719_DEV_DEF {
-  int pipntstart = 0;  // its first counter, from 0
+  int pipntstart = 0;  // its first counter, from 0; that of its address 1
   BYTE InfBeginAddr = 0;
   BYTE InfEndAddr = 0;
   int dataTime = 0;  // minutes that a request reaches back
 
   bool RstLinkOkFlag = false;
   BYTE CtlByte = 0;  // bit 5: the frame-count bit of its next frame
-  int LinkCnt = 0;   // resets in a row
 
   bool isReadingFlag = false;
   bool readingTotals = false;  // and not its clock
@@ -54,7 +55,16 @@ struct DLT719_DEV_DEF {
 
   std::array<std::uint64_t, 3> had{};  // the port's `turns` when it last had each command
 
-  std::set<std::pair<PNT_KIND, int>> points;  // that hold what it said
+  kit::DeviceWatch watch;
+  kit::MissedRounds missed{1};  // link resets
+
+  // A first counter of 0 means none, unless its first address is that of the port's first counter.
+  bool hasCounters() const { return pipntstart >= 0 || InfBeginAddr > 1; }
+};
+
+// The points that hold what a device said, on either line of a pair.
+struct Filled {
+  std::set<std::pair<PNT_KIND, int>> points;
 };
 
 struct DLT719_SOE_DEF {
@@ -73,7 +83,9 @@ struct DLT719PORTDEF {
   std::array<double, 3> iCmdTimeCount{};  // when each command fell due last
   std::uint64_t turns = 0;                // that devices have had
   int asked = -1;                         // the device whose answer is awaited
-  bool askedToReset = false;
+  bool askedToReset = false, askedToSetClock = false;
+  std::vector<BYTE> sent;  // the last frame
+  kit::RollCall roll;
   kit::FirstPass firstPass;
 
   kit::ft12::Receiver receiver{kAddressBytes};
@@ -95,6 +107,7 @@ void AskForMore(int commid, const DLT719PORTDEF& port, int device);  // while it
 // requests.cpp
 void FindNextDlt719Command(int commid, DLT719PORTDEF& port, double now);
 void PassTurn(DLT719PORTDEF& port, int device);  // when it has the turn
+void PassOver(DLT719PORTDEF& port, int device);  // the same, and no command waits for it
 // Any of the requests for a span of time. That for events names no objects.
 void MakeSelTime_SelAddr_CAsdu(int commid, const DLT719PORTDEF& port, int device, Type type,
                                bool activate, const DAY_TIME& from, const DAY_TIME& to);

@@ -4,6 +4,8 @@
 #include <chrono>
 
 #include "base/xtime.h"
+#include "driverkit/frame.h"
+#include "driverkit/image.h"
 #include "drivers/meters/dlt719/dlt719.h"
 #include "drivers/meters/dlt719/port.h"
 #include "port/portqueue.h"
@@ -72,6 +74,7 @@ void Ask(int commid, DLT719PORTDEF& port, Scheduled command, double now) {
   DLT719_DEV_DEF& device = port.dev[port.dev_idx];
   DAY_TIME local{};
   if (device.isReadingFlag || !GetLocalTimeEx(&local)) return;
+  device.missed.asked(port.roll, now, port.dev_idx, device.watch);
   BeginReading(device, command != kClockDue, now);
   device.had[command] = ++port.turns;
   if (command == kClockDue)
@@ -80,6 +83,45 @@ void Ask(int commid, DLT719PORTDEF& port, Scheduled command, double now) {
   MakeSelTime_SelAddr_CAsdu(commid, port, port.dev_idx,
                             command == kTariffsDue ? kAskTariffs : totals, true,
                             GetSystemTimeFromDecMin(local, device.dataTime), local);
+}
+
+// The devices as the roll call wants them.
+struct Terminals {
+  int commid;
+  DLT719PORTDEF& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int i) const { return port.dev[i].watch; }
+  void silent(int i) const {
+    auto& points = kit::OfPair<Filled>(commid, i).points;
+    for (const auto& [kind, point] : points) kit::MarkInvalid(commid, kind, point, 1);
+    points.clear();
+  }
+};
+
+bool IsDue(const DLT719PORTDEF& port, int command, double now) {
+  const double period = port.iCmdTimeConst[command];
+  return period > 0 && kit::Passed(now, port.iCmdTimeCount[command], period);
+}
+
+// A silent device has its try behind the turns of the others, or when they need none.
+void ResetLink(int commid, DLT719PORTDEF& port, double now) {
+  DLT719_DEV_DEF& device = port.dev[port.dev_idx];
+  if (!device.missed.silent() || port.roll.mayAsk(now, port.dev_idx, device.watch)) {
+    MakeDlt719LinkCommand(commid, port.addressOf(port.dev_idx), kReset);
+    return device.missed.asked(port.roll, now, port.dev_idx, device.watch);
+  }
+  for (const Scheduled command : {kTotalsDue, kClockDue, kTariffsDue})
+    if (IsDue(port, command, now)) return PassOver(port, port.dev_idx);
+  port.roll.nobodyWaits();
+}
+
+// Another line or front end is in charge, and counts its own frames.
+void ForgetLinks(DLT719PORTDEF& port) {
+  for (DLT719_DEV_DEF& device : port.dev) {
+    device.RstLinkOkFlag = device.isReadingFlag = false;
+    device.CtlByte = 0;
+  }
 }
 
 }  // namespace
@@ -105,18 +147,24 @@ void PassTurn(DLT719PORTDEF& port, int device) {
   port.dev_idx = (device + 1) % port.count();
 }
 
+void PassOver(DLT719PORTDEF& port, int device) {
+  port.dev[device].had.fill(++port.turns);
+  PassTurn(port, device);
+}
+
 void FindNextDlt719Command(int commid, DLT719PORTDEF& port, double now) {
+  const bool asks = port.roll.call(commid, now, Terminals{commid, port});
+  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (!asks && kit::IsOpen(commid)) ForgetLinks(port);
   EndStaleReadings(port, now);
-  if (!CheckPollCmdBufEmpty(commid)) return;
+  if (!asks || !CheckPollCmdBufEmpty(commid)) return;
   port.firstPass.check(commid, port.count(), [&](int) {
     return port.iCmdTimeConst[kTotalsDue] <= 0 && port.iCmdTimeConst[kTariffsDue] <= 0;
   });
   if (port.dev.empty()) return;
-  if (!port.dev[port.dev_idx].RstLinkOkFlag)
-    return MakeDlt719LinkCommand(commid, port.addressOf(port.dev_idx), kReset);
+  if (!port.dev[port.dev_idx].RstLinkOkFlag) return ResetLink(commid, port, now);
   for (const Scheduled command : {kClockDue, kTariffsDue, kTotalsDue}) {
-    const double period = port.iCmdTimeConst[command];
-    if (period > 0 && kit::Passed(now, port.iCmdTimeCount[command], period)) {
+    if (IsDue(port, command, now)) {
       PassToLongestWaiting(port, command);
       if (!port.dev[port.dev_idx].RstLinkOkFlag) return;  // the command stays due
       port.iCmdTimeCount[command] = now;

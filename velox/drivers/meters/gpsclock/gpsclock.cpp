@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cctype>
 #include <cmath>
+#include <optional>
+#include <utility>
 
 #include "base/debugtext.h"
 #include "base/log.h"
@@ -34,6 +36,9 @@ struct GPSCLOCKPORTPARAM {
   double dTimeInterval = 0;  // seconds; a time that is so far off is refused. 0: none is
   double dCheckTime = 0;     // seconds from dLastTime in which no time is taken
   double dLastTime = 0;
+
+  std::optional<DAY_TIME> date;  // that came without a time
+  double dateHeard = 0;
 
   BYTE SpaceByte = kTimeKind;  // counts from one kind to the other
   kit::Collector collector{kLongestFrame};
@@ -72,6 +77,25 @@ void ClockProcessData(const GPSCLOCKPORTPARAM& port, DAY_TIME time, const DAY_TI
   if (port.iIsPrintTestInf) PrintTime("本机已被设置的gps时间", time);
 }
 
+// A clock that tells the date and the time in turn: the time that comes next is of that date. The
+// time may be of the day behind it, when midnight has passed between the two.
+DAY_TIME OfDateHeard(GPSCLOCKPORTPARAM& port, DAY_TIME time) {
+  constexpr double kLongest = 3600;
+  const std::optional<DAY_TIME> date = std::exchange(port.date, std::nullopt);
+  const double since = TimeEx2() - port.dateHeard;
+  if (!date || since < 0 || since > kLongest) return time;
+  const auto on = [&](const DAY_TIME& day) {
+    DAY_TIME moment = time;
+    moment.Year = day.Year, moment.Month = day.Month, moment.Day = moment.MonthDay = day.Day;
+    return moment;
+  };
+  const DAY_TIME next = on(meters::Shifted(*date, std::chrono::hours{24}));
+  // Within the second of midnight only the gateway's clock can tell.
+  const int second = SecondOfDay(time);
+  const bool isNext = meters::DateOf(time) == meters::DateOf(next);
+  return second < since - 1 || (second < since && isNext) ? next : on(*date);
+}
+
 void Show(int commid, const Layout& layout, kit::Bytes body) {
   BYTE room[kLongestFrame];
   ByteWriter shown(room);
@@ -85,7 +109,7 @@ void Queue(int commid, const void* bytes, int len) {
 }
 
 // False for what is no message after all: a real one may begin inside it.
-bool Hear(int commid, const GPSCLOCKPORTPARAM& port, const Found& found, kit::Bytes message) {
+bool Hear(int commid, GPSCLOCKPORTPARAM& port, const Found& found, kit::Bytes message) {
   const Layout& layout = *found.layout;
   if (layout.is(kWrongHead)) {
     ConsolePrint("%s接收到的卫星钟格式错误\n", kInHeadParser);
@@ -110,8 +134,10 @@ bool Hear(int commid, const GPSCLOCKPORTPARAM& port, const Found& found, kit::By
   if (layout.is(kOnlyShown) || !HasGoodCheck(layout, message)) return false;
   if (!synchronised)
     ConsolePrint("commid=%d,卫星钟类型B1100,时钟同步异常\n", commid + 1);
+  else if (possible && !layout.says('h'))
+    port.date = time, port.dateHeard = TimeEx2();
   else if (possible && meters::TakesTime(commid))
-    ClockProcessData(port, time, local);
+    ClockProcessData(port, layout.says('D') ? time : OfDateHeard(port, time), local);
   return possible;
 }
 

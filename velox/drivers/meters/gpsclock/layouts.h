@@ -9,7 +9,8 @@
 //     _ zero   @ the port's head character   ! ~ checks that are written, but not read
 //
 // Any other character is written as it stands. Nothing but fields is read, and what a message
-// doesn't say of date and time is taken from the gateway's clock.
+// doesn't say of date and time is taken from the gateway's clock. A time without a date is that of
+// the nearest day.
 #pragma once
 
 #include <span>
@@ -62,6 +63,7 @@ struct Layout {
   } check{};
 
   bool is(unsigned trait) const { return (traits & trait) != 0; }
+  bool says(char field) const { return body.find(field) != std::string_view::npos; }
 };
 
 // In the order in which they are tried. Empty for a type that doesn't exist.
@@ -78,6 +80,8 @@ struct Found {
   int length = 0;  // on the line, or one of kit::Collector::Length
 };
 Found Find(std::span<const Layout> layouts, kit::Bytes held);
+
+inline int SecondOfDay(const DAY_TIME& time) { return (time.Hour * 60 + time.Min) * 60 + time.Sec; }
 
 struct Reading {
   DAY_TIME time;

@@ -90,6 +90,13 @@ int YearsAhead(const DAY_TIME& time, const DAY_TIME& local) {
   return last(time) && first(local) ? -1 : 0;
 }
 
+// One of two clocks passes midnight first, too: a time without a date belongs to the nearest day.
+int DaysAhead(const DAY_TIME& time, const DAY_TIME& local) {
+  constexpr int kHalfADay = 12 * 3600;
+  const int ahead = SecondOfDay(time) - SecondOfDay(local);
+  return ahead > kHalfADay ? -1 : ahead < -kHalfADay ? 1 : 0;
+}
+
 bool IsPossible(const DAY_TIME& time) {
   return meters::DateOf(time).ok() && time.Year >= 1970 && time.Year < 2100 && time.Hour < 24 &&
          time.Min < 60 && time.Sec < 60;
@@ -158,6 +165,8 @@ Reading Read(const Layout& layout, kit::Bytes body, const DAY_TIME& local) {
     time.Year = static_cast<WORD>(time.Year + YearsAhead(time, local));
   reading.possible = reading.possible && IsPossible(time);
   if (reading.possible && layout.is(kUtc)) time = meters::Shifted(time, std::chrono::hours{8});
+  if (reading.possible && !layout.says('D'))
+    time = meters::Shifted(time, std::chrono::hours{24 * DaysAhead(time, local)});
   return reading;
 }
 

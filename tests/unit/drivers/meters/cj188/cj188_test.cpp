@@ -29,6 +29,17 @@ TEST(Cj188Requests, GoToEveryMeterAndWaitForTheOneAsked) {
   EXPECT_EQ(NextFrame(port), "");
 }
 
+TEST(Cj188Requests, AreNoAnswersWhenTheLineGivesThemBack) {
+  PortBench port{{BenchPort{
+      .protocol = "CJ188", .settings = "1,1,0,2,1,1,1,0x10,1,3,end", .digitals = 48, .retry = 1}}};
+  const std::string request = NextFrame(port);
+  port.receive(request);
+  EXPECT_EQ(port.digital(0), 0);
+  EXPECT_EQ(NextFrame(port, 1100ms), request);
+  port.receive(request + Answer("01", kReadings));
+  EXPECT_EQ(port.analog(1), 10000);
+}
+
 TEST_F(Cj188, ValuesAndStatusBitsHaveTheirMetersPlaces) {
   port.receive("FE FE" + Answer("02", kReadings));
   port.receive(Answer("01", "21 D1 00  77 00 00 00 2C  99 00 00 00 2C"));  // one too many

@@ -106,19 +106,65 @@ TEST(Dlt645, OnlyTheAskedMeterEndsTheWaitEvenWithAnError) {
   EXPECT_EQ(port.digital(1), 1);
 }
 
-TEST(Dlt645, ASilentMeterGoesOfflineAlone) {
-  PortBench port{"DLT645", "1,1,2,1,m,1997,0,1,2,28,0,1,0,t,2,m,1997,0,1,2,28,0,1,0,t,end"};
-  for (const char* meter : {"01", "02"})
-    port.receive(Frame(meter, "81", "11 B6 20 02") + Frame(meter, "81", "10 90 01 00 00 00"));
-  port.run(29s);
-  port.receive(Frame("02", "81", "34 12"));  // whatever it says
-  EXPECT_EQ(port.digital(0), 1);
-  port.run(2s);
+// Gives the number of reads that have left.
+int ServeVoltage(PortBench& port, std::chrono::seconds time, const std::string& silent = "") {
+  int reads = 0;
+  for (const double end = TimeEx2() + static_cast<double>(time.count()); TimeEx2() < end;) {
+    const std::string read = NextFrame(port, 30ms);
+    if (read.empty()) continue;
+    ++reads;
+    if (const std::string meter = read.substr(3, 2); meter != silent)
+      port.receive(Frame(meter, "81", "11 B6 20 02"));
+  }
+  return reads;
+}
+
+TEST(Dlt645, ASilentMeterGoesOfflineAloneAndOneThatIsNotAskedDoesNot) {
+  PortBench port{"DLT645", "1,1,2,1,m,1997,0,1,1,28,450,t,2,m,1997,0,1,1,28,450,t,end"};
+  ServeVoltage(port, 46s);
+  for (int second = 0; second < 100; ++second) {
+    ServeVoltage(port, 1s);
+    ASSERT_EQ(port.ai(0).AiState + port.digital(0), 2) << second;
+  }
+  ServeVoltage(port, 60s, "01");
+  ServeVoltage(port, 20s, "01");
   for (const int meter : {0, 1}) {
     EXPECT_EQ(port.digital(meter), meter);
     EXPECT_EQ(port.ai(meter).AiState, meter);
-    EXPECT_EQ(port.pi(meter).PiState, meter);
   }
+}
+
+TEST(Dlt645, OldMetersWithTheSamePeriodsAreReadOnceAPeriod) {
+  std::string settings = "0,0,25";
+  for (int meter = 1; meter <= 24; ++meter)
+    settings += "," + std::to_string(meter) + ",m,1997,0,1,2,28,200,1,200,t";
+  PortBench port{"DLT645", settings + ",25,m,2007,0,1,0,28,0,t,end"};
+  EXPECT_EQ(ServeVoltage(port, 30s), 2 * 24);  // and none goes to the new one
+  for (int meter = 0; meter < 24; ++meter) EXPECT_EQ(port.ai(meter).AiState, 1) << meter;
+}
+
+TEST(Dlt645, WhatAMeterRefusesFromNowOnLosesItsPoint) {
+  PortBench port{"DLT645", "1,1,1,1,m,1997,0,1,2,28,100,29,100,t,end"};
+  for (int read = 0; read < 24; ++read) {
+    const std::string frame = NextFrame(port, 11s);
+    const bool first = frame == Frame("01", "01", "11 B6");
+    const bool refuses = first && read >= 4;
+    port.receive(refuses ? Frame("01", "C1", "02")
+                         : Frame("01", "81", std::string(first ? "11" : "12") + "B6 20 02"));
+    EXPECT_EQ(port.ai(1).AiState, 1);
+  }
+  EXPECT_EQ(port.ai(0).AiState, 0);
+  EXPECT_EQ(port.digital(0), 1);
+}
+
+TEST(Dlt645, ALineThatGivesBackWhatIsSentIsReadAllTheSame) {
+  PortBench port{{BenchPort{
+      .protocol = "DLT645", .settings = "0,0,1,1,m,1997,0,1,1,28,100,t,end", .retry = 1}}};
+  const std::string read = NextFrame(port, 11s);
+  port.receive(read);
+  EXPECT_EQ(NextFrame(port, 1100ms), read);               // nobody has answered
+  port.receive(read + Frame("01", "01", "11 B6 20 02"));  // bit 7 of the answer may be missing
+  EXPECT_EQ(port.analog(0), 220);
 }
 
 TEST(Dlt645, SilentMetersDontStopTheOthersPeriods) {
@@ -197,11 +243,12 @@ TEST(Qz645, MetersHaveOneAddressByteAndTakeTurnsWithOneList) {
     EXPECT_EQ(NextFrame(port, 200ms), Frame(meter, "11", "00 00 01 00"));
     port.receive(Frame(meter, "91", std::string("00 00 01 00") + meter + "00 00 00"));
   }
-  port.run(40s);  // nobody goes offline
   EXPECT_EQ(port.digital(0), 1);
-  EXPECT_EQ(port.pi(0).PiState, 1);
   EXPECT_EQ(port.counter(0), 34);
   EXPECT_EQ(port.counter(1), 7);
+  port.run(60s);
+  EXPECT_EQ(port.digital(0), 0);
+  EXPECT_EQ(port.pi(0).PiState, 0);
 }
 
 // Meter 1 is of the old edition, meter 2 of the new one and wants acknowledgements.
@@ -245,6 +292,17 @@ TEST_F(Dlt645Slave, AnswersReadsFromTheMetersOwnPoints) {
     gateway.receive(request, 1);
     EXPECT_EQ(NextFrame(gateway, 200ms, 1), answer) << request;
   }
+}
+
+TEST_F(Dlt645Slave, TellsNoNegativeValueAndDoesNotAnswerItself) {
+  kit::WriteRaw(0, PNT_AI, 33, static_cast<DWORD>(-125));
+  gateway.receive(Frame("01", "01", "30 B6"), 1);
+  EXPECT_EQ(NextFrame(gateway, 200ms, 1), "");
+  gateway.receive(Frame("01", "01", "11 B6"), 1);
+  const std::string answer = NextFrame(gateway, 200ms, 1);
+  EXPECT_NE(answer, "");
+  gateway.receive(answer, 1);
+  EXPECT_EQ(NextFrame(gateway, 200ms, 1), "");
 }
 
 TEST_F(Dlt645Slave, RepeatsAnAnswerThatWantsToBeAcknowledged) {

@@ -80,7 +80,7 @@ TEST(Dlt719, OnlyASilentMeterIsResetAndItsPointsBecomeInvalid) {
     port.receive(Data("78 01 0A", "", device));
   };
   for (int round = 0; round < 4; ++round) {
-    EXPECT_EQ(port.pi(1).PiState, 1);
+    EXPECT_EQ(port.pi(1).PiState, round == 0);
     if (round == 0) Reset(port, "01");
     serve("01", round % 2 ? "73" : "53");
     EXPECT_EQ(NextFrame(port), Fixed("40", "02"));
@@ -89,6 +89,51 @@ TEST(Dlt719, OnlyASilentMeterIsResetAndItsPointsBecomeInvalid) {
     serve("03", round % 2 ? "73" : "53");
   }
   for (int i = 0; i < 3; ++i) EXPECT_EQ(port.pi(i).PiState, i != 1);
+}
+
+// Long and short confirmations mean the same, but for a reset that is refused.
+TEST(Dlt719, ConfirmationsAndRefusals) {
+  PortBench port{"DLT719", "0,0,1,0,2,1,1,1,15,2,1,1,15,5,0,0,end"};
+  for (const char* device : {"01", "02"})
+    port.receive(Data("02 01 03", "01 05 00 00 00 00 00", device));
+  EXPECT_EQ(NextFrame(port), Fixed("40", "01"));
+  port.receive(Fixed("40", "01"));  // the line gives back what is sent
+  port.receive(Fixed("01", "01"));
+  EXPECT_EQ(NextFrame(port), Fixed("40", "02"));
+  port.receive(Fixed("20", "02"));
+  EXPECT_EQ(NextFrame(port).substr(12, 11), "53 02 00 78");
+  port.receive(Fixed("20", "02"));
+  EXPECT_EQ(NextFrame(port), Fixed("7A", "02"));
+  EXPECT_EQ(port.pi(0).PiState, 0);
+  EXPECT_EQ(port.pi(1).PiState, 1);
+}
+
+TEST(Dlt719, AnInvalidTotalLeavesThePointItsValue) {
+  PortBench port{"DLT719", "0,0,1,0,1,1,1,1,15,0,0,0,end"};
+  port.receive(Data("02 01 05", "01 05000000 00 00"));
+  port.receive(Data("02 01 05", "01 07000000 80 00"));
+  EXPECT_EQ(port.pi(0).PiState, 0);
+  EXPECT_EQ(port.counter(0), 5);
+  port.receive(Data("A0 01 05", "01 01000000 02000000 03000000 04000000 05000000 000000000000"));
+  EXPECT_EQ(port.counter(0) + port.counter(1), 3);
+  port.receive(Data("A0 01 05", "01 06000000 07000000 08000000 09000000 0A000000 800000000000"));
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(port.pi(i).PiState, 0) << i;
+    EXPECT_EQ(port.counter(i), i + 1) << i;
+  }
+}
+
+TEST(Dlt719, AFirstCounterOf0MeansNoneUnlessTheFirstAddressIsAbove1) {
+  const std::pair<const char*, std::string> cases[] = {{"1", "1.."}, {"2", "22."}};
+  for (const auto& [first, expected] : cases) {
+    PortBench port{"DLT719", std::string("0,0,1,0,2,1,1,1,15,0,") + first + ",3,15,0,0,0,end"};
+    port.receive(Data("02 01 05", "01 01000000 0000", "01"));
+    port.receive(Data("02 03 05", "01 02000000 0000 02 02000000 0000 03 02000000 0000", "02"));
+    std::string shown;
+    for (int i = 0; i < 3; ++i)
+      shown += port.pi(i).PiState ? std::to_string(static_cast<int>(port.counter(i))) : ".";
+    EXPECT_EQ(shown, expected) << first;
+  }
 }
 
 TEST(Dlt719, EveryMeterGetsTotalsAndTariffs) {
@@ -187,7 +232,7 @@ TEST(Dlt719, EventsGoByTheTable) {
                  {{"inf/dlt719.inf", "1,SOEDI,power off,3,5,1\n2,,power on,3,5,0\n"}}};
   EXPECT_EQ(
       ConsoleOf([&] {
-        port.receive(Data("01 02 05", "03 0A 4C 1D 08 07 05 03 18  04 0B 00 00 00 00 01 01 18"));
+        port.receive(Data("01 02 05", "03 0A 4C 1D 08 07 65 03 18  04 0B 00 00 00 00 01 01 18"));
       }),
       "port=1,point=2,SPA:3,SPQ:5,SPI:0,soetime:2024-3-5 7:8:7.500\n"
       "commid=1,bSpa=4,bSpq=5,bSpi=1 ,未配置相应的电表事件信息\n");
@@ -217,6 +262,9 @@ TEST(Dlt719, AForwardingPortAnswersLinkFrames) {
   for (const auto& [request, answer] : cases) {
     gateway.receive(request, 1);
     EXPECT_EQ(NextFrame(gateway, 200ms, 1), answer) << request;
+    if (answer.empty()) continue;
+    gateway.receive(answer, 1);  // on a line that gives it back
+    EXPECT_EQ(NextFrame(gateway, 200ms, 1), "") << request;
   }
 }
 

@@ -145,7 +145,8 @@ TEST(GpsClock, MessagesThatOnlyRealClocksSend) {
        Message(
            "$GPZDA,,,,,,*48\r\n$GPZDA,201559,04,07,2002,,*41\r\n$GPZDA,201600,04,07,2002,,*4E\r\n"),
        "2002-07-05 04:16:00.000"},
-      {9, Message("<EB 90 EB 90 16 00 24 03 05 00>"), "2024-03-05 16:00:01.500"},
+      {9, Message("<EB 90 EB 90 16 00 24 03 05 00>"), ""},
+      {9, Message("<EB 90 EB 90 16 00 24 03 05 00 EB 90 EB 90 11 00 07 08 00 00>"), kMoment},
       {9, Message("<EB 90 EB 90 12 00 07 08 00 00>"), ""},
       {21, Message("SA202403050708001F\r\n"), kMoment},
       {21, Message("SA202403050708001E\r\n"), ""},
@@ -171,6 +172,33 @@ TEST(GpsClock, MessagesThatOnlyRealClocksSend) {
     Listener port(type);
     EXPECT_EQ(port.hear(bytes, true), heard) << type << ": " << Hex(bytes);
     EXPECT_EQ(gCheckTimeOk, *heard != 0);
+  }
+}
+
+// The gateway's clock, then what the other one says a moment later.
+TEST(GpsClock, MidnightMovesNoDateWhicheverClockPassesItFirst) {
+  const std::string time = "<EB 90 EB 90 11 00 00 00 00 00>",
+                    late = "<EB 90 EB 90 11 00 23 59 59 00>";
+  const std::string old = "<EB 90 EB 90 16 00 24 02 29 00>",
+                    date = "<EB 90 EB 90 16 00 24 03 01 00>";
+  const struct {
+    BYTE hour, minute, second;
+    std::string says;
+    const char* heard;
+  } cases[] = {{23, 59, 59, time, "2024-03-01 00:00:00.500"},
+               {0, 0, 0, late, "2024-02-28 23:59:59.500"},
+               {23, 59, 59, date + time, "2024-03-01 00:00:00.500"},
+               {23, 59, 59, old + time, "2024-03-01 00:00:00.500"},
+               {23, 59, 59, old + late, "2024-02-29 23:59:59.500"},
+               {12, 0, 0, old + time, "2024-02-29 00:00:00.500"}};
+  for (const auto& [hour, minute, second, says, heard] : cases) {
+    Listener port(9);
+    SetLocal(2024, 2, 29, hour, minute, second);
+    if (says.size() > time.size()) {
+      EXPECT_EQ(port.hear(Message(says.substr(0, old.size()))), "");
+      AdvanceTestClock(0.15);
+    }
+    EXPECT_EQ(port.hear(Message(says.substr(says.size() - time.size()))), heard) << says;
   }
 }
 
