@@ -58,7 +58,7 @@ class Instruments(unittest.TestCase):
             self.assertIn((7, b""), monitor.heard)
         self.assertIn((3, monitor.id + bytes.fromhex("0300 0200 0100 0100 0100 0500 0100")),
                       monitor.heard)
-        self.tool.expect(40, digital=[1, 1])
+        self.tool.expect(40, analog=[None] * 18, digital=[0, 0])  # it has hung up
 
     def test_power_supplies_of_both_kinds_are_read_and_missed(self):
         gateway = self.start(sandbox.site("ups_ek3", {"1,13,180": "1,13,3"}), serial=2)

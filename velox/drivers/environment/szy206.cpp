@@ -18,10 +18,10 @@
 #include "driverkit/frame.h"
 #include "driverkit/image.h"
 #include "driverkit/refusal.h"
+#include "driverkit/rounds.h"
 #include "driverkit/schedule.h"
 #include "driverkit/source.h"
 #include "drivers/environment/bcd.h"
-#include "drivers/environment/presence.h"
 #include "port/portqueue.h"
 
 const char* const gpStrSZY206ConfigInfo[1] = {""};
@@ -66,16 +66,19 @@ struct Szy206DEVDEF {
   std::vector<Szy206CMDDEF> commands;
   int CurCmdIdx = 0;
   int AiCmdNum = 0;
+  kit::DeviceWatch watch;
+  kit::MissedRounds missed;
   PointBlocks blocks;  // what its template says; values are stored by its commands alone
 };
 
 struct Szy206PORTDEF {
-  kit::StatusPoints status;
+  kit::RollCall roll;
   std::vector<Szy206DEVDEF> devices;
   int CurPmiIdx = 0;
   double dSendcycle = 0;
   kit::FrameFinder finder{kLongestFrame};
   int asked = -1;
+  kit::Round round;
 
   int count() const { return static_cast<int>(devices.size()); }
   // The first station with the address of this frame, or -1.
@@ -108,7 +111,7 @@ bool ReadCommands(int commid, kit::Items& items, int& room, Szy206DEVDEF& device
     const int number = items.next().number();
     if (number < 1) return false;
     const auto ticks =
-        static_cast<DWORD>(std::max(environment::TicksOf(items.next().decimal()), 0));
+        static_cast<DWORD>(std::max(SaturatedTo<int>(items.next().decimal() * 1000 / 30), 0));
     if (i >= kept) continue;
     if (number <= kHighestCommand) {
       device.commands[i] = {number - 1, {ticks}};
@@ -162,15 +165,15 @@ bool IsEcho(kit::Bytes frame) {
          frame[kFunctionAt] == kPresentValues;
 }
 
-void Szy206ProcessData(int commid, const Port& port, kit::Bytes frame) {
+void Szy206ProcessData(int commid, Port& port, kit::Bytes frame) {
   const int k = port.find(frame);
   if (k < 0) return;
   if (k == port.asked) kit::Answered(commid);
-  port.status.show(k, true);
+  Szy206DEVDEF& device = port.devices[k];
+  device.missed.answered(port.roll, TimeEx2(), k, device.watch);
   const BYTE function = frame[kFunctionAt];
   if (frame[1] < kHead + kValueBytes || (function != kPresentValues && function != kSelfReport))
     return;
-  const Szy206DEVDEF& device = port.devices[k];
   const auto command = std::ranges::find(device.commands, kStoredCode, &Szy206CMDDEF::code);
   if (command == device.commands.end()) return;
   BYTE digits[kValueBytes];
@@ -190,9 +193,8 @@ void QueueFrame(int commid, kit::Buffer buffer, BYTE control, const Szy206DEVDEF
   kit::Queue(commid, buffer, {}, frame.all(), pause);
 }
 
-// Commands behind one that is due don't count this tick.
-void FindNextSzy206Command(int commid, Port& port) {
-  const bool idle = CheckPollCmdBufEmpty(commid);
+// Commands behind one that is due don't count this tick. True when one of them begins a round.
+bool CountPeriods(int commid, Port& port, bool idle) {
   bool asks = false;
   for (int i = 1; i <= port.count(); ++i) {
     const int k = (port.CurPmiIdx + i) % port.count();
@@ -204,16 +206,50 @@ void FindNextSzy206Command(int commid, Port& port) {
       asks = asks || period.ticks != 0;
       period.count();
       if (!period.due()) continue;
-      if (!idle) return;
+      if (!idle) return false;
       port.CurPmiIdx = k;
       device.CurCmdIdx = c;
       period.restart();
-      for (const Szy206DEVDEF& each : port.devices)
-        QueueFrame(commid, kit::kPoll, kAsks, each, kPresentValues);
-      return;
+      return true;
     }
   }
   if (!asks) kit::FinishFirstPass(commid);
+  return false;
+}
+
+// The stations as the roll call wants them.
+struct Stations {
+  int commid;
+  Port& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int k) const { return port.devices[k].watch; }
+  void silent(int k) const {
+    const int points = port.devices[k].AiCmdNum;
+    kit::MarkInvalid(commid, PNT_AI, k * points, points);
+  }
+};
+
+void FindNextSzy206Command(int commid, Port& port, double now) {
+  const Stations stations{commid, port};
+  const bool asks = port.roll.call(commid, now, stations);
+  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (!kit::IsOpen(commid)) return;
+  if (!port.round.over()) kit::Settle(commid, now);
+  const bool idle = asks && CheckPollCmdBufEmpty(commid);
+  int k = idle ? port.round.next(port.roll, now, stations) : -1;
+  const bool over = idle && k < 0;
+  if (over && port.asked >= 0) kit::FinishFirstPass(commid);
+  if (CountPeriods(commid, port, over)) {
+    port.round.start(port.count());
+    k = port.round.next(port.roll, now, stations);
+  } else if (over) {
+    port.roll.nobodyWaits();
+  }
+  if (k < 0) return;
+  Szy206DEVDEF& station = port.devices[k];
+  QueueFrame(commid, kit::kPoll, kAsks, station, kPresentValues);
+  station.missed.asked(port.roll, now, k, station.watch);
 }
 
 // Flows and totals take turns: three decimal places, then none.
@@ -245,7 +281,8 @@ void Szy206ReadProtocolConfig(int commid, char* configbuf, int len) {
   Port* port = kit::NewBlock<Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
+  port->roll.status = kit::StatusPoints::Read(items);
+  port->roll.rest = 0;  // a silent station has its turn in every round that leaves it one
   port->devices.resize(kit::DeviceCount(commid, items.next()));
   int room = kMostCommands;
   for (Szy206DEVDEF& device : port->devices) {
@@ -299,18 +336,20 @@ void Szy206Timer(int commid) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
   port->finder.forgetEnded(commid);
-  if (!kit::IsOpen(commid)) return;
   const double now = TimeEx2();
-  if (kit::Forwards(commid)) {
+  if (!kit::Forwards(commid))
+    FindNextSzy206Command(commid, *port, now);
+  else if (kit::IsOpen(commid))
     FindNextProvSzy206Command(commid, *port, now);
-  } else {
-    if (port->asked >= 0 && CheckPollCmdBufEmpty(commid)) kit::FinishFirstPass(commid);
-    FindNextSzy206Command(commid, *port);
-  }
-  kit::SendNext(commid, now, kRules, [&](const kit::Command& command, ByteWriter& line) {
+  const auto wrap = [&](const kit::Command& command, ByteWriter& line) {
     port->finder.reset();
     port->asked = port->find(command.frame);
     line.bytes(command.frame);
+  };
+  kit::SendNext(commid, now, kRules, wrap, [&](const kit::Command&) {
+    if (port->asked < 0) return;
+    Szy206DEVDEF& station = port->devices[port->asked];
+    station.missed.count(commid, port->roll, now, port->asked, station.watch);
   });
 }
 

@@ -16,8 +16,9 @@
 #include "driverkit/frame.h"
 #include "driverkit/image.h"
 #include "driverkit/refusal.h"
+#include "driverkit/rounds.h"
 #include "driverkit/schedule.h"
-#include "drivers/environment/presence.h"
+#include "drivers/environment/answertime.h"
 #include "drivers/environment/statushelp.h"
 #include "port/portqueue.h"
 
@@ -34,21 +35,18 @@ const char* const gpStrTDS100ConfigInfo[17] = {
 
 namespace {
 
-using environment::Presence;
-
 constexpr std::size_t kCodeBytes = 3, kLongestLine = 300;
 constexpr int kFewestLosses = 3;
 
 struct TDS100DEVDEF {
   BYTE m_u8DevAddr = 0;
   int m_iSendCurAddrIdx = 0;  // the code to ask next
-  Presence presence;
-  int losses = 0;  // requests in a row without an answer
+  kit::DeviceWatch watch;
+  kit::MissedRounds missed;  // requests
 };
 
 struct TDS100PORTDEF {
-  kit::StatusPoints status;
-  int m_iRetryTimeOffline = 0;
+  kit::RollCall roll;
   std::vector<TDS100DEVDEF> devices;
   std::vector<std::string> codes;
 
@@ -56,6 +54,7 @@ struct TDS100PORTDEF {
   kit::FirstPass firstPass;
   int m_iSendingDevIdx = -1;  // of the last request
   int m_iSendCurAddrIdx = 0;
+  environment::AnswerTime answerTime;
   std::string line;
   bool overlong = false;
 
@@ -105,11 +104,11 @@ void TDS100PortDataProcess(int commid, Port& port) {
   kit::CountGoodFrame(commid);
   UdpSendDebug("TDS100PortDataProcess Start ......\n", kDebugProtocol);
   if (asked < 0) return DebugPrint(kit::Format("出现错误的特征码! %d行", 423).c_str());
-  port.status.show(asked, true);
-  port.devices[asked].presence.become(Presence::kOnline);
-  port.devices[asked].losses = 0;
+  TDS100DEVDEF& device = port.devices[asked];
+  device.missed.answered(port.roll, TimeEx2(), asked, device.watch);
   TDS100AiDataProcess(commid, port);
   kit::Answered(commid);
+  port.answerTime.answered();
 }
 
 void Take(int commid, Port& port, char c) {
@@ -140,39 +139,49 @@ void MakeTDS100PollCommand(int commid, const Port& port, int meter, int code) {
   kit::Queue(commid, kit::kPoll, {meter, code}, kit::BytesOf(port.request(meter, code)));
 }
 
+// The meters as the roll call wants them.
+struct Meters {
+  int commid;
+  Port& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int i) const { return port.devices[i].watch; }
+  void silent(int i) const {
+    kit::MarkInvalid(commid, PNT_AI, port.codeCount() * i, port.codeCount());
+  }
+};
+
 // A step asks every meter that hasn't answered yet, up to the first one that has. Only that one
 // goes on to its next code.
-void FindNextTDS100Command(int commid, Port& port) {
-  if (GetFendTxdFlag() <= 0 || port.codes.empty()) {
-    for (TDS100DEVDEF& device : port.devices) device.presence.become(Presence::kUnheard);
-    return kit::FinishFirstPass(commid);
-  }
-  for (TDS100DEVDEF& device : port.devices) device.presence.rest(port.m_iRetryTimeOffline);
-  if (!CheckPollCmdBufEmpty(commid)) return;
-  port.firstPass.check(commid, port.count(), [&](int i) { return port.devices[i].losses > 0; });
+void FindNextTDS100Command(int commid, Port& port, double now) {
+  const bool asks = port.roll.call(commid, now, Meters{commid, port});
+  if (port.roll.standsBy() || port.codes.empty()) kit::FinishFirstPass(commid);
+  if (!asks || port.codes.empty() || !CheckPollCmdBufEmpty(commid)) return;
+  port.firstPass.check(commid, port.count(), [&](int i) {
+    return port.devices[i].watch.state == kit::DeviceWatch::kSilent;
+  });
   port.turns.turn(port.count(), [&](int i) {
     TDS100DEVDEF& device = port.devices[i];
-    if (device.presence.offline()) return false;
+    if (device.missed.silent() && !port.roll.mayAsk(now, i, device.watch)) return false;
     MakeTDS100PollCommand(commid, port, i, device.m_iSendCurAddrIdx);
-    if (device.presence.m_u8Online != Presence::kOnline) return false;
+    device.missed.asked(port.roll, now, i, device.watch);
+    if (!device.watch.online()) return false;
     port.nextCode(device);
     if (device.m_iSendCurAddrIdx == 0) port.firstPass.pass(i);
     return true;
   });
+  if (CheckPollCmdBufEmpty(commid)) port.roll.nobodyWaits();
 }
 
 // A meter is offline when a whole round of its codes is lost: it may just not know one of them.
 // For the same reason each try after a rest is for another code.
-void CountLoss(int commid, Port& port, int meter) {
+void CountLoss(int commid, Port& port, double now) {
+  const int meter = port.m_iSendingDevIdx;
   if (meter < 0) return;
   TDS100DEVDEF& device = port.devices[meter];
-  const int limit = std::max(port.codeCount(), kFewestLosses);
-  device.losses = std::min(device.losses + 1, limit);
-  if (device.losses < limit) return;
-  if (device.presence.m_u8Online == Presence::kUnheard) port.nextCode(device);
-  device.presence.become(Presence::kOffline);
-  port.status.show(meter, false);
-  kit::MarkInvalid(commid, PNT_AI, port.codeCount() * meter, port.codeCount());
+  const bool online = device.watch.online();
+  device.missed.count(commid, port.roll, now, meter, device.watch);
+  if (device.missed.silent() && !online) port.nextCode(device);
 }
 
 }  // namespace
@@ -184,9 +193,9 @@ void TDS100ReadProtocolConfig(int commid, char* configbuf, int len) {
   const auto atLeastOne = [&] {
     return std::max<BYTE>(static_cast<BYTE>(items.next().number()), 1);
   };
-  port->status = kit::StatusPoints::Read(items);
+  port->roll.status = kit::StatusPoints::Read(items);
   items.skip(1);  // our own address: no request has one
-  port->m_iRetryTimeOffline = environment::RestTicks(items.next());
+  port->roll.rest = items.next().decimal(30);
   const kit::Item meters = items.next();
   port->devices.resize(kit::DeviceCount(commid, meters));
   if (port->devices.empty()) return;
@@ -197,30 +206,40 @@ void TDS100ReadProtocolConfig(int commid, char* configbuf, int len) {
     code = items.next().text;
     code.resize(kCodeBytes);
   }
+  for (TDS100DEVDEF& device : port->devices)
+    device.missed.most = std::max(port->codeCount(), kFewestLosses);
 }
 
 void TDS100ReadConfig(int) {}  // a new block begins with its first meter and code
 
 void TDS100RecvData(int commid, unsigned char* buf, int len) {
-  if (Port* port = kit::BlockOf<Port>(commid))
-    for (int i = 0; i < len; ++i) Take(commid, *port, static_cast<char>(buf[i]));
+  Port* port = kit::BlockOf<Port>(commid);
+  if (port == nullptr) return;
+  if (port->answerTime.over(TimeEx2())) {
+    port->line.clear();
+    return WatchDataPutDispBuf(commid, kWatchReceived, buf, len);
+  }
+  for (int i = 0; i < len; ++i) Take(commid, *port, static_cast<char>(buf[i]));
 }
 
 void TDS100Timer(int commid) {
   static constexpr kit::SenderRules kRules{.tag = 2, .shortest = 3, .countTimeouts = true};
   Port* port = kit::BlockOf<Port>(commid);
-  if (port == nullptr || !kit::IsOpen(commid)) return;
-  if (!kit::Forwards(commid)) FindNextTDS100Command(commid, *port);
-  const auto wrap = [&](const kit::Command& command, ByteWriter& line) {
+  if (port == nullptr) return;
+  const double now = TimeEx2();
+  if (!kit::Forwards(commid)) FindNextTDS100Command(commid, *port, now);
+  if (!kit::IsOpen(commid) || port->answerTime.holds(now)) return;
+  const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     if (command.tag[0] >= port->count() || command.tag[1] >= port->codeCount()) return;
+    port->answerTime.asked(commid, now, command);
     port->m_iSendingDevIdx = command.tag[0];
     port->m_iSendCurAddrIdx = command.tag[1];
     port->line.clear();
     port->overlong = false;
     line.bytes(command.frame);
   };
-  kit::SendNext(commid, TimeEx2(), kRules, wrap, [&](const kit::Command&) {
-    if (GetFendTxdFlag() > 0) CountLoss(commid, *port, port->m_iSendingDevIdx);
+  kit::SendNext(commid, now, kRules, wrap, [&](const kit::Command&) {
+    if (GetFendTxdFlag() > 0) CountLoss(commid, *port, now);
   });
   // What a standby hears on the bus are its twin's requests, and their replies.
   if (GetFendTxdFlag() <= 0) port->m_iSendingDevIdx = -1;

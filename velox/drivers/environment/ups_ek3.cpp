@@ -1,6 +1,6 @@
 // Four queries go round, one at a time. A reply doesn't say which it answers: it is read as the
-// answer to the last one. The plain set has its values in fixed columns, the prefixed set between
-// commas, behind five characters and before two of a check.
+// answer to the last one, unless it comes too late. The plain set has its values in fixed columns,
+// the prefixed set between commas, behind five characters and before two of a check.
 //
 //     QBV       (026.5 02 01 068 255
 //     ^P004QBV  ^D0202405,2398,068,255xx
@@ -17,6 +17,7 @@
 #include "driverkit/image.h"
 #include "driverkit/refusal.h"
 #include "driverkit/schedule.h"
+#include "drivers/environment/answertime.h"
 #include "port/portqueue.h"
 
 const char* const gpStrUPS_EK3ConfigInfo[4] = {
@@ -57,12 +58,11 @@ constexpr Query kPrefixed[kQueries] = {
     {"^P005Q3GS\r", 0}, {"^P004QBV\r", 19}, {"^P004Q3Y\r", 27}, {"^P005Q3LD\r", 34}};
 
 struct UPS_EK3PORTDEF {
-  kit::StatusPoints status;
-  double dRetryTimeOffline = 0;
+  kit::RollCall roll;
   bool prefixed = false;
 
   kit::DeviceWatch watch;
-  int analogs = 0, digitals = 0;  // as far as replies have filled them
+  environment::AnswerTime answerTime;
   int m_iSendCmdIdx = 0;
   int m_iSendQuence = 0;
   std::string line;       // without its CR; empty between lines
@@ -72,41 +72,39 @@ struct UPS_EK3PORTDEF {
 };
 using Port = UPS_EK3PORTDEF;
 
-void StoreValue(int commid, Port& port, int point, std::string_view text, bool integer = false) {
+void StoreValue(int commid, int point, std::string_view text, bool integer = false) {
   const kit::Item item{text, true};
   const auto value = static_cast<float>(integer ? item.number() : item.decimal());
   if (std::isfinite(value)) kit::WriteValue(commid, PNT_AI, point, value);
-  port.analogs = std::max(port.analogs, point + 1);
 }
 
-void StoreFlags(int commid, Port& port, std::string_view flags) {
+void StoreFlags(int commid, std::string_view flags) {
   const int count = static_cast<int>(flags.size());
   for (int i = 0; i < count; ++i) kit::WriteState(commid, i, flags[i] >= '1' && flags[i] <= '9');
-  port.digitals = std::max(port.digitals, count);
 }
 
-void StoreColumns(int commid, Port& port, std::string_view line) {
+void StoreColumns(int commid, const Port& port, std::string_view line) {
   const Query& query = port.query(port.m_iSendCmdIdx);
   int point = query.firstPoint;
   for (const Field& field : query.fields) {
     if (field.first >= line.size()) return;
-    StoreValue(commid, port, point++, line.substr(field.first, field.last - field.first + 1),
+    StoreValue(commid, point++, line.substr(field.first, field.last - field.first + 1),
                field.integer);
   }
   if (port.m_iSendCmdIdx == 0 && line.size() > kFlagsColumn)
-    StoreFlags(commid, port, line.substr(kFlagsColumn, kPlainFlags));
+    StoreFlags(commid, line.substr(kFlagsColumn, kPlainFlags));
 }
 
 // An empty item has no place: the next one moves up.
-void StoreItems(int commid, Port& port, std::string_view line) {
+void StoreItems(int commid, const Port& port, std::string_view line) {
   kit::Items items(line.substr(kPrefix, line.size() - kPrefix - kSuffix));
   const int first = port.query(port.m_iSendCmdIdx).firstPoint;
   int place = 0;
   while (const kit::Item item = items.next()) {
     if (item.empty()) continue;
     if (port.m_iSendCmdIdx == 0 && place == kFlagsItem)
-      return StoreFlags(commid, port, item.cut(kPrefixedFlags));
-    StoreValue(commid, port, first + place++, item.text);
+      return StoreFlags(commid, item.cut(kPrefixedFlags));
+    StoreValue(commid, first + place++, item.text);
   }
 }
 
@@ -116,8 +114,7 @@ void UPS_EK3PortDataProcess(int commid, Port& port, std::string_view line) {
     if (const auto start = line.find_last_of("(^", line.size() - kSuffix - 1); start != line.npos)
       line.remove_prefix(start);
   if (line.size() + 1 < kShortestLine) return DebugPrint("UPS response error");
-  port.watch.answered(TimeEx2());
-  port.status.show(0, true);
+  port.roll.answered(TimeEx2(), 0, port.watch);
   port.prefixed ? StoreItems(commid, port, line) : StoreColumns(commid, port, line);
 }
 
@@ -134,6 +131,7 @@ void Take(int commid, Port& port, char c) {
     WatchDataPutDispBuf(commid, kWatchReceived, line.data(), static_cast<int>(line.size()));
     UPS_EK3PortDataProcess(commid, port, {line.data(), line.size() - 1});
     kit::Answered(commid);
+    port.answerTime.answered();
     line.clear();
   } else if (line.size() == kLongestLine) {
     kit::CountBadFrame(commid, kLongestLine);
@@ -141,21 +139,29 @@ void Take(int commid, Port& port, char c) {
   }
 }
 
+// The supply as the roll call wants it. All analogs of the port are its own.
+struct Supply {
+  int commid;
+  Port& port;
+
+  int devices() const { return 1; }
+  kit::DeviceWatch& watch(int) const { return port.watch; }
+  void silent(int) const {
+    kit::MarkInvalid(commid, PNT_AI, kit::Share::From(1));
+    kit::MarkInvalid(commid, PNT_DI, 0,
+                     static_cast<int>(port.prefixed ? kPrefixedFlags : kPlainFlags));
+  }
+};
+
 void FindNextUPS_EK3Command(int commid, Port& port, double now) {
-  if (GetFendTxdFlag() <= 0) {
-    port.watch.heard = now;  // the twin hears it
-    return kit::FinishFirstPass(commid);
-  }
-  if (port.watch.expired(now, port.dRetryTimeOffline)) {
-    port.status.show(0, false);
-    kit::MarkInvalid(commid, PNT_AI, 0, port.analogs);
-    kit::MarkInvalid(commid, PNT_DI, 0, port.digitals);
-  }
-  if (!kit::IsOpen(commid) || !CheckPollCmdBufEmpty(commid)) return;
+  const bool asks = port.roll.call(commid, now, Supply{commid, port});
+  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (!asks || !CheckPollCmdBufEmpty(commid)) return;
   if (port.m_iSendCmdIdx == kQueries - 1) kit::FinishFirstPass(commid);
   kit::Queue(commid, kit::kPoll, {port.m_iSendQuence},
              kit::BytesOf(port.query(port.m_iSendQuence).text));
   port.m_iSendQuence = (port.m_iSendQuence + 1) % kQueries;
+  port.roll.asked(now, 0, port.watch);
 }
 
 }  // namespace
@@ -164,8 +170,8 @@ void UPS_EK3ReadProtocolConfig(int commid, char* configbuf, int len) {
   Port* port = kit::NewBlock<Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
-  port->dRetryTimeOffline = items.next().decimal(180);
+  port->roll.status = kit::StatusPoints::Read(items);
+  port->roll.offline = items.next().decimal(180);
   items.skip(1);  // the off time: not used
   port->prefixed = items.next().number() != 0;
 }
@@ -177,7 +183,12 @@ void UPS_EK3RecvData(int commid, unsigned char* buf, int len) {
   if (port == nullptr) return;
   if (GetFendTxdFlag() <= 0) {
     SioParam[commid].Status = 0;
+    port->answerTime.answered();  // the twin asks now
     return;
+  }
+  if (port->answerTime.over(TimeEx2())) {
+    port->line.clear();
+    return WatchDataPutDispBuf(commid, kWatchReceived, buf, len);
   }
   for (int i = 0; i < len; ++i) Take(commid, *port, static_cast<char>(buf[i]));
 }
@@ -188,8 +199,10 @@ void UPS_EK3Timer(int commid) {
   if (port == nullptr) return;
   const double now = TimeEx2();
   if (!kit::Forwards(commid)) FindNextUPS_EK3Command(commid, *port, now);
-  kit::SendNext(commid, now, kRules, [&](const kit::Command& command, ByteWriter& line) {
+  if (port->answerTime.holds(now)) return;
+  kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
     if (command.tag[0] >= kQueries) return;
+    port->answerTime.asked(commid, now, command);
     port->m_iSendCmdIdx = command.tag[0];
     port->line.clear();
     port->skipping = false;

@@ -1,11 +1,13 @@
 // The peer registers with a client id and keeps the link with heartbeats. From then on each
 // detector of each loop is polled in turn, one a second, and nothing waits for an answer: the peer
-// sends a detector's six values one by one. Numbers have their low byte first.
+// sends a detector's six values one by one. A loop of which nothing came for three rounds is
+// offline. Numbers have their low byte first.
 //
 //     98 98  type  length  payload
 #include "drivers/environment/wefps.h"
 
 #include <algorithm>
+#include <limits>
 #include <vector>
 
 #include "base/debugtext.h"
@@ -14,8 +16,8 @@
 #include "driverkit/frame.h"
 #include "driverkit/image.h"
 #include "driverkit/refusal.h"
+#include "driverkit/rounds.h"
 #include "driverkit/schedule.h"
-#include "drivers/environment/presence.h"
 #include "drivers/environment/statushelp.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
@@ -36,18 +38,14 @@ const char* const gpStrWEFPSConfigInfo[29] = {
 
 namespace {
 
-using environment::Presence;
-
 enum Type : WORD { kPoll = 3, kData = 4, kHeartbeat = 7, kHeartbeatEnd = 8, kRegistration = 10 };
 
 constexpr BYTE kStart = 0x98;
 constexpr std::size_t kHead = 6, kIdBytes = 40, kLongestFrame = 2048;
 constexpr std::size_t kErrorAt = 46, kLoopAt = 50, kDetectorAt = 52, kTidAt = 54, kValueAt = 58,
                       kIndexAt = 62;
-constexpr std::size_t kPolledLoopAt = 54;
 constexpr int kDetectorPoints = 6;
 constexpr std::size_t kMostDetectors = 256;
-constexpr std::size_t kMostQueued = 200;  // polls, so that heartbeats' answers have room too
 constexpr WORD kPollPause = 1000, kHeartbeatPause = 50;
 constexpr double kQuiet = 0.5;  // seconds after which the rest of a frame won't come
 
@@ -63,18 +61,21 @@ struct WEFPSDEVDEF {
   BYTE m_iloopType = 0, m_idataType = 0, m_idevType = 0, m_idevLevel = 0;
   std::vector<BYTE> extra;  // behind the polls of data type 0
   int m_iAiBeginPntNo = 0;
-  Presence presence;
+  std::size_t next = 0;  // detector to be polled
+  bool awaited = false;  // nothing has come since its round began
+  kit::DeviceWatch watch;
+  kit::MissedRounds missed;
 };
 
 struct WEFPSPORTDEF {
-  kit::StatusPoints status;
-  int m_iRetryTimeOffline = 0;
+  kit::RollCall roll;
   std::vector<WEFPSDEVDEF> devices;
 
   bool m_bLinkOk = false;
   std::vector<BYTE> m_u8ClientId;
   kit::Rotation turns;
-  std::size_t nextDetector = 0;  // of a loop whose polls didn't all fit
+  int polled = -1;     // the loop whose detectors are being polled
+  unsigned ended = 0;  // connections
   kit::FirstPass firstPass;
   kit::FrameFinder finder{kLongestFrame};
   double heard = 0;
@@ -166,10 +167,11 @@ void WEFPSPortDataProcess(int commid, Port& port, kit::Bytes frame) {
   if (frame.size() < kLoopAt + 2 || WordAt(frame, kErrorAt) != 0) return;
   const int i = port.find(WordAt(frame, kLoopAt));
   if (i < 0) return;
-  port.status.show(i, true);
-  port.devices[i].presence.become(Presence::kOnline);
+  WEFPSDEVDEF& loop = port.devices[i];
+  loop.awaited = false;
+  loop.missed.answered(port.roll, TimeEx2(), i, loop.watch);
   if (type == kData)
-    WEFPSAiDataProcess(commid, port.devices[i], frame);
+    WEFPSAiDataProcess(commid, loop, frame);
   else if (type > 2)
     DebugPrint("Erro Type !!!");
 }
@@ -184,49 +186,66 @@ void MakeWEFPSPollCommand(int commid, const Port& port, const WEFPSDEVDEF& devic
         static_cast<BYTE>(device.m_iloopID), detector.m_iJIDNo, detector.m_iTIDNo})
     frame.u16le(field);
   frame.bytes(device.extra);
-  kit::Queue(commid, kit::kAtOnce, {}, frame.all(), kPollPause);
+  kit::Queue(commid, kit::kPoll, {}, frame.all(), kPollPause);
 }
 
-void PollLoop(int commid, Port& port, int i) {
-  const WEFPSDEVDEF& device = port.devices[i];
-  const std::size_t first = std::exchange(port.nextDetector, 0);
-  const std::size_t end = std::min(first + kMostQueued, device.detectors.size());
-  for (std::size_t k = first; k < end; ++k)
-    MakeWEFPSPollCommand(commid, port, device, device.detectors[k]);
-  if (end == device.detectors.size()) return;
-  port.nextDetector = end;
-  port.turns.hold(i);
+// The loops as the roll call wants them.
+struct Loops {
+  int commid;
+  Port& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int i) const { return port.devices[i].watch; }
+  void silent(int i) const {
+    const WEFPSDEVDEF& loop = port.devices[i];
+    kit::MarkInvalid(commid, PNT_AI, loop.m_iAiBeginPntNo,
+                     kDetectorPoints * static_cast<int>(loop.detectors.size()));
+  }
+};
+
+void PollNextDetector(int commid, Port& port, int i) {
+  WEFPSDEVDEF& loop = port.devices[i];
+  MakeWEFPSPollCommand(commid, port, loop, loop.detectors[loop.next]);
+  loop.next = (loop.next + 1) % loop.detectors.size();
+  // A silent loop has one poll a try.
+  port.polled = loop.next == 0 || loop.missed.silent() ? -1 : i;
 }
 
-void FindNextWEFPSCommand(int commid, Port& port) {
-  if (GetFendTxdFlag() <= 0) {
-    for (WEFPSDEVDEF& device : port.devices) device.presence.become(Presence::kUnheard);
-    return kit::FinishFirstPass(commid);
+bool BeginLoop(int commid, Port& port, double now, int i) {
+  WEFPSDEVDEF& loop = port.devices[i];
+  if (std::exchange(loop.awaited, false)) loop.missed.count(commid, port.roll, now, i, loop.watch);
+  if (loop.missed.silent() && !port.roll.mayAsk(now, i, loop.watch)) return false;
+  port.firstPass.pass(i);
+  if (!port.m_bLinkOk || loop.detectors.empty()) return true;
+  if (loop.watch.online() || loop.missed.silent()) loop.missed.asked(port.roll, now, i, loop.watch);
+  loop.awaited = true;
+  PollNextDetector(commid, port, i);
+  return true;
+}
+
+// The monitor of an ended connection is gone at once, with all its loops.
+void ForgetEnded(int commid, Port& port) {
+  port.finder.forgetEnded(commid);
+  const unsigned ended = EndedConnections(commid);
+  if (kit::IsOpen(commid) && ended == port.ended) return;
+  port.ended = ended;
+  port.polled = -1;
+  for (WEFPSDEVDEF& loop : port.devices) {
+    loop.awaited = false;
+    loop.watch.silence = std::numeric_limits<double>::infinity();
   }
-  if (!CheckPollCmdBufEmpty(commid)) {
-    for (WEFPSDEVDEF& device : port.devices) device.presence.rest(port.m_iRetryTimeOffline);
-    return;
-  }
+}
+
+void FindNextWEFPSCommand(int commid, Port& port, double now) {
+  const bool asks = port.roll.call(commid, now, Loops{commid, port});
+  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (!asks) return;
+  kit::Settle(commid, now);
+  if (!CheckPollCmdBufEmpty(commid)) return;
+  if (port.polled >= 0) return PollNextDetector(commid, port, port.polled);
   port.firstPass.check(commid, port.count(), [](int) { return false; });
-  port.turns.turn(port.count(), [&](int i) {
-    Presence& presence = port.devices[i].presence;
-    presence.rest(port.m_iRetryTimeOffline);
-    if (presence.offline()) return false;
-    if (port.m_bLinkOk) PollLoop(commid, port, i);
-    port.firstPass.pass(i);
-    return true;
-  });
-}
-
-// Only a poll that awaits its answer can be lost, and the scheduler's don't.
-void TakeOffline(int commid, Port& port, const kit::Command& lost) {
-  const int i = port.find(WordAt(lost.frame, kPolledLoopAt));
-  if (i < 0 || !port.status.used()) return;
-  WEFPSDEVDEF& device = port.devices[i];
-  device.presence.become(Presence::kOffline);
-  port.status.show(i, false);
-  kit::MarkInvalid(commid, PNT_AI, device.m_iAiBeginPntNo,
-                   kDetectorPoints * static_cast<int>(device.detectors.size()));
+  const auto begin = [&](int i) { return BeginLoop(commid, port, now, i); };
+  if (!port.turns.turn(port.count(), begin)) port.roll.nobodyWaits();
 }
 
 }  // namespace
@@ -235,9 +254,9 @@ void WEFPSReadProtocolConfig(int commid, char* configbuf, int len) {
   Port* port = kit::NewBlock<Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
+  port->roll.status = kit::StatusPoints::Read(items);
   items.skip(1);  // our own address: no frame has one
-  port->m_iRetryTimeOffline = environment::RestTicks(items.next());
+  port->roll.rest = items.next().decimal(30);
   port->devices.resize(kit::DeviceCount(commid, items.next()));
   int analogs = 0;
   for (WEFPSDEVDEF& device : port->devices) {
@@ -252,7 +271,7 @@ void WEFPSRecvData(int commid, unsigned char* buf, int len) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
   port->heard = TimeEx2();
-  port->finder.forgetEnded(commid);
+  ForgetEnded(commid, *port);
   const auto use = [&](kit::Bytes frame) {
     kit::CountGoodFrame(commid, frame);
     WEFPSPortDataProcess(commid, *port, frame);
@@ -271,16 +290,15 @@ void WEFPSTimer(int commid) {
   static constexpr kit::SenderRules kRules{.countTimeouts = true};
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
-  port->finder.forgetEnded(commid);
-  if (!kit::Forwards(commid) && kit::IsOpen(commid)) FindNextWEFPSCommand(commid, *port);
+  ForgetEnded(commid, *port);
   const double now = TimeEx2();
-  const auto wrap = [&](const kit::Command& command, ByteWriter& line) {
+  if (!kit::Forwards(commid)) FindNextWEFPSCommand(commid, *port, now);
+  kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
+    command.awaitsAnswer = false;
     // Frames come unasked and have no check: only a silence shows that one was cut.
     if (kit::Passed(now, port->heard, kQuiet)) port->finder.reset();
     line.bytes(command.frame);
-  };
-  kit::SendNext(commid, now, kRules, wrap,
-                [&](const kit::Command& lost) { TakeOffline(commid, *port, lost); });
+  });
 }
 
 void WEFPSYkYtProcess(int commid, unsigned char* buf, int len) {

@@ -68,6 +68,18 @@ TEST(UpsEk3, WhatALineLacksStaysAsItWas) {
   }
 }
 
+TEST(UpsEk3, BehindALateReplyTheLineIsQuietForAnAnswerTime) {
+  PortBench port{"UPS_EK3", "1,20,,,0,end"};
+  ASSERT_EQ(NextText(port, 0, 90ms), "QGS\r");
+  EXPECT_EQ(Next(port, 0, 1200ms), "");
+  port.receive(Ascii(kStatus));
+  EXPECT_EQ(port.ai(0).AiState, 0);
+  EXPECT_EQ(Next(port, 0, 980ms), "");
+  EXPECT_EQ(NextText(port, 0, 90ms), "QBV\r");
+  port.receive(Ascii("(026.5 02 01 068 255\r"));
+  EXPECT_THAT(Analogs(port, 11, 5), ElementsAre(26.5f, 2, 1, 68, 255));
+}
+
 TEST(UpsEk3, ASilentSupplyGoesOfflineAndAStandbyHearsNothing) {
   PortBench port{"UPS_EK3", "1,20,10,,0,end"};
   Answer(port, "QGS\r", kStatus);

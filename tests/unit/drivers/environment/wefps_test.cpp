@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "conversation.h"
-#include "port/portqueue.h"
 
 namespace {
 
@@ -101,19 +100,44 @@ TEST(Wefps, APollDoesNotCutAFrameButEndsOneThatWasCut) {
   EXPECT_EQ(port.analog(1), 1234);
 }
 
-TEST(Wefps, ALoopRestsWhenAPollThatAwaitsItsAnswerIsLost) {
+// A loop that has said nothing for three rounds, and a connection that has ended.
+TEST(Wefps, ADeadLoopRestsAndADeadMonitorIsGoneAtOnce) {
   PortBench port{"WEFPS", kLoops};
+  port.receive(kRegistration);
   port.receive(Data(0, 2, 4, 1, 0));
-  const auto poll = FromHex(Poll("36", "08 00 07 00 06 00 00 00 02 00 04 00 01 00"));
-  PutPollCmdToBuf(0, 0, 0, poll.data(), static_cast<int>(poll.size()), 0);
-  port.run(2s);
+  const auto serve = [&](int polls) {
+    int others = 0;
+    for (int i = 0; i < polls; ++i) {
+      const std::vector<BYTE> poll = FromHex(Next(port));
+      if (poll.at(54) == 1) port.receive(Data(0, 1, 3, 9, 0));
+      others += poll[54] != 1;
+    }
+    return others;
+  };
+  serve(5);
+  EXPECT_EQ(port.digital(1), 1);
+  serve(7);
   EXPECT_EQ(port.digital(1), 0);
   EXPECT_EQ(port.ai(8).AiState, 0);
-  port.sent();
+  EXPECT_EQ(port.ai(0).AiState, 1);
+  EXPECT_LE(serve(60), 3);  // two rests of 30 s
+
+  port.close();
+  port.run(60ms);
+  EXPECT_EQ(port.digital(0), 0);
+  EXPECT_EQ(port.ai(0).AiState, 0);
+}
+
+TEST(Wefps, AHeartbeatIsAnsweredBeforeTheNextPoll) {
+  std::string detectors;
+  for (int k = 0; k < 60; ++k) detectors += "1," + std::to_string(k) + ",";
+  PortBench port{"WEFPS", "0,0,1,,1,1,60," + detectors + "0,1,1,1,360,0,0,0,end"};
   port.receive(kRegistration);
-  int others = 0;
-  while (others < 40 && FromHex(Next(port)).at(54) == 1) ++others;
-  EXPECT_NEAR(others, 29, 2);
+  for (int k = 0; k < 3; ++k) ASSERT_EQ(FromHex(Next(port)).at(56), k);
+  port.receive("98 98 07 00 00 00");
+  EXPECT_EQ(Next(port, 0, 1100ms), "98 98 07 00 00 00");
+  EXPECT_EQ(Next(port), "98 98 08 00 00 00");
+  EXPECT_EQ(FromHex(Next(port)).at(56), 3);
 }
 
 }  // namespace

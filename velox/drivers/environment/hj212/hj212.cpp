@@ -34,6 +34,18 @@ using Port = hj212::HJ212PORTDEF;
 
 constexpr kit::SenderRules kRules{.countTimeouts = true};
 
+// The collectors as the roll call wants them.
+struct Collectors {
+  int commid;
+  Port& port;
+
+  int devices() const { return static_cast<int>(port.devices.size()); }
+  kit::DeviceWatch& watch(int i) const { return port.devices[i].watch; }
+  void silent(int i) const {
+    if (!kit::Forwards(commid)) kit::MarkInvalid(commid, PNT_AI, port.devices[i].points);
+  }
+};
+
 void WatchLink(int commid, Port& port, double now) {
   const double limit = port.m_dRetryConstTimeOffline;
   if (port.m_bRecvFlag) {
@@ -42,15 +54,7 @@ void WatchLink(int commid, Port& port, double now) {
     else
       kit::CountGoodFrame(commid);
   }
-  for (int i = 0; i < std::ssize(port.devices); ++i) {
-    HJ212DEVDEF& device = port.devices[i];
-    if (GetFendTxdFlag() <= 0) device.watch.forget(now);
-    if (limit <= 0 || !device.watch.expired(now, limit)) continue;
-    port.status.show(i, false);
-    for (int factor = 0; factor < hj212::kCollectedFactors; ++factor)
-      if (device.stored[factor])
-        kit::MarkInvalid(commid, PNT_AI, device.m_iAiBeginPntNo + factor, 1);
-  }
+  if (limit > 0) port.roll.call(commid, now, Collectors{commid, port});
 }
 
 }  // namespace
@@ -59,8 +63,9 @@ void HJ212ReadProtocolConfig(int commid, char* configbuf, int len) {
   Port* port = kit::NewBlock<Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
-  port->m_dRetryConstTimeOffline = items.next().decimal(180);
+  port->roll.status = kit::StatusPoints::Read(items);
+  port->roll.listens = true;
+  port->roll.offline = port->m_dRetryConstTimeOffline = items.next().decimal(180);
   port->realTime.seconds = items.next().decimal(60);
   int analogs = 0;
   for (int left = environment::DevicesIn(items.next()); left > 0 && items.more(); --left) {
@@ -69,8 +74,9 @@ void HJ212ReadProtocolConfig(int commid, char* configbuf, int len) {
     device.m_u8ST = items.next().cut(4);
     device.m_u8CN = items.next().cut(6);
     device.m_u8PW = items.next().cut(hj212::kLongestPassword);
-    device.m_iAiBeginPntNo = analogs;
-    analogs += std::clamp(items.next().number(), 0, 0xFFFF);
+    const int own = std::clamp(items.next().number(), 0, 0xFFFF);
+    device.points = kit::Share::Of(analogs, std::min(own, hj212::kCollectedFactors));
+    analogs += own;
     items.skip(1);  // its digital points, which no message fills
     device.DevType = items.next().cut(255);
   }

@@ -47,7 +47,7 @@ struct Message {
 };
 
 // Up to the first entry that is no value of a known factor.
-void StoreGroup(int commid, HJ212DEVDEF& device, std::string_view group) {
+void StoreGroup(int commid, const HJ212DEVDEF& device, std::string_view group) {
   ConsolePrint("num=%d\n", static_cast<int>(std::ranges::count(group, ',')) + 1);
   while (!group.empty()) {
     std::string_view entry = Take(group, ',');
@@ -61,12 +61,11 @@ void StoreGroup(int commid, HJ212DEVDEF& device, std::string_view group) {
     float value = static_cast<float>(kit::Item{entry, true}.decimal());
     if (!std::isfinite(value)) value = 0;
     ConsolePrint("float=%f\n", static_cast<double>(value));
-    if (kit::WriteValue(commid, PNT_AI, device.m_iAiBeginPntNo + factor, value))
-      device.stored.set(factor);
+    kit::WriteValue(commid, PNT_AI, device.points.at(factor), value);
   }
 }
 
-void HJ212AiDataProcess(int commid, HJ212DEVDEF& device, std::string_view data) {
+void HJ212AiDataProcess(int commid, const HJ212DEVDEF& device, std::string_view data) {
   UdpSendDebugF(kDebugProtocol, "HJ212 port:%d  HJ212AiDataProcess start ...", commid + 1);
   while (!data.empty())
     if (const std::string_view group = Take(data, ';'); group.find(',') != group.npos)
@@ -85,10 +84,10 @@ void HJ212PortDataProcess(int commid, HJ212PORTDEF& port, std::string_view segme
                  device->m_u8DevAddr.c_str());
     return;
   }
-  port.status.show(static_cast<int>(device - port.devices.begin()), true);
   port.m_bRecvFlag = true;
   port.m_dRecvTime = TimeEx2();
-  device->watch.answered(port.m_dRecvTime);
+  port.roll.answered(port.m_dRecvTime, static_cast<int>(device - port.devices.begin()),
+                     device->watch);
   UdpSendDebugF(kDebugProtocol, "HJ212 packtype=%d  m_bRecvFlag=%d \n", message.command, 1);
   if (message.command == kRealTimeData)
     HJ212AiDataProcess(commid, *device, message.data);

@@ -1,12 +1,12 @@
 // What an HJ212 port knows, on either side.
 #pragma once
 
-#include <bitset>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "driverkit/watch.h"
+#include "driverkit/rollcall.h"
+#include "driverkit/share.h"
 #include "drivers/environment/hj212/frame.h"
 
 namespace hj212 {
@@ -22,13 +22,12 @@ struct HJ212DEVDEF {
   std::string m_u8PW;
   std::string DevType;                        // its template
   std::vector<std::string> m_sCommandConfig;  // the factor code of each forwarding point
-  int m_iAiBeginPntNo = 0;
-  std::bitset<kCollectedFactors> stored;  // the points from there on that hold its values
+  kit::Share points;                          // of the collected factors, as many as it is given
   kit::DeviceWatch watch;
 };
 
 struct HJ212PORTDEF {
-  kit::StatusPoints status;
+  kit::RollCall roll;
   double m_dRetryConstTimeOffline = 0;  // seconds for which a message keeps port and device online
   bool m_bRecvFlag = false;
   double m_dRecvTime = 0;

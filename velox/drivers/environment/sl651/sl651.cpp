@@ -73,7 +73,7 @@ void PutObservation(ByteWriter& body, int commid, const SL651DEVDEF& device, con
   PutMinute(body.u8(device.category).u16be(kTimeFollows), now);
   const int listed = static_cast<int>(device.m_sCommandConfig.size());
   for (int i = 0; i < std::min({device.points, listed, kMostElements}); ++i)
-    if (const kit::Source source = kit::SourceOf(commid, PNT_AI, i); source.exists)
+    if (const kit::Source source = kit::SourceOf(commid, PNT_AI, i); source.valid)
       device.m_sCommandConfig[i].put(body, source.value);
 }
 

@@ -90,7 +90,7 @@ std::string ProvXMLSWAiDataProcess(int commid, const Port& port, int records) {
   xml.tag_start("UploadData");
   for (int i = 0; i < records; ++i) {
     const kit::Source source = kit::SourceOf(commid, PNT_AI, i);
-    const bool known = source.exists && std::isfinite(source.value);
+    const bool known = source.valid && std::isfinite(source.value);
     xml.tag_value_num("EMDataRecord", i < std::ssize(codes) ? codes[i] : 0,
                       known ? source.value : 0, known ? 1 : 0, time);
   }

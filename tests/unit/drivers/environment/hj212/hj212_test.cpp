@@ -172,6 +172,13 @@ TEST(Hj212Collecting, StoresTheKnownFactorsOfTheDeviceThatProvedItself) {
   }
 }
 
+TEST(Hj212Collecting, StoresNothingBeyondADevicesShare) {
+  PortBench port{"HJ212", "0,0,20,,2,A1,32,2011,,2,0,,B2,32,2011,word,2,0,,end"};
+  const std::string frame = Frame("001-Rtd=1,011-Rtd=2,B00-Rtd=3,B01-Rtd=4", "CN=2011;MN=A1");
+  port.receive(std::vector<BYTE>(frame.begin(), frame.end()));
+  for (int i = 0; i < 32; ++i) EXPECT_EQ(port.ai(i).AiState, i < 2) << i;
+}
+
 TEST(Hj212Collecting, FindsAFrameBehindAnythingAndCountsWhatItDrops) {
   const std::string before[] = {"noise",           "#",
                                 "##0000\r\n",      "##0900QN=1;MN=A1",

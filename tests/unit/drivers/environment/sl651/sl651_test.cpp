@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "base/xtime.h"
+#include "driverkit/image.h"
 #include "records/state.h"
 #include "route/commands.h"
 #include "support/portbench.h"
@@ -92,6 +93,14 @@ TEST(Sl651, ReportsThePointsThatHaveAnEntryAndASource) {
     for (int i = 0; i < 4; ++i) station.setAnalog(i, static_cast<float>(10 + i));
     EXPECT_EQ(station.elements(), elements) << lines;
   }
+}
+
+TEST(Sl651, LeavesOutAnInvalidPoint) {
+  Station station("2,YC,A,1,N(2),1,\n,,B,2,N(2),1,\n");
+  station.setAnalog(0, 10);
+  station.setAnalog(1, 11);
+  kit::MarkInvalid(0, PNT_AI, 0, 1);
+  EXPECT_EQ(station.elements(), "02 08 11");
 }
 
 TEST(Sl651, FindsSoundFramesOfEitherDirectionAndAnswersNone) {

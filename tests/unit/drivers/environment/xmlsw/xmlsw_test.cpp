@@ -5,6 +5,7 @@
 
 #include "base/paths.h"
 #include "base/xtime.h"
+#include "driverkit/image.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 #include "route/commands.h"
@@ -65,6 +66,14 @@ TEST(Xmlsw, TheDocumentHasARecordForEachPointThatThePortHas) {
                 end + "\t\t<EMDataRecord\tCode=\"70002\"\tValue=\"-1.000000\"\tStatus=\"1\"" + end +
                 "\t\t<EMDataRecord\tCode=\"0\"\tValue=\"0.000000\"\tStatus=\"0\"" + end +
                 "\t</UploadData>\n</EMSiteData>\n");
+}
+
+TEST(Xmlsw, AnInvalidPointHasNoValue) {
+  Site site;
+  site.setAnalog(0, 12.5f);
+  kit::MarkInvalid(0, PNT_AI, 0, 1);
+  EXPECT_THAT(site.document(kEight),
+              testing::HasSubstr("Code=\"70001\"\tValue=\"0.000000\"\tStatus=\"0\""));
 }
 
 TEST(Xmlsw, UploadsWithTheRightToSendEveryMinuteAndWhenTheClockGoesBack) {
