@@ -35,11 +35,13 @@ struct LawRow {
   // shows its number in analogs, and in digitals the two bits of it in turn: 1 is "1010".
   std::string shows;
   bool digitals = false;
+  bool counters = false;  // the points are these
   // The devices of the port's controls from the first one on, "1133". Empty: it has none.
   std::string controls = {};
 
-  int (*addressee)(const Frame& request);
-  Frame (*answer)(const Frame& request, int says);  // empty: it says nothing to this
+  int (*addressee)(const Frame& request) = nullptr;
+  Frame (*answer)(const Frame& request, int says) = nullptr;  // empty: it says nothing to this
+  Frame (*reports)(int device) = nullptr;  // what each says by itself, once a second
   bool (*operates)(const Frame& request) = nullptr;
   bool confirms = true;  // false: nothing answers a control, and it is done when it has left
 

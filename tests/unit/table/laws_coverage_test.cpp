@@ -16,9 +16,8 @@ const std::map<std::string, std::vector<std::string>> kExceptions{
      {"IEC61850CLIENT", "MQTTPUBSUB", "MQTTPUBSUBUAOPC", "OPCXMLDACLIENT", "SNAP7CLIENT",
       "UAOPCCLIENT"}},
     {"its row is still to be written",
-     {"BIANPOZHILI", "BUBAN103", "CHARGINGPILE", "CJ188", "DLT645", "DLT719", "DNP3.0", "HJ212",
-      "QZ645", "SHENGJIANGJIANDTAJI", "SZY206", "TDS100", "TRDP",
-      "UPS_EK3", "VARNEL", "WEFPS", "ZXESI"}},
+     {"BIANPOZHILI", "BUBAN103", "CHARGINGPILE", "DNP3.0", "SHENGJIANGJIANDTAJI", "TRDP", "VARNEL",
+      "ZXESI"}},
 };
 
 }  // namespace

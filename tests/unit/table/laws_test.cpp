@@ -22,12 +22,13 @@ class Plant {
   enum Other { kWaits, kPair };
 
   explicit Plant(const LawRow& row, Other other = kWaits, int retry = 0)
-      : row_(row), bench_(ports(row, other, retry), row.files) {}
+      : row_(row), bench_(ports(row, other, retry), row.files), lines_(other == kPair ? 2 : 1) {}
 
   void run(double seconds) {
     for (const double end = time_ + seconds; time_ < end; time_ += 0.01) {
       bench_.run(10ms);
       for (int line = 0; line < 2; ++line) hear(line);
+      report();
       for (std::size_t i = 0; i < replies_.size();) {
         if (replies_[i].due > time_) {
           ++i;
@@ -44,9 +45,12 @@ class Plant {
     std::string picture;
     for (std::size_t i = 0; i < row_.shows.size(); ++i) {
       const int point = static_cast<int>(i);
-      const bool valid = row_.digitals ? bench_.di(point).DiState : bench_.ai(point).AiState;
-      const int value =
-          row_.digitals ? bench_.digital(point) : static_cast<int>(bench_.analog(point));
+      const bool valid = row_.digitals   ? bench_.di(point).DiState
+                         : row_.counters ? bench_.pi(point).PiState
+                                         : bench_.ai(point).AiState;
+      const int value = row_.digitals   ? bench_.digital(point)
+                        : row_.counters ? static_cast<int>(bench_.counter(point))
+                                        : static_cast<int>(bench_.analog(point));
       picture += !valid ? '.' : value >= 0 && value < 10 ? static_cast<char>('0' + value) : '?';
     }
     return picture;
@@ -70,7 +74,7 @@ class Plant {
     const int points = std::max<int>(32, static_cast<int>(row.shows.size()));
     BenchPort port{.protocol = row.protocol, .settings = row.settings, .link = row.link};
     port.points = row.points;
-    (row.digitals ? port.digitals : port.analogs) = points;
+    (row.digitals ? port.digitals : row.counters ? port.counters : port.analogs) = points;
     port.retry = retry;
     port.retryTime = 0.5;
     if (other == kWaits) return {port, WaitingPort()};
@@ -80,7 +84,7 @@ class Plant {
 
   void hear(int line) {
     const std::string sent = bench_.sent(line);
-    if (sent.empty()) return;
+    if (sent.empty() || row_.addressee == nullptr) return;
     for (std::size_t at = 0; at <= sent.size();) {
       const std::size_t end = std::min(sent.find(" | ", at), sent.size());
       const Frame frame = FromHex(sent.substr(at, end - at));
@@ -102,9 +106,19 @@ class Plant {
     }
   }
 
+  // On whichever lines are open. The twin hears what a stand-by doesn't.
+  void report() {
+    if (row_.reports == nullptr || time_ < nextReports_ || GetFendTxdFlag() <= 0) return;
+    nextReports_ = time_ + 1;
+    for (int device = 1; device <= 3; ++device)
+      for (int line = 0; line < lines_ && !dead.contains(device); ++line)
+        if (SioParam[line].OpenFlag == kPortOpen) bench_.receive(row_.reports(device), line);
+  }
+
   const LawRow& row_;
   PortBench bench_;
-  double time_ = 0;
+  const int lines_;
+  double time_ = 0, nextReports_ = 0;
   std::vector<Reply> replies_;
   std::vector<Frame> requests_;
 };
@@ -196,6 +210,7 @@ Wrong WhatTheTwinCollectsStaysValid(const LawRow& row) {
 }
 
 Wrong TheDeadDontStarveTheLiving(const LawRow& row) {
+  if (row.addressee == nullptr || row.shows.find('3') == std::string::npos) return "";
   Plant plant(row);
   plant.dead = {1, 2};
   plant.run(row.starts + 2);

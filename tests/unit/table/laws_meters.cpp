@@ -1,0 +1,197 @@
+#include <cstdio>
+#include <numeric>
+
+#include "laws.h"
+
+namespace {
+
+BYTE Low(int number) { return static_cast<BYTE>(number); }
+
+// Behind the bytes from `from` on: their sum, and 16h.
+Frame Summed(Frame frame, std::size_t from = 0) {
+  const auto begin = frame.begin() + static_cast<std::ptrdiff_t>(from);
+  frame.insert(frame.end(), {Low(std::accumulate(begin, frame.end(), 0)), 0x16});
+  return frame;
+}
+
+// --- electricity and water ---------------------------------------------------------------
+
+constexpr char kMeter[] = ",m,1997,0,1,1,28,10,t,";  // the voltage of phase A, once a second
+
+// 68, six bytes of address, 68, control, length, data plus 33h. It repeats the identifier.
+Frame AnswerElectricity(const Frame& request, int says) {
+  const std::size_t identifier = request[8] == 0x01 ? 2 : 4;
+  Frame reply(request.begin(), request.begin() + 8);
+  reply.push_back(request[8] | 0x80);
+  if (request[8] != 0x01 && request[8] != 0x11) {
+    reply.push_back(0);  // frozen
+    return Summed(reply);
+  }
+  reply.push_back(Low(static_cast<int>(identifier) + 2));
+  reply.insert(reply.end(), request.begin() + 10,
+               request.begin() + 10 + static_cast<std::ptrdiff_t>(identifier));
+  reply.insert(reply.end(), {Low(0x33 + says), 0x33});
+  return Summed(reply);
+}
+
+// FE FE FE, 68, type, seven bytes of address, control, length, 1F 90, a number, and the readings:
+// the present one, that of the month's end, the time, the states.
+Frame AnswerWater(const Frame& request, int says) {
+  Frame reply(request.begin() + 3, request.begin() + 12);
+  reply.insert(reply.end(), {0x81, 22, 0x1F, 0x90, 0, Low(says), 0, 0, 0, 0x2C});
+  reply.resize(reply.size() + 14);
+  return Summed(reply);
+}
+
+// --- energy terminals --------------------------------------------------------------------
+
+bool IsFixed(const Frame& request) { return request[0] == 0x10; }
+BYTE Terminal(const Frame& request) { return request[IsFixed(request) ? 2 : 5]; }
+
+Frame Variable(const Frame& content) {
+  const BYTE length = Low(static_cast<int>(content.size()));
+  Frame frame{0x68, length, length, 0x68};
+  frame.insert(frame.end(), content.begin(), content.end());
+  return Summed(frame, 4);
+}
+
+// A reset is confirmed, a request for totals brings two of them, and the next one their end.
+Frame AnswerTerminal(const Frame& request, int) {
+  const BYTE device = Terminal(request);
+  if (IsFixed(request) && request[1] == 0x40) return Summed({0x10, 0x00, device, 0}, 1);
+  if (IsFixed(request)) return Variable({0x08, device, 0, 120, 1, 10, device, 0, 11});
+  return Variable({0x08, device, 0, 2, 2, 5,      device, 0, 11, 1, device, 0,
+                   0,    0,      0, 0, 2, device, 0,      0, 0,  0, 0});
+}
+
+// --- water resources, flows, supplies ------------------------------------------------------
+
+// 68, L, 68, control, five bytes of address, function, data. Flows have three decimals.
+Frame AnswerStation(const Frame& request, int says) {
+  Frame body{0x83};
+  body.insert(body.end(), request.begin() + 4, request.begin() + 10);
+  body.insert(body.end(), {0, Low(says << 4), 0, 0, 0});
+  unsigned rest = 0;  // of a division by 1E5h
+  for (std::size_t bit = 0; bit < 8 * body.size() + 8; ++bit) {
+    rest = rest << 1 | (bit / 8 < body.size() ? body[bit / 8] >> (7 - bit % 8) & 1 : 0);
+    if ((rest & 0x100) != 0) rest ^= 0x1E5;
+  }
+  const BYTE length = Low(static_cast<int>(body.size()));
+  body.insert(body.begin(), {0x68, length, 0x68});
+  body.insert(body.end(), {static_cast<BYTE>(rest), 0x16});
+  return body;
+}
+
+// The four queries bring 19 analogs and the flags, then 8, 7 and 6.
+Frame AnswerSupply(const Frame& request, int says) {
+  const std::string query(request.begin(), request.end() - 1);
+  const int analogs = query.ends_with("3GS")   ? 19
+                      : query.ends_with("QBV") ? 8
+                      : query.ends_with("3Y")  ? 7
+                                               : 6;
+  std::string text = "^D099" + std::to_string(says);
+  for (int i = 1; i < analogs; ++i) text += "," + std::to_string(says);
+  return Text(text + (analogs == 19 ? ",00000000000" : "") + "xx\r");
+}
+
+// --- monitors and collectors ---------------------------------------------------------------
+
+// The fire monitor registers, which does no harm when it has.
+Frame Register(int) { return {0x98, 0x98, 10, 0, 3, 0, 'A', 'B', 'C'}; }
+
+// A detector's six values come one by one. A poll has its loop, detector and line from byte 54 on.
+Frame AnswerDetector(const Frame& request, int says) {
+  Frame frames;
+  for (BYTE index = 0; index < 6; ++index) {
+    Frame frame{0x98, 0x98, 4, 0, 58, 0};
+    frame.resize(50);
+    frame.insert(frame.end(), request.begin() + 54, request.begin() + 60);
+    frame.insert(frame.end(), {0, 0, Low(says), 0, 0, 0, index, 0});
+    frames.insert(frames.end(), frame.begin(), frame.end());
+  }
+  return frames;
+}
+
+// It sends three values, whatever its share of the port's points is.
+Frame ReportOfCollector(int device) {
+  const std::string value = "-Rtd=" + std::to_string(device) + ",";
+  const std::string text = "QN=20240301080000000;ST=32;CN=2011;PW=123456;MN=A" +
+                           std::to_string(device) + ";Flag=4;CP=&&001" + value + "001-Flag=N;011" +
+                           value + "011-Flag=N;B00" + value + "B00-Flag=N&&";
+  unsigned crc = 0xFFFF;
+  for (const char c : text) {
+    crc = crc >> 8 ^ static_cast<BYTE>(c);
+    for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ ((crc & 1) != 0 ? 0xA001 : 0);
+  }
+  char length[8], check[8];
+  std::snprintf(length, sizeof length, "##%04zu", text.size());
+  std::snprintf(check, sizeof check, "%04X\r\n", crc);
+  return Text(length + text + check);
+}
+
+const bool added = AddLawRows({
+    {.protocol = "DLT645",
+     .settings = std::string("0,0,3,1") + kMeter + "2,m,1997,0,1,0,1,0,t,3" + kMeter + "end",
+     .shows = "13....",
+     .addressee = [](const Frame& request) { return int{request[1]}; },
+     .answer = AnswerElectricity,
+     .offline = 30,
+     .rest = 0},
+    {.protocol = "QZ645",
+     .settings = "0,0,3,1,m,2007,2,m,2007,3,m,2007,0,1,1,28,10,end",
+     .shows = "123....",
+     .addressee = [](const Frame& request) { return int{request[1]}; },
+     .answer = AnswerElectricity,
+     .offline = 30,
+     .rest = 0},
+    {.protocol = "CJ188",
+     .settings = "0,0,0,1,1,3,1,0x10,2,0x10,3,0x10,1,1,end",
+     .shows = "123....",
+     .addressee = [](const Frame& request) { return int{request[5]}; },
+     .answer = AnswerWater,
+     .offline = 30,
+     .rest = 0},
+    {.protocol = "DLT719",
+     .settings = "0,0,1,0,3,1,1,2,15,0,1,2,15,3,1,2,15,1,0,0,end",
+     .shows = "1133....",
+     .counters = true,
+     .addressee = [](const Frame& request) { return int{Terminal(request)}; },
+     .answer = AnswerTerminal,
+     .starts = 12,
+     .offline = 30,
+     .rest = 0},
+    {.protocol = "SZY206",
+     .settings = "0,0,3,1,rtu,0,0,0,1,4,1,,2,rtu,0,0,0,0,4,0,,3,rtu,0,0,0,1,4,1,,end",
+     .shows = "1.3....",
+     .addressee = [](const Frame& request) { return int{request[4]}; },
+     .answer = AnswerStation,
+     .offline = 30,
+     .rest = 0},
+    {.protocol = "TDS100",
+     .settings = "0,0,1,10,3,1,2,3,1,DQH,end",
+     .shows = "123....",
+     .addressee = [](const Frame& request) { return request[1] - '0'; },
+     .answer = [](const Frame&, int says) { return Text("+" + std::to_string(says) + "m3\r\n"); },
+     .offline = 30},
+    {.protocol = "UPS_EK3",
+     .settings = "0,0,10,,1,end",
+     .shows = std::string(40, '1') + "..",
+     .addressee = [](const Frame&) { return 1; },
+     .answer = AnswerSupply,
+     .rest = 0},
+    {.protocol = "WEFPS",
+     .settings = "0,0,1,10,3,1,1,1,1,0,1,1,1,6,0,0,0,2,1,1,1,0,1,1,1,6,0,0,0,"
+                 "3,1,1,1,0,1,1,1,6,0,0,0,end",
+     .shows = "111111222222333333....",
+     .addressee = [](const Frame& request) { return request.size() < 60 ? 0 : int{request[54]}; },
+     .answer = AnswerDetector,
+     .reports = Register,
+     .starts = 8},
+    {.protocol = "HJ212",
+     .settings = "0,0,10,1,3,A1,32,2011,123456,2,0,d,A2,32,2011,123456,0,0,d,"
+                 "A3,32,2011,123456,2,0,d,end",
+     .shows = "1133....",
+     .reports = ReportOfCollector},
+});
+
+}  // namespace
