@@ -8,6 +8,13 @@ namespace kit {
 
 thread_local NotedPoints* noted = nullptr;
 
+namespace {
+
+// Of what is asked once in ten minutes a single reply may get lost, and the next one is on its way.
+constexpr int kMostInVain = 2;
+
+}  // namespace
+
 bool NotedPoints::empty() const {
   return std::ranges::all_of(runs_, [](const auto& runs) { return runs.empty(); });
 }
@@ -40,8 +47,9 @@ BroughtPoints::Storing::~Storing() {
 
 void BroughtPoints::asked(int commid, int request, double now, double silence) {
   Request& one = requests_[request];
-  if (one.tries++ == 0 || now < one.since) one.since = now;
-  if (!one.valid || now - one.since <= silence) return;
+  if (one.tries == 0 || now < one.since) one.since = now;
+  const int inVain = one.tries++;
+  if (!one.valid || inVain < kMostInVain || now - one.since <= silence) return;
   one.valid = false;
   one.points.markInvalid(commid);
 }

@@ -1,12 +1,13 @@
 // The points that each request of a device brings. One that is refused from now on, or isn't
 // answered any more, loses them, though the device lives:
 //
-//     device.brought.asked(commid, request, now, offline);      // when it leaves; any number will
-//     do
+//     kit::BroughtBy(commid, device).asked(commid, request, now, offline);  // when it leaves
 //     {
-//       const auto storing = device.brought.by(request);        // while its reply is stored
+//       const auto storing = kit::BroughtBy(commid, device).by(request);    // while it is stored
 //       kit::WriteRaw(commid, PNT_AI, ...);                     // and all other writes of image.h
 //     }
+//
+// Any number will do for a request. Either line of a pair may bring them.
 #pragma once
 
 #include <array>
@@ -14,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "driverkit/pairmemory.h"
 #include "records/points.h"
 
 namespace kit {
@@ -59,13 +61,17 @@ class BroughtPoints {
     Request& request_;
   };
 
-  // A second try that brings nothing, and silence for that long, make them invalid.
+  // Two tries that have brought nothing, and silence for that long, make them invalid.
   void asked(int commid, int request, double now, double silence);
   Storing by(int request) { return Storing(requests_[request]); }
 
  private:
   std::map<int, Request> requests_;
 };
+
+inline BroughtPoints& BroughtBy(int commid, int device) {
+  return OfPair<BroughtPoints>(commid, device);
+}
 
 // The writer's side: what image.h writes is noted here.
 extern thread_local NotedPoints* noted;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "driverkit/pairmemory.h"
+#include "driverkit/sender.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -10,6 +11,12 @@ namespace kit {
 namespace {
 
 constexpr double kIdleSeconds = 1;
+
+// A request is queued, but commands go on leaving before it.
+bool WaitsForItsTurn(const SIO_PARAM_VELOX_DEF& line) {
+  const bool leaves = line.SendCmdFlag != 0 || line.ReSendCmdFlag != 0;
+  return line.PollCmd[kPoll].MsgCnt > 0 && !(leaves && line.LastGetCmdBuf == kPoll);
+}
 
 }  // namespace
 
@@ -19,6 +26,7 @@ struct RollCall::Known {
   double silence = 0;
   bool owes = false;
   bool believed = false;
+  bool news = false;  // from the line in reserve
 };
 
 void RollCall::begin(int commid, double now, int devices) {
@@ -48,6 +56,7 @@ void RollCall::begin(int commid, double now, int devices) {
   counted_ = 0;
   // Where requests have periods, a line may rest for minutes.
   idle_ = CheckPollCmdBufEmpty(commid) ? idle_ + step_ : 0;
+  held_ = WaitsForItsTurn(*port.m_psVelox);
   if (idle_ > kIdleSeconds) nobodyWaits();
 }
 
@@ -55,7 +64,7 @@ void RollCall::begin(int commid, double now, int devices) {
 bool RollCall::judge(int i, double now, DeviceWatch& watch) {
   // Either line may hear a device.
   if (const Known* known = pair_ ? &(*pair_)[i] : nullptr;
-      known != nullptr && (reads_ || known->heard > watch.heard)) {
+      known != nullptr && (reads_ || known->news)) {
     watch.heard = known->heard;
     watch.silence = known->silence;
     watch.owes = known->owes;
@@ -66,7 +75,7 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch) {
   if (line_ == Line::kStandby) {  // the twin hears it
     watch.silence = 0;
     watch.owes = false;
-  } else if (line_ == Line::kClosed || watch.owes || listens) {
+  } else if (line_ == Line::kClosed || listens || (watch.owes && !(held_ && i == asked_))) {
     watch.silence += step_;
   }
   const bool lost = watch.believed && watch.silence > offline;
@@ -81,7 +90,7 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch) {
 
 void RollCall::tell(int i, const DeviceWatch& watch) {
   if (pair_ && i < std::ssize(*pair_))
-    (*pair_)[i] = {watch.heard, watch.silence, watch.owes, watch.believed};
+    (*pair_)[i] = {watch.heard, watch.silence, watch.owes, watch.believed, line_ == Line::kReserve};
 }
 
 // The last try is over, since another request is about to leave.
@@ -106,6 +115,7 @@ bool RollCall::mayAsk(double now, int i, DeviceWatch& watch) {
 
 void RollCall::asked(double now, int i, DeviceWatch& watch) {
   settle();
+  asked_ = i;
   watch.owes = true;
   if (watch.online()) {
     ++turns_;

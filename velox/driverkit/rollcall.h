@@ -78,6 +78,8 @@ class RollCall {
   bool reads_ = true;  // the other line knows better than this one
   std::vector<Book> books_;
   int live_ = 0, counted_ = 0;  // devices online, and those counted so far in this call
+  int asked_ = -1;              // the last one
+  bool held_ = false;           // its request waits behind commands
   int trial_ = -1;              // the last try of a device that isn't online
   int owed_ = 0;                // turns of the others before the next try
   int passedOver_ = -1;         // its try is due, and had to wait

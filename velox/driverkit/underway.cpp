@@ -14,7 +14,7 @@ double ControlLife(int commid) {
 }
 
 BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int frames, int device) {
-  const BYTE mark = last_ == 255 ? BYTE{1} : static_cast<BYTE>(last_ + 1);
+  const BYTE mark = last_ == kLastMark ? BYTE{1} : static_cast<BYTE>(last_ + 1);
   Entry& entry = entries_[mark];
   if (entry.state == Entry::kWaits && now <= entry.until) return 0;
   last_ = mark;

@@ -31,6 +31,7 @@ double ControlLife(int commid);
 
 class ControlsUnderWay {
  public:
+  static constexpr int kLastMark = 255;  // and 1 is the first
   struct Entry {
     Control order;
     int device = 0;
@@ -56,7 +57,7 @@ class ControlsUnderWay {
 
  private:
   BYTE last_ = 0;
-  std::array<Entry, 256> entries_{};
+  std::array<Entry, kLastMark + 1> entries_{};
 };
 
 }  // namespace kit

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "driverkit/pairmemory.h"
+#include "driverkit/sender.h"
 #include "port.h"
 
 namespace {
@@ -71,6 +72,36 @@ TEST_F(Pair, ChangingOverHidesNoDeadDevice) {
     Run(11, "02");
   }
   EXPECT_EQ(lines[0].told + lines[1].told, "lost1 ");
+}
+
+TEST_F(Pair, WhatTheLineInReserveHearsCountsAlsoWhenTheClockWasSetBack) {
+  for (Line& line : lines) line.roll.listens = true;
+  Run(5, "012");
+  AdvanceTestClock(-3600);
+  for (int second = 0; second < 60; ++second) {
+    Run(1, "");
+    for (int i = 0; i < 3; ++i) lines[kOther].roll.answered(TimeEx2(), i, lines[kOther].watches[i]);
+  }
+  EXPECT_EQ(lines[0].told + lines[1].told, "");
+}
+
+TEST_F(Pair, WhoseRequestWaitsBehindCommandsIsntSilent) {
+  Run(5, "012");
+  Line& line = lines[kPort];
+  line.roll.asked(TimeEx2(), 1, line.watches[1]);
+  Queue(kit::kPoll, {1, 2, 3, 4});
+  for (int second = 0; second < 100; ++second) {
+    AdvanceTestClock(1);
+    line.roll.call(kPort, TimeEx2(), line);
+  }
+  EXPECT_EQ(line.told, "");
+  kit::SendNext(kPort, TimeEx2(), {},
+                [](kit::Command& command, ByteWriter& out) { out.bytes(command.frame); });
+  for (int second = 0; second < 40; ++second) {
+    AdvanceTestClock(1);
+    line.roll.call(kPort, TimeEx2(), line);
+  }
+  EXPECT_EQ(line.told, "lost1 ");
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "base/xtime.h"
+#include "driverkit/brought.h"
 #include "driverkit/image.h"
 #include "driverkit/modbusline.h"
 #include "driverkit/passdown.h"
@@ -134,7 +135,7 @@ void SetOneDeviceAllDataInvalid(int commid, const Device& device) {
 
 void UseReply(int commid, Port& port, Bytes frame) {
   port.pending.answered = true;
-  const auto storing = port.asked().brought.by(port.pending.request());
+  const auto storing = kit::BroughtBy(commid, port.pending.device).by(port.pending.request());
   port.member.reply(commid, port, frame);
 }
 
@@ -147,7 +148,11 @@ void HearReply(int commid, Port& port, Bytes frame) {
 
 void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
   const double now = TimeEx2();
-  if (!kit::IsInCharge(commid)) ClearAllCmdFromPollCmdBuf(commid);
+  if (!kit::IsInCharge(commid)) {
+    ClearAllCmdFromPollCmdBuf(commid);
+    for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
+      ControlFailed(commid, port, static_cast<BYTE>(mark));
+  }
   // A new connection has no replies outstanding.
   if (SioParam[commid].OpenFlag != kPortOpen) {
     if (port.transactions.current() != 0) port.transactions = {};
@@ -174,7 +179,8 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
       const bool doubtful = port.member.anonymous && !control;
       if (doubtful || device.unanswered.slow(now)) command.waits = 2;
       if (!control && !command.repeat)
-        device.brought.asked(commid, port.pending.request(), now, port.cycle.roll.offline);
+        kit::BroughtBy(commid, port.pending.device)
+            .asked(commid, port.pending.request(), now, port.cycle.roll.offline);
     }
     kit::PutModbusOnLine(line, port.bTcpHead, command.frame, port.transactions.current());
   };

@@ -23,7 +23,6 @@
 #include <vector>
 
 #include "driverkit/block.h"
-#include "driverkit/brought.h"
 #include "driverkit/collector.h"
 #include "driverkit/schedule.h"
 #include "driverkit/share.h"
@@ -63,7 +62,6 @@ struct Device {
   std::array<int, kGroups> cursor{};  // the request of each group that is sent next
   DWORD groupsAsked = 0;              // a bit for each group whose last request has left once
   kit::UnansweredRequests<kit::MODBUSASKED> unanswered;
-  kit::BroughtPoints brought;  // by group and index
 
   BYTE address() const { return static_cast<BYTE>(m_u8DevAddr); }
   // Its two addresses fit their bytes. Cut off, they would be another device's.

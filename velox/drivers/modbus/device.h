@@ -9,7 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include "driverkit/brought.h"
 #include "driverkit/collector.h"
 #include "driverkit/modbusline.h"
 #include "driverkit/protectmsg.h"
@@ -64,7 +63,6 @@ struct MODBUSDEVDEF {
   int packet = 0;         // the data packet that is asked for next
   FOLLOWUPS followUps;    // what earlier replies left to be done
   kit::UnansweredRequests<kit::MODBUSASKED> unanswered;
-  kit::BroughtPoints brought;  // by group and index
 
   // The control that it was given last, and how many of its frames it still has to confirm.
   struct CONTROL {

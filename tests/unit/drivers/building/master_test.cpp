@@ -241,8 +241,10 @@ TEST(BuildingControls, NoneWaitsForTheLineOrTheRightToSend) {
 
   for (const int point : {1, 2}) Give(point, kClose, 8);
   EXPECT_EQ(Next(port), Crc("55 01 01 03 01"));
+  const unsigned refused = RefusedControls();
   port.close();
   port.run(30ms);
+  EXPECT_EQ(RefusedControls() - refused, 2U);
   port.open();
   EXPECT_EQ(SentWithin(port, 5s), "");
 }

@@ -127,7 +127,9 @@ void QzModbusStandardControlDoDataProcess(int commid, QZMODBUSPORTPARAM& port, B
   const WORD code = echo.u16be();
   const kit::Echo done =
       kit::FindEcho(port.controls, port.pending.device, address, code, port.underWay[mark].order);
-  if (done.number != 0 && !port.underWay[mark].missed && port.underWay.end(mark))
+  // An earlier step may write the same as the last one.
+  const auto& given = port.underWay[mark];
+  if (done.number != 0 && !given.missed && given.frames <= 1 && port.underWay.end(mark))
     kit::AnswerControl(commid, kit::Control::kExecute, done.number, done.close ? 1 : 0);
 }
 

@@ -40,6 +40,7 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
            const kit::Control& order, Steps steps, WORD offset = 0) {
   MODBUSDEVDEF& device = port.devices[unit.device];
   const BYTE mark = BeginControl(commid, port, unit.device, order);
+  if (mark == 0) return kit::RefuseControl(commid, order);
   const auto queue = [&](kit::ControlStep step) {
     step.address = static_cast<WORD>(step.address + offset);
     ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
@@ -125,6 +126,7 @@ void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
                                          const kit::ControlUnit& unit, const kit::Control& order) {
   MODBUSDEVDEF& relay = port.devices[unit.device];
   const BYTE mark = BeginControl(commid, port, unit.device, order);
+  if (mark == 0) return kit::RefuseControl(commid, order);
   relay.control.frames = 1;
   relay.followUps.m_iP14x_46uYkSending = 1;
   if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark))

@@ -7,6 +7,7 @@
 #include "base/debugtext.h"
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/brought.h"
 #include "driverkit/checksum.h"
 #include "driverkit/collector.h"
 #include "driverkit/passdown.h"
@@ -229,7 +230,7 @@ void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
 
 void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   NoteLife(port, device, port.reply);
-  const auto storing = port.devices[device].brought.by(port.pending.request());
+  const auto storing = kit::BroughtBy(commid, device).by(port.pending.request());
 
   const ModbusReplies& readers = *port.devices[device].family->reply;
   const auto read = [&](const ModbusReader& reader) {

@@ -133,10 +133,10 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   if (!IsVeloxPtr(commid)) return;
   const bool open = SioParam[commid].OpenFlag == kPortOpen;
   if (!kit::IsInCharge(commid)) {
-    for (MODBUSDEVDEF& device : port.devices) {
-      EndControl(commid, port, device.control.mark);
+    for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
+      EndControl(commid, port, static_cast<BYTE>(mark));
+    for (MODBUSDEVDEF& device : port.devices)
       if (!open) device.unanswered.clear();  // its replies are lost, too
-    }
     port.held.drop();
     if (!open && port.transactions.current() != 0) port.transactions = {};
   }

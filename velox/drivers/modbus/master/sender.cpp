@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "base/xtime.h"
+#include "driverkit/brought.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/master/receive.h"
 #include "drivers/modbus/modbus.h"
@@ -50,7 +51,8 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     MODBUSDEVDEF& device = port.devices[port.pending.device];
     if (device.unanswered.slow(TimeEx2())) command.waits = 2;
     if (port.pending.group <= GROUP_PI && !command.repeat)
-      device.brought.asked(commid, port.pending.request(), TimeEx2(), port.cycle.roll.offline);
+      kit::BroughtBy(commid, port.pending.device)
+          .asked(commid, port.pending.request(), TimeEx2(), port.cycle.roll.offline);
   }
 
   kit::PutModbusOnLine(line, port.bTcpHead, frame, port.transactions.current());

@@ -230,7 +230,9 @@ void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int d
   const BYTE mark = port.pending.index;
   const kit::Echo control =
       kit::FindEcho(port.controls, device, address, code, port.underWay[mark].order);
-  if (control.number != 0 && !port.underWay[mark].missed && port.underWay.end(mark))
+  // An earlier step may write the same as the last one.
+  const auto& given = port.underWay[mark];
+  if (control.number != 0 && !given.missed && given.frames <= 1 && port.underWay.end(mark))
     kit::AnswerControl(commid, kit::Control::kExecute, control.number, control.close ? 1 : 0);
 }
 

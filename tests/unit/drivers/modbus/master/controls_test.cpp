@@ -91,6 +91,25 @@ TEST(ModbusControls, TwoEchoesOfOneStepDontStandForTwoSteps) {
   EXPECT_EQ(Told(), "1+");
 }
 
+TEST(ModbusControls, ACoilThatIsWrittenTwiceIsDoneWithTheSecondEcho) {
+  Breakers line("1,YKCMD,5,2,0,16,0,0,16,0,0,1,16,65280,0,16,65280,0\r\n");
+  Control(1, EXECUTE, CLOSE);
+  line.exchange("01 05 00 10 FF 00", "01 05 00 10 FF 00");
+  EXPECT_EQ(Answers(), "");
+  line.exchange("01 05 00 10 FF 00", "01 05 00 10 FF 00");
+  EXPECT_EQ(Answers(), "1+ ");
+}
+
+TEST(ModbusControls, AClosedLineFailsAllThatWait) {
+  Breakers line(kBreakers);
+  Control(1, EXECUTE, CLOSE);
+  Control(2, EXECUTE, CLOSE);
+  line.run(50ms);
+  line.close();
+  line.run(50ms);
+  EXPECT_EQ(Answers(), "1- 2- ");
+}
+
 TEST(ModbusControls, NobodyWantsOneWhoseAskerHasGivenUp) {
   Breakers line(kBreakers, {{.address = 1}, {.address = 2}}, {}, {.retry = 2, .retryTime = 4});
   Control(1, EXECUTE, CLOSE);  // device 1 is gone
