@@ -5,6 +5,7 @@
 // offline time. Between the two a command tries its own connection.
 #include "base/debugtext.h"
 #include "base/lock.h"
+#include "base/log.h"
 #include "driverkit/schedule.h"
 #include "driverkit/sender.h"
 #include "drivers/bridges/snap7client/port.h"
@@ -47,12 +48,27 @@ int ReadsOfAPass(const Port& port) {
   return static_cast<int>(longest * port.m_achSendQuence.size());
 }
 
+// The PLC is there, but has no such block, or doesn't let it be read. The others go on.
+void TakeRefusal(Port& port, const Read& read) {
+  int& known = port.m_psDevices[0].m_sCommandConfig[read.kind].entries[read.index].refusal;
+  if (std::exchange(known, read.result) != read.result)
+    VLOG("commid = %d: %d bytes from %d of block %d can't be read: %s\n", port.commid + 1,
+         read.entry.wDataNum, read.entry.wRegisterAddr, read.entry.wFuncCode,
+         s7::Cli_ErrorText(read.result).c_str());
+  MarkPointsInvalid(port, read);
+}
+
 void Snap7_ClientProcessData(Port& port, const Read& read, double now) {
   SIO_PARAM_DEF& line = SioParam[port.commid];
-  WatchDataPutDispBuf(port.commid, kWatchReceived, read.data.data(), std::ssize(read.data));
   port.status.show(0, true);
   port.m_psDevices[0].watch.answered(now);
-  ProcessValues(port, read);
+  if (read.result == 0) {
+    port.m_psDevices[0].m_sCommandConfig[read.kind].entries[read.index].refusal = 0;
+    WatchDataPutDispBuf(port.commid, kWatchReceived, read.data.data(), std::ssize(read.data));
+    ProcessValues(port, read);
+  } else {
+    TakeRefusal(port, read);
+  }
   kit::Answered(port.commid);
   if (IsPort(line.CurrentPort)) SioParam[line.CurrentPort].dLineCommTime = now;
   line.Status = 1;
@@ -62,7 +78,7 @@ void Snap7_ClientProcessData(Port& port, const Read& read, double now) {
 void TakeRead(Port& port, const Read& read, double now) {
   DeviceWatch& watch = port.m_psDevices[0].watch;
   port.lost = read.lost;
-  if (read.result != 0 || ++port.reads >= ReadsOfAPass(port)) {
+  if (read.lost || ++port.reads >= ReadsOfAPass(port)) {
     port.reads = 0;
     kit::FinishFirstPass(port.commid);
   }
@@ -72,7 +88,7 @@ void TakeRead(Port& port, const Read& read, double now) {
     if (!read.connected) return;
     watch.tried(now);
   }
-  if (read.result == 0)
+  if (!read.lost)
     Snap7_ClientProcessData(port, read, now);
   else
     watch.state = DeviceWatch::kSilent;  // its rest counts from the last connect

@@ -20,6 +20,7 @@ struct SNAP7_CLIENTCODE {
     WORD wDataNum = 0;   // bytes
     WORD wDataType = 0;  // the area
     int wStartNo = 0;    // its first point; twice that in the list of digitals
+    int refusal = 0;     // the PLC's last word on it; 0: it gave the bytes
   };
   std::vector<Entry> entries;
   std::size_t bCurAddrIdx = 0;
@@ -143,6 +144,7 @@ void RunReader(Port& port, kit::Stop& stop);
 void ProcessValues(const Port& port, const Read& read);
 DWORD RawOfInt(int commid, int point, WORD value);  // of an analog point
 void MarkPointsInvalid(const Port& port);
+void MarkPointsInvalid(const Port& port, const Read& read);  // those that it would have brought
 void OfferAddresses(const Port& port);
 
 // commands.cpp

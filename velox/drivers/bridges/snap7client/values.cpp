@@ -116,6 +116,17 @@ void MarkPointsInvalid(const Port& port) {
                    device.m_sCommandConfig[Device::kDigital].wTotalData / 2);
 }
 
+void MarkPointsInvalid(const Port& port, const Read& read) {
+  const Device& device = port.m_psDevices[0];
+  if (read.kind == Device::kDigital)
+    return kit::MarkInvalid(port.commid, PNT_DI, read.entry.wStartNo / 2, 8 * read.entry.wDataNum);
+  const bool analogs = read.kind == Device::kAnalog;
+  ForEachValue(read.entry, analogs ? device.pAiRegCfg : device.pPiRegCfg,
+               [&](int point, SNAP7REGCFG, int) {
+                 kit::MarkInvalid(port.commid, analogs ? PNT_AI : PNT_PI, point, 1);
+               });
+}
+
 // For clouds that know a point by its data block and byte.
 void OfferAddresses(const Port& port) {
   const Device& device = port.m_psDevices[0];

@@ -16,20 +16,25 @@ struct Bench : PortBench {
     port.reader.stop();
   }
 
-  // The next read, as "a0", with "!" for one that connects first; "" when none is due.
+  // The next read, as "a0", with "!" for one that connects first; "" when none is due. Without
+  // bytes the connection is lost.
   std::string answer(const char* hex, bool connects = true) {
     run(30ms);
     if (!port.read) return "";
     Read& read = *port.read;
     read.finished = true;
     read.connected = read.connect && connects;
-    read.result = hex != nullptr ? s7::kOk : s7::kTimedOut;
+    read.lost = hex == nullptr;
+    read.result = read.lost                              ? s7::kTimedOut
+                  : read.entry.wFuncCode == missingBlock ? s7::kItemRefused + 0x0A
+                                                         : s7::kOk;
     read.data = FromHex(hex != nullptr ? hex : "");
     read.data.resize(read.entry.wDataNum);
     return "adp"[read.kind] + std::to_string(read.index) + (read.connect ? "!" : "");
   }
 
   Port& port = *PortOf(0);
+  int missingBlock = -1;
 };
 
 TEST(Snap7Template, PointsLieWhereTheListsAndTypesSay) {
@@ -71,6 +76,28 @@ TEST(Snap7Polling, TheSequenceChoosesTheListsAndEachWalksItsEntries) {
   std::string reads;
   for (int i = 0; i < 7; ++i) reads += bench.answer("00") + " ";
   EXPECT_EQ(reads, "a0! a1 p0 a2 a0 p0 a1 ");
+}
+
+TEST(Snap7Polling, AMissingBlockCostsItsOwnPointsAlone) {
+  Bench bench("ad", "2,YCCMD,1,0,1,132,9,0,1,132\n2,AIREG,byte,2\n1,YAOXINCMD,9,0,1,132");
+  bench.answer("07");
+  bench.answer("FF");
+  bench.answer("08");
+  bench.run(30ms);
+  EXPECT_EQ(bench.ai(1).AiState, 1);
+  bench.missingBlock = 9;
+  std::string reads;
+  for (int i = 0; i < 2000; ++i) {
+    const std::string read = bench.answer("09");
+    if (i < 4) reads += read + " ";
+  }
+  EXPECT_EQ(reads, "d0 a0 d0 a1 ");
+  bench.run(30ms);
+  EXPECT_EQ(bench.analog(0), 9);
+  EXPECT_EQ(bench.ai(0).AiState, 1);
+  EXPECT_EQ(bench.ai(1).AiState, 0);
+  EXPECT_EQ(bench.di(0).DiState, 0);
+  EXPECT_EQ(bench.digital(31), 1);
 }
 
 TEST(Snap7Polling, ASilentPlcGoesOfflineRestsAndIsCalledAtAPace) {
