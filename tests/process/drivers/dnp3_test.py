@@ -75,10 +75,10 @@ class Dnp3(unittest.TestCase):
 
         self.assertTrue(self.tool.control(master_port, 1, ON, SELECT))
         self.tool.send_control(master_port, 1, ON)
-        wait_for(lambda: field.controls == [(3, 1, 0x43), (4, 1, 0x43)],
+        wait_for(lambda: field.controls == [(3, 1, 0x43), (5, 1, 0x43)],
                  lambda: f"selection and execution, got {field.controls}")
 
-        self.judge(tap.kept, {0x3C01, 0x1E02, 0x0101, 0x1401, 0x0202, 0x0C01})
+        self.judge(tap.kept, {0x3C01, 0x1E02, 0x0102, 0x1401, 0x0202, 0x0C01})
         self.assertGreater(dnp3.count_frames(tap.kept), 20)
 
     def judge(self, kept, expected):
@@ -101,7 +101,7 @@ class Dnp3(unittest.TestCase):
         indications, found = station.ask(1, CLASSES + "3c 01 06")
         self.assertEqual(indications[1], 0)
         self.assertEqual(found[30, 2], {i: struct.pack("<Bh", 1, v) for i, v in enumerate(ANALOGS)})
-        self.assertEqual(found[1, 1], dict(enumerate(DIGITALS)))
+        self.assertEqual(found[1, 2], {i: bytes([1 | on << 7]) for i, on in enumerate(DIGITALS)})
         self.assertEqual(station.ask(1, "14 00 06")[1][20, 1],
                          {i: struct.pack("<BI", 1, v) for i, v in enumerate(COUNTERS)})
         station.link(0xC9)
@@ -115,13 +115,10 @@ class Dnp3(unittest.TestCase):
         self.assertEqual([station.ask(1, CLASSES)[1] for _ in range(3)],
                          [{(2, 1): {2: b"\x01"}}, {(2, 2): {2: event}}, {}])
 
-        for function, code in (3, "41"), (4, "41"), (5, "81"):
-            block = code + "01 64 00 00 00 64 00 00 00 00"
-            self.assertEqual(station.ask(function, "0c 01 28 01 00 01 00" + block)[1],
-                             {(12, 1): {1: bytes.fromhex(block)}})
-        wait_for(lambda: [code for _, _, code in field.controls] == [0x43, 0x43, 0x84],
-                 lambda: f"three controls, got {field.controls}")
-        self.judge(station.kept, {0x1E02, 0x0101, 0x1401, 0x0201, 0x0202, 0x0C01})
+        for function, close in (3, True), (4, True), (5, False):
+            self.assertTrue(station.command(function, 1, close))
+        self.assertEqual(field.moved, [(7, 1, 0x43), (7, 1, 0x84)])  # when it is told, it has moved
+        self.judge(station.kept, {0x1E02, 0x0102, 0x1401, 0x0201, 0x0202, 0x0C01})
 
     def test_an_outstation_with_more_to_tell(self):
         self.start(sandbox.site("dnp3"))
@@ -186,8 +183,8 @@ class Dnp3(unittest.TestCase):
                 took = time.monotonic() - began
                 print(f"{name}: {many} points, {station.fragments} fragments, {took:.2f} s")
                 self.assertEqual(list(found.get((30, 2), ())), list(range(ai)))
-                self.assertEqual(list(found.get((1, 1), ())), list(range(di)))
-                self.judge(station.kept, {0x1E02 if ai else 0x0101})
+                self.assertEqual(list(found.get((1, 2), ())), list(range(di)))
+                self.judge(station.kept, {0x1E02 if ai else 0x0102})
                 self.assertLess(took, 5)
                 line.close()
                 self.doCleanups()

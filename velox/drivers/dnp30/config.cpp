@@ -3,15 +3,20 @@
 
 #include "base/log.h"
 #include "driverkit/items.h"
+#include "driverkit/pairmemory.h"
 #include "drivers/dnp30/dnp30.h"
 #include "drivers/dnp30/link.h"
 #include "records/state.h"
 
 namespace {
 
+constexpr double kOfflineTime = 10;    // seconds
 constexpr DWORD kFirstPollTicks = 10;  // after a link was reset
 
-int ReadStart(kit::Items& items) { return std::max(items.next().number() - 1, 0); }
+// In the order of their items.
+constexpr kit::Share DNP30DEVPARAM::*kShares[] = {&DNP30DEVPARAM::analogs, &DNP30DEVPARAM::digitals,
+                                                  &DNP30DEVPARAM::counters,
+                                                  &DNP30DEVPARAM::controls};
 
 void ReadPolls(kit::Items& items, std::vector<CMDPOLLING>& polls) {
   const int count = std::clamp(items.next().number(), 0, kMostPollCommands);
@@ -47,10 +52,7 @@ void ReadDevice(kit::Items& items, DNP30DEVPARAM& device) {
   device.sAskCheckTimeOfSlave.ticks = kit::Period::TicksOf(items.next().decimal());
   items.skip(1);  // whether to wait after an error: the receiver finds the next frame by itself
   device.m_iEnableAutoSendFlag = items.next().number() != 0;
-  device.m_iAiStartPoint = ReadStart(items);
-  device.m_iDiStartPoint = ReadStart(items);
-  device.m_iPiStartPoint = ReadStart(items);
-  device.m_iYkYtStartPoint = ReadStart(items);
+  for (const auto kind : kShares) device.*kind = kit::Share::From(items.next().number());
   device.m_iFactoryAndVersion = items.next().digits();
   ReadPolls(items, device.sCmdPolling);
 }
@@ -71,6 +73,7 @@ void Dnp30ReadProtocolConfig(int commid, char* configbuf, int len) {
   auto* port = new DNP30PORTPARAM;
   SioParam[commid].ExtInfo = port;
   kit::Items items = kit::Items::Protocol(configbuf, len);
+  port->roll.offline = kOfflineTime;
   port->m_sDevStatus = kit::StatusPoints::Read(items);
   port->wSourAddr = static_cast<WORD>(items.next().number());
   port->m_iRetryConstTimeOffline = kit::Period::TicksOf(items.next().decimal());
@@ -79,6 +82,9 @@ void Dnp30ReadProtocolConfig(int commid, char* configbuf, int len) {
     device.m_iRetryTimeCntOffline = port->m_iRetryConstTimeOffline;  // the first try is at once
     ReadDevice(items, device);
   }
+  for (const auto kind : kShares)
+    for (DNP30DEVPARAM& device : port->m_pDevParam)
+      for (const DNP30DEVPARAM& other : port->m_pDevParam) (device.*kind).endBefore(other.*kind);
 }
 
 void Dnp30ReadConfig(int commid) {
@@ -97,6 +103,7 @@ void Dnp30ReadConfig(int commid) {
 
 void Dnp30Exit(int commid) {
   if (commid < 0 || commid >= MaxPortNum) return;
+  kit::ForgetPair(commid);
   delete static_cast<DNP30PORTPARAM*>(SioParam[commid].ExtInfo);
   SioParam[commid].ExtInfo = nullptr;
 }
@@ -120,9 +127,8 @@ int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address) {
   return found == devices.end() ? -1 : static_cast<int>(found - devices.begin());
 }
 
-int Dnp30FindDevIdxFromPnt(const DNP30PORTPARAM& port, int point, int DNP30DEVPARAM::*start) {
-  const auto& devices = port.m_pDevParam;
-  const auto behind =
-      std::ranges::find_if(devices, [&](const DNP30DEVPARAM& d) { return d.*start > point; });
-  return static_cast<int>(behind - devices.begin()) - 1;
+int Dnp30FindDevIdxFromControl(const DNP30PORTPARAM& port, int control) {
+  int device = static_cast<int>(port.m_pDevParam.size()) - 1;
+  while (device >= 0 && !port.m_pDevParam[device].controls.has(control)) --device;
+  return device;
 }

@@ -91,7 +91,7 @@ bool Send(int commid, int index, FUNCTION function, const kit::Control& control)
 
 void ControlOutstation(int commid, const kit::Control& control) {
   DNP30PORTPARAM& port = *Dnp30Port(commid);
-  const int index = Dnp30FindDevIdxFromPnt(port, control.point, &DNP30DEVPARAM::m_iYkYtStartPoint);
+  const int index = Dnp30FindDevIdxFromControl(port, control.point);
   const auto answer = [&](int operation) {
     kit::AnswerControl(commid, control.step, control.point, operation);
   };
@@ -102,8 +102,9 @@ void ControlOutstation(int commid, const kit::Control& control) {
   }
   if (index < 0) return answer(kFailed);
   DNP30DEVPARAM& device = port.m_pDevParam[index];
-  FillControlBlock(device, control.point - device.m_iYkYtStartPoint, control.step,
-                   control.operation);
+  const bool cancels = control.phase() == kit::Control::kCancel;
+  if (!cancels && !port.roll.takesCommand(index, device.watch)) return answer(kFailed);
+  FillControlBlock(device, device.controls.placeOf(control.point), control.step, control.operation);
   const bool direct = device.sYKMessage.iYkMode == YK_DIRECT;
   bool sent = true;
   switch (control.phase()) {
@@ -171,12 +172,19 @@ void Dnp30DropControls(DNP30DEVPARAM& device, int control) {
   Dnp30ClearYkFlag(device);
 }
 
+void Dnp30ControlUnanswered(int commid, int index) {
+  const DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  // What comes of it later is told to nobody.
+  if (!device.m_bSelecting && kit::TellWaitingPort(commid, device.m_sLastControl.control, false))
+    SioParam[commid].m_psVelox->ProvYkYtMsg.m_iYkYtStep = 0;
+}
+
 void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   if (Dnp30Port(commid) == nullptr || !control) return;
   // On a forwarding port it is what a device's driver says: to a selection, or to an execution.
   if (IsForwardingPort(commid)) {
-    if (control->confirmation) Dnp30ProvMakeYkYtCommand(commid, *control);
+    Dnp30ProvMakeYkYtCommand(commid, *control);
     kit::HearResult(commid, *control);
   } else if (!control->confirmation) {
     ControlOutstation(commid, *control);

@@ -70,6 +70,7 @@ bool ProcessDataOfDataLinkLayer(int commid, DNP30PORTPARAM& port, kit::Bytes byt
   if (device < 0) return false;
   if (frame.destination != kEverybody && frame.destination != port.wSourAddr) return false;
   port.m_sDevStatus.show(device, true);
+  port.roll.answered(TimeEx2(), device, port.m_pDevParam[device].watch);
   if (frame.primary())
     ProcessPrimary(commid, port, device, frame);
   else
@@ -155,7 +156,7 @@ void Dnp30ForgetBrokenLine(int commid) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr) return;
   if (!port->m_sConnection.forgetEnded(commid, port->m_sDataLinkDataBuf)) return;
-  port->m_selections.clear();
+  port->m_orders.clear();
   for (std::size_t i = 0; i < port->m_pDevParam.size(); ++i) {
     DNP30DEVPARAM& device = port->m_pDevParam[i];
     device.answers.forgetTalk();

@@ -21,6 +21,8 @@ void FillControlBlock(DNP30DEVPARAM& device, int object, int step, int operation
 void FillControlBlockEx(DNP30DEVPARAM& device, int object, int step, int operation);
 // The outstation answered a selection: `object` and its control block.
 void Dnp30AnswerYkytAck(int commid, int device, std::uint32_t object, const YKCONBLOCK& block);
+// The last control that has left stayed without an answer.
+void Dnp30ControlUnanswered(int commid, int device);
 // Ends the control in progress.
 void Dnp30ClearYkFlag(DNP30DEVPARAM& device);
 // What waits for the line doesn't leave any more: this control, or every one.

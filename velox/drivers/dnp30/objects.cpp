@@ -1,6 +1,7 @@
 #include "drivers/dnp30/objects.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 
 namespace dnp3 {
@@ -83,6 +84,16 @@ constexpr ObjectType kTypes[] = {
     {80, 1, kIndications, 0, 0, 0},
 };
 
+// Strings, whose variation is their size, and their events.
+constexpr BYTE kFirstString = 110;
+constexpr BYTE kLastString = 113;
+constexpr auto kStrings = [] {
+  std::array<ObjectType, 256> types{};
+  for (int size = 0; size < 256; ++size)
+    types[size] = {kFirstString, static_cast<BYTE>(size), kOther, 0, static_cast<BYTE>(size), 0};
+  return types;
+}();
+
 constexpr int KeyOf(const ObjectType& type) { return type.group << 8 | type.variation; }
 static_assert(std::ranges::is_sorted(kTypes, {}, KeyOf));
 
@@ -99,6 +110,7 @@ constexpr int kPrefixes[8] = {0, 1, 2, 4, 1, 2, 4, -1};
 }  // namespace
 
 const ObjectType* TypeOf(BYTE group, BYTE variation) {
+  if (group >= kFirstString && group <= kLastString && variation > 0) return &kStrings[variation];
   const auto* type = std::ranges::lower_bound(kTypes, group << 8 | variation, {}, KeyOf);
   return type != std::end(kTypes) && type->group == group && type->variation == variation ? type
                                                                                           : nullptr;
@@ -108,10 +120,10 @@ bool ReadHeader(ByteReader& in, ObjectHeader& header) {
   header = {};
   header.group = in.u8();
   header.variation = in.u8();
-  const BYTE qualifier = in.u8();
-  const RANGE_FORM form = kRangeForms[qualifier & 15];
-  header.all = (qualifier & 15) == ALL_OBJECTS;
-  header.prefix = kPrefixes[qualifier >> 4 & 7];
+  header.qualifier = in.u8();
+  const RANGE_FORM form = kRangeForms[header.qualifier & 15];
+  header.all = (header.qualifier & 15) == ALL_OBJECTS;
+  header.prefix = kPrefixes[header.qualifier >> 4 & 7];
   if (header.prefix < 0 || (form.fields == 0 && !header.all)) return false;
   if (form.fields == 2) {
     header.first = static_cast<std::uint32_t>(in.number(form.width, false));
@@ -152,6 +164,14 @@ bool ObjectReader::next(Object& object) {
 
 void PutHeader(ByteWriter& out, const ObjectType& type, QUALIFIER qualifier) {
   out.u8(type.group).u8(type.variation).u8(qualifier);
+}
+
+void PutHeaderLike(ByteWriter& out, const ObjectHeader& like, std::uint32_t index) {
+  const RANGE_FORM form = kRangeForms[like.qualifier & 15];
+  out.u8(like.group).u8(like.variation).u8(like.qualifier);
+  if (form.fields == 2) out.number(index, form.width, false).number(index, form.width, false);
+  if (form.fields == 1) out.number(1, form.width, false);
+  out.number(index, like.prefix, false);
 }
 
 void PutObject(ByteWriter& out, const ObjectType& type, const Object& object) {

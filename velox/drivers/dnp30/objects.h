@@ -82,6 +82,7 @@ enum QUALIFIER : BYTE {
 struct ObjectHeader {
   BYTE group = 0;
   BYTE variation = 0;
+  BYTE qualifier = 0;
   bool all = false;  // no range: whatever there is
   std::uint32_t first = 0;
   std::uint64_t count = 0;
@@ -116,6 +117,8 @@ bool ReadObjects(ByteReader& in, const ObjectHeader& header, const ObjectType& t
 }
 
 void PutHeader(ByteWriter& out, const ObjectType& type, QUALIFIER qualifier);
+// The header of one object alone, in the form that `like` has.
+void PutHeaderLike(ByteWriter& out, const ObjectHeader& like, std::uint32_t index);
 void PutObject(ByteWriter& out, const ObjectType& type, const Object& object);  // not packed
 
 }  // namespace dnp3

@@ -9,6 +9,7 @@
 #include "driverkit/passdown.h"
 #include "driverkit/watch.h"
 #include "drivers/dnp30/clock.h"
+#include "drivers/dnp30/served.h"
 #include "records/state.h"
 
 namespace {
@@ -76,46 +77,48 @@ int DirectionOf(const YKCONBLOCK& block) {
   }
 }
 
-// The response to a control, which repeats its block.
-void Answer(int commid, int index, BYTE sequence, int object, int operation, YKCONBLOCK block) {
-  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
-  const bool done = operation == 1 || operation == 2;
-  const BYTE status = done ? 0 : object < 0 ? kStatusNotSupported : kStatusRefused;
-  BYTE room[22];
+// The response to a control, which repeats its object. Some drivers say 0 of an opening that is
+// done.
+void Answer(int commid, const ORDER& order, int object, int operation) {
+  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[order.station];
+  const bool refused = operation == 3 || operation == 4;
+  const BYTE status = !refused ? 0 : object < 0 ? kStatusNotSupported : kStatusRefused;
+  BYTE room[32];
   ByteWriter response(room, sizeof room);
-  response.u8(CTRL_FIRST | CTRL_LAST | sequence).u8(FUNC_RESPONSE);
-  response.u16le(operation != 0 ? IIN_PERFORMING : 0);
-  dnp3::PutHeader(response, *dnp3::TypeOf(12, 1), dnp3::INDEXED_16);
-  response.u16le(1).u16le(static_cast<WORD>(object));
+  response.u8(CTRL_FIRST | CTRL_LAST | order.sequence).u8(FUNC_RESPONSE).u16le(IIN_PERFORMING);
+  dnp3::PutHeaderLike(response, order.header, static_cast<std::uint32_t>(object));
+  YKCONBLOCK block = order.block;
   block.Status = static_cast<BYTE>((block.Status & 0x80) | status);
   block.put(response);
-  // A late answer to a selection isn't the one to a later request.
-  if (sequence == device.m_iALFrameNo && device.answers.response.empty())
-    device.answers.response.assign(room, room + sizeof room);
-  Dnp30SendResponse(commid, index, room);
+  const kit::Bytes fragment(response.data(), response.size());
+  // A late answer isn't the one to a later request.
+  if (order.sequence == device.m_iALFrameNo && device.answers.response.empty())
+    device.answers.response.assign(fragment.begin(), fragment.end());
+  Dnp30SendResponse(commid, order.station, fragment);
 }
 
-// One control block, the first. False when the port has no points to control.
-bool ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Phase phase,
+// One control block, the first. What comes of it is answered when the device has answered; the
+// indications tell why none was found.
+WORD ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Phase phase,
                     bool answered) {
-  if (SioParam[commid].m_psVelox->DiPtr == nullptr) {
+  if (ServedTables(commid).DiPtr == nullptr) {
     ConsolePrint("pid=%04d: commid_%02d DiPtr is NULL.\n", ProcessId(), commid);
-    return false;
+    return IIN_PERFORMING;
   }
   ByteReader in(objects);
   dnp3::ObjectHeader header;
-  if (!dnp3::ReadHeader(in, header) || header.group != 12) return true;
+  if (!dnp3::ReadHeader(in, header)) return IIN_PERFORMING;
   const dnp3::ObjectType* type = dnp3::TypeOf(header.group, header.variation);
-  if (type == nullptr || header.count == 0) return true;
+  if (type == nullptr || type->kind != dnp3::Kind::kControl) return IIN_NO_OBJECT;
   dnp3::Object object;
   if (!dnp3::ObjectReader(in, header, *type).next(object)) {
     YKCONBLOCK::TellCutShort();
-    return true;
+    return IIN_PERFORMING;
   }
 
   const YKCONBLOCK block = YKCONBLOCK::Read(object.bytes);
   const int control = static_cast<int>(object.index);
-  const BYTE sequence = SequenceOf(commid, index);
+  const ORDER order{phase, index, SequenceOf(commid, index), header, block};
   const auto way = kit::FindWay(commid, control);
   int operation = DirectionOf(block);
   if (phase == kSelect) {
@@ -125,14 +128,16 @@ bool ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Pha
     if (way && operation == 0) operation = kit::StateOf(way->port, way->point) == 1 ? 1 : 2;
   }
   bool refused = !way || operation == 0 || (phase == kSelect ? way->selecting() : !way->open());
-  if (!refused) {
-    if (phase == kSelect) Dnp30Port(commid)->m_selections[control] = {index, sequence, block};
+  if (refused) {
+    if (answered) Answer(commid, order, control, kRefused);
+  } else {
+    auto& orders = Dnp30Port(commid)->m_orders;
+    orders.erase(control);
+    if (answered) orders[control] = order;
     refused = !way->pass(commid, phase, operation);
-    if (phase == kSelect) return true;  // the device answers
   }
-  if (answered) Answer(commid, index, sequence, control, refused ? kRefused : operation, block);
   if (refused) AnswersOf(commid, index).request.clear();  // nothing moved: it may be tried again
-  return true;
+  return 0;
 }
 
 // A master repeats a control whose answer it missed. It gets the answer again, and nothing
@@ -150,42 +155,50 @@ bool IsRepeated(int commid, int index, kit::Bytes fragment) {
   return false;
 }
 
-// False for a request that can't be carried out.
-bool Dispatch(int commid, int index, BYTE function, kit::Bytes objects) {
+// The indications of a request that can't be carried out; 0 when its answer is given, or is to
+// come.
+WORD Dispatch(int commid, int index, BYTE function, kit::Bytes objects) {
+  const auto read = [&]() -> WORD {
+    return Dnp30Read(commid, index, objects) ? 0 : IIN_PERFORMING;
+  };
   switch (function) {
     case FUNC_READ:
-      return Dnp30Read(commid, index, objects);
+      return read();
     case FUNC_ENABLE_UNSOLICITED:
       // Version 2 reads the classes it names. Other masters would confirm events that come in
       // this response, and throw them away.
-      if (Dnp30Port(commid)->m_pDevParam[index].m_iFactoryAndVersion == 2)
-        return Dnp30Read(commid, index, objects);
+      if (Dnp30Port(commid)->m_pDevParam[index].m_iFactoryAndVersion == 2) return read();
       Dnp30EnableUnsolicited(commid, index);
-      return true;
+      return 0;
     case FUNC_WRITE:
       Dnp30MakeResponseOnlyIIN(commid, index, Dnp30Write(commid, index, objects));
-      return true;
+      return 0;
     case FUNC_SELECT:
       return ProcessControl(commid, index, objects, kSelect, true);
     case FUNC_OPERATE:
     case FUNC_DIRECT_OPERATE:
       return ProcessControl(commid, index, objects, kExecute, true);
     case FUNC_DIRECT_OPERATE_NO_ACK:
-      return ProcessControl(commid, index, objects, kExecute, false);
+      ProcessControl(commid, index, objects, kExecute, false);
+      return 0;
     case FUNC_FREEZE:
     case FUNC_FREEZE_CLEAR:
     case FUNC_FREEZE_AT_TIME:
     case FUNC_ASSIGN_CLASS:
-      return false;
+      return IIN_PERFORMING;
     case FUNC_DISABLE_UNSOLICITED:
       Dnp30Port(commid)->m_pDevParam[index].m_iEnableAutoSendFlag = false;
       Dnp30MakeResponseOnlyIIN(commid, index, 0);
-      return true;
+      return 0;
     case FUNC_DELAY_MEASUREMENT:
       Dnp30TimeDelay(commid, index);
-      return true;
+      return 0;
+    case FUNC_FREEZE_NO_ACK:
+    case FUNC_FREEZE_CLEAR_NO_ACK:
+    case FUNC_FREEZE_AT_TIME_NO_ACK:
+      return 0;
     default:
-      return true;
+      return function < FUNC_RESPONSE ? IIN_NO_FUNCTION : 0;
   }
 }
 
@@ -200,8 +213,9 @@ void Dnp30ProcessRequest(int commid, int index, kit::Bytes fragment, bool inSequ
   answers.waiting.clear();
   answers.awaited = -1;
   if (inSequence && IsRepeated(commid, index, fragment)) return;
-  if (!inSequence || !Dispatch(commid, index, function, fragment.subspan(2)))
-    Dnp30MakeResponseOnlyIIN(commid, index, IIN_PERFORMING);
+  const WORD refusal =
+      inSequence ? Dispatch(commid, index, function, fragment.subspan(2)) : +IIN_PERFORMING;
+  if (refusal != 0) Dnp30MakeResponseOnlyIIN(commid, index, refusal);
 }
 
 void Dnp30SendResponse(int commid, int index, kit::Bytes fragment) {
@@ -224,11 +238,10 @@ void Dnp30MakeResponseOnlyIIN(int commid, int index, WORD indications) {
 }
 
 void Dnp30ProvMakeYkYtCommand(int commid, const kit::Control& control) {
-  const auto waiting = Dnp30Port(commid)->m_selections.extract(control.point);
-  if (waiting.empty()) return;
-  const SELECTION& selection = waiting.mapped();
-  Answer(commid, selection.station, selection.sequence, control.point, control.operation,
-         selection.block);
+  auto& orders = Dnp30Port(commid)->m_orders;
+  const auto order = orders.find(control.point);
+  if (order == orders.end() || (order->second.phase == kSelect) != control.confirmation) return;
+  Answer(commid, orders.extract(order).mapped(), control.point, control.operation);
 }
 
 void Dnp30EnableUnsolicited(int commid, int index) {

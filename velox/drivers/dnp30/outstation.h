@@ -19,6 +19,6 @@ BOOL Dnp30ProvHaveClass3Data(int commid);
 // Responses. They leave in the order in which they are made.
 void Dnp30SendResponse(int commid, int device, kit::Bytes fragment);
 void Dnp30MakeResponseOnlyIIN(int commid, int device, WORD indications);
-// A device's answer to a selection, for the master station that made it.
+// A device's answer to a control, for the master station that gave it.
 void Dnp30ProvMakeYkYtCommand(int commid, const kit::Control& control);
 void Dnp30EnableUnsolicited(int commid, int device);

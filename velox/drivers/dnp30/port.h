@@ -11,9 +11,12 @@
 #include "base/bytes.h"
 #include "driverkit/collector.h"
 #include "driverkit/controls.h"
+#include "driverkit/rollcall.h"
 #include "driverkit/schedule.h"
+#include "driverkit/share.h"
 #include "driverkit/watch.h"
 #include "drivers/dnp30/frame.h"
+#include "drivers/dnp30/objects.h"
 #include "records/events.h"
 
 inline constexpr int MAX_DNP_DEVICE_NUM = 20;
@@ -28,6 +31,7 @@ enum IIN : WORD {
   IIN_CLASS3 = 0x0008,
   IIN_NEED_TIME = 0x0010,
   IIN_RESTART = 0x0080,
+  IIN_NO_FUNCTION = 0x0100,
   IIN_NO_OBJECT = 0x0200,
   IIN_OUT_OF_RANGE = 0x0400,
   IIN_PERFORMING = 0x1000,
@@ -81,14 +85,21 @@ struct YKMESSAGE {
 
 // What a response told the master station and what must be told again if it got lost.
 struct TOLD {
+  int line = 0;
+  int station = 0;
   BYTE sequence = 0;
   std::vector<SOE_DEF> events;
   std::vector<WORD> digitals, analogs;  // forwarding points that had changed
 };
 
+// Both lines of a pair serve the same points, so what one has told in vain is told on the other.
+struct HELD {
+  std::vector<TOLD> unconfirmed;
+  std::deque<SOE_DEF> events;  // told before, but never confirmed; older than the queue's
+};
+
 // An outstation's side of the talk with one master station.
 struct ANSWERS {
-  std::vector<TOLD> unconfirmed;
   bool confirms = false;  // this master has confirmed a response before
 
   // Whether what is told now is told again when this master doesn't confirm it. One that never
@@ -118,10 +129,7 @@ struct DNP30DEVPARAM {
   int m_iOffset8Hour = 0;            // the peer's clock is off by so many times 8 hours
   int m_iFactoryAndVersion = 0;      // 1 and 2 are peers with habits of their own
   bool m_iEnableAutoSendFlag = false;
-  int m_iAiStartPoint = 0;
-  int m_iDiStartPoint = 0;
-  int m_iPiStartPoint = 0;
-  int m_iYkYtStartPoint = 0;
+  kit::Share analogs, digitals, counters, controls;  // its own ones of the port's
   bool bPiFreezed = false;
   bool bAiFreezed = false;
   BYTE bYkGroup = 0;
@@ -131,6 +139,7 @@ struct DNP30DEVPARAM {
   kit::Period sAskCheckTimeOfSlave;  // how long an outstation goes without being told the time
 
   // Link layer.
+  kit::DeviceWatch watch;
   bool m_bDataLinkOk = false;
   bool m_bDataLinkBusy = false;
   bool m_bDataLinkTried = false;
@@ -173,10 +182,12 @@ struct DNP30DEVPARAM {
   ANSWERS answers;  // an outstation's side
 };
 
-// A master station's selection on its way to the device that answers it.
-struct SELECTION {
+// A master station's control on its way to the device that answers it.
+struct ORDER {
+  kit::Control::Phase phase = kit::Control::kNone;
   int station = 0;
   BYTE sequence = 0;  // of its request
+  dnp3::ObjectHeader header;
   YKCONBLOCK block;
 };
 
@@ -184,6 +195,7 @@ struct DNP30PORTPARAM {
   WORD wSourAddr = 0;
   DWORD m_iRetryConstTimeOffline = 0;  // ticks
   kit::StatusPoints m_sDevStatus;
+  kit::RollCall roll;
   std::vector<DNP30DEVPARAM> m_pDevParam;
 
   kit::Collector m_sDataLinkDataBuf{dnp3::kLongestFrame};
@@ -194,9 +206,7 @@ struct DNP30PORTPARAM {
   bool m_bReset = false;    // the last request tried a lost link
   bool m_bReacted = false;  // the last request was called for by an outstation
 
-  // Of an outstation.
-  std::deque<SOE_DEF> m_sToldEvents;  // told before, but never confirmed; older than the queue's
-  std::unordered_map<int, SELECTION> m_selections;  // by the number of their control
+  std::unordered_map<int, ORDER> m_orders;  // of an outstation, by the number of their control
 };
 
 // The port's block; null when it has none.
@@ -206,6 +216,5 @@ bool IsForwardingPort(int commid);
 // Back to the first frame of a link. What an outstation still has to tell stays.
 void Dnp30InitParam(DNP30DEVPARAM& device);
 
-int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address);  // -1: none
-// Points of a kind belong to the last device that starts at or before them. -1: none does.
-int Dnp30FindDevIdxFromPnt(const DNP30PORTPARAM& port, int point, int DNP30DEVPARAM::*start);
+int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address);    // -1: none
+int Dnp30FindDevIdxFromControl(const DNP30PORTPARAM& port, int control);  // -1: none has it

@@ -33,7 +33,7 @@ struct SERVED {
   Serve how;
 };
 constexpr SERVED kServed[] = {
-    {1, 0, 1, Serve::kTable},   {1, 1, 1, Serve::kTable},    {1, 2, 2, Serve::kTable},
+    {1, 0, 2, Serve::kTable},   {1, 1, 1, Serve::kTable},    {1, 2, 2, Serve::kTable},
     {2, 0, 1, Serve::kChanges}, {2, 1, 1, Serve::kChanges},  {2, 2, 2, Serve::kEvents},
     {20, 0, 1, Serve::kTable},  {20, 1, 1, Serve::kTable},   {20, 2, 2, Serve::kTable},
     {20, 5, 5, Serve::kTable},  {20, 6, 6, Serve::kTable},   {21, 0, 1, Serve::kTable},
@@ -72,10 +72,7 @@ bool ReadAsked(ByteReader& in, Asked& asked) {
 class Reading {
  public:
   Reading(int commid, int index)
-      : commid_(commid),
-        index_(index),
-        port_(*Dnp30Port(commid)),
-        device_(port_.m_pDevParam[index]) {
+      : commid_(commid), index_(index), device_(Dnp30Port(commid)->m_pDevParam[index]) {
     takeBack();
   }
 
@@ -146,8 +143,10 @@ class Reading {
       fragment.u8(control).u8(FUNC_RESPONSE).u16le(indications);
       fragment.bytes(part.out.data(), part.out.size());
 
+      part.told.line = commid_;
+      part.told.station = index_;
       part.told.sequence = sequence;
-      device_.answers.unconfirmed.push_back(std::move(part.told));
+      HeldBy(commid_).unconfirmed.push_back(std::move(part.told));
       Dnp30SendResponse(commid_, index_, {fragment.data(), fragment.size()});
       sequence = (sequence + 1) & 0x0F;
     }
@@ -160,7 +159,7 @@ class Reading {
     switch (variation) {
       case 1:  // class 0
         pointsOf(PNT_AI).putAll(answer, *TypeOf(30, 2));
-        pointsOf(PNT_DI).putAll(answer, *TypeOf(1, 1));
+        pointsOf(PNT_DI).putAll(answer, *TypeOf(1, 2));
         return 0;
       case 2:
         if (!pointsOf(PNT_DI).putChanges(answer, *TypeOf(2, 1))) PutEvents(commid_, index_, answer);
@@ -178,20 +177,18 @@ class Reading {
 
   // Whatever a master was told and didn't confirm is told again.
   void takeBack() {
+    HELD& held = HeldBy(commid_);
     std::vector<SOE_DEF> events;
-    for (DNP30DEVPARAM& device : port_.m_pDevParam) {
-      for (const TOLD& told : std::exchange(device.answers.unconfirmed, {})) {
-        pointsOf(PNT_AI).takeBack(told.analogs);
-        pointsOf(PNT_DI).takeBack(told.digitals);
-        events.insert(events.end(), told.events.begin(), told.events.end());
-      }
+    for (const TOLD& told : std::exchange(held.unconfirmed, {})) {
+      pointsOf(PNT_AI).takeBack(told.analogs);
+      pointsOf(PNT_DI).takeBack(told.digitals);
+      events.insert(events.end(), told.events.begin(), told.events.end());
     }
-    port_.m_sToldEvents.insert(port_.m_sToldEvents.begin(), events.begin(), events.end());
+    held.events.insert(held.events.begin(), events.begin(), events.end());
   }
 
   const int commid_;
   const int index_;
-  DNP30PORTPARAM& port_;
   DNP30DEVPARAM& device_;
 };
 
@@ -218,8 +215,11 @@ bool Dnp30Read(int commid, int index, kit::Bytes objects) {
 void Dnp30Confirm(int commid, int index, BYTE sequence) {
   ANSWERS& answers = Dnp30Port(commid)->m_pDevParam[index].answers;
   answers.confirms = true;
-  const auto told = std::ranges::find(answers.unconfirmed, sequence, &TOLD::sequence);
-  if (told != answers.unconfirmed.end()) answers.unconfirmed.erase(told);
+  auto& unconfirmed = HeldBy(commid).unconfirmed;
+  const auto told = std::ranges::find_if(unconfirmed, [&](const TOLD& each) {
+    return each.line == commid && each.station == index && each.sequence == sequence;
+  });
+  if (told != unconfirmed.end()) unconfirmed.erase(told);
   if (answers.awaited != sequence) return;
   answers.awaited = -1;
   while (!answers.waiting.empty() && answers.awaited < 0) {
@@ -231,12 +231,12 @@ void Dnp30Confirm(int commid, int index, BYTE sequence) {
 
 BOOL Dnp30ProvHaveClass1Data(int commid) {
   if (!IsForwardingPort(commid)) return FALSE;
-  return SioParam[commid].m_psVelox->DiChange != 0 || ProvHaveSoeData(commid) > 0 ||
-         !Dnp30Port(commid)->m_sToldEvents.empty();
+  return ServedTables(commid).DiChange != 0 || ProvHaveSoeData(ServedPort(commid)) > 0 ||
+         !HeldBy(commid).events.empty();
 }
 
 BOOL Dnp30ProvHaveClass2Data(int commid) {
-  return IsForwardingPort(commid) && SioParam[commid].m_psVelox->AiChange != 0;
+  return IsForwardingPort(commid) && ServedTables(commid).AiChange != 0;
 }
 
 BOOL Dnp30ProvHaveClass3Data(int) { return FALSE; }

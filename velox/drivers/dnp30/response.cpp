@@ -15,7 +15,6 @@ using dnp3::Kind;
 using dnp3::Object;
 using dnp3::ObjectType;
 
-constexpr int kMostPoints = 65535;
 constexpr std::int64_t kMinute = 60000;
 constexpr BYTE kRelative = 2;           // bytes of a relative time
 constexpr DWORD kFloatSteps = 1 << 20;  // a float that was scaled both ways tells so many apart
@@ -25,13 +24,14 @@ struct PointWriter {
   int index;
   DNP30DEVPARAM& device;
 
-  static int At(int first, const Object& object) {
-    return object.index > kMostPoints ? -1 : first + static_cast<int>(object.index);
+  static int At(const kit::Share& points, const Object& object) {
+    return points.at(static_cast<int>(object.index));
   }
 
   void state(const ObjectType& type, const Object& object) const {
+    const int point = At(device.digitals, object);
+    if (object.unknown()) kit::MarkInvalid(commid, PNT_DI, point, 1);
     if (!object.online()) return;
-    const int point = At(device.m_iDiStartPoint, object);
     if (type.time == 0) {
       kit::WriteState(commid, point, object.state());
       return;
@@ -55,7 +55,7 @@ struct PointWriter {
   // The image keeps a counter as a float, which loses small steps of a large one. So steps
   // are added to the count as it was last read, while the image still shows that one.
   void counter(const ObjectType& type, const Object& object) const {
-    const int point = At(device.m_iPiStartPoint, object);
+    const int point = At(device.counters, object);
     if (object.unknown()) {
       // A counter that was never frozen says nothing about the running one, whose point it shares.
       const bool frozen = type.group == 21 || type.group == 23;
@@ -74,7 +74,7 @@ struct PointWriter {
   }
 
   void analog(const Object& object) const {
-    const int point = At(device.m_iAiStartPoint, object);
+    const int point = At(device.analogs, object);
     if (object.unknown())
       kit::MarkInvalid(commid, PNT_AI, point, 1);
     else

@@ -5,7 +5,9 @@
 
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/image.h"
 #include "driverkit/sender.h"
+#include "driverkit/underway.h"
 #include "drivers/dnp30/dnp30.h"
 #include "drivers/dnp30/master.h"
 #include "port/portqueue.h"
@@ -14,6 +16,21 @@
 namespace {
 
 constexpr unsigned kNoSuchGroup = 0x30002;
+
+// The outstations as the roll call wants them.
+struct Outstations {
+  int commid;
+  DNP30PORTPARAM& port;
+
+  int devices() const { return static_cast<int>(port.m_pDevParam.size()); }
+  kit::DeviceWatch& watch(int i) { return port.m_pDevParam[i].watch; }
+  void silent(int i) const {
+    const DNP30DEVPARAM& device = port.m_pDevParam[i];
+    kit::MarkInvalid(commid, PNT_AI, device.analogs);
+    kit::MarkInvalid(commid, PNT_DI, device.digitals);
+    kit::MarkInvalid(commid, PNT_PI, device.counters);
+  }
+};
 
 // How objects of a group are asked for.
 enum class Ask { kUnknown, kRead, kCounters, kAnalogs };
@@ -193,13 +210,17 @@ bool IsWrite(kit::Bytes frame) {
   return frame.size() > kFunctionAt && frame[kFunctionAt] == FUNC_WRITE;
 }
 
+bool HoldsControl(kit::Bytes frame) {
+  return frame.size() > kFunctionAt && IsControl(frame[kFunctionAt]);
+}
+
 // False for a control that had to wait too long or was cancelled meanwhile.
-bool MayLeave(DNP30PORTPARAM& port, kit::Bytes frame, bool repeat) {
+bool MayLeave(int commid, DNP30PORTPARAM& port, kit::Bytes frame, bool repeat) {
   const int index = PeerOf(port, frame);
-  if (index < 0 || frame.size() <= kFunctionAt || !IsControl(frame[kFunctionAt])) return true;
+  if (index < 0 || !HoldsControl(frame)) return true;
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   const BYTE sequence = frame[kControlAt] & 0x0F;
-  if (TimeEx2() - device.m_requested[sequence].time > kit::kLongestWait) return false;
+  if (TimeEx2() - device.m_requested[sequence].time > kit::ControlLife(commid)) return false;
   if (repeat) {
     device.m_sLastControl.repeatedAs = sequence;
   } else {
@@ -211,25 +232,40 @@ bool MayLeave(DNP30PORTPARAM& port, kit::Bytes frame, bool repeat) {
   return true;
 }
 
+// A request for an outstation, as it leaves or is repeated. False when it doesn't leave.
+bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
+  if (command.repeat && IsWrite(command.frame)) return false;
+  if (!MayLeave(commid, port, command.frame, command.repeat)) return false;
+  command.once = HoldsControl(command.frame) && command.frame[kFunctionAt] != FUNC_SELECT;
+  const int index = PeerOf(port, command.frame);
+  if (index >= 0 && !command.repeat && command.buffer != kit::kAtOnce && !IsWrite(command.frame))
+    port.roll.asked(TimeEx2(), index, port.m_pDevParam[index].watch);
+  return true;
+}
+
+// It has let a request and its repeats go by. Its points wait a little longer.
+void StaysSilent(int commid, DNP30PORTPARAM& port, kit::Bytes request) {
+  const int index = PeerOf(port, request);
+  if (index < 0 || IsWrite(request)) return;
+  port.roll.missed(index);
+  if (HoldsControl(request)) Dnp30ControlUnanswered(commid, index);
+  Dnp30LinkLost(commid, index);
+}
+
 void Dnp30SendCmdFormPollCmdBuf(int commid, DNP30PORTPARAM& port) {
   const bool forwarding = IsForwardingPort(commid);
   const kit::SenderRules rules{
       .shortest = dnp3::kHeaderBytes, .countTimeouts = true, .urgentTogether = forwarding};
   kit::SendNext(
       commid, TimeEx2(), rules,
-      [&](const kit::Command& command, ByteWriter& line) {
-        if (!forwarding && ((command.repeat && IsWrite(command.frame)) ||
-                            !MayLeave(port, command.frame, command.repeat)))
-          return;
+      [&](kit::Command& command, ByteWriter& line) {
+        if (!forwarding && !Leaves(commid, port, command)) return;
         line.bytes(command.frame);
         // An outstation on a shared line keeps off it until its frame has gone.
         const double time = Dnp30TimeOnSharedLine(commid, command.frame.size() + 2);
         if (forwarding && time > 0) SioParam[commid].m_psVelox->WaitTime = time;
       },
-      [&](const kit::Command& command) {
-        const int device = PeerOf(port, command.frame);
-        if (device >= 0 && !IsWrite(command.frame)) Dnp30LinkLost(commid, device);
-      });
+      [&](const kit::Command& command) { StaysSilent(commid, port, command.frame); });
 }
 
 }  // namespace
@@ -238,10 +274,12 @@ void Dnp30Timer(int commid) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr || !IsVeloxPtr(commid)) return;
   Dnp30ForgetBrokenLine(commid);
-  if (!IsForwardingPort(commid))
+  if (!IsForwardingPort(commid)) {
+    port->roll.call(commid, TimeEx2(), Outstations{commid, *port});
     Dnp30FindNextCmd(commid, *port);
-  else if (!port->m_pDevParam.empty())
+  } else if (!port->m_pDevParam.empty()) {
     port->m_pDevParam.front().sAskCheckTimeOfSlave.count();
+  }
   Dnp30SendCmdFormPollCmdBuf(commid, *port);
 }
 

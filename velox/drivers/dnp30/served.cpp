@@ -35,7 +35,7 @@ void SetAnalog(Object& object, float value, int version) {
 
 // The event as an object; false, after a console line, for one that can't be told.
 bool ToObject(int commid, int eightHours, const SOE_DEF& event, Object& object) {
-  const int points = SioParam[commid].m_psVelox->DiNum;
+  const int points = ServedTables(commid).DiNum;
   if (event.iPntNo < 0 || event.iPntNo >= points) {
     ConsolePrint("WARN(%04d): commid_%02d soepnt=%d dinum=%d, errno=0x%08x\n", ProcessId(), commid,
                  +event.iPntNo, points, kNoSuchPoint);
@@ -55,6 +55,11 @@ bool ToObject(int commid, int eightHours, const SOE_DEF& event, Object& object) 
 
 }  // namespace
 
+int ServedPort(int commid) {
+  const int master = SioParam[commid].MasterPort;
+  return IsForwardingPort(master) ? master : commid;
+}
+
 int ServedAnswer::fits(const ObjectType& type, int header, int index) {
   const std::size_t used = kSpare + static_cast<std::size_t>(header);
   const std::size_t room = part().out.room();
@@ -64,7 +69,7 @@ int ServedAnswer::fits(const ObjectType& type, int header, int index) {
 }
 
 ServedPoints::ServedPoints(int commid, PNT_KIND kind, const DNP30DEVPARAM& station)
-    : velox_(*SioParam[commid].m_psVelox), kind_(kind), station_(station) {
+    : velox_(ServedTables(commid)), kind_(kind), station_(station) {
   const auto size = [](const void* table, int count) { return table != nullptr ? count : 0; };
   count_ = kind == PNT_AI   ? size(velox_.AiPtr, velox_.AiNum)
            : kind == PNT_DI ? size(velox_.DiPtr, velox_.DiNum)
@@ -174,18 +179,18 @@ void ServedPoints::takeBack(const std::vector<WORD>& points) {
 }
 
 void PutEvents(int commid, int index, ServedAnswer& answer) {
-  DNP30PORTPARAM& port = *Dnp30Port(commid);
-  const DNP30DEVPARAM& station = port.m_pDevParam[index];
+  const DNP30DEVPARAM& station = Dnp30Port(commid)->m_pDevParam[index];
+  std::deque<SOE_DEF>& again = HeldBy(commid).events;
   const ObjectType& type = *dnp3::TypeOf(2, 2);
   const int most = answer.fits(type, kCountHeader, kIndexBytes);
   std::vector<Object> objects;
   while (static_cast<int>(objects.size()) < most) {
     SOE_DEF event;
-    const bool toldBefore = !port.m_sToldEvents.empty();
+    const bool toldBefore = !again.empty();
     if (toldBefore) {
-      event = port.m_sToldEvents.front();
-      port.m_sToldEvents.pop_front();
-    } else if (ProvAndDelGetSoeData(commid, &event) == 0) {
+      event = again.front();
+      again.pop_front();
+    } else if (ProvAndDelGetSoeData(ServedPort(commid), &event) == 0) {
       break;
     }
     Object object;

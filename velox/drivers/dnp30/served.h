@@ -5,10 +5,21 @@
 #include <deque>
 #include <vector>
 
+#include "driverkit/pairmemory.h"
 #include "drivers/dnp30/objects.h"
 #include "drivers/dnp30/port.h"
 #include "records/points.h"
 #include "records/ports.h"
+#include "records/state.h"
+
+// The tables that a port serves and the queue of its events: of a pair, those of its master port.
+int ServedPort(int commid);
+inline SIO_PARAM_VELOX_DEF& ServedTables(int commid) {
+  return *SioParam[ServedPort(commid)].m_psVelox;
+}
+
+// What was told in vain on either line.
+inline HELD& HeldBy(int commid) { return kit::OfPair<HELD>(commid, -1); }
 
 inline constexpr std::size_t kAnswerRoom = kMostResponse - 4;  // behind control and indications
 

@@ -16,6 +16,13 @@ std::string Block(const std::string& function, int object, const std::string& co
   return function + " 0C 01 28 01 00 " + ToHex(&index, 1) + " 00 " + code +
          " 01 64 00 00 00 64 00 00 00 " + status;
 }
+// With one byte each for the count and the index, as many masters have it.
+std::string ShortBlock(const std::string& function, int object, const std::string& code,
+                       const std::string& status = "00") {
+  const BYTE index = static_cast<BYTE>(object);
+  return function + " 0C 01 17 01 " + ToHex(&index, 1) + " " + code +
+         " 01 64 00 00 00 64 00 00 00 " + status;
+}
 std::string Answer(int sequence, int object, const std::string& code, const std::string& status) {
   const BYTE control = static_cast<BYTE>(0xC0 | sequence % 16);
   return Block(ToHex(&control, 1) + " 81 00 10", object, code, status);
@@ -50,10 +57,13 @@ struct Gateway : PortBench {
   Dnp3Line field{*this, 0, 7, 1024, 0x44};
 };
 
-// A driver that only notes the controls it gets.
+// A driver that notes the controls it gets, and says at once that an execution is done: 1 of a
+// closing and 0 of an opening, as some do.
 std::string given;
 const FUNCTION_CALL kNotes{.YkYtProcess = [](int, unsigned char* buf, int len) {
   given += (given.empty() ? "" : " | ") + ToHex(buf + 4, len - 4);
+  YKYT_PARAM done{2, buf[4], buf[9] == 1, 1};
+  if (buf[8] == 2) SendYkYtCommand2(0, &done);
 }};
 
 }  // namespace
@@ -86,6 +96,35 @@ TEST(Dnp3Controls, TheDeviceAnswersASelection) {
     gateway.run(30ms);
     EXPECT_EQ(gateway.station.heard(), Answer(5, 2, row.code, row.answer)) << row.control;
   }
+}
+
+// What its station is told of a direct operation: nothing before the device has answered.
+TEST(Dnp3Controls, TheDeviceAnswersAnExecution) {
+  for (const auto& [status, answer] : {std::pair{"00", "00"}, std::pair{"04", "05"}}) {
+    Gateway gateway("12,1,2,5,2,0,0,0");
+    gateway.station.say(ShortBlock("C5 05", 2, "41"));
+    gateway.run(300ms);
+    EXPECT_EQ(gateway.station.heard(), "");
+    EXPECT_EQ(gateway.field.heard().substr(0, 5), "C0 05");
+    gateway.station.say(ShortBlock("C5 05", 2, "41"));  // it asks again
+    gateway.run(300ms);
+    EXPECT_EQ(gateway.station.heard() + gateway.field.heard(), "");
+    gateway.field.say(Block("C0 81 00 00", 2, "43", status));
+    gateway.run(30ms);
+    EXPECT_EQ(gateway.station.heard(), ShortBlock("C5 81 00 10", 2, "41", answer));
+  }
+}
+
+TEST(Dnp3Controls, EitherLineOfAPairTakesThem) {
+  given.clear();
+  BenchPort line = OutstationPort();
+  line.pair = "2,3";
+  PortBench bench({BenchPort{.protocol = "MODBUS", .driver = &kNotes}, line, line});
+  Dnp3Line station(bench, 2, 1024, 1, 0xC4);
+  station.say(Block("C3 05", 2, "41"));
+  bench.run(30ms);
+  EXPECT_EQ(given, "03 00 00 00 02 01");
+  EXPECT_EQ(station.heard(), Answer(3, 2, "41", "00"));
 }
 
 TEST(Dnp3Controls, AnExecutionsAnswerConfirmsNoSelection) {
@@ -144,8 +183,7 @@ TEST(Dnp3Controls, AWaitingPortHearsOnlyOfItsOwnExecution) {
   EXPECT_EQ(Told(), "2+");
 }
 
-// An execution is answered before the device has moved, but not when its driver knows already
-// that it won't: no outstation is controlled with this group.
+// No outstation is controlled with this group, and its driver says so at once.
 TEST(Dnp3Controls, WhatCantBeSentIsRefused) {
   Gateway gateway("41,1,1,5,0,0,0,0");
   for (const char* function : {"C3 03", "C4 04", "C5 05"}) {
@@ -225,7 +263,7 @@ TEST(Dnp3Controls, NothingMovesLater) {
   }
 }
 
-// Nor after the line was busy with an outstation that is gone: here for 20 s, and for 40 s.
+// Nor after the line was busy with an outstation that is gone: here for 8 s, and for 16 s.
 TEST(Dnp3Controls, NothingMovesAfterALongWait) {
   for (const int retry : {0, 1}) {
     std::vector<PeerItems> peers(2, Gateway::device("12,1,1,5,2,0,0,0"));
@@ -235,7 +273,7 @@ TEST(Dnp3Controls, NothingMovesAfterALongWait) {
     PortBench bench({BenchPort{.protocol = "DNP3.0",
                                .settings = Settings(1024, peers, "0,0", 300),
                                .retry = retry,
-                               .retryTime = 20}});
+                               .retryTime = 8}});
     Dnp3Line gone(bench, 0, 7, 1024, 0x44), field(bench, 0, 8, 1024, 0x44);
     bench.run(30ms);
     gone.link(0x00);
@@ -246,7 +284,7 @@ TEST(Dnp3Controls, NothingMovesAfterALongWait) {
     DriverOf(0).YkYtProcess(0, message, sizeof message);
     bench.run(1s);
     bench.sent();
-    bench.run(42s);
+    bench.run(20s);
     const bool moved = bench.sent().find("0C 01 28") != std::string::npos;
     EXPECT_EQ(moved, retry == 0) << retry;
   }
@@ -352,12 +390,20 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
   bench.open(0);
 
   // Controls that make no sense move nothing.
-  for (const char* request : {"C1 04 0C 01 28 01 00 02 00 41 01 00", "C1 04 0C 01 28 00 00",
-                              "C1 04 0A 02 28 01 00 02 00 81", "C1 04 0C 01 06", "C1 04"}) {
+  const std::pair<const char*, const char*> senseless[] = {
+      {"C1 04 0C 01 28 01 00 02 00 41 01 00", "C1 81 00 10"},
+      {"C1 04 0C 01 28 00 00", "C1 81 00 10"},
+      {"C1 04 0A 02 28 01 00 02 00 81", "C1 81 00 02"},
+      {"C1 05 29 02 17 01 02 05 00 00", "C1 81 00 02"},  // a set point
+      {"C1 06 29 02 17 01 02 05 00 00", ""},
+      {"C1 04 0C 01 06", "C1 81 00 10"},
+      {"C1 04", "C1 81 00 10"},
+  };
+  for (const auto& [request, refusal] : senseless) {
     given.clear();
     station.say(request);
     bench.run(30ms);
-    EXPECT_EQ(station.heard(), "") << request;
+    EXPECT_EQ(station.heard(), refusal) << request;
     EXPECT_EQ(given, "") << request;
   }
 }

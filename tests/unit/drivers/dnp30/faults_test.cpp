@@ -13,8 +13,8 @@ struct Master : PortBench {
     line.link(0x00);
   }
   std::vector<BYTE> value(int number) {  // a response, as a frame
-    return Frame(0x44, 1024, 1,
-                 {0xC0, 0xC0, 0x81, 0, 0, 0x1E, 4, 0, 0, 0, static_cast<BYTE>(number), 0});
+    return LinkFrame(0x44, 1024, 1,
+                     {0xC0, 0xC0, 0x81, 0, 0, 0x1E, 4, 0, 0, 0, static_cast<BYTE>(number), 0});
   }
   Dnp3Line line{*this, 0, 1, 1024, 0x44};
 };
@@ -44,7 +44,7 @@ TEST(Dnp3Faults, AnyWrongByteDropsTheFrame) {
 
 TEST(Dnp3Faults, GoodFramesAreFoundInAnyStream) {
   Master master;
-  const Bytes long1 = Frame(0x44, 1024, 1, Bytes(250, 0x55));
+  const Bytes long1 = LinkFrame(0x44, 1024, 1, Bytes(250, 0x55));
   const std::pair<const char*, Bytes> cases[] = {
       {"noise", FromHex("00 FF 64 05 12")},
       {"a start that isn't one", FromHex("05")},
@@ -52,9 +52,9 @@ TEST(Dnp3Faults, GoodFramesAreFoundInAnyStream) {
       {"a length that can't be", FromHex("05 64 04 44 00 04")},
       {"a cut frame", Bytes(long1.begin(), long1.begin() + 200)},
       {"a cut header", Bytes(long1.begin(), long1.begin() + 7)},
-      {"somebody else's", Frame(0x44, 1024, 2, {0xC0})},
-      {"to somebody else", Frame(0x44, 1025, 1, {0xC0})},
-      {"user data without any", Frame(0x44, 1024, 1, {})},
+      {"somebody else's", LinkFrame(0x44, 1024, 2, {0xC0})},
+      {"to somebody else", LinkFrame(0x44, 1025, 1, {0xC0})},
+      {"user data without any", LinkFrame(0x44, 1024, 1, {})},
   };
   int number = 10;
   for (const auto& [what, bytes] : cases) {

@@ -19,7 +19,8 @@ inline WORD Crc(const BYTE* bytes, std::size_t count) {
   return static_cast<WORD>(~crc);
 }
 
-inline std::vector<BYTE> Frame(BYTE control, WORD to, WORD from, const std::vector<BYTE>& data) {
+inline std::vector<BYTE> LinkFrame(BYTE control, WORD to, WORD from,
+                                   const std::vector<BYTE>& data) {
   std::vector<BYTE> frame(400);
   ByteWriter out(frame);
   out.u8(5).u8(0x64).u8(static_cast<BYTE>(5 + data.size())).u8(control).u16le(to).u16le(from);
@@ -39,12 +40,12 @@ class Dnp3Line {
       : bench_(bench), commid_(commid), own_(own), peer_(peer), user_(user) {}
 
   void link(BYTE control) {
-    bench_.receive(Frame(control, peer_, own_, {}), commid_);
+    bench_.receive(LinkFrame(control, peer_, own_, {}), commid_);
     if (control == kReset) heard_ = 0;
   }
   // User data as it stands, with its transport byte.
   void piece(const std::vector<BYTE>& data) {
-    bench_.receive(Frame(user_, peer_, own_, data), commid_);
+    bench_.receive(LinkFrame(user_, peer_, own_, data), commid_);
   }
   void piece(std::string_view hex) { piece(FromHex(hex)); }
   // A fragment, in as many pieces as it needs.
@@ -88,7 +89,8 @@ class Dnp3Line {
     for (std::size_t at = 10; at < frame.size(); at += 18)
       data.insert(data.end(), frame.begin() + at,
                   frame.begin() + std::min(at + 16, frame.size() - 2));
-    EXPECT_EQ(frame, Frame(frame.at(3), own_, peer_, data)) << "a frame that is wrong in itself";
+    EXPECT_EQ(frame, LinkFrame(frame.at(3), own_, peer_, data))
+        << "a frame that is wrong in itself";
     if (frame[3] == kReset) heard_ = 0;
     if (data.empty()) return all.push_back({kLink, frame[3]});
     EXPECT_EQ(data[0] & 0x3F, heard_) << "transport sequence";

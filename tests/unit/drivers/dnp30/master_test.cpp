@@ -137,7 +137,7 @@ TEST(Dnp3Master, ObjectsBecomePoints) {
       // Outputs are passed over; what follows them is found.
       {"0A 02 00 00 01 81 01 0A 01 00 00 08 FF 01 1E 04 00 00 00 11 00", 2, -1, -1, 17},
       // Unknown objects end the fragment; what came before them stays.
-      {"1E 04 00 00 00 12 00 6E 05 00 00 00 31 32 33 34 35 1E 04 00 00 00 13 00", 2, -1, -1, 18},
+      {"1E 04 00 00 00 12 00 78 05 00 00 00 31 32 33 34 35 1E 04 00 00 00 13 00", 2, -1, -1, 18},
       // So does an object that is cut short, a range without end, and one that ends before it
       // starts.
       {"1E 04 00 00 01 14 00 15", 2, -1, -1, 20},
@@ -187,6 +187,9 @@ TEST(Dnp3Master, OtherObjectsHideNoEvents) {
       {40, 1, {5, 3, 5, 9}},
       {42, 1, {5, 3, 11, 9, 5, 9, 11, 15}},
       {43, 1, {5, 3, 11, 9, 5, 9, 11, 15}},
+      {110, 5, {5}},  // strings, whose variation is their size
+      {111, 1, {1, 2, 3}},
+      {113, 200, {200}},
   };
   std::vector<std::string> objects = {"03 01 00 00 04 AA 02"};  // five double bits
   for (const auto& [group, first, sizes] : groups)
@@ -222,6 +225,12 @@ TEST(Dnp3Master, WhatTheOutstationDoesntKnowIsNotValid) {
       {"17 02 17 01 00 02 00 00", PNT_PI, true, 9},
       {"14 02 00 00 00 04 00 00", PNT_PI, false, 9},
       {"15 02 00 00 00 00 0A 00", PNT_PI, true, 10},
+      {"01 02 00 00 00 81", PNT_DI, true, 0},
+      {"01 02 00 00 00 04", PNT_DI, false, 0},
+      {"02 01 17 01 00 01", PNT_DI, true, 0},
+      {"02 01 17 01 00 02", PNT_DI, false, 0},
+      {"01 02 00 00 00 01", PNT_DI, true, 0},
+      {"01 02 00 00 00 00", PNT_DI, true, 0},
   };
   Master master({});
   master.linkUp();

@@ -11,6 +11,15 @@ namespace {
 
 constexpr BYTE kMaster = 0xC4;
 
+void Event(int port, int point, BYTE status, int second) {
+  DI_DEF record{};
+  record.DiState = 1;
+  record.Status = status;
+  record.SoeTime[status] = {
+      .Year = 2024, .Month = 3, .Day = 1, .Hour = 8, .Sec = static_cast<BYTE>(second)};
+  SetPntMsg(port, point, &record, PNT_DI, PNT_SOE_TIME);
+}
+
 struct Outstation : PortBench {
   explicit Outstation(int version = 0, int analogs = 3, int digitals = 10, PeerItems peer = {},
                       BenchPort forwarding = {})
@@ -41,14 +50,7 @@ struct Outstation : PortBench {
     ask("C1 01 3C 02 06 3C 03 06");
     line.say("C1 00");
   }
-  void event(int point, BYTE status, int second) {
-    DI_DEF record{};
-    record.DiState = 1;
-    record.Status = status;
-    record.SoeTime[status] = {
-        .Year = 2024, .Month = 3, .Day = 1, .Hour = 8, .Sec = static_cast<BYTE>(second)};
-    SetPntMsg(0, point, &record, PNT_DI, PNT_SOE_TIME);
-  }
+  void event(int point, BYTE status, int second) { Event(0, point, status, second); }
 
   Dnp3Line line{*this, 1, 1024, 1, kMaster};
 };
@@ -102,7 +104,10 @@ TEST(Dnp3Outstation, ServesItsTables) {
       {"14 00 06", "14 01 01 00 00 01 00 00 00 00 00 00 01 70 11 01 00"},
       {"14 06 06", "14 06 01 00 00 01 00 00 00 70 11"},
       {"14 03 06", "", "00 02"},
-      {"3C 01 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 00 00 00 01 01 01 00 00 09 00 02 02"},
+      {"01 00 00 01 02", "01 02 01 01 00 02 00 81 00"},
+      {"3C 01 06",
+       "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 00 00 00 "
+       "01 02 01 00 00 09 00 00 81 00 00 00 00 00 00 00 81"},
       // Several headers have one response, which also tells of the one that isn't served.
       {"1E 04 00 00 00 28 01 06 01 01 06", "1E 04 01 00 00 00 00 1B 00 01 01 01 00 00 09 00 02 02",
        "00 02"},
@@ -132,8 +137,11 @@ TEST(Dnp3Outstation, AResponseBearsTheNumberOfItsRequest) {
       {"CC 17", "EC 81 00 00 34 02 08 01 00 90 01"},
       {"C0 16 3C 02 06", "C0 81 00 10"},
       {"C8 01 1E 04 06 1E 04 0A 00", "C8 81 00 10"},  // no such qualifier
-      {"C7 0F", ""},
-      {"C7 63", ""},
+      {"C7 0F", "C7 81 00 01"},                       // no such function
+      {"C7 63", "C7 81 00 01"},
+      {"C7 08 14 00 06", ""},  // these want no answer
+      {"C7 0A 14 00 06", ""},
+      {"C7 0C 32 02 07 01 00 00 00 00 00 00 00 00 00 00 14 00 06", ""},
   };
   for (const int version : {0, 1, 2}) {
     Outstation outstation(version);
@@ -155,7 +163,7 @@ TEST(Dnp3Outstation, TheIntegrityPollTellsChangesAndThenEverything) {
   EXPECT_EQ(outstation.ask("C0 14 3C 02 06 3C 03 06"), "C0 81 06 00") << "this takes none away";
   EXPECT_EQ(outstation.ask("C1 01 3C 02 06 3C 03 06 3C 04 06 3C 01 06"),
             "E1 81 00 00 02 01 28 01 00 01 00 81 20 02 28 01 00 01 00 01 05 00 "
-            "1E 02 01 00 00 01 00 00 00 00 01 05 00 01 01 01 00 00 02 00 02");
+            "1E 02 01 00 00 01 00 00 00 00 01 05 00 01 02 01 00 00 02 00 00 81 00");
   outstation.line.say("C1 00");
   // Events are told behind another header's objects, too.
   outstation.event(2, 1, 5);
@@ -198,6 +206,33 @@ TEST(Dnp3Outstation, ChangesAndEventsAreHeldUntilConfirmed) {
       << "the old ones and the new one";
   confirm();
   EXPECT_EQ(read(), "C3 81 00 00");
+}
+
+// The first line fails while its master is being told.
+TEST(Dnp3Outstation, TheOtherLineOfAPairGoesOn) {
+  BenchPort line{.pair = "2,3"};
+  line = Outstation::complete(line, 0, 3, 10, {});
+  struct Pair : PortBench {
+    using PortBench::PortBench;
+    std::string ask(Dnp3Line& line, std::string_view request) {
+      line.say(request);
+      run(300ms);
+      return line.heard();
+    }
+  } pair({BenchPort{.protocol = "bypass"}, line, line});
+  Dnp3Line first(pair, 1, 1024, 1, kMaster), second(pair, 2, 1024, 1, kMaster);
+  pair.setAnalog(1, 5);
+  pair.ask(first, "C1 01 3C 02 06 3C 03 06");
+  first.say("C1 00");
+  Event(0, 4, 1, 5);
+  const std::string event = "E3 81 00 00 02 02 28 01 00 04 00 81 88 0B 07 F9 8D 01";
+  EXPECT_EQ(pair.ask(first, "C3 01 3C 02 06"), event);
+  pair.close(1);
+  EXPECT_EQ(pair.ask(second, "C3 01 3C 02 06"), event);
+  second.say("C3 00");
+  EXPECT_EQ(pair.ask(second, "C3 01 3C 02 06"), "C3 81 00 00");
+  EXPECT_EQ(pair.ask(second, "C3 01 1E 04 06"),
+            "E3 81 00 00 1E 04 01 00 00 02 00 00 00 05 00 00 00");
 }
 
 // A master that never confirms hears everything twice, and then what comes next.
@@ -252,14 +287,13 @@ TEST(Dnp3Outstation, LongAnswersLeaveInWholeFragments) {
       in.skip(1);
       ASSERT_EQ(in.u8(), 0x01);
       const int first = in.u16le(), end = in.u16le();
-      for (int point = first, bits = 0; point <= end; ++point) {
+      for (int point = first; point <= end; ++point) {
         if (group == 30) {
           EXPECT_EQ(in.u8(), 1);
           analogs.at(point) = in.u16le();
         } else {
           ASSERT_EQ(group, 1);
-          if ((point - first) % 8 == 0) bits = in.u8();
-          digitals.at(point) = bits >> (point - first) % 8 & 1;
+          digitals.at(point) = in.u8() >> 7;
         }
       }
       ASSERT_TRUE(in.ok()) << "an object is cut";
