@@ -66,7 +66,7 @@ class Doors(linedevice.Device):
 
 
 class StationService(http.server.ThreadingHTTPServer):
-    """Closes the connection behind every answer, as HTTP/1.0 has it.
+    """Closes the connection behind every answer, as HTTP/1.0 has it. Its alarms come again and again.
 
     manners: {path: [how its next answers come]}, of "split", "chunked", "error", "cut" and
     "garbage". requests: (path, {key: value}, manner) of all that came.
@@ -102,7 +102,8 @@ class _Answer(http.server.BaseHTTPRequestHandler):
         service = self.server
         manner = (service.manners.get(path) or ["whole"]).pop(0)
         service.requests.append((path, dict(urllib.parse.parse_qsl(form)), manner))
-        content = service.states if path == "/state" else {"rows": service.alarms}
+        rows = [alarm | {"lastCreateTime": len(service.requests)} for alarm in service.alarms]
+        content = service.states if path == "/state" else {"rows": rows}
         body = b"<html>busy</html>" if manner == "garbage" else json.dumps(content).encode()
         if manner == "chunked":
             pieces = [body[:9], body[9:], b""]
