@@ -223,7 +223,8 @@ bool BeginLoop(int commid, Port& port, double now, int i) {
   return true;
 }
 
-// The monitor of an ended connection is gone at once, with all its loops.
+// The monitor of an ended connection is gone at once, with all its loops, unless it has called the
+// twin.
 void ForgetEnded(int commid, Port& port) {
   port.finder.forgetEnded(commid);
   const unsigned ended = EndedConnections(commid);
@@ -232,7 +233,7 @@ void ForgetEnded(int commid, Port& port) {
   port.polled = -1;
   for (WEFPSDEVDEF& loop : port.devices) {
     loop.awaited = false;
-    loop.watch.silence = std::numeric_limits<double>::infinity();
+    if (GetFendTxdFlag() > 0) loop.watch.silence = std::numeric_limits<double>::infinity();
   }
 }
 

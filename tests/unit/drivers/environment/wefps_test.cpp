@@ -122,7 +122,11 @@ TEST(Wefps, ADeadLoopRestsAndADeadMonitorIsGoneAtOnce) {
   EXPECT_EQ(port.ai(0).AiState, 1);
   EXPECT_LE(serve(60), 3);  // two rests of 30 s
 
+  SetSendRight(false);
   port.close();
+  port.run(60ms);
+  EXPECT_EQ(port.ai(0).AiState, 1);  // the twin hears it
+  SetSendRight(true);
   port.run(60ms);
   EXPECT_EQ(port.digital(0), 0);
   EXPECT_EQ(port.ai(0).AiState, 0);
