@@ -16,8 +16,7 @@ const std::map<std::string, std::vector<std::string>> kExceptions{
      {"IEC61850CLIENT", "MQTTPUBSUB", "MQTTPUBSUBUAOPC", "OPCXMLDACLIENT", "SNAP7CLIENT",
       "UAOPCCLIENT"}},
     {"its row is still to be written",
-     {"BIANPOZHILI", "BUBAN103", "CHARGINGPILE", "SHENGJIANGJIANDTAJI", "TRDP", "VARNEL",
-      "ZXESI"}},
+     {"BIANPOZHILI", "BUBAN103", "CHARGINGPILE", "SHENGJIANGJIANDTAJI", "VARNEL"}},
 };
 
 }  // namespace
