@@ -33,6 +33,7 @@ void TellUnknownType() { DebugPrint("没有判断的数据类型,356"); }
 void Heard(NET103PORTPARAM& port, DEVICEDEF& device, bool answers) {
   port.donlinetime = TimeEx2();
   port.roll.answered(port.donlinetime, device.index, device.watch);
+  device.missed = 0;
   if (!port.resetsFirst()) device.bResetOk = true;
   if (answers && device.bStartProtectAddr == port.wAskedAddr) kit::Answered(port.commid);
 }

@@ -144,6 +144,7 @@ struct DEVICEDEF {
 
   bool bResetOk = false;  // online
   kit::DeviceWatch watch;
+  int missed = 0;  // exchanges in a row
   BYTE bSCN = 0;
   int iNextCounter = 0;      // where a reply goes on that the one before has announced
   bool readFixStep = false;  // a single setting is being read

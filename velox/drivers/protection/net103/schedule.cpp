@@ -20,6 +20,7 @@ namespace {
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 3, .countTimeouts = true};
 constexpr double kSettingsSilence = 10;  // seconds: a reading of settings has lost its reply
 constexpr std::size_t kClockTimeAt = 6;
+constexpr int kMissed = 2;  // exchanges, and a relay only has the tries that the others leave it
 
 DAY_TIME LocalTime() {
   DAY_TIME now{};
@@ -246,7 +247,10 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
       [&](bool last) {
         if (!last) return;
         InitNet103CommandBuffer(port);
-        if (const DEVICEDEF* device = port.device(port.wAskedAddr)) port.roll.missed(device->index);
+        if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
+          port.roll.missed(device->index);
+          if (++device->missed >= kMissed) device->watch.tried(now);
+        }
         if (port.askedControl == nullptr) return;
         port.overdue.insert(port.askedControl->point);
         ReportFailure(port.commid, *port.askedControl);

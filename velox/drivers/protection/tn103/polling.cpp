@@ -20,6 +20,7 @@ namespace {
 
 constexpr kit::SenderRules kRules{.tag = sizeof(Tag), .shortest = 8, .countTimeouts = true};
 constexpr long kLongestInterrogation = 1000;  // ticks: 30 s
+constexpr int kMissed = 2;  // exchanges, and a relay only has the tries that the others leave it
 constexpr long kBurstTicks = 33;
 constexpr int kOwnBurst = 30;  // start messages
 constexpr int kAnsweringBurst = 5;
@@ -230,8 +231,10 @@ void Tn103SendCmdFormPollCmdBuf(Port& port, double now) {
       port.commid, now, kRules,
       [&](kit::Command& command, ByteWriter& line) { Wrap(port, now, command, line); },
       [&](const kit::Command& command) {
-        const Device* device = port.device(Asdu{command.frame}.address());
-        if (device != nullptr) port.roll.missed(device->index);
+        if (Device* device = port.device(Asdu{command.frame}.address())) {
+          port.roll.missed(device->index);
+          if (++device->missed >= kMissed) device->watch.tried(now);
+        }
         Lost(port, command);
       });
 }

@@ -140,8 +140,10 @@ void Complain(const Port& port, const Asdu& asdu, bool tooShort) {
 // relay says by itself.
 void NoteAnswer(Port& port, const Asdu& asdu) {
   if (IsStartMessage(asdu) || asdu.size() < 4) return;
-  if (Device* device = port.device(asdu.address()))
+  if (Device* device = port.device(asdu.address())) {
     port.roll.answered(TimeEx2(), device->index, device->watch);
+    device->missed = 0;
+  }
   if (asdu.address() != port.askedAddress && port.askedAddress != iec103::kEveryRelay) return;
   const bool control = port.asked.kind == Tag::kControl;
   if (control && (asdu.cot() == iec103::kSpontaneous || asdu.cot() == iec103::kCyclic)) return;

@@ -102,6 +102,7 @@ struct TN103DEVICEDEF {
   bool tellsBeyond = false;  // it has more, and the log says so
 
   kit::DeviceWatch watch;
+  int missed = 0;         // exchanges in a row
   bool bResetOk = false;  // it has named itself
   bool resetTried = false;
   int described = 0;  // groups whose descriptions were asked for

@@ -1,4 +1,5 @@
 #include "base/xtime.h"
+#include "point/eventqueue.h"
 #include "port/netport.h"
 #include "relays.h"
 
@@ -38,6 +39,35 @@ TEST(Tn103Polling, ADeadLastRelayLeavesEveryCommandToItsNeighbour) {
     EXPECT_THAT(heard, HasSubstr(std::string("2A 01 FE F1 00 01 ") + group));
   EXPECT_THAT(heard, MatchesRegex("(.*14 81 05 02){2}.*"));
   EXPECT_THAT(heard, Not(HasSubstr("2A 02 FE")));
+}
+
+TEST(Tn103Polling, FourDeadOnesOfEightLeaveTheOthersTheirTurns) {
+  std::string settings = "0,0,1,0,1,d,1,0,0,0,0,1,0,0,0,0,1,1,1,1,0,0,1,0,0,8";
+  for (int i = 0; i < 8; ++i) settings += ",0,0,0,0,0,0,0,0,0,0,0,0,d";
+  PortBench bench({{.protocol = "TN103",
+                    .settings = settings + ",end",
+                    .link = "2103,127.0.0.1,3,0,0.0.0.0,0",
+                    .retry = 2,
+                    .retryTime = 0.5}});
+  const auto readsAMinute = [&](int alive) {
+    int reads = 0;
+    for (int tick = 0; tick < 2000; ++tick) {
+      bench.run(30ms);
+      const std::vector<BYTE> frame = FromHex(bench.sent());
+      if (frame.empty()) continue;
+      const int type = frame.at(8), address = frame.at(11);
+      reads += type == 0x15 && address == 1;
+      if (address > alive) continue;
+      bench.receive(Relays::Framed(type == 0x14
+                                       ? Relays::Identity(address)
+                                       : kit::Format("0A 81 2A %02X FE F1 00 00", address)));
+    }
+    return reads;
+  };
+  readsAMinute(8);
+  EXPECT_GE(readsAMinute(4), 20);
+  readsAMinute(4);
+  EXPECT_GE(readsAMinute(4), 60);  // they are offline by now
 }
 
 TEST(Tn103Polling, AnInterrogationThatNeverEndsIsNotWaitedForForEver) {
@@ -172,6 +202,16 @@ TEST(Tn103Data, ABreakerInMidTravelKeepsItsStateAndIsNotValid) {
     EXPECT_EQ(relays.bench.digital(1), shown) << sent;
     EXPECT_EQ(relays.bench.di(1).DiState, valid) << sent;
   }
+}
+
+TEST(Tn103Data, EventsOfAllGroupsReachTheMastersQueue) {
+  Relays relays;
+  for (const char* entry : {"04 01", "08 01", "18 02"})
+    relays.say(kit::Format("0A 81 01 01 FE F4 00 01 %s 01 12 06 01 02 DC 05 04 03 00", entry));
+  std::vector<int> points;
+  for (SOE_DEF event; ProvHaveSoeData(2) > 0; points.push_back(event.iPntNo))
+    ProvAndDelGetSoeData(2, &event);
+  EXPECT_EQ(points, (std::vector{6, 1, 7}));
 }
 
 TEST(Tn103Data, AnEventThatIsReadAgainIsNoNewOne) {

@@ -1,6 +1,7 @@
-// Relays 1 and 2 on port 0 and a protection host on port 1. ASDUs are written without their frame.
-// The relays' first points: protection analogs 0 and 10, measurands 2 and 12, group 8 at 1 and 11,
-// group 9 at 4 and 14, faults 6 and 16, alarms 8 and 18, counters 0 and 4, controls 1 and 5.
+// Relays 1 and 2 on port 0, a protection host on port 1, and a master's events on port 2. ASDUs are
+// written without their frame. The relays' first points: protection analogs 0 and 10, measurands 2
+// and 12, group 8 at 1 and 11, group 9 at 4 and 14, faults 6 and 16, alarms 8 and 18, counters 0
+// and 4, controls 1 and 5.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -40,7 +41,8 @@ class Relays {
                 .settings = "2,1,1,2,1,end",
                 .forwarding = true,
                 .digitals = 0,
-                .link = "7000,127.0.0.1,2,0,0.0.0.0,0"}},
+                .link = "7000,127.0.0.1,2,0,0.0.0.0,0"},
+               {.protocol = "bypass", .forwarding = true}},
               {{"inf/desk.inf", site.model}}) {
     results.clear();
     events.clear();
