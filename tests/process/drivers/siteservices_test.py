@@ -18,15 +18,16 @@ from sandbox import LOCAL, wait_for
 
 
 class Platform(http.server.BaseHTTPRequestHandler):
-    """Refuses the first message, and takes all others."""
+    """Takes every message, and closes the connection behind each answer."""
     protocol_version = "HTTP/1.1"
 
     def do_POST(self):
         body = json.loads(self.rfile.read(int(self.headers["Content-Length"])))
-        self.send_response(200 if self.server.posts else 500)
+        self.send_response(200)
         self.send_header("Content-Length", "15")
         self.end_headers()
         self.wfile.write(b'{"errcode":0\r\n}')
+        self.close_connection = True
         self.server.posts.append((self.path, self.headers["Host"], body["PList"][0]))
 
     def log_message(self, *_):
@@ -34,13 +35,14 @@ class Platform(http.server.BaseHTTPRequestHandler):
 
 
 class Services(unittest.TestCase):
-    def subscribe(self, cloud, topic):
-        """mosquitto_sub, for one message."""
-        reader = subprocess.Popen(["mosquitto_sub", "-h", LOCAL, "-t", topic, "-C", "1"],
+    def subscribe(self, cloud, topic, count=1):
+        """mosquitto_sub, for that many messages, a line each."""
+        reader = subprocess.Popen(["mosquitto_sub", "-h", LOCAL, "-t", topic, "-C", str(count)],
                                   stdout=subprocess.PIPE)
         self.addCleanup(reader.kill)
         cloud.wait_subscribed(topic)
-        return lambda: json.loads(reader.communicate(timeout=sandbox.PATIENCE)[0])
+        return lambda: [json.loads(line) for line in
+                        reader.communicate(timeout=sandbox.PATIENCE)[0].splitlines()]
 
     def test_a_hoists_frame_reaches_points_cloud_and_platform(self):
         server = http.server.ThreadingHTTPServer((LOCAL, 7080), Platform)
@@ -54,28 +56,28 @@ class Services(unittest.TestCase):
         gateway = self.enterContext(sandbox.start(sandbox.site("hoists"), serial=1))
         gateway.wait_console("MakeZlaqjgLifterRealData: zz is invalid")
         self.assertEqual([path for path, _, _ in posts],
-                         [f"/api/lifter/{name}?token=sample-token" for name in ("ele_info", "ele_info", "ele_par")])
+                         [f"/api/lifter/{name}?token=sample-token" for name in ("ele_info", "ele_par")])
         _, host, info = posts[0]
         self.assertEqual((host, info["Dev_Name"], info["License"], info["Com_zzs"], info["Com_wds"]),
                          ("platform.example:7080", "一号升降机", "沪A-123", "Com_zzs", "unconfiged"))
-        self.assertEqual([posts[2][2][key] for key in ("L_Height", "L_Sections")], ["150.0", "40"])
+        self.assertEqual([posts[1][2][key] for key in ("L_Height", "L_Sections")], ["150.0", "40"])
 
         frame = (b"\1\3\x24\2\x14ABCD00001234" + "张三".encode("gbk") + bytes(4) +
                  struct.pack("<3H", 25, 305, 6) + bytes([1, 20, 5, 14, 11, 55, 12, 0x10]))
         gateway.serial[1].send(b"\x55\1\3\xf0" + frame + struct.pack(">H", computeCRC(frame)))
-        values = message()
+        [values] = message()
         self.assertEqual(values[0], {"sensor_device_id": 77, "device_num": 1234, "device_version": "1.4",
                                      "operator_name": "张三", "port_id": 0, "ainame": "载重", "sdata": 2.5})
         self.assertEqual([v["sdata"] for v in values], [2.5, 30.5, 0.6, 1, "2020-05-14 11:55:12", 16])
         self.enterContext(Tool()).expect(1, digital=[0, 0, 1, 0, 1, 0, 1, 1])
-        report = wait_for(lambda: posts[3:], "a report")[0][2]
+        report = wait_for(lambda: posts[2:], "a report")[0][2]
         self.assertEqual([report[key] for key in ("zz", "gd", "yxsk", "sxw", "zz_alarm", "lr")],
                          ["   2.5000", "  30.5000", "2020-05-14 11:55:12", "1", "0", "unconfiged"])
         self.assertNotIn("sample-token", gateway.console + gateway.log)
 
     def test_partners_and_scanners_call_with_curl(self):
         cloud = self.enterContext(broker.Broker())
-        message = self.subscribe(cloud, "scans/#")
+        messages = self.subscribe(cloud, "scans/#", 4)
         self.enterContext(sandbox.start(sandbox.site("partners"))).wait_running()
 
         def post(path, order):
@@ -89,10 +91,11 @@ class Services(unittest.TestCase):
         self.assertEqual(post("/api/BreskControl/modbus", {**order, "Type": 1}), ["1", "下传失败", "下传失败"])
         self.assertEqual(post("/api/other", order), ["1", "下传失败", "使用了不支持的接口"])
 
-        scanner = subprocess.Popen(["curl", "-s", "--noproxy", "*", f"http://{LOCAL}:7082/qa/mcardsea.php"
-                                    "?doorstatus=9&cardid=QR42&mjihao=3&cjihao=HX1&status=1&time=1700000000"])
-        self.addCleanup(scanner.kill)  # it gets no answer
-        [scan] = message()
+        for _ in range(4):  # each ends without an answer, and lets the next one through
+            subprocess.run(["curl", "-s", "--noproxy", "*", f"http://{LOCAL}:7082/qa/mcardsea.php"
+                            "?doorstatus=9&cardid=QR42&mjihao=3&cjihao=HX1&status=1&time=1700000000"],
+                           timeout=sandbox.PATIENCE)
+        [scan] = messages()[0]
         self.assertRegex(scan["pdata"][0].pop("time"), r"^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}$")
         self.assertEqual(scan, {"sensor_device_id": 78, "port_id": 0, "mjihao": 3, "cjihao": "HX1",
                                 "pdata": [{"userId": "QR42", "status": 1}]})

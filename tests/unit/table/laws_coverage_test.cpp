@@ -12,11 +12,11 @@ const std::map<std::string, std::vector<std::string>> kExceptions{
       "ERWEIMA_SHAOMA_CONTROL", "GPSCLOCK", "IEC61850COMMCLIENT", "IEC61850SERVER", "JINGSHI",
       "LRWORKSPROTECT", "OPCXMLDASERVER", "SHIMEILE", "SL651", "UAOPCSERVER", "XMLSW", "Z4000E",
       "ZLAQJG"}},
+    {"all its devices have the same points, and the framework watches the port", {"CHARGINGPILE"}},
     {"it has threads, and process tests",
      {"IEC61850CLIENT", "MQTTPUBSUB", "MQTTPUBSUBUAOPC", "OPCXMLDACLIENT", "SNAP7CLIENT",
       "UAOPCCLIENT"}},
-    {"its row is still to be written",
-     {"BIANPOZHILI", "BUBAN103", "CHARGINGPILE", "SHENGJIANGJIANDTAJI", "VARNEL"}},
+    {"its row is still to be written", {"BUBAN103"}},
 };
 
 }  // namespace

@@ -1,6 +1,12 @@
 #include "laws.h"
+#include "unit/drivers/site/line.h"
 
 namespace {
+
+std::string Byte(int number) {
+  const BYTE byte = static_cast<BYTE>(number);
+  return ToHex(&byte, 1) + " ";
+}
 
 // "1R0" is answered with "1R0,T=1.0C,..." for all of its 14 analogs.
 Frame AnswerInstrument(const Frame& request, int says) {
@@ -9,12 +15,61 @@ Frame AnswerInstrument(const Frame& request, int says) {
   return Text(text + "\r\n");
 }
 
+int ModbusAddressee(const Frame& request) { return request[0]; }
+
+// Two analog boards with four outputs and four inputs, and a relay board between them. An input
+// counts 4096 for 20 mA.
+Frame AnswerBoard(const Frame& request, int says) {
+  if (request[1] == 5) return request;
+  const std::string head = ToHex(request.data(), 2) + " ";
+  if (request[1] == 0x10) return FromHex(Crc(ToHex(request.data(), 6)));
+  if (request[3] == 9) return FromHex(Crc(head + "04 00 00 00 FF"));
+  const int raw = request[3] == 0x54 ? 205 * says : says;
+  std::string values;
+  for (int i = 0; i < 4; ++i) values += Byte(raw >> 8) + Byte(raw);
+  return FromHex(Crc(head + "08 " + values));
+}
+
+// Modbus devices of two requests with two registers each, the low byte first.
+Frame AnswerSlope(const Frame& request, int says) {
+  const std::string value = Byte(says) + "00 ";
+  return FromHex(Crc(ToHex(request.data(), 2) + " 04 " + value + value));
+}
+
+// Monitors at the addresses 1 and 2, the only ones that there are. They push their parameters.
+Frame HoistParameters(int device) {
+  if (device == 2) return {};
+  const std::string value = Byte(device) + "00 ";
+  return FromHex(Crc(Byte(device == 1 ? 1 : 2) + "03 1A 01 14 00 00 00 00 " +
+                     "30 30 30 30 30 30 30 31 41 00 00 00 00 00 00 00 " + value + value));
+}
+
 const bool added = AddLawRows({
     {.protocol = "ZOZ305",
      .settings = "0,0,10,10,3,1,2,3,end",
      .shows = std::string(14, '1') + std::string(14, '2') + std::string(14, '3') + "..",
      .addressee = [](const Frame& request) { return request[0] - '0'; },
      .answer = AnswerInstrument},
+    {.protocol = "VARNEL",
+     .settings = "0,0,3,1,3,2,2,3,3,end",
+     .shows = "1111111133333333....",
+     .controls = "22222222",
+     .addressee = ModbusAddressee,
+     .answer = AnswerBoard,
+     .operates = [](const Frame& request) { return request[1] == 5; },
+     .offline = 60,
+     .rest = 0},
+    {.protocol = "BIANPOZHILI",
+     .settings = "0,0,10,,,0,0,,1,1,,3,1,1,0,0.2,0,0,5,1,2,2,0,0.2,0,0,5,2,3,3,0,0.2,0,0,5,1,end",
+     .files = {{"inf/1.inf", "4,YCCMD,3,0,2,3,16,2"}, {"inf/2.inf", "0,YCCMD"}},
+     .shows = "11113333....",
+     .addressee = ModbusAddressee,
+     .answer = AnswerSlope},
+    {.protocol = "SHENGJIANGJIANDTAJI",
+     .settings = "0,0,,,10,0,2,0,2,1,1,,,,,,one,2,2,,,,,,two,end",
+     .files = {{"inf/one.inf", "1,PARAMCMD,1,2"}, {"inf/two.inf", "1,PARAMCMD,3,2"}},
+     .shows = "1133....",
+     .reports = HoistParameters},
 });
 
 }  // namespace

@@ -76,7 +76,7 @@ void BianpoZhiliReadProtocolConfig(int commid, char* configbuf, int len) {
   Port* port = kit::NewBlock<Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
+  port->roll.status = kit::StatusPoints::Read(items);
   port->dRetryTimeOffline = items.next().number(30);
   items.skip(2);  // a second offline time, and whether there are broadcasts
   port->m_iProjectNo = ByteOf(items);
@@ -114,7 +114,7 @@ void BianpoZhiliRecvData(int commid, unsigned char* buf, int len) {
       [&](Bytes frame) {
         kit::CountGoodFrame(commid, frame);
         if (forwards) return ProvBianpoZhiliPortDataProcess(commid, *port, frame);
-        if (BianpoZhiliPortDataProcess(commid, *port, frame)) kit::Answered(commid);
+        BianpoZhiliPortDataProcess(commid, *port, frame);
       },
       [&](Bytes frame) {
         ConsolePrint("commid=%d BianpoZhili: check error\n", commid + 1);
@@ -129,14 +129,18 @@ void BianpoZhiliTimer(int commid) {
   const bool collects = !kit::Forwards(commid);
   port->finder.forgetEnded(commid);
   if (collects) FindNextBianpoZhiliCommand(commid, *port, now);
-  kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
+  const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     // A master's next request may have begun while its answer leaves.
     if (collects) port->finder.reset();
     port->m_iSendCmdIdx = command.tag[0];
     port->m_iSendDevIdx = command.tag[1];
     port->m_iSendAddrIdx = command.tag[2];
+    ByteReader in(command.frame.subspan(1));
+    port->asked = {in.u8(), in.u16be(), in.u16be()};
     line.bytes(command.frame);
-  });
+  };
+  if (!collects || !HoldsReply(commid, *port, now))
+    kit::SendNext(commid, now, kRules, wrap, nullptr, [&](bool) { NoteUnanswered(*port, now); });
   site::ReportStates(commid, now, port->report, port->devices);
 }
 

@@ -11,6 +11,7 @@
 namespace slope {
 namespace {
 
+constexpr double kNever = 1e9;
 constexpr WORD kVersionPause = 2000;  // ms: every sensor answers the version query
 
 void PutShort(site::Frame& frame, int command) {
@@ -92,16 +93,21 @@ double OfflineTime(const Port& port, const Device& device) {
   return std::min(port.dRetryTimeOffline, 2.0 * device.CmdTime[kData].CmdTimerConst);
 }
 
-void Watch(int commid, Port& port, double now) {
-  for (int i = 0; i < port.count(); ++i) {
-    Device& device = port.devices[i];
-    if (device.watch.expired(now, OfflineTime(port, device))) {
-      port.status.show(i, false);
-      kit::MarkInvalid(commid, PNT_AI, device.base, device.share());
-    }
-    device.watch.retry(now, OfflineTime(port, device));
+// The devices as the roll call wants them.
+struct Sensors {
+  int commid;
+  Port& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int i) {
+    const double limit = OfflineTime(port, port.devices[i]);
+    port.roll.offline = limit > 0 ? limit : kNever;  // each is judged by its own
+    return port.devices[i].watch;
   }
-}
+  void silent(int i) const {
+    kit::MarkInvalid(commid, PNT_AI, port.devices[i].base, port.devices[i].share());
+  }
+};
 
 void StoreHour(int commid, const Device& device, Bytes reply) {
   ByteReader in(reply.first(reply.size() - 2).subspan(2));
@@ -162,22 +168,48 @@ bool IsFrom(const Device& device, Bytes reply) {
   return device.isNamedIn(reply);
 }
 
+void Use(int commid, const Port& port, const Device& device, Bytes reply) {
+  kit::Answered(commid);
+  if (reply.size() == 1 || port.m_iSendCmdIdx != kData) return;
+  if (device.wDevType == kShort) StoreHour(commid, device, reply);
+  if (device.wDevType == kModbus)
+    BianpoZhiliModbusAiDataStandardProcess(commid, device, port.m_iSendAddrIdx, reply);
+  if (device.wDevType == kChannels && reply.size() == 26) StoreChannel(commid, device, reply);
+  if (HasThreeValues(device.wDevType) && reply.size() == 23)
+    StoreThreeValues(commid, device, reply);
+}
+
+// The one whose registers were asked for last.
+Device* AskedModbusDevice(Port& port) {
+  const int index = port.m_iSendDevIdx;
+  const bool asked = index >= 0 && index < port.count() && port.m_iSendCmdIdx == kData;
+  return asked && port.devices[index].wDevType == kModbus ? &port.devices[index] : nullptr;
+}
+
 }  // namespace
 
 void FindNextBianpoZhiliCommand(int commid, Port& port, double now) {
-  if (GetFendTxdFlag() <= 0) return kit::FinishFirstPass(commid);
-  Watch(commid, port, now);
-  if (!site::IsOpen(commid)) return;
-  for (Device& device : port.devices)
+  const bool asks = port.roll.call(commid, now, Sensors{commid, port});
+  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (!asks) {
+    port.held.drop();
+    for (Device& device : port.devices) device.unanswered.clear();
+    return;
+  }
+  for (Device& device : port.devices) {
+    device.watch.retry(now, OfflineTime(port, device));
     for (Device::Period& period : device.CmdTime)
       if (period.CmdTimerCnt < period.CmdTimerConst) ++period.CmdTimerCnt;
+  }
   if (!CheckPollCmdBufEmpty(commid)) return;
   for (int i = 0; i < port.count(); ++i) {
     const int index = (port.curSendDevIdx + i) % port.count();
     kit::DeviceWatch& watch = port.devices[index].watch;
     // One that is given another try counts as online until its time has run out again.
     if (watch.state == kit::DeviceWatch::kUntried) return watch.answered(now);
-    if (watch.online() && AskIfDue(commid, port, index)) return;
+    if (!watch.online() || !AskIfDue(commid, port, index)) continue;
+    if (!CheckPollCmdBufEmpty(commid)) port.roll.asked(now, index, watch);
+    return;
   }
   kit::FinishFirstPass(commid);
 }
@@ -187,20 +219,26 @@ void SetClocks(int commid, const Port& port) {
     if (port.devices[i].wDevType == kShort) MakeBianpoZhiliCommand(commid, port, i, kSetClock);
 }
 
-bool BianpoZhiliPortDataProcess(int commid, Port& port, Bytes reply) {
-  if (port.m_iSendDevIdx < 0 || port.m_iSendDevIdx >= port.count()) return false;
+void NoteUnanswered(Port& port, double now) {
+  if (Device* device = AskedModbusDevice(port)) device->unanswered.add(port.asked, now);
+}
+
+bool HoldsReply(int commid, Port& port, double now) {
+  Device* device = AskedModbusDevice(port);
+  return device != nullptr && port.held.waits(device->unanswered, now, [&](Bytes answer) {
+    Use(commid, port, *device, answer);
+  });
+}
+
+void BianpoZhiliPortDataProcess(int commid, Port& port, Bytes reply) {
+  if (port.m_iSendDevIdx < 0 || port.m_iSendDevIdx >= port.count()) return;
   Device& device = port.devices[port.m_iSendDevIdx];
-  if (!IsFrom(device, reply)) return false;
-  port.status.show(port.m_iSendDevIdx, true);
-  device.watch.answered(TimeEx2());
-  if (reply.size() == 1 || port.m_iSendCmdIdx != kData) return true;
-  if (device.wDevType == kShort) StoreHour(commid, device, reply);
-  if (device.wDevType == kModbus)
-    BianpoZhiliModbusAiDataStandardProcess(commid, device, port.m_iSendAddrIdx, reply);
-  if (device.wDevType == kChannels && reply.size() == 26) StoreChannel(commid, device, reply);
-  if (HasThreeValues(device.wDevType) && reply.size() == 23)
-    StoreThreeValues(commid, device, reply);
-  return true;
+  if (!IsFrom(device, reply)) return;
+  const double now = TimeEx2();
+  port.roll.answered(now, port.m_iSendDevIdx, device.watch);
+  if (AskedModbusDevice(port) == nullptr) return Use(commid, port, device, reply);
+  port.held.hears(commid, device.unanswered, port.asked, reply, now,
+                  [&](Bytes answer) { Use(commid, port, device, answer); });
 }
 
 }  // namespace slope

@@ -122,12 +122,7 @@ void AnswerSensor(int commid, const Port& port, Bytes request) {
 void PutRegisters(ByteWriter& data, kit::ValueFormat format,
                   const std::optional<kit::Source>& from) {
   if (format.type == 'f' && (format.registers == 2 || format.registers == 4)) {
-    float value = 500;
-    if (from) {
-      const bool hasSign = kit::IsSigned(from->port, from->point);
-      value = from->factor * (hasSign ? static_cast<float>(static_cast<std::int32_t>(from->raw))
-                                      : static_cast<float>(from->raw));
-    }
+    const float value = from ? from->value : 500;
     format.registers == 2 ? data.f32be(value) : data.f64be(value);
     return;
   }
@@ -138,28 +133,53 @@ void PutRegisters(ByteWriter& data, kit::ValueFormat format,
   data.number(std::clamp(number, -range / 2, range - 1), width, true);
 }
 
+// What a register holds: which of the device's values, and which part of it.
+struct Place {
+  int value = -1;  // from 0; -1: none
+  kit::ValueFormat format;
+  int part = 0;
+};
+
+// Registers that the template doesn't name look like the first one's neighbours.
+Place PlaceOf(const Device& device, int reg, int sinceStart) {
+  const auto widthOf = [](kit::ValueFormat format) {
+    return format.registers == 2 || format.registers == 4 ? int{format.registers} : 1;
+  };
+  const kit::ValueFormat first = device.format(0);
+  if (device.groups.at(0) == nullptr) return {reg, first, 0};
+  for (int i = 0; const kit::Request* group = device.groups.at(i); ++i) {
+    const int end = group->address + group->count;
+    int at = group->address, value = group->firstPoint;
+    if (reg < at || reg >= end) continue;
+    for (; at + widthOf(device.format(value)) <= reg; ++value) at += widthOf(device.format(value));
+    return {value, device.format(value), reg - at};
+  }
+  return {-1, first, sinceStart % widthOf(first)};
+}
+
 void AnswerModbus(int commid, const Port& port, Bytes request) {
   const auto device = std::ranges::find(port.devices, request[0], &Device::bProvDevAddr);
   if (device == port.devices.end()) return;
   ByteReader in(request.subspan(2));
-  const int start = in.u16be(), count = in.u16be();
-  const kit::Request* first = device->groups.at(0);
-  Readings points(commid, device->base + start - (first != nullptr ? first->address : 0));
-  const int registers = device->format(0).registers;
-  const int values = registers == 2 || registers == 4 ? count / registers : count;
-  BYTE room[kMostData];
-  ByteWriter data(room, sizeof room);
-  for (int i = 0; i < values && data.ok(); ++i)
-    PutRegisters(data, device->format(i), points.source());
+  const int start = in.u16be();
+  const int count = std::min<int>(in.u16be(), kMostData / 2);
   site::Frame reply;
-  reply.u8(request[0]).u8(3).u8(static_cast<BYTE>(data.size())).bytes(room, data.size());
+  reply.u8(request[0]).u8(3).u8(static_cast<BYTE>(2 * count));
+  for (int i = 0; i < count; ++i) {
+    const Place place = PlaceOf(*device, start + i, i);
+    BYTE room[8];
+    ByteWriter value(room, sizeof room);
+    Readings point(commid, place.value < 0 ? -1 : device->base + place.value);
+    PutRegisters(value, place.format, point.source());
+    reply.bytes(room + 2 * place.part, 2);
+  }
   Answer(commid, reply.seal());
 }
 
 }  // namespace
 
 void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, Bytes request) {
-  port.status.show(0, true);
+  port.roll.status.show(0, true);
   if (request[0] == kShortRequest) return AnswerShort(commid, port, request);
   if (IsModbus(request)) return AnswerModbus(commid, port, request);
   AnswerSensor(commid, port, request);

@@ -11,8 +11,9 @@
 #include <vector>
 
 #include "driverkit/finder.h"
+#include "driverkit/schedule.h"
 #include "driverkit/template.h"
-#include "driverkit/watch.h"
+#include "driverkit/unanswered.h"
 #include "drivers/site/siteport.h"
 
 namespace slope {
@@ -52,6 +53,7 @@ struct BIANPOZHILIDEVDEF {
   std::array<Period, 3> CmdTime;
   int curCmdIdx = 0, m_iCurrentPntNo = 0, bCurAddrIdx = 0;  // whose turn it is
   kit::DeviceWatch watch;
+  kit::UnansweredRequests<kit::MODBUSASKED> unanswered;  // other devices say what they answer
 
   bool isSensor() const { return wDevType != kShort && wDevType != kModbus; }
   bool isNamedIn(Bytes frame) const {
@@ -69,13 +71,15 @@ struct BIANPOZHILIDEVDEF {
 using Device = BIANPOZHILIDEVDEF;
 
 struct BIANPOZHILIPORTDEF {
-  kit::StatusPoints status;
+  kit::RollCall roll;
   double dRetryTimeOffline = 0;
   BYTE m_iProjectNo = 0, m_iBroadCastNo = 0, m_iMasterVersion = 0, m_iGujianVersion = 0;
   std::string m_szMadeDateTime;
   std::vector<Device> devices;
   int curSendDevIdx = 0;
   int m_iSendCmdIdx = 0, m_iSendDevIdx = -1, m_iSendAddrIdx = 0;  // of the last request
+  kit::MODBUSASKED asked;
+  kit::HeldReply held;
   kit::FrameFinder finder{260};
   kit::StateReport report;
 
@@ -93,7 +97,10 @@ void SealShort(site::Frame& frame);
 // collecting.cpp
 void FindNextBianpoZhiliCommand(int commid, Port& port, double now);
 void SetClocks(int commid, const Port& port);
-bool BianpoZhiliPortDataProcess(int commid, Port& port, Bytes reply);  // false: not the awaited one
+void BianpoZhiliPortDataProcess(int commid, Port& port, Bytes reply);
+void NoteUnanswered(Port& port, double now);
+// True while a reply may still turn out to be a late one: nothing may leave.
+bool HoldsReply(int commid, Port& port, double now);
 
 // forwarding.cpp
 void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, Bytes request);

@@ -227,12 +227,14 @@ void DemoTimer(int commid) {
   if (!port->isLink() || !site::IsOpen(commid)) return;
   const bool due = std::exchange(port->due, false);
   if (port->end == kSlavesEnd) {
-    if (due) site::Queue(commid, kit::kPoll, {true}, kRenegotiate);
+    // While one is under way, requests without a key go on coming.
+    if (due && CheckPollCmdBufEmpty(commid)) site::Queue(commid, kit::kPoll, {true}, kRenegotiate);
   } else if (due || (!port->m_bShakeHandFlag && kit::Passed(now, port->m_dSendTime, kOfferEvery))) {
     MakeDemo2InitDataPacket(*port, now);
   }
   kit::SendNext(commid, now, kRules, [](kit::Command& command, ByteWriter& line) {
     command.awaitsAnswer = command.tag[0] != 0;
+    command.once = true;  // a second copy undoes the key that the first one agrees
     line.bytes(command.frame);
   });
 }

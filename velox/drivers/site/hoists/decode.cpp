@@ -1,5 +1,6 @@
 // A frame carries one section's values, without saying what they are. That is told by the names
-// which a peer port gives the section's points, so each of the two peers reads it by its own.
+// which a peer port gives the section's points, so each of the two peers reads it by its own. A
+// point that it doesn't serve has the collecting port's name for it.
 #include <ctime>
 
 #include "base/charset.h"
@@ -39,7 +40,8 @@ bool Runs(int port, std::string_view protocol) {
   return IsPort(port) && GetPortProtocolName(SioParam[port].ProtocolIdx) == protocol;
 }
 
-// What the peer calls the point. The search begins at `next`, behind the point before it.
+// What the peer calls the point, or nothing. The search begins at `next`, behind the point before
+// it.
 std::string NameAt(int peer, int commid, int point, int& next) {
   const int count = kit::ServedCount(peer, PNT_AI);
   for (int i = 0; i < count; ++i) {
@@ -48,10 +50,14 @@ std::string NameAt(int peer, int commid, int point, int& next) {
     const bool ours = source.port == commid || source.port == SioParam[commid].MasterPort;
     if (!ours || source.point != point) continue;
     next = at + 1;
-    if (!source.name.empty()) return std::string(source.name);
-    break;
+    return std::string(source.name);
   }
-  return kit::Format("ai_%da%d", commid + 1, point + 1);
+  return "";
+}
+
+std::string OwnName(int commid, int point) {
+  static thread_local AI_DEF ai;
+  return GetPntMsg(commid, point, &ai, PNT_AI, PNT_ALL) != 0 ? std::string(TextOf(ai.name)) : "";
 }
 
 // As many of the section's values as the frame carries. Without a peer to name them (-1), all are
@@ -63,8 +69,10 @@ std::vector<Value> ValuesOf(int commid, Range section, Bytes frame, int peer, ch
   int next = 0;
   for (int point = section.first; point < section.first + section.count; ++point) {
     std::string name = peer >= 0 ? NameAt(peer, commid, point, next) : "";
+    const bool served = peer < 0 || !name.empty();
     name.resize(std::min(name.find(unitMark), name.size()));
-    const auto [shape, size] = ShapeOf(name);
+    const auto [shape, size] = ShapeOf(served ? name : OwnName(commid, point));
+    if (!served) name = kit::Format("ai_%da%d", commid + 1, point + 1);
     const Bytes bytes = in.bytes(size);
     if (!in.ok()) break;
     values.push_back({point, std::move(name), shape, bytes});
@@ -150,8 +158,8 @@ void Store(int commid, int peer, const Device& device, Range section, Bytes fram
 void ShengjiangjiAndTajiPortDataProcess(int commid, Port& port, Bytes frame) {
   const auto device = std::ranges::find(port.devices, frame[0], &Device::bProvDevAddr);
   if (device != port.devices.end()) {
-    device->watch.answered(TimeEx2());
-    port.status.show(static_cast<int>(device - port.devices.begin()), true);
+    const int index = static_cast<int>(device - port.devices.begin());
+    port.roll.answered(TimeEx2(), index, device->watch);
   }
   const int cloud = port.m_iMqttPeerPortNo, platform = port.m_iZlaqjgPeerPortNo;
   if (frame.size() < kShortestFrame || (cloud < 0 && platform < 0))

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "driverkit/finder.h"
-#include "driverkit/watch.h"
+#include "driverkit/schedule.h"
 #include "drivers/site/siteport.h"
 
 namespace hoists {
@@ -35,9 +35,8 @@ struct SHENGJIANGJIANDTAJIDEVDEF {
 using Device = SHENGJIANGJIANDTAJIDEVDEF;
 
 struct SHENGJIANGJIANDTAJIPORTDEF {
-  kit::StatusPoints status;
+  kit::RollCall roll;
   std::string m_achSendQuence;
-  double dofflinetime = 30;
   int m_iMqttPeerPortNo = -1, m_iZlaqjgPeerPortNo = -1;
   std::vector<Device> devices;
   int curSendDevIdx = 0;

@@ -45,7 +45,7 @@ int ShengjiangjiAndTajiFindDevSendQuence(Device& device, std::string_view sequen
 }
 
 void ProvShengjiangjiAndTajiSendAi(int commid, const Port& port, Device& device) {
-  port.status.show(0, true);
+  port.roll.status.show(0, true);
   const int section = ShengjiangjiAndTajiFindDevSendQuence(device, port.m_achSendQuence);
   if (section > OPCYCLCMD || device.type == Type::kOther) return;
   const Sample& sample = kSamples[static_cast<int>(device.type)];

@@ -4,7 +4,6 @@
 #include "base/debugtext.h"
 #include "base/xtime.h"
 #include "driverkit/image.h"
-#include "driverkit/schedule.h"
 #include "driverkit/template.h"
 #include "drivers/site/hoists/port.h"
 #include "records/offlinedata.h"
@@ -53,19 +52,20 @@ void ShengjiangjiAndTajiGetDevParamFromTemplateFile(int commid, Device& device) 
     kit::ReadTemplate<Device>(*lines, kSections, device);
 }
 
-void FindNextShengjiangjiAndTajiCommand(int commid, Port& port, double now) {
-  if (site::IsOpen(commid)) kit::FinishFirstPass(commid);
-  if (GetFendTxdFlag() <= 0) return;
-  for (int i = 0; i < port.count(); ++i) {
-    Device& device = port.devices[i];
-    if (!device.watch.expired(now, port.dofflinetime)) continue;
+// The monitors as the roll call wants them.
+struct Monitors {
+  int commid;
+  Port& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int i) { return port.devices[i].watch; }
+  void silent(int i) const {
     for (int section = PARAMCMD; section <= STATUSCMD; ++section) {
-      const Range& range = device.sections[section];
+      const Range& range = port.devices[i].sections[section];
       kit::MarkInvalid(commid, section == STATUSCMD ? PNT_DI : PNT_AI, range.first, range.count);
     }
-    port.status.show(i, false);
   }
-}
+};
 
 int PushedLength(Bytes held) {
   if ((held[0] != 1 && held[0] != 2) || (held.size() > 1 && held[1] != 3)) return kit::kNoStart;
@@ -78,10 +78,11 @@ void ShengjiangjiAndTajiReadProtocolConfig(int commid, char* configbuf, int len)
   Port* port = kit::NewBlock<Port>(commid);
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
+  port->roll.listens = true;
+  port->roll.status = kit::StatusPoints::Read(items);
   port->m_achSendQuence = items.next().cut(126);
   items.skip(1);  // the time between tries: nothing is asked
-  port->dofflinetime = site::OfflineTime(items.next(), 30);
+  port->roll.offline = site::OfflineTime(items.next(), 30);
   port->m_iMqttPeerPortNo = std::max(items.next().number(), 0) - 1;
   port->m_iZlaqjgPeerPortNo = std::max(items.next().number(), 0) - 1;
   items.skip(1);  // the kind of stack: there is one
@@ -125,10 +126,12 @@ void ShengjiangjiAndTajiTimer(int commid) {
   if (port == nullptr) return;
   const double now = TimeEx2();
   port->finder.forgetEnded(commid);
-  if (kit::Forwards(commid))
+  if (kit::Forwards(commid)) {
     FindNextProvShengjiangjiAndTajiCommand(commid, *port, now);
-  else
-    FindNextShengjiangjiAndTajiCommand(commid, *port, now);
+  } else {
+    if (site::IsOpen(commid)) kit::FinishFirstPass(commid);
+    port->roll.call(commid, now, Monitors{commid, *port});
+  }
   kit::SendNext(commid, now, kRules, site::AsQueued);
   site::ReportStates(commid, now, port->report, port->devices);
 }

@@ -1,5 +1,6 @@
 // A scanner calls /qa/mcardsea.php?cardid=...&mjihao=1&cjihao=...&status=1&time=... and expects
-// no answer. Its own time is demanded but not believed: the packet has the gateway's.
+// no answer, but the end of the connection. Its own time is demanded but not believed: the packet
+// has the gateway's.
 #include "drivers/site/partners/erweima_shaoma_control.h"
 
 #include "base/json.h"
@@ -65,7 +66,9 @@ void ERWEIMA_SHAOMA_CONTROLReadProtocolConfig(int commid, char* configbuf, int l
                     .path = service->path,
                     .most = partners::kLongestRequest},
                    [=](const http::Message& request) {
-                     if (collects) ERWEIMA_SHAOMA_CONTROLPortDataProcess(commid, *service, request);
+                     if (!collects) return;
+                     ERWEIMA_SHAOMA_CONTROLPortDataProcess(commid, *service, request);
+                     service->ends = true;
                    }};
 }
 

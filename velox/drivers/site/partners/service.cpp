@@ -3,6 +3,7 @@
 #include "base/xtime.h"
 #include "driverkit/format.h"
 #include "driverkit/schedule.h"
+#include "port/netport.h"
 
 namespace partners {
 namespace {
@@ -43,6 +44,8 @@ void Tick(int commid) {
   kit::FinishFirstPass(commid);
   const double now = TimeEx2();
   service->line.tick(now);
+  if (std::exchange(service->ends, false) && !IsSerialPtr(commid))
+    CloseNetPort(commid, 0, 0, 0, "partners", __LINE__);
   kit::SendNext(commid, now, kRules, site::AsQueued);
 }
 

@@ -17,6 +17,7 @@ struct Service {
   int m_iPeerPortNo = -1;
   std::string path;
   kit::HttpLine line;
+  bool ends = false;  // the caller has said all, and holds up the next one
 };
 
 // The port's new block, with the items up to the peer port read. Null when there can be none.

@@ -110,7 +110,6 @@ void CHARGINGPILERecvData(int commid, unsigned char* buf, int len) {
         if (frame.size() > kLongestFrame) return count(frame);
         kit::CountGoodFrame(commid, frame);
         CHARGINGPILEPortDataProcess(commid, *port, frame.subspan(kHead));
-        kit::Answered(commid);  // the reply before this request isn't repeated
       },
       count);
 }

@@ -111,7 +111,7 @@ void Send(int commid, const Layout& layout, BYTE header, Message reply) {
   if (!packed) return;
   std::vector<BYTE> frame(kHead + packed->size());
   ByteWriter(frame).u16be(static_cast<WORD>(frame.size())).fill(header, 6).bytes(*packed);
-  site::Queue(commid, kit::kCommand, {}, frame);
+  site::Queue(commid, kit::kAtOnce, {}, frame);  // nobody answers it
   if (reply.field[kKey]) reply.set(kKey, "***");
   ConsolePrint("%s", DL_ISO8583_MSG_Dump(reply).c_str());
 }

@@ -35,8 +35,9 @@ bool Execute(int commid, Port& port, const Unit& unit, const kit::Control& contr
   site::Frame frame;
   frame.u8(port.boards[unit.device].m_u8DevAddr).u8(0x05).u16be(unit.m_wRegister);
   frame.u16be(control.close() ? 0xFF00 : 0);
+  // One that doesn't answer gets no second control before the others have had their turns.
+  if (!port.roll.takesCommand(unit.device, port.boards[unit.device].watch)) return false;
   const BYTE mark = port.underWay.take(commid, control, TimeEx2());
-  port.given[mark] = control;
   if (mark == 0 || !QueueRequest(commid, kit::kCommand, kCoilWrite, frame, mark)) return false;
   ConsolePrint("commid %d MakeVarnelYkYkcommand success!\n", commid + 1);
   PrintEntry(kCoilWrite, frame);
@@ -83,6 +84,11 @@ bool Set(int commid, Port& port, const kit::SetPoint& point, bool typed) {
 }
 
 }  // namespace
+
+void TellControl(int commid, Port& port, BYTE mark, bool done) {
+  const kit::Control& order = port.underWay[mark].order;
+  if (order.point != 0 && port.underWay.end(mark)) kit::TellWaitingPort(commid, order, done);
+}
 
 void make_test_cmd(int commid, BYTE addr, BYTE bFuncCode, WORD wRegNo, WORD regNum) {
   site::Frame frame;

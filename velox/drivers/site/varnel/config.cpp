@@ -107,7 +107,8 @@ bool LayOutMixed(int commid, Port& port, int index) {
   return true;
 }
 
-// False when the port lacks the points for it.
+// A board without its points is left out. False when nobody knows how many controls it would have,
+// and so the numbers of those behind it.
 bool LayOut(int commid, Port& port, int index) {
   Board& board = port.boards[index];
   const Kind kind = board.m_iVersion;
@@ -117,7 +118,7 @@ bool LayOut(int commid, Port& port, int index) {
   if ((map.analogs > 0 ? tables.AiPtr : tables.DiPtr) == nullptr) {
     ConsolePrint("commid %d %sptr is Null.%s工作可能异常\n", commid + 1,
                  map.analogs > 0 ? "ai" : "di", map.name);
-    return false;
+    return true;
   }
   if (kind == kAi || kind == kAiAo) ReadInputModes(commid, board);
   if (kind == kDi) LayOutInputs(commid, port, index);
@@ -128,7 +129,7 @@ bool LayOut(int commid, Port& port, int index) {
   Add(port.setPoints, index, map.calibration, true);
   board.iDevAiNum = map.analogs;
   board.iDevDiNum = map.digitals;
-  board.initFlag = !map.needsInitialising;
+  board.needsInitialising = map.needsInitialising;
   // Every board would obey the broadcast address. It keeps its numbers, so that no others move.
   board.laidOut = board.m_u8DevAddr != 0 || kind == kModuleDiDo || kind == kModuleAi;
   if (!board.laidOut)
@@ -147,7 +148,9 @@ void VarnelReadProtocolConfig(int commid, char* configbuf, int len) {
   if (port == nullptr) return;
   ConsolePrint("pPortParam->m_psVelox->AoCtrlNum=%d\n", SioParam[commid].m_psVelox->AoCtrlNum);
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
+  port->roll.status = kit::StatusPoints::Read(items);
+  port->roll.offline = 60;
+  port->roll.rest = 0;  // the dead ones share one turn a round
   port->boards.resize(site::DeviceCount(commid, items.next()));
   for (int i = 0; i < port->count(); ++i) {
     Board& board = port->boards[i];

@@ -4,6 +4,7 @@
 #include "base/xtime.h"
 #include "driverkit/checksum.h"
 #include "driverkit/image.h"
+#include "driverkit/modbusline.h"
 #include "drivers/site/varnel/port.h"
 #include "drivers/site/varnel/varnel.h"
 #include "port/portqueue.h"
@@ -11,7 +12,6 @@
 namespace varnel {
 namespace {
 
-constexpr double kOfflineAfter = 60;
 constexpr int kHeader = 6;
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 6};
 
@@ -65,33 +65,55 @@ void Initialise(int commid, const Board& board) {
   PrintEntry(kRegisterWrite, frame);
 }
 
-void Watch(int commid, Port& port, double now) {
-  for (int i = 0; i < port.count(); ++i) {
-    Board& board = port.boards[i];
-    if (board.watch.expired(now, kOfflineAfter)) {
-      kit::MarkInvalid(commid, PNT_AI, board.aiStart, board.iDevAiNum);
-      kit::MarkInvalid(commid, PNT_DI, board.diStart, board.iDevDiNum);
-    }
-    if (!board.watch.online()) port.status.show(i, false);
+// The boards as the roll call wants them.
+struct Boards {
+  int commid;
+  Port& port;
+
+  int devices() const { return port.count(); }
+  kit::DeviceWatch& watch(int i) { return port.boards[i].watch; }
+  void silent(int i) const {
+    const Board& board = port.boards[i];
+    kit::MarkInvalid(commid, PNT_AI, board.aiStart, board.iDevAiNum);
+    kit::MarkInvalid(commid, PNT_DI, board.diStart, board.iDevDiNum);
   }
+};
+
+// False when the boards aren't asked over this line now.
+bool CallTheRoll(int commid, Port& port, double now) {
+  const bool asks = port.roll.call(commid, now, Boards{commid, port});
+  const bool judges = !port.roll.standsBy() && SioParam[commid].CurrentPort == commid;
+  for (int i = 0; i < port.count(); ++i) {
+    if (judges && !port.boards[i].watch.believed) port.roll.status.show(i, false);
+    // What an input does meanwhile, the twin passes on to its relay.
+    if (port.roll.standsBy()) KnownOf(commid, i).inputs.fill(-1);
+  }
+  return asks && IsSendDatatoPort(commid);
 }
 
-void FindNextVarnelCommand(int commid, Port& port) {
-  if (port.boards.empty() || !CheckPollCmdBufEmpty(commid)) return;
-  const int index = port.m_iSendDevIdx;
-  // A board's first turn may be spent on its initialisation.
-  if (index == 0 && port.rounds++ == 2) kit::FinishFirstPass(commid);
-  port.m_iSendDevIdx = (index + 1) % port.count();
-  const Board& board = port.boards[index];
-  if (!board.laidOut) return;
-  if (board.initFlag) {
-    for (const RequestType type : {kPoll, kReadOutputs, kReadCoils})
-      MakeVarnelPollCommand(commid, port, index, type);
-    return;
-  }
-  MakeVarnelPollCommand(commid, port, index, kInitialise);
-  constexpr const char* kNames[] = {"", "遥测板", "遥信板", "遥控板", "AI-AO板"};
-  ConsolePrint("Make device %d (%s) pollcommand init\n", index + 1, kNames[board.m_iVersion]);
+void FindNextVarnelCommand(int commid, Port& port, double now) {
+  if (!CheckPollCmdBufEmpty(commid)) return;
+  port.firstPass.check(commid, port.count(), [&](int i) {
+    const Board& board = port.boards[i];
+    // Its first turn may be spent on its initialisation.
+    const int enough = board.needsInitialising && board.watch.online() ? 2 : 1;
+    return !board.laidOut || board.turns >= enough;
+  });
+  port.turns.turn(port.count(), [&](int i) {
+    Board& board = port.boards[i];
+    if (!board.laidOut || !port.roll.mayAsk(now, i, board.watch)) return false;
+    ++board.turns;
+    if (!board.needsInitialising || KnownOf(commid, i).initialised) {
+      for (const RequestType type : {kPoll, kReadOutputs, kReadCoils})
+        MakeVarnelPollCommand(commid, port, i, type);
+    } else {
+      MakeVarnelPollCommand(commid, port, i, kInitialise);
+      constexpr const char* kNames[] = {"", "遥测板", "遥信板", "遥控板", "AI-AO板"};
+      ConsolePrint("Make device %d (%s) pollcommand init\n", i + 1, kNames[board.m_iVersion]);
+    }
+    port.roll.asked(now, i, board.watch);
+    return true;
+  });
 }
 
 int FindVarnelDevIdx(const Port& port, BYTE address) {
@@ -108,15 +130,21 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
   const auto tag = static_cast<Tag>(command.tag[0]);
   if (command.buffer == kit::kCommand && tag != kEvent &&
       !(kit::IsInCharge(commid) && port.underWay.leaves(command, command.tag[1], now)))
-    return;
+    return TellControl(commid, port, command.tag[1], false);
   const Bytes request = command.frame.first(command.frame.size() - 2);
   port.finder.reset();
   port.m_iSendingDevIdx = FindVarnelDevIdx(port, request[0]);
   port.m_iSendCmdIdx = tag;
-  port.function = request[1];
   port.mark = command.tag[1];
-  port.coil = ByteReader(request.subspan(2)).u32be();
+  ByteReader in(request.subspan(1));
+  port.asked = {in.u8(), in.u16be(), in.u16be()};
   port.written = request.back();
+  if (port.m_iSendingDevIdx >= 0) {
+    Board& board = port.boards[port.m_iSendingDevIdx];
+    if (board.unanswered.slow(now)) command.waits = 2;
+    if (command.buffer == kit::kPoll && tag != kRegisterWrite && !command.repeat)
+      kit::BroughtBy(commid, port.m_iSendingDevIdx).asked(commid, tag, now, port.roll.offline);
+  }
   if (!port.bTcpHead) {
     line.bytes(command.frame);
     return;
@@ -140,6 +168,36 @@ int ReplyLength(const Port& port, Bytes held) {
   if (held.size() < 3) return kit::kMore;
   if ((held[1] & 0x80) != 0) return 5;
   return held[1] == 0x05 || held[1] == 0x10 ? 8 : held[2] + 5;
+}
+
+// The board has left an exchange without an answer. When it comes back, it may have lost its modes,
+// or be another one.
+void Missed(int commid, Port& port, double now) {
+  const int index = port.m_iSendingDevIdx;
+  if (index < 0) return;
+  port.roll.missed(index);
+  Known& known = KnownOf(commid, index);
+  if (++known.missed < Known::kAway) return;
+  known.initialised = false;
+  port.boards[index].watch.tried(now);
+}
+
+void UseReply(int commid, Port& port, Bytes reply) {
+  // Nothing but its echo, or a refusal, ends a control.
+  if (port.m_iSendCmdIdx == kCoilWrite && port.asked.fit(reply) != kit::Fit::kWhole) return;
+  if (kit::IsFromGateway(reply)) Missed(commid, port, TimeEx2());
+  kit::Answered(commid);
+  VarnelPortDataProcess(commid, port, std::exchange(port.m_iSendingDevIdx, -1), reply);
+}
+
+void HearReply(int commid, Port& port, Bytes reply) {
+  const int index = port.m_iSendingDevIdx;
+  if (kit::IsFromGateway(reply)) return UseReply(commid, port, reply);
+  const double now = TimeEx2();
+  port.roll.answered(now, index, port.boards[index].watch);
+  KnownOf(commid, index).missed = 0;
+  port.held.hears(commid, port.boards[index].unanswered, port.asked, reply, now,
+                  [&](Bytes answer) { UseReply(commid, port, answer); });
 }
 
 void TellBadReply(int commid, const Port& port, Bytes frame) {
@@ -189,17 +247,32 @@ void VarnelTimer(int commid) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr || kit::Forwards(commid)) return;
   const double now = TimeEx2();
-  Watch(commid, *port, now);
   port->finder.forgetEnded(commid);
-  if (!site::IsOpen(commid) || !IsSendDatatoPort(commid)) {
+  if (!CallTheRoll(commid, *port, now)) {
     if (site::IsOpen(commid)) kit::FinishFirstPass(commid);
     port->m_iSendingDevIdx = -1;
+    port->held.drop();
+    for (Board& board : port->boards) board.unanswered.clear();
+    for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
+      TellControl(commid, *port, static_cast<BYTE>(mark), false);
     return ClearAllCmdFromPollCmdBuf(commid);
   }
-  FindNextVarnelCommand(commid, *port);
-  kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
-    Wrap(commid, *port, command, line, now);
-  });
+  if (port->m_iSendingDevIdx >= 0 &&
+      port->held.waits(port->boards[port->m_iSendingDevIdx].unanswered, now,
+                       [&](Bytes answer) { UseReply(commid, *port, answer); }))
+    return;
+  FindNextVarnelCommand(commid, *port, now);
+  kit::SendNext(
+      commid, now, kRules,
+      [&](kit::Command& command, ByteWriter& line) { Wrap(commid, *port, command, line, now); },
+      [&](const kit::Command& command) {
+        Missed(commid, *port, now);
+        if (command.tag[0] == kCoilWrite) TellControl(commid, *port, command.tag[1], false);
+      },
+      [&](bool) {
+        if (port->m_iSendingDevIdx >= 0)
+          port->boards[port->m_iSendingDevIdx].unanswered.add(port->asked, now);
+      });
 }
 
 void VarnelRecvData(int commid, unsigned char* buf, int len) {
@@ -215,8 +288,7 @@ void VarnelRecvData(int commid, unsigned char* buf, int len) {
         if (HasCrc(*port)) frame = frame.first(frame.size() - 2);
         if (port->bTcpHead) frame = frame.subspan(kHeader);
         kit::CountGoodFrame(commid);
-        kit::Answered(commid);
-        VarnelPortDataProcess(commid, *port, std::exchange(port->m_iSendingDevIdx, -1), frame);
+        HearReply(commid, *port, frame);
       },
       [&](Bytes frame) { TellBadReply(commid, *port, frame); });
 }

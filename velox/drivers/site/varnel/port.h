@@ -5,8 +5,10 @@
 #include <array>
 #include <vector>
 
+#include "driverkit/brought.h"
 #include "driverkit/finder.h"
 #include "driverkit/schedule.h"
+#include "driverkit/unanswered.h"
 #include "driverkit/underway.h"
 #include "driverkit/watch.h"
 #include "drivers/site/siteport.h"
@@ -35,18 +37,30 @@ enum RequestType { kInitialise, kPoll, kReadOutputs, kReadEvent, kReadCoils };
 struct VarnelDEVDEF {
   BYTE m_u8DevAddr = 0;
   Kind m_iVersion = kNoBoard;
-  bool laidOut = false;   // no other board is ever spoken to
-  bool initFlag = false;  // it needs no initialisation any more
+  bool laidOut = false;  // no other board is ever spoken to
+  bool needsInitialising = false;
+  int turns = 0;  // that it has had
   int aiStart = 0, iDevAiNum = 0;
   int diStart = 0, iDevDiNum = 0;
   int iDevMixedDiNum = 0;  // inputs of a mixed board; the other channels are outputs
   // By channel, what the initialisation tells it: 4-20 mA, polarity, or that the relay holds.
   std::array<BYTE, 8> mode{};
-  // Inputs of a DI board that switch a relay, and their last reading (-1: none yet).
-  std::array<bool, 8> drives{};
-  std::array<int, 8> lastState{-1, -1, -1, -1, -1, -1, -1, -1};
+  std::array<bool, 8> drives{};  // inputs of a DI board that switch a relay
   kit::DeviceWatch watch;
+  kit::UnansweredRequests<kit::MODBUSASKED> unanswered;
 };
+
+// What both lines of a pair know of a board.
+struct Known {
+  static constexpr int kAway = 2;  // one that is there may miss a frame on a noisy line
+
+  bool initialised = false;
+  int missed = 0;             // exchanges in a row
+  std::array<int, 8> inputs;  // the last reading of those that switch a relay; -1: none yet
+
+  Known() { inputs.fill(-1); }
+};
+inline Known& KnownOf(int commid, int board) { return kit::OfPair<Known>(commid, board); }
 
 // A control's coil or a set point's register.
 struct Unit {
@@ -56,22 +70,21 @@ struct Unit {
 };
 
 struct VarnelPORTPARAM {
-  kit::StatusPoints status;
+  kit::RollCall roll;
   std::vector<VarnelDEVDEF> boards;
   bool bTcpHead = false;
   kit::UnitTable<Unit> controls, setPoints;
   kit::ControlsUnderWay underWay;
-  std::array<kit::Control, 256> given;  // by their marks
-  int m_iSendDevIdx = 0;
-  std::uint64_t rounds = 0;
+  kit::Rotation turns;
+  kit::FirstPass firstPass;
 
   // The request that awaits its reply.
   int m_iSendingDevIdx = -1;
   Tag m_iSendCmdIdx = kRead;
-  BYTE function = 0;
   BYTE mark = 0;
-  DWORD coil = 0;    // its address and value, as an echo has them
+  kit::MODBUSASKED asked;
   BYTE written = 0;  // the low byte of a register's new value
+  kit::HeldReply held;
   kit::FrameFinder finder{255};
 
   int count() const { return static_cast<int>(boards.size()); }
@@ -80,8 +93,11 @@ using Port = VarnelPORTPARAM;
 using Board = VarnelDEVDEF;
 
 void MakeVarnelPollCommand(int commid, const Port& port, int board, RequestType type);
-// A good reply of the board that was asked, without header and check.
+// The reply to the request on the line, without header and check.
 void VarnelPortDataProcess(int commid, Port& port, int board, Bytes reply);
+
+// How a control has ended, for whoever waits to hear it.
+void TellControl(int commid, Port& port, BYTE mark, bool done);
 
 // For the workshop: a read of any registers, and the calibration of an AI-AO board at address 1
 // whose outputs are wired to its inputs.

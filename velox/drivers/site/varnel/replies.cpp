@@ -1,7 +1,6 @@
 // What the boards' replies say. Byte 0 of a reply is its address, 1 its function, 2 its count.
 #include "base/xtime.h"
 #include "driverkit/image.h"
-#include "driverkit/passdown.h"
 #include "drivers/site/varnel/port.h"
 #include "point/pointimage.h"
 #include "route/commands.h"
@@ -36,8 +35,8 @@ void VarnelAiAo_AiDataProcess(int commid, const Board& board, Tag tag, Bytes rep
 }
 
 // An input that is configured as a control executes the control of its channel's number.
-void Drive(int commid, Board& board, int channel, int state) {
-  const int before = std::exchange(board.lastState[channel], state);
+void Drive(int commid, const Board& board, int& last, int channel, int state) {
+  const int before = std::exchange(last, state);
   if (before == state) return;
   ConsolePrint("遥信板point %d [%dd%d] %s\n", channel, commid + 1, board.diStart + channel + 1,
                before < 0 ? "初始化" : "trigger DO ");
@@ -49,11 +48,11 @@ void Drive(int commid, Board& board, int channel, int state) {
 }
 
 // The board has inverted what the image inverts once more.
-void VarnelDiDataProcess(int commid, Board& board, WORD bits) {
+void VarnelDiDataProcess(int commid, const Board& board, Known& known, WORD bits) {
   for (int b = 0; b < 8; ++b) {
     const int state = bits >> b & 1;
     kit::WriteState(commid, board.diStart + b, board.mode[b] != 0 ? state : state ^ 1);
-    if (board.drives[b]) Drive(commid, board, b, state);
+    if (board.drives[b]) Drive(commid, board, known.inputs[b], b, state);
   }
 }
 
@@ -96,8 +95,7 @@ void Scada_dido_mixedDataProcess(int commid, const Board& board, Tag tag, Bytes 
     StoreBits(commid, board.diStart, inputs, Register(reply, 0));
 }
 
-void VarnelInitBackDataProcess(Board& board, BYTE address, BYTE channel) {
-  board.initFlag = true;
+void VarnelInitBackDataProcess(const Board& board, BYTE address, BYTE channel) {
   if (board.m_iVersion == kAi) {
     if (address == 0x28) ConsolePrint("Set (%s) data initfalg successed!\n", "遥测板");
     if (address == 0x4B) ConsolePrint("校准第 %d 路低端 加1V或者4MA\n", channel);
@@ -111,8 +109,8 @@ void VarnelInitBackDataProcess(Board& board, BYTE address, BYTE channel) {
   DebugPrint("AI-AO板输出启动值应答");
 }
 
-void StoreReading(int commid, Port& port, int index, Bytes reply) {
-  Board& board = port.boards[index];
+void StoreReading(int commid, const Port& port, int index, Bytes reply) {
+  const Board& board = port.boards[index];
   const bool hasRegister = reply[2] >= 2 && reply.size() >= 5;
   switch (board.m_iVersion) {
     case kAi:
@@ -131,7 +129,8 @@ void StoreReading(int commid, Port& port, int index, Bytes reply) {
                         ByteReader(reply.subspan(3 + 4 * k)).f32be());
       return;
     case kDi:
-      if (hasRegister) VarnelDiDataProcess(commid, board, Register(reply, 0));
+      if (hasRegister)
+        VarnelDiDataProcess(commid, board, KnownOf(commid, index), Register(reply, 0));
       return;
     case kModuleDiDo:
       return ModuleProcess(commid, port, index, reply);
@@ -145,18 +144,16 @@ void StoreReading(int commid, Port& port, int index, Bytes reply) {
 }  // namespace
 
 void VarnelPortDataProcess(int commid, Port& port, int index, Bytes reply) {
-  Board& board = port.boards[index];
-  board.watch.answered(TimeEx2());
-  port.status.show(index, true);
-  const bool done = reply[1] == port.function;
-  // A slow board may still be answering an earlier request.
-  const bool own =
-      done ? ByteReader(reply.subspan(2)).u32be() == port.coil : reply[1] == (port.function | 0x80);
-  if (port.m_iSendCmdIdx == kCoilWrite && own)
-    kit::TellWaitingPort(commid, port.given[port.mark], done);
-  if (!done || port.m_iSendCmdIdx == kCoilWrite) return;
-  if (port.m_iSendCmdIdx != kRegisterWrite) return StoreReading(commid, port, index, reply);
-  if (reply.size() > 3) VarnelInitBackDataProcess(board, reply[3], port.written);
+  const bool done = reply[1] == port.asked.function;
+  if (port.m_iSendCmdIdx == kCoilWrite) return TellControl(commid, port, port.mark, done);
+  if (!done) return;
+  if (port.m_iSendCmdIdx != kRegisterWrite) {
+    const auto storing = kit::BroughtBy(commid, index).by(port.m_iSendCmdIdx);
+    return StoreReading(commid, port, index, reply);
+  }
+  // A set point's answer says nothing of the modes.
+  if (port.mark == 0) KnownOf(commid, index).initialised = true;
+  if (reply.size() > 3) VarnelInitBackDataProcess(port.boards[index], reply[3], port.written);
 }
 
 }  // namespace varnel

@@ -70,18 +70,19 @@ struct ZLAQJGDEVDEF {
 
   std::size_t taken = 0;  // introductions; they outlast a connection
   double realdatapublishTime = 0;
-  bool online = false;
-  double dLastOnlineTime = 0;
+  double refused = 0;    // when the platform has refused it
+  bool repeats = false;  // its last message was lost with its connection
 };
 using Device = ZLAQJGDEVDEF;
 
 struct ZLAQJGPORTDEF {
-  double m_iRetryTimeOffline = 0, dofflinetime = 30;
+  double dofflinetime = 30;
   std::string m_szHostAddress, m_szInterfaceName, m_szProjectId, m_szProjectJdbh, m_szSubId;
   std::string m_szTokenCode;
   std::vector<Device> devices;
   int m_iCurrDevIdx = 0;
-  int m_iSendDevIdx = -1;  // of the request that awaits its reply
+  int posted = -1;         // the device whose message is under way, until it is answered
+  int m_iSendDevIdx = -1;  // the same once it has left
   std::size_t m_iSendCmdIdx = 0;
   kit::HttpLine line;
 };

@@ -2,6 +2,8 @@
 // request is on its way at a time. A collecting port only shows the requests that it hears.
 #include "drivers/site/zlaqjg/zlaqjg.h"
 
+#include <cmath>
+
 #include "base/charset.h"
 #include "base/xtime.h"
 #include "driverkit/format.h"
@@ -33,6 +35,7 @@ namespace {
 
 // The tag is the device, and the place of the message among its type's.
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 3, .countTimeouts = true};
+constexpr double kRest = 30;  // seconds behind an introduction that was refused
 
 void Say(const std::string& text) {
   ConsolePrint("%s %s\n", site::PreciseTimeText(site::LocalNow()).c_str(), text.c_str());
@@ -81,20 +84,25 @@ void PlaceWindows(int commid, Port& port) {
   }
 }
 
-void InitZLAQJGCommandBuffer(Port& port, double now) {
+// Turns and periods outlast a connection: a platform may hang up behind each answer, or when a
+// line is idle. What was under way is told again, but only once, for it may have arrived.
+void EndConnection(Port& port, double now) {
   port.m_iSendDevIdx = -1;
-  port.m_iCurrDevIdx = 0;
-  for (Device& device : port.devices) {
-    device.online = false;
-    device.realdatapublishTime = now - 30;
-  }
+  const int index = std::exchange(port.posted, -1);
+  if (index < 0) return;
+  Device& device = port.devices[index];
+  device.repeats = !device.repeats;
+  if (device.repeats)
+    port.m_iCurrDevIdx = index;
+  else
+    device.refused = now;
 }
 
-void Post(int commid, const Port& port, int index, std::size_t place) {
-  const Device& device = port.devices[index];
+void Post(int commid, Port& port, int index, std::size_t place) {
+  Device& device = port.devices[index];
   const Message& message = device.type->messages[place];
   const auto body = BodyOf(commid, port, device, message);
-  if (!body) return;
+  if (!body) return void(device.repeats = false);
   const std::string head = kit::Format(
       "POST %s%s?token=%s HTTP/1.1\r\n"
       "Host: %s:%u\r\n"
@@ -105,54 +113,45 @@ void Post(int commid, const Port& port, int index, std::size_t place) {
       "Content-Length: %zu\r\n\r\n",
       port.m_szInterfaceName.c_str(), message.path, port.m_szTokenCode.c_str(),
       port.m_szHostAddress.c_str(), SioParam[commid].NetPort, body->size());
-  if (!site::Queue(commid, kit::kPoll, {index, static_cast<int>(place)},
-                   site::BytesOf(head + *body)))
+  if (site::Queue(commid, kit::kPoll, {index, static_cast<int>(place)},
+                  site::BytesOf(head + *body)))
+    port.posted = index;
+  else
     Say(kit::Format("端口%d的普通命令队列轮询缓冲区时溢出", commid + 1));
 }
 
-// True when the platform has gone silent on a connection that requests wait for.
-bool IsStuck(int commid, Port& port, double now) {
-  for (Device& device : port.devices) {
-    if (!device.online) continue;
-    const double silence = now - device.dLastOnlineTime;
-    if ((silence > 2 * port.dofflinetime && port.m_iRetryTimeOffline > 0) || silence < 0)
-      device.dLastOnlineTime = now;
-    else if (silence > port.dofflinetime && !CheckPollCmdBufEmpty(commid) &&
-             SioParam[commid].m_psVelox->SendCmdFlag == 0)
-      return true;
-  }
-  return false;
-}
-
 void FindNextProvZLAQJGCommand(int commid, Port& port, double now) {
-  if (!site::IsOpen(commid) || port.devices.empty()) return;
-  if (GetFendTxdFlag() <= 0) {
-    for (Device& device : port.devices) device.online = false;
-    return;
-  }
-  if (IsStuck(commid, port, now)) {
-    if (!IsSerialPtr(commid)) CloseNetPort(commid, 0, 0, 0, "zlaqjg", __LINE__);
-    return InitZLAQJGCommandBuffer(port, now);
-  }
+  if (!site::IsOpen(commid) || port.devices.empty() || GetFendTxdFlag() <= 0) return;
   if (!CheckPollCmdBufEmpty(commid)) return;
   const int index = port.m_iCurrDevIdx;
   port.m_iCurrDevIdx = (index + 1) % static_cast<int>(port.devices.size());
   Device& device = port.devices[index];
-  if (device.type == nullptr) return;
+  if (device.type == nullptr || !kit::Passed(now, device.refused, kRest)) return;
   if (device.taken + 1 == device.type->messages.size()) {
-    if (!kit::Passed(now, device.realdatapublishTime, device.iDataTransTime)) return;
-    device.realdatapublishTime = now;
+    const bool due = kit::Passed(now, device.realdatapublishTime, device.iDataTransTime);
+    if (!due && !device.repeats) return;
+    if (due) device.realdatapublishTime = now;
   }
   Post(commid, port, index, device.taken);
 }
 
+// As many as make up the silence after which the connection is given up.
+int AnswerTimes(int commid, const Port& port) {
+  constexpr double kTick = 0.03;
+  const double one = std::max(+SioParam[commid].m_psVelox->RetryTime, kTick);
+  return SaturatedTo<int>(std::ceil(port.dofflinetime / one));
+}
+
 void ProvZLAQJGPortDataProcess(Port& port, const http::Message& reply) {
   if (port.m_iSendDevIdx < 0) return;
+  port.posted = -1;
   Device& device = port.devices[std::exchange(port.m_iSendDevIdx, -1)];
-  device.online = true;
-  device.dLastOnlineTime = TimeEx2();
+  device.repeats = false;
+  const std::size_t last = device.type->messages.size() - 1;
   if (reply.succeeded() && reply.body.find('{') != std::string::npos)
-    device.taken = std::min(port.m_iSendCmdIdx + 1, device.type->messages.size() - 1);
+    device.taken = std::min(port.m_iSendCmdIdx + 1, last);
+  else if (port.m_iSendCmdIdx < last)
+    device.refused = TimeEx2();
 }
 
 }  // namespace
@@ -162,7 +161,7 @@ void ZLAQJGReadProtocolConfig(int commid, char* configbuf, int len) {
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
   if (items.rest().empty()) DebugPrint("leave ZLAQJGReadProtocolConfig2");
-  port->m_iRetryTimeOffline = items.next().decimal(180);
+  items.skip(1);  // a time between tries
   port->dofflinetime = site::OfflineTime(items.next(), 120);
   port->m_szHostAddress = items.next().cut(31);
   port->m_szInterfaceName = Text(items, 64);
@@ -188,7 +187,7 @@ void ZLAQJGReadConfig(int commid) {
   initCpsbSmzzjMqttPacketDataInfo(commid);
   for (Device& device : port->devices) ZlaqjgGetDevParamFromTemplateFile(commid, device);
   PlaceWindows(commid, *port);
-  InitZLAQJGCommandBuffer(*port, TimeEx2());
+  for (Device& device : port->devices) device.realdatapublishTime = TimeEx2() - 30;
 }
 
 void ZLAQJGRecvData(int commid, unsigned char* buf, int len) {
@@ -201,18 +200,24 @@ void ZLAQJGTimer(int commid) {
   const double now = TimeEx2();
   port->line.tick(now);
   if (!kit::Forwards(commid)) return;
-  if (port->line.takeEnded()) InitZLAQJGCommandBuffer(*port, now);
+  if (port->line.takeEnded()) EndConnection(*port, now);
   FindNextProvZLAQJGCommand(commid, *port, now);
   kit::SendNext(
       commid, now, kRules,
       [&](kit::Command& command, ByteWriter& line) {
         port->m_iSendDevIdx = command.tag[0];
         port->m_iSendCmdIdx = command.tag[1];
+        // An answer names no request. So none may follow while it is due, and no copy.
+        command.once = true;
+        command.waits = AnswerTimes(commid, *port);
         line.bytes(command.frame);
         SayLine(commid, "发送",
                 {reinterpret_cast<const char*>(command.frame.data()), command.frame.size()});
       },
-      [&](const kit::Command&) { Say(kit::Format("清空端口%d的轮训命令缓冲区", commid + 1)); });
+      [&](const kit::Command&) {
+        Say(kit::Format("清空端口%d的轮训命令缓冲区", commid + 1));
+        if (!IsSerialPtr(commid)) CloseNetPort(commid, 0, 0, 0, "zlaqjg", __LINE__);
+      });
 }
 
 void ZLAQJGExit(int commid) {

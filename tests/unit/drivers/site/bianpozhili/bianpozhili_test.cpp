@@ -23,14 +23,13 @@ TEST(Slope, AChannelsReplyCountsForTheSensorThatWasAsked) {
   for (int point = 18; point < 24; ++point) read.push_back(port.analog(point));
   EXPECT_EQ(read, std::vector<float>({2, 5, 10, 0, -2, 987015}));
 
-  // The first has nothing due for long, and the third has no template.
+  // The first has nothing due for long, which makes it no silent one. The third has no template.
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(Next(port), Crc("00 14 00 02 01 7F", true));
     port.receive("FE");
   }
   port.run(28s);
-  EXPECT_EQ(port.digital(0) + port.ai(18).AiState, 0);
-  EXPECT_EQ(port.digital(1), 1);
+  EXPECT_EQ(port.digital(0) + port.ai(18).AiState + port.digital(1), 3);
 }
 
 TEST(Slope, ShortFramesAskForTheHourAndSetTheClock) {
@@ -72,11 +71,13 @@ TEST(Slope, AForwardingPortPlaysTheDevices) {
                  .analogs = 10}},
       {{"inf/7.inf", "2,YCCMD,3,100,4\n2,AIREG,f2,1,l2,1"}}};
   for (const auto& [point, value] :
-       {std::pair{0, -2}, {1, 70000}, {4, 3}, {5, 1}, {6, 10}, {9, 987015}})
+       {std::pair{0, 10.5}, {1, 70000.}, {4, 3.}, {5, 1.}, {6, 10.}, {9, 987015.}})
     gateway.setAnalog(point, static_cast<float>(value));
   const std::string version = " 00 09 04 07 E3 05 14 00 00 00 00 02 03";
   const std::pair<std::string, std::string> exchanges[] = {
-      {Crc("05 03 00 64 00 04"), Crc("05 03 08 C0 00 00 00 00 01 11 70")},
+      {Crc("05 03 00 64 00 04"), Crc("05 03 08 41 28 00 00 00 01 11 70")},
+      {Crc("05 03 00 66 00 02"), Crc("05 03 04 00 01 11 70")},
+      {Crc("05 03 00 65 00 02"), Crc("05 03 04 00 00 00 01")},
       {Crc("05 03 00 00 00 02"), Crc("05 03 04 43 FA 00 00")},
       {Crc("06 03 00 64 00 04"), ""},
       {"55 05 10 00 40", "AA 05 10 00 BF"},

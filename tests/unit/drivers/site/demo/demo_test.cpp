@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <deque>
+#include <sstream>
+
 #include "drivers/site/demo/bresklib/breskencrypt.h"
 #include "unit/drivers/site/line.h"
 
@@ -65,6 +68,29 @@ TEST(CipherRelay, TheMastersEndOffersUntilItIsAnswered) {
   end.receive(kRenegotiate + " " + reply);
   EXPECT_EQ(end.sent(1), "");
   EXPECT_TRUE(Next(end, 0, 100ms).starts_with("FF FE 1C 00 00 00 01"));
+}
+
+TEST(CipherRelay, AKeyIsAgreedOverASlowLink) {
+  std::vector<BenchPort> ports = End("DEMO2");
+  for (const BenchPort& port : End("DEMO1")) ports.push_back(port);
+  for (BenchPort& port : ports) port.retryTime = 0.5;
+  PortBench both{ports};
+  // Ports 0 and 3 face each other, 0.3 s apart. The master on port 1 asks every second.
+  std::deque<std::tuple<int, int, std::string>> link;
+  int heard = 0;
+  for (int time = 0; time < 2000; ++time) {
+    both.run(10ms);
+    for (const auto& [from, to] : {std::pair{0, 3}, {3, 0}}) {
+      std::stringstream sent(both.sent(from));
+      for (std::string frame; std::getline(sent, frame, '|');)
+        link.emplace_back(time + 30, to, frame);
+    }
+    for (; !link.empty() && std::get<0>(link.front()) <= time; link.pop_front())
+      both.receive(std::get<2>(link.front()), std::get<1>(link.front()));
+    if (time % 100 == 0) both.receive(Crc("01 03 00 00 00 01"), 1);
+    if (both.sent(2) == Crc("01 03 00 00 00 01")) ++heard;
+  }
+  EXPECT_GE(heard, 10);
 }
 
 TEST(Cipher, BadArgumentsAreRefusedAndScramblingIsUndone) {

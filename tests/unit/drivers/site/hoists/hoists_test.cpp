@@ -38,10 +38,26 @@ TEST(Hoists, EachMonitorHasItsOwnPointsAndItsOwnSilence) {
 
   gateway.run(20s);
   gateway.receive(Frame("01", "00", "07 00 08 00"));
-  gateway.run(13s);
+  gateway.run(15s);
   EXPECT_EQ(gateway.ai(12).AiState + gateway.di(15).DiState + gateway.digital(31), 0);
   EXPECT_EQ(gateway.ai(1).AiState + gateway.digital(30), 2);
   EXPECT_EQ(gateway.toolMessages.back().data, std::vector<BYTE>({1, 0}));
+}
+
+// It sends them rarely.
+TEST(Hoists, ParametersOutlastAChangeOver) {
+  const BenchPort port{
+      .protocol = "SHENGJIANGJIANDTAJI", .settings = "0,0,,,10,0,2,0," + kDevices, .pair = "1,2"};
+  PortBench pair{{port, port}, kTemplates};
+  pair.receive(Frame("01", "01", "07 00 08 00"));
+  pair.close(0);
+  for (int i = 0; i < 30; ++i) {
+    pair.run(1s);
+    pair.receive(Frame("01", "02", ""), 1);
+  }
+  pair.open(0);
+  pair.run(5s);
+  EXPECT_EQ(pair.analog(1) * pair.ai(1).AiState, 8);
 }
 
 TEST(Hoists, APointThatTheCloudDoesntKnowBorrowsNoName) {
@@ -60,6 +76,24 @@ TEST(Hoists, APointThatTheCloudDoesntKnowBorrowsNoName) {
   EXPECT_EQ(TakePacket(1), R"(7 [{"sensor_device_id":2,"device_num":42,"device_version":"2.f",)"
                            R"("operator_name":"A","port_id":0,"ainame":"ai_1a3","sdata":-2}])");
   EXPECT_EQ(gateway.ai(2).AiState, 0);
+}
+
+TEST(Hoists, APointThatIsntForwardedKeepsItsWidth) {
+  PortBench gateway{{BenchPort{.protocol = "SHENGJIANGJIANDTAJI",
+                               .settings = "0,0,,,,0,2,0," + kDevices,
+                               .names = ",,,,,,,,,,是否超员,载重,高度"},
+                     BenchPort{.protocol = "ZLAQJG",
+                               .forwarding = true,
+                               .analogs = 2,
+                               .digitals = 0,
+                               .counters = 0,
+                               .points = "1,12,,2",
+                               .names = "载重,高度",
+                               .driver = &kIdle}},
+                    kTemplates};
+  gateway.receive(Frame("02", "02", "01 14 00 2A 00"));
+  EXPECT_EQ(std::vector({gateway.analog(10), gateway.analog(11), gateway.analog(12)}),
+            std::vector<float>({1, 20, 42}));
 }
 
 TEST(Hoists, AForwardingPortPlaysEverySection) {

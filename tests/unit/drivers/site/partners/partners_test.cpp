@@ -64,4 +64,16 @@ TEST(QrScanners, OnlyAWholeScanOnTheExactPathIsPassedOn) {
   }
 }
 
+TEST(QrScanners, AConnectionEndsWithItsScan) {
+  PortBench port{{BenchPort{.protocol = "ERWEIMA_SHAOMA_CONTROL",
+                            .settings = "0,0,,,2,3,0,end",
+                            .link = "7082,127.0.0.1,6,0,0.0.0.0,0"}}};
+  port.receive(Ascii("GET /qa/mcardsea.asp?cardid=1 HTTP/1.1\r\n"));
+  port.run(100ms);
+  EXPECT_EQ(SioParam[0].OpenFlag, kPortOpen);
+  port.receive(Ascii("\r\n"));
+  port.run(100ms);
+  EXPECT_NE(SioParam[0].OpenFlag, kPortOpen);
+}
+
 }  // namespace

@@ -38,6 +38,15 @@ TEST(Piles, ABadFrameCostsOnlyItself) {
   EXPECT_EQ(Next(port), refusal);
 }
 
+TEST(Piles, EachRequestIsAnsweredAtOnceAndOnce) {
+  PortBench port{{BenchPort{.protocol = "CHARGINGPILE", .settings = "0,0,,,1,1,end", .retry = 2}}};
+  for (int i = 0; i < 4; ++i) port.receive(Ascii(Request("2020", "9")));
+  port.run(500ms);
+  EXPECT_EQ(FromHex(port.sent()).size(), 4 * 22U);
+  port.run(5s);
+  EXPECT_EQ(port.sent(), "");
+}
+
 TEST(Des, BlocksAreFilledAndPaddingIsTakenOff) {
   const DES_KEY key{'p', 'i', 'l', 'e', '-', 'k', 'e', 'y'};
   // From the DES of tests/peers/pile.py.

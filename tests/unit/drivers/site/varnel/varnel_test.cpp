@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
+#include <set>
+
 #include "base/bytes.h"
 #include "route/bysource.h"
 #include "route/commands.h"
@@ -32,6 +35,31 @@ void Exchange(PortBench& port, std::string_view request, std::string_view reply)
   EXPECT_EQ(Next(port), Crc(request));
   port.receive(Crc(reply));
 }
+
+// Boards of one digital register or none that answer for a while, all but those in `dead`.
+struct Boards {
+  PortBench& port;
+  int inputs = 0;
+  std::set<int> dead = {};
+  std::map<int, int> asked = {};
+  std::string coils = {};  // that were closed or opened: "2+1 " is the first one of board 2
+
+  void run(std::chrono::milliseconds time) {
+    for (; time > 0ms; time -= 10ms) {
+      port.run(10ms);
+      const std::string sent = port.sent();
+      if (sent.empty()) continue;
+      const std::vector<BYTE> request = FromHex(sent);
+      ++asked[request[0]];
+      if (request[1] == 5)
+        coils += std::to_string(request[0]) + (request[4] != 0 ? "+" : "-") +
+                 std::to_string(request[3]) + " ";
+      if (dead.contains(request[0])) continue;
+      const BYTE read[] = {request[0], 3, 2, 0, static_cast<BYTE>(inputs)};
+      port.receive(request[1] == 3 ? Crc(ToHex(read, 5)) : Crc(ToHex(request.data(), 6)));
+    }
+  }
+};
 
 TEST(Varnel, AnAiAoBoardIsInitialisedUntilItAgreesAndGoesOffline) {
   PortBench port{"VARNEL", "1,1,3,7,3,8,9,end"};  // the second is of no kind, the third is missing
@@ -77,6 +105,71 @@ TEST(Varnel, AnInputSwitchesTheRelayOfItsChannel) {
   EXPECT_EQ(Next(port), Crc("02 03 00 09 00 02"));
 }
 
+// Sites are wired to that.
+TEST(Varnel, InputsThreeAndSixSwitchOtherRelaysBehindTheirBoardThanInFrontOfIt) {
+  for (const auto& [boards, controls, coils] :
+       {std::tuple{"1,1,2,2", "3,0,1,6,0,1,9,0,8", "2+1 2+4 "},
+        {"2,2,1,1", "1,0,8,11,0,1,14,0,1", "2+3 2+6 "}}) {
+    PortBench port{{BenchPort{.protocol = "VARNEL",
+                              .settings = "0,0,2," + std::string(boards) + ",end",
+                              .analogs = 0,
+                              .counters = 0,
+                              .controls = 10,
+                              .points = controls}}};
+    Boards plant{port};
+    plant.run(2s);
+    plant.inputs = 0x24;
+    plant.run(2s);
+    EXPECT_EQ(plant.coils, coils) << boards;
+
+    // What they do while the twin collects isn't done again when it has gone.
+    const auto collects = [](bool we) {
+      DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = we;
+    };
+    collects(false);
+    plant.run(1s);
+    plant.inputs = 0;
+    collects(true);
+    plant.run(2s);
+    EXPECT_EQ(plant.coils, coils) << boards;
+  }
+}
+
+TEST(Varnel, OneDeadBoardARoundIsTried) {
+  std::string settings = "0,0,9";
+  for (int board = 1; board <= 9; ++board) settings += "," + std::to_string(board) + ",2";
+  PortBench port{{BenchPort{.protocol = "VARNEL", .settings = settings + ",end", .digitals = 72}}};
+  Boards plant{port};
+  plant.run(3s);
+  plant.dead = {1, 2, 3, 4, 6, 7, 8, 9};
+  plant.run(20s);
+  plant.asked.clear();
+  plant.run(20s);
+  EXPECT_GE(plant.asked[5], 18);
+}
+
+TEST(Varnel, ABoardThatWasAwayGetsItsModesAgain) {
+  PortBench port{{BenchPort{.protocol = "VARNEL", .settings = "0,0,1,2,2,end"}, WaitingPort()}};
+  Boards plant{port};
+  plant.run(1s);
+  plant.dead = {2};
+  plant.run(5s);
+  port.run(2s);
+  port.sent();
+  EXPECT_EQ(Next(port), Crc("02 10 00 0A 00 01 02 00 FF"));
+}
+
+TEST(Varnel, ABoardWithoutPointsLeavesTheOthersAlone) {
+  PortBench port{{BenchPort{.protocol = "VARNEL",
+                            .settings = "0,0,2,1,0,2,2,end",
+                            .analogs = 0,
+                            .counters = 0,
+                            .setpoints = 0}}};
+  Exchange(port, "02 10 00 0A 00 01 02 00 FF", "02 10 00 0A 00 01");
+  Exchange(port, "02 03 00 09 00 02", "02 03 04 00 80 00 FF");
+  EXPECT_EQ(port.digital(7), 1);
+}
+
 TEST(Varnel, AControlReachesItsCoilOrIsRefused) {
   {
     PortBench port{"VARNEL", "0,0,1,1,1,end"};  // inputs, and no relay board
@@ -117,9 +210,12 @@ TEST(Varnel, OnlyItsOwnEchoEndsAControl) {
                                     {"02 05 00 01 FF 00", ""},
                                     {"02 05 00 02 00 00", ""},
                                     {"02 03 02 00 01", ""}}) {
+    port.sent();
     Order(1, true);
     Exchange(port, "02 05 00 02 FF 00", reply);
     EXPECT_EQ(Told(), told) << reply;
+    port.run(1500ms);
+    EXPECT_EQ(Told(), *told == 0 ? "1-" : "") << reply;
   }
 }
 
