@@ -46,7 +46,7 @@ class Scripted(http.server.BaseHTTPRequestHandler):
                         '<{0} ItemName="stranger"><Value>9</Value><Quality/></{0}>'
                         f'<{{0}} ItemName="{AI}" ValueTypeQualifier="s:float"><Value>2.5</Value><Quality QualityField="good"/></{{0}}>',
               "DiData": '<{0}><Value>1</Value><Quality/></{0}><{0}><Value>true</Value><Quality QualityField="uncertain"/></{0}>',
-              "PiData": '<{0}><Value>7</Value><Quality/></{0}>'}
+              "PiData": '<{0}><Value>7</Value></{0}>'}
 
     def do_POST(self):
         request = parse(self.rfile.read(int(self.headers["Content-Length"])))

@@ -114,12 +114,12 @@ class Server(Site):
         reply = ask(f"<Read>{items(AI, 'AiData.foo', DI, 'x.prov1_40a99', PI, 'x.prov1_40x1')}</Read>")
         self.assertEqual(shown(reply), ["5.000", "da:E_INVALIDITEMNAME", "false", "da:E_UNKNOWNITEMNAME", "77.000", None])
         self.assertEqual([v.get("type") for v in reply.iter("Value")], ["s:double", "s:boolean", "s:double"])
-        self.assertEqual({q.get("QualityField", "good") for q in reply.iter("Quality")}, {"good"})
+        self.assertEqual({q.get("QualityField") for q in reply.iter("Quality")}, {"good"})
 
     def test_only_forwarded_points_of_a_permitted_kind_are_written(self):
         self.start(NO_CLIENT | {",adp,1,0,3,30": ",adp,1,0,3,300"})
         self.device.stop()
-        cases = [(AI, "s:int", "12.7", "12.000"), (AI, "s:float", "-1.5", "-1.500"), (DI, "s:boolean", "1", "true"),
+        cases = [(AI, "s:int", "12.7", "12.000"), (AI, "s:decimal", "3.75", "3.750"), (AI, "s:float", "-1.5", "-1.500"), (DI, "s:boolean", "1", "true"),
                  (AI, "s:dateTime", "1", "da:E_BADTYPE"), (AI, "s:double", "high", "da:E_BADTYPE"),
                  (AI, "s:double", "1e99", "da:E_RANGE"), (AI, "s:double", "<double>3</double>", "da:E_BADTYPE"),
                  (PI, "s:double", "1", "da:E_READONLY"), ("foo", "s:double", "1", "da:E_INVALIDITEMNAME"),
@@ -130,8 +130,8 @@ class Server(Site):
         def write(these, values):
             return shown(ask(f'<Write ReturnValuesOnReply="{values}"><ItemList>{"".join(these)}</ItemList></Write>'))
         self.assertEqual(write(writes, "true"), [case[3] for case in cases])
-        self.assertEqual(write(writes[1:3], "false"), [])
-        self.assertEqual(write([writes[1], writes[7]], "false"), [None, "da:E_READONLY"])
+        self.assertEqual(write(writes[2:4], "false"), [])
+        self.assertEqual(write([writes[2], writes[8]], "false"), [None, "da:E_READONLY"])
         self.tool.expect(40, analog=[230, -1.5, -3, 7], digital=[1, 1], counter=[77])
 
     def test_subscriptions(self):

@@ -40,8 +40,14 @@ void WriteQuality(int commid, int point, PNT_KIND kind, BYTE Record::*state, boo
   SetPntMsg(commid, point, &record, kind, PNT_STATE);
 }
 
+// Good is what isn't said, as the schema has it.
+bool IsGood(const ns1__OPCQuality* quality) {
+  return quality == nullptr || quality->QualityField == nullptr ||
+         *quality->QualityField >= ns1__qualityBits::good;
+}
+
 void WritePoint(int commid, PNT_KIND kind, int point, const ns1__ItemValue& item) {
-  const bool good = item.Quality && item.Quality->QualityField == ns1__qualityBits::good;
+  const bool good = IsGood(item.Quality);
   const auto value = static_cast<float>(item.Value ? std::strtod(item.Value->text, nullptr) : 0);
   const VeloxLock lock;
   if (item.Value == nullptr || (kind != PNT_DI && !std::isfinite(value)))

@@ -115,7 +115,11 @@ bool Engine::ready(short direction) {
   return false;
 }
 
+// A request must be here in time, for its server keeps the others waiting. An answer is given up
+// when it stands still.
 void Engine::note(std::string_view bytes) {
+  const bool request = soap_valid_socket(context->master) && direction_ == POLLIN;
+  if (!bytes.empty() && (count_ == 0 || !request)) deadline_ = Clock::now() + kPatience;
   count_ += bytes.size();
   traffic_ += bytes;
   if (traffic_.size() > kMostTraffic) traffic_.erase(0, traffic_.size() - kMostTraffic);
@@ -124,8 +128,9 @@ void Engine::note(std::string_view bytes) {
 int Engine::Send(soap* context, const char* bytes, std::size_t count) {
   Engine& engine = Of(context);
   if (!engine.ready(POLLOUT)) return SOAP_EOF;
+  const int error = engine.send_(context, bytes, count);
   engine.note({bytes, count});
-  return engine.send_(context, bytes, count);
+  return error;
 }
 
 std::size_t Engine::Receive(soap* context, char* bytes, std::size_t room) {

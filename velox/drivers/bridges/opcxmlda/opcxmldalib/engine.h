@@ -1,5 +1,6 @@
-// A thread's SOAP engine, with the bounds that gSOAP doesn't set by itself: every message has a
-// time and a greatest size, and no wait outlasts the thread's stop.
+// A thread's SOAP engine, with the bounds that gSOAP doesn't set by itself: every request has a
+// time and every message a greatest size, an answer takes as long as its line needs, and no wait
+// outlasts the thread's stop.
 //
 //     xmlda::Engine engine(stop, SOAP_XML_INDENT, kMostBytes);
 //     request.LocaleID = engine.text("en-us");  // lives until clear()
@@ -37,7 +38,7 @@ class Engine {
 
   soap* const context;
   kit::Stop& stop;
-  std::chrono::milliseconds patience = kPatience;  // for a whole message that is to come
+  std::chrono::milliseconds patience = kPatience;  // until a message that is to come begins
 
   void hangUp();  // the next message begins anew, however the last one has ended
   void clear();   // that, and releases all that was made or read

@@ -19,10 +19,10 @@ constexpr int kLongestId = 255;
 constexpr char kBadType[] = "ns1:E_BADTYPE", kRange[] = "ns1:E_RANGE";
 constexpr char kReadOnly[] = "ns1:E_READONLY", kFailed[] = "ns1:E_FAIL";
 
-constexpr std::string_view kFractions[] = {"xsd:double", "xsd:float", "xsd:string"};
+constexpr std::string_view kFractions[] = {"xsd:double", "xsd:float", "xsd:decimal", "xsd:string"};
 constexpr std::string_view kWholeNumbers[] = {
-    "xsd:byte",        "xsd:unsignedByte", "xsd:short",        "xsd:unsignedShort", "xsd:int",
-    "xsd:unsignedInt", "xsd:long",         "xsd:unsignedLong", "xsd:decimal"};
+    "xsd:byte", "xsd:unsignedByte", "xsd:short", "xsd:unsignedShort",
+    "xsd:int",  "xsd:unsignedInt",  "xsd:long",  "xsd:unsignedLong"};
 
 Shown Number(float value, bool good) { return {NumberText(value), false, good}; }
 Shown Boolean(bool value, bool good) { return {BooleanText(value), true, good}; }
@@ -33,8 +33,8 @@ Shown Show(const SAM_DEF& point) { return Number(point.EuValue, point.SamState !
 // A double point is off with 2.
 Shown Show(const DI_DEF& point) { return Boolean(point.Status % 2 != 0, point.DiState != 0); }
 Shown Show(const FIX_DEF& point) {
-  return point.fixdatatype == 0 ? Number(point.fixdatavalue.fValue, true)
-                                : Boolean(point.fixdatavalue.bStatus != 0, true);
+  return IsStatusSetting(point.fixdatatype) ? Boolean(point.fixdatavalue.bStatus != 0, true)
+                                            : Number(point.fixdatavalue.fValue, true);
 }
 
 template <class Record>
@@ -54,28 +54,40 @@ const char* Unsupported(const ns1__ItemValue& order) {
   return kBadType;
 }
 
-bool WriteSetting(const Item& item, bool status, float value) {
-  FIX_DEF record{};
-  record.fixdatatype = status;
-  if (status)
-    record.fixdatavalue.bStatus = value != 0;
+// A setting keeps its type: its device's words are made by it.
+FIX_DEF SettingOf(const Item& item) {
+  FIX_DEF setting{};
+  GetPntMsg(item.port, item.point, &setting, PNT_FIX, PNT_ALL);
+  return setting;
+}
+
+bool WriteSetting(const Item& item, float value) {
+  FIX_DEF setting = SettingOf(item);
+  if (IsStatusSetting(setting.fixdatatype))
+    setting.fixdatavalue.bStatus = value != 0;
   else
-    record.fixdatavalue.fValue = value;
-  return SetPntMsg(item.port, item.point, &record, PNT_FIX, PNT_SECOND_VALUE) != 0;
+    setting.fixdatavalue.fValue = value;
+  return SetPntMsg(item.port, item.point, &setting, PNT_FIX, PNT_SECOND_VALUE) != 0;
+}
+
+// The type that an order names. Of a setting that of the value counts, too.
+std::string_view TypeOf(const Item& item, const ns1__ItemValue& order) {
+  const bool own = order.ValueTypeQualifier == nullptr && item.kind->points == PNT_FIX;
+  return View(own ? order.Value->type : order.ValueTypeQualifier);
 }
 
 const char* WriteBoolean(const Item& item, const ns1__ItemValue& order, Shown& written) {
-  const std::string_view type = View(order.ValueTypeQualifier);
+  const std::string_view type = TypeOf(item, order);
   if (!type.empty() && type != kBoolean && type != "xsd:string") return Unsupported(order);
   const bool on = IsTrue(order.Value->text);
   written = Boolean(on, true);
-  const bool stored = item.kind->points == PNT_FIX ? WriteSetting(item, true, on)
+  const bool stored = item.kind->points == PNT_FIX ? WriteSetting(item, on)
                                                    : kit::WriteState(item.port, item.point, on);
   return stored ? nullptr : kFailed;
 }
 
 const char* WriteNumber(const Item& item, const ns1__ItemValue& order, Shown& written) {
-  const std::string_view type = View(order.ValueTypeQualifier);
+  const std::string_view type = TypeOf(item, order);
   const bool whole = std::ranges::count(kWholeNumbers, type) != 0;
   if (!type.empty() && !whole && std::ranges::count(kFractions, type) == 0)
     return Unsupported(order);
@@ -88,7 +100,7 @@ const char* WriteNumber(const Item& item, const ns1__ItemValue& order, Shown& wr
   if (!(std::abs(number) <= FLT_MAX)) return kRange;
   const auto value = static_cast<float>(number);
   written = Number(value, true);
-  const bool stored = kind == PNT_FIX ? WriteSetting(item, false, value)
+  const bool stored = kind == PNT_FIX ? WriteSetting(item, value)
                                       : kit::WriteValue(item.port, kind, item.point, value);
   return stored ? nullptr : kFailed;
 }
@@ -100,9 +112,9 @@ const char* WriteItem(const Device& device, const ns1__ItemValue& order, Shown& 
   if (item->kind == nullptr || !IsForwarded(device, *item)) return kUnknownItem;
   if (device.*item->kind->writable == 0) return kReadOnly;
   if (order.Value == nullptr) return kBadType;
-  const char* type = order.ValueTypeQualifier ? order.ValueTypeQualifier : order.Value->type;
   const PNT_KIND kind = item->kind->points;
-  const bool boolean = kind == PNT_DI || (kind == PNT_FIX && View(type) == kBoolean);
+  const bool boolean =
+      kind == PNT_DI || (kind == PNT_FIX && IsStatusSetting(SettingOf(*item).fixdatatype));
   return boolean ? WriteBoolean(*item, order, written) : WriteNumber(*item, order, written);
 }
 
@@ -148,16 +160,24 @@ bool IsForwarded(const Device& device, const Item& item) {
     return source.exists && source.port == item.port && source.point == item.point;
   };
   if (at(item.position)) return true;
-  for (int position = kit::ServedCount(device.commid, item.kind->points); position-- > 0;)
-    if (at(position)) return true;
-  return false;
+  auto& positions = device.positions[item.kind];
+  if (positions.empty()) {
+    for (int i = 0; i < kit::ServedCount(device.commid, item.kind->points); ++i) {
+      const kit::Source source = kit::SourceOf(device.commid, item.kind->points, i);
+      positions.emplace(std::pair{source.port, source.point}, i);
+    }
+  }
+  const auto found = positions.find({item.port, item.point});
+  return found != positions.end() && at(found->second);
 }
 
 void ShowValue(Engine& engine, const Shown& shown, ns1__ItemValue& to) {
   to.Value = engine.value(shown.text, shown.type());
   to.ValueTypeQualifier = to.Value->type;
   to.Quality = engine.make<ns1__OPCQuality>();
-  to.Quality->QualityField = shown.good ? ns1__qualityBits::good : ns1__qualityBits::bad;
+  // Good is the schema's default, which not every client applies.
+  to.Quality->QualityField =
+      engine.make(shown.good ? ns1__qualityBits::good : ns1__qualityBits::bad);
 }
 
 ns1__ItemValue Answer(Engine& engine, const char* name, const char* path, const char* handle) {

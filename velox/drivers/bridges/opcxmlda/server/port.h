@@ -3,7 +3,9 @@
 
 #include <array>
 #include <deque>
+#include <map>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "drivers/bridges/opcxmlda/opcxmldalib/OpcXmlDaOperation.h"
@@ -22,9 +24,30 @@ struct Shown {
   bool operator==(const Shown&) const = default;
 };
 
+struct OPCXMLDASERVERDEVDEF;
+using Device = OPCXMLDASERVERDEVDEF;
+
+struct Kind {
+  char letter;
+  const char* branch;
+  PNT_KIND points;
+  int Device::*writable;
+};
+
+// "AiData.prov0003_002a0008": the third forwarding analog, which is analog 8 of port 2.
+struct Item {
+  const Kind* kind = nullptr;             // null: a letter that means nothing
+  int position = 0, port = 0, point = 0;  // from 0
+
+  static std::optional<Item> Parse(const char* name);
+  std::string leaf() const;
+  std::optional<Shown> read() const;  // empty: there is no such point
+};
+
 // A subscribed item. Its dead band, rate and type aren't kept: nothing depends on them.
 struct OPCXMLDASERVER_SUBSCRIPTION_INFO {
   std::optional<std::string> ItemPath, itemName, ClientItemHandle;
+  std::optional<Item> item;  // that the name means
   bool reported = false;
   std::optional<Shown> shown;  // when it was reported last
 };
@@ -45,8 +68,9 @@ struct OPCXMLDASERVERDEVDEF {
       allowsamwriteflag = 0;
   double dLastOnlineTime = 0;
   std::array<Subscription, 10> dblServerSubscribeData;  // under the lock
+  // The forwarding points by the port and point that they show. Under the lock, made when needed.
+  mutable std::map<const Kind*, std::map<std::pair<int, int>, int>> positions;
 };
-using Device = OPCXMLDASERVERDEVDEF;
 
 // Any port's thread may serve any device, and may still do so when the device's port has ended.
 struct OPCXMLDASERVERPORTDEF {
@@ -64,28 +88,12 @@ std::time_t Now();
 
 // --- items.cpp; the caller holds no lock ---
 
-struct Kind {
-  char letter;
-  const char* branch;
-  PNT_KIND points;
-  int Device::*writable;
-};
 inline constexpr Kind kKinds[] = {
     {'a', "AiData", PNT_AI, &Device::allowaiwriteflag},
     {'d', "DiData", PNT_DI, &Device::allowdiwriteflag},
     {'p', "PiData", PNT_PI, &Device::allowpiwriteflag},
     {'f', "FixData", PNT_FIX, &Device::allowfixwriteflag},
     {'s', "SamData", PNT_SAM, &Device::allowsamwriteflag},
-};
-
-// "AiData.prov0003_002a0008": the third forwarding analog, which is analog 8 of port 2.
-struct Item {
-  const Kind* kind = nullptr;             // null: a letter that means nothing
-  int position = 0, port = 0, point = 0;  // from 0
-
-  static std::optional<Item> Parse(const char* name);
-  std::string leaf() const;
-  std::optional<Shown> read() const;  // empty: there is no such point
 };
 
 bool IsForwarded(const Device& device, const Item& item);  // of an item that has a kind

@@ -33,6 +33,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::size_t kMostRequest = 4 << 20;
+constexpr auto kFirstByte = 2s;  // a silent client keeps the others out for so long
 constexpr int kControlBytes = 10, kOutputBytes = 5;
 
 OPCXMLDASERVERPORTDEF* PortOf(int commid) { return kit::BlockOf<OPCXMLDASERVERPORTDEF>(commid); }
@@ -56,6 +57,7 @@ void opcxmldaserver_thread_code(const Device& device, kit::Stop& stop) {
 #define OPCXMLDA_REGISTER(name) __SetFunc__##name(name);
   OPCXMLDA_OPERATIONS(OPCXMLDA_REGISTER)
   Engine engine(stop, SOAP_IO_DEFAULT, kMostRequest);
+  engine.patience = kFirstByte;
   const SOAP_SOCKET master =
       soap_bind(engine.context, nullptr, device.opcxmldaserver_remoteport, 1);
   if (master < 0) return soap_print_fault(engine.context, stderr);

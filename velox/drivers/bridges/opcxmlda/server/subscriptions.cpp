@@ -21,6 +21,8 @@ using namespace std::chrono_literals;
 using Subscribed = OPCXMLDASERVER_SUBSCRIPTION_INFO;
 
 constexpr auto kStep = 50ms;
+constexpr std::size_t kMostItems = 10'000;
+constexpr std::size_t kAtOnce = 200;  // items that are looked at under one lock
 constexpr auto kLongestHold = 10s, kLongestWait = 100s;
 constexpr std::chrono::milliseconds kOwnPingRate = 10min;  // for a client that names none
 
@@ -69,7 +71,7 @@ bool ChangeFlag(const Device& device, const Item& item, bool clear) {
 }
 
 bool HasChanged(const Device& device, const Subscribed& subscribed, bool all) {
-  const auto item = Item::Parse(Given(subscribed.itemName));
+  const auto& item = subscribed.item;
   if (!all) return !subscribed.reported || (item && item->read() != subscribed.shown);
   return item && item->kind && (item->kind->points == PNT_FIX || ChangeFlag(device, *item, false));
 }
@@ -92,11 +94,10 @@ class Refresh {
     wait(kLongestHold, [hold] { return hold == nullptr || Now() >= *hold; });
     wait(std::min<std::chrono::seconds>(request_.WaitTime / 1000 * 1s, kLongestWait),
          [&] { return anyChanged(handle); });
+    const bool found = answer(handle, response);
     const VeloxLock lock;
-    Subscription* subscription = slotOf(handle);
-    if (subscription != nullptr) answer(*subscription, response);
     ping();
-    return subscription != nullptr;
+    return found;
   }
 
  private:
@@ -121,29 +122,48 @@ class Refresh {
     }
   }
 
-  bool anyChanged(const std::string& handle) {
-    const VeloxLock lock;
-    const Subscription* subscription = slotOf(handle);
-    return !subscription || std::ranges::any_of(subscription->items, [&](const Subscribed& item) {
-      return HasChanged(device_, item, request_.ReturnAllItems);
-    });
+  // Calls `visit` for each item until that gives false, and lets the others have the lock now and
+  // then. False when the subscription has gone.
+  template <class Visit>
+  bool each(const std::string& handle, Visit&& visit) {
+    for (std::size_t next = 0;;) {
+      {
+        const VeloxLock lock;
+        Subscription* subscription = slotOf(handle);
+        if (subscription == nullptr) return false;
+        auto& items = subscription->items;
+        for (const std::size_t end = std::min(next + kAtOnce, items.size()); next < end; ++next)
+          if (!visit(items[next])) return true;
+        if (next == items.size()) return true;
+      }
+      engine_.stop.sleep(1ms);
+    }
   }
 
-  void answer(Subscription& subscription, _ns1__SubscriptionPolledRefreshResponse& response) {
+  bool anyChanged(const std::string& handle) {
+    bool changed = false;
+    const bool found = each(handle, [&](const Subscribed& item) {
+      return !(changed = HasChanged(device_, item, request_.ReturnAllItems));
+    });
+    return changed || !found;
+  }
+
+  bool answer(const std::string& handle, _ns1__SubscriptionPolledRefreshResponse& response) {
     ns1__SubscribePolledRefreshReplyItemList list;
-    if (!request_.ReturnAllItems)
-      list.SubscriptionHandle = engine_.text(subscription.ServerSubHandle);
-    for (Subscribed& one : subscription.items) {
-      if (!request_.ReturnAllItems && !HasChanged(device_, one, false)) continue;
+    if (!request_.ReturnAllItems) list.SubscriptionHandle = engine_.text(handle);
+    const bool found = each(handle, [&](Subscribed& one) {
+      if (!request_.ReturnAllItems && !HasChanged(device_, one, false)) return true;
       list.Items.push_back(
           Answer(engine_, Given(one.itemName), Given(one.ItemPath), Given(one.ClientItemHandle)));
       one.reported = true;
-      if (const auto item = Item::Parse(Given(one.itemName))) {
-        one.shown = item->read();
-        ChangeFlag(device_, *item, true);
+      if (one.item) {
+        one.shown = one.item->read();
+        ChangeFlag(device_, *one.item, true);
       }
-    }
-    if (!list.Items.empty()) response.RItemList.push_back(std::move(list));
+      return true;
+    });
+    if (found && !list.Items.empty()) response.RItemList.push_back(std::move(list));
+    return found;
   }
 
   Engine& engine_;
@@ -157,15 +177,17 @@ class Refresh {
 int Subscribe(soap* context, _ns1__Subscribe& request, _ns1__SubscribeResponse& response) {
   const auto device = GetCommidAndIDevIdx(context->endpoint);
   if (!device) return kNoDevice;
-  if (request.ItemList == nullptr || request.ItemList->Items.empty()) return kRefused;
+  if (request.ItemList == nullptr || request.ItemList->Items.empty() ||
+      request.ItemList->Items.size() > kMostItems)
+    return kRefused;
   Engine& engine = Engine::Of(context);
   response.SubscribeResult = ReplyHeader(engine, request.Options);
   Subscription subscription{.pingRate = request.SubscriptionPingRate > 0
                                             ? request.SubscriptionPingRate * 1ms
                                             : kOwnPingRate};
   for (const ns1__SubscribeRequestItem& item : request.ItemList->Items)
-    subscription.items.push_back(
-        {Kept(item.ItemPath), Kept(item.ItemName), Kept(item.ClientItemHandle)});
+    subscription.items.push_back({Kept(item.ItemPath), Kept(item.ItemName),
+                                  Kept(item.ClientItemHandle), Item::Parse(item.ItemName)});
   const VeloxLock lock;
   Subscription* slot = Find(*device, "");
   if (slot == nullptr) return kRefused;

@@ -1,0 +1,78 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "drivers/bridges/opcxmlda/server/port.h"
+#include "point/pointimage.h"
+#include "support/portbench.h"
+
+namespace xmlda::server {
+namespace {
+
+constexpr char kUrl[] = "http://127.0.0.1/da";
+
+// A port with two settings, and a client's requests as its server's thread gets them.
+struct Server : PortBench {
+  Server()
+      : PortBench(std::vector<BenchPort>{
+            {.protocol = "bypass", .fixes = 2},
+            {.protocol = "OPCXMLDASERVER",
+             .settings = std::string("0,0,1,gateway,") + kUrl + ",0,1,1,1,1,1,end",
+             .forwarding = true,
+             .fixes = 2}}) {
+    std::strcpy(engine.context->endpoint, kUrl);
+  }
+  FIX_DEF setting(int point) {
+    FIX_DEF record{};
+    GetPntMsg(0, point, &record, PNT_FIX, PNT_ALL);
+    return record;
+  }
+  std::string write(const char* item, const char* type, const char* text) {
+    ns1__WriteRequestItemList list;
+    list.Items.emplace_back();
+    list.Items[0].ItemName = engine.text(item);
+    list.Items[0].Value = engine.value(text, type);
+    _ns1__Write request;
+    request.ItemList = &list;
+    _ns1__WriteResponse response;
+    EXPECT_EQ(Write(engine.context, request, response), SOAP_OK);
+    const auto& answers = response.RItemList->Items;
+    return answers.empty() ? "" : std::string(View(answers[0].ResultID));
+  }
+
+  kit::Stop stop;
+  Engine engine{stop, SOAP_IO_DEFAULT, 1 << 20};
+};
+
+}  // namespace
+
+// A relay's words are made by the types of its settings.
+TEST(XmlDaServer, ASettingKeepsItsType) {
+  Server server;
+  FIX_DEF status{};
+  status.fixdatatype = 2;
+  SetPntMsg(0, 1, &status, PNT_FIX, PNT_SECOND_VALUE);
+  const char number[] = "FixData.prov0001_001f0001", state[] = "FixData.prov0002_001f0002";
+  EXPECT_EQ(server.write(number, "xsd:double", "2.5"), "");
+  EXPECT_EQ(server.write(number, "xsd:boolean", "1"), "ns1:E_BADTYPE");
+  EXPECT_EQ(server.write(state, "xsd:boolean", "true"), "");
+  EXPECT_EQ(server.write(state, "xsd:int", "0"), "ns1:E_BADTYPE");
+  EXPECT_EQ(server.setting(0).fixdatatype, 0);
+  EXPECT_EQ(server.setting(0).fixdatavalue.fValue, 2.5F);
+  EXPECT_EQ(server.setting(1).fixdatatype, 2);
+  EXPECT_EQ(server.setting(1).fixdatavalue.bStatus, 1);
+}
+
+TEST(XmlDaServer, ASubscriptionHasAGreatestSize) {
+  Server server;
+  ns1__SubscribeRequestItemList list;
+  list.Items.resize(10'000);
+  _ns1__Subscribe request;
+  request.ItemList = &list;
+  _ns1__SubscribeResponse response;
+  EXPECT_EQ(Subscribe(server.engine.context, request, response), SOAP_OK);
+  list.Items.emplace_back();
+  EXPECT_NE(Subscribe(server.engine.context, request, response), SOAP_OK);
+}
+
+}  // namespace xmlda::server
