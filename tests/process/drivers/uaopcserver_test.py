@@ -134,7 +134,7 @@ class Serving(unittest.TestCase):
                 (ANALOGS[0], "String", "1", "BadTypeMismatch"),
                 (ANALOGS[0], "Float", "NaN", "BadOutOfRange"), ("i=2259", "Int32", 1, "BadNotWritable")]:
             self.assertEqual(write(node, kind, value), status, (node, kind))
-        self.assertEqual(self.values(*ANALOGS, DIGITAL, COUNTER), [12.5, -3.25, 0, 0, True, 900])
+        self.assertEqual(self.values(*ANALOGS, DIGITAL, COUNTER), [12.5, -3.25, *["UncertainLastUsableValue"] * 2, True, 900])
         with configtool.Tool() as tool:
             self.assertEqual(tool.values(40, "analog"), [12.5, -3.25, None, None])
         self.assertEqual(gateway.console.count("Server started. Waiting for announce of LDS"), 1)

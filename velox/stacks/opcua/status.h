@@ -56,6 +56,7 @@ using Status = std::uint32_t;
 // clang-format on
 
 inline constexpr Status kGood = 0;
+inline constexpr Status kUncertainLastUsableValue = 0x40900000;  // of a source that is gone
 #define UA_DEFINE_STATUS(name, code) inline constexpr Status k##name = Status{code} << 16;
 UA_BAD_STATUSES(UA_DEFINE_STATUS)
 #undef UA_DEFINE_STATUS

@@ -200,6 +200,31 @@ TEST(OpcUaSubscription, ChangesKeepAlivesRepublishingAndItsEnd) {
   EXPECT_EQ(client.ask(826, Encoder().count(0)).result, kBadNoSubscription);
 }
 
+// A client that has lost its line comes back with a new session, again and again.
+TEST(OpcUaSubscription, ClientsThatHaveGoneGiveWay) {
+  Plant plant;
+  for (int i = 0; i < 6; ++i) {
+    Subscriber client(plant, 1, true, {}, 20000);
+    if (i == 5) {
+      client.publish();
+      plant.run(100);
+      EXPECT_EQ(client.published()->values.size(), 5000U);
+    }
+    client.connection->closed = true;
+    plant.run(50);
+  }
+  for (int i = 0; i < 20; ++i) {
+    Scripted client(plant);
+    client.login();
+    for (int n = 0; n < 10; ++n) {
+      const Encoder subscription = Encoder().f64(100).u32(20).u32(3).u32(0).u8(1).u8(0);
+      EXPECT_EQ(client.ask(787, subscription).result, kGood) << i;
+    }
+    client.connection->closed = true;
+    plant.run(50);
+  }
+}
+
 TEST(OpcUaSubscription, QueuesAndFiltersChooseWhatIsReported) {
   constexpr Status kLost = 0x480;
   const struct {

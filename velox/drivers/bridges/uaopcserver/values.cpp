@@ -110,8 +110,13 @@ ua::Status readCurrentDataValue(const ua::NodeId& node, ua::DataValue& value) {
   const Address address = AddressOf(node);
   const VeloxLock lock;
   if (IsPort(address.server)) SioParam[address.server].Status = 1;
-  if (address.kind)
-    value.value = ReadPoint(address.port, address.point, *address.kind).value_or(Variant{});
+  if (!address.kind) return ua::kGood;
+  const auto read = ReadPoint(address.port, address.point, *address.kind);
+  if (!read) return ua::kGood;
+  value.value = *read;
+  // A setting has no validity of its own.
+  if (*address.kind != PNT_FIX && !kit::IsValid(address.port, *address.kind, address.point))
+    value.status = ua::kUncertainLastUsableValue;
   return ua::kGood;
 }
 

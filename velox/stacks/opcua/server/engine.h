@@ -186,6 +186,8 @@ void AddServerObject(Server& server);
 // sessions.cpp
 Status FindServers(Call& call);
 Status GetEndpoints(Call& call);
+// The oldest session whose client has gone gives its subscriptions to those who are there.
+bool FreeSubscriptions(Server& server);
 Status CreateSession(Call& call);
 Status ActivateSession(Call& call);
 Status CloseSession(Call& call);

@@ -164,6 +164,7 @@ Status CreateMonitoredItems(Call& call) {
   if (timestamps > Timestamps::kNeither) return kBadTimestampsToReturnInvalid;
 
   Room room(call.server);
+  while (room.items < orders.size() && FreeSubscriptions(call.server)) room = Room(call.server);
   call.out.count(orders.size());
   for (const Order& order : orders) {
     Status status = Judge(order.wish, order.target);

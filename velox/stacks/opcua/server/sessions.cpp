@@ -78,6 +78,15 @@ Status Identify(const ServerConfig& config, const ExtensionObject& token, std::s
 
 }  // namespace
 
+bool FreeSubscriptions(Server& server) {
+  const auto gone = std::ranges::find_if(server.sessions, [](const Session& one) {
+    return one.connection == nullptr && !one.subscriptions.empty();
+  });
+  if (gone == server.sessions.end()) return false;
+  server.sessions.erase(gone);
+  return true;
+}
+
 Status FindServers(Call& call) {
   const ApplicationDescription application = Describe(call, call.in.view());
   call.in.strings();  // locales

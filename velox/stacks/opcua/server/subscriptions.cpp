@@ -141,9 +141,13 @@ Status CreateSubscription(Call& call) {
   const bool enabled = call.in.boolean();
   asked.priority = call.in.u8();
   if (!call.in.ok()) return kBadDecodingError;
-  std::size_t all = 0;
-  for (const Session& session : call.server.sessions) all += session.subscriptions.size();
-  if (all >= most::kSubscriptions) return kBadTooManySubscriptions;
+  const auto full = [&call] {
+    std::size_t all = 0;
+    for (const Session& session : call.server.sessions) all += session.subscriptions.size();
+    return all >= most::kSubscriptions;
+  };
+  while (full())
+    if (!FreeSubscriptions(call.server)) return kBadTooManySubscriptions;
 
   const std::uint32_t id = call.server.nextId();
   Subscription& subscription = call.session->subscriptions[id];

@@ -1,6 +1,7 @@
 // The address space and its handlers, on a server that is never started.
 #include <gtest/gtest.h>
 
+#include "driverkit/image.h"
 #include "drivers/bridges/uaopcserver/port.h"
 #include "point/tables.h"
 #include "records/state.h"
@@ -72,6 +73,18 @@ TEST_F(UaOpcServer, WritesTakeTheWayOfCollectedValues) {
   EXPECT_EQ(+SioParam[1].Status, 1);
   bench.setDigital(1, 2);  // a double point that is off
   EXPECT_EQ(read("002_001d0002"), Variant::Boolean(false));
+}
+
+TEST_F(UaOpcServer, ASilentDevicesValueIsTheLastUsableOne) {
+  build();
+  Variant value;
+  bench.setAnalog(0, 5);
+  EXPECT_EQ(UA_Server_readValue(*server, {1, "002_001a0001"}, value), ua::kGood);
+  kit::MarkInvalid(0, PNT_AI, 0, 1);
+  EXPECT_EQ(UA_Server_readValue(*server, {1, "002_001a0001"}, value),
+            ua::kUncertainLastUsableValue);
+  EXPECT_EQ(value, Variant::Float(5));
+  EXPECT_EQ(UA_Server_readValue(*server, {1, "002_001f0001"}, value), ua::kGood);
 }
 
 TEST_F(UaOpcServer, EntriesWithoutAPointOfTheirOwnGetNoVariable) {
