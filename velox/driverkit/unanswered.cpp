@@ -28,5 +28,6 @@ Fit MODBUSASKED::fit(Bytes reply) const {
 }
 
 double HeldReply::AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
+bool HeldReply::IsAsked(int commid) { return SioParam[commid].m_psVelox->SendCmdFlag != 0; }
 
 }  // namespace kit

@@ -80,6 +80,14 @@ class UnansweredRequests {
     doubted_ = answered;
     return kMayBeLate;
   }
+  // A reply has come while no request is on the line. When `pending` was given up last, it is
+  // awaited once more; else false.
+  bool awaitAgain(const Request& pending, double now) {
+    if (open_.empty() || open_.back().request != pending) return false;
+    open_.pop_back();
+    followed(now);
+    return true;
+  }
   // Another reply has followed the one that may have been late, or none.
   void followed(double now) { slowUntil_ = now + kRemembered; }
   void inVain(double now) {
@@ -122,14 +130,19 @@ class HeldReply {
              double now, Use&& use) {
     if (drop()) earlier.followed(now);
     const double answerTime = AnswerTime(commid);
+    const bool again = !IsAsked(commid) && earlier.awaitAgain(pending, now);
     const auto verdict = earlier.judge(pending, reply, now, answerTime);
     if (verdict == earlier.kCounts) return use(reply);
-    if (verdict == earlier.kLate) return;
+    if (verdict == earlier.kLate) {
+      if (again) earlier.add(pending, now);
+      return;
+    }
     // The present request's answer will take as long as this one, if that was late.
     reply_.assign(reply.begin(), reply.end());
     since_ = now;
     constexpr double kMargin = 1.25;
-    until_ = now + kMargin * (now - earlier.doubtedSince() + answerTime);
+    const double waited = earlier.slow(now) ? 2 * answerTime : answerTime;
+    until_ = now + kMargin * (now - earlier.doubtedSince() + waited);
   }
   // True while one is held: no other request may leave. `use` gets it when nothing has followed.
   template <class Request, class Use>
@@ -144,6 +157,7 @@ class HeldReply {
 
  private:
   static double AnswerTime(int commid);
+  static bool IsAsked(int commid);  // a request is on the line
 
   std::vector<BYTE> reply_;
   double since_ = 0, until_ = 0;

@@ -12,7 +12,8 @@ class Replies : public OnePort {
   static MODBUSASKED At(WORD address) { return {3, address, 2}; }
   void TimesOut(WORD address) { earlier.add(At(address), now); }
   // What the reply brings at once.
-  std::string Hears(WORD pending, BYTE value) {
+  std::string Hears(WORD pending, BYTE value, bool onLine = true) {
+    SioParam[kPort].m_psVelox->SendCmdFlag = onLine;
     const BYTE reply[] = {1, 3, 4, 0, 0, 0, value};
     held.hears(kPort, earlier, At(pending), reply, now, [&](kit::Bytes bytes) { Take(bytes); });
     return std::exchange(taken, {});
@@ -68,9 +69,17 @@ TEST_F(Replies, ARepeatedRequestIsAnsweredTwice) {
   EXPECT_EQ(Hears(2, 8), "8");
 }
 
+TEST_F(Replies, AGivenUpRequestIsAnsweredUntilTheNextOneLeaves) {
+  TimesOut(0);
+  EXPECT_EQ(Hears(0, 7, false), "7");
+  EXPECT_TRUE(earlier.slow(now));
+  EXPECT_EQ(Hears(2, 8), "8") << "nothing is owed any more";
+}
+
 TEST_F(Replies, WhatFitsOneOfThemBetterIsItsOwn) {
   earlier.add({3, 0, 9}, now);
   const BYTE late[21] = {1, 3, 18};
+  SioParam[kPort].m_psVelox->SendCmdFlag = 1;
   held.hears(kPort, earlier, At(2), late, now, [&](kit::Bytes bytes) { Take(bytes); });
   EXPECT_EQ(taken, "");
   EXPECT_EQ(Hears(2, 8), "8");
