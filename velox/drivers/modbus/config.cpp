@@ -132,7 +132,9 @@ void AddUnits(MODBUSPORTPARAM& port, int device) {
   const MODBUSTEMPLATE& map = *port.devices[device].map;
   const bool repeated = IsRepeated(port, device);
   AddNumbered(port.controls, device, map.controls.all, repeated);
+  const int setPoints = port.setPoints.size();
   AddNumbered(port.setPoints, device, map.setPoints.all, repeated);
+  port.devices[device].setPoints = kit::Share::Of(setPoints, port.setPoints.size() - setPoints);
   if (!map.outputs.all.empty())
     ConsolePrint("%s %d.DOCTL:pDevPortParam->iDevDoYsNum=%d\n", __func__, __LINE__,
                  static_cast<int>(map.outputs.all.size()));

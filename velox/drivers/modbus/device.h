@@ -21,6 +21,7 @@
 #include "drivers/modbus/template.h"
 
 struct ModbusFamily;
+struct MODBUSCLOCK;
 
 struct MODBUSDEVDEF {
   // The device line.
@@ -55,6 +56,8 @@ struct MODBUSDEVDEF {
   // counters from piRequests.
   kit::Share ai, di, pi;
   int piRequests = 0;
+  kit::Share marks;      // analog points behind all these, of a family that has some
+  kit::Share setPoints;  // in the port's table of them
 
   kit::DeviceWatch watch;
   int letter = 0;                             // its position in the port's send sequence
@@ -107,6 +110,17 @@ struct MODBUSPORTPARAM {
   kit::ControlsUnderWay underWay;
   kit::SetPointUnits setPoints;
   std::vector<OUTPUTUNIT> outputs;
+
+  // Where clock frames have the time, which is filled in when they leave. By the index of their
+  // entries, from 1.
+  struct CLOCKFRAME {
+    const MODBUSCLOCK* clock = nullptr;
+    std::size_t at = 0;
+    WORD (*check)(kit::Bytes frame) = nullptr;  // over all before it
+
+    bool operator==(const CLOCKFRAME&) const = default;
+  };
+  std::vector<CLOCKFRAME> clockFrames;
 
   kit::PollCycle cycle;
   kit::SendSequence sequence;

@@ -146,6 +146,41 @@ TEST(ModbusConfig, CountersNeverFallOnAnotherDevices) {
   EXPECT_EQ(port->devices[2].pi.at(0), 8);
 }
 
+// Models whose number of points their template doesn't tell, among others. Each says its address.
+TEST(ModbusConfig, MakersOnOneLineKeepToTheirOwnPoints) {
+  const std::vector<std::pair<const char*, const char*>> devices = {
+      {"", "01 03 04 00 01 00 01"},        {"eps", "02 03 04 00 3F 00 02"},
+      {"nyd_ssd", "03 03 03 00 03 03"},    {"eps", "04 03 04 00 3F 00 04"},
+      {"ptms_01", "05 03 04 05 20 05 20"}, {"", "06 03 04 00 06 00 06"},
+  };
+  std::vector<MeterLine> lines;
+  for (const auto& [model, reply] : devices)
+    lines.push_back({.address = static_cast<int>(lines.size()) + 1,
+                     .model = model,
+                     .file = *model == 'p' ? "marks" : "meter"});
+  for (const int analogs : {12, 32}) {
+    SCOPED_TRACE(analogs);
+    PortBench line(
+        {{.protocol = "MODBUS",
+          .settings = MasterLine{.sequence = "a"}.with(lines),
+          .analogs = analogs}},
+        {{"inf/meter.inf", "1,YCCMD,3,0,2"}, {"inf/marks.inf", "1,YCCMD,3,0,2\r\n2,AIREG,1,2"}});
+    for (const auto& [model, reply] : devices) {
+      line.run(90ms);
+      line.receive(Rtu(reply));
+    }
+    std::string values, states;
+    for (int i = 0; i < 12; ++i) values += std::to_string(static_cast<int>(line.analog(i)));
+    for (int i = 0; i < 24; ++i) states += line.digital(i) != 0 ? '1' : '0';
+    EXPECT_EQ(values, "112033405566");
+    EXPECT_EQ(states, "111111111111111111110000");
+    // The marks are the second half's, where that is nobody's.
+    if (analogs == 32) {
+      EXPECT_EQ(line.analog(8 + 16), 1);
+    }
+  }
+}
+
 // A relay names the points of its events; its requests may bring more.
 TEST(ModbusConfig, NamedPointsAreTheShareOfADeviceWithANeighbour) {
   Master line("1,YAOXINCMD,2,0,16\r\n4,YX,1,160,1,,,4\r\n", {{.address = 1}, {.address = 2}},

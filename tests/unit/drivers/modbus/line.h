@@ -45,6 +45,9 @@ struct MasterLine {
 };
 inline constexpr int kStatusPoint = 30;
 
+// A frame that is queued then leaves in the next tick, on 2026-03-05 at 06:07:09.250 UTC.
+inline constexpr double kClock = 1772690829.25 - 0.03;
+
 // "01 03 02 00 05" with its check sum behind it, as it stands on a serial line.
 inline std::string Rtu(const std::string& frame) {
   unsigned crc = 0xFFFF;

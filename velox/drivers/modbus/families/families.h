@@ -95,11 +95,11 @@ struct ModbusFamily {
   ModbusStepWriter* step = ModbusStep;  // a control's step behind the address
   bool stepsInOneFrame = false;         // a control's steps are registers of one write
   ModbusControl* control = nullptr;     // carries out a control in a way of its own
-  void (*setPoint)(int commid, MODBUSPORTPARAM& port,
+  bool (*setPoint)(int commid, MODBUSPORTPARAM& port,
                    const kit::SetPoint& order) = MakeDefaultAoCtrlCommand;
 
   int bitsPerRegister = 0;  // whatever the device line says
-  // Points of every device, whatever its template asks for; device n's begin at n times as many.
+  // Points of every device, whatever its template asks for.
   int fixedAnalogs = 0;
   int fixedStates = 0;
   // Reads a line of the settings in its template.

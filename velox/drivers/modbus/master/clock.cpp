@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kEveryDevice = -1;
 constexpr BYTE kWriteRegisters = 16;
+constexpr std::size_t kLongestTime = 64;  // bytes
 
 std::uint64_t MillisecondsOf2000(const DAY_TIME& time) {
   using namespace std::chrono;
@@ -51,6 +52,11 @@ std::uint64_t ValueOf(const DAY_TIME& time, const CLOCKFIELD& field) {
       return time.Sec * 1000U + time.mSec;
     case MILLISECOND_OF_2000:
       return MillisecondsOf2000(time);
+    case SECOND_OF_1970: {
+      // The clock may have gone on since `time` was taken.
+      const auto seconds = SaturatedTo<DWORD>(TimeEx2());
+      return seconds - (seconds % 60 + 60 - time.Sec) % 60;
+    }
     case NUMBER:
       return field.number;
     case CLOCK_END:
@@ -70,6 +76,37 @@ void PutClock(ByteWriter& to, const MODBUSCLOCK& clock, const DAY_TIME& now) {
 }
 
 }  // namespace
+
+void TimeFollows(MODBUSPORTPARAM& port, ModbusEntry& entry, const MODBUSCLOCK& clock,
+                 WORD (*check)(kit::Bytes frame)) {
+  const MODBUSPORTPARAM::CLOCKFRAME frame{&clock, entry.frame().size(), check};
+  auto& known = port.clockFrames;
+  auto at = std::ranges::find(known, frame);
+  if (at == known.end()) at = known.insert(known.end(), frame);
+  entry.patch16be(0, static_cast<WORD>(GROUP_CLOCK << 8 | (at - known.begin() + 1)));
+}
+
+void PutClock(ByteWriter& to, const MODBUSCLOCK& clock) {
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  PutClock(to, clock, now);
+}
+
+kit::Bytes WithTimeOfNow(const MODBUSPORTPARAM& port, BYTE index, kit::Bytes frame,
+                         std::span<BYTE> room) {
+  if (index == 0 || index > port.clockFrames.size() || frame.size() > room.size()) return frame;
+  const auto& [clock, at, check] = port.clockFrames[index - 1U];
+  if (frame.size() < at + kit::kModbusCheck) return frame;
+  std::ranges::copy(frame, room.begin());
+  BYTE time[kLongestTime] = {};
+  ByteWriter now(time, sizeof time);
+  PutClock(now, *clock);
+  const std::size_t bytes = std::min(frame.size() - at - kit::kModbusCheck, sizeof time);
+  std::copy_n(time, bytes, room.begin() + static_cast<std::ptrdiff_t>(at));
+  const std::size_t end = frame.size() - kit::kModbusCheck;
+  ByteWriter(room.subspan(end)).u16le(check(room.first(end)));
+  return room.first(frame.size());
+}
 
 const MODBUSDEVDEF* ClockTarget(const MODBUSPORTPARAM& port, int device, ModbusHandler setter) {
   if (device >= 0) {
@@ -98,7 +135,7 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
   DAY_TIME now{};
   GetLocalTimeEx(&now);
   if (clock.log != nullptr) clock.log(commid, device, now);
-  BYTE room[64] = {};
+  BYTE room[kLongestTime] = {};
   ByteWriter time(room, sizeof room);
   PutClock(time, clock, now);
   std::size_t bytes = time.size();
@@ -117,6 +154,7 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
     if (clock.file == 0 && (function == kWriteRegisters || clock.byteCount))
       entry.u8(static_cast<BYTE>(bytes));
   }
+  TimeFollows(port, entry, clock);
   entry.bytes(room, bytes);
   if (device < 0)
     entry.queue(commid, kit::kAtOnce, clock.pause);

@@ -9,8 +9,11 @@
 #pragma once
 
 #include <array>
+#include <span>
 
 #include "base/types.h"
+#include "driverkit/checksum.h"
+#include "drivers/modbus/master/requests.h"
 #include "drivers/modbus/master/values.h"
 
 enum CLOCKVALUE : BYTE {
@@ -28,6 +31,7 @@ enum CLOCKVALUE : BYTE {
   MILLISECOND,            // of the second
   MILLISECOND_OF_MINUTE,  // the seconds are in it
   MILLISECOND_OF_2000,    // since the year 2000 began
+  SECOND_OF_1970,         // of universal time
   NUMBER,                 // always the same
 };
 
@@ -71,6 +75,15 @@ template <const MODBUSCLOCK& clock>
 void ModbusSetClock(int commid, MODBUSPORTPARAM& port, int device) {
   SendModbusClock(commid, port, device, clock, ModbusSetClock<clock>);
 }
+
+// What is written to the entry next is the time, up to the check sum. A frame may wait for seconds,
+// so it gets the time when it leaves.
+void TimeFollows(MODBUSPORTPARAM& port, ModbusEntry& entry, const MODBUSCLOCK& clock,
+                 WORD (*check)(kit::Bytes frame) = kit::ModbusCRC);
+void PutClock(ByteWriter& to, const MODBUSCLOCK& clock);
+// A frame as it leaves now; `index` is its entry's. Those without a time stay as they are.
+kit::Bytes WithTimeOfNow(const MODBUSPORTPARAM& port, BYTE index, kit::Bytes frame,
+                         std::span<BYTE> room);
 
 // For frames that no layout describes: the device whose template counts, or null when there is
 // nobody to set, and the way into the buffers. A frame for all is sent once, unanswered.

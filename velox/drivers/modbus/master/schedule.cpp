@@ -47,6 +47,7 @@ void ModbusCloseSocket(int commid) {
 
 void SetModbusOneDeviceAllDataInvalid(int commid, const MODBUSDEVDEF& device) {
   kit::MarkInvalid(commid, PNT_AI, device.ai);
+  kit::MarkInvalid(commid, PNT_AI, device.marks);
   kit::MarkInvalid(commid, PNT_DI, device.di);
   kit::MarkInvalid(commid, PNT_PI, device.pi);
 }

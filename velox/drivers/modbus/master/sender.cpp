@@ -6,6 +6,7 @@
 #include "base/xtime.h"
 #include "driverkit/brought.h"
 #include "drivers/modbus/families/families.h"
+#include "drivers/modbus/master/clock.h"
 #include "drivers/modbus/master/receive.h"
 #include "drivers/modbus/modbus.h"
 #include "drivers/modbus/slave/prov.h"
@@ -31,10 +32,14 @@ WORD AddressOf(kit::Bytes frame) {
 }
 
 void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
-  const kit::Bytes frame = command.frame;
+  BYTE room[ModbusEntry::kLongest];
+  const bool clock = command.tag[0] == GROUP_CLOCK;
+  const kit::Bytes frame =
+      clock ? WithTimeOfNow(port, command.tag[1], command.frame, room) : command.frame;
   port.collector.reset();
   port.pending.group = command.tag[0];
-  port.pending.index = command.tag[1];
+  port.pending.index = clock ? BYTE{0} : command.tag[1];
+  command.alone = command.tag[0] <= GROUP_PI || command.tag[0] == GROUP_OUTPUT;
   port.pending.function = frame.size() > 1 ? frame[1] : BYTE{0};
   port.pending.address = frame.size() > 3 ? static_cast<WORD>(frame[2] << 8 | frame[3]) : WORD{0};
   port.pending.count = frame.size() == 8 ? static_cast<WORD>(frame[4] << 8 | frame[5]) : WORD{0};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 
 #include "base/log.h"
 #include "driverkit/passdown.h"
@@ -26,22 +27,69 @@ WORD Register(double value) {
       std::clamp(kit::RawOf<std::int32_t>(value, 1.0), std::int32_t{-32768}, std::int32_t{65535}));
 }
 
-// Inverters come in pairs on a port: the second one's set points follow the first one's.
-template <std::size_t N>
-void WritePair(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order, const char* name,
-               const std::array<WORD, N>& registers) {
-  const int at = order.number - 1;
-  const std::size_t device = at < static_cast<int>(N) ? 0 : 1;
-  if (at < 0 || at >= static_cast<int>(2 * N) || device >= port.devices.size()) {
-    ConsolePrint("%s MODBUS yspoint errror ", name);
-    return;
+// Stations repeat their set points. Those of a silent device would take the line's time from
+// all the others, so none is taken until it has answered again.
+bool TakesSetPoints(int commid, const MODBUSPORTPARAM& port, int i, int number) {
+  const MODBUSDEVDEF& device = port.devices[static_cast<std::size_t>(i)];
+  const bool silent = device.watch.gone || device.watch.state == kit::DeviceWatch::kSilent;
+  if (!silent || !IsPolled(port, device)) return true;
+  ConsolePrint("port %d: set point %d isn't written, device %d doesn't answer\n", commid + 1,
+               number, i + 1);
+  return false;
+}
+
+// Some families number their set points by themselves. Other devices of the port, which have set
+// points of their own, don't count.
+struct FAMILYPLACE {
+  int number = 0;       // among those of the port's devices of this kind, from 1
+  int inDevice = 0;     // among those of its device
+  std::vector<int> of;  // those devices
+};
+
+FAMILYPLACE PlaceInFamily(const MODBUSPORTPARAM& port, int number) {
+  FAMILYPLACE place;
+  const kit::SetPointUnit* unit = port.setPoints.at(number);
+  if (unit == nullptr) return place;
+  const auto writer = port.devices[unit->device].family->setPoint;
+  for (int i = 0, before = 0; i < static_cast<int>(port.devices.size()); ++i) {
+    const MODBUSDEVDEF& device = port.devices[i];
+    if (device.family->setPoint != writer) continue;
+    place.of.push_back(i);
+    if (const int at = device.setPoints.placeOf(number - 1); at >= 0) {
+      place.inDevice = at + 1;
+      place.number = before + at + 1;
+    }
+    before += device.setPoints.count();
   }
-  const WORD address = registers[static_cast<std::size_t>(at) % N];
+  return place;
+}
+
+// The port's set points number on through the devices, as far as one has any. Those behind are
+// counted in their device.
+int OwnNumber(const MODBUSPORTPARAM& port, int number, int most) {
+  const FAMILYPLACE place = PlaceInFamily(port, number);
+  return place.number <= most ? place.number : place.inDevice;
+}
+
+// Each inverter has the same set points, whatever its template lists, and the second one's follow
+// the first one's.
+template <std::size_t N>
+bool WriteInverter(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order, const char* name,
+                   const std::array<WORD, N>& registers) {
+  const FAMILYPLACE place = PlaceInFamily(port, order.number);
+  const auto at = static_cast<std::size_t>(place.number - 1);
+  if (place.number < 1 || at / N >= place.of.size()) {
+    ConsolePrint("%s MODBUS yspoint errror ", name);
+    return false;
+  }
+  const int device = place.of[at / N];
+  if (!TakesSetPoints(commid, port, device, order.number)) return false;
+  const WORD address = registers[at % N];
   ModbusEntry entry(GROUP_OUTPUT, 0, port.devices[device].m_u8DevAddr);
   entry.u8(6).u16be(address).u16be(Register(order.value));
-  entry.queueNewest(commid, kit::kCommand);
   ConsolePrint("TIP_(%04d): commid_%02d Write %s(ID:%d)  wRegAddr:%d\n", ProcessId(), commid + 1,
                name, order.number, address);
+  return entry.queueNewest(commid, kit::kCommand);
 }
 
 // False when it isn't written.
@@ -56,17 +104,21 @@ bool WriteSetPoint(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order
     return false;
   }
   if (!std::isfinite(order.value) || SioParam[commid].OpenFlag != kPortOpen) return false;
-  // Stations repeat their set points. Those of a silent device would take the line's time from
-  // all the others, so none is taken until it has answered again.
-  const MODBUSDEVDEF& device = port.devices[unit->device];
-  const bool silent = device.watch.gone || device.watch.state == kit::DeviceWatch::kSilent;
-  if (silent && IsPolled(port, device)) {
-    ConsolePrint("port %d: set point %d isn't written, device %d doesn't answer\n", commid + 1,
-                 order.number, unit->device + 1);
-    return false;
-  }
-  device.family->setPoint(commid, port, order);
-  return true;
+  return port.devices[unit->device].family->setPoint(commid, port, order);
+}
+
+// What the analog point that shows the set point has to read: none when it can't show the value.
+// Without such a point, the nearest that the registers hold.
+std::optional<std::int64_t> RawFor(const AI_DEF* point, float value, int registers) {
+  const float factor = point != nullptr && point->fFactor != 0 ? point->fFactor : 1;
+  const float delta = point != nullptr ? +point->EuValueDelta : 0;
+  const double raw = std::round((value - delta) / factor);
+  const double span = registers == 2 ? 4294967296.0 : 65536.0;
+  const bool isSigned = point == nullptr || point->Polar != 0;
+  const double least = isSigned ? -span / 2 : 0;
+  const double most = point != nullptr && isSigned ? span / 2 - 1 : span - 1;
+  if (point != nullptr && !(raw >= least && raw <= most)) return std::nullopt;
+  return SaturatedTo<std::int64_t>(std::clamp(raw, least, most));
 }
 
 // What is read past the tables shows in points only where a request of the template reads the
@@ -123,14 +175,14 @@ void ModbusAoCtrlProcess(int commid, BYTE* buf, int len) {
       WriteSetPoint(commid, *port, *order);
 }
 
-void MakeDefaultAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
+bool MakeDefaultAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
   const kit::SetPointUnit* unit = port.setPoints.at(order.number);
-  if (unit == nullptr) return;
+  if (unit == nullptr || !TakesSetPoints(commid, port, unit->device, order.number)) return false;
   static thread_local AI_DEF point;
   point.AoType = 0;
-  point.fFactor = 1;
   point.Polar = 0;
-  GetPntMsg(commid, FindYcPntFromAoPnt(commid, order.number - 1), &point, PNT_AI, PNT_ALL);
+  const bool shown =
+      GetPntMsg(commid, FindYcPntFromAoPnt(commid, order.number - 1), &point, PNT_AI, PNT_ALL) != 0;
 
   float value = static_cast<float>(unit->fixed ? unit->value : order.value);
   // What a slave's master writes is a register, and signed like its point.
@@ -138,7 +190,6 @@ void MakeDefaultAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
   if (order.type == kRegister && !unit->fixed && point.Polar != 0 && value > 32767) value -= 65536;
   VLOG("default1 MODBUS yspoint:%d fValue:%f\n", order.number, static_cast<double>(value));
 
-  const float factor = point.fFactor;
   // The analog point says how its set point is written; a unit of two registers, too.
   const bool manyRegisters = unit->function == 16;
   const bool real =
@@ -151,61 +202,73 @@ void MakeDefaultAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
     const BYTE registers = real || wide ? 2 : 1;
     entry.u16be(registers).u8(static_cast<BYTE>(2 * registers));
   }
-  if (real)
+  if (real) {
     entry.f32be(value);
-  else if (wide)
-    entry.u32be(static_cast<DWORD>(kit::RawOf<std::int32_t>(value, factor)));
-  else
-    entry.u16be(Register(std::round(factor == 0 ? value : value / factor)));
-  entry.queueNewest(commid, kit::kCommand);
+  } else {
+    const int registers = wide ? 2 : 1;
+    const auto raw = RawFor(shown ? &point : nullptr, value, registers);
+    if (!raw) {
+      VLOG("port %d: set point %d isn't written, its analog point can't show %g\n", commid + 1,
+           order.number, static_cast<double>(value));
+      return false;
+    }
+    entry.number(static_cast<std::uint64_t>(*raw), 2 * registers, true);
+  }
   ConsolePrint("TIP_(%04d): commid_%02d Write default(ID:%d)  wRegAddr:%d\n", ProcessId(),
                commid + 1, order.number, unit->address);
+  return entry.queueNewest(commid, kit::kCommand);
 }
 
 // Writes the value and then zeroes: the device takes the change as a command.
-void MakePBMGMBSAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
+bool MakePBMGMBSAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
   const kit::SetPointUnit* unit = port.setPoints.at(order.number);
-  if (unit == nullptr) return;
+  if (unit == nullptr || !TakesSetPoints(commid, port, unit->device, order.number)) return false;
   const MODBUSDEVDEF& device = port.devices[unit->device];
   const auto& settings = device.map->settings;
-  if (order.number > static_cast<int>(settings.size())) {
+  const int settingsNum = static_cast<int>(settings.size());
+  const int number = OwnNumber(port, order.number, settingsNum);
+  if (number < 1 || number > settingsNum) {
     ConsolePrint("配置遥设errror yspoint=%d > AoCtrlNum=%d \n", order.number, device.map->cpus);
-    return;
+    return false;
   }
   constexpr BYTE kGroup = 6;
-  const SETTINGREGISTER& setting = settings[static_cast<std::size_t>(order.number - 1)];
+  const SETTINGREGISTER& setting = settings[static_cast<std::size_t>(number - 1)];
   const auto write = [&](float value, WORD pause) {
     ModbusEntry entry(kGroup, 0, device.m_u8DevAddr);
     entry.u8(16).u16be(setting.address).u16be(2).u8(4).f32be(value);
     return entry.queue(commid, kit::kCommand, pause);
   };
-  PutTogether(commid, kit::kCommand,
-              [&] { return write(static_cast<float>(order.value), 0) && write(0, setting.pause); });
+  return PutTogether(commid, kit::kCommand, [&] {
+    return write(static_cast<float>(order.value), 0) && write(0, setting.pause);
+  });
 }
 
-void MakeKNGI900AoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
+bool MakeKNGI900AoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
+  constexpr int kMost = 2;
   const kit::SetPointUnit* unit = port.setPoints.at(order.number);
-  if (unit == nullptr || order.number > 2) {
+  const int number = OwnNumber(port, order.number, kMost);
+  if (unit == nullptr || number < 1 || number > kMost) {
     ConsolePrint("KNGI900 MODBUS yspoint errror ");
-    return;
+    return false;
   }
-  const WORD address = static_cast<WORD>(48 + order.number);
+  if (!TakesSetPoints(commid, port, unit->device, order.number)) return false;
+  const WORD address = static_cast<WORD>(48 + number);
   ModbusEntry entry(GROUP_AI, 0, port.devices[unit->device].m_u8DevAddr);
   entry.u8(16).u16be(address).u16be(1).u8(2).u16be(Register(order.value));
-  entry.queueNewest(commid, kit::kCommand);
   ConsolePrint("TIP_(%04d): commid_%02d Write KNGI900(ID:%d)  wRegAddr:%d\n", ProcessId(),
                commid + 1, order.number, address);
+  return entry.queueNewest(commid, kit::kCommand);
 }
 
-void MakeGfInverterAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
-  WritePair<5>(commid, port, order, "GfInverter", {5006, 5007, 5018, 5035, 5036});
+bool MakeGfInverterAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
+  return WriteInverter<5>(commid, port, order, "GfInverter", {5006, 5007, 5018, 5035, 5036});
 }
 
-void MakeSmartShineAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
-  WritePair<6>(commid, port, order, "SmartShine", {8000, 8001, 8002, 8003, 8004, 8005});
+bool MakeSmartShineAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
+  return WriteInverter<6>(commid, port, order, "SmartShine", {8000, 8001, 8002, 8003, 8004, 8005});
 }
 
-void MakeNanriInverterAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
-  WritePair<7>(commid, port, order, "NanriInverter",
-               {40000, 40001, 40002, 40003, 40011, 40012, 40013});
+bool MakeNanriInverterAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetPoint& order) {
+  return WriteInverter<7>(commid, port, order, "NanriInverter",
+                          {40000, 40001, 40002, 40003, 40011, 40012, 40013});
 }

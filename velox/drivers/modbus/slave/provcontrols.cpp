@@ -176,6 +176,15 @@ void ProvModbusProcessTime(const PROVREQUEST& request) {
   answer.send();
 }
 
+// Function code 16 switches with the controls that are written so, and sets the clock otherwise.
+bool IsControl(const PROVREQUEST& request) {
+  const kit::ControlUnits& controls = request.port.controls;
+  const bool usual = controls.size() > 0 && controls.begin()->function == kWriteRegisters;
+  if (const PROVCONTROL control = FindProvModbusYkYtIdx(request))
+    return usual || controls.at(control.number + 1)->function == kWriteRegisters;
+  return usual && request.written().size() != kClockBytes;
+}
+
 }  // namespace
 
 PROVCONTROL FindProvModbusYkYtIdx(const PROVREQUEST& request, std::size_t step) {
@@ -212,8 +221,5 @@ void ProvModbusWrite(const PROVREQUEST& request) {
     return ProvModbusMakeErrorResponse(request, PROV_REFUSED);
   if (const int number = SetPointAt(request)) return ProvModbusSetAoProcess(request, number);
   if (request.function() == 6) return ProvModbusYkYtProcess(request);
-  const kit::ControlUnits& controls = request.port.controls;
-  if (controls.size() > 0 && controls.begin()->function == kWriteRegisters)
-    return ProvModbusYkYtProcess16(request);
-  ProvModbusProcessTime(request);
+  IsControl(request) ? ProvModbusYkYtProcess16(request) : ProvModbusProcessTime(request);
 }

@@ -54,10 +54,10 @@ SERVEDFORMAT CounterFormat(const MODBUSDEVDEF& device, int value) {
   return {SERVEDFORMAT::UNSIGNED, 2, order == kSwappedBytes ? kHighFirst : order};
 }
 
-void PutValue(ByteWriter& to, const SERVEDFORMAT& format, float value) {
+void PutValue(ByteWriter& to, const SERVEDFORMAT& format, double value) {
   switch (format.form) {
     case SERVEDFORMAT::REAL:
-      kit::PutReal(to, value, format.order);
+      kit::PutReal(to, static_cast<float>(value), format.order);
       break;
     case SERVEDFORMAT::DOUBLE:
       to.f64be(value);
@@ -86,8 +86,12 @@ struct SERVED {
   SERVEDFORMAT format(int value) const {
     return group == GROUP_AI ? AnalogFormat(device, value) : CounterFormat(device, value);
   }
-  float value(int point) const {
-    return kit::SourceOf(port, group == GROUP_AI ? PNT_AI : PNT_PI, point).scaled();
+  double value(int point) const {
+    const kit::Source source = kit::SourceOf(port, group == GROUP_AI ? PNT_AI : PNT_PI, point);
+    // The value of a large counter is rounded, its reading isn't.
+    const bool whole =
+        group == GROUP_PI && source.factor == 1 && static_cast<float>(source.count) == source.value;
+    return whole ? static_cast<double>(source.count) : source.scaled();
   }
 };
 
@@ -139,7 +143,16 @@ int Holding(const kit::RequestList& list, WORD address) {
   return -1;
 }
 
-// A request may go on into the template's next one when that follows without a gap.
+// A master may read on from one of the template's requests into the next when that follows without
+// a gap. The points are those that it finds from the first one on, wherever it begins.
+const kit::Request& FirstInARow(const kit::RequestList& list, int index) {
+  const auto follows = [&](const kit::Request& last) {
+    return last.address + last.count == list.at(index)->address;
+  };
+  while (index > 0 && follows(*list.at(index - 1))) --index;
+  return *list.at(index);
+}
+
 bool IsCovered(const kit::RequestList& list, int index, int end) {
   const kit::Request* request = list.at(index);
   while (request != nullptr) {
@@ -194,7 +207,7 @@ int ReadServed(const PROVREQUEST& request, const SERVED& served, int index, Byte
     return PROV_NO_FUNCTION;
   if (count > (coils ? kMostCoils : kMostRegisters)) return PROV_TOO_MANY;
 
-  const kit::Request& first = *served.list().at(index);
+  const kit::Request& first = FirstInARow(served.list(), index);
   const bool covered = IsCovered(served.list(), index, request.address() + count);
   if (served.group == GROUP_DI) {
     if (count > served.points) return served.tooFew;

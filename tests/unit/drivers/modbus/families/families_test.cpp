@@ -303,9 +303,38 @@ TEST(ModbusFamilies, ClocksAreSetInTheirOwnLayouts) {
         *test.registers ? std::string("1,CHKTIMECMD,") + test.registers : "";
     Master line(registers, {{.model = test.model}}, {}, {.checkTime = 2});
     line.port().devices[0].watch.answered(TimeEx2());
-    SetTestClock(1772690829.25);
+    SetTestClock(kClock);
     ModbusSendSystemTime(0);
     EXPECT_EQ(line.request(), test.frame.empty() ? "" : Rtu(test.frame));
+  }
+}
+
+// Frames wait for each other, and for neighbours that don't answer.
+TEST(ModbusFamilies, ClockFramesTellTheTimeAtWhichTheyLeave) {
+  const struct {
+    const char* model;
+    std::size_t at;  // the second's byte, of the frame in hex
+    int base;
+  } cases[] = {{"bye550", 18, 16}, {"3ae", 12, 10}, {"gepr500u", 12, 16}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.model);
+    Master line("1,CHKTIMECMD,16,100,6",
+                {{.address = 1, .model = test.model}, {.address = 2, .model = test.model}}, {},
+                {.checkTime = 2, .retryTime = 3});
+    for (auto& device : line.port().devices) device.watch.answered(TimeEx2());
+    SetTestClock(kClock);
+    ModbusSendSystemTime(0);
+    const std::string first = line.request();
+    line.run(2950ms);
+    const std::string second = line.request();
+    const auto told = [&](const std::string& frame) {
+      return std::stoi(frame.substr(3 * test.at, 2), nullptr, test.base);
+    };
+    EXPECT_EQ(told(first), 9);
+    EXPECT_EQ(told(second), 12);
+    if (*test.model != 'g') {
+      EXPECT_EQ(second, Rtu(second.substr(0, second.size() - 6)));
+    }
   }
 }
 
@@ -327,7 +356,7 @@ TEST(ModbusFamilies, ClocksOfOtherFramings) {
                 {{.model = test.model}, {.address = 2, .model = test.model}},
                 {.broadcast = test.broadcast}, {.checkTime = 2});
     line.port().devices[0].watch.answered(TimeEx2());
-    SetTestClock(1772690829.25);
+    SetTestClock(kClock);
     ModbusSendSystemTime(0);
     EXPECT_EQ(line.request(), test.frame);
     line.sent();
@@ -338,7 +367,7 @@ TEST(ModbusFamilies, ClocksOfOtherFramings) {
 TEST(ModbusFamilies, TheClockOfTheGe469TakesTwoWrites) {
   Master line("1,CHKTIMECMD,16,100,2,16,200,2", {{.model = "ge469"}}, {}, {.checkTime = 2});
   line.port().devices[0].watch.answered(TimeEx2());
-  SetTestClock(1772690829.25);
+  SetTestClock(kClock);
   ModbusSendSystemTime(0);
   line.exchange("01 10 00 64 00 02 04 03 05 07 EA", "01 10 00 64 00 02");
   line.exchange("01 10 00 C8 00 02 04 06 07 00 09", "01 10 00 C8 00 02");

@@ -1,5 +1,6 @@
 // Controls, set points, digital outputs and clocks on their way to devices, and the answers.
 #include <cmath>
+#include <sstream>
 
 #include "base/xtime.h"
 #include "driverkit/image.h"
@@ -7,6 +8,7 @@
 #include "link/tool/toolservice.h"
 #include "port/portqueue.h"
 #include "records/upward.h"
+#include "route/bysource.h"
 #include "route/commands.h"
 #include "support/waitingport.h"
 #include "unit/drivers/modbus/line.h"
@@ -261,7 +263,7 @@ void SetPoint(int number, float value, BYTE type = 1) {
 TEST(ModbusSetPoints, BecomeRegisters) {
   const struct {
     const char* unit;
-    const char* point;  // factor and set-point type of the analog point
+    const char* point;  // the analog point's factor, set-point type, sign and offset
     float value;
     BYTE type;
     const char* frame;
@@ -269,7 +271,11 @@ TEST(ModbusSetPoints, BecomeRegisters) {
       {"1,YSCMD,6,200,0", "0.1,0", 12.5, 1, "01 06 00 C8 00 7D"},
       {"1,YSCMD,6,200,0", "0.1,0", 1.3f, 1, "01 06 00 C8 00 0D"},
       {"1,YSCMD,6,200,0", "1,0", -1, 1, "01 06 00 C8 FF FF"},
-      {"1,YSCMD,6,200,0", "1,0", 1e9f, 1, "01 06 00 C8 FF FF"},
+      {"1,YSCMD,6,200,0", "1,0,0", 65535, 1, "01 06 00 C8 FF FF"},
+      {"1,YSCMD,6,200,0", "1,0,0", -5, 1, ""},  // the point has no sign
+      {"1,YSCMD,6,200,0", "1,0", 1e9f, 1, ""},
+      {"1,YSCMD,6,200,0", "1,0,1", 40000, 1, ""},
+      {"1,YSCMD,6,200,0", "0.1,0,,-50", 20, 1, "01 06 00 C8 02 BC"},  // an offset of -50
       {"1,YSCMD,6,200,0", "1,0", 300, 2, "01 06 00 C8 01 2C"},
       {"1,YSCMD,6,200,0,1,12.5", "0.1,0", 99, 1, "01 06 00 C8 00 7D"},  // a fixed value
       {"1,YSCMD,16,200,0", "1,0", 7, 1, "01 10 00 C8 00 01 02 00 07"},
@@ -279,13 +285,15 @@ TEST(ModbusSetPoints, BecomeRegisters) {
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.unit + std::string(" ") + std::to_string(test.value));
-    const std::string point = test.point;
-    const std::size_t comma = point.find(',');
-    Master line(test.unit, {{}}, {},
-                {.points = "1,,,," + point.substr(0, comma) + ",,,0,,,,,32,1,0,8,AOCTRL,1,1" +
-                           point.substr(comma)});
+    std::istringstream items(test.point);
+    std::string factor, type, sign, offset;
+    std::getline(std::getline(std::getline(std::getline(items, factor, ','), type, ','), sign, ','),
+                 offset);
+    Master line(
+        test.unit, {{}}, {},
+        {.points = sign + ",,,," + factor + "," + offset + ",,0,,,,,32,1,0,8,AOCTRL,1,1," + type});
     SetPoint(1, test.value, test.type);
-    EXPECT_EQ(line.request(), Rtu(test.frame));
+    EXPECT_EQ(line.request(), *test.frame ? Rtu(test.frame) : "");
   }
 }
 
@@ -384,6 +392,46 @@ TEST(ModbusSetPoints, FamiliesHaveTheirOwn) {
   }
 }
 
+// Behind a meter that has a set point of its own.
+TEST(ModbusSetPoints, OfAFamilyAreCountedWithinIt) {
+  const struct {
+    const char* model;
+    int each;  // set points of an inverter
+    int number;
+    const char* frame;  // without one: refused
+  } cases[] = {
+      {"sg500ktl", 5, 1, "01 06 00 32 00 09"},
+      {"sg500ktl", 5, 2, "02 06 13 8E 00 09"},
+      {"sg500ktl", 5, 7, "03 06 13 8E 00 09"},
+      {"sg500ktl", 5, 11, "03 06 13 AC 00 09"},
+      {"sg500ktl", 5, 12, ""},
+      {"smartshine", 6, 13, "03 06 1F 45 00 09"},
+      {"nanruiinverter", 7, 2, "02 06 9C 40 00 09"},
+      {"kngi900", 2, 2, "02 10 00 31 00 01 02 00 09"},
+      {"kngi900", 2, 4, "03 10 00 31 00 01 02 00 09"},
+      {"bwinverter", 2, 5, "03 10 00 32 00 01 02 00 09"},
+      {"kngi900", 3, 4, ""},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.model) + " " + std::to_string(test.number));
+    const std::string each = std::to_string(test.each);
+    PortBench line(
+        {{.protocol = "MODBUS",
+          .settings = MasterLine{}.with({{.address = 1},
+                                         {.address = 2, .model = test.model, .file = "inv"},
+                                         {.address = 3, .model = test.model, .file = "inv"}}),
+          .setpoints = 20}},
+        {{"inf/meter.inf", "1,AOCTL,6,51,1,0,1"},
+         {"inf/inv.inf", each + ",AOCTL,6,1,1,0," + each}});
+    AO_PARAM order{
+        .m_iAoPnt = test.number - 1, .AoType = 1, .m_iAoUpDown = kTowardsDevice, .MsgData = {}};
+    ByteWriter(order.MsgData, sizeof order.MsgData).f32le(9);
+    EXPECT_EQ(PassSetPoint(0, order), *test.frame != 0);
+    line.run(100ms);
+    EXPECT_EQ(line.sent(), *test.frame ? Rtu(test.frame) : "");
+  }
+}
+
 TEST(ModbusSetPoints, RegistersCanBeWrittenPastEveryTable) {
   Master line("");
   BYTE message[10];
@@ -466,7 +514,7 @@ TEST(ModbusClock, IsSetInDevicesThatAnswer) {
   Master line(meter, {{.address = 1}, {.address = 2}}, {.sequence = "a"}, {.checkTime = 2});
   line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
   line.request();
-  SetTestClock(1772690829.25);  // 2026-03-05 06:07:09.250 UTC
+  SetTestClock(kClock);
   ModbusSendSystemTime(0);
   line.run(2s);
   EXPECT_NE(line.sent().find(Rtu("01 10 00 64 00 04 08 07 EA 03 05 06 07 00 FA")),
@@ -476,7 +524,7 @@ TEST(ModbusClock, IsSetInDevicesThatAnswer) {
 TEST(ModbusClock, OneFrameSetsAllDevices) {
   Master line("1,CHKTIMECMD,16,100,4", {{.address = 1}, {.address = 2}}, {.broadcast = true},
               {.checkTime = 2});
-  SetTestClock(1772690829.25);
+  SetTestClock(kClock);
   ModbusSendSystemTime(0);
   EXPECT_EQ(line.request(), Rtu("00 10 00 64 00 04 08 07 EA 03 05 06 07 00 FA"));
   EXPECT_EQ(line.request(), "");  // and nobody answers it

@@ -8,6 +8,7 @@
 #include "base/paths.h"
 #include "base/xtime.h"
 #include "point/eventqueue.h"
+#include "point/pointimage.h"
 #include "point/tables.h"
 #include "route/commands.h"
 #include "unit/drivers/modbus/line.h"
@@ -205,6 +206,38 @@ TEST(ModbusSlave, PointsAreReadAsRegistersAndCoils) {
         slave.setCounter(2, 3);
         EXPECT_EQ(slave.ask(read.request), read.answer);
       }
+    }
+  }
+}
+
+TEST(ModbusSlave, LargeCountersAreWhole) {
+  Slave slave("1,YMCMD,3,0,4");
+  PI_DEF counter{};
+  counter.RawValue = 123456789;
+  SetPntMsg(0, 0, &counter, PNT_PI, PNT_RAW_VALUE);
+  counter.actVal = 123456789;
+  SetPntMsg(0, 0, &counter, PNT_PI, PNT_ACT_VALUE);
+  EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 03 04 07 5B CD 15");
+}
+
+// Masters that read whole blocks rely on the points that follow from the first register on.
+TEST(ModbusSlave, ARegisterShowsTheSamePointWhicheverReadItIsIn) {
+  const struct {
+    const char* map;
+    const char* analogRegisters;
+  } cases[] = {
+      {"1,YCCMD,3,0,4,3,4,4", "1"}, {"1,YCCMD,3,0,4,3,4,4", ""}, {"1,YAOXINCMD,3,0,4,3,4,4", ""}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.map) + test.analogRegisters);
+    Slave slave(test.map, {{.analogRegisters = test.analogRegisters}}, true,
+                {.analogs = 8, .digitals = 128});
+    for (int i = 0; i < 8; ++i) slave.setAnalog(i, static_cast<float>(10 + i));
+    for (int i = 0; i < 32; ++i) slave.setDigital(i, i % 3 == 0);
+    const std::string whole = slave.ask("01 03 00 00 00 08").substr(9);
+    for (int first = 0; first < 8; ++first) {
+      const std::string from = "01 03 00 0" + std::to_string(first) + " 00 01";
+      EXPECT_EQ(slave.ask(from).substr(9), whole.substr(static_cast<std::size_t>(6 * first), 5))
+          << first;
     }
   }
 }
@@ -408,6 +441,37 @@ TEST(ModbusSlave, ControlsMayBeWrittenAsRegisters) {
     slave.run(100ms);
     EXPECT_EQ(slave.sent(0), Rtu("01 05 00 11 FF 00"));
     EXPECT_EQ(slave.ask("01 10 00 65 00 01 02 00 03"), "01 10 00 65 01 01 02 00 03");
+  }
+}
+
+// Whatever the port's first control is written with.
+TEST(ModbusSlave, EachUnitsControlsHaveTheirOwnFunctionCode) {
+  for (const bool registersFirst : {false, true}) {
+    const std::string coil = "1,YKCMD,5,1,0,100,0,0,1,100,65280,0";
+    const std::string registers = "1,YKCMD,16,1,0,100,1,0,1,100,2,0";
+    const SlaveLine first{.address = 1}, second{.address = 2, .file = "second"};
+    PortBench port({BenchPort{.protocol = "MODBUS", .settings = MasterLine{}.with({{}})},
+                    BenchPort{.protocol = "MODBUS",
+                              .settings = "0,0,ad,1,0,180,30,0,0,2," + first.text() + "," +
+                                          second.text() + ",end",
+                              .forwarding = true,
+                              .checkTime = 1}},
+                   {{"inf/meter.inf", kBreakers},
+                    {"inf/map.inf", registersFirst ? registers : coil},
+                    {"inf/second.inf", registersFirst ? coil : registers}});
+    const auto ask = [&](const std::string& request) {
+      port.receive(Rtu(request), 1);
+      port.run(40ms);
+      return port.sent(1);
+    };
+    port.run(40ms);
+    port.sent(0);
+    EXPECT_EQ(ask(registersFirst ? "01 10 00 64 00 01 02 00 02" : "02 10 00 64 00 01 02 00 02"),
+              Rtu(registersFirst ? "01 10 00 64 00 02" : "02 10 00 64 00 02"));
+    port.run(100ms);
+    EXPECT_EQ(port.sent(0), Rtu(registersFirst ? "01 05 00 10 FF 00" : "01 05 00 11 FF 00"));
+    // What is no control is the clock.
+    EXPECT_EQ(ask("02 10 00 3C 00 04 08 14 18 03 0F 0A 1E 75 30"), Rtu("02 10 00 3C 00 04"));
   }
 }
 

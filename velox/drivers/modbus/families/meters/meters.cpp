@@ -202,10 +202,10 @@ const ModbusFamily kMeters[] = {
      .length = NydSsdLength,
      .fixedAnalogs = 2,
      .fixedStates = 8},
-    {.code = 39, .reply = &ModbusKvd_DcsDataProcess, .bitsPerRegister = 8},  // kvd_dcs
-    {.code = 40, .reply = &ModbusPtms_01DataProcess},                        // ptms_01
-    {.code = 41, .reply = &ModbusSid_2cmDataProcess},                        // sid_2cm
-    {.code = 45,                                                             // nd8000
+    {.code = 39, .reply = &ModbusKvd_DcsDataProcess, .bitsPerRegister = 8},       // kvd_dcs
+    {.code = 40, .reply = &ModbusPtms_01DataProcess, .prepare = PreparePtms_01},  // ptms_01
+    {.code = 41, .reply = &ModbusSid_2cmDataProcess},                             // sid_2cm
+    {.code = 45,                                                                  // nd8000
      .reply = &ModbusND8000DataProcess,
      .length = Nd8000Length,
      .clock = ModbusSetClock<ModbusND8000SendTimeToRtu>},

@@ -102,19 +102,37 @@ void ReadNyd_ssd(int commid, MODBUSPORTPARAM& port, int i) {
   kit::WriteRaw(commid, PNT_AI, device.ai.at(1), data[2]);
 }
 
-// The marks stand in the second half of the port's analog points.
+// The marks stand in the second half of the port's analog points, but for those that fall on a
+// device's values.
+void PreparePtms_01(int commid, MODBUSPORTPARAM& port, int i) {
+  const int master = SioParam[commid].MasterPort;
+  const int half = SioParam[IsVeloxPtr(master) ? master : commid].m_psVelox->AiNum / 2;
+  MODBUSDEVDEF& device = port.devices[i];
+  if (device.ai.empty() || device.map->analogs.empty()) return;
+  int values = 0;  // of all devices, which follow one another
+  for (const MODBUSDEVDEF& each : port.devices)
+    values = std::max(values, each.ai.at(each.ai.count() - 1) + 1);
+  const int first = std::max(device.ai.at(0) + half, values);
+  device.marks = kit::Share::Of(first, device.ai.at(0) + half + device.ai.count() - first);
+  if (device.marks.count() < device.ai.count())
+    VLOG("port %d: device %d has marks that no analog point of their own is left for\n", commid + 1,
+         i + 1);
+}
+
 void ReadPtms_01(int commid, MODBUSPORTPARAM& port, int i) {
   constexpr BYTE kMark = 1 << 5;
   const MODBUSDEVDEF& device = port.devices[i];
   if (device.map->analogs.empty()) return ModbusAiDataStandardProcess(commid, port, i);
   const kit::Request* request = AnsweredRequest(port, i, GROUP_AI);
   if (request == nullptr) return;
-  const int marks = SioParam[commid].m_psVelox->AiNum / 2;
-  int point = device.ai.at(request->firstPoint);
-  for (kit::Bytes data = ReplyData(port); data.size() >= 2 && device.ai.has(point);
-       data = data.subspan(2), ++point) {
-    kit::WriteRaw(commid, PNT_AI, point, data[0]);
-    kit::WriteRaw(commid, PNT_AI, point + marks, (data[1] & kMark) != 0 ? 1 : 0);
+  // The last of its values has the last mark.
+  const int behind = device.ai.count() - device.marks.count();
+  int value = request->firstPoint;
+  for (kit::Bytes data = ReplyData(port); data.size() >= 2 && device.ai.at(value) >= 0;
+       data = data.subspan(2), ++value) {
+    kit::WriteRaw(commid, PNT_AI, device.ai.at(value), data[0]);
+    if (const int mark = device.marks.at(value - behind); mark >= 0)
+      kit::WriteRaw(commid, PNT_AI, mark, (data[1] & kMark) != 0 ? 1 : 0);
   }
 }
 

@@ -10,6 +10,7 @@ void ReadPc104g(int commid, MODBUSPORTPARAM& port, int device);
 // nyd_ssd: eight inverted states and two values, whatever was asked.
 void ReadNyd_ssd(int commid, MODBUSPORTPARAM& port, int device);
 // ptms_01: a value and a mark in each register.
+void PreparePtms_01(int commid, MODBUSPORTPARAM& port, int device);
 void ReadPtms_01(int commid, MODBUSPORTPARAM& port, int device);
 // eps: a word of six states, then the values.
 void ReadEps(int commid, MODBUSPORTPARAM& port, int device);

@@ -1,7 +1,6 @@
 #include "drivers/modbus/families/meters/ownframes.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 
 #include "base/log.h"
@@ -75,8 +74,9 @@ class Top9Frame : public ModbusEntry {
     u8(kStart[1]).u8(type).u8(rest).u16le(static_cast<WORD>(port.sMasterAddr));
     u16le(device).u16le(password);
   }
+  static WORD Check(Bytes frame) { return kit::ModbusCRC(frame.subspan(sizeof kStart)); }
   bool send(int commid, int buffer, WORD pause = 0) {
-    return queueWith(kit::ModbusCRC(frame().subspan(sizeof kStart)), commid, buffer, pause);
+    return queueWith(Check(frame()), commid, buffer, pause);
   }
 };
 
@@ -166,10 +166,12 @@ void ModbusTop9xxx_hRecvData(int commid, BYTE* buf, int len) {
 }
 
 void ModbusTop9xxx_hSendTimeToRtu(int commid, MODBUSPORTPARAM& port, int) {
+  static constexpr MODBUSCLOCK kTime{.fields = {{{SECOND_OF_1970, 4}, {MILLISECOND, 2}}},
+                                     .lowFirst = true};
   constexpr WORD kEverybody = 0xFFFF;
-  const double now = TimeEx2();
   Top9Frame frame(port, GROUP_CLOCK, 0, TOP9_CLOCK, 12, kEverybody, 0);
-  frame.u32le(SaturatedTo<DWORD>(now)).u16le(SaturatedTo<WORD>((now - std::floor(now)) * 1000));
+  TimeFollows(port, frame, kTime, Top9Frame::Check);
+  PutClock(frame, kTime);
   frame.send(commid, kit::kAtOnce, kClockPause);
 }
 
@@ -206,17 +208,19 @@ void ModbusZNCKRecvData(int commid, BYTE* buf, int len) {
 }
 
 void ModbusGE_PR500USendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device) {
+  static constexpr MODBUSCLOCK kTime{
+      .fields = {{{YEAR_OF_2000}, {MONTH}, {DAY}, {HOUR}, {MINUTE}, {SECOND}}}};
   const MODBUSDEVDEF* target = ClockTarget(port, device, ModbusGE_PR500USendTimeToRtu);
   if (target == nullptr) return;
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
   ModbusEntry entry(GROUP_CLOCK, 0, 0xEB);
   entry.u8(0x90).u8(0xEB).u8(0x90);
   entry.u8(device < 0 ? BYTE{0} : static_cast<BYTE>(target->m_u8DevAddr)).u8(0x18).u8(0x06);
-  entry.u8(static_cast<BYTE>(now.Year - 2000)).u8(now.Month).u8(now.Day);
-  entry.u8(now.Hour).u8(now.Min).u8(now.Sec);
-  const Bytes frame = entry.frame();
-  const WORD sum = std::accumulate(frame.begin(), frame.end(), WORD{0});
+  const auto sumOf = [](Bytes frame) {
+    return std::accumulate(frame.begin(), frame.end(), WORD{0});
+  };
+  TimeFollows(port, entry, kTime, sumOf);
+  PutClock(entry, kTime);
+  const WORD sum = sumOf(entry.frame());
   if (device < 0)
     entry.queueWith(sum, commid, kit::kAtOnce, kClockPause);
   else

@@ -16,7 +16,8 @@ const std::string kTime = "18 03 05 06 07 1F 49 ";
 void SetClocks() {
   std::tm tuesday{
       .tm_sec = 8, .tm_min = 7, .tm_hour = 6, .tm_mday = 5, .tm_mon = 2, .tm_year = 124};
-  SetTestClock(static_cast<double>(std::mktime(&tuesday)) + 0.0095);
+  constexpr double kTick = 0.03;  // in which the frame leaves
+  SetTestClock(static_cast<double>(std::mktime(&tuesday)) + 0.0095 - kTick);
   for (auto& relay : static_cast<MODBUSPORTPARAM*>(SioParam[0].ExtInfo)->devices)
     relay.watch.answered(TimeEx2());
   ModbusSendSystemTime(0);
@@ -41,7 +42,7 @@ TEST(RelayClocks, EachMakerHasItsOwn) {
        {"01 10 08 00 00 09 10 00 01 07 E8 00 03 00 05 00 06 00 07 00 08 1F 49"}},
       {"alstomp63x", "6,2048,4", {"01 06 08 00 00 04 08 00 " + kTime}},
       {"alstomp92x", "16,2048,4", {write + "00 " + kTime}},
-      {"alstomp143", "16,2048,4", {"01 06 01 31 00 01", write + "00 " + kTime}},
+      {"alstomp143", "16,2048,4", {"01 06 01 31 00 01", write + "00 18 03 05 06 07 23 45"}},
       {"alstomp24x", "16,2048,4", {write + "49 1F 07 06 45 03 18 00"}, 1},
   };
   for (const auto& test : cases) {
@@ -73,7 +74,8 @@ TEST(RelayClocks, ABroadcastEnablesOnlyP14xThatHaveNotAgreedYet) {
               {.sequence = "", .broadcast = true});
   for (const bool first : {true, false}) {
     SetClocks();
-    line.exchange("00 10 08 00 00 04 08 00 " + kTime, "");
+    EXPECT_THAT(line.request(),
+                testing::MatchesRegex("00 10 08 00 00 04 08 00 18 03 05 06 07 1F .."));
     if (first) line.echo("01 06 01 31 00 01");
     EXPECT_EQ(line.request(), "");
   }

@@ -1,0 +1,175 @@
+// Lines on which devices are slow, dead, or refuse what they are asked.
+#include <map>
+
+#include "route/commands.h"
+#include "unit/drivers/modbus/line.h"
+
+namespace {
+
+using Frame = std::vector<BYTE>;
+constexpr BYTE kNoAnswer = 0;
+
+// Devices that answer one request after the other. A register holds its own address.
+struct Plant : Master {
+  using Master::Master;
+
+  void live(double seconds) {
+    for (const double end = now + seconds; now < end; now += 0.01) {
+      run(10ms);
+      if (const std::string sent = this->sent(); !sent.empty()) hear(FromHex(sent));
+      while (!replies.empty() && replies.begin()->first <= now) {
+        const Frame reply = replies.begin()->second;
+        replies.erase(replies.begin());
+        receive(reply);
+      }
+    }
+  }
+
+  double now = 0;
+  double latency = 0.1;
+  double next = 0;              // of the next answer alone
+  std::map<int, int> asked;     // by device
+  std::map<int, BYTE> refuses;  // exception, by register
+  std::map<int, bool> dead;
+  Frame last;
+
+ private:
+  void hear(const Frame& request) {
+    last = request;
+    ++asked[request[0]];
+    if (dead[request[0]]) return;
+    const int address = request[2] << 8 | request[3], count = request[4] << 8 | request[5];
+    std::string reply = ToHex(request.data(), 2);
+    if (const auto refusal = refuses.find(address); refusal != refuses.end()) {
+      if (refusal->second == kNoAnswer) return;
+      const BYTE exception[] = {request[0], static_cast<BYTE>(request[1] | 0x80), refusal->second};
+      reply = ToHex(exception, 3);
+    } else if (request[1] == 5) {
+      reply = ToHex(request.data(), 6);
+    } else {
+      Frame values{static_cast<BYTE>(request[1] <= 2 ? (count + 7) / 8 : 2 * count)};
+      for (int i = 0; i < values[0]; ++i)
+        values.push_back(request[1] > 2 && i % 2 == 1 ? static_cast<BYTE>(address + i / 2) : 0);
+      reply += " " + ToHex(values.data(), values.size());
+    }
+    ready = std::max(ready, now) + (next > 0 ? std::exchange(next, 0) : latency);
+    replies.emplace(ready, FromHex(Rtu(reply)));
+  }
+
+  double ready = 0;
+  std::multimap<double, Frame> replies;
+};
+
+void Close(int control) {
+  YKYT_PARAM order{2, control, 1, kTowardsDevice};
+  SendYkYtCommand2(0, &order);
+}
+
+// On serial lines and RTU over TCP nothing in a reply says what it answers.
+TEST(ModbusTrouble, ALateReplyLeavesEachRegisterItsPoint) {
+  const struct {
+    const char* what;
+    const char* link;
+    double latency, once;
+  } cases[] = {{"once late", "", 0.1, 0.45},
+               {"once late, RTU over TCP", "502,192.168.1.20,3,0,0.0.0.0,0", 0.1, 0.45},
+               {"once very late", "", 0.1, 1.3},
+               {"always a little late", "", 0.35, 0.35},
+               {"always late", "", 0.5, 0.5},
+               {"always very late", "", 0.8, 0.8}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.what);
+    Plant plant("1,YCCMD,3,0,2,3,2,2", {{}}, {.sequence = "a"},
+                {.link = test.link, .retryTime = 0.3});
+    plant.latency = test.latency;
+    plant.live(2);
+    plant.next = test.once;
+    for (int i = 0; i < 1000; ++i) {
+      plant.live(0.02);
+      for (int point = 0; point < 4; ++point)
+        if (plant.ai(point).AiState != 0) {
+          ASSERT_EQ(plant.analog(point), point) << i;
+        }
+    }
+    // Twice the time-out is waited for a device that is late.
+    for (int point = 0; point < 4 && test.latency < 0.6; ++point)
+      EXPECT_EQ(plant.ai(point).AiState, 1) << point;
+  }
+}
+
+// A gateway answers for a unit that is gone; what a device refuses itself shows that it lives.
+TEST(ModbusTrouble, AGatewaysExceptionIsNoSignOfLife) {
+  for (const int exception : {0x0A, 0x0B, 0x02, 0x06}) {
+    SCOPED_TRACE(exception);
+    Plant plant("1,YCCMD,3,0,2", {{.address = 1}, {.address = 2}}, {.sequence = "a"});
+    plant.live(2);
+    plant.refuses[0] = static_cast<BYTE>(exception);
+    plant.live(35);
+    EXPECT_EQ(plant.digital(kStatusPoint), exception < 0x0A);
+    EXPECT_EQ(plant.ai(0).AiState, 0);
+  }
+}
+
+TEST(ModbusTrouble, ARequestThatIsRefusedFromNowOnLosesItsPointsAlone) {
+  for (const BYTE exception : {BYTE{2}, kNoAnswer}) {
+    SCOPED_TRACE(int{exception});
+    Plant plant("1,YCCMD,3,0,2,3,2,2,3,4,2", {{}}, {.sequence = "a"});
+    plant.live(3);
+    plant.refuses[2] = exception;
+    plant.live(25);
+    EXPECT_EQ(plant.ai(2).AiState, 1);
+    plant.live(15);
+    std::string valid;
+    for (int point = 0; point < 6; ++point) valid += plant.ai(point).AiState != 0 ? '1' : '0';
+    EXPECT_EQ(valid, "110011");
+    EXPECT_EQ(plant.digital(kStatusPoint), 1);
+    plant.refuses.clear();
+    plant.live(3);
+    EXPECT_EQ(plant.ai(3).AiState, 1);
+  }
+}
+
+constexpr char kBreakers[] =
+    "1,YCCMD,3,0,2\r\n1,YAOXINCMD,1,16,2\r\n"
+    "2,YKCMD,5,1,0,16,0,0,1,16,65280,0\r\n,,5,1,0,17,0,0,1,17,65280,0\r\n";
+
+// Whether the device is dead or just doesn't do what it has confirmed.
+TEST(ModbusTrouble, CyclicControlsLeaveTheNeighbourItsTurns) {
+  for (const bool dead : {true, false}) {
+    SCOPED_TRACE(dead);
+    Plant plant(kBreakers, {{.address = 1}, {.address = 2}}, {.sequence = "ad"}, {.retry = 3});
+    plant.live(3);
+    plant.dead[1] = dead;
+    plant.asked.clear();
+    for (int i = 0; i < 60; ++i) {
+      Close(1);
+      Close(2);
+      plant.live(1);
+    }
+    EXPECT_GT(plant.asked[2], dead ? 10 : 60);
+    EXPECT_EQ(plant.ai(2).AiState, 1);
+  }
+}
+
+TEST(ModbusTrouble, AControlForASilentDeviceLeavesAllTheSame) {
+  Plant plant(kBreakers, {{.address = 1}, {.address = 2}}, {.sequence = "ad"});
+  plant.dead[1] = true;
+  plant.live(60);
+  Close(1);
+  plant.live(0.3);
+  EXPECT_EQ(plant.last, FromHex(Rtu("01 05 00 10 FF 00")));
+}
+
+TEST(ModbusTrouble, DeadRelaysLeaveTheHealthyOneItsTurnsFromTheStartOn) {
+  std::vector<MeterLine> relays;
+  for (int address = 1; address <= 10; ++address) relays.push_back({.address = address});
+  Plant plant("1,YCCMD,3,0,2", relays, {.sequence = "a"}, {.retry = 3});
+  for (int address = 1; address <= 9; ++address) plant.dead[address] = true;
+  plant.live(40);
+  EXPECT_GE(plant.asked[10], 1);
+  plant.asked.clear();
+  plant.live(60);
+  EXPECT_GT(plant.asked[10], 10);
+}
+
+}  // namespace
