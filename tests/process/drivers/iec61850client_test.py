@@ -105,6 +105,27 @@ class Client(WithIed):
         self.assertEqual(self.coils(), [0, 1, 0, 0])
         self.assert_well_formed()
 
+    def test_what_happened_in_an_outage_is_told_from_a_set_of_our_own(self):
+        """The IED's buffered block has no data set until the client gives it one."""
+        free = {' datSet="Positions"': ""}
+        self.start(sandbox.site("iec61850client", {**NO_POLLS, **free, ",1,0,10,0,0,": ",1,0,10,1,0,"}),
+                   sandbox.site("iec61850server", free))
+        self.gateway.wait_log("brcbPos01 reports")
+        self.tool.expect(40, digital=[0, 0, 0, 0])
+        self.tool.send(40, configtool.EVENTS, b"\1")
+        for tap in self.taps:
+            tap.cut()
+        self.tool.expect(40, digital=[None] * 4)
+        ied = mms.Client((TWIN, 10102))
+        self.addCleanup(ied.line.close)
+        for state in True, False, True:
+            self.unit.coils[1] = state
+            wait_for(lambda: ied.read("BAY1CTRL/CSWI2$ST$Pos$stVal") == mms.Bits("10" if state else "01"),
+                     "the position at the IED")
+        for tap in self.taps:
+            tap.mend()
+        self.assertEqual([self.tool.event(40)[:2] for _ in range(3)], [(1, 1), (1, 0), (1, 1)])
+
     def test_an_ied_that_drops_both_links_at_once(self):
         self.start(sandbox.site("iec61850client"))
         self.gateway.wait_log(": associated", 2)

@@ -112,6 +112,7 @@ struct Model {
   std::map<std::string, Node*> instances;     // the same, by their names within the IED
   std::map<std::string, DataSet> dataSets;    // by their references
   std::vector<ReportControl> reportControls;  // in the file's order
+  std::vector<std::string> leftOut;           // wrong data sets, told with their lines
 
   std::string lowerManufacturer() const;
   Node* device(std::string_view domain) const;

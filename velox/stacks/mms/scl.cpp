@@ -74,6 +74,7 @@ class Builder {
   }
 
   std::unique_ptr<Model> build();
+  std::vector<std::pair<std::ptrdiff_t, std::string>> leftOut;  // where, and why
 
  private:
   Xml typeOf(Xml user, const char* kind, const char* attribute = "type") const;
@@ -85,6 +86,7 @@ class Builder {
   void addReportControl(Node& logicalNode, Node& holder, Xml block);
   void addInstance(Node& holder, const std::string& name, Xml block);
   void addDataSet(const Node& logicalNode, Xml element);
+  void checkDataSet(ReportControl& control);
   void setValue(Node& leaf, Xml value);
   void setValues(Node& node, Xml instance);
   void readAddresses();
@@ -298,8 +300,9 @@ void Builder::addLogicalNode(Node& device, Xml element) {
   logicalNodes_.emplace_back(&node, element);
 }
 
+// One with a wrong member is left out, and logged: the others go on.
 void Builder::addDataSet(const Node& logicalNode, Xml element) {
-  DataSet& set = model_->dataSets[logicalNode.fullName().reference() + '$' + Of(element, "name")];
+  DataSet set;
   for (const Xml member : element.children("FCDA")) {
     std::string path = Of(member, "prefix") + Of(member, "lnClass") + Of(member, "lnInst");
     for (const char* part : {"fc", "doName", "daName"})
@@ -312,9 +315,21 @@ void Builder::addDataSet(const Node& logicalNode, Xml element) {
                          : named != model_->instances.end() ? named->second
                                                             : nullptr;
     Node* node = device != nullptr ? device->find(path) : nullptr;
-    if (node == nullptr) throw Flaw{member, "there is no " + Of(member, "ldInst") + '/' + path};
+    if (node == nullptr)
+      return void(leftOut.emplace_back(member.offset_debug(),
+                                       "there is no " + Of(member, "ldInst") + '/' + path));
     set.members.push_back({node, VariableOf(*node)});
   }
+  model_->dataSets[logicalNode.fullName().reference() + '$' + Of(element, "name")] = std::move(set);
+}
+
+// A report control block whose data set there isn't has none; a client may give it another.
+void Builder::checkDataSet(ReportControl& control) {
+  const std::string reference = control.logicalNode->fullName().reference() + '$' + control.dataSet;
+  if (control.dataSet.empty() || model_->dataSets.contains(reference)) return;
+  leftOut.emplace_back(control.place, "there is no data set " + control.dataSet);
+  control.dataSet.clear();
+  for (Node* instance : control.instances) instance->child("DatSet")->value = Text(kVisible, "");
 }
 
 void Builder::readAddresses() {
@@ -354,15 +369,12 @@ std::unique_ptr<Model> Builder::build() {
     for (const Xml node : element.children())
       if (Is(node, "LN0") || Is(node, "LN")) addLogicalNode(device, node);
   }
-  for (const auto& [node, element] : logicalNodes_) {
-    if (!choice_.dataSets) break;
-    for (const Xml set : element.children("DataSet")) addDataSet(*node, set);
-    for (const Xml block : element.children("ReportControl"))
-      if (const std::string set = Of(block, "datSet");
-          !set.empty() && !element.find_child_by_attribute("DataSet", "name", set.c_str()))
-        throw Flaw{block, "there is no data set " + set};
-  }
   std::ranges::stable_sort(model_->reportControls, {}, &ReportControl::place);
+  if (choice_.dataSets) {
+    for (const auto& [node, element] : logicalNodes_)
+      for (const Xml set : element.children("DataSet")) addDataSet(*node, set);
+    for (ReportControl& control : model_->reportControls) checkDataSet(control);
+  }
   readAddresses();
   return std::move(model_);
 }
@@ -377,19 +389,25 @@ std::string Model::lowerManufacturer() const {
 
 std::unique_ptr<Model> ReadScl(std::string_view text, const SclChoice& choice, std::string& error) {
   const std::string utf8 = ToUtf8(text);
-  const auto fail = [&](std::ptrdiff_t offset, const std::string& what) {
+  const auto told = [&](std::ptrdiff_t offset, const std::string& what) {
     const auto end = utf8.begin() + std::clamp<std::ptrdiff_t>(offset, 0, std::ssize(utf8));
-    error = "line " + std::to_string(1 + std::count(utf8.begin(), end, '\n')) + ": " + what;
-    return nullptr;
+    return "line " + std::to_string(1 + std::count(utf8.begin(), end, '\n')) + ": " + what;
   };
   pugi::xml_document document;
   const auto parsed = document.load_buffer(
       utf8.data(), utf8.size(), pugi::parse_default | pugi::parse_trim_pcdata, pugi::encoding_utf8);
-  if (!parsed) return fail(parsed.offset, parsed.description());
+  if (!parsed) {
+    error = told(parsed.offset, parsed.description());
+    return nullptr;
+  }
   try {
-    return Builder(document.child("SCL"), choice).build();
+    Builder builder(document.child("SCL"), choice);
+    auto model = builder.build();
+    for (const auto& [place, why] : builder.leftOut) model->leftOut.push_back(told(place, why));
+    return model;
   } catch (const Flaw& flaw) {
-    return fail(flaw.where.offset_debug(), flaw.what);
+    error = told(flaw.where.offset_debug(), flaw.what);
+    return nullptr;
   }
 }
 

@@ -45,8 +45,6 @@ TEST(Scl, FlawsAreToldWithTheirLines) {
     std::string_view from, to, error;
   } cases[] = {
       {"</LN0>", "</LN>", "line 9: Start-end tags mismatch"},
-      {"doName=\"Pos\"", "doName=\"Loc\"", "line 4: there is no /CSWI4$ST$Loc"},
-      {"datSet=\"Positions\"", "datSet=\"Lost\"", "line 6: there is no data set Lost"},
       {"bType=\"Dbpos\"", "bType=\"Nibble\"", "line 15: unknown basic type \"Nibble\""},
       {"bType=\"FLOAT32\"", "bType=\"Struct\" type=\"A\"", "line 21: types are nested without end"},
       {"name=\"Har\"", "name=\"Pos\"", "line 14: Pos is there twice"},
@@ -55,6 +53,29 @@ TEST(Scl, FlawsAreToldWithTheirLines) {
     std::string text(kBay), error;
     EXPECT_FALSE(ReadScl(text.replace(text.find(from), from.size(), to), {}, error));
     EXPECT_EQ(error, expected);
+  }
+}
+
+TEST(Scl, AWrongDataSetIsLeftOutAlone) {
+  const struct {
+    std::string_view from, to;
+    std::vector<std::string> told;
+    std::size_t sets;
+  } cases[] = {
+      {"doName=\"Pos\"",
+       "doName=\"Loc\"",
+       {"line 4: there is no /CSWI4$ST$Loc", "line 6: there is no data set Positions",
+        "line 8: there is no data set Positions"},
+       0},
+      {"datSet=\"Positions\"", "datSet=\"Lost\"", {"line 6: there is no data set Lost"}, 1},
+  };
+  for (const auto& [from, to, told, sets] : cases) {
+    std::string text(kBay), error;
+    const auto model = ReadScl(text.replace(text.find(from), from.size(), to), {}, error);
+    ASSERT_TRUE(model) << error;
+    EXPECT_EQ(model->leftOut, told);
+    EXPECT_EQ(model->dataSets.size(), sets);
+    EXPECT_EQ(model->find(InBay("LLN0$BR$brcbPos01$DatSet"))->data().text(), "");
   }
 }
 

@@ -166,7 +166,11 @@ std::unique_ptr<mms::Model> LoadModel(int commid, const std::string& member,
   if (const DSFILE_PTR file{DSOpenFile(member.c_str())}) {
     const std::string_view text(reinterpret_cast<const char*>(file->m_pContent),
                                 file->m_lContentLen);
-    if (auto model = mms::ReadScl(text, choice, error)) return model;
+    if (auto model = mms::ReadScl(text, choice, error)) {
+      for (const std::string& why : model->leftOut)
+        VLOG("port %d goes without a data set: %s: %s\n", commid + 1, member.c_str(), why.c_str());
+      return model;
+    }
   }
   VLOG("port %d stays silent: %s: %s\n", commid + 1, member.c_str(), error.c_str());
   return nullptr;

@@ -98,6 +98,18 @@ TEST_F(Iec61850Server, SettingsAreReadEditedAndSent) {
   EXPECT_STREQ(SioParam[0].m_psVelox->ProvWriteOperationMsg.m_strLDevicename, "IED1PROT");
   answer(false);
   EXPECT_EQ(result, Access::kHardwareFault);
+
+  // The next client has its turn when the device has them.
+  const auto other = server.accept();
+  write("LLN0$SP$SGCB$EditSG", 1, other.get());
+  EXPECT_EQ(result, Access::kUnavailable);
+  write("LLN0$SP$SGCB$CnfEdit", 1);
+  answer(true);
+  EXPECT_EQ(result, Access::kDone);
+  EXPECT_EQ(shown("LLN0$SP$SGCB$EditSG"), 0);
+  write("LLN0$SP$SGCB$EditSG", 1, other.get());
+  answer(true);
+  EXPECT_EQ(result, Access::kDone);
 }
 
 TEST_F(Iec61850Server, AGroupIsInUseOnlyWhenTheDeviceSaysSo) {

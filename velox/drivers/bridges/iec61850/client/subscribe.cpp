@@ -35,11 +35,14 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   const Node& block() const { return *control().instances[instance_]; }
   bool dynamic() const { return control().dataSet.empty(); }
   Buffer variable(const char* field) const;
+  mms::Name ownSet() const;  // that we give a dynamic block
   void ask(Buffer service, Step step);
   void nextInstance();
   void nextControl();
 
   void takeState(const Reply& reply);
+  void compareSet(const Reply& reply);
+  void giveUpSet();
   void clearSet(const Reply&);
   void defineSet(const Reply&);
   void askMembers(const Reply&);
@@ -47,7 +50,7 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   void enable();
   void takeEnabled(const Reply& reply);
   std::vector<ALLDATAVALUE*> rowsIn(const std::vector<Node*>& members) const;
-  Buffer unreported() const;
+  std::vector<Node*> unreported() const;
 
   ClientPort& port_;
   std::vector<const mms::ReportControl*> controls_;
@@ -55,6 +58,8 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   std::size_t control_ = 0, instance_ = 0;
   bool taken_ = false;  // an instance of this block is another client's
   bool gap_ = false;    // a block gives no interrogation: what changed before it began is unknown
+  bool kept_ = false;   // a data set of our own is still there
+  bool configured_ = false;  // as we would
   Subscription found_{};
   std::uint32_t triggers_ = 0;
   std::size_t triggersAt_ = 0, enableAt_ = 0;  // in the write
@@ -94,14 +99,14 @@ void Subscriber::look() {
   if (std::ranges::count(port_.ForbidlistOfReportControlBlockInstanstList, instance_ + 1) != 0)
     return nextInstance();
   Buffer variables;
-  for (const char* field : {"RptEna", "RptID", "DatSet", "TrgOps"})
+  for (const char* field : {"RptEna", "RptID", "DatSet", "TrgOps", "IntgPd"})
     mms::Append(variables, variable(field));
   ask(mms::ReadRequest(variables), &Subscriber::takeState);
 }
 
 void Subscriber::takeState(const Reply& reply) {
   const std::vector<mms::Element> values = reply.values();
-  if (values.size() != 4 || values[0].tag != mms::kBoolean) return nextInstance();
+  if (values.size() != 5 || values[0].tag != mms::kBoolean) return nextInstance();
   if (values[0].boolean()) {
     taken_ = true;
     return nextInstance();
@@ -109,13 +114,38 @@ void Subscriber::takeState(const Reply& reply) {
   const std::string id = values[1].text();
   found_ = {&block(), id.empty() ? block().fullName().reference() : id, values[2].text()};
   triggers_ = mms::MaskOf(values[3]);
+  kept_ = false;
+  configured_ = triggers_ == kEveryTrigger && values[4].integer() == kIntegrityMilliseconds;
   if (!dynamic()) return found_.dataSet.empty() ? nextInstance() : askMembers({});
+  if (found_.dataSet != ownSet().reference()) return giveUpSet();
+  ask(mms::Wrap(mms::kGetListAttributes, {ownSet().encoded()}), &Subscriber::compareSet);
+}
+
+mms::Name Subscriber::ownSet() const {
+  return {mms::Name::kDomain, block().device().name, "LLN0$ds" + block().name};
+}
+
+// An IED empties a block's buffer when its data set changes, and with it the events of the time
+// without a connection. So a set that an earlier one has left stays when it has all that we want.
+void Subscriber::compareSet(const Reply& reply) {
+  for (const mms::Element& member : reply.service().child(0xA1).children())
+    found_.members.push_back(port_.remote_vmd_ctrl->find(member));
+  kept_ = std::ranges::all_of(unreported(), [this](const Node* object) {
+    return std::ranges::count(found_.members, object) != 0;
+  });
+  if (kept_) return enable();
+  found_.members.clear();
+  giveUpSet();
+}
+
+void Subscriber::giveUpSet() {
   ask(mms::WriteRequest(variable("DatSet"), mms::Text(mms::kVisible, "")), &Subscriber::clearSet);
 }
 
 // States go to buffered blocks. An unbuffered one takes whatever is left.
-Buffer Subscriber::unreported() const {
-  Buffer variables;
+std::vector<Node*> Subscriber::unreported() const {
+  std::size_t size = 0;
+  std::vector<Node*> objects;
   std::unordered_set<const Node*> listed;
   const std::size_t room = port_.current().link.client->association.terms().mostPdu / 2;
   for (const ALLDATAVALUE& row : port_.szAllDataValue) {
@@ -124,28 +154,29 @@ Buffer Subscriber::unreported() const {
         (row.leaf->triggers & mms::kDataChange) == 0 ||
         (constraint != "ST" && (constraint != "MX" || control().buffered)))
       continue;
-    if (listed.size() == kMostMembers || variables.size() > room) break;
-    if (listed.insert(row.leaf->object()).second)
-      mms::Append(variables, mms::VariableOf(*row.leaf->object()));
+    if (listed.size() == kMostMembers || size > room) break;
+    if (!listed.insert(row.leaf->object()).second) continue;
+    objects.push_back(row.leaf->object());
+    size += mms::VariableOf(*objects.back()).size();
   }
-  return variables;
+  return objects;
 }
 
-// What an earlier connection has left under that name may hold other members.
+// What is left under that name may hold other members.
 void Subscriber::clearSet(const Reply& reply) {
   if (!reply.written()) {
     taken_ = true;
     return nextInstance();
   }
-  const mms::Name name{mms::Name::kDomain, block().device().name, "LLN0$ds" + block().name};
-  found_.dataSet = name.reference();
-  ask(mms::Wrap(mms::kDeleteList, {mms::Number(0x80, 0), mms::Wrap(0xA1, {name.encoded()})}),
+  found_.dataSet = ownSet().reference();
+  ask(mms::Wrap(mms::kDeleteList, {mms::Number(0x80, 0), mms::Wrap(0xA1, {ownSet().encoded()})}),
       &Subscriber::defineSet);
 }
 
 void Subscriber::defineSet(const Reply&) {
-  ask(mms::Wrap(mms::kDefineList, {mms::Name::OfReference(found_.dataSet).encoded(),
-                                   mms::Wrap(0xA0, {unreported()})}),
+  Buffer variables;
+  for (const Node* object : unreported()) mms::Append(variables, mms::VariableOf(*object));
+  ask(mms::Wrap(mms::kDefineList, {ownSet().encoded(), mms::Wrap(0xA0, {variables})}),
       &Subscriber::askMembers);
 }
 
@@ -187,11 +218,11 @@ void Subscriber::enable() {
   const bool buffered = control().buffered;
   if (!buffered) write("Resv", mms::Flag(mms::kBoolean, true));
   if (block().child("ResvTms")) write("ResvTms", mms::Number(mms::kInteger, kReservedSeconds));
-  if (dynamic()) write("DatSet", mms::Text(mms::kVisible, found_.dataSet));
+  if (dynamic() && !kept_) write("DatSet", mms::Text(mms::kVisible, found_.dataSet));
   write("OptFlds",
         mms::Bits(kOptions | (buffered ? mms::kOverflow | mms::kEntryId : 0), mms::kOptionBits));
   triggersAt_ = 0;
-  if (dynamic() || port_.reporttrgoptreconfigflag) {
+  if (!configured_ && (dynamic() || port_.reporttrgoptreconfigflag)) {
     triggersAt_ = write("TrgOps", mms::Bits(kEveryTrigger, mms::kTriggerBits));
     write("IntgPd", mms::Number(mms::kUnsigned, kIntegrityMilliseconds));
   }

@@ -144,8 +144,11 @@ Access Writes::planGroups(const mms::Peer& peer, mms::Node& leaf, int value) {
     editors_[&groups] = &peer;
     undo_ = [this, &groups] { editors_.erase(&groups); };
   } else if (leaf.name == "CnfEdit" && edits(peer, &groups)) {
-    if (value != 0)
-      planForAll(groups, kSendSettings, static_cast<int>(groups.child("EditSG")->integer()));
+    if (value == 0) return Access::kDone;
+    mms::Node& edited = *groups.child("EditSG");
+    planForAll(groups, kSendSettings, static_cast<int>(edited.integer()));
+    planShow(edited, edited.holding(0));
+    planned_.push_back({.then = [this, &groups] { editors_.erase(&groups); }});
   } else {
     return Access::kDenied;
   }
