@@ -9,7 +9,7 @@
 namespace spabus {
 namespace {
 
-constexpr std::size_t kLongestFrame = 299;
+constexpr std::size_t kLongestFrame = 4095;
 constexpr std::size_t kLongestNoise = 200;
 
 kit::Bytes BytesOf(std::string_view text) {

@@ -121,8 +121,7 @@ Asked AskedOf(Port& port) {
 bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,
                           kit::Buffer buffer) {
   const Errand errand{device.index, kind, item};
-  if (kind == kEvents)
-    return Send(port, device.iDevAddr, "RL", errand, kit::kAtOnce, kUnansweredPause);
+  if (kind == kEvents) return Send(port, device.iDevAddr, "RL", errand, buffer);
   if (kind == kClear) return Send(port, device.iDevAddr, "WC:0", errand, buffer);
   if (kind == kTime) {
     DAY_TIME now{};

@@ -11,6 +11,7 @@ namespace spabus {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
+constexpr char kEvent = 'E';
 
 constexpr const char* kErrors[] = {
     "校验和或奇偶校验错误(error in checksum or parity)！",
@@ -28,10 +29,11 @@ constexpr const char* kErrors[] = {
 int Whole(std::string_view text) { return kit::Item{text, true}.digits(); }
 double Real(std::string_view text) { return kit::Item{text, true}.decimal(); }
 
-// The port's point, or -1. A kind of 0 is any.
+// The port's point, or -1. An entry without a kind takes any value, but no event.
 int PointOf(const DBORIENTATION& points, char kind, int channel, int number) {
   const auto found = std::ranges::find_if(points.m_psDataInfo, [&](const DBINFO& info) {
-    return info.channel == channel && info.number == number && (kind == 0 || info.kind == kind);
+    return info.channel == channel && info.number == number &&
+           (info.kind == kind || (info.kind == 0 && kind != kEvent));
   });
   if (found == points.m_psDataInfo.end()) return -1;
   return points.m_iStartPntNo + static_cast<int>(found - points.m_psDataInfo.begin());
@@ -45,7 +47,7 @@ void StoreValues(int commid, Device& device, const Errand& asked, std::string_vi
                                                          : device.sPiDBOrientation;
   int number = range.first;
   for (const std::string_view value : Split(values)) {
-    const int point = PointOf(points, states ? range.kind : '\0', range.channel, number++);
+    const int point = PointOf(points, range.kind, range.channel, number++);
     if (point < 0 || value.empty()) continue;
     if (states)
       kit::WriteState(commid, point, static_cast<BYTE>(Whole(value)));
@@ -65,16 +67,21 @@ bool AdjSpaBusV25SoeTime(double seconds, DAY_TIME& time) {
 }
 
 // "12.345 1E5": seconds, channel, event.
+bool HoldsEvents(std::string_view data) {
+  const std::size_t blank = data.find(' ', data.find_first_not_of(' '));
+  return blank != npos && data.find(kEvent, blank) != npos;
+}
+
 void SpaBusSoeDataProcess(Port& port, const Device& device, std::string_view records) {
   bool clear = false;
   for (const std::string_view record : Split(records)) {
     const std::size_t blank = record.find(' ', record.find_first_not_of(' '));
-    const std::size_t letter = record.find('E', blank);
+    const std::size_t letter = record.find(kEvent, blank);
     if (letter == npos) break;
     const int channel = Whole(record.substr(blank + 1));
     const int number = Whole(record.substr(letter + 1));
     clear |= channel == 0 && (number == 50 || number == 51);  // a restart, or events were lost
-    const int point = PointOf(device.sDiDBOrientation, 'E', channel, number);
+    const int point = PointOf(device.sDiDBOrientation, kEvent, channel, number);
     DAY_TIME time{};
     if (point < 0 || !AdjSpaBusV25SoeTime(Real(record.substr(0, blank)), time)) continue;
     time.WeekDay = 0;  // not known to its masters
@@ -125,6 +132,7 @@ kit::Fit Asked::fit(kit::Bytes reply) const {
   if (instruction == 'N') return kit::Fit::kWhole;
   if (reads != (instruction == 'D')) return kit::Fit::kNone;
   const std::string_view data = text.substr(colon + 1, text.find(':', colon + 1) - colon - 1);
+  if (!data.empty() && HoldsEvents(data) != (kind == kEvents)) return kit::Fit::kNone;
   const bool whole = values == 0 || std::ranges::count(data, '/') + 1 == values;
   return whole ? kit::Fit::kWhole : kit::Fit::kKind;
 }
@@ -161,8 +169,13 @@ void SpaBusV25PortDataProcess(Port& port, std::string_view frame) {
   if (device == port.psDevices.end()) return;
   const double now = TimeEx2();
   port.cycle.answered(now, device->index, device->watch);
-  if (!wasAsked) return;
   frame.remove_prefix(start);
+  // Events say what they are, and the relay has forgotten those that it has told, however late.
+  std::string data = Joined(frame.substr(frame.find(':') + 1));
+  data.resize(std::min(data.find(':'), data.size()));
+  if ((!wasAsked || port.asked.kind != kEvents) && HoldsEvents(data))
+    return SpaBusSoeDataProcess(port, *device, data);
+  if (!wasAsked) return;
   port.doubtful.hears(port.commid, device->unanswered, AskedOf(port),
                       {reinterpret_cast<const BYTE*>(frame.data()), frame.size()}, now,
                       [&](kit::Bytes answer) { UseReply(port, answer); });

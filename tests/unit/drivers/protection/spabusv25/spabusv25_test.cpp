@@ -24,11 +24,11 @@ constexpr char kTemplate[] =
     "1,SETTING,a,S,1,101,60,0\n";
 
 struct Line : PortBench {
-  explicit Line(const std::string& letters)
+  explicit Line(const std::string& letters, const std::string& inf = kTemplate)
       : PortBench({{.protocol = "SPABUSV25",
                     .settings = "1,31," + letters + ",60,10,2,1,,r,300,,r,end",
                     .retry = 1}},
-                  {{"inf/r.inf", kTemplate}}) {}
+                  {{"inf/r.inf", inf}}) {}
   std::string next(std::chrono::milliseconds time = 60ms) {
     run(time);
     std::string hex = sent();
@@ -91,6 +91,30 @@ TEST(SpaBus, AnEventAheadOfTheClockWasInTheMinuteBefore) {
             std::vector<int>({2, 29, 23, 59, 59, 1}));
 }
 
+TEST(SpaBus, ABurstOfEventsIsTakenWholeAndHoweverLate) {
+  Line line("ea");
+  EXPECT_EQ(line.next(), Checked(">1RL:"));
+  std::string burst = "<1D:";
+  for (int i = 0; i < 60; ++i) burst += i % 10 == 9 ? "1.001 E7/&\r\n" : "1.001 E9/";
+  line.hear(Reply(burst + "1.002 E7:"));
+  EXPECT_EQ(line.di(2).SoeTime[1].mSec, 2);
+
+  EXPECT_EQ(line.next(), Checked(">300RL:"));
+  line.next(2500ms);  // and its repeat
+  line.hear(Reply("<300D:1.003 E7:"));
+  EXPECT_EQ(line.di(5).SoeTime[1].mSec, 3);
+  EXPECT_EQ(line.ai(0).AiState + line.ai(3).AiState, 0);
+}
+
+TEST(SpaBus, KindsOfTheSameNumberHaveTheirOwnPoints) {
+  Line line("a", "3,YC,V,1,10,1\n,,I,1,10,1\n,,,1,11,1\n1,CMD,模拟量查询,I,1,10,2,V,1,10,1\n");
+  EXPECT_EQ(line.next(), Checked(">1R1I10/11:"));
+  line.hear(Reply("<1D:5/6:"));
+  EXPECT_EQ(line.ai(0).AiState, 0);
+  EXPECT_EQ(line.analog(1), 5);
+  EXPECT_EQ(line.analog(2), 6);
+}
+
 TEST(SpaBus, TheDateGoesToAll) {
   Line line("");
   DAY_TIME time{.Year = 2024, .Month = 3, .Day = 5, .Hour = 14, .Min = 7, .Sec = 9};
@@ -119,7 +143,9 @@ TEST(SpaBus, AnExecutionIsReadBackUntilItsPointMoves) {
   line.refuses(4, 2, 1);
   EXPECT_EQ(line.next(), Checked(">300WV9:1:"));
   line.hear(Reply("<300A:"));
-  EXPECT_EQ(line.next(400ms), Checked(">300RL:") + Checked(">300R2I1:"));
+  EXPECT_EQ(line.next(400ms), Checked(">300RL:"));
+  line.hear(Reply("<300D::"));
+  EXPECT_EQ(line.next(), Checked(">300R2I1:"));
   line.hear(Reply("<300D:1:"));
   EXPECT_EQ(line.next(1s), "");
 }
