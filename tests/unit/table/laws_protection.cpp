@@ -65,13 +65,6 @@ Frame AnswerRelay(const Frame& request, int says) {
 constexpr char kReads[] = "1,CMD,模拟量查询,I,1,10,1,I,2,10,1\r\n";
 constexpr char kBreaker[] = "1,YK,V,2,1,2,0,4,5\r\n";
 
-std::map<std::string, std::string> MendedBy(const std::string& issue,
-                                            std::initializer_list<const char*> cases) {
-  std::map<std::string, std::string> all;
-  for (const char* name : cases) all[name] = issue;
-  return all;
-}
-
 const bool added = AddLawRows({
     {.protocol = "A101",
      // Both templates have a control 2.
@@ -83,9 +76,7 @@ const bool added = AddLawRows({
      .controls = "11233",
      .addressee = [](const Frame& request) { return int{request[0]}; },
      .answer = AnswerFeeder,
-     .operates = [](const Frame& request) { return request[2] == kExecute; },
-     .notYet = MendedBy("Serial 103, A101 and SPA-bus: the right feeder, every event",
-                        {"EachControlReachesItsOwnDevice"})},
+     .operates = [](const Frame& request) { return request[2] == kExecute; }},
     {.protocol = "SPABUSV25",
      .settings = "1,32,a,10,10,3,1,,r,2,,bare,3,,r,end",
      .files = {{"inf/r.inf", std::string("2,YC,I,1,10,1\r\n,,I,2,10,1\r\n") + kReads + kBreaker},

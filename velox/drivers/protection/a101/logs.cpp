@@ -20,11 +20,16 @@ std::string TextOf(const DAY_TIME& time) {
 void LogItem(const Reply& reply, const char* kind, Walk& walk, int firstPoint) {
   const Bytes data = reply.data();
   walk.asked = false;
-  reply.port.storage.log(
-      kind,
-      Format("%s%d\t %04d-%02d-%02d %02d:%02d:%02d\t %s\t point%d\n", kind, data[0] << 8 | data[1],
+  const int item = data[0] << 8 | data[1];
+  std::string entry =
+      Format("%s%d\t %04d-%02d-%02d %02d:%02d:%02d\t %s\t point%d\n", kind, item,
              data[2] << 8 | data[3], data[4], data[5], data[6] % 24, data[7] % 60, data[8] % 60,
-             (data[9] & 0x80) != 0 ? "Close" : "Open", data[10] + firstPoint));
+             (data[9] & 0x80) != 0 ? "Close" : "Open", data[10] + firstPoint);
+  // The device is asked for the same entries all day.
+  if (std::string& last = walk.told[item]; last != entry) {
+    last = entry;
+    reply.port.storage.log(kind, std::move(entry));
+  }
 }
 
 std::string Line(const std::string& name, const std::string& value) {

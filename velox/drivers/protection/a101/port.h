@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -114,7 +115,8 @@ struct CMDDEF {
 struct Walk {
   BYTE items;
   BYTE next = 0;
-  bool asked = false;  // and not yet answered
+  bool asked = false;                    // and not yet answered
+  std::map<int, std::string> told = {};  // the last entry of each item
 };
 
 struct Unit {

@@ -79,6 +79,20 @@ int GetAndJudgeA101FileNumByFileName(const std::string& folder, const std::strin
   return std::max(kit::Item{number, true}.digits(), 0);
 }
 
+// A device tells its last wave at every read. Others of its type may have one of the same moment.
+bool IsStored(const std::string& folder, const std::string& type, const std::string& time,
+              const std::string& data) {
+  std::error_code failure;
+  for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
+       entry.increment(failure)) {
+    const std::string name = entry->path().filename().string();
+    if (name.starts_with(type + "$") && name.ends_with("_" + time + ".dat") &&
+        ReadFile(entry->path().string()) == data)
+      return true;
+  }
+  return false;
+}
+
 // A record is there once its configuration file is, so that one comes last.
 void WritePair(const std::string& stem, const comtrade::Record& record,
                const comtrade::Style& style) {
@@ -131,6 +145,7 @@ void Storage::numberedWave(std::string type, int group, std::string time, comtra
   std::ranges::replace(type, '/', '_');
   post([type = std::move(type), group, time = std::move(time), record = std::move(record)] {
     const std::string folder = StorageFolder();
+    if (IsStored(folder, type, time, comtrade::Data(record, kNewStyle))) return;
     const int last =
         GetAndJudgeA101FileNumByFileName(folder, type, kMostWaveFiles, {".cfg", ".dat"});
     WritePair(kit::Format("%s/%s$%02d$%03d_%s", folder.c_str(), type.c_str(), group,

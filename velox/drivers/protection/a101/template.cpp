@@ -171,7 +171,7 @@ void A101GetDevParamFromTemplateFile(const Port& port, Device& device, STARTPNT&
                TimeEx2() - began);
 }
 
-// The copy's numbers follow the highest one so far.
+// The device's numbers follow the highest one so far.
 void Renumber(std::vector<A101YKUNIT>& units, int& iYkStart) {
   std::vector<int*> numbers;
   for (A101YKUNIT& unit : units)
@@ -184,6 +184,18 @@ void Renumber(std::vector<A101YKUNIT>& units, int& iYkStart) {
     *number = *number - lowest + first;
     iYkStart = std::max(iYkStart, *number);
   }
+}
+
+bool SharesANumber(const Layout& one, const Layout& other) {
+  const auto operates = [&](int number) {
+    return std::ranges::any_of(other.sYkConfig, [&](const A101YKUNIT& unit) {
+      return number > 0 &&
+             (unit.m_sYkClose.m_iYkYtPointNo == number || unit.m_sYkOpen.m_iYkYtPointNo == number);
+    });
+  };
+  return std::ranges::any_of(one.sYkConfig, [&](const A101YKUNIT& unit) {
+    return operates(unit.m_sYkClose.m_iYkYtPointNo) || operates(unit.m_sYkOpen.m_iYkYtPointNo);
+  });
 }
 
 void A101DataParamCpy(Layout& copy, const Layout& source, STARTPNT& start) {
@@ -222,12 +234,20 @@ void ReadTemplates(Port& port) {
   STARTPNT start;
   for (Device& device : port.m_psDevice) {
     if (device.m_szTemplateName.empty()) continue;
+    const int lastControl = start.iYkStart;
     int same = device.index - 1;
     while (same >= 0 && port.m_psDevice[same].m_szTemplateName != device.m_szTemplateName) --same;
-    if (same >= 0)
+    if (same >= 0) {
       A101DataParamCpy(device, port.m_psDevice[same], start);
-    else
-      A101GetDevParamFromTemplateFile(port, device, start);
+      continue;
+    }
+    A101GetDevParamFromTemplateFile(port, device, start);
+    // A number means one feeder, so a template that begins anew with its numbers gets others.
+    const std::span before(port.m_psDevice.data(), device.index);
+    if (std::ranges::none_of(before, [&](const Device& one) { return SharesANumber(device, one); }))
+      continue;
+    start.iYkStart = lastControl;
+    Renumber(device.sYkConfig, start.iYkStart);
   }
   PlaceExtraPoints(port.m_psDevice, start.iAiStart);
 }

@@ -160,7 +160,7 @@ void A101SoeResponseProcess(const Reply& reply) {
   const auto [first, points] = reply.device.sDiDBOrientation;
   const bool setsState = reply.device.m_bSoeEqualChangeDi;
   ByteReader data(reply.data());
-  for (int n = 0; n < points && data.left() >= 8; ++n) {
+  while (data.left() >= 8) {
     const DWORD seconds = data.u32be();
     const WORD milliseconds = data.u16be();
     const BYTE stateAndYear = data.u8();

@@ -196,20 +196,41 @@ TEST(A101, AFullFolderLosesItsOldestWaveAndARepeatedFrameCountsOnce) {
     std::ofstream{path}.flush();
     fs::last_write_time(path, fs::file_time_type::clock::now() - 1h + i * 1s);
   }
-  for (const char* frame :
-       {"0018 00 01 AA 0000 07E8 00000005 0032 0000000000000000 00000000 00003F80",
-        "0008 00 01 00 0001 0001 0002 0003 0004", "0008 00 01 00 0001 0001 0002 0003 0004",
-        "0008 00 01 55 0002 0005 0006 0007 0008"}) {
-    std::vector<BYTE> bytes = FromHex(std::string("80 01 BF") + frame);
-    BYTE sum = 0;
-    for (const BYTE byte : bytes) sum += byte;
-    bytes.push_back(sum);
-    line.receive(bytes);
-  }
+  for (int read = 0; read < 2; ++read)  // it tells its last wave every time
+    for (const char* frame :
+         {"0018 00 01 AA 0000 07E8 00000005 0032 0000000000000000 00000000 00003F80",
+          "0008 00 01 00 0001 0001 0002 0003 0004", "0008 00 01 00 0001 0001 0002 0003 0004",
+          "0008 00 01 55 0002 0005 0006 0007 0008"}) {
+      std::vector<BYTE> bytes = FromHex(std::string("80 01 BF") + frame);
+      BYTE sum = 0;
+      for (const BYTE byte : bytes) sum += byte;
+      bytes.push_back(sum);
+      line.receive(bytes);
+    }
   EXPECT_THAT(line.file("F.1$01$001_20240101_000005050.cfg"),
               HasSubstr("12800,8\n01/01/2024 00:00:04.950000\n01/01/2024 00:00:05.050000\n"));
   EXPECT_FALSE(fs::exists(folder / "F.1$01$999_0.cfg") || fs::exists(folder / "F.1$01$999_0.dat"));
   EXPECT_TRUE(fs::exists(folder / "F.1$01$999_1.dat"));
+  EXPECT_FALSE(fs::exists(folder / "F.1$01$002_20240101_000005050.cfg"));
+}
+
+TEST(A101, AnEntryOfALogIsWrittenOnce) {
+  Line line(One(kNew), "");
+  for (const char* entry : {"0005 07E8 02 1C 17 3B 3B 80 03", "0006 07E8 02 1C 17 3B 3B 80 03",
+                            "0005 07E8 02 1C 17 3B 3B 80 03", "0005 07E8 02 1D 00 00 01 00 03"})
+    line.reply("C2", entry);
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  EXPECT_EQ(line.file("OperationLog_2024030" + std::to_string(now.Day) + ".log"),
+            "OperationLog5\t 2024-02-28 23:59:59\t Close\t point3\n"
+            "OperationLog6\t 2024-02-28 23:59:59\t Close\t point3\n"
+            "OperationLog5\t 2024-02-29 00:00:01\t Open\t point3\n");
+}
+
+TEST(A101, AFrameBringsMoreEventsThanTheDeviceHasPoints) {
+  Line line(One(kNew), ",YX,1,2\n");
+  line.reply("22", Times(4, "00000001 0001 98 00") + "00000002 0003 98 09 00000002 0003 98 01");
+  EXPECT_EQ(line.di(1).SoeTime[1].mSec, 3);
 }
 
 TEST(A101, EachUnitHasItsOwnPointsAndGetsItsOwnCoefficientsBack) {
@@ -321,6 +342,18 @@ TEST(A101, ALateAnswerToAReadIsNotTheControls) {
   EXPECT_EQ(line.sent() + Told(), "");
   line.receive(Frame("80 01 25", "00 00 00 00", "07"));
   EXPECT_EQ(Told(), "0+");
+}
+
+TEST(A101, ATemplateThatNumbersOnKeepsItsControls) {
+  PortBench line{
+      {Line::With({}, "2," + std::string(kOld) + "2,FTU,0,1,,1,0,0,0,,,0,0,0,0,0,0,0,0,g,"),
+       WaitingPort()},
+      {{"inf/ftu.inf", "1,YK,1,1,,7,0,,8\n"}, {"inf/g.inf", "1,YK,5,1,,9,0,,10\n"}}};
+  line.run(60ms);
+  line.receive(Frame("80 01 2F", "00 00 00 00", "07E8 00000000 0000"));
+  Order(4, false);
+  line.run(60ms);
+  EXPECT_THAT(line.sent(), HasSubstr(Frame("02 80 05", "00 00 00 00", "0A")));
 }
 
 TEST(A101, ControlsThatCannotReachTheirDeviceAreRefused) {
