@@ -16,7 +16,6 @@ const std::map<std::string, std::vector<std::string>> kExceptions{
     {"it has threads, and process tests",
      {"IEC61850CLIENT", "MQTTPUBSUB", "MQTTPUBSUBUAOPC", "OPCXMLDACLIENT", "SNAP7CLIENT",
       "UAOPCCLIENT"}},
-    {"its row is still to be written", {"BUBAN103"}},
 };
 
 }  // namespace

@@ -65,6 +65,53 @@ Frame AnswerRelay(const Frame& request, int says) {
 constexpr char kReads[] = "1,CMD,模拟量查询,I,1,10,1,I,2,10,1\r\n";
 constexpr char kBreaker[] = "1,YK,V,2,1,2,0,4,5\r\n";
 
+// --- serial 103: FT1.2 frames. A request is acknowledged, and a later poll answers it -----------
+
+constexpr BYTE kYes = 0x00, kHasData = 0x20, kSaysData = 0x08, kSaysNothing = 0x09;
+
+Frame LinkFrame(BYTE control, const Frame& request, const Frame& asdu = {}) {
+  Frame frame{control, request[request[0] == 0x10 ? 2 : 5]};
+  frame.insert(frame.end(), asdu.begin(), asdu.end());
+  BYTE sum = 0;
+  for (const BYTE byte : frame) sum += byte;
+  const auto length = static_cast<BYTE>(frame.size());
+  const Frame head = asdu.empty() ? Frame{0x10} : Frame{0x68, length, length, 0x68};
+  frame.insert(frame.begin(), head.begin(), head.end());
+  frame.insert(frame.end(), {sum, 0x16});
+  return frame;
+}
+
+// It tells its two measurands at each class 2 poll, and of a control at the next class 1 poll.
+Frame AnswerSerialRelay(const Frame& request, int) {
+  constexpr BYTE kGeneralCommand = 20, kClass1 = 10, kClass2 = 11;
+  static std::map<int, Frame> orders;
+  if (request[0] != 0x10) {
+    const Frame asdu(request.begin() + 6, request.end() - 2);
+    if (asdu[0] != kGeneralCommand) return LinkFrame(kYes, request);
+    orders[request[5]] = asdu;
+    return LinkFrame(kYes | kHasData, request);
+  }
+  const BYTE address = request[2], function = request[1] & 15;
+  if (function == kClass2) {
+    const auto value = static_cast<BYTE>(address << 3);
+    return LinkFrame(kSaysData, request, {9, 2, 2, address, 160, 148, value, 0, value, 0});
+  }
+  const auto order = orders.extract(address);
+  if (function != kClass1) return LinkFrame(kYes, request);
+  if (!order) return LinkFrame(kSaysNothing, request);
+  const Frame& asdu = order.mapped();
+  return LinkFrame(kSaysData, request,
+                   {1, 0x81, 20, address, asdu[4], asdu[5], asdu[6], 0, 0, 0, 0, asdu[7]});
+}
+
+// A frame that comes again, with its frame-count bit unchanged, operates nothing.
+bool OperatesSerialRelay(const Frame& request) {
+  static Frame last;
+  const bool again = request == last;
+  last = request;
+  return !again && request[0] == 0x68 && request[6] == 20;
+}
+
 const bool added = AddLawRows({
     {.protocol = "A101",
      // Both templates have a control 2.
@@ -77,6 +124,15 @@ const bool added = AddLawRows({
      .addressee = [](const Frame& request) { return int{request[0]}; },
      .answer = AnswerFeeder,
      .operates = [](const Frame& request) { return request[2] == kExecute; }},
+    {.protocol = "BUBAN103",
+     .settings = "0,10,1,32,0,0,0,0,1,255,10,3,1,,r,1,0,0,1,0,2,,bare,0,0,0,2,0,3,,r,3,0,0,3,0,end",
+     .files = {{"inf/r.inf", "2,YC,9,160,148,1\r\n,,9,160,148,2\r\n1,YK,20,160,16\r\n"},
+               {"inf/bare.inf", "1,YK,20,160,16\r\n"}},
+     .shows = "1133....",
+     .controls = "123",
+     .addressee = [](const Frame& request) { return int{request[request[0] == 0x10 ? 2 : 5]}; },
+     .answer = AnswerSerialRelay,
+     .operates = OperatesSerialRelay},
     {.protocol = "SPABUSV25",
      .settings = "1,32,a,10,10,3,1,,r,2,,bare,3,,r,end",
      .files = {{"inf/r.inf", std::string("2,YC,I,1,10,1\r\n,,I,2,10,1\r\n") + kReads + kBreaker},

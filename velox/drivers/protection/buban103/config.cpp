@@ -1,6 +1,7 @@
 // The port's line of the configuration, its help, and the life of the driver's block.
 #include "base/log.h"
 #include "base/text.h"
+#include "driverkit/pairmemory.h"
 #include "driverkit/shares.h"
 #include "drivers/protection/buban103/buban103.h"
 #include "drivers/protection/buban103/port.h"
@@ -137,6 +138,7 @@ using namespace buban103;
 void Buban103ReadProtocolConfig(int commid, char* configbuf, int len) {
   if (!IsVeloxPtr(commid)) return;
   Buban103Exit(commid);
+  kit::ForgetPair(commid);
   auto port = std::make_unique<Port>();
   port->commid = commid;
   port->forwarding = SioParam[commid].m_psVelox->PortType == PORT_FORWARDING;

@@ -161,9 +161,12 @@ struct PROV_FIXPARAM {
   Step bOpStep = kFree;
 };
 
-struct Selection {
+// A control that has been passed on and waits for its device's word.
+struct PassedControl {
   Octets asdu;
   int number;
+  int port;  // that carries it out
+  kit::Control::Phase phase;
   double since;
 };
 
@@ -171,7 +174,7 @@ struct PROVDEVDEF : Device {
   int m_iProvAsdu5Cause = 0;  // of the identification that is due
   std::array<PROV_MASTERPARAM, kSlots> HaveInHand;
   std::array<PROV_FIXPARAM, kSlots> ProvFixParam;
-  std::vector<Selection> selections;  // that wait for their devices
+  std::vector<PassedControl> passed;
 };
 
 // --- the port ---
@@ -199,7 +202,7 @@ struct BUBAN103PORTPARAM {
   int commid = 0;
   bool forwarding = false;
   bool m_bSendChangeDi = false;
-  // Seconds that an offline relay rests; that a served write or selection waits for its result.
+  // Seconds that an offline relay rests; that a served write or control waits for its result.
   double m_iRetryConstTimeOffline2 = 0;
   kit::StatusPoints status;
   double interrogationPeriod = 0, groupPeriod = 0, settingsPeriod = 0;  // 0: at the start only
@@ -211,6 +214,7 @@ struct BUBAN103PORTPARAM {
   std::map<BYTE, Station> stations;  // of the devices that have a template
   ft12::Receiver receiver{kAddressBytes};
   int idleTicks = 0;
+  double statesWatched = 0;  // when the served states were looked at last
 
   struct Asked {
     BYTE address, function, control;  // the last: the RII of a control, or 0

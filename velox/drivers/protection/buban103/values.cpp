@@ -66,7 +66,7 @@ Octets GetOneValueIntoPackage(BYTE type, BYTE size, float value) {
   else if (IsInteger(type))
     value = std::clamp(value, -range / 2, std::nextafter(range / 2, 0.0F));
   else if (type == iec103::kMeasurand)
-    value = static_cast<float>(SaturatedTo<int>(value) & 0x1FFF);
+    value = static_cast<float>(std::clamp(SaturatedTo<int>(value), -4096, 8191) & 0x1FFF);
   return Element(type, size, value).value_or(Octets(BytesOf(type, size)));
 }
 

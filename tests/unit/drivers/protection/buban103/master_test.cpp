@@ -61,6 +61,32 @@ TEST(Buban103Master, ValuesGoToTheirRelaysPointsWhileItLives) {
   EXPECT_EQ(line.bench.ai(1).AiState, 0);
 }
 
+// A reset of the whole unit would empty the events that it has kept.
+TEST(Buban103Master, ARelayThatWasHeardKeepsItsEvents) {
+  const BenchPort port{
+      .protocol = "BUBAN103", .settings = ",1,,,,,,,1,7,5,1,1,,relay,1,1,1,1,1,end", .pair = "1,2"};
+  PortBench bench{{port, port}, {{"inf/relay.inf", kModel}}};
+  EXPECT_EQ(Next(bench), "10 40 07 47 16");
+  bench.receive("E5");
+  bench.run(20s);  // silent, and beyond belief
+  bench.sent();
+  EXPECT_EQ(Next(bench), "10 47 07 4E 16");
+  bench.close();
+  bench.run(3s);
+  EXPECT_THAT(bench.sent(1), StartsWith("10 47 07 4E 16"));
+}
+
+TEST(Buban103Master, ARelayThatTheTwinHasHeardKeepsItsEvents) {
+  const auto collects = [](int unit) {
+    for (const int one : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[one] = one == unit;
+  };
+  PortBench bench{"BUBAN103", ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end", {{"inf/relay.inf", kModel}}};
+  collects(1);
+  bench.run(1s);
+  collects(0);
+  EXPECT_EQ(Next(bench), "10 47 07 4E 16");
+}
+
 TEST(Buban103Master, EventsAreCopiedWithACrc) {
   StartedLine line{{.model = kModel, .copies = 3}};
   line.say("01 81 01 01 A0 10 02 00 00 00 08 00");

@@ -31,9 +31,11 @@ TEST(Buban103Slave, ARepeatedFrameGetsTheSameAnswerAndDoesNothing) {
     line.run(300ms);
     ASSERT_EQ(line.bench.sent(kMaster), answer) << request;
   }
-  EXPECT_THAT(line.poll(), StartsWith("01 81 14 05 A0 10 02"));
   EXPECT_EQ(line.poll(), "09");
   EXPECT_THAT(line.asked(), ElementsAre("14 81 14 01 A0 10 02 01"));
+  line.say("01 81 15 01 A0 10 02 00 00 00 08 01");  // the relay refuses
+  EXPECT_THAT(line.poll(), StartsWith("01 81 15 05 A0 10 02"));
+  EXPECT_EQ(line.poll(), "09");
 }
 
 TEST(Buban103Slave, TheClockIsTakenOnlyWhereItMayBe) {
@@ -66,15 +68,17 @@ TEST(Buban103Slave, InterrogationGoesThroughItsSteps) {
   Line line{{digitals +
              ",,44,1,50,,,,,0\n,,44,1,60\n,,10,,,9,1\n"
              "4,YC,50,2,1\n,,50,2,2\n,,50,2,4\n,,10,,,,7,1,4,2\n2,YM,36,3,1\n,,36,3,2\n"}};
-  for (const int point : {0, 39, 42}) line.bench.setDigital(point, 1);
+  for (int point = 0; point < 43; ++point)
+    line.bench.setDigital(point, point == 0 || point == 39 || point == 42);
   line.bench.setAnalog(0, 1000);
+  line.bench.setAnalog(1, 8192);
   line.bench.setAnalog(3, -5);
   line.bench.setCounter(1, 70000);
   EXPECT_EQ(line.send("07 81 09 05 FF 00 4D"), "20");
   for (const char* answer :
        {"2C 03 09 05 01 01 01 00 01 00 00 00 00 00 00 00 80 00 80 00 00 4D",
         "2C 01 09 05 01 3C 00 00 00 00 00 4D", "0A 81 09 05 FE F4 00 01 09 01 01 09 01 01 02",
-        "32 02 09 05 02 01 40 1F 00 00", "32 01 09 05 02 04 00 00",
+        "32 02 09 05 02 01 40 1F F9 FF", "32 01 09 05 02 04 02 00",
         "0A 81 09 05 FE F4 00 01 07 01 01 04 02 01 FB FF", "08 81 0A 05 FF 00 4D", "09"})
     EXPECT_EQ(line.poll(), answer);
   line.send("58 81 02 05 01 00 45 07");
@@ -82,7 +86,52 @@ TEST(Buban103Slave, InterrogationGoesThroughItsSteps) {
   line.bench.setAnalog(2, 0x1FFF);
   line.bench.setAnalog(52, 1);
   EXPECT_EQ(line.pollValues(), "32 81 01 05 02 04 F8 FF");
+  line.bench.setAnalog(2, -5000);
+  EXPECT_EQ(line.pollValues(), "32 81 01 05 02 04 01 80");
   EXPECT_EQ(line.pollValues(), "09");
+}
+
+TEST(Buban103Slave, StatesWithoutAnEventAreTold) {
+  Line line{{"3,YX,1,1,1\n,,1,1,2\n,,44,1,3\n"}};
+  line.bench.setDigital(1, 0);
+  EXPECT_THAT(line.ask("07 81 09 05 FF 00 4D"), StartsWith("01 81 09 05 01 02 01"));
+  EXPECT_EQ(line.poll(), "08 81 0A 05 FF 00 4D");  // nobody knows the others yet
+  line.bench.setDigital(0, 1);
+  line.bench.setDigital(2, 0);
+  line.run(7s);
+  EXPECT_THAT(line.poll(), StartsWith("01 81 01 05 01 01 02"));
+  EXPECT_EQ(line.poll(), "28 01 01 05 01 03 00 00");
+
+  // An event that leaves before its state, or comes behind it, tells it alone.
+  Event(1, 1);
+  EXPECT_THAT(line.poll(), StartsWith("01 81 01 05 01 02 02"));
+  line.run(7s);
+  line.bench.setDigital(1, 1);
+  line.bench.setDigital(0, 0);
+  line.run(2s);
+  Event(0, 0);
+  line.run(7s);
+  EXPECT_THAT(line.poll(), StartsWith("01 81 01 05 01 01 01 EA 03"));
+  EXPECT_EQ(line.poll(), "09");
+
+  line.bench.setDigital(1, 0);  // it tripped while its relay's line was cut
+  line.run(7s);
+  EXPECT_THAT(line.poll(), StartsWith("01 81 01 05 01 02 01"));
+  EXPECT_EQ(line.poll(), "09");
+}
+
+TEST(Buban103Slave, TheSecondLineOfAPairTellsTheEvents) {
+  const BenchPort served{.protocol = "BUBAN103",
+                         .settings = ",,,,,,,,1,255,,1,5,,relay,1,1,1,1,1,end",
+                         .pair = "2,3",
+                         .forwarding = true};
+  PortBench bench{{{.protocol = "bypass"}, served, served}, {{"inf/relay.inf", "1,YX,1,1,1\n"}}};
+  bench.close(1);
+  bench.run(3s);
+  Event(0, 1);
+  bench.receive(Framed(0x7A, 5), 2);
+  bench.run(60ms);
+  EXPECT_EQ(bench.sent(2), Framed(8, 5, "01 81 01 05 01 01 02 EA 03 07 08 00"));
 }
 
 TEST(Buban103Slave, LongAnswersTakeSeveralFrames) {
@@ -113,10 +162,18 @@ TEST(Buban103Slave, ControlsReachTheirOwnBreakerOrAreRefused) {
   EXPECT_EQ(line.ask("0A 81 28" + select), "0A 81 29" + select);
   EXPECT_THAT(line.asked(), IsEmpty());
   const std::string execute = "0A 81 28 06 FE FA 09 01 0B 01 01 09 01 01 02";
-  EXPECT_EQ(line.ask(execute), execute);
+  EXPECT_EQ(line.ask(execute), "09");
+  EXPECT_THAT(line.asked(), ElementsAre("14 81 14 02 A0 01 02 01"));
+  line.say("01 81 14 02 A0 01 02 00 00 00 08 01");
+  EXPECT_EQ(line.poll(6), execute);
   EXPECT_EQ(line.ask("40 81 0C 05 01 30 81 07"), "40 81 14 05 01 30 81 07");
-  EXPECT_EQ(line.ask("40 81 0C 05 01 30 01 08"), "40 81 14 05 01 30 01 08");
-  EXPECT_THAT(line.asked(), ElementsAre("14 81 14 02 A0 01 02 01", "14 81 14 01 A0 02 01 02"));
+  EXPECT_EQ(line.ask("40 81 0C 05 01 30 01 08"), "09");
+  // Of a control that another follows on the same port nothing more is heard.
+  EXPECT_EQ(line.ask(execute), "09");
+  EXPECT_EQ(line.poll(), "40 81 14 05 01 30 01 08");
+  EXPECT_THAT(line.asked(), ElementsAre("14 81 14 01 A0 02 01 02", "14 81 14 02 A0 01 02 03"));
+  line.run(6s);
+  EXPECT_THAT(line.poll(6), StartsWith("0A 81 29"));  // no word in time
 
   line.send("14 81 14 05 A0 03 02 21");
   line.run(31s);

@@ -97,6 +97,7 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
 
   Station& station = *port.station(asked.address);
   station.watch.answered(now);
+  HeardOf(port, asked.address) = {now, true};
   ShowStation(port, station, true);
   station.classOne = (frame.control & ft12::kAcd) != 0;
   if (IsReset(asked.function)) {

@@ -39,6 +39,12 @@ bool MakeTimeSyn_CAsdu6(Port& port, const DEVDEF& device, bool broadcast = false
 void InitBuban103DevCmdBuf(Port& port, DEVDEF& device);
 void MakeBuban103PollingCmd(Port& port, double now);
 void WatchStations(Port& port, double now);
+// By either line of a pair, or by the twin.
+struct HeardStation {
+  double time = 0;
+  bool ever = false;
+};
+HeardStation& HeardOf(const Port& port, BYTE address);
 void ShowStation(const Port& port, const Station& station, bool online);
 void EndFirstInterrogation(Port& port, DEVDEF& device);
 void Malata103_MakeAllQuery_asdu21(Port& port, const DEVDEF& device);

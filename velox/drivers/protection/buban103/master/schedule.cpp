@@ -1,6 +1,7 @@
 // Whose turn it is, what is asked of it, and who is offline.
 #include "base/xtime.h"
 #include "driverkit/image.h"
+#include "driverkit/pairmemory.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "records/state.h"
 
@@ -70,8 +71,9 @@ bool Request(Port& port, DEVDEF& device, double now) {
          (RequestRecord(port, device, now) || ReadGroup(port, device, now));
 }
 
-// A station that is still believed keeps the events that it holds: only its count is reset. Between
-// two tries of offline stations everybody else has a turn.
+// A reset of the whole unit empties the events that it holds, so that is for those that nobody has
+// heard yet: of the others only the count is reset. Between two tries of offline stations everybody
+// else has a turn.
 bool Reset(Port& port, BYTE address, Station& station, double now) {
   kit::DeviceWatch& watch = station.watch;
   if (!watch.believed && watch.state == kit::DeviceWatch::kSilent) {
@@ -79,7 +81,7 @@ bool Reset(Port& port, BYTE address, Station& station, double now) {
       return false;
     port.owed = static_cast<int>(port.m_psDev.size()) + 1;
   }
-  MakeLinkRequest(port, address, watch.believed ? ft12::kResetFcb : ft12::kReset);
+  MakeLinkRequest(port, address, HeardOf(port, address).ever ? ft12::kResetFcb : ft12::kReset);
   return true;
 }
 
@@ -98,6 +100,12 @@ bool IsThrough(Port& port, const DEVDEF& device) {
   const Station& station = *port.station(device.m_uchLinkAddr);
   if (!station.linked) return station.watch.state == kit::DeviceWatch::kSilent;
   return IsStarted(port, device) && std::ranges::none_of(device.m_saGroupDef, &GROUPDEF::due);
+}
+
+// Neither front end does at the start.
+bool TwinCollects() {
+  const FEND_DEF& units = DsDedurizuvu.FendMsg;
+  return units.SendTxdDataFlag[units.FendIdx == 0 ? 1 : 0] != 0;
 }
 
 void MarkOffline(const Port& port, const DEVDEF& device) {
@@ -146,17 +154,26 @@ void MakeBuban103PollingCmd(Port& port, double now) {
   }
 }
 
+HeardStation& HeardOf(const Port& port, BYTE address) {
+  return kit::OfPair<HeardStation>(port.commid, address);
+}
+
 void ShowStation(const Port& port, const Station& station, bool online) {
   for (const DEVDEF* device : station.relays) port.status.show(device->index, online);
 }
 
 void WatchStations(Port& port, double now) {
-  // The other line of a pair, or the twin, looks after the points meanwhile.
   const bool standby = !IsSendDatatoPort(port.commid);
-  const bool reserve = standby || SioParam[port.commid].CurrentPort != port.commid;
   if (standby) kit::FinishFirstPass(port.commid);
   for (auto& [address, station] : port.stations) {
-    if (reserve) station.watch.heard = now;
+    HeardStation& heard = HeardOf(port, address);
+    if (standby) {  // the twin looks after the points meanwhile
+      heard.time = now;
+      heard.ever |= TwinCollects();
+      station.watch.heard = now;
+    } else if (heard.time > station.watch.heard && heard.time <= now) {
+      station.watch.hears(heard.time);
+    }
     for (DEVDEF* device : station.relays)
       if (station.linked && !IsStarted(port, *device)) ++device->m_u32CallCnt;
     if (!station.watch.expired(now, port.linkOf(*station.relays[0]).m_u32TimeOutConst * kTick))

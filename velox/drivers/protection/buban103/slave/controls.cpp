@@ -1,5 +1,5 @@
-// The master's controls. Generic ones are passed on as they come, the others at the poll that
-// answers them. An execution is answered at once; a selection when its device has spoken.
+// The master's controls. Generic ones are passed on as they come, the others at the next poll. They
+// are answered when their device has spoken.
 #include "base/log.h"
 #include "base/xtime.h"
 #include "driverkit/passdown.h"
@@ -58,8 +58,30 @@ const char* WhyNoWay(int commid, int number) {
   return "对应点没有控点或者控点不相等.";
 }
 
-// The request gets its verdict. A selection that has left frees its slot instead, and is stored
-// again with its device's verdict, which may be before this returns.
+void Settle(const Served& served, std::vector<PassedControl>::iterator control, bool good) {
+  if (PROV_MASTERPARAM* request = served.store(control->asdu, 1)) request->verdict = good;
+  served.device.passed.erase(control);
+}
+
+// A port knows only the last control that is awaited, so nothing more is heard of those before it.
+void EndOvertaken(Port& port, const kit::ControlWay& way) {
+  for (PROVDEVDEF& device : port.m_psProvDev) {
+    std::vector<PassedControl>& passed = device.passed;
+    std::erase_if(passed, [&](const PassedControl& one) {
+      return one.number == way.number && one.phase == Control::kSelect;
+    });
+    for (auto one = passed.begin(); one != passed.end();)
+      if (one->port == way.port && one->number != way.number && one->phase == Control::kExecute) {
+        Settle({port, device}, one, true);
+        one = passed.begin();
+      } else {
+        ++one;
+      }
+  }
+}
+
+// The request gets its verdict. One that has left frees its slot instead, and is stored again with
+// its device's verdict, which may be before this returns.
 void Pass(const Served& served, PROV_MASTERPARAM& request) {
   const int commid = served.port.commid;
   const Asdu asdu{request.TransitorilyBuf};
@@ -77,16 +99,21 @@ void Pass(const Served& served, PROV_MASTERPARAM& request) {
     request.warning = "超时 failed.";
   if (!way || request.warning != nullptr || !way->open()) return;
 
-  std::vector<Selection>& selections = served.device.selections;
-  std::erase_if(selections, [&](const Selection& one) { return one.number == number; });
-  if (select) selections.push_back({std::exchange(request, {}).TransitorilyBuf, number, TimeEx2()});
-  const bool passed = way->pass(commid, order.phase, order.operation);
-  if (!select) request.verdict = passed;
+  EndOvertaken(served.port, *way);
+  if (order.phase == Control::kCancel) {
+    request.verdict = way->pass(commid, order.phase, order.operation);
+    return;
+  }
+  served.device.passed.push_back(
+      {std::exchange(request, {}).TransitorilyBuf, number, way->port, order.phase, TimeEx2()});
+  way->pass(commid, order.phase, order.operation);
 }
 
-void Settle(const Served& served, std::vector<Selection>::iterator selection, bool good) {
-  if (PROV_MASTERPARAM* request = served.store(selection->asdu, 1)) request->verdict = good;
-  served.device.selections.erase(selection);
+// False, and an answer without data, while the device hasn't spoken.
+bool HasVerdict(const Served& served, PROV_MASTERPARAM& request) {
+  if (!request.verdict) Pass(served, request);
+  if (!request.verdict) served.noData();
+  return request.verdict.has_value();
 }
 
 void ProvMakeASDU20Responsion(const Served& served, const Asdu& command, bool good) {
@@ -111,33 +138,35 @@ void ProvJudgeAsdu10Ykyt(const Served& served, const Asdu& asdu) {
 }
 
 void ProvGRCprocess(const Served& served, PROV_MASTERPARAM& request) {
-  Pass(served, request);
-  ProvMakeASDU20Responsion(served, Asdu{request.TransitorilyBuf}, request.verdict == true);
+  if (!HasVerdict(served, request)) return;
+  ProvMakeASDU20Responsion(served, Asdu{request.TransitorilyBuf}, *request.verdict);
   request = {};
 }
 
 void ProvDCprocess(const Served& served, PROV_MASTERPARAM& request) {
-  if (!request.verdict) Pass(served, request);
-  if (!request.verdict) return served.noData();
+  if (!HasVerdict(served, request)) return;
   ProvMakeASDU64Responsion(served, request.TransitorilyBuf, *request.verdict);
   request = {};
 }
 
 void ProvControlResult(Port& port, const Control& result) {
   kit::HearResult(port.commid, result);
-  if (!result.confirmation || result.phase() != Control::kSelect) return;
+  if (!result.confirmation && result.phase() == Control::kCancel) return;
+  const Control::Phase phase = result.confirmation ? Control::kSelect : Control::kExecute;
   for (PROVDEVDEF& device : port.m_psProvDev) {
-    const auto selection = std::ranges::find(device.selections, result.point, &Selection::number);
-    if (selection != device.selections.end())
-      Settle({port, device}, selection, result.operation <= 2);
+    const auto control = std::ranges::find_if(device.passed, [&](const PassedControl& one) {
+      return one.number == result.point && one.phase == phase;
+    });
+    if (control != device.passed.end())
+      return Settle({port, device}, control, result.operation <= 2);
   }
 }
 
-void ExpireSelections(const Served& served, double now) {
-  std::vector<Selection>& selections = served.device.selections;
-  if (!selections.empty() &&
-      kit::Passed(now, selections.front().since, served.port.m_iRetryConstTimeOffline2))
-    Settle(served, selections.begin(), false);
+void ExpireControls(const Served& served, double now) {
+  std::vector<PassedControl>& passed = served.device.passed;
+  if (!passed.empty() &&
+      kit::Passed(now, passed.front().since, served.port.m_iRetryConstTimeOffline2))
+    Settle(served, passed.begin(), false);
 }
 
 }  // namespace buban103

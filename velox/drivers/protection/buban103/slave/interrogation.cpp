@@ -19,11 +19,18 @@ struct Run {
   Octets head(BYTE type, BYTE vsq, BYTE cause = iec103::kInterrogated) const {
     return served.head(type, vsq, cause, info().u8Fun, info().u8Inf);
   }
+  // A state that nobody knows is left out, and told when it is known.
+  bool includes(int point) const {
+    if (!points[point].u8LoopData) return false;
+    if (kind != PNT_DI || served.source(kind, point).valid) return true;
+    NoteLeftOut(served, point);
+    return false;
+  }
   // Moves to the next point that is interrogated, if it `follows`.
   template <class Follows>
   bool next(Follows&& follows) {
     int to = at + 1;
-    while (to < std::ssize(points) && !points[to].u8LoopData) ++to;
+    while (to < std::ssize(points) && !includes(to)) ++to;
     if (to == std::ssize(points) || !follows(points[to])) return false;
     at = to;
     return true;
@@ -38,7 +45,9 @@ struct Run {
 Octets ProvBuban103SendEventDI(Run& run) {
   Octets asdu = run.head(kTimeTagged, kOneObject);
   run.takeChange();
-  asdu.push_back(run.source().on() ? 2 : 1);
+  const bool on = run.source().on();
+  NoteTold(run.served, run.at, on);
+  asdu.push_back(on ? 2 : 1);
   AppendTime(asdu, LocalNow());
   asdu.push_back(run.scan);
   return asdu;
@@ -83,7 +92,7 @@ Octets ProvBuban103SendAllAI(Run& run) {
   Octets asdu = run.head(kMeasurands, 0);
   do {
     run.takeChange();
-    AppendWord(asdu, run.source().raw * 8);
+    AppendWord(asdu, MeasurandOf(run.source()));
     ++asdu[1];
   } while (run.served.frameLength(asdu) <= kFullFrame && run.nextInRow());
   return asdu;
@@ -122,7 +131,7 @@ constexpr STEP kSteps[] = {{kFirstStep, PNT_DI, IsTimeTagged, ProvBuban103SendEv
 // False when the step has nothing more to send.
 bool SendStep(const Served& served, const STEP& step, PROV_MASTERPARAM& request, BYTE scan) {
   Run run{served, step.kind, served.points(step.kind), request.u8ItemIdx, scan};
-  while (run.at < std::ssize(run.points) && !(run.info().u8LoopData && step.begins(run.info())))
+  while (run.at < std::ssize(run.points) && !(step.begins(run.info()) && run.includes(run.at)))
     ++run.at;
   if (run.at >= std::ssize(run.points)) return false;
   served.answer(step.build(run));

@@ -89,7 +89,7 @@ void Reset(Station& station, bool wholly) {
     if (!wholly) continue;
     device->HaveInHand = {};
     device->ProvFixParam = {};
-    device->selections.clear();
+    device->passed.clear();
   }
 }
 
@@ -139,7 +139,10 @@ void TakeFrame(Port& port, const ft12::Frame& frame) {
 void ForgetEnded(Port& port) {
   if (!port.receiver.forgetEnded(port.commid)) return;
   for (auto& [address, station] : port.stations) station.lastRequest.clear();
-  for (PROVDEVDEF& device : port.m_psProvDev) device.HaveInHand = {};
+  for (PROVDEVDEF& device : port.m_psProvDev) {
+    device.HaveInHand = {};
+    device.passed.clear();
+  }
 }
 
 }  // namespace
@@ -165,9 +168,14 @@ void ProvTick(Port& port, double now) {
   static constexpr kit::SenderRules kRules;
   ForgetEnded(port);
   if (port.idleTicks < kLongestPause && ++port.idleTicks == kLongestPause) port.receiver.reset();
+  const bool watches = kit::Passed(now, port.statesWatched, 1);
+  if (watches) port.statesWatched = now;
   for (PROVDEVDEF& device : port.m_psProvDev) {
-    Buban103WriteFixIsOverTime({port, device});
-    ExpireSelections({port, device}, now);
+    if (!device.model) continue;
+    const Served served{port, device};
+    Buban103WriteFixIsOverTime(served);
+    ExpireControls(served, now);
+    if (watches) WatchStates(served, now);
   }
   kit::SendNext(port.commid, now, kRules, [&](const kit::Command& answer, ByteWriter& line) {
     const ft12::Frame frame(answer.frame, kAddressBytes);

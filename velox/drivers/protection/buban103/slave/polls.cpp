@@ -1,5 +1,6 @@
 // The answers to polls. Class 1: events, then each device's stored requests, results of writes and
-// identification, then changed digitals. Class 2: stored requests, then changed analogs.
+// identification, then states that no event has told, then changed digitals. Class 2: stored
+// requests, then changed analogs.
 #include "drivers/protection/buban103/slave/slave.h"
 #include "point/eventqueue.h"
 
@@ -18,11 +19,12 @@ PROVDEVDEF* OwnerOf(const Station& station, int point) {
 // The station's device that the port's oldest event belongs to. Events that are nobody's are
 // dropped, those of other stations wait for their polls.
 PROVDEVDEF* OwnerOfOldestEvent(const Port& port, const Station& station) {
-  for (SOE_DEF event; ProvGetSoeData(port.commid, &event) != 0;) {
+  const int queue = TablePort(port);
+  for (SOE_DEF event; ProvGetSoeData(queue, &event) != 0;) {
     if (PROVDEVDEF* device = OwnerOf(station, event.iPntNo)) return device;
     for (const auto& [address, other] : port.stations)
       if (OwnerOf(other, event.iPntNo) != nullptr) return nullptr;
-    ProvAndDelGetSoeData(port.commid, &event);
+    ProvAndDelGetSoeData(queue, &event);
   }
   return nullptr;
 }
@@ -30,8 +32,9 @@ PROVDEVDEF* OwnerOfOldestEvent(const Port& port, const Station& station) {
 void ProvSoePl1Data(Port& port, const Station& station) {
   while (PROVDEVDEF* device = OwnerOfOldestEvent(port, station)) {
     SOE_DEF event{};
-    ProvAndDelGetSoeData(port.commid, &event);
-    const DBINFO& info = device->model->digitals[event.iPntNo - device->firstDi];
+    ProvAndDelGetSoeData(TablePort(port), &event);
+    const int index = event.iPntNo - device->firstDi;
+    const DBINFO& info = device->model->digitals[index];
     const BYTE type = info.generic() ? BYTE{kTimeTagged} : info.u8Asdu;
     if (type != kTimeTagged && type != kRelativeTimeTagged && type != kStateEvent) continue;
     const Served served{port, *device};
@@ -43,6 +46,7 @@ void ProvSoePl1Data(Port& port, const Station& station) {
     }
     AppendTime(asdu, DAY_TIME{event.SoeTime});
     asdu.push_back(0);
+    NoteTold(served, index, event.bStatus % 2 != 0);
     return served.answer(asdu);
   }
   Served{port, *station.served.front()}.noData();
@@ -107,7 +111,7 @@ void ProvChangeAiPl2Data(const Served& served) {
     } else {
       ++asdu[1];
       Append(asdu, Octets{info.u8Fun, info.u8Inf});
-      AppendWord(asdu, source.raw * 8);
+      AppendWord(asdu, MeasurandOf(source));
     }
   }
   served.answer(asdu);
@@ -158,7 +162,8 @@ void AnswerStored(const Served& served, PROV_MASTERPARAM& request) {
 bool ProvHaveClassOne(Port& port, const Station& station) {
   const auto waits = [&](PROVDEVDEF* device) {
     const Served served{port, *device};
-    return served.stored(1) || WriteToReport(served) || device->m_iProvAsdu5Cause > 0;
+    return served.stored(1) || WriteToReport(served) || device->m_iProvAsdu5Cause > 0 ||
+           UntoldState(served) >= 0;
   };
   return OwnerOfOldestEvent(port, station) || std::ranges::any_of(station.served, waits) ||
          WithChangedDigital(port, station);
@@ -172,6 +177,9 @@ void ProvPL1process(Port& port, const Station& station) {
     if (WriteToReport(served) != nullptr) return ProvWriteFixPl1Data(served);
     if (device->m_iProvAsdu5Cause > 0) return ProvAsdu5Pl1Data(served);
   }
+  for (PROVDEVDEF* device : station.served)
+    if (const int state = UntoldState({port, *device}); state >= 0)
+      return TellState({port, *device}, state);
   if (PROVDEVDEF* device = WithChangedDigital(port, station))
     return ProvChangeDiPl1Data({port, *device});
   Served{port, *station.served.front()}.noData();

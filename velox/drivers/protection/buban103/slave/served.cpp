@@ -15,9 +15,21 @@ int FirstOf(const Device& device, PNT_KIND kind) {
 
 }  // namespace
 
-SIO_PARAM_VELOX_DEF& TablesOf(const Port& port) {
+int TablePort(const Port& port) {
   const int master = SioParam[port.commid].MasterPort;
-  return *SioParam[IsForwarding(master) ? master : port.commid].m_psVelox;
+  return IsForwarding(master) ? master : port.commid;
+}
+
+SIO_PARAM_VELOX_DEF& TablesOf(const Port& port) { return *SioParam[TablePort(port)].m_psVelox; }
+
+// 13 bits above the quality. Masters read them with or without their sign.
+DWORD MeasurandOf(const kit::Source& source) {
+  constexpr int kLeast = -4096, kMost = 8191;
+  constexpr int kOverflow = 1, kError = 2;
+  const int value = static_cast<int>(source.raw);
+  const int held = std::clamp(value, kLeast, kMost);
+  return static_cast<DWORD>(held * 8 | (held != value ? kOverflow : 0) |
+                            (source.valid ? 0 : kError));
 }
 
 void AppendTime(Octets& asdu, const DAY_TIME& time) {
@@ -76,6 +88,12 @@ bool Served::takeChange(PNT_KIND kind, int index) const {
   else
     ProvAiTable(TablesOf(port))[point].ChangeFlag = 0;
   return was;
+}
+
+void Served::markChange(int digital) const {
+  SIO_PARAM_VELOX_DEF& tables = TablesOf(port);
+  ProvDiTable(tables)[device.firstDi + digital].ChangeFlag = 1;
+  tables.DiChange = 1;
 }
 
 PROV_MASTERPARAM* Served::stored(BYTE pollClass) const {

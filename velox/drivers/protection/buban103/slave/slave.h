@@ -32,6 +32,7 @@ struct Served {
   kit::Source source(PNT_KIND kind, int index) const;
   bool changed(PNT_KIND kind, int index) const;
   bool takeChange(PNT_KIND kind, int index) const;  // the mark, which is cleared
+  void markChange(int digital) const;
 
   // Keeps a request for a poll of this class. Null when all slots are taken.
   PROV_MASTERPARAM* store(Bytes asdu, BYTE pollClass) const;
@@ -45,7 +46,10 @@ void ProvTick(Port& port, double now);
 void ProvMakeFrame(Port& port, BYTE address, BYTE function, Bytes asdu = {});
 
 // served.cpp
-SIO_PARAM_VELOX_DEF& TablesOf(const Port& port);  // of a pair: the master port's
+int TablePort(const Port& port);  // of a pair: the master port
+SIO_PARAM_VELOX_DEF& TablesOf(const Port& port);
+// A measurand as ASDU 50 has it.
+DWORD MeasurandOf(const kit::Source& source);
 void AppendTime(Octets& asdu, const DAY_TIME& time);
 DAY_TIME LocalNow();
 
@@ -53,6 +57,13 @@ DAY_TIME LocalNow();
 bool ProvHaveClassOne(Port& port, const Station& station);
 void ProvPL1process(Port& port, const Station& station);
 void ProvPL2process(Port& port, const Station& station);
+
+// states.cpp. An index is a digital's place in its device.
+void NoteTold(const Served& served, int index, bool on);
+void NoteLeftOut(const Served& served, int index);  // of an interrogation
+void WatchStates(const Served& served, double now);
+int UntoldState(const Served& served);  // -1: the master knows them all
+void TellState(const Served& served, int index);
 
 // interrogation.cpp
 inline constexpr BYTE kFirstStep = 1;
@@ -67,7 +78,7 @@ void ProvJudgeAsdu10Ykyt(const Served& served, const Asdu& asdu);  // there is r
 void ProvGRCprocess(const Served& served, PROV_MASTERPARAM& request);
 void ProvDCprocess(const Served& served, PROV_MASTERPARAM& request);
 void ProvControlResult(Port& port, const kit::Control& result);
-void ExpireSelections(const Served& served, double now);
+void ExpireControls(const Served& served, double now);
 
 // writes.cpp
 ft12::Answer ProvJudgeGDprocess(const Served& served, const Asdu& asdu);
