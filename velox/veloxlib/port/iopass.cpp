@@ -99,16 +99,13 @@ class WriteTurn {
   bool allowed_ = true;
 };
 
-// Adds what the port has open. A connected one-client server leaves its listener out:
-// the next client waits in the backlog until this one has gone.
+// Adds what the port has open. Listeners always: a caller that waited in the backlog would give its
+// commands long before they are read.
 void AddFdToSet(int commid, PollSet& set) {
   const SIO_PARAM_DEF& port = SioParam[commid];
   PORT_FDS fds;
   switch (port.NetType) {
     case NET_TCP_SERVER:
-      fds.connection = port.CommSock;
-      if (port.CommSock < 0) fds.listener = port.LiSock;
-      break;
     case NET_TCP_SERVER_SHARED:
       fds.listener = port.LiSock;
       fds.connection = port.CommSock;
@@ -127,8 +124,7 @@ void AddFdToSet(int commid, PollSet& set) {
   }
   if (port.ReceiveNetType != NET_NONE && port.NetType != NET_SERIAL) {
     fds.second_connection = port.ReceiveCommSock;
-    if (IsServer(port.ReceiveNetType) && port.ReceiveCommSock < 0)
-      fds.second_listener = port.ReceiveLiSock;
+    if (IsServer(port.ReceiveNetType)) fds.second_listener = port.ReceiveLiSock;
   }
   Watched[commid] = fds;
   for (const int fd : {fds.listener, fds.connection, fds.second_listener, fds.second_connection})
@@ -137,6 +133,25 @@ void AddFdToSet(int commid, PollSet& set) {
 
 void ClosePort(int commid, int error, int line) {
   CloseNetPort(commid, 0, 0, error, "iopass", line);
+}
+
+// The unit in reserve holds no connection that a device has for one caller only, and its masters
+// hear at once that they must ask the twin. Nothing that waits here leaves when it takes over.
+void LeaveToTwin(int commid) {
+  SIO_PARAM_DEF& port = SioParam[commid];
+  if (DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK) return;
+  if (port.NetType == NET_SERIAL) {
+    if (port.m_psSerial != nullptr && port.m_psSerial->IsMaskSpace != 1) LeaveSerialPort(commid);
+    return;
+  }
+  const bool open = port.CommSock >= 0 || port.LiSock >= 0 || port.ReceiveCommSock >= 0 ||
+                    port.ReceiveLiSock >= 0;
+  if (open) {
+    VLOG("port %d is left to the twin\n", commid + 1);
+    CloseOnePort(commid);
+  }
+  port.Status = 0;
+  if (port.SlavePort < kMaxPorts) SioParam[port.SlavePort].Status = 0;
 }
 
 // A number that is no open descriptor any more is forgotten, not closed: somebody else
@@ -229,7 +244,7 @@ void ServeLine(int commid, const PollSet& set, bool may_write) {
   if (!may_write || !set.writable(line) || SioParam[commid].WriteData == nullptr) return;
   if (SioParam[commid].m_psSerial->IsMaskSpace == 1)
     WriteMaskSpaceSerialPort(commid);
-  else if (!IsPassiveUnit())
+  else
     WriteSerialPort(commid);
 }
 
@@ -280,6 +295,7 @@ void PollAllPort() {
   static PollSet set;
   set.clear();
   const int ports = std::min(iValidPortNum, kMaxPorts);
+  for (int i = 0; i < ports && IsPassiveUnit(); ++i) LeaveToTwin(ValidPort[i]);
   for (int i = 0; i < ports; ++i) AddFdToSet(ValidPort[i], set);
   for (const IoClient& client : clients) client.watch(set);
   if (set.count() < 1 || set.check() < 1) return;

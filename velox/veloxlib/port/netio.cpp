@@ -28,19 +28,6 @@ constexpr std::size_t kSendPiece = 16384;
 
 bool TryAgain(int error) { return error == EINPROGRESS || error == EAGAIN || error == EINTR; }
 
-// The passive unit of a redundant pair leaves its ports alone. The change is logged once,
-// not at every pass.
-bool LeftToTwin(int commid, const char* who) {
-  if (!IsPassiveUnit()) return false;
-  SIO_PARAM_DEF& port = SioParam[commid];
-  if (port.Status != 0) {
-    port.Status = 0;
-    VLOG("%s: SioParam[%d].Status = %d\n", who, commid + 1, port.Status);
-  }
-  if (port.SlavePort < kMaxPorts) SioParam[port.SlavePort].Status = 0;
-  return true;
-}
-
 // A peer also speaks for its network's broadcast-like addresses: the leading octets of the
 // source may read 255.
 bool IsExpectedSource(DWORD source, DWORD peer) {
@@ -133,7 +120,6 @@ void ReceiveDatagrams(int commid, int fds, TakerOf takerOf) {
 }  // namespace
 
 void UdpRecv(int commid, int fds) {
-  if (LeftToTwin(commid, "UdpRecv: UdpRecv")) return;
   const SIO_PARAM_DEF& port = SioParam[commid];
   const bool any = DriverOf(commid).TakesAnySender;
   const DWORD number = fds == port.CommSock ? port.NetPort : port.ReceiveNetPort;
@@ -143,14 +129,12 @@ void UdpRecv(int commid, int fds) {
 }
 
 void UdpMultiCastRecv(int commid, int fds) {
-  if (LeftToTwin(commid, "UdpMultiCastRecv: UdpMultiCastRecv")) return;
   ReceiveDatagrams(commid, fds, [=](const SENDER& sender) {
     return IsFromFrontEnd(sender.address) ? -1 : commid;
   });
 }
 
 BOOL TcpRecv(int commid, int fds) {
-  if (LeftToTwin(commid, "TcpRecv")) return FALSE;
   DATA_BUF& ring = SioParam[commid].RecvBuf;
   const bool keep = IsVeloxPtr(commid);
   const int room = keep ? kRingBytes - std::max<int>(+ring.MsgCnt, 0) : kRingBytes;
@@ -161,6 +145,7 @@ BOOL TcpRecv(int commid, int fds) {
   if (got > 0) {
     // A peer that answers is called again at once. The opener may never see a short connection.
     if (SioParam[commid].NetType == NET_TCP_CLIENT) SioParam[commid].iCreateFailCnt = 0;
+    NoteCallerSpeaks(commid, fds);
     if (keep) PutDataToBuf(&ring, bytes, static_cast<int>(got));
     return TRUE;
   }
@@ -174,7 +159,6 @@ BOOL TcpRecv(int commid, int fds) {
 }
 
 void UdpSend(int commid) {
-  if (LeftToTwin(commid, "UdpSend")) return;
   SIO_PARAM_DEF& port = SioParam[commid];
   const WR_DATA* frame = port.WriteData;
   if (!IsVeloxPtr(commid) || frame == nullptr) return;
@@ -192,7 +176,6 @@ void UdpSend(int commid) {
 }
 
 void TcpSend(int commid) {
-  if (LeftToTwin(commid, "TcpSend")) return;
   SIO_PARAM_DEF& port = SioParam[commid];
   if (port.OpenFlag != kPortOpen) {
     port.OpenFlag = kPortOpen;

@@ -3,6 +3,7 @@
 #include "port/netport.h"
 
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -28,6 +29,27 @@ struct REFUSALS {
   unsigned count = 0;  // since then
 };
 REFUSALS Refusals[kMaxPorts];
+
+// Whoever has a port's place, on either side of it.
+struct CALLER {
+  double since = 0;
+  bool speaks = false;
+};
+CALLER Callers[kMaxPorts][2];
+constexpr double kMuteSeconds = 10;
+
+// One that has never said anything keeps nobody else out.
+bool GivesWay(int commid, bool second = false) {
+  CALLER& caller = Callers[commid][second];
+  const double now = TimeEx2();
+  if (now < caller.since) caller.since = now;  // the clock was set
+  return !caller.speaks && now - caller.since >= kMuteSeconds;
+}
+
+bool HasHungUp(int sock) {
+  pollfd entry{sock, POLLRDHUP, 0};
+  return sock >= 0 && poll(&entry, 1, 0) > 0;
+}
 
 void LogCaller(int commid, const std::string& address) {
   VLOG("TcpAccept: TcpAccept[commid = %d]: %s\n", commid + 1, address.c_str());
@@ -160,29 +182,58 @@ bool IsForwarding(int commid) {
   return IsVeloxPtr(commid) && SioParam[commid].m_psVelox->PortType == PORT_FORWARDING;
 }
 
+bool SharesListener(int commid, int owner) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  return port.NetType == NET_TCP_SERVER_SHARED &&
+         (port.NetPort == 0 || port.NetPort == SioParam[owner].NetPort);
+}
+
+// The next passes read to the end what a client has sent before it hung up, and then its port is
+// free.
+bool SomebodyIsLeaving(int listener) {
+  for (int i = 0; i < MaxPortNum; ++i) {
+    const SIO_PARAM_DEF& port = SioParam[i];
+    if (!IsNetPort(i)) continue;
+    const bool serves = port.LiSock == listener || (IsServer(port.NetType) && port.NetPort == 0);
+    if (serves && HasHungUp(port.CommSock)) return true;
+    if (port.ReceiveLiSock == listener && HasHungUp(port.ReceiveCommSock)) return true;
+  }
+  return false;
+}
+
 // A further client of a shared listener takes the next idle port that is free for one:
 // a port with a peer or a listener of its own is never taken away from it, since its points are
 // others', and a master station never gets a port that polls devices.
 int FindIdlePort(int owner) {
   for (int i = owner + 1; i < MaxPortNum; ++i) {
     const SIO_PARAM_DEF& port = SioParam[i];
-    const bool shares = port.NetType == NET_TCP_SERVER_SHARED &&
-                        (port.NetPort == 0 || port.NetPort == SioParam[owner].NetPort);
     if (IsNetPort(i) && port.CommSock < 0 && IsForwarding(i) == IsForwarding(owner) &&
-        (shares || port.NetType == NET_NONE))
+        (SharesListener(i, owner) || port.NetType == NET_NONE))
       return i;
   }
   return -1;
 }
 
-// The port that a client of this one's listener gets: a shared listener's port keeps the client
-// that it has. -1 when no port is left.
+// The port whose client makes room, or -1.
+int FindMutePort(int owner) {
+  const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
+  for (int i = owner; i < (shared ? MaxPortNum : owner + 1); ++i) {
+    const bool fits = i == owner || (IsNetPort(i) && SharesListener(i, owner) &&
+                                     SioParam[i].ProtocolIdx == SioParam[owner].ProtocolIdx &&
+                                     IsForwarding(i) == IsForwarding(owner));
+    if (fits && SioParam[i].CommSock >= 0 && GivesWay(i)) return i;
+  }
+  return -1;
+}
+
+// The port that a client of this one's listener gets, or -1 when no port is left.
 int PortForClient(int owner, const std::string& address) {
-  if (SioParam[owner].NetType != NET_TCP_SERVER_SHARED || SioParam[owner].CommSock < 0)
-    return owner;
-  const int idle = FindIdlePort(owner);
+  if (SioParam[owner].CommSock < 0) return owner;
+  const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
+  const int idle = shared ? FindIdlePort(owner) : -1;
   const int protocol = idle < 0 ? 0 : SioParam[idle].ProtocolIdx;
   if (idle < 0 || protocol != SioParam[owner].ProtocolIdx) {
+    if (const int mute = FindMutePort(owner); mute >= 0) return mute;
     if (!CountRefusal(owner)) return -1;
     VLOG("TIP_(%04d): TcpAccept: Refuse connect, Port = %d, peer address = %s, ProtocolIdx = %d\n",
          ProcessId(), owner + 1, address.c_str(), protocol);
@@ -198,16 +249,35 @@ int PortForClient(int owner, const std::string& address) {
 void TakeClient(int commid, int sock, DWORD peer) {
   SIO_PARAM_DEF& port = SioParam[commid];
   if (port.CommSock >= 0) {
-    // What is left of a frame for the old connection would be garbage on the new one.
+    // What the old one has asked, and what is left of a frame for it, isn't for the new one.
     close(port.CommSock);
     PortWriteDataFree(commid);
+    port.RecvBuf.MsgCnt = 0;
     ++Ended[commid];
   }
   port.CommSock = sock;
   port.NetCommIpAddr = peer;
+  Callers[commid][0] = {TimeEx2()};
+}
+
+// False when the port's second side keeps the client that it has.
+bool TakeSecondClient(int commid, int sock, DWORD peer) {
+  SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.ReceiveCommSock >= 0) {
+    if (!GivesWay(commid, true)) return false;
+    close(port.ReceiveCommSock);
+  }
+  port.ReceiveCommSock = sock;
+  port.ReceiveNetCommIpAddr = peer;
+  Callers[commid][1] = {TimeEx2()};
+  return true;
 }
 
 }  // namespace
+
+void NoteCallerSpeaks(int commid, int fds) {
+  if (IsPort(commid)) Callers[commid][fds != SioParam[commid].CommSock].speaks = true;
+}
 
 void OpenNetPort(int commid) {
   if (!IsPort(commid) || SioParam[commid].NetType == NET_SERIAL) return;
@@ -216,6 +286,7 @@ void OpenNetPort(int commid) {
 }
 
 void TcpAccept(int commid, int lisfds) {
+  if (SomebodyIsLeaving(lisfds)) return;
   sockaddr_in from{};
   socklen_t size = sizeof from;
   const int sock =
@@ -238,21 +309,14 @@ void TcpAccept(int commid, int lisfds) {
     return;
   }
   const int taker = owner.second ? owner.commid : PortForClient(owner.commid, address);
-  if (taker < 0) {
+  if (taker < 0 || (owner.second && !TakeSecondClient(taker, sock, peer))) {
+    if (taker >= 0) CountRefusal(taker);
     close(sock);
     return;
   }
   LogCaller(commid, address);
   VLOG("TcpAccept: %ssockport = %d\n", owner.second ? "Recv " : "", owner.commid + 1);
-
-  if (owner.second) {
-    SIO_PARAM_DEF& port = SioParam[taker];
-    if (port.ReceiveCommSock >= 0) close(port.ReceiveCommSock);
-    port.ReceiveCommSock = sock;
-    port.ReceiveNetCommIpAddr = peer;
-  } else {
-    TakeClient(taker, sock, peer);
-  }
+  if (!owner.second) TakeClient(taker, sock, peer);
   LogSocket(taker, "TcpAccept",
             "端口%d的TcpAccpet接收SOCKET成功, SOCKET类型 = %d, SOCKET值 = %d, SOCKET网络端口号 = "
             "%u, 对端IP地址 = %s",

@@ -19,7 +19,10 @@ void CloseOnePort(int commid);
 unsigned EndedConnections(int commid);
 
 // What the I/O pass does with a socket that is ready.
+// A port keeps the client that it has, and others are refused at once: one that waited might say
+// something that moves a breaker when nobody expects it any more.
 void TcpAccept(int commid, int lisfds);
+void NoteCallerSpeaks(int commid, int fds);  // one that never does makes room for the next
 BOOL TcpRecv(int commid, int fds);  // FALSE: nothing more to do with it in this pass
 void TcpSend(int commid);           // on a port that isn't open yet, only opens it
 void UdpRecv(int commid, int fds);

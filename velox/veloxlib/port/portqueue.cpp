@@ -195,13 +195,13 @@ bool PutTogether(int commid, int type, const std::function<bool()>& put) {
   return false;
 }
 
-int GetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid) {
+int GetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid, int highest) {
   int nobody;
   if (peercommid == nullptr) peercommid = &nobody;
   *peercommid = 0;
   SIO_PARAM_VELOX_DEF* velox = Velox(commid);
   if (velox == nullptr || buf == nullptr) return 0;
-  for (int type = kUrgent; type >= 0; --type) {
+  for (int type = std::min(highest, kUrgent); type >= 0; --type) {
     if (const int copied = CopyHeadCommand(commid, type, buf, len, peercommid)) {
       velox->LastGetCmdBuf = static_cast<BYTE>(type);
       return copied;
@@ -218,6 +218,14 @@ int ReGetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid) {
   if (velox == nullptr || buf == nullptr || velox->LastGetCmdBuf > kUrgent) return 0;
   SioParam[commid].LostSyncCnt += 1;
   return CopyHeadCommand(commid, velox->LastGetCmdBuf, buf, len, peercommid);
+}
+
+bool HasSeveralCmds(int commid, int type) {
+  SIO_PARAM_VELOX_DEF* velox = Velox(commid);
+  if (velox == nullptr || type < 0 || type > kUrgent) return false;
+  DATA_BUF& ring = velox->PollCmd[type];
+  const HeadEntry entry = LookAtHead(ring);
+  return entry.size != 0 && ring.MsgCnt > entry.size;
 }
 
 void ClearCmdFormPollCmdBuf(int commid) {

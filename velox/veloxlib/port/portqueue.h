@@ -17,13 +17,14 @@ bool ReplaceWaitingCmd(int commid, int type, const void* buf, int len, int key);
 // put into the buffer stays there.
 bool PutTogether(int commid, int type, const std::function<bool()>& put);
 // Both copy [2-byte big-endian wait][command] and leave the entry in its buffer.
-int GetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid);
+int GetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid, int highest = 2);
 int ReGetCmdFormPollCmdBuf(int commid, void* buf, int len, int* peercommid);
 void ClearCmdFormPollCmdBuf(int commid);
 void ClearCmdFormPollCmdBufEx(int commid, const char* file, int line);
 void ClearCmdAllFlag(int commid);
 void ClearAllCmdFromPollCmdBuf(int commid);
 BOOL CheckPollCmdBufEmpty(int commid);
+bool HasSeveralCmds(int commid, int type);
 int GetPollCmdBufDataLen(int commid);
 // The sender of drivers that have no timer of their own.
 void SendCmdFormPollCmdBuf(int commid, int peercommid);

@@ -129,17 +129,6 @@ bool Configure(int commid, int fds) {
   return true;
 }
 
-void LeaveToTwin(int commid, const char* who) {
-  SIO_PARAM_DEF& port = SioParam[commid];
-  if (!CheckPollCmdBufEmpty(commid)) ClearAllCmdFromPollCmdBuf(commid);
-  port.Status = 0;
-  port.OpenFlag = 0;  // the descriptor stays
-  ConsolePrint("%s: SioParam[%d].Status = %d\n", who, commid + 1, 0);
-  if (port.SlavePort >= kMaxPorts) return;
-  SioParam[port.SlavePort].Status = 0;
-  ConsolePrint("%s: SioParam[%d].Status = %d\n", who, port.SlavePort + 1, 0);
-}
-
 bool IsOpenLine(int commid) {
   return IsPort(commid) && SioParam[commid].m_psSerial != nullptr &&
          SioParam[commid].OpenFlag == kPortOpen && SioParam[commid].m_psSerial->fds >= 0;
@@ -210,10 +199,21 @@ void CloseSerialPort(int commid) {
   SioParam[commid].OpenFlag = 0;
 }
 
+void LeaveSerialPort(int commid) {
+  SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.OpenFlag != kPortOpen) return;
+  if (!CheckPollCmdBufEmpty(commid)) ClearAllCmdFromPollCmdBuf(commid);
+  PortWriteDataFree(commid);
+  port.Status = 0;
+  port.OpenFlag = 0;  // the descriptor stays until the line is opened anew
+  if (port.SlavePort < kMaxPorts) SioParam[port.SlavePort].Status = 0;
+  ConsolePrint("port %d is left to the twin\n", commid + 1);
+}
+
 BOOL ReadSerialPort(int commid) {
   if (!IsOpenLine(commid)) return FALSE;
   if (IsPassiveUnit()) {
-    LeaveToTwin(commid, "ReadSerialPort");
+    LeaveSerialPort(commid);
     return FALSE;
   }
   SIO_PARAM_DEF& port = SioParam[commid];
@@ -232,10 +232,6 @@ BOOL WriteSerialPort(int commid) {
     return FALSE;
   }
   if (SioParam[commid].WriteData == nullptr) return FALSE;
-  if (IsPassiveUnit()) {
-    LeaveToTwin(commid, "WriteSerialPort");
-    return FALSE;
-  }
   WriteHead(commid);
   return TRUE;
 }

@@ -5,6 +5,7 @@
 
 int OpenSerialPort(int commid, int access);
 void CloseSerialPort(int commid);
+void LeaveSerialPort(int commid);  // to the twin: what waits here never leaves
 BOOL ReadSerialPort(int commid);
 BOOL WriteSerialPort(int commid);
 BOOL WriteMaskSpaceSerialPort(int commid);

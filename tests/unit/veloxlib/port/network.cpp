@@ -104,6 +104,65 @@ TEST_P(TcpServerPort, ServesOneClientAfterAnother) {
   }
   EXPECT_TRUE(until([&] { return SioParam[port].OpenFlag != kPortOpen; }));
 }
+
+// A command that waits in the backlog would be carried out when the one before hangs up.
+TEST_P(TcpServerPort, RefusesAnotherCallerWhileItHasAClient) {
+  const int number = Peer::FreePort();
+  const int port = add(GetParam(), static_cast<DWORD>(number));
+  OpenAllPort();
+  Peer master = Peer::Connected(number);
+  master.send("hello");
+  EXPECT_TRUE(arrives(port, "hello"));
+  Peer other = Peer::Connected(number);
+  other.send("close");
+  char byte;
+  EXPECT_TRUE(until([&] { return recv(other.fd(), &byte, 1, 0) == 0 || errno == ECONNRESET; }));
+  master.send(" again");
+  EXPECT_TRUE(arrives(port, "hello again"));
+}
+
+// Each of them sends, and hangs up as soon as it has its answer.
+TEST_P(TcpServerPort, ServesAHundredAndFiftyQuickReconnects) {
+  const int number = Peer::FreePort();
+  const int port = add(GetParam(), static_cast<DWORD>(number));
+  OpenAllPort();
+  for (int i = 0; i < 150; ++i) {
+    Peer peer = Peer::Connected(number);
+    const std::string text = std::to_string(i);
+    peer.send(text);
+    got.clear();
+    ASSERT_TRUE(arrives(port, text)) << i;
+    AddNode(port, text.data(), static_cast<int>(text.size()));
+    ASSERT_TRUE(until([&] { return peer.heard() == text; })) << i;
+  }
+}
+
+TEST_P(TcpServerPort, WhoNeverSaysAnythingMakesRoomAfterTenSeconds) {
+  const int number = Peer::FreePort();
+  const int port = add(GetParam(), static_cast<DWORD>(number));
+  OpenAllPort();
+  SetTestClock(1709280000);
+  Peer mute = Peer::Connected(number);
+  ASSERT_TRUE(opens(port));
+  AddNode(port, "for the mute one", 16);
+  holdDrivers = true;
+  AdvanceTestClock(9);
+  Peer early = Peer::Connected(number);
+  EXPECT_TRUE(until([&] { return early.hungUp(); }));
+  AdvanceTestClock(1);
+  Peer master = Peer::Connected(number);
+  EXPECT_TRUE(
+      until([&] { return SioParam[port].CommSock >= 0 && mute.heard() != "" && mute.hungUp(); }));
+  holdDrivers = false;
+  master.send("hello");
+  EXPECT_TRUE(arrives(port, "hello"));
+  EXPECT_EQ(master.heard(), "");
+  AdvanceTestClock(3600);  // one that has spoken keeps its place, however quiet it is
+  Peer late = Peer::Connected(number);
+  EXPECT_TRUE(until([&] { return late.hungUp(); }));
+  SetTestClock(-1);
+}
+
 INSTANTIATE_TEST_SUITE_P(Kinds, TcpServerPort,
                          testing::Values(NET_TCP_SERVER, NET_TCP_SERVER_SHARED));
 
@@ -127,8 +186,9 @@ TEST_F(SharedListener, RefusedCallersAreLoggedOnceAMinuteWithTheirCount) {
   add(NET_TCP_SERVER, static_cast<DWORD>(numbers[0]), "127.0.0.2");  // expects somebody else
   const int taken = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(numbers[1]));
   OpenAllPort();
-  const Peer first = Peer::Connected(numbers[1]);
-  ASSERT_TRUE(opens(taken));
+  Peer first = Peer::Connected(numbers[1]);
+  first.send("hello");
+  ASSERT_TRUE(arrives(taken, "hello"));
   const auto logOf = [&](int calls) {
     std::filesystem::remove(FilePath(paths::kRunningLog));
     for (int i = 0; i < 2 * calls; ++i) {
@@ -366,23 +426,37 @@ TEST_F(IoPass, PortThatCannotOpenIsTriedElevenTimesAMinute) {
   EXPECT_GE(SioParam[port].LiSock, 0);
 }
 
-TEST_F(IoPass, PassiveUnitLeavesItsPortsAlone) {
-  Peer listener = Peer::Listening();
-  const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(listener.port()));
+// A device may have one connection for both units, and a control that a master gave to the one in
+// reserve must not leave minutes later.
+TEST_F(IoPass, PassiveUnitLeavesItsPortsToTheTwin) {
+  Peer device = Peer::Listening();
+  const int number = Peer::FreePort();
+  const int client = add(NET_TCP_CLIENT, static_cast<DWORD>(device.port()));
+  const int server = add(NET_TCP_SERVER, static_cast<DWORD>(number));
   Peer peer;
-  ASSERT_TRUE(until([&] { return peer.accept(listener); }));
-  ASSERT_TRUE(opens(port));
-  SioParam[port].Status = 1;
+  ASSERT_TRUE(until([&] { return peer.accept(device); }));
+  Peer master = Peer::Connected(number);
+  ASSERT_TRUE(opens(client) && opens(server));
+  SioParam[client].Status = 1;
   DsDedurizuvu.FendMsg.iRunMode = 1;
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
-  AddNode(port, "out", 3);
-  peer.send("in");
+  AddNode(client, "out", 3);
+  master.send("close");
   for (int i = 0; i < 20; ++i) pass();
-  EXPECT_EQ(SioParam[port].Status, 0);
-  EXPECT_EQ(got[port] + peer.heard(), "");
+  EXPECT_TRUE(peer.hungUp());
+  EXPECT_EQ(master.heard(), "");
+  EXPECT_NE(SioParam[server].OpenFlag, kPortOpen);
+  EXPECT_EQ(SioParam[client].Status, 0);
+  Peer another = Peer::Connected(number);
+  another.send("close");
+
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
-  EXPECT_TRUE(arrives(port, "in"));
-  EXPECT_TRUE(until([&] { return peer.heard() == "out"; }));
+  ASSERT_TRUE(until([&] { return peer.accept(device); }));
+  ASSERT_TRUE(opens(client));
+  master = Peer::Connected(number);
+  master.send("hello");
+  EXPECT_TRUE(arrives(server, "hello"));
+  EXPECT_EQ(peer.heard(), "");
 }
 
 std::string Served;

@@ -147,6 +147,9 @@ void SendWuFangDataToHost(int hostport, const BYTE* data8) {
 HOSTMSG* GetRtuChangeMsgPtr() { return gRtuChangeMsg.data(); }
 
 void SendRtuChangeDataToHost() {
-  if (!IsSendDatatoPort(-1)) return;
-  for (HOSTMSG& msg : gRtuChangeMsg) Send(msg);
+  const bool sends = IsSendDatatoPort(-1);
+  for (HOSTMSG& msg : gRtuChangeMsg) {
+    if (!sends) msg.MsgLen = 0;  // out of date when this unit takes over
+    Send(msg);
+  }
 }

@@ -33,7 +33,7 @@ void SetSoaData(int commid, const BYTE* entry16);
 // How a control ended: number (2 bytes, little-endian), 1 done or 0 failed.
 void SetYkYtAckData(int hostport, const BYTE* ack3);
 void SendWuFangDataToHost(int hostport, const BYTE* data8);
-void SendRtuChangeDataToHost();  // what has gathered, when this unit has the right to send
+void SendRtuChangeDataToHost();  // what has gathered; without the right to send it is dropped
 HOSTMSG* GetRtuChangeMsgPtr();   // the messages in which it gathers, by HOST_BATCH
 
 void MakeNetNameplateMsgToHost(HOSTMSG* msg);

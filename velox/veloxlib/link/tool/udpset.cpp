@@ -86,6 +86,7 @@ void OpenSocket() {
 
 // The session of a sender; a new one is admitted from the networks of eth0 and eth1 only.
 int SessionFor(DWORD address) {
+  if (address == 0) return -1;  // the mark of a free session
   for (int i = 0; i < kUdpSessions; ++i)
     if (DsDedurizuvu.UdpParam[i].CommIp == address) return i;
   const auto third = [](DWORD ip) { return ip >> 8 & 255; };

@@ -147,6 +147,7 @@ void UdpPingSendDataP2P() {
 }
 
 bool IsAddressOf(int unit, DWORD sender) {
+  if (sender == 0) return false;  // what isn't configured reads so too
   const bool own = unit == fend.FendIdx;
   for (int i = 0; i < 2; ++i)
     if (IPStringToU32(own ? fend.TcpIpAddr[i] : fend.SetTcpIpAddr[2 * unit + i]) == sender)
@@ -167,6 +168,7 @@ void WatchRoles(int host) {
 
 void TakeHostStatus(int host, DWORD sender, DWORD status) {
   TCP_LINK_DEF& link = DsDedurizuvu.HostLink[host];
+  if (sender == 0) return;
   if (IPStringToU32(link.TcpIpAddr[0]) != sender && IPStringToU32(link.TcpIpAddr[1]) != sender)
     return;
   link.RevHostStatusMsg = 1;

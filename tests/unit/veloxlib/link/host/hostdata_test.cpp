@@ -146,7 +146,7 @@ TEST_F(HostData, TheOldestDailyFilesGoWhenAllPassTheLimit) {
     EXPECT_EQ(std::filesystem::exists(folder / name), stays) << name;
 }
 
-TEST_F(HostData, UnitWithoutTheRightKeepsItsChanges) {
+TEST_F(HostData, UnitWithoutTheRightDropsItsChanges) {
   addPort(3, {.di = 8});
   connect();
   fend().SendTxdDataFlag[0] = 0;
@@ -155,7 +155,7 @@ TEST_F(HostData, UnitWithoutTheRightKeepsItsChanges) {
   EXPECT_EQ(heard(A), Texts{});
   fend().SendTxdDataFlag[0] = 1;
   run(0.5);
-  EXPECT_EQ(heard(A), Texts{"50 3 010001"});
+  EXPECT_EQ(heard(A), Texts{}) << "the twin may have told a newer state meanwhile";
 }
 
 // Nothing is lost in a flood, also for a host that takes its time; and that one keeps the

@@ -183,6 +183,7 @@ TEST_F(Ping, StrangersChangeNothing) {
   hear(Datagram(kFrontEnd, 0x7F, kMakeB));
   hear(Datagram(kFrontEnd, 0, kMakeB).substr(0, 110));
   hear(Datagram(kHost, 0, 0x01000001));
+  for (const int kind : {+kFrontEnd, +kHost}) hear(Datagram(kind, 0, kMakeB), 0);  // 0.0.0.0
   EXPECT_FALSE(sends());
   EXPECT_DOUBLE_EQ(fend().dRevFendPingTime, heard);
   EXPECT_EQ(DsDedurizuvu.HostLink[A].RevHostStatusMsg, 0);
