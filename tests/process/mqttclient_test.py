@@ -63,7 +63,7 @@ class Connection(unittest.TestCase):
                 client.until("receipt", "delivered")
                 message = cloud.expect("up")
                 self.assertEqual((message.payload, message.qos, message.retained),
-                                 (b"hello", min(qos, 1), True))
+                                 (b"hello", 1, True))  # whoever asks for a receipt gets QoS 1
                 for payload in (b"", b"a\0b", b"c"):
                     cloud.publish("down/x", payload)
                 self.assertEqual([client.take(), client.take()], ["down/x 0 610062", "down/x 0 63"])
@@ -178,9 +178,9 @@ class Trouble(unittest.TestCase):
                 client.until("state", "1 0")
 
     def test_a_broker_that_freezes_fails_what_is_under_way(self):
-        with broker.Broker() as cloud, Client("-V", "311", "-q", 1, "-k", 2) as client:
+        with broker.Broker() as cloud, Client("-V", "311", "-q", 0, "-k", 2) as client:
             client.until("state", "1 0")
-            cloud.process.send_signal(signal.SIGSTOP)
+            cloud.process.send_signal(signal.SIGSTOP)  # the socket goes on taking what comes
             self.assertEqual(client.ask("publish up x"), "0")
             client.until("receipt", "failed")
             self.assertEqual(client.ask("state"), "0 1")

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/charset.h"
+
 namespace cloud {
 namespace {
 
@@ -40,6 +42,7 @@ void ReadBrokerItems(const NextItem& next, const BrokerRules& rules, pubsub_opts
 
   Take(next("will_topic"), opts.will_topic);
   Take(next("will_payload"), opts.will_payload);
+  for (std::string* text : {&opts.will_topic, &opts.will_payload}) *text = ToUtf8(*text);
   Take(next("will_qos"), opts.will_qos);
   if (opts.will_qos < 0 || opts.will_qos > 2) opts.will_qos = 0;
   Take(next("will_retain"), opts.will_retain);

@@ -220,8 +220,11 @@ bool MqttClient::connected() {
 
 int MqttClient::publish(const std::string& topic, std::string_view payload, MqttReceipt* receipt) {
   MqttErrand errand{MqttErrand::kPublish, topic, state_->opts.qos};
-  if (receipt != nullptr)
+  if (receipt != nullptr) {
     *receipt = errand.receipt = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending);
+    // A socket takes what a line loses that has died without a goodbye. Only the broker knows.
+    errand.qos = std::max(errand.qos, 1);
+  }
   std::unique_lock lock(state_->mutex);
   const int code = Objection(*state_, topic);
   if (code == MQTTASYNC_SUCCESS) {

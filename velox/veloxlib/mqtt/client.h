@@ -32,8 +32,8 @@ struct MqttMessage {
   std::chrono::steady_clock::time_point arrived = std::chrono::steady_clock::now();
 };
 
-// What became of a publish that the library accepted. Delivered is: written to the socket at
-// QoS 0, acknowledged by the broker above. One that the connection's end overtakes has failed.
+// What became of a publish that the library accepted. Delivered is: acknowledged by the broker. One
+// that the connection's end overtakes has failed, though it may have arrived.
 enum class MqttDelivery { kPending, kDelivered, kFailed };
 using MqttReceipt = std::shared_ptr<const std::atomic<MqttDelivery>>;
 
@@ -65,8 +65,8 @@ class MqttClient {
   // How many connections have ended so far, for an owner that starts afresh after each.
   unsigned losses() const;
 
-  // With the options' QoS and retain flag. 0 when the library took it, else why not; then the
-  // receipt has failed already.
+  // With the options' QoS and retain flag; with a receipt, at QoS 1 at least. 0 when the library
+  // took it, else why not; then the receipt has failed already.
   int publish(const std::string& topic, std::string_view payload, MqttReceipt* receipt = nullptr);
   // At QoS 0, now and after every reconnect. Naming a topic again asks the broker again.
   void subscribe(const std::string& topic);

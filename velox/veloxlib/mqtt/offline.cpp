@@ -23,7 +23,7 @@
 namespace fs = std::filesystem;
 
 namespace {
-constexpr std::uintmax_t kFolderBytes = 20'000'000;
+constexpr std::uintmax_t kFolderBytes = 20'000'000, kBlock = 4096;
 constexpr std::size_t kMaxStoredTopic = 255;
 constexpr mode_t kFolderMode = 0744;
 
@@ -55,18 +55,21 @@ std::vector<fs::path> StoredFiles(const std::string& folder, std::error_code& fa
   return files;
 }
 
+// What the disk gives to a file: most messages are far smaller than a block.
+std::uintmax_t WholeBlocks(std::uintmax_t size) { return (size + kBlock - 1) / kBlock * kBlock; }
+
 void Trim(const std::string& folder) {
   std::error_code failure;
   const std::vector<fs::path> files = StoredFiles(folder, failure);
   std::uintmax_t newer = 0;
   for (auto file = files.rbegin(); file != files.rend(); ++file) {
     const std::uintmax_t size = fs::file_size(*file, failure);
-    if (!failure) newer += size;
+    if (!failure) newer += WholeBlocks(size);
     if (newer > kFolderBytes) fs::remove(*file, failure);
   }
 }
 
-// Nothing sends the folder again, so it comes to hold a hundred thousand files. Measuring those
+// Nothing sends the folder again, so it comes to hold thousands of files. Measuring those
 // takes longer than a turn of the loop may, and isn't worth it for every message.
 struct Trimming {
   static constexpr std::size_t kAfterBytes = kFolderBytes / 100;
@@ -128,7 +131,7 @@ bool StoreOfflineFile(int commid, std::string_view content) {
   std::int64_t time = TimeMillisconds();
   while (::access((folder + NameAt(time)).c_str(), F_OK) == 0) ++time;
   if (std::rename(draft.c_str(), (folder + NameAt(time)).c_str()) != 0) return false;
-  KeepInBounds(commid, content.size());
+  KeepInBounds(commid, WholeBlocks(content.size()));
   return true;
 }
 

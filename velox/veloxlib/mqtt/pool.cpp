@@ -34,8 +34,8 @@ int mqtt_mypublish(const MQTT_VELOX& slot, const std::string& topic, std::string
   if (slot.client) return slot.client->publish(topic, data, receipt);
   const int code = standIn->publish(slot.commid, topic, data);
   if (receipt != nullptr)
-    *receipt = std::make_shared<std::atomic<MqttDelivery>>(code == 0 ? MqttDelivery::kDelivered
-                                                                     : MqttDelivery::kFailed);
+    *receipt = code == 0 ? standIn->receipt()
+                         : std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kFailed);
   return code;
 }
 }  // namespace

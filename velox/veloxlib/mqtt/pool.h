@@ -41,6 +41,10 @@ struct MqttStandIn {
   virtual void created(int commid, const mqt_opts& opts) = 0;
   virtual bool connected(int commid) = 0;
   virtual int publish(int commid, const std::string& topic, std::string_view payload) = 0;
+  // Of what publish() has just taken.
+  virtual MqttReceipt receipt() {
+    return std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kDelivered);
+  }
   virtual void subscribe(int commid, const std::string& topic) = 0;
   virtual std::optional<MqttMessage> take(int commid) = 0;
 };

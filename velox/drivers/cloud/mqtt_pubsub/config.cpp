@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <fstream>
 
+#include "base/charset.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "crypt/encrypt_common.h"
@@ -28,9 +29,23 @@ constexpr std::size_t kName = 64, kDevNo = 29, kTag = 46, kCode = 18;  // charac
 constexpr int kMostDevices = 65535;  // as many as a port has digital points to show them
 constexpr char kDefaultMakerSn[] = "000000000000001";
 
+// In UTF-8, as it leaves in documents and topics, and without half a character at its end. The
+// bytes count as they are configured.
+std::string Kept(const kit::Item& item, std::size_t most = std::string::npos) {
+  std::size_t end = 0;
+  const bool pairs = IsGb2312(item.text);
+  for (std::size_t next = 0; next < item.text.size() && next <= most; end = next) {
+    const bool ascii = static_cast<unsigned char>(item.text[next]) < 0x80;
+    next += pairs && !ascii ? 2 : 1;
+    while (!pairs && next < item.text.size() && (item.text[next] & 0xC0) == 0x80) ++next;
+    if (next > most) break;
+  }
+  return ToUtf8(item.cut(end));
+}
+
 void Take(const kit::Item& item, std::string& field, std::size_t most,
           std::string_view whenEmpty = {}) {
-  if (item) field = item.empty() ? whenEmpty : item.cut(most);
+  if (item) field = item.empty() ? std::string(whenEmpty) : Kept(item, most);
 }
 
 void Take(const kit::Item& item, int& field) {
@@ -62,7 +77,7 @@ void ReadConnection(const NextItem& next, Port& port, void (*reached)(const char
   if (const kit::Item item = next("m_iInputStartPntOfDevStatus"))
     port.status.first = std::max(item.number(), 0) - 1;
   if (const kit::Item item = next("m_szWgSn")) {
-    port.m_szWgSn = item.cut(kName);
+    port.m_szWgSn = Kept(item, kName);
     reached("2");
   }
   cloud::ReadSessionItems(next, port.opts);
@@ -75,7 +90,7 @@ void ReadConnection(const NextItem& next, Port& port, void (*reached)(const char
 
 void ReadTopic(const kit::Item& item, Device& device) {
   if (!item) return;
-  device.opts.topic = item.text;
+  device.opts.topic = Kept(item);
   if (item.empty()) return;
   if (device.m_szDeviceType == "pelimar") {
     device.opts.topic.insert(0, "lrworks/");
@@ -111,7 +126,8 @@ void MQTT_PUBLISHERParseDevParam(const NextItem& next, Device& device) {
   Take(next("addrstart_di"), device.addrstart_di);
   Take(next("addrstart_pi"), device.addrstart_pi);
   if (const kit::Item item = next("m_szTemplateName")) {
-    Take(item, device.m_szTemplateName, kName, device.m_szDeviceType);
+    device.m_szTemplateName =
+        item.empty() ? device.m_szDeviceType : item.cut(kName);  // as its file
     ConsolePrint("pDevParam->m_szTemplateName:%s\n", device.m_szTemplateName.c_str());
   }
 }
@@ -138,7 +154,7 @@ int FlavourOf(const Port& port) {
 std::string EquipmentSerial() {
   char serial[kName + 1];
   read_equipment_sn(serial, sizeof serial);
-  return std::string(kit::Trimmed(serial));
+  return ToUtf8(kit::Trimmed(serial));
 }
 
 // The pelimar platform takes a signature in place of a password. The setting names its broker,

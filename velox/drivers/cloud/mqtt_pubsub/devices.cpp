@@ -84,6 +84,22 @@ void SetUp(Port& port, Device& device) {
     AddTopic(port, device.opts.topic);
 }
 
+// The log says which devices publish nothing, since nothing else does.
+void TellSilentOnes(const Port& port) {
+  for (const Device& device : port.m_psDevices) {
+    if (device.flavour == nullptr) return;
+    if (!device.flavour->wholePort) continue;
+    if (device.index > 0)
+      VLOG("port %d: device %d publishes nothing: %s must be the first device\n", port.commid + 1,
+           device.index + 1, device.flavour->m_pDevType);
+    else if (port.m_psDevices.size() > 1)
+      VLOG(
+          "port %d: %s speaks for the whole port: the devices behind it publish nothing by "
+          "themselves\n",
+          port.commid + 1, device.flavour->m_pDevType);
+  }
+}
+
 }  // namespace
 
 Port* PortOf(int commid) {
@@ -102,8 +118,10 @@ std::string UnitNameOrId(const Port& port, const Device& device) {
 }
 
 void AddTopic(Port& port, const std::string& topic) {
-  if (!topic.empty() && port.opts.subTopic.size() < mqt_opts::kMaxTopics)
-    port.opts.subTopic.push_back(topic.substr(0, mqt_opts::kMaxTopicLength));
+  if (topic.empty()) return;
+  const bool fits = port.opts.subTopic.size() < mqt_opts::kMaxTopics;
+  (fits ? port.opts.subTopic : port.moreTopics)
+      .push_back(topic.substr(0, mqt_opts::kMaxTopicLength));
 }
 
 }  // namespace pubsub
@@ -116,6 +134,7 @@ void MQTT_SUBReadConfig(int commid) {
   initCpsbSmzzjMqttPacketDataInfo(commid);
   port->m_iSubWgSequenceNo = 1;
   port->opts.subTopic.clear();
+  port->moreTopics.clear();
   for (Device& device : port->m_psDevices) {
     const int row = MqttFindDevTypeIdx(device.m_szDeviceType);
     if (row < 0) {
@@ -128,6 +147,7 @@ void MQTT_SUBReadConfig(int commid) {
     device.flavour = &gMqttDevType[row];
     SetUp(*port, device);
   }
+  TellSilentOnes(*port);
   // pelimar publishes nothing.
   const auto silent = [](const Device& device) { return Is(device, kPelimar); };
   if (!port->m_psDevices.empty() && std::ranges::all_of(port->m_psDevices, silent)) return;
@@ -135,4 +155,5 @@ void MQTT_SUBReadConfig(int commid) {
     mqtt_create_client(commid, &port->opts);
   else  // the JSON form comes here again with each device
     for (const std::string& topic : port->opts.subTopic) mqtt_mysubscribe(commid, topic);
+  for (const std::string& topic : port->moreTopics) mqtt_mysubscribe(commid, topic);
 }

@@ -57,6 +57,11 @@ void process_message(Port& port, const MqttMessage& message) {
   }
 }
 
+bool Inbound::cameBy(std::string_view subscription) const {
+  subscription = subscription.substr(0, mqt_opts::kMaxTopicLength);
+  return Covers(subscription, topic) && (topic == subscription || !topic.ends_with("/ret"));
+}
+
 void Inbound::showFormatError() const {
   ConsolePrint("process_message: dataformat error: %s\n", Shown(text));
 }

@@ -22,6 +22,9 @@ struct Inbound {
   std::vector<JsonView> entries() const {
     return json.isArray() ? json.items() : std::vector{json};
   }
+  // False for the port's own answers, too, which a subscription with a wildcard brings back:
+  // whoever answered those would never end.
+  bool cameBy(std::string_view subscription) const;
   void showFormatError() const;
 };
 

@@ -69,8 +69,9 @@ void PublishPackets(Port& port) {
     if (count == 0) return;
     const Taken group = Gathered(port, std::span(front).first(count));
     if (group.device == nullptr || !group.document.at(0)) return Remove(port.commid, 1);
-    if (!port.connected) return;
-    if (!Publish(port, GatewayTopic(port, *group.device), group.document.compact())) return;
+    if (!port.outbox.takes(port)) return;
+    if (!port.outbox.send(port, GatewayTopic(port, *group.device), group.document.compact()))
+      return;
     Remove(port.commid, count);
   }
 }

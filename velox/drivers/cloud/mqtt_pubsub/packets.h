@@ -1,6 +1,6 @@
 // The drivers of gates, hoists and scanners put packets of JSON into the ring of the port that
 // publishes them (records/offlinedata.h). The packets of one message leave as one array, and stay
-// in the ring until the port's client has taken it.
+// in the ring until the port's outbox has taken it.
 #pragma once
 
 #include <string_view>

@@ -25,16 +25,23 @@ Run RunOf(const Port& port, const Device& device, PNT_KIND kind) {
   return {first, std::min(first + count, kit::ServedCount(port.commid, kind))};
 }
 
-std::optional<kit::Source> FindNamed(const Port& port, Run run, std::string_view name,
-                                     PNT_KIND kind) {
-  const std::string asked(name);
+std::optional<kit::Source> Search(const Port& port, Run run, std::string_view name, PNT_KIND kind,
+                                  std::string* last = nullptr) {
   const std::string converted = ToUtf8(name);  // a cloud may write it as the configuration does
-  std::string last;
   for (int i = run.first; i < run.end && !name.empty(); ++i) {
     const kit::Source source = kit::SourceOf(port.commid, kind, i);
     if (source.name.empty()) continue;
-    last = source.name;
-    if (last != asked && last != converted) continue;
+    if (last != nullptr) *last = source.name;
+    if (source.name == name || source.name == converted) return source;
+  }
+  return std::nullopt;
+}
+
+std::optional<kit::Source> FindNamed(const Port& port, Run run, std::string_view name,
+                                     PNT_KIND kind) {
+  const std::string asked(name);
+  std::string last;
+  if (const auto source = Search(port, run, name, kind, &last)) {
     ConsolePrint("find %s %s [%s](%s)\n", kind == PNT_AI ? "ai" : "di", asked.c_str(), last.c_str(),
                  last.c_str());
     return source;
@@ -46,11 +53,11 @@ std::optional<kit::Source> FindNamed(const Port& port, Run run, std::string_view
   return std::nullopt;
 }
 
-template <class Record>
-bool TakeFlag(Record& record) {
-  const bool changed = record.ChangeFlag != 0;
-  record.ChangeFlag = 0;
-  return changed;
+BYTE& ChangeFlagOf(const Port& port, const Point& point) {
+  const SIO_PARAM_VELOX_DEF& tables = ServedTables(port);
+  if (point.kind == PNT_AI) return ProvAiTable(tables)[point.served].ChangeFlag;
+  if (point.kind == PNT_DI) return ProvDiTable(tables)[point.served].ChangeFlag;
+  return ProvPiTable(tables)[point.served].ChangeFlag;
 }
 
 }  // namespace
@@ -82,12 +89,8 @@ SIO_PARAM_VELOX_DEF& ServedTables(const Port& port) {
   return IsForwarding(master) ? *SioParam[master].m_psVelox : *port.m_psVelox;
 }
 
-bool TakeChange(const Port& port, const Point& point) {
-  const SIO_PARAM_VELOX_DEF& tables = ServedTables(port);
-  if (point.kind == PNT_AI) return TakeFlag(ProvAiTable(tables)[point.served]);
-  if (point.kind == PNT_DI) return TakeFlag(ProvDiTable(tables)[point.served]);
-  return TakeFlag(ProvPiTable(tables)[point.served]);
-}
+bool HasChanged(const Port& port, const Point& point) { return ChangeFlagOf(port, point) != 0; }
+void ForgetChange(const Port& port, const Point& point) { ChangeFlagOf(port, point) = 0; }
 
 int SetPointNumberOf(const kit::Source& source) {
   AI_DEF record{};
@@ -98,10 +101,10 @@ bool IsSourceUp(const kit::Source& source) {
   return IsPort(source.port) && SioParam[source.port].Status != 0;
 }
 
-bool IsFirstSourceDown(const Port& port) {
-  for (const PNT_KIND kind : {PNT_AI, PNT_DI})
-    if (kit::ServedCount(port.commid, kind) > 0)
-      return !IsSourceUp(kit::SourceOf(port.commid, kind, 0));
+bool IsFirstSourceDown(const Port& port, const Device& device) {
+  for (const PNT_KIND kind : {PNT_AI, PNT_DI, PNT_PI})
+    if (const Run run = RunOf(port, device, kind); run.first < run.end)
+      return !IsSourceUp(kit::SourceOf(port.commid, kind, run.first));
   return false;
 }
 
@@ -115,6 +118,25 @@ std::optional<kit::Source> get_according_point_by_name(const Port& port, const D
                                                        std::string_view name, PNT_KIND kind) {
   if (kind != PNT_AI && kind != PNT_DI) return std::nullopt;
   return FindNamed(port, RunOf(port, device, kind), name, kind);
+}
+
+std::optional<kit::Source> PointMeant(const Port& port, std::string_view name, PNT_KIND kind,
+                                      const std::function<int(const Device&)>& addressed) {
+  const Device* meant = nullptr;
+  int surest = 0, owners = 0;
+  for (const Device& device : port.m_psDevices) {
+    if (!Search(port, RunOf(port, device, kind), name, kind)) continue;
+    ++owners;
+    if (const int how = addressed(device); how > surest) {
+      surest = how;
+      meant = &device;
+    }
+  }
+  if (meant != nullptr) return get_according_point_by_name(port, *meant, name, kind);
+  if (owners <= 1) return get_according_point_by_name(port, name, kind);
+  VLOG("port %d: the cloud's command for %s is refused: %d devices have that name\n",
+       port.commid + 1, std::string(name).c_str(), owners);
+  return std::nullopt;
 }
 
 }  // namespace pubsub

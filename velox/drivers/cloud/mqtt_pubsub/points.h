@@ -7,6 +7,7 @@
 // Names are UTF-8. A point whose source doesn't exist is invalid and reads 0.
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <string>
@@ -44,17 +45,18 @@ std::vector<Point> PointsOf(const Port& port, const Device& device,
 
 // The tables that the port serves, with their change flags: of a pair, its master's.
 SIO_PARAM_VELOX_DEF& ServedTables(const Port& port);
-// Whether the point has changed since this was asked last.
-bool TakeChange(const Port& port, const Point& point);
+// Whether the point has changed since its change was told to be done with.
+bool HasChanged(const Port& port, const Point& point);
+void ForgetChange(const Port& port, const Point& point);
 
 // The number of the set point behind an analog point, from 0, for the log.
 int SetPointNumberOf(const kit::Source& source);
 
 // The port that the point comes from communicates.
 bool IsSourceUp(const kit::Source& source);
-// The port's first analog point, or without any its first digital one, comes from a port that
-// doesn't communicate. Some flavours then publish nothing, for any device.
-bool IsFirstSourceDown(const Port& port);
+// The device's first point, analogs before digitals before counters, comes from a port that doesn't
+// communicate. Some flavours then publish nothing of it.
+bool IsFirstSourceDown(const Port& port, const Device& device);
 
 // The first forwarding point of the port that has this name, for a command; the console shows
 // the search. `kind` is PNT_AI or PNT_DI.
@@ -63,5 +65,10 @@ std::optional<kit::Source> get_according_point_by_name(const Port& port, std::st
 // The same among the points of one device.
 std::optional<kit::Source> get_according_point_by_name(const Port& port, const Device& device,
                                                        std::string_view name, PNT_KIND kind);
+// The same for a command that should reach one of several devices, which have the same names when
+// they are of one model. `addressed` says how surely a device is meant; 0: nothing speaks for it.
+// A name that no addressed device has must be one device's alone.
+std::optional<kit::Source> PointMeant(const Port& port, std::string_view name, PNT_KIND kind,
+                                      const std::function<int(const Device&)>& addressed);
 
 }  // namespace pubsub

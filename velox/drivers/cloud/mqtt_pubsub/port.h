@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "driverkit/watch.h"
+#include "drivers/cloud/mqtt_pubsub/outbox.h"
 #include "drivers/cloud/mqtt_pubsub/upload.h"
 #include "drivers/cloud/payloadcipher.h"
 #include "mqtt/options.h"
@@ -44,6 +45,7 @@ struct DOV_SUBDEVICE {
   std::string productId;
   std::string deviceId;
   bool dov_sub_register_flag = false;
+  int tries = 0;  // to register it
   bool dov_sub_device_props_send_flag = false;
   std::vector<DOV_PROPERTIES> props;
 };
@@ -76,6 +78,7 @@ struct MQTT_SUBDEVDEF {
   int m_iOnlineFlag = 0;           // on a port that doesn't forward: 1 online, 2 offline
   double donlinetime = 0;
   std::vector<SOA_DEF> events;  // of its analog points, taken out of the port's queue
+  bool changesWait = false;     // those of its points haven't left yet
 
   std::vector<ZVQ_PROPERTIES> zvq_properties;
   bool zvq_pub_Pause = false;
@@ -110,7 +113,8 @@ struct MQTT_SUBPORTPARAM {
   std::string devNo;       // its number in the documents of some flavours
   int m_iPeerPortNo = -1;  // gets the commands that name no point; only JSON configures one
   mqt_opts opts;
-  int enableServerCertAuth = 0;  // not used: a broker's certificate is always checked
+  std::vector<std::string> moreTopics;  // beyond those that fit into `opts`
+  int enableServerCertAuth = 0;         // not used: a broker's certificate is always checked
   cloud::PayloadCipher cipher;
   bool connected = false;  // as of this tick
 
@@ -124,6 +128,7 @@ struct MQTT_SUBPORTPARAM {
   bool dov_register_flag = false;
   std::vector<DOV_PROPERTIES> dov_prop;
 
+  pubsub::Outbox outbox;
   pubsub::Uploads uploads;
 };
 

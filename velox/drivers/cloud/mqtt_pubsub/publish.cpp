@@ -2,11 +2,13 @@
 
 #include "base/log.h"
 #include "mqtt/pool.h"
+#include "records/state.h"
 
 namespace pubsub {
 
 bool mypublish(const Port& port, const std::string& topic, std::string_view data,
                MqttReceipt* receipt) {
+  if (!IsSendDatatoPort(port.commid)) return false;
   const auto payload = port.cipher.encrypt(data);
   if (!payload || payload->empty() || topic.empty()) return false;
   if (port.cipher.aes_type == cloud::kAesEcb && !port.cipher.aes_key.empty())

@@ -9,7 +9,8 @@
 
 namespace pubsub {
 
-// True when the port's client took the payload; only then may what it was made of be given up.
+// True when the port's client took the payload; only then may what it was made of be given up. The
+// unit in reserve sends nothing, unless the port is forced to.
 // A port with `reback` stores every refused payload in the offline folder, so one who tries again
 // at each tick tries only while the port is connected.
 bool mypublish(const Port& port, const std::string& topic, std::string_view data,

@@ -14,6 +14,19 @@
 
 namespace pubsub {
 
+bool Covers(std::string_view subscription, std::string_view topic) {
+  for (;;) {
+    const std::size_t own = subscription.find('/'), its = topic.find('/');
+    const std::string_view level = subscription.substr(0, own);
+    if (level == "#") return true;
+    if (level != "+" && level != topic.substr(0, its)) return false;
+    if (its == topic.npos) return own == its || subscription.substr(own) == "/#";
+    if (own == subscription.npos) return false;
+    subscription.remove_prefix(own + 1);
+    topic.remove_prefix(its + 1);
+  }
+}
+
 std::string Printed(const char* format, ...) {
   va_list values;
   va_start(values, format);

@@ -14,6 +14,9 @@
 
 namespace pubsub {
 
+// Whether a subscription, which may hold the wildcards # and +, brings what comes on the topic.
+bool Covers(std::string_view subscription, std::string_view topic);
+
 std::string Printed(const char* format, ...) __attribute__((format(printf, 1, 2)));
 inline bool Contains(std::string_view text, std::string_view word) {
   return text.find(word) != std::string_view::npos;

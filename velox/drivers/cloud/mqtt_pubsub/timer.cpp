@@ -28,6 +28,7 @@ void ShowConnection(Port& port, double now) {
 }
 
 void ProvFindNextMQTT_SUBCommand(Port& port, double now) {
+  port.outbox.tick(port, now);
   PublishPackets(port);
   for (Device& device : port.m_psDevices) {
     const MQTTDEVTYPE* flavour = device.flavour;
@@ -63,10 +64,10 @@ void MQTT_SUBTimer(int commid) {
   if (const auto message = get_mqtt_message_recived(commid)) process_message(*port, *message);
   port->uploads.tick(commid);
   const double now = TimeEx2();  // the message may have set the clock
-  if (port->m_psVelox->PortType == PORT_FORWARDING)
-    ProvFindNextMQTT_SUBCommand(*port, now);
-  else
+  if (port->m_psVelox->PortType != PORT_FORWARDING)
     FindNextMQTT_SUBCommand(*port, now);
+  else if (IsSendDatatoPort(commid))  // else the other unit of the pair speaks to the clouds
+    ProvFindNextMQTT_SUBCommand(*port, now);
 }
 
 void MQTT_SUBExit(int commid) {

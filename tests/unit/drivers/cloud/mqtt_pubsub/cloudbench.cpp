@@ -82,7 +82,7 @@ CloudBench::CloudBench(const CloudSite& site) {
   cloud.driver = &kDriver;
   cloud.forwarding = true;
   cloud.points = "1,1,,1,1,2,0.5,1,1,3,,2,1,1,0,3,1,2,1,1,,2";
-  cloud.names = "Ua,,水位,Flow,Breaker,,Running,Energy,";
+  cloud.names = site.names;
   gateway.emplace(std::vector{field, cloud}, site.files);
 
   SioParam[kField].ExtInfo = this;  // a port with a driver's block; nobody looks into it
@@ -123,6 +123,16 @@ int CloudBench::publish(int, const std::string& topic, std::string_view payload)
   if (!online || refusing) return MqttClient::kDisconnected;
   published_ += (published_.empty() ? "" : "\n") + topic + " " + std::string(payload);
   return 0;
+}
+
+MqttReceipt CloudBench::receipt() {
+  if (confirming) return MqttStandIn::receipt();
+  return unconfirmed_.emplace_back(
+      std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending));
+}
+
+void CloudBench::loseUnconfirmed() {
+  for (const auto& receipt : std::exchange(unconfirmed_, {})) *receipt = MqttDelivery::kFailed;
 }
 
 std::optional<MqttMessage> CloudBench::take(int) {

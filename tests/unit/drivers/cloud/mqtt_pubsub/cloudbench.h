@@ -38,6 +38,7 @@ struct CloudSite {
   PortBench::Files disk;             // by their absolute paths
   std::string serial = "GW-01";      // the gateway's
   std::string units = "2,2,2,1,0,0,0,2,1,1,0,0,0,101,,,,102,,,";  // the cloud port's; may be empty
+  std::string names = "Ua,,水位,Flow,Breaker,,Running,Energy,";   // of the forwarded points
   std::string field = "MODBUS";  // the row whose place port 0's driver takes
   BYTE controlBase = 1;          // that driver's
 };
@@ -65,6 +66,8 @@ class CloudBench : private MqttStandIn {
   std::optional<PortBench> gateway;
   bool online = true;                      // offline, the client refuses every publish
   bool refusing = false;                   // it does so although it is connected
+  bool confirming = true;                  // else the broker's answers stay away
+  void loseUnconfirmed();                  // the line has died with them
   std::optional<mqt_opts> client;          // as it was created
   std::vector<std::string> subscriptions;  // those made later
 
@@ -72,10 +75,12 @@ class CloudBench : private MqttStandIn {
   void created(int, const mqt_opts& opts) override { client = opts; }
   bool connected(int) override { return online; }
   int publish(int, const std::string& topic, std::string_view payload) override;
+  MqttReceipt receipt() override;
   void subscribe(int, const std::string& topic) override { subscriptions.push_back(topic); }
   std::optional<MqttMessage> take(int) override;
 
   FUNCTION_CALL field_{};
   std::deque<MqttMessage> arrived_;
   std::string published_;
+  std::vector<std::shared_ptr<std::atomic<MqttDelivery>>> unconfirmed_;
 };

@@ -59,9 +59,9 @@ const Case kOrders[] = {
     {"vandor", "plc", R"([{"device_id":5,"addr":"0x64","value":"0x10"}])", "set 1 = 16", kDone},
     {"snap7_birchby", "plc", R"([{"block":10,"addr":102,"value":"1.5"}])", "set 2 = 1.5", kDone},
     {"snap7_birchby", "plc", R"({"block":10,"addr":102,"value":"1.5"})", "set 2 = 1", kDone},
-    {"snap7_jvd", "plc", R"([{"name":"Ua","value":1.5}])", "set 1 = 1.5",
-     R"(plc/ret [{"dev":"GW-01","name":"Ua","flag":1}])"},
-    {"snap7_jvd", "plc", R"({"name":"Ua","value":1.5})", "set 1 = 1", "plc/ret []"},
+    {"snap7_jvd", "7", R"([{"name":"Ua","value":1.5}])", "set 1 = 1.5",
+     R"(7/ret [{"dev":"GW-01","name":"Ua","flag":1}])"},
+    {"snap7_jvd", "7", R"({"name":"Ua","value":1.5})", "set 1 = 1", "7/ret []"},
 };
 
 const Case kOthers[] = {
@@ -97,8 +97,9 @@ const Case kOthers[] = {
      kFailed},
     {"vandor", "plc", "[]", "", kDone},
     {"snap7_birchby", "plc", R"([{"block":5,"addr":100,"value":1}])", "", kFailed},
-    {"snap7_jvd", "plc", R"([{"name":"水位","value":1},{"value":1},{"name":"Ua"}])", "",
-     R"(plc/ret [{"dev":"GW-01","name":"水位","flag":0},{"dev":"GW-01","flag":0},)"
+    {"snap7_jvd", "plc", R"([{"name":"Ua","value":1}])", "", ""},  // no topic of its own
+    {"snap7_jvd", "7", R"([{"name":"水位","value":1},{"value":1},{"name":"Ua"}])", "",
+     R"(7/ret [{"dev":"GW-01","name":"水位","flag":0},{"dev":"GW-01","flag":0},)"
      R"({"dev":"GW-01","name":"Ua","flag":0}])"},
     {"mora", "plc", R"({"name":"Ua","value":1})", "", ""},
 };
@@ -121,6 +122,48 @@ TEST(CloudCommands, HappenOnceHoweverManyDevicesHearThem) {
     cloud.deliver(one.topic, one.payload);
     EXPECT_EQ(cloud.commands(), one.commands) << one.payload;
   }
+}
+
+// Two devices of one model: the first has set point 1 and control 1, the second has the others.
+TEST(CloudCommands, ReachTheDeviceThatIsMeantAmongTwoOfOneModel) {
+  const std::vector<std::string> jvd{"snap7_jvd,2,a,,plc1/set,999", "snap7_jvd,2,b,,plc2/set,999"},
+      orvel{"orvel,0,ads,,7,999,,,,,,,,m1", "orvel,0,ads,,8,999,,,,,,,,m2"},
+      zvq{"zvq,2,,,,999,,w,m,1", "zvq,2,,,,999,,w,m,2"};
+  const auto write = [](const std::string& meter) {
+    return R"({"adsid":"GW-01","cmdsn":"2024030108000020004","message":{"valuetype":"bool",)" +
+           meter + R"("tagname":"Breaker","value":1}})";
+  };
+  const struct {
+    const std::vector<std::string>& devices;
+    std::string topic, payload, reached;
+  } cases[] = {
+      {jvd, "plc1/set", R"({"name":"Ua","value":5})", "set 1 = 5"},
+      {jvd, "plc2/set", R"({"name":"Ua","value":5})", "set 2 = 5"},
+      {orvel, "ads/command/control/7", write(""), "close 1"},
+      {orvel, "ads/command/control/8", write(""), "close 2"},
+      {orvel, "ads/command/control/7", write(R"("meterid":"M2",)"), "close 2"},
+      {orvel, "elsewhere", write(""), ""},
+      {zvq, "Topic/w/m/1/system/WriteData", Data(R"({"name":"Feeder_Breaker","value":1})"),
+       "close 1"},
+      {zvq, "Topic/w/m/2/system/WriteData", Data(R"({"name":"Feeder_Breaker","value":1})"),
+       "close 2"},
+  };
+  for (const auto& [devices, topic, payload, reached] : cases) {
+    CloudBench bench{
+        {.devices = devices,
+         .files = {{"inf/m1.inf", "1,ORVEL,M1,5\r\n"}, {"inf/m2.inf", "1,ORVEL,M2,5\r\n"}},
+         .units = "2,1,1,1,0,0,0,1,1,1,0,0,0,101,,,,102,,,",
+         .names = "Ua,Ua,,,Breaker,Breaker,,,"}};
+    bench.deliver(topic, payload);
+    EXPECT_EQ(bench.commands(), reached) << topic << " " << payload;
+  }
+}
+
+TEST(Zvq, ACommandForOneDeviceIsNoOthers) {
+  CloudBench bench{{.devices = {"zvq,2,,,,60,,w,m,1", "zvq,2,,,,60,,w,m,2"}}};
+  bench.deliver("Topic/w/m/2/system/MDataPubCycle", "30");
+  EXPECT_EQ(bench.port().m_psDevices[0].publish_cycle, 60);
+  EXPECT_EQ(bench.port().m_psDevices[1].publish_cycle, 30);
 }
 
 TEST(CloudCommands, ThatGoNowhereAreNeverCalledDone) {
@@ -146,7 +189,8 @@ TEST(CloudCommands, ThatGoNowhereAreNeverCalledDone) {
         return text.find(R"("flag":)" + std::string(flag)) != text.npos;
       };
       EXPECT_FALSE(says(reply, "1")) << reply;
-      EXPECT_EQ(says(reply, "0"), says(one.reply, "1") && !message.retained) << reply;
+      const bool silent = message.retained || GetFendTxdFlag() == 0;
+      EXPECT_EQ(says(reply, "0"), says(one.reply, "1") && !silent) << reply;
     }
   }
 }

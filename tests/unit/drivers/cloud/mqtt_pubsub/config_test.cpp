@@ -103,13 +103,32 @@ TEST(CloudConfig, Subscriptions) {
       {{"ZVQ,2,own"}, {"own/#"}},
       {{"snap7_jvd,2,up,,down", "vandor,0,", "vandor,2,plc"}, {"down", "plc"}},
       {{"mora,0,a", "nothing,0,b", "mora,0,c"}, {"a"}},
-      {{"mora,0,a", "mora,0,b", "mora,0,c", "mora,0,d", "mora,0,e", "mora,0,f"},
-       {"a", "b", "c", "d", "e"}},
+      {{"mora,0,a", "mora,0,b", "mora,0,c", "mora,0,d", "mora,0,e", "mora,0,f", "mora,0,g"},
+       {"a", "b", "c", "d", "e", "f", "g"}},
+      {{"mora,0,a", "dov_auth,2", "rvlp,2", "rvlp,2", "aqara,2,up,,down"},
+       {"a", "/GW-01/register/reply", "/GW-01/down", "down"}},
+      {{"orvel,0,t,,7", "orvel,0,t,,8"},
+       {"t/command/query/7", "t/command/control/7", "t/command/calcu/7", "t/command/query/8",
+        "t/command/control/8", "t/command/calcu/8"}},
   };
-  for (const auto& [devices, topics] : cases)
-    EXPECT_EQ(CloudBench({.devices = devices}).client->subTopic, topics) << devices[0];
+  for (const auto& [devices, topics] : cases) {
+    const CloudBench bench({.devices = devices});
+    Texts all = bench.client->subTopic;  // a client takes five, and the others later
+    EXPECT_LE(all.size(), mqt_opts::kMaxTopics);
+    all.insert(all.end(), bench.subscriptions.begin(), bench.subscriptions.end());
+    EXPECT_EQ(all, topics) << devices[0];
+  }
   EXPECT_THAT(CloudBench({.devices = {"mora,0,a", "snap7_jvd,0"}, .serial = ""}).client->subTopic,
               ElementsAre());
+}
+
+TEST(CloudConfig, ChineseTextsLeaveAsUtf8) {
+  const std::string water = "\xCB\xAE\xCE\xBB";  // 水位
+  CloudBench bench{{.devices = {"mora,1," + water + ",,,1," + water, "aqara,1," + water},
+                    .items = {{3, water}, {6, std::string(28, 'x') + water}}}};
+  EXPECT_EQ(bench.port().m_psDevices[0].opts.topic, "水位");
+  EXPECT_EQ(bench.port().m_psDevices[0].m_szDeviceTag, "水位");
+  EXPECT_EQ(bench.port().devNo, std::string(28, 'x'));  // 29 bytes: no half a character
 }
 
 TEST(CloudConfig, Templates) {

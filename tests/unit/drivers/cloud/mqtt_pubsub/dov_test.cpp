@@ -233,6 +233,59 @@ TEST_F(DovGate, APassageStaysUntilItHasLeft) {
   EXPECT_THAT(After(2040ms), IsEmpty());
 }
 
+TEST_F(DovGate, APassageStaysUntilTheBrokerHasIt) {
+  StartServing();
+  Put("/opt/dov/cpsb/1", R"({"GateNo":"IN1"})");
+  bench->confirming = false;
+  EXPECT_THAT(After(1020ms), HasSubstr("C1/event/realtimeData"));
+  EXPECT_THAT(After(5s), IsEmpty());
+  EXPECT_TRUE(Has("/opt/dov/cpsb/1"));
+  bench->loseUnconfirmed();
+  bench->confirming = true;
+  EXPECT_THAT(After(2040ms), HasSubstr("C1/event/realtimeData"));
+  EXPECT_FALSE(Has("/opt/dov/cpsb/1"));
+}
+
+TEST_F(DovGate, OneGateForBothDirectionsIsOneChild) {
+  Start({"dov_auth,0", "dov_sub_cpsb,2"},
+        {{"/opt/reg_cpsb_data", "G,80,1,2,1,R7,3\nG,80,2,2,2,R7,3\n"}});
+  Register();
+  bench->run(1020ms);
+  RegisterGate("G", "C1");
+  After(2040ms);
+  Put("/opt/dov/cpsb/1", R"({"GateNo":"G"})");
+  EXPECT_THAT(After(2040ms), HasSubstr("C1/event/realtimeData"));
+}
+
+TEST_F(DovGate, AGateWithoutAnAnswerHoldsUpNobodyAndKeepsItsPassages) {
+  StartGates();
+  Register();
+  Put("/opt/dov/cpsb/1", R"({"GateNo":"IN1"})");
+  Put("/opt/dov/cpsb/2", R"({"GateNo":"OUT2"})");
+  EXPECT_THAT(After(5s), Not(HasSubstr("OUT2")));
+  EXPECT_THAT(After(3s), HasSubstr("/P/D/child/OUT2/register"));
+  RegisterGate("OUT2", "C2");
+  EXPECT_THAT(After(5s), HasSubstr("C2/event/realtimeData"));
+  EXPECT_FALSE(Has("/opt/dov/cpsb/2"));
+  EXPECT_TRUE(Has("/opt/dov/cpsb/1"));
+  RegisterGate("IN1", "C1");
+  EXPECT_THAT(After(5s), HasSubstr("C1/event/realtimeData"));
+}
+
+TEST_F(DovGate, ASecondDeviceHasTheNextTwoGates) {
+  Start({"dov_auth,0", "dov_sub_cpsb,2", "dov_sub_cpsb,2"},
+        {{"/opt/reg_cpsb_data", std::string(kGates) + "IN1,80,2,2,2,R7,3\nIN3,82,1,2,1,R7,3\n"}});
+  Register();
+  EXPECT_EQ(After(1020ms), Registration("IN1") + "\n" + Registration("IN3"));
+  Put("/opt/dov/cpsb/1", R"({"GateNo":"IN3"})");
+  RegisterGate("IN1", "C1");
+  RegisterGate("OUT2", "C2");
+  After(5s);
+  EXPECT_TRUE(Has("/opt/dov/cpsb/1"));
+  RegisterGate("IN3", "C3");
+  EXPECT_THAT(After(5s), HasSubstr("C3/event/realtimeData"));
+}
+
 TEST_F(DovGate, AnswersRequests) {
   StartServing();
   const struct {

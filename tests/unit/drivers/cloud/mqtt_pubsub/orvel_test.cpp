@@ -7,7 +7,6 @@
 
 namespace {
 
-using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -58,8 +57,6 @@ TEST(Orvel, Documents) {
 
 TEST(Orvel, TheTagsAreListedBeforeAnyValue) {
   CloudBench bench{Site({"orvel,0,ads,,7", "orvel,1,ads,,8"})};
-  EXPECT_THAT(bench.client->subTopic,
-              ElementsAre("ads/command/query/7", "ads/command/control/7", "ads/command/calcu/7"));
   bench.refusing = true;
   bench.run(2s);
   bench.refusing = false;

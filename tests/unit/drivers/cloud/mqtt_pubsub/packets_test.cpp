@@ -118,6 +118,39 @@ TEST(Packets, StayUntilTheClientTakesThem) {
   EXPECT_EQ(site.published(), kScanned);
 }
 
+TEST(Packets, ThatALineLosesLeaveAgainInOrder) {
+  Site site;
+  site.confirming = false;
+  for (const char* sensor : {"1", "2"})
+    site.put(8, R"([{"sensor_device_id":9,"n":)" + std::string(sensor) + "}]");
+  site.tick();
+  const std::string both = site.published();
+  EXPECT_THAT(both, testing::HasSubstr(R"("n":2)"));
+  site.online = false;
+  site.loseUnconfirmed();
+  site.tick();
+  site.online = site.confirming = true;
+  site.tick();
+  EXPECT_EQ(site.published(), both);
+  site.run(20s);
+  EXPECT_EQ(site.published(), "");
+}
+
+// A broker may refuse a document for good. The others mustn't wait for that one.
+TEST(Packets, ThatTheBrokerRefusesAreGivenUpInTheEnd) {
+  Site site;
+  site.confirming = false;
+  site.put(8, kScan);
+  site.tick();
+  int tries = 0;
+  for (int second = 0; second < 60; ++second) {
+    tries += site.published().empty() ? 0 : 1;
+    site.loseUnconfirmed();
+    site.run(990ms);
+  }
+  EXPECT_EQ(tries, 6);
+}
+
 TEST(Packets, FromThePlatformGoToTheGates) {
   Site site("0");
   site.port().m_iPeerPortNo = 0;

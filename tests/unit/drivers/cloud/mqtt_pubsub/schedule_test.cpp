@@ -1,6 +1,8 @@
 // When the flavours publish, and the documents that need more than the bench's points.
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "base/bytes.h"
 #include "base/xtime.h"
 #include "cloudbench.h"
@@ -13,6 +15,7 @@
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 TEST(CloudPort, EveryDeviceShowsTheConnection) {
@@ -63,6 +66,70 @@ TEST(Rvlp, TheWholePortInOneDocument) {
   CloudBench bench{{.devices = {"rvlp,0", "rvlp,2"}}};
   EXPECT_THAT(pubsub::build_json_data(bench.port()),
               StartsWith(R"({"cmdId":103,"gwSn":"GW01","devList":[{"devId":102,"varList":[{)"));
+}
+
+TEST(Rvlp, EachDeviceIsJudgedByItsOwnPoints) {
+  CloudBench bench{{.devices = {"rvlp,1,,,7", "rvlp,1,,,8"}}};
+  static_cast<PROV_AI_PNT*>(SioParam[1].m_psVelox->AiPtr)[0].PortNo = 5;  // its line is silent
+  bench.run(1020ms);
+  const std::string sent = bench.published();
+  EXPECT_THAT(sent, HasSubstr(R"("devId":8)"));
+  EXPECT_THAT(sent, Not(HasSubstr(R"("devId":7)")));
+}
+
+TEST(CloudPort, TheUnitInReserveIsSilentUnlessItIsForced) {
+  CloudBench bench{{.devices = {"mora,1,a", "zvq,2,z", "qrlm_v2,1,factory/warning", "rvlp,2,,,7"},
+                    .items = {{27, "1"}}}};
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = 0;
+  bench.gateway->setAnalog(0, 1);
+  bench.run(3s);
+  bench.deliver("down", R"({"cmdId":85,"devId":7})");
+  EXPECT_EQ(bench.published(), "");
+  SioParam[1].iForceSendFlag = 1;
+  bench.run(2s);
+  EXPECT_THAT(bench.published(), HasSubstr("a {"));
+  SioParam[1].iForceSendFlag = 0;
+}
+
+// What there is only once, with a broker that is away, and with a line that dies without a goodbye.
+TEST(CloudPort, WhatExistsOnceWaitsForTheBrokersWord) {
+  const auto event = [](CloudBench&) {
+    const SOA_DEF hour{.iPntNo = 0, .fValue = 7, .SoaTime = {2024, 2, 29, 0, 0, 7}};
+    ProvWriteSoaData(1, &hour);
+  };
+  const auto change = [](CloudBench& bench) { bench.gateway->setAnalog(0, 7); };
+  const struct {
+    std::string device;
+    std::function<void(CloudBench&)> happens;
+    std::string told;
+  } cases[] = {
+      {"qrlm_v2,1,factory/warning", change, R"({"n":"Ua","v":7})"},
+      {"bianpozhili,1,rain,,5", event, R"("time":"2024-02-29 07:00:00.000","sdata":7})"},
+      {"dovcommon,1,dov,,5,600", change, R"("ainame":"Ua","sdata":7})"},
+  };
+  for (const auto& [device, happens, told] : cases) {
+    SCOPED_TRACE(device);
+    CloudBench bench{{.devices = {device}}};
+    bench.run(5s);
+    bench.published();
+    bench.online = false;
+    happens(bench);
+    bench.run(10s);
+    bench.online = true;
+    bench.confirming = false;
+    bench.run(3s);
+    EXPECT_THAT(bench.published(), HasSubstr(told));
+    bench.run(10s);
+    EXPECT_THAT(bench.published(), Not(HasSubstr(told)));
+    bench.online = false;
+    bench.loseUnconfirmed();
+    bench.run(1s);
+    bench.online = bench.confirming = true;
+    bench.tick();
+    EXPECT_THAT(bench.published(), HasSubstr(told));
+    bench.run(10s);
+    EXPECT_THAT(bench.published(), Not(HasSubstr(told)));
+  }
 }
 
 TEST(Qrlm, EachDeviceReportsItsChanges) {

@@ -38,11 +38,11 @@ std::vector<Device> UnitsOf(const Port& port) {
 }
 
 std::string build_aqara_json_data(const Port& port) {
-  if (IsFirstSourceDown(port)) return {};
   const std::int64_t now = TimeMillisconds();
   const std::vector<Device> units = UnitsOf(port);
   Json payload = Json::Array();
   for (const Device& device : units.empty() ? port.m_psDevices : units) {
+    if (IsFirstSourceDown(port, device)) continue;
     const RTUMEASUREDEF* unit = UnitOf(port, device);
     Json data = Json::Object();
     for (const Point& point : PointsOf(port, device))
@@ -54,6 +54,7 @@ std::string build_aqara_json_data(const Port& port) {
                      .add("source", "10,," + std::to_string(now) + ",,,")
                      .add("data", std::move(data)));
   }
+  if (!payload.at(0)) return {};
   return Json::Object()
       .add("gatewayId", port.m_szWgSn)
       .add("msgType", "report")
@@ -127,8 +128,8 @@ int get_according_point_by_name_rtu_v1(const Port& port, std::string_view name, 
   return found.number;
 }
 
-void AqaraTopics(Port& port, const Device&) {
-  if (port.opts.subTopic.empty()) AddTopic(port, port.m_psDevices.front().devId);
+void AqaraTopics(Port& port, const Device& device) {
+  if (device.index == 0 || !Is(port.m_psDevices.front(), kAqara)) AddTopic(port, device.devId);
 }
 
 void AqaraTick(Port& port, Device& device, double now) {

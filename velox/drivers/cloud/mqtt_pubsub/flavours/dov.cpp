@@ -36,8 +36,8 @@ std::string build_dov_device_whole_properties(const Port& port, const Device& de
 // Most properties are reported only once, so they wait until a report has left.
 void ReportProperties(Port& port, const Device& device) {
   dov::calc_dov_properties_value(port);
-  if (!Publish(port, TopicOf(device) + "/properties/report",
-               build_dov_device_whole_properties(port, device)))
+  if (!port.outbox.send(port, TopicOf(device) + "/properties/report",
+                        build_dov_device_whole_properties(port, device)))
     return;
   for (DOV_PROPERTIES& property : port.dov_prop) property.changed = false;
 }
@@ -89,7 +89,6 @@ void DovSetup(Port& port, Device& device) {
 }
 
 void DovTopics(Port& port, const Device& device) {
-  if (!port.opts.subTopic.empty()) return;
   AddTopic(port, "/" + port.m_szWgSn + "/register/reply");
   if (device.productId.empty() || device.deviceId.empty()) return;
   for (const std::string& topic : dov::RequestTopics(TopicOf(device))) AddTopic(port, topic);

@@ -1,7 +1,9 @@
-// dov_sub_cpsb and dov_sub_smzzj: two gates as children of the registered gateway. The gate relay
+// dov_sub_cpsb and dov_sub_smzzj: two gates as children of the registered gateway, and the next two
+// for each further device. The gate relay
 // lists its gates in /opt/reg_<kind>_data and leaves each passage as a file in /opt/dov/<kind>.
 // A cycle publishes one thing: a child's registration, its properties, or one passage.
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -20,6 +22,8 @@ namespace fs = std::filesystem;
 using dov::Request;
 
 constexpr int kRefused = 0;  // "code"
+constexpr int kPatientTries = 5;
+constexpr std::size_t kMostWaiting = 2000;
 constexpr std::size_t kLongestSerial = 63;
 constexpr std::uintmax_t kLargestRecord = 4 << 20;
 constexpr const char* kGateFields[] = {"GateNo",        "GatePort", "GateType",  "GateChannel",
@@ -65,13 +69,35 @@ bool TakeGateLine(std::string_view line, DOV_SUBDEVICE& child) {
   return true;
 }
 
-void read_dov_sub_cpsb_properties(Device& device) {
+// The gates of the devices of its kind that stand before it.
+int GatesBefore(const Port& port, const Device& device) {
+  return 2 * static_cast<int>(std::ranges::count_if(port.m_psDevices, [&](const Device& other) {
+           return other.index < device.index && other.flavour == device.flavour &&
+                  other.publishes();
+         }));
+}
+
+// A gate for both directions has two lines, and is one child.
+void read_dov_sub_cpsb_properties(const Port& port, Device& device) {
   const File list(std::fopen(FilePath(Printed(paths::kGateList, KindWord(device))).c_str(), "r"));
   if (!list) return;
   const std::array before{device.dov_child[0].childDeviceSn, device.dov_child[1].childDeviceSn};
   char line[256];
-  for (std::size_t i = 0; i < before.size() && std::fgets(line, sizeof line, list.get());)
-    if (TakeGateLine(line, device.dov_child[i])) ++i;
+  std::vector<std::string> taken;
+  const int others = GatesBefore(port, device);
+  for (std::size_t i = 0; i < before.size() && std::fgets(line, sizeof line, list.get());) {
+    const std::string serial = std::string(line, std::strcspn(line, ",")).substr(0, kLongestSerial);
+    if (std::ranges::count(taken, serial) != 0) continue;
+    if (std::ssize(taken) < others) {
+      if (std::ranges::count(std::string_view(line), ',') + 1 >= std::ssize(kGateFields))
+        taken.push_back(serial);
+    } else if (TakeGateLine(line, device.dov_child[i])) {
+      taken.push_back(serial);
+      ++i;
+    }
+  }
+  if (device.dov_child[1].childDeviceSn == device.dov_child[0].childDeviceSn)
+    device.dov_child[1] = {};
   // Another gate in a child's place must not speak under the identifiers of the one before.
   for (std::size_t i = 0; i < before.size(); ++i) {
     DOV_SUBDEVICE& child = device.dov_child[i];
@@ -94,14 +120,15 @@ std::string build_dov_sub_device_whole_properties(const DOV_SUBDEVICE& child) {
       .formatted();
 }
 
-// False when the platform knows all about the child.
+// False when nothing is left to do for the child, or when the platform leaves it without an answer:
+// then it goes on asking, and holds up nobody.
 bool Introduce(const Port& port, DOV_SUBDEVICE& child) {
   if (child.childDeviceSn.empty()) return false;
   if (!child.dov_sub_register_flag) {
     const std::string topic = TopicOf(port, child.childDeviceSn) + "/register";
     mqtt_mysubscribe(port.commid, topic + "/reply");
-    Publish(port, topic, build_dov_sub_device_register(child));
-    return true;
+    if (Publish(port, topic, build_dov_sub_device_register(child))) ++child.tries;
+    return child.tries <= kPatientTries;
   }
   if (child.dov_sub_device_props_send_flag) return false;
   child.dov_sub_device_props_send_flag =
@@ -136,22 +163,6 @@ void SetAside(const fs::path& file, const char* why) {
   fs::rename(file, file.parent_path() / ("." + file.filename().native()), ignored);
 }
 
-std::optional<fs::path> check_if_dov_cpsb_plate_data(const char* kind) {
-  const fs::path folder = fs::path(FilePath(paths::kDovFolder)) / kind;
-  std::error_code failure, ignored;
-  if (!fs::is_directory(folder, ignored)) {
-    ConsolePrint("invalid path: %s\n", folder.c_str());
-    return std::nullopt;
-  }
-  for (fs::directory_iterator entry(folder, failure); entry != fs::directory_iterator();
-       entry.increment(failure))
-    if (!entry->path().filename().native().starts_with('.') && entry->is_regular_file(ignored) &&
-        !tmp_file_to_del.contains(entry->path()))
-      return entry->path();
-  if (failure) ConsolePrint("opendir[%s] error: %s\n", folder.c_str(), failure.message().c_str());
-  return std::nullopt;
-}
-
 Json RecordIn(const fs::path& file) {
   std::error_code failure;
   const std::uintmax_t size = fs::file_size(file, failure);
@@ -165,24 +176,67 @@ std::string build_dov_sub_device_event_data(const DOV_SUBDEVICE& child, Json rec
   return dov::Stamped("deviceId", child.deviceId).add("data", std::move(record)).formatted();
 }
 
-void PublishPassage(const Port& port, Device& device) {
-  const auto file = check_if_dov_cpsb_plate_data(KindWord(device));
-  if (!file) return;
-  Json record = RecordIn(*file);
-  if (!record) return SetAside(*file, "it is no JSON");
+// Files that wait for a gate that isn't registered yet, or for another device's turn, with the
+// gate's number: they aren't read each time.
+std::map<fs::path, std::string> waitingFor;
+
+bool IsOthers(const Port& port, const Device& device, std::string_view gate) {
+  return std::ranges::any_of(port.m_psDevices, [&](const Device& other) {
+    return &other != &device && other.flavour == device.flavour &&
+           std::ranges::count(other.dov_child, gate, &DOV_SUBDEVICE::childDeviceSn) != 0;
+  });
+}
+
+bool HasToWait(const Port& port, Device& device, const std::string& gate) {
+  const DOV_SUBDEVICE* child = ChildWith(device, &DOV_SUBDEVICE::childDeviceSn, gate);
+  return !gate.empty() &&
+         (child != nullptr ? !child->dov_sub_register_flag : IsOthers(port, device, gate));
+}
+
+// True when the file had its turn, whatever became of it.
+bool PublishPassage(const Port& port, Device& device, const fs::path& file) {
+  if (const auto known = waitingFor.find(file); known != waitingFor.end()) {
+    if (HasToWait(port, device, known->second)) return false;
+    waitingFor.erase(known);
+  }
+  Json record = RecordIn(file);
+  if (!record) {
+    SetAside(file, "it is no JSON");
+    return true;
+  }
   // A gate's number may come without quotes, and is no less that gate's.
   const auto gate = TextOrNumber(record["GateNo"]);
   const DOV_SUBDEVICE* child =
       gate ? ChildWith(device, &DOV_SUBDEVICE::childDeviceSn, *gate) : device.dov_child.data();
+  const std::string number = gate ? *gate : child->childDeviceSn;
+  if (HasToWait(port, device, number)) {
+    if (waitingFor.size() >= kMostWaiting) waitingFor.clear();
+    waitingFor[file] = number;
+    return false;
+  }
   if (child == nullptr) {
     PUBSUB_INFO("收到非注册车牌识别闸机的数据");
-    return Remove(*file);
+    Remove(file);
+  } else if (!child->dov_sub_register_flag) {
+    SetAside(file, "it names no gate");
+  } else if (MqttReceipt receipt;
+             Publish(port, TopicOf(port, child->deviceId) + "/event/realtimeData",
+                     build_dov_sub_device_event_data(*child, std::move(record)), &receipt)) {
+    tmp_file_to_del[file] = receipt;
   }
-  if (!child->dov_sub_register_flag) return SetAside(*file, "it names no gate");
-  MqttReceipt receipt;
-  if (Publish(port, TopicOf(port, child->deviceId) + "/event/realtimeData",
-              build_dov_sub_device_event_data(*child, std::move(record)), &receipt))
-    tmp_file_to_del[*file] = receipt;
+  return true;
+}
+
+void PublishPassage(const Port& port, Device& device) {
+  const fs::path folder = fs::path(FilePath(paths::kDovFolder)) / KindWord(device);
+  std::error_code failure, ignored;
+  if (!fs::is_directory(folder, ignored)) return ConsolePrint("invalid path: %s\n", folder.c_str());
+  for (fs::directory_iterator entry(folder, failure); entry != fs::directory_iterator();
+       entry.increment(failure))
+    if (!entry->path().filename().native().starts_with('.') && entry->is_regular_file(ignored) &&
+        !tmp_file_to_del.contains(entry->path()) && PublishPassage(port, device, entry->path()))
+      return;
+  if (failure) ConsolePrint("opendir[%s] error: %s\n", folder.c_str(), failure.message().c_str());
 }
 
 // --- requests ---
@@ -207,7 +261,7 @@ Json process_dov_sub_device_properties_read_and_reply(Device& device, JsonView r
 
 void DovGateTick(Port& port, Device& device, double now) {
   if (port.dov_register_flag && device.takeCycle(now)) {
-    read_dov_sub_cpsb_properties(device);
+    read_dov_sub_cpsb_properties(port, device);
     // Without a broker the passages wait where they are, not in the offline folder as well.
     if (!Introduce(port, device.dov_child[0]) && !Introduce(port, device.dov_child[1]) &&
         port.connected)

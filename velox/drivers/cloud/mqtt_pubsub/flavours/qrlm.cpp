@@ -15,12 +15,11 @@ bool ShowsStates(const Device& device) {
   return !Warns(device) && Contains(device.opts.topic, "factory/onoff");
 }
 
-std::string build_json_data_v2(const Port& port, const Device& device, bool changedOnly) {
+std::string build_json_data_v2(const Port& port, const Device& device,
+                               const std::vector<Point>& points) {
   Rows items;
-  for (const Point& point : PointsOf(port, device))
-    if (!changedOnly || TakeChange(port, point))
-      items.push({{"n", point.nameOrLabel(port)}, {"v", point.number()}});
-  if (changedOnly && items.empty()) return {};
+  for (const Point& point : points)
+    items.push({{"n", point.nameOrLabel(port)}, {"v", point.number()}});
   return Json::Object()
       .add("fId", IdNumber(UnitNameOrId(port, device)))
       .add("time", EpochSeconds())
@@ -28,14 +27,27 @@ std::string build_json_data_v2(const Port& port, const Device& device, bool chan
       .compact();
 }
 
+// False when they wait for the broker.
+bool SendChanges(Port& port, const Device& device) {
+  if (!port.outbox.takes(port)) return false;
+  std::vector<Point> points = PointsOf(port, device);
+  std::erase_if(points, [&port](const Point& point) { return !HasChanged(port, point); });
+  if (points.empty()) return true;
+  if (!port.outbox.send(port, device.opts.topic, build_json_data_v2(port, device, points)))
+    return false;
+  for (const Point& point : points) ForgetChange(port, point);
+  return true;
+}
+
 }  // namespace
 
 void QrlmTick(Port& port, Device& device, double now) {
   const SIO_PARAM_VELOX_DEF& tables = ServedTables(port);
-  if (Warns(device) ? tables.AiChange || tables.PiChange : ShowsStates(device) && tables.DiChange)
-    Publish(port, device.opts.topic, build_json_data_v2(port, device, true));
+  if (device.changesWait ||
+      (Warns(device) ? tables.AiChange || tables.PiChange : ShowsStates(device) && tables.DiChange))
+    device.changesWait = !SendChanges(port, device);
   if (!Warns(device) && device.takeCycle(now))
-    Publish(port, device.opts.topic, build_json_data_v2(port, device, false));
+    Publish(port, device.opts.topic, build_json_data_v2(port, device, PointsOf(port, device)));
 }
 
 // The flags are the port's: they stand until every device has seen them.

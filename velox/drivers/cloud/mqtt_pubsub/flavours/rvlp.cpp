@@ -1,5 +1,6 @@
 // rvlp: one flat document for each device and cycle, a heartbeat, and numbered requests that read
 // points, write one, or set the gateway's clock.
+#include <algorithm>
 #include <ctime>
 
 #include "base/systemclock.h"
@@ -41,7 +42,7 @@ int CommandOf(JsonView message) {
 std::string DeviceAsked(JsonView message) { return TextOrNumber(message["devId"]).value_or(""); }
 
 std::string build_json_data_v1(const Port& port, const Device& device) {
-  if (IsFirstSourceDown(port)) return {};
+  if (IsFirstSourceDown(port, device)) return {};
   Json document = Json::Object()
                       .add("cmdId", +kData)
                       .add("gatewaySn", port.m_szWgSn)
@@ -152,8 +153,9 @@ void SetClock(std::string_view execmd) {
 }  // namespace
 
 void RvlpTopics(Port& port, const Device& device) {
-  if (device.opts.publisher != 2 || port.opts.subTopic.empty())
-    AddTopic(port, "/" + port.m_szWgSn + "/down");
+  const std::string topic = "/" + port.m_szWgSn + "/down";  // of all its devices
+  if (device.opts.publisher != 2 || std::ranges::count(port.opts.subTopic, topic) == 0)
+    AddTopic(port, topic);
 }
 
 void RvlpTick(Port& port, Device& device, double now) {

@@ -28,12 +28,18 @@ std::string NameOf(const Port& port, const Point& point, int number) {
 }
 
 // The whole set is the valid points; the changed ones are listed valid or not.
-std::string Readings(const Port& port, const Device& device, Kinds kinds, bool wholeSet) {
+std::vector<Point> Listed(const Port& port, const Device& device, Kinds kinds, bool wholeSet) {
+  std::vector<Point> points = PointsOf(port, device, kinds);
+  std::erase_if(points, [&](const Point& point) {
+    return wholeSet ? !point.valid : !HasChanged(port, point);
+  });
+  return points;
+}
+
+std::string Readings(const Port& port, const Device& device, const std::vector<Point>& points) {
   const double sensor = IdNumber(device.devId);
   Rows list;
-  for (const Point& point : PointsOf(port, device, kinds)) {
-    if (wholeSet && !point.valid) continue;
-    if (!TakeChange(port, point) && !wholeSet) continue;
+  for (const Point& point : points) {
     list.push({{"sensor_device_id", sensor},
                {"port_id", static_cast<double>(point.place)},
                {point.byKind("ainame", "diname", "piname"), NameOf(port, point, point.place)},
@@ -57,9 +63,9 @@ void DealOutEvents(Port& port, Device& asking) {
   }
 }
 
-std::string Events(const Port& port, Device& device) {
+std::string Events(const Port& port, const Device& device) {
   Rows list;
-  for (const SOA_DEF& event : std::exchange(device.events, {})) {
+  for (const SOA_DEF& event : device.events) {
     const int served = event.iPntNo;
     const Point point{kit::SourceOf(port.commid, PNT_AI, served), PNT_AI,
                       served - device.aipntstart, served};
@@ -76,23 +82,28 @@ std::string Events(const Port& port, Device& device) {
 
 }  // namespace
 
-// Events take the place of the points.
-std::string Make_BIANPOZHILI_JSonPacket(Port& port, Device& device, bool alldataflag) {
-  DealOutEvents(port, device);
-  return device.events.empty() ? Readings(port, device, {PNT_AI}, alldataflag)
-                               : Events(port, device);
-}
-
+// Events take the place of the points, and wait for the broker.
 void BianpozhiliTick(Port& port, Device& device, double now) {
-  if (device.takeCycle(now))
-    Publish(port, GatewayTopic(port, device), Make_BIANPOZHILI_JSonPacket(port, device, true));
+  if (!device.takeCycle(now)) return;
+  DealOutEvents(port, device);
+  const std::string topic = GatewayTopic(port, device);
+  if (device.events.empty())
+    Publish(port, topic, Readings(port, device, Listed(port, device, {PNT_AI}, true)));
+  else if (port.outbox.takes(port) && port.outbox.send(port, topic, Events(port, device)))
+    device.events.clear();
 }
 
 void DovcommonTick(Port& port, Device& device, double now) {
   const bool wholeSet = device.takeCycle(now);
-  if (wholeSet || TakePeriod(now, device.realdatapublishTime, kChangeSeconds))
-    Publish(port, GatewayTopic(port, device),
-            Readings(port, device, {PNT_AI, PNT_DI, PNT_PI}, wholeSet));
+  if (!wholeSet && !TakePeriod(now, device.realdatapublishTime, kChangeSeconds)) return;
+  if (!wholeSet && !port.outbox.takes(port)) return;
+  const std::vector<Point> points = Listed(port, device, {PNT_AI, PNT_DI, PNT_PI}, wholeSet);
+  const std::string topic = GatewayTopic(port, device), text = Readings(port, device, points);
+  // What changes while there is no broker waits; the whole set comes again.
+  if (!port.outbox.takes(port))
+    Publish(port, topic, text);
+  else if (port.outbox.send(port, topic, text))
+    for (const Point& point : points) ForgetChange(port, point);
 }
 
 }  // namespace pubsub

@@ -56,7 +56,9 @@ bool SetByName(const Port& port, const Inbound& message, JsonView entry) {
     message.showFormatError();
     return false;
   }
-  const auto point = get_according_point_by_name(port, name, PNT_AI);
+  const auto point = PointMeant(port, name, PNT_AI, [&message](const Device& device) {
+    return Is(device, kSnap7Jvd) && message.cameBy(device.devId) ? 1 : 0;
+  });
   return point && message.orders.setPoint(*point, *value);
 }
 
@@ -67,7 +69,8 @@ void BirchbyTick(Port& port, Device& device, double now) {
     Publish(port, device.opts.topic, build_snap7_birchby_json_data(port, device));
 }
 
-void snap7_subscribe_process(Port& port, Device&, const Inbound& message) {
+void snap7_subscribe_process(Port& port, Device& device, const Inbound& message) {
+  if (!message.cameBy(device.opts.topic)) return;
   SetByAddress(port, message, {"block", get_yspoint_by_addr, message.json.isArray()});
 }
 
@@ -81,7 +84,8 @@ void JvdTick(Port& port, Device& device, double now) {
 }
 
 // Only the elements of an array are answered one by one.
-void snap7_jvd_subscribe_process(Port& port, Device&, const Inbound& message) {
+void snap7_jvd_subscribe_process(Port& port, Device& device, const Inbound& message) {
+  if (!message.cameBy(device.devId)) return;
   Json reply = Json::Array();
   for (JsonView entry : message.entries()) {
     const bool done = SetByName(port, message, entry);

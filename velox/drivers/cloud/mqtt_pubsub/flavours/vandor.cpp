@@ -26,7 +26,8 @@ void VandorTick(Port& port, Device& device, double now) {
   if (device.takeCycle(now)) Publish(port, device.opts.topic, build_vandor_json_data(port, device));
 }
 
-void VandorMessage(Port& port, Device&, const Inbound& message) {
+void VandorMessage(Port& port, Device& device, const Inbound& message) {
+  if (!message.cameBy(device.opts.topic)) return;
   SetByAddress(port, message, {"device_id", get_modbus_yspoint_by_regaddr, false});
 }
 

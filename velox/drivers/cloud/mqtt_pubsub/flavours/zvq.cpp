@@ -1,6 +1,7 @@
 // zvq: a monitor document each cycle, the gateway's state every quarter of an hour, and commands
 // that are named by a word in their topic.
 #include <algorithm>
+#include <map>
 
 #include "base/bytes.h"
 #include "base/charset.h"
@@ -99,8 +100,34 @@ void GetInfo(Port& port, Device& device, const Inbound& message) {
   mypublish(port, StatusTopic(device), reply.compact());
 }
 
-// Any collecting point of the gateway may be named, forwarded or not.
-void WriteData(Port&, Device&, const Inbound& message) {
+bool IsBelow(const Device& device, std::string_view topic) {
+  return Is(device, kZvq) && topic.starts_with(device.opts.topic + "/");
+}
+
+// The points that can be written of the documents that belong to the message's topic, by the names
+// that they have there, and by those of their sources.
+std::map<std::string, Point> Documented(const Port& port, const Inbound& message) {
+  const auto own = [&message](const Device& device) { return IsBelow(device, message.topic); };
+  const bool any = std::ranges::any_of(port.m_psDevices, own);
+  std::map<std::string, Point> points, bySource;
+  for (const Device& device : port.m_psDevices) {
+    if (any ? !own(device) : !Is(device, kZvq)) continue;
+    for (const Point& point : PointsOf(port, device, {PNT_AI, PNT_DI})) {
+      const char* unit = get_provport_devicename(point.port, point.point, point.kind);
+      const std::string prefix = (unit != nullptr ? ToUtf8(unit) : "") + "_";
+      if (!point.name.empty()) points.emplace(prefix + std::string(point.name), point);
+      if (!point.sourceName.empty())
+        bySource.emplace(prefix + std::string(point.sourceName), point);
+    }
+  }
+  points.merge(bySource);
+  return points;
+}
+
+// Any collecting point of the gateway may be named, forwarded or not. Units of one model have the
+// same names, so what the device itself shows comes first.
+void WriteData(Port& port, Device&, const Inbound& message) {
+  const std::map<std::string, Point> documented = Documented(port, message);
   const JsonView data = message.json.exact("Data");
   for (JsonView entry : data.isArray() ? data.items() : data.members()) {
     const auto name = entry.exact("name").text();
@@ -110,7 +137,10 @@ void WriteData(Port&, Device&, const Inbound& message) {
       continue;
     }
     ConsolePrint("got %s and value to set is %f\n", std::string(*name).c_str(), *value);
-    const auto found = FindNamedPoint(*name);
+    const auto shown = documented.find(ToUtf8(*name));
+    const auto found = shown != documented.end()
+                           ? NamedPoint{shown->second.port, shown->second.kind, shown->second.point}
+                           : FindNamedPoint(*name);
     if (found && found->kind == PNT_AI) message.orders.setPoint(found->port, found->point, *value);
     if (found && found->kind == PNT_DI)
       message.orders.control(found->port, found->point, *value == 1);
@@ -184,6 +214,10 @@ void ZvqTick(Port& port, Device& device, double now) {
 
 void zvq_subscribe_process(Port& port, Device& device, const Inbound& message) {
   if (IsOwnDocument(message)) return;
+  const auto isMeant = [&message](const Device& one) {
+    return one.subscribes() && IsBelow(one, message.topic);
+  };
+  if (!isMeant(device) && std::ranges::any_of(port.m_psDevices, isMeant)) return;
   ConsolePrint("got message from topic:%s  \n", message.topic.c_str());
   if (const auto text = message.json.text())
     ConsolePrint("content:%s\n", std::string(*text).c_str());
