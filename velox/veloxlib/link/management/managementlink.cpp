@@ -27,6 +27,7 @@ double dhbtime;
 bool inCycle;
 int nextPort;  // of the valid ones
 PortData portData;
+std::optional<PointList> pointList;  // a request whose answer is being written
 
 void PublishText(std::string_view below, std::string_view text) {
   mqtt_local_mypublish((local_opts.topic + std::string(below)).substr(0, mqt_opts::kMaxTopicLength),
@@ -38,6 +39,14 @@ void Publish(std::string_view below, const Json& document) {
   const std::string text = document.compact();
   if (text.empty()) DebugPrint("Failed to print monitor.");
   PublishText(below, text);
+}
+
+void AnswerPointList() {
+  int room = kPointsInAStep;
+  const auto answer = process_port_custom_data(*pointList, room);
+  if (!answer) return;
+  pointList.reset();
+  PublishText("", *answer);
 }
 
 std::string OfPort(const char* word, int commid) {
@@ -67,14 +76,15 @@ bool Acts(int code) {
          code == ASK_RESTART;
 }
 
-void Serve(int code, JsonView request) {
+void Serve(int code, Json request) {
   switch (code) {
     case ASK_WATCH:
       return process_watchport(request);
     case ASK_RANGE:
       return Publish("", process_port_data(request));
     case ASK_LIST:
-      return Publish("", process_port_custom_data(request));
+      pointList.emplace(std::move(request));
+      return AnswerPointList();
     case ASK_STATUS:
       mqtt_local_core_publish(MSG_STATUS);
       return;
@@ -131,13 +141,16 @@ int mqtt_local_init_connect() {
   inCycle = false;
   nextPort = 0;
   portData = {};
+  pointList.reset();
   Upward.mqtt_local_ykytack_publish = mqtt_local_ykytack_publish;
   getopts_local(&local_opts);
   return mqtt_create_client(kManagementLink, &local_opts);
 }
 
 void mqtt_localTimer() {
-  if (const auto message = get_mqtt_message_recived(kManagementLink)) {
+  if (pointList) {
+    AnswerPointList();
+  } else if (const auto message = get_mqtt_message_recived(kManagementLink)) {
     ConsolePrint("Got topic: %s message: %s [%zu]\n", message->topic.c_str(),
                  message->payload.c_str(), message->payload.size());
     mqtt_local_process_message(*message);
@@ -156,7 +169,7 @@ void mqtt_localTimer() {
 void mqtt_local_destroy() {}  // the client ends with the pool
 
 void mqtt_local_process_message(const MqttMessage& message) {
-  const Json request = Json::Parse(message.payload);
+  Json request = Json::Parse(message.payload);
   if (!request) {
     MQTT_INFO("Error before: %s\n", Json::Unreadable(message.payload).c_str());
     return;
@@ -174,7 +187,7 @@ void mqtt_local_process_message(const MqttMessage& message) {
   else if (inTopic)
     process_all_write_set(request, *inTopic);
   else
-    Serve(*code, request);
+    Serve(*code, std::move(request));
 }
 
 void mqtt_local_mypublish(const std::string& topic, std::string_view data) {

@@ -136,17 +136,20 @@ Json process_port_data(JsonView message) {
   return {};
 }
 
-Json process_port_custom_data(JsonView message) {
-  Json values = Json::Array();
-  for (const JsonView entry : message["list"].items()) {
+std::optional<std::string> process_port_custom_data(PointList& list, int& room) {
+  for (; list.next < list.asked.size(); ++list.next, --room) {
+    if (room <= 0) return std::nullopt;
+    const JsonView entry = list.asked[list.next];
     const auto port = NumberOf(entry["port"]), point = NumberOf(entry["pnt"]);
     if (!port || !point || *port < 0 || *point < 0) continue;
     const char kind = KindOf(entry["pntType"]);
     MQTT_INFO("got:%d%c%d\n", *port, kind, *point);
-    values.push(build_listed_point(*port - 1, kind, *point - 1));
+    if (!list.values.empty()) list.values += ',';
+    list.values += build_listed_point(*port - 1, kind, *point - 1).compact();
   }
-  Json answer = Json::Object().add("msgType", +MSG_LIST).add("pntValues", std::move(values));
-  MQTT_INFO("str:%s\n", answer.compact().c_str());
+  std::string answer =
+      "{\"msgType\":" + std::to_string(+MSG_LIST) + ",\"pntValues\":[" + list.values + "]}";
+  MQTT_INFO("str:%s\n", answer.c_str());
   return answer;
 }
 

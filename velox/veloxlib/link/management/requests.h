@@ -2,6 +2,11 @@
 // from 1. A request that is incomplete or out of range does nothing, and the running log says so.
 #pragma once
 
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
 #include "base/json.h"
 
 // "msgType" of a request.
@@ -22,7 +27,17 @@ bool IsWatched(int port);  // from 0; a watch lasts ten seconds
 
 // The answer, or none.
 Json process_port_data(JsonView message);
-Json process_port_custom_data(JsonView message);
+
+// The answer to a list of points is written piece by piece, as the documents of the ports are.
+struct PointList {
+  explicit PointList(Json message) : request(std::move(message)), asked(request["list"].items()) {}
+  Json request;
+  std::vector<JsonView> asked;
+  std::size_t next = 0;
+  std::string values;
+};
+// Goes on while there is `room`, of which each point takes one. The answer, once it is whole.
+std::optional<std::string> process_port_custom_data(PointList& list, int& room);
 
 void process_manualset(JsonView message);
 void process_all_write_set(JsonView message, int msgType);

@@ -183,6 +183,18 @@ TEST_F(Management, Questions) {
   for (const auto& [request, answer] : cases) EXPECT_EQ(Ask(request), answer) << request;
 }
 
+TEST_F(Management, ALongListIsAnsweredInSteps) {
+  Start();
+  mqtt_localTimer();
+  std::string list = R"({"port":1,"pntType":"A","pnt":1})";
+  for (int i = 1; i < 1200; ++i) list += R"(,{"port":1,"pntType":"A","pnt":1})";
+  EXPECT_EQ((Published(), Ask(R"({"msgType":2005,"list":[)" + list + "]}")), "");
+  mqtt_localTimer();
+  EXPECT_EQ(Published(), "");
+  mqtt_localTimer();
+  EXPECT_EQ(Json::Parse(Published())["pntValues"].items().size(), 1200U);
+}
+
 TEST_F(Management, Commands) {
   Start();
   const struct {
