@@ -78,6 +78,14 @@ TEST_F(Pool, AFullOfflineFolderLosesItsOldest) {
   EXPECT_THAT(Stored("01"), ElementsAre("103", "20240301080059999"));
 }
 
+// Each takes a block of 4 KiB from the disk, however short it is.
+TEST_F(Pool, SmallMessagesCountAsTheDiskHoldsThem) {
+  for (int i = 10000; i < 15000; ++i) Write("/opt/zvq_offlinedata/01/" + std::to_string(i), "x");
+  save_offline_data(0, "new", "up");
+  FinishTrimming();
+  EXPECT_LE(Stored("01").size(), 20'000'000U / 4096);
+}
+
 TEST_F(Pool, TheOwnerBeyondTheHundredthHasNoClient) {
   online = true;
   for (int commid = 0; commid <= 100; ++commid) Create(commid, 0);
