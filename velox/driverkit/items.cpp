@@ -32,7 +32,7 @@ std::string_view Trimmed(std::string_view text) {
 
 int Item::number(int whenEmpty) const {
   if (text.empty()) return present ? whenEmpty : 0;
-  return ATOI(Terminated(text).text);
+  return std::max(ATOI(Terminated(text).text), -INT_MAX);  // one more than the least, for "- 1"
 }
 
 int Item::digits(int whenEmpty) const {

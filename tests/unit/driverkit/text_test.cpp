@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <limits>
 
 #include "driverkit/controls.h"
 #include "driverkit/template.h"
@@ -23,6 +24,10 @@ TEST(Items, EmptyTakesTheDefaultAndAbsentDoesNot) {
   const kit::Item absent = items.next();
   EXPECT_FALSE(absent);
   EXPECT_EQ(absent.decimal(30), 0);
+}
+
+TEST(Items, APlaceThatCountsFromOneNeverOverflows) {
+  EXPECT_EQ(Items("-2147483648").next().number() - 1, std::numeric_limits<int>::min());
 }
 
 TEST(Items, OnlyTheWordEndEnds) {

@@ -182,6 +182,8 @@ void WriteCpsbSmzzjLogDataToFile(int commid, int peercommid, int idirrection, co
                 now.Month, now.Day);
   const File file(std::fopen((folder + "/" + name).c_str(), "ae"));
   if (!file || !RemoveOldPacketLog(folder, name)) return;
+  struct stat info {};
+  if (fstat(fileno(file.get()), &info) != 0 || info.st_size >= dbglogfilesize) return;
   const int own = commid + 1, peer = peercommid + 1;
   const char* event = idirrection == 0 ? "数据接收" : idirrection == 1 ? "数据发送" : "其它操作";
   std::fprintf(file.get(), "\n\n%s 端口%02d<--映射-->端口%02d 端口%02d%s[%s]\n\n",

@@ -194,6 +194,7 @@ void ReadPortConfigInfoInVelox(int netport) {
   DsDedurizuvu.bTraditionProtocolFlag = DsDedurizuvu.bIec61850ClientProtocolFlag =
       DsDedurizuvu.bIec61850ServerProtocolFlag = DsDedurizuvu.bMqttUaOpcProtocolFlag = 1;
   CountSetPoints = CountVotes;
+  const KeepArchive once;
   ReadCommonConfigInfo();
   initOfflineTolvyDataInfo();
 

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "base/log.h"
 #include "base/paths.h"
@@ -58,19 +59,28 @@ HDSFILE NewMember(BYTE* content, int len) {
   return file;
 }
 
+BYTE* ReadArchive() {
+  const std::string name = paths::kArchive + sizeof(paths::kOptFolder);  // behind "/opt/"
+  return FsReadCombinFile(name.c_str());
+}
+
+thread_local BYTE* kept = nullptr;
+
 }  // namespace
+
+KeepArchive::KeepArchive() { kept = ReadArchive(); }
+KeepArchive::~KeepArchive() { std::free(std::exchange(kept, nullptr)); }
 
 HDSFILE DSOpenFile(const char* szFileName) {
   if (szFileName == nullptr) {
     DebugPrint("szFileName is NULL.");
     return nullptr;
   }
-  const std::string name = paths::kArchive + sizeof(paths::kOptFolder);  // behind "/opt/"
-  BYTE* image = FsReadCombinFile(name.c_str());
+  BYTE* image = kept != nullptr ? kept : ReadArchive();
   if (image == nullptr) return nullptr;
   BYTE* content = nullptr;
   const int len = LoadFileInDSFS(szFileName, &content, image);
-  std::free(image);
+  if (image != kept) std::free(image);
   ConsolePrint("2. LoadFileInDSFS:%s, hFile->m_lContentLen = %d\n", szFileName, len);
   return NewMember(content, len);
 }

@@ -37,6 +37,14 @@ enum DS_ORIGIN {
 };
 
 HDSFILE DSOpenFile(const char* szFileName);  // null when missing or empty
+// While it lives, this thread reads the archive once for all the members that it opens.
+class KeepArchive {
+ public:
+  KeepArchive();
+  ~KeepArchive();
+  KeepArchive(const KeepArchive&) = delete;
+  KeepArchive& operator=(const KeepArchive&) = delete;
+};
 HDSFILE DSOpenFileEx(const char* szPath);    // a plain file, opened as a member
 BOOL DSCloseFile(HDSFILE hFile);
 // The next line without its end, cut at iMaxSize - 1 characters; null at the end.

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <thread>
 
+#include "base/log.h"
 #include "support/filetest.h"
 
 namespace {
@@ -72,6 +73,15 @@ TEST_F(LocalFiles, PacketLogIsWrittenOnlyIntoItsFolder) {
   EXPECT_EQ(Read(today),
             "\n\n2024-03-01_12:00:00.250 端口05<--映射-->端口03 端口05数据接收[%s%n]\n\n100%n\n"
             "\n\n2024-03-01_12:00:00.250 端口05<--映射-->端口03 端口03数据发送[啊]\n\nda\n");
+}
+
+// Callers that come and go all day must not fill the disk.
+TEST_F(LocalFiles, PacketLogKeepsWithinTheLogLimit) {
+  Folder("/opt/log");
+  const int usual = dbglogfilesize.exchange(2000);
+  for (int i = 0; i < 100; ++i) WriteCpsbSmzzjLogDataToFile(4, 2, 0, "note", "data", 4);
+  dbglogfilesize = usual;
+  EXPECT_LT(Read("/opt/log/cpsbsmzzjpacketdata2024-03-01.txt").size(), 2200U);
 }
 
 TEST_F(LocalFiles, PacketLogDropsItsOwnOldestFileOnly) {
