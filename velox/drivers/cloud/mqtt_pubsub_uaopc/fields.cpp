@@ -1,4 +1,4 @@
-// A pass over the points holds the lock, so what it has to log is kept until it has let go.
+// A pass over the points lets go of the lock every few hundred, and writes its log then.
 #include "drivers/cloud/mqtt_pubsub_uaopc/fields.h"
 
 #include <algorithm>
@@ -21,6 +21,7 @@ using kit::Format;
 
 constexpr int kFullRuns = 30;  // while a run's number is below it, every point is written
 constexpr int kRunsModulo = 200000;
+constexpr int kPointsUnderLock = 200;  // the main loop waits for so many at most
 constexpr std::size_t kLongestName = 254;
 
 struct KindNames {
@@ -57,20 +58,24 @@ struct PointFields::Run {
   bool events;
   bool ready = false;  // the source port is up; otherwise only qualities are followed
   bool full = false;
+  bool told = false;  // the log has had every point once
   ua::DateTime now = UA_DateTime_now();
   std::vector<std::string> log;
 };
 
 void PointFields::add() {
   for (const PNT_KIND kind : kKinds) {
-    std::vector<std::string> log;
-    {
-      const VeloxLock lock;
-      const Range range = device_.points[kind];
-      for (int entry = range.start; entry < range.start + range.count; ++entry)
-        add(kind, entry, log);
+    const Range range = device_.points[kind];  // as configured
+    const int end = range.start + range.count;
+    for (int entry = range.start; entry < end;) {
+      std::vector<std::string> log;
+      {
+        const VeloxLock lock;
+        const int stop = std::min(entry + kPointsUnderLock, end);
+        for (; entry < stop; ++entry) add(kind, entry, log);
+      }
+      Write(log);
     }
-    Write(log);
   }
 }
 
@@ -128,12 +133,19 @@ void PointFields::update(const char* who, bool events, int& counter) {
     const VeloxLock lock;
     if (!port_.connected) return;
     run.ready = device_.channel == UA_PUBSUB_CHANNEL_RDY;
-    if (run.ready) counter = (counter + 1) % kRunsModulo;
-    run.full = run.ready && counter < kFullRuns;
-    for (Point& point : points_)
-      if ((point.set == &events_) == events) update(point, run);
   }
-  Write(run.log);
+  if (run.ready) counter = (counter + 1) % kRunsModulo;
+  run.full = run.ready && counter < kFullRuns;
+  run.told = counter != 1;
+  for (std::size_t next = 0; next < points_.size();) {
+    {
+      const VeloxLock lock;
+      const std::size_t stop = std::min(next + kPointsUnderLock, points_.size());
+      for (; next < stop; ++next)
+        if ((points_[next].set == &events_) == events) update(points_[next], run);
+    }
+    Write(std::exchange(run.log, {}));
+  }
 }
 
 // A digital point's oldest event takes the place of its state.
@@ -180,7 +192,7 @@ void PointFields::update(Point& point, Run& run) {
   // A change of the source that its events haven't shown follows them.
   if (!event || source == Encode(reading, 0)) point.seen = source;
 
-  if (!run.full) return;
+  if (!run.full || run.told) return;
   const char* record = NamesOf(point.kind).record;
   if (sample->CdcType.empty())
     run.log.push_back(Format("%s: %s[point = %d].CdcType = ", run.who, record, point.entry + 1));

@@ -38,18 +38,25 @@ void FileField::log(const std::string& text) const {
 }
 
 void FileField::valueUpdateCallbackForFile() {
+  std::set<int> sources;
   {
     const VeloxLock lock;
     if (!port_.connected || device_.channel != UA_PUBSUB_CHANNEL_RDY) return;
-    provport_ = findProvPortNo(port_, device_.index);
+    if (!offer_) sources = SourcePortsOf(port_, device_);
   }
   if (offer_)
     return log("flag = 0, tmpfile->Path.data = " + offer_->description +
                ", descname = " + offer_->description);
   auto file = GetAndJudgeMqtt_pubsub_uaopcFileName(-1, -1, -1, passedOver_);
-  if (!file && provport_ >= 0)
-    file =
-        GetAndJudgeMqtt_pubsub_uaopcFileName(port_.commid, device_.index, provport_, passedOver_);
+  const bool common = file.has_value();
+  for (const int source : sources) {
+    if (common) break;
+    auto next =
+        GetAndJudgeMqtt_pubsub_uaopcFileName(port_.commid, device_.index, source, passedOver_);
+    if (!next || (file && file->time <= next->time)) continue;
+    file = std::move(next);
+    provport_ = source;
+  }
   if (file) offer(*file);
 }
 

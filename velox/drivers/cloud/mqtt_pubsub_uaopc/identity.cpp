@@ -102,17 +102,36 @@ bool FillIn(Json& document, int provport, int provdevidx) {
   return document.set(document, document[kTable].key(), std::move(table));
 }
 
+// A broker throws a client out when another one comes under its name. Of two ports with the same
+// first device the first one keeps the name, though it may be the last to begin.
+bool IsAnothers(const std::string& clientid, const Port& port, const std::string& configuredTopic) {
+  for (int i = 0; i < GetValidPortNum(); ++i) {
+    const int commid = GetValidPort(i);
+    if (commid == port.commid || std::string_view(DriverOf(commid).ProtocolName) != kProtocol)
+      continue;
+    const Port* other = PortOf(commid);
+    if (other == nullptr) continue;
+    const std::string& name = other->opts.clientid;
+    const bool begins = name.empty() && commid < port.commid && !other->m_psDevices.empty();
+    if (name == clientid || (begins && other->m_psDevices.front().opts.topic == configuredTopic))
+      return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void SettleIdentity(Port& port, Device& device, int provport, int provdevidx) {
+  const std::string configured = device.opts.topic;
   const UnitTexts texts{SioParam[provport].m_psVelox, provdevidx};
   if (IsIec61850Client(provport))
     TopicFromTexts(device.opts.topic, texts);
   else
     TextsFromTopic(device.opts.topic, texts);
-  if (port.opts.clientid.empty())
-    port.opts.clientid =
-        ToUtf8(device.opts.topic) + (port.m_szWgSn.empty() ? "" : "_") + port.m_szWgSn;
+  if (!port.opts.clientid.empty()) return;
+  std::string name = ToUtf8(device.opts.topic) + (port.m_szWgSn.empty() ? "" : "_") + port.m_szWgSn;
+  if (IsAnothers(name, port, configured)) name += kit::Format("-com%d", port.commid + 1);
+  port.opts.clientid = name;
 }
 
 void ReCreateAssetInfoFile(int commid, int idevidx, int provport, int provdevidx) {

@@ -61,16 +61,28 @@ Range UnitRange(const SIO_PARAM_VELOX_DEF& tables, PNT_KIND kind, int unit) {
   return range;
 }
 
+// What an expression computes has no source but the forwarding port itself, which is never polled.
 int findProvPortNo(const Port& port, int idx) {
   for (const PNT_KIND kind : kKinds) {
     const Range range = port.m_psDevices[idx].points[kind];
     for (int entry = range.start; entry < range.start + range.count; ++entry) {
       const Link link = LinkOf(port, kind, entry);
-      if (link.state == Link::kUsable) return link.port;
-      if (link.state == Link::kNoDriver && kind != PNT_SAM) break;
+      if (link.state == Link::kUsable && IsCollecting(link.port)) return link.port;
     }
   }
   return -1;
+}
+
+std::set<int> SourcePortsOf(const Port& port, const Device& device) {
+  std::set<int> ports;
+  for (const PNT_KIND kind : kKinds) {
+    const Range range = device.points[kind];
+    for (int entry = range.start; entry < range.start + range.count; ++entry) {
+      const Link link = LinkOf(port, kind, entry);
+      if (link.state == Link::kUsable && IsCollecting(link.port)) ports.insert(link.port);
+    }
+  }
+  return ports;
 }
 
 int findProvDeviceNo(const Port& port, int devidx, int provport) {

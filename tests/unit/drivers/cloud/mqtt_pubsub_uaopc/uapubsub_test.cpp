@@ -53,19 +53,26 @@ struct NoBroker : ua::pubsub::Channel {
   }
 };
 
+BenchPort Field() {
+  return Sized({.protocol = "MODBUS",
+                .settings = "0,0,a,1,0,3,30,0,0,0,end",
+                .points = "1,MV,,,,,,0,,,,,1,1,INS,,,,,,0,,,,,1,1,BCR,,,2,,,0,,,,,2,"
+                          ",,,0.5,,,,,,1,,,,,,,,,,1,,0,1,,,,,,1,,1,1,,,,,,1,,2,1,,,,,,1,"
+                          "CDCTYPE,3,SPC,1,DPS,2,"});
+}
+
+BenchPort Cloud(const std::string& line = Line({})) {
+  return Sized({.protocol = kProtocol,
+                .settings = line,
+                .forwarding = true,
+                .points = "1,1,,4,1,1,0,3,1,1,,1,1,1,,1,1,1,,0,1,,3,"});
+}
+
 struct Site {
   explicit Site(const std::string& line = Line({}), PortBench::Files files = {})
-      : bench({Sized({.protocol = "MODBUS",
-                      .settings = "0,0,a,1,0,3,30,0,0,0,end",
-                      .points = "1,MV,,,,,,0,,,,,1,1,INS,,,,,,0,,,,,1,1,BCR,,,2,,,0,,,,,2,"
-                                ",,,0.5,,,,,,1,,,,,,,,,,1,,0,1,,,,,,1,,1,1,,,,,,1,,2,1,,,,,,1,"
-                                "CDCTYPE,3,SPC,1,DPS,2,"}),
-               Sized({.protocol = kProtocol,
-                      .settings = line,
-                      .forwarding = true,
-                      .points = "1,1,,4,1,1,0,3,1,1,,1,1,1,,1,1,1,,0,1,,3,"})},
-              std::move(files)),
-        port(*PortOf(1)) {
+      : Site({Field(), Cloud(line)}, std::move(files)) {}
+  explicit Site(std::vector<BenchPort> ports, PortBench::Files files = {})
+      : bench(std::move(ports), std::move(files)), port(*PortOf(1)) {
     for (Device& device : port.m_psDevices) device.worker.stop();
   }
 
@@ -137,6 +144,25 @@ TEST(UaPubSubConfig, AnUnknownTypeEndsTheRangesAndTheToolHearsOfEveryDevice) {
   site.bench.run(30ms);
   EXPECT_EQ(site.bench.toolMessages.back().command, 0x8314);
   EXPECT_THAT(site.bench.toolMessages.back().data, testing::ElementsAre(0, 0, 0));
+}
+
+TEST(UaPubSubConfig, WhatAnExpressionComputesHasNoSourcePort) {
+  Site site;
+  ProvAiTable(*SioParam[1].m_psVelox)[0].PortNo = 1;  // the forwarding port itself
+  EXPECT_EQ(findProvPortNo(site.port, 0), 0);
+}
+
+TEST(UaPubSubConfig, OfTwoPortsWithOneFirstDeviceTheFirstKeepsTheClientId) {
+  for (const bool firstBegins : {true, false}) {
+    Site site({Field(), Cloud(), Cloud()});
+    Port& second = *PortOf(2);
+    for (Device& device : second.m_psDevices) device.worker.stop();
+    for (Port* port :
+         firstBegins ? std::array{&site.port, &second} : std::array{&second, &site.port})
+      SettleIdentity(*port, port->m_psDevices[0], 0, 0);
+    EXPECT_EQ(site.port.opts.clientid, "F_M_N_123");
+    EXPECT_EQ(second.opts.clientid, "F_M_N_123-com3");
+  }
 }
 
 TEST(UaPubSubTopics, TheKindOfMessageGivesTheEndWhileThereIsRoom) {
@@ -291,6 +317,21 @@ TEST(UaPubSubFiles, TheFileThatWasOfferedIsTheOneDeleted) {
   site.server->file.sent();
   EXPECT_EQ(offered(), "");
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3);
+}
+
+TEST(UaPubSubFiles, OfEachPortThatTheDeviceHasPointsOf) {
+  Site site({Field(), Cloud(), Field()});
+  ProvAiTable(*SioParam[1].m_psVelox)[1].PortNo = 2;
+  site.build();
+  for (const int source : {0, 2})
+    std::ofstream{NetfileFolder("", 1, 0, source) + "/" + std::to_string(source) + ".zip"}.close();
+  std::set<std::string> offered;
+  for (int i = 0; i < 2; ++i) {
+    site.server->file.valueUpdateCallbackForFile();
+    for (const auto& [id, field] : site.server->files.fields) offered.insert(field.meta.name);
+    site.server->file.sent();
+  }
+  EXPECT_THAT(offered, testing::ElementsAre("F_M_N_123@0.zip", "F_M_N_123@2.zip"));
 }
 
 TEST(UaPubSubFiles, OnlyTheFoldersOfConfiguredDevicesStay) {
