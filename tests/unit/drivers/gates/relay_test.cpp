@@ -231,6 +231,18 @@ TEST(GateRegistry, TakesOnlyWhatIsSaidAndFit) {
   EXPECT_EQ(RegisteredGate("A"), nullptr);
 }
 
+// The cloud driver throws away the passages of gates that the list doesn't have.
+TEST(GateRegistry, PlateGatesStayOverARestartThoughTheyHaveNotSpokenYet) {
+  GateBench bench = Relay(0);
+  for (const char* gate : {"X", "Y"})
+    bench.post("/endu", R"({"BaseInfo":{"GateNo":")" + std::string(gate) + R"(","Iostate":"1"}})");
+  const std::string both = bench.file("/opt/reg_cpsb_data");
+  CPSBSMZZJReadGlobalConfig();
+  bench.post("/endu", R"({"BaseInfo":{"GateNo":"Y","Iostate":"1"}})");
+  EXPECT_THAT(both, HasSubstr("X,"));
+  EXPECT_EQ(bench.file("/opt/reg_cpsb_data"), both);
+}
+
 TEST(GateHistory, TheOldestFilesGiveWayAndNoneReplacesAnother) {
   GateBench bench = Relay(0);
   for (int i = 2000; i >= 1000; --i)

@@ -177,6 +177,28 @@ std::optional<REG_PARAM_CTRL> ReadLine(std::string_view line) {
   return gate;
 }
 
+// A line of the list that the cloud driver is shown.
+std::optional<REG_PARAM_CTRL> ReadShownLine(std::string_view line) {
+  kit::Items items(line);
+  REG_PARAM_CTRL gate{.GateNo = std::string(items.next().text)};
+  for (int* field : {&gate.GatePort, &gate.GateType, &gate.GateChannel})
+    *field = items.next().number();
+  const kit::Item direction = items.next();
+  gate.GateDirection = direction.number();
+  return direction && !gate.GateNo.empty() ? std::optional(gate) : std::nullopt;
+}
+
+// Plate gates stand only there. Those that haven't spoken yet since the start stay known, or the
+// cloud driver would throw away the passages that wait for them.
+void KeepShownGates() {
+  std::ifstream file(ListPath("cpsb"));
+  for (std::string line; reg_gate_list.size() < kMostRegistered && std::getline(file, line);) {
+    const auto gate = ReadShownLine(line);
+    if (gate && Find({.gateNo = gate->GateNo, .type = gate->GateType}) == reg_gate_list.end())
+      reg_gate_list.push_back(*gate);
+  }
+}
+
 }  // namespace
 
 void LoadRegisteredGates() {
@@ -193,6 +215,7 @@ void LoadRegisteredGates() {
     KeepOwnPort(*downlink);
     SioParam[downlink->commid].NetPort = gate->HttpServerPort;
   }
+  KeepShownGates();
 }
 
 REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo) {

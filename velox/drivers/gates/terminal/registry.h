@@ -1,5 +1,6 @@
 // The gates that have registered, on any CPSBANDSMZZJ port. The list is kept in one file for the
 // next start, and shown in another to the cloud driver, which introduces the gates to its platform.
+// The next start reads both.
 #pragma once
 
 #include <string>
