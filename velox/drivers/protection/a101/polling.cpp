@@ -1,5 +1,7 @@
 // The port's tick: which device is asked for what, and the sending. A device is contacted by a
 // read of its clock and its version; the replies lead on to its memory, which makes it online.
+#include <utility>
+
 #include "base/xtime.h"
 #include "driverkit/image.h"
 #include "drivers/protection/a101/a101.h"
@@ -59,7 +61,9 @@ struct Feeders {
       device.watch.state = kit::DeviceWatch::kOnline;
       return;
     }
-    MakeA101GeneralCommand(port, device, unit, kReadClock);
+    // One that ignores that read has the next contact for the other one.
+    if (!std::exchange(device.clockMissed, false))
+      MakeA101GeneralCommand(port, device, unit, kReadClock);
     MakeA101GeneralCommand(port, device, unit, kReadVersion, kit::kPoll);
   }
 
@@ -124,6 +128,8 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
       Finish(port, device, pending.command, false, pending.value);
       return false;
     }
+    // A dead device costs the line one wait, not two.
+    if (errand.kind == kReadVersion && device.clockMissed) return false;
     if (errand.kind == kReadSettings)
       device.bUsingReadFixSectionNo = static_cast<BYTE>(errand.item);
     port.collector.reset();
@@ -131,7 +137,10 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     return true;
   };
   protection::SendErrands(port.commid, now, leaves, [&](bool last) {
-    if (last) port.cycle.roll.missed(port.asked.device);
+    if (!last || port.asked.device < 0) return;
+    Device& device = port.m_psDevice[port.asked.device];
+    device.clockMissed = port.asked.kind == kReadClock && !device.watch.online();
+    port.cycle.roll.missed(device.index);
   });
 }
 

@@ -160,6 +160,7 @@ struct A101DEVDEF : Layout {
   int firstVersionPoint = 0;
 
   kit::DeviceWatch watch;
+  bool clockMissed = false;  // the last contact got no answer to the read of its clock
   std::array<CMDDEF, 7> CmdTime;
   int curCmdIdx = 0;
   int InspectCnt = 0;

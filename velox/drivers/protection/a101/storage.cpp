@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
 #include <mutex>
 
 #include "base/file.h"
@@ -79,15 +80,20 @@ int GetAndJudgeA101FileNumByFileName(const std::string& folder, const std::strin
   return std::max(kit::Item{number, true}.digits(), 0);
 }
 
-// A device tells its last wave at every read. Others of its type may have one of the same moment.
+// A device tells its last wave at every read. Another one of its type may have a wave of the same
+// moment, so each file belongs to the first device that tells it.
+using Teller = std::pair<int, int>;  // port and device
+std::map<std::string, Teller> tellers;
+
 bool IsStored(const std::string& folder, const std::string& type, const std::string& time,
-              const std::string& data) {
+              const std::string& data, Teller teller) {
   std::error_code failure;
   for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
        entry.increment(failure)) {
     const std::string name = entry->path().filename().string();
     if (name.starts_with(type + "$") && name.ends_with("_" + time + ".dat") &&
-        ReadFile(entry->path().string()) == data)
+        ReadFile(entry->path().string()) == data &&
+        tellers.try_emplace(entry->path().string(), teller).first->second == teller)
       return true;
   }
   return false;
@@ -141,16 +147,19 @@ void Storage::log(const char* kind, std::string text) {
   });
 }
 
-void Storage::numberedWave(std::string type, int group, std::string time, comtrade::Record record) {
+void Storage::numberedWave(int port, int device, std::string type, int group, std::string time,
+                           comtrade::Record record) {
   std::ranges::replace(type, '/', '_');
-  post([type = std::move(type), group, time = std::move(time), record = std::move(record)] {
+  post([teller = Teller(port, device), type = std::move(type), group, time = std::move(time),
+        record = std::move(record)] {
     const std::string folder = StorageFolder();
-    if (IsStored(folder, type, time, comtrade::Data(record, kNewStyle))) return;
+    if (IsStored(folder, type, time, comtrade::Data(record, kNewStyle), teller)) return;
     const int last =
         GetAndJudgeA101FileNumByFileName(folder, type, kMostWaveFiles, {".cfg", ".dat"});
-    WritePair(kit::Format("%s/%s$%02d$%03d_%s", folder.c_str(), type.c_str(), group,
-                          last % kLastNumber + 1, time.c_str()),
-              record, kNewStyle);
+    const std::string stem = kit::Format("%s/%s$%02d$%03d_%s", folder.c_str(), type.c_str(), group,
+                                         last % kLastNumber + 1, time.c_str());
+    WritePair(stem, record, kNewStyle);
+    tellers[stem + ".dat"] = teller;
   });
 }
 

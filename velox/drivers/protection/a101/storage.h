@@ -18,7 +18,8 @@ class Storage {
   // To today's file of that kind.
   void log(const char* kind, std::string text);
   // As <type>$<group>$<number>_<time>, with the next number of that type, unless it is there.
-  void numberedWave(std::string type, int group, std::string time, kit::comtrade::Record record);
+  void numberedWave(int port, int device, std::string type, int group, std::string time,
+                    kit::comtrade::Record record);
   // Those of old units are neither counted nor pruned.
   void namedWave(std::string stem, kit::comtrade::Record record);
   void tick();
