@@ -61,7 +61,10 @@ void GiveUp(Port& port, double now) {
   Station& station = *port.station(asked->address);
   station.linked = station.classOne = false;
   station.watch.tried(now);
-  if (!station.watch.believed) ShowStation(port, station, false);
+  if (!station.watch.believed) {
+    ShowStation(port, station, false);
+    port.owed = static_cast<int>(port.m_psDev.size()) + 1;
+  }
   FailControl(port, asked->control);
 }
 

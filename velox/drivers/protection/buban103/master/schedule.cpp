@@ -72,15 +72,13 @@ bool Request(Port& port, DEVDEF& device, double now) {
 }
 
 // A reset of the whole unit empties the events that it holds, so that is for those that nobody has
-// heard yet: of the others only the count is reset. Between two tries of offline stations everybody
-// else has a turn.
+// heard yet: of the others only the count is reset. Behind a try of an offline station that was in
+// vain everybody else has a turn.
 bool Reset(Port& port, BYTE address, Station& station, double now) {
   kit::DeviceWatch& watch = station.watch;
-  if (!watch.believed && watch.state == kit::DeviceWatch::kSilent) {
-    if (port.owed > 0 || !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2))
-      return false;
-    port.owed = static_cast<int>(port.m_psDev.size()) + 1;
-  }
+  const bool rests = watch.state == kit::DeviceWatch::kSilent &&
+                     !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2);
+  if (!watch.believed && (port.owed > 0 || rests)) return false;
   MakeLinkRequest(port, address, HeardOf(port, address).ever ? ft12::kResetFcb : ft12::kReset);
   return true;
 }
