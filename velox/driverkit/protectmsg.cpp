@@ -85,6 +85,17 @@ BOOL SetProtectPortIdleEx(int commid, int iVeloxCommid, const PORTSTATUS* pStatu
   return SetProtectPortIdle(commid, GetProtectLink(iVeloxCommid), pStatus);
 }
 
+void HoldProtectPort(int commid, int link) {
+  const PORTSTATUS busy{
+      .bPortIdle = FALSE, .timeOut = kProtectCommandTicks, .mmid = 0, .held = TRUE};
+  SetProtectPortIdleEx(commid, link, &busy);
+}
+
+void ReleaseProtectPort(int commid, int link) {
+  const PORTSTATUS idle;
+  SetProtectPortIdleEx(commid, link, &idle);
+}
+
 void ReduceTimeOut(PROTECTLINK* param) {
   if (param == nullptr) return;
   for (PORTSTATUS& port : param->m_pPrtPortStatus)

@@ -104,7 +104,10 @@ struct PORTSTATUS {
   BOOL bPortIdle = TRUE;
   DWORD timeOut = 0;  // ticks after which it counts as idle again
   DWORD mmid = kNoProtectCommand;
+  BOOL held = FALSE;  // see HoldProtectPort
 };
+inline constexpr DWORD kProtectCommandTicks = 500;
+inline constexpr DWORD kGiveUpCommand = 255;  // the function code
 
 struct LRWORKSPROVDEVDEF {
   int m_iRealCommid;  // the device's port
@@ -123,6 +126,11 @@ BOOL GetProtectPortIdle(int commid, const PROTECTLINK* param, PORTSTATUS* status
 BOOL SetProtectPortIdle(int commid, PROTECTLINK* param, const PORTSTATUS* status);
 // A driver that has finished a command says so here: {} is idle.
 BOOL SetProtectPortIdleEx(int commid, int iVeloxCommid, const PORTSTATUS* pStatus);
+// The first data of a command make the port idle, unless its driver holds it: then only the driver
+// knows when the exchange is over. It hears of a host that gives up or has left, by the command
+// kGiveUpCommand.
+void HoldProtectPort(int commid, int link);
+void ReleaseProtectPort(int commid, int link);
 void ReduceTimeOut(PROTECTLINK* param);
 void DispPrtPortStatus(int commid, const PROTECTLINK* param);
 

@@ -94,6 +94,11 @@ int Model::settingAt(int group, int entry) const {
   return found == settings.end() ? -1 : static_cast<int>(found - settings.begin());
 }
 
+int GROUPINFO::positionOf(DWORD number) const {
+  const auto found = std::ranges::find(numbers, number, [](int one) { return DWORD(one); });
+  return found == numbers.end() ? 0 : static_cast<int>(found - numbers.begin()) + 1;
+}
+
 std::shared_ptr<const Model> LoadModel(int commid, const std::string& name) {
   const auto lines = kit::TemplateLines(commid, name);
   if (!lines) return nullptr;
@@ -103,6 +108,14 @@ std::shared_ptr<const Model> LoadModel(int commid, const std::string& name) {
     for (int i = 0; i < std::ssize(model->settings); ++i)
       if (model->settings[i].generic() && model->settings[i].u8Group == group.m_iGroupNo)
         group.settings.push_back(i);
+  for (GROUPINFO& group : model->groups) {
+    const auto entryOf = [&](int setting) { return +model->settings[setting].u8ItemNo; };
+    const bool rising = std::ranges::adjacent_find(group.settings, std::ranges::greater_equal{},
+                                                   entryOf) == group.settings.end();
+    for (int i = 0; i < std::ssize(group.settings); ++i)
+      group.numbers.push_back(
+          rising ? entryOf(group.settings[i]) - entryOf(group.settings.front()) + 1 : i + 1);
+  }
   return model;
 }
 

@@ -91,6 +91,10 @@ struct GROUPINFO {
   bool m_bSingleWriteFix = false;  // the relay takes one setting a write
   std::string cTitle;
   std::vector<int> settings;  // its entries, among the model's settings
+  // What the host calls each of them: they count as the relay's entries do, from 1 for the first.
+  std::vector<int> numbers;
+
+  int positionOf(DWORD number) const;  // from 1; 0: none
 };
 
 struct Model {

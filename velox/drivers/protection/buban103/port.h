@@ -40,6 +40,7 @@ enum HostFunction : DWORD {
   kWriteSettings = 21,
   kExecuteWrite = 23,
   kAbortWrite = 24,
+  kGivenUp = kGiveUpCommand,  // a write that the relay is told to forget
 };
 // The ummid of what passes between 103 ports.
 inline constexpr DWORD kPassedWrite = 1, kPassedResult = 2;
@@ -66,6 +67,8 @@ struct Device {
 
 // --- a relay of a collecting port ---
 
+inline constexpr double kLongestRead = 5;  // seconds that a group's answer holds up the next read
+
 struct GROUPDEF {
   const GROUPINFO* info = nullptr;
   std::vector<DBINFO> learnt;  // each setting as the relay has it; spare until that is known
@@ -73,8 +76,10 @@ struct GROUPDEF {
   bool m_bInit = false;        // has been received whole
   bool due = false;
   double askedAt = 0;
+  std::optional<double> ownSince;  // the driver itself reads it, and the last frame hasn't come
 
   BYTE number() const { return info->m_iGroupNo; }
+  bool isRead(double now) const { return ownSince && !kit::Passed(now, *ownSince, kLongestRead); }
   int size() const { return static_cast<int>(learnt.size()); }
 };
 
@@ -92,6 +97,10 @@ struct DEVDEF : Device {
   bool pollOwed = false;  // a request went last
   double interrogatedAt = 0;
   std::optional<double> readingSince;  // a group's last frame hasn't come
+  struct Read {
+    BYTE inf, entry;
+  };
+  std::optional<Read> hostRead;  // of settings, that waits for the end of the driver's own
 
   DWORD m_u32FuncCode = 0;
   BYTE m_u8CPUNo = 1;

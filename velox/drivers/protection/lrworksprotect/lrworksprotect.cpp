@@ -1,14 +1,18 @@
 #include "drivers/protection/lrworksprotect/lrworksprotect.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
 #include "base/debugtext.h"
 #include "base/log.h"
+#include "base/xtime.h"
 #include "driverkit/collector.h"
 #include "driverkit/items.h"
+#include "driverkit/watch.h"
 #include "drivers/protection/lrworksprotect/protectport.h"
 #include "point/eventqueue.h"
+#include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 #include "route/protection.h"
@@ -18,7 +22,7 @@ namespace {
 constexpr int kTickMilliseconds = 30;
 constexpr int kActiveTicks = 3 * 1000 / kTickMilliseconds;
 constexpr int kStatusTicks = 10 * 1000 / kTickMilliseconds;
-constexpr int kCommandTicks = 500;
+constexpr double kLongestCommand = kProtectCommandTicks * kTickMilliseconds / 1000.0;
 constexpr int kMostVeloxData = 300;
 constexpr int kBacklog = 50;  // frames; a slow host gets no more until it has read some
 
@@ -94,20 +98,87 @@ void CountNoise(int commid, std::span<const BYTE> noise) {
   WatchDataPutDispBuf(commid, kWatchReceived, noise.data(), static_cast<int>(noise.size()));
 }
 
+// Whether a relay says this because a host has asked. Events and records come by themselves, too.
+bool IsAnswer(const RTUMSG& data) {
+  if (data.MsgLen < sizeof(PROTECTMSGHEAD) + sizeof(PROTECTCONTENTHEAD)) return false;
+  PROTECTCONTENTHEAD head;
+  std::memcpy(&head, data.MsgData + sizeof(PROTECTMSGHEAD), sizeof head);
+  constexpr DWORD kAnswers[] = {PROTECT_SETTINGS, PROTECT_DONE, PROTECT_ANALOGS, PROTECT_DIGITALS,
+                                PROTECT_ONE_SETTING};
+  return std::ranges::count(kAnswers, head.uFuncCode) != 0;
+}
+
+void GiveUp(int commid, int port, const PROTECTCONTENTHEAD& given) {
+  PROTECTCONTENTHEAD head = given;
+  head.uFuncCode = kGiveUpCommand;
+  const PROTECTMSGHEAD front{PROTECT_COMMAND, static_cast<DWORD>(port), sizeof head};
+  RTUMSG command;
+  command.PortIdx = static_cast<BYTE>(commid);
+  command.MsgType = kProtectToDevice;
+  command.MsgLen = sizeof front + sizeof head;
+  ByteWriter(command.MsgData, sizeof command.MsgData)
+      .bytes(&front, sizeof front)
+      .bytes(&head, sizeof head);
+  SendProtectCmdToDev(port, &command);
+}
+
+// What a relay still answers to a host that has left isn't for the next one.
+void ForgetEndedConnection(int commid, LRWORKSPROTECTPORTPARAM& param) {
+  const unsigned ended = EndedConnections(commid);
+  if (SioParam[commid].OpenFlag == kPortOpen && ended == param.ended) return;
+  param.ended = ended;
+  RTUMSG data;
+  for (int left = SingleListHaveData(&param.m_sVeloxData); left > 0; --left) {
+    const int size = SingleListGetAndDelData(&param.m_sVeloxData, &data, sizeof data);
+    if (size != 0 && !IsAnswer(data)) SingleListAddData(&param.m_sVeloxData, &data, size);
+  }
+  for (int port = 0; port < GetMaxPort(); ++port) {
+    const PORTSTATUS status = param.m_pPrtPortStatus[port];
+    if (status.bPortIdle || param.leftAt[port] != 0) continue;
+    param.leftAt[port] = TimeEx2();
+    if (status.held) GiveUp(commid, port, param.given[port]);
+  }
+}
+
+bool IsForAnother(LRWORKSPROTECTPORTPARAM& param, const RTUMSG& data, int port) {
+  if (param.leftAt[port] == 0) return false;
+  if (kit::Passed(TimeEx2(), param.leftAt[port], kLongestCommand)) param.leftAt[port] = 0;
+  return param.leftAt[port] != 0 && IsAnswer(data);
+}
+
+// A port works on one command at a time, whichever host has given it.
+bool IsBusy(int port) {
+  for (int link = 0; link < GetMaxPort(); ++link) {
+    const PROTECTLINK* host = GetProtectLink(link);
+    if (host == nullptr) continue;
+    const PORTSTATUS& status = host->m_pPrtPortStatus[port];
+    if (!status.bPortIdle || (status.mmid != kNoProtectCommand && status.mmid != 0)) return true;
+  }
+  return false;
+}
+
 // Data of a relay's driver. True when there were some.
 bool SendVeloxData(int commid, LRWORKSPROTECTPORTPARAM& param) {
   RTUMSG data;
   const int size = SingleListGetAndDelData(&param.m_sVeloxData, &data, sizeof data);
   if (size == 0) return false;
-  const PORTSTATUS idle;
-  SetProtectPortIdle(data.PortIdx, &param, &idle);
+  // Those for all hosts carry the link's own number here, and end no command.
+  PORTSTATUS status;
+  GetProtectPortIdle(data.PortIdx, &param, &status);
+  if (status.held)
+    status.timeOut = kProtectCommandTicks;
+  else
+    status = {};
+  SetProtectPortIdle(data.PortIdx, &param, &status);
 
   const std::size_t length = static_cast<std::size_t>(size) - offsetof(RTUMSG, MsgData);
   PROTECTMSGHEAD head;
   if (length < sizeof head) return true;
   std::memcpy(&head, data.MsgData, sizeof head);
   if (head.PortNumber >= static_cast<DWORD>(GetMaxPort())) return true;
-  head.PortNumber = static_cast<DWORD>(HostNumberOf(static_cast<int>(head.PortNumber)));
+  const int port = static_cast<int>(head.PortNumber);
+  if (IsForAnother(param, data, port)) return true;
+  head.PortNumber = static_cast<DWORD>(HostNumberOf(port));
   std::memcpy(data.MsgData, &head, sizeof head);
   kit::SendProtectMessage(commid, {data.MsgData, length});
   return true;
@@ -140,6 +211,7 @@ LRWORKSPROTECTPORTPARAM::LRWORKSPROTECTPORTPARAM(int commid, SIO_PARAM_VELOX_DEF
                     .dataLength = LengthOf,
                     .mostData = sizeof PROTECTMSG::MsgData,
                     .headEndsFrame = true}),
+      ended(EndedConnections(commid)),
       m_psVelox(velox) {
   SingleListInitEx(&m_sVeloxData, kMostVeloxData, commid << 16);
 }
@@ -173,6 +245,7 @@ void LrworksProtectReadConfig(int) {}
 void LrworksProtectRecvData(int commid, unsigned char* buf, int len) {
   LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
   if (param == nullptr) return;
+  ForgetEndedConnection(commid, *param);
   SyncFrames& frames = param->m_achRecvBuf;
   for (auto left = static_cast<std::size_t>(len); left > 0;) {
     const std::size_t taken = frames.append(buf, left);
@@ -192,7 +265,7 @@ void LrworksProtectRecvData(int commid, unsigned char* buf, int len) {
 // The device port works on one command at a time. It is busy until its driver says that it
 // has finished, its data came, or the time is over.
 void LrworksProtectByPassData(int commid, LRWORKSPROTECTPORTPARAM& param, const PROTECTMSG& msg) {
-  constexpr DWORD kAbort = 255;
+  constexpr DWORD kAbortWrite = 24;
   // Of twin front ends only one commands the relays. The other couldn't even answer.
   if (!IsSendDatatoPort(commid)) return;
   const int port = PortOfHostNumber(msg.PortNumber);
@@ -200,13 +273,16 @@ void LrworksProtectByPassData(int commid, LRWORKSPROTECTPORTPARAM& param, const 
   PROTECTCONTENTHEAD head;
   std::memcpy(&head, msg.MsgData, sizeof head);
   PORTSTATUS status;
-  if (head.uFuncCode == kAbort) {
+  GetProtectPortIdle(port, &param, &status);
+  const bool own = !status.bPortIdle && param.leftAt[port] == 0;
+  if (head.uFuncCode == kGiveUpCommand || (head.uFuncCode == kAbortWrite && own && status.held)) {
     SendResponsetoMMI(commid, 0, PROTECT_DONE, &msg);
-    SetProtectPortIdle(port, &param, &status);
+    if (!own && status.held) return;  // its own host has given it up
+    ReleaseProtectPort(port, commid);
+    if (status.held) GiveUp(commid, port, param.given[port]);
     return;
   }
-  GetProtectPortIdle(port, &param, &status);
-  if (!status.bPortIdle || (status.mmid != kNoProtectCommand && status.mmid != 0)) {
+  if (IsBusy(port)) {
     SendResponsetoMMI(commid, 0, PROTECT_BUSY, &msg);
     return;
   }
@@ -214,7 +290,9 @@ void LrworksProtectByPassData(int commid, LRWORKSPROTECTPORTPARAM& param, const 
     SendResponsetoMMI(commid, 0, PROTECT_DONE, &msg);
     return;
   }
-  status = {.bPortIdle = FALSE, .timeOut = kCommandTicks, .mmid = 0};
+  param.given[port] = head;
+  param.leftAt[port] = 0;
+  status = {.bPortIdle = FALSE, .timeOut = kProtectCommandTicks, .mmid = 0};
   // First, as the driver may finish the command in the call.
   SetProtectPortIdle(port, &param, &status);
   RTUMSG command;
@@ -228,6 +306,7 @@ void LrworksProtectByPassData(int commid, LRWORKSPROTECTPORTPARAM& param, const 
 void LrworksProtectTimer(int commid) {
   LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
   if (param == nullptr || !IsForwarding(*param)) return;
+  ForgetEndedConnection(commid, *param);
   ReduceTimeOut(param);
   // What waits for the host stays until it can go.
   if (!CanSend(commid)) return;

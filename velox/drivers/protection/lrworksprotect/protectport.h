@@ -1,6 +1,8 @@
 // What a port of the protection link keeps, and the parts of its work.
 #pragma once
 
+#include <array>
+
 #include "base/singlelist.h"
 #include "driverkit/protectmsg.h"
 #include "link/syncframes.h"
@@ -21,7 +23,12 @@ struct LRWORKSPROTECTPORTPARAM : PROTECTLINK {
   bool m_bAllAi = false;
   int dipnt = 0;
   int aipnt = 0;
-  SINGLELIST m_sVeloxData;  // from the relays' drivers, on its way up
+  SINGLELIST m_sVeloxData;                            // from the relays' drivers, on its way up
+  std::array<PROTECTCONTENTHEAD, kMaxPorts> given{};  // the last command for each port
+  unsigned ended = 0;  // connections, when the port was last looked at
+  // When a connection ended with a command under way: what the port still answers isn't for the
+  // next one. 0: it didn't.
+  std::array<double, kMaxPorts> leftAt{};
   SIO_PARAM_VELOX_DEF* m_psVelox;
 };
 

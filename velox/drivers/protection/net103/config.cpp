@@ -14,6 +14,7 @@
 #include "driverkit/shares.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
+#include "drivers/protection/net103/settings.h"
 #include "records/state.h"
 
 namespace net103 {
@@ -227,7 +228,7 @@ NET103PORTPARAM* PortOf(int commid) {
 NET103PORTPARAM* MasterPortOf(int commid) {
   NET103PORTPARAM* port = PortOf(commid);
   if (port == nullptr || SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) return nullptr;
-  port->connection.forgetEnded(commid, port->m_au8RecvBuf);
+  if (port->connection.forgetEnded(commid, port->m_au8RecvBuf)) ForgetWrites(*port);
   return port;
 }
 

@@ -92,8 +92,8 @@ void ProcessAllItem(const Reply& reply) {
   switch (type) {
     case GROUP_SETTINGS:
     case GROUP_SETTINGS_2:
-      if (reply.asdu.cot() != iec103::kWriteRefused) Net103FixDataProcess(reply);
-      return;
+      return reply.asdu.cot() != iec103::kWriteRefused ? Net103FixDataProcess(reply)
+                                                       : RefuseWrite(reply);
     case GROUP_AI:
       return port.si ? SiNet103AiDataProcess(reply) : ProcessAllItemFormOneByOne(reply);
     case GROUP_PI:
@@ -168,7 +168,10 @@ void ProcessGeneralData(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& as
   GetLocalTimeEx(&reply.now);
   if (!port.si && !IsWhole(reply)) DebugPrint("接收数据长度错误!");
   // Without a group, as at the end of an interrogation, it has nowhere to go.
-  if (asdu.size() > SetWalk::kFirstSet && IsTaken(reply)) ProcessAllItem(reply);
+  if (asdu.size() > SetWalk::kFirstSet && IsTaken(reply))
+    ProcessAllItem(reply);
+  else if (asdu.cot() == iec103::kWriteRefused)
+    RefuseWrite(reply);
 }
 
 void ProcessItem(const Reply& reply, const DataSet& set) {

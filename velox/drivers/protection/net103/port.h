@@ -122,6 +122,19 @@ struct NET103PROTECTGROUPDEF {
   int boardOf(BYTE group) const;  // from 0; -1: none
 };
 
+// The host's write of settings. It is executed when the relay has confirmed all of its frames.
+struct SETTINGSWRITE {
+  struct FRAME {
+    BYTE first;  // its first entry
+    bool answered = false;
+    Octets confirmation;
+  };
+  std::vector<FRAME> frames;  // none: no write is out
+  bool refused = false;       // what the relay still confirms isn't executed
+  int link = kNoLink;         // the host that waits for it
+  PROTECTCONTENTHEAD command{};
+};
+
 struct DEVICEDEF {
   int index = 0;
   WORD bStartProtectAddr = 0;
@@ -148,6 +161,7 @@ struct DEVICEDEF {
   BYTE bSCN = 0;
   int iNextCounter = 0;      // where a reply goes on that the one before has announced
   bool readFixStep = false;  // a single setting is being read
+  SETTINGSWRITE write;
   int fixwritedflag = 0;
   int fixchangewritedflag = 0;
 
@@ -195,11 +209,13 @@ struct NET103PORTPARAM {
   kit::ControlsUnderWay underWay;
   std::array<kit::Control, 256> controls;      // by their mark
   const kit::Control* askedControl = nullptr;  // the command on the line, when it is one
+  bool askedWrite = false;                     // it is a frame of the host's write
   kit::Control executed;  // the last execution that has left, until the relay confirms it
   std::set<int> overdue;  // controls that were told as failed: a late answer counts for nothing
 
   protection::HostQueue toHost;
   int m_iVeloxCommid = 0;  // the protection host's port that gets the settings
+  int heldFor = kNoLink;   // the host whose exchange about settings is under way
   float FixReadTimer = 0;
   double FixReadTimerCnt = 0;
   int curFixGroupIdx = 0;
@@ -226,7 +242,7 @@ void InitNet103CommandBuffer(NET103PORTPARAM& port);
 Octets PacketHead(NET103PORTPARAM& port, WORD destination);
 // What the sender must know of a command.
 struct TAG {
-  enum Purpose : BYTE { kPlain, kControl } purpose = kPlain;
+  enum Purpose : BYTE { kPlain, kControl, kSettings } purpose = kPlain;
   BYTE mark = 0;
 };
 bool Queue(NET103PORTPARAM& port, kit::Buffer buffer, const Octets& head, const Octets& asdu,

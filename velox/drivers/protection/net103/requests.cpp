@@ -12,18 +12,23 @@ namespace {
 // The reply to a command that is accepted; nothing: it is refused.
 using Verdict = std::optional<DWORD>;
 constexpr Verdict kRefused = std::nullopt;
+constexpr BYTE kNoGroup = 0xFF;  // without a setting group nothing is switched
 
 bool IsUdp(const Request& request) { return SioParam[request.port.commid].NetType == NET_UDP; }
 
 Verdict QueueAll(const Request& request, const std::vector<Octets>& asdus) {
   const auto put = [&] {
     return std::ranges::all_of(asdus, [&](const Octets& asdu) {
-      return Queue(request.port, kit::kPoll, request.head, asdu);
+      const bool writes = Asdu{asdu}.inf() == iec103::kWritePrepare;
+      return Queue(request.port, kit::kPoll, request.head, asdu,
+                   {writes ? TAG::kSettings : TAG::kPlain});
     });
   };
   if (asdus.empty() || !PutTogether(request.port.commid, kit::kPoll, put)) return kRefused;
   return PROTECT_TAKEN;
 }
+
+bool NamesGroup(const Request& request) { return request.command.head.cFixNo != kNoGroup; }
 
 Octets SwitchOf(const Request& request, BYTE rii) {
   return GroupSwitch(request.device.address(), rii, request.command.head.cFixNo);
@@ -36,7 +41,7 @@ Verdict ReadBoard(const Request& request, BYTE entry) {
       IsUdp(request))
     return kRefused;
   std::vector<Octets> asdus;
-  if (port.resetsFirst()) asdus.push_back(SwitchOf(request, 1));
+  if (port.resetsFirst() && NamesGroup(request)) asdus.push_back(SwitchOf(request, 1));
   asdus.push_back(iec103::GenericRead(
       request.device.address(), entry != 0 ? iec103::kReadEntry : iec103::kReadGroup, 1,
       request.group(), entry, port.headed() ? iec103::kName : iec103::kActualValue));
@@ -52,9 +57,13 @@ Verdict ReadOneSetting(const Request& request) {
 
 Verdict WriteSettings(const Request& request, bool wholeGroup) {
   std::vector<Octets> asdus = SettingWrites(request, wholeGroup);
-  if (!asdus.empty() && !request.port.headed() && request.board() == 0)
+  SETTINGSWRITE write{.link = request.command.link, .command = request.command.head};
+  for (const Octets& asdu : asdus) write.frames.push_back({Asdu{asdu}.firstEntry()});
+  if (!asdus.empty() && !request.port.headed() && request.board() == 0 && NamesGroup(request))
     asdus.insert(asdus.begin(), SwitchOf(request, 0));
-  return QueueAll(request, asdus);
+  const Verdict verdict = QueueAll(request, asdus);
+  if (verdict) request.device.write = std::move(write);
+  return verdict;
 }
 
 // To the host the port's relays are the processors of one, at the addresses from 1 on.
@@ -116,7 +125,7 @@ Verdict Serve(const Request& request) {
     case 23:
       return PROTECT_DONE;
     case 25:
-      return QueueAll(request, {SwitchOf(request, 1)});
+      return NamesGroup(request) ? QueueAll(request, {SwitchOf(request, 1)}) : kRefused;
     case 28:
       return ResetIndications(request);
     case 29:
@@ -143,13 +152,20 @@ void Net103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   DEVICEDEF* device = command ? port->device(command.head.uAddr) : nullptr;
   if (device == nullptr) return;
 
+  if (command.head.uFuncCode == kGiveUpCommand) return GiveUpCommand(*port, *device, command.link);
   const Request request{*port, *device, command, PacketHead(*port, device->bStartProtectAddr)};
   const bool fits = command.data.size() + sizeof command.head <= sizeof PROTECTMSG::MsgData;
   const Verdict verdict = fits && kit::IsInCharge(commid) ? Serve(request) : kRefused;
+  constexpr DWORD kOfSettings[] = {1, 21, 22, 33};
+  if (verdict && std::ranges::count(kOfSettings, command.head.uFuncCode) != 0) {
+    port->heldFor = command.link;
+    HoldProtectPort(commid, command.link);
+  }
   if (verdict)
     port->m_iVeloxCommid = command.link;
   else
     ConsolePrint("端口%d 保护地址%d的指令%d不可识别!!!\n", commid + 1, device->bStartProtectAddr,
                  static_cast<int>(command.head.uFuncCode));
   MakeInteractionCmd(command.link, commid, verdict.value_or(PROTECT_DONE), &command.head, FALSE);
+  if (!verdict) ReleaseProtectPort(commid, command.link);
 }

@@ -225,6 +225,7 @@ void FindNextSiNet103Command(NET103PORTPARAM& port, double now) {
 void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double now) {
   const bool control = command.tag[0] == TAG::kControl;
   port.askedControl = control ? &port.controls[command.tag[1]] : nullptr;
+  port.askedWrite = command.tag[0] == TAG::kSettings;
   if (control && !ControlMayLeave(port, command, now)) return;
   const std::size_t head = port.headed() ? kHeadBytes : 0;
   const Asdu frame{command.frame}, asdu{frame.from(head)};
@@ -250,6 +251,7 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
         if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
           port.roll.missed(device->index);
           if (++device->missed >= kMissed) device->watch.tried(now);
+          if (port.askedWrite) LoseWrite(port, *device);
         }
         if (port.askedControl == nullptr) return;
         port.overdue.insert(port.askedControl->point);

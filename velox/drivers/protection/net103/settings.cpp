@@ -30,15 +30,27 @@ const PASS* PassOf(BYTE kod) {
   return pass == std::end(kPasses) ? nullptr : pass;
 }
 
+// Of all that the relay has confirmed.
+void FinishWrite(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE inf) {
+  constexpr BYTE kNoSets = 0x40, kSiIdentifier = 5;
+  const Octets head = PacketHead(port, device.bStartProtectAddr);
+  const BYTE rii = port.si ? kSiIdentifier : static_cast<BYTE>(port.headed() ? port.wDataNo++ : 0);
+  Octets asdu = iec103::GenericWrite(device.address(), inf, rii);
+  if (port.headed()) asdu.back() = kNoSets;
+  Queue(port, kit::kCommand, head, asdu);
+}
+
 // One reply of one board.
 class SettingsReply {
  public:
-  SettingsReply(const Reply& reply, int board)
+  // `last`: of a write's confirmations.
+  SettingsReply(const Reply& reply, int board, bool last = true)
       : reply_(reply),
         port_(reply.port),
         device_(reply.device),
         asdu_(reply.asdu),
         board_(board),
+        last_(last),
         setting_(std::max(device_.sProtectGroup.iCurFixPntNo, 1)),
         entry_(asdu_.firstEntry()),
         answer_(port_.toHost, port_.commid, port_.m_iVeloxCommid, asdu_.address(),
@@ -64,6 +76,7 @@ class SettingsReply {
   DEVICEDEF& device_;
   const Asdu& asdu_;
   const int board_;
+  const bool last_;
   int setting_;       // the next one, from 1
   int elements_ = 0;  // that it has had
   BYTE entry_;        // of the last set
@@ -155,16 +168,11 @@ bool SettingsReply::confirm() {
     }
   }
   if (!port_.si) answer_.send();
-  finished_ = true;
+  finished_ = last_;
 
-  constexpr BYTE kAsksForEcho = 0x81, kNoSets = 0x40, kSiIdentifier = 5;
+  constexpr BYTE kAsksForEcho = 0x81;
   if (port_.headed()) {
-    const Octets head = PacketHead(port_, device_.bStartProtectAddr);
-    Octets execution =
-        iec103::GenericWrite(device_.address(), iec103::kWriteExecute,
-                             port_.si ? kSiIdentifier : static_cast<BYTE>(port_.wDataNo++));
-    execution.back() = kNoSets;
-    Queue(port_, kit::kCommand, head, execution);
+    if (last_) FinishWrite(port_, device_, iec103::kWriteExecute);
   } else if (asdu_.rii() == kAsksForEcho) {
     QueueFor(port_, kit::kCommand, device_, iec103::Execution(asdu_, 0));
   }
@@ -188,7 +196,10 @@ void SettingsReply::endPass() {
 void SettingsReply::askNextPass(BYTE entry) {
   device_.sProtectGroup.iCurFixPntNo = 1;
   const PASS* pass = PassOf(asdu_.firstKod());
-  if (pass == nullptr || ++pass == std::end(kPasses)) return;
+  if (pass == nullptr || ++pass == std::end(kPasses)) {
+    if (asdu_.inf() != iec103::kWritePrepare) EndExchange(port_);
+    return;
+  }
   QueueNextRead(port_, device_, asdu_.address(), asdu_.firstGroup(),
                 device_.readFixStep ? entry : 0, pass->kod);
   if (!port_.si)
@@ -220,7 +231,78 @@ void SettingsReply::add(const Value& value) {
     answer_.state(setting_, value.on());
 }
 
+// Of a write that is out, by the entry that the answer begins with. Null: it has been answered.
+SETTINGSWRITE::FRAME* FrameOf(SETTINGSWRITE& write, const Asdu& answer) {
+  auto& frames = write.frames;
+  auto frame = frames.end();
+  if (answer.size() > SetWalk::kFirstSet)
+    frame = std::ranges::find(frames, answer.firstEntry(), &SETTINGSWRITE::FRAME::first);
+  if (frame == frames.end())
+    frame = std::ranges::find(frames, false, &SETTINGSWRITE::FRAME::answered);
+  return frame == frames.end() || frame->answered ? nullptr : &*frame;
+}
+
+// The relay has answered another frame. After the last one it executes all of them, or forgets
+// those that it has taken; the host then hears the end of its command without any settings.
+void ConcludeWrite(NET103PORTPARAM& port, DEVICEDEF& device) {
+  if (std::ranges::count(device.write.frames, false, &SETTINGSWRITE::FRAME::answered) != 0) return;
+  const SETTINGSWRITE write = std::exchange(device.write, {.refused = true});
+  if (write.refused) {
+    FinishWrite(port, device, iec103::kWriteAbort);
+    if (write.link != kNoLink) {
+      protection::QueuedMessage end(port.toHost, port.commid, write.link, 0, PROTECT_DONE);
+      end.head = write.command;
+      end.head.uFuncCode = PROTECT_DONE;
+      end.send();
+    }
+  }
+  for (const SETTINGSWRITE::FRAME& frame : write.frames) {
+    if (write.refused) break;
+    Reply reply{port, device, Asdu{frame.confirmation}, {}};
+    GetLocalTimeEx(&reply.now);
+    const int board = device.sProtectGroup.boardOf(reply.asdu.firstGroup());
+    if (board >= 0) SettingsReply(reply, board, &frame == &write.frames.back()).process();
+  }
+  EndExchange(port);
+}
+
 }  // namespace
+
+void RefuseWrite(const Reply& reply) {
+  SETTINGSWRITE& write = reply.device.write;
+  SETTINGSWRITE::FRAME* frame =
+      reply.asdu.inf() == iec103::kWritePrepare ? FrameOf(write, reply.asdu) : nullptr;
+  if (frame == nullptr) return;
+  frame->answered = write.refused = true;
+  ConcludeWrite(reply.port, reply.device);
+}
+
+void LoseWrite(NET103PORTPARAM& port, DEVICEDEF& device) {
+  SETTINGSWRITE& write = device.write;
+  const auto frame = std::ranges::find(write.frames, false, &SETTINGSWRITE::FRAME::answered);
+  if (frame == write.frames.end()) return;
+  frame->answered = write.refused = true;
+  ConcludeWrite(port, device);
+}
+
+void ForgetWrites(NET103PORTPARAM& port) {
+  for (DEVICEDEF& device : port.sDeviceCfg) device.write = {};
+  EndExchange(port);
+}
+
+void GiveUpCommand(NET103PORTPARAM& port, DEVICEDEF& device, int link) {
+  if (port.heldFor != link) return;
+  if (port.m_iVeloxCommid == link) port.m_iVeloxCommid = kNoLink;
+  if (device.write.frames.empty()) return EndExchange(port);
+  device.write.refused = true;
+  device.write.link = kNoLink;
+  HoldProtectPort(port.commid, link);  // until the relay has answered all of it
+}
+
+void EndExchange(NET103PORTPARAM& port) {
+  if (port.heldFor != kNoLink) ReleaseProtectPort(port.commid, port.heldFor);
+  port.heldFor = kNoLink;
+}
 
 void BeginFixRead(NET103PORTPARAM& port, DEVICEDEF& device, bool single) {
   device.sProtectGroup.iCurFixPntNo = 1;
@@ -230,7 +312,15 @@ void BeginFixRead(NET103PORTPARAM& port, DEVICEDEF& device, bool single) {
 
 void Net103FixDataProcess(const Reply& reply) {
   const int board = reply.device.sProtectGroup.boardOf(reply.asdu.firstGroup());
-  if (board >= 0) SettingsReply(reply, board).process();
+  if (board < 0) return;
+  SETTINGSWRITE& write = reply.device.write;
+  if (reply.asdu.inf() != iec103::kWritePrepare || (write.frames.empty() && !write.refused))
+    return SettingsReply(reply, board).process();
+  SETTINGSWRITE::FRAME* frame = FrameOf(write, reply.asdu);
+  if (frame == nullptr) return;
+  frame->answered = true;
+  frame->confirmation.assign(reply.asdu.bytes().begin(), reply.asdu.bytes().end());
+  ConcludeWrite(reply.port, reply.device);
 }
 
 }  // namespace net103

@@ -23,6 +23,14 @@ const SETTING_CHOICE* ChoiceOf(std::string_view hostText);
 void BeginFixRead(NET103PORTPARAM& port, DEVICEDEF& device, bool single);
 void Net103FixDataProcess(const Reply& reply);
 
+// The host's write: the relay refuses a frame of it, never answers one, or can't be reached any
+// more; or its host gives it up.
+void RefuseWrite(const Reply& reply);
+void LoseWrite(NET103PORTPARAM& port, DEVICEDEF& device);
+void ForgetWrites(NET103PORTPARAM& port);
+void GiveUpCommand(NET103PORTPARAM& port, DEVICEDEF& device, int link);
+void EndExchange(NET103PORTPARAM& port);  // the relays' port is free for the next command
+
 // A command of the host.
 struct Request {
   NET103PORTPARAM& port;

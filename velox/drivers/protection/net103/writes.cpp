@@ -69,11 +69,11 @@ std::vector<Octets> SettingWrites(const Request& request, bool wholeGroup) {
   const Octets empty = iec103::GenericWrite(request.device.address(), iec103::kWritePrepare, rii);
 
   ByteReader items(request.command.data);
-  if (wholeGroup) items.skip(4);  // the number of its first setting, which is 1
+  const DWORD first = wholeGroup ? items.u32le() : 1;
   std::vector<Octets> asdus;
-  const int most = request.device.sProtectGroup.iFixNum[request.board()];
-  for (int count = 1; count <= most && items.left() != 0; ++count) {
-    const DWORD entry = wholeGroup ? count : items.u32le();
+  const auto most = static_cast<DWORD>(request.device.sProtectGroup.iFixNum[request.board()]);
+  for (DWORD number = first; number <= most && items.left() != 0; ++number) {
+    const DWORD entry = wholeGroup ? number : items.u32le();
     kit::ProtectValue item;
     if (!kit::ReadValue(items, item) || entry < 1 || entry > 0xFF) return {};
     const auto element = ElementOf(port, wholeGroup, entry, item);

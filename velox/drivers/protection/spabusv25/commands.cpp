@@ -70,11 +70,10 @@ std::string ValuesBody(const Device& device, Range range, const kit::ProtectComm
   constexpr BYTE kText = 3;
   ByteReader data(command.data);
   const DWORD number = data.u32le();
-  if (command.head.uFuncCode == kWriteOne) {
-    if (number < 1 || std::int64_t{number} > range.count) return {};
-    range.first += static_cast<int>(number) - 1;
-    range.count = 1;
-  }
+  if (number < 1 || std::int64_t{number} > range.count) return {};
+  range.first += static_cast<int>(number) - 1;
+  range.count =
+      command.head.uFuncCode == kWriteOne ? 1 : range.count - static_cast<int>(number) + 1;
   std::string body = "W" + Address(range) + ":";
   std::size_t line = 1 + std::to_string(device.iDevAddr).size() + body.size();
   int values = 0;

@@ -206,7 +206,11 @@ void Lost(Port& port, const kit::Command& command) {
   if (asdu.type() == iec103::kInterrogation) EndInterrogation(*device);
   if (tag.kind != Tag::kOrder) return;
   port.underWay.end(tag.mark);
-  if (device->order && device->order->mark == tag.mark) device->order.reset();
+  if (device->order && device->order->mark == tag.mark) {
+    device->order.reset();
+    EndExchange(port, *device);
+  }
+  if (asdu.inf() == iec103::kWritePrepare) WriteLost(port, *device);
 }
 
 void Wrap(Port& port, double now, kit::Command& command, ByteWriter& line) {
@@ -269,6 +273,7 @@ Port* PortOf(int commid) {
   for (Device& device : port->sDeviceCfg) {
     device.order.reset();
     device.writesOpen = 0;
+    EndExchange(*port, device);
     // It is interrogated anew: what it had said so far isn't all.
     if (!device.Initdata) device.interrogation.CmdTimerCnt = device.interrogation.CmdTimerConst;
     device.Initdata = true;

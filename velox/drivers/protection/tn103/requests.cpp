@@ -25,13 +25,15 @@ enum Function : DWORD {
   kSetAllClocks = 30,
 };
 
-constexpr int kServedBoards = 2;  // their settings are groups 2 and 3
+constexpr BYTE kNoSettingGroup = 0xFF;  // without one nothing is switched
+constexpr int kServedBoards = 2;        // their settings are groups 2 and 3
 
 struct Request {
   Port& port;
   Device& device;
   PROTECTCONTENTHEAD head;
   ByteReader data;
+  int link;
 };
 
 Octets SystemWrite(const Device& device, BYTE entry, BYTE value) {
@@ -89,12 +91,18 @@ bool Settings(Request& request) {
     writes = WritesOf(request, board);
     if (writes.empty()) return false;
   }
-  std::optional<SettingOrder> order = Switch(request);
+  const bool switches = request.head.cFixNo != kNoSettingGroup;
+  std::optional<SettingOrder> order = switches ? Switch(request) : SettingOrder{};
   if (!order) return false;
   order->writes = std::move(writes);
-  request.device.order = std::move(order);
   request.device.iCurFixCpuNo = board;
   request.device.boards[board].bFixInit = false;
+  request.device.asker = {request.link, request.head};
+  HoldProtectPort(request.port.commid, request.link);
+  if (switches)
+    request.device.order = std::move(order);
+  else
+    CarryOut(request.port, request.device, *order);
   return true;
 }
 
@@ -137,7 +145,7 @@ bool Serve(Request& request) {
     case kCancelWrite:
       return true;
     case kSwitchGroup:
-      return Switch(request).has_value();
+      return request.head.cFixNo != kNoSettingGroup && Switch(request).has_value();
     case kResetSignals:
       return QueueOrder(port, kit::kPoll, SystemWrite(request.device, kResetEntry, 1));
     case kSetClock:
@@ -160,13 +168,21 @@ void Tn103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   Device* device = command ? port->device(command.head.uAddr) : nullptr;
   if (device == nullptr) return;
 
-  Request request{*port, *device, command.head, ByteReader{command.data}};
+  if (command.head.uFuncCode == kGiveUpCommand) {
+    if (device->asker.link == command.link) GiveUpCommand(*port, *device);
+    return;
+  }
+  Request request{*port, *device, command.head, ByteReader{command.data}, command.link};
   const DWORD function = command.head.uFuncCode;
   const bool served = kit::IsInCharge(commid) && Serve(request);
   const bool over =
       function == kConfirmWrite || function == kCancelWrite || function == kSetAllClocks;
   MakeInteractionCmd(command.link, commid, served && !over ? PROTECT_TAKEN : PROTECT_DONE,
                      &command.head, FALSE);
+  // The data of these go to every host and tell the link nothing.
+  constexpr DWORD kLong[] = {kReadSettings, kWriteSettings, kWriteSetting, kReadRecord,
+                             kListRecords};
+  if (!served || std::ranges::count(kLong, function) == 0) ReleaseProtectPort(commid, command.link);
   if (served)
     ConsolePrint(
         "行至1318,commid=%d,rtumsg->PortIdx=%d,ptrProHead->ummid=%d, "

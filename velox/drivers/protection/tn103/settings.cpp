@@ -33,10 +33,15 @@ BYTE SettingGroupOf(const Value& value) {
 void Continue(Port& port, Device& device, BYTE settingGroup) {
   if (!device.order) return;
   const BYTE wanted = device.order->settingGroup;
-  if (wanted != settingGroup && wanted != kNoSettingGroup) return;
+  if (wanted != settingGroup) return;
   const SettingOrder order = *std::exchange(device.order, std::nullopt);
+  if (!kit::Passed(TimeEx2(), order.since, kit::kLongestWait)) CarryOut(port, device, order);
+}
+
+}  // namespace
+
+void CarryOut(Port& port, Device& device, const SettingOrder& order) {
   const double now = TimeEx2();
-  if (kit::Passed(now, order.since, kit::kLongestWait)) return;
   if (order.writes.empty()) {
     BeginReading(device.boards[device.iCurFixCpuNo]);
     Queue(
@@ -52,7 +57,12 @@ void Continue(Port& port, Device& device, BYTE settingGroup) {
   });
   device.writesOpen = queued ? static_cast<int>(order.writes.size()) : 0;
   device.writesSince = now;
+  device.writeRefused = false;
+  device.executions.clear();
+  if (!queued) EndExchange(port, device);
 }
+
+namespace {
 
 std::optional<Octets> Element(const TN103FIXCONFIG& setting, const kit::ProtectValue& value) {
   if (value.type != kTextValue)
@@ -60,6 +70,25 @@ std::optional<Octets> Element(const TN103FIXCONFIG& setting, const kit::ProtectV
   if (setting.bDataType != iec103::kAscii && setting.bDataType != iec103::kBitString)
     return std::nullopt;
   return Octets(value.text.begin(), value.text.end());
+}
+
+// All frames of the host's write have been answered. The relay executes them, or forgets those that
+// it has taken; the host then hears the end of its command.
+void ConcludeWrite(Port& port, Device& device) {
+  const std::vector<Octets> executions = std::exchange(device.executions, {});
+  if (!device.writeRefused) {
+    PutTogether(port.commid, kit::kPoll, [&] {
+      return std::ranges::all_of(executions, [&](const Octets& execution) {
+        return QueueOrder(port, kit::kPoll, execution);
+      });
+    });
+  } else {
+    QueueOrder(port, kit::kPoll,
+               iec103::GenericWrite(device.address, iec103::kWriteAbort, kWriteRii));
+    if (device.asker.link >= 0 && device.asker.waits)
+      MakeInteractionCmd(device.asker.link, port.commid, PROTECT_DONE, &device.asker.head, FALSE);
+  }
+  EndExchange(port, device);
 }
 
 // Only what we have written is executed, and each frame of it once.
@@ -71,15 +100,14 @@ void WriteAnswered(const Item& item, BoardState& board) {
     board.bFixInit = true;
     return;
   }
-  if (asdu.cot() == iec103::kWriteRefused ||
-      kit::Passed(TimeEx2(), device.writesSince, kit::kLongestWait))
-    device.writesOpen = 0;
+  if (kit::Passed(TimeEx2(), device.writesSince, kit::kLongestWait)) device.writesOpen = 0;
   if (device.writesOpen == 0) return;
-  --device.writesOpen;
-  if (asdu.cot() == iec103::kWrite || asdu.cot() == iec103::kWriteConfirmed)
-    QueueOrder(item.port, kit::kPoll, iec103::Execution(asdu, kWriteRii));
+  const bool confirmed = asdu.cot() == iec103::kWrite || asdu.cot() == iec103::kWriteConfirmed;
+  if (asdu.cot() == iec103::kWriteRefused)
+    device.writeRefused = true;
   else
-    QueueOrder(item.port, kit::kCommand, iec103::Execution(asdu, 0));
+    device.executions.push_back(iec103::Execution(asdu, confirmed ? kWriteRii : BYTE{0}));
+  if (--device.writesOpen == 0) ConcludeWrite(item.port, device);
 }
 
 // A relay with fewer settings than its template says repeats them: they keep their first numbers.
@@ -120,11 +148,11 @@ void ReadOn(const Item& item, int index) {
                  item.device.boards.size(), asdu.firstEntry());
     board.bFixInit = true;
     board.reading = false;
-    return;
+    return EndExchange(item.port, item.device);
   }
   // Every read brings a name or a value, or the relay would be asked for ever.
   if (++board.reads > 2 * settings) board.reading = false;
-  if (!board.reading) return;
+  if (!board.reading) return EndExchange(item.port, item.device);
   Queue(
       item.port, kit::kPoll,
       iec103::GenericRead(asdu.address(), asdu.inf(), 1, item.device.model->boards[index].iGroupNo,
@@ -138,7 +166,10 @@ void ReadOn(const Item& item, int index) {
 void Tn103SystemDataProcess(const Item& item) {
   const Asdu& asdu = item.asdu;
   if (item.set.entry != kSettingGroupEntry || asdu.cot() == iec103::kSpontaneous) return;
-  if (asdu.cot() == iec103::kWriteRefused) return item.device.order.reset();
+  if (asdu.cot() == iec103::kWriteRefused) {
+    if (item.device.order) EndExchange(item.port, item.device);
+    return item.device.order.reset();
+  }
   for (const Value& value : item.values) {
     const BYTE settingGroup = SettingGroupOf(value);
     protection::HostMessage report(item.port.commid,
@@ -181,6 +212,26 @@ void Tn103FixDataProcess(const Item& item) {
   if (item.last()) ReadOn(item, index);
 }
 
+void WriteLost(Port& port, Device& device) {
+  if (device.writesOpen == 0) return;
+  device.writeRefused = true;
+  if (--device.writesOpen == 0) ConcludeWrite(port, device);
+}
+
+void GiveUpCommand(Port& port, Device& device) {
+  device.order.reset();
+  for (BoardState& board : device.boards) board.reading = false;
+  if (device.writesOpen == 0) return EndExchange(port, device);
+  device.writeRefused = true;
+  device.asker.waits = false;
+  HoldProtectPort(port.commid, device.asker.link);  // until the relay has answered all of it
+}
+
+void EndExchange(Port& port, Device& device) {
+  if (device.asker.link >= 0) ReleaseProtectPort(port.commid, device.asker.link);
+  device.asker.link = -1;
+}
+
 void BeginReading(BoardState& board) {
   board.reading = true;
   board.iCurFixPntNo = 1;
@@ -190,13 +241,14 @@ void BeginReading(BoardState& board) {
 std::vector<Octets> SettingWrites(const Device& device, int board, DWORD first,
                                   std::span<const kit::ProtectValue> values, std::size_t head) {
   const std::vector<TN103FIXCONFIG>& settings = device.boards[board].pFixConfig;
-  if (first < 1 || first - 1 + values.size() > settings.size()) return {};
   std::vector<Octets> writes;
   std::size_t bytes = 0;
-  for (std::size_t at = first - 1; const kit::ProtectValue& value : values) {
-    const TN103FIXCONFIG& setting = settings[at++];
+  for (DWORD entry = first; const kit::ProtectValue& value : values) {
+    const auto found = std::ranges::find(settings, entry++, &TN103FIXCONFIG::bItem);
+    if (found == settings.end() || found->bItem == 0) return {};
+    const TN103FIXCONFIG& setting = *found;
     const std::optional<Octets> element = Element(setting, value);
-    if (setting.bItem == 0 || !element) return {};
+    if (!element) return {};
     bytes += iec103::SetWalk::kSetHead + element->size();
     if (writes.empty() || head + writes.back().size() >= kFullFrame ||
         Asdu{writes.back()}.ngd() == iec103::kMostSets) {

@@ -80,6 +80,13 @@ struct SettingOrder {
   double since = 0;
 };
 
+// The host's command about settings that is under way.
+struct HostCommand {
+  int link = -1;  // its port; -1: nobody waits
+  PROTECTCONTENTHEAD head{};
+  bool waits = true;  // false: it has given the command up
+};
+
 struct TN103DISTURBANCEDEF {
   BYTE bRes1 = 0;  // analog channels
   BYTE bRes2 = 0;  // digital channels
@@ -113,8 +120,11 @@ struct TN103DEVICEDEF {
   std::vector<BoardState> boards;
   int iCurFixCpuNo = 0;
   std::optional<SettingOrder> order;
-  int writesOpen = 0;  // frames of settings that it hasn't confirmed yet
+  int writesOpen = 0;  // frames of settings that it hasn't answered yet
   double writesSince = 0;
+  bool writeRefused = false;       // one of them, or the host doesn't want it any more
+  std::vector<Octets> executions;  // leave when all of them are confirmed
+  HostCommand asker;
 
   TN103DISTURBANCEDEF sDisturbanceParam;
 };
@@ -249,8 +259,12 @@ void FailControls(Port& port);
 void Tn103SystemDataProcess(const Item& item);
 void Tn103FixDataProcess(const Item& item);
 void BeginReading(BoardState& board);
-// The frames that write `values` from the board's setting `first` (from 1) on; none when one of
-// them cannot be written. `head` is what a frame has before its ASDU.
+void CarryOut(Port& port, Device& device, const SettingOrder& order);
+void WriteLost(Port& port, Device& device);      // the relay never answers a frame of it
+void GiveUpCommand(Port& port, Device& device);  // its host has left, or doesn't wait any more
+void EndExchange(Port& port, Device& device);    // the port is free for the next command
+// The frames that write `values` from the board's entry `first` on; none when one of them cannot be
+// written. `head` is what a frame has before its ASDU.
 std::vector<Octets> SettingWrites(const Device& device, int board, DWORD first,
                                   std::span<const kit::ProtectValue> values, std::size_t head);
 

@@ -109,12 +109,54 @@ TEST(Buban103Host, AWriteOfTwoFramesNeedsBothConfirmed) {
   EXPECT_EQ(line.say("0A 81 29" + writes[1].substr(8)).at(0), "0A 81 28 01 FE FB FF 00");
 }
 
+// Behind each write the driver reads the group for itself.
+TEST(Buban103Host, AReadingThatWasUnderWayIsNotTheHostsAnswer) {
+  StartedLine line{{kModel}};
+  line.say(kValues);
+  line.request(22, Dword(2) + Item(-5));
+  const std::string read = "15 81 2A 01 FE F1 FF 01 02 00 01";
+  EXPECT_THAT(line.say("0A 81 2C 01 FE F9 FF 01 02 02 01 04 02 01 FB FF"),
+              ElementsAre(kExecute, read));
+  EXPECT_THAT(line.request(1), IsEmpty());
+  line.told();
+  EXPECT_THAT(line.say(kValues), ElementsAre(read));
+  EXPECT_THAT(line.told(), IsEmpty());
+  line.say("0A 81 2A 01 FE F1 FF 81 02 01 01 07 04 01 00 00 C0 3F");
+  EXPECT_THAT(line.told(), ElementsAre("f33:01 00 00 00 01 00 3F C0 00 00"));
+  line.say("0A 81 2A 01 FE F1 FF 02 02 02 01 04 02 01 14 00 02 03 01 09 01 01 01");
+  EXPECT_THAT(line.told(), ElementsAre("f33:01 00 00 00 02 00 41 A0 00 00 01 00 00 00 00", "f4:"));
+}
+
+TEST(Buban103Host, AWriteThatIsGivenUpIsAborted) {
+  for (const unsigned function : {24, 255}) {
+    StartedLine line{{kModel}};
+    line.say(kValues);
+    const std::string set = " 01 FE F9 FF 01 02 02 01 04 02 01 FB FF";
+    EXPECT_THAT(line.request(21, Dword(2) + Item(-5)), ElementsAre("0A 81 28" + set));
+    line.told();
+    const auto ask = [&](unsigned what) {
+      line.bench.receive(Message(1, 0, Head(5, 1, "FF 01", what)), kHost);
+      return line.asked();
+    };
+    EXPECT_THAT(ask(function), ElementsAre("0A 81 28 01 FE FB FF 00"));
+    EXPECT_THAT(line.told(), ElementsAre("f4:"));
+    EXPECT_THAT(line.say("0A 81 2C" + set), IsEmpty());
+    ask(1);
+    EXPECT_THAT(line.told(), ElementsAre("f6:"));
+    line.say("0A 81 28 01 FE FB FF 00");
+    ask(1);
+    EXPECT_THAT(line.told(), testing::Contains(StartsWith("f3:0A")));
+  }
+}
+
 TEST(Buban103Host, A7SJ686CountsFromZeroAndHasWordsForChoices) {
   StartedLine line{{"1,GROUP,2,130,1\n" + Section("FIX", 4, "2,#"), "7SJ686"}};
+  const std::string values =
+      "0A 81 2A 01 FE F1 FF 03 02 00 01 04 01 01 19 02 01 01 04 01 01 1A 02 03 01 04 01 01 18";
+  line.say(values);
   line.request(1);
   line.told();
-  line.say(
-      "0A 81 2A 01 FE F1 FF 03 02 00 01 04 01 01 19 02 01 01 04 01 01 1A 02 03 01 04 01 01 18");
+  line.say(values);
   const std::string list =
       ":01 00 00 00 01 03 03 59 45 53 00 41 D0 00 00 03 07 52 45 53 45 52 56 45 03 02 4E 4F";
   EXPECT_THAT(line.told(), ElementsAre("f3" + list, StartsWith("f4:01")));
@@ -129,7 +171,7 @@ TEST(Buban103Host, Asdu61HasSignAndMagnitudeUpAndScaledIntegersDown) {
   line.say("3D 05 14 01 FF 64 12 00 39 30 92 00 00 10 00 00 10 00 00 10 10 27 00");
   EXPECT_FLOAT_EQ(Setting(0).fixdatavalue.fValue, -123.45F);
   EXPECT_EQ(+Setting(4).fixdatavalue.fValue, 10000);
-  EXPECT_THAT(line.told(), ElementsAre("f4:", StartsWith("f3:01 00 00 00 01 00 C2 F6 E6 66")));
+  EXPECT_THAT(line.told(), ElementsAre(StartsWith("f3:01 00 00 00 01 00 C2 F6 E6 66"), "f4:"));
   EXPECT_THAT(
       line.request(21, Dword(1) + Item(1.3F) + Item(2) + Item(4000) + Item(-0.25F) + Item(7.5F),
                    "02 01"),

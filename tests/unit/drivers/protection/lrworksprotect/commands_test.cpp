@@ -91,6 +91,35 @@ TEST_F(Commands, RelaysHearWhenTheListIsFull) {
   EXPECT_FALSE(LrworksProtectDataIsFull());
 }
 
+TEST_F(Commands, AHeldPortIsBusyUntilItsDriverHasFinished) {
+  std::vector<DWORD> functions;
+  onCommand = [&](const kit::ProtectCommand& command) {
+    functions.push_back(command.head.uFuncCode);
+    if (command.head.uFuncCode != kGiveUpCommand) HoldProtectPort(kRelays, command.link);
+  };
+  const auto say = [](DWORD function) { kit::ProtectMessage(kRelays, kHost, 17, function).send(); };
+  answerTo(kReadSettings);
+  say(PROTECT_SETTINGS);
+  bench.run(60ms);
+  toHost();
+  EXPECT_EQ(answerTo(kReadSettings), Reply(6, 0));
+  EXPECT_EQ(answerTo(Message(1, 0, Head(6, 17, "FF 01", 24))), Reply(4, 0));
+  EXPECT_THAT(functions, ElementsAre(1, kGiveUpCommand));
+
+  // The next host gets no answer that another one has waited for, but every event.
+  answerTo(kReadSettings);
+  say(PROTECT_SETTINGS);
+  bench.close(kHost);
+  bench.run(60ms);
+  bench.open(kHost);
+  say(PROTECT_SETTINGS);
+  say(PROTECT_EVENT);
+  say(PROTECT_DONE);
+  bench.run(300ms);
+  EXPECT_THAT(functions, ElementsAre(1, kGiveUpCommand, 1, kGiveUpCommand));
+  EXPECT_EQ(toHost(), Message(2, 0, Head(0xFFFFFFFF, 17, "FF FF", 19)));
+}
+
 TEST_F(Commands, AFinishedCommandLeavesThePortIdleAtOnce) {
   onCommand = [](const kit::ProtectCommand& command) {
     const PORTSTATUS idle;

@@ -12,7 +12,7 @@ std::string Switch(const char* group = "03", const char* cause = "28") {
   return kit::Format("0A 81 %s 01 FE FA 01 01 00 02 01 03 01 01 %s", cause, group);
 }
 
-// Settings 1 and up are entries 5 and up, and hold one byte.
+// The settings are the entries from 5 on, and hold one byte.
 void Read(Relays& relays, int settings = 2) {
   std::string bytes = kit::Format("01 %02X", settings);
   for (int i = 0; i < settings; ++i) bytes += " 41";
@@ -28,7 +28,7 @@ void Read(Relays& relays, int settings = 2) {
 }
 
 const std::string kTen = " 00 00 00 00 20 41";
-const std::string kSecondIsTen = "02 00 00 00" + kTen;
+const std::string kSecondIsTen = "06 00 00 00" + kTen;
 
 }  // namespace
 
@@ -95,9 +95,9 @@ TEST(Tn103Settings, ARefusedWriteChangesNothing) {
   Relays relays;
   Read(relays);
   for (const std::string& data : std::vector<std::string>{
-           "00 00 00 00" + kTen, "02 00 00 00" + kTen + kTen, "FF FF FF FF" + kTen, "01 00 00 00",
-           "01 00 00 00" + kTen + " 00 00 00", "01 00 00 00 03 01 41",
-           "01 00 00 00 00 00 00 00 80 BF", "01 00 00 00 00 00 00 00 C0 7F"}) {
+           "00 00 00 00" + kTen, "06 00 00 00" + kTen + kTen, "FF FF FF FF" + kTen, "05 00 00 00",
+           "01 00 00 00" + kTen, "05 00 00 00" + kTen + " 00 00 00", "05 00 00 00 03 01 41",
+           "05 00 00 00 00 00 00 00 80 BF", "05 00 00 00 00 00 00 00 C0 7F"}) {
     EXPECT_EQ(relays.ask(21, data), PROTECT_DONE) << data;
     EXPECT_EQ(relays.after(Switch()), "");
   }
@@ -107,7 +107,7 @@ TEST(Tn103Settings, ARefusedWriteChangesNothing) {
 TEST(Tn103Settings, LongWritesAreSplitAndEndlessReadingsEnd) {
   Relays relays{{.model = "1,SETTING,s,2,64\n"}};
   Read(relays, 64);
-  std::string data = "01 00 00 00";
+  std::string data = "05 00 00 00";
   for (int i = 0; i < 64; ++i) data += kTen;
   EXPECT_EQ(relays.ask(21, data), PROTECT_TAKEN);
   relays.heard();

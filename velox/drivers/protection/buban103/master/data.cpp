@@ -136,6 +136,7 @@ void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
   const bool passed = port.uVeloxCmdFlag == Port::kForwardingSide;
   if (inf == iec103::kWriteExecute || inf == iec103::kWriteAbort) {
     if (passed) Buban103WriteFIXGDprocess(port, device, asdu);
+    if (!passed && inf == iec103::kWriteAbort) WriteGivenUp(port, device);
     return;
   }
   if (inf == iec103::kReadGroup && !asdu.continues()) device.readingSince.reset();

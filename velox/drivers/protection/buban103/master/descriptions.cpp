@@ -18,21 +18,22 @@ bool IsSet(const std::string& text) { return !text.empty() && text.front() != '0
 void Describe(SettingsMessage& answer, const Port& port, const DEVDEF& device,
               const GROUPDEF& group, int position, BYTE kod) {
   const int index = group.info->settings[position - 1];
+  const auto number = static_cast<DWORD>(group.info->numbers[position - 1]);
   const GROUPDATADEF& setting = device.model->settings[index];
   FIX_DEF fix{};
   for (const BYTE attr : {PNT_NAME, PNT_UNIT})
     GetPntMsg(port.commid, device.firstFix + index, &fix, PNT_FIX, attr);
   if (kod == iec103::kRange) {
-    for (const float number : RangeOf(setting)) answer.number(position, number);
+    for (const float limit : RangeOf(setting)) answer.number(number, limit);
   } else if (kod == iec103::kPrecision) {
-    answer.number(position, 2);
-    answer.number(position, static_cast<float>(DecimalsOf(setting.m_fPrecision)));
+    answer.number(number, 2);
+    answer.number(number, static_cast<float>(DecimalsOf(setting.m_fPrecision)));
   } else if (kod == iec103::kDimension) {
-    answer.text(position, IsSet(setting.m_szUnit) ? setting.m_szUnit : HostText(TextOf(fix.Unit)));
+    answer.text(number, IsSet(setting.m_szUnit) ? setting.m_szUnit : HostText(TextOf(fix.Unit)));
   } else if (kod == iec103::kName) {
-    if (position == 1) answer.text(position, HostText(kit::Format("定值组%d", group.number())));
-    answer.text(position, IsSet(setting.m_szName) ? setting.m_szName
-                                                  : HostText(TextOf(fix.name), kLongestName));
+    if (position == 1) answer.text(number, HostText(kit::Format("定值组%d", group.number())));
+    answer.text(number, IsSet(setting.m_szName) ? setting.m_szName
+                                                : HostText(TextOf(fix.name), kLongestName));
   }
 }
 
@@ -63,16 +64,23 @@ bool ValuesToScada(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu
 }  // namespace
 
 void Buban103WithPFIXDescriptionToScada(Port& port, const DEVDEF& device, const GROUPDEF& group,
-                                        int position, BYTE kod) {
+                                        int number, BYTE kod) {
   const int host = HostOf(port, device);
   if (group.size() == 0 || host < 0) return;
   SettingsMessage answer(port, device, host);
   answer.full = sizeof PROTECTMSG::MsgData - (2 + kLongestName);
-  const int first = std::max(position, 1);
-  const int last = position == 0 ? group.size() : std::min(position, group.size());
-  answer.values(kod, first);
+  const std::vector<int>& numbers = group.info->numbers;
+  const int first = number == 0 ? 1 : group.info->positionOf(static_cast<DWORD>(number));
+  const int last = number == 0 ? group.size() : first;
+  answer.values(kod, std::max(number, 1));
   int next = first;
-  for (; next <= last; ++next) Describe(answer, port, device, group, next, kod);
+  for (; next != 0 && next <= last; ++next) {
+    if (next > first && numbers[next - 1] != numbers[next - 2] + 1) {  // the list has a gap
+      answer.send();
+      answer.values(kod, numbers[next - 1]);
+    }
+    Describe(answer, port, device, group, next, kod);
+  }
   VLOG(
       "Buban103WithPFIXDescriptionToScada: pGroupParam->m_iPntNum = %d, "
       "pGroupParam->m_u32CurPntNo = %d, pustartNo:%d\n",

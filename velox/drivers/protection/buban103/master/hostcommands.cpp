@@ -12,20 +12,25 @@ constexpr double kOldestSlot = 300;  // seconds
 constexpr BYTE kDescriptions[] = {iec103::kName, iec103::kPrecision, iec103::kDimension,
                                   iec103::kRange};
 
-// 0 and 255 name an area of their own; any other number is the device's from now on.
-BYTE AreaOf(BYTE named, BYTE& remembered) {
-  if (named == 0xFF) return 15;
-  if (named != 0) remembered = named;
-  return named;
-}
+constexpr BYTE kNotGiven = 0xFF;
+
+// 0 and 255 name an area of their own.
+BYTE AreaOf(BYTE named) { return named == kNotGiven ? 15 : named; }
+bool IsGiven(BYTE named) { return named != 0 && named != kNotGiven; }
 
 // The relay is asked for the values only.
 bool ReadSettings(Port& port, DEVDEF& device, BYTE inf, BYTE entry) {
   GROUPDEF* group = SettingsGroupOf(device);
   if (group == nullptr) return false;
-  group->m_u32CurPntNo = 1;
   for (const BYTE kod : kDescriptions)
     Buban103WithPFIXDescriptionToScada(port, device, *group, entry, kod);
+  // What the relay still says of the driver's own reading isn't the host's answer.
+  if (group->isRead(TimeEx2())) {
+    device.hostRead = {inf, entry};
+    return true;
+  }
+  group->ownSince.reset();
+  group->m_u32CurPntNo = 1;
   return MakeGenIdentCommand_CAsdu21(port, device, inf, group->number(), entry);
 }
 
@@ -63,8 +68,7 @@ bool Execute(Port& port, DEVDEF& device, SettingArea area) {
 // False: refused.
 bool CarryOut(Port& port, DEVDEF& device, const PROTECTCONTENTHEAD& head, Bytes data) {
   const DWORD function = head.uFuncCode;
-  const SettingArea area{AreaOf(head.cCPUNo, device.m_u8CPUNo),
-                         AreaOf(head.cFixNo, device.m_u8FixNo)};
+  const SettingArea area{AreaOf(head.cCPUNo), AreaOf(head.cFixNo)};
   if (head.uAddr != kEveryone) {
     device.m_u32FuncCode = function;
     ConsolePrint("Buban103ScadaCmdchange: m_u32FuncCode = %u\n", function);
@@ -88,8 +92,9 @@ bool CarryOut(Port& port, DEVDEF& device, const PROTECTCONTENTHEAD& head, Bytes 
       return WriteSettings(port, device, function == kWriteOneSetting, area, data);
     case kExecuteWrite:
       return Execute(port, device, area);
-    case kAbortWrite:
-      return FinishWrite(port, device, false);
+    case kAbortWrite:  // nothing is out, or the link would have given it up: it is over at once
+      FinishWrite(port, device, false);
+      return false;
     case kSwitchGroup:
       EndFirstInterrogation(port, device);
       return false;
@@ -105,7 +110,43 @@ bool CarryOut(Port& port, DEVDEF& device, const PROTECTCONTENTHEAD& head, Bytes 
   }
 }
 
+bool HasAnswer(DWORD function) {
+  constexpr DWORD kWithAnswer[] = {kReadSettings, kReadOneSetting, kReadOneSettingToo,
+                                   kWriteOneSetting, kWriteSettings};
+  return std::ranges::count(kWithAnswer, function) != 0;
+}
+
+// The host doesn't wait any longer. Its write is aborted, and the port stays its own until the
+// relay has said so: a confirmation on its way must not execute the next one. Settings that are
+// written one by one are in force already, and the host hears of them as ever.
+void GiveUp(Port& port, DEVDEF& device, int link) {
+  const VELOXPROVPARAM& slot = port.linkOf(device).m_sVeloxCmdParam[0];
+  if (port.uVeloxCmdFlag != Port::kHost || slot.device != &device || slot.m_iVeloxCommid != link)
+    return;
+  const DWORD function = device.m_u32FuncCode;
+  device.hostRead.reset();
+  if (function != kWriteSettings && function != kWriteOneSetting)
+    return EndHostCommand(port, device);
+  HoldProtectPort(port.commid, link);
+  const GROUPDEF* group = SettingsGroupOf(device);
+  if (group != nullptr && group->info->m_bSingleWriteFix) return;
+  device.m_u32FuncCode = kGivenUp;
+  device.unconfirmed = 0;
+  FinishWrite(port, device, false);
+}
+
 }  // namespace
+
+void EndHostCommand(Port& port, const DEVDEF& device) {
+  auto& slots = port.linkOf(device).m_sVeloxCmdParam;
+  if (slots[0].device != nullptr) ReleaseProtectPort(port.commid, slots[0].m_iVeloxCommid);
+  slots = {};
+  AgeSlots(port, TimeEx2());
+}
+
+void WriteGivenUp(Port& port, const DEVDEF& device) {
+  if (device.m_u32FuncCode == kGivenUp && HostOf(port, device) >= 0) EndHostCommand(port, device);
+}
 
 GROUPDEF* SettingsGroupOf(DEVDEF& device) {
   int cpu = 0;
@@ -148,12 +189,18 @@ void TakeHostCommand(Port& port, const kit::ProtectCommand& command) {
   });
   if (device == port.m_psDev.end())
     return VLOG("Buban103ScadaCmdchange: FindProtectDevFromProvAddr failed\n");
+  if (command.head.uFuncCode == kGiveUpCommand) return GiveUp(port, *device, command.link);
   VELOXPROVPARAM* slot = FreeSlot(port, *device, Port::kHost);
   if (slot == nullptr) return;
   *slot = {&*device, command.link, TimeEx2()};
   port.uVeloxCmdFlag = Port::kHost;
   device->unconfirmed = 0;
+  device->hostRead.reset();
   ConsolePrint("Buban103ScadaCmdchange: command from port %d\n", command.link + 1);
+  // A command without a CPU is for the first, whomever the one before was for.
+  device->m_u8CPUNo = IsGiven(command.head.cCPUNo) ? command.head.cCPUNo : 1;
+  if (IsGiven(command.head.cFixNo)) device->m_u8FixNo = command.head.cFixNo;
+  if (HasAnswer(command.head.uFuncCode)) HoldProtectPort(port.commid, command.link);
   if (CarryOut(port, *device, command.head, command.data)) return;
 
   DebugPrint("MakeInteractionCmd_1");
@@ -166,10 +213,12 @@ void TakeHostCommand(Port& port, const kit::ProtectCommand& command) {
 
 // A write of several frames is executed when the relay has confirmed them all.
 void ConcludeWrite(Port& port, DEVDEF& device, PROTECTCONTENTHEAD head, bool confirmed) {
-  device.unconfirmed = confirmed ? std::max(device.unconfirmed - 1, 0) : 0;
+  const int open = std::max(device.unconfirmed - 1, 0);
+  device.unconfirmed = confirmed ? open : 0;
   if (device.unconfirmed > 0) return;
   head.uFuncCode = confirmed ? kExecuteWrite : kAbortWrite;
   CarryOut(port, device, head, {});
+  if (open > 0) device.m_u32FuncCode = kGivenUp;  // the others may still be confirmed
 }
 
 }  // namespace buban103

@@ -32,8 +32,9 @@ Writes ReadWrites(Bytes data, bool numbered, std::size_t most) {
 }
 
 std::optional<Octets> LearntSet(const GROUPDEF& group, const Write& write) {
-  if (write.setting > group.learnt.size()) return std::nullopt;
-  return PackOneValueIntoPackage(group.learnt[write.setting - 1], write.value);
+  const int position = group.info->positionOf(write.setting);
+  if (position == 0 || !group.learnt[position - 1].generic()) return std::nullopt;
+  return PackOneValueIntoPackage(group.learnt[position - 1], write.value);
 }
 
 // Entries count from 0, and all are integers: a switch is 22 for on and 23 for off.
@@ -77,7 +78,7 @@ bool WriteGeneric(Port& port, DEVDEF& device, bool one, Bytes data) {
     sets.push_back(*set);
   }
   if (sets.empty()) return false;
-  group->m_u32CurPntNo = alone ? static_cast<int>(writes.front().setting) : 1;
+  group->m_u32CurPntNo = alone ? group->info->positionOf(writes.front().setting) : 1;
   if (group->info->m_bSingleWriteFix && !alone)
     return QueueTogether(port, device, OneByOne(device, *group, sets));
   const std::vector<Octets> asdus = PackWrites(device, sets);

@@ -81,6 +81,8 @@ void TakeHostCommand(Port& port, const kit::ProtectCommand& command);
 void ConcludeWrite(Port& port, DEVDEF& device, PROTECTCONTENTHEAD head, bool confirmed);
 GROUPDEF* SettingsGroupOf(DEVDEF& device);     // of its present CPU
 int HostOf(Port& port, const DEVDEF& device);  // the port of the host that waits for it, or -1
+void EndHostCommand(Port& port, const DEVDEF& device);
+void WriteGivenUp(Port& port, const DEVDEF& device);  // the relay says so, if there was one
 VELOXPROVPARAM* FreeSlot(Port& port, const DEVDEF& device, Port::Pending side);  // null: logged
 void AgeSlots(Port& port, double now);  // and the port is free when none is left
 
@@ -98,9 +100,9 @@ void Buban103GDprocessWithPFIX(Port& port, DEVDEF& device, GROUPDEF& group, cons
 void Buban103XujiSettingprocess(Port& port, DEVDEF& device, const Asdu& asdu);
 
 // descriptions.cpp
-// Of the setting at `position`, from 1; 0: of all.
+// Of the setting that the host calls `number`; 0: of all.
 void Buban103WithPFIXDescriptionToScada(Port& port, const DEVDEF& device, const GROUPDEF& group,
-                                        int position, BYTE kod);
+                                        int number, BYTE kod);
 void Buban103GDprocessWithPAIToScada(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu);
 void Buban103GDprocessWithPDIToScada(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu);
 

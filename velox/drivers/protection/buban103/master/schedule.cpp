@@ -8,8 +8,7 @@
 namespace buban103 {
 namespace {
 
-constexpr int kLongestBurst = 8;    // class 1 polls in one turn
-constexpr double kLongestRead = 5;  // seconds that a group's answer holds up the next read
+constexpr int kLongestBurst = 8;  // class 1 polls in one turn
 
 bool IsDue(double now, double last, double period) {
   return period > 0 && kit::Passed(now, last, period);
@@ -55,13 +54,24 @@ bool ReadGroup(Port& port, DEVDEF& device, double now) {
   next->askedAt = now;
   next->m_u32CurPntNo = 1;
   device.readingSince = now;
+  next->ownSince = now;
   if (next->info->m_iDataType == GROUP_SETTINGS && device.model->uSettingAsdu == kSettings)
     return MakeGenIdentCommand_CAsdu61(port, device, kReadAll,
                                        {device.m_u8CPUNo, device.m_u8FixNo});
   return MakeGenIdentCommand_CAsdu21(port, device, iec103::kReadGroup, next->number());
 }
 
+bool ReadForHost(Port& port, DEVDEF& device, double now) {
+  GROUPDEF* group = device.hostRead ? SettingsGroupOf(device) : nullptr;
+  if (group == nullptr || group->isRead(now)) return false;
+  const DEVDEF::Read read = *std::exchange(device.hostRead, std::nullopt);
+  group->ownSince.reset();
+  group->m_u32CurPntNo = 1;
+  return MakeGenIdentCommand_CAsdu21(port, device, read.inf, group->number(), read.entry);
+}
+
 bool Request(Port& port, DEVDEF& device, double now) {
+  if (ReadForHost(port, device, now)) return true;
   if (std::exchange(device.clockDue, false)) return MakeTimeSyn_CAsdu6(port, device);
   if (device.interrogationDue || IsDue(now, device.interrogatedAt, port.interrogationPeriod)) {
     Interrogate(port, device, now);
@@ -126,9 +136,13 @@ void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
   device.interrogationDue = true;
   device.pollOwed = false;
   device.readingSince.reset();
+  device.hostRead.reset();
   device.selected.reset();
   device.transfer.reset();
-  for (GROUPDEF& group : device.m_saGroupDef) group.due = IsRead(device, group);
+  for (GROUPDEF& group : device.m_saGroupDef) {
+    group.due = IsRead(device, group);
+    group.ownSince.reset();
+  }
 }
 
 void EndFirstInterrogation(Port& port, DEVDEF& device) {

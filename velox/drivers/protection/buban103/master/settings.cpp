@@ -6,6 +6,7 @@
 #include "base/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "drivers/protection/choices.h"
+#include "drivers/protection/relayport.h"
 #include "point/pointimage.h"
 #include "point/settingsfiles.h"
 #include "records/state.h"
@@ -31,17 +32,19 @@ const PASS* PassOf(BYTE kod) {
   return pass == std::end(kPasses) ? nullptr : pass;
 }
 
-// The host that an answer is for. The answer to a read that was under way doesn't end its write.
+// The host that an answer is for. The answer to a read that was under way doesn't end its write,
+// and what it has given up isn't executed any more.
 int HostFor(Port& port, const DEVDEF& device, bool read) {
   const DWORD function = device.m_u32FuncCode;
-  return read && (function == kWriteSettings || function == kWriteOneSetting)
-             ? -1
-             : HostOf(port, device);
+  const bool writes = function == kWriteSettings || function == kWriteOneSetting;
+  return (read && writes) || function == kGivenUp ? -1 : HostOf(port, device);
 }
 
-void EndHostCommand(Port& port, const DEVDEF& device) {
-  port.linkOf(device).m_sVeloxCmdParam = {};
-  AgeSlots(port, TimeEx2());
+// True for a frame of a reading that the host hasn't asked for.
+bool IsOwnReading(GROUPDEF& group, const Asdu& asdu) {
+  if (asdu.inf() != iec103::kReadGroup || !group.ownSince) return false;
+  group.ownSince = TimeEx2();
+  return true;
 }
 
 class SettingsAnswer {
@@ -53,30 +56,36 @@ class SettingsAnswer {
         asdu_(asdu),
         position_(group.m_u32CurPntNo),
         read_(asdu.inf() == iec103::kReadGroup || asdu.inf() == iec103::kReadEntry),
-        host_(HostFor(port, device, read_)),
+        own_(IsOwnReading(group, asdu)),
+        host_(own_ || device.hostRead ? -1 : HostFor(port, device, read_)),
         is7SJ58_(device.ProtocolVersion == Family::k7SJ58),
         answer_(port, device, host_) {
     answer_.full = kit::ProtectMessage::kMostData;  // one frame, one message
-    begin();
+    begin(numberAt(position_));
   }
 
   void Buban103GDprocessWithPFIXToScada();  // and of 7SJ58 relays
   void Buban1037SJ686WithPFIXToScada();
   bool forHost() const { return host_ >= 0; }
+  bool own() const { return own_; }
 
  private:
-  void begin() { answer_.values(asdu_.firstKod(), start_ = position_); }
+  void begin(int number) { answer_.values(asdu_.firstKod(), start_ = number); }
+  int numberAt(int position) const {
+    return position <= group_.size() ? group_.info->numbers[position - 1] : position;
+  }
   const GROUPDATADEF& expected() const {
     return device_.model->settings[group_.info->settings[position_ - 1]];
   }
   void place(int entry);
+  bool find(int entry);
   void readSet(const DataSet& set);
   void readSet7SJ686(const DataSet& set);
   void learn(const DataSet& set, int index);
   int pointOf(int entry) const;
   void store(int point, const Value& value);
   void describe(int point, const Value& value) const;
-  void add(const Value& value, bool isSwitch);
+  void add(int number, const Value& value, bool isSwitch);
   void logPosition(const char* who) const;
   void endPass();
   void close();
@@ -88,23 +97,33 @@ class SettingsAnswer {
   const Asdu& asdu_;
   int& position_;
   const bool read_;
+  const bool own_;
   const int host_;
   const bool is7SJ58_;
   SettingsMessage answer_;
   int start_ = 0;
-  int values_ = 0;  // that the present setting has had
+  int last_ = 0;  // the number of the setting that was shown last
 };
 
-// A frame goes on where the last one ended, unless it begins the group or is about one entry.
 void SettingsAnswer::place(int entry) {
   const auto& settings = group_.info->settings;
-  if (entry == 0 || entry <= device_.model->settings[settings.front()].u8ItemNo) {
-    position_ = 1;
-  } else if (asdu_.inf() == iec103::kReadEntry) {
-    const int setting = device_.model->settingAt(group_.number(), entry);
-    position_ = static_cast<int>(std::ranges::find(settings, setting) - settings.begin()) + 1;
+  if (entry == 0 || entry <= device_.model->settings[settings.front()].u8ItemNo) position_ = 1;
+  begin(numberAt(position_));
+}
+
+// False for an entry that the template leaves out.
+bool SettingsAnswer::find(int entry) {
+  const auto& settings = group_.info->settings;
+  const auto found = std::ranges::find(settings, device_.model->settingAt(group_.number(), entry));
+  if (found == settings.end()) return false;
+  position_ = static_cast<int>(found - settings.begin()) + 1;
+  const int number = group_.info->numbers[position_ - 1];
+  if (last_ == 0 || number < last_ || number > last_ + 1) {
+    if (last_ != 0 && forHost()) answer_.send();
+    begin(number);
   }
-  begin();
+  last_ = number;
+  return true;
 }
 
 void SettingsAnswer::learn(const DataSet& set, int index) {
@@ -164,11 +183,11 @@ void SettingsAnswer::describe(int point, const Value& value) const {
   }
 }
 
-void SettingsAnswer::add(const Value& value, bool isSwitch) {
+void SettingsAnswer::add(int number, const Value& value, bool isSwitch) {
   if (value.iDataType == Value::kText)
-    answer_.text(position_, value.szValue);
+    answer_.text(number, value.szValue);
   else if (value.iDataType == Value::kState)
-    answer_.state(position_, value.on());
+    answer_.state(number, value.on());
   else
     answer_.body().u8(isSwitch ? 1 : 0).f32le(FloatOf(value));
 }
@@ -178,7 +197,7 @@ void SettingsAnswer::readSet(const DataSet& set) {
   const int each = pass != nullptr ? pass->values : 1;
   // The first value of entry 0 is about the group itself.
   for (int j = set.entry == 0 && !is7SJ58_ ? 1 : 0; j < set.number; ++j) {
-    if (position_ > group_.size()) return;
+    if (!find(set.entry + j / each)) continue;
     learn(set, j);
     const auto value = GetOneValueOfASDU10(set, j);
     if (!value) continue;
@@ -188,16 +207,16 @@ void SettingsAnswer::readSet(const DataSet& set) {
       GetPntMsg(port_.commid, point, &fix, PNT_FIX, PNT_SECOND_VALUE);
     }
     const BYTE kind = expected().iFixDataType;
-    add(*value,
+    add(last_, *value,
         kind == GROUPDATADEF::kAsItsPoint ? fix.fixdatatype != 0 : kind == GROUPDATADEF::kSwitch);
-    if (++values_ % each == 0) ++position_;
+    ++position_;
   }
 }
 
 void SettingsAnswer::readSet7SJ686(const DataSet& set) {
   if (asdu_.inf() == iec103::kReadEntry || device_.readFixStep) {
     position_ = set.entry + 1;
-    if (set.offset == 0) begin();
+    if (set.offset == 0) begin(position_);
   }
   for (; position_ <= set.entry && PassOf(asdu_.firstKod()) != nullptr; ++position_)
     answer_.text(position_, "RESERVE");
@@ -210,7 +229,8 @@ void SettingsAnswer::readSet7SJ686(const DataSet& set) {
     const auto choice = std::ranges::find_if(choices, [&](const protection::SETTING_CHOICE& one) {
       return static_cast<float>(one.Txt_Value) == FloatOf(*value);
     });
-    choice != choices.end() ? answer_.text(position_, choice->Txt_String) : add(*value, false);
+    choice != choices.end() ? answer_.text(position_, choice->Txt_String)
+                            : add(position_, *value, false);
     ++position_;
   }
 }
@@ -237,9 +257,10 @@ void SettingsAnswer::close() {
         "pDevParam->m_sDevParam.m_u32FuncCode = %u, pGroupParam->m_iPntNum = %d\n",
         group_.m_bInit, function, group_.size());
   const bool one = function == kReadOneSetting || function == kReadOneSettingToo;
+  if (asdu_.continues()) return;
   if (!group_.m_bInit || (function != kReadSettings && !(one && is7SJ58_))) return;
   if (is7SJ58_) VLOG("Buban1037SJ58WithPFIXToScada: hREADDATAEND\n");
-  MakeInteractionCmd(host_, port_.commid, PROTECT_DONE, &answer_.head, FALSE);
+  protection::SendDone(answer_);
   for (int slot = 1; is7SJ58_ && slot < kSlots; ++slot)
     VLOG("Buban1037SJ58WithPFIXToScada: pLinkParam->m_sVeloxCmdParam[%d].m_iVeloxMsgType = 0\n",
          slot);
@@ -314,7 +335,7 @@ void Buban103ScadaProtocolAsdu61Setting(Port& port, DEVDEF& device, const Asdu& 
   answer.send();
   if (device.m_u32FuncCode == kReadSettings) {
     DebugPrint("MakeInteractionCmd_6");
-    MakeInteractionCmd(host, port.commid, PROTECT_DONE, &answer.head, FALSE);
+    protection::SendDone(answer);
     device.m_u32FuncCode = 0;
   }
   if (asdu.inf() == kAllConfirmed || asdu.inf() == kOneConfirmed)
@@ -335,19 +356,22 @@ void Buban103GDprocessWithPFIX(Port& port, DEVDEF& device, GROUPDEF& group, cons
   if (group.size() != 0 && asdu.size() >= kShortestSettings)
     device.ProtocolVersion == Family::k7SJ686 ? answer.Buban1037SJ686WithPFIXToScada()
                                               : answer.Buban103GDprocessWithPFIXToScada();
-  if (answer.forHost() && !asdu.continues() && device.unconfirmed == 0)
+  if (asdu.continues()) return;
+  if (answer.own()) {
+    group.ownSince.reset();
+    group.m_u32CurPntNo = 1;
+  }
+  if (answer.forHost() && device.unconfirmed == 0 && device.m_u32FuncCode != kGivenUp)
     EndHostCommand(port, device);
 }
 
 void Buban103XujiSettingprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
   device.readingSince.reset();
   const int host = HostFor(port, device, asdu.inf() == kReadAll);
+  if (asdu.inf() == kAllConfirmed || asdu.inf() == kOneConfirmed) WriteGivenUp(port, device);
   if (asdu.size() >= kShortestSettings)
     Buban103ScadaProtocolAsdu61Setting(port, device, asdu, host);
-  if (host < 0) return;
-  const PORTSTATUS idle;
-  SetProtectPortIdleEx(port.commid, host, &idle);
-  EndHostCommand(port, device);
+  if (host >= 0) EndHostCommand(port, device);
 }
 
 }  // namespace buban103
