@@ -20,6 +20,7 @@ SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; 
 struct {
   bool once = false;
   int waits = 0;  // answer times that are left after the running one
+  bool alone = false;
 } onLine[kMaxPorts];
 
 bool CarriesStream(int commid) {
@@ -36,6 +37,11 @@ bool IsInCharge(int commid) {
 
 void Answered(int commid) {
   if (IsVeloxPtr(commid)) Exchange(commid).RevCmdFlag = 1;
+}
+
+bool LetsRequestIn(int commid) {
+  return onLine[commid].alone && Exchange(commid).PollCmd[kPoll].MsgCnt <= 0 &&
+         HasSeveralCmds(commid, kCommand);
 }
 
 void Settle(int commid, double now) {
@@ -97,8 +103,11 @@ bool SendTurn::take(Command& command) {
 
 bool SendTurn::read(Command& command, bool again) {
   int peer = 0;
+  const bool request = onLine[commid_].alone && Exchange(commid_).PollCmd[kPoll].MsgCnt > 0 &&
+                       Exchange(commid_).PollCmd[kAtOnce].MsgCnt <= 0;
   const int size = again ? ReGetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer)
-                         : GetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer);
+                         : GetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer,
+                                                request ? kPoll : kAtOnce);
   if (size <= 0) return false;
   ByteReader entry(entry_, size);
   command = {};
@@ -121,7 +130,7 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   }
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
   const int usual = command.once ? static_cast<int>(std::min<std::uint64_t>(+line.Retry, 100)) : 0;
-  onLine[commid_] = {command.once, std::max(command.waits - 1, usual)};
+  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), command.alone};
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;
   line.ReSendCmdFlag = 0;

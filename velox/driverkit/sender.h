@@ -56,6 +56,8 @@ struct Command {
   // How many of the port's answer times pass at least before it counts as unanswered. Of a frame
   // that leaves once it is as many as its repeats would take.
   int waits = 0;
+  // It is no step of a control. When commands come without an end, a request leaves behind it.
+  bool alone = false;
 };
 
 // The port's devices are commanded over this line, by this front end. What waits on any other
@@ -67,6 +69,10 @@ inline constexpr double kLongestWait = 30;
 
 // The exchange on the line was answered: the next tick takes the next command.
 void Answered(int commid);
+
+// Requests wait for commands. But behind one that stands alone the next request may have a turn,
+// though others wait: it leaves before them.
+bool LetsRequestIn(int commid);
 
 // Removes an answered command before the sender's own turn, so that the next one can be chosen
 // and sent in the same tick. Does nothing while the line rests.
