@@ -50,7 +50,7 @@ void HearResult(int commid, const Control& result) {
 }
 
 bool TellWaitingPort(int commid, const Control& given, bool done) {
-  const PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
+  const PROV_YKYT_DEF& pending = AskerOf(commid, given.point);
   if (pending.m_iCmdFrom != CMD_FROM_PROV_PORT || pending.m_iProvPntIdx < 0 ||
       pending.m_iYkYtStep != given.phase() || pending.m_iYkYtPointIdx != given.point ||
       (pending.m_iYkYtOperate == 1) != given.close())

@@ -132,6 +132,12 @@ void ControlOutstation(int commid, const kit::Control& control) {
   answer(kFailed);
 }
 
+// Whoever waits for another control still does.
+void EndPending(int commid, int control) {
+  PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
+  if (pending.m_iYkYtPointIdx == control) pending.m_iYkYtStep = 0;
+}
+
 }  // namespace
 
 YKCONBLOCK YKCONBLOCK::Read(kit::Bytes bytes) {
@@ -176,7 +182,7 @@ void Dnp30ControlUnanswered(int commid, int index) {
   const DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   // What comes of it later is told to nobody.
   if (!device.m_bSelecting && kit::TellWaitingPort(commid, device.m_sLastControl.control, false))
-    SioParam[commid].m_psVelox->ProvYkYtMsg.m_iYkYtStep = 0;
+    EndPending(commid, device.m_sLastControl.control.point);
 }
 
 void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
@@ -204,7 +210,8 @@ void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCON
     const bool told = own && kit::TellWaitingPort(commid, device.m_sLastControl.control, !refused);
     Dnp30ClearYkFlag(device);
     // A forwarding port that waits for another control goes on waiting.
-    if (told || pending.m_iCmdFrom != CMD_FROM_PROV_PORT) pending.m_iYkYtStep = 0;
+    if (told) EndPending(commid, device.m_sLastControl.control.point);
+    if (pending.m_iCmdFrom != CMD_FROM_PROV_PORT) pending.m_iYkYtStep = 0;
     return;
   }
   // An earlier control is answered while the selection still waits for the line.

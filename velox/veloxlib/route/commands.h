@@ -8,6 +8,9 @@
 // Whoever wants the answer to a command first writes who asks into the port's ProvYkYtMsg;
 // whoever doesn't sets m_iProvPntIdx to -1 there.
 int SendYkYtCommand2(int commid, YKYT_PARAM* pParam);
+// Who gave that control, by the number of the port's driver. Others may have commanded other
+// breakers of the port since then, and ProvYkYtMsg is about the last command.
+const PROV_YKYT_DEF& AskerOf(int commid, int control);
 void SendYkYtCommand(int commid, unsigned char* buf, int len);  // from the hosts
 // From the management link, which names a control by its driver's number. It is refused as
 // those of bysource.h are, and acknowledged as refused unless this unit lacks the send right.

@@ -1,6 +1,8 @@
 // Remote controls (YK/YT). A command goes down to the driver of the executing port,
 // whose record ProvYkYtMsg remembers who asked; the device's answer is routed by it.
+#include <algorithm>
 #include <initializer_list>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/debugtext.h"
@@ -48,6 +50,20 @@ void Remember(int port, const PROV_YKYT_DEF& command) {
   pending.m_iTimeOut = timeOut;
 }
 
+constexpr std::size_t kMostGiven = 256;  // controls of a port that are remembered
+
+void RememberFor(int port, int control) {
+  std::vector<GIVEN_CONTROL>& given = GivenControls[port];
+  std::erase_if(given, [=](const GIVEN_CONTROL& one) { return one.control == control; });
+  if (given.size() >= kMostGiven) given.erase(given.begin());
+  given.push_back({control, SioParam[port].m_psVelox->ProvYkYtMsg});
+}
+
+GIVEN_CONTROL* FindGiven(int port, int control) {
+  const auto found = std::ranges::find(GivenControls[port], control, &GIVEN_CONTROL::control);
+  return found == GivenControls[port].end() ? nullptr : &*found;
+}
+
 // Whoever waits for the answer wrote so into the record of the port that owns the points.
 // Another port of its pair may execute, so the record goes along.
 void PassDown(int commid, const YKYT_PARAM& param) {
@@ -69,6 +85,7 @@ void PassDown(int commid, const YKYT_PARAM& param) {
     if (!Executes(port)) continue;
     command.m_iYkYtPointIdx = SameControlNo(first, param.m_iYkYtPnt, port);
     Remember(port, command);
+    RememberFor(port, command.m_iYkYtPointIdx);
     if (SioParam[port].OpenFlag == kPortOpen) command.m_iProvPntIdx = -1;
   }
   for (const int port : {first, second})
@@ -99,7 +116,7 @@ int AnswerManagementLink(int commid, int control, BYTE result) {
   return 1;
 }
 
-int AnswerProvPort(int commid, PROV_YKYT_DEF& pending, const YKYT_PARAM& answer) {
+int AnswerProvPort(int commid, PROV_YKYT_DEF pending, const YKYT_PARAM& answer) {
   int operate = answer.m_iYkYtOperate;
   if (answer.m_iYkYtPnt != pending.m_iYkYtPointIdx) return 0;
   if (IsProvYkYtAck(commid, &pending))
@@ -113,6 +130,10 @@ int AnswerProvPort(int commid, PROV_YKYT_DEF& pending, const YKYT_PARAM& answer)
       "FunCallPtr[SioParam[iRealCommid].ProtocolIdx].YkYtProcess = 0x%x\n",
       provport, SioParam[provport].ProtocolIdx,
       static_cast<unsigned>(reinterpret_cast<std::uintptr_t>(DriverOf(provport).YkYtProcess)));
+  // Told once, also when another command has taken its place in the port's record.
+  if (GIVEN_CONTROL* given = FindGiven(commid, answer.m_iYkYtPnt);
+      given != nullptr && pending.m_iYkYtStep != STEP_SELECT_AND_EXECUTE)
+    given->asker.m_iProvPntIdx = -1;
   CallDriver(provport, pending.m_iProvYkYtPointIdx, answer.m_iYkYtStep, operate);
   return 1;
 }
@@ -123,7 +144,7 @@ int RouteAnswer(int commid, const YKYT_PARAM& answer) {
                  commid + 1);
     return 0;
   }
-  PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
+  const PROV_YKYT_DEF& pending = AskerOf(commid, answer.m_iYkYtPnt);
   const int awaited = pending.m_iYkYtPointIdx;
   ConsolePrint("SioParam[%d].m_psVelox->ProvYkYtMsg.m_iYkYtPointIdx =%d\n", commid, awaited);
   UdpSendDebugF(kDebugSystem, "SioParam[%d].m_psVelox->ProvYkYtMsg.m_iYkYtPointIdx =%d\n", commid,
@@ -153,6 +174,7 @@ void CommandFromAbove(int commid, unsigned char* buf, int len, COMMAND_ORIGIN or
     pending.m_iYkYtOperate = buf[kOperateAt];
     pending.m_iProvPntIdx = -1;
     pending.m_iCmdFrom = origin;
+    RememberFor(commid, buf[kControlAt] | buf[kControlAt + 1] << 8);
   }
   DriverOf(commid).YkYtProcess(commid, buf, len);
 }
@@ -171,6 +193,13 @@ int DriverControlNo(int commid, int ControlNo) {
 
 int SameControlNo(int port, int control, int other) {
   return control - ControlBase(port) + ControlBase(other);
+}
+
+const PROV_YKYT_DEF& AskerOf(int commid, int control) {
+  // Drivers write into the port's own record, so as long as it is about this control, it counts.
+  const GIVEN_CONTROL* given = FindGiven(commid, control);
+  const bool last = given == nullptr || given == &GivenControls[commid].back();
+  return last ? SioParam[commid].m_psVelox->ProvYkYtMsg : given->asker;
 }
 
 int SendYkYtCommand2(int commid, YKYT_PARAM* pParam) {
@@ -213,7 +242,7 @@ unsigned RefusedControls() { return refusedControls; }
 void SendYkYtProvResponse(int commid, int iykytstep, WORD wykytpoint, BYTE bykytstatus,
                           BYTE ackvalue) {
   if (!IsVeloxPtr(commid)) return;
-  const PROV_YKYT_DEF pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
+  const PROV_YKYT_DEF pending = AskerOf(commid, wykytpoint);
   const bool isPending = pending.m_iYkYtStep != 0;
   const bool isSelection = iykytstep == 1 || iykytstep == 4;
   // Only a forwarding port notes which control it waits for.

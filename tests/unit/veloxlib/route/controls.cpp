@@ -146,17 +146,52 @@ TEST_F(Controls, ExecutionGivenWhileTheSelectionIsStillOnItsWayIsAnsweredAsOne) 
       ElementsAre(Call{"control", kMaster, {kMaster, 0, 0, 0, kProvControl, 0, 0, 0, 2, kClose}}));
 }
 
+// Several command the breakers of one port within a second. Each hears what became of its own.
+TEST_F(Controls, EachOfSeveralAskersHearsOfItsOwnBreakerOnce) {
+  static std::vector<int> told;
+  told.clear();
+  Upward.ToolControlResult = [](int, int control, BYTE result) {
+    told.push_back(100 * control + result);
+  };
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  unsigned char tool[10] = {1, 0, 0, 0, 50, 0, 0, 0, 2, kClose};
+  const auto master = [&](int control, int number) {
+    PROV_YKYT_DEF& asked = Pending(kDevice);
+    asked.m_iProvPortIdx = kMaster;
+    asked.m_iProvPntIdx = kProvPoint;
+    asked.m_iProvYkYtPointIdx = number;
+    asked.m_iYkYtPointIdx = control;
+    YKYT_PARAM down{2, control, kClose, kTowardsDevice};
+    SendYkYtCommand2(kDevice, &down);
+  };
+  const auto heard = [](int number) {
+    return Call{"control", kMaster, {kMaster, 0, 0, 0, number, 0, 0, 0, 2, kClose}};
+  };
+  for (const bool toolLast : {true, false}) {
+    SCOPED_TRACE(toolLast);
+    if (!toolLast) SendYkYtCommand(kDevice, tool, sizeof tool);
+    master(42, 7);
+    master(43, 8);
+    if (toolLast) SendYkYtCommand(kDevice, tool, sizeof tool);
+    calls.clear();
+    told.clear();
+    for (const int control : {42, 43, 50, 42}) Answer(kDevice, 2, control, kClose);
+    EXPECT_THAT(told, ElementsAre(5001));
+    EXPECT_THAT(calls, ElementsAre(heard(7), heard(8)));
+  }
+}
+
 // A cloud's driver writes nothing into the record before it gives a command.
-TEST_F(Controls, AnotherCommandLeavesNobodyWaitingForTheLastOne) {
+TEST_F(Controls, NobodyHearsOfACommandThatNobodyWaitsFor) {
   constexpr int kOpen = 2;
   Command(1);
   YKYT_PARAM cloud{2, 43, kOpen, kTowardsDevice};
   EXPECT_EQ(SendYkYtCommand2(kDevice, &cloud), 1);
   EXPECT_EQ(Pending(kDevice).m_iYkYtOperate, kOpen) << "drivers compare with it";
   calls.clear();
-  EXPECT_EQ(Answer(kDevice, 1, 42, kClose), 0) << "a selection's answer is no execution's";
   EXPECT_EQ(Answer(kDevice, 2, 43, kOpen), 0);
   EXPECT_THAT(calls, IsEmpty());
+  EXPECT_EQ(Answer(kDevice, 1, 42, kClose), 1) << "the master still waits for its selection";
 }
 
 TEST_F(Controls, ShortSetPoint) {

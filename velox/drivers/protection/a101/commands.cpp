@@ -122,7 +122,7 @@ void A101YkYtAck(const Reply& reply) {
   reply.port.asked.control = {};  // answered once
   if (reply.data()[0] != reply.asked.item) return protection::Refuse(reply.port.commid, control);
   // Only a forwarding port notes which control it waits for.
-  const PROV_YKYT_DEF& pending = reply.port.m_psVelox->ProvYkYtMsg;
+  const PROV_YKYT_DEF& pending = AskerOf(reply.port.commid, control.point);
   if (pending.m_iCmdFrom == CMD_FROM_PROV_PORT && pending.m_iYkYtPointIdx != control.point)
     return protection::Refuse(reply.port.commid, control);
   kit::AnswerControl(reply.port.commid, control.step, control.point, control.operation);

@@ -8,6 +8,7 @@
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
 #include "records/state.h"
+#include "route/commands.h"
 
 namespace net103 {
 namespace {
@@ -162,7 +163,7 @@ void Net103YkYtAck(const Reply& reply) {
   if (control < 0) DebugPrint("返校组号错误!");
   if (control <= 0) return;
 
-  const bool closing = SioParam[commid].m_psVelox->ProvYkYtMsg.m_iYkYtOperate == kClose;
+  const bool closing = AskerOf(commid, control).m_iYkYtOperate == kClose;
   const BYTE failure = closing ? kCloseFailed : kFailed;
   const bool selection = asdu.inf() == iec103::kWritePrepare;
   kit::AnswerControl(commid, selection ? kit::Control::kSelect : kit::Control::kExecute, control,
