@@ -113,6 +113,7 @@ bool WriteFile(const char* who, const char* kind, const std::string& path, std::
 // The regular files of a folder whose names contain `key`, by the time of their last change.
 struct Files {
   int count = 0;
+  std::uint64_t bytes = 0;
   std::string oldest;
   std::string newest;
 };
@@ -120,7 +121,8 @@ Files Survey(const std::string& folder, std::string_view key = {});
 // Removes both files of the record that the file `name` belongs to; gives their paths.
 std::vector<std::string> RemoveRecord(const std::string& folder, const std::string& name);
 // A folder with more than `most` files loses its oldest record, one of zip copies its oldest
-// file. Gives the number of files it had.
+// file. One that takes more than a tenth of the disk loses as many as it must, but never the
+// newest. Gives the number of files it had.
 int Prune(const char* who, const std::string& folder, int most);
 
 // For each cloud port that forwards the device, the folder from which it takes the device's files.

@@ -96,6 +96,7 @@ Files Survey(const std::string& folder, std::string_view key) {
       continue;
     const std::pair<time_t, long> changed{file.st_mtim.tv_sec, file.st_mtim.tv_nsec};
     const bool first = ++files.count == 1;
+    files.bytes += static_cast<std::uint64_t>(file.st_size);
     if (first || changed < oldest) std::tie(oldest, files.oldest) = std::tie(changed, name);
     if (first || changed > newest) std::tie(newest, files.newest) = std::tie(changed, name);
   }
@@ -113,15 +114,25 @@ std::vector<std::string> RemoveRecord(const std::string& folder, const std::stri
 
 int Prune(const char* who, const std::string& folder, int most) {
   Make(who, "= ", folder);
-  const Files files = Survey(folder);
-  if (files.count <= most) return files.count;
-  std::vector<std::string> gone{folder + "/" + files.oldest};
-  if (folder.find("/NETFILE") != folder.npos)
-    unlink(gone[0].c_str());
-  else
-    gone = RemoveRecord(folder, files.oldest);
-  for (const std::string& path : gone) VLOG("deleted file: %s\n", path.c_str());
-  return files.count;
+  Files files = Survey(folder);
+  const int count = files.count;
+  std::error_code failure;
+  const std::uintmax_t disk = fs::space(folder, failure).capacity;
+  const std::uint64_t room = failure ? files.bytes : disk / 10;
+  const auto stem = [](const std::string& name) { return name.substr(0, name.find('.')); };
+  for (bool many = count > most; many || files.bytes > room; many = false) {
+    if (!many && stem(files.oldest) == stem(files.newest)) break;
+    std::vector<std::string> gone{folder + "/" + files.oldest};
+    if (folder.find("/NETFILE") != folder.npos)
+      unlink(gone[0].c_str());
+    else
+      gone = RemoveRecord(folder, files.oldest);
+    for (const std::string& path : gone) VLOG("deleted file: %s\n", path.c_str());
+    const int before = files.count;
+    files = Survey(folder);
+    if (files.count >= before) break;  // nothing can be removed
+  }
+  return count;
 }
 
 std::vector<std::string> CloudFolders(int commid, int device) {

@@ -1,6 +1,8 @@
 #include "driverkit/comtrade.h"
 
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 
 #include "support/filetest.h"
 
@@ -72,6 +74,27 @@ TEST_F(ComtradeFolders, ANewRecordPushesOutTheOneThatChangedLongestAgo) {
   EXPECT_EQ(comtrade::Survey(clouds[0]).oldest, "new.zip");
   for (const std::string& folder : clouds)
     EXPECT_EQ(comtrade::Survey(folder, "FaultRecord@").count, 1);
+}
+
+// A relay's record of some kilobytes may become a text of megabytes.
+TEST_F(ComtradeFolders, RecordsTakeATenthOfTheDiskAtMost) {
+  Folder("/opt/app/COMTRADE");
+  const std::string folder = comtrade::RecordFolder();
+  const std::uintmax_t disk = std::filesystem::space(folder).capacity;
+  const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1);
+  for (int i = 0; i < 4; ++i)
+    for (const char* end : {".dat", ".cfg"}) {
+      const std::string path = folder + "/" + std::to_string(i) + end;
+      std::ofstream{path};
+      if (std::string_view(end) == ".dat") std::filesystem::resize_file(path, disk / 25);  // sparse
+      std::filesystem::last_write_time(path, before + std::chrono::seconds(i));
+    }
+  EXPECT_EQ(comtrade::Prune("prune", folder, 100), 8);
+  EXPECT_EQ(comtrade::Survey(folder).count, 4);
+  EXPECT_FALSE(Exists("/opt/app/COMTRADE/1.cfg"));
+  std::filesystem::resize_file(folder + "/3.dat", disk / 5);
+  comtrade::Prune("prune", folder, 100);
+  EXPECT_EQ(comtrade::Survey(folder).count, 2) << "the newest one stays";
 }
 
 TEST_F(ComtradeFolders, ARecordWithoutItsDataGetsNoConfiguration) {
