@@ -201,12 +201,18 @@ Wrong ADeadPairKeepsNoValue(const LawRow& row) {
   return Differs("dead", plant.shows(), Without(Usual(row), row.shows, "123"));
 }
 
-Wrong WhatTheTwinCollectsStaysValid(const LawRow& row) {
+// The twin tells nothing of what it collects, so a unit that takes over reads all anew.
+Wrong AUnitInReserveKeepsNoValue(const LawRow& row) {
   Plant plant(row);
   plant.run(row.starts);
+  DsDedurizuvu.FendMsg.iRunMode = 1;
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
   plant.run(3 * row.offline);
-  return Differs("stand-by", plant.shows(), Usual(row));
+  const std::string reserve = plant.shows();
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  plant.run(2 * row.starts);
+  return Differs("in reserve", reserve, Without(Usual(row), row.shows, "123")) +
+         Differs("takes over", plant.shows(), Usual(row));
 }
 
 Wrong TheDeadDontStarveTheLiving(const LawRow& row) {
@@ -304,7 +310,7 @@ constexpr Case kCases[] = {
     {LAW(AClosedLineKeepsNoValue)},
     {LAW(EitherLineOfAPairIsEnough)},
     {LAW(ADeadPairKeepsNoValue)},
-    {LAW(WhatTheTwinCollectsStaysValid)},
+    {LAW(AUnitInReserveKeepsNoValue)},
     {LAW(TheDeadDontStarveTheLiving)},
     {LAW(AReplyThatComesLateIsNobodyElses)},
     {LAW(EachControlReachesItsOwnDevice), true},

@@ -7,6 +7,7 @@
 #include "base/xtime.h"
 #include "config/config.h"
 #include "point/arrival.h"
+#include "point/pointimage.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -32,6 +33,21 @@ void DropCommand(int commid) {
   ClearCmdFormPollCmdBuf(commid);
 }
 
+// The twin tells nothing of what it collects. So what this unit has read is out of date when it
+// takes over, and would stand for devices that have died meanwhile. Devices that report by
+// themselves are heard in reserve too, unless this unit leaves its ports alone.
+void ForgetWhatTheTwinCollects() {
+  static bool collected = false;
+  const bool collects = GetFendTxdFlag() > 0;
+  for (int i = 0; i < iValidPortNum && collected && !collects; ++i) {
+    const int commid = ValidPort[i];
+    if (IsVeloxPtr(commid) && SioParam[commid].m_psVelox->PortType != PORT_FORWARDING &&
+        (IsPassiveUnit() || !DriverOf(commid).Listens))
+      ClearPntValidFlag(commid);
+  }
+  collected = collects;
+}
+
 }  // namespace
 
 void TimerProc() {
@@ -40,6 +56,7 @@ void TimerProc() {
     started = true;
     ConsolePrint("开始启动timer，时间：%lf\n", TimeEx2());
   }
+  ForgetWhatTheTwinCollects();
   for (int commid = 0; commid < MaxPortNum; ++commid) {
     const SIO_PARAM_DEF& port = SioParam[commid];
     if (port.ProtocolIdx == 0) continue;
