@@ -81,12 +81,15 @@ struct ModbusFamily {
   ModbusBytesWriter bytes = ModbusAnyBytes;   // a frame whose bytes the caller brings
   ModbusFrame* frame = nullptr;               // the whole frame, where it isn't Modbus
   ModbusPoller* poll = ModbusPoll;
-  BYTE eventGroup = GROUP_SOE;     // what the letter e of a send sequence reads
-  bool panel = false;              // is written all its requests in every turn, answered or not
-  ModbusHandler record = nullptr;  // moves the transfer of a disturbance record on by a step
+  BYTE eventGroup = GROUP_SOE;  // what the letter e of a send sequence reads
+  bool panel = false;           // is written all its requests in every turn, answered or not
+  // On every tick while the hosts' link has room: sends the next row of a disturbance record.
+  ModbusHandler record = nullptr;
   // On every tick: ends a transfer whose device went offline, or that gets nowhere.
   ModbusHandler tend = nullptr;
   ModbusHandler unanswered = nullptr;  // port.pending was given up
+  // Each PECLSCMD that reaches it takes events away, so none is repeated.
+  bool clearsOnce = false;
 
   // Sets its clock; device -1: with one frame for all. Empty: it has none that can be set.
   ModbusHandler clock = nullptr;

@@ -119,7 +119,7 @@ const MODBUSDEVDEF* ClockTarget(const MODBUSPORTPARAM& port, int device, ModbusH
 }
 
 void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUSCLOCK& clock,
-                     ModbusHandler setter) {
+                     ModbusHandler setter, int broadcastBuffer) {
   const MODBUSDEVDEF* target = ClockTarget(port, device, setter);
   if (target == nullptr) return;
   const kit::Request* registers = target->map->groups[GROUP_CLOCK].at(clock.request);
@@ -157,7 +157,7 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
   TimeFollows(port, entry, clock);
   entry.bytes(room, bytes);
   if (device < 0)
-    entry.queue(commid, kit::kAtOnce, clock.pause);
+    entry.queue(commid, broadcastBuffer, clock.pause);
   else
     entry.queue(commid, kit::kCommand);
 }

@@ -68,8 +68,9 @@ struct MODBUSCLOCK {
 
 // Writes the local time to a device that answers, or with device -1 to all at once, as the
 // template of the first device says whose family sets its clock with `setter`.
+// A frame for all leaves at once, or from kCommand behind what it needs.
 void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUSCLOCK& clock,
-                     ModbusHandler setter);
+                     ModbusHandler setter, int broadcastBuffer = kit::kAtOnce);
 
 template <const MODBUSCLOCK& clock>
 void ModbusSetClock(int commid, MODBUSPORTPARAM& port, int device) {

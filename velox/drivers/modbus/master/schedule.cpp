@@ -11,7 +11,6 @@
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
-#include "route/protection.h"
 
 namespace {
 
@@ -91,7 +90,6 @@ class Devices {
     const bool contact = !device.watch.online();
     if (contact) device.followUps.Apq9100ReadDiWriteFixFlag = 0;
     family.poll(commid_, port_, i, group, index, contact);
-    if (family.record != nullptr && !LrworksProtectDataIsFull()) family.record(commid_, port_, i);
     return true;
   }
 

@@ -11,6 +11,7 @@
 #include "drivers/modbus/modbus.h"
 #include "drivers/modbus/slave/prov.h"
 #include "records/state.h"
+#include "route/protection.h"
 
 namespace {
 
@@ -43,18 +44,21 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   port.pending.function = frame.size() > 1 ? frame[1] : BYTE{0};
   port.pending.address = frame.size() > 3 ? static_cast<WORD>(frame[2] << 8 | frame[3]) : WORD{0};
   port.pending.count = frame.size() == 8 ? static_cast<WORD>(frame[4] << 8 | frame[5]) : WORD{0};
-  port.pending.device = std::max(FindModbusDevIdx(port, AddressOf(frame)), 0);
+  const int addressed = FindModbusDevIdx(port, AddressOf(frame));
+  port.pending.device = std::max(addressed, 0);
   port.pending.counted = port.pending.answered = false;
   port.pending.echo.clear();
   if (port.m_iRecvSendData)
     port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
-  if (StartsWith(frame, 0xFF, 0xFF)) command.awaitsAnswer = false;  // wakes the line up
+  if (StartsWith(frame, 0xFF, 0xFF)) command.awaitsAnswer = false;            // wakes the line up
+  if (clock && frame[0] == 0 && addressed < 0) command.awaitsAnswer = false;  // a broadcast
   if (port.pending.group == GROUP_SETTINGS &&
       port.pending.index != port.devices[port.pending.device].settingsMark)
     return;
   if (!port.devices.empty()) {
     MODBUSDEVDEF& device = port.devices[port.pending.device];
     if (device.unanswered.slow(TimeEx2())) command.waits = 2;
+    if (port.pending.group == GROUP_PECLS && device.family->clearsOnce) command.once = true;
     if (port.pending.group <= GROUP_PI && !command.repeat)
       kit::BroughtBy(commid, port.pending.device)
           .asked(commid, port.pending.request(), TimeEx2(), port.cycle.roll.offline);
@@ -83,8 +87,12 @@ void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
 }
 
 void TendTransfers(int commid, MODBUSPORTPARAM& port) {
-  for (int i = 0; i < static_cast<int>(port.devices.size()); ++i)
-    if (const auto tend = port.devices[i].family->tend) tend(commid, port, i);
+  for (int i = 0; i < static_cast<int>(port.devices.size()); ++i) {
+    const ModbusFamily& family = *port.devices[i].family;
+    if (family.tend != nullptr) family.tend(commid, port, i);
+    if (family.record != nullptr && kit::IsInCharge(commid) && !LrworksProtectDataIsFull())
+      family.record(commid, port, i);
+  }
 }
 
 void ReportDevices(int commid, MODBUSPORTPARAM& port, double now) {

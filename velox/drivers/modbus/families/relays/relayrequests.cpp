@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "driverkit/pairmemory.h"
+
 namespace {
 
 constexpr int kLpsEventRegisters = 6;
@@ -25,10 +27,10 @@ bool ModbusLowFirstRequest(int, MODBUSPORTPARAM&, int, MODBUSREQUEST& request, B
   return true;
 }
 
-bool ModbusL90FirstRequest(int, MODBUSPORTPARAM& port, int device, MODBUSREQUEST& request,
+bool ModbusL90FirstRequest(int commid, MODBUSPORTPARAM&, int device, MODBUSREQUEST& request,
                            ByteWriter& body) {
   if (request.function > kLastGeFunction) return false;
-  auto& log = port.devices[device].own<DEVL90CFG>();
+  auto& log = kit::OfPair<L90COUNTS>(commid, device);
   if (request.group == GROUP_GEEVENT) {
     const std::int64_t unread = log.m_iTotalEventNum - log.m_iAlreadyReadEventNum;
     if (unread == 0) return false;

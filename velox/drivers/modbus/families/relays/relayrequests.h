@@ -9,17 +9,21 @@
 
 inline constexpr BYTE kLastGeFunction = 20;  // GE relays are sent no higher one
 
-// gel90: events are files that are asked for by name.
-struct DEVL90CFG {
-  enum TRANSFER { kNone = 0, kEvents = 1, kRecord = 3 };
-
+// gel90: events are files that are asked for by name. Both lines of a pair know its counts.
+struct L90COUNTS {
   std::int64_t m_iEventNum = 0;  // that the relay still holds
   std::int64_t m_iAlreadyReadEventNum = 0;
   std::int64_t m_iTotalEventNum = 0;  // since its log was cleared
   bool counted = false;               // the relay has told its counts once
-  std::string m_szRemain;             // the line that the last block of events broke off
+  bool full = false;                  // its log is cleared as soon as all of it is read
+};
+struct DEVL90CFG {
+  enum TRANSFER { kNone = 0, kEvents = 1, kRecord = 3 };
+
+  std::string m_szRemain;  // the line that the last block of events broke off
   TRANSFER m_iL90FileTransferFlag = kNone;
-  double moved = 0;  // when the transfer got on last
+  DWORD position = 0;  // of the file's next block
+  double moved = 0;    // when the transfer got on last
 };
 
 // gelps: events are read as a range of registers.

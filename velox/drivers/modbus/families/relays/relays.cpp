@@ -34,8 +34,9 @@ const ModbusReplies ModbusSKKDataProcess{.events = OwnEvents,
 const ModbusReplies ModbusGE_PR500UDataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies ModbusEPM5800MDataProcess{.events = OwnEvents, .protection = OwnProtection};
 
-constexpr ModbusReplies ModbusF650DataProcess{.events = ModbusF650SOEDataProcess,
-                                              .protection = ModbusF650PEDataProcess,
+constexpr ModbusReplies ModbusF650DataProcess{.exceptions = F650Refused,
+                                              .events = ModbusF650SOEDataProcess,
+                                              .protection = F650Events,
                                               .functions = Functions(3, 4, 16)};
 constexpr ModbusReplies ModbusL90DataProcess{.exceptions = L90Refused,
                                              .analogs = ModbusL90AiDataProcess,
@@ -107,8 +108,10 @@ constexpr ModbusReplies ModbusALSTOM24xDataProcess = P14xReplies({kP14xEvent, "p
 constexpr ModbusFamily P14x(int code, const ModbusReplies& replies) {
   return {.code = code,
           .reply = &replies,
+          .headerLength = true,
           .request = ModbusALSTOM143Request,
           .tend = TendP14xRecord,
+          .clearsOnce = true,
           .clock = ModbusALSTOM143SendTimeToRtu,
           .settings = InitFixAlstomConfig,
           .showSettings = ModbusALSTOM14xWithPFIXToScada,
@@ -149,6 +152,7 @@ constexpr ModbusFamily P12x(int code, const ModbusReplies& replies, ModbusHandle
           .request = ModbusALSTOM127Request,
           .record = sendRecord,
           .tend = TendP12xRecord,
+          .clearsOnce = true,
           .clock = ModbusALSTOM127SendTimeToRtu,
           .settings = InitFixAlstomConfig,
           .showSettings = ModbusALSTOM12yWithPFIXToScada,
@@ -175,6 +179,7 @@ const ModbusFamily kRelays[] = {
      .bytes = ModbusL90Bytes,
      .tend = TendL90Transfer,
      .unanswered = L90Unanswered,
+     .clearsOnce = true,
      .clock = ModbusSetClock<ModbusL90SendTimeToRtu>,
      .settings = InitFixL90LPSConfig,
      .showSettings = ModbusL90processWithPFIXToScada,
@@ -208,6 +213,7 @@ const ModbusFamily kRelays[] = {
      .request = ModbusALSTOMRequest,
      .record = ModbusALSTOMWaveDataSendToProtect,
      .tend = TendP63xRecord,
+     .clearsOnce = true,
      .clock = ModbusSetClock<ModbusALSTOMSendTimeToRtu>,
      .settings = InitFixAlstomConfig,
      .showSettings = ModbusALSTOM63xWithPFIXToScada,
@@ -227,9 +233,12 @@ const ModbusFamily kRelays[] = {
      .control = MakeModbusTop9xxx_hYkYtCommand,
      .settings = InitFixNumTop9xxx_hConfig,
      .showSettings = ModbusTop9xxx_hprocessWithPFIXToScada},
-    P14x(34, ModbusALSTOM24xDataProcess),                                         // alstomp24x
-    {.code = 35, .reply = &ModbusF650DataProcess, .request = ModbusF650Request},  // gef650, rsi32
-    {.code = 42,                                                                  // ge469
+    P14x(34, ModbusALSTOM24xDataProcess),  // alstomp24x
+    {.code = 35,
+     .reply = &ModbusF650DataProcess,
+     .request = ModbusF650Request,
+     .tend = TendF650},  // gef650, rsi32
+    {.code = 42,         // ge469
      .reply = &ModbusGE469DataProcess,
      .request = ModbusGE469Request,
      .clock = ModbusGE469SendTimeToRtu},
@@ -264,16 +273,20 @@ const ModbusFamily kRelays[] = {
      .clock = ModbusGE469SendTimeToRtu},
     {.code = 89,  // alstomp14x-46u
      .reply = &ModbusALSTOM14x_46uDataProcess,
+     .headerLength = true,
      .request = ModbusALSTOM143Request,
      .tend = TendP14xRecord,
+     .clearsOnce = true,
      .clock = ModbusALSTOM14x_46uSendTimeToRtu,
      .control = MakeModbusAlstomp14x_46uYkYtCommand},
     P12x(95, ModbusALSTOMp52xDataProcess, ModbusALSTOMp52xWaveDataSendToProtect),  // alstomp52x
     {.code = 115,                                                                  // alstomp44x-70j
      .reply = &ModbusALSTOM143DataProcess,
+     .headerLength = true,
      .request = ModbusALSTOM143Request,
      .poll = ModbusP44xPoll,
      .tend = TendP14xRecord,
+     .clearsOnce = true,
      .clock = ModbusALSTOM143SendTimeToRtu},
     P12x(126, ModbusALSTOM127V15DataProcess, ModbusALSTOM127WaveDataSendToProtect),  // p127v15
 };

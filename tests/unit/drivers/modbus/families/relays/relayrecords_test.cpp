@@ -4,6 +4,7 @@
 namespace {
 
 using testing::Contains;
+using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -55,6 +56,20 @@ TEST_F(SepamRecords, ComeOldestFirstAndStartAgainWhenABlockIsMissing) {
   block(0, "", false);
   lists({10, 9});
   selected(9);
+}
+
+TEST_F(SepamRecords, GoOnWhenABlockComesAgain) {
+  lists({7});
+  lists({7});
+  selected(7);
+  block(3, "cf", false);
+  line.exchange("01 06 23 00 " + Word(3 << 8), "");
+  block(3, "cf");
+  block(4, "gdata");
+  lists({7});
+  const std::string name = " 0101$00240305_060708009";
+  EXPECT_EQ(line.heard(), (Texts{"1 80 3" + name + ".cfg cf", "1 40 4" + name + ".cfg g",
+                                 "1 80 4" + name + ".dat data"}));
 }
 
 TEST_F(SepamRecords, TheListStaysReadableAndWaitsForAHost) {
@@ -115,6 +130,22 @@ TEST(L90Records, WaitForTheEventFileAndEndWhenTheyFail) {
   EXPECT_THAT(line.heard(),
               testing::ElementsAre(testing::AllOf(StartsWith("1 80 1 "), EndsWith("#OSC16.CFG AB")),
                                    testing::AllOf(StartsWith("1 40 2 "), EndsWith("#OSC16.CFG "))));
+}
+
+// The blocks behind a lost one would make a shorter record that looks whole.
+TEST(L90Records, EndWhenABlockIsMissing) {
+  Relays line("gel90", "1,WAVECMD,3,2,4,16,12544,1,3,12800,125", "w");
+  const std::string block = "01 03 32 00 00 7D";
+  const auto status = [&] {
+    line.exchange("01 03 00 02 00 04", Registers("00 11 00 03 " + Dword(0)));
+  };
+  status();
+  line.ask(13, Named("0101$19700101_080000000#OSC16"));
+  line.echo("01 10 31 00 00 05 0A " + HexOf("OSC16.CFG") + "00");
+  line.exchange(block, Registers(Dword(0) + "00 02 41 42"));
+  line.exchange(block, Registers(Dword(4) + "00 00"));
+  status();
+  EXPECT_THAT(line.heard(), ElementsAre("taken", EndsWith("#OSC16.CFG AB")));
 }
 
 // --- MiCOM ------------------------------------------------------------------------------
@@ -222,19 +253,34 @@ TEST(MicomRecords, AreReadInPagesOfTwoChunks) {
 }
 
 TEST(MicomRecords, KeepTheirOwnTimesAndAreSentOnce) {
-  P12xLine line("alstomp127");
-  line.samples = 1;
-  line.insists = true;
-  line.minutes = {7, 8};
-  line.serve(60);
-  line.minutes = {9, 8};  // a slot before the last one that was read
-  line.serve(60);
-  for (const std::string minute : {"07", "08", "09"}) {
-    const std::string name = "0101$240305_06" + minute + "08009";
-    EXPECT_THAT(line.file(name + ".cfg"), HasSubstr("06:" + minute + ":08"));
-    EXPECT_THAT(line.got, Contains(HasSubstr(name + ".dat")).Times(1));
-    EXPECT_THAT(line.got, Contains(StartsWith("1 40 0 " + name + ".dat")));
+  for (const char* model : {"alstomp127", "alstomp12x"}) {
+    SCOPED_TRACE(model);
+    P12xLine line(model);
+    line.samples = 1;
+    line.insists = true;
+    line.minutes = {7, 8};
+    line.serve(60);
+    line.minutes = {9, 8};  // a slot before the last one that was read
+    line.serve(60);
+    for (const std::string minute : {"07", "08", "09"}) {
+      const std::string name = "0101$240305_06" + minute + "08009";
+      EXPECT_THAT(line.file(name + ".cfg"), HasSubstr("06:" + minute + ":08"));
+      EXPECT_THAT(line.got, Contains(HasSubstr(name + ".dat")).Times(1));
+      EXPECT_THAT(line.got, Contains(StartsWith("1 40 0 " + name + ".dat")));
+    }
   }
+}
+
+TEST(MicomRecords, LeaveWhileTheLineWaitsForOthers) {
+  P12xLine line("alstomp127", 2);
+  line.samples = 100;
+  line.silent = 2;
+  for (int i = 0; i < 200 && line.got.size() < 2; ++i) line.serve(1);
+  for (int i = 0; i < 40; ++i) {  // in which nobody answers
+    line.run(100ms);
+    std::ranges::copy(line.heard(), std::back_inserter(line.got));
+  }
+  EXPECT_EQ(std::ranges::count(line.file("0101$240305_060708009.dat"), '\n'), 100);
 }
 
 TEST(MicomRecords, ARelayThatGetsNowhereLeavesTheLinkToTheOthers) {

@@ -13,13 +13,13 @@ namespace {
 const std::string kWhen = " 2024-03-05 06:07:08.009";
 const std::string kTime = "18 03 05 06 07 1F 49 ";
 
-void SetClocks() {
+void SetClocks(int silent = 0) {
   std::tm tuesday{
       .tm_sec = 8, .tm_min = 7, .tm_hour = 6, .tm_mday = 5, .tm_mon = 2, .tm_year = 124};
   constexpr double kTick = 0.03;  // in which the frame leaves
   SetTestClock(static_cast<double>(std::mktime(&tuesday)) + 0.0095 - kTick);
   for (auto& relay : static_cast<MODBUSPORTPARAM*>(SioParam[0].ExtInfo)->devices)
-    relay.watch.answered(TimeEx2());
+    if (relay.m_u8DevAddr != silent) relay.watch.answered(TimeEx2());
   ModbusSendSystemTime(0);
 }
 
@@ -74,10 +74,33 @@ TEST(RelayClocks, ABroadcastEnablesOnlyP14xThatHaveNotAgreedYet) {
               {.sequence = "", .broadcast = true});
   for (const bool first : {true, false}) {
     SetClocks();
+    if (first) line.echo("01 06 01 31 00 01");
     EXPECT_THAT(line.request(),
                 testing::MatchesRegex("00 10 08 00 00 04 08 00 18 03 05 06 07 1F .."));
-    if (first) line.echo("01 06 01 31 00 01");
     EXPECT_EQ(line.request(), "");
+  }
+}
+
+TEST(RelayClocks, ASilentRelayIsNotToldToTakeTheTime) {
+  const struct {
+    const char* model;
+    bool broadcast;
+    const char* first;
+    const char* second;
+  } cases[] = {{"alstomp143", false, "02 06 01 31 00 01", "02 10 08 00"},
+               {"alstomp143", true, "02 06 01 31 00 01", "00 10 08 00"},
+               {"alstomp14x-46u", false, "02 10 4E 1F 00 04", "02 10 08 00"}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.model + std::string(test.broadcast ? ", all at once" : ""));
+    Relays line("1,CHKTIMECMD,16,2048,4",
+                {{.model = test.model, .password = "ABCD EFGH"},
+                 {.address = 2, .model = test.model, .password = "ABCD EFGH"}},
+                {.sequence = "", .broadcast = test.broadcast});
+    SetClocks(1);
+    const std::string first = line.request();
+    EXPECT_THAT(first, testing::StartsWith(test.first));
+    line.receive(Rtu(first.substr(0, 17)));
+    EXPECT_THAT(line.request(), testing::StartsWith(test.second));
   }
 }
 
@@ -99,6 +122,7 @@ TEST(RelayValues, AnalogsComeInEachMakersFormats) {
        {65538, -32, 10, 0}},
       {{.model = "gel90", .order = 0}, "3,0,2", "01 02 FF FE", {258, -2}},
       {{.model = "gel90"}, "3,0,3\n2,AIREG,f2,1,1,1", "41 28 00 00 FF FE", {1050, -2}},
+      {{.model = "gel90"}, "3,0,2\n1,AIREG,f2,1", "4C BE BC 20", {1e10}},  // 100 MW
       {{.model = "gel90", .file = "g60"}, "3,0,2\n1,AIREG,f2,1", "41 28 00 00", {10.5}},
       {{.model = "alstomp127"}, "3,0,4\n2,AIREG,2,2", "00 07 00 00 00 09", {7, 0}},  // cut short
   };
@@ -110,6 +134,21 @@ TEST(RelayValues, AnalogsComeInEachMakersFormats) {
     line.receive(Rtu(Registers(test.data)));
     for (int i = 0; i < std::ssize(test.values); ++i)
       EXPECT_FLOAT_EQ(line.analog(i), test.values[i]) << i;
+  }
+}
+
+// Its data is as long as a length of one byte can't tell.
+TEST(RelayValues, AP14xSendsLongRepliesOnTcp) {
+  for (const char* model : {"alstomp143", "alstomp24x", "alstomp14x-46u", "alstomp44x-70j"}) {
+    SCOPED_TRACE(model);
+    Master line("1,YCCMD,3,0,127", {{.model = model}}, {.sequence = "a", .tcp = true});
+    std::string asked = line.request();
+    if (!asked.ends_with("01 03 00 00 00 7F")) {  // the access code
+      line.receive(asked.substr(0, 5) + " 00 00 00 06 " + asked.substr(18, 17));
+      asked = line.request();
+    }
+    line.receive(asked.substr(0, 5) + " 00 00 01 01 01 03 FE 00 07 " + Zeroes(252));
+    EXPECT_EQ(line.analog(0), 7);
   }
 }
 
@@ -275,20 +314,161 @@ TEST(RelayEvents, AnHltsPointsStandBehindThoseOfItsNeighbour) {
   EXPECT_EQ(line.digital(8), 1);
 }
 
-TEST(RelayEvents, AnF650IsReadSeventeenAtATimeAndAfterAClearing) {
-  Relays line("gef650", "1,SOECMD,3,100,1", "e");
-  const auto counts = [&](const char* count) {
-    line.exchange("01 03 00 64 00 01", Registers(count));
+// The relay removes its oldest event with every acknowledgement that reaches it.
+TEST(RelayEvents, OfAMicomAreReadAndAcknowledgedOnceWhenRepliesAreLate) {
+  const std::string micom = "00 18 F3 E5 E6 C7 1F 49 ";
+  const struct {
+    const char* model;
+    const char* clearing;
+    std::vector<std::pair<std::string, std::string>> steps;
+    const char* acknowledgement;
+  } cases[] = {
+      {"alstomp127",
+       "5,1,2",
+       {{"01 07", "01 07 04"},
+        {"01 03 00 10 00 09", Registers("00 34 00 08 00 04 00 00 " + micom + "00 00")}},
+       "01 05 00 01 00 02"},
+      {"alstomp63x",
+       "6,1024,1",
+       {{"01 03 04 00 00 01", Registers("00 00")},
+        {"01 07", "01 07 04"},
+        {"01 03 00 10 00 09", Registers("00 00 00 01 34 01 00 00 " + micom + "00 00")}},
+       "01 06 04 00 00 01"},
   };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.model);
+    Relays line(test.model,
+                std::string("1,SOECMD,7,0,0\n1,PECMD,3,16,9\n1,PECLSCMD,") + test.clearing +
+                    "\n1,YX,1,13824,52,,,1\n,,1,52,1,,,1",
+                "e");
+    SioParam[0].m_psVelox->Retry = 3;
+    const auto& [event, reply] = test.steps.back();
+    for (const auto& [asked, answer] : test.steps)
+      line.exchange(asked, asked == event ? "" : answer);
+    line.exchange(event, reply);
+    line.receive(Rtu(reply));
+    line.exchange(test.acknowledgement, "");
+    line.run(10s);
+    EXPECT_THAT(line.sent(), Not(testing::HasSubstr(test.acknowledgement)));
+  }
+}
+
+TEST(RelayEvents, ASepamTellsLostOnesAgainUnderTheSameNumber) {
+  Relays line("sepam40", "1,SOECMD,3,64,1\n1,PECMD,3,64,25\n1,PECLSCMD,6,0,1\n16,YX,1,257,1,,,16",
+              "e");
+  const auto event = [](int second, bool on) {
+    return kit::Format("08 00 10 12 00 00 00 %02d 00 18 03 05 06 07 %02X %02X ", on ? 1 : 0,
+                       second * 1000 >> 8, second * 1000 & 255);
+  };
+  const auto table = [&](const std::string& data) {
+    line.exchange("01 03 00 40 00 01", Registers(data.substr(0, 5)));
+    line.exchange("01 03 00 40 00 19", Registers(data));
+    return line.events();
+  };
+  const std::string day = " 2024-03-05 06:07:0", two = event(1, true) + event(2, false);
+  EXPECT_EQ(table("09 02 " + two), (Texts{"2=1" + day + "1.000", "2=0" + day + "2.000"}));
+  line.exchange("01 06 00 40 09 00", "");
+  EXPECT_EQ(table("09 03 " + two + event(3, true)), Texts{"2=1" + day + "3.000"});
+  line.echo("01 06 00 40 09 00");
+  EXPECT_EQ(table("0A 01 " + event(4, false)), Texts{"2=0" + day + "4.000"});
+}
+
+// Two lines to one relay, and a host that hears its events.
+struct RelayPair : PortBench {
+  static BenchPort Line(const std::string& model, const std::string& sequence) {
+    return {.protocol = "MODBUS",
+            .settings = MasterLine{.sequence = sequence}.with({{.model = model}}),
+            .pair = "1,2"};
+  }
+  RelayPair(const std::string& model, const std::string& meter, const std::string& sequence)
+      : PortBench({Line(model, sequence),
+                   Line(model, sequence),
+                   {.protocol = "LRWORKSPROTECT", .settings = "2,1,1,2,1,end", .forwarding = true}},
+                  {{"inf/meter.inf", meter}}) {}
+
+  void exchange(const std::string& asked, const std::string& reply) {
+    const int line = SioParam[0].CurrentPort;
+    std::string request;
+    for (int i = 0; i < 200 && request.empty(); ++i) {
+      run(10ms);
+      request = sent(line);
+    }
+    EXPECT_EQ(request, Rtu(asked));
+    if (!reply.empty()) receive(Rtu(reply), line);
+  }
+  void changeOver() { SioParam[0].CurrentPort = SioParam[1].CurrentPort = 1; }
+  void changeTwins() {
+    for (const bool ours : {false, true}) {
+      DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = ours;
+      run(500ms);
+    }
+  }
+};
+
+// A poll of the other line sees the change first.
+TEST(RelayEvents, AnInputThatChangesWithTheLineStillHasItsEvent) {
+  RelayPair pair("alstomp127", "1,YAOXINCMD,3,16,1\n1,SOECMD,3,100,9\n2,YX,1,16,80,1,0,2", "de");
+  for (const int line : {0, 1})
+    static_cast<MODBUSPORTPARAM*>(SioParam[line].ExtInfo)->devices[0].wInputEventCode = 80;
+  const std::string event = Registers("00 50 00 00 00 02 00 00 00 " + kTime + "00 01");
+  pair.exchange("01 03 00 10 00 01", Registers("00 00"));
+  pair.exchange("01 03 00 64 00 09", Registers(Zeroes(18)));
+  pair.changeOver();
+  pair.exchange("01 03 00 10 00 01", Registers("00 02"));
+  pair.exchange("01 03 00 64 00 09", event);
+  SOE_DEF told{};
+  EXPECT_NE(ProvAndDelGetSoeData(2, &told), 0);
+  EXPECT_EQ(told.bStatus, 1);
+}
+
+struct F650Events : testing::Test {
+  void counts(const char* count) { pair.exchange("01 03 00 64 00 01", Registers(count)); }
+  void records(const char* asked, int count) {
+    pair.exchange(asked, Registers(Zeroes(14 * static_cast<std::size_t>(count))));
+  }
+  RelayPair pair{"gef650", "1,SOECMD,3,100,1", "e"};
+};
+
+TEST_F(F650Events, AreReadSeventeenAtATimeAndAfterAClearing) {
   counts("01 0C");
   counts("01 20");
-  line.exchange("01 03 FE 0C 00 77", "01 03 00");
+  records("01 03 FE 0C 00 77", 17);
   counts("01 20");
-  line.exchange("01 03 FE 1D 00 15", "01 03 00");
+  records("01 03 FE 1D 00 15", 3);
   counts("01 20");
   counts("00 00");
   counts("00 01");
-  line.exchange("01 03 FD 00 00 07", "01 03 00");
+  records("01 03 FD 00 00 07", 1);
+}
+
+TEST_F(F650Events, CountAsReadWhenTheyHaveCome) {
+  counts("00 0C");
+  counts("00 0E");
+  pair.exchange("01 03 FD 0C 00 0E", "");
+  counts("00 0E");
+  records("01 03 FD 0C 00 0E", 2);
+  counts("00 0F");
+  pair.exchange("01 03 FD 0E 00 07", "01 83 02");  // the relay no longer has it
+  counts("00 10");
+  records("01 03 FD 0F 00 07", 1);
+}
+
+TEST_F(F650Events, AreReadOnAfterAChangeOver) {
+  counts("00 0C");
+  counts("00 0D");
+  records("01 03 FD 0C 00 07", 1);
+  pair.changeOver();
+  counts("00 0E");
+  records("01 03 FD 0D 00 07", 1);
+}
+
+// The twin has read what came while it was in charge.
+TEST_F(F650Events, OfTheTwinsTimeAreNotReadAgain) {
+  counts("00 0C");
+  pair.changeTwins();
+  counts("00 10");
+  counts("00 11");
+  records("01 03 FD 10 00 07", 1);
 }
 
 struct L90Events : testing::Test {
@@ -323,7 +503,7 @@ TEST_F(L90Events, AreReadFromAFileInWhichABadLineCostsOnlyItself) {
                            Event("08.009999,1A2B,Trip") + Event("09.000000,1a2c,Close");
   block(0, text.substr(0, text.size() - 20), false);
   EXPECT_EQ(line.events(), Texts{"1=1" + kWhen});
-  block(99, text.substr(text.size() - 20), true);
+  block(static_cast<unsigned>(text.size()) - 20, text.substr(text.size() - 20), true);
   EXPECT_EQ(line.events(), Texts{"2=1 2024-03-05 06:07:09.000"});
   counts(123, 100);
   counts(10, 10);  // it counts anew
@@ -331,15 +511,37 @@ TEST_F(L90Events, AreReadFromAFileInWhichABadLineCostsOnlyItself) {
   named("EVT201.TXT");
 }
 
-TEST_F(L90Events, TheFirstOneAfterAClearingIsRead) {
+// A block that is asked for again is the next one.
+TEST_F(L90Events, ALostBlockIsReadAgain) {
+  counts(120, 100);
+  counts(123, 100);
+  named("EVT121.TXT");
+  const std::string first = Event("07.0,1A2B,"), second = Event("08.0,1A2B,"),
+                    third = Event("09.0,1A2B,");
+  block(0, first, false);
+  EXPECT_EQ(line.events().size(), 1U);
+  block(static_cast<unsigned>(first.size() + second.size()), third, true);
+  EXPECT_EQ(line.events(), Texts{});
+  counts(123, 100);
+  named("EVT122.TXT");
+  block(0, second + third, true);
+  EXPECT_EQ(line.events().size(), 2U);
+}
+
+TEST_F(L90Events, AreClearedWhenNoneIsUnread) {
   counts(499, 100);
   counts(500, 100);
   named("EVT500.TXT");
   block(0, Event("08.0,1A2B,"), true);
-  line.exchange("01 05 00 05 FF 00", "01 85 04");  // not cleared, so nothing is read twice
-  counts(501, 100);
+  counts(501, 100);  // one came while the file was read
   named("EVT501.TXT");
   block(0, Event("09.0,1A2B,"), true);
+  counts(501, 100);
+  line.exchange("01 05 00 05 FF 00", "01 85 04");  // not cleared, so nothing is read twice
+  counts(502, 100);
+  named("EVT502.TXT");
+  block(0, Event("09.0,1A2B,"), true);
+  counts(502, 100);
   line.echo("01 05 00 05 FF 00");
   counts(1, 1);
   named("EVT1.TXT");

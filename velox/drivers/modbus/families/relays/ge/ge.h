@@ -5,9 +5,13 @@
 #include <ctime>
 
 #include "drivers/modbus/families/relays/relaysettings.h"
+#include "drivers/modbus/families/relays/reply.h"
 
 // Fetches the events by which the relay's count has grown.
 void ModbusF650SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+void F650Events(int commid, MODBUSPORTPARAM& port, int device);
+void F650Refused(int commid, MODBUSPORTPARAM& port, int device);
+void TendF650(int commid, MODBUSPORTPARAM& port, int device);
 
 // A setting's format is the place of its name, "F001", in the maker's list.
 SettingDecoder ModbusL90GetValue;
@@ -30,6 +34,8 @@ void ModbusL90PWaveProcess(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusL90PWaveProcessStep1(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusL90PWaveProcessStep2(int commid, MODBUSPORTPARAM& port, int device);
 
+// The relay gives its next block to every request, so one whose reply was lost is missing.
+bool IsNextL90Block(MODBUSDEVDEF& relay, const RelayReply& reply);
 // A file that fails frees the way for the next one.
 void EndL90Transfer(MODBUSDEVDEF& relay);
 void L90Refused(int commid, MODBUSPORTPARAM& port, int device);

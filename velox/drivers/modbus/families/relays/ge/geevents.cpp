@@ -6,16 +6,25 @@
 
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/pairmemory.h"
+#include "drivers/modbus/families/families.h"
 #include "drivers/modbus/families/relays/ge/ge.h"
 #include "drivers/modbus/families/relays/relayrequests.h"
 #include "drivers/modbus/families/relays/reply.h"
+#include "records/state.h"
 
 namespace {
 
 struct F650EVENTS {
-  WORD m_iF650EventNum = 0;  // that were asked for
+  WORD m_iF650EventNum = 0;  // that have been read
   bool counted = false;
+
+  WORD nextRegister() const {
+    constexpr int kFirst = -768;
+    return static_cast<WORD>(kFirst + m_iF650EventNum);
+  }
 };
+constexpr int kEventRegisters = 7;
 
 // A line of the event file, field by field.
 class Fields {
@@ -53,14 +62,14 @@ BYTE MonthNamed(std::string_view name) {
 }
 
 // SHORT_EVENT,12,Jan 05 2021 10:11:12.345678,1A2B,...
-void ReadEventLine(int commid, MODBUSDEVDEF& relay, std::string_view line) {
+void ReadEventLine(int commid, const MODBUSDEVDEF& relay, L90COUNTS& log, std::string_view line) {
   if (line.find("FORMAT") != line.npos || line.find("SHORT_EVENT") == line.npos) return;
   Fields fields(line);
   fields.upTo(',');
   fields.upTo(',');
   if (!fields.ok()) return;
   // One that can't be read counts too, or it would be asked for again and again.
-  ++relay.own<DEVL90CFG>().m_iAlreadyReadEventNum;
+  ++log.m_iAlreadyReadEventNum;
   DAY_TIME time{};
   time.Month = MonthNamed(fields.upTo(' '));
   time.Day = static_cast<BYTE>(fields.number(' '));
@@ -80,12 +89,11 @@ void ReadEventLine(int commid, MODBUSDEVDEF& relay, std::string_view line) {
 }  // namespace
 
 void ModbusF650SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
-  constexpr int kEventRegisters = 7, kMostEvents = 17;  // of one read
-  constexpr int kFirstRegister = -768;
+  constexpr int kMostEvents = 17;  // of one read
   const RelayReply reply(port);
   if (!reply.holds(3, 2)) return;
-  MODBUSDEVDEF& relay = port.devices[device];
-  auto& [read, counted] = relay.own<F650EVENTS>();
+  auto& events = kit::OfPair<F650EVENTS>(commid, device);
+  auto& [read, counted] = events;
   const WORD count = reply.word(3);
   if (!counted) ConsolePrint("1.启动后第一次读取事件数%d\n", count);
   if (!counted || count <= read) {
@@ -94,28 +102,56 @@ void ModbusF650SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
     return;
   }
   ConsolePrint("2.有新的事件产生，事件数%d,读取事件\n", count - read);
-  const int events = std::min(count - read, kMostEvents);
-  ModbusEntry entry(GROUP_PE, 0, relay.m_u8DevAddr);
-  entry.u8(3).u16be(static_cast<WORD>(kFirstRegister + read));
-  entry.u16be(static_cast<WORD>(kEventRegisters * events));
-  if (entry.queue(commid, kit::kPoll)) read = static_cast<WORD>(read + events);
+  ModbusEntry entry(GROUP_PE, 0, port.devices[device].m_u8DevAddr);
+  entry.u8(3).u16be(events.nextRegister());
+  entry.u16be(static_cast<WORD>(kEventRegisters * std::min(count - read, kMostEvents)));
+  entry.queue(commid, kit::kPoll);
 }
 
-void ModbusL90SOEDataProcess(int, MODBUSPORTPARAM& port, int device) {
+void F650Events(int commid, MODBUSPORTPARAM& port, int device) {
+  auto& events = kit::OfPair<F650EVENTS>(commid, device);
+  if (port.pending.address != events.nextRegister()) return;  // they were asked for twice
+  ModbusF650PEDataProcess(commid, port, device);
+  const std::size_t come = ReplyData(port).size() / (2 * kEventRegisters);
+  events.m_iF650EventNum = static_cast<WORD>(events.m_iF650EventNum + come);
+}
+
+void F650Refused(int commid, MODBUSPORTPARAM& port, int device) {
+  constexpr BYTE kNoSuchRegisters = 2;
+  ModbusMerlinGerinExceptionProcess(commid, port, device);
+  auto& events = kit::OfPair<F650EVENTS>(commid, device);
+  if (port.pending.group == GROUP_PE && port.pending.address == events.nextRegister() &&
+      RelayReply(port).byte(2) == kNoSuchRegisters)
+    events.m_iF650EventNum =
+        static_cast<WORD>(events.m_iF650EventNum + port.pending.count / kEventRegisters);
+}
+
+void TendF650(int commid, MODBUSPORTPARAM&, int device) {
+  if (GetFendTxdFlag() <= 0) kit::OfPair<F650EVENTS>(commid, device).counted = false;
+}
+
+void ModbusL90SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   const RelayReply reply(port);
   if (!reply.isRead() || !reply.holds(3, 4)) return;
   MODBUSDEVDEF& relay = port.devices[device];
-  auto& log = relay.own<DEVL90CFG>();
+  auto& files = relay.own<DEVL90CFG>();
+  auto& log = kit::OfPair<L90COUNTS>(commid, device);
   const std::int64_t total = log.m_iTotalEventNum = reply.dword(3);
   log.m_iEventNum = reply.holds(7, 4) ? reply.dword(7) : total;
   // The relay may have started to count anew, or have lost events that weren't read.
   std::int64_t& read = log.m_iAlreadyReadEventNum;
   read = log.counted ? std::clamp(read, total - log.m_iEventNum, total) : total;
   log.counted = true;
-  if (log.m_iL90FileTransferFlag != DEVL90CFG::kNone || read == total) return;
+  if (files.m_iL90FileTransferFlag != DEVL90CFG::kNone) return;
+  if (read == total) {
+    if (std::exchange(log.full, false))
+      MakeModbusCommand4(commid, GROUP_PECLS, static_cast<BYTE>(relay.m_u8DevAddr), kit::kCommand);
+    return;
+  }
   relay.followUps.m_iReadL90EventFlag = 1;
-  log.m_iL90FileTransferFlag = DEVL90CFG::kEvents;
-  log.moved = TimeEx2();
+  files.m_iL90FileTransferFlag = DEVL90CFG::kEvents;
+  files.position = 0;
+  files.moved = TimeEx2();
 }
 
 void ModbusL90EventRangeDataProcess(int, MODBUSPORTPARAM& port, int device) {
@@ -125,7 +161,7 @@ void ModbusL90EventRangeDataProcess(int, MODBUSPORTPARAM& port, int device) {
 void L90Acknowledged(int commid, MODBUSPORTPARAM& port, int device) {
   if (port.pending.group == GROUP_GEEVENT) ModbusL90EventRangeDataProcess(commid, port, device);
   if (port.pending.group != GROUP_PECLS) return;
-  auto& log = port.devices[device].own<DEVL90CFG>();
+  auto& log = kit::OfPair<L90COUNTS>(commid, device);
   log.m_iEventNum = log.m_iAlreadyReadEventNum = log.m_iTotalEventNum = 0;
 }
 
@@ -134,22 +170,21 @@ void ModbusL90PeDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   constexpr std::size_t kLongestRest = 255;
   const RelayReply reply(port);
   MODBUSDEVDEF& relay = port.devices[device];
-  auto& log = relay.own<DEVL90CFG>();
-  if (!reply.isRead() || log.m_iL90FileTransferFlag != DEVL90CFG::kEvents) return;
-  if (!reply.holds(9, reply.word(7))) return EndL90Transfer(relay);
+  auto& files = relay.own<DEVL90CFG>();
+  auto& log = kit::OfPair<L90COUNTS>(commid, device);
+  if (!reply.isRead() || files.m_iL90FileTransferFlag != DEVL90CFG::kEvents) return;
+  if (!IsNextL90Block(relay, reply)) return EndL90Transfer(relay);
   const kit::Bytes block = reply.bytes(9, reply.word(7));
-  if (!block.empty()) log.moved = TimeEx2();
 
-  std::string text = reply.dword(3) == 0 ? std::string() : log.m_szRemain;
+  std::string text = reply.dword(3) == 0 ? std::string() : files.m_szRemain;
   text.append(block.begin(), std::ranges::find(block, 0));
   std::string_view rest = text;
   for (std::size_t end; (end = rest.find('\n')) != rest.npos; rest.remove_prefix(end + 1))
-    if (end != 0) ReadEventLine(commid, relay, rest.substr(0, end - 1));
-  log.m_szRemain = rest.substr(0, kLongestRest);
+    if (end != 0) ReadEventLine(commid, relay, log, rest.substr(0, end - 1));
+  files.m_szRemain = rest.substr(0, kLongestRest);
 
   if (port.reply.back() != 0) return;
-  if (relay.map->clearEventsAt <= log.m_iTotalEventNum)
-    MakeModbusCommand4(commid, GROUP_PECLS, static_cast<BYTE>(relay.m_u8DevAddr), kit::kCommand);
+  log.full = relay.map->clearEventsAt <= log.m_iTotalEventNum;
   EndL90Transfer(relay);
 }
 

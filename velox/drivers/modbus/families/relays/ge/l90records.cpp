@@ -3,9 +3,11 @@
 #include <charconv>
 
 #include "base/xtime.h"
+#include "driverkit/pairmemory.h"
 #include "drivers/modbus/families/relays/ge/ge.h"
 #include "drivers/modbus/families/relays/recordrequests.h"
 #include "drivers/modbus/families/relays/relayrequests.h"
+#include "records/state.h"
 
 namespace {
 
@@ -27,6 +29,7 @@ bool NameFile(int commid, MODBUSPORTPARAM& port, int device, int number, const c
   record.m_szFileType = type;
   record.m_uReadStepFlag = GEWAVECFG::kNaming;
   files.m_iL90FileTransferFlag = DEVL90CFG::kRecord;
+  files.position = 0;
   files.moved = TimeEx2();
   const bool asked = AskModbus(commid, port, device, GROUP_WAVE, buffer, kName);
   if (!asked) EndL90Transfer(relay);
@@ -50,9 +53,8 @@ void TakeBlock(int commid, MODBUSPORTPARAM& port, int device) {
   const RelayReply reply(port);
   MODBUSDEVDEF& relay = port.devices[device];
   auto& record = relay.own<GEWAVECFG>();
-  if (!reply.holds(9, reply.word(7))) return EndL90Transfer(relay);
+  if (!IsNextL90Block(relay, reply)) return EndL90Transfer(relay);
   const kit::Bytes block = reply.bytes(9, reply.word(7));
-  if (!block.empty()) relay.own<DEVL90CFG>().moved = TimeEx2();
   const auto place = reply.dword(3) == 0 ? kFirst : block.empty() ? kLast : kMiddle;
   const int number = record.m_iReadingRecNo;
   RecordMessage(commid, relay)
@@ -130,6 +132,15 @@ void ModbusL90PWaveProcessStep2(int commid, MODBUSPORTPARAM& port, int device) {
   }
 }
 
+bool IsNextL90Block(MODBUSDEVDEF& relay, const RelayReply& reply) {
+  auto& files = relay.own<DEVL90CFG>();
+  const WORD length = reply.word(7);
+  if (!reply.holds(9, length) || reply.dword(3) != files.position) return false;
+  files.position += length;
+  if (length != 0) files.moved = TimeEx2();
+  return true;
+}
+
 void EndL90Transfer(MODBUSDEVDEF& relay) {
   auto& files = relay.own<DEVL90CFG>();
   if (files.m_iL90FileTransferFlag == DEVL90CFG::kRecord)
@@ -152,7 +163,8 @@ void L90Unanswered(int, MODBUSPORTPARAM& port, int device) {
     EndL90Transfer(relay);
 }
 
-void TendL90Transfer(int, MODBUSPORTPARAM& port, int device) {
+void TendL90Transfer(int commid, MODBUSPORTPARAM& port, int device) {
+  if (GetFendTxdFlag() <= 0) kit::OfPair<L90COUNTS>(commid, device).counted = false;
   MODBUSDEVDEF& relay = port.devices[device];
   const auto& files = relay.own<DEVL90CFG>();
   if (files.m_iL90FileTransferFlag == DEVL90CFG::kNone) return;

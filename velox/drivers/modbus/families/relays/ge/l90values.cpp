@@ -1,5 +1,6 @@
 // The L90's numbered formats, and the values and settings that come in them.
 #include <charconv>
+#include <utility>
 
 #include "base/xtime.h"
 #include "driverkit/image.h"
@@ -66,9 +67,10 @@ std::size_t ReadValue(int commid, const MODBUSDEVDEF& relay, int point,
   if (!value.ok()) return 0;
   if (relay.m_szTemplateName.find("g60") != std::string::npos)
     kit::WriteValue(commid, PNT_AI, point, real);
+  else if (const auto raw = SaturatedTo<std::int64_t>(real * 100); std::in_range<std::int32_t>(raw))
+    StoreRaw(commid, point, static_cast<DWORD>(raw), format.registers);
   else
-    StoreRaw(commid, point, static_cast<DWORD>(SaturatedTo<std::int32_t>(real * 100)),
-             format.registers);
+    kit::WriteNumber(commid, PNT_AI, point, raw);
   return value.pos();
 }
 

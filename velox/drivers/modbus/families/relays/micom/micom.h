@@ -15,7 +15,9 @@ MicomHandler ModbusALSTOM143CheckTimeProcess;
 MicomHandler ModbusALSTOM143AiDataProcess, ModbusALSTOM143DiDataProcess;
 MicomHandler ModbusALSTOM127AiDataProcess, ModbusALSTOM127DiDataProcess;
 // A bit of a word of inputs or outputs, out of an event. Its changes are events of its point.
-void TakeEventBit(int commid, MODBUSDEVDEF& relay, int point, bool bit, const DAY_TIME& time);
+void TakeEventBit(int commid, const MODBUSDEVDEF& relay, int point, bool bit, const DAY_TIME& time);
+// While the twin gateway reads the relay, what this one knows of its states grows old.
+void ForgetStatesInReserve(int commid, const MODBUSDEVDEF& relay);
 
 // The status, events and fault records.
 MicomHandler ModbusALSTOMSOEProcess, ModbusALSTOMPEProcess;
@@ -49,7 +51,7 @@ MicomHandler ModbusALSTOM63xWithPFIXToScada, ModbusALSTOM14xWithPFIXToScada,
 ModbusOrder ModbusAlstomP14xWriteAllFixValue, ModbusAlstomP14xWriteOneFixValue;
 ModbusOrder ModbusAlstomP12yWriteAllFixValue, ModbusAlstomP12yWriteOneFixValue;
 
-// Disturbance records: a step for each reply, a row for the hosts in each of the relay's turns.
+// Disturbance records: a step for each reply, a row for the hosts on each tick.
 MicomHandler ModbusALSTOMWaveProcess, ModbusALSTOMWaveDataSendToProtect, P63xRefused,
     TendP63xRecord;
 MicomHandler P14xWaveProcess, TendP14xRecord;

@@ -8,6 +8,7 @@
 namespace {
 
 void EnableTime(int commid, const MODBUSDEVDEF& relay) {
+  if (!relay.watch.online()) return;
   ModbusEntry entry(GROUP_CLOCK, 0, relay.m_u8DevAddr);
   entry.u8(6).u16be(0x0131).u16be(1);
   entry.queue(commid, kit::kCommand);
@@ -38,12 +39,14 @@ void ModbusALSTOM143SendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device)
       if (each.family->clock == kSetter && each.own<DEVALSTOMCFG>().m_iCheckTimeFlag == 0)
         EnableTime(commid, each);
   }
-  SendModbusClock(commid, port, device, ModbusALSTOMSendTimeToRtu, kSetter);
+  // The time for all follows behind what enables it.
+  SendModbusClock(commid, port, device, ModbusALSTOMSendTimeToRtu, kSetter, kit::kCommand);
 }
 
 void ModbusALSTOM14x_46uSendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device) {
   if (device < 0) return Send46uTime(commid, port, device);
-  WriteAccessCode(commid, port.devices[device], GROUP_CLOCK, kit::kCommand);
+  if (port.devices[device].watch.online())
+    WriteAccessCode(commid, port.devices[device], GROUP_CLOCK, kit::kCommand);
 }
 
 void ModbusALSTOM143CheckTimeProcess(int commid, MODBUSPORTPARAM& port, int device) {

@@ -2,8 +2,10 @@
 #include <bit>
 
 #include "driverkit/image.h"
+#include "driverkit/pairmemory.h"
 #include "drivers/modbus/families/relays/micom/micom.h"
 #include "drivers/modbus/families/relays/reply.h"
+#include "records/state.h"
 
 namespace {
 
@@ -16,8 +18,9 @@ struct LASTSTATES {
   std::vector<LASTSTATE> points;
 };
 
-LASTSTATE& LastStateOf(MODBUSDEVDEF& relay, int point) {
-  auto& points = relay.own<LASTSTATES>().points;
+LASTSTATE& LastStateOf(int commid, const MODBUSDEVDEF& relay, int point) {
+  auto& points = kit::OfPair<LASTSTATES>(commid, relay.m_u8DevAddr).points;
+  if (points.size() != relay.map->points.size()) points.clear();
   if (points.empty())
     for (const DBINFO& info : relay.map->points)
       points.push_back({info.uReserve1, info.uReserve2 != 0});
@@ -25,9 +28,9 @@ LASTSTATE& LastStateOf(MODBUSDEVDEF& relay, int point) {
 }
 
 // A poll may see a change before its event is read, so only the first one is remembered.
-void TakePolledBit(int commid, MODBUSDEVDEF& relay, int point, bool bit) {
+void TakePolledBit(int commid, const MODBUSDEVDEF& relay, int point, bool bit) {
   if (point < 0) return;
-  if (LASTSTATE& last = LastStateOf(relay, point); !last.seen) last = {bit, true};
+  if (LASTSTATE& last = LastStateOf(commid, relay, point); !last.seen) last = {bit, true};
   ShowState(commid, relay, point, bit);
 }
 
@@ -76,9 +79,16 @@ std::size_t ReadP12x(int commid, const MODBUSDEVDEF&, int point, const kit::Valu
 
 }  // namespace
 
-void TakeEventBit(int commid, MODBUSDEVDEF& relay, int point, bool bit, const DAY_TIME& time) {
+void ForgetStatesInReserve(int commid, const MODBUSDEVDEF& relay) {
+  if (GetFendTxdFlag() > 0) return;
+  for (LASTSTATE& last : kit::OfPair<LASTSTATES>(commid, relay.m_u8DevAddr).points)
+    last.seen = false;
+}
+
+void TakeEventBit(int commid, const MODBUSDEVDEF& relay, int point, bool bit,
+                  const DAY_TIME& time) {
   if (point < 0) return;
-  const LASTSTATE last = std::exchange(LastStateOf(relay, point), {bit, true});
+  const LASTSTATE last = std::exchange(LastStateOf(commid, relay, point), {bit, true});
   if (last.seen && last.state == BYTE{bit}) return;
   if (last.seen && !relay.m_bDiSoeSet)
     StampEvent(commid, relay, point, bit, time, NameOf(relay, point));

@@ -40,7 +40,6 @@ struct MODEL {
   RECORDLAYOUT layout;
   Scale (*scale)(const RelayReply& header, int channel);
   BYTE triggers = 0x10;  // bits of the status that have the list read
-  bool forgets = false;  // between two transfers, which records it has delivered
   enum { kQuiet, kEachStep, kEachReply } tells = kQuiet;  // on the console
 
   int lastChannel() const { return static_cast<int>(layout.analogs.size()); }
@@ -59,8 +58,7 @@ constexpr MODEL kP127{
     .triggers = 0x10 | 0x20 | 0x04,
     .tells = MODEL::kEachStep};
 constexpr MODEL kP12x{.layout = {.analogs = kFiveVoltages, .digitals = 14, .interval = 625},
-                      .scale = ScaleOfP12x,
-                      .forgets = true};
+                      .scale = ScaleOfP12x};
 constexpr MODEL kP92x{.layout = {.analogs = kFiveVoltages,
                                  .digitals = 14,
                                  .interval = 625,
@@ -73,8 +71,7 @@ constexpr MODEL kP52x{.layout = {.analogs = kP52xChannels,
                                  .differential = true,
                                  .interval = 625,
                                  .rates = {"0\r\n", "0, 312\r\n"}},
-                      .scale = ScaleOfP52x,
-                      .forgets = true};
+                      .scale = ScaleOfP52x};
 
 // Goes on with the first slot that is still wanted, or back to the status.
 void NextRecord(Steps& steps) {
@@ -171,7 +168,6 @@ void WaveProcess(int commid, MODBUSPORTPARAM& port, int device, const MODEL& mod
   // The next record waits until this one has left, and then for its turn.
   if (record.finished()) return;
   if (step == Steps::kStatus) {
-    if (model.forgets) steps = {};
     if (!IsRecordStatus(port, device) || (reply.byte(2) & model.triggers) == 0 || !record.start())
       return;
   } else if (!record.lease.take()) {
@@ -233,8 +229,9 @@ void AbandonP12xRecord(MODBUSDEVDEF& relay) {
   relay.own<RebuiltRecord>().abandon();
 }
 
-void TendP12xRecord(int, MODBUSPORTPARAM& port, int device) {
+void TendP12xRecord(int commid, MODBUSPORTPARAM& port, int device) {
   MODBUSDEVDEF& relay = port.devices[device];
+  ForgetStatesInReserve(commid, relay);
   auto& record = relay.own<RebuiltRecord>();
   if (!record.lease.broken(relay, relay.own<Steps>().m_uReadStepFlag != Steps::kStatus)) return;
   AbandonP12xRecord(relay);

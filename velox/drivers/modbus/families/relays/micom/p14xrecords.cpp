@@ -120,7 +120,8 @@ void P14xWaveProcess(int commid, MODBUSPORTPARAM& port, int device) {
     ModbusALSTOM14xWaveProcess(commid, port, device);
 }
 
-void TendP14xRecord(int, MODBUSPORTPARAM& port, int device) {
+void TendP14xRecord(int commid, MODBUSPORTPARAM& port, int device) {
   MODBUSDEVDEF& relay = port.devices[device];
+  ForgetStatesInReserve(commid, relay);
   if (relay.own<RecordLease>().broken(relay, false)) End(relay);
 }

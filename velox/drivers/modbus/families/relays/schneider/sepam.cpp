@@ -1,8 +1,11 @@
 // Events and settings of Sepam relays.
 #include "drivers/modbus/families/relays/schneider/sepam.h"
 
+#include <map>
+
 #include "base/log.h"
 #include "base/xtime.h"
+#include "driverkit/pairmemory.h"
 #include "drivers/modbus/families/relays/relaysettings.h"
 #include "drivers/modbus/families/relays/reply.h"
 #include "drivers/modbus/master/requests.h"
@@ -11,6 +14,12 @@ namespace {
 
 struct SEPAMEVENTS {
   int m_iEventNum = 0;  // the tables to read, from 1, a byte each; the lowest is being read
+};
+
+// The last reply of each table. One whose acknowledgement was lost comes again, under the same
+// number, and what came since stands behind it.
+struct SEPAMTABLES {
+  std::map<BYTE, std::vector<BYTE>> last;
 };
 
 bool HasTable(const MODBUSDEVDEF& relay, int table) {
@@ -63,8 +72,14 @@ void ModbusMerlinGerinPEProcess(int commid, MODBUSPORTPARAM& port, int device) {
   const RelayReply reply(port);
   MODBUSDEVDEF& relay = port.devices[device];
   if (!reply.holds(3, 2)) return;
+  auto& last = kit::OfPair<SEPAMTABLES>(commid, device).last[port.pending.index];
+  const auto isKnown = [&](std::size_t at) {
+    return last.size() >= at + kRecord && last[3] == reply.byte(3) &&
+           std::ranges::equal(reply.bytes(at, kRecord), kit::Bytes(last).subspan(at, kRecord));
+  };
   for (std::size_t i = 0, at = 5; i < reply.byte(4) && reply.holds(at, kRecord);
        ++i, at += kRecord) {
+    if (isKnown(at)) continue;
     const kit::Bytes record = reply.bytes(at, kRecord);
     const WORD address = reply.word(at + 2);  // of a bit
     const int point = FindPoint(relay, address >> 4, (address & 0x0F) + 1);
@@ -73,6 +88,7 @@ void ModbusMerlinGerinPEProcess(int commid, MODBUSPORTPARAM& port, int device) {
                 RelayTime(2000 + record[9], record[10], record[11], record[12], record[13],
                           reply.word(at + 14)));
   }
+  last.assign(port.reply.begin(), port.reply.end());
   const kit::Request* table = relay.map->groups[GROUP_PE].at(port.pending.index);
   const kit::Request* clear = relay.map->groups[GROUP_PECLS].at(port.pending.index);
   if (table != nullptr && clear != nullptr) {

@@ -72,6 +72,14 @@ void ToFile(int, const MODBUSDEVDEF&, Place, BYTE, const std::string& name, kit:
              static_cast<std::streamsize>(bytes.size()));
 }
 
+void Acknowledge(int commid, const MODBUSDEVDEF& relay, BYTE exchange) {
+  const kit::Request* zone = relay.map->groups[GROUP_WAVE].at(kData);
+  if (zone == nullptr) return;
+  ModbusEntry entry(GROUP_WAVE, kData, relay.m_u8DevAddr);
+  entry.u8(6).u16be(zone->address).u8(exchange).u8(0);
+  entry.queue(commid, kit::kCommand);
+}
+
 void TakeBlock(int commid, MODBUSPORTPARAM& port, int device, BYTE exchange, kit::Bytes block,
                Sink* sink) {
   using enum kit::ProtectMessage::Place;
@@ -97,11 +105,7 @@ void TakeBlock(int commid, MODBUSPORTPARAM& port, int device, BYTE exchange, kit
     record.m_uReadStepFlag = Record::kComplete;
     record.last = std::max(record.last, record.reading);
   }
-  if (const kit::Request* zone = relay.map->groups[GROUP_WAVE].at(kData)) {
-    ModbusEntry entry(GROUP_WAVE, kData, relay.m_u8DevAddr);
-    entry.u8(6).u16be(zone->address).u8(exchange).u8(0);
-    entry.queue(commid, kit::kCommand);
-  }
+  Acknowledge(commid, relay, exchange);
 }
 
 void ReadOn(int commid, MODBUSPORTPARAM& port, int device, Sink* sink) {
@@ -122,7 +126,9 @@ void ReadOn(int commid, MODBUSPORTPARAM& port, int device, Sink* sink) {
     const BYTE exchange = reply.byte(3), size = reply.byte(4);
     const bool empty = reply.word(3) == 0 || reply.word(3) == 0xFFFF || !reply.holds(5, size);
     const int expected = record.m_iExchangeTimes;
-    if (empty || (expected != Record::kAnyExchange && expected != exchange))
+    if (!empty && expected == (exchange + 1) % 256)  // it missed the acknowledgement
+      Acknowledge(commid, port.devices[device], exchange);
+    else if (empty || (expected != Record::kAnyExchange && expected != exchange))
       step = Record::kRetry;
     else
       TakeBlock(commid, port, device, exchange, reply.bytes(5, size), sink);
