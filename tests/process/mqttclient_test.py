@@ -203,17 +203,17 @@ class Trouble(unittest.TestCase):
             client.ask("neighbour broker.invalid")
             questions = [names.recvfrom(512)]
             self.assertEqual(client.ask("publish up x"), "0")
-            client.ask("subscribe later")
-            self.assertEqual(client.ask("receipt"), "pending")  # the look-up still waits
+            cloud.expect("up")  # while the look-up still waits
+            client.until("receipt", "delivered")
 
-            def answered():
+            def refused():
                 while select.select([names], [], [], 0)[0]:
                     questions.append(names.recvfrom(512))
                 while questions:
                     question, asker = questions.pop()
                     names.sendto(question[:2] + b"\x81\x83" + question[4:], asker)  # no such name
-                return cloud.seen("up")
-            wait_for(answered, "the message")
+                return "commid=1 Connect failed" in client.stderr
+            wait_for(refused, "the failure")
             names.close()
 
 

@@ -9,6 +9,7 @@
 #include "mqtt/console.h"
 
 using State = MqttClient::State;
+using namespace std::chrono_literals;
 
 namespace {
 constexpr std::size_t kMaxNotes = 100;
@@ -79,6 +80,7 @@ void mqtt_onConnect(State& state) {
   for (const std::string& topic : state.laterTopics)
     state.errands.push_back({MqttErrand::kSubscribe, topic, 0});
   state.connected = true;
+  state.pause = 1s;
   state.changed.notify_all();
 }
 
@@ -87,12 +89,14 @@ void mqtt_onConnectFailure(void* context, Failure* response) {
   State& state = StateOf(context);
   state.connected = false;
   std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, ReasonOf(response));
+  CallBrokerLater(state);
 }
 
 void mqtt_connlost(State& state, const char* cause) {
   if (!state.connected.exchange(false)) return;
   ++state.losses;
   FailDeliveries(state);
+  CallBrokerLater(state);
   MQTT_NOTE(state, "commid=%d  connLost.cause:%s\n\r\n ", state.commid,
             cause != nullptr ? cause : "(null)");
 }
@@ -240,9 +244,10 @@ void SetConnectCallbacks(State& state, MQTTAsync_connectOptions& options) {
     options.onFailure5 = mqtt_onConnectFailure;
     return;
   }
-  options.onSuccess = [](void* context, MQTTAsync_successData*) {
-    mqtt_onConnect(StateOf(context));
-  };
+  if (state.losses == 0)
+    options.onSuccess = [](void* context, MQTTAsync_successData*) {
+      mqtt_onConnect(StateOf(context));
+    };
   options.onFailure = mqtt_onConnectFailure;
 }
 

@@ -22,8 +22,6 @@ constexpr int kMaxBuffered = 100;  // publishes that wait for the socket
 constexpr std::size_t kMaxAddress = 99;
 constexpr std::size_t kMaxPublishTopic = 65535;
 
-const char* OrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
-
 // Threads that start in this scope leave the process's signals to the main thread.
 class SignalsBlocked {
  public:
@@ -60,58 +58,42 @@ void AddPublishProperties(State& state) {
   }
 }
 
-MQTTAsync_SSLOptions TlsOptions(const mqt_opts& opts, MqttTuning tuning) {
-  MQTTAsync_SSLOptions tls = MQTTAsync_SSLOptions_initializer;
-  tls.enableServerCertAuth = tuning.serverCertAuth;
-  tls.verify = opts.insecure == 0;
-  tls.CApath = OrNull(opts.capath);
-  tls.keyStore = OrNull(opts.cert);
-  tls.trustStore = OrNull(opts.cafile);
-  tls.privateKey = OrNull(opts.key);
-  tls.privateKeyPassword = OrNull(opts.keypass);
-  tls.enabledCipherSuites = OrNull(opts.ciphers);
-  return tls;
+// Waits for an errand; false when it is time to call the broker instead, or to end.
+bool AwaitErrand(State& state, std::unique_lock<std::mutex>& lock) {
+  while (state.errands.empty() && !state.stopping) {
+    if (!state.callAt) {
+      state.changed.wait(lock);
+      continue;
+    }
+    const auto time = *state.callAt;  // others may change it meanwhile
+    if (std::chrono::steady_clock::now() >= time) break;
+    state.changed.wait_until(lock, time);
+  }
+  return !state.errands.empty();
 }
 
-void StartConnecting(State& state, MqttTuning tuning) {
-  const mqt_opts& opts = state.opts;
-  MQTTAsync_connectOptions options = MQTTAsync_connectOptions_initializer;
-  if (state.isVersion5()) options = MQTTAsync_connectOptions_initializer5;
-  options.keepAliveInterval = opts.keepalive;
-  options.username = OrNull(opts.username);
-  options.password = OrNull(opts.password);
-  options.connectTimeout = tuning.connectTimeout;
-  options.automaticReconnect = 1;
-  options.MQTTVersion = std::min(opts.MQTTVersion, MQTTVERSION_5);
-  SetConnectCallbacks(state, options);
-
-  MQTTAsync_willOptions will = MQTTAsync_willOptions_initializer;
-  will.topicName = opts.will_topic.c_str();
-  will.message = opts.will_payload.c_str();
-  will.retained = opts.will_retain;
-  will.qos = opts.will_qos;
-  if (!opts.will_topic.empty()) options.will = &will;
-
-  MQTTAsync_SSLOptions tls = TlsOptions(opts, tuning);
-  if (opts.connection.starts_with("ssl://") || opts.connection.starts_with("wss://"))
-    options.ssl = &tls;
-
-  const int code = MQTTAsync_connect(state.client, &options);
-  if (code == MQTTASYNC_SUCCESS) return;
-  const char* reason = MqttClient::ErrorText(code);
-  if (!opts.quiet) std::fprintf(stderr, "Failed to start connect, return code %s\n", reason);
-  MQTT_INFO("Failed to start connect, return code %s\n", reason);
+bool Sealed(MqttErrand& errand) {
+  if (!errand.seal) return true;
+  auto sealed = std::exchange(errand.seal, {})(errand.payload);
+  if (sealed) errand.payload = std::move(*sealed);
+  return sealed && !errand.payload.empty();
 }
 
 // The courier. A publish for which the library has no room yet keeps its place in the line.
 void RunErrands(State& state) {
   std::unique_lock lock(state.mutex);
   while (true) {
-    state.changed.wait(lock, [&] { return state.stopping || !state.errands.empty(); });
-    if (state.errands.empty()) return;
-    const MqttErrand& errand = state.errands.front();  // others only append
+    if (!AwaitErrand(state, lock)) {
+      if (state.stopping) return;
+      state.callAt.reset();
+      lock.unlock();
+      CallBroker(state);
+      lock.lock();
+      continue;
+    }
+    MqttErrand& errand = state.errands.front();  // others only append
     lock.unlock();
-    const int code = HandOver(state, errand);
+    const int code = Sealed(errand) ? HandOver(state, errand) : MQTTASYNC_FAILURE;
     lock.lock();
     if (code == MqttClient::kNoRoom && state.connected && !state.stopping) {
       state.changed.wait_for(lock, 2ms);
@@ -163,6 +145,8 @@ std::unique_ptr<MqttClient> MqttClient::Create(int commid, const mqt_opts& opts,
   auto state = std::make_unique<State>();
   state->commid = commid;
   state->opts = WithinLimits(opts);
+  state->tuning = tuning;
+  state->callAt = std::chrono::steady_clock::now();
   const std::string address = MqttAddress(opts);
   if (opts.tracelevel > 0) {
     MQTTAsync_setTraceCallback(mqtt_trace_callback);
@@ -190,7 +174,6 @@ std::unique_ptr<MqttClient> MqttClient::Create(int commid, const mqt_opts& opts,
 
   const SignalsBlocked blocked;
   state->courier = std::thread(RunErrands, std::ref(*state));
-  StartConnecting(*state, tuning);
   return std::unique_ptr<MqttClient>(new MqttClient(std::move(state)));
 }
 
@@ -218,7 +201,8 @@ bool MqttClient::connected() {
   return state_->connected;
 }
 
-int MqttClient::publish(const std::string& topic, std::string_view payload, MqttReceipt* receipt) {
+int MqttClient::publish(const std::string& topic, std::string_view payload, MqttReceipt* receipt,
+                        MqttSeal seal) {
   MqttErrand errand{MqttErrand::kPublish, topic, state_->opts.qos};
   if (receipt != nullptr) {
     *receipt = errand.receipt = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending);
@@ -229,6 +213,7 @@ int MqttClient::publish(const std::string& topic, std::string_view payload, Mqtt
   const int code = Objection(*state_, topic);
   if (code == MQTTASYNC_SUCCESS) {
     errand.payload = payload;
+    errand.seal = std::move(seal);
     state_->errands.push_back(std::move(errand));
     state_->changed.notify_all();
     return code;

@@ -14,6 +14,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -36,6 +37,10 @@ struct MqttMessage {
 // that the connection's end overtakes has failed, though it may have arrived.
 enum class MqttDelivery { kPending, kDelivered, kFailed };
 using MqttReceipt = std::shared_ptr<const std::atomic<MqttDelivery>>;
+
+// What a payload goes through on its way out, in a thread of the client's own: some ciphers take
+// longer than a turn of the loop may. Nothing: it doesn't leave.
+using MqttSeal = std::function<std::optional<std::string>(std::string_view)>;
 
 // Where the users of the client differ.
 struct MqttTuning {
@@ -67,7 +72,8 @@ class MqttClient {
 
   // With the options' QoS and retain flag; with a receipt, at QoS 1 at least. 0 when the library
   // took it, else why not; then the receipt has failed already.
-  int publish(const std::string& topic, std::string_view payload, MqttReceipt* receipt = nullptr);
+  int publish(const std::string& topic, std::string_view payload, MqttReceipt* receipt = nullptr,
+              MqttSeal seal = {});
   // At QoS 0, now and after every reconnect. Naming a topic again asks the broker again.
   void subscribe(const std::string& topic);
   // The oldest message that arrived.

@@ -1,12 +1,14 @@
 // Inside a MqttClient: what its owner, its courier and the library's threads share.
 //
-// The library has one lock for all its clients, and holds it while it looks a broker's name up.
-// So the owner never calls the library once the client stands: it leaves errands for the courier,
-// a thread of the client's own. The library's callbacks only set atomics and queue.
+// The library has one lock for all its clients, and holds it while it looks a broker's name up. So
+// the courier, a thread of the client's own, looks names up itself before it has the broker called.
+// The owner never calls the library once the client stands: it leaves errands for the courier. The
+// library's callbacks only set atomics and queue.
 #pragma once
 
 #include <MQTTAsync.h>
 
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -21,6 +23,7 @@ struct MqttErrand {
   int qos;
   std::string payload;
   std::shared_ptr<std::atomic<MqttDelivery>> receipt;
+  MqttSeal seal;
 };
 
 // A line for the running log, which only the owner may write: the log takes velox_mutex.
@@ -33,6 +36,7 @@ struct MqttNote {
 struct MqttClient::State {
   int commid = 0;
   mqt_opts opts;
+  MqttTuning tuning;
   MQTTAsync client = nullptr;
   MQTTProperties properties = MQTTProperties_initializer;  // of every publish
   std::atomic<bool> connected = false;
@@ -47,6 +51,8 @@ struct MqttClient::State {
   std::deque<MqttMessage> arrived;
   std::size_t arrivedBytes = 0;
   std::deque<MqttNote> notes;
+  std::optional<std::chrono::steady_clock::time_point> callAt;  // when the broker is called next
+  std::chrono::seconds pause{1};                                // before the call after that
   bool stopping = false;
   bool disconnected = false;
 
@@ -60,6 +66,10 @@ inline std::size_t SizeOf(const MqttMessage& message) {
 }
 
 #define MQTT_NOTE(state, ...) (state).note(__func__, __LINE__, __VA_ARGS__)
+
+// calling.cpp
+void CallBroker(MqttClient::State& state);
+void CallBrokerLater(MqttClient::State& state);
 
 // callbacks.cpp
 void RegisterCallbacks(MqttClient::State& state);

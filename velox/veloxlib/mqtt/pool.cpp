@@ -30,9 +30,9 @@ bool IsConnected(const MQTT_VELOX& slot) {
 }
 
 int mqtt_mypublish(const MQTT_VELOX& slot, const std::string& topic, std::string_view data,
-                   MqttReceipt* receipt) {
-  if (slot.client) return slot.client->publish(topic, data, receipt);
-  const int code = standIn->publish(slot.commid, topic, data);
+                   MqttReceipt* receipt, const MqttSeal& seal = {}) {
+  if (slot.client) return slot.client->publish(topic, data, receipt, seal);
+  const int code = standIn->publish(slot.commid, topic, seal ? seal(data).value_or("") : data);
   if (receipt != nullptr)
     *receipt = code == 0 ? standIn->receipt()
                          : std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kFailed);
@@ -74,17 +74,17 @@ int get_client_connect_status(int commid) {
 }
 
 int put_msg_to_mqtt_publish(int commid, const std::string& topic, std::string_view data,
-                            MqttReceipt* receipt) {
+                            MqttReceipt* receipt, const MqttSeal& seal) {
   const MQTT_VELOX* slot = SlotOf(commid);
   if (slot == nullptr || data.empty()) {
     if (receipt != nullptr)
       *receipt = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kFailed);
     return data.empty() ? 0 : kNoMqttClient;
   }
-  const int code = mqtt_mypublish(*slot, topic, data, receipt);
+  const int code = mqtt_mypublish(*slot, topic, data, receipt, seal);
   if (code == 0) return 0;
   VLOG("commid=%d Failed to PUBLISHED, return code: %s\n", commid + 1, MqttClient::ErrorText(code));
-  if (slot->reback) save_offline_data(commid, data, topic);
+  if (slot->reback) save_offline_data(commid, seal ? seal(data).value_or("") : data, topic);
   return code;
 }
 

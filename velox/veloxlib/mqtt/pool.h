@@ -18,7 +18,7 @@ int get_client_connect_status(int commid);
 // Otherwise kNoMqttClient or the result of MqttClient::publish; an owner with `reback` then finds
 // the message in its offline folder.
 int put_msg_to_mqtt_publish(int commid, const std::string& topic, std::string_view data,
-                            MqttReceipt* receipt = nullptr);
+                            MqttReceipt* receipt = nullptr, const MqttSeal& seal = {});
 // One message a call, the oldest. Mind MqttMessage::retained.
 std::optional<MqttMessage> get_mqtt_message_recived(int commid);
 // At QoS 0, now and after every reconnect.

@@ -9,8 +9,16 @@ namespace pubsub {
 bool mypublish(const Port& port, const std::string& topic, std::string_view data,
                MqttReceipt* receipt) {
   if (!IsSendDatatoPort(port.commid)) return false;
-  const auto payload = port.cipher.encrypt(data);
+  // This one takes a tenth of a second for a large document. One byte shows whether the key is
+  // good.
+  const bool slow = port.cipher.aes_type == cloud::kRsaPrivate;
+  const auto payload = port.cipher.encrypt(slow ? data.substr(0, 1) : data);
   if (!payload || payload->empty() || topic.empty()) return false;
+  if (slow)
+    return put_msg_to_mqtt_publish(port.commid, topic, data, receipt,
+                                   [cipher = port.cipher](std::string_view plain) {
+                                     return cipher.encrypt(plain);
+                                   }) == 0;
   if (port.cipher.aes_type == cloud::kAesEcb && !port.cipher.aes_key.empty())
     ConsolePrint("final_length - %zu the result:%s\r\n", payload->size(), payload->c_str());
   return put_msg_to_mqtt_publish(port.commid, topic, *payload, receipt) == 0;
