@@ -405,20 +405,35 @@ struct RelayPair : PortBench {
   }
 };
 
-// A poll of the other line sees the change first.
-TEST(RelayEvents, AnInputThatChangesWithTheLineStillHasItsEvent) {
-  RelayPair pair("alstomp127", "1,YAOXINCMD,3,16,1\n1,SOECMD,3,100,9\n2,YX,1,16,80,1,0,2", "de");
-  for (const int line : {0, 1})
-    static_cast<MODBUSPORTPARAM*>(SioParam[line].ExtInfo)->devices[0].wInputEventCode = 80;
-  const std::string event = Registers("00 50 00 00 00 02 00 00 00 " + kTime + "00 01");
-  pair.exchange("01 03 00 10 00 01", Registers("00 00"));
-  pair.exchange("01 03 00 64 00 09", Registers(Zeroes(18)));
+// The other line's poll sees the change first, but its event is still to come. What the twin's
+// poll saw, the twin has told.
+TEST(RelayEvents, OfInputsOutliveAChangeOver) {
+  for (const bool twin : {false, true}) {
+    SCOPED_TRACE(twin ? "twin" : "pair");
+    RelayPair pair("alstomp127", "1,YAOXINCMD,3,16,1\n1,SOECMD,3,100,9\n2,YX,1,16,80,1,0,2", "de");
+    for (const int line : {0, 1})
+      static_cast<MODBUSPORTPARAM*>(SioParam[line].ExtInfo)->devices[0].wInputEventCode = 80;
+    const std::string event = Registers("00 50 00 00 00 02 00 00 00 " + kTime + "00 01");
+    pair.exchange("01 03 00 10 00 01", Registers("00 00"));
+    pair.exchange("01 03 00 64 00 09", Registers(Zeroes(18)));
+    twin ? pair.changeTwins() : pair.changeOver();
+    pair.exchange("01 03 00 10 00 01", Registers("00 02"));
+    pair.exchange("01 03 00 64 00 09", event);
+    SOE_DEF told{};
+    EXPECT_EQ(ProvAndDelGetSoeData(2, &told) != 0, !twin);
+    EXPECT_EQ(told.bStatus, twin ? 0 : 1);
+  }
+}
+
+TEST(RelayEvents, OfAnL90AreReadOnByTheOtherLine) {
+  RelayPair pair("gel90", "1,SOECMD,3,12288,6\n1,GEEVENT,16,12544,1\n1,PECMD,3,12800,125", "e");
+  const auto counts = [&](unsigned total) {
+    pair.exchange("01 03 30 00 00 06", Registers(Dword(total) + Dword(total) + Dword(0)));
+  };
+  counts(7);
   pair.changeOver();
-  pair.exchange("01 03 00 10 00 01", Registers("00 02"));
-  pair.exchange("01 03 00 64 00 09", event);
-  SOE_DEF told{};
-  EXPECT_NE(ProvAndDelGetSoeData(2, &told), 0);
-  EXPECT_EQ(told.bStatus, 1);
+  counts(8);
+  pair.exchange("01 10 31 00 00 04 08 " + Tidy(HexOf("EVT8.TXT")), "01 10 31 00 00 04");
 }
 
 struct F650Events : testing::Test {
