@@ -13,6 +13,7 @@
 #include "drivers/cloud/mqtt_pubsub/rows.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 #include "link/management/documents.h"
+#include "point/pointimage_kinds.h"
 #include "point/pointimage_names.h"
 #include "point/settingsfiles.h"
 #include "records/eventlog.h"
@@ -113,6 +114,7 @@ std::map<std::string, Point> Documented(const Port& port, const Inbound& message
   for (const Device& device : port.m_psDevices) {
     if (any ? !own(device) : !Is(device, kZvq)) continue;
     for (const Point& point : PointsOf(port, device, {PNT_AI, PNT_DI})) {
+      if (!IsCollecting(point.port)) continue;  // an expression computes it
       const char* unit = get_provport_devicename(point.port, point.point, point.kind);
       const std::string prefix = (unit != nullptr ? ToUtf8(unit) : "") + "_";
       if (!point.name.empty()) points.emplace(prefix + std::string(point.name), point);
