@@ -6,6 +6,7 @@
 #include "drivers/modbus/families/relays/ge/ge.h"
 #include "drivers/modbus/modbus.h"
 #include "point/tables.h"
+#include "route/commands.h"
 #include "unit/drivers/modbus/families/relays/relaybench.h"
 
 namespace {
@@ -102,6 +103,24 @@ TEST(RelayClocks, ASilentRelayIsNotToldToTakeTheTime) {
     line.receive(Rtu(first.substr(0, 17)));
     EXPECT_THAT(line.request(), testing::StartsWith(test.second));
   }
+}
+
+TEST(RelayClocks, OfSilentRelaysHoldNoControlUp) {
+  std::vector<MeterLine> relays;
+  for (int i = 1; i <= 7; ++i) relays.push_back({.address = i, .model = "alstomp143"});
+  Relays line("1,CHKTIMECMD,16,2048,4\n1,YKCMD,5,1,0,16,0,0,1,16,65280,0", relays,
+              {.sequence = ""});
+  SioParam[0].m_psVelox->Retry = 3;
+  line.port().devices[0].watch.answered(TimeEx2());
+  ModbusSendSystemTime(0);
+  YKYT_PARAM close{2, 1, 1, kTowardsDevice};
+  SendYkYtCommand2(0, &close);
+  Texts asked;
+  for (int i = 0; i < 3; ++i) {
+    asked.push_back(line.request().substr(0, 11));
+    if (asked.back().starts_with("01")) line.receive(Rtu(asked.back() + " 00 01"));
+  }
+  EXPECT_THAT(asked, testing::Contains("01 05 00 10"));
 }
 
 TEST(RelayValues, AnalogsComeInEachMakersFormats) {
