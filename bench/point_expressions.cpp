@@ -47,10 +47,13 @@ void ForwardingPass(benchmark::State& state) {
   SioParam[1].m_psVelox = &master;
   SioParam[1].MasterPort = 1;
   SioParam[1].OpenFlag = kPortOpen;
+  for (auto& point : ai) point.AiState = 1;
+  for (auto& point : di) point.DiState = 1;
   provCal();  // compiles
   float value = 0;
   for (auto _ : state) {
     ai[0].EuValue = ++value;  // every analog result changes
+    ++ImageChanges;
     provCal();
   }
   state.SetItemsProcessed(state.iterations() * 2 * kOfEach);

@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "point/arrival.h"
 #include "point/pointimage.h"
 #include "records/state.h"
 
@@ -42,6 +43,7 @@ void ChangedAnalogValue(benchmark::State& state) {
   }
 
   AI_DEF record{};
+  const Arrival arrival;  // drivers read the clock once for each block that they receive
   float value = 0;
   int point = points - written;
   for (auto _ : state) {

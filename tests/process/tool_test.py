@@ -147,7 +147,7 @@ def download(tool, command, *, check, extra=0, prefix=b"", times=1):
 
 def points(number, **more):
     return port(number, "HJ212", serial="9600,N,8,1", ai=150, di=4, pi=2,
-                table="1,ST,k,V,1,0,1,0,,,,,150,,,,1,1,,,,,2", **more)
+                table="1,ST,k,V,1,0,1,0,,,,,150,,,,1,1,,,,,2,STATE_INVERT,1,3", **more)
 
 
 class Service(unittest.TestCase):
@@ -208,13 +208,13 @@ class Service(unittest.TestCase):
         tool.send(0x0301, struct.pack(">HfHf", 0, 1.5, 149, -7.25))
         text = tool.expect(0x0241)[1].decode("gb2312")
         self.assertIn("遥测人工置数:设置端口1, 1点 遥测值 1.500000", text)
-        tool.send(0x0302, struct.pack(">HB", 3, 1))
+        tool.send(0x0302, struct.pack(">HBHB", 3, 1, 2, 1))  # the third one's contact is inverted
         tool.send(0x0303, struct.pack(">Hf", 1, 99))
         self.assertEqual(tool.ask(0x0213, b"\0\0")[:6], b"\0\0" + struct.pack(">f", 1.5))
         last = tool.ask(0x0213, b"\0\1")
         self.assertEqual((len(last), last[-4:]), (2 + 22 * 4, struct.pack(">f", -7.25)))
         self.assertEqual(tool.ask(0x0213, b"\0\2"), b"\0\2")
-        self.assertEqual(tool.ask(0x0214, b"\0\0\0\xcc"), b"\0\0" + b"\0\0" * 3 + b"\1\1")
+        self.assertEqual(tool.ask(0x0214, b"\0\0\0\xcc"), b"\0\0" + b"\0\0" * 2 + b"\1\1" * 2)
         self.assertEqual(tool.ask(0x0215, b"\0\0"), b"\0\0" + struct.pack(">ff", 0, 99))
         rich = tool.ask(0x0213, b"\0\0\0\xcc")
         self.assertEqual(rich[2:15], b"\1" + struct.pack(">ff", 1.5, 1) + b"\1k\1V")

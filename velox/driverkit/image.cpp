@@ -6,6 +6,8 @@
 
 #include "driverkit/brought.h"
 #include "point/pointimage.h"
+#include "point/tables.h"
+#include "records/state.h"
 
 namespace kit {
 namespace {
@@ -114,8 +116,13 @@ void MarkInvalid(int commid, PNT_KIND kind, int first, int count) {
   kind == PNT_DI ? mark(di, &DI_DEF::DiState) : WithRecord(kind, mark);
 }
 
+// Read where it lies: every register that a device answers asks for it.
 bool IsSigned(int commid, int point) {
-  return GetPntMsg(commid, point, &ai, PNT_AI, PNT_POLAR) != 0 && ai.Polar != 0;
+  const int owner = IsVeloxPtr(commid) ? +SioParam[commid].MasterPort : -1;
+  if (!IsVeloxPtr(owner)) return false;
+  const SIO_PARAM_VELOX_DEF& tables = *SioParam[owner].m_psVelox;
+  return tables.PortType == PORT_COLLECTING && tables.AiPtr != nullptr && point >= 0 &&
+         point < tables.AiNum && AiTable(tables)[point].Polar != 0;
 }
 
 int StateOf(int commid, int point) {

@@ -8,7 +8,9 @@
 // every evaluation, so only one may be in progress: the main loop's, under velox_mutex.
 #pragma once
 
+#include <set>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/types.h"
@@ -21,7 +23,8 @@ enum E4_TYPE {
   E4_DATE = 100,    // double; reserved, nothing yields one yet
 };
 
-// What an evaluation yields.
+// What an evaluation yields. One that needs a point that isn't valid fails; IIF needs only the
+// branch that it chooses, so an expression may fall back on another device.
 enum E4_RESULT { E4_RESULT_TEXT = 1, E4_RESULT_NUMBER = 2, E4_RESULT_LOGICAL = 6, E4_FAILED = 7 };
 
 // Which part of the process parses (low digit) and executes (high digit).
@@ -33,6 +36,7 @@ struct e4parm_t {
   BYTE* ptr;  // into the evaluation space, unaligned
   int type;
   int len;
+  bool invalid = false;  // it comes of a point that isn't valid
 };
 
 struct proc_stndef_t {
@@ -69,6 +73,8 @@ struct CCalEnv {
   std::vector<BYTE> v4eval_space;
   int v4type = -1;  // of the last result
   int v4length = -1;
+  // Statuses that were valid before their expressions failed, by port and point.
+  std::set<std::pair<int, int>> lost;
 };
 extern CCalEnv g_cal_env;
 

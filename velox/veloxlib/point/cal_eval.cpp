@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "point/cal_env.h"
+#include "point/cal_functions.h"
 
 proc_stndef_t g_mem_rtdb;
 CCalEnv g_cal_env;
@@ -44,7 +45,7 @@ class Evaluation {
       const bool constant = element == kTextConstant || element == kNumberConstant;
       if (!(constant ? Constant(element) : Operation(element))) return nullptr;
     }
-    if (used_ == 0) return nullptr;
+    if (used_ == 0 || values_[0].invalid) return nullptr;
     values_[0].ptr[values_[0].len] = 0;
     return values_;
   }
@@ -68,11 +69,15 @@ class Evaluation {
     e4parm_t* args = values_ + used_ - entry.num_parms;
     for (int i = 0; i < entry.num_parms; ++i)
       if (args[i].type != entry.type[i]) return false;
+    bool invalid = false;
+    for (int i = 0; i < entry.num_parms && entry.function_ptr != e4iif; ++i)
+      invalid |= args[i].invalid;
     cal_set_cur_func_name(entry.name.data());
     const bool done = entry.function_ptr(env_, args);
     cal_set_cur_func_name(nullptr);
     if (!done) return false;
     args[0].type = entry.return_type;
+    args[0].invalid |= invalid;
     next_ = args[0].ptr + args[0].len;
     used_ -= entry.num_parms - 1;
     return true;

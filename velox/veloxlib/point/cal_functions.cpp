@@ -142,5 +142,6 @@ bool e4iif(CCalEnv&, e4parm_t* args) {
   const e4parm_t& chosen = LogicalOf(args[0]) ? args[1] : args[2];
   std::memmove(args[0].ptr, chosen.ptr, static_cast<std::size_t>(chosen.len));
   args[0].len = chosen.len;
+  args[0].invalid |= chosen.invalid;
   return true;
 }

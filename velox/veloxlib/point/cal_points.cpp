@@ -105,20 +105,23 @@ int rtdb_check_pid_2(const proc_stndef_t* handle, std::string_view text, int* po
   return RTDB_OK;
 }
 
-int rtdb_attr_read(const proc_stndef_t* handle, int port, int point, int kind, float* value) {
+int rtdb_attr_read(const proc_stndef_t* handle, int port, int point, int kind, float* value,
+                   bool* valid) {
   const int code = rtdb_check_pid(handle, port, point, kind);
   if (code != RTDB_OK) return code;
   const SIO_PARAM_VELOX_DEF& velox = *Collecting(handle, port);
+  const auto give = [&](float read, BYTE state) {
+    *value = read;
+    if (valid != nullptr) *valid = state != 0;
+    return RTDB_OK;
+  };
   switch (kind) {
     case kAnalog:
-      *value = AiTable(velox)[point].EuValue;
-      return RTDB_OK;
+      return give(AiTable(velox)[point].EuValue, AiTable(velox)[point].AiState);
     case kDigital:
-      *value = DiTable(velox)[point].Status;
-      return RTDB_OK;
+      return give(DiTable(velox)[point].Status, DiTable(velox)[point].DiState);
     case kCounter:
-      *value = PiTable(velox)[point].EuValue;
-      return RTDB_OK;
+      return give(PiTable(velox)[point].EuValue, PiTable(velox)[point].PiState);
     default:
       return RTDB_NO_VALUE;
   }
@@ -139,9 +142,12 @@ int read_attr(const void* src, const attrattr_t* table, int attr_no, void* dest,
 bool e4getval(CCalEnv& env, e4parm_t* args) {
   REFERENCE at;
   float value = 0;
-  return Resolve(env, args[0], at) &&
-         rtdb_attr_read(env.prtdb_handle, at.port, at.point, at.kind, &value) == RTDB_OK &&
-         YieldNumber(args, value);
+  bool valid = true;
+  if (!Resolve(env, args[0], at) ||
+      rtdb_attr_read(env.prtdb_handle, at.port, at.point, at.kind, &value, &valid) != RTDB_OK)
+    return false;
+  args[0].invalid = !valid;
+  return YieldNumber(args, value);
 }
 
 // The change mark is shared: the first expression that asks after a change consumes it.
@@ -151,6 +157,7 @@ bool e4chgval(CCalEnv& env, e4parm_t* args) {
   if (at.kind != kDigital && at.kind != kOutput) return e4getval(env, args);
   if (rtdb_check_pid(env.prtdb_handle, at.port, at.point, kDigital) != RTDB_OK) return false;
   DI_DEF& point = DiTable(*Collecting(env.prtdb_handle, at.port))[at.point];
+  args[0].invalid = point.DiState == 0;
   if (point.Alter != 1) return YieldNumber(args, -1);
   point.Alter = 0;
   ConsolePrint("pntchg Alter equal 1 : stn_no %d pnt_no %d status:%d\n", at.port, at.point,

@@ -24,7 +24,8 @@ int rtdb_check_pid(const proc_stndef_t* handle, int port, int point, int kind);
 // Both in one; outputs may be null.
 int rtdb_check_pid_2(const proc_stndef_t* handle, std::string_view text, int* port, int* point,
                      int* kind);
-int rtdb_attr_read(const proc_stndef_t* handle, int port, int point, int kind, float* value);
+int rtdb_attr_read(const proc_stndef_t* handle, int port, int point, int kind, float* value,
+                   bool* valid = nullptr);
 
 // One attribute of a record that a table describes. Without `dest`, *length gets its size.
 struct attrattr_t {

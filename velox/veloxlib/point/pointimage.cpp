@@ -13,6 +13,8 @@
 #include "records/state.h"
 #include "records/upward.h"
 
+unsigned ImageChanges;
+
 namespace {
 
 constexpr float kValueStep = 0.001f;  // counters and SAM values move by more than this
@@ -81,6 +83,7 @@ int WriteValue(const POINT_WRITE& write, void* record, BYTE attr) {
 
   // What a device calls no number is no value: the point keeps the last one, which isn't valid.
   const bool valid = !std::isnan(value);
+  const bool returns = valid && stored[kind.stateAt] == 0;
   stored[kind.stateAt] = valid;
   if (valid && HasMoved(kind, stored, value)) {
     const float delta = kind.deltaAt ? LoadAt<float>(stored, kind.deltaAt) : 0.0f;
@@ -91,6 +94,8 @@ int WriteValue(const POINT_WRITE& write, void* record, BYTE attr) {
     MarkForwardingPoints(write, kRaisePort);
     RaiseChange(kind, write.port);
     ReportToHosts(write);
+  } else if (returns) {
+    MarkForwardingPoints(write, kRaisePort);  // masters that read changes have it as invalid
   }
   CountAsTraffic(write);
   return 1;
@@ -202,6 +207,19 @@ int WriteDigital(const POINT_WRITE& write, void* record, BYTE attr) {
   return WriteFields(write.kind.fields, attr, record, write.stored);
 }
 
+// What the expressions read of a point.
+struct SHOWN {
+  DWORD value;
+  BYTE state;
+  std::int32_t altered;
+  bool operator==(const SHOWN&) const = default;
+};
+SHOWN ShownBy(const POINT_KIND& kind, const BYTE* stored) {
+  if (kind.kind != PNT_DI) return {LoadAt<DWORD>(stored, kind.valueAt), stored[kind.stateAt], 0};
+  const auto& digital = *reinterpret_cast<const DI_DEF*>(stored);
+  return {digital.Status, digital.DiState, digital.Alter};
+}
+
 int WritePoint(int commid, int point, void* record, BYTE type, BYTE attr, bool traffic) {
   const POINT_KIND* kind = KindOf(type);
   if (!kind || !record || !IsCollecting(commid)) return 0;
@@ -216,9 +234,12 @@ int WritePoint(int commid, int point, void* record, BYTE type, BYTE attr, bool t
     const auto link = LoadAt<PROV_PNT>(record, kind->linksAt);
     return RegisterLink(*kind, stored, link.PortNo, link.PntNo);
   }
-  if (type == PNT_DI) return WriteDigital(write, record, attr);
   if (type == PNT_FIX) return WriteSetting(write, *static_cast<FIX_DEF*>(record), attr);
-  return WriteMeasured(write, record, attr);
+  const SHOWN before = ShownBy(*kind, stored);
+  const int done =
+      type == PNT_DI ? WriteDigital(write, record, attr) : WriteMeasured(write, record, attr);
+  ImageChanges += ShownBy(*kind, stored) != before;
+  return done;
 }
 
 int ReadSetting(const FIX_DEF& stored, FIX_DEF& record, BYTE attr) {

@@ -17,6 +17,8 @@ int SetPntMsgSilent(int commid, int point, void* pntmsg, BYTE type, BYTE attr);
 int SetPorvPntMsg(int port, int point, void* pntmsg, BYTE type, BYTE attr);
 int GetPorvPntMsg(int port, int point, void* pntmsg, BYTE type);
 void ClearPntValidFlag(int commid);
+// Grows when a collecting point's value, state or validity changes.
+extern unsigned ImageChanges;
 int get_according_point_by_name_complex(int commid, const char* name, int* master_port,
                                         int* pnt_type);
 

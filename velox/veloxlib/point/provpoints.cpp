@@ -127,6 +127,7 @@ void StoreExpression(SIO_PARAM_VELOX_DEF& velox, int point, const void* record, 
   to.ProvAi_Orig_Exp_Length =
       std::min<WORD>(+from.ProvAi_Orig_Exp_Length, sizeof to.ProvAi_Original_Exp - 1);
   to.ProvAi_Compiled_Exp_Length = 0;
+  ++ImageChanges;  // the next pass looks at it
 }
 
 }  // namespace

@@ -27,6 +27,9 @@ class Expressions : public ::testing::Test {
     di_[0].Status = 1;
     di_[1].Status = 2;
     pi_[0].EuValue = 70;
+    for (AI_DEF& point : ai_) point.AiState = 1;
+    for (DI_DEF& point : di_) point.DiState = 1;
+    pi_[0].PiState = 1;
     SioParam[2].m_psVelox = &device_;
     forwarding_.PortType = PORT_FORWARDING;
     forwarding_.AiPtr = ai_, forwarding_.AiNum = 2;

@@ -31,6 +31,7 @@ class ForwardingExpressions : public ::testing::Test {
     SioParam[kMaster].MasterPort = SioParam[kMaster].CurrentPort = kMaster;
     device_.AiPtr = ai_, device_.AiNum = 1;
     device_.DiPtr = di_, device_.DiNum = 1;
+    ai_[0].AiState = di_[0].DiState = 1;
     master_.PortType = PORT_FORWARDING;
     master_.AiPtr = provai_, master_.AiNum = 2;
     master_.DiPtr = provdi_, master_.DiNum = 2;
@@ -64,6 +65,7 @@ class ForwardingExpressions : public ::testing::Test {
   // One pass; whether it marked the point for the master station.
   bool PassMarks(BYTE& mark) {
     mark = 0;
+    ++ImageChanges;  // the tests write into the tables
     provCal();
     return mark != 0;
   }
@@ -87,7 +89,8 @@ TEST_F(ForwardingExpressions, AnalogFollowsItsSource) {
   EXPECT_FALSE(PassMarks(provai_[1].ChangeFlag));
   // Neither a reference that is gone nor a closed port changes the value.
   device_.AiNum = 0;
-  EXPECT_FALSE(PassMarks(provai_[1].ChangeFlag));
+  EXPECT_TRUE(PassMarks(provai_[1].ChangeFlag));
+  EXPECT_EQ(provai_[1].AiState, 0);
   EXPECT_FLOAT_EQ(provai_[1].EuValue, 150);
   device_.AiNum = 1;
   ai_[0].EuValue = 200;
@@ -109,7 +112,7 @@ TEST_F(ForwardingExpressions, StatusesReachTheMaster) {
       {"PNTVAL('1D1')", 1, 0, 1, true},
       {"0.5", 0, 0, 1, true},
       {"1000", 0, 1, 1, false},
-      {"PNTVAL('1D7')", 0, 1, 0, true},
+      {"PNTVAL('1D7')", 0, 1, 1, true},
       {"'text'", 0, 1, 0, true},
       {"no expression", 0, 1, 1, false},
   };
@@ -123,6 +126,60 @@ TEST_F(ForwardingExpressions, StatusesReachTheMaster) {
   }
 }
 
+TEST_F(ForwardingExpressions, WhatComesOfAnInvalidPointIsInvalid) {
+  struct Case {
+    const char* text;
+    bool analog, digital;  // valid sources
+    bool valid;
+    int status;
+  };
+  const Case cases[] = {
+      {"PNTVAL('1D1') = 0", true, false, false, 0},  // no device has answered yet
+      {"PNTVAL('1D1') = 0", true, true, true, 1},
+      {"PNTVAL('1D1') = 0", true, false, false, 1},  // the last status
+      {"PNTVAL('1D1') + PNTVAL('1A1')", false, true, false, 1},
+      {"IIF(PNTVAL('1A1') > 5 : PNTVAL('1D1') : 0)", true, false, true, 0},  // it isn't needed
+      {"IIF(PNTVAL('1A1') > 5 : 0 : PNTVAL('1D1'))", true, false, false, 0},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(::testing::Message() << c.text << " " << c.analog << c.digital);
+    SetDigital(c.text);
+    ai_[0].AiState = c.analog;
+    di_[0].DiState = c.digital;
+    PassMarks(provdi_[1].ChangeFlag);
+    EXPECT_EQ(provdi_[1].DiState, c.valid);
+    EXPECT_EQ(provdi_[1].Status, c.status);
+  }
+}
+
+TEST_F(ForwardingExpressions, StandingImageIsLookedAtInEveryTenthPass) {
+  SetAnalog("PNTVAL('1A1')");
+  const auto passesUntilServed = [&](float value) {
+    int passes = 0;
+    do provCal();
+    while (++passes < 100 && provai_[1].EuValue != value);
+    return passes;
+  };
+  for (int i = 0; i < 20; ++i) provCal();
+  AI_DEF record{};
+  record.EuValue = 5;
+  SetPntMsg(kDevice, 0, &record, PNT_AI, PNT_EU_VALUE);
+  EXPECT_EQ(passesUntilServed(5), 1);
+  SOA_DEF event{};
+  event.fValue = 7;
+  SetPntMsg(kDevice, 0, &event, PNT_AI, PNT_SOA_VALUE);
+  EXPECT_EQ(passesUntilServed(7), 1);
+  provCal();
+  ai_[0].EuValue = 9;  // nobody has told
+  EXPECT_EQ(passesUntilServed(9), 9);
+  SioParam[kMaster].OpenFlag = 0;
+  provCal();
+  provCal();
+  ai_[0].EuValue = 11;
+  SioParam[kMaster].OpenFlag = kPortOpen;
+  EXPECT_EQ(passesUntilServed(11), 1) << "a master asks for all when it has connected";
+}
+
 TEST_F(ForwardingExpressions, ChangeGivesAPulse) {
   SetDigital("IIF(PNTCHG('1D1') = 1 : 5 : 1000)");
   EXPECT_FALSE(PassMarks(provdi_[1].ChangeFlag));
@@ -131,9 +188,10 @@ TEST_F(ForwardingExpressions, ChangeGivesAPulse) {
   EXPECT_TRUE(PassMarks(provdi_[1].ChangeFlag));
   EXPECT_EQ(provdi_[1].Status, 1);
   AdvanceTestClock(4.99);
-  EXPECT_FALSE(PassMarks(provdi_[1].ChangeFlag));
+  for (int i = 0; i < 5; ++i) EXPECT_FALSE(PassMarks(provdi_[1].ChangeFlag));
   AdvanceTestClock(0.01);
-  EXPECT_TRUE(PassMarks(provdi_[1].ChangeFlag));
+  provCal();  // to the pass, though the image stands still
+  EXPECT_EQ(provdi_[1].ChangeFlag, 1);
   EXPECT_EQ(provdi_[1].Status, 0);
   SOE_DEF event{};
   for (const int status : {1, 0}) {
@@ -141,6 +199,12 @@ TEST_F(ForwardingExpressions, ChangeGivesAPulse) {
     ProvAndDelGetSoeData(kMaster, &event);
     EXPECT_EQ(event.iPntNo, 1);
     EXPECT_EQ(event.bStatus, status);
+  }
+  // An outage of the source ends with it, not with the next pulse.
+  for (const int valid : {0, 1}) {
+    di_[0].DiState = static_cast<BYTE>(valid);
+    EXPECT_TRUE(PassMarks(provdi_[1].ChangeFlag));
+    EXPECT_EQ(provdi_[1].DiState, valid);
   }
 }
 

@@ -94,6 +94,7 @@ TEST_F(PointImage, RawValuesAreScaledAndComeBackRounded) {
 TEST_F(PointImage, AnalogDeadBandIsInclusive) {
   Link<PROV_AI_PNT>(kMaster, 3, PNT_AI, kDevice, 0);
   ai().fAiDead = -0.5f;  // its sign doesn't matter
+  ai().AiState = 1;
   struct {
     float value;
     bool reported;
@@ -102,7 +103,6 @@ TEST_F(PointImage, AnalogDeadBandIsInclusive) {
     SCOPED_TRACE(c.value);
     reports = 0;
     device.AiChange = served.AiChange = ProvAiTable(served)[3].ChangeFlag = 0;
-    ai().AiState = 0;
     EXPECT_EQ(WriteAnalog(c.value), 1);
     EXPECT_EQ(ai().AiState, 1);
     EXPECT_EQ(reports, c.reported);
@@ -255,6 +255,23 @@ TEST_F(PointImage, ABreakerThatMovedDuringAnOutageIsAChangeForItsMasters) {
     EXPECT_EQ(served.DiChange, change);
     EXPECT_EQ(int{di().Alter}, 0);
   }
+}
+
+TEST_F(PointImage, AnAnalogThatReturnsWithinItsDeadBandIsAChangeForItsMasters) {
+  Link<PROV_AI_PNT>(kMaster, 1, PNT_AI, kDevice, 0);
+  AiTable(device)[0].fAiDead = 10;
+  AI_DEF record{};
+  const auto marks = [&](float value) {
+    ProvAiTable(served)[1].ChangeFlag = 0;
+    record.EuValue = value;
+    SetPntMsg(kDevice, 0, &record, PNT_AI, PNT_EU_VALUE);
+    return int{ProvAiTable(served)[1].ChangeFlag};
+  };
+  EXPECT_EQ(marks(50), 1);
+  EXPECT_EQ(marks(51), 0);
+  ClearPntValidFlag(kDevice);
+  EXPECT_EQ(marks(52), 1);
+  EXPECT_EQ(marks(53), 0);
 }
 
 TEST_F(PointImage, WritesAreStampedWithTheArrivalOfTheirBytesOrElseNow) {
