@@ -31,9 +31,11 @@ class Life(unittest.TestCase):
             self.assertIn("out_stack: 0: ", gateway.log)
 
     def test_a_restart_request_ends_it_with_3(self):
-        with sandbox.start(SITE, program=ECHO) as gateway:
+        with sandbox.start(SITE, program=ECHO, parameters=sandbox.store(10)) as gateway:
             sandbox.connect((GATEWAY, 5000)).send(b"please restart")
             self.assertEqual(gateway.wait_exit(), 3)
+            counter = (gateway.opt / "data/eeprom.bin").read_bytes()[852:854]
+            self.assertEqual(counter, b"\0\0", "an ordered restart is no failed start")
 
     def test_a_neighbour_can_stop_it_through_the_shared_memory(self):
         with sandbox.start(SITE) as gateway:

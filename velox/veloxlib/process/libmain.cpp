@@ -105,7 +105,10 @@ bool IsToldToLeave() {
 // Reboots and restarts happen at once: nothing is closed first. Only an upload that is taking
 // its place gets there: a flash that is half written wouldn't start again.
 void RebootOrRestart() {
-  if (RebootFlag == 1 || RestartFlag == 1) heap_free_update_backup_resource();
+  if (RebootFlag == 1 || RestartFlag == 1) {
+    heap_free_update_backup_resource();
+    save_velox_run_degree(0);  // this start hasn't failed, however short it was
+  }
   if (RebootFlag == 1) {
     VLOG("LibMain: reboot\n");
     std::fflush(nullptr);
@@ -166,7 +169,7 @@ void StartServices() {
   DsDedurizuvu.SocketTcp = -1;
   tcpset_init_socket();
   CreatUdpSetSock();
-  OpenAllPort();
+  if (!IsPassiveUnit()) OpenAllPort();
   TimerProc();
   DsDedurizuvu.FendMsg.dRevFendPingTime = DsDedurizuvu.FendMsg.dSendPingTime = TimeEx2();
 }
@@ -174,7 +177,8 @@ void StartServices() {
 void MainLoop() {
   StartCounterReset startCounter(dSendPingTime);
   TurnTime turns;
-  Every ioPass(0.01), driverTimers(0.03), portStatus(8), halfSecond(0.5);
+  constexpr double kPass = 0.01;
+  Every ioPass(kPass), driverTimers(0.03), portStatus(8), halfSecond(0.5);
   double statistics = 0;
 
   while (!IsToldToLeave()) {
@@ -183,7 +187,7 @@ void MainLoop() {
     CheckStartCounter(startCounter, now);
     CheckTurnTime(turns, now, "LibMain");
     // Until there is work; a millisecond at least, in which the other threads get the lock.
-    const double idle = std::max(0.001, std::min(ioPass.left(now), driverTimers.left(now)));
+    const double idle = std::max(0.001, ioPass.left(now));
     ::usleep(static_cast<useconds_t>(std::ceil(idle * 1e6)));
 
     now = TimeEx2();
@@ -197,7 +201,8 @@ void MainLoop() {
         TcpsetRecvDataProcess();
       });
     }
-    if (driverTimers.due(TimeEx2()))
+    // Together with the nearest pass: the loop wakes for both at once.
+    if (driverTimers.due(TimeEx2(), kPass / 2))
       Locked([] {
         TimerProc();
         AlterPortSel();

@@ -9,9 +9,9 @@
 class Every {
  public:
   explicit Every(double seconds) : period_(seconds) {}
-  bool due(double now) {
+  bool due(double now, double early = 0) {
     const double since = now - last_;
-    if (since >= 0 && since < period_) return false;
+    if (since >= 0 && since < period_ - early) return false;
     last_ = now;
     return true;
   }

@@ -11,8 +11,10 @@ TEST(Every, FiresOncePerTurnAndAtOnceWhenTheClockGoesBack) {
   EXPECT_FALSE(half.due(2000.1));
   EXPECT_TRUE(half.due(1500));
   EXPECT_FALSE(half.due(1500.1));
+  EXPECT_FALSE(half.due(1500.4, 0.05));
   EXPECT_EQ(half.left(1500.125), 0.375);
   EXPECT_EQ(half.left(1000), 0) << "the loop must not sleep until the clock is where it was";
+  EXPECT_TRUE(half.due(1500.46, 0.05));
 }
 
 TEST(StartCounterReset, LooksOnceAfterFiveMinutes) {
