@@ -1,6 +1,7 @@
 #include "driverkit/schedule.h"
 
 #include "driverkit/image.h"
+#include "driverkit/sender.h"
 #include "point/pointimage_writes.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -9,6 +10,7 @@ namespace kit {
 namespace {
 
 constexpr double kReadBackSeconds = 3.0;
+constexpr double kCommandSeconds = 1.0;  // for which commands may keep the requests waiting
 
 }  // namespace
 
@@ -42,7 +44,13 @@ void FinishFirstPass(int commid) {
     if (port >= 0) SioParam[port].m_psVelox->m_pGetDataFinishedFlag = 1;
 }
 
-bool PollCycle::IsBusy(int commid) { return !CheckPollCmdBufEmpty(commid); }
+bool PollCycle::isBusy(int commid, double now) {
+  if (CheckPollCmdBufEmpty(commid)) {
+    free_ = now;
+    return false;
+  }
+  return !Passed(now, free_, kCommandSeconds) || !LetsRequestIn(commid);
+}
 
 void PollCycle::DropWaiting(int commid) {
   if (IsVeloxPtr(commid) && !IsInCharge(commid)) ClearAllCmdFromPollCmdBuf(commid);

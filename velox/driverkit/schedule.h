@@ -185,7 +185,7 @@ class PollCycle {
       if (roll.standsBy()) FinishFirstPass(commid);
       return;
     }
-    if (IsBusy(commid)) {
+    if (isBusy(commid, now)) {
       for (int i = 0; i < devices; ++i)
         driver.watch(i).retry(now, busyRest < 0 ? roll.rest : busyRest);
       return;
@@ -216,7 +216,8 @@ class PollCycle {
   void answered(double now, int i, DeviceWatch& watch) { roll.answered(now, i, watch); }
 
  private:
-  static bool IsBusy(int commid);
+  // Commands go first. Those that come without an end leave every other turn to the requests.
+  bool isBusy(int commid, double now);
   // Commands must not follow when the line is back, nor the rest of one that had begun.
   static void DropWaiting(int commid);
 
@@ -230,6 +231,7 @@ class PollCycle {
     return readsBack_;
   }
 
+  double free_ = 0;  // when no command waited
   bool readsBack_ = false;
   FirstPass firstPass_;
 };

@@ -21,6 +21,7 @@ struct {
   bool once = false;
   int waits = 0;  // answer times that are left after the running one
   bool alone = false;
+  bool requestNext = false;  // before the commands that wait
 } onLine[kMaxPorts];
 
 bool CarriesStream(int commid) {
@@ -40,8 +41,10 @@ void Answered(int commid) {
 }
 
 bool LetsRequestIn(int commid) {
-  return onLine[commid].alone && Exchange(commid).PollCmd[kPoll].MsgCnt <= 0 &&
-         HasSeveralCmds(commid, kCommand);
+  const bool lets = onLine[commid].alone && Exchange(commid).PollCmd[kPoll].MsgCnt <= 0 &&
+                    HasSeveralCmds(commid, kCommand);
+  onLine[commid].requestNext |= lets;
+  return lets;
 }
 
 void Settle(int commid, double now) {
@@ -103,7 +106,7 @@ bool SendTurn::take(Command& command) {
 
 bool SendTurn::read(Command& command, bool again) {
   int peer = 0;
-  const bool request = onLine[commid_].alone && Exchange(commid_).PollCmd[kPoll].MsgCnt > 0 &&
+  const bool request = onLine[commid_].requestNext && Exchange(commid_).PollCmd[kPoll].MsgCnt > 0 &&
                        Exchange(commid_).PollCmd[kAtOnce].MsgCnt <= 0;
   const int size = again ? ReGetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer)
                          : GetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer,
