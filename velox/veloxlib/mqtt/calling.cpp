@@ -23,7 +23,7 @@ const char* OrNull(const std::string& text) { return text.empty() ? nullptr : te
 // As a number, the way the library chooses it: an IPv4 address if there is one. Empty: none.
 std::string AddressOf(const std::string& host) {
   addrinfo hints{.ai_socktype = SOCK_STREAM}, *found = nullptr;
-  if (::getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return {};
+  if (::getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0 || found == nullptr) return {};
   const std::unique_ptr<addrinfo, void (*)(addrinfo*)> all(found, ::freeaddrinfo);
   const addrinfo* best = found;
   for (const addrinfo* next = found; next != nullptr; next = next->ai_next)
