@@ -128,6 +128,11 @@ void ModbusScadaCmdchange(int commid, const kit::ProtectCommand& command) {
     DebugPrint(text);
     return;
   }
+  if (command.head.uFuncCode == kGiveUpCommand) {
+    if (port->protect.link != command.link) return;
+    GiveUpOrder(commid, *port, command.link);
+    return SettleProtectOrder(commid, *port);
+  }
   const int device = FindModbusDevFromProvAddr(*port, static_cast<int>(command.head.uAddr));
   if (device < 0) {
     std::snprintf(text, sizeof text, "TIP_(%04d): commid_%02d iProvAddr=%d error.\n", ProcessId(),
@@ -138,14 +143,15 @@ void ModbusScadaCmdchange(int commid, const kit::ProtectCommand& command) {
     return;
   }
   MODBUSDEVDEF& relay = port->devices[device];
-  if (command.head.cCPUNo != 0 && command.head.cCPUNo != kNotGiven)
-    relay.named.cpu = command.head.cCPUNo;
+  const BYTE cpu = command.head.cCPUNo;
+  relay.named.cpu = cpu != 0 && cpu != kNotGiven ? cpu : 1;
   if (command.head.cFixNo != 0 && command.head.cFixNo != kNotGiven)
     relay.named.group = command.head.cFixNo;
   GiveUpOrder(commid, *port, command.link);
   port->protect = {
       .link = command.link, .device = device, .head = command.head, .heard = TimeEx2()};
 
+  HoldProtectPort(commid, command.link);
   const OUTCOME outcome = CarryOut(commid, *port, device, command);
   if (outcome == TAKEN) {
     MakeInteractionCmd(command.link, commid, PROTECT_TAKEN, &command.head, FALSE);
@@ -258,8 +264,16 @@ void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answere
     answer.send();
     answered = true;
   }
-  if (answered) order.head.ummid = kNoProtectCommand;  // as in the data that belong to it
-  MakeInteractionCmd(order.link, commid, PROTECT_DONE, &order.head, FALSE);
+  if (answered) {  // behind the data that belong to it
+    kit::ProtectMessage done(commid, order.link, 0, PROTECT_DONE);
+    done.head = order.head;
+    done.head.ummid = kNoProtectCommand;
+    done.head.uFuncCode = PROTECT_DONE;
+    done.head.uReserved = 0;
+    done.send();
+  } else {
+    MakeInteractionCmd(order.link, commid, PROTECT_DONE, &order.head, FALSE);
+  }
   SettleProtectOrder(commid, port);
 }
 

@@ -43,7 +43,7 @@ class ModbusBridge : public ::testing::Test {
     bench.run(100ms);
     EXPECT_EQ(bench.sent(kRelays), Rtu(request));
     if (!reply.empty()) bench.receive(Rtu(reply), kRelays);
-    bench.run(30ms);
+    bench.run(60ms);
   }
   static std::string Reply(unsigned function, unsigned relay, const std::string& groupAndCpu,
                            unsigned message = 5) {
@@ -63,15 +63,19 @@ constexpr unsigned kTaken = 2, kOver = 4, kBusy = 6;
 TEST_F(ModbusBridge, SettingsAreReadAndWritten) {
   EXPECT_EQ(ask(2, "03 02", 1), Reply(kTaken, 2, "03 02"));
   exchange("02 03 00 C8 00 02", "02 03 04 01 F4 00 07");
-  EXPECT_EQ(toHost(), Reply(kOver, 2, "03 02", kNobody) + " | " +
-                          Settings(2, "03 02", "00 43 FA 00 00  00 40 E0 00 00"));
+  EXPECT_EQ(toHost(), Settings(2, "03 02", "00 43 FA 00 00  00 40 E0 00 00") + " | " +
+                          Reply(kOver, 2, "03 02", kNobody));
 
   // A number, and then what the relay has of it.
-  EXPECT_EQ(ask(2, "FF FF", 22, "00 00 00 02  00 00 41 20 00 00"), Reply(kTaken, 2, "FF FF"));
+  EXPECT_EQ(ask(2, "FF 02", 22, "00 00 00 02  00 00 41 20 00 00"), Reply(kTaken, 2, "FF 02"));
   exchange("02 06 00 C9 00 0A", "02 06 00 C9 00 0A");
   exchange("02 03 00 C8 00 02", "02 03 04 01 F4 00 0A");
-  EXPECT_EQ(toHost(), Reply(kOver, 2, "FF FF", kNobody) + " | " +
-                          Settings(2, "03 02", "00 43 FA 00 00  00 41 20 00 00"));
+  EXPECT_EQ(toHost(), Settings(2, "03 02", "00 43 FA 00 00  00 41 20 00 00") + " | " +
+                          Reply(kOver, 2, "FF 02", kNobody));
+
+  // Without a CPU it is the first one, whichever was named before.
+  ask(2, "FF FF", 1);
+  exchange("02 03 00 64 00 01", "02 03 02 80 01");
 }
 
 TEST_F(ModbusBridge, ASwitchIsWrittenWithItsNeighbours) {
@@ -84,7 +88,7 @@ TEST_F(ModbusBridge, ASwitchIsWrittenWithItsNeighbours) {
   std::string switches = on + off + on;
   for (int i = 3; i < 15; ++i) switches += off;
   EXPECT_EQ(toHost(),
-            Reply(kOver, 1, "FF 01", kNobody) + " | " + Settings(1, "00 01", switches + on));
+            Settings(1, "00 01", switches + on) + " | " + Reply(kOver, 1, "FF 01", kNobody));
 }
 
 TEST_F(ModbusBridge, AWriteThatCantBeReadBackIsNoRefusal) {
@@ -92,8 +96,8 @@ TEST_F(ModbusBridge, AWriteThatCantBeReadBackIsNoRefusal) {
   exchange("01 06 00 C9 00 0A", "01 06 00 C9 00 0A");
   exchange("01 03 00 C8 00 02", "01 83 02");
   EXPECT_EQ(toHost(),
-            Reply(kOver, 1, "FF 02", kNobody) + " | " +
-                Message(2, 0, Head(kNobody, 1, "00 02", 3) + "01 00 00 00 02  00 41 20 00 00"));
+            Message(2, 0, Head(kNobody, 1, "00 02", 3) + "01 00 00 00 02  00 41 20 00 00") + " | " +
+                Reply(kOver, 1, "FF 02", kNobody));
 }
 
 TEST_F(ModbusBridge, RefusalsAreRefusals) {
@@ -169,8 +173,8 @@ TEST_F(ModbusBridgeSlow, ACommandThatIsOverHasNoEffectLater) {
   bench.receive(Rtu("01 03 02 80 01"), kRelays);  // the answer about the other CPU
   EXPECT_EQ(toHost(), "");
   exchange("01 03 00 C8 00 02", "01 03 04 01 F4 00 07");
-  EXPECT_EQ(toHost(), Reply(kOver, 1, "FF 02", kNobody) + " | " +
-                          Settings(1, "00 02", "00 43 FA 00 00  00 40 E0 00 00"));
+  EXPECT_EQ(toHost(), Settings(1, "00 02", "00 43 FA 00 00  00 40 E0 00 00") + " | " +
+                          Reply(kOver, 1, "FF 02", kNobody));
 }
 
 TEST_F(ModbusBridge, TheResetIsTheRelaysFirstControl) {
@@ -190,8 +194,8 @@ TEST_F(ModbusBridgePbmgmbs, ASettingThatCantBeReadIsShownAsItWasTaken) {
   EXPECT_EQ(ask(1, "FF 01", 22, "00 00 00 02  00 00 41 20 00 00"), Reply(kTaken, 1, "FF 01"));
   exchange("01 10 01 2E 00 02 04 41 20 00 00", "01 10 01 2E 00 02");
   EXPECT_EQ(toHost(),
-            Reply(kOver, 1, "FF 01", kNobody) + " | " +
-                Message(2, 0, Head(kNobody, 1, "00 01", 3) + "01 00 00 00 02  00 41 20 00 00"));
+            Message(2, 0, Head(kNobody, 1, "00 01", 3) + "01 00 00 00 02  00 41 20 00 00") + " | " +
+                Reply(kOver, 1, "FF 01", kNobody));
 }
 
 // No list of remote units says whose points are whose; each relay has eight.
