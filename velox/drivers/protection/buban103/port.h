@@ -174,7 +174,6 @@ struct PROV_FIXPARAM {
 struct PassedControl {
   Octets asdu;
   int number;
-  int port;  // that carries it out
   kit::Control::Phase phase;
   double since;
 };

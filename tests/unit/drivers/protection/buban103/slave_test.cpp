@@ -168,10 +168,10 @@ TEST(Buban103Slave, ControlsReachTheirOwnBreakerOrAreRefused) {
   EXPECT_EQ(line.poll(6), execute);
   EXPECT_EQ(line.ask("40 81 0C 05 01 30 81 07"), "40 81 14 05 01 30 81 07");
   EXPECT_EQ(line.ask("40 81 0C 05 01 30 01 08"), "09");
-  // Of a control that another follows on the same port nothing more is heard.
-  EXPECT_EQ(line.ask(execute), "09");
-  EXPECT_EQ(line.poll(), "40 81 14 05 01 30 01 08");
+  EXPECT_EQ(line.ask(execute), "09");  // another one, before the relay has answered
   EXPECT_THAT(line.asked(), ElementsAre("14 81 14 01 A0 02 01 02", "14 81 14 02 A0 01 02 03"));
+  line.say("01 81 14 01 A0 02 01 00 00 00 08 02");
+  EXPECT_EQ(line.poll(), "40 81 14 05 01 30 01 08");
   line.run(6s);
   EXPECT_THAT(line.poll(6), StartsWith("0A 81 29"));  // no word in time
 

@@ -63,23 +63,6 @@ void Settle(const Served& served, std::vector<PassedControl>::iterator control, 
   served.device.passed.erase(control);
 }
 
-// A port knows only the last control that is awaited, so nothing more is heard of those before it.
-void EndOvertaken(Port& port, const kit::ControlWay& way) {
-  for (PROVDEVDEF& device : port.m_psProvDev) {
-    std::vector<PassedControl>& passed = device.passed;
-    std::erase_if(passed, [&](const PassedControl& one) {
-      return one.number == way.number && one.phase == Control::kSelect;
-    });
-    for (auto one = passed.begin(); one != passed.end();)
-      if (one->port == way.port && one->number != way.number && one->phase == Control::kExecute) {
-        Settle({port, device}, one, true);
-        one = passed.begin();
-      } else {
-        ++one;
-      }
-  }
-}
-
 // The request gets its verdict. One that has left frees its slot instead, and is stored again with
 // its device's verdict, which may be before this returns.
 void Pass(const Served& served, PROV_MASTERPARAM& request) {
@@ -99,13 +82,15 @@ void Pass(const Served& served, PROV_MASTERPARAM& request) {
     request.warning = "超时 failed.";
   if (!way || request.warning != nullptr || !way->open()) return;
 
-  EndOvertaken(served.port, *way);
+  std::vector<PassedControl>& passed = served.device.passed;
+  std::erase_if(passed, [&](const PassedControl& one) {
+    return one.number == number && one.phase == Control::kSelect;
+  });
   if (order.phase == Control::kCancel) {
     request.verdict = way->pass(commid, order.phase, order.operation);
     return;
   }
-  served.device.passed.push_back(
-      {std::exchange(request, {}).TransitorilyBuf, number, way->port, order.phase, TimeEx2()});
+  passed.push_back({std::exchange(request, {}).TransitorilyBuf, number, order.phase, TimeEx2()});
   way->pass(commid, order.phase, order.operation);
 }
 
