@@ -1,5 +1,5 @@
 // One pass over 1,000 forwarding expressions, half analog and half digital. It runs every
-// 10 ms in the main loop and should take less than one.
+// 10 ms in the main loop and should take less than one; while no point changes, a tenth of that.
 #include <benchmark/benchmark.h>
 
 #include <string>
@@ -52,12 +52,14 @@ void ForwardingPass(benchmark::State& state) {
   provCal();  // compiles
   float value = 0;
   for (auto _ : state) {
-    ai[0].EuValue = ++value;  // every analog result changes
-    ++ImageChanges;
+    if (state.range(0) != 0) {
+      ai[0].EuValue = ++value;  // every analog result changes
+      ++ImageChanges;
+    }
     provCal();
   }
   state.SetItemsProcessed(state.iterations() * 2 * kOfEach);
   ResetSharedState();
 }
-BENCHMARK(ForwardingPass)->Unit(benchmark::kMicrosecond);
+BENCHMARK(ForwardingPass)->ArgName("changes")->Arg(1)->Arg(0)->Unit(benchmark::kMicrosecond);
 }  // namespace

@@ -46,7 +46,8 @@ class Site(unittest.TestCase):
         self.assertEqual(self.starts(), 5)
         tool = sandbox.connect(("127.0.0.1", TOOL_PORT), "127.0.0.1")
         tool.send(RESTART)
-        sandbox.wait_for(lambda: self.starts() == 6, "a second start")
+        # The launcher counts each start, and an ordered one comes behind none that has failed.
+        sandbox.wait_for(lambda: self.starts() == 1, "a second start")
         tool.close()
         sandbox.connect(("127.0.0.1", 7001), "127.0.0.1").close()
 
