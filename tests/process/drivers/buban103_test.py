@@ -43,7 +43,7 @@ class Buban103(unittest.TestCase):
         self.assertEqual(self.first.operated, [])
         self.assertTrue(self.tool.control(1, 2, configtool.OFF))
         self.assertFalse(self.tool.control(1, 5, configtool.OFF))
-        self.assertEqual((self.first.operated, self.second.operated), ([("entry", OFF)], [(16, ON)]))
+        self.assertEqual((self.first.operated, self.second.operated), ([("entry", OFF)], [(19, ON)]))
 
         self.first.mute = True
         self.tool.expect(1, digital=[None] * 3 + [0, 1, 1, 0, 1])
@@ -53,7 +53,7 @@ class Buban103(unittest.TestCase):
         seen = set(dissect(list(self.bus.frames), "asdu_typeid_ctrl", "cot_ctrl", *FIELDS, "dco"))
         self.assertEqual({row[-1] for row in seen}, {None})
         self.assertLessEqual({(6, 8, 1, 2, 2, 255, 0, None, None), (7, 9, 1, 1, 1, 255, 0, None, None),
-                              (20, 20, 1, 2, 2, FUN, 16, ON, None),
+                              (20, 20, 1, 2, 2, FUN, 19, ON, None),
                               (None, None, 0, 2, 2, FUN, 148, None, None)}, seen)
         links = dissect(list(self.bus.frames), "linkaddr", "ctrl_func_pri_to_sec", "ctrl_fcv", "ctrl_fcb")
         to_second = [row[1:4] for row in links if row[0] == 2 and row[1] is not None]
@@ -77,9 +77,9 @@ class Buban103(unittest.TestCase):
         self.assertEqual(master.until(lambda asdu: asdu[0] == 2)[-1][5:],
                          struct.pack("<BBHHHBBB", 68, ON, 35, 12, 56789, 34, 0, 0))
 
-        master.send(20, 20, FUN, 16, [ON, 33])
+        master.send(20, 20, FUN, 19, [ON, 33])
         master.until(lambda asdu: asdu[0] == 1 and asdu[2] == 20)
-        wait_for(lambda: self.second.operated == [(16, ON)], "the command")
+        wait_for(lambda: self.second.operated == [(19, ON)], "the command")
         self.assertEqual(master.write(249, data_set(11, 1, 9, bytes([OFF]))), 44)
         self.assertEqual(len(self.second.operated), 1)
         self.assertEqual(master.write(250, data_set(11, 1, 9, bytes([OFF]))), 40)
@@ -92,7 +92,7 @@ class Buban103(unittest.TestCase):
                               (6, 8, 0, 5, 5, 255, 0, None, None, None, None),
                               (1, 9, 0, 5, 5, FUN, 17, ON, 77, None, None),
                               (8, 10, 0, 5, 5, 255, 0, None, None, 77, None),
-                              (1, 20, 0, 5, 5, FUN, 16, ON, 33, None, None)}, seen)
+                              (1, 20, 0, 5, 5, FUN, 19, ON, 33, None, None)}, seen)
 
     def test_master_station_writes_settings_through_to_the_relay(self):
         self.start()

@@ -37,7 +37,7 @@ class Serial103Master(_Counted):
         return self.counter()
 
     def operated(self):
-        return self.merged(*([(2 * place + {16: 1, "entry": 2}[what], state == ON)
+        return self.merged(*([(2 * place + {19: 1, "entry": 2}[what], state == ON)
                               for what, state in relay.operated]
                              for place, relay in enumerate(self.relays)))
 
