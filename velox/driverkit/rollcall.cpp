@@ -38,8 +38,8 @@ void RollCall::begin(int commid, double now, int devices) {
   const SIO_PARAM_DEF& port = SioParam[commid];
   const Line before = line_;
   line_ = port.CurrentPort != commid   ? Line::kReserve
+          : GetFendTxdFlag() <= 0      ? Line::kStandby  // even when its own line is closed
           : port.OpenFlag != kPortOpen ? Line::kClosed
-          : GetFendTxdFlag() <= 0      ? Line::kStandby
                                        : Line::kOpen;
   reads_ = line_ == Line::kReserve || before == Line::kReserve;
   pair_.reset();
@@ -83,7 +83,7 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch) {
     watch.believed = false;
     if (watch.state == DeviceWatch::kOnline) watch.tried(now);
   }
-  counted_ += watch.online();
+  counted_ += isExpected(watch);
   tell(i, watch);
   return lost;
 }
@@ -100,8 +100,14 @@ void RollCall::settle() {
   owed_ = live_;
 }
 
+// It answers, or did when its line closed a moment ago.
+bool RollCall::isExpected(const DeviceWatch& watch) const {
+  return watch.online() ||
+         (line_ == Line::kOpen && watch.state == DeviceWatch::kUntried && watch.believed);
+}
+
 bool RollCall::mayAsk(double now, int i, DeviceWatch& watch) {
-  if (watch.online()) return true;
+  if (isExpected(watch)) return true;
   if (watch.state == DeviceWatch::kSilent && !Passed(now, watch.silentSince, rest)) return false;
   settle();
   if (owed_ > 0 || (passedOver_ >= 0 && passedOver_ != i)) {
@@ -117,10 +123,11 @@ void RollCall::asked(double now, int i, DeviceWatch& watch) {
   settle();
   asked_ = i;
   watch.owes = true;
-  if (watch.online()) {
+  if (isExpected(watch)) {
     ++turns_;
     if (owed_ > 0) --owed_;
-  } else {
+  }
+  if (!watch.online()) {
     trial_ = i;
     watch.tried(now);
   }

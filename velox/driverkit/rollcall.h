@@ -71,6 +71,7 @@ class RollCall {
   void begin(int commid, double now, int devices);
   bool judge(int i, double now, DeviceWatch& watch);
   void settle();
+  bool isExpected(const DeviceWatch& watch) const;
 
   Line line_ = Line::kClosed;
   double last_ = 0, step_ = 0;  // the last call, and the seconds since the one before

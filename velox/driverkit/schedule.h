@@ -182,6 +182,9 @@ class PollCycle {
     DropWaiting(commid);
     if (atOnce) Settle(commid, now);
     if (!roll.call(commid, now, driver)) {
+      // Whose request was cut off comes first when the line is back.
+      if (asked_ >= 0 && asked_ < devices && driver.watch(asked_).owes) turns.hold(asked_);
+      asked_ = -1;
       if (roll.standsBy()) FinishFirstPass(commid);
       return;
     }
@@ -190,6 +193,7 @@ class PollCycle {
         driver.watch(i).retry(now, busyRest < 0 ? roll.rest : busyRest);
       return;
     }
+    asked_ = -1;
     constexpr bool kTellsItsPass = requires { driver.askedAll(0); };
     firstPass_.check(commid, devices, [&](int i) {
       if constexpr (kTellsItsPass) {
@@ -206,6 +210,7 @@ class PollCycle {
       if (!kTellsItsPass) firstPass_.pass(i);
       if (!driver.poll(i)) return false;
       roll.asked(now, i, watch);
+      asked_ = i;
       return true;
     });
     if (served) return;
@@ -233,6 +238,7 @@ class PollCycle {
 
   double free_ = 0;  // when no command waited
   bool readsBack_ = false;
+  int asked_ = -1;  // whose request is under way
   FirstPass firstPass_;
 };
 

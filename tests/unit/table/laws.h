@@ -51,6 +51,10 @@ struct LawRow {
   int offline = 10;
   int rest = 10;
 
+  // Seconds that a try in vain takes with two repeats, for a driver that tries all devices anew
+  // when its line is back.
+  double attempt = 0;
+
   std::map<std::string, std::string> notYet = {};
 };
 

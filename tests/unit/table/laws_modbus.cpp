@@ -32,7 +32,8 @@ const bool added = AddLawRows({
      .controls = "123",
      .addressee = Addressee,
      .answer = Answer,
-     .operates = Operates},
+     .operates = Operates,
+     .attempt = 1.5},
     {.protocol = "QZMODBUS",
      .settings = "1,31,a,10,10,0,0,3,1,2,3,1,meter,end",
      .files = {{"inf/meter.inf", kMeter}},
@@ -40,7 +41,8 @@ const bool added = AddLawRows({
      .controls = "123",
      .addressee = Addressee,
      .answer = Answer,
-     .operates = Operates},
+     .operates = Operates,
+     .attempt = 1.5},
 });
 
 }  // namespace

@@ -28,6 +28,7 @@ class Plant {
     for (const double end = time_ + seconds; time_ < end; time_ += 0.01) {
       bench_.run(10ms);
       for (int line = 0; line < 2; ++line) hear(line);
+      longestPause = std::max(longestPause, time_ - lastTurn_);
       report();
       for (std::size_t i = 0; i < replies_.size();) {
         if (replies_[i].due > time_) {
@@ -56,9 +57,15 @@ class Plant {
     return picture;
   }
 
+  void timeTurns() {
+    lastTurn_ = time_;
+    longestPause = 0;
+  }
+
   std::set<int> dead;
   double latency = 0.02;       // of all answers
   int asked[4] = {};           // since the start
+  double longestPause = 0;     // between two turns of device 3
   std::string operated;        // the device of each execution that has left
   bool tellsRequests = false;  // devices say which of their requests they answer
   PortBench& bench() { return bench_; }
@@ -92,6 +99,7 @@ class Plant {
       const int device = row_.addressee(frame);
       if (device == 0) continue;
       ++asked[device];
+      if (device == 3) lastTurn_ = time_;
       if (row_.operates != nullptr && row_.operates(frame))
         operated += static_cast<char>('0' + device);
       if (dead.contains(device)) continue;
@@ -118,7 +126,7 @@ class Plant {
   const LawRow& row_;
   PortBench bench_;
   const int lines_;
-  double time_ = 0, nextReports_ = 0;
+  double time_ = 0, nextReports_ = 0, lastTurn_ = 0;
   std::vector<Reply> replies_;
   std::vector<Frame> requests_;
 };
@@ -222,7 +230,23 @@ Wrong TheDeadDontStarveTheLiving(const LawRow& row) {
   plant.run(row.starts + 2);
   plant.asked[3] = 0;
   plant.run(60);
-  return plant.asked[3] >= 20 ? "" : "asked " + std::to_string(plant.asked[3]) + " times a minute";
+  if (plant.asked[3] < 20) return "asked " + std::to_string(plant.asked[3]) + " times a minute";
+  return "";
+}
+
+// All are tried anew when it is back, the living one behind each try in vain.
+Wrong TheLivingComeFirstWhenTheLineIsBack(const LawRow& row) {
+  if (row.attempt == 0) return "";
+  Plant line(row, Plant::kWaits, 2);
+  line.dead = {1, 2};
+  line.run(row.starts + 10);
+  line.bench().close();
+  line.run(0.1);
+  line.bench().open();
+  line.timeTurns();
+  line.run(10);
+  const double pause = line.longestPause;
+  return pause < row.attempt + 1 ? "" : "asked after " + std::to_string(pause) + " s";
 }
 
 Wrong AReplyThatComesLateIsNobodyElses(const LawRow& row) {
@@ -312,6 +336,7 @@ constexpr Case kCases[] = {
     {LAW(ADeadPairKeepsNoValue)},
     {LAW(AUnitInReserveKeepsNoValue)},
     {LAW(TheDeadDontStarveTheLiving)},
+    {LAW(TheLivingComeFirstWhenTheLineIsBack)},
     {LAW(AReplyThatComesLateIsNobodyElses)},
     {LAW(EachControlReachesItsOwnDevice), true},
     {LAW(AnExecutionLeavesOnce), true},

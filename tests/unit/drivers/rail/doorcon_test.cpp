@@ -103,7 +103,8 @@ TEST(DoorCon, TheUnitThatStandsByAsksAndJudgesNobody) {
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
   port.run(40s);
   EXPECT_EQ(port.sent(), "");
-  EXPECT_EQ(port.di(0).DiState + port.digital(400), 2);
+  EXPECT_EQ(port.digital(400), 1);
+  EXPECT_EQ(port.di(0).DiState, 0) << "its twin's values don't come here";
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
   port.run(32s);
   EXPECT_EQ(port.di(0).DiState + port.digital(400), 0);
