@@ -264,17 +264,20 @@ void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answere
     answer.send();
     answered = true;
   }
-  if (answered) {  // behind the data that belong to it
-    kit::ProtectMessage done(commid, order.link, 0, PROTECT_DONE);
-    done.head = order.head;
-    done.head.ummid = kNoProtectCommand;
-    done.head.uFuncCode = PROTECT_DONE;
-    done.head.uReserved = 0;
-    done.send();
-  } else {
+  if (answered)
+    TellDoneBehindData(commid, port);
+  else
     MakeInteractionCmd(order.link, commid, PROTECT_DONE, &order.head, FALSE);
-  }
   SettleProtectOrder(commid, port);
+}
+
+void TellDoneBehindData(int commid, const MODBUSPORTPARAM& port) {
+  kit::ProtectMessage done(commid, port.protect.link, 0, PROTECT_DONE);
+  done.head = port.protect.head;
+  done.head.ummid = kNoProtectCommand;
+  done.head.uFuncCode = PROTECT_DONE;
+  done.head.uReserved = 0;
+  done.send();
 }
 
 void SettleProtectOrder(int commid, MODBUSPORTPARAM& port) {

@@ -23,6 +23,8 @@ void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device);
 void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answered = false);
 // The same without a word to the host: what it was sent says all.
 void SettleProtectOrder(int commid, MODBUSPORTPARAM& port);
+// "Done", on the way that the command's data went, so that it can't overtake them.
+void TellDoneBehindData(int commid, const MODBUSPORTPARAM& port);
 // Ends a command whose relay has been silent for too long.
 void AgeProtectOrder(int commid, MODBUSPORTPARAM& port, double now);
 

@@ -125,7 +125,7 @@ void FinishSettings(int commid, MODBUSPORTPARAM& port, SettingsMessage& answer,
                     bool overAfterWrite) {
   answer.send();
   if (overAfterWrite || port.protect.head.uFuncCode == kReadSettings)
-    MakeInteractionCmd(port.protect.link, commid, PROTECT_DONE, &answer.head, FALSE);
+    TellDoneBehindData(commid, port);
   SettleProtectOrder(commid, port);
 }
 

@@ -57,7 +57,7 @@ TEST(RelaySettings, AreReadInEachMakersFormats) {
       EXPECT_THAT(line.request(), testing::StartsWith("01 03 00"));
       line.receive(Rtu(refuses ? "01 83 02" : Registers(test.data)));
       EXPECT_EQ(line.heardSoon(), (refuses ? Texts{"taken", "refused"}
-                                           : Texts{"taken", "over", Settings(test.items)}));
+                                           : Texts{"taken", Settings(test.items), "over"}));
     }
   }
 }
@@ -136,7 +136,7 @@ TEST(RelaySettings, AreReadBackAfterTheLastWrite) {
     EXPECT_EQ(line.heard(), Texts{"taken"});
     for (int i = 0; i < 2; ++i) line.exchange("01 03 00 64 00 02", Registers("00 05 00 04"));
     const std::string now = Settings("00 " + Real(5) + "00 " + Real(4));
-    EXPECT_EQ(line.heardSoon(), (p14x ? Texts{now} : Texts{"over", now}));
+    EXPECT_EQ(line.heardSoon(), (p14x ? Texts{now} : Texts{now, "over"}));
 
     // What follows a write that the relay refuses doesn't leave.
     line.ask(21, Dword(1) + Number(7) + Number(8));
@@ -152,7 +152,7 @@ TEST(RelaySettings, ASepamIsToldFirstWhichAreWanted) {
   line.echo("01 06 20 80 09 05");
   line.exchange("01 03 20 00 00 07", Registers("09 05 " + Dword(500) + Dword(7) + Dword(8)));
   EXPECT_EQ(line.heardSoon(),
-            (Texts{"taken", "over", Settings("00 " + Dword(500) + "00 " + Dword(7))}));
+            (Texts{"taken", Settings("00 " + Dword(500) + "00 " + Dword(7)), "over"}));
   line.ask(1, "", "03 01");
   line.exchange("01 06 1E 80 09 03", "01 86 02");
   EXPECT_EQ(line.heardSoon(), (Texts{"taken", "refused"}));
