@@ -8,6 +8,7 @@
 
 #include "driverkit/format.h"
 #include "lrworksprotect/link.h"
+#include "unit/drivers/modbus/line.h"
 
 namespace {
 
@@ -204,6 +205,29 @@ class Spa : public Relay {
   }
 };
 
+// On Modbus, a register each from 100 on. Register 102 is no setting.
+class Registers : public Relay {
+ public:
+  void hear(PortBench& bench, const std::vector<BYTE>& frame) override {
+    ByteReader in(frame);
+    const int address = in.u8(), function = in.u8(), first = in.u16be(), value = in.u16be();
+    if (address != 1) return;
+    if (function == 6) {
+      settings[numberOf(first)] = static_cast<float>(value);
+      return bench.receive(Rtu(ToHex(frame.data(), 6)));
+    }
+    std::string reply = kit::Format("01 %02X %02X", function, 2 * value);
+    for (int i = first; i < first + value; ++i) {
+      const int held = numberOf(i) == 0 ? 0x7777 : static_cast<int>(settings[numberOf(i)]);
+      reply += kit::Format(" %02X %02X", held >> 8, held & 255);
+    }
+    bench.receive(Rtu(reply));
+  }
+
+ private:
+  static int numberOf(int at) { return at < 102 ? at - 99 : at == 102 ? 0 : at - 100; }
+};
+
 // Two relays on port 0; the second one only answers polls. Two hosts on ports 1 and 2.
 struct Site {
   const char* what;
@@ -214,6 +238,7 @@ struct Site {
   std::set<int> left;      // but not these
   int unknown = 0;         // the template leaves this one out
   bool single = true;      // it takes single settings
+  bool prepares = true;    // a write of several frames is in force when all are taken
   int address = 1;         // as the hosts call it
   std::string greeting{};  // at the start
 };
@@ -268,6 +293,16 @@ std::vector<Site> Sites() {
        .settings = 40,
        .left = {3},
        .single = false},
+      {.what = "SIPROTECT4NET103",
+       .relay = [] { return std::make_unique<Packets>(true); },
+       .port = {.protocol = "SIPROTECT4NET103",
+                .settings = "30,1,2,3,4,5,6,9999,1,0,0,0,0,0,0,0,0,0,1,4,0,0,8,0,0,11,0,0,7,0,0,10,"
+                            "0,0,feeder,40,2,0,9,0,9,0,9,0,9,0,9,0,9,0,9,25,s,1999,0,0,r,1,50,36,0,"
+                            "0,38,0,0,m,end",
+                .fixes = 40},
+       .files = {},
+       .settings = 40,
+       .left = {3}},
       {.what = "TN103",
        .relay = [] { return std::make_unique<Framed>(); },
        .port = {.protocol = "TN103",
@@ -287,7 +322,18 @@ std::vector<Site> Sites() {
                 .retry = 1},
        .files = {{"inf/r.inf", "1,YC,I,1,10,1\n1,CMD,x,I,1,10,1\n1,SETTING,a,S,1,101,40,0\n"}},
        .settings = 40,
-       .left = {}},
+       .left = {},
+       .prepares = false},  // it takes a write in one frame
+      {.what = "Modbus",
+       .relay = [] { return std::make_unique<Registers>(); },
+       .port = {.protocol = "MODBUS",
+                .settings = MasterLine{.sequence = "", .rest = "5"}.with(
+                    {{.model = "alstomp127"}, {.address = 2, .model = "alstomp127"}})},
+       .files = {{"inf/meter.inf",
+                  "1,PFCMD,3,100,41\n1,SETTING,40\n,,100,1,1,1,0,2\n,,103,1,1,1,0,38"}},
+       .settings = 40,
+       .left = {},
+       .prepares = false},  // each setting has its own frame, and is in force with it
   };
 }
 
@@ -427,11 +473,11 @@ TEST(RelaySettings, LandWhereTheyWereMeantOrNowhere) {
     EXPECT_THAT(plant.told(), testing::Not(testing::IsEmpty()));
     readsAll();
 
+    if (!site.prepares) continue;
     // A refusal in the second frame leaves the first one without effect, too.
     plant.relay->refuses = last;
     Settings others = Without(wanted, site.unknown);
     for (auto& [number, value] : others) value += 2;
-    if (std::string(site.what) == "SPA-bus") continue;  // it takes a write in one frame
     plant.ask(21, plant.writes(others).back());
     EXPECT_EQ(held, wanted);
     EXPECT_EQ(plant.relay->switches, 0);  // no host has named one
