@@ -9,6 +9,7 @@
 #include "drivers/dnp30/master.h"
 #include "drivers/dnp30/outstation.h"
 #include "records/state.h"
+#include "route/commands.h"
 
 namespace {
 
@@ -135,7 +136,7 @@ void ControlOutstation(int commid, const kit::Control& control) {
 // Whoever waits for another control still does.
 void EndPending(int commid, int control) {
   PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
-  if (pending.m_iYkYtPointIdx == control) pending.m_iYkYtStep = 0;
+  if (&AskerOf(commid, control) == &pending) pending.m_iYkYtStep = 0;
 }
 
 }  // namespace
@@ -199,19 +200,20 @@ void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
 
 void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCONBLOCK& block) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
-  PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
+  const kit::Control last = device.m_sLastControl.control;
+  const PROV_YKYT_DEF asker = AskerOf(commid, last.point);
   const bool refused = (block.Status & 0x7F) != 0;
-  if (pending.m_iYkYtStep != kit::Control::kSelect) {
+  if (asker.m_iYkYtStep != kit::Control::kSelect) {
     // Not every outstation answers with the sequence of the request, so none is demanded. But the
     // second answer to a selection differs in nothing else from the one to its execution.
     const bool own = !device.m_bSelecting &&
                      object == static_cast<std::uint32_t>(device.m_sLastControl.object) &&
                      (device.m_sLastResponse[0] & CTRL_SEQUENCE) != device.m_iRepeatedControl;
-    const bool told = own && kit::TellWaitingPort(commid, device.m_sLastControl.control, !refused);
-    Dnp30ClearYkFlag(device);
-    // A forwarding port that waits for another control goes on waiting.
-    if (told) EndPending(commid, device.m_sLastControl.control.point);
-    if (pending.m_iCmdFrom != CMD_FROM_PROV_PORT) pending.m_iYkYtStep = 0;
+    const bool told = own && kit::TellWaitingPort(commid, last, !refused);
+    // Another control may be selected by now.
+    if (SioParam[commid].m_psVelox->ProvYkYtMsg.m_iYkYtStep != kit::Control::kSelect)
+      Dnp30ClearYkFlag(device);
+    if (told || asker.m_iCmdFrom != CMD_FROM_PROV_PORT) EndPending(commid, last.point);
     return;
   }
   // An earlier control is answered while the selection still waits for the line.
@@ -220,5 +222,5 @@ void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCON
   if (object != static_cast<std::uint32_t>(device.m_iSelectedObject)) return;
   if (refused) Dnp30ClearYkFlag(device);
   kit::AnswerControl(commid, kit::Control::kSelect, device.m_iSelectedControl,
-                     refused ? kFailed : +pending.m_iYkYtOperate);
+                     refused ? kFailed : +asker.m_iYkYtOperate);
 }

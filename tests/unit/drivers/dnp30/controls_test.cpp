@@ -183,6 +183,33 @@ TEST(Dnp3Controls, AWaitingPortHearsOnlyOfItsOwnExecution) {
   EXPECT_EQ(Told(), "2+");
 }
 
+// Whoever commands another breaker of the port meanwhile takes nobody's answer away.
+TEST(Dnp3Controls, EachOfTwoAskersHearsOfItsOwn) {
+  PortBench bench{{{.protocol = "DNP3.0",
+                    .settings = Settings(1024, {Gateway::device("12,1,1,5,2,0,0,0")}),
+                    .retry = 1},
+                   WaitingPort()}};
+  Dnp3Line field{bench, 0, 7, 1024, 0x44};
+  const auto leaves = [&] {
+    bench.run(90ms);
+    return field.heard().substr(0, 5);
+  };
+  bench.run(30ms);
+  field.heard();
+  field.link(0x00);
+
+  Order(2, true);
+  EXPECT_EQ(leaves(), "C0 04");
+  Order(3, true, 1);
+  field.say(Block("C0 81 00 00", 2, "43"));
+  EXPECT_EQ(Told(), "2+");
+  EXPECT_EQ(leaves(), "C1 03");
+  BYTE opening[] = {0, 0, 0, 0, 5, 0, 0, 0, 2, 2};
+  SendYkYtCommand(0, opening, sizeof opening);  // a host's
+  field.say(Block("C1 81 00 00", 3, "43"));
+  EXPECT_EQ(Told(), "3+");
+}
+
 // No outstation is controlled with this group, and its driver says so at once.
 TEST(Dnp3Controls, WhatCantBeSentIsRefused) {
   Gateway gateway("41,1,1,5,0,0,0,0");
