@@ -150,6 +150,7 @@ void LeaveToTwin(int commid) {
     VLOG("port %d is left to the twin\n", commid + 1);
     CloseOnePort(commid);
   }
+  port.iCreateFailCnt = 0;  // no rest when this unit takes over
   port.Status = 0;
   if (port.SlavePort < kMaxPorts) SioParam[port.SlavePort].Status = 0;
 }

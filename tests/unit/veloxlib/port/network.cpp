@@ -438,6 +438,7 @@ TEST_F(IoPass, PassiveUnitLeavesItsPortsToTheTwin) {
   Peer master = Peer::Connected(number);
   ASSERT_TRUE(opens(client) && opens(server));
   SioParam[client].Status = 1;
+  SioParam[server].iCreateFailCnt = 50;  // no master has called for a while
   DsDedurizuvu.FendMsg.iRunMode = 1;
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
   AddNode(client, "out", 3);
@@ -451,6 +452,8 @@ TEST_F(IoPass, PassiveUnitLeavesItsPortsToTheTwin) {
   another.send("close");
 
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  OpenAllPort();
+  EXPECT_GE(SioParam[server].LiSock, 0) << "it takes over at once";
   ASSERT_TRUE(until([&] { return peer.accept(device); }));
   ASSERT_TRUE(opens(client));
   master = Peer::Connected(number);
