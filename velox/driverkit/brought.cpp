@@ -24,10 +24,9 @@ void NotedPoints::clear() {
 }
 
 void NotedPoints::markInvalid(int commid) const {
-  constexpr PNT_KIND kKinds[] = {PNT_AI, PNT_DI, PNT_PI};
-  for (std::size_t kind = 0; kind < runs_.size(); ++kind)
-    for (const auto& [first, end] : runs_[kind])
-      MarkInvalid(commid, kKinds[kind], first, end - first);
+  for (const PNT_KIND kind : {PNT_AI, PNT_DI, PNT_PI})
+    for (const auto& [first, end] : runs_[Place(kind)])
+      MarkInvalid(commid, kind, first, end - first);
 }
 
 BroughtPoints::Storing::Storing(Request& request) : request_(request) {

@@ -25,7 +25,7 @@ class NotedPoints {
  public:
   void add(PNT_KIND kind, int point) {
     if (point < 0 || (kind != PNT_AI && kind != PNT_DI && kind != PNT_PI)) return;
-    auto& runs = runs_[kind == PNT_AI ? 0 : kind == PNT_DI ? 1 : 2];
+    auto& runs = runs_[Place(kind)];
     if (!runs.empty() && point >= runs.back().first && point <= runs.back().second) {
       if (point == runs.back().second) ++runs.back().second;
     } else {
@@ -37,6 +37,8 @@ class NotedPoints {
   void markInvalid(int commid) const;
 
  private:
+  static std::size_t Place(PNT_KIND kind) { return kind == PNT_AI ? 0 : kind == PNT_DI ? 1 : 2; }
+
   std::array<std::vector<std::pair<int, int>>, 3> runs_;  // first, and one behind the last
 };
 
