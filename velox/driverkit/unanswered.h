@@ -89,16 +89,16 @@ class UnansweredRequests {
     return true;
   }
   // Another reply has followed the one that may have been late, or none.
-  void followed(double now) { slowUntil_ = now + kRemembered; }
+  void followed(double now) { slowSince_ = now; }
   void inVain(double now) {
-    std::erase_if(ignored_, [&](const Asked& one) { return now > one.time; });
-    if (ignored_.size() < kMost) ignored_.push_back({doubted_.request, now + kRemembered});
+    std::erase_if(ignored_, [&](const Asked& one) { return Passed(now, one.time, kRemembered); });
+    if (ignored_.size() < kMost) ignored_.push_back({doubted_.request, now});
   }
   // Since when the request is unanswered that the doubtful reply may answer.
   double doubtedSince() const { return doubted_.time; }
   // Its answers come late, so it is waited for twice as long: what is always given up would never
   // bring its values.
-  bool slow(double now) const { return now < slowUntil_; }
+  bool slow(double now) const { return !Passed(now, slowSince_, kRemembered); }
   void clear() { open_.clear(); }
 
  private:
@@ -112,14 +112,15 @@ class UnansweredRequests {
   static constexpr int kMostTries = 2;
 
   bool ignores(const Request& request, double now) const {
-    return std::ranges::any_of(
-        ignored_, [&](const Asked& one) { return one.request == request && now <= one.time; });
+    return std::ranges::any_of(ignored_, [&](const Asked& one) {
+      return one.request == request && !Passed(now, one.time, kRemembered);
+    });
   }
 
   std::vector<Asked> open_;     // oldest first
-  std::vector<Asked> ignored_;  // and until when that is remembered
+  std::vector<Asked> ignored_;  // and since when that is known
   Asked doubted_;
-  double slowUntil_ = 0;
+  double slowSince_ = -kRemembered;
 };
 
 // The reply on a line that may be an earlier request's, while it waits for another one.

@@ -60,6 +60,11 @@ TEST_F(Replies, IgnoredRequestsCostAWaitOnceAMinute) {
   now += 11;
   TimesOut(0);
   EXPECT_EQ(Hears(2, 9), "");
+
+  EXPECT_EQ(After(3), "9");
+  now -= 3600;  // the clock was fast
+  TimesOut(0);
+  EXPECT_EQ(Hears(2, 7), "");
 }
 
 TEST_F(Replies, ARepeatedRequestIsAnsweredTwice) {
