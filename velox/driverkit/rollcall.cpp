@@ -157,7 +157,9 @@ bool RollCall::takesCommand(int i, const DeviceWatch& watch) {
   Book& book = books_[i];
   // One that answers may miss a frame on a noisy line.
   if (book.missed < (watch.online() ? 2 : 1)) return true;
-  if (static_cast<int>(turns_ - book.nextCommand) < 0) return false;
+  // A turn that lies further ahead was long ago: the count has begun anew since.
+  const unsigned ahead = book.nextCommand - turns_;
+  if (ahead != 0 && ahead <= books_.size()) return false;
   book.nextCommand = turns_ + static_cast<unsigned>(live_);
   return true;
 }

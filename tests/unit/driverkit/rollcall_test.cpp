@@ -104,4 +104,23 @@ TEST_F(Pair, WhoseRequestWaitsBehindCommandsIsntSilent) {
   EXPECT_EQ(line.told, "lost1 ");
 }
 
+// Its turns are counted for years.
+TEST_F(OnePort, ALineThatHasRunForLongTakesCommands) {
+  struct Crowd {
+    int devices() { return 1 << 20; }
+    kit::DeviceWatch& watch(int) { return each; }
+    void silent(int) {}
+    kit::DeviceWatch each;
+  } crowd;
+  kit::RollCall roll;
+  crowd.each.answered(kStart);
+  for (int i = 0; i < 2; ++i) roll.call(kPort, kStart, crowd);
+  for (int i = 0; i < 3000; ++i) roll.nobodyWaits();
+  for (int i = 0; i < 2; ++i) roll.missed(0);
+  EXPECT_TRUE(roll.takesCommand(0, crowd.each));
+  EXPECT_FALSE(roll.takesCommand(0, crowd.each)) << "the others have their turns first";
+  roll.nobodyWaits();
+  EXPECT_TRUE(roll.takesCommand(0, crowd.each));
+}
+
 }  // namespace
