@@ -201,6 +201,9 @@ TEST(ModbusFamilies, RecordsOfAnFmdxAreValuesAndEvents) {
   kit::WriteState(0, 1, 1);
   line.exchange("01 03 00 00 00 09", record);  // once more: no news
   EXPECT_EQ(line.digital(1), 1);
+  const std::string none = "01 03 12 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00";
+  for (int i = 0; i < 2000; ++i) line.exchange("01 03 00 00 00 09", none);
+  EXPECT_TRUE(kit::IsValid(0, PNT_AI, 1)) << "no record is no news either";
 }
 
 TEST(ModbusFamilies, ADataLoggerTellsItsRecordsFirst) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "driverkit/brought.h"
 #include "driverkit/events.h"
 #include "driverkit/image.h"
 #include "drivers/modbus/families/meters/meterrequests.h"
@@ -154,6 +155,11 @@ void ReadFMDX(int commid, MODBUSPORTPARAM& port, int i) {
   constexpr int kLastWithoutEnd = 4;
   const MODBUSDEVDEF& device = port.devices[i];
   const auto& points = device.map->points;
+  // What no record names has stayed as it was.
+  for (int point = 0; point < std::ssize(points); ++point) {
+    kit::Note(PNT_AI, device.ai.at(point));
+    kit::Note(PNT_DI, device.di.at(point));
+  }
   for (kit::Bytes data = ReplyData(port); data.size() >= kRecord; data = data.subspan(kRecord)) {
     ByteReader record(data);
     const WORD function = record.u16be();
