@@ -101,6 +101,8 @@ Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
     return Collector::kGood;  // no data
   kit::CountGoodFrame(commid, whole);
   if (overdue || port.pending.answered) return Collector::kGood;
+  // Some devices answer with the number 0 whatever they are sent. A late reading is no echo.
+  if (port.pending.group == building::kControl && (reply[1] & 0x7F) <= 4) return Collector::kGood;
   port.asked().unanswered.clear();
   building::UseReply(commid, port, reply);
   return Collector::kGood;

@@ -266,6 +266,19 @@ TEST(QzModbusControls, NoiseNeitherRefusesNorEndsIt) {
   }
 }
 
+// The device numbers all its answers 0, so only the first late one is known by its number.
+TEST(QzModbusControls, ALateReadingOverTcpDoesNotEndOne) {
+  Master port(std::string(kAnalog) + kCoil, {.sequence = "a", .tcp = true});
+  EXPECT_NE(Next(port), "");
+  Master::control(1, kExecute, kClose);
+  EXPECT_THAT(Next(port), testing::EndsWith("01 05 00 10 FF 00"));
+  for (int i = 0; i < 2; ++i) port.receive("00 00 00 00 00 05 01 03 02 00 07");
+  port.run(100ms);
+  EXPECT_THAT(answers, ElementsAre());
+  port.receive("00 00 00 00 00 06 01 05 00 10 FF 00");
+  EXPECT_THAT(answers, ElementsAre("2 1 1"));
+}
+
 TEST(QzModbusControls, StepsKeepTheirPausesAndEndAtAnException) {
   Master port("1,YKCMD,16,3,1,40,1,500,41,2,0,42,3,0\n");
   Master::control(1, kExecute, kClose);
