@@ -114,13 +114,13 @@ bool OperatesSerialRelay(const Frame& request) {
 
 const bool added = AddLawRows({
     {.protocol = "A101",
-     // Both templates have a control 2.
+     // Both templates have a control 2, so the second device gets one behind the others.
      .settings =
          "1,32,10,10,3," + Feeder(1, "a") + "," + Feeder(2, "bare") + "," + Feeder(3, "a") + ",end",
      .files = {{"inf/a.inf", ",YC,1,2\r\n1,YK,1,1,,7,0,,8\r\n,,2,,1,,9,0,,10\r\n"},
                {"inf/bare.inf", "1,YK,2,1,,7,0,,8\r\n"}},
      .shows = "1133",
-     .controls = "11233",
+     .controls = "11332",
      .addressee = [](const Frame& request) { return int{request[0]}; },
      .answer = AnswerFeeder,
      .operates = [](const Frame& request) { return request[2] == kExecute; }},

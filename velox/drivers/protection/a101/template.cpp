@@ -232,23 +232,29 @@ void PlaceExtraPoints(std::vector<Device>& devices, int firstFree) {
 
 void ReadTemplates(Port& port) {
   STARTPNT start;
+  int lastControl = 0;
+  std::vector<Device*> shared;
   for (Device& device : port.m_psDevice) {
     if (device.m_szTemplateName.empty()) continue;
-    const int lastControl = start.iYkStart;
     int same = device.index - 1;
     while (same >= 0 && port.m_psDevice[same].m_szTemplateName != device.m_szTemplateName) --same;
     if (same >= 0) {
       A101DataParamCpy(device, port.m_psDevice[same], start);
-      continue;
+    } else {
+      A101GetDevParamFromTemplateFile(port, device, start);
+      const std::span before(port.m_psDevice.data(), device.index);
+      if (std::ranges::any_of(before, [&](Device& one) {
+            return std::ranges::count(shared, &one) == 0 && SharesANumber(device, one);
+          })) {
+        shared.push_back(&device);
+        continue;
+      }
     }
-    A101GetDevParamFromTemplateFile(port, device, start);
-    // A number means one feeder, so a template that begins anew with its numbers gets others.
-    const std::span before(port.m_psDevice.data(), device.index);
-    if (std::ranges::none_of(before, [&](const Device& one) { return SharesANumber(device, one); }))
-      continue;
-    start.iYkStart = lastControl;
-    Renumber(device.sYkConfig, start.iYkStart);
+    lastControl = start.iYkStart;
   }
+  // A number means one feeder, so a template that begins anew with its numbers gets others: behind
+  // all, for the other feeders keep theirs.
+  for (Device* device : shared) Renumber(device->sYkConfig, lastControl);
   PlaceExtraPoints(port.m_psDevice, start.iAiStart);
 }
 

@@ -356,6 +356,19 @@ TEST(A101, ATemplateThatNumbersOnKeepsItsControls) {
   EXPECT_THAT(line.sent(), HasSubstr(Frame("02 80 05", "00 00 00 00", "0A")));
 }
 
+// The second one's numbers are the first one's, and the third has numbers of its own.
+TEST(A101, ATemplateThatBeginsAnewMovesNobodyElsesControls) {
+  const auto feeder = [](int address, const char* type) {
+    return std::to_string(address) + ",FTU,0,1,,1,0,0,0,,,0,0,0,0,0,0,0,0," + type + ",";
+  };
+  PortBench line{
+      {Line::With({}, "3," + std::string(kOld) + feeder(2, "g") + feeder(3, "ftu")), WaitingPort()},
+      {{"inf/ftu.inf", "1,YK,1,1,,7,0,,8\n"}, {"inf/g.inf", "1,YK,1,1,,9,0,,10\n"}}};
+  const auto& devices = protection::BlockOf<a101::Port>(0)->m_psDevice;
+  const auto number = [&](int i) { return devices[i].sYkConfig[0].m_sYkOpen.m_iYkYtPointNo; };
+  EXPECT_THAT((std::array{number(0), number(1), number(2)}), ElementsAre(1, 3, 2));
+}
+
 TEST(A101, ControlsThatCannotReachTheirDeviceAreRefused) {
   Line line(One(kNew), ",YK,300,1,,7\n", {.retryTime = 40});
   line.contact();
