@@ -127,6 +127,21 @@ TEST(Buban103Host, AReadingThatWasUnderWayIsNotTheHostsAnswer) {
   EXPECT_THAT(line.told(), ElementsAre("f33:01 00 00 00 02 00 41 A0 00 00 01 00 00 00 00", "f4:"));
 }
 
+TEST(Buban103Host, TheRestOfAReadingThatWasGivenUpIsNotTheNextOnesAnswer) {
+  StartedLine line{{kModel}};
+  line.say(kValues);
+  const std::string read = "15 81 2A 01 FE F1 FF 01 02 00 01";
+  EXPECT_THAT(line.request(1), ElementsAre(read));
+  line.say("0A 81 2A 01 FE F1 FF 81 02 01 01 07 04 01 00 00 C0 3F");
+  line.request(1);
+  line.told();
+  EXPECT_THAT(line.say("0A 81 2A 01 FE F1 FF 02 02 02 01 04 02 01 14 00 02 03 01 09 01 01 01"),
+              ElementsAre(read));
+  EXPECT_THAT(line.told(), IsEmpty());
+  line.say(kValues);
+  EXPECT_THAT(line.told(), ElementsAre(StartsWith("f3:01 00 00 00 01 00 3F C0 00 00"), "f4:"));
+}
+
 TEST(Buban103Host, AWriteThatIsGivenUpIsAborted) {
   for (const unsigned function : {24, 255}) {
     StartedLine line{{kModel}};

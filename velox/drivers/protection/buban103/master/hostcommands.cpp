@@ -125,10 +125,13 @@ void GiveUp(Port& port, DEVDEF& device, int link) {
     return;
   const DWORD function = device.m_u32FuncCode;
   device.hostRead.reset();
-  if (function != kWriteSettings && function != kWriteOneSetting)
+  GROUPDEF* group = SettingsGroupOf(device);
+  if (function != kWriteSettings && function != kWriteOneSetting) {
+    // What the relay still says of it isn't the answer to the next reading.
+    if (function == kReadSettings && group != nullptr) group->ownSince = TimeEx2();
     return EndHostCommand(port, device);
+  }
   HoldProtectPort(port.commid, link);
-  const GROUPDEF* group = SettingsGroupOf(device);
   if (group != nullptr && group->info->m_bSingleWriteFix) return;
   device.m_u32FuncCode = kGivenUp;
   device.unconfirmed = 0;
