@@ -224,16 +224,18 @@ bool BeginLoop(int commid, Port& port, double now, int i) {
 }
 
 // The monitor of an ended connection is gone at once, with all its loops, unless it has called the
-// twin.
+// twin. On a pair the other line may hear it, so its loops have their time.
 void ForgetEnded(int commid, Port& port) {
   port.finder.forgetEnded(commid);
   const unsigned ended = EndedConnections(commid);
   if (kit::IsOpen(commid) && ended == port.ended) return;
   port.ended = ended;
   port.polled = -1;
+  const bool gone =
+      GetFendTxdFlag() > 0 && SioParam[commid].MasterPort == SioParam[commid].SlavePort;
   for (WEFPSDEVDEF& loop : port.devices) {
     loop.awaited = false;
-    if (GetFendTxdFlag() > 0) loop.watch.silence = std::numeric_limits<double>::infinity();
+    if (gone) loop.watch.silence = std::numeric_limits<double>::infinity();
   }
 }
 

@@ -132,6 +132,20 @@ TEST(Wefps, ADeadLoopRestsAndADeadMonitorIsGoneAtOnce) {
   EXPECT_EQ(port.ai(0).AiState, 0);
 }
 
+TEST(Wefps, AMonitorOnBothLinesOfAPairOutlivesOne) {
+  const BenchPort line{.protocol = "WEFPS", .settings = kLoops, .pair = "1,2"};
+  PortBench port{{line, line}};
+  port.receive(kRegistration);
+  port.receive(kRegistration, 1);
+  port.receive(Data(0, 1, 3, 9, 0));
+  port.close();
+  port.run(300ms);
+  EXPECT_EQ(port.digital(0) + port.ai(0).AiState, 2);
+  port.close(1);
+  port.run(35s);
+  EXPECT_EQ(port.digital(0) + port.ai(0).AiState, 0);
+}
+
 TEST(Wefps, AHeartbeatIsAnsweredBeforeTheNextPoll) {
   std::string detectors;
   for (int k = 0; k < 60; ++k) detectors += "1," + std::to_string(k) + ",";
