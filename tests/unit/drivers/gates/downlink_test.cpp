@@ -131,6 +131,25 @@ TEST_F(Downlink, ACommandGoesToTheGateThatItNames) {
   EXPECT_THAT(bench.next(2), HasSubstr("Host:10.0.0.1:901\r\n"));
 }
 
+// Its passage is what the cloud answers with a command.
+TEST_F(Downlink, OfTwoGatesWithTheSameNumbersTheOneThatSpokeLastIsMeant) {
+  SioParam[0].NetCommIpAddr = inet_addr("10.0.0.1");
+  SioParam[3].NetCommIpAddr = inet_addr("10.0.0.3");
+  for (const int commid : {0, 3}) {
+    const std::string direction = commid == 0 ? "0" : "1";
+    bench.say("GET " + kApi + "/reg?RegionNo=R&RegionType=1&GateType=3&GateNo=T" + direction +
+                  "&GateDirection=" + direction +
+                  "&GatePort=1&GateChannel=2&HttpServerPort=900 HTTP/1.1\r\n\r\n",
+              commid);
+  }
+  bench.run(60ms);
+  bench.open(2);
+  order(401, open);
+  bench.run(60ms);
+  bench.open(2);
+  EXPECT_THAT(bench.next(2), HasSubstr("Host:10.0.0.3:900\r\n"));
+}
+
 TEST_F(Downlink, WhatCannotBeSentBlocksNothing) {
   order(401, open, true, 0);
   order(101, R"({"picture":")" + std::string(17000, 'A') + "\"}");

@@ -271,11 +271,16 @@ void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate) {
 
 void DialGate(Port& downlink) {
   const Command& command = *downlink.downlink.command;
-  const auto named = std::ranges::find_if(reg_gate_list, [&](const REG_PARAM_CTRL& gate) {
-    return gate.GatePort == command.sensorDeviceId && gate.GateChannel == command.portId &&
-           IsCalledBy(downlink, gate);
-  });
-  Dial(downlink, named != reg_gate_list.end() ? ServerOf(*named) : downlink.downlink.lastHeard);
+  const Server last = downlink.downlink.lastHeard;
+  std::optional<Server> named;
+  for (const REG_PARAM_CTRL& gate : reg_gate_list) {
+    if (gate.GatePort != command.sensorDeviceId || gate.GateChannel != command.portId ||
+        !IsCalledBy(downlink, gate))
+      continue;
+    // An entry and an exit may share both numbers: then the one that spoke last is meant.
+    if (!named || ServerOf(gate) == last) named = ServerOf(gate);
+  }
+  Dial(downlink, named.value_or(last));
 }
 
 bool CallsSeveral(const Port& downlink) {
