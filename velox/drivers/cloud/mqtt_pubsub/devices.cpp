@@ -119,9 +119,11 @@ std::string UnitNameOrId(const Port& port, const Device& device) {
 
 void AddTopic(Port& port, const std::string& topic) {
   if (topic.empty()) return;
-  const bool fits = port.opts.subTopic.size() < mqt_opts::kMaxTopics;
-  (fits ? port.opts.subTopic : port.moreTopics)
-      .push_back(topic.substr(0, mqt_opts::kMaxTopicLength));
+  const std::string kept = topic.substr(0, mqt_opts::kMaxTopicLength);
+  if (port.opts.subTopic.size() < mqt_opts::kMaxTopics)
+    port.opts.subTopic.push_back(kept);
+  else if (std::ranges::count(port.opts.subTopic, kept) == 0)  // again, it would lose its QoS
+    port.moreTopics.push_back(kept);
 }
 
 }  // namespace pubsub

@@ -102,10 +102,16 @@ bool IsSourceUp(const kit::Source& source) {
 }
 
 bool IsFirstSourceDown(const Port& port, const Device& device) {
-  for (const PNT_KIND kind : {PNT_AI, PNT_DI, PNT_PI})
-    if (const Run run = RunOf(port, device, kind); run.first < run.end)
-      return !IsSourceUp(kit::SourceOf(port.commid, kind, run.first));
-  return false;
+  std::optional<kit::Source> first;
+  for (const PNT_KIND kind : {PNT_AI, PNT_DI, PNT_PI}) {
+    const Run run = RunOf(port, device, kind);
+    for (int i = run.first; i < run.end; ++i) {
+      const kit::Source source = kit::SourceOf(port.commid, kind, i);
+      if (IsPort(source.port) && !IsForwarding(source.port)) return !IsSourceUp(source);
+      if (!first) first = source;
+    }
+  }
+  return first && !IsSourceUp(*first);
 }
 
 std::optional<kit::Source> get_according_point_by_name(const Port& port, std::string_view name,

@@ -55,7 +55,8 @@ int SetPointNumberOf(const kit::Source& source);
 // The port that the point comes from communicates.
 bool IsSourceUp(const kit::Source& source);
 // The device's first point, analogs before digitals before counters, comes from a port that doesn't
-// communicate. Some flavours then publish nothing of it.
+// communicate. Some flavours then publish nothing of it. Points without a source and those that an
+// expression computes are passed over, unless it has no others.
 bool IsFirstSourceDown(const Port& port, const Device& device);
 
 // The first forwarding point of the port that has this name, for a command; the console shows

@@ -99,6 +99,7 @@ TEST(CloudConfig, Subscriptions) {
   const std::pair<Texts, Texts> cases[] = {
       {{"rvlp,1", "mora,1,a"}, {}},
       {{"rvlp,0", "rvlp,0", "rvlp,2"}, {"/GW01/down", "/GW01/down"}},
+      {Texts(6, "rvlp,0"), Texts(5, "/GW01/down")},  // a later one would lower its QoS
       {{"zvq,2,ignored"}, {"Topic/dunmarsh/zvq/000000000000001/system/#"}},
       {{"ZVQ,2,own"}, {"own/#"}},
       {{"snap7_jvd,2,up,,down", "vandor,0,", "vandor,2,plc"}, {"down", "plc"}},

@@ -70,7 +70,9 @@ TEST(Rvlp, TheWholePortInOneDocument) {
 
 TEST(Rvlp, EachDeviceIsJudgedByItsOwnPoints) {
   CloudBench bench{{.devices = {"rvlp,1,,,7", "rvlp,1,,,8"}}};
-  static_cast<PROV_AI_PNT*>(SioParam[1].m_psVelox->AiPtr)[0].PortNo = 5;  // its line is silent
+  auto* analogs = static_cast<PROV_AI_PNT*>(SioParam[1].m_psVelox->AiPtr);
+  analogs[0].PortNo = 5;  // its line is silent
+  analogs[2].Enable = 0;  // a spare one says nothing about its device
   bench.run(1020ms);
   const std::string sent = bench.published();
   EXPECT_THAT(sent, HasSubstr(R"("devId":8)"));
