@@ -200,15 +200,21 @@ void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
 
 void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCONBLOCK& block) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
-  const kit::Control last = device.m_sLastControl.control;
+  // A report lets the next control leave before this one's answer. Then the sequence tells.
+  const auto& request = device.m_requested[device.m_sLastResponse[0] & 0x0F];
+  const bool earlier = request.control.point >= 0 &&
+                       request.object != device.m_sLastControl.object &&
+                       object == static_cast<std::uint32_t>(request.object);
+  const kit::Control last = earlier ? request.control : device.m_sLastControl.control;
   const PROV_YKYT_DEF asker = AskerOf(commid, last.point);
   const bool refused = (block.Status & 0x7F) != 0;
   if (asker.m_iYkYtStep != kit::Control::kSelect) {
     // Not every outstation answers with the sequence of the request, so none is demanded. But the
     // second answer to a selection differs in nothing else from the one to its execution.
-    const bool own = !device.m_bSelecting &&
-                     object == static_cast<std::uint32_t>(device.m_sLastControl.object) &&
-                     (device.m_sLastResponse[0] & CTRL_SEQUENCE) != device.m_iRepeatedControl;
+    const bool own =
+        earlier || (!device.m_bSelecting &&
+                    object == static_cast<std::uint32_t>(device.m_sLastControl.object) &&
+                    (device.m_sLastResponse[0] & CTRL_SEQUENCE) != device.m_iRepeatedControl);
     const bool told = own && kit::TellWaitingPort(commid, last, !refused);
     // Another control may be selected by now.
     if (SioParam[commid].m_psVelox->ProvYkYtMsg.m_iYkYtStep != kit::Control::kSelect)

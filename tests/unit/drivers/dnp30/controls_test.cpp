@@ -208,6 +208,19 @@ TEST(Dnp3Controls, EachOfTwoAskersHearsOfItsOwn) {
   SendYkYtCommand(0, opening, sizeof opening);  // a host's
   field.say(Block("C1 81 00 00", 3, "43"));
   EXPECT_EQ(Told(), "3+");
+  EXPECT_EQ(leaves(), "C2 04");
+  field.say(Block("C2 81 00 00", 5, "84"));
+
+  // The outstation reports something, and the next one leaves.
+  Order(2, true);
+  EXPECT_EQ(leaves(), "C3 04");
+  field.say("F0 82 00 00");
+  Order(3, true);
+  EXPECT_EQ(leaves(), "D0 00") << "confirmed";
+  field.say(Block("C3 81 00 00", 2, "43"));
+  EXPECT_EQ(Told(), "2+");
+  field.say(Block("C4 81 00 00", 3, "43"));
+  EXPECT_EQ(Told(), "3+");
 }
 
 // No outstation is controlled with this group, and its driver says so at once.
