@@ -108,7 +108,7 @@ void TDS100PortDataProcess(int commid, Port& port) {
   device.missed.answered(port.roll, TimeEx2(), asked, device.watch);
   TDS100AiDataProcess(commid, port);
   kit::Answered(commid);
-  port.answerTime.answered();
+  port.answerTime.answered(TimeEx2());
 }
 
 void Take(int commid, Port& port, char c) {

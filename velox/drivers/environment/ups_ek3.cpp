@@ -131,7 +131,7 @@ void Take(int commid, Port& port, char c) {
     WatchDataPutDispBuf(commid, kWatchReceived, line.data(), static_cast<int>(line.size()));
     UPS_EK3PortDataProcess(commid, port, {line.data(), line.size() - 1});
     kit::Answered(commid);
-    port.answerTime.answered();
+    port.answerTime.answered(TimeEx2());
     line.clear();
   } else if (line.size() == kLongestLine) {
     kit::CountBadFrame(commid, kLongestLine);
@@ -183,7 +183,7 @@ void UPS_EK3RecvData(int commid, unsigned char* buf, int len) {
   if (port == nullptr) return;
   if (GetFendTxdFlag() <= 0) {
     SioParam[commid].Status = 0;
-    port->answerTime.answered();  // the twin asks now
+    port->answerTime = {};  // the twin asks now
     return;
   }
   if (port->answerTime.over(TimeEx2())) {

@@ -56,6 +56,18 @@ TEST(Tds100, AStandbyDoesNotTakeItsTwinsTrafficForItsOwnLastRequest) {
   for (int i = 0; i < 4; ++i) EXPECT_EQ(port.analog(i), i == 0 ? 7 : 0) << i;
 }
 
+TEST(Tds100, AnAnswerThatComesAfterTheNextRequestShiftsNoOthers) {
+  PortBench port{"TDS100", kTwo};
+  EXPECT_EQ(NextText(port), "W1ABC\r\n");
+  EXPECT_EQ(NextText(port), "W2ABC\r\n");
+  port.receive(Ascii("+1\r\n"));  // the first meter's
+  port.run(300ms);
+  port.receive(Ascii("+2\r\n"));
+  EXPECT_EQ(NextText(port), "W1ABC\r\n");
+  port.receive(Ascii("+3\r\n"));
+  EXPECT_EQ(port.analog(0), 3);
+}
+
 TEST(Tds100, ItemsBecomeRequests) {
   const std::pair<std::string, std::string> cases[] = {{"1,12,1,AB", "57 3C 41 42 00 0D 0A"},
                                                        {"1,0,0,DI+", "57 31 44 49 2B 0D 0A"},
