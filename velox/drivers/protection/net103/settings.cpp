@@ -293,7 +293,8 @@ void ForgetWrites(NET103PORTPARAM& port) {
 void GiveUpCommand(NET103PORTPARAM& port, DEVICEDEF& device, int link) {
   if (port.heldFor != link) return;
   if (port.m_iVeloxCommid == link) port.m_iVeloxCommid = kNoLink;
-  if (device.write.frames.empty()) return EndExchange(port);
+  const bool inReply = device.sProtectGroup.iCurFixPntNo > 1;  // the rest is nobody's answer
+  if (device.write.frames.empty() && !inReply) return EndExchange(port);
   device.write.refused = true;
   device.write.link = kNoLink;
   HoldProtectPort(port.commid, link);  // until the relay has answered all of it

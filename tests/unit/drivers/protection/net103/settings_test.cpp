@@ -167,6 +167,20 @@ TEST(Net103Settings, AReadingLongerThanTheLinksListArrivesWholeAndInOrder) {
   EXPECT_EQ(port.told(), expected);
 }
 
+TEST(Net103Settings, TheRestOfAReadingThatWasGivenUpIsNotTheNextOnesAnswer) {
+  constexpr int kTaken = 2, kBusy = 6;
+  Relays port(Net103(2));
+  port.request(2, 1);
+  port.asked();
+  port.say("0A 81 2A 02 FE F1 01 81  02 01 01 03 01 01 11");
+  port.asked();
+  EXPECT_EQ(port.request(2, 1), kBusy);
+  port.say("0A 81 2A 02 FE F1 01 01  02 02 01 03 01 01 12");
+  port.asked();
+  EXPECT_THAT(port.told(), IsEmpty());
+  EXPECT_EQ(port.request(2, 1), kTaken);
+}
+
 TEST(Net103Settings, AConfirmedWriteIsExecutedOnce) {
   const std::string set = " 01 02 03 01 03 01 01 05";
   const std::tuple<BenchPort, std::string, Frames, Frames> cases[] = {
