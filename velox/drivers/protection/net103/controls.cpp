@@ -138,7 +138,7 @@ void ReportFailure(int commid, const kit::Control& control) {
 bool ControlMayLeave(NET103PORTPARAM& port, kit::Command& command, double now) {
   const kit::Control& control = port.controls[command.tag[1]];
   if (port.underWay.leaves(command, command.tag[1], now) && kit::IsInCharge(port.commid)) {
-    if (control.phase() == kit::Control::kExecute) port.executed = control;
+    if (control.phase() == kit::Control::kExecute) port.executed[control.point] = control;
     port.overdue.erase(control.point);
     return true;
   }
@@ -154,8 +154,9 @@ void Net103YkYtAck(const Reply& reply) {
                                 FindGroupType(reply.device, asdu.firstGroup()), asdu.firstEntry());
   if (reply.port.overdue.contains(control)) return;
   if (asdu.cot() == iec103::kWrite) {
-    if (asdu.inf() == iec103::kWriteExecute && control == reply.port.executed.point)
-      kit::TellWaitingPort(commid, std::exchange(reply.port.executed, {}), true);
+    if (asdu.inf() == iec103::kWriteExecute)
+      if (const auto done = reply.port.executed.extract(control); !done.empty())
+        kit::TellWaitingPort(commid, done.mapped(), true);
     return DebugPrint("执行确认命令不处理!");
   }
   const bool refused = asdu.cot() == iec103::kWriteRefused;

@@ -20,6 +20,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -210,7 +211,7 @@ struct NET103PORTPARAM {
   std::array<kit::Control, 256> controls;      // by their mark
   const kit::Control* askedControl = nullptr;  // the command on the line, when it is one
   bool askedWrite = false;                     // it is a frame of the host's write
-  kit::Control executed;  // the last execution that has left, until the relay confirms it
+  std::map<int, kit::Control> executed;  // that have left, until their relays confirm them
   std::set<int> overdue;  // controls that were told as failed: a late answer counts for nothing
 
   protection::HostQueue toHost;
