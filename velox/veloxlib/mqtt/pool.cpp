@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <csignal>
+#include <future>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -27,6 +29,23 @@ MQTT_VELOX* SlotOf(int commid) {
 
 bool IsConnected(const MQTT_VELOX& slot) {
   return slot.client ? slot.client->connected() : standIn->connected(slot.commid);
+}
+
+// Refused documents that are enciphered beside the loop before they are stored.
+struct Sealing {
+  int commid;
+  std::string topic;
+  std::future<std::optional<std::string>> payload;
+};
+std::vector<Sealing> sealings;
+
+void StoreSealed(bool all) {
+  std::erase_if(sealings, [all](Sealing& one) {
+    const bool ready = one.payload.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    if (!ready && !all) return false;
+    save_offline_data(one.commid, one.payload.get().value_or(""), one.topic);
+    return true;
+  });
 }
 
 int mqtt_mypublish(const MQTT_VELOX& slot, const std::string& topic, std::string_view data,
@@ -81,10 +100,14 @@ int put_msg_to_mqtt_publish(int commid, const std::string& topic, std::string_vi
       *receipt = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kFailed);
     return data.empty() ? 0 : kNoMqttClient;
   }
+  StoreSealed(false);
   const int code = mqtt_mypublish(*slot, topic, data, receipt, seal);
   if (code == 0) return 0;
   VLOG("commid=%d Failed to PUBLISHED, return code: %s\n", commid + 1, MqttClient::ErrorText(code));
-  if (slot->reback) save_offline_data(commid, seal ? seal(data).value_or("") : data, topic);
+  if (slot->reback && seal)
+    sealings.push_back({commid, topic, std::async(std::launch::async, seal, std::string(data))});
+  else if (slot->reback)
+    save_offline_data(commid, data, topic);
   return code;
 }
 
@@ -106,6 +129,7 @@ void mqtt_mysubscribe(int commid, const std::string& topic) {
 }
 
 void mqtt_allport() {
+  StoreSealed(false);
   for (const MQTT_VELOX& slot : mqt_clients) {
     if (!slot.reback || !IsConnected(slot)) continue;
     std::string topic;
@@ -118,6 +142,7 @@ void mqtt_allport() {
 }
 
 void mqtt_destroy() {
+  StoreSealed(true);
   mqt_clients.clear();
   FinishTrimming();
 }
