@@ -64,9 +64,13 @@ bool Reads(const ModbusReplies& readers, BYTE function) {
   return readers.functions == 0 || (function < 32 && (readers.functions >> function & 1) != 0);
 }
 
+bool IsOfGateway(const MODBUSPORTPARAM& port, Bytes reply) {
+  return reply[1] != port.pending.function && kit::IsFromGateway(reply);
+}
+
 // A gateway that answers for a dead unit is no sign of its life; the unit's late answer is one.
 void NoteLife(MODBUSPORTPARAM& port, int device, Bytes reply) {
-  if (reply[1] != port.pending.function && kit::IsFromGateway(reply))
+  if (IsOfGateway(port, reply))
     port.cycle.roll.missed(device);
   else
     port.cycle.answered(TimeEx2(), device, port.devices[device].watch);
@@ -81,7 +85,7 @@ void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
 }
 
 void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
-  NoteLife(port, port.pending.device, reply);
+  if (!IsOfGateway(port, reply)) NoteLife(port, port.pending.device, reply);
   if (port.pending.answered) return;
   port.held.hears(commid, port.devices[port.pending.device].unanswered, port.pending.asked(), reply,
                   TimeEx2(), [&](Bytes answer) { UseReply(commid, port, answer); });
