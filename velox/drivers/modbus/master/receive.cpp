@@ -122,11 +122,13 @@ int TcpLength(const MODBUSPORTPARAM& port, Bytes held) {
 
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
-  const bool overdue = port.transactions.takeOverdue(ByteReader(whole).u16be());
+  const WORD number = ByteReader(whole).u16be();
+  const bool overdue = port.transactions.takeOverdue(number);
   if (!IsOurs(port, frame)) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
   if (overdue) return Collector::kGood;
-  port.devices[port.pending.device].unanswered.clear();
+  // Some devices answer with the number 0 whatever they are sent: that decides nothing.
+  if (number == port.transactions.current()) port.devices[port.pending.device].unanswered.clear();
   ReadReply(commid, port, frame);
   return Collector::kGood;
 }

@@ -1,4 +1,6 @@
 // Controls, set points, digital outputs and clocks on their way to devices, and the answers.
+#include <gmock/gmock.h>
+
 #include <cmath>
 #include <sstream>
 
@@ -199,6 +201,19 @@ TEST(ModbusControls, TheLateEchoOfOneDoesntAnswerTheNext) {
   line.exchange("01 05 00 11 00 00", "01 05 00 10 FF 00");
   line.receive(Rtu("01 05 00 11 00 00"));
   EXPECT_EQ(Answers(), "1- 4+ ");
+}
+
+// The device numbers all its answers 0, so only the first late one is known by its number.
+TEST(ModbusControls, ALateReadingOverTcpDoesntEndOne) {
+  Breakers line(kBreakers + "1,YCCMD,3,0,1\r\n", {{}}, {.sequence = "a", .tcp = true});
+  EXPECT_NE(line.request(), "");
+  Control(1, EXECUTE, CLOSE);
+  line.run(500ms);  // the reading is given up
+  EXPECT_THAT(line.request(), testing::EndsWith("01 05 00 10 FF 00"));
+  for (int i = 0; i < 2; ++i) line.receive(Tcp("01 03 02 00 07"));
+  EXPECT_EQ(Answers(), "");
+  line.receive(Tcp("01 05 00 10 FF 00"));
+  EXPECT_EQ(Answers(), "1+ ");
 }
 
 TEST(ModbusControls, NothingWaitsForALineToComeBack) {
