@@ -16,16 +16,17 @@ double ControlLife(int commid) {
 BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int frames, int device) {
   const BYTE mark = last_ == kLastMark ? BYTE{1} : static_cast<BYTE>(last_ + 1);
   Entry& entry = entries_[mark];
-  if (entry.state == Entry::kWaits && now <= entry.until) return 0;
+  if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life)) return 0;
   last_ = mark;
   const double life = order.point != 0 ? ControlLife(commid) : kLongestWait;
-  entry = {order, device, frames, false, now + life, Entry::kWaits};
+  entry = {order, device, frames, false, now, life, Entry::kWaits};
   return mark;
 }
 
 bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   Entry& entry = entries_[mark];
-  if (entry.state == Entry::kWaits && now <= entry.until) entry.state = Entry::kLeaves;
+  if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life))
+    entry.state = Entry::kLeaves;
   command.once = entry.order.phase() == Control::kExecute;
   return entry.state == Entry::kLeaves;
 }

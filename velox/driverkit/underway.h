@@ -37,7 +37,7 @@ class ControlsUnderWay {
     int device = 0;
     int frames = 0;  // that have yet to leave or to be answered
     bool missed = false;
-    double until = 0;
+    double since = 0, life = 0;  // when it was given, and for how long it may wait
     enum State : BYTE { kOver, kWaits, kLeaves } state = kOver;
   };
 

@@ -69,6 +69,15 @@ TEST_F(UnderWay, NothingLeavesThatNobodyExpectsAnyMore) {
   EXPECT_EQ(Run(1), "-") << "its asker's time-out has passed";
 }
 
+TEST_F(UnderWay, AClockThatGoesBackLetsNoneLeaveLate) {
+  Give(5);
+  SioParam[kPort].OpenFlag = 0;
+  Run(11);
+  AdvanceTestClock(-3600);
+  SioParam[kPort].OpenFlag = kPortOpen;
+  EXPECT_EQ(Run(1), "-");
+}
+
 TEST_F(UnderWay, AMarkIsGivenAgainWhenItsControlIsOver) {
   std::array<BYTE, 256> marks{};
   int given = 0;
