@@ -40,6 +40,7 @@ ReadBack::What ReadBack::next(int commid, double now, bool events, bool states) 
 
 void FinishFirstPass(int commid) {
   if (!IsCollecting(commid)) return;
+  if (GetFendTxdFlag() <= 0 && !TwinSends()) return;  // nobody collects yet
   for (const int port : {commid, MasterOf(commid)})
     if (port >= 0) SioParam[port].m_psVelox->m_pGetDataFinishedFlag = 1;
 }

@@ -153,6 +153,9 @@ TEST_F(Polling, TheStandbyUnitAsksNothing) {
   EXPECT_EQ(Run(3), "");
   EXPECT_EQ(all[0].watch.state, kit::DeviceWatch::kUntried);
   EXPECT_EQ(di[4].Status, 1);
+  EXPECT_FALSE(+velox.m_pGetDataFinishedFlag) << "neither unit has the right yet";
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = 1;
+  EXPECT_EQ(Run(1), "");
   EXPECT_TRUE(+velox.m_pGetDataFinishedFlag) << "the twin collects";
 }
 

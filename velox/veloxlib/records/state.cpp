@@ -143,6 +143,11 @@ int GetFendTxdFlag() {
   return fend.FendIdx == 0 || fend.FendIdx == 1 ? fend.SendTxdDataFlag[fend.FendIdx] : 0;
 }
 
+bool TwinSends() {
+  const FEND_DEF& fend = DsDedurizuvu.FendMsg;
+  return fend.SendTxdDataFlag[fend.FendIdx == 0 ? 1 : 0] != 0;
+}
+
 BOOL IsSendDatatoPort(int commid) {
   if (commid >= 0 && commid < kMaxPorts) {
     if (SioParam[commid].iForceSendFlag == 1) return TRUE;

@@ -83,6 +83,7 @@ extern std::vector<GIVEN_CONTROL> GivenControls[kMaxPorts];
 
 // The send right of a redundant pair of front ends.
 int GetFendTxdFlag();
+bool TwinSends();                   // neither unit does at the start
 BOOL IsSendDatatoPort(int commid);  // -1: this unit as a whole
 bool IsPassiveUnit();               // a redundant pair, and the other unit holds the right
 

@@ -110,12 +110,6 @@ bool IsThrough(Port& port, const DEVDEF& device) {
   return IsStarted(port, device) && std::ranges::none_of(device.m_saGroupDef, &GROUPDEF::due);
 }
 
-// Neither front end does at the start.
-bool TwinCollects() {
-  const FEND_DEF& units = DsDedurizuvu.FendMsg;
-  return units.SendTxdDataFlag[units.FendIdx == 0 ? 1 : 0] != 0;
-}
-
 void MarkOffline(const Port& port, const DEVDEF& device) {
   const auto mark = [&](PNT_KIND kind, int first, const std::vector<DBINFO>& points) {
     for (const DBINFO& point : points)
@@ -181,7 +175,7 @@ void WatchStations(Port& port, double now) {
     HeardStation& heard = HeardOf(port, address);
     if (standby) {  // the twin looks after the points meanwhile
       heard.time = now;
-      heard.ever |= TwinCollects();
+      heard.ever |= TwinSends();
       station.watch.heard = now;
     } else if (heard.time > station.watch.heard && heard.time <= now) {
       station.watch.hears(heard.time);
