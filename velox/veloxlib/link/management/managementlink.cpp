@@ -1,6 +1,7 @@
 #include "link/management/managementlink.h"
 
 #include <cstdio>
+#include <deque>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -20,6 +21,7 @@ constexpr double kCycleSeconds = 5;
 constexpr int kPointsInAStep = 500, kPointsForAPort = 20;
 // Requests are served one a step. Nobody expects a command any more that has waited this long.
 constexpr std::chrono::seconds kLongestWait{30};
+constexpr std::size_t kMostWaiting = 1 << 20;  // bytes of questions behind a long list
 enum MODE { MODE_LOCAL = 1, MODE_CLOUD = 2 };
 
 mqt_opts local_opts;
@@ -28,6 +30,15 @@ bool inCycle;
 int nextPort;  // of the valid ones
 PortData portData;
 std::optional<PointList> pointList;  // a request whose answer is being written
+
+// The questions behind it. Commands don't wait for them.
+struct Question {
+  int code;
+  Json request;
+  std::size_t bytes;
+};
+std::deque<Question> questions;
+std::size_t waitingBytes;
 
 void PublishText(std::string_view below, std::string_view text) {
   mqtt_local_mypublish((local_opts.topic + std::string(below)).substr(0, mqt_opts::kMaxTopicLength),
@@ -103,6 +114,21 @@ void Serve(int code, Json request) {
       return;
   }
 }
+
+bool Answers() { return pointList || !questions.empty(); }
+
+void Postpone(Question question) {
+  waitingBytes += question.bytes;
+  questions.push_back(std::move(question));
+}
+
+void GoOnAnswering() {
+  if (pointList) return AnswerPointList();
+  Question next = std::move(questions.front());
+  questions.pop_front();
+  waitingBytes -= next.bytes;
+  Serve(next.code, std::move(next.request));
+}
 }  // namespace
 
 int getopts_local(mqt_opts* opts) {
@@ -142,19 +168,23 @@ int mqtt_local_init_connect() {
   nextPort = 0;
   portData = {};
   pointList.reset();
+  questions.clear();
+  waitingBytes = 0;
   Upward.mqtt_local_ykytack_publish = mqtt_local_ykytack_publish;
   getopts_local(&local_opts);
   return mqtt_create_client(kManagementLink, &local_opts);
 }
 
 void mqtt_localTimer() {
-  if (pointList) {
-    AnswerPointList();
-  } else if (const auto message = get_mqtt_message_recived(kManagementLink)) {
-    ConsolePrint("Got topic: %s message: %s [%zu]\n", message->topic.c_str(),
-                 message->payload.c_str(), message->payload.size());
-    mqtt_local_process_message(*message);
+  const bool answers = Answers();
+  if (waitingBytes < kMostWaiting) {
+    if (const auto message = get_mqtt_message_recived(kManagementLink)) {
+      ConsolePrint("Got topic: %s message: %s [%zu]\n", message->topic.c_str(),
+                   message->payload.c_str(), message->payload.size());
+      mqtt_local_process_message(*message);
+    }
   }
+  if (answers) GoOnAnswering();
   const double now = TimeEx2();
   if (!inCycle) {
     if (now >= dhbtime && now - dhbtime <= kCycleSeconds) return;
@@ -186,6 +216,8 @@ void mqtt_local_process_message(const MqttMessage& message) {
     VLOG("management link: request %d is refused: it has waited too long\n", *code);
   else if (inTopic)
     process_all_write_set(request, *inTopic);
+  else if (Answers() && !Acts(*code))
+    Postpone({*code, std::move(request), message.payload.size()});
   else
     Serve(*code, std::move(request));
 }

@@ -1,6 +1,7 @@
 // The management link on the bench: port 1 collects, port 2 forwards its points on the network.
 #include <gmock/gmock.h>
 
+#include <deque>
 #include <sstream>
 
 #include "base/bytes.h"
@@ -11,6 +12,7 @@
 #include "device/netcard.h"
 #include "link/management/managementlink.h"
 #include "mqtt/pool.h"
+#include "point/pointimage.h"
 #include "records/state.h"
 #include "records/upward.h"
 #include "route/commands.h"
@@ -67,6 +69,7 @@ class Management : public testing::Test, protected MqttStandIn {
   }
 
   std::optional<PortBench> gateway;
+  std::deque<MqttMessage> arrived;  // for the timer
 
  private:
   void created(int, const mqt_opts& opts) override { base_ = opts.topic; }
@@ -77,7 +80,12 @@ class Management : public testing::Test, protected MqttStandIn {
     return 0;
   }
   void subscribe(int, const std::string&) override {}
-  std::optional<MqttMessage> take(int) override { return std::nullopt; }
+  std::optional<MqttMessage> take(int) override {
+    if (arrived.empty()) return std::nullopt;
+    MqttMessage message = std::move(arrived.front());
+    arrived.pop_front();
+    return message;
+  }
 
   std::string base_, published_;
 };
@@ -195,6 +203,33 @@ TEST_F(Management, ALongListIsAnsweredInSteps) {
   EXPECT_EQ(Json::Parse(Published())["pntValues"].items().size(), 1200U);
 }
 
+TEST_F(Management, AControlDoesNotWaitBehindLongLists) {
+  Start();
+  mqtt_localTimer();
+  Published();
+  const auto list = [](int count) {
+    std::string points = R"({"port":1,"pntType":"A","pnt":1})";
+    for (int i = 1; i < count; ++i) points += R"(,{"port":1,"pntType":"A","pnt":1})";
+    return R"({"msgType":2005,"list":[)" + points + "]}";
+  };
+  for (const std::string& request :
+       {list(3000), list(2),
+        std::string(R"({"msgType":2004,"port":1,"pntType":"A","startPnt":1,"endPnt":1})"),
+        list(600), std::string(R"({"msgType":2009,"port":1,"point":2,"value":1,"ykstep":2})"),
+        list(1)})
+    arrived.push_back({.topic = "ask", .payload = request});
+  for (int step = 0; step < 5; ++step) mqtt_localTimer();
+  EXPECT_EQ(reached, "00 00 00 00 02 00 00 00 02 01");
+  EXPECT_EQ(Published(), "");
+  // The questions keep their order.
+  for (int step = 0; step < 10; ++step) mqtt_localTimer();
+  std::istringstream answers(Published());
+  std::vector<std::size_t> points;
+  for (std::string line; std::getline(answers, line);)
+    points.push_back(Json::Parse(line)["pntValues"].items().size());
+  EXPECT_THAT(points, testing::ElementsAre(3000, 2, 1, 600, 1));
+}
+
 TEST_F(Management, Commands) {
   Start();
   const struct {
@@ -250,6 +285,14 @@ TEST_F(Management, ValuesByHand) {
   EXPECT_TRUE(gateway->ai(1).AiState && gateway->di(0).DiState);
   EXPECT_EQ(gateway->digital(0), 1);
   EXPECT_EQ(gateway->digital(1), 1);
+
+  DI_DEF inverted{.bInvertFlag = 1};
+  SetPntMsg(0, 0, &inverted, PNT_DI, PNT_INVERT);
+  for (const int status : {0, 1}) {
+    Ask(R"({"msgType":2007,"port":1,"point":1,"pntType":"D","value":)" + std::to_string(status) +
+        "}");
+    EXPECT_EQ(gateway->digital(0), status);
+  }
 }
 
 TEST_F(Management, AWatchLastsTenSeconds) {
