@@ -197,7 +197,8 @@ void SettingsReply::askNextPass(BYTE entry) {
   device_.sProtectGroup.iCurFixPntNo = 1;
   const PASS* pass = PassOf(asdu_.firstKod());
   if (pass == nullptr || ++pass == std::end(kPasses)) {
-    if (asdu_.inf() != iec103::kWritePrepare) EndExchange(port_);
+    // A write that came during this reading is still under way.
+    if (asdu_.inf() != iec103::kWritePrepare && device_.write.frames.empty()) EndExchange(port_);
     return;
   }
   QueueNextRead(port_, device_, asdu_.address(), asdu_.firstGroup(),

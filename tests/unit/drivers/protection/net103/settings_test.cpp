@@ -234,6 +234,26 @@ TEST(SiSettings, ReadingsGoOnPastLostRepliesAndBoardsWithoutAGroup) {
   EXPECT_THAT(port.asked(), ElementsAre(third));
 }
 
+TEST(SiSettings, AWriteKeepsTheRelayWhenTheGatewaysOwnReadingEnds) {
+  constexpr int kTaken = 2, kBusy = 6;
+  Relays port(Si("0,0,0,0,0,0,0,0", 30));
+  const auto write = [&port] {
+    port.told();
+    port.bench.receive(Message(1, 0, Head(5, 5, "03 01", 22) + "00 00 00 03 " + kOneAndAHalf),
+                       kHost);
+    return FromHex(port.bench.sent(kHost)).at(31);
+  };
+  EXPECT_THAT(port.asked(35s), ElementsAre("15 81 2A 05 FE F1 01 01 02 00 0A"));
+  port.say("0A 81 2A 05 FE F1 01 01  02 03 0A 01 01 01 55");
+  EXPECT_EQ(write(), kTaken);
+  port.asked(1s);
+  port.say("0A 81 2A 05 FE F1 01 01  02 03 01 07 04 01 00 00 00 00");  // its last pass
+  EXPECT_EQ(write(), kBusy);
+  port.say("0A 81 2C 05 FE F9 01 01  02 03 01 07 04 01 00 00 C0 3F");
+  EXPECT_THAT(port.asked(1s), testing::Contains("0A 81 28 05 FE FA 05 40"));
+  EXPECT_EQ(write(), kTaken);
+}
+
 std::string Table(const char* kind) {
   std::ostringstream text;
   text << std::ifstream(FilePath("/opt/port001_a_b_fixgroup1_Settings") + kind + ".csv").rdbuf();
