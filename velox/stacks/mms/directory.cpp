@@ -8,7 +8,8 @@ namespace {
 
 enum ObjectClass { kVariableClass = 0, kListClass = 2, kDomainClass = 9 };
 constexpr std::size_t kMostSets = 256, kMostMembers = 2048, kMostName = 64;
-constexpr std::size_t kAroundNames = 32;  // bytes of a response
+constexpr std::size_t kMostTogether = 16 * 1024;  // members of all sets in one place
+constexpr std::size_t kAroundNames = 32;          // bytes of a response
 
 Reply NoSuchObject() { return Reply::Error(kAccessError, 2); }
 
@@ -78,7 +79,7 @@ Reply Server::listAttributes(Peer& peer, const Element& request) {
   const DataSet* set = peer.dataSet(model_, Name::Read(request.at(0)).reference());
   if (set == nullptr) return NoSuchObject();
   Buffer members;
-  for (const DataSet::Member& member : set->members) Append(members, member.variable);
+  for (const Node* member : set->members) Append(members, VariableOf(*member));
   return Reply::Answer(
       Wrap(kGetListAttributes, {Flag(0x80, set->deletable), Wrap(0xA1, {members})}));
 }
@@ -93,8 +94,14 @@ Reply Server::defineList(Peer& peer, const Element& request) {
 
   auto& sets = own ? peer.dataSets : model_.dataSets;
   const std::vector<Element> variables = request.at(1).children();
-  const auto defined = std::ranges::count_if(sets, [](auto& one) { return one.second.deletable; });
-  if (static_cast<std::size_t>(defined) >= kMostSets || variables.size() > kMostMembers)
+  // Each client has room of its own for its own sets; the devices' sets are everybody's.
+  std::size_t defined = 0, together = variables.size();
+  for (const auto& [reference, set] : sets) {
+    if (!set.deletable) continue;
+    ++defined;
+    together += set.members.size();
+  }
+  if (defined >= kMostSets || variables.size() > kMostMembers || together > kMostTogether)
     return Reply::Error(kResourceError, kNoCapability);
   if (variables.empty() || name.item.empty() || name.item.size() > kMostName)
     return Reply::Error(kDefinitionError, 0);
@@ -102,7 +109,7 @@ Reply Server::defineList(Peer& peer, const Element& request) {
   for (const Element& variable : variables) {
     Node* node = model_.find(variable);
     if (node == nullptr) return Reply::Error(kDefinitionError, kUndefined);
-    set.members.push_back({node, VariableOf(*node)});
+    set.members.push_back(node);
   }
   sets[name.reference()] = std::move(set);
   return Reply::Answer(Wrap(0x8B));

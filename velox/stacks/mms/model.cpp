@@ -8,6 +8,8 @@
 namespace mms {
 namespace {
 
+constexpr std::size_t kMany = 32;  // children; fewer are found as fast one by one
+
 bool IsWhole(Tag kind) { return kind == kInteger || kind == kUnsigned; }
 
 std::pair<double, double> RangeOf(Type type) {
@@ -58,10 +60,27 @@ Node* Select(Node* node, const Element& access) {
 Node& Node::add(std::string childName, Type childType) {
   children.push_back(std::make_unique<Node>(Node{
       .name = std::move(childName), .type = childType, .parent = this, .value = Blank(childType)}));
-  return *children.back();
+  Node& added = *children.back();
+  if (byName) {
+    byName->emplace(added.name, &added);
+  } else if (children.size() == kMany) {
+    byName = std::make_unique<ByName>();
+    for (const auto& one : children) byName->emplace(one->name, one.get());
+  }
+  return added;
+}
+
+void Node::removeLast() {
+  Node* last = children.back().get();
+  if (byName && child(last->name) == last) byName->erase(last->name);
+  children.pop_back();
 }
 
 Node* Node::child(std::string_view childName) const {
+  if (byName) {
+    const auto found = byName->find(childName);
+    return found != byName->end() ? found->second : nullptr;
+  }
   for (const auto& one : children)
     if (one->name == childName) return one.get();
   return nullptr;

@@ -8,6 +8,7 @@
 
 #include <map>
 #include <memory>
+#include <unordered_map>
 
 #include "stacks/mms/pdu.h"
 
@@ -53,13 +54,16 @@ struct Node {
   Type type;
   Node* parent = nullptr;  // none: a logical device
   std::vector<std::unique_ptr<Node>> children;
-  Buffer value;  // of a leaf
+  using ByName = std::unordered_map<std::string_view, Node*>;
+  std::unique_ptr<ByName> byName;  // of many children
+  Buffer value;                    // of a leaf
   std::uint32_t triggers = 0;
   bool given = false;            // the file gives the value
   std::string cdc, description;  // of a data object
 
   bool leaf() const { return type.kind != kStructure && type.kind != kArray; }
   Node& add(std::string childName, Type childType = {});
+  void removeLast();  // of the children
   Node* child(std::string_view childName) const;
   Node* find(std::string_view path) const;  // names parted by '$'
   void forEachLeaf(const std::function<void(Node&)>& visit);
@@ -83,11 +87,7 @@ struct Node {
 };
 
 struct DataSet {
-  struct Member {
-    Node* node;
-    Buffer variable;
-  };
-  std::vector<Member> members;
+  std::vector<Node*> members;
   bool deletable = false;
 };
 

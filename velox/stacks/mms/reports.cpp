@@ -30,7 +30,7 @@ void ReportBlock::use(const DataSet* set) {
   set_ = set;
   places_.clear();
   for (std::size_t i = 0; set != nullptr && i < set->members.size(); ++i)
-    places_.emplace(set->members[i].node, i);
+    places_.emplace(set->members[i], i);
 }
 
 void ReportBlock::purge() {
@@ -142,7 +142,7 @@ void ReportBlock::notice(const std::vector<const Node*>& changed, double now) {
     flush(now);
   if (gathered_.empty()) gatheredSince_ = now;
   for (auto& [place, item] : items)
-    gathered_[place] = {item.reasons, set_->members[place].node->encoded()};
+    gathered_[place] = {item.reasons, set_->members[place]->encoded()};
 }
 
 void ReportBlock::flush(double now) {
@@ -153,7 +153,7 @@ void ReportBlock::enterAll(Trigger reason, double now) {
   flush(now);
   Items items;
   for (std::size_t place = 0; place < set_->members.size(); ++place)
-    items[place] = {reason, set_->members[place].node->encoded()};
+    items[place] = {reason, set_->members[place]->encoded()};
   enter(std::move(items), now);
 }
 
@@ -200,7 +200,7 @@ Buffer ReportBlock::segment(const Entry& entry, Items::const_iterator from,
   for (auto at = from; at != to; ++at) included[at->first] = true;
   Append(out, Bits(included));
   for (auto at = from; at != to && (options & kReferences) != 0; ++at)
-    Append(out, Text(kVisible, set_->members[at->first].node->fullName().reference()));
+    Append(out, Text(kVisible, set_->members[at->first]->fullName().reference()));
   for (auto at = from; at != to; ++at) Append(out, at->second.value);
   for (auto at = from; at != to; ++at) add(kReasons, Bits(at->second.reasons, kTriggerBits));
   return InformationReport(Wrap(kListName, {Text(Name::kVmd, "RPT")}), out);

@@ -119,7 +119,9 @@ Node& Builder::add(Node& parent, Xml from, const std::string& name, Type type) {
 // An array where the element has a count.
 Node& Builder::addRepeated(Node& parent, Xml from,
                            const std::function<void(Node&, std::string)>& one) {
-  const Xml sibling = from.parent().find_child_by_attribute("name", Of(from, "count").c_str());
+  const std::string said = Of(from, "count");
+  const Xml sibling =
+      said.empty() ? Xml{} : from.parent().find_child_by_attribute("name", said.c_str());
   const int count =
       sibling ? sibling.child("Val").text().as_int() : from.attribute("count").as_int();
   if (count > kMostElements) throw Flaw{from, "the array is too long"};
@@ -179,7 +181,7 @@ void Builder::addObject(Node& parent, Xml object, std::string_view constraint, i
   const bool array = added.type.kind == kArray;
   if (!(array ? *added.children.front() : added).children.empty()) return;
   nodes_ -= 1 + std::ssize(added.children);
-  parent.children.pop_back();
+  parent.removeLast();
 }
 
 // A value that its type can't take is left at zero: files are seldom exact about these.
@@ -295,7 +297,7 @@ void Builder::addLogicalNode(Node& device, Xml element) {
       block.add("CnfEdit", kFlag);
       block.add("LActTm", {kUtcTime});
     }
-    if (holder.children.empty()) node.children.pop_back();
+    if (holder.children.empty()) node.removeLast();
   }
   logicalNodes_.emplace_back(&node, element);
 }
@@ -318,7 +320,7 @@ void Builder::addDataSet(const Node& logicalNode, Xml element) {
     if (node == nullptr)
       return void(leftOut.emplace_back(member.offset_debug(),
                                        "there is no " + Of(member, "ldInst") + '/' + path));
-    set.members.push_back({node, VariableOf(*node)});
+    set.members.push_back(node);
   }
   model_->dataSets[logicalNode.fullName().reference() + '$' + Of(element, "name")] = std::move(set);
 }

@@ -103,7 +103,7 @@ void Server::begin(const std::shared_ptr<Peer>& peer, const Element& service, On
   if (access.tag == kListName) {
     const DataSet* set = peer->dataSet(model_, Name::Read(access.at(0)).reference());
     if (set == nullptr) return job->answer(Reply::Error(kAccessError, kNoSuchObject));
-    for (const DataSet::Member& member : set->members) job->variables.push_back(member.variable);
+    for (const Node* member : set->members) job->variables.push_back(VariableOf(*member));
   } else if (access.tag == kVariables) {
     for (const Element& variable : access.children())
       job->variables.push_back(Copy(variable.whole));

@@ -56,6 +56,29 @@ TEST(Scl, FlawsAreToldWithTheirLines) {
   }
 }
 
+// Each object of the node has one constraint, so it must be gone from under the other ones.
+TEST(Scl, AmongManyObjectsEachIsFoundOnce) {
+  std::string text(kBay), error, objects;
+  for (int i = 0; i < 100; ++i)
+    objects +=
+        "<DO name=\"Ind" + std::to_string(i) + (i % 2 ? "\" type=\"HMV\"/>" : "\" type=\"SPS\"/>");
+  text.insert(text.find("<DO name=\"Har\""), objects);
+  text.insert(text.find("<DOType id=\"HMV\""),
+              R"(<DOType id="SPS" cdc="SPS"><DA name="stVal" fc="ST" bType="BOOLEAN"/></DOType>)");
+  const auto model = ReadScl(text, {}, error);
+  ASSERT_TRUE(model) << error;
+  for (int i = 0; i < 100; ++i) {
+    const std::string name = "Ind" + std::to_string(i);
+    const Node* state = model->find(InBay("CSWI4$ST$" + name));
+    const Node* measured = model->find(InBay("CSWI4$MX$" + name));
+    EXPECT_EQ(state != nullptr, i % 2 == 0) << name;
+    EXPECT_EQ(measured != nullptr, i % 2 == 1) << name;
+  }
+  text.insert(text.find("<DO name=\"Har\""), "<DO name=\"Ind77\" type=\"HMV\"/>");
+  EXPECT_FALSE(ReadScl(text, {}, error));
+  EXPECT_EQ(error, "line 14: Ind77 is there twice");
+}
+
 TEST(Scl, AWrongDataSetIsLeftOutAlone) {
   const struct {
     std::string_view from, to;
@@ -99,7 +122,28 @@ TEST(MmsServer, AnArraysElementIsReachedByAlternateAccess) {
   Buffer variable = Wrap(kSequence, {Wrap(0xA0, {InBay("CSWI4$MX$Har$har").encoded()}),
                                      Hex("A5 0A A0 08 81 01 01 30 03 81 01 66")});
   EXPECT_EQ(bay.ask(ReadRequest(variable)).rest, Hex("A4 09 A1 07 87 05 08 43 66 00 00"));
-  EXPECT_EQ(bay.model->dataSets.begin()->second.members[1].variable, variable);
+  EXPECT_EQ(VariableOf(*bay.model->dataSets.begin()->second.members[1]), variable);
+}
+
+// One client fills its room with sets, and another one still has its own.
+TEST(MmsServer, AClientsDataSetsHaveRoomTogether) {
+  Bay bay;
+  Buffer members;
+  for (int i = 0; i < 1000; ++i) Append(members, InBay("CSWI4$ST$Pos$stVal").variable());
+  const auto room = [&members](Server& server, double now) {
+    const auto peer = server.accept();
+    Client client({}, 10, 0, now);
+    int defined = 0;
+    for (int i = 0; i < 100; ++i) {
+      const Buffer set = Name{Name::kAssociation, "", "S" + std::to_string(i)}.encoded();
+      client.ask(Wrap(kDefineList, {set, Wrap(0xA0, {members})}),
+                 [&defined](const Reply& reply) { defined += reply.pdu == kResponse ? 1 : 0; });
+      Talk(client, server, peer, now);
+    }
+    return defined;
+  };
+  EXPECT_EQ(room(bay.server, bay.now), 16);
+  EXPECT_EQ(room(bay.server, bay.now), 16);
 }
 
 std::vector<std::vector<double>> Reported(Bay& bay) {
