@@ -133,7 +133,9 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   }
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
   const int usual = command.once ? static_cast<int>(std::min<std::uint64_t>(+line.Retry, 100)) : 0;
-  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), command.alone};
+  // Behind a request it is the commands' turn again.
+  const bool alone = command.alone && command.buffer == kCommand;
+  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone};
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;
   line.ReSendCmdFlag = 0;

@@ -169,6 +169,7 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     port.collector.reset();
     port.pending.group = command.tag[0];
     port.pending.index = command.tag[1];
+    command.alone = command.tag[0] <= kCounters;  // a set point has its device's analog values
     port.pending.counted = port.pending.answered = false;
     port.pending.device = control ? port.underWay[command.tag[1]].device : port.polled;
     port.pending.frame.assign(command.frame.begin(), command.frame.end());

@@ -6,25 +6,32 @@ namespace {
 
 TEST(ModbusCyclicSetPoints, LeaveEveryOtherTurnToTheRequestsAndTheNewestValueToTheDevice) {
   constexpr int kSetPoints = 20;
-  Master line("20,AOCTL,6,101,1,0,20\r\n1,YCCMD,3,0,1", {{}}, {.sequence = "a"},
-              {.analogs = 64, .setpoints = kSetPoints});
-  line.exchange("01 03 00 00 00 01", "01 03 02 00 00");
-  int reads = 0, writes = 0, oldest = 0;
-  for (int turn = 0; turn < 3000; ++turn) {
-    const int value = turn / 10;
-    if (turn % 10 == 0)
-      for (int i = 1; i <= kSetPoints; ++i) SetByNumber(0, i, static_cast<float>(value));
-    line.run(10ms);
-    const std::string sent = line.sent();
-    if (sent.empty()) continue;
-    const std::vector<BYTE> frame = FromHex(sent);
-    ++(frame[1] == 3 ? reads : writes);
-    if (frame[1] == 6) oldest = std::max(oldest, value - (frame[4] << 8 | frame[5]));
-    line.receive(frame[1] == 3 ? Rtu("01 03 02 00 00") : sent);
+  for (const bool tcp : {false, true}) {
+    SCOPED_TRACE(tcp);
+    Master line("20,AOCTL,6,101,1,0,20\r\n1,YCCMD,3,0,1", {{}}, {.sequence = "a", .tcp = tcp},
+                {.analogs = 64, .setpoints = kSetPoints});
+    const std::string reply = tcp ? Tcp("01 03 02 00 00") : Rtu("01 03 02 00 00");
+    EXPECT_NE(line.request(), "");
+    line.receive(reply);
+    int reads = 0, writes = 0, oldest = 0;
+    for (int turn = 0; turn < 3000; ++turn) {
+      const int value = turn / 10;
+      if (turn % 10 == 0)
+        for (int i = 1; i <= kSetPoints; ++i) SetByNumber(0, i, static_cast<float>(value));
+      line.run(10ms);
+      const std::string sent = line.sent();
+      if (sent.empty()) continue;
+      const std::vector<BYTE> bytes = FromHex(sent);
+      const kit::Bytes frame = kit::Bytes(bytes).subspan(tcp ? 6 : 0);
+      ++(frame[1] == 3 ? reads : writes);
+      if (frame[1] == 6) oldest = std::max(oldest, value - (frame[4] << 8 | frame[5]));
+      line.receive(frame[1] == 3 ? reply : sent);
+    }
+    EXPECT_GT(writes, 100);
+    EXPECT_GT(reads, writes * 3 / 4);
+    EXPECT_GT(writes, reads * 3 / 4);
+    EXPECT_LE(oldest, 1);  // tenths of a second
   }
-  EXPECT_GT(writes, 100);
-  EXPECT_GT(reads, writes * 3 / 4);
-  EXPECT_LE(oldest, 1);  // tenths of a second
 }
 
 }  // namespace
