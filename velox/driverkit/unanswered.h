@@ -80,6 +80,12 @@ class UnansweredRequests {
     doubted_ = answered;
     return kMayBeLate;
   }
+  // Whether a reply that says nothing else can only be the answer to `pending`.
+  bool leavesOnly(const Request& pending, Bytes reply) const {
+    return pending.fit(reply) == Fit::kWhole && std::ranges::none_of(open_, [&](const Asked& one) {
+             return one.request.fit(reply) == Fit::kWhole;
+           });
+  }
   // A reply has come while no request is on the line. When `pending` was given up last, it is
   // awaited once more; else false.
   bool awaitAgain(const Request& pending, double now) {
@@ -165,7 +171,8 @@ class HeldReply {
 };
 
 // The number in the TCP header of requests: 0 until one goes unanswered. Some devices answer with
-// 0 whatever they are sent, so no number is demanded of a reply, and each is refused only once.
+// 0 whatever they are sent, so no number is demanded of a reply, and each is refused only once; but
+// a control's answer never, when no earlier request can have brought it.
 class Transactions {
  public:
   WORD current() const { return current_; }

@@ -100,9 +100,13 @@ Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   if (reply.size() == 3 && reply[1] != 7 && (reply[1] & 0x80) == 0)
     return Collector::kGood;  // no data
   kit::CountGoodFrame(commid, whole);
-  if (overdue || port.pending.answered) return Collector::kGood;
-  // Some devices answer with the number 0 whatever they are sent. A late reading is no echo.
-  if (port.pending.group == building::kControl && (reply[1] & 0x7F) <= 4) return Collector::kGood;
+  if (port.pending.answered) return Collector::kGood;
+  // Some devices answer with the number 0 whatever they are sent. A late reading is no echo, and a
+  // control's answer isn't lost to the number of an earlier request.
+  const bool control = port.pending.group == building::kControl;
+  if (control && (reply[1] & 0x7F) <= 4) return Collector::kGood;
+  if (overdue && !(control && port.asked().unanswered.leavesOnly(port.pending.asked, reply)))
+    return Collector::kGood;
   port.asked().unanswered.clear();
   building::UseReply(commid, port, reply);
   return Collector::kGood;

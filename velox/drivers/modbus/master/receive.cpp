@@ -120,13 +120,20 @@ int TcpLength(const MODBUSPORTPARAM& port, Bytes held) {
   return length <= 0 ? length : static_cast<int>(kTcpHead - kCheck) + length;
 }
 
+// A control isn't repeated, so its answer mustn't be lost to the number of an earlier request.
+bool AnswersControl(const MODBUSPORTPARAM& port, Bytes frame) {
+  const MODBUSDEVDEF& device = port.devices[port.pending.device];
+  return port.pending.group == GROUP_YK && device.family->length == ModbusStandardLength &&
+         device.unanswered.leavesOnly(port.pending, frame);
+}
+
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
   const WORD number = ByteReader(whole).u16be();
   const bool overdue = port.transactions.takeOverdue(number);
   if (!IsOurs(port, frame)) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
-  if (overdue) return Collector::kGood;
+  if (overdue && !AnswersControl(port, frame)) return Collector::kGood;
   // Some devices answer with the number 0 whatever they are sent: that decides nothing.
   if (number == port.transactions.current()) port.devices[port.pending.device].unanswered.clear();
   ReadReply(commid, port, frame);

@@ -279,6 +279,25 @@ TEST(QzModbusControls, ALateReadingOverTcpDoesNotEndOne) {
   EXPECT_THAT(answers, ElementsAre("2 1 1"));
 }
 
+// The number 0 of such an answer is also that of the request that was lost.
+TEST(QzModbusControls, ItsEchoCountsBehindALostRequest) {
+  for (const bool lostOneLikeIt : {false, true}) {
+    Master port(std::string(kAnalog) + kCoil, {.sequence = lostOneLikeIt ? "" : "a", .tcp = true});
+    if (lostOneLikeIt) Master::control(1, kExecute, kClose);
+    EXPECT_NE(Next(port), "");
+    if (lostOneLikeIt) port.run(2s);
+    answers.clear();
+    Master::control(1, kExecute, kClose);
+    EXPECT_THAT(Next(port), testing::EndsWith("01 05 00 10 FF 00"));
+    port.receive("00 00 00 00 00 06 01 05 00 10 FF 00");
+    if (lostOneLikeIt) {
+      EXPECT_THAT(answers, ElementsAre()) << "it may be the first one's";
+    } else {
+      EXPECT_THAT(answers, ElementsAre("2 1 1"));
+    }
+  }
+}
+
 TEST(QzModbusControls, StepsKeepTheirPausesAndEndAtAnException) {
   Master port("1,YKCMD,16,3,1,40,1,500,41,2,0,42,3,0\n");
   Master::control(1, kExecute, kClose);
@@ -359,6 +378,31 @@ TEST(QzModbusSetPoints, AUnitSaysHowTheValueIsWritten) {
     QzModbusAoCtrlProcess(0, message, sizeof message);
     EXPECT_EQ(Next(port), frame != nullptr ? Crc(frame) : "") << line << " " << value;
   }
+}
+
+TEST(QzModbusSetPoints, ThatComeWithoutAnEndLeaveEveryOtherTurnToTheRequests) {
+  constexpr int kSetPoints = 20;
+  Master port(kAnalog, {.sequence = "a"}, {.setpoints = kSetPoints});
+  for (WORD i = 0; i < kSetPoints; ++i) {
+    const kit::SetPointUnit unit{.device = 0, .function = 6, .address = i};
+    qzmodbus::PortOf(0)->setPoints.add(0, {&unit, 1});
+  }
+  int reads = 0, writes = 0;
+  for (int turn = 0; turn < 3000; ++turn) {
+    for (DWORD i = 1; turn % 10 == 0 && i <= kSetPoints; ++i) {
+      BYTE message[13];
+      ByteWriter(message).u32le(i).f32le(1).u32le(0).u8(1);
+      QzModbusAoCtrlProcess(0, message, sizeof message);
+    }
+    port.run(10ms);
+    const std::string sent = port.sent();
+    if (sent.empty()) continue;
+    const bool read = sent.starts_with("01 03");
+    ++(read ? reads : writes);
+    port.receive(read ? Crc("01 03 02 00 07") : sent);
+  }
+  EXPECT_GT(writes, 100);
+  EXPECT_GT(reads, writes * 3 / 4);
 }
 
 TEST(QzModbusConfig, AWholeDeviceLineEndsBehindItsTemplate) {

@@ -216,6 +216,23 @@ TEST(ModbusControls, ALateReadingOverTcpDoesntEndOne) {
   EXPECT_EQ(Answers(), "1+ ");
 }
 
+// The number 0 of such an answer is also that of the request that was lost.
+TEST(ModbusControls, ItsEchoOverTcpCountsBehindALostRequest) {
+  for (const bool lostOneLikeIt : {false, true}) {
+    Breakers line(kBreakers + "1,YCCMD,3,0,1\r\n", {{}},
+                  {.sequence = lostOneLikeIt ? "" : "a", .tcp = true});
+    if (lostOneLikeIt) Control(1, EXECUTE, CLOSE);
+    EXPECT_NE(line.request(), "");
+    if (lostOneLikeIt) line.run(2s);
+    Answers();
+    Control(1, EXECUTE, CLOSE);
+    line.run(500ms);
+    EXPECT_THAT(line.request(), testing::EndsWith("01 05 00 10 FF 00"));
+    line.receive(Tcp("01 05 00 10 FF 00"));
+    EXPECT_EQ(Answers(), lostOneLikeIt ? "" : "1+ ") << "it may be the first one's";
+  }
+}
+
 TEST(ModbusControls, NothingWaitsForALineToComeBack) {
   Breakers line(kBreakers);
   Control(2, SELECT, CLOSE);
