@@ -11,6 +11,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <ctime>
@@ -145,16 +146,17 @@ class Gateway {
   }
 
   void run(double seconds) {
-    Every ioPass(0.01), driverTimers(kTick), halfSecond(0.5);
+    constexpr double kPass = 0.01;
+    Every ioPass(kPass), driverTimers(kTick), halfSecond(0.5);
     for (const double end = TimeEx2() + seconds; TimeEx2() < end;) {
+      usleep(SaturatedTo<DWORD>(std::max(0.001, ioPass.left(TimeEx2())) * 1e6) + 1);
       const double now = TimeEx2();
-      usleep(1000);
       if (ioPass.due(now)) {
         PollAllPort();
         PortRecvDataProcess();
         provCal();
       }
-      if (driverTimers.due(TimeEx2())) TimerProc();
+      if (driverTimers.due(TimeEx2(), kPass / 2)) TimerProc();
       if (halfSecond.due(TimeEx2())) OpenAllPort();
     }
   }
