@@ -110,6 +110,7 @@ struct Server {
 
 struct Downlink {
   std::deque<double> arrivals;  // of the packets in the ring
+  int rear = 0;                 // the ring's, when it was last looked at
   std::optional<Command> command;
   bool messageOpen = false;  // answers have gone up, and their message has no last one yet
   Server lastHeard;          // of the registered gate that spoke last

@@ -13,6 +13,7 @@ namespace {
 // By consuming port: the start of the message that is arriving had to go, so what still
 // comes of it is let go too.
 bool skipRest[kMaxPorts];
+std::int64_t heldBytes[kMaxPorts];  // by consuming port, of the packets' texts
 
 template <class Ring, class Entry>
 void Append(Ring& ring, Entry* slots, const Entry& entry) {
@@ -49,10 +50,17 @@ CPSBSMZZJ_MQTT_PACKET_DBUF* RingOf(int commid) {
   return ring.ptrCpsbSmzzjMqttData != nullptr ? &ring : nullptr;
 }
 
+CPSBSMZZJ_MQTT_PACKET_DEF TakePacket(int commid) {
+  CPSBSMZZJ_MQTT_PACKET_DBUF& ring = offlineCpsbSmzzjMqttPacketDataBuf[commid];
+  const CPSBSMZZJ_MQTT_PACKET_DEF packet = TakeOldest(ring, ring.ptrCpsbSmzzjMqttData);
+  heldBytes[commid] -= packet.packetdatalen;
+  return packet;
+}
+
 // False when the ring held no end of the message: it is still arriving.
-bool DropOldestMessage(CPSBSMZZJ_MQTT_PACKET_DBUF& ring) {
-  while (ring.iOffNum > 0) {
-    const CPSBSMZZJ_MQTT_PACKET_DEF packet = TakeOldest(ring, ring.ptrCpsbSmzzjMqttData);
+bool DropOldestMessage(int commid) {
+  while (offlineCpsbSmzzjMqttPacketDataBuf[commid].iOffNum > 0) {
+    const CPSBSMZZJ_MQTT_PACKET_DEF packet = TakePacket(commid);
     std::free(packet.ptrCpsbSmzzjMqttPacketData);
     if (packet.bLastFlag != 0) return true;
   }
@@ -134,28 +142,28 @@ int WriteOfflineCpsbSmzzjMqttPacketDataBuf(int peercommid,
     std::free(packet->ptrCpsbSmzzjMqttPacketData);
     return -1;
   }
-  bool full = false;
-  if (!skipRest[peercommid] && ring->iOffNum >= kOfflineEntries) {
-    full = true;
+  const auto hasRoom = [&] {
+    return ring->iOffNum < kOfflineEntries &&
+           heldBytes[peercommid] + packet->packetdatalen <= kMostOfflineBytes;
+  };
+  const bool full = !skipRest[peercommid] && !hasRoom();
+  if (full)
     ConsolePrint("WARN(%04d): CPSBSMZZJ PACKET buffer data is overflow(max=%d).\n", ProcessId(),
                  kOfflineEntries);
-    skipRest[peercommid] = !DropOldestMessage(*ring);
-  }
+  while (!skipRest[peercommid] && !hasRoom()) skipRest[peercommid] = !DropOldestMessage(peercommid);
   if (skipRest[peercommid]) {
     std::free(packet->ptrCpsbSmzzjMqttPacketData);
     skipRest[peercommid] = packet->bLastFlag == 0;
     return -1;
   }
   Append(*ring, ring->ptrCpsbSmzzjMqttData, *packet);
+  heldBytes[peercommid] += packet->packetdatalen;
   return full ? -1 : ring->iOffNum;
 }
 
 int DelGetOfflineCpsbSmzzjMqttPacketData(int commid, CPSBSMZZJ_MQTT_PACKET_DEF* out) {
   const int count = ProvHaveOfflineCpsbSmzzjMqttPacketData(commid);
-  if (count > 0) {
-    CPSBSMZZJ_MQTT_PACKET_DBUF& ring = *RingOf(commid);
-    *out = TakeOldest(ring, ring.ptrCpsbSmzzjMqttData);
-  }
+  if (count > 0) *out = TakePacket(commid);
   return count;
 }
 
@@ -184,6 +192,19 @@ int ProvHaveOfflineCpsbSmzzjMqttPacketData(int commid) {
   return ring != nullptr ? ring->iOffNum : 0;
 }
 
+void EmptyOfflineCpsbSmzzjMqttPacket(int commid, int place) {
+  if (place < 0 || place >= ProvHaveOfflineCpsbSmzzjMqttPacketData(commid)) return;
+  const CPSBSMZZJ_MQTT_PACKET_DBUF& ring = *RingOf(commid);
+  CPSBSMZZJ_MQTT_PACKET_DEF& packet =
+      ring.ptrCpsbSmzzjMqttData[(ring.iFront + place) % kOfflineEntries];
+  char* empty = CopyOf("", 0, 2);
+  if (empty == nullptr) return;
+  std::free(packet.ptrCpsbSmzzjMqttPacketData);
+  packet.ptrCpsbSmzzjMqttPacketData = empty;
+  heldBytes[commid] -= packet.packetdatalen - 1;
+  packet.packetdatalen = 1;
+}
+
 CPSBSMZZJ_MQTT_PACKET_DBUF* GetCpsbSmzzjMqttPacketDataPtr(CPSBSMZZJ_MQTT_PACKET_DBUF** pp) {
   if (pp != nullptr) *pp = offlineCpsbSmzzjMqttPacketDataBuf;
   return offlineCpsbSmzzjMqttPacketDataBuf;
@@ -196,9 +217,10 @@ void ReleaseOfflineData() {
   offlineTolvyDataBuf = {};
   for (int commid = 0; commid < kMaxPorts; ++commid) {
     CPSBSMZZJ_MQTT_PACKET_DBUF& ring = offlineCpsbSmzzjMqttPacketDataBuf[commid];
-    while (ring.iOffNum > 0) DropOldestMessage(ring);
+    while (ring.iOffNum > 0) DropOldestMessage(commid);
     std::free(ring.ptrCpsbSmzzjMqttData);
     ring = {};
     skipRest[commid] = false;
+    heldBytes[commid] = 0;
   }
 }

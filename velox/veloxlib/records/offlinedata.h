@@ -11,6 +11,9 @@
 #include "base/types.h"
 
 inline constexpr int kOfflineEntries = 10000;
+// Of a port's gate packets: as many as those entries hold of what a port can send. Packets from a
+// cloud may be longer.
+inline constexpr std::int64_t kMostOfflineBytes = std::int64_t{kOfflineEntries} * kRingBytes;
 
 struct __attribute__((packed)) OFFLDATA_TOLVY_DEF {
   std::int32_t iPortNo;
@@ -79,6 +82,8 @@ int GetOfflineCpsbSmzzjMqttPacketData(int commid, CPSBSMZZJ_MQTT_PACKET_DEF* out
 int GetOfflineCpsbSmzzjMqttPacketArrayDataUntilLastFlag(int commid,
                                                         CPSBSMZZJ_MQTT_PACKET_DEF* array);
 int ProvHaveOfflineCpsbSmzzjMqttPacketData(int commid);
+// The packet that stands so many places behind the oldest one keeps its place, and an empty text.
+void EmptyOfflineCpsbSmzzjMqttPacket(int commid, int place);
 CPSBSMZZJ_MQTT_PACKET_DBUF* GetCpsbSmzzjMqttPacketDataPtr(CPSBSMZZJ_MQTT_PACKET_DBUF** pp);
 
 // Everything above with all that it holds; for the orderly stop.

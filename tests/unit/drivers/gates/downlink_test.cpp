@@ -32,6 +32,14 @@ class Downlink : public testing::Test {
     return all;
   }
 
+  static int heldBytes() {
+    const CPSBSMZZJ_MQTT_PACKET_DBUF& ring = offlineCpsbSmzzjMqttPacketDataBuf[2];
+    int bytes = 0;
+    for (int i = 0; i < ring.iOffNum; ++i)
+      bytes += ring.ptrCpsbSmzzjMqttData[(ring.iFront + i) % kOfflineEntries].packetdatalen;
+    return bytes;
+  }
+
   const FUNCTION_CALL idle{.Timer = [](int) {}};
   GateBench bench{{GateLine{2, false, 1},
                    BenchPort{.protocol = "MQTTPUBSUB",
@@ -161,6 +169,43 @@ TEST_F(Downlink, WhatCannotBeSentBlocksNothing) {
   EXPECT_EQ(bench.next(2), "");
   EXPECT_EQ(uploaded(), (Texts{R"(3. [{"Code":"00001"}])", refused,
                                R"(4 [{"Code":"00000","userId":"u"}])", "0. []"}));
+}
+
+// Kept for as long as the turnstile is away, such commands would fill the memory.
+TEST_F(Downlink, WhatIsTooLongIsRefusedAtOnceAlsoWhileTheTurnstileIsAway) {
+  const std::string photograph(17000, 'A'), face = R"({"userId":"u","picture":"p"})",
+                                            long1 = R"({"picture":")" + photograph + "\"}",
+                                            none = R"(3. [{"Code":"00001"}])";
+  std::string crowd = face;  // a short command of a long request
+  for (int i = 1; i < 200; ++i) crowd += "," + face;
+  order(301, R"({"userId":"u","type":"1"})", false);
+  order(101, face, false);
+  order(101, face);
+  EXPECT_EQ(Target(bench.next(2)), "/uctl");
+  bench.reply(R"([{"Code":"00000"}])", 2);
+  bench.close(2);
+  bench.run(60ms);
+
+  // What has been answered of that message doesn't get lost among the refusals.
+  order(101, face, false);
+  order(101, long1);
+  bench.run(60ms);
+  EXPECT_EQ(uploaded(), (Texts{R"(4 [{"Code":"00000"}])", "0. []", none}));
+  order(101, crowd);
+  bench.run(60ms);
+  const Texts told = uploaded();
+  ASSERT_EQ(told.size(), 1u);
+  EXPECT_TRUE(told[0].starts_with(R"(3. [{"Code":"00001","userId":"u"},)"));
+  EXPECT_LT(heldBytes(), 1000);
+
+  bench.open(2);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(Target(bench.next(2)), "/pic") << i;
+    bench.reply(R"([{"Code":"00000"}])", 2);
+  }
+  EXPECT_EQ(bench.next(2), "");
+  const std::string done = R"([{"Code":"00000"}])";
+  EXPECT_EQ(uploaded(), (Texts{"3 " + done, "3. " + done, "3 " + done, "0. []"}));
 }
 
 TEST_F(Downlink, OnlyARegisteredGateDrawsItToItself) {

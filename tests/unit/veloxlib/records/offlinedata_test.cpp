@@ -83,6 +83,17 @@ TEST_F(OfflineData, MessageLargerThanTheRingLeavesNoTail) {
   EXPECT_EQ(Take(), "whole");
 }
 
+TEST_F(OfflineData, RingOfLargePacketsHoldsNoMoreThanOneOfUsualOnes) {
+  const std::string large(kMostOfflineBytes / 4, 'x');
+  Put("old", false);
+  Put("old", true);
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(Put(large, true), 1);
+  EXPECT_EQ(Put(large, true), 0);
+  EXPECT_EQ(ProvHaveOfflineCpsbSmzzjMqttPacketData(kConsumer), 3);
+  EXPECT_EQ(Take().size(), large.size());
+  EXPECT_EQ(Put(large, true), 1);
+}
+
 TEST_F(OfflineData, PortsWithoutARingRefuse) {
   for (int peer : {-1, 3, 161})
     EXPECT_EQ(SetOfflineCpsbSmzzjMqttPacketData(kProducer, peer, 1, 0, 0, 0, "", "x", 1), 0);

@@ -96,18 +96,22 @@ bool HasWaited(const Port& port, double now) {
          kit::Passed(now, command.taken, again ? kLittlePatience : kPatience);
 }
 
+Command CommandOf(const CPSBSMZZJ_MQTT_PACKET_DEF& packet) {
+  return {.text = packet.ptrCpsbSmzzjMqttPacketData,
+          .last = packet.bLastFlag != 0,
+          .sensorDeviceId = packet.iSensor_device_id,
+          .portId = packet.iPort_id,
+          .messageId = std::string(TextOf(packet.szMessageId))};
+}
+
 // False when the ring is empty.
 bool TakeFromRing(Port& port, double now) {
   CPSBSMZZJ_MQTT_PACKET_DEF packet{};
   if (DelGetOfflineCpsbSmzzjMqttPacketData(port.commid, &packet) == 0) return false;
   Downlink& downlink = port.downlink;
-  Command command{.text = packet.ptrCpsbSmzzjMqttPacketData,
-                  .last = packet.bLastFlag != 0,
-                  .sensorDeviceId = packet.iSensor_device_id,
-                  .portId = packet.iPort_id,
-                  .messageId = std::string(TextOf(packet.szMessageId)),
-                  .arrived = downlink.arrivals.front(),
-                  .taken = now};
+  Command command = CommandOf(packet);
+  command.arrived = downlink.arrivals.front();
+  command.taken = now;
   std::free(packet.ptrCpsbSmzzjMqttPacketData);
   downlink.arrivals.pop_front();
   if (packet.iPortNo != port.m_iPeerPortNo) {
@@ -121,7 +125,9 @@ bool TakeFromRing(Port& port, double now) {
   command.kind = KindOf(json);
   downlink.command = command;
   const auto hasType = [](JsonView entry) { return entry["type"].text().has_value(); };
-  if (command.kind == 0) {
+  if (command.text.empty()) {
+    Drop(port);  // it was refused when it came
+  } else if (command.kind == 0) {
     Tell(port.commid, kMaker,
          kit::Format("port %d: a command of no known form is dropped", port.commid + 1));
     Drop(port);
@@ -169,12 +175,60 @@ std::string RequestTo(const Port& port, const Kind& kind, const std::string& bod
                      Flavour::kPlate, body);
 }
 
+// Whatever the turnstile's address will be.
+bool IsTooLong(Port& port, const Command& command) {
+  constexpr char kShortestHost[] = "1.1.1.1:1";
+  const Kind& kind = kKinds[command.kind - kit::kAnswerTo101];
+  std::string& lastId = port.gates.front().person.recordId;
+  const std::string kept = lastId;  // the next signature covers it
+  const std::string body = SignedBody("", BaseInfo(port, kind, Json::Parse(command.text)));
+  lastId = kept;
+  return PostRequest(port.m_szInterfaceName + kind.suffix, kShortestHost, Flavour::kPlate, body)
+             .size() > kLongestText;
+}
+
+// Before its turn, as a message of its own.
+void RefuseAtOnce(Port& port, Command command) {
+  Downlink& downlink = port.downlink;
+  // The cloud port would take what has been answered of another message for a part of this one.
+  if (std::exchange(downlink.messageOpen, false))
+    SetOfflineCpsbSmzzjMqttPacketData(port.commid, port.m_iPeerPortNo, 1, kit::kPlateRecord, 0, 0,
+                                      "", "[]", 2);
+  command.last = true;
+  auto present = std::exchange(downlink.command, std::move(command));
+  Refuse(port, "it is too long");
+  downlink.command = std::move(present);
+}
+
+// What no turnstile can be sent would fill the memory for as long as they are away.
+void CheckArrivals(Port& port, double now) {
+  Downlink& downlink = port.downlink;
+  const CPSBSMZZJ_MQTT_PACKET_DBUF& ring = offlineCpsbSmzzjMqttPacketDataBuf[port.commid];
+  const int held = ProvHaveOfflineCpsbSmzzjMqttPacketData(port.commid);
+  const int rear = ring.iRear;
+  const int came = (rear - std::exchange(downlink.rear, rear) + kOfflineEntries) % kOfflineEntries;
+  const auto known = static_cast<std::size_t>(std::max(held - came, 0));
+  // A full ring has lost its oldest ones.
+  while (downlink.arrivals.size() > known) downlink.arrivals.pop_front();
+  for (int place = static_cast<int>(downlink.arrivals.size()); place < held; ++place) {
+    const CPSBSMZZJ_MQTT_PACKET_DEF& packet =
+        ring.ptrCpsbSmzzjMqttData[(ring.iFront + place) % kOfflineEntries];
+    if (packet.iPortNo != port.m_iPeerPortNo || port.gates.empty()) continue;
+    Command command = CommandOf(packet);
+    command.kind = KindOf(Json::Parse(command.text));
+    if (command.kind == 0 || !IsTooLong(port, command)) continue;
+    EmptyOfflineCpsbSmzzjMqttPacket(port.commid, place);
+    RefuseAtOnce(port, std::move(command));
+  }
+  downlink.arrivals.resize(held, now);
+}
+
 }  // namespace
 
 void TakeCommand(Port& port, double now) {
   Downlink& downlink = port.downlink;
   Line& line = port.line;
-  downlink.arrivals.resize(ProvHaveOfflineCpsbSmzzjMqttPacketData(port.commid), now);
+  CheckArrivals(port, now);
   for (int turn = 0; turn < kMostDroppedATick; ++turn) {
     if (!downlink.command && !TakeFromRing(port, now)) return;
     if (!downlink.command) continue;
