@@ -89,12 +89,16 @@ void CPSBTimer(int commid) {
   SendNext(*port, now);
 }
 
-void CPSBSMZZJTimer(int commid) { CPSBTimer(commid); }
+void CPSBSMZZJTimer(int commid) {
+  CPSBTimer(commid);
+  TendGateLists();
+}
 
 void CPSBExit(int commid) { Delete(commid); }
 
 void CPSBSMZZJExit(int commid) {
   ConsolePrint("TIP_(%04d): commid_%02d CPSBSMZZJExit begin.\n", ProcessId(), commid + 1);
+  FinishGateLists();
   Delete(commid);
   ConsolePrint("TIP_(%04d): commid_%02d CPSBSMZZJExit end.\n", ProcessId(), commid + 1);
 }

@@ -9,6 +9,7 @@
 
 #include "base/paths.h"
 #include "drivers/gates/port.h"
+#include "drivers/gates/terminal/registry.h"
 #include "records/state.h"
 #include "support/portbench.h"
 
@@ -89,6 +90,11 @@ class GateBench : public PortBench {
 
   static std::string file(const std::string& path) {
     return (std::ostringstream() << std::ifstream(FilePath(path)).rdbuf()).str();
+  }
+  // Of the registered gates.
+  static std::string list(const std::string& path) {
+    gates::FinishGateLists();
+    return file(path);
   }
   static void write(const std::string& path, const std::string& text) {
     std::filesystem::create_directories(std::filesystem::path(FilePath(path)).parent_path());

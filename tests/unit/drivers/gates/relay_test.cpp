@@ -1,4 +1,8 @@
 // Terminals at port 0, and their platform behind port 1.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <random>
 
 #include "drivers/gates/gates.h"
@@ -209,17 +213,17 @@ TEST(GateRegistry, TakesOnlyWhatIsSaidAndFit) {
   for (const auto& [target, outcome, text] : steps) {
     bench.get(target);
     EXPECT_THAT(bench.nextBody(), HasSubstr("注册" + outcome)) << target;
-    EXPECT_EQ(bench.file(list), text) << target;
+    EXPECT_EQ(bench.list(list), text) << target;
   }
   EXPECT_EQ(bench.port().m_iRegionType, 4);
 
   bench.write(list, "not written again");
   bench.get(steps[0][0]);
-  EXPECT_EQ(bench.file(list), "not written again");
+  EXPECT_EQ(bench.list(list), "not written again");
 
   bench.post("/endu",
              R"({"BaseInfo":{"GateNo":"A","Iostate":"3","RegionNo":"R9","RegionType":"5"}})");
-  EXPECT_EQ(bench.file("/opt/reg_cpsb_data"), "A,7,3,0,3,R9,5\nB,7,3,0,1,R9,5\n");
+  EXPECT_EQ(bench.list("/opt/reg_cpsb_data"), "A,7,3,0,3,R9,5\nB,7,3,0,1,R9,5\n");
 
   std::string full = "short,line\n2,A17,1,1,0,1\n";
   for (std::size_t i = 1; i < kMostRegistered; ++i)
@@ -231,16 +235,31 @@ TEST(GateRegistry, TakesOnlyWhatIsSaidAndFit) {
   EXPECT_EQ(RegisteredGate("A"), nullptr);
 }
 
+// A sync to flash takes long: here, one that ends in a failure, and only when the test reads along.
+TEST(GateRegistry, NobodyWaitsForTheFlashAndNothingIsLostInIt) {
+  GateBench bench = Relay(0);
+  const std::string draft = FilePath("/opt/.reg_cpsbsmzzj_data.new");
+  ASSERT_EQ(mkfifo(draft.c_str(), 0666), 0);
+  for (const char* gate : {"A", "B", "C"}) {
+    bench.get("/reg?RegionNo=R&RegionType=4&GateType=3&GateNo=" + std::string(gate));
+    EXPECT_THAT(bench.nextBody(), HasSubstr("注册成功"));
+  }
+  const int reader = open(draft.c_str(), O_RDONLY | O_NONBLOCK);
+  CPSBSMZZJExit(0);
+  EXPECT_EQ(bench.file("/opt/reg_cpsbsmzzj_data"), "1,A,0,3,0,0,0\n1,B,0,3,0,1,0\n1,C,0,3,0,1,0\n");
+  close(reader);
+}
+
 // The cloud driver throws away the passages of gates that the list doesn't have.
 TEST(GateRegistry, PlateGatesStayOverARestartThoughTheyHaveNotSpokenYet) {
   GateBench bench = Relay(0);
   for (const char* gate : {"X", "Y"})
     bench.post("/endu", R"({"BaseInfo":{"GateNo":")" + std::string(gate) + R"(","Iostate":"1"}})");
-  const std::string both = bench.file("/opt/reg_cpsb_data");
+  const std::string both = bench.list("/opt/reg_cpsb_data");
   CPSBSMZZJReadGlobalConfig();
   bench.post("/endu", R"({"BaseInfo":{"GateNo":"Y","Iostate":"1"}})");
   EXPECT_THAT(both, HasSubstr("X,"));
-  EXPECT_EQ(bench.file("/opt/reg_cpsb_data"), both);
+  EXPECT_EQ(bench.list("/opt/reg_cpsb_data"), both);
 }
 
 TEST(GateHistory, TheOldestFilesGiveWayAndNoneReplacesAnother) {

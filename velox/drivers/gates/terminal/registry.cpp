@@ -3,9 +3,10 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
-#include <map>
+#include <functional>
 
 #include "base/log.h"
 #include "base/paths.h"
@@ -13,6 +14,7 @@
 #include "driverkit/items.h"
 #include "driverkit/packets.h"
 #include "driverkit/replacefile.h"
+#include "driverkit/worker.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/terminal/answers.h"
 #include "drivers/gates/terminal/history.h"
@@ -27,7 +29,6 @@ constexpr int kUsualServerPort = 39854;      // of lines that are older than tha
 constexpr std::size_t kLongestGateNo = 128;  // with it, a line of either file has at most 255 bytes
 
 std::vector<REG_PARAM_CTRL> reg_gate_list;
-std::map<std::string, std::string> written;  // by path: what the file was given last
 
 // What a request says of its gate. What it doesn't say stays as it is.
 struct Claim {
@@ -40,12 +41,47 @@ bool IsTcpPort(int number) { return number > 0 && number <= 0xFFFF; }
 
 std::string ListPath(const char* kind) { return FilePath(kit::Format(paths::kGateList, kind)); }
 
-void WriteList(const char* kind, const std::string& text) {
-  const std::string path = ListPath(kind);
-  std::error_code ignored;
-  if (written[path] == text && std::filesystem::exists(path, ignored)) return;
-  if (kit::ReplaceFile(path, text, kit::Sync::kYes)) written[path] = text;
-}
+// A file of the list. It is written beside the loop, for a sync to flash takes long, and terminals
+// register as often as they like. Of the changes that come meanwhile the last one counts.
+class ListFile {
+ public:
+  explicit ListFile(const char* kind) : kind_(kind) {}
+
+  void keep(std::string text) {
+    std::error_code ignored;
+    const bool there = worker_.running() || std::filesystem::exists(ListPath(kind_), ignored);
+    if (text == text_ && there && !failed_) return;
+    text_ = std::move(text);
+    due_ = true;
+    tick();
+  }
+  void tick() {
+    if (due_ && !worker_.running())
+      due_ = !worker_.start([write = writing()](kit::Stop&) { write(); });
+  }
+  // Returns when it is written. A write that has failed has one more try.
+  void finish() {
+    worker_.stop();
+    if (std::exchange(due_, false) || failed_) writing()();
+    failed_ = false;
+  }
+  void forget() { text_.clear(); }
+
+ private:
+  std::function<void()> writing() {
+    return [this, path = ListPath(kind_), text = text_] {
+      failed_ = !kit::ReplaceFile(path, text, kit::Sync::kYes);
+    };
+  }
+
+  const char* kind_;
+  std::string text_;  // what the file holds, or will
+  bool due_ = false;
+  std::atomic<bool> failed_ = false;  // the next registration tries again
+  kit::Worker worker_;
+};
+
+ListFile kept{"cpsbsmzzj"}, shown{"cpsb"};
 
 void SaveList() {
   std::string text;
@@ -54,7 +90,7 @@ void SaveList() {
                         g.GateType, g.GateChannel, g.GateDirection, g.HttpServerPort);
     text += (g.HttpServerIp != 0 ? "," + Dotted(g.HttpServerIp) : "") + "\n";
   }
-  WriteList("cpsbsmzzj", text);
+  kept.keep(std::move(text));
 }
 
 void ShowList(const std::string& regionNo, int regionType) {
@@ -62,7 +98,7 @@ void ShowList(const std::string& regionNo, int regionType) {
   for (const REG_PARAM_CTRL& g : reg_gate_list)
     text += kit::Format("%s,%d,%d,%d,%d,%s,%d\n", g.GateNo.c_str(), g.GatePort, g.GateType,
                         g.GateChannel, g.GateDirection, regionNo.c_str(), regionType);
-  WriteList("cpsb", text);
+  shown.keep(std::move(text));
 }
 
 // Two gates of one type on one channel that name no direction: the first is the entry.
@@ -201,9 +237,21 @@ void KeepShownGates() {
 
 }  // namespace
 
+void TendGateLists() {
+  kept.tick();
+  shown.tick();
+}
+
+void FinishGateLists() {
+  kept.finish();
+  shown.finish();
+}
+
 void LoadRegisteredGates() {
+  FinishGateLists();
+  kept.forget();
+  shown.forget();
   reg_gate_list.clear();
-  written.clear();
   std::ifstream file(ListPath("cpsbsmzzj"));
   for (std::string line; reg_gate_list.size() < kMostRegistered && std::getline(file, line);) {
     const auto gate = ReadLine(std::string_view(line).substr(0, 255));

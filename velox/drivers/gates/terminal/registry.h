@@ -23,6 +23,8 @@ struct REG_PARAM_CTRL {
 inline constexpr std::size_t kMostRegistered = 1024;
 
 void LoadRegisteredGates();
+void TendGateLists();    // in every tick: the files follow the list
+void FinishGateLists();  // returns when they show all of it
 REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo);  // valid until the list changes
 
 // "/reg". Answers the terminal.
