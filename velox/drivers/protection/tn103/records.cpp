@@ -25,6 +25,7 @@ constexpr comtrade::Style kStyle{.lineEnd = "\n",
                                  .rows = comtrade::Style::kPlain};
 constexpr BYTE kAllChannels = 255;
 constexpr DWORD kMostRows = 0xFFFF;
+constexpr int kMostFiles = 6000;
 constexpr std::size_t kFrameData = 255;
 constexpr std::size_t kFullConfigFrame = 254;  // with its heads and the file's name
 
@@ -45,6 +46,11 @@ bool RequestValues(Port& port, const Asdu& asdu, const TN103DISTURBANCEDEF& reco
 Device* Recorder(Port& port, const Asdu& asdu, std::size_t shortest) {
   const bool good = asdu.cot() == iec103::kDisturbanceData && asdu.size() >= shortest;
   return good ? port.device(asdu.address()) : nullptr;
+}
+
+bool IsChosen(const Device& device, const Asdu& asdu) {
+  const TN103DISTURBANCEDEF& record = device.sDisturbanceParam;
+  return record.chosen && record.wFAN == asdu.word(8);
 }
 
 PROTECTCONTENTHEAD RecordHead(DWORD address) {
@@ -74,6 +80,13 @@ void Write(const std::string& name, const char* mode, const std::string& text,
   if (!file || std::fwrite(text.data(), 1, text.size(), file.get()) != text.size() ||
       std::fflush(file.get()) != 0)
     DebugPrint(failure);
+}
+
+// Beside the loop: a full folder takes long to look through.
+void MakeRoom(Port& port) {
+  port.pruning.start([folder = FilePath(paths::kHostRecordFolder)](kit::Stop&) {
+    comtrade::Prune("Tn103MakeCFGFile", folder, kMostFiles);
+  });
 }
 
 // A text that is too long for one frame goes in several.
@@ -180,7 +193,8 @@ bool SelectRecord(Port& port, Device& device, std::string_view name) {
   if (name.size() < 8) return false;
   NameReader in{name};
   in.ended(1, 4, 2);  // port and device
-  TN103DISTURBANCEDEF record{.bTOV = 1, .wFAN = static_cast<WORD>(in.ended(6, 4, 1))};
+  TN103DISTURBANCEDEF record{
+      .chosen = true, .bTOV = 1, .wFAN = static_cast<WORD>(in.ended(6, 4, 1))};
   in.ended(11, 2, 1);  // the fault's status
   const auto two = [&](std::size_t place) { return static_cast<BYTE>(in.at(place, 2)); };
   record.time = {.Year = static_cast<WORD>(in.at(14, 4)),
@@ -226,10 +240,13 @@ int Tn103LRDprocess(Port& port, const Asdu& asdu) {
   return entries.size() == count ? static_cast<int>(6 + 10 * count) : 0;
 }
 
+// Nobody has asked for any other record that a relay offers, and each would have files of its own.
 int Tn103RTDprocess(Port& port, const Asdu& asdu) {
-  if (Device* device = Recorder(port, asdu, 17)) {
+  Device* device = Recorder(port, asdu, 17);
+  if (device != nullptr && IsChosen(*device, asdu)) {
     TN103DISTURBANCEDEF& record = device->sDisturbanceParam;
-    record = {.bRes1 = asdu[5],
+    record = {.chosen = true,
+              .bRes1 = asdu[5],
               .bRes2 = asdu[6],
               .bTOV = asdu[7],
               .wFAN = asdu.word(8),
@@ -237,6 +254,7 @@ int Tn103RTDprocess(Port& port, const Asdu& asdu) {
               .wINT = asdu.word(15),
               .time = record.time};
     Tn103MakeCFGFile(port, *device);
+    MakeRoom(port);
     RequestValues(port, asdu, record);
   }
   return SizeOf(asdu);
@@ -275,6 +293,7 @@ int Tn103EOTprocess(Port& port, const Asdu& asdu) {
   Order(port, {asdu.address(), asdu.fun()}, whole ? iec103::kRecordGood : iec103::kRecordBad,
         asdu[7], asdu.word(8), asdu[10]);
   if (!whole) device->sDisturbanceParam.rows = device->sDisturbanceParam.frames = 0;
+  if (whole && IsChosen(*device, asdu)) device->sDisturbanceParam = {};
   return SizeOf(asdu);
 }
 

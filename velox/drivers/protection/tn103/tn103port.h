@@ -18,6 +18,7 @@
 #include "driverkit/sender.h"
 #include "driverkit/share.h"
 #include "driverkit/underway.h"
+#include "driverkit/worker.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/tn103/model.h"
 #include "records/points.h"
@@ -88,8 +89,9 @@ struct HostCommand {
 };
 
 struct TN103DISTURBANCEDEF {
-  BYTE bRes1 = 0;  // analog channels
-  BYTE bRes2 = 0;  // digital channels
+  bool chosen = false;  // by the host, and not yet read to its end
+  BYTE bRes1 = 0;       // analog channels
+  BYTE bRes2 = 0;       // digital channels
   BYTE bTOV = 0;
   WORD wFAN = 0;
   WORD wNOE = 0;
@@ -190,6 +192,7 @@ struct TN103PORTDEF {
   DWORD iPAiPntNo = 1;  // running numbers of an interrogation's protection data
   DWORD iPDiPntNo = 1;
   protection::HostQueue toHost;
+  kit::Worker pruning;  // the folder of records
 
   Device* device(DWORD address);
   bool framed() const { return ProtocolVersion == 0 || ProtocolVersion == 2; }

@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <fstream>
 
 #include "base/paths.h"
@@ -7,6 +8,8 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
+
+namespace fs = std::filesystem;
 
 std::string Switch(const char* group = "03", const char* cause = "28") {
   return kit::Format("0A 81 %s 01 FE FA 01 01 00 02 01 03 01 01 %s", cause, group);
@@ -124,21 +127,72 @@ TEST(Tn103Settings, LongWritesAreSplitAndEndlessReadingsEnd) {
   EXPECT_LT(reads, 200);
 }
 
-TEST(Tn103Records, ACutSampleIsNoRowAndAnAbortIsNoSuccess) {
-  Relays relays;
+class Tn103Records : public testing::Test {
+ protected:
+  // Record 12 of relay 2.
+  std::string choose() {
+    const std::string name = "W0102$0012$01$00000000_000000.000";
+    std::string data = kit::Format("01 %02zX", name.size());
+    for (const char c : name) data += kit::Format(" %02X", c);
+    relays.ask(13, data, 3, 1, 2);
+    return relays.heard();
+  }
+  static std::string ready(int record) {
+    return kit::Format("1A 81 1F 02 B2 01 02 01 %02X 00 01 00 03 03 00 00 00", record);
+  }
+  static fs::path folder() { return FilePath("/COMTRADE"); }
+  static std::size_t files() {
+    std::error_code none;
+    return static_cast<std::size_t>(std::distance(fs::directory_iterator(folder(), none), {}));
+  }
+
   const std::string next = "18 81 1F 02 B2 00 02 01 0C 00 FF 00";
-  EXPECT_EQ(relays.after("1A 81 1F 02 B2 01 02 01 0C 00 01 00 03 03 00 00 00"), next);
   const std::string samples = "1E 81 1F 02 B2 00 00 01 0C 00 FF ";
+  const std::string sample = samples + "01 01 00 00 00 E8 03 00 00 07 00 01";
+  const std::string end = "1F 81 1F 02 B2 00 20 01 0C 00 FF";
+  Relays relays;
+};
+
+TEST_F(Tn103Records, ACutSampleIsNoRowAndAnAbortIsNoSuccess) {
+  EXPECT_EQ(choose(), "18 81 1F 02 FE 00 01 01 0C 00 FF 00");
+  EXPECT_EQ(relays.after(ready(12)), next);
   EXPECT_EQ(
       relays.after(samples + "02 00 00 00 00 00 00 00 00 FE FF 02 01 00 00 00 05 00 00 00 09 00"),
       next);
-  EXPECT_EQ(relays.after(samples + "01 01 00 00 00 E8 03 00 00 07 00 01"), next);
+  EXPECT_EQ(relays.after(sample), next);
   EXPECT_EQ(relays.after("1F 81 1F 02 B2 00 22 01 0C 00 FF"),
             "19 81 1F 02 B2 00 41 01 0C 00 FF 00");
   const auto file = [](const char* suffix) {
-    std::ifstream in(FilePath("/COMTRADE/W0102$12$00000000_000000.000") + suffix);
+    std::ifstream in(folder() / (std::string("W0102$12$00000000_000000.000") + suffix));
     return std::string(std::istreambuf_iterator<char>(in), {});
   };
   EXPECT_EQ(file(".dat"), "     1,          0,-2,0,1\n     2,       1000,7,1,0\n");
   EXPECT_THAT(file(".cfg"), HasSubstr("2,(000;000),,,0\r\n50\n1\n800,3\n"));
+}
+
+// A relay that offers each of its numbers would fill the disk.
+TEST_F(Tn103Records, OnlyTheChosenOneIsRead) {
+  EXPECT_EQ(relays.after(ready(12)), "");
+  EXPECT_EQ(relays.after(sample), "");
+  choose();
+  EXPECT_EQ(relays.after(ready(13)), "");
+  EXPECT_EQ(files(), 0u);
+  EXPECT_EQ(relays.after(ready(12)), next);
+  EXPECT_EQ(relays.after(sample), next);
+  EXPECT_EQ(relays.after(end), "19 81 1F 02 B2 00 40 01 0C 00 FF 00");
+  EXPECT_EQ(files(), 2u);
+  EXPECT_EQ(relays.after(ready(12)), "");
+  EXPECT_EQ(relays.after(sample), "");
+}
+
+TEST_F(Tn103Records, AFullFolderMakesRoom) {
+  fs::create_directories(folder());
+  for (int i = 0; i < 6000; ++i) std::ofstream(folder() / kit::Format("%d.cfg", i));
+  fs::last_write_time(folder() / "77.cfg", fs::file_time_type::clock::now() - 1h);
+  choose();
+  relays.after(ready(12));
+  relays.bench.run(1s);
+  Tn103Exit(0);  // waits for what runs beside the loop
+  EXPECT_FALSE(fs::exists(folder() / "77.cfg"));
+  EXPECT_TRUE(fs::exists(folder() / "W0102$12$00000000_000000.000.cfg"));
 }
