@@ -97,4 +97,25 @@ TEST(Slope, AForwardingPortPlaysTheDevices) {
   }
 }
 
+TEST(Slope, AModbusDeviceShowsNothingOfItsNeighbours) {
+  PortBench gateway{{BenchPort{.protocol = "bypass"},
+                     BenchPort{.protocol = "BIANPOZHILI",
+                               .settings = kPort + "3,0,4,0,0,0,0,5,99,0,5,0,0,0,0,5,7,"
+                                                   "0,6,0,0,0,0,5,8,end",
+                               .forwarding = true,
+                               .analogs = 4}},
+                    {{"inf/7.inf", "1,YCCMD,3,100,2"}, {"inf/8.inf", "2,YCCMD,3,0,3"}}};
+  for (int i = 0; i < 4; ++i) gateway.setAnalog(i, static_cast<float>(i + 1));
+  const std::pair<const char*, const char*> exchanges[] = {
+      {"04 03 00 00 00 01", "04 03 02 01 F4"},  // its template is missing
+      {"05 03 00 64 00 02", "05 03 04 00 01 01 F4"},
+      {"06 03 00 00 00 03", "06 03 06 00 02 00 03 00 04"},  // nobody's is the last one's
+  };
+  for (const auto& [request, reply] : exchanges) {
+    gateway.receive(Crc(request), 1);
+    gateway.run(100ms);
+    EXPECT_EQ(gateway.sent(1), Crc(reply)) << request;
+  }
+}
+
 }  // namespace
