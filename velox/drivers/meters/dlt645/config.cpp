@@ -3,6 +3,7 @@
 // Counters and analogs follow each other meter by meter. Behind the analogs of all meters come the
 // alarm codes that the template makes room for, again meter by meter.
 #include <algorithm>
+#include <limits>
 
 #include "base/charset.h"
 #include "base/log.h"
@@ -129,6 +130,23 @@ void Dlt645ReCalcDevDataPntStart(DLT645PORTDEF& port, const Declared& declared) 
   }
 }
 
+// By what a meter is asked for most often. A read of the old edition goes to every meter of it.
+void SetPatience(DLT645PORTDEF& port) {
+  const auto shortest = [](const meters::Commands& commands) {
+    double patience = std::numeric_limits<double>::max();
+    for (const meters::Command& command : commands)
+      if (command.period.ticks != 0) patience = std::min(patience, command.patience());
+    return patience;
+  };
+  double old = std::numeric_limits<double>::max();
+  for (DLT645DEVDEF& meter : port.psDevices) {
+    meter.patience = shortest(*meter.commands);
+    if (!meter.is2007()) old = std::min(old, meter.patience);
+  }
+  for (DLT645DEVDEF& meter : port.psDevices)
+    if (!meter.is2007()) meter.patience = old;
+}
+
 }  // namespace
 
 void DLT645ReadProtocolConfig(int commid, char* configbuf, int len) {
@@ -149,6 +167,7 @@ void DLT645ReadConfig(int commid) {
     meter.analogList = meter.counterList = {};
     for (const meters::Command& command : *meter.commands) Group(meter, command.identifier);
   }
+  SetPatience(*port);
   Declared declared;
   if (!port->variant->commonList)
     declared = Dlt645InitInfoFromTempletFile("inf/" + port->psDevices[0].cDevType + ".inf");

@@ -40,6 +40,7 @@ struct DLT645DEVDEF {
   int CurCmdIdx = 0;
   bool FrozenCmdFlag = false;
   bool missed = false;  // didn't answer when it was asked last
+  double patience = 0;  // seconds that it may owe an answer: a lost one isn't silence
   kit::DeviceWatch watch;
   kit::BroughtPoints brought;  // by identifier
 

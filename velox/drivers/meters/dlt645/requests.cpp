@@ -21,6 +21,7 @@ enum Control : BYTE {
 
 constexpr Address kEveryMeter{0x99, 0x99, 0x99, 0x99, 0x99, 0x99};
 constexpr WORD kBroadcastPause = 200;  // ms
+constexpr double kClosedSeconds = 30;  // that the line may be closed
 
 void Broadcast(int commid, BYTE control, kit::Bytes data) {
   QueueFrame(commid, kit::kAtOnce, kBroadcastPause, kEveryMeter, control, data);
@@ -62,7 +63,10 @@ struct Meters {
   DLT645PORTDEF& port;
 
   int devices() const { return port.count(); }
-  kit::DeviceWatch& watch(int m) const { return port.psDevices[m].watch; }
+  kit::DeviceWatch& watch(int m) const {
+    port.roll.offline = kit::IsOpen(commid) ? port.psDevices[m].patience : kClosedSeconds;
+    return port.psDevices[m].watch;
+  }
   void silent(int m) const {
     const DLT645DEVDEF& meter = port.psDevices[m];
     kit::MarkInvalid(commid, PNT_PI, meter.counters.first, meter.counters.count);
@@ -148,6 +152,7 @@ void SetDlt645Addr(int commid, std::int64_t addr) {
 }
 
 void FindNextDLT645Command(int commid, DLT645PORTDEF& port, double now) {
+  port.roll.offline = kClosedSeconds;  // a longer step of the clock is none of theirs
   const bool asks = port.roll.call(commid, now, Meters{commid, port});
   if (port.roll.standsBy()) kit::FinishFirstPass(commid);
   if (!kit::IsOpen(commid)) return;

@@ -126,8 +126,11 @@ TEST(Dlt645, ASilentMeterGoesOfflineAloneAndOneThatIsNotAskedDoesNot) {
     ServeVoltage(port, 1s);
     ASSERT_EQ(port.ai(0).AiState + port.digital(0), 2) << second;
   }
-  ServeVoltage(port, 60s, "01");
-  ServeVoltage(port, 20s, "01");
+  for (int second = 0; second < 90; ++second) {  // one reply is lost
+    ServeVoltage(port, 1s, second < 45 ? "01" : "");
+    ASSERT_EQ(port.ai(0).AiState + port.digital(0), 2) << second;
+  }
+  ServeVoltage(port, 160s, "01");
   for (const int meter : {0, 1}) {
     EXPECT_EQ(port.digital(meter), meter);
     EXPECT_EQ(port.ai(meter).AiState, meter);
@@ -246,7 +249,7 @@ TEST(Qz645, MetersHaveOneAddressByteAndTakeTurnsWithOneList) {
   EXPECT_EQ(port.digital(0), 1);
   EXPECT_EQ(port.counter(0), 34);
   EXPECT_EQ(port.counter(1), 7);
-  port.run(60s);
+  port.run(75s);
   EXPECT_EQ(port.digital(0), 0);
   EXPECT_EQ(port.pi(0).PiState, 0);
 }
