@@ -5,6 +5,7 @@ import base64
 import hashlib
 import json
 import pathlib
+import re
 import subprocess
 import tempfile
 import unittest
@@ -119,6 +120,26 @@ class Cloud(unittest.TestCase):
             gateway.process.kill()
             gateway.wait_exit()
             self.assertEqual(cloud.expect("wills/41").text, "gone")
+
+    def test_an_outage_has_one_line_in_the_log(self):
+        with broker.Broker(started=False) as cloud, \
+                start(ports=[cloud_port(50, "mora,1,mora,,,0.05")]) as gateway:
+            def told():
+                return len(re.findall("commid=(?:49|50) .*(?:connLost|Disconnected)", gateway.log))
+
+            def outage():  # of many documents
+                calls = gateway.console.count("commid=49 Connect failed")
+                gateway.wait_console("commid=49 Connect failed", calls + 2)
+
+            outage()
+            self.assertEqual(told(), 1)
+            cloud.start()
+            gateway.wait_log("commid=50 connected")
+            cloud.expect("mora")
+            cloud.stop()
+            gateway.wait_log("commid=49  connLost")
+            outage()
+            self.assertEqual(told(), 2)
 
     def test_tls_with_a_password_and_the_properties_of_mqtt_5(self):
         tls = broker.Certificates("localhost", keypass="phrase")

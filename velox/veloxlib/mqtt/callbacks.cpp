@@ -93,6 +93,7 @@ void mqtt_onConnectFailure(void* context, Failure* response) {
 }
 
 void mqtt_connlost(State& state, const char* cause) {
+  state.refusalTold = MqttClient::kDisconnected;
   if (!state.connected.exchange(false)) return;
   ++state.losses;
   FailDeliveries(state);
@@ -192,6 +193,11 @@ int Subscribe(State& state, const MqttErrand& errand) {
   return code;
 }
 
+int Unsubscribe(State& state, const MqttErrand& errand) {
+  MQTTAsync_responseOptions response = MQTTAsync_responseOptions_initializer;
+  return MQTTAsync_unsubscribe(state.client, errand.topic.c_str(), &response);
+}
+
 int Send(State& state, const MqttErrand& errand) {
   MQTTAsync_responseOptions response = MQTTAsync_responseOptions_initializer;
   response.context = TheLedger().open(state, errand);
@@ -268,7 +274,14 @@ void mqtt_trace_callback(MQTTASYNC_TRACE_LEVELS level, char* message) {
 }
 
 int HandOver(State& state, const MqttErrand& errand) {
-  return errand.kind == MqttErrand::kPublish ? Send(state, errand) : Subscribe(state, errand);
+  switch (errand.kind) {
+    case MqttErrand::kSubscribe:
+      return Subscribe(state, errand);
+    case MqttErrand::kUnsubscribe:
+      return Unsubscribe(state, errand);
+    default:
+      return Send(state, errand);
+  }
 }
 
 void FailDeliveries(State& state) { TheLedger().failAll(state); }

@@ -103,6 +103,7 @@ void RunErrands(State& state) {
     state.errands.pop_front();
     if (code == MQTTASYNC_SUCCESS || done.kind != MqttErrand::kPublish) continue;
     if (done.receipt) *done.receipt = MqttDelivery::kFailed;
+    if (!state.connected) continue;  // the loss has its own line
     lock.unlock();
     MQTT_NOTE(state, "commid=%d Error from MQTTAsync_send:%s [datalen=%zu]\n", state.commid + 1,
               MqttClient::ErrorText(code), done.payload.size());
@@ -220,6 +221,8 @@ int MqttClient::publish(const std::string& topic, std::string_view payload, Mqtt
   }
   lock.unlock();
   if (errand.receipt) *errand.receipt = MqttDelivery::kFailed;
+  // Ports may try fifty times a second, and the log lies on flash: one line an outage.
+  if (state_->refusalTold.exchange(code) == code) return code;
   VLOG("commid=%d Error from MQTTAsync_send:%s [datalen=%zu]\n", state_->commid + 1,
        ErrorText(code), payload.size());
   return code;
@@ -230,6 +233,14 @@ void MqttClient::subscribe(const std::string& topic) {
   const bool isNew = state_->laterTopics.insert(topic).second;
   if (!state_->connected || (!isNew && state_->errands.size() >= kMaxBuffered)) return;
   state_->errands.push_back({MqttErrand::kSubscribe, topic, 0});
+  state_->changed.notify_all();
+}
+
+void MqttClient::unsubscribe(const std::string& topic) {
+  const std::lock_guard lock(state_->mutex);
+  if (state_->laterTopics.erase(topic) == 0 || !state_->connected) return;
+  if (std::ranges::count(state_->opts.subTopic, topic) != 0) return;
+  state_->errands.push_back({MqttErrand::kUnsubscribe, topic, 0});
   state_->changed.notify_all();
 }
 

@@ -76,6 +76,8 @@ class MqttClient {
               MqttSeal seal = {});
   // At QoS 0, now and after every reconnect. Naming a topic again asks the broker again.
   void subscribe(const std::string& topic);
+  // The end of that; a topic of the options stays.
+  void unsubscribe(const std::string& topic);
   // The oldest message that arrived.
   std::optional<MqttMessage> take();
 

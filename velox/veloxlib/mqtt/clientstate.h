@@ -18,7 +18,7 @@
 #include "mqtt/client.h"
 
 struct MqttErrand {
-  enum Kind { kPublish, kSubscribe } kind;
+  enum Kind { kPublish, kSubscribe, kUnsubscribe } kind;
   std::string topic;
   int qos;
   std::string payload;
@@ -41,6 +41,8 @@ struct MqttClient::State {
   MQTTProperties properties = MQTTProperties_initializer;  // of every publish
   std::atomic<bool> connected = false;
   std::atomic<unsigned> losses = 0;
+  // Why a publish was refused, as the log has it. The end of a connection has a line of its own.
+  std::atomic<int> refusalTold = 0;
   std::thread courier;
 
   // Never held around a call of the library or of the log.

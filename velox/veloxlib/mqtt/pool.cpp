@@ -103,7 +103,6 @@ int put_msg_to_mqtt_publish(int commid, const std::string& topic, std::string_vi
   StoreSealed(false);
   const int code = mqtt_mypublish(*slot, topic, data, receipt, seal);
   if (code == 0) return 0;
-  VLOG("commid=%d Failed to PUBLISHED, return code: %s\n", commid + 1, MqttClient::ErrorText(code));
   if (slot->reback && seal)
     sealings.push_back({commid, topic, std::async(std::launch::async, seal, std::string(data))});
   else if (slot->reback)
@@ -126,6 +125,15 @@ void mqtt_mysubscribe(int commid, const std::string& topic) {
     slot->client->subscribe(topic);
   else
     standIn->subscribe(commid, topic);
+}
+
+void mqtt_myunsubscribe(int commid, const std::string& topic) {
+  const MQTT_VELOX* slot = SlotOf(commid);
+  if (slot == nullptr) return;
+  if (slot->client)
+    slot->client->unsubscribe(topic);
+  else
+    standIn->unsubscribe(commid, topic);
 }
 
 void mqtt_allport() {

@@ -23,6 +23,7 @@ int put_msg_to_mqtt_publish(int commid, const std::string& topic, std::string_vi
 std::optional<MqttMessage> get_mqtt_message_recived(int commid);
 // At QoS 0, now and after every reconnect.
 void mqtt_mysubscribe(int commid, const std::string& topic);
+void mqtt_myunsubscribe(int commid, const std::string& topic);  // the end of that
 
 // Sends one stored message of each connected owner with `reback`.
 void mqtt_allport();
@@ -46,6 +47,7 @@ struct MqttStandIn {
     return std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kDelivered);
   }
   virtual void subscribe(int commid, const std::string& topic) = 0;
+  virtual void unsubscribe(int, const std::string&) {}
   virtual std::optional<MqttMessage> take(int commid) = 0;
 };
 void SetMqttStandIn(MqttStandIn* standIn);

@@ -82,10 +82,12 @@ int MqttChannel::uaopcpublish(const std::string& topic, std::string_view data,
     VLOG("uaopcpublish: commid = %d encode failure, nothing is sent\n", port_.commid + 1);
     return -1;
   }
-  if (port_.cipher.aes_type == cloud::kAesEcb && !port_.cipher.aes_key.empty())
-    VLOG("final_length - %zu the result:%.64s\r\n", payload->size(), payload->c_str());
   const VeloxLock lock;
-  return port_.client ? port_.client->publish(topic, *payload, receipt) : MqttClient::kDisconnected;
+  const int code =
+      port_.client ? port_.client->publish(topic, *payload, receipt) : MqttClient::kDisconnected;
+  if (code == 0 && port_.cipher.aes_type == cloud::kAesEcb && !port_.cipher.aes_key.empty())
+    VLOG("final_length - %zu the result:%.64s\r\n", payload->size(), payload->c_str());
+  return code;
 }
 
 ua::Status MqttChannel::send(const ua::pubsub::Connection& connection,
