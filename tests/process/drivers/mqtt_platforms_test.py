@@ -92,7 +92,7 @@ class Platforms(unittest.TestCase):
             gateway.wait_log("connLost")
             (passages / ".new").write_text('{"GateNo":"IN1","Plate":"A1"}')
             (passages / ".new").rename(passages / "1")
-            gateway.wait_log("Failed to PUBLISHED")
+            gateway.wait_console("Connect failed", gateway.console.count("Connect failed") + 2)
             self.assertTrue((passages / "1").exists())
             gateway.signal(signal.SIGSTOP)  # until the platform listens again
             cloud.start()
@@ -106,6 +106,23 @@ class Platforms(unittest.TestCase):
                 cloud.publish(topic + "/properties/read", {"properties": [name]})
                 self.assertEqual(cloud.expect(topic + "/properties/read/reply").json["properties"],
                                  {name: value})
+
+    def test_dov_is_heard_under_its_last_names_only(self):
+        cloud = self.cloud
+        with start("dov_auth,2,,,,0.2") as gateway:
+            cloud.expect("/SN7/register")
+            for given in "ABC":
+                cloud.publish("/SN7/register/reply",
+                              {"deviceSn": "SN7", "productId": "P", "deviceId": given})
+                cloud.wait_subscribed(f"/P/{given}/function/invoke")
+            cloud.publish("/P/A/properties/read", {"properties": ["temp"]})
+            cloud.publish("/P/C/properties/read", {"properties": ["temp"]})
+            cloud.expect("/P/C/properties/read/reply")
+            self.assertEqual(cloud.seen("/P/A/properties/read/reply"), [])
+
+            cloud.restart()
+            cloud.wait_subscribed("/P/C/function/invoke")
+            self.assertNotIn("/P/A/", cloud.log)
 
 
 if __name__ == "__main__":

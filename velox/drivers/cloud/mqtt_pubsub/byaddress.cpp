@@ -1,5 +1,6 @@
 #include "drivers/cloud/mqtt_pubsub/byaddress.h"
 
+#include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 
 namespace pubsub {
@@ -34,6 +35,10 @@ void SetByAddress(const Port& port, const Inbound& message, const Addressing& ad
   for (JsonView entry : message.entries())
     done = SetOne(port.m_iPeerPortNo, message, entry, addressing) && done;
   ReplyResult(port, message, done);
+}
+
+void AddressedRefusal(Port& port, Device& device, const Inbound& message) {
+  if (message.cameBy(device.opts.topic) && HasPeerPort(port)) ReplyResult(port, message, false);
 }
 
 std::optional<float> ValueOf(JsonView entry, bool fractions) {

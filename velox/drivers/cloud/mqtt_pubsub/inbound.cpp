@@ -1,18 +1,23 @@
 #include "drivers/cloud/mqtt_pubsub/inbound.h"
 
 #include "base/log.h"
+#include "base/xtime.h"
 #include "driverkit/sender.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
+#include "drivers/cloud/outline.h"
 
 namespace pubsub {
 namespace {
 
-// For the console. One of the commands carries the password of a server.
-const char* Shown(const std::string& text, const char* from = nullptr) {
-  if (Contains(text, "password")) return "***";
-  return from != nullptr ? from : text.c_str();
+// Of a message that is too long: whoever asks names himself first.
+constexpr std::size_t kHead = 4096;
+
+// For the console, which is slow. One of the commands carries the password of a server.
+std::string Shown(const std::string& text, std::size_t from = 0) {
+  constexpr std::size_t kMostShown = 1000;
+  return Contains(text, "password") ? "***" : text.substr(from, kMostShown);
 }
 
 std::optional<std::string> Decrypted(const Port& port, const std::string& payload) {
@@ -23,22 +28,41 @@ std::optional<std::string> Decrypted(const Port& port, const std::string& payloa
   }
   const int type = port.cipher.aes_type;
   if ((type == cloud::kAesEcb || type == cloud::kAesCbc) && !port.cipher.aes_key.empty())
-    ConsolePrint("outLen=%zu aes_decode_out:%s\n", text->size(), Shown(*text));
+    ConsolePrint("outLen=%zu aes_decode_out:%s\n", text->size(), Shown(*text).c_str());
   if (type == cloud::kSm2 || type == cloud::kSm4)
-    ConsolePrint("test check:deccode_out[%zu]:%s\n", text->size(), Shown(*text));
+    ConsolePrint("test check:deccode_out[%zu]:%s\n", text->size(), Shown(*text).c_str());
   text->resize(std::min(text->find('\0'), text->size()));
   return text;
+}
+
+// Where a port listens on the topic that it publishes on, each of its own large documents comes
+// back: those must not fill the log.
+void LogRefusal(Port& port, const MqttMessage& message) {
+  constexpr std::size_t kMostTopics = 100;
+  constexpr double kQuietSeconds = 3600;
+  if (port.refusedAt.size() > kMostTopics) port.refusedAt.clear();
+  if (TakePeriod(TimeEx2(), port.refusedAt[message.topic], kQuietSeconds))
+    VLOG(
+        "port %d: a message of %zu bytes on %.255s is refused: it has more than 1 MB or 1000 "
+        "entries\n",
+        port.commid + 1, message.payload.size(), message.topic.c_str());
 }
 
 }  // namespace
 
 void process_message(Port& port, const MqttMessage& message) {
   if (message.payload.empty()) return;
-  const auto text = Decrypted(port, message.payload);
-  if (!text) return;
-  const Json json = Json::Parse(*text);
-  if (!json)
-    return ConsolePrint("Error before: %s\n", Shown(*text, Json::Unreadable(*text).c_str()));
+  const bool tooLong = message.payload.size() > cloud::kMostMessageBytes;
+  auto text = Decrypted(port, tooLong ? message.payload.substr(0, kHead) : message.payload);
+  if (!text && !tooLong) return;
+  if (!text) text.emplace();  // a cipher that can't be cut
+  const bool refused = tooLong || cloud::HasTooManyEntries(*text);
+  const Json json = refused ? cloud::OutlineOf(*text) : Json::Parse(*text);
+  if (refused)
+    LogRefusal(port, message);
+  else if (!json)
+    return ConsolePrint("Error before: %s\n",
+                        Shown(*text, text->size() - Json::Unreadable(*text).size()).c_str());
 
   const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - message.arrived;
   Orders orders(waited.count() > kit::kLongestWait);
@@ -46,9 +70,10 @@ void process_message(Port& port, const MqttMessage& message) {
   for (Device& device : port.m_psDevices) {
     const MQTTDEVTYPE* flavour = device.flavour;
     if (flavour == nullptr) return;
-    if (!device.subscribes() || flavour->message == nullptr) continue;
+    const Handler* handler = refused ? flavour->refusal : flavour->message;
+    if (!device.subscribes() || handler == nullptr) continue;
     if (!message.retained || (flavour->harmless != nullptr && flavour->harmless(inbound)))
-      flavour->message(port, device, inbound);
+      handler(port, device, inbound);
     else
       VLOG("port %d: the retained message on %s is ignored\n", port.commid + 1,
            message.topic.c_str());
@@ -63,7 +88,8 @@ bool Inbound::cameBy(std::string_view subscription) const {
 }
 
 void Inbound::showFormatError() const {
-  ConsolePrint("process_message: dataformat error: %s\n", Shown(text));
+  if (!std::exchange(formatErrorShown, true))
+    ConsolePrint("process_message: dataformat error: %s\n", Shown(text).c_str());
 }
 
 std::string resp_process_result(const Port& port, int code, const char* content) {

@@ -25,7 +25,9 @@ struct Inbound {
   // False for the port's own answers, too, which a subscription with a wildcard brings back:
   // whoever answered those would never end.
   bool cameBy(std::string_view subscription) const;
-  void showFormatError() const;
+  void showFormatError() const;  // once, however many entries have one
+
+  mutable bool formatErrorShown = false;
 };
 
 void process_message(Port& port, const MqttMessage& message);

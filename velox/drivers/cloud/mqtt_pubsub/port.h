@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -92,6 +93,9 @@ struct MQTT_SUBDEVDEF {
   bool dov_register_flag = false;
   double dov_heartbeat_time = 0;  // of orvel devices, too
   std::array<DOV_SUBDEVICE, 2> dov_child;
+  // What the platform's replies have made it subscribe to. Each topic has its place, which a new
+  // name takes over: three of the gateway, or four of each child.
+  std::array<std::string, 8> dovTopics;
 
   bool publishes() const { return opts.publisher != 0; }
   bool subscribes() const { return opts.publisher != 1; }
@@ -117,6 +121,8 @@ struct MQTT_SUBPORTPARAM {
   int enableServerCertAuth = 0;         // not used: a broker's certificate is always checked
   cloud::PayloadCipher cipher;
   bool connected = false;  // as of this tick
+  // Topics of too large messages, as the log has them.
+  std::map<std::string, double> refusedAt;
 
   int m_iWgPlus = 0;  // seconds between two heartbeats of rvlp; 0: none
   double dheartbeattime = 0;

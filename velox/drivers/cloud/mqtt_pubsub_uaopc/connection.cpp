@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "driverkit/format.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/certificates.h"
+#include "drivers/cloud/outline.h"
 
 namespace uapubsub {
 namespace {
@@ -18,11 +19,12 @@ void SetChannels(Port& port, const char* who, bool ready) {
 }
 
 void uaopcprocess_message(const Port& port, std::string_view payload) {
+  if (payload.size() > cloud::kMostMessageBytes) return;
   const auto text = port.cipher.decrypt(payload, port.client->options().keypass);
   if (!text)
     VLOG("uaopcprocess_message: commid = %d decode failure\n", port.commid + 1);
-  else if (!Json::Parse(*text))
-    VLOG("uaopcprocess_message: Error before: %s\n", Json::Unreadable(*text).c_str());
+  else if (!cloud::HasTooManyEntries(*text) && !Json::Parse(*text))
+    VLOG("uaopcprocess_message: Error before: %.1000s\n", Json::Unreadable(*text).c_str());
 }
 
 }  // namespace

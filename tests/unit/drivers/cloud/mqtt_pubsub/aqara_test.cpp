@@ -70,6 +70,15 @@ TEST(Aqara, WhatWasPassedOnIsReportedBack) {
   EXPECT_EQ(bench.published(), "up " + Message("report", Unit("101", "") + "," + Unit("102", "")));
 }
 
+TEST(Aqara, OfATooLargeMessageNothingIsDoneOrReported) {
+  std::string units = Unit("101", R"("Breaker":1)");
+  for (int i = 0; i < 1000; ++i) units += ",0";
+  CloudBench bench{kSite};
+  bench.deliver("down", Message("receive", units));
+  EXPECT_EQ(bench.commands(), "");
+  EXPECT_EQ(bench.published(), "up " + Message("report", ""));
+}
+
 TEST(Aqara, ALookUpOfOneKindStaysInItsUnit) {
   const struct {
     const char* name;

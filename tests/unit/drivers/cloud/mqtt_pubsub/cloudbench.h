@@ -69,7 +69,7 @@ class CloudBench : private MqttStandIn {
   bool confirming = true;                  // else the broker's answers stay away
   void loseUnconfirmed();                  // the line has died with them
   std::optional<mqt_opts> client;          // as it was created
-  std::vector<std::string> subscriptions;  // those made later
+  std::vector<std::string> subscriptions;  // those made later that still stand
 
  private:
   void created(int, const mqt_opts& opts) override { client = opts; }
@@ -77,6 +77,7 @@ class CloudBench : private MqttStandIn {
   int publish(int, const std::string& topic, std::string_view payload) override;
   MqttReceipt receipt() override;
   void subscribe(int, const std::string& topic) override { subscriptions.push_back(topic); }
+  void unsubscribe(int, const std::string& topic) override { std::erase(subscriptions, topic); }
   std::optional<MqttMessage> take(int) override;
 
   FUNCTION_CALL field_{};

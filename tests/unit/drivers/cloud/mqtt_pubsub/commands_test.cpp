@@ -1,8 +1,10 @@
 // What the clouds' messages do in the field, and what they are told.
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <random>
 
+#include "base/paths.h"
 #include "base/xtime.h"
 #include "cloudbench.h"
 #include "driverkit/addresses.h"
@@ -193,6 +195,58 @@ TEST(CloudCommands, ThatGoNowhereAreNeverCalledDone) {
       EXPECT_EQ(says(reply, "0"), says(one.reply, "1") && !silent) << reply;
     }
   }
+}
+
+// The message with one more list of so many entries in it.
+std::string WithEntries(std::string payload, int count) {
+  std::string list = payload.back() == '}' ? ",\"more\":[0" : ",[0";
+  while (--count > 0) list += ",0";
+  return payload.insert(payload.size() - 1, list + "]");
+}
+
+TEST(CloudCommands, OfATooLargeMessageNothingIsDoneAndItsSenderIsTold) {
+  for (const Case& one : kOrders) {
+    SCOPED_TRACE(one.payload);
+    const std::string refusal = one.flavour == std::string("rvlp") ? kNotWritten
+                                : one.flavour == std::string("snap7_jvd")
+                                    ? R"(7/ret [{"dev":"GW-01","flag":0}])"
+                                : one.reply.empty() ? ""
+                                                    : kFailed;
+    Cloud cloud(one.flavour);
+    for (const std::string& payload :
+         {one.payload + std::string(1 << 20, ' '), WithEntries(one.payload, 1001)}) {
+      cloud.deliver(one.topic, payload);
+      EXPECT_EQ(cloud.commands(), "");
+      EXPECT_EQ(cloud.published(), refusal);
+    }
+    cloud.deliver(one.topic, WithEntries(one.payload, 1000));
+    EXPECT_EQ(cloud.commands(), one.commands);
+  }
+}
+
+// The device listens to all below its topic, and a large one's documents have more entries.
+TEST(CloudCommands, ItsOwnDocumentsDontFillTheLog) {
+  Cloud cloud("zvq");
+  const auto lines = [] {
+    std::ifstream log(FilePath(paths::kRunningLog));
+    int count = 0;
+    for (std::string line; std::getline(log, line);) count += line.find("is refused") != line.npos;
+    return count;
+  };
+  for (int i = 0; i < 5; ++i) cloud.deliver(kZvq + "MonitorData", WithEntries(Data(""), 1001));
+  EXPECT_EQ(lines(), 1);
+  cloud.deliver(kZvq + "WriteData", WithEntries(Data(""), 1001));
+  EXPECT_EQ(lines(), 2);
+}
+
+TEST(CloudCommands, AMessageIsShownOnceHoweverManyEntriesAreWrong) {
+  std::string entries = R"([{"device_id":5})";
+  for (int i = 1; i < 1000; ++i) entries += R"(,{"device_id":5})";
+  Cloud cloud("vandor");
+  testing::internal::CaptureStdout();
+  cloud.deliver("plc", entries + "]");
+  EXPECT_LT(testing::internal::GetCapturedStdout().size(), 2000U);
+  EXPECT_EQ(cloud.published(), kFailed);
 }
 
 TEST(CloudCommands, ControlsCountAsTheExecutingDriverDoes) {

@@ -3,9 +3,16 @@
 #include <regex.h>
 
 #include <fstream>
+#include <set>
 
 #include "base/paths.h"
 #include "cloudbench.h"
+
+static int syncs;
+extern "C" int fsync(int) {  // in place of the C library's
+  ++syncs;
+  return 0;
+}
 
 namespace {
 
@@ -131,6 +138,36 @@ TEST_F(Dov, AnswersRequests) {
   EXPECT_EQ(stored, "一二三四五六七八九十百");
 }
 
+// Each sync holds the main loop up for as long as the flash takes.
+TEST_F(Dov, AMessageWritesAPropertyOnceToFlash) {
+  Start({"dov_auth,0"});
+  Register();
+  std::string groups;
+  for (int i = 0; i < 500; ++i) groups += R"({"engId":"E)" + std::to_string(i) + "\"},";
+  const std::string request = R"({"properties":[)" + groups + R"({"engId":"last"}]})";
+  for (int repeat = 0; repeat < 2; ++repeat) {
+    syncs = 0;
+    EXPECT_THAT(Ask("/P/D/properties/write", request), HasSubstr("\"success\":true"));
+    EXPECT_EQ(syncs, repeat == 0 ? 1 : 0);
+  }
+  std::string stored;
+  std::ifstream(FilePath("/opt/dov_engid")) >> stored;
+  EXPECT_EQ(stored, "last");
+}
+
+TEST_F(Dov, ATooLargeRequestIsRefusedWhole) {
+  Start({"dov_auth,0", "dov_sub_cpsb,0"});
+  Register();
+  const std::string request =
+      R"({"deviceId":"D","messageId":"m","properties":{"engId":"x"}})" + std::string(1 << 20, ' ');
+  for (const std::string topic : {"/P/D/properties/write", "/P/D/child/C/properties/write"})
+    EXPECT_EQ(Ask(topic, request),
+              topic + R"(/reply {"deviceId":"D","messageId":"m","timestamp":T,"code":)" +
+                  (topic.find("child") == topic.npos ? "1" : "0") +
+                  R"(,"success":false,"message":"message too large"})");
+  EXPECT_FALSE(Has("/opt/dov_engid"));
+}
+
 class DovGate : public Dov {
  protected:
   // The gateway only listens, so all that leaves is the gates'.
@@ -195,6 +232,22 @@ TEST_F(DovGate, AnotherGateInTheListRegistersAnew) {
   StartServing();
   Put("/opt/reg_cpsb_data", "IN1,80,1,2,1,R7,3\nOUT3,81,2,1,2,R7,3\n");
   EXPECT_EQ(After(1020ms), Registration("OUT3"));
+}
+
+// Two gates change places, and one gets a new name with each reply of the platform.
+TEST_F(DovGate, RequestsAreHeardUnderTheLastNamesOnly) {
+  StartServing();
+  Put("/opt/reg_cpsb_data", "OUT2,81,2,1,2,R7,3\nIN1,80,1,2,1,R7,3\n");
+  After(1020ms);
+  RegisterGate("OUT2", "C2");
+  After(2040ms);
+  for (const char* id : {"C3", "C4", "C5"}) RegisterGate("IN1", id);
+  std::set<std::string> heard(bench->subscriptions.begin(), bench->subscriptions.end());
+  std::set<std::string> expected{"/P/D/child/IN1/register/reply", "/P/D/child/OUT2/register/reply"};
+  for (const std::string name : {"/P/D", "/P/D/child/C2", "/P/D/child/C5"})
+    for (const char* word : {"/properties/read", "/properties/write", "/function/invoke"})
+      expected.insert(name + word);
+  EXPECT_EQ(heard, expected);
 }
 
 TEST_F(DovGate, PassagesGoOutUnderTheirGate) {

@@ -105,6 +105,10 @@ TEST(Orvel, Commands) {
                                      R"(","command_uid":"u","message":)" + answer + "}");
     EXPECT_EQ(bench.commands(), reached) << arguments;
   }
+  bench.deliver("any", Command("20004", "{}" + std::string(1 << 20, ' ')));
+  EXPECT_EQ(bench.published(),
+            R"(ads/command/result/7 {"version":"2.1","code":0,"cmdsn":"2024030108000020004",)"
+            R"("command_uid":"u","message":"1001","data":{}})");
   bench.deliver("any", R"({"adsid":"GW-01","cmdsn":"short"})");
   EXPECT_EQ(bench.published(),
             R"(ads/command/result/7 {"code":1,"cmdsn":"short","message":"","data":{}})");

@@ -4,7 +4,6 @@
 
 #include "drivers/cloud/mqtt_pubsub/publish.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
-#include "mqtt/pool.h"
 
 namespace pubsub {
 namespace {
@@ -47,18 +46,17 @@ bool process_dov_devices_register_reply(Port& port, Device& device, JsonView rep
   dov::TakeIdentifiers(reply, port.productId, port.deviceId);
   if (!dov::TakeIdentifiers(reply, device.productId, device.deviceId)) return false;
   port.dov_register_flag = device.dov_register_flag = true;
-  for (const std::string& topic : dov::RequestTopics(TopicOf(device)))
-    mqtt_mysubscribe(port.commid, topic);
+  dov::Listen(port, device, 0, dov::RequestTopics(TopicOf(device)));
   return true;
 }
 
 Json process_dov_device_properties_write_and_reply(Port& port, JsonView request) {
   const JsonView properties = request["properties"];
-  bool stored = true;
+  std::vector<JsonView> members;
   for (const JsonView group : properties.isArray() ? properties.items() : std::vector{properties})
-    for (const JsonView member : group.members())
-      if (!dov::WriteProperty(port, member)) stored = false;
-  if (!stored) return dov::Refusal(request, kRefused, "property not stored");
+    for (const JsonView member : group.members()) members.push_back(member);
+  if (!dov::WriteProperties(port, members))
+    return dov::Refusal(request, kRefused, "property not stored");
   return dov::ReplyHead(request).add("success", true);
 }
 
@@ -115,6 +113,12 @@ void dov_subscribe_process(Port& port, Device& device, const Inbound& message) {
     PUBSUB_INFO("devices register success");
   else
     PUBSUB_INFO("devices register faild");
+}
+
+void DovRefusal(Port& port, Device&, const Inbound& message) {
+  const Request kind = dov::RequestOf(message.topic);
+  if (kind != Request::kNone && kind != Request::kRegistered && !dov::IsForChild(message.topic))
+    dov::Reply(port, message, dov::Refusal(message.json, kRefused, dov::kTooLarge));
 }
 
 }  // namespace pubsub

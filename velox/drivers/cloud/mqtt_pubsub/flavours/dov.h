@@ -12,8 +12,8 @@ namespace pubsub::dov {
 // dovproperties.cpp: the gateway's table of thirteen.
 void init_dov_properties(Port& port);
 bool calc_dov_properties_value(Port& port);  // true when a figure has changed
-// False when the member names a property and can't be stored.
-bool WriteProperty(Port& port, JsonView member);
+// False when one of the members names a property and can't be stored; the others are.
+bool WriteProperties(Port& port, const std::vector<JsonView>& members);
 std::string PropertyText(std::string_view text);  // cut to the 31 bytes that a property has
 void AddProperty(Json& properties, const DOV_PROPERTIES& property);
 
@@ -27,11 +27,16 @@ bool TakeIdentifiers(JsonView reply, std::string& productId, std::string& device
 // The three request topics below `base`.
 std::array<std::string, 3> RequestTopics(const std::string& base);
 
+// Subscribes to `topics`, in place of what the device has from that place on in `dovTopics`.
+void Listen(const Port& port, Device& device, std::size_t place,
+            std::span<const std::string> topics);
+
 enum class Request { kNone, kRegistered, kRead, kWrite, kInvoke };
 Request RequestOf(std::string_view topic);
 inline bool IsForChild(std::string_view topic) { return topic.find("child") != topic.npos; }
 
 // Replies.
+inline constexpr char kTooLarge[] = "message too large";
 Json ReplyHead(JsonView request);
 Json Refusal(JsonView request, int code, const char* why);
 Json ReadReply(JsonView request, std::span<const DOV_PROPERTIES> table);

@@ -13,7 +13,6 @@
 #include "drivers/cloud/mqtt_pubsub/flavours/dov.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
-#include "mqtt/pool.h"
 
 namespace pubsub {
 namespace {
@@ -44,6 +43,11 @@ DOV_SUBDEVICE* ChildWith(Device& device, std::string DOV_SUBDEVICE::*field, std:
 DOV_SUBDEVICE* ChildNamed(Device& device, std::string DOV_SUBDEVICE::*field, JsonView member) {
   const auto text = member.text();
   return text ? ChildWith(device, field, *text) : device.dov_child.data();
+}
+
+// In `dovTopics`: the reply to its registration, then its requests.
+std::size_t PlaceOf(const Device& device, const DOV_SUBDEVICE& child) {
+  return &child == device.dov_child.data() ? 0 : device.dovTopics.size() / 2;
 }
 
 // --- the list of gates ---
@@ -122,11 +126,11 @@ std::string build_dov_sub_device_whole_properties(const DOV_SUBDEVICE& child) {
 
 // False when nothing is left to do for the child, or when the platform leaves it without an answer:
 // then it goes on asking, and holds up nobody.
-bool Introduce(const Port& port, DOV_SUBDEVICE& child) {
+bool Introduce(const Port& port, Device& device, DOV_SUBDEVICE& child) {
   if (child.childDeviceSn.empty()) return false;
   if (!child.dov_sub_register_flag) {
     const std::string topic = TopicOf(port, child.childDeviceSn) + "/register";
-    mqtt_mysubscribe(port.commid, topic + "/reply");
+    dov::Listen(port, device, PlaceOf(device, child), std::array{topic + "/reply"});
     if (Publish(port, topic, build_dov_sub_device_register(child))) ++child.tries;
     return child.tries <= kPatientTries;
   }
@@ -246,8 +250,8 @@ bool process_dov_sub_devices_register_reply(const Port& port, Device& device, Js
   if (child == nullptr || !dov::TakeIdentifiers(reply, child->productId, child->deviceId))
     return false;
   child->dov_sub_register_flag = device.dov_register_flag = true;
-  for (const std::string& topic : dov::RequestTopics(TopicOf(port, child->deviceId)))
-    mqtt_mysubscribe(port.commid, topic);
+  dov::Listen(port, device, PlaceOf(device, *child) + 1,
+              dov::RequestTopics(TopicOf(port, child->deviceId)));
   return true;
 }
 
@@ -263,8 +267,8 @@ void DovGateTick(Port& port, Device& device, double now) {
   if (port.dov_register_flag && device.takeCycle(now)) {
     read_dov_sub_cpsb_properties(port, device);
     // Without a broker the passages wait where they are, not in the offline folder as well.
-    if (!Introduce(port, device.dov_child[0]) && !Introduce(port, device.dov_child[1]) &&
-        port.connected)
+    if (!Introduce(port, device, device.dov_child[0]) &&
+        !Introduce(port, device, device.dov_child[1]) && port.connected)
       PublishPassage(port, device);
   }
   RemoveDelivered();
@@ -287,6 +291,12 @@ void dov_subdevice_subscribe_process(Port& port, Device& device, const Inbound& 
     default:
       return;
   }
+}
+
+void DovGateRefusal(Port& port, Device&, const Inbound& message) {
+  const Request kind = dov::RequestOf(message.topic);
+  if ((kind == Request::kRead || kind == Request::kWrite) && dov::IsForChild(message.topic))
+    dov::Reply(port, message, dov::Refusal(message.json, kRefused, dov::kTooLarge));
 }
 
 }  // namespace pubsub

@@ -86,9 +86,14 @@ Json get_single_var_data(const Port& port, const Device& device, const std::stri
   return list.json();
 }
 
-std::string resp_cmdid_85(const Port& port, JsonView message) {
+Json ReadReply(const Port& port, JsonView message) {
   Json reply = Head(port, kReadReply);
   if (TextOrNumber(message["devId"])) reply.add("devId", Json::Copy(message["devId"]));
+  return reply;
+}
+
+std::string resp_cmdid_85(const Port& port, JsonView message) {
+  Json reply = ReadReply(port, message);
   const JsonView varId = message["varId"];
   bool found = false;
   for (const Device& device : port.m_psDevices) {
@@ -175,6 +180,16 @@ void rvlp_subscribe_process(Port& port, Device& device, const Inbound& message) 
   mypublish(port, UpTopic(port),
             command == kRead    ? resp_cmdid_85(port, message.json)
             : command == kWrite ? resp_cmdid_87(port, message)
+                                : resp_not_found(port, command));
+}
+
+void RvlpRefusal(Port& port, Device& device, const Inbound& message) {
+  if (DeviceAsked(message.json) != device.devId) return;
+  const int command = CommandOf(message.json);
+  if (command == kClock) return;  // nobody is told what becomes of it
+  mypublish(port, UpTopic(port),
+            command == kRead    ? Closed(ReadReply(port, message.json), false)
+            : command == kWrite ? Closed(Head(port, kWriteReply), false)
                                 : resp_not_found(port, command));
 }
 

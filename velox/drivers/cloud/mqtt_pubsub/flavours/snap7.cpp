@@ -97,4 +97,10 @@ void snap7_jvd_subscribe_process(Port& port, Device& device, const Inbound& mess
   mypublish(port, message.topic + "/ret", reply.compact());
 }
 
+void JvdRefusal(Port& port, Device& device, const Inbound& message) {
+  if (!message.cameBy(device.devId)) return;
+  const Json reply = Json::Array().push(Json::Object().add("dev", port.m_szWgSn).add("flag", 0));
+  mypublish(port, message.topic + "/ret", reply.compact());
+}
+
 }  // namespace pubsub
