@@ -20,7 +20,7 @@ struct UAOPCSERVERDEVDEF {
   std::string server_cert, private_key;
   std::string username1, password1, username2, password2;
 
-  std::atomic<bool> uaopcserverrunning = true;
+  std::atomic<bool> uaopcserverrunning = false;  // not while the twin serves
   kit::Worker worker;
 };
 
@@ -34,7 +34,8 @@ namespace uaopcserver {
 UAOPCSERVERPORTDEF* PortOf(int commid);  // null without a driver block
 
 // worker.cpp
-void uaopcserver_main(int commid, int idevidx);
+// Serves for as long as the device's flag says. False: it never will.
+bool uaopcserver_main(int commid, int idevidx);
 int ListenPortOf(int commid, int idevidx);
 
 // addressspace.cpp

@@ -14,6 +14,7 @@
 #include "drivers/bridges/uaopcserver/port.h"
 #include "records/state.h"
 
+using namespace std::chrono_literals;
 using uaopcserver::PortOf;
 
 const char* const gpStrUAOpcServerConfigInfo[] = {
@@ -75,7 +76,10 @@ void UAOpcServerReadConfig(int commid) {
   for (UAOPCSERVERDEVDEF& device : port->m_psDevices) {
     DebugPrint("uaopcserver pthread_create");
     device.worker.start(
-        [commid, index = idevidx++](kit::Stop&) { uaopcserver::uaopcserver_main(commid, index); },
+        [commid, index = idevidx++, &device](kit::Stop& stop) {
+          while (!device.uaopcserverrunning || uaopcserver::uaopcserver_main(commid, index))
+            if (!stop.sleep(50ms)) return;
+        },
         [&device] { device.uaopcserverrunning = false; });
   }
 }
@@ -86,6 +90,9 @@ void UAOpcServerRecvData(int commid, unsigned char*, int) {
 
 void UAOpcServerTimer(int commid) {
   if (!IsExtInfoPtr(commid) || !IsVeloxPtr(commid)) return;
+  // The unit in reserve has no servers, so that clients ask the twin.
+  for (UAOPCSERVERDEVDEF& device : PortOf(commid)->m_psDevices)
+    device.uaopcserverrunning = !IsPassiveUnit();
   if (SioParam[commid].m_psVelox->PortType != PORT_FORWARDING) TellWhenClosed(commid);
   kit::SendNext(commid, TimeEx2(), {.countTimeouts = true},
                 [](kit::Command& command, ByteWriter& line) { line.bytes(command.frame); });

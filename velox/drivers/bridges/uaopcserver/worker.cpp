@@ -1,4 +1,4 @@
-// A device's thread: it sets up its server and runs it until the gateway stops.
+// A device's thread: it sets up its server and runs it until the gateway stops or the twin serves.
 #include "base/bytes.h"
 #include "base/lock.h"
 #include "base/log.h"
@@ -85,9 +85,9 @@ int ListenPortOf(int commid, int idevidx) {
   return own != kStandardPort ? own : 0;
 }
 
-void uaopcserver_main(int commid, int idevidx) {
+bool uaopcserver_main(int commid, int idevidx) {
   const UAOPCSERVERPORTDEF* port = PortOf(commid);
-  if (port == nullptr) return;
+  if (port == nullptr) return false;
   const UAOPCSERVERDEVDEF& device = port->m_psDevices[idevidx];
   {
     const VeloxLock lock;
@@ -95,7 +95,7 @@ void uaopcserver_main(int commid, int idevidx) {
   }
   const ua::ServerPtr server(UA_Server_new());
   ua::ServerConfig& config = UA_Server_getConfig(*server);
-  if (Configure(config, device, ListenPortOf(commid, idevidx)) != ua::kGood) return;
+  if (Configure(config, device, ListenPortOf(commid, idevidx)) != ua::kGood) return false;
   BuildAddressSpace(commid, idevidx, *server);
 
   const int variant = device.devicetypeidx;
@@ -103,11 +103,16 @@ void uaopcserver_main(int commid, int idevidx) {
   const ua::Status status = variant >= kPlain && variant <= kClearsStatus
                                 ? UA_Server_run(*server, device.uaopcserverrunning)
                                 : RunGuarded(*server, device.uaopcserverrunning);
-  if (status == ua::kGood) return;
+  if (status == ua::kGood) {
+    const VeloxLock lock;
+    SetPortOpen(commid, false);
+    return true;
+  }
   UA_Log_Stdout(ua::LogLevel::kError, "server", "Could not start the server. StatusCode %s",
                 UA_StatusCode_name(status));
   const VeloxLock lock;
   if (variant == kClearsStatus) SioParam[commid].Status = 0;
+  return false;
 }
 
 }  // namespace uaopcserver

@@ -53,21 +53,38 @@ void opcxmldaserver_main(Engine& engine) {
   engine.clear();
 }
 
-void opcxmldaserver_thread_code(const Device& device, kit::Stop& stop) {
-#define OPCXMLDA_REGISTER(name) __SetFunc__##name(name);
-  OPCXMLDA_OPERATIONS(OPCXMLDA_REGISTER)
+bool ServesHere() {
+  const VeloxLock lock;
+  return !IsPassiveUnit();
+}
+
+// Until the gateway stops or the twin serves. False when nobody can listen.
+bool Serve(const Device& device, kit::Stop& stop) {
   Engine engine(stop, SOAP_IO_DEFAULT, kMostRequest);
   engine.patience = kFirstByte;
   const SOAP_SOCKET master =
       soap_bind(engine.context, nullptr, device.opcxmldaserver_remoteport, 1);
-  if (master < 0) return soap_print_fault(engine.context, stderr);
+  if (master < 0) {
+    soap_print_fault(engine.context, stderr);
+    return false;
+  }
   ::fcntl(master, F_SETFD, FD_CLOEXEC);
   ConsolePrint("Socket connection successful: master socket = %d\n", master);
   {
     const VeloxLock lock;
     SetPortOpen(device.commid, true);
   }
-  while (!stop.requested()) opcxmldaserver_main(engine);
+  while (!stop.requested() && ServesHere()) opcxmldaserver_main(engine);
+  const VeloxLock lock;
+  SetPortOpen(device.commid, false);
+  return true;
+}
+
+void opcxmldaserver_thread_code(const Device& device, kit::Stop& stop) {
+#define OPCXMLDA_REGISTER(name) __SetFunc__##name(name);
+  OPCXMLDA_OPERATIONS(OPCXMLDA_REGISTER)
+  while (!ServesHere() || Serve(device, stop))
+    if (!stop.sleep(50ms)) return;
 }
 
 // No item stands for a control, so none is ever carried out.

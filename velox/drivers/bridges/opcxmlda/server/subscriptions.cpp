@@ -118,6 +118,7 @@ class Refresh {
     const auto end = Clock::now() + longest;
     while (Clock::now() < end && !over() && engine_.stop.sleep(kStep)) {
       const VeloxLock lock;
+      if (IsPassiveUnit()) return engine_.hangUp();  // the client is to ask the twin
       ping();
     }
   }
