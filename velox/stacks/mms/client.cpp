@@ -32,9 +32,13 @@ void Client::take(const Element& pdu) {
   if (const auto request = sent_.extract(answer->first)) request.mapped().done(answer->second);
 }
 
+bool Client::couldSend() const {
+  return association.open() && !queued_.empty() &&
+         std::ssize(sent_) < association.terms().outstanding;
+}
+
 void Client::sendQueued() {
-  while (association.open() && !queued_.empty() &&
-         std::ssize(sent_) < association.terms().outstanding) {
+  while (couldSend()) {
     Request request = std::move(queued_.front());
     queued_.pop_front();
     lastId_ = lastId_ % 0x7FFFFFFF + 1;

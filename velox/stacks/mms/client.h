@@ -28,6 +28,7 @@ class Client {
   void ask(Buffer service, OnReply done, std::optional<double> patience = std::nullopt);
   void serve(double now);
   std::size_t waiting() const { return queued_.size() + sent_.size(); }
+  bool couldSend() const;  // more than the last `serve` has sent
 
  private:
   struct Request {

@@ -18,6 +18,7 @@ namespace {
 constexpr double kTimeOut = 20, kRest = 2;  // seconds for an answer, and between two calls
 constexpr double kPatience = 5;             // that a request may wait to leave
 constexpr int kHeartbeat = 30, kServicesUntilCall = 50;
+constexpr int kPassRest = 50;  // milliseconds
 constexpr std::size_t kLongerInvokeId = 4;
 
 struct Request {
@@ -113,6 +114,7 @@ void Serve(Port& port, mms::Peer& upstream, Calling& calling, double now) {
   calling.link.serve(port.commid, loop, now);
   if (calling.link.open() && !calling.early.empty()) loop.wake();
   if (calling.link.ended()) Ended(port, upstream, calling, now);
+  if (!calling.link.client && calling.untried > 0) loop.wake();
 }
 
 void Pass(double now) {
@@ -192,7 +194,7 @@ void IEC61850CommClientReadConfig(int commid) {
 void IEC61850CommClientProcessGlobalConfig() {
   DebugPrint("iec61850CommClient Process GlobalConfig");
   DebugPrint("commclient mmslite goose pthread_create");
-  loop.start(Pass);
+  loop.start(Pass, kPassRest);
 }
 
 void IEC61850CommClientTimer(int commid) { IsExtInfoPtr(commid); }

@@ -17,7 +17,7 @@
 namespace iec61850 {
 namespace {
 
-constexpr int kPassMilliseconds = 10, kUsualIdle = 30, kBacklog = 16;
+constexpr int kUsualIdle = 30, kBacklog = 16;
 constexpr int kFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 constexpr std::size_t kAtOnce = 16 * 1024;
 
@@ -108,13 +108,13 @@ void Socket::send(int commid, mms::Association& association) const {
   }
 }
 
-void Loop::start(void (*pass)(double now)) {
+void Loop::start(void (*pass)(double now), int rest) {
   stop();
   bell_ = Socket(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC));
-  const auto body = [this, pass](kit::Stop& stop) {
+  const auto body = [this, pass, rest](kit::Stop& stop) {
     bool busy = false;
     do {
-      busy = ::poll(watched_.data(), watched_.size(), kPassMilliseconds) != 0;
+      busy = ::poll(watched_.data(), watched_.size(), rest) != 0;
       eventfd_t rung = 0;
       ::eventfd_read(bell_.fd(), &rung);
       const VeloxLock lock;
@@ -124,7 +124,8 @@ void Loop::start(void (*pass)(double now)) {
     } while (busy ? stop.sleep(std::chrono::milliseconds(1)) : !stop.requested());
   };
   watched_.clear();
-  if (!worker_.start(body)) VLOG("there is no thread for the IEC 61850 ports\n");
+  if (!worker_.start(body, [this] { wake(); }))
+    VLOG("there is no thread for the IEC 61850 ports\n");
 }
 
 void Loop::wake() const {

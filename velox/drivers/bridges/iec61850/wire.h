@@ -40,8 +40,9 @@ class Socket {
 
 class Loop {
  public:
-  // `pass` gets the time; it comes at least every 10 ms.
-  void start(void (*pass)(double now));
+  // `pass` gets the time. It comes when a socket has news, when it is woken, and at least every
+  // `rest` milliseconds: what a pass leaves undone wakes the next one.
+  void start(void (*pass)(double now), int rest);
   void stop() { worker_.stop(); }
   void wake() const;
   // In a pass: what the next one is to wait for.

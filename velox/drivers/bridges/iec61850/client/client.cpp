@@ -1,5 +1,6 @@
 // The client's slots, its two connections, and the order of its work: read everything, enable the
 // reports, poll what they don't tell.
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -14,6 +15,7 @@ namespace {
 // In seconds.
 constexpr double kCallAgain = 2, kUsualTimeOut = 10, kUsualPoll = 5, kSubscribeAgain = 20;
 constexpr std::size_t kNameText = 36;
+constexpr int kPassRest = 50;  // milliseconds
 
 Loop loop;
 
@@ -93,7 +95,10 @@ void Collect(ClientPort& port) {
     session.subscribedAt = port.now;
     Subscribe(port, std::exchange(session.occupied, {}), idle);
   } else if (mms::HasPassed(period, session.polledAt, port.now)) {
-    session.polledAt = port.now;
+    // The passes' rest doesn't add to the period.
+    session.polledAt = mms::HasPassed(2 * period, session.polledAt, port.now)
+                           ? port.now
+                           : session.polledAt + period;
     Poll(port, false, idle);
   } else {
     idle();
@@ -116,6 +121,12 @@ void Serve(ClientPort& port, double now) {
     WorkOffSettingReads(port, index);
     Iec61850FixDataToMps(port.commid, index);
   }
+  // What was asked behind the connections' turn leaves at once, and so does the next control.
+  if ((!port.session.controlling && !port.dblYkYtParam.empty()) ||
+      std::ranges::any_of(port.m_psDevices, [](const IEC61850DEVICEDEF& device) {
+        return device.link.client && device.link.client->couldSend();
+      }))
+    loop.wake();
 }
 
 void Pass(double now) {
@@ -187,7 +198,7 @@ void IEC61850ClientReadConfig(int commid) {
   DebugPrint("readconfig");
 }
 
-void IEC61850ClientProcessGlobalConfig() { loop.start(Pass); }
+void IEC61850ClientProcessGlobalConfig() { loop.start(Pass, kPassRest); }
 
 void IEC61850ClientTimer(int commid) { IsExtInfoPtr(commid); }
 

@@ -18,6 +18,7 @@ namespace iec61850 {
 namespace {
 
 constexpr double kToAssociate = 20, kListenAgain = 1, kScanEvery = 0.005;  // seconds
+constexpr int kPassRest = 10;                                              // milliseconds
 constexpr std::size_t kUsualClients = 16, kMostClients = 200, kMostUnsent = 8 << 20;
 
 Loop loop;
@@ -260,7 +261,8 @@ void IEC61850ServerProcessGlobalConfig() {
     if (Port& port = *PortOf<Port>(commid); port.model)
       port.station = std::make_unique<Station>(commid, port, *port.model);
   DebugPrint("iec61850server sclsrvr pthread_create");
-  loop.start([](double now) { ForEachStation([now](Station& station) { station.pass(now); }); });
+  loop.start([](double now) { ForEachStation([now](Station& station) { station.pass(now); }); },
+             kPassRest);
 }
 
 void IEC61850ServerTimer(int commid) { IsExtInfoPtr(commid); }
