@@ -60,6 +60,9 @@ std::string FreeZipName(const std::string& folder) {
   }
 }
 
+// Some names end in the fault's milliseconds, behind a dot of their own.
+std::string StemOf(const std::string& name) { return name.substr(0, name.rfind('.')); }
+
 }  // namespace
 
 bool MakeFolder(const char* who, const std::string& path) { return Make(who, "", path); }
@@ -104,10 +107,10 @@ Files Survey(const std::string& folder, std::string_view key) {
 }
 
 std::vector<std::string> RemoveRecord(const std::string& folder, const std::string& name) {
-  const std::string stem = folder + "/" + name.substr(0, name.find('.'));
+  const std::string stem = folder + "/" + StemOf(name);
   std::vector<std::string> paths{stem + ".cfg", stem + ".dat"};
-  // What a power cut has left, or a name without a dot, would be the oldest file for ever.
-  if (name.ends_with(kBeside) || name.find('.') == name.npos) paths = {folder + "/" + name};
+  // What a power cut has left, or any other file, would be the oldest one for ever.
+  if (!name.ends_with(".cfg") && !name.ends_with(".dat")) paths = {folder + "/" + name};
   for (const std::string& path : paths) unlink(path.c_str());
   return paths;
 }
@@ -119,9 +122,8 @@ int Prune(const char* who, const std::string& folder, int most) {
   std::error_code failure;
   const std::uintmax_t disk = fs::space(folder, failure).capacity;
   const std::uint64_t room = failure ? files.bytes : disk / 10;
-  const auto stem = [](const std::string& name) { return name.substr(0, name.find('.')); };
   for (bool many = count > most; many || files.bytes > room; many = false) {
-    if (!many && stem(files.oldest) == stem(files.newest)) break;
+    if (!many && StemOf(files.oldest) == StemOf(files.newest)) break;
     std::vector<std::string> gone{folder + "/" + files.oldest};
     if (folder.find("/NETFILE") != folder.npos)
       unlink(gone[0].c_str());

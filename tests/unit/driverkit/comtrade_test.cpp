@@ -97,6 +97,19 @@ TEST_F(ComtradeFolders, RecordsTakeATenthOfTheDiskAtMost) {
   EXPECT_EQ(comtrade::Survey(folder).count, 2) << "the newest one stays";
 }
 
+// Else they would be the oldest files for ever, and the folder grows without end.
+TEST_F(ComtradeFolders, WhateverItsNameTheOldestGoes) {
+  for (const auto& [name, hours] : {std::pair{"W0102$12$20240305_101502.123.cfg", 4},
+                                    {"W0102$12$20240305_101502.123.dat", 3},
+                                    {"soe.log", 2},
+                                    {"W0102$13$20240305_101502.456.cfg", 1}})
+    Aged("/opt/app/COMTRADE/"s + name, hours);
+  for (const int left : {2, 1}) {
+    comtrade::Prune("prune", comtrade::RecordFolder(), 1);
+    EXPECT_EQ(comtrade::Survey(comtrade::RecordFolder()).count, left);
+  }
+}
+
 TEST_F(ComtradeFolders, ARecordWithoutItsDataGetsNoConfiguration) {
   Folder("/opt/app/COMTRADE/c.dat");
   EXPECT_FALSE(comtrade::Store({"save", "copy", "prune", 4, 1}, "c", Sample(), {}, {}));
