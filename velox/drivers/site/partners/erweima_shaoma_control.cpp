@@ -68,7 +68,7 @@ void ERWEIMA_SHAOMA_CONTROLReadProtocolConfig(int commid, char* configbuf, int l
                    [=](const http::Message& request) {
                      if (!collects) return;
                      ERWEIMA_SHAOMA_CONTROLPortDataProcess(commid, *service, request);
-                     service->ends = true;
+                     service->end();
                    }};
 }
 

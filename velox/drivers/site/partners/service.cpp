@@ -44,7 +44,8 @@ void Tick(int commid) {
   kit::FinishFirstPass(commid);
   const double now = TimeEx2();
   service->line.tick(now);
-  if (std::exchange(service->ends, false) && !IsSerialPtr(commid))
+  // One that has hung up by itself may have made room for the next one already.
+  if (std::exchange(service->ends, false) && !service->line.takeEnded() && !IsSerialPtr(commid))
     CloseNetPort(commid, 0, 0, 0, "partners", __LINE__);
   kit::SendNext(commid, now, kRules, site::AsQueued);
 }

@@ -18,6 +18,8 @@ struct Service {
   std::string path;
   kit::HttpLine line;
   bool ends = false;  // the caller has said all, and holds up the next one
+
+  void end() { line.takeEnded(), ends = true; }
 };
 
 // The port's new block, with the items up to the peer port read. Null when there can be none.

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "port/netport.h"
 #include "records/partnercontrol.h"
 #include "unit/drivers/site/line.h"
 
@@ -74,6 +75,15 @@ TEST(QrScanners, AConnectionEndsWithItsScan) {
   port.receive(Ascii("\r\n"));
   port.run(100ms);
   EXPECT_NE(SioParam[0].OpenFlag, kPortOpen);
+
+  // Most scanners hang up by themselves, and then the next one must have its turn.
+  port.open();
+  port.run(100ms);
+  port.receive(Ascii("GET /qa/mcardsea.asp?cardid=1 HTTP/1.1\r\n\r\n"));
+  CloseNetPort(0, 0, 0, 0, "", 0);
+  port.open();
+  port.run(100ms);
+  EXPECT_EQ(SioParam[0].OpenFlag, kPortOpen);
 }
 
 }  // namespace
