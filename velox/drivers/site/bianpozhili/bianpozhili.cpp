@@ -1,6 +1,9 @@
 // The port's configuration and templates, and the cycle that both sides share.
 #include "drivers/site/bianpozhili/bianpozhili.h"
 
+#include <climits>
+#include <ranges>
+
 #include "base/debugtext.h"
 #include "base/xtime.h"
 #include "driverkit/format.h"
@@ -99,6 +102,11 @@ void BianpoZhiliReadConfig(int commid) {
         device.wDevType == kShort || BianpoZhiliGetDevParamFromTemplateFile(commid, device);
     device.base = base;
     base += device.share();
+  }
+  int end = INT_MAX;
+  for (Device& device : port->devices | std::views::reverse) {
+    device.own = kit::Share::Of(device.base, end - device.base);
+    if (device.share() > 0) end = device.base;
   }
 }
 

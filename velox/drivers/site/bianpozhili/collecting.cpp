@@ -156,7 +156,7 @@ void BianpoZhiliModbusAiDataStandardProcess(int commid, const Device& device, in
     const kit::ValueFormat format = plain ? kit::ValueFormat{1} : device.format(value);
     const Bytes registers = in.bytes(std::size_t{2} * format.registers);
     if (registers.empty()) return;
-    kit::WriteAnalog(commid, device.base + value, registers,
+    kit::WriteAnalog(commid, device.own.at(value), registers,
                      plain ? kit::Order::kLowFirst : kit::Order::kHighFirst, format.type);
   }
 }

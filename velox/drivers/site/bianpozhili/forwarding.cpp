@@ -1,7 +1,6 @@
 // Answers a master as the configured devices would, from the port's forwarding analogs. A point
 // that the port doesn't have is answered with a fixed reading, which masters at sites rely on.
 #include <algorithm>
-#include <climits>
 
 #include "driverkit/image.h"
 #include "driverkit/source.h"
@@ -158,28 +157,19 @@ Place PlaceOf(const Device& device, int reg, int sinceStart) {
   return {-1, first, sinceStart % widthOf(first)};
 }
 
-// Where the points of the next device that has any begin.
-int EndOf(const Port& port, const Device& device) {
-  for (const Device* next = &device + 1; next < port.devices.data() + port.devices.size(); ++next)
-    if (next->share() > 0) return next->base;
-  return INT_MAX;
-}
-
 void AnswerModbus(int commid, const Port& port, Bytes request) {
   const auto device = std::ranges::find(port.devices, request[0], &Device::bProvDevAddr);
   if (device == port.devices.end()) return;
   ByteReader in(request.subspan(2));
   const int start = in.u16be();
   const int count = std::min<int>(in.u16be(), kMostData / 2);
-  const int own = EndOf(port, *device) - device->base;
   site::Frame reply;
   reply.u8(request[0]).u8(3).u8(static_cast<BYTE>(2 * count));
   for (int i = 0; i < count; ++i) {
     const Place place = PlaceOf(*device, start + i, i);
     BYTE room[8];
     ByteWriter value(room, sizeof room);
-    const bool known = place.value >= 0 && place.value < own;
-    Readings point(commid, known ? device->base + place.value : -1);
+    Readings point(commid, device->own.at(place.value));
     PutRegisters(value, place.format, point.source());
     reply.bytes(room + 2 * place.part, 2);
   }

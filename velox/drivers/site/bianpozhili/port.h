@@ -12,6 +12,7 @@
 
 #include "driverkit/finder.h"
 #include "driverkit/schedule.h"
+#include "driverkit/share.h"
 #include "driverkit/template.h"
 #include "driverkit/unanswered.h"
 #include "drivers/site/siteport.h"
@@ -39,7 +40,8 @@ struct CAIJIDBINFO {
 struct BIANPOZHILIDEVDEF {
   BYTE bDevAddr = 0, bProvDevAddr = 0;
   WORD wDevType = 0, wModuleNo = 0;
-  int base = 0;  // its first analog
+  int base = 0;    // its first analog
+  kit::Share own;  // from there to the next device's
 
   bool described = false;  // its template was found, or it needs none
   std::vector<CAIJIDBINFO> entries;

@@ -61,6 +61,19 @@ TEST(Slope, ModbusGroupsAreReadInTheirFormats) {
             std::vector<float>({-2, 10, 256}));
 }
 
+TEST(Slope, AModbusDeviceWritesOverNoneOfItsNeighbours) {
+  PortBench port{"BIANPOZHILI",
+                 kPort + "2,1,1,0,1,0,0,5,1,2,2,0,1,0,0,5,1,end",
+                 {{"inf/1.inf", "1,YCCMD,3,0,3"}}};
+  for (const std::string address : {"01", "02", "01"}) {
+    EXPECT_EQ(Next(port, 0, 6s), Crc(address + " 03 00 00 00 03"));
+    port.receive(Crc(address + " 03 06 " + address + " 00 " + address + " 00 " + address + " 00"));
+  }
+  // Nobody else's are those behind the last one's.
+  EXPECT_EQ(std::vector({port.analog(0), port.analog(1), port.analog(2), port.analog(3)}),
+            std::vector<float>({1, 2, 2, 2}));
+}
+
 TEST(Slope, AForwardingPortPlaysTheDevices) {
   PortBench gateway{
       {BenchPort{.protocol = "bypass"},
