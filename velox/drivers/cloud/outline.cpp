@@ -7,7 +7,7 @@
 namespace cloud {
 namespace {
 
-constexpr int kMostEntries = 1000, kMostValues = 20 * kMostEntries;
+constexpr std::size_t kMostValues = 20 * kMostEntries;
 constexpr std::size_t kLongestOutline = 4096;
 
 // Behind the text that begins with the quotation mark at `start`, or the document's end.
@@ -23,8 +23,8 @@ bool Closes(char c) { return c == '}' || c == ']'; }
 }  // namespace
 
 bool HasTooManyEntries(std::string_view document) {
-  std::vector<int> entries{1};  // of each list and object that is open
-  int values = 0;
+  std::vector<std::size_t> entries{1};  // of each list and object that is open
+  std::size_t values = 0;
   for (std::size_t i = 0; i < document.size(); ++i) {
     const char c = document[i];
     if (c == '"') i = EndOfText(document, i) - 1;

@@ -8,7 +8,7 @@
 
 namespace cloud {
 
-inline constexpr std::size_t kMostMessageBytes = 1 << 20;
+inline constexpr std::size_t kMostMessageBytes = 1 << 20, kMostEntries = 1000;
 
 // More than 1000 in one list or object, or more in all than 1000 entries of 20 members have. It
 // takes a hundredth of the time that reading the document takes.

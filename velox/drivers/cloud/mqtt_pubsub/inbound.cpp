@@ -35,19 +35,6 @@ std::optional<std::string> Decrypted(const Port& port, const std::string& payloa
   return text;
 }
 
-// Where a port listens on the topic that it publishes on, each of its own large documents comes
-// back: those must not fill the log.
-void LogRefusal(Port& port, const MqttMessage& message) {
-  constexpr std::size_t kMostTopics = 100;
-  constexpr double kQuietSeconds = 3600;
-  if (port.refusedAt.size() > kMostTopics) port.refusedAt.clear();
-  if (TakePeriod(TimeEx2(), port.refusedAt[message.topic], kQuietSeconds))
-    VLOG(
-        "port %d: a message of %zu bytes on %.255s is refused: it has more than 1 MB or 1000 "
-        "entries\n",
-        port.commid + 1, message.payload.size(), message.topic.c_str());
-}
-
 }  // namespace
 
 void process_message(Port& port, const MqttMessage& message) {
@@ -59,7 +46,7 @@ void process_message(Port& port, const MqttMessage& message) {
   const bool refused = tooLong || cloud::HasTooManyEntries(*text);
   const Json json = refused ? cloud::OutlineOf(*text) : Json::Parse(*text);
   if (refused)
-    LogRefusal(port, message);
+    LogRefusal(port, message.topic);
   else if (!json)
     return ConsolePrint("Error before: %s\n",
                         Shown(*text, text->size() - Json::Unreadable(*text).size()).c_str());
@@ -90,6 +77,15 @@ bool Inbound::cameBy(std::string_view subscription) const {
 void Inbound::showFormatError() const {
   if (!std::exchange(formatErrorShown, true))
     ConsolePrint("process_message: dataformat error: %s\n", Shown(text).c_str());
+}
+
+void LogRefusal(Port& port, const std::string& topic) {
+  constexpr std::size_t kMostTopics = 100;
+  constexpr double kQuietSeconds = 3600;
+  if (port.refusedAt.size() > kMostTopics) port.refusedAt.clear();
+  if (TakePeriod(TimeEx2(), port.refusedAt[topic], kQuietSeconds))
+    VLOG("port %d: a message on %.255s is refused: it has more than 1 MB or 1000 entries\n",
+         port.commid + 1, topic.c_str());
 }
 
 std::string resp_process_result(const Port& port, int code, const char* content) {

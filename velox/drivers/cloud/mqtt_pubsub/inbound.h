@@ -32,6 +32,10 @@ struct Inbound {
 
 void process_message(Port& port, const MqttMessage& message);
 
+// That a message on `topic` was too large; once an hour, as a port that listens on the topic that
+// it publishes on gets its own large documents back.
+void LogRefusal(Port& port, const std::string& topic);
+
 // Replies that several flavours have.
 std::string resp_process_result(const Port& port, int code, const char* content);
 std::string resp_not_found(const Port& port, int cId);

@@ -71,12 +71,16 @@ TEST(Aqara, WhatWasPassedOnIsReportedBack) {
 }
 
 TEST(Aqara, OfATooLargeMessageNothingIsDoneOrReported) {
-  std::string units = Unit("101", R"("Breaker":1)");
-  for (int i = 0; i < 1000; ++i) units += ",0";
-  CloudBench bench{kSite};
-  bench.deliver("down", Message("receive", units));
-  EXPECT_EQ(bench.commands(), "");
-  EXPECT_EQ(bench.published(), "up " + Message("report", ""));
+  const std::string unit = Unit("101", R"("Breaker":1,"":1)");
+  std::string entries = unit, attributes = unit;
+  for (int i = 0; i < 1000; ++i) entries += ",0";
+  for (int i = 0; i < 500; ++i) attributes += "," + unit;
+  for (const std::string& units : {entries, attributes}) {
+    CloudBench bench{kSite};
+    bench.deliver("down", Message("receive", units));
+    EXPECT_EQ(bench.commands(), "");
+    EXPECT_EQ(bench.published(), "up " + Message("report", ""));
+  }
 }
 
 TEST(Aqara, ALookUpOfOneKindStaysInItsUnit) {

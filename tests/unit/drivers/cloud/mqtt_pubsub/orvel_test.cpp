@@ -94,6 +94,7 @@ TEST(Orvel, Commands) {
       {"20004", digital("Ua", "1"), failed},
       {"20004", R"({"com":"com1234","tagname":"Ua","value":12.7})", plain, "set 1 = 12"},
       {"20004", R"({"tagname":"水位","value":1})", failed},
+      {"20004", digital("Breaker", "1") + std::string(1 << 20, ' '), failed},  // too large
   };
   CloudBench bench{Site({"orvel,0,ads,,7"})};
   SetText(DsDedurizuvu.FendMsg.SetTcpIpAddr[1], "10.0.1.1");
@@ -105,10 +106,6 @@ TEST(Orvel, Commands) {
                                      R"(","command_uid":"u","message":)" + answer + "}");
     EXPECT_EQ(bench.commands(), reached) << arguments;
   }
-  bench.deliver("any", Command("20004", "{}" + std::string(1 << 20, ' ')));
-  EXPECT_EQ(bench.published(),
-            R"(ads/command/result/7 {"version":"2.1","code":0,"cmdsn":"2024030108000020004",)"
-            R"("command_uid":"u","message":"1001","data":{}})");
   bench.deliver("any", R"({"adsid":"GW-01","cmdsn":"short"})");
   EXPECT_EQ(bench.published(),
             R"(ads/command/result/7 {"code":1,"cmdsn":"short","message":"","data":{}})");

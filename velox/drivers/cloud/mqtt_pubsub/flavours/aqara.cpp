@@ -10,6 +10,7 @@
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
+#include "drivers/cloud/outline.h"
 #include "point/pointimage.h"
 #include "records/unitname.h"
 #include "route/bysource.h"
@@ -116,6 +117,12 @@ bool Set(const Port& port, const Device& unit, JsonView member, Orders& orders) 
   return orders.output(source.port, source.point, *value != 0);
 }
 
+std::size_t AttributesIn(JsonView payload) {
+  std::size_t count = 0;
+  for (const JsonView element : payload.items()) count += element["data"].members().size();
+  return count;
+}
+
 }  // namespace
 
 int get_according_point_by_name_rtu_v1(const Port& port, std::string_view name, int* master_port,
@@ -143,6 +150,10 @@ void aqara_subscribe_process(Port& port, Device& device, const Inbound& message)
   if (gateway != port.m_szWgSn || message.json["msgType"].text().value_or("receive") != "receive")
     return;
   Json reply = Json::Copy(message.json);
+  if (AttributesIn(reply["payload"]) > cloud::kMostEntries) {
+    LogRefusal(port, message.topic);
+    reply.set(reply, "payload", Json::Array());
+  }
   for (const JsonView element : reply["payload"].items()) {
     const auto did = element["did"].text();
     const auto unit = did ? UnitNamed(port, *did) : std::nullopt;

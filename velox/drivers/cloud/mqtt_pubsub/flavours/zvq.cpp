@@ -222,7 +222,7 @@ void zvq_subscribe_process(Port& port, Device& device, const Inbound& message) {
   if (!isMeant(device) && std::ranges::any_of(port.m_psDevices, isMeant)) return;
   ConsolePrint("got message from topic:%s  \n", message.topic.c_str());
   if (const auto text = message.json.text())
-    ConsolePrint("content:%s\n", std::string(*text).c_str());
+    ConsolePrint("content:%s\n", std::string(text->substr(0, 1000)).c_str());
   const Command* command = CommandOf(message);
   if (command != nullptr && command->run != nullptr) command->run(port, device, message);
 }
