@@ -165,7 +165,9 @@ void Storage::numberedWave(int port, int device, std::string type, int group, st
 
 void Storage::namedWave(std::string stem, comtrade::Record record) {
   post([stem = std::move(stem), record = std::move(record)] {
-    WritePair(OwnFolder() + "/" + stem, record, kOldStyle);
+    const std::string folder = OwnFolder();
+    GetAndJudgeA101FileNumByFileName(folder, "FaultWave$", kMostWaveFiles, {".cfg", ".dat"});
+    WritePair(folder + "/" + stem, record, kOldStyle);
   });
 }
 

@@ -167,6 +167,12 @@ TEST(A101, AnOldUnitStaysOldAndItsCountsAreScaledByName) {
 TEST(A101, AnOldUnitsWave) {
   Line line("1,1,FTU,0,1,,1,0,0,0,,,0,40,0,0,0,0,0,0,ftu,",
             "1,AIWAVE,Ia,A,,A,0.5,0,0,-9,9,600,5,\n1,DIWAVE,trip,,,0\n");
+  const std::filesystem::path folder = FilePath("/COMTRADE");
+  std::filesystem::create_directory(folder);
+  for (int i = 0; i < 2000; ++i)
+    std::ofstream(folder / ("FaultWave$" + std::to_string(i / 2) + (i % 2 ? ".cfg" : ".dat")));
+  std::filesystem::last_write_time(folder / "FaultWave$7.dat",
+                                   std::filesystem::file_time_type::clock::now() - 1h);
   line.contact();
   line.run(6s);
   line.reply("00", "");
@@ -183,6 +189,7 @@ TEST(A101, AnOldUnitsWave) {
             "Station1,1,2024\n2,1A,1D\n1,Ia,A,,A, 0.500000, 0.000000,0,-9,9,600,5,s\n1,trip,,,0\n"
             "50\n1\n33.333333,4\n12/31/2023 23:59:59.980\n01/01/2024 00:00:00.020\nASCII\n");
   EXPECT_THAT(line.file(stem + ".dat"), StartsWith("1,\t   0.0000,\t5,0\n2,\t30000.0000,\t-5,1\n"));
+  EXPECT_FALSE(std::filesystem::exists(folder / "FaultWave$7.cfg")) << "a full folder makes room";
 }
 
 TEST(A101, AFullFolderLosesItsOldestWaveAndARepeatedFrameCountsOnce) {
