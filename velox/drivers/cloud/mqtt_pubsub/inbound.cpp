@@ -4,6 +4,7 @@
 #include "base/xtime.h"
 #include "driverkit/sender.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
+#include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 #include "drivers/cloud/outline.h"
@@ -53,6 +54,7 @@ void process_message(Port& port, const MqttMessage& message) {
 
   const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - message.arrived;
   Orders orders(waited.count() > kit::kLongestWait);
+  const NamesAtHand names;
   const Inbound inbound{message.topic, *text, json, orders};
   for (Device& device : port.m_psDevices) {
     const MQTTDEVTYPE* flavour = device.flavour;

@@ -1,7 +1,10 @@
 #include "drivers/cloud/mqtt_pubsub/points.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
+#include "base/bytes.h"
 #include "base/charset.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 #include "point/pointimage.h"
@@ -25,31 +28,73 @@ Run RunOf(const Port& port, const Device& device, PNT_KIND kind) {
   return {first, std::min(first + count, kit::ServedCount(port.commid, kind))};
 }
 
-std::optional<kit::Source> Search(const Port& port, Run run, std::string_view name, PNT_KIND kind,
-                                  std::string* last = nullptr) {
-  const std::string converted = ToUtf8(name);  // a cloud may write it as the configuration does
-  for (int i = run.first; i < run.end && !name.empty(); ++i) {
-    const kit::Source source = kit::SourceOf(port.commid, kind, i);
-    if (source.name.empty()) continue;
-    if (last != nullptr) *last = source.name;
-    if (source.name == name || source.name == converted) return source;
+// Of an analog or a digital; its source isn't looked at.
+std::string_view NameOf(const SIO_PARAM_VELOX_DEF& tables, PNT_KIND kind, int point) {
+  return kind == PNT_AI ? TextOf(ProvAiTable(tables)[point].name)
+                        : TextOf(ProvDiTable(tables)[point].name);
+}
+
+// Names with their points, of each port and kind that was searched.
+using SortedNames = std::vector<std::pair<std::string_view, int>>;
+struct Sorted {
+  int searches = 0;
+  std::map<std::pair<int, PNT_KIND>, SortedNames> names;
+};
+std::optional<Sorted> atHand;
+
+const SortedNames& NamesOf(const Port& port, PNT_KIND kind) {
+  SortedNames& names = atHand->names[{port.commid, kind}];
+  if (!names.empty()) return names;
+  const SIO_PARAM_VELOX_DEF& tables = ServedTables(port);
+  for (int i = 0; i < kit::ServedCount(port.commid, kind); ++i)
+    names.emplace_back(NameOf(tables, kind, i), i);
+  std::ranges::sort(names);
+  return names;
+}
+
+// The first of the run that has the name, or its end.
+int FindIn(const Port& port, Run run, std::string_view name, PNT_KIND kind) {
+  constexpr int kFewSearches = 10;
+  if (!atHand || ++atHand->searches <= kFewSearches) {
+    const SIO_PARAM_VELOX_DEF& tables = ServedTables(port);
+    while (run.first < run.end && NameOf(tables, kind, run.first) != name) ++run.first;
+    return run.first;
   }
-  return std::nullopt;
+  const SortedNames& names = NamesOf(port, kind);
+  const auto found = std::ranges::lower_bound(names, std::pair(name, run.first));
+  return found != names.end() && found->first == name ? std::min(found->second, run.end) : run.end;
+}
+
+std::optional<kit::Source> Search(const Port& port, Run run, std::string_view name, PNT_KIND kind) {
+  if (name.empty() || run.first >= run.end) return std::nullopt;
+  int found = FindIn(port, run, name, kind);
+  // A cloud may write it as the configuration does.
+  if (const std::string converted = ToUtf8(name); converted != name && !converted.empty())
+    found = std::min(found, FindIn(port, run, converted, kind));
+  return found < run.end ? std::optional(kit::SourceOf(port.commid, kind, found)) : std::nullopt;
+}
+
+// The last name of the run, for the console.
+std::string LastName(const Port& port, Run run, PNT_KIND kind) {
+  const SIO_PARAM_VELOX_DEF& tables = ServedTables(port);
+  while (run.first < run.end && NameOf(tables, kind, run.end - 1).empty()) --run.end;
+  return run.first < run.end ? std::string(NameOf(tables, kind, run.end - 1)) : "";
 }
 
 std::optional<kit::Source> FindNamed(const Port& port, Run run, std::string_view name,
                                      PNT_KIND kind) {
   const std::string asked(name);
-  std::string last;
-  if (const auto source = Search(port, run, name, kind, &last)) {
-    ConsolePrint("find %s %s [%s](%s)\n", kind == PNT_AI ? "ai" : "di", asked.c_str(), last.c_str(),
-                 last.c_str());
+  if (const auto source = Search(port, run, name, kind)) {
+    const std::string found(source->name);
+    ConsolePrint("find %s %s [%s](%s)\n", kind == PNT_AI ? "ai" : "di", asked.c_str(),
+                 found.c_str(), found.c_str());
     return source;
   }
   if (kind == PNT_AI)
     ConsolePrint("%s not in the port ai config\n", asked.c_str());
   else
-    ConsolePrint("%s (%s)not in the port di config\n", asked.c_str(), last.c_str());
+    ConsolePrint("%s (%s)not in the port di config\n", asked.c_str(),
+                 LastName(port, run, kind).c_str());
   return std::nullopt;
 }
 
@@ -61,6 +106,9 @@ BYTE& ChangeFlagOf(const Port& port, const Point& point) {
 }
 
 }  // namespace
+
+NamesAtHand::NamesAtHand() { atHand.emplace(); }
+NamesAtHand::~NamesAtHand() { atHand.reset(); }
 
 std::string Point::nameOrNumbered() const {
   if (!name.empty()) return std::string(name);

@@ -59,6 +59,15 @@ bool IsSourceUp(const kit::Source& source);
 // expression computes are passed over, unless it has no others.
 bool IsFirstSourceDown(const Port& port, const Device& device);
 
+// A message may name a thousand points. While one of these lives, a port's points are sorted by
+// name behind the first few searches, in place of looking through all of them each time.
+struct NamesAtHand {
+  NamesAtHand();
+  ~NamesAtHand();
+  NamesAtHand(const NamesAtHand&) = delete;
+  NamesAtHand& operator=(const NamesAtHand&) = delete;
+};
+
 // The first forwarding point of the port that has this name, for a command; the console shows
 // the search. `kind` is PNT_AI or PNT_DI.
 std::optional<kit::Source> get_according_point_by_name(const Port& port, std::string_view name,

@@ -70,6 +70,18 @@ TEST(Aqara, WhatWasPassedOnIsReportedBack) {
   EXPECT_EQ(bench.published(), "up " + Message("report", Unit("101", "") + "," + Unit("102", "")));
 }
 
+TEST(Aqara, AmongManyNamesEachIsFoundInItsUnit) {
+  std::string unknown;
+  for (int i = 0; i < 20; ++i) unknown += "\"N" + std::to_string(i) + "\":1,";
+  const std::string known = R"("Ua":5,"Breaker":1)";
+  CloudBench bench{kSite};
+  bench.deliver("down", Message("receive", Unit("101", unknown + known) + "," +
+                                               Unit("102", R"("Ua":6,"Breaker":0)")));
+  EXPECT_EQ(bench.commands(), "set 1 = 5 | close 1");
+  EXPECT_EQ(bench.published(),
+            "up " + Message("report", Unit("101", known) + "," + Unit("102", "")));
+}
+
 TEST(Aqara, OfATooLargeMessageNothingIsDoneOrReported) {
   const std::string unit = Unit("101", R"("Breaker":1,"":1)");
   std::string entries = unit, attributes = unit;

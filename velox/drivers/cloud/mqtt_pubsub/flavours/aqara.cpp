@@ -64,12 +64,12 @@ std::string build_aqara_json_data(const Port& port) {
       .formatted();
 }
 
-std::optional<Device> UnitNamed(const Port& port, std::string_view did) {
-  for (Device& device : UnitsOf(port)) {
+const Device* UnitNamed(const Port& port, const std::vector<Device>& units, std::string_view did) {
+  for (const Device& device : units) {
     const RTUMEASUREDEF& unit = *UnitOf(port, device);
-    if (did == UnitName(unit) || did == TextOf(unit.rtu_name)) return std::move(device);
+    if (did == TextOf(unit.rtu_name) || did == UnitName(unit)) return &device;
   }
-  return std::nullopt;
+  return nullptr;
 }
 
 struct Found {
@@ -154,9 +154,10 @@ void aqara_subscribe_process(Port& port, Device& device, const Inbound& message)
     LogRefusal(port, message.topic);
     reply.set(reply, "payload", Json::Array());
   }
+  const std::vector<Device> units = UnitsOf(port);
   for (const JsonView element : reply["payload"].items()) {
     const auto did = element["did"].text();
-    const auto unit = did ? UnitNamed(port, *did) : std::nullopt;
+    const Device* unit = did ? UnitNamed(port, units, *did) : nullptr;
     if (did && !unit) return ConsolePrint("no matched device %s\n", did->data());
     if (!element["data"].isObject()) continue;
     Json done = Json::Object();
