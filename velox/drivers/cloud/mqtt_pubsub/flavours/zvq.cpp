@@ -2,6 +2,7 @@
 // that are named by a word in their topic.
 #include <algorithm>
 #include <map>
+#include <span>
 
 #include "base/bytes.h"
 #include "base/charset.h"
@@ -16,8 +17,10 @@
 #include "point/pointimage_kinds.h"
 #include "point/pointimage_names.h"
 #include "point/settingsfiles.h"
+#include "point/tables.h"
 #include "records/eventlog.h"
 #include "records/state.h"
+#include "records/unitname.h"
 
 namespace pubsub {
 namespace {
@@ -126,10 +129,48 @@ std::map<std::string, Point> Documented(const Port& port, const Inbound& message
   return points;
 }
 
+// FindNamedPoint for the names of one message. Behind the first few, a table of all points spares
+// it from looking through them each time.
+class AnyPoint {
+ public:
+  std::optional<NamedPoint> find(std::string_view name) {
+    constexpr int kFewSearches = 10;
+    if (++searches_ <= kFewSearches) return FindNamedPoint(name);
+    if (points_.empty()) readAll();
+    const auto found = points_.find(name);
+    return found != points_.end() ? std::optional(found->second) : std::nullopt;
+  }
+
+ private:
+  void readAll() {
+    for (int n = 0; n < iValidPortNum; ++n) {
+      const SIO_PARAM_VELOX_DEF* tables =
+          IsCollecting(ValidPort[n]) ? SioParam[ValidPort[n]].m_psVelox : nullptr;
+      if (tables == nullptr || tables->rtumeasurePtr == nullptr) continue;
+      int analog = 0, digital = 0;
+      for (const RTUMEASUREDEF& unit : std::span(tables->rtumeasurePtr, tables->rtu_num)) {
+        for (int i = 0; i < unit.rtu_ainum && analog < tables->AiNum; ++i, ++analog)
+          add(unit, AiTable(*tables)[analog].name, {ValidPort[n], PNT_AI, analog});
+        for (int i = 0; i < unit.rtu_dinum && digital < tables->DiNum; ++i, ++digital)
+          add(unit, DiTable(*tables)[digital].name, {ValidPort[n], PNT_DI, digital});
+      }
+    }
+  }
+  void add(const RTUMEASUREDEF& unit, const auto& name, const NamedPoint& point) {
+    const std::string rest = "_" + std::string(TextOf(name));
+    points_.emplace(UnitName(unit) + rest, point);
+    points_.emplace(std::string(TextOf(unit.rtu_name)) + rest, point);  // as the tool writes it
+  }
+
+  int searches_ = 0;
+  std::map<std::string, NamedPoint, std::less<>> points_;
+};
+
 // Any collecting point of the gateway may be named, forwarded or not. Units of one model have the
 // same names, so what the device itself shows comes first.
 void WriteData(Port& port, Device&, const Inbound& message) {
   const std::map<std::string, Point> documented = Documented(port, message);
+  AnyPoint others;
   const JsonView data = message.json.exact("Data");
   for (JsonView entry : data.isArray() ? data.items() : data.members()) {
     const auto name = entry.exact("name").text();
@@ -142,7 +183,7 @@ void WriteData(Port& port, Device&, const Inbound& message) {
     const auto shown = documented.find(ToUtf8(*name));
     const auto found = shown != documented.end()
                            ? NamedPoint{shown->second.port, shown->second.kind, shown->second.point}
-                           : FindNamedPoint(*name);
+                           : others.find(*name);
     if (found && found->kind == PNT_AI) message.orders.setPoint(found->port, found->point, *value);
     if (found && found->kind == PNT_DI)
       message.orders.control(found->port, found->point, *value == 1);
