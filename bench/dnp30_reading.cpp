@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "drivers/dnp30/dnp30.h"
-#include "drivers/dnp30/frame.h"
+#include "drivers/dnp30/link/frame.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
 #include "records/state.h"

@@ -27,9 +27,9 @@
 
 #include "base/bytes.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "config/config.h"
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 #include "drivers/modbus/modbus.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "point/cal_env.h"
+#include "point/expressions/cal_env.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"

@@ -46,6 +46,7 @@
 #include "drivers/site/zlaqjg/zlaqjg.h"
 #include "drivers/site/zoz305.h"
 #include "link/tool/udpset.h"
+#include "records/state.h"
 
 // clang-format off
 const FUNCTION_CALL FunctionCall[kDriverRows] = {
@@ -107,7 +108,8 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .AoCtrlProcess = ModbusAoCtrlProcess,
      .WriteOperationProcess = ModbusWriteOperationProcess,
      .ReadGlobalConfig = ModbusReadGlobalConfig,
-     .DatedEvents = true},
+     .DatedEvents = true,
+     .PortsByPlace = modbus_apq9100commid},
     {.ProtocolName = "DLT645",
      .Account = "DLT645 Protocol",
      .CfgVersion = "@@",
@@ -280,7 +282,8 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .YkYtProcess = A101YkYtProcess,
      .SendSystemTime = A101SendSystemTime,
      .ProtocolExit = A101Exit,
-     .WriteOperationProcess = A101WriteOperationProcess},
+     .WriteOperationProcess = A101WriteOperationProcess,
+     .PortsByPlace = a101_apq9100commid},
     {.ProtocolName = "MQTTPUBSUB",
      .Account = "MQTT_PUBSUB protocol",
      .CfgVersion = "@@",
@@ -307,7 +310,7 @@ const FUNCTION_CALL FunctionCall[kDriverRows] = {
      .ReadGlobalConfig = MQTT_PUBSUBUAOPCReadGlobalConfig,
      .ProcessGlobalConfig = MQTT_PUBSUBUAOPCProcessGlobalConfig,
      .Connections = CONNECTIONS_OWN,
-     .Role = ROLE_SETTINGS_CLOUD},
+     .Role = ROLE_FILES_CLOUD},
     {.ProtocolName = "SNAP7CLIENT",
      .Account = "Snap7 Client Protocol",
      .CfgVersion = "@@",

@@ -5,7 +5,7 @@
 #include <sstream>
 
 #include "base/bytes.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/protection/dvpcan/dvpcan.h"
 #include "drivers/rail/tcptoserial.h"
 #include "ownrows.h"
@@ -52,7 +52,7 @@ void Ask(int commid, unsigned char* buf, int len) {
 }
 
 void Answer(int commid, int command, int value, int result) {
-  Say(commid, kit::Format("%d %d %d\n", command, value, result));
+  Say(commid, Format("%d %d %d\n", command, value, result));
 }
 
 int ShowVersions(int, int, char* hardware, char* software) {

@@ -12,7 +12,7 @@
 #include <cstdio>
 #include <string>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
 #include "records/drivertable.h"

@@ -4,8 +4,8 @@
 
 #include <cstdio>
 
-#include "driverkit/protectmsg.h"
-#include "point/settingsfiles.h"
+#include "driverkit/host/protectmsg.h"
+#include "point/settings/settingsfiles.h"
 #include "records/drivertable.h"
 
 inline void AskRelay(int commid, RTUMSG* message, BOOL) {

@@ -11,7 +11,7 @@
 #include <string>
 
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 
 class FileTest : public testing::Test {
  protected:

@@ -1,6 +1,6 @@
-#include "driverkit/brought.h"
+#include "driverkit/points/brought.h"
 
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 #include "port.h"
 
 namespace {

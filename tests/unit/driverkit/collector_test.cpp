@@ -1,4 +1,4 @@
-#include "driverkit/collector.h"
+#include "driverkit/line/collector.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "driverkit/comtrade.h"
+#include "driverkit/disturbances/comtrade.h"
 
 #include <chrono>
 #include <filesystem>

@@ -1,4 +1,4 @@
-#include "driverkit/controls.h"
+#include "driverkit/controls/controls.h"
 
 #include "port.h"
 #include "records/upward.h"

@@ -1,9 +1,9 @@
-#include "driverkit/events.h"
+#include "driverkit/points/events.h"
 
 #include <ctime>
 
-#include "base/xtime.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "point/eventqueue.h"
 #include "point/tables.h"
 #include "records/state.h"
@@ -32,8 +32,8 @@ class Events : public testing::Test {
     std::string text;
     for (SOE_DEF event; ProvHaveSoeData(1) > 0 && ProvAndDelGetSoeData(1, &event) > 0;) {
       const DAY_TIME t = event.SoeTime;
-      text += kit::Format("%s%d=%d %02d-%02d %02d:%02d", text.empty() ? "" : ", ", +event.iPntNo,
-                          event.bStatus, t.Month, t.Day, t.Hour, t.Min);
+      text += Format("%s%d=%d %02d-%02d %02d:%02d", text.empty() ? "" : ", ", +event.iPntNo,
+                     event.bStatus, t.Month, t.Day, t.Hour, t.Min);
     }
     return text;
   }
@@ -56,7 +56,7 @@ TEST_F(Events, ATimeOfDayIsTheLatestAtMostAnHourAhead) {
   for (const auto& c : cases) {
     setClock(c.now);
     const DAY_TIME t = kit::OfDay(c.tag).time;
-    EXPECT_EQ(kit::Format("%04d-%02d-%02d %d", t.Year, t.Month, t.Day, t.WeekDay), c.date)
+    EXPECT_EQ(Format("%04d-%02d-%02d %d", t.Year, t.Month, t.Day, t.WeekDay), c.date)
         << c.now << " " << +c.tag.Hour;
     EXPECT_EQ(std::tuple(+t.Hour, +t.Min, +t.mSec, +t.MonthDay),
               std::tuple(+c.tag.Hour, +c.tag.Min, +c.tag.mSec, +t.Day));

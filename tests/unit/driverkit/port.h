@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "base/xtime.h"
-#include "driverkit/values.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/values.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 

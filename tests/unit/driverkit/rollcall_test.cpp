@@ -1,9 +1,9 @@
-#include "driverkit/rollcall.h"
+#include "driverkit/devices/rollcall.h"
 
 #include <array>
 
-#include "driverkit/pairmemory.h"
-#include "driverkit/sender.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/setup/pairmemory.h"
 #include "port.h"
 
 namespace {

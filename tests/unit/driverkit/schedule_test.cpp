@@ -1,7 +1,7 @@
-#include "driverkit/schedule.h"
+#include "driverkit/devices/schedule.h"
 
 #include "base/debugtext.h"
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 #include "port.h"
 
 namespace {

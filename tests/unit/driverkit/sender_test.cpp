@@ -1,4 +1,4 @@
-#include "driverkit/sender.h"
+#include "driverkit/line/sender.h"
 
 #include "port.h"
 
@@ -9,15 +9,14 @@ class Sender : public OnePort {
   // One tick, `seconds` after the last one; returns what left.
   std::string Tick(double seconds = 0) {
     AdvanceTestClock(seconds);
-    kit::SendNext(
-        kPort, TimeEx2(), rules,
-        [&](kit::Command& command, ByteWriter& line) {
-          tag = Hex(command.tag);
-          if (command.frame[0] == 0xFF) command.awaitsAnswer = false;
-          if (command.frame[0] == 0xDD) return;
-          line.bytes(command.frame).u8(command.repeat ? 0xBB : 0xAA);
-        },
-        [&](const kit::Command& command) { lost += Hex(command.frame) + ";"; });
+    kit::SendNext(kPort, TimeEx2(), rules,
+                  [&](kit::Command& command, ByteWriter& line) {
+                    tag = Hex(command.tag);
+                    if (command.frame[0] == 0xFF) command.awaitsAnswer = false;
+                    if (command.frame[0] == 0xDD) return;
+                    line.bytes(command.frame).u8(command.repeat ? 0xBB : 0xAA);
+                  },
+                  {.lost = [&](const kit::Command& command) { lost += Hex(command.frame) + ";"; }});
     return Sent();
   }
   kit::SenderRules rules{.tag = 2, .shortest = 4};
@@ -48,14 +47,13 @@ TEST_F(Sender, TellsOfEveryTimeOut) {
   std::string told;
   for (int tick = 0; tick < 40; ++tick) {
     AdvanceTestClock(0.25);
-    kit::SendNext(
-        kPort, TimeEx2(), rules,
-        [&](kit::Command& command, ByteWriter& line) {
-          told += "sent ";
-          line.bytes(command.frame);
-        },
-        [&](const kit::Command&) { told += "lost "; },
-        [&](bool last) { told += last ? "last " : "late "; });
+    kit::SendNext(kPort, TimeEx2(), rules,
+                  [&](kit::Command& command, ByteWriter& line) {
+                    told += "sent ";
+                    line.bytes(command.frame);
+                  },
+                  {.lost = [&](const kit::Command&) { told += "lost "; },
+                   .timedOut = [&](bool last) { told += last ? "last " : "late "; }});
     if (Sent() == "03 04") kit::Answered(kPort);
   }
   EXPECT_EQ(told, "sent late sent late sent last lost sent ");

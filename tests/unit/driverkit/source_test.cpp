@@ -1,9 +1,9 @@
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 
 #include <gtest/gtest.h>
 
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"

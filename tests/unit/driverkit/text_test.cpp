@@ -3,8 +3,8 @@
 #include <cstring>
 #include <limits>
 
-#include "driverkit/controls.h"
-#include "driverkit/template.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/setup/template.h"
 #include "support/filetest.h"
 #include "support/portbench.h"
 

@@ -1,4 +1,4 @@
-#include "driverkit/unanswered.h"
+#include "driverkit/line/unanswered.h"
 
 #include "port.h"
 

@@ -1,4 +1,4 @@
-#include "driverkit/underway.h"
+#include "driverkit/controls/underway.h"
 
 #include "port.h"
 
@@ -23,17 +23,16 @@ class UnderWay : public OnePort {
     for (; seconds > 0; seconds -= 0.1) {
       AdvanceTestClock(0.1);
       const kit::SenderRules rules{.tag = 2};
-      kit::SendNext(
-          kPort, TimeEx2(), rules,
-          [&](kit::Command& command, ByteWriter& line) {
-            if (controls.leaves(command, command.tag[0], TimeEx2()))
-              line.u8(command.tag[1]);
-            else if (controls.end(command.tag[0]))
-              told += "-";
-          },
-          [&](const kit::Command& command) {
-            if (controls.end(command.tag[0])) told += "-";
-          });
+      kit::SendNext(kPort, TimeEx2(), rules,
+                    [&](kit::Command& command, ByteWriter& line) {
+                      if (controls.leaves(command, command.tag[0], TimeEx2()))
+                        line.u8(command.tag[1]);
+                      else if (controls.end(command.tag[0]))
+                        told += "-";
+                    },
+                    {.lost = [&](const kit::Command& command) {
+                      if (controls.end(command.tag[0])) told += "-";
+                    }});
       told += Sent();
     }
     return told;

@@ -1,9 +1,9 @@
-#include "driverkit/values.h"
+#include "driverkit/line/values.h"
 
 #include <gtest/gtest.h>
 
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "port.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "driverkit/worker.h"
+#include "driverkit/jobs/worker.h"
 
 #include <gtest/gtest.h>
 #include <signal.h>

@@ -1,4 +1,4 @@
-#include "driverkit/frame.h"
+#include "driverkit/line/frame.h"
 #include "laws.h"
 #include "unit/drivers/modbus/line.h"
 

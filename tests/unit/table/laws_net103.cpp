@@ -1,6 +1,6 @@
 // The relays that speak IEC 60870-5-103 over a network link.
 #include "base/bytes.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "laws.h"
 
 namespace {
@@ -52,8 +52,8 @@ std::string Bay(int first) {
 const std::string kNoBoards = ",0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0";  // eight of 0 settings
 
 std::string Relay(int address, int first) {
-  return kit::Format(",%d,0,0,0,0,0,0,%d,%d,0,0,0,0,0,%d,relay%d", address, first,
-                     first != 0 ? 2 : 0, first, address) +
+  return Format(",%d,0,0,0,0,0,0,%d,%d,0,0,0,0,0,%d,relay%d", address, first, first != 0 ? 2 : 0,
+                first, address) +
          kNoBoards + ",7,0,-1,0,-1,0,0,0,0,0," +
          "6,0,1,2,3,4,5,7,8,10,11,12,17,14,s,1999,1,0,r,1,50";
 }

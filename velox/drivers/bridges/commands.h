@@ -7,9 +7,9 @@
 #include <chrono>
 #include <vector>
 
-#include "driverkit/controls.h"
-#include "driverkit/image.h"
-#include "driverkit/sender.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/points/image.h"
 #include "route/commands.h"
 
 namespace bridges {

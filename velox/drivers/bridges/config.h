@@ -8,7 +8,7 @@
 #include <algorithm>
 
 #include "device/archive.h"
-#include "driverkit/items.h"
+#include "driverkit/setup/items.h"
 
 namespace bridges {
 

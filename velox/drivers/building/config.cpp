@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "drivers/building/members.h"
 #include "drivers/building/port.h"
 #include "records/state.h"

@@ -2,9 +2,9 @@
 
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/passdown.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/building/members.h"
 #include "drivers/building/port.h"
 #include "port/portqueue.h"
@@ -126,7 +126,7 @@ class Builder {
     }
     for (std::size_t step = 0; step < steps_.size(); ++step)
       Say(texts.quietWithPause && pause(step) != 0 ? BYTE{kConsole} : texts.successTo,
-          kit::Format("commid %d %s success!\n", commid_ + 1, texts.builder));
+          Format("commid %d %s success!\n", commid_ + 1, texts.builder));
     if (texts.entryAgain) say(kTool, texts.entry, kEntry);
     return true;
   }

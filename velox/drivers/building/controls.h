@@ -7,8 +7,8 @@
 #include <string>
 
 #include "base/bytes.h"
-#include "driverkit/controls.h"
-#include "driverkit/sender.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/line/sender.h"
 
 namespace building {
 

@@ -6,8 +6,8 @@
 //     reply    55 A1 A2 F N, N bytes, CRC
 #include <algorithm>
 
-#include "driverkit/checksum.h"
-#include "driverkit/image.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/points/image.h"
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
 

@@ -1,7 +1,7 @@
 // JINGSHI: a control sends one frame that names its point, whichever way it switches. Nothing is
 // asked and nothing is heard; the port needs neither devices nor templates.
 #include "base/debugtext.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
 

@@ -1,6 +1,6 @@
 // MATRIX: matrix switches. They are asked and switched with short texts that name no device, and
 // reply in the frames of curtain motors.
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
 
@@ -24,8 +24,8 @@ void MakeMATRIXYkYtCommand(const Order& order, ByteWriter& frame) {
 
 void TellSwitching(int commid, const Order& order) {
   Say(kConsole | kProtocol,
-      kit::Format("MATRIX--commid=%d, bFunCode=%d,wAddr=%d,wStatus=%d \n", commid + 1,
-                  order.function, order.step().address, order.step().code));
+      Format("MATRIX--commid=%d, bFunCode=%d,wAddr=%d,wStatus=%d \n", commid + 1, order.function,
+             order.step().address, order.step().code));
 }
 
 constexpr ControlKind kControls{.frame = MakeMATRIXYkYtCommand,

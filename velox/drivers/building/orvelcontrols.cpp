@@ -1,7 +1,7 @@
 #include "drivers/building/orvelcontrols.h"
 
-#include "base/text.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/text/text.h"
 #include "drivers/building/port.h"
 
 namespace building {
@@ -97,8 +97,8 @@ void MakeORVELSpliceYkYtCommand(const Order& order, ByteWriter& frame) {
 
 void MakeORVELRadioYkYtCommand(const Order& order, ByteWriter& frame) {
   const kit::ControlStep& step = order.step();
-  if (FormOf(order) == 0) PutText(frame, kit::Format("CC %d %d 780\n", step.address, step.code));
-  if (FormOf(order) == 1) PutText(frame, kit::Format("CS %d %d \n", step.address, step.code));
+  if (FormOf(order) == 0) PutText(frame, Format("CC %d %d 780\n", step.address, step.code));
+  if (FormOf(order) == 1) PutText(frame, Format("CS %d %d \n", step.address, step.code));
 }
 
 constexpr BYTE kBoth = kConsole | kTool;

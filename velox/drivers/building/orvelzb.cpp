@@ -3,8 +3,8 @@
 // usr device sends its values unasked, as a text in brackets. Neither has a check sum.
 #include <algorithm>
 
-#include "driverkit/format.h"
-#include "driverkit/image.h"
+#include "base/text/format.h"
+#include "driverkit/points/image.h"
 #include "drivers/building/members.h"
 #include "drivers/building/orvelcontrols.h"
 #include "drivers/building/receive.h"
@@ -49,7 +49,7 @@ void PlacePoints(Port& port) {
 
 void MakeORVELCommand5(const Device& device, const kit::Request&, ByteWriter& frame) {
   if (device.m_u8DevAddr > 0xFF) return;
-  Say(kTool, kit::Format("MakeORVELCommand5 lsRtuVersion=%d\n", KindOf(device)));
+  Say(kTool, Format("MakeORVELCommand5 lsRtuVersion=%d\n", KindOf(device)));
   if (KindOf(device) == kManager) frame.u8('L').u8(0x1C).u8(6).u8(3).u8(device.address()).u8('#');
 }
 
@@ -113,7 +113,7 @@ void ORVELRecvData(int commid, Port& port, Bytes piece) {
 // The first device may take any number that has no unit, but for a later device's line that can't
 // be used: that control was meant for other equipment.
 bool Admits(const Port& port, const kit::Control& control) {
-  Say(kConsole | kTool, kit::Format("MakeORVELYkYtCommand--ykpoint=%d\n", control.point));
+  Say(kConsole | kTool, Format("MakeORVELYkYtCommand--ykpoint=%d\n", control.point));
   if (control.point < 1 || control.point > port.controls.size()) return true;
   return port.controls.at(control.point) != nullptr ||
          control.point <= std::ssize(port.devices.front().map->controls);

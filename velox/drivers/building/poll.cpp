@@ -1,11 +1,11 @@
 // The port's ticks: choose a request, put what waits on the line.
 #include <algorithm>
 
-#include "base/xtime.h"
-#include "driverkit/brought.h"
-#include "driverkit/image.h"
-#include "driverkit/modbusline.h"
-#include "driverkit/passdown.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
+#include "driverkit/line/modbusline.h"
+#include "driverkit/points/brought.h"
+#include "driverkit/points/image.h"
 #include "drivers/building/members.h"
 #include "drivers/building/port.h"
 #include "port/portqueue.h"
@@ -190,10 +190,12 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     if (command.tag[0] == kControl && IsAnswered(port, command.tag[1]))
       FramePassed(commid, port, command.tag[1], false);
   };
-  kit::SendNext(commid, now, kRules, wrap, lost, [&](bool) {
-    if (port.bTcpHead) port.transactions.unanswered();
-    if (!port.devices.empty()) port.asked().unanswered.add(port.pending.asked, now);
-  });
+  kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = [&](bool) {
+                                              if (port.bTcpHead) port.transactions.unanswered();
+                                              if (!port.devices.empty())
+                                                port.asked().unanswered.add(port.pending.asked,
+                                                                            now);
+                                            }});
 }
 
 }  // namespace building

@@ -22,12 +22,12 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/block.h"
-#include "driverkit/collector.h"
-#include "driverkit/schedule.h"
-#include "driverkit/share.h"
-#include "driverkit/unanswered.h"
-#include "driverkit/underway.h"
+#include "driverkit/controls/underway.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/line/unanswered.h"
+#include "driverkit/points/share.h"
+#include "driverkit/setup/block.h"
 #include "drivers/building/controls.h"
 #include "drivers/building/template.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/debugtext.h"
-#include "driverkit/checksum.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "driverkit/line/checksum.h"
 #include "drivers/building/members.h"
 #include "point/pointimage.h"
 #include "records/state.h"
@@ -45,8 +45,7 @@ void Heard(int commid, Port& port, int device) {
 
 void WriteStates(int commid, Share points, Bytes data) {
   static thread_local DI_DEF record;
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   record.DataValueTime = now;
   for (int bit = 0; bit < std::min(points.count(), static_cast<int>(8 * data.size())); ++bit) {
     record.DiState = 1;
@@ -94,9 +93,9 @@ Check CheckReply(const Device& device, Bytes frame) {
 
 void ReportBadCheck(int commid, const Port& port, Bytes frame) {
   kit::CountBadFrame(commid, static_cast<int>(frame.size()));
-  const std::string text = kit::Format("commid=%d iDevNo=%d fun=%d %s %04X Check %04X Error.line ",
-                                       commid + 1, port.pending.device + 1, frame[1],
-                                       port.member.name, Computed(frame), Received(frame));
+  const std::string text =
+      Format("commid=%d iDevNo=%d fun=%d %s %04X Check %04X Error.line ", commid + 1,
+             port.pending.device + 1, frame[1], port.member.name, Computed(frame), Received(frame));
   Say(kConsole | kTool, text + "688");
   ConsolePrint("%sRecvData: %s690\n", port.member.name, text.c_str());
 }

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/building/port.h"
 
 namespace building {

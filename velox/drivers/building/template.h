@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
-#include "driverkit/controls.h"
-#include "driverkit/template.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/setup/template.h"
 
 namespace building {
 

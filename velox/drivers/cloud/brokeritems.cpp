@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/charset.h"
+#include "base/text/charset.h"
 
 namespace cloud {
 namespace {

@@ -12,7 +12,7 @@
 #include <functional>
 #include <string>
 
-#include "driverkit/items.h"
+#include "driverkit/setup/items.h"
 #include "mqtt/options.h"
 
 namespace cloud {

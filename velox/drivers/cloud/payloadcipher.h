@@ -17,7 +17,7 @@
 #include <string>
 #include <string_view>
 
-#include "driverkit/items.h"
+#include "driverkit/setup/items.h"
 
 namespace cloud {
 

@@ -1,7 +1,7 @@
 #include "drivers/dnp30/application.h"
 
-#include "drivers/dnp30/master.h"
-#include "drivers/dnp30/outstation.h"
+#include "drivers/dnp30/master/master.h"
+#include "drivers/dnp30/outstation/outstation.h"
 
 namespace {
 

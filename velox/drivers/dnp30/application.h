@@ -2,7 +2,7 @@
 // and with one that leaves.
 #pragma once
 
-#include "drivers/dnp30/transport.h"
+#include "drivers/dnp30/link/transport.h"
 
 enum FUNCTION : BYTE {
   FUNC_CONFIRM = 0,

@@ -3,7 +3,7 @@
 #include <ctime>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/dnp30/port.h"
 #include "records/state.h"
 

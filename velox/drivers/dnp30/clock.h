@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 #include "drivers/dnp30/objects.h"
 
 // Now, as the peer counts.

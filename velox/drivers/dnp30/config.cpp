@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "driverkit/items.h"
-#include "driverkit/pairmemory.h"
+#include "driverkit/setup/items.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/dnp30/dnp30.h"
-#include "drivers/dnp30/link.h"
+#include "drivers/dnp30/link/link.h"
 #include "records/state.h"
 
 namespace {

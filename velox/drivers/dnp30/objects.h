@@ -15,7 +15,7 @@
 
 #include "base/bytes.h"
 #include "base/types.h"
-#include "driverkit/values.h"
+#include "driverkit/line/values.h"
 
 namespace dnp3 {
 

@@ -9,13 +9,13 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "driverkit/collector.h"
-#include "driverkit/controls.h"
-#include "driverkit/rollcall.h"
-#include "driverkit/schedule.h"
-#include "driverkit/share.h"
-#include "driverkit/watch.h"
-#include "drivers/dnp30/frame.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/devices/rollcall.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/points/share.h"
+#include "drivers/dnp30/link/frame.h"
 #include "drivers/dnp30/objects.h"
 #include "records/events.h"
 

@@ -14,8 +14,8 @@
 
 #include <utility>
 
-#include "driverkit/sender.h"
-#include "driverkit/watch.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/sender.h"
 #include "records/state.h"
 
 namespace environment {

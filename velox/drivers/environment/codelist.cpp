@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "driverkit/template.h"
+#include "driverkit/setup/template.h"
 
 namespace environment {
 namespace {

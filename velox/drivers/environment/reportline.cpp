@@ -1,8 +1,8 @@
 #include "drivers/environment/reportline.h"
 
 #include "base/debugtext.h"
-#include "driverkit/block.h"
-#include "driverkit/schedule.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/setup/block.h"
 #include "port/portqueue.h"
 
 namespace environment {

@@ -15,10 +15,10 @@
 #include <string_view>
 #include <vector>
 
-#include "driverkit/collector.h"
-#include "driverkit/frame.h"
-#include "driverkit/items.h"
-#include "driverkit/sender.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/setup/items.h"
 
 namespace environment {
 

@@ -10,17 +10,18 @@
 #include <cstdlib>
 #include <vector>
 
-#include "base/charset.h"
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/checksum.h"
-#include "driverkit/finder.h"
-#include "driverkit/frame.h"
-#include "driverkit/image.h"
-#include "driverkit/refusal.h"
-#include "driverkit/rounds.h"
-#include "driverkit/schedule.h"
-#include "driverkit/source.h"
+#include "base/text/charset.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/devices/rounds.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/line/finder.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/image.h"
+#include "driverkit/points/source.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/environment/bcd.h"
 #include "port/portqueue.h"
 
@@ -261,7 +262,7 @@ void MakeProvSzy206Command(int commid, const Szy206DEVDEF& device) {
                 kValueBytes, false);
   }
   data.fill(0, 4);  // alarms and states
-  const DAY_TIME time = kit::LocalNow();
+  const DAY_TIME time = LocalNow();
   for (const int part : {+time.Sec, +time.Min, +time.Hour, +time.Day, 0})
     kit::PutBcd(data, part, 1);
   QueueFrame(commid, kit::kAtOnce, kReports, device, kSelfReport, data.all(), kReportPause);
@@ -346,11 +347,11 @@ void Szy206Timer(int commid) {
     port->asked = port->find(command.frame);
     line.bytes(command.frame);
   };
-  kit::SendNext(commid, now, kRules, wrap, [&](const kit::Command&) {
-    if (port->asked < 0) return;
-    Szy206DEVDEF& station = port->devices[port->asked];
-    station.missed.count(commid, port->roll, now, port->asked, station.watch);
-  });
+  kit::SendNext(commid, now, kRules, wrap, {.lost = [&](const kit::Command&) {
+                  if (port->asked < 0) return;
+                  Szy206DEVDEF& station = port->devices[port->asked];
+                  station.missed.count(commid, port->roll, now, port->asked, station.watch);
+                }});
 }
 
 void Szy206YkYtProcess(int commid, unsigned char* buf, int len) {

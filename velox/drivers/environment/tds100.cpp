@@ -10,14 +10,15 @@
 #include <vector>
 
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/collector.h"
-#include "driverkit/format.h"
-#include "driverkit/frame.h"
-#include "driverkit/image.h"
-#include "driverkit/refusal.h"
-#include "driverkit/rounds.h"
-#include "driverkit/schedule.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/devices/rounds.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/environment/answertime.h"
 #include "drivers/environment/statushelp.h"
 #include "port/portqueue.h"
@@ -93,8 +94,8 @@ void TDS100AiDataProcess(int commid, const Port& port) {
   if (!value) return;
   const int point = port.codeCount() * port.m_iSendingDevIdx + port.m_iSendCurAddrIdx;
   kit::WriteValue(commid, PNT_AI, point, *value);
-  Tell(kit::Format("commid = %d  pnt = %d value = %f   Line = %d ", commid + 1, point,
-                   static_cast<double>(*value), 466));
+  Tell(Format("commid = %d  pnt = %d value = %f   Line = %d ", commid + 1, point,
+              static_cast<double>(*value), 466));
 }
 
 void TDS100PortDataProcess(int commid, Port& port) {
@@ -103,7 +104,7 @@ void TDS100PortDataProcess(int commid, Port& port) {
   if (asked >= 0 && port.line.ends_with(port.request(asked, port.m_iSendCurAddrIdx))) return;
   kit::CountGoodFrame(commid);
   UdpSendDebug("TDS100PortDataProcess Start ......\n", kDebugProtocol);
-  if (asked < 0) return DebugPrint(kit::Format("出现错误的特征码! %d行", 423).c_str());
+  if (asked < 0) return DebugPrint(Format("出现错误的特征码! %d行", 423).c_str());
   TDS100DEVDEF& device = port.devices[asked];
   device.missed.answered(port.roll, TimeEx2(), asked, device.watch);
   TDS100AiDataProcess(commid, port);
@@ -133,7 +134,7 @@ void Take(int commid, Port& port, char c) {
 }
 
 void MakeTDS100PollCommand(int commid, const Port& port, int meter, int code) {
-  Tell(kit::Format(
+  Tell(Format(
       "commid = %d  MakeTDS100PollCommand Start... devidx=%d bCurAddrIdx=%d codenum=%d devnum=%d ",
       commid + 1, meter, code, port.codeCount(), port.count()));
   kit::Queue(commid, kit::kPoll, {meter, code}, kit::BytesOf(port.request(meter, code)));
@@ -238,9 +239,9 @@ void TDS100Timer(int commid) {
     port->overlong = false;
     line.bytes(command.frame);
   };
-  kit::SendNext(commid, now, kRules, wrap, [&](const kit::Command&) {
-    if (GetFendTxdFlag() > 0) CountLoss(commid, *port, now);
-  });
+  kit::SendNext(commid, now, kRules, wrap, {.lost = [&](const kit::Command&) {
+                  if (GetFendTxdFlag() > 0) CountLoss(commid, *port, now);
+                }});
   // What a standby hears on the bus are its twin's requests, and their replies.
   if (GetFendTxdFlag() <= 0) port->m_iSendingDevIdx = -1;
 }

@@ -11,12 +11,12 @@
 #include <vector>
 
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/collector.h"
-#include "driverkit/frame.h"
-#include "driverkit/image.h"
-#include "driverkit/refusal.h"
-#include "driverkit/schedule.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/image.h"
 #include "drivers/environment/answertime.h"
 #include "port/portqueue.h"
 

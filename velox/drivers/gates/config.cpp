@@ -8,7 +8,7 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "device/paramstore.h"
-#include "driverkit/items.h"
+#include "driverkit/setup/items.h"
 #include "drivers/gates/gates.h"
 
 // clang-format off

@@ -2,8 +2,8 @@
 #include "drivers/gates/gates.h"
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/packets.h"
+#include "base/time/xtime.h"
+#include "driverkit/host/packets.h"
 #include "drivers/gates/config.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/platform/offline.h"

@@ -1,11 +1,11 @@
 #include "drivers/gates/line.h"
 
-#include "base/charset.h"
 #include "base/debugtext.h"
-#include "base/localio.h"
-#include "base/text.h"
-#include "driverkit/format.h"
-#include "driverkit/watch.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
+#include "base/text/text.h"
+#include "device/localio.h"
+#include "driverkit/devices/watch.h"
 #include "drivers/gates/packettypes.h"
 #include "drivers/gates/platform/downlink.h"
 #include "drivers/gates/platform/replies.h"
@@ -40,7 +40,7 @@ void LogPacket(const Port& port, int other, int direction, const std::string& no
 void PrintFirstLine(const Port& port, const char* what, std::string_view text, std::size_t most) {
   if (!port.smzzj) return;
   const std::string line = ToUtf8(text.substr(0, std::min(text.find_first_of("\r\n"), most)));
-  PrintTimed(kit::Format("端口%d%s数据: %s", port.commid + 1, what, line.c_str()));
+  PrintTimed(Format("端口%d%s数据: %s", port.commid + 1, what, line.c_str()));
 }
 
 // What answers a key request holds a key, and so may what answers nothing.
@@ -50,7 +50,7 @@ bool MayBringKey(const Port& port) {
 }
 
 std::string ReaderName(const Port& port) {
-  return kit::Format("%s%sRecvData", port.forwarding ? "Prov" : "", port.name());
+  return Format("%s%sRecvData", port.forwarding ? "Prov" : "", port.name());
 }
 
 Outgoing TakeFirst(Line& line) {
@@ -63,7 +63,7 @@ Outgoing TakeFirst(Line& line) {
 
 void GiveUpFirst(Port& port) {
   Tell(port.commid, "ClearCmdFormPollCmdBufEx",
-       kit::Format("清空端口%d的轮训命令缓冲区", port.commid + 1));
+       Format("清空端口%d的轮训命令缓冲区", port.commid + 1));
   if (TakeFirst(port.line).command) CommandFailed(port, "the turnstile hasn't answered it");
 }
 
@@ -146,11 +146,10 @@ bool EndsConnection(const http::Message& reply) {
 
 void TellOverflow(const Port& port, const Outgoing& outgoing, const std::string& maker) {
   const std::string mapped =
-      outgoing.from == port.commid ? "" : kit::Format("端口%d映射过来的", outgoing.from + 1);
+      outgoing.from == port.commid ? "" : Format("端口%d映射过来的", outgoing.from + 1);
   Tell(port.commid, maker,
-       kit::Format("端口%d的%s命令队列轮询缓冲区接收%s报文[iCommandLen = %zu]时溢出",
-                   port.commid + 1, port.forwarding ? "普通" : "快速", mapped.c_str(),
-                   outgoing.text.size()));
+       Format("端口%d的%s命令队列轮询缓冲区接收%s报文[iCommandLen = %zu]时溢出", port.commid + 1,
+              port.forwarding ? "普通" : "快速", mapped.c_str(), outgoing.text.size()));
 }
 
 }  // namespace

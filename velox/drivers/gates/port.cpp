@@ -1,7 +1,7 @@
 // How ports find each other, and the state in which one begins a connection.
 #include "drivers/gates/port.h"
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/gates/texts.h"
 #include "records/state.h"
 

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <random>
 
-#include "base/localio.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "crypt/md5c.h"
-#include "driverkit/format.h"
-#include "driverkit/items.h"
+#include "device/localio.h"
+#include "driverkit/setup/items.h"
 #include "records/state.h"
 
 namespace gates {
@@ -29,11 +29,11 @@ std::string WithBody(const std::string& head, Flavour flavour, std::string_view 
     text.append(kAcceptText).append(kIdentity);
   else
     text.append(kTurnstileLines);
-  return text.append(kit::Format("Content-Length:%zu\r\n\r\n", body.size())).append(body);
+  return text.append(Format("Content-Length:%zu\r\n\r\n", body.size())).append(body);
 }
 
 std::string SecondsOf(const DAY_TIME& t) {
-  return kit::Format("%04d-%02d-%02d %02d:%02d:%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
+  return Format("%04d-%02d-%02d %02d:%02d:%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
 }
 
 }  // namespace
@@ -72,20 +72,19 @@ std::string CpsbMD5String(std::string_view text) {
   MD5Update(&context, text.data(), static_cast<unsigned>(text.size()));
   MD5Final(&context, digest);
   std::string digits;
-  for (const unsigned char byte : digest) digits += kit::Format("%02X", byte);
+  for (const unsigned char byte : digest) digits += Format("%02X", byte);
   return digits;
 }
 
 std::string NewRecordId() {
   static std::random_device random;
   std::string id;
-  for (int i = 0; i < 4; ++i) id += kit::Format("%08X", random() >> 1);
+  for (int i = 0; i < 4; ++i) id += Format("%08X", random() >> 1);
   return id;
 }
 
 std::string LocalSeconds() {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   return SecondsOf(now);
 }
 
@@ -139,8 +138,7 @@ void Tell(int commid, const std::string& note, const std::string& text) {
 }
 
 void PrintTimed(const std::string& text) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   ConsolePrint("%s.%03d %s\n\n", SecondsOf(now).c_str(), now.mSec, text.c_str());
 }
 

@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "base/debugtext.h"
-#include "driverkit/collector.h"
-#include "driverkit/rounds.h"
-#include "driverkit/schedule.h"
+#include "driverkit/devices/rounds.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/collector.h"
 #include "drivers/meters/meterport.h"
 
 namespace meters {

@@ -4,10 +4,10 @@
 
 #include <chrono>
 
-#include "base/daytime.h"
-#include "driverkit/block.h"
-#include "driverkit/items.h"
-#include "driverkit/watch.h"
+#include "base/time/daytime.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/setup/block.h"
+#include "driverkit/setup/items.h"
 #include "records/state.h"
 
 namespace meters {

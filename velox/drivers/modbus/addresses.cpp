@@ -1,6 +1,6 @@
 #include "drivers/modbus/addresses.h"
 
-#include "driverkit/addresses.h"
+#include "driverkit/points/addresses.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 
 #include "base/log.h"
 #include "base/paths.h"
-#include "driverkit/addresses.h"
-#include "driverkit/pairmemory.h"
-#include "driverkit/shares.h"
+#include "driverkit/points/addresses.h"
+#include "driverkit/points/shares.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/modbus/addresses.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"

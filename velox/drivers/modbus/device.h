@@ -9,14 +9,14 @@
 #include <utility>
 #include <vector>
 
-#include "driverkit/collector.h"
-#include "driverkit/modbusline.h"
-#include "driverkit/protectmsg.h"
-#include "driverkit/schedule.h"
-#include "driverkit/share.h"
-#include "driverkit/unanswered.h"
-#include "driverkit/underway.h"
-#include "driverkit/watch.h"
+#include "driverkit/controls/underway.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/host/protectmsg.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/line/modbusline.h"
+#include "driverkit/line/unanswered.h"
+#include "driverkit/points/share.h"
 #include "drivers/modbus/families/followups.h"
 #include "drivers/modbus/template.h"
 

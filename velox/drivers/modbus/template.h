@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/controls.h"
-#include "driverkit/template.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/setup/template.h"
 #include "drivers/modbus/families/panels.h"
 
 // Command groups. The first ten are lists of requests in the template; the others mark

@@ -3,8 +3,8 @@
 #include <cstring>
 #include <vector>
 
-#include "base/xtime.h"
-#include "driverkit/watch.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/watch.h"
 #include "port/portqueue.h"
 
 namespace protection {
@@ -49,9 +49,9 @@ void SendErrands(int commid, double now,
     if (const Errand errand = ErrandOf(command); errand.control.point != 0)
       Refuse(commid, errand.control);
   };
-  kit::SendNext(commid, now, kRules, wrap, lost, [&](bool last) {
-    if (timedOut) timedOut(last);
-  });
+  kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = [&](bool last) {
+                                              if (timedOut) timedOut(last);
+                                            }});
 }
 
 void Refuse(int commid, const kit::Control& control) {

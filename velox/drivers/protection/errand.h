@@ -12,7 +12,7 @@
 
 #include <functional>
 
-#include "driverkit/underway.h"
+#include "driverkit/controls/underway.h"
 
 namespace protection {
 

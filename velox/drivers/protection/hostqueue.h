@@ -15,7 +15,7 @@
 #include <functional>
 #include <string>
 
-#include "driverkit/protectmsg.h"
+#include "driverkit/host/protectmsg.h"
 
 namespace protection {
 

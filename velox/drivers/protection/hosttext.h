@@ -5,13 +5,13 @@
 #include <string>
 #include <string_view>
 
-#include "driverkit/gbtext.h"
+#include "base/text/gbtext.h"
 
 namespace protection {
 
 // At most `most` bytes, and no half character.
 inline std::string HostText(std::string_view text, std::size_t most = std::string_view::npos) {
-  return kit::GbText(text, most);
+  return GbText(text, most);
 }
 
 }  // namespace protection

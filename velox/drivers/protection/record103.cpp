@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "driverkit/format.h"
+#include "base/text/format.h"
 
 namespace protection {
 namespace {
@@ -15,7 +15,7 @@ AICHANNElDISTURBANCE Description(const iec103::Disturbance::Channel& channel, in
   const bool named = channel.acc >= 1 && channel.acc <= std::size(kChannelNames);
   const float factor = channel.rfa != 0 ? 1 / channel.rfa : 1;
   return {.ChannelId = named ? kChannelNames[channel.acc - 1]
-                             : kit::Format("Acc%d", channel.announced ? channel.acc : slot + 1),
+                             : Format("Acc%d", channel.announced ? channel.acc : slot + 1),
           .unit = named && channel.acc >= kFirstVoltage ? "V" : "A",
           .fAFactor = std::isfinite(factor) ? factor : 1,
           .MinValue = binary ? -32768 : -99999,
@@ -40,7 +40,7 @@ kit::comtrade::Record RecordOf(const iec103::Disturbance& disturbance, bool bina
     record.analogs.push_back({Description(channel, slot++, binary), channel.samples});
   for (const auto& tag : disturbance.tags)
     record.digitals.push_back(
-        {{.ChannelId = kit::Format("(Fun=%03d;Inf=%03d)", tag.fun, tag.inf), .ChannelState = 1},
+        {{.ChannelId = Format("(Fun=%03d;Inf=%03d)", tag.fun, tag.inf), .ChannelState = 1},
          tag.states});
   return record;
 }

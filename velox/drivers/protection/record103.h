@@ -1,7 +1,7 @@
 // What the transfer of IEC 60870-5-103 has collected, as a COMTRADE record.
 #pragma once
 
-#include "driverkit/comtrade.h"
+#include "driverkit/disturbances/comtrade.h"
 #include "stacks/iec103/disturbance.h"
 
 namespace protection {

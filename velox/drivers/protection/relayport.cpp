@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "device/archive.h"
-#include "driverkit/template.h"
+#include "driverkit/setup/template.h"
 
 namespace protection {
 

@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "base/log.h"
-#include "driverkit/block.h"
-#include "driverkit/items.h"
-#include "driverkit/protectmsg.h"
-#include "driverkit/shares.h"
+#include "driverkit/host/protectmsg.h"
+#include "driverkit/points/shares.h"
+#include "driverkit/setup/block.h"
+#include "driverkit/setup/items.h"
 #include "records/state.h"
 
 namespace protection {

@@ -8,8 +8,8 @@
 #include <array>
 #include <vector>
 
-#include "driverkit/image.h"
-#include "driverkit/pairmemory.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/pairmemory.h"
 #include "records/points.h"
 
 namespace protection {

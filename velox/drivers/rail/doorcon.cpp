@@ -6,13 +6,14 @@
 #include <vector>
 
 #include "base/debugtext.h"
-#include "driverkit/block.h"
-#include "driverkit/finder.h"
-#include "driverkit/frame.h"
-#include "driverkit/image.h"
-#include "driverkit/refusal.h"
-#include "driverkit/schedule.h"
-#include "driverkit/watch.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/finder.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/block.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/rail/railport.h"
 #include "port/portqueue.h"
 
@@ -224,19 +225,18 @@ void DoorConTimer(int commid) {
   const double now = TimeEx2();
   port->finder.forgetEnded(commid);
   if (!kit::Forwards(commid)) FindNextDoorConCommand(commid, *port, now);
-  kit::SendNext(
-      commid, now, kRules,
-      [&](kit::Command& command, ByteWriter& line) {
-        port->finder.reset();
-        line.bytes(command.frame);
-      },
-      [&](const kit::Command&) {
-        if (port->asked < 0) return;
-        port->roll.missed(port->asked);
-        // One that was never heard is shown, too.
-        if (!port->devices[port->asked].watch.believed && kit::IsInCharge(commid))
-          port->roll.status.show(port->asked, false);
-      });
+  kit::SendNext(commid, now, kRules,
+                [&](kit::Command& command, ByteWriter& line) {
+                  port->finder.reset();
+                  line.bytes(command.frame);
+                },
+                {.lost = [&](const kit::Command&) {
+                  if (port->asked < 0) return;
+                  port->roll.missed(port->asked);
+                  // One that was never heard is shown, too.
+                  if (!port->devices[port->asked].watch.believed && kit::IsInCharge(commid))
+                    port->roll.status.show(port->asked, false);
+                }});
 }
 
 void DoorConYkYtProcess(int commid, unsigned char* buf, int len) {

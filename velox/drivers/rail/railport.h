@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/template.h"
-#include "driverkit/values.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/values.h"
+#include "driverkit/setup/template.h"
 
 namespace rail {
 

@@ -3,10 +3,10 @@
 #include "drivers/rail/tcptoserial.h"
 
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/block.h"
-#include "driverkit/frame.h"
-#include "driverkit/refusal.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/setup/block.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
 

@@ -2,15 +2,16 @@
 
 #include <vector>
 
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "crypt/md5c.h"
-#include "driverkit/format.h"
-#include "driverkit/template.h"
+#include "driverkit/setup/template.h"
 
 namespace site {
 
-std::string Hex(Bytes bytes, const char* format) {
+std::string Hex(kit::Bytes bytes, const char* format) {
   std::string text;
-  for (const BYTE byte : bytes) text += kit::Format(format, byte);
+  for (const BYTE byte : bytes) text += Format(format, byte);
   return text;
 }
 
@@ -33,10 +34,10 @@ std::optional<std::vector<std::string>> TemplateLines(int commid, const std::str
 }
 
 std::string PreciseTimeText(const DAY_TIME& time) {
-  return TimeText(time) + kit::Format(".%03d", time.mSec);
+  return TimeText(time) + Format(".%03d", time.mSec);
 }
 
-std::array<BYTE, 16> Md5(Bytes bytes) {
+std::array<BYTE, 16> Md5(kit::Bytes bytes) {
   MD5_CTX context;
   MD5Init(&context);
   MD5Update(&context, bytes.data(), static_cast<unsigned>(bytes.size()));

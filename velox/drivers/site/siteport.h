@@ -9,13 +9,14 @@
 #include <string_view>
 #include <vector>
 
-#include "base/daytime.h"
-#include "driverkit/block.h"
-#include "driverkit/frame.h"
-#include "driverkit/items.h"
-#include "driverkit/sender.h"
-#include "driverkit/values.h"
-#include "driverkit/watch.h"
+#include "base/time/daytime.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/line/values.h"
+#include "driverkit/setup/block.h"
+#include "driverkit/setup/devicecount.h"
+#include "driverkit/setup/items.h"
 
 // The help lines of three drivers, which differ in their first and last one only.
 #define SITE_DEVICE_HELP(begin, end)                                                              \
@@ -28,21 +29,7 @@
 
 namespace site {
 
-using kit::AsQueued;
-using kit::Bytes;
-using kit::BytesOf;
-using kit::DeviceCount;
-using kit::Frame;
-using kit::IsOpen;
-using kit::IsSealed;
-using kit::kMostDevices;
-using kit::LocalNow;
-using kit::OfflineTime;
-using kit::Queue;
-using kit::Random;
-using kit::TimeText;
-
-std::string Hex(Bytes bytes, const char* format = "%02X ");
+std::string Hex(kit::Bytes bytes, const char* format = "%02X ");
 
 // False on the front end that stands by, whose port then counts as silent.
 bool Listens(int commid);
@@ -70,6 +57,6 @@ std::optional<std::vector<std::string>> TemplateLines(int commid, const std::str
 
 std::string PreciseTimeText(const DAY_TIME& time);  // 2020-05-14 11:55:12.345
 
-std::array<BYTE, 16> Md5(Bytes bytes);
+std::array<BYTE, 16> Md5(kit::Bytes bytes);
 
 }  // namespace site

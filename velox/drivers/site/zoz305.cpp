@@ -4,11 +4,12 @@
 
 #include <vector>
 
-#include "base/xtime.h"
-#include "driverkit/collector.h"
-#include "driverkit/image.h"
-#include "driverkit/schedule.h"
-#include "driverkit/watch.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/site/siteport.h"
 #include "port/portqueue.h"
 
@@ -97,7 +98,7 @@ void FindNextZOZ305Command(int commid, Port& port, double now) {
   port.turns.turn(port.count(), [&](int i) {
     ZOZ305DEVDEF& device = port.devices[i];
     if (!port.roll.mayAsk(now, i, device.watch)) return false;
-    site::Queue(commid, kit::kPoll, {i}, site::BytesOf(device.mark() + std::string("R0\r\n")));
+    kit::Queue(commid, kit::kPoll, {i}, kit::BytesOf(device.mark() + std::string("R0\r\n")));
     port.roll.asked(now, i, device.watch);
     return true;
   });
@@ -112,8 +113,8 @@ void ZOZ305ReadProtocolConfig(int commid, char* configbuf, int len) {
   port->roll.status = kit::StatusPoints::Read(items);
   items.skip(1);  // the time between tries: every instrument has its turn anyway
   port->roll.rest = 0;
-  port->roll.offline = site::OfflineTime(items.next(), 30);
-  for (int left = site::DeviceCount(commid, items.next()); left > 0 && items.more(); --left)
+  port->roll.offline = kit::OfflineTime(items.next(), 30);
+  for (int left = kit::DeviceCount(commid, items.next()); left > 0 && items.more(); --left)
     port->devices.push_back({.devAddress = items.next().number()});
 }
 
@@ -133,7 +134,7 @@ void ZOZ305RecvData(int commid, unsigned char* buf, int len) {
     if (std::exchange(port->overlong, false)) {
       kit::CountBadFrame(commid, kLongestLine);
     } else if (line.size() > 2) {
-      kit::CountGoodFrame(commid, site::BytesOf(line));
+      kit::CountGoodFrame(commid, kit::BytesOf(line));
       if (ZOZ305PortDataProcess(commid, *port, {line.data(), line.size() - 2}))
         kit::Answered(commid);
     }

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 #include "base/types.h"
 
 namespace iec103 {

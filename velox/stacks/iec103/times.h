@@ -5,7 +5,7 @@
 #include <array>
 
 #include "base/bytes.h"
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 
 namespace iec103 {
 

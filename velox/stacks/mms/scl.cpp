@@ -3,7 +3,7 @@
 #include <cctype>
 #include <pugixml.hpp>
 
-#include "base/charset.h"
+#include "base/text/charset.h"
 #include "stacks/mms/model.h"
 
 namespace mms {

@@ -9,7 +9,7 @@
 #include <openssl/rsa.h>
 #include <openssl/x509v3.h>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "crypt/openssl.h"
 
 namespace ua {

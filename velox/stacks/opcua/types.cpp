@@ -7,7 +7,7 @@
 #include <cstdio>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "stacks/opcua/codec.h"
 
 namespace ua {

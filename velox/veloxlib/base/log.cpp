@@ -17,7 +17,7 @@
 #include "base/file.h"
 #include "base/lock.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 
 std::atomic<int> dbglogfilesize{419430400};
 

@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "config/config.h"
 #include "config/items.h"
 #include "records/state.h"

@@ -8,7 +8,7 @@
 #include <cstring>
 #include <string_view>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "base/types.h"
 
 class ItemWalk {

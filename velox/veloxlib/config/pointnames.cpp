@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/charset.h"
+#include "base/text/charset.h"
 #include "config/config.h"
 #include "config/items.h"
 #include "point/pointimage_kinds.h"

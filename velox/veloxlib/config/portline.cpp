@@ -8,7 +8,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "config/config.h"
 #include "config/items.h"
 #include "port/serialport.h"
@@ -196,13 +196,12 @@ bool SetDriver(PORT_LINE& line, const char* item) {
   port.ByPassFlag = port.ProtocolIdx == 1;
   max_protocol_num = std::max<int>(max_protocol_num, port.ProtocolIdx);
 
-  const std::string_view name(item);
-  if (name == "IEC61850SERVER") iec61850servercommid = line.commid;
-  if (name == "TOLVY") tolvyconfigured = line.commid;
+  const FUNCTION_CALL& driver = DriverOf(line.commid);
+  if (driver.Role == ROLE_IEC61850_SERVER) iec61850servercommid = line.commid;
+  if (std::string_view(item) == "TOLVY") tolvyconfigured = line.commid;  // no driver of ours
   int* const end = ValidPort + iValidPortNum;
   if (std::find(ValidPort, end, line.commid) != end || iValidPortNum >= kMaxPorts) return true;
-  if (name == "MODBUS") modbus_apq9100commid[iValidPortNum] = line.commid;
-  if (name == "A101") a101_apq9100commid[iValidPortNum] = line.commid;
+  if (driver.PortsByPlace != nullptr) driver.PortsByPlace[iValidPortNum] = line.commid;
   ValidPort[iValidPortNum++] = line.commid;
   return true;
 }

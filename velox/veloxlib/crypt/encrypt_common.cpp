@@ -13,7 +13,7 @@
 
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "crypt/openssl.h"
 #include "crypt/sm_util.h"
 

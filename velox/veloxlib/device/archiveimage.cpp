@@ -18,7 +18,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "device/archive.h"
 
 namespace {

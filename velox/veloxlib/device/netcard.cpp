@@ -13,7 +13,7 @@
 #include "base/bytes.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "device/paramstore.h"
 #include "records/state.h"
 

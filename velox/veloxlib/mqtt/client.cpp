@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "mqtt/clientstate.h"
 #include "mqtt/console.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 
 #define MQTT_INFO(format, ...)                                                               \
   do {                                                                                       \

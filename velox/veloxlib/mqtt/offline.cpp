@@ -17,7 +17,7 @@
 
 #include "base/file.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "mqtt/console.h"
 
 namespace fs = std::filesystem;

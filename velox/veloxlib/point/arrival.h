@@ -5,7 +5,7 @@
 //     driver.RecvData(commid, bytes, count);
 #pragma once
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 
 class Arrival {
  public:

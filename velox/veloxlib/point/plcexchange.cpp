@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "device/semaphores.h"
 #include "device/shmmem.h"
 #include "point/pointimage.h"

@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "point/eventqueue.h"
 #include "point/links.h"
 #include "point/pointimage.h"
@@ -67,8 +67,7 @@ void QueueOwnEvent(const PROV_WRITE& write, BYTE status, const DAY_TIME& now) {
 
 void HoldStatus(const PROV_WRITE& write, const PROV_DI_PNT& record) {
   auto& point = *reinterpret_cast<PROV_DI_PNT*>(write.stored);
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   point.Status = record.Status;
   point.exp_timeconst = record.exp_timeconst;
   point.exp_timecnt = TimeEx2();
@@ -84,8 +83,7 @@ void EndHeldStatus(const PROV_WRITE& write) {
   if (!point.exp_timestart) return;
   const double held = TimeEx2() - point.exp_timecnt;  // below 0: the clock was set back
   if (held >= 0 && held < point.exp_timeconst) return;
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   point.exp_timestart = 0;
   point.Status = 0;
   MarkChanged(write);

@@ -9,7 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "device/semaphores.h"
 #include "port/netport.h"
 #include "port/serialport.h"

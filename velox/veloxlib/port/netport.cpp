@@ -13,7 +13,7 @@
 #include <string>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "port/netsocket.h"
 #include "port/portqueue.h"
 #include "port/serialport.h"

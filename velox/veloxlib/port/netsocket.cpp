@@ -14,8 +14,8 @@
 #include <cstring>
 
 #include "base/bytes.h"
-#include "base/localio.h"
 #include "base/log.h"
+#include "device/localio.h"
 #include "records/state.h"
 
 namespace {

@@ -18,7 +18,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "port/silence.h"
 #include "records/state.h"
 

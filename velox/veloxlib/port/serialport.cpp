@@ -16,7 +16,7 @@
 #include "base/bytes.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "device/paramstore.h"
 #include "port/portqueue.h"
 #include "records/state.h"

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "records/state.h"
 
 namespace {

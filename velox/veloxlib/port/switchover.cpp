@@ -9,7 +9,7 @@
 #include <iterator>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "records/state.h"
 
 int (*CountSetPoints)(int port, const int* points, int count) = nullptr;

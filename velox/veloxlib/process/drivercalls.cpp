@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "config/config.h"
 #include "point/arrival.h"
 #include "point/pointimage.h"
@@ -117,8 +117,7 @@ void SystemRtuTime() {
       continue;
     const double since = now - port.dcheckcnt;
     if (since >= 0 && since < port.dchecktime) continue;
-    DAY_TIME local{};
-    GetLocalTimeEx(&local);
+    const DAY_TIME local = LocalNow();
     if (local.Sec != 0) continue;
     send(commid);
     port.dcheckcnt = now;

@@ -12,12 +12,12 @@
 #include <ctime>
 
 #include "base/heap.h"
-#include "base/localio.h"
 #include "base/lock.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "config/config.h"
+#include "device/localio.h"
 #include "device/netcard.h"
 #include "device/paramstore.h"
 #include "device/semaphores.h"
@@ -29,7 +29,7 @@
 #include "link/tool/udpset.h"
 #include "link/twin/udpping.h"
 #include "mqtt/pool.h"
-#include "point/cal_env.h"
+#include "point/expressions/cal_env.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"
 #include "port/switchover.h"

@@ -1,7 +1,7 @@
 // Commands on their way between ports, and what remembers who asked.
 #pragma once
 
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 #include "base/types.h"
 
 // Towards the device; any other direction is an answer coming up.

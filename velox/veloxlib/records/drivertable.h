@@ -15,7 +15,7 @@ enum PORT_CONNECTIONS : BYTE {
 enum PORT_ROLE : BYTE {
   ROLE_NONE,
   ROLE_PROTECTION_HOST,  // gets every relay's messages
-  ROLE_SETTINGS_CLOUD,   // gets the relays' settings, as files
+  ROLE_FILES_CLOUD,      // gets the relays' settings and records, as files
   ROLE_IEC61850_SERVER,  // answers its clients from its queue, which is kept while it is closed
   ROLE_IEC61850_PASS_THROUGH,  // the server asks whether one is connected
 };
@@ -55,6 +55,7 @@ struct FUNCTION_CALL {
   bool TakesAnySender = false;  // datagrams of strangers too
   bool OnBoardBus = false;      // its serial line is the bus of the gateway's own boards
   WORD CallsFrom = 0;           // its TCP clients' own port, when the peer accepts no other
+  int* PortsByPlace = nullptr;  // kMaxPorts: its ports, at their places in ValidPort
 };
 
 inline constexpr int kDriverRows = 62;  // the last one is empty and ends the table

@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "records/state.h"
 
 void zvq_log(int commid, int devidx, const char* code, const char* content) {

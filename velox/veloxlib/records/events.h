@@ -1,7 +1,7 @@
 // Time-stamped events and the rings they wait in.
 #pragma once
 
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 #include "base/types.h"
 
 inline constexpr int kPointRingEvents = 20;   // held by a point's own ring

@@ -7,7 +7,7 @@
 // oldest message goes, because the rest of it would be published as if it were complete.
 #pragma once
 
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 #include "base/types.h"
 
 inline constexpr int kOfflineEntries = 10000;

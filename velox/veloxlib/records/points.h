@@ -2,7 +2,7 @@
 // kin) and what a forwarding port serves of it (PROV_AI_PNT and its kin).
 #pragma once
 
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 #include "base/types.h"
 #include "records/events.h"
 

@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "records/upward.h"
 
 SIO_PARAM_DEF SioParam[kMaxPorts];

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/bytes.h"
-#include "base/charset.h"
+#include "base/text/charset.h"
 #include "records/ports.h"
 
 inline std::string UnitName(const RTUMEASUREDEF& unit) { return ToUtf8(TextOf(unit.rtu_name)); }

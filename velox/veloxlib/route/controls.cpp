@@ -7,7 +7,7 @@
 #include "base/bytes.h"
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "records/state.h"
 #include "records/upward.h"
 #include "route/bysource.h"

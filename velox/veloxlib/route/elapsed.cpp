@@ -1,10 +1,9 @@
 #include "route/elapsed.h"
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 
 std::int64_t SecondsSince(DAY_TIME start) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  DAY_TIME now = LocalNow();
   start.mSec = now.mSec = 0;
   return (SystemTimeToMillseconds(&now, 0) - SystemTimeToMillseconds(&start, 0)) / 1000;
 }

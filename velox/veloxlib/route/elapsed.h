@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 
 // Whole seconds of local time since `start`; milliseconds don't count.
 std::int64_t SecondsSince(DAY_TIME start);

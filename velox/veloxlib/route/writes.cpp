@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "records/state.h"
 #include "route/commands.h"
 #include "route/elapsed.h"
@@ -73,8 +73,7 @@ BOOL SendWriteOperationCommand(int commid, WRITEOPERATION_PARAM* pWriteOperation
 }
 
 BOOL ProvPortWriteOperationIsTimeOut(int, PROV_WRITEOPERATION_DEF* pProvWriteOperation) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  DAY_TIME now = LocalNow();
   DAY_TIME started = pProvWriteOperation->m_sDayTime;
   const long long start = SystemTimeToMillseconds(&started, 0) / 1000;
   const long long current = SystemTimeToMillseconds(&now, 0) / 1000;

@@ -1,8 +1,8 @@
 // A master and a scripted outstation: address 1024 asks address 1.
 #include <ctime>
 
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "line.h"
 #include "records/state.h"
 

@@ -1,7 +1,7 @@
 // An outstation of address 1 and a scripted master, 1024. Port 0 owns the points.
 #include <numeric>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "line.h"
 #include "point/pointimage.h"
 #include "point/tables.h"

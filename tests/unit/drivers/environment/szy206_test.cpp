@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "conversation.h"
 
 namespace {

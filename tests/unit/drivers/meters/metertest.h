@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "records/state.h"
 #include "support/portbench.h"
 

@@ -6,7 +6,7 @@
 #include <numeric>
 #include <set>
 
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "lrworksprotect/link.h"
 #include "unit/drivers/modbus/line.h"
 
@@ -42,7 +42,7 @@ class Generic : public Relay {
     const BYTE type = in.u8(), address = (in.skip(2), in.u8());
     const BYTE service = (in.skip(1), in.u8()), rii = in.u8(), sets = in.u8() & 0x3F;
     const auto head = [&](int cause, int count) {
-      return kit::Format("0A 81 %02X %02X FE %02X %02X %02X", cause, address, service, rii, count);
+      return Format("0A 81 %02X %02X FE %02X %02X %02X", cause, address, service, rii, count);
     };
     if (type == 0x15 && service == 0xF1) {
       const BYTE group = in.u8(), kind = (in.skip(1), in.u8());
@@ -63,8 +63,8 @@ class Generic : public Relay {
     const std::string rest = " " + ToHex(asdu.data() + 8, asdu.size() - 8);
     if (service == 0xF9) {
       if (!refused) prepared_.insert(written.begin(), written.end());
-      return {kit::Format("0A 81 %02X %02X FE F9 %02X %02X", refused ? 0x29 : 0x2C, address,
-                          asksForEcho_ ? 0x81 : +rii, asdu[7]) +
+      return {Format("0A 81 %02X %02X FE F9 %02X %02X", refused ? 0x29 : 0x2C, address,
+                     asksForEcho_ ? 0x81 : +rii, asdu[7]) +
               rest};
     }
     if (service == 0xFA) {  // all that was prepared, or what it says
@@ -85,15 +85,15 @@ class Generic : public Relay {
 
   static std::string element(BYTE kind, float value) {
     const auto raw = std::bit_cast<std::uint32_t>(value);
-    return kind == 1   ? kit::Format(" %02X %02X %02X %02X", raw & 255, raw >> 8 & 255,
-                                     raw >> 16 & 255, raw >> 24)
+    return kind == 1   ? Format(" %02X %02X %02X %02X", raw & 255, raw >> 8 & 255, raw >> 16 & 255,
+                                raw >> 24)
            : kind == 5 ? " 01 01"
            : kind == 3 ? " 01 02 03"
                        : " 41";
   }
   static std::string form(BYTE kind, std::size_t count) {
     const char* one = kind == 1 ? "07 04" : kind == 5 ? "03 01" : kind == 3 ? "03 01" : "01 01";
-    return one + kit::Format(" %02zX", count * (kind == 5 ? 2 : kind == 3 ? 3 : 1));
+    return one + Format(" %02zX", count * (kind == 5 ? 2 : kind == 3 ? 3 : 1));
   }
 
   std::vector<std::string> list(const auto& head, BYTE kind) const {
@@ -115,8 +115,8 @@ class Generic : public Relay {
       if (i % kMost == 0)
         frames.push_back(
             head(0x2A, static_cast<int>(std::min(left, kMost)) | (left > kMost ? 0x80 : 0)));
-      frames.back() += kit::Format(" 02 %02X %02X ", sets[i].entry, kind) +
-                       form(kind, sets[i].count) + sets[i].data;
+      frames.back() +=
+          Format(" 02 %02X %02X ", sets[i].entry, kind) + form(kind, sets[i].count) + sets[i].data;
     }
     return frames;
   }
@@ -135,11 +135,11 @@ class Serial : public Generic {
       for (const std::string& asdu : answers({frame.begin() + 6, frame.end() - 2}))
         said_.push_back(asdu);
     if (!polled || address != 1 || said_.empty()) return bench.receive("E5");
-    const std::vector<BYTE> body = FromHex(kit::Format("08 %02X ", address) + said_.front());
+    const std::vector<BYTE> body = FromHex(Format("08 %02X ", address) + said_.front());
     said_.pop_front();
-    bench.receive(kit::Format("68 %02zX %02zX 68 ", body.size(), body.size()) +
+    bench.receive(Format("68 %02zX %02zX 68 ", body.size(), body.size()) +
                   ToHex(body.data(), body.size()) +
-                  kit::Format(" %02X 16", std::accumulate(body.begin(), body.end(), 0) % 256));
+                  Format(" %02X 16", std::accumulate(body.begin(), body.end(), 0) % 256));
   }
 
  private:
@@ -153,9 +153,9 @@ class Packets : public Generic {
     for (const std::string& asdu : answers({frame.begin() + head_, frame.end()})) {
       const int length = static_cast<int>(FromHex(asdu).size()) + 20;
       bench.receive((head_ == 0 ? ""
-                                : kit::Format("90 EB %02X %02X 00 00 90 EB 00 00 01 00 01 00 03 00"
-                                              " 00 00 00 00 00 00 00 00 00 00 00 00 ",
-                                              length & 255, length >> 8)) +
+                                : Format("90 EB %02X %02X 00 00 90 EB 00 00 01 00 01 00 03 00"
+                                         " 00 00 00 00 00 00 00 00 00 00 00 00 ",
+                                         length & 255, length >> 8)) +
                     asdu);
     }
   }
@@ -170,8 +170,7 @@ class Framed : public Generic {
   void hear(PortBench& bench, const std::vector<BYTE>& frame) override {
     for (const std::string& asdu : answers({frame.begin() + 8, frame.end()})) {
       const std::size_t length = FromHex(asdu).size() + 4;
-      bench.receive(kit::Format("68 68 %02zX %02zX 00 00 00 00 ", length & 255, length >> 8) +
-                    asdu);
+      bench.receive(Format("68 68 %02zX %02zX 00 00 00 00 ", length & 255, length >> 8) + asdu);
     }
   }
 };
@@ -188,7 +187,7 @@ class Spa : public Relay {
     last = std::max(first, last);
     std::string reply = kind == 'R' ? "<1D:" : "<1A:";
     if (kind == 'R') {
-      for (int i = first; i <= last; ++i) reply += kit::Format("%g/", double{settings[i - 100]});
+      for (int i = first; i <= last; ++i) reply += Format("%g/", double{settings[i - 100]});
       reply.back() = ':';
     } else {
       const char* value = text.c_str() + text.find(':');
@@ -216,10 +215,10 @@ class Registers : public Relay {
       settings[numberOf(first)] = static_cast<float>(value);
       return bench.receive(Rtu(ToHex(frame.data(), 6)));
     }
-    std::string reply = kit::Format("01 %02X %02X", function, 2 * value);
+    std::string reply = Format("01 %02X %02X", function, 2 * value);
     for (int i = first; i < first + value; ++i) {
       const int held = numberOf(i) == 0 ? 0x7777 : static_cast<int>(settings[numberOf(i)]);
-      reply += kit::Format(" %02X %02X", held >> 8, held & 255);
+      reply += Format(" %02X %02X", held >> 8, held & 255);
     }
     bench.receive(Rtu(reply));
   }
@@ -254,13 +253,12 @@ std::string Numbered(int count, const std::string& line, int without) {
 
 std::vector<Site> Sites() {
   const auto net103 = [](int version) {
-    std::string text = kit::Format("%d,1,2,3,4,5,6,2,1,100,0,0,0,0,0,0,1,31,", version);
+    std::string text = Format("%d,1,2,3,4,5,6,2,1,100,0,0,0,0,0,0,1,31,", version);
     for (int a = 1; a <= 2; ++a) {
       const int ten = a * 10 - 9, four = a * 4 - 3;
-      text += kit::Format("%d,%d,2,1,2,%d,1,1,%d,3,1,2,3,%d,2,%d,1,%d,1,%d,%d,dev%d,250,2,", a, ten,
-                          ten + 2, ten + 3, four, four + 2, four + 3, ten + 6, ten, a);
-      text += "0,0,0,0,0,0,0,0,0,0,0,0,0,0," +
-              kit::Format("7,%d,8,0,10,%d,0,0,0,0,", ten + 5, four) +
+      text += Format("%d,%d,2,1,2,%d,1,1,%d,3,1,2,3,%d,2,%d,1,%d,1,%d,%d,dev%d,250,2,", a, ten,
+                     ten + 2, ten + 3, four, four + 2, four + 3, ten + 6, ten, a);
+      text += "0,0,0,0,0,0,0,0,0,0,0,0,0,0," + Format("7,%d,8,0,10,%d,0,0,0,0,", ten + 5, four) +
               "6,0,1,2,3,4,5,7,8,10,11,12,17,14,North,1999,1,1,rec,1,50,";
     }
     return BenchPort{.protocol = "NET103", .settings = text + "end"};

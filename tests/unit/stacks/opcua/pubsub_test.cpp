@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "stacks/opcua/pubsub/publisher.h"
 
 namespace ua::pubsub {

@@ -3,11 +3,11 @@
 #include <cerrno>
 #include <string>
 
-#include "base/buffer.h"
 #include "base/byteorder.h"
-#include "base/genlists.h"
-#include "base/list_entry.h"
-#include "base/singlelist.h"
+#include "base/lists/buffer.h"
+#include "base/lists/genlists.h"
+#include "base/lists/list_entry.h"
+#include "base/lists/singlelist.h"
 
 TEST(ByteOrder, NetworkOrderReversesAndRtuOrderKeeps) {
   char bytes[33] = {1, 2, 3, 4};

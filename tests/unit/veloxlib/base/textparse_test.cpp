@@ -1,4 +1,4 @@
-#include "base/textparse.h"
+#include "base/text/textparse.h"
 
 #include <gtest/gtest.h>
 

@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "base/calendar.h"
-#include "base/xtime.h"
+#include "base/time/calendar.h"
+#include "base/time/xtime.h"
 
 namespace {
 constexpr double kNoon = 1709294400;  // 2024-03-01 12:00:00 UTC

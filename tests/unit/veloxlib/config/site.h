@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "config/config.h"
 #include "point/pointimage.h"
 #include "point/tables.h"

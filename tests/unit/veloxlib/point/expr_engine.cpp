@@ -6,8 +6,8 @@
 #include <random>
 #include <string>
 
-#include "point/cal_env.h"
-#include "point/cal_points.h"
+#include "point/expressions/cal_env.h"
+#include "point/expressions/cal_points.h"
 #include "records/state.h"
 
 namespace {

@@ -5,9 +5,9 @@
 
 #include "base/bytes.h"
 #include "base/paths.h"
-#include "base/xtime.h"
-#include "point/cal_env.h"
+#include "base/time/xtime.h"
 #include "point/eventqueue.h"
+#include "point/expressions/cal_env.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"

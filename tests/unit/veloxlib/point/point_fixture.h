@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"

@@ -1,4 +1,4 @@
-#include "point/settingsfiles.h"
+#include "point/settings/settingsfiles.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -42,7 +42,7 @@ class SettingsFiles : public PointFixture {
       velox->rtumeasurePtr[0].rtu_fixnum = velox->rtumeasurePtr[1].rtu_fixnum = 2;
     }
     Link<PROV_FIX_PNT>(kCloud, 3, PNT_FIX, kRelay, 2);
-    DriverFor(kCloud).Role = ROLE_SETTINGS_CLOUD;
+    DriverFor(kCloud).Role = ROLE_FILES_CLOUD;
     ValidPort[0] = kRelay;
     ValidPort[1] = kCloud;
     iValidPortNum = 2;

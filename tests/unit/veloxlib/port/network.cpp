@@ -1,6 +1,6 @@
 #include <sys/resource.h>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "ports.h"
 
 namespace {

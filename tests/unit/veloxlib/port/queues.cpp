@@ -1,4 +1,4 @@
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "ports.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include <cstdlib>
 
 #include "base/lock.h"
-#include "base/xtime.h"
-#include "driverkit/worker.h"
+#include "base/time/xtime.h"
+#include "driverkit/jobs/worker.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 #include "support/portbench.h"
@@ -161,8 +161,11 @@ TEST_F(DriverCalls, WorkersThatNoExitStopsEndBeforeAnyPortIsTakenDown) {
 
 TEST_F(DriverCalls, AnIec61850ServerOnTheFirstPortSendsItsReports) {
   row.SendReportControlBlock = [](int commid) { Note("report", commid); };
+  FUNCTION_CALL serves = row;
+  serves.Role = ROLE_IEC61850_SERVER;
   BenchPort server = port;
   server.protocol = "IEC61850SERVER";
+  server.driver = &serves;
   PortBench bench{{server, port}};
   diary.clear();
   sendreport_now(1);

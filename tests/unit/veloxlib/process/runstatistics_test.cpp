@@ -8,7 +8,7 @@
 
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "link/tool/transfer/upgrade.h"
 #include "records/state.h"
 

@@ -13,7 +13,7 @@
 
 #include "base/bytes.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "records/state.h"
 #include "records/upward.h"
 

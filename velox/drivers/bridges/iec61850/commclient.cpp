@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/iec61850.h"
 #include "drivers/bridges/iec61850/passthrough.h"
 #include "drivers/bridges/iec61850/wire.h"

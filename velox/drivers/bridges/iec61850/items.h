@@ -5,7 +5,7 @@
 #include <new>
 
 #include "base/log.h"
-#include "driverkit/items.h"
+#include "driverkit/setup/items.h"
 #include "records/state.h"
 #include "stacks/mms/association.h"
 #include "stacks/mms/model.h"

@@ -10,8 +10,8 @@
 
 #include "base/debugtext.h"
 #include "base/lock.h"
-#include "base/xtime.h"
-#include "driverkit/collector.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/collector.h"
 #include "port/netsocket.h"
 
 namespace iec61850 {

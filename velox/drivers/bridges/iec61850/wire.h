@@ -7,7 +7,7 @@
 
 #include <poll.h>
 
-#include "driverkit/worker.h"
+#include "driverkit/jobs/worker.h"
 #include "drivers/bridges/iec61850/items.h"
 #include "stacks/mms/client.h"
 

@@ -7,9 +7,9 @@
 #include "base/debugtext.h"
 #include "base/lock.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/passdown.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "drivers/bridges/snap7client/snap7client.h"
 #include "point/pointimage.h"
@@ -106,11 +106,11 @@ bool MakeSnap7AoCtrlCommand(Port& port, const kit::SetPoint& point, const BYTE* 
     return Refuse(port, order, "no analog point tells its type");
   order.aoType = linked.AoType;
   if (!routed) {
-    TellTool(kit::Format("snap7:aipnt = %d\n", order.aipnt));
-    TellTool(kit::Format("snap7:device %d ys point AO Type = %d \n", unit.iDevNo, order.aoType));
+    TellTool(Format("snap7:aipnt = %d\n", order.aipnt));
+    TellTool(Format("snap7:device %d ys point AO Type = %d \n", unit.iDevNo, order.aoType));
   }
-  const std::string place = kit::Format("snap7:DBNumber=%d regaddr=%d wType=%d\n", unit.wFuncode,
-                                        unit.regAddr, unit.wDataType);
+  const std::string place = Format("snap7:DBNumber=%d regaddr=%d wType=%d\n", unit.wFuncode,
+                                   unit.regAddr, unit.wDataType);
   TellTool(place);
   ConsolePrint("snap7:device %d ys point %d AO Type = %d \n%s", unit.iDevNo, point.number,
                order.aoType, place.c_str());
@@ -148,8 +148,7 @@ void ReadBack(Port& port, Order& order) {
 
 // Over the connection that a command has made: the clock makes none.
 void SetClock(s7::Client& client) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   const std::tm time{now.Sec,       now.Min,         now.Hour,   now.Day,
                      now.Month - 1, now.Year - 1900, now.WeekDay};
   if (Cli_SetPlcDateTime(client, time) == 0) DebugPrint("snap7:set plc datetime is OK!");

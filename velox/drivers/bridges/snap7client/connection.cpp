@@ -2,7 +2,7 @@
 #include "base/debugtext.h"
 #include "base/lock.h"
 #include "base/log.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "records/state.h"
 
@@ -14,8 +14,8 @@ std::string AddressOf(int commid) {
   const VeloxLock lock;
   if (SioParam[commid].NetType == NET_SERIAL) return "";
   const DWORD address = SioParam[commid].NetCommIpAddr;
-  return kit::Format("%u.%u.%u.%u", address & 0xFF, address >> 8 & 0xFF, address >> 16 & 0xFF,
-                     address >> 24);
+  return Format("%u.%u.%u.%u", address & 0xFF, address >> 8 & 0xFF, address >> 16 & 0xFF,
+                address >> 24);
 }
 
 bool Connect(Port& port, s7::Client& client) {
@@ -32,9 +32,8 @@ bool Connect(Port& port, s7::Client& client) {
   }
   if (device.m_bPasswordFlag && !device.m_u8Password.empty())
     Cli_SetSessionPassword(client, device.m_u8Password);
-  TellTool(kit::Format("Snap7 CliConnect 端口%d  <Rack=%d>  <Slot=%d> res = %d passwordflag=%d。",
-                       port.commid + 1, device.m_iRack, device.m_iSlot, result,
-                       device.m_bPasswordFlag));
+  TellTool(Format("Snap7 CliConnect 端口%d  <Rack=%d>  <Slot=%d> res = %d passwordflag=%d。",
+                  port.commid + 1, device.m_iRack, device.m_iSlot, result, device.m_bPasswordFlag));
   return Check(port, result);
 }
 

@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/controls.h"
-#include "driverkit/watch.h"
-#include "driverkit/worker.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/jobs/worker.h"
 #include "stacks/s7/client.h"
 
 // A command list: the areas that are read in turn for one kind of points.

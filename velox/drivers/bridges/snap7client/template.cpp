@@ -5,7 +5,7 @@
 //     9,AIREG,int,6,real,3               behind its list
 //     1,YKCMD,5,1,0,10,3,132,1,10,3,132  data block, steps; 0 open or 1 close, byte, bit, area
 //     1,YSCMD,10,0,132                   data block, byte, area
-#include "driverkit/template.h"
+#include "driverkit/setup/template.h"
 
 #include "drivers/bridges/snap7client/port.h"
 

@@ -1,8 +1,8 @@
 // The bytes of a read become points. The PLC stores the high byte first.
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "driverkit/addresses.h"
-#include "driverkit/image.h"
+#include "driverkit/points/addresses.h"
+#include "driverkit/points/image.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "records/state.h"
 

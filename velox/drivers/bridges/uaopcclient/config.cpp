@@ -9,12 +9,12 @@
 #include <cctype>
 #include <cstdlib>
 
-#include "base/charset.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/text/charset.h"
+#include "base/time/xtime.h"
 #include "device/archive.h"
-#include "driverkit/block.h"
-#include "driverkit/items.h"
+#include "driverkit/setup/block.h"
+#include "driverkit/setup/items.h"
 #include "drivers/bridges/numbered.h"
 #include "drivers/bridges/uaopcclient/port.h"
 #include "drivers/bridges/uaopcclient/uaopcclient.h"

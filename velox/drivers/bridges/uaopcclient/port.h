@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/worker.h"
+#include "driverkit/jobs/worker.h"
 #include "stacks/opcua/client.h"
 
 // An entry of a template's section.

@@ -5,7 +5,7 @@
 #include <cstdio>
 
 #include "base/lock.h"
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "drivers/bridges/uaopcserver/port.h"
 #include "point/eventqueue.h"
 #include "records/state.h"

@@ -5,7 +5,7 @@
 #include <deque>
 #include <string>
 
-#include "driverkit/worker.h"
+#include "driverkit/jobs/worker.h"
 #include "records/points.h"
 #include "stacks/opcua/client.h"
 #include "stacks/opcua/server.h"

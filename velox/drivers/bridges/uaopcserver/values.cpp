@@ -6,9 +6,9 @@
 #include <cstdlib>
 
 #include "base/lock.h"
-#include "base/textparse.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/text/textparse.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/bridges/uaopcserver/port.h"
 #include "point/pointimage.h"
 #include "records/state.h"
@@ -64,8 +64,7 @@ ua::Status ToFloat(const Variant& value, float& result) {
 ua::Status WriteDigital(const Address& address, const Variant& value) {
   const std::optional<bool> on = value.boolean();
   if (!on) return ua::kBadTypeMismatch;
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   DI_DEF record{};
   record.DiState = 1;
   record.Status = *on;

@@ -2,7 +2,7 @@
 #include "base/bytes.h"
 #include "base/lock.h"
 #include "base/log.h"
-#include "driverkit/loadfile.h"
+#include "driverkit/setup/loadfile.h"
 #include "drivers/bridges/uaopcserver/port.h"
 #include "drivers/bridges/uaopcserver/uaopcserver.h"
 #include "port/iopass.h"

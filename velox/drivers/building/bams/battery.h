@@ -7,7 +7,7 @@
 // Points go cluster by cluster, and within one section by section.
 #pragma once
 
-#include "driverkit/modbusline.h"
+#include "driverkit/line/modbusline.h"
 #include "drivers/building/port.h"
 
 namespace bams {

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "drivers/building/bams/bams.h"
 #include "drivers/building/bams/battery.h"
 

@@ -1,7 +1,7 @@
 // The collecting side: which cluster is asked for what, and how its reply becomes points.
 #include <algorithm>
 
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 #include "drivers/building/bams/bams.h"
 #include "drivers/building/bams/battery.h"
 #include "drivers/building/receive.h"

@@ -1,6 +1,6 @@
 // The forwarding side: a master reads the port's forwarding analogs as a battery system's
 // registers. Every cluster's address shows the same points; writes are ignored.
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "drivers/building/bams/battery.h"
 #include "records/state.h"
 

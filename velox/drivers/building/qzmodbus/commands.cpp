@@ -3,7 +3,8 @@
 
 #include <cmath>
 
-#include "driverkit/passdown.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/building/qzmodbus/qzmodbus.h"
 #include "drivers/building/qzmodbus/site.h"
 #include "drivers/building/receive.h"
@@ -41,8 +42,7 @@ void QzModbusStandardSendTimeToRtu(int commid, const Device& device, bool broadc
   const kit::Request* registers = device.map->groups[building::kClock].at(0);
   if (registers == nullptr || registers->function != kWriteRegisters)
     return ConsolePrint("端口%d, Standard型号不支持非16功能号的命令，配置错误！\n", commid + 1);
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   kit::ModbusEntry entry(building::kClock, 0, broadcast ? WORD{0} : device.m_u8DevAddr);
   entry.u8(kWriteRegisters).u16be(registers->address).u16be(7).u8(14);
   entry.u16be(now.Year).u16be(now.Month).u16be(now.Day);

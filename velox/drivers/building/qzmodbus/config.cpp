@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "drivers/building/help.h"
 #include "drivers/building/qzmodbus/qzmodbus.h"
 #include "drivers/building/qzmodbus/site.h"

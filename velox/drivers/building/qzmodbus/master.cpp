@@ -1,8 +1,8 @@
 // The port's ticks, and the replies that are cut out of the line's bytes.
 #include <algorithm>
 
-#include "driverkit/checksum.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "driverkit/line/checksum.h"
 #include "drivers/building/qzmodbus/qzmodbus.h"
 #include "drivers/building/qzmodbus/site.h"
 #include "drivers/building/receive.h"
@@ -77,26 +77,17 @@ void HearAnswer(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
                             : building::HearReply(commid, port, reply);
 }
 
-int RtuLength(const QZMODBUSPORTPARAM& port, Bytes held) {
-  if (held[0] != port.asked().m_u8DevAddr) return Collector::kNoStart;
-  if (held.size() >= 2 && !building::IsReplyFunction(held[1])) return Collector::kNoStart;
-  return kit::ModbusReplyLength(held);
+kit::ModbusReplyFinder FinderOf(const QZMODBUSPORTPARAM& port) {
+  return {.address = port.asked().m_u8DevAddr, .answers = building::IsReplyFunction};
 }
 
-int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) {
-  for (std::size_t i = 2; i < std::min<std::size_t>(held.size(), 5); ++i)
-    if (held[i] != 0) return Collector::kDropAll;
-  if (held.size() >= kTcpHead && held[5] < 3) return Collector::kDropAll;
-  if (held.size() <= kTcpHead) return Collector::kMore;
-  const int length = RtuLength(port, held.subspan(kTcpHead));
-  if (length == Collector::kNoStart) return kTcpHead + held[5];  // another unit's is skipped whole
-  return length == Collector::kMore ? length : kTcpHead + length - kCheck;
-}
+int RtuLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port).onSerial(held); }
+int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port).onTcp(held); }
 
 Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   const Bytes reply = whole.subspan(kTcpHead);
   const bool overdue = port.transactions.takeOverdue(ByteReader(whole).u16be());
-  if (RtuLength(port, reply) == Collector::kNoStart) return Collector::kGood;
+  if (!FinderOf(port).isOurs(reply)) return Collector::kGood;
   if (reply.size() == 3 && reply[1] != 7 && (reply[1] & 0x80) == 0)
     return Collector::kGood;  // no data
   kit::CountGoodFrame(commid, whole);
@@ -133,17 +124,13 @@ Collector::Verdict UseRtu(int commid, QZMODBUSPORTPARAM& port, Bytes frame) {
   return Collector::kGood;
 }
 
-// On a line that returns what is sent, the reply stands behind the request.
 int EchoedLength(const QZMODBUSPORTPARAM& port, Bytes held) {
-  const Bytes echo = port.pending.frame;
-  const std::size_t part = std::min(held.size(), echo.size());
-  if (!std::ranges::equal(held.first(part), echo.first(part))) return Collector::kNoStart;
-  if (held.size() == part) return Collector::kMore;
-  const Bytes reply = held.subspan(part);
-  const int function = reply.size() >= 2 ? reply[1] & 0x7F : 0;
-  if (function == 15 || function == 113) return Collector::kNoStart;
-  const int length = RtuLength(port, reply);
-  return length <= 0 ? length : length + static_cast<int>(part);
+  kit::ModbusReplyFinder finder = FinderOf(port);
+  finder.answers = [](BYTE function) {
+    const int plain = function & 0x7F;
+    return building::IsReplyFunction(function) && plain != 15 && plain != 113;
+  };
+  return finder.behind(port.pending.frame, held);
 }
 
 Collector::Verdict UseEchoed(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
@@ -153,7 +140,7 @@ Collector::Verdict UseEchoed(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   if (kit::ModbusCRC(reply) != ByteReader(frame.last(kCheck)).u16le() && !Confirms(port, reply)) {
     kit::CountBadFrame(commid, static_cast<int>(frame.size()));
     building::Say(building::kConsole | building::kTool,
-                  kit::Format("commid=%d QzModbus Check Error.line %d", commid + 1, __LINE__));
+                  Format("commid=%d QzModbus Check Error.line %d", commid + 1, __LINE__));
     return Collector::kBad;
   }
   HearAnswer(commid, port, reply);

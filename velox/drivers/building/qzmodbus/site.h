@@ -2,7 +2,7 @@
 // of each device only its address. It runs on the poll master of the building drivers.
 #pragma once
 
-#include "driverkit/modbusline.h"
+#include "driverkit/line/modbusline.h"
 #include "drivers/building/port.h"
 
 namespace qzmodbus {

@@ -2,8 +2,9 @@
 #include <algorithm>
 
 #include "base/debugtext.h"
-#include "driverkit/format.h"
-#include "driverkit/image.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/building/qzmodbus/site.h"
 #include "drivers/building/receive.h"
 
@@ -79,13 +80,12 @@ void QzModbusDiDataStandardProcess(int commid, building::Share points, kit::Orde
 }
 
 void QzModbusMerlinGerinExceptionProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
-  DebugPrint(kit::Format("TIP_(%04d): %02d:%02d:%02d commid = %d QzModbus Error", ProcessId(),
-                         now.Hour, now.Min, now.Sec, commid + 1)
+  const DAY_TIME now = LocalNow();
+  DebugPrint(Format("TIP_(%04d): %02d:%02d:%02d commid = %d QzModbus Error", ProcessId(), now.Hour,
+                    now.Min, now.Sec, commid + 1)
                  .c_str());
-  DebugPrint(kit::Format("commid:%d devaddr=%d <func=%d> (code=%d)", commid + 1,
-                         port.asked().m_u8DevAddr, reply[1] & 0x7F, reply[2])
+  DebugPrint(Format("commid:%d devaddr=%d <func=%d> (code=%d)", commid + 1,
+                    port.asked().m_u8DevAddr, reply[1] & 0x7F, reply[2])
                  .c_str());
   // The next step would execute what an earlier control has chosen.
   if (port.pending.group == building::kControl)

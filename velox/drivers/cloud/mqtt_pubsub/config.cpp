@@ -5,11 +5,12 @@
 #include <algorithm>
 #include <fstream>
 
-#include "base/charset.h"
 #include "base/log.h"
 #include "base/paths.h"
+#include "base/text/charset.h"
 #include "crypt/encrypt_common.h"
 #include "device/paramstore.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/cloud/brokeritems.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"

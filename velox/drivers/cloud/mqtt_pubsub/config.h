@@ -2,7 +2,7 @@
 // the item of its name. An absent member leaves its field as it is.
 #pragma once
 
-#include "base/json.h"
+#include "base/text/json.h"
 
 // The port, with a device for each of its remote units.
 void MQTT_SUBReadJsonConfig(int commid, JsonView message);

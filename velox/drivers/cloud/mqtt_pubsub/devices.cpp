@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/template.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/template.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
 #include "mqtt/pool.h"

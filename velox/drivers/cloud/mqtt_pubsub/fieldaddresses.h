@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "driverkit/addresses.h"
+#include "driverkit/points/addresses.h"
 
 namespace pubsub {
 

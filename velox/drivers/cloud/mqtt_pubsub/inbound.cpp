@@ -1,8 +1,8 @@
 #include "drivers/cloud/mqtt_pubsub/inbound.h"
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/sender.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/sender.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"

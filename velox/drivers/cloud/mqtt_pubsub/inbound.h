@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "base/json.h"
+#include "base/text/json.h"
 #include "drivers/cloud/mqtt_pubsub/orders.h"
 #include "drivers/cloud/mqtt_pubsub/port.h"
 #include "mqtt/client.h"

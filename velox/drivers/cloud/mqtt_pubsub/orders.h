@@ -13,7 +13,7 @@
 #include <map>
 #include <tuple>
 
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "route/passed.h"
 
 namespace pubsub {

@@ -5,8 +5,8 @@
 
 #include <string_view>
 
-#include "base/json.h"
-#include "driverkit/packets.h"
+#include "base/text/json.h"
+#include "driverkit/host/packets.h"
 #include "drivers/cloud/mqtt_pubsub/port.h"
 #include "records/offlinedata.h"
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/bytes.h"
-#include "base/charset.h"
+#include "base/text/charset.h"
 #include "drivers/cloud/mqtt_pubsub/texts.h"
 #include "point/pointimage.h"
 #include "point/pointimage_kinds.h"

@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "drivers/cloud/mqtt_pubsub/port.h"
 
 namespace pubsub {

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/watch.h"
+#include "driverkit/devices/watch.h"
 #include "drivers/cloud/mqtt_pubsub/outbox.h"
 #include "drivers/cloud/mqtt_pubsub/upload.h"
 #include "drivers/cloud/payloadcipher.h"

@@ -9,8 +9,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "base/text.h"
-#include "base/xtime.h"
+#include "base/text/text.h"
+#include "base/time/xtime.h"
 
 namespace pubsub {
 
@@ -61,12 +61,6 @@ Json Figure(double value) {
   std::string text;
   AppendFigure(text, value);
   return Json::Raw(text);
-}
-
-DAY_TIME LocalNow() {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
-  return now;
 }
 
 std::string SecondsText(const DAY_TIME& t) {

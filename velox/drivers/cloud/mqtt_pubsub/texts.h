@@ -7,9 +7,10 @@
 #include <string>
 #include <string_view>
 
-#include "base/daytime.h"
-#include "base/json.h"
 #include "base/log.h"
+#include "base/text/json.h"
+#include "base/time/daytime.h"
+#include "base/time/xtime.h"
 #include "mqtt/console.h"
 
 namespace pubsub {
@@ -27,7 +28,6 @@ inline bool Contains(std::string_view text, std::string_view word) {
 Json Figure(double value);
 void AppendFigure(std::string& out, double value);
 
-DAY_TIME LocalNow();
 std::string SecondsText(const DAY_TIME& time = LocalNow());  // 2024-03-01 08:00:00
 std::string MillisText(const DAY_TIME& time = LocalNow());   // 2024-03-01 08:00:00.030
 std::int64_t EpochSeconds();

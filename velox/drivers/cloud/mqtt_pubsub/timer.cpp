@@ -1,8 +1,8 @@
 // Every 30 ms a port shows whether it has its broker, takes one message from it, and gives each
 // of its devices a turn to publish.
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/controls.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/controls.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/inbound.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"

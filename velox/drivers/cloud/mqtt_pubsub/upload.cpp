@@ -8,7 +8,7 @@
 
 #include "base/file.h"
 #include "base/paths.h"
-#include "driverkit/transfer.h"
+#include "driverkit/jobs/transfer.h"
 #include "records/eventlog.h"
 
 namespace pubsub {

@@ -7,7 +7,7 @@
 #include <deque>
 #include <string>
 
-#include "driverkit/worker.h"
+#include "driverkit/jobs/worker.h"
 
 namespace pubsub {
 

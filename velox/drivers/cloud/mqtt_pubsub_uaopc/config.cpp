@@ -2,10 +2,11 @@
 // devices get their points and their workers.
 #include <algorithm>
 
-#include "base/charset.h"
 #include "base/log.h"
 #include "base/paths.h"
+#include "base/text/charset.h"
 #include "device/paramstore.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/cloud/brokeritems.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/links.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/mqtt_pubsub_uaopc.h"

@@ -1,9 +1,9 @@
 #include "drivers/cloud/mqtt_pubsub_uaopc/connection.h"
 
-#include "base/json.h"
 #include "base/lock.h"
 #include "base/log.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/text/json.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/certificates.h"
 #include "drivers/cloud/outline.h"
 
@@ -36,13 +36,13 @@ void mqtt_uaopc_init_connect(Port& port, int deviceidx) {
     if (port.client || std::exchange(port.opening, true)) return;
     opts = port.opts;
   }
-  const std::string who = kit::Format("mqtt_uaopc_init_connect[commid = %d, deviceidx = %d]",
-                                      port.commid + 1, deviceidx + 1);
+  const std::string who = Format("mqtt_uaopc_init_connect[commid = %d, deviceidx = %d]",
+                                 port.commid + 1, deviceidx + 1);
   const auto log = [&](const std::string& text) { VLOG("%s: %s\n", who.c_str(), text.c_str()); };
   log("url " + opts.host + ":" + opts.port);
-  log(kit::Format("qos:%d", opts.qos));
-  log(kit::Format("retained:%d", opts.retained));
-  log(kit::Format("MQTTVERSION%d", opts.MQTTVersion));
+  log(Format("qos:%d", opts.qos));
+  log(Format("retained:%d", opts.retained));
+  log(Format("MQTTVERSION%d", opts.MQTTVersion));
   if (opts.port.empty()) opts.port = "1883";
   log(MqttAddress(opts));
   if (opts.verbose) log("URL is " + MqttAddress(opts));

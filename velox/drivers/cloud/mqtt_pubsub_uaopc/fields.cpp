@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/charset.h"
 #include "base/lock.h"
 #include "base/log.h"
-#include "base/textparse.h"
-#include "driverkit/format.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
+#include "base/text/textparse.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/sample.h"
 #include "point/eventqueue.h"
 #include "point/pointimage_kinds.h"
@@ -16,8 +16,6 @@
 
 namespace uapubsub {
 namespace {
-
-using kit::Format;
 
 constexpr int kFullRuns = 30;  // while a run's number is below it, every point is written
 constexpr int kRunsModulo = 200000;

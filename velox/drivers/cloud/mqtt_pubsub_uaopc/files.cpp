@@ -4,10 +4,10 @@
 
 #include <cerrno>
 
-#include "base/charset.h"
 #include "base/file.h"
 #include "base/lock.h"
 #include "base/log.h"
+#include "base/text/charset.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/links.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/structures.h"
 

@@ -4,13 +4,13 @@
 #include <cstring>
 
 #include "base/bytes.h"
-#include "base/charset.h"
-#include "base/json.h"
 #include "base/lock.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/loadfile.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/loadfile.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/links.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/netfile.h"
 #include "point/pointimage_kinds.h"
@@ -57,8 +57,8 @@ void TopicFromTexts(std::string& topic, const UnitTexts& texts) {
   topic.resize(end);
   texts.set(kFamily, topic);
   const int same = texts.tables->m_pSameDeviceIdx;
-  topic += same == 0 ? kit::Format("_%.6s_%s_%s", model, name, serial)
-                     : kit::Format("_%.6s_%sC%d_%s", model, name, same + 1, serial);
+  topic += same == 0 ? Format("_%.6s_%s_%s", model, name, serial)
+                     : Format("_%.6s_%sC%d_%s", model, name, same + 1, serial);
   topic = topic.substr(0, kLongestTopic);
 }
 
@@ -130,18 +130,17 @@ void SettleIdentity(Port& port, Device& device, int provport, int provdevidx) {
     TextsFromTopic(device.opts.topic, texts);
   if (!port.opts.clientid.empty()) return;
   std::string name = ToUtf8(device.opts.topic) + (port.m_szWgSn.empty() ? "" : "_") + port.m_szWgSn;
-  if (IsAnothers(name, port, configured)) name += kit::Format("-com%d", port.commid + 1);
+  if (IsAnothers(name, port, configured)) name += Format("-com%d", port.commid + 1);
   port.opts.clientid = name;
 }
 
 void ReCreateAssetInfoFile(int commid, int idevidx, int provport, int provdevidx) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   const auto time = [&](char colon, char dot) {
-    return kit::Format("%04d-%02d-%02dT%02d%c%02d%c%02d%c%03d", now.Year, now.Month, now.Day,
-                       now.Hour, colon, now.Min, colon, now.Sec, dot, now.mSec);
+    return Format("%04d-%02d-%02dT%02d%c%02d%c%02d%c%03d", now.Year, now.Month, now.Day, now.Hour,
+                  colon, now.Min, colon, now.Sec, dot, now.mSec);
   };
-  const std::string member = kit::Format("%sAssetInfo.json", kMembers);
+  const std::string member = Format("%sAssetInfo.json", kMembers);
   const std::string path =
       NetfileFolder("ReCreateAssetInfoFile: mkdir, szDestFileName", commid, idevidx, provport) +
       "/AssetInfo@" + time('-', '-') + ".json";

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/json.h"
 #include "base/lock.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/source.h"
+#include "base/text/format.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/source.h"
 #include "point/pointimage_kinds.h"
 
 namespace uapubsub {
@@ -107,17 +107,16 @@ bool IsIec61850Client(int commid) {
 std::string build_pubsubuaopc_json_data(const Port& port, int deviceid) {
   if (deviceid < 0 || deviceid >= std::ssize(port.m_psDevices)) return {};
   const VeloxLock lock;
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   Json document = Json::Object().add("cmdId", 103).add("gatewaySn", port.m_szWgSn);
-  document.add("Time", kit::Format("%d-%02d-%02d %02d:%02d:%02d.%03d", now.Year, now.Month, now.Day,
-                                   now.Hour, now.Min, now.Sec, now.mSec));
+  document.add("Time", Format("%d-%02d-%02d %02d:%02d:%02d.%03d", now.Year, now.Month, now.Day,
+                              now.Hour, now.Min, now.Sec, now.mSec));
   for (const auto& [kind, letter] : {std::pair{PNT_AI, 'a'}, {PNT_DI, 'd'}, {PNT_PI, 'p'}}) {
     const Range range = port.m_psDevices[deviceid].points[kind];
     for (int entry = range.start; entry < range.start + range.count; ++entry) {
       const kit::Source source = kit::SourceOf(port.commid, kind, entry);
       const std::string unnamed =
-          kit::Format("%ci_%d%c%d", letter, source.port + 1, letter, source.point + 1);
+          Format("%ci_%d%c%d", letter, source.port + 1, letter, source.point + 1);
       document.add(source.name.empty() ? unnamed : source.name,
                    kind == PNT_DI ? Json(source.status) : Json(source.value));
     }

@@ -12,8 +12,8 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "driverkit/format.h"
-#include "driverkit/loadfile.h"
+#include "base/text/format.h"
+#include "driverkit/setup/loadfile.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/port.h"
 #include "point/pointimage_kinds.h"
 
@@ -45,7 +45,7 @@ std::optional<std::vector<Entry>> List(const std::string& folder) {
 std::string Root() { return FilePath(paths::kNetFileFolder); }
 
 std::string DeviceFolder(int commid, int deviceidx) {
-  return Root() + kit::Format("/provport%03d_device%03d", commid + 1, deviceidx + 1);
+  return Root() + Format("/provport%03d_device%03d", commid + 1, deviceidx + 1);
 }
 
 bool IsOwned(const std::string& folder) {
@@ -74,7 +74,7 @@ std::string NetfileFolder(const char* made, int commid, int deviceidx, int provp
   std::vector<std::string> levels{Root()};
   if (commid >= 0) {
     levels.push_back(DeviceFolder(commid, deviceidx));
-    levels.push_back(levels.back() + kit::Format("/port%03d", provport + 1));
+    levels.push_back(levels.back() + Format("/port%03d", provport + 1));
   }
   for (const std::string& level : levels)
     if (mkdir(level.c_str(), 0777) == 0) VLOG("%s = %s\n", made, level.c_str());

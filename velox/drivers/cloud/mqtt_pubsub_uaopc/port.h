@@ -9,8 +9,8 @@
 #include <string>
 #include <string_view>
 
-#include "driverkit/watch.h"
-#include "driverkit/worker.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/jobs/worker.h"
 #include "drivers/cloud/payloadcipher.h"
 #include "mqtt/client.h"
 #include "records/state.h"

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 #include "stacks/opcua/pubsub/publisher.h"
 
 namespace uapubsub {

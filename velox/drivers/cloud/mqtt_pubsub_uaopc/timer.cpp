@@ -4,8 +4,8 @@
 
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/controls.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/controls.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/connection.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/links.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/mqtt_pubsub_uaopc.h"

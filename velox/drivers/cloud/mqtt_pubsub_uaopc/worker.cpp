@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/charset.h"
 #include "base/lock.h"
 #include "base/log.h"
-#include "driverkit/format.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/identity.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/transport.h"
 
@@ -43,7 +43,7 @@ struct Building {
 };
 
 std::string Numbers(const Port& port, const Device& device) {
-  return kit::Format("commid = %d, idevidx = %d", port.commid + 1, device.index + 1);
+  return Format("commid = %d, idevidx = %d", port.commid + 1, device.index + 1);
 }
 
 // The source port, once it has been polled and nobody else builds; -1: the worker ends.

@@ -9,9 +9,10 @@
 
 #include "base/file.h"
 #include "base/paths.h"
-#include "driverkit/format.h"
-#include "driverkit/frame.h"
-#include "driverkit/replacefile.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/jobs/replacefile.h"
+#include "driverkit/line/frame.h"
 #include "drivers/environment/energyreport/port.h"
 
 namespace energyreport {
@@ -23,7 +24,7 @@ constexpr mode_t kFolderMode = 0744;
 constexpr int kSequences = 65535;
 
 std::string FolderOf(int commid) {
-  return kit::Format("%s/%02d", FilePath(paths::kEnergyReportFolder).c_str(), commid + 1);
+  return Format("%s/%02d", FilePath(paths::kEnergyReportFolder).c_str(), commid + 1);
 }
 
 }  // namespace
@@ -50,10 +51,9 @@ std::string NextSequence() {
 
 std::string put_energy_offline_data(int commid, const std::string& text) {
   if (text.empty()) return "";
-  const DAY_TIME now = kit::LocalNow();
-  std::string path =
-      kit::Format("%s/%d%02d%02d%02d%02d%02d%03d", FolderOf(commid).c_str(), now.Year, now.Month,
-                  now.Day, now.Hour, now.Min, now.Sec, now.mSec);
+  const DAY_TIME now = LocalNow();
+  std::string path = Format("%s/%d%02d%02d%02d%02d%02d%03d", FolderOf(commid).c_str(), now.Year,
+                            now.Month, now.Day, now.Hour, now.Min, now.Sec, now.mSec);
   if (!kit::ReplaceFile(path, text, kit::Sync::kYes)) {
     MakeCacheFolders(commid);
     if (!kit::ReplaceFile(path, text, kit::Sync::kYes)) return "";

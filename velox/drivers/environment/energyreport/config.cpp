@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "base/charset.h"
-#include "driverkit/block.h"
-#include "driverkit/frame.h"
+#include "base/text/charset.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/setup/block.h"
 #include "drivers/environment/energyreport/energyreport.h"
 #include "drivers/environment/energyreport/port.h"
 #include "drivers/environment/statushelp.h"

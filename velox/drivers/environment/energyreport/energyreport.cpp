@@ -3,10 +3,11 @@
 
 #include <cmath>
 
-#include "base/systemclock.h"
-#include "driverkit/frame.h"
-#include "driverkit/refusal.h"
-#include "driverkit/watch.h"
+#include "base/time/systemclock.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/frame.h"
 #include "drivers/environment/energyreport/port.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
@@ -66,7 +67,7 @@ void EnergyReportPortDataProcess(int commid, Port& port, const http::Message& re
 
 void ProvFindNextEnergyReportCommand(int commid, Port& port, double now) {
   const bool located = !port.lookUp.busy();
-  if (kit::LocalNow().Min % 30 == 0) {
+  if (LocalNow().Min % 30 == 0) {
     if (located && !kit::IsOpen(commid) && kit::Passed(now, port.opened, kBetweenCalls)) {
       port.opened = now;
       OpenNetPort(commid);
@@ -126,12 +127,11 @@ void EnergyReportTimer(int commid) {
   }
   if (kit::Forwards(commid) && GetFendTxdFlag() > 0)
     energyreport::ProvFindNextEnergyReportCommand(commid, *port, now);
-  kit::SendNext(
-      commid, TimeEx2(), kRules,
-      [&](const kit::Command&, ByteWriter& line) {
-        energyreport::WriteRequest(commid, *port, line);
-      },
-      nullptr, [&](bool last) { port->rested = last ? now : port->rested; });
+  kit::SendNext(commid, TimeEx2(), kRules,
+                [&](const kit::Command&, ByteWriter& line) {
+                  energyreport::WriteRequest(commid, *port, line);
+                },
+                {.timedOut = [&](bool last) { port->rested = last ? now : port->rested; }});
 }
 
 void EnergyReportYkYtProcess(int commid, unsigned char* buf, int len) {

@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "base/json.h"
-#include "base/text.h"
+#include "base/text/format.h"
+#include "base/text/json.h"
+#include "base/text/text.h"
+#include "base/time/xtime.h"
 #include "crypt/encrypt_common.h"
-#include "driverkit/format.h"
-#include "driverkit/frame.h"
-#include "driverkit/source.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/source.h"
 #include "drivers/environment/energyreport/port.h"
 
 namespace energyreport {
@@ -41,7 +42,7 @@ std::string Records(int commid, PNT_KIND kind, int& next, int count, const std::
   for (int id = 1; id <= count && next < kit::ServedCount(commid, kind); ++id) {
     const kit::Source source = kit::SourceOf(commid, kind, next++);
     const std::string meter = Escaped(source.sourceName);
-    records += kit::Format(
+    records += Format(
         R"(<meter id="%d" name="%s" conn="conn"><function id="%d001" name="%s-%s" coding="01000" )"
         R"(error="192" sample_time="%s">%f</function></meter>)",
         id, meter.c_str(), id, meter.c_str(), Escaped(source.name).c_str(), time.c_str(),
@@ -51,9 +52,9 @@ std::string Records(int commid, PNT_KIND kind, int& next, int count, const std::
 }
 
 std::string Document(int commid, const Port& port) {
-  const DAY_TIME now = kit::LocalNow();
-  const std::string time = kit::Format("%d%02d%02d%02d%s", now.Year, now.Month, now.Day, now.Hour,
-                                       now.Min < 30 ? "0000" : "3000");
+  const DAY_TIME now = LocalNow();
+  const std::string time = Format("%d%02d%02d%02d%s", now.Year, now.Month, now.Day, now.Hour,
+                                  now.Min < 30 ? "0000" : "3000");
   std::string text = R"(<?xml version="1.0" encoding="utf-8" ?><root><common>)";
   text += Element("building_id", port.building_id) + Element("gateway_id", port.building_meter_id);
   text += Element("type", port.building_report_type) + "</common>";
@@ -103,7 +104,7 @@ std::optional<Report> build_report_data(int commid, const Port& port) {
 }
 
 std::string RequestFor(const Port& port, const std::string& report) {
-  const std::string time = Replaced(kit::TimeText(kit::LocalNow()), " ", "T");
+  const std::string time = Replaced(TimeText(LocalNow()), " ", "T");
   const std::string body =
       R"(<?xml version="1.0" encoding="utf-8"?> <soap12:Envelope)"
       R"( xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance")"
@@ -113,7 +114,7 @@ std::string RequestFor(const Port& port, const std::string& report) {
       Element("buildingId", port.building_id) + "       " + Element("dateTime", time) + "       " +
       Element("message", report) +
       "     </transportEnergyData>   </soap12:Body> </soap12:Envelope>";
-  return kit::Format(
+  return Format(
              "POST %s HTTP/1.0\r\nContent-Type: application/soap+xml; charset=utf-8\r\n"
              "Content-Length: %zu\r\n\r\n",
              port.urlpath.empty() ? "/" : port.urlpath.c_str(), body.size()) +

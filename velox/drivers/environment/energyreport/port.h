@@ -11,10 +11,10 @@
 #include <vector>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/httpline.h"
-#include "driverkit/items.h"
-#include "driverkit/worker.h"
+#include "base/time/xtime.h"
+#include "driverkit/jobs/worker.h"
+#include "driverkit/line/httpline.h"
+#include "driverkit/setup/items.h"
 
 namespace energyreport {
 

@@ -3,8 +3,8 @@
 #include <charconv>
 
 #include "base/log.h"
-#include "driverkit/checksum.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "driverkit/line/checksum.h"
 
 namespace hj212 {
 namespace {
@@ -48,7 +48,7 @@ const environment::Framing kFraming{'#', kHead + kLongestSegment + kTail, 1024, 
 std::string FrameOf(std::string_view segment) {
   const WORD crc = kit::Hj212CRC16(kit::BytesOf(segment));
   ConsolePrint("wCRC=%d\n", crc);
-  return kit::Format("##%04zu", segment.size()).append(segment) + kit::Format("%04X\r\n", crc);
+  return Format("##%04zu", segment.size()).append(segment) + Format("%04X\r\n", crc);
 }
 
 std::string_view SegmentOf(kit::Bytes frame) {

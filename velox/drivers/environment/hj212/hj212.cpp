@@ -2,11 +2,11 @@
 // messages.cpp reads what comes in.
 #include "drivers/environment/hj212/hj212.h"
 
-#include "base/xtime.h"
-#include "driverkit/block.h"
-#include "driverkit/image.h"
-#include "driverkit/refusal.h"
-#include "driverkit/source.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/points/image.h"
+#include "driverkit/points/source.h"
+#include "driverkit/setup/block.h"
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/hj212/port.h"
 #include "drivers/environment/statushelp.h"

@@ -4,8 +4,8 @@
 
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/environment/hj212/port.h"
 
 namespace hj212 {

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "driverkit/rollcall.h"
-#include "driverkit/share.h"
+#include "driverkit/devices/rollcall.h"
+#include "driverkit/points/share.h"
 #include "drivers/environment/hj212/frame.h"
 
 namespace hj212 {

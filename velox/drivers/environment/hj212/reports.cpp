@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/source.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/source.h"
 #include "drivers/environment/hj212/port.h"
 #include "port/portqueue.h"
 
@@ -34,7 +34,7 @@ struct Message {
   Groups groups;
 
   std::string segment(const std::string& packet, const std::string& data) const {
-    return fields + kit::Format("Flag=%d;", flag | (packet.empty() ? 0 : kInPackets)) + packet +
+    return fields + Format("Flag=%d;", flag | (packet.empty() ? 0 : kInPackets)) + packet +
            "CP=&&" + time + (time.empty() || data.empty() ? "" : ";") + data + "&&";
   }
 };
@@ -45,26 +45,26 @@ std::vector<Factor> FactorsOf(int commid, const HJ212DEVDEF& device) {
     const kit::Source source = kit::SourceOf(commid, PNT_AI, static_cast<int>(i));
     const bool number = std::isfinite(source.value);
     factors[i] = {i < device.m_sCommandConfig.size() ? device.m_sCommandConfig[i] : "",
-                  kit::Format("%f", number ? static_cast<double>(source.value) : 0),
+                  Format("%f", number ? static_cast<double>(source.value) : 0),
                   source.valid && number ? "N" : "B"};
   }
   return factors;
 }
 
 std::string SecondOf(const DAY_TIME& t) {
-  return kit::Format("%04d%02d%02d%02d%02d%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
+  return Format("%04d%02d%02d%02d%02d%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
 }
 
 std::string HourBefore(const DAY_TIME& t) {
   using namespace std::chrono;
   const sys_days today = year(t.Year) / t.Month / t.Day;
   const year_month_day date = today - days(t.Hour == 0 ? 1 : 0);
-  return kit::Format("%04d%02u%02u%02d0000", int{date.year()}, unsigned{date.month()},
-                     unsigned{date.day()}, (t.Hour + 23) % 24);
+  return Format("%04d%02u%02u%02d0000", int{date.year()}, unsigned{date.month()},
+                unsigned{date.day()}, (t.Hour + 23) % 24);
 }
 
 std::string FieldsOf(const HJ212DEVDEF& device, const DAY_TIME& now, const std::string& command) {
-  return "QN=" + SecondOf(now) + kit::Format("%03d", now.mSec) + ";ST=" + device.m_u8ST +
+  return "QN=" + SecondOf(now) + Format("%03d", now.mSec) + ";ST=" + device.m_u8ST +
          ";CN=" + command + ";PW=" + device.m_u8PW + ";MN=" + device.m_u8DevAddr + ";";
 }
 
@@ -91,7 +91,7 @@ void Queue(int commid, const Message& message) {
   const Groups areas = Joined(message.groups, kPacketData - message.time.size());
   PutTogether(commid, kit::kAtOnce, [&] {
     for (std::size_t i = 0; i < areas.size(); ++i)
-      if (!queue(message.segment(kit::Format("PNUM=%zu;PNO=%zu;", areas.size(), i + 1), areas[i])))
+      if (!queue(message.segment(Format("PNUM=%zu;PNO=%zu;", areas.size(), i + 1), areas[i])))
         return false;
     return true;
   });
@@ -121,8 +121,7 @@ void MakeProvHJ212HourCommand(int commid, const HJ212DEVDEF& device, const DAY_T
 }  // namespace
 
 void FindNextProvHJ212Command(int commid, HJ212PORTDEF& port, double now) {
-  DAY_TIME local{};
-  GetLocalTimeEx(&local);
+  const DAY_TIME local = LocalNow();
   // Also while the port is closed: it may open again just when the next hour begins.
   if (local.Min != 0) port.m_bSendHourDataFlag = false;
   if (!environment::MayReport(commid)) return;

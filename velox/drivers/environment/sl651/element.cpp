@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "base/debugtext.h"
-#include "driverkit/items.h"
-#include "driverkit/values.h"
+#include "driverkit/line/values.h"
+#include "driverkit/setup/items.h"
 #include "drivers/environment/bcd.h"
 
 namespace sl651 {

@@ -6,11 +6,11 @@
 
 #include <cstdlib>
 
-#include "base/xtime.h"
-#include "driverkit/block.h"
-#include "driverkit/checksum.h"
-#include "driverkit/refusal.h"
-#include "driverkit/source.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/points/source.h"
+#include "driverkit/setup/block.h"
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/reportline.h"
 #include "drivers/environment/sl651/element.h"
@@ -79,8 +79,7 @@ void PutObservation(ByteWriter& body, int commid, const SL651DEVDEF& device, con
 
 void MakeProvSl651Command(int commid, const Port& port, BYTE function) {
   const SL651DEVDEF& device = port.devices[0];
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   BYTE room[kRoom];
   ByteWriter frame(room, sizeof room);
   kit::PutBcd(frame.u8(kStart).u8(kStart).u8(device.m_iPlatformAddr), device.address, 5);

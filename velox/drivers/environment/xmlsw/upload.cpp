@@ -5,7 +5,7 @@
 
 #include "base/file.h"
 #include "base/log.h"
-#include "driverkit/transfer.h"
+#include "driverkit/jobs/transfer.h"
 
 namespace xmlsw {
 namespace {

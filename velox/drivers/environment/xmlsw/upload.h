@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "driverkit/worker.h"
+#include "driverkit/jobs/worker.h"
 
 namespace xmlsw {
 

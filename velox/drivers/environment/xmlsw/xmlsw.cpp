@@ -6,12 +6,12 @@
 
 #include <cmath>
 
-#include "base/xtime.h"
-#include "driverkit/block.h"
-#include "driverkit/checksum.h"
-#include "driverkit/format.h"
-#include "driverkit/refusal.h"
-#include "driverkit/source.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/points/source.h"
+#include "driverkit/setup/block.h"
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/reportline.h"
 #include "drivers/environment/xmlsw/upload.h"
@@ -79,10 +79,9 @@ int XMLSWGetInfoData(std::string_view entry, std::vector<long>& codes) {
 }
 
 std::string ProvXMLSWAiDataProcess(int commid, const Port& port, int records) {
-  DAY_TIME t{};
-  GetLocalTimeEx(&t);
+  const DAY_TIME t = LocalNow();
   const std::string time =
-      kit::Format("%04d-%02d-%02d %02d:%02d:%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
+      Format("%04d-%02d-%02d %02d:%02d:%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
   const std::vector<long>& codes = port.devices[0].codes;
   xmlsw::XmlWriter xml;
   xml.put_head("xml version='1.0' encoding=\"GB2312\"");
@@ -117,7 +116,7 @@ void XMLSWReadProtocolConfig(int commid, char* configbuf, int len) {
   // Now: a port that serves any peer takes on the address of whoever calls, who would get the
   // login.
   const DWORD ip = SioParam[commid].NetCommIpAddr;
-  port->address = kit::Format("%u.%u.%u.%u", ip & 0xFF, ip >> 8 & 0xFF, ip >> 16 & 0xFF, ip >> 24);
+  port->address = Format("%u.%u.%u.%u", ip & 0xFF, ip >> 8 & 0xFF, ip >> 16 & 0xFF, ip >> 24);
   kit::Items items = kit::Items::Protocol(configbuf, len);
   items.skip(4);  // status points and offline times: no device is ever heard
   for (std::string* text : {&port->m_bEmguid, &port->m_bSiteid, &port->m_bUser, &port->m_bPasswd})

@@ -1,6 +1,6 @@
 #include "drivers/environment/xmlsw/xmlwriter.h"
 
-#include "driverkit/format.h"
+#include "base/text/format.h"
 
 namespace xmlsw {
 
@@ -43,7 +43,7 @@ void XmlWriter::tag_value_num(std::string_view tag, long code, float value, int 
                               std::string_view simpletime) {
   open(tag);
   attribute("Code", std::to_string(code));
-  attribute("Value", kit::Format("%f", static_cast<double>(value)));
+  attribute("Value", Format("%f", static_cast<double>(value)));
   attribute("Status", std::to_string(status));
   attribute("SamplingTime", simpletime);
   put("\t/>\n");

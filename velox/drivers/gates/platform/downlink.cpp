@@ -4,13 +4,13 @@
 #include <cstdlib>
 
 #include "base/bytes.h"
-#include "base/charset.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "driverkit/format.h"
-#include "driverkit/packets.h"
-#include "driverkit/sender.h"
-#include "driverkit/watch.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/host/packets.h"
+#include "driverkit/line/sender.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/platform/records.h"
 #include "drivers/gates/terminal/registry.h"
@@ -81,7 +81,7 @@ void Drop(Port& port) {
 
 void Refuse(Port& port, const std::string& why) {
   Tell(port.commid, kMaker,
-       kit::Format("port %d: a command has failed: %s", port.commid + 1, why.c_str()));
+       Format("port %d: a command has failed: %s", port.commid + 1, why.c_str()));
   // The twin that holds the send right answers for both.
   if (!IsSendDatatoPort(port.commid)) return Drop(port);
   ProvCpsbSmzzjDataProcess(port, R"({"Code":"00001"})");
@@ -129,7 +129,7 @@ bool TakeFromRing(Port& port, double now) {
     Drop(port);  // it was refused when it came
   } else if (command.kind == 0) {
     Tell(port.commid, kMaker,
-         kit::Format("port %d: a command of no known form is dropped", port.commid + 1));
+         Format("port %d: a command of no known form is dropped", port.commid + 1));
     Drop(port);
   } else if (IsControl(command) && !std::ranges::all_of(EntriesOf(json), hasType)) {
     Refuse(port, "an entry has no \"type\" text");
@@ -295,7 +295,7 @@ void MakeSMZZJControlDataPacket(Port& port, int index, int controltype, int oper
   if (kind.user) base.add("userId", gate.person.id);
   if (kind.picture) {
     const auto picture =
-        ReadPicture(port, kit::Format("%s%s", paths::kGatePictureFolder, paths::kPersonPhotograph));
+        ReadPicture(port, Format("%s%s", paths::kGatePictureFolder, paths::kPersonPhotograph));
     if (!picture) return;
     base.add("picture", *picture);
     if (gate.vehicle[kEntry].imageType == 0) gate.vehicle[kEntry].imageType = 1;

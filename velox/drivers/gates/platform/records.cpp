@@ -2,10 +2,10 @@
 
 #include <fstream>
 
-#include "base/charset.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "driverkit/format.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/texts.h"
 #include "records/state.h"
@@ -144,8 +144,8 @@ std::optional<std::string> ReadPicture(const Port& port, const std::string& path
   text.resize(file.read(text.data(), std::ssize(text)).gcount());
   if (text.size() <= kLongestText) return kPictureHead + text;
   Tell(port.commid, "ReadPicture",
-       kit::Format("port %d: %s is too large for a request, and is skipped", port.commid + 1,
-                   path.c_str()));
+       Format("port %d: %s is too large for a request, and is skipped", port.commid + 1,
+              path.c_str()));
   return std::nullopt;
 }
 
@@ -155,7 +155,7 @@ void SendPassage(Port& port, int index, Topic topic, Form form, Lane suppled) {
   const Kind& kind = kKinds[topic];
   const bool byHand = form == Form::kByHand;
   const std::string maker =
-      kit::Format("Make%sProv%sPacket", port.name(), byHand ? kind.byHandMaker : kind.maker);
+      Format("Make%sProv%sPacket", port.name(), byHand ? kind.byHandMaker : kind.maker);
   Draft draft{port, port.gates[index], topic, lanes[topic]};
   if (port.smzzj && draft.lane == kEntry && draft.ownRules())
     ConsolePrint("\nstart %s\n", maker.c_str());

@@ -1,8 +1,8 @@
 #include "drivers/gates/platform/replies.h"
 
-#include "base/localio.h"
 #include "base/log.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "device/localio.h"
 #include "drivers/gates/packettypes.h"
 #include "drivers/gates/platform/downlink.h"
 #include "drivers/gates/terminal/answers.h"
@@ -185,8 +185,8 @@ void ProvCPSBSMZZJPortDataProcess(Port& port, const Outgoing& request, int type,
   const std::string_view body = BodyOf(reply, true);
   if (body.empty())
     Note(port.commid, __func__,
-         kit::Format("端口%d[报文长度%zu]的Json格式不正确，找不到\"{\"符号", port.commid + 1,
-                     reply.raw.size()));
+         Format("端口%d[报文长度%zu]的Json格式不正确，找不到\"{\"符号", port.commid + 1,
+                reply.raw.size()));
   else
     LogType(__func__, type);
 
@@ -195,7 +195,7 @@ void ProvCPSBSMZZJPortDataProcess(Port& port, const Outgoing& request, int type,
     if (reply.succeeded())
       ProvCpsbSmzzjDataProcess(port, body);
     else
-      CommandFailed(port, kit::Format("the turnstile answers with status %d", reply.status));
+      CommandFailed(port, Format("the turnstile answers with status %d", reply.status));
   } else if (body.empty()) {
     return;
   } else if (type >= kRegistration + int{kPersonEntry} && type < kKey) {

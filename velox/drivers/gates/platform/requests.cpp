@@ -1,7 +1,7 @@
 #include "drivers/gates/platform/requests.h"
 
-#include "base/charset.h"
-#include "driverkit/format.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/texts.h"
 #include "records/state.h"
@@ -30,7 +30,7 @@ class Query {
 
   void queue(int index, Flavour flavour, const char* maker) {
     QueueOwn(port_, GetRequest(line_ + " HTTP/1.1", HostOf(port_, port_), flavour),
-             kit::Format("Make%sProv%sCmdDataPacket", port_.name(), maker), index);
+             Format("Make%sProv%sCmdDataPacket", port_.name(), maker), index);
   }
 
  private:
@@ -115,7 +115,7 @@ void PostGateStatus(Port& port, int index, Lane lane) {
       SignedBody(signedText.substr(0, port.smzzj ? 252 : 124), std::move(base));
   QueueOwn(port,
            PostRequest(port.m_szInterfaceName + "/ugs", HostOf(port, port), Flavour::kPlate, body),
-           kit::Format("Make%sProvPostGateDeviceStatusCmdDataPacket", port.name()), index);
+           Format("Make%sProvPostGateDeviceStatusCmdDataPacket", port.name()), index);
 }
 
 }  // namespace gates

@@ -1,8 +1,8 @@
 // Answers are written as text: terminals know them with a blank after each colon.
 #include "drivers/gates/terminal/answers.h"
 
-#include "base/text.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/text/text.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/texts.h"
 
@@ -12,8 +12,8 @@ namespace {
 std::string Quoted(std::string_view text) { return Json(text).compact(); }
 
 std::string Members(int error, std::string_view message, std::string_view content) {
-  return kit::Format(R"("Code": "000%02d","Message": )", error) + Quoted(message) +
-         R"(,"Content": )" + Quoted(content);
+  return Format(R"("Code": "000%02d","Message": )", error) + Quoted(message) + R"(,"Content": )" +
+         Quoted(content);
 }
 
 std::string_view OrNull(std::string_view content) { return content.empty() ? "NULL" : content; }
@@ -59,7 +59,7 @@ void MakeGetSecretKeyResponsePacket(Port& port, std::string_view text, bool succ
   constexpr const char* kMessages[2][2] = {{"Request Failure", "Request Success"},
                                            {"请求失败", "请求成功"}};
   Answer(port, Members(success ? 0 : 2, kMessages[port.smzzj][success], text),
-         kit::Format("Make%sGetSecretKeyResponsePacket", port.name()), success);
+         Format("Make%sGetSecretKeyResponsePacket", port.name()), success);
 }
 
 void MakeCPSBSMZZJPostDataResponsePacket(Port& port, int error, std::string_view message,

@@ -1,6 +1,6 @@
 // CPSB passes keys, records and pictures on to the platform, and answers the rest itself.
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/gates/packettypes.h"
 #include "drivers/gates/terminal/answers.h"
 #include "drivers/gates/terminal/dispatch.h"

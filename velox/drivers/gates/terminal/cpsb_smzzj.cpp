@@ -4,9 +4,9 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/packets.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/host/packets.h"
 #include "drivers/gates/packettypes.h"
 #include "drivers/gates/terminal/answers.h"
 #include "drivers/gates/terminal/dispatch.h"
@@ -123,7 +123,7 @@ void KeyToPlatform(const Asked& a, Port& peer) {
   port.secret[std::min(a.lane(), kPersonExit)].received = false;
   Learn(port, &peer, a.request, Occasion::kKeyRequest, a.lane());
   if (a.lane() == kEntry) {
-    const std::string line = kit::Format(
+    const std::string line = Format(
         "%s[commid = %d, peercommid = %d]: RegionNo = %s, InGateNo = %s\n", kNote, port.commid + 1,
         peer.commid + 1, port.m_szRegionNo.c_str(), port.gates.front().number[kEntry].c_str());
     ConsolePrint("%s", line.c_str());
@@ -158,7 +158,7 @@ REG_PARAM_CTRL* CheckRegistered(const Asked& a) {
        second                    ? "CPSBSMZZJPortDataV2Process"
        : a.type == kManualRecord ? "CpsbSmzzjArtiVpdisDataV2Process"
                                  : kNote,
-       kit::Format("端口%d收到的报文使用的闸机号%s没有注册", a.port.commid + 1, number->c_str()));
+       Format("端口%d收到的报文使用的闸机号%s没有注册", a.port.commid + 1, number->c_str()));
   return nullptr;
 }
 

@@ -10,9 +10,9 @@
 
 #include "base/file.h"
 #include "base/paths.h"
-#include "base/text.h"
-#include "driverkit/format.h"
-#include "driverkit/replacefile.h"
+#include "base/text/format.h"
+#include "base/text/text.h"
+#include "driverkit/jobs/replacefile.h"
 #include "drivers/gates/terminal/registry.h"
 #include "drivers/gates/texts.h"
 #include "mqtt/console.h"
@@ -51,8 +51,8 @@ fs::path FreeName(const fs::path& folder) {
   for (auto time = static_cast<std::int64_t>(TimeEx2() * 1000);; ++time) {
     DAY_TIME t{};
     const bool known = LocalTimeOf(time / 1000, static_cast<int>(time % 1000), &t);
-    fs::path name = folder / kit::Format("%d%02d%02d%02d%02d%02d%03d", t.Year, t.Month, t.Day,
-                                         t.Hour, t.Min, t.Sec, t.mSec);
+    fs::path name = folder / Format("%d%02d%02d%02d%02d%02d%03d", t.Year, t.Month, t.Day, t.Hour,
+                                    t.Min, t.Sec, t.mSec);
     if (!known || !fs::exists(name, ignored)) return name;
   }
 }

@@ -1,7 +1,7 @@
 #include "drivers/gates/terminal/learning.h"
 
-#include "base/localio.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "device/localio.h"
 #include "drivers/gates/texts.h"
 
 namespace gates {
@@ -32,11 +32,11 @@ void Replace(const Port& port, const Port& owner, std::string& field, const std:
              std::size_t most, const char* when, const char* what) {
   if (field == value) return;
   const std::string text =
-      kit::Format("%s, 原有的%s=%s, 新接收的报文的%s=%s, 两者不一致, 采用新接收的%s替换原有的%s",
-                  when, what, field.c_str(), what, value.c_str(), what, what);
+      Format("%s, 原有的%s=%s, 新接收的报文的%s=%s, 两者不一致, 采用新接收的%s替换原有的%s", when,
+             what, field.c_str(), what, value.c_str(), what, what);
   const bool own = &owner == &port;
   if (port.smzzj)
-    Note(port.commid, kNote, own ? text : kit::Format("对端端口%d", owner.commid + 1) + text);
+    Note(port.commid, kNote, own ? text : Format("对端端口%d", owner.commid + 1) + text);
   else
     WriteCpsbSmzzjLogDataToFile(owner.commid, own ? port.m_iPeerPortNo : port.commid, own ? 0 : 1,
                                 "CPSBPortDataProcess", text.c_str(), static_cast<int>(text.size()));
@@ -90,9 +90,9 @@ void CheckPersonDirection(Port& port, const http::Message& request) {
   if (record->direction != 1 || record->gateNo != in || in == out) return;
   std::swap(in, out);
   Note(port.commid, kNote,
-       kit::Format("上推实名制进场人员考勤数据时, 闸机方向搞反了, 已进行互换, "
-                   "互换后的进场闸机号=%s, 出场闸机号=%s",
-                   in.c_str(), out.c_str()));
+       Format("上推实名制进场人员考勤数据时, 闸机方向搞反了, 已进行互换, "
+              "互换后的进场闸机号=%s, 出场闸机号=%s",
+              in.c_str(), out.c_str()));
 }
 
 }  // namespace gates

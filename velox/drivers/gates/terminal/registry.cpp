@@ -10,11 +10,11 @@
 
 #include "base/log.h"
 #include "base/paths.h"
-#include "driverkit/format.h"
-#include "driverkit/items.h"
-#include "driverkit/packets.h"
-#include "driverkit/replacefile.h"
-#include "driverkit/worker.h"
+#include "base/text/format.h"
+#include "driverkit/host/packets.h"
+#include "driverkit/jobs/replacefile.h"
+#include "driverkit/jobs/worker.h"
+#include "driverkit/setup/items.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/terminal/answers.h"
 #include "drivers/gates/terminal/history.h"
@@ -39,7 +39,7 @@ struct Claim {
 
 bool IsTcpPort(int number) { return number > 0 && number <= 0xFFFF; }
 
-std::string ListPath(const char* kind) { return FilePath(kit::Format(paths::kGateList, kind)); }
+std::string ListPath(const char* kind) { return FilePath(Format(paths::kGateList, kind)); }
 
 // A file of the list. It is written beside the loop, for a sync to flash takes long, and terminals
 // register as often as they like. Of the changes that come meanwhile the last one counts.
@@ -86,8 +86,8 @@ ListFile kept{"cpsbsmzzj"}, shown{"cpsb"};
 void SaveList() {
   std::string text;
   for (const REG_PARAM_CTRL& g : reg_gate_list) {
-    text += kit::Format("%d,%s,%d,%d,%d,%d,%d", g.commid + 1, g.GateNo.c_str(), g.GatePort,
-                        g.GateType, g.GateChannel, g.GateDirection, g.HttpServerPort);
+    text += Format("%d,%s,%d,%d,%d,%d,%d", g.commid + 1, g.GateNo.c_str(), g.GatePort, g.GateType,
+                   g.GateChannel, g.GateDirection, g.HttpServerPort);
     text += (g.HttpServerIp != 0 ? "," + Dotted(g.HttpServerIp) : "") + "\n";
   }
   kept.keep(std::move(text));
@@ -96,8 +96,8 @@ void SaveList() {
 void ShowList(const std::string& regionNo, int regionType) {
   std::string text;
   for (const REG_PARAM_CTRL& g : reg_gate_list)
-    text += kit::Format("%s,%d,%d,%d,%d,%s,%d\n", g.GateNo.c_str(), g.GatePort, g.GateType,
-                        g.GateChannel, g.GateDirection, regionNo.c_str(), regionType);
+    text += Format("%s,%d,%d,%d,%d,%s,%d\n", g.GateNo.c_str(), g.GatePort, g.GateType,
+                   g.GateChannel, g.GateDirection, regionNo.c_str(), regionType);
   shown.keep(std::move(text));
 }
 

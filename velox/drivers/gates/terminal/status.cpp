@@ -1,8 +1,8 @@
 #include "drivers/gates/terminal/status.h"
 
-#include "base/charset.h"
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/charset.h"
+#include "base/text/text.h"
 #include "drivers/gates/terminal/registry.h"
 #include "drivers/gates/texts.h"
 

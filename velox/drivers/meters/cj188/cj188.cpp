@@ -6,11 +6,11 @@
 
 #include <algorithm>
 
-#include "base/xtime.h"
-#include "driverkit/brought.h"
-#include "driverkit/frame.h"
-#include "driverkit/image.h"
-#include "driverkit/refusal.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/brought.h"
+#include "driverkit/points/image.h"
 #include "drivers/meters/meterbus.h"
 #include "drivers/meters/meterhelp.h"
 #include "port/portqueue.h"
@@ -230,11 +230,11 @@ void CJ188Timer(int commid) {
     port->asked = port->find(frame);
     line.bytes(command.frame);
   };
-  kit::SendNext(commid, now, kRules, wrap, [&](const kit::Command&) {
-    if (port->asked < 0) return;
-    CJ188_PMI_ADDR& meter = port->id[port->asked];
-    meter.missed.count(commid, port->roll, now, port->asked, meter.watch);
-  });
+  kit::SendNext(commid, now, kRules, wrap, {.lost = [&](const kit::Command&) {
+                  if (port->asked < 0) return;
+                  CJ188_PMI_ADDR& meter = port->id[port->asked];
+                  meter.missed.count(commid, port->roll, now, port->asked, meter.watch);
+                }});
 }
 
 void CJ188YkYtProcess(int commid, unsigned char* buf, int len) {

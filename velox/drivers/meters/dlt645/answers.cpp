@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/meters/dlt645/port.h"
 #include "point/pointimage.h"
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "base/charset.h"
 #include "base/log.h"
+#include "base/text/charset.h"
 #include "device/archive.h"
 #include "drivers/meters/dlt645/dlt645.h"
 #include "drivers/meters/dlt645/port.h"

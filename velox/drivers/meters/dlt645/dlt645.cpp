@@ -1,8 +1,8 @@
 // The line of a DL/T 645 port: frames come in, and what waits in the poll buffers goes out.
 #include "drivers/meters/dlt645/dlt645.h"
 
-#include "base/xtime.h"
-#include "driverkit/refusal.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
 #include "drivers/meters/dlt645/port.h"
 
 using namespace dlt645;
@@ -46,9 +46,9 @@ void DLT645Timer(int commid) {
     port->bus.collector.reset();
     port->asked = port->find(Frame(command.frame).address);
   };
-  kit::SendNext(commid, now, kRules, wrap, nullptr, [&](bool) {
-    if (port->asked >= 0) port->psDevices[port->asked].missed = true;
-  });
+  kit::SendNext(commid, now, kRules, wrap, {.timedOut = [&](bool) {
+                  if (port->asked >= 0) port->psDevices[port->asked].missed = true;
+                }});
 }
 
 void DLT645YkYtProcess(int commid, unsigned char* buf, int len) {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "driverkit/brought.h"
+#include "driverkit/points/brought.h"
 #include "drivers/meters/dlt645/frame.h"
 
 namespace dlt645 {

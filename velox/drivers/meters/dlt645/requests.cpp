@@ -1,9 +1,9 @@
 // What the master asks of which meter, and when; and who has been silent for too long.
 #include <optional>
 
-#include "base/xtime.h"
-#include "driverkit/frame.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/image.h"
 #include "drivers/meters/dlt645/dlt645.h"
 #include "drivers/meters/dlt645/port.h"
 #include "port/portqueue.h"

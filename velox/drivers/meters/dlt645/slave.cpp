@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "drivers/meters/dlt645/port.h"
 
 namespace dlt645 {

@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/meters/dlt719/port.h"
 #include "point/pointimage.h"
 

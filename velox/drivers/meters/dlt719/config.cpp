@@ -2,8 +2,9 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "device/archive.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/meters/dlt719/dlt719.h"
 #include "drivers/meters/dlt719/port.h"
 

@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/meters/dlt719/dlt719.h"
 #include "drivers/meters/dlt719/port.h"
 #include "port/portqueue.h"
@@ -173,8 +173,7 @@ void Dlt719Timer(int commid) {
       line.bytes(answer.frame);
     });
   FindNextDlt719Command(commid, *port, now);
-  kit::SendNext(
-      commid, now, kRules,
-      [&](const kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); },
-      [&](const kit::Command& command) { GiveUp(commid, *port, command); });
+  kit::SendNext(commid, now, kRules,
+                [&](const kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); },
+                {.lost = [&](const kit::Command& command) { GiveUp(commid, *port, command); }});
 }

@@ -10,11 +10,11 @@
 #include <string>
 #include <vector>
 
-#include "base/daytime.h"
-#include "driverkit/ft12.h"
-#include "driverkit/pairmemory.h"
-#include "driverkit/rounds.h"
-#include "driverkit/schedule.h"
+#include "base/time/daytime.h"
+#include "driverkit/devices/rounds.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/ft12.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/meters/meterport.h"
 
 namespace dlt719 {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/xtime.h"
-#include "driverkit/frame.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/image.h"
 #include "drivers/meters/dlt719/dlt719.h"
 #include "drivers/meters/dlt719/port.h"
 #include "port/portqueue.h"

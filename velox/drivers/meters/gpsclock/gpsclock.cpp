@@ -9,9 +9,9 @@
 
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/collector.h"
-#include "driverkit/schedule.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/collector.h"
 #include "drivers/meters/gpsclock/layouts.h"
 #include "drivers/meters/meterport.h"
 #include "port/portqueue.h"
@@ -116,8 +116,7 @@ bool Hear(int commid, GPSCLOCKPORTPARAM& port, const Found& found, kit::Bytes me
     return false;
   }
   if (layout.is(kEndsCrLf) && ByteReader(message.last(2)).u16be() != 0x0D0A) return false;
-  DAY_TIME local{};
-  GetLocalTimeEx(&local);
+  const DAY_TIME local = LocalNow();
   const kit::Bytes body = message.subspan(found.bodyAt);
   const auto [time, possible, synchronised] = Read(layout, body, local);
 

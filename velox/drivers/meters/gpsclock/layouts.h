@@ -16,8 +16,8 @@
 #include <span>
 #include <string_view>
 
-#include "base/daytime.h"
-#include "driverkit/values.h"
+#include "base/time/daytime.h"
+#include "driverkit/line/values.h"
 
 namespace gpsclock {
 

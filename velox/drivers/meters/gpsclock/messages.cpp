@@ -3,8 +3,8 @@
 #include <functional>
 #include <optional>
 
-#include "driverkit/checksum.h"
-#include "driverkit/collector.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/line/collector.h"
 #include "drivers/meters/gpsclock/layouts.h"
 #include "drivers/meters/meterport.h"
 

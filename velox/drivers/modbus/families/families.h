@@ -14,7 +14,7 @@
 #include <span>
 #include <string_view>
 
-#include "driverkit/controls.h"
+#include "driverkit/controls/controls.h"
 #include "drivers/modbus/device.h"
 #include "drivers/modbus/master/bridge.h"
 #include "drivers/modbus/master/controls.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/template.h"
+#include "driverkit/setup/template.h"
 
 // A port number that means the device's own port; -1 is none.
 inline constexpr int kOwnPort = -2;

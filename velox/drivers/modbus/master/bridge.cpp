@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "records/state.h"

@@ -4,7 +4,7 @@
 #include <chrono>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/modbus/families/clocks.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
@@ -87,8 +87,7 @@ void TimeFollows(MODBUSPORTPARAM& port, ModbusEntry& entry, const MODBUSCLOCK& c
 }
 
 void PutClock(ByteWriter& to, const MODBUSCLOCK& clock) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   PutClock(to, clock, now);
 }
 
@@ -132,8 +131,7 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
       clock.function == 0 || clock.address == MODBUSCLOCK::kOfTemplate || clock.templateCount;
   if (asksTemplate && registers == nullptr) return;
 
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   if (clock.log != nullptr) clock.log(commid, device, now);
   BYTE room[kLongestTime] = {};
   ByteWriter time(room, sizeof room);

@@ -12,7 +12,7 @@
 #include <span>
 
 #include "base/types.h"
-#include "driverkit/checksum.h"
+#include "driverkit/line/checksum.h"
 #include "drivers/modbus/master/requests.h"
 #include "drivers/modbus/master/values.h"
 

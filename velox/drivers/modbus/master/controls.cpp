@@ -6,8 +6,8 @@
 #include <cstdio>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/passdown.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "point/pointimage.h"

@@ -3,7 +3,7 @@
 // are selected themselves, and their own confirmation is the answer.
 #pragma once
 
-#include "driverkit/controls.h"
+#include "driverkit/controls/controls.h"
 #include "drivers/modbus/master/requests.h"
 
 // Writes a step behind the address: function code, register, value.

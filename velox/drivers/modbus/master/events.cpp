@@ -1,11 +1,11 @@
 // Time-stamped events of digital points, in the two layouts that most devices share.
-#include "driverkit/events.h"
+#include "driverkit/points/events.h"
 
 #include <cmath>
 #include <ctime>
 
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/modbus/master/values.h"
 #include "point/pointimage.h"
 

@@ -1,7 +1,7 @@
 // How long a reply is: told from its first bytes, before its check sum has come.
 #pragma once
 
-#include "driverkit/values.h"
+#include "driverkit/line/values.h"
 
 struct MODBUSPORTPARAM;
 

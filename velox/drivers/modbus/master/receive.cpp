@@ -6,12 +6,12 @@
 
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/brought.h"
-#include "driverkit/checksum.h"
-#include "driverkit/collector.h"
-#include "driverkit/passdown.h"
-#include "driverkit/sender.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/points/brought.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "drivers/modbus/slave/prov.h"
@@ -24,8 +24,6 @@ using kit::Collector;
 
 constexpr std::size_t kTcpHead = 6;
 constexpr std::size_t kCheck = 2;
-
-std::size_t FramedLength(Bytes held) { return kTcpHead + (held[4] << 8 | held[5]); }
 
 // What reads the replies of a command group.
 const ModbusReader& ReaderOf(const ModbusReplies& readers, BYTE group) {
@@ -97,27 +95,12 @@ bool Confirms(const MODBUSPORTPARAM& port, Bytes reply) {
   return port.pending.group == GROUP_YK && port.pending.fit(reply) != kit::Fit::kNone;
 }
 
-bool IsOurs(const MODBUSPORTPARAM& port, Bytes frame) {
-  return frame.size() >= 2 && frame[0] == port.devices[port.pending.device].m_u8DevAddr &&
-         IsModbusFunction(frame[1]);
-}
-
-// --- TCP --------------------------------------------------------------------------------
-
-// Transaction (2), protocol 0 (2), length (2), then the frame without a check sum.
-int TcpLength(const MODBUSPORTPARAM& port, Bytes held) {
-  const bool ownLength = port.devices[port.pending.device].family->headerLength;
-  const std::size_t zeroes = ownLength ? 4 : 5;
-  for (std::size_t i = 2; i < std::min(held.size(), zeroes); ++i)
-    if (held[i] != 0) return Collector::kDropAll;
-  if (held.size() < kTcpHead) return Collector::kMore;
-  if (FramedLength(held) < kTcpHead + 3) return Collector::kDropAll;
-  const Bytes frame = held.subspan(kTcpHead);
-  if (frame.size() < 2) return Collector::kMore;
-  // Another unit's frame is skipped whole.
-  if (ownLength || !IsOurs(port, frame)) return static_cast<int>(FramedLength(held));
-  const int length = port.devices[port.pending.device].family->length(frame, port);
-  return length <= 0 ? length : static_cast<int>(kTcpHead - kCheck) + length;
+kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
+  const MODBUSDEVDEF& device = port.devices[port.pending.device];
+  return {.address = device.m_u8DevAddr,
+          .answers = IsModbusFunction,
+          .length = [&](Bytes frame) { return device.family->length(frame, port); },
+          .headerCounts = device.family->headerLength};
 }
 
 // A control isn't repeated, so its answer mustn't be lost to the number of an earlier request.
@@ -131,32 +114,13 @@ Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
   const WORD number = ByteReader(whole).u16be();
   const bool overdue = port.transactions.takeOverdue(number);
-  if (!IsOurs(port, frame)) return Collector::kGood;
+  if (!FinderOf(port).isOurs(frame)) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
   if (overdue && !AnswersControl(port, frame)) return Collector::kGood;
   // Some devices answer with the number 0 whatever they are sent: that decides nothing.
   if (number == port.transactions.current()) port.devices[port.pending.device].unanswered.clear();
   ReadReply(commid, port, frame);
   return Collector::kGood;
-}
-
-// --- serial lines -----------------------------------------------------------------------
-
-int RtuLength(const MODBUSPORTPARAM& port, Bytes held) {
-  const MODBUSDEVDEF& device = port.devices[port.pending.device];
-  if (held[0] != device.m_u8DevAddr) return Collector::kNoStart;
-  if (held.size() < 2) return Collector::kMore;
-  return IsModbusFunction(held[1]) ? device.family->length(held, port) : Collector::kNoStart;
-}
-
-// On a line that returns what is sent, the reply stands behind the request.
-int EchoedLength(const MODBUSPORTPARAM& port, Bytes held) {
-  const std::vector<BYTE>& echo = port.pending.echo;
-  const std::size_t part = std::min(held.size(), echo.size());
-  if (!std::equal(held.begin(), held.begin() + part, echo.begin())) return Collector::kNoStart;
-  if (held.size() <= echo.size()) return Collector::kMore;
-  const int length = RtuLength(port, held.subspan(echo.size()));
-  return length <= 0 ? length : length + static_cast<int>(echo.size());
 }
 
 void ReportBadCheck(int commid, const MODBUSPORTPARAM& port, Bytes frame, WORD check, WORD got) {
@@ -216,14 +180,11 @@ void ModbusRecvData(int commid, BYTE* buf, int len) {
   const double start = TimeEx2();
   if (port->bTcpHead && !port->m_iRecvSendData)
     port->collector.feed(
-        buf, len, [&](Bytes held) { return TcpLength(*port, held); },
+        buf, len, [&](Bytes held) { return FinderOf(*port).onTcp(held); },
         [&](Bytes frame) { return UseTcp(commid, *port, frame); });
   else
     port->collector.feed(
-        buf, len,
-        [&](Bytes held) {
-          return port->pending.echo.empty() ? RtuLength(*port, held) : EchoedLength(*port, held);
-        },
+        buf, len, [&](Bytes held) { return FinderOf(*port).behind(port->pending.echo, held); },
         [&](Bytes frame) { return UseRtu(commid, *port, frame); });
   const double took = TimeEx2() - start;
   if (took > 1) ConsolePrint("commid=%d  Modbus ReceData time last %lf\n", commid + 1, took);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/bytes.h"
-#include "driverkit/values.h"
+#include "driverkit/line/values.h"
 #include "drivers/modbus/device.h"
 
 using kit::ModbusEntry;

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
-#include "driverkit/sender.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/points/image.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/families/meters/apq9100.h"
 #include "port/netport.h"

@@ -1,10 +1,10 @@
 // The port's ticks: choose a request, put it on the line, report who answers.
-#include "driverkit/sender.h"
+#include "driverkit/line/sender.h"
 
 #include <algorithm>
 
-#include "base/xtime.h"
-#include "driverkit/brought.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/brought.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/master/clock.h"
 #include "drivers/modbus/master/receive.h"
@@ -130,8 +130,9 @@ void ModbusTimer(int commid) {
           else
             EndControl(commid, *port, command.tag[1]);
         },
-        [commid, port](const kit::Command& command) { GiveUp(commid, *port, command.tag[0]); },
-        [port](bool) { NoteUnanswered(*port); });
+        {.lost = [commid,
+                  port](const kit::Command& command) { GiveUp(commid, *port, command.tag[0]); },
+         .timedOut = [port](bool) { NoteUnanswered(*port); }});
     AgeProtectOrder(commid, *port, TimeEx2());
   }
   ReportDevices(commid, *port, TimeEx2());

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "base/log.h"
-#include "driverkit/passdown.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "point/pointimage.h"

@@ -2,7 +2,7 @@
 // devices take the default one. False: it isn't written.
 #pragma once
 
-#include "driverkit/controls.h"
+#include "driverkit/controls/controls.h"
 
 struct MODBUSPORTPARAM;
 

@@ -5,9 +5,9 @@
 #include <limits>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/controls.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/points/image.h"
 #include "drivers/modbus/families/families.h"
 #include "process/drivercalls.h"
 #include "records/state.h"
@@ -237,8 +237,7 @@ void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int d
 }
 
 void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int device) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   char text[128];
   std::snprintf(text, sizeof text, "TIP_(%04d): %02d:%02d:%02d commid = %d Modbus Error",
                 ProcessId(), now.Hour, now.Min, now.Sec, commid + 1);

@@ -1,8 +1,8 @@
 // What masters write: controls and set points go to the device behind the forwarding point,
 // the clock is the gateway's own. Everything is checked first, so a master gets one answer.
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/passdown.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 #include "point/pointimage.h"
@@ -168,8 +168,7 @@ void ProvModbusProcessTime(const PROVREQUEST& request) {
   if (registers == nullptr)
     return taken ? ProvModbusYkYtResponsion(request, 0)
                  : ProvModbusMakeErrorResponse(request, PROV_REFUSED);
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   ProvAnswer answer(request);
   answer.u8(registers->function).u16be(registers->address).u8(kClockBytes);
   PutClock(answer, now);

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/localio.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/watch.h"
+#include "base/time/xtime.h"
+#include "device/localio.h"
+#include "driverkit/devices/watch.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "base/log.h"
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 #include "point/pointimage.h"

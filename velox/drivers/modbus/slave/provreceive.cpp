@@ -1,4 +1,4 @@
-#include "driverkit/sender.h"
+#include "driverkit/line/sender.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 #include "records/state.h"

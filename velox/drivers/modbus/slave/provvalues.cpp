@@ -2,7 +2,7 @@
 // request it is read with: requests are counted from the template's own, not from their start.
 #include <algorithm>
 
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 #include "point/eventqueue.h"

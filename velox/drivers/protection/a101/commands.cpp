@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "driverkit/passdown.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
 #include "records/unitname.h"

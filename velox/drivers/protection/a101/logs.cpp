@@ -2,15 +2,13 @@
 // faults. The last ones fill points, too.
 #include <algorithm>
 
-#include "driverkit/format.h"
-#include "driverkit/image.h"
+#include "base/text/format.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/a101/port.h"
 #include "drivers/protection/hosttext.h"
 
 namespace a101 {
 namespace {
-
-using kit::Format;
 
 std::string TextOf(const DAY_TIME& time) {
   return Format("%04d-%02d-%02d %02d:%02d:%02d.%03d", time.Year, time.Month, time.Day, time.Hour,

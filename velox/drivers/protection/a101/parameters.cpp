@@ -2,8 +2,8 @@
 // and a write is answered with what the unit has afterwards.
 #include <algorithm>
 
-#include "driverkit/format.h"
-#include "driverkit/image.h"
+#include "base/text/format.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/a101/port.h"
 
 namespace a101 {
@@ -89,9 +89,9 @@ void A101ConfigResponseProcess(const Reply& reply) {
   if (!place) return;
   const int size = static_cast<int>(content.size());
   if (size != kConfigBytes)
-    DebugPrint(kit::Format("commid = %d, deviceidx = %d, DeviceConfigStructLen[%d] is differ with "
-                           "packet data len[%d]\n",
-                           port.commid + 1, device.index, kConfigBytes, size)
+    DebugPrint(Format("commid = %d, deviceidx = %d, DeviceConfigStructLen[%d] is differ with "
+                      "packet data len[%d]\n",
+                      port.commid + 1, device.index, kConfigBytes, size)
                    .c_str());
   const bool write = RequestOf(reply) == kWriteConfig;
   Unit& unit = device.units[*place];

@@ -2,8 +2,8 @@
 // read of its clock and its version; the replies lead on to its memory, which makes it online.
 #include <utility>
 
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
 

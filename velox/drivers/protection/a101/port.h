@@ -11,9 +11,9 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/collector.h"
-#include "driverkit/comtrade.h"
-#include "driverkit/schedule.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/disturbances/comtrade.h"
+#include "driverkit/line/collector.h"
 #include "drivers/protection/a101/storage.h"
 #include "drivers/protection/errand.h"
 #include "drivers/protection/relayport.h"

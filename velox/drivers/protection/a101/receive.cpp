@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/text.h"
-#include "base/xtime.h"
+#include "base/text/text.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
 

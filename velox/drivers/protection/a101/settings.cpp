@@ -7,7 +7,7 @@
 #include <cmath>
 #include <utility>
 
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/protection/a101/port.h"
 #include "point/pointimage.h"
 
@@ -306,8 +306,8 @@ void A101FixSectionResponseProcess(const Reply& reply) {
   Port& port = reply.port;
   Device& device = reply.device;
   if (reply.data().size() > 2) {
-    DebugPrint(kit::Format("commid = %d, deviceidx = %d, datalen = %zu\n", port.commid + 1,
-                           device.index, reply.data().size())
+    DebugPrint(Format("commid = %d, deviceidx = %d, datalen = %zu\n", port.commid + 1, device.index,
+                      reply.data().size())
                    .c_str());
     return WriteCompleted(reply, " ");
   }

@@ -11,9 +11,9 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/items.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/items.h"
 
 namespace a101 {
 namespace {
@@ -135,13 +135,12 @@ void Storage::tick() {
 }
 
 void Storage::log(const char* kind, std::string text) {
-  DAY_TIME today{};
-  GetLocalTimeEx(&today);
+  const DAY_TIME today = LocalNow();
   post([kind, today, text = std::move(text)] {
     const std::string folder = StorageFolder();
     GetAndJudgeA101FileNumByFileName(folder, kind, kMostLogFiles, {".log"});
-    const std::string path = kit::Format("%s/%s_%04d%02d%02d.log", folder.c_str(), kind, today.Year,
-                                         today.Month, today.Day);
+    const std::string path =
+        Format("%s/%s_%04d%02d%02d.log", folder.c_str(), kind, today.Year, today.Month, today.Day);
     if (const File file{std::fopen(path.c_str(), "ab")})
       std::fwrite(text.data(), 1, text.size(), file.get());
   });
@@ -156,8 +155,8 @@ void Storage::numberedWave(int port, int device, std::string type, int group, st
     if (IsStored(folder, type, time, comtrade::Data(record, kNewStyle), teller)) return;
     const int last =
         GetAndJudgeA101FileNumByFileName(folder, type, kMostWaveFiles, {".cfg", ".dat"});
-    const std::string stem = kit::Format("%s/%s$%02d$%03d_%s", folder.c_str(), type.c_str(), group,
-                                         last % kLastNumber + 1, time.c_str());
+    const std::string stem = Format("%s/%s$%02d$%03d_%s", folder.c_str(), type.c_str(), group,
+                                    last % kLastNumber + 1, time.c_str());
     WritePair(stem, record, kNewStyle);
     tellers[stem + ".dat"] = teller;
   });

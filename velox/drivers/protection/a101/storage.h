@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/comtrade.h"
-#include "driverkit/worker.h"
+#include "driverkit/disturbances/comtrade.h"
+#include "driverkit/jobs/worker.h"
 
 namespace a101 {
 

@@ -2,8 +2,8 @@
 // second item opens a section; that line is its first entry, and each later line the next.
 #include <algorithm>
 
-#include "base/charset.h"
-#include "base/xtime.h"
+#include "base/text/charset.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/a101/port.h"
 #include "drivers/protection/hosttext.h"
 

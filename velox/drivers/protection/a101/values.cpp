@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/xtime.h"
-#include "driverkit/events.h"
-#include "driverkit/format.h"
-#include "driverkit/image.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/a101/port.h"
 #include "point/pointimage.h"
 #include "process/drivercalls.h"
@@ -97,9 +97,9 @@ void A101MemoryResponseProcess(const Reply& reply) {
   kit::WriteRaw(commid, PNT_AI, device.memoryPoint(), ByteReader(data).u16le());
   AI_DEF version{};
   GetPntMsg(commid, device.firstVersionPoint, &version, PNT_AI, PNT_RAW_VALUE);
-  std::string hardware = kit::Format("%02u.%02u", (version.RawValue & 0xFF) % 100,
-                                     (version.RawValue >> 8 & 0xFF) % 100);
-  std::string software = kit::Format("0%d.%02d", data[0] % 10, data[1] % 100);
+  std::string hardware =
+      Format("%02u.%02u", (version.RawValue & 0xFF) % 100, (version.RawValue >> 8 & 0xFF) % 100);
+  std::string software = Format("0%d.%02d", data[0] % 10, data[1] % 100);
   SendBackVersionMessageToIec61850Server(commid, hardware.data(), software.data());
   device.watch.state = kit::DeviceWatch::kOnline;
   device.watch.gone = false;

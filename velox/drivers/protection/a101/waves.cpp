@@ -2,7 +2,7 @@
 // to a word, and then the analog ones; old units send sample by sample, a word for each channel.
 #include <algorithm>
 
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/protection/a101/port.h"
 
 namespace a101 {
@@ -54,8 +54,8 @@ std::string Complete(const Reply& reply, Wave& wave, double millisecondsBefore) 
                     .Sec = 59,
                     .mSec = static_cast<WORD>(first + 1000)};
   }
-  return kit::Format("%04d%02d%02d_%02d%02d%02d%03d", at.Year, at.Month, at.Day, at.Hour, at.Min,
-                     at.Sec, at.mSec);
+  return Format("%04d%02d%02d_%02d%02d%02d%03d", at.Year, at.Month, at.Day, at.Hour, at.Min, at.Sec,
+                at.mSec);
 }
 
 void BeginNew(Device& device, BYTE group, ByteReader& data) {
@@ -162,13 +162,13 @@ void StoreOld(const Reply& reply, Wave& wave) {
   kit::comtrade::Record& record = wave.record;
   record.samples =
       SamplesOf(wave.analogs + wave.states, record.analogs.size() + record.digitals.size());
-  record.station = kit::Format("Station%d", reply.port.commid + 1);
+  record.station = Format("Station%d", reply.port.commid + 1);
   record.rate = frequency * static_cast<double>(record.samples) / 6;
   record.interval = record.samples > 0 ? 1e6 / record.rate : 0;
   const std::string time = Complete(reply, wave, 2000 / frequency);
   reply.port.storage.namedWave(
-      kit::Format("FaultWave$%02d$%02d$%02d$%02d$%02d_%s", wave.wFaultGroupNo + 1, wave.wFaultId,
-                  wave.wAlarmId, wave.wExternSwitch, wave.wFaultPhase, time.c_str()),
+      Format("FaultWave$%02d$%02d$%02d$%02d$%02d_%s", wave.wFaultGroupNo + 1, wave.wFaultId,
+             wave.wAlarmId, wave.wExternSwitch, wave.wFaultPhase, time.c_str()),
       std::move(record));
   if ((groups.next + groups.items - 1) % groups.items != wave.wFaultGroupNo)
     ConsolePrint("pDevParam->bCurrentFaultWaveGroupNo = %d, pDevParam->wFaultGroupNo = %d\n",

@@ -2,7 +2,7 @@
 #include "drivers/protection/buban103/buban103.h"
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "drivers/protection/buban103/slave/slave.h"
 #include "records/state.h"

@@ -1,8 +1,9 @@
 // The port's line of the configuration, its help, and the life of the driver's block.
 #include "base/log.h"
-#include "base/text.h"
-#include "driverkit/pairmemory.h"
-#include "driverkit/shares.h"
+#include "base/text/text.h"
+#include "driverkit/points/shares.h"
+#include "driverkit/setup/devicecount.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/buban103.h"
 #include "drivers/protection/buban103/port.h"
 #include "records/state.h"

@@ -1,6 +1,6 @@
 #include "drivers/protection/buban103/model.h"
 
-#include "driverkit/template.h"
+#include "driverkit/setup/template.h"
 #include "drivers/protection/hosttext.h"
 
 namespace buban103 {

@@ -7,11 +7,11 @@
 #include <map>
 #include <set>
 
-#include "driverkit/comtrade.h"
-#include "driverkit/controls.h"
-#include "driverkit/ft12.h"
-#include "driverkit/schedule.h"
-#include "driverkit/worker.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/disturbances/comtrade.h"
+#include "driverkit/jobs/worker.h"
+#include "driverkit/line/ft12.h"
 #include "drivers/protection/buban103/values.h"
 #include "records/ports.h"
 #include "stacks/iec103/disturbance.h"

@@ -1,6 +1,7 @@
 // The port's line of config.ini, and the devices' templates.
 #include <algorithm>
 
+#include "driverkit/setup/devicecount.h"
 #include "drivers/protection/dvpcan/dvpcan.h"
 #include "drivers/protection/dvpcan/port.h"
 #include "port/portqueue.h"

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/schedule.h"
+#include "driverkit/devices/schedule.h"
 #include "drivers/protection/errand.h"
 #include "drivers/protection/relayport.h"
 

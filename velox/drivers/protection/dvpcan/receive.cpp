@@ -3,9 +3,9 @@
 #include <utility>
 
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/collector.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/dvpcan/dvpcan.h"
 #include "drivers/protection/dvpcan/port.h"
 

@@ -1,6 +1,6 @@
 // The port's tick, its polls and remote controls. Each device has two controls: the odd number
 // resets its signals, the even one switches its breaker.
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/dvpcan/dvpcan.h"
 #include "drivers/protection/dvpcan/port.h"
 #include "port/netport.h"

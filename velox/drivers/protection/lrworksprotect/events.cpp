@@ -3,8 +3,8 @@
 #include <climits>
 #include <string>
 
-#include "base/text.h"
-#include "driverkit/shares.h"
+#include "base/text/text.h"
+#include "driverkit/points/shares.h"
 #include "drivers/protection/hosttext.h"
 #include "drivers/protection/lrworksprotect/protectport.h"
 #include "point/tables.h"

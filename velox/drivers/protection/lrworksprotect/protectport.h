@@ -3,8 +3,8 @@
 
 #include <array>
 
-#include "base/singlelist.h"
-#include "driverkit/protectmsg.h"
+#include "base/lists/singlelist.h"
+#include "driverkit/host/protectmsg.h"
 #include "link/syncframes.h"
 #include "records/events.h"
 #include "records/ports.h"

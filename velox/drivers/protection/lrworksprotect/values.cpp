@@ -1,8 +1,8 @@
 // The values of the port's forwarding points, in packets of points that follow one another.
 // A packet leaves without the sync head, and its length field counts 4 bytes more than its
 // data: the host expects both.
-#include "driverkit/sender.h"
-#include "driverkit/source.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/points/source.h"
 #include "drivers/protection/lrworksprotect/protectport.h"
 #include "point/tables.h"
 #include "port/portqueue.h"

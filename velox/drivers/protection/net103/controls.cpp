@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/passdown.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
 #include "records/state.h"

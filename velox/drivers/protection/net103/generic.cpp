@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/protectmsg.h"
+#include "base/time/xtime.h"
+#include "driverkit/host/protectmsg.h"
 #include "drivers/protection/net103/port.h"
 #include "drivers/protection/net103/settings.h"
 

@@ -4,7 +4,7 @@
 
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
 #include "port/portqueue.h"

@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "base/log.h"
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/net103/port.h"
 #include "drivers/protection/writtenpoints.h"
 #include "point/pointimage.h"

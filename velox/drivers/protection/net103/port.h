@@ -25,11 +25,12 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/collector.h"
-#include "driverkit/rollcall.h"
-#include "driverkit/sender.h"
-#include "driverkit/share.h"
-#include "driverkit/underway.h"
+#include "driverkit/controls/underway.h"
+#include "driverkit/devices/rollcall.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/points/share.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/net103/records.h"
 #include "records/points.h"
@@ -211,7 +212,7 @@ struct NET103PORTPARAM {
   std::array<kit::Control, 256> controls;      // by their mark
   const kit::Control* askedControl = nullptr;  // the command on the line, when it is one
   bool askedWrite = false;                     // it is a frame of the host's write
-  std::map<int, kit::Control> executed;  // that have left, until their relays confirm them
+  std::map<int, kit::Control> executed;        // that have left, until their relays confirm them
   std::set<int> overdue;  // controls that were told as failed: a late answer counts for nothing
 
   protection::HostQueue toHost;

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "driverkit/format.h"
-#include "driverkit/protectmsg.h"
+#include "base/text/format.h"
+#include "driverkit/host/protectmsg.h"
 #include "drivers/protection/net103/port.h"
 #include "drivers/protection/record103.h"
 #include "route/protection.h"
@@ -36,8 +36,7 @@ void NameChannels(comtrade::Record& record, const iec103::Disturbance& disturban
   }
   for (std::size_t k = 0; k < record.digitals.size(); ++k)
     record.digitals[k].info.ChannelId =
-        name().channelId +
-        kit::Format("(%03d;%03d)", disturbance.tags[k].fun, disturbance.tags[k].inf);
+        name().channelId + Format("(%03d;%03d)", disturbance.tags[k].fun, disturbance.tags[k].inf);
 }
 
 void Net103MakeCFGFile(ProtectMessage& message, READYRECORD& ready) {
@@ -106,13 +105,12 @@ READYRECORD MakeRecord(const NET103PORTPARAM& port, const DEVICEDEF& device,
   const RECORDERDEF& recorder = device.recorder;
   const DAY_TIME& time = disturbance.first;
   const char mark = port.si ? '_' : '$';
-  READYRECORD ready{
-      .device = device.index,
-      .address = device.bStartProtectAddr,
-      .name = kit::Format("W%02d%02d%c%05d%c%04d%02d%02d_%02d%02d%02d", port.commid + 1,
-                          device.bStartProtectAddr, mark, disturbance.fan, mark, +time.Year,
-                          time.Month, time.Day, time.Hour, time.Min, time.Sec),
-      .record = protection::RecordOf(disturbance, recorder.FileType == 1)};
+  READYRECORD ready{.device = device.index,
+                    .address = device.bStartProtectAddr,
+                    .name = Format("W%02d%02d%c%05d%c%04d%02d%02d_%02d%02d%02d", port.commid + 1,
+                                   device.bStartProtectAddr, mark, disturbance.fan, mark,
+                                   +time.Year, time.Month, time.Day, time.Hour, time.Min, time.Sec),
+                    .record = protection::RecordOf(disturbance, recorder.FileType == 1)};
   comtrade::Record& record = ready.record;
   record.station = recorder.StationName;
   record.device = recorder.RecDevId;
@@ -134,7 +132,7 @@ void Net103RecordTimer(NET103PORTPARAM& port, double now) {
 }
 
 StoredRecords::StoredRecords(int commid, const DEVICEDEF& device) {
-  const std::string start = kit::Format("W%02d%02d_", commid + 1, device.bStartProtectAddr);
+  const std::string start = Format("W%02d%02d_", commid + 1, device.bStartProtectAddr);
   std::error_code failure;
   for (std::filesystem::directory_iterator file(comtrade::RecordFolder(), failure), end;
        !failure && file != end; file.increment(failure)) {

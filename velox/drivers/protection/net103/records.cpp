@@ -3,7 +3,8 @@
 #include <cstring>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/protection/net103/port.h"
 #include "records/state.h"
 

@@ -12,8 +12,8 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/comtrade.h"
-#include "driverkit/worker.h"
+#include "driverkit/disturbances/comtrade.h"
+#include "driverkit/jobs/worker.h"
 #include "stacks/iec103/disturbance.h"
 
 namespace net103 {

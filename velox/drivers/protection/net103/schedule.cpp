@@ -4,8 +4,8 @@
 
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/protectmsg.h"
+#include "base/time/xtime.h"
+#include "driverkit/host/protectmsg.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
 #include "drivers/protection/net103/settings.h"
@@ -23,8 +23,7 @@ constexpr std::size_t kClockTimeAt = 6;
 constexpr int kMissed = 2;  // exchanges, and a relay only has the tries that the others leave it
 
 DAY_TIME LocalTime() {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   return now;
 }
 
@@ -242,21 +241,20 @@ void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double
 }
 
 void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
-  kit::SendNext(
-      port.commid, now, kRules,
-      [&](kit::Command& command, ByteWriter& line) { Wrap(port, command, line, now); }, nullptr,
-      [&](bool last) {
-        if (!last) return;
-        InitNet103CommandBuffer(port);
-        if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
-          port.roll.missed(device->index);
-          if (++device->missed >= kMissed) device->watch.tried(now);
-          if (port.askedWrite) LoseWrite(port, *device);
-        }
-        if (port.askedControl == nullptr) return;
-        port.overdue.insert(port.askedControl->point);
-        ReportFailure(port.commid, *port.askedControl);
-      });
+  kit::SendNext(port.commid, now, kRules,
+                [&](kit::Command& command, ByteWriter& line) { Wrap(port, command, line, now); },
+                {.timedOut = [&](bool last) {
+                  if (!last) return;
+                  InitNet103CommandBuffer(port);
+                  if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
+                    port.roll.missed(device->index);
+                    if (++device->missed >= kMissed) device->watch.tried(now);
+                    if (port.askedWrite) LoseWrite(port, *device);
+                  }
+                  if (port.askedControl == nullptr) return;
+                  port.overdue.insert(port.askedControl->point);
+                  ReportFailure(port.commid, *port.askedControl);
+                }});
 }
 
 }  // namespace

@@ -4,8 +4,8 @@
 
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/hosttext.h"
 
 namespace net103 {
@@ -212,7 +212,7 @@ void SettingsReply::addReserved() {
   const PASS* pass = PassOf(asdu_.firstKod());
   if (pass == nullptr) return;
   if (pass->kod == iec103::kName)
-    answer_.text(setting_, protection::HostText(kit::Format("保留定值%d", setting_)));
+    answer_.text(setting_, protection::HostText(Format("保留定值%d", setting_)));
   else if (pass->kod == iec103::kDimension)
     answer_.text(setting_, "V");
   else

@@ -2,14 +2,14 @@
 // board a table of its values and one of their changes.
 #include <algorithm>
 
-#include "base/charset.h"
 #include "base/log.h"
-#include "base/text.h"
-#include "base/textparse.h"
-#include "driverkit/format.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
+#include "base/text/text.h"
+#include "base/text/textparse.h"
 #include "drivers/protection/net103/settings.h"
 #include "point/pointimage.h"
-#include "point/settingsfiles.h"
+#include "point/settings/settingsfiles.h"
 #include "records/state.h"
 
 namespace net103 {
@@ -31,7 +31,7 @@ struct Shown {
 };
 
 Shown Switch(DWORD status, bool closed) {
-  return {closed ? "close" : "open", kit::Format("pntmsg.fixdatavalue.bStatus = %u", status)};
+  return {closed ? "close" : "open", Format("pntmsg.fixdatavalue.bStatus = %u", status)};
 }
 
 Shown Text(const std::string& text) { return {text, "stringvalue = " + text}; }
@@ -46,8 +46,8 @@ std::optional<Shown> Show(const Value& value, const std::string& unit) {
   if (!number) return std::nullopt;
   if (*number == kSwitchOn || *number == kSwitchOff)
     return Switch(*number == kSwitchOn, *number == kSwitchOn);
-  return Shown{kit::Format("%g", double{*number}) + unit,
-               kit::Format("pntmsg.fixdatavalue.fValue = %9.6f", double{*number})};
+  return Shown{Format("%g", double{*number}) + unit,
+               Format("pntmsg.fixdatavalue.fValue = %9.6f", double{*number})};
 }
 
 }  // namespace
@@ -85,8 +85,7 @@ void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,
   if (known && setting <= fixnum) {
     getnewfixlogicname(point.name);
     const std::string name = SettingFileName(std::string(deviceName).substr(0, kDeviceName));
-    const std::string files =
-        kit::Format("port%03d_%s_fixgroup%d", commid + 1, name.c_str(), board + 1);
+    const std::string files = Format("port%03d_%s_fixgroup%d", commid + 1, name.c_str(), board + 1);
     RecordSetting({.writer = __func__,
                    .commid = commid,
                    .devidx = device.index,

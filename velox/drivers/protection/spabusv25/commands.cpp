@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/passdown.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 #include "port/portqueue.h"
@@ -59,7 +59,7 @@ bool Operate(Port& port, const Control& control) {
 }
 
 std::string SpabusFloatToChar(float value) {
-  std::string text = kit::Format("%f", double{value});
+  std::string text = Format("%f", double{value});
   text.erase(text.find_last_not_of('0') + 1);
   if (text.ends_with('.')) text.pop_back();
   return text;

@@ -1,8 +1,9 @@
 // The port's line of config.ini, and the relays' templates.
 #include <algorithm>
 
-#include "base/charset.h"
-#include "base/xtime.h"
+#include "base/text/charset.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 

@@ -1,8 +1,8 @@
 // Lines of text, out and in. A request runs from ">" to CR, and comes back on a two-wire line; a
 // reply runs from LF to LF, over lines that end with "&".
 #include "base/debugtext.h"
-#include "driverkit/collector.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "driverkit/line/collector.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 
@@ -84,7 +84,7 @@ std::string SpaBusV25CheckSum(std::string_view text) {
   int sum = 0;
   for (const char c : text)
     if (c != '\n' && c != '\r' && c != '&') sum ^= c;
-  return kit::Format("%02X", sum);
+  return Format("%02X", sum);
 }
 
 std::string Address(const Range& range) {

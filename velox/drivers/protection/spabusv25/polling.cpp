@@ -1,9 +1,9 @@
 // The port's tick. Relays take turns, and each walks through the letters of the send sequence.
 #include <algorithm>
 
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/image.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 
@@ -126,7 +126,7 @@ bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,
   if (kind == kTime) {
     DAY_TIME now{};
     return GetLocalTimeEx(&now) &&
-           Send(port, kEveryRelay, kit::Format("WT:%02d.%03d", now.Sec, now.mSec), {.kind = kTime},
+           Send(port, kEveryRelay, Format("WT:%02d.%03d", now.Sec, now.mSec), {.kind = kTime},
                 kit::kAtOnce, kUnansweredPause);
   }
   const Range& range = kind == kSettings ? device.sFixDef[item]
@@ -152,7 +152,7 @@ void SpaBusV25SendSystemTime(int commid) {
   if (!port || port->psDevices.empty() || !protection::SetsClocks(commid) || !GetLocalTimeEx(&now))
     return;
   Send(*port, spabus::kEveryRelay,
-       kit::Format("WD:%02d-%02d-%02d %02d.%02d;%02d.%03d", now.Year % 100, now.Month, now.Day,
-                   now.Hour, now.Min, now.Sec, now.mSec),
+       Format("WD:%02d-%02d-%02d %02d.%02d;%02d.%03d", now.Year % 100, now.Month, now.Day, now.Hour,
+              now.Min, now.Sec, now.mSec),
        {.kind = spabus::kTime}, kit::kAtOnce, spabus::kDatePause);
 }

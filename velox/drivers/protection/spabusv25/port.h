@@ -11,8 +11,8 @@
 #include <string_view>
 #include <vector>
 
-#include "driverkit/schedule.h"
-#include "driverkit/unanswered.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/unanswered.h"
 #include "drivers/protection/errand.h"
 #include "drivers/protection/relayport.h"
 

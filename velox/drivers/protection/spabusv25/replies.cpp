@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/xtime.h"
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/spabusv25/port.h"
 
 namespace spabus {

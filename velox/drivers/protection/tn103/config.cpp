@@ -4,8 +4,9 @@
 #include <new>
 
 #include "base/log.h"
-#include "driverkit/block.h"
-#include "driverkit/shares.h"
+#include "driverkit/points/shares.h"
+#include "driverkit/setup/block.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/protection/tn103/tn103port.h"
 #include "records/state.h"

@@ -1,7 +1,7 @@
 // Remote controls: generic writes to group 11, the relay's confirmations, and the daily log of
 // both. Every frame is remembered until it is answered, so that an answer belongs to the control
 // that asked for it whatever has been given since.
-#include "driverkit/controls.h"
+#include "driverkit/controls/controls.h"
 
 #include <algorithm>
 #include <utility>
@@ -9,8 +9,8 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/hosttext.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/protection/tn103/tn103port.h"
@@ -33,12 +33,11 @@ constexpr const char* kSteps[] = {"遥控选择", "遥控执行", "遥控撤消"
 
 // `what` stands before the time, `gap` around the path of a log that can't be opened.
 void Log(const std::string& what, int commid, int point, const char* gap) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
-  const std::string path = FilePath(kit::Format(paths::kControlLog, now.Year, now.Month, now.Day));
+  const DAY_TIME now = LocalNow();
+  const std::string path = FilePath(Format(paths::kControlLog, now.Year, now.Month, now.Day));
   const std::string line =
-      protection::HostText(kit::Format("%s(%d:%d.%d), 端口号=%d, 控点号=%d\r\n", what.c_str(),
-                                       now.Min, now.Sec, now.mSec, commid + 1, point));
+      protection::HostText(Format("%s(%d:%d.%d), 端口号=%d, 控点号=%d\r\n", what.c_str(), now.Min,
+                                  now.Sec, now.mSec, commid + 1, point));
   const File file(std::fopen(path.c_str(), "ab"));
   if (!file)
     ConsolePrint("打开文件%s%s%s失败\n", gap, path.c_str(), gap);
@@ -48,8 +47,8 @@ void Log(const std::string& what, int commid, int point, const char* gap) {
 
 void LogControl(int commid, const Control& control) {
   const bool named = control.step >= 1 && control.step <= std::size(kSteps);
-  Log(kit::Format("NZ103 生成遥控遥调命令(遥控方式=%s, 操作状态=%s)",
-                  named ? kSteps[control.step - 1] : "未知", control.close() ? "控合" : "控分"),
+  Log(Format("NZ103 生成遥控遥调命令(遥控方式=%s, 操作状态=%s)",
+             named ? kSteps[control.step - 1] : "未知", control.close() ? "控合" : "控分"),
       commid, control.point, "");
 }
 

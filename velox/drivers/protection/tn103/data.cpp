@@ -1,8 +1,8 @@
 // Generic data: each set goes to the handler of its group. Those that only write points are here.
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/tn103/tn103port.h"
 #include "drivers/protection/writtenpoints.h"
 #include "process/drivercalls.h"
@@ -103,8 +103,7 @@ void EndOfReading(Port& port, const Asdu& asdu, int lastGroup) {
 }  // namespace
 
 void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asdu) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   iec103::SetWalk walk{asdu, kDialect};
   DataSet set;
   int sets = 0;

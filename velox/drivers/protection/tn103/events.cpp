@@ -4,9 +4,9 @@
 #include <tuple>
 #include <utility>
 
-#include "driverkit/format.h"
-#include "driverkit/image.h"
-#include "driverkit/pairmemory.h"
+#include "base/text/format.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/hosttext.h"
 #include "drivers/protection/tn103/tn103port.h"
 
@@ -44,10 +44,10 @@ std::string EventText(const Item& item, const MappedPoint& point, const Value& e
   const DAY_TIME& t = event.systime;
   const int group = item.set.group;
   std::string text =
-      HostText(kit::Format("%04d-%02d-%02d_%02d:%02d:%02d.%03d@@厂站%d@@", t.Year, t.Month, t.Day,
-                           t.Hour, t.Min, t.Sec, t.mSec, item.port.commid + 1));
+      HostText(Format("%04d-%02d-%02d_%02d:%02d:%02d.%03d@@厂站%d@@", t.Year, t.Month, t.Day,
+                      t.Hour, t.Min, t.Sec, t.mSec, item.port.commid + 1));
   text += point.name.empty()
-              ? HostText(kit::Format("%s--条目号%d", Category(group).c_str(), point.offset + 1))
+              ? HostText(Format("%s--条目号%d", Category(group).c_str(), point.offset + 1))
               : HostText(point.name, kLongestName);
   text += HostText(Action(group, event.uValue));
   return event.szValue.empty() ? text : text + "@" + HostText(event.szValue);

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "driverkit/format.h"
-#include "driverkit/template.h"
+#include "base/text/format.h"
+#include "driverkit/setup/template.h"
 #include "drivers/protection/hosttext.h"
 
 namespace tn103 {
@@ -87,7 +87,7 @@ void GetTN103DiWaveInfoData(Model& model, Block& block, Items line) {
              .ccbm = Text(line, 64),
              .ChannelState = line.next().number() != 0};
   const int fun = line.next().number() & 0xFF;
-  channel.ChannelId += kit::Format("(%03d;%03d)", fun, line.next().number() & 0xFF);
+  channel.ChannelId += Format("(%03d;%03d)", fun, line.next().number() & 0xFF);
 }
 
 const kit::Section<Model> kSections[] = {

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/comtrade.h"
+#include "driverkit/disturbances/comtrade.h"
 
 namespace tn103 {
 

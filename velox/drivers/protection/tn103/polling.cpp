@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "base/text.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
-#include "driverkit/schedule.h"
+#include "base/text/text.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/protection/tn103/tn103port.h"
 #include "drivers/protection/writtenpoints.h"
@@ -27,12 +27,6 @@ constexpr int kAnsweringBurst = 5;
 
 bool IsForwarding(const Port& port) {
   return SioParam[port.commid].m_psVelox->PortType != PORT_COLLECTING;
-}
-
-DAY_TIME LocalNow() {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
-  return now;
 }
 
 bool Put(const Port& port, kit::Buffer buffer, Octets bytes, Tag tag) {
@@ -231,16 +225,15 @@ void Wrap(Port& port, double now, kit::Command& command, ByteWriter& line) {
 }
 
 void Tn103SendCmdFormPollCmdBuf(Port& port, double now) {
-  kit::SendNext(
-      port.commid, now, kRules,
-      [&](kit::Command& command, ByteWriter& line) { Wrap(port, now, command, line); },
-      [&](const kit::Command& command) {
-        if (Device* device = port.device(Asdu{command.frame}.address())) {
-          port.roll.missed(device->index);
-          if (++device->missed >= kMissed) device->watch.tried(now);
-        }
-        Lost(port, command);
-      });
+  kit::SendNext(port.commid, now, kRules,
+                [&](kit::Command& command, ByteWriter& line) { Wrap(port, now, command, line); },
+                {.lost = [&](const kit::Command& command) {
+                  if (Device* device = port.device(Asdu{command.frame}.address())) {
+                    port.roll.missed(device->index);
+                    if (++device->missed >= kMissed) device->watch.tried(now);
+                  }
+                  Lost(port, command);
+                }});
 }
 
 // The port shows whether anybody is heard, unless the other line of its pair or the twin does.

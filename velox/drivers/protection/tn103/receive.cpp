@@ -1,8 +1,8 @@
 // From the line's bytes to the handlers. A frame is 68 68, a length, four control bytes and one
 // or more ASDUs; it has no check sum, and only its type tells how long an ASDU is.
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/protection/tn103/tn103port.h"
 
@@ -124,8 +124,8 @@ int Dispatch(Port& port, const Asdu& asdu) {
 void Complain(const Port& port, const Asdu& asdu, bool tooShort) {
   static unsigned times[2];
   if (times[tooShort]++ % 1000 != 0) return;
-  const std::string head = kit::Format("%02x %02x %02x %02x %02x %02x", asdu[0], asdu[1], asdu[2],
-                                       asdu[3], asdu[4], asdu[5]);
+  const std::string head =
+      Format("%02x %02x %02x %02x %02x %02x", asdu[0], asdu[1], asdu[2], asdu[3], asdu[4], asdu[5]);
   if (tooShort)
     ConsolePrint("调试信息: 端口%d %s 出现不完整的数据包, 需要拼包!\n", port.commid + 1,
                  head.c_str());

@@ -6,7 +6,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/protection/hosttext.h"
 #include "drivers/protection/tn103/tn103port.h"
 
@@ -60,14 +60,13 @@ PROTECTCONTENTHEAD RecordHead(DWORD address) {
 // "W0101$" + numbers + "$20240305_101502.123"
 std::string Name(const Port& port, const Device& device, const std::string& numbers,
                  const DAY_TIME& t) {
-  return kit::Format("W%02d%02d$%s$%04d%02d%02d_%02d%02d%02d.%03d", port.commid + 1,
-                     device.index + 1, numbers.c_str(), t.Year, t.Month, t.Day, t.Hour, t.Min,
-                     t.Sec, t.mSec);
+  return Format("W%02d%02d$%s$%04d%02d%02d_%02d%02d%02d.%03d", port.commid + 1, device.index + 1,
+                numbers.c_str(), t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec, t.mSec);
 }
 
 std::string FileName(const Port& port, const Device& device, const char* suffix) {
   const TN103DISTURBANCEDEF& record = device.sDisturbanceParam;
-  return Name(port, device, kit::Format("%02d", record.wFAN), record.time) + suffix;
+  return Name(port, device, Format("%02d", record.wFAN), record.time) + suffix;
 }
 
 // A file that can't be opened doesn't stop the record on its way to the host.
@@ -107,7 +106,7 @@ void SendText(Port& port, const Device& device, const std::string& name, Place p
 comtrade::Record Description(const Port& port, const Device& device) {
   const TN103DISTURBANCEDEF& param = device.sDisturbanceParam;
   const Model& model = *device.model;
-  comtrade::Record record{.station = protection::HostText(kit::Format("厂站%d", port.commid + 1)),
+  comtrade::Record record{.station = protection::HostText(Format("厂站%d", port.commid + 1)),
                           .device = std::to_string(port.commid + 1),
                           .rate = param.wINT != 0 ? 1e6 / param.wINT : 800,
                           .samples = param.wNOE,
@@ -230,7 +229,7 @@ int Tn103LRDprocess(Port& port, const Asdu& asdu) {
   };
   for (const iec103::ListedRecord& entry : entries) {
     std::string name =
-        Name(port, *device, kit::Format("%04d$%02d", entry.fan, entry.sof), entry.time) + "\n";
+        Name(port, *device, Format("%04d$%02d", entry.fan, entry.sof), entry.time) + "\n";
     if (bytes + name.size() + 2 > kRoom) send();
     bytes += name.size() + 2;
     names.push_back(std::move(name));

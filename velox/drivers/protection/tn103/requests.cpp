@@ -1,7 +1,7 @@
 // The protection host's commands. Each is checked whole, and answered at once: "taken" when
 // something is on its way to the relay. One that is refused changes nothing.
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/protection/tn103/tn103port.h"
 #include "port/portqueue.h"

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/tn103/tn103port.h"
 #include "port/portqueue.h"
 

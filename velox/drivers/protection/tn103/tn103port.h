@@ -12,13 +12,13 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/collector.h"
-#include "driverkit/protectmsg.h"
-#include "driverkit/rollcall.h"
-#include "driverkit/sender.h"
-#include "driverkit/share.h"
-#include "driverkit/underway.h"
-#include "driverkit/worker.h"
+#include "driverkit/controls/underway.h"
+#include "driverkit/devices/rollcall.h"
+#include "driverkit/host/protectmsg.h"
+#include "driverkit/jobs/worker.h"
+#include "driverkit/line/collector.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/points/share.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/tn103/model.h"
 #include "records/points.h"

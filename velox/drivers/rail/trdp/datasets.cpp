@@ -1,6 +1,6 @@
 // A data set on its way to the points of its vehicle's port.
-#include "base/xtime.h"
-#include "driverkit/block.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/block.h"
 #include "drivers/rail/trdp/port.h"
 #include "records/drivertable.h"
 

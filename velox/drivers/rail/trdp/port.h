@@ -1,8 +1,8 @@
 // A TRDP port serves one vehicle, whichever TRDP port its messages arrive at.
 #pragma once
 
-#include "driverkit/collector.h"
-#include "driverkit/watch.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/collector.h"
 #include "drivers/rail/trdp/signals.h"
 
 namespace trdp {

@@ -2,7 +2,7 @@
 #include "drivers/rail/trdp/signals.h"
 
 #include "base/log.h"
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 
 namespace trdp {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "driverkit/values.h"
+#include "driverkit/line/values.h"
 
 namespace trdp {
 

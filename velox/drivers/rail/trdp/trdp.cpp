@@ -4,10 +4,10 @@
 
 #include <cmath>
 
-#include "driverkit/block.h"
-#include "driverkit/frame.h"
-#include "driverkit/image.h"
-#include "driverkit/schedule.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/block.h"
 #include "drivers/rail/railport.h"
 #include "drivers/rail/trdp/port.h"
 #include "port/portqueue.h"

@@ -1,7 +1,7 @@
 // The port's items, and its template: which changes become warnings, and which of the panel's
 // registers stand for controls.
-#include "driverkit/block.h"
-#include "driverkit/gbtext.h"
+#include "base/text/gbtext.h"
+#include "driverkit/setup/block.h"
 #include "drivers/rail/z4000e/port.h"
 #include "drivers/rail/z4000e/z4000e.h"
 
@@ -15,7 +15,7 @@ using namespace z4000e;
 
 constexpr int kMostSteps = 6;
 
-std::string TextOf(kit::Item item) { return kit::GbText(item.text, 62); }
+std::string TextOf(kit::Item item) { return GbText(item.text, 62); }
 int PointOf(kit::Item item) { return item.empty() ? 0 : std::max(item.number(), 0) - 1; }
 
 void Z4000EGetYcWarnInfoData(Z4000EAIWARNUNIT& unit, kit::Items row) {

@@ -1,9 +1,9 @@
 // A key on the panel becomes the execution of a control, without a selection. The panel hears
 // nothing of the outcome.
 #include "base/debugtext.h"
+#include "base/text/format.h"
 #include "device/shmmem.h"
-#include "driverkit/format.h"
-#include "driverkit/passdown.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/rail/z4000e/port.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
@@ -22,7 +22,7 @@ void Say(const std::string& text) {
   UdpSendDebug(text.c_str(), kDebugProtocol);
 }
 
-void Refuse(const char* why) { Say(kit::Format("WARN(%04d): %s.\n", ProcessId(), why)); }
+void Refuse(const char* why) { Say(Format("WARN(%04d): %s.\n", ProcessId(), why)); }
 
 int FindUnit(const Port& port, Z4000EYKPARAM asked) {
   if (asked.m_wControlCode > 1) return -1;
@@ -51,8 +51,8 @@ void Execute(int commid, int number, int operation) {
 
   DI_DEF source{};
   GetPntMsg(way->port, way->point, &source, PNT_DI, PNT_CTRL_NO);
-  Say(kit::Format("Z4000E : ykytcommid=%d, diprovptr[%d].PntNo=%d, ControlNo=%d\r\n", way->port + 1,
-                  provPoint, way->point, source.ControlNo));
+  Say(Format("Z4000E : ykytcommid=%d, diprovptr[%d].PntNo=%d, ControlNo=%d\r\n", way->port + 1,
+             provPoint, way->point, source.ControlNo));
   way->pass(commid, kit::Control::kExecute, operation);
 }
 

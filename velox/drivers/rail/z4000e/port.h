@@ -8,7 +8,7 @@
 #include <optional>
 #include <string>
 
-#include "driverkit/finder.h"
+#include "driverkit/line/finder.h"
 #include "drivers/rail/railport.h"
 
 namespace z4000e {

@@ -1,12 +1,13 @@
 // Changes of forwarded points that the template names become texts in the panel's ring of slots.
 // The image also marks a digital point whose state is known for the first time, or again, and an
 // analog one at each small move: those are no changes.
-#include "driverkit/format.h"
-#include "driverkit/frame.h"
-#include "driverkit/gbtext.h"
-#include "driverkit/image.h"
-#include "driverkit/pairmemory.h"
-#include "driverkit/source.h"
+#include "base/text/format.h"
+#include "base/text/gbtext.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/image.h"
+#include "driverkit/points/source.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/rail/z4000e/port.h"
 #include "point/pointimage_kinds.h"
 #include "point/tables.h"
@@ -74,18 +75,18 @@ int WarningOf(const Port& port, const Z4000EAIWARNUNIT& unit, double value) {
 }
 
 std::string AnalogText(const Port& port, const Z4000EAIWARNUNIT& unit, double value, int warning) {
-  const std::string front = unit.ainame + kit::GbText(kit::Format(" (值:%.2f) ", value));
+  const std::string front = unit.ainame + GbText(Format(" (值:%.2f) ", value));
   if (unit.condition != '#') return front + unit.content;
   return front + port.m_sProtectCfg.rows[warning - 1].content + "\n";
 }
 
 std::string DigitalText(const Z4000EDIWARNUNIT& unit, BYTE status) {
-  return unit.diname + kit::GbText(status == 1 ? " (状态:合) " : " (状态:分) ") + unit.content;
+  return unit.diname + GbText(status == 1 ? " (状态:合) " : " (状态:分) ") + unit.content;
 }
 
 // All four frames, or none.
 bool MakeZ4000EWarnInfo(int commid, Port& port, const std::string& warning) {
-  const std::string text = warning + " " + kit::TimeText(kit::LocalNow());
+  const std::string text = warning + " " + TimeText(LocalNow());
   const bool queued = PutTogether(commid, kit::kAtOnce, [&] {
     return QueueFrame(commid, port, kText, port.warnStartAddr + port.warnIdx, kit::BytesOf(text)) &&
            QueueByte(commid, port, kWrite, port.itemChangeAddr + port.warnIdx, 1) &&

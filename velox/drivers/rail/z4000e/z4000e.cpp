@@ -2,11 +2,12 @@
 #include "drivers/rail/z4000e/z4000e.h"
 
 #include "base/debugtext.h"
-#include "driverkit/block.h"
-#include "driverkit/format.h"
-#include "driverkit/frame.h"
-#include "driverkit/source.h"
-#include "driverkit/watch.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/points/source.h"
+#include "driverkit/setup/block.h"
 #include "drivers/rail/z4000e/port.h"
 #include "port/portqueue.h"
 
@@ -115,9 +116,9 @@ void Z4000ETimer(int commid) {
 
 void Z4000ESendSystemTime(int commid) {
   if (kit::BlockOf<Port>(commid) == nullptr || SioParam[commid].m_psVelox->CheckTime != 2) return;
-  const DAY_TIME now = kit::LocalNow();
-  const std::string text = kit::Format("[HD%02d%02d%02d%02d%02d%02d]", now.Year % 100, now.Month,
-                                       now.Day, now.Hour, now.Min, now.Sec);
+  const DAY_TIME now = LocalNow();
+  const std::string text = Format("[HD%02d%02d%02d%02d%02d%02d]", now.Year % 100, now.Month,
+                                  now.Day, now.Hour, now.Min, now.Sec);
   kit::Queue(commid, kit::kAtOnce, {}, kit::BytesOf(text));
 }
 

@@ -2,16 +2,19 @@
 
 #include <cstdio>
 
-#include "base/json.h"
 #include "base/log.h"
-#include "driverkit/format.h"
-#include "driverkit/frame.h"
+#include "base/random.h"
+#include "base/text/format.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/setup/items.h"
 
 namespace zxesi {
 
 std::string SequenceNumber(const DAY_TIME& now) {
-  return kit::Format("sn%d%02d%02d%02d%02d%02d%03d%05u", now.Year, now.Month, now.Day, now.Hour,
-                     now.Min, now.Sec, now.mSec, kit::Random(100000));
+  return Format("sn%d%02d%02d%02d%02d%02d%03d%05u", now.Year, now.Month, now.Day, now.Hour, now.Min,
+                now.Sec, now.mSec, Random(100000));
 }
 
 void ZXESIDevParam(std::string_view text, ZXESIDEVDEF& device) {
@@ -23,7 +26,7 @@ void ZXESIDevParam(std::string_view text, ZXESIDEVDEF& device) {
 
 std::string build_seqNo_data() {
   Json object = Json::Object();
-  Json number = SequenceNumber(kit::LocalNow());
+  Json number = SequenceNumber(LocalNow());
   if (!object || !number) {
     DebugPrint(object ? "2." : "1.");
     return {};

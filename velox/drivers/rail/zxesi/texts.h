@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/daytime.h"
+#include "base/time/daytime.h"
 
 namespace zxesi {
 

@@ -11,17 +11,18 @@
 #include <set>
 #include <vector>
 
-#include "base/json.h"
-#include "driverkit/block.h"
-#include "driverkit/events.h"
-#include "driverkit/format.h"
-#include "driverkit/frame.h"
-#include "driverkit/httpline.h"
-#include "driverkit/image.h"
-#include "driverkit/pairmemory.h"
-#include "driverkit/rollcall.h"
-#include "driverkit/schedule.h"
-#include "driverkit/watch.h"
+#include "base/text/format.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/rollcall.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/frame.h"
+#include "driverkit/line/httpline.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/block.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/rail/railport.h"
 #include "drivers/rail/zxesi/texts.h"
 #include "port/netport.h"
@@ -168,7 +169,7 @@ std::time_t Now() { return static_cast<std::time_t>(TimeEx2()); }
 std::string LocalText(std::time_t seconds) {
   DAY_TIME time{};
   LocalTimeOf(seconds, 0, &time);
-  return kit::TimeText(time);
+  return TimeText(time);
 }
 
 void InitJSONCommandBuffer(int commid, Port& port) {
@@ -186,20 +187,20 @@ void QueueRequest(int commid, const Port& port, Request kind, const std::string&
   for (const char c : (path.empty() ? "/" : path) + (get ? "?" + body : ""))
     text += c == ' ' ? std::string_view("%20") : std::string_view(&c, 1);
   text += " HTTP/1.0\r\nContent-Type: application/x-www-form-urlencoded\r\n";
-  text += get ? "\r\n" : kit::Format("Content-Length: %zu\r\n\r\n", body.size()) + body;
+  text += get ? "\r\n" : Format("Content-Length: %zu\r\n\r\n", body.size()) + body;
   kit::Queue(commid, kit::kPoll, {kind}, kit::BytesOf(text), kPause);
 }
 
 void MakeZXESIDataPacket(int commid, const Port& port) {
-  QueueRequest(commid, port, kDeviceState, "seqNo=" + SequenceNumber(kit::LocalNow()));
+  QueueRequest(commid, port, kDeviceState, "seqNo=" + SequenceNumber(LocalNow()));
 }
 
 void MakeZXESIAlarmQueryDataPacket(int commid, Port& port) {
   const std::time_t now = Now();
   QueueRequest(commid, port, kAlarmQuery,
-               kit::Format("seqNo=%s&stationId=%d&devId=&startTime=%s&endTime=%s",
-                           SequenceNumber(kit::LocalNow()).c_str(), port.stationid,
-                           LocalText(ToldOn(commid).until).c_str(), LocalText(now).c_str()));
+               Format("seqNo=%s&stationId=%d&devId=&startTime=%s&endTime=%s",
+                      SequenceNumber(LocalNow()).c_str(), port.stationid,
+                      LocalText(ToldOn(commid).until).c_str(), LocalText(now).c_str()));
   port.askedUntil = now;
 }
 
@@ -271,7 +272,7 @@ bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
     const int point =
         port.m_iStartPntNo + static_cast<int>(found - known.begin()) + port.center_state_pos;
     kit::WriteState(commid, point, 1);
-    kit::WriteEvent(commid, point, 1, kit::LocalNow(), kit::kWhenAsked);
+    kit::WriteEvent(commid, point, 1, LocalNow(), kit::kWhenAsked);
   }
   return true;
 }
@@ -349,18 +350,17 @@ void ZXESITimer(int commid) {
     FindNextZXESICommand(commid, *port, now);
   }
   const double answerTime = std::max(+SioParam[commid].m_psVelox->RetryTime, 0.1);
-  kit::SendNext(
-      commid, now, kRules,
-      [&](kit::Command& command, ByteWriter& line) {
-        port->iSendCmdIdx = command.tag[0];
-        port->sentAt = now;
-        if (port->iSendCmdIdx == kDeviceState) port->roll.asked(now, 0, port->service);
-        command.once = true;
-        command.waits = static_cast<int>(std::ceil(kLongestWait / answerTime));
-        line.bytes(command.frame);
-      },
-      // An answer that still came would be read as that of the next request.
-      [&](const kit::Command&) { CloseNetPort(commid, 0, 0, 0, "ZXESI", __LINE__); });
+  kit::SendNext(commid, now, kRules,
+                [&](kit::Command& command, ByteWriter& line) {
+                  port->iSendCmdIdx = command.tag[0];
+                  port->sentAt = now;
+                  if (port->iSendCmdIdx == kDeviceState) port->roll.asked(now, 0, port->service);
+                  command.once = true;
+                  command.waits = static_cast<int>(std::ceil(kLongestWait / answerTime));
+                  line.bytes(command.frame);
+                },
+                {.lost =  // An answer that still came would be read as that of the next request.
+                 [&](const kit::Command&) { CloseNetPort(commid, 0, 0, 0, "ZXESI", __LINE__); }});
 }
 
 void ZXESIExit(int commid) { kit::DeleteBlock<Port>(commid); }

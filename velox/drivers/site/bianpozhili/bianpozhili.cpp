@@ -5,8 +5,9 @@
 #include <ranges>
 
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/site/bianpozhili/port.h"
 
 const char* const gpStrBianpoZhiliConfigInfo[6] = {
@@ -68,7 +69,7 @@ const kit::Section<Device> kSections[] = {
 };
 
 bool BianpoZhiliGetDevParamFromTemplateFile(int commid, Device& device) {
-  const std::string name = kit::Format("inf/%d.inf", device.wModuleNo);
+  const std::string name = Format("inf/%d.inf", device.wModuleNo);
   const auto lines = site::TemplateLines(commid, name, __func__);
   return lines && kit::ReadTemplate<Device>(*lines, kSections, device);
 }
@@ -89,7 +90,7 @@ void BianpoZhiliReadProtocolConfig(int commid, char* configbuf, int len) {
   port->m_iMasterVersion = ByteOf(items);
   port->m_iGujianVersion = ByteOf(items);
   items.skip(1);  // a peer port
-  port->devices.resize(site::DeviceCount(commid, items.next()));
+  port->devices.resize(kit::DeviceCount(commid, items.next()));
   for (Device& device : port->devices) ReadDevice(items, device);
 }
 
@@ -117,14 +118,16 @@ void BianpoZhiliRecvData(int commid, unsigned char* buf, int len) {
   port->finder.forgetEnded(commid);
   port->finder.feed(
       buf, len,
-      [&](Bytes held) { return forwards ? RequestLength(*port, held) : ReplyLength(*port, held); },
-      [&](Bytes frame) { return Judge(frame, forwards ? kShortRequest : kShortReply); },
-      [&](Bytes frame) {
+      [&](kit::Bytes held) {
+        return forwards ? RequestLength(*port, held) : ReplyLength(*port, held);
+      },
+      [&](kit::Bytes frame) { return Judge(frame, forwards ? kShortRequest : kShortReply); },
+      [&](kit::Bytes frame) {
         kit::CountGoodFrame(commid, frame);
         if (forwards) return ProvBianpoZhiliPortDataProcess(commid, *port, frame);
         BianpoZhiliPortDataProcess(commid, *port, frame);
       },
-      [&](Bytes frame) {
+      [&](kit::Bytes frame) {
         ConsolePrint("commid=%d BianpoZhili: check error\n", commid + 1);
         kit::CountGoodFrame(commid, frame);  // the line lives
       });
@@ -148,7 +151,8 @@ void BianpoZhiliTimer(int commid) {
     line.bytes(command.frame);
   };
   if (!collects || !HoldsReply(commid, *port, now))
-    kit::SendNext(commid, now, kRules, wrap, nullptr, [&](bool) { NoteUnanswered(*port, now); });
+    kit::SendNext(commid, now, kRules, wrap,
+                  {.timedOut = [&](bool) { NoteUnanswered(*port, now); }});
   site::ReportStates(commid, now, port->report, port->devices);
 }
 

@@ -1,9 +1,10 @@
 // The master of the line: one due request at a time, and its reply into the device's analogs.
 #include <algorithm>
 
-#include "base/xtime.h"
-#include "driverkit/image.h"
-#include "driverkit/schedule.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/site/bianpozhili/port.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
@@ -14,13 +15,13 @@ namespace {
 constexpr double kNever = 1e9;
 constexpr WORD kVersionPause = 2000;  // ms: every sensor answers the version query
 
-void PutShort(site::Frame& frame, int command) {
+void PutShort(kit::Frame& frame, int command) {
   if (command == kVersion) return;
   frame.u8(kShortRequest);
   if (command == kReadClock) {
     frame.u8(5).u8(kClockRead);
   } else {
-    const DAY_TIME time = site::LocalNow();
+    const DAY_TIME time = LocalNow();
     frame.u8(10).u8(command == kData ? kQuery : kClockSet);
     frame.u8(static_cast<BYTE>(time.Year % 2000)).u8(time.Month).u8(time.Day).u8(time.Hour);
     frame.u8(command == kData ? 1 : time.Min);  // how many hours are wanted
@@ -32,7 +33,7 @@ void PutShort(site::Frame& frame, int command) {
 void MakeBianpoZhiliCommand(int commid, const Port& port, int index, int command, int group = 0,
                             const CAIJIDBINFO& entry = {}) {
   const Device& device = port.devices[index];
-  site::Frame frame;
+  kit::Frame frame;
   if (device.wDevType == kShort) {
     PutShort(frame, command);
   } else if (command == kVersion) {
@@ -49,8 +50,8 @@ void MakeBianpoZhiliCommand(int commid, const Port& port, int index, int command
     frame.seal();
   }
   if (frame.size() == 0) return;
-  site::Queue(commid, kit::kPoll, {command, index, group}, frame.all(),
-              command == kVersion ? kVersionPause : 0);
+  kit::Queue(commid, kit::kPoll, {command, index, group}, frame.all(),
+             command == kVersion ? kVersionPause : 0);
 }
 
 // The present number of a round of `count`; the cursor moves on.
@@ -109,7 +110,7 @@ struct Sensors {
   }
 };
 
-void StoreHour(int commid, const Device& device, Bytes reply) {
+void StoreHour(int commid, const Device& device, kit::Bytes reply) {
   ByteReader in(reply.first(reply.size() - 2).subspan(2));
   if (in.u8() != kQuery || in.left() < 8) return;
   SOA_DEF event{};
@@ -125,7 +126,7 @@ void StoreHour(int commid, const Device& device, Bytes reply) {
   }
 }
 
-void StoreChannel(int commid, const Device& device, Bytes reply) {
+void StoreChannel(int commid, const Device& device, kit::Bytes reply) {
   if (reply[5] > 32) return;
   const int point = device.base + 6 * std::max(reply[5] - 1, 0);
   kit::WriteRaw(commid, PNT_AI, point, reply[7] & 7);
@@ -135,7 +136,7 @@ void StoreChannel(int commid, const Device& device, Bytes reply) {
   kit::WriteRaw(commid, PNT_AI, point + 5, static_cast<DWORD>(kit::FromBcd(in.bytes(4))));
 }
 
-void StoreThreeValues(int commid, const Device& device, Bytes reply) {
+void StoreThreeValues(int commid, const Device& device, kit::Bytes reply) {
   const auto store = [&](int point, int at, int width, double parts) {
     const auto raw = kit::Signed(reply.subspan(at, width), kit::Order::kHighFirst);
     kit::WriteValue(commid, PNT_AI, device.base + point,
@@ -147,28 +148,28 @@ void StoreThreeValues(int commid, const Device& device, Bytes reply) {
 }
 
 void BianpoZhiliModbusAiDataStandardProcess(int commid, const Device& device, int group,
-                                            Bytes reply) {
+                                            kit::Bytes reply) {
   const kit::Request* read = device.groups.at(group);
   if (read == nullptr || reply[1] != read->function || reply[2] != 2 * read->count) return;
   const bool plain = device.format(0).registers == 0;
   ByteReader in(reply.subspan(3, reply[2]));
   for (int value = read->firstPoint; plain || value < device.iDevAiNum; ++value) {
     const kit::ValueFormat format = plain ? kit::ValueFormat{1} : device.format(value);
-    const Bytes registers = in.bytes(std::size_t{2} * format.registers);
+    const kit::Bytes registers = in.bytes(std::size_t{2} * format.registers);
     if (registers.empty()) return;
     kit::WriteAnalog(commid, device.own.at(value), registers,
                      plain ? kit::Order::kLowFirst : kit::Order::kHighFirst, format.type);
   }
 }
 
-bool IsFrom(const Device& device, Bytes reply) {
+bool IsFrom(const Device& device, kit::Bytes reply) {
   if (reply.size() == 1) return true;  // an acknowledgement names nobody
   if (reply[0] == kShortReply) return device.wDevType == kShort;
   if (device.wDevType == kModbus) return reply[0] == device.bDevAddr && reply[1] == 3;
   return device.isNamedIn(reply);
 }
 
-void Use(int commid, const Port& port, const Device& device, Bytes reply) {
+void Use(int commid, const Port& port, const Device& device, kit::Bytes reply) {
   kit::Answered(commid);
   if (reply.size() == 1 || port.m_iSendCmdIdx != kData) return;
   if (device.wDevType == kShort) StoreHour(commid, device, reply);
@@ -225,12 +226,12 @@ void NoteUnanswered(Port& port, double now) {
 
 bool HoldsReply(int commid, Port& port, double now) {
   Device* device = AskedModbusDevice(port);
-  return device != nullptr && port.held.waits(device->unanswered, now, [&](Bytes answer) {
+  return device != nullptr && port.held.waits(device->unanswered, now, [&](kit::Bytes answer) {
     Use(commid, port, *device, answer);
   });
 }
 
-void BianpoZhiliPortDataProcess(int commid, Port& port, Bytes reply) {
+void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply) {
   if (port.m_iSendDevIdx < 0 || port.m_iSendDevIdx >= port.count()) return;
   Device& device = port.devices[port.m_iSendDevIdx];
   if (!IsFrom(device, reply)) return;
@@ -238,7 +239,7 @@ void BianpoZhiliPortDataProcess(int commid, Port& port, Bytes reply) {
   port.roll.answered(now, port.m_iSendDevIdx, device.watch);
   if (AskedModbusDevice(port) == nullptr) return Use(commid, port, device, reply);
   port.held.hears(commid, device.unanswered, port.asked, reply, now,
-                  [&](Bytes answer) { Use(commid, port, device, answer); });
+                  [&](kit::Bytes answer) { Use(commid, port, device, answer); });
 }
 
 }  // namespace slope

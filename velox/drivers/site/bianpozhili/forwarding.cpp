@@ -2,8 +2,9 @@
 // that the port doesn't have is answered with a fixed reading, which masters at sites rely on.
 #include <algorithm>
 
-#include "driverkit/image.h"
-#include "driverkit/source.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
+#include "driverkit/points/source.h"
 #include "drivers/site/bianpozhili/port.h"
 
 namespace slope {
@@ -37,21 +38,21 @@ class Readings {
 };
 
 // Nothing that the tag says is asked for on this side.
-void Answer(int commid, const site::Frame& reply) {
-  site::Queue(commid, kit::kAtOnce, {0, 0, 0}, reply.all());
+void Answer(int commid, const kit::Frame& reply) {
+  kit::Queue(commid, kit::kAtOnce, {0, 0, 0}, reply.all());
 }
 
-void AnswerShort(int commid, const Port& port, Bytes request) {
+void AnswerShort(int commid, const Port& port, kit::Bytes request) {
   const auto device = std::ranges::find(port.devices, kShort, &Device::wDevType);
   if (device == port.devices.end())
     return ConsolePrint(
         "ProvBianpoZhiliPortDataProcess: Unfind Matched Device, wDevType = 0x%02x\n", kShort);
-  site::Frame reply;
+  kit::Frame reply;
   reply.u8(kShortReply);
   if (request[2] == kClockSet) {
     reply.u8(5).u8(kClockSet);
   } else if (request[2] == kClockRead) {
-    const DAY_TIME time = site::LocalNow();
+    const DAY_TIME time = LocalNow();
     reply.u8(12).u8(kClockRead).u8(static_cast<BYTE>(time.Year % 2000)).u8(time.Month).u8(time.Day);
     reply.u8(time.Hour).u8(time.Min).u8(time.Sec).u8(time.WeekDay);
   } else if (request[2] == kQuery && request.size() >= 10 && request[7] <= kMostHours) {
@@ -66,13 +67,13 @@ void AnswerShort(int commid, const Port& port, Bytes request) {
   Answer(commid, reply);
 }
 
-void AnswerVersions(int commid, const Port& port, Bytes request) {
+void AnswerVersions(int commid, const Port& port, kit::Bytes request) {
   const auto part = [&](int at, int size) {
     return kit::Item{std::string_view(port.m_szMadeDateTime).substr(at, size), true}.digits();
   };
   for (const Device& device : port.devices) {
     if (!device.isSensor()) continue;
-    site::Frame reply;
+    kit::Frame reply;
     reply.u16be(device.wDevType).u16be(device.wModuleNo).bytes(request.subspan(4, 2));
     reply.u8(port.m_iBroadCastNo).number(part(0, 4), 2, true);
     reply.number(part(5, 2), 1, true).number(part(8, 2), 1, true).fill(0, 4);
@@ -81,21 +82,21 @@ void AnswerVersions(int commid, const Port& port, Bytes request) {
   }
 }
 
-void PutChannel(site::Frame& reply, Readings points) {
+void PutChannel(kit::Frame& reply, Readings points) {
   const DWORD first = points.raw(0), second = points.raw(0);
   reply.u8(static_cast<BYTE>((first & 7) | (second & 15) << 4));
   for (const float missing : {1507.19f, 682.93f, 19.94f}) reply.f32be(points.value(missing));
   kit::PutBcd(reply, points.raw(8) % 100'000'000, 4);
 }
 
-void PutThreeValues(site::Frame& reply, Readings points) {
+void PutThreeValues(kit::Frame& reply, Readings points) {
   for (int i = 0; i < 2; ++i) reply.number(points.raw(0), 3, false);
   reply.u16be(SaturatedTo<std::int16_t>(100.0 * points.value(24.12f)));
   for (const float missing : {-0.284304f, 0.439523f})
     reply.u32be(SaturatedTo<std::int32_t>(1e6 * points.value(missing)));
 }
 
-void AnswerSensor(int commid, const Port& port, Bytes request) {
+void AnswerSensor(int commid, const Port& port, kit::Bytes request) {
   ByteReader in(request);
   const WORD type = in.u16be(), module = in.u16be();
   if (type == 0 && module == 0) return AnswerVersions(commid, port, request);
@@ -106,7 +107,7 @@ void AnswerSensor(int commid, const Port& port, Bytes request) {
         "ProvBianpoZhiliPortDataProcess: Unfind Matched Device, wDevType = 0x%04x, wModuleNo = "
         "0x%04x\n",
         type, module);
-  site::Frame reply;
+  kit::Frame reply;
   reply.bytes(request.first(4)).u8(request[4] | 0x80);
   if (type == kChannels) {
     reply.bytes(request.subspan(5, 2));
@@ -157,13 +158,13 @@ Place PlaceOf(const Device& device, int reg, int sinceStart) {
   return {-1, first, sinceStart % widthOf(first)};
 }
 
-void AnswerModbus(int commid, const Port& port, Bytes request) {
+void AnswerModbus(int commid, const Port& port, kit::Bytes request) {
   const auto device = std::ranges::find(port.devices, request[0], &Device::bProvDevAddr);
   if (device == port.devices.end()) return;
   ByteReader in(request.subspan(2));
   const int start = in.u16be();
   const int count = std::min<int>(in.u16be(), kMostData / 2);
-  site::Frame reply;
+  kit::Frame reply;
   reply.u8(request[0]).u8(3).u8(static_cast<BYTE>(2 * count));
   for (int i = 0; i < count; ++i) {
     const Place place = PlaceOf(*device, start + i, i);
@@ -178,7 +179,7 @@ void AnswerModbus(int commid, const Port& port, Bytes request) {
 
 }  // namespace
 
-void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, Bytes request) {
+void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, kit::Bytes request) {
   port.roll.status.show(0, true);
   if (request[0] == kShortRequest) return AnswerShort(commid, port, request);
   if (IsModbus(request)) return AnswerModbus(commid, port, request);

@@ -10,16 +10,14 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/finder.h"
-#include "driverkit/schedule.h"
-#include "driverkit/share.h"
-#include "driverkit/template.h"
-#include "driverkit/unanswered.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/finder.h"
+#include "driverkit/line/unanswered.h"
+#include "driverkit/points/share.h"
+#include "driverkit/setup/template.h"
 #include "drivers/site/siteport.h"
 
 namespace slope {
-
-using kit::Bytes;
 
 inline constexpr WORD kChannels = 0x000A;  // 32 channels of six values
 inline constexpr WORD kShort = 0x0055;     // speaks the short frames
@@ -58,7 +56,7 @@ struct BIANPOZHILIDEVDEF {
   kit::UnansweredRequests<kit::MODBUSASKED> unanswered;  // other devices say what they answer
 
   bool isSensor() const { return wDevType != kShort && wDevType != kModbus; }
-  bool isNamedIn(Bytes frame) const {
+  bool isNamedIn(kit::Bytes frame) const {
     ByteReader in(frame);
     return isSensor() && in.u16be() == wDevType && in.u16be() == wModuleNo;
   }
@@ -90,21 +88,21 @@ struct BIANPOZHILIPORTDEF {
 using Port = BIANPOZHILIPORTDEF;
 
 // frames.cpp
-int ReplyLength(const Port& port, Bytes held);
-int RequestLength(const Port& port, Bytes held);
-kit::Check Judge(Bytes frame, BYTE shortStart);
-inline bool IsModbus(Bytes frame) { return frame[0] >= 1 && frame[0] <= 31 && frame[1] == 3; }
-void SealShort(site::Frame& frame);
+int ReplyLength(const Port& port, kit::Bytes held);
+int RequestLength(const Port& port, kit::Bytes held);
+kit::Check Judge(kit::Bytes frame, BYTE shortStart);
+inline bool IsModbus(kit::Bytes frame) { return frame[0] >= 1 && frame[0] <= 31 && frame[1] == 3; }
+void SealShort(kit::Frame& frame);
 
 // collecting.cpp
 void FindNextBianpoZhiliCommand(int commid, Port& port, double now);
 void SetClocks(int commid, const Port& port);
-void BianpoZhiliPortDataProcess(int commid, Port& port, Bytes reply);
+void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply);
 void NoteUnanswered(Port& port, double now);
 // True while a reply may still turn out to be a late one: nothing may leave.
 bool HoldsReply(int commid, Port& port, double now);
 
 // forwarding.cpp
-void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, Bytes request);
+void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, kit::Bytes request);
 
 }  // namespace slope

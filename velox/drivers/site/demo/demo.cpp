@@ -7,10 +7,10 @@
 #include <algorithm>
 
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/finder.h"
-#include "driverkit/format.h"
-#include "driverkit/watch.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/finder.h"
 #include "drivers/site/demo/bresklib/breskencrypt.h"
 #include "drivers/site/siteport.h"
 #include "port/netport.h"
@@ -31,9 +31,6 @@ const char* const gpStrDEMO2ConfigInfo[6] = {" ; ***** Demo2规约参数定义 *
                                              ""};
 
 namespace {
-
-using kit::Bytes;
-using kit::Format;
 
 enum End { kSlavesEnd = 1, kMastersEnd = 2 };  // DEMO1, DEMO2
 
@@ -73,16 +70,16 @@ void Trace(const std::string& text) {
   UdpSendDebug(text.c_str(), kDebugAll);
 }
 
-bool IsNegotiation(const Port& port, Bytes held) {
+bool IsNegotiation(const Port& port, kit::Bytes held) {
   return port.isLink() &&
          ByteReader(held).u16be() == (port.end == kSlavesEnd ? kFromMaster : kFromSlaves);
 }
 
-bool IsRenegotiation(const Port& port, Bytes held) {
+bool IsRenegotiation(const Port& port, kit::Bytes held) {
   return port.isLink() && port.end == kMastersEnd && ByteReader(held).u16be() == 0xFFFF;
 }
 
-int FrameLength(const Port& port, Bytes held) {
+int FrameLength(const Port& port, kit::Bytes held) {
   if (held.size() < 3) return kit::kMore;
   if (IsNegotiation(port, held) || IsRenegotiation(port, held)) return held[2] + 5;
   const BYTE function = held[1];
@@ -96,10 +93,10 @@ int FrameLength(const Port& port, Bytes held) {
 // Gives the record back to the cipher.
 void QueueRecord(const Port& port, void* record, int length, bool awaitsAnswer) {
   if (record == nullptr || length < 0 || length > kLongestRecord) length = 0;
-  site::Frame frame;
+  kit::Frame frame;
   frame.u16be(port.end == kMastersEnd ? kFromMaster : kFromSlaves);
   frame.u8(static_cast<BYTE>(length)).bytes(record, length);
-  site::Queue(port.commid, kit::kPoll, {awaitsAnswer}, frame.seal().all());
+  kit::Queue(port.commid, kit::kPoll, {awaitsAnswer}, frame.seal().all());
   bresk_cipher_free(record);
 }
 
@@ -115,7 +112,7 @@ void MakeDemo2InitDataPacket(Port& port, double now) {
                length, result));
 }
 
-void ProcessShakeHandData(Port& port, Bytes frame) {
+void ProcessShakeHandData(Port& port, kit::Bytes frame) {
   Trace(Format("commid=%d process %s shake hand data  %d", port.commid + 1,
                port.end == kSlavesEnd ? "Demo1" : "demo2", __LINE__));
   Trace(Format("commid=%d Demo%dProcessShakeHandData  %d", port.commid + 1, port.end, __LINE__));
@@ -149,7 +146,7 @@ void TraceRelayed(const Port& port, bool agreed) {
              port.end, port.commid, port.neighbour(), slaves ? "" : " ", agreed, __LINE__));
 }
 
-void Relay(Port& port, Bytes frame) {
+void Relay(Port& port, kit::Bytes frame) {
   Port* partner = PartnerOf(port);
   if (partner == nullptr) return;
   Port& link = port.isLink() ? port : *partner;
@@ -158,10 +155,10 @@ void Relay(Port& port, Bytes frame) {
     if (link.end == kSlavesEnd) link.due = true;
     return;
   }
-  if (!site::IsOpen(partner->commid)) return;  // it would leave when nobody expects it any more
+  if (!kit::IsOpen(partner->commid)) return;  // it would leave when nobody expects it any more
   const auto cipher = port.isLink() ? bresk_cipher_decode : bresk_cipher_encode;
   const std::size_t clear = port.hearsRequests() ? 2 : 3;
-  site::Frame out;
+  kit::Frame out;
   out.bytes(frame.first(clear));
   for (const BYTE byte : frame.first(frame.size() - 2).subspan(clear))
     out.u8(cipher(link.commid, byte));
@@ -169,7 +166,7 @@ void Relay(Port& port, Bytes frame) {
   SendDataToPort(partner->commid, out.data(), static_cast<int>(out.size()));
 }
 
-void Take(Port& port, Bytes frame) {
+void Take(Port& port, kit::Bytes frame) {
   kit::CountGoodFrame(port.commid, frame);
   kit::Answered(port.commid);
   if (IsNegotiation(port, frame)) return ProcessShakeHandData(port, frame);
@@ -178,16 +175,16 @@ void Take(Port& port, Bytes frame) {
   port.due = true;
 }
 
-void Feed(Port& port, Bytes bytes, bool quiet) {
+void Feed(Port& port, kit::Bytes bytes, bool quiet) {
   port.finder.lookInside(quiet);
   port.finder.feed(
       bytes.data(), static_cast<int>(bytes.size()),
-      [&](Bytes held) { return FrameLength(port, held); },
-      [](Bytes frame) {
-        return kit::Judged(site::IsSealed(frame) || std::ranges::equal(frame, kRenegotiate));
+      [&](kit::Bytes held) { return FrameLength(port, held); },
+      [](kit::Bytes frame) {
+        return kit::Judged(kit::IsSealed(frame) || std::ranges::equal(frame, kRenegotiate));
       },
-      [&](Bytes frame) { Take(port, frame); },
-      [&](Bytes frame) { kit::CountBadFrame(port.commid, static_cast<int>(frame.size())); });
+      [&](kit::Bytes frame) { Take(port, frame); },
+      [&](kit::Bytes frame) { kit::CountBadFrame(port.commid, static_cast<int>(frame.size())); });
 }
 
 // The three items of the port's line mean nothing: its partner is always its neighbour.
@@ -224,11 +221,11 @@ void DemoTimer(int commid) {
     port->heard.reset();
     Feed(*port, port->finder.takeHeld(), true);
   }
-  if (!port->isLink() || !site::IsOpen(commid)) return;
+  if (!port->isLink() || !kit::IsOpen(commid)) return;
   const bool due = std::exchange(port->due, false);
   if (port->end == kSlavesEnd) {
     // While one is under way, requests without a key go on coming.
-    if (due && CheckPollCmdBufEmpty(commid)) site::Queue(commid, kit::kPoll, {true}, kRenegotiate);
+    if (due && CheckPollCmdBufEmpty(commid)) kit::Queue(commid, kit::kPoll, {true}, kRenegotiate);
   } else if (due || (!port->m_bShakeHandFlag && kit::Passed(now, port->m_dSendTime, kOfferEvery))) {
     MakeDemo2InitDataPacket(*port, now);
   }

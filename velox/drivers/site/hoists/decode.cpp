@@ -3,13 +3,13 @@
 // point that it doesn't serve has the collecting port's name for it.
 #include <ctime>
 
-#include "base/charset.h"
-#include "base/json.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/image.h"
-#include "driverkit/packets.h"
-#include "driverkit/source.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
+#include "driverkit/host/packets.h"
+#include "driverkit/points/image.h"
+#include "driverkit/points/source.h"
 #include "drivers/site/hoists/port.h"
 #include "point/pointimage.h"
 #include "records/offlinedata.h"
@@ -26,7 +26,7 @@ struct Value {
   int point;
   std::string name;
   Shape shape;
-  Bytes bytes;
+  kit::Bytes bytes;
 };
 
 std::pair<Shape, std::size_t> ShapeOf(std::string_view name) {
@@ -62,7 +62,7 @@ std::string OwnName(int commid, int point) {
 
 // As many of the section's values as the frame carries. Without a peer to name them (-1), all are
 // numbers. `unitMark` ends a name.
-std::vector<Value> ValuesOf(int commid, Range section, Bytes frame, int peer, char unitMark) {
+std::vector<Value> ValuesOf(int commid, Range section, kit::Bytes frame, int peer, char unitMark) {
   ByteReader in(frame.first(frame.size() - 2));
   in.skip(kHead);
   std::vector<Value> values;
@@ -72,8 +72,8 @@ std::vector<Value> ValuesOf(int commid, Range section, Bytes frame, int peer, ch
     const bool served = peer < 0 || !name.empty();
     name.resize(std::min(name.find(unitMark), name.size()));
     const auto [shape, size] = ShapeOf(served ? name : OwnName(commid, point));
-    if (!served) name = kit::Format("ai_%da%d", commid + 1, point + 1);
-    const Bytes bytes = in.bytes(size);
+    if (!served) name = Format("ai_%da%d", commid + 1, point + 1);
+    const kit::Bytes bytes = in.bytes(size);
     if (!in.ok()) break;
     values.push_back({point, std::move(name), shape, bytes});
   }
@@ -87,14 +87,14 @@ float Scaled(int commid, const Value& value) {
 }
 
 Json Published(int commid, const Value& value) {
-  const Bytes b = value.bytes;
+  const kit::Bytes b = value.bytes;
   if (value.shape == Shape::kTime)
-    return kit::Format("%04d-%02d-%02d %02d:%02d:%02d", 2000 + b[0], b[1], b[2], b[3], b[4], b[5]);
+    return Format("%04d-%02d-%02d %02d:%02d:%02d", 2000 + b[0], b[1], b[2], b[3], b[4], b[5]);
   if (value.shape != Shape::kNumber) return b[0];
-  return std::strtod(kit::Format("%9.2f", Scaled(commid, value)).c_str(), nullptr);
+  return std::strtod(Format("%9.2f", Scaled(commid, value)).c_str(), nullptr);
 }
 
-void Publish(int commid, int peer, const Device& device, Range section, Bytes frame) {
+void Publish(int commid, int peer, const Device& device, Range section, kit::Bytes frame) {
   const bool named = Runs(peer, "MQTTPUBSUB");
   const auto values = ValuesOf(commid, section, frame, named ? peer : -1, '[');
   if (values.empty()) return ConsolePrint("%s: string is NULL\n", kWho);
@@ -103,7 +103,7 @@ void Publish(int commid, int peer, const Device& device, Range section, Bytes fr
   for (const Value& value : values) {
     Json entry = Json::Object();
     entry.add("sensor_device_id", frame[0]).add("device_num", kit::Item{text(9), true}.number());
-    entry.add("device_version", kit::Format("%x.%x", frame[4] >> 4, frame[4] & 15));
+    entry.add("device_version", Format("%x.%x", frame[4] >> 4, frame[4] & 15));
     entry.add("operator_name", FromGb2312(text(17))).add("port_id", value.point - section.first);
     if (named) entry.add("ainame", value.name);
     list.push(std::move(entry).add("sdata", Published(commid, value)));
@@ -117,7 +117,7 @@ void Publish(int commid, int peer, const Device& device, Range section, Bytes fr
 
 // The seconds since 1970 lie in the float bit for bit, so no factor may touch it.
 void StoreTime(int commid, const Value& value) {
-  const Bytes b = value.bytes;
+  const kit::Bytes b = value.bytes;
   std::tm time{.tm_sec = b[5],
                .tm_min = b[4],
                .tm_hour = b[3],
@@ -140,7 +140,7 @@ void StoreStatusBits(int commid, const Device& device, unsigned bits) {
     kit::WriteState(commid, points.first + b, bits >> b & 1);
 }
 
-void Store(int commid, int peer, const Device& device, Range section, Bytes frame) {
+void Store(int commid, int peer, const Device& device, Range section, kit::Bytes frame) {
   for (const Value& value : ValuesOf(commid, section, frame, Runs(peer, "ZLAQJG") ? peer : -1, 0)) {
     if (value.shape == Shape::kTime) {
       StoreTime(commid, value);
@@ -155,7 +155,7 @@ void Store(int commid, int peer, const Device& device, Range section, Bytes fram
 
 }  // namespace
 
-void ShengjiangjiAndTajiPortDataProcess(int commid, Port& port, Bytes frame) {
+void ShengjiangjiAndTajiPortDataProcess(int commid, Port& port, kit::Bytes frame) {
   const auto device = std::ranges::find(port.devices, frame[0], &Device::bProvDevAddr);
   if (device != port.devices.end()) {
     const int index = static_cast<int>(device - port.devices.begin());

@@ -7,13 +7,11 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/finder.h"
-#include "driverkit/schedule.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/finder.h"
 #include "drivers/site/siteport.h"
 
 namespace hoists {
-
-using kit::Bytes;
 
 enum Section { PARAMCMD, REALDATACMD, OPCYCLCMD, ALARMCMD, STATUSCMD };  // the last has digitals
 enum class Type { kHoist, kCrane, kOther };
@@ -47,7 +45,7 @@ struct SHENGJIANGJIANDTAJIPORTDEF {
 };
 using Port = SHENGJIANGJIANDTAJIPORTDEF;
 
-void ShengjiangjiAndTajiPortDataProcess(int commid, Port& port, Bytes frame);
+void ShengjiangjiAndTajiPortDataProcess(int commid, Port& port, kit::Bytes frame);
 void FindNextProvShengjiangjiAndTajiCommand(int commid, Port& port, double now);
 
 }  // namespace hoists

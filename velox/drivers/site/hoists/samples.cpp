@@ -49,20 +49,20 @@ void ProvShengjiangjiAndTajiSendAi(int commid, const Port& port, Device& device)
   const int section = ShengjiangjiAndTajiFindDevSendQuence(device, port.m_achSendQuence);
   if (section > OPCYCLCMD || device.type == Type::kOther) return;
   const Sample& sample = kSamples[static_cast<int>(device.type)];
-  const Bytes values = site::BytesOf(sample.sections[section]);
-  site::Frame frame;
+  const kit::Bytes values = kit::BytesOf(sample.sections[section]);
+  kit::Frame frame;
   frame.u8(sample.address).u8(3).u8(static_cast<BYTE>(22 + values.size()));
   frame.u8(static_cast<BYTE>(section + 1)).u8(sample.version).fill('0', 4);
-  frame.bytes(site::BytesOf(sample.number)).bytes(site::BytesOf(kOperator)).bytes(values);
-  site::Frame sent;
+  frame.bytes(kit::BytesOf(sample.number)).bytes(kit::BytesOf(kOperator)).bytes(values);
+  kit::Frame sent;
   sent.u8(device.bProvDevAddr).bytes(frame.seal().all().subspan(1));
-  site::Queue(commid, kit::kAtOnce, {}, sent.all());
+  kit::Queue(commid, kit::kAtOnce, {}, sent.all());
 }
 
 }  // namespace
 
 void FindNextProvShengjiangjiAndTajiCommand(int commid, Port& port, double now) {
-  if (!site::IsOpen(commid) || GetFendTxdFlag() <= 0 || !CheckPollCmdBufEmpty(commid)) return;
+  if (!kit::IsOpen(commid) || GetFendTxdFlag() <= 0 || !CheckPollCmdBufEmpty(commid)) return;
   for (int i = 0; i < port.count(); ++i) {
     const int index = (port.curSendDevIdx + i) % port.count();
     Device& device = port.devices[index];

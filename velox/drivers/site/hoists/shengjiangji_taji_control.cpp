@@ -2,9 +2,10 @@
 #include "drivers/site/hoists/shengjiangji_taji_control.h"
 
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
-#include "driverkit/template.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/devicecount.h"
+#include "driverkit/setup/template.h"
 #include "drivers/site/hoists/port.h"
 #include "records/offlinedata.h"
 
@@ -67,7 +68,7 @@ struct Monitors {
   }
 };
 
-int PushedLength(Bytes held) {
+int PushedLength(kit::Bytes held) {
   if ((held[0] != 1 && held[0] != 2) || (held.size() > 1 && held[1] != 3)) return kit::kNoStart;
   return held.size() < 3 ? kit::kMore : held[2] + 5;
 }
@@ -82,11 +83,11 @@ void ShengjiangjiAndTajiReadProtocolConfig(int commid, char* configbuf, int len)
   port->roll.status = kit::StatusPoints::Read(items);
   port->m_achSendQuence = items.next().cut(126);
   items.skip(1);  // the time between tries: nothing is asked
-  port->roll.offline = site::OfflineTime(items.next(), 30);
+  port->roll.offline = kit::OfflineTime(items.next(), 30);
   port->m_iMqttPeerPortNo = std::max(items.next().number(), 0) - 1;
   port->m_iZlaqjgPeerPortNo = std::max(items.next().number(), 0) - 1;
   items.skip(1);  // the kind of stack: there is one
-  for (int left = site::DeviceCount(commid, items.next()); left > 0 && items.more(); --left)
+  for (int left = kit::DeviceCount(commid, items.next()); left > 0 && items.more(); --left)
     port->devices.push_back(ShengjiangjiTajiParseDevParam(items));
 }
 
@@ -105,17 +106,17 @@ void ShengjiangjiAndTajiRecvData(int commid, unsigned char* buf, int len) {
   const bool forwards = kit::Forwards(commid);
   port->finder.forgetEnded(commid);
   port->finder.feed(
-      buf, len, [&](Bytes held) { return forwards ? 8 : PushedLength(held); },
-      [](Bytes frame) { return kit::Judged(site::IsSealed(frame)); },
-      [&](Bytes frame) {
+      buf, len, [&](kit::Bytes held) { return forwards ? 8 : PushedLength(held); },
+      [](kit::Bytes frame) { return kit::Judged(kit::IsSealed(frame)); },
+      [&](kit::Bytes frame) {
         if (!forwards) ShengjiangjiAndTajiPortDataProcess(commid, *port, frame);
         kit::CountGoodFrame(commid, frame);
       },
-      [&](Bytes frame) {
+      [&](kit::Bytes frame) {
         ConsolePrint("%sShengjiangjiAndTajiRecvData: crc16 error\n", forwards ? "Prov" : "");
         if (forwards) kit::CountGoodFrame(commid, frame);
       });
-  const Bytes noise = port->finder.noise();
+  const kit::Bytes noise = port->finder.noise();
   if (noise.empty()) return;
   WatchDataPutDispBuf(commid, kWatchReceived, noise.data(), static_cast<int>(noise.size()));
   SioParam[commid].ErrMsgNum = SioParam[commid].ErrMsgNum + noise.size();
@@ -129,10 +130,10 @@ void ShengjiangjiAndTajiTimer(int commid) {
   if (kit::Forwards(commid)) {
     FindNextProvShengjiangjiAndTajiCommand(commid, *port, now);
   } else {
-    if (site::IsOpen(commid)) kit::FinishFirstPass(commid);
+    if (kit::IsOpen(commid)) kit::FinishFirstPass(commid);
     port->roll.call(commid, now, Monitors{commid, *port});
   }
-  kit::SendNext(commid, now, kRules, site::AsQueued);
+  kit::SendNext(commid, now, kRules, kit::AsQueued);
   site::ReportStates(commid, now, port->report, port->devices);
 }
 

@@ -2,7 +2,7 @@
 // its record: no device hears of it.
 #include "drivers/site/partners/bresk_control.h"
 
-#include "base/json.h"
+#include "base/text/json.h"
 #include "drivers/site/partners/service.h"
 #include "port/portqueue.h"
 #include "records/partnercontrol.h"

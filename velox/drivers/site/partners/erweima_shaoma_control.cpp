@@ -3,8 +3,9 @@
 // has the gateway's.
 #include "drivers/site/partners/erweima_shaoma_control.h"
 
-#include "base/json.h"
-#include "driverkit/packets.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
+#include "driverkit/host/packets.h"
 #include "drivers/site/partners/service.h"
 #include "port/portqueue.h"
 #include "records/offlinedata.h"
@@ -35,7 +36,7 @@ Json ScanOf(const http::Message& request) {
   if (!card || !scanner || number("mjihao") == -1 || number("status") == -1 || number("time") == -1)
     return {};
   Json pass = Json::Object();
-  pass.add("userId", card->substr(0, 64)).add("time", site::PreciseTimeText(site::LocalNow()));
+  pass.add("userId", card->substr(0, 64)).add("time", site::PreciseTimeText(LocalNow()));
   pass.add("status", number("status"));
   Json scan = Json::Object();
   scan.add("sensor_device_id", 0).add("port_id", 0).add("mjihao", number("mjihao"));

@@ -1,8 +1,8 @@
 #include "drivers/site/partners/service.h"
 
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/schedule.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/schedule.h"
 #include "port/netport.h"
 
 namespace partners {
@@ -47,7 +47,7 @@ void Tick(int commid) {
   // One that has hung up by itself may have made room for the next one already.
   if (std::exchange(service->ends, false) && !service->line.takeEnded() && !IsSerialPtr(commid))
     CloseNetPort(commid, 0, 0, 0, "partners", __LINE__);
-  kit::SendNext(commid, now, kRules, site::AsQueued);
+  kit::SendNext(commid, now, kRules, kit::AsQueued);
 }
 
 bool HasPeer(int commid, const Service& service) {
@@ -61,20 +61,20 @@ bool HasPeer(int commid, const Service& service) {
 
 void Answer(int commid, std::string_view content, bool success) {
   const std::string body =
-      kit::Format(R"({"Code":"%d","Message":"%s","Content":"%s"})", success ? 0 : 1,
-                  success ? "下传成功" : "下传失败",
-                  content.empty() ? "NULL" : std::string(content.substr(0, 254)).c_str());
+      Format(R"({"Code":"%d","Message":"%s","Content":"%s"})", success ? 0 : 1,
+             success ? "下传成功" : "下传失败",
+             content.empty() ? "NULL" : std::string(content.substr(0, 254)).c_str());
   const std::string head =
       "HTTP/1.1 200 OK\r\nContent-Type:application/json\r\nAccept:text/plain\r\n"
       "Accept-Encoding:identity\r\nContent-Length:" +
       std::to_string(body.size()) + "\r\n\r\n";
-  site::Queue(commid, kit::kAtOnce, {}, site::BytesOf(head + body));
+  kit::Queue(commid, kit::kAtOnce, {}, kit::BytesOf(head + body));
 }
 
 void AnswerUnsupported(int commid) { Answer(commid, "使用了不支持的接口", false); }
 
 std::string MD5String(std::string_view text) {
-  return site::Hex(site::Md5(site::BytesOf(text)), "%02X");
+  return site::Hex(site::Md5(kit::BytesOf(text)), "%02X");
 }
 
 }  // namespace partners

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "driverkit/httpline.h"
+#include "driverkit/line/httpline.h"
 #include "drivers/site/siteport.h"
 
 namespace partners {

@@ -3,8 +3,9 @@
 
 #include <cctype>
 
-#include "base/xtime.h"
-#include "driverkit/schedule.h"
+#include "base/random.h"
+#include "base/time/xtime.h"
+#include "driverkit/devices/schedule.h"
 #include "drivers/site/piles/port.h"
 
 const char* const gpStrChargingPileConfigInfo[12] =
@@ -41,8 +42,8 @@ std::string GenerateStr() {
   constexpr std::pair<char, unsigned> kKinds[] = {{'a', 26}, {'A', 26}, {'0', 10}};
   std::string text(32, 0);
   for (char& c : text) {
-    const auto [first, count] = kKinds[site::Random(3)];
-    c = static_cast<char>(first + site::Random(count));
+    const auto [first, count] = kKinds[Random(3)];
+    c = static_cast<char>(first + Random(count));
   }
   return text;
 }
@@ -61,12 +62,12 @@ Pile CHARGINGPILEParseDevParam(int commid, kit::Items& items) {
   return pile;
 }
 
-std::string_view TypeOf(Bytes frame) {
+std::string_view TypeOf(kit::Bytes frame) {
   return {reinterpret_cast<const char*>(&frame[kHead]), kTypeBytes};
 }
 
 // Frames have no check. After noise, only a type that piles send is taken for a start.
-int FrameLength(const Port& port, Bytes held) {
+int FrameLength(const Port& port, kit::Bytes held) {
   if (held.size() < kHead + kTypeBytes) return kit::kMore;
   const WORD length = ByteReader(held).u16be();
   if (length < kHead + kTypeBytes) return kit::kNoStart;
@@ -79,7 +80,7 @@ int FrameLength(const Port& port, Bytes held) {
 
 std::string piles::RandomDigits(int count) {
   std::string text(count, 0);
-  for (char& c : text) c = static_cast<char>('0' + site::Random(10));
+  for (char& c : text) c = static_cast<char>('0' + Random(10));
   return text;
 }
 
@@ -97,16 +98,16 @@ void CHARGINGPILEReadConfig(int) {}
 void CHARGINGPILERecvData(int commid, unsigned char* buf, int len) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
-  const auto count = [&](Bytes frame) {
+  const auto count = [&](kit::Bytes frame) {
     kit::CountBadFrame(commid, static_cast<int>(frame.size()));
   };
   port->finder.forgetEnded(commid);
   port->finder.feed(
-      buf, len, [&](Bytes held) { return FrameLength(*port, held); },
-      [](Bytes frame) {
+      buf, len, [&](kit::Bytes held) { return FrameLength(*port, held); },
+      [](kit::Bytes frame) {
         return IsRequestType(TypeOf(frame)) ? kit::Check::kGood : kit::Check::kUnchecked;
       },
-      [&](Bytes frame) {
+      [&](kit::Bytes frame) {
         if (frame.size() > kLongestFrame) return count(frame);
         kit::CountGoodFrame(commid, frame);
         CHARGINGPILEPortDataProcess(commid, *port, frame.subspan(kHead));
@@ -118,8 +119,8 @@ void CHARGINGPILETimer(int commid) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
   port->finder.forgetEnded(commid);
-  if (site::IsOpen(commid)) kit::FinishFirstPass(commid);
-  kit::SendNext(commid, TimeEx2(), kRules, site::AsQueued);
+  if (kit::IsOpen(commid)) kit::FinishFirstPass(commid);
+  kit::SendNext(commid, TimeEx2(), kRules, kit::AsQueued);
 }
 
 void CHARGINGPILEYkYtProcess(int, unsigned char*, int) {}

@@ -6,12 +6,10 @@
 #include <string_view>
 #include <vector>
 
-#include "driverkit/finder.h"
+#include "driverkit/line/finder.h"
 #include "drivers/site/siteport.h"
 
 namespace piles {
-
-using kit::Bytes;
 
 inline constexpr std::size_t kHead = 8;
 
@@ -34,7 +32,7 @@ using Port = CHARGINGPILEPORTPARAM;
 
 std::string RandomDigits(int count);
 bool IsRequestType(std::string_view type);
-void CHARGINGPILEPortDataProcess(int commid, const Port& port, Bytes message);
+void CHARGINGPILEPortDataProcess(int commid, const Port& port, kit::Bytes message);
 void MakeServer_response(int commid, int code);
 
 }  // namespace piles

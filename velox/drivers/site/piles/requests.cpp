@@ -1,9 +1,10 @@
 // What a pile may ask, and what it is told. A pile that isn't configured learns nothing but that.
 #include <algorithm>
 
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "crypt/des.h"
-#include "driverkit/format.h"
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 #include "drivers/site/piles/port.h"
 #include "stacks/iso8583/dl_iso8583_defs_chargingpile.h"
 
@@ -16,13 +17,13 @@ using Layout = DL_ISO8583_HANDLER;
 constexpr int kStatusData = 35, kCode = 39, kKey = 40, kSerial = 41, kMac = 63;
 constexpr std::size_t kUnsigned = 12;  // the type and the bitmap
 
-std::vector<BYTE> Enciphered(Bytes bytes, std::string_view keyText) {
+std::vector<BYTE> Enciphered(kit::Bytes bytes, std::string_view keyText) {
   DES_KEY key{};
   std::ranges::copy(keyText.substr(0, key.size()), key.begin());
   return DES_Encrypt(bytes, key);
 }
 
-std::string MAC_Calc(Bytes data, std::string_view key) {
+std::string MAC_Calc(kit::Bytes data, std::string_view key) {
   const auto digest = site::Md5(data);
   BYTE even[8];
   for (std::size_t i = 0; i < sizeof even; ++i) even[i] = digest[2 * i];
@@ -36,8 +37,8 @@ std::string MAC_Calc(Bytes data, std::string_view key) {
 }
 
 std::string Now() {
-  const DAY_TIME t = site::LocalNow();
-  return kit::Format("%d%02d%02d%02d%02d%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
+  const DAY_TIME t = LocalNow();
+  return Format("%d%02d%02d%02d%02d%02d", t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
 }
 
 void SetIfAny(Message& reply, int field, const std::string& text) {
@@ -56,7 +57,7 @@ void MakeCheckIn_response(const Pile& pile, Message& reply) {
 }
 
 void MakeKey_response(const Pile& pile, Message& reply) {
-  reply.set(kKey, site::Hex(Enciphered(site::BytesOf(pile.workkey), pile.rawkey), "%02X"));
+  reply.set(kKey, site::Hex(Enciphered(kit::BytesOf(pile.workkey), pile.rawkey), "%02X"));
   reply.set(61, Now());
 }
 
@@ -111,7 +112,7 @@ void Send(int commid, const Layout& layout, BYTE header, Message reply) {
   if (!packed) return;
   std::vector<BYTE> frame(kHead + packed->size());
   ByteWriter(frame).u16be(static_cast<WORD>(frame.size())).fill(header, 6).bytes(*packed);
-  site::Queue(commid, kit::kAtOnce, {}, frame);  // nobody answers it
+  kit::Queue(commid, kit::kAtOnce, {}, frame);  // nobody answers it
   if (reply.field[kKey]) reply.set(kKey, "***");
   ConsolePrint("%s", DL_ISO8583_MSG_Dump(reply).c_str());
 }
@@ -147,7 +148,7 @@ void StoreStatus(int commid, std::string_view text) {
 
 bool IsRequestType(std::string_view type) { return &ExchangeOf(type) != &kOther; }
 
-void CHARGINGPILEPortDataProcess(int commid, const Port& port, Bytes message) {
+void CHARGINGPILEPortDataProcess(int commid, const Port& port, kit::Bytes message) {
   if (port.piles.empty()) return;
   const std::string type(message.begin(), message.begin() + 4);
   const Exchange& exchange = ExchangeOf(type);
@@ -172,13 +173,13 @@ void CHARGINGPILEPortDataProcess(int commid, const Port& port, Bytes message) {
   exchange.fill(*pile, reply.set(kCode, "00"));
   if (exchange.hasMac) {
     const auto packed = DL_ISO8583_MSG_Pack(exchange.replyLayout, reply);
-    if (packed) reply.set(kMac, MAC_Calc(Bytes(*packed).subspan(kUnsigned), pile->workkey));
+    if (packed) reply.set(kMac, MAC_Calc(kit::Bytes(*packed).subspan(kUnsigned), pile->workkey));
   }
   Send(commid, exchange.replyLayout, exchange.header, reply);
 }
 
 void MakeServer_response(int commid, int code) {
-  Send(commid, kResponse, 0, Message().set(0, "9091").set(kCode, kit::Format("%02d", code)));
+  Send(commid, kResponse, 0, Message().set(0, "9091").set(kCode, Format("%02d", code)));
 }
 
 }  // namespace piles

@@ -3,8 +3,8 @@
 
 #include <cmath>
 
-#include "base/xtime.h"
-#include "driverkit/passdown.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/site/varnel/port.h"
 #include "drivers/site/varnel/varnel.h"
 #include "point/pointimage.h"
@@ -32,7 +32,7 @@ bool MayCommand(int commid, const Port& port, const Unit& unit) {
 }
 
 bool Execute(int commid, Port& port, const Unit& unit, const kit::Control& control) {
-  site::Frame frame;
+  kit::Frame frame;
   frame.u8(port.boards[unit.device].m_u8DevAddr).u8(0x05).u16be(unit.m_wRegister);
   frame.u16be(control.close() ? 0xFF00 : 0);
   // One that doesn't answer gets no second control before the others have had their turns.
@@ -49,7 +49,7 @@ bool WriteRegister(int commid, kit::Buffer buffer, BYTE address, const Unit& uni
                    BYTE mark, WORD pause = 0) {
   ConsolePrint("%s  %d,regaddr=%02x  \n",
                unit.calibrates ? "系数校准 通道号:" : "遥设AO输出 值:", value, unit.m_wRegister);
-  site::Frame frame;
+  kit::Frame frame;
   frame.u8(address).u8(0x10).u16be(unit.m_wRegister).u16be(1).u8(2);
   frame.u16be(unit.calibrates ? value - 1 : value);
   if (!QueueRequest(commid, buffer, kRegisterWrite, frame, mark, pause)) return false;
@@ -91,7 +91,7 @@ void TellControl(int commid, Port& port, BYTE mark, bool done) {
 }
 
 void make_test_cmd(int commid, BYTE addr, BYTE bFuncCode, WORD wRegNo, WORD regNum) {
-  site::Frame frame;
+  kit::Frame frame;
   frame.u8(addr).u8(bFuncCode).u16be(wRegNo).u16be(regNum);
   QueueRequest(commid, kit::kPoll, static_cast<Tag>(bFuncCode), frame);
   PrintEntry(static_cast<Tag>(bFuncCode), frame);

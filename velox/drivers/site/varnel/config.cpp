@@ -1,6 +1,7 @@
 // Reads the list of boards, and lays them out over the port's points one behind the other.
 #include <optional>
 
+#include "driverkit/setup/devicecount.h"
 #include "drivers/site/varnel/port.h"
 #include "drivers/site/varnel/varnel.h"
 #include "point/pointimage.h"
@@ -151,7 +152,7 @@ void VarnelReadProtocolConfig(int commid, char* configbuf, int len) {
   port->roll.status = kit::StatusPoints::Read(items);
   port->roll.offline = 60;
   port->roll.rest = 0;  // the dead ones share one turn a round
-  port->boards.resize(site::DeviceCount(commid, items.next()));
+  port->boards.resize(kit::DeviceCount(commid, items.next()));
   for (int i = 0; i < port->count(); ++i) {
     Board& board = port->boards[i];
     board.m_u8DevAddr = static_cast<BYTE>(items.next().number());

@@ -1,10 +1,10 @@
 // The boards are asked in turn, as fast as they answer. A port with a QM7150 module puts the
 // header of Modbus TCP before every frame; all but the DI/DO module keep a CRC behind it even so.
 #include "base/debugtext.h"
-#include "base/xtime.h"
-#include "driverkit/checksum.h"
-#include "driverkit/image.h"
-#include "driverkit/modbusline.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/line/modbusline.h"
+#include "driverkit/points/image.h"
 #include "drivers/site/varnel/port.h"
 #include "drivers/site/varnel/varnel.h"
 #include "port/portqueue.h"
@@ -41,7 +41,7 @@ void Initialise(int commid, const Board& board) {
   constexpr WORD kDebounce = 20;
   BYTE mask = 0;
   for (int j = 0; j < 8; ++j) mask |= (board.mode[j] != 0) << j;
-  site::Frame frame;
+  kit::Frame frame;
   frame.u8(board.m_u8DevAddr).u8(0x10);
   switch (board.m_iVersion) {
     case kAi:
@@ -131,7 +131,7 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
   if (command.buffer == kit::kCommand && tag != kEvent &&
       !(kit::IsInCharge(commid) && port.underWay.leaves(command, command.tag[1], now)))
     return TellControl(commid, port, command.tag[1], false);
-  const Bytes request = command.frame.first(command.frame.size() - 2);
+  const kit::Bytes request = command.frame.first(command.frame.size() - 2);
   port.finder.reset();
   port.m_iSendingDevIdx = FindVarnelDevIdx(port, request[0]);
   port.m_iSendCmdIdx = tag;
@@ -149,13 +149,13 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
     line.bytes(command.frame);
     return;
   }
-  site::Frame frame;
+  kit::Frame frame;
   frame.fill(0, kHeader - 1).u8(static_cast<BYTE>(request.size())).bytes(request);
   if (port.m_iSendingDevIdx < 0 || HasCrc(port)) frame.seal();
   line.bytes(frame.all());
 }
 
-int ReplyLength(const Port& port, Bytes held) {
+int ReplyLength(const Port& port, kit::Bytes held) {
   if (port.m_iSendingDevIdx < 0) return kit::kNoStart;
   const BYTE address = port.boards[port.m_iSendingDevIdx].m_u8DevAddr;
   if (port.bTcpHead) {
@@ -182,7 +182,7 @@ void Missed(int commid, Port& port, double now) {
   port.boards[index].watch.tried(now);
 }
 
-void UseReply(int commid, Port& port, Bytes reply) {
+void UseReply(int commid, Port& port, kit::Bytes reply) {
   // Nothing but its echo, or a refusal, ends a control.
   if (port.m_iSendCmdIdx == kCoilWrite && port.asked.fit(reply) != kit::Fit::kWhole) return;
   if (kit::IsFromGateway(reply)) Missed(commid, port, TimeEx2());
@@ -190,17 +190,17 @@ void UseReply(int commid, Port& port, Bytes reply) {
   VarnelPortDataProcess(commid, port, std::exchange(port.m_iSendingDevIdx, -1), reply);
 }
 
-void HearReply(int commid, Port& port, Bytes reply) {
+void HearReply(int commid, Port& port, kit::Bytes reply) {
   const int index = port.m_iSendingDevIdx;
   if (kit::IsFromGateway(reply)) return UseReply(commid, port, reply);
   const double now = TimeEx2();
   port.roll.answered(now, index, port.boards[index].watch);
   KnownOf(commid, index).missed = 0;
   port.held.hears(commid, port.boards[index].unanswered, port.asked, reply, now,
-                  [&](Bytes answer) { UseReply(commid, port, answer); });
+                  [&](kit::Bytes answer) { UseReply(commid, port, answer); });
 }
 
-void TellBadReply(int commid, const Port& port, Bytes frame) {
+void TellBadReply(int commid, const Port& port, kit::Bytes frame) {
   kit::CountBadFrame(commid, static_cast<int>(frame.size()));
   kit::CountGoodFrame(commid);  // the line lives
   ConsolePrint("commid=%d iDevNo=%d fun=%d Modbus %04X Check %04X Error.line %d\n", commid + 1,
@@ -213,12 +213,12 @@ void TellBadReply(int commid, const Port& port, Bytes frame) {
 
 }  // namespace
 
-bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, site::Frame& frame, BYTE mark,
+bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, kit::Frame& frame, BYTE mark,
                   WORD pause) {
-  return site::Queue(commid, buffer, {tag, mark}, frame.seal().all(), pause);
+  return kit::Queue(commid, buffer, {tag, mark}, frame.seal().all(), pause);
 }
 
-void PrintEntry(Tag tag, const site::Frame& frame) {
+void PrintEntry(Tag tag, const kit::Frame& frame) {
   ConsolePrint("%02X 00 %s\n", tag, site::Hex(frame.all()).c_str());
 }
 
@@ -233,7 +233,7 @@ void MakeVarnelPollCommand(int commid, const Port& port, int index, RequestType 
       read.count = static_cast<WORD>(8 - board.iDevMixedDiNum);
       if (read.count == 0) return;
     }
-    site::Frame frame;
+    kit::Frame frame;
     frame.u8(board.m_u8DevAddr).u8(read.function).u16be(read.address).u16be(read.count);
     QueueRequest(commid, type == kReadEvent ? kit::kCommand : kit::kPoll, read.tag, frame);
   }
@@ -249,7 +249,7 @@ void VarnelTimer(int commid) {
   const double now = TimeEx2();
   port->finder.forgetEnded(commid);
   if (!CallTheRoll(commid, *port, now)) {
-    if (site::IsOpen(commid)) kit::FinishFirstPass(commid);
+    if (kit::IsOpen(commid)) kit::FinishFirstPass(commid);
     port->m_iSendingDevIdx = -1;
     port->held.drop();
     for (Board& board : port->boards) board.unanswered.clear();
@@ -259,20 +259,22 @@ void VarnelTimer(int commid) {
   }
   if (port->m_iSendingDevIdx >= 0 &&
       port->held.waits(port->boards[port->m_iSendingDevIdx].unanswered, now,
-                       [&](Bytes answer) { UseReply(commid, *port, answer); }))
+                       [&](kit::Bytes answer) { UseReply(commid, *port, answer); }))
     return;
   FindNextVarnelCommand(commid, *port, now);
   kit::SendNext(
       commid, now, kRules,
       [&](kit::Command& command, ByteWriter& line) { Wrap(commid, *port, command, line, now); },
-      [&](const kit::Command& command) {
-        Missed(commid, *port, now);
-        if (command.tag[0] == kCoilWrite) TellControl(commid, *port, command.tag[1], false);
-      },
-      [&](bool) {
-        if (port->m_iSendingDevIdx >= 0)
-          port->boards[port->m_iSendingDevIdx].unanswered.add(port->asked, now);
-      });
+      {.lost =
+           [&](const kit::Command& command) {
+             Missed(commid, *port, now);
+             if (command.tag[0] == kCoilWrite) TellControl(commid, *port, command.tag[1], false);
+           },
+       .timedOut =
+           [&](bool) {
+             if (port->m_iSendingDevIdx >= 0)
+               port->boards[port->m_iSendingDevIdx].unanswered.add(port->asked, now);
+           }});
 }
 
 void VarnelRecvData(int commid, unsigned char* buf, int len) {
@@ -280,15 +282,15 @@ void VarnelRecvData(int commid, unsigned char* buf, int len) {
   if (port == nullptr) return;
   WatchDataPutDispBuf(commid, kWatchReceived, buf, len);
   port->finder.feed(
-      buf, len, [&](Bytes held) { return ReplyLength(*port, held); },
-      [&](Bytes frame) {
-        return HasCrc(*port) ? kit::Judged(site::IsSealed(frame)) : kit::Check::kUnchecked;
+      buf, len, [&](kit::Bytes held) { return ReplyLength(*port, held); },
+      [&](kit::Bytes frame) {
+        return HasCrc(*port) ? kit::Judged(kit::IsSealed(frame)) : kit::Check::kUnchecked;
       },
-      [&](Bytes frame) {
+      [&](kit::Bytes frame) {
         if (HasCrc(*port)) frame = frame.first(frame.size() - 2);
         if (port->bTcpHead) frame = frame.subspan(kHeader);
         kit::CountGoodFrame(commid);
         HearReply(commid, *port, frame);
       },
-      [&](Bytes frame) { TellBadReply(commid, *port, frame); });
+      [&](kit::Bytes frame) { TellBadReply(commid, *port, frame); });
 }

@@ -5,17 +5,15 @@
 #include <array>
 #include <vector>
 
-#include "driverkit/brought.h"
-#include "driverkit/finder.h"
-#include "driverkit/schedule.h"
-#include "driverkit/unanswered.h"
-#include "driverkit/underway.h"
-#include "driverkit/watch.h"
+#include "driverkit/controls/underway.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/devices/watch.h"
+#include "driverkit/line/finder.h"
+#include "driverkit/line/unanswered.h"
+#include "driverkit/points/brought.h"
 #include "drivers/site/siteport.h"
 
 namespace varnel {
-
-using kit::Bytes;
 
 // One more than the configuration says.
 enum Kind { kNoBoard, kAi, kDi, kRelay, kAiAo, kAo, kModuleDiDo, kModuleAi, kMixed };
@@ -94,7 +92,7 @@ using Board = VarnelDEVDEF;
 
 void MakeVarnelPollCommand(int commid, const Port& port, int board, RequestType type);
 // The reply to the request on the line, without header and check.
-void VarnelPortDataProcess(int commid, Port& port, int board, Bytes reply);
+void VarnelPortDataProcess(int commid, Port& port, int board, kit::Bytes reply);
 
 // How a control has ended, for whoever waits to hear it.
 void TellControl(int commid, Port& port, BYTE mark, bool done);
@@ -105,8 +103,8 @@ void make_test_cmd(int commid, BYTE addr, BYTE bFuncCode, WORD wRegNo, WORD regN
 void simulator_jiaozhun(int commid);
 
 // Seals the frame and queues it; a command brings its mark among the waiting ones.
-bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, site::Frame& frame, BYTE mark = 0,
+bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, kit::Frame& frame, BYTE mark = 0,
                   WORD pause = 0);
-void PrintEntry(Tag tag, const site::Frame& frame);
+void PrintEntry(Tag tag, const kit::Frame& frame);
 
 }  // namespace varnel

@@ -1,6 +1,6 @@
 // What the boards' replies say. Byte 0 of a reply is its address, 1 its function, 2 its count.
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/site/varnel/port.h"
 #include "point/pointimage.h"
 #include "route/commands.h"
@@ -10,9 +10,11 @@ namespace {
 
 constexpr BYTE kEventsWait = 0x80;  // stands in place of the count of a QM7150 DI/DO module
 
-WORD Register(Bytes reply, int index) { return ByteReader(reply.subspan(3 + 2 * index)).u16be(); }
+WORD Register(kit::Bytes reply, int index) {
+  return ByteReader(reply.subspan(3 + 2 * index)).u16be();
+}
 
-bool Brings(Bytes reply, std::size_t bytes) {
+bool Brings(kit::Bytes reply, std::size_t bytes) {
   return reply[2] == bytes && reply.size() >= 3 + bytes;
 }
 
@@ -21,14 +23,14 @@ void StoreBits(int commid, int first, int count, unsigned bits) {
 }
 
 // 4096 counts are 20 mA or 5 V.
-void StoreInputs(int commid, const Board& board, int first, int count, Bytes reply) {
+void StoreInputs(int commid, const Board& board, int first, int count, kit::Bytes reply) {
   for (int c = 0; c < count; ++c) {
     const float factor = (board.mode[c] == 1 ? 20.0f : 5.0f) / 4096;
     kit::WriteValue(commid, PNT_AI, first + c, static_cast<float>(Register(reply, c)) * factor);
   }
 }
 
-void VarnelAiAo_AiDataProcess(int commid, const Board& board, Tag tag, Bytes reply) {
+void VarnelAiAo_AiDataProcess(int commid, const Board& board, Tag tag, kit::Bytes reply) {
   if (tag != kOutputs) return StoreInputs(commid, board, board.aiStart + 4, 4, reply);
   for (int c = 0; c < 4; ++c)
     kit::WriteValue(commid, PNT_AI, board.aiStart + c, Register(reply, c));
@@ -56,7 +58,7 @@ void VarnelDiDataProcess(int commid, const Board& board, Known& known, WORD bits
   }
 }
 
-void VarnelDido_qm7150SoeDataProcess(int commid, const Board& board, Bytes reply) {
+void VarnelDido_qm7150SoeDataProcess(int commid, const Board& board, kit::Bytes reply) {
   ByteReader in(reply.subspan(3));
   SOE_DEF event{};
   const WORD milliseconds = in.u16be();
@@ -77,7 +79,7 @@ void VarnelDido_qm7150SoeDataProcess(int commid, const Board& board, Bytes reply
     SetPntMsg(commid, board.diStart + channel, &event, PNT_DI, attribute);
 }
 
-void ModuleProcess(int commid, const Port& port, int index, Bytes reply) {
+void ModuleProcess(int commid, const Port& port, int index, kit::Bytes reply) {
   const Board& board = port.boards[index];
   const Tag tag = port.m_iSendCmdIdx;
   if (tag != kModuleInputs && tag != kEvent)
@@ -87,7 +89,7 @@ void ModuleProcess(int commid, const Port& port, int index, Bytes reply) {
   if (reply.size() > 3) StoreBits(commid, board.diStart, board.iDevDiNum, reply[3]);
 }
 
-void Scada_dido_mixedDataProcess(int commid, const Board& board, Tag tag, Bytes reply) {
+void Scada_dido_mixedDataProcess(int commid, const Board& board, Tag tag, kit::Bytes reply) {
   const int inputs = board.iDevMixedDiNum;
   if (tag == kMixedCoils && reply.size() > 3)
     StoreBits(commid, board.diStart + inputs, 8 - inputs, reply[3]);
@@ -109,7 +111,7 @@ void VarnelInitBackDataProcess(const Board& board, BYTE address, BYTE channel) {
   DebugPrint("AI-AO板输出启动值应答");
 }
 
-void StoreReading(int commid, const Port& port, int index, Bytes reply) {
+void StoreReading(int commid, const Port& port, int index, kit::Bytes reply) {
   const Board& board = port.boards[index];
   const bool hasRegister = reply[2] >= 2 && reply.size() >= 5;
   switch (board.m_iVersion) {
@@ -143,7 +145,7 @@ void StoreReading(int commid, const Port& port, int index, Bytes reply) {
 
 }  // namespace
 
-void VarnelPortDataProcess(int commid, Port& port, int index, Bytes reply) {
+void VarnelPortDataProcess(int commid, Port& port, int index, kit::Bytes reply) {
   const bool done = reply[1] == port.asked.function;
   if (port.m_iSendCmdIdx == kCoilWrite) return TellControl(commid, port, port.mark, done);
   if (!done) return;

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/httpline.h"
+#include "driverkit/line/httpline.h"
 #include "drivers/site/siteport.h"
 
 namespace zlaqjg {

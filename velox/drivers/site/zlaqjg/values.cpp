@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <cctype>
 
-#include "base/charset.h"
-#include "base/json.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/source.h"
-#include "driverkit/template.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/source.h"
+#include "driverkit/setup/template.h"
 #include "drivers/site/zlaqjg/port.h"
 
 namespace zlaqjg {
@@ -44,10 +44,10 @@ std::optional<kit::Source> PointOf(int commid, PNT_KIND kind, Window window, std
 }
 
 std::string AnalogText(const kit::Source& source) {
-  if (source.name.find("时刻") == source.name.npos) return kit::Format("%9.4f", source.value);
+  if (source.name.find("时刻") == source.name.npos) return Format("%9.4f", source.value);
   DAY_TIME time{};
   LocalTimeOf(std::bit_cast<DWORD>(source.value), 0, &time);  // see hoists/decode.cpp
-  return site::TimeText(time);
+  return TimeText(time);
 }
 
 std::string TemplateText(const Device& device, const Message& message, const Member& member) {
@@ -72,7 +72,7 @@ std::optional<std::string> TextOf(int commid, const Port& port, const Device& de
   const bool digital = member.from == kDigital;
   const auto point = PointOf(commid, digital ? PNT_DI : PNT_AI,
                              digital ? device.digitals : device.analogs, member.name);
-  if (!point && member.from == kTime) return site::TimeText(site::LocalNow());
+  if (!point && member.from == kTime) return TimeText(LocalNow());
   if (!point) return TemplateText(device, message, member);
   if (point->valid) return digital ? std::to_string(point->status) : AnalogText(*point);
   if (member.from == kParameter) return member.invalid;

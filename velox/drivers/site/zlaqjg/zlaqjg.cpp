@@ -4,9 +4,10 @@
 
 #include <cmath>
 
-#include "base/charset.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/site/zlaqjg/port.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
@@ -38,7 +39,7 @@ constexpr kit::SenderRules kRules{.tag = 2, .shortest = 3, .countTimeouts = true
 constexpr double kRest = 30;  // seconds behind an introduction that was refused
 
 void Say(const std::string& text) {
-  ConsolePrint("%s %s\n", site::PreciseTimeText(site::LocalNow()).c_str(), text.c_str());
+  ConsolePrint("%s %s\n", site::PreciseTimeText(LocalNow()).c_str(), text.c_str());
 }
 
 // A message's first line without the token.
@@ -48,7 +49,7 @@ void SayLine(int commid, const char* what, std::string_view message) {
     const std::size_t version = line.rfind(" HTTP/");
     line.replace(at + 6, version > at ? version - at - 6 : line.npos, "***");
   }
-  Say(kit::Format("端口%d%s数据: %s", commid + 1, what, ToUtf8(line.substr(0, 511)).c_str()));
+  Say(Format("端口%d%s数据: %s", commid + 1, what, ToUtf8(line.substr(0, 511)).c_str()));
 }
 
 std::string Text(kit::Items& items, std::size_t most) {
@@ -103,7 +104,7 @@ void Post(int commid, Port& port, int index, std::size_t place) {
   const Message& message = device.type->messages[place];
   const auto body = BodyOf(commid, port, device, message);
   if (!body) return void(device.repeats = false);
-  const std::string head = kit::Format(
+  const std::string head = Format(
       "POST %s%s?token=%s HTTP/1.1\r\n"
       "Host: %s:%u\r\n"
       "Content-Type: application/json\r\n"
@@ -113,15 +114,14 @@ void Post(int commid, Port& port, int index, std::size_t place) {
       "Content-Length: %zu\r\n\r\n",
       port.m_szInterfaceName.c_str(), message.path, port.m_szTokenCode.c_str(),
       port.m_szHostAddress.c_str(), SioParam[commid].NetPort, body->size());
-  if (site::Queue(commid, kit::kPoll, {index, static_cast<int>(place)},
-                  site::BytesOf(head + *body)))
+  if (kit::Queue(commid, kit::kPoll, {index, static_cast<int>(place)}, kit::BytesOf(head + *body)))
     port.posted = index;
   else
-    Say(kit::Format("端口%d的普通命令队列轮询缓冲区时溢出", commid + 1));
+    Say(Format("端口%d的普通命令队列轮询缓冲区时溢出", commid + 1));
 }
 
 void FindNextProvZLAQJGCommand(int commid, Port& port, double now) {
-  if (!site::IsOpen(commid) || port.devices.empty() || GetFendTxdFlag() <= 0) return;
+  if (!kit::IsOpen(commid) || port.devices.empty() || GetFendTxdFlag() <= 0) return;
   if (!CheckPollCmdBufEmpty(commid)) return;
   const int index = port.m_iCurrDevIdx;
   port.m_iCurrDevIdx = (index + 1) % static_cast<int>(port.devices.size());
@@ -162,14 +162,14 @@ void ZLAQJGReadProtocolConfig(int commid, char* configbuf, int len) {
   kit::Items items = kit::Items::Protocol(configbuf, len);
   if (items.rest().empty()) DebugPrint("leave ZLAQJGReadProtocolConfig2");
   items.skip(1);  // a time between tries
-  port->dofflinetime = site::OfflineTime(items.next(), 120);
+  port->dofflinetime = kit::OfflineTime(items.next(), 120);
   port->m_szHostAddress = items.next().cut(31);
   port->m_szInterfaceName = Text(items, 64);
   for (std::string* text : {&port->m_szProjectId, &port->m_szProjectJdbh, &port->m_szSubId})
     *text = ToUtf8(Text(items, 64));
   items.skip(1);  // the gateway's number, which no message carries
   port->m_szTokenCode = Text(items, 64);
-  for (int left = site::DeviceCount(commid, items.next()); left > 0 && items.more(); --left)
+  for (int left = kit::DeviceCount(commid, items.next()); left > 0 && items.more(); --left)
     port->devices.push_back(ZLAQJGDevParam(commid, items));
   port->line = {commid,
                 {.kind = kit::Forwards(commid) ? http::Kind::kResponses : http::Kind::kRequests,
@@ -202,22 +202,22 @@ void ZLAQJGTimer(int commid) {
   if (!kit::Forwards(commid)) return;
   if (port->line.takeEnded()) EndConnection(*port, now);
   FindNextProvZLAQJGCommand(commid, *port, now);
-  kit::SendNext(
-      commid, now, kRules,
-      [&](kit::Command& command, ByteWriter& line) {
-        port->m_iSendDevIdx = command.tag[0];
-        port->m_iSendCmdIdx = command.tag[1];
-        // An answer names no request. So none may follow while it is due, and no copy.
-        command.once = true;
-        command.waits = AnswerTimes(commid, *port);
-        line.bytes(command.frame);
-        SayLine(commid, "发送",
-                {reinterpret_cast<const char*>(command.frame.data()), command.frame.size()});
-      },
-      [&](const kit::Command&) {
-        Say(kit::Format("清空端口%d的轮训命令缓冲区", commid + 1));
-        if (!IsSerialPtr(commid)) CloseNetPort(commid, 0, 0, 0, "zlaqjg", __LINE__);
-      });
+  kit::SendNext(commid, now, kRules,
+                [&](kit::Command& command, ByteWriter& line) {
+                  port->m_iSendDevIdx = command.tag[0];
+                  port->m_iSendCmdIdx = command.tag[1];
+                  // An answer names no request. So none may follow while it is due, and no copy.
+                  command.once = true;
+                  command.waits = AnswerTimes(commid, *port);
+                  line.bytes(command.frame);
+                  SayLine(
+                      commid, "发送",
+                      {reinterpret_cast<const char*>(command.frame.data()), command.frame.size()});
+                },
+                {.lost = [&](const kit::Command&) {
+                  Say(Format("清空端口%d的轮训命令缓冲区", commid + 1));
+                  if (!IsSerialPtr(commid)) CloseNetPort(commid, 0, 0, 0, "zlaqjg", __LINE__);
+                }});
 }
 
 void ZLAQJGExit(int commid) {

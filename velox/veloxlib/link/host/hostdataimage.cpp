@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "link/host/hostdata.h"
 #include "link/host/tcphost.h"
 #include "point/pointimage.h"
@@ -123,8 +123,7 @@ void SendNetActiveMsgToHost() { SendLinkMessage(MSG_LINK_ACTIVE, 0); }
 
 void SendSystemTimeToHost() {
   if (DsDedurizuvu.SystemTimeMode != 2) return;
-  DAY_TIME t{};
-  GetLocalTimeEx(&t);
+  const DAY_TIME t = LocalNow();
   BYTE bytes[16];
   ByteWriter data(bytes, sizeof bytes);
   for (const WORD part : {t.Year, WORD{t.Month}, WORD{t.WeekDay}, WORD{t.Day}, WORD{t.Hour},

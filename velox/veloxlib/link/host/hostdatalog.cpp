@@ -17,7 +17,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 
 namespace {
 
@@ -71,8 +71,7 @@ class HostLogs {
 
   void write() {
     if (texts_.empty()) return;
-    DAY_TIME now{};
-    GetLocalTimeEx(&now);
+    const DAY_TIME now = LocalNow();
     if (const double since = TimeEx2() - pruned_; since < 0 || since >= kPruneSeconds) {
       pruned_ = TimeEx2();
       PruneDailyFiles(now);

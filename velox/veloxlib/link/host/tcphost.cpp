@@ -8,8 +8,8 @@
 #include <cerrno>
 
 #include "base/log.h"
-#include "base/text.h"
-#include "base/xtime.h"
+#include "base/text/text.h"
+#include "base/time/xtime.h"
 #include "link/host/hostdata.h"
 #include "link/host/hostdatalog.h"
 #include "link/host/tcphostmsg.h"

@@ -7,7 +7,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "device/netcard.h"
 #include "link/host/tcphost.h"
 #include "records/state.h"

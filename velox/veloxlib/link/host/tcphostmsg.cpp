@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "base/text.h"
-#include "base/xtime.h"
+#include "base/text/text.h"
+#include "base/time/xtime.h"
 #include "link/host/hostdata.h"
 #include "link/host/hostdatalog.h"
 #include "link/host/tcphost.h"
@@ -133,8 +133,7 @@ void TakeTime(int host, const HOSTMSG& msg) {
   t.Hour = static_cast<BYTE>(hour);
   t.Min = static_cast<BYTE>(minute);
   t.Sec = static_cast<BYTE>(second);
-  DAY_TIME before{};
-  GetLocalTimeEx(&before);
+  const DAY_TIME before = LocalNow();
   SetLocalTimeEx(&t);
   VLOG(
       "ReadDataFormHost: sCurrTime = %04d-%02d-%02d %02d:%02d:%02d.%03d, "
@@ -317,8 +316,7 @@ bool SendHostSendBuf(int host) {
   }
   if (sent == 0) return true;
 
-  DAY_TIME t{};
-  GetLocalTimeEx(&t);
+  const DAY_TIME t = LocalNow();
   char line[80];
   const int length = std::snprintf(line, sizeof line,
                                    "%04d-%02d-%02d %02d:%02d:%02d.%03d: SendDataToHostSendBuf\n",

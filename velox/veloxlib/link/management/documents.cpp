@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/debugtext.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "device/netcard.h"
 #include "records/state.h"
 #include "records/unitname.h"
@@ -26,8 +26,7 @@ std::string TimeText(const char* format, DAY_TIME t) {
 }
 
 std::string Now() {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   return TimeText("%d-%02d-%02d %02d:%02d:%02d.%03d", now);
 }
 

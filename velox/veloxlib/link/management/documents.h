@@ -2,7 +2,7 @@
 // Ports and points count from 0 here and from 1 in the documents. None: nothing to publish.
 #pragma once
 
-#include "base/json.h"
+#include "base/text/json.h"
 #include "base/types.h"
 #include "records/events.h"
 

@@ -5,8 +5,8 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "base/text.h"
-#include "base/xtime.h"
+#include "base/text/text.h"
+#include "base/time/xtime.h"
 #include "device/paramstore.h"
 #include "link/management/documents.h"
 #include "link/management/requests.h"

@@ -8,8 +8,8 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "base/text.h"
-#include "base/xtime.h"
+#include "base/text/text.h"
+#include "base/time/xtime.h"
 #include "link/management/documents.h"
 #include "mqtt/console.h"
 #include "point/pointimage.h"

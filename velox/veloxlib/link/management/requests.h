@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/json.h"
+#include "base/text/json.h"
 
 // "msgType" of a request.
 enum MANAGEMENT_REQUEST {

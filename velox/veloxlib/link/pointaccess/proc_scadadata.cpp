@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "base/log.h"
-#include "base/sock_util.h"
 #include "link/pointaccess/session.h"
+#include "port/sockets/sock_util.h"
 
 namespace pointaccess {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/file.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 
 namespace pointaccess {
 namespace {

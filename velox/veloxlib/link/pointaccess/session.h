@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "base/sock.h"
 #include "link/pointaccess/answers.h"
+#include "port/sockets/sock.h"
 
 namespace pointaccess {
 

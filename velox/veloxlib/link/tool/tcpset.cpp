@@ -14,7 +14,7 @@
 #include "base/bytes.h"
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/sock_util.h"
+#include "port/sockets/sock_util.h"
 #include "link/syncframes.h"
 #include "link/tool/toolservice.h"
 

@@ -11,7 +11,7 @@
 #include "base/debugtext.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "device/netcard.h"
 #include "device/paramstore.h"
 #include "link/tool/porthelp.h"
@@ -325,8 +325,7 @@ void SetClock(Request r) {
 }
 
 void ReadClock(Request r) {
-  DAY_TIME t{};
-  GetLocalTimeEx(&t);
+  const DAY_TIME t = LocalNow();
   std::array<BYTE, 9> reply;
   ByteWriter(reply).u16be(t.Year).u8(t.Month).u8(t.Day).u8(t.Hour).u8(t.Min).u8(t.Sec).u16be(
       t.mSec);

@@ -10,8 +10,8 @@
 #include "base/bytes.h"
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/text.h"
-#include "base/xtime.h"
+#include "base/text/text.h"
+#include "base/time/xtime.h"
 #include "link/syncframes.h"
 #include "link/tool/toolviews.h"
 #include "link/tool/transfer/tooltransfer.h"
@@ -41,8 +41,7 @@ void SendDebug(const char* text, int id) {
   });
   if (wanted.empty()) return;
 
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   char stamp[64];
   const int length =
       std::snprintf(stamp, sizeof stamp, "%04d-%02d-%02d %02d:%02d:%02d.%03d\t ", now.Year,

@@ -6,7 +6,7 @@
 #include "base/bytes.h"
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "point/pointimage.h"
 #include "point/pointimage_kinds.h"
 #include "point/tables.h"

@@ -11,7 +11,7 @@
 #include "base/bytes.h"
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "device/netcard.h"
 #include "link/host/tcphost.h"
 #include "link/syncframes.h"

@@ -2,9 +2,9 @@
 // write operations it is given; port 1 forwards its points.
 #include <gtest/gtest.h>
 
-#include "base/xtime.h"
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "drivers/bridges/iec61850/items.h"
 #include "drivers/bridges/iec61850/server/writes.h"
 #include "point/pointimage.h"

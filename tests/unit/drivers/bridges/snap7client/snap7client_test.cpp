@@ -2,7 +2,7 @@
 // the test stands in for the reading thread.
 #include <gmock/gmock.h>
 
-#include "driverkit/addresses.h"
+#include "driverkit/points/addresses.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "support/portbench.h"
 

@@ -1,7 +1,7 @@
 // The address space and its handlers, on a server that is never started.
 #include <gtest/gtest.h>
 
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 #include "drivers/bridges/uaopcserver/port.h"
 #include "point/tables.h"
 #include "records/state.h"

@@ -7,8 +7,8 @@
 
 #include "base/paths.h"
 #include "config/config.h"
-#include "driverkit/controls.h"
-#include "driverkit/image.h"
+#include "driverkit/controls/controls.h"
+#include "driverkit/points/image.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
 #include "records/state.h"
 

@@ -5,9 +5,9 @@
 #include <random>
 
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "cloudbench.h"
-#include "driverkit/addresses.h"
+#include "driverkit/points/addresses.h"
 #include "drivers/cloud/mqtt_pubsub/inbound.h"
 #include "records/state.h"
 

@@ -4,10 +4,10 @@
 #include <functional>
 
 #include "base/bytes.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "cloudbench.h"
 #include "device/netcard.h"
-#include "driverkit/addresses.h"
+#include "driverkit/points/addresses.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "point/eventqueue.h"
 #include "records/state.h"

@@ -8,10 +8,10 @@
 #include <fstream>
 
 #include "base/file.h"
-#include "base/json.h"
 #include "base/paths.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/identity.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/transport.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/worker.h"

@@ -5,7 +5,7 @@
 
 #include "../conversation.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "crypt/encrypt_common.h"
 #include "support/energyrow.h"
 #include "support/spoilt.h"

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "base/xtime.h"
-#include "driverkit/checksum.h"
-#include "driverkit/format.h"
-#include "driverkit/image.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/points/image.h"
 #include "drivers/environment/reportline.h"
 #include "records/state.h"
 #include "route/commands.h"
@@ -99,15 +99,15 @@ TEST(Hj212Reports, TakeTheirCodesFromTheLinesOfTheAnalogBlock) {
 
 TEST(Hj212Reports, OneThatOutgrowsAFrameLeavesInNumberedPackets) {
   std::string codes = "130,YC";
-  for (int i = 0; i < 130; ++i) codes += kit::Format("%sw%05d,1,\n", i == 0 ? "," : ",,", i);
+  for (int i = 0; i < 130; ++i) codes += Format("%sw%05d,1,\n", i == 0 ? "," : ",,", i);
   const auto packets = Station(130, codes).lines(30s);
   ASSERT_GT(packets.size(), 8u);
   int next = 0;
   for (std::size_t i = 0; i < packets.size(); ++i) {
-    EXPECT_THAT(packets[i], HasSubstr(kit::Format(";Flag=6;PNUM=%zu;PNO=%zu;CP=&&w%05d-Rtd",
-                                                  packets.size(), i + 1, next)));
+    EXPECT_THAT(packets[i], HasSubstr(Format(";Flag=6;PNUM=%zu;PNO=%zu;CP=&&w%05d-Rtd",
+                                             packets.size(), i + 1, next)));
     EXPECT_LE(packets[i].size(), 1024u + 12);
-    while (packets[i].find(kit::Format("w%05d-Rtd", next)) != std::string::npos) ++next;
+    while (packets[i].find(Format("w%05d-Rtd", next)) != std::string::npos) ++next;
   }
   EXPECT_EQ(next, 128);
 }
@@ -122,8 +122,8 @@ TEST(Hj212Crc, IsThatOfTheStandardsExample) {
 std::string Frame(const std::string& data, const std::string& fields = "CN=2011;PW=word;MN=B2") {
   const std::string segment =
       "QN=20240105093000045;ST=32;" + fields + ";Flag=4;CP=&&" + data + "&&";
-  return kit::Format("##%04zu%s%04X\r\n", segment.size(), segment.c_str(),
-                     kit::Hj212CRC16(kit::BytesOf(segment)));
+  return Format("##%04zu%s%04X\r\n", segment.size(), segment.c_str(),
+                kit::Hj212CRC16(kit::BytesOf(segment)));
 }
 
 const std::string kAcidity = "DataTime=20240105093000;w01001-Rtd=7.2,w01001-Flag=N";
@@ -135,7 +135,7 @@ struct Collecting : PortBench {
   std::string values() const {
     std::string text;
     for (int i = 0; i < 32; ++i)
-      if (ai(i).AiState != 0) text += kit::Format("%d=%g ", i, static_cast<double>(analog(i)));
+      if (ai(i).AiState != 0) text += Format("%d=%g ", i, static_cast<double>(analog(i)));
     return text;
   }
 };
@@ -195,9 +195,9 @@ TEST(Hj212Collecting, AFrameThatWasCutOffNeverGetsTheNextOnesValues) {
   Collecting port;
   const std::string next = Frame(kAcidity);
   for (int i = 0; i < 2000; ++i) {  // the CRC of some of them fits the two together
-    const std::string cut = kit::Format("CN=2011;MN=A1;CP=&&DataTime=%d;", i);
+    const std::string cut = Format("CN=2011;MN=A1;CP=&&DataTime=%d;", i);
     port.hear("##0300" + cut + next);
-    port.hear(kit::Format("##%04zu", cut.size() + next.size() - 6) + cut + next);  // the length too
+    port.hear(Format("##%04zu", cut.size() + next.size() - 6) + cut + next);  // the length too
   }
   EXPECT_EQ(port.values(), "15=7.2 ");
 }

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "records/state.h"
 #include "route/commands.h"
 #include "support/portbench.h"

@@ -4,8 +4,8 @@
 #include <thread>
 
 #include "base/paths.h"
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 #include "route/commands.h"

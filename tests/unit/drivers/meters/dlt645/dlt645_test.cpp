@@ -1,7 +1,7 @@
 #include "drivers/meters/dlt645/dlt645.h"
 
 #include "../metertest.h"
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 #include "drivers/meters/dlt645/port.h"
 
 namespace {

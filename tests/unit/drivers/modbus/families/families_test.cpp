@@ -4,8 +4,8 @@
 #include <functional>
 #include <numeric>
 
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/modbus/modbus.h"
 #include "unit/drivers/modbus/line.h"
 

@@ -1,6 +1,6 @@
 // A protection host asks relays that stand behind a Modbus port.
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "records/commands.h"
 #include "unit/drivers/modbus/line.h"
 #include "unit/drivers/protection/lrworksprotect/link.h"

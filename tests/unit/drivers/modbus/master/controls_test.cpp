@@ -4,8 +4,8 @@
 #include <cmath>
 #include <sstream>
 
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/modbus/modbus.h"
 #include "link/tool/toolservice.h"
 #include "port/portqueue.h"

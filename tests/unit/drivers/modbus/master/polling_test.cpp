@@ -1,7 +1,7 @@
 // Requests, replies on a line that isn't perfect, and devices that come and go.
 #include <deque>
 
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 #include "route/commands.h"
 #include "unit/drivers/modbus/line.h"
 

@@ -1,7 +1,7 @@
 // Replies become values, states, counters and events.
 #include "drivers/modbus/master/values.h"
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "point/pointimage.h"
 #include "records/state.h"
 #include "unit/drivers/modbus/line.h"

@@ -6,7 +6,7 @@
 #include <fstream>
 
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "point/eventqueue.h"
 #include "point/pointimage.h"
 #include "point/tables.h"

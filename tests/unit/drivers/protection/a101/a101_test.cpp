@@ -8,9 +8,9 @@
 #include <fstream>
 #include <sstream>
 
-#include "base/charset.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/text/charset.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/a101/port.h"
 #include "point/pointimage.h"
 #include "route/commands.h"

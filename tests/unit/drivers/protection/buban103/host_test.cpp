@@ -1,7 +1,8 @@
 #include <fstream>
 
 #include "base/paths.h"
-#include "driverkit/comtrade.h"
+#include "base/text/format.h"
+#include "driverkit/disturbances/comtrade.h"
 #include "line.h"
 #include "point/pointimage.h"
 
@@ -17,7 +18,7 @@ const std::string kValues =
 const std::string kExecute = "0A 81 28 01 FE FA FF 00";
 
 std::string Item(float value, int format = 0) {
-  return kit::Format("%02X 00 ", format) + Dword(std::bit_cast<unsigned>(value));
+  return Format("%02X 00 ", format) + Dword(std::bit_cast<unsigned>(value));
 }
 
 FIX_DEF Setting(int point) {
@@ -98,7 +99,7 @@ TEST(Buban103Host, AWriteOfTwoFramesNeedsBothConfirmed) {
   StartedLine line{{"1,GROUP,2,130\n" + Section("FIX", 21, "2,#")}};
   std::string values = "0A 81 2A 01 FE F1 FF 15", items = Dword(1);
   for (int i = 1; i <= 21; ++i) {
-    values += kit::Format(" 02 %02X 01 07 04 01 00 00 00 00", i);
+    values += Format(" 02 %02X 01 07 04 01 00 00 00 00", i);
     items += Item(1);
   }
   line.say(values);

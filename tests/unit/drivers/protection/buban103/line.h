@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "../lrworksprotect/link.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "records/upward.h"
 #include "route/commands.h"
 
@@ -17,11 +17,10 @@ using Frames = std::vector<std::string>;
 inline constexpr int kMaster = 2;
 
 inline std::string Framed(int control, int address, const std::string& asdu = "") {
-  const std::string body = kit::Format("%02X %02X ", control, address) + asdu;
+  const std::string body = Format("%02X %02X ", control, address) + asdu;
   const std::vector<BYTE> bytes = FromHex(body);
-  return Tidy(
-      (asdu.empty() ? "10 " : kit::Format("68 %02zX %02zX 68 ", bytes.size(), bytes.size())) +
-      body + kit::Format(" %02X 16", std::accumulate(bytes.begin(), bytes.end(), 0) % 256));
+  return Tidy((asdu.empty() ? "10 " : Format("68 %02zX %02zX 68 ", bytes.size(), bytes.size())) +
+              body + Format(" %02X 16", std::accumulate(bytes.begin(), bytes.end(), 0) % 256));
 }
 
 inline std::string AsduOf(const std::vector<BYTE>& frame) {
@@ -59,7 +58,7 @@ class Line {
                 site.served.empty() ? site.model : site.served}}) {
     results.clear();
     Upward.ToolControlResult = [](int, auto control, auto result) {
-      results.push_back(kit::Format("%d %s", control, result ? "yes" : "no"));
+      results.push_back(Format("%d %s", control, result ? "yes" : "no"));
     };
   }
   ~Line() { Upward = {}; }
@@ -110,8 +109,7 @@ class Line {
       in.skip(4);
       const auto data = in.bytes(in.u32be());
       if (type == 2)
-        messages.push_back(kit::Format("f%d:", data[13]) +
-                           ToHex(data.data() + 18, data.size() - 18));
+        messages.push_back(Format("f%d:", data[13]) + ToHex(data.data() + 18, data.size() - 18));
     }
     return messages;
   }
@@ -121,7 +119,7 @@ class Line {
     bench.receive(Framed(0x50 | (fcb_[address] ^= 0x20) | function, address, asdu), kMaster);
     run(60ms);
     const std::vector<BYTE> frame = FromHex(bench.sent(kMaster));
-    return frame.size() == 5 ? kit::Format("%02X", frame[1]) : AsduOf(frame);
+    return frame.size() == 5 ? Format("%02X", frame[1]) : AsduOf(frame);
   }
   std::string send(const std::string& asdu) { return exchange(3, asdu, FromHex(asdu).at(3)); }
   std::string poll(int address = 5) { return exchange(10, "", address); }
@@ -137,16 +135,16 @@ class Line {
 
  private:
   static BenchPort Port(const std::string& type, int address, int copies) {
-    return {.protocol = "BUBAN103",
-            .settings = kit::Format(
-                "1,5,1,101,0,%d,0,0,1,255,10,2,%d,,%s,1,1,1,1,1,%d,,%s,51,51,5,4,71,end", copies,
-                address, type.c_str(), address + 1, type.c_str()),
-            .forwarding = address != 1,
-            .analogs = 100,
-            .digitals = 102,
-            .fixes = 140,
-            .retry = 1,
-            .retryTime = 0.2};
+    return {
+        .protocol = "BUBAN103",
+        .settings = Format("1,5,1,101,0,%d,0,0,1,255,10,2,%d,,%s,1,1,1,1,1,%d,,%s,51,51,5,4,71,end",
+                           copies, address, type.c_str(), address + 1, type.c_str()),
+        .forwarding = address != 1,
+        .analogs = 100,
+        .digitals = 102,
+        .fixes = 140,
+        .retry = 1,
+        .retryTime = 0.2};
   }
 
   std::map<int, std::deque<std::string>> toSay_;

@@ -1,6 +1,6 @@
-#include "base/xtime.h"
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "line.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "driverkit/protectmsg.h"
+#include "driverkit/host/protectmsg.h"
 #include "records/state.h"
 #include "support/portbench.h"
 

@@ -6,7 +6,7 @@
 
 #include <functional>
 
-#include "driverkit/protectmsg.h"
+#include "driverkit/host/protectmsg.h"
 #include "records/state.h"
 #include "support/portbench.h"
 

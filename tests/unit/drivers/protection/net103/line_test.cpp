@@ -1,5 +1,6 @@
 // Frames on the line, and whose turn it is.
-#include "base/xtime.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "port/netport.h"
 #include "relays.h"
 
@@ -9,11 +10,10 @@ using ::testing::Contains;
 using ::testing::Ge;
 
 std::string Measurand(int relay, int entry, int value, const char* cause = "2A") {
-  return kit::Format("0A 81 %s %02X FE F1 00 01 07 %02X 01 03 01 01 %02X ", cause, relay, entry,
-                     value);
+  return Format("0A 81 %s %02X FE F1 00 01 07 %02X 01 03 01 01 %02X ", cause, relay, entry, value);
 }
 std::string Read(int relay, int group) {
-  return kit::Format("15 81 2A %02X FE F1 00 01 %02X 00 01", relay, group);
+  return Format("15 81 2A %02X FE F1 00 01 %02X 00 01", relay, group);
 }
 
 TEST(Net103Line, PacketHeadsNameBothEndsAndCount) {
@@ -42,7 +42,7 @@ TEST(Net103Line, FramesComeSplitMergedAndBehindNoise) {
                   "90 EB FF FF FF 7F 90 EB " + framed(1, Measurand(1, 3, 33)));
       for (std::size_t at = 0; at < bytes.size(); at += piece)
         port.bench.receive(std::vector(&bytes[at], &bytes[0] + std::min(at + piece, bytes.size())));
-      SCOPED_TRACE(kit::Format("version %d in pieces of %zu", version, piece));
+      SCOPED_TRACE(Format("version %d in pieces of %zu", version, piece));
       EXPECT_EQ(port.bench.analog(0), 11);
       EXPECT_EQ(port.bench.analog(11), 22);
       EXPECT_EQ(port.bench.analog(2), 33);

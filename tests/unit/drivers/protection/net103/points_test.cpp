@@ -1,5 +1,6 @@
 // Generic data and the points that they set; controls and their answers.
-#include "base/xtime.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "relays.h"
 
 namespace {
@@ -60,7 +61,7 @@ TEST(Net103Points, WhatARelayCallsFaultyKeepsItsValueAndIsNotValid) {
 TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
   Relays port(Net103(3));
   const auto trip = [](const char* cause, const char* hour) {
-    return kit::Format("0A 81 %s 01 FE F4 00 01  04 01 01 12 05 01 02 DC 05 0F %s", cause, hour);
+    return Format("0A 81 %s 01 FE F4 00 01  04 01 01 12 05 01 02 DC 05 0F %s", cause, hour);
   };
   port.say(trip("01", "0A"));
   AdvanceTestClock(24 * 3600);
@@ -84,8 +85,8 @@ TEST(Net103Points, StatesAreEventsOnlyWhenSpontaneousAndTripsAlways) {
 TEST(Net103Points, AnInterrogationBringsItsStatesBehindAnyGroup) {
   for (const int group : {2, 10, 11, 99}) {  // settings, counters, controls, unknown
     Relays port(Net103(3));
-    port.say(kit::Format("0A 81 09 02 FE F5 00 02  %02X 01 01 03 01 01 01  08 01 01 09 01 01 02",
-                         group));
+    port.say(
+        Format("0A 81 09 02 FE F5 00 02  %02X 01 01 03 01 01 01  08 01 01 09 01 01 02", group));
     EXPECT_EQ(port.bench.digital(13), 1) << group;
     EXPECT_EQ(port.request(2, 22, "00 00 00 01 00 00 40 A0 00 00"), 4);  // no board has been read
   }

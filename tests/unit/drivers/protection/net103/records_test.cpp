@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/paths.h"
+#include "base/text/format.h"
 #include "relays.h"
 
 namespace {
@@ -12,27 +13,25 @@ using ::testing::StartsWith;
 
 // Faults at 10:15:02 on 5 March 2024.
 std::string List(int relay, std::initializer_list<int> faults) {
-  std::string list = kit::Format("17 %02X 1F %02X 80 00", static_cast<int>(faults.size()), relay);
+  std::string list = Format("17 %02X 1F %02X 80 00", static_cast<int>(faults.size()), relay);
   for (const int fault : faults)
-    list += kit::Format(" %02X %02X 01 D0 07 0F 0A 05 03 18", fault & 255, fault >> 8);
+    list += Format(" %02X %02X 01 D0 07 0F 0A 05 03 18", fault & 255, fault >> 8);
   return list;
 }
 std::string Order(int relay, int order, int fault) {
-  return kit::Format("%02X 81 1F %02X 80 00 %02X 01 %02X %02X 00", order < 64 ? 24 : 25, relay,
-                     order, fault & 255, fault >> 8);
+  return Format("%02X 81 1F %02X 80 00 %02X 01 %02X %02X 00", order < 64 ? 24 : 25, relay, order,
+                fault & 255, fault >> 8);
 }
 // One channel of 51 samples, which makes 510 bytes of binary rows.
 std::string Ready(int relay, int fault) {
-  return kit::Format("1A 81 1F %02X 80 00 00 01 %02X 00 01 00 01 33 00 E8 03 E8 03 0F 0A", relay,
-                     fault);
+  return Format("1A 81 1F %02X 80 00 00 01 %02X 00 01 00 01 33 00 E8 03 E8 03 0F 0A", relay, fault);
 }
 std::string End(int relay, int order, int fault) {
-  return kit::Format("1F 81 1F %02X 80 00 %02X 01 %02X 00 00", relay, order, fault);
+  return Format("1F 81 1F %02X 80 00 %02X 01 %02X 00 00", relay, order, fault);
 }
 void SendRecord(Relays& port, int relay, int fault) {
   port.say(Ready(relay, fault));
-  port.say(kit::Format("1B 81 1F %02X 80 00 00 01 %02X 00 01", relay, fault) +
-           Times(3, " 00 00 80 3F"));
+  port.say(Format("1B 81 1F %02X 80 00 00 01 %02X 00 01", relay, fault) + Times(3, " 00 00 80 3F"));
   port.say(End(relay, 32, fault));
 }
 

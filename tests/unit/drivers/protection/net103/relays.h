@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "../lrworksprotect/link.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "records/upward.h"
 #include "route/commands.h"
 
@@ -24,9 +24,9 @@ inline std::string Times(int count, const std::string& text) {
 // have the number of their type, and its first board has 250 settings in group 2.
 inline std::string RelayItems(int address) {
   const int ten = address * 10 - 9, four = address * 4 - 3;
-  return kit::Format("%d,%d,2,1,2,%d,1,1,%d,3,1,2,3,%d,2,%d,1,%d,1,%d,%d,dev%d,250,2,", address,
-                     ten, ten + 2, ten + 3, four, four + 2, four + 3, ten + 6, ten, address) +
-         Times(7, "0,0,") + kit::Format("7,%d,8,0,10,%d,0,0,0,0,", ten + 5, four) +
+  return Format("%d,%d,2,1,2,%d,1,1,%d,3,1,2,3,%d,2,%d,1,%d,1,%d,%d,dev%d,250,2,", address, ten,
+                ten + 2, ten + 3, four, four + 2, four + 3, ten + 6, ten, address) +
+         Times(7, "0,0,") + Format("7,%d,8,0,10,%d,0,0,0,0,", ten + 5, four) +
          "6,0,1,2,3,4,5,7,8,10,11,12,17,14,North,1999,1,1,rec,1,50,";
 }
 
@@ -57,12 +57,12 @@ class Relays {
     results.clear();
     events.clear();
     Upward.ToolControlResult = [](int, auto control, auto result) {
-      results.push_back(kit::Format("%d %s", control, result ? "yes" : "no"));
+      results.push_back(Format("%d %s", control, result ? "yes" : "no"));
     };
     Upward.SetSoeData_EX = [](int, auto* event) {
       const DAY_TIME time = event->SoeTime;
-      events.push_back(kit::Format("%d=%d %02d:%02d:%02d.%03d", +event->iPntNo, event->bStatus,
-                                   time.Hour, time.Min, time.Sec, +time.mSec));
+      events.push_back(Format("%d=%d %02d:%02d:%02d.%03d", +event->iPntNo, event->bStatus,
+                              time.Hour, time.Min, time.Sec, +time.mSec));
     };
   }
   ~Relays() { Upward = {}; }
@@ -70,8 +70,7 @@ class Relays {
   std::string packet(int from, const std::string& asdu,
                      const std::string& to = "01 00 03 00") const {
     const auto length = static_cast<int>(FromHex(asdu).size()) + 20;
-    return kit::Format("90 EB %02X %02X 00 00 90 EB 00 00 %02X 00 ", length & 255, length >> 8,
-                       from) +
+    return Format("90 EB %02X %02X 00 00 90 EB 00 00 %02X 00 ", length & 255, length >> 8, from) +
            to + Times(12, " 00") + " " + asdu + " ";
   }
   // The relay is the one at the ASDU's address.
@@ -91,7 +90,7 @@ class Relays {
       const int to = frame.at(headed_ ? 14 : 3);
       if (alive != kAll && to != alive) continue;
       bench.receive(headed_ ? packet(to, "")
-                            : kit::Format("05 81 05 %02X FE 04", to) + Times(13, " 20"));
+                            : Format("05 81 05 %02X FE 04", to) + Times(13, " 20"));
     }
     return asdus;
   }
@@ -123,7 +122,7 @@ class Relays {
       const auto data = in.bytes(in.u32be());
       EXPECT_TRUE(in.ok());
       if (type != 2 || data.size() < 18) continue;
-      messages.push_back(kit::Format("%d %02X %02X f%d:", data[7], data[8], data[9], data[13]) +
+      messages.push_back(Format("%d %02X %02X f%d:", data[7], data[8], data[9], data[13]) +
                          (data.size() > 18 ? " " : "") + ToHex(data.data() + 18, data.size() - 18));
     }
     return messages;

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "base/paths.h"
+#include "base/text/format.h"
 #include "relays.h"
 
 namespace {
@@ -14,7 +15,7 @@ const std::string kOneAndAHalf = "00 00 3F C0 00 00 ", kOn = "01 00 3F 80 00 00 
 
 // The first board has been read, so it may be written.
 void ReadBoard(Relays& port, int relay) {
-  port.say(kit::Format("0A 81 2A %02X FE F1 00 01 02 01 01 03 01 01 05", relay));
+  port.say(Format("0A 81 2A %02X FE F1 00 01 02 01 01 03 01 01 05", relay));
   port.asked();
   port.told();
 }
@@ -158,9 +159,9 @@ TEST(Net103Settings, AReadingLongerThanTheLinksListArrivesWholeAndInOrder) {
   Frames expected;
   for (const char* kod : {"0A", "09"}) {
     for (int setting = 1; setting <= 200; ++setting) {
-      port.say(kit::Format("0A 81 2A 02 FE F1 01 %s 02 %02X %s 01 01 01 41",
-                           setting < 200 ? "81" : "01", setting, kod));
-      expected.push_back(kit::Format("2 FF 01 f3: %s 00 00 00 %02X 03 01 41", kod, setting));
+      port.say(Format("0A 81 2A 02 FE F1 01 %s 02 %02X %s 01 01 01 41", setting < 200 ? "81" : "01",
+                      setting, kod));
+      expected.push_back(Format("2 FF 01 f3: %s 00 00 00 %02X 03 01 41", kod, setting));
     }
   }
   port.asked(15s);
@@ -265,7 +266,7 @@ TEST(SiSettings, TablesHoldValuesAndChanges) {
   SIO_PARAM_VELOX_DEF& tables = *SioParam[0].m_psVelox;
   tables.m_pStrDeviceName[0] = strdup("a/b");
   for (int i = 0; i < 3; ++i)
-    SetText(static_cast<FIX_DEF*>(tables.FixPtr)[i].name, kit::Format("s%d", i + 1));
+    SetText(static_cast<FIX_DEF*>(tables.FixPtr)[i].name, Format("s%d", i + 1));
   // Tables count as stale unless they are younger than the configuration.
   std::filesystem::remove(FilePath(paths::kArchive));
   std::filesystem::create_symlink("/bin/sh", FilePath(paths::kArchive));

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/xtime.h"
-#include "driverkit/protectmsg.h"
+#include "base/time/xtime.h"
+#include "driverkit/host/protectmsg.h"
 #include "records/state.h"
 #include "route/commands.h"
 #include "support/portbench.h"

@@ -1,3 +1,4 @@
+#include "base/text/format.h"
 #include "relays.h"
 
 namespace {
@@ -6,8 +7,8 @@ using Results = Relays::Results;
 
 std::string Write(const char* cause, const char* relayAndInf, const char* entry,
                   const char* value) {
-  return kit::Format("0A 81 %s %.2s FE %s 00 01 0B %s 01 09 01 01 %s", cause, relayAndInf,
-                     relayAndInf + 3, entry, value);
+  return Format("0A 81 %s %.2s FE %s 00 01 0B %s 01 09 01 01 %s", cause, relayAndInf,
+                relayAndInf + 3, entry, value);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "base/paths.h"
+#include "base/text/format.h"
 #include "relays.h"
 
 using testing::HasSubstr;
@@ -12,12 +13,12 @@ namespace {
 namespace fs = std::filesystem;
 
 std::string Switch(const char* group = "03", const char* cause = "28") {
-  return kit::Format("0A 81 %s 01 FE FA 01 01 00 02 01 03 01 01 %s", cause, group);
+  return Format("0A 81 %s 01 FE FA 01 01 00 02 01 03 01 01 %s", cause, group);
 }
 
 // The settings are the entries from 5 on, and hold one byte.
 void Read(Relays& relays, int settings = 2) {
-  std::string bytes = kit::Format("01 %02X", settings);
+  std::string bytes = Format("01 %02X", settings);
   for (int i = 0; i < settings; ++i) bytes += " 41";
   ASSERT_EQ(relays.ask(1), PROTECT_TAKEN);
   EXPECT_EQ(relays.heard(), Switch());
@@ -132,13 +133,13 @@ class Tn103Records : public testing::Test {
   // Record 12 of relay 2.
   std::string choose() {
     const std::string name = "W0102$0012$01$00000000_000000.000";
-    std::string data = kit::Format("01 %02zX", name.size());
-    for (const char c : name) data += kit::Format(" %02X", c);
+    std::string data = Format("01 %02zX", name.size());
+    for (const char c : name) data += Format(" %02X", c);
     relays.ask(13, data, 3, 1, 2);
     return relays.heard();
   }
   static std::string ready(int record) {
-    return kit::Format("1A 81 1F 02 B2 01 02 01 %02X 00 01 00 03 03 00 00 00", record);
+    return Format("1A 81 1F 02 B2 01 02 01 %02X 00 01 00 03 03 00 00 00", record);
   }
   static fs::path folder() { return FilePath("/COMTRADE"); }
   static std::size_t files() {
@@ -187,7 +188,7 @@ TEST_F(Tn103Records, OnlyTheChosenOneIsRead) {
 
 TEST_F(Tn103Records, AFullFolderMakesRoom) {
   fs::create_directories(folder());
-  for (int i = 0; i < 6000; ++i) std::ofstream(folder() / kit::Format("%d.cfg", i));
+  for (int i = 0; i < 6000; ++i) std::ofstream(folder() / Format("%d.cfg", i));
   fs::last_write_time(folder() / "77.cfg", fs::file_time_type::clock::now() - 1h);
   choose();
   relays.after(ready(12));

@@ -1,4 +1,5 @@
-#include "base/xtime.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "point/eventqueue.h"
 #include "port/netport.h"
 #include "relays.h"
@@ -58,9 +59,8 @@ TEST(Tn103Polling, FourDeadOnesOfEightLeaveTheOthersTheirTurns) {
       const int type = frame.at(8), address = frame.at(11);
       reads += type == 0x15 && address == 1;
       if (address > alive) continue;
-      bench.receive(Relays::Framed(type == 0x14
-                                       ? Relays::Identity(address)
-                                       : kit::Format("0A 81 2A %02X FE F1 00 00", address)));
+      bench.receive(Relays::Framed(type == 0x14 ? Relays::Identity(address)
+                                                : Format("0A 81 2A %02X FE F1 00 00", address)));
     }
     return reads;
   };
@@ -153,8 +153,8 @@ TEST(Tn103Data, EventsKeepTheRelaysTimeAndUnnamedOnesMayBeDropped) {
   relays.say("0A 81 01 02 FE F4 00 01 04 01 01 12 06 02 02 DC 05 04 03 00 02 DC 05 04 03 00");
   ASSERT_EQ(Relays::events.size(), 1U);
   const SOE_DEF event = Relays::events[0];
-  EXPECT_EQ(kit::Format("%d=%d %d:%d:%d.%d", event.iPntNo, event.bStatus, event.SoeTime.Hour,
-                        event.SoeTime.Min, event.SoeTime.Sec, event.SoeTime.mSec),
+  EXPECT_EQ(Format("%d=%d %d:%d:%d.%d", event.iPntNo, event.bStatus, event.SoeTime.Hour,
+                   event.SoeTime.Min, event.SoeTime.Sec, event.SoeTime.mSec),
             "16=1 3:4:1.500");
   EXPECT_EQ(relays.bench.digital(16), 0);
   EXPECT_THAT(relays.told(), MatchesRegex("1/255/255 f20 00 28 .* 40 40 B3 A7 D5 BE 31 40 40 "
@@ -207,7 +207,7 @@ TEST(Tn103Data, ABreakerInMidTravelKeepsItsStateAndIsNotValid) {
 TEST(Tn103Data, EventsOfAllGroupsReachTheMastersQueue) {
   Relays relays;
   for (const char* entry : {"04 01", "08 01", "18 02"})
-    relays.say(kit::Format("0A 81 01 01 FE F4 00 01 %s 01 12 06 01 02 DC 05 04 03 00", entry));
+    relays.say(Format("0A 81 01 01 FE F4 00 01 %s 01 12 06 01 02 DC 05 04 03 00", entry));
   std::vector<int> points;
   for (SOE_DEF event; ProvHaveSoeData(2) > 0; points.push_back(event.iPntNo))
     ProvAndDelGetSoeData(2, &event);
@@ -217,7 +217,7 @@ TEST(Tn103Data, EventsOfAllGroupsReachTheMastersQueue) {
 TEST(Tn103Data, AnEventThatIsReadAgainIsNoNewOne) {
   Relays relays;
   const auto trip = [](const char* cause, const char* hour) {
-    return kit::Format("0A 81 %s 01 FE F4 00 01 04 01 01 12 06 01 02 DC 05 04 %s 00", cause, hour);
+    return Format("0A 81 %s 01 FE F4 00 01 04 01 01 12 06 01 02 DC 05 04 %s 00", cause, hour);
   };
   relays.say(trip("01", "03"));
   EXPECT_THAT(relays.told(), HasSubstr(" f20 "));

@@ -7,8 +7,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "driverkit/format.h"
-#include "driverkit/protectmsg.h"
+#include "base/text/format.h"
+#include "driverkit/host/protectmsg.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "records/state.h"
 #include "records/upward.h"
@@ -36,7 +36,7 @@ class Relays {
                 .settings = "1,32,9,0," + std::to_string(site.eventsOf24) + ",desk,1," +
                             site.options + "," + site.periods + ",2," + site.first +
                             ",11,13,12,15,17,19,5,0,0,5,5,0,desk,end",
-                .link = kit::Format("2103,127.0.0.1,%d,0,0.0.0.0,0", site.kind)},
+                .link = Format("2103,127.0.0.1,%d,0,0.0.0.0,0", site.kind)},
                {.protocol = "LRWORKSPROTECT",
                 .settings = "2,1,1,2,1,end",
                 .forwarding = true,
@@ -53,11 +53,11 @@ class Relays {
   ~Relays() { Upward = {}; }
 
   static std::string Identity(int address) {
-    return kit::Format("05 81 05 %02X FE 04 02 41 41 41 41 41 41 41 41 00 00 00 00 ", address);
+    return Format("05 81 05 %02X FE 04 02 41 41 41 41 41 41 41 41 00 00 00 00 ", address);
   }
   static std::string Framed(const std::string& asdu) {
     const std::size_t length = FromHex(asdu).size() + 4;
-    return kit::Format("68 68 %02zX %02zX 00 00 00 00 ", length & 255, length >> 8) + asdu;
+    return Format("68 68 %02zX %02zX 00 00 00 00 ", length & 255, length >> 8) + asdu;
   }
   void say(const std::string& asdu) { bench.receive(Framed(asdu)); }
 
@@ -80,7 +80,7 @@ class Relays {
     return Join(bench.sent(1), [](const std::string& frame) {
       const std::vector<BYTE> b = FromHex(frame);
       if (b[9] != PROTECT_DATA) return std::string{};
-      return kit::Format("%d/%d/%d f%d", b[25], b[26], b[27], b[31]) + frame.substr(107);
+      return Format("%d/%d/%d f%d", b[25], b[26], b[27], b[31]) + frame.substr(107);
     });
   }
   // The function code of the first answer; 0 when there is none.

@@ -1,7 +1,7 @@
 // The signals themselves are checked on the sample site: tests/process/drivers/rail_test.py.
 #include <gtest/gtest.h>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/rail/trdp/port.h"
 #include "unit/drivers/rail/frames.h"
 

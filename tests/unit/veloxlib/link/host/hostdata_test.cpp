@@ -1,6 +1,7 @@
 // What the hosts are told, and what they can ask for.
 #include <numeric>
 
+#include "base/time/xtime.h"
 #include "link/host/hostdatalog.h"
 #include "route/commands.h"
 #include "unit/veloxlib/link/host/hostbench.h"

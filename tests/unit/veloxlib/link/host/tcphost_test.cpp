@@ -2,6 +2,7 @@
 #include <random>
 
 #include "base/debugtext.h"
+#include "base/time/xtime.h"
 #include "device/netcard.h"
 #include "link/syncframes.h"
 #include "unit/veloxlib/link/host/hostbench.h"

@@ -6,8 +6,8 @@
 
 #include "base/bytes.h"
 #include "base/debugtext.h"
-#include "base/json.h"
-#include "base/xtime.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
 #include "config/config.h"
 #include "device/netcard.h"
 #include "link/management/managementlink.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "driverkit/schedule.h"
+#include "driverkit/devices/schedule.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "drivers/bridges/iec61850/iec61850.h"
 #include "port/iopass.h"

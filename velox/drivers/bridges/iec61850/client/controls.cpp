@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "drivers/bridges/iec61850/iec61850.h"
 

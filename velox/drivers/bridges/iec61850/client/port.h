@@ -6,7 +6,7 @@
 #include <set>
 #include <unordered_map>
 
-#include "driverkit/controls.h"
+#include "driverkit/controls/controls.h"
 #include "drivers/bridges/iec61850/wire.h"
 
 namespace iec61850 {

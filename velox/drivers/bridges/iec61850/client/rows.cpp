@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "point/pointimage.h"
 
@@ -126,8 +126,7 @@ int ALLDATAVALUE::*KindByClass(const ALLDATAVALUE& row) {
 void RefreshDataValueParam(int commid, ClientPort* port, bool enableflag) {
   if (port == nullptr) return;
   if (!port->remote_vmd_ctrl) {
-    DAY_TIME t{};
-    GetLocalTimeEx(&t);
+    const DAY_TIME t = LocalNow();
     return ConsolePrint(
         "%04d-%02d-%02d %02d:%02d:%02d.%03d RefreshDataValueParam: ERROR: Remote VMD not found.\n",
         t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec, t.mSec);

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/text.h"
-#include "driverkit/protectmsg.h"
+#include "base/text/text.h"
+#include "driverkit/host/protectmsg.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "drivers/bridges/iec61850/iec61850.h"
 #include "point/pointimage.h"

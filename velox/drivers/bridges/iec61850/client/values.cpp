@@ -6,9 +6,9 @@
 #include <unordered_set>
 
 #include "base/bytes.h"
-#include "base/xtime.h"
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "point/pointimage.h"
 #include "process/drivercalls.h"

@@ -1,7 +1,7 @@
 #include "drivers/bridges/iec61850/server/commands.h"
 
 #include "base/log.h"
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "records/state.h"
 #include "route/bysource.h"
 

@@ -2,7 +2,7 @@
 // A collecting port remembers one control, so it is given one at a time.
 #pragma once
 
-#include "driverkit/controls.h"
+#include "driverkit/controls/controls.h"
 #include "stacks/mms/plant.h"
 
 namespace iec61850 {

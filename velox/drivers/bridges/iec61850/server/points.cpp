@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/items.h"
 #include "point/eventqueue.h"
 #include "point/pointimage.h"

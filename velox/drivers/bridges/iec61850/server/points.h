@@ -5,7 +5,7 @@
 #include <set>
 #include <unordered_map>
 
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "stacks/mms/server.h"
 
 namespace iec61850 {

@@ -5,8 +5,8 @@
 #include <list>
 
 #include "base/lock.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/iec61850.h"
 #include "drivers/bridges/iec61850/server/commands.h"
 #include "drivers/bridges/iec61850/server/pace.h"
@@ -265,7 +265,7 @@ void IEC61850ServerReadConfig(int commid) {
   if (port == nullptr) return;
   ConsolePrint("IEC61850ServerReadConfig: commid = %d\n", commid + 1);
   DebugPrint("mmslite_init");
-  port->model = LoadModel(commid, kit::Format("iec61850server_port%d.cid", commid + 1),
+  port->model = LoadModel(commid, Format("iec61850server_port%d.cid", commid + 1),
                           {.singleBlocksUnnumbered = port->rcb_name_no_index});
 }
 

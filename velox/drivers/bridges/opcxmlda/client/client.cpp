@@ -1,9 +1,9 @@
 // The client's slots. A command is taken only while its server is online: one that waited for the
 // server would move a breaker when nobody expects it any more.
-#include "base/charset.h"
 #include "base/lock.h"
 #include "base/log.h"
-#include "driverkit/block.h"
+#include "base/text/charset.h"
+#include "driverkit/setup/block.h"
 #include "drivers/bridges/commands.h"
 #include "drivers/bridges/opcxmlda/client/port.h"
 #include "drivers/bridges/opcxmlda/opcxmlda.h"

@@ -6,12 +6,12 @@
 //     YK, YS      the number of the control or set point
 #include "drivers/bridges/config.h"
 
-#include "base/charset.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/text/charset.h"
+#include "base/time/xtime.h"
 #include "device/archive.h"
-#include "driverkit/block.h"
-#include "driverkit/items.h"
+#include "driverkit/setup/block.h"
+#include "driverkit/setup/items.h"
 #include "drivers/bridges/numbered.h"
 #include "drivers/bridges/opcxmlda/client/port.h"
 #include "drivers/bridges/opcxmlda/opcxmlda.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "driverkit/worker.h"
+#include "driverkit/jobs/worker.h"
 
 namespace xmlda::client {
 

@@ -5,7 +5,7 @@
 
 #include <cmath>
 
-#include "driverkit/format.h"
+#include "base/text/format.h"
 
 // The engine's library looks for it by this name. The last three prefixes stand in error codes.
 __attribute__((visibility("default"))) Namespace namespaces[] = {
@@ -145,7 +145,7 @@ std::size_t Engine::Receive(soap* context, char* bytes, std::size_t room) {
 std::string NumberText(float value) {
   if (std::isnan(value)) return "NaN";
   if (std::isinf(value)) return value < 0 ? "-INF" : "INF";
-  return kit::Format("%9.3f", value);
+  return Format("%9.3f", value);
 }
 
 bool IsTrue(std::string_view text) {

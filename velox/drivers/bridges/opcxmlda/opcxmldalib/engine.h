@@ -17,7 +17,7 @@
 #include <string>
 #include <string_view>
 
-#include "driverkit/worker.h"
+#include "driverkit/jobs/worker.h"
 
 namespace xmlda {
 

@@ -1,9 +1,9 @@
 // What the server says of itself and of its items: GetStatus, GetProperties and Browse. The tree
 // has a branch for each kind of points, and below it the port's forwarding points of that kind.
 #include "base/lock.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
-#include "driverkit/source.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/source.h"
 #include "drivers/bridges/opcxmlda/server/port.h"
 #include "point/pointimage_kinds.h"
 #include "records/state.h"
@@ -52,10 +52,9 @@ ns1__OPCError Error(Engine& engine, const char* id, const char* text) {
 }
 
 std::string LocalTime() {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
-  return kit::Format("%04d-%02d-%02dT%02d:%02d:%02d.%03dZ", now.Year, now.Month, now.Day, now.Hour,
-                     now.Min, now.Sec, now.mSec);
+  const DAY_TIME now = LocalNow();
+  return Format("%04d-%02d-%02dT%02d:%02d:%02d.%03dZ", now.Year, now.Month, now.Day, now.Hour,
+                now.Min, now.Sec, now.mSec);
 }
 
 // False when the value depends on an item whose name can't be read.

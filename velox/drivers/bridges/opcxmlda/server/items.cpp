@@ -5,10 +5,10 @@
 
 #include "base/lock.h"
 #include "base/log.h"
-#include "base/textparse.h"
-#include "driverkit/format.h"
-#include "driverkit/image.h"
-#include "driverkit/source.h"
+#include "base/text/format.h"
+#include "base/text/textparse.h"
+#include "driverkit/points/image.h"
+#include "driverkit/points/source.h"
 #include "drivers/bridges/opcxmlda/server/port.h"
 #include "point/pointimage.h"
 
@@ -134,7 +134,7 @@ std::optional<Item> Item::Parse(const char* name) {
 }
 
 std::string Item::leaf() const {
-  return kit::Format("prov%04d_%03d%c%04d", position + 1, port + 1, kind->letter, point + 1);
+  return Format("prov%04d_%03d%c%04d", position + 1, port + 1, kind->letter, point + 1);
 }
 
 std::optional<Shown> Item::read() const {

@@ -7,8 +7,8 @@
 #include <set>
 
 #include "base/lock.h"
-#include "driverkit/format.h"
-#include "driverkit/source.h"
+#include "base/text/format.h"
+#include "driverkit/points/source.h"
 #include "drivers/bridges/opcxmlda/server/port.h"
 #include "point/pointimage_kinds.h"
 #include "point/tables.h"
@@ -46,8 +46,8 @@ std::string NewHandle() {
   static std::time_t last;
   static unsigned again;
   const std::time_t now = Now();
-  const std::string handle = kit::Format("S%lld", static_cast<long long>(now));
-  if (now <= last) return handle + kit::Format("_%u", ++again);
+  const std::string handle = Format("S%lld", static_cast<long long>(now));
+  if (now <= last) return handle + Format("_%u", ++again);
   last = now;
   return handle;
 }

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"

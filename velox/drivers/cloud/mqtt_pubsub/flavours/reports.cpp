@@ -1,7 +1,7 @@
 // Four flavours that publish one document each cycle and take no commands: nq_halden, tpwk, mora
 // and sorvan. The first two name a point as its source does, and scale it by its forwarding factor.
 #include "base/bytes.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"

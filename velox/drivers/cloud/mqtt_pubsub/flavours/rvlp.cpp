@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ctime>
 
-#include "base/systemclock.h"
+#include "base/time/systemclock.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"

@@ -5,8 +5,9 @@
 #include <span>
 
 #include "base/bytes.h"
-#include "base/charset.h"
 #include "base/paths.h"
+#include "base/text/charset.h"
+#include "base/time/xtime.h"
 #include "device/netcard.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/points.h"
@@ -16,7 +17,7 @@
 #include "link/management/documents.h"
 #include "point/pointimage_kinds.h"
 #include "point/pointimage_names.h"
-#include "point/settingsfiles.h"
+#include "point/settings/settingsfiles.h"
 #include "point/tables.h"
 #include "records/eventlog.h"
 #include "records/state.h"

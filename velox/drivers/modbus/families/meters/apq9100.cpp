@@ -6,7 +6,7 @@
 
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "point/pointimage.h"
@@ -100,8 +100,7 @@ bool GoOn(int commid, MODBUSPORTPARAM& port, int device, MODBUSGROUP what) {
 }
 
 void Report(int commid, int device, const char* what) {
-  DAY_TIME t{};
-  GetLocalTimeEx(&t);
+  const DAY_TIME t = LocalNow();
   ConsolePrint("%04d-%02d-%02d %02d:%2d:%02d.%03d ModbusCommand5: commid = %d, iDevNo = %d, %s\n",
                t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec, t.mSec, commid + 1, device + 1, what);
 }

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "base/log.h"
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 
 namespace {
 

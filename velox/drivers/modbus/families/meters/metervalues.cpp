@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "driverkit/brought.h"
-#include "driverkit/events.h"
-#include "driverkit/image.h"
+#include "driverkit/points/brought.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
 #include "drivers/modbus/families/meters/meterrequests.h"
 #include "records/state.h"
 

@@ -4,9 +4,9 @@
 #include <numeric>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/checksum.h"
-#include "driverkit/sender.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/line/sender.h"
 #include "drivers/modbus/master/clock.h"
 #include "drivers/modbus/master/controls.h"
 #include "drivers/modbus/master/receive.h"

@@ -1,6 +1,6 @@
 #include "drivers/modbus/families/relays/records.h"
 
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/modbus/master/bridge.h"
 #include "drivers/modbus/master/requests.h"
 
@@ -15,8 +15,8 @@ RECORDTIME RECORDTIME::Of(const DAY_TIME& time) {
 }
 
 std::string RecordName(int commid, int device, const RECORDTIME& time, int yearDigits) {
-  return kit::Format("%02d%02d$%0*d%02d%02d_%02d%02d%05d", commid + 1, device + 1, yearDigits,
-                     time.year, time.month, time.day, time.hour, time.minute, time.milliseconds);
+  return Format("%02d%02d$%0*d%02d%02d_%02d%02d%05d", commid + 1, device + 1, yearDigits, time.year,
+                time.month, time.day, time.hour, time.minute, time.milliseconds);
 }
 
 RecordMessage::RecordMessage(int commid, const MODBUSDEVDEF& relay)

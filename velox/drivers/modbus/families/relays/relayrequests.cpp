@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "driverkit/pairmemory.h"
+#include "driverkit/setup/pairmemory.h"
 
 namespace {
 

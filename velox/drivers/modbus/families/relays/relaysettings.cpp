@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/modbus/master/requests.h"
 #include "drivers/modbus/master/values.h"
 #include "port/portqueue.h"

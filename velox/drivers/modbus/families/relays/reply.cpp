@@ -1,6 +1,6 @@
 #include "drivers/modbus/families/relays/reply.h"
 
-#include "driverkit/image.h"
+#include "driverkit/points/image.h"
 #include "point/pointimage.h"
 
 DAY_TIME RelayTime(int year, int month, int day, int hour, int minute, int millisecondsOfMinute) {

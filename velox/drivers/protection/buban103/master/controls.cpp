@@ -1,7 +1,7 @@
 // Remote controls. Each is pending from its order to the relay's word on it, and whoever gave it
 // hears that word, or a refusal when there is none. A relay that wants its controls selected gets
 // a selection before an execution that has had none.
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "records/state.h"
 

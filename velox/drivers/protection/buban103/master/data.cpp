@@ -1,7 +1,7 @@
 // What a relay says, by the type of its ASDU, and its values on their way into the point image.
-#include "base/xtime.h"
-#include "driverkit/checksum.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/points/image.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
@@ -32,8 +32,7 @@ void WriteDoublePoint(int commid, int point, int dpi, std::optional<SOE_DEF> eve
 }
 
 DAY_TIME Now() {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   return now;
 }
 

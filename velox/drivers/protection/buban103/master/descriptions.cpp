@@ -1,7 +1,7 @@
 // What the protection host is told beside the values of settings: their names, precisions, units
 // and ranges, which the template and the setting points know, and groups of analogs and digitals.
 #include "base/log.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "drivers/protection/hosttext.h"
 #include "point/pointimage.h"
@@ -31,7 +31,7 @@ void Describe(SettingsMessage& answer, const Port& port, const DEVDEF& device,
   } else if (kod == iec103::kDimension) {
     answer.text(number, IsSet(setting.m_szUnit) ? setting.m_szUnit : HostText(TextOf(fix.Unit)));
   } else if (kod == iec103::kName) {
-    if (position == 1) answer.text(number, HostText(kit::Format("定值组%d", group.number())));
+    if (position == 1) answer.text(number, HostText(Format("定值组%d", group.number())));
     answer.text(number, IsSet(setting.m_szName) ? setting.m_szName
                                                 : HostText(TextOf(fix.name), kLongestName));
   }

@@ -2,7 +2,7 @@
 // answer about settings closes it or it grows too old. Meanwhile forwarding ports can't write, and
 // while they write the host is not heard.
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 
 namespace buban103 {

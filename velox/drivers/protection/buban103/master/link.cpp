@@ -1,6 +1,6 @@
 // The primary station's link layer: resets, the frame-count bit, repeats, and whose answer counts.
 // Two bytes lead each queued frame: the RII of the control that it carries, and a spare one.
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -26,8 +26,7 @@ bool Queue(const Port& port, kit::Buffer buffer, BYTE function, BYTE address, By
 
 // The time is that of the moment when the frame leaves.
 void Stamp(Octets& clock) {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   const auto octets = iec103::SevenOctets(now);
   std::ranges::copy(octets, clock.end() - octets.size());
 }
@@ -160,12 +159,11 @@ void Tick(Port& port, double now) {
   if (!ours) return;
   FailControls(port, now, false);
   if (CheckPollCmdBufEmpty(port.commid)) MakeBuban103PollingCmd(port, now);
-  kit::SendNext(
-      port.commid, now, kRules,
-      [&](const kit::Command& command, ByteWriter& line) {
-        Buban103SendCmdFormPollCmdBuf(port, command, line, now);
-      },
-      [&](const kit::Command&) { GiveUp(port, now); });
+  kit::SendNext(port.commid, now, kRules,
+                [&](const kit::Command& command, ByteWriter& line) {
+                  Buban103SendCmdFormPollCmdBuf(port, command, line, now);
+                },
+                {.lost = [&](const kit::Command&) { GiveUp(port, now); }});
 }
 
 }  // namespace buban103

@@ -1,6 +1,6 @@
 // A master station's write of settings, which a forwarding port has passed on: to the relay, and
 // the relay's word back. These messages name the relay by one of its setting points.
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 
 namespace buban103 {

@@ -3,8 +3,8 @@
 #include <unistd.h>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "drivers/protection/record103.h"
 
@@ -20,9 +20,9 @@ constexpr std::size_t kMostTried = 256;
 // Port, link and common address, fault number, and the time of the fault.
 std::string NameOf(const Port& port, const DEVDEF& device, const iec103::ListedRecord& entry) {
   const DAY_TIME& t = entry.time;
-  return kit::Format("W%03d_%03d_%03d_%05d_%04d%02d%02d_%02d%02d%02d", port.commid + 1,
-                     device.m_uchLinkAddr, device.m_u8DevAddr, entry.fan, +t.Year, t.Month, t.Day,
-                     t.Hour, t.Min, t.Sec);
+  return Format("W%03d_%03d_%03d_%05d_%04d%02d%02d_%02d%02d%02d", port.commid + 1,
+                device.m_uchLinkAddr, device.m_u8DevAddr, entry.fan, +t.Year, t.Month, t.Day,
+                t.Hour, t.Min, t.Sec);
 }
 
 void Keep(Port& port, DEVDEF& device) {

@@ -1,7 +1,7 @@
 // Whose turn it is, what is asked of it, and who is offline.
-#include "base/xtime.h"
-#include "driverkit/image.h"
-#include "driverkit/pairmemory.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "records/state.h"
 

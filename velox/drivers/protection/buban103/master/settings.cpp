@@ -1,14 +1,14 @@
 // A relay's answers about its settings. They keep the setting points and their files up to date,
 // teach how the relay lays its group out, and go to the protection host that waits for them. A
 // write that the relay confirms is executed, one that it refuses is aborted.
-#include "base/charset.h"
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/text/charset.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "drivers/protection/choices.h"
 #include "drivers/protection/relayport.h"
 #include "point/pointimage.h"
-#include "point/settingsfiles.h"
+#include "point/settings/settingsfiles.h"
 #include "records/state.h"
 
 namespace buban103 {

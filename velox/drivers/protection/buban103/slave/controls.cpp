@@ -1,8 +1,8 @@
 // The master's controls. Generic ones are passed on as they come, the others at the next poll. They
 // are answered when their device has spoken.
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/passdown.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/passdown.h"
 #include "drivers/protection/buban103/slave/slave.h"
 #include "records/state.h"
 #include "route/commands.h"

@@ -1,5 +1,6 @@
 // The general interrogation, one frame a poll through five kinds of points and then its end, and
 // the interrogation of counters. The request's slot holds the step and where it goes on.
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/slave/slave.h"
 
 namespace buban103 {

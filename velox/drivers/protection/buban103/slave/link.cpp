@@ -1,6 +1,6 @@
 // The secondary station's link layer, and the first sorting of the master's requests. A frame that
 // comes again with its frame-count bit unchanged gets the same answer and does nothing.
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/slave/slave.h"
 #include "port/portqueue.h"
 #include "records/state.h"

@@ -1,6 +1,7 @@
 // The answers to polls. Class 1: events, then each device's stored requests, results of writes and
 // identification, then states that no event has told, then changed digitals. Class 2: stored
 // requests, then changed analogs.
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/slave/slave.h"
 #include "point/eventqueue.h"
 

@@ -1,5 +1,5 @@
 // A served device's frames, points and request slots.
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/slave/slave.h"
 #include "point/pointimage_kinds.h"
 #include "point/tables.h"
@@ -34,12 +34,6 @@ DWORD MeasurandOf(const kit::Source& source) {
 
 void AppendTime(Octets& asdu, const DAY_TIME& time) {
   Append(asdu, Bytes(iec103::SevenOctets(time)).first(4));
-}
-
-DAY_TIME LocalNow() {
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
-  return now;
 }
 
 Octets Served::genericHead(BYTE cause, BYTE inf, BYTE rii) const {

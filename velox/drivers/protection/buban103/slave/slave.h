@@ -4,7 +4,7 @@
 // master's. A request is acknowledged and kept in a slot of its device; a later poll answers it.
 #pragma once
 
-#include "driverkit/source.h"
+#include "driverkit/points/source.h"
 #include "drivers/protection/buban103/port.h"
 
 namespace buban103 {
@@ -51,7 +51,6 @@ SIO_PARAM_VELOX_DEF& TablesOf(const Port& port);
 // A measurand as ASDU 50 has it.
 DWORD MeasurandOf(const kit::Source& source);
 void AppendTime(Octets& asdu, const DAY_TIME& time);
-DAY_TIME LocalNow();
 
 // polls.cpp
 bool ProvHaveClassOne(Port& port, const Station& station);

@@ -1,8 +1,8 @@
 // What the master knows of the served states. Their changes travel as events, but a state can
 // change without one: while the relay's line was cut, or before the relay was first heard. Such a
 // state is told by itself, when its event hasn't come within some seconds.
-#include "base/xtime.h"
-#include "driverkit/pairmemory.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
 
 namespace buban103 {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "base/log.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/protection/buban103/slave/slave.h"
 #include "records/state.h"
 #include "route/executing.h"
@@ -134,7 +134,7 @@ void ProvGDprocess(const Served& served, PROV_MASTERPARAM& request) {
   if (IsBare(asdu) || (Concludes(asdu) && group != nullptr && IsSettings(*group)))
     served.device.ProvFixParam = {};
   if (request.warning != nullptr)
-    DebugPrint(kit::Format("WARN(%04d): %s\n", ProcessId(), request.warning).c_str());
+    DebugPrint(Format("WARN(%04d): %s\n", ProcessId(), request.warning).c_str());
   ProvMakeASDU10YkYtResponsion(served, request.TransitorilyBuf, request.verdict == true);
   request = {};
 }

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "base/random.h"
 #include "drivers/site/siteport.h"
 
 namespace {
@@ -37,7 +38,7 @@ Channel* ChannelOf(int number) {
 template <BYTE Channel::*key>
 unsigned char Xor(int number, unsigned char ch) {
   const Channel* channel = ChannelOf(number);
-  return ch ^ (channel != nullptr && channel->status ? channel->*key : site::Random(256));
+  return ch ^ (channel != nullptr && channel->status ? channel->*key : Random(256));
 }
 
 int IsReady(int number, int* ready) {
@@ -57,9 +58,9 @@ bool HandOut(Phase phase, const Terms& terms, void** record, int* length) {
 int Offer(int number, void** record, int* length) {
   Channel* channel = ChannelOf(number);
   if (channel == nullptr || record == nullptr || length == nullptr) return kCipherBadArgument;
-  Terms terms{site::Random(256), site::Random(256)};
+  Terms terms{Random(256), Random(256)};
   if (terms.de_xor == terms.en_xor) terms.de_xor = (terms.de_xor + 1) & 0xFF;
-  for (BYTE& byte : terms.dummy) byte = static_cast<BYTE>(site::Random(256));
+  for (BYTE& byte : terms.dummy) byte = static_cast<BYTE>(Random(256));
   if (!HandOut(kOffer, terms, record, length)) return kCipherNoMemory;
   *channel = {.phase = kOffer, .terms = terms};
   return kCipherDone;

@@ -21,7 +21,7 @@
 #include "base/bytes.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "link/tool/transfer/tooluploads.h"
 #include "link/tool/transfer/upgrade.h"
 

@@ -5,7 +5,7 @@
 #include <cstdio>
 
 #include "base/paths.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 
 double downloadTime;
 int lastIdx = -1;

@@ -1,7 +1,7 @@
 // Relays on port 0 and a protection host on port 1.
 #pragma once
 
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/modbus/master/requests.h"
 #include "point/eventqueue.h"
 #include "unit/drivers/modbus/line.h"
@@ -15,7 +15,7 @@ inline std::string HexOf(std::string_view text) {
 inline std::string Zeroes(std::size_t count) { return HexOf(std::string(count, '\0')); }
 // A reply of device 1 to function 3.
 inline std::string Registers(const std::string& data) {
-  return kit::Format("01 03 %02zX ", FromHex(data).size()) + data;
+  return Format("01 03 %02zX ", FromHex(data).size()) + data;
 }
 
 struct Relays : PortBench {
@@ -51,8 +51,8 @@ struct Relays : PortBench {
     Texts all;
     for (SOE_DEF e; ProvAndDelGetSoeData(kHost, &e) != 0;) {
       const DAY_TIME t = e.SoeTime;
-      all.push_back(kit::Format("%d=%d %d-%02d-%02d %02d:%02d:%02d.%03d", +e.iPntNo, e.bStatus,
-                                t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec, t.mSec));
+      all.push_back(Format("%d=%d %d-%02d-%02d %02d:%02d:%02d.%03d", +e.iPntNo, e.bStatus, t.Year,
+                           t.Month, t.Day, t.Hour, t.Min, t.Sec, t.mSec));
     }
     return all;
   }
@@ -91,7 +91,7 @@ struct Relays : PortBench {
     };
     if (data[0] == 1) {
       const std::string name = text(1);
-      return kit::Format("%d %02X %d", relay, data[1], data[2]) + name + text(0);
+      return Format("%d %02X %d", relay, data[1], data[2]) + name + text(0);
     }
     std::string list = "list";
     for (int names = frame.u8(); names > 0; --names) list += text(1);

@@ -1,4 +1,5 @@
 // Disturbance records on their way to the protection host, and what breaks them off.
+#include "base/text/format.h"
 #include "unit/drivers/modbus/families/relays/relaybench.h"
 
 namespace {
@@ -9,10 +10,10 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-std::string Word(int value) { return kit::Format("%02X %02X ", value >> 8 & 255, value & 255); }
-std::string Time(int minute) { return "00 18 03 05 06 " + kit::Format("%02X", minute) + " 1F 49 "; }
+std::string Word(int value) { return Format("%02X %02X ", value >> 8 & 255, value & 255); }
+std::string Time(int minute) { return "00 18 03 05 06 " + Format("%02X", minute) + " 1F 49 "; }
 std::string Named(const std::string& name) {
-  return kit::Format("01 %02zX ", name.size() + 1) + HexOf(name) + "00";
+  return Format("01 %02zX ", name.size() + 1) + HexOf(name) + "00";
 }
 
 // --- Sepam ------------------------------------------------------------------------------

@@ -2,7 +2,8 @@
 #include <ctime>
 #include <random>
 
-#include "base/xtime.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "drivers/modbus/families/relays/ge/ge.h"
 #include "drivers/modbus/modbus.h"
 #include "point/tables.h"
@@ -376,8 +377,8 @@ TEST(RelayEvents, ASepamTellsLostOnesAgainUnderTheSameNumber) {
   Relays line("sepam40", "1,SOECMD,3,64,1\n1,PECMD,3,64,25\n1,PECLSCMD,6,0,1\n16,YX,1,257,1,,,16",
               "e");
   const auto event = [](int second, bool on) {
-    return kit::Format("08 00 10 12 00 00 00 %02d 00 18 03 05 06 07 %02X %02X ", on ? 1 : 0,
-                       second * 1000 >> 8, second * 1000 & 255);
+    return Format("08 00 10 12 00 00 00 %02d 00 18 03 05 06 07 %02X %02X ", on ? 1 : 0,
+                  second * 1000 >> 8, second * 1000 & 255);
   };
   const auto table = [&](const std::string& data) {
     line.exchange("01 03 00 40 00 01", Registers(data.substr(0, 5)));
@@ -511,11 +512,10 @@ struct L90Events : testing::Test {
   }
   void named(const std::string& name) {
     const std::string even = name + std::string(name.size() % 2, '\0');
-    line.echo(kit::Format("01 10 31 00 00 %02zX %02zX ", even.size() / 2, even.size()) +
-              HexOf(even));
+    line.echo(Format("01 10 31 00 00 %02zX %02zX ", even.size() / 2, even.size()) + HexOf(even));
   }
   void block(unsigned position, const std::string& text, bool last) {
-    line.exchange(kBlock, Registers(Dword(position) + kit::Format("00 %02zX ", text.size()) +
+    line.exchange(kBlock, Registers(Dword(position) + Format("00 %02zX ", text.size()) +
                                     HexOf(text) + (last ? "00" : "")));
   }
   static std::string Event(const std::string& rest) {

@@ -1,6 +1,7 @@
 // A protection host reads and writes the settings of relays.
 #include "drivers/modbus/families/relays/relaysettings.h"
 
+#include "base/text/format.h"
 #include "drivers/modbus/families/relays/ge/ge.h"
 #include "drivers/modbus/families/settings.h"
 #include "unit/drivers/modbus/families/relays/relaybench.h"
@@ -11,9 +12,7 @@ std::string Real(float value) { return Dword(std::bit_cast<unsigned>(value)); }
 std::string Number(float value, const std::string& type = "00") {
   return type + " 00 " + Real(value);
 }
-std::string Text(const std::string& text) {
-  return kit::Format("03 %02zX ", text.size()) + HexOf(text);
-}
+std::string Text(const std::string& text) { return Format("03 %02zX ", text.size()) + HexOf(text); }
 std::string Settings(const std::string& items) { return "3: " + Tidy("01 00 00 00 01 " + items); }
 
 // Register 101 is no setting.

@@ -5,8 +5,8 @@
 #include <charconv>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/pairmemory.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/families/relays/ge/ge.h"
 #include "drivers/modbus/families/relays/relayrequests.h"
@@ -197,8 +197,7 @@ bool ModbusIsSoeTimeMoreOneDay(const std::tm* time) {
 bool ModbusIsSoeTimeMoreOneDay2(const DAY_TIME* time) {
   static constexpr BYTE kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
   if (time == nullptr || time->Month < 1 || time->Month > 12) return false;
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
+  const DAY_TIME now = LocalNow();
   if (time->Year != now.Year)
     return time->Month == 12 && time->Day == 31 && now.Month == 1 && now.Day == 1;
   if (time->Month != now.Month && time->Month + 1 != now.Month) return false;

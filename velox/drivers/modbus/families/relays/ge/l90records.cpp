@@ -2,8 +2,8 @@
 // second names a file, the third reads its next block, which goes to the hosts as it is.
 #include <charconv>
 
-#include "base/xtime.h"
-#include "driverkit/pairmemory.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/modbus/families/relays/ge/ge.h"
 #include "drivers/modbus/families/relays/recordrequests.h"
 #include "drivers/modbus/families/relays/relayrequests.h"

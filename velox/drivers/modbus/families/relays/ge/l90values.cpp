@@ -2,8 +2,8 @@
 #include <charconv>
 #include <utility>
 
-#include "base/xtime.h"
-#include "driverkit/image.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "drivers/modbus/families/relays/ge/ge.h"
 #include "drivers/modbus/families/relays/reply.h"
 #include "drivers/modbus/families/settings.h"

@@ -1,6 +1,6 @@
 #include "drivers/modbus/families/relays/micom/lease.h"
 
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/modbus/families/relays/records.h"
 #include "route/protection.h"
 

@@ -1,8 +1,8 @@
 // Events and fault records of MiCOM relays: the status says that one waits, its record is read,
 // and the relay is told to go on to the next, unless it does so by itself.
 #include "base/log.h"
-#include "driverkit/checksum.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
+#include "driverkit/line/checksum.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/families/relays/micom/micom.h"
 #include "drivers/modbus/families/relays/recordrequests.h"
@@ -161,8 +161,8 @@ void ModbusALSTOM143PEProcess(int commid, MODBUSPORTPARAM& port, int device) {
   const DWORD value = reply.dword(13);
   const WORD address = reply.word(17);
   const int signal = reply.word(19) & 0x7FFF;
-  DebugPrint(kit::Format("commid:%d DevAddr=%d SOE:EventValue=%08X, Modbus Addr=%d, DDB=%d\n",
-                         commid + 1, relay.m_u8DevAddr, value, address, signal)
+  DebugPrint(Format("commid:%d DevAddr=%d SOE:EventValue=%08X, Modbus Addr=%d, DDB=%d\n",
+                    commid + 1, relay.m_u8DevAddr, value, address, signal)
                  .c_str());
   Acknowledge(commid, port, device, kEvent);
 

@@ -3,7 +3,7 @@
 #include <cctype>
 
 #include "base/log.h"
-#include "driverkit/format.h"
+#include "base/text/format.h"
 #include "drivers/modbus/families/relays/micom/micom.h"
 
 namespace {
@@ -89,9 +89,9 @@ std::size_t GetMoment(kit::Bytes data, MODBUSVALUEDEF& value) {
   if (data.size() < kMoment) return 0;
   const int milliseconds = data[0] << 8 | data[1];
   value.iDataType = MODBUSVALUEDEF::kText;
-  value.szValue = kit::Format("%02d-%02d-%02d %02d:%02d:%02d.%03d", data[6] & 0x7F, data[5] & 0x1F,
-                              data[4] & 0x1F, data[3] & 0x1F, data[2] & 0x3F, milliseconds / 1000,
-                              milliseconds % 1000);
+  value.szValue =
+      Format("%02d-%02d-%02d %02d:%02d:%02d.%03d", data[6] & 0x7F, data[5] & 0x1F, data[4] & 0x1F,
+             data[3] & 0x1F, data[2] & 0x3F, milliseconds / 1000, milliseconds % 1000);
   return kMoment;
 }
 

@@ -1,8 +1,8 @@
 // Analog values and digital states of the P14x and P12x lines.
 #include <bit>
 
-#include "driverkit/image.h"
-#include "driverkit/pairmemory.h"
+#include "driverkit/points/image.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/modbus/families/relays/micom/micom.h"
 #include "drivers/modbus/families/relays/reply.h"
 #include "records/state.h"

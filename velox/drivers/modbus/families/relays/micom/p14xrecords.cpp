@@ -2,7 +2,7 @@
 // acknowledged, and each goes to the hosts at once. A relay hands out either one compressed file,
 // or a COMTRADE configuration and then its data.
 #include "base/log.h"
-#include "base/xtime.h"
+#include "base/time/xtime.h"
 #include "drivers/modbus/families/relays/micom/lease.h"
 #include "drivers/modbus/families/relays/micom/micom.h"
 #include "drivers/modbus/families/relays/recordrequests.h"

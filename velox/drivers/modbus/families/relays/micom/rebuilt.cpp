@@ -1,9 +1,9 @@
 #include "drivers/modbus/families/relays/micom/rebuilt.h"
 
-#include "base/charset.h"
-#include "base/text.h"
-#include "driverkit/comtrade.h"
-#include "driverkit/format.h"
+#include "base/text/charset.h"
+#include "base/text/format.h"
+#include "base/text/text.h"
+#include "driverkit/disturbances/comtrade.h"
 #include "route/protection.h"
 
 namespace {
@@ -75,8 +75,8 @@ void RebuiltRecord::addSamples(const RECORDLAYOUT& layout, kit::Bytes page, std:
     std::string& row = rows_[filled_];
     const DWORD word = samples.u16be();
     if (channel_ == 0)
-      row = kit::Format("%s%010d, %9.3f, ", layout.rowStart, static_cast<int>(filled_ + 1),
-                        layout.interval * static_cast<double>(filled_));
+      row = Format("%s%010d, %9.3f, ", layout.rowStart, static_cast<int>(filled_ + 1),
+                   layout.interval * static_cast<double>(filled_));
     if (channel_ < static_cast<int>(layout.analogs.size())) {
       const int scale = channel_ == layout.scaledChannel ? layout.scale : 1;
       row.append(std::to_string(static_cast<std::int16_t>(word) * scale)).append(layout.separator);
@@ -101,20 +101,20 @@ void RebuiltRecord::describe(int commid, MODBUSPORTPARAM& port, int device,
     config_.back() += text;
   };
   const auto count = static_cast<int>(std::min(analogs, layout.analogs.size()));
-  line(kit::Format("%s, %d\r\n", StationOf(port.devices[device]).c_str(), commid + 1));
-  line(kit::Format("%d, %dA, %dD\r\n", count + layout.digitals, count, layout.digitals));
+  line(Format("%s, %d\r\n", StationOf(port.devices[device]).c_str(), commid + 1));
+  line(Format("%d, %dA, %dD\r\n", count + layout.digitals, count, layout.digitals));
   for (int i = 0; i < count; ++i)
-    line(kit::Format("%d, %s, , , %s, %9.6f, %9.6f, 0., %d, %d\r\n", i + 1, layout.analogs[i].name,
-                     layout.analogs[i].unit, scales[i].a, scales[i].b, -32768, 32768));
+    line(Format("%d, %s, , , %s, %9.6f, %9.6f, 0., %d, %d\r\n", i + 1, layout.analogs[i].name,
+                layout.analogs[i].unit, scales[i].a, scales[i].b, -32768, 32768));
   for (int i = 0; i < layout.digitals; ++i) {
     const bool own = layout.differential && i >= kFirstDifferential;
-    line(kit::Format("%d, %s, 0\r\n", i + 1,
-                     own ? kDifferentials[i - kFirstDifferential] : kDigitals[i]));
+    line(Format("%d, %s, 0\r\n", i + 1,
+                own ? kDifferentials[i - kFirstDifferential] : kDigitals[i]));
   }
   // Hosts know that these six digits are milliseconds.
   const std::string stamp =
-      kit::Format("%02d/%02d/%02d, %02d:%02d:%02d.%06d\r\n", time.year, time.month, time.day,
-                  time.hour, time.minute, time.milliseconds / 1000, time.milliseconds % 1000);
+      Format("%02d/%02d/%02d, %02d:%02d:%02d.%06d\r\n", time.year, time.month, time.day, time.hour,
+             time.minute, time.milliseconds / 1000, time.milliseconds % 1000);
   for (const char* text :
        {"50\r\n", layout.rates[0], layout.rates[1], stamp.c_str(), stamp.c_str(), "ASCII\r\n"})
     line(text);

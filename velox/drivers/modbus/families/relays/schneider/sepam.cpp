@@ -4,8 +4,8 @@
 #include <map>
 
 #include "base/log.h"
-#include "base/xtime.h"
-#include "driverkit/pairmemory.h"
+#include "base/time/xtime.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/modbus/families/relays/relaysettings.h"
 #include "drivers/modbus/families/relays/reply.h"
 #include "drivers/modbus/master/requests.h"

@@ -1,0 +1,63 @@
+// Controls on their way to the devices, each from its order to the last word on it. A breaker must
+// move once, and not when nobody expects it any more; and whoever gave the control must hear how
+// it ended, once. Each of its frames carries its mark:
+//
+//     const BYTE mark = underWay.take(commid, control, now, frames);   // 0: refuse it
+//     ...
+//     if (!underWay.leaves(command, mark, now)) return;                // in SendNext, which drops
+//     it
+//     ...
+//     if (const auto done = underWay.passed(mark, answered)) Tell(control, *done);
+//     if (underWay.end(mark)) Tell(control, false);                    // the device refused a
+//     frame
+//
+// An execution isn't repeated, but its answer is awaited for as long as its repeats would take.
+// What was refused or cancelled doesn't leave any more: the next step might execute what an earlier
+// control has chosen. Behind a frame that stayed without an answer the others follow, for one of
+// them may release the relay. Other commands that must not leave late take a mark with an empty
+// control.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "driverkit/controls/controls.h"
+#include "driverkit/line/sender.h"
+
+namespace kit {
+
+// How long a control of that port may wait for its turn: until its asker has given it up.
+double ControlLife(int commid);
+
+class ControlsUnderWay {
+ public:
+  static constexpr int kLastMark = 255;  // and 1 is the first
+  struct Entry {
+    Control order;
+    int device = 0;
+    int frames = 0;  // that have yet to leave or to be answered
+    bool missed = false;
+    double since = 0, life = 0;  // when it was given, and for how long it may wait
+    enum State : BYTE { kOver, kWaits, kLeaves } state = kOver;
+  };
+
+  BYTE take(int commid, const Control& order, double now, int frames = 1, int device = 0);
+  // False when its first frame has waited too long. The others follow that one, however late.
+  bool leaves(Command& command, BYTE mark, double now);
+  // One of its frames was taken, or stayed without an answer. With the last one it gives what is to
+  // be told: whether all were taken.
+  std::optional<bool> passed(BYTE mark, bool taken);
+  // True once, and then nothing of it leaves any more.
+  bool end(BYTE mark);
+  // One that has begun goes on: its next step may be the one that releases the relay.
+  void cancel(int control);
+
+  void expect(BYTE mark, int frames) { entries_[mark].frames = frames; }
+  const Entry& operator[](BYTE mark) const { return entries_[mark]; }
+
+ private:
+  BYTE last_ = 0;
+  std::array<Entry, kLastMark + 1> entries_{};
+};
+
+}  // namespace kit

@@ -1,0 +1,167 @@
+#include "driverkit/devices/rollcall.h"
+
+#include <algorithm>
+
+#include "driverkit/line/sender.h"
+#include "driverkit/setup/pairmemory.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace kit {
+namespace {
+
+constexpr double kIdleSeconds = 1;
+
+// A request is queued, but commands go on leaving before it.
+bool WaitsForItsTurn(const SIO_PARAM_VELOX_DEF& line) {
+  const bool leaves = line.SendCmdFlag != 0 || line.ReSendCmdFlag != 0;
+  return line.PollCmd[kPoll].MsgCnt > 0 && !(leaves && line.LastGetCmdBuf == kPoll);
+}
+
+}  // namespace
+
+// What both lines of a pair know of a device.
+struct RollCall::Known {
+  double heard = 0;
+  double silence = 0;
+  bool owes = false;
+  bool believed = false;
+  bool news = false;  // from the line in reserve
+};
+
+void RollCall::begin(int commid, double now, int devices) {
+  // A longer silence than the one that is waited for is a clock step, or a pause of the process.
+  step_ = now - last_;
+  if (last_ == 0 || step_ < 0 || step_ > offline) step_ = 0;
+  last_ = now;
+  if (!IsVeloxPtr(commid)) return void(line_ = Line::kClosed);
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const Line before = line_;
+  line_ = port.CurrentPort != commid   ? Line::kReserve
+          : GetFendTxdFlag() <= 0      ? Line::kStandby  // even when its own line is closed
+          : port.OpenFlag != kPortOpen ? Line::kClosed
+                                       : Line::kOpen;
+  reads_ = line_ == Line::kReserve || before == Line::kReserve;
+  pair_.reset();
+  if (port.MasterPort != port.SlavePort) {
+    pair_ = SharedByPair<std::vector<Known>>(commid, -1);
+    if (std::ssize(*pair_) < devices) pair_->resize(devices);
+  }
+  books_.resize(devices);
+  if (line_ != Line::kOpen) {
+    trial_ = passedOver_ = -1;
+    owed_ = 0;
+  }
+  live_ = counted_;
+  counted_ = 0;
+  // Where requests have periods, a line may rest for minutes.
+  idle_ = CheckPollCmdBufEmpty(commid) ? idle_ + step_ : 0;
+  held_ = WaitsForItsTurn(*port.m_psVelox);
+  if (idle_ > kIdleSeconds) nobodyWaits();
+}
+
+// True when the device has just gone offline.
+bool RollCall::judge(int i, double now, DeviceWatch& watch) {
+  // Either line may hear a device.
+  if (const Known* known = pair_ ? &(*pair_)[i] : nullptr;
+      known != nullptr && (reads_ || known->news)) {
+    watch.heard = known->heard;
+    watch.silence = known->silence;
+    watch.owes = known->owes;
+    watch.believed = known->believed;
+  }
+  if (line_ != Line::kOpen) watch.forget(now);
+  if (line_ == Line::kReserve) return false;
+  if (line_ == Line::kStandby) {  // the twin hears it
+    watch.silence = 0;
+    watch.owes = false;
+  } else if (line_ == Line::kClosed || listens || (watch.owes && !(held_ && i == asked_))) {
+    watch.silence += step_;
+  }
+  const bool lost = watch.believed && watch.silence > offline;
+  if (lost) {
+    watch.believed = false;
+    if (watch.state == DeviceWatch::kOnline) watch.tried(now);
+  }
+  counted_ += isExpected(watch);
+  tell(i, watch);
+  return lost;
+}
+
+void RollCall::tell(int i, const DeviceWatch& watch) {
+  if (pair_ && i < std::ssize(*pair_))
+    (*pair_)[i] = {watch.heard, watch.silence, watch.owes, watch.believed, line_ == Line::kReserve};
+}
+
+// The last try is over, since another request is about to leave.
+void RollCall::settle() {
+  if (trial_ < 0) return;
+  trial_ = -1;
+  owed_ = live_;
+}
+
+// It answers, or did when its line closed a moment ago.
+bool RollCall::isExpected(const DeviceWatch& watch) const {
+  return watch.online() ||
+         (line_ == Line::kOpen && watch.state == DeviceWatch::kUntried && watch.believed);
+}
+
+bool RollCall::mayAsk(double now, int i, DeviceWatch& watch) {
+  if (isExpected(watch)) return true;
+  if (watch.state == DeviceWatch::kSilent && !Passed(now, watch.silentSince, rest)) return false;
+  settle();
+  if (owed_ > 0 || (passedOver_ >= 0 && passedOver_ != i)) {
+    if (passedOver_ < 0) passedOver_ = i;
+    return false;
+  }
+  passedOver_ = -1;
+  watch.retry(now, rest);
+  return true;
+}
+
+void RollCall::asked(double now, int i, DeviceWatch& watch) {
+  settle();
+  asked_ = i;
+  watch.owes = true;
+  if (isExpected(watch)) {
+    ++turns_;
+    if (owed_ > 0) --owed_;
+  }
+  if (!watch.online()) {
+    trial_ = i;
+    watch.tried(now);
+  }
+}
+
+void RollCall::answered(double now, int i, DeviceWatch& watch) {
+  watch.answered(now);
+  status.show(i, true);
+  tell(i, watch);
+  if (trial_ == i) trial_ = -1;
+  if (passedOver_ == i) passedOver_ = -1;
+  if (i < std::ssize(books_)) books_[i] = {};
+}
+
+void RollCall::missed(int i) {
+  if (i >= 0 && i < std::ssize(books_)) ++books_[i].missed;
+}
+
+void RollCall::nobodyWaits() {
+  owed_ = idle_ = 0;
+  passedOver_ = -1;
+  turns_ += static_cast<unsigned>(live_);
+}
+
+bool RollCall::takesCommand(int i, const DeviceWatch& watch) {
+  if (i < 0 || i >= std::ssize(books_) || live_ == 0) return true;
+  Book& book = books_[i];
+  // One that answers may miss a frame on a noisy line.
+  if (book.missed < (watch.online() ? 2 : 1)) return true;
+  // A turn that lies further ahead was long ago: the count has begun anew since.
+  const unsigned ahead = book.nextCommand - turns_;
+  if (ahead != 0 && ahead <= books_.size()) return false;
+  book.nextCommand = turns_ + static_cast<unsigned>(live_);
+  return true;
+}
+
+}  // namespace kit

@@ -1,0 +1,91 @@
+// Who of a port's devices answers, and whom it may ask now. Every master calls the roll, whatever
+// the order of its requests:
+//
+//     struct Meters {                              // as in schedule.h
+//       int devices();
+//       kit::DeviceWatch& watch(int i);
+//       void silent(int i);                        // just went offline: mark its points
+//     };
+//     if (!port.roll.call(commid, now, meters)) return;          // on every tick
+//     if (port.roll.mayAsk(now, i, watch)) {                      // while no answer is awaited,
+//       Queue(...);
+//       port.roll.asked(now, i, watch);                           // and behind the request
+//     }
+//     port.roll.answered(now, i, watch);                          // a good reply of device i
+//     port.roll.missed(i);                                        // none came, repeats included
+//
+// A device is silent when it has owed an answer for its time, or when its line has been closed for
+// as long. One that waits for its turn isn't. A device that doesn't answer costs the line a whole
+// wait, so behind each such try those that do answer have a turn.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "driverkit/devices/watch.h"
+
+namespace kit {
+
+class RollCall {
+ public:
+  StatusPoints status;
+  double offline = 30;   // seconds of silence that take a device offline
+  double rest = 180;     // seconds before an offline device is tried again
+  bool listens = false;  // the devices report by themselves, so they owe that all the time
+
+  // False when nobody may be asked: the line is closed or in reserve, or the twin collects.
+  template <class Devices>
+  bool call(int commid, double now, Devices&& devices) {
+    begin(commid, now, devices.devices());
+    for (int i = 0; i < devices.devices(); ++i) {
+      DeviceWatch& watch = devices.watch(i);
+      if (!judge(i, now, watch)) continue;
+      status.show(i, false);
+      devices.silent(i);
+    }
+    return line_ == Line::kOpen;
+  }
+  bool standsBy() const { return line_ == Line::kStandby; }
+
+  bool mayAsk(double now, int i, DeviceWatch& watch);
+  void asked(double now, int i, DeviceWatch& watch);
+  void answered(double now, int i, DeviceWatch& watch);
+  void missed(int i);
+  // Nobody who answers has anything to be asked: the others needn't wait for them.
+  void nobodyWaits();
+
+  // Commands leave before all requests. So a device that doesn't answer gets one, and the next
+  // when the others have had their turns behind it. False: refuse it.
+  bool takesCommand(int i, const DeviceWatch& watch);
+
+ private:
+  enum class Line : BYTE { kReserve, kClosed, kStandby, kOpen };
+  // Of a device, on this line.
+  struct Book {
+    int missed = 0;            // exchanges in a row
+    unsigned nextCommand = 0;  // the turn from which on it may get another one
+  };
+  struct Known;
+
+  void tell(int i, const DeviceWatch& watch);  // the other line
+  void begin(int commid, double now, int devices);
+  bool judge(int i, double now, DeviceWatch& watch);
+  void settle();
+  bool isExpected(const DeviceWatch& watch) const;
+
+  Line line_ = Line::kClosed;
+  double last_ = 0, step_ = 0;  // the last call, and the seconds since the one before
+  std::shared_ptr<std::vector<Known>> pair_;
+  bool reads_ = true;  // the other line knows better than this one
+  std::vector<Book> books_;
+  int live_ = 0, counted_ = 0;  // devices online, and those counted so far in this call
+  int asked_ = -1;              // the last one
+  bool held_ = false;           // its request waits behind commands
+  int trial_ = -1;              // the last try of a device that isn't online
+  int owed_ = 0;                // turns of the others before the next try
+  int passedOver_ = -1;         // its try is due, and had to wait
+  unsigned turns_ = 0;          // that those online have had
+  double idle_ = 0;             // seconds without a request
+};
+
+}  // namespace kit

@@ -1,0 +1,60 @@
+#include "driverkit/devices/schedule.h"
+
+#include "driverkit/line/sender.h"
+#include "driverkit/points/image.h"
+#include "point/pointimage_writes.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace kit {
+namespace {
+
+constexpr double kReadBackSeconds = 3.0;
+constexpr double kCommandSeconds = 1.0;  // for which commands may keep the requests waiting
+
+}  // namespace
+
+int NextRequest(const RequestList& list, int& cursor) {
+  if (list.at(cursor) == nullptr) cursor = 0;
+  if (list.at(cursor) == nullptr) return -1;
+  return cursor++;
+}
+
+void ReadBack::arm(double now, int device, int point, int operation) {
+  active_ = true;
+  statesNext_ = false;
+  before_ = static_cast<BYTE>(operation - 1);  // close: open until now, and the other way round
+  device_ = device;
+  point_ = point;
+  since_ = now;
+}
+
+ReadBack::What ReadBack::next(int commid, double now, bool events, bool states) {
+  if (point_ < 0 || StateOf(commid, point_) != before_) return kOver;
+  if (Passed(now, since_, kReadBackSeconds)) return kOver;
+  if (!events && !states) return kOver;
+  if (!events || !states) return events ? kEvents : kStates;
+  statesNext_ = !statesNext_;
+  return statesNext_ ? kEvents : kStates;
+}
+
+void FinishFirstPass(int commid) {
+  if (!IsCollecting(commid)) return;
+  if (GetFendTxdFlag() <= 0 && !TwinSends()) return;  // nobody collects yet
+  for (const int port : {commid, MasterOf(commid)})
+    if (port >= 0) SioParam[port].m_psVelox->m_pGetDataFinishedFlag = 1;
+}
+
+bool PollCycle::isBusy(int commid, double now) {
+  if (CheckPollCmdBufEmpty(commid)) {
+    free_ = now;
+    return false;
+  }
+  return !Passed(now, free_, kCommandSeconds) || !LetsRequestIn(commid);
+}
+
+void PollCycle::DropWaiting(int commid) {
+  if (IsVeloxPtr(commid) && !IsInCharge(commid)) ClearAllCmdFromPollCmdBuf(commid);
+}
+
+}  // namespace kit

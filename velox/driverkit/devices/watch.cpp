@@ -1,0 +1,66 @@
+#include "driverkit/devices/watch.h"
+
+#include "base/debugtext.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/image.h"
+#include "point/pointimage.h"
+
+namespace kit {
+namespace {
+
+constexpr WORD kDeviceStates = 0x8314;
+constexpr int kToolSessions = 6;
+
+}  // namespace
+
+bool DeviceWatch::expired(double now, double limit) {
+  if (!believed) return false;
+  const double silence = now - heard;
+  if (silence < 0 || silence > 2 * limit) {
+    heard = now;
+    return false;
+  }
+  if (silence <= limit) return false;
+  believed = false;
+  if (state == kOnline) {
+    state = kSilent;
+    silentSince = now;
+  }
+  return true;
+}
+
+bool DeviceWatch::retry(double now, double rest) {
+  if (state != kSilent || !Passed(now, silentSince, rest)) return false;
+  state = kUntried;
+  silentSince = now;
+  gone = true;
+  return true;
+}
+
+StatusPoints StatusPoints::Read(Items& items) {
+  StatusPoints points;
+  points.port = items.next().number() - 1;
+  points.first = items.next().number() - 1;
+  return points;
+}
+
+void StatusPoints::show(int device, bool online) const {
+  if (!used()) return;
+  const int at = first + device;
+  if (IsValid(port, PNT_DI, at) && StateOf(port, at) == (online ? 1 : 0)) return;
+  static thread_local DI_DEF point;
+  point.DiState = 1;
+  point.Status = online ? 1 : 0;
+  const DAY_TIME now = LocalNow();
+  point.DataValueTime = now;
+  SetPntMsgSilent(port, at, &point, PNT_DI, PNT_STATUS);
+}
+
+void StateReport::Send(int commid, const BYTE* states, int count) {
+  if (count == 0) return;
+  for (int session = 0; session < kToolSessions; ++session)
+    FillUdpSetBuf(static_cast<BYTE>(commid), kDeviceStates, states, count, session, 0);
+  FillUdpSetBuf(static_cast<BYTE>(commid), kDeviceStates, states, count, 0, 1);
+}
+
+}  // namespace kit

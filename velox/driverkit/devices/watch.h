@@ -1,0 +1,106 @@
+// Which devices answer: online and offline by time, the digital point that shows it, the
+// points of a silent device, and the report to the configuration tool.
+//
+//     device.watch.answered(now);                              // a good reply came
+//     status.show(i, true);
+//
+//     if (device.watch.expired(now, 30)) {                     // once, after 30 s of silence
+//       status.show(i, false);
+//       kit::MarkInvalid(commid, PNT_AI, device.firstAi, device.aiNum);
+//     }
+//     report.tick(commid, now, devices, [&](int i) { return device(i).watch.online(); });
+#pragma once
+
+#include <algorithm>
+
+#include "base/types.h"
+#include "driverkit/line/passed.h"
+#include "driverkit/setup/items.h"
+
+namespace kit {
+
+// One device, as the line shows it.
+struct DeviceWatch {
+  enum State : BYTE { kUntried = 0, kOnline = 1, kSilent = 2 };
+
+  State state = kUntried;
+  double heard = 0;        // the last good reply
+  double silentSince = 0;  // when it went silent or was tried last
+  bool believed = false;   // its points hold what it said last
+  bool gone = false;       // didn't answer, and is tried again from time to time
+  // As the roll call counts it: whether an answer is due, and for how many seconds it has been,
+  // or the line was closed.
+  bool owes = false;
+  double silence = 0;
+
+  bool online() const { return state == kOnline; }
+
+  void answered(double now) {
+    state = kOnline;
+    heard = now;
+    believed = true;
+    gone = false;
+    owes = false;
+    silence = 0;
+  }
+  // A request left for a device that hasn't answered yet: it counts as silent until it does.
+  void tried(double now) {
+    state = kSilent;
+    silentSince = now;
+  }
+  // Forgets whether it answers: the port closed, or the other front end took over. What it
+  // said is believed until the silence has lasted too long.
+  void forget(double now) {
+    if (state != kUntried) silentSince = now;
+    state = kUntried;
+  }
+  // Another line to the device was heard at that time.
+  void hears(double time) {
+    heard = time;
+    believed = true;
+    owes = false;
+    silence = 0;
+  }
+  // True once, when a device that was heard has been silent for longer than `limit`. A silence
+  // of more than twice the limit is a clock step or a pause of the process: the watch restarts.
+  bool expired(double now, double limit);
+  // A silent device whose rest is over is due for another try: true, and untried again.
+  bool retry(double now, double rest);
+};
+
+// The digital points that show which devices answer: device i has point first + i.
+struct StatusPoints {
+  int port = -1;  // from 0; below 0: none
+  int first = -1;
+
+  // The two configuration items, which count from 1.
+  static StatusPoints Read(Items& items);
+  bool used() const { return port >= 0 && first >= 0; }
+  // Written only when the point shows something else, and never as traffic of its port: a
+  // dead line would look alive.
+  void show(int device, bool online) const;
+};
+
+// The states of a port's devices for the configuration tool, every three seconds.
+class StateReport {
+ public:
+  static constexpr int kMostDevices = 100;
+
+  // True when a report was due, so that the driver can judge its line at the same pace.
+  template <class Online>
+  bool tick(int commid, double now, int devices, Online&& online) {
+    if (!Passed(now, last_, 3.0)) return false;
+    last_ = now;
+    BYTE states[kMostDevices];
+    const int count = std::clamp(devices, 0, kMostDevices);
+    for (int i = 0; i < count; ++i) states[i] = online(i) ? 1 : 0;
+    Send(commid, states, count);
+    return true;
+  }
+
+ private:
+  static void Send(int commid, const BYTE* states, int count);
+  double last_ = 0;
+};
+
+}  // namespace kit

@@ -1,0 +1,213 @@
+#include "driverkit/line/sender.h"
+
+#include <algorithm>
+
+#include "driverkit/line/passed.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace kit {
+namespace {
+
+constexpr double kNoGap = 0.001;  // seconds; a gap up to this one is none
+// The shortest gap of a port is one tick, and ticks come a little early or late. Without this
+// room every early one would cost the port a whole tick.
+constexpr double kTickJitter = 0.005;
+
+SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; }
+
+// Of the frame on the line, what the port's record has no field for.
+struct {
+  bool once = false;
+  int waits = 0;  // answer times that are left after the running one
+  bool alone = false;
+  bool requestNext = false;  // before the commands that wait
+} onLine[kMaxPorts];
+
+bool CarriesStream(int commid) {
+  const BYTE type = SioParam[commid].NetType;
+  return type == NET_TCP_SERVER || type == NET_TCP_CLIENT || type == NET_TCP_SERVER_SHARED;
+}
+
+// The steps of a tick, in their order.
+class SendTurn {
+ public:
+  static constexpr std::size_t kRoom = kRingBytes + 64;
+
+  SendTurn(int commid, double now, const SenderRules& rules)
+      : commid_(commid), now_(now), rules_(rules) {}
+
+  bool open();                                 // the port is open and no pause runs
+  bool waiting();                              // for an answer that may still come
+  bool timedOut() const { return timedOut_; }  // in this tick
+  bool givenUp() const { return givenUp_; }
+  bool lost(Command& command);  // the command given up, read once more for its driver
+  void settle();                // removes what was answered or given up
+  bool take(Command& command);  // the gap has passed and there is something to send
+  void wrapped(const Command& command, bool whole);  // its frame is ready; no frame drops it
+  bool goesOn(const Command& last);                  // the next one leaves together with it
+  void send(const ByteWriter& line);
+
+ private:
+  bool read(Command& command, bool again);
+
+  const int commid_;
+  const double now_;
+  const SenderRules& rules_;
+  bool timedOut_ = false;
+  bool givenUp_ = false;
+  bool goesOn_ = false;
+  BYTE entry_[kRoom];
+};
+
+bool SendTurn::open() {
+  if (!IsVeloxPtr(commid_) || SioParam[commid_].OpenFlag != kPortOpen) return false;
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  if (line.ForceWaitFlag == 1 && !Passed(now_, line.ForceWaitCnt, line.ForceWaittime)) return false;
+  line.ForceWaitFlag = 0;
+  return true;
+}
+
+bool SendTurn::waiting() {
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  if (line.SendCmdFlag == 0 || line.RevCmdFlag != 0) return false;
+  if (!Passed(now_, line.RetryTimeCnt, line.RetryTime)) return true;
+  line.RetryTimeCnt = now_;
+  if (onLine[commid_].waits > 0) {
+    --onLine[commid_].waits;
+    return true;
+  }
+  timedOut_ = true;
+  line.RetryCnt = line.RetryCnt + 1;
+  if (rules_.countTimeouts) SioParam[commid_].LostSyncCnt = SioParam[commid_].LostSyncCnt + 1;
+  if (line.RetryCnt > line.Retry || onLine[commid_].once) {
+    givenUp_ = true;
+  } else {
+    line.SendCmdFlag = 0;
+    line.ReSendCmdFlag = 1;
+  }
+  return false;
+}
+
+bool SendTurn::lost(Command& command) { return read(command, true); }
+
+void SendTurn::settle() {
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  if (givenUp_ || (line.SendCmdFlag != 0 && line.RevCmdFlag != 0)) ClearCmdFormPollCmdBuf(commid_);
+}
+
+bool SendTurn::take(Command& command) {
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  if (line.WaitTime > kNoGap && !goesOn_) {
+    if (!Passed(now_, line.WaitTimeCnt, line.WaitTime - kTickJitter)) return false;
+    line.WaitTimeCnt = now_;
+  }
+  if (read(command, line.ReSendCmdFlag != 0)) return true;
+  // A command too short to be one would hold up everything behind it.
+  if (!CheckPollCmdBufEmpty(commid_)) ClearCmdFormPollCmdBuf(commid_);
+  return false;
+}
+
+bool SendTurn::read(Command& command, bool again) {
+  int peer = 0;
+  const bool request = onLine[commid_].requestNext && Exchange(commid_).PollCmd[kPoll].MsgCnt > 0 &&
+                       Exchange(commid_).PollCmd[kAtOnce].MsgCnt <= 0;
+  const int size = again ? ReGetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer)
+                         : GetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer,
+                                                request ? kPoll : kAtOnce);
+  if (size <= 0) return false;
+  ByteReader entry(entry_, size);
+  command = {};
+  command.pause = entry.u16be();
+  const bool whole = static_cast<int>(entry.left()) >= rules_.shortest;
+  command.tag = entry.bytes(rules_.tag);
+  command.frame = entry.bytes(entry.left());
+  if (!whole || !entry.ok()) return false;
+  command.buffer = Exchange(commid_).LastGetCmdBuf;
+  command.peer = peer;
+  command.repeat = again;
+  command.awaitsAnswer = command.buffer != kAtOnce || rules_.urgentAwaitsAnswer;
+  return true;
+}
+
+void SendTurn::wrapped(const Command& command, bool whole) {
+  if (!whole) {
+    ClearCmdFormPollCmdBuf(commid_);
+    return;
+  }
+  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  const int usual = command.once ? static_cast<int>(std::min<std::uint64_t>(+line.Retry, 100)) : 0;
+  // Behind a request it is the commands' turn again.
+  const bool alone = command.alone && command.buffer == kCommand;
+  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone};
+  line.m_iRevStatus = 0;
+  line.SendCmdFlag = 1;
+  line.ReSendCmdFlag = 0;
+  line.RevCmdFlag = command.awaitsAnswer ? 0 : 1;
+  line.RetryTimeCnt = now_;
+  line.ForceWaittime = command.pause / 1000.0;
+  line.ForceWaitCnt = now_;
+  if (command.buffer == kAtOnce && !command.awaitsAnswer) ClearCmdFormPollCmdBuf(commid_);
+  line.ForceWaitFlag = command.pause != 0 ? 1 : 0;
+}
+
+bool SendTurn::goesOn(const Command& last) {
+  goesOn_ = rules_.urgentTogether && CarriesStream(commid_) && last.buffer == kAtOnce &&
+            !last.awaitsAnswer && last.pause == 0 && Exchange(commid_).PollCmd[kAtOnce].MsgCnt > 0;
+  return goesOn_;
+}
+
+void SendTurn::send(const ByteWriter& line) {
+  if (!line.ok() || line.size() == 0) return;
+  if (SendDataToPort(commid_, line.data(), static_cast<int>(line.size())) != 0) return;
+  // It wasn't let out. Repeated, a control would leave when the right to send comes back, after
+  // the twin has carried it out.
+  SIO_PARAM_VELOX_DEF& exchange = Exchange(commid_);
+  if (exchange.SendCmdFlag != 0) exchange.RetryCnt = +exchange.Retry;
+  onLine[commid_].waits = 0;
+}
+
+}  // namespace
+
+bool IsInCharge(int commid) {
+  return SioParam[commid].OpenFlag == kPortOpen && SioParam[commid].CurrentPort == commid &&
+         IsSendDatatoPort(commid);
+}
+
+void Answered(int commid) {
+  if (IsVeloxPtr(commid)) Exchange(commid).RevCmdFlag = 1;
+}
+
+bool LetsRequestIn(int commid) {
+  const bool lets = onLine[commid].alone && Exchange(commid).PollCmd[kPoll].MsgCnt <= 0 &&
+                    HasSeveralCmds(commid, kCommand);
+  onLine[commid].requestNext |= lets;
+  return lets;
+}
+
+void Settle(int commid, double now) {
+  const SenderRules rules;
+  SendTurn turn(commid, now, rules);
+  if (turn.open()) turn.settle();
+}
+
+void SendNext(int commid, double now, const SenderRules& rules,
+              FunctionRef<void(Command&, ByteWriter&)> wrap, const SendHooks& hooks) {
+  SendTurn turn(commid, now, rules);
+  if (!turn.open() || turn.waiting()) return;
+  if (turn.timedOut() && hooks.timedOut) hooks.timedOut(turn.givenUp());
+  Command command;
+  if (turn.givenUp() && hooks.lost && turn.lost(command)) hooks.lost(command);
+  turn.settle();
+  BYTE room[SendTurn::kRoom];
+  ByteWriter line(room, sizeof room);
+  while (turn.take(command)) {
+    const std::size_t before = line.size();
+    wrap(command, line);
+    turn.wrapped(command, line.ok() && line.size() > before);
+    if (!turn.goesOn(command)) break;
+  }
+  turn.send(line);
+}
+
+}  // namespace kit

@@ -1,0 +1,93 @@
+// Takes commands out of a port's poll buffers and puts them on the line, one at a time: waits
+// for the answer, repeats, gives up, keeps the gap between frames and the pause that a command
+// asks for. A driver calls it on every tick and says only how a command becomes a frame:
+//
+//     const kit::SenderRules kRules{.tag = 2, .shortest = 4};
+//
+//     kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
+//       port.pendingGroup = command.tag[0];                // what the answer will answer
+//       port.pendingRequest = command.tag[1];
+//       port.collector.reset();
+//       line.bytes(command.frame);
+//     });
+//
+// and, when a good reply came, kit::Answered(commid). The state of the exchange lives in the
+// port's protocol block, where the framework resets it when the port closes.
+#pragma once
+
+#include "base/bytes.h"
+#include "base/functionref.h"
+#include "base/types.h"
+#include "driverkit/line/values.h"
+
+namespace kit {
+
+// The port's poll buffers, by what waits in them; the higher is emptied first.
+enum Buffer {
+  kPoll = 0,
+  kCommand = 1,  // and requests that can't wait for their device's turn
+  kAtOnce = 2,   // frames that nobody answers: broadcasts, confirmations, answers
+};
+
+struct SenderRules {
+  int tag = 0;       // 0 or 2 bytes in front of a queued frame that never leave
+  int shortest = 1;  // with the tag; anything shorter can't be a frame and is dropped
+  // What waits in kAtOnce is sent once and forgotten. A protocol whose devices answer it sets this.
+  bool urgentAwaitsAnswer = false;
+  bool countTimeouts = false;  // in the port's LostSyncCnt
+  // Urgent frames that nobody answers leave all at once, as one, on connections that carry a
+  // stream: the pieces of a long answer. On a serial line the gap is needed.
+  bool urgentTogether = false;
+};
+
+struct Command {
+  Bytes tag;
+  Bytes frame;  // without the tag
+  int buffer = kPoll;
+  int peer = 0;         // the port that asked for it
+  WORD pause = 0;       // ms that the line rests after it
+  bool repeat = false;  // nobody answered the last time
+
+  // Set while it is wrapped.
+  bool awaitsAnswer = true;  // false for a frame that nobody answers
+  bool once = false;         // it isn't repeated: each copy would operate the device again
+  // How many of the port's answer times pass at least before it counts as unanswered. Of a frame
+  // that leaves once it is as many as its repeats would take.
+  int waits = 0;
+  // It is no step of a control. When commands come without an end, a request leaves behind it.
+  bool alone = false;
+};
+
+// The port's devices are commanded over this line, by this front end. What waits on any other
+// line must be dropped: when it leaves at last, the devices may have got the opposite command.
+bool IsInCharge(int commid);
+// Seconds after which nobody expects a command any more that has waited behind those for devices
+// that are gone.
+inline constexpr double kLongestWait = 30;
+
+// The exchange on the line was answered: the next tick takes the next command.
+void Answered(int commid);
+
+// Requests wait for commands. But behind one that stands alone the next request may have a turn,
+// though others wait: it leaves before them.
+bool LetsRequestIn(int commid);
+
+// Removes an answered command before the sender's own turn, so that the next one can be chosen
+// and sent in the same tick. Does nothing while the line rests.
+void Settle(int commid, double now);
+
+// What else a driver may want to hear of.
+struct SendHooks {
+  // Commands that stayed without an answer after the last repeat.
+  FunctionRef<void(const Command&)> lost;
+  // Every wait for an answer that ran out, before the repeat is wrapped or `lost` is told; it is
+  // about the command that was wrapped last.
+  FunctionRef<void(bool last)> timedOut;
+};
+
+// `wrap` writes the frame as it leaves (check sum, transport header, frame-count bit); writing
+// nothing drops the command.
+void SendNext(int commid, double now, const SenderRules& rules,
+              FunctionRef<void(Command&, ByteWriter&)> wrap, const SendHooks& hooks = {});
+
+}  // namespace kit

@@ -1,0 +1,76 @@
+#include "driverkit/points/events.h"
+
+#include <chrono>
+#include <tuple>
+
+#include "base/time/xtime.h"
+#include "point/pointimage.h"
+#include "point/pointimage_writes.h"
+
+namespace kit {
+namespace {
+
+constexpr int kAheadSeconds = 3600;
+
+auto TimeOfDay(const DAY_TIME& time) {
+  return std::tuple(+time.Hour, +time.Min, +time.Sec, +time.mSec);
+}
+
+void GoBackADay(DAY_TIME& time) {
+  using namespace std::chrono;
+  const sys_days before = sys_days{year{time.Year} / month{time.Month} / day{time.Day}} - days{1};
+  const year_month_day date{before};
+  time.Year = static_cast<WORD>(static_cast<int>(date.year()));
+  time.Month = static_cast<BYTE>(static_cast<unsigned>(date.month()));
+  time.Day = time.MonthDay = static_cast<BYTE>(static_cast<unsigned>(date.day()));
+  time.WeekDay = static_cast<BYTE>(weekday{before}.c_encoding());
+}
+
+// The image inverts states of inverted contacts by itself, but takes events as they are.
+BYTE Shown(const DI_DEF& point, BYTE status) {
+  return point.bInvertFlag != 0 ? status ^ 1 : status;
+}
+
+bool IsLastEvent(const DI_DEF& point, BYTE shown, const DAY_TIME& time) {
+  const DAY_TIME last = point.SoeTime[shown != 0];
+  return last.Month != 0 && TimeOfDay(last) == TimeOfDay(time);
+}
+
+}  // namespace
+
+EventTime OfDay(const DAY_TIME& timeOfDay) {
+  DAY_TIME time{};
+  const std::int64_t latest = TimeMillisconds() + 1000 * kAheadSeconds;
+  LocalTimeOf(latest / 1000, static_cast<int>(latest % 1000), &time);
+  if (TimeOfDay(timeOfDay) > TimeOfDay(time)) GoBackADay(time);
+  time.Hour = timeOfDay.Hour;
+  time.Min = timeOfDay.Min;
+  time.Sec = timeOfDay.Sec;
+  time.mSec = timeOfDay.mSec;
+  return {time, false};
+}
+
+bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told told,
+                const EventDetails& details) {
+  static thread_local DI_DEF stored;
+  if (GetPntMsg(MasterOf(commid), point, &stored, PNT_DI, PNT_ALL) == 0) return false;
+  const BYTE shown = Shown(stored, status);
+  if (told == kWhenAsked && !time.dated && IsLastEvent(stored, shown, time.time)) return false;
+  SOE_DEF event{.iPntNo = point,
+                .bStatus = shown,
+                .bState = details.valid,
+                .u8Type = details.type,
+                .u8ProvFun = details.fun,
+                .u8ProvInf = details.inf,
+                .wRelativeTime = details.relativeTime,
+                .wFaultNo = details.faultNo,
+                .SoeTime = time.time};
+  if (SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX) == 0) return false;
+  if (details.ring) {
+    event.bStatus = status;  // this way the image inverts it
+    SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_RING);
+  }
+  return true;
+}
+
+}  // namespace kit

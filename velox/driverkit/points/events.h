@@ -1,0 +1,50 @@
+// Time-stamped events of digital points, on their one way into the image: behind it hang the
+// queues of all masters, the hosts and their logs.
+//
+//     kit::WriteEvent(commid, point, on, time, kit::kByItself);
+//     kit::WriteEvent(commid, point, on, kit::OfDay(time), kit::kWhenAsked);
+//
+// The second line is for devices whose times have no date. They may tell an event again as often as
+// they are asked: what a read brings with the state and the time of day of the point's last event
+// is that event, on the next day too.
+//
+// An event makes its point valid and leaves its state alone: kit::WriteState behind it, where the
+// device doesn't report that apart.
+#pragma once
+
+#include "base/time/daytime.h"
+#include "base/types.h"
+
+namespace kit {
+
+enum Told : BYTE { kByItself, kWhenAsked };
+
+struct EventTime {
+  EventTime(const DAY_TIME& moment, bool hasDate = true) : time(moment), dated(hasDate) {}
+
+  DAY_TIME time;
+  bool dated;  // by the device itself
+};
+
+// The latest such moment that lies at most an hour ahead, in local time: a device's clock may be a
+// little fast. Only the time of day is read.
+EventTime OfDay(const DAY_TIME& timeOfDay);
+
+// What some devices tell beside state and time.
+struct EventDetails {
+  BYTE type = 1;  // 2: with relative time and fault number
+  BYTE fun = 0;   // what relays call it
+  BYTE inf = 0;
+  WORD relativeTime = 0;  // ms since the fault began
+  WORD faultNo = 0;
+  bool valid = true;
+  // Also into the point's own ring, which the IEC 61850 server and some clouds read. There an event
+  // counts only as a change of state.
+  bool ring = false;
+};
+
+// `status` as the device tells it, 0 to 3. False when the point doesn't exist, or had the event.
+bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told told,
+                const EventDetails& details = {});
+
+}  // namespace kit

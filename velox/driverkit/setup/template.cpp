@@ -1,0 +1,156 @@
+#include "driverkit/setup/template.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+
+#include "base/log.h"
+#include "base/text/charset.h"
+#include "device/archive.h"
+
+namespace kit {
+namespace {
+std::string opened;  // templates are read one by one, on the main thread
+}  // namespace
+
+int Block::take(int run) {
+  const int fits = std::clamp(run, 0, std::max(count - index, 0));
+  index += fits;
+  return fits;
+}
+
+std::optional<std::vector<std::string>> TemplateLines(int commid, const std::string& name,
+                                                      int lineSize) {
+  const DSFILE_PTR file{DSOpenFile(name.c_str())};
+  char text[512];
+  std::snprintf(text, sizeof text, "commid%d open<%s> is %s.", commid + 1, name.c_str(),
+                file ? "succeed" : "failed");
+  DebugPrint(text);
+  if (!file) return std::nullopt;
+  opened = "commid=" + std::to_string(commid + 1) + ", " + name;
+  std::vector<std::string> lines;
+  std::string line(std::max(lineSize, 2), 0);
+  while (DSfgets(line.data(), static_cast<int>(line.size()), file.get()) != nullptr)
+    lines.emplace_back(line.c_str());
+  return lines;
+}
+
+void TellUnknownSection(const TemplateLine& line) {
+  VLOG("%s: no section is named \"%s\"\n", opened.c_str(), std::string(line.name.text).c_str());
+}
+
+TemplateLine::TemplateLine(std::string_view line) {
+  Items items(line);
+  count = items.next();
+  name = items.next();
+  content = items.more() ? items.rest() : name ? name.text : count.text;
+}
+
+bool TemplateLine::names(std::string_view section, bool part) const {
+  const auto is = [&](std::string_view text) {
+    return part ? text.find(section) != std::string_view::npos : text == section;
+  };
+  return is(name.text) || is(FromGb2312(name.text));
+}
+
+const Request* RequestList::at(int index) const {
+  if (index < 0 || index >= static_cast<int>(requests.size())) return nullptr;
+  const Request& request = requests[index];
+  return request.address == Request::kNoAddress ? nullptr : &request;
+}
+
+int RequestList::pointsOf(int index) const {
+  const Request* request = at(index);
+  if (request == nullptr) return 0;
+  const Request* behind = at(index + 1);
+  return std::max((behind ? behind->firstPoint : points) - request->firstPoint, 0);
+}
+
+int RequestList::holding(int point) const {
+  for (int i = 0; const Request* request = at(i); ++i)
+    if (point >= request->firstPoint && point < request->firstPoint + pointsOf(i)) return i;
+  return -1;
+}
+
+RequestList ReadRequests(Items content, int bitsPerRegister) {
+  RequestList list;
+  while (list.requests.size() < RequestList::kMost) {
+    const Item function = content.next();
+    const Item address = content.next();
+    const Item count = content.next();
+    if (!count) break;                                                // cut inside a request
+    if (function.empty() && address.empty() && count.empty()) break;  // a spreadsheet's commas
+    Request request;
+    request.function = static_cast<BYTE>(function.digits());
+    request.address = static_cast<WORD>(address.digits());
+    request.count = static_cast<WORD>(count.digits());
+    request.firstPoint = list.points;
+    const bool registers = request.function == 3 || request.function == 4;
+    list.points += request.count * (registers && bitsPerRegister > 0 ? bitsPerRegister : 1);
+    list.requests.push_back(request);
+  }
+  return list;
+}
+
+RequestList ReadTypedRequests(Items content) {
+  RequestList list;
+  while (list.requests.size() < RequestList::kMost) {
+    Request request;
+    request.function = static_cast<BYTE>(content.next().digits());
+    request.address = static_cast<WORD>(content.next().digits());
+    const Item count = content.next();
+    if (!count) break;
+    request.count = static_cast<WORD>(count.digits());
+    Items behind = content;
+    if (const Item type = behind.next(); type && (type.digits() == 0 || type.digits() == 1)) {
+      request.type = static_cast<WORD>(type.digits());
+      content = behind;
+    }
+    request.firstPoint = list.points;
+    list.points += request.type == 1 ? request.count / 2 : request.count;
+    list.requests.push_back(request);
+  }
+  return list;
+}
+
+ValueFormat ReadFormat(std::string_view text, std::string_view letters) {
+  text = Trimmed(text);
+  if (text.empty()) return {};
+  ValueFormat format;
+  const char letter = static_cast<char>(std::tolower(text.front()));
+  if (letters.find(letter) != std::string_view::npos) {
+    format.type = letter;
+    text.remove_prefix(1);
+  }
+  format.registers = static_cast<BYTE>(Item{text, true}.digits());
+  return format;
+}
+
+void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table,
+                 std::string_view letters) {
+  if (!content.more()) return;
+  list.points = 0;
+  std::size_t request = 0;  // the one that the next value belongs to
+  int used = 0;             // registers of it that are taken
+  std::size_t value = 0;
+  if (!list.requests.empty()) list.requests[0].firstPoint = 0;
+  while (request < list.requests.size() && list.requests[request].count > 0) {
+    const Item what = content.next();
+    const Item repeat = content.next();
+    if (!repeat || Trimmed(what.text).empty()) return;
+    const ValueFormat format = ReadFormat(what.text, letters);
+    for (int i = std::max(repeat.digits(), 1); i > 0; --i) {
+      if (value >= table.size()) return;
+      if (request < list.requests.size() && used >= list.requests[request].count) {
+        ++request;
+        used = 0;
+        if (request < list.requests.size()) list.requests[request].firstPoint = list.points;
+      }
+      table[value++] = format;
+      ++list.points;
+      used += format.registers;
+    }
+  }
+}
+
+}  // namespace kit

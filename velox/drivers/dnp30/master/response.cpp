@@ -1,0 +1,143 @@
+// A response on its way into the point image.
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/time/xtime.h"
+#include "driverkit/points/events.h"
+#include "driverkit/points/image.h"
+#include "drivers/dnp30/clock.h"
+#include "drivers/dnp30/master/master.h"
+#include "records/state.h"
+
+namespace {
+
+using dnp3::Kind;
+using dnp3::Object;
+using dnp3::ObjectType;
+
+constexpr std::int64_t kMinute = 60000;
+constexpr BYTE kRelative = 2;           // bytes of a relative time
+constexpr DWORD kFloatSteps = 1 << 20;  // a float that was scaled both ways tells so many apart
+
+struct PointWriter {
+  int commid;
+  int index;
+  DNP30DEVPARAM& device;
+
+  static int At(const kit::Share& points, const Object& object) {
+    return points.at(static_cast<int>(object.index));
+  }
+
+  void state(const ObjectType& type, const Object& object) const {
+    const int point = At(device.digitals, object);
+    if (object.unknown()) kit::MarkInvalid(commid, PNT_DI, point, 1);
+    if (!object.online()) return;
+    if (type.time == 0) {
+      kit::WriteState(commid, point, object.state());
+      return;
+    }
+    DAY_TIME time{};
+    if (!timeOf(type, object, time)) return;
+    kit::WriteEvent(commid, point, object.state(), time, kit::kByItself);
+    if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, object.state());
+  }
+
+  // A relative time counts from the common time of occurrence, or from this minute when the
+  // outstation has sent none.
+  bool timeOf(const ObjectType& type, const Object& object, DAY_TIME& time) const {
+    const std::int64_t count = static_cast<std::int64_t>(object.time);
+    if (type.time != kRelative) return Dnp30TimeConversion(time, count, device.m_iOffset8Hour);
+    const std::int64_t now = TimeMillisconds();
+    return Dnp30TimeConversion(time,
+                               device.m_sAbsoluteSoeTime.value_or(now - now % kMinute) + count, 0);
+  }
+
+  // The image keeps a counter as a float, which loses small steps of a large one. So steps
+  // are added to the count as it was last read, while the image still shows that one.
+  void counter(const ObjectType& type, const Object& object) const {
+    const int point = At(device.counters, object);
+    if (object.unknown()) {
+      // A counter that was never frozen says nothing about the running one, whose point it shares.
+      const bool frozen = type.group == 21 || type.group == 23;
+      if (!frozen) kit::MarkInvalid(commid, PNT_PI, point, 1);
+      return;
+    }
+    DWORD count = object.value;
+    if (type.kind == Kind::kCounterStep) {
+      const DWORD shown = kit::CountOf(commid, point);
+      const auto last = device.m_counts.find(point);
+      const bool same = last != device.m_counts.end() &&
+                        std::llabs(std::int64_t{last->second} - shown) <= shown / kFloatSteps;
+      count += same ? last->second : shown;
+    }
+    if (kit::WriteRaw(commid, PNT_PI, point, count)) device.m_counts[point] = count;
+  }
+
+  void analog(const Object& object) const {
+    const int point = At(device.analogs, object);
+    if (object.unknown())
+      kit::MarkInvalid(commid, PNT_AI, point, 1);
+    else
+      kit::WriteRaw(commid, PNT_AI, point, object.value);
+  }
+
+  void use(const ObjectType& type, const Object& object) const {
+    switch (type.kind) {
+      case Kind::kState:
+        return state(type, object);
+      case Kind::kCounter:
+      case Kind::kCounterStep:
+        return counter(type, object);
+      case Kind::kAnalog:
+        return analog(object);
+      case Kind::kControl:
+        return Dnp30AnswerYkytAck(commid, index, object.index, YKCONBLOCK::Read(object.bytes));
+      case Kind::kTime:
+        return Dnp30Process_G50(commid, index, object);
+      case Kind::kCommonTime:
+        device.m_sAbsoluteSoeTime =
+            static_cast<std::int64_t>(object.time) + device.m_iOffset8Hour * kEightHours;
+        return;
+      case Kind::kDelay:
+        Dnp30MakeWriteTime(commid, index, kit::kPoll, object.value * 1000);
+        return;
+      case Kind::kDelayMs:
+        Dnp30MakeWriteTime(commid, index, kit::kPoll, object.value);
+        return;
+      case Kind::kOutput:
+      case Kind::kIndications:
+      case Kind::kOther:
+      case Kind::kOtherPairs:
+        return;
+    }
+  }
+};
+
+}  // namespace
+
+void Dnp30Response(int commid, int index, kit::Bytes fragment) {
+  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  ByteReader in(fragment);
+  in.skip(2);
+  const WORD indications = in.u16le();
+  if (!in.ok()) return;
+  device.m_sIIN = indications;
+
+  // The same response once more, though nothing was asked: its confirmation got lost. Counters
+  // that come in steps must not move twice.
+  const bool repeated = !device.m_bAsked && std::ranges::equal(fragment, device.m_sLastResponse);
+  device.m_bAsked = false;
+  if (repeated) return;
+  device.m_sLastResponse.assign(fragment.begin(), fragment.end());
+
+  const PointWriter points{commid, index, device};
+  dnp3::ObjectHeader header;
+  while (in.left() > 0 && dnp3::ReadHeader(in, header) && !header.all) {
+    const ObjectType* type = dnp3::TypeOf(header.group, header.variation);
+    if (type == nullptr) return;
+    const auto use = [&](const Object& object) { points.use(*type, object); };
+    if (dnp3::ReadObjects(in, header, *type, use)) continue;
+    if (type->kind == Kind::kControl) YKCONBLOCK::TellCutShort();
+    return;
+  }
+}

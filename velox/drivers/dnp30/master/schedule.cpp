@@ -1,0 +1,291 @@
+// What a port does on each tick: a master chooses the next request, and on both sides one
+// frame leaves.
+#include <algorithm>
+#include <utility>
+
+#include "base/log.h"
+#include "base/time/xtime.h"
+#include "driverkit/controls/underway.h"
+#include "driverkit/line/sender.h"
+#include "driverkit/points/image.h"
+#include "drivers/dnp30/dnp30.h"
+#include "drivers/dnp30/master/master.h"
+#include "port/portqueue.h"
+#include "records/state.h"
+
+namespace {
+
+constexpr unsigned kNoSuchGroup = 0x30002;
+
+// The outstations as the roll call wants them.
+struct Outstations {
+  int commid;
+  DNP30PORTPARAM& port;
+
+  int devices() const { return static_cast<int>(port.m_pDevParam.size()); }
+  kit::DeviceWatch& watch(int i) { return port.m_pDevParam[i].watch; }
+  void silent(int i) const {
+    const DNP30DEVPARAM& device = port.m_pDevParam[i];
+    kit::MarkInvalid(commid, PNT_AI, device.analogs);
+    kit::MarkInvalid(commid, PNT_DI, device.digitals);
+    kit::MarkInvalid(commid, PNT_PI, device.counters);
+  }
+};
+
+// How objects of a group are asked for.
+enum class Ask { kUnknown, kRead, kCounters, kAnalogs };
+
+Ask HowToAsk(const CMDPOLLING& poll) {
+  switch (poll.bGroup) {
+    case 1:
+    case 2:
+    case 10:
+    case 50:
+      return Ask::kRead;
+    case 20:
+    case 21:
+    case 22:
+    case 23:
+      return Ask::kCounters;
+    case 30:
+    case 31:
+    case 32:
+    case 33:
+    case 40:
+    case 41:
+      return Ask::kAnalogs;
+    case 60:
+      return poll.bVariation <= 4 ? Ask::kRead : Ask::kUnknown;
+    default:
+      return Ask::kUnknown;
+  }
+}
+
+// True when at least one request was queued.
+bool Poll(int commid, int index, const CMDPOLLING& poll) {
+  const DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  const Ask ask = HowToAsk(poll);
+  if (ask == Ask::kUnknown) {
+    ConsolePrint("WARN(%04d): commid_%02d Cmd_Group=%d errno=0x%08x\n", ProcessId(), commid,
+                 poll.bGroup, kNoSuchGroup);
+    return true;
+  }
+  const bool freeze =
+      (ask == Ask::kCounters && device.bPiFreezed) || (ask == Ask::kAnalogs && device.bAiFreezed);
+  const BYTE objects[] = {poll.bGroup, poll.bVariation, dnp3::ALL_OBJECTS};
+  bool queued = false;
+  if (freeze) queued |= Dnp30MakeALCommand(commid, index, kit::kPoll, FUNC_FREEZE, objects);
+  queued |= Dnp30MakeRead(commid, index, kit::kPoll, poll.bGroup, poll.bVariation);
+  if (freeze) queued |= Dnp30MakeALCommand(commid, index, kit::kPoll, FUNC_FREEZE_CLEAR, objects);
+  return queued;
+}
+
+bool PollNext(int commid, int index) {
+  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  const int next = kit::NextDue(device.sCmdPolling, device.iCurrentPollingCom);
+  if (next < 0) return false;
+  CMDPOLLING& poll = device.sCmdPolling[next];
+  if (Poll(commid, index, poll)) poll.period.restart();
+  poll.asked = true;
+  return true;
+}
+
+bool SendTime(int commid, int index) {
+  // Version 1 wants the way to it measured first; the time is written when its answer comes.
+  if (Dnp30Port(commid)->m_pDevParam[index].m_iFactoryAndVersion == 1)
+    return Dnp30MakeALCommand(commid, index, kit::kCommand, FUNC_DELAY_MEASUREMENT);
+  return Dnp30MakeWriteTime(commid, index, kit::kCommand, 0);
+}
+
+// What the last response calls for; the most urgent alone, the next response tells the rest.
+bool Dnp30ProcessIIN(int commid, int index) {
+  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  const WORD indications = std::exchange(device.m_sIIN, 0);
+  constexpr BYTE kClasses = 60;
+  if (indications & IIN_CLASS1) return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, 2);
+  if (indications & IIN_CLASS2) return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, 3);
+  if (indications & IIN_CLASS3) return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, 4);
+  if (indications & IIN_NEED_TIME) return SendTime(commid, index);
+  if (indications & IIN_RESTART) return Dnp30MakeClearRestart(commid, index);
+  return false;
+}
+
+bool Dnp30MakeCheckTimeCmd(int commid, int index) {
+  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  return std::exchange(device.m_iCheckTimeFlag, false) && SendTime(commid, index);
+}
+
+bool ResetLink(int commid, int index) {
+  DNP30PORTPARAM& port = *Dnp30Port(commid);
+  DNP30DEVPARAM& device = port.m_pDevParam[index];
+  if (device.m_bDataLinkOk || device.m_iRetryTimeCntOffline < port.m_iRetryConstTimeOffline)
+    return false;
+  device.m_iRetryTimeCntOffline = 0;
+  device.m_bDataLinkTried = true;
+  return Dnp30MakeCommand(commid, index, LINK_RESET, true, kit::kPoll);
+}
+
+// True while a selection waits for its execution: nothing may come between them.
+bool HoldsPolls(DNP30DEVPARAM& device) {
+  if (device.m_bYkSelectFlag && ++device.m_dYkSelectTimeOut > device.iYkSelAndExecDelay)
+    Dnp30ClearYkFlag(device);
+  return device.m_bYkSelectFlag;
+}
+
+bool HadFirstPass(const DNP30DEVPARAM& device) {
+  return device.m_bDataLinkOk ? std::ranges::all_of(device.sCmdPolling, &CMDPOLLING::asked)
+                              : device.m_bDataLinkTried;
+}
+
+// Queues one request at most, and only when nothing else waits.
+void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
+  if (SioParam[commid].OpenFlag != kPortOpen) return;
+  auto& devices = port.m_pDevParam;
+  // The twin or the other line of the pair asks. Links are tried at once when it's our turn.
+  if (GetFendTxdFlag() <= 0 || SioParam[commid].CurrentPort != commid) {
+    for (DNP30DEVPARAM& device : devices) {
+      device.m_iRetryTimeCntOffline = port.m_iRetryConstTimeOffline;
+      if (!kit::IsInCharge(commid)) Dnp30DropControls(device);
+    }
+    if (GetFendTxdFlag() <= 0) kit::FinishFirstPass(commid);
+    return;
+  }
+
+  bool free = CheckPollCmdBufEmpty(commid);
+  if (free && port.m_iALWaiting == 0)
+    port.firstPass.check(commid, static_cast<int>(devices.size()),
+                         [&](int i) { return HadFirstPass(devices[i]); });
+  const auto inTurn = [&](auto&& request) {
+    if (free && port.turns.turn(static_cast<int>(devices.size()), request)) free = false;
+  };
+  const auto linked = [&](auto&& request) {
+    return [&](int i) { return devices[i].m_bDataLinkOk && request(commid, i); };
+  };
+
+  bool selecting = false;
+  for (DNP30DEVPARAM& device : devices) {
+    if (!device.m_bDataLinkOk) ++device.m_iRetryTimeCntOffline;
+    selecting |= HoldsPolls(device);
+  }
+  if (selecting) return;
+  // A lost outstation keeps the line busy until its time is over. So the others are asked
+  // between two tries.
+  if (free && !std::exchange(port.m_bReset, false)) {
+    inTurn([&](int i) { return ResetLink(commid, i); });
+    port.m_bReset = !free;
+  }
+  if (port.m_iALWaiting > 0) {
+    --port.m_iALWaiting;
+    free = false;
+  }
+
+  for (DNP30DEVPARAM& device : devices)
+    if (device.m_bDataLinkOk)
+      for (CMDPOLLING& poll : device.sCmdPolling) poll.period.count();
+  if (!free) return;
+  // Polls that are due take turns with indications: an outstation that never stops to indicate
+  // something would keep them waiting for ever.
+  if (std::exchange(port.m_bReacted, false)) inTurn(linked(PollNext));
+  if (!free) return;
+  inTurn(linked(Dnp30ProcessIIN));
+  inTurn(linked(Dnp30MakeCheckTimeCmd));
+  port.m_bReacted = !free;
+  inTurn(linked(PollNext));
+}
+
+// Which peer a queued frame goes to.
+int PeerOf(const DNP30PORTPARAM& port, kit::Bytes frame) {
+  ByteReader in(frame);
+  in.skip(4);
+  return Dnp30FindDevIdxFromAddr(port, in.u16le());
+}
+
+// Behind the link's header and the byte of the transport layer.
+constexpr std::size_t kControlAt = dnp3::kHeaderBytes + 1;
+constexpr std::size_t kFunctionAt = kControlAt + 1;
+
+// Outstations needn't answer a write. So its silence says nothing about the link, and it isn't
+// repeated: the time in it would be an old one.
+bool IsWrite(kit::Bytes frame) {
+  return frame.size() > kFunctionAt && frame[kFunctionAt] == FUNC_WRITE;
+}
+
+bool HoldsControl(kit::Bytes frame) {
+  return frame.size() > kFunctionAt && IsControl(frame[kFunctionAt]);
+}
+
+// False for a control that had to wait too long or was cancelled meanwhile.
+bool MayLeave(int commid, DNP30PORTPARAM& port, kit::Bytes frame, bool repeat) {
+  const int index = PeerOf(port, frame);
+  if (index < 0 || !HoldsControl(frame)) return true;
+  DNP30DEVPARAM& device = port.m_pDevParam[index];
+  const BYTE sequence = frame[kControlAt] & 0x0F;
+  if (TimeEx2() - device.m_requested[sequence].time > kit::ControlLife(commid)) return false;
+  if (repeat) {
+    device.m_sLastControl.repeatedAs = sequence;
+  } else {
+    const int before =
+        std::exchange(device.m_sLastControl, device.m_requested[sequence]).repeatedAs;
+    device.m_iRepeatedControl = before != sequence ? before : -1;
+  }
+  device.m_bSelecting = frame[kFunctionAt] == FUNC_SELECT;
+  return true;
+}
+
+// A request for an outstation, as it leaves or is repeated. False when it doesn't leave.
+bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
+  if (command.repeat && IsWrite(command.frame)) return false;
+  if (!MayLeave(commid, port, command.frame, command.repeat)) return false;
+  command.once = HoldsControl(command.frame) && command.frame[kFunctionAt] != FUNC_SELECT;
+  const int index = PeerOf(port, command.frame);
+  if (index >= 0 && !command.repeat && command.buffer != kit::kAtOnce && !IsWrite(command.frame))
+    port.roll.asked(TimeEx2(), index, port.m_pDevParam[index].watch);
+  return true;
+}
+
+// It has let a request and its repeats go by. Its points wait a little longer.
+void StaysSilent(int commid, DNP30PORTPARAM& port, kit::Bytes request) {
+  const int index = PeerOf(port, request);
+  if (index < 0 || IsWrite(request)) return;
+  port.roll.missed(index);
+  if (HoldsControl(request)) Dnp30ControlUnanswered(commid, index);
+  Dnp30LinkLost(commid, index);
+}
+
+void Dnp30SendCmdFormPollCmdBuf(int commid, DNP30PORTPARAM& port) {
+  const bool forwarding = IsForwardingPort(commid);
+  const kit::SenderRules rules{
+      .shortest = dnp3::kHeaderBytes, .countTimeouts = true, .urgentTogether = forwarding};
+  kit::SendNext(
+      commid, TimeEx2(), rules,
+      [&](kit::Command& command, ByteWriter& line) {
+        if (!forwarding && !Leaves(commid, port, command)) return;
+        line.bytes(command.frame);
+        // An outstation on a shared line keeps off it until its frame has gone.
+        const double time = Dnp30TimeOnSharedLine(commid, command.frame.size() + 2);
+        if (forwarding && time > 0) SioParam[commid].m_psVelox->WaitTime = time;
+      },
+      {.lost = [&](const kit::Command& command) { StaysSilent(commid, port, command.frame); }});
+}
+
+}  // namespace
+
+void Dnp30Timer(int commid) {
+  DNP30PORTPARAM* port = Dnp30Port(commid);
+  if (port == nullptr || !IsVeloxPtr(commid)) return;
+  Dnp30ForgetBrokenLine(commid);
+  if (!IsForwardingPort(commid)) {
+    port->roll.call(commid, TimeEx2(), Outstations{commid, *port});
+    Dnp30FindNextCmd(commid, *port);
+  } else if (!port->m_pDevParam.empty()) {
+    port->m_pDevParam.front().sAskCheckTimeOfSlave.count();
+  }
+  Dnp30SendCmdFormPollCmdBuf(commid, *port);
+}
+
+void Dnp30SendSystemTime(int commid) {
+  DNP30PORTPARAM* port = Dnp30Port(commid);
+  if (port == nullptr) return;
+  for (DNP30DEVPARAM& device : port->m_pDevParam)
+    if (device.m_bDataLinkOk && !device.m_bDataLinkBusy) device.m_iCheckTimeFlag = true;
+}

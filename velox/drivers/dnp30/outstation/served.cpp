@@ -1,0 +1,209 @@
+#include "drivers/dnp30/outstation/served.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/log.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/source.h"
+#include "drivers/dnp30/clock.h"
+#include "point/eventqueue.h"
+#include "point/tables.h"
+#include "records/state.h"
+
+namespace {
+
+using dnp3::Object;
+using dnp3::ObjectType;
+
+constexpr int kIndexBytes = 2;
+constexpr int kCountHeader = 5;
+constexpr int kRangeHeader = 7;
+constexpr BYTE kToldBefore = 2;  // a point's ChangeFlag; a change sets 1
+constexpr unsigned kNoSuchPoint = 0x30008;
+constexpr unsigned kNoSuchTime = 0x30009;
+
+WORD Word(int number) { return static_cast<WORD>(number); }
+
+// Cut to a whole number, and marked when 16 bits don't hold it. Version 2 knows no -32768.
+void SetAnalog(Object& object, float value, int version) {
+  const int whole = SaturatedTo<std::int32_t>(value);
+  const int served = std::clamp(whole, version == 2 ? -32767 : -32768, 32767);
+  if (served != whole) object.flags |= dnp3::FLAG_OVER_RANGE;
+  object.value = static_cast<DWORD>(served);
+}
+
+// The event as an object; false, after a console line, for one that can't be told.
+bool ToObject(int commid, int eightHours, const SOE_DEF& event, Object& object) {
+  const int points = ServedTables(commid).DiNum;
+  if (event.iPntNo < 0 || event.iPntNo >= points) {
+    ConsolePrint("WARN(%04d): commid_%02d soepnt=%d dinum=%d, errno=0x%08x\n", ProcessId(), commid,
+                 +event.iPntNo, points, kNoSuchPoint);
+    return false;
+  }
+  DAY_TIME local = event.SoeTime;
+  const std::int64_t time = SystemTimeToMillseconds(&local, eightHours);
+  if (time < 1) {
+    ConsolePrint("WARN(%04d): commid_%02d Soe errno=0x%08x\n", ProcessId(), commid, kNoSuchTime);
+    return false;
+  }
+  object = {.index = static_cast<std::uint32_t>(event.iPntNo),
+            .time = static_cast<std::uint64_t>(time)};
+  if ((event.bStatus & 1) != 0) object.flags |= dnp3::FLAG_STATE;
+  return true;
+}
+
+}  // namespace
+
+int ServedPort(int commid) {
+  const int master = SioParam[commid].MasterPort;
+  return IsForwardingPort(master) ? master : commid;
+}
+
+int ServedAnswer::fits(const ObjectType& type, int header, int index) {
+  const std::size_t used = kSpare + static_cast<std::size_t>(header);
+  const std::size_t room = part().out.room();
+  if (room <= used) return 0;
+  const std::size_t left = room - used;
+  return static_cast<int>(type.packed() ? left * 8 : (left - 1) / (type.size() + index) + 1);
+}
+
+ServedPoints::ServedPoints(int commid, PNT_KIND kind, const DNP30DEVPARAM& station)
+    : velox_(ServedTables(commid)), kind_(kind), station_(station) {
+  const auto size = [](const void* table, int count) { return table != nullptr ? count : 0; };
+  count_ = kind == PNT_AI   ? size(velox_.AiPtr, velox_.AiNum)
+           : kind == PNT_DI ? size(velox_.DiPtr, velox_.DiNum)
+                            : size(velox_.PiPtr, velox_.PiNum);
+}
+
+template <class Visit>
+void ServedPoints::visit(int point, Visit&& visit) const {
+  if (kind_ == PNT_AI)
+    visit(ProvAiTable(velox_)[point]);
+  else if (kind_ == PNT_DI)
+    visit(ProvDiTable(velox_)[point]);
+  else
+    visit(ProvPiTable(velox_)[point]);
+}
+
+ServedPoints::~ServedPoints() {
+  if (!walked_ || kind_ == PNT_PI) return;
+  BYTE& port = kind_ == PNT_AI ? velox_.AiChange : velox_.DiChange;
+  bool left = false;
+  for (int point = 0; point < count_ && port != 0 && !left; ++point)
+    visit(point, [&](const auto& record) { left = record.ChangeFlag != 0; });
+  if (!left) port = 0;
+}
+
+Object ServedPoints::take(int point, TOLD& told) {
+  Object object{.index = static_cast<std::uint32_t>(point), .flags = 0};
+  walked_ = true;
+  if (point >= count_) return object;
+  visit(point, [&](auto& record) {
+    const BYTE change = std::exchange(record.ChangeFlag, BYTE{0});
+    if (change != 0 && kind_ != PNT_PI && station_.answers.tellsAgain(change == kToldBefore))
+      (kind_ == PNT_AI ? told.analogs : told.digitals).push_back(Word(point));
+  });
+  const kit::Source source = kit::SourceOf(velox_, kind_, point);
+  if (source.valid) object.flags = dnp3::FLAG_ONLINE;
+  if (kind_ == PNT_AI) {
+    SetAnalog(object, source.scaled(), station_.m_iFactoryAndVersion);
+  } else if (kind_ == PNT_DI) {
+    if (source.on()) object.flags |= dnp3::FLAG_STATE;
+  } else {
+    object.value = source.raw;
+    object.time = static_cast<std::uint64_t>(Dnp30SystemTimeConversion(station_.m_iOffset8Hour));
+  }
+  return object;
+}
+
+void ServedPoints::putObjects(ServedAnswer::Part& part, const ObjectType& type, int first, int last,
+                              bool indexed) {
+  BYTE states = 0;
+  for (int point = first; point <= last; ++point) {
+    const Object object = take(point, part.told);
+    if (indexed) part.out.u16le(Word(point));
+    if (!type.packed()) {
+      dnp3::PutObject(part.out, type, object);
+      continue;
+    }
+    const int bit = (point - first) % 8;
+    states = static_cast<BYTE>(states | object.state() << bit);
+    if (bit < 7 && point < last) continue;
+    part.out.u8(states);
+    states = 0;
+  }
+}
+
+void ServedPoints::put(ServedAnswer& answer, const ObjectType& type, int first, int last) {
+  while (first <= last) {
+    const int fits = answer.fits(type, kRangeHeader, 0);
+    if (fits == 0) {
+      answer.next();
+      continue;
+    }
+    const int end = std::min(last, first + fits - 1);
+    ByteWriter& out = answer.part().out;
+    dnp3::PutHeader(out, type, dnp3::RANGE_16);
+    out.u16le(Word(first)).u16le(Word(end));
+    putObjects(answer.part(), type, first, end, false);
+    first = end + 1;
+  }
+}
+
+bool ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
+  const int most = answer.fits(type, kCountHeader, kIndexBytes);
+  std::vector<int> changed;
+  walked_ = true;
+  for (int point = 0; point < count_ && static_cast<int>(changed.size()) < most; ++point)
+    visit(point, [&](const auto& record) {
+      if (record.ChangeFlag != 0) changed.push_back(point);
+    });
+  if (!changed.empty()) {
+    ByteWriter& out = answer.part().out;
+    dnp3::PutHeader(out, type, dnp3::INDEXED_16);
+    out.u16le(Word(static_cast<int>(changed.size())));
+    for (const int point : changed) putObjects(answer.part(), type, point, point, true);
+  }
+  return !changed.empty();
+}
+
+void ServedPoints::takeBack(const std::vector<WORD>& points) {
+  for (const int point : points) {
+    if (point >= count_) continue;
+    visit(point, [](auto& record) {
+      if (record.ChangeFlag == 0) record.ChangeFlag = kToldBefore;
+    });
+    (kind_ == PNT_AI ? velox_.AiChange : velox_.DiChange) = 1;
+  }
+}
+
+void PutEvents(int commid, int index, ServedAnswer& answer) {
+  const DNP30DEVPARAM& station = Dnp30Port(commid)->m_pDevParam[index];
+  std::deque<SOE_DEF>& again = HeldBy(commid).events;
+  const ObjectType& type = *dnp3::TypeOf(2, 2);
+  const int most = answer.fits(type, kCountHeader, kIndexBytes);
+  std::vector<Object> objects;
+  while (static_cast<int>(objects.size()) < most) {
+    SOE_DEF event;
+    const bool toldBefore = !again.empty();
+    if (toldBefore) {
+      event = again.front();
+      again.pop_front();
+    } else if (ProvAndDelGetSoeData(ServedPort(commid), &event) == 0) {
+      break;
+    }
+    Object object;
+    if (!ToObject(commid, station.m_iOffset8Hour, event, object)) continue;
+    objects.push_back(object);
+    if (station.answers.tellsAgain(toldBefore)) answer.part().told.events.push_back(event);
+  }
+  if (objects.empty()) return;
+  ByteWriter& out = answer.part().out;
+  dnp3::PutHeader(out, type, dnp3::INDEXED_16);
+  out.u16le(Word(static_cast<int>(objects.size())));
+  for (const Object& object : objects) {
+    out.u16le(Word(static_cast<int>(object.index)));
+    dnp3::PutObject(out, type, object);
+  }
+}
