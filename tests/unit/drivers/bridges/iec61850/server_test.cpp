@@ -148,35 +148,61 @@ TEST_F(Iec61850Server, ACoefficientIsStoredAndSent) {
   }
 }
 
-TEST_F(Iec61850Server, EventsThatComeOnBothWaysAreReportedOnce) {
-  iec61850servercommid = 1;
-  bench.setDigital(0, 0);
-  mms::Node& position = node("XCBR1$ST$Pos$stVal");
-  node("LLN0$BR$brcbA01$TrgOps").value = mms::Bits(mms::kDataChange, mms::kTriggerBits);
-  node("LLN0$BR$brcbA01$DatSet").value = node("LLN0$RP$urcbA01$DatSet").value;
-  mms::Server reporting(*model, *this, {});
-  points.scan(server, TimeEx2());
-  for (const BYTE status : {1, 0}) {
+// A bay whose buffered block reports the position, once a client asks for it.
+class Iec61850Events : public Iec61850Server {
+ protected:
+  Iec61850Events() {
+    iec61850servercommid = 1;
+    bench.setDigital(0, 0);
+    node("LLN0$BR$brcbA01$TrgOps").value = mms::Bits(mms::kDataChange, mms::kTriggerBits);
+    node("LLN0$BR$brcbA01$DatSet").value = node("LLN0$RP$urcbA01$DatSet").value;
+    points.scan(server, TimeEx2());
+    reporting.emplace(*model, *this, mms::Terms{});
+  }
+  void happens(BYTE status, int milliseconds, std::initializer_list<BYTE> ways) {
     SOE_DEF event{};
     event.bStatus = status;
     event.bState = 1;
-    LocalTimeOf(1700000000, 500 - status, &event.SoeTime);
-    for (const BYTE way : {PNT_SOE_TIME_EX, PNT_SOE_RING}) SetPntMsg(0, 0, &event, PNT_DI, way);
+    LocalTimeOf(1700000000, milliseconds, &event.SoeTime);
+    for (const BYTE way : ways) SetPntMsg(0, 0, &event, PNT_DI, way);
   }
-  points.scan(reporting, TimeEx2());
-  EXPECT_EQ(position.integer(), mms::kPositionOff);
+  std::vector<double> told() {
+    mms::Client client({}, 10, 0, TimeEx2());
+    std::vector<double> positions;
+    client.onUnconfirmed = [&positions](const mms::Element& pdu) {
+      for (const auto& item : mms::Report::Read(pdu).value_or(mms::Report{}).items)
+        positions.push_back(mms::NumberOf(item.value.at(0)).value_or(-1));
+    };
+    client.ask(mms::WriteRequest(mms::VariableOf(node("LLN0$BR$brcbA01$RptEna")),
+                                 mms::Flag(mms::kBoolean, true)),
+               [](const mms::Reply&) {});
+    mms::Talk(client, *reporting, peer, TimeEx2());
+    return positions;
+  }
 
-  mms::Client client({}, 10, 0, TimeEx2());
-  std::vector<double> told;
-  client.onUnconfirmed = [&told](const mms::Element& pdu) {
-    for (const auto& item : mms::Report::Read(pdu).value_or(mms::Report{}).items)
-      told.push_back(mms::NumberOf(item.value.at(0)).value_or(-1));
-  };
-  client.ask(mms::WriteRequest(mms::VariableOf(node("LLN0$BR$brcbA01$RptEna")),
-                               mms::Flag(mms::kBoolean, true)),
-             [](const mms::Reply&) {});
-  mms::Talk(client, reporting, peer, TimeEx2());
-  EXPECT_EQ(told, (std::vector<double>{mms::kPositionOn, mms::kPositionOff}));
+  std::optional<mms::Server> reporting;
+};
+
+TEST_F(Iec61850Events, ThoseThatComeOnBothWaysAreReportedOnce) {
+  const double now = TimeEx2();
+  points.look(*reporting, now, false);
+  for (const BYTE status : {1, 0}) happens(status, 500 - status, {PNT_SOE_TIME_EX, PNT_SOE_RING});
+  points.look(*reporting, now, false);  // too early for a scan
+  points.scan(*reporting, now);
+  EXPECT_EQ(node("XCBR1$ST$Pos$stVal").integer(), mms::kPositionOff);
+  EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOn, mms::kPositionOff}));
+}
+
+// The port's queue holds fewer than a disturbance brings while a large site's points have a rest.
+TEST_F(Iec61850Events, ABurstBetweenTwoScansLosesNone) {
+  const double now = TimeEx2();
+  points.look(*reporting, now, false);
+  for (int i = 0; i < 200; ++i) {
+    happens(i % 2 == 0, i, {PNT_SOE_TIME_EX});
+    if (i % 50 == 0) points.look(*reporting, now, false);
+  }
+  points.scan(*reporting, now);
+  EXPECT_EQ(told().size(), 200U);
 }
 
 TEST_F(Iec61850Server, AnEventBringsItsTimeAndTheImageHasTheLastWord) {

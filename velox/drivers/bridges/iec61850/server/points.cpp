@@ -1,6 +1,7 @@
 #include "drivers/bridges/iec61850/server/points.h"
 
 #include <cmath>
+#include <ctime>
 
 #include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/items.h"
@@ -17,6 +18,13 @@ constexpr std::pair<PNT_KIND, const char*> kKinds[] = {{PNT_AI, "analog"},
                                                        {PNT_PI, "counter"},
                                                        {PNT_SAM, "sample"},
                                                        {PNT_FIX, "setting"}};
+
+// Of this thread's work: waiting for a processor doesn't count.
+double WorkedSeconds() {
+  timespec worked{};
+  ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &worked);
+  return static_cast<double>(worked.tv_sec) + static_cast<double>(worked.tv_nsec) / 1e9;
+}
 
 mms::Buffer Quality(bool valid) { return mms::Bits(valid ? 0 : mms::kInvalid, mms::kQualityBits); }
 
@@ -218,8 +226,17 @@ void ServedPoints::takeRing(mms::Server& server, Binding& binding, const kit::So
       takeEvent(server, binding, analog.fValue * source.factor, analog.SoaTime, now);
 }
 
+// Events don't wait for the scan: a disturbance would overflow their queue.
+bool ServedPoints::look(mms::Server& server, double now, bool news) {
+  takeEvents(server, now);
+  if (!pace_.due(now, news)) return false;
+  const double before = WorkedSeconds();
+  scan(server, now);
+  pace_.looked(now, WorkedSeconds() - before);
+  return true;
+}
+
 void ServedPoints::scan(mms::Server& server, double now) {
-  queued_.clear();
   takeEvents(server, now);
   for (Binding& binding : bindings_) {
     const kit::Source source = sourceOf(binding);
@@ -234,6 +251,7 @@ void ServedPoints::scan(mms::Server& server, double now) {
     const bool stamped = std::exchange(binding.seenTime, stamp) != stamp && stamp != 0 && value;
     show(server, binding, value, stamped ? static_cast<double>(stamp) / 1000 : now, now);
   }
+  queued_.clear();
 }
 
 // They go to the name plates of the logical devices that show the port's points.

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "driverkit/points/source.h"
+#include "drivers/bridges/iec61850/server/pace.h"
 #include "stacks/mms/server.h"
 
 namespace iec61850 {
@@ -38,6 +39,9 @@ class ServedPoints {
   // The log names the points that it can't bind.
   ServedPoints(int commid, mms::Model& model);
 
+  // In each pass: takes the events, and scans when it is time. `news`: a collecting driver says
+  // that it has new values. False while they have to wait.
+  bool look(mms::Server& server, double now, bool news);
   void scan(mms::Server& server, double now);
   void showVersions(mms::Server& server, int port, const char* hardware, const char* software,
                     double now) const;
@@ -62,7 +66,8 @@ class ServedPoints {
   std::unordered_multimap<const mms::Node*, std::size_t> byQuality_;
   std::map<std::pair<PNT_KIND, int>, std::size_t> byPoint_;
   std::map<const mms::Node*, int> controls_;
-  std::set<std::pair<const Binding*, std::int64_t>> queued_;  // this scan's events, by their times
+  std::set<std::pair<const Binding*, std::int64_t>> queued_;  // since the last scan, by their times
+  Pace pace_;
 };
 
 }  // namespace iec61850

@@ -1,7 +1,6 @@
 // The server's port: its slots, its clients' connections, and the plant that the MMS server sees.
 #include <cerrno>
 #include <cstring>
-#include <ctime>
 #include <list>
 
 #include "base/lock.h"
@@ -9,7 +8,6 @@
 #include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/iec61850.h"
 #include "drivers/bridges/iec61850/server/commands.h"
-#include "drivers/bridges/iec61850/server/pace.h"
 #include "drivers/bridges/iec61850/server/relay.h"
 #include "drivers/bridges/iec61850/server/writes.h"
 #include "drivers/bridges/iec61850/wire.h"
@@ -24,13 +22,6 @@ constexpr int kPassRest = 10;                          // milliseconds
 constexpr std::size_t kUsualClients = 16, kMostClients = 200, kMostUnsent = 8 << 20;
 
 Loop loop;
-
-// Of this thread's work: waiting for a processor doesn't count.
-double WorkedSeconds() {
-  timespec worked{};
-  ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &worked);
-  return static_cast<double>(worked.tv_sec) + static_cast<double>(worked.tv_nsec) / 1e9;
-}
 
 class Station : public mms::Plant {
  public:
@@ -67,7 +58,6 @@ class Station : public mms::Plant {
     own.terms.relays = !relay.empty();
     return own;
   }
-  void look();
   void listen();
   void admit();
   void hear(Connection& connection);
@@ -113,18 +103,9 @@ class Station : public mms::Plant {
   const ServerItems& items_;
   Socket listener_;
   std::list<Connection> connections_;
-  Pace pace_;
   double now_ = 0, tried_ = 0;
   int failure_ = 0;  // of the last try to listen
 };
-
-void Station::look() {
-  if (!pace_.due(now_, refreshed)) return;
-  refreshed = false;
-  const double before = WorkedSeconds();
-  points.scan(server, now_);
-  pace_.looked(now_, WorkedSeconds() - before);
-}
 
 void Station::listen() {
   if (listener_ || !mms::HasPassed(kListenAgain, tried_, now_)) return;
@@ -192,7 +173,7 @@ void Station::pass(double now) {
   now_ = now;
   IsSendDatatoPort(commid_) ? listen() : dropAll("this unit doesn't hold the send right");
   if (listener_) admit();
-  look();
+  if (points.look(server, now, refreshed)) refreshed = false;
   for (Connection& connection : connections_) hear(connection);
   commands.tick(now);
   writes.tick(now);
