@@ -8,8 +8,9 @@ namespace {
 
 enum ObjectClass { kVariableClass = 0, kListClass = 2, kDomainClass = 9 };
 constexpr std::size_t kMostSets = 256, kMostMembers = 2048, kMostName = 64;
-constexpr std::size_t kMostTogether = 16 * 1024;  // members of all sets in one place
-constexpr std::size_t kAroundNames = 32;          // bytes of a response
+// Members of all sets in one place. Several masters may each want all of a large site.
+constexpr std::size_t kMostTogether = 64 * 1024;
+constexpr std::size_t kAroundNames = 32;  // bytes of a response
 
 Reply NoSuchObject() { return Reply::Error(kAccessError, 2); }
 

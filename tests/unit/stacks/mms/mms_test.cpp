@@ -142,8 +142,8 @@ TEST(MmsServer, AClientsDataSetsHaveRoomTogether) {
     }
     return defined;
   };
-  EXPECT_EQ(room(bay.server, bay.now), 16);
-  EXPECT_EQ(room(bay.server, bay.now), 16);
+  EXPECT_EQ(room(bay.server, bay.now), 65);
+  EXPECT_EQ(room(bay.server, bay.now), 65);
 }
 
 std::vector<std::vector<double>> Reported(Bay& bay) {
