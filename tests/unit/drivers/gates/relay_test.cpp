@@ -251,6 +251,19 @@ TEST(GateRegistry, NobodyWaitsForTheFlashAndNothingIsLostInIt) {
 }
 
 // The cloud driver throws away the passages of gates that the list doesn't have.
+TEST(GateRegistry, APassageWaitsUntilItsGateIsListed) {
+  GateBench bench = Relay(0);
+  const std::string draft = FilePath("/opt/.reg_cpsb_data.new"), folder = FilePath("/opt/dov/cpsb");
+  ASSERT_EQ(mkfifo(draft.c_str(), 0666), 0);
+  bench.post("/endu", R"({"BaseInfo":{"GateNo":"X","Iostate":"1"}})");
+  bench.run(100ms);
+  EXPECT_TRUE(fs::is_empty(folder));
+  const int reader = open(draft.c_str(), O_RDONLY | O_NONBLOCK);
+  EXPECT_THAT(bench.list("/opt/reg_cpsb_data"), HasSubstr("X,"));
+  EXPECT_FALSE(fs::is_empty(folder));
+  close(reader);
+}
+
 TEST(GateRegistry, PlateGatesStayOverARestartThoughTheyHaveNotSpokenYet) {
   GateBench bench = Relay(0);
   for (const char* gate : {"X", "Y"})
@@ -268,6 +281,7 @@ TEST(GateHistory, TheOldestFilesGiveWayAndNoneReplacesAnother) {
     bench.write("/opt/dov/cpsb/20230101000000" + std::to_string(i), "{}");
   bench.post("/exdu", "{\r\n\"BaseInfo\":{\"a\":{\"b\":1}\r\n,\"GateNo\":\"X\"}\r\n}");
   bench.post("/endu", R"({"BaseInfo":{"GateNo":"Y"}})");
+  FinishGateLists();
   std::map<std::string, std::string> files;
   for (const auto& entry : fs::directory_iterator(FilePath("/opt/dov/cpsb")))
     files[entry.path().filename()] =

@@ -85,7 +85,7 @@ void CpsbSzzzjSubPlateDataStorage(Port& port, const http::Message& request, cons
   if (!base.isObject()) return;
   if (!base["Iostate"]) base.add("Iostate", direction);
   RegisterByRecord(port, base);
-  CpsbSmzzjSaveToFile(base.compact());
+  WhenGatesAreShown([text = base.compact()] { CpsbSmzzjSaveToFile(text); });
 }
 
 void CpsbSzzzjSubPlateImageStorage(const http::Message& request) {
@@ -97,7 +97,7 @@ void CpsbSzzzjSubPlateImageStorage(const http::Message& request) {
   for (const JsonView member : json["BaseInfo"].members())
     if (!CmpString(std::string(member.key()).c_str(), "ImgData"))
       rest.add(member.key(), Json::Copy(member));
-  CpsbSmzzjSaveToFile(rest.compact());
+  WhenGatesAreShown([text = rest.compact()] { CpsbSmzzjSaveToFile(text); });
 }
 
 }  // namespace gates

@@ -66,6 +66,7 @@ class ListFile {
     failed_ = false;
   }
   void forget() { text_.clear(); }
+  bool current() const { return !due_ && !worker_.running(); }
 
  private:
   std::function<void()> writing() {
@@ -82,6 +83,12 @@ class ListFile {
 };
 
 ListFile kept{"cpsbsmzzj"}, shown{"cpsb"};
+std::vector<std::function<void()>> untilShown;
+
+void GoOnWhenShown() {
+  if (!shown.current()) return;
+  for (const auto& then : std::exchange(untilShown, {})) then();
+}
 
 void SaveList() {
   std::string text;
@@ -240,11 +247,18 @@ void KeepShownGates() {
 void TendGateLists() {
   kept.tick();
   shown.tick();
+  GoOnWhenShown();
 }
 
 void FinishGateLists() {
   kept.finish();
   shown.finish();
+  GoOnWhenShown();
+}
+
+void WhenGatesAreShown(std::function<void()> then) {
+  untilShown.push_back(std::move(then));
+  GoOnWhenShown();
 }
 
 void LoadRegisteredGates() {

@@ -3,6 +3,7 @@
 // The next start reads both.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -25,6 +26,9 @@ inline constexpr std::size_t kMostRegistered = 1024;
 void LoadRegisteredGates();
 void TendGateLists();    // in every tick: the files follow the list
 void FinishGateLists();  // returns when they show all of it
+// Does it when the cloud driver can see all gates, which may be at once. It throws away the
+// passages of those that it doesn't find.
+void WhenGatesAreShown(std::function<void()> then);
 REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo);  // valid until the list changes
 
 // "/reg". Answers the terminal.
