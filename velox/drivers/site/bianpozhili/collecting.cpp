@@ -106,7 +106,13 @@ struct Sensors {
     return port.devices[i].watch;
   }
   void silent(int i) const {
-    kit::MarkInvalid(commid, PNT_AI, port.devices[i].base, port.devices[i].share());
+    const Device& device = port.devices[i];
+    int points = device.share();
+    // It may have read more than its template counts.
+    if (device.format(0).registers == 0)
+      for (const kit::Request& read : device.groups.requests)
+        points = std::max(points, read.firstPoint + read.count);
+    kit::MarkInvalid(commid, PNT_AI, device.own.part(0, points));
   }
 };
 

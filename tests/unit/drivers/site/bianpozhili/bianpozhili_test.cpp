@@ -72,6 +72,8 @@ TEST(Slope, AModbusDeviceWritesOverNoneOfItsNeighbours) {
   // Nobody else's are those behind the last one's.
   EXPECT_EQ(std::vector({port.analog(0), port.analog(1), port.analog(2), port.analog(3)}),
             std::vector<float>({1, 2, 2, 2}));
+  port.run(90s);  // both are silent
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(port.ai(i).AiState, 0) << i;
 }
 
 TEST(Slope, AForwardingPortPlaysTheDevices) {
