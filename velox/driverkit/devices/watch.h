@@ -8,13 +8,15 @@
 //       status.show(i, false);
 //       kit::MarkInvalid(commid, PNT_AI, device.firstAi, device.aiNum);
 //     }
-//     report.tick(commid, now, devices, [&](int i) { return device(i).watch.online(); });
+//     report.tick(commid, now, port.devices);
 #pragma once
 
 #include <algorithm>
+#include <vector>
 
 #include "base/types.h"
 #include "driverkit/line/passed.h"
+#include "driverkit/setup/block.h"
 #include "driverkit/setup/items.h"
 
 namespace kit {
@@ -96,6 +98,19 @@ class StateReport {
     for (int i = 0; i < count; ++i) states[i] = online(i) ? 1 : 0;
     Send(commid, states, count);
     return true;
+  }
+  // Of devices that have a `watch`. A line whose devices have all gone silent is silent itself; on
+  // a forwarding port every device has the port's state.
+  template <class Device>
+  void tick(int commid, double now, const std::vector<Device>& devices) {
+    const bool forwards = Forwards(commid);
+    const auto online = [&](int i) {
+      return forwards ? SioParam[commid].Status != 0 : devices[i].watch.online();
+    };
+    const auto silent = [](const Device& d) { return d.watch.state == DeviceWatch::kSilent; };
+    if (tick(commid, now, static_cast<int>(devices.size()), online) && !forwards &&
+        std::ranges::all_of(devices, silent))
+      SioParam[commid].Status = 0;
   }
 
  private:

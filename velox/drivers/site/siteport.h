@@ -36,21 +36,6 @@ bool Listens(int commid);
 // The tables that the port's points are in: a pair has them at its master port.
 const SIO_PARAM_VELOX_DEF& TablesOf(int commid);
 
-// Tells the configuration tool which devices are online. A line whose devices have all gone silent
-// is silent itself; on a forwarding port every device has the port's state.
-template <class Device>
-void ReportStates(int commid, double now, kit::StateReport& report,
-                  const std::vector<Device>& devices) {
-  const bool forwards = kit::Forwards(commid);
-  const auto online = [&](int i) {
-    return forwards ? SioParam[commid].Status != 0 : devices[i].watch.online();
-  };
-  const auto silent = [](const Device& d) { return d.watch.state == kit::DeviceWatch::kSilent; };
-  if (report.tick(commid, now, static_cast<int>(devices.size()), online) && !forwards &&
-      std::ranges::all_of(devices, silent))
-    SioParam[commid].Status = 0;
-}
-
 // A device's template. `reader` is named on the console when the archive doesn't hold it.
 std::optional<std::vector<std::string>> TemplateLines(int commid, const std::string& name,
                                                       const char* reader);

@@ -15,13 +15,12 @@ class FunctionRef<Result(Arguments...)> {
  public:
   FunctionRef() = default;
   template <class Function>
-    requires(!std::same_as<std::remove_cvref_t<Function>, FunctionRef> &&
-             std::is_invocable_r_v<Result, Function&, Arguments...>)
-  FunctionRef(Function&& function)
-      : function_(const_cast<void*>(static_cast<const void*>(std::addressof(function)))),
-        call_([](void* lent, Arguments... arguments) -> Result {
-          return (*static_cast<std::remove_reference_t<Function>*>(lent))(
-              std::forward<Arguments>(arguments)...);
+  requires(!std::same_as<Function, FunctionRef> &&
+           std::is_invocable_r_v<Result, const Function&, Arguments...>)
+      FunctionRef(const Function& function)
+      : function_(std::addressof(function)),
+        call_([](const void* lent, Arguments... arguments) -> Result {
+          return (*static_cast<const Function*>(lent))(std::forward<Arguments>(arguments)...);
         }) {}
 
   explicit operator bool() const { return call_ != nullptr; }
@@ -30,6 +29,6 @@ class FunctionRef<Result(Arguments...)> {
   }
 
  private:
-  void* function_ = nullptr;
-  Result (*call_)(void*, Arguments...) = nullptr;
+  const void* function_ = nullptr;
+  Result (*call_)(const void*, Arguments...) = nullptr;
 };

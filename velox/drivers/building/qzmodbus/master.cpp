@@ -49,16 +49,6 @@ void TendClosedPort(int commid) {
   SendWriteOperationCommand(commid, &failed);
 }
 
-void ReportDevices(int commid, QZMODBUSPORTPARAM& port) {
-  SIO_PARAM_DEF& line = SioParam[commid];
-  const bool forwards = building::Forwards(commid);
-  const bool due = port.report.tick(commid, TimeEx2(), port.size(), [&](int i) {
-    return forwards ? line.Status != 0 : port.devices[i].watch.online();
-  });
-  const auto isSilent = [](const Device& d) { return d.watch.state == kit::DeviceWatch::kSilent; };
-  if (due && !forwards && std::ranges::all_of(port.devices, isSilent)) line.Status = 0;
-}
-
 // --- replies ----------------------------------------------------------------------------
 
 void UseAnswer(int commid, building::Port& common, Bytes reply) {
@@ -198,7 +188,7 @@ void QzModbusTimer(int commid) {
     building::FindNextCommand(commid, *port);
   }
   building::SendCmdFromPollCmdBuf(commid, *port, NoteRequest);
-  ReportDevices(commid, *port);
+  port->report.tick(commid, TimeEx2(), port->devices);
 }
 
 void QzModbusRecvData(int commid, BYTE* buf, int len) {

@@ -95,21 +95,6 @@ void TendTransfers(int commid, MODBUSPORTPARAM& port) {
   }
 }
 
-void ReportDevices(int commid, MODBUSPORTPARAM& port, double now) {
-  SIO_PARAM_DEF& line = SioParam[commid];
-  const int devices = static_cast<int>(port.devices.size());
-  if (line.m_psVelox->PortType == PORT_FORWARDING) {
-    port.report.tick(commid, now, devices, [&](int) { return line.Status != 0; });
-    return;
-  }
-  const bool due =
-      port.report.tick(commid, now, devices, [&](int i) { return port.devices[i].watch.online(); });
-  const auto isSilent = [](const MODBUSDEVDEF& device) {
-    return device.watch.state == kit::DeviceWatch::kSilent;
-  };
-  if (due && std::ranges::all_of(port.devices, isSilent)) line.Status = 0;
-}
-
 }  // namespace
 
 void ModbusTimer(int commid) {
@@ -120,7 +105,7 @@ void ModbusTimer(int commid) {
   } else {
     TendTransfers(commid, *port);
     FindNextModbusCommand(commid, *port);
-    if (HoldsReply(commid, *port)) return ReportDevices(commid, *port, TimeEx2());
+    if (HoldsReply(commid, *port)) return port->report.tick(commid, TimeEx2(), port->devices);
     kit::SendNext(
         commid, TimeEx2(), kRules,
         [commid, port](kit::Command& command, ByteWriter& line) {
@@ -135,5 +120,5 @@ void ModbusTimer(int commid) {
          .timedOut = [port](bool) { NoteUnanswered(*port); }});
     AgeProtectOrder(commid, *port, TimeEx2());
   }
-  ReportDevices(commid, *port, TimeEx2());
+  port->report.tick(commid, TimeEx2(), port->devices);
 }

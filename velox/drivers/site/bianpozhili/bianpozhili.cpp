@@ -2,7 +2,6 @@
 #include "drivers/site/bianpozhili/bianpozhili.h"
 
 #include <climits>
-#include <ranges>
 
 #include "base/debugtext.h"
 #include "base/text/format.h"
@@ -105,7 +104,8 @@ void BianpoZhiliReadConfig(int commid) {
     base += device.share();
   }
   int end = INT_MAX;
-  for (Device& device : port->devices | std::views::reverse) {
+  for (auto next = port->devices.rbegin(); next != port->devices.rend(); ++next) {
+    Device& device = *next;
     device.own = kit::Share::Of(device.base, end - device.base);
     if (device.share() > 0) end = device.base;
   }
@@ -153,7 +153,7 @@ void BianpoZhiliTimer(int commid) {
   if (!collects || !HoldsReply(commid, *port, now))
     kit::SendNext(commid, now, kRules, wrap,
                   {.timedOut = [&](bool) { NoteUnanswered(*port, now); }});
-  site::ReportStates(commid, now, port->report, port->devices);
+  port->report.tick(commid, now, port->devices);
 }
 
 void BianpoZhiliYkYtProcess(int, unsigned char*, int) {}

@@ -134,7 +134,7 @@ void ShengjiangjiAndTajiTimer(int commid) {
     port->roll.call(commid, now, Monitors{commid, *port});
   }
   kit::SendNext(commid, now, kRules, kit::AsQueued);
-  site::ReportStates(commid, now, port->report, port->devices);
+  port->report.tick(commid, now, port->devices);
 }
 
 void ShengjiangjiAndTajiExit(int commid) { kit::DeleteBlock<Port>(commid); }
