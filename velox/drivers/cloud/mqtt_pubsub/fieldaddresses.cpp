@@ -36,8 +36,8 @@ std::span<const RTUMEASUREDEF> UnitsOf(int port) {
 }  // namespace
 
 std::optional<int> get_modbus_yspoint_by_regaddr(int port, int device_id, int addr) {
+  ConsolePrint("device addr %d Ys regaddr %d\n", device_id, addr);
   return FindSetPoint(port, AddressSystem::kModbus, [=](const FieldAddress& unit) {
-    ConsolePrint("device addr %d Ys regaddr %d\n", unit.unit, unit.address);
     return unit.unit == device_id && unit.address == addr;
   });
 }

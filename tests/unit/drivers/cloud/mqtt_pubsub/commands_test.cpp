@@ -261,6 +261,20 @@ TEST(CloudCommands, AMessageIsShownOnceHoweverManyEntriesAreWrong) {
   EXPECT_EQ(cloud.published(), kFailed);
 }
 
+// A line for each set point that an entry is compared with would make 29 MB of this message.
+TEST(CloudCommands, TheConsoleShowsWhatIsLookedForOnly) {
+  std::string entries = R"([{"device_id":5,"addr":1,"value":1})";
+  for (int i = 1; i < 1000; ++i) entries += R"(,{"device_id":5,"addr":1,"value":1})";
+  Cloud cloud("vandor");
+  kit::OfferAddresses(CloudBench::kField,
+                      {.system = kit::AddressSystem::kModbus,
+                       .setPoints = std::vector<kit::FieldAddress>(1000, {0, 5, 10, 100})});
+  testing::internal::CaptureStdout();
+  cloud.deliver("plc", entries + "]");
+  EXPECT_LT(testing::internal::GetCapturedStdout().size(), 50'000U);
+  EXPECT_EQ(cloud.published(), kFailed);
+}
+
 TEST(CloudCommands, ControlsCountAsTheExecutingDriverDoes) {
   Cloud rvlp("rvlp", 1, 0);
   rvlp.deliver("down", Write(R"("varId":"Breaker","writeValue":1)"));
