@@ -113,7 +113,6 @@ bool WriteFile(const char* who, const char* kind, const std::string& path, std::
 // The regular files of a folder whose names contain `key`, by the time of their last change.
 struct Files {
   int count = 0;
-  std::uint64_t bytes = 0;
   std::string oldest;
   std::string newest;
 };

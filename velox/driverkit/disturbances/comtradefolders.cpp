@@ -4,9 +4,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <map>
 
 #include "base/bytes.h"
 #include "base/file.h"
@@ -63,6 +65,28 @@ std::string FreeZipName(const std::string& folder) {
 // Some names end in the fault's milliseconds, behind a dot of their own.
 std::string StemOf(const std::string& name) { return name.substr(0, name.rfind('.')); }
 
+struct StoredFile {
+  std::string name;
+  std::pair<time_t, long> changed;
+  std::uint64_t bytes;
+};
+
+std::vector<StoredFile> FilesIn(const std::string& folder, std::string_view key) {
+  std::vector<StoredFile> files;
+  std::error_code failure;
+  for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
+       entry.increment(failure)) {
+    const std::string name = entry->path().filename();
+    struct stat file {};
+    if (name.find(key) != name.npos && lstat(entry->path().c_str(), &file) == 0 &&
+        S_ISREG(file.st_mode))
+      files.push_back({name,
+                       {file.st_mtim.tv_sec, file.st_mtim.tv_nsec},
+                       static_cast<std::uint64_t>(file.st_size)});
+  }
+  return files;
+}
+
 }  // namespace
 
 bool MakeFolder(const char* who, const std::string& path) { return Make(who, "", path); }
@@ -86,24 +110,10 @@ bool WriteFile(const char* who, const char* kind, const std::string& path, std::
 }
 
 Files Survey(const std::string& folder, std::string_view key) {
-  Files files;
-  std::pair<time_t, long> oldest;
-  std::pair<time_t, long> newest;
-  std::error_code failure;
-  for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
-       entry.increment(failure)) {
-    const std::string name = entry->path().filename();
-    struct stat file {};
-    if (name.find(key) == name.npos || lstat(entry->path().c_str(), &file) != 0 ||
-        !S_ISREG(file.st_mode))
-      continue;
-    const std::pair<time_t, long> changed{file.st_mtim.tv_sec, file.st_mtim.tv_nsec};
-    const bool first = ++files.count == 1;
-    files.bytes += static_cast<std::uint64_t>(file.st_size);
-    if (first || changed < oldest) std::tie(oldest, files.oldest) = std::tie(changed, name);
-    if (first || changed > newest) std::tie(newest, files.newest) = std::tie(changed, name);
-  }
-  return files;
+  const std::vector<StoredFile> files = FilesIn(folder, key);
+  if (files.empty()) return {};
+  const auto [oldest, newest] = std::ranges::minmax_element(files, {}, &StoredFile::changed);
+  return {static_cast<int>(files.size()), oldest->name, newest->name};
 }
 
 std::vector<std::string> RemoveRecord(const std::string& folder, const std::string& name) {
@@ -115,26 +125,34 @@ std::vector<std::string> RemoveRecord(const std::string& folder, const std::stri
   return paths;
 }
 
+// A full disk may have tens of thousands of files to lose, so the folder is read once.
 int Prune(const char* who, const std::string& folder, int most) {
   Make(who, "= ", folder);
-  Files files = Survey(folder);
-  const int count = files.count;
+  std::vector<StoredFile> files = FilesIn(folder, {});
+  std::ranges::stable_sort(files, {}, &StoredFile::changed);
+  std::map<std::string, std::uint64_t> left;  // by path
+  std::uint64_t bytes = 0;
+  for (const StoredFile& file : files) bytes += left[folder + "/" + file.name] = file.bytes;
   std::error_code failure;
   const std::uintmax_t disk = fs::space(folder, failure).capacity;
-  const std::uint64_t room = failure ? files.bytes : disk / 10;
-  for (bool many = count > most; many || files.bytes > room; many = false) {
-    if (!many && StemOf(files.oldest) == StemOf(files.newest)) break;
-    std::vector<std::string> gone{folder + "/" + files.oldest};
+  const std::uint64_t room = failure ? bytes : disk / 10;
+  bool many = std::ssize(files) > most;
+  for (const StoredFile& file : files) {
+    if (!many && (bytes <= room || StemOf(file.name) == StemOf(files.back().name))) break;
+    std::vector<std::string> gone{folder + "/" + file.name};
+    if (!left.contains(gone[0])) continue;  // it went with its record
     if (folder.find("/NETFILE") != folder.npos)
       unlink(gone[0].c_str());
     else
-      gone = RemoveRecord(folder, files.oldest);
-    for (const std::string& path : gone) VLOG("deleted file: %s\n", path.c_str());
-    const int before = files.count;
-    files = Survey(folder);
-    if (files.count >= before) break;  // nothing can be removed
+      gone = RemoveRecord(folder, file.name);
+    for (const std::string& path : gone) {
+      VLOG("deleted file: %s\n", path.c_str());
+      if (const auto removed = left.extract(path)) bytes -= removed.mapped();
+    }
+    if (access((folder + "/" + file.name).c_str(), F_OK) == 0) break;  // nothing can be removed
+    many = false;
   }
-  return count;
+  return static_cast<int>(files.size());
 }
 
 std::vector<std::string> CloudFolders(int commid, int device) {
