@@ -22,6 +22,7 @@ constexpr int kPointsInAStep = 500, kPointsForAPort = 20;
 // Requests are served one a step. Nobody expects a command any more that has waited this long.
 constexpr std::chrono::seconds kLongestWait{30};
 constexpr std::size_t kMostWaiting = 1 << 20;  // bytes of questions behind a long list
+constexpr std::size_t kMostMessage = 1 << 20;  // bytes; reading a longer one stops the main loop
 enum MODE { MODE_LOCAL = 1, MODE_CLOUD = 2 };
 
 mqt_opts local_opts;
@@ -178,7 +179,10 @@ int mqtt_local_init_connect() {
 void mqtt_localTimer() {
   const bool answers = Answers();
   if (waitingBytes < kMostWaiting) {
-    if (const auto message = get_mqtt_message_recived(kManagementLink)) {
+    const auto message = get_mqtt_message_recived(kManagementLink);
+    if (message && message->payload.size() > kMostMessage) {
+      VLOG("management link: a message of %zu bytes is refused\n", message->payload.size());
+    } else if (message) {
       ConsolePrint("Got topic: %s message: %s [%zu]\n", message->topic.c_str(),
                    message->payload.c_str(), message->payload.size());
       mqtt_local_process_message(*message);

@@ -230,6 +230,18 @@ TEST_F(Management, AControlDoesNotWaitBehindLongLists) {
   EXPECT_THAT(points, testing::ElementsAre(3000, 2, 1, 600, 1));
 }
 
+// Reading it, and showing it on the console, would stop the main loop for seconds.
+TEST_F(Management, AHugeMessageIsRefused) {
+  Start();
+  const std::string control = R"({"msgType":2009,"port":1,"point":2,"value":1,"ykstep":2})";
+  arrived.push_back({.topic = "ask", .payload = control + std::string(1 << 20, ' ')});
+  mqtt_localTimer();
+  EXPECT_EQ(reached, "");
+  arrived.push_back({.topic = "ask", .payload = control});
+  mqtt_localTimer();
+  EXPECT_NE(reached, "");
+}
+
 TEST_F(Management, Commands) {
   Start();
   const struct {
