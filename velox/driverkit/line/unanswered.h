@@ -2,7 +2,7 @@
 // request would pass for other registers, or for a breaker's confirmation. So requests that went
 // unanswered are remembered, for each device; while there are none, no reply is questioned.
 //
-//     kit::SendNext(..., [&](bool) { device.unanswered.add(port.asked, now); });   // timed out
+//     kit::SendNext(..., {.timedOut = [&](bool) { device.unanswered.add(port.asked, now); }});
 //
 //     port.held.hears(commid, device.unanswered, port.asked, reply, now, [&](kit::Bytes answer) {
 //       Process(answer);                                  // the reply to port.asked, surely

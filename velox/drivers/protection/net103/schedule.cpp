@@ -22,17 +22,12 @@ constexpr double kSettingsSilence = 10;  // seconds: a reading of settings has l
 constexpr std::size_t kClockTimeAt = 6;
 constexpr int kMissed = 2;  // exchanges, and a relay only has the tries that the others leave it
 
-DAY_TIME LocalTime() {
-  const DAY_TIME now = LocalNow();
-  return now;
-}
-
 // --- commands
 
 bool QueueLinkTest(NET103PORTPARAM& port, WORD address) {
   Octets asdu;
   if (!port.headed()) {
-    const DAY_TIME now = LocalTime();
+    const DAY_TIME now = LocalNow();
     asdu.resize(41);
     ByteWriter out(asdu);
     out.u8(0xFF).u8(0).u16le(static_cast<WORD>(now.Sec * 1000 + now.mSec));
@@ -234,7 +229,7 @@ void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double
     return;
   }
   // The time of its leaving, however long it has waited.
-  const DAY_TIME time = LocalTime();
+  const DAY_TIME time = LocalNow();
   auto octets = iec103::SevenOctets(time);
   octets[4] |= static_cast<BYTE>(time.WeekDay << 5);
   line.bytes(command.frame.first(head + kClockTimeAt)).bytes(octets);

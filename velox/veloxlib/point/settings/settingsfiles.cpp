@@ -26,13 +26,6 @@ constexpr char kValueHead[] = "Setting name,value\r\n";
 constexpr char kChangeHead[] = "Setting name,Old value,New value\r\n";
 constexpr std::size_t kOldValue = 96;  // characters of an old value that are kept
 
-std::string Format(const char* format, auto... values) {
-  const int length = std::snprintf(nullptr, 0, format, values...);
-  std::string text(std::max(length, 0), '\0');
-  std::snprintf(text.data(), text.size() + 1, format, values...);
-  return text;
-}
-
 // `file` and `part` are the names that the log knows them by.
 bool WriteText(const char* writer, const char* file, const char* part, const std::string& path,
                const char* mode, const std::string& text) {

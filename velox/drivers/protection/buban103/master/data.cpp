@@ -31,11 +31,6 @@ void WriteDoublePoint(int commid, int point, int dpi, std::optional<SOE_DEF> eve
   kit::WriteState(commid, point, status);
 }
 
-DAY_TIME Now() {
-  const DAY_TIME now = LocalNow();
-  return now;
-}
-
 // ASDUs 1 and 2. What a relay says in test mode, or about a command, is no state of the plant.
 void Buban103TMprocess(const Port& port, const DEVDEF& device, const Asdu& asdu) {
   const BYTE cause = asdu.cot();
@@ -49,7 +44,7 @@ void Buban103TMprocess(const Port& port, const DEVDEF& device, const Asdu& asdu)
     event.wRelativeTime = in.u16le();
     event.wFaultNo = in.u16le();
   }
-  event.SoeTime = iec103::Dated(iec103::ReadTimeOfDay(in), Now());
+  event.SoeTime = iec103::Dated(iec103::ReadTimeOfDay(in), LocalNow());
   if (!in.ok()) return;
   ForPoints(
       device.model->digitals, device.firstDi,
@@ -111,7 +106,7 @@ void WriteGenericState(int commid, int point, const Value& value, bool spontaneo
 void WriteGenericValues(const Port& port, const DEVDEF& device, const Asdu& asdu) {
   static constexpr iec103::Dialect kStandard{.bitsCounted = true, .ownType = iec103::kOtherInteger};
   const Model& model = *device.model;
-  const DAY_TIME now = Now();
+  const DAY_TIME now = LocalNow();
   iec103::SetWalk walk{asdu, kStandard};
   for (iec103::DataSet set; walk.next(set);) {
     if (set.kod != iec103::kActualValue) continue;
