@@ -61,7 +61,7 @@ void RollCall::begin(int commid, double now, int devices) {
 }
 
 // True when the device has just gone offline.
-bool RollCall::judge(int i, double now, DeviceWatch& watch) {
+bool RollCall::judge(int i, double now, DeviceWatch& watch, double limit) {
   // Either line may hear a device.
   if (const Known* known = pair_ ? &(*pair_)[i] : nullptr;
       known != nullptr && (reads_ || known->news)) {
@@ -78,7 +78,7 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch) {
   } else if (line_ == Line::kClosed || listens || (watch.owes && !(held_ && i == asked_))) {
     watch.silence += step_;
   }
-  const bool lost = watch.believed && watch.silence > offline;
+  const bool lost = watch.believed && watch.silence > limit;
   if (lost) {
     watch.believed = false;
     if (watch.state == DeviceWatch::kOnline) watch.tried(now);

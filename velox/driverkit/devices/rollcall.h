@@ -5,6 +5,7 @@
 //       int devices();
 //       kit::DeviceWatch& watch(int i);
 //       void silent(int i);                        // just went offline: mark its points
+//       double offline(int i);                     // only where each has a time of its own
 //     };
 //     if (!port.roll.call(commid, now, meters)) return;          // on every tick
 //     if (port.roll.mayAsk(now, i, watch)) {                      // while no answer is awaited,
@@ -39,7 +40,9 @@ class RollCall {
     begin(commid, now, devices.devices());
     for (int i = 0; i < devices.devices(); ++i) {
       DeviceWatch& watch = devices.watch(i);
-      if (!judge(i, now, watch)) continue;
+      double limit = offline;
+      if constexpr (requires { devices.offline(i); }) limit = devices.offline(i);
+      if (!judge(i, now, watch, limit)) continue;
       status.show(i, false);
       devices.silent(i);
     }
@@ -69,7 +72,7 @@ class RollCall {
 
   void tell(int i, const DeviceWatch& watch);  // the other line
   void begin(int commid, double now, int devices);
-  bool judge(int i, double now, DeviceWatch& watch);
+  bool judge(int i, double now, DeviceWatch& watch, double limit);
   void settle();
   bool isExpected(const DeviceWatch& watch) const;
 

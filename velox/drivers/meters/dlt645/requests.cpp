@@ -21,7 +21,6 @@ enum Control : BYTE {
 
 constexpr Address kEveryMeter{0x99, 0x99, 0x99, 0x99, 0x99, 0x99};
 constexpr WORD kBroadcastPause = 200;  // ms
-constexpr double kClosedSeconds = 30;  // that the line may be closed
 
 void Broadcast(int commid, BYTE control, kit::Bytes data) {
   QueueFrame(commid, kit::kAtOnce, kBroadcastPause, kEveryMeter, control, data);
@@ -63,9 +62,10 @@ struct Meters {
   DLT645PORTDEF& port;
 
   int devices() const { return port.count(); }
-  kit::DeviceWatch& watch(int m) const {
-    port.roll.offline = kit::IsOpen(commid) ? port.psDevices[m].patience : kClosedSeconds;
-    return port.psDevices[m].watch;
+  kit::DeviceWatch& watch(int m) const { return port.psDevices[m].watch; }
+  // While the line is closed, a meter that is read once an hour would look alive for hours.
+  double offline(int m) const {
+    return kit::IsOpen(commid) ? port.psDevices[m].patience : port.roll.offline;
   }
   void silent(int m) const {
     const DLT645DEVDEF& meter = port.psDevices[m];
@@ -152,7 +152,6 @@ void SetDlt645Addr(int commid, std::int64_t addr) {
 }
 
 void FindNextDLT645Command(int commid, DLT645PORTDEF& port, double now) {
-  port.roll.offline = kClosedSeconds;  // a longer step of the clock is none of theirs
   const bool asks = port.roll.call(commid, now, Meters{commid, port});
   if (port.roll.standsBy()) kit::FinishFirstPass(commid);
   if (!kit::IsOpen(commid)) return;

@@ -100,10 +100,10 @@ struct Sensors {
   Port& port;
 
   int devices() const { return port.count(); }
-  kit::DeviceWatch& watch(int i) {
+  kit::DeviceWatch& watch(int i) const { return port.devices[i].watch; }
+  double offline(int i) const {
     const double limit = OfflineTime(port, port.devices[i]);
-    port.roll.offline = limit > 0 ? limit : kNever;  // each is judged by its own
-    return port.devices[i].watch;
+    return limit > 0 ? limit : kNever;
   }
   void silent(int i) const {
     const Device& device = port.devices[i];

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/time/xtime.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
@@ -74,6 +75,19 @@ TEST(Slope, AModbusDeviceWritesOverNoneOfItsNeighbours) {
             std::vector<float>({1, 2, 2, 2}));
   port.run(90s);  // both are silent
   for (int i = 0; i < 4; ++i) EXPECT_EQ(port.ai(i).AiState, 0) << i;
+}
+
+// The second one isn't asked for data, and is never offline.
+TEST(Slope, AClockStepTakesNobodyOffline) {
+  PortBench port{"BIANPOZHILI",
+                 kPort + "2,1,1,0,1,0,0,5,1,2,2,0,0,0,0,5,1,end",
+                 {{"inf/1.inf", "1,YCCMD,3,0,3"}}};
+  Next(port, 0, 6s);
+  port.receive(Crc("01 03 06 01 00 01 00 01 00"));
+  Next(port, 0, 6s);  // it owes an answer
+  AdvanceTestClock(7200);
+  port.run(60ms);
+  EXPECT_EQ(port.ai(0).AiState, 1);
 }
 
 TEST(Slope, AForwardingPortPlaysTheDevices) {
