@@ -99,13 +99,6 @@ bool WriteCounter(int commid, int point, std::int64_t count) {
   return Write(commid, PNT_PI, point, &pi, PNT_ACT_VALUE);
 }
 
-BYTE ShownStatus(int commid, int point, BYTE status) {
-  static thread_local DI_DEF stored;
-  const bool inverted =
-      GetPntMsg(commid, point, &stored, PNT_DI, PNT_ALL) != 0 && stored.bInvertFlag != 0;
-  return inverted ? status ^ 1 : status;
-}
-
 void MarkInvalid(int commid, PNT_KIND kind, int first, int count) {
   const auto mark = [&](auto& record, auto state) {
     record.*state = 0;

@@ -23,9 +23,6 @@ bool WriteValue(int commid, PNT_KIND kind, int point, float value);  // the same
 bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type);
 bool WriteState(int commid, int point, BYTE status);
 bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading
-// What the point shows for a state of its device. The image inverts states of inverted contacts
-// by itself, but takes events as they are.
-BYTE ShownStatus(int commid, int point, BYTE status);
 // The points of a silent device. Not counted as traffic of the port.
 void MarkInvalid(int commid, PNT_KIND kind, int first, int count);
 inline void MarkInvalid(int commid, PNT_KIND kind, const Share& points) {

@@ -344,6 +344,13 @@ int GetPntMsg(int commid, int point, void* pntmsg, BYTE type, BYTE attr) {
   return ReadFields(kind->fields, attr, stored, pntmsg);
 }
 
+BYTE ShownStatus(int commid, int point, BYTE status) {
+  static thread_local DI_DEF stored;
+  const bool inverted =
+      GetPntMsg(commid, point, &stored, PNT_DI, PNT_ALL) != 0 && stored.bInvertFlag != 0;
+  return inverted ? status ^ 1 : status;
+}
+
 void ClearPntValidFlag(int commid) {
   if (!IsVeloxPtr(commid)) return;
   for (const BYTE type : {PNT_AI, PNT_DI, PNT_PI, PNT_SAM}) {

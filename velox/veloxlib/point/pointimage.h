@@ -17,6 +17,9 @@ int SetPntMsgSilent(int commid, int point, void* pntmsg, BYTE type, BYTE attr);
 int SetPorvPntMsg(int port, int point, void* pntmsg, BYTE type, BYTE attr);
 int GetPorvPntMsg(int port, int point, void* pntmsg, BYTE type);
 void ClearPntValidFlag(int commid);
+// What a digital shows for a state of its device, and takes for one that it is to show: the image
+// inverts states of inverted contacts by itself, but takes events as they are.
+BYTE ShownStatus(int commid, int point, BYTE status);
 // Grows when a collecting point's value, state or validity changes.
 extern unsigned ImageChanges;
 int get_according_point_by_name_complex(int commid, const char* name, int* master_port,

@@ -75,7 +75,7 @@ void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
       Seconds2DateTime(static_cast<double>(seconds), &time);
       time.mSec = static_cast<WORD>(milliseconds % 1000);
       SOE_DEF event = EventOf(point, state, time);
-      event.bStatus = kit::ShownStatus(commid, point, event.bStatus);
+      event.bStatus = ShownStatus(commid, point, event.bStatus);
       SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
       KeepEvent(commid, device, point, state, time);
       break;

@@ -68,8 +68,7 @@ void WriteState(const Reply& reply, int point, const Value& value, bool event) {
   if ((!timed && value.iDataType != Value::kState) || shown < 0) return;
   // A breaker that is neither on nor off keeps its state, and isn't valid.
   const bool valid = value.known();
-  const BYTE status =
-      valid ? value.on() : kit::ShownStatus(commid, point, static_cast<BYTE>(shown));
+  const BYTE status = valid ? value.on() : ShownStatus(commid, point, static_cast<BYTE>(shown));
 
   static thread_local DI_DEF record;
   if (timed && event)

@@ -5,6 +5,7 @@
 #include "driverkit/points/image.h"
 #include "drivers/protection/tn103/tn103port.h"
 #include "drivers/protection/writtenpoints.h"
+#include "point/pointimage.h"
 #include "process/drivercalls.h"
 #include "records/state.h"
 
@@ -146,7 +147,7 @@ void WriteSoe(const Item& item, int point, const Value& event) {
   const int shown = kit::StateOf(commid, point);
   if (shown < 0) return;
   const BYTE status =
-      event.known() ? event.on() : kit::ShownStatus(commid, point, static_cast<BYTE>(shown));
+      event.known() ? event.on() : ShownStatus(commid, point, static_cast<BYTE>(shown));
   kit::WriteEvent(commid, point, status, {event.systime, event.dated},
                   item.spontaneous() ? kit::kByItself : kit::kWhenAsked,
                   {.valid = event.known(), .ring = true});

@@ -250,7 +250,7 @@ void ReportAllStates(int commid) {
     if (status < 0) return;
     // The image inverts the events of an inverted contact, and its state is inverted already.
     SOE_DEF event{.iPntNo = point,
-                  .bStatus = kit::ShownStatus(commid, point, static_cast<BYTE>(status)),
+                  .bStatus = ShownStatus(commid, point, static_cast<BYTE>(status)),
                   .bState = kit::IsValid(commid, PNT_DI, point),
                   .SoeTime = now};
     SetPntMsgSilent(commid, point, &event, PNT_DI, PNT_SOE_RING);

@@ -162,11 +162,8 @@ void process_manualset(JsonView message) {
     SetPntMsg(order->port, order->point, &analog, PNT_AI, PNT_STATE);
     SetPntMsg(order->port, order->point, &analog, PNT_AI, PNT_SECOND_VALUE);
   } else if (kind == 'D') {
-    // The image inverts what it gets for an inverted contact.
-    DI_DEF stored{};
-    const bool inverted = GetPntMsg(order->port, order->point, &stored, PNT_DI, PNT_ALL) != 0 &&
-                          stored.bInvertFlag != 0;
-    DI_DEF digital{.DiState = 1, .Status = (order->value != 0) != inverted};
+    DI_DEF digital{.DiState = 1,
+                   .Status = ShownStatus(order->port, order->point, order->value != 0)};
     SetPntMsg(order->port, order->point, &digital, PNT_DI, PNT_STATE);
     SetPntMsg(order->port, order->point, &digital, PNT_DI, PNT_STATUS);
   }

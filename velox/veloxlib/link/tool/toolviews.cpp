@@ -143,11 +143,7 @@ void ManualSetDiData(const ToolRequest& request) {
     record.DiState = 1;
     SetPntMsg(request.port, point, &record, PNT_DI, PNT_STATE);
     const int status = in.u8() & 3;
-    // The image inverts what it gets for an inverted contact.
-    DI_DEF stored{};
-    const bool inverted =
-        GetPntMsg(request.port, point, &stored, PNT_DI, PNT_ALL) != 0 && stored.bInvertFlag != 0;
-    record.Status = static_cast<BYTE>(inverted ? status ^ 1 : status);
+    record.Status = ShownStatus(request.port, point, static_cast<BYTE>(status));
     SetPntMsg(request.port, point, &record, PNT_DI, PNT_STATUS);
     UdpSendDebugF(kDebugSystem, "遥信人工置数:设置端口%d, %d点 遥信值 %d\n", request.port + 1,
                   point + 1, status);

@@ -38,7 +38,7 @@ void StampEvent(int commid, const MODBUSDEVDEF& relay, int point, BYTE status, c
   if (number < 0) return;
   for (const BYTE attribute : {PNT_SOE_TIME_EX, PNT_SOE_RING}) {
     SOE_DEF event{.iPntNo = number,
-                  .bStatus = kit::ShownStatus(commid, number, status),
+                  .bStatus = ShownStatus(commid, number, status),
                   .bState = 1,
                   .u8Type = name.type,
                   .u8ProvFun = name.fun,

@@ -24,7 +24,7 @@ void WriteDoublePoint(int commid, int point, int dpi, std::optional<SOE_DEF> eve
   const BYTE status = dpi == 2;
   if (event) {
     event->iPntNo = point;
-    event->bStatus = kit::ShownStatus(commid, point, status);
+    event->bStatus = ShownStatus(commid, point, status);
     event->bState = 1;
     SetPntMsg(commid, point, &*event, PNT_DI, PNT_SOE_TIME_EX);
   }
