@@ -183,7 +183,7 @@ void mqtt_localTimer() {
     if (message && message->payload.size() > kMostMessage) {
       VLOG("management link: a message of %zu bytes is refused\n", message->payload.size());
     } else if (message) {
-      ConsolePrint("Got topic: %s message: %s [%zu]\n", message->topic.c_str(),
+      ConsolePrint("Got topic: %s message: %.1000s [%zu]\n", message->topic.c_str(),
                    message->payload.c_str(), message->payload.size());
       mqtt_local_process_message(*message);
     }
