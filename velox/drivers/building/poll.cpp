@@ -190,12 +190,11 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     if (command.tag[0] == kControl && IsAnswered(port, command.tag[1]))
       FramePassed(commid, port, command.tag[1], false);
   };
-  kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = [&](bool) {
-                                              if (port.bTcpHead) port.transactions.unanswered();
-                                              if (!port.devices.empty())
-                                                port.asked().unanswered.add(port.pending.asked,
-                                                                            now);
-                                            }});
+  const auto timedOut = [&](bool) {
+    if (port.bTcpHead) port.transactions.unanswered();
+    if (!port.devices.empty()) port.asked().unanswered.add(port.pending.asked, now);
+  };
+  kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = timedOut});
 }
 
 }  // namespace building

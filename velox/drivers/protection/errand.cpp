@@ -34,9 +34,8 @@ bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD
                          commid) != FALSE;
 }
 
-void SendErrands(int commid, double now,
-                 const std::function<bool(const Errand&, kit::Bytes frame)>& leaves,
-                 const std::function<void(bool last)>& timedOut) {
+void SendErrands(int commid, double now, FunctionRef<bool(const Errand&, kit::Bytes frame)> leaves,
+                 FunctionRef<void(bool last)> timedOut) {
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     const Errand errand = ErrandOf(command);
     command.once = errand.control.point != 0 && errand.control.phase() == kit::Control::kExecute;
@@ -49,9 +48,7 @@ void SendErrands(int commid, double now,
     if (const Errand errand = ErrandOf(command); errand.control.point != 0)
       Refuse(commid, errand.control);
   };
-  kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = [&](bool last) {
-                                              if (timedOut) timedOut(last);
-                                            }});
+  kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = timedOut});
 }
 
 void Refuse(int commid, const kit::Control& control) {

@@ -10,8 +10,7 @@
 //     });
 #pragma once
 
-#include <functional>
-
+#include "base/functionref.h"
 #include "driverkit/controls/underway.h"
 
 namespace protection {
@@ -32,9 +31,8 @@ bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD
 
 // One tick of the sender. A control that has waited too long, or gets no answer, is refused; an
 // execution leaves once. `timedOut` hears of each wait that ran out, and whether it was the last.
-void SendErrands(int commid, double now,
-                 const std::function<bool(const Errand&, kit::Bytes frame)>& leaves,
-                 const std::function<void(bool last)>& timedOut = {});
+void SendErrands(int commid, double now, FunctionRef<bool(const Errand&, kit::Bytes frame)> leaves,
+                 FunctionRef<void(bool last)> timedOut = {});
 
 // With the control's own step: 3 refuses a closing, 4 an opening.
 void Refuse(int commid, const kit::Control& control);

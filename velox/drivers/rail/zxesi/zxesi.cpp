@@ -359,8 +359,10 @@ void ZXESITimer(int commid) {
                   command.waits = static_cast<int>(std::ceil(kLongestWait / answerTime));
                   line.bytes(command.frame);
                 },
-                {.lost =  // An answer that still came would be read as that of the next request.
-                 [&](const kit::Command&) { CloseNetPort(commid, 0, 0, 0, "ZXESI", __LINE__); }});
+                {.lost = [&](const kit::Command&) {
+                  // An answer that still came would be read as that of the next request.
+                  CloseNetPort(commid, 0, 0, 0, "ZXESI", __LINE__);
+                }});
 }
 
 void ZXESIExit(int commid) { kit::DeleteBlock<Port>(commid); }
