@@ -143,19 +143,29 @@ TEST(Dnp3Controls, AnExecutionsAnswerConfirmsNoSelection) {
   EXPECT_EQ(gateway.station.heard(), Answer(2, 2, "81", "00"));
 }
 
-TEST(Dnp3Controls, AWaitingPortHearsOnlyOfItsOwnExecution) {
-  PortBench bench{{{.protocol = "DNP3.0",
-                    .settings = Settings(1024, {Gateway::device("12,1,1,5,2,0,0,0")}),
-                    .retry = 1},
-                   WaitingPort()}};
-  Dnp3Line field{bench, 0, 7, 1024, 0x44};
-  const auto leaves = [&] {
-    bench.run(90ms);
+// An outstation that two forwarding ports may control.
+struct Outstation : PortBench {
+  Outstation()
+      : PortBench(std::vector<BenchPort>{
+            {.protocol = "DNP3.0",
+             .settings = Settings(1024, {Gateway::device("12,1,1,5,2,0,0,0")}),
+             .retry = 1},
+            WaitingPort()}) {
+    run(30ms);
+    field.heard();
+    field.link(0x00);
+  }
+  std::string leaves() {
+    run(90ms);
     return field.heard().substr(0, 5);
-  };
-  bench.run(30ms);
-  field.heard();
-  field.link(0x00);
+  }
+  Dnp3Line field{*this, 0, 7, 1024, 0x44};
+};
+
+TEST(Dnp3Controls, AWaitingPortHearsOnlyOfItsOwnExecution) {
+  Outstation bench;
+  Dnp3Line& field = bench.field;
+  const auto leaves = [&] { return bench.leaves(); };
 
   // A slow outstation answers the selection and its repeat, and refuses the execution.
   Order(2, true, 1);
@@ -185,18 +195,9 @@ TEST(Dnp3Controls, AWaitingPortHearsOnlyOfItsOwnExecution) {
 
 // Whoever commands another breaker of the port meanwhile takes nobody's answer away.
 TEST(Dnp3Controls, EachOfTwoAskersHearsOfItsOwn) {
-  PortBench bench{{{.protocol = "DNP3.0",
-                    .settings = Settings(1024, {Gateway::device("12,1,1,5,2,0,0,0")}),
-                    .retry = 1},
-                   WaitingPort()}};
-  Dnp3Line field{bench, 0, 7, 1024, 0x44};
-  const auto leaves = [&] {
-    bench.run(90ms);
-    return field.heard().substr(0, 5);
-  };
-  bench.run(30ms);
-  field.heard();
-  field.link(0x00);
+  Outstation bench;
+  Dnp3Line& field = bench.field;
+  const auto leaves = [&] { return bench.leaves(); };
 
   Order(2, true);
   EXPECT_EQ(leaves(), "C0 04");
