@@ -169,6 +169,12 @@ int ReadSetPointRun(Items line, std::span<SetPointUnit> units) {
   return run;
 }
 
+bool Ended(int commid, const Control& control, bool done) {
+  YKYT_PARAM answer{control.step, control.point, (control.close() ? 1 : 2) + (done ? 0 : 2),
+                    kUpwards};
+  return SendYkYtCommand2(commid, &answer) != 0;
+}
+
 void AnswerControl(int commid, int step, int point, int operation) {
   YKYT_PARAM answer{step, point, operation, kUpwards};
   SendYkYtCommand2(commid, &answer);

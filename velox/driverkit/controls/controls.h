@@ -124,6 +124,11 @@ class UnitTable {
     }
     return added;
   }
+  // Nobody may use those of this device and the ones behind it.
+  void close(std::size_t device) {
+    for (Unit& unit : units_)
+      if (unit.device >= 0 && static_cast<std::size_t>(unit.device) >= device) unit.device = -1;
+  }
   // Unit of a number from 1; null when there is none or no device carries it out.
   const Unit* at(int number) const {
     if (number < 1 || number > size() || units_[number - 1].device < 0) return nullptr;
@@ -144,6 +149,12 @@ using SetPointUnits = UnitTable<SetPointUnit>;
 
 // The unit that carries out a control. Null after the refusal went back to whoever asked.
 const ControlUnit* FindControl(int commid, const Control& control, const ControlUnits& units);
+
+// The word on a control, for whoever gave it: carried out, or not. It needs the control as it was
+// given, since another one for the same breaker may be under way. Only the first word counts, and
+// without any the router tells "failed" when the control's time is over (route/askers.h). False
+// when nobody waits for it.
+bool Ended(int commid, const Control& control, bool done);
 
 // Answers to whoever gave the control; point counts from 1.
 void AnswerControl(int commid, int step, int point, int operation);
