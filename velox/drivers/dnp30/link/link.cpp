@@ -3,7 +3,6 @@
 #include "base/debugtext.h"
 #include "base/log.h"
 #include "base/time/xtime.h"
-#include "drivers/dnp30/dnp30.h"
 #include "drivers/dnp30/link/transport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -105,14 +104,11 @@ bool IsHeardInUse(int commid, int device) {
 
 }  // namespace
 
-void Dnp30RecvData(int commid, unsigned char* buf, int len) {
-  DNP30PORTPARAM* port = Dnp30Port(commid);
-  if (port == nullptr || buf == nullptr) return;
-  Dnp30ForgetBrokenLine(commid);
-  port->m_sDataLinkDataBuf.feed(
-      buf, len, [=](kit::Bytes held) { return Measure(commid, held); },
-      [=](kit::Bytes frame) {
-        const bool ours = ProcessDataOfDataLinkLayer(commid, *port, frame);
+void Dnp30Receive(int commid, DNP30PORTPARAM& port, const BYTE* bytes, int count) {
+  port.m_sDataLinkDataBuf.feed(
+      bytes, count, [=](kit::Bytes held) { return Measure(commid, held); },
+      [commid, &port](kit::Bytes frame) {
+        const bool ours = ProcessDataOfDataLinkLayer(commid, port, frame);
         kit::CountGoodFrame(commid, frame);
         if (ours) kit::Answered(commid);
         return kit::Collector::kGood;

@@ -17,6 +17,9 @@ enum LINK_FUNCTION : BYTE {
   LINK_CONFIRMED_DATA = 0x53,
 };
 
+// Bytes of the line, in any pieces.
+void Dnp30Receive(int commid, DNP30PORTPARAM& port, const BYTE* bytes, int count);
+
 // Queues a frame. `direct` marks what a master says. False when the data is
 // too long or the buffer full.
 bool Dnp30MakeCommand(int commid, int device, LINK_FUNCTION function, bool direct,

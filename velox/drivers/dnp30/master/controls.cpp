@@ -5,9 +5,7 @@
 
 #include "base/log.h"
 #include "driverkit/controls/passdown.h"
-#include "drivers/dnp30/dnp30.h"
 #include "drivers/dnp30/master/master.h"
-#include "drivers/dnp30/outstation/outstation.h"
 #include "records/state.h"
 #include "route/commands.h"
 
@@ -90,49 +88,6 @@ bool Send(int commid, int index, FUNCTION function, const kit::Control& control)
   return true;
 }
 
-void ControlOutstation(int commid, const kit::Control& control) {
-  DNP30PORTPARAM& port = *Dnp30Port(commid);
-  const int index = Dnp30FindDevIdxFromControl(port, control.point);
-  const auto answer = [&](int operation) {
-    kit::AnswerControl(commid, control.step, control.point, operation);
-  };
-  if (SioParam[commid].OpenFlag != kPortOpen) {
-    // Where two channels get every control, the other one may carry it out and answer.
-    if (SioParam[commid].YkDoubleChannelFlag == 0) answer(kFailed);
-    return;
-  }
-  if (index < 0) return answer(kFailed);
-  DNP30DEVPARAM& device = port.m_pDevParam[index];
-  const bool cancels = control.phase() == kit::Control::kCancel;
-  if (!cancels && !port.roll.takesCommand(index, device.watch)) return answer(kFailed);
-  FillControlBlock(device, device.controls.placeOf(control.point), control.step, control.operation);
-  const bool direct = device.sYKMessage.iYkMode == YK_DIRECT;
-  bool sent = true;
-  switch (control.phase()) {
-    case kit::Control::kSelect:
-      if (direct && device.m_iFactoryAndVersion != 0) return answer(control.operation);
-      device.m_iSelectedControl = control.point;
-      device.m_iSelectedObject = device.sYKMessage.iYkPoint;
-      device.m_dYkSelectTimeOut = 0;
-      device.m_bYkSelectFlag = sent = Send(commid, index, FUNC_SELECT, control);
-      break;
-    case kit::Control::kExecute:
-      sent = Send(commid, index, direct || control.step >= 7 ? FUNC_DIRECT_OPERATE : FUNC_OPERATE,
-                  control);
-      Dnp30ClearYkFlag(device);
-      break;
-    case kit::Control::kCancel:
-      Dnp30DropControls(device, control.point);
-      kit::TellWaitingPort(commid, control, true);
-      break;
-    case kit::Control::kNone:
-      break;
-  }
-  if (sent) return;
-  Dnp30ClearYkFlag(device);
-  answer(kFailed);
-}
-
 // Whoever waits for another control still does.
 void EndPending(int commid, int control) {
   PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
@@ -186,16 +141,47 @@ void Dnp30ControlUnanswered(int commid, int index) {
     EndPending(commid, device.m_sLastControl.control.point);
 }
 
-void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
-  const auto control = kit::Control::Read(buf, len);
-  if (Dnp30Port(commid) == nullptr || !control) return;
-  // On a forwarding port it is what a device's driver says: to a selection, or to an execution.
-  if (IsForwardingPort(commid)) {
-    Dnp30ProvMakeYkYtCommand(commid, *control);
-    kit::HearResult(commid, *control);
-  } else if (!control->confirmation) {
-    ControlOutstation(commid, *control);
+void Dnp30ControlOutstation(int commid, const kit::Control& control) {
+  DNP30PORTPARAM& port = *Dnp30Port(commid);
+  const int index = Dnp30FindDevIdxFromControl(port, control.point);
+  const auto answer = [&](int operation) {
+    kit::AnswerControl(commid, control.step, control.point, operation);
+  };
+  if (SioParam[commid].OpenFlag != kPortOpen) {
+    // Where two channels get every control, the other one may carry it out and answer.
+    if (SioParam[commid].YkDoubleChannelFlag == 0) answer(kFailed);
+    return;
   }
+  if (index < 0) return answer(kFailed);
+  DNP30DEVPARAM& device = port.m_pDevParam[index];
+  const bool cancels = control.phase() == kit::Control::kCancel;
+  if (!cancels && !port.roll.takesCommand(index, device.watch)) return answer(kFailed);
+  FillControlBlock(device, device.controls.placeOf(control.point), control.step, control.operation);
+  const bool direct = device.sYKMessage.iYkMode == YK_DIRECT;
+  bool sent = true;
+  switch (control.phase()) {
+    case kit::Control::kSelect:
+      if (direct && device.m_iFactoryAndVersion != 0) return answer(control.operation);
+      device.m_iSelectedControl = control.point;
+      device.m_iSelectedObject = device.sYKMessage.iYkPoint;
+      device.m_dYkSelectTimeOut = 0;
+      device.m_bYkSelectFlag = sent = Send(commid, index, FUNC_SELECT, control);
+      break;
+    case kit::Control::kExecute:
+      sent = Send(commid, index, direct || control.step >= 7 ? FUNC_DIRECT_OPERATE : FUNC_OPERATE,
+                  control);
+      Dnp30ClearYkFlag(device);
+      break;
+    case kit::Control::kCancel:
+      Dnp30DropControls(device, control.point);
+      kit::TellWaitingPort(commid, control, true);
+      break;
+    case kit::Control::kNone:
+      break;
+  }
+  if (sent) return;
+  Dnp30ClearYkFlag(device);
+  answer(kFailed);
 }
 
 void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCONBLOCK& block) {

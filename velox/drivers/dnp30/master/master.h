@@ -5,6 +5,9 @@
 #include "drivers/dnp30/application.h"
 #include "drivers/dnp30/objects.h"
 
+// Chooses the next request, and lets one frame leave.
+void Dnp30MasterTick(int commid, DNP30PORTPARAM& port);
+
 // A response: values, events, and the results of controls.
 void Dnp30Response(int commid, int device, kit::Bytes fragment);
 
@@ -15,6 +18,7 @@ bool Dnp30MakeRead(int commid, int device, kit::Buffer buffer, BYTE group, BYTE 
 bool Dnp30MakeWriteTime(int commid, int device, kit::Buffer buffer, DWORD delay);  // ms to add
 bool Dnp30MakeClearRestart(int commid, int device);
 
+void Dnp30ControlOutstation(int commid, const kit::Control& control);
 // The control to come: the object at the outstation, and how its relay moves. The second way
 // pulses to either side.
 void FillControlBlock(DNP30DEVPARAM& device, int object, int step, int operation);

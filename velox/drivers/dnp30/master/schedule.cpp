@@ -1,5 +1,4 @@
-// What a port does on each tick: a master chooses the next request, and on both sides one
-// frame leaves.
+// What a master does on each tick: it chooses the next request, and one frame leaves.
 #include <algorithm>
 #include <utility>
 
@@ -8,7 +7,6 @@
 #include "driverkit/controls/underway.h"
 #include "driverkit/line/sender.h"
 #include "driverkit/points/image.h"
-#include "drivers/dnp30/dnp30.h"
 #include "drivers/dnp30/master/master.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -252,40 +250,16 @@ void StaysSilent(int commid, DNP30PORTPARAM& port, kit::Bytes request) {
   Dnp30LinkLost(commid, index);
 }
 
-void Dnp30SendCmdFormPollCmdBuf(int commid, DNP30PORTPARAM& port) {
-  const bool forwarding = IsForwardingPort(commid);
-  const kit::SenderRules rules{
-      .shortest = dnp3::kHeaderBytes, .countTimeouts = true, .urgentTogether = forwarding};
+}  // namespace
+
+void Dnp30MasterTick(int commid, DNP30PORTPARAM& port) {
+  port.roll.call(commid, TimeEx2(), Outstations{commid, port});
+  Dnp30FindNextCmd(commid, port);
+  const kit::SenderRules rules{.shortest = dnp3::kHeaderBytes, .countTimeouts = true};
   kit::SendNext(
       commid, TimeEx2(), rules,
       [&](kit::Command& command, ByteWriter& line) {
-        if (!forwarding && !Leaves(commid, port, command)) return;
-        line.bytes(command.frame);
-        // An outstation on a shared line keeps off it until its frame has gone.
-        const double time = Dnp30TimeOnSharedLine(commid, command.frame.size() + 2);
-        if (forwarding && time > 0) SioParam[commid].m_psVelox->WaitTime = time;
+        if (Leaves(commid, port, command)) line.bytes(command.frame);
       },
       {.lost = [&](const kit::Command& command) { StaysSilent(commid, port, command.frame); }});
-}
-
-}  // namespace
-
-void Dnp30Timer(int commid) {
-  DNP30PORTPARAM* port = Dnp30Port(commid);
-  if (port == nullptr || !IsVeloxPtr(commid)) return;
-  Dnp30ForgetBrokenLine(commid);
-  if (!IsForwardingPort(commid)) {
-    port->roll.call(commid, TimeEx2(), Outstations{commid, *port});
-    Dnp30FindNextCmd(commid, *port);
-  } else if (!port->m_pDevParam.empty()) {
-    port->m_pDevParam.front().sAskCheckTimeOfSlave.count();
-  }
-  Dnp30SendCmdFormPollCmdBuf(commid, *port);
-}
-
-void Dnp30SendSystemTime(int commid) {
-  DNP30PORTPARAM* port = Dnp30Port(commid);
-  if (port == nullptr) return;
-  for (DNP30DEVPARAM& device : port->m_pDevParam)
-    if (device.m_bDataLinkOk && !device.m_bDataLinkBusy) device.m_iCheckTimeFlag = true;
 }

@@ -7,8 +7,10 @@
 #include "base/time/xtime.h"
 #include "driverkit/controls/passdown.h"
 #include "driverkit/devices/watch.h"
+#include "driverkit/line/sender.h"
 #include "driverkit/points/image.h"
 #include "drivers/dnp30/clock.h"
+#include "drivers/dnp30/link/link.h"
 #include "drivers/dnp30/outstation/served.h"
 #include "records/state.h"
 
@@ -203,6 +205,17 @@ WORD Dispatch(int commid, int index, BYTE function, kit::Bytes objects) {
 }
 
 }  // namespace
+
+void Dnp30OutstationTick(int commid, DNP30PORTPARAM& port) {
+  if (!port.m_pDevParam.empty()) port.m_pDevParam.front().sAskCheckTimeOfSlave.count();
+  const kit::SenderRules rules{.shortest = dnp3::kHeaderBytes, .urgentTogether = true};
+  kit::SendNext(commid, TimeEx2(), rules, [&](kit::Command& command, ByteWriter& line) {
+    line.bytes(command.frame);
+    // On a shared line it keeps off until its frame has gone.
+    const double time = Dnp30TimeOnSharedLine(commid, command.frame.size() + 2);
+    if (time > 0) SioParam[commid].m_psVelox->WaitTime = time;
+  });
+}
 
 void Dnp30ProcessRequest(int commid, int index, kit::Bytes fragment, bool inSequence) {
   const BYTE function = fragment[1];

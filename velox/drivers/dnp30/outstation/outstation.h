@@ -6,6 +6,9 @@
 #include "drivers/dnp30/application.h"
 #include "drivers/dnp30/objects.h"
 
+// Counts the time without a clock from the master, and lets what waits leave.
+void Dnp30OutstationTick(int commid, DNP30PORTPARAM& port);
+
 void Dnp30ProcessRequest(int commid, int device, kit::Bytes fragment, bool inSequence);
 
 // Reads; false for a request that makes no sense.
