@@ -74,7 +74,7 @@ void AllocateQueuesAndExpressions(int commid, SIO_PARAM_VELOX_DEF& velox) {
         static_cast<SOA_DEF*>(Allocate(commid, "soaptr", kProvQueueEvents, sizeof(SOA_DEF)));
   if (velox.DiPtr)
     velox.ProvSoeBuf.ptrProvSoe =
-        static_cast<SOE_DEF*>(Allocate(commid, "soeptr", kProvQueueEvents, sizeof(SOE_DEF)));
+        static_cast<SOE_DEF*>(Allocate(commid, "soeptr", kProvQueueSoes, sizeof(SOE_DEF)));
   if (velox.AiExpNum > 0) {
     ConsolePrint("pVeloxParam->AiExpNum=%d\n", velox.AiExpNum);
     velox.AiExpPtr = static_cast<PROV_AI_EXP*>(

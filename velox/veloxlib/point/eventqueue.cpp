@@ -1,6 +1,8 @@
 #include "point/eventqueue.h"
 
+#include <array>
 #include <cstring>
+#include <utility>
 
 #include "base/log.h"
 #include "point/pointimage_kinds.h"
@@ -61,9 +63,9 @@ EventRing<SOA_DEF> RingOf(SOA_DATA_BUFF_DEF* ring) {
   return {ring, ring ? ring->ptrSoaData : nullptr, kPointRingEvents};
 }
 EventRing<SOE_DEF> SoeQueueOf(int port) {
-  if (!IsVeloxPtr(port)) return {nullptr, nullptr, kProvQueueEvents};
+  if (!IsVeloxPtr(port)) return {nullptr, nullptr, kProvQueueSoes};
   PROV_SOE_DEF& queue = SioParam[port].m_psVelox->ProvSoeBuf;
-  return {&queue, queue.ptrProvSoe, kProvQueueEvents};
+  return {&queue, queue.ptrProvSoe, kProvQueueSoes};
 }
 EventRing<SOA_DEF> SoaQueueOf(int port) {
   if (!IsVeloxPtr(port)) return {nullptr, nullptr, kProvQueueEvents};
@@ -187,7 +189,12 @@ int UseSoaDataFromBuff1(int port, int point) { return SoaRingOf(port, point) != 
 int ProvWriteSoeData(int provport, const SOE_DEF* event) {
   auto queue = SoeQueueOf(provport);
   if (!queue.usable() || !event) return 0;
-  queue.put(*event);
+  static std::array<bool, kMaxPorts> overrun;  // told, until the queue has been empty again
+  bool& told = overrun[provport];
+  if (queue.held() == 0) told = false;
+  if (!queue.put(*event) && !std::exchange(told, true))
+    VLOG("WARN(%04d): port%02d: its master leaves more than %d events, the oldest are lost.\n",
+         ProcessId(), provport + 1, kProvQueueSoes);
   return queue.held();
 }
 

@@ -5,7 +5,9 @@
 #include "base/types.h"
 
 inline constexpr int kPointRingEvents = 20;   // held by a point's own ring
-inline constexpr int kProvQueueEvents = 128;  // held by a forwarding port's queue
+inline constexpr int kProvQueueEvents = 128;  // analog events held by a forwarding port's queue
+// Digital ones. A fault makes every relay of a station tell hundreds, and the first is its cause.
+inline constexpr int kProvQueueSoes = 8192;
 
 // A digital event (sequence of events).
 struct __attribute__((packed)) SOE_DEF {
@@ -53,7 +55,7 @@ struct __attribute__((packed)) PROV_SOE_DEF {
   std::int32_t iSoeNum;
   std::int32_t iFront;
   std::int32_t iRear;
-  SOE_DEF* ptrProvSoe;  // kProvQueueEvents of them
+  SOE_DEF* ptrProvSoe;  // kProvQueueSoes of them
 };
 static_assert(sizeof(PROV_SOE_DEF) == 20);
 
@@ -61,6 +63,6 @@ struct __attribute__((packed)) PROV_SOA_DEF {
   std::int32_t iSoaNum;
   std::int32_t iFront;
   std::int32_t iRear;
-  SOA_DEF* ptrProvSoa;
+  SOA_DEF* ptrProvSoa;  // kProvQueueEvents of them
 };
 static_assert(sizeof(PROV_SOA_DEF) == 20);

@@ -38,6 +38,21 @@ TEST_F(EventQueue, AForwardingQueueHolds128) {
   for (const int port : {-1, 2, 3, 161}) EXPECT_EQ(ProvWriteSoaData(port, &event), 0) << port;
 }
 
+// A fault makes twenty relays tell a hundred events each.
+TEST_F(EventQueue, ABurstOfDigitalEventsIsKeptWhole) {
+  AddPort(1, PORT_FORWARDING, {});
+  SOE_DEF event{};
+  for (int i = 1; i <= 8200; ++i) {
+    event.iPntNo = i;
+    EXPECT_EQ(ProvWriteSoeData(1, &event), std::min(i, 8192));
+  }
+  for (int i = 9; i <= 8200; ++i) {
+    ASSERT_NE(ProvAndDelGetSoeData(1, &event), 0);
+    ASSERT_EQ(int{event.iPntNo}, i);
+  }
+  EXPECT_EQ(ProvHaveSoeData(1), 0);
+}
+
 TEST_F(EventQueue, OnlyMarkedEventsAreOffered) {
   auto& ring = *Own<SOA_DATA_BUFF_DEF>(1);
   SOA_DEF event{};

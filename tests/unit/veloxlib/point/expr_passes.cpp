@@ -77,7 +77,7 @@ class ForwardingExpressions : public ::testing::Test {
   PROV_DI_PNT provdi_[2]{};
   PROV_AI_EXP aiexp_[1]{};
   PROV_DI_EXP diexp_[1]{};
-  SOE_DEF events_[kProvQueueEvents]{};
+  SOE_DEF events_[kProvQueueSoes]{};
 };
 
 TEST_F(ForwardingExpressions, AnalogFollowsItsSource) {

@@ -51,7 +51,7 @@ class PointFixture : public ::testing::Test {
     const int settings = tables.fix * (tables.groups + 1);
     velox.FixPtr = serves ? Table<PROV_FIX_PNT>(settings) : Table<FIX_DEF>(settings);
     if (serves) {
-      velox.ProvSoeBuf.ptrProvSoe = Own<SOE_DEF>(kProvQueueEvents);
+      velox.ProvSoeBuf.ptrProvSoe = Own<SOE_DEF>(kProvQueueSoes);
       velox.ProvSoaBuf.ptrProvSoa = Own<SOA_DEF>(kProvQueueEvents);
     }
     SioParam[port].m_psVelox = &velox;
