@@ -32,9 +32,12 @@ STORE_BYTES = 950
 
 def converted(content):
     """GB2312 for UTF-8. What is GB2312 already stays, even where it could be read as UTF-8."""
+    if 4 * content.count(0) > len(content):
+        raise ValueError("UTF-16 without its mark")
     try:
         text = content.decode("utf-8-sig")
     except UnicodeDecodeError:
+        content.decode("gb18030")  # which GB2312 is a part of
         return content
     if all(c < "\u0800" for c in text) and not content.startswith(codecs.BOM_UTF8):
         with contextlib.suppress(UnicodeDecodeError):  # no Chinese in it, if it were UTF-8
@@ -53,10 +56,14 @@ def read_site(site):
         content = path.read_bytes()
         if path.suffix == ".inf":
             content = re.sub(rb"(?m)^#.*\n?", b"", content)
-        try:
-            members[name] = converted(content) if path.suffix in (".ini", ".inf") else content
-        except UnicodeEncodeError as error:
-            raise ValueError(f"{path}: GB2312 has no {error.object[error.start]!r}") from None
+        if path.suffix in (".ini", ".inf"):
+            try:
+                content = converted(content)
+            except UnicodeEncodeError as error:
+                raise ValueError(f"{path}: GB2312 has no {error.object[error.start]!r}") from None
+            except ValueError:
+                raise ValueError(f"{path} is neither in UTF-8 nor in GB2312") from None
+        members[name] = content
     return members
 
 
@@ -98,7 +105,7 @@ def main():
     try:
         archive = pack(read_site(given.site).items())
     except ValueError as error:
-        parser.error(str(error))
+        sys.exit(str(error))
     replace(given.opt / "DSFileSystem.dfs", archive)
     (given.opt / "log").mkdir(exist_ok=True)
     store = given.opt / "data/eeprom.bin"

@@ -9,23 +9,30 @@
 store=/opt/data/eeprom.bin
 counter=852 # two bytes, the high one first
 
-raise_counter() {
-  set -- $(od -An -tu1 -j$counter -N2 "$store" 2>/dev/null)
-  [ $# = 2 ] || return # no store: the process says so itself
-  starts=$(($1 * 256 + $2 + 1))
-  [ $starts -lt 65536 ] || return
+count() { # by 1, or by -1
+  set -- "$1" $(od -An -tu1 -j$counter -N2 "$store" 2>/dev/null)
+  [ $# = 3 ] || return # no store: the process says so itself
+  starts=$(($2 * 256 + $3 + $1))
+  [ $starts -ge 0 ] && [ $starts -lt 65536 ] || return
   printf "\\$(printf %03o $((starts / 256)))\\$(printf %03o $((starts % 256)))" |
     dd of="$store" bs=1 seek=$counter conv=notrunc 2>/dev/null
 }
+
+# Two gateways would both poll the devices.
+exec 9</opt
+if command -v flock >/dev/null && ! flock -n 9; then
+  echo "Another launcher keeps the gateway running. End it first." >&2
+  exit 1
+fi
 
 process=
 stopped=
 trap 'stopped=1; [ -z "$process" ] || kill -TERM $process 2>/dev/null' TERM INT HUP
 while [ -z "$stopped" ]; do
-  raise_counter
+  count 1
   # In a session of its own, Ctrl-C reaches it once, from here. A second signal would cut the
   # orderly stop short.
-  setsid "$@" &
+  setsid "$@" 9<&- &
   process=$!
   [ -z "$stopped" ] || kill -TERM $process 2>/dev/null # told while it started
   wait $process
@@ -36,7 +43,10 @@ while [ -z "$stopped" ]; do
     code=$?
   done
   process=
-  [ $code != 0 ] && [ -z "$stopped" ] || exit $code
+  if [ $code = 0 ] || [ -n "$stopped" ]; then
+    count -1
+    exit $code
+  fi
   echo "The gateway ended with $code and is started again. Its log ends with:" >&2
   tail -n 1 /opt/app/veloxrunning.log >&2 2>/dev/null
   sleep 1
