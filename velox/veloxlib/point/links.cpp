@@ -80,6 +80,7 @@ class FeedIndex {
 struct BESIDE_TABLES {
   std::array<FeedIndex, PNT_SAM + 1> feeds;  // by kind
   std::vector<bool> knownStates;
+  std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
   std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;
   std::vector<std::unique_ptr<SOA_DATA_BUFF_DEF>> soaRings;
 };
@@ -127,12 +128,32 @@ void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, in
   });
 }
 
+bool IsStateKnown(int port, int point) {
+  const std::vector<bool>& known = Beside[port].knownStates;
+  return point < std::ssize(known) && known[point];
+}
+
 bool NoteStateKnown(int port, int point) {
   std::vector<bool>& known = Beside[port].knownStates;
   if (point >= static_cast<int>(known.size())) known.resize(SioParam[port].m_psVelox->DiNum);
   const bool before = known[point];
   known[point] = true;
   return before;
+}
+
+void NoteNoValue(PNT_KIND kind, int port, int point) {
+  std::vector<bool>& points = Beside[port].withoutValue[kind];
+  if (point >= std::ssize(points)) points.resize(point + 1);
+  points[point] = true;
+}
+
+bool IsWithoutValue(PNT_KIND kind, int port, int point) {
+  const std::vector<bool>& points = Beside[port].withoutValue[kind];
+  return point < std::ssize(points) && points[point];
+}
+
+void ListenAnew() {
+  for (BESIDE_TABLES& tables : Beside) tables.withoutValue = {};
 }
 
 SOE_DATA_BUFF_DEF* NewSoeRing(int port) { return NewRing(Beside[port].soeRings); }

@@ -19,6 +19,11 @@ void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, in
 
 // Notes that a digital point has got a state. True when it had one before, valid now or not.
 bool NoteStateKnown(int port, int point);
+bool IsStateKnown(int port, int point);
+
+// Collecting points that were told to have no valid value, as those of a silent device are.
+void NoteNoValue(PNT_KIND kind, int port, int point);
+bool IsWithoutValue(PNT_KIND kind, int port, int point);
 
 // Event rings of points; they live until ForgetPointLinks. Null when there is no memory.
 SOE_DATA_BUFF_DEF* NewSoeRing(int port);

@@ -83,7 +83,6 @@ int WriteValue(const POINT_WRITE& write, void* record, BYTE attr) {
 
   // What a device calls no number is no value: the point keeps the last one, which isn't valid.
   const bool valid = !std::isnan(value);
-  const bool returns = valid && stored[kind.stateAt] == 0;
   stored[kind.stateAt] = valid;
   if (valid && HasMoved(kind, stored, value)) {
     const float delta = kind.deltaAt ? LoadAt<float>(stored, kind.deltaAt) : 0.0f;
@@ -94,8 +93,6 @@ int WriteValue(const POINT_WRITE& write, void* record, BYTE attr) {
     MarkForwardingPoints(write, kRaisePort);
     RaiseChange(kind, write.port);
     ReportToHosts(write);
-  } else if (returns) {
-    MarkForwardingPoints(write, kRaisePort);  // masters that read changes have it as invalid
   }
   CountAsTraffic(write);
   return 1;
@@ -105,15 +102,15 @@ int WriteStatus(const POINT_WRITE& write, DI_DEF& record) {
   auto& stored = *reinterpret_cast<DI_DEF*>(write.stored);
   record.Status = NormalisedStatus(write, record.Status);
   const bool wasValid = stored.DiState != 0;
-  const bool moved = NoteStateKnown(write.port, write.point) && record.Status != stored.Status;
+  const bool known = NoteStateKnown(write.port, write.point);
   const bool changed = record.Status != stored.Status || record.DiState != stored.DiState;
   stored.DataValueTime = record.DataValueTime;
   stored.Status = record.Status;
   stored.DiState = 1;
   if (changed) {
-    // The first state that a point ever gets is no change of state; one that moved while
-    // its device was gone is.
-    MarkForwardingPoints(write, kWithinTableOnly | (wasValid || moved ? kRaisePort : 0));
+    // The first state that a point ever gets is no change; one that its device has after it was
+    // gone is.
+    MarkForwardingPoints(write, kWithinTableOnly | (wasValid || known ? kRaisePort : 0));
     RaiseChange(write.kind, write.port);
     if (wasValid) stored.Alter = 1;
     ReportToHosts(write);
@@ -165,13 +162,18 @@ int WriteSetting(const POINT_WRITE& write, FIX_DEF& record, BYTE attr) {
 }
 
 int WriteValidity(const POINT_WRITE& write, const void* record) {
-  const POINT_KIND& kind = write.kind;
-  const BYTE state = LoadAt<BYTE>(record, kind.stateAt);
-  if (write.stored[kind.stateAt] == state) return 1;
-  write.stored[kind.stateAt] = state;
-  const bool raises = kind.kind == PNT_AI || kind.kind == PNT_DI;
-  MarkForwardingPoints(write, raises ? kRaisePort : 0);
+  write.stored[write.kind.stateAt] = LoadAt<BYTE>(record, write.kind.stateAt);
   return 1;
+}
+
+// Masters that read everything once and then changes hear so that a point is lost, and that it is
+// back, whatever has said it. PNT_STATE says it to nobody, and a status does so itself.
+void TellValidity(const POINT_WRITE& write, BYTE attr) {
+  const PNT_KIND kind = write.kind.kind;
+  if (attr == PNT_STATE || attr == PNT_STATUS) return;
+  const bool raises = kind == PNT_AI || kind == PNT_DI || attr != PNT_STATE_NOTIFY;
+  MarkForwardingPoints(write,
+                       (raises ? kRaisePort : 0) | (kind == PNT_DI ? kWithinTableOnly : 0));
 }
 
 // AI, PI and SAM; only analog points have events.
@@ -220,6 +222,11 @@ SHOWN ShownBy(const POINT_KIND& kind, const BYTE* stored) {
   return {digital.Status, digital.DiState, digital.Alter};
 }
 
+bool TellsValue(BYTE attr) {
+  return attr == PNT_STATE || attr == PNT_STATE_NOTIFY || attr == PNT_RAW_VALUE ||
+         attr == PNT_EU_VALUE || attr == PNT_SECOND_VALUE || attr == PNT_ACT_VALUE;
+}
+
 int WritePoint(int commid, int point, void* record, BYTE type, BYTE attr, bool traffic) {
   const POINT_KIND* kind = KindOf(type);
   if (!kind || !record || !IsCollecting(commid)) return 0;
@@ -236,9 +243,14 @@ int WritePoint(int commid, int point, void* record, BYTE type, BYTE attr, bool t
   }
   if (type == PNT_FIX) return WriteSetting(write, *static_cast<FIX_DEF*>(record), attr);
   const SHOWN before = ShownBy(*kind, stored);
+  // An event doesn't tell the state of a digital point that has never had one.
+  const bool known = type != PNT_DI || before.state != 0 || IsStateKnown(master, point);
   const int done =
       type == PNT_DI ? WriteDigital(write, record, attr) : WriteMeasured(write, record, attr);
-  ImageChanges += ShownBy(*kind, stored) != before;
+  const SHOWN after = ShownBy(*kind, stored);
+  ImageChanges += after != before;
+  if (after.state != before.state && known) TellValidity(write, attr);
+  if (stored[kind->stateAt] == 0 && TellsValue(attr)) NoteNoValue(kind->kind, master, point);
   return done;
 }
 
@@ -344,6 +356,14 @@ int GetPntMsg(int commid, int point, void* pntmsg, BYTE type, BYTE attr) {
   return ReadFields(kind->fields, attr, stored, pntmsg);
 }
 
+bool IsPntHeard(int commid, int point, BYTE type) {
+  const POINT_KIND* kind = KindOf(type);
+  const int master = kind && IsCollecting(commid) ? MasterOf(commid) : -1;
+  const BYTE* stored = master >= 0 ? StoredPoint(*kind, master, point, 0) : nullptr;
+  return stored != nullptr &&
+         (stored[kind->stateAt] != 0 || IsWithoutValue(kind->kind, master, point));
+}
+
 BYTE ShownStatus(int commid, int point, BYTE status) {
   static thread_local DI_DEF stored;
   const bool inverted =
@@ -359,6 +379,6 @@ void ClearPntValidFlag(int commid) {
     BYTE record[sizeof(AI_DEF)] = {};
     static_assert(sizeof record >= sizeof(DI_DEF) && sizeof record >= sizeof(PI_DEF) &&
                   sizeof record >= sizeof(SAM_DEF));
-    for (int i = 0; i < count; ++i) SetPntMsg(commid, i, record, type, PNT_STATE);
+    for (int i = 0; i < count; ++i) SetPntMsg(commid, i, record, type, PNT_STATE_NOTIFY);
   }
 }

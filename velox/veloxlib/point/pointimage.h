@@ -17,6 +17,11 @@ int SetPntMsgSilent(int commid, int point, void* pntmsg, BYTE type, BYTE attr);
 int SetPorvPntMsg(int port, int point, void* pntmsg, BYTE type, BYTE attr);
 int GetPorvPntMsg(int port, int point, void* pntmsg, BYTE type);
 void ClearPntValidFlag(int commid);
+// Whether a collecting point is known: it has a valid value, or was told to have none since the
+// start or the last ListenAnew(). Until then nobody has heard it.
+bool IsPntHeard(int commid, int point, BYTE type);
+// This unit takes over from its twin, and has heard no device that is asked.
+void ListenAnew();
 // What a digital shows for a state of its device, and takes for one that it is to show: the image
 // inverts states of inverted contacts by itself, but takes events as they are.
 BYTE ShownStatus(int commid, int point, BYTE status);

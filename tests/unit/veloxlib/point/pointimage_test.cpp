@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <functional>
 #include <limits>
 
 #include "base/debugtext.h"
@@ -246,14 +247,57 @@ TEST_F(PointImage, StatesAreNormalisedAndTheFirstOneIsNoChangeOfState) {
   }
 }
 
-TEST_F(PointImage, ABreakerThatMovedDuringAnOutageIsAChangeForItsMasters) {
-  Link<PROV_DI_PNT>(kMaster, 2, PNT_DI, kDevice, 0);
-  WriteState(1);
-  for (const auto& [status, change] : {std::pair{1, 0}, {0, 1}}) {
-    ClearPntValidFlag(kDevice);
-    WriteState(status);
-    EXPECT_EQ(served.DiChange, change);
-    EXPECT_EQ(int{di().Alter}, 0);
+// Many masters read everything once and then changes only.
+TEST_F(PointImage, MastersHearThatAPointIsLostAndThatItIsBack) {
+  Link<PROV_AI_PNT>(kMaster, 1, PNT_AI, kDevice, 0);
+  Link<PROV_DI_PNT>(kMaster, 1, PNT_DI, kDevice, 0);
+  Link<PROV_PI_PNT>(kMaster, 1, PNT_PI, kDevice, 0);
+  AI_DEF ai{};
+  DI_DEF di{};
+  PI_DEF pi{};
+  SOA_DEF analogEvent{};
+  const auto value = [&](float number) {
+    ai.EuValue = pi.EuValue = number;
+    SetPntMsg(kDevice, 0, &ai, PNT_AI, PNT_EU_VALUE);
+    SetPntMsg(kDevice, 0, &pi, PNT_PI, PNT_EU_VALUE);
+  };
+  const auto event = [&](BYTE second) {
+    di.SoeTime[0] = {.Year = 2024, .Sec = second};
+    SetPntMsg(kDevice, 0, &di, PNT_DI, PNT_SOE_TIME);
+    analogEvent.SoaTime = di.SoeTime[0];
+    SetPntMsg(kDevice, 0, &analogEvent, PNT_AI, PNT_SOA_TIME);
+  };
+  AiTable(device)[0].fAiDead = 10;
+  event(1);
+  EXPECT_EQ(ProvDiTable(served)[1].ChangeFlag, 0) << "nobody knows its state yet";
+  value(5);
+  WriteState(0);
+  const struct {
+    const char* what;
+    std::function<void()> happens;
+    int analog, digital, counter;
+  } cases[] = {
+      {"the line is silent", [&] { ClearPntValidFlag(kDevice); }, 1, 1, 1},
+      {"and still is", [&] { ClearPntValidFlag(kDevice); }, 0, 0, 0},
+      {"the same values again", [&] { value(5), WriteState(0); }, 1, 1, 1},
+      {"and again", [&] { value(5), WriteState(0); }, 0, 0, 0},
+      {"no number", [&] { value(NAN); }, 1, 0, 1},
+      {"still none", [&] { value(NAN); }, 0, 0, 0},
+      {"the line is silent again", [&] { ClearPntValidFlag(kDevice); }, 0, 1, 0},
+      {"an event comes first", [&] { event(2); }, 1, 1, 0},
+      {"the device's own state", [&] { WriteState(0); }, 0, 0, 0},
+  };
+  for (const auto& c : cases) {
+    ProvAiTable(served)[1].ChangeFlag = ProvDiTable(served)[1].ChangeFlag =
+        ProvPiTable(served)[1].ChangeFlag = served.AiChange = served.DiChange = 0;
+    c.happens();
+    EXPECT_EQ(std::tuple(+ProvAiTable(served)[1].ChangeFlag, +ProvDiTable(served)[1].ChangeFlag,
+                         +ProvPiTable(served)[1].ChangeFlag),
+              std::tuple(c.analog, c.digital, c.counter))
+        << c.what;
+    EXPECT_EQ(std::tuple(+served.AiChange, +served.DiChange), std::tuple(c.analog, c.digital))
+        << c.what;
+    EXPECT_EQ(int{DiTable(device)[0].Alter}, 0);
   }
 }
 
