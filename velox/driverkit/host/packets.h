@@ -2,7 +2,10 @@
 // on. The packets themselves travel in the rings of records/offlinedata.h.
 #pragma once
 
+#include <algorithm>
 #include <map>
+
+#include "base/text/charset.h"
 
 namespace kit {
 
@@ -22,5 +25,14 @@ enum PACKET_KIND {
 // By cloud port: the port that takes its commands to the turnstiles. No item of a cloud port names
 // that one, so it enters itself here for as long as it lives.
 inline std::map<int, int> downlinkPorts;
+
+// Gates and scanners send GB2312 or UTF-8. The packets' documents are UTF-8: no more bytes of it
+// than that, and whole characters.
+inline std::string DocumentText(std::string_view text, std::size_t most) {
+  std::string utf8 = ToUtf8(text);
+  std::size_t size = std::min(utf8.size(), most);
+  while (size > 0 && (utf8[size] & 0xC0) == 0x80) --size;
+  return utf8.substr(0, size);
+}
 
 }  // namespace kit

@@ -32,18 +32,21 @@ REFUSALS Refusals[kMaxPorts];
 
 // Whoever has a port's place, on either side of it.
 struct CALLER {
-  double since = 0;
+  double called = 0, heard = 0;
   bool speaks = false;
 };
 CALLER Callers[kMaxPorts][2];
-constexpr double kMuteSeconds = 10;
+constexpr double kMuteSeconds = 10, kHangingSeconds = 120;
+double Turns[kMaxPorts];  // 0: the port's callers take none
 
-// One that has never said anything keeps nobody else out.
+// One that has never said anything keeps nobody else out, and one that hangs not for long: it may
+// be the one that calls again.
 bool GivesWay(int commid, bool second = false) {
   CALLER& caller = Callers[commid][second];
   const double now = TimeEx2();
-  if (now < caller.since) caller.since = now;  // the clock was set
-  return !caller.speaks && now - caller.since >= kMuteSeconds;
+  for (double* time : {&caller.called, &caller.heard}) *time = std::min(*time, now);  // it was set
+  if (Turns[commid] > 0) return now - caller.called >= Turns[commid];
+  return now - caller.heard >= (caller.speaks ? kHangingSeconds : kMuteSeconds);
 }
 
 bool HasHungUp(int sock) {
@@ -214,16 +217,25 @@ int FindIdlePort(int owner) {
   return -1;
 }
 
-// The port whose client makes room, or -1.
+// The port whose client makes room, which is the one that was heard the longest ago, or -1.
 int FindMutePort(int owner) {
   const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
+  int mute = -1;
   for (int i = owner; i < (shared ? MaxPortNum : owner + 1); ++i) {
     const bool fits = i == owner || (IsNetPort(i) && SharesListener(i, owner) &&
                                      SioParam[i].ProtocolIdx == SioParam[owner].ProtocolIdx &&
                                      IsForwarding(i) == IsForwarding(owner));
-    if (fits && SioParam[i].CommSock >= 0 && GivesWay(i)) return i;
+    if (fits && SioParam[i].CommSock >= 0 && GivesWay(i) &&
+        (mute < 0 || Callers[i][0].heard < Callers[mute][0].heard))
+      mute = i;
   }
-  return -1;
+  return mute;
+}
+
+// Whether the next caller has to wait until another's turn is over.
+bool TurnLasts(int commid, int listener) {
+  return Turns[commid] > 0 && SioParam[commid].LiSock == listener &&
+         SioParam[commid].CommSock >= 0 && FindIdlePort(commid) < 0 && FindMutePort(commid) < 0;
 }
 
 // The port that a client of this one's listener gets, or -1 when no port is left.
@@ -257,7 +269,7 @@ void TakeClient(int commid, int sock, DWORD peer) {
   }
   port.CommSock = sock;
   port.NetCommIpAddr = peer;
-  Callers[commid][0] = {TimeEx2()};
+  Callers[commid][0] = {TimeEx2(), TimeEx2()};
 }
 
 // False when the port's second side keeps the client that it has.
@@ -269,14 +281,21 @@ bool TakeSecondClient(int commid, int sock, DWORD peer) {
   }
   port.ReceiveCommSock = sock;
   port.ReceiveNetCommIpAddr = peer;
-  Callers[commid][1] = {TimeEx2()};
+  Callers[commid][1] = {TimeEx2(), TimeEx2()};
   return true;
 }
 
 }  // namespace
 
 void NoteCallerSpeaks(int commid, int fds) {
-  if (IsPort(commid)) Callers[commid][fds != SioParam[commid].CommSock].speaks = true;
+  if (!IsPort(commid)) return;
+  CALLER& caller = Callers[commid][fds != SioParam[commid].CommSock];
+  caller.heard = TimeEx2();
+  caller.speaks = true;
+}
+
+void LetCallersTakeTurns(int commid, double seconds) {
+  if (IsPort(commid)) Turns[commid] = seconds;
 }
 
 void OpenNetPort(int commid) {
@@ -286,7 +305,7 @@ void OpenNetPort(int commid) {
 }
 
 void TcpAccept(int commid, int lisfds) {
-  if (SomebodyIsLeaving(lisfds)) return;
+  if (SomebodyIsLeaving(lisfds) || TurnLasts(commid, lisfds)) return;
   sockaddr_in from{};
   socklen_t size = sizeof from;
   const int sock =

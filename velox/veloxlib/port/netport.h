@@ -22,7 +22,10 @@ unsigned EndedConnections(int commid);
 // A port keeps the client that it has, and others are refused at once: one that waited might say
 // something that moves a breaker when nobody expects it any more.
 void TcpAccept(int commid, int lisfds);
-void NoteCallerSpeaks(int commid, int fds);  // one that never does makes room for the next
+// Where callers only tell something, the next one waits until the last has hung up, or has had so
+// many seconds. 0: the port keeps its client.
+void LetCallersTakeTurns(int commid, double seconds);
+void NoteCallerSpeaks(int commid, int fds);  // one that no longer does makes room for the next
 BOOL TcpRecv(int commid, int fds);  // FALSE: nothing more to do with it in this pass
 void TcpSend(int commid);           // on a port that isn't open yet, only opens it
 void UdpRecv(int commid, int fds);

@@ -137,7 +137,7 @@ TEST_P(TcpServerPort, ServesAHundredAndFiftyQuickReconnects) {
   }
 }
 
-TEST_P(TcpServerPort, WhoNeverSaysAnythingMakesRoomAfterTenSeconds) {
+TEST_P(TcpServerPort, WhoSaysNothingMakesRoom) {
   const int number = Peer::FreePort();
   const int port = add(GetParam(), static_cast<DWORD>(number));
   OpenAllPort();
@@ -157,9 +157,49 @@ TEST_P(TcpServerPort, WhoNeverSaysAnythingMakesRoomAfterTenSeconds) {
   master.send("hello");
   EXPECT_TRUE(arrives(port, "hello"));
   EXPECT_EQ(master.heard(), "");
-  AdvanceTestClock(3600);  // one that has spoken keeps its place, however quiet it is
-  Peer late = Peer::Connected(number);
-  EXPECT_TRUE(until([&] { return late.hungUp(); }));
+  const auto isRefused = [&] {
+    Peer late = Peer::Connected(number);
+    return until([&] { return late.hungUp(); });
+  };
+  AdvanceTestClock(119);  // one that has spoken may be quiet for longer
+  EXPECT_TRUE(isRefused());
+  master.send(" again");
+  EXPECT_TRUE(arrives(port, "hello again"));
+  AdvanceTestClock(119);
+  EXPECT_TRUE(isRefused());
+  AdvanceTestClock(1);
+  got.clear();
+  Peer next = Peer::Connected(number);  // as which the hung one may have come back
+  next.send("next");
+  EXPECT_TRUE(arrives(port, "next"));
+  EXPECT_TRUE(master.hungUp());
+  SetTestClock(-1);
+}
+
+TEST_P(TcpServerPort, WhereCallersTakeTurnsTheNextOneWaits) {
+  const int number = Peer::FreePort();
+  const int port = add(GetParam(), static_cast<DWORD>(number));
+  LetCallersTakeTurns(port, 5);
+  OpenAllPort();
+  SetTestClock(1709280000);
+  Peer first = Peer::Connected(number);
+  first.send("one ");
+  ASSERT_TRUE(arrives(port, "one "));
+  Peer second = Peer::Connected(number);
+  second.send("two ");
+  first.close();
+  EXPECT_TRUE(arrives(port, "one two "));
+  Peer third = Peer::Connected(number);
+  third.send("three");
+  for (const std::string text : {"one two , ", "one two , , "}) {
+    AdvanceTestClock(2);
+    second.send(", ");  // however much it has to say
+    EXPECT_TRUE(arrives(port, text));
+  }
+  AdvanceTestClock(1);
+  EXPECT_TRUE(arrives(port, "one two , , three"));
+  EXPECT_TRUE(second.hungUp());
+  LetCallersTakeTurns(port, 0);
   SetTestClock(-1);
 }
 

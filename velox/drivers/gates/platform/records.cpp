@@ -6,6 +6,7 @@
 #include "base/paths.h"
 #include "base/text/charset.h"
 #include "base/text/format.h"
+#include "driverkit/host/packets.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/texts.h"
 #include "records/state.h"
@@ -58,14 +59,6 @@ struct Draft {
   }
 };
 
-// In UTF-8, cut between characters.
-std::string Converted(std::string_view text) {
-  std::string utf8 = ToUtf8(text);
-  std::size_t size = std::min(utf8.size(), kLongestValue);
-  while (size > 0 && (utf8[size] & 0xC0) == 0x80) --size;
-  return utf8.substr(0, size);
-}
-
 void Renew(Passage& passage) {
   passage.recordId = NewRecordId();
   passage.time = LocalSeconds();
@@ -81,7 +74,7 @@ void VehicleRecord(Draft& d, Form form) {
   if (d.topic == kIncome) region();
   d.add("RecordId", vehicle.recordId);
   if (suppled) d.add("Iostate", d.lane + 1);
-  d.add("VehicleNo", Converted(vehicle.plate));
+  d.add("VehicleNo", kit::DocumentText(vehicle.plate, kLongestValue));
   if (!suppled) d.add("PlateColor", vehicle.plateColor);
   d.add("GateNo", d.gate.number[d.lane]).add("LiftType", vehicle.liftType);
   if (form == Form::kByHand) d.add("LiftDescribe", "手动抬杆");
@@ -103,7 +96,7 @@ void PassRecord(Draft& d) {
   else
     d.add("PersonType", person.type)
         .add("PersonID", person.id)
-        .add("PersonName", Converted(person.name))
+        .add("PersonName", kit::DocumentText(person.name, kLongestValue))
         .add("Direction", out ? 1 : 0)
         .add("PassTime", person.time);
   d.add("RegionType", d.port.m_iRegionType).add("RegionNo", d.port.m_szRegionNo);

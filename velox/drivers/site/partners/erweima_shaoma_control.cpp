@@ -7,6 +7,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/host/packets.h"
 #include "drivers/site/partners/service.h"
+#include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/offlinedata.h"
 
@@ -22,6 +23,8 @@ const char* const gpStrErweima_Shaoma_ControlConfigInfo[7] = {
 
 namespace {
 
+constexpr double kTurnSeconds = 5;  // many scanners share a port, and one may hang
+
 constexpr const char* erweima_shaoma_interfacename[] = {"/qa/mcardsea.php", "/qa/mcardsea.jsp",
                                                         "/qa/mcardsea.aspx", "/qa/mcardsea.asp",
                                                         "/qa/mcardsea.cgi"};
@@ -36,11 +39,12 @@ Json ScanOf(const http::Message& request) {
   if (!card || !scanner || number("mjihao") == -1 || number("status") == -1 || number("time") == -1)
     return {};
   Json pass = Json::Object();
-  pass.add("userId", card->substr(0, 64)).add("time", site::PreciseTimeText(LocalNow()));
+  pass.add("userId", kit::DocumentText(*card, 64)).add("time", site::PreciseTimeText(LocalNow()));
   pass.add("status", number("status"));
   Json scan = Json::Object();
   scan.add("sensor_device_id", 0).add("port_id", 0).add("mjihao", number("mjihao"));
-  scan.add("cjihao", scanner->substr(0, 33)).add("pdata", Json::Array().push(std::move(pass)));
+  scan.add("cjihao", kit::DocumentText(*scanner, 33))
+      .add("pdata", Json::Array().push(std::move(pass)));
   return Json::Array().push(std::move(scan));
 }
 
@@ -59,6 +63,7 @@ void ERWEIMA_SHAOMA_CONTROLReadProtocolConfig(int commid, char* configbuf, int l
   kit::Items items = kit::Items::Protocol(configbuf, len);
   partners::Service* service = partners::NewService(commid, "ERWEIMA_SHAOMA_CONTROL", items);
   if (service == nullptr) return;
+  LetCallersTakeTurns(commid, kTurnSeconds);
   service->path = erweima_shaoma_interfacename[std::clamp(items.next().number(), 0, 4)];
   const bool collects = !kit::Forwards(commid);
   const bool bare = items.next().number() != 0 && collects;
@@ -78,4 +83,7 @@ void ERWEIMA_SHAOMA_CONTROLRecvData(int commid, unsigned char* buf, int len) {
   partners::Receive(commid, buf, len);
 }
 void ERWEIMA_SHAOMA_CONTROLTimer(int commid) { partners::Tick(commid); }
-void ERWEIMA_SHAOMA_CONTROLExit(int commid) { kit::DeleteBlock<partners::Service>(commid); }
+void ERWEIMA_SHAOMA_CONTROLExit(int commid) {
+  LetCallersTakeTurns(commid, 0);
+  kit::DeleteBlock<partners::Service>(commid);
+}

@@ -65,6 +65,22 @@ TEST(QrScanners, OnlyAWholeScanOnTheExactPathIsPassedOn) {
   }
 }
 
+// A cloud throws away a document that isn't UTF-8.
+TEST(QrScanners, ACodeMayHoldGbk) {
+  PortBench gateway{
+      {BenchPort{.protocol = "ERWEIMA_SHAOMA_CONTROL", .settings = "0,0,,,2,3,0,1,end"},
+       BenchPort{.protocol = "BRESK_CONTROL", .settings = "0,end", .forwarding = true}}};
+  initCpsbSmzzjMqttPacketDataInfo(1);
+  const std::string long1(62, 'q');
+  for (const auto& [sent, told] : {std::pair<std::string, std::string>{"\xD5\xC5\xC8\xFD", "张三"},
+                                   {"张三", "张三"},
+                                   {long1 + "张三", long1}}) {
+    gateway.receive(Ascii("GET /qa/mcardsea.asp?cardid=" + sent +
+                          "&mjihao=2&cjihao=S&status=1&time=5 HTTP/1.1\r\n\r\n"));
+    EXPECT_THAT(TakePacket(1), HasSubstr(R"("userId":")" + told + '"'));
+  }
+}
+
 TEST(QrScanners, AConnectionEndsWithItsScan) {
   PortBench port{{BenchPort{.protocol = "ERWEIMA_SHAOMA_CONTROL",
                             .settings = "0,0,,,2,3,0,end",
