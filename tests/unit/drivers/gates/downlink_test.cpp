@@ -128,6 +128,10 @@ TEST_F(Downlink, ACommandGoesToTheGateThatItNames) {
   bench.reply(R"([{"Code":"00000"}])", 2);
   EXPECT_EQ(uploaded().back(), R"(5. [{"Code":"00000"}])");
 
+  order(401, open, true, 1, 7);  // whose gate nobody has registered
+  EXPECT_EQ(bench.next(2), "");
+  EXPECT_EQ(uploaded(), Texts{refused});
+
   CPSBSMZZJReadGlobalConfig();  // as after a restart
   order(101, R"({"picture":"p"})", true, 1, 5);
   order(401, open);

@@ -234,11 +234,12 @@ void TakeCommand(Port& port, double now) {
     if (!downlink.command) continue;
     const bool first = !line.waiting.empty() && line.waiting.front().command;
     if (first && line.inFlight) return;
-    if (!HasWaited(port, now)) return DialGate(port);
-    downlink.unreached = SioParam[port.commid].NetCommIpAddr;
+    const bool hasWaited = HasWaited(port, now);
+    if (!hasWaited && DialGate(port)) return;
+    if (hasWaited) downlink.unreached = SioParam[port.commid].NetCommIpAddr;
     std::erase_if(line.waiting, [](const Outgoing& request) { return request.command; });
     if (first) line.failedTries = 0;
-    Refuse(port, "it has waited too long");
+    Refuse(port, hasWaited ? "it has waited too long" : "no gate has registered with its numbers");
   }
 }
 

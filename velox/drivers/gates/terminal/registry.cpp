@@ -331,7 +331,7 @@ void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate) {
   if (!downlink->downlink.command) Dial(*downlink, ServerOf(gate));
 }
 
-void DialGate(Port& downlink) {
+bool DialGate(Port& downlink) {
   const Command& command = *downlink.downlink.command;
   const Server last = downlink.downlink.lastHeard;
   std::optional<Server> named;
@@ -342,7 +342,9 @@ void DialGate(Port& downlink) {
     // An entry and an exit may share both numbers: then the one that spoke last is meant.
     if (!named || ServerOf(gate) == last) named = ServerOf(gate);
   }
+  if (!named && CallsSeveral(downlink)) return false;
   Dial(downlink, named.value_or(last));
+  return true;
 }
 
 bool CallsSeveral(const Port& downlink) {

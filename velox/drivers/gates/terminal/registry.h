@@ -40,9 +40,10 @@ void RegisterByRecord(Port& port, JsonView baseInfo);
 // The gate has spoken on this port, so it is there that the cloud's commands for it go. Between
 // commands the downlink port stays connected to the gate that spoke last.
 void DirectDownlink(const Port& port, REG_PARAM_CTRL& gate);
-// Turns a downlink port to the gate that its present command names, or if that one isn't known, to
-// the one that spoke last. Not while a command is in flight.
-void DialGate(Port& downlink);
+// Turns a downlink port to the gate that its present command names. One that isn't known is taken
+// to be at the only server there is; false when there are several, for the command would open
+// another gate. Not while a command is in flight.
+bool DialGate(Port& downlink);
 bool CallsSeveral(const Port& downlink);  // its gates have more than one server
 
 }  // namespace gates
