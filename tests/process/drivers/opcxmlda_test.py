@@ -71,6 +71,9 @@ class Server(Site):
         self.assertNotIn(SOAP12.encode(), post(envelope("<GetStatus/>")))
         self.assertEqual([reply[0].get(name) for name in ("ClientRequestHandle", "ServerState")],
                          ["风&1", "running"])
+        latin = ('<?xml version="1.0" encoding="ISO-8859-1"?>' + envelope(
+            '<GetStatus ClientRequestHandle="Zähler"/>').decode().partition("?>")[2]).encode("latin-1")
+        self.assertEqual(parse(post(latin))[0].get("ClientRequestHandle"), "Zähler")
         self.assertEqual([node.text for node in reply.find("Status")],
                          ["started", "LRWORKS INC.", "en-us", "zh-cn", "XML_DA_Version_1_0"])
         self.assertTrue(is_fault(ask("<GetStatus/>", "/other")))

@@ -4,6 +4,7 @@
 
 #include "base/text/gb2312.h"
 #include "base/text/text.h"
+#include "base/text/utf8.h"
 
 namespace {
 
@@ -18,6 +19,21 @@ std::size_t CharacterSize(std::string_view text) {
 }
 
 }  // namespace
+
+bool IsUtf8(std::string_view text) {
+  std::size_t size = 1;
+  for (; size != 0 && !text.empty(); text.remove_prefix(size)) size = CharacterSize(text);
+  return size != 0;
+}
+
+std::string FromLatin1(std::string_view text) {
+  std::string utf8;
+  for (const BYTE c : text) {
+    if (c >= 0x80) utf8 += static_cast<char>(0xC0 | c >> 6);
+    utf8 += static_cast<char>(c < 0x80 ? c : 0x80 | (c & 0x3F));
+  }
+  return utf8;
+}
 
 bool IsGb2312(std::string_view text) {
   bool pairs = false, others = false;

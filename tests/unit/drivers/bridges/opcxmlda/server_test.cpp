@@ -63,6 +63,14 @@ TEST(XmlDaServer, ASettingKeepsItsType) {
   EXPECT_EQ(server.setting(1).fixdatavalue.bStatus, 1);
 }
 
+// Servers and clients that know a digital as a number write it as one.
+TEST(XmlDaText, AnyNumberButZeroIsOn) {
+  for (const char* on : {"true", " TRUE\n", "1", "1.0", "    1.000", "-1", "2"})
+    EXPECT_TRUE(IsTrue(on)) << on;
+  for (const char* off : {"false", "", " ", "0", "0.000", "-0.0", "0e5", "NaN", "1 off", "on"})
+    EXPECT_FALSE(IsTrue(off)) << off;
+}
+
 TEST(XmlDaServer, ASubscriptionHasAGreatestSize) {
   Server server;
   ns1__SubscribeRequestItemList list;

@@ -35,7 +35,7 @@ Order Switching(int number, BYTE operation) {
 
 bool CanLeave(int commid, const Device& device, const Order& order) {
   const VeloxLock lock;
-  const char* obstacle = bridges::ObstacleTo(commid, order.since);
+  const char* obstacle = bridges::ObstacleTo(commid, order.since, order.ykyttype == Order::kSwitch);
   if (!device.m_u8Online)
     obstacle = "its server is offline";
   else if (device.dblYkYtYsParam.size() >= bridges::kMostWaiting)

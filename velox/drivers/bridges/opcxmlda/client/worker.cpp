@@ -33,13 +33,6 @@ struct Group {
   std::multimap<std::string_view, int> byName;
 };
 
-template <class Record>
-void WriteQuality(int commid, int point, PNT_KIND kind, BYTE Record::*state, bool good) {
-  static thread_local Record record;
-  record.*state = good;
-  SetPntMsg(commid, point, &record, kind, PNT_STATE);
-}
-
 // Good is what isn't said, as the schema has it.
 bool IsGood(const ns1__OPCQuality* quality) {
   return quality == nullptr || quality->QualityField == nullptr ||
@@ -57,11 +50,12 @@ void WritePoint(int commid, PNT_KIND kind, int point, const ns1__ItemValue& item
     record.DiState = good;
     record.Status = IsTrue(item.Value->text);
     SetPntMsg(commid, point, &record, PNT_DI, PNT_STATUS);
-    return WriteQuality(commid, point, kind, &DI_DEF::DiState, good);
+    SetPntMsg(commid, point, &record, PNT_DI, PNT_STATE);
+  } else if (good) {
+    kit::WriteValue(commid, kind, point, value);
+  } else {
+    kit::WriteBadValue(commid, kind, point, value);
   }
-  kit::WriteValue(commid, kind, point, value);
-  kind == PNT_AI ? WriteQuality(commid, point, kind, &AI_DEF::AiState, good)
-                 : WriteQuality(commid, point, kind, &PI_DEF::PiState, good);
 }
 
 bool Runs(const ns1__ReplyBase& result) { return result.ServerState == ns1__serverState::running; }
@@ -294,7 +288,8 @@ class Session {
     std::vector<Order> orders;
     const VeloxLock lock;
     for (Order& order : std::exchange(device_.dblYkYtYsParam, {})) {
-      if (const char* obstacle = bridges::ObstacleTo(commid_, order.since))
+      if (const char* obstacle =
+              bridges::ObstacleTo(commid_, order.since, order.ykyttype == Order::kSwitch))
         TellUnwritten(commid_, order, obstacle);
       else
         orders.push_back(std::move(order));

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "base/text/format.h"
+#include "base/text/utf8.h"
 
 // The engine's library looks for it by this name. The last three prefixes stand in error codes.
 __attribute__((visibility("default"))) Namespace namespaces[] = {
@@ -69,6 +70,8 @@ Engine::Engine(kit::Stop& stop, soap_mode mode, std::size_t mostBytes)
   context->frecv = Receive;
   context->socket_flags = MSG_NOSIGNAL;
   context->bind_flags = SO_REUSEADDR;
+  // For no time: what a silent server hasn't got when it is given up must not arrive later.
+  context->connect_flags = SO_LINGER;
   context->accept_timeout = -kGlance * 1000;  // below 0: microseconds
   context->connect_timeout = kConnectSeconds;
   context->send_timeout = context->recv_timeout = kStalledSeconds;
@@ -93,6 +96,11 @@ void Engine::clear() {
 
 char* Engine::text(std::string_view text) {
   return soap_strdup(context, std::string(text).c_str());
+}
+
+char* Engine::copy(const char* from) {
+  if (from == nullptr) return nullptr;
+  return text(IsUtf8(from) ? from : FromLatin1(from));
 }
 
 TypedText* Engine::value(std::string_view text, std::string_view type) {
@@ -151,8 +159,10 @@ std::string NumberText(float value) {
 bool IsTrue(std::string_view text) {
   constexpr std::string_view kBlanks = " \t\r\n";
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-  text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
-  return text == "1" || (text.size() == 4 && ::strncasecmp(text.data(), "true", 4) == 0);
+  const std::string word(text.substr(0, text.find_last_not_of(kBlanks) + 1));
+  char* end = nullptr;
+  const double number = std::strtod(word.c_str(), &end);
+  return ::strcasecmp(word.c_str(), "true") == 0 || (*end == 0 && std::abs(number) > 0);
 }
 
 }  // namespace xmlda

@@ -46,7 +46,9 @@ class Engine {
   std::string_view traffic() const { return traffic_; }
 
   char* text(std::string_view text);
-  char* copy(const char* from) { return from != nullptr ? text(from) : nullptr; }
+  // A text of the peer's, for an answer. Requests in ISO-8859-1 keep their bytes when they are
+  // read, and answers are UTF-8.
+  char* copy(const char* from);
   TypedText* value(std::string_view text, std::string_view type);
   // A record that has nothing to destroy. Others come from their soap_new_ function.
   template <class Record>
@@ -75,6 +77,6 @@ inline std::string_view View(const char* text) { return text != nullptr ? text :
 // The texts of values.
 std::string NumberText(float value);
 inline const char* BooleanText(bool value) { return value ? "true" : "false"; }
-bool IsTrue(std::string_view text);  // "true" in any case, or "1"
+bool IsTrue(std::string_view text);  // "true" in any case, or a number that isn't 0: "1", "1.0"
 
 }  // namespace xmlda

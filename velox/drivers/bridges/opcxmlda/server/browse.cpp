@@ -201,8 +201,8 @@ int GetProperties(soap* context, _ns1__GetProperties& request,
   for (const ns1__ItemIdentifier& id : request.ItemIDs) {
     if (!View(id.ItemPath).empty()) return kRefused;
     ns1__PropertyReplyList list;
-    list.ItemName = id.ItemName;
-    list.ItemPath = id.ItemPath;
+    list.ItemName = engine.copy(id.ItemName);
+    list.ItemPath = engine.copy(id.ItemPath);
     if (ListProperties(engine, *device, request, list))
       response.PropertyLists.push_back(std::move(list));
   }

@@ -227,8 +227,9 @@ int Write(soap* context, _ns1__Write& request, _ns1__WriteResponse& response) {
     answered |= failure != nullptr;
     answer.ResultID = engine.copy(failure);
     if (request.ReturnValuesOnReply && !failure) ShowValue(engine, written, answer);
-    if (request.ReturnValuesOnReply || failure) answer.ClientItemHandle = order.ClientItemHandle;
-    if (options.ReturnItemName || failure) answer.ItemName = order.ItemName;
+    if (request.ReturnValuesOnReply || failure)
+      answer.ClientItemHandle = engine.copy(order.ClientItemHandle);
+    if (options.ReturnItemName || failure) answer.ItemName = engine.copy(order.ItemName);
     if (options.ReturnItemPath) answer.ItemPath = engine.text("");
     if (options.ReturnItemTime) answer.Timestamp = engine.make(Now());
   }

@@ -120,13 +120,13 @@ ns1__ReplyBase* ReplyHeader(Engine& engine, const char* handle) {
   header->RcvTime = header->ReplyTime = Now();
   header->RevisedLocaleID = engine.text(kLocale);
   header->ServerState = ns1__serverState::running;
-  if (!View(handle).empty()) header->ClientRequestHandle = engine.text(handle);
+  if (!View(handle).empty()) header->ClientRequestHandle = engine.copy(handle);
   return header;
 }
 
 ns1__ReplyBase* ReplyHeader(Engine& engine, const ns1__RequestOptions* options) {
   ns1__ReplyBase* header = ReplyHeader(engine, "");
-  if (options != nullptr) header->ClientRequestHandle = options->ClientRequestHandle;
+  if (options != nullptr) header->ClientRequestHandle = engine.copy(options->ClientRequestHandle);
   return header;
 }
 

@@ -209,7 +209,8 @@ int SubscriptionPolledRefresh(soap* context, _ns1__SubscriptionPolledRefresh& re
   response.SubscriptionPolledRefreshResult = ReplyHeader(engine, request.Options);
   Refresh refresh(engine, *device, request);
   for (const std::string& handle : request.ServerSubHandles)
-    if (!refresh.serve(handle, response)) response.InvalidServerSubHandles.push_back(handle);
+    if (!refresh.serve(handle, response))
+      response.InvalidServerSubHandles.push_back(engine.copy(handle.c_str()));
   response.SubscriptionPolledRefreshResult->ReplyTime = Now();
   return SOAP_OK;
 }
@@ -218,7 +219,7 @@ int SubscriptionCancel(soap* context, _ns1__SubscriptionCancel& request,
                        _ns1__SubscriptionCancelResponse& response) {
   const auto device = GetCommidAndIDevIdx(context->endpoint);
   if (!device) return kNoDevice;
-  response.ClientRequestHandle = request.ClientRequestHandle;
+  response.ClientRequestHandle = Engine::Of(context).copy(request.ClientRequestHandle);
   const VeloxLock lock;
   if (Subscription* slot = Find(*device, View(request.ServerSubHandle))) *slot = {};
   return SOAP_OK;
