@@ -31,6 +31,15 @@ char* AfterComma(char* text) {
   return GetParamItem(text, &comma) ? comma + 1 : nullptr;
 }
 
+// A port's line has numbers, addresses and a driver's name, so a blank behind a comma is no part of
+// an item.
+void DropBlanks(char* text) {
+  char* to = text;
+  for (const char* from = text; *from != 0; ++from)
+    if (*from != ' ' || (to != text && to[-1] != ',')) *to++ = *from;
+  *to = 0;
+}
+
 // Every port record has its place, whatever the counts in the file add up to.
 void SetPortCounts(int serial, int net) {
   MaxSerialPortNum = static_cast<WORD>(std::min(serial, kMaxPorts));
@@ -60,7 +69,7 @@ class ConfigFile {
     int marker = 0;
     char* at = nullptr;
     while (marker < NO_MARKER && (at = std::strstr(line, kMarkers[marker])) == nullptr) ++marker;
-    if (marker == NO_MARKER) return;
+    if (marker == NO_MARKER) return TellUnknown(line);
     char* text = AfterComma(at);
     if (text == nullptr && marker == FRONT_END) return Drop("no items");
     // Without items a section still takes its place in the order.
@@ -73,6 +82,7 @@ class ConfigFile {
         section = SECTION_FRONT_END;
         return ReadFendHostConfigFile(text, &item, &section);
       case PORT:
+        DropBlanks(text);
         return ReadPort(text);
       case DEVICES:
         if (port_ < 0) return Drop("no port before it");
@@ -92,6 +102,14 @@ class ConfigFile {
  private:
   void Drop(const char* why) {
     VLOG("ReadCommonConfigInfo: line %d of %s is not read: %s\n", number_, kConfigFile, why);
+  }
+
+  // Notes may stand anywhere, but not behind a word and a comma.
+  void TellUnknown(const char* line) {
+    const std::string word(
+        line, std::strspn(line, "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ"));
+    if (!word.empty() && line[word.size()] == ',')
+      Drop(("no section is named \"" + word + "\"").c_str());
   }
 
   // Port number, then the port's items. What the line says of the port, and not its number,

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr std::size_t kUnitText = 8;
+constexpr int kUnitField = 10;
 
 enum RULE : BYTE {
   RULE_TEXT,
@@ -92,7 +93,7 @@ void StoreItem(const POINT_LINE& line, BYTE* record, const GROUP_ITEM& to, const
   switch (to.rule) {
     case RULE_TEXT: {
       // Units and their kin keep 8 characters, a board's name as many as fit.
-      const std::size_t room = to.member.width == 10 ? kUnitText : to.member.width - 1U;
+      const std::size_t room = to.member.width == kUnitField ? kUnitText : to.member.width - 1U;
       std::memset(at, 0, to.member.width);
       std::memcpy(at, item, std::min(std::strlen(item), room));
       break;
@@ -110,6 +111,16 @@ void StoreItem(const POINT_LINE& line, BYTE* record, const GROUP_ITEM& to, const
       *at = value >= 1 && value <= line.port().FixGroupNum ? static_cast<BYTE>(value - 1) : BYTE{0};
       break;
   }
+}
+
+// Units and their kin are no numbers: a comma is missing before one.
+bool Belongs(const GROUP_ITEM& to, const char* item) {
+  if (*item == 0) return true;
+  char* rest;
+  std::strtod(item, &rest);
+  const bool number = rest != item && rest[std::strspn(rest, " ")] == 0;
+  if (to.rule == RULE_REAL) return number;
+  return to.rule != RULE_TEXT || to.member.width != kUnitField || !number;
 }
 
 // The item's place among those that the file's version has; null: the repeat count.
@@ -130,6 +141,12 @@ void ReadCollectingItem(POINT_LINE& line, const char* item) {
 
   BYTE* record = table + std::size_t{kind.recordSize} * line.point;
   if (const GROUP_ITEM* to = GroupItem(layout.items, line.node)) {
+    if (!line.shifted && !Belongs(*to, item)) {
+      line.shifted = true;  // and with it all that follows
+      VLOG("ReadPortMeasureConfig: commid=%d, %s %d: \"%s\" stands where a %s belongs\n",
+           line.commid + 1, kLineKindNames[line.kind], line.point + 1, item,
+           to->rule == RULE_REAL ? "number" : "text");
+    }
     StoreItem(line, record, *to, item);
     ++line.node;
     return;
@@ -316,11 +333,12 @@ void ReadPortMeasureConfig(char* ptrSour, int commid, int* infcnt, int* fieldfla
   int surplus = 0;
   ItemWalk items(ptrSour);
   while (const char* item = items.Next()) {
-    if (IsEnd(item)) {
+    const char* word = item + std::strspn(item, " ");
+    if (IsEnd(word)) {
       *fieldflag = SECTION_NONE;
       break;
     }
-    if (const int list = ListOf(item); list >= 0) {
+    if (const int list = ListOf(word); list >= 0) {
       TellUndescribed(line);
       line.kind = list;
       StartList(line);

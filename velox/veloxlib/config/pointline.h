@@ -38,6 +38,8 @@ struct POINT_LINE {
   int node;        // the next item of the group or list
   int expression;  // the next expression record of the port
 
+  bool shifted = false;  // an item stood where another kind belongs, and the log says so
+
   // Forwarding groups.
   int sourcePort = 0;
   int sourcePoint = 0;

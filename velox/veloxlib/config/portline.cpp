@@ -27,6 +27,7 @@ struct PORT_LINE {
   bool linked = false;  // the network connection being described exists
   bool alone = false;   // the master port named doesn't exist
   int votes = 0;        // voting points read
+  const char* noKind = nullptr;  // what stands in place of the connection's kind
 
   SIO_PARAM_DEF& port() const { return SioParam[commid]; }
   SIO_PARAM_SERIAL_DEF& serial() const { return *SioParam[commid].m_psSerial; }
@@ -76,9 +77,20 @@ void SetFlowCharacters(PORT_LINE& line, const char* item) {
   line.serial().XoffChar1 = line.serial().XoffChar2 = byte(2);
 }
 
+// Slips are told, and read as ever.
+void Tell(const PORT_LINE& line, const char* item, const char* slip) {
+  VLOG("ReadPortParamConfig: commid=%d, \"%s\" %s\n", line.commid + 1, item, slip);
+}
+
+void SetSpeed(PORT_LINE& line, const char* item) {
+  const auto baud = line.serial().Baud = static_cast<DWORD>(ATOI(item));
+  if (baud != 0 && StandardSpeed(baud) != baud) Tell(line, item, "is no speed of a serial line");
+}
+
 constexpr Apply kSerialItems[kProtocolItem] = {
-    [](PORT_LINE& l, const char* t) { l.serial().Baud = static_cast<DWORD>(ATOI(t)); },
+    SetSpeed,
     [](PORT_LINE& l, const char* t) {
+      if (*t != 0 && std::strchr("NnOoEe", *t) == nullptr) Tell(l, t, "is no parity: N, O or E");
       l.serial().CommMode = WithParity(l.serial().CommMode, t);
       l.port().NetType = NET_SERIAL;
     },
@@ -109,13 +121,12 @@ BYTE ConnectionFrom(const char* item) {
   return type == NET_SERIAL ? BYTE{NET_NONE} : static_cast<BYTE>(type);
 }
 
-// What is no such number is told, and read as ever.
 DWORD SocketNumber(const PORT_LINE& line, const char* item) {
   const bool hexadecimal = item[0] == '0' && (item[1] == 'x' || item[1] == 'X');
   char* rest;
   const long number = std::strtol(item, &rest, hexadecimal ? 16 : 10);
   if (number < 0 || number > 65535 || rest[std::strspn(rest, " ")] != 0)
-    VLOG("ReadPortParamConfig: commid=%d, \"%s\" is no socket number\n", line.commid + 1, item);
+    Tell(line, item, "is no socket number");
   return static_cast<DWORD>(ATOI(item));
 }
 
@@ -136,6 +147,7 @@ constexpr Apply kNetworkItems[] = {
       VLOG("ReadPortParamConfig: commid=%d,netport type %d\n", l.commid + 1, ATOI(t));
       l.port().NetType = ConnectionFrom(t);
       if (l.port().NetType != NET_NONE) return;
+      l.noKind = t;
       l.port().NetPort = l.port().NetCommIpAddr = 0;
       l.linked = false;
     },
@@ -197,6 +209,8 @@ bool SetDriver(PORT_LINE& line, const char* item) {
   max_protocol_num = std::max<int>(max_protocol_num, port.ProtocolIdx);
 
   const FUNCTION_CALL& driver = DriverOf(line.commid);
+  if (line.noKind != nullptr && driver.Connections == CONNECTIONS_FRAMEWORK)
+    Tell(line, line.noKind, "is no kind of socket");
   if (driver.Role == ROLE_IEC61850_SERVER) iec61850servercommid = line.commid;
   if (std::string_view(item) == "TOLVY") tolvyconfigured = line.commid;  // no driver of ours
   int* const end = ValidPort + iValidPortNum;
@@ -312,12 +326,16 @@ constexpr PORT_ITEM kDriverItems[] = {
      }},
     {true,
      [](PORT_LINE& l, const char* t) {
-       if (*t != 0) l.velox().RetryTime = AtLeast(t, 0.02, 1.0);
+       if (*t == 0) return;
+       l.velox().RetryTime = AtLeast(t, 0.02, 1.0);
+       if (RealOr(t, 0) < 0.02) Tell(l, t, "is no time to wait for an answer");
      }},
     {true, [](PORT_LINE& l, const char* t) { l.velox().WaitTime = AtLeast(t, 0.03, 0.03); }},
     {true,
      [](PORT_LINE& l, const char* t) {
        l.velox().PortType = ATOI(t) != 0 ? PORT_FORWARDING : PORT_COLLECTING;
+       if (std::string_view(t).find_first_not_of("01 ") != std::string_view::npos)
+         Tell(l, t, "stands where 0 or 1 belongs: does the port collect or forward?");
      }},
     {true, SetClockMode},
     {true, SetTimeOut},

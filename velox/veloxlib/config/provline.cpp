@@ -10,6 +10,7 @@
 #include "config/items.h"
 #include "config/pointline.h"
 #include "point/pointimage.h"
+#include "point/tables.h"
 #include "records/state.h"
 
 namespace {
@@ -162,6 +163,32 @@ void LinkTable(int commid, const POINT_KIND& kind, const char* name) {
         commid + 1, name, first + 1, lostPoint + 1, lostPort + 1, lost);
 }
 
+// A master's control goes to the control of its digital point's source.
+bool HasControl(const PROV_DI_PNT& served) {
+  const int source = served.PortNo;
+  const int owner = IsVeloxPtr(source) ? SioParam[source].MasterPort : -1;
+  if (!IsVeloxPtr(owner) || SioParam[owner].m_psVelox->PortType != PORT_COLLECTING) return false;
+  DI_DEF point{};
+  return GetPntMsg(owner, served.PntNo, &point, PNT_DI, PNT_CTRL_NO) && point.CtrlEnable != 0;
+}
+
+// Tells of controls that would be refused.
+void CheckControls(int commid) {
+  const SIO_PARAM_VELOX_DEF& port = *SioParam[commid].m_psVelox;
+  int lost = 0, control = 0, digital = 0;
+  for (int n = 0; port.DiPtr != nullptr && n < port.DiNum; ++n) {
+    const PROV_DI_PNT& served = ProvDiTable(port)[n];
+    if (served.CtrlEnable == 0 || !HasPoint(*KindOf(PNT_DI), served.PortNo, served.PntNo)) continue;
+    if (HasControl(served) || lost++ > 0) continue;
+    control = served.ControlNo, digital = n;
+  }
+  if (lost > 0)
+    VLOG(
+        "ReadCommonConfigInfo: commid=%d, control %d is at digital %d, whose source has none "
+        "(%d such)\n",
+        commid + 1, control + 1, digital + 1, lost);
+}
+
 }  // namespace
 
 void ReadProvItem(POINT_LINE& line, const char* item) {
@@ -208,5 +235,6 @@ void LinkForwardingPoints() {
     for (std::size_t row = 0; row < std::size(kLayouts); ++row)
       if (!kLayouts[row].items.empty())
         LinkTable(commid, *KindOf(kLayouts[row].kind), kLineKindNames[LINE_PROV_AI + row]);
+    CheckControls(commid);
   }
 }

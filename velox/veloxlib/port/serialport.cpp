@@ -60,15 +60,33 @@ void Keep(int port, Value value, Read read, Save save) {
   if (stored != value) save(port, value);
 }
 
+// It is tried twice a second, but told once, and again when it has been there meanwhile.
+int OpenNamed(int commid, const char* name, int access) {
+  static int told[kMaxPorts];
+  const int fds = open(FilePath(name).c_str(), access);
+  const int error = fds < 0 ? errno : 0;
+  if (error != 0 && error != told[commid])
+    VLOG("port %d: %s: %s\n", commid + 1, name, std::strerror(error));
+  told[commid] = error;
+  return fds;
+}
+
 int OpenDevice(int commid, int access) {
   access |= O_CLOEXEC;
   if (DriverOf(commid).OnBoardBus) {
     const int fds = open(FilePath(paths::kVarnelDevice).c_str(), access);
-    return fds >= 0 ? fds : open(FilePath(paths::kVarnelFallback).c_str(), access);
+    return fds >= 0 ? fds : OpenNamed(commid, paths::kVarnelFallback, access);
   }
   char name[32];
   std::snprintf(name, sizeof name, paths::kSerialDevice, commid + 1);
-  return open(FilePath(name).c_str(), access);
+  return OpenNamed(commid, name, access);
+}
+
+const SPEED& SpeedOf(DWORD baud) {
+  return *(std::find_if(std::rbegin(kSpeeds), std::rend(kSpeeds) - 1,
+                        [=](const SPEED& s) { return s.baud <= baud; })
+               .base() -
+           1);
 }
 
 bool SetSpeed(int fds, DWORD baud) {
@@ -77,15 +95,11 @@ bool SetSpeed(int fds, DWORD baud) {
     ConsolePrint("tcgetattr(%d) failed, os_errno: %d.\n", fds, errno);
     return false;
   }
-  // The fastest standard rate that isn't above the configured one.
-  const SPEED* speed = std::find_if(std::rbegin(kSpeeds), std::rend(kSpeeds) - 1,
-                                    [=](const SPEED& s) { return s.baud <= baud; })
-                           .base() -
-                       1;
+  const speed_t speed = SpeedOf(baud).code;
   tcflush(fds, TCIOFLUSH);
-  if (cfsetispeed(&settings, speed->code) != 0 || cfsetospeed(&settings, speed->code) != 0) {
+  if (cfsetispeed(&settings, speed) != 0 || cfsetospeed(&settings, speed) != 0) {
     ConsolePrint("cfsetispeed or cfsetispeed(%d, %d) failed, os_errno: %d.\n", fds,
-                 static_cast<int>(speed->code), errno);
+                 static_cast<int>(speed), errno);
     return false;
   }
   if (tcsetattr(fds, TCSANOW, &settings) != 0) {
@@ -304,6 +318,8 @@ int ConvBaudRate(int oldbaud) {
     if (oldbaud <= kRates[i] + (kRates[i + 1] - kRates[i]) / 2) return kRates[i];
   return oldbaud < 172800 ? 115200 : 230400;
 }
+
+DWORD StandardSpeed(DWORD baud) { return SpeedOf(baud).baud; }
 
 BOOL is_dev_of_fd_deleted(int fd) {
   char link[64];

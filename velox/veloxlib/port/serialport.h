@@ -12,4 +12,5 @@ BOOL WriteMaskSpaceSerialPort(int commid);
 int set_linecontrol(int fd, int data_bits, int stop_bits, int parity);
 int dscom_linetype(int port, int linetype);
 int ConvBaudRate(int oldbaud);
+DWORD StandardSpeed(DWORD baud);  // the fastest that a line may have and that isn't above it
 BOOL is_dev_of_fd_deleted(int fd);

@@ -14,8 +14,12 @@ class Slips : public Site {
     std::ifstream file(log);
     std::string told;
     for (std::string line; std::getline(file, line);)
-      for (const char* slip : {"is described", "more than", "no socket", "no driver", "exist"})
-        if (line.find(slip) != line.npos) told += line.substr(line.find("commid=")) + "\n";
+      for (const char* slip : {"is described", "more than", "no socket", "no driver", "exist",
+                               "stands where", "whose source", "is no ", "not read"})
+        if (line.find(slip) != line.npos) {
+          told += line.substr(std::min(line.find("commid="), line.find("line "))) + "\n";
+          break;
+        }
     return told;
   }
   static std::string Socket(const char* items, const char* driver = "MODBUS") {
@@ -34,9 +38,11 @@ TEST_F(Slips, AreTold) {
       {sound, ""},
       // A comma too many behind the unit, one too few before it, one too few at the end.
       {meter + "measurebegin,1,,,V,,0.1,,,,,,,,3,1,,,A,,,,,,,,,1,1,0,1,,,kWh,,,,,,,1,end\n",
+       "commid=1, analog 2: \"1\" stands where a text belongs\n"
        "commid=1, the line ends before analog 4 is described\n"},
       {meter +
            "measurebegin,1,,V,0.1,,,,,,,,3,1,,,A,,,,,,,,,1,1,0,1,,,kWh,,,,,,,1,AOCTRL,1,4,,end\n",
+       "commid=1, analog 1: \"0.1\" stands where a text belongs\n"
        "commid=1, the line ends before analog 3 is described\n"},
       {meter + "measurebegin,1,,,V,0.1,,,,,,,,4,1,0,1,,,kWh,,,,,,1,end\n",
        "commid=1, the line ends before counter 1 is described\n"},
@@ -44,6 +50,17 @@ TEST_F(Slips, AreTold) {
       {sound + master + "measurebegin,1,3,,3,7,1,,2,1,1,end\n",
        "commid=2, analog 3 takes point 5 of port 1, which doesn't exist (1 such)\n"
        "commid=2, digital 1 takes point 1 of port 7, which doesn't exist (2 such)\n"},
+      // Control 1 is at the meter's second digital, which has none.
+      {sound + master + "measurebegin,1,1,,3,1,2,,1,1,1,,1,1,1,end\n",
+       "commid=2, control 1 is at digital 1, whose source has none (1 such)\n"},
+      {"protocolbegn,0,0,end\n# a note, with a comma\n",
+       "line 2 of config.ini is not read: no section is named \"protocolbegn\"\n"},
+      {"portbegin,1,9700,X,8,1,0,0,,1,0,0,0,MODBUS,,,,0,0,0,0,0,0,0,0,,0,3,0.03,0,end\n",
+       "commid=1, \"9700\" is no speed of a serial line\n"
+       "commid=1, \"X\" is no parity: N, O or E\n"
+       "commid=1, \"0\" is no time to wait for an answer\n"
+       "commid=1, \"0.03\" stands where 0 or 1 belongs: does the port collect or forward?\n"},
+      {Socket("502,10.0.0.5,0,0,0.0.0.0,0"), "commid=5, \"0\" is no kind of socket\n"},
       {Socket("0x1F4E,10.0.0.5,3,65535,10.0.0.6,3"), ""},
       {Socket("75o2,10.0.0.5,3,65536,10.0.0.6,3"),
        "commid=5, \"75o2\" is no socket number\ncommid=5, \"65536\" is no socket number\n"},
@@ -51,6 +68,15 @@ TEST_F(Slips, AreTold) {
       {Socket("502,10.0.0.5,3,0,0.0.0.0,0", "none"), ""},
   };
   for (const auto& c : cases) EXPECT_EQ(Told(c.lines), c.told) << c.lines;
+}
+
+TEST_F(Slips, BlanksBehindCommasAreNone) {
+  Load(std::string(kFrontEnd) +
+       "portbegin, 40, 502, 10.0.0.5, 3, 0, 0.0.0.0, 0, MODBUS, , , , 1, end\n" +
+       "measurebegin, 1, , , V, 0.1, , , , , , , , 1, AOCTRL, 1, 1, 0, end\n");
+  EXPECT_EQ(SioParam[39].NetPort, 502u);
+  ASSERT_NE(SioParam[39].m_psVelox, nullptr);
+  EXPECT_EQ(AiTable(Velox(39))[0].AoCtrlEnable, 1);
 }
 
 }  // namespace
