@@ -20,12 +20,15 @@
 #include "process/drivercalls.h"
 #include "records/offlinedata.h"
 #include "records/state.h"
+#include "route/askers.h"
 
 namespace {
 
 constexpr double kBenchStart = 1709280000;  // 2024-03-01 08:00:00 UTC
 
 PortBench* bench;
+
+constexpr WORD kSiteSerialPorts = 39;
 
 std::string Count(const char* items, int count) {
   return count > 0 ? items + std::to_string(count) + "," : "";
@@ -92,6 +95,7 @@ PortBench::PortBench(std::vector<BenchPort> ports, Files files)
   SetTestClock(kBenchStart);
 
   ResetSharedState();
+  ForgetControls();
   FunCallPtr = table_.data();
   std::string config = "configbegin,128" + std::string(24, ',') + "V2.07,0,end\r\n";
   for (std::size_t i = 0; i < ports.size(); ++i) {
@@ -105,7 +109,8 @@ PortBench::PortBench(std::vector<BenchPort> ports, Files files)
     if (ports[i].link.empty()) MaxSerialPortNum = static_cast<WORD>(i + 1);
     config += Lines(static_cast<int>(i), ports[i]);
   }
-  files["config.ini"] = config;
+  if (ports.empty()) MaxSerialPortNum = kSiteSerialPorts;
+  files.try_emplace("config.ini", config);
   WriteFile(FilePath(paths::kArchive), PackArchive(files));
   std::filesystem::create_directories(FilePath(paths::kAppFolder));
 

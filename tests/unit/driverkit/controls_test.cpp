@@ -89,9 +89,9 @@ TEST(SetPoints, AreReadByTheirType) {
 class Controls : public OnePort {
  protected:
   Controls() {
-    velox.ProvYkYtMsg.m_iCmdFrom = CMD_FROM_HOST_OR_TOOL;
+    velox.ProvYkYtMsg.m_iTimeOut = 10;
     answers.clear();
-    Upward.ToolControlResult = [](int, int point, BYTE result) {
+    Upward.ToolControlResult = [](int, int point, BYTE result, int) {
       answers += std::to_string(point) + (result ? "yes " : "no ");
     };
     kit::ControlUnit unit;
@@ -101,7 +101,13 @@ class Controls : public OnePort {
     EXPECT_EQ(units.add(0, model), 3);
     EXPECT_EQ(units.add(1, model), 1);  // the port has no more
   }
+  // From a host, which waits for the answer.
   static kit::Control Message(int point, BYTE operation) {
+    Asks(kPort, kPort,
+         {.m_iYkYtPointIdx = point,
+          .m_iYkYtStep = 1,
+          .m_iYkYtOperate = operation,
+          .m_iCmdFrom = CMD_FROM_HOST_OR_TOOL});
     const BYTE bytes[10] = {0, 0, 0, 0, static_cast<BYTE>(point), 0, 0, 0, 1, operation};
     return *kit::Control::Read(bytes, sizeof bytes);
   }
@@ -116,7 +122,7 @@ TEST_F(Controls, OfNobodyAreRefused) {
   const kit::ControlUnit* unit = kit::FindControl(kPort, Message(4, 1), units);
   ASSERT_NE(unit, nullptr);
   EXPECT_EQ(unit->device, 1);
-  kit::ConfirmSelect(kPort, Message(4, 1));
+  kit::ConfirmSelect(kPort, {.point = 4, .step = 1, .operation = 1});
   EXPECT_EQ(answers, "0no 2no 5no 4yes ");
 }
 

@@ -12,6 +12,7 @@
 #include "driverkit/line/values.h"
 #include "port/portqueue.h"
 #include "records/state.h"
+#include "route/askers.h"
 
 inline std::string Hex(kit::Bytes bytes) {
   std::string text;
@@ -37,6 +38,7 @@ class OnePort : public ::testing::Test {
 
   OnePort() {
     ResetSharedState();
+    ForgetControls();
     SetTestClock(kStart);
     MaxPortNum = 1;
     DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;

@@ -170,9 +170,7 @@ int ReadSetPointRun(Items line, std::span<SetPointUnit> units) {
 }
 
 bool Ended(int commid, const Control& control, bool done) {
-  YKYT_PARAM answer{control.step, control.point, (control.close() ? 1 : 2) + (done ? 0 : 2),
-                    kUpwards};
-  return SendYkYtCommand2(commid, &answer) != 0;
+  return ::Ended(commid, {control.point, control.step, control.operation}, done);
 }
 
 void AnswerControl(int commid, int step, int point, int operation) {
@@ -180,13 +178,9 @@ void AnswerControl(int commid, int step, int point, int operation) {
   SendYkYtCommand2(commid, &answer);
 }
 
-void ConfirmSelect(int commid, const Control& control) {
-  AnswerControl(commid, Control::kSelect, control.point, control.operation);
-}
+void ConfirmSelect(int commid, const Control& control) { Ended(commid, control, true); }
 
-void RefuseControl(int commid, const Control& control) {
-  AnswerControl(commid, Control::kSelect, control.point, control.close() ? 3 : 4);
-}
+void RefuseControl(int commid, const Control& control) { Ended(commid, control, false); }
 
 const ControlUnit* FindControl(int commid, const Control& control, const ControlUnits& units) {
   const ControlUnit* unit = units.at(control.point);

@@ -7,8 +7,7 @@
 //
 // The device's answer comes back to YkYtProcess of the forwarding port, for the same number, and
 // may come before pass() returns: to a selection with bit 7 of the operation set, to an execution
-// without it. Masters are told of an execution at once, so all that can be told of its answer is
-// a refusal that comes so early: HearResult notes it for pass().
+// without it.
 #pragma once
 
 #include <optional>
@@ -30,21 +29,19 @@ struct ControlWay {
   // is lost.
   bool open() const;
   bool selecting() const;  // another selection on that port still waits for its execution
-  // False when the device's driver refuses an execution at once.
+  // False when it is refused at once.
   bool pass(int commid, Control::Phase phase, int operation) const;
+  // What that port has selected here, and won't execute.
+  void giveUp(int commid) const;
 };
 
 // Empty when no forwarding point carries the number, or its source can't be controlled.
 std::optional<ControlWay> FindWay(int commid, int number);
 
-// Anything that YkYtProcess of a forwarding port gets.
-void HearResult(int commid, const Control& result);
-
-// For a collecting driver that tells hosts and the tool nothing of an execution or a cancellation:
-// how it has ended, to the forwarding port alone that waits for it. An IEC 61850 client would
-// hear of a time-out otherwise, while its breaker has moved. False when none waits for `given`: the
-// answer to an earlier opening is none to the closing that has followed it.
-bool TellWaitingPort(int commid, const Control& given, bool done);
+inline void HearResult(int, const Control&) {}
+inline bool TellWaitingPort(int commid, const Control& given, bool done) {
+  return Ended(commid, given, done);
+}
 // For drivers that keep only the number and the direction.
 inline Control Execution(int point, bool close) {
   return {.point = point, .step = Control::kExecute, .operation = static_cast<BYTE>(close ? 1 : 2)};

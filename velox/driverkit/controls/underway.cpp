@@ -18,6 +18,7 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
   Entry& entry = entries_[mark];
   if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life)) return 0;
   last_ = mark;
+  commid_ = commid;
   const double life = order.point != 0 ? ControlLife(commid) : kLongestWait;
   entry = {order, device, frames, false, now, life, Entry::kWaits};
   return mark;
@@ -44,8 +45,13 @@ bool ControlsUnderWay::end(BYTE mark) {
 }
 
 void ControlsUnderWay::cancel(int control) {
-  for (Entry& entry : entries_)
-    if (entry.order.point == control && entry.state == Entry::kWaits) entry.state = Entry::kOver;
+  for (Entry& entry : entries_) {
+    if (entry.order.point != control || entry.state != Entry::kWaits ||
+        entry.order.phase() == Control::kCancel)
+      continue;
+    entry.state = Entry::kOver;
+    Ended(commid_, entry.order, false);
+  }
 }
 
 }  // namespace kit

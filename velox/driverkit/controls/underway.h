@@ -49,7 +49,8 @@ class ControlsUnderWay {
   std::optional<bool> passed(BYTE mark, bool taken);
   // True once, and then nothing of it leaves any more.
   bool end(BYTE mark);
-  // One that has begun goes on: its next step may be the one that releases the relay.
+  // What hasn't left yet won't, and its asker hears so. One that has begun goes on: its next step
+  // may be the one that releases the relay.
   void cancel(int control);
 
   void expect(BYTE mark, int frames) { entries_[mark].frames = frames; }
@@ -57,6 +58,7 @@ class ControlsUnderWay {
 
  private:
   BYTE last_ = 0;
+  int commid_ = -1;
   std::array<Entry, kLastMark + 1> entries_{};
 };
 

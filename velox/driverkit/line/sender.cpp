@@ -4,6 +4,7 @@
 
 #include "driverkit/line/passed.h"
 #include "port/portqueue.h"
+#include "port/unheard.h"
 #include "records/state.h"
 
 namespace kit {
@@ -43,6 +44,7 @@ class SendTurn {
   bool givenUp() const { return givenUp_; }
   bool lost(Command& command);  // the command given up, read once more for its driver
   void settle();                // removes what was answered or given up
+  bool dropped();               // an execution was given up and must not arrive any more
   bool take(Command& command);  // the gap has passed and there is something to send
   void wrapped(const Command& command, bool whole);  // its frame is ready; no frame drops it
   bool goesOn(const Command& last);                  // the next one leaves together with it
@@ -95,6 +97,8 @@ void SendTurn::settle() {
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
   if (givenUp_ || (line.SendCmdFlag != 0 && line.RevCmdFlag != 0)) ClearCmdFormPollCmdBuf(commid_);
 }
+
+bool SendTurn::dropped() { return givenUp_ && onLine[commid_].once && DropUnheard(commid_); }
 
 bool SendTurn::take(Command& command) {
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
@@ -199,6 +203,7 @@ void SendNext(int commid, double now, const SenderRules& rules,
   Command command;
   if (turn.givenUp() && hooks.lost && turn.lost(command)) hooks.lost(command);
   turn.settle();
+  if (turn.dropped()) return;
   BYTE room[SendTurn::kRoom];
   ByteWriter line(room, sizeof room);
   while (turn.take(command)) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "driverkit/controls/controls.h"
+#include "driverkit/controls/underway.h"
 #include "driverkit/line/sender.h"
 #include "driverkit/points/image.h"
 #include "route/commands.h"
@@ -33,10 +34,13 @@ inline std::vector<kit::SetPoint> SetPointsOf(int commid, const BYTE* message, i
 
 inline constexpr std::size_t kMostWaiting = 1024;  // commands of a device
 
-// Why a command that was given at `since` must not leave now; null when it may.
-inline const char* ObstacleTo(int commid, std::chrono::steady_clock::time_point since) {
+// Why a command that was given at `since` must not leave now; null when it may. A control has the
+// time in which it isn't told as failed.
+inline const char* ObstacleTo(int commid, std::chrono::steady_clock::time_point since,
+                              bool control) {
   const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - since;
-  if (waited.count() > kit::kLongestWait) return "it has waited too long";
+  if (waited.count() > (control ? kit::ControlLife(commid) : kit::kLongestWait))
+    return "it has waited too long";
   return kit::IsInCharge(commid) ? nullptr : "its line is closed or has no right to send";
 }
 

@@ -95,6 +95,9 @@ bool OpenSocket(Client& client) {
                                  {IPPROTO_TCP, TCP_KEEPCNT, 3}};
   for (const auto& [level, name, value] : kOptions)
     ::setsockopt(client.socket, level, name, &value, sizeof value);
+  // What hasn't arrived when the connection is given up must not arrive when the line is back.
+  const linger drop{.l_onoff = 1, .l_linger = 0};
+  ::setsockopt(client.socket, SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
   if (::connect(client.socket, reinterpret_cast<sockaddr*>(&peer), sizeof peer) != 0 &&
       errno != EINPROGRESS)
     return false;

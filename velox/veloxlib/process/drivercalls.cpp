@@ -11,6 +11,7 @@
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
+#include "route/askers.h"
 
 namespace {
 
@@ -45,6 +46,7 @@ void ForgetWhatTheTwinCollects() {
         (IsPassiveUnit() || !DriverOf(commid).Listens))
       ClearPntValidFlag(commid);
   }
+  if (collects && !collected) ListenAnew();
   collected = collects;
 }
 
@@ -69,6 +71,7 @@ void TimerProc() {
     if (port.OpenFlag != kPortOpen && DriverOf(commid).Role != ROLE_IEC61850_SERVER)
       DropCommand(commid);
   }
+  ExpireControls();
 }
 
 void PortRecvDataProcess() {

@@ -13,8 +13,8 @@ struct UPWARD_CALLS {
   void (*SetSoaData_EX)(int commid, const SOA_DEF* event) = nullptr;
   void (*SetYkYtAckData)(int hostport, const BYTE* ack3) = nullptr;
   void (*SendWuFangDataToHost)(int hostport, const BYTE* data8) = nullptr;
-  // Configuration tool: the result of a control, to the sessions that wait for it.
-  void (*ToolControlResult)(int commid, int point, BYTE result) = nullptr;
+  // Configuration tool: the result of a control, to the session that has given it; 0: a host has.
+  void (*ToolControlResult)(int commid, int point, BYTE result, int session) = nullptr;
   // Management link: port, control number (2 bytes, little-endian), result.
   void (*mqtt_local_ykytack_publish)(const BYTE* ack4) = nullptr;
 };

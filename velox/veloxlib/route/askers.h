@@ -1,8 +1,8 @@
 // Who waits for a control. Each order is kept, with whoever gave it, until he has been told how it
 // has ended: once, done or failed.
 //
-//     if (!Asks(port, order, asker)) return;  // before the driver hears of it
-//     Ended(port, order, true);               // the driver's word, which goes to that order's asker
+//     const unsigned order = Asks(port, owner, command);  // before the driver hears of it
+//     Ended(port, {control, step, operation}, true);      // the driver's word on that order
 //
 // A driver names the order that it speaks of: control, step and direction. What it needn't mind:
 // - A second word on an order is ignored, and so is one on an order that nobody has given.
@@ -11,7 +11,7 @@
 // - A refused selection selects nothing, and the port is free for the next one at once.
 #pragma once
 
-#include "records/state.h"
+#include "records/commands.h"
 
 struct ControlOrder {
   int control;    // as the port's driver counts
@@ -19,9 +19,26 @@ struct ControlOrder {
   int operation;  // 1 closes, anything else opens
 };
 
-// False, and the asker is told "failed", when too many are waiting.
-bool Asks(int port, const ControlOrder& order, const PROV_YKYT_DEF& asker);
-// False when nobody waits for it.
-bool Ended(int port, const ControlOrder& order, bool done);
+// The command says who asks, as ProvYkYtMsg does: a forwarding port and its number, or the session
+// of the tool in place of the port, from 1. `owner` is the port that it was given for: a pair's
+// master port. Two channels that get one control share its number, and one answer goes back: that
+// it is done, or that neither did it. 0, and it is refused, when too many are under way.
+unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin = 0);
+// Tells who asks that his order won't be given.
+void RefuseOrder(int port, const PROV_YKYT_DEF& command);
+// False when nobody waits for it. Some drivers word every refusal alike: that one isn't exact, and
+// goes to whom it fits best.
+bool Ended(int port, const ControlOrder& order, bool done, bool exact = true);
+// The device has begun and needs so many seconds more, as slow disconnectors do.
+void Prolong(int port, const ControlOrder& order, double seconds);
+bool IsRefused(unsigned order);
 // Tells those whose time is over. On every tick of the main loop.
 void ExpireControls();
+
+// The selection on that port that waits for its execution, or null. It is the last order there, for
+// devices forget a selection when another command comes.
+const PROV_YKYT_DEF* SelectionOn(int port);
+
+// For the bench: it begins anew, and how many refusals drivers have told, also when nobody waited.
+void ForgetControls();
+unsigned RefusedControls();

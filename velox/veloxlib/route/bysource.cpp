@@ -44,10 +44,6 @@ Passed Obstacle(int port, Slot FUNCTION_CALL::*slot) {
   return CountChannels(port, can) == 0 ? Passed::kLineClosed : Passed::kSent;
 }
 
-bool IsOwnSelection(const PROV_YKYT_DEF& pending, ControlAsker asker) {
-  return asker.commid >= 0 && pending.m_iCmdFrom == CMD_FROM_PROV_PORT &&
-         pending.m_iProvPortIdx == asker.commid && pending.m_iProvYkYtPointIdx == asker.number;
-}
 }  // namespace
 
 const char* ReasonOf(Passed passed) {
@@ -76,9 +72,13 @@ bool HasOpenLine(int port) {
   return CountChannels(port, [](int one) { return SioParam[one].OpenFlag == kPortOpen; }) > 0;
 }
 
-bool IsSelecting(int port) {
-  PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
-  return pending.m_iYkYtStep == kSelect && !ProvPortYkYtIsTimeOut(port, &pending);
+bool IsSelecting(int port) { return SelectionOn(port) != nullptr; }
+
+bool IsSelectedBy(int port, ControlAsker asker) {
+  const PROV_YKYT_DEF* selection = SelectionOn(port);
+  return selection != nullptr && asker.commid >= 0 && selection->m_iCmdFrom == CMD_FROM_PROV_PORT &&
+         selection->m_iProvPortIdx == asker.commid &&
+         selection->m_iProvYkYtPointIdx == asker.number;
 }
 
 Passed ControlSourcePoint(int port, int point, bool close) {
@@ -95,20 +95,14 @@ Passed ControlSourcePoint(int port, int point, bool close, int step, ControlAske
   const Passed obstacle = Obstacle(port, &FUNCTION_CALL::YkYtProcess);
   if (obstacle != Passed::kSent && (step != kCancel || obstacle != Passed::kLineClosed))
     return obstacle;
-  PROV_YKYT_DEF& pending = SioParam[port].m_psVelox->ProvYkYtMsg;
-  if (IsSelecting(port) && !IsOwnSelection(pending, asker)) return Passed::kSelectedByAnother;
-
-  pending.m_iProvPortIdx = asker.commid;
-  pending.m_iProvPntIdx = asker.commid < 0 ? -1 : point;
-  pending.m_iProvYkYtPointIdx = asker.number;
-  pending.m_iYkYtPointIdx = *control;
-  YKYT_PARAM command{step, *control, close ? 1 : 2, kTowardsDevice};
-  const int drivers = CountChannels(port, [](int one) { return DriverOf(one).YkYtProcess; });
-  const unsigned before = RefusedControls();
-  SendYkYtCommand2(port, &command);
-  if (RefusedControls() - before < static_cast<unsigned>(drivers)) return Passed::kSent;
-  if (step == kSelect) pending.m_iYkYtStep = 0;  // it stands in nobody's way
-  return Passed::kRefusedByDriver;
+  if (IsSelecting(port) && !IsSelectedBy(port, asker)) return Passed::kSelectedByAnother;
+  const bool given = GiveControl(port, {.m_iProvPortIdx = asker.commid,
+                                        .m_iProvPntIdx = asker.commid < 0 ? -1 : point,
+                                        .m_iProvYkYtPointIdx = asker.number,
+                                        .m_iYkYtPointIdx = *control,
+                                        .m_iYkYtStep = step,
+                                        .m_iYkYtOperate = close ? 1 : 2});
+  return given ? Passed::kSent : Passed::kRefusedByDriver;
 }
 
 Passed SetSourcePoint(int port, int point, float value) {

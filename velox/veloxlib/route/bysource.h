@@ -40,6 +40,7 @@ std::optional<int> SourceControlNo(int port, int point);
 // is lost.
 bool HasOpenLine(int port);
 bool IsSelecting(int port);  // a selection on that port still waits for its execution
+bool IsSelectedBy(int port, ControlAsker asker);
 // Passes a set point on. False when no driver writes it.
 bool PassSetPoint(int port, AO_PARAM order);
 // What AoCtrlProcess or DoCtrlProcess says of a value that it has just been given and won't write.

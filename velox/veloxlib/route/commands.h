@@ -2,21 +2,27 @@
 // them, and the device's answers on their way back to whoever asked.
 #pragma once
 
+#include <array>
+
 #include "records/commands.h"
+#include "route/askers.h"
 #include "route/passed.h"
 
-// Whoever wants the answer to a command first writes who asks into the port's ProvYkYtMsg;
-// whoever doesn't sets m_iProvPntIdx to -1 there.
+// Gives a control to the driver that executes it, for whoever the command names: a forwarding port,
+// its point and the control as it counts, or nobody (m_iProvPntIdx -1). False when it is refused
+// before this returns.
+bool GiveControl(int commid, PROV_YKYT_DEF command);
+// Both ways for the loaded libraries. Theirs write who asks into the port's ProvYkYtMsg first.
 int SendYkYtCommand2(int commid, YKYT_PARAM* pParam);
-// Who gave that control, by the number of the port's driver. Others may have commanded other
-// breakers of the port since then, and ProvYkYtMsg is about the last command.
+// Who gave that control last, by the number of the port's driver.
 const PROV_YKYT_DEF& AskerOf(int commid, int control);
-void SendYkYtCommand(int commid, unsigned char* buf, int len);  // from the hosts
+// From the tool: its session, from 1, hears the answer.
+void SendYkYtCommand(int commid, unsigned char* buf, int len, int session = 0);
+// From the hosts, who count the control as the driver of `named` does.
+void ControlFromHost(std::array<int, 2> ports, int named, const ControlOrder& order);
 // From the management link, which names a control by its driver's number. It is refused as
 // those of bysource.h are, and acknowledged as refused unless this unit lacks the send right.
 Passed SendYkYtCommand_web(int commid, unsigned char* buf, int len);
-// Grows with every refusal that a driver answers: one made at once shows across the call.
-unsigned RefusedControls();
 void SendYkYtProvResponse(int commid, int iykytstep, WORD wykytpoint, BYTE bykytstatus,
                           BYTE ackvalue);
 
@@ -27,11 +33,6 @@ int DriverControlNo(int commid, int ControlNo);
 // The number by which port `other` counts what port `port` calls `control`: the two channels
 // to one station may speak protocols that count differently.
 int SameControlNo(int port, int control, int other);
-
-BOOL ProvPortYkYtIsTimeOut(int commid, PROV_YKYT_DEF* pProvYkYt);
-BOOL IsProvYkYtAck(int commid, PROV_YKYT_DEF* pProvYkYt);
-BOOL IsProvYkYtExec(int commid, PROV_YKYT_DEF* pProvYkYt);
-BOOL IsProvYkYtCancel(int commid, PROV_YKYT_DEF* pProvYkYt);
 
 // The port whose digital points carry the controls of `commid`, and whose driver's numbers the
 // hosts use: a pair's master port, of two channels the first one.

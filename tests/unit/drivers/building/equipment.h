@@ -29,7 +29,7 @@ inline constexpr int kStatus = 24;
 inline std::string Give(int point, BYTE operation, BYTE step = kExecute) {
   static std::string told;
   told.clear();
-  Upward.ToolControlResult = [](int, int, BYTE result) { told += result != 0 ? "yes" : "no"; };
+  Upward.ToolControlResult = [](int, int, BYTE result, int) { told += result != 0 ? "yes" : "no"; };
   BYTE message[10];
   ByteWriter(message).u32le(0).u32le(point).u8(step).u8(operation);
   SendYkYtCommand(0, message, sizeof message);

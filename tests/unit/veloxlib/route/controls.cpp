@@ -1,4 +1,5 @@
 #include "point/tables.h"
+#include "route/bysource.h"
 #include "route/commands.h"
 #include "station.h"
 
@@ -53,14 +54,12 @@ TEST_F(Controls, AnswerComesBackToWhoAsked) {
   struct Case {
     const char* what;
     int commandStep, answerStep, control, operate, seconds;
-    int routedOperate;  // -1: dropped
+    int routedOperate;  // -1: dropped, and nobody hears a thing
   };
   const Case cases[] = {
       {"selection", 1, 1, 42, kClose, 10, kClose | 0x80},
       {"refused selection", 1, 1, 42, 3, 0, 3 | 0x80},
-      {"selection, too late", 1, 1, 42, kClose, 11, -1},
       {"execution", 2, 2, 42, kClose, 0, kClose},
-      {"execution, too late", 2, 2, 42, kClose, 11, -1},
       {"cancel", 3, 3, 42, kClose, 10, kClose},
       {"selection and execution in one", 7, 7, 42, kClose, 0, kClose | 0x80},
       {"the neighbouring breaker", 2, 2, 41, kClose, 0, -1},
@@ -85,9 +84,9 @@ TEST_F(Controls, AnswerComesBackToWhoAsked) {
 TEST_F(Controls, ClockSetBackDoesNotKeepACommandPending) {
   Command(1);
   AdvanceTestClock(-2);
-  EXPECT_FALSE(ProvPortYkYtIsTimeOut(kDevice, &Pending(kDevice)));
+  EXPECT_TRUE(IsSelecting(kDevice));
   AdvanceTestClock(-3600);
-  EXPECT_TRUE(ProvPortYkYtIsTimeOut(kDevice, &Pending(kDevice)));
+  EXPECT_FALSE(IsSelecting(kDevice));
 }
 
 TEST_F(Controls, StandbyOfAPairExecutesAndAnswers) {
@@ -150,7 +149,7 @@ TEST_F(Controls, ExecutionGivenWhileTheSelectionIsStillOnItsWayIsAnsweredAsOne) 
 TEST_F(Controls, EachOfSeveralAskersHearsOfItsOwnBreakerOnce) {
   static std::vector<int> told;
   told.clear();
-  Upward.ToolControlResult = [](int, int control, BYTE result) {
+  Upward.ToolControlResult = [](int, int control, BYTE result, int) {
     told.push_back(100 * control + result);
   };
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
@@ -207,7 +206,7 @@ TEST_F(Controls, HostsAndManagementLinkGetTheirResults) {
     results.push_back("host " + std::to_string(hostport) + ": " +
                       std::to_string(ack[0] + 256 * ack[1]) + " " + std::to_string(ack[2]));
   };
-  Upward.ToolControlResult = [](int port, int control, BYTE result) {
+  Upward.ToolControlResult = [](int port, int control, BYTE result, int) {
     results.push_back("tool " + std::to_string(port) + ": " + std::to_string(control) + " " +
                       std::to_string(result));
   };
@@ -226,6 +225,7 @@ TEST_F(Controls, HostsAndManagementLinkGetTheirResults) {
   SendYkYtCommand(kDevice, command, sizeof command);
   EXPECT_EQ(calls.size(), 1U);
   Answer(kDevice, 2, 300, 3);
+  SendYkYtCommand(kDevice, command, sizeof command);
   SendYkYtProvResponse(kDevice, 2, 300, 1, 1);
   EXPECT_THAT(results,
               ElementsAre("host 12: 300 0", "tool 1: 300 0", "host 12: 300 1", "tool 1: 300 1"));

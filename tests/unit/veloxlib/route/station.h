@@ -16,6 +16,7 @@
 #include "base/time/xtime.h"
 #include "records/state.h"
 #include "records/upward.h"
+#include "route/askers.h"
 
 class Station : public ::testing::Test {
  protected:
@@ -37,6 +38,7 @@ class Station : public ::testing::Test {
 
   Station() {
     ResetSharedState();
+    ForgetControls();
     SetPathRoot(::testing::TempDir());
     SetTestClock(1700000000);
     calls.clear();

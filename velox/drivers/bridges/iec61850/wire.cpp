@@ -53,6 +53,9 @@ Socket::~Socket() {
 
 Socket Socket::Call(const Route& route) {
   Socket socket(::socket(AF_INET, SOCK_STREAM | kFlags, 0));
+  // What hasn't arrived when the connection is given up must not arrive when the line is back.
+  const linger drop{.l_onoff = 1, .l_linger = 0};
+  ::setsockopt(socket.fd(), SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
   // An address that this unit doesn't have may be its twin's.
   if (socket) Reach(::bind, socket, route.from, 0);
   return socket && Reach(::connect, socket, route.address, route.port) ? std::move(socket)

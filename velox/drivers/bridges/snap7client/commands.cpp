@@ -33,7 +33,8 @@ bool Refuse(const Port& port, const Order& order, const std::string& why) {
 
 bool Queue(Port& port, const Order& order) {
   const VeloxLock lock;
-  if (const char* obstacle = bridges::ObstacleTo(port.commid, order.since))
+  if (const char* obstacle =
+          bridges::ObstacleTo(port.commid, order.since, order.what == Order::kBit))
     return Refuse(port, order, obstacle);
   if (!port.S7Client_write || port.orders.size() >= bridges::kMostWaiting)
     return Refuse(port, order, "there is no room for it");
@@ -156,7 +157,7 @@ void SetClock(s7::Client& client) {
 
 bool MayLeave(const Port& port, const Order& order) {
   const VeloxLock lock;
-  const char* obstacle = bridges::ObstacleTo(port.commid, order.since);
+  const char* obstacle = bridges::ObstacleTo(port.commid, order.since, order.what == Order::kBit);
   return obstacle == nullptr || Refuse(port, order, obstacle);
 }
 

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "driverkit/controls/passdown.h"
+#include "driverkit/controls/underway.h"
 #include "driverkit/line/sender.h"
 #include "driverkit/setup/loadfile.h"
 #include "drivers/bridges/uaopcclient/port.h"
@@ -99,7 +100,9 @@ std::optional<UAOPC_YKYTPARAM_INFO> TakeWrite(int commid, UAOPCCLIENTDEVDEF& dev
   while (!device.dblYkYtYsParam.empty()) {
     UAOPC_YKYTPARAM_INFO write = std::move(device.dblYkYtYsParam.front());
     device.dblYkYtYsParam.pop_front();
-    if (ua::Milliseconds() - write.since > kit::kLongestWait * 1000)
+    const bool control = write.ykyttype == UAOPC_YKYTPARAM_INFO::kControl;
+    const double life = control ? kit::ControlLife(commid) : kit::kLongestWait;
+    if (ua::Milliseconds() - write.since > life * 1000)
       TellUnwritten(commid, write, "it has waited too long");
     else if (!kit::IsInCharge(commid))
       TellUnwritten(commid, write, "this line has no right to send");

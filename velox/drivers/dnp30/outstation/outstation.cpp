@@ -131,6 +131,7 @@ WORD ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Pha
   }
   bool refused = !way || operation == 0 || (phase == kSelect ? way->selecting() : !way->open());
   if (refused) {
+    if (way && phase != kSelect) way->giveUp(commid);
     if (answered) Answer(commid, order, control, kRefused);
   } else {
     auto& orders = Dnp30Port(commid)->m_orders;

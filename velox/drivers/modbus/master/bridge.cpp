@@ -7,6 +7,7 @@
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "records/state.h"
+#include "route/askers.h"
 
 namespace {
 
@@ -62,9 +63,12 @@ bool Reset(int commid, const MODBUSPORTPARAM& port, int device) {
   for (int number = 1; number <= port.controls.size(); ++number) {
     const kit::ControlUnit* unit = port.controls.at(number);
     if (unit == nullptr || unit->device != device) continue;
-    // Nobody waits for its answer; who waits for another control's still does.
-    PROV_YKYT_DEF& awaited = SioParam[commid].m_psVelox->ProvYkYtMsg;
-    if (awaited.m_iYkYtPointIdx == number) awaited.m_iProvPntIdx = -1;
+    Asks(commid, commid,  // and nobody waits for its answer
+         {.m_iProvPntIdx = -1,
+          .m_iYkYtPointIdx = number,
+          .m_iYkYtStep = kit::Control::kExecute,
+          .m_iYkYtOperate = 1,
+          .m_iCmdFrom = CMD_FROM_PROV_PORT});
     BYTE message[10];
     ByteWriter(message, sizeof message)
         .u32le(static_cast<DWORD>(commid))

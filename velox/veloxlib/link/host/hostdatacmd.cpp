@@ -49,16 +49,6 @@ std::array<int, 2> TargetsOf(int commid) {
   return {first, SecondPort(commid)};
 }
 
-void SendControl(int target, int control, BYTE step, BYTE operation) {
-  BYTE message[10];
-  ByteWriter(message, sizeof message)
-      .u32le(static_cast<DWORD>(target))
-      .u32le(static_cast<DWORD>(control))
-      .u8(step)
-      .u8(operation);
-  SendYkYtCommand(target, message, sizeof message);
-}
-
 void HostDataProceWithSignalYkYt(const HOSTMSG& msg) {
   ByteReader in(msg.MsgData, msg.MsgLen);
   in.skip(1);
@@ -66,16 +56,14 @@ void HostDataProceWithSignalYkYt(const HOSTMSG& msg) {
   const BYTE step = in.u8(), operation = in.u8();
   if (in.ok() && step >= 1 && step <= 10 && (operation == 1 || operation == 2)) {
     const int called = FindPort(msg.PortNumber, IsCalled);
-    const auto [first, second] = TargetsOf(called);
-    if (first >= 0) {
+    const std::array<int, 2> targets = TargetsOf(called);
+    if (targets[0] >= 0) {
       // Hosts count the controls of the port that they name, whichever one executes now.
       int named = SioParam[called].DoubleChannelFlag
                       ? msg.PortNumber - DsDedurizuvu.FendMsg.iPortOffset
                       : SioParam[called].MasterPort;
-      if (DriverOf(named).YkYtProcess == nullptr) named = first;  // a number for both channels
-      for (const int target : {first, second})
-        if (target >= 0)
-          SendControl(target, SameControlNo(named, control, target), step, operation);
+      if (DriverOf(named).YkYtProcess == nullptr) named = targets[0];  // for both channels
+      ControlFromHost(targets, named, {control, step, operation});
       return;
     }
   }

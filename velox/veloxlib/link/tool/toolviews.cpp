@@ -15,6 +15,8 @@
 namespace {
 
 constexpr std::size_t kBlockBytes = 512;
+constexpr int kTcpSession =
+    kUdpSessions + 1;                       // UDP sessions count from 1 where controls are routed
 constexpr std::size_t kLongestRecord = 32;  // state, value, factor and two texts of 9
 
 // --- views ------------------------------------------------------------------------------
@@ -288,23 +290,18 @@ void ManualYkYtCmd(const ToolRequest& request) {
       .u8(data[2])
       .u8(data[3]);
   ToolSession(request.client).bYkYtFlag = 1;  // a driver may answer at once
-  SendYkYtCommand(port, message, sizeof message);
+  SendYkYtCommand(port, message, sizeof message,
+                  request.client.typeflag == 1 ? kTcpSession : request.client.idx + 1);
 }
 
-void ToolControlResult(int commid, int point, BYTE result) {
-  for (int i = 0; i < kUdpSessions; ++i) {
-    UDP_SET_DEF& session = ToolSession({i, 0});
-    if (session.bYkYtFlag != 1) continue;
-    ConsolePrint("发送返校值到vtconfig(%08X) %d\n", session.CommIp, result);
-    UdpSetYkYtAckCmd(commid, point, result, i, 0);
-    session.bYkYtFlag = 0;
-    break;
-  }
-  UDP_SET_DEF& tcp = ToolSession({0, 1});
-  if (DsDedurizuvu.SocketTcp > 0 && tcp.bYkYtFlag == 1) {
-    UdpSetYkYtAckCmd(commid, point, result, 0, 1);
-    tcp.bYkYtFlag = 0;
-  }
+void ToolControlResult(int commid, int point, BYTE result, int session) {
+  if (session == 0) return;
+  const ToolClient client = session == kTcpSession ? ToolClient{0, 1} : ToolClient{session - 1, 0};
+  const UDP_SET_DEF& waiting = ToolSession(client);
+  // Another tool may have the session by now, which has given nothing.
+  if (waiting.bYkYtFlag != 1 || (client.typeflag == 1 && DsDedurizuvu.SocketTcp <= 0)) return;
+  ConsolePrint("发送返校值到vtconfig(%08X) %d\n", waiting.CommIp, result);
+  UdpSetYkYtAckCmd(commid, point, result, client.idx, client.typeflag);
 }
 
 void UdpSetYkYtAckCmd(int port, int point, BYTE result, int idx, int typeflag) {

@@ -20,7 +20,7 @@ void ManualYkYtCmd(const ToolRequest& request);
 
 // The result of a control: to the first UDP session that waits for one, and to the TCP
 // client when it does.
-void ToolControlResult(int commid, int point, BYTE result);
+void ToolControlResult(int commid, int point, BYTE result, int session);
 void UdpSetYkYtAckCmd(int port, int point, BYTE result, int idx, int typeflag);
 void UdpSendSoe(int port, const SOE_DEF* event, int idx, int typeflag);
 // `entry`: point (4, big-endian), value (4), millisecond (2), then second to year.

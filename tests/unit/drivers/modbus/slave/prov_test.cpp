@@ -10,6 +10,7 @@
 #include "point/eventqueue.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
+#include "route/bysource.h"
 #include "route/commands.h"
 #include "unit/drivers/modbus/line.h"
 
@@ -374,14 +375,9 @@ TEST(ModbusSlave, ARefusalSaysWhy) {
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
   DiTable(*SioParam[0].m_psVelox)[0].CtrlEnable = 1;
   // Somebody else has selected a breaker there.
-  PROV_YKYT_DEF& pending = SioParam[0].m_psVelox->ProvYkYtMsg;
-  pending.m_iYkYtStep = 1;
-  pending.m_iTimeOut = 20;
-  DAY_TIME now{};
-  GetLocalTimeEx(&now);
-  pending.m_sDayTime = now;
+  EXPECT_EQ(ControlSourcePoint(0, 0, true, 1, {1, 99}), Passed::kSent);
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
-  slave.run(21s);
+  slave.run(11s);
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 FF 00");
   // The line to the device is gone.
   slave.close(0);
@@ -421,10 +417,9 @@ TEST(ModbusSlave, TwoDevicesWithTheSameCoilsSwitchTheirOwnBreakers) {
 TEST(ModbusSlave, ADevicesAnswerComesBackForTheControlThatWasWritten) {
   Slave slave(kWritable);
   slave.ask("01 05 00 65 FF 00");
-  PROV_YKYT_DEF& pending = SioParam[0].m_psVelox->ProvYkYtMsg;
-  pending.m_iYkYtStep = 1;
-  YKYT_PARAM answer{1, pending.m_iYkYtPointIdx, 1, 1};
-  SendYkYtCommand2(0, &answer);
+  PROV_YKYT_DEF selection = SioParam[0].m_psVelox->ProvYkYtMsg;
+  selection.m_iYkYtStep = 1;
+  EXPECT_TRUE(GiveControl(0, selection));
   slave.run(40ms);
   EXPECT_EQ(slave.sent(1), Tcp("01 05 00 65 80 00"));
 }

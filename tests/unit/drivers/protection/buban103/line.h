@@ -57,7 +57,7 @@ class Line {
                {"inf/served_" + site.type + ".inf",
                 site.served.empty() ? site.model : site.served}}) {
     results.clear();
-    Upward.ToolControlResult = [](int, auto control, auto result) {
+    Upward.ToolControlResult = [](int, auto control, auto result, int) {
       results.push_back(Format("%d %s", control, result ? "yes" : "no"));
     };
   }

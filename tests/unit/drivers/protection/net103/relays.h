@@ -56,7 +56,7 @@ class Relays {
         headed_(port.protocol != "NET103" || port.settings.starts_with("3,")) {
     results.clear();
     events.clear();
-    Upward.ToolControlResult = [](int, auto control, auto result) {
+    Upward.ToolControlResult = [](int, auto control, auto result, int) {
       results.push_back(Format("%d %s", control, result ? "yes" : "no"));
     };
     Upward.SetSoeData_EX = [](int, auto* event) {
@@ -105,6 +105,11 @@ class Relays {
   int request(unsigned relay, unsigned function, const std::string& data = "",
               const std::string& groupAndCpu = "03 01") {
     bench.receive(Message(1, 0, Head(5, relay, groupAndCpu, 255)), kHost);
+    return busyOr(relay, function, data, groupAndCpu);
+  }
+  // The same without giving up the command before.
+  int busyOr(unsigned relay, unsigned function, const std::string& data = "",
+             const std::string& groupAndCpu = "03 01") {
     bench.sent(kHost);
     bench.receive(Message(1, 0, Head(5, relay, groupAndCpu, function) + data), kHost);
     const std::vector<BYTE> reply = FromHex(bench.sent(kHost));

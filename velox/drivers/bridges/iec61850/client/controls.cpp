@@ -7,6 +7,7 @@
 #include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "drivers/bridges/iec61850/iec61850.h"
+#include "route/askers.h"
 
 namespace iec61850 {
 namespace {
@@ -129,6 +130,9 @@ void Operate(ClientPort& port, const Command& command, BYTE ctlNum) {
   port.session.unterminated.insert_or_assign(command.object, command);
   Write(port, command, "Oper", ctlNum, [&port, command](bool accepted) {
     port.session.controlling = false;
+    if (accepted)
+      Prolong(port.commid, {command.order.point, command.order.step, command.order.operation},
+              kUntilTermination);
     if (!accepted && port.session.unterminated.erase(command.object) != 0)
       Answer(port.commid, command.order, false);
   });

@@ -1,0 +1,225 @@
+#include "route/askers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/debugtext.h"
+#include "base/log.h"
+#include "base/time/xtime.h"
+#include "records/state.h"
+#include "records/upward.h"
+#include "route/commands.h"
+
+namespace {
+
+constexpr BYTE kSelectAnswer = 0x80;  // in the operation: the answer to a selection
+constexpr std::size_t kMostAsked = 10000;
+// Askers with a time-out of their own are as long; theirs is first, and gives up what is selected.
+constexpr double kGrace = 0.5;
+
+enum Phase { kNone, kSelect, kExecute, kCancel };
+
+struct Asked {
+  int port, owner;
+  unsigned order;  // alike for those of which one answer goes back
+  PROV_YKYT_DEF command;
+  double since, life;
+  enum State { kWaits, kDone, kFailed } state = kWaits;
+  bool heard = false;  // its asker waits no more
+};
+std::vector<Asked> asked;
+unsigned lastOrder, refusals;
+
+Phase PhaseOf(int step) {
+  constexpr Phase kPhases[] = {kNone,    kSelect, kExecute, kCancel, kSelect,
+                               kExecute, kCancel, kExecute, kExecute};
+  return step >= 0 && step < std::ssize(kPhases) ? kPhases[step] : kNone;
+}
+
+bool IsAwaited(const PROV_YKYT_DEF& command) {
+  return command.m_iCmdFrom != CMD_FROM_PROV_PORT || command.m_iProvPntIdx >= 0;
+}
+
+bool SameAsker(const PROV_YKYT_DEF& a, const PROV_YKYT_DEF& b) {
+  return a.m_iCmdFrom == b.m_iCmdFrom && a.m_iProvPortIdx == b.m_iProvPortIdx &&
+         a.m_iProvYkYtPointIdx == b.m_iProvYkYtPointIdx;
+}
+
+bool Closes(int operation) { return operation % 2 == 1; }  // 3 refuses to close, 4 to open
+
+bool IsOver(const Asked& one, double now) { return std::abs(now - one.since) >= one.life; }
+
+// 3 for the very order, less for another one of that control; -1 for others.
+int Fit(const Asked& one, int port, const ControlOrder& order) {
+  const PROV_YKYT_DEF& command = one.command;
+  if (one.port != port || one.state != Asked::kWaits || command.m_iYkYtPointIdx != order.control)
+    return -1;
+  const bool step =
+      command.m_iYkYtStep == order.step ||
+      (PhaseOf(order.step) != kNone && PhaseOf(command.m_iYkYtStep) == PhaseOf(order.step));
+  return 2 * step + (Closes(command.m_iYkYtOperate) == Closes(order.operation));
+}
+
+// Devices answer in order, so of several alike the first is meant.
+Asked* Find(int port, const ControlOrder& order, int least) {
+  Asked* best = nullptr;
+  for (Asked& one : asked)
+    if (const int fit = Fit(one, port, order); fit >= least) {
+      best = &one;
+      least = fit + 1;
+    }
+  return best;
+}
+
+void TellHosts(int port, const PROV_YKYT_DEF& command, BYTE result) {
+  const int control = command.m_iYkYtPointIdx, owner = ProvControlPort(port);
+  const bool counts = IsVeloxPtr(owner) && DriverOf(owner).YkYtProcess != nullptr;
+  const int named = counts ? SameControlNo(port, control, owner) : control;
+  BYTE ack[3];
+  ByteWriter(ack, sizeof ack).u16le(static_cast<WORD>(named)).u8(result);
+  if (Upward.SetYkYtAckData) Upward.SetYkYtAckData(HostNumberOf(port), ack);
+  if (Upward.ToolControlResult)
+    Upward.ToolControlResult(port, control, result, command.m_iProvPortIdx);
+}
+
+void TellManagementLink(int port, const PROV_YKYT_DEF& command, BYTE result) {
+  char now[32];
+  ConsolePrint("%s: mqtt_local_ykytack_publish\n", cur_tm_string(now));
+  BYTE ack[4];
+  ByteWriter(ack, sizeof ack)
+      .u8(static_cast<BYTE>(port))
+      .u16le(static_cast<WORD>(command.m_iYkYtPointIdx))
+      .u8(result);
+  if (Upward.mqtt_local_ykytack_publish) Upward.mqtt_local_ykytack_publish(ack);
+}
+
+bool TellForwardingPort(const PROV_YKYT_DEF& command, bool done) {
+  const int port = command.m_iProvPortIdx;
+  const Phase phase = PhaseOf(command.m_iYkYtStep);
+  if (phase == kNone || !IsPort(port) || !DriverOf(port).YkYtProcess) return false;
+  const bool selection = phase == kSelect || command.m_iYkYtStep == 7;
+  const int operation = (Closes(command.m_iYkYtOperate) ? 1 : 2) + (done ? 0 : 2);
+  BYTE message[10];
+  ByteWriter(message, sizeof message)
+      .u32le(static_cast<DWORD>(port))
+      .u32le(static_cast<DWORD>(command.m_iProvYkYtPointIdx))
+      .u8(static_cast<BYTE>(command.m_iYkYtStep))
+      .u8(static_cast<BYTE>(operation | (selection ? kSelectAnswer : 0)));
+  DriverOf(port).YkYtProcess(port, message, sizeof message);
+  return true;
+}
+
+// Whoever is told may give the next order at once, so the list is in order before.
+bool Settle(Asked& one, bool done) {
+  one.state = done ? Asked::kDone : Asked::kFailed;
+  const Asked told = one;
+  const auto isTwin = [&](const Asked& other) { return other.order == told.order; };
+  if (!done && std::ranges::any_of(asked, [&](const Asked& other) {
+        return isTwin(other) && other.state == Asked::kWaits;
+      }))
+    return false;
+  for (Asked& other : asked) other.heard |= isTwin(other);
+  if (told.heard || !IsAwaited(told.command)) return false;
+  switch (told.command.m_iCmdFrom) {
+    case CMD_FROM_HOST_OR_TOOL:
+      TellHosts(told.port, told.command, done);
+      return true;
+    case CMD_FROM_MANAGEMENT_LINK:
+      TellManagementLink(told.port, told.command, done);
+      return true;
+    default:
+      return TellForwardingPort(told.command, done);
+  }
+}
+
+}  // namespace
+
+unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) {
+  if (asked.size() >= kMostAsked) {
+    RefuseOrder(port, command);
+    return 0;
+  }
+  unsigned order = twin != 0 ? twin : ++lastOrder;
+  for (Asked& one : asked) {
+    if (one.port != port || one.state != Asked::kWaits || one.heard || !IsAwaited(command) ||
+        !SameAsker(one.command, command) ||
+        one.command.m_iYkYtPointIdx != command.m_iYkYtPointIdx ||
+        PhaseOf(one.command.m_iYkYtStep) != PhaseOf(command.m_iYkYtStep))
+      continue;
+    // Who repeats an order waits for either; who has changed his mind, for the last one.
+    if (Closes(one.command.m_iYkYtOperate) == Closes(command.m_iYkYtOperate))
+      order = one.order;
+    else
+      one.heard = true;
+  }
+  const double life = SioParam[port].m_psVelox->ProvYkYtMsg.m_iTimeOut + kGrace;
+  asked.push_back({port, owner, order, command, TimeEx2(), life});
+  return order;
+}
+
+void RefuseOrder(int port, const PROV_YKYT_DEF& command) {
+  Asked refused{port, port, 0, command, 0, 0};
+  Settle(refused, false);
+}
+
+bool Ended(int port, const ControlOrder& order, bool done, bool exact) {
+  if (!IsVeloxPtr(port)) {
+    ConsolePrint("TIP_(%04d): SendYkYtCommand2: commid=%d psVelox is NULL.\n", ProcessId(),
+                 port + 1);
+    return false;
+  }
+  const int last = SioParam[port].m_psVelox->ProvYkYtMsg.m_iYkYtPointIdx;
+  ConsolePrint("SioParam[%d].m_psVelox->ProvYkYtMsg.m_iYkYtPointIdx =%d\n", port, last);
+  UdpSendDebugF(kDebugSystem, "SioParam[%d].m_psVelox->ProvYkYtMsg.m_iYkYtPointIdx =%d\n", port,
+                last);
+  UdpSendDebugF(kDebugSystem, "pParam->m_iYkYtPnt=%d\n", order.control);
+  UdpSendDebugF(kDebugSystem, "pParam->m_iYkYtOperate=%d\n", order.operation);
+  if (!done) ++refusals;
+  Asked* one = Find(port, order, done || exact ? 3 : 0);
+  return one != nullptr && Settle(*one, done);
+}
+
+void Prolong(int port, const ControlOrder& order, double seconds) {
+  if (Asked* one = Find(port, order, 3)) one->life = TimeEx2() - one->since + seconds;
+}
+
+bool IsRefused(unsigned order) {
+  return std::ranges::all_of(
+      asked, [=](const Asked& one) { return one.order != order || one.state == Asked::kFailed; });
+}
+
+void ExpireControls() {
+  const double now = TimeEx2();
+  const auto isLate = [now](const Asked& one) {
+    return one.state == Asked::kWaits && IsOver(one, now);
+  };
+  for (auto late = asked.begin(); (late = std::ranges::find_if(asked, isLate)) != asked.end();) {
+    VLOG("port %d: control %d is given up: no word on it in time\n", late->port + 1,
+         late->command.m_iYkYtPointIdx);
+    Settle(*late, false);
+  }
+  std::erase_if(asked, [now](const Asked& one) { return IsOver(one, now); });
+}
+
+const PROV_YKYT_DEF* SelectionOn(int port) {
+  for (auto one = asked.rbegin(); one != asked.rend(); ++one) {
+    if (one->port != port && one->owner != port) continue;
+    const bool selects = PhaseOf(one->command.m_iYkYtStep) == kSelect;
+    return selects && one->state != Asked::kFailed && !IsOver(*one, TimeEx2()) ? &one->command
+                                                                               : nullptr;
+  }
+  return nullptr;
+}
+
+const PROV_YKYT_DEF& AskerOf(int commid, int control) {
+  const auto given = std::find_if(asked.rbegin(), asked.rend(), [=](const Asked& one) {
+    return one.port == commid && one.command.m_iYkYtPointIdx == control;
+  });
+  return given != asked.rend() ? given->command : SioParam[commid].m_psVelox->ProvYkYtMsg;
+}
+
+unsigned RefusedControls() { return refusals; }
+
+void ForgetControls() { asked.clear(); }
