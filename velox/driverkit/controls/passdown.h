@@ -38,10 +38,6 @@ struct ControlWay {
 // Empty when no forwarding point carries the number, or its source can't be controlled.
 std::optional<ControlWay> FindWay(int commid, int number);
 
-inline void HearResult(int, const Control&) {}
-inline bool TellWaitingPort(int commid, const Control& given, bool done) {
-  return Ended(commid, given, done);
-}
 // For drivers that keep only the number and the direction.
 inline Control Execution(int point, bool close) {
   return {.point = point, .step = Control::kExecute, .operation = static_cast<BYTE>(close ? 1 : 2)};

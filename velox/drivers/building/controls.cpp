@@ -42,7 +42,7 @@ class Builder {
       readBack();
       kit::AnswerControl(commid_, kit::Control::kCancel, control_.point, control_.operation);
     } else if (phase == kit::Control::kCancel) {
-      kit::TellWaitingPort(commid_, control_, true);
+      kit::Ended(commid_, control_, true);
     }
     if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
     // It won't wait for the line, or for the right to send, to come back.
@@ -177,7 +177,7 @@ void FramePassed(int commid, Port& port, BYTE mark, bool taken) {
   const auto done = port.underWay.passed(mark, taken);
   if (!done) return;
   const kit::Control& order = port.underWay[mark].order;
-  *done ? void(kit::TellWaitingPort(commid, order, true)) : Refuse(commid, order);
+  *done ? void(kit::Ended(commid, order, true)) : Refuse(commid, order);
 }
 
 bool IsAnswered(const Port& port, BYTE mark) {

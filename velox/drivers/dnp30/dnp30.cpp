@@ -24,12 +24,10 @@ void Dnp30YkYtProcess(int commid, unsigned char* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   if (Dnp30Port(commid) == nullptr || !control) return;
   // On a forwarding port it is what a device's driver says: to a selection, or to an execution.
-  if (IsForwardingPort(commid)) {
+  if (IsForwardingPort(commid))
     Dnp30ProvMakeYkYtCommand(commid, *control);
-    kit::HearResult(commid, *control);
-  } else if (!control->confirmation) {
+  else if (!control->confirmation)
     Dnp30ControlOutstation(commid, *control);
-  }
 }
 
 void Dnp30SendSystemTime(int commid) {

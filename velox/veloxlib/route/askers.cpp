@@ -213,13 +213,6 @@ const PROV_YKYT_DEF* SelectionOn(int port) {
   return nullptr;
 }
 
-const PROV_YKYT_DEF& AskerOf(int commid, int control) {
-  const auto given = std::find_if(asked.rbegin(), asked.rend(), [=](const Asked& one) {
-    return one.port == commid && one.command.m_iYkYtPointIdx == control;
-  });
-  return given != asked.rend() ? given->command : SioParam[commid].m_psVelox->ProvYkYtMsg;
-}
-
 unsigned RefusedControls() { return refusals; }
 
 void ForgetControls() { asked.clear(); }

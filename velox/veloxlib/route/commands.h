@@ -14,8 +14,6 @@
 bool GiveControl(int commid, PROV_YKYT_DEF command);
 // Both ways for the loaded libraries. Theirs write who asks into the port's ProvYkYtMsg first.
 int SendYkYtCommand2(int commid, YKYT_PARAM* pParam);
-// Who gave that control last, by the number of the port's driver.
-const PROV_YKYT_DEF& AskerOf(int commid, int control);
 // From the tool: its session, from 1, hears the answer.
 void SendYkYtCommand(int commid, unsigned char* buf, int len, int session = 0);
 // From the hosts, who count the control as the driver of `named` does.

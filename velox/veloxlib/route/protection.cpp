@@ -32,11 +32,15 @@ void SendDataToAllLrworksProtectPort(RTUMSG* rtumsg) {
   }
 }
 
+// Records wait for a host that comes back, but not for one while another one is there.
 BOOL LrworksProtectDataIsFull() {
-  for (int port = 0; port < MaxPortNum; ++port)
-    if (IsProtectLink(port) && (!IsOpen(port) || (ProtectListIsFull && ProtectListIsFull(port))))
-      return TRUE;
-  return FALSE;
+  bool closed = false;
+  for (int port = 0; port < MaxPortNum; ++port) {
+    if (!IsProtectLink(port)) continue;
+    closed |= !IsOpen(port);
+    if (IsOpen(port) && ProtectListIsFull && ProtectListIsFull(port)) return TRUE;
+  }
+  return closed && !bLinkLrworksprotect();
 }
 
 BOOL bLinkLrworksprotect() {

@@ -61,7 +61,7 @@ void MakeSnap7_ClientYkYtCommand(Port& port, const kit::Control& control) {
   if (unit == nullptr || unit->steps(control.close()).empty())
     return kit::RefuseControl(port.commid, control);
   const kit::Control::Phase phase = control.phase();
-  if (phase == kit::Control::kCancel) kit::TellWaitingPort(port.commid, control, true);
+  if (phase == kit::Control::kCancel) kit::Ended(port.commid, control, true);
   if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
   const kit::ControlStep& step = unit->steps(control.close()).front();
   const Order order{.what = phase == kit::Control::kExecute ? Order::kBit : Order::kConnect,
@@ -170,7 +170,7 @@ void CarryOut(Port& port, Order& order) {
   if (order.what == Order::kBit) {
     if (written) ConsolePrint("snap7 yk set bit %d OK!", order.data[0]);
     const VeloxLock lock;
-    kit::TellWaitingPort(port.commid, kit::Execution(order.number, order.data[0] != 0), written);
+    kit::Ended(port.commid, kit::Execution(order.number, order.data[0] != 0), written);
     return;
   }
   if (written) {

@@ -155,8 +155,7 @@ void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
   if (!IsVeloxPtr(commid)) return;
   const bool collects = SioParam[commid].m_psVelox->PortType == PORT_COLLECTING;
   if (collects && !control->confirmation) MakeModbusYkYtCommand(commid, *port, *control);
-  if (!collects && control->confirmation) ModbusProvMakeYkYtCommand(commid, *port, *control);
   // How an execution ended isn't written on a forwarding port's line: it would reach the other
   // devices there.
-  if (!collects) kit::HearResult(commid, *control);
+  if (!collects && control->confirmation) ModbusProvMakeYkYtCommand(commid, *port, *control);
 }

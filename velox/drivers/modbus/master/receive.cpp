@@ -11,7 +11,6 @@
 #include "driverkit/line/checksum.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/sender.h"
-#include "driverkit/points/brought.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "drivers/modbus/slave/prov.h"
@@ -76,7 +75,6 @@ void NoteLife(MODBUSPORTPARAM& port, int device, Bytes reply) {
 
 void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   port.reply = reply;
-  port.pending.answered = true;
   ModbusProcessData(commid, port);
   kit::Answered(commid);
   port.reply = {};
@@ -84,15 +82,14 @@ void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
 
 void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   if (!IsOfGateway(port, reply)) NoteLife(port, port.pending.device, reply);
-  if (port.pending.answered) return;
-  port.held.hears(commid, port.devices[port.pending.device].unanswered, port.pending.asked(), reply,
-                  TimeEx2(), [&](Bytes answer) { UseReply(commid, port, answer); });
+  port.exchange.hears(commid, kit::ModbusShownBy(reply), TimeEx2(),
+                      [&] { UseReply(commid, port, reply); });
 }
 
-// A reply that can't be read by its check sum still confirms the control on the line, unless it
-// may be the answer to an earlier one.
+// A reply that can't be read by its check sum still confirms the control on the line when it
+// repeats it.
 bool Confirms(const MODBUSPORTPARAM& port, Bytes reply) {
-  return port.pending.group == GROUP_YK && port.pending.fit(reply) != kit::Fit::kNone;
+  return port.pending.group == GROUP_YK && port.pending.shows == kit::ModbusShownBy(reply);
 }
 
 kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
@@ -103,23 +100,13 @@ kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
           .headerCounts = device.family->headerLength};
 }
 
-// A control isn't repeated, so its answer mustn't be lost to the number of an earlier request.
-bool AnswersControl(const MODBUSPORTPARAM& port, Bytes frame) {
-  const MODBUSDEVDEF& device = port.devices[port.pending.device];
-  return port.pending.group == GROUP_YK && device.family->length == ModbusStandardLength &&
-         device.unanswered.leavesOnly(port.pending, frame);
-}
-
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
-  const WORD number = ByteReader(whole).u16be();
-  const bool overdue = port.transactions.takeOverdue(number);
+  const bool overdue =
+      port.exchange.isOverdue(ByteReader(whole).u16be(), kit::ModbusShownBy(frame));
   if (!FinderOf(port).isOurs(frame)) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
-  if (overdue && !AnswersControl(port, frame)) return Collector::kGood;
-  // Some devices answer with the number 0 whatever they are sent: that decides nothing.
-  if (number == port.transactions.current()) port.devices[port.pending.device].unanswered.clear();
-  ReadReply(commid, port, frame);
+  if (!overdue) ReadReply(commid, port, frame);
   return Collector::kGood;
 }
 
@@ -190,12 +177,6 @@ void ModbusRecvData(int commid, BYTE* buf, int len) {
   if (took > 1) ConsolePrint("commid=%d  Modbus ReceData time last %lf\n", commid + 1, took);
 }
 
-bool HoldsReply(int commid, MODBUSPORTPARAM& port) {
-  return !port.devices.empty() &&
-         port.held.waits(port.devices[port.pending.device].unanswered, TimeEx2(),
-                         [&](Bytes answer) { UseReply(commid, port, answer); });
-}
-
 void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
   if (port.reply.size() < 2) return;
   const int device = FindModbusDevIdx(port, port.reply[0]);
@@ -204,8 +185,6 @@ void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
 
 void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   NoteLife(port, device, port.reply);
-  const auto storing = kit::BroughtBy(commid, device).by(port.pending.request());
-
   const ModbusReplies& readers = *port.devices[device].family->reply;
   const auto read = [&](const ModbusReader& reader) {
     if (reader.read != nullptr) reader.read(commid, port, device);
@@ -235,7 +214,7 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   if (group == GROUP_YK && port.pending.index == given.mark &&
       !std::exchange(port.pending.counted, true) && --given.registerWrites == 0 &&
       port.underWay.end(given.mark))
-    kit::TellWaitingPort(commid, given.order, true);
+    kit::Ended(commid, given.order, true);
   const BYTE mark = port.pending.index;
   const double start = TimeEx2();
   if (confirms || Reads(readers, function)) read(reader);

@@ -87,7 +87,7 @@ bool Set(int commid, Port& port, const kit::SetPoint& point, bool typed) {
 
 void TellControl(int commid, Port& port, BYTE mark, bool done) {
   const kit::Control& order = port.underWay[mark].order;
-  if (order.point != 0 && port.underWay.end(mark)) kit::TellWaitingPort(commid, order, done);
+  if (order.point != 0 && port.underWay.end(mark)) kit::Ended(commid, order, done);
 }
 
 void make_test_cmd(int commid, BYTE addr, BYTE bFuncCode, WORD wRegNo, WORD regNum) {
@@ -121,7 +121,7 @@ void VarnelYkYtProcess(int commid, unsigned char* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   if (port == nullptr || kit::Forwards(commid) || !control || control->confirmation) return;
   const auto phase = control->phase();
-  if (phase == kit::Control::kCancel) kit::TellWaitingPort(commid, *control, true);
+  if (phase == kit::Control::kCancel) kit::Ended(commid, *control, true);
   if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
   if (port->controls.most() == 0) DebugPrint("没有配置遥kong配置");
   const Unit* unit = UnitOf(*port, control->point);

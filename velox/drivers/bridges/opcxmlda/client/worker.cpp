@@ -329,8 +329,8 @@ class Session {
       const bool refused = refusal != items.end();
       if (refused) TellUnwritten(commid_, order, refusal->ResultID);
       if (order.ykyttype == Order::kSwitch)
-        kit::TellWaitingPort(commid_, kit::Execution(order.ykytpoint, order.write_val != 0),
-                             runs && !refused);
+        kit::Ended(commid_, kit::Execution(order.ykytpoint, order.write_val != 0),
+                   runs && !refused);
     }
   }
 

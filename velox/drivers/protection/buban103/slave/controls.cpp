@@ -135,7 +135,6 @@ void ProvDCprocess(const Served& served, PROV_MASTERPARAM& request) {
 }
 
 void ProvControlResult(Port& port, const Control& result) {
-  kit::HearResult(port.commid, result);
   if (!result.confirmation && result.phase() == Control::kCancel) return;
   const Control::Phase phase = result.confirmation ? Control::kSelect : Control::kExecute;
   for (PROVDEVDEF& device : port.m_psProvDev) {
