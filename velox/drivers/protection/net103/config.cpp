@@ -229,7 +229,10 @@ NET103PORTPARAM* PortOf(int commid) {
 NET103PORTPARAM* MasterPortOf(int commid) {
   NET103PORTPARAM* port = PortOf(commid);
   if (port == nullptr || SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) return nullptr;
-  if (port->connection.forgetEnded(commid, port->m_au8RecvBuf)) ForgetWrites(*port);
+  if (port->connection.forgetEnded(commid, port->m_au8RecvBuf)) {
+    ForgetSettings(*port);
+    FailControls(*port);
+  }
   return port;
 }
 

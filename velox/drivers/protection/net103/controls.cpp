@@ -1,10 +1,11 @@
 // Remote controls are generic writes of one byte: with confirmation to select, with execution to
 // operate, an abort to cancel. One control that no group holds resets the relay's indications.
+#include "driverkit/controls/controls.h"
+
 #include <optional>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
-#include "driverkit/controls/passdown.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
 #include "records/state.h"
@@ -15,9 +16,9 @@ namespace {
 
 constexpr int kResetControl = 255;  // from 0
 constexpr BYTE kDirect = 7;
-enum OPERATION : BYTE { kClose = 1, kOpen = 2, kCloseFailed = 3, kFailed = 4 };
+enum OPERATION : BYTE { kClose = 1, kOpen = 2 };
 
-const struct {
+const struct ControlGroup {
   kit::Share NET103YKDEF::*run;
   BYTE type;
   BYTE dataType;
@@ -59,28 +60,21 @@ std::optional<Target> FindTarget(const NET103PORTPARAM& port, int control) {
   return std::nullopt;
 }
 
-// The control, from 1, that an entry of a group of this type is. 0: none; -1: no such group.
-int ControlOf(const DEVICEDEF& device, bool si, BYTE type, BYTE entry) {
-  if (si) return type == GROUP_SWITCHES ? device.iYkInf.pointOf(entry) + 1 : -1;
-  for (const auto& group : kControlGroups)
-    if (group.type == type) return (device.sYkGroup.*group.run).at(entry - 1) + 1;
-  return -1;
-}
-
 bool QueueControl(NET103PORTPARAM& port, const DEVICEDEF& device, const kit::Control& control,
                   const Octets& asdu) {
   if (control.phase() != kit::Control::kCancel &&
       !port.roll.takesCommand(device.index, device.watch))
     return false;
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
-  port.controls[mark] = control;
-  return mark != 0 && QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark});
+  if (mark == 0 || !QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark}))
+    return false;
+  port.orders.add(mark, control, asdu);
+  return true;
 }
 
 // It goes to the port's first relay.
 bool Reset(NET103PORTPARAM& port, const kit::Control& control) {
-  if (control.phase() == kit::Control::kSelect)
-    kit::AnswerControl(port.commid, control.step, control.point, control.operation);
+  if (control.phase() == kit::Control::kSelect) kit::Ended(port.commid, control, true);
   if (control.phase() != kit::Control::kExecute) return true;
   const bool placeHolder = port.sDeviceCfg[0].bStartProtectAddr == 0 && port.bDeviceNum() > 1;
   const DEVICEDEF& device = port.sDeviceCfg[placeHolder ? 1 : 0];
@@ -119,56 +113,49 @@ bool CarryOut(NET103PORTPARAM& port, const kit::Control& control) {
 }
 
 // What the relay says it has selected or done; nothing when that can't be told.
-std::optional<BYTE> OperationOf(const Reply& reply) {
-  iec103::DataSet set;
-  if (!reply.walk().next(set)) return std::nullopt;
+std::optional<bool> ClosedBy(const Reply& reply, const iec103::DataSet& set) {
   const auto value = iec103::Decode(set, 0, reply.port.dialect, reply.now);
-  if (!value) return std::nullopt;
-  if (value->iDataType == iec103::Value::kUnsigned) return value->uValue != 0 ? kClose : kOpen;
-  if (value->iDataType == iec103::Value::kState) return value->on() ? kClose : kOpen;
+  if (value && value->iDataType == iec103::Value::kUnsigned) return value->uValue != 0;
+  if (value && value->iDataType == iec103::Value::kState && value->known()) return value->on();
   return std::nullopt;
 }
 
 }  // namespace
 
-void ReportFailure(int commid, const kit::Control& control) {
-  kit::AnswerControl(commid, control.step, control.point, control.close() ? kCloseFailed : kFailed);
+void FailControl(NET103PORTPARAM& port, BYTE mark) {
+  if (const auto control = port.orders.lost(mark)) kit::Ended(port.commid, *control, false);
+}
+
+void FailControls(NET103PORTPARAM& port) {
+  for (const kit::Control& control : port.orders.cut()) kit::Ended(port.commid, control, false);
 }
 
 bool ControlMayLeave(NET103PORTPARAM& port, kit::Command& command, double now) {
-  const kit::Control& control = port.controls[command.tag[1]];
-  if (port.underWay.leaves(command, command.tag[1], now) && kit::IsInCharge(port.commid)) {
-    if (control.phase() == kit::Control::kExecute) port.executed[control.point] = control;
-    port.overdue.erase(control.point);
+  const BYTE mark = command.tag[1];
+  if (port.underWay.leaves(command, mark, now) && kit::IsInCharge(port.commid)) {
+    port.orders.leaves(mark, now);
     return true;
   }
-  ReportFailure(port.commid, control);
+  FailControl(port, mark);
   return false;
 }
 
-void Net103YkYtAck(const Reply& reply) {
+bool Net103YkYtAck(const Reply& reply) {
   const Asdu& asdu = reply.asdu;
-  const int commid = reply.port.commid;
-  if (asdu.cot() == iec103::kInterrogated) return;  // it answers no control
-  const int control = ControlOf(reply.device, reply.port.si,
-                                FindGroupType(reply.device, asdu.firstGroup()), asdu.firstEntry());
-  if (reply.port.overdue.contains(control)) return;
-  if (asdu.cot() == iec103::kWrite) {
-    if (asdu.inf() == iec103::kWriteExecute)
-      if (const auto done = reply.port.executed.extract(control); !done.empty())
-        kit::TellWaitingPort(commid, done.mapped(), true);
-    return DebugPrint("执行确认命令不处理!");
-  }
-  const bool refused = asdu.cot() == iec103::kWriteRefused;
-  if (refused) DebugPrint("通用写命令被否认!");
-  if (control < 0) DebugPrint("返校组号错误!");
-  if (control <= 0) return;
-
-  const bool closing = AskerOf(commid, control).m_iYkYtOperate == kClose;
-  const BYTE failure = closing ? kCloseFailed : kFailed;
-  const bool selection = asdu.inf() == iec103::kWritePrepare;
-  kit::AnswerControl(commid, selection ? kit::Control::kSelect : kit::Control::kExecute, control,
-                     refused ? failure : OperationOf(reply).value_or(failure));
+  NET103PORTPARAM& port = reply.port;
+  const bool bare = asdu.size() <= iec103::SetWalk::kFirstSet;
+  iec103::DataSet set;
+  if (!bare && !reply.walk().next(set)) return false;
+  if (asdu.cot() == iec103::kWriteRefused) DebugPrint("通用写命令被否认!");
+  const protection::ControlWord word{.group = set.group,
+                                     .entry = set.entry,
+                                     .type = set.type,
+                                     .raw = Asdu{set.data}[0],
+                                     .closed = ClosedBy(reply, set)};
+  const auto answer = port.orders.answered(asdu, bare ? nullptr : &word, TimeEx2());
+  if (answer) kit::Ended(port.commid, answer->order.control, answer->done);
+  const BYTE type = FindGroupType(reply.device, asdu.firstGroup());
+  return bare || answer || std::ranges::count(kControlGroups, type, &ControlGroup::type) != 0;
 }
 
 }  // namespace net103
@@ -182,8 +169,10 @@ void Net103YkYtProcess(int commid, unsigned char* buf, int len) {
   if (control->confirmation) return DebugPrint("出现转发返校!");
   // Where two channels get every control, the other one may carry it out and answer.
   if (SioParam[commid].OpenFlag != kPortOpen && SioParam[commid].YkDoubleChannelFlag != 0) return;
+  const bool cancels = control->phase() == kit::Control::kCancel;
+  if (cancels) port->orders.cancel(commid, control->point, port->underWay);
   if (!kit::IsInCharge(commid) || !CarryOut(*port, *control))
-    ReportFailure(commid, *control);
-  else if (control->phase() == kit::Control::kCancel)  // the relay's answer to it isn't read
-    kit::TellWaitingPort(commid, *control, true);
+    kit::Ended(commid, *control, false);
+  else if (cancels)  // whatever the relay says to it
+    kit::Ended(commid, *control, true);
 }

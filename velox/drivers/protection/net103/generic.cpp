@@ -92,18 +92,15 @@ void ProcessAllItem(const Reply& reply) {
   switch (type) {
     case GROUP_SETTINGS:
     case GROUP_SETTINGS_2:
-      return reply.asdu.cot() != iec103::kWriteRefused ? Net103FixDataProcess(reply)
-                                                       : RefuseWrite(reply);
+      return Net103FixDataProcess(reply);
     case GROUP_AI:
       return port.si ? SiNet103AiDataProcess(reply) : ProcessAllItemFormOneByOne(reply);
     case GROUP_PI:
       return port.si ? SiNet103PiDataProcess(reply) : Net103PiDataProcess(reply);
     case GROUP_SWITCHES:
     case GROUP_TAPS:
-      return Net103YkYtAck(reply);
+      return;
     case GROUP_PROTECT_DI:
-      if (reply.asdu.inf() == iec103::kWritePrepare || reply.asdu.inf() == iec103::kWriteExecute)
-        Net103YkYtAck(reply);
       if (ReadsStates(reply)) Net103PDiDataProcess(reply);
       return;
     case GROUP_CHANNEL_NAMES:
@@ -129,14 +126,25 @@ bool IsTaken(const Reply& reply) {
       return true;
     case iec103::kReadAllGroups:
       return reply.port.headed();
-    case iec103::kWriteExecute: {  // somebody waits to hear what came of it
-      const BYTE type = TypeOfReply(reply);
-      return type <= GROUP_SYSTEM_2 || type == GROUP_SWITCHES || type == GROUP_TAPS ||
-             (type == GROUP_PROTECT_DI && reply.asdu.cot() == iec103::kWrite);
-    }
+    case iec103::kWriteExecute:
+      return TypeOfReply(reply) <= GROUP_SYSTEM_2;
     default:
       return false;
   }
+}
+
+// The relay's word on something that we have written. False when it is about anything else.
+bool UseAnswer(const Reply& reply) {
+  const Asdu& asdu = reply.asdu;
+  if (asdu.inf() < iec103::kWritePrepare || asdu.inf() > iec103::kWriteAbort) return false;
+  // Without a group it is about the command on the line.
+  const BYTE type = TypeOfReply(reply);
+  const bool settings = asdu.size() <= SetWalk::kFirstSet
+                            ? reply.port.asked.purpose == TAG::kSettings
+                            : type == GROUP_SETTINGS || type == GROUP_SETTINGS_2;
+  if (!settings) return Net103YkYtAck(reply);
+  if (protection::AnswersWrite(asdu, asdu.inf())) WriteAnswered(reply);
+  return true;
 }
 
 bool IsWhole(const Reply& reply) {
@@ -163,15 +171,16 @@ void ProcessGeneralData(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& as
   if (asdu.cot() == iec103::kReadRefused &&
       FindGroupType(device, asdu.firstGroup()) == GROUP_CHANNEL_NAMES)
     port.records.readDisurbFlag = true;  // the records keep the usual names
+  if (asdu.cot() == iec103::kReadRefused && port.asked.purpose == TAG::kReading &&
+      (asdu.size() <= SetWalk::kFirstSet || asdu.firstGroup() == port.hostReading.group))
+    return LoseReading(port, port.asked.mark);
   if (asdu.size() == 10 && asdu.cot() == iec103::kReadRefused) return;
   Reply reply{port, device, asdu, {}};
   GetLocalTimeEx(&reply.now);
   if (!port.si && !IsWhole(reply)) DebugPrint("接收数据长度错误!");
   // Without a group, as at the end of an interrogation, it has nowhere to go.
-  if (asdu.size() > SetWalk::kFirstSet && IsTaken(reply))
+  if (!UseAnswer(reply) && asdu.size() > SetWalk::kFirstSet && IsTaken(reply))
     ProcessAllItem(reply);
-  else if (asdu.cot() == iec103::kWriteRefused)
-    RefuseWrite(reply);
 }
 
 void ProcessItem(const Reply& reply, const DataSet& set) {
@@ -181,8 +190,6 @@ void ProcessItem(const Reply& reply, const DataSet& set) {
     ProcessSettingGroup(reply, set);
   else if (type == GROUP_FOR_HOST)
     Net103SendDataToMps(reply, 0);
-  else if (type == GROUP_PROTECT_DI && reply.asdu.inf() == iec103::kWritePrepare)
-    Net103YkYtAck(reply);
   else if (type != GROUP_PROTECT_DI || ReadsStates(reply))
     WriteItem(reply, set, type);
 }

@@ -30,12 +30,31 @@ struct Piece {
 
 void TellUnknownType() { DebugPrint("没有判断的数据类型,356"); }
 
-void Heard(NET103PORTPARAM& port, DEVICEDEF& device, bool answers) {
+void Heard(NET103PORTPARAM& port, DEVICEDEF& device) {
   port.donlinetime = TimeEx2();
   port.roll.answered(port.donlinetime, device.index, device.watch);
   device.missed = 0;
   if (!port.resetsFirst()) device.bResetOk = true;
-  if (answers && device.bStartProtectAddr == port.wAskedAddr) kit::Answered(port.commid);
+}
+
+// Somebody has to hear how the command on the line ends, and its own answer is yet to come.
+bool AnswerIsDue(const NET103PORTPARAM& port, const DEVICEDEF& device) {
+  switch (port.asked.purpose) {
+    case TAG::kControl:
+      return port.orders.asked(port.asked.mark);
+    case TAG::kSettings:
+      return device.write.awaits(Asdu{port.askedAsdu});
+    case TAG::kReading:
+      return port.hostReading.asked && port.asked.mark == port.hostReading.number;
+    default:
+      return false;
+  }
+}
+
+// After the relay's words have been used. Any of them answers an ordinary command.
+void EndWait(const NET103PORTPARAM& port, const DEVICEDEF& device) {
+  if (device.bStartProtectAddr == port.wAskedAddr && !AnswerIsDue(port, device))
+    kit::Answered(port.commid);
 }
 
 void ProcessASDU5(DEVICEDEF& device, const Asdu& asdu) {
@@ -58,6 +77,20 @@ Piece MeasurePacket(kit::Bytes held) {
   return {NextPacket(held), true};
 }
 
+void UseAsdu(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
+  if (asdu.size() == 0) return;
+  if (asdu.type() == iec103::kIdentification)
+    ProcessASDU5(device, asdu);
+  else if (asdu.type() == iec103::kGenericData)
+    ProcessGeneralData(port, device, asdu);
+  else if (asdu.type() == iec103::kRecordList)
+    Net103Asdu23process(port, device, asdu);
+  else if (asdu.type() >= iec103::kRecordReady && asdu.type() <= iec103::kTransferEnd)
+    Net103TransferProcess(port, device, asdu);
+  else
+    TellUnknownType();
+}
+
 void Net103ProcessData(NET103PORTPARAM& port, kit::Bytes packet) {
   ByteReader head(packet);
   head.skip(kUncounted + 2);
@@ -66,20 +99,9 @@ void Net103ProcessData(NET103PORTPARAM& port, kit::Bytes packet) {
   if (port.si && !ours && destination != kEveryMaster) return;
   DEVICEDEF* device = port.device(source);
   if (device == nullptr) return TellStranger(port, static_cast<BYTE>(source));
-  Heard(port, *device, true);
-
-  const Asdu asdu{packet.subspan(kHeadBytes)};
-  if (asdu.size() == 0) return;
-  if (asdu.type() == iec103::kIdentification)
-    ProcessASDU5(*device, asdu);
-  else if (asdu.type() == iec103::kGenericData)
-    ProcessGeneralData(port, *device, asdu);
-  else if (asdu.type() == iec103::kRecordList)
-    Net103Asdu23process(port, *device, asdu);
-  else if (asdu.type() >= iec103::kRecordReady && asdu.type() <= iec103::kTransferEnd)
-    Net103TransferProcess(port, *device, asdu);
-  else
-    TellUnknownType();
+  Heard(port, *device);
+  UseAsdu(port, *device, Asdu{packet.subspan(kHeadBytes)});
+  EndWait(port, *device);
 }
 
 // --- bare
@@ -153,11 +175,11 @@ void ProcessBare(NET103PORTPARAM& port, const Asdu& asdu) {
   DEVICEDEF* device = port.device(asdu.address());
   if (device == nullptr) return;
   const BYTE cause = asdu.cot();
-  Heard(
-      port, *device,
-      cause != iec103::kSpontaneous && cause != iec103::kCyclic && cause != iec103::kInterrogated);
+  Heard(port, *device);
   if (asdu.type() == iec103::kIdentification) ProcessASDU5(*device, asdu);
   if (asdu.type() == iec103::kGenericData) ProcessGeneralData(port, *device, asdu);
+  if (cause != iec103::kSpontaneous && cause != iec103::kCyclic && cause != iec103::kInterrogated)
+    EndWait(port, *device);
 }
 
 void Use(NET103PORTPARAM& port, kit::Bytes bytes, bool noise) {
@@ -200,11 +222,12 @@ bool Queue(NET103PORTPARAM& port, kit::Buffer buffer, const Octets& head, const 
 }
 
 void QueueNextRead(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE address, BYTE group,
-                   BYTE entry, BYTE kod) {
+                   BYTE entry, BYTE kod, TAG tag) {
   const Octets head = PacketHead(port, device.bStartProtectAddr);
   const BYTE inf = entry != 0 ? iec103::kReadEntry : iec103::kReadGroup;
   Queue(port, kit::kCommand, head,
-        iec103::GenericRead(address, inf, static_cast<BYTE>(port.wDataNo++), group, entry, kod));
+        iec103::GenericRead(address, inf, static_cast<BYTE>(port.wDataNo++), group, entry, kod),
+        tag);
 }
 
 }  // namespace net103

@@ -20,8 +20,6 @@
 #pragma once
 
 #include <array>
-#include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -31,8 +29,10 @@
 #include "driverkit/line/sender.h"
 #include "driverkit/points/share.h"
 #include "driverkit/setup/devicecount.h"
+#include "drivers/protection/controlorders.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/net103/records.h"
+#include "drivers/protection/settingswrite.h"
 #include "records/points.h"
 #include "stacks/iec103/generic.h"
 
@@ -124,17 +124,26 @@ struct NET103PROTECTGROUPDEF {
   int boardOf(BYTE group) const;  // from 0; -1: none
 };
 
-// The host's write of settings. It is executed when the relay has confirmed all of its frames.
-struct SETTINGSWRITE {
-  struct FRAME {
-    BYTE first;  // its first entry
-    bool answered = false;
-    Octets confirmation;
-  };
-  std::vector<FRAME> frames;  // none: no write is out
-  bool refused = false;       // what the relay still confirms isn't executed
-  int link = kNoLink;         // the host that waits for it
-  PROTECTCONTENTHEAD command{};
+struct DEVICEDEF;
+
+struct DEVICEDEF;
+
+// The protection host's command about settings. It keeps the relays' port busy until it is over.
+struct HOSTCOMMAND {
+  int link = kNoLink;   // its port
+  int hears = kNoLink;  // as long as it wants to know
+  bool waits = false;   // for the end
+  PROTECTCONTENTHEAD head{};
+};
+
+// Its reading of a board, from the leaving of the first request. Until then what the relay says
+// about settings is an answer to somebody else.
+struct HOSTREADING {
+  BYTE number = 0;  // requests of earlier readings may still be under way
+  const DEVICEDEF* device = nullptr;
+  BYTE group = 0;
+  BYTE kod = 0;        // the pass that is awaited
+  bool asked = false;  // and its request is on the line
 };
 
 struct DEVICEDEF {
@@ -163,11 +172,18 @@ struct DEVICEDEF {
   BYTE bSCN = 0;
   int iNextCounter = 0;      // where a reply goes on that the one before has announced
   bool readFixStep = false;  // a single setting is being read
-  SETTINGSWRITE write;
+  protection::SettingsWrite write;
   int fixwritedflag = 0;
   int fixchangewritedflag = 0;
 
   BYTE address() const { return static_cast<BYTE>(bStartProtectAddr); }  // as an ASDU has it
+};
+
+// What the sender must know of a command. Any word of the relay ends the wait for an answer to a
+// plain one. The others want their own: somebody has to hear how they end.
+struct TAG {
+  enum Purpose : BYTE { kPlain, kControl, kSettings, kReading } purpose = kPlain;
+  BYTE mark = 0;  // of the control, or the number of the host's reading
 };
 
 struct NET103PORTPARAM {
@@ -209,15 +225,15 @@ struct NET103PORTPARAM {
   double fSendTime = 0;
 
   kit::ControlsUnderWay underWay;
-  std::array<kit::Control, 256> controls;      // by their mark
-  const kit::Control* askedControl = nullptr;  // the command on the line, when it is one
-  bool askedWrite = false;                     // it is a frame of the host's write
-  std::map<int, kit::Control> executed;        // that have left, until their relays confirm them
-  std::set<int> overdue;  // controls that were told as failed: a late answer counts for nothing
+  protection::ControlOrders orders;
+  TAG asked;         // the command that left last
+  Octets askedAsdu;  // it, when it writes settings
 
   protection::HostQueue toHost;
   int m_iVeloxCommid = 0;  // the protection host's port that gets the settings
-  int heldFor = kNoLink;   // the host whose exchange about settings is under way
+  HOSTCOMMAND host;
+  HOSTREADING hostReading;
+  void nextReading() { hostReading = {.number = static_cast<BYTE>(hostReading.number + 1)}; }
   float FixReadTimer = 0;
   double FixReadTimerCnt = 0;
   int curFixGroupIdx = 0;
@@ -242,11 +258,6 @@ void InitNet103CommandBuffer(NET103PORTPARAM& port);
 
 // The packet head of the next command, which takes a data number. Empty without heads.
 Octets PacketHead(NET103PORTPARAM& port, WORD destination);
-// What the sender must know of a command.
-struct TAG {
-  enum Purpose : BYTE { kPlain, kControl, kSettings } purpose = kPlain;
-  BYTE mark = 0;
-};
 bool Queue(NET103PORTPARAM& port, kit::Buffer buffer, const Octets& head, const Octets& asdu,
            TAG tag = {});
 inline bool QueueFor(NET103PORTPARAM& port, kit::Buffer buffer, const DEVICEDEF& device,
@@ -255,7 +266,7 @@ inline bool QueueFor(NET103PORTPARAM& port, kit::Buffer buffer, const DEVICEDEF&
 }
 // A read that follows from a reply: of a whole group, or of one entry.
 void QueueNextRead(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE address, BYTE group,
-                   BYTE entry, BYTE kod);
+                   BYTE entry, BYTE kod, TAG tag = {});
 void TellStranger(const NET103PORTPARAM& port, BYTE address);
 
 // --- schedule.cpp
@@ -298,9 +309,11 @@ void MarkOffline(const NET103PORTPARAM& port, DEVICEDEF& device);
 
 // --- controls.cpp
 
-void Net103YkYtAck(const Reply& reply);
+// A relay's answer to a write. False when it may be about something else than a control.
+bool Net103YkYtAck(const Reply& reply);
 // False, after its failure was reported, for a control that is not to leave (again).
 bool ControlMayLeave(NET103PORTPARAM& port, kit::Command& command, double now);
-void ReportFailure(int commid, const kit::Control& control);
+void FailControl(NET103PORTPARAM& port, BYTE mark);
+void FailControls(NET103PORTPARAM& port);
 
 }  // namespace net103

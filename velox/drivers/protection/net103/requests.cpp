@@ -16,12 +16,12 @@ constexpr BYTE kNoGroup = 0xFF;  // without a setting group nothing is switched
 
 bool IsUdp(const Request& request) { return SioParam[request.port.commid].NetType == NET_UDP; }
 
-Verdict QueueAll(const Request& request, const std::vector<Octets>& asdus) {
+// The last one is `tag`'s, and those like it.
+Verdict QueueAll(const Request& request, const std::vector<Octets>& asdus, TAG tag = {}) {
   const auto put = [&] {
     return std::ranges::all_of(asdus, [&](const Octets& asdu) {
-      const bool writes = Asdu{asdu}.inf() == iec103::kWritePrepare;
-      return Queue(request.port, kit::kPoll, request.head, asdu,
-                   {writes ? TAG::kSettings : TAG::kPlain});
+      const bool own = Asdu{asdu}.inf() == Asdu{asdus.back()}.inf();
+      return Queue(request.port, kit::kPoll, request.head, asdu, own ? tag : TAG{});
     });
   };
   if (asdus.empty() || !PutTogether(request.port.commid, kit::kPoll, put)) return kRefused;
@@ -45,9 +45,8 @@ Verdict ReadBoard(const Request& request, BYTE entry) {
   asdus.push_back(iec103::GenericRead(
       request.device.address(), entry != 0 ? iec103::kReadEntry : iec103::kReadGroup, 1,
       request.group(), entry, port.headed() ? iec103::kName : iec103::kActualValue));
-  const Verdict verdict = QueueAll(request, asdus);
-  if (verdict) BeginFixRead(port, request.device, entry != 0);
-  return verdict;
+  port.nextReading();
+  return QueueAll(request, asdus, {TAG::kReading, port.hostReading.number});
 }
 
 Verdict ReadOneSetting(const Request& request) {
@@ -56,13 +55,14 @@ Verdict ReadOneSetting(const Request& request) {
 }
 
 Verdict WriteSettings(const Request& request, bool wholeGroup) {
+  // The relay would execute what it has taken of an earlier one, too.
+  if (request.device.write.underWay()) return kRefused;
   std::vector<Octets> asdus = SettingWrites(request, wholeGroup);
-  SETTINGSWRITE write{.link = request.command.link, .command = request.command.head};
-  for (const Octets& asdu : asdus) write.frames.push_back({Asdu{asdu}.firstEntry()});
+  const std::vector<Octets> writes = asdus;
   if (!asdus.empty() && !request.port.headed() && request.board() == 0 && NamesGroup(request))
     asdus.insert(asdus.begin(), SwitchOf(request, 0));
-  const Verdict verdict = QueueAll(request, asdus);
-  if (verdict) request.device.write = std::move(write);
+  const Verdict verdict = QueueAll(request, asdus, {TAG::kSettings});
+  if (verdict) request.device.write.prepare(writes);
   return verdict;
 }
 
@@ -158,14 +158,16 @@ void Net103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   const Verdict verdict = fits && kit::IsInCharge(commid) ? Serve(request) : kRefused;
   constexpr DWORD kOfSettings[] = {1, 21, 22, 33};
   if (verdict && std::ranges::count(kOfSettings, command.head.uFuncCode) != 0) {
-    port->heldFor = command.link;
+    // What the gateway is reading by itself isn't what the host has asked for.
+    port->m_iVeloxCommid = kNoLink;
+    port->host = {command.link, command.link, true, command.head};
     HoldProtectPort(commid, command.link);
-  }
-  if (verdict)
+  } else if (verdict) {
     port->m_iVeloxCommid = command.link;
-  else
+  } else {
     ConsolePrint("端口%d 保护地址%d的指令%d不可识别!!!\n", commid + 1, device->bStartProtectAddr,
                  static_cast<int>(command.head.uFuncCode));
+  }
   MakeInteractionCmd(command.link, commid, verdict.value_or(PROTECT_DONE), &command.head, FALSE);
   if (!verdict) ReleaseProtectPort(commid, command.link);
 }

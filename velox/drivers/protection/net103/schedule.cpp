@@ -125,8 +125,12 @@ struct Relays {
   void silent(int i) const { MarkOffline(port, port.sDeviceCfg[i]); }
 };
 
-bool MayPlan(const NET103PORTPARAM& port) {
-  return !port.sDeviceCfg.empty() && CheckPollCmdBufEmpty(port.commid);
+bool MayPlan(NET103PORTPARAM& port, double now) {
+  if (port.sDeviceCfg.empty() || !CheckPollCmdBufEmpty(port.commid)) return false;
+  // No request of it waits: the rest of a reply doesn't come.
+  if (kit::Passed(now, port.dFixStepTime, kSettingsSilence))
+    LoseReading(port, port.hostReading.number);
+  return true;
 }
 
 // --- NET103
@@ -141,7 +145,7 @@ void ShowOnline(const NET103PORTPARAM& port) {
 void FindNextNet103Command(NET103PORTPARAM& port, double now) {
   const bool asks = port.roll.call(port.commid, now, Relays{port});
   ShowOnline(port);
-  if (!asks || !MayPlan(port) || SelectNextRecord(port, now)) return;
+  if (!asks || !MayPlan(port, now) || SelectNextRecord(port, now)) return;
   if (SioParam[port.commid].NetType == NET_UDP && !port.headed()) {
     // Such a port only announces the master; the relays answer on other ports.
     NET103CMDDEF& test = port.CmdTime[POLL_LINK];
@@ -177,7 +181,7 @@ void ReadSettings(NET103PORTPARAM& port, double now) {
     board = 0;
     return;
   }
-  if (port.readFixGroupStarting || device.readFixStep || !port.toHost.empty()) return;
+  if (port.readFixGroupStarting || port.host.link != kNoLink || !port.toHost.empty()) return;
   QueueFor(port, kit::kPoll, device,
            iec103::GenericRead(device.address(), iec103::kReadGroup, 1,
                                static_cast<BYTE>(groups[board]), 0, iec103::kName));
@@ -209,7 +213,8 @@ void FindNextSiNet103Command(NET103PORTPARAM& port, double now) {
     line.m_psVelox->m_pGetDataFinishedFlag = 1;
     if (!asks) port.donlinetime = 0;  // another one asks, so nothing is to be heard here
   }
-  if (CloseSilentLink(port, now) || !asks || !MayPlan(port) || SelectNextRecord(port, now)) return;
+  if (CloseSilentLink(port, now) || !asks || !MayPlan(port, now) || SelectNextRecord(port, now))
+    return;
   Rotate(port, now);
   if (CheckPollCmdBufEmpty(port.commid)) ReadSettings(port, now);
 }
@@ -217,13 +222,14 @@ void FindNextSiNet103Command(NET103PORTPARAM& port, double now) {
 // --- the sender
 
 void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double now) {
-  const bool control = command.tag[0] == TAG::kControl;
-  port.askedControl = control ? &port.controls[command.tag[1]] : nullptr;
-  port.askedWrite = command.tag[0] == TAG::kSettings;
-  if (control && !ControlMayLeave(port, command, now)) return;
+  port.asked = {static_cast<TAG::Purpose>(command.tag[0]), command.tag[1]};
+  if (port.asked.purpose == TAG::kControl && !ControlMayLeave(port, command, now)) return;
   const std::size_t head = port.headed() ? kHeadBytes : 0;
   const Asdu frame{command.frame}, asdu{frame.from(head)};
   port.wAskedAddr = port.headed() ? frame.word(kDestinationAt) : WORD{asdu.address()};
+  if (port.asked.purpose == TAG::kSettings)
+    port.askedAsdu.assign(asdu.bytes().begin(), asdu.bytes().end());
+  if (port.asked.purpose == TAG::kReading) ReadingLeaves(port, asdu, port.asked.mark);
   if (asdu.type() != iec103::kClock) {
     line.bytes(command.frame);
     return;
@@ -244,11 +250,10 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
                   if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
                     port.roll.missed(device->index);
                     if (++device->missed >= kMissed) device->watch.tried(now);
-                    if (port.askedWrite) LoseWrite(port, *device);
+                    if (port.asked.purpose == TAG::kSettings) LoseWrite(port, *device);
                   }
-                  if (port.askedControl == nullptr) return;
-                  port.overdue.insert(port.askedControl->point);
-                  ReportFailure(port.commid, *port.askedControl);
+                  if (port.asked.purpose == TAG::kControl) FailControl(port, port.asked.mark);
+                  if (port.asked.purpose == TAG::kReading) LoseReading(port, port.asked.mark);
                 }});
 }
 

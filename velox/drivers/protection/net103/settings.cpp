@@ -1,5 +1,6 @@
 // Settings on their way up. Each reply becomes an answer to the host, and the last reply of a pass
-// asks for the next pass. A write that the relay confirms is executed.
+// asks for the next pass. A write that the relay confirms is executed, and the host hears of it
+// when that is done.
 #include "drivers/protection/net103/settings.h"
 
 #include "base/debugtext.h"
@@ -30,14 +31,13 @@ const PASS* PassOf(BYTE kod) {
   return pass == std::end(kPasses) ? nullptr : pass;
 }
 
-// Of all that the relay has confirmed.
-void FinishWrite(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE inf) {
+// For all that the relay has confirmed: to execute it, or to forget it.
+Octets EndOfWrite(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE inf) {
   constexpr BYTE kNoSets = 0x40, kSiIdentifier = 5;
-  const Octets head = PacketHead(port, device.bStartProtectAddr);
   const BYTE rii = port.si ? kSiIdentifier : static_cast<BYTE>(port.headed() ? port.wDataNo++ : 0);
   Octets asdu = iec103::GenericWrite(device.address(), inf, rii);
   if (port.headed()) asdu.back() = kNoSets;
-  Queue(port, kit::kCommand, head, asdu);
+  return asdu;
 }
 
 // One reply of one board.
@@ -51,6 +51,7 @@ class SettingsReply {
         asdu_(reply.asdu),
         board_(board),
         last_(last),
+        awaited_(IsAwaited(port_, device_, asdu_)),
         setting_(std::max(device_.sProtectGroup.iCurFixPntNo, 1)),
         entry_(asdu_.firstEntry()),
         answer_(port_.toHost, port_.commid, port_.m_iVeloxCommid, asdu_.address(),
@@ -77,9 +78,10 @@ class SettingsReply {
   const Asdu& asdu_;
   const int board_;
   const bool last_;
-  int setting_;       // the next one, from 1
-  int elements_ = 0;  // that it has had
-  BYTE entry_;        // of the last set
+  const bool awaited_;  // the host's reading goes on with it
+  int setting_;         // the next one, from 1
+  int elements_ = 0;    // that it has had
+  BYTE entry_;          // of the last set
   std::string lastText_;
   bool finished_ = false;
   protection::QueuedMessage answer_;
@@ -169,13 +171,6 @@ bool SettingsReply::confirm() {
   }
   if (!port_.si) answer_.send();
   finished_ = last_;
-
-  constexpr BYTE kAsksForEcho = 0x81;
-  if (port_.headed()) {
-    if (last_) FinishWrite(port_, device_, iec103::kWriteExecute);
-  } else if (asdu_.rii() == kAsksForEcho) {
-    QueueFor(port_, kit::kCommand, device_, iec103::Execution(asdu_, 0));
-  }
   return true;
 }
 
@@ -197,12 +192,13 @@ void SettingsReply::askNextPass(BYTE entry) {
   device_.sProtectGroup.iCurFixPntNo = 1;
   const PASS* pass = PassOf(asdu_.firstKod());
   if (pass == nullptr || ++pass == std::end(kPasses)) {
-    // A write that came during this reading is still under way.
-    if (asdu_.inf() != iec103::kWritePrepare && device_.write.frames.empty()) EndExchange(port_);
+    if (awaited_) EndExchange(port_);
     return;
   }
+  if (awaited_) port_.hostReading.kod = pass->kod;
   QueueNextRead(port_, device_, asdu_.address(), asdu_.firstGroup(),
-                device_.readFixStep ? entry : 0, pass->kod);
+                device_.readFixStep ? entry : 0, pass->kod,
+                {awaited_ ? TAG::kReading : TAG::kPlain, port_.hostReading.number});
   if (!port_.si)
     UdpSendDebugF(kDebugSystem, "commid=%d 下发读定值类型%d 指令成功写入缓冲区", port_.commid + 1,
                   pass->kod);
@@ -232,78 +228,139 @@ void SettingsReply::add(const Value& value) {
     answer_.state(setting_, value.on());
 }
 
-// Of a write that is out, by the entry that the answer begins with. Null: it has been answered.
-SETTINGSWRITE::FRAME* FrameOf(SETTINGSWRITE& write, const Asdu& answer) {
-  auto& frames = write.frames;
-  auto frame = frames.end();
-  if (answer.size() > SetWalk::kFirstSet)
-    frame = std::ranges::find(frames, answer.firstEntry(), &SETTINGSWRITE::FRAME::first);
-  if (frame == frames.end())
-    frame = std::ranges::find(frames, false, &SETTINGSWRITE::FRAME::answered);
-  return frame == frames.end() || frame->answered ? nullptr : &*frame;
+int PlaceOf(BYTE kod) {
+  const PASS* pass = PassOf(kod);
+  return pass == nullptr ? -1 : static_cast<int>(pass - kPasses);
 }
 
-// The relay has answered another frame. After the last one it executes all of them, or forgets
-// those that it has taken; the host then hears the end of its command without any settings.
-void ConcludeWrite(NET103PORTPARAM& port, DEVICEDEF& device) {
-  if (std::ranges::count(device.write.frames, false, &SETTINGSWRITE::FRAME::answered) != 0) return;
-  const SETTINGSWRITE write = std::exchange(device.write, {.refused = true});
-  if (write.refused) {
-    FinishWrite(port, device, iec103::kWriteAbort);
-    if (write.link != kNoLink) {
-      protection::QueuedMessage end(port.toHost, port.commid, write.link, 0, PROTECT_DONE);
-      end.head = write.command;
-      end.head.uFuncCode = PROTECT_DONE;
-      end.send();
-    }
-  }
-  for (const SETTINGSWRITE::FRAME& frame : write.frames) {
-    if (write.refused) break;
-    Reply reply{port, device, Asdu{frame.confirmation}, {}};
+// The host hears the end of its command without any settings: it has failed.
+void FailCommand(NET103PORTPARAM& port) {
+  if (!std::exchange(port.host.waits, false)) return;
+  protection::QueuedMessage end(port.toHost, port.commid, port.host.hears, 0, PROTECT_DONE);
+  end.head = port.host.head;
+  end.head.uFuncCode = PROTECT_DONE;
+  end.send();
+}
+
+// Nobody knows what the relay has kept of a write: its values say so.
+void ReadAgain(NET103PORTPARAM& port, const DEVICEDEF& device) {
+  port.nextReading();
+  if (!QueueFor(port, kit::kPoll, device,
+                iec103::GenericRead(device.address(), iec103::kReadGroup, 1, device.write.group()),
+                {TAG::kReading, port.hostReading.number}))
+    EndExchange(port);
+}
+
+void TellWritten(NET103PORTPARAM& port, DEVICEDEF& device) {
+  const std::vector<Octets>& written = device.write.confirmations();
+  port.m_iVeloxCommid = port.host.hears;
+  device.sProtectGroup.iCurFixPntNo = 1;
+  for (const Octets& confirmation : written) {
+    Reply reply{port, device, Asdu{confirmation}, {}};
     GetLocalTimeEx(&reply.now);
     const int board = device.sProtectGroup.boardOf(reply.asdu.firstGroup());
-    if (board >= 0) SettingsReply(reply, board, &frame == &write.frames.back()).process();
+    if (board >= 0) SettingsReply(reply, board, &confirmation == &written.back()).process();
   }
-  EndExchange(port);
+}
+
+void ConcludeWrite(NET103PORTPARAM& port, DEVICEDEF& device, protection::SettingsWrite::Next next) {
+  using protection::SettingsWrite;
+  // Its number comes before that of the command, which may take the next one.
+  const Octets head = next != SettingsWrite::kExecute && next != SettingsWrite::kAbort
+                          ? Octets{}
+                          : PacketHead(port, device.bStartProtectAddr);
+  if (next == SettingsWrite::kExecute) {
+    // A relay without packet heads asks for its confirmation back, or has executed the write.
+    constexpr BYTE kAsksForEcho = 0x81;
+    std::vector<Octets> executions;
+    if (port.headed()) executions.push_back(EndOfWrite(port, device, iec103::kWriteExecute));
+    for (const Octets& confirmation : device.write.confirmations())
+      if (const Asdu asdu{confirmation}; !port.headed() && asdu.rii() == kAsksForEcho)
+        executions.push_back(iec103::Execution(asdu, 0));
+    next = device.write.execute(executions);
+    for (const Octets& execution : executions)
+      if (!Queue(port, kit::kCommand, head, execution, {TAG::kSettings}))
+        next = device.write.lost(Asdu{execution});
+  }
+  switch (next) {
+    case SettingsWrite::kAbort:
+      Queue(port, kit::kCommand, head, EndOfWrite(port, device, iec103::kWriteAbort));
+      FailCommand(port);
+      return EndExchange(port);
+    case SettingsWrite::kDone:
+      TellWritten(port, device);
+      return EndExchange(port);
+    case SettingsWrite::kFailed:
+      FailCommand(port);
+      return ReadAgain(port, device);
+    default:
+      return;
+  }
 }
 
 }  // namespace
 
-void RefuseWrite(const Reply& reply) {
-  SETTINGSWRITE& write = reply.device.write;
-  SETTINGSWRITE::FRAME* frame =
-      reply.asdu.inf() == iec103::kWritePrepare ? FrameOf(write, reply.asdu) : nullptr;
-  if (frame == nullptr) return;
-  frame->answered = write.refused = true;
-  ConcludeWrite(reply.port, reply.device);
+void WriteAnswered(const Reply& reply) {
+  NET103PORTPARAM& port = reply.port;
+  SetWalk walk = reply.walk();
+  DataSet set;
+  while (walk.next(set)) {
+  }
+  if (reply.asdu.size() > SetWalk::kFirstSet && reply.cut("保护定值处理", walk, set)) return;
+  ConcludeWrite(port, reply.device, reply.device.write.answered(reply.asdu));
 }
 
 void LoseWrite(NET103PORTPARAM& port, DEVICEDEF& device) {
-  SETTINGSWRITE& write = device.write;
-  const auto frame = std::ranges::find(write.frames, false, &SETTINGSWRITE::FRAME::answered);
-  if (frame == write.frames.end()) return;
-  frame->answered = write.refused = true;
-  ConcludeWrite(port, device);
+  ConcludeWrite(port, device, device.write.lost(Asdu{port.askedAsdu}));
 }
 
-void ForgetWrites(NET103PORTPARAM& port) {
+void ReadingLeaves(NET103PORTPARAM& port, const Asdu& request, BYTE number) {
+  DEVICEDEF* device = port.device(port.wAskedAddr);
+  HOSTREADING& reading = port.hostReading;
+  if (device == nullptr || number != reading.number) return;
+  reading.asked = true;
+  if (reading.device != nullptr) return;
+  reading = {number, device, request.firstGroup(), request.firstKod(), true};
+  port.m_iVeloxCommid = port.host.hears;
+  port.readFixGroupStarting = false;
+  BeginFixRead(port, *device, request.inf() == iec103::kReadEntry);
+}
+
+// Of a pass that is behind it, the reading has had the reply.
+bool IsAwaited(const NET103PORTPARAM& port, const DEVICEDEF& device, const Asdu& reply) {
+  const HOSTREADING& reading = port.hostReading;
+  const bool read = reply.inf() == iec103::kReadGroup || reply.inf() == iec103::kReadEntry;
+  return reading.device == &device && read && reply.firstGroup() == reading.group &&
+         PlaceOf(reply.firstKod()) >= PlaceOf(reading.kod);
+}
+
+void LoseReading(NET103PORTPARAM& port, BYTE number) {
+  if (number != port.hostReading.number || port.hostReading.device == nullptr) return;
+  port.sDeviceCfg[port.hostReading.device->index].readFixStep = false;
+  FailCommand(port);
+  EndExchange(port);
+}
+
+void ForgetSettings(NET103PORTPARAM& port) {
   for (DEVICEDEF& device : port.sDeviceCfg) device.write = {};
+  FailCommand(port);
   EndExchange(port);
 }
 
 void GiveUpCommand(NET103PORTPARAM& port, DEVICEDEF& device, int link) {
-  if (port.heldFor != link) return;
-  if (port.m_iVeloxCommid == link) port.m_iVeloxCommid = kNoLink;
+  if (port.host.link != link) return;
+  port.host.waits = false;
+  port.host.hears = port.m_iVeloxCommid = kNoLink;
   const bool inReply = device.sProtectGroup.iCurFixPntNo > 1;  // the rest is nobody's answer
-  if (device.write.frames.empty() && !inReply) return EndExchange(port);
-  device.write.refused = true;
-  device.write.link = kNoLink;
+  if (!device.write.underWay() && !inReply) return EndExchange(port);
+  device.write.giveUp();
   HoldProtectPort(port.commid, link);  // until the relay has answered all of it
 }
 
 void EndExchange(NET103PORTPARAM& port) {
-  if (port.heldFor != kNoLink) ReleaseProtectPort(port.commid, port.heldFor);
-  port.heldFor = kNoLink;
+  if (port.host.link != kNoLink) ReleaseProtectPort(port.commid, port.host.link);
+  port.host = {};
+  port.nextReading();
 }
 
 void BeginFixRead(NET103PORTPARAM& port, DEVICEDEF& device, bool single) {
@@ -313,16 +370,15 @@ void BeginFixRead(NET103PORTPARAM& port, DEVICEDEF& device, bool single) {
 }
 
 void Net103FixDataProcess(const Reply& reply) {
+  NET103PORTPARAM& port = reply.port;
+  HOSTREADING& reading = port.hostReading;
   const int board = reply.device.sProtectGroup.boardOf(reply.asdu.firstGroup());
-  if (board < 0) return;
-  SETTINGSWRITE& write = reply.device.write;
-  if (reply.asdu.inf() != iec103::kWritePrepare || (write.frames.empty() && !write.refused))
-    return SettingsReply(reply, board).process();
-  SETTINGSWRITE::FRAME* frame = FrameOf(write, reply.asdu);
-  if (frame == nullptr) return;
-  frame->answered = true;
-  frame->confirmation.assign(reply.asdu.bytes().begin(), reply.asdu.bytes().end());
-  ConcludeWrite(reply.port, reply.device);
+  if (board < 0 || reply.asdu.inf() == iec103::kWritePrepare) return;
+  // What somebody else has asked for, or has given up, is no part of a reading.
+  const bool givenUp = port.asked.purpose == TAG::kReading && port.asked.mark != reading.number;
+  if (givenUp || (reading.device != nullptr && !IsAwaited(port, reply.device, reply.asdu))) return;
+  reading.asked = false;
+  SettingsReply(reply, board).process();
 }
 
 }  // namespace net103

@@ -23,11 +23,13 @@ const SETTING_CHOICE* ChoiceOf(std::string_view hostText);
 void BeginFixRead(NET103PORTPARAM& port, DEVICEDEF& device, bool single);
 void Net103FixDataProcess(const Reply& reply);
 
-// The host's write: the relay refuses a frame of it, never answers one, or can't be reached any
-// more; or its host gives it up.
-void RefuseWrite(const Reply& reply);
-void LoseWrite(NET103PORTPARAM& port, DEVICEDEF& device);
-void ForgetWrites(NET103PORTPARAM& port);
+// The host's commands. Each ends with its values, or the host hears that it is over without any.
+void ReadingLeaves(NET103PORTPARAM& port, const Asdu& request, BYTE number);
+bool IsAwaited(const NET103PORTPARAM& port, const DEVICEDEF& device, const Asdu& reply);
+void LoseReading(NET103PORTPARAM& port, BYTE number);
+void WriteAnswered(const Reply& reply);
+void LoseWrite(NET103PORTPARAM& port, DEVICEDEF& device);  // the frame on the line
+void ForgetSettings(NET103PORTPARAM& port);                // the connection has ended
 void GiveUpCommand(NET103PORTPARAM& port, DEVICEDEF& device, int link);
 void EndExchange(NET103PORTPARAM& port);  // the relays' port is free for the next command
 

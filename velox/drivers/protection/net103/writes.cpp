@@ -1,5 +1,6 @@
 // Settings on their way down: the host's values as the data sets of writes with confirmation.
 // The relay's types aren't known here, so they follow from the kind of port and from the value.
+#include <algorithm>
 #include <cmath>
 
 #include "base/log.h"
@@ -69,7 +70,8 @@ std::vector<Octets> SettingWrites(const Request& request, bool wholeGroup) {
   const Octets empty = iec103::GenericWrite(request.device.address(), iec103::kWritePrepare, rii);
 
   ByteReader items(request.command.data);
-  const DWORD first = wholeGroup ? items.u32le() : 1;
+  // Hosts that write a whole board may leave the number of its first setting 0.
+  const DWORD first = wholeGroup ? std::max<DWORD>(items.u32le(), 1) : 1;
   std::vector<Octets> asdus;
   const auto most = static_cast<DWORD>(request.device.sProtectGroup.iFixNum[request.board()]);
   for (DWORD number = first; number <= most && items.left() != 0; ++number) {

@@ -53,8 +53,7 @@ void LogControl(int commid, const Control& control) {
 }
 
 void Report(const Port& port, const Control& control, bool done) {
-  SendYkYtProvResponse(port.commid, control.step, static_cast<WORD>(control.point),
-                       control.operation, done);
+  kit::Ended(port.commid, control, done);
 }
 
 // Whose control it is, and which one of its own, from 1. The one before the first relay's first is
@@ -114,45 +113,25 @@ Octets FrameOf(const Port& port, const Control& control, Target target) {
                            control.close() ? kOn : kOff);
 }
 
-bool Send(Port& port, const Control& control, Octets frame) {
-  const double now = TimeEx2();
-  Device* device = port.device(Asdu{frame}.address());
+bool Send(Port& port, const Control& control, const Octets& frame) {
+  const Device* device = port.device(Asdu{frame}.address());
   if (device != nullptr && control.phase() != Control::kCancel &&
       !port.roll.takesCommand(device->index, device->watch))
     return false;
-  std::erase_if(port.controls, [&](const ControlUnderWay& old) {
-    return old.sent && kit::Passed(now, old.since, kit::kLongestWait);
-  });
-  if (port.controls.size() >= kMostUnderWay) return false;
-  const BYTE mark = port.underWay.take(port.commid, control, now);
+  const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   if (mark == 0 || !Queue(port, kit::kCommand, frame, {Tag::kControl, mark})) return false;
-  port.controls.push_back({control, std::move(frame), mark});
+  port.orders.add(mark, control, frame);
   return true;
 }
 
-// An answer may bring the next control at once, so the one it is about has left the list by then.
-template <class Wanted>
-std::optional<ControlUnderWay> Take(Port& port, Wanted wanted) {
-  const auto found = std::find_if(port.controls.rbegin(), port.controls.rend(), wanted);
-  if (found == port.controls.rend()) return std::nullopt;
-  ControlUnderWay taken = std::move(*found);
-  port.controls.erase(std::next(found).base());
-  return taken;
-}
-
-int NumberOf(const Port& port, int entry) {
-  return port.iYkYtPointType != 0 ? entry : (entry + 1) / 2;
-}
-
-void Confirmed(Port& port, ControlUnderWay asked, const Asdu& answer, const Value& state) {
-  const Control& control = asked.control;
-  if (answer.inf() != iec103::kWritePrepare)
-    return Report(port, control, answer.cot() != iec103::kWriteRefused);
-  const DWORD wanted = (control.close() ? kOn : kOff) - (state.iBinaryNum == 1 ? 1 : 0);
-  const bool selected = answer.cot() == iec103::kWriteConfirmed && state.uValue == wanted;
-  if (!selected || control.step != kDirect) return Report(port, control, selected);
-  asked.frame[kInf] = iec103::kWriteExecute;
-  if (kit::Passed(TimeEx2(), asked.since, kit::kLongestWait) || !Send(port, control, asked.frame))
+void Tell(Port& port, const protection::ControlOrders::Answer& answer) {
+  const auto& [control, frame, state, since] = answer.order;
+  const bool selected = Asdu{frame}.inf() == iec103::kWritePrepare;
+  if (!selected || !answer.done || control.step != kDirect)
+    return Report(port, control, answer.done);
+  Octets execution = frame;
+  execution[kInf] = iec103::kWriteExecute;
+  if (kit::Passed(TimeEx2(), since, kit::kLongestWait) || !Send(port, control, execution))
     Report(port, control, false);
 }
 
@@ -166,6 +145,8 @@ bool Operate(Port& port, const Control& control) {
   if (control.phase() == Control::kNone || control.step == kEmergencyStop || !port.tcp() ||
       !kit::IsInCharge(port.commid))
     return false;
+  if (control.phase() == Control::kCancel)
+    port.orders.cancel(port.commid, control.point, port.underWay);
   if (target->entry != 0 || control.phase() == Control::kExecute)
     return Send(port, control, FrameOf(port, control, *target));
   kit::AnswerControl(port.commid, control.step, control.point, control.operation);
@@ -176,56 +157,50 @@ bool Operate(Port& port, const Control& control) {
 
 void Tn103YkYtAck(const Item& item) {
   Port& port = item.port;
+  const DataSet& set = item.set;
   const BYTE inf = item.asdu.inf();
   const bool confirms = inf >= iec103::kWritePrepare && inf <= iec103::kWriteAbort;
-  if (confirms && item.set.kod != iec103::kActualValue) return;
+  if (confirms && set.kod != iec103::kActualValue) return;
+  const int step = port.iYkYtPointType != 0 ? 1 : 2;
   int point = 0;
   for (const Value& value : item.values) {
-    const int number = NumberOf(port, item.set.entry) + value.index;
+    const int entry = set.entry + step * value.index;
+    const int number = port.iYkYtPointType != 0 ? entry : (entry + 1) / 2;
     const int offset = GetPointFromMap(port, item.device, kControls, number - 1).offset;
     if (!confirms || offset < 0 || value.iDataType != Value::kState) continue;
     point = item.placed(offset) + 1;
-    auto asked = Take(port, [&](const ControlUnderWay& one) {
-      const Asdu frame{one.frame};
-      return one.sent && frame.address() == item.device.address && frame.inf() == inf &&
-             frame.firstGroup() == kControls && NumberOf(port, frame.firstEntry()) == number;
-    });
-    if (asked) Confirmed(port, std::move(*asked), item.asdu, value);
+    const protection::ControlWord word{
+        .group = set.group,
+        .entry = static_cast<BYTE>(entry),
+        .type = set.type,
+        .raw = Asdu{set.data}[static_cast<std::size_t>(value.index) * set.size],
+        .closed = value.known() ? std::optional(value.on()) : std::nullopt};
+    if (const auto answer = port.orders.answered(item.asdu, &word, TimeEx2())) Tell(port, *answer);
   }
   Log("TN103 收到遥控遥调返校信号", port.commid, point, " ");
 }
 
-void ControlLeaves(Port& port, BYTE mark) {
-  for (ControlUnderWay& one : port.controls) {
-    if (one.mark != mark) continue;
-    one.sent = true;
-    one.since = TimeEx2();
+// Without data sets an answer is a refusal, or for a cancellation or a reset.
+bool ControlAnswered(Port& port, const Asdu& asdu) {
+  const BYTE mark = port.asked.mark;
+  iec103::SetWalk walk{asdu, kDialect};
+  DataSet set;
+  const bool has = walk.next(set);
+  const bool bare = asdu.size() <= iec103::SetWalk::kFirstSet;
+  if (port.orders.asked(mark) && (has ? set.group != kControls : bare)) {
+    const protection::ControlWord word{set.group, set.entry, set.type, Asdu{set.data}[0], {}};
+    if (const auto answer = port.orders.answered(asdu, has ? &word : nullptr, TimeEx2()))
+      Tell(port, *answer);
   }
-}
-
-// What no data set of group 11 has settled: a bare refusal, a reset, and a cancellation, for
-// which any answer will do.
-void ControlAnswered(Port& port, BYTE mark, const Asdu& answer) {
-  const bool refused = answer.cot() == iec103::kWriteRefused;
-  const auto asked = Take(port, [&](const ControlUnderWay& one) {
-    const Asdu frame{one.frame};
-    if (one.mark != mark || !one.sent) return false;
-    if (!refused && frame.inf() == iec103::kWriteAbort) return true;
-    return frame.inf() == answer.inf() && (refused || frame.firstGroup() == kSystem);
-  });
-  if (asked) Report(port, asked->control, !refused);
+  return !port.orders.asked(mark);
 }
 
 void FailControl(Port& port, BYTE mark) {
-  const auto asked = Take(port, [&](const ControlUnderWay& one) { return one.mark == mark; });
-  if (asked) Report(port, asked->control, false);
+  if (const auto control = port.orders.lost(mark)) Report(port, *control, false);
 }
 
 void FailControls(Port& port) {
-  if (port.controls.empty()) return;
-  for (const ControlUnderWay& one : std::exchange(port.controls, {}))
-    if (!one.sent || !kit::Passed(TimeEx2(), one.since, kit::kLongestWait))
-      Report(port, one.control, false);
+  for (const Control& control : port.orders.cut()) Report(port, control, false);
 }
 
 }  // namespace tn103

@@ -198,13 +198,8 @@ void Lost(Port& port, const kit::Command& command) {
   Device* device = port.device(asdu.address());
   if (device == nullptr) return;
   if (asdu.type() == iec103::kInterrogation) EndInterrogation(*device);
-  if (tag.kind != Tag::kOrder) return;
-  port.underWay.end(tag.mark);
-  if (device->order && device->order->mark == tag.mark) {
-    device->order.reset();
-    EndExchange(port, *device);
-  }
-  if (asdu.inf() == iec103::kWritePrepare) WriteLost(port, *device);
+  if (tag.kind == Tag::kOrder) port.underWay.end(tag.mark);
+  if (tag.kind == Tag::kOrder || tag.kind == Tag::kSettings) SettingsLost(port, *device, tag, asdu);
 }
 
 void Wrap(Port& port, double now, kit::Command& command, ByteWriter& line) {
@@ -213,11 +208,12 @@ void Wrap(Port& port, double now, kit::Command& command, ByteWriter& line) {
   if (operates && (!kit::IsInCharge(port.commid) || !port.underWay.leaves(command, tag.mark, now)))
     return Lost(port, command);
   if (tag.kind == Tag::kControl) {
-    ControlLeaves(port, tag.mark);
+    port.orders.leaves(tag.mark, now);
     // The selection of a direct control moves nothing, so it may be repeated.
     command.once &= Asdu{command.frame}.inf() == iec103::kWriteExecute;
   }
   port.asked = tag;
+  port.askedAsdu.assign(command.frame.begin(), command.frame.end());
   port.askedAddress = Asdu{command.frame}.address();
   if (port.framed() && tag.kind != Tag::kUnframed)
     line.u8(0x68).u8(0x68).u16le(static_cast<WORD>(command.frame.size() + 4)).fill(0, 4);
@@ -264,9 +260,7 @@ Port* PortOf(int commid) {
   if (port == nullptr || !port->connection.forgetEnded(commid, port->collector)) return port;
   port->asked = {};
   for (Device& device : port->sDeviceCfg) {
-    device.order.reset();
-    device.writesOpen = 0;
-    EndExchange(*port, device);
+    CutSettings(*port, device);
     // It is interrogated anew: what it had said so far isn't all.
     if (!device.Initdata) device.interrogation.CmdTimerCnt = device.interrogation.CmdTimerConst;
     device.Initdata = true;

@@ -136,19 +136,20 @@ void Complain(const Port& port, const Asdu& asdu, bool tooShort) {
         port.commid + 1, asdu.size(), head.c_str());
 }
 
-// Whatever the relay that was asked says is its answer, but a control wants more than what the
-// relay says by itself.
+// Whatever the relay that was asked says is its answer, unless somebody has to hear how the command
+// ends: then only its own one is.
 void NoteAnswer(Port& port, const Asdu& asdu) {
   if (IsStartMessage(asdu) || asdu.size() < 4) return;
-  if (Device* device = port.device(asdu.address())) {
+  Device* device = port.device(asdu.address());
+  bool answered = true;
+  if (device != nullptr) {
     port.roll.answered(TimeEx2(), device->index, device->watch);
     device->missed = 0;
+    answered = SettingsAnswered(port, *device, asdu);
   }
   if (asdu.address() != port.askedAddress && port.askedAddress != iec103::kEveryRelay) return;
-  const bool control = port.asked.kind == Tag::kControl;
-  if (control && (asdu.cot() == iec103::kSpontaneous || asdu.cot() == iec103::kCyclic)) return;
-  kit::Answered(port.commid);
-  if (control) ControlAnswered(port, port.asked.mark, asdu);
+  if (port.asked.kind == Tag::kControl) answered = ControlAnswered(port, asdu);
+  if (answered) kit::Answered(port.commid);
 }
 
 void Tn103ProcessData(Port& port, kit::Bytes bytes) {
@@ -156,7 +157,7 @@ void Tn103ProcessData(Port& port, kit::Bytes bytes) {
   while (!bytes.empty()) {
     const Asdu asdu{bytes};
     const int used = Dispatch(port, asdu);
-    NoteAnswer(port, asdu);
+    NoteAnswer(port, used > 0 ? Asdu{bytes.first(used)} : asdu);
     if (used <= 0) return Complain(port, asdu, used == kTooShort);
     bytes = asdu.from(used);
   }

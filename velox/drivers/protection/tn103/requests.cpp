@@ -52,7 +52,7 @@ std::optional<SettingOrder> Switch(const Request& request) {
              {Tag::kOrder, order.mark}))
     return std::nullopt;
   request.device.order.reset();
-  request.device.writesOpen = 0;  // their execution would land in the new group
+  request.device.write = {};  // its execution would land in the new group
   return order;
 }
 
@@ -88,6 +88,8 @@ bool Settings(Request& request) {
   if (!HasBoard(request, board) || board >= kServedBoards) return false;
   std::vector<Octets> writes;
   if (request.head.uFuncCode != kReadSettings) {
+    // The relay would execute what it has taken of an earlier one, too.
+    if (request.device.write.underWay()) return false;
     writes = WritesOf(request, board);
     if (writes.empty()) return false;
   }

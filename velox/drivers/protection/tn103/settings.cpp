@@ -3,7 +3,8 @@
 //   read    switch → done → read names → … → read values → …   each answer goes to the host
 //   write   switch → done → prepare → confirmed → execute → done
 //
-// The values that are read tell each setting's entry and type, which a write needs.
+// The host hears of what has failed on the way, and what the relay has kept of a write is read
+// again. The values that are read tell each setting's entry and type, which a write needs.
 #include <algorithm>
 #include <utility>
 
@@ -40,26 +41,41 @@ void Continue(Port& port, Device& device, BYTE settingGroup) {
 
 }  // namespace
 
-void CarryOut(Port& port, Device& device, const SettingOrder& order) {
-  const double now = TimeEx2();
-  if (order.writes.empty()) {
-    BeginReading(device.boards[device.iCurFixCpuNo]);
-    Queue(
-        port, kit::kPoll,
+namespace {
+
+void Read(Port& port, Device& device, BYTE kod) {
+  BoardState& board = device.boards[device.iCurFixCpuNo];
+  BeginReading(board);
+  board.kod = kod;
+  Queue(port, kit::kPoll,
         iec103::GenericRead(device.address, iec103::kReadGroup, 1,
-                            device.model->boards[device.iCurFixCpuNo].iGroupNo, 0, iec103::kName));
-    return;
-  }
-  const Tag tag{Tag::kOrder, port.underWay.take(port.commid, {}, now)};
+                            device.model->boards[device.iCurFixCpuNo].iGroupNo, 0, kod),
+        {Tag::kSettings});
+}
+
+// The host hears the end of its command, and no settings.
+void FailCommand(Port& port, Device& device) {
+  HostCommand& asker = device.asker;
+  if (asker.link >= 0 && std::exchange(asker.waits, false))
+    MakeInteractionCmd(asker.link, port.commid, PROTECT_DONE, &asker.head, FALSE);
+}
+
+void EndInVain(Port& port, Device& device) {
+  FailCommand(port, device);
+  EndExchange(port, device);
+}
+
+}  // namespace
+
+void CarryOut(Port& port, Device& device, const SettingOrder& order) {
+  if (order.writes.empty()) return Read(port, device, iec103::kName);
+  const Tag tag{Tag::kOrder, port.underWay.take(port.commid, {}, TimeEx2())};
   const bool queued = PutTogether(port.commid, kit::kPoll, [&] {
     return std::ranges::all_of(
         order.writes, [&](const Octets& write) { return Queue(port, kit::kPoll, write, tag); });
   });
-  device.writesOpen = queued ? static_cast<int>(order.writes.size()) : 0;
-  device.writesSince = now;
-  device.writeRefused = false;
-  device.executions.clear();
-  if (!queued) EndExchange(port, device);
+  if (!queued) return EndInVain(port, device);
+  device.write.prepare(order.writes);
 }
 
 namespace {
@@ -72,43 +88,46 @@ std::optional<Octets> Element(const TN103FIXCONFIG& setting, const kit::ProtectV
   return Octets(value.text.begin(), value.text.end());
 }
 
-// All frames of the host's write have been answered. The relay executes them, or forgets those that
-// it has taken; the host then hears the end of its command.
-void ConcludeWrite(Port& port, Device& device) {
-  const std::vector<Octets> executions = std::exchange(device.executions, {});
-  if (!device.writeRefused) {
-    PutTogether(port.commid, kit::kPoll, [&] {
-      return std::ranges::all_of(executions, [&](const Octets& execution) {
-        return QueueOrder(port, kit::kPoll, execution);
-      });
-    });
-  } else {
-    QueueOrder(port, kit::kPoll,
-               iec103::GenericWrite(device.address, iec103::kWriteAbort, kWriteRii));
-    if (device.asker.link >= 0 && device.asker.waits)
-      MakeInteractionCmd(device.asker.link, port.commid, PROTECT_DONE, &device.asker.head, FALSE);
+void Execute(Port& port, Device& device) {
+  std::vector<Octets> executions;
+  for (const Octets& confirmation : device.write.confirmations()) {
+    const Asdu asdu{confirmation};
+    const bool confirmed = asdu.cot() == iec103::kWrite || asdu.cot() == iec103::kWriteConfirmed;
+    executions.push_back(iec103::Execution(asdu, confirmed ? kWriteRii : BYTE{0}));
   }
-  EndExchange(port, device);
+  device.write.execute(executions);
+  const bool queued = PutTogether(port.commid, kit::kPoll, [&] {
+    return std::ranges::all_of(executions, [&](const Octets& execution) {
+      return QueueOrder(port, kit::kPoll, execution);
+    });
+  });
+  if (queued) return;
+  device.write = {};
+  EndInVain(port, device);
 }
 
-// Only what we have written is executed, and each frame of it once.
-void WriteAnswered(const Item& item, BoardState& board) {
-  Device& device = item.device;
-  const Asdu& asdu = item.asdu;
-  if (asdu.cot() == iec103::kWrite && asdu.inf() == iec103::kWriteExecute) {
-    ConsolePrint("FixResponse Completed, iFixBoardNum = %zu\n", device.boards.size());
-    board.bFixInit = true;
-    return;
+void ConcludeWrite(Port& port, Device& device, protection::SettingsWrite::Next next) {
+  using protection::SettingsWrite;
+  switch (next) {
+    case SettingsWrite::kExecute:
+      return Execute(port, device);
+    case SettingsWrite::kAbort:
+      QueueOrder(port, kit::kPoll,
+                 iec103::GenericWrite(device.address, iec103::kWriteAbort, kWriteRii));
+      return EndInVain(port, device);
+    case SettingsWrite::kDone:
+      ConsolePrint("FixResponse Completed, iFixBoardNum = %zu\n", device.boards.size());
+      device.boards[device.iCurFixCpuNo].bFixInit = true;
+      return EndExchange(port, device);
+    case SettingsWrite::kFailed:
+      FailCommand(port, device);
+      return Read(port, device, iec103::kActualValue);
+    default:
+      return;
   }
-  if (kit::Passed(TimeEx2(), device.writesSince, kit::kLongestWait)) device.writesOpen = 0;
-  if (device.writesOpen == 0) return;
-  const bool confirmed = asdu.cot() == iec103::kWrite || asdu.cot() == iec103::kWriteConfirmed;
-  if (asdu.cot() == iec103::kWriteRefused)
-    device.writeRefused = true;
-  else
-    device.executions.push_back(iec103::Execution(asdu, confirmed ? kWriteRii : BYTE{0}));
-  if (--device.writesOpen == 0) ConcludeWrite(item.port, device);
 }
+
+bool IsSettingsGroup(BYTE group) { return group == kSettings || group == kSettings2; }
 
 // A relay with fewer settings than its template says repeats them: they keep their first numbers.
 void Learn(BoardState& board, const DataSet& set, const Value& value) {
@@ -153,11 +172,12 @@ void ReadOn(const Item& item, int index) {
   // Every read brings a name or a value, or the relay would be asked for ever.
   if (++board.reads > 2 * settings) board.reading = false;
   if (!board.reading) return EndExchange(item.port, item.device);
+  board.kod = values || single || through ? iec103::kActualValue : iec103::kName;
   Queue(
       item.port, kit::kPoll,
       iec103::GenericRead(asdu.address(), asdu.inf(), 1, item.device.model->boards[index].iGroupNo,
-                          single ? asdu.firstEntry() : 0,
-                          values || single || through ? iec103::kActualValue : iec103::kName));
+                          single ? asdu.firstEntry() : 0, board.kod),
+      {Tag::kSettings});
   if (through) board.iCurFixPntNo = 1;
 }
 
@@ -167,8 +187,8 @@ void Tn103SystemDataProcess(const Item& item) {
   const Asdu& asdu = item.asdu;
   if (item.set.entry != kSettingGroupEntry || asdu.cot() == iec103::kSpontaneous) return;
   if (asdu.cot() == iec103::kWriteRefused) {
-    if (item.device.order) EndExchange(item.port, item.device);
-    return item.device.order.reset();
+    if (std::exchange(item.device.order, std::nullopt)) EndInVain(item.port, item.device);
+    return;
   }
   for (const Value& value : item.values) {
     const BYTE settingGroup = SettingGroupOf(value);
@@ -199,12 +219,13 @@ void Tn103FixDataProcess(const Item& item) {
   BoardState& board = boards.empty() ? none : item.device.boards[index];
   const bool written = asdu.cot() == iec103::kWrite || asdu.cot() == iec103::kWriteRefused ||
                        asdu.cot() == iec103::kWriteConfirmed || asdu.inf() == iec103::kWritePrepare;
-  if (written && item.last()) WriteAnswered(item, board);
   if (written || (!item.read() && asdu.inf() != iec103::kWriteExecute)) return;
 
   Forward(item, index);
-  // What the relay tells by itself has no place in a reading's count.
-  if (!board.reading || !item.read() || asdu.cot() == iec103::kSpontaneous) return;
+  // What the relay tells by itself, or once more, has no place in a reading's count.
+  if (!board.reading || !item.read() || asdu.cot() == iec103::kSpontaneous ||
+      asdu.firstKod() != board.kod)
+    return;
   for (const Value& value : item.values) {
     if (asdu.firstKod() == iec103::kActualValue) Learn(board, item.set, value);
     ++board.iCurFixPntNo;
@@ -212,18 +233,58 @@ void Tn103FixDataProcess(const Item& item) {
   if (item.last()) ReadOn(item, index);
 }
 
-void WriteLost(Port& port, Device& device) {
-  if (device.writesOpen == 0) return;
-  device.writeRefused = true;
-  if (--device.writesOpen == 0) ConcludeWrite(port, device);
+bool SettingsAnswered(Port& port, Device& device, const Asdu& asdu) {
+  const bool bare = asdu.size() <= iec103::SetWalk::kFirstSet;
+  const Asdu asked{port.askedAsdu};
+  const bool own = asdu.address() == asked.address();
+  if (own && port.asked.kind == Tag::kSettings) {
+    const bool refused = asdu.cot() == iec103::kReadRefused;
+    const bool answers = asdu.type() == iec103::kGenericData && asdu.inf() == asked.inf() &&
+                         asdu.cot() != iec103::kSpontaneous && asdu.cot() != iec103::kCyclic &&
+                         (bare || asdu.firstGroup() == asked.firstGroup()) &&
+                         (refused || asdu.firstKod() == asked.firstKod());
+    if (answers && refused) SettingsLost(port, device, port.asked, asked);
+    return answers;
+  }
+  const bool ordered = own && port.asked.kind == Tag::kOrder;
+  if (protection::AnswersWrite(asdu, asdu.inf()) &&
+      (bare ? ordered : IsSettingsGroup(asdu.firstGroup())))
+    ConcludeWrite(port, device, device.write.answered(asdu));
+  if (!ordered) return true;
+  if (!device.order || device.order->mark != port.asked.mark) return !device.write.awaits(asked);
+  // The switch that a command waits for: its answer names the setting group.
+  const bool refused = bare && asdu.inf() == asked.inf() && asdu.cot() == iec103::kWriteRefused;
+  if (refused) SettingsLost(port, device, port.asked, asked);
+  return refused;
+}
+
+void SettingsLost(Port& port, Device& device, const Tag& tag, const Asdu& asdu) {
+  if (tag.kind == Tag::kSettings) {
+    bool reading = false;
+    for (BoardState& board : device.boards) reading |= std::exchange(board.reading, false);
+    // It may have been the gateway's own, at the start.
+    if (reading && !device.order && !device.write.underWay()) EndInVain(port, device);
+  } else if (device.order && device.order->mark == tag.mark) {
+    device.order.reset();
+    EndInVain(port, device);
+  } else {
+    ConcludeWrite(port, device, device.write.lost(asdu));
+  }
+}
+
+void CutSettings(Port& port, Device& device) {
+  device.order.reset();
+  device.write = {};
+  for (BoardState& board : device.boards) board.reading = false;
+  EndInVain(port, device);
 }
 
 void GiveUpCommand(Port& port, Device& device) {
   device.order.reset();
   for (BoardState& board : device.boards) board.reading = false;
-  if (device.writesOpen == 0) return EndExchange(port, device);
-  device.writeRefused = true;
   device.asker.waits = false;
+  if (!device.write.underWay()) return EndExchange(port, device);
+  device.write.giveUp();
   HoldProtectPort(port.commid, device.asker.link);  // until the relay has answered all of it
 }
 
@@ -236,6 +297,7 @@ void BeginReading(BoardState& board) {
   board.reading = true;
   board.iCurFixPntNo = 1;
   board.reads = 0;
+  board.kod = iec103::kName;
 }
 
 std::vector<Octets> SettingWrites(const Device& device, int board, DWORD first,

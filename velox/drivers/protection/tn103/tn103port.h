@@ -7,7 +7,6 @@
 //   settings  reading and writing them                 records   disturbance records
 #pragma once
 
-#include <deque>
 #include <optional>
 #include <string>
 #include <vector>
@@ -19,7 +18,9 @@
 #include "driverkit/line/collector.h"
 #include "driverkit/line/sender.h"
 #include "driverkit/points/share.h"
+#include "drivers/protection/controlorders.h"
 #include "drivers/protection/hostqueue.h"
+#include "drivers/protection/settingswrite.h"
 #include "drivers/protection/tn103/model.h"
 #include "records/points.h"
 #include "stacks/iec103/disturbance.h"
@@ -71,6 +72,7 @@ struct BoardState {
   bool reading = false;
   int iCurFixPntNo = 1;  // the setting that the reading's next element is
   int reads = 0;         // that followed its first one
+  BYTE kod = 0;          // what the relay is asked for
 };
 
 // What waits for the relay to switch its setting group.
@@ -122,24 +124,12 @@ struct TN103DEVICEDEF {
   std::vector<BoardState> boards;
   int iCurFixCpuNo = 0;
   std::optional<SettingOrder> order;
-  int writesOpen = 0;  // frames of settings that it hasn't answered yet
-  double writesSince = 0;
-  bool writeRefused = false;       // one of them, or the host doesn't want it any more
-  std::vector<Octets> executions;  // leave when all of them are confirmed
+  protection::SettingsWrite write;
   HostCommand asker;
 
   TN103DISTURBANCEDEF sDisturbanceParam;
 };
 using Device = TN103DEVICEDEF;
-
-// A control's frame, from its queuing to its answer.
-struct ControlUnderWay {
-  kit::Control control;
-  Octets frame;
-  BYTE mark = 0;
-  bool sent = false;
-  double since = 0;
-};
 
 // In front of each queued ASDU.
 struct Tag {
@@ -148,6 +138,7 @@ struct Tag {
     kUnframed,
     kOrder,  // of the host: it changes something in the relay
     kControl,
+    kSettings,  // are read
   };
   Kind kind = kPlain;
   BYTE mark = 0;  // of an order or control, in Port::underWay
@@ -185,9 +176,10 @@ struct TN103PORTDEF {
   int CurDeviceIdx = 0;
   int lastReset = -1;  // the device that was called last
   Tag asked;           // the command that left last
+  Octets askedAsdu;    // it
   BYTE askedAddress = 0;
   kit::ControlsUnderWay underWay;
-  std::deque<ControlUnderWay> controls;
+  protection::ControlOrders orders;
 
   DWORD iPAiPntNo = 1;  // running numbers of an interrogation's protection data
   DWORD iPDiPntNo = 1;
@@ -253,8 +245,9 @@ void Tn103PEventDataProcessSingle(const Item& item);
 
 // controls.cpp
 void Tn103YkYtAck(const Item& item);
-void ControlLeaves(Port& port, BYTE mark);
-void ControlAnswered(Port& port, BYTE mark, const Asdu& answer);  // after its data sets were used
+// Whether the control on the line has been answered, by this ASDU at the latest. Its data sets of
+// group 11 have been used.
+bool ControlAnswered(Port& port, const Asdu& answer);
 void FailControl(Port& port, BYTE mark);
 void FailControls(Port& port);
 
@@ -263,7 +256,11 @@ void Tn103SystemDataProcess(const Item& item);
 void Tn103FixDataProcess(const Item& item);
 void BeginReading(BoardState& board);
 void CarryOut(Port& port, Device& device, const SettingOrder& order);
-void WriteLost(Port& port, Device& device);      // the relay never answers a frame of it
+// The relay's word on a write of settings, or on a switch to their group, and its refusal to read
+// them. False while the command on the line still waits for its own answer.
+bool SettingsAnswered(Port& port, Device& device, const Asdu& asdu);
+void SettingsLost(Port& port, Device& device, const Tag& tag, const Asdu& asdu);
+void CutSettings(Port& port, Device& device);    // the connection has ended
 void GiveUpCommand(Port& port, Device& device);  // its host has left, or doesn't wait any more
 void EndExchange(Port& port, Device& device);    // the port is free for the next command
 // The frames that write `values` from the board's entry `first` on; none when one of them cannot be

@@ -163,13 +163,13 @@ TEST(Net103Controls, ReachTheirRelayOrAreRefused) {
       {Net103(2), 6, 1, 1, {"0A 81 28 02 FE F9 00 01 0B 02 01 09 01 01 02"}, {}},
       {Net103(2), 3, 5, 2, {"0A 81 28 01 FE FA 00 01 0C 01 01 03 01 01 01"}, {}},
       {Net103(3), 3, 2, 2, {"0A 81 28 01 FE FA 00 01 0C 01 01 09 01 01 01"}, {}},
-      {Net103(3), 8, 3, 1, {"0A 81 28 02 FE FB 00 01 0E 01 01 09 01 01 02"}, {}},
+      {Net103(3), 8, 3, 1, {"0A 81 28 02 FE FB 00 01 0E 01 01 09 01 01 02"}, {"8 yes"}},
       {Net103(3), 5, 7, 1, {"0A 81 28 02 FE FA 00 01 0B 01 01 09 01 01 02"}, {}},
       {Si(), 2, 1, 2, {"0A 81 28 05 FE F9 00 01 0B 17 01 09 01 01 01"}, {}},
       {Net103(3), 256, 1, 1, {}, {"256 yes"}},
       {Net103(3), 256, 2, 1, {"0A 81 28 01 FE FA 10 01 00 06 01 03 01 01 01"}, {}},
       {Net103(3), 256, 7, 1, {"0A 81 28 01 FE FA 10 01 00 06 01 09 01 01 01"}, {}},
-      {Net103(3), 256, 3, 1, {}, {}},
+      {Net103(3), 256, 3, 1, {}, {"256 yes"}},
       {Net103(3), 9, 2, 1, {}, {"9 no"}},
       {Net103(3), 0, 2, 1, {}, {"0 no"}},
       {Net103(3), 1, 2, 3, {}, {"1 no"}},
@@ -201,26 +201,103 @@ TEST(Net103Controls, AFirstControlOf0MeansNone) {
   }
 }
 
-TEST(Net103Controls, AnswersNameTheControl) {
-  const std::tuple<BenchPort, const char*, Frames> cases[] = {
-      {Net103(3), "0A 81 2C 02 FE F9 00 01 0B 02 01 09 01 01 02", {"6 yes"}},
-      {Net103(3), "0A 81 2C 02 FE F9 00 01 0E 01 01 09 01 01 01", {"8 yes"}},
-      {Net103(3), "0A 81 29 01 FE F9 00 01 0C 01 01 09 01 01 02", {"3 no"}},
-      {Net103(3), "0A 81 29 01 FE FA 00 01 0B 01 01 09 01 01 02", {"1 no"}},
-      {Net103(3), "0A 81 2C 01 FE F9 00 01 0B 01 01 17 01 01 02", {"1 no"}},
-      {Net103(3), "0A 81 28 01 FE FA 00 01 0B 01 01 09 01 01 02", {}},
-      {Net103(3), "0A 81 2C 01 FE F9 00 01 0B 05 01 09 01 01 02", {}},  // would be relay 2's
-      {Net103(3), "0A 81 09 01 FE F5 00 01 0B 01 01 09 01 01 02", {}},
-      {Si(), "0A 81 09 05 FE F5 00 01 0B 11 01 09 01 01 02", {}},
-      {Si(), "0A 81 2C 05 FE F9 00 01 0B 17 01 09 01 01 02", {"2 yes"}},
-      {Si(), "0A 81 2C 05 FE F9 00 01 0B 02 01 09 01 01 02", {}},
+TEST(Net103Controls, TheRelaysAnswerIsReportedOnce) {
+  const struct {
+    BenchPort port;
+    int number, step, operation;
+    std::string answer;
+    Frames results;
+  } cases[] = {
+      {Net103(3), 6, 1, 1, "0A 81 2C 02 FE F9 00 01 0B 02 01 09 01 01 02", {"6 yes"}},
+      {Net103(3), 6, 1, 1, "0A 81 2C 02 FE F9 00 01 0B 02 01 09 01 01 01", {"6 no"}},
+      {Net103(3), 8, 1, 2, "0A 81 2C 02 FE F9 00 01 0E 01 01 09 01 01 01", {"8 yes"}},
+      {Net103(3), 3, 1, 1, "0A 81 29 01 FE F9 00 01 0C 01 01 09 01 01 02", {"3 no"}},
+      {Net103(2), 3, 2, 2, "0A 81 2C 01 FE FA 00 01 0C 01 01 03 01 01 01", {"3 yes"}},
+      {Net103(3), 1, 2, 1, "0A 81 29 01 FE FA 00 01 0B 01 01 09 01 01 02", {"1 no"}},
+      {Net103(3), 4, 2, 1, "0A 81 29 01 FE FA 00 01 0E 01 01 09 01 01 02", {"4 no"}},
+      {Net103(3), 1, 2, 1, "0A 81 29 01 FE FA 00 00", {"1 no"}},
+      {Net103(2), 1, 1, 1, "0A 81 29 01 FE F9 00 00", {"1 no"}},
+      {Net103(3), 1, 1, 1, "0A 81 2C 01 FE F9 00 01 0B 01 01 17 01 01 02", {"1 no"}},
+      {Net103(3), 1, 2, 1, "0A 81 28 01 FE FA 00 01 0B 01 01 09 01 01 02", {"1 yes"}},
+      {Net103(3), 256, 2, 1, "0A 81 28 01 FE FA 10 01 00 06 01 03 01 01 01", {"256 yes"}},
+      {Net103(3), 1, 1, 1, "0A 81 2C 01 FE F9 00 01 0B 05 01 09 01 01 02", {}},  // relay 2's
+      {Net103(3), 1, 1, 1, "0A 81 2C 02 FE F9 00 01 0B 01 01 09 01 01 02", {}},
+      {Net103(3), 1, 2, 1, "0A 81 09 01 FE F5 00 01 0B 01 01 09 01 01 02", {}},
+      {Net103(3), 1, 2, 1, "0A 81 01 01 FE F4 00 01 0B 01 01 09 01 01 02", {}},
+      {Si(), 1, 2, 1, "0A 81 09 05 FE F5 00 01 0B 11 01 09 01 01 02", {}},
+      {Si(), 2, 1, 1, "0A 81 2C 05 FE F9 00 01 0B 17 01 09 01 01 02", {"2 yes"}},
+      {Si(), 2, 1, 1, "0A 81 2C 05 FE F9 00 01 0B 02 01 09 01 01 02", {}},
   };
-  for (const auto& [config, answer, results] : cases) {
-    Relays port(config);
-    port.control(1, 1, 1);
-    port.say(answer);
-    EXPECT_EQ(port.results, results) << answer;
+  for (const auto& one : cases) {
+    Relays port(one.port);
+    port.control(one.number, one.step, one.operation);
+    port.asked(90ms, Relays::kNobody);
+    port.say(one.answer);
+    port.say(one.answer);
+    EXPECT_EQ(port.results, one.results) << one.answer;
   }
+}
+
+const std::string kClose = "01 FE FA 00 01 0B 01 01 09 01 01 02",
+                  kOpen = "01 FE FA 00 01 0B 01 01 09 01 01 01";
+
+TEST(Net103Controls, ALateAnswerIsNotTheNextOrders) {
+  const std::pair<Frames, std::string> cases[] = {
+      {{"0A 81 28 " + kClose, "0A 81 29 " + kOpen}, "1 no"},
+      {{"0A 81 28 " + kClose, "0A 81 28 " + kOpen}, "1 yes"},
+      {{"0A 81 29 " + kClose, "0A 81 28 " + kOpen}, "1 yes"},
+      {{"0A 81 29 01 FE FA 00 00", "0A 81 28 " + kOpen}, "1 yes"},
+      {{"0A 81 28 " + kClose}, "1 no"},
+  };
+  for (const auto& [answers, result] : cases) {
+    Relays port(Net103(3));
+    port.control(1, 2, 1);
+    port.asked(1200ms, Relays::kNobody);
+    EXPECT_THAT(port.results, ElementsAre("1 no"));
+    port.control(1, 2, 2);
+    port.asked(90ms, Relays::kNobody);
+    for (const std::string& answer : answers) port.say(answer);
+    port.asked(2s, Relays::kNobody);
+    EXPECT_THAT(port.results, ElementsAre("1 no", result)) << answers[0];
+  }
+}
+
+// What a relay says beside it: an alarm, a late poll's answer, that it is alive.
+TEST(Net103Controls, OnlyItsAnswerEndsTheWaitForOne) {
+  for (const int version : {2, 3}) {
+    Relays port(Net103(version));
+    port.control(1, 2, 1);
+    port.asked(90ms, Relays::kNobody);
+    port.say("0A 81 01 01 FE F4 00 01 05 03 01 09 01 01 02");
+    port.say("0A 81 2A 01 FE F1 00 01 07 01 01 03 01 01 05");
+    if (version == 3) port.bench.receive(port.packet(1, ""));
+    EXPECT_THAT(port.results, IsEmpty());
+    port.asked(2s, Relays::kNobody);
+    EXPECT_THAT(port.results, ElementsAre("1 no")) << version;
+  }
+}
+
+TEST(Net103Controls, ACancelledExecutionThatWaitsDoesNotLeave) {
+  Relays port(Net103(3));
+  port.control(5, 1, 1);  // relay 2 is dead
+  port.asked(90ms, Relays::kNobody);
+  port.control(1, 2, 1);
+  port.control(1, 3, 1);
+  EXPECT_THAT(port.asked(3s, 1), ElementsAre("0A 81 28 01 FE FB 00 01 0B 01 01 09 01 01 02"));
+  EXPECT_THAT(port.results, testing::UnorderedElementsAre("1 no", "1 yes", "5 no"));
+}
+
+TEST(Net103Controls, ABrokenConnectionEndsThem) {
+  Relays port(Net103(3));
+  port.control(1, 2, 1);
+  port.asked(90ms, Relays::kNobody);
+  port.control(2, 2, 1);
+  port.bench.close();
+  port.asked(90ms);
+  EXPECT_THAT(port.results, ElementsAre("1 no", "2 no"));
+  port.bench.open();
+  EXPECT_THAT(port.asked(2s), IsEmpty());
+  EXPECT_EQ(port.results.size(), 2U);
 }
 
 TEST(Net103Controls, AnExecutionLeavesOnceAndNeverLate) {

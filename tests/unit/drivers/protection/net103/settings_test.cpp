@@ -97,6 +97,11 @@ TEST(Net103Requests, AreQueuedWholeOrRefused) {
       {Net103(2), 21, first + kOn + "00 00 3F", 4, {}},
       {Net103(3), 21, first + kOn + "00 00 7F C0 00 00", 4, {}},
       {Net103(3), 21, first + kOn + "03 FF " + Times(255, "41 "), 4, {}},
+      {Net103(3),
+       21,
+       "00 00 00 00 " + kOn,  // from the first one on
+       2,
+       {"0A 81 28 02 FE F9 00 01 02 01 01 03 01 01 01"}},
       {Net103(3), 21, first + kOn, 4, {}, "03 02"},  // never read
       {Net103(3), 21, first + kOn, 4, {}, "03 00"},
   };
@@ -116,8 +121,9 @@ TEST(Net103Requests, ALongWriteIsSplitBeforeItsFrameIsFull) {
   Relays port(Net103(3));
   ReadBoard(port, 1);
   EXPECT_EQ(port.request(1, 21, "00 00 00 01 " + Times(30, kOneAndAHalf)), 2);
-  EXPECT_THAT(port.asked(), ElementsAre(StartsWith("0A 81 28 01 FE F9 00 16 02 01"),
-                                        StartsWith("0A 81 28 01 FE F9 00 08 02 17")));
+  EXPECT_THAT(port.asked(), ElementsAre(StartsWith("0A 81 28 01 FE F9 00 16 02 01")));
+  port.say("0A 81 2C 01 FE F9 00 01 02 01 01 07 04 01 00 00 C0 3F");
+  EXPECT_THAT(port.asked(), ElementsAre(StartsWith("0A 81 28 01 FE F9 00 08 02 17")));
 }
 
 TEST(Net103Settings, PassesFollowEachOtherAndFillTheirGaps) {
@@ -141,6 +147,7 @@ TEST(Net103Settings, PassesFollowEachOtherAndFillTheirGaps) {
 TEST(Net103Settings, AWideGapIsToldInMessagesThatTheHostCanTake) {
   Relays port(Net103(3));
   port.request(2, 1);
+  port.asked();
   port.say("0A 81 2A 02 FE F1 01 01  02 FA 03 03 01 03 01 02 03");
   port.asked();
   std::size_t next = 1;
@@ -156,6 +163,7 @@ TEST(Net103Settings, AWideGapIsToldInMessagesThatTheHostCanTake) {
 TEST(Net103Settings, AReadingLongerThanTheLinksListArrivesWholeAndInOrder) {
   Relays port(Net103(3));
   port.request(2, 1);
+  port.asked();
   Frames expected;
   for (const char* kod : {"0A", "09"}) {
     for (int setting = 1; setting <= 200; ++setting) {
@@ -165,6 +173,7 @@ TEST(Net103Settings, AReadingLongerThanTheLinksListArrivesWholeAndInOrder) {
     }
   }
   port.asked(15s);
+  expected.emplace_back("2 03 01 f4:");  // the relay says no more
   EXPECT_EQ(port.told(), expected);
 }
 
@@ -182,32 +191,109 @@ TEST(Net103Settings, TheRestOfAReadingThatWasGivenUpIsNotTheNextOnesAnswer) {
   EXPECT_EQ(port.request(2, 1), kTaken);
 }
 
-TEST(Net103Settings, AConfirmedWriteIsExecutedOnce) {
-  const std::string set = " 01 02 03 01 03 01 01 05";
-  const std::tuple<BenchPort, std::string, Frames, Frames> cases[] = {
-      {Net103(3),
-       "2C 02 FE F9 81" + set,
-       {"0A 81 28 02 FE FA 02 40"},
-       {"2 FF 01 f3: 01 00 00 00 03 00 40 A0 00 00"}},
-      {Net103(2),
-       "2C 02 FE F9 81" + set,
-       {"0A 81 28 02 FE FA 00" + set},
-       {"2 FF 01 f3: 01 00 00 00 03 00 40 A0 00 00"}},
-      {Si(), "2C 05 FE F9 81" + set, {"0A 81 28 05 FE FA 05 40"}, {"0 00 00 f4:"}},
-      {Net103(3), "29 02 FE F9 81" + set, {}, {}},
-      {Net103(3), "2C 02 FE F9 81 01 02 03 01 03 04 01 05", {}, {}},
-      {Net103(3),
-       "2C 02 FE F9 00 01 00 02 01 03 01 01 03",
-       {"0A 81 28 02 FE FA 00 01 00 02 01 03 01 01 03"},
-       {"102 03 01 f8:", "102 03 01 f4:"}},
-      {Net103(3), "29 02 FE F9 00 01 00 02 01 03 01 01 03", {}, {}},
+constexpr int kTaken = 2, kDone = 4, kBusy = 6;
+
+// The host writes 1.5 to the third setting of relay 2 or 5, and the relay confirms it.
+struct Write {
+  explicit Write(const BenchPort& config)
+      : port(config),
+        relay(config.protocol == "NET103" ? 2 : 5),
+        bare(config.settings.starts_with("2,")) {
+    ReadBoard(port, relay);
+    const std::string zero = "00 00 00 00 00 00 ";
+    EXPECT_EQ(bare ? port.request(relay, 21, "00 00 00 01 " + zero + zero + kOneAndAHalf)
+                   : port.request(relay, 22, "00 00 00 03 " + kOneAndAHalf),
+              kTaken);
+    EXPECT_THAT(port.asked(), testing::Not(IsEmpty()));
+  }
+  void say(const std::string& cause, const std::string& rest) {
+    port.say("0A 81 " + cause + Format(" %02X FE ", relay) + rest);
+  }
+  Relays port;
+  int relay;
+  bool bare;
+};
+
+TEST(Net103Settings, AWriteIsToldWhenItsExecutionIsAnswered) {
+  const std::string set = " 02 03 01 07 04 01 00 00 C0 3F";
+  const std::tuple<BenchPort, std::string, std::string> cases[] = {
+      {Net103(3), "0A 81 28 02 FE FA 03 40", "2 FF 01 f3: 01 00 00 00 03 00 3F C0 00 00"},
+      {Net103(2), "0A 81 28 02 FE FA 00 01" + set, "2 FF 01 f3: 01 00 00 00 03 00 3F C0 00 00"},
+      {Si(), "0A 81 28 05 FE FA 05 40", "0 00 00 f4:"},
   };
-  for (const auto& [config, confirmation, sent, told] : cases) {
-    Relays port(config);
-    port.request(config.protocol == "NET103" ? 2 : 5, 23);
-    port.say("0A 81 " + confirmation);
-    EXPECT_EQ(port.asked(), sent) << confirmation;
-    EXPECT_EQ(port.told(), told) << confirmation;
+  for (const auto& [config, execution, told] : cases) {
+    SCOPED_TRACE(execution);
+    Write write(config);
+    Relays& port = write.port;
+    port.say("0A 81 01 02 FE F4 00 01 05 03 01 09 01 01 02");  // an alarm beside it
+    write.say("2C", "F9 81 01" + set);
+    write.say("2C", "F9 81 01" + set);
+    EXPECT_THAT(port.asked(), ElementsAre(execution));
+    EXPECT_THAT(port.told(), IsEmpty());
+    EXPECT_EQ(port.busyOr(write.relay, 1), kBusy);
+    write.say("28", "FA 00 00");
+    EXPECT_THAT(port.asked(), IsEmpty());
+    EXPECT_THAT(port.told(), ElementsAre(told));
+    EXPECT_EQ(port.busyOr(write.relay, 1), kTaken);
+  }
+}
+
+TEST(Net103Settings, WhatARelayHasKeptOfAFailedWriteIsReadAgain) {
+  for (const bool refused : {true, false}) {
+    Write write(Net103(3));
+    Relays& port = write.port;
+    write.say("2C", "F9 81 01 02 03 01 07 04 01 00 00 C0 3F");
+    port.asked(90ms);
+    if (refused) write.say("29", "FA 00 00");
+    EXPECT_THAT(port.asked(refused ? 300ms : 1200ms),
+                ElementsAre("15 81 2A 02 FE F1 01 01 02 00 01"));
+    EXPECT_THAT(port.told(), ElementsAre("2 03 01 f4:"));
+    write.say("2A", "F1 01 01 02 01 01 03 01 01 05");
+    port.asked();
+    EXPECT_THAT(port.told(), ElementsAre("2 FF 01 f3: 01 00 00 00 01 00 40 A0 00 00"));
+    EXPECT_EQ(port.busyOr(2, 1), kTaken);
+  }
+}
+
+TEST(Net103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {
+  const auto fails = [](Relays& port) {
+    port.asked(1200ms);
+    EXPECT_THAT(port.told(), ElementsAre("2 03 01 f4:"));
+    EXPECT_EQ(port.busyOr(2, 1), kTaken);
+  };
+  {
+    Write write(Net103(3));
+    write.say("29", "F9 00 00");
+    fails(write.port);
+  }
+  {
+    Write write(Net103(3));
+    write.port.say("0A 81 01 02 FE F4 00 01 05 03 01 09 01 01 02");
+    fails(write.port);
+  }
+  for (const char* answer : {"", "0A 81 01 02 FE F4 00 01 05 03 01 09 01 01 02",
+                             "0A 81 2B 02 FE F1 01 01 02 00", "0A 81 2B 02 FE F1 01 00"}) {
+    Relays port(Net103(3));
+    EXPECT_EQ(port.request(2, 1), kTaken);
+    port.asked(90ms);
+    if (*answer != 0) port.say(answer);
+    fails(port);
+  }
+  Write write(Net103(3));
+  write.port.bench.close();
+  write.port.asked();
+  EXPECT_THAT(write.port.told(), ElementsAre("2 03 01 f4:"));
+}
+
+TEST(Net103Settings, AConfirmedSwitchOfTheSettingGroupIsExecuted) {
+  for (const bool confirmed : {true, false}) {
+    Relays port(Net103(3));
+    port.request(2, 23);
+    port.say(std::string("0A 81 ") + (confirmed ? "2C" : "29") +
+             " 02 FE F9 00 01 00 02 01 03 01 01 03");
+    EXPECT_EQ(port.asked(),
+              confirmed ? Frames{"0A 81 28 02 FE FA 00 01 00 02 01 03 01 01 03"} : Frames{});
+    EXPECT_EQ(port.told(), confirmed ? (Frames{"102 03 01 f8:", "102 03 01 f4:"}) : Frames{});
   }
 }
 
@@ -235,14 +321,24 @@ TEST(SiSettings, ReadingsGoOnPastLostRepliesAndBoardsWithoutAGroup) {
   EXPECT_THAT(port.asked(), ElementsAre(third));
 }
 
+// What the gateway reads by itself is another board than the host's.
+TEST(SiSettings, AHostsReadingIsAnsweredWithItsOwnBoard) {
+  Relays port(Si("0,0,0,0,0,0,0,0", 30));
+  EXPECT_THAT(port.asked(35s), ElementsAre("15 81 2A 05 FE F1 01 01 02 00 0A"));
+  EXPECT_EQ(port.busyOr(5, 1, "", "03 03"), kTaken);
+  port.say("0A 81 2A 05 FE F1 01 01  02 03 01 07 04 01 00 00 C0 3F");  // and its last pass
+  EXPECT_THAT(port.asked(), ElementsAre("15 81 2A 05 FE F1 01 01 03 00 0A"));
+  EXPECT_THAT(port.told(), IsEmpty());
+  port.say("0A 81 2A 05 FE F1 01 01  03 01 01 07 04 01 00 00 C0 3F");
+  port.asked();
+  EXPECT_THAT(port.told(), ElementsAre("5 FF 03 f3: 01 00 00 00 01 00 3F C0 00 00", "0 00 00 f4:"));
+}
+
 TEST(SiSettings, AWriteKeepsTheRelayWhenTheGatewaysOwnReadingEnds) {
-  constexpr int kTaken = 2, kBusy = 6;
   Relays port(Si("0,0,0,0,0,0,0,0", 30));
   const auto write = [&port] {
     port.told();
-    port.bench.receive(Message(1, 0, Head(5, 5, "03 01", 22) + "00 00 00 03 " + kOneAndAHalf),
-                       kHost);
-    return FromHex(port.bench.sent(kHost)).at(31);
+    return port.busyOr(5, 22, "00 00 00 03 " + kOneAndAHalf);
   };
   EXPECT_THAT(port.asked(35s), ElementsAre("15 81 2A 05 FE F1 01 01 02 00 0A"));
   port.say("0A 81 2A 05 FE F1 01 01  02 03 0A 01 01 01 55");
@@ -251,7 +347,8 @@ TEST(SiSettings, AWriteKeepsTheRelayWhenTheGatewaysOwnReadingEnds) {
   port.say("0A 81 2A 05 FE F1 01 01  02 03 01 07 04 01 00 00 00 00");  // its last pass
   EXPECT_EQ(write(), kBusy);
   port.say("0A 81 2C 05 FE F9 01 01  02 03 01 07 04 01 00 00 C0 3F");
-  EXPECT_THAT(port.asked(1s), testing::Contains("0A 81 28 05 FE FA 05 40"));
+  EXPECT_THAT(port.asked(), testing::Contains("0A 81 28 05 FE FA 05 40"));
+  port.say("0A 81 28 05 FE FA 05 00");
   EXPECT_EQ(write(), kTaken);
 }
 
@@ -276,7 +373,11 @@ TEST(SiSettings, TablesHoldValuesAndChanges) {
       "0A 81 2A 05 FE F1 00 03  02 01 01 07 04 01 00 00 C0 3F  02 02 01 04 01 01 16  02 03 01 04 "
       "02 01 E4 30");
   EXPECT_EQ(Table("Value"), "Setting name,value\r\ns1,1.5kA\r\ns2,close\r\ns3,Non-Directional\r\n");
+  EXPECT_EQ(port.request(5, 22, "00 00 00 03 03 04 61 2C 0A 62"), kTaken);
+  port.asked();
   port.say("0A 81 2C 05 FE F9 00 01  02 03 01 01 04 01 61 2C 0A 62");
+  port.asked();
+  port.say("0A 81 28 05 FE FA 05 00");
   EXPECT_EQ(Table("Change"), "Setting name,Old value,New value\r\ns3,Non-Directional,ab\r\n");
 }
 

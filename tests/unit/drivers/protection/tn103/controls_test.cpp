@@ -70,6 +70,62 @@ TEST(Tn103Controls, TheRelaysAnswerIsReportedOnce) {
   }
 }
 
+TEST(Tn103Controls, ALateAnswerIsNotTheNextOrders) {
+  const std::string close = Write("28", "01 FA", "01", "02"),
+                    open = Write("28", "01 FA", "02", "01");
+  const std::string refusedOpen = Write("29", "01 FA", "02", "01");
+  const std::string sameEntry = Write("28", "01 FA", "01", "01");
+  const struct {
+    std::string answers;
+    bool done;
+    bool oneEntry = false;  // to open and to close
+  } cases[] = {
+      {close + " " + refusedOpen, false},
+      {close + " " + open, true},
+      {"0A 81 29 01 FE FA 00 00 " + open, true},
+      {close, false},
+      {close, false, true},
+      {close + " " + sameEntry, true, true},
+  };
+  for (const auto& c : cases) {
+    Relays relays{{.options = c.oneEntry ? "0,1,0,0,1,1,1,1,0" : "0,0,0,0,1,1,1,1,0"}};
+    relays.control(1, 2, 1);
+    relays.heard(1200ms);
+    relays.control(1, 2, 2);
+    relays.heard();
+    relays.say(c.answers);
+    relays.heard(2s);
+    EXPECT_EQ(Relays::results, (Results{{1, false}, {1, c.done}})) << c.answers;
+  }
+}
+
+// What a relay says beside it: a late poll's answer, the end of an interrogation, an alarm.
+TEST(Tn103Controls, OnlyItsAnswerEndsTheWaitForOne) {
+  for (const char* beside : {"0A 81 2A 01 FE F1 00 01 07 01 01 03 01 01 05", "08 81 0A 01 FF 00 00",
+                             "0A 81 01 01 FE F4 00 01 05 03 01 09 01 01 02",
+                             "0A 81 09 01 FE F1 00 01 0B 01 01 09 01 01 02"}) {
+    Relays relays;
+    relays.control(1, 2, 1);
+    relays.heard();
+    relays.say(beside);
+    EXPECT_EQ(Relays::results, Results{});
+    relays.heard(2s);
+    EXPECT_EQ(Relays::results, (Results{{1, false}})) << beside;
+  }
+}
+
+TEST(Tn103Controls, ACancelledExecutionThatWaitsDoesNotLeave) {
+  Relays relays;
+  relays.control(5, 1, 1);  // relay 2 is dead
+  relays.heard();
+  relays.control(1, 2, 1);
+  relays.control(1, 3, 1);
+  EXPECT_EQ(relays.heard(1200ms), Write("28", "01 FB", "01", "02"));
+  relays.say(Write("28", "01 FB", "01", "02"));
+  EXPECT_THAT(Relays::results, testing::UnorderedElementsAre(
+                                   std::pair(1, false), std::pair(5, false), std::pair(1, true)));
+}
+
 TEST(Tn103Controls, ADirectOneExecutesItsOwnSelectionOnly) {
   Relays relays{{.options = "0,1,1,0,1,1,1,1,0"}};
   relays.control(1, 1, 1);

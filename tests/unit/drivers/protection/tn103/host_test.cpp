@@ -128,6 +128,78 @@ TEST(Tn103Settings, LongWritesAreSplitAndEndlessReadingsEnd) {
   EXPECT_LT(reads, 200);
 }
 
+// A relay that is slower than the answer time answers the first frame twice.
+TEST(Tn103Settings, EachFrameOfAWriteIsConfirmedByItsOwnAnswer) {
+  Relays relays{{.model = "1,SETTING,s,2,64\n"}};
+  Read(relays, 64);
+  std::string data = "05 00 00 00";
+  for (int i = 0; i < 64; ++i) data += kTen;
+  EXPECT_EQ(relays.ask(21, data), PROTECT_TAKEN);
+  relays.heard();
+  const std::string first = relays.after(Switch()).substr(18);
+  const std::string confirmed = "0A 81 2C 01 FE F9 ";
+  EXPECT_EQ(relays.after(confirmed + first), "0A 81 28 01 FE F9 81 01 02 44 01 03 01 01 0A");
+  EXPECT_EQ(relays.after(confirmed + first), "");
+  relays.say(confirmed + "81 01 02 44 01 03 01 01 0A");
+  const std::string execution = "0A 81 28 01 FE FA " + first;
+  EXPECT_EQ(relays.heard(), execution);
+  EXPECT_EQ(relays.after(execution), "0A 81 28 01 FE FA 81 01 02 44 01 03 01 01 0A");
+}
+
+TEST(Tn103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {
+  const std::string set = " 81 01 02 06 01 03 01 01 0A",
+                    alarm = "0A 81 01 01 FE F4 00 01 05 03 01 09 01 01 02";
+  const std::string readAgain = "15 81 2A 01 FE F1 01 01 02 00 01";
+  const struct {
+    DWORD function;
+    std::vector<std::string> answers;
+    std::string next;
+  } cases[] = {
+      {22, {""}, ""},
+      {22, {Switch("03", "29")}, ""},
+      {22, {"0A 81 29 01 FE FA 01 00"}, ""},
+      {22, {Switch(), "0A 81 29 01 FE F9 81 00"}, "0A 81 28 01 FE FB 81 00"},
+      {22, {Switch(), alarm}, "0A 81 28 01 FE FB 81 00"},
+      {22, {Switch(), "0A 81 2C 01 FE F9" + set, "0A 81 29 01 FE FA" + set}, readAgain},
+      {22, {Switch(), "0A 81 2C 01 FE F9" + set, "0A 81 29 01 FE FA 81 00"}, readAgain},
+      {22, {Switch(), "0A 81 2C 01 FE F9" + set, alarm}, readAgain},
+      {1, {Switch(), ""}, ""},
+      {1, {Switch(), alarm}, ""},
+      {1, {Switch(), "0A 81 2B 01 FE F1 01 01 02 00 0A 00 00 00"}, ""},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Relays relays;
+    Read(relays);
+    relays.told();
+    PORTSTATUS status;
+    const auto busy = [&] {
+      GetProtectPortIdle(0, GetProtectLink(1), &status);
+      return !status.bPortIdle;
+    };
+    EXPECT_EQ(relays.ask(c.function, kSecondIsTen), PROTECT_TAKEN);
+    for (const std::string& answer : c.answers) {
+      relays.heard();
+      EXPECT_TRUE(busy());
+      if (!answer.empty()) relays.say(answer);
+    }
+    std::string heard;
+    for (int i = 0; i < 14 && heard.empty(); ++i) heard = relays.heard();
+    EXPECT_EQ(heard.substr(0, c.next.size()), c.next);
+    // Command 5, relay 1, setting group 3, CPU 1: it is over.
+    relays.bench.run(90ms);
+    EXPECT_THAT(relays.bench.sent(1), HasSubstr("00 00 00 05 00 00 00 01 03 01 00 00 00 04"));
+    if (c.next == readAgain) {
+      relays.say("0A 81 2A 01 FE F1 01 01 02 05 01 03 01 02 41 41");
+      EXPECT_THAT(relays.told(),
+                  HasSubstr("1/255/1 f3 01 00 00 00 05 00 42 82 00 00 00 42 82 00 00"));
+      EXPECT_EQ(relays.ask(22, kSecondIsTen), PROTECT_TAKEN);  // it has been read
+    } else {
+      EXPECT_FALSE(busy());
+    }
+  }
+}
+
 class Tn103Records : public testing::Test {
  protected:
   // Record 12 of relay 2.

@@ -1,0 +1,74 @@
+#include "drivers/protection/settingswrite.h"
+
+#include <algorithm>
+
+#include "stacks/iec103/generic.h"
+
+namespace protection {
+
+using iec103::Asdu;
+using iec103::Octets;
+
+constexpr std::size_t kCause = 2, kIdentifier = 6;
+
+void SettingsWrite::prepare(std::vector<Octets> frames) {
+  *this = {};
+  if (!frames.empty()) group_ = Asdu{frames.front()}.firstGroup();
+  for (Octets& frame : frames) frames_.push_back({std::move(frame)});
+  confirmations_.resize(frames_.size());
+}
+
+SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
+  executes_ = true;
+  frames_.clear();
+  for (Octets& frame : frames) frames_.push_back({std::move(frame)});
+  return frames_.empty() ? kDone : kWait;
+}
+
+SettingsWrite::Next SettingsWrite::answered(const Asdu& answer) {
+  if (answer.inf() != (executes_ ? iec103::kWriteExecute : iec103::kWritePrepare)) return kWait;
+  auto frame = frames_.end();
+  if (answer.size() > iec103::SetWalk::kFirstSet)
+    frame = std::ranges::find_if(frames_, [&](const Frame& one) {
+      const Asdu asked{one.asdu};
+      return asked.size() > iec103::SetWalk::kFirstSet && asked.firstEntry() == answer.firstEntry();
+    });
+  if (frame == frames_.end()) frame = std::ranges::find(frames_, false, &Frame::answered);
+  if (frame == frames_.end() || frame->answered) return kWait;
+  // A bare confirmation is about what was written.
+  if (!executes_) {
+    Octets& confirmation = confirmations_[static_cast<std::size_t>(frame - frames_.begin())];
+    confirmation.assign(answer.bytes().begin(), answer.bytes().end());
+    const Asdu asked{frame->asdu};
+    if (answer.size() <= iec103::SetWalk::kFirstSet && answer.cot() != iec103::kWriteRefused) {
+      confirmation = frame->asdu;
+      confirmation[kCause] = answer.cot();
+      confirmation[kIdentifier] = answer.rii();
+    }
+  }
+  return pass(*frame, answer.cot() == iec103::kWriteRefused);
+}
+
+std::vector<SettingsWrite::Frame>::const_iterator SettingsWrite::find(const Asdu& frame) const {
+  return std::ranges::find_if(frames_, [&](const Frame& one) {
+    return !one.answered && std::ranges::equal(one.asdu, frame.bytes());
+  });
+}
+
+bool SettingsWrite::awaits(const Asdu& frame) const { return find(frame) != frames_.end(); }
+
+SettingsWrite::Next SettingsWrite::lost(const Asdu& frame) {
+  const auto found = find(frame);
+  return found == frames_.end() ? kWait : pass(frames_[found - frames_.begin()], true);
+}
+
+SettingsWrite::Next SettingsWrite::pass(Frame& frame, bool refused) {
+  frame.answered = true;
+  refused_ |= refused;
+  if (std::ranges::count(frames_, false, &Frame::answered) != 0) return kWait;
+  frames_.clear();
+  if (executes_) return refused_ ? kFailed : kDone;
+  return refused_ ? kAbort : kExecute;
+}
+
+}  // namespace protection

@@ -1,0 +1,57 @@
+// A host's write of settings to a relay that speaks IEC 60870-5-103, in as many frames as it takes.
+// The relay confirms each of them. Then it executes them all or, after a refusal, none.
+//
+//     device.write.prepare(frames);                    // they are queued
+//     switch (device.write.answered(asdu)) {           // or lost(), when a frame got no answer
+//       case SettingsWrite::kExecute: ...              // all are confirmed: queue the executions,
+//         device.write.execute(executions);            // which are awaited in the same way
+//       case SettingsWrite::kAbort: ...                // the relay forgets what it has taken
+//       case SettingsWrite::kDone: ...
+//       case SettingsWrite::kFailed: ...               // part of it may have been executed
+//     }
+//
+// A relay that is slower than the answer time answers a frame as often as it was repeated. Only its
+// first answer counts, or the second one would pass for the next frame's.
+#pragma once
+
+#include <vector>
+
+#include "stacks/iec103/asdu.h"
+
+namespace protection {
+
+class SettingsWrite {
+ public:
+  enum Next { kWait, kExecute, kAbort, kDone, kFailed };
+
+  void prepare(std::vector<iec103::Octets> frames);
+  // None: the confirmation was the execution.
+  Next execute(std::vector<iec103::Octets> frames);
+  Next answered(const iec103::Asdu& answer);
+  Next lost(const iec103::Asdu& frame);          // it has left in vain, or won't leave
+  bool awaits(const iec103::Asdu& frame) const;  // this one's answer
+  // Its host doesn't want it any more. What is being executed goes on.
+  void giveUp() { refused_ |= !executes_; }
+
+  bool underWay() const { return !frames_.empty(); }
+  bool executes() const { return executes_; }
+  BYTE group() const { return group_; }  // of the settings
+  // The relay's confirmations, in the order of their frames.
+  const std::vector<iec103::Octets>& confirmations() const { return confirmations_; }
+
+ private:
+  struct Frame {
+    iec103::Octets asdu;
+    bool answered = false;
+  };
+  Next pass(Frame& frame, bool refused);
+  std::vector<Frame>::const_iterator find(const iec103::Asdu& frame) const;
+
+  std::vector<Frame> frames_;
+  std::vector<iec103::Octets> confirmations_;
+  BYTE group_ = 0;
+  bool executes_ = false;
+  bool refused_ = false;
+};
+
+}  // namespace protection
