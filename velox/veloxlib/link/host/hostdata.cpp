@@ -22,7 +22,14 @@ void Send(HOSTMSG& msg) {
   msg.MsgLen = 0;
 }
 
+// Events have their own time, so those that a unit hasn't told when it loses the right to send are
+// told when it has it again. The twin tells what happens in between.
+bool Keeps(HOST_BATCH batch) {
+  return batch == BATCH_SOE || batch == BATCH_SOE_DATED || batch == BATCH_SOA;
+}
+
 void Gather(HOST_BATCH batch, WORD type, int hostport, const ByteWriter& entry, std::size_t full) {
+  if (Keeps(batch) && !IsSendDatatoPort(-1)) return;
   HOSTMSG& msg = gRtuChangeMsg[batch];
   const auto port = static_cast<WORD>(hostport);
   if (msg.PortNumber != port || msg.MsgType != type || msg.MsgLen >= full) Send(msg);
@@ -148,8 +155,11 @@ HOSTMSG* GetRtuChangeMsgPtr() { return gRtuChangeMsg.data(); }
 
 void SendRtuChangeDataToHost() {
   const bool sends = IsSendDatatoPort(-1);
-  for (HOSTMSG& msg : gRtuChangeMsg) {
-    if (!sends) msg.MsgLen = 0;  // out of date when this unit takes over
-    Send(msg);
+  for (int batch = 0; batch < BATCHES; ++batch) {
+    HOSTMSG& msg = gRtuChangeMsg[batch];
+    if (sends)
+      Send(msg);
+    else if (!Keeps(static_cast<HOST_BATCH>(batch)))
+      msg.MsgLen = 0;  // out of date when this unit takes over
   }
 }

@@ -33,14 +33,15 @@ void SetSoaData(int commid, const BYTE* entry16);
 // How a control ended: number (2 bytes, little-endian), 1 done or 0 failed.
 void SetYkYtAckData(int hostport, const BYTE* ack3);
 void SendWuFangDataToHost(int hostport, const BYTE* data8);
-void SendRtuChangeDataToHost();  // what has gathered; without the right to send it is dropped
+// What has gathered. Without the right to send, values are dropped and events wait.
+void SendRtuChangeDataToHost();
 HOSTMSG* GetRtuChangeMsgPtr();   // the messages in which it gathers, by HOST_BATCH
 
 void MakeNetNameplateMsgToHost(HOSTMSG* msg);
 void SendNetNameplateMsgToHost(int insertflag);
 void SendNetActiveMsgToHost();
 void SendSystemTimeToHost();
-// One step of the transfer of all points: at most one message. *state becomes 0 at its end.
+// One step of the transfer of all points. *state becomes 0 at its end.
 void SendPortAllDataToHost(BYTE* state);
 
 // A message of a host.

@@ -15,6 +15,7 @@ namespace {
 
 // A message that holds this many data bytes is sent; one more value always fits.
 constexpr std::size_t kFullMessage = 16384;
+constexpr int kMostRuns = 100;  // of a step of the transfer
 
 struct IMAGE_KIND {
   BYTE kind;
@@ -99,6 +100,41 @@ BYTE StatusOf(int commid) {
   return IsPort(shown) ? SioParam[shown].Status & 1 : 0;
 }
 
+// One run of valid points, which makes a message. Returns its size.
+std::size_t SendRun(BYTE* state) {
+  if (!FindPort()) {
+    next = {};
+    *state = 0;
+    return 0;
+  }
+  const SIO_PARAM_DEF& port = SioParam[next.port];
+  const IMAGE_KIND& kind = kKinds[next.kind];
+  const int count = LoadAt<WORD>(SioParam[port.MasterPort].m_psVelox, KindOf(kind.kind)->countAt);
+  const WORD type = kind.type(DsDedurizuvu.FendMsg);
+  BYTE bytes[sizeof HOSTMSG::MsgData];
+  ByteWriter data(bytes, sizeof bytes);
+
+  int point = next.point;
+  for (; point < count && data.size() <= kFullMessage; ++point) {
+    ByteWriter start = data;
+    if (data.size() == 0) data.u16le(static_cast<WORD>(point));
+    if (kind.add(port.MasterPort, point, type, data)) continue;
+    data = start;
+    if (data.size() != 0) break;
+  }
+  if (data.size() != 0) SendToHosts(type, HostNumberOf(next.port), data);
+
+  next.point = point;
+  if (point < count) return data.size();
+  next.point = 0;
+  if (++next.kind < kKindCount) return data.size();
+  next.kind = 0;
+  if (++next.port < kMaxPorts) return data.size();
+  next.port = 0;
+  *state = 0;
+  return data.size();
+}
+
 void SendLinkMessage(WORD type, int insertflag) {
   HOSTMSG msg;
   msg.MsgType = type;
@@ -132,39 +168,12 @@ void SendSystemTimeToHost() {
   SendToHosts(MSG_TIME, 0, data);
 }
 
+// A large site has hundreds of runs, and a host that comes back waits for the last of them.
 void SendPortAllDataToHost(BYTE* state) {
   if (!IsSendDatatoPort(-1)) return;
-  if (!FindPort()) {
-    next = {};
-    *state = 0;
-    return;
-  }
-  const SIO_PARAM_DEF& port = SioParam[next.port];
-  const IMAGE_KIND& kind = kKinds[next.kind];
-  const int count = LoadAt<WORD>(SioParam[port.MasterPort].m_psVelox, KindOf(kind.kind)->countAt);
-  const WORD type = kind.type(DsDedurizuvu.FendMsg);
-  BYTE bytes[sizeof HOSTMSG::MsgData];
-  ByteWriter data(bytes, sizeof bytes);
-
-  // One run of valid points makes the message.
-  int point = next.point;
-  for (; point < count && data.size() <= kFullMessage; ++point) {
-    ByteWriter start = data;
-    if (data.size() == 0) data.u16le(static_cast<WORD>(point));
-    if (kind.add(port.MasterPort, point, type, data)) continue;
-    data = start;
-    if (data.size() != 0) break;
-  }
-  if (data.size() != 0) SendToHosts(type, HostNumberOf(next.port), data);
-
-  next.point = point;
-  if (point < count) return;
-  next.point = 0;
-  if (++next.kind < kKindCount) return;
-  next.kind = 0;
-  if (++next.port < kMaxPorts) return;
-  next.port = 0;
-  *state = 0;
+  std::size_t sent = 0;
+  for (int run = 0; run < kMostRuns && sent < kFullMessage && *state != 0; ++run)
+    sent += SendRun(state);
 }
 
 void SendPortStatusToHost(int flag) {

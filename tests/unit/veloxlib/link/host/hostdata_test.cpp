@@ -159,6 +159,21 @@ TEST_F(HostData, UnitWithoutTheRightDropsItsChanges) {
   EXPECT_EQ(heard(A), Texts{}) << "the twin may have told a newer state meanwhile";
 }
 
+TEST_F(HostData, EventsOutliveTheLossOfTheRight) {
+  addPort(3, {.di = 8});
+  connect();
+  const SOE_DEF before = Event(5, 1), meanwhile = Event(6, 1);
+  SetSoeData(3, &before);
+  fend().SendTxdDataFlag[0] = 0;
+  run(1);
+  SetSoeData(3, &meanwhile);  // which is the twin's to tell
+  run(1);
+  EXPECT_EQ(heard(A), Texts{});
+  fend().SendTxdDataFlag[0] = 1;
+  run(0.5);
+  EXPECT_EQ(heard(A), Texts{"52 3 050001C8011E140A02"});
+}
+
 // Nothing is lost in a flood, also for a host that takes its time; and that one keeps the
 // other host waiting for nothing.
 TEST_F(HostData, FloodReachesEveryHostWhole) {
@@ -213,7 +228,8 @@ TEST_F(HostData, HostThatTakesNothingIsLeftAfterAMinute) {
 
 TEST_F(HostData, TransferSendsRunsOfValidPoints) {
   addPort(2, {.ai = 3}).Status = 0;
-  addPort(3, {.ai = 5, .di = 3, .pi = 1});
+  constexpr int kPoints = 9000;
+  addPort(3, {.ai = kPoints, .di = 3, .pi = 1});
   addPort(4, {.di = 2}).SendHostPort = 9;
   AddPort(5, PORT_FORWARDING, {.ai = 1});
   SioParam[5].Status = 1;
@@ -230,26 +246,23 @@ TEST_F(HostData, TransferSendsRunsOfValidPoints) {
   SendPortAllDataToHost(&state);
   EXPECT_EQ(heard(A), Texts{});
   fend().SendTxdDataFlag[0] = 1;
-  EXPECT_EQ(transfer(), (std::vector<Texts>{{"70 3 00000100000002000000"},
-                                            {"70 3 030004000000"},
-                                            {},
-                                            {"65 3 020001"},
-                                            {"66 3 000007000000"},
-                                            {},
-                                            {"65 9 000001"},
-                                            {},
-                                            {},
-                                            {}}));
+  EXPECT_EQ(transfer(), (std::vector<Texts>{{"70 3 00000100000002000000", "70 3 030004000000",
+                                             "65 3 020001", "66 3 000007000000", "65 9 000001"}}));
 
-  // A port that falls silent half way doesn't cut the next one's points short.
+  // A step sends no more than the line takes. A port that falls silent half way doesn't cut the
+  // next one's points short.
   fend().iSendAiMode = 1;
+  for (int point = 0; point < kPoints; ++point) SetAnalog(3, point, 1);
+  run(0.5);
+  heard(A);
   state = 1;
   SendPortAllDataToHost(&state);
+  EXPECT_EQ(state, 1);
   SioParam[3].Status = 0;
   SetAnalog(2, 0, 5);
   SioParam[2].Status = 0;
   heard(A);
-  EXPECT_EQ(transfer(), (std::vector<Texts>{{}, {"65 9 000001"}, {}, {}, {}}));
+  EXPECT_EQ(transfer(), (std::vector<Texts>{{"65 9 000001"}}));
 }
 
 // A host that comes back while a pair works on its second line hears the points it knows.
@@ -264,7 +277,7 @@ TEST_F(HostData, TransferNamesAPairByItsMaster) {
   SetDigital(3, 0, 1);
   run(0.5);
   heard(A);
-  EXPECT_EQ(transfer(), (std::vector<Texts>{{}, {"65 3 000001"}, {}, {}}));
+  EXPECT_EQ(transfer(), (std::vector<Texts>{{"65 3 000001"}}));
   heard(A, true);
   SendPortStatusToHost(1);
   EXPECT_EQ(heard(A, true), Texts{"132 0 0301"});
