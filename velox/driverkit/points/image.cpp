@@ -80,6 +80,15 @@ bool WriteValue(int commid, PNT_KIND kind, int point, float value) {
   });
 }
 
+void WriteBadValue(int commid, PNT_KIND kind, int point, float value) {
+  const bool stays = WithRecord(kind, [&](auto& record, auto state) {
+    return GetPntMsg(commid, point, &record, kind, PNT_ALL) != 0 && record.*state == 0 &&
+           record.EuValue == value * record.fSecondFac;
+  });
+  if (!stays) WriteValue(commid, kind, point, value);
+  MarkInvalid(commid, kind, point, 1);
+}
+
 bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type) {
   if (type == 'f')
     return WriteValue(commid, PNT_AI, point, static_cast<float>(Real(registers, order)));
@@ -103,7 +112,7 @@ void MarkInvalid(int commid, PNT_KIND kind, int first, int count) {
   const auto mark = [&](auto& record, auto state) {
     record.*state = 0;
     for (int i = 0; i < count; ++i)
-      if (SetPntMsgSilent(commid, first + i, &record, kind, PNT_STATE) == 0) return false;
+      if (SetPntMsgSilent(commid, first + i, &record, kind, PNT_STATE_NOTIFY) == 0) return false;
     return true;
   };
   kind == PNT_DI ? mark(di, &DI_DEF::DiState) : WithRecord(kind, mark);

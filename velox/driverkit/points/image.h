@@ -19,11 +19,13 @@ bool WriteRaw(int commid, PNT_KIND kind, int point, DWORD raw);  // PNT_AI, PNT_
 bool WriteNumber(int commid, PNT_KIND kind, int point, std::uint64_t number);
 bool WriteNumber(int commid, PNT_KIND kind, int point, std::int64_t number);
 bool WriteValue(int commid, PNT_KIND kind, int point, float value);  // the same kinds
+// One that its source itself calls bad: stored, and not valid. While it stays so, nothing changes.
+void WriteBadValue(int commid, PNT_KIND kind, int point, float value);
 // An analog value as it lies in its device's registers; its type is a ValueFormat's.
 bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type);
 bool WriteState(int commid, int point, BYTE status);
 bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading
-// The points of a silent device. Not counted as traffic of the port.
+// The points of a silent device: masters hear of it. Not counted as traffic of the port.
 void MarkInvalid(int commid, PNT_KIND kind, int first, int count);
 inline void MarkInvalid(int commid, PNT_KIND kind, const Share& points) {
   if (!points.empty()) MarkInvalid(commid, kind, points.at(0), points.count());

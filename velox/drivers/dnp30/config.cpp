@@ -111,7 +111,8 @@ void Dnp30Exit(int commid) {
 void Dnp30InitParam(DNP30DEVPARAM& device) {
   device.m_bDataLinkBusy = false;
   device.m_iTLFrameNo = device.m_iExpectTLFrameNo = 0;
-  device.m_iALFrameNo = device.m_iExpectALFrameNo = 0;
+  // Requests are numbered on: a late answer to one from before the reset would mean a new one.
+  device.m_iExpectALFrameNo = 0;
   device.m_bAssembling = false;
   device.m_sFragment.clear();
   device.iCurrentPollingCom = 0;

@@ -5,6 +5,7 @@
 #include <array>
 #include <deque>
 #include <optional>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -64,6 +65,8 @@ struct YKCONBLOCK {
   void setTripOrClose(BYTE direction) {
     Control = static_cast<BYTE>((Control & 0x3F) | direction << 6);
   }
+  // Which way a breaker moves. A pulse doesn't say it: the same pulse trips and closes. 0: nowhere.
+  int direction() const;
   static YKCONBLOCK Read(kit::Bytes bytes);
   static void TellCutShort();  // on the console
   void put(ByteWriter& out) const;
@@ -105,6 +108,9 @@ struct ANSWERS {
   // Whether what is told now is told again when this master doesn't confirm it. One that never
   // confirms hears everything twice, not for ever.
   bool tellsAgain(bool toldBefore) const { return confirms || !toldBefore; }
+
+  // Reads in a row that were told changes and kept the events waiting; a confirmed one is two.
+  int changesAlone = 0;
 
   // Fragments of a long answer leave one by one, each after the one before was confirmed.
   std::deque<std::vector<BYTE>> waiting;
@@ -158,26 +164,25 @@ struct DNP30DEVPARAM {
   // A master's side.
   struct REQUESTED {
     double time = 0;                    // 0: it isn't wanted any more
-    kit::Control control{.point = -1};  // that it gives
+    kit::Control control{.point = -1};  // that it gives, by that object and block
     int object = -1;
-    int repeatedAs = -1;  // its sequence, once it has left again and may be answered twice
+    YKCONBLOCK block;
+    enum STATE : BYTE { kOver, kWaits, kHasLeft } state = kOver;  // of the control
   };
   std::array<REQUESTED, 16> m_requested;  // by the sequence of the request
+  int m_iLastControl = 0;                 // the sequence of the one that has left last
   WORD m_sIIN = 0;
   bool m_bAsked = false;              // since the last response
   std::vector<BYTE> m_sLastResponse;  // to know a repetition by
   int iCurrentPollingCom = 0;
+  int m_iLastReaction = -1;                        // to an indication
   bool m_iCheckTimeFlag = false;                   // the clock is to be set
   std::optional<std::int64_t> m_sAbsoluteSoeTime;  // ms; relative times count from it
   std::unordered_map<int, DWORD> m_counts;         // counters as they were last read
-  REQUESTED m_sLastControl;                        // that has left
-  int m_iRepeatedControl = -1;  // the sequence of the one before it, when that was repeated
-  bool m_bSelecting = false;    // the last control that has left is a selection
+  std::set<int> m_running;  // counters that the response has told, not only as frozen
   bool m_bYkSelectFlag = false;
   DWORD m_dYkSelectTimeOut = 0;  // ticks since the selection
   YKMESSAGE sYKMessage;
-  int m_iSelectedControl = 0;  // what was asked for, and the object that stands for it
-  int m_iSelectedObject = 0;
 
   ANSWERS answers;  // an outstation's side
 };

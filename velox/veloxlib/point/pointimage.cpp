@@ -172,8 +172,7 @@ void TellValidity(const POINT_WRITE& write, BYTE attr) {
   const PNT_KIND kind = write.kind.kind;
   if (attr == PNT_STATE || attr == PNT_STATUS) return;
   const bool raises = kind == PNT_AI || kind == PNT_DI || attr != PNT_STATE_NOTIFY;
-  MarkForwardingPoints(write,
-                       (raises ? kRaisePort : 0) | (kind == PNT_DI ? kWithinTableOnly : 0));
+  MarkForwardingPoints(write, (raises ? kRaisePort : 0) | (kind == PNT_DI ? kWithinTableOnly : 0));
 }
 
 // AI, PI and SAM; only analog points have events.

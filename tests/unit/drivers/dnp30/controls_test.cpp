@@ -193,6 +193,64 @@ TEST(Dnp3Controls, AWaitingPortHearsOnlyOfItsOwnExecution) {
   EXPECT_EQ(Told(), "2+");
 }
 
+// Told as failed, and answered behind the next order: that answer isn't the next order's.
+TEST(Dnp3Controls, ALateAnswerIsNotTheNextOrders) {
+  for (const bool own : {false, true}) {  // whether it counts its answers itself
+    for (const bool sameAgain : {false, true}) {
+      if (own && sameAgain) continue;  // nothing tells these apart
+      Outstation bench;
+      Order(2, true);
+      EXPECT_EQ(bench.leaves(), "C0 04");
+      bench.run(2100ms);
+      EXPECT_EQ(Told(), "2-");
+      bench.field.link(0x00);
+      bench.run(60ms);
+      bench.field.heard();
+      Order(2, sameAgain);
+      EXPECT_EQ(bench.leaves().substr(3), "04");
+      bench.field.say(Block(own ? "C9 81 00 00" : "C0 81 00 00", 2, "43"));
+      EXPECT_EQ(Told(), "") << own << sameAgain;
+      bench.field.say(Block(own ? "CA 81 00 00" : "C1 81 00 00", 2, sameAgain ? "43" : "84", "04"));
+      EXPECT_EQ(Told(), "2-") << own << sameAgain;
+    }
+  }
+}
+
+// Whoever gave a control hears of it, also when the outstation says nothing, or little.
+TEST(Dnp3Controls, EveryControlHasItsWord) {
+  const struct {
+    const char* what;
+    int step;
+    std::function<void(Outstation&)> happens;
+    const char* told;
+  } cases[] = {
+      {"silence", 1, [](Outstation& bench) { bench.run(3s); }, "2-"},
+      {"silence", 2, [](Outstation& bench) { bench.run(3s); }, "2-"},
+      {"the line closes", 1, [](Outstation& bench) { bench.close(); }, "2-"},
+      {"the line closes", 2, [](Outstation& bench) { bench.close(); }, "2-"},
+      {"no such object", 1, [](Outstation& bench) { bench.field.say("C0 81 00 02"); }, "2-"},
+      {"out of its range", 2, [](Outstation& bench) { bench.field.say("C0 81 00 04"); }, "2-"},
+  };
+  for (const auto& row : cases) {
+    Outstation bench;
+    Order(2, true, row.step);
+    bench.leaves();
+    row.happens(bench);
+    bench.run(60ms);
+    EXPECT_EQ(Told(), row.told) << row.what << ", step " << row.step;
+  }
+
+  // Of one that is known to be gone a selection asks nothing: it would hold the line.
+  Outstation bench;
+  Order(2, true);
+  bench.run(50s);
+  bench.sent();
+  EXPECT_EQ(Told(), "2-");
+  EXPECT_EQ(ControlSourcePoint(0, 2, true, 1, {1, 2}), Passed::kRefusedByDriver);
+  EXPECT_EQ(Told(), "2-");
+  EXPECT_EQ(bench.leaves(), "");
+}
+
 // Whoever commands another breaker of the port meanwhile takes nobody's answer away.
 TEST(Dnp3Controls, EachOfTwoAskersHearsOfItsOwn) {
   Outstation bench;
@@ -395,6 +453,7 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
         << row.function << " " << row.code;
   }
   bench.run(11s);
+  EXPECT_EQ(station.heard(), Answer(sequence - 2, 2, "01", "05")) << "nobody has answered it";
   EXPECT_EQ(ask("03", 3, "41"), "");
   EXPECT_EQ(given, "04 00 00 00 01 01") << "the first one's time is over";
 
@@ -417,7 +476,7 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
   };
   for (const auto& pause : breaks) {
     pause();
-    bench.sent(1);
+    station.heard();
     sequence = 10;
     ask("04", 2, "41");
     bench.run(60ms);

@@ -1,5 +1,6 @@
 // A master and a scripted outstation: address 1024 asks address 1.
 #include <ctime>
+#include <utility>
 
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
@@ -225,6 +226,9 @@ TEST(Dnp3Master, WhatTheOutstationDoesntKnowIsNotValid) {
       {"17 02 17 01 00 02 00 00", PNT_PI, true, 9},
       {"14 02 00 00 00 04 00 00", PNT_PI, false, 9},
       {"15 02 00 00 00 00 0A 00", PNT_PI, true, 10},
+      // Where the running counter is told, too, it counts.
+      {"14 02 00 00 00 01 58 02 15 02 00 00 00 01 F4 01", PNT_PI, true, 600},
+      {"15 02 00 00 00 01 F4 01", PNT_PI, true, 500},
       {"01 02 00 00 00 81", PNT_DI, true, 0},
       {"01 02 00 00 00 04", PNT_DI, false, 0},
       {"02 01 17 01 00 01", PNT_DI, true, 0},
@@ -359,6 +363,62 @@ TEST(Dnp3Master, IndicationsDontKeepPollsWaiting) {
   EXPECT_GE(polls, 4);
 }
 
+// Some outstations always have more events, and want to know the time all the same.
+TEST(Dnp3Master, IndicationsTakeTurns) {
+  Master master({});
+  master.linkUp();
+  std::string reactions;
+  for (int i = 0; i < 5; ++i) {
+    master.line.say("C0 81 92 00");
+    if (i == 3) DriverOf(0).SendSystemTime(0);  // at the full minute
+    master.run(60ms);
+    reactions += master.line.heard().substr(3, 8) + ",";
+  }
+  EXPECT_EQ(reactions, "01 3C 02,02 32 01,02 50 01,02 32 01,01 3C 02,");
+}
+
+// Whatever has turned invalid is read again at once, not when its time has come.
+TEST(Dnp3Master, WhatWasLostIsReadAtOnce) {
+  Master master(PeerItems{.polls = "2,60,1,300,30,2,0.9"}, {.retry = 3, .retryTime = 4});
+  master.linkUp();
+  std::string polls;
+  bool answers = true;
+  const auto live = [&](std::chrono::milliseconds time) {
+    for (auto done = 0ms; done < time; done += 30ms) {
+      master.run(30ms);
+      const std::string frame = master.sent();
+      if (frame.empty() || !answers) continue;
+      if (frame.find("3C 01") != std::string::npos) polls += "all ";
+      master.line.say("C0 81 00 00 1E 04 00 00 00 07 00");
+    }
+    return std::exchange(polls, {});
+  };
+  EXPECT_EQ(live(5s), "all ");
+  answers = false;
+  live(12s);
+  EXPECT_FALSE(kit::IsValid(0, PNT_AI, 0));
+  answers = true;
+  EXPECT_EQ(live(6s), "all ");
+  EXPECT_TRUE(kit::IsValid(0, PNT_AI, 0));
+}
+
+// Over a line that loses every tenth answer, without repeats.
+TEST(Dnp3Master, ALossyLineKeepsItsValuesValid) {
+  Master master(PeerItems{.polls = "1,60,1,1"});
+  int frames = 0, valid = 0, looks = 0;
+  for (auto done = 0ms; done < 100s; done += 30ms) {
+    master.run(30ms);
+    if (done > 3s) ++looks, valid += kit::IsValid(0, PNT_AI, 0);
+    const std::string heard = master.line.heard();
+    if (heard.empty() || ++frames % 10 == 0) continue;
+    if (heard.starts_with("link"))
+      master.line.link(0x00);
+    else
+      master.line.say("C0 81 00 00 1E 04 00 00 00 07 00");
+  }
+  EXPECT_EQ(valid, looks);
+}
+
 TEST(Dnp3Master, SetsTheClockWithTheMeasuredDelay) {
   PeerItems peer;
   peer.version = 1;
@@ -400,8 +460,12 @@ TEST(Dnp3Master, LostLinksComeBack) {
   EXPECT_EQ(master.sent().substr(0, 23), "05 64 0B C4 01 00 00 04") << "once more";
   master.run(1000ms);
   EXPECT_EQ(master.digital(31), 0);
-  EXPECT_EQ(master.line.heard(), "");
-  master.run(30s);
+  EXPECT_EQ(master.line.heard(), "link C0") << "it has answered a moment ago";
+  master.run(12s);
+  master.line.heard();
+  master.run(10s);
+  EXPECT_EQ(master.line.heard(), "") << "it is gone, and rests";
+  master.run(20s);
   EXPECT_EQ(master.line.heard().substr(0, 7), "link C0");
   master.line.link(0x00);
   EXPECT_EQ(master.digital(31), 1);

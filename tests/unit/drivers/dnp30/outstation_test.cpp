@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "line.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
@@ -94,20 +95,20 @@ TEST(Dnp3Outstation, ServesItsTables) {
     const char* indications = "00 00";
   } cases[] = {
       // Multiplied first; beyond 16 bits it stops, and says so; the third was never valid.
-      {"1E 02 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 00 00 00"},
-      {"1E 00 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 00 00 00"},
+      {"1E 02 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 04 00 00"},
+      {"1E 00 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 04 00 00"},
       {"1E 04 06", "1E 04 01 00 00 02 00 1B 00 FF 7F 00 00"},
       {"1E 01 06", "", "00 02"},
       {"01 01 06", "01 01 01 00 00 09 00 02 02"},
-      {"01 02 00 08 0A", "01 02 01 08 00 0A 00 00 81 00"},  // beyond the table: offline
+      {"01 02 00 08 0A", "01 02 01 08 00 0A 00 04 81 00"},  // beyond the table: offline
       {"01 02 17 02 09 01", "01 02 01 09 00 09 00 81 01 02 01 01 00 01 00 81"},
-      {"14 00 06", "14 01 01 00 00 01 00 00 00 00 00 00 01 70 11 01 00"},
+      {"14 00 06", "14 01 01 00 00 01 00 04 00 00 00 00 01 70 11 01 00"},
       {"14 06 06", "14 06 01 00 00 01 00 00 00 70 11"},
       {"14 03 06", "", "00 02"},
-      {"01 00 00 01 02", "01 02 01 01 00 02 00 81 00"},
+      {"01 00 00 01 02", "01 02 01 01 00 02 00 81 04"},
       {"3C 01 06",
-       "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 00 00 00 "
-       "01 02 01 00 00 09 00 00 81 00 00 00 00 00 00 00 81"},
+       "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 04 00 00 "
+       "01 02 01 00 00 09 00 04 81 04 04 04 04 04 04 04 81"},
       // Several headers have one response, which also tells of the one that isn't served.
       {"1E 04 00 00 00 28 01 06 01 01 06", "1E 04 01 00 00 00 00 1B 00 01 01 01 00 00 09 00 02 02",
        "00 02"},
@@ -163,7 +164,7 @@ TEST(Dnp3Outstation, TheIntegrityPollTellsChangesAndThenEverything) {
   EXPECT_EQ(outstation.ask("C0 14 3C 02 06 3C 03 06"), "C0 81 06 00") << "this takes none away";
   EXPECT_EQ(outstation.ask("C1 01 3C 02 06 3C 03 06 3C 04 06 3C 01 06"),
             "E1 81 00 00 02 01 28 01 00 01 00 81 20 02 28 01 00 01 00 01 05 00 "
-            "1E 02 01 00 00 01 00 00 00 00 01 05 00 01 02 01 00 00 02 00 00 81 00");
+            "1E 02 01 00 00 01 00 04 00 00 01 05 00 01 02 01 00 00 02 00 04 81 04");
   outstation.line.say("C1 00");
   // Events are told behind another header's objects, too.
   outstation.event(2, 1, 5);
@@ -206,6 +207,69 @@ TEST(Dnp3Outstation, ChangesAndEventsAreHeldUntilConfirmed) {
       << "the old ones and the new one";
   confirm();
   EXPECT_EQ(read(), "C3 81 00 00");
+}
+
+// Most masters read everything once, and then what has changed.
+TEST(Dnp3Outstation, ALostDeviceIsAChange) {
+  Outstation outstation;
+  outstation.setAnalog(1, 5);
+  outstation.setDigital(3, 1);
+  outstation.drain();
+  const auto changes = [&] {
+    const std::string told = outstation.ask("C3 01 3C 02 06 3C 03 06");
+    outstation.line.say("C3 00");
+    return told;
+  };
+  EXPECT_EQ(changes(), "C3 81 00 00");
+  kit::MarkInvalid(0, PNT_AI, 0, 3);
+  kit::MarkInvalid(0, PNT_DI, 0, 10);
+  EXPECT_EQ(changes(), "E3 81 00 00 02 01 28 01 00 03 00 84 20 02 28 01 00 01 00 04 05 00");
+  kit::WriteValue(0, PNT_AI, 1, 5);
+  kit::WriteState(0, 3, 1);
+  EXPECT_EQ(changes(), "E3 81 00 00 02 01 28 01 00 03 00 81 20 02 28 01 00 01 00 01 05 00");
+}
+
+// What never rests mustn't hide what stands behind it.
+TEST(Dnp3Outstation, EveryChangeIsToldWithTheNextRead) {
+  constexpr int kPoints = 2000;
+  Outstation outstation(0, kPoints);
+  outstation.drain();
+  for (int i = 0; i < kPoints; ++i) outstation.setAnalog(i, 7);
+  std::vector<int> told(kPoints);
+  outstation.line.say("C4 01 3C 03 06");
+  for (bool last = false; !last;) {
+    outstation.run(300ms);
+    const auto all = outstation.line.fragments();
+    ASSERT_EQ(all.size(), 1u);
+    ByteReader in(all[0].data() + 1, all[0].size() - 1);
+    const BYTE control = in.u8();
+    last = (control & 0x40) != 0;
+    in.skip(6);  // function, indications, header
+    for (int left = in.u16le(); left > 0; --left) {
+      ++told.at(in.u16le());
+      in.skip(3);
+    }
+    EXPECT_TRUE(in.ok() && in.left() == 0);
+    outstation.line.say(std::vector<BYTE>{static_cast<BYTE>(0xC0 | (control & 0x0F)), 0});
+  }
+  EXPECT_EQ(std::ranges::count(told, 1), kPoints);
+  EXPECT_EQ(outstation.ask("C5 01 3C 03 06"), "C5 81 00 00");
+}
+
+TEST(Dnp3Outstation, AContactThatNeverRestsHoldsBackNoEvents) {
+  Outstation outstation;
+  outstation.setDigital(3, 0);
+  outstation.drain();
+  outstation.event(4, 1, 5);
+  int events = 0;
+  for (int i = 0; i < 4; ++i) {
+    outstation.setDigital(3, (i + 1) % 2);
+    const std::string answer = outstation.ask("C3 01 3C 02 06");
+    outstation.line.say("C3 00");
+    EXPECT_NE(answer.find("02 01 28 01 00 03 00"), std::string::npos) << answer;
+    if (answer.find("02 02 28 01 00 04 00 81") != std::string::npos) ++events;
+  }
+  EXPECT_EQ(events, 1);
 }
 
 // The first line fails while its master is being told.

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "drivers/dnp30/link/transport.h"
+#include "drivers/dnp30/master/master.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -156,6 +157,7 @@ void Dnp30ForgetBrokenLine(int commid) {
   for (std::size_t i = 0; i < port->m_pDevParam.size(); ++i) {
     DNP30DEVPARAM& device = port->m_pDevParam[i];
     device.answers.forgetTalk();
+    Dnp30ForgetControls(commid, device);
     device.m_iRetryTimeCntOffline = port->m_iRetryConstTimeOffline;  // tried at once
     if (device.m_bDataLinkOk) Dnp30LinkLost(commid, static_cast<int>(i));
   }

@@ -2,16 +2,13 @@
 #include "driverkit/controls/controls.h"
 
 #include <iterator>
+#include <utility>
 
 #include "base/log.h"
-#include "driverkit/controls/passdown.h"
 #include "drivers/dnp30/master/master.h"
 #include "records/state.h"
-#include "route/commands.h"
 
 namespace {
-
-constexpr int kFailed = 3;
 
 // By the relay mode of the configuration: how the relay moves to open and to close.
 using RELAY_CODES = BYTE[4][2];
@@ -75,23 +72,37 @@ bool GenSelect(ByteWriter& out, const DNP30DEVPARAM& device) {
   return true;
 }
 
+using REQUESTED = DNP30DEVPARAM::REQUESTED;
+
 bool Send(int commid, int index, FUNCTION function, const kit::Control& control) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
-  const BYTE sequence = device.m_iALFrameNo;
+  REQUESTED& request = device.m_requested[device.m_iALFrameNo];
+  if (request.state == REQUESTED::kWaits) return false;  // so many wait already
   BYTE room[32];
   ByteWriter objects(room, sizeof room);
   if (!GenSelect(objects, device) ||
       !Dnp30MakeALCommand(commid, index, kit::kCommand, function, {objects.data(), objects.size()}))
     return false;
-  device.m_requested[sequence].control = control;
-  device.m_requested[sequence].object = device.sYKMessage.iYkPoint;
+  request.control = control;
+  request.object = device.sYKMessage.iYkPoint;
+  request.block = device.sYKMessage.sYKControl;
+  request.state = REQUESTED::kWaits;
   return true;
 }
 
-// Whoever waits for another control still does.
-void EndPending(int commid, int control) {
-  PROV_YKYT_DEF& pending = SioParam[commid].m_psVelox->ProvYkYtMsg;
-  if (&AskerOf(commid, control) == &pending) pending.m_iYkYtStep = 0;
+// Which control a response means. Most outstations answer with the sequence of the request; what
+// others say is about the last one that has left. A late answer isn't the next order's: it names
+// another object, or says the other direction.
+REQUESTED* MeantBy(DNP30DEVPARAM& device, std::uint32_t object, const YKCONBLOCK& block) {
+  for (const int sequence : {device.m_sLastResponse[0] & 0x0F, device.m_iLastControl}) {
+    REQUESTED& request = device.m_requested[sequence];
+    const int said = block.direction(), asked = request.block.direction();
+    if (request.control.point >= 0 && request.state != REQUESTED::kWaits &&
+        object == static_cast<std::uint32_t>(request.object) &&
+        (said == asked || said == 0 || asked == 0))
+      return &request;
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -103,6 +114,19 @@ YKCONBLOCK YKCONBLOCK::Read(kit::Bytes bytes) {
           .On_time = in.u32le(),
           .Off_time = in.u32le(),
           .Status = in.u8()};
+}
+
+int YKCONBLOCK::direction() const {
+  switch (tripOrClose()) {
+    case CLOSE:
+      return 1;
+    case TRIP:
+      return 2;
+    case NO_DIRECTION:
+      return code() == LATCH_ON ? 1 : code() == LATCH_OFF ? 2 : 0;
+    default:
+      return 0;
+  }
 }
 
 void YKCONBLOCK::TellCutShort() {
@@ -128,42 +152,54 @@ void Dnp30ClearYkFlag(DNP30DEVPARAM& device) {
   device.m_bYkSelectFlag = false;
 }
 
-void Dnp30DropControls(DNP30DEVPARAM& device, int control) {
-  for (DNP30DEVPARAM::REQUESTED& request : device.m_requested)
-    if (control < 0 || request.control.point == control) request.time = 0;
-  Dnp30ClearYkFlag(device);
+void Dnp30EndControl(int commid, DNP30DEVPARAM& device, REQUESTED& request, bool done) {
+  if (std::exchange(request.state, REQUESTED::kOver) == REQUESTED::kOver) return;
+  const kit::Control control = request.control;
+  const bool last = &request == &device.m_requested[device.m_iLastControl];
+  if (!done && last && control.phase() == kit::Control::kSelect) Dnp30ClearYkFlag(device);
+  kit::Ended(commid, control, done);
 }
 
-void Dnp30ControlUnanswered(int commid, int index) {
-  const DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
-  // What comes of it later is told to nobody.
-  if (!device.m_bSelecting && kit::TellWaitingPort(commid, device.m_sLastControl.control, false))
-    EndPending(commid, device.m_sLastControl.control.point);
+void Dnp30DropControls(int commid, DNP30DEVPARAM& device, int control) {
+  Dnp30ClearYkFlag(device);
+  for (REQUESTED& request : device.m_requested) {
+    if (control >= 0 && request.control.point != control) continue;
+    request.time = 0;
+    if (request.state == REQUESTED::kWaits) Dnp30EndControl(commid, device, request, false);
+  }
+}
+
+void Dnp30ForgetControls(int commid, DNP30DEVPARAM& device) {
+  Dnp30DropControls(commid, device);
+  for (REQUESTED& request : device.m_requested) Dnp30EndControl(commid, device, request, false);
 }
 
 void Dnp30ControlOutstation(int commid, const kit::Control& control) {
   DNP30PORTPARAM& port = *Dnp30Port(commid);
   const int index = Dnp30FindDevIdxFromControl(port, control.point);
-  const auto answer = [&](int operation) {
-    kit::AnswerControl(commid, control.step, control.point, operation);
-  };
+  const auto refuse = [&] { kit::Ended(commid, control, false); };
   if (SioParam[commid].OpenFlag != kPortOpen) {
     // Where two channels get every control, the other one may carry it out and answer.
-    if (SioParam[commid].YkDoubleChannelFlag == 0) answer(kFailed);
+    if (SioParam[commid].YkDoubleChannelFlag == 0) refuse();
     return;
   }
-  if (index < 0) return answer(kFailed);
+  if (index < 0) return refuse();
   DNP30DEVPARAM& device = port.m_pDevParam[index];
-  const bool cancels = control.phase() == kit::Control::kCancel;
-  if (!cancels && !port.roll.takesCommand(index, device.watch)) return answer(kFailed);
+  const kit::Control::Phase phase = control.phase();
+  if (phase != kit::Control::kCancel && !port.roll.takesCommand(index, device.watch))
+    return refuse();
+  // A selection would hold the line until its time is over.
+  if (phase == kit::Control::kSelect && device.watch.state == kit::DeviceWatch::kSilent)
+    return refuse();
   FillControlBlock(device, device.controls.placeOf(control.point), control.step, control.operation);
   const bool direct = device.sYKMessage.iYkMode == YK_DIRECT;
   bool sent = true;
-  switch (control.phase()) {
+  switch (phase) {
     case kit::Control::kSelect:
-      if (direct && device.m_iFactoryAndVersion != 0) return answer(control.operation);
-      device.m_iSelectedControl = control.point;
-      device.m_iSelectedObject = device.sYKMessage.iYkPoint;
+      if (direct && device.m_iFactoryAndVersion != 0) {
+        kit::Ended(commid, control, true);
+        return;
+      }
       device.m_dYkSelectTimeOut = 0;
       device.m_bYkSelectFlag = sent = Send(commid, index, FUNC_SELECT, control);
       break;
@@ -173,46 +209,19 @@ void Dnp30ControlOutstation(int commid, const kit::Control& control) {
       Dnp30ClearYkFlag(device);
       break;
     case kit::Control::kCancel:
-      Dnp30DropControls(device, control.point);
-      kit::TellWaitingPort(commid, control, true);
+      Dnp30DropControls(commid, device, control.point);
+      kit::Ended(commid, control, true);
       break;
     case kit::Control::kNone:
       break;
   }
   if (sent) return;
   Dnp30ClearYkFlag(device);
-  answer(kFailed);
+  refuse();
 }
 
 void Dnp30AnswerYkytAck(int commid, int index, std::uint32_t object, const YKCONBLOCK& block) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
-  // A report lets the next control leave before this one's answer. Then the sequence tells.
-  const auto& request = device.m_requested[device.m_sLastResponse[0] & 0x0F];
-  const bool earlier = request.control.point >= 0 &&
-                       request.object != device.m_sLastControl.object &&
-                       object == static_cast<std::uint32_t>(request.object);
-  const kit::Control last = earlier ? request.control : device.m_sLastControl.control;
-  const PROV_YKYT_DEF asker = AskerOf(commid, last.point);
-  const bool refused = (block.Status & 0x7F) != 0;
-  if (asker.m_iYkYtStep != kit::Control::kSelect) {
-    // Not every outstation answers with the sequence of the request, so none is demanded. But the
-    // second answer to a selection differs in nothing else from the one to its execution.
-    const bool own =
-        earlier || (!device.m_bSelecting &&
-                    object == static_cast<std::uint32_t>(device.m_sLastControl.object) &&
-                    (device.m_sLastResponse[0] & CTRL_SEQUENCE) != device.m_iRepeatedControl);
-    const bool told = own && kit::TellWaitingPort(commid, last, !refused);
-    // Another control may be selected by now.
-    if (SioParam[commid].m_psVelox->ProvYkYtMsg.m_iYkYtStep != kit::Control::kSelect)
-      Dnp30ClearYkFlag(device);
-    if (told || asker.m_iCmdFrom != CMD_FROM_PROV_PORT) EndPending(commid, last.point);
-    return;
-  }
-  // An earlier control is answered while the selection still waits for the line.
-  if (!device.m_bSelecting) return;
-  // The object may be the close object of a double point: the requester knows only the control.
-  if (object != static_cast<std::uint32_t>(device.m_iSelectedObject)) return;
-  if (refused) Dnp30ClearYkFlag(device);
-  kit::AnswerControl(commid, kit::Control::kSelect, device.m_iSelectedControl,
-                     refused ? kFailed : +asker.m_iYkYtOperate);
+  if (REQUESTED* request = MeantBy(device, object, block))
+    Dnp30EndControl(commid, device, *request, (block.Status & 0x7F) == 0);
 }

@@ -23,11 +23,14 @@ void Dnp30ControlOutstation(int commid, const kit::Control& control);
 // pulses to either side.
 void FillControlBlock(DNP30DEVPARAM& device, int object, int step, int operation);
 void FillControlBlockEx(DNP30DEVPARAM& device, int object, int step, int operation);
-// The outstation answered a selection: `object` and its control block.
+// The outstation answered a control: `object` and its control block.
 void Dnp30AnswerYkytAck(int commid, int device, std::uint32_t object, const YKCONBLOCK& block);
-// The last control that has left stayed without an answer.
-void Dnp30ControlUnanswered(int commid, int device);
+// How the control of that request has ended, for whoever gave it. Only the first word counts.
+void Dnp30EndControl(int commid, DNP30DEVPARAM& device, DNP30DEVPARAM::REQUESTED& request,
+                     bool done);
 // Ends the control in progress.
 void Dnp30ClearYkFlag(DNP30DEVPARAM& device);
 // What waits for the line doesn't leave any more: this control, or every one.
-void Dnp30DropControls(DNP30DEVPARAM& device, int control = -1);
+void Dnp30DropControls(int commid, DNP30DEVPARAM& device, int control = -1);
+// The line is gone, and with it the answers to what has left.
+void Dnp30ForgetControls(int commid, DNP30DEVPARAM& device);

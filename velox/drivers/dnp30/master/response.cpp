@@ -56,12 +56,11 @@ struct PointWriter {
   // are added to the count as it was last read, while the image still shows that one.
   void counter(const ObjectType& type, const Object& object) const {
     const int point = At(device.counters, object);
-    if (object.unknown()) {
-      // A counter that was never frozen says nothing about the running one, whose point it shares.
-      const bool frozen = type.group == 21 || type.group == 23;
-      if (!frozen) kit::MarkInvalid(commid, PNT_PI, point, 1);
-      return;
-    }
+    // The frozen counter shares the running one's point, and outstations that freeze tell both.
+    const bool frozen = type.group == 21 || type.group == 23;
+    if (!frozen) device.m_running.insert(point);
+    if (frozen && (object.unknown() || device.m_running.contains(point))) return;
+    if (object.unknown()) return kit::MarkInvalid(commid, PNT_PI, point, 1);
     DWORD count = object.value;
     if (type.kind == Kind::kCounterStep) {
       const DWORD shown = kit::CountOf(commid, point);
@@ -113,6 +112,29 @@ struct PointWriter {
   }
 };
 
+void UseObjects(ByteReader& in, const PointWriter& points) {
+  dnp3::ObjectHeader header;
+  while (in.left() > 0 && dnp3::ReadHeader(in, header) && !header.all) {
+    const ObjectType* type = dnp3::TypeOf(header.group, header.variation);
+    if (type == nullptr) return;
+    const auto use = [&](const Object& object) { points.use(*type, object); };
+    if (dnp3::ReadObjects(in, header, *type, use)) continue;
+    if (type->kind == Kind::kControl) YKCONBLOCK::TellCutShort();
+    return;
+  }
+}
+
+// An outstation that doesn't know a control refuses it by its indications alone. And only a control
+// block has a status of its own: other objects are refused so, or obeyed.
+void AnswerWithoutBlock(int commid, DNP30DEVPARAM& device, kit::Bytes fragment, WORD indications) {
+  constexpr BYTE kControlBlock = 12;
+  DNP30DEVPARAM::REQUESTED& request = device.m_requested[fragment[0] & 0x0F];
+  if (fragment[1] != FUNC_RESPONSE || request.state != DNP30DEVPARAM::REQUESTED::kHasLeft) return;
+  const bool refused = (indications & (IIN_NO_FUNCTION | IIN_NO_OBJECT | IIN_OUT_OF_RANGE)) != 0;
+  if (refused || device.bYkGroup != kControlBlock)
+    Dnp30EndControl(commid, device, request, !refused);
+}
+
 }  // namespace
 
 void Dnp30Response(int commid, int index, kit::Bytes fragment) {
@@ -130,14 +152,7 @@ void Dnp30Response(int commid, int index, kit::Bytes fragment) {
   if (repeated) return;
   device.m_sLastResponse.assign(fragment.begin(), fragment.end());
 
-  const PointWriter points{commid, index, device};
-  dnp3::ObjectHeader header;
-  while (in.left() > 0 && dnp3::ReadHeader(in, header) && !header.all) {
-    const ObjectType* type = dnp3::TypeOf(header.group, header.variation);
-    if (type == nullptr) return;
-    const auto use = [&](const Object& object) { points.use(*type, object); };
-    if (dnp3::ReadObjects(in, header, *type, use)) continue;
-    if (type->kind == Kind::kControl) YKCONBLOCK::TellCutShort();
-    return;
-  }
+  if ((fragment[0] & CTRL_FIRST) != 0) device.m_running.clear();
+  UseObjects(in, {commid, index, device});
+  AnswerWithoutBlock(commid, device, fragment, indications);
 }

@@ -15,6 +15,11 @@ namespace {
 
 constexpr unsigned kNoSuchGroup = 0x30002;
 
+// They show nothing valid: all is asked for at once.
+void MakePollsDue(DNP30DEVPARAM& device) {
+  for (CMDPOLLING& poll : device.sCmdPolling) poll.period.passed = poll.period.ticks;
+}
+
 // The outstations as the roll call wants them.
 struct Outstations {
   int commid;
@@ -23,7 +28,8 @@ struct Outstations {
   int devices() const { return static_cast<int>(port.m_pDevParam.size()); }
   kit::DeviceWatch& watch(int i) { return port.m_pDevParam[i].watch; }
   void silent(int i) const {
-    const DNP30DEVPARAM& device = port.m_pDevParam[i];
+    DNP30DEVPARAM& device = port.m_pDevParam[i];
+    MakePollsDue(device);
     kit::MarkInvalid(commid, PNT_AI, device.analogs);
     kit::MarkInvalid(commid, PNT_DI, device.digitals);
     kit::MarkInvalid(commid, PNT_PI, device.counters);
@@ -95,16 +101,22 @@ bool SendTime(int commid, int index) {
   return Dnp30MakeWriteTime(commid, index, kit::kCommand, 0);
 }
 
-// What the last response calls for; the most urgent alone, the next response tells the rest.
+// What the last response calls for; one alone, the next response tells the rest. They take turns:
+// some outstations always have more events, and want their clock set all the same.
 bool Dnp30ProcessIIN(int commid, int index) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   const WORD indications = std::exchange(device.m_sIIN, 0);
-  constexpr BYTE kClasses = 60;
-  if (indications & IIN_CLASS1) return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, 2);
-  if (indications & IIN_CLASS2) return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, 3);
-  if (indications & IIN_CLASS3) return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, 4);
-  if (indications & IIN_NEED_TIME) return SendTime(commid, index);
-  if (indications & IIN_RESTART) return Dnp30MakeClearRestart(commid, index);
+  constexpr WORD kReactions[] = {IIN_CLASS1, IIN_CLASS2, IIN_CLASS3, IIN_NEED_TIME, IIN_RESTART};
+  constexpr int kCount = static_cast<int>(std::size(kReactions));
+  for (int i = 1; i <= kCount; ++i) {
+    const int next = (device.m_iLastReaction + i) % kCount;
+    if ((indications & kReactions[next]) == 0) continue;
+    device.m_iLastReaction = next;
+    if (kReactions[next] == IIN_NEED_TIME) return SendTime(commid, index);
+    if (kReactions[next] == IIN_RESTART) return Dnp30MakeClearRestart(commid, index);
+    constexpr BYTE kClasses = 60, kClass1 = 2;
+    return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, static_cast<BYTE>(kClass1 + next));
+  }
   return false;
 }
 
@@ -116,8 +128,10 @@ bool Dnp30MakeCheckTimeCmd(int commid, int index) {
 bool ResetLink(int commid, int index) {
   DNP30PORTPARAM& port = *Dnp30Port(commid);
   DNP30DEVPARAM& device = port.m_pDevParam[index];
-  if (device.m_bDataLinkOk || device.m_iRetryTimeCntOffline < port.m_iRetryConstTimeOffline)
-    return false;
+  // One that has just answered is tried at once: a noisy line loses some answers.
+  const bool rests =
+      !device.watch.online() && device.m_iRetryTimeCntOffline < port.m_iRetryConstTimeOffline;
+  if (device.m_bDataLinkOk || rests) return false;
   device.m_iRetryTimeCntOffline = 0;
   device.m_bDataLinkTried = true;
   return Dnp30MakeCommand(commid, index, LINK_RESET, true, kit::kPoll);
@@ -143,7 +157,8 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
   if (GetFendTxdFlag() <= 0 || SioParam[commid].CurrentPort != commid) {
     for (DNP30DEVPARAM& device : devices) {
       device.m_iRetryTimeCntOffline = port.m_iRetryConstTimeOffline;
-      if (!kit::IsInCharge(commid)) Dnp30DropControls(device);
+      if (!kit::IsInCharge(commid)) Dnp30DropControls(commid, device);
+      if (GetFendTxdFlag() <= 0) MakePollsDue(device);
     }
     if (GetFendTxdFlag() <= 0) kit::FinishFirstPass(commid);
     return;
@@ -185,8 +200,8 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
   // something would keep them waiting for ever.
   if (std::exchange(port.m_bReacted, false)) inTurn(linked(PollNext));
   if (!free) return;
-  inTurn(linked(Dnp30ProcessIIN));
   inTurn(linked(Dnp30MakeCheckTimeCmd));
+  inTurn(linked(Dnp30ProcessIIN));
   port.m_bReacted = !free;
   inTurn(linked(PollNext));
 }
@@ -212,28 +227,30 @@ bool HoldsControl(kit::Bytes frame) {
   return frame.size() > kFunctionAt && IsControl(frame[kFunctionAt]);
 }
 
+DNP30DEVPARAM::REQUESTED& RequestOf(DNP30DEVPARAM& device, kit::Bytes frame) {
+  return device.m_requested[frame[kControlAt] & 0x0F];
+}
+
 // False for a control that had to wait too long or was cancelled meanwhile.
-bool MayLeave(int commid, DNP30PORTPARAM& port, kit::Bytes frame, bool repeat) {
+bool MayLeave(int commid, DNP30PORTPARAM& port, kit::Bytes frame) {
   const int index = PeerOf(port, frame);
   if (index < 0 || !HoldsControl(frame)) return true;
   DNP30DEVPARAM& device = port.m_pDevParam[index];
-  const BYTE sequence = frame[kControlAt] & 0x0F;
-  if (TimeEx2() - device.m_requested[sequence].time > kit::ControlLife(commid)) return false;
-  if (repeat) {
-    device.m_sLastControl.repeatedAs = sequence;
-  } else {
-    const int before =
-        std::exchange(device.m_sLastControl, device.m_requested[sequence]).repeatedAs;
-    device.m_iRepeatedControl = before != sequence ? before : -1;
+  DNP30DEVPARAM::REQUESTED& request = RequestOf(device, frame);
+  if (TimeEx2() - request.time > kit::ControlLife(commid)) {
+    Dnp30EndControl(commid, device, request, false);
+    return false;
   }
-  device.m_bSelecting = frame[kFunctionAt] == FUNC_SELECT;
+  if (request.state == DNP30DEVPARAM::REQUESTED::kWaits)
+    request.state = DNP30DEVPARAM::REQUESTED::kHasLeft;
+  device.m_iLastControl = frame[kControlAt] & 0x0F;
   return true;
 }
 
 // A request for an outstation, as it leaves or is repeated. False when it doesn't leave.
 bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
   if (command.repeat && IsWrite(command.frame)) return false;
-  if (!MayLeave(commid, port, command.frame, command.repeat)) return false;
+  if (!MayLeave(commid, port, command.frame)) return false;
   command.once = HoldsControl(command.frame) && command.frame[kFunctionAt] != FUNC_SELECT;
   const int index = PeerOf(port, command.frame);
   if (index >= 0 && !command.repeat && command.buffer != kit::kAtOnce && !IsWrite(command.frame))
@@ -246,7 +263,8 @@ void StaysSilent(int commid, DNP30PORTPARAM& port, kit::Bytes request) {
   const int index = PeerOf(port, request);
   if (index < 0 || IsWrite(request)) return;
   port.roll.missed(index);
-  if (HoldsControl(request)) Dnp30ControlUnanswered(commid, index);
+  DNP30DEVPARAM& device = port.m_pDevParam[index];
+  if (HoldsControl(request)) Dnp30EndControl(commid, device, RequestOf(device, request), false);
   Dnp30LinkLost(commid, index);
 }
 

@@ -63,22 +63,6 @@ WORD Dnp30Write(int commid, int index, kit::Bytes objects) {
   return indications;
 }
 
-// Which way a breaker moves. A pulse doesn't say it: the same pulse trips and closes. 0: nowhere.
-int DirectionOf(const YKCONBLOCK& block) {
-  switch (block.tripOrClose()) {
-    case YKCONBLOCK::CLOSE:
-      return 1;
-    case YKCONBLOCK::TRIP:
-      return 2;
-    case YKCONBLOCK::NO_DIRECTION:
-      return block.code() == YKCONBLOCK::LATCH_ON    ? 1
-             : block.code() == YKCONBLOCK::LATCH_OFF ? 2
-                                                     : 0;
-    default:
-      return 0;
-  }
-}
-
 // The response to a control, which repeats its object. Some drivers say 0 of an opening that is
 // done.
 void Answer(int commid, const ORDER& order, int object, int operation) {
@@ -122,7 +106,7 @@ WORD ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Pha
   const int control = static_cast<int>(object.index);
   const ORDER order{phase, index, SequenceOf(commid, index), header, block};
   const auto way = kit::FindWay(commid, control);
-  int operation = DirectionOf(block);
+  int operation = block.direction();
   if (phase == kSelect) {
     ConsolePrint("TIP_(%04d): ykstart=%d, provpnt=%d\n", ProcessId(), control,
                  way ? way->provPoint : -1);

@@ -162,8 +162,7 @@ class Reading {
         pointsOf(PNT_DI).putAll(answer, *TypeOf(1, 2));
         return 0;
       case 2:
-        if (!pointsOf(PNT_DI).putChanges(answer, *TypeOf(2, 1))) PutEvents(commid_, index_, answer);
-        return 0;
+        return encodeClass1(answer);
       case 3:
         pointsOf(PNT_AI).putChanges(answer, *TypeOf(32, 2));
         return 0;
@@ -173,6 +172,18 @@ class Reading {
       default:
         return IIN_NO_OBJECT;
     }
+  }
+
+  // Changes are told alone, and the events with the next read, whatever has moved since: one
+  // contact that never rests would hold them back for ever.
+  WORD encodeClass1(ServedAnswer& answer) {
+    int& alone = device_.answers.changesAlone;
+    const bool eventsToo = alone > 1;
+    if (eventsToo) PutEvents(commid_, index_, answer);
+    const bool changes = pointsOf(PNT_DI).putChanges(answer, *TypeOf(2, 1));
+    if (!eventsToo && !changes) PutEvents(commid_, index_, answer);
+    alone = eventsToo || !changes ? 0 : alone + 1;
+    return 0;
   }
 
   // Whatever a master was told and didn't confirm is told again.
@@ -201,7 +212,7 @@ bool Dnp30Read(int commid, int index, kit::Bytes objects) {
     if (!ReadAsked(in, headers.emplace_back())) return false;
 
   Reading reading(commid, index);
-  ServedAnswer answer;
+  ServedAnswer answer(Dnp30Port(commid)->m_pDevParam[index].answers.confirms);
   WORD indications = 0;
   for (const Asked& asked : headers) indications |= reading.encode(asked, answer);
   indications |= reading.portIndications();
@@ -215,6 +226,7 @@ bool Dnp30Read(int commid, int index, kit::Bytes objects) {
 void Dnp30Confirm(int commid, int index, BYTE sequence) {
   ANSWERS& answers = Dnp30Port(commid)->m_pDevParam[index].answers;
   answers.confirms = true;
+  if (answers.changesAlone > 0) answers.changesAlone = 2;
   auto& unconfirmed = HeldBy(commid).unconfirmed;
   const auto told = std::ranges::find_if(unconfirmed, [&](const TOLD& each) {
     return each.line == commid && each.station == index && each.sequence == sequence;

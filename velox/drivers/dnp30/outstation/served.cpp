@@ -1,6 +1,8 @@
 #include "drivers/dnp30/outstation/served.h"
 
 #include <algorithm>
+#include <limits>
+#include <optional>
 #include <utility>
 
 #include "base/log.h"
@@ -68,6 +70,24 @@ int ServedAnswer::fits(const ObjectType& type, int header, int index) {
   return static_cast<int>(type.packed() ? left * 8 : (left - 1) / (type.size() + index) + 1);
 }
 
+int ServedAnswer::takes(const ObjectType& type) {
+  return confirmed_ ? std::numeric_limits<int>::max() : fits(type, kCountHeader, kIndexBytes);
+}
+
+template <class Put>
+void ServedAnswer::putIndexed(const ObjectType& type, int count, Put&& put) {
+  for (int done = 0; done < count;) {
+    const int end = std::min(count, done + fits(type, kCountHeader, kIndexBytes));
+    if (end == done) {
+      next();
+      continue;
+    }
+    dnp3::PutHeader(part().out, type, dnp3::INDEXED_16);
+    part().out.u16le(Word(end - done));
+    for (; done < end; ++done) put(part(), done);
+  }
+}
+
 ServedPoints::ServedPoints(int commid, PNT_KIND kind, const DNP30DEVPARAM& station)
     : velox_(ServedTables(commid)), kind_(kind), station_(station) {
   const auto size = [](const void* table, int count) { return table != nullptr ? count : 0; };
@@ -105,7 +125,8 @@ Object ServedPoints::take(int point, TOLD& told) {
       (kind_ == PNT_AI ? told.analogs : told.digitals).push_back(Word(point));
   });
   const kit::Source source = kit::SourceOf(velox_, kind_, point);
-  if (source.valid) object.flags = dnp3::FLAG_ONLINE;
+  // Offline alone isn't enough: some outstations set no flags at all, and mean valid points.
+  object.flags = source.valid ? dnp3::FLAG_ONLINE : dnp3::FLAG_COMM_LOST;
   if (kind_ == PNT_AI) {
     SetAnalog(object, source.scaled(), station_.m_iFactoryAndVersion);
   } else if (kind_ == PNT_DI) {
@@ -152,19 +173,16 @@ void ServedPoints::put(ServedAnswer& answer, const ObjectType& type, int first, 
 }
 
 bool ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
-  const int most = answer.fits(type, kCountHeader, kIndexBytes);
+  const int most = answer.takes(type);
   std::vector<int> changed;
   walked_ = true;
   for (int point = 0; point < count_ && static_cast<int>(changed.size()) < most; ++point)
     visit(point, [&](const auto& record) {
       if (record.ChangeFlag != 0) changed.push_back(point);
     });
-  if (!changed.empty()) {
-    ByteWriter& out = answer.part().out;
-    dnp3::PutHeader(out, type, dnp3::INDEXED_16);
-    out.u16le(Word(static_cast<int>(changed.size())));
-    for (const int point : changed) putObjects(answer.part(), type, point, point, true);
-  }
+  answer.putIndexed(type, static_cast<int>(changed.size()), [&](ServedAnswer::Part& part, int i) {
+    putObjects(part, type, changed[i], changed[i], true);
+  });
   return !changed.empty();
 }
 
@@ -182,8 +200,9 @@ void PutEvents(int commid, int index, ServedAnswer& answer) {
   const DNP30DEVPARAM& station = Dnp30Port(commid)->m_pDevParam[index];
   std::deque<SOE_DEF>& again = HeldBy(commid).events;
   const ObjectType& type = *dnp3::TypeOf(2, 2);
-  const int most = answer.fits(type, kCountHeader, kIndexBytes);
+  const int most = answer.takes(type);
   std::vector<Object> objects;
+  std::vector<std::optional<SOE_DEF>> told;  // those that are told again
   while (static_cast<int>(objects.size()) < most) {
     SOE_DEF event;
     const bool toldBefore = !again.empty();
@@ -196,14 +215,11 @@ void PutEvents(int commid, int index, ServedAnswer& answer) {
     Object object;
     if (!ToObject(commid, station.m_iOffset8Hour, event, object)) continue;
     objects.push_back(object);
-    if (station.answers.tellsAgain(toldBefore)) answer.part().told.events.push_back(event);
+    told.push_back(station.answers.tellsAgain(toldBefore) ? std::optional(event) : std::nullopt);
   }
-  if (objects.empty()) return;
-  ByteWriter& out = answer.part().out;
-  dnp3::PutHeader(out, type, dnp3::INDEXED_16);
-  out.u16le(Word(static_cast<int>(objects.size())));
-  for (const Object& object : objects) {
-    out.u16le(Word(static_cast<int>(object.index)));
-    dnp3::PutObject(out, type, object);
-  }
+  answer.putIndexed(type, static_cast<int>(objects.size()), [&](ServedAnswer::Part& part, int i) {
+    if (told[i]) part.told.events.push_back(*told[i]);
+    part.out.u16le(Word(static_cast<int>(objects[i].index)));
+    dnp3::PutObject(part.out, type, objects[i]);
+  });
 }

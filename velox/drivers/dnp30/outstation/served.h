@@ -31,7 +31,8 @@ class ServedAnswer {
     TOLD told;
   };
 
-  ServedAnswer() { next(); }
+  // A master that never confirms gets no second fragment, so what changes has to fit into one.
+  explicit ServedAnswer(bool confirmed) : confirmed_(confirmed) { next(); }
   Part& part() { return parts_.back(); }
   void next() {
     if (parts_.empty() || part().out.size() != 0) parts_.emplace_back();
@@ -41,11 +42,16 @@ class ServedAnswer {
 
   // How many objects go into this fragment behind a header, each with so many bytes of index.
   int fits(const dnp3::ObjectType& type, int header, int index);
+  // How many changes or events may be told at once, and telling them: put(part, number) writes one.
+  int takes(const dnp3::ObjectType& type);
+  template <class Put>
+  void putIndexed(const dnp3::ObjectType& type, int count, Put&& put);
   bool holds(std::size_t bytes) { return bytes + kSpare < part().out.room(); }
 
  private:
   static constexpr std::size_t kSpare = 20;  // at a fragment's end, where no object begins
 
+  const bool confirmed_;
   std::deque<Part> parts_;
 };
 
@@ -63,7 +69,7 @@ class ServedPoints {
   void putAll(ServedAnswer& answer, const dnp3::ObjectType& type) {
     put(answer, type, 0, count_ - 1);
   }
-  // Those that changed, as many as fit into this fragment. False: none.
+  // Those that changed. False: none.
   bool putChanges(ServedAnswer& answer, const dnp3::ObjectType& type);
   // What was told and never confirmed has changed again.
   void takeBack(const std::vector<WORD>& points);
