@@ -108,11 +108,12 @@ struct Due {
   int command;
 };
 
-// Counts a tick for the commands up to the first one that is due. Those behind it lose the tick,
-// unless it is a silent meter that keeps the line busy: that may be nearly all the time. What only
-// a silent meter is to be asked stays due until it may be.
+// Counts a tick for every command. Of a list that the meters share, those behind the first one that
+// is due lose the tick, unless it is a silent meter that keeps the line busy: that may be nearly
+// all the time. What only a silent meter is to be asked stays due until it may be.
 template <class MayAsk>
 std::optional<Due> CountPeriods(DLT645PORTDEF& port, bool heldUp, MayAsk&& mayAsk) {
+  const bool countsAll = heldUp || !port.variant->commonList;
   std::optional<Due> due;
   for (int i = 1; i <= port.count(); ++i) {
     const int m = (port.CurPmiIdx + i) % port.count();
@@ -122,7 +123,7 @@ std::optional<Due> CountPeriods(DLT645PORTDEF& port, bool heldUp, MayAsk&& mayAs
       const int k = (port.psDevices[m].CurCmdIdx + j) % count;
       commands[k].period.count();
       if (!due && commands[k].period.due() && mayAsk(m)) due = Due{m, k};
-      if (due && !heldUp) return due;
+      if (due && !countsAll) return due;
     }
   }
   return due;

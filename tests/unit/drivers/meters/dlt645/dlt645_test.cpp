@@ -181,6 +181,24 @@ TEST(Dlt645, SilentMetersDontStopTheOthersPeriods) {
   EXPECT_GE(reads, 5);  // every 10 s, and up to 8 s for those whose turn comes first
 }
 
+// The power is due again before all meters have told it.
+TEST(Dlt645, ABusyLineIsAskedForWhatIsSeldomDueToo) {
+  std::string settings = "0,0,3";
+  for (const char* meter : {"1", "2", "3"})
+    settings += std::string(",") + meter + ",m,2007,0,1,2,28,1,1,300,t";
+  PortBench port{"DLT645", settings + ",end"};
+  std::map<std::string, int> energies;
+  for (const double end = TimeEx2() + 100; TimeEx2() < end;) {
+    const std::string asked = NextFrame(port), meter = asked.substr(3, 2);
+    const bool energy = asked == Frame(meter, "11", "00 00 01 00");
+    energies[meter] += energy;
+    port.receive(asked == Frame(meter, "16", "00 99 99 99") ? Frame(meter, "96", "")
+                 : energy ? Frame(meter, "91", "00 00 01 00 00 00 00 00")
+                          : Frame(meter, "91", "00 01 01 02 00 22"));
+  }
+  EXPECT_EQ(energies, (std::map<std::string, int>{{"01", 3}, {"02", 3}, {"03", 3}}));
+}
+
 TEST(Dlt645, AlarmCodesLieBehindTheValuesOfAllMeters) {
   PortBench port{"DLT645",
                  "0,0,2,1,m,1997,0,1,2,28,0,1,0,t,2,m,1997,0,1,2,28,0,1,0,t,end",
