@@ -1,5 +1,6 @@
 #include "driverkit/points/brought.h"
 
+#include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "port.h"
 
@@ -55,6 +56,56 @@ TEST_F(Brought, TheOtherLineOfAPairBringsThemToo) {
   for (int i = 0; i < 5; ++i, now += 1) Ask(0, false);  // this one is cut
   for (; now < kStart + 100; now += 1) Ask(0, true, kOther);
   EXPECT_TRUE(Ask(0, true)) << "its answer is on the way";
+}
+
+TEST_F(Brought, AnAnswerWithFewerPointsLosesTheRestAlone) {
+  for (; now < kStart + 60; now += 1) {
+    kit::BroughtBy(kPort, 0).asked(kPort, 0, now, kSilence);
+    const auto storing = kit::BroughtBy(kPort, 0).by(0);
+    for (int point = now < kStart + 10 ? 3 : 1; point >= 0; --point)
+      kit::WriteRaw(kPort, PNT_AI, point, 7);
+  }
+  for (int point = 0; point < 4; ++point) EXPECT_EQ(Valid(point), point < 2) << point;
+}
+
+TEST_F(Brought, APointBelongsToWhateverHasBroughtItLast) {
+  for (; now < kStart + 60; now += 1)
+    for (const int request : {0, 1}) {
+      kit::BroughtBy(kPort, 0).asked(kPort, request, now, kSilence);
+      if (request == 0 && now > kStart + 10) continue;  // refused
+      const auto storing = kit::BroughtBy(kPort, 0).by(request);
+      kit::WriteRaw(kPort, PNT_AI, request, 7);
+      kit::WriteRaw(kPort, PNT_AI, 2, 7);  // both bring this one
+    }
+  EXPECT_FALSE(Valid(0));
+  EXPECT_TRUE(Valid(2));
+}
+
+TEST_F(Brought, AReportIsLateAfterThreeOfItsPausesAndAnEventNever) {
+  const auto tell = [&](int kind) {
+    const auto storing = kit::BroughtBy(kPort, 0).told(kind);
+    kit::WriteRaw(kPort, PNT_AI, kind, 7);
+    if (kind == 0) kit::WriteRaw(kPort, PNT_AI, 2, 7);
+  };
+  const auto pass = [&](int seconds) {
+    for (int i = 0; i < seconds; ++i) kit::BroughtBy(kPort, 0).look(kPort, 1, kSilence);
+  };
+  for (int i = 0; i < 5; ++i, pass(60)) {
+    tell(0);
+    if (i < 2) tell(1);  // nobody knows yet how often it comes
+    const auto storing = kit::BroughtBy(kPort, 0).told(0);
+    kit::WriteEvent(kPort, 0, 1, DAY_TIME{.Year = 2024, .Month = 1, .Day = 1}, kit::kByItself);
+  }
+  pass(100);  // 160 s
+  EXPECT_TRUE(Valid(0));
+  pass(30);
+  EXPECT_FALSE(Valid(0));
+  EXPECT_FALSE(Valid(2));
+  EXPECT_TRUE(Valid(1));
+  EXPECT_TRUE(kit::IsValid(kPort, PNT_DI, 0));
+  kit::BroughtBy(kPort, 0).lose(kPort);
+  EXPECT_FALSE(Valid(1));
+  EXPECT_FALSE(kit::IsValid(kPort, PNT_DI, 0)) << "the device is silent";
 }
 
 }  // namespace

@@ -41,7 +41,9 @@ struct LawRow {
 
   int (*addressee)(const Frame& request) = nullptr;
   Frame (*answer)(const Frame& request, int says) = nullptr;  // empty: it says nothing to this
-  Frame (*reports)(int device) = nullptr;  // what each says by itself, once a second
+  std::vector<Frame (*)(int device)> reports = {};  // what each says by itself, once a second
+  // What a request asks for, where its frame doesn't show just that. Empty: it brings no points.
+  Frame (*asksFor)(const Frame& request) = nullptr;
   bool (*operates)(const Frame& request) = nullptr;
   bool confirms = true;  // false: nothing answers a control, and it is done when it has left
 

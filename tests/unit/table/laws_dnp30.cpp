@@ -54,7 +54,8 @@ const bool added = AddLawRows({
      .controls = "11333333",
      .addressee = [](const Frame& request) { return int{request[4]}; },
      .answer = Answer,
-     .operates = Operates},
+     .operates = Operates,
+     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
 });
 
 }  // namespace

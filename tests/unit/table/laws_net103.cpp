@@ -96,7 +96,8 @@ const bool added = AddLawRows({
          },
      .answer = AnswerBay,
      .operates = [](const Frame& request) { return Executes(Behind(kFrameHead, request)); },
-     .offline = 120},
+     .offline = 120,
+     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
     {.protocol = "NET103",
      .settings =
          "1,1,2,3,4,5,6,3,1,0,1,0,0,0,0,0,1,30" + Relay(1, 1) + Relay(2, 0) + Relay(3, 3) + ",end",
@@ -106,7 +107,8 @@ const bool added = AddLawRows({
      .addressee = [](const Frame& request) { return request[0] == 0xFF ? 0 : int{request[3]}; },
      .answer = AnswerAsdu,
      .operates = Executes,
-     .offline = 120},
+     .offline = 120,
+     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
     {.protocol = "SIPROTECT4NET103",
      .settings = "30,1,2,3,4,5,6,9999,1,0,1,0,0,0,0,0,0,0,3,4,0,0,8,0,0,11,1,2,1,2,7,1,2,1,2,10,0,"
                  "0,feeder" +
@@ -117,7 +119,8 @@ const bool added = AddLawRows({
      .addressee = [](const Frame& request) { return int{request[14]}; },
      .answer = AnswerFeeder,
      .operates = [](const Frame& request) { return Executes(Behind(kPacketHead, request)); },
-     .offline = 120},
+     .offline = 120,
+     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
 });
 
 }  // namespace

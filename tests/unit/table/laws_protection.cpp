@@ -123,7 +123,8 @@ const bool added = AddLawRows({
      .controls = "11332",
      .addressee = [](const Frame& request) { return int{request[0]}; },
      .answer = AnswerFeeder,
-     .operates = [](const Frame& request) { return request[2] == kExecute; }},
+     .operates = [](const Frame& request) { return request[2] == kExecute; },
+     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
     {.protocol = "BUBAN103",
      .settings = "0,10,1,32,0,0,0,0,1,255,10,3,1,,r,1,0,0,1,0,2,,bare,0,0,0,2,0,3,,r,3,0,0,3,0,end",
      .files = {{"inf/r.inf", "2,YC,9,160,148,1\r\n,,9,160,148,2\r\n1,YK,20,160,16\r\n"},
@@ -132,7 +133,8 @@ const bool added = AddLawRows({
      .controls = "123",
      .addressee = [](const Frame& request) { return int{request[request[0] == 0x10 ? 2 : 5]}; },
      .answer = AnswerSerialRelay,
-     .operates = OperatesSerialRelay},
+     .operates = OperatesSerialRelay,
+     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
     {.protocol = "SPABUSV25",
      .settings = "1,32,a,10,10,3,1,,r,2,,bare,3,,r,end",
      .files = {{"inf/r.inf", std::string("2,YC,I,1,10,1\r\n,,I,2,10,1\r\n") + kReads + kBreaker},
@@ -141,7 +143,8 @@ const bool added = AddLawRows({
      .controls = "123",
      .addressee = [](const Frame& request) { return request[1] - '0'; },
      .answer = AnswerRelay,
-     .operates = [](const Frame& request) { return request[2] == 'W'; }},
+     .operates = [](const Frame& request) { return request[2] == 'W'; },
+     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
 });
 
 }  // namespace

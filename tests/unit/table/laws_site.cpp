@@ -59,18 +59,20 @@ const bool added = AddLawRows({
      .answer = AnswerBoard,
      .operates = [](const Frame& request) { return request[1] == 5; },
      .offline = 60,
-     .rest = 0},
+     .rest = 0,
+     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
     {.protocol = "BIANPOZHILI",
      .settings = "0,0,10,,,0,0,,1,1,,3,1,1,0,0.2,0,0,5,1,2,2,0,0.2,0,0,5,2,3,3,0,0.2,0,0,5,1,end",
      .files = {{"inf/1.inf", "4,YCCMD,3,0,2,3,16,2"}, {"inf/2.inf", "0,YCCMD"}},
      .shows = "11113333....",
      .addressee = ModbusAddressee,
-     .answer = AnswerSlope},
+     .answer = AnswerSlope,
+     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
     {.protocol = "SHENGJIANGJIANDTAJI",
      .settings = "0,0,,,10,0,2,0,2,1,1,,,,,,one,2,2,,,,,,two,end",
      .files = {{"inf/one.inf", "1,PARAMCMD,1,2"}, {"inf/two.inf", "1,PARAMCMD,3,2"}},
      .shows = "1133....",
-     .reports = HoistParameters},
+     .reports = {HoistParameters}},
 });
 
 }  // namespace

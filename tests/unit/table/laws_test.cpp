@@ -64,9 +64,12 @@ class Plant {
 
   std::set<int> dead;
   double latency = 0.02;       // of all answers
-  int asked[4] = {};           // since the start
+  int turns[4] = {};           // that each device has had
   double longestPause = 0;     // between two turns of device 3
   std::string operated;        // the device of each execution that has left
+  std::set<Frame> asked;       // for what, so far
+  Frame unanswered;            // one of these
+  int untold = -1;             // a kind of the reports
   bool tellsRequests = false;  // devices say which of their requests they answer
   PortBench& bench() { return bench_; }
 
@@ -98,11 +101,11 @@ class Plant {
       at = end + 3;
       const int device = row_.addressee(frame);
       if (device == 0) continue;
-      ++asked[device];
+      ++turns[device];
       if (device == 3) lastTurn_ = time_;
       if (row_.operates != nullptr && row_.operates(frame))
         operated += static_cast<char>('0' + device);
-      if (dead.contains(device)) continue;
+      if (dead.contains(device) || ignores(frame)) continue;
       int says = device;
       if (tellsRequests) {
         const auto known = std::ranges::find(requests_, frame);
@@ -114,13 +117,22 @@ class Plant {
     }
   }
 
+  bool ignores(const Frame& request) {
+    if (row_.operates != nullptr && row_.operates(request)) return false;
+    const Frame what = row_.asksFor != nullptr ? row_.asksFor(request) : request;
+    if (!what.empty()) asked.insert(what);
+    return !what.empty() && what == unanswered;
+  }
+
   // On whichever lines are open. The twin hears what a stand-by doesn't.
   void report() {
-    if (row_.reports == nullptr || time_ < nextReports_ || GetFendTxdFlag() <= 0) return;
+    if (time_ < nextReports_ || GetFendTxdFlag() <= 0) return;
     nextReports_ = time_ + 1;
-    for (int device = 1; device <= 3; ++device)
-      for (int line = 0; line < lines_ && !dead.contains(device); ++line)
-        if (SioParam[line].OpenFlag == kPortOpen) bench_.receive(row_.reports(device), line);
+    for (int kind = 0; kind < std::ssize(row_.reports); ++kind)
+      for (int device = 1; device <= 3 && kind != untold; ++device)
+        for (int line = 0; line < lines_ && !dead.contains(device); ++line)
+          if (SioParam[line].OpenFlag == kPortOpen)
+            bench_.receive(row_.reports[kind](device), line);
   }
 
   const LawRow& row_;
@@ -228,9 +240,9 @@ Wrong TheDeadDontStarveTheLiving(const LawRow& row) {
   Plant plant(row);
   plant.dead = {1, 2};
   plant.run(row.starts + 2);
-  plant.asked[3] = 0;
+  plant.turns[3] = 0;
   plant.run(60);
-  if (plant.asked[3] < 20) return "asked " + std::to_string(plant.asked[3]) + " times a minute";
+  if (plant.turns[3] < 20) return "asked " + std::to_string(plant.turns[3]) + " times a minute";
   return "";
 }
 
@@ -262,6 +274,34 @@ Wrong AReplyThatComesLateIsNobodyElses(const LawRow& row) {
     plant.run(0.01);
     wrong = Differs("behind a late reply", plant.shows(), before);
   }
+  return wrong;
+}
+
+// Each of its requests and reports fails once from the start, and once after all was well. In the
+// end nothing tells which.
+Wrong WhatIsNoLongerToldIsGone(const LawRow& row) {
+  const auto after = [&](double well, const Frame& unanswered, int untold) {
+    Plant plant(row);
+    plant.run(well);
+    plant.unanswered = unanswered;
+    plant.untold = untold;
+    plant.run(3 * row.offline + 2 * row.starts);
+    return plant.shows();
+  };
+  std::string wrong;
+  const auto check = [&](const std::string& what, const Frame& unanswered, int untold) {
+    const std::string never = after(0, unanswered, untold);
+    wrong += Differs(("without " + what).c_str(), after(row.starts, unanswered, untold), never);
+  };
+  std::set<Frame> requests;
+  {
+    Plant plant(row);
+    plant.run(row.starts);
+    requests = plant.asked;
+  }
+  for (const Frame& one : requests) check(ToHex(one.data(), one.size()), one, -1);
+  for (int kind = 0; kind < std::ssize(row.reports); ++kind)
+    check("report " + std::to_string(kind), {}, kind);
   return wrong;
 }
 
@@ -314,12 +354,12 @@ Wrong CyclicControlsLeaveTheOthersTheirTurns(const LawRow& row) {
   plant.run(row.starts);
   plant.dead = {row.controls[0] - '0'};
   plant.run(row.offline);
-  plant.asked[3] = 0;
+  plant.turns[3] = 0;
   for (int i = 0; i < 120; ++i) {
     Give(0, i % 2 == 0);
     plant.run(0.5);
   }
-  return plant.asked[3] >= 20 ? "" : "asked " + std::to_string(plant.asked[3]) + " times a minute";
+  return plant.turns[3] >= 20 ? "" : "asked " + std::to_string(plant.turns[3]) + " times a minute";
 }
 
 struct Case {
@@ -338,6 +378,7 @@ constexpr Case kCases[] = {
     {LAW(TheDeadDontStarveTheLiving)},
     {LAW(TheLivingComeFirstWhenTheLineIsBack)},
     {LAW(AReplyThatComesLateIsNobodyElses)},
+    {LAW(WhatIsNoLongerToldIsGone)},
     {LAW(EachControlReachesItsOwnDevice), true},
     {LAW(AnExecutionLeavesOnce), true},
     {LAW(SilenceIsToldAsFailedOnce), true},

@@ -1,6 +1,7 @@
 #include "driverkit/devices/rollcall.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "driverkit/line/sender.h"
 #include "driverkit/setup/pairmemory.h"
@@ -10,7 +11,7 @@
 namespace kit {
 namespace {
 
-constexpr double kIdleSeconds = 1;
+constexpr double kIdleSeconds = 1, kLookSeconds = 1;
 
 // A request is queued, but commands go on leaving before it.
 bool WaitsForItsTurn(const SIO_PARAM_VELOX_DEF& line) {
@@ -58,6 +59,12 @@ void RollCall::begin(int commid, double now, int devices) {
   idle_ = CheckPollCmdBufEmpty(commid) ? idle_ + step_ : 0;
   held_ = WaitsForItsTurn(*port.m_psVelox);
   if (idle_ > kIdleSeconds) nobodyWaits();
+}
+
+double RollCall::untilLook() {
+  if (line_ != Line::kOpen) return 0;
+  unseen_ += step_;
+  return unseen_ < kLookSeconds ? 0 : std::exchange(unseen_, 0);
 }
 
 // True when the device has just gone offline.

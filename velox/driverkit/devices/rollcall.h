@@ -4,7 +4,7 @@
 //     struct Meters {                              // as in schedule.h
 //       int devices();
 //       kit::DeviceWatch& watch(int i);
-//       void silent(int i);                        // just went offline: mark its points
+//       void silent(int i);                        // optional: it has just gone offline
 //       double offline(int i);                     // only where each has a time of its own
 //     };
 //     if (!port.roll.call(commid, now, meters)) return;          // on every tick
@@ -24,6 +24,7 @@
 #include <vector>
 
 #include "driverkit/devices/watch.h"
+#include "driverkit/points/brought.h"
 
 namespace kit {
 
@@ -38,13 +39,16 @@ class RollCall {
   template <class Devices>
   bool call(int commid, double now, Devices&& devices) {
     begin(commid, now, devices.devices());
+    const double unseen = untilLook();
     for (int i = 0; i < devices.devices(); ++i) {
       DeviceWatch& watch = devices.watch(i);
       double limit = offline;
       if constexpr (requires { devices.offline(i); }) limit = devices.offline(i);
+      if (unseen > 0) BroughtBy(commid, i).look(commid, unseen, limit);
       if (!judge(i, now, watch, limit)) continue;
       status.show(i, false);
-      devices.silent(i);
+      BroughtBy(commid, i).lose(commid);
+      if constexpr (requires { devices.silent(i); }) devices.silent(i);
     }
     return line_ == Line::kOpen;
   }
@@ -75,9 +79,11 @@ class RollCall {
   bool judge(int i, double now, DeviceWatch& watch, double limit);
   void settle();
   bool isExpected(const DeviceWatch& watch) const;
+  double untilLook();  // at the points that come unasked: the seconds since the last one, or 0
 
   Line line_ = Line::kClosed;
   double last_ = 0, step_ = 0;  // the last call, and the seconds since the one before
+  double unseen_ = 0;           // on the open line since the last look
   std::shared_ptr<std::vector<Known>> pair_;
   bool reads_ = true;  // the other line knows better than this one
   std::vector<Book> books_;

@@ -1,56 +1,176 @@
 #include "driverkit/points/brought.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "driverkit/points/image.h"
 
 namespace kit {
-
-thread_local NotedPoints* noted = nullptr;
-
 namespace {
 
 // Of what is asked once in ten minutes a single reply may get lost, and the next one is on its way.
 constexpr int kMostInVain = 2;
+constexpr int kLatePauses = 3;   // and no pause is known to be usual before as many
+constexpr double kTogether = 1;  // seconds between the parts, or the repeats, of one report
+
+thread_local BroughtPoints::Storing* storing = nullptr;
 
 }  // namespace
 
-bool NotedPoints::empty() const {
-  return std::ranges::all_of(runs_, [](const auto& runs) { return runs.empty(); });
-}
-
-void NotedPoints::clear() {
-  for (auto& runs : runs_) runs.clear();
+void NotedPoints::add(PNT_KIND kind, int point) {
+  if (point < 0 || (kind != PNT_AI && kind != PNT_DI && kind != PNT_PI && kind != PNT_SAM)) return;
+  if (runs_.empty() || runs_.back().kind != kind || point < runs_.back().first ||
+      point > runs_.back().end)
+    runs_.push_back({kind, point, point + 1});
+  else if (point == runs_.back().end)
+    ++runs_.back().end;
 }
 
 void NotedPoints::markInvalid(int commid) const {
-  for (const PNT_KIND kind : {PNT_AI, PNT_DI, PNT_PI})
-    for (const auto& [first, end] : runs_[Place(kind)])
-      MarkInvalid(commid, kind, first, end - first);
+  for (const Run& run : runs_) MarkInvalid(commid, run.kind, run.first, run.end - run.first);
 }
 
-BroughtPoints::Storing::Storing(Request& request) : request_(request) {
-  static thread_local NotedPoints room;
-  room.clear();
-  noted = &room;
+void NotedPoints::sort() {
+  if (runs_.size() < 2) return;
+  std::ranges::sort(runs_);
+  auto last = runs_.begin();
+  for (auto run = last + 1; run != runs_.end(); ++run) {
+    if (run->kind == last->kind && run->first <= last->end)
+      last->end = std::max(last->end, run->end);
+    else
+      *++last = *run;
+  }
+  runs_.erase(last + 1, runs_.end());
 }
+
+void NotedPoints::join(const NotedPoints& others) {
+  runs_.insert(runs_.end(), others.runs_.begin(), others.runs_.end());
+  sort();
+}
+
+bool NotedPoints::meets(const NotedPoints& others) const {
+  auto other = others.runs_.begin();
+  for (const Run& run : runs_) {
+    while (other != others.runs_.end() &&
+           std::pair(other->kind, other->end) <= std::pair(run.kind, run.first))
+      ++other;
+    if (other == others.runs_.end()) return false;
+    if (other->kind == run.kind && other->first < run.end) return true;
+  }
+  return false;
+}
+
+void NotedPoints::remove(const NotedPoints& others) {
+  std::vector<Run> left;
+  auto other = others.runs_.begin();
+  for (Run run : runs_) {
+    while (other != others.runs_.end() &&
+           std::pair(other->kind, other->end) <= std::pair(run.kind, run.first))
+      ++other;
+    for (auto gone = other; run.first < run.end && gone != others.runs_.end() &&
+                            gone->kind == run.kind && gone->first < run.end;
+         ++gone) {
+      if (gone->first > run.first) left.push_back({run.kind, run.first, gone->first});
+      run.first = std::max(run.first, gone->end);
+    }
+    if (run.first < run.end) left.push_back(run);
+  }
+  runs_ = std::move(left);
+}
+
+BroughtPoints::Storing::Storing(BroughtPoints& book, Source source, int number)
+    : book_(book), source_(source), number_(number), outer_(std::exchange(storing, this)) {}
 
 // A refusal brings none.
 BroughtPoints::Storing::~Storing() {
-  NotedPoints& brought = *std::exchange(noted, nullptr);
-  if (brought.empty()) return;
-  std::swap(request_.points, brought);
-  request_.tries = 0;
-  request_.valid = true;
+  storing = outer_;
+  if (!changed_.empty()) book_.store(kChanged, 0, changed_);
+  if (!points_.empty()) book_.store(source_, number_, points_);
+}
+
+void Note(PNT_KIND kind, int point) {
+  if (storing != nullptr) storing->points_.add(kind, point);
+}
+
+void NoteEvent(int point) {
+  if (storing != nullptr) storing->changed_.add(PNT_DI, point);
+}
+
+void BroughtPoints::store(Source source, int number, NotedPoints& points) {
+  points.sort();
+  if (source == kChanged) {
+    // A request or a report may bring the same points, and goes on answering for them.
+    changed_.join(points);
+    return;
+  }
+  std::vector<Batch>& own = sources_[{source, number}];
+  if (const auto same = std::ranges::find(own, points, &Batch::points); same != own.end())
+    return same->heard();
+  // Some of them came in other company until now, or were somebody else's. What their last bringer
+  // leaves out from now on has its own time.
+  Batch one;
+  for (auto& [key, batches] : sources_) {
+    for (Batch& batch : batches) {
+      if (!batch.points.meets(points)) continue;
+      if (&batches == &own && batch.usual >= one.usual) {
+        one.age = batch.age;
+        one.usual = batch.usual;
+        one.pauses = batch.pauses;
+      }
+      batch.points.remove(points);
+    }
+    std::erase_if(batches, [](const Batch& batch) { return batch.points.empty(); });
+  }
+  one.heard();
+  one.points = std::move(points);
+  own.push_back(std::move(one));
+}
+
+// A single pause may be longer than usual: the next one is late only behind three of that length.
+// In a burst of old reports none is learnt.
+void BroughtPoints::Batch::heard() {
+  tries = 0;
+  valid = true;
+  if (age < kTogether) return;
+  usual = std::max(age, usual - age / 8);
+  pauses = std::min(pauses + 1, kLatePauses);
+  age = 0;
+}
+
+void BroughtPoints::expire(int commid, Batch& batch) {
+  if (!std::exchange(batch.valid, false)) return;
+  batch.points.markInvalid(commid);
 }
 
 void BroughtPoints::asked(int commid, int request, double now, double silence) {
-  Request& one = requests_[request];
-  if (one.tries == 0 || now < one.since) one.since = now;
-  const int inVain = one.tries++;
-  if (!one.valid || inVain < kMostInVain || now - one.since <= silence) return;
-  one.valid = false;
-  one.points.markInvalid(commid);
+  const auto found = sources_.find({kAsked, request});
+  if (found == sources_.end()) return;
+  for (Batch& batch : found->second) {
+    if (batch.tries == 0 || now < batch.since) batch.since = now;
+    const int inVain = batch.tries++;
+    if (inVain >= kMostInVain && now - batch.since > silence) expire(commid, batch);
+  }
+}
+
+void BroughtPoints::look(int commid, double seconds, double silence) {
+  for (auto& [key, batches] : sources_) {
+    if (key.first != kTold) continue;
+    for (Batch& batch : batches) {
+      batch.age += seconds;
+      if (batch.pauses == kLatePauses && batch.age > std::max(kLatePauses * batch.usual, silence))
+        expire(commid, batch);
+    }
+  }
+}
+
+void BroughtPoints::lose(int commid) {
+  for (auto& [key, batches] : sources_)
+    for (Batch& batch : batches) {
+      batch.points.markInvalid(commid);
+      batch.valid = false;
+      batch.age = 0;  // the pause is the device's
+    }
+  changed_.markInvalid(commid);
 }
 
 }  // namespace kit

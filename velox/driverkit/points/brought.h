@@ -1,18 +1,21 @@
-// The points that each request of a device brings. One that is refused from now on, or isn't
-// answered any more, loses them, though the device lives:
+// The book of a device's points: which request or report brought each of them last. What isn't told
+// any more turns invalid, though the device lives; and when it is silent, all of its points do.
 //
 //     kit::BroughtBy(commid, device).asked(commid, request, now, offline);  // when it leaves
 //     {
 //       const auto storing = kit::BroughtBy(commid, device).by(request);    // while it is stored
 //       kit::WriteRaw(commid, PNT_AI, ...);                     // and all other writes of image.h
 //     }
+//     const auto storing = kit::BroughtBy(commid, device).told(kind);       // a report, unasked
+//     const auto storing = kit::BroughtBy(commid, device).changes();        // it tells these only
 //
-// Any number will do for a request. Either line of a pair may bring them.
+// Any number will do for a request that brings the same points each time, and for a kind of reports
+// that come again and again. Points that only events bring never age. Either line of a pair may
+// bring them all. The roll call looks at what comes unasked, and at silent devices.
 #pragma once
 
-#include <array>
+#include <compare>
 #include <map>
-#include <utility>
 #include <vector>
 
 #include "driverkit/setup/pairmemory.h"
@@ -23,62 +26,88 @@ namespace kit {
 // Runs of points, of each kind.
 class NotedPoints {
  public:
-  void add(PNT_KIND kind, int point) {
-    if (point < 0 || (kind != PNT_AI && kind != PNT_DI && kind != PNT_PI)) return;
-    auto& runs = runs_[Place(kind)];
-    if (!runs.empty() && point >= runs.back().first && point <= runs.back().second) {
-      if (point == runs.back().second) ++runs.back().second;
-    } else {
-      runs.emplace_back(point, point + 1);
-    }
-  }
-  bool empty() const;
-  void clear();
+  void add(PNT_KIND kind, int point);
+  void clear() { runs_.clear(); }
+  bool empty() const { return runs_.empty(); }
   void markInvalid(int commid) const;
 
- private:
-  static std::size_t Place(PNT_KIND kind) { return kind == PNT_AI ? 0 : kind == PNT_DI ? 1 : 2; }
+  // What was added in any order has an order from then on, which the others need.
+  void sort();
+  void join(const NotedPoints& others);
+  bool meets(const NotedPoints& others) const;
+  void remove(const NotedPoints& others);
+  bool operator==(const NotedPoints&) const = default;
 
-  std::array<std::vector<std::pair<int, int>>, 3> runs_;  // first, and one behind the last
+ private:
+  struct Run {
+    PNT_KIND kind;
+    int first, end;  // and one behind the last
+    auto operator<=>(const Run&) const = default;
+  };
+  std::vector<Run> runs_;
 };
 
 class BroughtPoints {
-  struct Request {
-    NotedPoints points;
-    int tries = 0;  // since it brought them last
-    double since = 0;
-    bool valid = false;
-  };
+  enum Source : BYTE { kAsked, kTold, kChanged };
 
  public:
-  // Writes of this thread belong to the request until it goes.
+  // Writes of this thread belong to the source until it goes.
   class Storing {
    public:
-    explicit Storing(Request& request);
+    Storing(BroughtPoints& book, Source source, int number);
     ~Storing();
     Storing(const Storing&) = delete;
     Storing& operator=(const Storing&) = delete;
 
    private:
-    Request& request_;
+    friend void Note(PNT_KIND kind, int point);
+    friend void NoteEvent(int point);
+
+    BroughtPoints& book_;
+    const Source source_;
+    const int number_;
+    NotedPoints points_, changed_;
+    Storing* const outer_;
   };
 
   // Two tries that have brought nothing, and silence for that long, make them invalid.
   void asked(int commid, int request, double now, double silence);
-  Storing by(int request) { return Storing(requests_[request]); }
+  Storing by(int request) { return {*this, kAsked, request}; }
+  Storing told(int kind) { return {*this, kTold, kind}; }
+  Storing changes() { return {*this, kChanged, 0}; }
+
+  // `seconds` have passed since the last look, in which the device could be heard. A report is
+  // late after three of its usual pauses, and never within the time that a device may be silent.
+  void look(int commid, double seconds, double silence);
+  // The device is silent.
+  void lose(int commid);
 
  private:
-  std::map<int, Request> requests_;
+  // What came together.
+  struct Batch {
+    NotedPoints points;
+    int tries = 0;  // of its request since then
+    double since = 0;
+    double age = 0, usual = 0;  // of a report, in seconds
+    int pauses = 0;             // that the usual one was learnt from
+    bool valid = true;
+
+    void heard();
+  };
+
+  void store(Source source, int number, NotedPoints& points);
+  void expire(int commid, Batch& batch);
+
+  std::map<std::pair<Source, int>, std::vector<Batch>> sources_;
+  NotedPoints changed_;
 };
 
 inline BroughtPoints& BroughtBy(int commid, int device) {
   return OfPair<BroughtPoints>(commid, device);
 }
 
-// The writer's side: what image.h writes is noted here.
-extern thread_local NotedPoints* noted;
-inline void Note(PNT_KIND kind, int point) {
-  if (noted != nullptr) noted->add(kind, point);
-}
+// The writers' side: what image.h and events.h write is noted here.
+void Note(PNT_KIND kind, int point);
+void NoteEvent(int point);
 
 }  // namespace kit

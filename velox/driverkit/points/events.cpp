@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "base/time/xtime.h"
+#include "driverkit/points/brought.h"
 #include "point/pointimage.h"
 #include "point/pointimage_writes.h"
 
@@ -66,6 +67,7 @@ bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told 
                 .wFaultNo = details.faultNo,
                 .SoeTime = time.time};
   if (SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX) == 0) return false;
+  NoteEvent(point);
   if (details.ring) {
     event.bStatus = status;  // this way the image inverts it
     SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_RING);
