@@ -80,6 +80,23 @@ TEST_F(Sources, EveryKindShowsItsSource) {
   EXPECT_EQ(kit::SourceOf(1, PNT_FIX, 1).value, 0);
 }
 
+// Some servers tell a bad value again with every refresh.
+TEST_F(Sources, AValueThatStaysBadIsNoChange) {
+  AiTable(device)[3].fSecondFac = 100;
+  kit::WriteValue(0, PNT_AI, 3, 2);
+  const auto changes = [&](float value) {
+    ProvAiTable(served)[0].ChangeFlag = 0;
+    kit::WriteBadValue(0, PNT_AI, 3, value);
+    EXPECT_FALSE(kit::SourceOf(1, PNT_AI, 0).valid);
+    EXPECT_EQ(kit::SourceOf(1, PNT_AI, 0).value, 100 * value);
+    return ProvAiTable(served)[0].ChangeFlag != 0;
+  };
+  EXPECT_TRUE(changes(2));
+  EXPECT_FALSE(changes(2));
+  EXPECT_TRUE(changes(3));
+  EXPECT_FALSE(changes(3));
+}
+
 TEST_F(Sources, AComputedPointIsItsOwnSource) {
   PROV_AI_PNT record{.fFactor = 2, .EuValue = 21, .ainflag = 1};
   SetPorvPntMsg(1, 1, &record, PNT_AI, PNT_NAME);
