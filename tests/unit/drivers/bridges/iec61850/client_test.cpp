@@ -127,6 +127,22 @@ TEST(Iec61850Client, ADoublePointIsValidInItsTwoPositionsOnly) {
   EXPECT_EQ(closed.mSec, 250);
 }
 
+TEST(Iec61850Client, WhatABlockNoLongerTellsIsPolledAgain) {
+  Client client({Port()});
+  mms::Node* object = Reference("IED1$PROT$XCBR1$ST$Pos").in(*client.port.remote_vmd_ctrl);
+  for (ALLDATAVALUE& row : client.port.szAllDataValue) row.reported = true;
+  client.port.session.subscriptions = {
+      {.block = nullptr, .id = "r", .dataSet = "", .members = {object}, .integrity = 60}};
+  const auto reported = [&client](double now) {
+    client.port.now = now;
+    WatchReports(client.port);
+    return std::ranges::count_if(client.port.szAllDataValue, &ALLDATAVALUE::reported);
+  };
+  const auto all = std::ssize(client.port.szAllDataValue);
+  EXPECT_EQ(reported(119), all);
+  EXPECT_EQ(reported(120), all - 1);
+}
+
 TEST(Iec61850Client, ManySettingsAreNamedInSeveralMessages) {
   static std::vector<std::array<DWORD, 3>> sent;  // length, function, first setting
   FUNCTION_CALL link{.Role = ROLE_PROTECTION_HOST};

@@ -2,6 +2,8 @@
 // write operations it is given; port 1 forwards its points.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "base/time/xtime.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
@@ -163,15 +165,17 @@ class Iec61850Events : public Iec61850Server {
     SOE_DEF event{};
     event.bStatus = status;
     event.bState = 1;
-    LocalTimeOf(1700000000, milliseconds, &event.SoeTime);
+    LocalTimeOf(1700000000 + milliseconds / 1000, milliseconds % 1000, &event.SoeTime);
     for (const BYTE way : ways) SetPntMsg(0, 0, &event, PNT_DI, way);
   }
   std::vector<double> told() {
     mms::Client client({}, 10, 0, TimeEx2());
     std::vector<double> positions;
-    client.onUnconfirmed = [&positions](const mms::Element& pdu) {
+    client.onUnconfirmed = [this, &positions](const mms::Element& pdu) {
       for (const auto& item : mms::Report::Read(pdu).value_or(mms::Report{}).items)
-        positions.push_back(mms::NumberOf(item.value.at(0)).value_or(-1));
+        positions.push_back(mms::NumberOf(item.value.at(0)).value_or(-1)),
+            times.push_back(
+                std::lround(1000 * (mms::TimeOf(item.value.at(2)).value_or(0) - 1700000000)));
     };
     client.ask(mms::WriteRequest(mms::VariableOf(node("LLN0$BR$brcbA01$RptEna")),
                                  mms::Flag(mms::kBoolean, true)),
@@ -181,6 +185,7 @@ class Iec61850Events : public Iec61850Server {
   }
 
   std::optional<mms::Server> reporting;
+  std::vector<int> times;  // of what was told, in milliseconds
 };
 
 TEST_F(Iec61850Events, ThoseThatComeOnBothWaysAreReportedOnce) {
@@ -193,16 +198,44 @@ TEST_F(Iec61850Events, ThoseThatComeOnBothWaysAreReportedOnce) {
   EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOn, mms::kPositionOff}));
 }
 
-// The port's queue holds fewer than a disturbance brings while a large site's points have a rest.
-TEST_F(Iec61850Events, ABurstBetweenTwoScansLosesNone) {
+// An IED tells at once what happened in a night without its link.
+TEST_F(Iec61850Events, ABurstArrivesWholeAndEachWithItsOwnTime) {
   const double now = TimeEx2();
   points.look(*reporting, now, false);
-  for (int i = 0; i < 200; ++i) {
-    happens(i % 2 == 0, i, {PNT_SOE_TIME_EX});
-    if (i % 50 == 0) points.look(*reporting, now, false);
+  std::vector<int> happened;
+  for (int i = 0; i < 3000; ++i) {
+    happened.push_back(7 * i);
+    bench.setDigital(0, i % 2 == 0);
+    if (i % 100 == 50) points.scan(*reporting, now);  // between the state and its event
+    happens(i % 2 == 0, 7 * i, {PNT_SOE_TIME_EX});
   }
   points.scan(*reporting, now);
-  EXPECT_EQ(told().size(), 200U);
+  told();
+  EXPECT_EQ(times, happened);
+}
+
+// A device is often read before it is asked for its events.
+TEST_F(Iec61850Events, AStateThatIsReadBeforeItsEventIsReportedWithItsTime) {
+  const double now = TimeEx2();
+  const auto reads = [&](BYTE state, double at) {
+    bench.setDigital(0, state);
+    points.scan(*reporting, at);
+    return node("XCBR1$ST$Pos$stVal").integer() == mms::kPositionOn;
+  };
+  const auto time = [this] { return mms::TimeOf(node("XCBR1$ST$Pos$t").data()); };
+  happens(1, 100, {PNT_SOE_TIME_EX});
+  EXPECT_TRUE(reads(1, now));
+  EXPECT_TRUE(reads(0, now));
+  happens(0, 200, {PNT_SOE_TIME_EX});
+  EXPECT_FALSE(reads(0, now + 0.3));
+  EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOn, mms::kPositionOff}));
+  EXPECT_EQ(times, (std::vector{100, 200}));
+
+  // One without its event has the time at which it was read, and the next one doesn't wait.
+  EXPECT_FALSE(reads(1, now + 1));
+  EXPECT_TRUE(reads(1, now + 2));
+  EXPECT_NEAR(*time(), now + 1, 1e-6);
+  EXPECT_FALSE(reads(0, now + 2));
 }
 
 TEST_F(Iec61850Server, AnEventBringsItsTimeAndTheImageHasTheLastWord) {

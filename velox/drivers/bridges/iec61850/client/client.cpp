@@ -83,6 +83,7 @@ void Begin(ClientPort& port, const Then& idle) {
 
 void Collect(ClientPort& port) {
   Session& session = port.session;
+  WatchReports(port);
   if (session.busy) return;
   const Then idle = [&session] { session.busy = false; };
   const double period = port.default_data_poll_time > 0 ? port.default_data_poll_time : kUsualPoll;

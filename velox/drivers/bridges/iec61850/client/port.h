@@ -81,6 +81,8 @@ struct Subscription {
   const mms::Node* block;
   std::string id, dataSet;
   std::vector<mms::Node*> members;  // null: not in our model
+  double integrity = 0;             // seconds between the reports that come anyway; 0: none do
+  double heardAt = 0;
 };
 
 // What lasts as long as one connection is in use.
@@ -150,6 +152,8 @@ void Poll(ClientPort& port, bool everything, Then then);
 void Subscribe(ClientPort& port, std::vector<const mms::ReportControl*> controls, Then then);
 std::vector<const mms::ReportControl*> AllReportControls(const ClientPort& port);
 void TakeReport(ClientPort& port, const mms::Report& report);
+// A block may stop without a word. What it told is polled then.
+void WatchReports(ClientPort& port);
 
 // controls.cpp
 void WorkOffControls(ClientPort& port);

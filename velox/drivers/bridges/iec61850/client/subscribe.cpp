@@ -62,6 +62,7 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   bool configured_ = false;  // as we would
   Subscription found_{};
   std::uint32_t triggers_ = 0;
+  std::int64_t integrity_ = 0;                 // milliseconds
   std::size_t triggersAt_ = 0, enableAt_ = 0;  // in the write
 };
 
@@ -115,7 +116,8 @@ void Subscriber::takeState(const Reply& reply) {
   found_ = {&block(), id.empty() ? block().fullName().reference() : id, values[2].text()};
   triggers_ = mms::MaskOf(values[3]);
   kept_ = false;
-  configured_ = triggers_ == kEveryTrigger && values[4].integer() == kIntegrityMilliseconds;
+  integrity_ = values[4].integer();
+  configured_ = triggers_ == kEveryTrigger && integrity_ == kIntegrityMilliseconds;
   if (!dynamic()) return found_.dataSet.empty() ? nextInstance() : askMembers({});
   if (found_.dataSet != ownSet().reference()) return giveUpSet();
   ask(mms::Wrap(mms::kGetListAttributes, {ownSet().encoded()}), &Subscriber::compareSet);
@@ -243,6 +245,10 @@ void Subscriber::takeEnabled(const Reply& reply) {
   }
   VLOG("port %d: %s reports\n", port_.commid + 1, block().fullName().reference().c_str());
   if (triggersAt_ != 0 && reply.written(triggersAt_)) triggers_ = kEveryTrigger;
+  if (triggersAt_ != 0 && reply.written(triggersAt_ + 1)) integrity_ = kIntegrityMilliseconds;
+  if ((triggers_ & mms::kIntegrity) != 0)
+    port_.session.subscriptions.back().integrity = static_cast<double>(integrity_) / 1000;
+  port_.session.subscriptions.back().heardAt = port_.now;
   gap_ |= (triggers_ & mms::kInterrogation) == 0 || !reply.written(enableAt_ + 1);
   const std::unordered_set<const Node*> members(found_.members.begin(), found_.members.end());
   const auto tells = [&](const Node* leaf, std::uint32_t trigger) {
@@ -259,15 +265,22 @@ void Subscriber::takeEnabled(const Reply& reply) {
 }
 
 // Blocks may share their RptID. Without the data set's name that must be one block's alone.
-const Subscription* SubscriptionOf(const Session& session, const mms::Report& report, bool byId) {
-  const Subscription* found = nullptr;
-  for (const Subscription& one : session.subscriptions) {
+Subscription* SubscriptionOf(Session& session, const mms::Report& report, bool byId) {
+  Subscription* found = nullptr;
+  for (Subscription& one : session.subscriptions) {
     if (byId ? one.id != report.id : one.dataSet != report.dataSet) continue;
     if (one.members.size() != report.members) continue;
     if (found != nullptr && found->dataSet != one.dataSet) return nullptr;
     if (found == nullptr || one.id == report.id) found = &one;
   }
   return found;
+}
+
+void PollAgain(ClientPort& port, Node& member) {
+  member.forEachLeaf([&port](const Node& leaf) {
+    for (auto [at, end] = port.rowsOf.equal_range(&leaf); at != end; ++at)
+      port.szAllDataValue[at->second].reported = false;
+  });
 }
 
 }  // namespace
@@ -294,13 +307,14 @@ void Subscribe(ClientPort& port, std::vector<const mms::ReportControl*> controls
 }
 
 void TakeReport(ClientPort& port, const mms::Report& report) {
-  const Subscription* subscription = SubscriptionOf(port.session, report, false);
+  Subscription* subscription = SubscriptionOf(port.session, report, false);
   if (subscription == nullptr) subscription = SubscriptionOf(port.session, report, true);
   if (subscription == nullptr) {
     // Whatever it told is read instead, from now on.
     for (ALLDATAVALUE& row : port.szAllDataValue) row.reported = false;
     return;
   }
+  subscription->heardAt = port.now;
   if (report.overflow)
     VLOG("port %d: the IED has lost entries of %s\n", port.commid + 1, subscription->id.c_str());
   if (!report.entryId.empty()) port.dblEntryId[subscription->block] = mms::Copy(report.entryId);
@@ -310,12 +324,19 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
     const std::size_t before = leaves.size();
     if (member == nullptr || member->split(item.value, leaves)) continue;
     leaves.resize(before);
-    member->forEachLeaf([&port](const Node& leaf) {
-      for (auto [at, end] = port.rowsOf.equal_range(&leaf); at != end; ++at)
-        port.szAllDataValue[at->second].reported = false;
-    });
+    PollAgain(port, *member);
   }
   Deliver(port, leaves, report.time);
+}
+
+void WatchReports(ClientPort& port) {
+  for (Subscription& one : port.session.subscriptions) {
+    if (one.integrity <= 0 || !mms::HasPassed(2 * one.integrity, one.heardAt, port.now)) continue;
+    VLOG("port %d: %s no longer reports\n", port.commid + 1, one.id.c_str());
+    one.integrity = 0;
+    for (Node* member : one.members)
+      if (member != nullptr) PollAgain(port, *member);
+  }
 }
 
 }  // namespace iec61850

@@ -11,7 +11,9 @@
 namespace iec61850 {
 namespace {
 
-constexpr double kEventHolds = 5;  // seconds; then the image is believed again
+// Seconds.
+constexpr double kEventHolds = 5;      // then the image is believed again
+constexpr double kEventIsAwaited = 1;  // a device is asked for its events behind its states
 
 constexpr std::pair<PNT_KIND, const char*> kKinds[] = {{PNT_AI, "analog"},
                                                        {PNT_DI, "digital"},
@@ -189,6 +191,9 @@ void ServedPoints::takeEvent(mms::Server& server, Binding& binding, double value
   // When the image was first with the value, only the better time is left to take.
   if (binding.time != nullptr) server.update({{binding.time, mms::UtcTime(at)}}, now);
   binding.eventAt = now;
+  binding.readAt.reset();
+  binding.eventless = false;
+  eventPorts_.insert(sourceOf(binding).port);
 }
 
 // Events come first: they have the devices' own times, and what passed between two scans.
@@ -226,6 +231,20 @@ void ServedPoints::takeRing(mms::Server& server, Binding& binding, const kit::So
       takeEvent(server, binding, analog.fValue * source.factor, analog.SoaTime, now);
 }
 
+// A report can't be taken back, and masters keep its time as that of the trip. So a state that was
+// read before its event waits for it.
+bool ServedPoints::awaitsEvent(Binding& binding, const kit::Source& source,
+                               std::optional<double> value, double now) {
+  if (binding.kind != PNT_DI || binding.eventless || !binding.valid || !value ||
+      binding.leaf->holding(*value) == binding.leaf->value || !eventPorts_.contains(source.port)) {
+    binding.readAt.reset();
+    return false;
+  }
+  if (!binding.readAt) binding.readAt = now;
+  binding.eventless = mms::HasPassed(kEventIsAwaited, *binding.readAt, now);
+  return !binding.eventless;
+}
+
 // Events don't wait for the scan: a disturbance would overflow their queue.
 bool ServedPoints::look(mms::Server& server, double now, bool news) {
   takeEvents(server, now);
@@ -243,13 +262,14 @@ void ServedPoints::scan(mms::Server& server, double now) {
     takeRing(server, binding, source, now);
     const std::optional<double> value = ValueOf(binding, source);
     const bool held = binding.eventAt && mms::HasPassed(kEventHolds, *binding.eventAt, now);
-    if (value == binding.seen && !held) continue;
+    if (!held && (value == binding.seen || awaitsEvent(binding, source, value, now))) continue;
     binding.seen = value;
     binding.eventAt.reset();
     // A time that the collecting driver hasn't renewed belongs to an earlier value.
     const std::int64_t stamp = MillisecondsOf(source.time);
     const bool stamped = std::exchange(binding.seenTime, stamp) != stamp && stamp != 0 && value;
-    show(server, binding, value, stamped ? static_cast<double>(stamp) / 1000 : now, now);
+    const double read = std::exchange(binding.readAt, std::nullopt).value_or(now);
+    show(server, binding, value, stamped ? static_cast<double>(stamp) / 1000 : read, now);
   }
   queued_.clear();
 }

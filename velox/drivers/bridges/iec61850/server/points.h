@@ -22,6 +22,8 @@ struct Binding {
   bool valid = false;          // as served
   std::int64_t seenTime = 0;
   std::optional<double> eventAt;  // an event has set the value, and the image hasn't followed
+  std::optional<double> readAt;   // the image was first with a state, and its event is awaited
+  bool eventless = false;         // the last one never came
 };
 
 // A setting of a collecting port. Its groups count from 0; the one behind the last is edited.
@@ -58,6 +60,8 @@ class ServedPoints {
   void takeEvent(mms::Server& server, Binding& binding, double value, DAY_TIME time, double now);
   void show(mms::Server& server, Binding& binding, std::optional<double> value, double at,
             double now);
+  bool awaitsEvent(Binding& binding, const kit::Source& source, std::optional<double> value,
+                   double now);
 
   int commid_;
   mms::Model& model_;
@@ -67,6 +71,7 @@ class ServedPoints {
   std::map<std::pair<PNT_KIND, int>, std::size_t> byPoint_;
   std::map<const mms::Node*, int> controls_;
   std::set<std::pair<const Binding*, std::int64_t>> queued_;  // since the last scan, by their times
+  std::set<int> eventPorts_;  // the collecting ports that have told events
   Pace pace_;
 };
 
