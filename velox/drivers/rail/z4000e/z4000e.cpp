@@ -19,6 +19,7 @@ using kit::Bytes;
 constexpr BYTE kStart = 0x1B;
 constexpr WORD kPause = 100;       // ms behind every frame
 constexpr int kMostAnalogs = 126;  // what the length byte can count
+constexpr int kDigitalsAtOnce = 10;  // they take a second, and the analogs wait behind them
 // Seconds. Half a control mustn't be completed by the bytes of a later frame.
 constexpr double kLongestGap = 1;
 constexpr kit::SenderRules kRules;
@@ -33,11 +34,14 @@ bool QueueAnalogs(int commid, const Port& port) {
 
 // False while some are left for the next time that the buffer is empty.
 bool QueueDigitals(int commid, Port& port) {
-  for (int& i = port.nextDigital; i < kit::ServedCount(commid, PNT_DI); ++i) {
+  int& i = port.nextDigital;
+  const int count = kit::ServedCount(commid, PNT_DI);
+  for (const int end = std::min(i + kDigitalsAtOnce, count); i < end; ++i) {
     const bool on = kit::SourceOf(commid, PNT_DI, i).status != 0;
     if (!QueueByte(commid, port, kWrite, port.yxStartAddr + i, on)) return false;
   }
-  port.nextDigital = 0;
+  if (i < count) return false;
+  i = 0;
   return true;
 }
 

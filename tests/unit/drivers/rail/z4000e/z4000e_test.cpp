@@ -88,6 +88,13 @@ TEST(Z4000e, MorePointsThanAFrameOrThePollBufferHolds) {
   }
 }
 
+TEST(Z4000e, ManyDigitalsDontHoldUpTheAnalogs) {
+  PortBench gateway = Gateway("", "1,1,1,0,5000,end", 2, 300);
+  int analogs = 0;
+  for (int i = 0; i < 110; ++i) analogs += FromHex(Next(gateway, 1)).at(2) == 7;  // two values
+  EXPECT_GE(analogs, 9);
+}
+
 TEST(Z4000e, ConditionsOfAnalogs) {
   const struct {
     char condition;
@@ -143,6 +150,7 @@ TEST(Z4000e, OnlyAChangeWarns) {
   EXPECT_EQ(warnings("010"), "");
   EXPECT_EQ(warnings("110"), "A");
   kit::MarkInvalid(0, PNT_DI, 0, 3);
+  gateway.run(60ms);
   EXPECT_EQ(warnings("110"), "");
   kit::MarkInvalid(0, PNT_DI, 0, 3);
   gateway.run(60ms);
