@@ -33,7 +33,7 @@ TEST_F(Protection, MessagesReachOpenPortsOnly) {
   EXPECT_THAT(calls, IsEmpty());
 }
 
-TEST_F(Protection, LinksTakeDataWhenAllAreOpenAndHaveRoom) {
+TEST_F(Protection, LinksTakeDataWhenOneIsOpenAndAllThatAreHaveRoom) {
   SendDataToAllLrworksProtectPort(message.get());
   EXPECT_THAT(calls, IsEmpty());
   EXPECT_FALSE(bLinkLrworksprotect());
@@ -48,7 +48,9 @@ TEST_F(Protection, LinksTakeDataWhenAllAreOpenAndHaveRoom) {
   EXPECT_TRUE(LrworksProtectDataIsFull());
   ProtectListIsFull = nullptr;
   SioParam[2].OpenFlag = 0;
-  EXPECT_TRUE(LrworksProtectDataIsFull());
+  EXPECT_FALSE(LrworksProtectDataIsFull());
   EXPECT_TRUE(bLinkLrworksprotect());
+  SioParam[4].OpenFlag = 0;
+  EXPECT_TRUE(LrworksProtectDataIsFull());
 }
 }  // namespace
