@@ -21,10 +21,7 @@ Errand ErrandOf(const kit::Command& command) {
 
 }  // namespace
 
-bool Errand::stale(int commid, double now) const {
-  return kit::Passed(now, queued,
-                     control.point != 0 ? kit::ControlLife(commid) : kit::kLongestWait);
-}
+bool Errand::stale(double now) const { return kit::Passed(now, queued, kit::kLongestWait); }
 
 bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD pause) {
   errand.queued = TimeEx2();
@@ -34,25 +31,34 @@ bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD
                          commid) != FALSE;
 }
 
-void SendErrands(int commid, double now, FunctionRef<bool(const Errand&, kit::Bytes frame)> leaves,
+bool GiveControl(int commid, kit::ControlsUnderWay& controls, Errand errand,
+                 FunctionRef<bool(const Errand&)> queue) {
+  errand.mark = controls.take(commid, errand.control, TimeEx2());
+  if (errand.mark != 0 && queue(errand)) return true;
+  controls.end(errand.mark);
+  return false;
+}
+
+void SendErrands(int commid, double now, kit::ControlsUnderWay& controls,
+                 FunctionRef<bool(const Errand&, kit::Bytes frame)> leaves,
                  FunctionRef<void(bool last)> timedOut) {
+  const auto fail = [&](int mark) {
+    if (controls.end(static_cast<BYTE>(mark)))
+      Refuse(commid, controls[static_cast<BYTE>(mark)].order);
+  };
+  if (!kit::IsInCharge(commid))
+    for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark) fail(mark);
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     const Errand errand = ErrandOf(command);
-    command.once = errand.control.point != 0 && errand.control.phase() == kit::Control::kExecute;
-    if (errand.control.point != 0 && !command.repeat && errand.stale(commid, now))
-      Refuse(commid, errand.control);
+    if (errand.mark != 0 && !controls.leaves(command, errand.mark, now))
+      fail(errand.mark);
     else if (leaves(errand, command.frame))
       line.bytes(command.frame);
   };
-  const auto lost = [&](const kit::Command& command) {
-    if (const Errand errand = ErrandOf(command); errand.control.point != 0)
-      Refuse(commid, errand.control);
-  };
+  const auto lost = [&](const kit::Command& command) { fail(ErrandOf(command).mark); };
   kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = timedOut});
 }
 
-void Refuse(int commid, const kit::Control& control) {
-  kit::AnswerControl(commid, control.step, control.point, control.close() ? 3 : 4);
-}
+void Refuse(int commid, const kit::Control& control) { kit::Ended(commid, control, false); }
 
 }  // namespace protection

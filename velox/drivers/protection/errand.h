@@ -2,12 +2,18 @@
 // front of its frame, so the request on the line knows its device and who waits for it, whatever
 // has been queued since.
 //
-//     protection::Queue(commid, kit::kCommand, {.device = 2, .control = control}, frame);
+//     protection::Queue(commid, kit::kPoll, {.device = 2}, frame);
+//     protection::GiveControl(commid, port.controls, {.device = 2, .control = control},
+//                             [&](const Errand& errand) {
+//                               return protection::Queue(commid, kit::kCommand, errand, frame);
+//                             });
 //
-//     protection::SendErrands(commid, now, [&](const Errand& errand, kit::Bytes frame) {
+//     protection::SendErrands(commid, now, port.controls, [&](const Errand& errand, kit::Bytes) {
 //       port.asked = errand;
 //       return true;                                  // false drops it
 //     });
+//     ...
+//     if (port.controls.end(port.asked.mark)) Tell(port.asked.control, done);  // its answer
 #pragma once
 
 #include "base/functionref.h"
@@ -20,21 +26,26 @@ struct Errand {
   int kind = 0;          // the driver's own
   int item = 0;          // the driver's own
   kit::Control control;  // point 0: it is none
+  BYTE mark = 0;         // the control's, among those under way
   double queued = 0;
 
-  // Nobody expects it any more. A control is over with its port's time-out.
-  bool stale(int commid, double now) const;
+  bool stale(double now) const;  // nobody expects it any more
 };
 
 // False when there is no room. `pause`: ms that the line rests after the frame.
 bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD pause = 0);
 
-// One tick of the sender. A control that has waited too long, or gets no answer, is refused; an
-// execution leaves once. `timedOut` hears of each wait that ran out, and whether it was the last.
-void SendErrands(int commid, double now, FunctionRef<bool(const Errand&, kit::Bytes frame)> leaves,
+// False when it is to be refused.
+bool GiveControl(int commid, kit::ControlsUnderWay& controls, Errand errand,
+                 FunctionRef<bool(const Errand&)> queue);
+
+// One tick of the sender. A control that has waited too long, gets no answer or loses its line is
+// refused; an execution leaves once. `timedOut` hears of each wait that ran out, and whether it was
+// the last.
+void SendErrands(int commid, double now, kit::ControlsUnderWay& controls,
+                 FunctionRef<bool(const Errand&, kit::Bytes frame)> leaves,
                  FunctionRef<void(bool last)> timedOut = {});
 
-// With the control's own step: 3 refuses a closing, 4 an opening.
 void Refuse(int commid, const kit::Control& control);
 
 }  // namespace protection

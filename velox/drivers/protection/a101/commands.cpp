@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "driverkit/controls/passdown.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
 #include "records/unitname.h"
@@ -31,9 +30,13 @@ bool MakeA101YkYtCommand(Port& port, const Control& control) {
     const auto [point, number] = control.close() ? unit.m_sYkClose : unit.m_sYkOpen;
     if (point != control.point) continue;
     const BYTE data[] = {static_cast<BYTE>(number)};
+    const Request code = control.step == Control::kSelect ? kSelect : kExecute;
     return number == data[0] &&
-           QueueFrame(port, *device, control.step == Control::kSelect ? kSelect : kExecute, {},
-                      data, kit::kCommand, control);
+           protection::GiveControl(port.commid, port.controls, {.control = control},
+                                   [&](const protection::Errand& errand) {
+                                     return QueueFrame(port, *device, code, {}, data, kit::kCommand,
+                                                       errand);
+                                   });
   }
   return false;
 }
@@ -119,13 +122,9 @@ void Operate(Port& port, int operation, int value, int point) {
 void A101YkYtAck(const Reply& reply) {
   const Control& control = reply.asked.control;
   if (reply.code() != reply.asked.kind + kReplyOffset || control.point == 0) return;
-  reply.port.asked.control = {};  // answered once
-  if (reply.data()[0] != reply.asked.item) return protection::Refuse(reply.port.commid, control);
-  // Only a forwarding port notes which control it waits for.
-  const PROV_YKYT_DEF& pending = AskerOf(reply.port.commid, control.point);
-  if (pending.m_iCmdFrom == CMD_FROM_PROV_PORT && pending.m_iYkYtPointIdx != control.point)
-    return protection::Refuse(reply.port.commid, control);
-  kit::AnswerControl(reply.port.commid, control.step, control.point, control.operation);
+  reply.port.asked.control = {};
+  if (!reply.port.controls.end(reply.asked.mark)) return;
+  kit::Ended(reply.port.commid, control, reply.data()[0] == reply.asked.item);
 }
 
 Pending PendingOf(const Port& port, const Device& device) {
@@ -155,10 +154,12 @@ void A101YkYtProcess(int commid, unsigned char* buf, int len) {
   if (port == nullptr || !control || len > 10) return;
   if (control->confirmation) return DebugPrint("not config provykytmsg?");
   // The devices know no cancellation: their selection runs out.
-  if (control->phase() == kit::Control::kCancel)
-    kit::TellWaitingPort(commid, *control, true);
-  else if (!a101::MakeA101YkYtCommand(*port, *control))
+  if (control->phase() == kit::Control::kCancel) {
+    port->controls.cancel(control->point);
+    kit::Ended(commid, *control, true);
+  } else if (!a101::MakeA101YkYtCommand(*port, *control)) {
     protection::Refuse(commid, *control);
+  }
 }
 
 void A101WriteOperationProcess(int commid, int writeoperation, int datavalue, int operationresult) {

@@ -101,9 +101,17 @@ struct Feeders {
   }
 };
 
+// The server hears that its write operation has failed.
+void GiveUpOperation(Port& port, Device& device) {
+  device.transfer.reset();
+  const Pending pending = PendingOf(port, device);
+  Finish(port, device, pending.command, false, pending.value);
+}
+
 void FindNextA101Command(Port& port, double now) {
   const BYTE open = SioParam[port.commid].OpenFlag;
   if (open != kPortOpen && !port.resetWhileClosed) {
+    for (Device& device : port.m_psDevice) GiveUpOperation(port, device);
     InitA101CommandBuffer(port);
     ConsolePrint("SioParam[%d].OpenFlag = %d\n", port.commid + 1, open);
   }
@@ -119,13 +127,17 @@ bool Changes(int code) {
          code == kWriteCoefficients || code == kWriteConfig;
 }
 
+bool ReadsForOperation(const protection::Errand& asked, const Device& device) {
+  return asked.kind == kReadSettings || asked.kind == kReadSection ||
+         asked.kind == kReadCoefficients || asked.kind == kReadConfig ||
+         (asked.kind == kInspect && !device.m_pFixDataValue.empty());  // their next frame
+}
+
 void SendA101CmdFormPollCmdBuf(Port& port, double now) {
   const auto leaves = [&](const protection::Errand& errand, Bytes) {
     Device& device = port.m_psDevice[errand.device];
-    if (Changes(errand.kind) && errand.stale(port.commid, now)) {
-      device.transfer.reset();
-      const Pending pending = PendingOf(port, device);
-      Finish(port, device, pending.command, false, pending.value);
+    if (Changes(errand.kind) && errand.stale(now)) {
+      GiveUpOperation(port, device);
       return false;
     }
     // A dead device costs the line one wait, not two.
@@ -136,11 +148,13 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     port.asked = errand;
     return true;
   };
-  protection::SendErrands(port.commid, now, leaves, [&](bool last) {
+  protection::SendErrands(port.commid, now, port.controls, leaves, [&](bool last) {
     if (!last || port.asked.device < 0) return;
     Device& device = port.m_psDevice[port.asked.device];
     device.clockMissed = port.asked.kind == kReadClock && !device.watch.online();
     port.cycle.roll.missed(device.index);
+    if (Changes(port.asked.kind) || ReadsForOperation(port.asked, device))
+      GiveUpOperation(port, device);
   });
 }
 

@@ -201,6 +201,7 @@ struct A101PORTDEF {
   bool resetWhileClosed = false;
   kit::Collector collector{1254};
   protection::Errand asked;  // kind: the function code; item: the first byte of the data
+  kit::ControlsUnderWay controls;
   Storage storage;
 };
 using Port = A101PORTDEF;
@@ -234,7 +235,7 @@ BYTE A101CalBch(Bytes bytes);
 BYTE CheckOfWords(std::span<const WORD> words);
 using Header = std::array<BYTE, 4>;
 bool QueueFrame(Port& port, const Device& device, Request code, Header header, Bytes data,
-                kit::Buffer buffer = kit::kCommand, const kit::Control& control = {});
+                kit::Buffer buffer = kit::kCommand, protection::Errand errand = {});
 bool MakeA101GeneralCommand(Port& port, Device& device, BYTE unit, Request code,
                             kit::Buffer buffer = kit::kCommand);
 bool MakeA101FixOperationCommand(Port& port, Device& device, BYTE unit, Request code, BYTE section);
@@ -256,6 +257,8 @@ Handler A101FaultWaveResponseProcess, A101OperationLogResponseProcess,
 
 // settings.cpp
 bool BeginTransfer(Port& port, Device& device, BYTE section);
+// A slow device answers a frame and its repeat: the second answer isn't the next frame's.
+bool IsRepeated(const Device& device, Bytes frame);
 Handler A101ReadFixResponseProcess, A101TranslateFixResponseProcess, A101ConfirmFixResponseProcess,
     A101FixSectionResponseProcess;
 

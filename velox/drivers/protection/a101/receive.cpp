@@ -60,6 +60,20 @@ Device* DeviceAt(Port& port, BYTE address) {
   return found != port.m_psDevice.end() ? &*found : nullptr;
 }
 
+// To what was asked before.
+bool IsLate(const protection::Errand& asked, const Device& device, Bytes frame) {
+  if (asked.kind == kSendSettings || asked.kind == kConfirmSettings)
+    return frame[2] == asked.kind + kReplyOffset && IsRepeated(device, frame);
+  if (asked.control.point == 0) return false;
+  if (frame[2] != asked.kind + kReplyOffset) return true;
+  // The answer to a control names it.
+  return frame[8] != asked.item &&
+         std::ranges::any_of(device.sYkConfig, [&](const A101YKUNIT& unit) {
+           return unit.m_sYkClose.m_iYkYtA101PointNo == frame[8] ||
+                  unit.m_sYkOpen.m_iYkYtA101PointNo == frame[8];
+         });
+}
+
 bool Admits(const Port& port, const Row& row, Bytes frame, bool known) {
   const int size = static_cast<int>(frame.size());
   const int devices = static_cast<int>(port.m_psDevice.size());
@@ -88,10 +102,8 @@ void A101PortDataProcess(Port& port, Bytes frame) {
         device->watch.hears(TimeEx2());
     }
     port.cycle.roll.status.show(device->index, true);
-    // The late answer to a poll isn't the one that a control waits for.
-    const bool late = port.asked.control.point != 0 && frame[2] != port.asked.kind + kReplyOffset;
-    if (!late && port.asked.device >= 0 &&
-        port.m_psDevice[port.asked.device].bDevAddr == frame[1]) {
+    if (port.asked.device >= 0 && port.m_psDevice[port.asked.device].bDevAddr == frame[1] &&
+        !IsLate(port.asked, *device, frame)) {
       asked = port.asked;
       kit::Answered(port.commid);
     }

@@ -134,13 +134,15 @@ BYTE CheckOfWords(std::span<const WORD> words) {
 }
 
 bool QueueFrame(Port& port, const Device& device, Request code, Header header, Bytes data,
-                kit::Buffer buffer, const kit::Control& control) {
+                kit::Buffer buffer, protection::Errand errand) {
   BYTE frame[9 + 255];
   ByteWriter out(frame, sizeof frame);
   out.u8(device.bDevAddr).u8(kMaster).u8(code).u8(static_cast<BYTE>(data.size()));
   out.bytes(header).bytes(data);
   out.u8(A101CalBch({frame, out.size()}));
-  const protection::Errand errand{device.index, code, data.empty() ? 0 : data[0], control};
+  errand.device = device.index;
+  errand.kind = code;
+  errand.item = data.empty() ? 0 : data[0];
   return out.ok() && protection::Queue(port.commid, buffer, errand, {frame, out.size()},
                                        buffer == kit::kAtOnce ? kClockPause : 0);
 }

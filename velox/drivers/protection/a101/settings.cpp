@@ -272,9 +272,17 @@ bool BeginTransfer(Port& port, Device& device, BYTE section) {
   return SendFrame(port, device, device.transfer.emplace(std::move(transfer)), kSendSettings);
 }
 
+bool IsRepeated(const Device& device, Bytes frame) {
+  if (!device.transfer || !device.newGeneration) return false;
+  const Transfer& transfer = *device.transfer;
+  const std::span before(device.units.data(), transfer.unit);
+  return std::ranges::count(before, frame[5], &Unit::address) != 0 ||
+         (frame[2] == kSendSettings + kReplyOffset && frame[7] < transfer.wFixFrameNo);
+}
+
 void A101TranslateFixResponseProcess(const Reply& reply) {
   Device& device = reply.device;
-  if (!device.transfer || device.transfer->confirming) return;
+  if (!device.transfer || device.transfer->confirming || IsRepeated(device, reply.frame)) return;
   Transfer& transfer = *device.transfer;
   if (!IsEcho(reply, transfer) || (reply.more() && reply.number() != transfer.wFixFrameNo))
     return GiveUp(reply.port, device);
@@ -286,7 +294,7 @@ void A101TranslateFixResponseProcess(const Reply& reply) {
 
 void A101ConfirmFixResponseProcess(const Reply& reply) {
   Device& device = reply.device;
-  if (!device.transfer || !device.transfer->confirming) return;
+  if (!device.transfer || !device.transfer->confirming || IsRepeated(device, reply.frame)) return;
   Transfer& transfer = *device.transfer;
   const BYTE section = reply.data()[0];
   if (section == transfer.section && ++transfer.unit < transfer.words.size()) {

@@ -54,6 +54,7 @@ struct CAN20ADEVDEF {
   bool askedAgain = false;  // since its last turn
   bool polled = false;
   int acknowledgement = 0;  // the code of the one that a control waits for
+  BYTE control = 0;         // its mark
 };
 using Device = CAN20ADEVDEF;
 
@@ -65,6 +66,7 @@ struct CAN20APORTDEF {
   std::vector<Device> m_psDevice;
   kit::Rotation turns;
   kit::FirstPass firstPass;
+  kit::ControlsUnderWay controls;
   int iSendDevIdx = -1;
   double RecvDataTime = 0;
   int m_iVeloxCommid = -1;  // the link whose host has asked last

@@ -76,7 +76,7 @@ void CAN20ASoeDataProcess(const Port& port, const Device& device, Bytes frame) {
     CAN20ADiDataProcess(port, device, event->word, WordAt(frame, 5));
 }
 
-void CAN20AYkYtAck(const Port& port, Device& device, Bytes frame) {
+void CAN20AYkYtAck(Port& port, Device& device, Bytes frame) {
   ConsolePrint("CAN20AYkYtAck:iDevNo=%d\n", device.index);
   const auto* ack = std::ranges::find(kAcknowledgements, frame[3], &Acknowledgement::code);
   if (ack == std::end(kAcknowledgements)) return;
@@ -85,6 +85,7 @@ void CAN20AYkYtAck(const Port& port, Device& device, Bytes frame) {
                done ? "success" : "failed");
   if (device.acknowledgement != ack->code) return;
   device.acknowledgement = 0;
+  if (!port.controls.end(device.control)) return;
   kit::AnswerControl(port.commid, ack->step, 2 * device.index + ack->control,
                      ack->operation + (done ? 0 : 2));
 }

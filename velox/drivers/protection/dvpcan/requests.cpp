@@ -42,7 +42,11 @@ bool MakeCAN20AYkYtCommand(Port& port, const Control& control) {
   ConsolePrint("MakeCAN20AYkYtCommand:commid=%d,iDevNo=%d,ISNO=%d,NO=%d,ykytpnt=%d,%s %s\n",
                port.commid + 1, device.index + 1, device.iSNO, device.deviceNO, control.point,
                reset ? "复归" : "遥控", trip ? "分" : "合");
-  if (control.phase() == Control::kCancel) return true;
+  if (control.phase() == Control::kCancel) {
+    port.controls.cancel(control.point);
+    kit::Ended(port.commid, control, true);
+    return true;
+  }
   if (control.phase() == Control::kNone || (!trip && !control.close()) ||
       !kit::IsInCharge(port.commid))
     return false;
@@ -54,8 +58,11 @@ bool MakeCAN20AYkYtCommand(Port& port, const Control& control) {
   const Code breaker = trip ? (select ? kSelectTrip : kTrip) : (select ? kSelectClose : kClose);
   const BYTE code = reset ? kReset : BYTE{breaker};
   ForgetEndedConnection(port);
-  return Command(port, device, 0, code, 0xFF - code, kit::kCommand, kPause,
-                 {device.index, 0, reset ? kResetTaken : breaker, control});
+  return protection::GiveControl(
+      port.commid, port.controls, {device.index, 0, reset ? kResetTaken : breaker, control},
+      [&](const protection::Errand& errand) {
+        return Command(port, device, 0, code, 0xFF - code, kit::kCommand, kPause, errand);
+      });
 }
 
 }  // namespace
@@ -98,14 +105,17 @@ void CAN20ATimer(int commid) {
   dvpcan::ForgetEndedConnection(*port);
   if (port->m_psVelox->PortType != PORT_FORWARDING) dvpcan::FindNextCAN20ACommand(*port, now);
   const auto leaves = [&](const protection::Errand& errand, kit::Bytes) {
-    if (errand.kind == dvpcan::kWrite && errand.stale(commid, now)) return false;
+    if (errand.kind == dvpcan::kWrite && errand.stale(now)) return false;
     port->iSendDevIdx = errand.device;
-    if (errand.control.point != 0) port->m_psDevice[errand.device].acknowledgement = errand.item;
+    if (errand.mark != 0) {
+      port->m_psDevice[errand.device].acknowledgement = errand.item;
+      port->m_psDevice[errand.device].control = errand.mark;
+    }
     return true;
   };
   // Messages have no mark at their start. Segments may still be coming when the next request
   // leaves, so only a missing answer says that the count was lost.
-  protection::SendErrands(commid, now, leaves, [&](bool) { port->forgetMessage(); });
+  protection::SendErrands(commid, now, port->controls, leaves, [&](bool) { port->forgetMessage(); });
 }
 
 void CAN20AYkYtProcess(int commid, unsigned char* buf, int len) {

@@ -6,7 +6,6 @@
 
 #include "base/text/format.h"
 #include "base/time/xtime.h"
-#include "driverkit/controls/passdown.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 #include "port/portqueue.h"
@@ -16,7 +15,6 @@ namespace {
 
 using kit::Control;
 
-constexpr int kRefused = 3;            // the operation that says no
 constexpr int kNoSelection = 1000000;  // as a select number: the relay needs none
 constexpr WORD kChangePause = 200;
 constexpr std::size_t kLongestLine = 199;
@@ -32,24 +30,29 @@ bool Operate(Port& port, const Control& control) {
   if (device == port.psDevices.end()) return false;
   const SPAYKPARAM& unit = device->controls[control.point - device->firstControl - 1];
   const Control::Phase phase = control.phase();
+  if (phase == Control::kCancel) port.controls.cancel(control.point);
   const int number =
       unit.wDataNo[phase == Control::kCancel   ? SPAYKPARAM::kCancel
                    : phase == Control::kSelect ? SPAYKPARAM::kSelectOpen + control.close()
                                                : SPAYKPARAM::kOpen + control.close()];
   const bool channel = unit.bChannelNo >= 0 && unit.bChannelNo <= 999;
   const bool writable = channel && number > 0 && number < kNoSelection;
-  if (phase == Control::kCancel && !writable) kit::TellWaitingPort(port.commid, control, true);
+  if (phase == Control::kCancel && !writable) kit::Ended(port.commid, control, true);
   if (phase == Control::kNone || (phase == Control::kCancel && !writable)) return true;
   if (phase != Control::kCancel && control.operation != 1 && control.operation != 2) return false;
   if (!kit::IsInCharge(port.commid)) return false;
   if (phase == Control::kSelect && channel && number == kNoSelection) {
-    ControlAnswered(port, control, true);
+    kit::Ended(port.commid, control, true);
     return true;
   }
   const std::string body = "W" + Address({unit.bDataType, unit.bChannelNo, number, 1}) + ":1";
+  const auto queue = [&](const Errand& errand) {
+    return Send(port, device->iDevAddr, body, errand, kit::kCommand);
+  };
   if (!writable ||
       (phase != Control::kCancel && !port.cycle.roll.takesCommand(device->index, device->watch)) ||
-      !Send(port, device->iDevAddr, body, {device->index, kControl, 0, control}, kit::kCommand))
+      !protection::GiveControl(port.commid, port.controls,
+                               {device->index, kControl, 0, control}, queue))
     return false;
   if (phase == Control::kExecute && control.readsBack())
     port.cycle.readBack.arm(TimeEx2(), device->index,
@@ -69,7 +72,9 @@ std::string SpabusFloatToChar(float value) {
 std::string ValuesBody(const Device& device, Range range, const kit::ProtectCommand& command) {
   constexpr BYTE kText = 3;
   ByteReader data(command.data);
-  const DWORD number = data.u32le();
+  DWORD number = data.u32le();
+  // A write of all begins with the first, and hosts needn't say so.
+  if (number == 0 && command.head.uFuncCode == kWriteAll) number = 1;
   if (number < 1 || std::int64_t{number} > range.count) return {};
   range.first += static_cast<int>(number) - 1;
   range.count =
@@ -126,8 +131,6 @@ DWORD SpaBusV25ScadaCmdchange(Port& port, const kit::ProtectCommand& command) {
                  static_cast<int>(address));
     return PROTECT_DONE;
   }
-  port.m_sVeloxCmdParam = {command.link, device->index};
-  GetLocalTimeEx(&port.m_sVeloxCmdParam.m_sVeloxCmdStartTime);
   const DWORD function = command.head.uFuncCode;
   if (address != 255) device->uFuncCode = function;
   const BYTE cpu = command.head.cCPUNo;
@@ -139,20 +142,13 @@ DWORD SpaBusV25ScadaCmdchange(Port& port, const kit::ProtectCommand& command) {
     WriteSettings(port, *device, device->sFixDef[channel], command);
   const bool reads = function == kReadSettings &&
                      MakeSpaBusV25Command(port, *device, kSettings, channel, kit::kCommand);
-  return reads ? PROTECT_TAKEN : PROTECT_DONE;
+  if (!reads) return PROTECT_DONE;
+  port.m_sVeloxCmdParam = {command.link, device->index};
+  GetLocalTimeEx(&port.m_sVeloxCmdParam.m_sVeloxCmdStartTime);
+  return PROTECT_TAKEN;
 }
 
 }  // namespace
-
-// Hosts get no answer to an execution: the states that are read back show what it did.
-void ControlAnswered(const Port& port, const Control& control, bool taken) {
-  if (control.phase() == Control::kSelect)
-    kit::AnswerControl(port.commid, control.step, control.point,
-                       taken ? control.operation : kRefused);
-  else if (!kit::TellWaitingPort(port.commid, control, taken) &&
-           control.phase() == Control::kCancel && taken)
-    kit::AnswerControl(port.commid, control.step - 2, control.point, kRefused);
-}
 
 void SpaBusFixDataProcess(Port& port, Device& device, int channel, std::string_view values) {
   VELOXPROVPARAM& request = port.m_sVeloxCmdParam;
@@ -170,19 +166,32 @@ void SpaBusFixDataProcess(Port& port, Device& device, int channel, std::string_v
   SetProtectPortIdleEx(port.commid, link, &idle);
 }
 
+void SettingsUnread(Port& port) {
+  const VELOXPROVPARAM request = std::exchange(port.m_sVeloxCmdParam, {});
+  if (request.m_iVeloxCommid < 0) return;
+  Device& device = port.psDevices[request.m_iDevIdx];
+  device.uFuncCode = 0;
+  kit::ProtectMessage(port.commid, request.m_iVeloxCommid, device.iProvAddr, PROTECT_DONE).send();
+  const PORTSTATUS idle;
+  SetProtectPortIdleEx(port.commid, request.m_iVeloxCommid, &idle);
+}
+
 }  // namespace spabus
 
 void SpaBusV25YkYtProcess(int commid, unsigned char* buf, int len) {
   auto* port = protection::BlockOf<spabus::Port>(commid);
   const auto control = kit::Control::Read(buf, len);
   if (port != nullptr && control && !control->confirmation && !spabus::Operate(*port, *control))
-    kit::AnswerControl(commid, control->step, control->point, spabus::kRefused);
+    protection::Refuse(commid, *control);
 }
 
 void SpaBusV25VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   auto* port = protection::BlockOf<spabus::Port>(commid);
   if (port == nullptr || rtumsg == nullptr) return;
-  if (const kit::ProtectCommand command(*rtumsg); command)
-    MakeInteractionCmd(command.link, commid, spabus::SpaBusV25ScadaCmdchange(*port, command),
-                       &command.head, FALSE);
+  const kit::ProtectCommand command(*rtumsg);
+  if (!command) return;
+  const DWORD answer = spabus::SpaBusV25ScadaCmdchange(*port, command);
+  MakeInteractionCmd(command.link, commid, answer, &command.head, FALSE);
+  const PORTSTATUS idle;
+  if (answer == PROTECT_DONE) SetProtectPortIdleEx(commid, command.link, &idle);
 }

@@ -85,6 +85,7 @@ struct Relays {
 };
 
 void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
+  if (!kit::IsInCharge(port.commid)) SettingsUnread(port);
   if (port.asked.device >= 0 &&
       port.doubtful.waits(port.psDevices[port.asked.device].unanswered, now,
                           [&](kit::Bytes reply) { UseReply(port, reply); }))
@@ -92,7 +93,7 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
   const auto leaves = [&](const Errand& errand, kit::Bytes) {
     if (errand.kind == kChange) {
       // One that has begun goes on: its last step is the one that closes the settings again.
-      if (errand.item != port.changeBegun && errand.stale(port.commid, now)) return false;
+      if (errand.item != port.changeBegun && errand.stale(now)) return false;
       port.changeBegun = errand.item;
     }
     port.held.clear();
@@ -100,10 +101,12 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
     port.asked = errand;
     return true;
   };
-  protection::SendErrands(port.commid, now, leaves, [&](bool last) {
+  protection::SendErrands(port.commid, now, port.controls, leaves, [&](bool last) {
     if (port.asked.device < 0) return;
     port.psDevices[port.asked.device].unanswered.add(AskedOf(port), now);
-    if (last) port.cycle.roll.missed(port.asked.device);
+    if (!last) return;
+    port.cycle.roll.missed(port.asked.device);
+    if (port.asked.kind == kSettings) SettingsUnread(port);
   });
 }
 
@@ -115,7 +118,7 @@ Asked AskedOf(Port& port) {
       asked.kind <= kCounters ? port.psDevices[asked.device].command(static_cast<Kind>(asked.kind))
                               : nullptr;
   return {asked.kind, asked.item, reads != nullptr ? reads->ranges[asked.item].count : 0,
-          asked.control.point};
+          asked.mark};
 }
 
 bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,

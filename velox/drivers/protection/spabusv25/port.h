@@ -79,6 +79,7 @@ struct ChangeStep {
 
 // What a template says.
 struct Model {
+  bool missing = false;  // its template can't be read
   DBORIENTATION sAiDBOrientation, sDiDBOrientation, sPiDBOrientation;
   int firstControl = 0;
   std::vector<SPAYKPARAM> controls;
@@ -92,7 +93,7 @@ struct Asked {
   int kind = 0;
   int item = 0;
   int values = 0;  // of a read
-  int control = 0;
+  int control = 0;  // its mark: the other direction is another request
 
   bool operator==(const Asked&) const = default;
   kit::Fit fit(kit::Bytes reply) const;  // from its "<" on
@@ -128,6 +129,7 @@ struct SPABUSV25PORTDEF {
   std::string held;  // the frame that has begun, or noise
   char before = 0;   // the last character, unless it ended a good frame
   Errand asked;
+  kit::ControlsUnderWay controls;
   kit::HeldReply doubtful;
   VELOXPROVPARAM m_sVeloxCmdParam;
   int changes = 0;       // settings writes so far; each one's frames have its number as their item
@@ -154,7 +156,7 @@ void SpaBusV25PortDataProcess(Port& port, std::string_view frame);
 std::vector<std::string_view> Split(std::string_view values);
 
 // commands.cpp
-void ControlAnswered(const Port& port, const kit::Control& control, bool taken);
 void SpaBusFixDataProcess(Port& port, Device& device, int channel, std::string_view values);
+void SettingsUnread(Port& port);  // the host that waits for them hears that it is over
 
 }  // namespace spabus

@@ -154,7 +154,8 @@ void UseReply(Port& port, kit::Bytes bytes) {
     ConsolePrint("端口%d,装置地址%dN类型报文不合法！！！\n", port.commid + 1, device.iDevAddr);
   } else if (instruction == 'N' || instruction == 'A') {
     if (instruction == 'N') SpaBusV25DisplayErrorInf(port.commid, device.iDevAddr, Whole(data));
-    if (asked.kind == kControl) ControlAnswered(port, asked.control, instruction == 'A');
+    if (asked.kind == kSettings) SettingsUnread(port);
+    if (port.controls.end(asked.mark)) kit::Ended(port.commid, asked.control, instruction == 'A');
   }
 }
 

@@ -13,6 +13,7 @@
 #include "base/time/xtime.h"
 #include "drivers/protection/a101/port.h"
 #include "point/pointimage.h"
+#include "records/upward.h"
 #include "route/commands.h"
 #include "support/portbench.h"
 #include "support/waitingport.h"
@@ -307,6 +308,20 @@ TEST(A101, SettingsAreWrittenAsTheyAreReadOverSeveralFrames) {
   EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 1"));
 }
 
+// A slow unit answers a frame and its repeat.
+TEST(A101, ASecondAnswerIsNotTheNextFrames) {
+  Settings line;
+  line.read();
+  const std::string all = "0005" + Times(130, "000A"), first = "0005" + Times(117, "000A");
+  const std::string last = Times(13, "000A") + Crc(all) + "00";
+  line.operate(1, 1);
+  line.reply("27", "0001 0000" + first, "00 01 01 00");
+  EXPECT_EQ(line.reply("27", "0001 0000" + first, "00 01 01 00"), "");
+  EXPECT_EQ(line.reply("27", last, "00 01 00 01"), Frame("01 80 08", "00 01 00 00", "00"));
+  line.run(3s);  // it doesn't confirm them
+  EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 0"));
+}
+
 TEST(A101, SettingsThatAreUnknownOrComeBackChangedAreNotConfirmed) {
   Settings line;
   line.read("00");
@@ -351,6 +366,49 @@ TEST(A101, ALateAnswerToAReadIsNotTheControls) {
   EXPECT_EQ(Told(), "0+");
 }
 
+// Behind whatever waits for a silent device.
+void RunUntilSent(PortBench& line, const std::string& frame) {
+  std::string sent;
+  for (int tick = 0; tick < 100 && sent.find(frame) == sent.npos; ++tick) {
+    line.run(30ms);
+    sent += line.sent();
+  }
+}
+
+TEST(A101, ALateAnswerToTheOtherDirectionSaysNothing) {
+  PortBench line{{Line::With({}, One(kOld)), WaitingPort()},
+                 {{"inf/ftu.inf", "1,YK,1,1,,7,0,,8\n"}}};
+  line.run(60ms);
+  line.receive(Frame("80 01 2F", "00 00 00 00", "07E8 00000000 0000"));
+  Order(0, true);
+  line.run(1500ms);
+  EXPECT_EQ(Told(), "0-");
+  Order(0, false);
+  RunUntilSent(line, Frame("01 80 05", "00 00 00 00", "08"));
+  line.receive(Frame("80 01 25", "00 00 00 00", "07"));
+  EXPECT_EQ(Told(), "");
+  line.receive(Frame("80 01 25", "00 00 00 00", "08"));
+  EXPECT_EQ(Told(), "0+");
+}
+
+TEST(A101, AnExecutionThatIsCancelledOrLosesItsLineIsOver) {
+  PortBench line{{Line::With({}, One(kOld)), WaitingPort()},
+                 {{"inf/ftu.inf", "1,YK,1,1,,7,0,,8\n"}}};
+  const std::string execution = Frame("01 80 05", "00 00 00 00", "07");
+  line.run(60ms);  // its first request isn't answered
+  Order(0, true);
+  Order(0, true, 3);
+  line.run(3s);
+  EXPECT_THAT(line.sent(), testing::Not(HasSubstr(execution)));
+  EXPECT_THAT(Told(), HasSubstr("0+"));
+
+  Order(0, true);
+  RunUntilSent(line, execution);
+  line.close();
+  line.run(60ms);
+  EXPECT_EQ(Told(), "0-");
+}
+
 TEST(A101, ATemplateThatNumbersOnKeepsItsControls) {
   PortBench line{
       {Line::With({}, "2," + std::string(kOld) + "2,FTU,0,1,,1,0,0,0,,,0,0,0,0,0,0,0,0,g,"),
@@ -380,11 +438,14 @@ TEST(A101, ControlsThatCannotReachTheirDeviceAreRefused) {
   Line line(One(kNew), ",YK,300,1,,7\n", {.retryTime = 40});
   line.contact();
   const auto refuses = [&](BYTE operation, const std::function<void()>& then) {
-    const unsigned before = RefusedControls();
+    static bool refused;
+    refused = false;
+    Upward.SetYkYtAckData = [](int, const BYTE* ack) { refused |= ack[2] == 0; };
     BYTE message[] = {0, 0, 0, 0, 0x2C, 1, 0, 0, 2, operation};
     SendYkYtCommand(0, message, sizeof message);
     then();
-    return RefusedControls() != before;
+    Upward.SetYkYtAckData = nullptr;
+    return refused;
   };
   const auto acknowledges = [&](const char* number) {
     return [&line, number] {

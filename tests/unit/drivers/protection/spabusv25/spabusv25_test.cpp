@@ -1,12 +1,13 @@
 #include "drivers/protection/spabusv25/spabusv25.h"
 
-#include <gtest/gtest.h>
-
+#include "../lrworksprotect/link.h"
 #include "base/time/xtime.h"
 #include "driverkit/host/protectmsg.h"
 #include "records/state.h"
+#include "records/upward.h"
 #include "route/commands.h"
 #include "support/portbench.h"
+#include "support/waitingport.h"
 
 namespace {
 
@@ -37,10 +38,13 @@ struct Line : PortBench {
   }
   void hear(const std::string& text) { receive(std::vector<BYTE>(text.begin(), text.end())); }
   static bool refuses(BYTE number, BYTE step, BYTE operation) {
-    const unsigned before = RefusedControls();
+    static bool refused;
+    refused = false;
+    Upward.SetYkYtAckData = [](int, const BYTE* ack) { refused |= ack[2] == 0; };
     BYTE message[] = {0, 0, 0, 0, number, 0, 0, 0, step, operation};
     SendYkYtCommand(0, message, sizeof message);
-    return RefusedControls() != before;
+    Upward.SetYkYtAckData = nullptr;
+    return refused;
   }
   static void write(DWORD function, DWORD number, const std::vector<float>& values) {
     RTUMSG message{.PortIdx = 1, .MsgType = kProtectToDevice};
@@ -137,6 +141,50 @@ TEST(SpaBus, ControlsWithoutANumberSendNothing) {
   EXPECT_EQ(line.next(), "");
 }
 
+TEST(SpaBus, AnExecutionThatIsCancelledOrLosesItsLineIsOver) {
+  PortBench line{{{.protocol = "SPABUSV25", .settings = "1,31,a,60,10,2,1,,r,300,,r,end"},
+                  WaitingPort()},
+                 {{"inf/r.inf", kTemplate}}};
+  const auto operated = [&] {
+    const std::vector<BYTE> bytes = FromHex(line.sent());
+    return std::ranges::count(bytes, 'W');
+  };
+  line.run(60ms);  // the first relay doesn't answer
+  Order(3, true);
+  Order(3, true, 3);
+  line.run(5s);
+  EXPECT_EQ(operated(), 0);
+  EXPECT_THAT(Told(), testing::HasSubstr("3+"));
+
+  Order(3, true);
+  for (int tick = 0; tick < 100 && operated() == 0; ++tick) line.run(30ms);
+  line.close();
+  line.run(60ms);
+  EXPECT_EQ(Told(), "3-");
+}
+
+// An "A" doesn't say what it answers.
+TEST(SpaBus, ALateAnswerIsNotTheOtherDirections) {
+  PortBench line{{{.protocol = "SPABUSV25",
+                   .settings = "1,31,,60,10,1,1,,r,end",
+                   .retryTime = 0.5},
+                  WaitingPort()},
+                 {{"inf/r.inf", "1,YK,V,2,1000000,1000000,0,4,5\n"}}};
+  const auto hear = [&](const std::string& text) {
+    const std::string reply = Reply(text);
+    line.receive(std::vector<BYTE>(reply.begin(), reply.end()));
+  };
+  Order(0, true);
+  line.run(600ms);
+  EXPECT_EQ(Told(), "0-");
+  Order(0, false);
+  line.run(60ms);
+  hear("<1A:");  // to the first
+  EXPECT_EQ(Told(), "");
+  hear("<1N:8:");
+  EXPECT_EQ(Told(), "0-");
+}
+
 TEST(SpaBus, AnExecutionIsReadBackUntilItsPointMoves) {
   Line line("");
   line.setDigital(3, 0);
@@ -159,10 +207,31 @@ TEST(SpaBus, SettingsAreWrittenWholeOrNotAtAll) {
   line.write(22, 3, {30});
   EXPECT_EQ(line.next(), Checked(">300W1S103:30:"));
   line.hear(Reply("<300A:"));
-  line.write(21, 1, std::vector<float>(61, 12.5F));
+  line.write(21, 0, std::vector<float>(61, 12.5F));  // all, so nobody need say where they begin
   std::string text = ">300W1S101/160:";
   for (int i = 1; i <= 60; ++i) text += i == 37 ? "12.5&\r\n" : i == 60 ? "12.5:" : "12.5/";
   EXPECT_EQ(line.next(300ms), Checked(text));
+}
+
+// Refused, silent, or cut off: the host hears that it is over, and may ask again at once.
+TEST(SpaBus, AHostHearsThatItGetsNoSettings) {
+  PortBench line{{{.protocol = "SPABUSV25", .settings = "1,31,,60,10,1,1,,r,end"},
+                  {.protocol = "LRWORKSPROTECT", .settings = "1,1,1,end", .forwarding = true}},
+                 {{"inf/r.inf", kTemplate}}};
+  const std::string refusal = Reply("<1N:6:");
+  const std::function<void()> ways[] = {
+      [&] { line.receive(std::vector<BYTE>(refusal.begin(), refusal.end())); },
+      [&] { line.run(1200ms); }, [&] { line.close(); }};
+  for (const auto& way : ways) {
+    line.sent(kHost);
+    line.receive(Message(1, 0, Head(5, 1, "FF 01", 1)), kHost);
+    line.run(60ms);
+    line.sent(kHost);
+    way();
+    line.run(60ms);
+    EXPECT_THAT(line.sent(kHost), testing::HasSubstr(Tidy(Dword(4) + Dword(0))));
+    EXPECT_TRUE(IsProtectPortIdle(0, GetProtectLink(kHost)));
+  }
 }
 
 TEST(SpaBus, AForwardingPortOnlyAcknowledges) {
