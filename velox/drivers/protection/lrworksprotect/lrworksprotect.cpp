@@ -310,9 +310,10 @@ void LrworksProtectTimer(int commid) {
   ReduceTimeOut(param);
   // What waits for the host stays until it can go.
   if (!CanSend(commid)) return;
-  if (SendVeloxData(commid, *param) || SendEvent(commid, *param)) return;
+  // Thousands of events may wait, and a host that hears no sign of life leaves.
   if (Due(param->m_iActiveTimeCnt, kActiveTicks)) SendOwn(commid, PROTECT_ALIVE, {});
   if (Due(param->m_iStatusTimeCnt, kStatusTicks)) SendOwn(commid, PROTECT_STATUS, {1, 0});
+  if (SendVeloxData(commid, *param) || SendEvent(commid, *param)) return;
   LrworksProtectFindNextProvCmd(commid, *param);
   SendCmdFormPollCmdBuf(commid, commid);
 }

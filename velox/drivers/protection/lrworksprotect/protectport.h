@@ -23,6 +23,9 @@ struct LRWORKSPROTECTPORTPARAM : PROTECTLINK {
   bool m_bAllAi = false;
   int dipnt = 0;
   int aipnt = 0;
+  // Where the search for changes goes on.
+  int changedDi = 0;
+  int changedAi = 0;
   SINGLELIST m_sVeloxData;                            // from the relays' drivers, on its way up
   std::array<PROTECTCONTENTHEAD, kMaxPorts> given{};  // the last command for each port
   unsigned ended = 0;  // connections, when the port was last looked at

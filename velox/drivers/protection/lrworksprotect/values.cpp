@@ -62,22 +62,34 @@ struct Analogs {
   }
 };
 
-// The first run of changed points; false when there is none.
+// The next run of changed points, from `next` on. False when there is none up to the end, and the
+// search begins anew.
 template <class Kind>
-bool SendChanged(int commid, SIO_PARAM_VELOX_DEF& velox) {
+bool SendChanged(int commid, SIO_PARAM_VELOX_DEF& velox, int& next) {
   auto* table = Kind::table(velox);
   if (Kind::changed(velox) == 0 || table == nullptr) return false;
   Packet packet(Kind::kFunction);
-  int i = 0;
+  int i = next;
   for (; i < Kind::count(velox) && !packet.full(); ++i) {
     if (table[i].ChangeFlag == 0) continue;
     if (!packet.continues(i)) break;
     table[i].ChangeFlag = 0;
     Kind::put(packet.add(i), velox, i);
   }
-  if (i == Kind::count(velox)) Kind::changed(velox) = 0;
+  if (packet.empty() && next == 0) Kind::changed(velox) = 0;
   packet.queue(commid);
+  next = packet.empty() ? 0 : i;
   return !packet.empty();
+}
+
+// Digitals go first. But when all have been looked at, it is the analogs' turn: one contact that
+// never rests would hold them back.
+void SendNextChange(int commid, LRWORKSPROTECTPORTPARAM& param) {
+  SIO_PARAM_VELOX_DEF& velox = *param.m_psVelox;
+  for (int pass = 0; pass < 2; ++pass)
+    if (SendChanged<Digitals>(commid, velox, param.changedDi) ||
+        SendChanged<Analogs>(commid, velox, param.changedAi))
+      return;
 }
 
 // The next packet of all points, from `point` on. True when it was the last.
@@ -103,7 +115,7 @@ void LrworksProtectFindNextProvCmd(int commid, LRWORKSPROTECTPORTPARAM& param) {
   SIO_PARAM_VELOX_DEF& velox = *param.m_psVelox;
   if (SioParam[commid].OpenFlag != kPortOpen || !CheckPollCmdBufEmpty(commid)) return;
   if (!param.m_bAllDi && !param.m_bAllAi) {
-    if (!SendChanged<Digitals>(commid, velox)) SendChanged<Analogs>(commid, velox);
+    SendNextChange(commid, param);
     return;
   }
   if (param.m_bAllDi) param.m_bAllDi = !SendAll<Digitals>(commid, velox, param.dipnt);

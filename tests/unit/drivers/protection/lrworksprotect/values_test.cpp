@@ -1,4 +1,6 @@
 // What the link reports by itself: signs of life, values and events.
+#include <set>
+
 #include "link.h"
 #include "point/pointimage.h"
 
@@ -55,6 +57,19 @@ TEST_F(Reports, ChangesGoInRunsOfNeighbours) {
   EXPECT_EQ(toHost(), Analogs(3, 1, "3F C0 00 00"));
   bench.run(300ms);
   EXPECT_EQ(toHost(), "");
+}
+
+TEST_F(Reports, PointsThatNeverRestHoldBackNoOthers) {
+  knowAll();
+  std::set<int> told;  // analogs
+  for (int round = 1; round <= 80; ++round) {
+    bench.setDigital(7, round % 2);
+    for (int i = 0; i < 32; i += 2) bench.setAnalog(i, static_cast<float>(round));
+    bench.run(30ms);
+    const std::vector<BYTE> packet = FromHex(toHost());
+    if (packet.size() > 33 && packet[25] == 38) told.insert(packet[33]);
+  }
+  EXPECT_THAT(told, ::testing::SizeIs(16));
 }
 
 TEST_F(Reports, AllValuesOnRequest) {
@@ -166,6 +181,12 @@ TEST_F(Events, CarryTheirDeviceNumberAndText) {
   EXPECT_EQ(toHost(), Event(17, 128, 6,
                             kTrip + " 20 3C CF E0 B6 D4 CA B1 BC E4 5B 33 35 5D 2C B9 CA D5 CF"
                                     "D0 F2 BA C5 5B 37 5D 3E"));
+}
+
+TEST_F(Events, HoldBackNoSignOfLife) {
+  for (int i = 0; i < 120; ++i) happens({.iPntNo = 4, .bStatus = 1, .u8Type = 1});
+  bench.run(101 * 30ms);
+  EXPECT_THAT(bench.sent(kHost), ::testing::HasSubstr(Message(240, 1)));
 }
 
 TEST_F(Events, WaitForTheHost) {
