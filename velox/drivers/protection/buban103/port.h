@@ -108,6 +108,14 @@ struct DEVDEF : Device {
   bool readFixStep = false;
   BYTE uNoSetting = 0;
   int unconfirmed = 0;  // frames of the host's write
+  std::optional<double> hostWaits;  // since its command has left, or the relay has said a part
+  std::optional<double> abortedAt;  // a write that it hasn't answered, nor the abort
+  // The host's write is confirmed and being executed: what tells the host that it was.
+  struct Written {
+    BYTE kod;
+    DWORD first;
+  };
+  std::optional<Written> executing;
   int fixwritedflag = 0, fixchangewritedflag = 0;
 
   std::optional<kit::Control> selected;  // at the relay
@@ -133,7 +141,7 @@ struct PendingControl {
   kit::Control order;
   kit::Control::Phase phase;  // that is on the line: an execution may need a selection first
   BYTE rii;
-  double since;
+  double since;   // its order
   bool answered;  // somebody wants the result
   bool sent = false;
 };
@@ -178,11 +186,18 @@ struct PassedControl {
   double since;
 };
 
+// Where a device's changes are told from, so that those in front can't hold back the others.
+struct PassOfChanges {
+  int next = 0;
+  unsigned ended = 0;  // the port's count when the last pass ended
+};
+
 struct PROVDEVDEF : Device {
   int m_iProvAsdu5Cause = 0;  // of the identification that is due
   std::array<PROV_MASTERPARAM, kSlots> HaveInHand;
   std::array<PROV_FIXPARAM, kSlots> ProvFixParam;
   std::vector<PassedControl> passed;
+  PassOfChanges analogChanges, digitalChanges;
 };
 
 // --- the port ---
@@ -223,6 +238,7 @@ struct BUBAN103PORTPARAM {
   ft12::Receiver receiver{kAddressBytes};
   int idleTicks = 0;
   double statesWatched = 0;  // when the served states were looked at last
+  unsigned passes = 0;       // of served changes that have ended
 
   struct Asked {
     BYTE address, function, control;  // the last: the RII of a control, or 0

@@ -87,11 +87,40 @@ TEST(Buban103Host, WritesAreExecutedOrAborted) {
   StartedLine line{{kModel}};
   line.say(kValues);
   const std::string sets = " 01 FE F9 FF 02 02 02 01 04 02 01 FB FF 02 03 01 09 01 01 02";
-  for (const auto& [cause, follows] :
-       {std::pair{"29", "0A 81 28 01 FE FB FF 00"}, {"2C", kExecute.c_str()}}) {
+  const std::string abort = "0A 81 28 01 FE FB FF 00", refusal = "0A 81 29 01 FE FA FF 00";
+  const struct {
+    const char* cause;
+    std::string follows, answer, told;
+  } cases[] = {{"29", abort, abort, "f4:"},
+               {"2C", kExecute, kExecute, "f3:01 00 00 00 01"},
+               {"2C", kExecute, refusal, "f4:"}};
+  for (const auto& [cause, follows, answer, told] : cases) {
     EXPECT_THAT(line.request(21, Dword(2) + Item(-5) + Item(1, 1)), ElementsAre("0A 81 28" + sets));
     line.say(kValues);  // a read that was under way
     EXPECT_EQ(line.say(std::string("0A 81 ") + cause + sets).at(0), follows);
+    line.say(answer);
+    EXPECT_THAT(line.told(), ElementsAre(told));
+  }
+}
+
+// It acknowledges the frames, and says nothing of them; or it is dead.
+TEST(Buban103Host, ARelayThatDoesNotAnswerFailsAtOnceAndExecutesNothingLater) {
+  for (const bool dead : {false, true}) {
+    StartedLine line{{kModel}};
+    line.say(kValues);
+    const std::string set = " 01 FE F9 FF 01 02 02 01 04 02 01 FB FF";
+    line.request(21, Dword(2) + Item(-5));
+    if (dead) line.silent = 1;
+    line.run(dead ? 2s : 11s);
+    EXPECT_THAT(line.told(), ElementsAre("f4:"));
+    EXPECT_TRUE(IsProtectPortIdle(kRelays, GetProtectLink(kHost)));
+    line.silent = -1;
+    line.asked();
+    EXPECT_THAT(line.say("0A 81 2C" + set), testing::Each(StartsWith("15")));
+    EXPECT_THAT(line.request(21, Dword(2) + Item(7)), testing::Each(StartsWith("15")));
+    EXPECT_THAT(line.told(), ElementsAre("f4:"));
+    line.say("0A 81 28 01 FE FB FF 00");
+    EXPECT_THAT(line.request(21, Dword(2) + Item(7)), testing::Contains(StartsWith("0A 81 28")));
   }
 }
 
@@ -116,8 +145,8 @@ TEST(Buban103Host, AReadingThatWasUnderWayIsNotTheHostsAnswer) {
   line.say(kValues);
   line.request(22, Dword(2) + Item(-5));
   const std::string read = "15 81 2A 01 FE F1 FF 01 02 00 01";
-  EXPECT_THAT(line.say("0A 81 2C 01 FE F9 FF 01 02 02 01 04 02 01 FB FF"),
-              ElementsAre(kExecute, read));
+  EXPECT_THAT(line.say("0A 81 2C 01 FE F9 FF 01 02 02 01 04 02 01 FB FF"), ElementsAre(kExecute));
+  EXPECT_THAT(line.say(kExecute), ElementsAre(read));
   EXPECT_THAT(line.request(1), IsEmpty());
   line.told();
   EXPECT_THAT(line.say(kValues), ElementsAre(read));
@@ -179,6 +208,13 @@ TEST(Buban103Host, A7SJ686CountsFromZeroAndHasWordsForChoices) {
   EXPECT_THAT(line.request(21, Dword(3) + Item(-7.9F) + Item(0, 1)),
               ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 04 01 F9 FF FF FF", kExecute,
                           "0A 81 28 01 FE F9 FF 01 02 03 01 04 04 01 17 00 00 00", kExecute));
+}
+
+TEST(Buban103Host, A7SJ686IsWrittenFromItsFirstSettingOnWhenNoneIsNamed) {
+  StartedLine line{{"1,GROUP,2,130\n" + Section("FIX", 2, "2,#"), "7SJ686"}};
+  line.say("0A 81 2A 01 FE F1 FF 02 02 00 01 04 01 01 19 02 01 01 04 01 01 1A");
+  EXPECT_THAT(line.request(21, Dword(0) + Item(8)),
+              ElementsAre("0A 81 28 01 FE F9 FF 01 02 00 01 04 04 01 08 00 00 00"));
 }
 
 TEST(Buban103Host, Asdu61HasSignAndMagnitudeUpAndScaledIntegersDown) {

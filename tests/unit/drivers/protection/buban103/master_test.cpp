@@ -122,7 +122,7 @@ TEST(Buban103Master, ControlsEndWithTheRelaysWord) {
 
   line.control(3, 2, 1);
   EXPECT_THAT(line.asked(), ElementsAre("0A 81 28 01 FE F8 04 01 0B 01 01 09 01 01 02"));
-  line.run(31s);
+  line.run(10s);  // it acknowledges the frame, and no more
   line.control(7, 2, 1);
   line.control(1, 2, 0);
   EXPECT_THAT(Line::results, ElementsAre("4 yes", "4 no", "2 yes", "3 no", "7 no", "1 no"));

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "base/time/xtime.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
@@ -82,13 +84,69 @@ TEST(Buban103Slave, InterrogationGoesThroughItsSteps) {
         "0A 81 09 05 FE F4 00 01 07 01 01 04 02 01 FB FF", "08 81 0A 05 FF 00 4D", "09"})
     EXPECT_EQ(line.poll(), answer);
   line.send("58 81 02 05 01 00 45 07");
-  EXPECT_EQ(line.pollValues(), "24 02 02 05 03 01 00 00 00 00 00 70 11 01 00 01 07");
+  EXPECT_EQ(line.pollValues(), "24 01 02 05 03 02 70 11 01 00 00 07");
   line.bench.setAnalog(2, 0x1FFF);
   line.bench.setAnalog(52, 1);
   EXPECT_EQ(line.pollValues(), "32 81 01 05 02 04 F8 FF");
   line.bench.setAnalog(2, -5000);
   EXPECT_EQ(line.pollValues(), "32 81 01 05 02 04 01 80");
   EXPECT_EQ(line.pollValues(), "09");
+}
+
+TEST(Buban103Slave, WhatNobodyHasHeardYetReadsNoZero) {
+  Line line{{"1,GROUP,7,128\n3,YC,50,2,1\n,,10,,,,7,1,4,2\n,,10,,,,7,2,4,2\n2,YM,36,3,1\n,,36,3,2\n"}};
+  const std::string measurand = "32 01 09 05 02 01 02 00";  // it has a bit for that
+  EXPECT_EQ(line.ask("07 81 09 05 FF 00 4D"), measurand);
+  EXPECT_EQ(line.poll(), "08 81 0A 05 FF 00 4D");
+  line.send("58 81 02 05 01 00 45 07");
+  EXPECT_EQ(line.pollValues(), "09");
+  line.send("15 81 2A 05 FE F4 04 01 07 02 01");
+  EXPECT_EQ(line.pollValues(), "0A 81 2B 05 FE F4 04 00");
+  line.bench.setAnalog(2, 0);
+  line.bench.setCounter(1, 3);
+  EXPECT_EQ(line.ask("07 81 09 05 FF 00 4D"), measurand);
+  EXPECT_EQ(line.poll(), "0A 81 09 05 FE F4 00 01 07 02 01 04 02 01 00 00");
+  line.send("58 81 02 05 01 00 45 07");
+  EXPECT_EQ(line.pollValues(), "24 01 02 05 03 02 03 00 00 00 00 07");
+}
+
+// Two relays at one link address, which tell one frame at a time.
+TEST(Buban103Slave, ValuesThatNeverRestHoldBackNoOthers) {
+  PortBench bench{{{.protocol = "bypass", .analogs = 120, .digitals = 120},
+                   {.protocol = "BUBAN103",
+                    .settings = "1,,,,,,,,1,5,,2,5,,relay,1,1,1,1,1,6,,relay,61,61,1,1,1,end",
+                    .forwarding = true,
+                    .analogs = 120,
+                    .digitals = 120}},
+                  {{"inf/relay.inf", Section("YC", 60, "50,2,#") + Section("YX", 60, "44,1,#")}}};
+  std::set<std::string> told;  // type, device and point
+  for (int round = 1; round <= 12; ++round) {
+    for (int point = 0; point < 120; ++point) bench.setAnalog(point, static_cast<float>(round));
+    for (const int point : {0, 1, 90}) bench.setDigital(point, round % 2);
+    for (const int poll : {0x4A, 0x4B}) {
+      bench.receive(Framed(poll, 5), 1);
+      bench.run(60ms);
+      const std::vector<BYTE> asdu = FromHex(AsduOf(FromHex(bench.sent(1))));
+      for (std::size_t at = 4; at + 4 <= asdu.size(); at += 4)
+        told.insert(Format("%d %d %d", asdu[0], asdu[3], asdu[at + 1]));
+    }
+  }
+  EXPECT_EQ(told.size(), 120U + 3);
+}
+
+TEST(Buban103Slave, OnlyMeasurandsSayThatTheirRelayIsDead) {
+  Line line{{"1,YX,44,1,1\n2,YC,50,2,1\n,,10,,,,7,1,4,2\n"}};
+  line.bench.setDigital(0, 1);
+  line.bench.setAnalog(0, 5);
+  line.bench.setAnalog(1, 5);
+  EXPECT_NE(line.poll(), "09");
+  line.pollValues();
+  line.pollValues();
+  kit::MarkInvalid(0, PNT_DI, 0, 1);
+  kit::MarkInvalid(0, PNT_AI, 0, 2);
+  EXPECT_EQ(line.pollValues(), "32 81 01 05 02 01 2A 00");
+  EXPECT_EQ(line.pollValues(), "09");
+  EXPECT_EQ(line.poll(), "09");
 }
 
 TEST(Buban103Slave, StatesWithoutAnEventAreTold) {

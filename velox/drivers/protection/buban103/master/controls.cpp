@@ -2,6 +2,7 @@
 // hears that word, or a refusal when there is none. A relay that wants its controls selected gets
 // a selection before an execution that has had none.
 #include "base/time/xtime.h"
+#include "driverkit/controls/underway.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "records/state.h"
 
@@ -46,17 +47,11 @@ Octets CommandOf(const DEVDEF& device, const DBINFO& unit, Control::Phase phase,
   return {unit.u8Asdu, kOneObject, kRemoteOperation, address, unit.u8Fun, unit.u8Inf, order, rii};
 }
 
-void Tell(const Port& port, const Control& order, bool done) {
-  kit::AnswerControl(port.commid, order.step, order.point,
-                     (order.close() ? 1 : 2) + (done ? 0 : 2));
-}
-
 bool Send(Port& port, PendingControl control) {
   if (port.controls.size() >= kMostPending) return false;
   do {
     control.rii = port.controlRii = port.controlRii % (kHostRii - 1) + 1;
   } while (std::ranges::count(port.controls, control.rii, &PendingControl::rii) != 0);
-  control.since = TimeEx2();
   control.sent = false;
   const DEVDEF& device = *control.device;
   const Octets asdu = CommandOf(device, *UnitOf(device, control.order.point), control.phase,
@@ -81,7 +76,7 @@ void Finish(Port& port, std::vector<PendingControl>::iterator pending, bool done
       control.device->selectedAt = TimeEx2();
     }
   }
-  if (control.answered) Tell(port, control.order, done);
+  if (control.answered) kit::Ended(port.commid, control.order, done);
 }
 
 // Whether this is the relay's answer to the control: its word on it then.
@@ -137,21 +132,24 @@ bool Operate(Port& port, const Control& order, bool answered) {
       return false;
     if (phase == Control::kExecute && !prepared) phase = Control::kSelect;
   } else if (phase != Control::kExecute) {
-    if (answered) Tell(port, order, true);
+    if (answered) kit::Ended(port.commid, order, true);
     return true;
   }
-  return Send(port, {.device = &*device, .order = order, .phase = phase, .answered = answered});
+  return Send(port, {.device = &*device,
+                     .order = order,
+                     .phase = phase,
+                     .since = TimeEx2(),
+                     .answered = answered});
 }
 
 void TakeControl(Port& port, const Control& order) {
-  if (!Operate(port, order, true)) Tell(port, order, false);
+  if (!Operate(port, order, true)) kit::Ended(port.commid, order, false);
 }
 
-bool ControlMayLeave(Port& port, BYTE rii, double now) {
+bool ControlMayLeave(Port& port, BYTE rii) {
   const auto control = std::ranges::find(port.controls, rii, &PendingControl::rii);
   if (control == port.controls.end()) return false;
   control->sent = true;
-  control->since = now;
   return true;
 }
 
@@ -161,8 +159,9 @@ void FailControl(Port& port, BYTE rii) {
 }
 
 void FailControls(Port& port, double now, bool all) {
+  const double life = kit::ControlLife(port.commid);
   for (const PendingControl& control : std::vector(port.controls))
-    if (all || kit::Passed(now, control.since, kit::kLongestWait)) FailControl(port, control.rii);
+    if (all || kit::Passed(now, control.since, life)) FailControl(port, control.rii);
 }
 
 bool TakeControlAnswer(Port& port, DEVDEF& device, const Asdu& asdu) {

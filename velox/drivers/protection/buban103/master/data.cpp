@@ -130,7 +130,10 @@ void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
   const bool passed = port.uVeloxCmdFlag == Port::kForwardingSide;
   if (inf == iec103::kWriteExecute || inf == iec103::kWriteAbort) {
     if (passed) Buban103WriteFIXGDprocess(port, device, asdu);
+    if (inf == iec103::kWriteAbort) device.abortedAt.reset();
     if (!passed && inf == iec103::kWriteAbort) WriteGivenUp(port, device);
+    if (!passed && inf == iec103::kWriteExecute)
+      WriteExecuted(port, device, asdu.cot() != iec103::kWriteRefused);
     return;
   }
   if (inf == iec103::kReadGroup && !asdu.continues()) device.readingSince.reset();

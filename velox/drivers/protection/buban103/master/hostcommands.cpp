@@ -4,11 +4,13 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
+#include "drivers/protection/relayport.h"
 
 namespace buban103 {
 namespace {
 
 constexpr double kOldestSlot = 300;  // seconds
+constexpr double kLongestAnswer = 10;  // before the host itself gives up
 constexpr BYTE kDescriptions[] = {iec103::kName, iec103::kPrecision, iec103::kDimension,
                                   iec103::kRange};
 
@@ -147,6 +149,50 @@ void EndHostCommand(Port& port, const DEVDEF& device) {
   AgeSlots(port, TimeEx2());
 }
 
+void FailHostCommand(Port& port, DEVDEF& device) {
+  const int link = HostOf(port, device);
+  const DWORD function = device.m_u32FuncCode;
+  if (device.executing) return WriteExecuted(port, device, false);
+  if (link < 0 || (function != kGivenUp && !HasAnswer(function))) return;
+  GROUPDEF* group = SettingsGroupOf(device);
+  if (function == kGivenUp) {
+    device.abortedAt = TimeEx2();
+  } else if (function != kWriteSettings && function != kWriteOneSetting) {
+    if (group != nullptr) group->ownSince = TimeEx2();
+  } else if (group == nullptr || !group->info->m_bSingleWriteFix) {
+    FinishWrite(port, device, false);
+    device.abortedAt = TimeEx2();
+  }
+  device.unconfirmed = 0;
+  device.hostRead.reset();
+  device.m_u32FuncCode = 0;
+  if (function != kGivenUp) {
+    SettingsMessage answer(port, device, link);
+    protection::SendDone(answer);
+  }
+  EndHostCommand(port, device);
+}
+
+void WriteExecuted(Port& port, DEVDEF& device, bool done) {
+  const auto written = std::exchange(device.executing, std::nullopt);
+  const int link = HostOf(port, device);
+  if (!written || link < 0) return;
+  SettingsMessage answer(port, device, link);
+  answer.values(written->kod, written->first);
+  done ? answer.send() : protection::SendDone(answer);
+  EndHostCommand(port, device);
+}
+
+void WatchHostCommands(Port& port, double now) {
+  if (port.uVeloxCmdFlag != Port::kHost) return;
+  for (BUBAN103LINKDEF& link : port.m_psLink) {
+    DEVDEF* device = link.m_sVeloxCmdParam[0].device;
+    if (device == nullptr || device->hostRead) continue;
+    if (!device->hostWaits) device->hostWaits = now;
+    if (kit::Passed(now, *device->hostWaits, kLongestAnswer)) FailHostCommand(port, *device);
+  }
+}
+
 void WriteGivenUp(Port& port, const DEVDEF& device) {
   if (device.m_u32FuncCode == kGivenUp && HostOf(port, device) >= 0) EndHostCommand(port, device);
 }
@@ -198,6 +244,8 @@ void TakeHostCommand(Port& port, const kit::ProtectCommand& command) {
   *slot = {&*device, command.link, TimeEx2()};
   port.uVeloxCmdFlag = Port::kHost;
   device->unconfirmed = 0;
+  device->hostWaits.reset();
+  device->executing.reset();
   device->hostRead.reset();
   ConsolePrint("Buban103ScadaCmdchange: command from port %d\n", command.link + 1);
   // A command without a CPU is for the first, whomever the one before was for.

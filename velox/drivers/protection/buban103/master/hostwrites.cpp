@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/log.h"
+#include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 
 namespace buban103 {
@@ -18,12 +19,14 @@ struct Write {
 };
 using Writes = std::vector<Write>;
 
-// `numbered`: each value has its setting in front of it. None when one can't be read.
-Writes ReadWrites(Bytes data, bool numbered, std::size_t most) {
+// `numbered`: each value has its setting in front of it; else 0 may stand for `first`. None when one
+// can't be read.
+Writes ReadWrites(Bytes data, bool numbered, std::size_t most, DWORD first = 0) {
   Writes writes;
   ByteReader in{data};
   for (DWORD setting = 0; in.left() != 0 && writes.size() < most;) {
     setting = writes.empty() || numbered ? in.u32le() : setting + 1;
+    if (setting == 0 && !numbered) setting = first;
     Write write{.setting = setting};
     if (!kit::ReadValue(in, write.value) || setting == 0) return {};
     writes.push_back(write);
@@ -70,7 +73,8 @@ bool WriteGeneric(Port& port, DEVDEF& device, bool one, Bytes data) {
   if (group == nullptr || !group->m_bInit) return false;
   const bool list = device.ProtocolVersion == Family::k7SJ686;
   const bool alone = one && !list;
-  const Writes writes = ReadWrites(data, one, alone ? 1 : group->learnt.size());
+  // A 7SJ686 gets its whole list, and hosts needn't say where that begins.
+  const Writes writes = ReadWrites(data, one, alone ? 1 : group->learnt.size(), list ? 1 : 0);
   std::vector<Octets> sets;
   for (const Write& write : writes) {
     const auto set = list ? Set7SJ686(*group, write) : LearntSet(*group, write);
@@ -147,6 +151,10 @@ bool FinishWrite(Port& port, DEVDEF& device, bool execute) {
 }
 
 bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes data) {
+  // The late confirmation of the aborted one would execute it.
+  if (device.abortedAt && !kit::Passed(TimeEx2(), *device.abortedAt, kit::kLongestWait))
+    return false;
+  device.abortedAt.reset();
   if (device.model->genericSettings()) return WriteGeneric(port, device, one, data);
   if (device.model->uSettingAsdu != kSettings || device.ProtocolVersion == Family::k7SJ686)
     return true;

@@ -33,15 +33,14 @@ void Stamp(Octets& clock) {
 
 // What was queued for a station that has fallen silent is dropped: a write would lack a frame, and
 // every frame would hold up the line. A repeated frame keeps its frame-count bit.
-void Buban103SendCmdFormPollCmdBuf(Port& port, const kit::Command& command, ByteWriter& line,
-                                   double now) {
+void Buban103SendCmdFormPollCmdBuf(Port& port, const kit::Command& command, ByteWriter& line) {
   const ft12::Frame frame(command.frame, kAddressBytes);
   const BYTE rii = command.tag[0];
   BYTE control = frame.control;
   port.asked.reset();
   if (Station* station = port.station(frame.address)) {
     if (!station->linked && !IsReset(frame.function())) return FailControl(port, rii);
-    if (rii != 0 && !command.repeat && !ControlMayLeave(port, rii, now)) return;
+    if (rii != 0 && !command.repeat && !ControlMayLeave(port, rii)) return;
     if ((control & ft12::kFcv) != 0) {
       if (!command.repeat) station->fcb = !station->fcb;
       if (station->fcb) control |= ft12::kFcb;
@@ -65,6 +64,7 @@ void GiveUp(Port& port, double now) {
     port.owed = static_cast<int>(port.m_psDev.size()) + 1;
   }
   FailControl(port, asked->control);
+  for (DEVDEF* device : station.relays) FailHostCommand(port, *device);
 }
 
 // When the line is ours again, nothing is known of the frame-count bits.
@@ -76,6 +76,7 @@ void LetGo(Port& port, double now) {
     station.watch.forget(now);
   }
   FailControls(port, now, true);
+  for (DEVDEF& device : port.m_psDev) FailHostCommand(port, device);
 }
 
 bool HasLine(Port& port, double now) {
@@ -158,10 +159,13 @@ void Tick(Port& port, double now) {
   RecordTick(port, now);
   if (!ours) return;
   FailControls(port, now, false);
-  if (CheckPollCmdBufEmpty(port.commid)) MakeBuban103PollingCmd(port, now);
+  if (CheckPollCmdBufEmpty(port.commid)) {
+    WatchHostCommands(port, now);
+    MakeBuban103PollingCmd(port, now);
+  }
   kit::SendNext(port.commid, now, kRules,
                 [&](const kit::Command& command, ByteWriter& line) {
-                  Buban103SendCmdFormPollCmdBuf(port, command, line, now);
+                  Buban103SendCmdFormPollCmdBuf(port, command, line);
                 },
                 {.lost = [&](const kit::Command&) { GiveUp(port, now); }});
 }

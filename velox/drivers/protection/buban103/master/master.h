@@ -65,7 +65,7 @@ void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame);
 // controls.cpp
 void TakeControl(Port& port, const kit::Control& order);
 bool Operate(Port& port, const kit::Control& order, bool answered);
-bool ControlMayLeave(Port& port, BYTE rii, double now);
+bool ControlMayLeave(Port& port, BYTE rii);
 void FailControl(Port& port, BYTE rii);
 void FailControls(Port& port, double now, bool all);  // those that have waited too long, or all
 bool TakeControlAnswer(Port& port, DEVDEF& device, const Asdu& asdu);  // false: it is none
@@ -82,6 +82,10 @@ void ConcludeWrite(Port& port, DEVDEF& device, PROTECTCONTENTHEAD head, bool con
 GROUPDEF* SettingsGroupOf(DEVDEF& device);     // of its present CPU
 int HostOf(Port& port, const DEVDEF& device);  // the port of the host that waits for it, or -1
 void EndHostCommand(Port& port, const DEVDEF& device);
+// The relay doesn't answer it: the host hears that it is over, and the port is free.
+void FailHostCommand(Port& port, DEVDEF& device);
+void WriteExecuted(Port& port, DEVDEF& device, bool done);  // the relay says so, if there was one
+void WatchHostCommands(Port& port, double now);  // while nothing waits to leave
 void WriteGivenUp(Port& port, const DEVDEF& device);  // the relay says so, if there was one
 VELOXPROVPARAM* FreeSlot(Port& port, const DEVDEF& device, Port::Pending side);  // null: logged
 void AgeSlots(Port& port, double now);  // and the port is free when none is left

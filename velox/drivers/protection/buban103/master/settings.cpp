@@ -33,11 +33,12 @@ const PASS* PassOf(BYTE kod) {
 }
 
 // The host that an answer is for. The answer to a read that was under way doesn't end its write,
-// and what it has given up isn't executed any more.
+// and what was given up or aborted isn't executed any more.
 int HostFor(Port& port, const DEVDEF& device, bool read) {
   const DWORD function = device.m_u32FuncCode;
   const bool writes = function == kWriteSettings || function == kWriteOneSetting;
-  return (read && writes) || function == kGivenUp ? -1 : HostOf(port, device);
+  const bool aborted = !read && device.abortedAt;
+  return (read && writes) || aborted || function == kGivenUp ? -1 : HostOf(port, device);
 }
 
 // True for a frame of a reading that the host hasn't asked for.
@@ -89,7 +90,9 @@ class SettingsAnswer {
   void logPosition(const char* who) const;
   void endPass();
   void close();
+  bool concludes() const;
   void conclude();
+  void concludeWhole();
 
   Port& port_;
   DEVDEF& device_;
@@ -267,10 +270,23 @@ void SettingsAnswer::close() {
   device_.m_u32FuncCode = 0;
 }
 
-void SettingsAnswer::conclude() {
+bool SettingsAnswer::concludes() const {
   const BYTE cause = asdu_.cot();
-  if (cause == iec103::kWrite || cause == iec103::kWriteConfirmed || cause == iec103::kWriteRefused)
-    ConcludeWrite(port_, device_, answer_.head, cause != iec103::kWriteRefused);
+  return cause == iec103::kWrite || cause == iec103::kWriteConfirmed ||
+         cause == iec103::kWriteRefused;
+}
+
+void SettingsAnswer::conclude() {
+  if (concludes())
+    ConcludeWrite(port_, device_, answer_.head, asdu_.cot() != iec103::kWriteRefused);
+}
+
+// The host hears of success when the relay has executed what it has confirmed.
+void SettingsAnswer::concludeWhole() {
+  conclude();
+  if (device_.unconfirmed > 0) return;
+  if (asdu_.cot() == iec103::kWriteRefused) return protection::SendDone(answer_);
+  device_.executing = {asdu_.firstKod(), static_cast<DWORD>(start_)};
 }
 
 void SettingsAnswer::Buban103GDprocessWithPFIXToScada() {
@@ -284,6 +300,7 @@ void SettingsAnswer::Buban103GDprocessWithPFIXToScada() {
                                : "Buban1037SJ58WithPFIXToScada: pGroupParam->m_bInit = 0,");
   endPass();
   if (!forHost()) return;
+  if (concludes() && !group_.info->m_bSingleWriteFix) return concludeWhole();
   answer_.send();
   close();
   conclude();
@@ -356,12 +373,14 @@ void Buban103GDprocessWithPFIX(Port& port, DEVDEF& device, GROUPDEF& group, cons
   if (group.size() != 0 && asdu.size() >= kShortestSettings)
     device.ProtocolVersion == Family::k7SJ686 ? answer.Buban1037SJ686WithPFIXToScada()
                                               : answer.Buban103GDprocessWithPFIXToScada();
+  if (answer.forHost()) device.hostWaits.reset();
   if (asdu.continues()) return;
   if (answer.own()) {
     group.ownSince.reset();
     group.m_u32CurPntNo = 1;
   }
-  if (answer.forHost() && device.unconfirmed == 0 && device.m_u32FuncCode != kGivenUp)
+  if (answer.forHost() && device.unconfirmed == 0 && device.m_u32FuncCode != kGivenUp &&
+      !device.executing)
     EndHostCommand(port, device);
 }
 

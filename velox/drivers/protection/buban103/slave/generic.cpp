@@ -47,13 +47,14 @@ float ValueOf(const kit::Source& source, PNT_KIND kind) {
   return source.value;
 }
 
-// Empty for a kind of description that the entry doesn't have.
+// Empty for a kind of description that the entry doesn't have, and for a value that nobody knows.
 Octets SetOf(const Served& served, const Entry& entry, BYTE kod) {
   const DBINFO& info = *entry.info;
   const kit::Source source = served.source(entry.kind, entry.index);
   const GROUPDATADEF* setting =
       entry.kind == PNT_FIX ? &served.model().settings[entry.index] : nullptr;
-  if (kod == iec103::kActualValue) return ServedSet(info, ValueOf(source, entry.kind));
+  if (kod == iec103::kActualValue)
+    return source.valid ? ServedSet(info, ValueOf(source, entry.kind)) : Octets{};
   if (kod == iec103::kName)
     return TextSet(info.u8Group, info.u8ItemNo, kod,
                    setting != nullptr && !setting->m_szName.empty()

@@ -20,11 +20,12 @@ struct Run {
   Octets head(BYTE type, BYTE vsq, BYTE cause = iec103::kInterrogated) const {
     return served.head(type, vsq, cause, info().u8Fun, info().u8Inf);
   }
-  // A state that nobody knows is left out, and told when it is known.
+  // What nobody knows is left out, and told when it is known; but a measurand can say so.
   bool includes(int point) const {
     if (!points[point].u8LoopData) return false;
-    if (kind != PNT_DI || served.source(kind, point).valid) return true;
-    NoteLeftOut(served, point);
+    const bool hasQuality = kind == PNT_AI && !points[point].generic();
+    if (hasQuality || served.source(kind, point).valid) return true;
+    if (kind == PNT_DI) NoteLeftOut(served, point);
     return false;
   }
   // Moves to the next point that is interrogated, if it `follows`.

@@ -55,22 +55,48 @@ void ProvSoePl1Data(Port& port, const Station& station) {
 
 // --- changes ---
 
-// The first changed point, or -1. The changes of time-tagged digitals travel as events.
-int FirstChange(const Served& served, PNT_KIND kind) {
-  const auto points = served.points(kind);
-  for (int i = 0; i < std::ssize(points); ++i) {
-    if (!served.changed(kind, i)) continue;
-    const BYTE type = points[i].u8Asdu;
-    if (type != 0 && (kind != PNT_DI || type > kRelativeTimeTagged)) return i;
-    served.takeChange(kind, i);
+PassOfChanges& PassOf(const Served& served, PNT_KIND kind) {
+  return kind == PNT_DI ? served.device.digitalChanges : served.device.analogChanges;
+}
+
+// The changes of time-tagged digitals travel as events, and only measurands can say "invalid".
+bool IsTold(const Served& served, PNT_KIND kind, int point) {
+  const DBINFO& info = served.points(kind)[point];
+  if (info.u8Asdu == 0 || (kind == PNT_DI && info.u8Asdu <= kRelativeTimeTagged)) return false;
+  return (kind == PNT_AI && !info.generic()) || served.source(kind, point).valid;
+}
+
+// The first changed point from there on, or -1.
+int ChangeFrom(const Served& served, PNT_KIND kind, int point) {
+  for (; point < std::ssize(served.points(kind)); ++point) {
+    if (!served.changed(kind, point)) continue;
+    if (IsTold(served, kind, point)) return point;
+    served.takeChange(kind, point);
   }
   return -1;
 }
 
+// Behind the one that was told last.
+int FirstChange(const Served& served, PNT_KIND kind) {
+  const int change = ChangeFrom(served, kind, PassOf(served, kind).next);
+  return change >= 0 ? change : ChangeFrom(served, kind, 0);
+}
+
+void EndTurn(const Served& served, PNT_KIND kind, int next) {
+  const bool over = ChangeFrom(served, kind, next) < 0;
+  PassOf(served, kind).next = over ? 0 : next;
+  if (over) PassOf(served, kind).ended = ++served.port.passes;
+}
+
+// Of several devices the one whose last pass is the oldest.
 PROVDEVDEF* WithChange(Port& port, const Station& station, PNT_KIND kind) {
+  PROVDEVDEF* next = nullptr;
+  const auto ended = [&](PROVDEVDEF& device) { return PassOf({port, device}, kind).ended; };
   for (PROVDEVDEF* device : station.served)
-    if (FirstChange({port, *device}, kind) >= 0) return device;
-  return nullptr;
+    if ((next == nullptr || ended(*device) < ended(*next)) &&
+        FirstChange({port, *device}, kind) >= 0)
+      next = device;
+  return next;
 }
 
 // The port's mark stays until every station has had its changes.
@@ -90,6 +116,7 @@ void ProvChangeDiPl1Data(const Served& served) {
   const DBINFO& info = served.points(PNT_DI)[point];
   Octets asdu = served.head(kChangedState, 1, iec103::kSpontaneous, info.u8Fun, info.u8Inf);
   Append(asdu, Octets{served.source(PNT_DI, point).on(), 0});
+  EndTurn(served, PNT_DI, point + 1);
   served.answer(asdu);
 }
 
@@ -101,11 +128,16 @@ void ProvChangeAiPl2Data(const Served& served) {
   Octets asdu = generic
                     ? served.genericHead(iec103::kSpontaneous)
                     : Octets{kMeasurands, 0x80, iec103::kSpontaneous, served.device.m_u8DevAddr};
+  int behind = first, left = -1;
   for (int i = first; i < std::ssize(points) && served.frameLength(asdu) <= kFullFrame; ++i) {
+    if (!served.changed(PNT_AI, i) || !IsTold(served, PNT_AI, i)) continue;
     const DBINFO& info = points[i];
-    if (info.u8Asdu == 0 || info.generic() != generic || (generic && !served.hasRoom(asdu, info)) ||
-        !served.takeChange(PNT_AI, i))
+    if (info.generic() != generic || (generic && !served.hasRoom(asdu, info))) {
+      if (left < 0) left = i;
       continue;
+    }
+    served.takeChange(PNT_AI, i);
+    behind = i + 1;
     const kit::Source source = served.source(PNT_AI, i);
     if (generic) {
       AppendSet(asdu, ServedSet(info, source.value));
@@ -115,6 +147,7 @@ void ProvChangeAiPl2Data(const Served& served) {
       AppendWord(asdu, MeasurandOf(source));
     }
   }
+  EndTurn(served, PNT_AI, left >= 0 ? left : behind);
   served.answer(asdu);
 }
 
