@@ -3,7 +3,8 @@
 
     tools/points.py PORT [HOST]
 
-PORT counts from 1, as in config.ini. On a terminal the values are followed until Ctrl-C.
+PORT counts from 1, as in config.ini. On a terminal the values are followed until Ctrl-C. `-` is an
+invalid value; behind `?` nobody knows, for the units of the points before it have taken the room.
 """
 
 import socket
@@ -70,16 +71,35 @@ class Gateway:
         return [kind for kind, (command, _) in KINDS.items() if command in answers]
 
     def points(self, port, kind):
-        """(valid, value, unit) of every point; values of analog points are floats."""
+        """(valid, value, unit) of every point; values of analog points are floats. Where long units
+        fill the gateway's blocks, it tells only the values of the last ones: their valid is None."""
         command, per_block = KINDS[kind]
-        points, block = [], 0
-        while True:
-            answer = self.ask(port, command, struct.pack(">HBB", block, 0, 0xCC))[2:]
-            found = list(states(answer) if kind == "digital" else values(answer))[:per_block]
-            points += found
-            if len(found) < per_block:
-                return points
-            block += 1
+
+        def blocks(form, read):
+            block = 0
+            while found := list(read(self.ask(port, command, struct.pack(">H", block) + form)[2:])):
+                yield found
+                block += 1
+
+        plain = [value for found in blocks(b"", list if kind == "digital" else floats) for value in found]
+        points = [(None, value, "") for value in plain]
+        for block, found in enumerate(blocks(b"\0\xCC", states if kind == "digital" else values)):
+            start = block * per_block
+            points[start:start + per_block] = (found + points[start + len(found):])[:per_block]
+        return points
+
+
+def short(value):
+    """As few digits as tell a 32-bit float from its neighbours, 6 at least and 8 at most."""
+    for digits in (6, 7, 8):
+        text = f"{value:.{digits}g}"
+        if struct.pack(">f", float(text)) == struct.pack(">f", value):
+            break
+    return text
+
+
+def floats(data):
+    return (value for value, in struct.iter_unpack(">f", data))
 
 
 def states(data):
@@ -113,7 +133,7 @@ def main():
         lines = []
         for kind in kinds:
             for number, (valid, value, unit) in enumerate(gateway.points(port, kind), 1):
-                shown = f"{value:.6g} {unit}" if valid else "-"
+                shown = f"{short(value)} {'?' if valid is None else unit}" if valid is not False else "-"
                 lines.append(f"{kind:8}{number:4}  {shown}")
         print(("\033[H\033[J" if follow else "") + "\n".join(lines), flush=True)
         if not follow:

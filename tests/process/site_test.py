@@ -12,7 +12,9 @@ import tempfile
 import unittest
 
 import sandbox  # puts tools/ on the path
+import configtool
 import ports
+from modbusdevice import Device, Unit
 from sandbox import LOCAL, PROJECT, installsite
 
 TOOL_PORT = 65025
@@ -31,10 +33,10 @@ class Site(unittest.TestCase):
                 store.seek(852)
                 store.write(struct.pack(">H", 4))
         shutil.copy(os.environ["VELOX"], self.opt / "velox")
+        self.launch = ["unshare", "-m", "sh", "-c", f"mount --rbind {self.opt} /opt && "
+                       f"exec {PROJECT}/tools/launch.sh /opt/velox"]
         self.launcher = subprocess.Popen(
-            ["unshare", "-m", "sh", "-c", f"mount --rbind {self.opt} /opt && "
-             f"exec {PROJECT}/tools/launch.sh /opt/velox"],
-            stdout=open(self.opt / "console", "wb"), stderr=subprocess.STDOUT,
+            self.launch, stdout=open(self.opt / "console", "wb"), stderr=subprocess.STDOUT,
             start_new_session=True)
         self.addCleanup(self.launcher.kill)
 
@@ -44,6 +46,9 @@ class Site(unittest.TestCase):
     def test_it_is_served_and_started_again_when_asked(self):
         sandbox.connect(("127.0.0.1", 7001), "127.0.0.1").close()
         self.assertEqual(self.starts(), 5)
+        second = subprocess.run(self.launch, capture_output=True, timeout=sandbox.PATIENCE)
+        self.assertEqual((second.returncode, self.starts()), (1, 5))
+        self.assertIn(b"Another launcher", second.stderr)
         tool = sandbox.connect(("127.0.0.1", TOOL_PORT), "127.0.0.1")
         tool.send(RESTART)
         # The launcher counts each start, and an ordered one comes behind none that has failed.
@@ -55,6 +60,7 @@ class Site(unittest.TestCase):
         self.assertEqual(self.launcher.wait(sandbox.PATIENCE), 0)
         log = (self.opt / "app/veloxrunning.log").read_text("utf-8", "replace")
         self.assertIn("pthread_mutex_destroy", log, "it didn't stop in order")
+        self.assertEqual(self.starts(), 0, "an orderly stop counts as a start that failed")
 
     def test_starts_that_fail_lead_to_the_simplest_mode(self):
         log = self.opt / "app/veloxrunning.log"
@@ -88,11 +94,25 @@ class Tools(unittest.TestCase):
                 self.assertRegex(shown.stdout, f"^{said}$")
                 self.assertEqual(shown.returncode, code)
 
+    def test_points_whose_units_fill_the_blocks(self):
+        values = list(range(100, 160))
+        self.addCleanup(Device({1: Unit(registers={0: values})}, (LOCAL, 7502)).stop)
+        site = {"inf/meter.inf": "1,YCCMD,4,0,60\r\n", "config.ini": sandbox.config(sandbox.port(
+            40, "MODBUS", net=(7502, LOCAL, 3), ai=60, table="1,,thousand,kilowatt,,,,0,,,,,60",
+            protocol="0,0,a,1,0,3,30,0,1,1,1,,,1,meter,,,,,,,,,,,,,,,,meter,end"))}
+        with sandbox.start(site), configtool.Tool() as tool:
+            sandbox.wait_for(lambda: [value for _, value, _ in tool.points(40, "analog")] == values,
+                             "all values")
+            told = tool.points(40, "analog")
+            self.assertEqual((told[0], told[25], told[26]), (
+                (True, 100, "thousandkilowatt"), (None, 125, ""), (True, 126, "thousandkilowatt")))
+
     def test_where_the_peers_are(self):
         config = (PROJECT / "example/sites/modbus/config.ini").read_text()
         # A double channel of three voting points, on a forwarding port.
         double = "portbegin,3,9600,N,8,1,0,0,,1,0,0,0,MODBUS,,,,2,0,0,0,0,0,0,1,0,2,3,5,9,12,,,,1,end"
-        found = {number: (peer, collects) for number, _, peer, collects in ports.ports(config + double)}
+        config = (config + double).replace(",", ", ")
+        found = {number: (peer, collects) for number, _, peer, collects in ports.ports(config)}
         self.assertEqual({number: collects for number, (_, collects) in found.items()},
                          {"1": True, "2": False, "40": True, "41": False, "42": False, "3": False})
         self.assertEqual(found["1"][0], "the pseudo-terminal build/site/line1")
@@ -125,6 +145,10 @@ class Archive(unittest.TestCase):
         (folder / "b.inf").write_bytes("1,€".encode())
         with self.assertRaisesRegex(ValueError, "b.inf: GB2312 has no '€'"):
             installsite.read_site(folder)
+        for encoding in ("utf-16", "utf-16-le"):
+            (folder / "b.inf").write_bytes("1,YCCMD".encode(encoding))
+            with self.assertRaisesRegex(ValueError, "b.inf is neither in UTF-8 nor in GB2312"):
+                installsite.read_site(folder)
 
 
 if __name__ == "__main__":
