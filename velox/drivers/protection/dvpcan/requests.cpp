@@ -115,7 +115,8 @@ void CAN20ATimer(int commid) {
   };
   // Messages have no mark at their start. Segments may still be coming when the next request
   // leaves, so only a missing answer says that the count was lost.
-  protection::SendErrands(commid, now, port->controls, leaves, [&](bool) { port->forgetMessage(); });
+  protection::SendErrands(commid, now, port->controls, leaves,
+                          [&](bool) { port->forgetMessage(); });
 }
 
 void CAN20AYkYtProcess(int commid, unsigned char* buf, int len) {

@@ -51,8 +51,8 @@ bool Operate(Port& port, const Control& control) {
   };
   if (!writable ||
       (phase != Control::kCancel && !port.cycle.roll.takesCommand(device->index, device->watch)) ||
-      !protection::GiveControl(port.commid, port.controls,
-                               {device->index, kControl, 0, control}, queue))
+      !protection::GiveControl(port.commid, port.controls, {device->index, kControl, 0, control},
+                               queue))
     return false;
   if (phase == Control::kExecute && control.readsBack())
     port.cycle.readBack.arm(TimeEx2(), device->index,

@@ -94,7 +94,8 @@ TEST(Buban103Slave, InterrogationGoesThroughItsSteps) {
 }
 
 TEST(Buban103Slave, WhatNobodyHasHeardYetReadsNoZero) {
-  Line line{{"1,GROUP,7,128\n3,YC,50,2,1\n,,10,,,,7,1,4,2\n,,10,,,,7,2,4,2\n2,YM,36,3,1\n,,36,3,2\n"}};
+  Line line{
+      {"1,GROUP,7,128\n3,YC,50,2,1\n,,10,,,,7,1,4,2\n,,10,,,,7,2,4,2\n2,YM,36,3,1\n,,36,3,2\n"}};
   const std::string measurand = "32 01 09 05 02 01 02 00";  // it has a bit for that
   EXPECT_EQ(line.ask("07 81 09 05 FF 00 4D"), measurand);
   EXPECT_EQ(line.poll(), "08 81 0A 05 FF 00 4D");

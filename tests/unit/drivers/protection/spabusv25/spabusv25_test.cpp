@@ -142,9 +142,9 @@ TEST(SpaBus, ControlsWithoutANumberSendNothing) {
 }
 
 TEST(SpaBus, AnExecutionThatIsCancelledOrLosesItsLineIsOver) {
-  PortBench line{{{.protocol = "SPABUSV25", .settings = "1,31,a,60,10,2,1,,r,300,,r,end"},
-                  WaitingPort()},
-                 {{"inf/r.inf", kTemplate}}};
+  PortBench line{
+      {{.protocol = "SPABUSV25", .settings = "1,31,a,60,10,2,1,,r,300,,r,end"}, WaitingPort()},
+      {{"inf/r.inf", kTemplate}}};
   const auto operated = [&] {
     const std::vector<BYTE> bytes = FromHex(line.sent());
     return std::ranges::count(bytes, 'W');
@@ -165,9 +165,7 @@ TEST(SpaBus, AnExecutionThatIsCancelledOrLosesItsLineIsOver) {
 
 // An "A" doesn't say what it answers.
 TEST(SpaBus, ALateAnswerIsNotTheOtherDirections) {
-  PortBench line{{{.protocol = "SPABUSV25",
-                   .settings = "1,31,,60,10,1,1,,r,end",
-                   .retryTime = 0.5},
+  PortBench line{{{.protocol = "SPABUSV25", .settings = "1,31,,60,10,1,1,,r,end", .retryTime = 0.5},
                   WaitingPort()},
                  {{"inf/r.inf", "1,YK,V,2,1000000,1000000,0,4,5\n"}}};
   const auto hear = [&](const std::string& text) {

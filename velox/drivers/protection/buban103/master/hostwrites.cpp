@@ -19,8 +19,8 @@ struct Write {
 };
 using Writes = std::vector<Write>;
 
-// `numbered`: each value has its setting in front of it; else 0 may stand for `first`. None when one
-// can't be read.
+// `numbered`: each value has its setting in front of it; else 0 may stand for `first`. None when
+// one can't be read.
 Writes ReadWrites(Bytes data, bool numbered, std::size_t most, DWORD first = 0) {
   Writes writes;
   ByteReader in{data};

@@ -85,7 +85,7 @@ void EndHostCommand(Port& port, const DEVDEF& device);
 // The relay doesn't answer it: the host hears that it is over, and the port is free.
 void FailHostCommand(Port& port, DEVDEF& device);
 void WriteExecuted(Port& port, DEVDEF& device, bool done);  // the relay says so, if there was one
-void WatchHostCommands(Port& port, double now);  // while nothing waits to leave
+void WatchHostCommands(Port& port, double now);             // while nothing waits to leave
 void WriteGivenUp(Port& port, const DEVDEF& device);  // the relay says so, if there was one
 VELOXPROVPARAM* FreeSlot(Port& port, const DEVDEF& device, Port::Pending side);  // null: logged
 void AgeSlots(Port& port, double now);  // and the port is free when none is left
