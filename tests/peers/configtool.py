@@ -8,6 +8,7 @@
 Ports count from 1, as in config.ini. A control's number is the one that its driver counts by.
 """
 
+import select
 import struct
 
 import sandbox  # puts tools/ on the path
@@ -48,13 +49,20 @@ class Tool(points.Gateway):
                              lambda: f"{kind} {values} on port {port}, got {self.values(port, kind)}")
 
     def control(self, port, number, operation, step=EXECUTE):
+        self.forget()
         answer = self.ask(port, CONTROL, struct.pack(">HBB", number, step, operation))
         answered, result = struct.unpack(">HB", answer)
         assert answered == number, f"an answer for control {answered}, not {number}"
         return result == 1
 
+    def forget(self):
+        """What has come unread, such as the answers to send_control()."""
+        while select.select([self.socket], [], [], 0)[0] and self.socket.recv(65536):
+            pass
+        self.got = b""
+
     def send_control(self, port, number, operation, step=EXECUTE):
-        """For a control that nobody answers."""
+        """For a control whose answer nobody reads."""
         self.send(port, CONTROL, struct.pack(">HBB", number, step, operation))
 
     def set_point(self, port, number, value):

@@ -286,20 +286,19 @@ class Above:
         self.platform.forget()
         self.platform.publish("/sys/SN7/down/YkytSet",
                               {"port": number, "point": control, "value": int(on), "ykstep": step})
-        return not is_answered(number, control, step) or self.platform.expect("/sys/SN7/up/YkYtAck", lambda m: (
+        return self.platform.expect("/sys/SN7/up/YkYtAck", lambda m: (
             m.json["port"], m.json["point"]) == (number, control)).json["ack"] == 1
 
     def tool_step(self, number, control, on, step):
-        give = self.tool.control if is_answered(number, control, step) else self.tool.send_control
-        return give(number, control, 2 - on, step) is not False
+        return self.tool.control(number, control, 2 - on, step)
 
     def host_step(self, number, control, on, step):
         self.host.read().clear()
         self.host.send(53, number - 1, struct.pack("<BHBB", 0, control, step, 2 - on))
         answered = (53, number - 1, struct.pack("<H", control))
-        return not is_answered(number, control, step) or wait_for(lambda: [data[2] for kind, source, data in self.host.read()
-                                                   if (kind, source, data[:2]) == answered],
-                                          "the answer to the host") == [1]
+        return wait_for(lambda: [data[2] for kind, source, data in self.host.read()
+                                 if (kind, source, data[:2]) == answered],
+                        "the answer to the host") == [1]
 
     def management(self, switch, on):
         return all(self.management_step(switch.port, switch.control + 1, on, step) for step in (SELECT, EXECUTE))
@@ -309,11 +308,6 @@ class Above:
 
     def host_link(self, switch, on):
         return all(self.host_step(switch.port, by_driver(switch), on, step) for step in (SELECT, EXECUTE))
-
-
-def is_answered(number, control, step):
-    """Of executions, only those of a Modbus coil are."""
-    return step == SELECT or (number == MODBUS and control not in (3, 4))
 
 
 def by_driver(switch):

@@ -110,6 +110,10 @@ class SharedTool(configtool.Tool):
         with self.turn:
             super().send(*request)
 
+    def forget(self):
+        with self.turn:
+            super().forget()
+
     def serve(self, pipe):
         with pipe, contextlib.suppress(EOFError, OSError):
             while True:
@@ -132,6 +136,9 @@ class BorrowedTool(configtool.Tool):
 
     def send(self, *request):
         self._pass("send", request)
+
+    def forget(self):
+        self._pass("forget", ())
 
 
 def _live(station, orders, tool, descriptors, opt, folder):
