@@ -10,12 +10,12 @@
 #include <vector>
 
 #include "driverkit/controls/underway.h"
+#include "driverkit/devices/exchange.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/devices/watch.h"
 #include "driverkit/host/protectmsg.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/modbusline.h"
-#include "driverkit/line/unanswered.h"
 #include "driverkit/points/share.h"
 #include "drivers/modbus/families/followups.h"
 #include "drivers/modbus/template.h"
@@ -65,7 +65,6 @@ struct MODBUSDEVDEF {
   DWORD groupsAsked = 0;  // a bit for each group whose last request has left once
   int packet = 0;         // the data packet that is asked for next
   FOLLOWUPS followUps;    // what earlier replies left to be done
-  kit::UnansweredRequests<kit::MODBUSASKED> unanswered;
 
   // The control that it was given last, and how many of its frames it still has to confirm.
   struct CONTROL {
@@ -127,19 +126,20 @@ struct MODBUSPORTPARAM {
   kit::StateReport report;
 
   // The request on the line. Its reply is read by what was asked.
-  struct PENDING : kit::MODBUSASKED {
+  struct PENDING {
     int device = 0;
     BYTE group = 0;
     BYTE index = 0;
+    BYTE function = 0;
+    WORD address = 0;  // of its first register
+    WORD count = 0;    // of registers or bits, or the value, where the frame is a plain request
+    kit::Shown shows;
     bool counted = false;    // a frame that was repeated may be answered twice
-    bool answered = false;   // what comes now is nobody's
     std::vector<BYTE> echo;  // the frame, on a line that returns it
 
     int request() const { return group << 8 | index; }
-    const kit::MODBUSASKED& asked() const { return *this; }
   } pending;
-  kit::Transactions transactions;
-  kit::HeldReply held;
+  kit::Exchange exchange;
 
   // The protection host's command that a relay of the port works on.
   struct PROTECTORDER {

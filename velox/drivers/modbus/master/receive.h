@@ -8,5 +8,3 @@
 void ModbusProcessData(int commid, MODBUSPORTPARAM& port);
 // The same for a reply whose sender is known.
 void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device);
-// True while a reply is held that may be an earlier request's: nothing else leaves.
-bool HoldsReply(int commid, MODBUSPORTPARAM& port);

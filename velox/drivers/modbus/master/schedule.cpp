@@ -79,17 +79,25 @@ class Devices {
     }
     if (AskFollowUp(commid_, port_, i)) return true;
 
-    const char letter =
-        port_.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
-    if (letter == 0) return false;
-    const auto group = static_cast<BYTE>(GroupAsked(letter, device));
-    int& cursor = device.cursor[group];
-    if (group == GROUP_WAVE) cursor = 0;  // the later ones belong to a record's transfer
-    const auto index = static_cast<BYTE>(kit::NextRequest(device.map->groups[group], cursor));
-    if (device.map->groups[group].at(cursor) == nullptr) device.groupsAsked |= 1U << group;
+    const auto next = [&] {
+      const char letter =
+          port_.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
+      const int group = letter == 0 ? -1 : GroupAsked(letter, device);
+      // The later ones of this group belong to a record's transfer.
+      if (group == GROUP_WAVE) device.cursor[group] = 0;
+      return std::pair(
+          group, group < 0 ? 0 : kit::NextRequest(device.map->groups[group], device.cursor[group]));
+    };
+    const auto asked = kit::PassResting(
+        next, [&](const auto& one) { return rests(i, one.first, one.second); }, device.letter,
+        device.cursor);
+    if (!asked || asked->first < 0) return false;
+    const auto [group, index] = *asked;
+    if (device.map->groups[group].at(device.cursor[group]) == nullptr)
+      device.groupsAsked |= 1U << group;
     const bool contact = !device.watch.online();
     if (contact) device.followUps.Apq9100ReadDiWriteFixFlag = 0;
-    family.poll(commid_, port_, i, group, index, contact);
+    family.poll(commid_, port_, i, static_cast<BYTE>(group), static_cast<BYTE>(index), contact);
     return true;
   }
 
@@ -111,12 +119,22 @@ class Devices {
     const auto what = back.next(commid_, TimeEx2(), !groups[GROUP_SOE].empty(), states >= 0);
     if (what == kit::ReadBack::kOver) return false;
     const bool events = what == kit::ReadBack::kEvents;
-    AskModbus(commid_, port_, back.device(), events ? GROUP_SOE : GROUP_DI, kit::kPoll,
-              events ? 0 : states);
+    if (!rests(back.device(), events ? GROUP_SOE : GROUP_DI, events ? 0 : states))
+      AskModbus(commid_, port_, back.device(), events ? GROUP_SOE : GROUP_DI, kit::kPoll,
+                events ? 0 : states);
     return true;
   }
 
  private:
+  // An earlier reply may still come, and would pass for this one's.
+  bool rests(int i, int group, int index) const {
+    const MODBUSDEVDEF& device = port_.devices[i];
+    const kit::Request* request = group < 0 ? nullptr : device.map->groups[group].at(index);
+    return request != nullptr && device.family->length == ModbusStandardLength &&
+           port_.exchange.rests(
+               i, kit::ModbusShown(request->function, request->address, request->count), TimeEx2());
+  }
+
   const int commid_;
   MODBUSPORTPARAM& port_;
 };
@@ -134,10 +152,7 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   if (!kit::IsInCharge(commid)) {
     for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
       EndControl(commid, port, static_cast<BYTE>(mark));
-    for (MODBUSDEVDEF& device : port.devices)
-      if (!open) device.unanswered.clear();  // its replies are lost, too
-    port.held.drop();
-    if (!open && port.transactions.current() != 0) port.transactions = {};
+    if (!open) port.exchange.drop();
   }
   EndLateWriteOperation(commid, port);
   const double now = TimeEx2();

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "base/time/xtime.h"
-#include "driverkit/points/brought.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/master/clock.h"
 #include "drivers/modbus/master/receive.h"
@@ -46,7 +45,8 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   port.pending.count = frame.size() == 8 ? static_cast<WORD>(frame[4] << 8 | frame[5]) : WORD{0};
   const int addressed = FindModbusDevIdx(port, AddressOf(frame));
   port.pending.device = std::max(addressed, 0);
-  port.pending.counted = port.pending.answered = false;
+  port.pending.shows = {};
+  port.pending.counted = false;
   port.pending.echo.clear();
   if (port.m_iRecvSendData)
     port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
@@ -56,24 +56,20 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
       port.pending.index != port.devices[port.pending.device].settingsMark)
     return;
   if (!port.devices.empty()) {
-    MODBUSDEVDEF& device = port.devices[port.pending.device];
-    if (device.unanswered.slow(TimeEx2())) command.waits = 2;
-    if (port.pending.group == GROUP_PECLS && device.family->clearsOnce) command.once = true;
-    if (port.pending.group <= GROUP_PI && !command.repeat)
-      kit::BroughtBy(commid, port.pending.device)
-          .asked(commid, port.pending.request(), TimeEx2(), port.cycle.roll.offline);
+    const ModbusFamily& family = *port.devices[port.pending.device].family;
+    if (port.pending.group == GROUP_PECLS && family.clearsOnce) command.once = true;
+    // Replies of other shapes don't show what they answer.
+    if (family.length == ModbusStandardLength && !family.panel)
+      port.pending.shows = kit::ModbusShownTo(frame);
+    port.exchange.leaves(commid, command,
+                         {.device = port.pending.device,
+                          .request = port.pending.request(),
+                          .reads = port.pending.group <= GROUP_PI && !family.panel,
+                          .control = port.pending.group == GROUP_YK,
+                          .shows = port.pending.shows},
+                         TimeEx2(), port.cycle.roll.offline);
   }
-
-  kit::PutModbusOnLine(line, port.bTcpHead, frame, port.transactions.current());
-}
-
-// The reply to the request on the line may still come, when another one waits for its own.
-void NoteUnanswered(MODBUSPORTPARAM& port) {
-  if (port.devices.empty()) return;
-  port.transactions.unanswered();
-  MODBUSDEVDEF& device = port.devices[port.pending.device];
-  // Replies of other shapes don't show what they answer.
-  if (device.family->length == ModbusStandardLength) device.unanswered.add(port.pending, TimeEx2());
+  kit::PutModbusOnLine(line, port.bTcpHead, frame, port.exchange.number());
 }
 
 // Whoever waits for the device hears that it stays silent.
@@ -105,19 +101,17 @@ void ModbusTimer(int commid) {
   } else {
     TendTransfers(commid, *port);
     FindNextModbusCommand(commid, *port);
-    if (HoldsReply(commid, *port)) return port->report.tick(commid, TimeEx2(), port->devices);
-    kit::SendNext(
-        commid, TimeEx2(), kRules,
-        [commid, port](kit::Command& command, ByteWriter& line) {
-          const bool control = command.tag[0] == GROUP_YK;
-          if (!control || port->underWay.leaves(command, command.tag[1], TimeEx2()))
-            Wrap(commid, *port, command, line);
-          else
-            EndControl(commid, *port, command.tag[1]);
-        },
-        {.lost = [commid,
-                  port](const kit::Command& command) { GiveUp(commid, *port, command.tag[0]); },
-         .timedOut = [port](bool) { NoteUnanswered(*port); }});
+    kit::SendNext(commid, TimeEx2(), kRules,
+                  [commid, port](kit::Command& command, ByteWriter& line) {
+                    const bool control = command.tag[0] == GROUP_YK;
+                    if (!control || port->underWay.leaves(command, command.tag[1], TimeEx2()))
+                      Wrap(commid, *port, command, line);
+                    else
+                      EndControl(commid, *port, command.tag[1]);
+                  },
+                  {.lost = [commid, port](const kit::Command& command) {
+                    GiveUp(commid, *port, command.tag[0]);
+                  }});
     AgeProtectOrder(commid, *port, TimeEx2());
   }
   port->report.tick(commid, TimeEx2(), port->devices);

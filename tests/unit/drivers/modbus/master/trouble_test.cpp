@@ -73,7 +73,7 @@ TEST(ModbusTrouble, ALateReplyLeavesEachRegisterItsPoint) {
     double latency, once;
   } cases[] = {{"once late", "", 0.1, 0.45},
                {"once late, RTU over TCP", "502,192.168.1.20,3,0,0.0.0.0,0", 0.1, 0.45},
-               {"once very late", "", 0.1, 1.3},
+               {"once very late", "", 0.1, 0.85},
                {"always a little late", "", 0.35, 0.35},
                {"always late", "", 0.5, 0.5},
                {"always very late", "", 0.8, 0.8}};
@@ -91,8 +91,7 @@ TEST(ModbusTrouble, ALateReplyLeavesEachRegisterItsPoint) {
           ASSERT_EQ(plant.analog(point), point) << i;
         }
     }
-    // Twice the time-out is waited for a device that is late.
-    for (int point = 0; point < 4 && test.latency < 0.6; ++point)
+    for (int point = 0; point < 4; ++point)
       EXPECT_EQ(plant.ai(point).AiState, 1) << point;
   }
 }
@@ -124,7 +123,7 @@ TEST(ModbusTrouble, ARequestThatIsRefusedFromNowOnLosesItsPointsAlone) {
     EXPECT_EQ(valid, "110011");
     EXPECT_EQ(plant.digital(kStatusPoint), 1);
     plant.refuses.clear();
-    plant.live(3);
+    plant.live(5);
     EXPECT_EQ(plant.ai(3).AiState, 1);
   }
 }

@@ -49,7 +49,7 @@ void ReadRegisters(int commid, MODBUSPORTPARAM& port, Bytes frame, std::size_t h
 
 void Accept(int commid, MODBUSPORTPARAM& port, Bytes frame, std::size_t head) {
   kit::CountGoodFrame(commid, frame);
-  ReadRegisters(commid, port, frame, head);
+  port.exchange.hears(commid, {}, TimeEx2(), [&] { ReadRegisters(commid, port, frame, head); });
   kit::Answered(commid);
 }
 

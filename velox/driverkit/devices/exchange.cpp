@@ -1,0 +1,111 @@
+#include "driverkit/devices/exchange.h"
+
+#include <algorithm>
+
+#include "driverkit/line/passed.h"
+#include "driverkit/points/brought.h"
+#include "records/state.h"
+
+namespace kit {
+namespace {
+
+constexpr int kAnswerTimes = 3;
+constexpr int kMostInVain = 3;
+constexpr std::size_t kTold = 6;    // bytes
+constexpr double kRemembered = 60;  // seconds that a device counts as slow behind a late answer
+
+}  // namespace
+
+bool Exchange::over(const Open& one, double now) const {
+  return Passed(now, one.since, one.answers * kAnswerTimes * answerTime_);
+}
+
+bool Exchange::rests(int device, const Shown& request, double now) const {
+  return std::ranges::any_of(open_, [&](const Open& one) {
+    return one.device == device && one.shows.like(request) && !over(one, now);
+  });
+}
+
+void Exchange::leaves(int commid, Command& command, const Asked& asked, double now,
+                      double offline) {
+  if (!answered_) {
+    overdue_.set(number_);
+    overdue_.reset(++number_);
+  }
+  answerTime_ = SioParam[commid].m_psVelox->RetryTime;
+  std::erase_if(open_, [&](const Open& one) { return over(one, now); });
+  asked_ = asked;
+  if (asked.frame == 0)
+    asked_.frame =
+        Unsigned(command.frame.first(std::min(command.frame.size(), kTold)), Order::kHighFirst);
+  answered_ = !command.awaitsAnswer || asked.device < 0;
+  left_ = now;
+  if (answered_) return;
+  const bool reads = asked.reads && !command.repeat;
+  if (reads) BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
+  if (anonymous_) command.waits = kAnswerTimes;
+  if (anonymous_ || asked.shows.kind == 0) return;
+  Pace& pace = paces_[asked.device];
+  pace.slow = pace.slow && !Passed(now, pace.late, kRemembered);
+  if (pace.slow || (asked.reads && pace.inVain >= kMostInVain)) {
+    // Each copy would be answered, so one leaves and has all the time.
+    command.once = true;
+    command.waits = kAnswerTimes;
+  }
+  pace.inVain += reads;
+  // What isn't answered within three answer times isn't when it is repeated, either.
+  if (!command.repeat) first_ = now;
+  open_.push_back({asked.device, asked_.frame, asked.shows, first_});
+}
+
+bool Exchange::hears(int commid, const Shown& reply, double now, FunctionRef<void()> use) {
+  std::erase_if(open_, [&](const Open& one) { return over(one, now); });
+  const auto its = [&](const Open& one) { return one.device == asked_.device; };
+  const auto first = std::ranges::find_if(
+      open_, [&](const Open& one) { return its(one) && one.shows.like(reply); });
+  const bool known = first != open_.end();
+  const bool earlier = known && isEarlier(*first);
+  const bool late = earlier     ? !asked_.shows.like(reply)
+                    : answered_ ? known
+                                : Passed(now, left_, answerTime_);
+  // A device answers in order, so what it was asked before this one it has left unanswered.
+  const bool ends = !answered_ && !asked_.control;
+  const auto settled = known ? first + 1 : ends ? open_.end() : open_.begin();
+  open_.erase(std::remove_if(open_.begin(), settled, its), settled);
+  Pace& pace = paces_[asked_.device];
+  if (late) pace = {.slow = true, .late = now};
+  if (earlier || answered_) return known;
+  if (asked_.control) {
+    // Whoever gave one that stayed without an answer has heard so.
+    const bool givenUp = SioParam[commid].m_psVelox->SendCmdFlag == 0;
+    const bool shows = reply.kind != 0 && asked_.shows.kind != 0;
+    if (givenUp || (shows && !asked_.shows.like(reply))) return true;
+  }
+  pace.inVain = 0;
+  answered_ = true;
+  // A device that answers one copy may answer the others, one after the other.
+  for (int answers = 0; Open & one : open_) {
+    if (!its(one) || one.frame != asked_.frame) continue;
+    one.since = now;
+    one.answers = ++answers;
+  }
+  const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
+  use();
+  return true;
+}
+
+void Exchange::drop() {
+  if (asked_.device >= 0) *this = Exchange(anonymous_);
+}
+
+bool Exchange::isOverdue(WORD number, const Shown& reply) {
+  const bool overdue = overdue_[number];
+  overdue_.reset(number);
+  if (number == number_ && number != 0)
+    std::erase_if(open_, [&](const Open& one) { return isEarlier(one); });
+  const auto answers = std::ranges::count_if(
+      open_, [&](const Open& one) { return one.device == asked_.device && one.shows.like(reply); });
+  return overdue && !(asked_.control && asked_.shows == reply && answers == 1);
+}
+
+}  // namespace kit
