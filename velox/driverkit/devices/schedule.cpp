@@ -15,9 +15,15 @@ constexpr double kCommandSeconds = 1.0;  // for which commands may keep the requ
 }  // namespace
 
 int NextRequest(const RequestList& list, int& cursor) {
+  const auto pass = [&] {
+    while (list.at(cursor) != nullptr && list.at(cursor)->refused) ++cursor;
+  };
+  if (list.empty()) return -1;
   if (list.at(cursor) == nullptr) cursor = 0;
-  if (list.at(cursor) == nullptr) return -1;
-  return cursor++;
+  pass();
+  const int next = cursor++;
+  pass();
+  return next;
 }
 
 void ReadBack::arm(double now, int device, int point, int operation) {

@@ -13,6 +13,14 @@ int DeviceCount(int commid, Item item) {
   return std::clamp(item.number(), 0, kMostDevices);
 }
 
+void TellUncounted(int commid, Items items, std::size_t devices) {
+  while (const Item item = items.next()) {
+    if (item.empty()) continue;
+    VLOG("port %d: its line counts %zu devices, but goes on behind them\n", commid + 1, devices);
+    return;
+  }
+}
+
 double OfflineTime(Item item, double whenEmpty) {
   const double seconds = item.decimal(whenEmpty);
   return seconds >= 5 ? seconds : 30;

@@ -69,6 +69,7 @@ Item Items::next() {
   }
   const std::size_t comma = rest_.find(',');
   Item item{rest_.substr(0, comma), true, comma == std::string_view::npos};
+  if (trims_) item.text = Trimmed(item.text);
   more_ = !item.last;
   rest_ = item.last ? std::string_view{} : rest_.substr(comma + 1);
   return item;

@@ -41,6 +41,12 @@ class Items {
 
   Item next();
   void skip(int items);
+  // Blanks around an item don't belong to it: people write templates by hand.
+  Items withoutBlanks() const {
+    Items items = *this;
+    items.trims_ = true;
+    return items;
+  }
   // From here on "end" stops the walk only when nothing comes behind it: device lines
   // carry free names.
   void freeText() { end_ = End::kLast; }
@@ -54,6 +60,7 @@ class Items {
 
   std::string_view rest_;
   bool more_;
+  bool trims_ = false;
   End end_ = End::kNone;
 };
 

@@ -11,6 +11,22 @@
 namespace kit {
 namespace {
 std::string opened;  // templates are read one by one, on the main thread
+
+constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
+
+// Each of its ASCII characters has a zero byte beside it; elsewhere few stand between lines.
+bool IsUtf16(std::string_view text) {
+  if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF")) return true;
+  text = text.substr(0, text.find_last_not_of('\0') + 1);
+  return 4 * std::ranges::count(text, '\0') > std::ssize(text);
+}
+
+void TellSurplus(const RequestList& list, Items content) {
+  if (list.requests.size() < RequestList::kMost || content.next().empty()) return;
+  VLOG("%s: a section has more than %d requests, those behind are never asked\n", opened.c_str(),
+       static_cast<int>(RequestList::kMost));
+}
+
 }  // namespace
 
 int Block::take(int run) {
@@ -26,8 +42,15 @@ std::optional<std::vector<std::string>> TemplateLines(int commid, const std::str
   std::snprintf(text, sizeof text, "commid%d open<%s> is %s.", commid + 1, name.c_str(),
                 file ? "succeed" : "failed");
   DebugPrint(text);
-  if (!file) return std::nullopt;
   opened = "commid=" + std::to_string(commid + 1) + ", " + name;
+  if (!file) return std::nullopt;
+  const std::string_view content(reinterpret_cast<const char*>(file->m_pContent),
+                                 static_cast<std::size_t>(file->m_lContentLen));
+  if (IsUtf16(content)) {
+    VLOG("%s: it is in UTF-16, not in UTF-8 or GB2312\n", opened.c_str());
+    return std::nullopt;
+  }
+  if (content.starts_with(kUtf8Mark)) DSfseek(file.get(), std::ssize(kUtf8Mark), DS_START);
   std::vector<std::string> lines;
   std::string line(std::max(lineSize, 2), 0);
   while (DSfgets(line.data(), static_cast<int>(line.size()), file.get()) != nullptr)
@@ -35,12 +58,14 @@ std::optional<std::vector<std::string>> TemplateLines(int commid, const std::str
   return lines;
 }
 
+void TellMissing() { VLOG("%s: this template can't be read\n", opened.c_str()); }
+
 void TellUnknownSection(const TemplateLine& line) {
   VLOG("%s: no section is named \"%s\"\n", opened.c_str(), std::string(line.name.text).c_str());
 }
 
 TemplateLine::TemplateLine(std::string_view line) {
-  Items items(line);
+  Items items = Items(line).withoutBlanks();
   count = items.next();
   name = items.next();
   content = items.more() ? items.rest() : name ? name.text : count.text;
@@ -59,6 +84,12 @@ const Request* RequestList::at(int index) const {
   return request.address == Request::kNoAddress ? nullptr : &request;
 }
 
+bool RequestList::empty() const {
+  int i = 0;
+  while (at(i) != nullptr && at(i)->refused) ++i;
+  return at(i) == nullptr;
+}
+
 int RequestList::pointsOf(int index) const {
   const Request* request = at(index);
   if (request == nullptr) return 0;
@@ -70,6 +101,16 @@ int RequestList::holding(int point) const {
   for (int i = 0; const Request* request = at(i); ++i)
     if (point >= request->firstPoint && point < request->firstPoint + pointsOf(i)) return i;
   return -1;
+}
+
+void RefuseWrites(RequestList& list) {
+  constexpr BYTE kWrites[] = {5, 6, 15, 16, 22, 23};
+  for (Request& request : list.requests) {
+    request.refused = std::ranges::find(kWrites, request.function) != std::end(kWrites);
+    if (request.refused)
+      VLOG("%s: function %d writes, so nothing is read with it\n", opened.c_str(),
+           request.function);
+  }
 }
 
 RequestList ReadRequests(Items content, int bitsPerRegister) {
@@ -89,6 +130,7 @@ RequestList ReadRequests(Items content, int bitsPerRegister) {
     list.points += request.count * (registers && bitsPerRegister > 0 ? bitsPerRegister : 1);
     list.requests.push_back(request);
   }
+  TellSurplus(list, content);
   return list;
 }
 
@@ -110,6 +152,7 @@ RequestList ReadTypedRequests(Items content) {
     list.points += request.type == 1 ? request.count / 2 : request.count;
     list.requests.push_back(request);
   }
+  TellSurplus(list, content);
   return list;
 }
 

@@ -73,10 +73,13 @@ struct Section {
   bool zero = false;
 };
 
-// The lines of a template, or nothing when the archive doesn't hold it. Says which on the
-// console.
+// The lines of a template, or nothing when the archive doesn't hold it, or holds it in UTF-16, which
+// the log tells.
 std::optional<std::vector<std::string>> TemplateLines(int commid, const std::string& name,
                                                       int lineSize = kTemplateLine);
+
+// Logs that the template asked for last is missing, where a device can't do without.
+void TellMissing();
 
 // One line, taken apart by the rules above.
 struct TemplateLine {
@@ -89,7 +92,8 @@ struct TemplateLine {
 // Logs a section that the driver doesn't know, of the template whose lines were taken last.
 void TellUnknownSection(const TemplateLine& line);
 
-// False when a section stopped the reading.
+// False when a section stopped the reading. A target's member `doubtful` turns true when a section
+// isn't known: what that described is missing.
 template <class Target>
 bool ReadTemplate(const std::vector<std::string>& lines,
                   std::type_identity_t<std::span<const Section<Target>>> sections, Target& target) {
@@ -108,12 +112,17 @@ bool ReadTemplate(const std::vector<std::string>& lines,
         if (section.header) section.header(target, block);
         break;
       }
-      if (!known) TellUnknownSection(line);
+      if (!known) {
+        // Its lines are nobody's: read on by the section above, a control becomes a request.
+        current = nullptr;
+        TellUnknownSection(line);
+        if constexpr (requires { target.doubtful; }) target.doubtful = true;
+      }
     }
     // A blank line takes the place of a unit, but says nothing about a table.
     const bool read = current && (current->lines != Lines::kEvery || !line.content.empty());
     if (read && current->line && block.index < block.count) {
-      current->line(target, block, Items(line.content));
+      current->line(target, block, Items(line.content).withoutBlanks());
       if (current->lines == Lines::kOne) block.index = block.count;
       if (current->lines == Lines::kEach) ++block.index;
     }
@@ -158,6 +167,7 @@ struct Request {
   WORD count = 0;      // registers or bits
   WORD type = 0;       // what a driver's own list adds
   int firstPoint = 0;  // within the list; the device's own start comes on top
+  bool refused = false;  // never asked, but its points keep their places
 
   static constexpr WORD kNoAddress = 0xFFFF;
 };
@@ -171,7 +181,7 @@ class RequestList {
 
   // Null behind the list's end, which an address of 0xFFFF marks too.
   const Request* at(int index) const;
-  bool empty() const { return at(0) == nullptr; }
+  bool empty() const;             // nothing is asked
   int pointsOf(int index) const;  // that request `index` brings
   int holding(int point) const;   // the request that brings the point, or -1
 };
@@ -179,6 +189,9 @@ class RequestList {
 // Triples of function code, address and count. With bitsPerRegister, a request of function
 // code 3 or 4 brings that many points a register (digital points read from registers).
 RequestList ReadRequests(Items content, int bitsPerRegister = 0);
+// Refuses the requests of a list that only reads and whose function writes: a line of controls may
+// have got there. Says so in the log, for the template whose lines were taken last.
+void RefuseWrites(RequestList& list);
 // Requests that may name their type behind the count: 1 for points of two registers.
 RequestList ReadTypedRequests(Items content);
 

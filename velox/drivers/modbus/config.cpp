@@ -7,6 +7,8 @@
 #include "base/paths.h"
 #include "driverkit/points/addresses.h"
 #include "driverkit/points/shares.h"
+#include "driverkit/setup/devicecount.h"
+#include "driverkit/setup/inventory.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/modbus/addresses.h"
 #include "drivers/modbus/families/families.h"
@@ -22,9 +24,11 @@ constexpr std::size_t kCode = 4;  // characters of a relay's access code
 constexpr std::size_t kMostLogicalDevices = 85;
 constexpr std::size_t kLogicalDeviceName = 96;
 
+// Of a model or a template, whose names have no blanks around them.
 std::string Text(const kit::Item& item, std::string_view whenEmpty) {
   if (!item) return {};
-  return std::string(item.empty() ? whenEmpty : item.cut(kName));
+  const std::string_view text = kit::Trimmed(item.text);
+  return std::string(text.empty() ? whenEmpty : text.substr(0, kName));
 }
 
 BYTE Flag(const kit::Item& item) { return item.number() != 0 ? 1 : 0; }
@@ -96,6 +100,17 @@ bool ModbusParseDevParam(int commid, kit::Items& items, MODBUSDEVDEF& device) {
   device.m_iJufangTupuJisuanFlag = static_cast<BYTE>(items.next().number());
   device.m_szTemplateName = Text(items.next(), device.m_szDeviceType);
   return true;
+}
+
+// A reply goes to the first device of its address.
+void TellSameAddresses(int commid, std::span<const MODBUSDEVDEF> devices) {
+  for (std::size_t i = 1; i < devices.size(); ++i) {
+    const auto first =
+        std::ranges::find(devices, devices[i].m_u8DevAddr, &MODBUSDEVDEF::m_u8DevAddr);
+    if (const auto place = static_cast<std::size_t>(first - devices.begin()); place < i)
+      VLOG("port %d: devices %zu and %zu both have address %d\n", commid + 1, place + 1, i + 1,
+           devices[i].m_u8DevAddr);
+  }
 }
 
 // A device whose model nobody knows ends the list: how many points it has isn't known either,
@@ -193,6 +208,19 @@ void ModbusCalcStartPnt(int commid, MODBUSPORTPARAM& port) {
   }
 }
 
+std::vector<kit::Inventory> InventoryOf(const MODBUSPORTPARAM& port) {
+  std::vector<kit::Inventory> devices;
+  for (const MODBUSDEVDEF& device : port.devices)
+    devices.push_back({.file = "inf/" + device.m_szTemplateName + ".inf",
+                       .missing = device.map->missing,
+                       .doubtful = device.map->doubtful,
+                       .analogs = device.ai.count(),
+                       .digitals = device.di.count(),
+                       .counters = device.pi.count(),
+                       .controls = static_cast<int>(device.map->controls.all.size())});
+  return devices;
+}
+
 }  // namespace
 
 void ModbusReadProtocolConfig(int commid, char* configbuf, int len) {
@@ -222,6 +250,8 @@ void ModbusReadProtocolConfig(int commid, char* configbuf, int len) {
     if (!ModbusParseDevParam(commid, items, device)) break;
     port->devices.push_back(std::move(device));
   }
+  kit::TellUncounted(commid, items, port->devices.size());
+  TellSameAddresses(commid, port->devices);
   SioParam[commid].ExtInfo = port.release();
 }
 
@@ -240,9 +270,17 @@ void ModbusReadConfig(int commid) {
     device.map = ModbusGetDevParamFromTemplateFile(commid, device.m_szTemplateName,
                                                    device.family->code, device.m_iRegBitNum);
     ReportStandIns(*device.family, device.m_szDeviceType.c_str());
-    AddUnits(*port, static_cast<int>(i));
   }
   ModbusCalcStartPnt(commid, *port);
+  const std::vector<kit::Inventory> inventory = InventoryOf(*port);
+  const std::size_t sure = kit::SureControls(commid, inventory);
+  if (const std::size_t known = kit::KnownPlaces(commid, inventory); known < inventory.size()) {
+    port->devices.erase(port->devices.begin() + static_cast<std::ptrdiff_t>(known),
+                        port->devices.end());
+    ModbusCalcStartPnt(commid, *port);  // the last device has all that it asks for
+  }
+  for (std::size_t i = 0; i < port->devices.size(); ++i) AddUnits(*port, static_cast<int>(i));
+  port->controls.close(sure);
   std::vector<kit::StateShare> shares;
   shares.reserve(port->devices.size());
   for (const MODBUSDEVDEF& device : port->devices)

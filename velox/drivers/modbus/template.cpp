@@ -28,14 +28,33 @@ void ReadGroup(Template& t, Block&, Items line) {
   t.groups[group] = kit::ReadRequests(line);
 }
 
-void ReadStates(Template& t, Block&, Items line) {
+// Devices that are only read in these sections. Boards are written there what they show, and some
+// functions mean something else.
+void KeepReads(const Template& t, kit::RequestList& list) {
+  constexpr BYTE kOthers[] = {20, 23, 25, 54, 59, 106};  // by family
+  if (std::ranges::find(kOthers, t.family) == std::end(kOthers)) kit::RefuseWrites(list);
+}
+
+template <MODBUSGROUP group>
+void ReadValues(Template& t, Block& block, Items line) {
+  ReadGroup<group>(t, block, line);
+  KeepReads(t, t.groups[group]);
+}
+
+void WriteLeds(Template& t, Block&, Items line) {
   t.groups[GROUP_DI] = kit::ReadRequests(line, t.bitsPerRegister);
   t.statesAreRegisters = false;
+}
+
+void ReadStates(Template& t, Block& block, Items line) {
+  WriteLeds(t, block, line);
+  KeepReads(t, t.groups[GROUP_DI]);
 }
 
 void ParseModbusCmdCfg1(Template& t, Block&, Items line) {
   t.groups[GROUP_DI] = kit::ReadTypedRequests(line);
   t.statesAreRegisters = true;
+  KeepReads(t, t.groups[GROUP_DI]);
 }
 
 void ParseModbusCmdCfgDataPacket(Template& t, Block&, Items line) {
@@ -233,10 +252,10 @@ void SizeTable(Template& t, Block& block) {
 
 // Tested in this order, so the longer of two names comes first.
 constexpr kit::Section<Template> kSections[] = {
-    {"YCCMD", Lines::kOne, ReadGroup<GROUP_AI>},
+    {"YCCMD", Lines::kOne, ReadValues<GROUP_AI>},
     {"YAOXINCMD", Lines::kOne, ReadStates},
     {"SIEMENSCMD", Lines::kOne, ParseModbusCmdCfg1},
-    {"YMCMD", Lines::kOne, ReadGroup<GROUP_PI>},
+    {"YMCMD", Lines::kOne, ReadValues<GROUP_PI>},
     {"SOECMD", Lines::kOne, ReadGroup<GROUP_SOE>},
     {"WAVECMD", Lines::kOne, ReadGroup<GROUP_WAVE>},
     {"PECMD", Lines::kOne, ReadGroup<GROUP_PE>},
@@ -245,7 +264,7 @@ constexpr kit::Section<Template> kSections[] = {
     {"CHKTIMECMD", Lines::kOne, ReadGroup<GROUP_CLOCK>},
     {"GEEVENT", Lines::kOne, ReadGroup<GROUP_GEEVENT>},
     {"GENUM", Lines::kOne, ReadEventNumbers},
-    {"WRITELEDCMD", Lines::kOne, ReadStates},
+    {"WRITELEDCMD", Lines::kOne, WriteLeds},
     {"AIREG", Lines::kOne,
      [](Template& t, Block&, Items line) {
        InitDataRegConfig(line, t.groups[GROUP_AI], t.analogs);
@@ -337,6 +356,8 @@ std::shared_ptr<const MODBUSTEMPLATE> ModbusGetDevParamFromTemplateFile(int comm
     read->bitsPerRegister = bitsPerRegister;
     if (const auto lines = kit::TemplateLines(commid, "inf/" + name + ".inf"))
       kit::ReadTemplate<Template>(*lines, kSections, *read);
+    else
+      read->missing = true;
     // A table that describes nothing is none.
     for (auto* formats : {&read->analogs, &read->counters})
       if (!formats->empty() && formats->front().registers == 0) formats->clear();

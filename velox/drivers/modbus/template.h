@@ -119,6 +119,9 @@ struct MODBUSTEMPLATE {
   int family = 0;
   int bitsPerRegister = 16;
 
+  bool missing = false;   // no such template, or one that can't be read
+  bool doubtful = false;  // a section that nobody knows may have told of more
+
   std::array<kit::RequestList, kTemplateGroups> groups;
   std::vector<DATAPACKET> packets;
 

@@ -146,6 +146,66 @@ TEST(ModbusConfig, CountersNeverFallOnAnotherDevices) {
   EXPECT_EQ(port->devices[2].pi.at(0), 8);
 }
 
+// Three feeders with two currents and a breaker each; the second one's template has a slip.
+TEST(ModbusConfig, AFeederNeverTakesTheNextOnesPlace) {
+  const std::string values = "1,YCCMD,3,0,2\r\n", breaker = ",5,1,0,0,0,0,1,0,65280,0\r\n";
+  const std::string feeder = values + "1,YKCMD" + breaker;
+  std::string wide = "\xFF\xFE";
+  for (const char letter : feeder) wide += {letter, '\0'};
+  const struct {
+    const char* slip;
+    std::string second;
+    int analogs, controls;  // that the port's line has
+    const char* breakers;   // whose they are
+    const char* currents;   // where each feeder's begin
+  } cases[] = {
+      {"none", feeder, 6, 3, "123", "0 2 4 "},
+      {"missing", "", 6, 3, "1--", "0 "},
+      {"missing, and the line was made so", "", 4, 2, "13-", "0 -1 2 "},
+      {"UTF-16", wide, 6, 3, "1--", "0 "},
+      {"UTF-8 with its mark", "\xEF\xBB\xBF" + feeder, 6, 3, "123", "0 2 4 "},
+      {"blanks", "1, YCCMD, 3, 0, 2\r\n1 ,YKCMD , 5,1 ,0,0,0,0,1,0,65280,0 \r\n", 6, 3, "123",
+       "0 2 4 "},
+      {"misspelt control", values + "1,YKCDM" + breaker, 6, 3, "1--", "0 2 4 "},
+      {"misspelt, and the line was made so", values + "1,YKCDM" + breaker, 6, 2, "13-", "0 2 4 "},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.slip);
+    PortBench::Files files = {{"inf/one.inf", feeder}, {"inf/three.inf", feeder}};
+    if (!test.second.empty()) files["inf/two.inf"] = test.second;
+    const std::string settings = MasterLine{}.with({{.address = 1, .file = "one"},
+                                                    {.address = 2, .file = "two"},
+                                                    {.address = 3, .file = "three"}});
+    PortBench bench({{.protocol = "MODBUS",
+                      .settings = settings,
+                      .analogs = test.analogs,
+                      .digitals = 3,
+                      .counters = 0,
+                      .controls = test.controls}},
+                    files);
+    const auto& port = *static_cast<MODBUSPORTPARAM*>(SioParam[0].ExtInfo);
+    std::string breakers, currents;
+    for (int i = 1; i <= 3; ++i) {
+      const kit::ControlUnit* unit = port.controls.at(i);
+      breakers += unit != nullptr ? static_cast<char>('1' + unit->device) : '-';
+    }
+    for (const MODBUSDEVDEF& device : port.devices)
+      currents += std::to_string(device.ai.at(0)) + " ";
+    EXPECT_EQ(breakers, test.breakers);
+    EXPECT_EQ(currents, test.currents);
+  }
+}
+
+TEST(ModbusConfig, ReadingNeverWrites) {
+  for (const char* slip : {"1,ykcmd,5,1,0,8,0,0,1,8,65280,0", "1,YMCMD,5,1,0"}) {
+    Master line("1,YAOXINCMD,1,0,4,15,8,4,1,16,4\r\n" + std::string(slip));
+    for (const char* states : {"01 01 00 00 00 04", "01 01 00 10 00 04", "01 01 00 00 00 04"})
+      line.exchange(states, "01 01 01 0F");
+    EXPECT_EQ(line.digital(7), 0);  // the refused request's
+    EXPECT_EQ(line.digital(8), 1);  // those behind it stay where they are
+  }
+}
+
 // Models whose number of points their template doesn't tell, among others. Each says its address.
 TEST(ModbusConfig, MakersOnOneLineKeepToTheirOwnPoints) {
   const std::vector<std::pair<const char*, const char*>> devices = {

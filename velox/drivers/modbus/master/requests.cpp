@@ -51,7 +51,7 @@ void MakeModbusCommand4(int commid, DWORD cmdidx, BYTE bAddr, BYTE cmdType) {
   if (port == nullptr || cmdidx >= kTemplateGroups) return;
   const MODBUSDEVDEF& target = port->devices[device];
   const kit::Request* request = target.map->groups[cmdidx].at(0);
-  if (request == nullptr || request->count == 0) return;
+  if (request == nullptr || request->count == 0 || request->refused) return;
   Queue(commid, *port, device,
         {.group = static_cast<BYTE>(cmdidx),
          .function = request->function,
@@ -71,6 +71,7 @@ bool AskModbus(int commid, MODBUSPORTPARAM& port, int device, DWORD group, int b
   if (index >= static_cast<int>(requests.size())) return false;
   const kit::Request& request = requests[index];
   if (request.count == 0 && request.address == kit::Request::kNoAddress) return false;
+  if (request.refused) return false;
   return Queue(commid, port, device,
                {.group = static_cast<BYTE>(group),
                 .index = static_cast<BYTE>(index),

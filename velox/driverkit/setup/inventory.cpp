@@ -1,0 +1,69 @@
+#include "driverkit/setup/inventory.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "records/state.h"
+
+namespace kit {
+namespace {
+
+struct Kind {
+  const char* name;
+  int Inventory::*described;
+  WORD SIO_PARAM_VELOX_DEF::*announced;
+};
+constexpr Kind kControls = {"controls", &Inventory::controls, &SIO_PARAM_VELOX_DEF::YkYtNum};
+constexpr Kind kKinds[] = {
+    {"analogs", &Inventory::analogs, &SIO_PARAM_VELOX_DEF::AiNum},
+    {"digitals", &Inventory::digitals, &SIO_PARAM_VELOX_DEF::DiNum},
+    {"counters", &Inventory::counters, &SIO_PARAM_VELOX_DEF::PiNum},
+    kControls,
+};
+
+int Described(std::span<const Inventory> devices, const Kind& kind) {
+  int all = 0;
+  for (const Inventory& device : devices) all += device.*kind.described;
+  return all;
+}
+
+// Both lines of a pair work on the first one's points.
+int Announced(int commid, const Kind& kind) {
+  const int master = SioParam[commid].MasterPort;
+  return SioParam[IsVeloxPtr(master) ? master : commid].m_psVelox->*kind.announced;
+}
+
+// Digitals come in whole registers, of which a line may use some, and one more for each device may
+// show that it is online.
+bool Fits(int commid, std::span<const Inventory> devices, const Kind& kind) {
+  const int more = Announced(commid, kind) - Described(devices, kind);
+  if (kind.described != &Inventory::digitals) return more == 0;
+  return more <= 0 || more == std::ssize(devices);
+}
+
+}  // namespace
+
+std::size_t KnownPlaces(int commid, std::span<const Inventory> devices) {
+  const auto missing = std::ranges::find(devices, true, &Inventory::missing);
+  if (missing == devices.end()) return devices.size();
+  const auto place = static_cast<std::size_t>(missing - devices.begin());
+  const bool moves = std::ranges::any_of(kKinds, [&](const Kind& kind) {
+    return Described(devices.subspan(place), kind) > 0 && !Fits(commid, devices, kind);
+  });
+  VLOG("port %d: device %zu has no template %s%s\n", commid + 1, place + 1, missing->file.c_str(),
+       moves ? ", it and the devices behind it are left out" : "");
+  return moves ? place : devices.size();
+}
+
+std::size_t SureControls(int commid, std::span<const Inventory> devices) {
+  // The digitals that a line has beyond these may show which devices of other ports answer.
+  for (const Kind& kind : kKinds)
+    if (kind.described != &Inventory::digitals && !Fits(commid, devices, kind))
+      VLOG("port %d: its line has %d %s, the templates of its devices %d\n", commid + 1,
+           Announced(commid, kind), kind.name, Described(devices, kind));
+  if (Fits(commid, devices, kControls)) return devices.size();
+  const auto doubtful = std::ranges::find(devices, true, &Inventory::doubtful);
+  return static_cast<std::size_t>(doubtful - devices.begin());
+}
+
+}  // namespace kit

@@ -1,0 +1,37 @@
+// What a port's devices have by their templates, held against what the port's line says. Where the
+// points and controls of devices follow one another, one that is missing moves all behind it: a
+// master would switch the next feeder's breaker.
+//
+//     const std::vector<kit::Inventory> devices = ...;  // in the port's order
+//     const std::size_t sure = kit::SureControls(commid, devices);
+//     port.devices.resize(kit::KnownPlaces(commid, devices));
+//     ...                                               // the controls of the rest
+//     port.controls.close(sure);
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+
+namespace kit {
+
+struct Inventory {
+  std::string file;       // its template
+  bool missing = false;   // which can't be read
+  bool doubtful = false;  // or has a section that nobody knows
+  int analogs = 0;
+  int digitals = 0;
+  int counters = 0;
+  int controls = 0;
+};
+
+// How many devices there are before the first one whose template is missing and moves others. All,
+// when the port's line has as many of what would move as the other templates: it was made so.
+std::size_t KnownPlaces(int commid, std::span<const Inventory> devices);
+
+// Logs where the line has more or fewer than the templates. In how many devices, from the first on,
+// it is sure which control is whose: with other controls in the line, those before the first
+// doubtful template.
+std::size_t SureControls(int commid, std::span<const Inventory> devices);
+
+}  // namespace kit
