@@ -19,6 +19,7 @@
 #include "driverkit/line/checksum.h"
 #include "driverkit/line/finder.h"
 #include "driverkit/line/frame.h"
+#include "driverkit/points/firstvalues.h"
 #include "driverkit/points/image.h"
 #include "driverkit/points/source.h"
 #include "driverkit/setup/devicecount.h"
@@ -77,6 +78,7 @@ struct Szy206PORTDEF {
   std::vector<Szy206DEVDEF> devices;
   int CurPmiIdx = 0;
   double dSendcycle = 0;
+  kit::FirstValues firstValues;  // of a forwarding port
   kit::FrameFinder finder{kLongestFrame};
   int asked = -1;
   kit::Round round;
@@ -269,6 +271,7 @@ void MakeProvSzy206Command(int commid, const Szy206DEVDEF& device) {
 }
 
 void FindNextProvSzy206Command(int commid, Port& port, double now) {
+  if (!port.firstValues.there(commid, now, {PNT_AI})) return;
   if (port.devices.empty() || GetFendTxdFlag() <= 0 || !CheckPollCmdBufEmpty(commid) ||
       !kit::Passed(now, port.dSendcycle, dSenddatacycle))
     return;

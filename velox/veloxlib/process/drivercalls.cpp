@@ -38,8 +38,8 @@ void DropCommand(int commid) {
 // takes over, and would stand for devices that have died meanwhile. Devices that report by
 // themselves are heard in reserve too, unless this unit leaves its ports alone.
 void ForgetWhatTheTwinCollects() {
-  static bool collected = false;
   const bool collects = GetFendTxdFlag() > 0;
+  static bool collected = collects;
   for (int i = 0; i < iValidPortNum && collected && !collects; ++i) {
     const int commid = ValidPort[i];
     if (IsVeloxPtr(commid) && SioParam[commid].m_psVelox->PortType != PORT_FORWARDING &&

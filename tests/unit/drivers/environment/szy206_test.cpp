@@ -119,6 +119,8 @@ TEST(Szy206, ReportsEveryTenSecondsAcrossMidnight) {
 
 TEST(Szy206, AReportHasAsManyPointsAsItsLengthCanTell) {
   PortBench gateway{Reporting(60)};
+  EXPECT_EQ(Next(gateway, 1, 59s), "");  // nobody has read the points yet
+  gateway.run(1s);
   const std::vector<BYTE> report = FromHex(Next(gateway, 1));
   ASSERT_EQ(report.size(), 256u);
   EXPECT_EQ(report[1], 16 + 5 * 47);

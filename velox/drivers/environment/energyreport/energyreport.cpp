@@ -17,6 +17,7 @@ namespace {
 
 // Seconds
 constexpr double kBetweenReports = 61;  // outlasts the minute in which one is due
+constexpr int kLatestSecond = 55;       // of that minute
 constexpr double kBetweenCalls = 1;
 constexpr double kRest = 5;  // behind a new report, a failure, or a look into an empty cache
 
@@ -66,13 +67,15 @@ void EnergyReportPortDataProcess(int commid, Port& port, const http::Message& re
 }
 
 void ProvFindNextEnergyReportCommand(int commid, Port& port, double now) {
-  const bool located = !port.lookUp.busy();
-  if (LocalNow().Min % 30 == 0) {
+  const bool located = !port.lookUp.busy(), heard = port.firstValues.there(commid, now);
+  const DAY_TIME local = LocalNow();
+  if (local.Min % 30 == 0) {
     if (located && !kit::IsOpen(commid) && kit::Passed(now, port.opened, kBetweenCalls)) {
       port.opened = now;
       OpenNetPort(commid);
     }
-    if (std::abs(now - port.reporttime) >= kBetweenReports) {
+    if ((heard || local.Sec >= kLatestSecond) &&
+        std::abs(now - port.reporttime) >= kBetweenReports) {
       ENERGY_INFO(" .... \n");
       const std::optional<Report> report = build_report_data(commid, port);
       port.reporttime = now;

@@ -14,6 +14,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/jobs/worker.h"
 #include "driverkit/line/httpline.h"
+#include "driverkit/points/firstvalues.h"
 #include "driverkit/setup/items.h"
 
 namespace energyreport {
@@ -40,6 +41,7 @@ struct EnergyReportPORTPARAM {
   std::string aes_iv;
   std::vector<EnergyReportDEVDEF> devices;
 
+  kit::FirstValues firstValues;
   double reporttime = 0;
   double opened = 0;   // when the connection was last called for
   double rested = 0;   // since when the cache is left alone

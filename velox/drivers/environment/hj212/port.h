@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "driverkit/devices/rollcall.h"
+#include "driverkit/points/firstvalues.h"
 #include "driverkit/points/share.h"
 #include "drivers/environment/hj212/frame.h"
 
@@ -32,7 +33,8 @@ struct HJ212PORTDEF {
   bool m_bRecvFlag = false;
   double m_dRecvTime = 0;
   environment::ReportCycle realTime;
-  bool m_bSendHourDataFlag = false;
+  std::string hourTold;  // the last one: the clock may be set back over the full hour
+  kit::FirstValues firstValues;
   std::vector<HJ212DEVDEF> devices;
   environment::ReportLine line{kFraming};
 };

@@ -16,6 +16,7 @@ namespace {
 using Groups = std::vector<std::string>;  // of a data area, where semicolons part them
 
 constexpr WORD kPause = 1000;
+constexpr int kLatestSecond = 55;  // of the minute in which the hour is reported
 // The bits of Flag.
 constexpr int kAsksAnswer = 1, kInPackets = 2, kEdition2017 = 4;
 // The standard allows a packet 1024 bytes, of which the fields before the data take up to 130.
@@ -122,12 +123,14 @@ void MakeProvHJ212HourCommand(int commid, const HJ212DEVDEF& device, const DAY_T
 
 void FindNextProvHJ212Command(int commid, HJ212PORTDEF& port, double now) {
   const DAY_TIME local = LocalNow();
-  // Also while the port is closed: it may open again just when the next hour begins.
-  if (local.Min != 0) port.m_bSendHourDataFlag = false;
+  const bool heard = port.firstValues.there(commid, now, {PNT_AI});
   if (!environment::MayReport(commid)) return;
   if (port.realTime.due(now)) MakeProvHJ212Command(commid, port.devices[0], local);
-  if (local.Min == 0 && !std::exchange(port.m_bSendHourDataFlag, true))
+  if (local.Min != 0 || (!heard && local.Sec < kLatestSecond)) return;
+  if (std::string hour = HourBefore(local); hour != port.hourTold) {
+    port.hourTold = std::move(hour);
     MakeProvHJ212HourCommand(commid, port.devices[0], local);
+  }
 }
 
 }  // namespace hj212

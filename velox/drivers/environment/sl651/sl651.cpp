@@ -9,6 +9,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/controls/refusal.h"
 #include "driverkit/line/checksum.h"
+#include "driverkit/points/firstvalues.h"
 #include "driverkit/points/source.h"
 #include "driverkit/setup/block.h"
 #include "drivers/environment/codelist.h"
@@ -58,6 +59,7 @@ struct SL651PORTDEF {
   bool m_bInitFlag = false;
   WORD m_wSendSequence = 0;
   environment::ReportCycle reports, heartbeats;
+  kit::FirstValues firstValues;
   std::vector<SL651DEVDEF> devices;
   environment::ReportLine line{kFraming};
 };
@@ -93,12 +95,12 @@ void MakeProvSl651Command(int commid, const Port& port, BYTE function) {
   environment::QueueReport(commid, {room, frame.size()}, kPause);
 }
 
-void FindNextProvSl651Command(int commid, Port& port, double now) {
+void FindNextProvSl651Command(int commid, Port& port, double now, bool heard) {
   if (!std::exchange(port.m_bInitFlag, true)) {
     MakeProvSl651Command(commid, port, kLinkMaintenance);
     port.heartbeats.last = now;
   }
-  if (port.reports.due(now)) {
+  if (heard && port.reports.due(now)) {
     MakeProvSl651Command(commid, port, kTimedReport);
     ++port.m_wSendSequence;
   }
@@ -154,7 +156,8 @@ void Sl651Timer(int commid) {
   port->line.tick(commid);
   if (port->devices.empty()) return;
   const double now = TimeEx2();
-  if (environment::MayReport(commid)) FindNextProvSl651Command(commid, *port, now);
+  const bool heard = port->firstValues.there(commid, now, {PNT_AI});
+  if (environment::MayReport(commid)) FindNextProvSl651Command(commid, *port, now, heard);
   port->line.send(commid, now, kRules);
 }
 

@@ -10,6 +10,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/controls/refusal.h"
 #include "driverkit/line/checksum.h"
+#include "driverkit/points/firstvalues.h"
 #include "driverkit/points/source.h"
 #include "driverkit/setup/block.h"
 #include "drivers/environment/codelist.h"
@@ -63,6 +64,7 @@ struct XMLSWPORTDEF {
   std::string m_bEmguid, m_bSiteid, m_bUser, m_bPasswd;
   std::string address;
   environment::ReportCycle cycle;
+  kit::FirstValues firstValues;
   std::vector<XMLSWDEVDEF> devices;
   environment::ReportLine line{kFraming};
   kit::Job<bool> upload;
@@ -150,7 +152,8 @@ void XMLSWTimer(int commid) {
   port->line.tick(commid);
   if (port->devices.empty()) return;
   const double now = TimeEx2();
-  if (environment::MayReport(commid)) FindNextProvXMLSWCommand(commid, *port, now);
+  const bool heard = port->firstValues.there(commid, now, {PNT_AI});
+  if (heard && environment::MayReport(commid)) FindNextProvXMLSWCommand(commid, *port, now);
   port->line.send(commid, now, kRules);
 }
 

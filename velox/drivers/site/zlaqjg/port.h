@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "driverkit/line/httpline.h"
+#include "driverkit/points/firstvalues.h"
 #include "drivers/site/siteport.h"
 
 namespace zlaqjg {
@@ -68,6 +69,8 @@ struct ZLAQJGDEVDEF {
       m_sConfigData;
   Window analogs, digitals;  // in the port's forwarding tables
 
+  kit::FirstValues firstValues;
+  bool heard = false;     // an introduction isn't repeated, and shows its parameters
   std::size_t taken = 0;  // introductions; they outlast a connection
   double realdatapublishTime = 0;
   double refused = 0;    // when the platform has refused it

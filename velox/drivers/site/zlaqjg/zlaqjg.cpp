@@ -2,6 +2,7 @@
 // request is on its way at a time. A collecting port only shows the requests that it hears.
 #include "drivers/site/zlaqjg/zlaqjg.h"
 
+#include <array>
 #include <cmath>
 
 #include "base/text/charset.h"
@@ -121,12 +122,17 @@ void Post(int commid, Port& port, int index, std::size_t place) {
 }
 
 void FindNextProvZLAQJGCommand(int commid, Port& port, double now) {
+  for (Device& device : port.devices)
+    device.heard = device.firstValues.there(
+        commid, now,
+        std::array{kit::PointRun{PNT_AI, device.analogs.first, device.analogs.count},
+                   kit::PointRun{PNT_DI, device.digitals.first, device.digitals.count}});
   if (!kit::IsOpen(commid) || port.devices.empty() || GetFendTxdFlag() <= 0) return;
   if (!CheckPollCmdBufEmpty(commid)) return;
   const int index = port.m_iCurrDevIdx;
   port.m_iCurrDevIdx = (index + 1) % static_cast<int>(port.devices.size());
   Device& device = port.devices[index];
-  if (device.type == nullptr || !kit::Passed(now, device.refused, kRest)) return;
+  if (device.type == nullptr || !device.heard || !kit::Passed(now, device.refused, kRest)) return;
   if (device.taken + 1 == device.type->messages.size()) {
     const bool due = kit::Passed(now, device.realdatapublishTime, device.iDataTransTime);
     if (!due && !device.repeats) return;

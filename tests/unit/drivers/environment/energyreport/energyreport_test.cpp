@@ -7,6 +7,8 @@
 #include "base/paths.h"
 #include "base/time/xtime.h"
 #include "crypt/encrypt_common.h"
+#include "driverkit/points/image.h"
+#include "point/pointimage.h"
 #include "support/energyrow.h"
 #include "support/spoilt.h"
 
@@ -37,10 +39,13 @@ struct Uploader {
                {.protocol = kEnergyRow.ProtocolName,
                 .settings = "0,0,,,B1,G1,report,127.0.0.1,," + key + ",,,1,a,b,c,end",
                 .forwarding = true,
+                .analogs = 8,
+                .digitals = 8,
                 .checkTime = checkTime,
                 .retry = 1,
                 .driver = &kEnergyRow}}} {
     LiveInChina();
+    for (const PNT_KIND kind : {PNT_AI, PNT_DI, PNT_PI}) kit::MarkInvalid(0, kind, 0, 8);
   }
 
   // The plain text of the next report that leaves.
@@ -76,6 +81,21 @@ TEST(EnergyReport, OneLeavesEveryHalfHourAlsoAcrossMidnight) {
   EXPECT_EQ(port.next(70s), "");
   AdvanceTestClock(29 * 60);
   EXPECT_EQ(port.nextTime(), "20240302000000");
+}
+
+TEST(EnergyReport, WaitsForTheFirstValuesAsLongAsItsMinuteLasts) {
+  for (const bool answers : {true, false}) {
+    Uploader port;
+    ListenAnew();
+    EXPECT_EQ(port.next(40s), "");
+    for (int i = 0; i < 8 && answers; ++i) {
+      port.bench.setAnalog(i, 7);
+      port.bench.setDigital(i, 1);
+      port.bench.setCounter(i, 7);
+    }
+    EXPECT_EQ(port.next(5s) != "", answers);
+    if (!answers) EXPECT_NE(port.next(13s), "");
+  }
 }
 
 TEST(EnergyReport, TheSequenceLivesInItsFile) {

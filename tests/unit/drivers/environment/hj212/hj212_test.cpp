@@ -77,6 +77,30 @@ TEST(Hj212Reports, TheHourlyOneNamesTheHourThatHasEnded) {
   }
 }
 
+TEST(Hj212Reports, TheHourIsToldOnceWhateverTheClockDoes) {
+  Station station(1);
+  station.setAnalog(0, 7.2f);
+  const double ten = kHalfPastNine + 1800;
+  std::size_t hours = 0;
+  for (const double time : {ten, ten - 20, ten - 5}) {
+    SetTestClock(time);
+    for (const std::string& line : station.lines(30s)) hours += line.find("CN=2061") != line.npos;
+  }
+  EXPECT_EQ(hours, 1u);
+}
+
+// Behind a start in the hour's first minute, as the twin may have told it already.
+TEST(Hj212Reports, TheHourWaitsForTheFirstValuesAsLongAsItsMinuteLasts) {
+  for (const bool answers : {true, false}) {
+    Station station(1);
+    SetTestClock(kHalfPastNine + 1800 + 5);
+    EXPECT_THAT(station.lines(40s), ElementsAre(HasSubstr("CN=2011")));
+    if (answers) station.setAnalog(0, 7.2f);
+    EXPECT_EQ(station.lines(2s).size(), answers ? 1u : 0u);
+    EXPECT_EQ(station.lines(12s).size(), answers ? 0u : 1u);
+  }
+}
+
 TEST(Hj212Reports, TakeTheirCodesFromTheLinesOfTheAnalogBlock) {
   const std::pair<const char*, const char*> cases[] = {
       {"3,YC,a,1,\n,,b,1\n,,c,1,\n,,d,1,\n", "a|b|c||"},

@@ -2,6 +2,7 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
+#include "point/pointimage.h"
 #include "records/state.h"
 #include "route/commands.h"
 #include "support/portbench.h"
@@ -22,6 +23,7 @@ struct Station : PortBench {
                   {{"inf/sl651.inf", elements}}) {
     setenv("TZ", "UTC0", 1);
     tzset();
+    kit::MarkInvalid(0, PNT_AI, 0, 32);  // read, and without values
   }
   std::string elements() {
     run(30ms);
@@ -51,6 +53,16 @@ TEST(Sl651, KeepsTheLinkAndReportsEachByItsPeriod) {
   AdvanceTestClock(-12);
   station.run(30ms);
   EXPECT_THAT(station.sent(1), testing::HasSubstr("32 00 1C 02 00 02 24 03 01 07 59 58"));
+}
+
+TEST(Sl651, TheFirstReportWaitsForItsValues) {
+  Station station("1,YC,Z,39,N(5,2),1,\n");
+  ListenAnew();
+  station.run(9s);
+  EXPECT_THAT(station.sent(1), testing::Not(testing::HasSubstr("32 00")));
+  for (int i = 0; i < 4; ++i) station.setAnalog(i, 12.34f);
+  station.run(60ms);
+  EXPECT_THAT(station.sent(1), testing::HasSubstr("39 1A 00 12 34"));
 }
 
 TEST(Sl651, AnElementAlwaysHasTheWidthThatItDeclares) {

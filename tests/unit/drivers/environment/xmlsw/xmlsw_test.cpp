@@ -33,6 +33,7 @@ struct Site : PortBench {
     setenv("TZ", "UTC0", 1);
     tzset();
     fs::current_path(FilePath(paths::kAppFolder));
+    kit::MarkInvalid(0, PNT_AI, 0, 32);  // read, and without values
   }
   ~Site() { fs::current_path(home); }
 
@@ -84,6 +85,8 @@ TEST(Xmlsw, UploadsWithTheRightToSendEveryMinuteAndWhenTheClockGoesBack) {
   right(0);
   site.run(4s);
   right(1);
+  site.run(60ms);
+  kit::MarkInvalid(0, PNT_AI, 0, 32);  // what the twin has read is read anew
   EXPECT_THAT(site.document(kEight + 5), testing::HasSubstr("08:00:05"));
   EXPECT_THAT(site.document(kEight + 2), testing::HasSubstr("08:00:02"));
   site.run(59s);

@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "driverkit/points/image.h"
+#include "point/pointimage.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
@@ -25,7 +27,9 @@ struct Site : PortBench {
                              .counters = 0,
                              .names = names + std::string(",end\r\nrtubegin,1,3,0,0,0,0,0,Unit,,,"),
                              .retry = 2}},
-                  std::move(files)) {}
+                  std::move(files)) {
+    kit::MarkInvalid(0, PNT_AI, 0, 3);  // read, and without values
+  }
 
   // The next request, from behind the interface's name.
   std::string post(const std::string& reply = "200 OK\r\nContent-Length: 2\r\n\r\n{}") {
@@ -65,6 +69,15 @@ TEST(SafetyPlatform, ACraneIntroducesItselfUntilItIsTakenAndThenReports) {
               AllOf(StartsWith("/tower/tow_t_data"), HasSubstr(R"("zz":" -12.2500")"),
                     HasSubstr(R"("lj":"7")"), HasSubstr(R"("fs":"")"),
                     HasSubstr(R"("bl":"unconfiged")"), HasSubstr(R"("zxw":"unconfig",)")));
+}
+
+// The platform is told a hoist's limits once.
+TEST(SafetyPlatform, AnIntroductionWaitsForItsParameters) {
+  Site site{"1,0,0,10,lifter,D,U,N,M,crane", "a,b,c"};
+  ListenAnew();
+  EXPECT_EQ(Next(site, 1, 20s), "");
+  for (int i = 0; i < 3; ++i) site.setAnalog(i, 1);
+  EXPECT_NE(Next(site, 1), "");
 }
 
 TEST(SafetyPlatform, AnUnknownTypeCostsOnlyItsOwnDevice) {

@@ -1,0 +1,58 @@
+#include "driverkit/points/firstvalues.h"
+
+#include <algorithm>
+#include <array>
+
+#include "driverkit/points/source.h"
+#include "driverkit/setup/block.h"
+#include "point/pointimage.h"
+#include "records/state.h"
+
+namespace kit {
+namespace {
+
+constexpr double kLongest = 60, kLongestTick = 1;  // seconds
+
+bool IsThere(int commid, PNT_KIND kind, int point) {
+  if (!Forwards(commid)) return IsPntHeard(commid, point, kind);
+  const Source source = SourceOf(commid, kind, point);
+  return source.valid || !source.exists || IsPntHeard(source.port, source.point, kind);
+}
+
+}  // namespace
+
+bool FirstValues::there(int commid, double now, std::span<const PointRun> points) {
+  const bool collects = GetFendTxdFlag() > 0;
+  if (collects && !collects_) {
+    over_ = false;
+    waited_ = 0;
+    known_ = 0;
+    last_ = now;
+  }
+  collects_ = collects;
+  if (over_) return true;
+  waited_ += std::clamp(now - last_, 0.0, kLongestTick);
+  last_ = now;
+  std::size_t at = 0;
+  for (const PointRun& run : points)
+    for (int i = 0; i < run.count; ++i, ++at) {
+      if (at < known_) continue;
+      if (!IsThere(commid, run.kind, run.first + i)) return over_ = waited_ >= kLongest;
+      known_ = at + 1;
+    }
+  return over_ = true;
+}
+
+bool FirstValues::there(int commid, double now, std::initializer_list<PNT_KIND> kinds) {
+  const auto count = [&](PNT_KIND kind) {
+    if (Forwards(commid)) return ServedCount(commid, kind);
+    const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
+    return int{kind == PNT_AI ? tables.AiNum : kind == PNT_DI ? tables.DiNum : tables.PiNum};
+  };
+  std::array<PointRun, 3> runs{};
+  std::size_t used = 0;
+  for (const PNT_KIND kind : kinds) runs[used++] = {kind, 0, count(kind)};
+  return there(commid, now, std::span(runs).first(used));
+}
+
+}  // namespace kit
