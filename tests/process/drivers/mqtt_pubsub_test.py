@@ -6,6 +6,7 @@ import hashlib
 import json
 import pathlib
 import re
+import struct
 import subprocess
 import tempfile
 import unittest
@@ -14,7 +15,7 @@ import broker
 import sandbox
 import sftpserver
 from modbusdevice import Device, Unit
-from sandbox import LOCAL, wait_for
+from sandbox import GATEWAY, LOCAL, PEERS, wait_for
 
 SERIAL = b"GW-7".ljust(950, b"\0")
 UP, DOWN, ZVQ = "/sys/GW7/up", "/GW7/down", "Topic/city/zvq/0001/system"
@@ -140,6 +141,24 @@ class Cloud(unittest.TestCase):
             gateway.wait_log("commid=49  connLost")
             outage()
             self.assertEqual(told(), 2)
+
+    def test_the_log_names_rvlp_ports_that_obey_together(self):
+        with broker.Broker(), start(ports=[cloud_port(50, "rvlp,2,,,7")]) as gateway:
+            gateway.wait_log("ports 41 and 50: rvlp device 7 stands on both")
+
+    def test_the_unit_in_reserve_leaves_the_broker_to_its_twin(self):
+        pair = {sandbox.front_end(): sandbox.front_end(i8=GATEWAY, i10=PEERS[1], i15=1)}
+        with broker.Broker() as cloud, start(pair) as gateway:
+            cloud.expect(UP, lambda m: m.json.get("Ua") == 230)
+            twin = sandbox.datagrams(9000, PEERS[1])
+            sends = struct.pack("<32s64sBHIIIQ", b"", b"FENDB", 1, 1, 0, 0, 0x30024, 0)
+
+            def left():
+                twin.sendto(sends, (GATEWAY, 8124))
+                return "commid=41 leaves the broker to the other unit" in gateway.log
+            wait_for(left, "the end of the connection")
+            cloud.forget()  # and the twin falls silent
+            cloud.expect(UP, lambda m: m.json.get("Ua") == 230)
 
     def test_tls_with_a_password_and_the_properties_of_mqtt_5(self):
         tls = broker.Certificates("localhost", keypass="phrase")

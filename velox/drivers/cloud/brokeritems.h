@@ -14,6 +14,7 @@
 
 #include "driverkit/setup/items.h"
 #include "mqtt/options.h"
+#include "records/state.h"
 
 namespace cloud {
 
@@ -36,5 +37,9 @@ void ReadSessionItems(const NextItem& next, pubsub_opts& opts);
 // switch for the server's certificate has been read.
 void ReadBrokerItems(const NextItem& next, const BrokerRules& rules, pubsub_opts& opts,
                      int& enableServerCertAuth, const std::function<void()>& afterAuth = {});
+
+// Both units of a pair have one name at their broker, which ends the older connection when the
+// other one calls. So the unit in reserve leaves it to its twin, unless the port is to send always.
+inline bool LeavesBroker(int commid) { return IsPassiveUnit() && !IsSendDatatoPort(commid); }
 
 }  // namespace cloud

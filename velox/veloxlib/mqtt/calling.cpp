@@ -121,6 +121,7 @@ void CallBroker(State& state) {
 
 void CallBrokerLater(State& state) {
   const std::lock_guard lock(state.mutex);
+  if (state.resting) return;
   state.callAt = std::chrono::steady_clock::now() + state.pause;
   state.pause = std::min(2 * state.pause, kLongestPause);
   state.changed.notify_all();

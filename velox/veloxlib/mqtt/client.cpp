@@ -58,9 +58,10 @@ void AddPublishProperties(State& state) {
   }
 }
 
-// Waits for an errand; false when it is time to call the broker instead, or to end.
+// Waits for an errand; false when it is time to call or to leave the broker instead, or to end.
 bool AwaitErrand(State& state, std::unique_lock<std::mutex>& lock) {
   while (state.errands.empty() && !state.stopping) {
+    if (state.resting && state.connected) break;
     if (!state.callAt) {
       state.changed.wait(lock);
       continue;
@@ -79,6 +80,27 @@ bool Sealed(MqttErrand& errand) {
   return sealed && !errand.payload.empty();
 }
 
+void Disconnect(State& state) {
+  MQTTAsync_disconnectOptions options = MQTTAsync_disconnectOptions_initializer;
+  if (state.isVersion5()) options = MQTTAsync_disconnectOptions_initializer5;
+  SetDisconnectCallbacks(state, options);
+  {
+    const std::lock_guard lock(state.mutex);
+    state.disconnected = false;
+  }
+  if (MQTTAsync_disconnect(state.client, &options) != MQTTASYNC_SUCCESS) return;
+  std::unique_lock lock(state.mutex);
+  state.changed.wait_for(lock, 1s, [&] { return state.disconnected; });
+}
+
+void LeaveBroker(State& state) {
+  if (!state.connected.exchange(false)) return;
+  Disconnect(state);
+  ++state.losses;
+  FailDeliveries(state);
+  MQTT_NOTE(state, "commid=%d leaves the broker to the other unit\n", state.commid + 1);
+}
+
 // The courier. A publish for which the library has no room yet keeps its place in the line.
 void RunErrands(State& state) {
   std::unique_lock lock(state.mutex);
@@ -86,8 +108,12 @@ void RunErrands(State& state) {
     if (!AwaitErrand(state, lock)) {
       if (state.stopping) return;
       state.callAt.reset();
+      const bool rests = state.resting;
       lock.unlock();
-      CallBroker(state);
+      if (rests)
+        LeaveBroker(state);
+      else if (!state.connected)
+        CallBroker(state);
       lock.lock();
       continue;
     }
@@ -130,15 +156,6 @@ void WriteNotes(State& state) {
     mylog1("pid-%05d tid-%05d - [%s, %s, %d] %s", ProcessId(), ThreadId(), "mqtt", note.function,
            note.line, note.text.c_str());
 }
-
-void Disconnect(State& state) {
-  MQTTAsync_disconnectOptions options = MQTTAsync_disconnectOptions_initializer;
-  if (state.isVersion5()) options = MQTTAsync_disconnectOptions_initializer5;
-  SetDisconnectCallbacks(state, options);
-  if (MQTTAsync_disconnect(state.client, &options) != MQTTASYNC_SUCCESS) return;
-  std::unique_lock lock(state.mutex);
-  state.changed.wait_for(lock, 1s, [&] { return state.disconnected; });
-}
 }  // namespace
 
 std::unique_ptr<MqttClient> MqttClient::Create(int commid, const mqt_opts& opts,
@@ -147,7 +164,8 @@ std::unique_ptr<MqttClient> MqttClient::Create(int commid, const mqt_opts& opts,
   state->commid = commid;
   state->opts = WithinLimits(opts);
   state->tuning = tuning;
-  state->callAt = std::chrono::steady_clock::now();
+  state->resting = opts.rests;
+  if (!opts.rests) state->callAt = std::chrono::steady_clock::now();
   const std::string address = MqttAddress(opts);
   if (opts.tracelevel > 0) {
     MQTTAsync_setTraceCallback(mqtt_trace_callback);
@@ -202,6 +220,15 @@ bool MqttClient::connected() {
   return state_->connected;
 }
 
+void MqttClient::rest(bool rests) {
+  const std::lock_guard lock(state_->mutex);
+  if (std::exchange(state_->resting, rests) == rests) return;
+  state_->callAt.reset();
+  if (!rests) state_->callAt = std::chrono::steady_clock::now();
+  state_->pause = 1s;
+  state_->changed.notify_all();
+}
+
 int MqttClient::publish(const std::string& topic, std::string_view payload, MqttReceipt* receipt,
                         MqttSeal seal) {
   MqttErrand errand{MqttErrand::kPublish, topic, state_->opts.qos};
@@ -226,6 +253,12 @@ int MqttClient::publish(const std::string& topic, std::string_view payload, Mqtt
   VLOG("commid=%d Error from MQTTAsync_send:%s [datalen=%zu]\n", state_->commid + 1,
        ErrorText(code), payload.size());
   return code;
+}
+
+int MqttClient::room() const {
+  const std::lock_guard lock(state_->mutex);
+  return kMaxBuffered -
+         static_cast<int>(std::min<std::size_t>(state_->errands.size(), kMaxBuffered));
 }
 
 void MqttClient::subscribe(const std::string& topic) {

@@ -65,6 +65,8 @@ class MqttClient {
   int commid() const;
   const mqt_opts& options() const;
 
+  // At rest, it leaves the broker to another client of its name, and calls again afterwards.
+  void rest(bool rests);
   // Also writes to the running log what happened to the connection since the last call.
   bool connected();
   // How many connections have ended so far, for an owner that starts afresh after each.
@@ -74,6 +76,8 @@ class MqttClient {
   // took it, else why not; then the receipt has failed already.
   int publish(const std::string& topic, std::string_view payload, MqttReceipt* receipt = nullptr,
               MqttSeal seal = {});
+  // So many publishes have a place.
+  int room() const;
   // At QoS 0, now and after every reconnect. Naming a topic again asks the broker again.
   void subscribe(const std::string& topic);
   // The end of that; a topic of the options stays.

@@ -57,6 +57,7 @@ struct MqttClient::State {
   std::chrono::seconds pause{1};                                // before the call after that
   bool stopping = false;
   bool disconnected = false;
+  bool resting = false;
 
   bool isVersion5() const { return opts.MQTTVersion >= MQTTVERSION_5; }
   void note(const char* function, int line, const char* format, ...)

@@ -10,8 +10,8 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <future>
-#include <map>
 #include <sstream>
 #include <vector>
 
@@ -23,7 +23,7 @@
 namespace fs = std::filesystem;
 
 namespace {
-constexpr std::uintmax_t kFolderBytes = 20'000'000, kBlock = 4096;
+constexpr std::uintmax_t kAllBytes = 20'000'000, kBlock = 4096;
 constexpr std::size_t kMaxStoredTopic = 255;
 constexpr mode_t kFolderMode = 0744;
 
@@ -58,34 +58,40 @@ std::vector<fs::path> StoredFiles(const std::string& folder, std::error_code& fa
 // What the disk gives to a file: most messages are far smaller than a block.
 std::uintmax_t WholeBlocks(std::uintmax_t size) { return (size + kBlock - 1) / kBlock * kBlock; }
 
-void Trim(const std::string& folder) {
-  std::error_code failure;
-  const std::vector<fs::path> files = StoredFiles(folder, failure);
+// The newest of all owners together, whose names are times, stay.
+void Trim() {
+  std::error_code failure, ignored;
+  std::vector<std::pair<std::string, fs::path>> files;
+  for (fs::directory_iterator owner(FilePath(paths::kOfflineFolder), failure);
+       owner != fs::directory_iterator(); owner.increment(failure))
+    if (owner->is_directory(ignored))
+      for (const fs::path& file : StoredFiles(owner->path(), ignored))
+        files.emplace_back(file.filename(), file);
+  std::ranges::sort(files, std::greater());
   std::uintmax_t newer = 0;
-  for (auto file = files.rbegin(); file != files.rend(); ++file) {
-    const std::uintmax_t size = fs::file_size(*file, failure);
+  for (const auto& [name, file] : files) {
+    const std::uintmax_t size = fs::file_size(file, failure);
     if (!failure) newer += WholeBlocks(size);
-    if (newer > kFolderBytes) fs::remove(*file, failure);
+    if (newer > kAllBytes) fs::remove(file, failure);
   }
 }
 
-// Nothing sends the folder again, so it comes to hold thousands of files. Measuring those
-// takes longer than a turn of the loop may, and isn't worth it for every message.
+// Nothing sends the files again, so there come to be thousands. Measuring those takes longer than a
+// turn of the loop may, and isn't worth it for every message.
 struct Trimming {
-  static constexpr std::size_t kAfterBytes = kFolderBytes / 100;
+  static constexpr std::size_t kAfterBytes = kAllBytes / 100;
   std::size_t stored = kAfterBytes;  // since the last time
   std::future<void> running;
 };
-std::map<int, Trimming> trimmings;
+Trimming trimming;
 
-void KeepInBounds(int commid, std::size_t added) {
-  Trimming& trimming = trimmings[commid];
+void KeepInBounds(std::size_t added) {
   trimming.stored += added;
   if (trimming.stored < Trimming::kAfterBytes) return;
   if (trimming.running.valid() &&
       trimming.running.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
     return;
-  trimming = {0, std::async(std::launch::async, Trim, FolderOf(commid))};
+  trimming = {0, std::async(std::launch::async, Trim)};
 }
 
 bool WriteNew(const std::string& path, std::string_view content) {
@@ -131,7 +137,7 @@ bool StoreOfflineFile(int commid, std::string_view content) {
   std::int64_t time = TimeMillisconds();
   while (::access((folder + NameAt(time)).c_str(), F_OK) == 0) ++time;
   if (std::rename(draft.c_str(), (folder + NameAt(time)).c_str()) != 0) return false;
-  KeepInBounds(commid, WholeBlocks(content.size()));
+  KeepInBounds(WholeBlocks(content.size()));
   return true;
 }
 
@@ -163,4 +169,4 @@ std::optional<std::string> check_if_mqtt_cache_data_exists(int commid, std::stri
   return content->substr(end + 1);
 }
 
-void FinishTrimming() { trimmings.clear(); }
+void FinishTrimming() { trimming = {}; }

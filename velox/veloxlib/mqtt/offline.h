@@ -18,6 +18,6 @@ int save_offline_data(int commid, std::string_view msg, std::string_view topic);
 // Takes one such message out again: its payload, and its topic.
 std::optional<std::string> check_if_mqtt_cache_data_exists(int commid, std::string* topic);
 
-// An owner's folder keeps 20 MB of the disk, the newest. It is trimmed beside the loop; this waits
-// for that.
+// All folders together keep 20 MB of the disk, the newest. They are trimmed beside the loop; this
+// waits for that.
 void FinishTrimming();

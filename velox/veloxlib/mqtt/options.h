@@ -58,6 +58,7 @@ struct mqt_opts : pubsub_opts {
   static constexpr std::size_t kMaxTopicLength = 255;
   std::vector<std::string> subTopic;  // subscribed at every connect; a client cuts it to the limits
   int reback = 0;                     // the pool stores a refused publish in the offline folder
+  bool rests = false;                 // it begins without its broker, see MqttClient::rest()
 };
 
 // The address of the cloud broker where a configuration names none, and the password that the

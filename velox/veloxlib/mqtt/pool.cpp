@@ -92,6 +92,21 @@ int get_client_connect_status(int commid) {
   return slot == nullptr ? kNoMqttClient : IsConnected(*slot);
 }
 
+void rest_client(int commid, bool rests) {
+  const MQTT_VELOX* slot = SlotOf(commid);
+  if (slot == nullptr) return;
+  if (slot->client)
+    slot->client->rest(rests);
+  else
+    standIn->rest(commid, rests);
+}
+
+int get_client_room(int commid) {
+  const MQTT_VELOX* slot = SlotOf(commid);
+  if (slot == nullptr) return 0;
+  return slot->client ? slot->client->room() : standIn->room(commid);
+}
+
 int put_msg_to_mqtt_publish(int commid, const std::string& topic, std::string_view data,
                             MqttReceipt* receipt, const MqttSeal& seal) {
   const MQTT_VELOX* slot = SlotOf(commid);

@@ -13,6 +13,10 @@ int mqtt_create_client(int commid, mqt_opts* opts);
 int get_client_index(int commid);
 // 1 connected, 0 not, kNoMqttClient.
 int get_client_connect_status(int commid);
+// See MqttClient::rest().
+void rest_client(int commid, bool rests);
+// So many messages the client takes before it has no room; 0 without one.
+int get_client_room(int commid);
 
 // 0 only when the library took the message, or the payload is empty and there is nothing to send.
 // Otherwise kNoMqttClient or the result of MqttClient::publish; an owner with `reback` then finds
@@ -42,6 +46,8 @@ struct MqttStandIn {
   virtual void created(int commid, const mqt_opts& opts) = 0;
   virtual bool connected(int commid) = 0;
   virtual int publish(int commid, const std::string& topic, std::string_view payload) = 0;
+  virtual int room(int) { return 100; }
+  virtual void rest(int, bool) {}
   // Of what publish() has just taken.
   virtual MqttReceipt receipt() {
     return std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kDelivered);

@@ -1,27 +1,41 @@
 #include "point/pointimage_names.h"
 
+#include <algorithm>
+
 #include "base/bytes.h"
 #include "point/pointimage.h"
 #include "point/pointimage_kinds.h"
+#include "point/pointimage_writes.h"
 #include "records/state.h"
 #include "records/unitname.h"
 
 namespace {
 
-// The number of the first of `count` points from `first` on that bears the name, or -1.
-int FindNamed(const POINT_KIND& kind, int port, int first, int count, std::string_view name) {
+// Adds those of `count` points from `first` on that bear the name. False when none does.
+bool AddNamed(std::vector<NamedPoint>& found, PNT_KIND kind, int port, int first, int count,
+              std::string_view name) {
+  bool any = false;
   for (int i = first; i < first + count; ++i) {
-    const BYTE* record = StoredPoint(kind, port, i, 0);
-    if (!record) return -1;
+    const BYTE* record = StoredPoint(*KindOf(kind), port, i, 0);
+    if (!record) break;
     const auto* text = reinterpret_cast<const char*>(record);  // every record starts with it
-    if (std::string_view(text, strnlen(text, sizeof(AI_DEF::name))) == name) return i;
+    if (std::string_view(text, strnlen(text, sizeof(AI_DEF::name))) != name) continue;
+    const NamedPoint point{port, kind, i};
+    any = true;
+    if (std::ranges::none_of(found, [&](const auto& other) { return other.isSame(point); }))
+      found.push_back(point);
   }
-  return -1;
+  return any;
 }
 
 }  // namespace
 
-std::optional<NamedPoint> FindNamedPoint(std::string_view name) {
+bool NamedPoint::isSame(const NamedPoint& other) const {
+  return kind == other.kind && point == other.point && MasterOf(port) == MasterOf(other.port);
+}
+
+std::vector<NamedPoint> FindNamedPoints(std::string_view name) {
+  std::vector<NamedPoint> found;
   for (int n = 0; n < iValidPortNum; ++n) {
     const int port = ValidPort[n];
     if (!IsCollecting(port)) continue;
@@ -36,16 +50,19 @@ std::optional<NamedPoint> FindNamedPoint(std::string_view name) {
       if (!rest.starts_with(owner)) owner = TextOf(device.rtu_name);  // as the tool writes it
       if (rest.starts_with(owner) && rest.substr(owner.size()).starts_with('_')) {
         rest.remove_prefix(owner.size() + 1);
-        if (const int i = FindNamed(*KindOf(PNT_AI), port, ai, device.rtu_ainum, rest); i >= 0)
-          return NamedPoint{port, PNT_AI, i};
-        if (const int i = FindNamed(*KindOf(PNT_DI), port, di, device.rtu_dinum, rest); i >= 0)
-          return NamedPoint{port, PNT_DI, i};
+        if (!AddNamed(found, PNT_AI, port, ai, device.rtu_ainum, rest))
+          AddNamed(found, PNT_DI, port, di, device.rtu_dinum, rest);
       }
       ai += device.rtu_ainum;
       di += device.rtu_dinum;
     }
   }
-  return std::nullopt;
+  return found;
+}
+
+std::optional<NamedPoint> FindNamedPoint(std::string_view name) {
+  const std::vector<NamedPoint> found = FindNamedPoints(name);
+  return found.empty() ? std::nullopt : std::optional(found.front());
 }
 
 int get_according_point_by_name_complex(int /*commid*/, const char* name, int* master_port,

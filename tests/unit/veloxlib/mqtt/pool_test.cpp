@@ -68,14 +68,15 @@ TEST_F(Pool, RefusedMessagesOfOneMillisecondAreAllKept) {
   EXPECT_THAT(sent, ElementsAre("up a\0b\nc"s, "up second"));
 }
 
-TEST_F(Pool, AFullOfflineFolderLosesItsOldest) {
-  for (const char* name : {"1", "2", "3"}) {
-    Write("/opt/zvq_offlinedata/01/10"s + name, "");
-    fs::resize_file(root_ + "/opt/zvq_offlinedata/01/10" + name, 10'000'000);
+TEST_F(Pool, FullOfflineFoldersLoseTheirOldest) {
+  for (const char* name : {"01/101", "02/102", "01/103"}) {
+    Write("/opt/zvq_offlinedata/"s + name, "");
+    fs::resize_file(root_ + "/opt/zvq_offlinedata/" + name, 10'000'000);
   }
   EXPECT_EQ(save_offline_data(0, "new", "up"), 3);
   FinishTrimming();
   EXPECT_THAT(Stored("01"), ElementsAre("103", "20240301080059999"));
+  EXPECT_THAT(Stored("02"), ElementsAre());
 }
 
 // Each takes a block of 4 KiB from the disk, however short it is.

@@ -2,9 +2,11 @@
 // points, its template and its topics. Then the port gets its client.
 #include <algorithm>
 
+#include "base/bytes.h"
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "driverkit/setup/template.h"
+#include "drivers/cloud/brokeritems.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
 #include "mqtt/pool.h"
@@ -18,6 +20,7 @@ namespace {
 
 constexpr int kMostPoints = 65535;  // of one kind on a port
 constexpr int kMostZvqEntries = 1000;
+constexpr std::string_view kProtocol = "MQTTPUBSUB";
 
 void TakeEntry(const kit::Item& item, std::size_t least, std::size_t most, std::string& field,
                const char* name, bool secret = false) {
@@ -100,6 +103,25 @@ void TellSilentOnes(const Port& port) {
   }
 }
 
+// All rvlp ports at a broker hear the same commands, and a device is known by its id alone. The log
+// names the ports that will obey one command together.
+void TellSharedIds(const Port& port) {
+  const auto obeys = [](const Device& device) { return Is(device, kRvlp) && device.subscribes(); };
+  for (int i = 0; i < iValidPortNum; ++i) {
+    const int commid = ValidPort[i];
+    const Port* other = commid != port.commid && TextOf(SioParam[commid].ProtocolName) == kProtocol
+                            ? PortOf(commid)
+                            : nullptr;
+    if (other == nullptr || MqttAddress(other->opts) != MqttAddress(port.opts)) continue;
+    for (const Device& device : port.m_psDevices)
+      if (obeys(device) && std::ranges::any_of(other->m_psDevices, [&](const Device& one) {
+            return obeys(one) && one.devId == device.devId;
+          }))
+        VLOG("ports %d and %d: rvlp device %s stands on both, and a command for it reaches both\n",
+             commid + 1, port.commid + 1, device.devId.c_str());
+  }
+}
+
 }  // namespace
 
 Port* PortOf(int commid) {
@@ -150,9 +172,11 @@ void MQTT_SUBReadConfig(int commid) {
     SetUp(*port, device);
   }
   TellSilentOnes(*port);
+  TellSharedIds(*port);
   // pelimar publishes nothing.
   const auto silent = [](const Device& device) { return Is(device, kPelimar); };
   if (!port->m_psDevices.empty() && std::ranges::all_of(port->m_psDevices, silent)) return;
+  port->opts.rests = cloud::LeavesBroker(commid);
   if (get_client_index(commid) < 0)
     mqtt_create_client(commid, &port->opts);
   else  // the JSON form comes here again with each device

@@ -137,7 +137,9 @@ SIO_PARAM_VELOX_DEF& ServedTables(const Port& port) {
   return IsForwarding(master) ? *SioParam[master].m_psVelox : *port.m_psVelox;
 }
 
-bool HasChanged(const Port& port, const Point& point) { return ChangeFlagOf(port, point) != 0; }
+bool HasChanged(const Port& port, const Point& point) {
+  return point.valid && ChangeFlagOf(port, point) != 0;
+}
 void ForgetChange(const Port& port, const Point& point) { ChangeFlagOf(port, point) = 0; }
 
 int SetPointNumberOf(const kit::Source& source) {
@@ -149,17 +151,20 @@ bool IsSourceUp(const kit::Source& source) {
   return IsPort(source.port) && SioParam[source.port].Status != 0;
 }
 
-bool IsFirstSourceDown(const Port& port, const Device& device) {
+bool IsSilent(const Port& port, const Device& device) {
   std::optional<kit::Source> first;
+  bool collects = false;
   for (const PNT_KIND kind : {PNT_AI, PNT_DI, PNT_PI}) {
     const Run run = RunOf(port, device, kind);
     for (int i = run.first; i < run.end; ++i) {
       const kit::Source source = kit::SourceOf(port.commid, kind, i);
-      if (IsPort(source.port) && !IsForwarding(source.port)) return !IsSourceUp(source);
       if (!first) first = source;
+      if (!IsPort(source.port) || IsForwarding(source.port)) continue;
+      if (!std::exchange(collects, true) && !IsSourceUp(source)) return true;
+      if (source.valid) return false;
     }
   }
-  return first && !IsSourceUp(*first);
+  return collects || (first && !IsSourceUp(*first));
 }
 
 std::optional<kit::Source> get_according_point_by_name(const Port& port, std::string_view name,

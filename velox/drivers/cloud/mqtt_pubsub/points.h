@@ -45,7 +45,8 @@ std::vector<Point> PointsOf(const Port& port, const Device& device,
 
 // The tables that the port serves, with their change flags: of a pair, its master's.
 SIO_PARAM_VELOX_DEF& ServedTables(const Port& port);
-// Whether the point has changed since its change was told to be done with.
+// Whether the point has changed since its change was told to be done with. Documents have no sign
+// for one that has turned invalid, so its change waits until it is valid again.
 bool HasChanged(const Port& port, const Point& point);
 void ForgetChange(const Port& port, const Point& point);
 
@@ -54,10 +55,11 @@ int SetPointNumberOf(const kit::Source& source);
 
 // The port that the point comes from communicates.
 bool IsSourceUp(const kit::Source& source);
-// The device's first point, analogs before digitals before counters, comes from a port that doesn't
-// communicate. Some flavours then publish nothing of it. Points without a source and those that an
-// expression computes are passed over, unless it has no others.
-bool IsFirstSourceDown(const Port& port, const Device& device);
+// The device isn't heard: its first point, analogs before digitals before counters, comes from a
+// port that doesn't communicate, or none of its points is valid. Some flavours then publish nothing
+// of it. Points without a source and those that an expression computes are passed over, unless it
+// has no others.
+bool IsSilent(const Port& port, const Device& device);
 
 // A message may name a thousand points. While one of these lives, a port's points are sorted by
 // name behind the first few searches, in place of looking through all of them each time.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "driverkit/devices/watch.h"
+#include "driverkit/points/firstvalues.h"
 #include "drivers/cloud/mqtt_pubsub/outbox.h"
 #include "drivers/cloud/mqtt_pubsub/upload.h"
 #include "drivers/cloud/payloadcipher.h"
@@ -74,6 +75,8 @@ struct MQTT_SUBDEVDEF {
   int ai_num = 0, di_num = 0, pi_num = 0;
   int aipntstart = 0, dipntstart = 0, pipntstart = 0;
 
+  kit::FirstValues firstValues;
+  bool heard = true;               // what it publishes of its points has been read
   double alldatapublishTime = 0;   // when its cycle was due last
   double realdatapublishTime = 0;  // when its changes were
   int m_iOnlineFlag = 0;           // on a port that doesn't forward: 1 online, 2 offline
@@ -103,7 +106,8 @@ struct MQTT_SUBDEVDEF {
   bool isListed() const {
     return flavour != nullptr && (opts.publisher == 1 || opts.publisher == 2);
   }
-  // True when its cycle is over; the next one begins, whatever becomes of the document.
+  // True when its cycle is over, and its points are known; the next one begins, whatever becomes of
+  // the document.
   bool takeCycle(double now);
 };
 
@@ -112,6 +116,7 @@ struct MQTT_SUBPORTPARAM {
   SIO_PARAM_VELOX_DEF* m_psVelox = nullptr;
   kit::StatusPoints status;  // every device shows the port's one connection
   std::vector<MQTT_SUBDEVDEF> m_psDevices;
+  int turn = 0;  // who publishes first in the next tick
 
   std::string m_szWgSn;    // the gateway's serial number, as the cloud knows it
   std::string devNo;       // its number in the documents of some flavours
@@ -159,5 +164,5 @@ inline bool TakePeriod(double now, double& last, double period) {
 }  // namespace pubsub
 
 inline bool MQTT_SUBDEVDEF::takeCycle(double now) {
-  return pubsub::TakePeriod(now, alldatapublishTime, publish_cycle);
+  return heard && pubsub::TakePeriod(now, alldatapublishTime, publish_cycle);
 }

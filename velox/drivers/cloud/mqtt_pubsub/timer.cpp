@@ -1,8 +1,12 @@
 // Every 30 ms a port shows whether it has its broker, takes one message from it, and gives each
 // of its devices a turn to publish.
+#include <algorithm>
+#include <array>
+
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "driverkit/controls/controls.h"
+#include "drivers/cloud/brokeritems.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/inbound.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
@@ -16,6 +20,7 @@ namespace pubsub {
 namespace {
 
 void ShowConnection(Port& port, double now) {
+  rest_client(port.commid, cloud::LeavesBroker(port.commid));
   port.connected = get_client_connect_status(port.commid) == 1;
   SIO_PARAM_DEF& line = SioParam[port.commid];
   line.Status = port.connected;
@@ -27,18 +32,58 @@ void ShowConnection(Port& port, double now) {
   }
 }
 
+// What its documents show of its points has been read, or they say what hasn't.
+bool IsHeard(const Port& port, Device& device, double now) {
+  if (!device.flavour->bare) return true;
+  if (device.flavour->wholePort) return device.firstValues.there(port.commid, now);
+  return device.firstValues.there(
+      port.commid, now,
+      std::array{kit::PointRun{PNT_AI, device.aipntstart, device.ai_num},
+                 kit::PointRun{PNT_DI, device.dipntstart, device.di_num},
+                 kit::PointRun{PNT_PI, device.pipntstart, device.pi_num}});
+}
+
+void GiveTurn(Port& port, Device& device, double now) {
+  device.heard = IsHeard(port, device, now);
+  device.flavour->tick(port, device, now);
+}
+
+// The client takes a hundred documents at a time, and so does the outbox. Whoever comes when one of
+// them is full has the first turn when there is room.
+void GiveTurns(Port& port, double now) {
+  constexpr int kRoomForReplies = 10;
+  const auto known = std::ranges::find(port.m_psDevices, nullptr, &Device::flavour);
+  const int devices = static_cast<int>(known - port.m_psDevices.begin());
+  const auto isFull = [&port] { return port.connected && !port.outbox.takes(port); };
+  bool full = isFull();
+  int next = full ? port.turn : 0;
+  for (int n = 0; n < devices; ++n) {
+    const int i = (port.turn + n) % devices;
+    Device& device = port.m_psDevices[i];
+    if (device.flavour->tick == nullptr || device.flavour->wholePort || !device.publishes())
+      continue;
+    if (port.connected && get_client_room(port.commid) <= kRoomForReplies) {
+      next = i;
+      break;
+    }
+    GiveTurn(port, device, now);
+    if (!full && isFull()) {
+      full = true;
+      next = (i + 1) % devices;
+    }
+  }
+  port.turn = next;
+}
+
 void ProvFindNextMQTT_SUBCommand(Port& port, double now) {
   port.outbox.tick(port, now);
   PublishPackets(port);
-  for (Device& device : port.m_psDevices) {
-    const MQTTDEVTYPE* flavour = device.flavour;
-    if (flavour == nullptr) break;
-    if (flavour->tick == nullptr) continue;
-    if (flavour->wholePort && device.index == 0) return flavour->tick(port, device, now);
-    if (!flavour->wholePort && device.publishes()) flavour->tick(port, device, now);
-  }
+  if (port.m_psDevices.empty()) return;
+  Device& first = port.m_psDevices.front();
+  if (first.flavour != nullptr && first.flavour->wholePort) return GiveTurn(port, first, now);
   for (const MQTTDEVTYPE& flavour : gMqttDevType)
-    if (flavour.afterTicks) flavour.afterTicks(port);
+    if (flavour.beforeTicks) flavour.beforeTicks(port);
+  GiveTurns(port, now);
 }
 
 // A port that doesn't forward publishes nothing.

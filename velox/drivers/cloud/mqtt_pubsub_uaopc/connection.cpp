@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/text/format.h"
 #include "base/text/json.h"
+#include "drivers/cloud/brokeritems.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/certificates.h"
 #include "drivers/cloud/outline.h"
 
@@ -35,6 +36,7 @@ void mqtt_uaopc_init_connect(Port& port, int deviceidx) {
     const VeloxLock lock;
     if (port.client || std::exchange(port.opening, true)) return;
     opts = port.opts;
+    opts.rests = cloud::LeavesBroker(port.commid);
   }
   const std::string who = Format("mqtt_uaopc_init_connect[commid = %d, deviceidx = %d]",
                                  port.commid + 1, deviceidx + 1);
@@ -60,6 +62,7 @@ void mqtt_uaopc_init_connect(Port& port, int deviceidx) {
 }
 
 void FollowConnection(Port& port) {
+  if (port.client) port.client->rest(cloud::LeavesBroker(port.commid));
   const bool connected = port.client && port.client->connected();
   const unsigned losses = port.client ? port.client->losses() : port.losses;
   const bool lost = std::exchange(port.losses, losses) != losses;

@@ -10,6 +10,7 @@
 #include "driverkit/controls/controls.h"
 #include "driverkit/points/image.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
+#include "process/drivercalls.h"
 #include "records/state.h"
 
 namespace {
@@ -85,6 +86,7 @@ CloudBench::CloudBench(const CloudSite& site) {
   cloud.names = site.names;
   gateway.emplace(std::vector{field, cloud}, site.files);
 
+  TimerProc();  // the bench before this one may have ended in reserve
   SioParam[kField].ExtInfo = this;  // a port with a driver's block; nobody looks into it
   SioParam[kField].Status = 1;
   ReadUnits(kField, "2,2,2,1,0,0,0,2,1,1,0,0,0,Feeder,,,,Pump,,,");
@@ -94,6 +96,11 @@ CloudBench::CloudBench(const CloudSite& site) {
   gateway->setDigital(0, 1);
   gateway->setDigital(1, 0);
   kit::WriteRaw(kField, PNT_PI, 0, 3000);
+  if (site.read) {
+    kit::MarkInvalid(kField, PNT_AI, 3, 1);
+    kit::MarkInvalid(kField, PNT_DI, 2, 1);
+    kit::MarkInvalid(kField, PNT_PI, 1, 1);
+  }
 
   // The port is read once its files are there.
   Write(paths::kParameterStore, site.serial + std::string(950 - site.serial.size(), '\0'));
@@ -121,6 +128,7 @@ std::string CloudBench::commands() { return std::exchange(reached, {}); }
 
 int CloudBench::publish(int, const std::string& topic, std::string_view payload) {
   if (!online || refusing) return MqttClient::kDisconnected;
+  ++taken_;
   published_ += (published_.empty() ? "" : "\n") + topic + " " + std::string(payload);
   return 0;
 }
@@ -135,7 +143,12 @@ void CloudBench::loseUnconfirmed() {
   for (const auto& receipt : std::exchange(unconfirmed_, {})) *receipt = MqttDelivery::kFailed;
 }
 
+void CloudBench::confirm() {
+  for (const auto& receipt : std::exchange(unconfirmed_, {})) *receipt = MqttDelivery::kDelivered;
+}
+
 std::optional<MqttMessage> CloudBench::take(int) {
+  taken_ = 0;
   if (arrived_.empty()) return std::nullopt;
   MqttMessage message = std::move(arrived_.front());
   arrived_.pop_front();

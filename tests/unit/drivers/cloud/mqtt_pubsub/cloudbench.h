@@ -41,6 +41,7 @@ struct CloudSite {
   std::string names = "Ua,,水位,Flow,Breaker,,Running,Energy,";   // of the forwarded points
   std::string field = "MODBUS";  // the row whose place port 0's driver takes
   BYTE controlBase = 1;          // that driver's
+  bool read = true;              // else nobody knows yet that some points are invalid
 };
 
 class CloudBench : private MqttStandIn {
@@ -67,13 +68,18 @@ class CloudBench : private MqttStandIn {
   bool online = true;                      // offline, the client refuses every publish
   bool refusing = false;                   // it does so although it is connected
   bool confirming = true;                  // else the broker's answers stay away
+  int places = 100;                        // for the documents of one tick
+  bool resting = false;                    // the client has been told to leave the broker
   void loseUnconfirmed();                  // the line has died with them
+  void confirm();                          // they come after all
   std::optional<mqt_opts> client;          // as it was created
   std::vector<std::string> subscriptions;  // those made later that still stand
 
  private:
   void created(int, const mqt_opts& opts) override { client = opts; }
-  bool connected(int) override { return online; }
+  bool connected(int) override { return online && !resting; }
+  int room(int) override { return places - taken_; }
+  void rest(int, bool rests) override { resting = rests; }
   int publish(int, const std::string& topic, std::string_view payload) override;
   MqttReceipt receipt() override;
   void subscribe(int, const std::string& topic) override { subscriptions.push_back(topic); }
@@ -83,5 +89,6 @@ class CloudBench : private MqttStandIn {
   FUNCTION_CALL field_{};
   std::deque<MqttMessage> arrived_;
   std::string published_;
+  int taken_ = 0;
   std::vector<std::shared_ptr<std::atomic<MqttDelivery>>> unconfirmed_;
 };

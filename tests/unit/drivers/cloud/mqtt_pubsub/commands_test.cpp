@@ -4,6 +4,7 @@
 #include <fstream>
 #include <random>
 
+#include "base/bytes.h"
 #include "base/paths.h"
 #include "base/time/xtime.h"
 #include "cloudbench.h"
@@ -158,6 +159,24 @@ TEST(CloudCommands, ReachTheDeviceThatIsMeantAmongTwoOfOneModel) {
          .names = "Ua,Ua,,,Breaker,Breaker,,,"}};
     bench.deliver(topic, payload);
     EXPECT_EQ(bench.commands(), reached) << topic << " " << payload;
+  }
+}
+
+// Whether the device shows them or not, and however many names the message has.
+TEST(Zvq, ANameThatTwoPointsHaveMovesNothing) {
+  std::string many;
+  for (int i = 0; i < 12; ++i)
+    many += R"({"name":"Feeder_N)" + std::to_string(i) + R"(","value":1},)";
+  for (const char* units : {"2,2,2,1,0,0,0,2,1,1,0,0,0,101,,,,102,,,", "1,0,0,0,0,0,0,101,,,"}) {
+    for (const std::string& before : {std::string(), many}) {
+      CloudBench bench{{.devices = {"zvq,2,,,,999,,w,m,1"}, .units = units, .names = ",,,,,,,,"}};
+      auto* digitals = static_cast<DI_DEF*>(SioParam[0].m_psVelox->DiPtr);
+      bench.deliver(kZvq + "WriteData", Data(before + R"({"name":"Feeder_22","value":1})"));
+      EXPECT_EQ(bench.commands(), "close 2");
+      SetText(digitals[0].name, "22");
+      bench.deliver(kZvq + "WriteData", Data(before + R"({"name":"Feeder_22","value":1})"));
+      EXPECT_EQ(bench.commands(), "");
+    }
   }
 }
 

@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <map>
+#include <sstream>
 
 #include "cloudbench.h"
 
@@ -149,6 +151,39 @@ TEST(Packets, ThatTheBrokerRefusesAreGivenUpInTheEnd) {
     site.run(990ms);
   }
   EXPECT_EQ(tries, 6);
+}
+
+// As it does with a photo beyond its packet limit. The others arrive, twice at most.
+TEST(Packets, ThatEndTheConnectionCostTheOthersNothing) {
+  Site site;
+  const auto put = [&site](int n) {
+    site.put(8, R"([{"sensor_device_id":9,"n":)" + std::to_string(n) + "}]");
+  };
+  for (const int n : {1, 2, 3}) put(n);
+  std::map<std::string, int> sent;
+  int connections = 0;
+  for (int second = 0; second < 120; ++second) {
+    site.confirming = false;
+    if (second == 60) put(4);
+    site.tick();
+    std::istringstream documents(site.published());
+    bool ends = false;
+    for (std::string one; std::getline(documents, one);) {
+      ++sent[one.substr(one.find("\"n\":") + 4, 1)];
+      ends = ends || one.find("\"n\":2") != one.npos;
+    }
+    site.online = !ends;
+    connections += ends;
+    ends ? site.loseUnconfirmed() : site.confirm();
+    site.run(960ms);
+    site.online = true;
+  }
+  EXPECT_EQ(connections, 10);
+  EXPECT_EQ(sent["2"], 10);
+  EXPECT_LE(sent["1"], 2);
+  EXPECT_LE(sent["3"], 2);
+  EXPECT_EQ(sent["4"], 1);
+  EXPECT_EQ(site.held(), 0);
 }
 
 TEST(Packets, FromThePlatformGoToTheGates) {

@@ -8,6 +8,7 @@
 #include "cloudbench.h"
 #include "device/netcard.h"
 #include "driverkit/points/addresses.h"
+#include "driverkit/points/image.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "point/eventqueue.h"
 #include "records/state.h"
@@ -73,6 +74,7 @@ TEST(Rvlp, EachDeviceIsJudgedByItsOwnPoints) {
   auto* analogs = static_cast<PROV_AI_PNT*>(SioParam[1].m_psVelox->AiPtr);
   analogs[0].PortNo = 5;  // its line is silent
   analogs[2].Enable = 0;  // a spare one says nothing about its device
+  bench.gateway->setAnalog(3, 1);
   bench.run(1020ms);
   const std::string sent = bench.published();
   EXPECT_THAT(sent, HasSubstr(R"("devId":8)"));
@@ -131,6 +133,86 @@ TEST(CloudPort, WhatExistsOnceWaitsForTheBrokersWord) {
     EXPECT_THAT(bench.published(), HasSubstr(told));
     bench.run(10s);
     EXPECT_THAT(bench.published(), Not(HasSubstr(told)));
+  }
+}
+
+// Behind a start the sources read 0, and these documents have no sign for that.
+TEST(CloudPort, TheFirstReportWaitsForItsSourcesAMinuteAtMost) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"zvq,1", "/MonitorData"}, {"mora,1,plant", "plant {"},      {"qrlm_v2,1,all", "all {"},
+      {"tpwk,1", "dataUpload"},     {"snap7_birchby,1,plc", "plc {"}, {"rvlp,1", R"("cmdId":103)"},
+      {"aqara,1,home", "home {"}};
+  for (const auto& [device, document] : cases) {
+    SCOPED_TRACE(device);
+    for (const bool answers : {true, false}) {
+      CloudBench bench{{.devices = {device}, .units = "1,4,3,2,0,0,0,all,,,", .read = false}};
+      bench.run(30s);
+      EXPECT_THAT(bench.published(), Not(HasSubstr(document)));
+      if (answers) {
+        bench.gateway->setAnalog(3, 7);
+        bench.gateway->setDigital(2, 1);
+        bench.gateway->setCounter(1, 5);
+      }
+      bench.run(answers ? 30ms : 29s);
+      EXPECT_EQ(bench.published().find(document) != std::string::npos, answers);
+      bench.run(2s);
+      EXPECT_THAT(bench.published(), HasSubstr(document));
+    }
+  }
+}
+
+// The broker sees one name from both units of a pair.
+TEST(CloudPort, TheUnitInReserveLeavesTheBrokerToItsTwin) {
+  CloudBench bench{{.devices = {"mora,1,a"}}};
+  DsDedurizuvu.FendMsg.iRunMode = 1;
+  for (const bool sends : {false, true}) {
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = sends;
+    bench.tick();
+    EXPECT_EQ(bench.resting, !sends);
+  }
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  SioParam[1].iForceSendFlag = 1;
+  bench.tick();
+  EXPECT_FALSE(bench.resting);
+}
+
+// The client takes a hundred documents at a time, and the outbox no more than it can remember.
+TEST(CloudPort, EveryUnitPublishesHoweverManyAreDueTogether) {
+  for (const std::string flavour : {"mora", "dovcommon", "qrlm_v2"}) {
+    std::vector<std::string> devices;
+    for (int i = 0; i < 400; ++i) devices.push_back(flavour + ",1,t" + std::to_string(i) + ",,,5");
+    std::string units = "400";
+    for (int i = 0; i < 400; ++i) units += i == 399 ? ",4,0,0,0,0,0" : ",0,0,0,0,0,0";
+    CloudBench bench{{.devices = devices, .units = units}};
+    bench.run(7s);
+    const std::string sent = bench.published();
+    EXPECT_THAT(sent, HasSubstr("t399"));
+    if (flavour == "dovcommon") continue;  // publishes no empty list
+    for (int i = 0; i < 400; ++i) EXPECT_THAT(sent, HasSubstr("t" + std::to_string(i) + " {"));
+  }
+}
+
+TEST(Rvlp, ADeadDeviceAmongLiveOnesIsLeftOut) {
+  CloudBench bench{{.devices = {"rvlp,1,,,7", "rvlp,1,,,8"}}};
+  kit::MarkInvalid(0, PNT_AI, 2, 1);
+  bench.run(1020ms);
+  const std::string sent = bench.published();
+  EXPECT_THAT(sent, HasSubstr(R"("devId":7)"));
+  EXPECT_THAT(sent, Not(HasSubstr(R"("devId":8)")));
+}
+
+TEST(CloudPort, ChangesAreToldOfValidPointsOnly) {
+  for (const char* device : {"qrlm_v2,1,factory/warning", "dovcommon,1,dov,,5,600"}) {
+    CloudBench bench{{.devices = {device}}};
+    bench.run(5s);
+    bench.published();
+    bench.gateway->setAnalog(0, 7);
+    kit::MarkInvalid(0, PNT_AI, 0, 1);
+    bench.run(5s);
+    EXPECT_EQ(bench.published(), "") << device;
+    bench.gateway->setAnalog(0, 7);
+    bench.run(5s);
+    EXPECT_THAT(bench.published(), HasSubstr(":7}")) << device;
   }
 }
 
@@ -230,6 +312,10 @@ TEST(Zvq, Documents) {
   SioParam[0].Status = 0;
   bench.run(1020ms);
   EXPECT_THAT(bench.published(), HasSubstr(R"("0.000000"},{"name":"Feeder_Breaker","value":"0"})"));
+  SioParam[0].Status = 1;
+  kit::MarkInvalid(0, PNT_AI, 0, 2);  // its device is dead, others on the line aren't
+  bench.run(1020ms);
+  EXPECT_THAT(bench.published(), HasSubstr(R"("0.000000"},{"name":"Feeder_Breaker","value":"1"})"));
 }
 
 TEST(Birchby, AnalogsCarryTheirPlaceInThePlc) {

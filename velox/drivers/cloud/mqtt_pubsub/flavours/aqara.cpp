@@ -43,7 +43,7 @@ std::string build_aqara_json_data(const Port& port) {
   const std::vector<Device> units = UnitsOf(port);
   Json payload = Json::Array();
   for (const Device& device : units.empty() ? port.m_psDevices : units) {
-    if (IsFirstSourceDown(port, device)) continue;
+    if (IsSilent(port, device)) continue;
     const RTUMEASUREDEF* unit = UnitOf(port, device);
     Json data = Json::Object();
     for (const Point& point : PointsOf(port, device))

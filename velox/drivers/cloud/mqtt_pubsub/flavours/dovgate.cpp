@@ -151,20 +151,22 @@ void Remove(const fs::path& file) {
     ConsolePrint("dov subdevice  data remove file %s failed\n", file.c_str());
 }
 
-// The file of an event that was lost is taken again.
-void RemoveDelivered() {
-  std::erase_if(tmp_file_to_del, [](const auto& sent) {
-    const MqttDelivery delivery = *sent.second;
-    if (delivery == MqttDelivery::kDelivered) Remove(sent.first);
-    return delivery != MqttDelivery::kPending;
-  });
-}
-
 // Under a hidden name it stands in nobody's way, and can still be looked at.
 void SetAside(const fs::path& file, const char* why) {
   VLOG("%s is set aside: %s\n", file.c_str(), why);
   std::error_code ignored;
   fs::rename(file, file.parent_path() / ("." + file.filename().native()), ignored);
+}
+
+// One whose port has gone with its outbox is taken again.
+void RemoveDelivered() {
+  std::erase_if(tmp_file_to_del, [](const auto& sent) {
+    const auto& [file, fate] = sent;
+    const MqttDelivery delivery = *fate;
+    if (delivery == MqttDelivery::kDelivered) Remove(file);
+    if (delivery == MqttDelivery::kFailed) SetAside(file, "the broker refuses it");
+    return delivery != MqttDelivery::kPending || fate.use_count() == 1;
+  });
 }
 
 Json RecordIn(const fs::path& file) {
@@ -198,7 +200,7 @@ bool HasToWait(const Port& port, Device& device, const std::string& gate) {
 }
 
 // True when the file had its turn, whatever became of it.
-bool PublishPassage(const Port& port, Device& device, const fs::path& file) {
+bool PublishPassage(Port& port, Device& device, const fs::path& file) {
   if (const auto known = waitingFor.find(file); known != waitingFor.end()) {
     if (HasToWait(port, device, known->second)) return false;
     waitingFor.erase(known);
@@ -223,15 +225,15 @@ bool PublishPassage(const Port& port, Device& device, const fs::path& file) {
     Remove(file);
   } else if (!child->dov_sub_register_flag) {
     SetAside(file, "it names no gate");
-  } else if (MqttReceipt receipt;
-             Publish(port, TopicOf(port, child->deviceId) + "/event/realtimeData",
-                     build_dov_sub_device_event_data(*child, std::move(record)), &receipt)) {
-    tmp_file_to_del[file] = receipt;
+  } else if (MqttReceipt fate;
+             port.outbox.send(port, TopicOf(port, child->deviceId) + "/event/realtimeData",
+                              build_dov_sub_device_event_data(*child, std::move(record)), &fate)) {
+    tmp_file_to_del[file] = fate;
   }
   return true;
 }
 
-void PublishPassage(const Port& port, Device& device) {
+void PublishPassage(Port& port, Device& device) {
   const fs::path folder = fs::path(FilePath(paths::kDovFolder)) / KindWord(device);
   std::error_code failure, ignored;
   if (!fs::is_directory(folder, ignored)) return ConsolePrint("invalid path: %s\n", folder.c_str());
@@ -268,7 +270,7 @@ void DovGateTick(Port& port, Device& device, double now) {
     read_dov_sub_cpsb_properties(port, device);
     // Without a broker the passages wait where they are, not in the offline folder as well.
     if (!Introduce(port, device, device.dov_child[0]) &&
-        !Introduce(port, device, device.dov_child[1]) && port.connected)
+        !Introduce(port, device, device.dov_child[1]) && port.outbox.takes(port))
       PublishPassage(port, device);
   }
   RemoveDelivered();

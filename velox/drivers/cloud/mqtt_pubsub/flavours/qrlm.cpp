@@ -41,23 +41,22 @@ bool SendChanges(Port& port, const Device& device) {
 
 }  // namespace
 
-void QrlmTick(Port& port, Device& device, double now) {
-  const SIO_PARAM_VELOX_DEF& tables = ServedTables(port);
-  if (device.changesWait ||
-      (Warns(device) ? tables.AiChange || tables.PiChange : ShowsStates(device) && tables.DiChange))
-    device.changesWait = !SendChanges(port, device);
-  if (!Warns(device) && device.takeCycle(now))
-    Publish(port, device.opts.topic, build_json_data_v2(port, device, PointsOf(port, device)));
-}
-
-// The flags are the port's: they stand until every device has seen them.
-void QrlmAfterTicks(Port& port) {
+// The change flags are the port's. Each device keeps the word until its changes have left.
+void QrlmBeforeTicks(Port& port) {
   SIO_PARAM_VELOX_DEF& tables = ServedTables(port);
-  for (const Device& device : port.m_psDevices) {
+  const bool values = tables.AiChange || tables.PiChange, states = tables.DiChange != 0;
+  for (Device& device : port.m_psDevices) {
     if (!Is(device, kQrlmV2) || !device.publishes()) continue;
     if (Warns(device)) tables.AiChange = tables.PiChange = 0;
     if (ShowsStates(device)) tables.DiChange = 0;
+    device.changesWait |= Warns(device) ? values : ShowsStates(device) && states;
   }
+}
+
+void QrlmTick(Port& port, Device& device, double now) {
+  if (device.changesWait) device.changesWait = !SendChanges(port, device);
+  if (!Warns(device) && device.takeCycle(now))
+    Publish(port, device.opts.topic, build_json_data_v2(port, device, PointsOf(port, device)));
 }
 
 }  // namespace pubsub

@@ -42,7 +42,7 @@ int CommandOf(JsonView message) {
 std::string DeviceAsked(JsonView message) { return TextOrNumber(message["devId"]).value_or(""); }
 
 std::string build_json_data_v1(const Port& port, const Device& device) {
-  if (IsFirstSourceDown(port, device)) return {};
+  if (IsSilent(port, device)) return {};
   Json document = Json::Object()
                       .add("cmdId", +kData)
                       .add("gatewaySn", port.m_szWgSn)

@@ -27,7 +27,7 @@ std::string NameOf(const Port& port, const Point& point, int number) {
   return Printed("%s_%da%d", point.byKind("ai", "di", "pi"), port.commid + 1, number + 1);
 }
 
-// The whole set is the valid points; the changed ones are listed valid or not.
+// Of the valid points, all or those that have changed.
 std::vector<Point> Listed(const Port& port, const Device& device, Kinds kinds, bool wholeSet) {
   std::vector<Point> points = PointsOf(port, device, kinds);
   std::erase_if(points, [&](const Point& point) {
@@ -95,8 +95,8 @@ void BianpozhiliTick(Port& port, Device& device, double now) {
 
 void DovcommonTick(Port& port, Device& device, double now) {
   const bool wholeSet = device.takeCycle(now);
+  if (!wholeSet && !port.outbox.takes(port)) return;  // it keeps its turn
   if (!wholeSet && !TakePeriod(now, device.realdatapublishTime, kChangeSeconds)) return;
-  if (!wholeSet && !port.outbox.takes(port)) return;
   const std::vector<Point> points = Listed(port, device, {PNT_AI, PNT_DI, PNT_PI}, wholeSet);
   const std::string topic = GatewayTopic(port, device), text = Readings(port, device, points);
   // What changes while there is no broker waits; the whole set comes again.

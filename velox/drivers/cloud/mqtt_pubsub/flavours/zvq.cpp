@@ -63,7 +63,7 @@ std::string build_zvq_MonitorData(const Port& port, const Device& device) {
   for (const Point& point : PointsOf(port, device)) {
     const char* own = get_provport_devicename(point.port, point.point, point.kind);
     if (own != std::exchange(unit, own)) prefix = (own != nullptr ? ToUtf8(own) : "") + "_";
-    const double value = IsSourceUp(point) ? point.number() : 0;
+    const double value = IsSourceUp(point) && point.valid ? point.number() : 0;
     data.push({{"name", prefix + std::string(point.name)},
                {"value", Printed("%.*f", point.digital() ? 0 : 6, value)}});
   }
@@ -109,37 +109,61 @@ bool IsBelow(const Device& device, std::string_view topic) {
   return Is(device, kZvq) && topic.starts_with(device.opts.topic + "/");
 }
 
+// Points by the names of commands. A name that several points have moves none of them.
+class Names {
+ public:
+  void add(const std::string& name, const NamedPoint& point) {
+    const auto [known, fresh] = points_.try_emplace(name, point);
+    if (fresh || !known->second || known->second->isSame(point)) return;
+    // A device may show a current and a state under one name: the analog one is meant.
+    const NamedPoint& other = *known->second;
+    if (other.port != point.port || other.kind != PNT_AI || point.kind != PNT_DI)
+      known->second.reset();
+  }
+  bool has(std::string_view name) const { return points_.contains(name); }
+  std::optional<NamedPoint> find(std::string_view name) const {
+    const auto found = points_.find(name);
+    return found != points_.end() ? found->second : std::nullopt;
+  }
+  void merge(Names& others) { points_.merge(others.points_); }
+
+ private:
+  std::map<std::string, std::optional<NamedPoint>, std::less<>> points_;
+};
+
 // The points that can be written of the documents that belong to the message's topic, by the names
 // that they have there, and by those of their sources.
-std::map<std::string, Point> Documented(const Port& port, const Inbound& message) {
+Names Documented(const Port& port, const Inbound& message) {
   const auto own = [&message](const Device& device) { return IsBelow(device, message.topic); };
   const bool any = std::ranges::any_of(port.m_psDevices, own);
-  std::map<std::string, Point> points, bySource;
+  Names points, bySource;
   for (const Device& device : port.m_psDevices) {
     if (any ? !own(device) : !Is(device, kZvq)) continue;
     for (const Point& point : PointsOf(port, device, {PNT_AI, PNT_DI})) {
       if (!IsCollecting(point.port)) continue;  // an expression computes it
       const char* unit = get_provport_devicename(point.port, point.point, point.kind);
       const std::string prefix = (unit != nullptr ? ToUtf8(unit) : "") + "_";
-      if (!point.name.empty()) points.emplace(prefix + std::string(point.name), point);
-      if (!point.sourceName.empty())
-        bySource.emplace(prefix + std::string(point.sourceName), point);
+      const NamedPoint source{point.port, point.kind, point.point};
+      if (!point.name.empty()) points.add(prefix + std::string(point.name), source);
+      if (!point.sourceName.empty()) bySource.add(prefix + std::string(point.sourceName), source);
     }
   }
   points.merge(bySource);
   return points;
 }
 
-// FindNamedPoint for the names of one message. Behind the first few, a table of all points spares
-// it from looking through them each time.
+// All collecting points, for the names of one message. Behind the first few, a table spares it from
+// looking through them each time.
 class AnyPoint {
  public:
   std::optional<NamedPoint> find(std::string_view name) {
     constexpr int kFewSearches = 10;
-    if (++searches_ <= kFewSearches) return FindNamedPoint(name);
-    if (points_.empty()) readAll();
-    const auto found = points_.find(name);
-    return found != points_.end() ? std::optional(found->second) : std::nullopt;
+    if (++searches_ <= kFewSearches) {
+      const std::vector<NamedPoint> found = FindNamedPoints(name);
+      return found.size() == 1 ? std::optional(found.front()) : std::nullopt;
+    }
+    if (searches_ == kFewSearches + 1) readAll();
+    return points_.find(name);
   }
 
  private:
@@ -159,18 +183,18 @@ class AnyPoint {
   }
   void add(const RTUMEASUREDEF& unit, const auto& name, const NamedPoint& point) {
     const std::string rest = "_" + std::string(TextOf(name));
-    points_.emplace(UnitName(unit) + rest, point);
-    points_.emplace(std::string(TextOf(unit.rtu_name)) + rest, point);  // as the tool writes it
+    points_.add(UnitName(unit) + rest, point);
+    points_.add(std::string(TextOf(unit.rtu_name)) + rest, point);  // as the tool writes it
   }
 
   int searches_ = 0;
-  std::map<std::string, NamedPoint, std::less<>> points_;
+  Names points_;
 };
 
 // Any collecting point of the gateway may be named, forwarded or not. Units of one model have the
 // same names, so what the device itself shows comes first.
 void WriteData(Port& port, Device&, const Inbound& message) {
-  const std::map<std::string, Point> documented = Documented(port, message);
+  const Names documented = Documented(port, message);
   AnyPoint others;
   const JsonView data = message.json.exact("Data");
   for (JsonView entry : data.isArray() ? data.items() : data.members()) {
@@ -181,10 +205,11 @@ void WriteData(Port& port, Device&, const Inbound& message) {
       continue;
     }
     ConsolePrint("got %s and value to set is %f\n", std::string(*name).c_str(), *value);
-    const auto shown = documented.find(ToUtf8(*name));
-    const auto found = shown != documented.end()
-                           ? NamedPoint{shown->second.port, shown->second.kind, shown->second.point}
-                           : others.find(*name);
+    const std::string shown = ToUtf8(*name);
+    const auto found = documented.has(shown) ? documented.find(shown) : others.find(*name);
+    if (!found)
+      VLOG("port %d: the cloud's command for %.255s is refused: not one point has that name\n",
+           port.commid + 1, shown.c_str());
     if (found && found->kind == PNT_AI) message.orders.setPoint(found->port, found->point, *value);
     if (found && found->kind == PNT_DI)
       message.orders.control(found->port, found->point, *value == 1);
@@ -249,7 +274,7 @@ void ZvqTopics(Port& port, const Device& device) {
 }
 
 void ZvqTick(Port& port, Device& device, double now) {
-  const bool asked = std::exchange(device.zvq_pub_now, false);
+  const bool asked = device.heard && std::exchange(device.zvq_pub_now, false);
   if (asked || (device.takeCycle(now) && !device.zvq_pub_Pause))
     Publish(port, device.opts.topic + "/MonitorData", build_zvq_MonitorData(port, device));
   if (!asked && !device.zvq_pub_Pause && TakePeriod(now, device.zvq_getstatustime, kStatusSeconds))
