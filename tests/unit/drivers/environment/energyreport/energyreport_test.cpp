@@ -94,7 +94,9 @@ TEST(EnergyReport, WaitsForTheFirstValuesAsLongAsItsMinuteLasts) {
       port.bench.setCounter(i, 7);
     }
     EXPECT_EQ(port.next(5s) != "", answers);
-    if (!answers) EXPECT_NE(port.next(13s), "");
+    if (!answers) {
+      EXPECT_NE(port.next(13s), "");
+    }
   }
 }
 
