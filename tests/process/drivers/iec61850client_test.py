@@ -140,6 +140,20 @@ class Client(WithIed):
         self.gateway.signal(signal.SIGCONT)
         self.tool.expect(40, analog=[None] * 2, digital=[None] * 4)
 
+    def test_after_a_first_session_that_broke_off_the_past_comes_first(self):
+        """Behind the poll, what a block has kept of the gap would stand for the present."""
+        listener = self.enterContext(sandbox.listen(10102, LOCAL))
+        self.enterContext(sandbox.start(sandbox.site("iec61850client", NO_POLLS)))
+        for first in b"$ST$Pos", b"$RptEna":
+            ied = mms.Ied(listener)
+            request = ied.request()[1]
+            self.assertIn(first, request)
+            while b"$RptEna" not in request:
+                count = len(mms.elements(mms.inside(request, 0xA1, 0xA0)))
+                ied.answer(mms.tlv(0xA4, mms.tlv(0xA1, mms.number(0x80, 10) * count)))
+                request = ied.request()[1]
+            ied.line.close()
+
     def test_a_cancellation_stops_only_what_has_not_left(self):
         listener, host = self.enterContext(sandbox.listen(10102, LOCAL)), hostlink.Host(0)
         self.addCleanup(host.close)

@@ -65,12 +65,12 @@ void Connect(ClientPort& port, std::size_t index) {
   VLOG("port %d, %s: associated\n", port.commid + 1, device.route.address.c_str());
 }
 
-// After a gap, the buffered reports come first: they tell what happened in it, in its order.
+// After a gap, the buffered reports come first: they tell what happened in it, in its order. The
+// gap may begin while the first session is still enabling them.
 void Begin(ClientPort& port, const Then& idle) {
   VLOG("port %d collects from %s\n", port.commid + 1, port.current().route.address.c_str());
   port.session.subscribedAt = port.now;
   const Then done = [&port, idle] {
-    port.everRead = true;
     kit::FinishFirstPass(port.commid);
     RefreshSettings(port);
     idle();
@@ -78,7 +78,10 @@ void Begin(ClientPort& port, const Then& idle) {
   if (port.everRead)
     Subscribe(port, AllReportControls(port), [&port, done] { Poll(port, true, done); });
   else
-    Poll(port, true, [&port, done] { Subscribe(port, AllReportControls(port), done); });
+    Poll(port, true, [&port, done] {
+      port.everRead = true;
+      Subscribe(port, AllReportControls(port), done);
+    });
 }
 
 void Collect(ClientPort& port) {
