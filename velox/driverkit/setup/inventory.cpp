@@ -55,12 +55,15 @@ std::size_t KnownPlaces(int commid, std::span<const Inventory> devices) {
   return moves ? place : devices.size();
 }
 
-std::size_t SureControls(int commid, std::span<const Inventory> devices) {
-  // The digitals that a line has beyond these may show which devices of other ports answer.
-  for (const Kind& kind : kKinds)
-    if (kind.described != &Inventory::digitals && !Fits(commid, devices, kind))
+std::size_t SureControls(int commid, std::span<const Inventory> devices, Templates what) {
+  for (const Kind& kind : kKinds) {
+    // The digitals that a line has beyond these may show which devices of other ports answer.
+    if (kind.described == &Inventory::digitals || Fits(commid, devices, kind)) continue;
+    const int described = Described(devices, kind);
+    if (described > 0 || what == Templates::kDescribeAll)
       VLOG("port %d: its line has %d %s, the templates of its devices %d\n", commid + 1,
-           Announced(commid, kind), kind.name, Described(devices, kind));
+           Announced(commid, kind), kind.name, described);
+  }
   if (Fits(commid, devices, kControls)) return devices.size();
   const auto doubtful = std::ranges::find(devices, true, &Inventory::doubtful);
   return static_cast<std::size_t>(doubtful - devices.begin());

@@ -31,7 +31,10 @@ std::size_t KnownPlaces(int commid, std::span<const Inventory> devices);
 
 // Logs where the line has more or fewer than the templates. In how many devices, from the first on,
 // it is sure which control is whose: with other controls in the line, those before the first
-// doubtful template.
-std::size_t SureControls(int commid, std::span<const Inventory> devices);
+// doubtful template. Some drivers have kinds of points that no template describes: those aren't
+// told.
+enum class Templates { kDescribeAll, kDescribeSome };
+std::size_t SureControls(int commid, std::span<const Inventory> devices,
+                         Templates what = Templates::kDescribeAll);
 
 }  // namespace kit

@@ -3,6 +3,8 @@
 
 #include "base/log.h"
 #include "base/text/text.h"
+#include "driverkit/setup/devicecount.h"
+#include "driverkit/setup/inventory.h"
 #include "drivers/building/members.h"
 #include "drivers/building/port.h"
 #include "records/state.h"
@@ -87,6 +89,7 @@ void ReadProtocolConfig(int commid, const char* text, int len, const Member& mem
   kit::Items items = kit::Items::Protocol(text, len);
   ReadPortItems(items, *port);
   ReadDeviceLines(items, *port);
+  kit::TellUncounted(commid, items, port->devices.size());
   for (Device& device : port->devices)
     if (device.m_iProvAddr <= 0) device.m_iProvAddr = device.m_u8DevAddr;
   Install(commid, std::move(port));
@@ -140,6 +143,19 @@ void CalcStartPnt(Port& port, int mostStates) {
   }
 }
 
+std::vector<kit::Inventory> InventoryOf(const Port& port) {
+  std::vector<kit::Inventory> devices;
+  for (const Device& device : port.devices)
+    devices.push_back({.file = "inf/" + device.m_szTemplateName + ".inf",
+                       .missing = device.map->missing,
+                       .doubtful = device.map->doubtful,
+                       .analogs = device.ai.count(),
+                       .digitals = device.di.count(),
+                       .counters = device.pi.count(),
+                       .controls = static_cast<int>(device.map->controls.size())});
+  return devices;
+}
+
 Share OwnStatusPoints(int commid, const Port& port) {
   const kit::StatusPoints& status = port.cycle.roll.status;
   const bool own = status.port == commid || status.port == SioParam[commid].MasterPort;
@@ -173,9 +189,13 @@ void BuildingReadConfig(int commid) {
                      ? port->devices[source].map
                      : GetDevParamFromTemplateFile(commid, device.m_szTemplateName, {},
                                                    {.bitsPerRegister = device.m_iRegBitNum});
-    AddControls(*port, i, source >= 0);
   }
   CalcStartPnt(*port);
+  const std::vector<kit::Inventory> inventory = InventoryOf(*port);
+  const std::size_t sure = kit::SureControls(commid, inventory, kit::Templates::kDescribeSome);
+  port->devices.resize(kit::KnownPlaces(commid, inventory));
+  for (int i = 0; i < port->size(); ++i) AddControls(*port, i, SourceOfTemplate(*port, i) >= 0);
+  port->controls.close(sure);
   ExtendLastStates(commid, *port, ReachOfBytes);
   if (port->member.placePoints != nullptr) port->member.placePoints(*port);
 }

@@ -63,6 +63,8 @@ std::shared_ptr<const Template> GetDevParamFromTemplateFile(int commid, const st
   sections.insert(sections.end(), std::begin(kCommon), std::end(kCommon));
   if (const auto lines = kit::TemplateLines(commid, "inf/" + name + ".inf"))
     kit::ReadTemplate<Template>(*lines, sections, start);
+  else
+    start.missing = true;
   // A layout that describes nothing is none.
   for (auto* formats : {&start.analogs, &start.counters})
     if (!formats->empty() && formats->front().registers == 0) formats->clear();

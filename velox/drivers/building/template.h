@@ -30,6 +30,9 @@ struct Template {
   int bitsPerRegister = 16;      // the device line's
   std::string_view types = "f";  // the letters that AIREG and PIREG know
 
+  bool missing = false;   // no such template, or one that can't be read
+  bool doubtful = false;  // a section that nobody knows may have told of more
+
   std::array<kit::RequestList, kGroups> groups;
   std::vector<kit::ValueFormat> analogs, counters;
   int namedStates = 0;  // YX: the device's digital points, whatever its requests bring

@@ -35,13 +35,15 @@ void ReadCounted(const Lines& lines, std::span<const CountedSection> sections) {
     const kit::TemplateLine line(text);
     if (!line.count.empty()) limit = std::min(line.count.number(), kMostEntries);
     const auto named = std::ranges::find(sections, line.name.text, &CountedSection::keyword);
+    // A section that nobody knows isn't read on by the one above it.
+    if (named == sections.end() && !line.count.empty() && !line.name.empty()) section = nullptr;
     if (limit > 0 && named != sections.end()) {
       section = &*named;
       section->open(size = limit);
       entry = 0;
     }
     if (section != nullptr && entry < std::min(limit, size))
-      entry += section->read(entry, kit::Items(line.content));
+      entry += section->read(entry, kit::Items(line.content).withoutBlanks());
   }
 }
 

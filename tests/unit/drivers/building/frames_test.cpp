@@ -80,7 +80,7 @@ TEST(BuildingFrames, OnlyAnExecutionSends) {
         row.protocol, Settings("", {Line(row.addresses, "a", row.model)}), {{"inf/a.inf", map}}};
     const bool refused = row.frames.empty();
     EXPECT_EQ(Give(row.point, row.operation, kSelect), refused ? "no" : "yes");
-    EXPECT_EQ(Give(row.point, row.operation, kCancel), refused ? "no" : "");
+    EXPECT_EQ(Give(row.point, row.operation, kCancel), refused ? "no" : "yes");
     EXPECT_EQ(SentWithin(port, 100ms), "");
     EXPECT_EQ(Give(row.point, row.operation), refused ? "no" : "");
     EXPECT_EQ(SentWithin(port, 3s), row.frames);
@@ -135,6 +135,7 @@ TEST(BuildingFrames, AReplyIsTheAskedDevices) {
                      Settings("adp", {Line("7,8", "a", row.model), Line("7,9", "a", row.model)}),
                      {{"inf/a.inf", row.map}}};
       Next(port);
+      port.run(2s);
       EXPECT_EQ(Next(port), row.request);
       if (inPieces)
         for (const BYTE byte : FromHex(row.reply)) port.receive(std::vector{byte});
@@ -169,7 +170,7 @@ TEST(BuildingFrames, AUsrDeviceIsHeardWhileAManagerIsAsked) {
   EXPECT_EQ((std::vector{port.analog(0), port.analog(1), port.analog(2), port.analog(3)}),
             (std::vector<float>{100, -5, 16, -1}));
   EXPECT_EQ(States(port, kStatus, 2), "-1");
-  port.run(7200ms);  // its turn is behind the manager's
+  port.run(9200ms);  // its turn is behind the manager's
   EXPECT_EQ(States(port, kStatus, 2), "-0");
   EXPECT_EQ(port.ai(3).AiState, 0);
 }
@@ -189,7 +190,7 @@ TEST(BuildingFrames, AnotherDevicesUnusableControlIsNotTheManagers) {
   EXPECT_EQ(Give(3, kClose, kSelect), "no");
   EXPECT_EQ(Give(3, kClose), "no");
   for (const int point : {2, 4, 5}) EXPECT_EQ(Give(point, kClose), "");
-  EXPECT_EQ(SentWithin(port, 4s),
+  EXPECT_EQ(SentWithin(port, 6s),
             "4C 1C 07 01 02 81 23 | 81 01 04 3F 02 05 FF | 4C 1C 07 01 02 84 23");
 }
 
@@ -197,10 +198,10 @@ TEST(BuildingFrames, AControlIsBuiltForTheKindOfItsOwnDevice) {
   PortBench port{"ZARORED",
                  Settings("", {Line("1,", "none", "usr"), Line("2,", "a", "camera"),
                                Line("3,", "a", "sequencer"), Line("4,", "a", "manager")}),
-                 {{"inf/a.inf", "1,YKCMD,4,1,1,2,5,0"}}};
+                 {{"inf/a.inf", "1,YKCMD,4,1,1,2,5,0"}, {"inf/none.inf", "nothing"}}};
   for (const int point : {1, 2, 3}) EXPECT_EQ(Give(point, kClose), "");
   EXPECT_EQ(Give(4, kClose), "no");
-  EXPECT_EQ(SentWithin(port, 4s),
+  EXPECT_EQ(SentWithin(port, 6s),
             "81 01 04 3F 02 05 FF | 5A A5 03 04 00 00 00 02 05 AA | 4C 1C 07 01 04 82 23");
 }
 

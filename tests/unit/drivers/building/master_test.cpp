@@ -56,7 +56,7 @@ TEST(BuildingConfig, WhoIsAsked) {
       {Settings("a", {Line("2,1", "")}), Ask(2, 9)},  // the template of its model
       {Settings("a", {a, Line("2,1", "a", "sepam40"), c}), Ask(1, 2)},
       {Settings("a", {a, Line("0,1"), c}), Ask(1, 2)},
-      {Settings("adpew", {Line("2,1", "missing"), c}), Ask(3, 2)},
+      {Settings("adpew", {Line("2,1", "missing"), c}), ""},  // whose points would it show?
       {Settings("a", {Line("0x101,1"), Line("2,0x101"), c}), Ask(3, 2)},
       {"1,25,a,,,0,9," + a + ",end", Ask(1, 2)},
       {"1,25,a,,,0,0," + a + ",end", ""},
@@ -216,7 +216,8 @@ TEST(BuildingControls, TheStateIsReadForThreeSecondsAndNotAfterStep8) {
   port.receive(Crc("55 01 01 03 04"));
   EXPECT_EQ(SentWithin(port, 5s), "");
   Give(2, kClose, 5);
-  EXPECT_EQ(SentWithin(port, 9s), Crc("55 01 01 03 04") + " | " + Ask(1, 6) + " | " + Ask(1, 6));
+  EXPECT_EQ(SentWithin(port, 9s), Crc("55 01 01 03 04") + " | " + Ask(1, 6))
+      << "unanswered, that rests for as long";
 }
 
 TEST(BuildingControls, LeaveOnce) {
@@ -251,10 +252,10 @@ TEST(BuildingControls, NoneWaitsForTheLineOrTheRightToSend) {
 
 TEST(BuildingControls, AFloodIsRefusedOrDroppedButNeverLate) {
   PortBench port{"JINGSHI", Settings("", {})};
-  std::string told;
-  for (int i = 0; i < 300; ++i) told += Give(1, kClose);
-  EXPECT_EQ(told.size(), 2U * (300 - 255));
-  const unsigned refused = RefusedControls();
+  unsigned refused = RefusedControls();
+  for (int i = 0; i < 300; ++i) EXPECT_EQ(Give(1, kClose), "") << "one of them may still be done";
+  EXPECT_EQ(RefusedControls() - refused, 300U - 255);
+  refused = RefusedControls();
   const int left = Frames(SentWithin(port, 31s));
   EXPECT_EQ(left, 10);  // until their asker has given them up
   EXPECT_EQ(SentWithin(port, 10s), "");

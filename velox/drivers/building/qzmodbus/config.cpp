@@ -61,6 +61,13 @@ std::shared_ptr<const Template> WithPlainRegisters(Template map) {
   return std::make_shared<const Template>(std::move(map));
 }
 
+// Its devices are only read in these sections.
+building::Template OnlyRead(building::Template map) {
+  for (const building::Group group : {building::kAnalogs, building::kStates, building::kCounters})
+    kit::RefuseWrites(map.groups[group]);
+  return map;
+}
+
 }  // namespace
 
 int FindQzModbusDevIdx(const building::Port& port, BYTE address) {
@@ -151,8 +158,8 @@ void QzModbusReadConfig(int commid) {
   QZMODBUSPORTPARAM* port = PortOf(commid);
   if (port == nullptr || port->devices.empty()) return;
   building::FindModels(commid, *port);
-  const auto map = WithPlainRegisters(*building::GetDevParamFromTemplateFile(
-      commid, port->devices.front().m_szTemplateName, kSections, {.types = "fli"}));
+  const auto map = WithPlainRegisters(OnlyRead(*building::GetDevParamFromTemplateFile(
+      commid, port->devices.front().m_szTemplateName, kSections, {.types = "fli"})));
   for (int i = 0; i < port->size(); ++i) {
     port->devices[i].map = map;
     building::AddControls(*port, i, i > 0);

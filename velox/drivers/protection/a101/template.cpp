@@ -2,6 +2,7 @@
 // second item opens a section; that line is its first entry, and each later line the next.
 #include <algorithm>
 
+#include "base/log.h"
 #include "base/text/charset.h"
 #include "base/time/xtime.h"
 #include "drivers/protection/a101/port.h"
@@ -151,12 +152,15 @@ void A101GetDevParamFromTemplateFile(const Port& port, Device& device, STARTPNT&
   const auto lines = protection::ReadLines(path);
   ConsolePrint("port%d(A101) open<%s> is %s.\n", port.commid + 1, path.c_str(),
                lines ? "succeed" : "failed");
+  if (!lines)
+    VLOG("port %d: device %d has no template %s\n", port.commid + 1, device.index + 1, path.c_str());
   if (!lines) return;
   Reader in{device, start, port.m_psVelox->YkYtNum};
   for (const std::string& line : *lines) {
     kit::Items items(line);
     const int count = items.next().number();
-    const Section* named = std::ranges::find(kSections, items.next().text, &Section::keyword);
+    const Section* named =
+        std::ranges::find(kSections, kit::Trimmed(items.next().text), &Section::keyword);
     if (named != std::end(kSections)) {
       in.section = named;
       in.announced = count;

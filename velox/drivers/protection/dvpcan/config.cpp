@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "driverkit/setup/devicecount.h"
+#include "driverkit/setup/inventory.h"
 #include "drivers/protection/dvpcan/dvpcan.h"
 #include "drivers/protection/dvpcan/port.h"
 #include "port/portqueue.h"
@@ -45,7 +46,8 @@ protection::CountedSection Section(std::string_view keyword, Table& table, bool 
           }};
 }
 
-void CAN20AGetDevParamFromTemplateFile(int commid, Device& device) {
+// False when it can't be read.
+bool CAN20AGetDevParamFromTemplateFile(int commid, Device& device) {
   const std::string path = "inf/" + device.m_szDeviceTpye + ".inf";
   const auto lines = protection::ReadLines(path);
   ConsolePrint("port%d(CAN20A) iSNO=%d open<%s> is %s.\n", commid + 1, device.iSNO, path.c_str(),
@@ -55,6 +57,7 @@ void CAN20AGetDevParamFromTemplateFile(int commid, Device& device) {
       Section("YC", device.m_pAiDbInfo, false), Section("YX", states, false),
       Section("FIX", device.m_pFixDbInfo, true), Section("CTRL", device.m_pCtrlDbInfo, false)};
   if (lines) protection::ReadCounted(*lines, sections);
+  return lines.has_value();
 }
 
 }  // namespace
@@ -69,13 +72,20 @@ void CAN20AReadConfig(int commid) {
   auto* port = protection::BlockOf<dvpcan::Port>(commid);
   if (port == nullptr) return;
   std::vector<kit::StateShare> shares;
+  std::vector<kit::Inventory> units;
   for (int iAiStart = 0; dvpcan::Device & device : port->m_psDevice) {
-    dvpcan::CAN20AGetDevParamFromTemplateFile(commid, device);
+    const bool read = dvpcan::CAN20AGetDevParamFromTemplateFile(commid, device);
+    units.push_back({.file = "inf/" + device.m_szDeviceTpye + ".inf",
+                     .missing = !read,
+                     .analogs = static_cast<int>(device.m_pAiDbInfo.size())});
     device.m_iAiBeginPntNo = iAiStart;
     iAiStart += static_cast<int>(device.m_pAiDbInfo.size());
     shares.push_back(
         {device.m_iProvAddr, dvpcan::kStatesOfDevice * device.index, dvpcan::kStatesOfDevice});
   }
+  const std::size_t known = kit::KnownPlaces(commid, units);
+  port->m_psDevice.resize(known);
+  shares.resize(known);
   kit::TellStateShares(commid, std::move(shares));
   ClearAllCmdFromPollCmdBuf(commid);
 }

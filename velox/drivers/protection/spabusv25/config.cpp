@@ -4,6 +4,7 @@
 #include "base/text/charset.h"
 #include "base/time/xtime.h"
 #include "driverkit/setup/devicecount.h"
+#include "driverkit/setup/inventory.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 
@@ -100,6 +101,7 @@ void SpabusGetDevParamFromTemplateFile(int commid, Device& device) {
   const auto lines = protection::ReadLines(path);
   ConsolePrint("port%d(SpabusV25) devaddr=%d open<%s> is %s.\n", commid + 1, device.iDevAddr,
                path.c_str(), lines ? "succeed" : "failed");
+  device.missing = !lines;
   if (!lines) return;
   const auto points = [](std::string_view keyword, DBORIENTATION& block) {
     return protection::CountedSection{
@@ -163,6 +165,7 @@ void SpaBusV25ReadConfig(int commid) {
   auto* port = protection::BlockOf<spabus::Port>(commid);
   if (port == nullptr) return;
   std::vector<kit::StateShare> shares;
+  std::vector<kit::Inventory> relays;
   for (spabus::Device& device : port->psDevices) {
     const spabus::Device& first =
         *std::ranges::find(port->psDevices, device.cDevType, &spabus::Device::cDevType);
@@ -173,7 +176,16 @@ void SpaBusV25ReadConfig(int commid) {
     if (device.index > 0) spabus::Follow(device, port->psDevices[device.index - 1]);
     shares.push_back(
         {device.iProvAddr, device.sDiDBOrientation.m_iStartPntNo, device.sDiDBOrientation.size()});
+    relays.push_back({.file = "inf/" + device.cDevType + ".inf",
+                      .missing = device.missing,
+                      .analogs = device.sAiDBOrientation.size(),
+                      .digitals = device.sDiDBOrientation.size(),
+                      .counters = device.sPiDBOrientation.size(),
+                      .controls = static_cast<int>(device.controls.size())});
   }
+  const std::size_t known = kit::KnownPlaces(commid, relays);
+  port->psDevices.resize(known);
+  shares.resize(known);
   kit::TellStateShares(commid, std::move(shares));
 }
 
