@@ -16,7 +16,7 @@ from protecthost import DONE, SETTINGS, TAKEN
 from sandbox import LOCAL, PEERS, wait_for
 
 READ, WRITE_GROUP, WRITE_ONE, SWITCH, GIVE_UP = 1, 21, 22, 25, 255
-GROUP_REPORT, RECORD = 8, 15
+BUSY, GROUP_REPORT, RECORD = 6, 8, 15
 DEAD = [None] * 2
 
 
@@ -24,20 +24,22 @@ class Host(protecthost.Host):
     """It names setting groups, and takes the notices that name no relay."""
 
     def ask(self, function, data=b"", group=1):
-        for code, rest in ((GIVE_UP, b""), (function, data)):  # the port may count as busy
-            content = struct.pack(">IIBBII", 5, self.relay, group, 1, code, 0) + rest
-            self.line.send(protecthost.SYNC + struct.pack(">III", 1, self.port - 1, len(content)) + content)
-        self.wait(TAKEN)
+        answer = BUSY
+        while answer == BUSY:  # until the relay has answered all of the command before
+            for code, rest in ((GIVE_UP, b""), (function, data)):
+                content = struct.pack(">IIBBII", 5, self.relay, group, 1, code, 0) + rest
+                self.line.send(protecthost.SYNC + struct.pack(">III", 1, self.port - 1, len(content)) + content)
+            answer = self.wait(TAKEN, BUSY)[2]
 
-    def wait(self, function):
-        """Setting group and data of the next message of this function."""
+    def wait(self, *functions):
+        """Setting group and data of the next message of these functions, and which one it is."""
         while True:
             self.line.expect(protecthost.SYNC)
             kind, port, length = struct.unpack(">III", self.line.read(12))
             data = self.line.read(length)
-            if kind == protecthost.DATA and data[10:14] == struct.pack(">I", function):
+            if kind == protecthost.DATA and data[13] in functions:
                 assert port == self.port - 1, port
-                return data[8], data[18:]
+                return data[8], data[18:], data[13]
 
     def values(self):
         """The board's actual values, and the kinds of description that came before them."""
@@ -68,8 +70,8 @@ class Net103(unittest.TestCase):
     def operate(self, relay, port, control, entry):
         self.assertTrue(self.tool.control(port, control, ON, SELECT))
         self.assertEqual(relay.operated, [])
-        self.tool.send_control(port, control, ON)
-        wait_for(lambda: relay.operated == [(BREAKERS, entry, net103relay.ON)], "the execution")
+        self.assertTrue(self.tool.control(port, control, ON))
+        self.assertEqual(relay.operated, [(BREAKERS, entry, net103relay.ON)])
         self.assertFalse(self.tool.control(port, 9, OFF))
 
     def trip(self, relay, port, point):

@@ -95,7 +95,8 @@ class Tn103(unittest.TestCase):
         wanted = [(7, real(2.25)), (4, b"\xFB\xFF"), (1, b"NORTH")]
         wait_for(lambda: self.relays.settings == wanted, lambda: self.relays.settings)
         host.next(SETTING_GROUP)
-        self.assertEqual(host.command(25, group=2), TAKEN)
+        # Until the relay has answered the execution its port is busy.
+        wait_for(lambda: host.command(25, group=2) == TAKEN, "the switch to be taken")
         host.next(SETTING_GROUP)
         self.assertEqual(self.relays.setting_group, 2)
 
