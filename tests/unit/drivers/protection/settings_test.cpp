@@ -20,6 +20,7 @@ struct Relay {
   Settings settings;  // in force
   int refuses = 0;    // writes of this one
   int switches = 0;   // of its setting group
+  bool mute = false;  // about settings
 
   Relay() = default;
   Relay(const Relay&) = delete;
@@ -131,7 +132,7 @@ class Serial : public Generic {
   void hear(PortBench& bench, const std::vector<BYTE>& frame) override {
     const int address = frame.at(frame[0] == 0x10 ? 2 : 5);
     const bool polled = frame[0] == 0x10 && (frame[1] & 15) >= 10;
-    if (frame[0] == 0x68 && address == 1)
+    if (frame[0] == 0x68 && address == 1 && !mute)
       for (const std::string& asdu : answers({frame.begin() + 6, frame.end() - 2}))
         said_.push_back(asdu);
     if (!polled || address != 1 || said_.empty()) return bench.receive("E5");
@@ -183,7 +184,8 @@ class Spa : public Relay {
     for (std::size_t at; (at = text.find("&\r\n")) != text.npos;) text.erase(at, 3);
     int channel = 0, first = 0, last = 0;
     char kind = 0;
-    if (std::sscanf(text.c_str(), ">1%c%dS%d/%d:", &kind, &channel, &first, &last) < 3) return;
+    if (mute || std::sscanf(text.c_str(), ">1%c%dS%d/%d:", &kind, &channel, &first, &last) < 3)
+      return;
     last = std::max(first, last);
     std::string reply = kind == 'R' ? "<1D:" : "<1A:";
     if (kind == 'R') {
@@ -210,7 +212,7 @@ class Registers : public Relay {
   void hear(PortBench& bench, const std::vector<BYTE>& frame) override {
     ByteReader in(frame);
     const int address = in.u8(), function = in.u8(), first = in.u16be(), value = in.u16be();
-    if (address != 1) return;
+    if (address != 1 || mute) return;
     if (function == 6) {
       settings[numberOf(first)] = static_cast<float>(value);
       return bench.receive(Rtu(ToHex(frame.data(), 6)));
@@ -239,6 +241,7 @@ struct Site {
   bool single = true;      // it takes single settings
   bool prepares = true;    // a write of several frames is in force when all are taken
   int address = 1;         // as the hosts call it
+  bool waits = false;      // for an answer, as long as the host does
   std::string greeting{};  // at the start
 };
 
@@ -283,14 +286,16 @@ std::vector<Site> Sites() {
        .port = net103(3),
        .files = {},
        .settings = 40,
-       .left = {3}},
+       .left = {3},
+       .waits = true},
       {.what = "NET103",
        .relay = [] { return std::make_unique<Packets>(false); },
        .port = net103(2),
        .files = {},
        .settings = 40,
        .left = {3},
-       .single = false},
+       .single = false,
+       .waits = true},
       {.what = "SIPROTECT4NET103",
        .relay = [] { return std::make_unique<Packets>(true); },
        .port = {.protocol = "SIPROTECT4NET103",
@@ -300,7 +305,8 @@ std::vector<Site> Sites() {
                 .fixes = 40},
        .files = {},
        .settings = 40,
-       .left = {3}},
+       .left = {3},
+       .waits = true},
       {.what = "TN103",
        .relay = [] { return std::make_unique<Framed>(); },
        .port = {.protocol = "TN103",
@@ -310,6 +316,7 @@ std::vector<Site> Sites() {
        .files = {{"inf/desk.inf", "1,SETTING,s,2,79\n"}},
        .settings = 80,
        .left = {3},
+       .waits = true,
        .greeting =
            "68 68 2A 00 00 00 00 00 05 81 05 01 FE 04 02 41 41 41 41 41 41 41 41 00 00 00 00 "
            "05 81 05 02 FE 04 02 41 41 41 41 41 41 41 41 00 00 00 00"},
@@ -479,6 +486,33 @@ TEST(RelaySettings, LandWhereTheyWereMeantOrNowhere) {
     plant.ask(21, plant.writes(others).back());
     EXPECT_EQ(held, wanted);
     EXPECT_EQ(plant.relay->switches, 0);  // no host has named one
+  }
+}
+
+TEST(RelaySettings, AHostHearsThatItsRelayStaysSilent) {
+  for (const Site& site : Sites()) {
+    if (site.waits) continue;
+    SCOPED_TRACE(site.what);
+    Plant plant(site);
+    plant.ask(1);
+    plant.relay->mute = true;
+    for (const auto& [function, data] :
+         {std::pair{1, std::string()}, {22, Dword(5) + Plant::item(77)}}) {
+      plant.give(function, data);
+      plant.run(11s);
+      const auto told = plant.told();
+      EXPECT_EQ(told.empty() ? 0 : told.back(), 4) << function;
+      plant.give(1, "", kSecondHost, 2);
+      EXPECT_THAT(plant.told(kSecondHost), testing::Not(testing::Contains(6))) << function;
+      plant.run(16s);
+    }
+    plant.relay->mute = false;
+    plant.run(20s);
+    const Settings before = plant.relay->settings;
+    plant.shown.clear();
+    plant.ask(1);
+    EXPECT_EQ(plant.shown[5], before.at(5));
+    EXPECT_EQ(before.at(5), 5) << "it was told as failed";
   }
 }
 

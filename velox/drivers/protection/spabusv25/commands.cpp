@@ -113,11 +113,12 @@ void WriteSettings(Port& port, const Device& device, const Range& channel,
     return send("W" + Address(device.steps[k].where) + ":" + device.steps[k].value, buffer);
   };
   const bool all = command.head.uFuncCode == kWriteAll;
-  PutTogether(port.commid, kit::kCommand, [&] {
-    bool queued = (all || step(0, kit::kCommand)) && send(values, kit::kCommand);
-    for (std::size_t k = 1; k < device.steps.size(); ++k) queued = queued && step(k, kit::kCommand);
-    return queued && (!all || step(0, kit::kAtOnce));  // queued last, and leaves first
+  const bool queued = PutTogether(port.commid, kit::kCommand, [&] {
+    bool fits = (all || step(0, kit::kCommand)) && send(values, kit::kCommand);
+    for (std::size_t k = 1; k < device.steps.size(); ++k) fits = fits && step(k, kit::kCommand);
+    return fits && (!all || step(0, kit::kAtOnce));  // queued last, and leaves first
   });
+  if (queued) port.changer = command.link;
 }
 
 // Gives the answer for the host.
@@ -193,5 +194,6 @@ void SpaBusV25VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   const DWORD answer = spabus::SpaBusV25ScadaCmdchange(*port, command);
   MakeInteractionCmd(command.link, commid, answer, &command.head, FALSE);
   const PORTSTATUS idle;
-  if (answer == PROTECT_DONE) SetProtectPortIdleEx(commid, command.link, &idle);
+  if (answer == PROTECT_DONE && port->changer < 0)
+    SetProtectPortIdleEx(commid, command.link, &idle);
 }

@@ -6,6 +6,7 @@
 #include "driverkit/points/image.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
+#include "port/portqueue.h"
 
 namespace spabus {
 namespace {
@@ -144,6 +145,10 @@ void SpaBusV25Timer(int commid) {
   auto* port = protection::BlockOf<spabus::Port>(commid);
   if (port == nullptr || port->psDevices.empty()) return;
   const double now = TimeEx2();
+  if (port->changer >= 0 && CheckPollCmdBufEmpty(commid)) {
+    const PORTSTATUS idle;
+    SetProtectPortIdleEx(commid, std::exchange(port->changer, -1), &idle);
+  }
   if (port->m_psVelox->PortType != PORT_FORWARDING)
     port->cycle.tick(commid, now, spabus::Relays{*port, now});
   spabus::SendSpaBusV25CmdFormPollCmdBuf(*port, now);

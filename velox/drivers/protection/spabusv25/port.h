@@ -134,6 +134,7 @@ struct SPABUSV25PORTDEF {
   VELOXPROVPARAM m_sVeloxCmdParam;
   int changes = 0;       // settings writes so far; each one's frames have its number as their item
   int changeBegun = -1;  // the last one that reached the line
+  int changer = -1;      // the link whose host has given it, while its frames wait
 };
 using Port = SPABUSV25PORTDEF;
 
