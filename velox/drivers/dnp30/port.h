@@ -167,7 +167,8 @@ struct DNP30DEVPARAM {
     kit::Control control{.point = -1};  // that it gives, by that object and block
     int object = -1;
     YKCONBLOCK block;
-    enum STATE : BYTE { kOver, kWaits, kHasLeft } state = kOver;  // of the control
+    // Of the control. One that was dropped has been told, and its frame still waits.
+    enum STATE : BYTE { kOver, kDropped, kWaits, kHasLeft } state = kOver;
   };
   std::array<REQUESTED, 16> m_requested;  // by the sequence of the request
   int m_iLastControl = 0;                 // the sequence of the one that has left last

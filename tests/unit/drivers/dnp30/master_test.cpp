@@ -400,6 +400,11 @@ TEST(Dnp3Master, WhatWasLostIsReadAtOnce) {
   answers = true;
   EXPECT_EQ(live(6s), "all ");
   EXPECT_TRUE(kit::IsValid(0, PNT_AI, 0));
+
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  EXPECT_EQ(live(2s), "");
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  EXPECT_EQ(live(3s), "all ") << "the twin has asked meanwhile";
 }
 
 // Over a line that loses every tenth answer, without repeats.

@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/sender.h"
 #include "drivers/dnp30/master/master.h"
 #include "records/state.h"
 
@@ -77,7 +79,8 @@ using REQUESTED = DNP30DEVPARAM::REQUESTED;
 bool Send(int commid, int index, FUNCTION function, const kit::Control& control) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
   REQUESTED& request = device.m_requested[device.m_iALFrameNo];
-  if (request.state == REQUESTED::kWaits) return false;  // so many wait already
+  if (request.state == REQUESTED::kWaits || request.state == REQUESTED::kDropped)
+    return false;  // so many wait already
   BYTE room[32];
   ByteWriter objects(room, sizeof room);
   if (!GenSelect(objects, device) ||
@@ -92,12 +95,15 @@ bool Send(int commid, int index, FUNCTION function, const kit::Control& control)
 
 // Which control a response means. Most outstations answer with the sequence of the request; what
 // others say is about the last one that has left. A late answer isn't the next order's: it names
-// another object, or says the other direction.
+// an earlier request, or another object, or says the other direction.
 REQUESTED* MeantBy(DNP30DEVPARAM& device, std::uint32_t object, const YKCONBLOCK& block) {
   for (const int sequence : {device.m_sLastResponse[0] & 0x0F, device.m_iLastControl}) {
     REQUESTED& request = device.m_requested[sequence];
     const int said = block.direction(), asked = request.block.direction();
+    const bool old =
+        request.state == REQUESTED::kOver && TimeEx2() - request.time > kit::kLongestWait;
     if (request.control.point >= 0 && request.state != REQUESTED::kWaits &&
+        request.state != REQUESTED::kDropped && !old &&
         object == static_cast<std::uint32_t>(request.object) &&
         (said == asked || said == 0 || asked == 0))
       return &request;
@@ -153,7 +159,8 @@ void Dnp30ClearYkFlag(DNP30DEVPARAM& device) {
 }
 
 void Dnp30EndControl(int commid, DNP30DEVPARAM& device, REQUESTED& request, bool done) {
-  if (std::exchange(request.state, REQUESTED::kOver) == REQUESTED::kOver) return;
+  if (request.state == REQUESTED::kOver || request.state == REQUESTED::kDropped) return;
+  request.state = request.state == REQUESTED::kWaits ? REQUESTED::kDropped : REQUESTED::kOver;
   const kit::Control control = request.control;
   const bool last = &request == &device.m_requested[device.m_iLastControl];
   if (!done && last && control.phase() == kit::Control::kSelect) Dnp30ClearYkFlag(device);
@@ -171,7 +178,10 @@ void Dnp30DropControls(int commid, DNP30DEVPARAM& device, int control) {
 
 void Dnp30ForgetControls(int commid, DNP30DEVPARAM& device) {
   Dnp30DropControls(commid, device);
-  for (REQUESTED& request : device.m_requested) Dnp30EndControl(commid, device, request, false);
+  for (REQUESTED& request : device.m_requested) {
+    Dnp30EndControl(commid, device, request, false);
+    request.state = REQUESTED::kOver;
+  }
 }
 
 void Dnp30ControlOutstation(int commid, const kit::Control& control) {

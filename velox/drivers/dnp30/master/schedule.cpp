@@ -236,15 +236,16 @@ bool MayLeave(int commid, DNP30PORTPARAM& port, kit::Bytes frame) {
   const int index = PeerOf(port, frame);
   if (index < 0 || !HoldsControl(frame)) return true;
   DNP30DEVPARAM& device = port.m_pDevParam[index];
-  DNP30DEVPARAM::REQUESTED& request = RequestOf(device, frame);
-  if (TimeEx2() - request.time > kit::ControlLife(commid)) {
+  using REQUESTED = DNP30DEVPARAM::REQUESTED;
+  REQUESTED& request = RequestOf(device, frame);
+  const bool wanted = TimeEx2() - request.time <= kit::ControlLife(commid);
+  if (request.state == REQUESTED::kDropped) request.state = REQUESTED::kOver;
+  if (request.state == REQUESTED::kWaits) request.state = REQUESTED::kHasLeft;
+  if (wanted)
+    device.m_iLastControl = frame[kControlAt] & 0x0F;
+  else
     Dnp30EndControl(commid, device, request, false);
-    return false;
-  }
-  if (request.state == DNP30DEVPARAM::REQUESTED::kWaits)
-    request.state = DNP30DEVPARAM::REQUESTED::kHasLeft;
-  device.m_iLastControl = frame[kControlAt] & 0x0F;
-  return true;
+  return wanted;
 }
 
 // A request for an outstation, as it leaves or is repeated. False when it doesn't leave.

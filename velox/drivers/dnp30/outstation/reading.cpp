@@ -45,6 +45,10 @@ constexpr SERVED kServed[] = {
 
 PNT_KIND KindOfGroup(BYTE group) { return group < 20 ? PNT_DI : group < 30 ? PNT_PI : PNT_AI; }
 
+bool HaveEvents(int commid) {
+  return ProvHaveSoeData(ServedPort(commid)) > 0 || !HeldBy(commid).events.empty();
+}
+
 // A header of a read request, with the points that it names.
 struct Asked {
   ObjectHeader header;
@@ -182,7 +186,7 @@ class Reading {
     if (eventsToo) PutEvents(commid_, index_, answer);
     const bool changes = pointsOf(PNT_DI).putChanges(answer, *TypeOf(2, 1));
     if (!eventsToo && !changes) PutEvents(commid_, index_, answer);
-    alone = eventsToo || !changes ? 0 : alone + 1;
+    alone = HaveEvents(commid_) && !eventsToo && changes ? alone + 1 : 0;
     return 0;
   }
 
@@ -243,8 +247,7 @@ void Dnp30Confirm(int commid, int index, BYTE sequence) {
 
 BOOL Dnp30ProvHaveClass1Data(int commid) {
   if (!IsForwardingPort(commid)) return FALSE;
-  return ServedTables(commid).DiChange != 0 || ProvHaveSoeData(ServedPort(commid)) > 0 ||
-         !HeldBy(commid).events.empty();
+  return ServedTables(commid).DiChange != 0 || HaveEvents(commid);
 }
 
 BOOL Dnp30ProvHaveClass2Data(int commid) {

@@ -200,7 +200,8 @@ void PutEvents(int commid, int index, ServedAnswer& answer) {
   const DNP30DEVPARAM& station = Dnp30Port(commid)->m_pDevParam[index];
   std::deque<SOE_DEF>& again = HeldBy(commid).events;
   const ObjectType& type = *dnp3::TypeOf(2, 2);
-  const int most = answer.takes(type);
+  // What isn't confirmed is kept, and the queue keeps the rest.
+  const int most = std::min(answer.takes(type), kProvQueueSoes);
   std::vector<Object> objects;
   std::vector<std::optional<SOE_DEF>> told;  // those that are told again
   while (static_cast<int>(objects.size()) < most) {
