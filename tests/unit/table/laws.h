@@ -41,7 +41,8 @@ struct LawRow {
 
   int (*addressee)(const Frame& request) = nullptr;
   Frame (*answer)(const Frame& request, int says) = nullptr;  // empty: it says nothing to this
-  std::vector<Frame (*)(int device)> reports = {};  // what each says by itself, once a second
+  // What each says by itself, once a second: its values, or where it is asked for these, a greeting.
+  std::vector<Frame (*)(int device)> reports = {};
   // What a request asks for, where its frame doesn't show just that. Empty: it brings no points.
   Frame (*asksFor)(const Frame& request) = nullptr;
   bool (*operates)(const Frame& request) = nullptr;

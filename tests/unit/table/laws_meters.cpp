@@ -55,13 +55,21 @@ Frame Variable(const Frame& content) {
   return Summed(frame, 4);
 }
 
-// A reset is confirmed, a request for totals brings two of them, and the next one their end.
+// A reset is confirmed, a request for totals or tariffs brings two of them, and the next one their
+// end.
 Frame AnswerTerminal(const Frame& request, int) {
   const BYTE device = Terminal(request);
   if (IsFixed(request) && request[1] == 0x40) return Summed({0x10, 0x00, device, 0}, 1);
   if (IsFixed(request)) return Variable({0x08, device, 0, 120, 1, 10, device, 0, 11});
-  return Variable({0x08, device, 0, 2, 2, 5,      device, 0, 11, 1, device, 0,
-                   0,    0,      0, 0, 2, device, 0,      0, 0,  0, 0});
+  const bool tariffs = request[7] == 170;
+  Frame content{0x08, device, 0, Low(tariffs ? 160 : 2), 2, 5, device, 0, 11};
+  for (const BYTE address : {1, 2}) {
+    content.push_back(address);
+    for (int value = 0; value < (tariffs ? 5 : 1); ++value)
+      content.insert(content.end(), {device, 0, 0, 0});
+    content.resize(content.size() + (tariffs ? 6 : 2));
+  }
+  return Variable(content);
 }
 
 // --- water resources, flows, supplies ------------------------------------------------------
@@ -153,15 +161,18 @@ const bool added = AddLawRows({
      .offline = 30,
      .rest = 0},
     {.protocol = "DLT719",
-     .settings = "0,0,1,0,3,1,1,2,15,0,1,2,15,3,1,2,15,1,0,0,end",
-     .shows = "1133....",
+     .settings = "0,0,1,0,3,1,1,2,15,0,1,2,15,12,1,2,15,1,0,2,end",
+     .shows = "111111.1111333333.3333....",
      .counters = true,
      .addressee = [](const Frame& request) { return int{Terminal(request)}; },
      .answer = AnswerTerminal,
+     .asksFor =  // without the time
+     [](const Frame& request) {
+       return IsFixed(request) ? Frame{} : Frame{request[5], request[7]};
+     },
      .starts = 12,
      .offline = 30,
-     .rest = 0,
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .rest = 0},
     {.protocol = "SZY206",
      .settings = "0,0,3,1,rtu,0,0,0,1,4,1,,2,rtu,0,0,0,0,4,0,,3,rtu,0,0,0,1,4,1,,end",
      .shows = "1.3....",
@@ -189,8 +200,7 @@ const bool added = AddLawRows({
      .addressee = [](const Frame& request) { return request.size() < 60 ? 0 : int{request[54]}; },
      .answer = AnswerDetector,
      .reports = {Register},
-     .starts = 8,
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .starts = 8},
     {.protocol = "HJ212",
      .settings = "0,0,10,1,3,A1,32,2011,123456,2,0,d,A2,32,2011,123456,0,0,d,"
                  "A3,32,2011,123456,2,0,d,end",

@@ -36,11 +36,13 @@ Frame AnswerSlope(const Frame& request, int says) {
   return FromHex(Crc(ToHex(request.data(), 2) + " 04 " + value + value));
 }
 
-// Monitors at the addresses 1 and 2, the only ones that there are. They push their parameters.
-Frame HoistParameters(int device) {
+// Monitors at the addresses 1 and 2, the only ones that there are. They push their parameters, and
+// what they measure.
+template <int kSection>
+Frame HoistTells(int device) {
   if (device == 2) return {};
   const std::string value = Byte(device) + "00 ";
-  return FromHex(Crc(Byte(device == 1 ? 1 : 2) + "03 1A 01 14 00 00 00 00 " +
+  return FromHex(Crc(Byte(device == 1 ? 1 : 2) + "03 1A " + Byte(kSection) + "14 00 00 00 00 " +
                      "30 30 30 30 30 30 30 31 41 00 00 00 00 00 00 00 " + value + value));
 }
 
@@ -70,9 +72,10 @@ const bool added = AddLawRows({
      .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
     {.protocol = "SHENGJIANGJIANDTAJI",
      .settings = "0,0,,,10,0,2,0,2,1,1,,,,,,one,2,2,,,,,,two,end",
-     .files = {{"inf/one.inf", "1,PARAMCMD,1,2"}, {"inf/two.inf", "1,PARAMCMD,3,2"}},
-     .shows = "1133....",
-     .reports = {HoistParameters}},
+     .files = {{"inf/one.inf", "1,PARAMCMD,1,2\n1,REALDATACMD,5,1"},
+               {"inf/two.inf", "1,PARAMCMD,3,2\n1,REALDATACMD,6,1"}},
+     .shows = "113313..",
+     .reports = {HoistTells<1>, HoistTells<2>}},
 });
 
 }  // namespace

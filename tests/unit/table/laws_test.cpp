@@ -300,7 +300,7 @@ Wrong WhatIsNoLongerToldIsGone(const LawRow& row) {
     requests = plant.asked;
   }
   for (const Frame& one : requests) check(ToHex(one.data(), one.size()), one, -1);
-  for (int kind = 0; kind < std::ssize(row.reports); ++kind)
+  for (int kind = 0; kind < std::ssize(row.reports) && row.addressee == nullptr; ++kind)
     check("report " + std::to_string(kind), {}, kind);
   return wrong;
 }

@@ -35,6 +35,7 @@ void RollCall::begin(int commid, double now, int devices) {
   step_ = now - last_;
   if (last_ == 0 || step_ < 0 || step_ > offline) step_ = 0;
   last_ = now;
+  commid_ = commid;
   if (!IsVeloxPtr(commid)) return void(line_ = Line::kClosed);
   const SIO_PARAM_DEF& port = SioParam[commid];
   const Line before = line_;
@@ -88,7 +89,7 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch, double limit) {
   const bool lost = watch.believed && watch.silence > limit;
   if (lost) {
     watch.believed = false;
-    if (watch.state == DeviceWatch::kOnline) watch.tried(now);
+    if (watch.state != DeviceWatch::kSilent && line_ == Line::kOpen) watch.tried(now);
   }
   counted_ += isExpected(watch);
   tell(i, watch);
@@ -126,15 +127,15 @@ bool RollCall::mayAsk(double now, int i, DeviceWatch& watch) {
   return true;
 }
 
-void RollCall::asked(double now, int i, DeviceWatch& watch) {
+void RollCall::asked(double now, int i, DeviceWatch& watch, int request) {
+  if (request != kUnnamed) BroughtBy(commid_, i).asked(commid_, request, now, offline);
   settle();
   asked_ = i;
   watch.owes = true;
   if (isExpected(watch)) {
     ++turns_;
     if (owed_ > 0) --owed_;
-  }
-  if (!watch.online()) {
+  } else {
     trial_ = i;
     watch.tried(now);
   }

@@ -10,7 +10,7 @@
 //     if (!port.roll.call(commid, now, meters)) return;          // on every tick
 //     if (port.roll.mayAsk(now, i, watch)) {                      // while no answer is awaited,
 //       Queue(...);
-//       port.roll.asked(now, i, watch);                           // and behind the request
+//       port.roll.asked(now, i, watch, request);                  // and behind the request
 //     }
 //     port.roll.answered(now, i, watch);                          // a good reply of device i
 //     port.roll.missed(i);                                        // none came, repeats included
@@ -18,6 +18,10 @@
 // A device is silent when it has owed an answer for its time, or when its line has been closed for
 // as long. One that waits for its turn isn't. A device that doesn't answer costs the line a whole
 // wait, so behind each such try those that do answer have a turn.
+//
+// A request is named when it brings the same points each time, so that these turn invalid when it
+// brings them no more; its answer is stored under the same number (see points/brought.h). What
+// leaves through an exchange is named there.
 #pragma once
 
 #include <memory>
@@ -55,7 +59,8 @@ class RollCall {
   bool standsBy() const { return line_ == Line::kStandby; }
 
   bool mayAsk(double now, int i, DeviceWatch& watch);
-  void asked(double now, int i, DeviceWatch& watch);
+  static constexpr int kUnnamed = -1;
+  void asked(double now, int i, DeviceWatch& watch, int request = kUnnamed);
   void answered(double now, int i, DeviceWatch& watch);
   void missed(int i);
   // Nobody who answers has anything to be asked: the others needn't wait for them.
@@ -81,6 +86,7 @@ class RollCall {
   bool isExpected(const DeviceWatch& watch) const;
   double untilLook();  // at the points that come unasked: the seconds since the last one, or 0
 
+  int commid_ = -1;
   Line line_ = Line::kClosed;
   double last_ = 0, step_ = 0;  // the last call, and the seconds since the one before
   double unseen_ = 0;           // on the open line since the last look

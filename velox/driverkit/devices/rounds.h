@@ -31,8 +31,9 @@ class MissedRounds {
 
   bool silent() const { return missed_ >= most; }
 
-  void asked(RollCall& roll, double now, int i, DeviceWatch& watch) {
-    roll.asked(now, i, watch);
+  void asked(RollCall& roll, double now, int i, DeviceWatch& watch,
+             int request = RollCall::kUnnamed) {
+    roll.asked(now, i, watch, request);
     watch.owes = false;  // seconds don't count
   }
   void answered(RollCall& roll, double now, int i, DeviceWatch& watch) {

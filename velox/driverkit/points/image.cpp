@@ -2,6 +2,7 @@
 // them. One record a kind and thread is kept, so that a value costs no clearing.
 #include "driverkit/points/image.h"
 
+#include <bit>
 #include <limits>
 
 #include "driverkit/points/brought.h"
@@ -94,6 +95,12 @@ bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type)
     return WriteValue(commid, PNT_AI, point, static_cast<float>(Real(registers, order)));
   return IsSigned(commid, point) ? WriteNumber(commid, PNT_AI, point, Signed(registers, order))
                                  : WriteNumber(commid, PNT_AI, point, Unsigned(registers, order));
+}
+
+bool WriteBits(int commid, int point, DWORD bits) {
+  ai.AiState = 1;
+  ai.EuValue = std::bit_cast<float>(bits);
+  return Write(commid, PNT_AI, point, &ai, PNT_EU_VALUE);
 }
 
 bool WriteState(int commid, int point, BYTE status) {

@@ -23,6 +23,7 @@ bool WriteValue(int commid, PNT_KIND kind, int point, float value);  // the same
 void WriteBadValue(int commid, PNT_KIND kind, int point, float value);
 // An analog value as it lies in its device's registers; its type is a ValueFormat's.
 bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type);
+bool WriteBits(int commid, int point, DWORD bits);  // an analog's float, which no factor touches
 bool WriteState(int commid, int point, BYTE status);
 bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading
 // The points of a silent device: masters hear of it. Not counted as traffic of the port.

@@ -144,7 +144,7 @@ void WEFPSRegisterDataProcess(Port& port, kit::Bytes id) {
   port.m_bLinkOk = true;
 }
 
-void WEFPSAiDataProcess(int commid, const WEFPSDEVDEF& device, kit::Bytes frame) {
+void WEFPSAiDataProcess(int commid, int i, const WEFPSDEVDEF& device, kit::Bytes frame) {
   DebugPrint("WEFPSAiDataProcess start ...");
   const int index = WordAt(frame, kIndexAt);
   if (frame.size() < kIndexAt + 2 || index >= kDetectorPoints) return;
@@ -154,6 +154,7 @@ void WEFPSAiDataProcess(int commid, const WEFPSDEVDEF& device, kit::Bytes frame)
   });
   if (found == device.detectors.end()) return;
   const int k = static_cast<int>(found - device.detectors.begin());
+  const auto storing = kit::BroughtBy(commid, i).by(k);
   kit::WriteRaw(commid, PNT_AI, device.m_iAiBeginPntNo + kDetectorPoints * k + index,
                 WordAt(frame, kValueAt));
 }
@@ -172,7 +173,7 @@ void WEFPSPortDataProcess(int commid, Port& port, kit::Bytes frame) {
   loop.awaited = false;
   loop.missed.answered(port.roll, TimeEx2(), i, loop.watch);
   if (type == kData)
-    WEFPSAiDataProcess(commid, loop, frame);
+    WEFPSAiDataProcess(commid, i, loop, frame);
   else if (type > 2)
     DebugPrint("Erro Type !!!");
 }
@@ -192,20 +193,16 @@ void MakeWEFPSPollCommand(int commid, const Port& port, const WEFPSDEVDEF& devic
 
 // The loops as the roll call wants them.
 struct Loops {
-  int commid;
   Port& port;
 
   int devices() const { return port.count(); }
   kit::DeviceWatch& watch(int i) const { return port.devices[i].watch; }
-  void silent(int i) const {
-    const WEFPSDEVDEF& loop = port.devices[i];
-    kit::MarkInvalid(commid, PNT_AI, loop.m_iAiBeginPntNo,
-                     kDetectorPoints * static_cast<int>(loop.detectors.size()));
-  }
 };
 
 void PollNextDetector(int commid, Port& port, int i) {
   WEFPSDEVDEF& loop = port.devices[i];
+  const int detector = static_cast<int>(loop.next);
+  kit::BroughtBy(commid, i).asked(commid, detector, TimeEx2(), port.roll.offline);
   MakeWEFPSPollCommand(commid, port, loop, loop.detectors[loop.next]);
   loop.next = (loop.next + 1) % loop.detectors.size();
   // A silent loop has one poll a try.
@@ -241,7 +238,7 @@ void ForgetEnded(int commid, Port& port) {
 }
 
 void FindNextWEFPSCommand(int commid, Port& port, double now) {
-  const bool asks = port.roll.call(commid, now, Loops{commid, port});
+  const bool asks = port.roll.call(commid, now, Loops{port});
   if (port.roll.standsBy()) kit::FinishFirstPass(commid);
   if (!asks) return;
   kit::Settle(commid, now);

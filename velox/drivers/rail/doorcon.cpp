@@ -79,12 +79,10 @@ using Port = DoorConPORTPARAM;
 
 // The controllers as the roll call wants them.
 struct Controllers {
-  int commid;
   Port& port;
 
   int devices() const { return port.count(); }
   kit::DeviceWatch& watch(int i) { return port.devices[i].watch; }
-  void silent(int i) const { kit::MarkInvalid(commid, PNT_DI, port.devices[i].points()); }
 };
 
 bool isIp(std::string_view text, DWORD& address) {
@@ -133,7 +131,7 @@ void MakeDoorConPollCommand(int commid, Device& device) {
 }
 
 void FindNextDoorConCommand(int commid, Port& port, double now) {
-  const bool asks = port.roll.call(commid, now, Controllers{commid, port});
+  const bool asks = port.roll.call(commid, now, Controllers{port});
   if (port.roll.standsBy() || (asks && port.devices.empty())) kit::FinishFirstPass(commid);
   if (!asks || !IsSendDatatoPort(commid) || !CheckPollCmdBufEmpty(commid)) return;
   port.firstPass.check(commid, port.count(), [&](int i) { return i == port.asked; });
@@ -142,7 +140,7 @@ void FindNextDoorConCommand(int commid, Port& port, double now) {
     if (!port.roll.mayAsk(now, i, device.watch)) return false;
     port.asked = i;
     MakeDoorConPollCommand(commid, device);
-    port.roll.asked(now, i, device.watch);
+    port.roll.asked(now, i, device.watch, 0);
     return true;
   });
 }
@@ -162,6 +160,7 @@ void DoorConPortDataProcess(int commid, Port& port, Bytes frame) {
   if (index < 0) return;
   Device& device = port.devices[index];
   if (frame[0] != device.kind->rStart || frame.size() < device.kind->shortest()) return;
+  const auto storing = kit::BroughtBy(commid, index).by(0);
   int point = device.pntStart;
   const auto store = [&](DWORD fields, int count) {
     for (; count > 0; --count, fields >>= 2) kit::WriteState(commid, point++, (fields & 3) == 2);

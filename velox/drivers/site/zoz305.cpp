@@ -46,12 +46,10 @@ kit::Share PointsOf(int instrument) { return kit::Share::Of(kPoints * instrument
 
 // The instruments as the roll call wants them.
 struct Instruments {
-  int commid;
   Port& port;
 
   int devices() const { return port.count(); }
   kit::DeviceWatch& watch(int i) { return port.devices[i].watch; }
-  void silent(int i) const { kit::MarkInvalid(commid, PNT_AI, PointsOf(i)); }
 };
 
 // The address stands before the R, as it was asked or as a number, and may have noise before it.
@@ -81,6 +79,7 @@ bool ZOZ305PortDataProcess(int commid, Port& port, std::string_view text) {
   if (text.find('R') == text.npos) return true;
   if (port.asked >= 0 && IsFrom(text, port.devices[port.asked])) {
     port.roll.answered(TimeEx2(), port.asked, port.devices[port.asked].watch);
+    const auto storing = kit::BroughtBy(commid, port.asked).by(0);
     StoreValues(commid, PointsOf(port.asked), text);
     return true;
   }
@@ -91,7 +90,7 @@ bool ZOZ305PortDataProcess(int commid, Port& port, std::string_view text) {
 }
 
 void FindNextZOZ305Command(int commid, Port& port, double now) {
-  const bool asks = port.roll.call(commid, now, Instruments{commid, port});
+  const bool asks = port.roll.call(commid, now, Instruments{port});
   if (port.roll.standsBy()) kit::FinishFirstPass(commid);
   if (!asks || !CheckPollCmdBufEmpty(commid)) return;
   port.firstPass.check(commid, port.count(), [&](int i) { return i == port.asked; });
@@ -99,7 +98,7 @@ void FindNextZOZ305Command(int commid, Port& port, double now) {
     ZOZ305DEVDEF& device = port.devices[i];
     if (!port.roll.mayAsk(now, i, device.watch)) return false;
     kit::Queue(commid, kit::kPoll, {i}, kit::BytesOf(device.mark() + std::string("R0\r\n")));
-    port.roll.asked(now, i, device.watch);
+    port.roll.asked(now, i, device.watch, 0);
     return true;
   });
 }

@@ -22,13 +22,6 @@ struct Answer {
   const DLT719PORTDEF& port;
   DLT719_DEV_DEF& device;
   int running = 0;  // analogs and demands: each object moves it on by its address
-
-  int number = 0;  // of the device
-
-  void store(PNT_KIND kind, int point, DWORD raw) const {
-    if (kit::WriteRaw(commid, kind, point, raw))
-      kit::OfPair<Filled>(commid, number).points.emplace(kind, point);
-  }
 };
 
 constexpr BYTE kInvalid = 0x80;  // in the byte of quality
@@ -49,7 +42,7 @@ bool StoreTotal(const Answer& answer, int address, DWORD value, BYTE quality) {
   if ((quality & kInvalid) != 0)
     kit::MarkInvalid(answer.commid, PNT_PI, point, 1);
   else
-    answer.store(PNT_PI, point, value);
+    kit::WriteRaw(answer.commid, PNT_PI, point, value);
   return true;
 }
 
@@ -72,7 +65,8 @@ void Dlt719PiMITTAB2_4Byte(Answer& answer, ByteReader object) {
   if ((quality & kInvalid) != 0)
     return kit::MarkInvalid(answer.commid, PNT_PI, first, kTariffsEach);
   ByteReader values(tariffs);
-  for (int k = 0; k < kTariffsEach; ++k) answer.store(PNT_PI, first + k, values.u32le());
+  for (int k = 0; k < kTariffsEach; ++k)
+    kit::WriteRaw(answer.commid, PNT_PI, first + k, values.u32le());
 }
 
 void BeginObject(Answer& answer, int address, int values) {
@@ -82,7 +76,7 @@ void BeginObject(Answer& answer, int address, int values) {
 
 void StoreAnalog(const Answer& answer, int number, DWORD value, bool invalid) {
   if (invalid) return ConsolePrint("commid=%d point=%d 遥测量 无效值\n", answer.commid + 1, number);
-  answer.store(PNT_AI, number - 1, value);
+  kit::WriteRaw(answer.commid, PNT_AI, number - 1, value);
   ConsolePrint("commid=%d point=%d value=%d\n", answer.commid + 1, number, static_cast<int>(value));
 }
 
@@ -171,7 +165,7 @@ void Dlt719LongFrameDataProcess(int commid, DLT719PORTDEF& port, int device, kit
   const BYTE cause = in.u8();
   in.skip(3);
   if (!in.ok()) return;
-  Answer answer{.commid = commid, .port = port, .device = port.dev[device], .number = device};
+  Answer answer{.commid = commid, .port = port, .device = port.dev[device]};
   const auto goOn = [&] {
     answer.device.readingSince = TimeEx2();
     AskForMore(commid, port, device);
@@ -188,6 +182,7 @@ void Dlt719LongFrameDataProcess(int commid, DLT719PORTDEF& port, int device, kit
   for (const auto& data : kData) {
     if (data.type != type) continue;
     if (cause == kRequested) goOn();
+    const auto storing = kit::BroughtBy(commid, device).by(type);
     for (int i = 0; i < objects && in.left() >= data.objectBytes; ++i)
       data.process(answer, ByteReader(in.bytes(data.objectBytes)));
   }

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <array>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -60,11 +59,6 @@ struct DLT719_DEV_DEF {
 
   // A first counter of 0 means none, unless its first address is that of the port's first counter.
   bool hasCounters() const { return pipntstart >= 0 || InfBeginAddr > 1; }
-};
-
-// The points that hold what a device said, on either line of a pair.
-struct Filled {
-  std::set<std::pair<PNT_KIND, int>> points;
 };
 
 struct DLT719_SOE_DEF {

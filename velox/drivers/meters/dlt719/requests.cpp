@@ -74,7 +74,9 @@ void Ask(int commid, DLT719PORTDEF& port, Scheduled command, double now) {
   DLT719_DEV_DEF& device = port.dev[port.dev_idx];
   DAY_TIME local{};
   if (device.isReadingFlag || !GetLocalTimeEx(&local)) return;
-  device.missed.asked(port.roll, now, port.dev_idx, device.watch);
+  // The answer's type names what was asked for. The time has no points.
+  constexpr int kBrings[] = {kTotals, kit::RollCall::kUnnamed, kTariffs};
+  device.missed.asked(port.roll, now, port.dev_idx, device.watch, kBrings[command]);
   BeginReading(device, command != kClockDue, now);
   device.had[command] = ++port.turns;
   if (command == kClockDue)
@@ -87,16 +89,10 @@ void Ask(int commid, DLT719PORTDEF& port, Scheduled command, double now) {
 
 // The devices as the roll call wants them.
 struct Terminals {
-  int commid;
   DLT719PORTDEF& port;
 
   int devices() const { return port.count(); }
   kit::DeviceWatch& watch(int i) const { return port.dev[i].watch; }
-  void silent(int i) const {
-    auto& points = kit::OfPair<Filled>(commid, i).points;
-    for (const auto& [kind, point] : points) kit::MarkInvalid(commid, kind, point, 1);
-    points.clear();
-  }
 };
 
 bool IsDue(const DLT719PORTDEF& port, int command, double now) {
@@ -153,7 +149,7 @@ void PassOver(DLT719PORTDEF& port, int device) {
 }
 
 void FindNextDlt719Command(int commid, DLT719PORTDEF& port, double now) {
-  const bool asks = port.roll.call(commid, now, Terminals{commid, port});
+  const bool asks = port.roll.call(commid, now, Terminals{port});
   if (port.roll.standsBy()) kit::FinishFirstPass(commid);
   if (!asks && kit::IsOpen(commid)) ForgetLinks(port);
   EndStaleReadings(port, now);

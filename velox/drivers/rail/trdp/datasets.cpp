@@ -23,8 +23,7 @@ int Route(kit::Bytes message, const char* unknown) {
 
 void Hear(int commid, Port& port, kit::Bytes message) {
   kit::CountGoodFrame(commid, message);
-  HeardOn(commid, port) = TimeEx2();
-  port.status.show(0, true);
+  port.roll.answered(TimeEx2(), 0, port.vehicle);
 }
 
 // While the digitals 225, 226, 329 and 330 are all off, one data set in ten seconds is taken.
@@ -45,10 +44,9 @@ bool IsHeldBack(Port& port, kit::Bytes data) {
   return false;
 }
 
-bool Store(int commid, Port& port, Map map, kit::Bytes message, Points& next) {
-  const bool whole = Walk(commid, map, message.subspan(kHeader), next);
-  port.written = {std::max(port.written.ai, next.ai), std::max(port.written.di, next.di)};
-  return whole;
+bool Store(int commid, int comId, Map map, kit::Bytes message, Points& next) {
+  const auto storing = kit::BroughtBy(commid, 0).told(comId);
+  return Walk(commid, map, message.subspan(kHeader), next);
 }
 
 }  // namespace
@@ -57,12 +55,6 @@ Port* PortOf(int commid) {
   const bool ours = IsPort(commid) && SioParam[commid].ExtInfo != nullptr &&
                     SioParam[commid].ProtocolIdx == GetPortProtocolIdx("TRDP");
   return ours ? kit::BlockOf<Port>(commid) : nullptr;
-}
-
-double& HeardOn(int commid, Port& port) {
-  const int master = SioParam[commid].MasterPort;
-  Port* other = master != commid ? PortOf(master) : nullptr;
-  return other != nullptr ? other->heard : port.heard;
 }
 
 int FindR512PortByVehicleId(int vehicle) {
@@ -79,7 +71,8 @@ void TRDPPortDataProcess(kit::Bytes message) {
   Hear(commid, *port, message);
   if (IsHeldBack(*port, message.subspan(kHeader))) return;
   Points next;
-  if (!Store(commid, *port, port->use_city ? kFirstSetWithCity : kFirstSet, message, next)) return;
+  if (!Store(commid, port->comId, port->use_city ? kFirstSetWithCity : kFirstSet, message, next))
+    return;
   port->comId1_end = next;
   ConsolePrint("commid = %d comId1_ai_end=%d comId1_di_end=%d\n", commid + 1, next.ai + 1,
                next.di + 1);
@@ -93,7 +86,7 @@ void TRDPComId2DataProcess(kit::Bytes message, int comId2) {
   Hear(commid, *port, message);
   Points next = port->comId1_end;
   if (next.ai == 0) return DebugPrint("comId1 data hadn't process,must process in advance.");
-  if (Store(commid, *port, kSecondSet, message, next)) DebugPrint("end comid2");
+  if (Store(commid, comId2, kSecondSet, message, next)) DebugPrint("end comid2");
 }
 
 }  // namespace trdp

@@ -1,7 +1,7 @@
 // A TRDP port serves one vehicle, whichever TRDP port its messages arrive at.
 #pragma once
 
-#include "driverkit/devices/watch.h"
+#include "driverkit/devices/rollcall.h"
 #include "driverkit/line/collector.h"
 #include "drivers/rail/trdp/signals.h"
 
@@ -11,7 +11,8 @@ inline constexpr int kHeader = 40;
 inline constexpr int kLongestMessage = 8320;
 
 struct TRDPPORTPARAM {
-  kit::StatusPoints status;
+  kit::RollCall roll;
+  kit::DeviceWatch vehicle;  // the line's time counts others too
   int comId = 0;
   int comId2 = 0;
   int vihicleId = 0;
@@ -19,18 +20,14 @@ struct TRDPPORTPARAM {
 
   kit::Collector bytes{kLongestMessage};
   kit::Connection connection;
-  double heard = 0;  // the last data set of its vehicle; the line's time counts others too
 
   bool tcsn1_judge_flag = false;  // first data sets are held back
   double tcsn1_recordtime = 0;
   Points comId1_end;  // where the second data set's points begin; 0 until a whole first one came
-  Points written;     // points that hold values
 };
 using Port = TRDPPORTPARAM;
 
 Port* PortOf(int commid);  // null for a port of another driver
-// Of a pair, the master port keeps the vehicle's time, whichever line is in use.
-double& HeardOn(int commid, Port& port);
 int FindR512PortByVehicleId(int vehicle);  // the lowest; -1: none
 
 // Whole messages, with header and padding. They stay in the buffer of the port that received them.

@@ -68,17 +68,22 @@ void Dispatch(const Port& port, Bytes message) {
                  comId);
 }
 
+// As the roll call wants it.
+struct Vehicle {
+  Port& port;
+  int devices() const { return 1; }
+  kit::DeviceWatch& watch(int) const { return port.vehicle; }
+};
+
 void WatchVehicle(int commid, Port& port, double now) {
   const auto silent = [now](double since) { return std::abs(now - since) > kOfflineTime; };
   const int current = SioParam[commid].CurrentPort;
   if (silent(SioParam[IsPort(current) ? current : commid].dLineCommTime))
     SioParam[commid].Status = 0;
-  if (GetFendTxdFlag() <= 0) HeardOn(commid, port) = now;  // the twin hears it
-  if (!silent(HeardOn(commid, port))) return;
-  const Points written = std::exchange(port.written, {});
-  kit::MarkInvalid(commid, PNT_AI, 0, written.ai);
-  kit::MarkInvalid(commid, PNT_DI, 0, written.di);
-  port.status.show(0, false);
+  port.roll.call(commid, now, Vehicle{port});
+  // One that was never heard is shown, too.
+  if (!port.vehicle.believed && current == commid && !port.roll.standsBy())
+    port.roll.status.show(0, false);
 }
 
 }  // namespace
@@ -115,7 +120,9 @@ void TRDPReadProtocolConfig(int commid, char* configbuf, int len) {
   if (port == nullptr) return;
   DebugPrint("Read Trdp param config");
   kit::Items items = kit::Items::Protocol(configbuf, len);
-  port->status = kit::StatusPoints::Read(items);
+  port->roll.listens = true;
+  port->roll.offline = kOfflineTime;
+  port->roll.status = kit::StatusPoints::Read(items);
   port->comId = items.next().number();
   port->comId2 = items.next().number();
   items.skip(1);  // the vehicle's period

@@ -116,14 +116,9 @@ using Port = ZXESIPORTDEF;
 
 // The service as the roll call wants it.
 struct Service {
-  int commid;
   Port& port;
   int devices() const { return 1; }
   kit::DeviceWatch& watch(int) { return port.service; }
-  void silent(int) {
-    kit::MarkInvalid(commid, PNT_DI, port.center_state_point, 1);
-    kit::MarkInvalid(commid, PNT_DI, port.center_state_pos, port.devices.count());
-  }
 };
 
 // Of a row that stands for `run` entries: fill(entry, how many came before it).
@@ -240,6 +235,7 @@ int FindDeviceByid(int deviceId, const Port& port) {
 
 void ZXESIPortDeviceDataProcess(int commid, Port& port, JsonView answer) {
   port.roll.answered(TimeEx2(), 0, port.service);
+  const auto storing = kit::BroughtBy(commid, 0).by(kDeviceState);
   if (const int centre = NumberOf(answer, "center_state").value_or(-1); centre >= 0)
     kit::WriteState(commid, port.center_state_point, centre == 1);
   for (const JsonView element : answer.exact("device_state").items()) {
@@ -346,7 +342,7 @@ void ZXESITimer(int commid) {
     port->sentAt = port->answeredAt = 0;
   }
   if (!kit::Forwards(commid)) {
-    port->roll.call(commid, now, Service{commid, *port});
+    port->roll.call(commid, now, Service{*port});
     FindNextZXESICommand(commid, *port, now);
   }
   const double answerTime = std::max(+SioParam[commid].m_psVelox->RetryTime, 0.1);
@@ -354,7 +350,8 @@ void ZXESITimer(int commid) {
                 [&](kit::Command& command, ByteWriter& line) {
                   port->iSendCmdIdx = command.tag[0];
                   port->sentAt = now;
-                  if (port->iSendCmdIdx == kDeviceState) port->roll.asked(now, 0, port->service);
+                  if (port->iSendCmdIdx == kDeviceState)
+                    port->roll.asked(now, 0, port->service, kDeviceState);
                   command.once = true;
                   command.waits = static_cast<int>(std::ceil(kLongestWait / answerTime));
                   line.bytes(command.frame);

@@ -125,10 +125,7 @@ void StoreTime(int commid, const Value& value) {
                .tm_mon = b[1] - 1,
                .tm_year = 100 + b[0],
                .tm_isdst = -1};
-  AI_DEF ai{};
-  ai.AiState = 1;
-  ai.EuValue = std::bit_cast<float>(static_cast<DWORD>(std::mktime(&time)));
-  SetPntMsg(commid, value.point, &ai, PNT_AI, PNT_EU_VALUE);
+  kit::WriteBits(commid, value.point, static_cast<DWORD>(std::mktime(&time)));
 }
 
 void StoreStatusBits(int commid, const Device& device, unsigned bits) {
@@ -173,7 +170,10 @@ void ShengjiangjiAndTajiPortDataProcess(int commid, Port& port, kit::Bytes frame
   const int section = std::max(frame[3] - 1, 0);
   if (section > OPCYCLCMD) return ConsolePrint("%s: bPollCmdNo = %d\n", kWho, section);
   if (cloud >= 0) Publish(commid, cloud, *device, device->sections[section], frame);
-  if (platform >= 0) Store(commid, platform, *device, device->sections[section], frame);
+  if (platform < 0) return;
+  const auto storing =
+      kit::BroughtBy(commid, static_cast<int>(device - port.devices.begin())).told(section);
+  Store(commid, platform, *device, device->sections[section], frame);
 }
 
 }  // namespace hoists

@@ -55,17 +55,10 @@ void ShengjiangjiAndTajiGetDevParamFromTemplateFile(int commid, Device& device) 
 
 // The monitors as the roll call wants them.
 struct Monitors {
-  int commid;
   Port& port;
 
   int devices() const { return port.count(); }
   kit::DeviceWatch& watch(int i) { return port.devices[i].watch; }
-  void silent(int i) const {
-    for (int section = PARAMCMD; section <= STATUSCMD; ++section) {
-      const Range& range = port.devices[i].sections[section];
-      kit::MarkInvalid(commid, section == STATUSCMD ? PNT_DI : PNT_AI, range.first, range.count);
-    }
-  }
 };
 
 int PushedLength(kit::Bytes held) {
@@ -131,7 +124,7 @@ void ShengjiangjiAndTajiTimer(int commid) {
     FindNextProvShengjiangjiAndTajiCommand(commid, *port, now);
   } else {
     if (kit::IsOpen(commid)) kit::FinishFirstPass(commid);
-    port->roll.call(commid, now, Monitors{commid, *port});
+    port->roll.call(commid, now, Monitors{*port});
   }
   kit::SendNext(commid, now, kRules, kit::AsQueued);
   port->report.tick(commid, now, port->devices);

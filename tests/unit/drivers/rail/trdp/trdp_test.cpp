@@ -118,10 +118,22 @@ TEST(Trdp, ASilentVehicleGoesOfflineWhileItsPortHearsAnother) {
   EXPECT_EQ(ports.digital(kStatus) + ports.ai(0).AiState, 2);
 }
 
+TEST(Trdp, ADataSetThatStopsTakesItsPointsAlong) {
+  PortBench ports{Two()};
+  for (int i = 0; i < 60; ++i) {
+    if (i < 10) ports.receive(Set(1, 7, 1));
+    ports.receive(Set(2, 7, 1));
+    ports.run(1s);
+  }
+  EXPECT_EQ(ports.ai(0).AiState, 0);
+  EXPECT_EQ(ports.ai(204).AiState + ports.digital(kStatus), 2);
+}
+
 TEST(Trdp, AVehicleStaysOnlineWhenItsPairChangesOver) {
   BenchPort line = Vehicle("1,3589,1,2,,7,0,end");
   line.pair = "1,2";
   PortBench ports{{line, line}};
+  ports.run(30ms);
   ports.receive(Set(1, 7, 1), 1);
   SioParam[0].CurrentPort = SioParam[1].CurrentPort = 1;
   ports.run(1s);
