@@ -151,6 +151,7 @@ class Packets : public Generic {
  public:
   explicit Packets(bool headed) : Generic(!headed), head_(headed ? 28 : 0) {}
   void hear(PortBench& bench, const std::vector<BYTE>& frame) override {
+    if (mute) return;
     for (const std::string& asdu : answers({frame.begin() + head_, frame.end()})) {
       const int length = static_cast<int>(FromHex(asdu).size()) + 20;
       bench.receive((head_ == 0 ? ""
@@ -169,6 +170,7 @@ class Framed : public Generic {
  public:
   Framed() : Generic(false, true) {}
   void hear(PortBench& bench, const std::vector<BYTE>& frame) override {
+    if (mute) return;
     for (const std::string& asdu : answers({frame.begin() + 8, frame.end()})) {
       const std::size_t length = FromHex(asdu).size() + 4;
       bench.receive(Format("68 68 %02zX %02zX 00 00 00 00 ", length & 255, length >> 8) + asdu);
@@ -241,7 +243,6 @@ struct Site {
   bool single = true;      // it takes single settings
   bool prepares = true;    // a write of several frames is in force when all are taken
   int address = 1;         // as the hosts call it
-  bool waits = false;      // for an answer, as long as the host does
   std::string greeting{};  // at the start
 };
 
@@ -286,16 +287,14 @@ std::vector<Site> Sites() {
        .port = net103(3),
        .files = {},
        .settings = 40,
-       .left = {3},
-       .waits = true},
+       .left = {3}},
       {.what = "NET103",
        .relay = [] { return std::make_unique<Packets>(false); },
        .port = net103(2),
        .files = {},
        .settings = 40,
        .left = {3},
-       .single = false,
-       .waits = true},
+       .single = false},
       {.what = "SIPROTECT4NET103",
        .relay = [] { return std::make_unique<Packets>(true); },
        .port = {.protocol = "SIPROTECT4NET103",
@@ -305,8 +304,7 @@ std::vector<Site> Sites() {
                 .fixes = 40},
        .files = {},
        .settings = 40,
-       .left = {3},
-       .waits = true},
+       .left = {3}},
       {.what = "TN103",
        .relay = [] { return std::make_unique<Framed>(); },
        .port = {.protocol = "TN103",
@@ -316,7 +314,6 @@ std::vector<Site> Sites() {
        .files = {{"inf/desk.inf", "1,SETTING,s,2,79\n"}},
        .settings = 80,
        .left = {3},
-       .waits = true,
        .greeting =
            "68 68 2A 00 00 00 00 00 05 81 05 01 FE 04 02 41 41 41 41 41 41 41 41 00 00 00 00 "
            "05 81 05 02 FE 04 02 41 41 41 41 41 41 41 41 00 00 00 00"},
@@ -491,7 +488,6 @@ TEST(RelaySettings, LandWhereTheyWereMeantOrNowhere) {
 
 TEST(RelaySettings, AHostHearsThatItsRelayStaysSilent) {
   for (const Site& site : Sites()) {
-    if (site.waits) continue;
     SCOPED_TRACE(site.what);
     Plant plant(site);
     plant.ask(1);
