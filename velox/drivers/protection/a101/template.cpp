@@ -153,7 +153,8 @@ void A101GetDevParamFromTemplateFile(const Port& port, Device& device, STARTPNT&
   ConsolePrint("port%d(A101) open<%s> is %s.\n", port.commid + 1, path.c_str(),
                lines ? "succeed" : "failed");
   if (!lines)
-    VLOG("port %d: device %d has no template %s\n", port.commid + 1, device.index + 1, path.c_str());
+    VLOG("port %d: device %d has no template %s\n", port.commid + 1, device.index + 1,
+         path.c_str());
   if (!lines) return;
   Reader in{device, start, port.m_psVelox->YkYtNum};
   for (const std::string& line : *lines) {
