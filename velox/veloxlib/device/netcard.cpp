@@ -195,6 +195,13 @@ BOOL CheckSamenessIpAddr(DWORD ip, int idx) {
   return (idx != 0 && ip == all[0]) || (idx != 1 && ip == all[1]);
 }
 
+BOOL CheckIsFendIpAddr(DWORD addr) {
+  for (const auto& text : DsDedurizuvu.FendMsg.SetTcpIpAddr)
+    if (in_addr own{}; addr != 0 && inet_aton(text, &own) != 0 && ntohl(own.s_addr) == addr)
+      return TRUE;
+  return FALSE;
+}
+
 char* ConvULongToString(char* szBuf, DWORD netorder) {
   szBuf[0] = '\0';
   if (netorder != 0) inet_ntop(AF_INET, &netorder, szBuf, INET_ADDRSTRLEN);

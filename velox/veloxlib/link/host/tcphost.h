@@ -38,7 +38,6 @@ void FindCurrentFend();
 FEND_DEF* GetFendMsgPtr();
 TCP_LINK_DEF* GetHostLinkPtr();  // host A, then host B
 // Addresses as numbers have the first octet in the high byte.
-BOOL CheckIsFendIpAddr(DWORD addr);
 char* U32ToIPString(char* text, DWORD addr);  // 16 characters of room; "" for 0
 DWORD IPStringToU32(const char* text);        // 0 for what is no address
 

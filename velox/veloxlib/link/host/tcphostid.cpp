@@ -87,12 +87,6 @@ void FindCurrentFend() {
 FEND_DEF* GetFendMsgPtr() { return &fend; }
 TCP_LINK_DEF* GetHostLinkPtr() { return DsDedurizuvu.HostLink; }
 
-BOOL CheckIsFendIpAddr(DWORD addr) {
-  for (const auto& text : fend.SetTcpIpAddr)
-    if (addr != 0 && IPStringToU32(text) == addr) return TRUE;
-  return FALSE;
-}
-
 char* U32ToIPString(char* text, DWORD addr) {
   const in_addr wire{htonl(addr)};
   *text = 0;

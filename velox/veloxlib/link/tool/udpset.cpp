@@ -13,7 +13,6 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "device/netcard.h"
-#include "link/host/tcphost.h"
 #include "link/syncframes.h"
 #include "link/tool/toolservice.h"
 #include "port/iopass.h"
