@@ -168,7 +168,7 @@ TEST(ModbusControls, DontLeaveAfterTheyWereCancelled) {
   Control(1, EXECUTE, CLOSE);
   Control(2, EXECUTE, CLOSE);
   Control(1, CANCEL, CLOSE);
-  EXPECT_EQ(Answers(), "1+ ");
+  EXPECT_EQ(Answers(), "1- 1+ ");  // the execution isn't, the cancellation is
   line.exchange("01 06 00 64 00 03", "01 06 00 64 00 03");
   Control(2, CANCEL, CLOSE);  // half of it is done
   line.exchange("01 06 00 65 00 04", "01 06 00 65 00 04");
