@@ -98,19 +98,25 @@ constexpr Member kMember{.name = "DOOYA3",
                          .request = MakeDOOYA3Command5,
                          .receive = DOOYA3RecvData,
                          .reply = DOOYA3Reply,
-                         .fit = FitsDOOYA3};
+                         .shows = DOOYA3Shown,
+                         .shownBy = DOOYA3ShownBy,
+                         .repeatsControls = false};
 
 }  // namespace
 
-kit::Fit FitsDOOYA3(const kit::MODBUSASKED& asked, Bytes frame) {
-  if ((frame[3] & 0x7F) != asked.function) return kit::Fit::kNone;
-  return frame[4] == asked.count ? kit::Fit::kWhole : kit::Fit::kKind;
+kit::Shown DOOYA3Shown(BYTE function, WORD, WORD count) { return {function & 0x7F, count}; }
+
+// A control has a register in place of the count, and its echo has no data.
+kit::Shown DOOYA3ShownBy(Bytes frame) {
+  constexpr int kControl = 0x100;
+  if (frame.size() < kHead || frame[0] != kStart) return {};
+  if ((frame[3] & 0x80) != 0) return {frame[3] & 0x7F};
+  return {frame[3], frame.size() == kHead + 2 ? kControl | frame[4] : frame[4]};
 }
 
 void DOOYA3Reply(int commid, Port& port, Bytes frame) {
   Heard(commid, port, port.pending.device);
-  // The late reply to a poll has another function.
-  if (port.pending.group == kControl && (frame[3] & 0x7F) == port.pending.frame[3])
+  if (port.pending.group == kControl && (frame[3] & 0x7F) == port.pending.shows.kind)
     FrameAnswered(commid, port, (frame[3] & 0x80) == 0);
   StandardDataProcess(commid, port, frame);
 }

@@ -45,7 +45,9 @@ constexpr Member kMember{.name = "MATRIX",
                          .requestPause = 50,
                          .receive = DOOYA3RecvData,
                          .reply = DOOYA3Reply,
-                         .fit = FitsDOOYA3};
+                         .shows = DOOYA3Shown,
+                         .shownBy = DOOYA3ShownBy,
+                         .repeatsControls = false};
 
 }  // namespace
 }  // namespace building

@@ -6,7 +6,7 @@
 namespace building {
 namespace {
 
-constexpr BYTE kStart = 0xAE, kEnd = 0xAC;
+constexpr BYTE kStart = 0xAE, kEnd = 0xAC, kInputs = 0xBB;
 
 void MakeMR368Command5(const Device& device, const kit::Request&, ByteWriter& frame) {
   if (device.reachable()) frame.u8(kStart).u8(0).u8(device.address()).u8(0x2B).u8(kEnd);
@@ -24,6 +24,15 @@ void Process(int commid, Port& port, Bytes frame) {
   ReadInputFrame(commid, port, frame);
 }
 
+// A reply may name its module. Once two of them have, it is known that they do, and another's is
+// the late reply to an earlier request.
+bool IsAnothers(Port& port, Bytes frame) {
+  if (frame[1] != kInputs) return false;
+  const BYTE asked = port.asked().address();
+  if (frame[2] == asked) port.named.insert(asked);
+  return frame[2] != asked && port.named.size() > 1;
+}
+
 void MR368RecvData(int commid, Port& port, Bytes piece) {
   if (!HoldsSendRight(commid) || !HasAsked(commid, port)) return;
   Collect(
@@ -33,7 +42,7 @@ void MR368RecvData(int commid, Port& port, Bytes piece) {
       },
       [&](Bytes frame) {
         kit::CountGoodFrame(commid, frame);
-        HearReply(commid, port, frame);
+        if (!IsAnothers(port, frame)) HearReply(commid, port, frame);
         return Collector::kGood;
       });
 }
@@ -48,7 +57,6 @@ constexpr Member kMember{.name = "MR368",
                          .request = MakeMR368Command5,
                          .receive = MR368RecvData,
                          .reply = Process,
-                         .fit = FitsAll,
                          .anonymous = true};
 
 }  // namespace

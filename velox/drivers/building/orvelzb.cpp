@@ -124,7 +124,6 @@ constexpr Member kMember{.name = "ORVEL",
                          .request = MakeORVELCommand5,
                          .receive = ORVELRecvData,
                          .reply = Process,
-                         .fit = FitsAll,
                          .anonymous = true,
                          .placePoints = PlacePoints,
                          .admits = Admits};

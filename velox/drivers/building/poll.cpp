@@ -39,16 +39,32 @@ struct Devices {
   // A turn in which nothing is sent counts too: the device rests like one that doesn't answer.
   bool poll(int i) {
     Device& device = port.devices[i];
-    const char letter =
-        port.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
-    if (letter == 0) return false;
-    const auto group = static_cast<BYTE>(GroupAsked(letter, device));
-    const kit::RequestList& list = device.map->groups[group];
-    int& cursor = device.cursor[group];
-    if (group == kWaves) cursor = 0;
-    QueueRequest(commid, port, i, group, kit::NextRequest(list, cursor));
-    if (list.at(cursor) == nullptr) device.groupsAsked |= 1U << group;
+    const auto next = [&] {
+      const char letter =
+          port.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
+      const int group = letter == 0 ? -1 : GroupAsked(letter, device);
+      if (group == kWaves) device.cursor[group] = 0;
+      return std::pair(
+          group, group < 0 ? 0 : kit::NextRequest(device.map->groups[group], device.cursor[group]));
+    };
+    const auto asked = kit::PassResting(
+        next, [&](const auto& one) { return rests(i, one.first, one.second); }, device.letter,
+        device.cursor);
+    if (!asked || asked->first < 0) return false;
+    const auto [group, index] = *asked;
+    QueueRequest(commid, port, i, static_cast<BYTE>(group), index);
+    if (device.map->groups[group].at(device.cursor[group]) == nullptr)
+      device.groupsAsked |= 1U << group;
     return true;
+  }
+
+  bool rests(int i, int group, int index) const {
+    const kit::Request* request =
+        group < 0 ? nullptr : port.devices[i].map->groups[group].at(index);
+    return request != nullptr &&
+           port.exchange.rests(
+               i, port.member.shows(request->function, request->address, request->count),
+               TimeEx2());
   }
 
   bool askedAll(int i) const {
@@ -70,7 +86,8 @@ struct Devices {
     const auto what = back.next(commid, TimeEx2(), !groups[kEvents].empty(), states >= 0);
     if (what == kit::ReadBack::kOver) return false;
     const bool events = what == kit::ReadBack::kEvents;
-    QueueRequest(commid, port, back.device(), events ? kEvents : kStates, events ? 0 : states);
+    if (!rests(back.device(), events ? kEvents : kStates, events ? 0 : states))
+      QueueRequest(commid, port, back.device(), events ? kEvents : kStates, events ? 0 : states);
     return true;
   }
 };
@@ -93,22 +110,21 @@ bool ControlMayLeave(int commid, Port& port, kit::Command& command) {
 }
 
 // What a reply to the frame on the line will show of it.
-kit::MODBUSASKED AskedOf(const Port& port) {
+kit::Shown ShownTo(const Port& port) {
   const Port::Pending& pending = port.pending;
+  if (port.member.anonymous) return {};
   const kit::Request* request = nullptr;
   if (pending.group < kGroups && !port.devices.empty() && port.asked().map != nullptr)
     request = port.asked().map->groups[pending.group].at(pending.index);
-  if (request == nullptr)  // a control, whose function stands behind two addresses
-    return {pending.frame.size() > 3 ? pending.frame[3] : BYTE{0}, pending.group, 0,
-            port.member.fit};
-  return {request->function, request->address, request->count, port.member.fit};
+  if (request == nullptr) return port.member.shownBy(pending.frame);  // a control, or its echo
+  return port.member.shows(request->function, request->address, request->count);
 }
 
 }  // namespace
 
 bool QueueRequest(int commid, Port& port, int device, BYTE group, int index) {
   const kit::Request* request = port.devices[device].map->groups[group].at(index);
-  if (request == nullptr || port.member.request == nullptr) return false;
+  if (request == nullptr || request->refused || port.member.request == nullptr) return false;
   BYTE room[16];
   ByteWriter frame(std::span<BYTE>(room).subspan(kRules.tag));
   port.member.request(port.devices[device], *request, frame);
@@ -133,17 +149,17 @@ void SetOneDeviceAllDataInvalid(int commid, const Device& device) {
   kit::MarkInvalid(commid, PNT_PI, device.pi);
 }
 
-void UseReply(int commid, Port& port, Bytes frame) {
-  port.pending.answered = true;
-  const auto storing = kit::BroughtBy(commid, port.pending.device).by(port.pending.request());
-  port.member.reply(commid, port, frame);
+bool UseReply(int commid, Port& port, Bytes frame) {
+  return port.exchange.hears(commid, port.member.shownBy(frame), TimeEx2(),
+                             [&] { port.member.reply(commid, port, frame); });
 }
 
 void HearReply(int commid, Port& port, Bytes frame) {
   port.cycle.answered(TimeEx2(), port.pending.device, port.asked().watch);
-  if (port.pending.answered) return UseReply(commid, port, frame);  // it reports by itself
-  port.held.hears(commid, port.asked().unanswered, port.pending.asked, frame, TimeEx2(),
-                  [&](Bytes answer) { UseReply(commid, port, answer); });
+  if (UseReply(commid, port, frame)) return;
+  // It reports by itself what it was asked last.
+  const auto storing = kit::BroughtBy(commid, port.pending.device).by(port.pending.request());
+  port.member.reply(commid, port, frame);
 }
 
 void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
@@ -154,15 +170,7 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
       ControlFailed(commid, port, static_cast<BYTE>(mark));
   }
   // A new connection has no replies outstanding.
-  if (SioParam[commid].OpenFlag != kPortOpen) {
-    if (port.transactions.current() != 0) port.transactions = {};
-    for (Device& device : port.devices) device.unanswered.clear();
-    port.held.drop();
-  }
-  if (!port.devices.empty() && port.held.waits(port.asked().unanswered, now, [&](Bytes answer) {
-        UseReply(commid, port, answer);
-      }))
-    return;
+  if (SioParam[commid].OpenFlag != kPortOpen) port.exchange.drop();
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     const bool control = command.tag[0] == kControl;
     if (control && !ControlMayLeave(commid, port, command)) return;
@@ -170,31 +178,29 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     port.pending.group = command.tag[0];
     port.pending.index = command.tag[1];
     command.alone = command.tag[0] <= kCounters;  // a set point has its device's analog values
-    port.pending.counted = port.pending.answered = false;
+    port.pending.counted = false;
     port.pending.device = control ? port.underWay[command.tag[1]].device : port.polled;
     port.pending.frame.assign(command.frame.begin(), command.frame.end());
-    port.pending.asked = AskedOf(port);
+    port.pending.shows = ShownTo(port);
     if (leaves != nullptr) leaves(port);
-    if (!port.devices.empty()) {
-      Device& device = port.asked();
-      const bool doubtful = port.member.anonymous && !control;
-      if (doubtful || device.unanswered.slow(now)) command.waits = 2;
-      if (!control && !command.repeat)
-        kit::BroughtBy(commid, port.pending.device)
-            .asked(commid, port.pending.request(), now, port.cycle.roll.offline);
-    }
-    kit::PutModbusOnLine(line, port.bTcpHead, command.frame, port.transactions.current());
+    const bool heard = !control || IsAnswered(port, command.tag[1]);
+    if (!port.devices.empty())
+      port.exchange.leaves(commid, command,
+                           {.device = heard ? port.pending.device : -1,
+                            .request = port.pending.request(),
+                            .reads = !control,
+                            .control = control && port.member.repeatsControls,
+                            .shows = port.pending.shows},
+                           now, port.cycle.roll.offline);
+    kit::PutModbusOnLine(line, port.bTcpHead, command.frame, port.exchange.number());
   };
   const auto lost = [&](const kit::Command& command) {
     port.cycle.roll.missed(port.pending.device);
+    port.pending.counted = true;
     if (command.tag[0] == kControl && IsAnswered(port, command.tag[1]))
       FramePassed(commid, port, command.tag[1], false);
   };
-  const auto timedOut = [&](bool) {
-    if (port.bTcpHead) port.transactions.unanswered();
-    if (!port.devices.empty()) port.asked().unanswered.add(port.pending.asked, now);
-  };
-  kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = timedOut});
+  kit::SendNext(commid, now, kRules, wrap, {.lost = lost});
 }
 
 }  // namespace building

@@ -18,14 +18,15 @@
 
 #include <array>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "driverkit/controls/underway.h"
+#include "driverkit/devices/exchange.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/collector.h"
-#include "driverkit/line/unanswered.h"
 #include "driverkit/points/share.h"
 #include "driverkit/setup/block.h"
 #include "drivers/building/controls.h"
@@ -61,7 +62,6 @@ struct Device {
   int letter = 0;                     // its position in the port's send sequence
   std::array<int, kGroups> cursor{};  // the request of each group that is sent next
   DWORD groupsAsked = 0;              // a bit for each group whose last request has left once
-  kit::UnansweredRequests<kit::MODBUSASKED> unanswered;
 
   BYTE address() const { return static_cast<BYTE>(m_u8DevAddr); }
   // Its two addresses fit their bytes. Cut off, they would be another device's.
@@ -75,12 +75,13 @@ struct Member {
   void (*request)(const Device&, const kit::Request&, ByteWriter& frame) = nullptr;
   WORD requestPause = 0;  // ms
   void (*receive)(int commid, Port&, Bytes piece) = nullptr;
-  // A reply that surely answers the request on the line, and how well one fits a request.
+  // A reply that surely answers the request on the line.
   void (*reply)(int commid, Port&, Bytes frame) = nullptr;
-  kit::Fit (*fit)(const kit::MODBUSASKED&, Bytes frame) = nullptr;
-  // Its replies don't say whose they are. A late one would pass for the next device's, so it is
-  // waited for twice as long.
-  bool anonymous = false;
+  // What a request will have its reply show, and what a reply shows.
+  kit::Shown (*shows)(BYTE function, WORD address, WORD count) = kit::ModbusShown;
+  kit::Shown (*shownBy)(Bytes frame) = kit::ModbusShownBy;
+  bool anonymous = false;       // its replies don't say whose they are
+  bool repeatsControls = true;  // nothing else answers one
   // For members whose points aren't where the templates put them.
   void (*placePoints)(Port&) = nullptr;
   void (*silent)(int commid, Port&) = nullptr;  // one of its devices has gone offline
@@ -89,7 +90,8 @@ struct Member {
 };
 
 struct Port {
-  Port(const Member& of, std::size_t longestFrame) : member(of), collector(longestFrame) {}
+  Port(const Member& of, std::size_t longestFrame)
+      : member(of), exchange(of.anonymous), collector(longestFrame) {}
   virtual ~Port() = default;
   Port(const Port&) = delete;
   Port& operator=(const Port&) = delete;
@@ -109,19 +111,18 @@ struct Port {
 
   // The frame on the line. A reply is its device's, and is read by what was asked.
   struct Pending {
-    bool counted = false;   // a frame that was repeated may be answered twice
-    bool answered = false;  // surely
+    bool counted = false;  // a frame that was repeated may be answered twice
     int device = 0;
     BYTE group = 0;
     BYTE index = 0;
     int part = 0;  // of its device, where several have the same requests
     std::vector<BYTE> frame;
-    kit::MODBUSASKED asked;
+    kit::Shown shows;
 
     int request() const { return part << 16 | group << 8 | index; }
   } pending;
-  kit::HeldReply held;
-  kit::Transactions transactions;
+  kit::Exchange exchange;
+  std::set<BYTE> named;  // the modules whose replies have named them
   Collector collector;
 
   int size() const { return static_cast<int>(devices.size()); }
@@ -167,10 +168,12 @@ void ExtendLastStates(int commid, Port& port, int (*reach)(const kit::RequestLis
 bool QueueRequest(int commid, Port& port, int device, BYTE group, int index);
 void FindNextCommand(int commid, Port& port);
 void SetOneDeviceAllDataInvalid(int commid, const Device& device);
-// A good frame of the device that was asked. It reaches the member when it surely answers the
-// request on the line, and not an earlier one.
+// A good frame of the device that was asked, or of the gateway before it. It reaches the member
+// when it surely answers the request on the line, and not an earlier one. False: nothing has asked
+// for it.
+bool UseReply(int commid, Port& port, Bytes frame);
+// The same for one that shows that the device lives. It may report by itself, too.
 void HearReply(int commid, Port& port, Bytes frame);
-void UseReply(int commid, Port& port, Bytes frame);
 
 // `leaves` hears of the pending frame.
 void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&) = nullptr);

@@ -41,9 +41,8 @@ void ReadInputFrame(int commid, const Port& port, Bytes frame);
 void ShowOnly(int commid, Port& port, Bytes piece);
 void DOOYA3RecvData(int commid, Port& port, Bytes piece);
 void DOOYA3Reply(int commid, Port& port, Bytes frame);
-kit::Fit FitsDOOYA3(const kit::MODBUSASKED& asked, Bytes frame);
-// For devices that answer everything alike.
-inline kit::Fit FitsAll(const kit::MODBUSASKED&, Bytes) { return kit::Fit::kWhole; }
+kit::Shown DOOYA3Shown(BYTE function, WORD address, WORD count);
+kit::Shown DOOYA3ShownBy(Bytes frame);
 
 // --- dialects of Modbus -----------------------------------------------------------------
 

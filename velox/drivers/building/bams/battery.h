@@ -41,6 +41,7 @@ struct BAMSCODE {
 };
 
 struct BAMSTEMPLATE {
+  bool missing = false;  // no such template, or one that can't be read
   std::array<BAMSCODE, kSections> sections;
   int iDevCuAiNum = 0;  // points of one cluster
   int iDevCuDiNum = 0;
@@ -75,6 +76,7 @@ inline BAMSPORTPARAM* PortOf(int commid) {
 int SectionAsked(char letter, const BAMSTEMPLATE& map);
 // `reply` is without header and check sum.
 void BAMSProcessData(int commid, building::Port& port, Bytes reply);
+kit::Shown BAMSShownBy(Bytes frame);  // a request, or a reply
 void ProvBamsRecvDataToBuf(int commid, BAMSPORTPARAM& port, Bytes piece);
 
 }  // namespace bams

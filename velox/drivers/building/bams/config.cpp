@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "base/text/text.h"
+#include "driverkit/setup/inventory.h"
 #include "drivers/building/bams/bams.h"
 #include "drivers/building/bams/battery.h"
 
@@ -26,8 +27,10 @@ constexpr building::ControlKind kControls{
               .builder = "",
               .to = building::kConsole | building::kProtocol}};
 constexpr building::Model gDevType[] = {{"standard", 0, &kControls}};
-constexpr building::Member kMember{
-    .name = "Bams", .models = gDevType, .reply = bams::BAMSProcessData};
+constexpr building::Member kMember{.name = "Bams",
+                                   .models = gDevType,
+                                   .reply = bams::BAMSProcessData,
+                                   .shownBy = bams::BAMSShownBy};
 
 std::string Cleaned(const kit::Item& item) {
   std::string text(item.text);
@@ -113,6 +116,8 @@ std::shared_ptr<const BAMSTEMPLATE> BAMSGetDevParamFromTemplateFile(int commid,
   auto read = std::make_shared<BAMSTEMPLATE>();
   if (const auto lines = kit::TemplateLines(commid, "inf/" + name + ".inf"))
     kit::ReadTemplate<BAMSTEMPLATE>(*lines, kTemplateSections, *read);
+  else
+    read->missing = true;
   for (BAMSCODE& code : read->sections) LayOut(*read, code);
   return read;
 }
@@ -136,6 +141,19 @@ void BAMSCalcStartPnt(BAMSPORTPARAM& port) {
       registers = static_cast<WORD>(registers + battery.map->sections[section].wTotalData);
     }
   }
+}
+
+// Batteries whose points would stand where others belong are left out.
+void KeepKnownPlaces(int commid, BAMSPORTPARAM& port) {
+  std::vector<kit::Inventory> systems;
+  for (int i = 0; i < port.size(); ++i)
+    systems.push_back({.file = "inf/" + port.devices[i].m_szTemplateName + ".inf",
+                       .missing = port.batteries[i].map->missing,
+                       .analogs = port.devices[i].ai.count(),
+                       .digitals = port.devices[i].di.count()});
+  const std::size_t known = kit::KnownPlaces(commid, systems);
+  port.devices.resize(known);
+  port.batteries.resize(known);
 }
 
 void InitBAMSCommandBuffer(const kit::SendSequence& sequence, BAMSDEVDEF& battery) {
@@ -183,4 +201,5 @@ void BAMSReadConfig(int commid) {
     InitBAMSCommandBuffer(port->sequence, battery);
   }
   BAMSCalcStartPnt(*port);
+  KeepKnownPlaces(commid, *port);
 }

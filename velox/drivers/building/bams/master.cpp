@@ -12,6 +12,9 @@ namespace {
 constexpr BYTE kAnyAddress = 255;
 constexpr int kCheck = kit::kModbusCheck;
 
+// A reply repeats the register.
+kit::Shown Shown(BYTE function, WORD address) { return {function & 0x7F, address}; }
+
 // What the kit's cycle asks of a port.
 struct Batteries {
   int commid;
@@ -39,25 +42,20 @@ struct Batteries {
     if (battery.requestsToPass > 0) --battery.requestsToPass;
 
     const kit::Request& request = *map.sections[section].list.at(index);
+    const auto address = static_cast<WORD>(request.address | kBlocks[section]);
+    if (port.exchange.rests(i, Shown(request.function, address), TimeEx2())) return false;
     kit::ModbusEntry entry(static_cast<BYTE>(section), static_cast<BYTE>(index),
                            static_cast<WORD>(device.m_u8DevAddr + cluster));
-    entry.u8(request.function).u16be(request.address | kBlocks[section]).u16be(request.count);
+    entry.u8(request.function).u16be(address).u16be(request.count);
     port.polled = i;
     return entry.queue(commid, kit::kPoll);
   }
 };
 
-// A reply repeats the register.
-kit::Fit FitOf(const kit::MODBUSASKED& asked, Bytes reply) {
-  if (reply.size() < 4 || reply[1] != asked.function) return kit::Fit::kNone;
-  return ByteReader(reply.subspan(2)).u16be() == asked.address ? kit::Fit::kWhole : kit::Fit::kKind;
-}
-
 void NoteRequest(building::Port& common) {
   auto& port = static_cast<BAMSPORTPARAM&>(common);
   port.cluster = port.pending.part = port.batteries[port.pending.device].m_u8DevAddrIdx;
-  ByteReader frame(Bytes(port.pending.frame).subspan(1));
-  port.pending.asked = {frame.u8(), frame.u16be(), frame.u16be(), FitOf};
+  port.pending.shows = BAMSShownBy(port.pending.frame);
 }
 
 // --- values -----------------------------------------------------------------------------
@@ -116,7 +114,7 @@ int TcpLength(const BAMSPORTPARAM& port, Bytes held) {
 
 Collector::Verdict UseTcp(int commid, BAMSPORTPARAM& port, Bytes whole) {
   const Bytes reply = whole.subspan(kit::kModbusTcpHead);
-  const bool overdue = port.transactions.takeOverdue(ByteReader(whole).u16be());
+  const bool overdue = port.exchange.isOverdue(ByteReader(whole).u16be(), BAMSShownBy(reply));
   const bool noData = reply.size() == kReplyHead && reply[1] != 7;
   if (ReplyLength(port, reply) == Collector::kNoStart || noData) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
@@ -130,7 +128,7 @@ Collector::Verdict UseSerial(int commid, BAMSPORTPARAM& port, Bytes frame) {
   if (check == building::Check::kWrong) building::ReportBadCheck(commid, port, frame);
   if (check != building::Check::kGood) return Collector::kBad;
   const Bytes reply = frame.first(frame.size() - kCheck);
-  (kit::IsFromGateway(reply) ? building::UseReply : building::HearReply)(commid, port, reply);
+  building::UseReply(commid, port, reply);
   return Collector::kGood;
 }
 
@@ -139,6 +137,14 @@ Collector::Verdict UseSerial(int commid, BAMSPORTPARAM& port, Bytes frame) {
 int SectionAsked(char letter, const BAMSTEMPLATE& map) {
   const int section = letter - 'a';
   return section >= 0 && section < kSections && !map.sections[section].list.empty() ? section : -1;
+}
+
+kit::Shown BAMSShownBy(Bytes frame) {
+  ByteReader in(frame);
+  in.skip(1);
+  const BYTE function = in.u8();
+  const WORD address = in.u16be();
+  return in.ok() && (function & 0x80) == 0 ? Shown(function, address) : kit::Shown{function & 0x7F};
 }
 
 void BAMSProcessData(int commid, building::Port& common, Bytes reply) {

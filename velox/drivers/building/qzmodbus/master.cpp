@@ -33,12 +33,11 @@ void QzModbusCloseSocket(int commid, building::Port& port) {
 
 void NoteRequest(building::Port& common) {
   auto& port = static_cast<QZMODBUSPORTPARAM&>(common);
-  ByteReader frame(port.pending.frame);
   // Frames for the clock and set points tell their device by its address alone.
-  const BYTE address = frame.u8();
+  const BYTE address = ByteReader(port.pending.frame).u8();
   if (!port.devices.empty() && port.asked().m_u8DevAddr != address)
     port.pending.device = std::max(FindQzModbusDevIdx(port, address), 0);
-  port.pending.asked = {frame.u8(), frame.u16be(), frame.u16be()};
+  port.pending.shows = kit::ModbusShownTo(port.pending.frame);
 }
 
 void TendClosedPort(int commid) {
@@ -60,11 +59,10 @@ void UseAnswer(int commid, building::Port& common, Bytes reply) {
   QzModbusStandardDataProcess(commid, port, reply);
 }
 
-// What has been answered isn't answered again.
 void HearAnswer(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
-  if (port.pending.answered) return;
-  kit::IsFromGateway(reply) ? building::UseReply(commid, port, reply)
-                            : building::HearReply(commid, port, reply);
+  if (!kit::IsFromGateway(reply))
+    port.cycle.answered(TimeEx2(), port.pending.device, port.asked().watch);
+  building::UseReply(commid, port, reply);
 }
 
 kit::ModbusReplyFinder FinderOf(const QZMODBUSPORTPARAM& port) {
@@ -76,20 +74,13 @@ int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port)
 
 Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   const Bytes reply = whole.subspan(kTcpHead);
-  const bool overdue = port.transactions.takeOverdue(ByteReader(whole).u16be());
+  const bool overdue =
+      port.exchange.isOverdue(ByteReader(whole).u16be(), kit::ModbusShownBy(reply));
   if (!FinderOf(port).isOurs(reply)) return Collector::kGood;
   if (reply.size() == 3 && reply[1] != 7 && (reply[1] & 0x80) == 0)
     return Collector::kGood;  // no data
   kit::CountGoodFrame(commid, whole);
-  if (port.pending.answered) return Collector::kGood;
-  // Some devices answer with the number 0 whatever they are sent. A late reading is no echo, and a
-  // control's answer isn't lost to the number of an earlier request.
-  const bool control = port.pending.group == building::kControl;
-  if (control && (reply[1] & 0x7F) <= 4) return Collector::kGood;
-  if (overdue && !(control && port.asked().unanswered.leavesOnly(port.pending.asked, reply)))
-    return Collector::kGood;
-  port.asked().unanswered.clear();
-  building::UseReply(commid, port, reply);
+  if (!overdue) building::UseReply(commid, port, reply);
   return Collector::kGood;
 }
 
