@@ -4,7 +4,9 @@
 
 #include "base/text/format.h"
 #include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "point/eventqueue.h"
+#include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"
 #include "support/portbench.h"
@@ -86,6 +88,41 @@ TEST_F(Events, WhatAReadBringsAgainIsNoNewEventOnTheNextDayEither) {
     EXPECT_EQ(served(), s.served) << s.now;
     EXPECT_EQ(isNew, *s.served != 0);
   }
+}
+
+// Behind a start and a change-over of front ends an interrogation tells what others may have heard
+// days ago: a trip of the 2nd must not become one of the 3rd.
+TEST_F(Events, AFirstWordIsNoNewsWhenItIsOld) {
+  enum Before { kNothing, kSilence, kTwin };
+  const struct {
+    const char* now;
+    Before before;
+    int hour;
+    const char* served;
+  } steps[] = {
+      {"05-03 12:00", kNothing, 10, ""},                 // a start
+      {"05-03 12:01", kNothing, 10, ""},                 // asked again
+      {"05-04 12:00", kNothing, 10, ""},                 // and on the next day
+      {"05-04 12:30", kSilence, 11, "0=1 05-04 11:15"},  // the line was down when it tripped
+      {"05-05 18:00", kTwin, 14, ""},
+      {"05-05 18:01", kNothing, 14, ""},
+      {"05-05 23:00", kTwin, 22, ""},
+      {"05-06 08:20", kTwin, 8, "0=1 05-06 08:15"},
+  };
+  for (const auto& s : steps) {
+    setClock(s.now);
+    if (s.before != kNothing) kit::MarkInvalid(0, PNT_DI, 0, 1);
+    if (s.before == kTwin) ListenAnew();
+    kit::WriteEvent(0, 0, 1, kit::OfDay(at(s.hour, 15)), kit::kWhenAsked);
+    kit::WriteState(0, 0, 1);
+    EXPECT_EQ(served(), s.served) << s.now;
+  }
+  // A device that was dead at the start, and one that dates its events.
+  kit::MarkInvalid(0, PNT_DI, 2, 1);
+  EXPECT_FALSE(kit::WriteEvent(0, 2, 1, kit::OfDay(at(3, 0)), kit::kWhenAsked));
+  EXPECT_EQ(gateway.di(2).DiState, 1);
+  const DAY_TIME dated{.Year = 2024, .Month = 5, .Day = 3};
+  EXPECT_TRUE(kit::WriteEvent(0, 3, 1, dated, kit::kWhenAsked));
 }
 
 TEST_F(Events, MidnightIsATimeLikeAnyOther) {

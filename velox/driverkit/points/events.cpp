@@ -5,17 +5,22 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/points/brought.h"
+#include "point/links.h"
 #include "point/pointimage.h"
 #include "point/pointimage_writes.h"
+#include "point/tables.h"
+#include "records/state.h"
 
 namespace kit {
 namespace {
 
 constexpr int kAheadSeconds = 3600;
+constexpr int kFreshSeconds = 600;
 
 auto TimeOfDay(const DAY_TIME& time) {
   return std::tuple(+time.Hour, +time.Min, +time.Sec, +time.mSec);
 }
+auto Date(const DAY_TIME& time) { return std::tuple(+time.Year, +time.Month, +time.Day); }
 
 void GoBackADay(DAY_TIME& time) {
   using namespace std::chrono;
@@ -37,6 +42,28 @@ bool IsLastEvent(const DI_DEF& point, BYTE shown, const DAY_TIME& time) {
   return last.Month != 0 && TimeOfDay(last) == TimeOfDay(time);
 }
 
+bool IsFresh(const DAY_TIME& time) {
+  DAY_TIME oldest{};
+  LocalTimeOf(TimeMillisconds() / 1000 - kFreshSeconds, 0, &oldest);
+  return std::pair(Date(time), TimeOfDay(time)) >= std::pair(Date(oldest), TimeOfDay(oldest));
+}
+
+// Nobody has heard the point's state since the start, or since this unit took over from its twin.
+bool IsFirstWord(int port, int point, const DI_DEF& stored) {
+  const bool known =
+      IsStateKnown(port, point) || stored.SoeTime[0].Month != 0 || stored.SoeTime[1].Month != 0;
+  return !known || !IsPntHeard(port, point, PNT_DI);
+}
+
+// As an event does, but nobody is told of one.
+void NoteOldEvent(int port, int point, BYTE shown, const DAY_TIME& time) {
+  DiTable(*SioParam[port].m_psVelox)[point].SoeTime[shown != 0] = time;
+  DI_DEF valid{};
+  valid.DiState = 1;
+  SetPntMsg(port, point, &valid, PNT_DI, PNT_STATE_NOTIFY);
+  NoteEvent(point);
+}
+
 }  // namespace
 
 EventTime OfDay(const DAY_TIME& timeOfDay) {
@@ -54,9 +81,16 @@ EventTime OfDay(const DAY_TIME& timeOfDay) {
 bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told told,
                 const EventDetails& details) {
   static thread_local DI_DEF stored;
-  if (GetPntMsg(MasterOf(commid), point, &stored, PNT_DI, PNT_ALL) == 0) return false;
+  const int master = MasterOf(commid);
+  if (GetPntMsg(master, point, &stored, PNT_DI, PNT_ALL) == 0) return false;
   const BYTE shown = Shown(stored, status);
-  if (told == kWhenAsked && !time.dated && IsLastEvent(stored, shown, time.time)) return false;
+  if (told == kWhenAsked && !time.dated) {
+    if (IsLastEvent(stored, shown, time.time)) return false;
+    if (IsFirstWord(master, point, stored) && !IsFresh(time.time)) {
+      NoteOldEvent(master, point, shown, time.time);
+      return false;
+    }
+  }
   SOE_DEF event{.iPntNo = point,
                 .bStatus = shown,
                 .bState = details.valid,

@@ -6,7 +6,8 @@
 //
 // The second line is for devices whose times have no date. They may tell an event again as often as
 // they are asked: what a read brings with the state and the time of day of the point's last event
-// is that event, on the next day too.
+// is that event, on the next day too. Behind a start, and when this unit takes over from its twin,
+// nobody knows the last event: then it is news only when it is less than 10 minutes old.
 //
 // An event makes its point valid and leaves its state alone: kit::WriteState behind it, where the
 // device doesn't report that apart.
@@ -43,7 +44,8 @@ struct EventDetails {
   bool ring = false;
 };
 
-// `status` as the device tells it, 0 to 3. False when the point doesn't exist, or had the event.
+// `status` as the device tells it, 0 to 3. False when the point doesn't exist, or the event
+// is no news.
 bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told told,
                 const EventDetails& details = {});
 

@@ -5,6 +5,9 @@
 
 namespace {
 
+// What a relay tells of 03:02 has just happened.
+void MakeItThree() { AdvanceTestClock((27 - LocalNow().Hour) % 24 * 3600 + 180); }
+
 TEST(Net103Points, MeasurandsAreReadAsTheVersionHasThem) {
   for (const auto& [version, value] : {std::pair{0, 4136}, {1, -507}, {3, -507}, {5, -40}}) {
     Relays port(Net103(version));
@@ -73,6 +76,7 @@ TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
 
 TEST(Net103Points, StatesAreEventsOnlyWhenSpontaneousAndTripsAlways) {
   Relays port(Net103(3));
+  MakeItThree();
   port.say(
       "0A 81 09 02 FE F5 00 03  08 01 01 12 05 01 02 DC 05 02 03  04 02 01 12 05 01 02 DD 05 02 03"
       "05 01 01 09 01 01 02");
@@ -94,6 +98,7 @@ TEST(Net103Points, AnInterrogationBringsItsStatesBehindAnyGroup) {
 
 TEST(Net103Points, EveryProtectionBinaryCountsAndNoneOutsideItsRelay) {
   Relays port(Net103(1));
+  MakeItThree();
   port.say(
       "0A 81 2A 01 FE F1 00 04  0E 01 01 0A 01 01 01  0E 00 01 0A 01 01 01  08 01 01 0A 01 01 01"
       "0E 03 01 12 05 01 02 00 00 02 03");
