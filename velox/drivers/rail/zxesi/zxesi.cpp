@@ -73,12 +73,25 @@ struct ToldAlarm {
   auto operator<=>(const ToldAlarm&) const = default;
 };
 
-// What has been told, over either line of a pair.
+std::time_t Now() { return static_cast<std::time_t>(TimeEx2()); }
+
+// What has been told, over either line of a pair. Its times, and those of the port's windows, go on
+// evenly when this unit's clock is set.
 struct Told {
+  std::time_t clock = Now();       // at the last tick
+  std::time_t set = 0;             // seconds by which the clock has been set since the start
   std::time_t until = 0;           // the next window starts there
   std::set<ToldAlarm> lastAlarms;  // that window may bring them again
 };
 Told& ToldOn(int commid) { return kit::OfPair<Told>(commid, 0); }
+
+// Smaller steps are within the overlap of two windows.
+std::time_t EvenNow(Told& told) {
+  const std::time_t now = Now();
+  const std::time_t step = now - std::exchange(told.clock, now);
+  if (step < 0 || step > kOverlap) told.set += step;
+  return now - told.set;
+}
 
 struct Period {
   double seconds = 0;
@@ -159,8 +172,6 @@ const kit::Section<Port> kSections[] = {
      }},
 };
 
-std::time_t Now() { return static_cast<std::time_t>(TimeEx2()); }
-
 std::string LocalText(std::time_t seconds) {
   DAY_TIME time{};
   LocalTimeOf(seconds, 0, &time);
@@ -168,7 +179,8 @@ std::string LocalText(std::time_t seconds) {
 }
 
 void InitJSONCommandBuffer(int commid, Port& port) {
-  ToldOn(commid).until = Now();
+  Told& told = ToldOn(commid);
+  told.until = EvenNow(told);
   port.center_state_point =
       port.center_state_pos != 0 ? 0 : port.alarms.count() + port.devices.count() - 1;
   ConsolePrint("centre statue point is %d\n", port.center_state_point);
@@ -191,17 +203,20 @@ void MakeZXESIDataPacket(int commid, const Port& port) {
 }
 
 void MakeZXESIAlarmQueryDataPacket(int commid, Port& port) {
-  const std::time_t now = Now();
+  Told& told = ToldOn(commid);
+  const std::time_t now = EvenNow(told);
   QueueRequest(commid, port, kAlarmQuery,
                Format("seqNo=%s&stationId=%d&devId=&startTime=%s&endTime=%s",
                       SequenceNumber(LocalNow()).c_str(), port.stationid,
-                      LocalText(ToldOn(commid).until).c_str(), LocalText(now).c_str()));
+                      LocalText(told.until + told.set).c_str(), LocalText(now + told.set).c_str()));
   port.askedUntil = now;
 }
 
 void FindNextZXESICommand(int commid, Port& port, double now) {
+  Told& told = ToldOn(commid);
+  const std::time_t evenNow = EvenNow(told);
   if (!kit::IsOpen(commid)) return;
-  if (GetFendTxdFlag() <= 0) ToldOn(commid).until = Now() - kOverlap;  // the twin tells the rest
+  if (GetFendTxdFlag() <= 0) told.until = evenNow - kOverlap;  // the twin tells the rest
   if (!port.hasTemplate || GetFendTxdFlag() <= 0) return kit::FinishFirstPass(commid);
   if (!CheckPollCmdBufEmpty(commid)) return;
   port.firstPass.check(commid, 1, [&](int) { return port.iSendCmdIdx != 0; });

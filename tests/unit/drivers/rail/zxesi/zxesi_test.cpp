@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/time/xtime.h"
 #include "drivers/rail/zxesi/texts.h"
 #include "unit/drivers/site/line.h"
 
@@ -117,6 +118,23 @@ TEST(Zxesi, ATwinThatTakesOverAsksForNothingOld) {
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
   const auto [start, end] = Window(port);
   EXPECT_LE(end - start, 90);
+}
+
+// A board without a battery starts in 1970: all alarms of history would come as new ones.
+TEST(Zxesi, AClockThatIsSetTakesTheWindowAlong) {
+  for (const bool waits : {false, true}) {  // a request, for its answer
+    for (const double hours : {5, -5}) {
+      PortBench port{"ZXESI", kPost, kFiles};
+      Window(port);
+      if (!waits) Answer(port, R"({"rows":[]})");
+      AdvanceTestClock(hours * 3600);
+      port.run(100ms);
+      if (waits) Answer(port, R"({"rows":[]})");
+      const auto [start, end] = Window(port);
+      EXPECT_LE(start, end) << hours << waits;
+      EXPECT_LE(end - start, 90) << hours << waits;
+    }
+  }
 }
 
 TEST(Zxesi, NoRequestIsRepeatedAndAClosedConnectionStarvesNone) {
