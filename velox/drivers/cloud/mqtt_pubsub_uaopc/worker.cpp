@@ -7,6 +7,8 @@
 #include "base/log.h"
 #include "base/text/charset.h"
 #include "base/text/format.h"
+#include "base/time/xtime.h"
+#include "driverkit/points/firstvalues.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/identity.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/transport.h"
 
@@ -46,14 +48,15 @@ std::string Numbers(const Port& port, const Device& device) {
   return Format("commid = %d, idevidx = %d", port.commid + 1, device.index + 1);
 }
 
-// The source port, once it has been polled and nobody else builds; -1: the worker ends.
+// The source port, once its devices have been heard and nobody else builds; -1: the worker ends.
 int AwaitTurn(Port& port, Device& device, kit::Stop& stop, std::optional<Building>& building) {
   const std::string numbers = Numbers(port, device);
+  kit::FirstValues firstValues;
   for (int turn = 1;; ++turn) {
     {
       const VeloxLock lock;
       const int provport = findProvPortNo(port, device.index);
-      const SIO_PARAM_VELOX_DEF* source = provport >= 0 ? SioParam[provport].m_psVelox : nullptr;
+      SIO_PARAM_VELOX_DEF* source = provport >= 0 ? SioParam[provport].m_psVelox : nullptr;
       if (source == nullptr || stop.requested()) {
         VLOG(
             "mqttpubsubuaopc_thread_code: %s, provport = %d, pSioParam[%d].m_psVelox = %p, "
@@ -62,6 +65,7 @@ int AwaitTurn(Port& port, Device& device, kit::Stop& stop, std::optional<Buildin
             !stop.requested());
         return -1;
       }
+      source->m_pGetDataFinishedFlag = firstValues.there(provport, TimeEx2());
       if (mqttpubsubuaopc_cnt == 0 && source->m_pGetDataFinishedFlag) {
         ++devicenum;
         building.emplace();
