@@ -411,6 +411,22 @@ TEST(Dnp3Controls, EachStationHearsItsOwnAnswer) {
   EXPECT_EQ(first.heard(), Answer(6, 2, "41", "00"));
 }
 
+// Or the port would be busy with it for 10 s.
+TEST(Dnp3Controls, ARefusedExecutionGivesItsSelectionUp) {
+  given.clear();
+  PortBench bench({BenchPort{.protocol = "MODBUS", .driver = &kNotes}, OutstationPort()});
+  Dnp3Line station(bench, 1, 1024, 1, 0xC4);
+  const char* const requests[][3] = {{"C0 03", "01", "03 00 00 00 01 02"},
+                                     {"C1 04", "01", "03 00 00 00 03 02"},  // it names no direction
+                                     {"C2 03", "41", "03 00 00 00 01 01"}};
+  for (const auto& [function, code, reaches] : requests) {
+    given.clear();
+    station.say(Block(function, 2, code));
+    bench.run(30ms);
+    EXPECT_EQ(given, reaches) << function;
+  }
+}
+
 TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
   given.clear();
   PortBench bench({BenchPort{.protocol = "MODBUS", .driver = &kNotes}, OutstationPort()});
