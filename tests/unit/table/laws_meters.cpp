@@ -120,12 +120,13 @@ Frame AnswerDetector(const Frame& request, int says) {
   return frames;
 }
 
-// It sends three values, whatever its share of the port's points is.
-Frame ReportOfCollector(int device) {
-  const std::string value = "-Rtd=" + std::to_string(device) + ",";
-  const std::string text = "QN=20240301080000000;ST=32;CN=2011;PW=123456;MN=A" +
-                           std::to_string(device) + ";Flag=4;CP=&&001" + value + "001-Flag=N;011" +
-                           value + "011-Flag=N;B00" + value + "B00-Flag=N&&";
+// It sends three values, whatever its share of the port's points is, in two reports.
+Frame ReportOfCollector(int device, std::initializer_list<const char*> factors) {
+  std::string text = "QN=20240301080000000;ST=32;CN=2011;PW=123456;MN=A" + std::to_string(device) +
+                     ";Flag=4;CP=&&DataTime=20240301080000";
+  for (const std::string factor : factors)
+    text += ";" + factor + "-Rtd=" + std::to_string(device) + "," + factor + "-Flag=N";
+  text += "&&";
   unsigned crc = 0xFFFF;
   for (const char c : text) {
     crc = crc >> 8 ^ static_cast<BYTE>(c);
@@ -136,6 +137,8 @@ Frame ReportOfCollector(int device) {
   std::snprintf(check, sizeof check, "%04X\r\n", crc);
   return Text(length + text + check);
 }
+Frame ReportAcidity(int device) { return ReportOfCollector(device, {"001"}); }
+Frame ReportOthers(int device) { return ReportOfCollector(device, {"011", "B00"}); }
 
 const bool added = AddLawRows({
     {.protocol = "DLT645",
@@ -151,8 +154,7 @@ const bool added = AddLawRows({
      .addressee = [](const Frame& request) { return int{request[1]}; },
      .answer = AnswerElectricity,
      .offline = 30,
-     .rest = 0,
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .rest = 0},
     {.protocol = "CJ188",
      .settings = "0,0,0,1,1,3,1,0x10,2,0x10,3,0x10,1,1,end",
      .shows = "123....",
@@ -205,7 +207,7 @@ const bool added = AddLawRows({
      .settings = "0,0,10,1,3,A1,32,2011,123456,2,0,d,A2,32,2011,123456,0,0,d,"
                  "A3,32,2011,123456,2,0,d,end",
      .shows = "1133....",
-     .reports = {ReportOfCollector}},
+     .reports = {ReportAcidity, ReportOthers}},
 });
 
 }  // namespace

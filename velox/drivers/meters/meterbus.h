@@ -77,7 +77,8 @@ struct Command {
   DWORD identifier = 0;
   kit::Period period;
   bool asked = false;  // once at least
-  int lastMeter = 0;   // that it went to, where meters share their commands
+  // Where meters share their commands: whose turn it was last, and who had another's.
+  int lastMeter = 0, standIn = 0;
 
   bool due() const { return period.due(); }
   // Seconds for which a meter may refuse it before its values count as old: three reads.

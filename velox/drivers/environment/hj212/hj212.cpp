@@ -36,14 +36,10 @@ constexpr kit::SenderRules kRules{.countTimeouts = true};
 
 // The collectors as the roll call wants them.
 struct Collectors {
-  int commid;
   Port& port;
 
   int devices() const { return static_cast<int>(port.devices.size()); }
   kit::DeviceWatch& watch(int i) const { return port.devices[i].watch; }
-  void silent(int i) const {
-    if (!kit::Forwards(commid)) kit::MarkInvalid(commid, PNT_AI, port.devices[i].points);
-  }
 };
 
 void WatchLink(int commid, Port& port, double now) {
@@ -54,7 +50,7 @@ void WatchLink(int commid, Port& port, double now) {
     else
       kit::CountGoodFrame(commid);
   }
-  if (limit > 0) port.roll.call(commid, now, Collectors{commid, port});
+  if (limit > 0) port.roll.call(commid, now, Collectors{port});
 }
 
 }  // namespace

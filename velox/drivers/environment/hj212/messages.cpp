@@ -86,13 +86,15 @@ void HJ212PortDataProcess(int commid, HJ212PORTDEF& port, std::string_view segme
   }
   port.m_bRecvFlag = true;
   port.m_dRecvTime = TimeEx2();
-  port.roll.answered(port.m_dRecvTime, static_cast<int>(device - port.devices.begin()),
-                     device->watch);
+  const auto i = static_cast<int>(device - port.devices.begin());
+  port.roll.answered(port.m_dRecvTime, i, device->watch);
   UdpSendDebugF(kDebugProtocol, "HJ212 packtype=%d  m_bRecvFlag=%d \n", message.command, 1);
-  if (message.command == kRealTimeData)
+  if (message.command == kRealTimeData) {
+    const auto storing = kit::BroughtBy(commid, i).told(kRealTimeData);
     HJ212AiDataProcess(commid, *device, message.data);
-  else if (message.command != kRequestAnswer)
+  } else if (message.command != kRequestAnswer) {
     DebugPrint("Erro Type !!!");
+  }
 }
 
 }  // namespace hj212

@@ -95,11 +95,19 @@ void StartRound(DLT645PORTDEF& port, const meters::Command& command) {
 // Where meters share their commands, each gets them in turn. A shared count may run out at the same
 // meter every time, so the command keeps its own turn.
 int NextInTurn(DLT645PORTDEF& port, meters::Command& command, double now) {
-  for (int i = 0; i < port.count(); ++i) {
-    command.lastMeter = (command.lastMeter + 1) % port.count();
-    DLT645DEVDEF& meter = port.psDevices[command.lastMeter];
-    if (!meter.is2007() || port.roll.mayAsk(now, command.lastMeter, meter.watch)) break;
-  }
+  const auto moves = [&](int& cursor) {
+    cursor = (cursor + 1) % port.count();
+    DLT645DEVDEF& meter = port.psDevices[cursor];
+    return !meter.is2007() || port.roll.mayAsk(now, cursor, meter.watch);
+  };
+  const int before = command.lastMeter;
+  if (moves(command.lastMeter)) return command.lastMeter;
+  // It comes next. Until it may be asked, one that answers stands in.
+  for (int i = 0; i < port.count(); ++i)
+    if (moves(command.standIn)) {
+      command.lastMeter = before;
+      return command.standIn;
+    }
   return command.lastMeter;
 }
 
