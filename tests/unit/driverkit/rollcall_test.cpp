@@ -104,6 +104,19 @@ TEST_F(Pair, WhoseRequestWaitsBehindCommandsIsntSilent) {
   EXPECT_EQ(line.told, "lost1 ");
 }
 
+TEST_F(Pair, WhoAnsweredBeforeTheLineClosedKeepsItsTurns) {
+  Run(5, "012");
+  SioParam[kPort].OpenFlag = 0;
+  Run(2, "");
+  SioParam[kPort].OpenFlag = kPortOpen;
+  Run(3, "02");  // its first answers are lost
+  Line& line = lines[kPort];
+  EXPECT_TRUE(line.roll.mayAsk(TimeEx2(), 1, line.watches[1]));
+  Run(40, "02");
+  EXPECT_EQ(line.told, "lost1 ");
+  EXPECT_FALSE(line.roll.mayAsk(TimeEx2(), 1, line.watches[1]));
+}
+
 // Its turns are counted for years.
 TEST_F(OnePort, ALineThatHasRunForLongTakesCommands) {
   struct Crowd {

@@ -193,8 +193,7 @@ const bool added = AddLawRows({
      .shows = std::string(40, '1') + "..",
      .addressee = [](const Frame&) { return 1; },
      .answer = AnswerSupply,
-     .rest = 0,
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .rest = 0},
     {.protocol = "WEFPS",
      .settings = "0,0,1,10,3,1,1,1,1,0,1,1,1,6,0,0,0,2,1,1,1,0,1,1,1,6,0,0,0,"
                  "3,1,1,1,0,1,1,1,6,0,0,0,end",

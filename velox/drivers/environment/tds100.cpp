@@ -13,13 +13,13 @@
 #include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "driverkit/controls/refusal.h"
+#include "driverkit/devices/exchange.h"
 #include "driverkit/devices/rounds.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/frame.h"
 #include "driverkit/points/image.h"
 #include "driverkit/setup/devicecount.h"
-#include "drivers/environment/answertime.h"
 #include "drivers/environment/statushelp.h"
 #include "port/portqueue.h"
 
@@ -55,7 +55,7 @@ struct TDS100PORTDEF {
   kit::FirstPass firstPass;
   int m_iSendingDevIdx = -1;  // of the last request
   int m_iSendCurAddrIdx = 0;
-  environment::AnswerTime answerTime;
+  kit::Exchange exchange{true};
   std::string line;
   bool overlong = false;
 
@@ -107,9 +107,11 @@ void TDS100PortDataProcess(int commid, Port& port) {
   if (asked < 0) return DebugPrint(Format("出现错误的特征码! %d行", 423).c_str());
   TDS100DEVDEF& device = port.devices[asked];
   device.missed.answered(port.roll, TimeEx2(), asked, device.watch);
-  TDS100AiDataProcess(commid, port);
-  kit::Answered(commid);
-  port.answerTime.answered(TimeEx2());
+  const auto use = [&] {
+    TDS100AiDataProcess(commid, port);
+    kit::Answered(commid);
+  };
+  if (!port.exchange.hears(commid, {}, TimeEx2(), use)) use();
 }
 
 void Take(int commid, Port& port, char c) {
@@ -216,10 +218,6 @@ void TDS100ReadConfig(int) {}  // a new block begins with its first meter and co
 void TDS100RecvData(int commid, unsigned char* buf, int len) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
-  if (port->answerTime.over(TimeEx2())) {
-    port->line.clear();
-    return WatchDataPutDispBuf(commid, kWatchReceived, buf, len);
-  }
   for (int i = 0; i < len; ++i) Take(commid, *port, static_cast<char>(buf[i]));
 }
 
@@ -229,12 +227,14 @@ void TDS100Timer(int commid) {
   if (port == nullptr) return;
   const double now = TimeEx2();
   if (!kit::Forwards(commid)) FindNextTDS100Command(commid, *port, now);
-  if (!kit::IsOpen(commid) || port->answerTime.holds(now)) return;
+  if (!kit::IsOpen(commid)) return port->exchange.drop();
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     if (command.tag[0] >= port->count() || command.tag[1] >= port->codeCount()) return;
-    port->answerTime.asked(commid, now, command);
     port->m_iSendingDevIdx = command.tag[0];
     port->m_iSendCurAddrIdx = command.tag[1];
+    port->exchange.leaves(commid, command,
+                          {.device = command.tag[0], .request = command.tag[1], .reads = true}, now,
+                          port->roll.offline);
     port->line.clear();
     port->overlong = false;
     line.bytes(command.frame);

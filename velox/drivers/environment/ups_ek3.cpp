@@ -13,11 +13,11 @@
 #include "base/debugtext.h"
 #include "base/time/xtime.h"
 #include "driverkit/controls/refusal.h"
+#include "driverkit/devices/exchange.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/frame.h"
 #include "driverkit/points/image.h"
-#include "drivers/environment/answertime.h"
 #include "port/portqueue.h"
 
 const char* const gpStrUPS_EK3ConfigInfo[4] = {
@@ -62,7 +62,7 @@ struct UPS_EK3PORTDEF {
   bool prefixed = false;
 
   kit::DeviceWatch watch;
-  environment::AnswerTime answerTime;
+  kit::Exchange exchange{true};
   int m_iSendCmdIdx = 0;
   int m_iSendQuence = 0;
   std::string line;       // without its CR; empty between lines
@@ -129,9 +129,11 @@ void Take(int commid, Port& port, char c) {
   line += c;
   if (c == '\r') {
     WatchDataPutDispBuf(commid, kWatchReceived, line.data(), static_cast<int>(line.size()));
-    UPS_EK3PortDataProcess(commid, port, {line.data(), line.size() - 1});
-    kit::Answered(commid);
-    port.answerTime.answered(TimeEx2());
+    const auto use = [&] {
+      UPS_EK3PortDataProcess(commid, port, {line.data(), line.size() - 1});
+      kit::Answered(commid);
+    };
+    if (!port.exchange.hears(commid, {}, TimeEx2(), use)) use();
     line.clear();
   } else if (line.size() == kLongestLine) {
     kit::CountBadFrame(commid, kLongestLine);
@@ -183,12 +185,8 @@ void UPS_EK3RecvData(int commid, unsigned char* buf, int len) {
   if (port == nullptr) return;
   if (GetFendTxdFlag() <= 0) {
     SioParam[commid].Status = 0;
-    port->answerTime = {};  // the twin asks now
+    port->exchange.drop();  // the twin asks now
     return;
-  }
-  if (port->answerTime.over(TimeEx2())) {
-    port->line.clear();
-    return WatchDataPutDispBuf(commid, kWatchReceived, buf, len);
   }
   for (int i = 0; i < len; ++i) Take(commid, *port, static_cast<char>(buf[i]));
 }
@@ -199,11 +197,12 @@ void UPS_EK3Timer(int commid) {
   if (port == nullptr) return;
   const double now = TimeEx2();
   if (!kit::Forwards(commid)) FindNextUPS_EK3Command(commid, *port, now);
-  if (port->answerTime.holds(now)) return;
   kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
     if (command.tag[0] >= kQueries) return;
-    port->answerTime.asked(commid, now, command);
     port->m_iSendCmdIdx = command.tag[0];
+    port->exchange.leaves(commid, command,
+                          {.device = 0, .request = port->m_iSendCmdIdx, .reads = true}, now,
+                          port->roll.offline);
     port->line.clear();
     port->skipping = false;
     line.bytes(command.frame);

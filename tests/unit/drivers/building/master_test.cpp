@@ -160,6 +160,19 @@ TEST(BuildingPoll, ALateReplyWithoutAnAddressIsNotTheNeighbours) {
   EXPECT_EQ(Next(port), "AE 00 02 2B AC");
 }
 
+TEST(BuildingPoll, AReplyThatNamesAnotherModuleIsDropped) {
+  PortBench port{
+      "MR368", Settings("d", {Line("1,"), Line("2,")}), {{"inf/a.inf", "1,YAOXINCMD,1,2,8"}}};
+  for (const char* reply : {"AE BB 01 01 FF AC", "AE BB 02 01 FF AC", "AE BB 01 01 FF AC"}) {
+    Next(port);
+    port.receive(reply);
+  }
+  EXPECT_EQ(Next(port), "AE 00 02 2B AC");
+  port.receive("AE BB 01 01 00 AC");
+  EXPECT_EQ(States(port, 0, 16), "1111111111111111");
+  EXPECT_EQ(SentWithin(port, 1s), "") << "its own may still come";
+}
+
 TEST(BuildingPoll, AMatrixRestsAfterEachRequest) {
   PortBench port{"MATRIX", Settings("a", {Line("1,1")}), kCurtain};
   const std::string request = Next(port);
@@ -207,6 +220,17 @@ TEST(BuildingControls, AreDoneOnlyWhenEveryStepWasTaken) {
     if (!refused) port.receive(row.toSecond);
     EXPECT_EQ(Told(), row.told) << row.toFirst << ", " << row.toSecond;
   }
+}
+
+// Its poll has the function code of the controls, and the register of one is the count.
+TEST(BuildingControls, AreToldTrulyBehindALostPoll) {
+  PortBench port{{{.protocol = "DOOYA3", .settings = Settings("a", {Line("1,1")})}, WaitingPort()},
+                 {{"inf/a.inf", "1,YCCMD,3,2,1\n2,YKCMD,3,1,1,1,0,0,1,0,0"}}};
+  EXPECT_EQ(Next(port), Crc("55 01 01 03 02 01"));
+  Order(0, true);
+  EXPECT_EQ(SentWithin(port, 1100ms), Crc("55 01 01 03 01"));
+  port.receive(Crc("55 01 01 03 01"));
+  EXPECT_EQ(Told(), "0+");
 }
 
 TEST(BuildingControls, TheStateIsReadForThreeSecondsAndNotAfterStep8) {

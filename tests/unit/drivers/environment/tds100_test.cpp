@@ -56,16 +56,15 @@ TEST(Tds100, AStandbyDoesNotTakeItsTwinsTrafficForItsOwnLastRequest) {
   for (int i = 0; i < 4; ++i) EXPECT_EQ(port.analog(i), i == 0 ? 7 : 0) << i;
 }
 
-TEST(Tds100, AnAnswerThatComesAfterTheNextRequestShiftsNoOthers) {
+TEST(Tds100, AnAnswerHasThreeAnswerTimes) {
   PortBench port{"TDS100", kTwo};
-  EXPECT_EQ(NextText(port), "W1ABC\r\n");
-  EXPECT_EQ(NextText(port), "W2ABC\r\n");
-  port.receive(Ascii("+1\r\n"));  // the first meter's
-  port.run(300ms);
-  port.receive(Ascii("+2\r\n"));
-  EXPECT_EQ(NextText(port), "W1ABC\r\n");
-  port.receive(Ascii("+3\r\n"));
-  EXPECT_EQ(port.analog(0), 3);
+  for (int round = 0; round < 5; ++round)
+    for (const char meter : {'1', '2'}) {
+      EXPECT_EQ(NextText(port).substr(0, 2), std::string("W") + meter);
+      port.run(2700ms);
+      port.receive(Ascii(std::string("+") + meter + "\r\n"));
+      EXPECT_EQ(port.analog(meter == '1' ? 0 : 2), meter - '0');
+    }
 }
 
 TEST(Tds100, ItemsBecomeRequests) {
@@ -84,7 +83,8 @@ TEST(Tds100, ASilentMeterRestsButOneThatLacksACodeStaysOnline) {
   const auto serve = [&](int requests, bool secondIsThere) {
     std::map<char, int> asked;
     for (int i = 0; i < requests; ++i) {
-      const std::string request = NextText(port);
+      std::string request;
+      while (request.empty()) request = NextText(port);
       ++asked[request.at(1)];
       if (request[1] == '1' || (secondIsThere && request[2] == 'A')) port.receive(Ascii("+1\r\n"));
     }

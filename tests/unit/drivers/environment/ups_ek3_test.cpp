@@ -68,16 +68,20 @@ TEST(UpsEk3, WhatALineLacksStaysAsItWas) {
   }
 }
 
-TEST(UpsEk3, BehindALateReplyTheLineIsQuietForAnAnswerTime) {
+TEST(UpsEk3, AReplyHasThreeAnswerTimes) {
   PortBench port{"UPS_EK3", "1,20,,,0,end"};
-  ASSERT_EQ(NextText(port, 0, 90ms), "QGS\r");
-  EXPECT_EQ(Next(port, 0, 1200ms), "");
-  port.receive(Ascii(kStatus));
-  EXPECT_EQ(port.ai(0).AiState, 0);
-  EXPECT_EQ(Next(port, 0, 980ms), "");
-  EXPECT_EQ(NextText(port, 0, 90ms), "QBV\r");
-  port.receive(Ascii("(026.5 02 01 068 255\r"));
-  EXPECT_THAT(Analogs(port, 11, 5), ElementsAre(26.5f, 2, 1, 68, 255));
+  for (int round = 0; round < 3; ++round) {
+    ASSERT_EQ(NextText(port, 0, 90ms), "QGS\r");
+    EXPECT_EQ(Next(port, 0, 2800ms), "");
+    port.receive(Ascii(kStatus));
+    EXPECT_FLOAT_EQ(port.analog(0), 220.2f);
+    for (const char* query : {"QBV\r", "Q3PV\r", "Q3OV\r"}) {
+      ASSERT_EQ(NextText(port, 0, 90ms), query);
+      EXPECT_EQ(Next(port, 0, 2800ms), "");
+      port.receive(Ascii("(026.5 02 01 068 255\r"));
+    }
+    EXPECT_FLOAT_EQ(port.analog(11), 26.5f);
+  }
 }
 
 TEST(UpsEk3, ASilentSupplyGoesOfflineAndAStandbyHearsNothing) {

@@ -146,13 +146,10 @@ void BianpoZhiliTimer(int commid) {
     port->m_iSendCmdIdx = command.tag[0];
     port->m_iSendDevIdx = command.tag[1];
     port->m_iSendAddrIdx = command.tag[2];
-    ByteReader in(command.frame.subspan(1));
-    port->asked = {in.u8(), in.u16be(), in.u16be()};
+    if (collects) NoteRequest(commid, *port, command, now);
     line.bytes(command.frame);
   };
-  if (!collects || !HoldsReply(commid, *port, now))
-    kit::SendNext(commid, now, kRules, wrap,
-                  {.timedOut = [&](bool) { NoteUnanswered(*port, now); }});
+  kit::SendNext(commid, now, kRules, wrap);
   port->report.tick(commid, now, port->devices);
 }
 

@@ -73,12 +73,23 @@ void Ask(int commid, Port& port, int index, int command) {
   Turn(entry.m_u8CurrentCjChannelNo, entry.m_u8ChannelNum);
 }
 
+// An earlier reply may still come, and would pass for the next one's.
+bool Rests(const Port& port, int index, int command) {
+  const Device& device = port.devices[index];
+  const kit::Request* next = command == kData && device.wDevType == kModbus
+                                 ? device.groups.at(device.bCurAddrIdx)
+                                 : nullptr;
+  return next != nullptr &&
+         port.exchange.rests(index, kit::ModbusShown(3, next->address, next->count), TimeEx2());
+}
+
 bool AskIfDue(int commid, Port& port, int index) {
   Device& device = port.devices[index];
   for (int j = 0; j < 3; ++j) {
     const int slot = (device.curCmdIdx + j) % 3;
     Device::Period& period = device.CmdTime[slot];
     if (period.CmdTimerConst == 0 || period.CmdTimerCnt < period.CmdTimerConst) continue;
+    if (Rests(port, index, slot)) continue;
     period.CmdTimerCnt = 0;
     Ask(commid, port, index, slot);
     device.curCmdIdx = (slot + 1) % 3;
@@ -186,23 +197,12 @@ void Use(int commid, const Port& port, const Device& device, kit::Bytes reply) {
     StoreThreeValues(commid, device, reply);
 }
 
-// The one whose registers were asked for last.
-Device* AskedModbusDevice(Port& port) {
-  const int index = port.m_iSendDevIdx;
-  const bool asked = index >= 0 && index < port.count() && port.m_iSendCmdIdx == kData;
-  return asked && port.devices[index].wDevType == kModbus ? &port.devices[index] : nullptr;
-}
-
 }  // namespace
 
 void FindNextBianpoZhiliCommand(int commid, Port& port, double now) {
   const bool asks = port.roll.call(commid, now, Sensors{commid, port});
   if (port.roll.standsBy()) kit::FinishFirstPass(commid);
-  if (!asks) {
-    port.held.drop();
-    for (Device& device : port.devices) device.unanswered.clear();
-    return;
-  }
+  if (!asks) return port.exchange.drop();
   for (Device& device : port.devices) {
     device.watch.retry(now, OfflineTime(port, device));
     for (Device::Period& period : device.CmdTime)
@@ -226,15 +226,16 @@ void SetClocks(int commid, const Port& port) {
     if (port.devices[i].wDevType == kShort) MakeBianpoZhiliCommand(commid, port, i, kSetClock);
 }
 
-void NoteUnanswered(Port& port, double now) {
-  if (Device* device = AskedModbusDevice(port)) device->unanswered.add(port.asked, now);
-}
-
-bool HoldsReply(int commid, Port& port, double now) {
-  Device* device = AskedModbusDevice(port);
-  return device != nullptr && port.held.waits(device->unanswered, now, [&](kit::Bytes answer) {
-    Use(commid, port, *device, answer);
-  });
+// Other devices than those of Modbus say what they answer.
+void NoteRequest(int commid, Port& port, kit::Command& command, double now) {
+  const int index = port.m_iSendDevIdx;
+  const bool reads = port.m_iSendCmdIdx == kData && port.devices[index].wDevType == kModbus;
+  port.exchange.leaves(commid, command,
+                       {.device = index,
+                        .request = port.m_iSendAddrIdx,
+                        .reads = reads,
+                        .shows = reads ? kit::ModbusShownTo(command.frame) : kit::Shown{}},
+                       now, Sensors{commid, port}.offline(index));
 }
 
 void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply) {
@@ -243,9 +244,11 @@ void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply) {
   if (!IsFrom(device, reply)) return;
   const double now = TimeEx2();
   port.roll.answered(now, port.m_iSendDevIdx, device.watch);
-  if (AskedModbusDevice(port) == nullptr) return Use(commid, port, device, reply);
-  port.held.hears(commid, device.unanswered, port.asked, reply, now,
-                  [&](kit::Bytes answer) { Use(commid, port, device, answer); });
+  const bool modbus = device.wDevType == kModbus;
+  const auto use = [&] { Use(commid, port, device, reply); };
+  if (!port.exchange.hears(commid, modbus ? kit::ModbusShownBy(reply) : kit::Shown{}, now, use) &&
+      !modbus)
+    use();
 }
 
 }  // namespace slope

@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
+#include "driverkit/devices/exchange.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/finder.h"
-#include "driverkit/line/unanswered.h"
 #include "driverkit/points/share.h"
 #include "driverkit/setup/template.h"
 #include "drivers/site/siteport.h"
@@ -53,7 +53,6 @@ struct BIANPOZHILIDEVDEF {
   std::array<Period, 3> CmdTime;
   int curCmdIdx = 0, m_iCurrentPntNo = 0, bCurAddrIdx = 0;  // whose turn it is
   kit::DeviceWatch watch;
-  kit::UnansweredRequests<kit::MODBUSASKED> unanswered;  // other devices say what they answer
 
   bool isSensor() const { return wDevType != kShort && wDevType != kModbus; }
   bool isNamedIn(kit::Bytes frame) const {
@@ -78,8 +77,7 @@ struct BIANPOZHILIPORTDEF {
   std::vector<Device> devices;
   int curSendDevIdx = 0;
   int m_iSendCmdIdx = 0, m_iSendDevIdx = -1, m_iSendAddrIdx = 0;  // of the last request
-  kit::MODBUSASKED asked;
-  kit::HeldReply held;
+  kit::Exchange exchange;
   kit::FrameFinder finder{260};
   kit::StateReport report;
 
@@ -98,9 +96,8 @@ void SealShort(kit::Frame& frame);
 void FindNextBianpoZhiliCommand(int commid, Port& port, double now);
 void SetClocks(int commid, const Port& port);
 void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply);
-void NoteUnanswered(Port& port, double now);
-// True while a reply may still turn out to be a late one: nothing may leave.
-bool HoldsReply(int commid, Port& port, double now);
+// The request on the line leaves.
+void NoteRequest(int commid, Port& port, kit::Command& command, double now);
 
 // forwarding.cpp
 void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, kit::Bytes request);

@@ -111,6 +111,7 @@ void FindNextVarnelCommand(int commid, Port& port, double now) {
       constexpr const char* kNames[] = {"", "遥测板", "遥信板", "遥控板", "AI-AO板"};
       ConsolePrint("Make device %d (%s) pollcommand init\n", i + 1, kNames[board.m_iVersion]);
     }
+    if (CheckPollCmdBufEmpty(commid)) return false;  // all that it has to be asked rests
     port.roll.asked(now, i, board.watch);
     return true;
   });
@@ -132,19 +133,25 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
       !(kit::IsInCharge(commid) && port.underWay.leaves(command, command.tag[1], now)))
     return TellControl(commid, port, command.tag[1], false);
   const kit::Bytes request = command.frame.first(command.frame.size() - 2);
+  const int index = FindVarnelDevIdx(port, request[0]);
+  const kit::Shown shows = kit::ModbusShownTo(command.frame);
+  // Behind one of its turn that stayed without an answer.
+  if (command.buffer == kit::kPoll && tag != kRegisterWrite && !command.repeat &&
+      port.exchange.rests(index, shows, now))
+    return;
   port.finder.reset();
-  port.m_iSendingDevIdx = FindVarnelDevIdx(port, request[0]);
+  port.m_iSendingDevIdx = index;
   port.m_iSendCmdIdx = tag;
   port.mark = command.tag[1];
-  ByteReader in(request.subspan(1));
-  port.asked = {in.u8(), in.u16be(), in.u16be()};
+  port.function = request[1];
   port.written = request.back();
-  if (port.m_iSendingDevIdx >= 0) {
-    Board& board = port.boards[port.m_iSendingDevIdx];
-    if (board.unanswered.slow(now)) command.waits = 2;
-    if (command.buffer == kit::kPoll && tag != kRegisterWrite && !command.repeat)
-      kit::BroughtBy(commid, port.m_iSendingDevIdx).asked(commid, tag, now, port.roll.offline);
-  }
+  port.exchange.leaves(commid, command,
+                       {.device = index,
+                        .request = tag,
+                        .reads = command.buffer == kit::kPoll && tag != kRegisterWrite,
+                        .control = tag == kCoilWrite,
+                        .shows = shows},
+                       now, port.roll.offline);
   if (!port.bTcpHead) {
     line.bytes(command.frame);
     return;
@@ -183,8 +190,6 @@ void Missed(int commid, Port& port, double now) {
 }
 
 void UseReply(int commid, Port& port, kit::Bytes reply) {
-  // Nothing but its echo, or a refusal, ends a control.
-  if (port.m_iSendCmdIdx == kCoilWrite && port.asked.fit(reply) != kit::Fit::kWhole) return;
   if (kit::IsFromGateway(reply)) Missed(commid, port, TimeEx2());
   kit::Answered(commid);
   VarnelPortDataProcess(commid, port, std::exchange(port.m_iSendingDevIdx, -1), reply);
@@ -192,12 +197,13 @@ void UseReply(int commid, Port& port, kit::Bytes reply) {
 
 void HearReply(int commid, Port& port, kit::Bytes reply) {
   const int index = port.m_iSendingDevIdx;
-  if (kit::IsFromGateway(reply)) return UseReply(commid, port, reply);
   const double now = TimeEx2();
-  port.roll.answered(now, index, port.boards[index].watch);
-  KnownOf(commid, index).missed = 0;
-  port.held.hears(commid, port.boards[index].unanswered, port.asked, reply, now,
-                  [&](kit::Bytes answer) { UseReply(commid, port, answer); });
+  if (!kit::IsFromGateway(reply)) {
+    port.roll.answered(now, index, port.boards[index].watch);
+    KnownOf(commid, index).missed = 0;
+  }
+  port.exchange.hears(commid, kit::ModbusShownBy(reply), now,
+                      [&] { UseReply(commid, port, reply); });
 }
 
 void TellBadReply(int commid, const Port& port, kit::Bytes frame) {
@@ -233,6 +239,10 @@ void MakeVarnelPollCommand(int commid, const Port& port, int index, RequestType 
       read.count = static_cast<WORD>(8 - board.iDevMixedDiNum);
       if (read.count == 0) return;
     }
+    if (type != kReadEvent &&
+        port.exchange.rests(index, kit::ModbusShown(read.function, read.address, read.count),
+                            TimeEx2()))
+      continue;
     kit::Frame frame;
     frame.u8(board.m_u8DevAddr).u8(read.function).u16be(read.address).u16be(read.count);
     QueueRequest(commid, type == kReadEvent ? kit::kCommand : kit::kPoll, read.tag, frame);
@@ -251,30 +261,19 @@ void VarnelTimer(int commid) {
   if (!CallTheRoll(commid, *port, now)) {
     if (kit::IsOpen(commid)) kit::FinishFirstPass(commid);
     port->m_iSendingDevIdx = -1;
-    port->held.drop();
-    for (Board& board : port->boards) board.unanswered.clear();
+    port->exchange.drop();
     for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
       TellControl(commid, *port, static_cast<BYTE>(mark), false);
     return ClearAllCmdFromPollCmdBuf(commid);
   }
-  if (port->m_iSendingDevIdx >= 0 &&
-      port->held.waits(port->boards[port->m_iSendingDevIdx].unanswered, now,
-                       [&](kit::Bytes answer) { UseReply(commid, *port, answer); }))
-    return;
   FindNextVarnelCommand(commid, *port, now);
   kit::SendNext(
       commid, now, kRules,
       [&](kit::Command& command, ByteWriter& line) { Wrap(commid, *port, command, line, now); },
-      {.lost =
-           [&](const kit::Command& command) {
-             Missed(commid, *port, now);
-             if (command.tag[0] == kCoilWrite) TellControl(commid, *port, command.tag[1], false);
-           },
-       .timedOut =
-           [&](bool) {
-             if (port->m_iSendingDevIdx >= 0)
-               port->boards[port->m_iSendingDevIdx].unanswered.add(port->asked, now);
-           }});
+      {.lost = [&](const kit::Command& command) {
+        Missed(commid, *port, now);
+        if (command.tag[0] == kCoilWrite) TellControl(commid, *port, command.tag[1], false);
+      }});
 }
 
 void VarnelRecvData(int commid, unsigned char* buf, int len) {

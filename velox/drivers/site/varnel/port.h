@@ -6,11 +6,10 @@
 #include <vector>
 
 #include "driverkit/controls/underway.h"
+#include "driverkit/devices/exchange.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/devices/watch.h"
 #include "driverkit/line/finder.h"
-#include "driverkit/line/unanswered.h"
-#include "driverkit/points/brought.h"
 #include "drivers/site/siteport.h"
 
 namespace varnel {
@@ -45,7 +44,6 @@ struct VarnelDEVDEF {
   std::array<BYTE, 8> mode{};
   std::array<bool, 8> drives{};  // inputs of a DI board that switch a relay
   kit::DeviceWatch watch;
-  kit::UnansweredRequests<kit::MODBUSASKED> unanswered;
 };
 
 // What both lines of a pair know of a board.
@@ -80,9 +78,9 @@ struct VarnelPORTPARAM {
   int m_iSendingDevIdx = -1;
   Tag m_iSendCmdIdx = kRead;
   BYTE mark = 0;
-  kit::MODBUSASKED asked;
+  BYTE function = 0;
   BYTE written = 0;  // the low byte of a register's new value
-  kit::HeldReply held;
+  kit::Exchange exchange;
   kit::FrameFinder finder{255};
 
   int count() const { return static_cast<int>(boards.size()); }

@@ -146,13 +146,10 @@ void StoreReading(int commid, const Port& port, int index, kit::Bytes reply) {
 }  // namespace
 
 void VarnelPortDataProcess(int commid, Port& port, int index, kit::Bytes reply) {
-  const bool done = reply[1] == port.asked.function;
+  const bool done = reply[1] == port.function;
   if (port.m_iSendCmdIdx == kCoilWrite) return TellControl(commid, port, port.mark, done);
   if (!done) return;
-  if (port.m_iSendCmdIdx != kRegisterWrite) {
-    const auto storing = kit::BroughtBy(commid, index).by(port.m_iSendCmdIdx);
-    return StoreReading(commid, port, index, reply);
-  }
+  if (port.m_iSendCmdIdx != kRegisterWrite) return StoreReading(commid, port, index, reply);
   // A set point's answer says nothing of the modes.
   if (port.mark == 0) KnownOf(commid, index).initialised = true;
   if (reply.size() > 3) VarnelInitBackDataProcess(port.boards[index], reply[3], port.written);
