@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
+#include <utility>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -15,6 +17,19 @@ namespace {
 constexpr int kEveryDevice = -1;
 constexpr BYTE kWriteRegisters = 16;
 constexpr std::size_t kLongestTime = 64;  // bytes
+
+// Of a device whose clock is set.
+struct ClockTurn {
+  double made = 0;      // when its last frame was queued
+  bool missed = false;  // that couldn't leave in its second
+};
+
+bool TellsMinutesOnly(const MODBUSCLOCK& clock) {
+  const auto has = [&](CLOCKVALUE value) {
+    return std::ranges::find(clock.fields, value, &CLOCKFIELD::value) != clock.fields.end();
+  };
+  return has(MINUTE) && !has(SECOND) && !has(MILLISECOND_OF_MINUTE);
+}
 
 std::uint64_t MillisecondsOf2000(const DAY_TIME& time) {
   using namespace std::chrono;
@@ -132,6 +147,7 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
   if (asksTemplate && registers == nullptr) return;
 
   const DAY_TIME now = LocalNow();
+  if (device >= 0) port.devices[static_cast<std::size_t>(device)].own<ClockTurn>().made = TimeEx2();
   if (clock.log != nullptr) clock.log(commid, device, now);
   BYTE room[kLongestTime] = {};
   ByteWriter time(room, sizeof room);
@@ -160,6 +176,22 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
     entry.queue(commid, kit::kCommand);
 }
 
+bool MissesItsSecond(MODBUSPORTPARAM& port, int device, BYTE index) {
+  if (device < 0 || index == 0 || index > port.clockFrames.size() ||
+      !TellsMinutesOnly(*port.clockFrames[index - 1U].clock))
+    return false;
+  ClockTurn& turn = port.devices[static_cast<std::size_t>(device)].own<ClockTurn>();
+  turn.missed = std::floor(TimeEx2()) != std::floor(turn.made);
+  return turn.missed;
+}
+
+void SetMissedClocks(int commid, MODBUSPORTPARAM& port) {
+  if (LocalNow().Sec != 0) return;
+  for (std::size_t i = 0; i < port.devices.size(); ++i)
+    if (std::exchange(port.devices[i].own<ClockTurn>().missed, false))
+      port.devices[i].family->clock(commid, port, static_cast<int>(i));
+}
+
 void ModbusGE469SendTimeToRtu(int commid, MODBUSPORTPARAM& port, int device) {
   SendModbusClock(commid, port, device, ModbusGE469Date, ModbusGE469SendTimeToRtu);
   SendModbusClock(commid, port, device, ModbusGE469Time, ModbusGE469SendTimeToRtu);
@@ -174,10 +206,13 @@ void ModbusSendSystemTime(int commid) {
     if (const auto set = port->devices.front().family->clock) set(commid, *port, kEveryDevice);
     return;
   }
+  SetMissedClocks(commid, *port);
   const ModbusFamily* once = nullptr;
   for (std::size_t i = 0; i < port->devices.size(); ++i) {
     const ModbusFamily& family = *port->devices[i].family;
     if (family.clock == nullptr) continue;
+    // Those that had to wait have just got theirs.
+    if (!kit::Passed(TimeEx2(), port->devices[i].own<ClockTurn>().made, 1)) continue;
     if (family.clockFrames == ModbusFamily::ONCE) {
       if (once == &family) continue;
       once = &family;

@@ -86,6 +86,11 @@ void PutClock(ByteWriter& to, const MODBUSCLOCK& clock);
 kit::Bytes WithTimeOfNow(const MODBUSPORTPARAM& port, BYTE index, kit::Bytes frame,
                          std::span<BYTE> room);
 
+// Some clocks take no seconds: they are set at second 0. True when the frame can't leave in the
+// second for which it was made; then it is made again at the next minute, before the others.
+bool MissesItsSecond(MODBUSPORTPARAM& port, int device, BYTE index);
+void SetMissedClocks(int commid, MODBUSPORTPARAM& port);  // on every tick
+
 // For frames that no layout describes: the device whose template counts, or null when there is
 // nobody to set, and the way into the buffers. A frame for all is sent once, unanswered.
 const MODBUSDEVDEF* ClockTarget(const MODBUSPORTPARAM& port, int device, ModbusHandler setter);

@@ -47,6 +47,7 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   port.pending.device = std::max(addressed, 0);
   port.pending.shows = {};
   port.pending.counted = false;
+  if (clock && MissesItsSecond(port, addressed, command.tag[1])) return;
   port.pending.echo.clear();
   if (port.m_iRecvSendData)
     port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
@@ -100,6 +101,7 @@ void ModbusTimer(int commid) {
     ProvModbusTimer(commid, *port, TimeEx2());
   } else {
     TendTransfers(commid, *port);
+    SetMissedClocks(commid, *port);
     FindNextModbusCommand(commid, *port);
     kit::SendNext(commid, TimeEx2(), kRules,
                   [commid, port](kit::Command& command, ByteWriter& line) {

@@ -1,6 +1,8 @@
 // Lines on which devices are slow, dead, or refuse what they are asked.
 #include <map>
 
+#include "base/time/xtime.h"
+#include "drivers/modbus/modbus.h"
 #include "route/commands.h"
 #include "unit/drivers/modbus/line.h"
 
@@ -44,7 +46,7 @@ struct Plant : Master {
       if (refusal->second == kNoAnswer) return;
       const BYTE exception[] = {request[0], static_cast<BYTE>(request[1] | 0x80), refusal->second};
       reply = ToHex(exception, 3);
-    } else if (request[1] == 5) {
+    } else if (request[1] == 5 || request[1] == 16) {
       reply = ToHex(request.data(), 6);
     } else {
       Frame values{static_cast<BYTE>(request[1] <= 2 ? (count + 7) / 8 : 2 * count)};
@@ -91,8 +93,7 @@ TEST(ModbusTrouble, ALateReplyLeavesEachRegisterItsPoint) {
           ASSERT_EQ(plant.analog(point), point) << i;
         }
     }
-    for (int point = 0; point < 4; ++point)
-      EXPECT_EQ(plant.ai(point).AiState, 1) << point;
+    for (int point = 0; point < 4; ++point) EXPECT_EQ(plant.ai(point).AiState, 1) << point;
   }
 }
 
@@ -169,6 +170,27 @@ TEST(ModbusTrouble, DeadRelaysLeaveTheHealthyOneItsTurnsFromTheStartOn) {
   plant.asked.clear();
   plant.live(60);
   EXPECT_GT(plant.asked[10], 10);
+}
+
+// Their frames say the minute, and no seconds.
+TEST(ModbusTrouble, ClocksWithoutSecondsAreSetAtTheFullMinute) {
+  std::vector<MeterLine> meters;
+  for (int address = 1; address <= 12; ++address) meters.push_back({.address = address});
+  Plant plant("1,YCCMD,3,0,2\r\n1,CHKTIMECMD,16,100,4", meters, {.sequence = "a"},
+              {.checkTime = 2});
+  plant.latency = 0.3;
+  plant.live(20);
+  while (LocalNow().Sec != 0) plant.live(0.01);
+  ModbusSendSystemTime(0);
+  std::map<int, int> set;
+  for (int i = 0; i < 60 * 100 * 7; ++i) {
+    plant.last.clear();
+    plant.live(0.01);
+    if (plant.last.size() < 2 || plant.last[1] != 16) continue;
+    EXPECT_EQ(+LocalNow().Sec, 0) << int{plant.last[0]};
+    ++set[plant.last[0]];
+  }
+  EXPECT_EQ(set.size(), 12U);
 }
 
 }  // namespace
