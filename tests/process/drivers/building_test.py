@@ -51,7 +51,7 @@ class Hall(unittest.TestCase):
         expected = {port: [] for port in KINDS}
         for port, number, operation, frame, points in CONTROLS:
             wait_for(lambda: self.tool.control(port, number, operation, SELECT), f"port {port}")
-            self.tool.send_control(port, number, operation)
+            self.assertTrue(self.tool.control(port, number, operation))
             expected[port].append(frame)
             wait_for(lambda: len(self.peers[port].orders) >= len(expected[port]), frame)
             self.tool.expect(port, **points)
