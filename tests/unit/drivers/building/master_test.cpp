@@ -225,7 +225,7 @@ TEST(BuildingControls, AreDoneOnlyWhenEveryStepWasTaken) {
 // Its poll has the function code of the controls, and the register of one is the count.
 TEST(BuildingControls, AreToldTrulyBehindALostPoll) {
   PortBench port{{{.protocol = "DOOYA3", .settings = Settings("a", {Line("1,1")})}, WaitingPort()},
-                 {{"inf/a.inf", "1,YCCMD,3,2,1\n2,YKCMD,3,1,1,1,0,0,1,0,0"}}};
+                 {{"inf/a.inf", "1,YCCMD,3,2,1\n2,YKCMD,3,1,1,1,0,0,0,2,0,0"}}};
   EXPECT_EQ(Next(port), Crc("55 01 01 03 02 01"));
   Order(0, true);
   EXPECT_EQ(SentWithin(port, 1100ms), Crc("55 01 01 03 01"));
