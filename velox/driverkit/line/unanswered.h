@@ -17,7 +17,6 @@
 #pragma once
 
 #include <algorithm>
-#include <bitset>
 #include <utility>
 #include <vector>
 
@@ -168,27 +167,6 @@ class HeldReply {
 
   std::vector<BYTE> reply_;
   double since_ = 0, until_ = 0;
-};
-
-// The number in the TCP header of requests: 0 until one goes unanswered. Some devices answer with
-// 0 whatever they are sent, so no number is demanded of a reply, and each is refused only once; but
-// a control's answer never, when no earlier request can have brought it.
-class Transactions {
- public:
-  WORD current() const { return current_; }
-  void unanswered() {
-    overdue_.set(current_);
-    overdue_.reset(++current_);
-  }
-  bool takeOverdue(WORD number) {
-    const bool overdue = overdue_[number];
-    overdue_.reset(number);
-    return overdue;
-  }
-
- private:
-  WORD current_ = 0;
-  std::bitset<0x10000> overdue_;
 };
 
 }  // namespace kit
