@@ -20,7 +20,6 @@ const FUNCTION_CALL* FunCallPtr;
 DEDURIZUVU_DEF DsDedurizuvu;
 DAY_TIME DayTime;
 OWED_WORD OwedWord[kMaxPorts];
-std::vector<GIVEN_CONTROL> GivenControls[kMaxPorts];
 
 char DeviceName[256];
 char Version[256];
@@ -187,7 +186,6 @@ void ResetSharedState() {
   std::memset(modbus_apq9100commid, 0, sizeof modbus_apq9100commid);
   std::memset(a101_apq9100commid, 0, sizeof a101_apq9100commid);
   std::ranges::fill(OwedWord, OWED_WORD{});
-  for (auto& given : GivenControls) given.clear();
   MaxSerialPortNum = MaxNetPortNum = MaxPortNum = 0;
   iGet_com_port = iValidPortNum = max_protocol_num = 0;
   RestartFlag = RebootFlag = 0;

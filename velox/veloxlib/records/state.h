@@ -73,14 +73,6 @@ struct OWED_WORD {
 };
 extern OWED_WORD OwedWord[kMaxPorts];
 
-// Who gave the last command for each control of a port, by the number of the port's driver. Kept by
-// route/controls.cpp: a port's ProvYkYtMsg is about the last one of all.
-struct GIVEN_CONTROL {
-  int control;
-  PROV_YKYT_DEF asker;
-};
-extern std::vector<GIVEN_CONTROL> GivenControls[kMaxPorts];
-
 // The send right of a redundant pair of front ends.
 int GetFendTxdFlag();
 bool TwinSends();                   // neither unit does at the start
