@@ -8,19 +8,26 @@ namespace {
 constexpr BYTE kReset = 20, kRead = 21, kData = 10;
 constexpr std::size_t kType = 0, kAddress = 3, kInf = 5, kGroup = 8;  // of an ASDU
 
-// It names itself, has two measurands in group 7, and confirms what it is told to do.
+// It names itself, has two measurands in group 7 and two protection analogs in group 6, and
+// confirms what it is told to do.
 Frame AnswerAsdu(const Frame& request, int says) {
   const BYTE address = request[kAddress], value = static_cast<BYTE>(says);
   if (request[kType] == kReset)
     return {5, 0x81, 5, address, 254, 4, 2, 'B', 'A', 'Y', ' ', 'U', 'N', 'I', 'T', 0, 0, 0, 0};
-  if (request[kType] == kRead && request[kGroup] == 7)
-    return {kData, 0x81, 42, address, 254, 241, 0, 2, 7, 1, 1,
-            3,     1,    1,  value,   7,   2,   1, 3, 1, 1, value};
+  const BYTE group = request[kType] == kRead ? request[kGroup] : 0;
+  if (group == 6 || group == 7)
+    return {kData, 0x81, 42, address, 254,   241, 0, 2, group, 1, 1,
+            3,     1,    1,  value,   group, 2,   1, 3, 1,     1, value};
   if (request[kType] != kData) return {};
   Frame confirmation = request;
   constexpr BYTE kConfirmed = 44;
   confirmation[2] = kConfirmed;
   return confirmation;
+}
+
+// The others name a relay, and bring no points.
+Frame ReadsGroup(const Frame& asdu) {
+  return asdu[kType] == kRead ? Frame{asdu[kAddress], asdu[kGroup]} : Frame{};
 }
 
 bool Executes(const Frame& asdu) { return asdu[kType] == kData && asdu[kInf] == 250; }
@@ -41,10 +48,12 @@ Frame AnswerBay(const Frame& request, int says) {
   return frame;
 }
 
-// Measurands and controls from that point of the port on; 0: none.
+// Measurands and controls from that point of the port on, protection analogs from the fourth behind
+// it; 0: none.
 std::string Bay(int first) {
   const std::string number = std::to_string(first);
-  return ",0," + number + ",0,0,0,0,0,0,0," + number + ",0,0,bay";
+  return Format(",%d,", first != 0 ? first + 4 : 0) + number + ",0,0,0,0,0,0,0," + number +
+         ",0,0,bay";
 }
 
 // --- NET103: bare ASDUs
@@ -54,7 +63,7 @@ const std::string kNoBoards = ",0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0";  // eight of 0
 std::string Relay(int address, int first) {
   return Format(",%d,0,0,0,0,0,0,%d,%d,0,0,0,0,0,%d,relay%d", address, first, first != 0 ? 2 : 0,
                 first, address) +
-         kNoBoards + ",7,0,-1,0,-1,0,0,0,0,0," +
+         kNoBoards + Format(",7,%d,6,0,-1,0,0,0,0,0,", first != 0 ? first + 4 : 0) +
          "6,0,1,2,3,4,5,7,8,10,11,12,17,14,s,1999,1,0,r,1,50";
 }
 
@@ -83,34 +92,35 @@ Frame AnswerFeeder(const Frame& request, int) {
 
 const bool added = AddLawRows({
     {.protocol = "TN103",
-     // The second period, of the measurands, is a second.
-     .settings = "1,32,1,0,1,bay,1,0,0,0,0,1,0,0,0,0,0,1,0,0,0,0,0,0,0,3" + Bay(1) + Bay(0) +
+     // The first two periods, of both kinds of analogs, are a second.
+     .settings = "1,32,1,0,1,bay,1,0,0,0,0,1,0,0,0,0,1,1,0,0,0,0,0,0,0,3" + Bay(1) + Bay(0) +
                  Bay(3) + ",end",
      .files = {{"inf/bay.inf", "2,YK11MAP,,1,2\r\n"}},
      .link = "2103,127.0.0.1,3,0,0.0.0.0,0",
-     .shows = "1133....",
+     .shows = "11331133",
      .controls = "1133",
      .addressee =
          [](const Frame& request) {
            return request.size() > kFrameHead + kInf ? int{request[kFrameHead + kAddress]} : 0;
          },
      .answer = AnswerBay,
+     .asksFor = [](const Frame& request) { return ReadsGroup(Behind(kFrameHead, request)); },
      .operates = [](const Frame& request) { return Executes(Behind(kFrameHead, request)); },
-     .offline = 120,
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .offline = 120},
     {.protocol = "NET103",
      .settings =
-         "1,1,2,3,4,5,6,3,1,0,1,0,0,0,0,0,1,30" + Relay(1, 1) + Relay(2, 0) + Relay(3, 3) + ",end",
+         "1,1,2,3,4,5,6,3,1,0,1,1,0,0,0,0,1,30" + Relay(1, 1) + Relay(2, 0) + Relay(3, 3) + ",end",
      .link = "2103,127.0.0.1,3,0,0.0.0.0,0",
-     .shows = "1133....",
+     .shows = "11331133",
      .controls = "1133",
      .addressee = [](const Frame& request) { return request[0] == 0xFF ? 0 : int{request[3]}; },
      .answer = AnswerAsdu,
+     .asksFor = ReadsGroup,
      .operates = Executes,
-     .offline = 120,
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .offline = 120},
     {.protocol = "SIPROTECT4NET103",
-     .settings = "30,1,2,3,4,5,6,9999,1,0,1,0,0,0,0,0,0,0,3,4,0,0,8,0,0,11,1,2,1,2,7,1,2,1,2,10,0,"
+     // Its counters are group 6, and none of them has a point.
+     .settings = "30,1,2,3,4,5,6,9999,1,0,1,0,1,0,0,0,0,0,3,4,0,0,8,0,0,11,1,2,1,2,7,1,2,1,2,6,0,"
                  "0,feeder" +
                  kNoBoards + ",25,s,1999,0,0,r,1,50,36,0,0,38,0,0,m,end",
      .link = "2103,127.0.0.1,3,0,0.0.0.0,0",
@@ -118,9 +128,9 @@ const bool added = AddLawRows({
      .controls = "33",
      .addressee = [](const Frame& request) { return int{request[14]}; },
      .answer = AnswerFeeder,
+     .asksFor = [](const Frame& request) { return ReadsGroup(Behind(kPacketHead, request)); },
      .operates = [](const Frame& request) { return Executes(Behind(kPacketHead, request)); },
-     .offline = 120,
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .offline = 120},
 });
 
 }  // namespace

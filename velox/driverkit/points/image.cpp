@@ -103,9 +103,10 @@ bool WriteBits(int commid, int point, DWORD bits) {
   return Write(commid, PNT_AI, point, &ai, PNT_EU_VALUE);
 }
 
-bool WriteState(int commid, int point, BYTE status) {
+bool WriteState(int commid, int point, BYTE status, const DAY_TIME& time) {
   di.DiState = 1;
   di.Status = status;
+  di.DataValueTime = time;
   return Write(commid, PNT_DI, point, &di, PNT_STATUS);
 }
 

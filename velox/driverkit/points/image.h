@@ -7,6 +7,7 @@
 // False when the port has no such point.
 #pragma once
 
+#include "base/time/daytime.h"
 #include "base/types.h"
 #include "driverkit/line/values.h"
 #include "driverkit/points/share.h"
@@ -24,7 +25,7 @@ void WriteBadValue(int commid, PNT_KIND kind, int point, float value);
 // An analog value as it lies in its device's registers; its type is a ValueFormat's.
 bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type);
 bool WriteBits(int commid, int point, DWORD bits);  // an analog's float, which no factor touches
-bool WriteState(int commid, int point, BYTE status);
+bool WriteState(int commid, int point, BYTE status, const DAY_TIME& time = {});
 bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading
 // The points of a silent device: masters hear of it. Not counted as traffic of the port.
 void MarkInvalid(int commid, PNT_KIND kind, int first, int count);

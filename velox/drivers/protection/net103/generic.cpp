@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "driverkit/host/protectmsg.h"
+#include "drivers/protection/brought103.h"
 #include "drivers/protection/net103/port.h"
 #include "drivers/protection/net103/settings.h"
 
@@ -179,8 +180,9 @@ void ProcessGeneralData(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& as
   GetLocalTimeEx(&reply.now);
   if (!port.si && !IsWhole(reply)) DebugPrint("接收数据长度错误!");
   // Without a group, as at the end of an interrogation, it has nowhere to go.
-  if (!UseAnswer(reply) && asdu.size() > SetWalk::kFirstSet && IsTaken(reply))
-    ProcessAllItem(reply);
+  if (UseAnswer(reply) || asdu.size() <= SetWalk::kFirstSet || !IsTaken(reply)) return;
+  const auto storing = protection::Brings(port.commid, device.index, asdu);
+  ProcessAllItem(reply);
 }
 
 void ProcessItem(const Reply& reply, const DataSet& set) {

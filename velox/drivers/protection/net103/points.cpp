@@ -3,10 +3,10 @@
 #include <optional>
 
 #include "base/log.h"
+#include "driverkit/points/brought.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "drivers/protection/net103/port.h"
-#include "drivers/protection/writtenpoints.h"
 #include "point/pointimage.h"
 
 namespace net103 {
@@ -15,14 +15,6 @@ namespace {
 using iec103::DataSet;
 using iec103::SetWalk;
 using iec103::Value;
-
-protection::WrittenPoints& WrittenBy(const NET103PORTPARAM& port, const DEVICEDEF& device) {
-  return kit::OfPair<protection::WrittenPoints>(port.commid, device.index);
-}
-
-void Remember(const Reply& reply, PNT_KIND kind, int point) {
-  WrittenBy(reply.port, reply.device).add(kind, point);
-}
 
 // The relay's i-th value of a kind. Beyond its share there are its neighbour's points.
 int PointOf(const Reply& reply, const kit::Share& share, int i) {
@@ -47,15 +39,14 @@ void WriteRaw(const Reply& reply, PNT_KIND kind, int point, const Value& value) 
   if (value.error) return kit::MarkInvalid(reply.port.commid, kind, point, 1);
   const auto raw = RawOf(value);
   if (!raw || !kit::WriteRaw(reply.port.commid, kind, point, *raw)) return;
-  Remember(reply, kind, point);
   if (kind == PNT_PI && reply.port.si) kit::WriteCounter(reply.port.commid, point, *raw);
 }
 
 void WriteMeasurand(const Reply& reply, int point, const Value& value) {
   if (value.iDataType != Value::kFloat)
     WriteRaw(reply, PNT_AI, point, value);
-  else if (kit::WriteValue(reply.port.commid, PNT_AI, point, value.fValue))
-    Remember(reply, PNT_AI, point);
+  else
+    kit::WriteValue(reply.port.commid, PNT_AI, point, value.fValue);
 }
 
 bool IsSpontaneous(const Reply& reply) { return reply.asdu.cot() == iec103::kSpontaneous; }
@@ -70,21 +61,24 @@ void WriteState(const Reply& reply, int point, const Value& value, bool event) {
   const bool valid = value.known();
   const BYTE status = valid ? value.on() : ShownStatus(commid, point, static_cast<BYTE>(shown));
 
-  static thread_local DI_DEF record;
   if (timed && event)
     kit::WriteEvent(commid, point, status, {value.systime, value.dated},
                     IsSpontaneous(reply) ? kit::kByItself : kit::kWhenAsked,
                     {.valid = valid, .ring = reply.port.si});
-  record.DiState = valid ? 1 : 0;
-  record.Status = status;
-  record.DataValueTime = timed ? value.systime : reply.now;
-  SetPntMsg(commid, point, &record, PNT_DI, PNT_STATUS);
-  if (reply.port.si || !valid) SetPntMsg(commid, point, &record, PNT_DI, PNT_STATE);
-  Remember(reply, PNT_DI, point);
+  if (valid)
+    kit::WriteState(commid, point, status, timed ? value.systime : reply.now);
+  else
+    kit::MarkInvalid(commid, PNT_DI, point, 1);
 }
 
 void WriteStates(const Reply& reply, const DataSet& set, int point, bool event) {
   for (const Value& value : reply.values(set)) WriteState(reply, point, value, event);
+}
+
+// Faults and alarms: an interrogation may leave out what hasn't happened.
+void WriteEvents(const Reply& reply, const DataSet& set, int point, bool event) {
+  const auto storing = kit::BroughtBy(reply.port.commid, reply.device.index).changes();
+  WriteStates(reply, set, point, event);
 }
 
 bool AnswersRead(const Reply& reply) {
@@ -128,10 +122,10 @@ void WriteItem(const Reply& reply, const DataSet& set, BYTE type) {
   const DEVICEDEF& device = reply.device;
   switch (type) {
     case GROUP_FAULTS:
-      return WriteStates(reply, set, device.iFaultInf.pointOf(set.entry),
+      return WriteEvents(reply, set, device.iFaultInf.pointOf(set.entry),
                          !port.si || !port.bInterrogating || IsSpontaneous(reply));
     case GROUP_ALARMS:
-      return WriteStates(reply, set, device.iAlarmInf.pointOf(set.entry), true);
+      return WriteEvents(reply, set, device.iAlarmInf.pointOf(set.entry), true);
     case GROUP_DI:
       return WriteStates(reply, set, device.iDiInf.pointOf(set.entry), IsSpontaneous(reply));
     case GROUP_PROTECT_DI:
@@ -212,11 +206,6 @@ void Net103PDiDataProcess(const Reply& reply) {
     else
       ProcessItem(reply, set);
   }
-}
-
-void MarkOffline(const NET103PORTPARAM& port, DEVICEDEF& device) {
-  device.bResetOk = false;
-  WrittenBy(port, device).markInvalid(port.commid);
 }
 
 }  // namespace net103

@@ -305,7 +305,6 @@ void SiNet103PiDataProcess(const Reply& reply);
 void SiNet103AiDataProcess(const Reply& reply);
 void SiNet103MappedDiProcess(const Reply& reply, const ENTRYMAP& map);
 void Net103PDiDataProcess(const Reply& reply);
-void MarkOffline(const NET103PORTPARAM& port, DEVICEDEF& device);
 
 // --- controls.cpp
 

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "driverkit/host/protectmsg.h"
+#include "drivers/protection/brought103.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
 #include "drivers/protection/net103/settings.h"
@@ -95,7 +96,9 @@ bool Ask(NET103PORTPARAM& port, int poll, DEVICEDEF& device, double now) {
   if (poll == POLL_LINK) return MakeNet103Command(port, poll, device);
   if (!port.roll.mayAsk(now, device.index, device.watch) || !MakeNet103Command(port, poll, device))
     return false;
-  port.roll.asked(now, device.index, device.watch);
+  port.roll.asked(now, device.index, device.watch,
+                  poll == POLL_ALL ? protection::kAllGroups
+                                   : port.CmdTime[poll].iGroupNo[device.index]);
   return true;
 }
 
@@ -122,7 +125,7 @@ struct Relays {
 
   int devices() const { return port.bDeviceNum(); }
   kit::DeviceWatch& watch(int i) const { return port.sDeviceCfg[i].watch; }
-  void silent(int i) const { MarkOffline(port, port.sDeviceCfg[i]); }
+  void silent(int i) const { port.sDeviceCfg[i].bResetOk = false; }
 };
 
 bool MayPlan(NET103PORTPARAM& port, double now) {
@@ -202,7 +205,8 @@ bool CloseSilentLink(NET103PORTPARAM& port, double now) {
   InitNet103CommandBuffer(port);
   ClearAllCmdFromPollCmdBuf(port.commid);
   port.donlinetime = 0;
-  MarkOffline(port, port.sDeviceCfg.front());
+  port.sDeviceCfg.front().bResetOk = false;
+  kit::BroughtBy(port.commid, 0).lose(port.commid);
   return true;
 }
 

@@ -3,8 +3,8 @@
 #include "base/time/xtime.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
+#include "drivers/protection/brought103.h"
 #include "drivers/protection/tn103/tn103port.h"
-#include "drivers/protection/writtenpoints.h"
 #include "point/pointimage.h"
 #include "process/drivercalls.h"
 #include "records/state.h"
@@ -21,7 +21,6 @@ void WriteNumbers(const Item& item, PNT_KIND kind) {
     if (value.iDataType == Value::kSigned)
       kit::WriteRaw(commid, kind, point, static_cast<DWORD>(value.iValue));
     if (value.iDataType == Value::kFloat) kit::WriteValue(commid, kind, point, value.fValue);
-    Remember(item, kind, point);
   }
 }
 
@@ -104,6 +103,7 @@ void EndOfReading(Port& port, const Asdu& asdu, int lastGroup) {
 }  // namespace
 
 void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asdu) {
+  const auto storing = protection::Brings(port.commid, device.index, asdu);
   const DAY_TIME now = LocalNow();
   iec103::SetWalk walk{asdu, kDialect};
   DataSet set;
@@ -129,17 +129,12 @@ int Item::placed(int offset) const {
   return share.at(offset);
 }
 
-void Remember(const Item& item, PNT_KIND kind, int point) {
-  kit::OfPair<protection::WrittenPoints>(item.port.commid, item.device.index).add(kind, point);
-}
-
 // A double point that is neither on nor off keeps its state, and isn't valid.
 void WriteState(const Item& item, int point, const Value& value) {
   if (value.known() || value.iDataType == Value::kUnsigned)
     kit::WriteState(item.port.commid, point, value.on());
   else
     kit::MarkInvalid(item.port.commid, PNT_DI, point, 1);
-  Remember(item, PNT_DI, point);
 }
 
 void WriteSoe(const Item& item, int point, const Value& event) {
@@ -151,7 +146,6 @@ void WriteSoe(const Item& item, int point, const Value& event) {
   kit::WriteEvent(commid, point, status, {event.systime, event.dated},
                   item.spontaneous() ? kit::kByItself : kit::kWhenAsked,
                   {.valid = event.known(), .ring = true});
-  Remember(item, PNT_DI, point);
 }
 
 void ReportChanges(const Port& port) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/text/format.h"
+#include "driverkit/points/brought.h"
 #include "driverkit/points/image.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/hosttext.h"
@@ -106,7 +107,6 @@ void Tn103PAiDataProcess(const Item& item) {
     if (!number) continue;
     const int point = item.placed(offset);
     kit::WriteValue(port.commid, PNT_AI, point, *number);
-    Remember(item, PNT_AI, point);
   }
   SendList(item, list, 18);
 }
@@ -133,12 +133,10 @@ void Tn103PDiDataProcess(const Item& item) {
     list.state(port.iPDiPntNo, on);
     const int point = item.placed(offset);
     if (kind == Value::kEvent) WriteSoe(item, point, value);
-    if (kind != Value::kSigned) {
+    if (kind != Value::kSigned)
       WriteState(item, point, value);
-    } else {
+    else
       kit::WriteState(port.commid, point, on);
-      Remember(item, PNT_DI, point);
-    }
   }
   ReportChanges(port);
   SendList(item, list, 15);
@@ -146,6 +144,8 @@ void Tn103PDiDataProcess(const Item& item) {
 
 void Tn103PEventDataProcessSingle(const Item& item) {
   if (item.set.kod != iec103::kActualValue) return;
+  // An interrogation may leave out what hasn't happened.
+  const auto storing = kit::BroughtBy(item.port.commid, item.device.index).changes();
   const int group = item.set.group;
   // With both uses of group 24, the other one has written what comes by itself.
   const bool written = item.port.SoeFaultflag == 3 && item.spontaneous() && item.read();

@@ -8,9 +8,9 @@
 #include "base/time/xtime.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/points/image.h"
+#include "drivers/protection/brought103.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "drivers/protection/tn103/tn103port.h"
-#include "drivers/protection/writtenpoints.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -93,18 +93,16 @@ struct Relays {
 
   int devices() const { return static_cast<int>(port.sDeviceCfg.size()); }
   kit::DeviceWatch& watch(int i) const { return port.sDeviceCfg[i].watch; }
-  void silent(int i) const {
-    port.sDeviceCfg[i].bResetOk = false;
-    kit::OfPair<protection::WrittenPoints>(port.commid, i).markInvalid(port.commid);
-  }
+  void silent(int i) const { port.sDeviceCfg[i].bResetOk = false; }
 };
 
 // Asks a relay, unless it doesn't answer and the others have yet to have their turns.
-bool Ask(Port& port, Device& device, kit::Buffer buffer, const Octets& asdu) {
+bool Ask(Port& port, Device& device, kit::Buffer buffer, const Octets& asdu,
+         int request = kit::RollCall::kUnnamed) {
   const double now = TimeEx2();
   if (!port.roll.mayAsk(now, device.index, device.watch) || !Queue(port, buffer, asdu))
     return false;
-  port.roll.asked(now, device.index, device.watch);
+  port.roll.asked(now, device.index, device.watch, request);
   return true;
 }
 
@@ -144,9 +142,11 @@ bool Offer(Port& port, int command, Device& device) {
   if (!device.bResetOk || !device.Initdata) return false;
   if (command < kPolls)
     return Ask(port, device, kit::kPoll,
-               iec103::GenericRead(device.address, iec103::kReadGroup, 0, kPolledGroups[command]));
+               iec103::GenericRead(device.address, iec103::kReadGroup, 0, kPolledGroups[command]),
+               kPolledGroups[command]);
   if (!device.interrogation.due() ||
-      !Ask(port, device, kit::kCommand, iec103::Interrogation(device.address, device.bSCN++)))
+      !Ask(port, device, kit::kCommand, iec103::Interrogation(device.address, device.bSCN++),
+           protection::kAllGroups))
     return false;
   device.Initdata = false;
   device.interrogation.CmdTimerCnt = 0;

@@ -232,7 +232,6 @@ struct Item {
 
 // data.cpp
 void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asdu);
-void Remember(const Item& item, PNT_KIND kind, int point);  // it turns invalid with its relay
 void WriteState(const Item& item, int point, const Value& value);
 void WriteSoe(const Item& item, int point, const Value& event);
 void ReportChanges(const Port& port);  // to the clients of an IEC 61850 server
