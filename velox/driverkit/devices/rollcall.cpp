@@ -110,9 +110,8 @@ void RollCall::settle() {
 
 // It answers, or did when its line closed a moment ago.
 bool RollCall::isExpected(const DeviceWatch& watch) const {
-  return watch.online() ||
-         (line_ == Line::kOpen && watch.state == DeviceWatch::kUntried && watch.believed &&
-          !watch.gone);
+  return watch.online() || (line_ == Line::kOpen && watch.state == DeviceWatch::kUntried &&
+                            watch.believed && !watch.gone);
 }
 
 bool RollCall::mayAsk(double now, int i, DeviceWatch& watch) {

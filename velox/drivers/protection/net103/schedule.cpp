@@ -96,9 +96,9 @@ bool Ask(NET103PORTPARAM& port, int poll, DEVICEDEF& device, double now) {
   if (poll == POLL_LINK) return MakeNet103Command(port, poll, device);
   if (!port.roll.mayAsk(now, device.index, device.watch) || !MakeNet103Command(port, poll, device))
     return false;
-  port.roll.asked(now, device.index, device.watch,
-                  poll == POLL_ALL ? protection::kAllGroups
-                                   : port.CmdTime[poll].iGroupNo[device.index]);
+  port.roll.asked(
+      now, device.index, device.watch,
+      poll == POLL_ALL ? protection::kAllGroups : port.CmdTime[poll].iGroupNo[device.index]);
   return true;
 }
 
