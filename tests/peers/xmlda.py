@@ -41,7 +41,8 @@ def parse(text):
 
 
 class Scripted(http.server.BaseHTTPRequestHandler):
-    """A server that answers out of order, and leaves the second analog out."""
+    """A server that answers out of order, and leaves the second analog out. One that `tellsChanges`
+    tells nothing more in a refresh, though it is asked for all items; `lost` are gone."""
     VALUES = {"AiData": '<{0} ItemName="AiData.prov0001_040a0004" ValueTypeQualifier="s:short"><Value i:type="s:short">4</Value><Quality/></{0}>'
                         '<{0} ItemName="stranger"><Value>9</Value><Quality/></{0}>'
                         f'<{{0}} ItemName="{AI}" ValueTypeQualifier="s:float"><Value>2.5</Value><Quality QualityField="good"/></{{0}}>',
@@ -71,6 +72,13 @@ class Scripted(http.server.BaseHTTPRequestHandler):
                        f'<RItemList SubscriptionHandle="{asked[:6]}-3f2504e0-4f89-11d3-9a0c-0305e82c3301">'
                        f'{self.VALUES[asked[:6]].format("Items").replace(">7<", ">8<")}</RItemList>'
                        '<RItemList SubscriptionHandle="other"><Items><Value>9</Value><Quality/></Items></RItemList>')
+            if server.tellsChanges:
+                content = ""
+        if name == "Read":
+            names = [item.get("ItemName") for item in request.iter("Items")]
+            content = "".join(f'<Items ItemName="{item}" ResultID="da:E_UNKNOWNITEMNAME"/>' if item in server.lost else
+                              f'<Items ItemName="{item}"><Value>{1 if item[0] == "D" else 6}</Value></Items>' for item in names)
+            content = f"<RItemList>{content}</RItemList>"
         content = content.replace(">2.5<", f">{server.analog}<")
         body = envelope(f'<{name}Response {more}><{name}Result RcvTime="2024-01-01T00:00:00.123+08:00" ReplyTime="2024-01-01T00:00:00Z" '
                         f'ClientRequestHandle="{handle}" ServerState="{server.state}"/>{content}</{name}Response>')
@@ -82,6 +90,7 @@ class Server(http.server.ThreadingHTTPServer):
         super().__init__((LOCAL, port), Scripted)
         self.requests, self.state, self.analog = [], "running", 2.5
         self.forgets = self.refuses = self.confirms = False  # subscriptions; new ones; writes
+        self.tellsChanges, self.lost = False, ()
         self.answers = threading.Event()  # while it is clear, refreshes are held
         self.answers.set()
         threading.Thread(target=self.serve_forever, daemon=True).start()

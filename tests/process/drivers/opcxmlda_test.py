@@ -198,16 +198,33 @@ class Server(Site):
 
 
 class Client(Site):
-    def test_values_go_by_name_and_a_write_leaves_once(self):
-        server = xmlda.Server(8090)
+    def start_with(self, settings):
+        """With a scripted server; answers what has been asked of it by a request's name."""
+        self.server = server = xmlda.Server(8090)
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)
         self.addCleanup(server.answers.set)
-
-        def requests(name):
-            return [request for request in server.requests if request.tag == name]
-        self.start({CLIENT + ",0,0,0,0,0": "0,0,1,plant,http://127.0.0.1:8090/,0,5,700,1.5,250"})
+        self.start({CLIENT + ",0,0,0,0,0": "0,0,1,plant,http://127.0.0.1:8090/," + settings})
         self.tool.expect(42, analog=[2.5, None, 4], digital=[1, None], counter=[8])
+        return lambda name: [request for request in server.requests if request.tag == name]
+
+    def test_what_a_refresh_leaves_out_is_asked_for_alone(self):
+        requests = self.start_with("0,0,0,0,0")
+        self.assertEqual(requests("Read"), [])
+        self.server.tellsChanges = True
+        self.tool.expect(42, analog=[6, None, 6], digital=[1, 1], counter=[6])
+        self.server.lost = AI, PI
+        self.tool.expect(42, analog=[None, None, 6], digital=[1, 1], counter=[None])
+        reads = len(requests("Read"))
+        wait_for(lambda: len(requests("Read")) > reads + 4, "reads of what is left")
+        self.assertEqual({item.get("ItemName") for item in requests("Read")[-1].iter("Items")} & {AI, PI}, set())
+        self.tool.expect(42, analog=[None, None, 6], digital=[1, 1], counter=[None])
+        self.server.tellsChanges = False
+        self.tool.expect(42, analog=[2.5, None, 4], digital=[1, None], counter=[8])
+
+    def test_values_go_by_name_and_a_write_leaves_once(self):
+        requests = self.start_with("0,5,700,1.5,250")
+        server = self.server
         first = requests("Subscribe")[0]
         self.assertEqual((first.get("SubscriptionPingRate"), first.find("ItemList").attrib),
                          ("20000", {"Deadband": "1.5", "RequestedSamplingRate": "250"}))

@@ -3,6 +3,7 @@
 // longer than a command may wait. Every exchange has a connection of its own, and the lock is never
 // held during one.
 #include <map>
+#include <set>
 
 #include "base/debugtext.h"
 #include "base/lock.h"
@@ -31,6 +32,7 @@ struct Group {
   std::string handle;                    // empty: not subscribed
   std::vector<int> asked;                // the entries that have a name
   std::multimap<std::string_view, int> byName;
+  std::set<int> had;  // the entries that the server has told a value of
 };
 
 // Good is what isn't said, as the schema has it.
@@ -46,11 +48,10 @@ void WritePoint(int commid, PNT_KIND kind, int point, const ns1__ItemValue& item
   if (item.Value == nullptr || (kind != PNT_DI && !std::isfinite(value)))
     return kit::MarkInvalid(commid, kind, point, 1);
   if (kind == PNT_DI) {
-    static thread_local DI_DEF record;
-    record.DiState = good;
-    record.Status = IsTrue(item.Value->text);
-    SetPntMsg(commid, point, &record, PNT_DI, PNT_STATUS);
-    SetPntMsg(commid, point, &record, PNT_DI, PNT_STATE);
+    const BYTE status = IsTrue(item.Value->text);
+    if (good || kit::StateOf(commid, point) != ShownStatus(commid, point, status))
+      kit::WriteState(commid, point, status);
+    if (!good) kit::MarkInvalid(commid, kind, point, 1);
   } else if (good) {
     kit::WriteValue(commid, kind, point, value);
   } else {
@@ -181,12 +182,13 @@ class Session {
       setOnline(true);
   }
 
-  // The entries that a reply's item is meant for. Its place tells only when it has no name and
-  // the reply has left nothing out.
-  static std::vector<int> entriesOf(const Group& group, const ns1__ItemValue& item,
-                                    std::size_t place, std::size_t count) {
+  // The entries that a reply's item is meant for. Its place among those `asked` tells only when it
+  // has no name and the reply has left nothing out.
+  static std::vector<int> entriesOf(const Group& group, const std::vector<int>& asked,
+                                    const ns1__ItemValue& item, std::size_t place,
+                                    std::size_t count) {
     if (View(item.ItemName).empty())
-      return count == group.asked.size() ? std::vector{group.asked[place]} : std::vector<int>{};
+      return count == asked.size() ? std::vector{asked[place]} : std::vector<int>{};
     std::vector<int> entries;
     for (auto [named, end] = group.byName.equal_range(item.ItemName); named != end; ++named)
       entries.push_back(named->second);
@@ -225,9 +227,9 @@ class Session {
     for (std::size_t place = 0; place < items.size(); ++place) {
       const ns1__ItemValue* item = items[place].ItemValue;
       if (item == nullptr) continue;
-      for (const int entry : entriesOf(group, *item, place, items.size())) {
+      for (const int entry : entriesOf(group, group.asked, *item, place, items.size())) {
         const VeloxLock lock;
-        if (device_.m_u8Online) WritePoint(commid_, group.kind, entry, *item);
+        if (device_.m_u8Online) take(group, entry, *item);
         group.table[entry].m_szItemDataType = View(item->ValueTypeQualifier);
       }
     }
@@ -263,14 +265,48 @@ class Session {
     }
   }
 
+  void take(Group& group, int entry, const ns1__ItemValue& item) const {
+    WritePoint(commid_, group.kind, entry, item);
+    item.Value != nullptr ? void(group.had.insert(entry)) : void(group.had.erase(entry));
+  }
+
+  // `left` loses the entries that the items are for.
+  void takeItems(Group& group, const std::vector<int>& asked,
+                 const std::vector<ns1__ItemValue>& items, std::set<int>& left) const {
+    for (std::size_t place = 0; place < items.size(); ++place)
+      for (const int entry : entriesOf(group, asked, items[place], place, items.size())) {
+        take(group, entry, items[place]);
+        left.erase(entry);
+      }
+  }
+
   void takeValues(Group& group, const _ns1__SubscriptionPolledRefreshResponse& reply) {
-    for (const auto& list : reply.RItemList) {
-      if (list.SubscriptionHandle != nullptr && list.SubscriptionHandle != group.handle) continue;
-      for (std::size_t place = 0; place < list.Items.size(); ++place)
-        for (const int entry : entriesOf(group, list.Items[place], place, list.Items.size()))
-          WritePoint(commid_, group.kind, entry, list.Items[place]);
-    }
-    if (std::ranges::count(reply.InvalidServerSubHandles, group.handle) != 0) group.handle.clear();
+    std::set<int> left = group.had;
+    for (const auto& list : reply.RItemList)
+      if (list.SubscriptionHandle == nullptr || list.SubscriptionHandle == group.handle)
+        takeItems(group, group.asked, list.Items, left);
+    if (std::ranges::count(reply.InvalidServerSubHandles, group.handle) != 0)
+      group.handle.clear();
+    else if (!left.empty())
+      read(group, {left.begin(), left.end()});
+  }
+
+  // What a refresh leaves out is lost, or hasn't changed: some servers tell changes only, though
+  // they are asked for all items.
+  void read(Group& group, const std::vector<int>& entries) {
+    ns1__ReadRequestItemList list;
+    for (const int entry : entries)
+      list.Items.emplace_back().ItemName = group.table[entry].m_szItemName.data();
+    _ns1__Read request;
+    request.Options = options(false, false);
+    request.ItemList = &list;
+    _ns1__ReadResponse reply;
+    if (!exchange(soap_send___ns1__Read, soap_recv___ns1__Read, request, reply, "Read") ||
+        !isOurs(reply.ReadResult) || !Runs(*reply.ReadResult) || reply.RItemList == nullptr)
+      return;
+    std::set<int> left(entries.begin(), entries.end());
+    takeItems(group, entries, reply.RItemList->Items, left);
+    for (const int entry : left) take(group, entry, ns1__ItemValue{});
   }
 
   void subscribecancel(Group& group) {
