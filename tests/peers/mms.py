@@ -305,11 +305,24 @@ class Bay:
                 ("CO", "Pos", "SBO"): node}.get(path)
 
 
+def without_reports(frames):
+    """Of whole frames those that bring an answer."""
+    kept = b""
+    while frames:
+        size = int.from_bytes(frames[2:4], "big")
+        if inside(frames[11:size], 0x61, 0x30, 0xA0)[0] != 0xA3:
+            kept += frames[:size]
+        frames = frames[size:]
+    return kept
+
+
 class Tap:
-    """Stands between clients and a server, keeps what passes, and can be cut."""
+    """Stands between clients and a server, keeps what passes, and can be cut. While it is `muted`,
+    reports are lost."""
 
     def __init__(self, address, server):
         self.server, self.talks, self.sockets, self.whole = server, [], [], True
+        self.muted = False
         self.listener = sandbox.listen(address[1], address[0])
         threading.Thread(target=self._serve, daemon=True).start()
 
@@ -328,10 +341,11 @@ class Tap:
             for ends in (near, far, True), (far, near, False):
                 threading.Thread(target=self._pump, args=(*ends, self.talks[-1]), daemon=True).start()
 
-    @staticmethod
-    def _pump(source, sink, from_client, talk):
+    def _pump(self, source, sink, from_client, talk):
         try:
             while data := source.recv(1400):
+                if self.muted and not from_client:
+                    data = without_reports(data)
                 talk.append((from_client, data))
                 sink.sendall(data)
             sink.shutdown(socket.SHUT_WR)

@@ -105,6 +105,18 @@ class Client(WithIed):
         self.assertEqual(self.coils(), [0, 1, 0, 0])
         self.assert_well_formed()
 
+    def test_a_block_that_no_longer_reports_is_polled(self):
+        periodic = {'datSet="Measurements" rptID': 'datSet="Measurements" intgPd="1000" rptID',
+                    'qchg="true"': 'qchg="true" period="true" gi="true"'}
+        self.start(sandbox.site("iec61850client", periodic), sandbox.site("iec61850server", periodic))
+        self.gateway.wait_log("urcbMeas01 reports")
+        self.tool.expect(40, analog=[230, 50])
+        for tap in self.taps:
+            tap.muted = True
+        self.unit.registers[0] = 231
+        self.tool.expect(40, analog=[231, 50])
+        self.gateway.wait_log("measurements no longer reports")
+
     def test_what_happened_in_an_outage_is_told_from_a_set_of_our_own(self):
         """The IED's buffered block has no data set until the client gives it one."""
         free = {' datSet="Positions"': ""}
