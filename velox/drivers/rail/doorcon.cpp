@@ -70,7 +70,6 @@ struct DoorConPORTPARAM {
   std::vector<Device> devices;
   kit::Rotation turns;
   int asked = -1;
-  kit::FirstPass firstPass;
   kit::FrameFinder finder{255};
 
   int count() const { return static_cast<int>(devices.size()); }
@@ -132,9 +131,7 @@ void MakeDoorConPollCommand(int commid, Device& device) {
 
 void FindNextDoorConCommand(int commid, Port& port, double now) {
   const bool asks = port.roll.call(commid, now, Controllers{port});
-  if (port.roll.standsBy() || (asks && port.devices.empty())) kit::FinishFirstPass(commid);
   if (!asks || !IsSendDatatoPort(commid) || !CheckPollCmdBufEmpty(commid)) return;
-  port.firstPass.check(commid, port.count(), [&](int i) { return i == port.asked; });
   port.turns.turn(port.count(), [&](int i) {
     Device& device = port.devices[i];
     if (!port.roll.mayAsk(now, i, device.watch)) return false;

@@ -39,15 +39,6 @@ int FindDevSendQuence(Device& device, std::string_view sequence) {
   return -1;
 }
 
-// Within so many reads, every entry has had its turn.
-int ReadsOfAPass(const Port& port) {
-  const Device& device = port.m_psDevices[0];
-  std::size_t longest = 0;
-  for (const SNAP7_CLIENTCODE& list : device.m_sCommandConfig)
-    longest = std::max(longest, list.entries.size());
-  return static_cast<int>(longest * port.m_achSendQuence.size());
-}
-
 // The PLC is there, but has no such block, or doesn't let it be read. The others go on.
 void TakeRefusal(Port& port, const Read& read) {
   int& known = port.m_psDevices[0].m_sCommandConfig[read.kind].entries[read.index].refusal;
@@ -78,10 +69,6 @@ void Snap7_ClientProcessData(Port& port, const Read& read, double now) {
 void TakeRead(Port& port, const Read& read, double now) {
   DeviceWatch& watch = port.m_psDevices[0].watch;
   port.lost = read.lost;
-  if (read.lost || ++port.reads >= ReadsOfAPass(port)) {
-    port.reads = 0;
-    kit::FinishFirstPass(port.commid);
-  }
   if (read.connect) {
     SetPortOpen(port.commid, read.connected);
     port.calledInVain = read.connected ? std::nullopt : std::optional(now);
@@ -96,7 +83,7 @@ void TakeRead(Port& port, const Read& read, double now) {
 
 void AskNext(Port& port, Device& device) {
   const int kind = FindDevSendQuence(device, port.m_achSendQuence);
-  if (kind < 0) return kit::FinishFirstPass(port.commid);
+  if (kind < 0) return;
   SNAP7_CLIENTCODE& list = device.m_sCommandConfig[kind];
   if (list.bCurAddrIdx >= list.entries.size()) list.bCurAddrIdx = 0;
   const int index = static_cast<int>(list.bCurAddrIdx++);
@@ -155,14 +142,11 @@ bool HasReads(const Port& port) {
 }
 
 void FindNextSnap7_ClientCommand(Port& port, double now) {
-  if (!port.S7Client) return kit::FinishFirstPass(port.commid);
+  if (!port.S7Client) return;
   Device& device = port.m_psDevices[0];
   std::optional<Read> read;
   if (port.read && port.read->finished) read.swap(port.read);
-  if (GetFendTxdFlag() <= 0) {
-    device.watch.forget(now);
-    return kit::FinishFirstPass(port.commid);
-  }
+  if (GetFendTxdFlag() <= 0) return device.watch.forget(now);
   if (read) TakeRead(port, *read, now);
   if (device.watch.expired(now, port.dofflinetime)) {
     MarkPointsInvalid(port);

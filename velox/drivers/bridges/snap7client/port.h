@@ -102,7 +102,6 @@ struct SNAP7_CLIENTPORTPARAM {
 
   std::optional<double> calledInVain;  // when a connect failed last
   bool lost = false;                   // the last read left no connection
-  int reads = 0;                       // since the start, up to a whole first pass
   std::atomic<int> ok = 0, ko = 0;
 
   // Shared with the threads, under the lock.

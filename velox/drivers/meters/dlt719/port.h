@@ -80,7 +80,6 @@ struct DLT719PORTDEF {
   bool askedToReset = false, askedToSetClock = false;
   std::vector<BYTE> sent;  // the last frame
   kit::RollCall roll;
-  kit::FirstPass firstPass;
 
   kit::ft12::Receiver receiver{kAddressBytes};
 

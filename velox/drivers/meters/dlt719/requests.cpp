@@ -139,7 +139,6 @@ void MakeSelTime_SelAddr_CAsdu(int commid, const DLT719PORTDEF& port, int device
 
 void PassTurn(DLT719PORTDEF& port, int device) {
   if (device != port.dev_idx) return;
-  port.firstPass.pass(device);
   port.dev_idx = (device + 1) % port.count();
 }
 
@@ -150,13 +149,9 @@ void PassOver(DLT719PORTDEF& port, int device) {
 
 void FindNextDlt719Command(int commid, DLT719PORTDEF& port, double now) {
   const bool asks = port.roll.call(commid, now, Terminals{port});
-  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
   if (!asks && kit::IsOpen(commid)) ForgetLinks(port);
   EndStaleReadings(port, now);
   if (!asks || !CheckPollCmdBufEmpty(commid)) return;
-  port.firstPass.check(commid, port.count(), [&](int) {
-    return port.iCmdTimeConst[kTotalsDue] <= 0 && port.iCmdTimeConst[kTariffsDue] <= 0;
-  });
   if (port.dev.empty()) return;
   if (!port.dev[port.dev_idx].RstLinkOkFlag) return ResetLink(commid, port, now);
   for (const Scheduled command : {kClockDue, kTariffsDue, kTotalsDue}) {

@@ -216,10 +216,7 @@ void ClockTimer(int commid) {
   GPSCLOCKPORTPARAM* port = PortOf(commid);
   if (port == nullptr) return;
   if (port->connection.forgetEnded(commid, port->collector)) return;
-  if (meters::Forwards(commid))
-    FindNextProvShanghaiRidaCommand(commid, *port);
-  else
-    kit::FinishFirstPass(commid);
+  if (meters::Forwards(commid)) FindNextProvShanghaiRidaCommand(commid, *port);
   SendCmdFromPollCmdBuf(commid, *port);
 }
 

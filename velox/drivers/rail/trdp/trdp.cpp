@@ -156,7 +156,6 @@ void TRDPTimer(int commid) {
   if (port == nullptr) return;
   const double now = TimeEx2();
   WatchVehicle(commid, *port, now);
-  if (kit::IsOpen(commid) && !kit::Forwards(commid)) kit::FinishFirstPass(commid);
   kit::SendNext(commid, now, kRules, [&](kit::Command& command, ByteWriter& line) {
     port->bytes.reset();
     line.bytes(command.frame);

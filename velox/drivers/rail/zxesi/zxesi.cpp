@@ -120,7 +120,6 @@ struct ZXESIPORTDEF {
   std::optional<std::time_t> askedUntil;  // the end of the window that waits for its answer
   int iSendCmdIdx = 0;                    // the request that was sent last
   double sentAt = 0, answeredAt = 0;
-  kit::FirstPass firstPass;
   kit::RollCall roll;
   kit::DeviceWatch service;  // as it tells states; alarms stay until they are told again
   kit::HttpLine line;
@@ -217,9 +216,8 @@ void FindNextZXESICommand(int commid, Port& port, double now) {
   const std::time_t evenNow = EvenNow(told);
   if (!kit::IsOpen(commid)) return;
   if (GetFendTxdFlag() <= 0) told.until = evenNow - kOverlap;  // the twin tells the rest
-  if (!port.hasTemplate || GetFendTxdFlag() <= 0) return kit::FinishFirstPass(commid);
+  if (!port.hasTemplate || GetFendTxdFlag() <= 0) return;
   if (!CheckPollCmdBufEmpty(commid)) return;
-  port.firstPass.check(commid, 1, [&](int) { return port.iSendCmdIdx != 0; });
   // A request right behind an answer would be lost with a connection that is about to close.
   const double answerTime = SioParam[commid].m_psVelox->RetryTime;
   if (!kit::Passed(now, port.sentAt, answerTime) ||

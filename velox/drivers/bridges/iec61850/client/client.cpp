@@ -38,7 +38,6 @@ void Ended(ClientPort& port, std::size_t index) {
   if (std::exchange(device.lastFailure, why) != why)
     VLOG("port %d, %s: %s\n", port.commid + 1, device.route.address.c_str(), why.c_str());
   device.link.hangUp(port.commid);
-  kit::FinishFirstPass(port.commid);
   if (!std::exchange(device.up, false)) return;
   GiveUpSettingRead(port, index);
   if (!port.m_psDevices[1 - index].link.open()) InvalidateAll(port);
@@ -52,7 +51,6 @@ void Ended(ClientPort& port, std::size_t index) {
 void Connect(ClientPort& port, std::size_t index) {
   IEC61850DEVICEDEF& device = port.m_psDevices[index];
   if (!IsSendDatatoPort(port.commid)) {
-    kit::FinishFirstPass(port.commid);
     if (device.link.client) device.link.client->association.abort("this unit is in reserve");
   } else if (!device.link.client && !device.route.address.empty() &&
              mms::HasPassed(kCallAgain, device.calledAt, port.now)) {
@@ -71,7 +69,6 @@ void Begin(ClientPort& port, const Then& idle) {
   VLOG("port %d collects from %s\n", port.commid + 1, port.current().route.address.c_str());
   port.session.subscribedAt = port.now;
   const Then done = [&port, idle] {
-    kit::FinishFirstPass(port.commid);
     RefreshSettings(port);
     idle();
   };
@@ -188,7 +185,6 @@ void IEC61850ClientReadConfig(int commid) {
   ConsolePrint("IEC61850ClientReadConfig: commid = %d\n", commid + 1);
   port->remote_vmd_ctrl = LoadModel(commid, *port);
   if (!port->remote_vmd_ctrl) return;
-  SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 0;
   for (const std::size_t index : {0, 1})
     port->m_psDevices[index].route = RouteTo(*port, *port->remote_vmd_ctrl, index);
   if (port->m_psDevices[0].route.address.empty() && port->m_psDevices[1].route.address.empty())

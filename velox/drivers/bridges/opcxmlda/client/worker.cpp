@@ -80,8 +80,6 @@ class Session {
       if (goesOn() && !group.asked.empty() && group.handle.empty()) subscribe(group);
     for (Group& group : groups_)
       if (goesOn() && !group.handle.empty()) refresh(group);
-    const VeloxLock lock;
-    kit::FinishFirstPass(commid_);
   }
 
   // A request that hasn't left whole is tried again. One that has may have been carried out.
