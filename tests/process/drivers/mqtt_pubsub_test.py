@@ -143,8 +143,9 @@ class Cloud(unittest.TestCase):
             self.assertEqual(told(), 2)
 
     def test_the_log_names_rvlp_ports_that_obey_together(self):
-        with broker.Broker(), start(ports=[cloud_port(50, "rvlp,2,,,7")]) as gateway:
+        with broker.Broker() as cloud, start(ports=[cloud_port(50, "rvlp,2,,,7")]) as gateway:
             gateway.wait_log("ports 41 and 50: rvlp device 7 stands on both")
+            cloud.expect(UP, lambda m: m.json.get("Ua") == 230)  # a start that is cut off is no end
 
     def test_the_unit_in_reserve_leaves_the_broker_to_its_twin(self):
         pair = {sandbox.front_end(): sandbox.front_end(i8=GATEWAY, i10=PEERS[1], i15=1)}
