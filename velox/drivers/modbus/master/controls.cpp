@@ -9,8 +9,6 @@
 #include "base/time/xtime.h"
 #include "driverkit/controls/passdown.h"
 #include "drivers/modbus/families/families.h"
-#include "drivers/modbus/modbus.h"
-#include "point/pointimage.h"
 #include "point/tables.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -56,32 +54,7 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     device.control.registerWrites = static_cast<int>(frames.size());
 }
 
-// A forwarding point's master has selected a control, and the device behind it agrees.
-void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
-  constexpr int kF650 = 35;
-  if (control.operation != 1 && control.operation != 2) return;  // or it doesn't
-  const kit::ControlUnit* unit = port.controls.at(control.point);
-  if (unit == nullptr || unit->steps(control.close()).empty()) return;
-  const MODBUSDEVDEF& device = port.devices[unit->device];
-  if (device.family->code == kF650) {
-    // It executes at once, on the port that its state comes from.
-    const int point = FindProvPntFromYkYtPnt(commid, control.point - 1);
-    const int owner = ProvControlPort(commid);
-    if (point < 0 || !IsVeloxPtr(owner)) return;
-    const PROV_DI_PNT& served = ProvDiTable(*SioParam[owner].m_psVelox)[point];
-    const int source = served.PortNo;
-    static thread_local DI_DEF state;
-    if (!GetPntMsg(source, served.PntNo, &state, PNT_DI, PNT_CTRL_NO)) return;
-    YKYT_PARAM execute{kit::Control::kExecute, DriverControlNo(source, state.ControlNo),
-                       control.operation, kTowardsDevice};
-    SendYkYtCommand2(source, &execute);
-    return;
-  }
-  const kit::ControlStep& step = unit->steps(control.close()).front();
-  ModbusEntry answer(0, 0, static_cast<WORD>(device.m_iProvAddr));
-  answer.u8(unit->function).u16be(step.address).u8(0x80).u8(static_cast<BYTE>(step.code));
-  answer.queue(commid, kit::kAtOnce);
-}
+}  // namespace
 
 void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
   char text[128];
@@ -128,8 +101,6 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
   }
 }
 
-}  // namespace
-
 BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {
   const BYTE mark = port.underWay.take(commid, order, TimeEx2(), 1, device);
   port.devices[device].control = {order, 0, mark};
@@ -146,16 +117,4 @@ void ModbusStep(ByteWriter& frame, const kit::ControlUnit& unit, const kit::Cont
   frame.u8(unit.function).u16be(step.address);
   if (unit.function == 16) frame.u16be(1).u8(2);
   frame.u16be(step.code);
-}
-
-void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
-  MODBUSPORTPARAM* port = nullptr;
-  const auto control = kit::Control::Read(buf, len);
-  if (!control || !GetModbusPortParamPtr(commid, &port)) return;
-  if (!IsVeloxPtr(commid)) return;
-  const bool collects = SioParam[commid].m_psVelox->PortType == PORT_COLLECTING;
-  if (collects && !control->confirmation) MakeModbusYkYtCommand(commid, *port, *control);
-  // How an execution ended isn't written on a forwarding port's line: it would reach the other
-  // devices there.
-  if (!collects && control->confirmation) ModbusProvMakeYkYtCommand(commid, *port, *control);
 }

@@ -25,6 +25,9 @@ ModbusControl MakeModbusDvp364YkYtCommand;
 ModbusControl MakeModbusAlstomp14x_46uYkYtCommand;
 ModbusControl MakeModbusTop9xxx_hYkYtCommand;
 
+// What a collecting port is given for its devices.
+void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control);
+
 // The device's control from now on. The frames carry its mark.
 BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);
 

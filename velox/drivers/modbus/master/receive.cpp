@@ -12,8 +12,6 @@
 #include "driverkit/line/collector.h"
 #include "driverkit/line/sender.h"
 #include "drivers/modbus/families/families.h"
-#include "drivers/modbus/modbus.h"
-#include "drivers/modbus/slave/prov.h"
 #include "records/state.h"
 
 namespace {
@@ -144,35 +142,22 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
 
 }  // namespace
 
-void ModbusRecvData(int commid, BYTE* buf, int len) {
-  MODBUSPORTPARAM* port = nullptr;
-  if (!GetModbusPortParamPtr(commid, &port) || !IsVeloxPtr(commid)) {
-    ConsolePrint("ModbusRecvData: IsExtInfoPtr(%d) = %d\n", commid, 0);
-    return;
-  }
-  if (GetFendTxdFlag() < 1) {
-    SioParam[commid].Status = 0;
-    return;
-  }
-  if (SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) {
-    ProvModbusRecvDataToBuf(commid, *port, buf, len);
-    return;
-  }
+void ReceiveModbusReplies(int commid, MODBUSPORTPARAM& port, BYTE* buf, int len) {
   // A line in reserve has asked nothing. What it hears is for the other one of the pair.
-  if (port->devices.empty() || SioParam[commid].CurrentPort != commid) return;
-  if (const auto receive = port->devices[port->pending.device].family->receive) {
+  if (port.devices.empty() || SioParam[commid].CurrentPort != commid) return;
+  if (const auto receive = port.devices[port.pending.device].family->receive) {
     receive(commid, buf, len);
     return;
   }
   const double start = TimeEx2();
-  if (port->bTcpHead && !port->m_iRecvSendData)
-    port->collector.feed(
-        buf, len, [&](Bytes held) { return FinderOf(*port).onTcp(held); },
-        [&](Bytes frame) { return UseTcp(commid, *port, frame); });
+  if (port.bTcpHead && !port.m_iRecvSendData)
+    port.collector.feed(
+        buf, len, [&](Bytes held) { return FinderOf(port).onTcp(held); },
+        [&](Bytes frame) { return UseTcp(commid, port, frame); });
   else
-    port->collector.feed(
-        buf, len, [&](Bytes held) { return FinderOf(*port).behind(port->pending.echo, held); },
-        [&](Bytes frame) { return UseRtu(commid, *port, frame); });
+    port.collector.feed(
+        buf, len, [&](Bytes held) { return FinderOf(port).behind(port.pending.echo, held); },
+        [&](Bytes frame) { return UseRtu(commid, port, frame); });
   const double took = TimeEx2() - start;
   if (took > 1) ConsolePrint("commid=%d  Modbus ReceData time last %lf\n", commid + 1, took);
 }

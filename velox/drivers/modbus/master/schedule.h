@@ -6,6 +6,8 @@
 struct MODBUSDEVDEF;
 struct MODBUSPORTPARAM;
 
+// A collecting port's tick: chooses a request and puts it on the line.
+void ModbusMasterTick(int commid, MODBUSPORTPARAM& port);
 // One turn: finds who went silent, and queues the requests of at most one device.
 void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port);
 // Some devices are only written to: their silence tells nothing.

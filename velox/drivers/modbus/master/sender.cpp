@@ -6,9 +6,7 @@
 #include "base/time/xtime.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/master/clock.h"
-#include "drivers/modbus/master/receive.h"
-#include "drivers/modbus/modbus.h"
-#include "drivers/modbus/slave/prov.h"
+#include "drivers/modbus/master/schedule.h"
 #include "records/state.h"
 #include "route/protection.h"
 
@@ -94,27 +92,19 @@ void TendTransfers(int commid, MODBUSPORTPARAM& port) {
 
 }  // namespace
 
-void ModbusTimer(int commid) {
-  MODBUSPORTPARAM* port = nullptr;
-  if (!GetModbusPortParamPtr(commid, &port) || !IsVeloxPtr(commid)) return;
-  if (SioParam[commid].m_psVelox->PortType == PORT_FORWARDING) {
-    ProvModbusTimer(commid, *port, TimeEx2());
-  } else {
-    TendTransfers(commid, *port);
-    SetMissedClocks(commid, *port);
-    FindNextModbusCommand(commid, *port);
-    kit::SendNext(commid, TimeEx2(), kRules,
-                  [commid, port](kit::Command& command, ByteWriter& line) {
-                    const bool control = command.tag[0] == GROUP_YK;
-                    if (!control || port->underWay.leaves(command, command.tag[1], TimeEx2()))
-                      Wrap(commid, *port, command, line);
-                    else
-                      EndControl(commid, *port, command.tag[1]);
-                  },
-                  {.lost = [commid, port](const kit::Command& command) {
-                    GiveUp(commid, *port, command.tag[0]);
-                  }});
-    AgeProtectOrder(commid, *port, TimeEx2());
-  }
-  port->report.tick(commid, TimeEx2(), port->devices);
+void ModbusMasterTick(int commid, MODBUSPORTPARAM& port) {
+  TendTransfers(commid, port);
+  SetMissedClocks(commid, port);
+  FindNextModbusCommand(commid, port);
+  kit::SendNext(
+      commid, TimeEx2(), kRules,
+      [&](kit::Command& command, ByteWriter& line) {
+        const bool control = command.tag[0] == GROUP_YK;
+        if (!control || port.underWay.leaves(command, command.tag[1], TimeEx2()))
+          Wrap(commid, port, command, line);
+        else
+          EndControl(commid, port, command.tag[1]);
+      },
+      {.lost = [&](const kit::Command& command) { GiveUp(commid, port, command.tag[0]); }});
+  AgeProtectOrder(commid, port, TimeEx2());
 }

@@ -22,6 +22,7 @@ inline constexpr int kZhongye = 147;
 // Slots of a forwarding port.
 void ProvModbusRecvDataToBuf(int commid, MODBUSPORTPARAM& port, const BYTE* buf, int len);
 void ProvModbusTimer(int commid, MODBUSPORTPARAM& port, double now);
+void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control);
 
 // A master's request, from the address on, without TCP header and check sum.
 struct PROVREQUEST {

@@ -222,3 +222,30 @@ void ProvModbusWrite(const PROVREQUEST& request) {
   if (request.function() == 6) return ProvModbusYkYtProcess(request);
   IsControl(request) ? ProvModbusYkYtProcess16(request) : ProvModbusProcessTime(request);
 }
+
+// A forwarding point's master has selected a control, and the device behind it agrees.
+void ModbusProvMakeYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
+  constexpr int kF650 = 35;
+  if (control.operation != 1 && control.operation != 2) return;  // or it doesn't
+  const kit::ControlUnit* unit = port.controls.at(control.point);
+  if (unit == nullptr || unit->steps(control.close()).empty()) return;
+  const MODBUSDEVDEF& device = port.devices[unit->device];
+  if (device.family->code == kF650) {
+    // It executes at once, on the port that its state comes from.
+    const int point = FindProvPntFromYkYtPnt(commid, control.point - 1);
+    const int owner = ProvControlPort(commid);
+    if (point < 0 || !IsVeloxPtr(owner)) return;
+    const PROV_DI_PNT& served = ProvDiTable(*SioParam[owner].m_psVelox)[point];
+    const int source = served.PortNo;
+    static thread_local DI_DEF state;
+    if (!GetPntMsg(source, served.PntNo, &state, PNT_DI, PNT_CTRL_NO)) return;
+    YKYT_PARAM execute{kit::Control::kExecute, DriverControlNo(source, state.ControlNo),
+                       control.operation, kTowardsDevice};
+    SendYkYtCommand2(source, &execute);
+    return;
+  }
+  const kit::ControlStep& step = unit->steps(control.close()).front();
+  ModbusEntry answer(0, 0, static_cast<WORD>(device.m_iProvAddr));
+  answer.u8(unit->function).u16be(step.address).u8(0x80).u8(static_cast<BYTE>(step.code));
+  answer.queue(commid, kit::kAtOnce);
+}

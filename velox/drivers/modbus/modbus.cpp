@@ -1,0 +1,55 @@
+// The driver's slots that have a half for a master and one for a slave.
+#include "drivers/modbus/modbus.h"
+
+#include "base/log.h"
+#include "base/time/xtime.h"
+#include "drivers/modbus/master/controls.h"
+#include "drivers/modbus/master/receive.h"
+#include "drivers/modbus/master/schedule.h"
+#include "drivers/modbus/slave/prov.h"
+#include "records/state.h"
+
+namespace {
+
+MODBUSPORTPARAM* PortOf(int commid) {
+  MODBUSPORTPARAM* port = nullptr;
+  return IsVeloxPtr(commid) && GetModbusPortParamPtr(commid, &port) ? port : nullptr;
+}
+
+bool Forwards(int commid) { return SioParam[commid].m_psVelox->PortType == PORT_FORWARDING; }
+
+}  // namespace
+
+void ModbusRecvData(int commid, BYTE* buf, int len) {
+  MODBUSPORTPARAM* port = PortOf(commid);
+  if (port == nullptr) {
+    ConsolePrint("ModbusRecvData: IsExtInfoPtr(%d) = %d\n", commid, 0);
+    return;
+  }
+  if (GetFendTxdFlag() < 1) {
+    SioParam[commid].Status = 0;
+    return;
+  }
+  Forwards(commid) ? ProvModbusRecvDataToBuf(commid, *port, buf, len)
+                   : ReceiveModbusReplies(commid, *port, buf, len);
+}
+
+void ModbusTimer(int commid) {
+  MODBUSPORTPARAM* port = PortOf(commid);
+  if (port == nullptr) return;
+  Forwards(commid) ? ProvModbusTimer(commid, *port, TimeEx2()) : ModbusMasterTick(commid, *port);
+  port->report.tick(commid, TimeEx2(), port->devices);
+}
+
+void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
+  MODBUSPORTPARAM* port = PortOf(commid);
+  const auto control = kit::Control::Read(buf, len);
+  if (port == nullptr || !control) return;
+  // How an execution ended isn't written on a forwarding port's line: it would reach the other
+  // devices there.
+  if (Forwards(commid)) {
+    if (control->confirmation) ModbusProvMakeYkYtCommand(commid, *port, *control);
+  } else if (!control->confirmation) {
+    MakeModbusYkYtCommand(commid, *port, *control);
+  }
+}
