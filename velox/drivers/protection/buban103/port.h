@@ -7,6 +7,7 @@
 #include <map>
 #include <set>
 
+#include "base/time/xtime.h"
 #include "driverkit/controls/controls.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/disturbances/comtrade.h"
@@ -214,8 +215,10 @@ struct Station {
   bool fcb = false;       // of the last frame to it
   bool classOne = false;  // it has said ACD
   kit::DeviceWatch watch;
+  double lastExchange = 0;  // its end; 0: none since the line is ours
 
   std::vector<PROVDEVDEF*> served;
+  double polled = TimeEx2();  // last, by the master that it is served to
   Octets lastRequest, lastAnswer;  // whole frames, for a master that repeats itself
 };
 

@@ -64,6 +64,25 @@ TEST(Buban103Slave, EventsWaitForTheirOwnStation) {
   EXPECT_EQ(line.poll(6), "28 01 01 06 01 02 01 00");
 }
 
+// Many a master leaves out a relay that is being repaired.
+TEST(Buban103Slave, AStationThatNobodyPollsHoldsBackNoEvents) {
+  Line line{{"2,YX,1,1,1\n,,1,1,2\n"}};
+  EXPECT_EQ(line.poll(6), "09");
+  for (const int point : {50, 51, 0}) Event(point, 1);  // two of 6 and one of 5
+  std::string told = "09";
+  for (int second = 0; second < 40 && told == "09"; ++second) {
+    line.run(1s);
+    told = line.poll(5);
+  }
+  EXPECT_EQ(told, "01 81 01 05 01 01 02 EA 03 07 08 00");
+  Event(1, 1);
+  EXPECT_EQ(line.poll(5), "01 81 01 05 01 02 02 EA 03 07 08 00");
+  Event(50, 0);
+  for (const char* event : {"01 02", "02 02", "01 01"})
+    EXPECT_EQ(line.poll(6), "01 81 01 06 01 " + std::string(event) + " EA 03 07 08 00");
+  EXPECT_EQ(line.poll(6), "09");
+}
+
 TEST(Buban103Slave, InterrogationGoesThroughItsSteps) {
   std::string digitals = Section("YX", 40, "44,1,#");
   digitals.replace(0, 2, "43");

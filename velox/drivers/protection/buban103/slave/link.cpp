@@ -124,6 +124,7 @@ void TakeFrame(Port& port, const ft12::Frame& frame) {
   }
   Station* station = port.station(frame.address);
   if (station == nullptr) return;
+  station->polled = TimeEx2();
   const bool counted = (frame.control & ft12::kFcv) != 0;
   if (counted && std::ranges::equal(frame.whole, station->lastRequest))
     return Queue(port, station->lastAnswer);

@@ -1,7 +1,10 @@
 // The answers to polls. Class 1: events, then each device's stored requests, results of writes and
 // identification, then states that no event has told, then changed digitals. Class 2: stored
 // requests, then changed analogs.
+#include <deque>
+
 #include "base/time/xtime.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
 #include "point/eventqueue.h"
 
@@ -17,23 +20,53 @@ PROVDEVDEF* OwnerOf(const Station& station, int point) {
   return nullptr;
 }
 
+// Events of a station that the master has ceased to poll. In the port's queue they would hold back
+// those of all others.
+constexpr double kUnpolledSeconds = 30;
+std::deque<SOE_DEF>& SetAside(const Port& port, const Station& station) {
+  return kit::OfPair<std::deque<SOE_DEF>>(port.commid, station.served.front()->index);
+}
+
+void SetAside(const Port& port, const Station& station, const SOE_DEF& event) {
+  std::deque<SOE_DEF>& events = SetAside(port, station);
+  if (std::ssize(events) == kProvQueueSoes) events.pop_front();
+  events.push_back(event);
+}
+
 // The station's device that the port's oldest event belongs to. Events that are nobody's are
 // dropped, those of other stations wait for their polls.
 PROVDEVDEF* OwnerOfOldestEvent(const Port& port, const Station& station) {
+  if (const auto& aside = SetAside(port, station); !aside.empty())
+    return OwnerOf(station, aside.front().iPntNo);
   const int queue = TablePort(port);
   for (SOE_DEF event; ProvGetSoeData(queue, &event) != 0;) {
     if (PROVDEVDEF* device = OwnerOf(station, event.iPntNo)) return device;
-    for (const auto& [address, other] : port.stations)
-      if (OwnerOf(other, event.iPntNo) != nullptr) return nullptr;
+    for (const auto& [address, other] : port.stations) {
+      if (OwnerOf(other, event.iPntNo) == nullptr) continue;
+      if (!kit::Passed(TimeEx2(), other.polled, kUnpolledSeconds)) return nullptr;
+      SetAside(port, other, event);
+      break;
+    }
     ProvAndDelGetSoeData(queue, &event);
   }
   return nullptr;
 }
 
+SOE_DEF TakeOldestEvent(const Port& port, const Station& station) {
+  SOE_DEF event{};
+  std::deque<SOE_DEF>& aside = SetAside(port, station);
+  if (aside.empty()) {
+    ProvAndDelGetSoeData(TablePort(port), &event);
+  } else {
+    event = aside.front();
+    aside.pop_front();
+  }
+  return event;
+}
+
 void ProvSoePl1Data(Port& port, const Station& station) {
   while (PROVDEVDEF* device = OwnerOfOldestEvent(port, station)) {
-    SOE_DEF event{};
-    ProvAndDelGetSoeData(TablePort(port), &event);
+    const SOE_DEF event = TakeOldestEvent(port, station);
     const int index = event.iPntNo - device->firstDi;
     const DBINFO& info = device->model->digitals[index];
     const BYTE type = info.generic() ? BYTE{kTimeTagged} : info.u8Asdu;
