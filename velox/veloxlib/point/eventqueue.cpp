@@ -23,8 +23,10 @@ class EventRing {
   int held() const { return head_.held; }
   EVENT& oldest() { return slots_[head_.front]; }
 
-  // False when the oldest event had to give way.
+  // False when the oldest event had to give way. An empty ring begins at its first place again:
+  // memory that no burst has needed stays untouched.
   bool put(const EVENT& event) {
+    if (head_.held == 0) head_.front = head_.rear = 0;
     slots_[head_.rear] = event;
     head_.rear = (head_.rear + 1) % room_;
     const bool full = head_.held >= room_;

@@ -53,6 +53,21 @@ TEST_F(EventQueue, ABurstOfDigitalEventsIsKeptWhole) {
   EXPECT_EQ(ProvHaveSoeData(1), 0);
 }
 
+// 130 ports have such a queue, and the board has little memory.
+TEST_F(EventQueue, AQueueThatIsReadInTimeUsesLittleOfItsMemory) {
+  AddPort(1, PORT_FORWARDING, {});
+  SOE_DEF event{.iPntNo = 7};
+  for (int i = 0; i < 1000; ++i) {
+    ProvWriteSoeData(1, &event);
+    ProvWriteSoeData(1, &event);
+    while (ProvAndDelGetSoeData(1, &event) != 0) EXPECT_EQ(int{event.iPntNo}, 7);
+  }
+  const SOE_DEF* places = SioParam[1].m_psVelox->ProvSoeBuf.ptrProvSoe;
+  EXPECT_EQ(std::count_if(places, places + kProvQueueSoes,
+                          [](const SOE_DEF& place) { return place.iPntNo != 0; }),
+            2);
+}
+
 TEST_F(EventQueue, OnlyMarkedEventsAreOffered) {
   auto& ring = *Own<SOA_DATA_BUFF_DEF>(1);
   SOA_DEF event{};
