@@ -17,8 +17,8 @@ namespace {
 using kit::Bytes;
 
 constexpr BYTE kStart = 0x1B;
-constexpr WORD kPause = 100;       // ms behind every frame
-constexpr int kMostAnalogs = 126;  // what the length byte can count
+constexpr WORD kPause = 100;         // ms behind every frame
+constexpr int kMostAnalogs = 126;    // what the length byte can count
 constexpr int kDigitalsAtOnce = 10;  // they take a second, and the analogs wait behind them
 // Seconds. Half a control mustn't be completed by the bytes of a later frame.
 constexpr double kLongestGap = 1;
