@@ -15,20 +15,24 @@ const std::string kThree = "3," + Device(1, "a") + "," + Device(2, "bare") + ","
 
 constexpr char kSwitch[] = "1,YKCMD,3,1,1,1,0,0,0,2,0,0\r\n";
 
+BYTE Bits(int says) { return says == 1 ? 0x55 : says == 2 ? 0xAA : 0xFF; }
+
 // 55 and two addresses, a function, then a register and a count; or a register alone: a control.
+// The first register has the number's lower bit, and the second the other one.
 Frame AnswerMotor(const Frame& request, int says) {
   if (request.size() == 7) return request;
-  const BYTE value = static_cast<BYTE>(says);
-  return FromHex(Rtu(ToHex(request.data(), 4) + " 01 " + ToHex(&value, 1)));
+  const BYTE states = request[4] == 2 || says == 3 ? 0xFF : 0;
+  return FromHex(Rtu(ToHex(request.data(), 4) + " 01 " + ToHex(&states, 1)));
 }
 
 // "1,\1" reads input 1 and "3,Y" switches output 3. Each matrix has three numbers of its own, since
 // nothing else in these texts tells which one is meant.
 int Matrix(const Frame& request) { return (request[0] - '1') / 3 + 1; }
 
-// It repeats the register, and counts the bytes in two of its own.
+// It repeats the register, and counts the bytes in two of its own. The temperatures' section has
+// states.
 Frame AnswerBattery(const Frame& request, int says) {
-  const BYTE value[] = {static_cast<BYTE>(says), 0, static_cast<BYTE>(says), 0};
+  const BYTE value[] = {request[2] == 0x10 ? Bits(says) : static_cast<BYTE>(says), 0, 0, 0};
   return FromHex(Rtu(ToHex(request.data(), 4) + " 00 04 " + ToHex(value, 4)));
 }
 
@@ -46,10 +50,11 @@ Frame AnswerManager(const Frame& request, int says) {
 
 const bool added = AddLawRows({
     {.protocol = "DOOYA3",
-     .settings = Settings("a", kThree),
-     .files = {{"inf/a.inf", std::string("2,YCCMD,1,2,1,1,3,1\r\n") + kSwitch},
+     .settings = Settings("d", kThree),
+     .files = {{"inf/a.inf", std::string("2,YAOXINCMD,1,2,1,1,3,1\r\n") + kSwitch},
                {"inf/bare.inf", kSwitch}},
-     .shows = "1133....",
+     .shows = "11333333333....",
+     .digitals = true,
      .controls = "123",
      .addressee = [](const Frame& request) { return int{request[1]}; },
      .answer = AnswerMotor,
@@ -62,11 +67,8 @@ const bool added = AddLawRows({
      .digitals = true,
      .controls = "123",
      .addressee = [](const Frame& request) { return int{request[2]}; },
-     .answer =
-         [](const Frame& request, int says) {
-           const BYTE inputs = says == 1 ? 0x55 : says == 2 ? 0xAA : 0xFF;
-           return Frame{0xAE, 0xBB, request[2], 1, inputs, 0xAC};
-         },
+     .answer = [](const Frame& request,
+                  int says) { return Frame{0xAE, 0xBB, request[2], 1, Bits(says), 0xAC}; },
      .operates = [](const Frame& request) { return request[1] == 0x20; }},
     {.protocol = "MATRIX",
      .settings =
@@ -89,9 +91,10 @@ const bool added = AddLawRows({
      .settings = Settings("ab", "0," + kThree),
      .files = {{"inf/a.inf",
                 "1,DTDY,3,0,2\r\n2,DTDYREG,WORD,2,AI,2\r\n"
-                "1,DTWD,3,0,2\r\n2,DTWDREG,WORD,2,AI,2"},
+                "1,DTWD,3,0,2\r\n4,DTWDREG,BYTE-BIT,1,DI,1,BYTE,1,AI,3"},
                {"inf/bare.inf", "1,DTDY,3,0,2"}},
-     .shows = "11113333....",
+     .shows = "1111111133333333....",
+     .digitals = true,
      .addressee = [](const Frame& request) { return int{request[0]}; },
      .answer = AnswerBattery},
     {.protocol = "ZARORED",

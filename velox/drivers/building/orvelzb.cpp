@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "base/text/format.h"
+#include "driverkit/points/brought.h"
 #include "driverkit/points/image.h"
 #include "drivers/building/members.h"
 #include "drivers/building/orvelcontrols.h"
@@ -54,7 +55,7 @@ void MakeORVELCommand5(const Device& device, const kit::Request&, ByteWriter& fr
 }
 
 // "[a,b,c,d,100,-5,0x10]": the values begin with the fifth item. Empty ones don't count.
-void ORVELUsrAiDataProcess(int commid, Device& device, Bytes frame) {
+void ORVELUsrAiDataProcess(int commid, Bytes frame) {
   constexpr int kFirstValue = 4;
   // The items of an earlier text that has lost its end would shift these to other points.
   const auto start = std::find(frame.rbegin(), frame.rend(), '[').base();
@@ -66,7 +67,6 @@ void ORVELUsrAiDataProcess(int commid, Device& device, Bytes frame) {
     int value = item.number();
     if (kit::IsSigned(commid, point)) value = static_cast<std::int16_t>(value);
     kit::WriteRaw(commid, PNT_AI, point, static_cast<DWORD>(value));
-    device.ai = Share::Of(0, std::max(device.ai.count(), point + 1));
   }
   ConsolePrint("ORVEL Usr AiData num:%d \n ", count);
 }
@@ -100,8 +100,10 @@ void ORVELRecvData(int commid, Port& port, Bytes piece) {
   const auto use = [&](Bytes frame) {
     kit::CountGoodFrame(commid, frame);
     if (frame[0] == '[') {
-      Heard(commid, port, static_cast<int>(usr - port.devices.begin()));
-      ORVELUsrAiDataProcess(commid, *usr, frame);
+      const int device = static_cast<int>(usr - port.devices.begin());
+      Heard(commid, port, device);
+      const auto storing = kit::BroughtBy(commid, device).told(0);
+      ORVELUsrAiDataProcess(commid, frame);
       return Collector::kGood;
     }
     HearReply(commid, port, frame);

@@ -5,7 +5,6 @@
 #include "driverkit/controls/passdown.h"
 #include "driverkit/line/modbusline.h"
 #include "driverkit/points/brought.h"
-#include "driverkit/points/image.h"
 #include "drivers/building/members.h"
 #include "drivers/building/port.h"
 #include "port/portqueue.h"
@@ -31,9 +30,16 @@ struct Devices {
   int devices() const { return port.size(); }
   kit::DeviceWatch& watch(int i) { return port.devices[i].watch; }
 
+  // One that nobody asks needn't rest, and tells nothing about its line.
   void silent(int i) {
-    SetOneDeviceAllDataInvalid(commid, port.devices[i]);
+    if (!isAsked(i)) return port.devices[i].watch.forget(TimeEx2());
     if (port.member.silent != nullptr) port.member.silent(commid, port);
+  }
+
+  bool isAsked(int i) const {
+    return std::ranges::any_of(port.sequence.letters(), [&](char letter) {
+      return GroupAsked(letter, port.devices[i]) >= 0;
+    });
   }
 
   // A turn in which nothing is sent counts too: the device rests like one that doesn't answer.
@@ -50,7 +56,11 @@ struct Devices {
     const auto asked = kit::PassResting(
         next, [&](const auto& one) { return rests(i, one.first, one.second); }, device.letter,
         device.cursor);
-    if (!asked || asked->first < 0) return false;
+    if (!asked) return false;
+    if (asked->first < 0) {
+      device.watch.owes = true;  // its next word, or it counts as online for ever
+      return false;
+    }
     const auto [group, index] = *asked;
     QueueRequest(commid, port, i, static_cast<BYTE>(group), index);
     if (device.map->groups[group].at(device.cursor[group]) == nullptr)
@@ -138,15 +148,6 @@ bool QueueRequest(int commid, Port& port, int device, BYTE group, int index) {
 
 void FindNextCommand(int commid, Port& port) {
   port.cycle.tick(commid, TimeEx2(), Devices{commid, port});
-}
-
-void SetOneDeviceAllDataInvalid(int commid, const Device& device) {
-  kit::MarkInvalid(commid, PNT_AI, device.ai);
-  // A site may keep its status points where a register has bits that no reply fills.
-  const Share status = OwnStatusPoints(commid, *PortOf(commid));
-  for (int i = 0; i < device.di.count(); ++i)
-    if (!status.has(device.di.at(i))) kit::MarkInvalid(commid, PNT_DI, device.di.at(i), 1);
-  kit::MarkInvalid(commid, PNT_PI, device.pi);
 }
 
 bool UseReply(int commid, Port& port, Bytes frame) {

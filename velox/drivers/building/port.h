@@ -115,11 +115,10 @@ struct Port {
     int device = 0;
     BYTE group = 0;
     BYTE index = 0;
-    int part = 0;  // of its device, where several have the same requests
     std::vector<BYTE> frame;
     kit::Shown shows;
 
-    int request() const { return part << 16 | group << 8 | index; }
+    int request() const { return group << 8 | index; }
   } pending;
   kit::Exchange exchange;
   std::set<BYTE> named;  // the modules whose replies have named them
@@ -167,7 +166,6 @@ void ExtendLastStates(int commid, Port& port, int (*reach)(const kit::RequestLis
 
 bool QueueRequest(int commid, Port& port, int device, BYTE group, int index);
 void FindNextCommand(int commid, Port& port);
-void SetOneDeviceAllDataInvalid(int commid, const Device& device);
 // A good frame of the device that was asked, or of the gateway before it. It reaches the member
 // when it surely answers the request on the line, and not an earlier one. False: nothing has asked
 // for it.

@@ -5,8 +5,8 @@
 #include "base/debugtext.h"
 #include "base/text/format.h"
 #include "driverkit/line/checksum.h"
+#include "driverkit/points/image.h"
 #include "drivers/building/members.h"
-#include "point/pointimage.h"
 #include "records/state.h"
 
 namespace building {
@@ -44,14 +44,9 @@ void Heard(int commid, Port& port, int device) {
 }
 
 void WriteStates(int commid, Share points, Bytes data) {
-  static thread_local DI_DEF record;
   const DAY_TIME now = LocalNow();
-  record.DataValueTime = now;
-  for (int bit = 0; bit < std::min(points.count(), static_cast<int>(8 * data.size())); ++bit) {
-    record.DiState = 1;
-    record.Status = data[bit / 8] >> bit % 8 & 1;
-    SetPntMsg(commid, points.at(bit), &record, PNT_DI, PNT_STATUS);
-  }
+  for (int bit = 0; bit < std::min(points.count(), static_cast<int>(8 * data.size())); ++bit)
+    kit::WriteState(commid, points.at(bit), data[bit / 8] >> bit % 8 & 1, now);
 }
 
 Share StatesOf(const Device& device, int index) {

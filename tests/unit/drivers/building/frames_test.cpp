@@ -175,6 +175,22 @@ TEST(BuildingFrames, AUsrDeviceIsHeardWhileAManagerIsAsked) {
   EXPECT_EQ(port.ai(3).AiState, 0);
 }
 
+TEST(BuildingFrames, AUsrDeviceThatLeavesOutValuesLosesThem) {
+  PortBench port{"ZARORED", Settings("", {Line("4,", "none", "usr")}), {{"inf/none.inf", ""}}};
+  const auto says = [&](const char* text, int seconds) {
+    for (int i = 0; i < seconds; ++i) {
+      if (*text != 0) port.receive(Ascii(text));
+      port.run(1s);
+    }
+    return std::to_string(port.ai(0).AiState) + std::to_string(port.ai(1).AiState) + " " +
+           States(port, kStatus, 1);
+  };
+  EXPECT_EQ(says("[1,2,3,4,100,200]", 5), "11 1");
+  EXPECT_EQ(says("[1,2,3,4,100]", 10), "10 1");
+  EXPECT_EQ(says("[1,2,3,4,100,200]", 1), "11 1");
+  EXPECT_EQ(says("", 6), "00 0");
+}
+
 TEST(BuildingFrames, ATextThatLostItsEndDoesNotShiftTheNextOne) {
   PortBench port{"ZARORED", Settings("", {Line("4,", "a", "usr")}), {{"inf/a.inf", kByte}}};
   port.receive(Ascii("[1,2,3,4,10"));

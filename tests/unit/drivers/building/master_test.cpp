@@ -151,6 +151,19 @@ TEST(BuildingPoll, ADeviceThatDiesMeanwhileGoesOffline) {
   }
 }
 
+TEST(BuildingPoll, ADeviceThatNobodyAsksIsOnlineWhileItsAnswerIsNew) {
+  PortBench port{
+      "DOOYA3", Settings("ad", {Line("1,1")}), {{"inf/a.inf", "1,YKCMD,3,1,1,1,0,0,0,2,0,0"}}};
+  for (int i = 0; i < 2; ++i) {
+    Give(1, kClose);
+    port.receive(Next(port));
+    port.run(4s);
+    EXPECT_EQ(States(port, kStatus, 1), "1");
+    port.run(2s);
+    EXPECT_EQ(States(port, kStatus, 1), "0");
+  }
+}
+
 TEST(BuildingPoll, ALateReplyWithoutAnAddressIsNotTheNeighbours) {
   PortBench port{
       "MR368", Settings("d", {Line("1,"), Line("2,")}), {{"inf/a.inf", "1,YAOXINCMD,1,2,8"}}};

@@ -1,4 +1,4 @@
-// A device of BAMS is a battery system, whose clusters answer at consecutive addresses. Each has
+// BAMS's device lines are battery systems, whose clusters answer at consecutive addresses. Each has
 // the same seven sections of registers: cell voltages, temperatures and so on. Requests are those
 // of Modbus; a reply repeats the register and counts its bytes in a word:
 //
@@ -47,24 +47,34 @@ struct BAMSTEMPLATE {
   int iDevCuDiNum = 0;
 };
 
-// What a battery system has beside its building::Device.
+// A battery system.
 struct BAMSDEVDEF {
   int m_u8DevAddrNum = 0;  // clusters
   int m_u8DevAddrIdx = 0;  // the one that is being polled
+  int firstCluster = 0;    // its place among those of the port
+  int letter = 0;          // its position in the port's send sequence
   std::shared_ptr<const BAMSTEMPLATE> map;
   // Each section's place among all registers of the port. Served points are counted from it.
   std::array<int, kSections> wStartNo{};
+};
+
+// What a cluster has beside its building::Device.
+struct BAMSCLUSTER {
+  int battery = 0;
   // The request to send next. Were it the same for all clusters, two requests and an even number
   // of clusters would leave half of every cluster unread.
-  std::vector<std::array<BYTE, kSections>> bCurAddrIdx;
+  std::array<BYTE, kSections> bCurAddrIdx{};
   int requestsToPass = 0;  // until each has left once
 };
 
+// Its devices are the battery systems of the port's lines, and on a collecting port their clusters.
 struct BAMSPORTPARAM : building::Port {
   using Port::Port;
 
-  std::vector<BAMSDEVDEF> batteries;  // by device
-  int cluster = 0;                    // of the request on the line
+  std::vector<BAMSDEVDEF> batteries;
+  std::vector<BAMSCLUSTER> clusters;  // by device
+  kit::StatusPoints status;           // of the systems
+  kit::FirstPass firstPass;
   kit::ModbusSlaveLine master;
 };
 
@@ -74,6 +84,8 @@ inline BAMSPORTPARAM* PortOf(int commid) {
 
 // The section that a letter of the send sequence asks for; -1: none that the template has.
 int SectionAsked(char letter, const BAMSTEMPLATE& map);
+// Each request for cell voltages goes on to the next cluster. Without any, one is asked for ever.
+bool GoesOn(const kit::SendSequence& sequence, const BAMSTEMPLATE& map);
 // `reply` is without header and check sum.
 void BAMSProcessData(int commid, building::Port& port, Bytes reply);
 kit::Shown BAMSShownBy(Bytes frame);  // a request, or a reply

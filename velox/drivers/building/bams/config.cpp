@@ -18,6 +18,7 @@ using kit::Block;
 using kit::Items;
 
 constexpr int kUsualClusters = 60;
+constexpr int kMostAddresses = 256;  // the next cluster would have the first one's
 constexpr std::size_t kLongestFrame = kit::ModbusEntry::kLongest + kit::kModbusTcpHead;
 
 // No template section gives it a unit, so every control is refused.
@@ -156,17 +157,37 @@ void KeepKnownPlaces(int commid, BAMSPORTPARAM& port) {
   port.batteries.resize(known);
 }
 
-void InitBAMSCommandBuffer(const kit::SendSequence& sequence, BAMSDEVDEF& battery) {
-  battery.m_u8DevAddrIdx = battery.m_u8DevAddrNum - 1;  // cell voltages move it on to the first
-  battery.bCurAddrIdx.assign(battery.m_u8DevAddrNum, {});
+// Turns of a cluster until each of its requests has left.
+int TurnsOf(const kit::SendSequence& sequence, const BAMSTEMPLATE& map) {
   int letters = 0, longest = 0;
   for (const char letter : sequence.letters()) {
-    const int section = SectionAsked(letter, *battery.map);
+    const int section = SectionAsked(letter, map);
     if (section < 0) continue;
     ++letters;
-    longest = std::max<int>(longest, std::ssize(battery.map->sections[section].list.requests));
+    longest = std::max<int>(longest, std::ssize(map.sections[section].list.requests));
   }
-  battery.requestsToPass = battery.m_u8DevAddrNum * letters * longest;
+  return letters * longest;
+}
+
+// From now on the port's devices are the clusters.
+void InitBAMSCommandBuffer(BAMSPORTPARAM& port) {
+  const std::vector<building::Device> systems = std::exchange(port.devices, {});
+  for (std::size_t i = 0; i < systems.size(); ++i) {
+    BAMSDEVDEF& battery = port.batteries[i];
+    const BAMSTEMPLATE& map = *battery.map;
+    battery.m_u8DevAddrNum = std::min(battery.m_u8DevAddrNum, kMostAddresses);
+    battery.m_u8DevAddrIdx = battery.m_u8DevAddrNum - 1;  // cell voltages move it on to the first
+    battery.firstCluster = port.size();
+    for (int c = 0; c < battery.m_u8DevAddrNum; ++c) {
+      building::Device& cluster = port.devices.emplace_back(systems[i]);
+      cluster.m_u8DevAddr = static_cast<WORD>(cluster.m_u8DevAddr + c);
+      cluster.ai = systems[i].ai.part(c * map.iDevCuAiNum, map.iDevCuAiNum);
+      cluster.di = systems[i].di.part(c * map.iDevCuDiNum, map.iDevCuDiNum);
+      const bool asked = c == battery.m_u8DevAddrIdx || GoesOn(port.sequence, map);
+      port.clusters.push_back({.battery = static_cast<int>(i),
+                               .requestsToPass = asked ? TurnsOf(port.sequence, map) : 0});
+    }
+  }
 }
 
 }  // namespace
@@ -177,7 +198,8 @@ void BAMSReadProtocolConfig(int commid, char* configbuf, int len) {
   if (!port) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
   building::ReadPortItems(items, *port);
-  port->cycle.roll.rest = 0;  // a silent system is asked like any other
+  port->status = std::exchange(port->cycle.roll.status, {});
+  port->cycle.roll.rest = 0;  // the silent clusters share one turn a round
   const kit::Item framing = items.next();
   port->bTcpHead = !framing || framing.number() == 1;
   building::ReadDeviceLines(items, *port);
@@ -198,8 +220,8 @@ void BAMSReadConfig(int commid) {
     const int source = building::SourceOfTemplate(*port, i);
     battery.map = source >= 0 ? port->batteries[source].map
                               : BAMSGetDevParamFromTemplateFile(commid, device.m_szTemplateName);
-    InitBAMSCommandBuffer(port->sequence, battery);
   }
   BAMSCalcStartPnt(*port);
   KeepKnownPlaces(commid, *port);
+  if (!building::Forwards(commid)) InitBAMSCommandBuffer(*port);
 }

@@ -5,6 +5,8 @@
 #include "drivers/building/bams/bams.h"
 #include "drivers/building/bams/battery.h"
 #include "drivers/building/receive.h"
+#include "port/portqueue.h"
+#include "records/state.h"
 
 namespace bams {
 namespace {
@@ -15,59 +17,113 @@ constexpr int kCheck = kit::kModbusCheck;
 // A reply repeats the register.
 kit::Shown Shown(BYTE function, WORD address) { return {function & 0x7F, address}; }
 
-// What the kit's cycle asks of a port.
-struct Batteries {
-  int commid;
+// The clusters as the roll call wants them.
+struct Clusters {
   BAMSPORTPARAM& port;
 
   int devices() const { return port.size(); }
   kit::DeviceWatch& watch(int i) { return port.devices[i].watch; }
-  void silent(int i) { building::SetOneDeviceAllDataInvalid(commid, port.devices[i]); }
-  bool askedAll(int i) const { return port.batteries[i].requestsToPass == 0; }
-  static bool reread(kit::ReadBack&) { return false; }
-
-  bool poll(int i) {
-    building::Device& device = port.devices[i];
-    BAMSDEVDEF& battery = port.batteries[i];
-    const BAMSTEMPLATE& map = *battery.map;
-    const char letter =
-        port.sequence.next(device.letter, [&](char c) { return SectionAsked(c, map) >= 0; });
-    if (letter == 0) return false;
-    const int section = SectionAsked(letter, map);
-    int& cluster = battery.m_u8DevAddrIdx;
-    if (section == kCellVoltages) cluster = (cluster + 1) % battery.m_u8DevAddrNum;
-    int cursor = battery.bCurAddrIdx[cluster][section];
-    const int index = kit::NextRequest(map.sections[section].list, cursor);
-    battery.bCurAddrIdx[cluster][section] = static_cast<BYTE>(cursor);
-    if (battery.requestsToPass > 0) --battery.requestsToPass;
-
-    const kit::Request& request = *map.sections[section].list.at(index);
-    const auto address = static_cast<WORD>(request.address | kBlocks[section]);
-    if (port.exchange.rests(i, Shown(request.function, address), TimeEx2())) return false;
-    kit::ModbusEntry entry(static_cast<BYTE>(section), static_cast<BYTE>(index),
-                           static_cast<WORD>(device.m_u8DevAddr + cluster));
-    entry.u8(request.function).u16be(address).u16be(request.count);
-    port.polled = i;
-    return entry.queue(commid, kit::kPoll);
+  // A system is online while any of its clusters is.
+  void silent(int i) {
+    const int battery = port.clusters[i].battery;
+    const auto first = port.devices.begin() + port.batteries[battery].firstCluster;
+    if (std::none_of(first, first + port.batteries[battery].m_u8DevAddrNum,
+                     [](const building::Device& cluster) { return cluster.watch.believed; }))
+      port.status.show(battery, false);
   }
 };
 
-void NoteRequest(building::Port& common) {
-  auto& port = static_cast<BAMSPORTPARAM&>(common);
-  port.cluster = port.pending.part = port.batteries[port.pending.device].m_u8DevAddrIdx;
-  port.pending.shows = BAMSShownBy(port.pending.frame);
+// One turn of a battery system.
+class Turn {
+ public:
+  Turn(int commid, BAMSPORTPARAM& port, int battery, double now)
+      : commid_(commid), port_(port), battery_(port.batteries[battery]), now_(now) {}
+
+  // False: it has nothing to be asked.
+  bool ask() {
+    for (std::size_t left = port_.sequence.letters().size(); left > 0; --left) {
+      int section = next(battery_.letter);
+      if (section < 0) return false;
+      if (section == kCellVoltages ? !goOn() : !stays()) continue;
+      // One that is tried again may refuse to tell of its cells, but not the rest.
+      if (cluster().watch.gone) section = next(cluster().letter);
+      if (queue(section)) return true;
+    }
+    return false;
+  }
+
+ private:
+  int index() const { return battery_.firstCluster + battery_.m_u8DevAddrIdx; }
+  building::Device& cluster() { return port_.devices[index()]; }
+  bool mayAsk() { return port_.cycle.roll.mayAsk(now_, index(), cluster().watch); }
+
+  int next(int& position) const {
+    const auto has = [&](char letter) { return SectionAsked(letter, *battery_.map) >= 0; };
+    const char letter = port_.sequence.next(position, has);
+    return letter == 0 ? -1 : SectionAsked(letter, *battery_.map);
+  }
+
+  // To the next cluster that may be asked.
+  bool goOn() {
+    for (int left = battery_.m_u8DevAddrNum; left > 0; --left) {
+      battery_.m_u8DevAddrIdx = (battery_.m_u8DevAddrIdx + 1) % battery_.m_u8DevAddrNum;
+      if (mayAsk()) return true;
+    }
+    return false;
+  }
+
+  // A silent one leaves the rest of its turn to the others.
+  bool stays() {
+    const bool silent = cluster().watch.state == kit::DeviceWatch::kSilent;
+    return !(silent && GoesOn(port_.sequence, *battery_.map)) && mayAsk();
+  }
+
+  bool queue(int section) {
+    const kit::RequestList& list = battery_.map->sections[section].list;
+    BAMSCLUSTER& own = port_.clusters[index()];
+    int cursor = own.bCurAddrIdx[section];
+    const int request = kit::NextRequest(list, cursor);
+    const BYTE function = list.at(request)->function;
+    const auto address = static_cast<WORD>(list.at(request)->address | kBlocks[section]);
+    if (port_.exchange.rests(index(), Shown(function, address), now_)) return false;
+    own.bCurAddrIdx[section] = static_cast<BYTE>(cursor);
+    if (own.requestsToPass > 0) --own.requestsToPass;
+    kit::ModbusEntry entry(static_cast<BYTE>(section), static_cast<BYTE>(request),
+                           cluster().m_u8DevAddr);
+    entry.u8(function).u16be(address).u16be(list.at(request)->count);
+    if (!entry.queue(commid_, kit::kPoll)) return false;
+    port_.polled = index();
+    port_.cycle.roll.asked(now_, index(), cluster().watch);
+    return true;
+  }
+
+  const int commid_;
+  BAMSPORTPARAM& port_;
+  BAMSDEVDEF& battery_;
+  const double now_;
+};
+
+void FindNextBAMSCommand(int commid, BAMSPORTPARAM& port) {
+  const double now = TimeEx2();
+  kit::RollCall& roll = port.cycle.roll;
+  const bool asks = roll.call(commid, now, Clusters{port});
+  if (roll.standsBy()) kit::FinishFirstPass(commid);
+  if (!asks || !CheckPollCmdBufEmpty(commid)) return;
+  port.firstPass.check(commid, port.size(), [&](int i) {
+    return port.clusters[i].requestsToPass == 0 ||
+           port.devices[i].watch.state == kit::DeviceWatch::kSilent;
+  });
+  const auto ask = [&](int battery) { return Turn(commid, port, battery, now).ask(); };
+  if (!port.cycle.turns.turn(static_cast<int>(port.batteries.size()), ask)) roll.nobodyWaits();
 }
 
 // --- values -----------------------------------------------------------------------------
 
 void WriteValue(int commid, const BAMSPORTPARAM& port, const BAMSREGCFG& value, Bytes bytes) {
   const building::Device& device = port.asked();
-  const BAMSTEMPLATE& map = *port.batteries[port.pending.device].map;
   const kit::Order order = device.m_iHILOProcess;
-  // Only clusters up to address 255 are ever heard.
   if (value.m_chDataType == 'a') {
-    const int point = device.ai.at(port.cluster * map.iDevCuAiNum + value.point);
-    kit::WriteAnalog(commid, point, bytes, order, value.m_chRegCfgType);
+    kit::WriteAnalog(commid, device.ai.at(value.point), bytes, order, value.m_chRegCfgType);
     return;
   }
   BYTE bits[256];
@@ -75,14 +131,13 @@ void WriteValue(int commid, const BAMSPORTPARAM& port, const BAMSREGCFG& value, 
     std::ranges::copy(bytes, bits);
   else
     std::ranges::reverse_copy(bytes, bits);
-  const int place = port.cluster * map.iDevCuDiNum + value.point;
-  building::WriteStates(commid, device.di.part(place, value.points()), {bits, bytes.size()});
+  building::WriteStates(commid, device.di.part(value.point, value.points()), {bits, bytes.size()});
 }
 
 // --- replies ----------------------------------------------------------------------------
 
 bool IsAsked(const BAMSPORTPARAM& port, BYTE address) {
-  const int asked = port.asked().m_u8DevAddr + port.cluster;
+  const int asked = port.asked().m_u8DevAddr;
   return address == asked || (address == kAnyAddress && asked <= 0xFF);
 }
 
@@ -139,6 +194,11 @@ int SectionAsked(char letter, const BAMSTEMPLATE& map) {
   return section >= 0 && section < kSections && !map.sections[section].list.empty() ? section : -1;
 }
 
+bool GoesOn(const kit::SendSequence& sequence, const BAMSTEMPLATE& map) {
+  return std::ranges::any_of(
+      sequence.letters(), [&](char letter) { return SectionAsked(letter, map) == kCellVoltages; });
+}
+
 kit::Shown BAMSShownBy(Bytes frame) {
   ByteReader in(frame);
   in.skip(1);
@@ -151,8 +211,10 @@ void BAMSProcessData(int commid, building::Port& common, Bytes reply) {
   auto& port = static_cast<BAMSPORTPARAM&>(common);
   if (kit::IsFromGateway(reply)) return building::Unheard(commid, port);
   building::Heard(commid, port, port.pending.device);
+  const int battery = port.clusters[port.pending.device].battery;
+  port.status.show(battery, true);
   if (port.pending.group >= kSections || reply.size() < kReplyHead) return;
-  const BAMSCODE& code = port.batteries[port.pending.device].map->sections[port.pending.group];
+  const BAMSCODE& code = port.batteries[battery].map->sections[port.pending.group];
   const kit::Request* request = code.list.at(port.pending.index);
   Bytes data = reply.subspan(kReplyHead);
   if (request == nullptr || reply[1] != request->function ||
@@ -177,8 +239,8 @@ void BAMSTimer(int commid) {
     kit::ModbusSlaveLine::Send(commid, port->bTcpHead, TimeEx2());
     return;
   }
-  port->cycle.tick(commid, TimeEx2(), Batteries{commid, *port});
-  building::SendCmdFromPollCmdBuf(commid, *port, NoteRequest);
+  FindNextBAMSCommand(commid, *port);
+  building::SendCmdFromPollCmdBuf(commid, *port);
 }
 
 void BAMSRecvData(int commid, BYTE* buf, int len) {

@@ -165,6 +165,36 @@ TEST(BamsMaster, ASilentSystemGoesOfflineAndIsAskedOn) {
   EXPECT_EQ(port.digital(kStatusPoint) + port.ai(1).AiState, 2);
 }
 
+TEST(BamsMaster, ASilentClusterLosesItsOwnPointsAndLeavesItsTurn) {
+  Master port(std::string(kCells) + "1,DTWD,3,0,2\n", {.sequence = "ab", .systems = {{1, 3}}});
+  std::set<int> dead;
+  std::map<int, int> asked;
+  const auto run = [&](double seconds) {
+    asked.clear();
+    for (int i = 0; i < seconds * 100; ++i) {
+      port.run(10ms);
+      const std::string request = port.sent();
+      if (request.empty()) continue;
+      const int cluster = request[1] - '0';
+      ++asked[cluster];
+      if (!dead.contains(cluster)) port.receive(Crc(request.substr(0, 12) + "00 04 00 07 00 07"));
+    }
+    std::string valid;
+    for (int i = 0; i < 6; ++i) valid += port.ai(i).AiState != 0 ? '+' : '-';
+    return valid + (port.digital(kStatusPoint) != 0 ? " on" : " off");
+  };
+  EXPECT_EQ(run(5), "++++++ on");
+  dead = {2};
+  EXPECT_EQ(run(20), "++--++ on");
+  EXPECT_EQ(run(60), "++--++ on");
+  EXPECT_GE(asked[3], 2 * asked[2]);
+  EXPECT_GT(asked[2], 10);
+  dead = {1, 2, 3};
+  EXPECT_EQ(run(10), "------ off");
+  dead = {1};
+  EXPECT_EQ(run(20), "--++++ on");
+}
+
 TEST(BamsMaster, WithoutRequestsNothingLeavesAndControlsAreRefused) {
   for (const char* settings : {"0,0,a,,,0,0,0,end", "0,0,a,,,0,0,1,1,1,,1,rack,,,missing,end",
                                "0,0,a,,,0,0,1,1,1,other,1,rack,,,battery,end"}) {

@@ -250,7 +250,7 @@ TEST(QzModbusControls, AnEchoWithABadCheckSumConfirmsAndEndsIt) {
   Master::control(1, kExecute, kOpen);
   EXPECT_EQ(Next(port), Crc("01 05 00 10 00 00"));
   port.receive("01 05 00 10 00 00 00 00");
-  EXPECT_THAT(answers, ElementsAre("2 1 0"));
+  EXPECT_THAT(answers, ElementsAre("2 1 2"));
   EXPECT_EQ(Next(port), "");
 }
 
@@ -305,7 +305,7 @@ TEST(QzModbusControls, StepsKeepTheirPausesAndEndAtAnException) {
   EXPECT_EQ(Next(port, 0, 450ms), "");
   port.exchange("01 10 00 29 00 01 02 00 02", "01 90 02");
   EXPECT_EQ(Next(port), "");
-  EXPECT_THAT(answers, ElementsAre("1 1 3"));
+  EXPECT_THAT(answers, ElementsAre("2 1 3"));
 }
 
 TEST(QzModbusControls, WhatCannotReachItsDeviceIsRefused) {
@@ -316,7 +316,7 @@ TEST(QzModbusControls, WhatCannotReachItsDeviceIsRefused) {
     answers.clear();
     Master::control(number, kExecute, operation);
     EXPECT_THAT(answers,
-                ElementsAre("1 " + std::to_string(number) + " " + std::to_string(operation + 2)));
+                ElementsAre("2 " + std::to_string(number) + " " + std::to_string(operation + 2)));
   }
   EXPECT_EQ(Next(port), "");
 }
