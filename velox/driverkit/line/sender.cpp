@@ -143,7 +143,9 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   const int usual = command.once ? static_cast<int>(std::min<std::uint64_t>(+line.Retry, 100)) : 0;
   // Behind a request it is the commands' turn again.
   const bool alone = command.alone && command.buffer == kCommand;
-  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone};
+  // The request that was let in behind it waits for the repeat, too.
+  const bool requestNext = command.repeat && onLine[commid_].requestNext;
+  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone, requestNext};
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;
   line.ReSendCmdFlag = 0;

@@ -9,11 +9,12 @@ TEST(ModbusCyclicSetPoints, LeaveEveryOtherTurnToTheRequestsAndTheNewestValueToT
   for (const bool tcp : {false, true}) {
     SCOPED_TRACE(tcp);
     Master line("20,AOCTL,6,101,1,0,20\r\n1,YCCMD,3,0,1", {{}}, {.sequence = "a", .tcp = tcp},
-                {.analogs = 64, .setpoints = kSetPoints});
+                {.analogs = 64, .setpoints = kSetPoints, .retry = 1});
     const std::string reply = tcp ? Tcp("01 03 02 00 00") : Rtu("01 03 02 00 00");
     EXPECT_NE(line.request(), "");
     line.receive(reply);
     int reads = 0, writes = 0, oldest = 0;
+    bool unanswered = false;
     for (int turn = 0; turn < 3000; ++turn) {
       const int value = turn / 10;
       if (turn % 10 == 0)
@@ -24,7 +25,11 @@ TEST(ModbusCyclicSetPoints, LeaveEveryOtherTurnToTheRequestsAndTheNewestValueToT
       const std::vector<BYTE> bytes = FromHex(sent);
       const kit::Bytes frame = kit::Bytes(bytes).subspan(tcp ? 6 : 0);
       ++(frame[1] == 3 ? reads : writes);
-      if (frame[1] == 6) oldest = std::max(oldest, value - (frame[4] << 8 | frame[5]));
+      const bool repeated = std::exchange(unanswered, false);
+      if (frame[1] == 6 && !repeated)
+        oldest = std::max(oldest, value - (frame[4] << 8 | frame[5]));
+      unanswered = writes == 50 && frame[1] == 6;
+      if (unanswered) continue;
       line.receive(frame[1] == 3 ? reply : sent);
     }
     EXPECT_GT(writes, 100);
