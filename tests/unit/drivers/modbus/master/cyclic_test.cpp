@@ -26,8 +26,7 @@ TEST(ModbusCyclicSetPoints, LeaveEveryOtherTurnToTheRequestsAndTheNewestValueToT
       const kit::Bytes frame = kit::Bytes(bytes).subspan(tcp ? 6 : 0);
       ++(frame[1] == 3 ? reads : writes);
       const bool repeated = std::exchange(unanswered, false);
-      if (frame[1] == 6 && !repeated)
-        oldest = std::max(oldest, value - (frame[4] << 8 | frame[5]));
+      if (frame[1] == 6 && !repeated) oldest = std::max(oldest, value - (frame[4] << 8 | frame[5]));
       unanswered = writes == 50 && frame[1] == 6;
       if (unanswered) continue;
       line.receive(frame[1] == 3 ? reply : sent);
