@@ -81,27 +81,48 @@ Frame LinkFrame(BYTE control, const Frame& request, const Frame& asdu = {}) {
   return frame;
 }
 
-// It tells its two measurands at each class 2 poll, and of a control at the next class 1 poll.
+constexpr BYTE kInterrogation = 7, kGeneralCommand = 20, kGenericCommand = 21;
+constexpr BYTE kClass1 = 10, kClass2 = 11;
+
+// It tells its two measurands at each class 2 poll. Interrogations, which bring nothing, reads and
+// controls have their answer at the next class 1 poll.
 Frame AnswerSerialRelay(const Frame& request, int) {
-  constexpr BYTE kGeneralCommand = 20, kClass1 = 10, kClass2 = 11;
-  static std::map<int, Frame> orders;
+  static std::map<std::pair<int, int>, Frame> orders;  // by address and type
   if (request[0] != 0x10) {
     const Frame asdu(request.begin() + 6, request.end() - 2);
-    if (asdu[0] != kGeneralCommand) return LinkFrame(kYes, request);
-    orders[request[5]] = asdu;
+    if (asdu[0] != kInterrogation && asdu[0] != kGeneralCommand && asdu[0] != kGenericCommand)
+      return LinkFrame(kYes, request);
+    orders[{request[5], asdu[0]}] = asdu;
     return LinkFrame(kYes | kHasData, request);
   }
   const BYTE address = request[2], function = request[1] & 15;
+  const auto next = [&] {
+    const auto order = orders.lower_bound({address, 0});
+    return order != orders.end() && order->first.first == address ? order : orders.end();
+  };
+  const auto says = [&](const Frame& asdu) {
+    return LinkFrame(kSaysData | (next() != orders.end() ? kHasData : 0), request, asdu);
+  };
   if (function == kClass2) {
     const auto value = static_cast<BYTE>(address << 3);
-    return LinkFrame(kSaysData, request, {9, 2, 2, address, 160, 148, value, 0, value, 0});
+    return says({9, 2, 2, address, 160, 148, value, 0, value, 0});
   }
-  const auto order = orders.extract(address);
-  if (function != kClass1) return LinkFrame(kYes, request);
-  if (!order) return LinkFrame(kSaysNothing, request);
-  const Frame& asdu = order.mapped();
-  return LinkFrame(kSaysData, request,
-                   {1, 0x81, 20, address, asdu[4], asdu[5], asdu[6], 0, 0, 0, 0, asdu[7]});
+  if (function != kClass1) {
+    while (next() != orders.end()) orders.erase(next());
+    return LinkFrame(kYes, request);
+  }
+  if (next() == orders.end()) return LinkFrame(kSaysNothing, request);
+  const Frame asdu = orders.extract(next()).mapped();
+  if (asdu[0] == kInterrogation) return says({8, 0x81, 10, address, 255, 0, asdu[6]});
+  if (asdu[0] == kGenericCommand)
+    return says({10, 0x81, 42, address, 254, 241, asdu[6], 1, 7, 1, 1, 3, 1, 1, address});
+  return says({1, 0x81, 20, address, asdu[4], asdu[5], asdu[6], 0, 0, 0, 0, asdu[7]});
+}
+
+// A group. Without an answer to its polls a relay has no link.
+Frame ReadsSerialGroup(const Frame& request) {
+  const bool reads = request[0] != 0x10 && request[6] == kGenericCommand;
+  return reads ? Frame{request[5], request[14]} : Frame{};
 }
 
 // A frame that comes again, with its frame-count bit unchanged, operates nothing.
@@ -126,15 +147,17 @@ const bool added = AddLawRows({
      .operates = [](const Frame& request) { return request[2] == kExecute; },
      .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
     {.protocol = "BUBAN103",
-     .settings = "0,10,1,32,0,0,0,0,1,255,10,3,1,,r,1,0,0,1,0,2,,bare,0,0,0,2,0,3,,r,3,0,0,3,0,end",
-     .files = {{"inf/r.inf", "2,YC,9,160,148,1\r\n,,9,160,148,2\r\n1,YK,20,160,16\r\n"},
+     .settings = "0,10,1,32,0,0,1,0,1,255,10,3,1,,r,1,0,0,1,0,2,,bare,0,0,0,2,0,3,,r,4,0,0,3,0,end",
+     .files = {{"inf/r.inf",
+                "3,YC,9,160,148,1\r\n,,9,160,148,2\r\n,,10,,,,7,1,3,1\r\n1,GROUP,7,128\r\n1,YK,20,"
+                "160,16\r\n"},
                {"inf/bare.inf", "1,YK,20,160,16\r\n"}},
-     .shows = "1133....",
+     .shows = "111333..",
      .controls = "123",
      .addressee = [](const Frame& request) { return int{request[request[0] == 0x10 ? 2 : 5]}; },
      .answer = AnswerSerialRelay,
-     .operates = OperatesSerialRelay,
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .asksFor = ReadsSerialGroup,
+     .operates = OperatesSerialRelay},
     {.protocol = "SPABUSV25",
      .settings = "1,32,a,10,10,3,1,,r,2,,bare,3,,r,end",
      .files = {{"inf/r.inf", std::string("2,YC,I,1,10,1\r\n,,I,2,10,1\r\n") + kReads + kBreaker},

@@ -14,11 +14,14 @@ inline constexpr int kAllGroups = 0x100;  // of an interrogation: behind the num
 
 inline kit::BroughtPoints::Storing Brings(int commid, int relay, const iec103::Asdu& asdu) {
   kit::BroughtPoints& book = kit::BroughtBy(commid, relay);
-  const bool generic = asdu.type() == iec103::kGenericData;
+  if (asdu.type() != iec103::kGenericData) {
+    // Of its states a relay may leave those out of an interrogation that aren't raised.
+    const int kind = asdu.type() << 16 | asdu.fun() << 8 | asdu.inf();
+    return asdu.cot() == iec103::kCyclic ? book.told(kind) : book.changes();
+  }
   switch (asdu.cot()) {
     case iec103::kCyclic:
-      return book.told(generic ? asdu.firstGroup()
-                               : asdu.type() << 16 | asdu.fun() << 8 | asdu.inf());
+      return book.told(asdu.firstGroup());
     case iec103::kInterrogated:
       return book.by(kAllGroups);
     case iec103::kRead:

@@ -73,7 +73,10 @@ class Line {
       if (frame[0] == 0x68) asked_.push_back(AsduOf(frame));
       std::deque<std::string>& queue = toSay_[address];
       const bool polled = frame[0] == 0x10 && (frame[1] & 15) >= 10 && !queue.empty();
-      if (address != silent) bench.receive(polled ? Framed(8, address, queue.front()) : "E5");
+      if (readsRecord && !polled)
+        bench.receive(Framed(0x28, address));
+      else if (address != silent)
+        bench.receive(polled ? Framed(8, address, queue.front()) : "E5");
       if (polled) queue.pop_front();
     }
   }
@@ -131,6 +134,7 @@ class Line {
 
   static inline Frames results;  // of controls
   int silent = -1;
+  bool readsRecord = false;  // the relays always have class 1 data
   PortBench bench;
 
  private:

@@ -61,6 +61,26 @@ TEST(Buban103Master, ValuesGoToTheirRelaysPointsWhileItLives) {
   EXPECT_EQ(line.bench.ai(1).AiState, 0);
 }
 
+// A relay with a disturbance record to tell is polled for nothing else, and its measurands aren't
+// late meanwhile.
+TEST(Buban103Master, MeasurandsThatStopTurnInvalidAndStatesStay) {
+  StartedLine line{{kModel}};
+  line.say("01 81 01 01 A0 10 02 00 00 00 08 00");
+  for (int second = 0; second < 10; ++second) {
+    line.say("03 01 02 01 A0 90 50 00");
+    line.run(1s);
+  }
+  line.readsRecord = true;
+  line.run(60s);
+  EXPECT_EQ(line.bench.ai(1).AiState, 1);
+  line.readsRecord = false;
+  line.run(5s);
+  EXPECT_EQ(line.bench.ai(1).AiState, 1);
+  line.run(20s);
+  EXPECT_EQ(line.bench.ai(1).AiState, 0);
+  EXPECT_EQ(line.bench.di(0).DiState, 1);
+}
+
 // A reset of the whole unit would empty the events that it has kept.
 TEST(Buban103Master, ARelayThatWasHeardKeepsItsEvents) {
   const BenchPort port{

@@ -2,6 +2,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/line/checksum.h"
 #include "driverkit/points/image.h"
+#include "drivers/protection/brought103.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
@@ -170,6 +171,7 @@ void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame) {
   const Octets plain = device.fromLine(frame.asdu);
   const Asdu asdu{plain};
   if (asdu.size() < 6) return;
+  const auto storing = protection::Brings(port.commid, device.index, asdu);
   if (asdu.type() == kTimeTagged || asdu.type() == kRelativeTimeTagged) {
     Buban103TMprocess(port, device, asdu);
     CopyToProvPort(port, frame.whole);

@@ -57,6 +57,7 @@ void GiveUp(Port& port, double now) {
   const auto asked = std::exchange(port.asked, std::nullopt);
   if (!asked) return;
   Station& station = *port.station(asked->address);
+  EndExchange(port, station, asked->function, now);
   station.linked = station.classOne = false;
   station.watch.tried(now);
   if (!station.watch.believed) {
@@ -73,6 +74,7 @@ void LetGo(Port& port, double now) {
   port.asked.reset();
   for (auto& [address, station] : port.stations) {
     station.linked = station.classOne = false;
+    station.lastExchange = 0;
     station.watch.forget(now);
   }
   FailControls(port, now, true);
@@ -112,6 +114,7 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   } else if (!yes) {
     FailControl(port, asked.control);
   }
+  EndExchange(port, station, asked.function, now);
 }
 
 }  // namespace

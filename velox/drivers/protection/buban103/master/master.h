@@ -46,6 +46,9 @@ struct HeardStation {
 };
 HeardStation& HeardOf(const Port& port, BYTE address);
 void ShowStation(const Port& port, const Station& station, bool online);
+// It has answered, or hasn't. What relays tell by themselves may be late only while they are polled
+// for it: a disturbance record keeps them at class 1 for minutes.
+void EndExchange(Port& port, Station& station, int function, double now);
 void EndFirstInterrogation(Port& port, DEVDEF& device);
 void Malata103_MakeAllQuery_asdu21(Port& port, const DEVDEF& device);
 bool MakeGenIdentCommand_CAsdu21(Port& port, const DEVDEF& device, BYTE inf, BYTE group,

@@ -1,7 +1,7 @@
 // Whose turn it is, what is asked of it, and who is offline.
 #include "base/time/xtime.h"
-#include "driverkit/points/image.h"
 #include "driverkit/setup/pairmemory.h"
+#include "drivers/protection/brought103.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "records/state.h"
 
@@ -12,6 +12,17 @@ constexpr int kLongestBurst = 8;  // class 1 polls in one turn
 
 bool IsDue(double now, double last, double period) {
   return period > 0 && kit::Passed(now, last, period);
+}
+
+// What the relay may be silent before its points are lost.
+double SilenceOf(Port& port, const DEVDEF& device) {
+  return port.linkOf(device).m_u32TimeOutConst * kTick;
+}
+
+// The points that it brings turn invalid when it brings them no more.
+void Reads(Port& port, const DEVDEF& device, int request, double now) {
+  kit::BroughtBy(port.commid, device.index)
+      .asked(port.commid, request, now, SilenceOf(port, device));
 }
 
 bool IsStarted(Port& port, const DEVDEF& device) {
@@ -31,6 +42,7 @@ void Interrogate(Port& port, DEVDEF& device, double now) {
   device.interrogatedAt = now;
   device.listDue = device.model->recorder.has_value();
   device.tried.clear();
+  Reads(port, device, protection::kAllGroups, now);
   for (GROUPDEF& group : device.m_saGroupDef)
     if (group.size() != 0 && !group.m_bInit) group.due = IsRead(device, group);
   if (device.ProtocolVersion == Family::kMalata) return Malata103_MakeAllQuery_asdu21(port, device);
@@ -58,6 +70,7 @@ bool ReadGroup(Port& port, DEVDEF& device, double now) {
   if (next->info->m_iDataType == GROUP_SETTINGS && device.model->uSettingAsdu == kSettings)
     return MakeGenIdentCommand_CAsdu61(port, device, kReadAll,
                                        {device.m_u8CPUNo, device.m_u8FixNo});
+  Reads(port, device, next->number(), now);
   return MakeGenIdentCommand_CAsdu21(port, device, iec103::kReadGroup, next->number());
 }
 
@@ -110,16 +123,6 @@ bool IsThrough(Port& port, const DEVDEF& device) {
   return IsStarted(port, device) && std::ranges::none_of(device.m_saGroupDef, &GROUPDEF::due);
 }
 
-void MarkOffline(const Port& port, const DEVDEF& device) {
-  const auto mark = [&](PNT_KIND kind, int first, const std::vector<DBINFO>& points) {
-    for (const DBINFO& point : points)
-      kit::MarkInvalid(port.commid, kind, first++, point.u8Asdu != 0);
-  };
-  mark(PNT_AI, device.firstAi, device.model->analogs);
-  mark(PNT_DI, device.firstDi, device.model->digitals);
-  mark(PNT_PI, device.firstPi, device.model->counters);
-}
-
 }  // namespace
 
 void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
@@ -168,6 +171,14 @@ void ShowStation(const Port& port, const Station& station, bool online) {
   for (const DEVDEF* device : station.relays) port.status.show(device->index, online);
 }
 
+void EndExchange(Port& port, Station& station, int function, double now) {
+  const double since = std::exchange(station.lastExchange, now);
+  if (function != ft12::kClass2 || since == 0 || now <= since) return;
+  for (const DEVDEF* device : station.relays)
+    kit::BroughtBy(port.commid, device->index)
+        .look(port.commid, now - since, SilenceOf(port, *device));
+}
+
 void WatchStations(Port& port, double now) {
   const bool standby = !IsSendDatatoPort(port.commid);
   if (standby) kit::FinishFirstPass(port.commid);
@@ -182,11 +193,11 @@ void WatchStations(Port& port, double now) {
     }
     for (DEVDEF* device : station.relays)
       if (station.linked && !IsStarted(port, *device)) ++device->m_u32CallCnt;
-    if (!station.watch.expired(now, port.linkOf(*station.relays[0]).m_u32TimeOutConst * kTick))
-      continue;
+    if (!station.watch.expired(now, SilenceOf(port, *station.relays[0]))) continue;
     station.linked = station.classOne = false;
     ShowStation(port, station, false);
-    for (const DEVDEF* device : station.relays) MarkOffline(port, *device);
+    for (const DEVDEF* device : station.relays)
+      kit::BroughtBy(port.commid, device->index).lose(port.commid);
   }
   port.report.tick(port.commid, now, static_cast<int>(port.m_psDev.size()), [&](int i) {
     const DEVDEF& device = port.m_psDev[i];
