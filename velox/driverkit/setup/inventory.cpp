@@ -12,8 +12,11 @@ struct Kind {
   const char* name;
   int Inventory::*described;
   WORD SIO_PARAM_VELOX_DEF::*announced;
+  int more = 0;  // than that: of set points, the port keeps the last one's number from 0
 };
 constexpr Kind kControls = {"controls", &Inventory::controls, &SIO_PARAM_VELOX_DEF::YkYtNum};
+constexpr Kind kSetPoints = {"set points", &Inventory::setPoints, &SIO_PARAM_VELOX_DEF::AoCtrlNum,
+                             1};
 constexpr Kind kKinds[] = {
     {"analogs", &Inventory::analogs, &SIO_PARAM_VELOX_DEF::AiNum},
     {"digitals", &Inventory::digitals, &SIO_PARAM_VELOX_DEF::DiNum},
@@ -30,7 +33,7 @@ int Described(std::span<const Inventory> devices, const Kind& kind) {
 // Both lines of a pair work on the first one's points.
 int Announced(int commid, const Kind& kind) {
   const int master = SioParam[commid].MasterPort;
-  return SioParam[IsVeloxPtr(master) ? master : commid].m_psVelox->*kind.announced;
+  return SioParam[IsVeloxPtr(master) ? master : commid].m_psVelox->*kind.announced + kind.more;
 }
 
 // Digitals come in whole registers, of which a line may use some, and one more for each device may
@@ -41,6 +44,13 @@ bool Fits(int commid, std::span<const Inventory> devices, const Kind& kind) {
   return more <= 0 || more == std::ssize(devices);
 }
 
+// In how many devices it is sure which units of this kind are whose.
+std::size_t Sure(int commid, std::span<const Inventory> devices, const Kind& kind) {
+  if (Fits(commid, devices, kind)) return devices.size();
+  const auto doubtful = std::ranges::find(devices, true, &Inventory::doubtful);
+  return static_cast<std::size_t>(doubtful - devices.begin());
+}
+
 }  // namespace
 
 std::size_t KnownPlaces(int commid, std::span<const Inventory> devices) {
@@ -48,7 +58,10 @@ std::size_t KnownPlaces(int commid, std::span<const Inventory> devices) {
   if (missing == devices.end()) return devices.size();
   const auto place = static_cast<std::size_t>(missing - devices.begin());
   const bool moves = std::ranges::any_of(kKinds, [&](const Kind& kind) {
-    return Described(devices.subspan(place), kind) > 0 && !Fits(commid, devices, kind);
+    const auto follows = [&](const Inventory& device) {
+      return !device.placed && device.*kind.described > 0;
+    };
+    return std::ranges::any_of(devices.subspan(place), follows) && !Fits(commid, devices, kind);
   });
   VLOG("port %d: device %zu has no template %s%s\n", commid + 1, place + 1, missing->file.c_str(),
        moves ? ", it and the devices behind it are left out" : "");
@@ -64,9 +77,11 @@ std::size_t SureControls(int commid, std::span<const Inventory> devices, Templat
       VLOG("port %d: its line has %d %s, the templates of its devices %d\n", commid + 1,
            Announced(commid, kind), kind.name, described);
   }
-  if (Fits(commid, devices, kControls)) return devices.size();
-  const auto doubtful = std::ranges::find(devices, true, &Inventory::doubtful);
-  return static_cast<std::size_t>(doubtful - devices.begin());
+  return Sure(commid, devices, kControls);
+}
+
+std::size_t SureSetPoints(int commid, std::span<const Inventory> devices) {
+  return Sure(commid, devices, kSetPoints);
 }
 
 }  // namespace kit

@@ -19,10 +19,12 @@ struct Inventory {
   std::string file;       // its template
   bool missing = false;   // which can't be read
   bool doubtful = false;  // or has a section that nobody knows
+  bool placed = false;    // it says itself where its points are, so that nothing moves them
   int analogs = 0;
   int digitals = 0;
   int counters = 0;
   int controls = 0;
+  int setPoints = 0;
 };
 
 // How many devices there are before the first one whose template is missing and moves others. All,
@@ -36,5 +38,7 @@ std::size_t KnownPlaces(int commid, std::span<const Inventory> devices);
 enum class Templates { kDescribeAll, kDescribeSome };
 std::size_t SureControls(int commid, std::span<const Inventory> devices,
                          Templates what = Templates::kDescribeAll);
+// The same of set points, without a word: some models have others than their templates list.
+std::size_t SureSetPoints(int commid, std::span<const Inventory> devices);
 
 }  // namespace kit

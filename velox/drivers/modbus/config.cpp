@@ -217,7 +217,8 @@ std::vector<kit::Inventory> InventoryOf(const MODBUSPORTPARAM& port) {
                        .analogs = device.ai.count(),
                        .digitals = device.di.count(),
                        .counters = device.pi.count(),
-                       .controls = static_cast<int>(device.map->controls.all.size())});
+                       .controls = static_cast<int>(device.map->controls.all.size()),
+                       .setPoints = static_cast<int>(device.map->setPoints.all.size())});
   return devices;
 }
 
@@ -281,6 +282,7 @@ void ModbusReadConfig(int commid) {
   }
   for (std::size_t i = 0; i < port->devices.size(); ++i) AddUnits(*port, static_cast<int>(i));
   port->controls.close(sure);
+  port->setPoints.close(kit::SureSetPoints(commid, inventory));
   std::vector<kit::StateShare> shares;
   shares.reserve(port->devices.size());
   for (const MODBUSDEVDEF& device : port->devices)

@@ -196,6 +196,27 @@ TEST(ModbusConfig, AFeederNeverTakesTheNextOnesPlace) {
   }
 }
 
+// Two drives with a set point each; the first one's template has a slip.
+TEST(ModbusConfig, ASetPointNeverGoesToTheNextDevice) {
+  const std::string drive = "1,YCCMD,3,0,1\r\n1,YSCMD,6,50,0\r\n";
+  const struct {
+    const char* first;
+    int setPoints, writes;  // that the port's line has; the device that set point 1 is written to
+  } cases[] = {{"1,YCCMD,3,0,1\r\n1,YSCDM,6,50,0\r\n", 2, -1},
+               {"1,YCCMD,3,0,1\r\n1,YSCDM,6,50,0\r\n", 1, 1},
+               {"1,YCCMD,3,0,1\r\n1,YSCMD,6,50,0\r\n", 2, 0}};
+  for (const auto& test : cases) {
+    const std::string settings =
+        MasterLine{}.with({{.address = 1, .file = "one"}, {.address = 2, .file = "two"}});
+    const PortBench bench(
+        {{.protocol = "MODBUS", .settings = settings, .analogs = 2, .setpoints = test.setPoints}},
+        {{"inf/one.inf", test.first}, {"inf/two.inf", drive}});
+    const auto& port = *static_cast<MODBUSPORTPARAM*>(SioParam[0].ExtInfo);
+    const kit::SetPointUnit* unit = port.setPoints.at(1);
+    EXPECT_EQ(unit != nullptr ? unit->device : -1, test.writes) << test.first << test.setPoints;
+  }
+}
+
 TEST(ModbusConfig, ReadingNeverWrites) {
   for (const char* slip : {"1,ykcmd,5,1,0,8,0,0,1,8,65280,0", "1,YMCMD,5,1,0"}) {
     Master line("1,YAOXINCMD,1,0,4,15,8,4,1,16,4\r\n" + std::string(slip));
@@ -305,6 +326,18 @@ TEST(ModbusTemplate, RequestsWithTypesAndDataPackets) {
   ASSERT_EQ(map->packets.size(), 2u);
   EXPECT_EQ(map->packets[0].packets, 4);
   EXPECT_EQ(map->packets[1].count, 0);
+}
+
+TEST(ModbusTemplate, RequestsThatFindNoRoomAreTold) {
+  std::string requests = "1,YCCMD";
+  for (int i = 0; i < 50; ++i) requests += ",3,0,1";
+  for (const bool more : {false, true}) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const Master line(requests + (more ? ",3,0,1\r\n" : "\r\n"));
+    std::string log;
+    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    EXPECT_EQ(log.find("more than 50 requests") != log.npos, more);
+  }
 }
 
 TEST(ModbusTemplate, PanelsAndRecords) {

@@ -98,6 +98,8 @@ struct A101YKUNIT {
 
 // What a template says, with the points of one device.
 struct Layout {
+  bool missing = false;  // no such template
+  bool placed = false;  // its points and controls stand where it says, not behind the last device's
   A101DBORIENTATION sAiDBOrientation, sGroundFaultNumDBOrientation, sGroundInfoDBOrientation;
   A101DBORIENTATION sDiDBOrientation, sPiDBOrientation, sFixDBOrientation;
   std::vector<A101DBINFO> groundInfo;

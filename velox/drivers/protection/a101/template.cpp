@@ -2,9 +2,9 @@
 // second item opens a section; that line is its first entry, and each later line the next.
 #include <algorithm>
 
-#include "base/log.h"
 #include "base/text/charset.h"
 #include "base/time/xtime.h"
+#include "driverkit/setup/inventory.h"
 #include "drivers/protection/a101/port.h"
 #include "drivers/protection/hosttext.h"
 
@@ -146,16 +146,19 @@ constexpr Section kSections[] = {
     {"DIWAVE", StateChannel},
 };
 
+int NumberOf(const A101YKUNIT& unit) {
+  return std::max(unit.m_sYkClose.m_iYkYtPointNo, unit.m_sYkOpen.m_iYkYtPointNo);
+}
+
 void A101GetDevParamFromTemplateFile(const Port& port, Device& device, STARTPNT& start) {
   const std::string path = "inf/" + device.m_szTemplateName + ".inf";
   const double began = TimeEx2();
   const auto lines = protection::ReadLines(path);
   ConsolePrint("port%d(A101) open<%s> is %s.\n", port.commid + 1, path.c_str(),
                lines ? "succeed" : "failed");
-  if (!lines)
-    VLOG("port %d: device %d has no template %s\n", port.commid + 1, device.index + 1,
-         path.c_str());
+  device.missing = !lines;
   if (!lines) return;
+  const STARTPNT free = start;
   Reader in{device, start, port.m_psVelox->YkYtNum};
   for (const std::string& line : *lines) {
     kit::Items items(line);
@@ -172,6 +175,12 @@ void A101GetDevParamFromTemplateFile(const Port& port, Device& device, STARTPNT&
     in.section->line(in, items);
     ++in.entry;
   }
+  const bool pointsFollow = std::ranges::any_of(kSections, [&](const Section& section) {
+    return section.points != nullptr && (device.*section.points).m_iPntNum > 0 &&
+           (device.*section.points).m_iStartPntNo == free.*section.start;
+  });
+  device.placed = !pointsFollow && (device.sYkConfig.empty() ||
+                                    NumberOf(device.sYkConfig.front()) != free.iYkStart + 1);
   ConsolePrint("port%d(A101) read <%s> time %lf(s).\n", port.commid + 1, path.c_str(),
                TimeEx2() - began);
 }
@@ -205,6 +214,7 @@ bool SharesANumber(const Layout& one, const Layout& other) {
 
 void A101DataParamCpy(Layout& copy, const Layout& source, STARTPNT& start) {
   copy = source;
+  copy.placed = false;
   for (const Section& section : kSections) {
     if (section.points == nullptr || (copy.*section.points).m_iPntNum == 0) continue;
     (copy.*section.points).m_iStartPntNo = start.*section.start;
@@ -233,6 +243,19 @@ void PlaceExtraPoints(std::vector<Device>& devices, int firstFree) {
   }
 }
 
+// Analogs don't count: the port's line has more of them than the templates.
+std::size_t KnownDevices(const Port& port) {
+  std::vector<kit::Inventory> devices;
+  for (const Device& device : port.m_psDevice)
+    devices.push_back({.file = "inf/" + device.m_szTemplateName + ".inf",
+                       .missing = device.missing,
+                       .placed = device.placed,
+                       .digitals = device.sDiDBOrientation.m_iPntNum,
+                       .counters = device.sPiDBOrientation.m_iPntNum,
+                       .controls = static_cast<int>(device.sYkConfig.size())});
+  return kit::KnownPlaces(port.commid, devices);
+}
+
 }  // namespace
 
 void ReadTemplates(Port& port) {
@@ -259,8 +282,14 @@ void ReadTemplates(Port& port) {
   }
   // A number means one feeder, so a template that begins anew with its numbers gets others: behind
   // all, for the other feeders keep theirs.
-  for (Device* device : shared) Renumber(device->sYkConfig, lastControl);
-  PlaceExtraPoints(port.m_psDevice, start.iAiStart);
+  for (Device* device : shared) {
+    Renumber(device->sYkConfig, lastControl);
+    device->placed = false;
+  }
+  const std::size_t known = KnownDevices(port);
+  const bool all = known == port.m_psDevice.size();
+  PlaceExtraPoints(port.m_psDevice, all ? start.iAiStart : kLastPoint);
+  port.m_psDevice.resize(known);
 }
 
 }  // namespace a101

@@ -434,6 +434,29 @@ TEST(A101, ATemplateThatBeginsAnewMovesNobodyElsesControls) {
   EXPECT_THAT((std::array{number(0), number(1), number(2)}), ElementsAre(1, 3, 2));
 }
 
+// Three feeders; the second one's template is missing. With as many controls in the port's line as
+// the others have, it was made so.
+TEST(A101, AMissingTemplateMovesNobodysControls) {
+  const auto feeder = [](int address, const char* type) {
+    return std::to_string(address) + ",FTU,0,1,,1,0,0,0,,,0,0,0,0,0,0,0,0," + type + ",";
+  };
+  const struct {
+    const char* third;
+    int controls;
+    std::size_t devices;
+  } cases[] = {{"ftu", 3, 1}, {"ftu", 2, 3}, {"own", 3, 3}, {"anew", 3, 1}};
+  for (const auto& test : cases) {
+    const PortBench line{
+        {Line::With({.controls = test.controls},
+                    "3," + std::string(kOld) + feeder(2, "missing") + feeder(3, test.third))},
+        {{"inf/ftu.inf", "1,YK,1,1,,7,0,,8\n"},
+         {"inf/own.inf", "1,YK,3,1,,7,0,,8\n"},
+         {"inf/anew.inf", "1,YK,1,1,,7,0,,8\n"}}};
+    EXPECT_EQ(protection::BlockOf<a101::Port>(0)->m_psDevice.size(), test.devices)
+        << test.third << test.controls;
+  }
+}
+
 TEST(A101, ControlsThatCannotReachTheirDeviceAreRefused) {
   Line line(One(kNew), ",YK,300,1,,7\n", {.retryTime = 40});
   line.contact();
