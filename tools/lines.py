@@ -19,7 +19,7 @@ import tty
 
 def serial_ports(config):
     """A network port has an address where a serial port has its parity."""
-    ports = re.findall(rb"^portbegin,(\d+),[^,\n]*,([^,\n]*)", config, re.MULTILINE)
+    ports = re.findall(rb"^portbegin, *(\d+) *,[^,\n]*,([^,\n]*)", config, re.MULTILINE)
     return sorted({int(number) for number, second in ports if b"." not in second})
 
 

@@ -19,7 +19,7 @@ METER = "3", "7502", "127.0.0.1"  # the kind, port and address at which ./run st
 
 def ports(config):
     """(number, driver, peer, whether it collects points that tools/points.py shows) of each."""
-    for line in re.findall(r"(?m)^portbegin,(.*?)(?:,end)?\s*$", config):
+    for line in re.findall(r"(?m)^portbegin,(.*?)(?:,\s*end)?\s*$", config):
         number, *items = (item.strip() for item in line.split(","))
         network = "." in "".join(items[1:2])
         driver, *rest = items[6 if network else 11:] or [""]

@@ -31,8 +31,8 @@ char* AfterComma(char* text) {
   return GetParamItem(text, &comma) ? comma + 1 : nullptr;
 }
 
-// A port's line has numbers, addresses and a driver's name, so a blank behind a comma is no part of
-// an item.
+// The front end's line and a port's have numbers, addresses and short words, so a blank behind a
+// comma is no part of an item.
 void DropBlanks(char* text) {
   char* to = text;
   for (const char* from = text; *from != 0; ++from)
@@ -79,6 +79,7 @@ class ConfigFile {
     int section = SECTION_NONE;
     switch (marker) {
       case FRONT_END:
+        DropBlanks(text);
         section = SECTION_FRONT_END;
         return ReadFendHostConfigFile(text, &item, &section);
       case PORT:

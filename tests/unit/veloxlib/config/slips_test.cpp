@@ -1,4 +1,6 @@
 // Slips that would serve wrong values, or none, without a word.
+#include <regex>
+
 #include "unit/veloxlib/config/site.h"
 
 namespace {
@@ -71,7 +73,7 @@ TEST_F(Slips, AreTold) {
 }
 
 TEST_F(Slips, BlanksBehindCommasAreNone) {
-  Load(std::string(kFrontEnd) +
+  Load(std::regex_replace(kFrontEnd, std::regex(","), ", ") +  // another version would end it
        "portbegin, 40, 502, 10.0.0.5, 3, 0, 0.0.0.0, 0, MODBUS, , , , 1, end\n" +
        "measurebegin, 1, , , V, 0.1, , , , , , , , 1, AOCTRL, 1, 1, 0, end\n");
   EXPECT_EQ(SioParam[39].NetPort, 502u);
