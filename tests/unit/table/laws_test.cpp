@@ -63,6 +63,7 @@ class Plant {
   }
 
   std::set<int> dead;
+  int mute = -1;               // this line takes what is sent, and brings nothing
   double latency = 0.02;       // of all answers
   int turns[4] = {};           // that each device has had
   double longestPause = 0;     // between two turns of device 3
@@ -94,7 +95,7 @@ class Plant {
 
   void hear(int line) {
     const std::string sent = bench_.sent(line);
-    if (sent.empty() || row_.addressee == nullptr) return;
+    if (sent.empty() || row_.addressee == nullptr || line == mute) return;
     for (std::size_t at = 0; at <= sent.size();) {
       const std::size_t end = std::min(sent.find(" | ", at), sent.size());
       const Frame frame = FromHex(sent.substr(at, end - at));
@@ -131,7 +132,7 @@ class Plant {
     for (int kind = 0; kind < std::ssize(row_.reports); ++kind)
       for (int device = 1; device <= 3 && kind != untold; ++device)
         for (int line = 0; line < lines_ && !dead.contains(device); ++line)
-          if (SioParam[line].OpenFlag == kPortOpen)
+          if (SioParam[line].OpenFlag == kPortOpen && line != mute)
             bench_.receive(row_.reports[kind](device), line);
   }
 
@@ -211,6 +212,23 @@ Wrong EitherLineOfAPairIsEnough(const LawRow& row) {
   plant.run(3 * row.offline);
   return Differs("second line", second, Usual(row)) +
          Differs("first line", plant.shows(), Usual(row));
+}
+
+// The other line takes over after 11 seconds, and the first one takes back. Only devices that may
+// be silent for longer are still believed by then.
+Wrong AMuteLineOfAPairHidesNoValue(const LawRow& row) {
+  if (row.offline < 20) return "";
+  Plant plant(row, Plant::kPair);
+  plant.run(2 * row.starts);
+  Wrong wrong;
+  for (int second = 0; second < 60 && wrong.empty(); ++second) {
+    plant.mute = second / 20 % 2;
+    plant.run(1);
+    const std::string when =
+        "line " + std::to_string(plant.mute + 1) + " mute, second " + std::to_string(second % 20);
+    wrong = Differs(when.c_str(), plant.shows(), Usual(row));
+  }
+  return wrong;
 }
 
 Wrong ADeadPairKeepsNoValue(const LawRow& row) {
@@ -373,6 +391,7 @@ constexpr Case kCases[] = {
     {LAW(ASilentDeviceLosesItsPointsAlone)},
     {LAW(AClosedLineKeepsNoValue)},
     {LAW(EitherLineOfAPairIsEnough)},
+    {LAW(AMuteLineOfAPairHidesNoValue)},
     {LAW(ADeadPairKeepsNoValue)},
     {LAW(AUnitInReserveKeepsNoValue)},
     {LAW(TheDeadDontStarveTheLiving)},

@@ -1,6 +1,6 @@
 // Meters and stations whose requests go round all of a port's devices. Rounds may lie seconds or
 // hours apart, so no time tells that one is silent: it is when it has missed three in a row. Its
-// line, when closed, has the time of the roll call.
+// line, when closed, has the time of the roll call; and so has a pair, whose other line takes over.
 //
 //     if (int i = port.round.next(port.roll, now, meters); i >= 0) {   // nothing is on the line
 //       Queue(...);
@@ -19,6 +19,7 @@
 
 #include "driverkit/devices/rollcall.h"
 #include "driverkit/line/sender.h"
+#include "records/state.h"
 
 namespace kit {
 
@@ -43,7 +44,8 @@ class MissedRounds {
   // The next call of the roll takes a silent one offline. One that was never heard is shown, too.
   void count(int commid, const RollCall& roll, double now, int i, DeviceWatch& watch) {
     if (missed_ < most) ++missed_;
-    if (!silent()) return;
+    const bool pair = SioParam[commid].MasterPort != SioParam[commid].SlavePort;
+    if (!silent() || (pair && !Passed(now, watch.heard, roll.offline))) return;
     watch.silence = std::numeric_limits<double>::infinity();
     watch.tried(now);
     if (!watch.believed && IsInCharge(commid)) roll.status.show(i, false);

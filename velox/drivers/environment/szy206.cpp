@@ -183,6 +183,8 @@ void Szy206ProcessData(int commid, Port& port, kit::Bytes frame) {
   std::copy_n(frame.begin() + kDataAt, kValueBytes, digits);
   digits[kValueBytes - 1] &= 0x0F;
   const int point = k * device.AiCmdNum + static_cast<int>(command - device.commands.begin());
+  kit::BroughtPoints& book = kit::BroughtBy(commid, k);
+  const auto storing = function == kSelfReport ? book.told(function) : book.by(function);
   kit::WriteValue(commid, PNT_AI, point,
                   static_cast<float>(static_cast<double>(kit::FromBcd(digits, false)) / 1000));
 }
@@ -197,8 +199,7 @@ void QueueFrame(int commid, kit::Buffer buffer, BYTE control, const Szy206DEVDEF
 }
 
 // Commands behind one that is due don't count this tick. True when one of them begins a round.
-bool CountPeriods(int commid, Port& port, bool idle) {
-  bool asks = false;
+bool CountPeriods(Port& port, bool idle) {
   for (int i = 1; i <= port.count(); ++i) {
     const int k = (port.CurPmiIdx + i) % port.count();
     Szy206DEVDEF& device = port.devices[k];
@@ -206,7 +207,6 @@ bool CountPeriods(int commid, Port& port, bool idle) {
     for (int j = 1; j <= commands; ++j) {
       const int c = (device.CurCmdIdx + j) % commands;
       kit::Period& period = device.commands[c].period;
-      asks = asks || period.ticks != 0;
       period.count();
       if (!period.due()) continue;
       if (!idle) return false;
@@ -216,8 +216,14 @@ bool CountPeriods(int commid, Port& port, bool idle) {
       return true;
     }
   }
-  if (!asks) kit::FinishFirstPass(commid);
   return false;
+}
+
+// Nothing is known any more. Any command asks all stations, so one is enough.
+void MakeDue(Port& port) {
+  for (Szy206DEVDEF& device : port.devices)
+    for (Szy206CMDDEF& command : device.commands)
+      if (command.period.ticks != 0) return void(command.period.passed = command.period.ticks);
 }
 
 // The stations as the roll call wants them.
@@ -227,23 +233,21 @@ struct Stations {
 
   int devices() const { return port.count(); }
   kit::DeviceWatch& watch(int k) const { return port.devices[k].watch; }
-  void silent(int k) const {
-    const int points = port.devices[k].AiCmdNum;
-    kit::MarkInvalid(commid, PNT_AI, k * points, points);
+  void silent(int) const {
+    if (!kit::IsOpen(commid)) MakeDue(port);
   }
 };
 
 void FindNextSzy206Command(int commid, Port& port, double now) {
   const Stations stations{commid, port};
   const bool asks = port.roll.call(commid, now, stations);
-  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (port.roll.standsBy()) MakeDue(port);
   if (!kit::IsOpen(commid)) return;
   if (!port.round.over()) kit::Settle(commid, now);
   const bool idle = asks && CheckPollCmdBufEmpty(commid);
   int k = idle ? port.round.next(port.roll, now, stations) : -1;
   const bool over = idle && k < 0;
-  if (over && port.asked >= 0) kit::FinishFirstPass(commid);
-  if (CountPeriods(commid, port, over)) {
+  if (CountPeriods(port, over)) {
     port.round.start(port.count());
     k = port.round.next(port.roll, now, stations);
   } else if (over) {
@@ -252,7 +256,7 @@ void FindNextSzy206Command(int commid, Port& port, double now) {
   if (k < 0) return;
   Szy206DEVDEF& station = port.devices[k];
   QueueFrame(commid, kit::kPoll, kAsks, station, kPresentValues);
-  station.missed.asked(port.roll, now, k, station.watch);
+  station.missed.asked(port.roll, now, k, station.watch, kPresentValues);
 }
 
 // Flows and totals take turns: three decimal places, then none.

@@ -54,11 +54,6 @@ void ReadCommands(int commid, Settings& items, std::span<const DWORD> table, dou
   }
 }
 
-bool AskedAll(const Commands& commands) {
-  return std::ranges::all_of(commands,
-                             [](const Command& c) { return c.asked || c.period.ticks == 0; });
-}
-
 void ValueList::add(DWORD identifier, int points) {
   entries_.push_back({identifier, static_cast<int>(entries_.size()), points_, points});
   points_ += points;

@@ -14,6 +14,7 @@
 #include "driverkit/devices/rounds.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/collector.h"
+#include "driverkit/points/brought.h"
 #include "drivers/meters/meterport.h"
 
 namespace meters {
@@ -76,13 +77,25 @@ void Receive(int commid, Bus& bus, const BYTE* buf, int len, LengthRule rule, Us
 struct Command {
   DWORD identifier = 0;
   kit::Period period;
-  bool asked = false;  // once at least
-  // Where meters share their commands: whose turn it was last, and who had another's.
-  int lastMeter = 0, standIn = 0;
+  // Where meters share their commands: whose turn it was last, who had another's, and how many more
+  // it goes to at once.
+  int lastMeter = 0, standIn = 0, atOnce = 0;
 
   bool due() const { return period.due(); }
+  // Nothing is known any more: so many meters are asked at once, one after the other.
+  void fallDue(int meters = 1) {
+    period.passed = period.ticks;
+    atOnce = meters - 1;
+  }
+  void leaves() {
+    period.restart();
+    if (atOnce > 0) fallDue(atOnce);
+  }
   // Seconds for which a meter may refuse it before its values count as old: three reads.
   double patience() const { return std::max(30.0, 2.5 * kit::kTick * period.ticks); }
+  void asks(int commid, int meter, double now) const {
+    kit::BroughtBy(commid, meter).asked(commid, static_cast<int>(identifier), now, patience());
+  }
 };
 using Commands = std::vector<Command>;
 
@@ -90,7 +103,6 @@ using Commands = std::vector<Command>;
 // milliseconds. The line has one pair even when there is no command.
 void ReadCommands(int commid, Settings& items, std::span<const DWORD> table, double unit,
                   Commands& commands);
-bool AskedAll(const Commands& commands);
 
 // The identifiers that bring one kind of points, and where those lie among a meter's.
 class ValueList {

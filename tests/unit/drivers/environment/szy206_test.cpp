@@ -72,6 +72,43 @@ TEST(Szy206, OnlyWholeValuesAreStoredAndABadFrameCostsItself) {
   }
 }
 
+TEST(Szy206, AStationThatAnswersWithoutAValueLosesItAndStaysOnline) {
+  for (const char* answer : {"B0", "B0 00 50", "51 00 50 00 00 00"}) {
+    PortBench port{"SZY206", "1,1,1,4103020010,rtu,0,0,0,1,4,3,,end"};
+    for (int round = 0; round < 20; ++round) {
+      ASSERT_NE(Next(port, 0, 4s), "");
+      port.receive(Framed("83" + kFirst + (round < 4 ? "B0 00 50 00 00 00" : answer)));
+      if (round == 8) {
+        EXPECT_EQ(port.ai(0).AiState, 1);
+      }
+    }
+    EXPECT_EQ(port.ai(0).AiState, 0) << answer;
+    EXPECT_EQ(port.digital(0), 1);
+  }
+}
+
+// Nothing is known any more by then.
+TEST(Szy206, StationsAreAskedAtOnceBehindTheTwinAndBehindAnOutage) {
+  PortBench port{"SZY206", "0,0,2,4103020010,rtu,0,0,0,1,4,300,,1,rtu,0,0,0,1,4,0,,end"};
+  const auto both = [&] {
+    for (const std::string& station : {kFirst, kSecond}) {
+      EXPECT_EQ(Next(port, 0, 1s), Framed("01" + station + "B0"));
+      port.receive(Framed("83" + station + "B0 00 50 00 00 00"));
+    }
+    EXPECT_EQ(Next(port, 0, 100s), "");
+  };
+  port.run(299s);
+  both();
+  SetSendRight(false);
+  port.run(5s);
+  SetSendRight(true);
+  both();
+  port.close();
+  port.run(40s);
+  port.open();
+  both();
+}
+
 TEST(Szy206, CommandsDecideThePointAndWhetherAnythingIsAsked) {
   std::string thirty = "30";
   for (int i = 0; i < 29; ++i) thirty += ",1,0";

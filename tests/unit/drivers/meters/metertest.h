@@ -36,6 +36,15 @@ inline std::string NextFrame(PortBench& bench, std::chrono::milliseconds most = 
   return "";
 }
 
+// Behind the twin, and behind an outage, when nothing is known any more.
+inline void LoseAll(PortBench& bench, bool twin) {
+  if (!twin) bench.close();
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = !twin;
+  bench.run(twin ? 5s : 40s);
+  if (!twin) bench.open();
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = 1;
+}
+
 inline void SetLocal(WORD year, BYTE month, BYTE day, BYTE hour, BYTE minute, BYTE second) {
   DAY_TIME time{
       .Year = year, .Month = month, .Day = day, .Hour = hour, .Min = minute, .Sec = second};

@@ -39,7 +39,6 @@ struct CJ188_PMI_ADDR {
   int DLT_type = 0;
   kit::DeviceWatch watch;
   kit::MissedRounds missed;
-  kit::BroughtPoints brought;  // by identifier
 };
 
 struct CJ188PORTDEF {
@@ -85,6 +84,10 @@ void BuildCJ188Cmd(int commid, const CJ188_PMI_ADDR& meter, DWORD identifier) {
   PutPollCmdToBuf(commid, kit::kPoll, 0, room, sizeof room, commid);
 }
 
+void MakeDue(CJ188PORTDEF& port) {
+  for (meters::Command& command : port.commands) command.fallDue();
+}
+
 // The meters as the roll call wants them.
 struct Meters {
   int commid;
@@ -92,26 +95,23 @@ struct Meters {
 
   int devices() const { return static_cast<int>(port.id.size()); }
   kit::DeviceWatch& watch(int m) const { return port.id[m].watch; }
-  void silent(int m) const {
-    kit::MarkInvalid(commid, PNT_AI, port.values.points() * m, port.values.points());
-    kit::MarkInvalid(commid, PNT_DI, kStatusBits * m, kStatusBits);
+  void silent(int) const {
+    if (!kit::IsOpen(commid)) MakeDue(port);
   }
 };
 
 void FindNextCJ188Command(int commid, CJ188PORTDEF& port, double now) {
   const Meters meters{commid, port};
   const bool asks = port.roll.call(commid, now, meters);
-  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  if (port.roll.standsBy()) MakeDue(port);
   if (!kit::IsOpen(commid)) return;
   for (meters::Command& command : port.commands) command.period.count();
   if (!port.bus.round.over()) kit::Settle(commid, now);
   if (!asks || !CheckPollCmdBufEmpty(commid)) return;
   int m = port.bus.round.next(port.roll, now, meters);
   if (m < 0) {
-    if (meters::AskedAll(port.commands)) kit::FinishFirstPass(commid);
     if (kit::NextDue(port.commands, port.CurCmdIdx) < 0) return port.roll.nobodyWaits();
-    port.commands[port.CurCmdIdx].period.restart();
-    port.commands[port.CurCmdIdx].asked = true;
+    port.commands[port.CurCmdIdx].leaves();
     port.bus.round.start(meters.devices());
     m = port.bus.round.next(port.roll, now, meters);
   }
@@ -119,7 +119,7 @@ void FindNextCJ188Command(int commid, CJ188PORTDEF& port, double now) {
   CJ188_PMI_ADDR& meter = port.id[m];
   const meters::Command& command = port.commands[port.CurCmdIdx];
   BuildCJ188Cmd(commid, meter, command.identifier);
-  meter.brought.asked(commid, static_cast<int>(command.identifier), now, command.patience());
+  command.asks(commid, m, now);
   meter.missed.asked(port.roll, now, m, meter.watch);
 }
 
@@ -148,7 +148,7 @@ void CJ188ProcessData(int commid, CJ188PORTDEF& port, int m, kit::Bytes frame) {
   in.skip(1);
   const kit::Bytes data = in.bytes(in.left());
   if (entry == nullptr || !in.ok()) return;
-  const auto storing = meter.brought.by(static_cast<int>(entry->identifier));
+  const auto storing = kit::BroughtBy(commid, m).by(static_cast<int>(entry->identifier));
   StoreValues(commid, port.values.points() * m + entry->first,
               std::min(entry->points, port.iAvailPiNum), data);
   if (entry->identifier != kMeteringData || data.size() < 2) return;

@@ -109,7 +109,7 @@ void DLT645ProcessData(int commid, DLT645PORTDEF& port, const Frame& answer) {
   const auto identifier = static_cast<DWORD>(data.number(meter.identifierBytes(), false));
   const kit::Bytes values = data.bytes(data.left());
   if (!data.ok()) return;
-  const auto storing = meter.brought.by(static_cast<int>(identifier));
+  const auto storing = kit::BroughtBy(commid, m).by(static_cast<int>(identifier));
   if (const auto* analog = meter.analogList.find(identifier))
     StoreAnalog(commid, port, meter, *analog, values);
   else if (const auto* counter = meter.counterList.find(identifier))

@@ -4,7 +4,6 @@
 #include <memory>
 #include <string>
 
-#include "driverkit/points/brought.h"
 #include "drivers/meters/dlt645/frame.h"
 
 namespace dlt645 {
@@ -42,7 +41,6 @@ struct DLT645DEVDEF {
   bool missed = false;  // didn't answer when it was asked last
   double patience = 0;  // seconds that it may owe an answer: a lost one isn't silence
   kit::DeviceWatch watch;
-  kit::BroughtPoints brought;  // by identifier
 
   bool is2007() const { return DLT_type == 2007; }
   std::size_t identifierBytes() const { return is2007() ? 4 : 2; }
@@ -57,7 +55,6 @@ struct DLT645PORTDEF {
   int CurPmiIdx = 0;
   int asked = -1;           // the meter that the last request went to
   meters::Command oldRead;  // that goes round the meters of the old edition
-  kit::FirstPass firstPass;
 
   int count() const { return static_cast<int>(psDevices.size()); }
   int find(const Address& address) const;  // the first meter that has it, or -1

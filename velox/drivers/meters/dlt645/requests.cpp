@@ -52,8 +52,13 @@ void Ask(int commid, DLT645PORTDEF& port, int m, const meters::Command& command,
     MakeDLT645Command(commid, meter, command.identifier);
   else if (!MakeDLT645_2007Command(commid, port, command.identifier, m))
     return;
-  meter.brought.asked(commid, static_cast<int>(command.identifier), now, command.patience());
+  command.asks(commid, m, now);
   port.roll.asked(now, m, meter.watch);
+}
+
+void MakeDue(const DLT645PORTDEF& port, int m) {
+  for (meters::Command& command : *port.psDevices[m].commands)
+    command.fallDue(port.variant->commonList ? port.count() : 1);
 }
 
 // The meters as the roll call wants them.
@@ -68,10 +73,7 @@ struct Meters {
     return kit::IsOpen(commid) ? port.psDevices[m].patience : port.roll.offline;
   }
   void silent(int m) const {
-    const DLT645DEVDEF& meter = port.psDevices[m];
-    kit::MarkInvalid(commid, PNT_PI, meter.counters.first, meter.counters.count);
-    for (const PointBlock& block : {meter.analogs, meter.analogAlarms, meter.counterAlarms})
-      kit::MarkInvalid(commid, PNT_AI, block.first, block.count);
+    if (!kit::IsOpen(commid)) MakeDue(port, m);
   }
 };
 
@@ -83,11 +85,8 @@ void StartRound(DLT645PORTDEF& port, const meters::Command& command) {
   for (int m = 0; m < port.count(); ++m) {
     if (port.psDevices[m].is2007()) continue;
     old.push_back(m);
-    for (meters::Command& same : *port.psDevices[m].commands) {
-      if (same.identifier != command.identifier) continue;
-      same.period.restart();
-      same.asked = true;
-    }
+    for (meters::Command& same : *port.psDevices[m].commands)
+      if (same.identifier == command.identifier) same.leaves();
   }
   port.bus.round.start(std::move(old));
 }
@@ -162,7 +161,7 @@ void SetDlt645Addr(int commid, std::int64_t addr) {
 
 void FindNextDLT645Command(int commid, DLT645PORTDEF& port, double now) {
   const bool asks = port.roll.call(commid, now, Meters{commid, port});
-  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  for (int m = 0; port.roll.standsBy() && m < port.count(); ++m) MakeDue(port, m);
   if (!kit::IsOpen(commid)) return;
   if (!port.bus.round.over()) kit::Settle(commid, now);
   const bool free = asks && CheckPollCmdBufEmpty(commid);
@@ -176,14 +175,11 @@ void FindNextDLT645Command(int commid, DLT645PORTDEF& port, double now) {
   });
   if (next >= 0) return Ask(commid, port, next, port.oldRead, now);
   if (!free) return;
-  port.firstPass.check(commid, port.count(),
-                       [&](int m) { return meters::AskedAll(*port.psDevices[m].commands); });
   if (!due) return port.roll.nobodyWaits();
   port.CurPmiIdx = due->meter;
   port.psDevices[due->meter].CurCmdIdx = due->command;
   meters::Command& command = (*port.psDevices[due->meter].commands)[due->command];
-  command.period.restart();
-  command.asked = true;
+  command.leaves();
   const int m = port.variant->commonList ? NextInTurn(port, command, now) : due->meter;
   if (port.psDevices[m].is2007()) return Ask(commid, port, m, command, now);
   StartRound(port, command);

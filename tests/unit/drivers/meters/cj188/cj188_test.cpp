@@ -29,6 +29,18 @@ TEST(Cj188Requests, GoToEveryMeterAndWaitForTheOneAsked) {
   EXPECT_EQ(NextFrame(port), "");
 }
 
+TEST(Cj188Requests, LeaveAtOnceWhenNothingIsKnownAnyMore) {
+  PortBench port{"CJ188", "0,0,0,2,1,2,1,0x10,2,0x10,1,3600,end"};
+  for (const bool twin : {true, false}) {
+    LoseAll(port, twin);
+    for (const char* meter : {"01", "02"}) {
+      EXPECT_EQ(NextFrame(port, 1s).substr(15, 2), meter);
+      port.receive(Answer(meter, kReadings));
+    }
+    EXPECT_EQ(NextFrame(port, 100s), "");
+  }
+}
+
 TEST(Cj188Requests, AreNoAnswersWhenTheLineGivesThemBack) {
   PortBench port{{BenchPort{
       .protocol = "CJ188", .settings = "1,1,0,2,1,1,1,0x10,1,3,end", .digitals = 48, .retry = 1}}};

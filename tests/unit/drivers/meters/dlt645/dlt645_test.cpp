@@ -146,6 +146,33 @@ TEST(Dlt645, OldMetersWithTheSamePeriodsAreReadOnceAPeriod) {
   for (int meter = 0; meter < 24; ++meter) EXPECT_EQ(port.ai(meter).AiState, 1) << meter;
 }
 
+// In lists of their own, in one that they share, and of the old edition.
+TEST(Dlt645, MetersAreAskedAtOnceWhenNothingIsKnownAnyMore) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"DLT645", "0,0,2,1,m,2007,0,1,1,28,3000,t,2,m,2007,0,1,1,28,3000,t,end", "12"},
+      {"DLT645", "0,0,2,1,m,1997,0,1,1,28,3000,t,2,m,1997,0,1,1,28,3000,t,end", "12"},
+      {"QZ645", "0,0,2,1,m,2007,2,m,2007,0,1,1,28,3000,end", "12"},
+      {"QZ645", "0,0,2,1,m,1997,2,m,1997,0,1,1,28,3000,end", "12"}};
+  for (const auto& [protocol, settings, expected] : cases) {
+    PortBench port{protocol, settings};
+    for (const char* meter : {"01", "02"}) port.receive(Frame(meter, "96", ""));
+    for (const bool twin : {true, false}) {
+      LoseAll(port, twin);
+      std::string asked;
+      for (int i = 0; i < 20; ++i) {
+        const std::string read = NextFrame(port, 1s);
+        if (read.empty()) continue;
+        const std::string meter = read.substr(3, 2);
+        asked += meter[1];
+        port.receive(read.substr(24, 2) == "01" ? Frame(meter, "81", "11 B6 20 02")
+                                                : Frame(meter, "91", "00 01 01 02 20 02"));
+      }
+      std::ranges::sort(asked);
+      EXPECT_EQ(asked, expected) << protocol << settings;
+    }
+  }
+}
+
 TEST(Dlt645, WhatAMeterRefusesFromNowOnLosesItsPoint) {
   PortBench port{"DLT645", "1,1,1,1,m,1997,0,1,2,28,100,29,100,t,end"};
   for (int read = 0; read < 24; ++read) {
