@@ -24,6 +24,7 @@ constexpr int kActiveTicks = 3 * 1000 / kTickMilliseconds;
 constexpr int kStatusTicks = 10 * 1000 / kTickMilliseconds;
 constexpr double kLongestCommand = kProtectCommandTicks * kTickMilliseconds / 1000.0;
 constexpr int kMostVeloxData = 300;
+constexpr int kEventsAlone = 128;  // in a row; a burst takes minutes, and values go on beside it
 constexpr int kBacklog = 50;  // frames; a slow host gets no more until it has read some
 
 LRWORKSPROTECTPORTPARAM* ParamOf(int commid) {
@@ -313,7 +314,9 @@ void LrworksProtectTimer(int commid) {
   // Thousands of events may wait, and a host that hears no sign of life leaves.
   if (Due(param->m_iActiveTimeCnt, kActiveTicks)) SendOwn(commid, PROTECT_ALIVE, {});
   if (Due(param->m_iStatusTimeCnt, kStatusTicks)) SendOwn(commid, PROTECT_STATUS, {1, 0});
-  if (SendVeloxData(commid, *param) || SendEvent(commid, *param)) return;
+  if (SendVeloxData(commid, *param)) return;
+  param->eventsInRow = SendEvent(commid, *param) ? param->eventsInRow + 1 : 0;
+  if (param->eventsInRow > 0 && param->eventsInRow <= kEventsAlone) return;
   LrworksProtectFindNextProvCmd(commid, *param);
   SendCmdFormPollCmdBuf(commid, commid);
 }

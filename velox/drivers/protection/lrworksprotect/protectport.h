@@ -18,6 +18,7 @@ struct LRWORKSPROTECTPORTPARAM : PROTECTLINK {
   SyncFrames m_achRecvBuf;
   int m_iActiveTimeCnt = 0;
   int m_iStatusTimeCnt = 0;
+  int eventsInRow = 0;  // that have left, one in a tick
   // The host asked for all values; an answer goes on at the point where the last packet ended.
   bool m_bAllDi = false;
   bool m_bAllAi = false;

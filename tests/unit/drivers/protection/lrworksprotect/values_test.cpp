@@ -2,6 +2,7 @@
 #include <set>
 
 #include "link.h"
+#include "point/eventqueue.h"
 #include "point/pointimage.h"
 
 namespace {
@@ -149,6 +150,10 @@ class Events : public Reports {
                      .mSec = static_cast<WORD>(123 + event.iPntNo)};
     SetPntMsg(kRelays, event.iPntNo, &event, PNT_DI, PNT_SOE_TIME_EX);
   }
+  void burst(int events) {
+    const SOE_DEF event{.iPntNo = 4, .bStatus = 1, .u8Type = 1};
+    while (events-- > 0) ProvWriteSoeData(kHost, &event);
+  }
   static std::string Event(unsigned device, unsigned milliseconds, unsigned number,
                            const std::string& text) {
     const auto size = static_cast<unsigned>(FromHex(text).size());
@@ -184,9 +189,18 @@ TEST_F(Events, CarryTheirDeviceNumberAndText) {
 }
 
 TEST_F(Events, HoldBackNoSignOfLife) {
-  for (int i = 0; i < 120; ++i) happens({.iPntNo = 4, .bStatus = 1, .u8Type = 1});
+  burst(120);
   bench.run(101 * 30ms);
   EXPECT_THAT(bench.sent(kHost), ::testing::HasSubstr(Message(240, 1)));
+}
+
+// 8,192 of them take four minutes.
+TEST_F(Events, ABurstHoldsBackNoValues) {
+  burst(400);
+  bench.setAnalog(3, 9);
+  bench.run(300 * 30ms);
+  EXPECT_NE(ProvHaveSoeData(kHost), 0);
+  EXPECT_THAT(bench.sent(kHost), ::testing::HasSubstr("00 04 00 01 41 10 00 00"));
 }
 
 TEST_F(Events, WaitForTheHost) {
