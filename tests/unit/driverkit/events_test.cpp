@@ -111,7 +111,7 @@ TEST_F(Events, AFirstWordIsNoNewsWhenItIsOld) {
   };
   for (const auto& s : steps) {
     setClock(s.now);
-    if (s.before != kNothing) kit::MarkInvalid(0, PNT_DI, 0, 1);
+    if (s.before == kSilence) kit::MarkInvalid(0, PNT_DI, 0, 1);
     if (s.before == kTwin) ListenAnew();
     kit::WriteEvent(0, 0, 1, kit::OfDay(at(s.hour, 15)), kit::kWhenAsked);
     kit::WriteState(0, 0, 1);

@@ -42,17 +42,18 @@ bool IsLastEvent(const DI_DEF& point, BYTE shown, const DAY_TIME& time) {
   return last.Month != 0 && TimeOfDay(last) == TimeOfDay(time);
 }
 
-bool IsFresh(const DAY_TIME& time) {
-  DAY_TIME oldest{};
-  LocalTimeOf(TimeMillisconds() / 1000 - kFreshSeconds, 0, &oldest);
-  return std::pair(Date(time), TimeOfDay(time)) >= std::pair(Date(oldest), TimeOfDay(oldest));
+bool IsBefore(const DAY_TIME& time, double seconds) {
+  DAY_TIME moment{};
+  LocalTimeOf(static_cast<std::time_t>(seconds), 0, &moment);
+  return std::pair(Date(time), TimeOfDay(time)) < std::pair(Date(moment), TimeOfDay(moment));
 }
 
-// Nobody has heard the point's state since the start, or since this unit took over from its twin.
-bool IsFirstWord(int port, int point, const DI_DEF& stored) {
+// Nobody has heard the point since the start, or the twin has collected at that time. Only what has
+// just happened is news then: others may have heard the rest, days ago.
+bool IsOld(int port, int point, const DI_DEF& stored, const DAY_TIME& time) {
   const bool known =
       IsStateKnown(port, point) || stored.SoeTime[0].Month != 0 || stored.SoeTime[1].Month != 0;
-  return !known || !IsPntHeard(port, point, PNT_DI);
+  return (!known || IsBefore(time, TakenOverAt(port))) && IsBefore(time, TimeEx2() - kFreshSeconds);
 }
 
 // As an event does, but nobody is told of one.
@@ -86,7 +87,7 @@ bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told 
   const BYTE shown = Shown(stored, status);
   if (told == kWhenAsked && !time.dated) {
     if (IsLastEvent(stored, shown, time.time)) return false;
-    if (IsFirstWord(master, point, stored) && !IsFresh(time.time)) {
+    if (IsOld(master, point, stored, time.time)) {
       NoteOldEvent(master, point, shown, time.time);
       return false;
     }

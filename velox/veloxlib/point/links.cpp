@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/time/xtime.h"
 #include "point/pointimage.h"
 #include "records/state.h"
 
@@ -81,6 +82,7 @@ struct BESIDE_TABLES {
   std::array<FeedIndex, PNT_SAM + 1> feeds;  // by kind
   std::vector<bool> knownStates;
   std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
+  double takenOverAt = 0;
   std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;
   std::vector<std::unique_ptr<SOA_DATA_BUFF_DEF>> soaRings;
 };
@@ -153,8 +155,13 @@ bool IsWithoutValue(PNT_KIND kind, int port, int point) {
 }
 
 void ListenAnew() {
-  for (BESIDE_TABLES& tables : Beside) tables.withoutValue = {};
+  for (BESIDE_TABLES& tables : Beside) {
+    tables.withoutValue = {};
+    tables.takenOverAt = TimeEx2();
+  }
 }
+
+double TakenOverAt(int port) { return Beside[port].takenOverAt; }
 
 SOE_DATA_BUFF_DEF* NewSoeRing(int port) { return NewRing(Beside[port].soeRings); }
 SOA_DATA_BUFF_DEF* NewSoaRing(int port) { return NewRing(Beside[port].soaRings); }

@@ -25,6 +25,9 @@ bool IsStateKnown(int port, int point);
 void NoteNoValue(PNT_KIND kind, int port, int point);
 bool IsWithoutValue(PNT_KIND kind, int port, int point);
 
+// When this unit took over from its twin, by ListenAnew(); 0 until then.
+double TakenOverAt(int port);
+
 // Event rings of points; they live until ForgetPointLinks. Null when there is no memory.
 SOE_DATA_BUFF_DEF* NewSoeRing(int port);
 SOA_DATA_BUFF_DEF* NewSoaRing(int port);
