@@ -74,6 +74,7 @@ struct DLT719PORTDEF {
   std::vector<DLT719_SOE_DEF> soeBuf;     // entry i names the event of digital point i
 
   int dev_idx = 0;                        // being served
+  int waits = -1;                         // whose try had to wait first: it comes next
   std::array<double, 3> iCmdTimeCount{};  // when each command fell due last
   std::uint64_t turns = 0;                // that devices have had
   int asked = -1;                         // the device whose answer is awaited

@@ -2,6 +2,7 @@
 // the device that has the turn.
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 #include "base/time/xtime.h"
 #include "driverkit/line/frame.h"
@@ -107,9 +108,11 @@ void ResetLink(int commid, DLT719PORTDEF& port, double now) {
     MakeDlt719LinkCommand(commid, port.addressOf(port.dev_idx), kReset);
     return device.missed.asked(port.roll, now, port.dev_idx, device.watch);
   }
+  if (port.waits < 0) port.waits = port.dev_idx;
   for (const Scheduled command : {kTotalsDue, kClockDue, kTariffsDue})
     if (IsDue(port, command, now)) return PassOver(port, port.dev_idx);
   port.roll.nobodyWaits();
+  port.dev_idx = std::exchange(port.waits, -1);
 }
 
 // Another line or front end is in charge, and counts its own frames.

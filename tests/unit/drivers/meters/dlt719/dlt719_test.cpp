@@ -166,6 +166,34 @@ TEST(Dlt719, EveryMeterGetsTotalsAndTariffs) {
   }
 }
 
+// Answers for so many seconds, and gives who was asked for totals.
+std::map<std::string, int> Serve(PortBench& port, int seconds, const std::set<std::string>& dead) {
+  std::map<std::string, int> asked;
+  for (const double end = TimeEx2() + seconds; TimeEx2() < end;) {
+    const std::string frame = NextFrame(port, 100ms);
+    if (frame.empty()) continue;
+    const bool reset = frame.starts_with("10 40");
+    const std::string device = frame.substr(reset ? 6 : 15, 2);
+    if (dead.contains(device)) continue;
+    asked[device] += !reset;
+    port.receive(reset ? Fixed("00", device) : Data("78 01 0A", "", device));
+  }
+  return asked;
+}
+
+TEST(Dlt719, WhoComesBackIsAskedThoughAnotherStaysDead) {
+  for (const char* period : {"1", "2", "5"}) {
+    for (const std::string back : {"01", "02", "03", "04"}) {
+      for (const std::string dead : {"01", "02", "03", "04"}) {
+        if (dead == back) continue;
+        PortBench port{"DLT719", "0,0,1,0,4" + Times(4, ",1,1,1,15") + "," + period + ",0,0,end"};
+        Serve(port, 60, {dead, back});
+        EXPECT_GT(Serve(port, 60, {dead})[back], 0) << period << " " << dead << " " << back;
+      }
+    }
+  }
+}
+
 TEST(Dlt719, AClockSettingThatGetsOnlyE5DoesntStallThePort) {
   PortBench port{{BenchPort{
       .protocol = "DLT719", .settings = "0,0,1,0,2,1,1,1,15,2,1,1,15,10,0,0,end", .checkTime = 2}}};
