@@ -151,6 +151,25 @@ TEST(ModbusFamilies, EveryModelIsPolledAndDeliversItsValues) {
   }
 }
 
+// On a line so long that a round takes more than the time in which a value has to come again.
+TEST(ModbusFamilies, WhatWakesTheLineUpIsNobodysRequest) {
+  constexpr int kRelays = 40;
+  std::vector<MeterLine> relays;
+  for (int address = 1; address <= kRelays; ++address)
+    relays.push_back({.address = address, .model = "top9xxx_h"});
+  Master line("1,YCCMD,3,0,1", relays, {.sequence = "a"}, {.analogs = kRelays});
+  const auto answer = std::ranges::find(kOdd, "top9xxx_h", &Odd::model)->answer;
+  for (int frames = 0; frames < 2 * 2 * kRelays; ++frames) {
+    const Frame request = FromHex(line.request());
+    if (frames > 1) {
+      ASSERT_EQ(line.ai(0).AiState, 1) << frames;
+    }
+    if (request[0] == 0xFF) continue;
+    line.run(800ms);
+    line.receive(answer(request, 1));
+  }
+}
+
 TEST(ModbusFamilies, SomeHaveLayoutsOfTheirOwn) {
   const struct {
     const char* model;
