@@ -91,6 +91,8 @@ class Services(unittest.TestCase):
         self.assertEqual(post("/api/BreskControl/modbus", {**order, "Type": 1}), ["1", "下传失败", "下传失败"])
         self.assertEqual(post("/api/other", order), ["1", "下传失败", "使用了不支持的接口"])
 
+        hanging = self.enterContext(socket.create_connection((LOCAL, 7082)))
+        hanging.sendall(b"GET /qa")
         for _ in range(4):  # each ends without an answer, and lets the next one through
             subprocess.run(["curl", "-s", "--noproxy", "*", f"http://{LOCAL}:7082/qa/mcardsea.php"
                             "?doorstatus=9&cardid=QR42&mjihao=3&cjihao=HX1&status=1&time=1700000000"],
