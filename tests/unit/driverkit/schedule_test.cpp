@@ -94,19 +94,6 @@ TEST_F(Polling, DevicesThatAreGoneLeaveTheLineToTheOthers) {
   EXPECT_EQ(Run(6, 181), "0a 1a 2a ");
 }
 
-TEST_F(Polling, TheFirstPassEndsWithTheLastDevicesTurn) {
-  all.resize(3);
-  all[0].answers = false;
-  all[1].has = "";
-  EXPECT_EQ(Run(2), "0a 2a ");
-  Queue(0, {1, 2, 3});  // its answer is awaited
-  Run(2);
-  EXPECT_FALSE(+velox.m_pGetDataFinishedFlag);
-  ClearAllCmdFromPollCmdBuf(kPort);
-  Run(1);
-  EXPECT_TRUE(+velox.m_pGetDataFinishedFlag);
-}
-
 // Of 100 meters that answer in 0.35 s each is asked every 35 seconds.
 TEST_F(Polling, WhoIsntAskedIsntSilent) {
   all.resize(100);
@@ -153,10 +140,8 @@ TEST_F(Polling, TheStandbyUnitAsksNothing) {
   EXPECT_EQ(Run(3), "");
   EXPECT_EQ(all[0].watch.state, kit::DeviceWatch::kUntried);
   EXPECT_EQ(di[4].Status, 1);
-  EXPECT_FALSE(+velox.m_pGetDataFinishedFlag) << "neither unit has the right yet";
   DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = 1;
   EXPECT_EQ(Run(1), "");
-  EXPECT_TRUE(+velox.m_pGetDataFinishedFlag) << "the twin collects";
 }
 
 TEST_F(Polling, NothingIsQueuedBehindACommand) {

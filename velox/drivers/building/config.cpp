@@ -60,7 +60,6 @@ void Install(int commid, std::unique_ptr<Port> port) {
   if (!IsVeloxPtr(commid)) return;
   BuildingExit(commid);
   port->controls.reserve(SioParam[commid].m_psVelox->YkYtNum);
-  SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 0;
   SioParam[commid].ExtInfo = port.release();
 }
 

@@ -63,8 +63,6 @@ struct Devices {
     }
     const auto [group, index] = *asked;
     QueueRequest(commid, port, i, static_cast<BYTE>(group), index);
-    if (device.map->groups[group].at(device.cursor[group]) == nullptr)
-      device.groupsAsked |= 1U << group;
     return true;
   }
 
@@ -75,14 +73,6 @@ struct Devices {
            port.exchange.rests(
                i, port.member.shows(request->function, request->address, request->count),
                TimeEx2());
-  }
-
-  bool askedAll(int i) const {
-    const Device& device = port.devices[i];
-    return std::ranges::all_of(port.sequence.letters(), [&](char letter) {
-      const int group = GroupAsked(letter, device);
-      return group < 0 || group > kCounters || (device.groupsAsked >> group & 1) != 0;
-    });
   }
 
   // After a control, the request that shows its effect.
@@ -209,10 +199,7 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
 void BuildingTimer(int commid) {
   building::Port* port = building::PortOf(commid);
   if (port == nullptr) return;
-  if (port->member.request == nullptr) {
-    if (SioParam[commid].OpenFlag == kPortOpen) kit::FinishFirstPass(commid);
-  } else if (!building::Forwards(commid)) {
+  if (port->member.request != nullptr && !building::Forwards(commid))
     building::FindNextCommand(commid, *port);
-  }
   building::SendCmdFromPollCmdBuf(commid, *port);
 }

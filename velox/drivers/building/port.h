@@ -61,7 +61,6 @@ struct Device {
   kit::DeviceWatch watch;
   int letter = 0;                     // its position in the port's send sequence
   std::array<int, kGroups> cursor{};  // the request of each group that is sent next
-  DWORD groupsAsked = 0;              // a bit for each group whose last request has left once
 
   BYTE address() const { return static_cast<BYTE>(m_u8DevAddr); }
   // Its two addresses fit their bytes. Cut off, they would be another device's.

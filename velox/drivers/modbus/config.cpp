@@ -229,7 +229,6 @@ void ModbusReadProtocolConfig(int commid, char* configbuf, int len) {
   SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
   ModbusExit(commid);
   auto port = std::make_unique<MODBUSPORTPARAM>();
-  line.m_pGetDataFinishedFlag = 0;
   port->controls.reserve(line.YkYtNum);
 
   kit::Items items = kit::Items::Protocol(configbuf, len);

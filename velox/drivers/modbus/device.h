@@ -62,7 +62,6 @@ struct MODBUSDEVDEF {
   kit::DeviceWatch watch;
   int letter = 0;                             // its position in the port's send sequence
   std::array<int, kTemplateGroups> cursor{};  // the request of each group that is sent next
-  DWORD groupsAsked = 0;  // a bit for each group whose last request has left once
   int packet = 0;         // the data packet that is asked for next
   FOLLOWUPS followUps;    // what earlier replies left to be done
 

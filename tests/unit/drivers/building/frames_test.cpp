@@ -156,7 +156,6 @@ TEST(BuildingFrames, ControlOnlyEquipmentIsNeitherAskedNorHeard) {
     port.receive(Crc("55 07 09 03 01 A5"));
     EXPECT_EQ(SentWithin(port, 12s), "") << protocol;
     EXPECT_EQ(States(port, 0, 32), std::string(32, '-')) << protocol;
-    EXPECT_EQ(SioParam[0].m_psVelox->m_pGetDataFinishedFlag, 1) << "publishers wait for it";
   }
 }
 

@@ -64,7 +64,6 @@ struct BAMSCLUSTER {
   // The request to send next. Were it the same for all clusters, two requests and an even number
   // of clusters would leave half of every cluster unread.
   std::array<BYTE, kSections> bCurAddrIdx{};
-  int requestsToPass = 0;  // until each has left once
 };
 
 // Its devices are the battery systems of the port's lines, and on a collecting port their clusters.
@@ -74,7 +73,6 @@ struct BAMSPORTPARAM : building::Port {
   std::vector<BAMSDEVDEF> batteries;
   std::vector<BAMSCLUSTER> clusters;  // by device
   kit::StatusPoints status;           // of the systems
-  kit::FirstPass firstPass;
   kit::ModbusSlaveLine master;
 };
 

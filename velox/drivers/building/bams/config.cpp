@@ -157,18 +157,6 @@ void KeepKnownPlaces(int commid, BAMSPORTPARAM& port) {
   port.batteries.resize(known);
 }
 
-// Turns of a cluster until each of its requests has left.
-int TurnsOf(const kit::SendSequence& sequence, const BAMSTEMPLATE& map) {
-  int letters = 0, longest = 0;
-  for (const char letter : sequence.letters()) {
-    const int section = SectionAsked(letter, map);
-    if (section < 0) continue;
-    ++letters;
-    longest = std::max<int>(longest, std::ssize(map.sections[section].list.requests));
-  }
-  return letters * longest;
-}
-
 // From now on the port's devices are the clusters.
 void InitBAMSCommandBuffer(BAMSPORTPARAM& port) {
   const std::vector<building::Device> systems = std::exchange(port.devices, {});
@@ -183,9 +171,7 @@ void InitBAMSCommandBuffer(BAMSPORTPARAM& port) {
       cluster.m_u8DevAddr = static_cast<WORD>(cluster.m_u8DevAddr + c);
       cluster.ai = systems[i].ai.part(c * map.iDevCuAiNum, map.iDevCuAiNum);
       cluster.di = systems[i].di.part(c * map.iDevCuDiNum, map.iDevCuDiNum);
-      const bool asked = c == battery.m_u8DevAddrIdx || GoesOn(port.sequence, map);
-      port.clusters.push_back({.battery = static_cast<int>(i),
-                               .requestsToPass = asked ? TurnsOf(port.sequence, map) : 0});
+      port.clusters.push_back({.battery = static_cast<int>(i)});
     }
   }
 }

@@ -87,7 +87,6 @@ class Turn {
     const auto address = static_cast<WORD>(list.at(request)->address | kBlocks[section]);
     if (port_.exchange.rests(index(), Shown(function, address), now_)) return false;
     own.bCurAddrIdx[section] = static_cast<BYTE>(cursor);
-    if (own.requestsToPass > 0) --own.requestsToPass;
     kit::ModbusEntry entry(static_cast<BYTE>(section), static_cast<BYTE>(request),
                            cluster().m_u8DevAddr);
     entry.u8(function).u16be(address).u16be(list.at(request)->count);
@@ -107,12 +106,7 @@ void FindNextBAMSCommand(int commid, BAMSPORTPARAM& port) {
   const double now = TimeEx2();
   kit::RollCall& roll = port.cycle.roll;
   const bool asks = roll.call(commid, now, Clusters{port});
-  if (roll.standsBy()) kit::FinishFirstPass(commid);
   if (!asks || !CheckPollCmdBufEmpty(commid)) return;
-  port.firstPass.check(commid, port.size(), [&](int i) {
-    return port.clusters[i].requestsToPass == 0 ||
-           port.devices[i].watch.state == kit::DeviceWatch::kSilent;
-  });
   const auto ask = [&](int battery) { return Turn(commid, port, battery, now).ask(); };
   if (!port.cycle.turns.turn(static_cast<int>(port.batteries.size()), ask)) roll.nobodyWaits();
 }

@@ -93,21 +93,10 @@ class Devices {
         device.cursor);
     if (!asked || asked->first < 0) return false;
     const auto [group, index] = *asked;
-    if (device.map->groups[group].at(device.cursor[group]) == nullptr)
-      device.groupsAsked |= 1U << group;
     const bool contact = !device.watch.online();
     if (contact) device.followUps.Apq9100ReadDiWriteFixFlag = 0;
     family.poll(commid_, port_, i, static_cast<BYTE>(group), static_cast<BYTE>(index), contact);
     return true;
-  }
-
-  // Events and records are no part of a pass.
-  bool askedAll(int i) const {
-    const MODBUSDEVDEF& device = port_.devices[i];
-    return device.family->panel || std::ranges::all_of(port_.sequence.letters(), [&](char letter) {
-             const int group = letter == 'e' || letter == 'w' ? -1 : GroupAsked(letter, device);
-             return group < 0 || (device.groupsAsked >> group & 1) != 0;
-           });
   }
 
   // After a control, the request that shows its effect.

@@ -250,7 +250,6 @@ struct BUBAN103PORTPARAM {
   int m_iDevIdx = 0;  // has the turn
   int burst = 0;      // class 1 polls that it has had in this turn
   int owed = 0;       // turns before another offline station is tried
-  kit::FirstPass firstPass;
   kit::StateReport report;
 
   Pending uVeloxCmdFlag = kNobody;

@@ -52,7 +52,6 @@ struct CAN20ADEVDEF {
 
   Segments values, settings;
   bool askedAgain = false;  // since its last turn
-  bool polled = false;
   int acknowledgement = 0;  // the code of the one that a control waits for
   BYTE control = 0;         // its mark
 };
@@ -65,7 +64,6 @@ struct CAN20APORTDEF {
   bool echoMode = false;
   std::vector<Device> m_psDevice;
   kit::Rotation turns;
-  kit::FirstPass firstPass;
   kit::ControlsUnderWay controls;
   int iSendDevIdx = -1;
   double RecvDataTime = 0;

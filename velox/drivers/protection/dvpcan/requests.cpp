@@ -18,7 +18,6 @@ BYTE PollAddress(const Device& device) { return static_cast<BYTE>(2U * device.iS
 
 void FindNextCAN20ACommand(Port& port, double now) {
   const int commid = port.commid;
-  if (SioParam[commid].OpenFlag == kPortOpen && GetFendTxdFlag() <= 0) kit::FinishFirstPass(commid);
   if (!kit::IsInCharge(commid)) return ClearAllCmdFromPollCmdBuf(commid);
   if (const double silence = now - port.RecvDataTime;
       silence > kSilence && silence < 2 * kSilence) {
@@ -27,7 +26,6 @@ void FindNextCAN20ACommand(Port& port, double now) {
   }
   if (!CheckPollCmdBufEmpty(commid)) return;
   const int devices = static_cast<int>(port.m_psDevice.size());
-  port.firstPass.check(commid, devices, [&](int i) { return port.m_psDevice[i].polled; });
   port.turns.turn(devices, [&](int i) {
     Poll(port, port.m_psDevice[i], false);
     return true;
@@ -75,7 +73,6 @@ void ForgetEndedConnection(Port& port) {
 }
 
 void Poll(const Port& port, Device& device, bool again) {
-  device.polled = true;
   device.askedAgain = again;
   const BYTE message[] = {1, 3, PollAddress(device), 0x01, again ? BYTE{0x40} : BYTE{0}};
   protection::Queue(port.commid, again ? kit::kAtOnce : kit::kPoll, {device.index}, message,

@@ -277,7 +277,6 @@ void Net103ReadProtocolConfig(int commid, char* configbuf, int len) {
 void SiNet103ReadProtocolConfig(int commid, char* configbuf, int len) {
   NET103PORTPARAM* port = NewPort(commid, true);
   if (port == nullptr) return;
-  SioParam[commid].m_psVelox->m_pGetDataFinishedFlag = 0;
   Reader in(configbuf, len);
   port->ProtocolVersion = 3;
   port->records.readwaveTimeDistance = in.decimal();

@@ -213,10 +213,8 @@ bool CloseSilentLink(NET103PORTPARAM& port, double now) {
 void FindNextSiNet103Command(NET103PORTPARAM& port, double now) {
   const SIO_PARAM_DEF& line = SioParam[port.commid];
   const bool asks = port.roll.call(port.commid, now, Relays{port});
-  if (line.OpenFlag == kPortOpen) {
-    line.m_psVelox->m_pGetDataFinishedFlag = 1;
-    if (!asks) port.donlinetime = 0;  // another one asks, so nothing is to be heard here
-  }
+  // Another one asks, so nothing is to be heard here.
+  if (line.OpenFlag == kPortOpen && !asks) port.donlinetime = 0;
   if (CloseSilentLink(port, now) || !asks || !MayPlan(port, now) || SelectNextRecord(port, now))
     return;
   Rotate(port, now);

@@ -161,7 +161,6 @@ void Poll(Port& port) {
     const int command = port.CurCmdIdx;
     bool queued = false;
     if (command == kLinkTest) {
-      kit::FinishFirstPass(port.commid);
       queued = Reset(port, true);
     } else if (anybody && (command == kInterrogation || port.CmdTime[command].due())) {
       while (!queued && port.CurDeviceIdx < std::ssize(port.sDeviceCfg))
@@ -180,7 +179,6 @@ void FindNextTn103Command(Port& port) {
   for (Device& device : port.sDeviceCfg)
     if (++device.interrogation.CmdTimerCnt > kLongestInterrogation && !device.Initdata)
       EndInterrogation(device);
-  if (port.udp() || port.sDeviceCfg.empty()) kit::FinishFirstPass(port.commid);
   if (!CheckPollCmdBufEmpty(port.commid) || port.sDeviceCfg.empty()) return;
   if (port.udp()) return Announce(port);
   if (!TestLink(port) && !Reset(port, false) && !InitDeviceDatacmd(port)) Poll(port);
@@ -318,7 +316,6 @@ void Tn103Timer(int commid) {
   port->initokflag = closed;
   if (IsForwarding(*port) || SioParam[commid].OpenFlag != kPortOpen) return;
   kit::Settle(commid, now);
-  if (port->roll.standsBy()) kit::FinishFirstPass(commid);
   if (asks) FindNextTn103Command(*port);
   Tn103SendCmdFormPollCmdBuf(*port, now);
 }

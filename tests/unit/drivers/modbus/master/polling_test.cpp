@@ -22,21 +22,6 @@ TEST(ModbusPolling, DevicesTakeTurnsThroughTheirSequence) {
   for (const auto& [request, reply] : turns) line.exchange(request, reply);
 }
 
-TEST(ModbusPolling, TheFirstPassAsksForEverythingAndWaitsForNoDeadDevice) {
-  Master line("1,YCCMD,3,0,1,3,8,1\r\n1,YAOXINCMD,2,16,8\r\n", {{.address = 1}, {.address = 2}},
-              {.sequence = "adp"});
-  line.exchange("01 03 00 00 00 01", "01 03 02 00 01");
-  EXPECT_EQ(line.request(), Rtu("02 03 00 00 00 01"));
-  line.run(500ms);
-  line.exchange("01 02 00 10 00 08", "01 02 01 00");
-  EXPECT_EQ(line.request(), Rtu("01 03 00 08 00 01"));
-  line.run(300ms);
-  EXPECT_FALSE(+SioParam[0].m_psVelox->m_pGetDataFinishedFlag);
-  line.receive(Rtu("01 03 02 00 01"));
-  line.run(90ms);
-  EXPECT_TRUE(+SioParam[0].m_psVelox->m_pGetDataFinishedFlag);
-}
-
 TEST(ModbusPolling, ASilentDeviceGoesOfflineWhileOthersArePolledOn) {
   Master line(kMeter, {{.address = 1}, {.address = 2}}, {.sequence = "ad"});
   const auto live = [&](int seconds, bool both) {

@@ -17,7 +17,6 @@ TEST(Tn103Polling, StartsWithLinkTestResetsPollsAndInterrogations) {
                    "( 00){6} 67 00 00 8B E1 65( 00){24} \\| 14 81 05 01 FE 04 01 00"));
   EXPECT_EQ(relays.bench.digital(31), 0);
   EXPECT_EQ(relays.after(Relays::Identity(1)), "14 81 05 02 FE 04 01 00");
-  EXPECT_EQ(+SioParam[0].m_psVelox->m_pGetDataFinishedFlag, 0);
   EXPECT_EQ(relays.bench.digital(31), 1);
   EXPECT_EQ(relays.after(Relays::Identity(2)), "15 81 2A 01 FE F1 00 01 07 00 01");
   EXPECT_EQ(relays.after("0A 81 2A 02 FE F1 00 00"), "");  // not the one that was asked
@@ -25,7 +24,6 @@ TEST(Tn103Polling, StartsWithLinkTestResetsPollsAndInterrogations) {
   EXPECT_EQ(relays.after("0A 81 2A 02 FE F1 00 00"), "07 81 09 01 FF 00 00");
   EXPECT_EQ(relays.after("08 81 0A 01 FF 00 00"), "07 81 09 02 FF 00 00");
   EXPECT_EQ(relays.after("08 81 0A 02 FF 00 00"), "");
-  EXPECT_EQ(+SioParam[0].m_psVelox->m_pGetDataFinishedFlag, 1);
   Tn103SendSystemTime(0);
   EXPECT_THAT(relays.heard(),
               MatchesRegex("06 81 08 01 FF 00( ..){4} 01 03 18 \\| 06 81 08 02 .*"));

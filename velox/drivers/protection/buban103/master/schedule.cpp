@@ -116,13 +116,6 @@ bool Serve(Port& port, DEVDEF& device, double now) {
   return true;
 }
 
-bool IsThrough(Port& port, const DEVDEF& device) {
-  if (!device.model) return true;
-  const Station& station = *port.station(device.m_uchLinkAddr);
-  if (!station.linked) return station.watch.state == kit::DeviceWatch::kSilent;
-  return IsStarted(port, device) && std::ranges::none_of(device.m_saGroupDef, &GROUPDEF::due);
-}
-
 }  // namespace
 
 void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
@@ -148,8 +141,6 @@ void EndFirstInterrogation(Port& port, DEVDEF& device) {
 
 void MakeBuban103PollingCmd(Port& port, double now) {
   const int devices = static_cast<int>(port.m_psDev.size());
-  port.firstPass.check(port.commid, devices,
-                       [&](int i) { return IsThrough(port, port.m_psDev[i]); });
   if (devices == 0) return;
   const BYTE address = port.m_psDev[port.m_iDevIdx].m_uchLinkAddr;
   const Station* last = port.station(address);
@@ -181,7 +172,6 @@ void EndExchange(Port& port, Station& station, int function, double now) {
 
 void WatchStations(Port& port, double now) {
   const bool standby = !IsSendDatatoPort(port.commid);
-  if (standby) kit::FinishFirstPass(port.commid);
   for (auto& [address, station] : port.stations) {
     HeardStation& heard = HeardOf(port, address);
     if (standby) {  // the twin looks after the points meanwhile
