@@ -28,7 +28,8 @@ bool Exchange::rests(int device, const Shown& request, double now) const {
 
 void Exchange::leaves(int commid, Command& command, const Asked& asked, double now,
                       double offline) {
-  if (!answered_) {
+  behindSilence_ = !answered_;
+  if (behindSilence_) {
     overdue_.set(number_);
     overdue_.reset(++number_);
   }
@@ -44,6 +45,12 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   const bool reads = asked.reads && !command.repeat;
   if (reads) BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
   if (anonymous_) command.waits = kAnswerTimes;
+  if (anonymous_ && behindSilence_) {
+    // An answer that comes later still passes for this one's, and this one's would for the next. So
+    // the line rests until both have come: the last one holds.
+    const double rest = std::min(2 * usual_, kAnswerTimes * answerTime_);
+    command.pause = std::max(command.pause, SaturatedTo<WORD>(1000 * rest));
+  }
   if (anonymous_ || asked.shows.kind == 0) return;
   Pace& pace = paces_[asked.device];
   pace.slow = pace.slow && !Passed(now, pace.late, kRemembered);
@@ -83,6 +90,7 @@ bool Exchange::hears(int commid, const Shown& reply, double now, FunctionRef<voi
   }
   pace.inVain = 0;
   answered_ = true;
+  if (!behindSilence_) usual_ = std::max(now - left_, 0.9 * usual_);
   // A device that answers one copy may answer the others, one after the other.
   for (int answers = 0; Open & one : open_) {
     if (!its(one) || one.frame != asked_.frame) continue;

@@ -77,6 +77,8 @@ class Exchange {
   bool anonymous_;
   Asked asked_;
   bool answered_ = true;
+  bool behindSilence_ = false;   // the one before it was left unanswered
+  double usual_ = 0;             // seconds that an answer takes
   double first_ = 0, left_ = 0;  // when it left, and its last repeat
   double answerTime_ = 0;
   std::vector<Open> open_;  // oldest first

@@ -67,6 +67,21 @@ TEST(Tds100, AnAnswerHasThreeAnswerTimes) {
     }
 }
 
+// Each reply would pass for that to the next request from then on.
+TEST(Tds100, AReplyThatComesTooLateShiftsNoOthers) {
+  PortBench port{"TDS100", kTwo};
+  std::map<int, std::string> replies;  // by the time at which they come
+  int asked = 0;
+  for (int ms = 0; ms < 30'000; ms += 10) {
+    port.run(10ms);
+    const std::string request = TextOfHex(port.sent());
+    // Each meter says its number.
+    if (!request.empty()) replies[ms + (++asked == 50 ? 3110 : 200)] = request.substr(1, 1);
+    if (replies.contains(ms)) port.receive(Ascii("+" + replies[ms] + "\r\n"));
+  }
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(port.analog(i), 1 + i / 2) << i;
+}
+
 TEST(Tds100, ItemsBecomeRequests) {
   const std::pair<std::string, std::string> cases[] = {{"1,12,1,AB", "57 3C 41 42 00 0D 0A"},
                                                        {"1,0,0,DI+", "57 31 44 49 2B 0D 0A"},
