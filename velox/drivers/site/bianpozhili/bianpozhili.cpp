@@ -7,6 +7,7 @@
 #include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "driverkit/setup/devicecount.h"
+#include "driverkit/setup/inventory.h"
 #include "drivers/site/bianpozhili/port.h"
 
 const char* const gpStrBianpoZhiliConfigInfo[6] = {
@@ -67,10 +68,21 @@ const kit::Section<Device> kSections[] = {
      }},
 };
 
+std::string TemplateOf(const Device& device) { return Format("inf/%d.inf", device.wModuleNo); }
+
 bool BianpoZhiliGetDevParamFromTemplateFile(int commid, Device& device) {
-  const std::string name = Format("inf/%d.inf", device.wModuleNo);
-  const auto lines = site::TemplateLines(commid, name, __func__);
+  const auto lines = site::TemplateLines(commid, TemplateOf(device), __func__);
   return lines && kit::ReadTemplate<Device>(*lines, kSections, device);
+}
+
+// Of sensors and rain gauges it is known without a template how many points they have.
+std::size_t KnownPlaces(int commid, const Port& port) {
+  std::vector<kit::Inventory> devices;
+  for (const Device& device : port.devices)
+    devices.push_back({.file = TemplateOf(device),
+                       .missing = !device.described && device.share() == 0,
+                       .analogs = device.share()});
+  return kit::KnownPlaces(commid, devices);
 }
 
 }  // namespace
@@ -80,6 +92,7 @@ void BianpoZhiliReadProtocolConfig(int commid, char* configbuf, int len) {
   if (port == nullptr) return;
   kit::Items items = kit::Items::Protocol(configbuf, len);
   port->roll.status = kit::StatusPoints::Read(items);
+  port->roll.rest = kNever;  // each device has a time of its own
   port->dRetryTimeOffline = items.next().number(30);
   items.skip(2);  // a second offline time, and whether there are broadcasts
   port->m_iProjectNo = ByteOf(items);
@@ -96,10 +109,12 @@ void BianpoZhiliReadProtocolConfig(int commid, char* configbuf, int len) {
 void BianpoZhiliReadConfig(int commid) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
-  int base = 0;
-  for (Device& device : port->devices) {
+  for (Device& device : port->devices)
     device.described =
         device.wDevType == kShort || BianpoZhiliGetDevParamFromTemplateFile(commid, device);
+  port->devices.resize(KnownPlaces(commid, *port));
+  int base = 0;
+  for (Device& device : port->devices) {
     device.base = base;
     base += device.share();
   }
@@ -121,7 +136,11 @@ void BianpoZhiliRecvData(int commid, unsigned char* buf, int len) {
       [&](kit::Bytes held) {
         return forwards ? RequestLength(*port, held) : ReplyLength(*port, held);
       },
-      [&](kit::Bytes frame) { return Judge(frame, forwards ? kShortRequest : kShortReply); },
+      [&](kit::Bytes frame) {
+        // Among other bytes it is no acknowledgement.
+        if (frame.size() == 1 && port->finder.hunting()) return kit::Check::kBad;
+        return Judge(frame, forwards ? kShortRequest : kShortReply);
+      },
       [&](kit::Bytes frame) {
         kit::CountGoodFrame(commid, frame);
         if (forwards) return ProvBianpoZhiliPortDataProcess(commid, *port, frame);
@@ -149,7 +168,10 @@ void BianpoZhiliTimer(int commid) {
     if (collects) NoteRequest(commid, *port, command, now);
     line.bytes(command.frame);
   };
-  kit::SendNext(commid, now, kRules, wrap);
+  const auto timedOut = [&](bool) {
+    if (collects) port->devices[port->m_iSendDevIdx].acknowledged = false;
+  };
+  kit::SendNext(commid, now, kRules, wrap, {.timedOut = timedOut});
   port->report.tick(commid, now, port->devices);
 }
 

@@ -12,7 +12,6 @@
 namespace slope {
 namespace {
 
-constexpr double kNever = 1e9;
 constexpr WORD kVersionPause = 2000;  // ms: every sensor answers the version query
 
 void PutShort(kit::Frame& frame, int command) {
@@ -83,20 +82,16 @@ bool Rests(const Port& port, int index, int command) {
          port.exchange.rests(index, kit::ModbusShown(3, next->address, next->count), TimeEx2());
 }
 
-bool AskIfDue(int commid, Port& port, int index) {
-  Device& device = port.devices[index];
+// The command that the device is asked now, or -1.
+int DueCommand(const Port& port, int index) {
+  const Device& device = port.devices[index];
   for (int j = 0; j < 3; ++j) {
     const int slot = (device.curCmdIdx + j) % 3;
-    Device::Period& period = device.CmdTime[slot];
+    const Device::Period& period = device.CmdTime[slot];
     if (period.CmdTimerConst == 0 || period.CmdTimerCnt < period.CmdTimerConst) continue;
-    if (Rests(port, index, slot)) continue;
-    period.CmdTimerCnt = 0;
-    Ask(commid, port, index, slot);
-    device.curCmdIdx = (slot + 1) % 3;
-    port.curSendDevIdx = (index + 1) % port.count();
-    return true;
+    if (!Rests(port, index, slot)) return slot;
   }
-  return false;
+  return -1;
 }
 
 // Seconds of silence that make it offline, and that it rests afterwards. The period's ticks count
@@ -107,7 +102,6 @@ double OfflineTime(const Port& port, const Device& device) {
 
 // The devices as the roll call wants them.
 struct Sensors {
-  int commid;
   Port& port;
 
   int devices() const { return port.count(); }
@@ -115,15 +109,6 @@ struct Sensors {
   double offline(int i) const {
     const double limit = OfflineTime(port, port.devices[i]);
     return limit > 0 ? limit : kNever;
-  }
-  void silent(int i) const {
-    const Device& device = port.devices[i];
-    int points = device.share();
-    // It may have read more than its template counts.
-    if (device.format(0).registers == 0)
-      for (const kit::Request& read : device.groups.requests)
-        points = std::max(points, read.firstPoint + read.count);
-    kit::MarkInvalid(commid, PNT_AI, device.own.part(0, points));
   }
 };
 
@@ -139,6 +124,7 @@ void StoreHour(int commid, const Device& device, kit::Bytes reply) {
     const auto raw = static_cast<std::int16_t>(in.u16le());
     event.iPntNo = point;
     event.fValue = static_cast<float>(raw) * kit::FactorOf(commid, PNT_AI, point);
+    kit::Note(PNT_AI, point);
     SetPntMsg(commid, point, &event, PNT_AI, PNT_SOA_TIME);
   }
 }
@@ -180,15 +166,24 @@ void BianpoZhiliModbusAiDataStandardProcess(int commid, const Device& device, in
 }
 
 bool IsFrom(const Device& device, kit::Bytes reply) {
-  if (reply.size() == 1) return true;  // an acknowledgement names nobody
+  // An acknowledgement names nobody, and those of Modbus send none.
+  if (reply.size() == 1) return device.wDevType != kModbus;
   if (reply[0] == kShortReply) return device.wDevType == kShort;
   if (device.wDevType == kModbus) return reply[0] == device.bDevAddr && reply[1] == 3;
   return device.isNamedIn(reply);
 }
 
+// What brings the same points each time. A channel stands in the same place of both its frames, and
+// its reply may be a late one.
+int ReadingOf(const Port& port, const Device& device, kit::Bytes frame) {
+  return device.wDevType == kChannels && frame.size() > 5 ? frame[5] : port.m_iSendAddrIdx;
+}
+
 void Use(int commid, const Port& port, const Device& device, kit::Bytes reply) {
   kit::Answered(commid);
   if (reply.size() == 1 || port.m_iSendCmdIdx != kData) return;
+  const int reading = ReadingOf(port, device, reply);
+  const auto storing = kit::BroughtBy(commid, port.m_iSendDevIdx).by(reading);
   if (device.wDevType == kShort) StoreHour(commid, device, reply);
   if (device.wDevType == kModbus)
     BianpoZhiliModbusAiDataStandardProcess(commid, device, port.m_iSendAddrIdx, reply);
@@ -200,9 +195,7 @@ void Use(int commid, const Port& port, const Device& device, kit::Bytes reply) {
 }  // namespace
 
 void FindNextBianpoZhiliCommand(int commid, Port& port, double now) {
-  const bool asks = port.roll.call(commid, now, Sensors{commid, port});
-  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
-  if (!asks) return port.exchange.drop();
+  if (!port.roll.call(commid, now, Sensors{port})) return port.exchange.drop();
   for (Device& device : port.devices) {
     device.watch.retry(now, OfflineTime(port, device));
     for (Device::Period& period : device.CmdTime)
@@ -211,14 +204,17 @@ void FindNextBianpoZhiliCommand(int commid, Port& port, double now) {
   if (!CheckPollCmdBufEmpty(commid)) return;
   for (int i = 0; i < port.count(); ++i) {
     const int index = (port.curSendDevIdx + i) % port.count();
-    kit::DeviceWatch& watch = port.devices[index].watch;
-    // One that is given another try counts as online until its time has run out again.
-    if (watch.state == kit::DeviceWatch::kUntried) return watch.answered(now);
-    if (!watch.online() || !AskIfDue(commid, port, index)) continue;
-    if (!CheckPollCmdBufEmpty(commid)) port.roll.asked(now, index, watch);
+    Device& device = port.devices[index];
+    const int command = DueCommand(port, index);
+    if (command < 0 || !port.roll.mayAsk(now, index, device.watch)) continue;
+    device.CmdTime[command].CmdTimerCnt = 0;
+    device.curCmdIdx = (command + 1) % 3;
+    port.curSendDevIdx = (index + 1) % port.count();
+    Ask(commid, port, index, command);
+    if (!CheckPollCmdBufEmpty(commid)) port.roll.asked(now, index, device.watch);
     return;
   }
-  kit::FinishFirstPass(commid);
+  port.roll.nobodyWaits();
 }
 
 void SetClocks(int commid, const Port& port) {
@@ -229,13 +225,15 @@ void SetClocks(int commid, const Port& port) {
 // Other devices than those of Modbus say what they answer.
 void NoteRequest(int commid, Port& port, kit::Command& command, double now) {
   const int index = port.m_iSendDevIdx;
-  const bool reads = port.m_iSendCmdIdx == kData && port.devices[index].wDevType == kModbus;
-  port.exchange.leaves(commid, command,
-                       {.device = index,
-                        .request = port.m_iSendAddrIdx,
-                        .reads = reads,
-                        .shows = reads ? kit::ModbusShownTo(command.frame) : kit::Shown{}},
-                       now, Sensors{commid, port}.offline(index));
+  const Device& device = port.devices[index];
+  const bool reads = port.m_iSendCmdIdx == kData, modbus = device.wDevType == kModbus;
+  port.exchange.leaves(
+      commid, command,
+      {.device = index,
+       .request = ReadingOf(port, device, command.frame),
+       .reads = reads,
+       .shows = reads && modbus ? kit::ModbusShownTo(command.frame) : kit::Shown{}},
+      now, Sensors{port}.offline(index));
 }
 
 void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply) {
@@ -243,6 +241,12 @@ void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply) {
   Device& device = port.devices[port.m_iSendDevIdx];
   if (!IsFrom(device, reply)) return;
   const double now = TimeEx2();
+  // Noise may look like an acknowledgement: a silent device is asked again, and has to send
+  // another.
+  if (reply.size() == 1 && !device.watch.online() && !std::exchange(device.acknowledged, true)) {
+    device.watch.forget(now);
+    return kit::Answered(commid);
+  }
   port.roll.answered(now, port.m_iSendDevIdx, device.watch);
   const bool modbus = device.wDevType == kModbus;
   const auto use = [&] { Use(commid, port, device, reply); };

@@ -53,6 +53,7 @@ struct BIANPOZHILIDEVDEF {
   std::array<Period, 3> CmdTime;
   int curCmdIdx = 0, m_iCurrentPntNo = 0, bCurAddrIdx = 0;  // whose turn it is
   kit::DeviceWatch watch;
+  bool acknowledged = false;  // its last request, though it counted as silent
 
   bool isSensor() const { return wDevType != kShort && wDevType != kModbus; }
   bool isNamedIn(kit::Bytes frame) const {
@@ -98,6 +99,7 @@ void SetClocks(int commid, const Port& port);
 void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply);
 // The request on the line leaves.
 void NoteRequest(int commid, Port& port, kit::Command& command, double now);
+inline constexpr double kNever = 1e9;  // seconds
 
 // forwarding.cpp
 void ProvBianpoZhiliPortDataProcess(int commid, const Port& port, kit::Bytes request);

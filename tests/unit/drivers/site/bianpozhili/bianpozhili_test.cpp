@@ -2,12 +2,103 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <set>
+
 #include "base/time/xtime.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
 
 const std::string kPort = "1,1,30,,,9,4,2019-05-20,2,3,,";
+
+// Sensors and Modbus devices that answer for a while. They are known by their module or address,
+// and the second channel of module 1 is 102.
+struct Slope {
+  PortBench& port;
+  std::set<int> mute = {};
+  std::map<int, int> asked = {};
+
+  void run(std::chrono::milliseconds time) {
+    for (; time > 0ms; time -= 10ms) {
+      port.run(10ms);
+      const std::vector<BYTE> request = FromHex(port.sent());
+      if (request.empty()) continue;
+      const bool modbus = request[0] != 0, channels = request[1] == 0x0A;
+      const int who = modbus ? request[0] : channels ? 100 * request[3] + request[5] : request[3];
+      ++asked[who];
+      if (mute.contains(who)) continue;
+      const std::string head = ToHex(request.data(), 4);
+      if (modbus)
+        port.receive(Crc(head.substr(0, 5) + " 02 " + head.substr(0, 2) + " 00"));
+      else if (channels)
+        port.receive(Crc(head + " 83 " + ToHex(&request[5], 2) + std::string(34, '0'), true));
+      else
+        port.receive(Crc(head + " 81 " + std::string(32, '0'), true));
+    }
+  }
+};
+
+TEST(Slope, AChannelThatIsNotAnsweredAnyMoreIsInvalid) {
+  PortBench port{"BIANPOZHILI", kPort + "1,0,0,0,1,0,0,0,1,end", {{"inf/1.inf", "1,CJCMD,3,,1,2"}}};
+  Slope slope{port};
+  slope.run(5s);
+  EXPECT_EQ(port.ai(0).AiState + port.ai(6).AiState, 2);
+  slope.mute = {102};
+  slope.run(40s);
+  EXPECT_EQ(port.ai(0).AiState, 1);
+  EXPECT_EQ(port.ai(6).AiState, 0);
+  slope.mute = {};
+  slope.run(3s);
+  EXPECT_EQ(port.ai(6).AiState, 1);
+}
+
+TEST(Slope, BehindEachTryOfADeadSensorTheLivingOnesHaveATurn) {
+  std::string settings = kPort + "10";
+  for (int module = 1; module <= 10; ++module)
+    settings += ",0,0,0,1,0,0,1," + std::to_string(module);
+  PortBench::Files files;
+  for (int module = 1; module <= 10; ++module)
+    files["inf/" + std::to_string(module) + ".inf"] = "1,CJCMD,,,,";
+  PortBench port{"BIANPOZHILI", settings + ",end", files};
+  Slope slope{port};
+  slope.run(5s);
+  slope.mute = {1, 2, 3, 4, 5, 6, 7, 8, 9};
+  slope.run(60s);
+  slope.asked.clear();
+  slope.run(60s);
+  EXPECT_GE(slope.asked[10], 45);
+  EXPECT_GE(slope.asked[1], 1);
+}
+
+TEST(Slope, NoiseRevivesNoSensor) {
+  PortBench port{"BIANPOZHILI", kPort + "1,0,0,0,1,0,0,1,1,end", {{"inf/1.inf", "1,CJCMD,,,,"}}};
+  for (const auto& [noise, online] : {std::pair{"FE", 0},
+                                      {"", 0},
+                                      {"FE", 0},
+                                      {"", 0},
+                                      {"00 FE", 0},
+                                      {"00 FE", 0},
+                                      {"FE", 0},
+                                      {"FE", 1}}) {
+    ASSERT_NE(Next(port, 0, 40s), "");
+    port.receive(noise);
+    EXPECT_EQ(port.digital(0), online) << noise;
+  }
+}
+
+TEST(Slope, AMissingTemplateMovesNobodysPoints) {
+  // With as many points as the other templates have, the line was made without it.
+  for (const auto& [analogs, third] : {std::pair{3, 0}, {2, 3}}) {
+    PortBench port{{{.protocol = "BIANPOZHILI",
+                     .settings = kPort + "3,1,0,0,1,0,0,5,1,2,0,0,1,0,0,5,2,3,0,0,1,0,0,5,3,end",
+                     .analogs = analogs}},
+                   {{"inf/1.inf", "1,YCCMD,3,0,1"}, {"inf/3.inf", "1,YCCMD,3,0,1"}}};
+    Slope{port}.run(10s);
+    EXPECT_EQ(port.analog(0), 1);
+    EXPECT_EQ(port.analog(1), third);
+  }
+}
 
 TEST(Slope, AChannelsReplyCountsForTheSensorThatWasAsked) {
   PortBench port{"BIANPOZHILI",
@@ -133,10 +224,12 @@ TEST(Slope, AModbusDeviceShowsNothingOfItsNeighbours) {
                                                    "0,6,0,0,0,0,5,8,end",
                                .forwarding = true,
                                .analogs = 4}},
-                    {{"inf/7.inf", "1,YCCMD,3,100,2"}, {"inf/8.inf", "2,YCCMD,3,0,3"}}};
+                    {{"inf/99.inf", "0,YCCMD"},
+                     {"inf/7.inf", "1,YCCMD,3,100,2"},
+                     {"inf/8.inf", "2,YCCMD,3,0,3"}}};
   for (int i = 0; i < 4; ++i) gateway.setAnalog(i, static_cast<float>(i + 1));
   const std::pair<const char*, const char*> exchanges[] = {
-      {"04 03 00 00 00 01", "04 03 02 01 F4"},  // its template is missing
+      {"04 03 00 00 00 01", "04 03 02 01 F4"},  // it has no points
       {"05 03 00 64 00 02", "05 03 04 00 01 01 F4"},
       {"06 03 00 00 00 03", "06 03 06 00 02 00 03 00 04"},  // nobody's is the last one's
   };
