@@ -4,7 +4,6 @@
 #include "base/time/xtime.h"
 #include "driverkit/line/checksum.h"
 #include "driverkit/line/modbusline.h"
-#include "driverkit/points/image.h"
 #include "drivers/site/varnel/port.h"
 #include "drivers/site/varnel/varnel.h"
 #include "port/portqueue.h"
@@ -67,21 +66,15 @@ void Initialise(int commid, const Board& board) {
 
 // The boards as the roll call wants them.
 struct Boards {
-  int commid;
   Port& port;
 
   int devices() const { return port.count(); }
   kit::DeviceWatch& watch(int i) { return port.boards[i].watch; }
-  void silent(int i) const {
-    const Board& board = port.boards[i];
-    kit::MarkInvalid(commid, PNT_AI, board.aiStart, board.iDevAiNum);
-    kit::MarkInvalid(commid, PNT_DI, board.diStart, board.iDevDiNum);
-  }
 };
 
 // False when the boards aren't asked over this line now.
 bool CallTheRoll(int commid, Port& port, double now) {
-  const bool asks = port.roll.call(commid, now, Boards{commid, port});
+  const bool asks = port.roll.call(commid, now, Boards{port});
   const bool judges = !port.roll.standsBy() && SioParam[commid].CurrentPort == commid;
   for (int i = 0; i < port.count(); ++i) {
     if (judges && !port.boards[i].watch.believed) port.roll.status.show(i, false);
@@ -93,21 +86,17 @@ bool CallTheRoll(int commid, Port& port, double now) {
 
 void FindNextVarnelCommand(int commid, Port& port, double now) {
   if (!CheckPollCmdBufEmpty(commid)) return;
-  port.firstPass.check(commid, port.count(), [&](int i) {
-    const Board& board = port.boards[i];
-    // Its first turn may be spent on its initialisation.
-    const int enough = board.needsInitialising && board.watch.online() ? 2 : 1;
-    return !board.laidOut || board.turns >= enough;
-  });
   port.turns.turn(port.count(), [&](int i) {
     Board& board = port.boards[i];
     if (!board.laidOut || !port.roll.mayAsk(now, i, board.watch)) return false;
-    ++board.turns;
     if (!board.needsInitialising || KnownOf(commid, i).initialised) {
       for (const RequestType type : {kPoll, kReadOutputs, kReadCoils})
         MakeVarnelPollCommand(commid, port, i, type);
     } else {
       MakeVarnelPollCommand(commid, port, i, kInitialise);
+      // Until it agrees it isn't read.
+      for (const Tag reading : {kRead, kOutputs})
+        kit::BroughtBy(commid, i).asked(commid, reading, now, port.roll.offline);
       constexpr const char* kNames[] = {"", "遥测板", "遥信板", "遥控板", "AI-AO板"};
       ConsolePrint("Make device %d (%s) pollcommand init\n", i + 1, kNames[board.m_iVersion]);
     }
@@ -259,7 +248,6 @@ void VarnelTimer(int commid) {
   const double now = TimeEx2();
   port->finder.forgetEnded(commid);
   if (!CallTheRoll(commid, *port, now)) {
-    if (kit::IsOpen(commid)) kit::FinishFirstPass(commid);
     port->m_iSendingDevIdx = -1;
     port->exchange.drop();
     for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)

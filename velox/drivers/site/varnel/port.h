@@ -36,7 +36,6 @@ struct VarnelDEVDEF {
   Kind m_iVersion = kNoBoard;
   bool laidOut = false;  // no other board is ever spoken to
   bool needsInitialising = false;
-  int turns = 0;  // that it has had
   int aiStart = 0, iDevAiNum = 0;
   int diStart = 0, iDevDiNum = 0;
   int iDevMixedDiNum = 0;  // inputs of a mixed board; the other channels are outputs
@@ -72,7 +71,6 @@ struct VarnelPORTPARAM {
   kit::UnitTable<Unit> controls, setPoints;
   kit::ControlsUnderWay underWay;
   kit::Rotation turns;
-  kit::FirstPass firstPass;
 
   // The request that awaits its reply.
   int m_iSendingDevIdx = -1;

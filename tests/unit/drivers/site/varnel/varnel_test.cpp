@@ -159,6 +159,21 @@ TEST(Varnel, ABoardThatWasAwayGetsItsModesAgain) {
   EXPECT_EQ(Next(port), Crc("02 10 00 0A 00 01 02 00 FF"));
 }
 
+// It lives, but nobody reads it.
+TEST(Varnel, ABoardThatRefusesItsModesKeepsNoValue) {
+  PortBench port{{BenchPort{.protocol = "VARNEL", .settings = "0,0,1,2,2,end"}}};
+  Boards plant{port};
+  plant.run(3s);
+  EXPECT_EQ(port.di(0).DiState, 1);
+  plant.dead = {2};
+  plant.run(5s);
+  for (int second = 0; second < 90; ++second) {
+    if (!Next(port).empty()) port.receive(Crc("02 90 04"));
+    port.run(1s);
+  }
+  EXPECT_EQ(port.di(0).DiState, 0);
+}
+
 TEST(Varnel, ABoardWithoutPointsLeavesTheOthersAlone) {
   PortBench port{{BenchPort{.protocol = "VARNEL",
                             .settings = "0,0,2,1,0,2,2,end",
