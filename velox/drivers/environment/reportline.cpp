@@ -1,7 +1,7 @@
 #include "drivers/environment/reportline.h"
 
 #include "base/debugtext.h"
-#include "driverkit/devices/schedule.h"
+#include "driverkit/line/passed.h"
 #include "driverkit/setup/block.h"
 #include "port/portqueue.h"
 
@@ -63,9 +63,6 @@ void ReportLine::restart() {
 
 void ReportLine::tick(int commid) {
   if (connection_.forgetEnded(commid, collector_)) restart();
-  // A collecting port asks for nothing, so there is no first round to wait for.
-  if (!kit::Forwards(commid) && (SioParam[commid].OpenFlag == kPortOpen || GetFendTxdFlag() <= 0))
-    kit::FinishFirstPass(commid);
 }
 
 void ReportLine::send(int commid, double now, const kit::SenderRules& rules) {

@@ -52,7 +52,6 @@ struct TDS100PORTDEF {
   std::vector<std::string> codes;
 
   kit::Rotation turns;
-  kit::FirstPass firstPass;
   int m_iSendingDevIdx = -1;  // of the last request
   int m_iSendCurAddrIdx = 0;
   kit::Exchange exchange{true};
@@ -144,25 +143,17 @@ void MakeTDS100PollCommand(int commid, const Port& port, int meter, int code) {
 
 // The meters as the roll call wants them.
 struct Meters {
-  int commid;
   Port& port;
 
   int devices() const { return port.count(); }
   kit::DeviceWatch& watch(int i) const { return port.devices[i].watch; }
-  void silent(int i) const {
-    kit::MarkInvalid(commid, PNT_AI, port.codeCount() * i, port.codeCount());
-  }
 };
 
 // A step asks every meter that hasn't answered yet, up to the first one that has. Only that one
 // goes on to its next code.
 void FindNextTDS100Command(int commid, Port& port, double now) {
-  const bool asks = port.roll.call(commid, now, Meters{commid, port});
-  if (port.roll.standsBy() || port.codes.empty()) kit::FinishFirstPass(commid);
+  const bool asks = port.roll.call(commid, now, Meters{port});
   if (!asks || port.codes.empty() || !CheckPollCmdBufEmpty(commid)) return;
-  port.firstPass.check(commid, port.count(), [&](int i) {
-    return port.devices[i].watch.state == kit::DeviceWatch::kSilent;
-  });
   port.turns.turn(port.count(), [&](int i) {
     TDS100DEVDEF& device = port.devices[i];
     if (device.missed.silent() && !port.roll.mayAsk(now, i, device.watch)) return false;
@@ -170,7 +161,6 @@ void FindNextTDS100Command(int commid, Port& port, double now) {
     device.missed.asked(port.roll, now, i, device.watch);
     if (!device.watch.online()) return false;
     port.nextCode(device);
-    if (device.m_iSendCurAddrIdx == 0) port.firstPass.pass(i);
     return true;
   });
   if (CheckPollCmdBufEmpty(commid)) port.roll.nobodyWaits();

@@ -141,25 +141,17 @@ void Take(int commid, Port& port, char c) {
   }
 }
 
-// The supply as the roll call wants it. All analogs of the port are its own.
+// The supply as the roll call wants it.
 struct Supply {
-  int commid;
   Port& port;
 
   int devices() const { return 1; }
   kit::DeviceWatch& watch(int) const { return port.watch; }
-  void silent(int) const {
-    kit::MarkInvalid(commid, PNT_AI, kit::Share::From(1));
-    kit::MarkInvalid(commid, PNT_DI, 0,
-                     static_cast<int>(port.prefixed ? kPrefixedFlags : kPlainFlags));
-  }
 };
 
 void FindNextUPS_EK3Command(int commid, Port& port, double now) {
-  const bool asks = port.roll.call(commid, now, Supply{commid, port});
-  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
+  const bool asks = port.roll.call(commid, now, Supply{port});
   if (!asks || !CheckPollCmdBufEmpty(commid)) return;
-  if (port.m_iSendCmdIdx == kQueries - 1) kit::FinishFirstPass(commid);
   kit::Queue(commid, kit::kPoll, {port.m_iSendQuence},
              kit::BytesOf(port.query(port.m_iSendQuence).text));
   port.m_iSendQuence = (port.m_iSendQuence + 1) % kQueries;

@@ -77,7 +77,6 @@ struct WEFPSPORTDEF {
   kit::Rotation turns;
   int polled = -1;     // the loop whose detectors are being polled
   unsigned ended = 0;  // connections
-  kit::FirstPass firstPass;
   kit::FrameFinder finder{kLongestFrame};
   double heard = 0;
 
@@ -213,7 +212,6 @@ bool BeginLoop(int commid, Port& port, double now, int i) {
   WEFPSDEVDEF& loop = port.devices[i];
   if (std::exchange(loop.awaited, false)) loop.missed.count(commid, port.roll, now, i, loop.watch);
   if (loop.missed.silent() && !port.roll.mayAsk(now, i, loop.watch)) return false;
-  port.firstPass.pass(i);
   if (!port.m_bLinkOk || loop.detectors.empty()) return true;
   if (loop.watch.online() || loop.missed.silent()) loop.missed.asked(port.roll, now, i, loop.watch);
   loop.awaited = true;
@@ -238,13 +236,10 @@ void ForgetEnded(int commid, Port& port) {
 }
 
 void FindNextWEFPSCommand(int commid, Port& port, double now) {
-  const bool asks = port.roll.call(commid, now, Loops{port});
-  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
-  if (!asks) return;
+  if (!port.roll.call(commid, now, Loops{port})) return;
   kit::Settle(commid, now);
   if (!CheckPollCmdBufEmpty(commid)) return;
   if (port.polled >= 0) return PollNextDetector(commid, port, port.polled);
-  port.firstPass.check(commid, port.count(), [](int) { return false; });
   const auto begin = [&](int i) { return BeginLoop(commid, port, now, i); };
   if (!port.turns.turn(port.count(), begin)) port.roll.nobodyWaits();
 }

@@ -34,7 +34,6 @@ struct ZOZ305PORTPARAM {
   std::vector<ZOZ305DEVDEF> devices;
   kit::Rotation turns;
   int asked = -1;
-  kit::FirstPass firstPass;
   std::string line;
   bool overlong = false;
 
@@ -91,9 +90,7 @@ bool ZOZ305PortDataProcess(int commid, Port& port, std::string_view text) {
 
 void FindNextZOZ305Command(int commid, Port& port, double now) {
   const bool asks = port.roll.call(commid, now, Instruments{port});
-  if (port.roll.standsBy()) kit::FinishFirstPass(commid);
   if (!asks || !CheckPollCmdBufEmpty(commid)) return;
-  port.firstPass.check(commid, port.count(), [&](int i) { return i == port.asked; });
   port.turns.turn(port.count(), [&](int i) {
     ZOZ305DEVDEF& device = port.devices[i];
     if (!port.roll.mayAsk(now, i, device.watch)) return false;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <map>
+
 #include "conversation.h"
 
 namespace {
@@ -66,6 +68,26 @@ TEST(UpsEk3, WhatALineLacksStaysAsItWas) {
     EXPECT_EQ(port.analog(10), 31.5f) << line;
     EXPECT_EQ(Flags(port), "100100000011") << line;
   }
+}
+
+TEST(UpsEk3, WhatTheSupplyTellsNoMoreTurnsInvalid) {
+  PortBench port{"UPS_EK3", "1,20,10,,0,end"};
+  std::map<std::string, std::string> replies = {{"QGS\r", kStatus},
+                                                {"QBV\r", "(026.5 02 01 068 255\r"},
+                                                {"Q3PV\r", "(220.1 220.2 220.3\r"},
+                                                {"Q3OV\r", "(230.1 230.2 230.3\r"}};
+  const auto serve = [&] {
+    for (int i = 0; i < 40; ++i) {
+      port.receive(Ascii(replies.at(NextText(port))));
+      port.run(500ms);
+    }
+    return std::vector<int>{port.ai(0).AiState, port.ai(3).AiState, port.di(0).DiState,
+                            port.ai(11).AiState, port.ai(16).AiState};
+  };
+  EXPECT_THAT(serve(), ElementsAre(1, 1, 1, 1, 1));
+  replies["QGS\r"] = "(220.2 50.0 219.5\r";
+  replies["QBV\r"] = "(NAK\r";
+  EXPECT_THAT(serve(), ElementsAre(1, 0, 0, 0, 1));
 }
 
 TEST(UpsEk3, AReplyHasThreeAnswerTimes) {

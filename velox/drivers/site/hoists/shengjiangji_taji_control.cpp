@@ -51,6 +51,8 @@ void ShengjiangjiAndTajiGetDevParamFromTemplateFile(int commid, Device& device) 
   if (const auto lines =
           site::TemplateLines(commid, "inf/" + device.m_szTemplateName + ".inf", __func__))
     kit::ReadTemplate<Device>(*lines, kSections, device);
+  else
+    kit::TellMissing();
 }
 
 // The monitors as the roll call wants them.
@@ -120,12 +122,10 @@ void ShengjiangjiAndTajiTimer(int commid) {
   if (port == nullptr) return;
   const double now = TimeEx2();
   port->finder.forgetEnded(commid);
-  if (kit::Forwards(commid)) {
+  if (kit::Forwards(commid))
     FindNextProvShengjiangjiAndTajiCommand(commid, *port, now);
-  } else {
-    if (kit::IsOpen(commid)) kit::FinishFirstPass(commid);
+  else
     port->roll.call(commid, now, Monitors{*port});
-  }
   kit::SendNext(commid, now, kRules, kit::AsQueued);
   port->report.tick(commid, now, port->devices);
 }

@@ -41,7 +41,6 @@ void Tick(int commid) {
   auto* service = kit::BlockOf<Service>(commid);
   if (service == nullptr) return;
   if (!kit::Forwards(commid)) WatchPeer(commid, *service);
-  kit::FinishFirstPass(commid);
   const double now = TimeEx2();
   service->line.tick(now);
   // One that has hung up by itself may have made room for the next one already.

@@ -119,7 +119,6 @@ void CHARGINGPILETimer(int commid) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
   port->finder.forgetEnded(commid);
-  if (kit::IsOpen(commid)) kit::FinishFirstPass(commid);
   kit::SendNext(commid, TimeEx2(), kRules, kit::AsQueued);
 }
 
