@@ -19,11 +19,11 @@ Frame WithCrc8(Frame frame) {
   return frame;
 }
 
-constexpr BYTE kExecute = 0x05;
+constexpr BYTE kInspect = 0x02, kExecute = 0x05;
 
 Frame AnswerFeeder(const Frame& request, int says) {
-  constexpr BYTE kInspect = 0x02, kAnalogs = 0x3D, kReadMemory = 0x0D, kReadClock = 0x0F,
-                 kReadVersion = 0x80, kVersion = 0xC0;
+  constexpr BYTE kAnalogs = 0x3D, kReadMemory = 0x0D, kReadClock = 0x0F, kReadVersion = 0x80,
+                 kVersion = 0xC0;
   BYTE code = static_cast<BYTE>(request[2] + 0x20);
   Frame data;
   switch (request[2]) {
@@ -144,8 +144,12 @@ const bool added = AddLawRows({
      .controls = "11332",
      .addressee = [](const Frame& request) { return int{request[0]}; },
      .answer = AnswerFeeder,
+     .asksFor =
+         [](const Frame& request) {
+           return request[2] == kInspect ? Frame{request[0], kInspect} : Frame{};
+         },
      .operates = [](const Frame& request) { return request[2] == kExecute; },
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .starts = 8},
     {.protocol = "BUBAN103",
      .settings = "0,10,1,32,0,0,1,0,1,255,10,3,1,,r,1,0,0,1,0,2,,bare,0,0,0,2,0,3,,r,4,0,0,3,0,end",
      .files = {{"inf/r.inf",

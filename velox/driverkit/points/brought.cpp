@@ -137,6 +137,11 @@ void BroughtPoints::Batch::heard() {
   age = 0;
 }
 
+void BroughtPoints::toldChanges(int kind) {
+  const auto found = sources_.find({kTold, kind});
+  if (found != sources_.end()) std::ranges::for_each(found->second, &Batch::heard);
+}
+
 void BroughtPoints::expire(int commid, Batch& batch) {
   if (!std::exchange(batch.valid, false)) return;
   batch.points.markInvalid(commid);

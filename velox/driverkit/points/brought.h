@@ -75,6 +75,8 @@ class BroughtPoints {
   Storing by(int request) { return {*this, kAsked, request}; }
   Storing told(int kind) { return {*this, kTold, kind}; }
   Storing changes() { return {*this, kChanged, 0}; }
+  // A report that has come again, but says only what has changed.
+  void toldChanges(int kind);
 
   // `seconds` have passed since the last look, in which the device could be heard. A report is
   // late after three of its usual pauses, and never within the time that a device may be silent.

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/time/xtime.h"
-#include "driverkit/points/image.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
 
@@ -35,15 +34,6 @@ struct Feeders {
   bool askedAll(int i) const {
     const Device& device = port.m_psDevice[i];
     return device.watch.online() && (device.inspected || device.CmdTime[0].CmdTimerConst == 0);
-  }
-
-  void silent(int i) const {
-    const auto mark = [&](PNT_KIND kind, const A101DBORIENTATION& points) {
-      kit::MarkInvalid(port.commid, kind, points.m_iStartPntNo, points.m_iPntNum);
-    };
-    mark(PNT_AI, port.m_psDevice[i].sAiDBOrientation);
-    mark(PNT_DI, port.m_psDevice[i].sDiDBOrientation);
-    mark(PNT_PI, port.m_psDevice[i].sPiDBOrientation);
   }
 
   bool poll(int i) {

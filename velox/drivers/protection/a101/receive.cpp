@@ -4,6 +4,7 @@
 
 #include "base/text/text.h"
 #include "base/time/xtime.h"
+#include "driverkit/points/brought.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
 
@@ -74,6 +75,16 @@ bool IsLate(const protection::Errand& asked, const Device& device, Bytes frame) 
          });
 }
 
+// An inspection is answered with one of these, or with what has changed. Over UDP silence means
+// nothing.
+kit::BroughtPoints::Storing Brings(const Port& port, const Device& device, BYTE code) {
+  constexpr BYTE kStates = 0x3C, kAnalogs = 0x3D, kCounters = 0x3E, kChangedAnalogs = 0x42;
+  kit::BroughtPoints& book = kit::BroughtBy(port.commid, device.index);
+  if (code == kChangedAnalogs) book.toldChanges(kAnalogs);
+  const bool whole = code == kStates || code == kAnalogs || code == kCounters;
+  return whole && SioParam[port.commid].NetType != NET_UDP ? book.told(code) : book.changes();
+}
+
 bool Admits(const Port& port, const Row& row, Bytes frame, bool known) {
   const int size = static_cast<int>(frame.size());
   const int devices = static_cast<int>(port.m_psDevice.size());
@@ -109,8 +120,9 @@ void A101PortDataProcess(Port& port, Bytes frame) {
     }
   }
   const Row* row = std::ranges::find(kReplies, frame[2], &Row::code);
-  if (row != std::end(kReplies) && Admits(port, *row, frame, device != nullptr) && device)
-    row->handle({port, *device, row->name, frame, asked});
+  if (row == std::end(kReplies) || !Admits(port, *row, frame, device != nullptr) || !device) return;
+  const auto storing = Brings(port, *device, row->code);
+  row->handle({port, *device, row->name, frame, asked});
 }
 
 int LengthOf(Port& port, Bytes held) {
