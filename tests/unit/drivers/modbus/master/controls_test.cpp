@@ -184,12 +184,22 @@ TEST(ModbusControls, AConfirmationWithABrokenCheckSumCounts) {
   EXPECT_EQ(line.sent(), "");  // the breaker isn't closed again
 }
 
-TEST(ModbusControls, AnEchoOfAnotherRegisterIsNoReasonToSwitchAgain) {
-  Breakers line(kBreakers, {{}}, {}, {.retry = 2});
-  Control(1, EXECUTE, CLOSE);
-  line.exchange("01 05 00 10 FF 00", "01 05 00 63 FF 00");
-  line.run(3s);
-  EXPECT_EQ(line.sent(), "");
+// Nor does it tell that the breaker has moved.
+TEST(ModbusControls, AnotherEchoIsNoReasonToSwitchAgain) {
+  const std::string request = Rtu("01 05 00 10 FF 00");
+  std::string address = request, value = request;  // with a wrong bit on its way back
+  address.replace(9, 2, "11");
+  value.replace(12, 2, "FE");
+  for (const std::string& echo : {Rtu("01 05 00 63 FF 00"), address, value}) {
+    SCOPED_TRACE(echo);
+    Breakers line(kBreakers, {{}}, {}, {.retry = 2});
+    Control(1, EXECUTE, CLOSE);
+    EXPECT_EQ(line.request(), request);
+    line.receive(echo);
+    line.run(4s);
+    EXPECT_EQ(line.sent(), "");
+    EXPECT_EQ(Answers(), "1- ");
+  }
 }
 
 TEST(ModbusControls, TheLateEchoOfOneDoesntAnswerTheNext) {
