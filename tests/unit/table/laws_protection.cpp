@@ -170,8 +170,7 @@ const bool added = AddLawRows({
      .controls = "123",
      .addressee = [](const Frame& request) { return request[1] - '0'; },
      .answer = AnswerRelay,
-     .operates = [](const Frame& request) { return request[2] == 'W'; },
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .operates = [](const Frame& request) { return request[2] == 'W'; }},
 });
 
 }  // namespace

@@ -40,7 +40,7 @@ bool GiveControl(int commid, kit::ControlsUnderWay& controls, Errand errand,
 }
 
 void SendErrands(int commid, double now, kit::ControlsUnderWay& controls,
-                 FunctionRef<bool(const Errand&, kit::Bytes frame)> leaves,
+                 FunctionRef<bool(const Errand&, kit::Command&)> leaves,
                  FunctionRef<void(bool last)> timedOut) {
   const auto fail = [&](int mark) {
     if (controls.end(static_cast<BYTE>(mark)))
@@ -52,7 +52,7 @@ void SendErrands(int commid, double now, kit::ControlsUnderWay& controls,
     const Errand errand = ErrandOf(command);
     if (errand.mark != 0 && !controls.leaves(command, errand.mark, now))
       fail(errand.mark);
-    else if (leaves(errand, command.frame))
+    else if (leaves(errand, command))
       line.bytes(command.frame);
   };
   const auto lost = [&](const kit::Command& command) { fail(ErrandOf(command).mark); };

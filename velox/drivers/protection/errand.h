@@ -8,7 +8,7 @@
 //                               return protection::Queue(commid, kit::kCommand, errand, frame);
 //                             });
 //
-//     protection::SendErrands(commid, now, port.controls, [&](const Errand& errand, kit::Bytes) {
+//     protection::SendErrands(commid, now, port.controls, [&](const Errand& errand, kit::Command&) {
 //       port.asked = errand;
 //       return true;                                  // false drops it
 //     });
@@ -43,7 +43,7 @@ bool GiveControl(int commid, kit::ControlsUnderWay& controls, Errand errand,
 // refused; an execution leaves once. `timedOut` hears of each wait that ran out, and whether it was
 // the last.
 void SendErrands(int commid, double now, kit::ControlsUnderWay& controls,
-                 FunctionRef<bool(const Errand&, kit::Bytes frame)> leaves,
+                 FunctionRef<bool(const Errand&, kit::Command&)> leaves,
                  FunctionRef<void(bool last)> timedOut = {});
 
 void Refuse(int commid, const kit::Control& control);

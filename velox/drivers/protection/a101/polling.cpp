@@ -124,7 +124,7 @@ bool ReadsForOperation(const protection::Errand& asked, const Device& device) {
 }
 
 void SendA101CmdFormPollCmdBuf(Port& port, double now) {
-  const auto leaves = [&](const protection::Errand& errand, Bytes) {
+  const auto leaves = [&](const protection::Errand& errand, const kit::Command&) {
     Device& device = port.m_psDevice[errand.device];
     if (Changes(errand.kind) && errand.stale(now)) {
       GiveUpOperation(port, device);

@@ -101,7 +101,7 @@ void CAN20ATimer(int commid) {
   const double now = TimeEx2();
   dvpcan::ForgetEndedConnection(*port);
   if (port->m_psVelox->PortType != PORT_FORWARDING) dvpcan::FindNextCAN20ACommand(*port, now);
-  const auto leaves = [&](const protection::Errand& errand, kit::Bytes) {
+  const auto leaves = [&](const protection::Errand& errand, const kit::Command&) {
     if (errand.kind == dvpcan::kWrite && errand.stale(now)) return false;
     port->iSendDevIdx = errand.device;
     if (errand.mark != 0) {

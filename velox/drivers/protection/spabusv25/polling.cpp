@@ -1,9 +1,9 @@
 // The port's tick. Relays take turns, and each walks through the letters of the send sequence.
 #include <algorithm>
+#include <functional>
 
 #include "base/text/format.h"
 #include "base/time/xtime.h"
-#include "driverkit/points/image.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 #include "port/portqueue.h"
@@ -30,6 +30,27 @@ int RangeHolding(const SPABUSV25CODE* command, int point) {
   return -1;
 }
 
+const Range& RangeOf(Port& port, const Errand& errand) {
+  Device& device = port.psDevices[errand.device];
+  return errand.kind == kSettings
+             ? device.sFixDef[errand.item]
+             : device.command(static_cast<Kind>(errand.kind))->ranges[errand.item];
+}
+
+bool ReadsPoints(int kind) { return kind <= kCounters; }
+
+kit::Shown ShownTo(Port& port, const Errand& errand) {
+  if (ReadsPoints(errand.kind)) return Data(RangeOf(port, errand).count);
+  if (errand.kind == kEvents) return Data(kEventValues);
+  return {errand.kind == kSettings ? 'D' : 'A'};
+}
+
+// An acknowledgement doesn't name what it is for. The same order, given anew, is another one.
+std::uint64_t NumberOf(const Errand& errand, kit::Bytes frame) {
+  const std::string_view text(reinterpret_cast<const char*>(frame.data()), frame.size());
+  return std::hash<std::string_view>{}(text) ^ errand.mark;
+}
+
 // The relays as kit::PollCycle wants them.
 struct Relays {
   Port& port;
@@ -38,20 +59,25 @@ struct Relays {
   int devices() const { return static_cast<int>(port.psDevices.size()); }
   kit::DeviceWatch& watch(int i) { return port.psDevices[i].watch; }
 
+  // A request that rests keeps its place, and the next letter has the turn.
   bool poll(int i) {
     Device& device = port.psDevices[i];
-    const char letter = port.achSendQuence.next(
-        device.iSendQuenceIdx, [&](char c) { return CommandOf(device, c) != nullptr; });
-    SPABUSV25CODE* command = CommandOf(device, letter);
-    if (command == nullptr) return false;
-    int& next = command->bCurAddrIdx;
-    MakeSpaBusV25Command(port, device, command->kind, next,
-                         device.watch.online() ? kit::kPoll : kit::kCommand);
-    if (++next == std::ssize(command->ranges) || command->ranges[next].channel == -1) {
-      next = 0;
-      command->through = true;
+    for (std::size_t tried = 0; tried < port.achSendQuence.letters().size(); ++tried) {
+      const char letter = port.achSendQuence.next(
+          device.iSendQuenceIdx, [&](char c) { return CommandOf(device, c) != nullptr; });
+      SPABUSV25CODE* command = CommandOf(device, letter);
+      if (command == nullptr) return false;
+      int& next = command->bCurAddrIdx;
+      if (port.exchange.rests(i, ShownTo(port, {i, command->kind, next}), now)) continue;
+      MakeSpaBusV25Command(port, device, command->kind, next,
+                           device.watch.online() ? kit::kPoll : kit::kCommand);
+      if (++next == std::ssize(command->ranges) || command->ranges[next].channel == -1) {
+        next = 0;
+        command->through = true;
+      }
+      return true;
     }
-    return true;
+    return false;
   }
 
   bool askedAll(int i) {
@@ -59,15 +85,6 @@ struct Relays {
       const SPABUSV25CODE* command = CommandOf(port.psDevices[i], letter);
       return command == nullptr || command->through;
     });
-  }
-
-  void silent(int i) const {
-    const auto mark = [&](PNT_KIND kind, const DBORIENTATION& points) {
-      kit::MarkInvalid(port.commid, kind, points.m_iStartPntNo, points.size());
-    };
-    mark(PNT_AI, port.psDevices[i].sAiDBOrientation);
-    mark(PNT_DI, port.psDevices[i].sDiDBOrientation);
-    mark(PNT_PI, port.psDevices[i].sPiDBOrientation);
   }
 
   // A fifth command without ranges says that events don't show a control's effect.
@@ -86,12 +103,11 @@ struct Relays {
 };
 
 void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
-  if (!kit::IsInCharge(port.commid)) SettingsUnread(port);
-  if (port.asked.device >= 0 &&
-      port.doubtful.waits(port.psDevices[port.asked.device].unanswered, now,
-                          [&](kit::Bytes reply) { UseReply(port, reply); }))
-    return;
-  const auto leaves = [&](const Errand& errand, kit::Bytes) {
+  if (!kit::IsInCharge(port.commid)) {
+    SettingsUnread(port);
+    port.exchange.drop();
+  }
+  const auto leaves = [&](const Errand& errand, kit::Command& command) {
     if (errand.kind == kChange) {
       // One that has begun goes on: its last step is the one that closes the settings again.
       if (errand.item != port.changeBegun && errand.stale(now)) return false;
@@ -100,27 +116,24 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
     port.held.clear();
     port.before = 0;
     port.asked = errand;
+    port.exchange.leaves(port.commid, command,
+                         {.device = errand.device,
+                          .request = errand.kind << 8 | errand.item,
+                          .reads = ReadsPoints(errand.kind),
+                          .control = errand.kind > kEvents,  // somebody waits for its end
+                          .shows = errand.device < 0 ? kit::Shown{} : ShownTo(port, errand),
+                          .frame = NumberOf(errand, command.frame)},
+                         now, port.cycle.roll.offline);
     return true;
   };
   protection::SendErrands(port.commid, now, port.controls, leaves, [&](bool last) {
-    if (port.asked.device < 0) return;
-    port.psDevices[port.asked.device].unanswered.add(AskedOf(port), now);
-    if (!last) return;
+    if (!last || port.asked.device < 0) return;
     port.cycle.roll.missed(port.asked.device);
     if (port.asked.kind == kSettings) SettingsUnread(port);
   });
 }
 
 }  // namespace
-
-Asked AskedOf(Port& port) {
-  const Errand& asked = port.asked;
-  const SPABUSV25CODE* reads =
-      asked.kind <= kCounters ? port.psDevices[asked.device].command(static_cast<Kind>(asked.kind))
-                              : nullptr;
-  return {asked.kind, asked.item, reads != nullptr ? reads->ranges[asked.item].count : 0,
-          asked.mark};
-}
 
 bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,
                           kit::Buffer buffer) {
@@ -133,8 +146,7 @@ bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,
            Send(port, kEveryRelay, Format("WT:%02d.%03d", now.Sec, now.mSec), {.kind = kTime},
                 kit::kAtOnce, kUnansweredPause);
   }
-  const Range& range = kind == kSettings ? device.sFixDef[item]
-                                         : port.psDevices[device.index].command(kind)->ranges[item];
+  const Range& range = RangeOf(port, errand);
   return range.count > 0 && range.channel != -1 &&
          Send(port, device.iDevAddr, "R" + Address(range), errand, buffer);
 }

@@ -11,8 +11,8 @@
 #include <string_view>
 #include <vector>
 
+#include "driverkit/devices/exchange.h"
 #include "driverkit/devices/schedule.h"
-#include "driverkit/line/unanswered.h"
 #include "drivers/protection/errand.h"
 #include "drivers/protection/relayport.h"
 
@@ -88,24 +88,12 @@ struct Model {
   std::vector<ChangeStep> steps;  // the first comes before the values
 };
 
-// What a reply may show of its request.
-struct Asked {
-  int kind = 0;
-  int item = 0;
-  int values = 0;  // of a read
-  int control = 0;  // its mark: the other direction is another request
-
-  bool operator==(const Asked&) const = default;
-  kit::Fit fit(kit::Bytes reply) const;  // from its "<" on
-};
-
 struct SPABUSV25DEVDEF : Model {
   int index = 0;
   int iDevAddr = 0;
   int iProvAddr = 0;
   std::string cDevType;
   kit::DeviceWatch watch;
-  kit::UnansweredRequests<Asked> unanswered;
   int iSendQuenceIdx = 0;
   DWORD uFuncCode = 0;  // of the host's last request
 
@@ -130,7 +118,7 @@ struct SPABUSV25PORTDEF {
   char before = 0;   // the last character, unless it ended a good frame
   Errand asked;
   kit::ControlsUnderWay controls;
-  kit::HeldReply doubtful;
+  kit::Exchange exchange;
   VELOXPROVPARAM m_sVeloxCmdParam;
   int changes = 0;       // settings writes so far; each one's frames have its number as their item
   int changeBegun = -1;  // the last one that reached the line
@@ -149,10 +137,10 @@ bool Send(const Port& port, int address, const std::string& body, const Errand& 
 bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,
                           kit::Buffer buffer);
 
-Asked AskedOf(Port& port);  // the request on the line
-
-// replies.cpp
-void UseReply(Port& port, kit::Bytes frame);  // that surely answers the request on the line
+// replies.cpp. What a reply shows of its request: its letter, and of data how many values there
+// are. Events count as so many.
+inline constexpr int kEventValues = -2;
+inline kit::Shown Data(int values) { return {'D', values}; }
 void SpaBusV25PortDataProcess(Port& port, std::string_view frame);
 std::vector<std::string_view> Split(std::string_view values);
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/time/xtime.h"
+#include "driverkit/points/brought.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "drivers/protection/spabusv25/port.h"
@@ -73,6 +74,7 @@ bool HoldsEvents(std::string_view data) {
 }
 
 void SpaBusSoeDataProcess(Port& port, const Device& device, std::string_view records) {
+  const auto storing = kit::BroughtBy(port.commid, device.index).changes();
   bool clear = false;
   for (const std::string_view record : Split(records)) {
     const std::size_t blank = record.find(' ', record.find_first_not_of(' '));
@@ -122,25 +124,19 @@ std::vector<std::string_view> Split(std::string_view values) {
   return all;
 }
 
-// A: or N: to a write, D: or N: to a read.
-kit::Fit Asked::fit(kit::Bytes reply) const {
-  const std::string_view text(reinterpret_cast<const char*>(reply.data()), reply.size());
-  const std::size_t colon = text.find(':');
-  if (colon == npos || colon == 0) return kit::Fit::kNone;
-  const char instruction = text[colon - 1];
-  const bool reads = kind <= kCounters || kind == kSettings || kind == kEvents;
-  if (instruction == 'N') return kit::Fit::kWhole;
-  if (reads != (instruction == 'D')) return kit::Fit::kNone;
-  const std::string_view data = text.substr(colon + 1, text.find(':', colon + 1) - colon - 1);
-  if (!data.empty() && HoldsEvents(data) != (kind == kEvents)) return kit::Fit::kNone;
-  const bool whole = values == 0 || std::ranges::count(data, '/') + 1 == values;
-  return whole ? kit::Fit::kWhole : kit::Fit::kKind;
+namespace {
+
+// A refusal may be for anything.
+kit::Shown ShownBy(char instruction, std::string_view data) {
+  if (instruction != 'D') return {instruction == 'N' ? kit::Shown::kAny : instruction};
+  if (data.empty()) return {'D'};
+  return Data(HoldsEvents(data) ? kEventValues
+                                : static_cast<int>(std::ranges::count(data, '/')) + 1);
 }
 
-void UseReply(Port& port, kit::Bytes bytes) {
-  const std::string_view frame(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+void UseReply(Port& port, std::string_view frame) {
   kit::Answered(port.commid);
-  const Errand asked = std::exchange(port.asked, {});
+  const Errand asked = port.asked;
   Device& device = port.psDevices[asked.device];
 
   const std::size_t colon = frame.find(':');
@@ -159,6 +155,8 @@ void UseReply(Port& port, kit::Bytes bytes) {
   }
 }
 
+}  // namespace
+
 void SpaBusV25PortDataProcess(Port& port, std::string_view frame) {
   const std::size_t start = frame.find('<');
   if (start == npos || frame.find(':', start) == npos) return;
@@ -171,15 +169,17 @@ void SpaBusV25PortDataProcess(Port& port, std::string_view frame) {
   const double now = TimeEx2();
   port.cycle.answered(now, device->index, device->watch);
   frame.remove_prefix(start);
-  // Events say what they are, and the relay has forgotten those that it has told, however late.
-  std::string data = Joined(frame.substr(frame.find(':') + 1));
+  const std::size_t colon = frame.find(':');
+  std::string data = Joined(frame.substr(colon + 1));
   data.resize(std::min(data.find(':'), data.size()));
-  if ((!wasAsked || port.asked.kind != kEvents) && HoldsEvents(data))
-    return SpaBusSoeDataProcess(port, *device, data);
-  if (!wasAsked) return;
-  port.doubtful.hears(port.commid, device->unanswered, AskedOf(port),
-                      {reinterpret_cast<const BYTE*>(frame.data()), frame.size()}, now,
-                      [&](kit::Bytes answer) { UseReply(port, answer); });
+  // Events say what they are, and the relay has forgotten those that it has told, however late.
+  bool told = HoldsEvents(data);
+  if (wasAsked && (!told || port.asked.kind == kEvents))
+    port.exchange.hears(port.commid, ShownBy(frame[colon - 1], data), now, [&] {
+      told = false;
+      UseReply(port, frame);
+    });
+  if (told) SpaBusSoeDataProcess(port, *device, data);
 }
 
 }  // namespace spabus

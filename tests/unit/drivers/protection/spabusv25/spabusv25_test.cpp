@@ -84,6 +84,27 @@ TEST(SpaBus, OnlyTheAddresseeAnswersAndASilentRelayLosesItsPoints) {
   EXPECT_EQ(line.ai(0).AiState, 0);
 }
 
+TEST(SpaBus, WhatARelayRefusesOrLeavesOutTurnsInvalid) {
+  Line line("ade");
+  const auto run = [&](const std::string& analogs, const std::string& states, int seconds) {
+    for (int tick = 0; tick < seconds * 20; ++tick) {
+      const std::string request = line.next(50ms);
+      if (request.empty()) continue;
+      const std::string relay = "<" + request.substr(1, request.find('R') - 1);
+      line.hear(Reply(relay + (request.find("R1I") != request.npos   ? analogs
+                               : request.find("R2I") != request.npos ? states
+                                                                     : "D::")));
+    }
+    return std::string{char('0' + line.ai(0).AiState), char('0' + line.ai(2).AiState),
+                       char('0' + line.di(0).DiState), char('0' + line.di(2).DiState)};
+  };
+  line.hear(Reply("<1D:1.001 E7:"));
+  EXPECT_EQ(run("D:1/2/3:", "D:1:", 10), "1111");
+  EXPECT_EQ(run("D:1/2:", "N:7:", 5), "1111");
+  EXPECT_EQ(run("D:1/2:", "N:7:", 60), "1001");  // events tell the last one
+  EXPECT_EQ(run("D:1/2/3:", "D:1:", 10), "1111");
+}
+
 TEST(SpaBus, AnEventAheadOfTheClockWasInTheMinuteBefore) {
   Line line("e");
   DAY_TIME midnight{.Year = 2024, .Month = 3, .Day = 1, .Sec = 5};
