@@ -74,6 +74,32 @@ TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
   EXPECT_EQ(port.events.size(), 2U);
 }
 
+// A group comes in two frames, an alarm once by itself, and one answer of ten is lost.
+TEST(Net103Points, AValueIsValidAsLongAsItIsTold) {
+  Relays port(Net103(1, "1,0,0,0,0"));
+  int answers = 0;
+  const auto valid = [&](int seconds, int frames) {
+    std::string least = "111";
+    for (int tick = 0; tick < seconds * 33; ++tick) {
+      port.bench.run(30ms);
+      const std::vector<BYTE> asked = FromHex(port.bench.sent());
+      if (asked.empty() || asked[3] != 1) continue;
+      if (asked[0] == 0x14) port.say("05 81 05 01 FE 04" + Times(13, " 20"));
+      if (asked[0] != 0x15 || ++answers % 10 == 0) continue;
+      port.say("0A 81 2A 01 FE F1 00 81  07 01 01 03 01 01 05");
+      if (frames == 2) port.say("0A 81 2A 01 FE F1 00 01  07 02 01 03 01 01 06");
+      const bool states[] = {port.bench.ai(0).AiState != 0, port.bench.ai(1).AiState != 0,
+                             port.bench.di(2).DiState != 0};
+      for (int i = 0; i < 3; ++i)
+        if (!states[i]) least[i] = '0';
+    }
+    return least;
+  };
+  port.say("0A 81 01 01 FE F4 00 01  05 01 01 12 05 01 02 DC 05 02 03");
+  EXPECT_EQ(valid(900, 2), "111");
+  EXPECT_EQ(valid(180, 1), "101");
+}
+
 TEST(Net103Points, StatesAreEventsOnlyWhenSpontaneousAndTripsAlways) {
   Relays port(Net103(3));
   MakeItThree();
