@@ -48,12 +48,8 @@ bool IsBefore(const DAY_TIME& time, double seconds) {
   return std::pair(Date(time), TimeOfDay(time)) < std::pair(Date(moment), TimeOfDay(moment));
 }
 
-// Nobody has heard the point since the start, or the twin has collected at that time. Only what has
-// just happened is news then: others may have heard the rest, days ago.
-bool IsOld(int port, int point, const DI_DEF& stored, const DAY_TIME& time) {
-  const bool known =
-      IsStateKnown(port, point) || stored.SoeTime[0].Month != 0 || stored.SoeTime[1].Month != 0;
-  return (!known || IsBefore(time, TakenOverAt(port))) && IsBefore(time, TimeEx2() - kFreshSeconds);
+bool IsKnown(int port, int point, const DI_DEF& stored) {
+  return IsStateKnown(port, point) || stored.SoeTime[0].Month != 0 || stored.SoeTime[1].Month != 0;
 }
 
 // As an event does, but nobody is told of one.
@@ -79,6 +75,11 @@ EventTime OfDay(const DAY_TIME& timeOfDay) {
   return {time, false};
 }
 
+bool MayBeOld(int commid, const DAY_TIME& time, bool known) {
+  return (!known || IsBefore(time, TakenOverAt(commid))) &&
+         IsBefore(time, TimeEx2() - kFreshSeconds);
+}
+
 bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told told,
                 const EventDetails& details) {
   static thread_local DI_DEF stored;
@@ -87,7 +88,7 @@ bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told 
   const BYTE shown = Shown(stored, status);
   if (told == kWhenAsked && !time.dated) {
     if (IsLastEvent(stored, shown, time.time)) return false;
-    if (IsOld(master, point, stored, time.time)) {
+    if (MayBeOld(commid, time.time, IsKnown(master, point, stored))) {
       NoteOldEvent(master, point, shown, time.time);
       return false;
     }

@@ -6,8 +6,7 @@
 //
 // The second line is for devices whose times have no date. They may tell an event again as often as
 // they are asked: what a read brings with the state and the time of day of the point's last event
-// is that event, on the next day too. Behind a start, and when this unit takes over from its twin,
-// nobody knows the last event: then it is news only when it is less than 10 minutes old.
+// is that event, on the next day too.
 //
 // An event makes its point valid and leaves its state alone: kit::WriteState behind it, where the
 // device doesn't report that apart.
@@ -30,6 +29,11 @@ struct EventTime {
 // The latest such moment that lies at most an hour ahead, in local time: a device's clock may be a
 // little fast. Only the time of day is read.
 EventTime OfDay(const DAY_TIME& timeOfDay);
+
+// What a device tells when asked, and without a date, others may have heard days ago: behind a
+// start nobody knows its last event (`known`), nor what the twin has told until this unit took
+// over. Only what is less than 10 minutes old is news then. WriteEvent asks for itself.
+bool MayBeOld(int commid, const DAY_TIME& time, bool known);
 
 // What some devices tell beside state and time.
 struct EventDetails {

@@ -1,5 +1,7 @@
 // What the protection host hears of beside the points: the protection analogs and binaries of an
 // interrogation, and events as texts.
+#include "driverkit/points/events.h"
+
 #include <map>
 #include <tuple>
 #include <utility>
@@ -74,6 +76,9 @@ struct ToldEvents {
     const auto [at, first] = last.try_emplace(
         {item.set.group, item.set.entry + event.index, event.uValue & 3}, event.systime);
     const DAY_TIME told = std::exchange(at->second, event.systime);
+    if (!event.dated && !item.spontaneous() &&
+        kit::MayBeOld(item.port.commid, event.systime, !first))
+      return false;
     return first || time(told) != time(event.systime) ||
            ((event.dated || item.spontaneous()) && date(told) != date(event.systime));
   }

@@ -228,6 +228,16 @@ TEST(Tn103Data, AnEventThatIsReadAgainIsNoNewOne) {
   EXPECT_THAT(relays.told(), HasSubstr(" f20 "));
 }
 
+TEST(Tn103Data, WhatAnInterrogationBringsBehindAStartIsNoNewEvent) {
+  Relays relays;
+  for (const char* day : {"first", "next"}) {
+    relays.say("0A 81 2A 01 FE F4 00 01 04 01 01 12 06 01 02 DC 05 04 03 00");
+    EXPECT_EQ(Relays::events.size(), 0U) << day;
+    EXPECT_EQ(relays.told(), "") << day;
+    AdvanceTestClock(24 * 3600);
+  }
+}
+
 TEST(Tn103Polling, AConnectingPortIsLeftAlone) {
   Relays relays;
   relays.say("0A 81 01 01 FE F4 00 01 07 01 01 03 01 01 05");
