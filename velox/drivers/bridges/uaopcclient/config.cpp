@@ -126,6 +126,7 @@ void UAOpcClientGetDevParamFromTemplateFile(int commid, int iDevIdx,
   const DSFILE_PTR file{DSOpenFile(ptrTemplate.c_str())};
   ConsolePrint("port%d(UAOPCCLIENT) open<%s> is %s.\n", commid + 1, ptrTemplate.c_str(),
                file ? "succeed" : "failed");
+  if (!file) VLOG("commid=%d, %s: this template can't be read\n", commid + 1, ptrTemplate.c_str());
   if (!file) return;
   const double start = TimeEx2();
   UAOPCCLIENTDEVDEF& device = PortOf(commid)->m_psDevices[iDevIdx];

@@ -94,6 +94,7 @@ void OpcXmlDaClientGetDevParamFromTemplateFile(int commid, Device& device,
   const DSFILE_PTR file{DSOpenFile(ptrTemplate.c_str())};
   ConsolePrint("port%d(OPCXMLDACLIENT) open<%s> is %s.\n", commid + 1, ptrTemplate.c_str(),
                file ? "succeed" : "failed");
+  if (!file) VLOG("commid=%d, %s: this template can't be read\n", commid + 1, ptrTemplate.c_str());
   if (!file) return;
   const double start = TimeEx2();
   bridges::ReadSections(file.get(), kSections, device, ReadEntry);
