@@ -116,6 +116,11 @@ const ObjectType* TypeOf(BYTE group, BYTE variation) {
                                                                                           : nullptr;
 }
 
+bool TellsChanges(BYTE group) {
+  constexpr BYTE kEvents[] = {2, 4, 11, 13, 22, 23, 32, 33, 42, 43};
+  return std::ranges::binary_search(kEvents, group);
+}
+
 bool ReadHeader(ByteReader& in, ObjectHeader& header) {
   header = {};
   header.group = in.u8();

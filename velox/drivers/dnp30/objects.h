@@ -49,6 +49,7 @@ struct ObjectType {
 };
 
 const ObjectType* TypeOf(BYTE group, BYTE variation);  // null when it isn't spoken
+bool TellsChanges(BYTE group);  // its objects come once, when something has changed
 
 enum FLAG : BYTE {
   FLAG_ONLINE = 0x01,

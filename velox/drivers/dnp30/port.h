@@ -43,7 +43,6 @@ struct CMDPOLLING {
   BYTE bGroup = 0;
   BYTE bVariation = 0;
   kit::Period period;
-  bool asked = false;  // once at least
 
   bool due() const { return period.passed >= period.ticks; }
 };
@@ -112,6 +111,9 @@ struct ANSWERS {
   // Reads in a row that were told changes and kept the events waiting; a confirmed one is two.
   int changesAlone = 0;
 
+  // The points from which on changes are told that had no room in the last answer.
+  int nextAnalog = 0, nextDigital = 0;
+
   // Fragments of a long answer leave one by one, each after the one before was confirmed.
   std::deque<std::vector<BYTE>> waiting;
   int awaited = -1;  // the sequence whose confirmation lets the next one go
@@ -148,7 +150,6 @@ struct DNP30DEVPARAM {
   kit::DeviceWatch watch;
   bool m_bDataLinkOk = false;
   bool m_bDataLinkBusy = false;
-  bool m_bDataLinkTried = false;
   DWORD m_iRetryTimeCntOffline = 0;  // ticks since the link was last tried
 
   // Transport layer.
@@ -174,6 +175,7 @@ struct DNP30DEVPARAM {
   int m_iLastControl = 0;                 // the sequence of the one that has left last
   WORD m_sIIN = 0;
   bool m_bAsked = false;              // since the last response
+  int m_iRead = -1;                   // what the last request brings each time, -1: nothing
   std::vector<BYTE> m_sLastResponse;  // to know a repetition by
   int iCurrentPollingCom = 0;
   int m_iLastReaction = -1;                        // to an indication
@@ -208,7 +210,6 @@ struct DNP30PORTPARAM {
   int m_iALWaiting = 0;  // ticks without new requests, for a fragment to be completed
   kit::Connection m_sConnection;
   kit::Rotation turns;
-  kit::FirstPass firstPass;
   bool m_bReset = false;    // the last request tried a lost link
   bool m_bReacted = false;  // the last request was called for by an outstation
 

@@ -59,28 +59,6 @@ TEST(Dnp3Master, ResetsTheLinkAndPollsByPeriods) {
   EXPECT_EQ(master.line.heard(), "C2 01 1E 02 06");
 }
 
-TEST(Dnp3Master, TheFirstPassEndsWithTheLastPollsResponse) {
-  Master master(PeerItems{.polls = "2,1,2,300,30,2,300"});
-  master.linkUp();
-  master.run(300ms);
-  EXPECT_EQ(master.line.heard(), "C0 01 1E 02 06");
-  master.line.say("C0 81 00 00");
-  master.run(300ms);
-  EXPECT_EQ(master.line.heard(), "C1 01 01 02 06");
-  EXPECT_FALSE(+SioParam[0].m_psVelox->m_pGetDataFinishedFlag);
-  master.line.say("C1 81 00 00");
-  master.run(90ms);
-  EXPECT_TRUE(+SioParam[0].m_psVelox->m_pGetDataFinishedFlag);
-}
-
-TEST(Dnp3Master, TheFirstPassWaitsForNoDeadOutstation) {
-  Master master(PeerItems{.polls = "1,30,2,300"});
-  master.run(900ms);
-  EXPECT_FALSE(+SioParam[0].m_psVelox->m_pGetDataFinishedFlag);
-  master.run(300ms);
-  EXPECT_TRUE(+SioParam[0].m_psVelox->m_pGetDataFinishedFlag);
-}
-
 TEST(Dnp3Master, ReadsItsLine) {
   std::vector<PeerItems> peers(25);
   for (int i = 0; i < 25; ++i) peers[i].address = i + 1;

@@ -325,6 +325,28 @@ TEST(Dnp3Outstation, MastersThatNeverConfirmGetOn) {
   EXPECT_EQ(events(), "none");
 }
 
+// Its answers have one fragment each, which has no room for all that moves.
+TEST(Dnp3Outstation, MastersThatNeverConfirmHearEveryPoint) {
+  constexpr int kPoints = 1000;
+  Outstation outstation(0, kPoints);
+  std::vector<int> told(kPoints);
+  for (int read = 0; read < 4; ++read) {
+    for (int i = 0; i < kPoints; ++i) outstation.setAnalog(i, static_cast<float>(7 + read));
+    outstation.line.say("C4 01 3C 03 06");
+    outstation.run(300ms);
+    const auto all = outstation.line.fragments();
+    ASSERT_EQ(all.size(), 1u);
+    ByteReader in(all[0].data() + 1, all[0].size() - 1);
+    in.skip(7);  // control, function, indications, header
+    for (int left = in.u16le(); left > 0; --left) {
+      ++told.at(in.u16le());
+      in.skip(3);
+    }
+    EXPECT_TRUE(in.ok() && in.left() == 0);
+  }
+  EXPECT_EQ(std::ranges::count(told, 0), 0);
+}
+
 TEST(Dnp3Outstation, LongAnswersLeaveInWholeFragments) {
   constexpr int kPoints = 10000;
   Outstation outstation(0, kPoints / 2, kPoints / 2);

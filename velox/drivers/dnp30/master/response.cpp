@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/time/xtime.h"
+#include "driverkit/points/brought.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "drivers/dnp30/clock.h"
@@ -80,6 +81,16 @@ struct PointWriter {
       kit::WriteRaw(commid, PNT_AI, point, object.value);
   }
 
+  // False when an object is cut short.
+  bool useAll(ByteReader& in, const dnp3::ObjectHeader& header, const ObjectType& type) const {
+    const auto read = [&] {
+      return dnp3::ReadObjects(in, header, type, [&](const Object& object) { use(type, object); });
+    };
+    if (!dnp3::TellsChanges(header.group)) return read();
+    const auto storing = kit::BroughtBy(commid, index).changes();
+    return read();
+  }
+
   void use(const ObjectType& type, const Object& object) const {
     switch (type.kind) {
       case Kind::kState:
@@ -117,8 +128,7 @@ void UseObjects(ByteReader& in, const PointWriter& points) {
   while (in.left() > 0 && dnp3::ReadHeader(in, header) && !header.all) {
     const ObjectType* type = dnp3::TypeOf(header.group, header.variation);
     if (type == nullptr) return;
-    const auto use = [&](const Object& object) { points.use(*type, object); };
-    if (dnp3::ReadObjects(in, header, *type, use)) continue;
+    if (points.useAll(in, header, *type)) continue;
     if (type->kind == Kind::kControl) YKCONBLOCK::TellCutShort();
     return;
   }
@@ -153,6 +163,11 @@ void Dnp30Response(int commid, int index, kit::Bytes fragment) {
   device.m_sLastResponse.assign(fragment.begin(), fragment.end());
 
   if ((fragment[0] & CTRL_FIRST) != 0) device.m_running.clear();
-  UseObjects(in, {commid, index, device});
+  {
+    kit::BroughtPoints& book = kit::BroughtBy(commid, index);
+    const bool again = fragment[1] == FUNC_RESPONSE && device.m_iRead >= 0;
+    const auto storing = again ? book.by(device.m_iRead) : book.changes();
+    UseObjects(in, {commid, index, device});
+  }
   AnswerWithoutBlock(commid, device, fragment, indications);
 }

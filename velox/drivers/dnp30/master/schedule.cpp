@@ -22,18 +22,11 @@ void MakePollsDue(DNP30DEVPARAM& device) {
 
 // The outstations as the roll call wants them.
 struct Outstations {
-  int commid;
   DNP30PORTPARAM& port;
 
   int devices() const { return static_cast<int>(port.m_pDevParam.size()); }
   kit::DeviceWatch& watch(int i) { return port.m_pDevParam[i].watch; }
-  void silent(int i) const {
-    DNP30DEVPARAM& device = port.m_pDevParam[i];
-    MakePollsDue(device);
-    kit::MarkInvalid(commid, PNT_AI, device.analogs);
-    kit::MarkInvalid(commid, PNT_DI, device.digitals);
-    kit::MarkInvalid(commid, PNT_PI, device.counters);
-  }
+  void silent(int i) const { MakePollsDue(port.m_pDevParam[i]); }
 };
 
 // How objects of a group are asked for.
@@ -90,7 +83,6 @@ bool PollNext(int commid, int index) {
   if (next < 0) return false;
   CMDPOLLING& poll = device.sCmdPolling[next];
   if (Poll(commid, index, poll)) poll.period.restart();
-  poll.asked = true;
   return true;
 }
 
@@ -133,7 +125,6 @@ bool ResetLink(int commid, int index) {
       !device.watch.online() && device.m_iRetryTimeCntOffline < port.m_iRetryConstTimeOffline;
   if (device.m_bDataLinkOk || rests) return false;
   device.m_iRetryTimeCntOffline = 0;
-  device.m_bDataLinkTried = true;
   return Dnp30MakeCommand(commid, index, LINK_RESET, true, kit::kPoll);
 }
 
@@ -142,11 +133,6 @@ bool HoldsPolls(DNP30DEVPARAM& device) {
   if (device.m_bYkSelectFlag && ++device.m_dYkSelectTimeOut > device.iYkSelAndExecDelay)
     Dnp30ClearYkFlag(device);
   return device.m_bYkSelectFlag;
-}
-
-bool HadFirstPass(const DNP30DEVPARAM& device) {
-  return device.m_bDataLinkOk ? std::ranges::all_of(device.sCmdPolling, &CMDPOLLING::asked)
-                              : device.m_bDataLinkTried;
 }
 
 // Queues one request at most, and only when nothing else waits.
@@ -160,14 +146,10 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
       if (!kit::IsInCharge(commid)) Dnp30DropControls(commid, device);
       if (GetFendTxdFlag() <= 0) MakePollsDue(device);
     }
-    if (GetFendTxdFlag() <= 0) kit::FinishFirstPass(commid);
     return;
   }
 
   bool free = CheckPollCmdBufEmpty(commid);
-  if (free && port.m_iALWaiting == 0)
-    port.firstPass.check(commid, static_cast<int>(devices.size()),
-                         [&](int i) { return HadFirstPass(devices[i]); });
   const auto inTurn = [&](auto&& request) {
     if (free && port.turns.turn(static_cast<int>(devices.size()), request)) free = false;
   };
@@ -223,6 +205,19 @@ bool IsWrite(kit::Bytes frame) {
   return frame.size() > kFunctionAt && frame[kFunctionAt] == FUNC_WRITE;
 }
 
+// A read of states or values brings the same points each time, and its last header tells which. One
+// of events brings what has changed.
+int PointsRead(kit::Bytes frame) {
+  constexpr std::size_t kLastHeader = 3 + 2;  // with the check sum
+  constexpr BYTE kClasses = 60, kClass0 = 1;
+  if (frame.size() < kFunctionAt + 1 + kLastHeader || frame[kFunctionAt] != FUNC_READ)
+    return kit::RollCall::kUnnamed;
+  const BYTE group = frame[frame.size() - kLastHeader];
+  const BYTE variation = frame[frame.size() - kLastHeader + 1];
+  const bool changes = group == kClasses ? variation != kClass0 : dnp3::TellsChanges(group);
+  return changes ? kit::RollCall::kUnnamed : group << 8 | variation;
+}
+
 bool HoldsControl(kit::Bytes frame) {
   return frame.size() > kFunctionAt && IsControl(frame[kFunctionAt]);
 }
@@ -254,8 +249,11 @@ bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
   if (!MayLeave(commid, port, command.frame)) return false;
   command.once = HoldsControl(command.frame) && command.frame[kFunctionAt] != FUNC_SELECT;
   const int index = PeerOf(port, command.frame);
-  if (index >= 0 && !command.repeat && command.buffer != kit::kAtOnce && !IsWrite(command.frame))
-    port.roll.asked(TimeEx2(), index, port.m_pDevParam[index].watch);
+  if (index >= 0 && !command.repeat && command.buffer != kit::kAtOnce && !IsWrite(command.frame)) {
+    DNP30DEVPARAM& device = port.m_pDevParam[index];
+    device.m_iRead = PointsRead(command.frame);
+    port.roll.asked(TimeEx2(), index, device.watch, device.m_iRead);
+  }
   return true;
 }
 
@@ -272,7 +270,7 @@ void StaysSilent(int commid, DNP30PORTPARAM& port, kit::Bytes request) {
 }  // namespace
 
 void Dnp30MasterTick(int commid, DNP30PORTPARAM& port) {
-  port.roll.call(commid, TimeEx2(), Outstations{commid, port});
+  port.roll.call(commid, TimeEx2(), Outstations{port});
   Dnp30FindNextCmd(commid, port);
   const kit::SenderRules rules{.shortest = dnp3::kHeaderBytes, .countTimeouts = true};
   kit::SendNext(

@@ -88,7 +88,7 @@ void ServedAnswer::putIndexed(const ObjectType& type, int count, Put&& put) {
   }
 }
 
-ServedPoints::ServedPoints(int commid, PNT_KIND kind, const DNP30DEVPARAM& station)
+ServedPoints::ServedPoints(int commid, PNT_KIND kind, DNP30DEVPARAM& station)
     : velox_(ServedTables(commid)), kind_(kind), station_(station) {
   const auto size = [](const void* table, int count) { return table != nullptr ? count : 0; };
   count_ = kind == PNT_AI   ? size(velox_.AiPtr, velox_.AiNum)
@@ -174,12 +174,16 @@ void ServedPoints::put(ServedAnswer& answer, const ObjectType& type, int first, 
 
 bool ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
   const int most = answer.takes(type);
+  int& next = kind_ == PNT_AI ? station_.answers.nextAnalog : station_.answers.nextDigital;
   std::vector<int> changed;
   walked_ = true;
-  for (int point = 0; point < count_ && static_cast<int>(changed.size()) < most; ++point)
+  for (int i = 0; i < count_ && std::ssize(changed) < most; ++i) {
+    const int point = (next + i) % count_;
     visit(point, [&](const auto& record) {
       if (record.ChangeFlag != 0) changed.push_back(point);
     });
+  }
+  if (!changed.empty()) next = std::ssize(changed) < most ? 0 : changed.back() + 1;
   answer.putIndexed(type, static_cast<int>(changed.size()), [&](ServedAnswer::Part& part, int i) {
     putObjects(part, type, changed[i], changed[i], true);
   });

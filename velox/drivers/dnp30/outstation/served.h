@@ -58,7 +58,7 @@ class ServedAnswer {
 // The port's analog points, digital points or counters.
 class ServedPoints {
  public:
-  ServedPoints(int commid, PNT_KIND kind, const DNP30DEVPARAM& station);
+  ServedPoints(int commid, PNT_KIND kind, DNP30DEVPARAM& station);
   ~ServedPoints();  // the port's change flag goes when no point has one any more
   ServedPoints(const ServedPoints&) = delete;
   ServedPoints& operator=(const ServedPoints&) = delete;
@@ -83,7 +83,7 @@ class ServedPoints {
 
   SIO_PARAM_VELOX_DEF& velox_;
   PNT_KIND kind_;
-  const DNP30DEVPARAM& station_;
+  DNP30DEVPARAM& station_;
   int count_;
   bool walked_ = false;
 };

@@ -25,7 +25,7 @@ constexpr int kStatusTicks = 10 * 1000 / kTickMilliseconds;
 constexpr double kLongestCommand = kProtectCommandTicks * kTickMilliseconds / 1000.0;
 constexpr int kMostVeloxData = 300;
 constexpr int kEventsAlone = 128;  // in a row; a burst takes minutes, and values go on beside it
-constexpr int kBacklog = 50;  // frames; a slow host gets no more until it has read some
+constexpr int kBacklog = 50;       // frames; a slow host gets no more until it has read some
 
 LRWORKSPROTECTPORTPARAM* ParamOf(int commid) {
   return static_cast<LRWORKSPROTECTPORTPARAM*>(GetProtectLink(commid));
