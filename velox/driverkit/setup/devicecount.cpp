@@ -15,7 +15,8 @@ int DeviceCount(int commid, Item item) {
 
 void TellUncounted(int commid, Items items, std::size_t devices) {
   while (const Item item = items.next()) {
-    if (item.empty()) continue;
+    const std::string_view text = Trimmed(item.text);
+    if (text.empty() || text == "end") continue;
     VLOG("port %d: its line counts %zu devices, but goes on behind them\n", commid + 1, devices);
     return;
   }

@@ -333,12 +333,12 @@ void ReadPortMeasureConfig(char* ptrSour, int commid, int* infcnt, int* fieldfla
   int surplus = 0;
   ItemWalk items(ptrSour);
   while (const char* item = items.Next()) {
-    const char* word = item + std::strspn(item, " ");
-    if (IsEnd(word)) {
+    item += std::strspn(item, " ");
+    if (IsEnd(item)) {
       *fieldflag = SECTION_NONE;
       break;
     }
-    if (const int list = ListOf(word); list >= 0) {
+    if (const int list = ListOf(item); list >= 0) {
       TellUndescribed(line);
       line.kind = list;
       StartList(line);

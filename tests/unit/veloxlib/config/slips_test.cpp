@@ -75,10 +75,11 @@ TEST_F(Slips, AreTold) {
 TEST_F(Slips, BlanksBehindCommasAreNone) {
   Load(std::regex_replace(kFrontEnd, std::regex(","), ", ") +  // another version would end it
        "portbegin, 40, 502, 10.0.0.5, 3, 0, 0.0.0.0, 0, MODBUS, , , , 1, end\n" +
-       "measurebegin, 1, , , V, 0.1, , , , , , , , 1, AOCTRL, 1, 1, 0, end\n");
+       "measurebegin, , , , V, 0.1, , , , , , , , 1, AOCTRL, 1, 1, 0, end\n");
   EXPECT_EQ(SioParam[39].NetPort, 502u);
   ASSERT_NE(SioParam[39].m_psVelox, nullptr);
   EXPECT_EQ(AiTable(Velox(39))[0].AoCtrlEnable, 1);
+  EXPECT_EQ(AiTable(Velox(39))[0].Polar, 1);  // as without the blank
 }
 
 }  // namespace
