@@ -2,7 +2,6 @@
 
 #include "driverkit/line/sender.h"
 #include "driverkit/points/image.h"
-#include "point/pointimage_writes.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -42,13 +41,6 @@ ReadBack::What ReadBack::next(int commid, double now, bool events, bool states) 
   if (!events || !states) return events ? kEvents : kStates;
   statesNext_ = !statesNext_;
   return statesNext_ ? kEvents : kStates;
-}
-
-void FinishFirstPass(int commid) {
-  if (!IsCollecting(commid)) return;
-  if (GetFendTxdFlag() <= 0 && !TwinSends()) return;  // nobody collects yet
-  for (const int port : {commid, MasterOf(commid)})
-    if (port >= 0) SioParam[port].m_psVelox->m_pGetDataFinishedFlag = 1;
 }
 
 bool PollCycle::isBusy(int commid, double now) {

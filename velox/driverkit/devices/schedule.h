@@ -9,7 +9,6 @@
 //       bool poll(int i);                    // queue the next request; false: nothing to ask
 //       void silent(int i);                  // just went offline: mark its points, close its link
 //       bool reread(kit::ReadBack& back);    // queue a request that shows the control's effect
-//       bool askedAll(int i);                // optional: each request has left once; see FirstPass
 //     };
 //     cycle.tick(commid, now, meters);       // on every tick, before SendNext
 //
@@ -25,7 +24,6 @@
 
 #include <iterator>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <tuple>
@@ -155,33 +153,6 @@ class ReadBack {
   double since_ = 0;
 };
 
-// Sets m_pGetDataFinishedFlag, on the port that holds the points too: publishers wait for it
-// before they describe the port's devices. A driver that asks for nothing calls it when its line
-// is open, and so does a standby front end, whose twin collects.
-void FinishFirstPass(int commid);
-
-// The first pass is over when each device was asked for everything once or has failed to answer.
-// PollCycle keeps its own; without askedAll(), one turn asks a device for everything.
-class FirstPass {
- public:
-  // Called while no answer is awaited. What through(i) has said once holds.
-  template <class Through>
-  void check(int commid, int devices, Through&& through) {
-    if (over_) return;
-    for (int i = 0; i < devices; ++i)
-      if (through(i)) pass(i);
-    over_ = static_cast<int>(passed_.size()) >= devices;
-    if (over_) FinishFirstPass(commid);
-  }
-  void pass(int device) {
-    if (!over_) passed_.insert(device);
-  }
-
- private:
-  std::set<int> passed_;
-  bool over_ = false;
-};
-
 class PollCycle {
  public:
   RollCall roll;
@@ -201,7 +172,6 @@ class PollCycle {
       // Whose request was cut off comes first when the line is back.
       if (asked_ >= 0 && asked_ < devices && driver.watch(asked_).owes) turns.hold(asked_);
       asked_ = -1;
-      if (roll.standsBy()) FinishFirstPass(commid);
       return;
     }
     if (isBusy(commid, now)) {
@@ -210,20 +180,12 @@ class PollCycle {
       return;
     }
     asked_ = -1;
-    constexpr bool kTellsItsPass = requires { driver.askedAll(0); };
-    firstPass_.check(commid, devices, [&](int i) {
-      if constexpr (kTellsItsPass) {
-        if (driver.askedAll(i)) return true;
-      }
-      return driver.watch(i).state == DeviceWatch::kSilent;
-    });
     // The controlled state is read in every other turn, so that the others go on.
     const bool others = std::exchange(readsBack_, false);
     if (!others && readEffect(now, driver)) return;
     const bool served = turns.turn(devices, [&](int i) {
       DeviceWatch& watch = driver.watch(i);
       if (!roll.mayAsk(now, i, watch)) return false;
-      if (!kTellsItsPass) firstPass_.pass(i);
       if (!driver.poll(i)) return false;
       roll.asked(now, i, watch);
       asked_ = i;
@@ -255,7 +217,6 @@ class PollCycle {
   double free_ = 0;  // when no command waited
   bool readsBack_ = false;
   int asked_ = -1;  // whose request is under way
-  FirstPass firstPass_;
 };
 
 }  // namespace kit

@@ -31,11 +31,6 @@ struct Feeders {
   kit::DeviceWatch& watch(int i) { return port.m_psDevice[i].watch; }
   static bool reread(kit::ReadBack&) { return false; }
 
-  bool askedAll(int i) const {
-    const Device& device = port.m_psDevice[i];
-    return device.watch.online() && (device.inspected || device.CmdTime[0].CmdTimerConst == 0);
-  }
-
   bool poll(int i) {
     Device& device = port.m_psDevice[i];
     device.watch.online() ? askDue(device) : contact(device);
@@ -77,7 +72,6 @@ struct Feeders {
     switch (code) {
       case kInspect:
         device.InspectCnt = (device.InspectCnt + 1) % kInspections;
-        device.inspected |= device.InspectCnt == 0;
         return device.InspectCnt == 0;
       case kReadWave:
         return udp() || Ends(device.waveGroups);

@@ -166,7 +166,6 @@ struct A101DEVDEF : Layout {
   std::array<CMDDEF, 7> CmdTime;
   int curCmdIdx = 0;
   int InspectCnt = 0;
-  bool inspected = false;
   Walk waveGroups{16}, operationLog{17}, abnormalLog{17};
   WORD wGroundInfoReqGroupIndex = kNoGroup;
 

@@ -71,20 +71,10 @@ struct Relays {
       if (port.exchange.rests(i, ShownTo(port, {i, command->kind, next}), now)) continue;
       MakeSpaBusV25Command(port, device, command->kind, next,
                            device.watch.online() ? kit::kPoll : kit::kCommand);
-      if (++next == std::ssize(command->ranges) || command->ranges[next].channel == -1) {
-        next = 0;
-        command->through = true;
-      }
+      if (++next == std::ssize(command->ranges) || command->ranges[next].channel == -1) next = 0;
       return true;
     }
     return false;
-  }
-
-  bool askedAll(int i) {
-    return std::ranges::all_of(port.achSendQuence.letters(), [&](char letter) {
-      const SPABUSV25CODE* command = CommandOf(port.psDevices[i], letter);
-      return command == nullptr || command->through;
-    });
   }
 
   // A fifth command without ranges says that events don't show a control's effect.

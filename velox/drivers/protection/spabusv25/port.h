@@ -48,7 +48,6 @@ struct SPABUSV25CODE {
   Kind kind = kAnalogs;
   std::array<Range, 20> ranges;
   int bCurAddrIdx = 0;
-  bool through = false;  // each range has been asked for
 };
 
 // What a point is called in its relay. Events have the kind E.
