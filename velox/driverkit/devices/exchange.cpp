@@ -53,8 +53,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   }
   if (anonymous_ || asked.shows.kind == 0) return;
   Pace& pace = paces_[asked.device];
-  pace.slow = pace.slow && !Passed(now, pace.late, kRemembered);
-  if (pace.slow || (asked.reads && pace.inVain >= kMostInVain)) {
+  if (!Passed(now, pace.late, kRemembered) || (asked.reads && pace.inVain >= kMostInVain)) {
     // Each copy would be answered, so one leaves and has all the time.
     command.once = true;
     command.waits = kAnswerTimes;
@@ -80,7 +79,7 @@ bool Exchange::hears(int commid, const Shown& reply, double now, FunctionRef<voi
   const auto settled = known ? first + 1 : ends ? open_.end() : open_.begin();
   open_.erase(std::remove_if(open_.begin(), settled, its), settled);
   Pace& pace = paces_[asked_.device];
-  if (late) pace = {.slow = true, .late = now};
+  if (late) pace = {.late = now};
   if (earlier || answered_) return known;
   if (asked_.control) {
     // Whoever gave one that stayed without an answer has heard so.

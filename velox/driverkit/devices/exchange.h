@@ -3,9 +3,9 @@
 // registers, or for a breaker's confirmation.
 //
 //     if (port.exchange.rests(i, shown, now)) continue;                  // while choosing
-//     port.exchange.leaves(commid, command, {.device = i, ...}, now, offline);   // while wrapping
-//     port.exchange.hears(commid, shown, now, [&] { Store(reply); });    // a good reply of device
-//     i port.exchange.drop();                                              // the line is closed
+//     port.exchange.leaves(commid, command, {.device = i, ...}, now, offline);  // while wrapping
+//     port.exchange.hears(commid, shown, now, [&] { Store(reply); });  // a good reply of device i
+//     port.exchange.drop();                                            // the line is closed
 //
 // A device has three answer times to answer. The line waits for the first. During the other two
 // nothing leaves for this device that would be answered alike; its other requests, its controls and
@@ -64,9 +64,8 @@ class Exchange {
     int answers = 1;  // that may come since then, its own among them
   };
   struct Pace {
-    int inVain = 0;     // readings in a row
-    bool slow = false;  // since `late`
-    double late = 0;
+    int inVain = 0;   // readings in a row
+    double late = 0;  // when an answer took longer than the answer time
   };
 
   bool over(const Open& one, double now) const;

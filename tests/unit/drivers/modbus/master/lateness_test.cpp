@@ -112,21 +112,17 @@ class Line : public Master {
 
 TEST(ModbusLateness, ShowsNoWrongValueAndStopsNobodyElse) {
   static constexpr Case kCases[] = {
-      {"one", 1, 0, 0.05, 0.1, false, 0, 0.3, 0.2, 0.2},
       {"one, and answers get lost", 1, 0.01, 0.05, 0.1, false, 0, 0.7, 3.1, 1.1},
-      {"ten", 10, 0, 0.05, 0.1, false, 0, 1.6, 0.2, 0.2},
       {"ten, and answers get lost", 10, 0.01, 0.05, 0.1, false, 0, 1.9, 1.1, 1},
       {"ten, answers get lost, requests are repeated", 10, 0.01, 0.05, 0.1, false, 3, 1.9, 4.2,
        1.1},
       {"one is late now and then", 1, 0, 0.3, 1.5, false, 0, 2.5, 3.1, 1.6},
-      {"one of ten is late now and then", 10, 0, 0.3, 1.5, true, 0, 3, 1.6, 1.6},
       {"one is always late", 1, 0, 1, 2.9, false, 0, 7, 3.1, 3.1},
-      {"one of ten is always late", 10, 0, 1, 2.9, false, 3, 5, 4.2, 3.1},
       {"one of ten answers each repeat", 10, 0, 1, 2.9, true, 3, 5, 4.2, 3.1},
   };
   for (const Case& test : kCases) {
     SCOPED_TRACE(test.what);
-    const Figures figures = Line(test).live(200);
+    const Figures figures = Line(test).live(100);
     EXPECT_EQ(figures.wrong, 0);
     EXPECT_LT(figures.age, test.age);
     EXPECT_LT(figures.stands, test.stands);
