@@ -127,7 +127,7 @@ std::string CloudBench::published() { return std::exchange(published_, {}); }
 std::string CloudBench::commands() { return std::exchange(reached, {}); }
 
 int CloudBench::publish(int, const std::string& topic, std::string_view payload) {
-  if (!online || refusing) return MqttClient::kDisconnected;
+  if (!online || refusing || taken_ >= places) return MqttClient::kDisconnected;
   ++taken_;
   published_ += (published_.empty() ? "" : "\n") + topic + " " + std::string(payload);
   return 0;
