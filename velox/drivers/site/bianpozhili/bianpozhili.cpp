@@ -169,7 +169,7 @@ void BianpoZhiliTimer(int commid) {
     line.bytes(command.frame);
   };
   const auto timedOut = [&](bool) {
-    if (collects) port->devices[port->m_iSendDevIdx].acknowledged = false;
+    if (collects) port->devices[port->m_iSendDevIdx].answers = false;
   };
   kit::SendNext(commid, now, kRules, wrap, {.timedOut = timedOut});
   port->report.tick(commid, now, port->devices);

@@ -8,6 +8,7 @@
 #include "drivers/site/bianpozhili/port.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
+#include "records/state.h"
 
 namespace slope {
 namespace {
@@ -166,11 +167,21 @@ void BianpoZhiliModbusAiDataStandardProcess(int commid, const Device& device, in
 }
 
 bool IsFrom(const Device& device, kit::Bytes reply) {
-  // An acknowledgement names nobody, and those of Modbus send none.
-  if (reply.size() == 1) return device.wDevType != kModbus;
   if (reply[0] == kShortReply) return device.wDevType == kShort;
   if (device.wDevType == kModbus) return reply[0] == device.bDevAddr && reply[1] == 3;
   return device.isNamedIn(reply);
+}
+
+// An acknowledgement names nobody, and noise may look like one. So it counts while an answer is
+// awaited, and as a sign of life only when the request before was answered, too.
+bool Acknowledges(int commid, Device& device, double now) {
+  const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
+  if (device.wDevType == kModbus || line.SendCmdFlag == 0 || line.RevCmdFlag != 0) return false;
+  if (device.answers) return true;
+  device.answers = true;
+  if (!device.watch.online()) device.watch.forget(now);  // it is asked again at once
+  kit::Answered(commid);
+  return false;
 }
 
 // What brings the same points each time. A channel stands in the same place of both its frames, and
@@ -239,14 +250,9 @@ void NoteRequest(int commid, Port& port, kit::Command& command, double now) {
 void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply) {
   if (port.m_iSendDevIdx < 0 || port.m_iSendDevIdx >= port.count()) return;
   Device& device = port.devices[port.m_iSendDevIdx];
-  if (!IsFrom(device, reply)) return;
   const double now = TimeEx2();
-  // Noise may look like an acknowledgement: a silent device is asked again, and has to send
-  // another.
-  if (reply.size() == 1 && !device.watch.online() && !std::exchange(device.acknowledged, true)) {
-    device.watch.forget(now);
-    return kit::Answered(commid);
-  }
+  if (reply.size() == 1 ? !Acknowledges(commid, device, now) : !IsFrom(device, reply)) return;
+  device.answers = true;
   port.roll.answered(now, port.m_iSendDevIdx, device.watch);
   const bool modbus = device.wDevType == kModbus;
   const auto use = [&] { Use(commid, port, device, reply); };

@@ -53,7 +53,7 @@ struct BIANPOZHILIDEVDEF {
   std::array<Period, 3> CmdTime;
   int curCmdIdx = 0, m_iCurrentPntNo = 0, bCurAddrIdx = 0;  // whose turn it is
   kit::DeviceWatch watch;
-  bool acknowledged = false;  // its last request, though it counted as silent
+  bool answers = false;  // it did to its last request
 
   bool isSensor() const { return wDevType != kShort && wDevType != kModbus; }
   bool isNamedIn(kit::Bytes frame) const {
