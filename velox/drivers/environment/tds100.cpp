@@ -107,6 +107,7 @@ void TDS100PortDataProcess(int commid, Port& port) {
   TDS100DEVDEF& device = port.devices[asked];
   device.missed.answered(port.roll, TimeEx2(), asked, device.watch);
   const auto use = [&] {
+    const auto storing = kit::BroughtBy(commid, asked).by(port.m_iSendCurAddrIdx);
     TDS100AiDataProcess(commid, port);
     kit::Answered(commid);
   };

@@ -130,6 +130,7 @@ void Take(int commid, Port& port, char c) {
   if (c == '\r') {
     WatchDataPutDispBuf(commid, kWatchReceived, line.data(), static_cast<int>(line.size()));
     const auto use = [&] {
+      const auto storing = kit::BroughtBy(commid, 0).by(port.m_iSendCmdIdx);
       UPS_EK3PortDataProcess(commid, port, {line.data(), line.size() - 1});
       kit::Answered(commid);
     };

@@ -123,4 +123,12 @@ TEST(UpsEk3, ASilentSupplyGoesOfflineAndAStandbyHearsNothing) {
   EXPECT_EQ(port.digital(19), 1);
 }
 
+TEST(UpsEk3, WhatItSaysUnaskedIsLostWithTheRest) {
+  PortBench port{"UPS_EK3", "1,20,10,,0,end"};
+  port.receive(Ascii(kStatus));
+  EXPECT_EQ(port.ai(0).AiState, 1);
+  port.run(12s);
+  EXPECT_EQ(port.ai(0).AiState, 0);
+}
+
 }  // namespace
