@@ -172,7 +172,7 @@ const bool added = AddLawRows({
      [](const Frame& request) {
        return IsFixed(request) ? Frame{} : Frame{request[5], request[7]};
      },
-     .starts = 12,
+     .starts = 30,
      .offline = 30,
      .rest = 0},
     {.protocol = "SZY206",
@@ -183,8 +183,8 @@ const bool added = AddLawRows({
      .offline = 30,
      .rest = 0},
     {.protocol = "TDS100",
-     .settings = "0,0,1,10,3,1,2,3,1,DQH,end",
-     .shows = "123....",
+     .settings = "0,0,1,10,3,1,2,3,2,DQH,DI+,end",
+     .shows = "112233....",
      .addressee = [](const Frame& request) { return request[1] - '0'; },
      .answer = [](const Frame&, int says) { return Text("+" + std::to_string(says) + "m3\r\n"); },
      .offline = 30},

@@ -59,10 +59,11 @@ const bool added = AddLawRows({
      .controls = "22222222",
      .addressee = ModbusAddressee,
      .answer = AnswerBoard,
+     .asksFor =  // an initialisation brings no points
+     [](const Frame& request) { return request[1] == 0x10 ? Frame{} : request; },
      .operates = [](const Frame& request) { return request[1] == 5; },
      .offline = 60,
-     .rest = 0,
-     .notYet = {{"WhatIsNoLongerToldIsGone", "What is no longer told is gone"}}},
+     .rest = 0},
     {.protocol = "BIANPOZHILI",
      .settings = "0,0,10,,,0,0,,1,1,,3,1,1,0,0.2,0,0,5,1,2,2,0,0.2,0,0,5,2,3,3,0,0.2,0,0,5,1,end",
      .files = {{"inf/1.inf", "4,YCCMD,3,0,2,3,16,2"}, {"inf/2.inf", "0,YCCMD"}},
