@@ -76,6 +76,7 @@ struct DLT719PORTDEF {
   int dev_idx = 0;                        // being served
   int waits = -1;                         // whose try had to wait first: it comes next
   std::array<double, 3> iCmdTimeCount{};  // when each command fell due last
+  std::array<int, 3> atOnce{};            // devices that get each without waiting for it
   std::uint64_t turns = 0;                // that devices have had
   int asked = -1;                         // the device whose answer is awaited
   bool askedToReset = false, askedToSetClock = false;

@@ -75,11 +75,10 @@ void Ask(int commid, DLT719PORTDEF& port, Scheduled command, double now) {
   DLT719_DEV_DEF& device = port.dev[port.dev_idx];
   DAY_TIME local{};
   if (device.isReadingFlag || !GetLocalTimeEx(&local)) return;
-  // The answer's type names what was asked for. The time has no points.
-  constexpr int kBrings[] = {kTotals, kit::RollCall::kUnnamed, kTariffs};
-  device.missed.asked(port.roll, now, port.dev_idx, device.watch, kBrings[command]);
+  device.missed.asked(port.roll, now, port.dev_idx, device.watch);
   BeginReading(device, command != kClockDue, now);
   device.had[command] = ++port.turns;
+  if (port.atOnce[command] > 0) --port.atOnce[command];
   if (command == kClockDue)
     return Request(port.addressOf(port.dev_idx), kAskClock, 0, kRequested, 0).queue(commid);
   const Type totals = port.cmd_flag ? kAskIncrements : kAskTotals;
@@ -88,17 +87,27 @@ void Ask(int commid, DLT719PORTDEF& port, Scheduled command, double now) {
                             GetSystemTimeFromDecMin(local, device.dataTime), local);
 }
 
+// Nothing is known any more.
+void MakeDue(DLT719PORTDEF& port) {
+  port.atOnce[kTotalsDue] = port.atOnce[kTariffsDue] = port.count();
+}
+
 // The devices as the roll call wants them.
 struct Terminals {
+  int commid;
   DLT719PORTDEF& port;
 
   int devices() const { return port.count(); }
   kit::DeviceWatch& watch(int i) const { return port.dev[i].watch; }
+  void silent(int) const {
+    if (!kit::IsOpen(commid)) MakeDue(port);
+  }
 };
 
 bool IsDue(const DLT719PORTDEF& port, int command, double now) {
   const double period = port.iCmdTimeConst[command];
-  return period > 0 && kit::Passed(now, port.iCmdTimeCount[command], period);
+  return period > 0 &&
+         (port.atOnce[command] > 0 || kit::Passed(now, port.iCmdTimeCount[command], period));
 }
 
 // A silent device has its try behind the turns of the others, or when they need none.
@@ -151,7 +160,8 @@ void PassOver(DLT719PORTDEF& port, int device) {
 }
 
 void FindNextDlt719Command(int commid, DLT719PORTDEF& port, double now) {
-  const bool asks = port.roll.call(commid, now, Terminals{port});
+  const bool asks = port.roll.call(commid, now, Terminals{commid, port});
+  if (port.roll.standsBy()) MakeDue(port);
   if (!asks && kit::IsOpen(commid)) ForgetLinks(port);
   EndStaleReadings(port, now);
   if (!asks || !CheckPollCmdBufEmpty(commid)) return;

@@ -194,6 +194,31 @@ TEST(Dlt719, WhoComesBackIsAskedThoughAnotherStaysDead) {
   }
 }
 
+TEST(Dlt719, AllAreAskedAtOnceWhenNothingIsKnownAnyMore) {
+  PortBench port{"DLT719", "0,0,1,0,3" + Times(3, ",1,1,1,15") + ",300,0,0,end"};
+  const std::map<std::string, int> all{{"01", 1}, {"02", 1}, {"03", 1}};
+  Serve(port, 10, {});
+  for (const bool twin : {true, false}) {
+    LoseAll(port, twin);
+    EXPECT_EQ(Serve(port, 200, {}), all) << twin;
+  }
+}
+
+// It has a total for every quarter of an hour, and is asked for the last minute's.
+TEST(Dlt719, AMeterThatSeldomHasANewTotalKeepsTheLastOne) {
+  PortBench port{"DLT719", "0,0,1,0,1,1,1,1,1,60,0,0,end"};
+  Reset(port);
+  int invalid = 0;
+  for (int minute = 0; minute < 120; ++minute) {
+    std::string request;
+    while (!request.starts_with("68")) request = NextFrame(port, 70s);
+    if (minute > 90) invalid += port.pi(0).PiState == 0;
+    port.receive(minute % 15 == 0 ? Data("02 01 05", "01 05000000 00 00") : Data("78 01 0A"));
+    if (minute % 15 == 0 && !NextFrame(port).empty()) port.receive(Data("78 01 0A"));
+  }
+  EXPECT_EQ(invalid, 0);
+}
+
 TEST(Dlt719, AClockSettingThatGetsOnlyE5DoesntStallThePort) {
   PortBench port{{BenchPort{
       .protocol = "DLT719", .settings = "0,0,1,0,2,1,1,1,15,2,1,1,15,10,0,0,end", .checkTime = 2}}};
