@@ -60,10 +60,13 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     // Replies of other shapes don't show what they answer.
     if (family.length == ModbusStandardLength && !family.panel)
       port.pending.shows = kit::ModbusShownTo(frame);
+    // Set points have the group of the values that show them.
+    const bool reads =
+        port.pending.group <= GROUP_PI && !family.panel && command.buffer == kit::kPoll;
     port.exchange.leaves(commid, command,
                          {.device = port.pending.device,
                           .request = port.pending.request(),
-                          .reads = port.pending.group <= GROUP_PI && !family.panel,
+                          .reads = reads,
                           .control = port.pending.group == GROUP_YK,
                           .shows = port.pending.shows},
                          TimeEx2(), port.cycle.roll.offline);

@@ -38,4 +38,22 @@ TEST(ModbusCyclicSetPoints, LeaveEveryOtherTurnToTheRequestsAndTheNewestValueToT
   }
 }
 
+// A round of this line takes more than the time in which a value has to come again.
+TEST(ModbusCyclicSetPoints, AreNoReadingsThatBringNothing) {
+  constexpr int kMeters = 40;
+  std::vector<MeterLine> meters;
+  for (int address = 1; address <= kMeters; ++address) meters.push_back({.address = address});
+  Master line("1,AOCTL,6,101,1,0,1\r\n1,YCCMD,3,0,1", meters, {.sequence = "a"},
+              {.analogs = kMeters, .setpoints = kMeters});
+  for (int frames = 0; frames < 3 * kMeters; ++frames) {
+    if (frames % 4 == 3) SetByNumber(0, 1, 7);
+    const std::string request = line.request();
+    line.run(800ms);
+    line.receive(request.substr(3, 2) == "03" ? Rtu(request.substr(0, 5) + " 02 00 00") : request);
+    if (frames > 1) {
+      ASSERT_EQ(line.ai(1).AiState, 1) << frames;  // the set point is of the second meter
+    }
+  }
+}
+
 }  // namespace
