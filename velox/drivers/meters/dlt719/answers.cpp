@@ -182,7 +182,7 @@ void Dlt719LongFrameDataProcess(int commid, DLT719PORTDEF& port, int device, kit
   for (const auto& data : kData) {
     if (data.type != type) continue;
     if (cause == kRequested) goOn();
-    // Most requests may bring nothing new: it has totals for a quarter of an hour, or for a whole one.
+    // Most requests may bring nothing new: there may be one total an hour.
     const auto storing = kit::BroughtBy(commid, device).told(type);
     for (int i = 0; i < objects && in.left() >= data.objectBytes; ++i)
       data.process(answer, ByteReader(in.bytes(data.objectBytes)));
