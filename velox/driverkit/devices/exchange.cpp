@@ -21,7 +21,7 @@ bool Exchange::over(const Open& one, double now) const {
 }
 
 bool Exchange::rests(int device, const Shown& request, double now) const {
-  return std::ranges::any_of(open_, [&](const Open& one) {
+  return !numbered_ && std::ranges::any_of(open_, [&](const Open& one) {
     return one.device == device && one.shows.like(request) && !over(one, now);
   });
 }
@@ -108,8 +108,10 @@ void Exchange::drop() {
 bool Exchange::isOverdue(WORD number, const Shown& reply) {
   const bool overdue = overdue_[number];
   overdue_.reset(number);
-  if (number == number_ && number != 0)
+  if (number == number_ && number != 0) {
+    numbered_ = true;
     std::erase_if(open_, [&](const Open& one) { return isEarlier(one); });
+  }
   const auto answers = std::ranges::count_if(
       open_, [&](const Open& one) { return one.device == asked_.device && one.shows.like(reply); });
   return overdue && !(asked_.control && asked_.shows == reply && answers == 1);

@@ -83,6 +83,7 @@ class Exchange {
   std::vector<Open> open_;  // oldest first
   std::map<int, Pace> paces_;
   WORD number_ = 0;
+  bool numbered_ = false;  // replies repeat it, so none passes for another
   std::bitset<0x10000> overdue_;
 };
 

@@ -129,6 +129,21 @@ TEST(ModbusTrouble, ARequestThatIsRefusedFromNowOnLosesItsPointsAlone) {
   }
 }
 
+// The number in its header says what a reply answers, so a late one can't pass for another.
+TEST(ModbusTrouble, NothingRestsBehindAnIgnoredRequestWhereRepliesHaveNumbers) {
+  Master line("1,YCCMD,3,0,2,3,2,2", {{}}, {.sequence = "a", .tcp = true});
+  int answered = 0;
+  for (int i = 0; i < 3000; ++i) {
+    line.run(10ms);
+    const std::string request = line.sent();
+    constexpr std::size_t kRegister = 27, kNumber = 5;
+    if (request.empty() || request.substr(kRegister, 2) == "02") continue;
+    line.receive(request.substr(0, kNumber) + Tcp("01 03 04 00 00 00 00").substr(kNumber));
+    ++answered;
+  }
+  EXPECT_GT(answered, 20);
+}
+
 constexpr char kBreakers[] =
     "1,YCCMD,3,0,2\r\n1,YAOXINCMD,1,16,2\r\n"
     "2,YKCMD,5,1,0,16,0,0,1,16,65280,0\r\n,,5,1,0,17,0,0,1,17,65280,0\r\n";
