@@ -40,6 +40,6 @@ void ReadBrokerItems(const NextItem& next, const BrokerRules& rules, pubsub_opts
 
 // Both units of a pair have one name at their broker, which ends the older connection when the
 // other one calls. So the unit in reserve leaves it to its twin, unless the port is to send always.
-inline bool LeavesBroker(int commid) { return IsPassiveUnit() && !IsSendDatatoPort(commid); }
+inline bool LeavesBroker(int commid) { return GetFendTxdFlag() == 0 && !IsSendDatatoPort(commid); }
 
 }  // namespace cloud

@@ -111,8 +111,10 @@ void MQTT_SUBTimer(int commid) {
   const double now = TimeEx2();  // the message may have set the clock
   if (port->m_psVelox->PortType != PORT_FORWARDING)
     FindNextMQTT_SUBCommand(*port, now);
-  else if (IsSendDatatoPort(commid))  // else the other unit of the pair speaks to the clouds
+  else if (IsSendDatatoPort(commid))
     ProvFindNextMQTT_SUBCommand(*port, now);
+  else  // the twin speaks to the clouds, and behind it the points are awaited anew
+    for (Device& device : port->m_psDevices) device.firstValues = {};
 }
 
 void MQTT_SUBExit(int commid) {

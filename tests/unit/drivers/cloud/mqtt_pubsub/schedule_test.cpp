@@ -11,6 +11,7 @@
 #include "driverkit/points/image.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "point/eventqueue.h"
+#include "process/drivercalls.h"
 #include "records/state.h"
 
 namespace {
@@ -161,14 +162,31 @@ TEST(CloudPort, TheFirstReportWaitsForItsSourcesAMinuteAtMost) {
   }
 }
 
+// What this unit has read before is out of date by then.
+TEST(CloudPort, TheFirstReportBehindTheTwinWaitsToo) {
+  CloudBench bench{{.devices = {"zvq,1", "mora,1,plant"}}};
+  bench.run(2s);
+  ASSERT_THAT(bench.published(), HasSubstr("230.5"));
+  for (const bool sends : {false, true}) {
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = sends;
+    TimerProc();
+    bench.run(5s);
+  }
+  const std::string sent = bench.published();
+  EXPECT_THAT(sent, Not(HasSubstr("/MonitorData")));
+  EXPECT_THAT(sent, Not(HasSubstr("plant {")));
+}
+
 // The broker sees one name from both units of a pair.
 TEST(CloudPort, TheUnitInReserveLeavesTheBrokerToItsTwin) {
   CloudBench bench{{.devices = {"mora,1,a"}}};
-  DsDedurizuvu.FendMsg.iRunMode = 1;
-  for (const bool sends : {false, true}) {
-    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = sends;
-    bench.tick();
-    EXPECT_EQ(bench.resting, !sends);
+  for (const int mode : {0, 1}) {
+    DsDedurizuvu.FendMsg.iRunMode = mode;
+    for (const bool sends : {false, true}) {
+      DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = sends;
+      bench.tick();
+      EXPECT_EQ(bench.resting, !sends);
+    }
   }
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
   SioParam[1].iForceSendFlag = 1;
