@@ -234,8 +234,11 @@ int FindMutePort(int owner) {
 
 // Whether the next caller has to wait until another's turn is over.
 bool TurnLasts(int commid, int listener) {
-  return Turns[commid] > 0 && SioParam[commid].LiSock == listener &&
-         SioParam[commid].CommSock >= 0 && FindIdlePort(commid) < 0 && FindMutePort(commid) < 0;
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  if (Turns[commid] <= 0 || port.LiSock != listener || port.CommSock < 0) return false;
+  const int idle = port.NetType == NET_TCP_SERVER_SHARED ? FindIdlePort(commid) : -1;
+  const bool free = idle >= 0 && SioParam[idle].ProtocolIdx == port.ProtocolIdx;
+  return !free && FindMutePort(commid) < 0;
 }
 
 // The port that a client of this one's listener gets, or -1 when no port is left.

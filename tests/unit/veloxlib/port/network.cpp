@@ -179,6 +179,7 @@ TEST_P(TcpServerPort, WhoSaysNothingMakesRoom) {
 TEST_P(TcpServerPort, WhereCallersTakeTurnsTheNextOneWaits) {
   const int number = Peer::FreePort();
   const int port = add(GetParam(), static_cast<DWORD>(number));
+  add(NET_NONE, 0, "", 9);  // free, but another driver's
   LetCallersTakeTurns(port, 5);
   OpenAllPort();
   SetTestClock(1709280000);
