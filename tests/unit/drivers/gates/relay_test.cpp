@@ -279,6 +279,7 @@ TEST(GateHistory, TheOldestFilesGiveWayAndNoneReplacesAnother) {
   GateBench bench = Relay(0);
   for (int i = 2000; i >= 1000; --i)
     bench.write("/opt/dov/cpsb/20230101000000" + std::to_string(i), "{}");
+  bench.write("/opt/dov/cpsb/.202401010000001000", "{}");  // a cloud has set it aside
   bench.post("/exdu", "{\r\n\"BaseInfo\":{\"a\":{\"b\":1}\r\n,\"GateNo\":\"X\"}\r\n}");
   bench.post("/endu", R"({"BaseInfo":{"GateNo":"Y"}})");
   FinishGateLists();
@@ -286,8 +287,8 @@ TEST(GateHistory, TheOldestFilesGiveWayAndNoneReplacesAnother) {
   for (const auto& entry : fs::directory_iterator(FilePath("/opt/dov/cpsb")))
     files[entry.path().filename()] =
         bench.file("/opt/dov/cpsb/" + entry.path().filename().native());
-  EXPECT_EQ(files.size(), 1001U);
-  EXPECT_EQ(files.begin()->first, "202301010000001002");
+  EXPECT_EQ(files.size(), 1002U);
+  EXPECT_EQ(files.begin()->first, "202301010000001001");
   EXPECT_EQ(files.rbegin()->second, R"({"GateNo":"Y","Iostate":"1"})");
   EXPECT_EQ(std::next(files.rbegin())->second, R"({"a":{"b":1},"GateNo":"X","Iostate":"2"})");
   EXPECT_THAT(bench.port().gates[0].number, testing::ElementsAre("Y", "X", "PI", "PO"));

@@ -26,6 +26,7 @@ constexpr int kMostFiles = 1000;
 
 fs::path Folder() { return FilePath(paths::kDovFolder) + "/cpsb"; }
 
+// Hidden files are those that a cloud has set aside. Their names come first, so they go first.
 void check_if_save_continue(const fs::path& folder) {
   MQTT_INFO("check path:%s\n", folder.c_str());
   std::error_code failure, ignored;
@@ -34,8 +35,7 @@ void check_if_save_continue(const fs::path& folder) {
   fs::path oldest;
   for (fs::directory_iterator entry(folder, failure); entry != fs::directory_iterator();
        entry.increment(failure)) {
-    if (entry->path().filename().native().starts_with('.') || entry->is_directory(ignored))
-      continue;
+    if (entry->is_directory(ignored)) continue;
     if (count++ == 0 || entry->path().native() < oldest.native()) oldest = entry->path();
   }
   if (failure) ConsolePrint("opendir[%s] error: %s\n", folder.c_str(), failure.message().c_str());
