@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "base/time/xtime.h"
 #include "drivers/cloud/mqtt_pubsub/publish.h"
 #include "mqtt/pool.h"
 
@@ -11,6 +12,7 @@ namespace {
 
 constexpr std::size_t kMostLetters = 100, kMostBytes = 16 << 20;
 constexpr double kPauseSeconds = 5;  // in which the others have their turns
+constexpr double kAnswerSeconds = 60;
 constexpr int kMostRefusals = 5, kMostLosses = 10;
 
 }  // namespace
@@ -24,8 +26,11 @@ bool Outbox::send(const Port& port, const std::string& topic, std::string docume
   MqttReceipt receipt;
   if (!takes(port) || !Publish(port, topic, document, &receipt)) return false;
   bytes_ += document.size();
-  underWay_.push_back({topic, std::move(document), receipt,
-                       std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending)});
+  underWay_.push_back({.topic = topic,
+                       .document = std::move(document),
+                       .receipt = receipt,
+                       .fate = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending),
+                       .left = TimeEx2()});
   if (fate != nullptr) *fate = underWay_.back().fate;
   return true;
 }
@@ -49,6 +54,11 @@ void Outbox::tick(const Port& port, double now) {
   });
 }
 
+// Some brokers throw away what comes too fast, and never answer.
+bool Outbox::Letter::isAwaited(double now) const {
+  return is(MqttDelivery::kPending) && !kit::Passed(now, left, kAnswerSeconds);
+}
+
 void Outbox::noteLosses(double now) {
   for (Letter& letter : underWay_) {
     if (!letter.is(MqttDelivery::kFailed)) continue;
@@ -61,23 +71,23 @@ void Outbox::noteLosses(double now) {
 
 // Each alone, so that nothing else is lost along with it; those first that were lost least.
 void Outbox::repeatLost(const Port& port, double now) {
-  const auto isUnderWay = [](const Letter& letter) { return letter.is(MqttDelivery::kPending); };
+  const auto isAwaited = [now](const Letter& letter) { return letter.isAwaited(now); };
   while (true) {
     Letter* next = nullptr;
     repeats_ = false;
     for (Letter& letter : underWay_) {
-      repeats_ = repeats_ || (letter.losses > 0 && isUnderWay(letter));
+      repeats_ = repeats_ || (letter.losses > 0 && isAwaited(letter));
       if (!letter.receipt && (next == nullptr || letter.losses < next->losses)) next = &letter;
     }
     if (repeats_ || next == nullptr) return;
     repeats_ = next->losses == 1 || kit::Passed(now, next->since, kPauseSeconds);
-    if (!repeats_ || std::ranges::any_of(underWay_, isUnderWay) ||
-        get_client_room(port.commid) == 0)
+    if (!repeats_ || std::ranges::any_of(underWay_, isAwaited) || get_client_room(port.commid) == 0)
       return;
     MqttReceipt receipt;
     if (!Publish(port, next->topic, next->document, &receipt)) return;
     next->receipt = receipt;
     next->since = 0;
+    next->left = now;
   }
 }
 

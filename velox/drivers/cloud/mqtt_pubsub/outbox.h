@@ -37,8 +37,10 @@ class Outbox {
     int losses = 0;    // with the connection
     int refusals = 0;  // by a broker that is there
     double since = 0;  // when it was lost, or left again after a refusal
+    double left = 0;   // the last time
 
     bool is(MqttDelivery delivery) const { return receipt && *receipt == delivery; }
+    bool isAwaited(double now) const;
   };
 
   void noteLosses(double now);

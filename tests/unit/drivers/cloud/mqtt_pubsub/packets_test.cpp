@@ -153,6 +153,24 @@ TEST(Packets, ThatTheBrokerRefusesAreGivenUpInTheEnd) {
   EXPECT_EQ(tries, 6);
 }
 
+// Some brokers throw away what comes too fast, without a word.
+TEST(Packets, ThatTheBrokerNeverConfirmsHoldUpNoOthersForLong) {
+  Site site;
+  site.confirming = false;
+  site.put(8, R"([{"sensor_device_id":9,"n":1}])");
+  site.tick();
+  site.online = false;
+  site.loseUnconfirmed();
+  site.run(1s);
+  site.online = true;
+  site.run(1s);  // it has left again
+  site.confirming = true;
+  site.published();
+  site.put(8, R"([{"sensor_device_id":9,"n":2}])");
+  site.run(61s);
+  EXPECT_THAT(site.published(), testing::HasSubstr(R"("n":2)"));
+}
+
 // As it does with a photo beyond its packet limit. The others arrive, twice at most.
 TEST(Packets, ThatEndTheConnectionCostTheOthersNothing) {
   Site site;
