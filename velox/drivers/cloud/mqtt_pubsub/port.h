@@ -116,7 +116,8 @@ struct MQTT_SUBPORTPARAM {
   SIO_PARAM_VELOX_DEF* m_psVelox = nullptr;
   kit::StatusPoints status;  // every device shows the port's one connection
   std::vector<MQTT_SUBDEVDEF> m_psDevices;
-  int turn = 0;  // who publishes first in the next tick
+  int turn = 0;            // who publishes first in the next tick
+  bool lastFirst = false;  // they count from the last one on
 
   std::string m_szWgSn;    // the gateway's serial number, as the cloud knows it
   std::string devNo;       // its number in the documents of some flavours

@@ -2,6 +2,7 @@
 // of its devices a turn to publish.
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -21,7 +22,8 @@ namespace {
 
 void ShowConnection(Port& port, double now) {
   rest_client(port.commid, cloud::LeavesBroker(port.commid));
-  port.connected = get_client_connect_status(port.commid) == 1;
+  const bool before = std::exchange(port.connected, get_client_connect_status(port.commid) == 1);
+  if (before && !port.connected) port.lastFirst = !port.lastFirst;
   SIO_PARAM_DEF& line = SioParam[port.commid];
   line.Status = port.connected;
   if (port.connected && IsPort(line.CurrentPort)) SioParam[line.CurrentPort].dLineCommTime = now;
@@ -49,7 +51,8 @@ void GiveTurn(Port& port, Device& device, double now) {
 }
 
 // The client takes a hundred documents at a time, and so does the outbox. Whoever comes when one of
-// them is full has the first turn when there is room.
+// them is full has the first turn when there is room. What has left behind a document with which
+// the broker ends the connection is lost, so after each loss the turns go the other way.
 void GiveTurns(Port& port, double now) {
   constexpr int kRoomForReplies = 10;
   const auto known = std::ranges::find(port.m_psDevices, nullptr, &Device::flavour);
@@ -59,7 +62,7 @@ void GiveTurns(Port& port, double now) {
   int next = full ? port.turn : 0;
   for (int n = 0; n < devices; ++n) {
     const int i = (port.turn + n) % devices;
-    Device& device = port.m_psDevices[i];
+    Device& device = port.m_psDevices[port.lastFirst ? devices - 1 - i : i];
     if (device.flavour->tick == nullptr || device.flavour->wholePort || !device.publishes())
       continue;
     if (port.connected && get_client_room(port.commid) <= kRoomForReplies) {

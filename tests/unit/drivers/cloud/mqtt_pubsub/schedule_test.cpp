@@ -210,6 +210,22 @@ TEST(CloudPort, EveryUnitPublishesHoweverManyAreDueTogether) {
   }
 }
 
+// A broker answers what a unit may not publish by ending the connection, and what has left behind
+// that is lost.
+TEST(CloudPort, AUnitThatTheBrokerRefusesSilencesNoOthers) {
+  CloudBench bench{{.devices = {"mora,1,a,,,5", "mora,1,refused,,,5", "mora,1,b,,,5"}}};
+  std::string heard;
+  for (int second = 0; second < 30; ++second) {
+    bench.run(990ms);
+    const std::string sent = bench.published();
+    const std::size_t end = sent.find("refused {");
+    heard += sent.substr(0, end);
+    bench.online = end == sent.npos;
+  }
+  EXPECT_THAT(heard, HasSubstr("a {"));
+  EXPECT_THAT(heard, HasSubstr("b {"));
+}
+
 TEST(Rvlp, ADeadDeviceAmongLiveOnesIsLeftOut) {
   CloudBench bench{{.devices = {"rvlp,1,,,7", "rvlp,1,,,8"}}};
   kit::MarkInvalid(0, PNT_AI, 2, 1);
