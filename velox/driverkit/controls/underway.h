@@ -54,6 +54,8 @@ class ControlsUnderWay {
   void cancel(int control);
 
   void expect(BYTE mark, int frames) { entries_[mark].frames = frames; }
+  // What the device's answer to `first` calls for has no more time than its order had.
+  void goesOn(BYTE mark, BYTE first) { entries_[mark].since = entries_[first].since; }
   const Entry& operator[](BYTE mark) const { return entries_[mark]; }
 
  private:

@@ -65,12 +65,11 @@ struct MODBUSDEVDEF {
   int packet = 0;         // the data packet that is asked for next
   FOLLOWUPS followUps;    // what earlier replies left to be done
 
-  // The control that it was given last, and how many of its frames it still has to confirm.
+  // The control that it was given last, and whether that waits for the relay's access.
   struct CONTROL {
     kit::Control order;
     int frames = 0;
-    BYTE mark = 0;           // of its frames: the answers to an earlier control aren't its own
-    int registerWrites = 0;  // still unanswered, of a family that counts no frames
+    BYTE mark = 0;  // of its frames: the answers to an earlier control aren't its own
   } control;
 
   // Frames that write its settings carry this number. Whoever ordered those with another one has
@@ -133,7 +132,6 @@ struct MODBUSPORTPARAM {
     WORD address = 0;  // of its first register
     WORD count = 0;    // of registers or bits, or the value, where the frame is a plain request
     kit::Shown shows;
-    bool counted = false;    // a frame that was repeated may be answered twice
     std::vector<BYTE> echo;  // the frame, on a line that returns it
 
     int request() const { return group << 8 | index; }

@@ -11,6 +11,8 @@ namespace {
 
 using Order = ControlOrders::Order;
 
+constexpr double kAnsweredTwice = 5;  // seconds, within which a second answer may follow the first
+
 // How well an answer fits an order.
 enum Fit { kNot, kSameEntry, kSameState, kRepeats };
 
@@ -59,7 +61,8 @@ std::optional<ControlOrders::Answer> ControlOrders::answered(const iec103::Asdu&
   Order* best = nullptr;
   std::pair<Fit, int> bestFit{kNot, 0};
   for (Order& order : orders_) {
-    if (order.state != Order::kAsked && kit::Passed(now, order.since, kit::kLongestWait)) continue;
+    const double life = order.state == Order::kOver ? kAnsweredTwice : kit::kLongestWait;
+    if (order.state != Order::kAsked && kit::Passed(now, order.since, life)) continue;
     const std::pair fit{FitOf(order, answer, word), Place(order.state, lateFirst)};
     if (fit.first == kNot || (best != nullptr && fit <= bestFit)) continue;
     best = &order;

@@ -23,16 +23,10 @@ bool IsOwnAnswer(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
   return device.control.frames != 0 && port.pending.index == device.control.mark;
 }
 
-// One of the control's frames is answered. Whoever gave it hears so with the last one.
-void Confirm(int commid, MODBUSPORTPARAM& port, MODBUSDEVDEF& device) {
-  if (--device.control.frames != 0) return;
-  device.followUps.m_iP14x_46uYkSending = 0;
-  if (!port.underWay.end(device.control.mark)) return;
-  const kit::Control order = device.control.order;
-  if (order.phase() == kit::Control::kSelect)
-    kit::ConfirmSelect(commid, order);
-  else
-    kit::AnswerControl(commid, kit::Control::kExecute, order.point, order.close() ? 1 : 0);
+// Nothing of it is left to be done by the device.
+void Confirm(int commid, MODBUSPORTPARAM& port, MODBUSDEVDEF& device, BYTE mark) {
+  if (device.control.mark == mark) device.followUps.m_iP14x_46uYkSending = 0;
+  if (port.underWay.end(mark)) kit::Ended(commid, port.underWay[mark].order, true);
 }
 
 // Writes them, and remembers what the device is to confirm. Nothing to write: it has.
@@ -52,7 +46,7 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
     EndControl(commid, port, mark);
   else if (steps.empty())
-    Confirm(commid, port, device);
+    Confirm(commid, port, device, mark);
 }
 
 void TellFailure(int commid, MODBUSPORTPARAM& port, BYTE mark) {
@@ -141,12 +135,17 @@ void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int
   const kit::ControlUnit* unit = port.controls.at(order.point);
   if (!access)
     ModbusControlConfirmed(commid, port, device);
-  else if (IsOwnAnswer(port, relay) && unit != nullptr)
+  else if (IsOwnAnswer(port, relay) && unit != nullptr) {
     Write(commid, port, *unit, order, StepsOf(*unit, order));
+    port.underWay.goesOn(relay.control.mark, port.pending.index);
+  }
 }
 
+// Another control may have been given to the device since then.
 void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device) {
-  if (IsOwnAnswer(port, port.devices[device])) Confirm(commid, port, port.devices[device]);
+  const BYTE mark = port.pending.index;
+  const auto& given = port.underWay[mark];
+  if (!given.missed && given.frames <= 1) Confirm(commid, port, port.devices[device], mark);
 }
 
 void EndControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {

@@ -47,11 +47,6 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   }
   port.underWay.expect(mark, static_cast<int>(frames.size()));
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
-  // Most devices confirm with the coil that they repeat; hosts hear nothing of the others.
-  if (device.family->reply->controls.read != nullptr)
-    device.control.frames = static_cast<int>(frames.size());
-  else if (unit.function != 5)
-    device.control.registerWrites = static_cast<int>(frames.size());
 }
 
 }  // namespace

@@ -195,11 +195,7 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   const ModbusReader& reader = ReaderOf(readers, group);
   const bool confirms = group == GROUP_YK && reader.read != nullptr;
   if (function == 5 && !confirms) ModbusStandardControlDoDataProcess(commid, port, device);
-  MODBUSDEVDEF::CONTROL& given = port.devices[device].control;
-  if (group == GROUP_YK && port.pending.index == given.mark &&
-      !std::exchange(port.pending.counted, true) && --given.registerWrites == 0 &&
-      port.underWay.end(given.mark))
-    kit::Ended(commid, given.order, true);
+  if (function != 5 && !confirms && group == GROUP_YK) ModbusControlConfirmed(commid, port, device);
   const BYTE mark = port.pending.index;
   const double start = TimeEx2();
   if (confirms || Reads(readers, function)) read(reader);

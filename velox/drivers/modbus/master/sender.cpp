@@ -44,7 +44,6 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   const int addressed = FindModbusDevIdx(port, AddressOf(frame));
   port.pending.device = std::max(addressed, 0);
   port.pending.shows = {};
-  port.pending.counted = false;
   if (clock && MissesItsSecond(port, addressed, command.tag[1])) return;
   port.pending.echo.clear();
   if (port.m_iRecvSendData)

@@ -113,26 +113,29 @@ Octets FrameOf(const Port& port, const Control& control, Target target) {
                            control.close() ? kOn : kOff);
 }
 
-bool Send(Port& port, const Control& control, const Octets& frame) {
+// Gives its mark; 0: it is refused.
+BYTE Send(Port& port, const Control& control, const Octets& frame) {
   const Device* device = port.device(Asdu{frame}.address());
   if (device != nullptr && control.phase() != Control::kCancel &&
       !port.roll.takesCommand(device->index, device->watch))
-    return false;
+    return 0;
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
-  if (mark == 0 || !Queue(port, kit::kCommand, frame, {Tag::kControl, mark})) return false;
+  if (mark == 0 || !Queue(port, kit::kCommand, frame, {Tag::kControl, mark})) return 0;
   port.orders.add(mark, control, frame);
-  return true;
+  return mark;
 }
 
 void Tell(Port& port, const protection::ControlOrders::Answer& answer) {
-  const auto& [control, frame, state, since] = answer.order;
+  const Control& control = answer.order.control;
+  const Octets& frame = answer.order.asdu;
   const bool selected = Asdu{frame}.inf() == iec103::kWritePrepare;
   if (!selected || !answer.done || control.step != kDirect)
     return Report(port, control, answer.done);
   Octets execution = frame;
   execution[kInf] = iec103::kWriteExecute;
-  if (kit::Passed(TimeEx2(), since, kit::kLongestWait) || !Send(port, control, execution))
-    Report(port, control, false);
+  const BYTE mark = Send(port, control, execution);
+  if (mark == 0) return Report(port, control, false);
+  port.underWay.goesOn(mark, answer.mark);
 }
 
 // False when the control is refused.
@@ -148,7 +151,7 @@ bool Operate(Port& port, const Control& control) {
   if (control.phase() == Control::kCancel)
     port.orders.cancel(port.commid, control.point, port.underWay);
   if (target->entry != 0 || control.phase() == Control::kExecute)
-    return Send(port, control, FrameOf(port, control, *target));
+    return Send(port, control, FrameOf(port, control, *target)) != 0;
   kit::AnswerControl(port.commid, control.step, control.point, control.operation);
   return true;
 }

@@ -15,13 +15,13 @@ struct Breakers : Master {
     Upward.SetYkYtAckData = [](int, const BYTE* ack) { answers += ack[2] ? "+" : "-"; };
   }
   // Closes breaker 1.
-  void control(BYTE step) {
+  void control(BYTE step, BYTE operation = 1, int tool = 0) {
     BYTE message[10];
-    ByteWriter(message, sizeof message).u32le(0).u32le(1).u8(step).u8(1);
-    SendYkYtCommand(0, message, sizeof message);
+    ByteWriter(message, sizeof message).u32le(0).u32le(1).u8(step).u8(operation);
+    SendYkYtCommand(0, message, sizeof message, tool);
   }
 };
-constexpr BYTE kSelect = 1, kExecute = 2;
+constexpr BYTE kSelect = 1, kExecute = 2, kOpen = 2;
 
 TEST(ModbusFamilyControls, StepsLookDifferent) {
   const struct {
@@ -104,6 +104,16 @@ TEST(ModbusFamilyControls, OnlyItsOwnAnswerConfirmsAControl) {
   line.control(kExecute);
   line.close();  // before it has left
   line.run(30ms);
+  EXPECT_EQ(answers, "+-");
+}
+
+TEST(ModbusFamilyControls, TwoWhoCommandOneBreakerHearTheirOwnAnswers) {
+  Breakers line("dvp364", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
+  line.control(kExecute);
+  line.control(kExecute, kOpen, 1);
+  line.exchange("01 06 00 65 00 02", "01 06 00 65 00 02");
+  EXPECT_EQ(answers, "+");
+  line.exchange("01 06 00 65 00 01", "01 86 04");
   EXPECT_EQ(answers, "+-");
 }
 

@@ -213,6 +213,17 @@ TEST(ModbusControls, TheLateEchoOfOneDoesntAnswerTheNext) {
   EXPECT_EQ(Answers(), "1- 4+ ");
 }
 
+TEST(ModbusControls, EachOfTwoForOneDeviceHearsHowItHasEnded) {
+  Breakers line(kBreakers);
+  Control(3, EXECUTE, CLOSE);
+  Control(2, EXECUTE, CLOSE);
+  line.exchange("01 10 00 C8 00 01 02 00 08", "01 10 00 C8 00 01");
+  EXPECT_EQ(Answers(), "3+ ");
+  line.exchange("01 06 00 64 00 03", "01 06 00 64 00 03");
+  line.exchange("01 06 00 65 00 04", "01 06 00 65 00 04");
+  EXPECT_EQ(Answers(), "2+ ");
+}
+
 // The device numbers all its answers 0, so only the first late one is known by its number.
 TEST(ModbusControls, ALateReadingOverTcpDoesntEndOne) {
   Breakers line(kBreakers + "1,YCCMD,3,0,1\r\n", {{}}, {.sequence = "a", .tcp = true});

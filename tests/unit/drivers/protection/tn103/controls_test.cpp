@@ -99,6 +99,20 @@ TEST(Tn103Controls, ALateAnswerIsNotTheNextOrders) {
   }
 }
 
+// An execution's answer may tell where the breaker still is. Long behind the answer to the order
+// that has moved it there, it isn't that one's once more.
+TEST(Tn103Controls, AnAnswerMayShowTheStateBeforeIt) {
+  Relays relays{{.options = "0,1,0,0,1,1,1,1,0"}};
+  const std::string closed = Write("28", "01 FA", "01", "02");
+  for (const BYTE operation : {1, 2}) {
+    relays.control(1, 2, operation);
+    relays.heard();
+    relays.say(closed + " " + closed);
+    relays.heard(10s);
+  }
+  EXPECT_EQ(Relays::results, (Results{{1, true}, {1, true}}));
+}
+
 // What a relay says beside it: a late poll's answer, the end of an interrogation, an alarm.
 TEST(Tn103Controls, OnlyItsAnswerEndsTheWaitForOne) {
   for (const char* beside : {"0A 81 2A 01 FE F1 00 01 07 01 01 03 01 01 05", "08 81 0A 01 FF 00 00",
@@ -136,6 +150,17 @@ TEST(Tn103Controls, ADirectOneExecutesItsOwnSelectionOnly) {
   EXPECT_EQ(relays.after(singlePoint + singlePoint), Write("28", "01 FA", "02", "02"));
   EXPECT_EQ(relays.after(Write("28", "01 FA", "02", "02")), "");
   EXPECT_EQ(Relays::results, (Results{{1, true}, {2, true}}));
+}
+
+TEST(Tn103Controls, ADirectOneExecutesNothingWhenItsTimeIsOver) {
+  Relays relays{{.options = "0,1,1,0,1,1,1,1,0"}};
+  for (int i = 0; i < 8; ++i) relays.control(5, 1, 1);  // relay 2 is dead
+  relays.control(2, 7, 1);
+  EXPECT_THAT(relays.heard(8500ms), testing::EndsWith(Write("28", "01 F9", "02", "02")));
+  for (int i = 0; i < 3; ++i) relays.control(1, 1, 1);
+  relays.say(Write("2C", "01 F9", "02", "02"));
+  EXPECT_THAT(relays.heard(8s), testing::Not(testing::HasSubstr("01 FE FA")));
+  EXPECT_THAT(Relays::results, testing::Contains(std::pair(2, false)));
 }
 
 TEST(Tn103Controls, NoneOutlivesItsConnectionOrItsTime) {
