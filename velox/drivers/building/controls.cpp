@@ -38,6 +38,7 @@ class Builder {
     say(kind_.texts.to, kind_.texts.entry, kEntry);
     if (!findSteps()) return kit::RefuseControl(commid_, control_);
     const kit::Control::Phase phase = control_.phase();
+    if (phase == kit::Control::kCancel) port_.underWay.cancel(control_.point);
     if (phase == kit::Control::kCancel && kind_.answersCancel) {
       readBack();
       kit::AnswerControl(commid_, kit::Control::kCancel, control_.point, control_.operation);

@@ -287,6 +287,14 @@ TEST(BuildingControls, NoneWaitsForTheLineOrTheRightToSend) {
   EXPECT_EQ(SentWithin(port, 5s), "");
 }
 
+TEST(BuildingControls, WhatIsCancelledBeforeItsTurnDoesntLeave) {
+  PortBench port{"DOOYA3", Settings("", {Line("1,1")}), kCurtain};
+  Give(1, kClose, 8);
+  Give(2, kClose, 8);
+  EXPECT_EQ(Give(2, kClose, kCancel), "noyes") << "the execution isn't done, the cancellation is";
+  EXPECT_THAT(SentWithin(port, 9s), testing::Not(testing::HasSubstr("55 01 01 03 04")));
+}
+
 TEST(BuildingControls, AFloodIsRefusedOrDroppedButNeverLate) {
   PortBench port{"JINGSHI", Settings("", {})};
   unsigned refused = RefusedControls();

@@ -121,7 +121,10 @@ void VarnelYkYtProcess(int commid, unsigned char* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   if (port == nullptr || kit::Forwards(commid) || !control || control->confirmation) return;
   const auto phase = control->phase();
-  if (phase == kit::Control::kCancel) kit::Ended(commid, *control, true);
+  if (phase == kit::Control::kCancel) {
+    port->underWay.cancel(control->point);
+    kit::Ended(commid, *control, true);
+  }
   if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
   if (port->controls.most() == 0) DebugPrint("没有配置遥kong配置");
   const Unit* unit = UnitOf(*port, control->point);

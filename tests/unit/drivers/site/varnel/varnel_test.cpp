@@ -205,6 +205,12 @@ TEST(Varnel, AControlReachesItsCoilOrIsRefused) {
   EXPECT_TRUE(Command(3, 2, 2));
   Exchange(port, "05 05 00 08 00 00", "05 05 00 08 00 00");
 
+  Command(1, 2, 1);
+  Command(2, 2, 1);
+  Command(2, 3, 1);  // it is cancelled before its turn
+  Exchange(port, "05 05 00 06 FF 00", "05 05 00 06 FF 00");
+  EXPECT_THAT(Next(port), Not(HasSubstr("05 05")));
+
   // Behind these the last has waited too long.
   for (int i = 0; i < 35; ++i) Command(2, 2, 1);
   Command(1, 2, 1);
