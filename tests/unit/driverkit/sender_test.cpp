@@ -1,5 +1,8 @@
 #include "driverkit/line/sender.h"
 
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include "port.h"
 
 namespace {
@@ -13,6 +16,7 @@ class Sender : public OnePort {
                   [&](kit::Command& command, ByteWriter& line) {
                     tag = Hex(command.tag);
                     if (command.frame[0] == 0xFF) command.awaitsAnswer = false;
+                    if (command.frame[0] == 0xEE) command.once = true;
                     if (command.frame[0] == 0xDD) return;
                     line.bytes(command.frame).u8(command.repeat ? 0xBB : 0xAA);
                   },
@@ -140,6 +144,26 @@ TEST_F(Sender, WhatTheTwinHasSentIsNotRepeated) {
   EXPECT_EQ(Tick(0.6), "02 02 AA");
   EXPECT_EQ(lost, "01 01;");
   EXPECT_EQ(Tick(1.1), "02 02 BB");
+}
+
+// In an orderly end the system would deliver it as soon as the network is back.
+TEST_F(Sender, AnExecutionEndsWithItsConnection) {
+  SioParam[kPort].NetType = NET_TCP_CLIENT;
+  SioParam[kPort].CommSock = ::socket(AF_INET, SOCK_STREAM, 0);
+  const auto isReset = [] {
+    linger end{};
+    socklen_t size = sizeof end;
+    ::getsockopt(SioParam[kPort].CommSock, SOL_SOCKET, SO_LINGER, &end, &size);
+    return end.l_onoff != 0 && end.l_linger == 0;
+  };
+  Queue(0, {3, 1, 0xEE, 0x01});
+  Queue(0, {3, 1, 0x01, 0x02});
+  EXPECT_EQ(Tick(), "EE 01 AA");
+  EXPECT_TRUE(isReset());
+  kit::Answered(kPort);
+  EXPECT_EQ(Tick(), "01 02 AA");
+  EXPECT_FALSE(isReset());
+  ::close(SioParam[kPort].CommSock);
 }
 
 TEST_F(Sender, AClosedPortSendsNothing) {

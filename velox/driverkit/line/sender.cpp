@@ -145,6 +145,7 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   const bool alone = command.alone && command.buffer == kCommand;
   // The request that was let in behind it waits for the repeat, too.
   const bool requestNext = command.repeat && onLine[commid_].requestNext;
+  if (command.once || onLine[commid_].once) ResetWhenClosed(commid_, command.once);
   onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone, requestNext};
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;

@@ -7,17 +7,29 @@
 #include "port/netport.h"
 #include "records/state.h"
 
+namespace {
+
+bool HasStream(int commid) {
+  if (!IsPort(commid) || SioParam[commid].CommSock < 0) return false;
+  const auto type = SioParam[commid].NetType;
+  return type == NET_TCP_CLIENT || IsServer(type);
+}
+
+}  // namespace
+
+// An orderly end would wait for the network, too.
+void ResetWhenClosed(int commid, bool on) {
+  const linger drop{.l_onoff = on, .l_linger = 0};
+  if (HasStream(commid))
+    ::setsockopt(SioParam[commid].CommSock, SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
+}
+
 bool DropUnheard(int commid) {
-  if (!IsPort(commid)) return false;
-  const SIO_PARAM_DEF& port = SioParam[commid];
-  const bool stream = port.NetType == NET_TCP_CLIENT || IsServer(port.NetType);
   int unheard = 0;
-  if (!stream || port.CommSock < 0 || ::ioctl(port.CommSock, SIOCOUTQ, &unheard) != 0 ||
+  if (!HasStream(commid) || ::ioctl(SioParam[commid].CommSock, SIOCOUTQ, &unheard) != 0 ||
       unheard == 0)
     return false;
-  // An orderly end would wait for the network, too.
-  const linger drop{.l_onoff = 1, .l_linger = 0};
-  ::setsockopt(port.CommSock, SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
+  ResetWhenClosed(commid, true);
   CloseNetPort(commid, 0, 0, 0, "unheard", __LINE__);
   return true;
 }
