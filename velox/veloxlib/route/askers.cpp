@@ -27,7 +27,8 @@ struct Asked {
   PROV_YKYT_DEF command;
   double since, life;
   enum State { kWaits, kDone, kFailed } state = kWaits;
-  bool heard = false;  // its asker waits no more
+  bool heard = false;   // its asker waits no more
+  bool shared = false;  // others have the same order
 };
 std::vector<Asked> asked;
 unsigned lastOrder, refusals;
@@ -115,12 +116,15 @@ bool TellForwardingPort(const PROV_YKYT_DEF& command, bool done) {
 bool Settle(Asked& one, bool done) {
   one.state = done ? Asked::kDone : Asked::kFailed;
   const Asked told = one;
+  one.heard = true;
   const auto isTwin = [&](const Asked& other) { return other.order == told.order; };
-  if (!done && std::ranges::any_of(asked, [&](const Asked& other) {
-        return isTwin(other) && other.state == Asked::kWaits;
-      }))
-    return false;
-  for (Asked& other : asked) other.heard |= isTwin(other);
+  if (told.shared) {
+    if (!done && std::ranges::any_of(asked, [&](const Asked& other) {
+          return isTwin(other) && other.state == Asked::kWaits;
+        }))
+      return false;
+    for (Asked& other : asked) other.heard |= isTwin(other);
+  }
   if (told.heard || !IsAwaited(told.command)) return false;
   switch (told.command.m_iCmdFrom) {
     case CMD_FROM_HOST_OR_TOOL:
@@ -138,24 +142,34 @@ bool Settle(Asked& one, bool done) {
 
 unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) {
   if (asked.size() >= kMostAsked) {
-    RefuseOrder(port, command);
-    return 0;
+    const auto settled =
+        std::ranges::find_if(asked, [](const Asked& one) { return one.state != Asked::kWaits; });
+    if (settled == asked.end()) {
+      RefuseOrder(port, command);
+      return 0;
+    }
+    asked.erase(settled);
   }
   unsigned order = twin != 0 ? twin : ++lastOrder;
+  bool shared = twin != 0;
   for (Asked& one : asked) {
+    one.shared |= one.order == twin;
     if (one.port != port || one.state != Asked::kWaits || one.heard || !IsAwaited(command) ||
         !SameAsker(one.command, command) ||
         one.command.m_iYkYtPointIdx != command.m_iYkYtPointIdx ||
         PhaseOf(one.command.m_iYkYtStep) != PhaseOf(command.m_iYkYtStep))
       continue;
     // Who repeats an order waits for either; who has changed his mind, for the last one.
-    if (Closes(one.command.m_iYkYtOperate) == Closes(command.m_iYkYtOperate))
+    if (Closes(one.command.m_iYkYtOperate) == Closes(command.m_iYkYtOperate)) {
       order = one.order;
-    else
+      shared = one.shared = true;
+    } else {
       one.heard = true;
+    }
   }
   const double life = SioParam[port].m_psVelox->ProvYkYtMsg.m_iTimeOut + kGrace;
   asked.push_back({port, owner, order, command, TimeEx2(), life});
+  asked.back().shared = shared;
   return order;
 }
 
@@ -195,20 +209,24 @@ void ExpireControls() {
   const auto isLate = [now](const Asked& one) {
     return one.state == Asked::kWaits && IsOver(one, now);
   };
-  for (auto late = asked.begin(); (late = std::ranges::find_if(asked, isLate)) != asked.end();) {
-    VLOG("port %d: control %d is given up: no word on it in time\n", late->port + 1,
-         late->command.m_iYkYtPointIdx);
-    Settle(*late, false);
+  for (std::size_t i = 0; i < asked.size(); ++i) {  // it may grow meanwhile
+    if (!isLate(asked[i])) continue;
+    VLOG("port %d: control %d is given up: no word on it in time\n", asked[i].port + 1,
+         asked[i].command.m_iYkYtPointIdx);
+    Settle(asked[i], false);
   }
   std::erase_if(asked, [now](const Asked& one) { return IsOver(one, now); });
 }
 
 const PROV_YKYT_DEF* SelectionOn(int port) {
+  unsigned refused = 0;  // by one of two channels: the other one may have taken it
   for (auto one = asked.rbegin(); one != asked.rend(); ++one) {
     if (one->port != port && one->owner != port) continue;
+    if (refused != 0 && one->order != refused) return nullptr;
+    refused = one->order;
+    if (one->state == Asked::kFailed) continue;
     const bool selects = PhaseOf(one->command.m_iYkYtStep) == kSelect;
-    return selects && one->state != Asked::kFailed && !IsOver(*one, TimeEx2()) ? &one->command
-                                                                               : nullptr;
+    return selects && !IsOver(*one, TimeEx2()) ? &one->command : nullptr;
   }
   return nullptr;
 }

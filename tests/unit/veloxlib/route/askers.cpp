@@ -131,6 +131,14 @@ TEST_F(Askers, WhoRepeatsAnOrderHearsOnceAndWhoChangesHisMindOfTheLast) {
   EXPECT_EQ(Heard(), "master- ");
 }
 
+TEST_F(Askers, AFloodOfRefusedOrdersKeepsNobodyElseOut) {
+  for (int i = 0; i < 10'000; ++i) {
+    FromMaster(kMaster, kClose);
+    Answer(kClose, false);
+  }
+  EXPECT_TRUE(FromMaster(kRival, kClose));
+}
+
 TEST_F(Askers, OfTwoChannelsOneMayCarryItOut) {
   SioParam[kDevice].DoubleChannelFlag = SioParam[kDevice].YkDoubleChannelFlag = 1;
   SioParam[kDevice].CurrentChannel = kDevice;
@@ -141,6 +149,11 @@ TEST_F(Askers, OfTwoChannelsOneMayCarryItOut) {
       Answer(kClose, first);
       Answer(kClose, second, kExecute, kOtherChannel);
       EXPECT_EQ(Heard(), first || second ? "master+ " : "master- ") << first << second;
+      FromMaster(kMaster, kClose, kSelect);
+      Answer(kClose, first, kSelect);
+      Answer(kClose, second, kSelect, kOtherChannel);
+      EXPECT_EQ(IsSelecting(kDevice), first || second) << first << second;
+      Heard();
     }
 }
 
