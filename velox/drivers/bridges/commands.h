@@ -5,9 +5,12 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <vector>
 
+#include "base/lock.h"
 #include "driverkit/controls/controls.h"
+#include "driverkit/controls/passdown.h"
 #include "driverkit/controls/underway.h"
 #include "driverkit/line/sender.h"
 #include "driverkit/points/image.h"
@@ -42,6 +45,20 @@ inline const char* ObstacleTo(int commid, std::chrono::steady_clock::time_point 
   if (waited.count() > (control ? kit::ControlLife(commid) : kit::kLongestWait))
     return "it has waited too long";
   return kit::IsInCharge(commid) ? nullptr : "its line is closed or has no right to send";
+}
+
+// A cancelled control that still waits doesn't leave any more, and has failed. `closes` says which
+// way an order switches it, or nothing for all others.
+template <class Orders, class Closes>
+void Withdraw(int commid, int control, Orders& waiting, Closes closes) {
+  const VeloxLock lock;
+  std::vector<bool> withdrawn;
+  std::erase_if(waiting, [&](const auto& order) {
+    const std::optional<bool> close = closes(order);
+    if (close) withdrawn.push_back(*close);
+    return close.has_value();
+  });
+  for (const bool close : withdrawn) kit::Ended(commid, kit::Execution(control, close), false);
 }
 
 }  // namespace bridges

@@ -61,7 +61,14 @@ void MakeSnap7_ClientYkYtCommand(Port& port, const kit::Control& control) {
   if (unit == nullptr || unit->steps(control.close()).empty())
     return kit::RefuseControl(port.commid, control);
   const kit::Control::Phase phase = control.phase();
-  if (phase == kit::Control::kCancel) kit::Ended(port.commid, control, true);
+  if (phase == kit::Control::kCancel) {
+    bridges::Withdraw(port.commid, control.point, port.orders,
+                      [&](const Order& order) -> std::optional<bool> {
+                        if (order.what != Order::kBit || order.number != control.point) return {};
+                        return order.data[0] != 0;
+                      });
+    kit::Ended(port.commid, control, true);
+  }
   if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
   const kit::ControlStep& step = unit->steps(control.close()).front();
   const Order order{.what = phase == kit::Control::kExecute ? Order::kBit : Order::kConnect,

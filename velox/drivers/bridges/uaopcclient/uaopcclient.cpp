@@ -75,8 +75,15 @@ void MakeUAOpcClientYkYtCommand(int commid, UAOPCCLIENTPORTDEF& port, const kit:
   ConsolePrint("modbus--ykpoint=%d\n", control.point);
   const kit::Control::Phase phase = control.phase();
   if (phase == kit::Control::kNone) return;
-  if (phase == kit::Control::kCancel)
+  if (phase == kit::Control::kCancel) {
+    const auto closes = [&](const UAOPC_YKYTPARAM_INFO& write) -> std::optional<bool> {
+      if (write.ykyttype != write.kControl || write.ykytpoint != control.point) return {};
+      return write.write_val.body == ua::Variant::Boolean(true).body;
+    };
+    for (UAOPCCLIENTDEVDEF& device : port.m_psDevices)
+      bridges::Withdraw(commid, control.point, device.dblYkYtYsParam, closes);
     return kit::AnswerControl(commid, kit::Control::kCancel, control.point, control.operation);
+  }
   const Order order = ResolveSwitch(port, control.point, control.operation, "ykpoint");
   if (phase == kit::Control::kSelect ? !CanLeave(commid, order) : !Queue(commid, order))
     kit::AnswerControl(commid, kit::Control::kSelect, control.point,

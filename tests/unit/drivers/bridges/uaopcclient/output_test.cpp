@@ -4,7 +4,9 @@
 #include "base/lock.h"
 #include "drivers/bridges/uaopcclient/port.h"
 #include "port/iopass.h"
+#include "records/upward.h"
 #include "route/bysource.h"
+#include "route/commands.h"
 #include "support/portbench.h"
 
 TEST(UaOpcClient, TheSenderOfARefusedOutputIsTold) {
@@ -20,4 +22,25 @@ TEST(UaOpcClient, TheSenderOfARefusedOutputIsTold) {
   EXPECT_EQ(SetSourceOutput(0, 1, true), Passed::kRefusedByDriver);  // no template lists it
   EXPECT_EQ(SetSourceOutput(0, 0, true), Passed::kSent);
   EXPECT_EQ(device.dblYkYtYsParam.size(), 1U);
+}
+
+TEST(UaOpcClient, ACancelledControlThatWaitsIsNeverWritten) {
+  PortBench bench{"UAOPCCLIENT",
+                  "0,0,1,a,,0,0,0,,,,,,,,0,0,,end",
+                  {{"inf/a.inf", "1,YK,1,String,Breaker,1\n"}}};
+  const VeloxLock lock;
+  UAOPCCLIENTDEVDEF& device = uaopcclient::PortOf(0)->m_psDevices[0];
+  if (!device.client) device.client.reset(UA_Client_new());
+  SetPortOpen(0, true);
+  device.connected = true;
+  static std::string told;
+  told.clear();
+  Upward.ToolControlResult = [](int, int, BYTE done, int) { told += done != 0 ? "+" : "-"; };
+  for (const BYTE step : {2, 3}) {
+    BYTE message[10] = {0, 0, 0, 0, 1, 0, 0, 0, step, 1};
+    SendYkYtCommand(0, message, sizeof message);
+    EXPECT_EQ(device.dblYkYtYsParam.size(), step == 2 ? 1U : 0U);
+  }
+  EXPECT_EQ(told, "-+");
+  Upward = {};
 }

@@ -60,8 +60,15 @@ void MakeOpcXmlDaClientYkYtCommand(int commid, OPCXMLDACLIENTPORTDEF& port,
   ConsolePrint("opcxmldaclient--ykpoint=%d\n", control.point);
   const kit::Control::Phase phase = control.phase();
   if (phase == kit::Control::kNone) return;
-  if (phase == kit::Control::kCancel)
+  if (phase == kit::Control::kCancel) {
+    const auto closes = [&](const Order& order) -> std::optional<bool> {
+      if (order.ykyttype != Order::kSwitch || order.ykytpoint != control.point) return {};
+      return order.write_val != 0;
+    };
+    for (Device& device : port.m_psDevices)
+      bridges::Withdraw(commid, control.point, device.dblYkYtYsParam, closes);
     return kit::AnswerControl(commid, phase, control.point, control.operation);
+  }
   Order order = Switching(control.point, control.operation);
   Device* device = FindDevice(port, order);
   if (device == nullptr)
