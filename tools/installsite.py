@@ -55,7 +55,8 @@ def read_site(site):
             continue
         content = path.read_bytes()
         if path.suffix == ".inf":
-            content = re.sub(rb"(?m)^#.*\n?", b"", content)
+            # For the gateway an empty template is as good as none.
+            content = re.sub(rb"(?m)^#.*\n?", b"", content) or b"\n"
         if path.suffix in (".ini", ".inf"):
             try:
                 content = converted(content)

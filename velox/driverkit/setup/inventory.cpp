@@ -1,8 +1,10 @@
 #include "driverkit/setup/inventory.h"
 
 #include <algorithm>
+#include <cstddef>
 
 #include "base/log.h"
+#include "point/pointimage_kinds.h"
 #include "records/state.h"
 
 namespace kit {
@@ -11,16 +13,17 @@ namespace {
 struct Kind {
   const char* name;
   int Inventory::*described;
-  WORD SIO_PARAM_VELOX_DEF::*announced;
-  int more = 0;  // than that: of set points, the port keeps the last one's number from 0
+  std::size_t announced;  // where the port has their number
+  int more = 0;           // than that: of set points, the port keeps the last one's number from 0
 };
-constexpr Kind kControls = {"controls", &Inventory::controls, &SIO_PARAM_VELOX_DEF::YkYtNum};
-constexpr Kind kSetPoints = {"set points", &Inventory::setPoints, &SIO_PARAM_VELOX_DEF::AoCtrlNum,
-                             1};
+constexpr Kind kControls = {"controls", &Inventory::controls,
+                            offsetof(SIO_PARAM_VELOX_DEF, YkYtNum)};
+constexpr Kind kSetPoints = {"set points", &Inventory::setPoints,
+                             offsetof(SIO_PARAM_VELOX_DEF, AoCtrlNum), 1};
 constexpr Kind kKinds[] = {
-    {"analogs", &Inventory::analogs, &SIO_PARAM_VELOX_DEF::AiNum},
-    {"digitals", &Inventory::digitals, &SIO_PARAM_VELOX_DEF::DiNum},
-    {"counters", &Inventory::counters, &SIO_PARAM_VELOX_DEF::PiNum},
+    {"analogs", &Inventory::analogs, offsetof(SIO_PARAM_VELOX_DEF, AiNum)},
+    {"digitals", &Inventory::digitals, offsetof(SIO_PARAM_VELOX_DEF, DiNum)},
+    {"counters", &Inventory::counters, offsetof(SIO_PARAM_VELOX_DEF, PiNum)},
     kControls,
 };
 
@@ -33,7 +36,8 @@ int Described(std::span<const Inventory> devices, const Kind& kind) {
 // Both lines of a pair work on the first one's points.
 int Announced(int commid, const Kind& kind) {
   const int master = SioParam[commid].MasterPort;
-  return SioParam[IsVeloxPtr(master) ? master : commid].m_psVelox->*kind.announced + kind.more;
+  const int owner = IsVeloxPtr(master) ? master : commid;
+  return LoadAt<WORD>(SioParam[owner].m_psVelox, kind.announced) + kind.more;
 }
 
 // Digitals come in whole registers, of which a line may use some, and one more for each device may

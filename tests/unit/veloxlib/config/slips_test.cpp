@@ -1,6 +1,4 @@
 // Slips that would serve wrong values, or none, without a word.
-#include <regex>
-
 #include "unit/veloxlib/config/site.h"
 
 namespace {
@@ -73,8 +71,9 @@ TEST_F(Slips, AreTold) {
 }
 
 TEST_F(Slips, BlanksBehindCommasAreNone) {
-  Load(std::regex_replace(kFrontEnd, std::regex(","), ", ") +  // another version would end it
-       "portbegin, 40, 502, 10.0.0.5, 3, 0, 0.0.0.0, 0, MODBUS, , , , 1, end\n" +
+  std::string frontEnd;  // another version would end it
+  for (const char c : std::string(kFrontEnd)) frontEnd += c == ',' ? ", " : std::string(1, c);
+  Load(frontEnd + "portbegin, 40, 502, 10.0.0.5, 3, 0, 0.0.0.0, 0, MODBUS, , , , 1, end\n" +
        "measurebegin, , , , V, 0.1, , , , , , , , 1, AOCTRL, 1, 1, 0, end\n");
   EXPECT_EQ(SioParam[39].NetPort, 502u);
   ASSERT_NE(SioParam[39].m_psVelox, nullptr);
