@@ -10,8 +10,7 @@ namespace {
 
 // Of what is asked once in ten minutes a single reply may get lost, and the next one is on its way.
 constexpr int kMostInVain = 2;
-constexpr int kLatePauses = 3;   // and no pause is known to be usual before as many
-constexpr double kTogether = 1;  // seconds between the parts, or the repeats, of one report
+constexpr int kLatePauses = 3;  // and no pause is known to be usual before as many
 
 thread_local BroughtPoints::Storing* storing = nullptr;
 
@@ -78,14 +77,18 @@ void NotedPoints::remove(const NotedPoints& others) {
   runs_ = std::move(left);
 }
 
-BroughtPoints::Storing::Storing(BroughtPoints& book, Source source, int number)
-    : book_(book), source_(source), number_(number), outer_(std::exchange(storing, this)) {}
+BroughtPoints::Storing::Storing(BroughtPoints& book, Source source, int number, double together)
+    : book_(book),
+      source_(source),
+      number_(number),
+      together_(together),
+      outer_(std::exchange(storing, this)) {}
 
 // A refusal brings none.
 BroughtPoints::Storing::~Storing() {
   storing = outer_;
-  if (!changed_.empty()) book_.store(kChanged, 0, changed_);
-  if (!points_.empty()) book_.store(source_, number_, points_);
+  if (!changed_.empty()) book_.store(kChanged, 0, changed_, together_);
+  if (!points_.empty()) book_.store(source_, number_, points_, together_);
 }
 
 void Note(PNT_KIND kind, int point) {
@@ -96,7 +99,7 @@ void NoteEvent(int point) {
   if (storing != nullptr) storing->changed_.add(PNT_DI, point);
 }
 
-void BroughtPoints::store(Source source, int number, NotedPoints& points) {
+void BroughtPoints::store(Source source, int number, NotedPoints& points, double together) {
   points.sort();
   if (source == kChanged) {
     // A request or a report may bring the same points, and goes on answering for them.
@@ -105,7 +108,7 @@ void BroughtPoints::store(Source source, int number, NotedPoints& points) {
   }
   std::vector<Batch>& own = sources_[{source, number}];
   if (const auto same = std::ranges::find(own, points, &Batch::points); same != own.end())
-    return same->heard();
+    return same->heard(together);
   // Some of them came in other company until now, or were somebody else's. What their last bringer
   // leaves out from now on has its own time.
   Batch one;
@@ -121,17 +124,17 @@ void BroughtPoints::store(Source source, int number, NotedPoints& points) {
     }
     std::erase_if(batches, [](const Batch& batch) { return batch.points.empty(); });
   }
-  one.heard();
+  one.heard(together);
   one.points = std::move(points);
   own.push_back(std::move(one));
 }
 
 // A single pause may be longer than usual: the next one is late only behind three of that length.
 // In a burst of old reports none is learnt.
-void BroughtPoints::Batch::heard() {
+void BroughtPoints::Batch::heard(double together) {
   tries = 0;
   valid = true;
-  if (age < kTogether) return;
+  if (age < together) return;
   usual = std::max(age, usual - age / 8);
   pauses = std::min(pauses + 1, kLatePauses);
   age = 0;
@@ -139,7 +142,8 @@ void BroughtPoints::Batch::heard() {
 
 void BroughtPoints::toldChanges(int kind) {
   const auto found = sources_.find({kTold, kind});
-  if (found != sources_.end()) std::ranges::for_each(found->second, &Batch::heard);
+  if (found == sources_.end()) return;
+  for (Batch& batch : found->second) batch.heard(kTogether);
 }
 
 void BroughtPoints::expire(int commid, Batch& batch) {

@@ -49,12 +49,13 @@ class NotedPoints {
 
 class BroughtPoints {
   enum Source : BYTE { kAsked, kTold, kChanged };
+  static constexpr double kTogether = 1;
 
  public:
   // Writes of this thread belong to the source until it goes.
   class Storing {
    public:
-    Storing(BroughtPoints& book, Source source, int number);
+    Storing(BroughtPoints& book, Source source, int number, double together = kTogether);
     ~Storing();
     Storing(const Storing&) = delete;
     Storing& operator=(const Storing&) = delete;
@@ -66,6 +67,7 @@ class BroughtPoints {
     BroughtPoints& book_;
     const Source source_;
     const int number_;
+    const double together_;
     NotedPoints points_, changed_;
     Storing* const outer_;
   };
@@ -73,7 +75,8 @@ class BroughtPoints {
   // Two tries that have brought nothing, and silence for that long, make them invalid.
   void asked(int commid, int request, double now, double silence);
   Storing by(int request) { return {*this, kAsked, request}; }
-  Storing told(int kind) { return {*this, kTold, kind}; }
+  // What comes within `together` seconds is one report, in parts or repeated.
+  Storing told(int kind, double together = kTogether) { return {*this, kTold, kind, together}; }
   Storing changes() { return {*this, kChanged, 0}; }
   // A report that has come again, but says only what has changed.
   void toldChanges(int kind);
@@ -94,10 +97,10 @@ class BroughtPoints {
     int pauses = 0;             // that the usual one was learnt from
     bool valid = true;
 
-    void heard();
+    void heard(double together);
   };
 
-  void store(Source source, int number, NotedPoints& points);
+  void store(Source source, int number, NotedPoints& points, double together);
   void expire(int commid, Batch& batch);
 
   std::map<std::pair<Source, int>, std::vector<Batch>> sources_;

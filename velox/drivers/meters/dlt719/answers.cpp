@@ -182,8 +182,12 @@ void Dlt719LongFrameDataProcess(int commid, DLT719PORTDEF& port, int device, kit
   for (const auto& data : kData) {
     if (data.type != type) continue;
     if (cause == kRequested) goOn();
-    // Most requests may bring nothing new: there may be one total an hour.
-    const auto storing = kit::BroughtBy(commid, device).told(type);
+    // Most requests may bring nothing new: there may be one total an hour. Others bring many, one by
+    // one.
+    const double period = type == kTotals    ? port.iCmdTimeConst[kTotalsDue]
+                          : type == kTariffs ? port.iCmdTimeConst[kTariffsDue]
+                                             : 0;
+    const auto storing = kit::BroughtBy(commid, device).told(type, std::max(1.0, period / 2));
     for (int i = 0; i < objects && in.left() >= data.objectBytes; ++i)
       data.process(answer, ByteReader(in.bytes(data.objectBytes)));
   }

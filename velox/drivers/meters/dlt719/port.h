@@ -34,6 +34,7 @@ enum Type : BYTE {
   kAskDemands = 174,
 };
 enum Cause : BYTE { kRequested = 5, kActivate = 6, kConfirmed = 7, kDeactivate = 8 };
+enum Scheduled { kTotalsDue = 0, kClockDue = 1, kTariffsDue = 2 };
 
 inline constexpr int kAddressBytes = 2;
 using LinkCommand = kit::ft12::Request;
@@ -70,7 +71,7 @@ struct DLT719PORTDEF {
   WORD StartAddr = 1;     // device i has this link address plus i
   bool cmd_flag = false;  // increments in place of totals
   std::vector<DLT719_DEV_DEF> dev;
-  std::array<double, 3> iCmdTimeConst{};  // seconds: totals, clock, tariffs
+  std::array<double, 3> iCmdTimeConst{};  // seconds between those of each Scheduled
   std::vector<DLT719_SOE_DEF> soeBuf;     // entry i names the event of digital point i
 
   int dev_idx = 0;                        // being served

@@ -14,8 +14,6 @@
 namespace dlt719 {
 namespace {
 
-enum Scheduled { kTotalsDue = 0, kClockDue = 1, kTariffsDue = 2 };
-
 constexpr BYTE kFirstPeriodRecord = 11;
 // Seconds for which a device may say "nothing yet". One that answers a clock setting with nothing
 // else would be asked for ever.

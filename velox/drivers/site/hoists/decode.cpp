@@ -171,8 +171,10 @@ void ShengjiangjiAndTajiPortDataProcess(int commid, Port& port, kit::Bytes frame
   if (section > OPCYCLCMD) return ConsolePrint("%s: bPollCmdNo = %d\n", kWho, section);
   if (cloud >= 0) Publish(commid, cloud, *device, device->sections[section], frame);
   if (platform < 0) return;
-  const auto storing =
-      kit::BroughtBy(commid, static_cast<int>(device - port.devices.begin())).told(section);
+  kit::BroughtPoints& book =
+      kit::BroughtBy(commid, static_cast<int>(device - port.devices.begin()));
+  // A trip is told when it is over, and there may be none for days.
+  const auto storing = section == OPCYCLCMD ? book.changes() : book.told(section);
   Store(commid, platform, *device, device->sections[section], frame);
 }
 

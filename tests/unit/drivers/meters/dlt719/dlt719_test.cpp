@@ -219,6 +219,21 @@ TEST(Dlt719, AMeterThatSeldomHasANewTotalKeepsTheLastOne) {
   EXPECT_EQ(invalid, 0);
 }
 
+// Each hour's reading brings the twelve totals since the last one, over a slow line.
+TEST(Dlt719, ManyTotalsOfOneReadingDontMakeTheNextOneLate) {
+  PortBench port{"DLT719", "0,0,1,0,1,1,1,1,60,3600,0,0,end"};
+  Reset(port);
+  EXPECT_TRUE(NextFrame(port).starts_with("68"));
+  for (int total = 0; total < 12; ++total) {
+    port.receive(Data("02 01 05", "01 05000000 00 00"));
+    EXPECT_EQ(NextFrame(port).substr(0, 2), "10");
+    port.run(1s);
+  }
+  port.receive(Data("78 01 0A"));
+  port.run(50min);
+  EXPECT_EQ(port.pi(0).PiState, 1);
+}
+
 TEST(Dlt719, AClockSettingThatGetsOnlyE5DoesntStallThePort) {
   PortBench port{{BenchPort{
       .protocol = "DLT719", .settings = "0,0,1,0,2,1,1,1,15,2,1,1,15,10,0,0,end", .checkTime = 2}}};

@@ -60,6 +60,19 @@ TEST(Hoists, ParametersOutlastAChangeOver) {
   EXPECT_EQ(pair.analog(1) * pair.ai(1).AiState, 8);
 }
 
+// It is told when the hoist has been used.
+TEST(Hoists, TheLastTripOutlastsTheNight) {
+  PortBench gateway{
+      {BenchPort{.protocol = "SHENGJIANGJIANDTAJI", .settings = "0,0,,,10,0,2,0," + kDevices}},
+      {{"inf/shengjiangji.inf", "1,REALDATACMD,1,1\n1,OPCYCLCMD,3,1"}}};
+  for (int second = 0; second < 600; second += 5) {
+    gateway.receive(Frame("01", "02", "07 00"));
+    if (second < 100 && second % 20 == 0) gateway.receive(Frame("01", "03", "08 00"));
+    gateway.run(5s);
+  }
+  EXPECT_EQ(gateway.ai(0).AiState + gateway.ai(2).AiState, 2);
+}
+
 TEST(Hoists, APointThatTheCloudDoesntKnowBorrowsNoName) {
   PortBench gateway{
       {BenchPort{.protocol = "SHENGJIANGJIANDTAJI", .settings = "0,0,,,,2,0,0," + kDevices},
