@@ -90,12 +90,8 @@ class Gateway:
 
 
 def short(value):
-    """As few digits as tell a 32-bit float from its neighbours, 6 at least and 8 at most."""
-    for digits in (6, 7, 8):
-        text = f"{value:.{digits}g}"
-        if struct.pack(">f", float(text)) == struct.pack(">f", value):
-            break
-    return text
+    """Six digits; of a counter that has more, all up to nine."""
+    return f"{value:.0f}" if 1e6 <= abs(value) < 1e9 else f"{value:.6g}"
 
 
 def floats(data):
