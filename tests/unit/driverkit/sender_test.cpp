@@ -16,7 +16,8 @@ class Sender : public OnePort {
                   [&](kit::Command& command, ByteWriter& line) {
                     tag = Hex(command.tag);
                     if (command.frame[0] == 0xFF) command.awaitsAnswer = false;
-                    if (command.frame[0] == 0xEE) command.once = true;
+                    command.once = command.frame[0] == 0xEE || command.frame[0] == 0xEF;
+                    command.reads = command.frame[0] == 0xEF;
                     if (command.frame[0] == 0xDD) return;
                     line.bytes(command.frame).u8(command.repeat ? 0xBB : 0xAA);
                   },
@@ -146,7 +147,8 @@ TEST_F(Sender, WhatTheTwinHasSentIsNotRepeated) {
   EXPECT_EQ(Tick(1.1), "02 02 BB");
 }
 
-// In an orderly end the system would deliver it as soon as the network is back.
+// In an orderly end the system would deliver it as soon as the network is back. A slow device's
+// reading leaves once, too, and does no harm.
 TEST_F(Sender, AnExecutionEndsWithItsConnection) {
   SioParam[kPort].NetType = NET_TCP_CLIENT;
   SioParam[kPort].CommSock = ::socket(AF_INET, SOCK_STREAM, 0);
@@ -157,11 +159,11 @@ TEST_F(Sender, AnExecutionEndsWithItsConnection) {
     return end.l_onoff != 0 && end.l_linger == 0;
   };
   Queue(0, {3, 1, 0xEE, 0x01});
-  Queue(0, {3, 1, 0x01, 0x02});
+  Queue(0, {3, 1, 0xEF, 0x02});
   EXPECT_EQ(Tick(), "EE 01 AA");
   EXPECT_TRUE(isReset());
   kit::Answered(kPort);
-  EXPECT_EQ(Tick(), "01 02 AA");
+  EXPECT_EQ(Tick(), "EF 02 AA");
   EXPECT_FALSE(isReset());
   ::close(SioParam[kPort].CommSock);
 }

@@ -42,6 +42,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   answered_ = !command.awaitsAnswer || asked.device < 0;
   left_ = now;
   if (answered_) return;
+  command.reads = asked.reads;
   const bool reads = asked.reads && !command.repeat;
   if (reads) BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
   if (anonymous_) command.waits = kAnswerTimes;

@@ -23,6 +23,7 @@ struct {
   int waits = 0;  // answer times that are left after the running one
   bool alone = false;
   bool requestNext = false;  // before the commands that wait
+  bool operates = false;     // the device, so it mustn't arrive late
 } onLine[kMaxPorts];
 
 bool CarriesStream(int commid) {
@@ -98,7 +99,7 @@ void SendTurn::settle() {
   if (givenUp_ || (line.SendCmdFlag != 0 && line.RevCmdFlag != 0)) ClearCmdFormPollCmdBuf(commid_);
 }
 
-bool SendTurn::dropped() { return givenUp_ && onLine[commid_].once && DropUnheard(commid_); }
+bool SendTurn::dropped() { return givenUp_ && onLine[commid_].operates && DropUnheard(commid_); }
 
 bool SendTurn::take(Command& command) {
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
@@ -145,8 +146,10 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   const bool alone = command.alone && command.buffer == kCommand;
   // The request that was let in behind it waits for the repeat, too.
   const bool requestNext = command.repeat && onLine[commid_].requestNext;
-  if (command.once || onLine[commid_].once) ResetWhenClosed(commid_, command.once);
-  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone, requestNext};
+  const bool operates = command.once && !command.reads;
+  if (operates || onLine[commid_].operates) ResetWhenClosed(commid_, operates);
+  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone, requestNext,
+                     operates};
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;
   line.ReSendCmdFlag = 0;

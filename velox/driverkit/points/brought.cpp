@@ -1,6 +1,8 @@
 #include "driverkit/points/brought.h"
 
 #include <algorithm>
+#include <climits>
+#include <iterator>
 #include <utility>
 
 #include "driverkit/points/image.h"
@@ -42,7 +44,14 @@ void NotedPoints::sort() {
   runs_.erase(last + 1, runs_.end());
 }
 
+// Mostly an event's point, which is known.
 void NotedPoints::join(const NotedPoints& others) {
+  const auto isKnown = [this](const Run& one) {
+    const auto behind = std::ranges::upper_bound(runs_, Run{one.kind, one.first, INT_MAX});
+    return behind != runs_.begin() && std::prev(behind)->kind == one.kind &&
+           std::prev(behind)->end >= one.end;
+  };
+  if (std::ranges::all_of(others.runs_, isKnown)) return;
   runs_.insert(runs_.end(), others.runs_.begin(), others.runs_.end());
   sort();
 }
