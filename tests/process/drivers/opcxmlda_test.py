@@ -121,7 +121,10 @@ class Server(Site):
 
     def test_only_forwarded_points_of_a_permitted_kind_are_written(self):
         self.start(NO_CLIENT | {",adp,1,0,3,30": ",adp,1,0,3,300"})
+        calls = self.gateway.log.count("port_40 ")
         self.device.stop()
+        # An answer that the gateway holds already would undo a write. It calls again without one.
+        self.gateway.wait_log("port_40 ", calls + 1)
         cases = [(AI, "s:int", "12.7", "12.000"), (AI, "s:decimal", "3.75", "3.750"), (AI, "s:float", "-1.5", "-1.500"), (DI, "s:boolean", "1", "true"),
                  (AI, "s:dateTime", "1", "da:E_BADTYPE"), (AI, "s:double", "high", "da:E_BADTYPE"),
                  (AI, "s:double", "1e99", "da:E_RANGE"), (AI, "s:double", "<double>3</double>", "da:E_BADTYPE"),
@@ -270,6 +273,8 @@ class Client(Site):
                     tool.expect(42, digital=[None, 0])
                 tool.expect(42, analog=[None] * 3, digital=[None] * 2)
                 self.assertFalse(tool.control(42, 1, ON))
+            gateway.wait_log(f"commid = 42, http://{sandbox.TWIN}:8080/da: no answer: ", 3)
+            gateway.wait_log("/da: the server runs", 2)
 
     def test_the_sample_site(self):
         self.start()
