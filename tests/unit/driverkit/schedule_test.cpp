@@ -36,7 +36,7 @@ class Polling : public OnePort {
   };
 
   Polling() {
-    cycle.roll.status = {.port = kPort, .first = 4};
+    cycle.roll.status = {kPort, 4};
     sequence.set("ad");
   }
   // `ticks` turns, `seconds` apart.
@@ -232,7 +232,7 @@ TEST(Periods, CountTicks) {
 class Watching : public OnePort {};
 
 TEST_F(Watching, TheStatusPointIsNoTraffic) {
-  const kit::StatusPoints points{.port = kPort, .first = 0};
+  const kit::StatusPoints points{kPort, 0};
   points.show(3, true);
   EXPECT_EQ(di[3].Status, 1);
   EXPECT_EQ(di[3].DiState, 1);

@@ -1,5 +1,8 @@
 #include "driverkit/devices/watch.h"
 
+#include <climits>
+#include <set>
+
 #include "base/debugtext.h"
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
@@ -10,6 +13,12 @@ namespace {
 
 constexpr WORD kDeviceStates = 0x8314;
 constexpr int kToolSessions = 6;
+
+// Of all ports: each may show its devices among the points of another one.
+std::set<const StatusPoints*>& AllStatusPoints() {
+  static std::set<const StatusPoints*> all;
+  return all;
+}
 
 }  // namespace
 
@@ -35,6 +44,20 @@ bool DeviceWatch::retry(double now, double rest) {
   silentSince = now;
   gone = true;
   return true;
+}
+
+StatusPoints::StatusPoints(int port, int first) : port(port), first(first) {
+  AllStatusPoints().insert(this);
+}
+
+StatusPoints::~StatusPoints() { AllStatusPoints().erase(this); }
+
+int StatusPoints::NextOn(int port, int from) {
+  int next = INT_MAX;
+  for (const StatusPoints* points : AllStatusPoints())
+    if (points->used() && points->port == port && points->first >= from)
+      next = std::min(next, points->first);
+  return next;
 }
 
 StatusPoints StatusPoints::Read(Items& items) {

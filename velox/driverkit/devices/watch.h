@@ -75,8 +75,16 @@ struct StatusPoints {
   int port = -1;  // from 0; below 0: none
   int first = -1;
 
+  StatusPoints() : StatusPoints(-1, -1) {}
+  StatusPoints(int port, int first);
+  StatusPoints(const StatusPoints& other) : StatusPoints(other.port, other.first) {}
+  StatusPoints& operator=(const StatusPoints&) = default;
+  ~StatusPoints();
+
   // The two configuration items, which count from 1.
   static StatusPoints Read(Items& items);
+  // Where those of any port begin among the points of this one, from `from` on; INT_MAX: nowhere.
+  static int NextOn(int port, int from);
   bool used() const { return port >= 0 && first >= 0; }
   // Written only when the point shows something else, and never as traffic of its port: a
   // dead line would look alive.

@@ -155,22 +155,15 @@ std::vector<kit::Inventory> InventoryOf(const Port& port) {
   return devices;
 }
 
-Share OwnStatusPoints(int commid, const Port& port) {
-  const kit::StatusPoints& status = port.cycle.roll.status;
-  const bool own = status.port == commid || status.port == SioParam[commid].MasterPort;
-  return status.used() && own ? Share::Of(std::min(status.first, kMostPoints), port.size())
-                              : Share{};
-}
-
 void ExtendLastStates(int commid, Port& port, int (*reach)(const kit::RequestList&)) {
   if (port.devices.empty()) return;
   Device* last = &port.devices.front();
   for (Device& device : port.devices)
     if (!device.di.empty()) last = &device;
   int count = std::min(reach(last->map->groups[kStates]), kMostPoints);
-  const Share status = OwnStatusPoints(commid, port);
   const int first = std::max(last->di.at(0), 0);
-  if (status.at(0) >= first) count = std::min(count, status.at(0) - first);
+  for (const int owner : {commid, +SioParam[commid].MasterPort})
+    count = std::min(count, kit::StatusPoints::NextOn(owner, first) - first);
   last->di = Share::Of(first, std::max(last->di.count(), count));
 }
 

@@ -155,10 +155,8 @@ int SourceOfTemplate(const Port& port, int device);
 void AddControls(Port& port, int device, bool copied);
 // The devices' points follow one another. Without YX a device has `mostStates` at most.
 void CalcStartPnt(Port& port, int mostStates = kMostPoints);
-// Those of the port's digital points that show which of its devices answer.
-Share OwnStatusPoints(int commid, const Port& port);
 // The last device with digital points has no neighbour, and keeps the `reach` that its replies
-// have, up to the port's own status points.
+// have, up to the points that show which devices answer, of this port or another.
 void ExtendLastStates(int commid, Port& port, int (*reach)(const kit::RequestList&));
 
 // --- poll.cpp ---------------------------------------------------------------------------

@@ -37,7 +37,7 @@ kit::Item Settings::number() {
 
 kit::StatusPoints Settings::statusPoints() {
   const auto fromOne = [this] { return std::clamp(number().number(), 0, 0x10000) - 1; };
-  return {.port = fromOne(), .first = fromOne()};
+  return {fromOne(), fromOne()};
 }
 
 bool IsWithin(int commid, const char* what, int number, int most) {

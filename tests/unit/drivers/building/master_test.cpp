@@ -110,6 +110,19 @@ TEST(BuildingPoll, DevicesTakeTurnsAndEachRequestKeepsToItsPoints) {
   EXPECT_EQ(+port.di(kStatus).DataValueTime.Year, 2024);
 }
 
+// Its motor brings a byte of states for two.
+TEST(BuildingPoll, AnotherPortsStatusPointsAreLeftAlone) {
+  PortBench port{{{.protocol = "DOOYA3", .settings = Settings("d", {Line("1,1")})},
+                  {.protocol = "DOOYA3", .settings = "1,5,a,10,5,0,1," + Line("2,1") + ",end"}},
+                 kCurtain};
+  ASSERT_EQ(Next(port, 1), Ask(2, 2));
+  port.receive(Reply(2, "01"), 1);
+  port.sent();
+  port.receive(Reply(1, "00"));
+  Exchange(port, 1, 6, "02");
+  EXPECT_EQ(States(port, 0, 8), "00101---");
+}
+
 TEST(BuildingPoll, ABadCheckIsCountedAndTheRequestRepeated) {
   PortBench port{{{.protocol = "DOOYA3", .settings = Settings("a", {Line("1,1")}), .retry = 2}},
                  kCurtain};
