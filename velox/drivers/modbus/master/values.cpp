@@ -57,6 +57,31 @@ const POINTMAP* BitMapOf(const MODBUSPORTPARAM& port, int device, int index, int
   return &map->bitMaps[index];
 }
 
+// Some models' bits (functions 1 and 2) are read as if two bytes of them were a register, so the
+// byte order says which eight come first. A bit that this would put behind its request's points
+// stays where it is.
+void WriteBitsOfRegisters(int commid, const MODBUSPORTPARAM& port, int i,
+                          const kit::Request& request, kit::Order order) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const kit::Bytes data = ReplyData(port);
+  // The last request may have more points than it asks for.
+  const bool last = device.map->groups[GROUP_DI].at(port.pending.index + 1) == nullptr;
+  const int room = std::max<int>(request.count, last ? device.di.count() - request.firstPoint : 0);
+  int mapped = 0;
+  const POINTMAP* const map = BitMapOf(port, i, port.pending.index, mapped);
+  const int held = 8 * static_cast<int>(data.size());
+  for (int bit = 0; bit < (map != nullptr ? held : std::min<int>(request.count, held)); ++bit) {
+    const bool state = (data[bit / 8] >> bit % 8 & 1) != 0;
+    const int other = bit ^ 8;
+    const bool swapped = order == kit::Order::kHighFirst && other < held;
+    const int place = swapped && (map != nullptr || other < room) ? other : bit;
+    if (map == nullptr)
+      WriteStateOf(commid, device.di, request.firstPoint + place, state);
+    else if (place % 16 < map->count)  // the same points for every register
+      WriteStateOf(commid, device.di, mapped + place % 16, state);
+  }
+}
+
 void ReportToStations(int commid) {
   if (SioParam[commid].m_psVelox->DiChange != 0 && GetIec61850servercommid() >= 0)
     sendreport_now(commid);
@@ -175,12 +200,14 @@ void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
     const WORD word = static_cast<WORD>(kit::Unsigned(data.first(kRegister), order));
     data = data.subspan(kRegister);
     NoteOutput(commid, port, i, address, word);
+    if (port.reply[1] <= 2) continue;
     const int bits = std::min(map != nullptr ? map->count : device.m_iRegBitNum, 16);
     const int first = map != nullptr ? mapped : place;
     for (int bit = 0; bit < bits; ++bit)
       WriteStateOf(commid, device.di, first + bit, (word >> bit & 1) != 0);
     place += device.m_iRegBitNum;
   }
+  if (port.reply[1] <= 2) WriteBitsOfRegisters(commid, port, i, *request, order);
   ReportToStations(commid);
 }
 

@@ -95,6 +95,12 @@ struct SERVED {
   }
 };
 
+// Whether the counters of a later block or device begin behind as many points as there are registers
+// before them.
+bool CountsRegisters(const MODBUSDEVDEF& device) {
+  return device.map->counters.empty() && device.bProvPiByteCount != 1;
+}
+
 SERVED ServedOf(const PROVREQUEST& request, MODBUSGROUP group) {
   const MODBUSDEVDEF& device = request.target();
   const SIO_PARAM_VELOX_DEF& port = *SioParam[ProvPointPort(request.commid)].m_psVelox;
@@ -107,7 +113,8 @@ SERVED ServedOf(const PROVREQUEST& request, MODBUSGROUP group) {
     case GROUP_DI:
       return serve(std::max(device.di.at(0), 0), port.DiPtr, port.DiNum, PROV_FEW_DIGITALS);
     default:
-      return serve(std::max(device.pi.at(0), 0), port.PiPtr, port.PiNum, PROV_FEW_COUNTERS);
+      return serve(CountsRegisters(device) ? device.piRequests : std::max(device.pi.at(0), 0),
+                   port.PiPtr, port.PiNum, PROV_FEW_COUNTERS);
   }
 }
 
@@ -120,7 +127,9 @@ struct PLACE {
 PLACE PlaceOf(const SERVED& served, const kit::Request& request, WORD address) {
   PLACE place{request.firstPoint, address - request.address};
   // Without formats, a list counts its counters' registers.
-  if (served.group == GROUP_PI && served.device.map->counters.empty()) place.value /= 2;
+  if (served.group == GROUP_PI && served.device.map->counters.empty() &&
+      !CountsRegisters(served.device))
+    place.value /= 2;
   for (int registers; place.part >= (registers = served.format(place.value).registers);
        ++place.value)
     place.part -= registers;

@@ -170,6 +170,15 @@ TEST(ModbusFamilies, WhatWakesTheLineUpIsNobodysRequest) {
   }
 }
 
+TEST(ModbusFamilies, EventsOfATop9RelayReachTheirPoints) {
+  Master line("1,SOECMD,131,0,4\r\n1,YAOXINCMD,131,8,8", {{.model = "top9xxx_h"}},
+              {.sequence = "e"});
+  while (line.request().starts_with("FF")) {  // wakes the line up
+  }
+  line.receive("25 F8 " + Rtu("83 0C 01 00 01 00 03 10 65 E1 8A 40 01 F4"));
+  EXPECT_EQ(line.di(2).SoeTime[1].mSec, 500);
+}
+
 TEST(ModbusFamilies, SomeHaveLayoutsOfTheirOwn) {
   const struct {
     const char* model;

@@ -1,6 +1,7 @@
 // Replies become values, states, counters and events.
 #include "drivers/modbus/master/values.h"
 
+#include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "point/pointimage.h"
 #include "records/state.h"
@@ -99,6 +100,56 @@ TEST(ModbusValues, DigitalStatesFromRegistersAndBits) {
       EXPECT_EQ(line.di(i).DiState, test.states[i] == '-' ? 0 : 1) << i;
       EXPECT_EQ(line.digital(i), test.states[i] == '1' ? 1 : 0) << i;
     }
+  }
+}
+
+// Some models' bits are read as if two bytes of them were a register.
+TEST(ModbusValues, BitsInRegistersKeepToTheirRequest) {
+  struct Request {
+    int count;
+    std::string bits;
+  };
+  const struct {
+    const char* model;
+    int order;
+    std::array<Request, 2> requests;  // the first and the third bit of each are on
+    std::string states;
+  } cases[] = {
+      {"emu10",
+       0,
+       {{{10, "05 02"}, {8, "05"}}},
+       "1010000001"
+       "10100000-"},
+      // The second byte comes first, as far as there is room for the other one.
+      {"emu10",
+       1,
+       {{{10, "05 02"}, {8, "05"}}},
+       "0110000010"
+       "10100000-"},
+      {"pac3100",
+       1,
+       {{{8, "05"}, {19, "05 80 05"}}},
+       "10100000"
+       "0000000110100000"
+       "101-"},
+      {"kvd_dcs",
+       0,
+       {{{16, "05 80"}, {4, "05"}}},
+       "1010000000000001"
+       "1010-"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.model + std::string(" ") + test.states);
+    const auto& all = test.requests;
+    Master line(Format("1,YAOXINCMD,2,0,%d,2,100,%d", all[0].count, all[1].count),
+                {{.model = test.model, .order = test.order}}, {.sequence = "d"});
+    for (const int i : {0, 1, 0})
+      line.exchange(Format("01 02 00 %02X 00 %02X", 100 * i, all[i].count),
+                    Format("01 02 %02zX ", FromHex(all[i].bits).size()) + all[i].bits);
+    std::string states;
+    for (int i = 0; i < std::ssize(test.states); ++i)
+      states += line.di(i).DiState == 0 ? '-' : line.digital(i) == 1 ? '1' : '0';
+    EXPECT_EQ(states, test.states);
   }
 }
 

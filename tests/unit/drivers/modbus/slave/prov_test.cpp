@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "base/paths.h"
+#include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "point/eventqueue.h"
 #include "point/pointimage.h"
@@ -240,6 +241,30 @@ TEST(ModbusSlave, ARegisterShowsTheSamePointWhicheverReadItIsIn) {
       EXPECT_EQ(slave.ask(from).substr(9), whole.substr(static_cast<std::size_t>(6 * first), 5))
           << first;
     }
+  }
+}
+
+// Of two blocks that don't adjoin, and of two devices. Counters in one register each count every
+// register of those before them.
+TEST(ModbusSlave, LaterCountersFollowTheRegistersOrTheCounters) {
+  const struct {
+    const char* registers;
+    const char* map;
+    std::vector<std::pair<std::string, int>> counters;  // where they are read; from 0
+  } cases[] = {
+      {"", "1,YMCMD,3,0,2,3,8,2", {{"01 03 00 08", 2}, {"02 03 00 00", 4}, {"02 03 00 08", 6}}},
+      {"2", "1,YMCMD,3,0,2,3,8,2", {{"01 03 00 08", 2}, {"02 03 00 00", 4}, {"02 03 00 08", 6}}},
+      {"1", "1,YMCMD,3,0,2,3,8,2", {{"01 03 00 08", 1}, {"02 03 00 00", 2}, {"02 03 00 08", 3}}},
+      {"", "1,YMCMD,3,0,2,3,2,2", {{"01 03 00 02", 1}, {"02 03 00 02", 5}}},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.map) + " " + test.registers);
+    Slave slave(test.map, {{.address = 1, .counterRegisters = test.registers},
+                           {.address = 2, .counterRegisters = test.registers}});
+    for (int i = 0; i < 8; ++i) slave.setCounter(i, static_cast<float>(i));
+    for (const auto& [address, counter] : test.counters)
+      EXPECT_EQ(slave.ask(address + " 00 02").substr(9), Format("00 00 00 %02X", counter))
+          << address;
   }
 }
 
