@@ -87,6 +87,11 @@ struct ALSTOMpx2xWAVECFG {
   std::array<RECORDTIME, kSlots> times{};
   std::array<bool, kSlots> wanted{};
   std::vector<RECORDTIME> delivered;  // of the listed records, those that the host has got
+  struct REFUSAL {
+    RECORDTIME record;
+    double since;
+  };
+  std::vector<REFUSAL> refused;  // by the relay; they are tried again after a while
 };
 
 // What MiCOM relays keep about their events.

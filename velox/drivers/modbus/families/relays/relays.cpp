@@ -88,7 +88,8 @@ constexpr ModbusReplies ModbusALSTOMDataProcess{.exceptions = P63xRefused,
 
 constexpr ModbusHandler kP14xEvent = ReadAndForward<ModbusALSTOM143PEProcess>;
 constexpr ModbusReplies P14xReplies(ModbusReader protection, ModbusReader controls = {}) {
-  return {.analogs = ModbusALSTOM143AiDataProcess,
+  return {.exceptions = P14xRefused,
+          .analogs = ModbusALSTOM143AiDataProcess,
           .states = ModbusALSTOM143DiDataProcess,
           .counters = ModbusALSTOM24xPiDataProcess,
           .events = ModbusALSTOM143SOEProcess,
@@ -122,7 +123,8 @@ constexpr ModbusFamily P14x(int code, const ModbusReplies& replies) {
 
 constexpr ModbusReplies P12xReplies(ModbusHandler protection, ModbusHandler records,
                                     bool timed = true) {
-  return {.analogs = ModbusALSTOM127AiDataProcess,
+  return {.exceptions = P12xRefused,
+          .analogs = ModbusALSTOM127AiDataProcess,
           .states = ModbusALSTOM127DiDataProcess,
           .events = ModbusALSTOM127SOEProcess,
           .protection = protection,

@@ -165,8 +165,9 @@ struct P12xLine : Relays {
   void serve(int turns) {
     while (turns-- > 0) {
       const std::vector<BYTE> asked = FromHex(request());
-      if (!asked.empty() && asked[0] != silent)
-        receive(Rtu(ToHex(asked.data(), 2) + " " + answer(asked)));
+      if (asked.empty() || asked[0] == silent) continue;
+      const bool refuses = refused != 0 && asked[0] == 1 && asked[1] == 3 && asked[2] == refused;
+      receive(Rtu(refuses ? "01 83 02" : ToHex(asked.data(), 2) + " " + answer(asked)));
     }
     std::ranges::copy(heard(), std::back_inserter(got));
   }
@@ -176,7 +177,8 @@ struct P12xLine : Relays {
     std::string data;
     if (address == 15616) {
       data = Word(static_cast<int>(minutes.size()));
-      for (const int minute : minutes) data += Word(1) + Time(minute) + Zeroes(4);
+      for (int number = 0; const int minute : minutes)
+        data += Word(++number) + Time(minute) + Zeroes(4);
       announces = insists;
     } else if (address >= 14336) {
       if (stuck == asked[0]) return "FF";
@@ -204,6 +206,7 @@ struct P12xLine : Relays {
 
   std::vector<int> minutes{7};
   int samples = 2, channel = 0, silent = 0, stuck = 0;
+  int refused = 0;  // the high byte of registers that relay 1 doesn't hand out
   bool announces = true, insists = false;
   std::vector<int> pages;
   Texts got;
@@ -300,6 +303,26 @@ TEST(MicomRecords, ARelayThatGetsNowhereLeavesTheLinkToTheOthers) {
   }
 }
 
+TEST(MicomRecords, ARefusedOneHoldsUpNobodyAndIsTriedAgainLater) {
+  for (const char* model : {"alstomp127", "alstomp12x"}) {
+    SCOPED_TRACE(model);
+    P12xLine line(model, 2);
+    line.insists = true;
+    line.minutes = {7, 8};
+    line.refused = 0x38;  // the headers of the first record
+    line.serve(200);
+    EXPECT_NE(line.file("0101$240305_060808009.dat"), "");
+    EXPECT_NE(line.file("0102$240305_060708009.dat"), "");
+    EXPECT_NE(line.file("0102$240305_060808009.dat"), "");
+    EXPECT_THAT(line.got, Contains(StartsWith("list 0101")).Times(1));
+    line.refused = 0;
+    line.run(300s);
+    line.sent();
+    line.serve(200);
+    EXPECT_NE(line.file("0101$240305_060708009.dat"), "");
+  }
+}
+
 TEST(MicomRecords, WaitForAHostAndComeWholeWhenItIsBack) {
   P12xLine line("alstomp12x");
   line.samples = 50;
@@ -370,6 +393,23 @@ TEST(MicomRecords, ACompressedOneOfAP14xEndsWithItsShortPage) {
   EXPECT_THAT(line.heard(),
               testing::ElementsAre(StartsWith("1 80 0 0101$20240301_"),
                                    testing::MatchesRegex("1 40 1 0101.20240301_[0-9]{9} badc")));
+}
+
+TEST(MicomRecords, AP14xThatRefusesLeavesTheLinkToTheOthers) {
+  Relays line("1,WAVECMD,4,0,1,6,399,4,4,801,1,4,802,1,4,0,1,6,399,1",
+              {{.model = "alstomp143"}, {.address = 2, .model = "alstomp143"}}, {.sequence = "w"});
+  const auto status = [&](const std::string& relay) {
+    line.exchange(relay + " 04 00 00 00 01", relay + " 04 02 00 10");
+  };
+  const std::string select = " 06 01 8F 00 04";
+  status("01");
+  status("02");
+  line.exchange("01" + select, "01 86 04");  // it may be asked again
+  status("02");
+  line.exchange("01" + select, "01 86 02");
+  status("02");
+  status("01");
+  line.exchange("02" + select, "02" + select);
 }
 
 }  // namespace

@@ -266,6 +266,12 @@ TEST(RelayEvents, ReachTheirPointsWithTheRelaysTime) {
        {p12xEvent, {"01 03 00 10 00 09", p12x("00 00 00 00 00 00")}},
        {},
        "01 05 00 01 00 02"},
+      // Nobody has said that an event waits: one may come after this reply.
+      {"alstomp12x",
+       "1,SOECMD,3,16,9\n1,PECLSCMD,5,1,2",
+       {{"01 03 00 10 00 09", p12x("00 00 00 00 00 00")}},
+       {},
+       "01 03 00 10 00 09"},
       {"alstomp52x",
        p12xMap,
        {p12xEvent, {"01 03 00 10 00 09", p12x("00 5B 20 00 10 00")}},
@@ -319,6 +325,14 @@ TEST(RelayEvents, AnInputThatAPollSawChangeFirstStillHasItsEvent) {
   EXPECT_EQ(line.events(), Texts{"1=1" + kWhen});
   // The host gets the reply itself too, behind its length and its flag.
   EXPECT_EQ(line.heardSoon(), Texts{"37: 18 00 00 00 00 " + Rtu(event)});
+}
+
+TEST(RelayEvents, NoEventOpensNoInput) {
+  Relays line("alstomp12x", "1,YAOXINCMD,3,16,1\n1,SOECMD,3,100,9\n1,YX,1,16,0,1,0,1", "de");
+  line.exchange("01 03 00 10 00 01", Registers("00 01"));
+  line.exchange("01 03 00 64 00 09", Registers(Zeroes(18)));
+  EXPECT_EQ(line.digital(0), 1);
+  EXPECT_EQ(line.events(), Texts{});
 }
 
 TEST(RelayEvents, AnHltsPointsStandBehindThoseOfItsNeighbour) {

@@ -17,6 +17,11 @@ bool RecordLease::broken(const MODBUSDEVDEF& relay, bool reading) const {
          (held() && kit::Passed(TimeEx2(), moved_, kRecordPatience));
 }
 
+bool IsRecordRefused(const MODBUSPORTPARAM& port) {
+  constexpr BYTE kTryAgain = 4;
+  return port.pending.group == GROUP_WAVE && RelayReply(port).byte(2) != kTryAgain;
+}
+
 bool IsRecordStatus(const MODBUSPORTPARAM& port, int device) {
   const kit::Request* status = port.devices[device].map->groups[GROUP_WAVE].at(0);
   return status != nullptr && port.pending.function == status->function &&

@@ -31,3 +31,5 @@ class RecordLease {
 // Whether the reply is to the first request of WAVECMD, and not to a step of a transfer that was
 // ended meanwhile.
 bool IsRecordStatus(const MODBUSPORTPARAM& port, int device);
+// Whether the relay refuses a step of a record's transfer, and not for the moment only.
+bool IsRecordRefused(const MODBUSPORTPARAM& port);

@@ -54,10 +54,10 @@ ModbusOrder ModbusAlstomP12yWriteAllFixValue, ModbusAlstomP12yWriteOneFixValue;
 // Disturbance records: a step for each reply, a row for the hosts on each tick.
 MicomHandler ModbusALSTOMWaveProcess, ModbusALSTOMWaveDataSendToProtect, P63xRefused,
     TendP63xRecord;
-MicomHandler P14xWaveProcess, TendP14xRecord;
+MicomHandler P14xWaveProcess, P14xRefused, TendP14xRecord;
 MicomHandler ModbusALSTOM127WaveProcess, ModbusALSTOM127WaveDataSendToProtect;
 MicomHandler ModbusALSTOM12xWaveProcess, ModbusALSTOM12xWaveDataSendToProtect;
 MicomHandler ModbusALSTOM92xWaveProcess, ModbusALSTOM92xWaveDataSendToProtect;
 MicomHandler ModbusALSTOMp52xWaveProcess, ModbusALSTOMp52xWaveDataSendToProtect;
-MicomHandler TendP12xRecord;
+MicomHandler P12xRefused, TendP12xRecord;
 void AbandonP12xRecord(MODBUSDEVDEF& relay);  // its next step can't be asked for

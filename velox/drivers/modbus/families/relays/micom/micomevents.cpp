@@ -62,7 +62,7 @@ struct EVENTLAYOUT {
   std::size_t wordAt;    // the states of inputs or outputs
   std::size_t statusAt;  // the status word of a single event
   bool (*isOn)(WORD code, WORD status, BYTE type);
-  bool readsCodeZero = false;
+  bool clearsCodeZero = false;  // a record without an event is acknowledged, too
 };
 constexpr EVENTLAYOUT kP127{7, 7, IsOn<kP127Bits>};
 constexpr EVENTLAYOUT kP127cn{5, 5, IsOn<kP127Bits>};
@@ -71,13 +71,22 @@ constexpr EVENTLAYOUT kP12x{5, 5, IsOn<kP12xBits>, true};
 
 enum OUTCOME { TOO_SHORT, NO_EVENT, NO_POINT, REPORTED };
 
+// SOECMD reads its status, and not the event record itself.
+bool AnnouncesEvents(const MODBUSDEVDEF& relay) {
+  const kit::Request* status = relay.map->groups[GROUP_SOE].at(0);
+  return status != nullptr && status->function == 7;
+}
+
 OUTCOME ReadEvent(int commid, MODBUSPORTPARAM& port, int device, const EVENTLAYOUT& layout) {
   const RelayReply reply(port);
   MODBUSDEVDEF& relay = port.devices[device];
   if (reply.length() < kEventReply) return TOO_SHORT;
   const WORD code = reply.word(3);
-  if (code == 0 && !layout.readsCodeZero) return NO_EVENT;
-  if (reply.word(19) == 0) Acknowledge(commid, port, device, kEvent);
+  // Where nothing has announced an event, one may have come behind a record without any: the
+  // acknowledgement would remove it unread.
+  const bool clears = code != 0 || (layout.clearsCodeZero && AnnouncesEvents(relay));
+  if (clears && reply.word(19) == 0) Acknowledge(commid, port, device, kEvent);
+  if (code == 0) return NO_EVENT;
   const DAY_TIME time = reply.time(12);
   if (code == relay.wInputEventCode || code == relay.wOutputEventCode) {
     for (int bit = 0; bit < 16; ++bit) {
@@ -89,7 +98,6 @@ OUTCOME ReadEvent(int commid, MODBUSPORTPARAM& port, int device, const EVENTLAYO
     }
     return NO_EVENT;
   }
-  if (code == 0) return NO_EVENT;
   const int point = FindPoint(relay, kEventPoints, code);
   if (point < 0) return NO_POINT;
   const BYTE type = relay.map->points[point].uReserve1;

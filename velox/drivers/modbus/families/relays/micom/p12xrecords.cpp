@@ -1,6 +1,7 @@
 // Disturbance records of the P12x line: a list of five slots, then for each record that the hosts
 // haven't got, channel by channel, a header and pages of samples. The last channel holds states.
 #include "base/log.h"
+#include "base/time/xtime.h"
 #include "drivers/modbus/families/relays/micom/micom.h"
 #include "drivers/modbus/families/relays/micom/rebuilt.h"
 #include "drivers/modbus/families/relays/recordrequests.h"
@@ -92,12 +93,16 @@ void ModbusALSTOM127WaveFilelist(int commid, MODBUSPORTPARAM& port, int device) 
   std::vector<std::string> names;
   std::vector<RECORDTIME> delivered;
   steps.wanted = {};
+  std::erase_if(steps.refused, [now = TimeEx2()](const Steps::REFUSAL& one) {
+    return kit::Passed(now, one.since, kRecordPatience);
+  });
   for (std::size_t slot = 0, at = 5; slot < count && reply.holds(at, kSlot); ++slot, at += kSlot) {
     steps.m_uFaultRecordNo[slot] = reply.word(at);
     const RECORDTIME time = steps.times[slot] = RECORDTIME::At(reply, at + 2);
     if (std::ranges::count(steps.delivered, time) != 0) {
       delivered.push_back(time);
-    } else if (reply.word(at + 12) == 0) {
+    } else if (reply.word(at + 12) == 0 &&
+               std::ranges::count(steps.refused, time, &Steps::REFUSAL::record) == 0) {
       steps.wanted[slot] = true;
       names.push_back(RecordName(commid, device, time, 2) + ".cfg");
     }
@@ -227,6 +232,19 @@ void ModbusALSTOMp52xWaveDataSendToProtect(int commid, MODBUSPORTPARAM& port, in
 void AbandonP12xRecord(MODBUSDEVDEF& relay) {
   relay.own<Steps>().m_uReadStepFlag = Steps::kStatus;
   relay.own<RebuiltRecord>().abandon();
+}
+
+// The slots behind it are read all the same.
+void P12xRefused(int commid, MODBUSPORTPARAM& port, int device) {
+  ModbusMerlinGerinExceptionProcess(commid, port, device);
+  if (!IsRecordRefused(port)) return;
+  MODBUSDEVDEF& relay = port.devices[device];
+  auto& steps = relay.own<Steps>();
+  if (steps.m_uReadStepFlag < Steps::kHeader) return AbandonP12xRecord(relay);
+  steps.refused.push_back({steps.times[steps.m_uCurrentRecordNo], TimeEx2()});
+  steps.wanted[steps.m_uCurrentRecordNo] = false;
+  relay.own<RebuiltRecord>().abandon();
+  NextRecord(steps);
 }
 
 void TendP12xRecord(int commid, MODBUSPORTPARAM& port, int device) {

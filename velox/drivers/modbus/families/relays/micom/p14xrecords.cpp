@@ -120,6 +120,11 @@ void P14xWaveProcess(int commid, MODBUSPORTPARAM& port, int device) {
     ModbusALSTOM14xWaveProcess(commid, port, device);
 }
 
+void P14xRefused(int commid, MODBUSPORTPARAM& port, int device) {
+  ModbusMerlinGerinExceptionProcess(commid, port, device);
+  if (IsRecordRefused(port)) End(port.devices[device]);
+}
+
 void TendP14xRecord(int commid, MODBUSPORTPARAM& port, int device) {
   MODBUSDEVDEF& relay = port.devices[device];
   ForgetStatesInReserve(commid, relay);

@@ -93,10 +93,8 @@ void ModbusALSTOMWaveDataSendToProtect(int commid, MODBUSPORTPARAM& port, int de
 }
 
 void P63xRefused(int commid, MODBUSPORTPARAM& port, int device) {
-  constexpr BYTE kTryAgain = 4;
   ModbusMerlinGerinExceptionProcess(commid, port, device);
-  if (port.pending.group == GROUP_WAVE && RelayReply(port).byte(2) != kTryAgain)
-    Abandon(port.devices[device]);
+  if (IsRecordRefused(port)) Abandon(port.devices[device]);
 }
 
 void TendP63xRecord(int, MODBUSPORTPARAM& port, int device) {
