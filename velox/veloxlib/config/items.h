@@ -30,7 +30,10 @@ class ItemWalk {
   char* next_;
 };
 
-inline bool IsEnd(const char* item) { return std::string_view(item) == "end"; }
+inline bool IsEnd(const char* item) {
+  const std::string_view text(item);
+  return text.substr(0, text.find_last_not_of(' ') + 1) == "end";
+}
 
 // A decimal number. What isn't one, or isn't finite as a float, counts as an empty item.
 inline double RealOr(const char* item, double whenEmpty) {

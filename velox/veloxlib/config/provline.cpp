@@ -104,6 +104,17 @@ void ComputeDigital(POINT_LINE& line, int k) {
   SetPorvPntMsg(line.commid, line.expression + k, &expression, PNT_DI_EXP, PNT_NAME);
 }
 
+// What isn't counted is never computed.
+void TellUncounted(const POINT_LINE& line, int done) {
+  const int counted = line.kind == LINE_PROV_AI ? line.port().AiExpNum : line.port().DiExpNum;
+  if (line.expression + done <= counted) return;
+  VLOG(
+      "ReadPortMeasureConfig: commid=%d, %s %d has an expression, but the port's line counts %d "
+      "such points\n",
+      line.commid + 1, kLineKindNames[line.kind],
+      line.point + std::max(counted - line.expression, 0) + 1, counted);
+}
+
 // "cn", the number of points, then a text and a factor for each analog point, or one text
 // for all digital ones. A group longer than its table is read to its end all the same:
 // what is left of it would otherwise be taken for the next kind's links.
@@ -128,6 +139,7 @@ void ReadExpressionItem(POINT_LINE& line, const char* item, int total) {
   }
   line.computed = false;
   const int done = std::min(line.points, room);
+  TellUncounted(line, done);
   line.expression += done;
   line.NextGroup(done, total);
 }

@@ -14,8 +14,9 @@ class Slips : public Site {
     std::ifstream file(log);
     std::string told;
     for (std::string line; std::getline(file, line);)
-      for (const char* slip : {"is described", "more than", "no socket", "no driver", "exist",
-                               "stands where", "whose source", "is no ", "not read"})
+      for (const char* slip :
+           {"is described", "more than", "no socket", "no driver", "exist", "stands where",
+            "whose source", "is no ", "not read", "has an expression"})
         if (line.find(slip) != line.npos) {
           told += line.substr(std::min(line.find("commid="), line.find("line "))) + "\n";
           break;
@@ -46,7 +47,10 @@ TEST_F(Slips, AreTold) {
        "commid=1, the line ends before analog 3 is described\n"},
       {meter + "measurebegin,1,,,V,0.1,,,,,,,,4,1,0,1,,,kWh,,,,,,1,end\n",
        "commid=1, the line ends before counter 1 is described\n"},
+      {meter + "measurebegin,1,,,V,0.1,,,,,,,,4,1,0,1,,,kWh,,,,,,,1,end \n", ""},
       {sound + master + "measurebegin,1,1,,3,1,1,,2,1,1,end\n", ""},
+      {sound + master + "measurebegin,cn,1,PNTVAL('1A1'),,1,1,,2,1,1,,2,1,1,end\n",
+       "commid=2, analog 1 has an expression, but the port's line counts 0 such points\n"},
       {sound + master + "measurebegin,1,3,,3,7,1,,2,1,1,end\n",
        "commid=2, analog 3 takes point 5 of port 1, which doesn't exist (1 such)\n"
        "commid=2, digital 1 takes point 1 of port 7, which doesn't exist (2 such)\n"},

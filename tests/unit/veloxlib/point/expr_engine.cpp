@@ -162,11 +162,10 @@ TEST_F(Expressions, NotANumberEqualsNothing) {
   EXPECT_EQ(Result("PNTVAL('3A1') <> 5"), "true");
 }
 
-TEST_F(Expressions, FirstPntchgConsumesTheChange) {
+TEST_F(Expressions, PntchgTellsAChangeAndToWhat) {
   EXPECT_EQ(Result("PNTCHG('3D1')"), "-1");
   di_[0].Alter = di_[1].Alter = 1;
-  EXPECT_EQ(Result("IIF(1 = 2 : PNTCHG('3D1') : 7)"), "7");
-  EXPECT_EQ(Result("PNTCHG('3D1')"), "-1");
+  EXPECT_EQ(Result("PNTCHG('3D1')"), "1");
   EXPECT_EQ(Result("PNTCHG('3D2')"), "0") << "changed, but not to 1";
 }
 

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <string>
 
 #include "base/bytes.h"
@@ -36,7 +38,7 @@ class ForwardingExpressions : public ::testing::Test {
     master_.AiPtr = provai_, master_.AiNum = 2;
     master_.DiPtr = provdi_, master_.DiNum = 2;
     master_.AiExpPtr = aiexp_, master_.AiExpNum = 1;
-    master_.DiExpPtr = diexp_, master_.DiExpNum = 1;
+    master_.DiExpPtr = diexp_, master_.DiExpNum = 2;
     master_.ProvSoeBuf.ptrProvSoe = events_;
   }
   ~ForwardingExpressions() override {
@@ -54,13 +56,13 @@ class ForwardingExpressions : public ::testing::Test {
     record.ProvAi_Orig_Exp_Length = static_cast<WORD>(std::strlen(text));
     SetPorvPntMsg(kMaster, 0, &record, PNT_AI_EXP, 0);
   }
-  void SetDigital(const char* text) {
+  void SetDigital(const char* text, int point = 1) {
     PROV_DI_EXP record{};
     record.PortNo = kMaster;
-    record.PntNo = 1;
+    record.PntNo = static_cast<WORD>(point);
     SetText(record.ProvDi_Original_Exp, text);
     record.ProvDi_Orig_Exp_Length = static_cast<WORD>(std::strlen(text));
-    SetPorvPntMsg(kMaster, 0, &record, PNT_DI_EXP, 0);
+    SetPorvPntMsg(kMaster, 1 - point, &record, PNT_DI_EXP, 0);
   }
   // One pass; whether it marked the point for the master station.
   bool PassMarks(BYTE& mark) {
@@ -76,7 +78,7 @@ class ForwardingExpressions : public ::testing::Test {
   PROV_AI_PNT provai_[2]{};
   PROV_DI_PNT provdi_[2]{};
   PROV_AI_EXP aiexp_[1]{};
-  PROV_DI_EXP diexp_[1]{};
+  PROV_DI_EXP diexp_[2]{};
   SOE_DEF events_[kProvQueueSoes]{};
 };
 
@@ -87,15 +89,17 @@ TEST_F(ForwardingExpressions, AnalogFollowsItsSource) {
   EXPECT_FLOAT_EQ(provai_[1].EuValue, 150);
   EXPECT_EQ(provai_[1].AiState, 1);
   EXPECT_FALSE(PassMarks(provai_[1].ChangeFlag));
-  // Neither a reference that is gone nor a closed port changes the value.
+  // A reference that is gone doesn't change the value.
   device_.AiNum = 0;
   EXPECT_TRUE(PassMarks(provai_[1].ChangeFlag));
   EXPECT_EQ(provai_[1].AiState, 0);
   EXPECT_FLOAT_EQ(provai_[1].EuValue, 150);
   device_.AiNum = 1;
+  // A pair serves its master from the tables of its first line, which may be cut.
   ai_[0].EuValue = 200;
   SioParam[kMaster].OpenFlag = 0;
-  EXPECT_FALSE(PassMarks(provai_[1].ChangeFlag));
+  EXPECT_TRUE(PassMarks(provai_[1].ChangeFlag));
+  EXPECT_FLOAT_EQ(provai_[1].EuValue, 300);
 }
 
 TEST_F(ForwardingExpressions, StatusesReachTheMaster) {
@@ -140,6 +144,13 @@ TEST_F(ForwardingExpressions, WhatComesOfAnInvalidPointIsInvalid) {
       {"PNTVAL('1D1') + PNTVAL('1A1')", false, true, false, 1},
       {"IIF(PNTVAL('1A1') > 5 : PNTVAL('1D1') : 0)", true, false, true, 0},  // it isn't needed
       {"IIF(PNTVAL('1A1') > 5 : 0 : PNTVAL('1D1'))", true, false, false, 0},
+      // One side may decide alone.
+      {"PNTVAL('1D1') = 1 .OR. PNTVAL('1A1') = 0", true, false, true, 1},
+      {"PNTVAL('1A1') = 0 .OR. PNTVAL('1D1') = 1", true, false, true, 1},
+      {"PNTVAL('1A1') = 1 .OR. PNTVAL('1D1') = 0", true, false, false, 1},
+      {"PNTVAL('1D1') = 0 .AND. PNTVAL('1A1') = 1", true, false, true, 0},
+      {"PNTVAL('1A1') = 0 .AND. PNTVAL('1D1') = 0", true, false, false, 0},
+      {"PNTVAL('1D1') = 0 .OR. PNTVAL('1A1') = 0", false, false, false, 0},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(::testing::Message() << c.text << " " << c.analog << c.digital);
@@ -172,12 +183,6 @@ TEST_F(ForwardingExpressions, StandingImageIsLookedAtInEveryTenthPass) {
   provCal();
   ai_[0].EuValue = 9;  // nobody has told
   EXPECT_EQ(passesUntilServed(9), 9);
-  SioParam[kMaster].OpenFlag = 0;
-  provCal();
-  provCal();
-  ai_[0].EuValue = 11;
-  SioParam[kMaster].OpenFlag = kPortOpen;
-  EXPECT_EQ(passesUntilServed(11), 1) << "a master asks for all when it has connected";
 }
 
 TEST_F(ForwardingExpressions, ChangeGivesAPulse) {
@@ -206,6 +211,32 @@ TEST_F(ForwardingExpressions, ChangeGivesAPulse) {
     EXPECT_TRUE(PassMarks(provdi_[1].ChangeFlag));
     EXPECT_EQ(provdi_[1].DiState, valid);
   }
+}
+
+// Two control rooms that wait for the same trip.
+TEST_F(ForwardingExpressions, EveryExpressionThatAsksForAChangeFindsIt) {
+  for (const int point : {0, 1}) SetDigital("IIF(PNTCHG('1D1') = 1 : 5 : 1000)", point);
+  di_[0].Status = 1;
+  di_[0].Alter = 1;
+  provCal();
+  for (const PROV_DI_PNT& point : provdi_) EXPECT_EQ(point.Status, 1);
+  AdvanceTestClock(4);
+  provCal();
+  AdvanceTestClock(1);
+  provCal();
+  for (const PROV_DI_PNT& point : provdi_) EXPECT_EQ(point.Status, 0) << "one pulse each";
+}
+
+TEST_F(ForwardingExpressions, APointThatDoesntExistIsToldOnce) {
+  const std::filesystem::path log = FilePath(paths::kRunningLog);
+  std::filesystem::create_directories(log.parent_path());
+  std::filesystem::remove(log);
+  SetDigital("IIF(PNTVAL('1D9') = 1 : 5 : PNTVAL('1D1'))");
+  for (int i = 0; i < 3; ++i) provCal();
+  std::ifstream file(log);
+  std::string told;
+  for (std::string line; std::getline(file, line);) told += line.substr(line.find("forwarding"));
+  EXPECT_EQ(told, "forwarding expression 1 of port 2 needs point 1D9, which doesn't exist");
 }
 
 TEST_F(ForwardingExpressions, BadTextsAreToldOnce) {

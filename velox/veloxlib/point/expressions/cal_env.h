@@ -75,6 +75,7 @@ struct CCalEnv {
   int v4length = -1;
   // Statuses that were valid before their expressions failed, by port and point.
   std::set<std::pair<int, int>> lost;
+  std::vector<DI_DEF*> told;  // whose changes PNTCHG has told in this pass
 };
 extern CCalEnv g_cal_env;
 
@@ -104,6 +105,7 @@ void cal_set_cur_exec_pid(int port, int point, int kind);
 void cal_set_cur_exec_pid_null(const char* text);
 char* cal_get_cur_exec_pid(char* buf, int len);
 
-// One pass over the expressions of every open forwarding port.
+// One pass over the expressions of every forwarding port. Its master may come on another line, or
+// read once an hour, so a port needn't be open.
 void cal_provai(CCalEnv* env);
 void cal_provdi(CCalEnv* env);

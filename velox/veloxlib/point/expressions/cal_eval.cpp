@@ -69,11 +69,12 @@ class Evaluation {
     e4parm_t* args = values_ + used_ - entry.num_parms;
     for (int i = 0; i < entry.num_parms; ++i)
       if (args[i].type != entry.type[i]) return false;
+    const auto run = entry.function_ptr;
+    const bool judges = run == e4iif || run == e4or || run == e4and;  // which arguments it needs
     bool invalid = false;
-    for (int i = 0; i < entry.num_parms && entry.function_ptr != e4iif; ++i)
-      invalid |= args[i].invalid;
+    for (int i = 0; i < entry.num_parms && !judges; ++i) invalid |= args[i].invalid;
     cal_set_cur_func_name(entry.name.data());
-    const bool done = entry.function_ptr(env_, args);
+    const bool done = run(env_, args);
     cal_set_cur_func_name(nullptr);
     if (!done) return false;
     args[0].type = entry.return_type;

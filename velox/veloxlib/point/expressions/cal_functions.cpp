@@ -8,6 +8,17 @@ constexpr DWORD kEverywhere = 0x77;
 constexpr DWORD kForwardingOnly = 0x11;
 constexpr int T = E4_TEXT, N = E4_NUMBER, L = E4_LOGICAL, D = E4_DATE;
 
+// A valid side that decides needs no other one: one relay's trip counts while another is off.
+bool YieldJoined(e4parm_t* args, bool deciding) {
+  bool decided = false, invalid = false;
+  for (const e4parm_t& side : {args[0], args[1]}) {
+    decided |= !side.invalid && (LogicalOf(side) != 0) == deciding;
+    invalid |= side.invalid;
+  }
+  args[0].invalid = invalid && !decided;
+  return YieldLogical(args, decided == deciding);
+}
+
 // By the second argument's type. A text that goes on where the other ends isn't greater:
 // 'ABC' = 'AB' holds, 'AB' = 'ABC' doesn't.
 std::partial_ordering Compare(const e4parm_t* args) {
@@ -127,13 +138,8 @@ bool e4greater_eq(CCalEnv&, e4parm_t* args) { return YieldLogical(args, Compare(
 bool e4less(CCalEnv&, e4parm_t* args) { return YieldLogical(args, Compare(args) < 0); }
 bool e4less_eq(CCalEnv&, e4parm_t* args) { return YieldLogical(args, Compare(args) <= 0); }
 
-bool e4and(CCalEnv&, e4parm_t* args) {
-  return YieldLogical(args, LogicalOf(args[0]) && LogicalOf(args[1]));
-}
-
-bool e4or(CCalEnv&, e4parm_t* args) {
-  return YieldLogical(args, LogicalOf(args[0]) || LogicalOf(args[1]));
-}
+bool e4and(CCalEnv&, e4parm_t* args) { return YieldJoined(args, false); }
+bool e4or(CCalEnv&, e4parm_t* args) { return YieldJoined(args, true); }
 
 bool e4not(CCalEnv&, e4parm_t* args) { return YieldLogical(args, !LogicalOf(args[0])); }
 

@@ -150,7 +150,7 @@ bool e4getval(CCalEnv& env, e4parm_t* args) {
   return YieldNumber(args, value);
 }
 
-// The change mark is shared: the first expression that asks after a change consumes it.
+// The change mark is shared, so it ends with the pass: each expression that asks finds it.
 bool e4chgval(CCalEnv& env, e4parm_t* args) {
   REFERENCE at;
   if (!Resolve(env, args[0], at)) return false;
@@ -159,7 +159,7 @@ bool e4chgval(CCalEnv& env, e4parm_t* args) {
   DI_DEF& point = DiTable(*Collecting(env.prtdb_handle, at.port))[at.point];
   args[0].invalid = point.DiState == 0;
   if (point.Alter != 1) return YieldNumber(args, -1);
-  point.Alter = 0;
+  env.told.push_back(&point);
   ConsolePrint("pntchg Alter equal 1 : stn_no %d pnt_no %d status:%d\n", at.port, at.point,
                point.Status);
   return YieldNumber(args, point.Status == 1);

@@ -1,11 +1,11 @@
 // The passes over the forwarding expressions, every 10 ms.
 #include <algorithm>
-#include <bitset>
 #include <cmath>
 
 #include "base/bytes.h"
 #include "base/log.h"
 #include "point/expressions/cal_env.h"
+#include "point/expressions/cal_points.h"
 #include "point/pointimage.h"
 #include "point/pointimage_writes.h"
 #include "point/tables.h"
@@ -20,21 +20,16 @@ constexpr int kRestingPasses = 10;
 bool holdsStatus = false;  // some point's status ends by itself
 
 bool Serves(const SIO_PARAM_DEF& port) {
-  return port.OpenFlag == kPortOpen && port.m_psVelox &&
-         port.m_psVelox->PortType == PORT_FORWARDING;
+  return port.m_psVelox && port.m_psVelox->PortType == PORT_FORWARDING;
 }
 
 // While the image stands still, now and then is enough. Directly behind a change the next pass
-// counts too: PNTCHG finds none any more. A master that has just come asks for all at once.
+// counts too: PNTCHG finds none any more.
 bool IsDue() {
   static unsigned seen = 0;
   static int still = 0;
-  static std::bitset<kMaxPorts> masters;
-  std::bitset<kMaxPorts> now;
-  for (int port = 0; port < MaxPortNum; ++port) now[port] = Serves(SioParam[port]);
-  still = seen == ImageChanges && masters == now ? still + 1 : 0;
+  still = seen == ImageChanges ? still + 1 : 0;
   seen = ImageChanges;
-  masters = now;
   return still <= 1 || holdsStatus || still % kRestingPasses == 0;
 }
 
@@ -44,6 +39,23 @@ struct EXPRESSION {
   PNT_KIND kind;
   PROV_AI_EXP& record;
 };
+
+// In front of the code stands its source, as a text.
+void TellMissingPoints(CCalEnv* env, const EXPRESSION& expression,
+                       const std::vector<BYTE>& compiled) {
+  ByteReader code(compiled.data(), compiled.size());
+  code.u32le();
+  code.skip(code.u32le());
+  for (int element; (element = static_cast<int>(code.u32le())) != -1 && code.ok();) {
+    if (element == kNumberConstant) code.skip(sizeof(double));
+    if (element != kTextConstant) continue;
+    const auto bytes = code.bytes(code.u32le());
+    const std::string_view point(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    if (rtdb_check_pid_2(env->prtdb_handle, point, nullptr, nullptr, nullptr) != RTDB_OK)
+      VLOG("forwarding expression %d of port %d needs point %.*s, which doesn't exist\n",
+           expression.index + 1, expression.port + 1, static_cast<int>(point.size()), point.data());
+  }
+}
 
 void Compile(CCalEnv* env, const EXPRESSION& expression) {
   PROV_AI_EXP& record = expression.record;
@@ -57,6 +69,7 @@ void Compile(CCalEnv* env, const EXPRESSION& expression) {
          expression.port + 1, static_cast<int>(text.size()), text.data());
     return;
   }
+  TellMissingPoints(env, expression, compiled);
   std::copy(compiled.begin(), compiled.end(), record.ProvAi_Compiled_Exp);
   record.ProvAi_Compiled_Exp_Length = static_cast<WORD>(len);
 }
@@ -187,4 +200,6 @@ void provCal() {
   g_cal_env.prtdb_handle = &g_mem_rtdb;
   cal_provai(&g_cal_env);
   cal_provdi(&g_cal_env);
+  for (DI_DEF* point : g_cal_env.told) point->Alter = 0;
+  g_cal_env.told.clear();
 }
