@@ -18,7 +18,8 @@ namespace {
 
 constexpr int kProtocolItem = 11;
 constexpr int kLastItem = 39;
-constexpr BYTE kModeEightBits = 7;  // eight data bits, one stop bit, no parity
+constexpr double kClockSeconds = 180;  // between two settings of the devices' clocks
+constexpr BYTE kModeEightBits = 7;     // eight data bits, one stop bit, no parity
 
 // What a port line is read into, and what its items tell each other.
 struct PORT_LINE {
@@ -193,8 +194,10 @@ bool SetDriver(PORT_LINE& line, const char* item) {
     SetText(port.ProtocolName, item);
     VLOG("ReadPortParamConfig: ProtocolName=%s\n", port.ProtocolName);
   }
+  const bool tolvy = std::string_view(item) == "TOLVY";  // no driver of ours
+  if (tolvy) tolvyconfigured = line.commid;
   if (port.ProtocolIdx == 0) {
-    if (std::string_view(item) != "none")
+    if (!tolvy && std::string_view(item) != "none")
       VLOG("ReadPortParamConfig: commid=%d, no driver is named \"%s\"\n", line.commid + 1, item);
     return false;
   }
@@ -212,7 +215,6 @@ bool SetDriver(PORT_LINE& line, const char* item) {
   if (line.noKind != nullptr && driver.Connections == CONNECTIONS_FRAMEWORK)
     Tell(line, line.noKind, "is no kind of socket");
   if (driver.Role == ROLE_IEC61850_SERVER) iec61850servercommid = line.commid;
-  if (std::string_view(item) == "TOLVY") tolvyconfigured = line.commid;  // no driver of ours
   int* const end = ValidPort + iValidPortNum;
   if (std::find(ValidPort, end, line.commid) != end || iValidPortNum >= kMaxPorts) return true;
   if (driver.PortsByPlace != nullptr) driver.PortsByPlace[iValidPortNum] = line.commid;
@@ -339,7 +341,7 @@ constexpr PORT_ITEM kDriverItems[] = {
      }},
     {true, SetClockMode},
     {true, SetTimeOut},
-    {true, [](PORT_LINE& l, const char* t) { l.port().dchecktime = AtLeast(t, 5, 180); }},
+    {true, [](PORT_LINE& l, const char* t) { l.port().dchecktime = AtLeast(t, 5, kClockSeconds); }},
     {true, [](PORT_LINE& l, const char* t) { l.velox().AiExpNum = CountFromReal(t); }},
     {true, [](PORT_LINE& l, const char* t) { l.velox().DiExpNum = CountFromReal(t); }},
     {true, [](PORT_LINE& l, const char* t) { l.velox().AoCtrlNum = CountFromDecimal(t); }},
@@ -402,6 +404,7 @@ BOOL PortCommonConfigInit(int commid, int fieldflag) {
   port.MasterPort = port.SlavePort = port.CurrentPort = static_cast<BYTE>(commid);
   port.SendHostPort = DsDedurizuvu.FendMsg.iPortOffset + commid;
   port.iCreateFailCnt = 0;
+  port.dchecktime = kClockSeconds;
   return TRUE;
 }
 

@@ -89,6 +89,7 @@ TEST_F(Ports, SerialLine) {
   EXPECT_EQ(Velox(0).CheckTime, 3);
   EXPECT_EQ(Velox(0).ProvYkYtMsg.m_iTimeOut, 10);
   EXPECT_EQ(SioParam[0].dchecktime, 180);
+  EXPECT_EQ(SioParam[1].dchecktime, 180) << "its line ends before";
   EXPECT_EQ(SioParam[1].m_psSerial->CommMode, 3 | 3 << 2 | 1 << 4);
   EXPECT_EQ(SioParam[1].m_psSerial->WorkMode, 0);
   EXPECT_THAT(std::vector(ValidPort, ValidPort + iValidPortNum), ElementsAre(0, 1));
@@ -204,6 +205,14 @@ TEST_F(Ports, DriversGetTheirSettings) {
   EXPECT_THAT(
       calls, ElementsAre("protocolbegin,3,inf,end 0", "read global", "config 0", "process global"));
   EXPECT_EQ(iValidPortNum, 2);
+}
+
+// No driver bears the name; it only switches the meters' alarm codes on.
+TEST_F(Ports, APortNamedTolvyIsNoted) {
+  Load(std::string(kFrontEnd) + Port(1, "1,0,0,0,0,0,0") +
+       "portbegin,3,9600,N,8,1,0,0,,1,0,0,0,TOLVY,end\n");
+  EXPECT_EQ(GetTolvyConfiguredPortNo(), 2);
+  EXPECT_EQ(iValidPortNum, 1);
 }
 
 TEST_F(Ports, Devices) {
