@@ -1,4 +1,5 @@
 #include <fstream>
+#include <sstream>
 
 #include "base/paths.h"
 #include "base/text/format.h"
@@ -41,6 +42,39 @@ TEST(Buban103Host, OneSettingIsDescribedAndReadUnderItsOwnNumber) {
                   "f3:09 00 00 00 02 03 00",
                   "f3:03 00 00 00 02 00 00 00 00 00 00 42 C8 00 00 00 3F 80 00 00",
                   "f3:01 00 00 00 02 00 C0 A0 00 00"));
+}
+
+// Numbers count as the entries do, from 1 for the first; a 7SJ686 has entry 0 first.
+TEST(Buban103Host, OneSettingIsReadByItsNumberWhereverItsEntryIs) {
+  const struct {
+    const char* type;
+    const char* entries;
+    const char* number;
+    const char* asked;
+    const char* name;
+  } cases[] = {
+      {"relay", "3,FIX,2,3,7,4,1,A\n,,2,4,7,4,1,B\n,,2,6,7,4,1,C\n", "02", "04", "42"},
+      {"7SJ58", "3,FIX,2,0,7,4,1,A\n,,2,1,7,4,1,B\n,,2,3,7,4,1,C\n", "04", "03", "43"},
+      {"relay", "3,FIX,2,3,7,4,1,A\n,,2,4,7,4,1,B\n,,2,6,7,4,1,C\n", "03", nullptr, nullptr},
+      {"7SJ686", "2,FIX,2,1,7,4,1,A\n,,2,2,7,4,1,B\n", "02", "01", "42"},
+      {"7SJ686", "2,FIX,2,0,7,4,1,A\n,,2,1,7,4,1,B\n", "01", "00", "41"},
+      {"7SJ686", "2,FIX,2,1,7,4,1,A\n,,2,2,7,4,1,B\n", "03", nullptr, nullptr},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.type + std::string(" ") + test.number);
+    StartedLine line{{std::string("1,GROUP,2,130\n") + test.entries, test.type}};
+    const Frames asked = line.request(32, std::string("00 00 00 00 ") + test.number);
+    const Frames told = line.told();
+    if (test.asked == nullptr) {
+      EXPECT_THAT(asked, IsEmpty());
+      EXPECT_THAT(told, ElementsAre("f4:"));
+      continue;
+    }
+    EXPECT_THAT(asked, ElementsAre(Format("15 81 2A 01 FE F4 FF 01 02 %s 01", test.asked)));
+    ASSERT_FALSE(told.empty());
+    EXPECT_THAT(told[0], StartsWith(Format("f3:0A 00 00 00 %s 03", test.number)));
+    EXPECT_THAT(told[0], testing::EndsWith(Format("03 01 %s", test.name)));
+  }
 }
 
 TEST(Buban103Host, LongGroupsAreDescribedInSeveralMessages) {
@@ -244,10 +278,86 @@ TEST(Buban103Host, ALostAnswerLocksTheOtherSideOutForFiveMinutes) {
   line.asked();
   line.send(write);
   EXPECT_THAT(line.asked(), ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 02 01 01 00"));
+  const KnownTime known;
   EXPECT_THAT(line.request(30), IsEmpty());
   line.run(300s);
   line.asked();
   EXPECT_THAT(line.request(30), ElementsAre(StartsWith("06 81 08 FF FF 00")));
+}
+
+TEST(Buban103Host, AClockThatIsNotSetItselfSetsNone) {
+  StartedLine line{{kModel}};
+  for (const unsigned function : {29, 30}) {
+    EXPECT_THAT(line.request(function), IsEmpty());
+    EXPECT_THAT(line.told(), ElementsAre("f4:"));
+  }
+}
+
+// The master station's port stands for one of a cloud, which names the relays when it begins.
+class Buban103Tables : public testing::Test {
+ protected:
+  Buban103Tables() {
+    for (int i = 0; i < 2; ++i) units_[i].rtu_ainum = 50;
+    SioParam[0].m_psVelox->rtumeasurePtr = units_;
+    SioParam[0].m_psVelox->rtu_num = 2;
+    // Tables count as stale unless they are younger than the configuration.
+    std::filesystem::remove(FilePath(paths::kArchive));
+    std::filesystem::create_symlink("/bin/sh", FilePath(paths::kArchive));
+  }
+  ~Buban103Tables() override { SioParam[0].m_psVelox->rtumeasurePtr = nullptr; }
+
+  static void ForwardToCloud() {
+    const_cast<FUNCTION_CALL&>(DriverOf(kMaster)).Role = ROLE_FILES_CLOUD;
+  }
+  // Values of relay 1 or 2, the first of which is 1.5 or 2.
+  void read(int relay) {
+    std::string values = kValues;
+    values.replace(10, 1, std::to_string(relay));
+    if (relay == 2) values.replace(values.find("C0 3F"), 5, "00 40");
+    line.say(values);
+  }
+  static std::string Table(const std::string& relay, const char* kind = "Value") {
+    std::ostringstream text;
+    text << std::ifstream(FilePath("/opt/port001_" + relay + "_Settings" + kind + ".csv")).rdbuf();
+    return text.str();
+  }
+  static int Archives() {
+    int count = 0;
+    std::error_code none;
+    const std::string folder = FilePath(paths::kNetFileFolder) + "/provport003_device001/port001";
+    for (const auto& file : std::filesystem::directory_iterator(folder, none))
+      count += file.path().filename().string().starts_with("SettingsValue");
+    return count;
+  }
+
+  StartedLine line{{kModel}};
+
+ private:
+  RTUMEASUREDEF units_[2]{};
+};
+
+TEST_F(Buban103Tables, WaitUntilTheCloudHasNamedTheirRelays) {
+  ForwardToCloud();
+  line.run(20s);  // they are read at the start only
+  line.asked();
+  read(1);
+  read(2);
+  EXPECT_EQ(Table("relay"), "");
+  for (int i = 0; i < 2; ++i)
+    SioParam[0].m_psVelox->m_pStrDeviceName[i] = strdup(i == 0 ? "first" : "second");
+  EXPECT_THAT(line.asked(),
+              ElementsAre("15 81 2A 02 FE F1 FF 01 02 00 01", "15 81 2A 01 FE F1 FF 01 02 00 01"));
+  for (const int relay : {1, 2, 1, 2}) read(relay);
+  EXPECT_EQ(Archives(), 2);
+  EXPECT_EQ(Table("first"), "Setting name,value\r\nI,1.5\r\nT,20\r\nS,open\r\n");
+  EXPECT_EQ(Table("second"), "Setting name,value\r\nI,2\r\nT,20\r\nS,open\r\n");
+  EXPECT_EQ(Table("first", "Change") + Table("second", "Change"), "");
+}
+
+TEST_F(Buban103Tables, OfTwoRelaysWithoutNamesAreTwo) {
+  for (const int relay : {1, 2, 1}) read(relay);
+  EXPECT_EQ(Table("relay"), "Setting name,value\r\nI,1.5\r\nT,20\r\nS,open\r\n");
+  EXPECT_EQ(Table("relay", "Change"), "");
 }
 
 TEST(Buban103Records, AnOldestFileWithoutADotIsPrunedToo) {

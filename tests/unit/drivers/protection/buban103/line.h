@@ -6,6 +6,7 @@
 
 #include "../lrworksprotect/link.h"
 #include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "records/upward.h"
 #include "route/commands.h"
 
@@ -154,6 +155,12 @@ class Line {
   std::map<int, std::deque<std::string>> toSay_;
   std::map<int, int> fcb_;
   Frames asked_;
+};
+
+// The gateway knows the time.
+struct KnownTime {
+  KnownTime() { SetGiCheckTimeOk(1); }
+  ~KnownTime() { SetGiCheckTimeOk(0); }
 };
 
 // Its relays are linked and have been interrogated.

@@ -122,6 +122,8 @@ TEST(Buban103Master, FamiliesStartInTheirOwnWays) {
     EXPECT_EQ(line.bench.analog(1), 10);
   }
   StartedLine line{{kModel, "malata103"}};
+  EXPECT_THAT(line.say("05 81 05 01 FF 04 02"), ElementsAre("15 81 09 01 FE F5 00 00"));
+  const KnownTime known;
   EXPECT_THAT(line.say("05 81 05 01 FF 04 02"),
               ElementsAre(StartsWith("06 81 08 FF FF 00"), "15 81 09 01 FE F5 00 00"));
 }

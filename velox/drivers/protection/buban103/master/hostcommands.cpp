@@ -20,12 +20,13 @@ constexpr BYTE kNotGiven = 0xFF;
 BYTE AreaOf(BYTE named) { return named == kNotGiven ? 15 : named; }
 bool IsGiven(BYTE named) { return named != 0 && named != kNotGiven; }
 
-// The relay is asked for the values only.
-bool ReadSettings(Port& port, DEVDEF& device, BYTE inf, BYTE entry) {
+// The relay is asked for the values only. `number` is the setting as the host calls it, `entry` as
+// the relay does; 0 stands for all.
+bool ReadSettings(Port& port, DEVDEF& device, BYTE inf, int number = 0, BYTE entry = 0) {
   GROUPDEF* group = SettingsGroupOf(device);
   if (group == nullptr) return false;
   for (const BYTE kod : kDescriptions)
-    Buban103WithPFIXDescriptionToScada(port, device, *group, entry, kod);
+    Buban103WithPFIXDescriptionToScada(port, device, *group, number, kod);
   // What the relay still says of the driver's own reading isn't the host's answer.
   if (group->isRead(TimeEx2())) {
     device.hostRead = {inf, entry};
@@ -37,17 +38,24 @@ bool ReadSettings(Port& port, DEVDEF& device, BYTE inf, BYTE entry) {
 }
 
 bool ReadAllSettings(Port& port, DEVDEF& device, SettingArea area) {
-  if (device.model->genericSettings()) return ReadSettings(port, device, iec103::kReadGroup, 0);
+  if (device.model->genericSettings()) return ReadSettings(port, device, iec103::kReadGroup);
   if (device.model->uSettingAsdu != kSettings) return true;
   if (!device.m_saGroupDef.empty()) device.m_saGroupDef.front().m_u32CurPntNo = 1;
   return MakeGenIdentCommand_CAsdu61(port, device, kReadAll, area);
 }
 
 bool ReadOneSetting(Port& port, DEVDEF& device, Bytes data) {
-  constexpr std::size_t kEntry = 4;
-  if (data.size() <= kEntry) return false;
-  const int entry = data[kEntry] - (device.ProtocolVersion == Family::k7SJ686 ? 1 : 0);
-  return entry >= 0 && ReadSettings(port, device, iec103::kReadEntry, static_cast<BYTE>(entry));
+  constexpr std::size_t kNumber = 4;
+  if (data.size() <= kNumber) return false;
+  const BYTE number = data[kNumber];
+  const bool fromZero = device.ProtocolVersion == Family::k7SJ686;
+  if (number == 0) return !fromZero && ReadSettings(port, device, iec103::kReadEntry);
+  const GROUPDEF* group = SettingsGroupOf(device);
+  const int position = group != nullptr ? group->info->positionOf(number) : 0;
+  if (position == 0) return false;
+  const int entry = device.model->settings[group->info->settings[position - 1]].u8ItemNo;
+  return ReadSettings(port, device, iec103::kReadEntry, number,
+                      static_cast<BYTE>(fromZero ? number - 1 : entry));
 }
 
 bool ReadValues(Port& port, DEVDEF& device, GroupType type, Bytes data) {

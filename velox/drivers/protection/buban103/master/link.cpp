@@ -140,6 +140,7 @@ bool QueueTogether(Port& port, const DEVDEF& device, const std::vector<Octets>& 
 }
 
 bool MakeTimeSyn_CAsdu6(Port& port, const DEVDEF& device, bool broadcast) {
+  if (GetGiCheckTimeOk() == 0) return false;
   Octets asdu = iec103::ClockSync(broadcast ? kEveryone : device.m_u8DevAddr, {});
   asdu[4] = device.model->m_sSyncTimeInfo.u8Fun;
   asdu[5] = device.model->m_sSyncTimeInfo.u8Inf;

@@ -33,6 +33,7 @@ void MakeLinkRequest(Port& port, BYTE address, ft12::Request function);
 bool MakeBuban103LinkCommand(Port& port, const DEVDEF& device, Octets asdu, kit::Buffer buffer,
                              BYTE control = 0);
 bool QueueTogether(Port& port, const DEVDEF& device, const std::vector<Octets>& asdus);
+// False when the gateway doesn't know the time itself, too.
 bool MakeTimeSyn_CAsdu6(Port& port, const DEVDEF& device, bool broadcast = false);
 
 // schedule.cpp
@@ -105,6 +106,8 @@ struct SettingsMessage : kit::ProtectMessage {
 };
 void Buban103GDprocessWithPFIX(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu);
 void Buban103XujiSettingprocess(Port& port, DEVDEF& device, const Asdu& asdu);
+// What a cloud port calls the relay; null until one has named it, empty when none ever does.
+const char* CloudsName(const Port& port, const DEVDEF& device);
 
 // descriptions.cpp
 // Of the setting that the host calls `number`; 0: of all.

@@ -3,7 +3,9 @@
 // write that the relay confirms is executed, one that it refuses is aborted.
 #include "base/log.h"
 #include "base/text/charset.h"
+#include "base/text/format.h"
 #include "base/time/xtime.h"
+#include "driverkit/disturbances/comtrade.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "drivers/protection/choices.h"
 #include "drivers/protection/relayport.h"
@@ -48,6 +50,16 @@ bool IsOwnReading(GROUPDEF& group, const Asdu& asdu) {
   return true;
 }
 
+// Of a setting whose point has no name. The same one of another group is another setting.
+std::string NameOf(const Model& model, int index) {
+  const GROUPDATADEF& setting = model.settings[index];
+  const std::string name = kit::comtrade::Field(ToUtf8(setting.m_szName));
+  const std::string place = Format("%d-%d", setting.u8Group, setting.u8ItemNo);
+  if (name.empty()) return place;
+  const auto same = std::ranges::count(model.settings, setting.m_szName, &GROUPDATADEF::m_szName);
+  return same == 1 ? name : name + " " + place;
+}
+
 class SettingsAnswer {
  public:
   SettingsAnswer(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu)
@@ -85,6 +97,8 @@ class SettingsAnswer {
   void learn(const DataSet& set, int index);
   int pointOf(int entry) const;
   void store(int point, const Value& value);
+  std::string tableName() const;
+  int settingsWithPoints() const;
   void describe(int point, const Value& value) const;
   void add(int number, const Value& value, bool isSwitch);
   void logPosition(const char* who) const;
@@ -163,16 +177,40 @@ void SettingsAnswer::store(int point, const Value& value) {
   const BYTE type = fix.fixdatatype;
   SetPntMsg(commid, point, &fix, PNT_FIX, PNT_SECOND_VALUE);
 
+  const std::string table = tableName();
+  if (table.empty()) {
+    device_.unrecorded = true;
+    return;
+  }
   for (const BYTE attr : {PNT_NAME, PNT_MULTIPLIER, PNT_UNIT})
     GetPntMsg(commid, point, &fix, PNT_FIX, attr);
-  const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
-  const char* told =
-      device_.index < kDeviceTexts ? tables.m_pStrDeviceName[device_.index] : nullptr;
-  const std::string name = told != nullptr && *told != 0 ? told : device_.m_szType;
+  const int index = point - device_.firstFix;
+  if (TextOf(fix.name).empty()) SetText(fix.name, NameOf(*device_.model, index));
   const std::string unit = std::string(TextOf(fix.Multiplier)).append(TextOf(fix.Unit));
-  WriteFixDataToCsvFile(commid, device_.index, name.substr(0, 126).c_str(), point, tables.FixNum,
-                        type, fix.name, status, number, unit.c_str(), 0, &device_.fixwritedflag,
+  WriteFixDataToCsvFile(commid, device_.index, table.c_str(), index, settingsWithPoints(), type,
+                        fix.name, status, number, unit.c_str(), 0, &device_.fixwritedflag,
                         &device_.fixchangewritedflag);
+}
+
+// What the files of the relay's settings are called. Empty until the cloud that gets them has named
+// the relay: under another name, old ones would pass for changes.
+std::string SettingsAnswer::tableName() const {
+  constexpr std::size_t kLongest = 126;
+  const char* name = CloudsName(port_, device_);
+  if (name == nullptr && !kit::comtrade::CloudFolders(port_.commid, device_.index).empty())
+    return {};
+  if (name != nullptr && *name != 0) return std::string(name).substr(0, kLongest);
+  const auto first = std::ranges::find(port_.m_psDev, device_.m_szType, &DEVDEF::m_szType);
+  return &*first == &device_ ? device_.m_szType
+                             : Format("%s_%d", device_.m_szType.c_str(), device_.index + 1);
+}
+
+int SettingsAnswer::settingsWithPoints() const {
+  const auto& settings = device_.model->settings;
+  const auto last = std::find_if(settings.rbegin(), settings.rend(),
+                                 [](const GROUPDATADEF& setting) { return setting.generic(); });
+  return std::min<int>(static_cast<int>(settings.rend() - last),
+                       SioParam[port_.commid].m_psVelox->FixNum - device_.firstFix);
 }
 
 void SettingsAnswer::describe(int point, const Value& value) const {
@@ -360,6 +398,12 @@ void Buban103ScadaProtocolAsdu61Setting(Port& port, DEVDEF& device, const Asdu& 
 }
 
 }  // namespace
+
+const char* CloudsName(const Port& port, const DEVDEF& device) {
+  return device.index < kDeviceTexts
+             ? SioParam[port.commid].m_psVelox->m_pStrDeviceName[device.index]
+             : "";
+}
 
 // Never sent when no host waits.
 SettingsMessage::SettingsMessage(const Port& port, const DEVDEF& device, int host)
