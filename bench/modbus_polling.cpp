@@ -35,6 +35,7 @@
 #include "port/iopass.h"
 #include "process/drivercalls.h"
 #include "process/periods.h"
+#include "records/driverrows.h"
 #include "records/state.h"
 
 namespace {

@@ -10,6 +10,7 @@
 #include "point/pointimage.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/driverrows.h"
 #include "records/state.h"
 #include "route/askers.h"
 

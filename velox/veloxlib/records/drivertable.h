@@ -57,5 +57,3 @@ struct FUNCTION_CALL {
   WORD CallsFrom = 0;           // its TCP clients' own port, when the peer accepts no other
   int* PortsByPlace = nullptr;  // kMaxPorts: its ports, at their places in ValidPort
 };
-
-inline constexpr int kDriverRows = 62;  // the last one is empty and ends the table

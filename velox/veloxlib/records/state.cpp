@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "base/log.h"
 #include "base/text/text.h"
+#include "records/driverrows.h"
 #include "records/upward.h"
 
 SIO_PARAM_DEF SioParam[kMaxPorts];

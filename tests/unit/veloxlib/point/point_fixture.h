@@ -11,6 +11,7 @@
 #include "base/time/xtime.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
+#include "records/driverrows.h"
 #include "records/state.h"
 #include "records/upward.h"
 

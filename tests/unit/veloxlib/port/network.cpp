@@ -1,6 +1,7 @@
 #include <sys/resource.h>
 
 #include "base/time/xtime.h"
+#include "records/driverrows.h"
 #include "ports.h"
 
 namespace {

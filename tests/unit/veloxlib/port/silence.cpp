@@ -1,6 +1,7 @@
 #include "port/silence.h"
 
 #include "base/time/xtime.h"
+#include "records/driverrows.h"
 #include "ports.h"
 
 namespace {

@@ -14,6 +14,7 @@
 #include "base/bytes.h"
 #include "base/paths.h"
 #include "base/time/xtime.h"
+#include "records/driverrows.h"
 #include "records/state.h"
 #include "records/upward.h"
 #include "route/askers.h"
