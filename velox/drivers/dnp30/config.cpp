@@ -122,6 +122,10 @@ void Dnp30InitParam(DNP30DEVPARAM& device) {
   device.answers.forgetTalk();
 }
 
+void Dnp30MakePollsDue(DNP30DEVPARAM& device) {
+  for (CMDPOLLING& poll : device.sCmdPolling) poll.period.passed = poll.period.ticks;
+}
+
 int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address) {
   const auto& devices = port.m_pDevParam;
   const auto found = std::ranges::find(devices, address, &DNP30DEVPARAM::wDestAddr);

@@ -15,6 +15,7 @@
 #include "driverkit/devices/schedule.h"
 #include "driverkit/devices/watch.h"
 #include "driverkit/line/collector.h"
+#include "driverkit/points/firstvalues.h"
 #include "driverkit/points/share.h"
 #include "drivers/dnp30/link/frame.h"
 #include "drivers/dnp30/objects.h"
@@ -35,6 +36,7 @@ enum IIN : WORD {
   IIN_NO_FUNCTION = 0x0100,
   IIN_NO_OBJECT = 0x0200,
   IIN_OUT_OF_RANGE = 0x0400,
+  IIN_EVENTS_LOST = 0x0800,
   IIN_PERFORMING = 0x1000,
 };
 
@@ -98,6 +100,7 @@ struct TOLD {
 struct HELD {
   std::vector<TOLD> unconfirmed;
   std::deque<SOE_DEF> events;  // told before, but never confirmed; older than the queue's
+  std::set<int> ahead;         // digital points whose state was told while events waited
 };
 
 // An outstation's side of the talk with one master station.
@@ -174,6 +177,7 @@ struct DNP30DEVPARAM {
   std::array<REQUESTED, 16> m_requested;  // by the sequence of the request
   int m_iLastControl = 0;                 // the sequence of the one that has left last
   WORD m_sIIN = 0;
+  WORD m_sLost = 0;                   // of the last response: it has restarted, or lost events
   bool m_bAsked = false;              // since the last response
   int m_iRead = -1;                   // what the last request brings each time, -1: nothing
   std::vector<BYTE> m_sLastResponse;  // to know a repetition by
@@ -209,11 +213,13 @@ struct DNP30PORTPARAM {
   kit::Collector m_sDataLinkDataBuf{dnp3::kLongestFrame};
   int m_iALWaiting = 0;  // ticks without new requests, for a fragment to be completed
   kit::Connection m_sConnection;
-  kit::Rotation turns;
-  bool m_bReset = false;    // the last request tried a lost link
-  bool m_bReacted = false;  // the last request was called for by an outstation
+  kit::Rotation tries, reactions, polls;  // of lost links; to what outstations indicate
+  int m_iOwed = 0;                        // requests to those that answer, before the next try
+  bool m_bReacted = false;                // the last request was called for by an outstation
 
   std::unordered_map<int, ORDER> m_orders;  // of an outstation, by the number of their control
+  kit::FirstValues m_sFirstValues;          // of an outstation
+  bool m_bAllThere = false;
 };
 
 // The port's block; null when it has none.
@@ -222,6 +228,8 @@ bool IsForwardingPort(int commid);
 
 // Back to the first frame of a link. What an outstation still has to tell stays.
 void Dnp30InitParam(DNP30DEVPARAM& device);
+// What the outstation has told may have changed since: all is asked for at once.
+void Dnp30MakePollsDue(DNP30DEVPARAM& device);
 
 int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address);    // -1: none
 int Dnp30FindDevIdxFromControl(const DNP30PORTPARAM& port, int control);  // -1: none has it

@@ -1,5 +1,7 @@
 // A master and a scripted outstation: address 1024 asks address 1.
 #include <ctime>
+#include <fstream>
+#include <set>
 #include <utility>
 
 #include "base/time/xtime.h"
@@ -385,6 +387,32 @@ TEST(Dnp3Master, WhatWasLostIsReadAtOnce) {
   EXPECT_EQ(live(3s), "all ") << "the twin has asked meanwhile";
 }
 
+// What it told before may have changed unheard. Some never clear the indication.
+TEST(Dnp3Master, AnOutstationThatLostEventsIsReadAtOnce) {
+  for (const char* indications : {"80 00", "00 08"}) {
+    Master master(PeerItems{.polls = "1,60,1,300"});
+    master.linkUp();
+    const auto polls = [&](const std::string& says) {
+      int polls = 0;
+      for (int i = 0; i < 50; ++i) {
+        master.run(30ms);
+        const std::string heard = master.line.heard();
+        if (heard.empty()) continue;
+        if (heard.find("3C 01 06") != std::string::npos) ++polls;
+        master.line.say("C0 81 " + says);
+      }
+      return polls;
+    };
+    EXPECT_EQ(polls("00 00"), 1) << indications;
+    for (int times = 0; times < 2; ++times) {
+      master.line.say(std::string("C0 81 ") + indications);
+      EXPECT_EQ(polls(indications), 1) << indications;
+      master.line.say("C0 81 00 00");
+      EXPECT_EQ(polls("00 00"), 0) << indications;
+    }
+  }
+}
+
 // Over a line that loses every tenth answer, without repeats.
 TEST(Dnp3Master, ALossyLineKeepsItsValuesValid) {
   Master master(PeerItems{.polls = "1,60,1,1"});
@@ -400,6 +428,23 @@ TEST(Dnp3Master, ALossyLineKeepsItsValuesValid) {
       master.line.say("C0 81 00 00 1E 04 00 00 00 07 00");
   }
   EXPECT_EQ(valid, looks);
+}
+
+TEST(Dnp3Master, AClockThatNobodyHasSetSetsNoOther) {
+  const struct {
+    const char* program;
+    const char* request;
+  } cases[] = {{"2024-03-02 00:00:00", "C0 02 50 01 00 07"},  // the restart alone
+               {"2024-02-29 23:59:59", "C0 02 32 01 07 01"}};
+  for (const auto& [program, request] : cases) {
+    Master master({});  // on the first of March
+    std::snprintf(VersionDate, sizeof VersionDate, "%s", program);
+    master.linkUp();
+    master.line.say("C0 81 90 00");
+    master.run(60ms);
+    EXPECT_EQ(master.line.heard().substr(0, 17), request) << program;
+    VersionDate[0] = 0;
+  }
 }
 
 TEST(Dnp3Master, SetsTheClockWithTheMeasuredDelay) {
@@ -545,6 +590,41 @@ TEST(Dnp3Master, LostOutstationsLeaveRoom) {
     }
   }
   EXPECT_GE(polls, 20);
+}
+
+TEST(Dnp3Master, EachThatAnswersHasItsTurn) {
+  const struct {
+    const char* when;
+    std::set<int> dead;
+    const char* first;  // what the first one indicates, all the time
+  } cases[] = {{"two are dead", {2, 3}, "00 00"}, {"one always has more events", {}, "02 00"}};
+  for (const auto& row : cases) {
+    std::vector<PeerItems> peers(4);
+    for (int i = 0; i < 4; ++i) {
+      peers[i].address = i + 1;
+      peers[i].polls = "1,60,1,0.1";
+    }
+    PortBench bench({BenchPort{
+        .protocol = "DNP3.0", .settings = Settings(1024, peers, "0,0", 1), .retryTime = 0.5}});
+    std::vector<Dnp3Line> lines;
+    for (const WORD address : {1, 2, 3, 4})
+      lines.emplace_back(bench, 0, address, 1024, kOutstation);
+    int polls[5] = {};
+    for (auto done = 0ms; done < 30s; done += 30ms) {
+      bench.run(30ms);
+      const std::vector<BYTE> frame = FromHex(bench.sent());
+      if (frame.empty() || row.dead.contains(frame[4])) continue;
+      const int address = frame[4];
+      if (frame[3] == 0xC0) {
+        lines[address - 1].link(0x00);
+      } else {
+        lines[address - 1].say(std::string("C0 81 ") + (address == 1 ? row.first : "00 00"));
+        polls[address] += frame[14] == 1;  // class 0
+      }
+    }
+    for (int address = 1; address <= 4; ++address)
+      EXPECT_GE(polls[address], row.dead.contains(address) ? 0 : 20) << row.when << ": " << address;
+  }
 }
 
 TEST(Dnp3Master, ControlsByModeAndVersion) {

@@ -214,6 +214,7 @@ TEST(Dnp3Outstation, ALostDeviceIsAChange) {
   Outstation outstation;
   outstation.setAnalog(1, 5);
   outstation.setDigital(3, 1);
+  outstation.run(61s);  // the other points are told as invalid, once
   outstation.drain();
   const auto changes = [&] {
     const std::string told = outstation.ask("C3 01 3C 02 06 3C 03 06");
@@ -270,6 +271,57 @@ TEST(Dnp3Outstation, AContactThatNeverRestsHoldsBackNoEvents) {
     if (answer.find("02 02 28 01 00 04 00 81") != std::string::npos) ++events;
   }
   EXPECT_EQ(events, 1);
+}
+
+// A master believes the last thing that it hears, and changes are told before older events.
+TEST(Dnp3Outstation, AnOlderEventIsNotTheLastWord) {
+  const struct {
+    const char* when;
+    void (*happens)();  // behind the event that tells that the breaker has closed
+    const char* flags;  // of its state from then on
+    bool again;
+  } cases[] = {
+      {"it stays closed", [] { kit::WriteState(0, 3, 1); }, "81", false},
+      {"its relay dies", [] { kit::MarkInvalid(0, PNT_DI, 3, 1); }, "04", true},
+      {"it is open again, without an event",
+       [] {
+         kit::WriteState(0, 3, 1);
+         kit::WriteState(0, 3, 0);
+       },
+       "01", true},
+  };
+  for (const auto& row : cases) {
+    Outstation outstation;
+    outstation.setDigital(3, 0);
+    outstation.drain();
+    outstation.event(3, 1, 5);
+    row.happens();
+    const auto read = [&] {
+      const std::string answer = outstation.ask("C3 01 3C 02 06");
+      outstation.line.say("C3 00");
+      return answer.size() < 12 ? answer : answer.substr(12);
+    };
+    const std::string state = std::string("02 01 28 01 00 03 00 ") + row.flags;
+    const std::string event = "02 02 28 01 00 03 00 81 88 0B 07 F9 8D 01";
+    EXPECT_EQ(read(), state) << row.when;
+    EXPECT_EQ(read(), row.again ? event + " " + state : event) << row.when;
+    EXPECT_EQ(read(), "C3 81 00 00") << row.when;
+  }
+}
+
+// The master goes on with its reads of changes, and still has the values of before.
+TEST(Dnp3Outstation, BehindARestartTheMasterHearsWhatIsNotValid) {
+  Outstation outstation(0, 2, 2);
+  outstation.setAnalog(0, 5);
+  outstation.setDigital(0, 1);
+  outstation.drain();
+  outstation.run(50s);
+  EXPECT_EQ(outstation.ask("C1 01 3C 02 06 3C 03 06"), "C1 81 00 00") << "they may still come";
+  outstation.run(11s);
+  EXPECT_EQ(outstation.ask("C1 01 3C 02 06 3C 03 06"),
+            "E1 81 00 00 02 01 28 01 00 01 00 04 20 02 28 01 00 01 00 04 00 00");
+  outstation.line.say("C1 00");
+  EXPECT_EQ(outstation.ask("C1 01 3C 02 06 3C 03 06"), "C1 81 00 00");
 }
 
 // The first line fails while its master is being told.

@@ -1,6 +1,7 @@
 // A response on its way into the point image.
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "base/time/xtime.h"
 #include "driverkit/points/brought.h"
@@ -154,6 +155,9 @@ void Dnp30Response(int commid, int index, kit::Bytes fragment) {
   const WORD indications = in.u16le();
   if (!in.ok()) return;
   device.m_sIIN = indications;
+  // What it told before may have changed unheard. Some never clear these.
+  const WORD lost = indications & (IIN_RESTART | IIN_EVENTS_LOST);
+  if ((lost & ~std::exchange(device.m_sLost, lost)) != 0) Dnp30MakePollsDue(device);
 
   // The same response once more, though nothing was asked: its confirmation got lost. Counters
   // that come in steps must not move twice.

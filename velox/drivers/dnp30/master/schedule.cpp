@@ -15,18 +15,13 @@ namespace {
 
 constexpr unsigned kNoSuchGroup = 0x30002;
 
-// They show nothing valid: all is asked for at once.
-void MakePollsDue(DNP30DEVPARAM& device) {
-  for (CMDPOLLING& poll : device.sCmdPolling) poll.period.passed = poll.period.ticks;
-}
-
 // The outstations as the roll call wants them.
 struct Outstations {
   DNP30PORTPARAM& port;
 
   int devices() const { return static_cast<int>(port.m_pDevParam.size()); }
   kit::DeviceWatch& watch(int i) { return port.m_pDevParam[i].watch; }
-  void silent(int i) const { MakePollsDue(port.m_pDevParam[i]); }
+  void silent(int i) const { Dnp30MakePollsDue(port.m_pDevParam[i]); }
 };
 
 // How objects of a group are asked for.
@@ -86,7 +81,11 @@ bool PollNext(int commid, int index) {
   return true;
 }
 
+// A board without a battery begins in 1970.
+bool IsClockSet() { return TimeText(LocalNow()) >= VersionDate; }
+
 bool SendTime(int commid, int index) {
+  if (!IsClockSet()) return false;
   // Version 1 wants the way to it measured first; the time is written when its answer comes.
   if (Dnp30Port(commid)->m_pDevParam[index].m_iFactoryAndVersion == 1)
     return Dnp30MakeALCommand(commid, index, kit::kCommand, FUNC_DELAY_MEASUREMENT);
@@ -100,11 +99,15 @@ bool Dnp30ProcessIIN(int commid, int index) {
   const WORD indications = std::exchange(device.m_sIIN, 0);
   constexpr WORD kReactions[] = {IIN_CLASS1, IIN_CLASS2, IIN_CLASS3, IIN_NEED_TIME, IIN_RESTART};
   constexpr int kCount = static_cast<int>(std::size(kReactions));
+  const int last = device.m_iLastReaction;
   for (int i = 1; i <= kCount; ++i) {
-    const int next = (device.m_iLastReaction + i) % kCount;
+    const int next = (last + i) % kCount;
     if ((indications & kReactions[next]) == 0) continue;
     device.m_iLastReaction = next;
-    if (kReactions[next] == IIN_NEED_TIME) return SendTime(commid, index);
+    if (kReactions[next] == IIN_NEED_TIME) {
+      if (SendTime(commid, index)) return true;
+      continue;
+    }
     if (kReactions[next] == IIN_RESTART) return Dnp30MakeClearRestart(commid, index);
     constexpr BYTE kClasses = 60, kClass1 = 2;
     return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, static_cast<BYTE>(kClass1 + next));
@@ -144,14 +147,14 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
     for (DNP30DEVPARAM& device : devices) {
       device.m_iRetryTimeCntOffline = port.m_iRetryConstTimeOffline;
       if (!kit::IsInCharge(commid)) Dnp30DropControls(commid, device);
-      if (GetFendTxdFlag() <= 0) MakePollsDue(device);
+      if (GetFendTxdFlag() <= 0) Dnp30MakePollsDue(device);
     }
     return;
   }
 
   bool free = CheckPollCmdBufEmpty(commid);
-  const auto inTurn = [&](auto&& request) {
-    if (free && port.turns.turn(static_cast<int>(devices.size()), request)) free = false;
+  const auto inTurn = [&](kit::Rotation& turns, auto&& request) {
+    if (free && turns.turn(static_cast<int>(devices.size()), request)) free = false;
   };
   const auto linked = [&](auto&& request) {
     return [&](int i) { return devices[i].m_bDataLinkOk && request(commid, i); };
@@ -165,9 +168,9 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
   if (selecting) return;
   // A lost outstation keeps the line busy until its time is over. So the others are asked
   // between two tries.
-  if (free && !std::exchange(port.m_bReset, false)) {
-    inTurn([&](int i) { return ResetLink(commid, i); });
-    port.m_bReset = !free;
+  if (free && port.m_iOwed == 0) {
+    inTurn(port.tries, [&](int i) { return ResetLink(commid, i); });
+    if (!free) port.m_iOwed = 1;
   }
   if (port.m_iALWaiting > 0) {
     --port.m_iALWaiting;
@@ -178,14 +181,16 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
     if (device.m_bDataLinkOk)
       for (CMDPOLLING& poll : device.sCmdPolling) poll.period.count();
   if (!free) return;
+  if (port.m_iOwed > 0) --port.m_iOwed;
   // Polls that are due take turns with indications: an outstation that never stops to indicate
   // something would keep them waiting for ever.
-  if (std::exchange(port.m_bReacted, false)) inTurn(linked(PollNext));
+  if (std::exchange(port.m_bReacted, false)) inTurn(port.polls, linked(PollNext));
   if (!free) return;
-  inTurn(linked(Dnp30MakeCheckTimeCmd));
-  inTurn(linked(Dnp30ProcessIIN));
+  inTurn(port.reactions, linked(Dnp30MakeCheckTimeCmd));
+  inTurn(port.reactions, linked(Dnp30ProcessIIN));
   port.m_bReacted = !free;
-  inTurn(linked(PollNext));
+  inTurn(port.polls, linked(PollNext));
+  if (free) port.m_iOwed = 0;  // nobody waits
 }
 
 // Which peer a queued frame goes to.
@@ -265,6 +270,8 @@ void StaysSilent(int commid, DNP30PORTPARAM& port, kit::Bytes request) {
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   if (HoldsControl(request)) Dnp30EndControl(commid, device, RequestOf(device, request), false);
   Dnp30LinkLost(commid, index);
+  port.m_iOwed =
+      static_cast<int>(std::ranges::count(port.m_pDevParam, true, &DNP30DEVPARAM::m_bDataLinkOk));
 }
 
 }  // namespace

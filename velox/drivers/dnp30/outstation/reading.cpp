@@ -7,7 +7,6 @@
 #include "drivers/dnp30/clock.h"
 #include "drivers/dnp30/outstation/outstation.h"
 #include "drivers/dnp30/outstation/served.h"
-#include "point/eventqueue.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -44,10 +43,6 @@ constexpr SERVED kServed[] = {
 };
 
 PNT_KIND KindOfGroup(BYTE group) { return group < 20 ? PNT_DI : group < 30 ? PNT_PI : PNT_AI; }
-
-bool HaveEvents(int commid) {
-  return ProvHaveSoeData(ServedPort(commid)) > 0 || !HeldBy(commid).events.empty();
-}
 
 // A header of a read request, with the points that it names.
 struct Asked {
@@ -147,6 +142,8 @@ class Reading {
       fragment.u8(control).u8(FUNC_RESPONSE).u16le(indications);
       fragment.bytes(part.out.data(), part.out.size());
 
+      if (HaveEvents(commid_))
+        HeldBy(commid_).ahead.insert(part.told.digitals.begin(), part.told.digitals.end());
       part.told.line = commid_;
       part.told.station = index_;
       part.told.sequence = sequence;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 #include <optional>
+#include <ranges>
+#include <set>
 #include <utility>
 
 #include "base/log.h"
@@ -21,7 +23,6 @@ using dnp3::ObjectType;
 constexpr int kIndexBytes = 2;
 constexpr int kCountHeader = 5;
 constexpr int kRangeHeader = 7;
-constexpr BYTE kToldBefore = 2;  // a point's ChangeFlag; a change sets 1
 constexpr unsigned kNoSuchPoint = 0x30008;
 constexpr unsigned kNoSuchTime = 0x30009;
 
@@ -190,18 +191,61 @@ bool ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
   return !changed.empty();
 }
 
-void ServedPoints::takeBack(const std::vector<WORD>& points) {
+std::vector<WORD> ServedPoints::invalid() const {
+  std::vector<WORD> points;
+  for (int point = 0; point < count_; ++point)
+    if (!kit::SourceOf(velox_, kind_, point).valid) points.push_back(Word(point));
+  return points;
+}
+
+bool ServedPoints::show(const Object& event) const {
+  const kit::Source source = kit::SourceOf(velox_, kind_, static_cast<int>(event.index));
+  return source.valid && source.on() == event.state();
+}
+
+void ServedPoints::mark(const std::vector<WORD>& points, Change change) {
   for (const int point : points) {
     if (point >= count_) continue;
-    visit(point, [](auto& record) {
-      if (record.ChangeFlag == 0) record.ChangeFlag = kToldBefore;
+    visit(point, [=](auto& record) {
+      if (record.ChangeFlag != kChanged) record.ChangeFlag = change;
     });
     (kind_ == PNT_AI ? velox_.AiChange : velox_.DiChange) = 1;
   }
 }
 
+void TellInvalidPoints(int commid, DNP30PORTPARAM& port) {
+  const bool there = port.m_sFirstValues.there(commid, TimeEx2(), {PNT_AI, PNT_DI});
+  const bool told = std::exchange(port.m_bAllThere, there);
+  if (told || !there || port.m_pDevParam.empty()) return;
+  for (const PNT_KIND kind : {PNT_AI, PNT_DI}) {
+    ServedPoints points(commid, kind, port.m_pDevParam.front());
+    points.tellAgain(points.invalid());
+  }
+}
+
+bool HaveEvents(int commid) {
+  return ProvHaveSoeData(ServedPort(commid)) > 0 || !HeldBy(commid).events.empty();
+}
+
+namespace {
+
+// A master believes the last thing that it hears.
+void TellAgainBehind(const std::vector<Object>& events, int commid, DNP30DEVPARAM& station) {
+  ServedPoints digitals(commid, PNT_DI, station);
+  std::set<int>& ahead = HeldBy(commid).ahead;
+  std::set<int> left = ahead;  // only a point's last event counts
+  std::vector<WORD> again;
+  for (const Object& event : std::views::reverse(events))
+    if (left.erase(static_cast<int>(event.index)) != 0 && !digitals.show(event))
+      again.push_back(Word(static_cast<int>(event.index)));
+  digitals.tellAgain(again);
+  if (!HaveEvents(commid)) ahead.clear();
+}
+
+}  // namespace
+
 void PutEvents(int commid, int index, ServedAnswer& answer) {
-  const DNP30DEVPARAM& station = Dnp30Port(commid)->m_pDevParam[index];
+  DNP30DEVPARAM& station = Dnp30Port(commid)->m_pDevParam[index];
   std::deque<SOE_DEF>& again = HeldBy(commid).events;
   const ObjectType& type = *dnp3::TypeOf(2, 2);
   // What isn't confirmed is kept, and the queue keeps the rest.
@@ -227,4 +271,5 @@ void PutEvents(int commid, int index, ServedAnswer& answer) {
     part.out.u16le(Word(static_cast<int>(objects[i].index)));
     dnp3::PutObject(part.out, type, objects[i]);
   });
+  TellAgainBehind(objects, commid, station);
 }

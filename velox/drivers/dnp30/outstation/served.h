@@ -20,6 +20,7 @@ inline SIO_PARAM_VELOX_DEF& ServedTables(int commid) {
 
 // What was told in vain on either line.
 inline HELD& HeldBy(int commid) { return kit::OfPair<HELD>(commid, -1); }
+bool HaveEvents(int commid);
 
 inline constexpr std::size_t kAnswerRoom = kMostResponse - 4;  // behind control and indications
 
@@ -72,11 +73,18 @@ class ServedPoints {
   // Those that changed. False: none.
   bool putChanges(ServedAnswer& answer, const dnp3::ObjectType& type);
   // What was told and never confirmed has changed again.
-  void takeBack(const std::vector<WORD>& points);
+  void takeBack(const std::vector<WORD>& points) { mark(points, kToldBefore); }
+  // These are told once more, whatever the master has heard of them.
+  void tellAgain(const std::vector<WORD>& points) { mark(points, kChanged); }
+  std::vector<WORD> invalid() const;
+  bool show(const dnp3::Object& event) const;  // its state is still the digital point's
 
  private:
+  enum Change : BYTE { kChanged = 1, kToldBefore = 2 };  // a point's ChangeFlag
+
   template <class Visit>
   void visit(int point, Visit&& visit) const;
+  void mark(const std::vector<WORD>& points, Change change);
   void putObjects(ServedAnswer::Part& part, const dnp3::ObjectType& type, int first, int last,
                   bool indexed);
   dnp3::Object take(int point, TOLD& told);  // its change is told with it
@@ -88,5 +96,9 @@ class ServedPoints {
   bool walked_ = false;
 };
 
-// Time-stamped events, the oldest first.
+// Behind a start, a master that reads changes only still has the values of before. It hears which
+// points are not valid any more, when those that are have been heard.
+void TellInvalidPoints(int commid, DNP30PORTPARAM& port);
+
+// Time-stamped events, the oldest first. A state that was told ahead of them is told again.
 void PutEvents(int commid, int device, ServedAnswer& answer);
