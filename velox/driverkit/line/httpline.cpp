@@ -49,7 +49,7 @@ void HttpLine::deliver(const http::Message& message) {
   CountGoodFrame(commid_, BytesOf(message.raw));
   use_(message);
   Answered(commid_);
-  const int host = SioParam[commid_].SendHostPort;
+  const int host = SioParam[commid_].SendHostPort - DsDedurizuvu.FendMsg.iPortOffset;
   if (SioParam[commid_].DoubleChannelFlag == 0 || !IsPort(host)) return;
   SioParam[host].Status = 1;
   SioParam[host].dLineCommTime = TimeEx2();

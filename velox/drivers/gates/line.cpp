@@ -90,9 +90,10 @@ void HandOn(Port& port, const http::Message& message) {
   SIO_PARAM_DEF& own = SioParam[port.commid];
   own.Status = 1;
   if (IsPort(own.CurrentPort)) SioParam[own.CurrentPort].dLineCommTime = now;
-  if (own.DoubleChannelFlag == 0 || !IsPort(own.SendHostPort)) return;
-  SioParam[own.SendHostPort].Status = 1;
-  SioParam[own.SendHostPort].dLineCommTime = now;
+  const int shown = own.SendHostPort - DsDedurizuvu.FendMsg.iPortOffset;
+  if (own.DoubleChannelFlag == 0 || !IsPort(shown)) return;
+  SioParam[shown].Status = 1;
+  SioParam[shown].dLineCommTime = now;
 }
 
 void CountLoss(Port& port) {

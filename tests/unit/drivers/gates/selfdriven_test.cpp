@@ -29,6 +29,16 @@ TEST(SelfDrivenGates, EachCpsbGateAsksUntilItHasItsKeys) {
   EXPECT_THAT(all, HasSubstr("/gsk"));
 }
 
+TEST(SelfDrivenGates, OnADoubleChannelTheStationsPortLives) {
+  GateBench bench({GateLine{0, true, -1, "10,0,5,0,0", 2}, GateLine{0, true, -1, "10,0,5,0,0", 2}});
+  DsDedurizuvu.FendMsg.iPortOffset = 16;
+  SioParam[0].DoubleChannelFlag = 1;
+  SioParam[0].SendHostPort = 16 + 1;
+  bench.next(0, 21s);
+  bench.reply(kAccepted, 0);
+  EXPECT_EQ(SioParam[1].Status, 1);
+}
+
 TEST(SelfDrivenGates, TurnstilesRegisterAndFetchFourKeys) {
   GateBench bench({GateLine{0, true, 1, "1,0,0,50,0"}});
   bench.port().m_szRegionNo = "R &\r\n";
