@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/sender.h"
+#include "drivers/bridges/otherline.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "port/iopass.h"
 #include "port/portqueue.h"
@@ -64,6 +65,11 @@ void Snap7_ClientProcessData(Port& port, const Read& read, double now) {
   if (IsPort(line.CurrentPort)) SioParam[line.CurrentPort].dLineCommTime = now;
   line.Status = 1;
   SetPortOpen(port.commid, true);
+}
+
+bool IsReadOverOtherLine(const Port& port) {
+  const Port* other = PortOf(bridges::OtherLineOf(port.commid));
+  return other != nullptr && !other->m_psDevices.empty() && other->m_psDevices[0].watch.online();
 }
 
 void TakeRead(Port& port, const Read& read, double now) {
@@ -149,7 +155,7 @@ void FindNextSnap7_ClientCommand(Port& port, double now) {
   if (GetFendTxdFlag() <= 0) return device.watch.forget(now);
   if (read) TakeRead(port, *read, now);
   if (device.watch.expired(now, port.dofflinetime)) {
-    MarkPointsInvalid(port);
+    if (!IsReadOverOtherLine(port)) MarkPointsInvalid(port);
     port.status.show(0, false);
     if (port.lost) SetPortOpen(port.commid, false);
   }

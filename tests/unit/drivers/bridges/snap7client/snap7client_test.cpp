@@ -9,17 +9,24 @@
 namespace snap7client {
 namespace {
 
+std::vector<BenchPort> Lines(const std::string& sequence, int count) {
+  BenchPort line{.protocol = "SNAP7CLIENT",
+                 .settings = "1,32," + sequence + ",,3,,,1,0,1,,,,,,,,,end"};
+  if (count > 1) line.pair = "1,2";
+  return std::vector(count, line);
+}
+
 struct Bench : PortBench {
-  Bench(const std::string& sequence, const std::string& inf)
-      : PortBench("SNAP7CLIENT", "1,32," + sequence + ",,3,,,1,0,1,,,,,,,,,end",
-                  {{"inf/S7-1200.inf", inf}}) {
-    port.reader.stop();
+  Bench(const std::string& sequence, const std::string& inf, int lines = 1)
+      : PortBench(Lines(sequence, lines), {{"inf/S7-1200.inf", inf}}) {
+    for (int i = 0; i < lines; ++i) PortOf(i)->reader.stop();
   }
 
   // The next read, as "a0", with "!" for one that connects first; "" when none is due. Without
   // bytes the connection is lost.
-  std::string answer(const char* hex, bool connects = true) {
+  std::string answer(const char* hex, bool connects = true, int line = 0) {
     run(30ms);
+    Port& port = *PortOf(line);
     if (!port.read) return "";
     Read& read = *port.read;
     read.finished = true;
@@ -122,6 +129,26 @@ TEST(Snap7Polling, ASilentPlcGoesOfflineRestsAndIsCalledAtAPace) {
   bench.run(30ms);
   EXPECT_EQ(bench.digital(31), 1);
   EXPECT_EQ(bench.ai(0).AiState, 1);
+}
+
+TEST(Snap7Polling, OfAPairEitherLineKeepsTheValues) {
+  Bench bench("a", "1,YCCMD,1,0,1,132\n1,AIREG,byte,1", 2);
+  bench.answer("07");
+  bench.answer("07", true, 1);
+  const auto lose = [&bench](int line, int other) {
+    bench.answer(nullptr, true, line);
+    bool valid = true;
+    for (int tick = 0; tick < 2000; ++tick) {
+      bench.answer("07", true, other);
+      valid &= bench.ai(0).AiState == 1;
+    }
+    return valid;
+  };
+  EXPECT_TRUE(lose(0, 1));
+  EXPECT_EQ(+SioParam[0].CurrentPort, 1);
+  bench.answer(nullptr, true, 1);
+  bench.run(60s);
+  EXPECT_EQ(bench.ai(0).AiState, 0);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "driverkit/devices/schedule.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "drivers/bridges/iec61850/iec61850.h"
+#include "drivers/bridges/otherline.h"
 #include "port/iopass.h"
 
 namespace iec61850 {
@@ -31,6 +32,12 @@ void Call(ClientPort& port, std::size_t index) {
   };
 }
 
+bool HasConnection(const ClientPort* port) {
+  return port != nullptr && std::ranges::any_of(port->m_psDevices, [](const auto& device) {
+           return device.link.open();
+         });
+}
+
 // An IED that stays away is logged once.
 void Ended(ClientPort& port, std::size_t index) {
   IEC61850DEVICEDEF& device = port.m_psDevices[index];
@@ -40,7 +47,9 @@ void Ended(ClientPort& port, std::size_t index) {
   device.link.hangUp(port.commid);
   if (!std::exchange(device.up, false)) return;
   GiveUpSettingRead(port, index);
-  if (!port.m_psDevices[1 - index].link.open()) InvalidateAll(port);
+  if (!HasConnection(&port) &&
+      !HasConnection(PortOf<ClientPort>(bridges::OtherLineOf(port.commid))))
+    InvalidateAll(port);
   if (index != port.CurrentSelidx) return;
   GiveUpControls(port);
   port.session = {};

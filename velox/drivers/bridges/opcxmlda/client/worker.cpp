@@ -14,6 +14,7 @@
 #include "drivers/bridges/commands.h"
 #include "drivers/bridges/opcxmlda/client/port.h"
 #include "drivers/bridges/opcxmlda/opcxmldalib/engine.h"
+#include "drivers/bridges/otherline.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"
 
@@ -113,6 +114,14 @@ class Session {
     return result != nullptr && View(result->ClientRequestHandle) == device_.ClientRequestHandle;
   }
 
+  bool isReadOverOtherLine() const {
+    const OPCXMLDACLIENTPORTDEF* other = PortOf(bridges::OtherLineOf(commid_));
+    const auto& devices = PortOf(commid_)->m_psDevices;
+    for (std::size_t i = 0; other != nullptr && i < other->m_psDevices.size(); ++i)
+      if (i < devices.size() && &devices[i] == &device_) return other->m_psDevices[i].m_u8Online;
+    return false;
+  }
+
   // The port is open while any of its servers is online.
   void setOnline(bool online) {
     const VeloxLock lock;
@@ -121,8 +130,9 @@ class Session {
                 std::ranges::any_of(PortOf(commid_)->m_psDevices,
                                     [](const Device& device) { return device.m_u8Online.load(); }));
     if (online) return;
-    for (const Group& group : groups_)
-      for (const int point : group.asked) kit::MarkInvalid(commid_, group.kind, point, 1);
+    if (!isReadOverOtherLine())
+      for (const Group& group : groups_)
+        for (const int point : group.asked) kit::MarkInvalid(commid_, group.kind, point, 1);
     for (const Order& order : std::exchange(device_.dblYkYtYsParam, {}))
       TellUnwritten(commid_, order, "its server has gone offline");
   }
