@@ -18,7 +18,8 @@ METER = "3", "7502", "127.0.0.1"  # the kind, port and address at which ./run st
 
 
 def ports(config):
-    """(number, driver, peer, whether it collects points that tools/points.py shows) of each."""
+    """(number, driver, peer, whether it collects points that tools/points.py shows) of each. Those of
+    a pair are its main port's."""
     for line in re.findall(r"(?m)^portbegin,(.*?)(?:,\s*end)?\s*$", config):
         number, *items = (item.strip() for item in line.split(","))
         network = "." in "".join(items[1:2])
@@ -27,7 +28,8 @@ def ports(config):
         forwards = 14
         if rest[10] not in ("", "0"):  # a double channel: three items more, and its voting points
             forwards += 3 + int(rest[13] or 0)
-        collects = rest[forwards] in ("", "0") and any(n not in ("", "0") for n in rest[3:6])
+        collects = (rest[forwards] in ("", "0") and rest[0] in ("", "0", number) and
+                    any(n not in ("", "0") for n in rest[3:6]))
         if not network:
             peer = f"the pseudo-terminal build/site/line{number}"
         elif items[0] in ("", "0"):

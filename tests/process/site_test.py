@@ -111,10 +111,12 @@ class Tools(unittest.TestCase):
         config = (PROJECT / "example/sites/modbus/config.ini").read_text()
         # A double channel of three voting points, on a forwarding port.
         double = "portbegin,3,9600,N,8,1,0,0,,1,0,0,0,MODBUS,,,,2,0,0,0,0,0,0,1,0,2,3,5,9,12,,,,1,end"
-        config = (config + double).replace(",", ", ")
+        standby = "portbegin,4,9600,N,8,1,0,0,,1,0,0,0,MODBUS,1,4,,2,0,0,0,0,0,0,0,,,,0,end"
+        config = "\n".join([config, double, standby]).replace(",", ", ")
         found = {number: (peer, collects) for number, _, peer, collects in ports.ports(config)}
         self.assertEqual({number: collects for number, (_, collects) in found.items()},
-                         {"1": True, "2": False, "40": True, "41": False, "42": False, "3": False})
+                         {"1": True, "2": False, "40": True, "41": False, "42": False, "3": False,
+                          "4": False})
         self.assertEqual(found["1"][0], "the pseudo-terminal build/site/line1")
         self.assertIn("127.0.0.1:7502, where tools/meter.py answers", found["40"][0])
 

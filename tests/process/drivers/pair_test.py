@@ -6,24 +6,15 @@ import unittest
 
 import sandbox
 from hostlink import Host
-from modbus_slave_test import MASTERS, collecting
-from sandbox import GATEWAY, PEERS, port, wait_for
+from modbus_slave_test import MASTERS
+from sandbox import GATEWAY, PEERS, wait_for
 
-MAP = "\r\n".join(["1,YCCMD,3,0,8", "1,YAOXINCMD,1,0,4", "1,YKCMD,5,1,0,0,0,0,1,0,65280,0",
-                   "2,YSCMD,6,200,0", ",,6,201,0", ""])
-SITE = {**sandbox.site("modbus"), "config.ini": sandbox.config(
-            *(collecting(n, 2, False, serial="19200,N,8,1", master=1, slave=2) for n in (1, 2)),
-            port(41, "MODBUS", net=(MASTERS, "127.0.0.1", sandbox.TCP_SERVER_SHARED),
-                 forwarding=True, ai=8, di=4, controls=4,
-                 table="1,1,,8,1,1,0,4,1,4,AOCTRL,2,1,5",
-                 protocol="0,0,a,1,0,60,30,0,1,1,1,,,1,gateway,,,,,,1,,,,,,,,,,map,end"),
-            i4=PEERS[0], i5=PEERS[1]),
-        "inf/map.inf": MAP}
+HOSTS = ["configbegin,128,,,,,", f"configbegin,128,,,,{PEERS[0]},{PEERS[1]}"]
 
 
 class Pair(unittest.TestCase):
     def test_the_other_line_takes_over(self):
-        gateway = self.enterContext(sandbox.start(SITE, serial=2))
+        gateway = self.enterContext(sandbox.start(sandbox.site("pair", {HOSTS[0]: HOSTS[1]}), serial=2))
         gateway.wait_running()
         units = {n: Unit(registers={0: [10 * n] * 4}) for n in (1, 2)}
         first, second = (Device(units, line=gateway.serial[n]) for n in (1, 2))
