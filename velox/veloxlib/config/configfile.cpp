@@ -12,6 +12,7 @@
 #include "device/archive.h"
 #include "device/netcard.h"
 #include "point/pointimage.h"
+#include "port/netport.h"
 #include "port/switchover.h"
 #include "records/offlinedata.h"
 #include "records/state.h"
@@ -52,6 +53,31 @@ int SerialPortsAmongNetworkPorts() {
   return static_cast<int>(
       std::count_if(SioParam + MaxSerialPortNum, SioParam + MaxPortNum,
                     [](const SIO_PARAM_DEF& port) { return port.m_psSerial != nullptr; }));
+}
+
+bool Listens(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  return IsServer(port.NetType) && port.NetPort != 0 && port.m_psVelox != nullptr &&
+         DriverOf(commid).Connections == CONNECTIONS_FRAMEWORK;
+}
+
+// Whether the first port gets each client that the second one waits for.
+bool TakesClientsOf(const SIO_PARAM_DEF& first, const SIO_PARAM_DEF& second) {
+  if (first.NetPort != second.NetPort) return false;
+  if (first.NetType != NET_TCP_SERVER_SHARED)
+    return second.NetType == first.NetType && second.NetCommIpAddr == first.NetCommIpAddr;
+  return second.NetType != first.NetType || second.ProtocolIdx != first.ProtocolIdx ||
+         second.m_psVelox->PortType != first.m_psVelox->PortType;
+}
+
+void TellPortsWithoutClients() {
+  for (int second = 0; second < MaxPortNum; ++second)
+    for (int first = 0; first < second; ++first)
+      if (Listens(first) && Listens(second) && TakesClientsOf(SioParam[first], SioParam[second])) {
+        VLOG("config.ini: commid=%d, %u is no free TCP port: port %d takes who calls there\n",
+             second + 1, +SioParam[second].NetPort, first + 1);
+        break;
+      }
 }
 
 int CountVotes(int port, const int* points, int count) {
@@ -197,6 +223,7 @@ void ReadCommonConfigInfo() {
   SetPortCounts(MaxSerialPortNum + SerialPortsAmongNetworkPorts(), MaxNetPortNum);
   iGet_com_port = MaxSerialPortNum;
   SeparateLostPartners();
+  TellPortsWithoutClients();
   LinkForwardingPoints();
   VLOG("MaxSerialPortNum = %d, MaxPortNum = %d\n", MaxSerialPortNum, MaxPortNum);
   VLOG("leave ReadCommonConfigInfo:\n");

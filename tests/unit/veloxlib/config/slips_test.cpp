@@ -23,8 +23,8 @@ class Slips : public Site {
         }
     return told;
   }
-  static std::string Socket(const char* items, const char* driver = "MODBUS") {
-    return std::string("portbegin,5,") + items + "," + driver + ",end\n";
+  static std::string Socket(const char* items, const char* driver = "MODBUS", int number = 5) {
+    return "portbegin," + std::to_string(number) + "," + items + "," + driver + ",end\n";
   }
 };
 
@@ -72,6 +72,25 @@ TEST_F(Slips, AreTold) {
       {Socket("502,10.0.0.5,3,0,0.0.0.0,0", "none"), ""},
   };
   for (const auto& c : cases) EXPECT_EQ(Told(c.lines), c.told) << c.lines;
+}
+
+TEST_F(Slips, PortsThatShareATcpPort) {
+  const char *any = "502,10.0.0.5,6,0,0.0.0.0,0", *one = "502,10.0.0.5,2,0,0.0.0.0,0";
+  const std::string clash = "commid=6, 502 is no free TCP port: port 5 takes who calls there\n";
+  const struct {
+    const char *first, *second, *driver;
+    std::string told;
+  } cases[] = {
+      {any, any, "MODBUS", ""},
+      {any, any, "IEC61850SERVER", clash},
+      {any, one, "MODBUS", clash},
+      {one, any, "IEC61850SERVER", ""},  // it gets all the others
+      {one, one, "MODBUS", clash},
+      {one, "502,10.0.0.6,2,0,0.0.0.0,0", "MODBUS", ""},
+      {any, "502,10.0.0.5,3,0,0.0.0.0,0", "MODBUS", ""},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(Told(Socket(c.first) + Socket(c.second, c.driver, 6)), c.told) << c.second;
 }
 
 TEST_F(Slips, BlanksBehindCommasAreNone) {
