@@ -89,8 +89,12 @@ class Gateway:
         return points
 
 
-def short(value):
-    """Six digits; of a counter that has more, all up to nine."""
+def short(value, exact=False):
+    """Six digits, or all before the point; of a counter, whose last ones count, all that there are."""
+    for places in range(4 if exact and abs(value) < 1e9 else 0):
+        text = f"{value:.{places}f}"
+        if struct.pack(">f", float(text)) == struct.pack(">f", value):
+            return text
     return f"{value:.0f}" if 1e6 <= abs(value) < 1e9 else f"{value:.6g}"
 
 
@@ -129,7 +133,7 @@ def main():
         lines = []
         for kind in kinds:
             for number, (valid, value, unit) in enumerate(gateway.points(port, kind), 1):
-                shown = f"{short(value)} {'?' if valid is None else unit}" if valid is not False else "-"
+                shown = f"{short(value, kind == 'counter')} {'?' if valid is None else unit}" if valid is not False else "-"
                 lines.append(f"{kind:8}{number:4}  {shown}")
         print(("\033[H\033[J" if follow else "") + "\n".join(lines), flush=True)
         if not follow:

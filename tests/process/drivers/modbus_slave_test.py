@@ -2,10 +2,11 @@
 
 Two devices on a serial line and one on TCP have the same registers and coils. Masters see them
 all in one map, on TCP and on a serial line: analog values from register 0, counters from 100,
-set points from 200, breakers from coil 0.
+set points from 200, breakers from coil 0. The computed points of the docs stand beside.
 """
 
 import os
+import re
 import socket
 import subprocess
 import threading
@@ -35,7 +36,9 @@ def forwarding(number, tcp, **link):
                 protocol=f"0,0,a,1,0,60,30,0,{int(tcp)},1,1,,,1,gateway,,,,,,1,,,,,,,,,,map,end")
 
 
-SITE = sandbox.site("modbus")
+DOCS = (PROJECT / "docs/sites.md").read_text()
+COMPUTED = re.search(r"(?m)^    portbegin,43,(.*\n    .*){2}", DOCS)[0].replace("\n    ", "\n").strip()
+SITE = sandbox.site("modbus", ports=[COMPUTED])
 
 
 def frame(transaction, words):
@@ -52,8 +55,8 @@ class Road(unittest.TestCase):
         self.addCleanup(Device({1: self.devices[0], 2: self.devices[1]},
                                line=self.gateway.serial[1]).stop)
 
-    def master(self):
-        client = ModbusTcpClient(GATEWAY, MASTERS, timeout=sandbox.PATIENCE)
+    def master(self, tcp=MASTERS):
+        client = ModbusTcpClient(GATEWAY, tcp, timeout=sandbox.PATIENCE)
         self.assertTrue(client.connect())
         self.addCleanup(client.close)
         return client
@@ -99,6 +102,21 @@ class Road(unittest.TestCase):
         self.devices[2].coils[16] = 0
         wait_for(lambda: master.read_holding_registers(6, 1, slave=1).registers == [777], "a change")
         wait_for(lambda: master.read_coils(4, 1, slave=1).bits[0] is False, "the breaker's state")
+
+    def test_computed_points(self):
+        master = self.master(1503)
+
+        def shows(analogs, digitals):
+            wait_for(lambda: (master.read_holding_registers(0, 2, slave=1).registers,
+                              master.read_coils(0, 2, slave=1).bits[:2]) == (analogs, digitals),
+                     f"{analogs} and {digitals}")
+        shows([30, 30], [True, False])
+        self.devices[0].coils[16] = self.devices[2].coils[16] = 0
+        self.devices[1].registers[0] = 700
+        shows([710, 0], [False, False])
+        self.devices[2].coils[16] = 1
+        shows([710, 30], [False, True])
+        shows([710, 30], [False, False])
 
     def test_writes_reach_their_device_and_answers_their_master(self):
         first, other = self.master(), self.master()

@@ -184,6 +184,30 @@ TEST_F(StoredTemplate, IsReadFromTheArchive) {
   EXPECT_EQ(kit::LoadTemplate<Model>(0, "inf/other.inf", kSections), nullptr);
 }
 
+// Each would leave points without values, or move the next device's.
+TEST_F(StoredTemplate, WhatIsNotReadAsItStandsIsTold) {
+  std::string longLine = "1,YCCMD,3,0,1";
+  while (longLine.size() < 1100) longLine += ",3,0,1";
+  const struct {
+    std::string lines;
+    const char* told;  // null: nothing
+  } cases[] = {
+      {"1,YCCMD,3,0,10,3,100,4\r\n,,,,,\r\n1,YKCMD,5,1,0,100,0,0\r\n0,YAOXINCMD,2,0,8\r\n",
+       nullptr},
+      {"1,YCCMD,3,0,10\r\n,,3,100,4\r\n", "\",,3,100,4\" is not read, YCCMD is complete before\n"},
+      {"1,YKCMD,5,1,0,1,0,0\r\n,,5,1,0,2,0,0\r\n", "is not read, YKCMD is complete before\n"},
+      {longLine + "\r\n", "line 1 is too long, what follows its first 1023 characters"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.lines);
+    Write(paths::kRunningLog, "");
+    Write(paths::kArchive, PackArchive({{"inf/meter.inf", c.lines}}));
+    ASSERT_NE(kit::LoadTemplate<Model>(0, "inf/meter.inf", kSections), nullptr);
+    const std::string log = Read(paths::kRunningLog);
+    EXPECT_EQ(log.find(c.told ? c.told : "inf/meter.inf") != log.npos, c.told != nullptr) << log;
+  }
+}
+
 TEST(Template, DevicesShareWhatWasReadOnce) {
   kit::TemplateCache<Model> cache;
   int reads = 0;

@@ -53,8 +53,20 @@ std::optional<std::vector<std::string>> TemplateLines(int commid, const std::str
   if (content.starts_with(kUtf8Mark)) DSfseek(file.get(), std::ssize(kUtf8Mark), DS_START);
   std::vector<std::string> lines;
   std::string line(std::max(lineSize, 2), 0);
-  while (DSfgets(line.data(), static_cast<int>(line.size()), file.get()) != nullptr)
+  bool goesOn = false;
+  for (int number = 1;
+       DSfgets(line.data(), static_cast<int>(line.size()), file.get()) != nullptr;) {
     lines.emplace_back(line.c_str());
+    const bool cut =
+        lines.back().size() + 1 == line.size() && file->m_lOffset < file->m_lContentLen;
+    if (cut && !goesOn)
+      VLOG(
+          "%s: line %d is too long, what follows its first %zu characters is read as the next "
+          "line\n",
+          opened.c_str(), number, line.size() - 1);
+    goesOn = cut;
+    if (!goesOn) ++number;
+  }
   return lines;
 }
 
@@ -62,6 +74,11 @@ void TellMissing() { VLOG("%s: this template can't be read\n", opened.c_str()); 
 
 void TellUnknownSection(const TemplateLine& line) {
   VLOG("%s: no section is named \"%s\"\n", opened.c_str(), std::string(line.name.text).c_str());
+}
+
+void TellUnread(const std::string& line, std::string_view section) {
+  VLOG("%s: \"%s\" is not read, %s is complete before\n", opened.c_str(), line.c_str(),
+       std::string(section).c_str());
 }
 
 TemplateLine::TemplateLine(std::string_view line) {

@@ -89,8 +89,10 @@ struct TemplateLine {
   std::string_view content;  // from item 2 on; without one, the last item
 };
 
-// Logs a section that the driver doesn't know, of the template whose lines were taken last.
+// Log a section that the driver doesn't know, and an entry behind the last one that its section
+// takes, of the template whose lines were taken last.
 void TellUnknownSection(const TemplateLine& line);
+void TellUnread(const std::string& line, std::string_view section);
 
 // False when a section stopped the reading. A target's member `doubtful` turns true when a section
 // isn't known: what that described is missing.
@@ -121,6 +123,10 @@ bool ReadTemplate(const std::vector<std::string>& lines,
     }
     // A blank line takes the place of a unit, but says nothing about a table.
     const bool read = current && (current->lines != Lines::kEvery || !line.content.empty());
+    const bool full = block.count > 0 && block.index >= block.count;
+    if (read && current->line && full &&
+        line.content.find_first_not_of(", \t") != line.content.npos)
+      TellUnread(text, current->name);
     if (read && current->line && block.index < block.count) {
       current->line(target, block, Items(line.content).withoutBlanks());
       if (current->lines == Lines::kOne) block.index = block.count;
