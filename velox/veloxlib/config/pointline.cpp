@@ -98,9 +98,12 @@ void StoreItem(const POINT_LINE& line, BYTE* record, const GROUP_ITEM& to, const
       std::memcpy(at, item, std::min(std::strlen(item), room));
       break;
     }
-    case RULE_REAL:
-      StoreAt(at, 0, static_cast<float>(RealOr(item, to.whenEmpty)));
+    case RULE_REAL: {
+      const double real = RealOr(item, to.whenEmpty);
+      const bool factor = to.whenEmpty == 1;  // one of 0 would hide every value
+      StoreAt(at, 0, static_cast<float>(factor && real == 0 ? 1 : real));
       break;
+    }
     case RULE_POLARITY:
       *at = *item == 0 || value != 0;
       break;

@@ -40,6 +40,14 @@ std::size_t RecordsOf(const POINT_KIND& kind, const SIO_PARAM_VELOX_DEF& velox) 
   return kind.kind == PNT_FIX ? count * (velox.FixGroupNum + std::size_t{1}) : count;
 }
 
+// A point that its line doesn't describe shows what its device tells, and not 0.
+void SetFactors(const POINT_KIND& kind, void* table, std::size_t records) {
+  if (kind.factorAt == 0) return;
+  for (std::size_t i = 0; i < records; ++i)
+    for (const std::size_t at : {kind.factorAt, kind.secondAt})
+      StoreAt(table, i * kind.recordSize + at, 1.0F);
+}
+
 bool HasTables(const SIO_PARAM_VELOX_DEF& velox) {
   return velox.AiPtr || velox.DiPtr || velox.PiPtr || velox.SamPtr || velox.FixPtr;
 }
@@ -122,6 +130,7 @@ int PortMemoryMalloc(int commid, int type, int* pntflag) {
       if (row.kind == PNT_FIX) velox.FixGroupNum = 0;
       continue;
     }
+    if (type == PORT_COLLECTING) SetFactors(kind, table, records);
     pntflag[row.mark[type]] = 1;
     if (first < 0) first = row.mark[type];
   }

@@ -107,17 +107,13 @@ int WriteStatus(const POINT_WRITE& write, DI_DEF& record) {
   stored.DataValueTime = record.DataValueTime;
   stored.Status = record.Status;
   stored.DiState = 1;
-  if (changed) {
-    // The first state that a point ever gets is no change; one that its device has after it was
-    // gone is.
-    MarkForwardingPoints(write, kWithinTableOnly | (wasValid || known ? kRaisePort : 0));
-    RaiseChange(write.kind, write.port);
-    if (wasValid) stored.Alter = 1;
-    ReportToHosts(write);
-  }
+  if (changed) TellStatus(write, wasValid, known);
   CountAsTraffic(write);
   return 1;
 }
+
+// A setting that its line doesn't describe has none.
+double FactorOf(const FIX_DEF& setting) { return setting.fFactor == 0 ? 1 : +setting.fFactor; }
 
 void MarkForwardingSettings(const POINT_WRITE& write, int group) {
   const bool hold = SioParam[write.port].m_psVelox->FixState != 0;
@@ -140,7 +136,7 @@ int WriteSetting(const POINT_WRITE& write, FIX_DEF& record, BYTE attr) {
     return WriteFields(write.kind.fields, attr, &record, write.stored);
   auto& stored = *reinterpret_cast<FIX_DEF*>(write.stored);
   const bool status = IsStatusSetting(record.fixdatatype);
-  const double factor = stored.fFactor;
+  const double factor = FactorOf(stored);
   if (attr == PNT_RAW_VALUE && !status)
     record.fixdatavalue.fValue = static_cast<float>(static_cast<double>(record.RawValue) * factor);
   const float value = record.fixdatavalue.fValue;
@@ -154,7 +150,7 @@ int WriteSetting(const POINT_WRITE& write, FIX_DEF& record, BYTE attr) {
   } else {
     // To the last digit: the device may get it back.
     stored.fixdatavalue.fValue = value;
-    stored.RawValue = RawCount(factor == 0 ? value : value / factor);
+    stored.RawValue = RawCount(value / factor);
   }
   MarkForwardingSettings(write, record.fixgroupno);
   RaiseChange(write.kind, write.port);
@@ -263,7 +259,7 @@ int ReadSetting(const FIX_DEF& stored, FIX_DEF& record, BYTE attr) {
   } else {
     record.RawValue = stored.RawValue;
     record.fixdatavalue.fValue =
-        static_cast<float>(static_cast<double>(stored.RawValue) * stored.fFactor);
+        static_cast<float>(static_cast<double>(stored.RawValue) * FactorOf(stored));
   }
   record.fixdatatype = stored.fixdatatype;
   return 1;
@@ -294,6 +290,15 @@ int MasterOf(int commid) {
   const int master = port.DoubleChannelFlag ? port.SendHostPort - DsDedurizuvu.FendMsg.iPortOffset
                                             : port.MasterPort;
   return IsCollecting(master) ? master : -1;
+}
+
+// The first state that a point ever gets is no change; one that its device has after it was gone
+// is.
+void TellStatus(const POINT_WRITE& write, bool wasValid, bool known) {
+  MarkForwardingPoints(write, kWithinTableOnly | (wasValid || known ? kRaisePort : 0));
+  RaiseChange(write.kind, write.port);
+  if (wasValid) reinterpret_cast<DI_DEF*>(write.stored)->Alter = 1;
+  ReportToHosts(write);
 }
 
 void RaiseChange(const POINT_KIND& kind, int port) {

@@ -85,8 +85,11 @@ int WriteToSoeRing(const POINT_WRITE& write, SOE_DEF& event) {
     stored.SoeTime[event.bStatus != 0] = event.SoeTime;
     if (stored.Status != event.bStatus || stored.DiState != event.bState) {
       WriteSoeDataToBuff(write.port, write.point, stored.SoeDataBuff, &event);
+      const bool changed = stored.Status != event.bStatus, wasValid = stored.DiState != 0;
       stored.Status = event.bStatus;
       stored.DiState = event.bState;
+      // The driver writes the state behind its event, and finds it no change any more.
+      if (changed) TellStatus(write, wasValid, NoteStateKnown(write.port, write.point));
     }
   }
   CountAsTraffic(write);

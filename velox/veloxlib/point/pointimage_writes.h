@@ -17,6 +17,9 @@ int MasterOf(int commid);
 
 void RaiseChange(const POINT_KIND& kind, int port);  // the port's change flag of the kind
 void CountAsTraffic(const POINT_WRITE& write);
+// Tells masters and hosts the stored state of a digital point, which has changed. `known`: it had
+// one before, valid now or not.
+void TellStatus(const POINT_WRITE& write, bool wasValid, bool known);
 // An engineering value as the device would count it; a factor of 0 counts as 1.
 DWORD RawFromValue(float value, float delta, float factor);
 

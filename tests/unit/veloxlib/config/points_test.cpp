@@ -81,6 +81,34 @@ TEST_F(Points, ControlOfTheLastPointComesFirst) {
   EXPECT_FLOAT_EQ(PiTable(Velox(0))[0].fFactor, 5);
 }
 
+// A count that is too low, a kind that is forgotten, a factor of 0: none may hide a value.
+TEST_F(Points, WhatTheLineLeavesUndescribedShowsItsValueAllTheSame) {
+  Load(std::string(kFrontEnd) + Port(1, "3,0,1,1,0,2,2") + "measurebegin,0,,,,0,,0,,,,,,2,end\n");
+  const auto shown = [](auto record, PNT_KIND kind, int point, PNT_ATTR attr) {
+    record.RawValue = 7;
+    record.EuValue = 7;
+    SetPntMsg(0, point, &record, kind, attr);
+    GetPntMsg(0, point, &record, kind, PNT_SECOND_VALUE);
+    return float{record.EuValue};
+  };
+  for (const PNT_ATTR attr : {PNT_RAW_VALUE, PNT_SECOND_VALUE}) {
+    SCOPED_TRACE(attr);
+    EXPECT_EQ(shown(AI_DEF{}, PNT_AI, 0, attr), 7);
+    EXPECT_EQ(shown(AI_DEF{}, PNT_AI, 2, attr), 7);
+    EXPECT_EQ(shown(PI_DEF{}, PNT_PI, 0, attr), 7);
+    EXPECT_EQ(shown(SAM_DEF{}, PNT_SAM, 0, attr), 7);
+  }
+  FIX_DEF setting{};
+  setting.RawValue = 7;
+  setting.fixgroupno = 1;
+  SetPntMsg(0, 1, &setting, PNT_FIX, PNT_RAW_VALUE);
+  for (const PNT_ATTR attr : {PNT_SECOND_VALUE, PNT_RAW_VALUE}) {
+    setting.fixdatavalue.fValue = 0;
+    GetPntMsg(0, 1, &setting, PNT_FIX, attr);
+    EXPECT_EQ(float{setting.fixdatavalue.fValue}, 7);
+  }
+}
+
 TEST_F(Points, OlderLayout) {
   Load(
       "portbegin,1,9600,N,8,1,0,0,,1,0,0,0,MODBUS,,,,2,0,1,0,0,0,7,end\n"

@@ -513,6 +513,28 @@ TEST_F(PointImage, EventRingsLieWhereTheyAreRead) {
   EXPECT_EQ(di().Status, 1);
 }
 
+// A relay tells a change with its time, and then the state.
+TEST_F(PointImage, AStateThatItsEventHasBroughtReachesEveryMaster) {
+  Link<PROV_DI_PNT>(kMaster, 6, PNT_DI, kDevice, 0);
+  for (const int server : {-1, 9}) {
+    SCOPED_TRACE(server);
+    SetIec61850servercommid(server);
+    WriteState(0);
+    di().Alter = served.DiChange = ProvDiTable(served)[6].ChangeFlag = 0;
+    reports = 0;
+    SOE_DEF event{.bStatus = 1, .bState = 1, .SoeTime = {.Year = 2024}};
+    event.SoeTime.Sec = static_cast<BYTE>(10 + server);
+    for (const BYTE way : {PNT_SOE_TIME_EX, PNT_SOE_RING})
+      SetPntMsg(kDevice, 0, &event, PNT_DI, way);
+    WriteState(1);
+    EXPECT_EQ(ProvDiTable(served)[6].ChangeFlag, 1);
+    EXPECT_EQ(served.DiChange, 1);
+    EXPECT_EQ(int{di().Alter}, 1);
+    EXPECT_EQ(reports, 1);
+    EXPECT_EQ(reportedStatus, 1);
+  }
+}
+
 TEST_F(PointImage, AnalogEventsAreKeptOrForwarded) {
   Link<PROV_AI_PNT>(kMaster, 4, PNT_AI, kDevice, 0);
   SOA_DEF event{};
