@@ -3,7 +3,8 @@
 //
 //     kit::TellStateShares(commid, {{.address = 17, .first = 0, .count = 32}, ...});
 //
-// when it has read its configuration, and kit::TellStateShares(commid, {}) at its exit.
+// when it has read its configuration, and kit::TellStateShares(commid, {}) at its exit. A device
+// whose points stand in several runs has an entry for each of them.
 #pragma once
 
 #include <span>
@@ -15,9 +16,13 @@ struct StateShare {
   int address = 0;  // the device, as hosts call it
   int first = 0;
   int count = 0;
+  bool more = false;  // another run of the device before it
 };
 
 void TellStateShares(int commid, std::vector<StateShare> devices);  // in the port's order
+// Logs devices that write the same points, as when one's items are copied for the next: masters
+// would see the one's breaker and switch the other's. TellStateShares does so itself.
+void TellCommonStates(int commid, std::span<const StateShare> devices);
 std::span<const StateShare> StateSharesOf(int commid);
 
 }  // namespace kit

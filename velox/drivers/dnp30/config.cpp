@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "driverkit/points/shares.h"
 #include "driverkit/setup/items.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/dnp30/dnp30.h"
@@ -90,7 +91,12 @@ void Dnp30ReadProtocolConfig(int commid, char* configbuf, int len) {
 void Dnp30ReadConfig(int commid) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr || !IsVeloxPtr(commid)) return;
-  for (DNP30DEVPARAM& device : port->m_pDevParam) Dnp30InitParam(device);
+  std::vector<kit::StateShare> shares;
+  for (DNP30DEVPARAM& device : port->m_pDevParam) {
+    Dnp30InitParam(device);
+    shares.push_back({device.wDestAddr, device.digitals.at(0), device.digitals.count()});
+  }
+  kit::TellCommonStates(commid, shares);
 
   // On a shared line an answer of the greatest length must have come in before a request is
   // repeated.

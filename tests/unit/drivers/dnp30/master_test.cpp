@@ -4,6 +4,7 @@
 #include <set>
 #include <utility>
 
+#include "base/paths.h"
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
 #include "line.h"
@@ -59,6 +60,19 @@ TEST(Dnp3Master, ResetsTheLinkAndPollsByPeriods) {
   EXPECT_EQ(master.line.heard(), "");
   master.run(200ms);
   EXPECT_EQ(master.line.heard(), "C2 01 1E 02 06");
+}
+
+// Masters would see the first one's breaker and switch the second one's.
+TEST(Dnp3Master, TellsOfStationsThatShareTheirPoints) {
+  std::vector<PeerItems> peers(3);
+  for (int i = 0; i < 3; ++i) peers[i].address = i + 1;
+  peers[2].starts = "1,9,1,1";
+  const PortBench bench({BenchPort{.protocol = "DNP3.0", .settings = Settings(1024, peers)}});
+  std::ifstream log(FilePath(paths::kRunningLog));
+  std::string told;
+  for (std::string line; std::getline(log, line);)
+    if (line.find("share digital") != line.npos) told += line.substr(line.find("port ")) + ";";
+  EXPECT_EQ(told, "port 1: devices 1 and 2 share digital 1;");
 }
 
 TEST(Dnp3Master, ReadsItsLine) {

@@ -82,7 +82,7 @@ TEST(Dnp3Outstation, AnswersTheLink) {
 TEST(Dnp3Outstation, ServesItsTables) {
   Outstation outstation;
   static_cast<PROV_AI_PNT*>(SioParam[1].m_psVelox->AiPtr)[0].fFactor = 10;
-  outstation.setAnalog(0, 2.7f);
+  outstation.setAnalog(0, 2.66f);
   outstation.setAnalog(1, 40000);
   outstation.setDigital(1, 1);
   outstation.setDigital(9, 1);
@@ -94,7 +94,7 @@ TEST(Dnp3Outstation, ServesItsTables) {
     const char* response;  // objects; empty: none
     const char* indications = "00 00";
   } cases[] = {
-      // Multiplied first; beyond 16 bits it stops, and says so; the third was never valid.
+      // Multiplied first, then rounded; beyond 16 bits it stops, and says so; the third was never valid.
       {"1E 02 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 04 00 00"},
       {"1E 00 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 04 00 00"},
       {"1E 04 06", "1E 04 01 00 00 02 00 1B 00 FF 7F 00 00"},

@@ -1,6 +1,7 @@
 #include "drivers/dnp30/outstation/served.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <optional>
 #include <ranges>
@@ -28,9 +29,9 @@ constexpr unsigned kNoSuchTime = 0x30009;
 
 WORD Word(int number) { return static_cast<WORD>(number); }
 
-// Cut to a whole number, and marked when 16 bits don't hold it. Version 2 knows no -32768.
+// Rounded to a whole number, and marked when 16 bits don't hold it. Version 2 knows no -32768.
 void SetAnalog(Object& object, float value, int version) {
-  const int whole = SaturatedTo<std::int32_t>(value);
+  const int whole = SaturatedTo<std::int32_t>(std::round(value));
   const int served = std::clamp(whole, version == 2 ? -32767 : -32768, 32767);
   if (served != whole) object.flags |= dnp3::FLAG_OVER_RANGE;
   object.value = static_cast<DWORD>(served);
