@@ -94,7 +94,7 @@ TEST(Dnp3Outstation, ServesItsTables) {
     const char* response;  // objects; empty: none
     const char* indications = "00 00";
   } cases[] = {
-      // Multiplied first, then rounded; beyond 16 bits it stops, and says so; the third was never valid.
+      // Multiplied, then rounded; beyond 16 bits it stops, and says so; the third was never valid.
       {"1E 02 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 04 00 00"},
       {"1E 00 06", "1E 02 01 00 00 02 00 01 1B 00 21 FF 7F 04 00 00"},
       {"1E 04 06", "1E 04 01 00 00 02 00 1B 00 FF 7F 00 00"},

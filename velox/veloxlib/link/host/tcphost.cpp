@@ -40,11 +40,18 @@ struct Period {
   }
 };
 
-// The transfer of all data: it begins 10 s after the start and then every 55 s.
+// The transfer of all data: it begins 10 s after the start and then every 55 s, and at once for a
+// host that has come back, which nobody has told what changed meanwhile. A link that comes and goes
+// begins it every 10 s at most.
 class AllData {
  public:
   void run(double now) {
     const double since = now - began_;
+    for (int host = 0; host < kHosts; ++host) {
+      const bool known = links[host].RevHostStatusMsg == 1;
+      returned_ |= known && !known_[host];
+      known_[host] = known;
+    }
     if (state_ == kNew) {
       state_ = kStarting;
       began_ = now;
@@ -54,7 +61,7 @@ class AllData {
       if (since > 80) return;  // the clock was set
       step(true);
     } else {
-      const bool again = since >= 55 || since < 0;
+      const bool again = since >= 55 || since < 0 || (returned_ && state_ == kDone && since >= 10);
       if (again) began_ = now;
       step(again);
     }
@@ -63,11 +70,16 @@ class AllData {
  private:
   enum : BYTE { kDone = 0, kRunning = 1, kNew = 3, kStarting = 5 };
   void step(bool begin) {
-    if (begin) state_ = kRunning;
+    if (begin) {
+      state_ = kRunning;
+      returned_ = false;
+    }
     if (state_ == kRunning) SendPortAllDataToHost(&state_);
   }
   BYTE state_ = kNew;
   double began_ = 0;
+  bool known_[kHosts] = {};  // the host has said what it is, and is told everything since
+  bool returned_ = false;
 };
 
 struct Timers {

@@ -63,11 +63,13 @@ void AddUnits(Json& port, int commid, const char* key,
   port.add("rtu_num", tables->rtu_num).add(key, std::move(units));
 }
 
+bool IsSerial(int commid) { return SioParam[commid].NetType == NET_SERIAL; }
+
 std::string LinkOf(int commid) {
   constexpr const char* kKinds[] = {"",        "udp", "tcp-s", "tcp-c", "udp-broadcast",
                                     "serial?", "auto"};
   const SIO_PARAM_DEF& port = SioParam[commid];
-  if (commid < MaxSerialPortNum)
+  if (IsSerial(commid))
     return Text("%d,8n1", port.m_psSerial ? static_cast<int>(port.m_psSerial->Baud) : 0);
   return port.NetType < std::size(kKinds) ? kKinds[port.NetType] : "";
 }
@@ -138,7 +140,7 @@ Json build_port_config(int commid) {
                   .add("commid", commid + 1)
                   .add("protocolName", GetPortProtocolName(SioParam[commid].ProtocolIdx))
                   .add("master", tables.PortType == PORT_COLLECTING ? 1 : 0)
-                  .add("portType", commid < MaxSerialPortNum ? 0 : 1)
+                  .add("portType", IsSerial(commid) ? 0 : 1)
                   .add("link_param", LinkOf(commid))
                   .add("aiNum", tables.AiNum)
                   .add("diNum", tables.DiNum)

@@ -299,15 +299,23 @@ TEST_F(HostData, HostThatComesBackGetsAllDataAgain) {
     }
     return points == kPoints;
   };
+  const auto comes_back = [&] {
+    link_[A].close();
+    link_[A] = Peer();
+    ASSERT_TRUE(until([] { return DsDedurizuvu.HostLink[A].InitOk == 0; }));
+    run(2.5);
+    ASSERT_TRUE(accept(A));
+    messages(A);  // those before
+    ASSERT_TRUE(until([] { return DsDedurizuvu.HostLink[A].InitOk == 1; }));
+    announce(A);
+  };
   EXPECT_TRUE(gets_all(15));
-  link_[A].close();
-  link_[A] = Peer();
-  ASSERT_TRUE(until([] { return DsDedurizuvu.HostLink[A].InitOk == 0; }));
-  run(2.5);
-  ASSERT_TRUE(accept(A));
-  ASSERT_TRUE(until([] { return DsDedurizuvu.HostLink[A].InitOk == 1; }));
-  announce(A);
-  EXPECT_TRUE(gets_all(60));
+  run(10);
+  comes_back();
+  EXPECT_TRUE(gets_all(2)) << "nobody has told it what changed while its link was cut";
+  comes_back();
+  EXPECT_FALSE(gets_all(3)) << "a link that comes and goes doesn't load the other host";
+  EXPECT_TRUE(gets_all(8));
 }
 
 TEST_F(HostData, PortStatusTellsWhichLinesAreAlive) {

@@ -154,6 +154,7 @@ TEST_F(Management, TheCycleOfALargeSiteTakesSeveralSteps) {
 
 TEST_F(Management, Questions) {
   Start();
+  MaxSerialPortNum = 9;  // a board has lines that no port uses
   const auto range = [](const std::string& port, const std::string& kind, int first, int last) {
     return R"({"msgType":2004,"port":)" + port + R"(,"pntType":")" + kind + R"(","startPnt":)" +
            std::to_string(first) + R"(,"endPnt":)" + std::to_string(last) + "}";
