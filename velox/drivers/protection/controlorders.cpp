@@ -54,13 +54,15 @@ void ControlOrders::leaves(BYTE mark, double now) {
 }
 
 std::optional<ControlOrders::Answer> ControlOrders::answered(const iec103::Asdu& answer,
-                                                             const ControlWord* word, double now) {
+                                                             const ControlWord* word, double now,
+                                                             int relay) {
   if (!AnswersWrite(answer, answer.inf())) return std::nullopt;
   const bool refused = answer.cot() == iec103::kWriteRefused;
   const bool lateFirst = refused || word == nullptr;
   Order* best = nullptr;
   std::pair<Fit, int> bestFit{kNot, 0};
   for (Order& order : orders_) {
+    if (order.relay != relay) continue;
     const double life = order.state == Order::kOver ? kAnsweredTwice : kit::kLongestWait;
     if (order.state != Order::kAsked && kit::Passed(now, order.since, life)) continue;
     const std::pair fit{FitOf(order, answer, word), Place(order.state, lateFirst)};

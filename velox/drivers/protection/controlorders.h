@@ -36,6 +36,7 @@ class ControlOrders {
     iec103::Octets asdu;  // as it is written, with one data set of one byte
     // One that was told as failed is late: its answer may still come.
     enum State : BYTE { kOver, kWaits, kAsked, kLate } state = kOver;
+    int relay = 0;     // where an ASDU's address may be several relays'
     double since = 0;  // it has left
   };
   struct Answer {
@@ -44,15 +45,16 @@ class ControlOrders {
     bool done = false;
   };
 
-  void add(BYTE mark, const kit::Control& control, iec103::Octets asdu) {
-    orders_[mark] = {control, std::move(asdu), Order::kWaits};
+  void add(BYTE mark, const kit::Control& control, iec103::Octets asdu, int relay = 0) {
+    orders_[mark] = {control, std::move(asdu), Order::kWaits, relay};
   }
   void leaves(BYTE mark, double now);
   bool asked(BYTE mark) const { return orders_[mark].state == Order::kAsked; }
 
   // The order that a relay's answer ends, once. `word` is null when it has no data sets. Nothing
   // for the answer to an order that has been told, and for what is no answer.
-  std::optional<Answer> answered(const iec103::Asdu& answer, const ControlWord* word, double now);
+  std::optional<Answer> answered(const iec103::Asdu& answer, const ControlWord* word, double now,
+                                 int relay = 0);
 
   // What has to be told as failed: one that won't leave, or stayed without an answer, and all when
   // the connection has ended.

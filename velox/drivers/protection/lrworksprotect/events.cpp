@@ -1,7 +1,7 @@
 // Time-stamped events become messages in the name of the device they come from.
 #include <algorithm>
-#include <climits>
 #include <string>
+#include <vector>
 
 #include "base/text/text.h"
 #include "driverkit/points/shares.h"
@@ -19,12 +19,16 @@ int MasterOf(int commid) {
 // The digital points of one device on its collecting port.
 struct SHARE {
   int port = -1;
-  int device = 0;  // in the port's own list
-  int first = 0;
-  int end = INT_MAX;
-  int address = -1;  // as hosts call it, where its driver says so
+  int device = 0;                       // in the port's own list
+  std::vector<kit::StateShare> runs{};  // none: it has all of them
+  int address = -1;                     // as hosts call it, where its driver says so
+  bool has(int point) const {
+    return runs.empty() || std::ranges::any_of(runs, [point](const kit::StateShare& run) {
+             return point >= run.first && point - run.first < run.count;
+           });
+  }
   bool holds(const PROV_DI_PNT& point) const {
-    return MasterOf(point.PortNo) == port && point.PntNo >= first && point.PntNo < end;
+    return MasterOf(point.PortNo) == port && has(point.PntNo);
   }
 };
 
@@ -35,17 +39,20 @@ bool Serves(const LRWORKSPROVDEVDEF& device, int port) {
 // Without a list of remote units, the port's driver knows its devices' points.
 SHARE DriversShare(const LRWORKSPROTECTPORTPARAM& param, int port, int point) {
   const auto shares = kit::StateSharesOf(port);
-  if (shares.size() < 2) return {.port = port};
+  if (std::ranges::count(shares, false, &kit::StateShare::more) < 2) return {.port = port};
   const bool named = std::ranges::any_of(param.m_psProvDev, [&](const LRWORKSPROVDEVDEF& d) {
     return Serves(d, port) &&
            std::ranges::count(shares, d.m_iProvAddr, &kit::StateShare::address) != 0;
   });
-  for (int device = 0; device < static_cast<int>(shares.size()); ++device) {
-    const auto [address, first, count] = shares[device];
-    if (point >= first && point < first + count)
-      return {port, device, first, first + count, named ? address : -1};
+  SHARE share{.port = port, .device = -1};
+  for (const kit::StateShare& run : shares) {
+    if (!run.more) {
+      if (!share.runs.empty() && share.has(point)) break;
+      share = {port, share.device + 1, {}, named ? run.address : -1};
+    }
+    share.runs.push_back(run);
   }
-  return {.port = port};
+  return share.has(point) ? share : SHARE{.port = port};
 }
 
 // A port with one device, or one that doesn't tell its devices apart, belongs to it whole.
@@ -59,7 +66,7 @@ SHARE ShareOf(const LRWORKSPROTECTPORTPARAM& param, const PROV_DI_PNT& point) {
   if (devices < 2) return share;
   for (int device = 0, first = 0; device < velox.rtu_num; ++device) {
     const int end = first + velox.rtumeasurePtr[device].rtu_dinum;
-    if (point.PntNo < end) return {share.port, device, first, end};
+    if (point.PntNo < end) return {share.port, device, {{.first = first, .count = end - first}}};
     first = end;
   }
   return share;

@@ -163,21 +163,40 @@ void FixGroups(const NET103PORTPARAM& port, DEVICEDEF& device) {
     if (!port.headed() || k == 13) device.GroupDef[k] = {k, k};
 }
 
-// For the protection link, which names the relay of an event. A relay's digital points reach to
-// the next one's, since nothing counts its protection binaries.
+std::array<kit::Share, 3> MappedStates(const DEVICEDEF& device) {
+  const auto points = [](const ENTRYMAP& map) {
+    return map.points.part(0, static_cast<int>(map.entries.size()));
+  };
+  return {points(device.iFaultInf), points(device.iAlarmInf), points(device.iDiInf)};
+}
+
+// For the protection link, which names the relay of an event. Points may stand relay by relay or
+// kind by kind.
 void TellShares(const NET103PORTPARAM& port) {
-  const int digitals = SioParam[port.commid].m_psVelox->DiNum;
   std::vector<kit::StateShare> shares;
   for (const DEVICEDEF& device : port.sDeviceCfg) {
-    int first = digitals;
-    for (const ENTRYMAP* map : {&device.iFaultInf, &device.iAlarmInf, &device.iDiInf})
-      if (!map->points.empty() && !map->entries.empty()) first = std::min(first, map->points.at(0));
-    shares.push_back({device.bStartProtectAddr, first, digitals - first});
+    // A relay without protection binaries may have any item for them.
+    const int binary = device.protectionBinaries.at(0);
+    const bool others = std::ranges::any_of(port.sDeviceCfg, [&](const DEVICEDEF& other) {
+      return &other != &device && std::ranges::any_of(MappedStates(other), [&](const auto& run) {
+        return run.has(binary);
+      });
+    });
+    const auto add = [&](const kit::Share& run, bool more) {
+      shares.push_back({device.bStartProtectAddr, std::max(run.at(0), 0), run.count(), more});
+    };
+    add(others ? kit::Share{} : device.protectionBinaries, false);
+    for (const kit::Share& run : MappedStates(device)) add(run, true);
   }
-  for (kit::StateShare& share : shares)
-    for (const kit::StateShare& other : shares)
-      if (other.first > share.first) share.count = std::min(share.count, other.first - share.first);
   kit::TellStateShares(port.commid, std::move(shares));
+}
+
+// The points of this port that show which relays are online.
+kit::Share StatusShare(const NET103PORTPARAM& port) {
+  const bool own =
+      port.status.port == port.commid || port.status.port == SioParam[port.commid].MasterPort;
+  return port.status.used() && own ? kit::Share::Of(port.status.first, port.bDeviceNum())
+                                   : kit::Share{};
 }
 
 // No item tells how many measurands, counters and protection binaries a relay has.
@@ -196,6 +215,7 @@ void EndShares(NET103PORTPARAM& port) {
       for (const ENTRYMAP* next : {&other.iFaultInf, &other.iAlarmInf, &other.iDiInf})
         if (!next->entries.empty()) device.protectionBinaries.endBefore(next->points);
     }
+  for (DEVICEDEF& device : port.sDeviceCfg) device.protectionBinaries.endBefore(StatusShare(port));
 }
 
 bool SiNet103GetDevParamFromTemplateFile(const std::string& member) {
@@ -232,6 +252,10 @@ NET103PORTPARAM* MasterPortOf(int commid) {
   if (port->connection.forgetEnded(commid, port->m_au8RecvBuf)) {
     ForgetSettings(*port);
     FailControls(*port);
+    for (DEVICEDEF& device : port->sDeviceCfg) {
+      device.owed = kEveryPoll;
+      device.missed = 0;
+    }
   }
   return port;
 }

@@ -68,7 +68,7 @@ bool QueueControl(NET103PORTPARAM& port, const DEVICEDEF& device, const kit::Con
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   if (mark == 0 || !QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark}))
     return false;
-  port.orders.add(mark, control, asdu);
+  port.orders.add(mark, control, asdu, device.index);
   return true;
 }
 
@@ -152,7 +152,8 @@ bool Net103YkYtAck(const Reply& reply) {
                                      .type = set.type,
                                      .raw = Asdu{set.data}[0],
                                      .closed = ClosedBy(reply, set)};
-  const auto answer = port.orders.answered(asdu, bare ? nullptr : &word, TimeEx2());
+  const auto answer =
+      port.orders.answered(asdu, bare ? nullptr : &word, TimeEx2(), reply.device.index);
   if (answer) kit::Ended(port.commid, answer->order.control, answer->done);
   const BYTE type = FindGroupType(reply.device, asdu.firstGroup());
   return bare || answer || std::ranges::count(kControlGroups, type, &ControlGroup::type) != 0;

@@ -1,5 +1,6 @@
-// Where generic data go. The group of a reply's first data set decides for the whole reply; most
-// replies are then walked set by set, and each set goes by its own group.
+// Where generic data go. The group of an answer's first data set decides for the whole answer; most
+// are then walked set by set, and each set goes by its own group. So does all that a relay tells by
+// itself.
 #include <algorithm>
 
 #include "base/log.h"
@@ -51,7 +52,8 @@ void ProcessSettingGroup(const Reply& reply, const DataSet& set) {
     const BYTE group = SettingGroupOf(value);
     protection::QueuedMessage report(
         reply.port.toHost, reply.port.commid, kit::ProtectMessage::kEveryLink,
-        static_cast<DWORD>(reply.port.iProAddrOffset) + asdu.address(), kSettingGroupReport);
+        static_cast<DWORD>(reply.port.iProAddrOffset) + reply.device.bStartProtectAddr,
+        kSettingGroupReport);
     report.head.cFixNo = group;
     report.head.cCPUNo = 1;
     report.send();
@@ -86,6 +88,10 @@ void ProcessAllItem(const Reply& reply) {
   const NET103PORTPARAM& port = reply.port;
   if (port.ProtocolVersion == 2 && reply.asdu.cot() == iec103::kInterrogated)
     return ProcessAllItemFormOneByOne(reply);
+  if (reply.spontaneous()) {
+    TellChangedSettings(reply);
+    return ProcessAllItemFormOneByOne(reply);
+  }
   const BYTE type = TypeOfReply(reply);
   // An interrogation's reply has any groups, and reads neither a board nor the counters.
   if (reply.asdu.inf() == iec103::kReadAllGroups && type != GROUP_PROTECT_DI)
@@ -169,8 +175,9 @@ bool Reply::cut(const char* who, const SetWalk& walk, const DataSet& last) const
 }
 
 void ProcessGeneralData(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
-  if (asdu.cot() == iec103::kReadRefused &&
-      FindGroupType(device, asdu.firstGroup()) == GROUP_CHANNEL_NAMES)
+  // A refusal without data sets is about the command on the line.
+  const BYTE group = asdu.size() > SetWalk::kFirstSet ? asdu.firstGroup() : port.askedGroup;
+  if (asdu.cot() == iec103::kReadRefused && FindGroupType(device, group) == GROUP_CHANNEL_NAMES)
     port.records.readDisurbFlag = true;  // the records keep the usual names
   if (asdu.cot() == iec103::kReadRefused && port.asked.purpose == TAG::kReading &&
       (asdu.size() <= SetWalk::kFirstSet || asdu.firstGroup() == port.hostReading.group))

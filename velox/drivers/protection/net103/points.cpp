@@ -49,8 +49,6 @@ void WriteMeasurand(const Reply& reply, int point, const Value& value) {
     kit::WriteValue(reply.port.commid, PNT_AI, point, value.fValue);
 }
 
-bool IsSpontaneous(const Reply& reply) { return reply.asdu.cot() == iec103::kSpontaneous; }
-
 // `event`: a state that has a time is a change, and no mere answer.
 void WriteState(const Reply& reply, int point, const Value& value, bool event) {
   const int commid = reply.port.commid;
@@ -63,7 +61,7 @@ void WriteState(const Reply& reply, int point, const Value& value, bool event) {
 
   if (timed && event)
     kit::WriteEvent(commid, point, status, {value.systime, value.dated},
-                    IsSpontaneous(reply) ? kit::kByItself : kit::kWhenAsked,
+                    reply.spontaneous() ? kit::kByItself : kit::kWhenAsked,
                     {.valid = valid, .ring = reply.port.si});
   if (valid)
     kit::WriteState(commid, point, status, timed ? value.systime : reply.now);
@@ -95,21 +93,37 @@ void ForActualValues(const Reply& reply, const char* who, Use&& use) {
   if (who != nullptr) reply.cut(who, walk, set);
 }
 
-void WriteMappedRaws(const Reply& reply, PNT_KIND kind, const ENTRYMAP& map, const char* who) {
-  if (!AnswersRead(reply)) return;
-  ForActualValues(reply, who, [&](const DataSet& set) {
-    for (const Value& value : reply.values(set))
-      WriteRaw(reply, kind, map.pointOf(set.entry, value.index), value);
-  });
+void WriteMappedRaws(const Reply& reply, const DataSet& set, PNT_KIND kind, const ENTRYMAP& map) {
+  for (const Value& value : reply.values(set))
+    WriteRaw(reply, kind, map.pointOf(set.entry, value.index), value);
+}
+
+// Counters of a whole group go by their order, whatever their entries are. One that is reported
+// alone has the place that its entry had there.
+void WriteCounters(const Reply& reply, const DataSet& set, bool alone) {
+  DEVICEDEF& device = reply.device;
+  std::vector<BYTE>& order = device.counterEntries;
+  for (const Value& value : reply.values(set)) {
+    if (!value.number()) continue;
+    const auto entry = static_cast<BYTE>(set.entry + value.index);
+    int place = entry - 1;
+    if (!alone) {
+      place = device.iNextCounter++;
+      if (std::ssize(order) <= place) order.resize(place + 1);
+      order[place] = entry;
+    } else if (!order.empty()) {
+      place = static_cast<int>(std::ranges::find(order, entry) - order.begin());
+      if (place == std::ssize(order)) continue;
+    }
+    WriteRaw(reply, PNT_PI, PointOf(reply, device.counters, place), value);
+  }
 }
 
 void WriteProtectionBinaries(const Reply& reply, const DataSet& set) {
   for (const Value& value : reply.values(set)) {
-    int& count = reply.device.sProtectGroup.iCurPDiPntNo;
-    count = (count + 1) & 0xFFFFFF;
-    if (value.iDataType == Value::kState)
+    if (value.iDataType == Value::kState || value.iDataType == Value::kEvent)
       WriteState(reply, PointOf(reply, reply.device.protectionBinaries, set.entry - 1), value,
-                 false);
+                 true);
     else
       DebugPrint("0e组数据类型错误,4312行");
   }
@@ -123,24 +137,26 @@ void WriteItem(const Reply& reply, const DataSet& set, BYTE type) {
   switch (type) {
     case GROUP_FAULTS:
       return WriteEvents(reply, set, device.iFaultInf.pointOf(set.entry),
-                         !port.si || !port.bInterrogating || IsSpontaneous(reply));
+                         !port.si || !port.bInterrogating || reply.spontaneous());
     case GROUP_ALARMS:
       return WriteEvents(reply, set, device.iAlarmInf.pointOf(set.entry), true);
     case GROUP_DI:
-      return WriteStates(reply, set, device.iDiInf.pointOf(set.entry), IsSpontaneous(reply));
+      return WriteStates(reply, set, device.iDiInf.pointOf(set.entry), reply.spontaneous());
     case GROUP_PROTECT_DI:
       return WriteProtectionBinaries(reply, set);
     case GROUP_SOFT_STRAPS:
-      return WriteStates(reply, set, device.iPdiInf.pointOf(set.entry), IsSpontaneous(reply));
+      return WriteStates(reply, set, device.iPdiInf.pointOf(set.entry), reply.spontaneous());
     case GROUP_WIRELESS:
-      return WriteStates(reply, set, device.iWldiInf.pointOf(set.entry), IsSpontaneous(reply));
+      return WriteStates(reply, set, device.iWldiInf.pointOf(set.entry), reply.spontaneous());
     case GROUP_AI:
+      if (port.si) return WriteMappedRaws(reply, set, PNT_AI, device.iAiInf);
       for (const Value& value : reply.values(set))
-        WriteMeasurand(reply,
-                       port.si ? device.iAiInf.pointOf(set.entry, value.index)
-                               : PointOf(reply, device.measurands, set.entry - 1),
-                       value);
+        WriteMeasurand(reply, PointOf(reply, device.measurands, set.entry - 1), value);
       return;
+    case GROUP_PI:
+      if (!reply.spontaneous()) return;
+      return port.si ? WriteMappedRaws(reply, set, PNT_PI, device.iPiInf)
+                     : WriteCounters(reply, set, true);
     case GROUP_PROTECT_AI:
       for (const Value& value : reply.values(set))
         WriteMeasurand(reply, PointOf(reply, device.protectionAnalogs, set.entry - 1 + value.index),
@@ -151,50 +167,34 @@ void WriteItem(const Reply& reply, const DataSet& set, BYTE type) {
   }
 }
 
-// Counters of a whole group go by their order, whatever their entries are. One that is reported
-// alone has the place that its entry had there.
 void Net103PiDataProcess(const Reply& reply) {
-  const NET103PORTPARAM& port = reply.port;
-  DEVICEDEF& device = reply.device;
   if (!AnswersRead(reply)) return;
   const bool alone = reply.asdu.inf() == iec103::kReadEntry;
-  int& next = device.iNextCounter;
-  std::vector<BYTE>& order = device.counterEntries;
-  ForActualValues(reply, "电度处理", [&](const DataSet& set) {
-    for (const Value& value : reply.values(set)) {
-      if (!value.number()) continue;
-      const auto entry = static_cast<BYTE>(set.entry + value.index);
-      int place = entry - 1;
-      if (!alone) {
-        place = next++;
-        if (std::ssize(order) <= place) order.resize(place + 1);
-        order[place] = entry;
-      } else if (!order.empty()) {
-        place = static_cast<int>(std::ranges::find(order, entry) - order.begin());
-        if (place == std::ssize(order)) continue;
-      }
-      WriteRaw(reply, PNT_PI, PointOf(reply, device.counters, place), value);
-    }
-  });
-  if (alone) return;
-  const bool continues = (reply.asdu.ngd() & ~port.dialect.setsMask & 0x80) != 0;
-  next = continues ? std::min(next, 0xFFFF) : 0;
+  ForActualValues(reply, "电度处理", [&](const DataSet& set) { WriteCounters(reply, set, alone); });
+  int& next = reply.device.iNextCounter;
+  if (!alone) next = reply.continues() ? std::min(next, 0xFFFF) : 0;
 }
 
 void SiNet103PiDataProcess(const Reply& reply) {
-  WriteMappedRaws(reply, PNT_PI, reply.device.iPiInf, "电度处理");
+  if (!AnswersRead(reply)) return;
+  ForActualValues(reply, "电度处理", [&](const DataSet& set) {
+    WriteMappedRaws(reply, set, PNT_PI, reply.device.iPiInf);
+  });
 }
 
 void SiNet103AiDataProcess(const Reply& reply) {
   if (reply.asdu.address() != reply.device.address())
     return TellStranger(reply.port, reply.asdu.address());
-  WriteMappedRaws(reply, PNT_AI, reply.device.iAiInf, nullptr);
+  if (!AnswersRead(reply)) return;
+  ForActualValues(reply, nullptr, [&](const DataSet& set) {
+    WriteMappedRaws(reply, set, PNT_AI, reply.device.iAiInf);
+  });
 }
 
 void SiNet103MappedDiProcess(const Reply& reply, const ENTRYMAP& map) {
   if (reply.asdu.inf() != iec103::kReadGroup && reply.asdu.inf() != iec103::kReadAllGroups) return;
   ForActualValues(reply, nullptr, [&](const DataSet& set) {
-    WriteStates(reply, set, map.pointOf(set.entry), IsSpontaneous(reply));
+    WriteStates(reply, set, map.pointOf(set.entry), reply.spontaneous());
   });
 }
 

@@ -97,6 +97,10 @@ struct NET103CMDDEF {
   bool due(double now) const { return on() && kit::Passed(now, CmdTimerCnt, CmdTimerConst); }
 };
 
+// A bit for each poll command that a relay is owed out of its turn: behind an outage, what it told
+// before may have changed unheard.
+inline constexpr unsigned kEveryPoll = 0xFF & ~(1U << POLL_LINK);
+
 // Points in a row, and the entry of its group that each of them shows.
 struct ENTRYMAP {
   kit::Share points;
@@ -116,10 +120,15 @@ struct NET103PROTECTGROUPDEF {
   std::array<int, kBoards> iFixGroupNo{};  // below 0: no such board
   std::array<int, kBoards> iFixNum{};
   std::array<bool, kBoards> bFixInit{};  // it has been read, so it may be written
+  // How the relay has told each setting's value, from setting 1 on.
+  struct TYPE {
+    BYTE type = iec103::kNoData;
+    BYTE size = 0;
+  };
+  std::array<std::vector<TYPE>, kBoards> types;
   int iPAiGroupNo = 0;
   int iPDiGroupNo = 0;
   int iCurFixPntNo = 1;  // the next setting of the pass under way
-  int iCurPDiPntNo = 0;
 
   int boardOf(BYTE group) const;  // from 0; -1: none
 };
@@ -169,6 +178,7 @@ struct DEVICEDEF {
   bool bResetOk = false;  // online
   kit::DeviceWatch watch;
   int missed = 0;  // exchanges in a row
+  unsigned owed = kEveryPoll;
   BYTE bSCN = 0;
   int iNextCounter = 0;      // where a reply goes on that the one before has announced
   bool readFixStep = false;  // a single setting is being read
@@ -226,8 +236,9 @@ struct NET103PORTPARAM {
 
   kit::ControlsUnderWay underWay;
   protection::ControlOrders orders;
-  TAG asked;         // the command that left last
-  Octets askedAsdu;  // it, when it writes settings
+  TAG asked;            // the command that left last
+  Octets askedAsdu;     // it, when it writes settings
+  BYTE askedGroup = 0;  // its group, when it reads one
 
   protection::HostQueue toHost;
   int m_iVeloxCommid = 0;  // the protection host's port that gets the settings
@@ -283,6 +294,8 @@ struct Reply {
   DAY_TIME now;
 
   iec103::SetWalk walk() const { return {asdu, port.dialect}; }
+  bool continues() const { return (asdu.ngd() & ~port.dialect.setsMask & 0x80) != 0; }
+  bool spontaneous() const { return asdu.cot() == iec103::kSpontaneous; }
   std::vector<iec103::Value> values(const iec103::DataSet& set) const {
     return iec103::Values(set, port.dialect, now);
   }

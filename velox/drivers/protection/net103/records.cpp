@@ -148,8 +148,8 @@ void Net103TransferProcess(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu&
 bool SelectNextRecord(NET103PORTPARAM& port, double now) {
   RECORDSDEF& records = port.records;
   if (records.wavebuf.empty() || (port.si ? IsBusy(records) : AnotherIsUnderWay())) return false;
-  if (port.si && !records.readDisurbFlag) {
-    const DEVICEDEF& device = port.sDeviceCfg.front();
+  const DEVICEDEF& device = port.sDeviceCfg.front();
+  if (port.si && !records.readDisurbFlag && device.recorder.namesGroup != 0) {
     QueueNextRead(port, device, device.address(), device.recorder.namesGroup, 0, iec103::kName);
     return false;
   }

@@ -87,7 +87,6 @@ Verdict ReadProtectionGroup(const Request& request, BYTE group) {
 // Hosts expect this and the reset to be answered as refused, whatever they have done.
 Verdict ReadRecords(const Request& request) {
   constexpr BYTE kList = 0x11, kListGroup = 9;
-  constexpr std::size_t kFaultNumberAt = 8;  // behind a length and "W0105_"
   const Asdu data{request.command.data};
   if (request.port.si) DebugPrint("读取保护波形数据:");
   if (!request.port.si || data[0] == kList) {
@@ -96,8 +95,9 @@ Verdict ReadRecords(const Request& request) {
                                              kListGroup)});
     return kRefused;
   }
-  const kit::Bytes name = data.from(kFaultNumberAt);
-  if (const auto record = ReadRecordName({reinterpret_cast<const char*>(name.data()), name.size()}))
+  // As "W0105_00012_20240305_101502": port and address come first.
+  const std::string_view name{reinterpret_cast<const char*>(data.bytes().data()), data.size()};
+  if (const auto record = ReadRecordName(name.substr(name.find('_') + 1)))
     SelectRecord(request.port, request.device, *record);
   return kRefused;
 }
@@ -157,7 +157,8 @@ void Net103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   const bool fits = command.data.size() + sizeof command.head <= sizeof PROTECTMSG::MsgData;
   const Verdict verdict = fits && kit::IsInCharge(commid) ? Serve(request) : kRefused;
   constexpr DWORD kOfSettings[] = {1, 21, 22, 33};
-  if (verdict && std::ranges::count(kOfSettings, command.head.uFuncCode) != 0) {
+  const bool goesOn = verdict && std::ranges::count(kOfSettings, command.head.uFuncCode) != 0;
+  if (goesOn) {
     // What the gateway is reading by itself isn't what the host has asked for.
     port->m_iVeloxCommid = kNoLink;
     port->host = {command.link, command.link, true, command.head};
@@ -169,5 +170,5 @@ void Net103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
                  static_cast<int>(command.head.uFuncCode));
   }
   MakeInteractionCmd(command.link, commid, verdict.value_or(PROTECT_DONE), &command.head, FALSE);
-  if (!verdict) ReleaseProtectPort(commid, command.link);
+  if (!goesOn) ReleaseProtectPort(commid, command.link);
 }

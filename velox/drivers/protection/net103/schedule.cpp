@@ -94,8 +94,9 @@ bool ResetFirst(NET103PORTPARAM& port, double now) {
 bool Ask(NET103PORTPARAM& port, int poll, DEVICEDEF& device, double now) {
   if (port.resetsFirst() && !device.bResetOk) return false;
   if (poll == POLL_LINK) return MakeNet103Command(port, poll, device);
-  if (!port.roll.mayAsk(now, device.index, device.watch) || !MakeNet103Command(port, poll, device))
-    return false;
+  if (!port.roll.mayAsk(now, device.index, device.watch)) return false;
+  device.owed &= ~(1U << poll);
+  if (!MakeNet103Command(port, poll, device)) return false;
   port.roll.asked(
       now, device.index, device.watch,
       poll == POLL_ALL ? protection::kAllGroups : port.CmdTime[poll].iGroupNo[device.index]);
@@ -103,19 +104,33 @@ bool Ask(NET103PORTPARAM& port, int poll, DEVICEDEF& device, double now) {
 }
 
 // A due command goes to one relay, and a period later to the next one.
+bool AskNext(NET103PORTPARAM& port, int poll, double now) {
+  NET103CMDDEF& command = port.CmdTime[poll];
+  if (!command.due(now)) return false;
+  command.CmdTimerCnt = now;
+  for (int tried = 0; tried < port.bDeviceNum(); ++tried)
+    if (Ask(port, poll, TakeTurn(port, command.iDeviceIdx), now)) return true;
+  return false;
+}
+
+// Beside its turn, and only while it answers.
+bool AskOwed(NET103PORTPARAM& port, int poll, double now) {
+  if (!port.CmdTime[poll].on()) return false;
+  for (DEVICEDEF& device : port.sDeviceCfg) {
+    const bool owed = (device.owed & 1U << poll) != 0 && device.missed == 0;
+    if (owed && IsPolled(port, device) && Ask(port, poll, device, now)) return true;
+  }
+  return false;
+}
+
 void Rotate(NET103PORTPARAM& port, double now) {
   const int polls = (port.si ? POLL_FAULTS : POLL_LINK) + 1;
   for (int i = 0; i < polls; ++i) {
     const int poll = (port.CurCmdIdx + i) % polls;
-    NET103CMDDEF& command = port.CmdTime[poll];
-    if (!command.due(now)) continue;
-    command.CmdTimerCnt = now;
-    for (int tried = 0; tried < port.bDeviceNum(); ++tried) {
-      if (!Ask(port, poll, TakeTurn(port, command.iDeviceIdx), now)) continue;
-      port.CurCmdIdx = (poll + 1) % polls;
-      port.bInterrogating = poll == POLL_ALL;
-      return;
-    }
+    if (!AskNext(port, poll, now) && !AskOwed(port, poll, now)) continue;
+    port.CurCmdIdx = (poll + 1) % polls;
+    port.bInterrogating = poll == POLL_ALL;
+    return;
   }
 }
 
@@ -125,7 +140,10 @@ struct Relays {
 
   int devices() const { return port.bDeviceNum(); }
   kit::DeviceWatch& watch(int i) const { return port.sDeviceCfg[i].watch; }
-  void silent(int i) const { port.sDeviceCfg[i].bResetOk = false; }
+  void silent(int i) const {
+    port.sDeviceCfg[i].bResetOk = false;
+    port.sDeviceCfg[i].owed = kEveryPoll;
+  }
 };
 
 bool MayPlan(NET103PORTPARAM& port, double now) {
@@ -232,6 +250,7 @@ void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double
   if (port.asked.purpose == TAG::kSettings)
     port.askedAsdu.assign(asdu.bytes().begin(), asdu.bytes().end());
   if (port.asked.purpose == TAG::kReading) ReadingLeaves(port, asdu, port.asked.mark);
+  port.askedGroup = asdu.firstGroup();
   if (asdu.type() != iec103::kClock) {
     line.bytes(command.frame);
     return;
@@ -251,7 +270,10 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
                   InitNet103CommandBuffer(port);
                   if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
                     port.roll.missed(device->index);
-                    if (++device->missed >= kMissed) device->watch.tried(now);
+                    if (++device->missed >= kMissed) {
+                      device->watch.tried(now);
+                      device->owed = kEveryPoll;
+                    }
                     if (port.asked.purpose == TAG::kSettings) LoseWrite(port, *device);
                   }
                   if (port.asked.purpose == TAG::kControl) FailControl(port, port.asked.mark);

@@ -54,14 +54,17 @@ class SettingsReply {
         awaited_(IsAwaited(port_, device_, asdu_)),
         setting_(std::max(device_.sProtectGroup.iCurFixPntNo, 1)),
         entry_(asdu_.firstEntry()),
-        answer_(port_.toHost, port_.commid, port_.m_iVeloxCommid, asdu_.address(),
-                device_.readFixStep ? PROTECT_ONE_SETTING : PROTECT_SETTINGS) {
+        answer_(
+            port_.toHost, port_.commid, port_.m_iVeloxCommid, device_.bStartProtectAddr,
+            device_.readFixStep && !reply.spontaneous() ? PROTECT_ONE_SETTING : PROTECT_SETTINGS) {
     constexpr std::size_t kLongestSetting = 3 * (2 + 127);
     answer_.head.cCPUNo = static_cast<BYTE>(board + 1);
     answer_.full = sizeof PROTECTMSG::MsgData - kLongestSetting;
   }
 
   void process();
+  // Settings with their own numbers.
+  void tell(const std::vector<DataSet>& sets, bool toHost);
 
  private:
   bool read();
@@ -71,6 +74,7 @@ class SettingsReply {
   void askNextPass(BYTE entry);
   void addReserved();
   void add(const Value& value);
+  void learn(const DataSet& set);
 
   const Reply& reply_;
   NET103PORTPARAM& port_;
@@ -132,11 +136,12 @@ void SettingsReply::readSet(const DataSet& set) {
 
   // Entry 0 describes the group itself.
   const PASS* pass = PassOf(set.kod);
-  if (pass == nullptr || (set.entry == 0 && (!port_.si || set.kod == iec103::kActualValue))) return;
+  if (pass == nullptr || set.entry == 0) return;
   for (const Value& value : reply_.values(set)) {
     add(value);
+    if (set.kod == iec103::kActualValue) learn(set);
     if (value.iDataType == Value::kText) lastText_ = value.szValue;
-    if ((set.entry != 0 || pass->elements > 1) && ++elements_ >= pass->elements) {
+    if (++elements_ >= pass->elements) {
       elements_ = 0;
       ++setting_;
     }
@@ -144,8 +149,14 @@ void SettingsReply::readSet(const DataSet& set) {
     if (set.kod == iec103::kActualValue)
       Sinet103_WriteFixDataToCsvFile(reply_, board_, setting_ - 1, value);
     else if (asdu_.firstKod() == iec103::kDimension)
-      SetSettingUnit(port_.commid, setting_ - 1, lastText_);
+      SetSettingUnit(reply_, board_, setting_ - 1, lastText_);
   }
+}
+
+void SettingsReply::learn(const DataSet& set) {
+  auto& types = device_.sProtectGroup.types[board_];
+  if (std::ssize(types) < setting_) types.resize(setting_);
+  types[setting_ - 1] = {set.type, set.size};
 }
 
 // The relay repeats what it is about to write, which may be any of the board's settings.
@@ -157,26 +168,31 @@ bool SettingsReply::confirm() {
     if (set.kod == iec103::kActualValue && set.entry != 0) sets.push_back(set);
   if (reply_.cut("保护定值处理", walk, set)) return false;
 
-  if (!sets.empty()) setting_ = sets.front().entry;
-  answer_.values(asdu_.firstKod(), setting_);
-  for (const DataSet& written : sets) {
-    if (written.entry != setting_) {
-      if (!port_.si) answer_.send();
-      answer_.values(asdu_.firstKod(), setting_ = written.entry);
-    }
-    for (const Value& value : reply_.values(written)) {
-      port_.si ? Sinet103_WriteFixDataToCsvFile(reply_, board_, setting_, value) : add(value);
-      ++setting_;
-    }
-  }
-  if (!port_.si) answer_.send();
+  tell(sets, !port_.si);
   finished_ = last_;
   return true;
 }
 
+void SettingsReply::tell(const std::vector<DataSet>& sets, bool toHost) {
+  if (!sets.empty()) setting_ = sets.front().entry;
+  answer_.values(iec103::kActualValue, setting_);
+  for (const DataSet& set : sets) {
+    if (set.entry != setting_) {
+      if (toHost) answer_.send();
+      answer_.values(iec103::kActualValue, setting_ = set.entry);
+    }
+    for (const Value& value : reply_.values(set)) {
+      if (port_.si) Sinet103_WriteFixDataToCsvFile(reply_, board_, setting_, value);
+      if (toHost) add(value);
+      ++setting_;
+    }
+  }
+  if (toHost) answer_.send();
+}
+
 void SettingsReply::endPass() {
   NET103PROTECTGROUPDEF& boards = device_.sProtectGroup;
-  if (asdu_.continues()) {
+  if (reply_.continues()) {
     boards.iCurFixPntNo = setting_;
     return;
   }
@@ -379,6 +395,19 @@ void Net103FixDataProcess(const Reply& reply) {
   if (givenUp || (reading.device != nullptr && !IsAwaited(port, reply.device, reply.asdu))) return;
   reading.asked = false;
   SettingsReply(reply, board).process();
+}
+
+void TellChangedSettings(const Reply& reply) {
+  const NET103PROTECTGROUPDEF& boards = reply.device.sProtectGroup;
+  std::array<std::vector<DataSet>, kBoards> changed;
+  SetWalk walk = reply.walk();
+  for (DataSet set; walk.next(set);)
+    if (const int board = boards.boardOf(set.group); board >= 0 && set.entry != 0 &&
+                                                     set.entry <= boards.iFixNum[board] &&
+                                                     set.kod == iec103::kActualValue)
+      changed[board].push_back(set);
+  for (int board = 0; board < kBoards; ++board)
+    if (!changed[board].empty()) SettingsReply(reply, board).tell(changed[board], true);
 }
 
 }  // namespace net103

@@ -22,6 +22,7 @@ const SETTING_CHOICE* ChoiceOf(std::string_view hostText);
 // The reading of a board begins, or of one setting.
 void BeginFixRead(NET103PORTPARAM& port, DEVICEDEF& device, bool single);
 void Net103FixDataProcess(const Reply& reply);
+void TellChangedSettings(const Reply& reply);  // which the relay tells by itself
 
 // The host's commands. Each ends with its values, or the host hears that it is over without any.
 void ReadingLeaves(NET103PORTPARAM& port, const Asdu& request, BYTE number);
@@ -52,7 +53,7 @@ std::vector<Octets> SettingWrites(const Request& request, bool wholeGroup);
 // `setting` counts from 1.
 void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,
                                     const iec103::Value& value);
-void SetSettingUnit(int commid, int setting, const std::string& unit);
+void SetSettingUnit(const Reply& reply, int board, int setting, const std::string& unit);
 void RestartCsvCount();
 
 }  // namespace net103

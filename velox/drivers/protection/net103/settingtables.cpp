@@ -1,6 +1,7 @@
 // SIPROTECT4NET103's settings as people read them: the words for a relay's choices, and for each
 // board a table of its values and one of their changes.
 #include <algorithm>
+#include <numeric>
 
 #include "base/log.h"
 #include "base/text/charset.h"
@@ -44,10 +45,21 @@ std::optional<Shown> Show(const Value& value, const std::string& unit) {
     return Text(std::string(choice->Txt_String));
   const auto number = value.number();
   if (!number) return std::nullopt;
-  if (*number == kSwitchOn || *number == kSwitchOff)
+  if (value.iDataType != Value::kFloat && (*number == kSwitchOn || *number == kSwitchOff))
     return Switch(*number == kSwitchOn, *number == kSwitchOn);
   return Shown{Format("%g", double{*number}) + unit,
                Format("pntmsg.fixdatavalue.fValue = %9.6f", double{*number})};
+}
+
+// The board's first setting point. Where there aren't enough for all boards, they have the same.
+int FirstPoint(const Reply& reply, int board) {
+  const auto& settings = reply.device.sProtectGroup.iFixNum;
+  const auto those = [&](int boards) {
+    return std::accumulate(settings.begin(), settings.begin() + boards, 0LL);
+  };
+  return SioParam[reply.port.commid].m_psVelox->FixNum < those(kBoards)
+             ? 0
+             : static_cast<int>(those(board));
 }
 
 }  // namespace
@@ -75,13 +87,14 @@ void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,
 
   FIX_DEF point{};
   bool known = true;
+  const int first = FirstPoint(reply, board);
   for (const BYTE attribute : {PNT_NAME, PNT_MULTIPLIER, PNT_UNIT})
-    known &= GetPntMsg(commid, setting - 1, &point, PNT_FIX, attribute) != 0;
+    known &= GetPntMsg(commid, first + setting - 1, &point, PNT_FIX, attribute) != 0;
   const std::string unit = std::string(TextOf(point.Multiplier)).append(TextOf(point.Unit));
   const auto shown = Show(value, Cell(unit.substr(0, kUnit)));
   if (!shown) return;
 
-  const int fixnum = std::min<int>(tables.FixNum, device.sProtectGroup.iFixNum[board]);
+  const int fixnum = std::min<int>(tables.FixNum - first, device.sProtectGroup.iFixNum[board]);
   if (known && setting <= fixnum) {
     getnewfixlogicname(point.name);
     const std::string name = SettingFileName(std::string(deviceName).substr(0, kDeviceName));
@@ -100,10 +113,10 @@ void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,
        ++iCsvValueFixNo, shown->logged.c_str());
 }
 
-void SetSettingUnit(int commid, int setting, const std::string& unit) {
+void SetSettingUnit(const Reply& reply, int board, int setting, const std::string& unit) {
   FIX_DEF point{};
   SetText(point.Unit, unit, kPointUnit);
-  SetPntMsg(commid, setting - 1, &point, PNT_FIX, PNT_UNIT);
+  SetPntMsg(reply.port.commid, FirstPoint(reply, board) + setting - 1, &point, PNT_FIX, PNT_UNIT);
   VLOG("Sinet103_WriteFixDataToCsvFile1: iFixNo = %d, iCsvUnitFixNo = %u, pntmsg.Unit = %s\n",
        setting, ++iCsvUnitFixNo, point.Unit);
 }

@@ -1,5 +1,6 @@
-// Settings on their way down: the host's values as the data sets of writes with confirmation.
-// The relay's types aren't known here, so they follow from the kind of port and from the value.
+// Settings on their way down: the host's values as the data sets of writes with confirmation. A
+// value has the type in which the relay has told it. Where that isn't known, or can't hold it, the
+// type follows from the kind of port and from the value.
 #include <algorithm>
 #include <cmath>
 
@@ -23,28 +24,35 @@ std::optional<Element> Number(BYTE type, BYTE size, float value) {
   return Element{type, std::move(*bytes)};
 }
 
-std::optional<Element> Integer(int value) {
-  return Number(iec103::kInteger, 4, static_cast<float>(value));
-}
-
-std::optional<Element> ElementOf(const NET103PORTPARAM& port, bool wholeGroup, DWORD entry,
+std::optional<Element> ElementOf(const Request& request, bool wholeGroup, DWORD entry,
                                  const kit::ProtectValue& item) {
+  const NET103PORTPARAM& port = request.port;
+  float value = item.value;
   if (item.type == kText) {
     const SETTING_CHOICE* choice = port.si ? ChoiceOf(item.text) : nullptr;
-    if (choice != nullptr) return Integer(choice->Txt_Value);
-    return Element{iec103::kAscii, {item.text.begin(), item.text.end()}};
+    if (choice == nullptr) return Element{iec103::kAscii, {item.text.begin(), item.text.end()}};
+    value = static_cast<float>(choice->Txt_Value);
   }
-  const int whole = SaturatedTo<int>(item.value);
+  const auto& types = request.device.sProtectGroup.types[request.board()];
+  const auto told = entry <= types.size() ? types[entry - 1] : NET103PROTECTGROUPDEF::TYPE{};
+  const bool point = told.type == iec103::kDoublePoint || told.type == iec103::kSinglePoint;
+  const bool real = told.type >= iec103::kUnsignedReal && told.type <= iec103::kLongReal;
+  const bool integers = port.headed() && (port.si || !wholeGroup);
+  if (item.type == kSwitch) {
+    value = static_cast<float>(SaturatedTo<int>(value) & 1);
+    if (integers && !point) value = value != 0 ? kSwitchOn : kSwitchOff;
+  }
+  const bool whole = value == std::trunc(value);
+  if (real || whole)
+    if (auto element = Number(told.type, told.size, value)) return element;
+
   if (!port.headed())  // the first two are control words
-    return entry <= 2 ? Number(iec103::kUnsignedInteger, 2, std::fabs(item.value))
-                      : Number(iec103::kReal, 4, item.value);
-  const bool integers = port.si || !wholeGroup;
-  if (item.type == kSwitch)
-    return integers ? Integer(whole == 1 ? kSwitchOn : kSwitchOff)
-                    : Number(iec103::kUnsignedInteger, 1, static_cast<float>(whole & 1));
+    return entry <= 2 ? Number(iec103::kUnsignedInteger, 2, std::fabs(value))
+                      : Number(iec103::kReal, 4, value);
+  if (item.type == kSwitch && !integers) return Number(iec103::kUnsignedInteger, 1, value);
   const bool integer =
-      port.si ? ChoiceOf(item.value) != nullptr : integers && double{item.value} == whole;
-  return Number(integer ? iec103::kInteger : iec103::kShortReal, 4, item.value);
+      item.type == kSwitch || (port.si ? ChoiceOf(value) != nullptr : integers && whole);
+  return Number(integer ? iec103::kInteger : iec103::kShortReal, 4, value);
 }
 
 bool MayWrite(const Request& request) {
@@ -78,7 +86,7 @@ std::vector<Octets> SettingWrites(const Request& request, bool wholeGroup) {
     const DWORD entry = wholeGroup ? number : items.u32le();
     kit::ProtectValue item;
     if (!kit::ReadValue(items, item) || entry < 1 || entry > 0xFF) return {};
-    const auto element = ElementOf(port, wholeGroup, entry, item);
+    const auto element = ElementOf(request, wholeGroup, entry, item);
     if (!element) return {};
 
     const auto fits = [&](const Octets& asdu) {

@@ -81,10 +81,14 @@ TEST(Net103Line, OnlyTheAskedRelaysAnswerEndsTheWait) {
 
 TEST(Net103Line, EachVersionInterrogatesInItsOwnWay) {
   const std::pair<int, Frames> cases[] = {
-      {0, {"14 81 05 01 FE 04 01 00", "14 81 05 02 FE 04 01 00", "07 81 09 01 FE F5 00 00"}},
-      {2, {"07 81 09 01 FF 00 00"}},
-      {3, {"15 81 09 01 FE F5 00 00"}},
-      {7, {"14 81 05 01 FE 04 01 00", "14 81 05 02 FE 04 01 00", "07 81 09 01 FE F5 00 00"}},
+      {0,
+       {"14 81 05 01 FE 04 01 00", "14 81 05 02 FE 04 01 00", "07 81 09 01 FE F5 00 00",
+        "07 81 09 02 FE F5 00 00"}},
+      {2, {"07 81 09 01 FF 00 00", "07 81 09 02 FF 00 00"}},
+      {3, {"15 81 09 01 FE F5 00 00", "15 81 09 02 FE F5 00 00"}},
+      {7,
+       {"14 81 05 01 FE 04 01 00", "14 81 05 02 FE 04 01 00", "07 81 09 01 FE F5 00 00",
+        "07 81 09 02 FE F5 00 00"}},
   };
   for (const auto& [version, frames] : cases)
     EXPECT_EQ(Relays(Net103(version, "0.5,0,0,10,0")).asked(), frames) << version;
@@ -115,6 +119,34 @@ TEST(Net103Line, ARelayThatFallsSilentTakesOnlyItsOwnPointsAlong) {
   EXPECT_EQ(port.bench.ai(10).AiState, 1);
 }
 
+std::string Interrogation(int relay) { return Format("15 81 09 %02X FE F5 00", relay); }
+
+// What it told before may have changed unheard, and its next turn is an hour away.
+TEST(Net103Line, BehindAnOutageARelayIsReadAtOnce) {
+  Relays port(Net103(3, "3600,3600,0,3600,0"));
+  port.asked(3s);
+  EXPECT_THAT(port.asked(60s), IsEmpty());
+  port.bench.close();
+  port.asked(90ms);
+  port.bench.open();
+  const Frames asked = port.asked(3s);
+  for (const int relay : {1, 2})
+    for (const std::string& request : {Read(relay, 7), Read(relay, 8), Interrogation(relay)})
+      EXPECT_THAT(asked, Contains(::testing::StartsWith(request)).Times(1));
+  EXPECT_THAT(port.asked(60s), IsEmpty());
+}
+
+TEST(Net103Line, ARelayThatAnswersAgainIsReadAtOnce) {
+  for (const int version : {1, 3}) {
+    Relays port(Net103(version, "10,0,0,3600,0"));
+    port.asked(3s);
+    port.asked(60s, 1);  // relay 2 has stopped
+    const Frames asked = port.asked(30s);
+    const std::string request = version == 3 ? Interrogation(2) : "07 81 09 02 FE F5 00";
+    EXPECT_THAT(asked, Contains(::testing::StartsWith(request)).Times(1)) << version;
+  }
+}
+
 TEST(Net103Line, AClockThatGoesBackEndsThePeriod) {
   Relays port(Net103(3, "60,0,0,0,0"));
   port.asked();
@@ -142,11 +174,12 @@ TEST(Net103Line, APortWithoutRelaysDoesNothing) {
   EXPECT_THAT(port.results, ElementsAre("256 no"));
 }
 
-TEST(SiLine, AllEightCommandsTakeTheirTurnsAfterOnePeriod) {
+TEST(SiLine, AllEightCommandsTakeTheirTurnsAtTheStartAndAfterEachPeriod) {
   Relays port(Si("2,2,2,2,2,2,2,2"));
-  EXPECT_THAT(port.asked(1950ms), IsEmpty());
+  EXPECT_THAT(port.asked(1950ms), ElementsAre(Read(5, 36), Read(5, 38), Read(5, 4), Read(5, 7),
+                                              Read(5, 8), Read(5, 10), Interrogation(5) + " 00"));
   EXPECT_THAT(port.asked(1s), ElementsAre("", Read(5, 36), Read(5, 38), Read(5, 4), Read(5, 7),
-                                          Read(5, 8), Read(5, 10), "15 81 09 05 FE F5 00 00"));
+                                          Read(5, 8), Read(5, 10), Interrogation(5) + " 01"));
 }
 
 TEST(SiLine, FramesForAnotherMasterAreDropped) {

@@ -122,6 +122,71 @@ TEST(Net103Points, AnInterrogationBringsItsStatesBehindAnyGroup) {
   }
 }
 
+// A trip, a measurand of 230 and a counter of 70,000, behind a group that the site doesn't name and
+// behind each other.
+TEST(Net103Points, OfWhatARelayTellsByItselfEachSetGoesByItsOwnGroup) {
+  const std::string trip = " 04 01 01 12 05 01 02 DC 05 02 03", measurand = " 07 01 01 03 01 01 E6",
+                    counter = " 0A 02 01 03 04 01 70 11 01 00", unknown = " 63 01 01 03 01 01 01",
+                    binary = " 0E 02 01 0A 01 01 01";
+  for (const std::string& sets : {unknown + trip + measurand + counter + binary,
+                                  measurand + counter + trip + unknown + binary,
+                                  counter + measurand + binary + unknown + trip}) {
+    Relays port(Net103(3));
+    port.say("0A 81 01 02 FE F4 00 05" + sets);
+    EXPECT_EQ(port.events.size(), 1U) << sets;
+    EXPECT_EQ(port.bench.digital(10), 1) << sets;
+    EXPECT_EQ(port.bench.digital(17), 1) << sets;
+    EXPECT_EQ(port.bench.analog(10), 230) << sets;
+    EXPECT_EQ(port.bench.counter(5), 70000) << sets;
+  }
+}
+
+TEST(Net103Points, ATimedProtectionBinaryIsTakenBehindAnyGroup) {
+  for (const int version : {1, 3}) {
+    Relays port(Net103(version));
+    const auto say = [&](const char* state) {
+      port.say(
+          Format("0A 81 2A 01 FE F1 00 02  08 01 01 0A 01 01 01  0E 01 01 12 05 01 %s 00 00 "
+                 "02 03",
+                 state));
+      return port.bench.digital(6);
+    };
+    EXPECT_EQ(say("02"), 1) << version;
+    EXPECT_EQ(say("01"), 0) << version;
+  }
+}
+
+// Digital 30 shows whether relay 1 is online.
+TEST(Net103Points, ProtectionBinariesEndBeforeThePointsThatShowWhoIsOnline) {
+  Relays port(Net103(3));
+  port.say("0A 81 2A 02 FE F1 00 02  0E 0E 01 0A 01 01 01  0E 0F 01 0A 01 01 01");
+  EXPECT_EQ(port.bench.digital(29), 1);
+  EXPECT_EQ(port.bench.digital(30), 0);
+}
+
+// Trips of both relays, then their states, then their protection binaries.
+TEST(Net103Points, AnEventIsItsOwnRelaysWhereThePointsStandKindByKind) {
+  BenchPort relays = Net103(3);
+  const auto set = [&](const std::string& from, const std::string& to) {
+    relays.settings.replace(relays.settings.find(from), from.size(), to);
+  };
+  set(",1,1,2,1,2,3,1,1,4,3,1,2,3,1,2,3,1,4,1,7,", ",1,1,2,1,2,0,0,5,3,1,2,3,1,2,3,1,4,1,11,");
+  set(",2,11,2,1,2,13,1,1,14,3,1,2,3,5,2,7,1,8,1,17,", ",2,3,2,1,2,0,0,8,3,1,2,3,5,2,7,1,8,1,14,");
+  constexpr int kEventsHost = 2;
+  Relays port(relays,
+              {{.protocol = "LRWORKSPROTECT", .settings = "2,1,1,2,1,end", .forwarding = true}});
+  const std::pair<int, const char*> events[] = {{1, "04 01"}, {2, "04 02"}, {1, "08 02"},
+                                                {2, "08 01"}, {1, "0E 01"}, {2, "0E 02"}};
+  for (const auto& [relay, entry] : events) {
+    port.bench.sent(kEventsHost);
+    port.say(Format("0A 81 01 %02X FE F4 00 01 %s 01 12 05 01 02 DC 05 02 03", relay, entry));
+    port.bench.run(300ms);
+    EXPECT_THAT(port.bench.sent(kEventsHost),
+                ::testing::HasSubstr(Tidy(Head(0xFFFFFFFF, relay, "FF FF", 19))))
+        << relay << ": " << entry;
+  }
+}
+
 TEST(Net103Points, EveryProtectionBinaryCountsAndNoneOutsideItsRelay) {
   Relays port(Net103(1));
   MakeItThree();
@@ -174,6 +239,27 @@ TEST(SiPoints, AnInterrogationBringsItsStatesBehindAnyGroup) {
   EXPECT_EQ(port.bench.digital(5), 0);
   EXPECT_EQ(port.bench.digital(2), 1);
   EXPECT_EQ(port.bench.analog(20), 9);
+}
+
+TEST(SiPoints, OfWhatTheRelayTellsByItselfEachSetGoesByItsOwnGroup) {
+  Relays port(Si());
+  port.say(
+      "0A 81 01 05 FE F4 00 03  07 07 01 03 01 01 E6  0A 04 01 03 04 01 70 11 01 00"
+      "08 01 01 09 01 01 02");
+  port.say("0A 81 01 05 FE F4 00 01  24 01 01 09 01 01 02");
+  EXPECT_EQ(port.bench.analog(20), 230);
+  EXPECT_EQ(+port.bench.pi(1).actVal, 70000);
+  EXPECT_EQ(port.bench.digital(2), 1);
+  EXPECT_EQ(port.bench.digital(5), 1);
+}
+
+TEST(SiPoints, AMeasurandHasItsFactorHoweverItComes) {
+  Relays port(Si());
+  static_cast<AI_DEF*>(SioParam[0].m_psVelox->AiPtr)[20].fFactor = 0.1F;
+  for (const char* how : {"2A 05 FE F1", "09 05 FE F5", "01 05 FE F4"}) {
+    port.say(std::string("0A 81 ") + how + " 00 01  07 07 01 07 04 01 00 80 66 43");  // 230.5
+    EXPECT_FLOAT_EQ(port.bench.analog(20), 23) << how;
+  }
 }
 
 TEST(SiPoints, DuringAnInterrogationOnlySpontaneousTripsAreEvents) {
@@ -306,6 +392,19 @@ TEST(Net103Controls, OnlyItsAnswerEndsTheWaitForOne) {
     port.asked(2s, Relays::kNobody);
     EXPECT_THAT(port.results, ElementsAre("1 no")) << version;
   }
+}
+
+// Relays 1 and 257 have the same address in an ASDU.
+TEST(Net103Controls, AnotherRelaysWordIsNoAnswer) {
+  BenchPort config = Net103(3);
+  config.settings.replace(config.settings.find(",2,11,2,"), 2, ",257");
+  Relays port(config);
+  port.control(5, 2, 1);
+  port.asked(90ms, Relays::kNobody);
+  port.bench.receive(port.packet(1, "0A 81 28 " + kClose));
+  EXPECT_THAT(port.results, IsEmpty());
+  port.bench.receive(port.packet(257, "0A 81 28 " + kClose));
+  EXPECT_THAT(port.results, ElementsAre("5 yes"));
 }
 
 TEST(Net103Controls, ACancelledExecutionThatWaitsDoesNotLeave) {

@@ -120,12 +120,40 @@ TEST(SiRecords, AreReadInTheOrderOfTheirListUntilTheyAreStored) {
   EXPECT_THAT(port.asked(600s), IsEmpty());  // the relay doesn't have it any more
 }
 
+TEST(SiRecords, AHostOrdersThoseOfAnyRelay) {
+  for (const int relay : {5, 105}) {
+    BenchPort config = Si();
+    config.settings.replace(config.settings.find(",5,4,1,2,"), 2, Format(",%d", relay));
+    Relays port(config);
+    const std::string name = Format("W01%02d_00012_20240305_101502", relay);
+    port.request(relay, 13,
+                 Format("01 %02zX ", name.size()) +
+                     ToHex(reinterpret_cast<const BYTE*>(name.data()), name.size()));
+    EXPECT_THAT(port.asked(), ElementsAre(Format("18 81 1F %02X 00 00 01 01 0C 00 00", relay)));
+  }
+}
+
+TEST(SiRecords, ARelayWithoutAGroupOfNamesIsNotAskedForThem) {
+  BenchPort config = Si();
+  config.settings.replace(config.settings.find(",25,North"), 3, ",0");
+  Relays port(config);
+  port.say(List(5, {4}));
+  EXPECT_THAT(port.asked(), ElementsAre(Order(5, 1, 4)));
+}
+
 TEST(SiRecords, KeepTheUsualNamesWhenTheRelayRefusesToNameItsChannels) {
+  for (const char* refusal : {"0A 81 2B 05 FE F1 00 00", "0A 81 2B 05 FE F1 00 01 19 00"}) {
+    Relays other(Si());
+    other.say(List(5, {4}));
+    EXPECT_THAT(other.asked(30ms), ElementsAre(EndsWith("01 19 00 0A")));
+    other.say(refusal);
+    EXPECT_THAT(other.asked(), ElementsAre(Order(5, 1, 4))) << refusal;
+  }
   Relays port(Si());
   port.say(List(5, {4}));
-  EXPECT_THAT(port.asked(30ms), ElementsAre(EndsWith("01 19 00 0A")));
+  port.asked(30ms);
   port.say("0A 81 2B 05 FE F1 00 01 19 00");
-  EXPECT_THAT(port.asked(), ElementsAre(Order(5, 1, 4)));
+  port.asked();
   SendRecord(port, 5, 4);
   const std::filesystem::path folder = FilePath(paths::kRecordFolder);
   const std::filesystem::path config = folder / "W0105_00004_20240305_101501.cfg";

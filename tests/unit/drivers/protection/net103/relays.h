@@ -70,7 +70,8 @@ class Relays {
   std::string packet(int from, const std::string& asdu,
                      const std::string& to = "01 00 03 00") const {
     const auto length = static_cast<int>(FromHex(asdu).size()) + 20;
-    return Format("90 EB %02X %02X 00 00 90 EB 00 00 %02X 00 ", length & 255, length >> 8, from) +
+    return Format("90 EB %02X %02X 00 00 90 EB 00 00 %02X %02X ", length & 255, length >> 8,
+                  from & 255, from >> 8) +
            to + Times(12, " 00") + " " + asdu + " ";
   }
   // The relay is the one at the ASDU's address.
@@ -127,7 +128,8 @@ class Relays {
       const auto data = in.bytes(in.u32be());
       EXPECT_TRUE(in.ok());
       if (type != 2 || data.size() < 18) continue;
-      messages.push_back(Format("%d %02X %02X f%d:", data[7], data[8], data[9], data[13]) +
+      const int relay = data[6] << 8 | data[7];
+      messages.push_back(Format("%d %02X %02X f%d:", relay, data[8], data[9], data[13]) +
                          (data.size() > 18 ? " " : "") + ToHex(data.data() + 18, data.size() - 18));
     }
     return messages;

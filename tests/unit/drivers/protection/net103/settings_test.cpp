@@ -74,8 +74,8 @@ TEST(Net103Requests, AreQueuedWholeOrRefused) {
        21,
        first + "00 00 41 C0 00 00  00 00 41 C6 00 00  03 03 59 45 53",
        2,
-       {"0A 81 28 05 FE F9 01 03 02 01 01 04 04 01 18 00 00 00 02 02 01 07 04 01 00 00 C6 41 02 03 "
-        "01 04 04 01 19 00 00 00"}},
+       {"0A 81 28 05 FE F9 01 03 02 01 01 03 01 01 18 02 02 01 07 04 01 00 00 C6 41 02 03 01 04 04 "
+        "01 19 00 00 00"}},
       {Si(),
        22,
        "00 00 00 03 " + kOn,
@@ -285,6 +285,83 @@ TEST(Net103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {
   EXPECT_THAT(write.port.told(), ElementsAre("2 03 01 f4:"));
 }
 
+TEST(Net103Requests, OnlyThoseAboutSettingsKeepTheRelaysBusy) {
+  Relays port(Net103(3));
+  for (const unsigned function : {9, 11, 23, 25, 29, 30}) {
+    EXPECT_NE(port.busyOr(2, function), kBusy) << function;
+    EXPECT_EQ(port.busyOr(2, 25), kTaken) << function;
+  }
+}
+
+// A setting is changed at the relay, also while the host reads the board.
+TEST(Net103Settings, AChangeAtTheRelayIsToldAsItIsAndEndsNoReading) {
+  for (const BenchPort& config : {Net103(2), Net103(3), Si()}) {
+    SCOPED_TRACE(config.settings);
+    Relays port(config);
+    const int relay = config.protocol == "NET103" ? 2 : 5;
+    const std::string change = Format(
+        "0A 81 01 %02X FE F4 00 02  02 02 01 07 04 01 00 00 C0 3F  02 03 01 07 04 01 00 00 "
+        "00 3F",
+        relay);
+    const std::string told =
+        Format("%d FF 01 f3: 01 00 00 00 02 00 3F C0 00 00 00 3F 00 00 00", relay);
+    ReadBoard(port, relay);
+    EXPECT_EQ(port.request(relay, 1), kTaken);
+    port.asked(90ms);
+    port.say(change);
+    port.asked(90ms);
+    EXPECT_THAT(port.told(), ElementsAre(told));
+    EXPECT_EQ(port.busyOr(relay, 1), kBusy);
+    port.say(Format("0A 81 2A %02X FE F1 01 01 02 01 01 03 01 01 05", relay));
+    port.asked();
+    EXPECT_THAT(port.told(),
+                testing::Contains(Format("%d FF 01 f3: 01 00 00 00 01 00 40 A0 00 00", relay)));
+    EXPECT_EQ(port.busyOr(relay, 25), kTaken);
+  }
+}
+
+TEST(Net103Settings, ARelayBeyond255IsToldByItsWholeAddress) {
+  BenchPort config = Net103(3);
+  config.settings.replace(config.settings.find(",2,11,2,"), 2, ",261");
+  Relays port(config);
+  EXPECT_EQ(port.request(261, 1), kTaken);
+  port.asked(90ms);
+  port.bench.receive(port.packet(261, "0A 81 2A 05 FE F1 01 01  02 01 0A 01 01 01 49"));
+  port.bench.receive(port.packet(261, "0A 81 01 05 FE F4 00 01  00 02 01 03 01 01 03"));
+  port.asked(90ms);
+  EXPECT_THAT(port.told(), ElementsAre("261 FF 01 f3: 0A 00 00 00 01 03 01 49",
+                                       "361 03 01 f8:", "361 03 01 f4:"));
+}
+
+TEST(Net103Settings, ABoardOf200IsReadInOneFrameAndWritten) {
+  Relays port(Net103(5));
+  std::string board = "0A 81 2A 02 FE F1 00 C8";
+  for (int entry = 1; entry <= 200; ++entry)
+    board += Format(" 02 %02X 01 07 04 01 00 00 80 3F", entry);
+  port.say(board);
+  EXPECT_EQ(port.request(2, 21, "00 00 00 01 " + kOneAndAHalf), kTaken);
+}
+
+// The relay checks them. Host and relay: 30, 26.5, a choice or a switch.
+TEST(Net103Settings, AreWrittenInTheTypeThatTheRelayHasTold) {
+  const std::string thirty = "00 00 41 F0 00 00 ";
+  for (const BenchPort& config : {Net103(2), Net103(3), Si()}) {
+    SCOPED_TRACE(config.settings);
+    Relays port(config);
+    const int relay = config.protocol == "NET103" ? 2 : 5;
+    port.say(
+        Format("0A 81 2A %02X FE F1 00 03  02 01 01 07 04 01 00 00 C0 3F  02 02 01 03 02 01 "
+               "07 00  02 03 01 0A 01 01 00",
+               relay));
+    port.asked();
+    EXPECT_EQ(port.request(relay, 21, "00 00 00 01 " + thirty + thirty + kOn, "FF 01"), kTaken);
+    EXPECT_THAT(port.asked(90ms),
+                ElementsAre(testing::EndsWith(
+                    " 03 02 01 01 07 04 01 00 00 F0 41 02 02 01 03 02 01 1E 00 02 03 01 0A 01 01 "
+                    "01")));
+  }
+}
+
 TEST(Net103Settings, AConfirmedSwitchOfTheSettingGroupIsExecuted) {
   for (const bool confirmed : {true, false}) {
     Relays port(Net103(3));
@@ -308,6 +385,15 @@ TEST(SiSettings, OneSettingIsReadThroughAllPasses) {
   port.asked();
   EXPECT_THAT(port.told(),
               ElementsAre("5 FF 01 f33: 01 00 00 00 02 03 06 CE DE D3 B0 CF EC", "0 00 00 f4:"));
+}
+
+TEST(SiSettings, TheGroupsOwnNameIsNoSettings) {
+  Relays port(Si());
+  port.request(5, 1);
+  port.asked();
+  port.say("0A 81 2A 05 FE F1 01 02  02 00 0A 01 01 01 47  02 01 0A 01 01 01 41");
+  port.asked();
+  EXPECT_THAT(port.told(), ElementsAre("5 FF 01 f3: 0A 00 00 00 01 03 01 41"));
 }
 
 TEST(SiSettings, ReadingsGoOnPastLostRepliesAndBoardsWithoutAGroup) {
@@ -352,21 +438,39 @@ TEST(SiSettings, AWriteKeepsTheRelayWhenTheGatewaysOwnReadingEnds) {
   EXPECT_EQ(write(), kTaken);
 }
 
-std::string Table(const char* kind) {
+std::string Table(const char* kind, int board = 1) {
   std::ostringstream text;
-  text << std::ifstream(FilePath("/opt/port001_a_b_fixgroup1_Settings") + kind + ".csv").rdbuf();
+  text << std::ifstream(FilePath(Format("/opt/port001_a_b_fixgroup%d_Settings%s.csv", board, kind)))
+              .rdbuf();
   return text.str();
 }
 
-TEST(SiSettings, TablesHoldValuesAndChanges) {
-  Relays port(Si());
+void NameSettings() {
   SIO_PARAM_VELOX_DEF& tables = *SioParam[0].m_psVelox;
   tables.m_pStrDeviceName[0] = strdup("a/b");
-  for (int i = 0; i < 3; ++i)
+  for (int i = 0; i < tables.FixNum; ++i)
     SetText(static_cast<FIX_DEF*>(tables.FixPtr)[i].name, Format("s%d", i + 1));
   // Tables count as stale unless they are younger than the configuration.
   std::filesystem::remove(FilePath(paths::kArchive));
   std::filesystem::create_symlink("/bin/sh", FilePath(paths::kArchive));
+}
+
+// Three boards of three settings each. 22 A is a current, and no switch.
+TEST(SiSettings, EachBoardsTableHasItsOwnNames) {
+  for (const auto& [points, name] : {std::pair{9, "s7"}, {3, "s1"}}) {
+    BenchPort config = Si();
+    config.fixes = points;
+    Relays port(config);
+    NameSettings();
+    port.say("0A 81 2A 05 FE F1 00 01  03 01 09 01 01 01 41");
+    port.say("0A 81 2A 05 FE F1 00 01  03 01 01 07 04 01 00 00 B0 41");
+    EXPECT_EQ(Table("Value", 3), Format("Setting name,value\r\n%s,22A\r\n", name));
+  }
+}
+
+TEST(SiSettings, TablesHoldValuesAndChanges) {
+  Relays port(Si());
+  NameSettings();
 
   port.say("0A 81 2A 05 FE F1 00 01  02 01 09 01 02 01 6B 41");
   port.say(
