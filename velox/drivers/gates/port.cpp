@@ -64,7 +64,7 @@ void InitCommandBuffer(Port& port) {
 
   port.m_dHeartTime = 0;
   port.HeartFlag = 0;
-  port.m_iSendDevIdx = port.m_iIOTGateStatus = port.m_iGateStatus = 0;
+  port.m_iSendDevIdx = port.m_iIOTGateStatus = 0;
   port.m_iIOTGateStatusChangeFlag = false;
   port.m_szGateDescription.clear();
   port.m_szIOTGateUpdateTime = port.m_szGateUpdateTime = LocalSeconds();

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <deque>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -147,7 +148,7 @@ struct CPSBPORTDEF {
   int m_iIOTGateStatus = 0;  // heartbeat periods without a word from the terminals
   bool m_iIOTGateStatusChangeFlag = false;
   std::string m_szIOTGateUpdateTime;
-  int m_iGateStatus = 0;  // as a terminal has reported it
+  std::map<std::string, int> m_iGateStatus;  // by number, as the terminals have reported them
   std::string m_szGateDescription, m_szGateUpdateTime;
   double m_dHeartTime = 0;
   unsigned HeartFlag = 0;  // a bit for each Lane that has had its turn

@@ -2,6 +2,7 @@
 // aren't looked at: an item's place says which of the instrument's 14 analogs it is.
 #include "drivers/site/zoz305.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "base/time/xtime.h"
@@ -73,19 +74,24 @@ void StoreValues(int commid, const kit::Share& points, std::string_view text) {
   }
 }
 
-// False for a neighbour's late answer: the one that was asked may still come.
+// False when it ends no wait: behind a neighbour's late answer, the one that was asked may still
+// come.
 bool ZOZ305PortDataProcess(int commid, Port& port, std::string_view text) {
   if (text.find('R') == text.npos) return true;
-  if (port.asked >= 0 && IsFrom(text, port.devices[port.asked])) {
-    port.roll.answered(TimeEx2(), port.asked, port.devices[port.asked].watch);
-    const auto storing = kit::BroughtBy(commid, port.asked).by(0);
-    StoreValues(commid, PointsOf(port.asked), text);
+  const auto isFrom = [&](const ZOZ305DEVDEF& device) { return IsFrom(text, device); };
+  int from = port.asked;
+  if (from < 0 || !isFrom(port.devices[from]))
+    from = static_cast<int>(std::ranges::find_if(port.devices, isFrom) - port.devices.begin());
+  if (from == port.count()) {
+    ConsolePrint("commid=%d (ZOZ305)Can't find acoording device addr.\n", commid + 1);
     return true;
   }
-  for (const ZOZ305DEVDEF& device : port.devices)
-    if (IsFrom(text, device)) return false;
-  ConsolePrint("commid=%d (ZOZ305)Can't find acoording device addr.\n", commid + 1);
-  return true;
+  kit::DeviceWatch& watch = port.devices[from].watch;
+  if (from != port.asked && !watch.owes) return false;
+  port.roll.answered(TimeEx2(), from, watch);
+  const auto storing = kit::BroughtBy(commid, from).by(0);
+  StoreValues(commid, PointsOf(from), text);
+  return from == port.asked;
 }
 
 void FindNextZOZ305Command(int commid, Port& port, double now) {

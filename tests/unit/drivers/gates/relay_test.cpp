@@ -95,7 +95,7 @@ TEST(GateRelay, WhatTheGatewayAnswersItself) {
     bench.post(target, body);
     EXPECT_EQ(bench.nextBody(), answer) << target;
   }
-  EXPECT_EQ(bench.port().m_iGateStatus, 0);
+  EXPECT_TRUE(bench.port(1).m_iGateStatus.empty());
   EXPECT_EQ(bench.next(1), "");
 }
 
@@ -184,12 +184,16 @@ TEST(GateRelay, ThePlatformHearsHowLongTheTerminalsHaveBeenSilent) {
   bench.port(1).m_szIOTGateNo = "GW";
   bench.next(1, 100ms);
   bench.reply(kAccepted, 1);
-  for (const char* turn :
-       {"PI&IOTStatus=0", "PO&IOTStatus=1", "I1&IOTStatus=1", "PI&IOTStatus=1"}) {
+  bench.port().key[kPersonExit] = "K";
+  bench.post("/ugs", R"({"Md5Info":"cb8f8750e3b355eb3b44aacb55e5e41c",)"
+                     R"("BaseInfo":{"GateNo":"PO","Status":7,"UpdateTime":"t"}})");
+  EXPECT_THAT(bench.nextBody(), HasSubstr("设备状态接收成功"));
+  for (const char* turn : {"PI&IOTStatus=0&Status=0", "PO&IOTStatus=0&Status=7",
+                           "I1&IOTStatus=1&Status=0", "PI&IOTStatus=1&Status=0"}) {
     EXPECT_EQ(bench.next(1, 1800ms), "");
     EXPECT_EQ(Target(bench.next(1, 1s)),
               "/iotugs?RegionNo=R1&RegionType=2&IOTGateNo=GW&GateNo=" + std::string(turn) +
-                  "&Status=0&UpdateTime=DAY%20TIME&Description=status");
+                  "&UpdateTime=DAY%20TIME&Description=status");
     bench.replyAndClose(kAccepted, 1);
   }
   bench.post("/vpids", "{}");

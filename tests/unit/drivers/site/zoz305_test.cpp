@@ -27,3 +27,18 @@ TEST(Zoz305, AnInstrumentFillsOnlyItsOwnPointsAndOnlyWhenAsked) {
   EXPECT_EQ(port.analog(14), 7);
   EXPECT_EQ(port.ai(14).AiState + port.digital(1), 2);
 }
+
+// With an answer time of 1 s.
+TEST(Zoz305, TwoThatAnswerALittleLateAreBothHeard) {
+  PortBench port{"ZOZ305", "1,1,,10,2,5,6,end"};
+  std::string late;
+  for (int i = 0; i < 40; ++i) {
+    const std::string asked = Next(port, 0, 2s);
+    port.run(20ms);
+    if (!late.empty()) port.receive(Ascii(late + "R0,T=" + late + "C\r\n"));
+    late = asked.starts_with("35") ? "5" : "6";
+  }
+  EXPECT_EQ(std::vector({port.digital(0), port.digital(1)}), std::vector({1, 1}));
+  EXPECT_EQ(port.ai(0).AiState * port.analog(0), 5);
+  EXPECT_EQ(port.ai(14).AiState * port.analog(14), 6);
+}

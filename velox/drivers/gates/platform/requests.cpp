@@ -93,9 +93,14 @@ void ReportGatewayStatus(Port& port, int index, Lane lane) {
   const int level = (periods >= 3) + (periods >= 30) + (periods >= 60);
   Query query(port, port.smzzj ? "POST" : "GET", "/iotugs");
   query.add("IOTGateNo", port.m_szIOTGateNo);
-  if (port.smzzj) query.add("GateNo", port.gates[index].number[lane]).add("IOTStatus", level);
-  query.add("Status", port.smzzj ? port.m_iGateStatus : level)
-      .add("UpdateTime", port.m_szIOTGateUpdateTime);
+  int status = level;
+  if (port.smzzj) {
+    const std::string& number = port.gates[index].number[lane];
+    query.add("GateNo", number).add("IOTStatus", level);
+    const auto reported = port.m_iGateStatus.find(number);
+    status = reported == port.m_iGateStatus.end() ? 0 : reported->second;
+  }
+  query.add("Status", status).add("UpdateTime", port.m_szIOTGateUpdateTime);
   if (port.smzzj) query.add("Description", "status");
   query.queue(index, port.smzzj ? Flavour::kTurnstile : Flavour::kPlate, "GetIOTGateDeviceStatus");
 }

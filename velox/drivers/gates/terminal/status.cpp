@@ -50,10 +50,12 @@ Verdict TakeDeviceStatus(Port& port, const http::Message& request, std::string& 
     return Verdict::kForged;
   }
 
-  port.m_iGateStatus = *status;
   port.m_szGateUpdateTime = time;
   if (const auto text = base["Description"].text()) port.m_szGateDescription = text->substr(0, 64);
-  if (Port* peer = ForwarderOf(port)) peer->m_iIOTGateStatus = 0;
+  if (Port* peer = ForwarderOf(port)) {
+    peer->m_iIOTGateStatus = 0;
+    peer->m_iGateStatus[gateNo] = *status;
+  }
   return Verdict::kBelieved;
 }
 

@@ -15,6 +15,8 @@ namespace {
 
 constexpr WORD kVersionPause = 2000;  // ms: every sensor answers the version query
 
+BYTE FunctionOf(const kit::Request& read) { return read.function == 4 ? 4 : 3; }
+
 void PutShort(kit::Frame& frame, int command) {
   if (command == kVersion) return;
   frame.u8(kShortRequest);
@@ -46,7 +48,7 @@ void MakeBianpoZhiliCommand(int commid, const Port& port, int index, int command
     frame.seal(kit::Order::kHighFirst);
   } else if (const kit::Request* read = device.groups.at(group);
              command == kData && read != nullptr && read->count > 0) {
-    frame.u8(device.bDevAddr).u8(3).u16be(read->address).u16be(read->count);
+    frame.u8(device.bDevAddr).u8(FunctionOf(*read)).u16be(read->address).u16be(read->count);
     frame.seal();
   }
   if (frame.size() == 0) return;
@@ -80,7 +82,8 @@ bool Rests(const Port& port, int index, int command) {
                                  ? device.groups.at(device.bCurAddrIdx)
                                  : nullptr;
   return next != nullptr &&
-         port.exchange.rests(index, kit::ModbusShown(3, next->address, next->count), TimeEx2());
+         port.exchange.rests(index, kit::ModbusShown(FunctionOf(*next), next->address, next->count),
+                             TimeEx2());
 }
 
 // The command that the device is asked now, or -1.
@@ -125,8 +128,8 @@ void StoreHour(int commid, const Device& device, kit::Bytes reply) {
     const auto raw = static_cast<std::int16_t>(in.u16le());
     event.iPntNo = point;
     event.fValue = static_cast<float>(raw) * kit::FactorOf(commid, PNT_AI, point);
-    kit::Note(PNT_AI, point);
     SetPntMsg(commid, point, &event, PNT_AI, PNT_SOA_TIME);
+    kit::WriteValue(commid, PNT_AI, point, event.fValue);
   }
 }
 
@@ -168,7 +171,7 @@ void BianpoZhiliModbusAiDataStandardProcess(int commid, const Device& device, in
 
 bool IsFrom(const Device& device, kit::Bytes reply) {
   if (reply[0] == kShortReply) return device.wDevType == kShort;
-  if (device.wDevType == kModbus) return reply[0] == device.bDevAddr && reply[1] == 3;
+  if (device.wDevType == kModbus) return reply[0] == device.bDevAddr && IsReading(reply);
   return device.isNamedIn(reply);
 }
 
@@ -187,20 +190,38 @@ bool Acknowledges(int commid, Device& device, double now) {
 // What brings the same points each time. A channel stands in the same place of both its frames, and
 // its reply may be a late one.
 int ReadingOf(const Port& port, const Device& device, kit::Bytes frame) {
-  return device.wDevType == kChannels && frame.size() > 5 ? frame[5] : port.m_iSendAddrIdx;
+  if (device.wDevType == kChannels && frame.size() > 5) return frame[5];
+  return device.wDevType == kModbus ? port.m_iSendAddrIdx : 0;
 }
 
-void Use(int commid, const Port& port, const Device& device, kit::Bytes reply) {
-  kit::Answered(commid);
-  if (reply.size() == 1 || port.m_iSendCmdIdx != kData) return;
-  const int reading = ReadingOf(port, device, reply);
-  const auto storing = kit::BroughtBy(commid, port.m_iSendDevIdx).by(reading);
+void Store(int commid, const Port& port, int index, kit::Bytes reply) {
+  const Device& device = port.devices[index];
+  const auto storing = kit::BroughtBy(commid, index).by(ReadingOf(port, device, reply));
   if (device.wDevType == kShort) StoreHour(commid, device, reply);
   if (device.wDevType == kModbus)
     BianpoZhiliModbusAiDataStandardProcess(commid, device, port.m_iSendAddrIdx, reply);
   if (device.wDevType == kChannels && reply.size() == 26) StoreChannel(commid, device, reply);
   if (HasThreeValues(device.wDevType) && reply.size() == 23)
     StoreThreeValues(commid, device, reply);
+}
+
+void Use(int commid, const Port& port, kit::Bytes reply) {
+  kit::Answered(commid);
+  if (reply.size() > 1 && port.m_iSendCmdIdx == kData)
+    Store(commid, port, port.m_iSendDevIdx, reply);
+}
+
+// A sensor names itself, so its answer counts when another one has been asked since, too. That
+// one's may still come.
+void UseLate(int commid, Port& port, kit::Bytes reply, double now) {
+  for (int i = 0; i < port.count(); ++i) {
+    Device& device = port.devices[i];
+    if (!device.watch.owes || !device.isNamedIn(reply)) continue;
+    device.answers = true;
+    port.roll.answered(now, i, device.watch);
+    const bool version = reply[4] == 0;
+    return version ? void() : Store(commid, port, i, reply);
+  }
 }
 
 }  // namespace
@@ -251,11 +272,12 @@ void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply) {
   if (port.m_iSendDevIdx < 0 || port.m_iSendDevIdx >= port.count()) return;
   Device& device = port.devices[port.m_iSendDevIdx];
   const double now = TimeEx2();
-  if (reply.size() == 1 ? !Acknowledges(commid, device, now) : !IsFrom(device, reply)) return;
+  if (reply.size() > 1 && !IsFrom(device, reply)) return UseLate(commid, port, reply, now);
+  if (reply.size() == 1 && !Acknowledges(commid, device, now)) return;
   device.answers = true;
   port.roll.answered(now, port.m_iSendDevIdx, device.watch);
   const bool modbus = device.wDevType == kModbus;
-  const auto use = [&] { Use(commid, port, device, reply); };
+  const auto use = [&] { Use(commid, port, reply); };
   if (!port.exchange.hears(commid, modbus ? kit::ModbusShownBy(reply) : kit::Shown{}, now, use) &&
       !modbus)
     use();

@@ -42,6 +42,14 @@ void Answer(int commid, const kit::Frame& reply) {
   kit::Queue(commid, kit::kAtOnce, {0, 0, 0}, reply.all());
 }
 
+// With just the points that the devices have on a collecting port, their values are passed on as
+// they were collected. Any other port has two counts in front of a sensor's three values, and four
+// points in front of a rain gauge's.
+bool PassesOn(int commid, const Port& port) {
+  const Device& last = port.devices.back();
+  return kit::ServedCount(commid, PNT_AI) == last.base + last.share();
+}
+
 void AnswerShort(int commid, const Port& port, kit::Bytes request) {
   const auto device = std::ranges::find(port.devices, kShort, &Device::wDevType);
   if (device == port.devices.end())
@@ -57,9 +65,11 @@ void AnswerShort(int commid, const Port& port, kit::Bytes request) {
     reply.u8(time.Hour).u8(time.Min).u8(time.Sec).u8(time.WeekDay);
   } else if (request[2] == kQuery && request.size() >= 10 && request[7] <= kMostHours) {
     reply.u8(9 + 4 * request[7]).u8(kQuery).bytes(request.subspan(3, 4));
-    Readings points(commid, device->base + 4);
+    const bool onlyThisHour = PassesOn(commid, port);
+    Readings points(commid, device->base + (onlyThisHour ? 0 : 4));
     for (int hour = 0; hour < request[7]; ++hour)
-      for (const DWORD missing : {42, 29}) reply.number(points.raw(missing), 2, false);
+      for (const DWORD missing : {42, 29})
+        reply.number(hour > 0 && onlyThisHour ? missing : points.raw(missing), 2, false);
   } else {
     return;
   }
@@ -89,8 +99,8 @@ void PutChannel(kit::Frame& reply, Readings points) {
   kit::PutBcd(reply, points.raw(8) % 100'000'000, 4);
 }
 
-void PutThreeValues(kit::Frame& reply, Readings points) {
-  for (int i = 0; i < 2; ++i) reply.number(points.raw(0), 3, false);
+void PutThreeValues(kit::Frame& reply, Readings points, bool counts) {
+  for (int i = 0; i < 2; ++i) reply.number(counts ? points.raw(0) : 0, 3, false);
   reply.u16be(SaturatedTo<std::int16_t>(100.0 * points.value(24.12f)));
   for (const float missing : {-0.284304f, 0.439523f})
     reply.u32be(SaturatedTo<std::int32_t>(1e6 * points.value(missing)));
@@ -113,7 +123,7 @@ void AnswerSensor(int commid, const Port& port, kit::Bytes request) {
     reply.bytes(request.subspan(5, 2));
     PutChannel(reply, {commid, device->base + 6 * std::max(request[5] - 1, 0)});
   } else if (HasThreeValues(type)) {
-    PutThreeValues(reply, {commid, device->base});
+    PutThreeValues(reply, {commid, device->base}, !PassesOn(commid, port));
   } else {
     return;
   }

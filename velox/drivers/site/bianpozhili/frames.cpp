@@ -26,7 +26,7 @@ int ReplyLength(const Port& port, kit::Bytes held) {
   if (held[0] == kAcknowledgement) return 1;
   if (held.size() < 2) return kit::kMore;
   if (held[0] == kShortReply && held[1] > 2) return held[1];
-  if (held[1] == 3) return held.size() < 3 ? kit::kMore : held[2] + 5;
+  if (IsReading(held)) return held.size() < 3 ? kit::kMore : held[2] + 5;
   if (!MayNameSensor(port, held, false)) return kit::kNoStart;
   if (held.size() < 5) return kit::kMore;
   return held[4] == 0 ? 19 : ByteReader(held).u16be() == kChannels ? 26 : 23;

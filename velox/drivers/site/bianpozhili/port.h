@@ -2,7 +2,7 @@
 //
 //     55 / AA, length, command, data, 00, XOR     rain gauges, from the master and to it
 //     type, module, function, data, CRC           sensors; the CRC's high byte comes first
-//     address, 03, ..., CRC                       Modbus, at addresses 1 to 31
+//     address, 03 or 04, ..., CRC                 Modbus, at addresses 1 to 31
 //     FE                                          a device's acknowledgement
 #pragma once
 
@@ -90,7 +90,10 @@ using Port = BIANPOZHILIPORTDEF;
 int ReplyLength(const Port& port, kit::Bytes held);
 int RequestLength(const Port& port, kit::Bytes held);
 kit::Check Judge(kit::Bytes frame, BYTE shortStart);
-inline bool IsModbus(kit::Bytes frame) { return frame[0] >= 1 && frame[0] <= 31 && frame[1] == 3; }
+inline bool IsReading(kit::Bytes frame) { return frame[1] == 3 || frame[1] == 4; }
+inline bool IsModbus(kit::Bytes frame) {
+  return frame[0] >= 1 && frame[0] <= 31 && IsReading(frame);
+}
 void SealShort(kit::Frame& frame);
 
 // collecting.cpp

@@ -2,6 +2,7 @@
 // which a peer port gives the section's points, so each of the two peers reads it by its own. A
 // point that it doesn't serve has the collecting port's name for it.
 #include <ctime>
+#include <optional>
 
 #include "base/text/charset.h"
 #include "base/text/format.h"
@@ -137,17 +138,21 @@ void StoreStatusBits(int commid, const Device& device, unsigned bits) {
     kit::WriteState(commid, points.first + b, bits >> b & 1);
 }
 
-void Store(int commid, int peer, const Device& device, Range section, kit::Bytes frame) {
-  for (const Value& value : ValuesOf(commid, section, frame, Runs(peer, "ZLAQJG") ? peer : -1, 0)) {
+void Store(int commid, int peer, const Device& device, int section, kit::Bytes frame) {
+  std::optional<BYTE> status;  // the last one: bytes of yes or no may stand in front
+  for (const Value& value :
+       ValuesOf(commid, device.sections[section], frame, Runs(peer, "ZLAQJG") ? peer : -1, 0)) {
     if (value.shape == Shape::kTime) {
       StoreTime(commid, value);
     } else if (value.shape == Shape::kNumber) {
       kit::WriteValue(commid, PNT_AI, value.point, Scaled(commid, value));
     } else {
       kit::WriteRaw(commid, PNT_AI, value.point, value.bytes[0]);
-      if (value.shape == Shape::kStatus) StoreStatusBits(commid, device, value.bytes[0]);
+      if (value.shape == Shape::kStatus) status = value.bytes[0];
     }
   }
+  // A trip tells what was, not what is.
+  if (status && section != OPCYCLCMD) StoreStatusBits(commid, device, *status);
 }
 
 }  // namespace
@@ -175,7 +180,7 @@ void ShengjiangjiAndTajiPortDataProcess(int commid, Port& port, kit::Bytes frame
       kit::BroughtBy(commid, static_cast<int>(device - port.devices.begin()));
   // A trip is told when it is over, and there may be none for days.
   const auto storing = section == OPCYCLCMD ? book.changes() : book.told(section);
-  Store(commid, platform, *device, device->sections[section], frame);
+  Store(commid, platform, *device, section, frame);
 }
 
 }  // namespace hoists

@@ -132,6 +132,8 @@ TEST(Slope, ShortFramesAskForTheHourAndSetTheClock) {
   EXPECT_EQ(Next(port), "55 0A 00 18 03 01 08 01 00 4C");
   port.receive("AA 0D 00 18 03 01 07 64 00 9C FF 00 BD");
   EXPECT_EQ(port.ai(1).SoaTime.Hour, 7);
+  EXPECT_EQ(std::vector({port.analog(0), port.analog(1)}), std::vector<float>({100, -100}));
+  EXPECT_EQ(port.ai(0).AiState, 1);
   EXPECT_EQ(Next(port), "55 05 03 00 53");
   BianpoZhiliSendSystemTime(0);
   EXPECT_EQ(Next(port), "55 0A 10 18 03 01 08 00 00 5D");
@@ -151,6 +153,33 @@ TEST(Slope, ModbusGroupsAreReadInTheirFormats) {
   }
   EXPECT_EQ(std::vector({port.analog(0), port.analog(1), port.analog(2)}),
             std::vector<float>({-2, 10, 256}));
+}
+
+TEST(Slope, AModbusDeviceIsAskedWithItsTemplatesFunction) {
+  PortBench port{"BIANPOZHILI", kPort + "1,1,1,0,1,0,0,5,1,end", {{"inf/1.inf", "1,YCCMD,4,0,1"}}};
+  EXPECT_EQ(Next(port), Crc("01 04 00 00 00 01"));
+  port.receive(Crc("01 04 02 07 00"));
+  EXPECT_EQ(port.ai(0).AiState * port.analog(0), 7);
+}
+
+// With an answer time of 1 s.
+TEST(Slope, SensorsThatAnswerALittleLateAreAllHeard) {
+  PortBench port{"BIANPOZHILI",
+                 kPort + "2,0,0,0,1,0,0,2,1,0,0,0,1,0,0,2,2,end",
+                 {{"inf/1.inf", "1,CJCMD,,,,"}, {"inf/2.inf", "1,CJCMD,,,,"}}};
+  std::string late;
+  for (int i = 0; i < 40; ++i) {
+    const std::string asked = Next(port, 0, 2s);
+    port.run(20ms);
+    if (!late.empty())
+      port.receive(
+          Crc("00 15 00 " + late + " 81 00 00 00 00 00 00 " + late + " 00 00 00 00 00 00 00 00 00",
+              true));
+    if (!asked.empty()) late = asked.substr(9, 2);
+  }
+  EXPECT_EQ(std::vector({port.digital(0), port.digital(1)}), std::vector({1, 1}));
+  EXPECT_FLOAT_EQ(port.ai(0).AiState * port.analog(0), 2.56f);
+  EXPECT_FLOAT_EQ(port.ai(3).AiState * port.analog(3), 5.12f);
 }
 
 TEST(Slope, AModbusDeviceWritesOverNoneOfItsNeighbours) {
@@ -212,6 +241,32 @@ TEST(Slope, AForwardingPortPlaysTheDevices) {
   };
   for (const auto& [request, reply] : exchanges) {
     gateway.receive("55 F0 " + request, 1);
+    gateway.run(100ms);
+    EXPECT_EQ(gateway.sent(1), reply) << request;
+  }
+}
+
+// The port has just the points that its devices have on a collecting port.
+TEST(Slope, DevicesThatArePassedOnOneToOneShowTheirOwnValues) {
+  PortBench gateway{{BenchPort{.protocol = "bypass"},
+                     BenchPort{.protocol = "BIANPOZHILI",
+                               .settings = kPort + "3,0,0,0,0,0,0,2,1,0,0,0,0,0,0,2,2,"
+                                                   "0,0,0,0,0,0,4,0,end",
+                               .forwarding = true,
+                               .analogs = 8}}};
+  for (const auto& [point, value] :
+       {std::pair{0, 1.5f}, {1, -2}, {2, 3}, {3, 4}, {4, 5}, {5, 6}, {6, 100}, {7, -100}})
+    gateway.setAnalog(point, value);
+  const std::string head = " 81 00 00 00 00 00 00 ";
+  const std::pair<std::string, std::string> exchanges[] = {
+      {Crc("00 15 00 01 01 7F", true),
+       Crc("00 15 00 01" + head + "00 96 FF E1 7B 80 00 2D C6 C0", true)},
+      {Crc("00 15 00 02 01 7F", true),
+       Crc("00 15 00 02" + head + "01 90 00 4C 4B 40 00 5B 8D 80", true)},
+      {"55 0A 00 18 03 01 08 01 00 4C", "AA 0D 00 18 03 01 08 64 00 9C FF 00 B2"},
+  };
+  for (const auto& [request, reply] : exchanges) {
+    gateway.receive(request, 1);
     gateway.run(100ms);
     EXPECT_EQ(gateway.sent(1), reply) << request;
   }

@@ -44,6 +44,31 @@ TEST(Hoists, EachMonitorHasItsOwnPointsAndItsOwnSilence) {
   EXPECT_EQ(gateway.toolMessages.back().data, std::vector<BYTE>({1, 0}));
 }
 
+// Its frames also tell whether it is crowded, and a trip what it was like.
+TEST(Hoists, TheStatusPointsShowTheStatusOnly) {
+  PortBench gateway{
+      {BenchPort{.protocol = "SHENGJIANGJIANDTAJI", .settings = "0,0,,,40,0,2,0," + kDevices},
+       BenchPort{.protocol = "ZLAQJG",
+                 .forwarding = true,
+                 .analogs = 3,
+                 .digitals = 0,
+                 .counters = 0,
+                 .names = "是否超员,状态,状态",
+                 .driver = &kIdle}},
+      {{"inf/shengjiangji.inf", "2,REALDATACMD,1,2\n1,OPCYCLCMD,3,1\n1,STATUSCMD,1,7"}}};
+  for (int i = 0; i < 2; ++i) {
+    gateway.receive(Frame("01", "02", "01 08"));
+    gateway.receive(Frame("01", "03", "02"));
+    EXPECT_EQ(gateway.analog(2), 2);
+    std::string shown;
+    for (int point = 0; point < 7; ++point) {
+      shown += std::to_string(gateway.digital(point));
+      EXPECT_EQ(gateway.di(point).Alter, 0) << point;
+    }
+    EXPECT_EQ(shown, "0011000");
+  }
+}
+
 // It sends them rarely.
 TEST(Hoists, ParametersOutlastAChangeOver) {
   const BenchPort port{
