@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "records/state.h"
+#include "records/upward.h"
 #include "route/askers.h"
 #include "route/bysource.h"
 #include "route/commands.h"
@@ -115,11 +116,17 @@ int SendYkYtCommand2(int commid, YKYT_PARAM* pParam) {
 }
 
 void SendYkYtCommand(int commid, unsigned char* buf, int len, int session) {
-  if (!GetFendTxdFlag() || !Executes(commid) || !buf || len < kMessageBytes) return;
-  if (buf[kOperateAt] & kSelectAnswer)
+  if (!Executes(commid) || !buf || len < kMessageBytes) return;
+  const ControlOrder order = OrderIn(buf);
+  if (!GetFendTxdFlag()) {
+    // The hosts may hear of one that the other unit carries out.
+    if (session != 0 && Upward.ToolControlResult)
+      Upward.ToolControlResult(commid, order.control, 0, session);
+  } else if (buf[kOperateAt] & kSelectAnswer) {
     DriverOf(commid).YkYtProcess(commid, buf, len);
-  else
-    Give({commid, -1}, commid, commid, FromAbove(OrderIn(buf), CMD_FROM_HOST_OR_TOOL, session));
+  } else {
+    Give({commid, -1}, commid, commid, FromAbove(order, CMD_FROM_HOST_OR_TOOL, session));
+  }
 }
 
 void ControlFromHost(std::array<int, 2> ports, int named, const ControlOrder& order) {

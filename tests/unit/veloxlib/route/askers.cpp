@@ -139,6 +139,13 @@ TEST_F(Askers, AFloodOfRefusedOrdersKeepsNobodyElseOut) {
   EXPECT_TRUE(FromMaster(kRival, kClose));
 }
 
+// The hosts may hear what the other unit has done.
+TEST_F(Askers, TheToolAtAUnitInReserveIsRefusedAtOnce) {
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  FromTool(1, kClose);
+  EXPECT_EQ(Heard(), "tool1- ");
+}
+
 TEST_F(Askers, OfTwoChannelsOneMayCarryItOut) {
   SioParam[kDevice].DoubleChannelFlag = SioParam[kDevice].YkDoubleChannelFlag = 1;
   SioParam[kDevice].CurrentChannel = kDevice;
