@@ -264,9 +264,9 @@ void SetVotingPoint(PORT_LINE& line, const char* item) {
 }
 
 void SetTimeOut(PORT_LINE& line, const char* item) {
-  if (*item == 0) return;
-  line.velox().ProvYkYtMsg.m_iTimeOut = ATOI(item);
-  line.velox().ProvWriteOperationMsg.m_iTimeOut = ATOI(item);
+  const int seconds = ATOI(item);
+  if (seconds <= 0) return;
+  line.velox().ProvYkYtMsg.m_iTimeOut = line.velox().ProvWriteOperationMsg.m_iTimeOut = seconds;
 }
 
 void SetClockMode(PORT_LINE& line, const char* item) {

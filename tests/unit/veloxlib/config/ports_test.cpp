@@ -66,9 +66,10 @@ TEST_F(Ports, AnotherVersionEndsTheProcess) {
 }
 
 TEST_F(Ports, SerialLine) {
-  Load(std::string(kFrontEnd) +
-       "portbegin,1,9600,E,7,2,2,1,1113,0,3,1,20,modbus,,,,0,0,0,0,0,0,0,0,3,0.01,0.02,7,3,,4,end\n"
-       "portbegin,2,1200,o,8,1.5,7,3,,,,,,MODBUS,end\n");
+  Load(
+      std::string(kFrontEnd) +
+      "portbegin,1,9600,E,7,2,2,1,1113,0,3,1,20,modbus,,,,0,0,0,0,0,0,0,0,3,0.01,0.02,7,3,0,4,end\n"
+      "portbegin,2,1200,o,8,1.5,7,3,,,,,,MODBUS,end\n");
   const SIO_PARAM_SERIAL_DEF& line = *SioParam[0].m_psSerial;
   EXPECT_EQ(line.Baud, 9600U);
   EXPECT_EQ(line.CommMode, 2 | 2 << 2 | 2 << 4);
@@ -87,7 +88,7 @@ TEST_F(Ports, SerialLine) {
   EXPECT_EQ(Velox(0).WaitTime, 0.03);
   EXPECT_EQ(Velox(0).PortType, PORT_FORWARDING);
   EXPECT_EQ(Velox(0).CheckTime, 3);
-  EXPECT_EQ(Velox(0).ProvYkYtMsg.m_iTimeOut, 10);
+  EXPECT_EQ(Velox(0).ProvYkYtMsg.m_iTimeOut, 10) << "0 seconds would refuse every control";
   EXPECT_EQ(SioParam[0].dchecktime, 180);
   EXPECT_EQ(SioParam[1].dchecktime, 180) << "its line ends before";
   EXPECT_EQ(SioParam[1].m_psSerial->CommMode, 3 | 3 << 2 | 1 << 4);
