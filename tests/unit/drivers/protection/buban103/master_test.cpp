@@ -150,6 +150,14 @@ TEST(Buban103Master, ControlsEndWithTheRelaysWord) {
   EXPECT_THAT(Line::results, ElementsAre("4 yes", "4 no", "2 yes", "3 no", "7 no", "1 no"));
 }
 
+TEST(Buban103Master, WhoCancelsAControlThatWaitsHearsOfBoth) {
+  StartedLine line{{kModel}};
+  line.control(2, 2, 1);
+  line.control(2, 3, 1);
+  line.run(1s);
+  EXPECT_THAT(Line::results, ElementsAre("2 no"));
+}
+
 TEST(Buban103Master, ControlsDontOutliveTheirLine) {
   StartedLine line{{kModel}};
   line.control(1, 2, 1);

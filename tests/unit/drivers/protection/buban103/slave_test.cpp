@@ -233,7 +233,8 @@ TEST(Buban103Slave, ControlsReachTheirOwnBreakerOrAreRefused) {
                     .served = "1,GROUP,11,126\n3,YK,10,,,,11,1\n,,64,1,48\n,,20,160,3\n"}};
   for (const std::string refused :
        {" 06 FE FA 09 01 0B 02 01 09 01 01 02", " 06 FE FB 09 01 0B 01 01 09 01 01 02",
-        " 06 FE FA 09 01 0B 01 01 07 04 01 00 00 80 3F", " 06 FE FA 09 01 0B 01 01 09 01 01"})
+        " 06 FE FA 09 01 0B 01 01 07 04 01 00 00 80 3F", " 06 FE FA 09 01 0B 01 01 09 01 01",
+        " 06 FE FA 09 02 0B 01 01 09 01 01 02 0B 01 01 09 01 01 02"})
     EXPECT_EQ(line.ask("0A 81 28" + refused), "0A 81 29" + refused);
   const std::string select = " 06 FE F9 09 01 0B 01 01 09 01 01 02";
   EXPECT_EQ(line.ask("0A 81 28" + select), "0A 81 2C" + select);

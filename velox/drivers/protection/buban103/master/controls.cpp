@@ -103,9 +103,9 @@ std::optional<bool> VerdictOn(const PendingControl& control, const Asdu& asdu) {
 
 // What hasn't left stays here, and a selection that is on its way leads to no execution.
 void Withdraw(Port& port, int point) {
-  std::erase_if(port.controls, [&](const PendingControl& control) {
-    return control.order.point == point && (!control.sent || control.phase == Control::kSelect);
-  });
+  for (const PendingControl& control : std::vector(port.controls))
+    if (control.order.point == point && (!control.sent || control.phase == Control::kSelect))
+      FailControl(port, control.rii);
 }
 
 }  // namespace

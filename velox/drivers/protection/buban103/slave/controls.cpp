@@ -31,8 +31,10 @@ int ControlOf(const Served& served, const Asdu& asdu) {
 
 Order GenericOrder(const Asdu& asdu) {
   using iec103::Value;
-  iec103::DataSet set;
-  if (!iec103::SetWalk{asdu, kDialect}.next(set) || set.type == iec103::kBitString) return {};
+  iec103::SetWalk sets{asdu, kDialect};
+  iec103::DataSet set, second;
+  // A second one would stay behind while the answer says yes.
+  if (!sets.next(set) || sets.next(second) || set.type == iec103::kBitString) return {};
   const auto value = GetOneValueOfASDU10(set);
   if (!value || value->iDataType == Value::kText || value->iDataType == Value::kFloat) return {};
   const int operation = (value->iBinaryNum != 0 ? value->on() : FloatOf(*value) != 0) ? 1 : 2;
