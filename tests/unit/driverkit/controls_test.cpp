@@ -126,11 +126,4 @@ TEST_F(Controls, OfNobodyAreRefused) {
   EXPECT_EQ(answers, "0no 2no 5no 4yes ");
 }
 
-TEST_F(Controls, AnEchoIsTheReplyingDevices) {
-  EXPECT_EQ(kit::FindEcho(units, 1, 16, 0xFF00).number, 4);
-  EXPECT_TRUE(kit::FindEcho(units, 1, 16, 0xFF00).close);
-  EXPECT_EQ(kit::FindEcho(units, 0, 16, 0).number, 1);
-  EXPECT_EQ(kit::FindEcho(units, 2, 16, 0).number, 0);
-}
-
 }  // namespace

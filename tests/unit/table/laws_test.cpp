@@ -7,6 +7,7 @@
 
 #include "functioncall.h"
 #include "records/state.h"
+#include "route/commands.h"
 #include "support/waitingport.h"
 
 std::vector<LawRow>& LawRows() {
@@ -367,6 +368,28 @@ Wrong SilenceIsToldAsFailedOnce(const LawRow& row) {
          Differs("told", Told(), row.confirms ? "0-" : "0+");
 }
 
+// Where two channels get each control, the other one's word is the last.
+Wrong AClosedLineRefusesAtOnce(const LawRow& row) {
+  Plant plant(row);
+  plant.run(row.starts);
+  SioParam[0].YkDoubleChannelFlag = 1;
+  plant.bench().close();
+  GiveControl(0, {.m_iProvPortIdx = 1,
+                  .m_iYkYtPointIdx = DriverControlNo(0, 0),
+                  .m_iYkYtStep = 2,
+                  .m_iYkYtOperate = 1});
+  return Differs("told", Told(), "0-");
+}
+
+Wrong WhatNobodyCanCarryOutIsRefusedAtOnce(const LawRow& row) {
+  Plant plant(row);
+  plant.run(row.starts);
+  const int beyond = static_cast<int>(row.controls.size());
+  Give(beyond, true);
+  plant.run(0.1);
+  return Told().ends_with('-') ? "" : "not told";
+}
+
 Wrong CyclicControlsLeaveTheOthersTheirTurns(const LawRow& row) {
   Plant plant(row, Plant::kWaits, 1);
   plant.run(row.starts);
@@ -401,7 +424,9 @@ constexpr Case kCases[] = {
     {LAW(EachControlReachesItsOwnDevice), true},
     {LAW(AnExecutionLeavesOnce), true},
     {LAW(SilenceIsToldAsFailedOnce), true},
+    {LAW(AClosedLineRefusesAtOnce), true},
     {LAW(CyclicControlsLeaveTheOthersTheirTurns), true},
+    {LAW(WhatNobodyCanCarryOutIsRefusedAtOnce)},
 };
 #undef LAW
 

@@ -12,8 +12,6 @@
 namespace kit {
 namespace {
 
-constexpr int kUpwards = 1;
-
 // A number that must be followed by another item.
 bool ReadInner(Items& line, int& value) {
   const Item item = line.next();
@@ -173,11 +171,6 @@ bool Ended(int commid, const Control& control, bool done) {
   return ::Ended(commid, {control.point, control.step, control.operation}, done);
 }
 
-void AnswerControl(int commid, int step, int point, int operation) {
-  YKYT_PARAM answer{step, point, operation, kUpwards};
-  SendYkYtCommand2(commid, &answer);
-}
-
 void ConfirmSelect(int commid, const Control& control) { Ended(commid, control, true); }
 
 void RefuseControl(int commid, const Control& control) { Ended(commid, control, false); }
@@ -187,22 +180,6 @@ const ControlUnit* FindControl(int commid, const Control& control, const Control
   if (unit != nullptr && !unit->steps(control.close()).empty()) return unit;
   RefuseControl(commid, control);
   return nullptr;
-}
-
-Echo FindEcho(const ControlUnits& units, int device, WORD address, WORD code,
-              const Control& asked) {
-  const auto done = [&](int number, bool close) {
-    const ControlUnit* unit = units.at(number);
-    if (unit == nullptr || unit->device != device || unit->steps(close).empty()) return false;
-    const ControlStep& last = unit->steps(close).back();
-    return last.address == address && last.code == code;
-  };
-  if (asked.point != 0)
-    return done(asked.point, asked.close()) ? Echo{asked.point, asked.close()} : Echo{};
-  for (int number = 1; number <= units.size(); ++number)
-    for (const bool close : {false, true})
-      if (done(number, close)) return {number, close};
-  return {};
 }
 
 }  // namespace kit

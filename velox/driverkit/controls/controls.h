@@ -156,19 +156,7 @@ const ControlUnit* FindControl(int commid, const Control& control, const Control
 // when nobody waits for it.
 bool Ended(int commid, const Control& control, bool done);
 
-// Answers to whoever gave the control; point counts from 1.
-void AnswerControl(int commid, int step, int point, int operation);
 void ConfirmSelect(int commid, const Control& control);
-void RefuseControl(int commid, const Control& control);  // operation + 2 says no
-
-// A device repeats the write that it carried out: which control has it done with that? Number
-// from 1 and direction; number 0 while steps are left to do. Controls may share steps, so the
-// one that the write belonged to is `asked` alone, when it is known.
-struct Echo {
-  int number = 0;
-  bool close = false;
-};
-Echo FindEcho(const ControlUnits& units, int device, WORD address, WORD code,
-              const Control& asked = {});
+void RefuseControl(int commid, const Control& control);
 
 }  // namespace kit

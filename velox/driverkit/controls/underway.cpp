@@ -7,6 +7,9 @@
 #include "records/state.h"
 
 namespace kit {
+namespace {
+bool IsControl(const Control& order) { return order.phase() != Control::kNone; }
+}  // namespace
 
 double ControlLife(int commid) {
   const int timeOut = IsVeloxPtr(commid) ? +SioParam[commid].m_psVelox->ProvYkYtMsg.m_iTimeOut : 0;
@@ -19,7 +22,7 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
   if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life)) return 0;
   last_ = mark;
   commid_ = commid;
-  const double life = order.point != 0 ? ControlLife(commid) : kLongestWait;
+  const double life = IsControl(order) ? ControlLife(commid) : kLongestWait;
   entry = {order, device, frames, false, now, life, Entry::kWaits};
   return mark;
 }
@@ -32,25 +35,30 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   return entry.state == Entry::kLeaves;
 }
 
-std::optional<bool> ControlsUnderWay::passed(BYTE mark, bool taken) {
+bool ControlsUnderWay::passed(BYTE mark, bool taken) {
   Entry& entry = entries_[mark];
   entry.missed |= !taken;
-  if (entry.state == Entry::kOver || --entry.frames > 0) return std::nullopt;
-  entry.state = Entry::kOver;
-  return !entry.missed;
+  return entry.state != Entry::kOver && --entry.frames <= 0 && end(mark, !entry.missed);
 }
 
-bool ControlsUnderWay::end(BYTE mark) {
-  return std::exchange(entries_[mark].state, Entry::kOver) != Entry::kOver;
+// Telling may bring the next order, so the entry is over before.
+bool ControlsUnderWay::end(BYTE mark, bool done) {
+  Entry& entry = entries_[mark];
+  if (std::exchange(entry.state, Entry::kOver) == Entry::kOver) return false;
+  if (const Control order = entry.order; IsControl(order)) Ended(commid_, order, done);
+  return true;
+}
+
+void ControlsUnderWay::endAll() {
+  for (int mark = 1; mark <= kLastMark; ++mark) end(static_cast<BYTE>(mark));
 }
 
 void ControlsUnderWay::cancel(int control) {
-  for (Entry& entry : entries_) {
-    if (entry.order.point != control || entry.state != Entry::kWaits ||
-        entry.order.phase() == Control::kCancel)
-      continue;
-    entry.state = Entry::kOver;
-    Ended(commid_, entry.order, false);
+  for (int mark = 1; mark <= kLastMark; ++mark) {
+    const Entry& entry = entries_[mark];
+    if (entry.order.point == control && entry.state == Entry::kWaits &&
+        entry.order.phase() != Control::kCancel)
+      end(static_cast<BYTE>(mark));
   }
 }
 

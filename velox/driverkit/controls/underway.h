@@ -1,15 +1,14 @@
 // Controls on their way to the devices, each from its order to the last word on it. A breaker must
 // move once, and not when nobody expects it any more; and whoever gave the control must hear how
-// it ended, once. Each of its frames carries its mark:
+// it ended, once: he hears it from here. Each of its frames carries its mark:
 //
-//     const BYTE mark = underWay.take(commid, control, now, frames);   // 0: refuse it
+//     if (!kit::IsInCharge(commid) || !roll.takesCommand(device, watch)) return refuse();
+//     const BYTE mark = underWay.take(commid, control, now, frames);  // 0: refuse it
 //     ...
-//     if (!underWay.leaves(command, mark, now)) return;                // in SendNext, which drops
-//     it
+//     if (!underWay.leaves(command, mark, now)) underWay.end(mark);   // in SendNext: write nothing
 //     ...
-//     if (const auto done = underWay.passed(mark, answered)) Tell(control, *done);
-//     if (underWay.end(mark)) Tell(control, false);                    // the device refused a
-//     frame
+//     underWay.passed(mark, answered);
+//     underWay.end(mark);                                             // the device refuses a frame
 //
 // An execution isn't repeated, but its answer is awaited for as long as its repeats would take.
 // What was refused or cancelled doesn't leave any more: the next step might execute what an earlier
@@ -19,7 +18,6 @@
 #pragma once
 
 #include <array>
-#include <optional>
 
 #include "driverkit/controls/controls.h"
 #include "driverkit/line/sender.h"
@@ -28,6 +26,8 @@ namespace kit {
 
 // How long a control of that port may wait for its turn: until its asker has given it up.
 double ControlLife(int commid);
+// Relays confirm a control later than they answer readings: after as many answer times at most.
+inline constexpr int kControlWaits = 3;
 
 class ControlsUnderWay {
  public:
@@ -44,11 +44,14 @@ class ControlsUnderWay {
   BYTE take(int commid, const Control& order, double now, int frames = 1, int device = 0);
   // False when its first frame has waited too long. The others follow that one, however late.
   bool leaves(Command& command, BYTE mark, double now);
-  // One of its frames was taken, or stayed without an answer. With the last one it gives what is to
-  // be told: whether all were taken.
-  std::optional<bool> passed(BYTE mark, bool taken);
-  // True once, and then nothing of it leaves any more.
-  bool end(BYTE mark);
+  // One of its frames was taken, or stayed without an answer. With the last one its asker hears
+  // whether all were taken. True once, when it is over.
+  bool passed(BYTE mark, bool taken);
+  // Its asker hears so, and nothing of it leaves any more. True once.
+  bool end(BYTE mark, bool done = false);
+  void endAll();  // they have failed
+  // It never got into the buffers, or goes on by another mark: nobody hears of it.
+  void drop(BYTE mark) { entries_[mark].state = Entry::kOver; }
   // What hasn't left yet won't, and its asker hears so. One that has begun goes on: its next step
   // may be the one that releases the relay.
   void cancel(int control);

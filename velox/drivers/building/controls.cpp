@@ -18,11 +18,6 @@ constexpr char kEntry[] = "ykpoint={point}\n";
 constexpr char kBeyond[] = "ykpoint={point}, pPortParam->m_sYkConfig.m_iYkNum={units}\n";
 constexpr char kNoDevice[] = "ykpoint={point}, iDevNo=-1\n";
 
-// Where two channels get every control, the other one may carry it out and answer.
-void Refuse(int commid, const kit::Control& control) {
-  if (SioParam[commid].YkDoubleChannelFlag == 0) kit::RefuseControl(commid, control);
-}
-
 // One control on its way into the buffers.
 class Builder {
  public:
@@ -39,17 +34,13 @@ class Builder {
     if (!findSteps()) return kit::RefuseControl(commid_, control_);
     const kit::Control::Phase phase = control_.phase();
     if (phase == kit::Control::kCancel) port_.underWay.cancel(control_.point);
-    if (phase == kit::Control::kCancel && kind_.answersCancel) {
-      readBack();
-      kit::AnswerControl(commid_, kit::Control::kCancel, control_.point, control_.operation);
-    } else if (phase == kit::Control::kCancel) {
-      kit::Ended(commid_, control_, true);
-    }
+    if (phase == kit::Control::kCancel && kind_.answersCancel) readBack();
+    if (phase == kit::Control::kCancel) kit::Ended(commid_, control_, true);
     if (phase != kit::Control::kSelect && phase != kit::Control::kExecute) return;
     // It won't wait for the line, or for the right to send, to come back.
-    if (!kit::IsInCharge(commid_)) return Refuse(commid_, control_);
+    if (!kit::IsInCharge(commid_)) return kit::RefuseControl(commid_, control_);
     if (phase == kit::Control::kSelect) return kit::ConfirmSelect(commid_, control_);
-    if (!mayFollow() || !execute()) return Refuse(commid_, control_);
+    if (!mayFollow() || !execute()) return kit::RefuseControl(commid_, control_);
     if (kind_.readsBack && control_.readsBack()) readBack();
   }
 
@@ -122,7 +113,7 @@ class Builder {
       return true;
     };
     if (!PutTogether(commid_, kind_.buffer, queueAll)) {
-      port_.underWay.end(mark);
+      port_.underWay.drop(mark);
       return false;
     }
     for (std::size_t step = 0; step < steps_.size(); ++step)
@@ -166,29 +157,20 @@ void MakeYkYtCommand(int commid, Port& port, const kit::Control& control) {
   Builder(commid, port, control, *model.controls).run();
 }
 
-void FrameAnswered(int commid, Port& port, bool taken) {
+void FrameAnswered(Port& port, bool taken) {
   if (port.pending.group != kControl || std::exchange(port.pending.counted, true)) return;
   const BYTE mark = port.pending.index;
   if (!IsAnswered(port, mark)) return;
-  if (!taken) return ControlFailed(commid, port, mark);
-  FramePassed(commid, port, mark, true);
-}
-
-void FramePassed(int commid, Port& port, BYTE mark, bool taken) {
-  const auto done = port.underWay.passed(mark, taken);
-  if (!done) return;
-  const kit::Control& order = port.underWay[mark].order;
-  *done ? void(kit::Ended(commid, order, true)) : Refuse(commid, order);
+  if (taken)
+    port.underWay.passed(mark, true);
+  else
+    port.underWay.end(mark);
 }
 
 bool IsAnswered(const Port& port, BYTE mark) {
   const Model& model = port.devices.empty() ? port.member.models.front()
                                             : *port.devices[port.underWay[mark].device].model;
   return model.controls != nullptr && model.controls->answered;
-}
-
-void ControlFailed(int commid, Port& port, BYTE mark) {
-  if (port.underWay.end(mark)) Refuse(commid, port.underWay[mark].order);
 }
 
 }  // namespace building

@@ -65,10 +65,7 @@ struct ControlKind {
 
 void MakeYkYtCommand(int commid, Port& port, const kit::Control& control);
 // The device has answered the frame on the line. A control is done when it has taken them all.
-void FrameAnswered(int commid, Port& port, bool taken = true);
-// The rest of the control with that mark doesn't leave, and whoever gave it hears so.
-void ControlFailed(int commid, Port& port, BYTE mark);
+void FrameAnswered(Port& port, bool taken = true);
 bool IsAnswered(const Port& port, BYTE mark);  // by its device
-void FramePassed(int commid, Port& port, BYTE mark, bool taken);
 
 }  // namespace building

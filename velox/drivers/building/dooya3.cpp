@@ -30,6 +30,7 @@ void MakeDOOYA3Command5(const Device& device, const kit::Request& request, ByteW
 }
 
 void MakeDOOYA3YkYtCommand(const Order& order, ByteWriter& frame) {
+  if (!order.device.reachable()) return;
   PutHead(order.device, order.function, frame);
   frame.u8(order.reg());
   PutCRC(frame);
@@ -117,7 +118,7 @@ kit::Shown DOOYA3ShownBy(Bytes frame) {
 void DOOYA3Reply(int commid, Port& port, Bytes frame) {
   Heard(commid, port, port.pending.device);
   if (port.pending.group == kControl && (frame[3] & 0x7F) == port.pending.shows.kind)
-    FrameAnswered(commid, port, (frame[3] & 0x80) == 0);
+    FrameAnswered(port, (frame[3] & 0x80) == 0);
   StandardDataProcess(commid, port, frame);
 }
 

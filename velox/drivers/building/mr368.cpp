@@ -13,6 +13,7 @@ void MakeMR368Command5(const Device& device, const kit::Request&, ByteWriter& fr
 }
 
 void MakeMR368YkYtCommand(const Order& order, ByteWriter& frame) {
+  if (!order.device.reachable()) return;
   const BYTE width = order.function == 0x29 ? 2 : 1;  // of the code
   frame.u8(kStart).u8(0x20).u8(order.device.address()).u8(order.function);
   frame.u8(width + 1).u8(order.reg()).number(order.step().code, width, true).u8(kEnd);
@@ -20,7 +21,7 @@ void MakeMR368YkYtCommand(const Order& order, ByteWriter& frame) {
 
 void Process(int commid, Port& port, Bytes frame) {
   Heard(commid, port, port.pending.device);
-  FrameAnswered(commid, port);
+  FrameAnswered(port);
   ReadInputFrame(commid, port, frame);
 }
 

@@ -81,7 +81,7 @@ void ORVELManagerDiDataProcess(int commid, const Device& device, Bytes frame) {
 
 void Process(int commid, Port& port, Bytes frame) {
   Heard(commid, port, port.pending.device);
-  FrameAnswered(commid, port);
+  FrameAnswered(port);
   ORVELManagerDiDataProcess(commid, port.asked(), frame);
   // Sites that begin with equipment of another kind have their inputs in one byte.
   const int first = KindOf(port.devices.front());

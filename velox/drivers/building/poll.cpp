@@ -93,19 +93,19 @@ struct Devices {
 };
 
 // False drops it.
-bool ControlMayLeave(int commid, Port& port, kit::Command& command) {
+bool ControlMayLeave(Port& port, kit::Command& command) {
   const BYTE mark = command.tag[1];
   const bool heard = IsAnswered(port, mark);
   // Of a device that is never heard, silence says nothing. A control is done when it has left, and
   // in place of its repeat the next command leaves.
   if (!heard && command.repeat) return false;
   if (!port.underWay.leaves(command, mark, TimeEx2())) {
-    ControlFailed(commid, port, mark);
+    port.underWay.end(mark);
     return false;
   }
   if (heard) return true;
   command.once = false;
-  FramePassed(commid, port, mark, true);
+  port.underWay.passed(mark, true);
   return true;
 }
 
@@ -157,14 +157,13 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
   const double now = TimeEx2();
   if (!kit::IsInCharge(commid)) {
     ClearAllCmdFromPollCmdBuf(commid);
-    for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
-      ControlFailed(commid, port, static_cast<BYTE>(mark));
+    port.underWay.endAll();
   }
   // A new connection has no replies outstanding.
   if (SioParam[commid].OpenFlag != kPortOpen) port.exchange.drop();
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     const bool control = command.tag[0] == kControl;
-    if (control && !ControlMayLeave(commid, port, command)) return;
+    if (control && !ControlMayLeave(port, command)) return;
     port.collector.reset();
     port.pending.group = command.tag[0];
     port.pending.index = command.tag[1];
@@ -189,7 +188,7 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     port.cycle.roll.missed(port.pending.device);
     port.pending.counted = true;
     if (command.tag[0] == kControl && IsAnswered(port, command.tag[1]))
-      FramePassed(commid, port, command.tag[1], false);
+      port.underWay.passed(command.tag[1], false);
   };
   kit::SendNext(commid, now, kRules, wrap, {.lost = lost});
 }

@@ -96,13 +96,12 @@ std::vector<kit::Control> ControlOrders::cut() {
   return controls;
 }
 
-void ControlOrders::cancel(int commid, int number, kit::ControlsUnderWay& underWay) {
+void ControlOrders::cancel(int number, kit::ControlsUnderWay& underWay) {
   for (std::size_t mark = 0; mark < orders_.size(); ++mark) {
     Order& order = orders_[mark];
     if (order.state != Order::kWaits || order.control.point != number) continue;
     order.state = Order::kOver;
     underWay.end(static_cast<BYTE>(mark));
-    kit::Ended(commid, order.control, false);
   }
 }
 

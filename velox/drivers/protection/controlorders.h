@@ -61,7 +61,7 @@ class ControlOrders {
   std::optional<kit::Control> lost(BYTE mark);
   std::vector<kit::Control> cut();
   // A control is cancelled: what has waited for its turn doesn't leave any more, and has failed.
-  void cancel(int commid, int number, kit::ControlsUnderWay& underWay);
+  void cancel(int number, kit::ControlsUnderWay& underWay);
 
  private:
   std::array<Order, 256> orders_;

@@ -35,30 +35,23 @@ bool GiveControl(int commid, kit::ControlsUnderWay& controls, Errand errand,
                  FunctionRef<bool(const Errand&)> queue) {
   errand.mark = controls.take(commid, errand.control, TimeEx2());
   if (errand.mark != 0 && queue(errand)) return true;
-  controls.end(errand.mark);
+  controls.drop(errand.mark);
   return false;
 }
 
 void SendErrands(int commid, double now, kit::ControlsUnderWay& controls,
                  FunctionRef<bool(const Errand&, kit::Command&)> leaves,
                  FunctionRef<void(bool last)> timedOut) {
-  const auto fail = [&](int mark) {
-    if (controls.end(static_cast<BYTE>(mark)))
-      Refuse(commid, controls[static_cast<BYTE>(mark)].order);
-  };
-  if (!kit::IsInCharge(commid))
-    for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark) fail(mark);
+  if (!kit::IsInCharge(commid)) controls.endAll();
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     const Errand errand = ErrandOf(command);
     if (errand.mark != 0 && !controls.leaves(command, errand.mark, now))
-      fail(errand.mark);
+      controls.end(errand.mark);
     else if (leaves(errand, command))
       line.bytes(command.frame);
   };
-  const auto lost = [&](const kit::Command& command) { fail(ErrandOf(command).mark); };
+  const auto lost = [&](const kit::Command& command) { controls.end(ErrandOf(command).mark); };
   kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = timedOut});
 }
-
-void Refuse(int commid, const kit::Control& control) { kit::Ended(commid, control, false); }
 
 }  // namespace protection

@@ -13,7 +13,7 @@
 //       return true;                                  // false drops it
 //     });
 //     ...
-//     if (port.controls.end(port.asked.mark)) Tell(port.asked.control, done);  // its answer
+//     port.controls.end(port.asked.mark, done);         // its answer
 #pragma once
 
 #include "base/functionref.h"
@@ -45,7 +45,5 @@ bool GiveControl(int commid, kit::ControlsUnderWay& controls, Errand errand,
 void SendErrands(int commid, double now, kit::ControlsUnderWay& controls,
                  FunctionRef<bool(const Errand&, kit::Command&)> leaves,
                  FunctionRef<void(bool last)> timedOut = {});
-
-void Refuse(int commid, const kit::Control& control);
 
 }  // namespace protection

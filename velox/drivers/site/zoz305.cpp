@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/devices/watch.h"
 #include "driverkit/line/collector.h"
@@ -158,6 +159,8 @@ void ZOZ305Timer(int commid) {
   });
 }
 
-void ZOZ305YkYtProcess(int, unsigned char*, int) {}
+void ZOZ305YkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
 void ZOZ305SendSystemTime(int) {}
 void ZOZ305Exit(int commid) { kit::DeleteBlock<Port>(commid); }

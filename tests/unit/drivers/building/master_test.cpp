@@ -308,6 +308,15 @@ TEST(BuildingControls, WhatIsCancelledBeforeItsTurnDoesntLeave) {
   EXPECT_THAT(SentWithin(port, 9s), testing::Not(testing::HasSubstr("55 01 01 03 04")));
 }
 
+// Its low byte is another device's address.
+TEST(BuildingControls, NoneIsForAnAddressThatNoFrameHolds) {
+  for (const char* protocol : {"DOOYA3", "MR368"}) {
+    PortBench port{protocol, Settings("", {Line("257,1")}), kCurtain};
+    EXPECT_EQ(Give(2, kClose), "no") << protocol;
+    EXPECT_EQ(SentWithin(port, 1s), "") << protocol;
+  }
+}
+
 TEST(BuildingControls, AFloodIsRefusedOrDroppedButNeverLate) {
   PortBench port{"JINGSHI", Settings("", {})};
   unsigned refused = RefusedControls();

@@ -170,7 +170,7 @@ TEST(Dnp3Controls, AWaitingPortHearsOnlyOfItsOwnExecution) {
   // A slow outstation answers the selection and its repeat, and refuses the execution.
   Order(2, true, 1);
   EXPECT_EQ(leaves(), "C0 03");
-  bench.run(1100ms);
+  bench.run(3100ms);
   EXPECT_NE(bench.sent(), "");
   field.say(Block("C0 81 00 00", 2, "43"));
   EXPECT_EQ(Told(), "2+");
@@ -201,7 +201,7 @@ TEST(Dnp3Controls, ALateAnswerIsNotTheNextOrders) {
       Outstation bench;
       Order(2, true);
       EXPECT_EQ(bench.leaves(), "C0 04");
-      bench.run(2100ms);
+      bench.run(3100ms);
       EXPECT_EQ(Told(), "2-");
       bench.field.link(0x00);
       bench.run(60ms);
@@ -224,8 +224,14 @@ TEST(Dnp3Controls, EveryControlHasItsWord) {
     std::function<void(Outstation&)> happens;
     const char* told;
   } cases[] = {
-      {"silence", 1, [](Outstation& bench) { bench.run(3s); }, "2-"},
-      {"silence", 2, [](Outstation& bench) { bench.run(3s); }, "2-"},
+      {"silence", 1, [](Outstation& bench) { bench.run(5s); }, "2-"},
+      {"silence", 2, [](Outstation& bench) { bench.run(5s); }, "2-"},
+      {"a slow answer", 1,
+       [](Outstation& bench) {
+         bench.run(2500ms);
+         bench.field.say(Block("C0 81 00 00", 2, "43"));
+       },
+       "2+"},
       {"the line closes", 1, [](Outstation& bench) { bench.close(); }, "2-"},
       {"the line closes", 2, [](Outstation& bench) { bench.close(); }, "2-"},
       {"no such object", 1, [](Outstation& bench) { bench.field.say("C0 81 00 02"); }, "2-"},
@@ -506,7 +512,12 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
   bench.open(0);
 
   // Controls that make no sense move nothing.
-  const std::pair<const char*, const char*> senseless[] = {
+  const std::pair<std::string, const char*> senseless[] = {
+      // Two at once: the station would take a half for the whole.
+      {Block("C1 03", 2, "41") + Block("", 3, "41"), "C1 81 00 04"},
+      {"C1 05 0C 01 28 02 00 02 00 41 01 64 00 00 00 64 00 00 00 00"
+       " 03 00 41 01 64 00 00 00 64 00 00 00 00",
+       "C1 81 00 04"},
       {"C1 04 0C 01 28 01 00 02 00 41 01 00", "C1 81 00 10"},
       {"C1 04 0C 01 28 00 00", "C1 81 00 10"},
       {"C1 04 0A 02 28 01 00 02 00 81", "C1 81 00 02"},
@@ -517,9 +528,11 @@ TEST(Dnp3Controls, OnlyAClearDirectionMovesABreaker) {
   };
   for (const auto& [request, refusal] : senseless) {
     given.clear();
-    station.say(request);
-    bench.run(30ms);
-    EXPECT_EQ(station.heard(), refusal) << request;
+    for (int i = 0; i < 2; ++i) {  // it may ask again
+      station.say(request);
+      bench.run(30ms);
+      EXPECT_EQ(station.heard(), refusal) << request;
+    }
     EXPECT_EQ(given, "") << request;
   }
 }

@@ -1,5 +1,5 @@
 // Controls, set points and the clock. The slots check a command and queue it; the writing thread
-// sends it, once. Hosts get no answer to an execution: what fails there goes to the log.
+// sends it, once, and tells whoever gave it. What fails goes to the log, too.
 #include "drivers/bridges/commands.h"
 
 #include <bit>

@@ -70,7 +70,7 @@ bool Queue(int commid, const Order& order) {
   return true;
 }
 
-// Hosts get no answer to an execution that is taken, whatever becomes of it.
+// What becomes of an execution is told when the server has answered.
 void MakeUAOpcClientYkYtCommand(int commid, UAOPCCLIENTPORTDEF& port, const kit::Control& control) {
   ConsolePrint("modbus--ykpoint=%d\n", control.point);
   const kit::Control::Phase phase = control.phase();
@@ -82,12 +82,11 @@ void MakeUAOpcClientYkYtCommand(int commid, UAOPCCLIENTPORTDEF& port, const kit:
     };
     for (UAOPCCLIENTDEVDEF& device : port.m_psDevices)
       bridges::Withdraw(commid, control.point, device.dblYkYtYsParam, closes);
-    return kit::AnswerControl(commid, kit::Control::kCancel, control.point, control.operation);
+    return void(kit::Ended(commid, control, true));
   }
   const Order order = ResolveSwitch(port, control.point, control.operation, "ykpoint");
   if (phase == kit::Control::kSelect ? !CanLeave(commid, order) : !Queue(commid, order))
-    kit::AnswerControl(commid, kit::Control::kSelect, control.point,
-                       (control.operation & 3) == 1 ? 3 : 4);  // these two say no
+    kit::RefuseControl(commid, control);
   else if (phase == kit::Control::kSelect)
     kit::ConfirmSelect(commid, control);
 }

@@ -30,7 +30,6 @@ int FindQzModbusDevIdx(const building::Port& port, BYTE address);  // the first,
 
 // `reply` is from its address on, without header and check sum.
 void QzModbusStandardDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply);
-void QzModbusStandardControlDoDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply);
 
 // --- for what no configuration asks yet -------------------------------------------------
 

@@ -88,8 +88,7 @@ void QzModbusMerlinGerinExceptionProcess(int commid, QZMODBUSPORTPARAM& port, By
                     port.asked().m_u8DevAddr, reply[1] & 0x7F, reply[2])
                  .c_str());
   // The next step would execute what an earlier control has chosen.
-  if (port.pending.group == building::kControl)
-    building::ControlFailed(commid, port, port.pending.index);
+  if (port.pending.group == building::kControl) port.underWay.end(port.pending.index);
 }
 
 }  // namespace
@@ -97,8 +96,7 @@ void QzModbusMerlinGerinExceptionProcess(int commid, QZMODBUSPORTPARAM& port, By
 void QzModbusStandardDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
   const BYTE function = reply[1];
   if ((function & 0x80) != 0) return QzModbusMerlinGerinExceptionProcess(commid, port, reply);
-  if (function == 5) QzModbusStandardControlDoDataProcess(commid, port, reply);
-  if (function == 5 || function == 6 || function == 16) building::FrameAnswered(commid, port);
+  if (function == 5 || function == 6 || function == 16) building::FrameAnswered(port);
   const BYTE group = port.pending.group;
   if (function > 4 || group > kCounters) return;
   const Device& device = port.asked();
@@ -116,21 +114,6 @@ void QzModbusStandardDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes repl
     QzModbusStandardDiDataProcess(commid, points, *request, data);
   else
     QzModbusDiDataStandardProcess(commid, points, device.m_iHILOProcess, data);
-}
-
-// The echo of a control's last coil tells that it was carried out.
-void QzModbusStandardControlDoDataProcess(int commid, QZMODBUSPORTPARAM& port, Bytes reply) {
-  if (port.pending.group != building::kControl) return;
-  const BYTE mark = port.pending.index;
-  ByteReader echo(reply.subspan(2));
-  const WORD address = echo.u16be();
-  const WORD code = echo.u16be();
-  const kit::Echo done =
-      kit::FindEcho(port.controls, port.pending.device, address, code, port.underWay[mark].order);
-  // An earlier step may write the same as the last one.
-  const auto& given = port.underWay[mark];
-  if (done.number != 0 && !given.missed && given.frames <= 1 && port.underWay.end(mark))
-    kit::AnswerControl(commid, kit::Control::kExecute, done.number, done.close ? 1 : 0);
 }
 
 }  // namespace qzmodbus

@@ -188,12 +188,7 @@ void Dnp30ControlOutstation(int commid, const kit::Control& control) {
   DNP30PORTPARAM& port = *Dnp30Port(commid);
   const int index = Dnp30FindDevIdxFromControl(port, control.point);
   const auto refuse = [&] { kit::Ended(commid, control, false); };
-  if (SioParam[commid].OpenFlag != kPortOpen) {
-    // Where two channels get every control, the other one may carry it out and answer.
-    if (SioParam[commid].YkDoubleChannelFlag == 0) refuse();
-    return;
-  }
-  if (index < 0) return refuse();
+  if (SioParam[commid].OpenFlag != kPortOpen || index < 0) return refuse();
   DNP30DEVPARAM& device = port.m_pDevParam[index];
   const kit::Control::Phase phase = control.phase();
   if (phase != kit::Control::kCancel && !port.roll.takesCommand(index, device.watch))

@@ -253,6 +253,7 @@ bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
   if (command.repeat && IsWrite(command.frame)) return false;
   if (!MayLeave(commid, port, command.frame)) return false;
   command.once = HoldsControl(command.frame) && command.frame[kFunctionAt] != FUNC_SELECT;
+  if (HoldsControl(command.frame) && !command.repeat) command.waits = kit::kControlWaits;
   const int index = PeerOf(port, command.frame);
   if (index >= 0 && !command.repeat && command.buffer != kit::kAtOnce && !IsWrite(command.frame)) {
     DNP30DEVPARAM& device = port.m_pDevParam[index];

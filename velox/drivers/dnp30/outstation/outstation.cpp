@@ -102,6 +102,9 @@ WORD ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Pha
     return IIN_PERFORMING;
   }
 
+  // A second one would stay behind while the answer shows no error.
+  if (in.left() > 0) return IIN_OUT_OF_RANGE;
+
   const YKCONBLOCK block = YKCONBLOCK::Read(object.bytes);
   const int control = static_cast<int>(object.index);
   const ORDER order{phase, index, SequenceOf(commid, index), header, block};
@@ -214,7 +217,9 @@ void Dnp30ProcessRequest(int commid, int index, kit::Bytes fragment, bool inSequ
   if (inSequence && IsRepeated(commid, index, fragment)) return;
   const WORD refusal =
       inSequence ? Dispatch(commid, index, function, fragment.subspan(2)) : +IIN_PERFORMING;
-  if (refusal != 0) Dnp30MakeResponseOnlyIIN(commid, index, refusal);
+  if (refusal == 0) return;
+  answers.request.clear();
+  Dnp30MakeResponseOnlyIIN(commid, index, refusal);
 }
 
 void Dnp30SendResponse(int commid, int index, kit::Bytes fragment) {

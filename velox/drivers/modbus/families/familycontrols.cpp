@@ -23,12 +23,6 @@ bool IsOwnAnswer(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
   return device.control.frames != 0 && port.pending.index == device.control.mark;
 }
 
-// Nothing of it is left to be done by the device.
-void Confirm(int commid, MODBUSPORTPARAM& port, MODBUSDEVDEF& device, BYTE mark) {
-  if (device.control.mark == mark) device.followUps.m_iP14x_46uYkSending = 0;
-  if (port.underWay.end(mark)) kit::Ended(commid, port.underWay[mark].order, true);
-}
-
 // Writes them, and remembers what the device is to confirm. Nothing to write: it has.
 void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
            const kit::Control& order, Steps steps, WORD offset = 0) {
@@ -44,19 +38,17 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   device.control.frames = std::max(static_cast<int>(steps.size()), 1);
   port.underWay.expect(mark, device.control.frames);
   if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
-    EndControl(commid, port, mark);
+    EndControl(port, mark);
   else if (steps.empty())
-    Confirm(commid, port, device, mark);
+    ControlFramePassed(port, mark, true);
 }
 
-void TellFailure(int commid, MODBUSPORTPARAM& port, BYTE mark) {
-  const auto& control = port.underWay[mark];
-  MODBUSDEVDEF& device = port.devices[control.device];
-  if (device.control.mark == mark) {
-    device.control.frames = 0;
-    device.followUps.m_iP14x_46uYkSending = 0;
-  }
-  kit::RefuseControl(commid, control.order);
+// Another control may have been given to the device since then.
+void SetFree(MODBUSPORTPARAM& port, BYTE mark) {
+  MODBUSDEVDEF& device = port.devices[port.underWay[mark].device];
+  if (device.control.mark != mark) return;
+  device.control.frames = 0;
+  device.followUps.m_iP14x_46uYkSending = 0;
 }
 
 }  // namespace
@@ -123,35 +115,27 @@ void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
   if (mark == 0) return kit::RefuseControl(commid, order);
   relay.control.frames = 1;
   relay.followUps.m_iP14x_46uYkSending = 1;
-  if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark))
-    EndControl(commid, port, mark);
+  if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark)) EndControl(port, mark);
 }
 
 void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   MODBUSDEVDEF& relay = port.devices[device];
   ByteReader echo(port.reply.subspan(1));
   const bool access = echo.u8() == kWriteRegisters && echo.u16be() == kAccessRegister;
+  if (!access) return;
+  const BYTE mark = port.pending.index;
   const kit::Control order = relay.control.order;
   const kit::ControlUnit* unit = port.controls.at(order.point);
-  if (!access)
-    ModbusControlConfirmed(commid, port, device);
-  else if (IsOwnAnswer(port, relay) && unit != nullptr) {
-    Write(commid, port, *unit, order, StepsOf(*unit, order));
-    port.underWay.goesOn(relay.control.mark, port.pending.index);
-  }
+  if (!IsOwnAnswer(port, relay) || unit == nullptr) return EndControl(port, mark);
+  port.underWay.drop(mark);  // it goes on by another one
+  Write(commid, port, *unit, order, StepsOf(*unit, order));
+  port.underWay.goesOn(relay.control.mark, mark);
 }
 
-// Another control may have been given to the device since then.
-void ModbusControlConfirmed(int commid, MODBUSPORTPARAM& port, int device) {
-  const BYTE mark = port.pending.index;
-  const auto& given = port.underWay[mark];
-  if (!given.missed && given.frames <= 1) Confirm(commid, port, port.devices[device], mark);
+void EndControl(MODBUSPORTPARAM& port, BYTE mark) {
+  if (port.underWay.end(mark)) SetFree(port, mark);
 }
 
-void EndControl(int commid, MODBUSPORTPARAM& port, BYTE mark) {
-  if (port.underWay.end(mark)) TellFailure(commid, port, mark);
-}
-
-void ControlFramePassed(int commid, MODBUSPORTPARAM& port, BYTE mark, bool taken) {
-  if (port.underWay.passed(mark, taken) == false) TellFailure(commid, port, mark);
+void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
+  if (port.underWay.passed(mark, taken)) SetFree(port, mark);
 }

@@ -16,11 +16,6 @@
 
 namespace {
 
-// Where two channels get every control, the other one may carry it out and answer.
-void Refuse(int commid, const kit::Control& order) {
-  if (SioParam[commid].YkDoubleChannelFlag == 0) kit::RefuseControl(commid, order);
-}
-
 void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
              const kit::Control& order) {
   MODBUSDEVDEF& device = port.devices[unit.device];
@@ -42,8 +37,8 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   };
   if (mark == 0 ||
       !PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(frames, queue); })) {
-    port.underWay.end(mark);
-    return Refuse(commid, order);
+    port.underWay.drop(mark);
+    return kit::RefuseControl(commid, order);
   }
   port.underWay.expect(mark, static_cast<int>(frames.size()));
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
@@ -71,9 +66,9 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
   const bool writes = control.phase() == kit::Control::kExecute ||
                       (control.phase() == kit::Control::kSelect && own != nullptr);
   // It won't wait for the line to come back.
-  if (writes && SioParam[commid].OpenFlag != kPortOpen) return Refuse(commid, control);
+  if (writes && SioParam[commid].OpenFlag != kPortOpen) return kit::RefuseControl(commid, control);
   if (writes && IsPolled(port, device) && !port.cycle.roll.takesCommand(unit->device, device.watch))
-    return Refuse(commid, control);
+    return kit::RefuseControl(commid, control);
   switch (control.phase()) {
     case kit::Control::kSelect:
       own != nullptr ? own(commid, port, *unit, control) : kit::ConfirmSelect(commid, control);
@@ -89,7 +84,7 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
         device.followUps.m_iP14x_46uYkSending = 0;
       }
       ReadStateBack(commid, port, unit->device, control);
-      kit::AnswerControl(commid, kit::Control::kCancel, control.point, control.operation);
+      kit::Ended(commid, control, true);
       break;
     case kit::Control::kNone:
       break;

@@ -140,6 +140,35 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   return Collector::kBad;
 }
 
+void UseReaders(int commid, MODBUSPORTPARAM& port, int device, bool refused) {
+  const ModbusReplies& readers = *port.devices[device].family->reply;
+  const auto read = [&](const ModbusReader& reader) {
+    if (reader.read != nullptr) reader.read(commid, port, device);
+  };
+  if (readers.whole.read != nullptr) return read(readers.whole);
+  if (refused) {
+    read(readers.exceptions);
+    ModbusSettingsRefused(commid, port, device);
+    return;
+  }
+  const BYTE function = port.reply[1];
+  const BYTE group = port.pending.group;
+  if (function == 1 || function == 2) {
+    const bool alike = readers.bits.read == nullptr && group == GROUP_DI;
+    const ModbusReader& reader = alike ? readers.states : readers.bits;
+    // Families that read bits as registers have none in a single byte.
+    if (reader.read == ModbusDiDataStandardProcess && ReplyData(port).size() == 1)
+      return ModbusStandardDiDataProcess(commid, port, device);
+    if (reader.read != nullptr) return read(reader);
+  }
+  const ModbusReader& reader = ReaderOf(readers, group);
+  const double start = TimeEx2();
+  if (group == GROUP_YK || Reads(readers, function)) read(reader);
+  if (const double took = TimeEx2() - start; readers.timed && took > 1)
+    ConsolePrint("commid=%d,iDevNo=%d,sendidx=%d,timelast %lf.alstomdataprocess .%d\n", commid + 1,
+                 device + 1, group, took, __LINE__);
+}
+
 }  // namespace
 
 void ReceiveModbusReplies(int commid, MODBUSPORTPARAM& port, BYTE* buf, int len) {
@@ -170,37 +199,12 @@ void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
 
 void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   NoteLife(port, device, port.reply);
-  const ModbusReplies& readers = *port.devices[device].family->reply;
-  const auto read = [&](const ModbusReader& reader) {
-    if (reader.read != nullptr) reader.read(commid, port, device);
-  };
-  if (readers.whole.read != nullptr) return read(readers.whole);
   const BYTE function = port.reply[1];
-  const BYTE group = port.pending.group;
   // Some devices are asked with function codes that look like a refusal.
-  if ((function & 0x80) != 0 && function != port.pending.function) {
-    read(readers.exceptions);
-    if (group == GROUP_YK) EndControl(commid, port, port.pending.index);
-    ModbusSettingsRefused(commid, port, device);
-    return;
-  }
-  if (function == 1 || function == 2) {
-    const bool alike = readers.bits.read == nullptr && group == GROUP_DI;
-    const ModbusReader& reader = alike ? readers.states : readers.bits;
-    // Families that read bits as registers have none in a single byte.
-    if (reader.read == ModbusDiDataStandardProcess && ReplyData(port).size() == 1)
-      return ModbusStandardDiDataProcess(commid, port, device);
-    if (reader.read != nullptr) return read(reader);
-  }
-  const ModbusReader& reader = ReaderOf(readers, group);
-  const bool confirms = group == GROUP_YK && reader.read != nullptr;
-  if (function == 5 && !confirms) ModbusStandardControlDoDataProcess(commid, port, device);
-  if (function != 5 && !confirms && group == GROUP_YK) ModbusControlConfirmed(commid, port, device);
+  const bool refused = (function & 0x80) != 0 && function != port.pending.function;
   const BYTE mark = port.pending.index;
-  const double start = TimeEx2();
-  if (confirms || Reads(readers, function)) read(reader);
-  if (group == GROUP_YK) ControlFramePassed(commid, port, mark, true);
-  if (const double took = TimeEx2() - start; readers.timed && took > 1)
-    ConsolePrint("commid=%d,iDevNo=%d,sendidx=%d,timelast %lf.alstomdataprocess .%d\n", commid + 1,
-                 device + 1, group, took, __LINE__);
+  const bool control = port.pending.group == GROUP_YK;
+  UseReaders(commid, port, device, refused);
+  if (control && refused) EndControl(port, mark);
+  if (control && !refused) ControlFramePassed(port, mark, true);
 }

@@ -140,7 +140,7 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   const bool open = SioParam[commid].OpenFlag == kPortOpen;
   if (!kit::IsInCharge(commid)) {
     for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
-      EndControl(commid, port, static_cast<BYTE>(mark));
+      EndControl(port, static_cast<BYTE>(mark));
     if (!open) port.exchange.drop();
   }
   EndLateWriteOperation(commid, port);

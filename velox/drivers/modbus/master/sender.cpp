@@ -56,8 +56,9 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   if (!port.devices.empty()) {
     const ModbusFamily& family = *port.devices[port.pending.device].family;
     if (port.pending.group == GROUP_PECLS && family.clearsOnce) command.once = true;
-    // Replies of other shapes don't show what they answer.
-    if (family.length == ModbusStandardLength && !family.panel)
+    const bool control = port.pending.group == GROUP_YK;
+    // Replies of other shapes don't show what they answer, but any device repeats a control.
+    if (control || (family.length == ModbusStandardLength && !family.panel))
       port.pending.shows = kit::ModbusShownTo(frame);
     // Set points have the group of the values that show them.
     const bool reads =
@@ -66,7 +67,7 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
                          {.device = port.pending.device,
                           .request = port.pending.request(),
                           .reads = reads,
-                          .control = port.pending.group == GROUP_YK,
+                          .control = control,
                           .shows = port.pending.shows},
                          TimeEx2(), port.cycle.roll.offline);
   }
@@ -77,7 +78,7 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
 void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
   port.cycle.roll.missed(port.pending.device);
-  if (group == GROUP_YK) ControlFramePassed(commid, port, port.pending.index, false);
+  if (group == GROUP_YK) ControlFramePassed(port, port.pending.index, false);
   ModbusSettingsRefused(commid, port, port.pending.device);
   if (const auto unanswered = port.devices[port.pending.device].family->unanswered)
     unanswered(commid, port, port.pending.device);
@@ -105,7 +106,7 @@ void ModbusMasterTick(int commid, MODBUSPORTPARAM& port) {
         if (!control || port.underWay.leaves(command, command.tag[1], TimeEx2()))
           Wrap(commid, port, command, line);
         else
-          EndControl(commid, port, command.tag[1]);
+          EndControl(port, command.tag[1]);
       },
       {.lost = [&](const kit::Command& command) { GiveUp(commid, port, command.tag[0]); }});
   AgeProtectOrder(commid, port, TimeEx2());

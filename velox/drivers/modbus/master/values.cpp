@@ -247,22 +247,6 @@ void ModbusFm100PiDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   });
 }
 
-void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
-  if (port.reply.size() < 6) return;
-  ByteReader echo(port.reply.subspan(2));
-  const WORD address = echo.u16be();
-  const WORD code = echo.u16be();
-  // What was told already, or belongs to no control, isn't told.
-  if (port.pending.group != GROUP_YK) return;
-  const BYTE mark = port.pending.index;
-  const kit::Echo control =
-      kit::FindEcho(port.controls, device, address, code, port.underWay[mark].order);
-  // An earlier step may write the same as the last one.
-  const auto& given = port.underWay[mark];
-  if (control.number != 0 && !given.missed && given.frames <= 1 && port.underWay.end(mark))
-    kit::AnswerControl(commid, kit::Control::kExecute, control.number, control.close ? 1 : 0);
-}
-
 void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int device) {
   const DAY_TIME now = LocalNow();
   char text[128];

@@ -16,7 +16,6 @@ void WriteCounterValue(int commid, int point, float value);
 // Coils and discrete inputs, a bit each.
 void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int device);
 // The echo of a written coil tells that a control was carried out.
-void ModbusStandardControlDoDataProcess(int commid, MODBUSPORTPARAM& port, int device);
 // Names the refusal on the console.
 void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int device);
 

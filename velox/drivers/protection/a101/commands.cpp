@@ -123,8 +123,7 @@ void A101YkYtAck(const Reply& reply) {
   const Control& control = reply.asked.control;
   if (reply.code() != reply.asked.kind + kReplyOffset || control.point == 0) return;
   reply.port.asked.control = {};
-  if (!reply.port.controls.end(reply.asked.mark)) return;
-  kit::Ended(reply.port.commid, control, reply.data()[0] == reply.asked.item);
+  reply.port.controls.end(reply.asked.mark, reply.data()[0] == reply.asked.item);
 }
 
 Pending PendingOf(const Port& port, const Device& device) {
@@ -158,7 +157,7 @@ void A101YkYtProcess(int commid, unsigned char* buf, int len) {
     port->controls.cancel(control->point);
     kit::Ended(commid, *control, true);
   } else if (!a101::MakeA101YkYtCommand(*port, *control)) {
-    protection::Refuse(commid, *control);
+    kit::RefuseControl(commid, *control);
   }
 }
 

@@ -85,9 +85,7 @@ void CAN20AYkYtAck(Port& port, Device& device, Bytes frame) {
                done ? "success" : "failed");
   if (device.acknowledgement != ack->code) return;
   device.acknowledgement = 0;
-  if (!port.controls.end(device.control)) return;
-  kit::AnswerControl(port.commid, ack->step, 2 * device.index + ack->control,
-                     ack->operation + (done ? 0 : 2));
+  port.controls.end(device.control, done);
 }
 
 // True after the last one.

@@ -50,7 +50,7 @@ bool MakeCAN20AYkYtCommand(Port& port, const Control& control) {
     return false;
   const bool select = control.phase() == Control::kSelect;
   if (reset && select) {  // its one frame would reset at once
-    kit::AnswerControl(port.commid, control.step, control.point, control.operation);
+    kit::ConfirmSelect(port.commid, control);
     return true;
   }
   const Code breaker = trip ? (select ? kSelectTrip : kTrip) : (select ? kSelectClose : kClose);
@@ -120,7 +120,7 @@ void CAN20AYkYtProcess(int commid, unsigned char* buf, int len) {
   auto* port = protection::BlockOf<dvpcan::Port>(commid);
   const auto control = kit::Control::Read(buf, len);
   if (port && control && !control->confirmation && !dvpcan::MakeCAN20AYkYtCommand(*port, *control))
-    protection::Refuse(commid, *control);
+    kit::RefuseControl(commid, *control);
 }
 
 void CAN20ASendSystemTime(int commid) {

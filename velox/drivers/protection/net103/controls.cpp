@@ -134,6 +134,7 @@ bool ControlMayLeave(NET103PORTPARAM& port, kit::Command& command, double now) {
   const BYTE mark = command.tag[1];
   if (port.underWay.leaves(command, mark, now) && kit::IsInCharge(port.commid)) {
     port.orders.leaves(mark, now);
+    if (!command.repeat) command.waits = kit::kControlWaits;
     return true;
   }
   FailControl(port, mark);
@@ -168,10 +169,8 @@ void Net103YkYtProcess(int commid, unsigned char* buf, int len) {
   if (port == nullptr || !control) return;
   ConsolePrint("行至399行,iDirect=%d\n", control->confirmation);
   if (control->confirmation) return DebugPrint("出现转发返校!");
-  // Where two channels get every control, the other one may carry it out and answer.
-  if (SioParam[commid].OpenFlag != kPortOpen && SioParam[commid].YkDoubleChannelFlag != 0) return;
   const bool cancels = control->phase() == kit::Control::kCancel;
-  if (cancels) port->orders.cancel(commid, control->point, port->underWay);
+  if (cancels) port->orders.cancel(control->point, port->underWay);
   if (!kit::IsInCharge(commid) || !CarryOut(*port, *control))
     kit::Ended(commid, *control, false);
   else if (cancels)  // whatever the relay says to it

@@ -135,8 +135,6 @@ struct NET103PROTECTGROUPDEF {
 
 struct DEVICEDEF;
 
-struct DEVICEDEF;
-
 // The protection host's command about settings. It keeps the relays' port busy until it is over.
 struct HOSTCOMMAND {
   int link = kNoLink;   // its port

@@ -183,7 +183,7 @@ void SpaBusV25YkYtProcess(int commid, unsigned char* buf, int len) {
   auto* port = protection::BlockOf<spabus::Port>(commid);
   const auto control = kit::Control::Read(buf, len);
   if (port != nullptr && control && !control->confirmation && !spabus::Operate(*port, *control))
-    protection::Refuse(commid, *control);
+    kit::RefuseControl(commid, *control);
 }
 
 void SpaBusV25VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {

@@ -151,7 +151,7 @@ void UseReply(Port& port, std::string_view frame) {
   } else if (instruction == 'N' || instruction == 'A') {
     if (instruction == 'N') SpaBusV25DisplayErrorInf(port.commid, device.iDevAddr, Whole(data));
     if (asked.kind == kSettings) SettingsUnread(port);
-    if (port.controls.end(asked.mark)) kit::Ended(port.commid, asked.control, instruction == 'A');
+    port.controls.end(asked.mark, instruction == 'A');
   }
 }
 

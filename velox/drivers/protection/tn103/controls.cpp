@@ -148,11 +148,10 @@ bool Operate(Port& port, const Control& control) {
   if (control.phase() == Control::kNone || control.step == kEmergencyStop || !port.tcp() ||
       !kit::IsInCharge(port.commid))
     return false;
-  if (control.phase() == Control::kCancel)
-    port.orders.cancel(port.commid, control.point, port.underWay);
+  if (control.phase() == Control::kCancel) port.orders.cancel(control.point, port.underWay);
   if (target->entry != 0 || control.phase() == Control::kExecute)
     return Send(port, control, FrameOf(port, control, *target)) != 0;
-  kit::AnswerControl(port.commid, control.step, control.point, control.operation);
+  Report(port, control, true);
   return true;
 }
 

@@ -6,6 +6,7 @@
 #include "base/debugtext.h"
 #include "base/text/format.h"
 #include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
 #include "driverkit/setup/devicecount.h"
 #include "driverkit/setup/inventory.h"
 #include "drivers/site/bianpozhili/port.h"
@@ -175,7 +176,9 @@ void BianpoZhiliTimer(int commid) {
   port->report.tick(commid, now, port->devices);
 }
 
-void BianpoZhiliYkYtProcess(int, unsigned char*, int) {}
+void BianpoZhiliYkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
 
 void BianpoZhiliSendSystemTime(int commid) {
   const Port* port = kit::BlockOf<Port>(commid);

@@ -9,6 +9,7 @@
 #include "base/debugtext.h"
 #include "base/text/format.h"
 #include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
 #include "driverkit/devices/watch.h"
 #include "driverkit/line/finder.h"
 #include "drivers/site/demo/bresklib/breskencrypt.h"
@@ -236,7 +237,9 @@ void DemoTimer(int commid) {
   });
 }
 
-void DemoYkYtProcess(int, unsigned char*, int) {}
+void DemoYkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
 void DemoSendSystemTime(int) {}
 void DemoExit(int commid) { kit::DeleteBlock<Port>(commid); }
 

@@ -5,6 +5,7 @@
 
 #include "base/random.h"
 #include "base/time/xtime.h"
+#include "driverkit/controls/refusal.h"
 #include "driverkit/devices/schedule.h"
 #include "drivers/site/piles/port.h"
 
@@ -122,6 +123,8 @@ void CHARGINGPILETimer(int commid) {
   kit::SendNext(commid, TimeEx2(), kRules, kit::AsQueued);
 }
 
-void CHARGINGPILEYkYtProcess(int, unsigned char*, int) {}
+void CHARGINGPILEYkYtProcess(int commid, unsigned char* buf, int len) {
+  kit::RefuseAnyControl(commid, buf, len);
+}
 void CHARGINGPILESendSystemTime(int) {}
 void CHARGINGPILEExit(int commid) { kit::DeleteBlock<Port>(commid); }

@@ -1,4 +1,4 @@
-// Controls become coil writes, set points register writes. Hosts hear nothing of an echo.
+// Controls become coil writes, set points register writes.
 #include "route/commands.h"
 
 #include <cmath>
@@ -84,11 +84,6 @@ bool Set(int commid, Port& port, const kit::SetPoint& point, bool typed) {
 }
 
 }  // namespace
-
-void TellControl(int commid, Port& port, BYTE mark, bool done) {
-  const kit::Control& order = port.underWay[mark].order;
-  if (order.point != 0 && port.underWay.end(mark)) kit::Ended(commid, order, done);
-}
 
 void make_test_cmd(int commid, BYTE addr, BYTE bFuncCode, WORD wRegNo, WORD regNum) {
   kit::Frame frame;

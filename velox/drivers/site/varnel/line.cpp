@@ -119,8 +119,10 @@ bool HasCrc(const Port& port) {
 void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, double now) {
   const auto tag = static_cast<Tag>(command.tag[0]);
   if (command.buffer == kit::kCommand && tag != kEvent &&
-      !(kit::IsInCharge(commid) && port.underWay.leaves(command, command.tag[1], now)))
-    return TellControl(commid, port, command.tag[1], false);
+      !(kit::IsInCharge(commid) && port.underWay.leaves(command, command.tag[1], now))) {
+    port.underWay.end(command.tag[1]);
+    return;
+  }
   const kit::Bytes request = command.frame.first(command.frame.size() - 2);
   const int index = FindVarnelDevIdx(port, request[0]);
   const kit::Shown shows = kit::ModbusShownTo(command.frame);
@@ -250,8 +252,7 @@ void VarnelTimer(int commid) {
   if (!CallTheRoll(commid, *port, now)) {
     port->m_iSendingDevIdx = -1;
     port->exchange.drop();
-    for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
-      TellControl(commid, *port, static_cast<BYTE>(mark), false);
+    port->underWay.endAll();
     return ClearAllCmdFromPollCmdBuf(commid);
   }
   FindNextVarnelCommand(commid, *port, now);
@@ -260,7 +261,7 @@ void VarnelTimer(int commid) {
       [&](kit::Command& command, ByteWriter& line) { Wrap(commid, *port, command, line, now); },
       {.lost = [&](const kit::Command& command) {
         Missed(commid, *port, now);
-        if (command.tag[0] == kCoilWrite) TellControl(commid, *port, command.tag[1], false);
+        if (command.tag[0] == kCoilWrite) port->underWay.end(command.tag[1]);
       }});
 }
 

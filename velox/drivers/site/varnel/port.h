@@ -90,9 +90,6 @@ void MakeVarnelPollCommand(int commid, const Port& port, int board, RequestType 
 // The reply to the request on the line, without header and check.
 void VarnelPortDataProcess(int commid, Port& port, int board, kit::Bytes reply);
 
-// How a control has ended, for whoever waits to hear it.
-void TellControl(int commid, Port& port, BYTE mark, bool done);
-
 // For the workshop: a read of any registers, and the calibration of an AI-AO board at address 1
 // whose outputs are wired to its inputs.
 void make_test_cmd(int commid, BYTE addr, BYTE bFuncCode, WORD wRegNo, WORD regNum);

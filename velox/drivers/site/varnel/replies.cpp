@@ -147,7 +147,10 @@ void StoreReading(int commid, const Port& port, int index, kit::Bytes reply) {
 
 void VarnelPortDataProcess(int commid, Port& port, int index, kit::Bytes reply) {
   const bool done = reply[1] == port.function;
-  if (port.m_iSendCmdIdx == kCoilWrite) return TellControl(commid, port, port.mark, done);
+  if (port.m_iSendCmdIdx == kCoilWrite) {
+    port.underWay.end(port.mark, done);
+    return;
+  }
   if (!done) return;
   if (port.m_iSendCmdIdx != kRegisterWrite) return StoreReading(commid, port, index, reply);
   // A set point's answer says nothing of the modes.

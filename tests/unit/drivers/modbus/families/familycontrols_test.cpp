@@ -84,6 +84,36 @@ TEST(ModbusFamilyControls, SomeDevicesAreSelectedThemselves) {
   }
 }
 
+// Their replies bring no points, but they repeat a write when it is carried out.
+TEST(ModbusFamilyControls, RelaysThatShowNothingConfirmThemToo) {
+  for (const char* model : {"dpm400", "scd2000", "wxh7c", "digipro", "bjyikong", "taitandcsys",
+                            "gelps", "sel701", "nyd_ssd", "siemens_jufang"}) {
+    SCOPED_TRACE(model);
+    Breakers line(model, "6,1,0,100,1,0,1,100,2,0");
+    line.control(kExecute);
+    line.exchange("01 06 00 64 00 02", "01 06 00 64 00 02");
+    EXPECT_EQ(answers, "+");
+    line.control(kExecute);
+    line.exchange("01 06 00 64 00 02", "01 86 04");
+    EXPECT_EQ(answers, "+-");
+  }
+}
+
+TEST(ModbusFamilyControls, TheLateEchoOfOneDoesntUseUpTheNextOnesWait) {
+  for (const char* model : {"standard", "rs301", "dts9002"}) {
+    SCOPED_TRACE(model);
+    Breakers line(model, "5,1,0,100,0,0,1,100,65280,0");
+    line.control(kExecute);
+    line.request();
+    line.run(3500ms);
+    EXPECT_EQ(answers, "-");
+    line.control(kExecute, kOpen);
+    line.exchange("01 05 00 64 00 00", "01 05 00 64 FF 00");
+    line.receive(Rtu("01 05 00 64 00 00"));
+    EXPECT_EQ(answers, "-+");
+  }
+}
+
 TEST(ModbusFamilyControls, OnlyItsOwnAnswerConfirmsAControl) {
   Breakers line("dvp364", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
   for (const BYTE function : {3, 3, 6}) {  // of register 50; none is answered in time

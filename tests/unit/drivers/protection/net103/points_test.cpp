@@ -348,7 +348,7 @@ TEST(Net103Controls, TheRelaysAnswerIsReportedOnce) {
   for (const auto& one : cases) {
     Relays port(one.port);
     port.control(one.number, one.step, one.operation);
-    port.asked(90ms, Relays::kNobody);
+    port.asked(2500ms, Relays::kNobody);  // readings are answered within 1 s
     port.say(one.answer);
     port.say(one.answer);
     EXPECT_EQ(port.results, one.results) << one.answer;
@@ -369,12 +369,12 @@ TEST(Net103Controls, ALateAnswerIsNotTheNextOrders) {
   for (const auto& [answers, result] : cases) {
     Relays port(Net103(3));
     port.control(1, 2, 1);
-    port.asked(1200ms, Relays::kNobody);
+    port.asked(3200ms, Relays::kNobody);
     EXPECT_THAT(port.results, ElementsAre("1 no"));
     port.control(1, 2, 2);
     port.asked(90ms, Relays::kNobody);
     for (const std::string& answer : answers) port.say(answer);
-    port.asked(2s, Relays::kNobody);
+    port.asked(4s, Relays::kNobody);
     EXPECT_THAT(port.results, ElementsAre("1 no", result)) << answers[0];
   }
 }
@@ -389,7 +389,7 @@ TEST(Net103Controls, OnlyItsAnswerEndsTheWaitForOne) {
     port.say("0A 81 2A 01 FE F1 00 01 07 01 01 03 01 01 05");
     if (version == 3) port.bench.receive(port.packet(1, ""));
     EXPECT_THAT(port.results, IsEmpty());
-    port.asked(2s, Relays::kNobody);
+    port.asked(4s, Relays::kNobody);
     EXPECT_THAT(port.results, ElementsAre("1 no")) << version;
   }
 }
@@ -413,7 +413,7 @@ TEST(Net103Controls, ACancelledExecutionThatWaitsDoesNotLeave) {
   port.asked(90ms, Relays::kNobody);
   port.control(1, 2, 1);
   port.control(1, 3, 1);
-  EXPECT_THAT(port.asked(3s, 1), ElementsAre("0A 81 28 01 FE FB 00 01 0B 01 01 09 01 01 02"));
+  EXPECT_THAT(port.asked(5s, 1), ElementsAre("0A 81 28 01 FE FB 00 01 0B 01 01 09 01 01 02"));
   EXPECT_THAT(port.results, testing::UnorderedElementsAre("1 no", "1 yes", "5 no"));
 }
 
@@ -433,7 +433,7 @@ TEST(Net103Controls, ABrokenConnectionEndsThem) {
 TEST(Net103Controls, AnExecutionLeavesOnceAndNeverLate) {
   BenchPort config = Net103(3);
   config.retry = 1;
-  config.retryTime = 4;  // with the repeats 8 s each: the third one would be late
+  config.retryTime = 2;  // 8 s for the selection, 6 s for the next: the third one would be late
   Relays port(config);
   port.control(1, 1, 1);
   port.control(2, 2, 1);

@@ -63,9 +63,9 @@ TEST(Tn103Controls, TheRelaysAnswerIsReportedOnce) {
   for (const auto& c : cases) {
     Relays relays;
     relays.control(5, c.step, 1);
-    relays.heard();
+    relays.heard(2500ms);  // readings are answered within 1 s
     relays.say(c.answer + " " + c.answer);
-    EXPECT_EQ(relays.heard(2s), "");
+    EXPECT_EQ(relays.heard(4s), "");
     EXPECT_EQ(Relays::results, (Results{{5, c.done}})) << c.answer;
   }
 }
@@ -90,11 +90,11 @@ TEST(Tn103Controls, ALateAnswerIsNotTheNextOrders) {
   for (const auto& c : cases) {
     Relays relays{{.options = c.oneEntry ? "0,1,0,0,1,1,1,1,0" : "0,0,0,0,1,1,1,1,0"}};
     relays.control(1, 2, 1);
-    relays.heard(1200ms);
+    relays.heard(3200ms);
     relays.control(1, 2, 2);
     relays.heard();
     relays.say(c.answers);
-    relays.heard(2s);
+    relays.heard(4s);
     EXPECT_EQ(Relays::results, (Results{{1, false}, {1, c.done}})) << c.answers;
   }
 }
@@ -123,7 +123,7 @@ TEST(Tn103Controls, OnlyItsAnswerEndsTheWaitForOne) {
     relays.heard();
     relays.say(beside);
     EXPECT_EQ(Relays::results, Results{});
-    relays.heard(2s);
+    relays.heard(4s);
     EXPECT_EQ(Relays::results, (Results{{1, false}})) << beside;
   }
 }
@@ -134,7 +134,7 @@ TEST(Tn103Controls, ACancelledExecutionThatWaitsDoesNotLeave) {
   relays.heard();
   relays.control(1, 2, 1);
   relays.control(1, 3, 1);
-  EXPECT_EQ(relays.heard(1200ms), Write("28", "01 FB", "01", "02"));
+  EXPECT_EQ(relays.heard(3200ms), Write("28", "01 FB", "01", "02"));
   relays.say(Write("28", "01 FB", "01", "02"));
   EXPECT_THAT(Relays::results, testing::UnorderedElementsAre(
                                    std::pair(1, false), std::pair(5, false), std::pair(1, true)));
@@ -154,12 +154,12 @@ TEST(Tn103Controls, ADirectOneExecutesItsOwnSelectionOnly) {
 
 TEST(Tn103Controls, ADirectOneExecutesNothingWhenItsTimeIsOver) {
   Relays relays{{.options = "0,1,1,0,1,1,1,1,0"}};
-  for (int i = 0; i < 8; ++i) relays.control(5, 1, 1);  // relay 2 is dead
+  for (int i = 0; i < 3; ++i) relays.control(5, 1, 1);  // relay 2 is dead
   relays.control(2, 7, 1);
-  EXPECT_THAT(relays.heard(8500ms), testing::EndsWith(Write("28", "01 F9", "02", "02")));
+  EXPECT_THAT(relays.heard(9500ms), testing::EndsWith(Write("28", "01 F9", "02", "02")));
   for (int i = 0; i < 3; ++i) relays.control(1, 1, 1);
   relays.say(Write("2C", "01 F9", "02", "02"));
-  EXPECT_THAT(relays.heard(8s), testing::Not(testing::HasSubstr("01 FE FA")));
+  EXPECT_THAT(relays.heard(15s), testing::Not(testing::HasSubstr("01 FE FA")));
   EXPECT_THAT(Relays::results, testing::Contains(std::pair(2, false)));
 }
 

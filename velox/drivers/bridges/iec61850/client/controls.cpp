@@ -28,15 +28,6 @@ bool Has(const ALLDATAVALUE& row, const char* part) {
   return row.strLogicNodeName.find(part) != std::string::npos;
 }
 
-void Answer(int commid, const kit::Control& order, bool done) {
-  const int refusal = order.close() ? 3 : 4;
-  kit::AnswerControl(commid, order.step, order.point, done ? order.operation : refusal);
-}
-
-void SendIec61850YkYtCheckFlag(int commid, int point, int operation) {
-  kit::AnswerControl(commid, kit::Control::kSelect, point, operation);
-}
-
 // Empty for an object that isn't switched, raised or lowered.
 Buffer ControlValue(const Node& ctlVal, const Command& command) {
   if (ctlVal.type.kind == mms::kFloat) return {};
@@ -118,7 +109,7 @@ void Select(ClientPort& port, const Command& command, const Outcome& then) {
 
 void Finish(ClientPort& port, const Command& command, bool done) {
   port.session.controlling = false;
-  Answer(port.commid, command.order, done);
+  kit::Ended(port.commid, command.order, done);
 }
 
 // With enhanced security the answer waits for the termination, which may be ahead of the response.
@@ -134,7 +125,7 @@ void Operate(ClientPort& port, const Command& command, BYTE ctlNum) {
       Prolong(port.commid, {command.order.point, command.order.step, command.order.operation},
               kUntilTermination);
     if (!accepted && port.session.unterminated.erase(command.object) != 0)
-      Answer(port.commid, command.order, false);
+      kit::Ended(port.commid, command.order, false);
   });
 }
 
@@ -204,12 +195,11 @@ bool Queue(ClientPort& port, const kit::Control& order) {
   const bool selects = Selects(static_cast<int>(model));
   const auto type = TypeOf(static_cast<int>(model), order.step);
   if (!type) return true;
-  // Where two channels get every control, the other one may carry it out and answer.
-  if (!port.current().up) return SioParam[port.commid].YkDoubleChannelFlag != 0;
+  if (!port.current().up) return false;
   Node* object = ControlObjectOf(*row->leaf);
   if (!selects && type == Command::kSelect) {
     port.session.operated.erase(object);
-    SendIec61850YkYtCheckFlag(port.commid, order.point, order.operation);
+    kit::ConfirmSelect(port.commid, order);
     return true;
   }
   // A point that is named by the command itself, such as a reset, has one direction.
@@ -230,7 +220,7 @@ void WorkOffControls(ClientPort& port) {
     return mms::HasPassed(kUntilTermination, one.second.since, port.now);
   });
   if (late != session.unterminated.end())
-    Answer(port.commid, session.unterminated.extract(late).mapped().order, false);
+    kit::Ended(port.commid, session.unterminated.extract(late).mapped().order, false);
 
   if (session.controlling || port.dblYkYtParam.empty()) return;
   const Command command = port.dblYkYtParam.front();
@@ -254,14 +244,14 @@ void TakeControlNews(ClientPort& port, const mms::ControlNews& news) {
   const Node* service = port.remote_vmd_ctrl->find(mms::Name::OfReference(news.reference));
   if (!news.terminated || service == nullptr) return;
   if (const auto ended = port.session.unterminated.extract(service->parent))
-    Answer(port.commid, ended.mapped().order, !news.cause);
+    kit::Ended(port.commid, ended.mapped().order, !news.cause);
 }
 
 void GiveUpControls(ClientPort& port) {
   for (const auto& [object, command] : std::exchange(port.session.unterminated, {}))
-    Answer(port.commid, command.order, false);
+    kit::Ended(port.commid, command.order, false);
   for (const Command& command : std::exchange(port.dblYkYtParam, {}))
-    Answer(port.commid, command.order, false);
+    kit::Ended(port.commid, command.order, false);
 }
 
 }  // namespace iec61850
@@ -272,6 +262,5 @@ void MakeIEC61850CLIENTYkYtCommand(int commid, unsigned char* buf, int len) {
   const auto order = kit::Control::Read(buf, len);
   if (!order || len > iec61850::kMessageBytes)
     return ConsolePrint("MakeIEC61850CLIENTYkYtCommand failed: len = %d\n", len);
-  if (!order->confirmation && !iec61850::Queue(*port, *order))
-    iec61850::Answer(commid, *order, false);
+  if (!order->confirmation && !iec61850::Queue(*port, *order)) kit::Ended(commid, *order, false);
 }

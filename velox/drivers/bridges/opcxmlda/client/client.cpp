@@ -54,7 +54,7 @@ bool Queue(int commid, Device& device, const Order& order) {
   return true;
 }
 
-// Hosts get no answer to an execution that is taken, whatever becomes of it.
+// What becomes of an execution is told when the server has answered.
 void MakeOpcXmlDaClientYkYtCommand(int commid, OPCXMLDACLIENTPORTDEF& port,
                                    const kit::Control& control) {
   ConsolePrint("opcxmldaclient--ykpoint=%d\n", control.point);
@@ -67,7 +67,7 @@ void MakeOpcXmlDaClientYkYtCommand(int commid, OPCXMLDACLIENTPORTDEF& port,
     };
     for (Device& device : port.m_psDevices)
       bridges::Withdraw(commid, control.point, device.dblYkYtYsParam, closes);
-    return kit::AnswerControl(commid, phase, control.point, control.operation);
+    return void(kit::Ended(commid, control, true));
   }
   Order order = Switching(control.point, control.operation);
   Device* device = FindDevice(port, order);
@@ -75,8 +75,7 @@ void MakeOpcXmlDaClientYkYtCommand(int commid, OPCXMLDACLIENTPORTDEF& port,
     ConsolePrint("MakeOpcXmlDaClientYkYtCommand: ykpoint = %d unconfiged\n", control.point);
   const bool selects = phase == kit::Control::kSelect;
   if (!device || !(selects ? CanLeave(commid, *device, order) : Queue(commid, *device, order)))
-    kit::AnswerControl(commid, kit::Control::kSelect, control.point,
-                       order.write_val != 0 ? 3 : 4);  // these two say no
+    kit::RefuseControl(commid, control);
   else if (selects)
     kit::ConfirmSelect(commid, control);
 }

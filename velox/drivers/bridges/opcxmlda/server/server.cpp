@@ -95,7 +95,7 @@ void MakeOpcXmlDaServerYkYtCommand(int commid, const kit::Control& control) {
     ConsolePrint("MakeOpcXmlDaServerYkYtCommand: ykpoint = %d unconfiged", control.point);
     kit::RefuseControl(commid, control);
   } else if (phase != kit::Control::kNone) {
-    kit::AnswerControl(commid, phase, control.point, control.operation);
+    kit::Ended(commid, control, true);
   }
 }
 

@@ -32,10 +32,8 @@ const ModbusReplies ModbusAPQ9100DataProcess{.exceptions = ModbusAPQ9100Refused,
                                              .analogs = {ModbusAiDataStandardProcess, "statistics"},
                                              .events = OwnEvents,
                                              .settings = ModbusAPQ9100Settings,
-                                             .controls = ModbusControlConfirmed,
                                              .others = ModbusAPQ9100Written};
-const ModbusReplies ModbusASR240DataProcess{
-    .events = OwnEvents, .protection = OwnProtection, .controls = ModbusControlConfirmed};
+const ModbusReplies ModbusASR240DataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies ModbusBDF100DataProcess{
     .bits = OwnBits, .states = OwnStates, .events = OwnEvents};
 const ModbusReplies ModbusBDM100MDataProcess{
@@ -54,8 +52,7 @@ const ModbusReplies ModbusDMC1500DataProcess{.states = OwnStates};
 const ModbusReplies ModbusDmc300DataProcess{.states = OwnStates};
 const ModbusReplies ModbusDTS9002DataProcess{
     .analogs = OwnAnalogs, .counters = OwnCounters, .others = {nullptr, "recorded data"}};
-const ModbusReplies ModbusDvp364DataProcess{
-    .events = OwnEvents, .protection = OwnProtection, .controls = ModbusControlConfirmed};
+const ModbusReplies ModbusDvp364DataProcess{.events = OwnEvents, .protection = OwnProtection};
 const ModbusReplies ModbusEMU10DataProcess{.bits = Registers, .states = OwnStates};
 const ModbusReplies ModbusENCHANTRESSDataProcess{
     .analogs = OwnAnalogs, .states = OwnStates, .events = Sifang, .protection = F650};
@@ -167,10 +164,8 @@ const ModbusReplies ModbusZ2s4DataProcess{.counters = OwnCounters};
 const ModbusReplies ModbusZDX40DataProcess{.events = OwnEvents};
 const ModbusReplies ModbusZHM10DataProcess{
     .bits = Registers, .analogs = OwnAnalogs, .states = OwnStates};
-const ModbusReplies ModbusZHONGYEDataProcess{.bits = Registers,
-                                             .analogs = OwnAnalogs,
-                                             .events = {ModbusMerlinGerinSOEProcess, "events"},
-                                             .controls = ModbusControlConfirmed};
+const ModbusReplies ModbusZHONGYEDataProcess{
+    .bits = Registers, .analogs = OwnAnalogs, .events = {ModbusMerlinGerinSOEProcess, "events"}};
 
 const ModbusFamily kMeters[] = {
     {.code = 1, .reply = &ModbusScd1000DataProcess},                        // scd1000

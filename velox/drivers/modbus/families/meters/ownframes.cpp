@@ -185,7 +185,7 @@ void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit
   Top9Frame frame(port, GROUP_YK, mark, select ? TOP9_SELECT : TOP9_EXECUTE, 12, device.m_u8DevAddr,
                   static_cast<WORD>(device.sPassWord));
   frame.u16le(step.address).u16le(step.code);
-  if (!frame.send(commid, kit::kCommand, step.pause)) EndControl(commid, port, mark);
+  if (!frame.send(commid, kit::kCommand, step.pause)) EndControl(port, mark);
 }
 
 bool ModbusZNCKFrame(int commid, const MODBUSPORTPARAM& port, int device,

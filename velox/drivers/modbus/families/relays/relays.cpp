@@ -17,8 +17,7 @@ namespace {
 // Their replies only show that they are there.
 void Nothing(int, MODBUSPORTPARAM&, int) {}
 const ModbusReplies kOnlineOnly{.whole = Nothing};
-const ModbusReplies ModbusTop9xxx_hDataProcess{.events = ModbussifangSOEDataProcess,
-                                               .controls = ModbusControlConfirmed};
+const ModbusReplies ModbusTop9xxx_hDataProcess{.events = ModbussifangSOEDataProcess};
 
 const ModbusReplies ModbusGE469DataProcess{.bits = OwnBits,
                                            .analogs = OwnAnalogs,
