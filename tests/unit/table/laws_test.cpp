@@ -232,6 +232,17 @@ Wrong AMuteLineOfAPairHidesNoValue(const LawRow& row) {
   return wrong;
 }
 
+Wrong APairKeepsALineThatAnswers(const LawRow& row) {
+  Plant plant(row, Plant::kPair);
+  plant.dead = {2};
+  for (int second = 0; second < 60; ++second) {
+    plant.run(1);
+    if (SioParam[0].CurrentPort != 0)
+      return "the other line took over in second " + std::to_string(second);
+  }
+  return "";
+}
+
 Wrong ADeadPairKeepsNoValue(const LawRow& row) {
   Plant plant(row, Plant::kPair);
   plant.run(row.starts);
@@ -415,6 +426,7 @@ constexpr Case kCases[] = {
     {LAW(AClosedLineKeepsNoValue)},
     {LAW(EitherLineOfAPairIsEnough)},
     {LAW(AMuteLineOfAPairHidesNoValue)},
+    {LAW(APairKeepsALineThatAnswers)},
     {LAW(ADeadPairKeepsNoValue)},
     {LAW(AUnitInReserveKeepsNoValue)},
     {LAW(TheDeadDontStarveTheLiving)},

@@ -4,6 +4,7 @@
 #include "base/time/xtime.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "port/silence.h"
 #include "records/state.h"
 
 namespace kit {
@@ -22,6 +23,7 @@ void CountGoodFrame(int commid, Bytes shown) {
   const int current = SioParam[commid].CurrentPort;
   if (current < kMaxPorts) SioParam[current].dLineCommTime = TimeEx2();
   SioParam[commid].Status = 1;
+  SioParam[commid].MsgNum = SioParam[commid].MsgNum + 1;
   if (!shown.empty())
     WatchDataPutDispBuf(commid, kWatchReceived, shown.data(), static_cast<int>(shown.size()));
 }
@@ -30,6 +32,7 @@ void CountBadFrame(int commid, int len) {
   if (!IsVeloxPtr(commid) || len < 0) return;
   SioParam[commid].ErrMsgNum = SioParam[commid].ErrMsgNum + len;
   SioParam[commid].LostSyncCnt = SioParam[commid].LostSyncCnt + 1;
+  NoteBadFrame(commid);
 }
 
 }  // namespace kit

@@ -24,13 +24,15 @@ double LastWord(const std::array<int, 3>& pair) {
   return last;
 }
 
+bool SpeaksByItself(int commid) {
+  const SIO_PARAM_VELOX_DEF* velox = SioParam[commid].m_psVelox;
+  return DriverOf(commid).Listens || (velox != nullptr && velox->PortType == PORT_FORWARDING);
+}
+
 // Of two channels to one station only one asks, and the other may show the points.
 bool IsAsked(int commid) {
-  const FUNCTION_CALL& driver = DriverOf(commid);
-  const SIO_PARAM_DEF& port = SioParam[commid];
-  return !driver.Listens && driver.Connections == CONNECTIONS_FRAMEWORK &&
-         port.DoubleChannelFlag == 0 &&
-         !(port.m_psVelox != nullptr && port.m_psVelox->PortType == PORT_FORWARDING);
+  return !SpeaksByItself(commid) && SioParam[commid].DoubleChannelFlag == 0 &&
+         DriverOf(commid).Connections != CONNECTIONS_OWN_ALWAYS_OPEN;
 }
 
 // What the pair owes, if it does: any word that came since settles it.
@@ -61,10 +63,26 @@ void BeginAnew(int commid, const std::array<int, 3>& pair, double now) {
 }  // namespace
 
 void NoteRequest(int commid) {
-  if (!IsPort(commid)) return;
+  if (!IsPort(commid) || DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK) return;
   const auto pair = PairOf(commid);
   OWED_WORD& owed = OwedBy(pair);
   if (owed.since == 0 || owed.closed) owed = {TimeEx2(), LastWord(pair), false};
+  if (SioParam[commid].PortNoDataCnt == 0) SioParam[commid].PortNoDataCnt = 1;
+  BadAnswers[commid] <<= 1;
+}
+
+// While the answer is missing they may be noise: an open line hums.
+void NoteBytes(int commid) {
+  SIO_PARAM_DEF& port = SioParam[commid];
+  const bool missing = port.m_psVelox->SendCmdFlag != 0 && port.m_psVelox->RevCmdFlag == 0;
+  if (SpeaksByItself(commid) || !missing) port.PortNoDataCnt = 0;
+}
+
+void NoteBadFrame(int commid) { BadAnswers[commid] |= 1; }
+
+bool OwesWord(int commid) {
+  return DriverOf(commid).Connections == CONNECTIONS_FRAMEWORK &&
+         (SpeaksByItself(commid) || SioParam[commid].PortNoDataCnt > 0);
 }
 
 bool FallsSilent(int commid, double now) {

@@ -5,13 +5,21 @@
 //
 // Who isn't asked isn't silent: the count begins with the first request after the last word, or
 // when the line closes. Where nobody asks (the row's `Listens`, a master's requests to a forwarding
-// port, a driver with connections of its own) it begins with the last word itself.
+// port) it begins with the last word itself. A driver with connections of its own knows by itself
+// whether its peer is there: while its port is open it is.
 //
 // Both lines of a pair have one memory. A port whose Status is 0 has been judged already: by its
 // driver, or because its twin has the right to send.
+//
+// Whether a pair stays on its line (port/switchover.h) goes by the same rule, for each line by
+// itself: PortNoDataCnt counts only while that line owes a word.
 #pragma once
 
 // True once, when the line has been silent for its driver's time. Its Status is 0 from then on.
 bool FallsSilent(int commid, double now);
 
-void NoteRequest(int commid);  // a frame has left that its device has to answer
+void NoteRequest(int commid);   // a frame has left that its device has to answer
+void NoteBytes(int commid);     // the driver has read what came
+void NoteBadFrame(int commid);  // with a wrong check, say
+
+bool OwesWord(int commid);  // the line that a pair has in use

@@ -1,15 +1,17 @@
 // Two lines to the same devices: only the current port of a pair is polled, and the pair
-// changes over when that one falls silent, garbles too much or is closed. Two pairs may
+// changes over when that one owes a word too long, garbles too much or is closed. Two pairs may
 // in turn be two channels to one station; then the channel whose data count moves as well.
 #include "port/switchover.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <initializer_list>
 #include <iterator>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
+#include "port/silence.h"
 #include "records/state.h"
 
 int (*CountSetPoints)(int port, const int* points, int count) = nullptr;
@@ -18,8 +20,8 @@ namespace {
 
 constexpr double kSilentSeconds = 31;
 constexpr int kTickMilliseconds = 30;
-constexpr int kEnoughMessages = 50;
-constexpr float kBadShare = 0.05F;
+constexpr int kEnoughMessages = 50;  // and as many requests are looked at
+constexpr int kMostBad = kEnoughMessages / 20;
 
 bool IsSilent(int commid, double now) {
   return now - SioParam[commid].PortRecvDataTime >= kSilentSeconds;
@@ -56,11 +58,18 @@ void WatchChannels(const CHANNELS& c, double now) {
   if (port.Status != 0 && IsPort(shown)) SioParam[shown].Status = 1;
 }
 
-bool WantsChange(const SIO_PARAM_DEF& port) {
-  return port.PortNoDataCnt * kTickMilliseconds > kPairSilentMilliseconds ||
-         (port.MsgNum > kEnoughMessages &&
-          static_cast<float>(port.ErrMsgNum) / static_cast<float>(port.MsgNum) > kBadShare) ||
-         port.OpenFlag != kPortOpen;
+bool HasFallenSilent(const SIO_PARAM_DEF& port) {
+  return port.PortNoDataCnt * kTickMilliseconds > kPairSilentMilliseconds;
+}
+
+int BadAnswersOf(int commid) {
+  return std::popcount(BadAnswers[commid] & ((std::uint64_t{1} << kEnoughMessages) - 1));
+}
+
+// A bad line is better than one that was worse when it was left.
+bool GarblesMore(int commid, int other) {
+  const int bad = BadAnswersOf(commid);
+  return SioParam[commid].MsgNum > kEnoughMessages && bad > kMostBad && bad > BadAnswersOf(other);
 }
 
 // False when the pair is done for this pass.
@@ -68,15 +77,18 @@ bool WatchPair(const CHANNELS& c) {
   SIO_PARAM_DEF& port = SioParam[c.port];
   if (port.CurrentPort != c.port || c.master == c.slave || (!IsOpen(c.master) && !IsOpen(c.slave)))
     return false;
-  port.PortNoDataCnt += 1;
-  if (!WantsChange(port)) return true;
-
+  if (OwesWord(c.port)) port.PortNoDataCnt += 1;
   const int next = c.port == c.master ? c.slave : c.master;
+  const bool silent = HasFallenSilent(port);
+  if (!silent && IsOpen(c.port) && !GarblesMore(c.port, next)) return true;
+
   if (!IsOpen(next)) return false;
   port.CurrentPort = SioParam[next].CurrentPort = static_cast<BYTE>(next);
   port.MsgNum = port.LostSyncCnt = port.ErrMsgNum = 0;
   // The other line gets its full time to speak, and so does this one when it is back.
   port.PortNoDataCnt = SioParam[next].PortNoDataCnt = 0;
+  BadAnswers[next] = 0;
+  if (silent) BadAnswers[c.port] = ~std::uint64_t{0};
   VLOG("端口 %d 与端口 %d进行主备端口切换，当前通讯端口为：端口 %d !!!\n", c.port + 1, next + 1,
        next + 1);
   return true;

@@ -10,6 +10,7 @@
 #include "point/pointimage.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "port/silence.h"
 #include "records/driverrows.h"
 #include "records/state.h"
 #include "route/askers.h"
@@ -95,7 +96,7 @@ void PortRecvDataProcess() {
       const Arrival arrival;
       receive(commid, port.RecvBuf.MsgData, count);
       const double now = TimeEx2();
-      port.PortNoDataCnt = 0;
+      NoteBytes(commid);
       port.PortRecvDataTime = now;
       port.RecvCharNum += static_cast<std::uint64_t>(count);
       if (port.ProtocolIdx >= 2) {

@@ -21,6 +21,7 @@ const FUNCTION_CALL* FunCallPtr;
 DEDURIZUVU_DEF DsDedurizuvu;
 DAY_TIME DayTime;
 OWED_WORD OwedWord[kMaxPorts];
+std::uint64_t BadAnswers[kMaxPorts];
 
 char DeviceName[256];
 char Version[256];
@@ -187,6 +188,7 @@ void ResetSharedState() {
   std::memset(modbus_apq9100commid, 0, sizeof modbus_apq9100commid);
   std::memset(a101_apq9100commid, 0, sizeof a101_apq9100commid);
   std::ranges::fill(OwedWord, OWED_WORD{});
+  std::ranges::fill(BadAnswers, 0);
   MaxSerialPortNum = MaxNetPortNum = MaxPortNum = 0;
   iGet_com_port = iValidPortNum = max_protocol_num = 0;
   RestartFlag = RebootFlag = 0;

@@ -73,6 +73,10 @@ struct OWED_WORD {
 };
 extern OWED_WORD OwedWord[kMaxPorts];
 
+// The last requests over each line, a bit each, the newest lowest: set when a bad frame came for an
+// answer. Kept by port/silence.h.
+extern std::uint64_t BadAnswers[kMaxPorts];
+
 // The send right of a redundant pair of front ends.
 int GetFendTxdFlag();
 bool TwinSends();                   // neither unit does at the start

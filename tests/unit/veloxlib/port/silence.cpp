@@ -123,7 +123,8 @@ TEST_F(Silence, CountsFromTheFirstRequestAfterTheLastWord) {
       {"reports by itself, and the clock is set", kListens, {{60, kAnswer}, {90, kClockBack}}, 210},
       {"has a shorter time", kImpatient, {{60, kRequest}}, 90},
       {"is never judged", kNeverJudged, {{60, kRequest}}, 0},
-      {"has connections of its own", kOwnConnections, {}, 120},
+      {"has connections of its own, and says little", kOwnConnections, {{60, kRequest}}, 0},
+      {"has connections of its own, and loses them", kOwnConnections, {{300, kClose}}, 420},
   };
   for (const auto& c : cases) EXPECT_EQ(silentAt(c.row, c.steps), c.silentAt) << c.what;
 }

@@ -1,6 +1,7 @@
 #include "port/switchover.h"
 
 #include "base/time/xtime.h"
+#include "port/silence.h"
 #include "ports.h"
 
 namespace {
@@ -35,42 +36,88 @@ class SwitchOver : public Ports {
     for (int i = 0; i < count; ++i) AlterPortSel();
   }
   int current() const { return SioParam[0].CurrentPort; }
+  void ask() {
+    SioParam[current()].m_psVelox->SendCmdFlag = 1;
+    SioParam[current()].m_psVelox->RevCmdFlag = 0;
+    NoteRequest(current());
+  }
+  void hear(bool answer) {
+    SioParam[current()].m_psVelox->RevCmdFlag = answer ? 1 : 0;
+    NoteBytes(current());
+  }
+  // So many answers, of which each so-manieth comes garbled first.
+  void hear(int answers, int garbled) {
+    for (int i = 1; i <= answers; ++i) {
+      ask();
+      if (garbled > 0 && i % garbled == 0) {
+        NoteBadFrame(current());
+        hear(false);
+        ask();
+      }
+      SioParam[current()].MsgNum += 1;
+      hear(true);
+      ticks(1);
+    }
+  }
 };
 
-TEST_F(SwitchOver, SilentLineGivesWayAfterElevenSeconds) {
-  ticks(366);
-  EXPECT_EQ(current(), 0);
-  ticks(1);
-  EXPECT_EQ(current(), 1);
-  EXPECT_EQ(SioParam[1].CurrentPort, 1);
-  // The other line is silent too: each gets its full time again, for good.
-  for (const int next : {0, 1, 0}) {
-    ticks(350);
+TEST_F(SwitchOver, LineThatOwesAWordGivesWayAfterElevenSeconds) {
+  for (const int next : {1, 0, 1}) {
+    ticks(1000);  // nobody has asked
+    ask();
+    ticks(200);
+    hear(false);  // noise
+    ticks(165);
     EXPECT_EQ(current(), 1 - next);
-    ticks(17);
+    ticks(1);
     EXPECT_EQ(current(), next);
+    EXPECT_EQ(SioParam[1].CurrentPort, next);
   }
+  ask();
+  ticks(300);
+  hear(true);
+  ticks(1000);
+  EXPECT_EQ(current(), 1);
 }
 
-TEST_F(SwitchOver, BadOrClosedLineGivesWayAtOnce) {
-  const struct {
-    unsigned messages, bad;
-    BYTE open, other_open;
-    int current;
-  } rows[] = {
-      {51, 3, 3, 3, 1}, {50, 10, 3, 3, 0}, {100, 5, 3, 3, 0},
-      {0, 0, 0, 3, 1},  {0, 0, 0, 0, 0},   {51, 3, 3, 0, 0},
-  };
-  for (const auto& row : rows) {
-    SCOPED_TRACE(&row - rows);
-    SioParam[0].CurrentPort = SioParam[1].CurrentPort = 0;
-    SioParam[0].MsgNum = row.messages;
-    SioParam[0].ErrMsgNum = row.bad;
-    SioParam[0].OpenFlag = row.open;
-    SioParam[1].OpenFlag = row.other_open;
-    ticks(1);
-    EXPECT_EQ(current(), row.current);
+TEST_F(SwitchOver, WhatSpeaksByItselfIsAlwaysExpectedAndADriversOwnConnectionNever) {
+  std::array<FUNCTION_CALL, 16> rows{};  // the ports have the driver 8
+  FunCallPtr = rows.data();
+  for (const bool listens : {true, false}) {
+    for (FUNCTION_CALL& row : rows) {
+      row.Listens = listens;
+      row.Connections = listens ? CONNECTIONS_FRAMEWORK : CONNECTIONS_OWN;
+    }
+    if (!listens) ask();
+    ticks(367);
+    EXPECT_EQ(current(), 1);
   }
+  FunCallPtr = nullptr;
+}
+
+TEST_F(SwitchOver, ClosedLineGivesWayAtOnce) {
+  SioParam[0].OpenFlag = SioParam[1].OpenFlag = 0;
+  ticks(1);
+  EXPECT_EQ(current(), 0);
+  SioParam[1].OpenFlag = kPortOpen;
+  ticks(1);
+  EXPECT_EQ(current(), 1);
+}
+
+TEST_F(SwitchOver, LineThatGarblesGivesWayToABetterOne) {
+  hear(200, 30);
+  EXPECT_EQ(current(), 0);
+  hear(20, 5);
+  EXPECT_EQ(current(), 1);
+  // That one is dead. What is left is better than nothing.
+  ask();
+  ticks(367);
+  EXPECT_EQ(current(), 0);
+  hear(500, 5);
+  EXPECT_EQ(current(), 0);
+  ask();
+  ticks(367);
+  EXPECT_EQ(current(), 1);
 }
 
 TEST_F(SwitchOver, OnlyTheSendingUnitChangesOver) {

@@ -94,7 +94,6 @@ void Socket::receive(int commid, mms::Association& association) const {
   association.transport().receive(got);
   SIO_PARAM_DEF& port = SioParam[commid];
   port.RecvCharNum += got.size();
-  port.PortNoDataCnt = 0;
   port.PortRecvDataTime = TimeEx2();
   kit::CountGoodFrame(commid, got);
 }
