@@ -2,7 +2,8 @@
 // brought and gives it the next read; the thread touches no point.
 //
 // The port is open from a connect until the next one fails, or the PLC has been gone for the
-// offline time. Between the two a command tries its own connection.
+// offline time. Between the two a command tries its own connection, unless the other line of a pair
+// has the PLC.
 #include "base/debugtext.h"
 #include "base/lock.h"
 #include "base/log.h"
@@ -81,10 +82,9 @@ void TakeRead(Port& port, const Read& read, double now) {
     if (!read.connected) return;
     watch.tried(now);
   }
-  if (!read.lost)
-    Snap7_ClientProcessData(port, read, now);
-  else
-    watch.state = DeviceWatch::kSilent;  // its rest counts from the last connect
+  if (!read.lost) return Snap7_ClientProcessData(port, read, now);
+  watch.state = DeviceWatch::kSilent;  // its rest counts from the last connect
+  if (IsReadOverOtherLine(port)) SetPortOpen(port.commid, false);  // commands leave there
 }
 
 void AskNext(Port& port, Device& device) {

@@ -137,6 +137,8 @@ TEST(Snap7Polling, OfAPairEitherLineKeepsTheValues) {
   bench.answer("07", true, 1);
   const auto lose = [&bench](int line, int other) {
     bench.answer(nullptr, true, line);
+    bench.run(90ms);
+    EXPECT_EQ(+SioParam[0].CurrentPort, other);
     bool valid = true;
     for (int tick = 0; tick < 2000; ++tick) {
       bench.answer("07", true, other);
@@ -145,7 +147,6 @@ TEST(Snap7Polling, OfAPairEitherLineKeepsTheValues) {
     return valid;
   };
   EXPECT_TRUE(lose(0, 1));
-  EXPECT_EQ(+SioParam[0].CurrentPort, 1);
   bench.answer(nullptr, true, 1);
   bench.run(60s);
   EXPECT_EQ(bench.ai(0).AiState, 0);
