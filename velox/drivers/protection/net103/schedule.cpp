@@ -117,7 +117,7 @@ bool AskNext(NET103PORTPARAM& port, int poll, double now) {
 bool AskOwed(NET103PORTPARAM& port, int poll, double now) {
   if (!port.CmdTime[poll].on()) return false;
   for (DEVICEDEF& device : port.sDeviceCfg) {
-    const bool owed = (device.owed & 1U << poll) != 0 && device.missed == 0;
+    const bool owed = (device.owed & 1U << poll) != 0 && device.missed < kMissed;
     if (owed && IsPolled(port, device) && Ask(port, poll, device, now)) return true;
   }
   return false;
@@ -270,10 +270,7 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
                   InitNet103CommandBuffer(port);
                   if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
                     port.roll.missed(device->index);
-                    if (++device->missed >= kMissed) {
-                      device->watch.tried(now);
-                      device->owed = kEveryPoll;
-                    }
+                    if (++device->missed >= kMissed) device->watch.tried(now);
                     if (port.asked.purpose == TAG::kSettings) LoseWrite(port, *device);
                   }
                   if (port.asked.purpose == TAG::kControl) FailControl(port, port.asked.mark);

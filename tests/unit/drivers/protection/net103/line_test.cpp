@@ -140,11 +140,24 @@ TEST(Net103Line, ARelayThatAnswersAgainIsReadAtOnce) {
   for (const int version : {1, 3}) {
     Relays port(Net103(version, "10,0,0,3600,0"));
     port.asked(3s);
-    port.asked(60s, 1);  // relay 2 has stopped
+    port.asked(150s, 1);  // relay 2 has stopped
     const Frames asked = port.asked(30s);
     const std::string request = version == 3 ? Interrogation(2) : "07 81 09 02 FE F5 00";
     EXPECT_THAT(asked, Contains(::testing::StartsWith(request)).Times(1)) << version;
   }
+}
+
+// It answers link tests only, and none of them makes it owe all the others again.
+TEST(SiLine, GroupsThatTheRelayDoesNotAnswerAreAskedOnceAPeriod) {
+  Relays port(Si("0,60,60,0,10,60,60,60"));
+  int polls = 0;
+  for (int second = 0; second < 600; ++second)
+    for (const std::string& asked : port.asked(1s, Relays::kNobody))
+      if (asked.empty())
+        port.bench.receive(port.packet(5, ""));
+      else
+        ++polls;
+  EXPECT_LE(polls, 5 * 11);
 }
 
 TEST(Net103Line, AClockThatGoesBackEndsThePeriod) {
