@@ -118,7 +118,7 @@ struct DEVDEF : Device {
   };
   std::optional<Written> executing;
   int fixwritedflag = 0, fixchangewritedflag = 0;
-  bool unrecorded = false;  // its settings came before it had the name that their tables need
+  std::optional<double> namelessSince;  // its settings came before a cloud had named it
 
   std::optional<kit::Control> selected;  // at the relay
   double selectedAt = 0;

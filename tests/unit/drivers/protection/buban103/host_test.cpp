@@ -354,6 +354,16 @@ TEST_F(Buban103Tables, WaitUntilTheCloudHasNamedTheirRelays) {
   EXPECT_EQ(Table("first", "Change") + Table("second", "Change"), "");
 }
 
+// A cloud names one relay for each of its devices, which may have points of several.
+TEST_F(Buban103Tables, OfARelayThatTheCloudNeverNamesHaveItsTypesName) {
+  ForwardToCloud();
+  read(1);
+  line.run(300s);
+  EXPECT_EQ(Table("relay"), "");
+  read(1);
+  EXPECT_EQ(Table("relay"), "Setting name,value\r\nI,1.5\r\nT,20\r\nS,open\r\n");
+}
+
 TEST_F(Buban103Tables, OfTwoRelaysWithoutNamesAreTwo) {
   for (const int relay : {1, 2, 1}) read(relay);
   EXPECT_EQ(Table("relay"), "Setting name,value\r\nI,1.5\r\nT,20\r\nS,open\r\n");

@@ -106,7 +106,7 @@ struct SettingsMessage : kit::ProtectMessage {
 };
 void Buban103GDprocessWithPFIX(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu);
 void Buban103XujiSettingprocess(Port& port, DEVDEF& device, const Asdu& asdu);
-// What a cloud port calls the relay; null until one has named it, empty when none ever does.
+// What a cloud port calls the relay; null until one has named it, empty when none can.
 const char* CloudsName(const Port& port, const DEVDEF& device);
 
 // descriptions.cpp

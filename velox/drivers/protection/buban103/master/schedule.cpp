@@ -53,8 +53,8 @@ void Interrogate(Port& port, DEVDEF& device, double now) {
 // The one that has waited longest. Settings are left alone while somebody else works on them.
 bool ReadGroup(Port& port, DEVDEF& device, double now) {
   if (device.readingSince && !kit::Passed(now, *device.readingSince, kLongestRead)) return false;
-  const bool named = device.unrecorded && CloudsName(port, device) != nullptr;
-  if (named) device.unrecorded = false;
+  const bool named = device.namelessSince && CloudsName(port, device) != nullptr;
+  if (named) device.namelessSince.reset();
   GROUPDEF* next = nullptr;
   for (GROUPDEF& group : device.m_saGroupDef) {
     const bool settings = group.info->m_iDataType == GROUP_SETTINGS;

@@ -97,7 +97,7 @@ class SettingsAnswer {
   void learn(const DataSet& set, int index);
   int pointOf(int entry) const;
   void store(int point, const Value& value);
-  std::string tableName() const;
+  std::string tableName();
   int settingsWithPoints() const;
   void describe(int point, const Value& value) const;
   void add(int number, const Value& value, bool isSwitch);
@@ -178,10 +178,7 @@ void SettingsAnswer::store(int point, const Value& value) {
   SetPntMsg(commid, point, &fix, PNT_FIX, PNT_SECOND_VALUE);
 
   const std::string table = tableName();
-  if (table.empty()) {
-    device_.unrecorded = true;
-    return;
-  }
+  if (table.empty()) return;
   for (const BYTE attr : {PNT_NAME, PNT_MULTIPLIER, PNT_UNIT})
     GetPntMsg(commid, point, &fix, PNT_FIX, attr);
   const int index = point - device_.firstFix;
@@ -193,12 +190,17 @@ void SettingsAnswer::store(int point, const Value& value) {
 }
 
 // What the files of the relay's settings are called. Empty until the cloud that gets them has named
-// the relay: under another name, old ones would pass for changes.
-std::string SettingsAnswer::tableName() const {
+// the relay: under another name, old ones would pass for changes. A cloud names one relay for each
+// of its devices. Others that it forwards, too, wait in vain.
+std::string SettingsAnswer::tableName() {
   constexpr std::size_t kLongest = 126;
+  constexpr double kLongestWait = 300;
   const char* name = CloudsName(port_, device_);
-  if (name == nullptr && !kit::comtrade::CloudFolders(port_.commid, device_.index).empty())
-    return {};
+  if (name == nullptr && !kit::comtrade::CloudFolders(port_.commid, device_.index).empty()) {
+    const double now = TimeEx2();
+    if (!device_.namelessSince) device_.namelessSince = now;
+    if (!kit::Passed(now, *device_.namelessSince, kLongestWait)) return {};
+  }
   if (name != nullptr && *name != 0) return std::string(name).substr(0, kLongest);
   const auto first = std::ranges::find(port_.m_psDev, device_.m_szType, &DEVDEF::m_szType);
   return &*first == &device_ ? device_.m_szType
