@@ -43,7 +43,8 @@ std::optional<Element> ElementOf(const Request& request, bool wholeGroup, DWORD 
     if (integers && !point) value = value != 0 ? kSwitchOn : kSwitchOff;
   }
   const bool whole = value == std::trunc(value);
-  if (real || whole)
+  // A measurand has quality bits, and its value beside them as the version has it.
+  if ((real || whole) && told.type != iec103::kMeasurand)
     if (auto element = Number(told.type, told.size, value)) return element;
 
   if (!port.headed())  // the first two are control words

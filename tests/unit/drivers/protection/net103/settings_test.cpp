@@ -362,6 +362,15 @@ TEST(Net103Settings, AreWrittenInTheTypeThatTheRelayHasTold) {
   }
 }
 
+TEST(Net103Settings, OneToldAsAMeasurandIsWrittenAsANumber) {
+  Relays port(Net103(3));
+  port.say("0A 81 2A 02 FE F1 00 01  02 01 01 0C 02 01 50 00");
+  port.asked();
+  EXPECT_EQ(port.request(2, 21, "00 00 00 01 00 00 41 F0 00 00"), kTaken);
+  EXPECT_THAT(port.asked(90ms),
+              ElementsAre("0A 81 28 02 FE F9 00 01 02 01 01 07 04 01 00 00 F0 41"));
+}
+
 TEST(Net103Settings, AConfirmedSwitchOfTheSettingGroupIsExecuted) {
   for (const bool confirmed : {true, false}) {
     Relays port(Net103(3));
