@@ -126,7 +126,7 @@ class Cloud(unittest.TestCase):
         with broker.Broker(started=False) as cloud, \
                 start(ports=[cloud_port(50, "mora,1,mora,,,0.05")]) as gateway:
             def told():
-                return len(re.findall("commid=(?:49|50) .*(?:connLost|Disconnected)", gateway.log))
+                return len(re.findall("commid=(?:49|50) .*(?:connLost|Connect failed|Disconnected)", gateway.log))
 
             def outage():  # of many documents
                 calls = gateway.console.count("commid=49 Connect failed")

@@ -24,6 +24,10 @@ inline NextItem ItemsInTurn(kit::Items& items) {
   return [&items](const char*) { return items.next(); };
 }
 
+// A text in UTF-8, as it leaves in documents and topics and is compared with what arrives, and
+// without half a character at its end. The bytes count as they are configured.
+std::string Kept(const kit::Item& item, std::size_t most = std::string::npos);
+
 // Where the drivers differ.
 struct BrokerRules {
   std::string host;  // for an empty item

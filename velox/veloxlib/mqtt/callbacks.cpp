@@ -89,6 +89,9 @@ void mqtt_onConnectFailure(void* context, Failure* response) {
   State& state = StateOf(context);
   state.connected = false;
   std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, ReasonOf(response));
+  // The log lies on flash: one line an outage. The loss of a connection has told its own.
+  if (state.refusalTold.exchange(MqttClient::kDisconnected) != MqttClient::kDisconnected)
+    MQTT_NOTE(state, "commid=%d Connect failed, rc %s\n", state.commid + 1, ReasonOf(response));
   CallBrokerLater(state);
 }
 

@@ -24,25 +24,12 @@ const char* const gpStrMQTT_SUBConfigInfo[] = {"*******MQTT_SUB规约开始*****
 namespace pubsub {
 namespace {
 
+using cloud::Kept;
 using cloud::NextItem;
 
 constexpr std::size_t kName = 64, kDevNo = 29, kTag = 46, kCode = 18;  // characters that are kept
 constexpr int kMostDevices = 65535;  // as many as a port has digital points to show them
 constexpr char kDefaultMakerSn[] = "000000000000001";
-
-// In UTF-8, as it leaves in documents and topics, and without half a character at its end. The
-// bytes count as they are configured.
-std::string Kept(const kit::Item& item, std::size_t most = std::string::npos) {
-  std::size_t end = 0;
-  const bool pairs = IsGb2312(item.text);
-  for (std::size_t next = 0; next < item.text.size() && next <= most; end = next) {
-    const bool ascii = static_cast<unsigned char>(item.text[next]) < 0x80;
-    next += pairs && !ascii ? 2 : 1;
-    while (!pairs && next < item.text.size() && (item.text[next] & 0xC0) == 0x80) ++next;
-    if (next > most) break;
-  }
-  return ToUtf8(item.cut(end));
-}
 
 void Take(const kit::Item& item, std::string& field, std::size_t most,
           std::string_view whenEmpty = {}) {

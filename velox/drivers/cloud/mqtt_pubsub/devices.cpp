@@ -25,7 +25,7 @@ constexpr std::string_view kProtocol = "MQTTPUBSUB";
 void TakeEntry(const kit::Item& item, std::size_t least, std::size_t most, std::string& field,
                const char* name, bool secret = false) {
   if (item.text.size() < least) return;
-  field = item.cut(most);
+  field = cloud::Kept(item, most);
   ConsolePrint("%s=%s\n", name, secret ? "***" : field.c_str());
 }
 

@@ -76,7 +76,7 @@ struct MQTT_SUBDEVDEF {
   int aipntstart = 0, dipntstart = 0, pipntstart = 0;
 
   kit::FirstValues firstValues;
-  bool heard = true;               // what it publishes of its points has been read
+  bool ready = true;               // its points have been read, and what it publishes isn't lost
   double alldatapublishTime = 0;   // when its cycle was due last
   double realdatapublishTime = 0;  // when its changes were
   int m_iOnlineFlag = 0;           // on a port that doesn't forward: 1 online, 2 offline
@@ -106,8 +106,8 @@ struct MQTT_SUBDEVDEF {
   bool isListed() const {
     return flavour != nullptr && (opts.publisher == 1 || opts.publisher == 2);
   }
-  // True when its cycle is over, and its points are known; the next one begins, whatever becomes of
-  // the document.
+  // True when its cycle is over, and it is ready; the next one begins, whatever becomes of the
+  // document.
   bool takeCycle(double now);
 };
 
@@ -127,6 +127,8 @@ struct MQTT_SUBPORTPARAM {
   int enableServerCertAuth = 0;         // not used: a broker's certificate is always checked
   cloud::PayloadCipher cipher;
   bool connected = false;  // as of this tick
+  // Otherwise what falls due waits until the broker is back: its period doesn't end.
+  bool delivers() const { return connected || opts.reback != 0; }
   // Topics of too large messages, as the log has them.
   std::map<std::string, double> refusedAt;
 
@@ -165,5 +167,5 @@ inline bool TakePeriod(double now, double& last, double period) {
 }  // namespace pubsub
 
 inline bool MQTT_SUBDEVDEF::takeCycle(double now) {
-  return heard && pubsub::TakePeriod(now, alldatapublishTime, publish_cycle);
+  return ready && pubsub::TakePeriod(now, alldatapublishTime, publish_cycle);
 }

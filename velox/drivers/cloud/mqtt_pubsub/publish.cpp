@@ -20,14 +20,14 @@ bool mypublish(const Port& port, const std::string& topic, std::string_view data
                                      return cipher.encrypt(plain);
                                    }) == 0;
   if (port.cipher.aes_type == cloud::kAesEcb && !port.cipher.aes_key.empty())
-    ConsolePrint("final_length - %zu the result:%s\r\n", payload->size(), payload->c_str());
+    ConsolePrint("final_length - %zu the result:%.64s\r\n", payload->size(), payload->c_str());
   return put_msg_to_mqtt_publish(port.commid, topic, *payload, receipt) == 0;
 }
 
 bool Publish(const Port& port, const std::string& topic, std::string_view document,
              MqttReceipt* receipt) {
-  constexpr std::size_t kLongestTopic = 126;
-  return !document.empty() && mypublish(port, topic.substr(0, kLongestTopic), document, receipt);
+  return !document.empty() &&
+         mypublish(port, topic.substr(0, mqt_opts::kMaxTopicLength), document, receipt);
 }
 
 }  // namespace pubsub

@@ -73,11 +73,15 @@ std::string MillisText(const DAY_TIME& time) {
 
 std::int64_t EpochSeconds() { return TimeMillisconds() / 1000; }
 
-int IdNumber(std::string_view text) { return ATOI(std::string(text).c_str()); }
+std::int64_t IdNumber(std::string_view text) {
+  const std::string digits(text);
+  const bool hexadecimal = text.starts_with("0x") || text.starts_with("0X");
+  return hexadecimal ? ATOI(digits.c_str()) : std::strtoll(digits.c_str(), nullptr, 10);
+}
 
 std::optional<std::string> TextOrNumber(JsonView member) {
   if (const auto text = member.text()) return std::string(*text);
-  if (const auto number = member.integer()) return std::to_string(*number);
+  if (const auto number = member.integer64()) return std::to_string(*number);
   return std::nullopt;
 }
 

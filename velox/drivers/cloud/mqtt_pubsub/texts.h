@@ -32,8 +32,9 @@ std::string SecondsText(const DAY_TIME& time = LocalNow());  // 2024-03-01 08:00
 std::string MillisText(const DAY_TIME& time = LocalNow());   // 2024-03-01 08:00:00.030
 std::int64_t EpochSeconds();
 
-// What a configured name or id is as a number: ATOI's, so 0 when it is none.
-int IdNumber(std::string_view text);
+// What a configured name or id is as a number, 0 when it is none. Ids may have more than ten
+// digits.
+std::int64_t IdNumber(std::string_view text);
 
 // A text as it is, a number's whole part in decimal.
 std::optional<std::string> TextOrNumber(JsonView member);

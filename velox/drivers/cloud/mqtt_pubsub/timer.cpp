@@ -46,7 +46,7 @@ bool IsHeard(const Port& port, Device& device, double now) {
 }
 
 void GiveTurn(Port& port, Device& device, double now) {
-  device.heard = IsHeard(port, device, now);
+  device.ready = IsHeard(port, device, now) && port.delivers();
   device.flavour->tick(port, device, now);
 }
 

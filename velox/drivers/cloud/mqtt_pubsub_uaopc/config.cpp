@@ -69,7 +69,7 @@ void ReadItems(kit::Items& items, Port& port) {
   items.skip(1);  // a serial number: that of the parameter store counts
   const cloud::NextItem next = cloud::ItemsInTurn(items);
   cloud::ReadSessionItems(next, port.opts);
-  if (const kit::Item item = items.next()) port.opts.clientid = item.text;
+  if (const kit::Item item = items.next()) port.opts.clientid = ToUtf8(item.text);
   cloud::ReadBrokerItems(next, {.fileFolder = OptFolder()}, port.opts, port.enableServerCertAuth);
   port.opts.ciphers.erase(0, OptFolder().size());  // a list, and no file
   ReadCipher(items, port.cipher);

@@ -21,6 +21,7 @@ constexpr int kFullRuns = 30;  // while a run's number is below it, every point 
 constexpr int kRunsModulo = 200000;
 constexpr int kPointsUnderLock = 200;  // the main loop waits for so many at most
 constexpr std::size_t kLongestName = 254;
+constexpr std::size_t kMostWaiting = 128;  // events of a point: one leaves a run
 
 struct KindNames {
   PNT_KIND kind;
@@ -42,6 +43,29 @@ const KindNames& NamesOf(PNT_KIND kind) {
 
 void Write(const std::vector<std::string>& log) {
   for (const std::string& line : log) VLOG("%s\n", line.c_str());
+}
+
+void Keep(std::deque<SOE_DEF>& waiting, const SOE_DEF& event) {
+  if (waiting.size() >= kMostWaiting) waiting.pop_front();
+  waiting.push_back(event);
+}
+
+void DealOutEvents(Port& port) {
+  for (SOE_DEF event{};
+       ProvHaveSoeData(port.commid) > 0 && ProvAndDelGetSoeData(port.commid, &event) > 0;)
+    Keep(port.events[event.iPntNo], event);
+}
+
+// Some drivers leave events in the point's own ring, and most of those queue them as well.
+void TakeRing(Port& port, int entry, SOE_DATA_BUFF_DEF* ring) {
+  if (!ring || ring->iSoeNum <= 0) return;
+  std::deque<SOE_DEF>& waiting = port.events[entry];
+  const std::deque<SOE_DEF> queued = waiting;
+  for (SOE_DEF event{}; ring->iSoeNum > 0 && GetAndDelSoeDataFromBuff(ring, &event) > 0;)
+    if (std::ranges::none_of(queued, [&](const SOE_DEF& one) {
+          return std::memcmp(&one.SoeTime, &event.SoeTime, sizeof event.SoeTime) == 0;
+        }))
+      Keep(waiting, event);
 }
 
 ua::DateTime FirstTime(const Sample& sample) {
@@ -138,6 +162,7 @@ void PointFields::update(const char* who, bool events, int& counter) {
   for (std::size_t next = 0; next < points_.size();) {
     {
       const VeloxLock lock;
+      if (events) DealOutEvents(port_);
       const std::size_t stop = std::min(next + kPointsUnderLock, points_.size());
       for (; next < stop; ++next)
         if ((points_[next].set == &events_) == events) update(points_[next], run);
@@ -147,12 +172,14 @@ void PointFields::update(const char* who, bool events, int& counter) {
 }
 
 // A digital point's oldest event takes the place of its state.
-bool PointFields::takeEvent(const Point& point, Sample& sample, Run& run) const {
+bool PointFields::takeEvent(const Point& point, Sample& sample, Run& run) {
   if (point.kind != PNT_DI || !run.ready) return false;
-  SOE_DATA_BUFF_DEF* ring = ProvDiTable(*port_.m_psVelox)[point.entry].SoeDataBuff;
-  SOE_DEF event{};
-  if (!ring || HaveSoeDataFromBuff(1, ring) < 1 || GetAndDelSoeDataFromBuff(ring, &event) < 1)
-    return false;
+  TakeRing(port_, point.entry, ProvDiTable(*port_.m_psVelox)[point.entry].SoeDataBuff);
+  const auto waiting = port_.events.find(point.entry);
+  if (waiting == port_.events.end()) return false;
+  const SOE_DEF event = waiting->second.front();
+  waiting->second.pop_front();
+  if (waiting->second.empty()) port_.events.erase(waiting);
   const DAY_TIME time = sample.time = event.SoeTime;
   sample.reading.invalid = event.bState == 0;
   sample.setState(event.bStatus);
@@ -179,7 +206,7 @@ void PointFields::update(Point& point, Run& run) {
   if (run.ready ? !event && !changed && !changeFlag && !run.full : reading.invalid == point.invalid)
     return;
 
-  const bool ownTime = point.kind != PNT_FIX && IsIec61850Client(sample->link.port);
+  const bool ownTime = event || (point.kind != PNT_FIX && IsIec61850Client(sample->link.port));
   if (server_.writeValue(point.variable, StructureOf(reading.kind),
                          Encode(reading, ownTime ? getdatetime(sample->time) : run.now)) !=
       ua::kGood)

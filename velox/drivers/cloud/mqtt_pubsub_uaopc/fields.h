@@ -37,7 +37,7 @@ class PointFields {
   void add(PNT_KIND kind, int entry, std::vector<std::string>& log);
   void update(const char* who, bool events, int& counter);
   void update(Point& point, Run& run);
-  bool takeEvent(const Point& point, Sample& sample, Run& run) const;
+  bool takeEvent(const Point& point, Sample& sample, Run& run);
 
   Port& port_;
   Device& device_;

@@ -1,5 +1,6 @@
 #include "drivers/cloud/mqtt_pubsub_uaopc/identity.h"
 
+#include <array>
 #include <cstdlib>
 #include <cstring>
 
@@ -80,16 +81,32 @@ void Replace(Json& document, JsonView object, const char* key, const char* text,
   if (text != nullptr && object[key]) document.set(object, key, ToUtf8(text));
 }
 
-bool FillIn(Json& document, int provport, int provdevidx) {
+// The parts of a topic: family, model, name, and the rest as the serial number.
+std::array<std::string, 4> PartsOf(std::string_view topic) {
+  std::array<std::string, 4> parts;
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    const std::size_t end = i + 1 < parts.size() ? topic.find('_') : topic.npos;
+    parts[i] = topic.substr(0, end);
+    topic.remove_prefix(end == topic.npos ? topic.size() : end + 1);
+  }
+  return parts;
+}
+
+// An IEC 61850 device without texts of its own is what its topic says.
+bool FillIn(Json& document, int provport, int provdevidx, std::string_view topic) {
   constexpr char kTable[] = "ProductComponentsTable";
   Json table = Json::Copy(document[kTable]);
   if (!document["ProdIdentity"] || !table.at(3)) return false;
   const VeloxLock lock;
   const UnitTexts texts{SioParam[provport].m_psVelox, provdevidx};
   Replace(document, document["ProdIdentity"], "VendorName", texts.get(kVendor), "SIEMENS");
-  Replace(table, table.at(0), "ProductCompName", texts.get(kFamily), "siprotec");
-  Replace(table, table.at(0), "ProdCompOrderNumber", texts.get(kModel));
-  Replace(table, table.at(0), "ProdCompSerialNumber", texts.get(kSerial));
+  const auto& [family, model, name, serial] = PartsOf(topic);
+  const auto text = [](const std::string& part, const char* without = nullptr) {
+    return part.empty() ? without : part.c_str();
+  };
+  Replace(table, table.at(0), "ProductCompName", texts.get(kFamily), text(family, "siprotec"));
+  Replace(table, table.at(0), "ProdCompOrderNumber", texts.get(kModel), text(model));
+  Replace(table, table.at(0), "ProdCompSerialNumber", texts.get(kSerial), text(serial));
   Replace(table, table.at(0), "ProdCompVersion", texts.get(kHardware));
   for (const int item : {2, 3})
     Replace(table, table.at(item), "ProdCompVersion", texts.get(kSoftware));
@@ -147,7 +164,8 @@ void ReCreateAssetInfoFile(int commid, int idevidx, int provport, int provdevidx
   VLOG("ReCreateAssetInfoFile: szSrcFileName = %s, szDestFileName = %s\n", member.c_str(),
        path.c_str());
   Json document = Json::Parse(kit::loadFile(member));
-  if (!FillIn(document, provport, provdevidx)) return;
+  const std::string topic = PortOf(commid)->m_psDevices[idevidx].opts.topic;
+  if (!FillIn(document, provport, provdevidx, topic)) return;
   Replace(document, document, "ProdCompTableLastChange", time(':', '.').c_str());
   ReplaceFile(__func__, path, document.formatted(), 0666);
 }

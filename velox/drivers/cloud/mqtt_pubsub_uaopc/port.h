@@ -4,6 +4,7 @@
 
 #include <array>
 #include <deque>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -13,6 +14,7 @@
 #include "driverkit/jobs/worker.h"
 #include "drivers/cloud/payloadcipher.h"
 #include "mqtt/client.h"
+#include "records/events.h"
 #include "records/state.h"
 
 enum UA_PubSubChannelState { UA_PUBSUB_CHANNEL_RDY = 0, UA_PUBSUB_CHANNEL_CLOSED = 5 };
@@ -56,6 +58,10 @@ struct MQTT_PUBSUBUAOPCPORTPARAM {
   bool opening = false;                // a worker is making it
   bool connected = false;
   unsigned losses = 0;
+
+  // Events of the digital points that are still to be published, by the points' places. They are
+  // taken out of the port's queue, which all devices share.
+  std::map<int, std::deque<SOE_DEF>> events;
 
   std::deque<Device> m_psDevices;  // last: their workers end before the rest goes
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/time/xtime.h"
 #include "stacks/opcua/codec.h"
 
 namespace uapubsub {
@@ -14,7 +15,7 @@ using Members = std::vector<Structure::Member>;
 
 constexpr ua::DateTime kMillisecond = 10'000;
 constexpr std::int64_t kSecondsTo1970 = 11'644'473'600;
-constexpr int kLastYear = 9999;
+constexpr int kFirstYear = 1971, kLastYear = 9999;
 
 Members Value(ua::Type type) {
   return {{"Value_qc", kUInt32}, {"_time", kDateTime}, {"Value", type}};
@@ -113,9 +114,10 @@ ua::DateTime FromUnixTime(std::int64_t seconds) {
 ua::DateTime getdatetime(const DAY_TIME& time) {
   using namespace std::chrono;
   const year_month_day date{year(time.Year), month(time.Month), day(time.Day)};
-  if (time.Year < 1601 || time.Year > kLastYear || !date.ok()) return 0;
-  const auto at = sys_days(date) + hours(time.Hour) + minutes(time.Min) + seconds(time.Sec);
-  return FromUnixTime(at.time_since_epoch().count()) + time.mSec * kMillisecond;
+  if (time.Year < kFirstYear || time.Year > kLastYear || !date.ok()) return 0;
+  DAY_TIME local = time;
+  const std::int64_t milliseconds = SystemTimeToMillseconds(&local, 0);
+  return FromUnixTime(milliseconds / 1000) + milliseconds % 1000 * kMillisecond;
 }
 
 }  // namespace uapubsub

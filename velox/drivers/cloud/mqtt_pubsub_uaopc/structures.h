@@ -35,7 +35,7 @@ ua::Status AddVariable(ua::pubsub::Publisher& server, const ua::NodeId& id, cons
 // For objects of the type ns=1;i=1001: their component "Status" becomes true.
 ua::Status ZovIvarTypeConstructor(ua::NodeStore& nodes, const ua::NodeId& object);
 
-// The fields as they stand, in whatever zone; 0 for what is no date.
+// Of a local time; 0 for what is no date.
 ua::DateTime getdatetime(const DAY_TIME& time);
 ua::DateTime FromUnixTime(std::int64_t seconds);
 

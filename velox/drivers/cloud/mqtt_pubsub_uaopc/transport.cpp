@@ -11,7 +11,8 @@ namespace {
 
 using ua::pubsub::BrokerTransport;
 
-constexpr std::size_t kLongestTopic = 143, kLongestWithSuffix = 125;
+// In UTF-8, where a Chinese character has half as many bytes again as in the configuration.
+constexpr std::size_t kLongestTopic = 214, kLongestWithSuffix = 187;
 constexpr double kCreationRetry = 5000;  // milliseconds
 // So few that the values and events of all devices pass between a file's chunks.
 constexpr std::size_t kChunksUnderWay = 4;

@@ -126,10 +126,19 @@ TEST(CloudConfig, Subscriptions) {
 TEST(CloudConfig, ChineseTextsLeaveAsUtf8) {
   const std::string water = "\xCB\xAE\xCE\xBB";  // 水位
   CloudBench bench{{.devices = {"mora,1," + water + ",,,1," + water, "aqara,1," + water},
-                    .items = {{3, water}, {6, std::string(28, 'x') + water}}}};
+                    .items = {{3, water},
+                              {6, std::string(28, 'x') + water},
+                              {10, water},
+                              {11, water + "*"},
+                              {25, water},
+                              {26, water}}}};
   EXPECT_EQ(bench.port().m_psDevices[0].opts.topic, "水位");
   EXPECT_EQ(bench.port().m_psDevices[0].m_szDeviceTag, "水位");
   EXPECT_EQ(bench.port().devNo, std::string(28, 'x'));  // 29 bytes: no half a character
+  const mqt_opts& broker = *bench.client;
+  EXPECT_THAT((std::vector{broker.username, broker.password, broker.user_property.name,
+                           broker.user_property.value}),
+              ElementsAre("水位", "水位@", "水位", "水位"));
 }
 
 TEST(CloudConfig, Templates) {

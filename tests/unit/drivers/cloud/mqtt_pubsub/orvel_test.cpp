@@ -113,6 +113,28 @@ TEST(Orvel, Commands) {
   EXPECT_EQ(bench.published(), "");
 }
 
+// Platforms write a meter's number with and without quotes, and a Chinese id in UTF-8.
+TEST(Orvel, ACommandReachesTheMeterThatItNames) {
+  const std::string sheet = "\xB1\xED";  // 表, as templates have it
+  const std::pair<std::string, std::string> cases[] = {{sheet, "\"表2\""},
+                                                       {"300000000", "3000000002"}};
+  for (const auto& [stem, named] : cases) {
+    CloudSite site = Site({"orvel,1,ads,,7,,,,,,,,,a", "orvel,2,ads,,8,,,,,,,,,b"});
+    site.units = "2,2,1,1,0,0,0,2,2,1,0,0,0,101,,,,102,,,";
+    site.names = "Ua,,水位,Flow,Breaker,Breaker,Running,Energy,";
+    site.files = {{"inf/a.inf", "1,ORVEL," + stem + "1,5\r\n"},
+                  {"inf/b.inf", "1,ORVEL," + stem + "2,6\r\n"}};
+    CloudBench bench{site};
+    bench.tick();
+    const std::string id = stem == sheet ? R"("meterid":"表2")" : R"("meterid":"3000000002")";
+    EXPECT_THAT(bench.published(), HasSubstr(id));
+    bench.deliver("any", Command("20004", R"({"valuetype":"bool","tagname":"Breaker","value":1,)"
+                                          R"("meterid":)" +
+                                              named + "}"));
+    EXPECT_EQ(bench.commands(), "close 2") << named;
+  }
+}
+
 TEST(Orvel, AControlHappensOnceOrIsRefused) {
   CloudSite site = Site({"orvel,0,ads,,7", "orvel,0,ads,,8"});
   site.controlBase = 0;

@@ -34,6 +34,26 @@ TEST(CloudPort, EveryDeviceShowsTheConnection) {
   }
 }
 
+TEST(CloudPort, ALongTopicIsWhole) {
+  const std::string topic(200, 't');
+  CloudBench bench{{.devices = {"mora,1," + topic}}};
+  bench.run(1020ms);
+  EXPECT_THAT(bench.published(), StartsWith(topic + " {"));
+}
+
+TEST(CloudPort, AnEncipheredDocumentDoesntFillTheConsole) {
+  testing::internal::CaptureStdout();
+  {
+    CloudBench bench{{.devices = {"mora,1,plant"}, .items = {{29, "1"}, {30, "0123456789abcdef"}}}};
+    bench.run(1020ms);
+    EXPECT_GT(bench.published().size(), 200U);
+  }
+  const std::string console = testing::internal::GetCapturedStdout();
+  const std::size_t at = console.find("the result:");
+  ASSERT_NE(at, console.npos);
+  EXPECT_LT(console.find('\r', at) - at, 80U);
+}
+
 TEST(CloudPort, AClockThatGoesBackEndsTheCycle) {
   CloudBench bench{{.devices = {"mora,1,plant,,,600"}}};
   AdvanceTestClock(-3600);
@@ -62,6 +82,17 @@ TEST(Rvlp, OneHeartbeatAPortAndNoDataWhileTheFirstSourceIsDown) {
   EXPECT_EQ(bench.published(), "");
   bench.tick();
   EXPECT_EQ(bench.published(), beat);
+  bench.online = false;
+  bench.run(3s);
+  bench.online = true;
+  bench.tick();
+  EXPECT_EQ(bench.published(), beat);
+}
+
+TEST(Rvlp, LongNumbersStayWhatTheyAre) {
+  CloudBench bench{{.devices = {"rvlp,1,,,3000000001"}}};
+  bench.run(1020ms);
+  EXPECT_THAT(bench.published(), HasSubstr(R"("devId":3000000001)"));
 }
 
 TEST(Rvlp, TheWholePortInOneDocument) {
@@ -134,6 +165,31 @@ TEST(CloudPort, WhatExistsOnceWaitsForTheBrokersWord) {
     EXPECT_THAT(bench.published(), HasSubstr(told));
     bench.run(10s);
     EXPECT_THAT(bench.published(), Not(HasSubstr(told)));
+  }
+}
+
+TEST(CloudPort, WhatFallsDueWithoutABrokerLeavesWhenItIsBack) {
+  const std::pair<const char*, std::vector<std::string>> cases[] = {
+      {"mora,1,plant,,,600", {"plant {"}},
+      {"zvq,1,,,,600", {"/MonitorData", "/Status"}},
+      {"rvlp,1,,,7,600", {R"("cmdId":103)"}},
+      {"bianpozhili,1,rain,,5,600", {"rain/"}},
+      {"orvel,1,ads,,7,600", {"ads/meter", "ads/heartbeat"}},
+  };
+  for (const auto& [device, documents] : cases) {
+    SCOPED_TRACE(device);
+    for (const char* stores : {"0", "1"}) {  // what is refused, in the offline folder
+      CloudBench bench{{.devices = {device}, .items = {{28, stores}}}};
+      bench.run(60ms);
+      bench.published();
+      bench.online = false;
+      bench.run(901s);
+      bench.online = true;
+      bench.run(60ms);
+      const std::string sent = bench.published();
+      for (const std::string& document : documents)
+        EXPECT_EQ(sent.find(document) != sent.npos, *stores == '0') << document;
+    }
   }
 }
 

@@ -11,6 +11,7 @@
 #include "base/paths.h"
 #include "base/text/json.h"
 #include "base/time/xtime.h"
+#include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/identity.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/transport.h"
@@ -167,8 +168,12 @@ TEST(UaPubSubConfig, OfTwoPortsWithOneFirstDeviceTheFirstKeepsTheClientId) {
 
 TEST(UaPubSubTopics, TheKindOfMessageGivesTheEndWhileThereIsRoom) {
   EXPECT_EQ(TopicOf("", "T", UA_DATASETMESSAGE_KEEPALIVE), "T/o/opcua/v3/u/d/f");
-  for (const auto& [name, topic] : {std::pair{124, 142u}, {125, 126u}, {200, 143u}})
+  for (const auto& [name, topic] : {std::pair{186, 204u}, {187, 188u}, {300, 214u}})
     EXPECT_EQ(TopicOf("p", std::string(name, 'x'), UA_DATASETMESSAGE_DATAKEYFRAME).size(), topic);
+  // As long as the configuration lets a Chinese name be.
+  std::string name;
+  while (name.size() < 156) name += "水";
+  EXPECT_EQ(TopicOf("p", name, UA_DATASETMESSAGE_DATAKEYFRAME), "p" + name + "/o/opcua/v3/u/d/t");
 }
 
 TEST(UaPubSubPoints, EachKindAndClassHasItsStructure) {
@@ -237,7 +242,7 @@ TEST(UaPubSubPoints, EventsLeaveOneARunAndAStaleStateDoesNotUndoThem) {
   for (const char* bytes : {"00 01", "00 00", "00 01"}) {
     site.run();
     EXPECT_EQ(site.shown("d0001"), bytes);
-    EXPECT_EQ(site.time("d0001"), UA_DateTime_now());
+    EXPECT_EQ(site.time("d0001"), 132223104000000000);  // 2020-01-01
   }
   site.run(3);
   EXPECT_EQ(site.shown("d0001"), "00 01");
@@ -248,6 +253,43 @@ TEST(UaPubSubPoints, EventsLeaveOneARunAndAStaleStateDoesNotUndoThem) {
     site.run();
     EXPECT_EQ(site.shown("d0001"), bytes);
   }
+}
+
+// As a relay tells it, with or without an entry in the point's own ring.
+TEST(UaPubSubPoints, AShortTripArrivesWhole) {
+  Site site;
+  kit::WriteState(0, 0, 0);
+  site.build();
+  site.run(30);
+  const DAY_TIME first{.Year = 2020, .Month = 1, .Day = 1, .Hour = 8};
+  for (const bool ring : {false, true}) {
+    for (int i = 0; i < 20; ++i) {
+      DAY_TIME time = first;
+      time.Min = static_cast<BYTE>(i);
+      time.Hour += ring;
+      kit::WriteEvent(0, 0, i % 2 == 0, time, kit::kByItself, {.ring = ring});
+      kit::WriteState(0, 0, i % 2 == 0);
+    }
+    for (int i = 0; i < 20; ++i) {
+      site.run();
+      EXPECT_EQ(site.shown("d0001"), i % 2 == 0 ? "00 01" : "00 00") << i;
+      EXPECT_EQ(site.time("d0001"), 132223392000000000 + (i + 60 * ring) * 600'000'000LL) << i;
+    }
+    site.run(3);
+    EXPECT_EQ(site.time("d0001"), 132223392000000000 + (19 + 60 * ring) * 600'000'000LL);
+  }
+}
+
+TEST(UaPubSubPoints, LocalTimesLeaveAsUtc) {
+  const char* const before = std::getenv("TZ");
+  const std::string kept = before != nullptr ? before : "UTC";
+  setenv("TZ", "CST-8", 1);
+  tzset();
+  EXPECT_EQ(getdatetime({.Year = 2020, .Month = 1, .Day = 1, .Hour = 8, .mSec = 5}),
+            132223104000050000);  // 2020-01-01 00:00:00.005
+  EXPECT_EQ(getdatetime({.Year = 2020, .Month = 13}), 0);
+  setenv("TZ", kept.c_str(), 1);
+  tzset();
 }
 
 TEST(UaPubSubPoints, AnIec61850SourceGivesItsOwnTimesAndItsTopic) {
@@ -285,6 +327,20 @@ TEST(UaPubSubFiles, TheAssetDocumentIsTheTemplateFilledIn) {
             R"({},{},{},{"protocol":"MODBUS"}])");
   EXPECT_THAT(file.stem, testing::MatchesRegex("AssetInfo@2024-03-01T..-00-00-000"));
   EXPECT_THAT(document["ProdCompTableLastChange"].compact(), testing::EndsWith(":00:00.000\""));
+}
+
+// It need not tell its model, and is configured with one.
+TEST(UaPubSubFiles, AnIec61850DeviceWithoutTextsIsNamedByItsTopic) {
+  Site site(Line({}), {{"mqttopcpubsub/AssetInfo.json", kTemplate}});
+  const BYTE modbus = SioParam[0].ProtocolIdx;
+  SioParam[0].ProtocolIdx = static_cast<BYTE>(GetPortProtocolIdx("IEC61850CLIENT"));
+  SettleIdentity(site.port, site.port.m_psDevices[0], 0, 0);
+  ReCreateAssetInfoFile(1, 0, 0, 0);
+  SioParam[0].ProtocolIdx = modbus;
+  const WaitingFile file = GetAndJudgeMqtt_pubsub_uaopcFileName(1, 0, 0).value();
+  EXPECT_EQ(
+      Json::Parse(ReadFile(file.path, 9999).value())["ProductComponentsTable"].at(0).compact(),
+      R"({"ProductCompName":"F","ProdCompSerialNumber":"123","ProdCompVersion":"?"})");
 }
 
 TEST(UaPubSubFiles, TheFileThatWasOfferedIsTheOneDeleted) {

@@ -93,7 +93,7 @@ void DovTopics(Port& port, const Device& device) {
 }
 
 void DovTick(Port& port, Device& device, double now) {
-  if (TakePeriod(now, device.dov_heartbeat_time, kHeartbeatSeconds) &&
+  if (port.delivers() && TakePeriod(now, device.dov_heartbeat_time, kHeartbeatSeconds) &&
       (port.dov_register_flag || device.dov_register_flag))
     Publish(port, TopicOf(device) + "/heartbeat", build_dov_heartbeat(device));
   if (!device.takeCycle(now)) return;

@@ -11,11 +11,11 @@ constexpr char kSensor[] = "sensor_device_id";
 
 // With a tag, none when an element names another sensor.
 Json Renamed(const CPSBSMZZJ_MQTT_PACKET_DEF& packet, const Device& device,
-             std::optional<int> tag) {
+             std::optional<std::int64_t> tag) {
   Json content = ContentOf(packet);
   for (JsonView element : content.isArray() ? content.items() : content.members()) {
     if (!element[kSensor]) continue;
-    if (tag && element[kSensor].integer().value_or(0) != *tag) return {};
+    if (tag && element[kSensor].integer64().value_or(0) != *tag) return {};
     if (!device.devId.empty()) content.set(element, kSensor, IdNumber(device.devId));
   }
   return content;

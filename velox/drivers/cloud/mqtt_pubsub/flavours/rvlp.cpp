@@ -36,7 +36,7 @@ std::string Closed(Json reply, bool done) {
 
 int CommandOf(JsonView message) {
   const JsonView id = message["cmdId"];
-  return id.text() ? IdNumber(*id.text()) : id.integer().value_or(-1);
+  return WholeOf(id).value_or(id.text() ? 0 : -1);
 }
 
 std::string DeviceAsked(JsonView message) { return TextOrNumber(message["devId"]).value_or(""); }
@@ -55,11 +55,11 @@ std::string build_json_data_v1(const Port& port, const Device& device) {
 }
 
 // A counter shows its raw count here, and its value in the periodic document.
-void PushVariable(Rows& list, const Point& point, const std::string& time, double varId) {
+void PushVariable(Rows& list, const Point& point, const std::string& time, std::int64_t varId) {
   list.push({{"varName", point.name},
              {"varValue", point.kind == PNT_PI ? point.raw : point.number()},
              {"readTime", time},
-             {"varId", varId},
+             {"varId", static_cast<double>(varId)},
              {"isWarn", 0.0}});
 }
 
@@ -165,10 +165,9 @@ void RvlpTopics(Port& port, const Device& device) {
 
 void RvlpTick(Port& port, Device& device, double now) {
   const double since = now - port.dheartbeattime;
-  if (port.m_iWgPlus > 0 && (since < 0 || since > port.m_iWgPlus)) {
+  if (port.connected && port.m_iWgPlus > 0 && (since < 0 || since > port.m_iWgPlus)) {
     port.dheartbeattime = now;
-    if (port.connected)
-      mypublish(port, UpTopic(port), Head(port, kHeartbeat).add("csq", "0").compact());
+    mypublish(port, UpTopic(port), Head(port, kHeartbeat).add("csq", "0").compact());
   }
   if (device.takeCycle(now)) Publish(port, UpTopic(port), build_json_data_v1(port, device));
 }

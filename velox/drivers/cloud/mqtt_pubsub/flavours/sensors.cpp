@@ -37,7 +37,7 @@ std::vector<Point> Listed(const Port& port, const Device& device, Kinds kinds, b
 }
 
 std::string Readings(const Port& port, const Device& device, const std::vector<Point>& points) {
-  const double sensor = IdNumber(device.devId);
+  const auto sensor = static_cast<double>(IdNumber(device.devId));
   Rows list;
   for (const Point& point : points) {
     list.push({{"sensor_device_id", sensor},
@@ -84,8 +84,8 @@ std::string Events(const Port& port, const Device& device) {
 
 // Events take the place of the points, and wait for the broker.
 void BianpozhiliTick(Port& port, Device& device, double now) {
+  DealOutEvents(port, device);  // also without a broker: the port's queue is short
   if (!device.takeCycle(now)) return;
-  DealOutEvents(port, device);
   const std::string topic = GatewayTopic(port, device);
   if (device.events.empty())
     Publish(port, topic, Readings(port, device, Listed(port, device, {PNT_AI}, true)));

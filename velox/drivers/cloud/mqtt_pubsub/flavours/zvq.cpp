@@ -274,10 +274,11 @@ void ZvqTopics(Port& port, const Device& device) {
 }
 
 void ZvqTick(Port& port, Device& device, double now) {
-  const bool asked = device.heard && std::exchange(device.zvq_pub_now, false);
+  const bool asked = device.ready && std::exchange(device.zvq_pub_now, false);
   if (asked || (device.takeCycle(now) && !device.zvq_pub_Pause))
     Publish(port, device.opts.topic + "/MonitorData", build_zvq_MonitorData(port, device));
-  if (!asked && !device.zvq_pub_Pause && TakePeriod(now, device.zvq_getstatustime, kStatusSeconds))
+  if (!asked && !device.zvq_pub_Pause && port.delivers() &&
+      TakePeriod(now, device.zvq_getstatustime, kStatusSeconds))
     Publish(port, StatusTopic(device), build_zvq_GetStatus(port));
 }
 
