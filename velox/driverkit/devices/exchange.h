@@ -12,6 +12,10 @@
 // the other devices go on. So it is known what a late reply answers: it counts when nothing else
 // was asked since. Where replies name no device, and while a device's answers take longer than one
 // answer time, the line waits for all three.
+//
+// What stays away for longer may still come. It would pass for the answer to the next reading, that
+// one's for the next one's, and so on for ever. So the first answer behind a silence isn't used:
+// when nothing more has come for a while, the reading leaves again.
 #pragma once
 
 #include <bitset>
@@ -55,6 +59,8 @@ class Exchange {
   bool isOverdue(WORD number, const Shown& reply);
 
  private:
+  static constexpr int kAnswerTimes = 3;
+
   // A copy of a request that may still be answered.
   struct Open {
     int device = 0;
@@ -64,11 +70,17 @@ class Exchange {
     int answers = 1;  // that may come since then, its own among them
   };
   struct Pace {
-    int inVain = 0;   // readings in a row
-    double late = 0;  // when an answer took longer than the answer time
+    double usual = 0;  // seconds that an answer takes
+    int inVain = 0;    // readings in a row
+    double late = 0;   // when an answer took longer than the answer time
+    Asked last;
+    bool owes = false;  // an answer to that
+    Asked silent;       // an earlier one that may be answered as well; several have no frame
   };
 
+  double longest() const { return kAnswerTimes * answerTime_; }
   bool over(const Open& one, double now) const;
+  void noteSilence(Pace& pace, bool repeat);
   bool isEarlier(const Open& one) const {
     return one.device == asked_.device && one.frame != asked_.frame;
   }
@@ -76,8 +88,8 @@ class Exchange {
   bool anonymous_;
   Asked asked_;
   bool answered_ = true;
-  bool behindSilence_ = false;   // the one before it was left unanswered
-  double usual_ = 0;             // seconds that an answer takes
+  bool unsure_ = false;          // what comes may answer an earlier one
+  bool again_ = false;           // so it leaves again
   double first_ = 0, left_ = 0;  // when it left, and its last repeat
   double answerTime_ = 0;
   std::vector<Open> open_;  // oldest first

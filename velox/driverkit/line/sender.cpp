@@ -24,6 +24,7 @@ struct {
   bool alone = false;
   bool requestNext = false;  // before the commands that wait
   bool operates = false;     // the device, so it mustn't arrive late
+  double quiet = 0;          // seconds until it leaves again, whatever has come
 } onLine[kMaxPorts];
 
 bool CarriesStream(int commid) {
@@ -74,6 +75,19 @@ bool SendTurn::open() {
 bool SendTurn::waiting() {
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
   if (line.SendCmdFlag == 0 || line.RevCmdFlag != 0) return false;
+  if (const double quiet = onLine[commid_].quiet; quiet > 0) {
+    const auto waits = [&line](int buffer) {
+      return buffer > line.LastGetCmdBuf && line.PollCmd[buffer].MsgCnt > 0;
+    };
+    if (waits(kCommand) || waits(kAtOnce)) {
+      line.RevCmdFlag = 1;
+    } else {
+      if (!Passed(now_, line.RetryTimeCnt, quiet)) return true;
+      line.SendCmdFlag = 0;
+      line.ReSendCmdFlag = 1;
+    }
+    return false;
+  }
   if (!Passed(now_, line.RetryTimeCnt, line.RetryTime)) return true;
   line.RetryTimeCnt = now_;
   if (onLine[commid_].waits > 0) {
@@ -186,6 +200,14 @@ bool IsInCharge(int commid) {
 
 void Answered(int commid) {
   if (IsVeloxPtr(commid)) Exchange(commid).RevCmdFlag = 1;
+}
+
+bool AskAgain(int commid, double now, double quiet) {
+  if (Exchange(commid).SendCmdFlag == 0) return false;
+  Exchange(commid).RetryTimeCnt = now;
+  onLine[commid].quiet = quiet;
+  SioParam[commid].PortNoDataCnt = 0;  // the line lives
+  return true;
 }
 
 bool LetsRequestIn(int commid) {

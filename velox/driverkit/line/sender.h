@@ -69,6 +69,10 @@ inline constexpr double kLongestWait = 30;
 // The exchange on the line was answered: the next tick takes the next command.
 void Answered(int commid);
 
+// What came may belong to an earlier command. When nothing has come for so many seconds, the one on
+// the line leaves again, unless others wait. False: it has been given up.
+bool AskAgain(int commid, double now, double quiet);
+
 // Requests wait for commands. But behind one that stands alone the next request may have a turn,
 // though others wait: it leaves before them.
 bool LetsRequestIn(int commid);

@@ -76,6 +76,8 @@ TEST(ModbusTrouble, ALateReplyLeavesEachRegisterItsPoint) {
   } cases[] = {{"once late", "", 0.1, 0.45},
                {"once late, RTU over TCP", "502,192.168.1.20,3,0,0.0.0.0,0", 0.1, 0.45},
                {"once very late", "", 0.1, 0.85},
+               {"once later than anybody waits", "", 0.1, 1.2},
+               {"once gone for long", "", 0.1, 10},
                {"always a little late", "", 0.35, 0.35},
                {"always late", "", 0.5, 0.5},
                {"always very late", "", 0.8, 0.8}};
