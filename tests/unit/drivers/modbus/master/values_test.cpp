@@ -114,6 +114,7 @@ TEST(ModbusValues, BitsInRegistersKeepToTheirRequest) {
     int order;
     std::array<Request, 2> requests;  // the first and the third bit of each are on
     std::string states;
+    std::string named = "";  // points that the template names
   } cases[] = {
       {"emu10",
        0,
@@ -126,6 +127,12 @@ TEST(ModbusValues, BitsInRegistersKeepToTheirRequest) {
        {{{10, "05 02"}, {8, "05"}}},
        "0110000010"
        "10100000-"},
+      {"emu10",
+       1,
+       {{{8, "05"}, {10, "05 02"}}},
+       "10100000"
+       "01------10100000-",
+       "\n24,YX,1,1,1,,,24"},
       {"pac3100",
        1,
        {{{8, "05"}, {19, "05 80 05"}}},
@@ -141,7 +148,7 @@ TEST(ModbusValues, BitsInRegistersKeepToTheirRequest) {
   for (const auto& test : cases) {
     SCOPED_TRACE(test.model + std::string(" ") + test.states);
     const auto& all = test.requests;
-    Master line(Format("1,YAOXINCMD,2,0,%d,2,100,%d", all[0].count, all[1].count),
+    Master line(Format("1,YAOXINCMD,2,0,%d,2,100,%d", all[0].count, all[1].count) + test.named,
                 {{.model = test.model, .order = test.order}}, {.sequence = "d"});
     for (const int i : {0, 1, 0})
       line.exchange(Format("01 02 00 %02X 00 %02X", 100 * i, all[i].count),
