@@ -131,7 +131,14 @@ bool PutWhole(ByteWriter& out, std::size_t width, float value, double least, dou
   return true;
 }
 
-bool Write(ByteWriter& out, BYTE type, BYTE size, float value) {
+bool PutMeasurand(ByteWriter& out, float value, Measurand form) {
+  const bool signs = form == Measurand::kSignMagnitude;
+  if (value <= (signs ? -0x1000 : -0x1001) || value >= (signs ? 0x1000 : 0x2000)) return false;
+  const int whole = static_cast<int>(value);
+  return out.u16le((signs && whole < 0 ? 0x1000 - whole : whole) & 0x1FFF).ok();
+}
+
+bool Write(ByteWriter& out, BYTE type, BYTE size, float value, Measurand measurand) {
   const double range = std::ldexp(1.0, 8 * std::min<int>(size, 4));
   switch (type) {
     case kUnsignedInteger:
@@ -153,7 +160,7 @@ bool Write(ByteWriter& out, BYTE type, BYTE size, float value) {
     case kSinglePoint:
       return PutWhole(out, 1, value, 0, 2);
     case kMeasurand:
-      return value > -0x1001 && value < 0x2000 && out.u16le(static_cast<int>(value) & 0x1FFF).ok();
+      return PutMeasurand(out, value, measurand);
     default:
       return false;
   }
@@ -215,10 +222,11 @@ std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_
   return values;
 }
 
-std::optional<Octets> Encode(BYTE type, BYTE size, float value) {
+std::optional<Octets> Encode(BYTE type, BYTE size, float value, Measurand measurand) {
   Octets element(size);
   ByteWriter out{element};
-  if (!std::isfinite(value) || !Write(out, type, size, value) || !out.ok()) return std::nullopt;
+  if (!std::isfinite(value) || !Write(out, type, size, value, measurand) || !out.ok())
+    return std::nullopt;
   return element;
 }
 

@@ -89,6 +89,7 @@ TEST(Iec103Generic, NumbersAreWrittenAsTheyAreOrNotAtAll) {
     BYTE type, size;
     float value;
     const char* element;
+    Measurand measurand = Measurand::kLow13Bits;
   } cases[] = {
       {3, 1, 1.5, "01"},
       {3, 1, 256, ""},
@@ -103,13 +104,16 @@ TEST(Iec103Generic, NumbersAreWrittenAsTheyAreOrNotAtAll) {
       {9, 1, 2, ""},
       {10, 1, 1, "01"},
       {12, 2, 564, "34 02"},
+      {12, 2, 564, "34 02", Measurand::kSignMagnitude},
+      {12, 2, -564, "34 12", Measurand::kSignMagnitude},
+      {12, 2, 4096, "", Measurand::kSignMagnitude},
       {24, 1, 7, "07"},
       {1, 4, 1, ""},
       {7, 4, NAN, ""},
       {8, 8, 1.5, "00 00 00 00 00 00 F8 3F"},
   };
   for (const auto& c : cases)
-    EXPECT_EQ(Encode(c.type, c.size, c.value).value_or(Octets{}), Hex(c.element))
+    EXPECT_EQ(Encode(c.type, c.size, c.value, c.measurand).value_or(Octets{}), Hex(c.element))
         << int{c.type} << " " << c.value;
 }
 

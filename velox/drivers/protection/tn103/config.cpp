@@ -1,6 +1,5 @@
 // The port's line of config.ini, and the way from a relay's entries to the port's points.
 #include <algorithm>
-#include <climits>
 #include <new>
 
 #include "base/log.h"
@@ -35,9 +34,17 @@ constexpr int kMostDevices = 128;
 constexpr long kTickMilliseconds = 30;
 
 // The groups whose first points a device's first eleven items give; -1: the item isn't used.
-constexpr int kItemGroups[] = {
-    kProtectionAnalogs, kMeasurands, kStates, kStates2,  kFaults, kAlarms,
-    kCounters,          -1,          -1,      kControls, kTaps};
+constexpr int kItemGroups[] = {kProtectionAnalogs,
+                               kMeasurands,
+                               kProtectionBinaries,
+                               kStates,
+                               kFaults,
+                               kAlarms,
+                               kCounters,
+                               -1,
+                               -1,
+                               kControls,
+                               kTaps};
 
 // Groups whose points are of one kind.
 constexpr std::initializer_list<int> kKinds[] = {
@@ -52,7 +59,7 @@ void TN103DEVICEDEFParseDevParam(kit::Items& items, std::string_view devicetype,
     const kit::Item first = items.next();
     if (group >= 0) device.points[group] = kit::Share::From(first.number());
   }
-  device.points[kProtectionBinaries] = device.points[kStates];
+  device.points[kStates2] = device.points[kStates];  // their maps keep them apart
   device.points[kTimedStates] = device.points[kFaults];
   items.skip(1);
   const kit::Item name = items.next();
@@ -70,22 +77,18 @@ void EndShares(Port& port) {
               device.points[group].endBefore(other.points[next]);
 }
 
-// A relay's digital points reach to where another one's begin.
+// Digital points may stand relay by relay or kind by kind: each run reaches to the next one.
 void TellShares(const Port& port) {
-  std::vector<int> firsts;
-  for (const Device& device : port.sDeviceCfg) {
-    int& first = firsts.emplace_back(INT_MAX);
-    for (const int group : {kStates, kStates2, kFaults, kAlarms})
-      if (!device.points[group].empty()) first = std::min(first, device.points[group].at(0));
-  }
+  constexpr int kRuns[] = {kProtectionBinaries, kStates, kFaults, kAlarms};
   std::vector<kit::StateShare> shares;
-  for (const Device& device : port.sDeviceCfg) {
-    const int first = firsts[device.index];
-    int end = INT_MAX;
-    for (const int other : firsts)
-      if (other > first) end = std::min(end, other);
-    shares.push_back({port.iProAddrOffset + device.address, first, end - first});
-  }
+  for (const Device& device : port.sDeviceCfg)
+    for (const int group : kRuns) {
+      kit::Share run = device.points[group];
+      for (const Device& other : port.sDeviceCfg)
+        for (const int next : kRuns) run.endBefore(other.points[next]);
+      shares.push_back({port.iProAddrOffset + device.address, std::max(run.at(0), 0), run.count(),
+                        group != kRuns[0]});
+    }
   kit::TellStateShares(port.commid, std::move(shares));
 }
 

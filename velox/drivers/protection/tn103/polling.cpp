@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/text.h"
 #include "base/time/xtime.h"
@@ -166,7 +167,8 @@ void Poll(Port& port) {
       while (!queued && port.CurDeviceIdx < std::ssize(port.sDeviceCfg))
         queued = Offer(port, command, port.sDeviceCfg[port.CurDeviceIdx++]);
       if (port.CurDeviceIdx < std::ssize(port.sDeviceCfg)) return;
-      port.CmdTime[command].CmdTimerCnt = 0;
+      TN103CMDDEF& timer = port.CmdTime[command];
+      timer.CmdTimerCnt = std::exchange(port.roundAgain, false) ? timer.CmdTimerConst : 0;
     }
     port.CurDeviceIdx = 0;
     port.CurCmdIdx = (command + 1) % (kLinkTest + 1);
@@ -214,9 +216,11 @@ void Wrap(Port& port, double now, kit::Command& command, ByteWriter& line) {
   port.asked = tag;
   port.askedAsdu.assign(command.frame.begin(), command.frame.end());
   port.askedAddress = Asdu{command.frame}.address();
+  if (tag.kind != Tag::kUnframed && Asdu{command.frame}.type() == iec103::kClock)
+    port.askedAsdu = iec103::ClockSync(port.askedAddress, LocalNow());  // that of its leaving
   if (port.framed() && tag.kind != Tag::kUnframed)
     line.u8(0x68).u8(0x68).u16le(static_cast<WORD>(command.frame.size() + 4)).fill(0, 4);
-  line.bytes(command.frame);
+  line.bytes(port.askedAsdu);
 }
 
 void Tn103SendCmdFormPollCmdBuf(Port& port, double now) {
@@ -294,12 +298,20 @@ bool QueueOrder(Port& port, kit::Buffer buffer, const Octets& asdu) {
 }
 
 bool QueueClock(Port& port, BYTE address) {
-  return Queue(port, kit::kAtOnce, iec103::ClockSync(address, LocalNow()));
+  return Queue(port, kit::kAtOnce, iec103::ClockSync(address, {}));
 }
 
 void EndInterrogation(Device& device) {
   device.Initdata = true;
   device.interrogation.CmdTimerCnt = 0;
+}
+
+// It has started, or is back: what it told before may have changed unheard.
+void BeginAnew(Port& port, Device& device) {
+  device.bResetOk = device.Initdata = true;
+  device.interrogation.CmdTimerCnt = device.interrogation.CmdTimerConst;
+  for (int i = 0; i < kPolls; ++i) port.CmdTime[i].CmdTimerCnt = port.CmdTime[i].CmdTimerConst;
+  port.roundAgain |= port.CurCmdIdx < kPolls && device.index < port.CurDeviceIdx;
 }
 
 }  // namespace tn103

@@ -49,7 +49,7 @@ int ProcessUdpData(Port& port, const Asdu& asdu) {
 int Tn103ProcessASDU5(Port& port, const Asdu& asdu) {
   constexpr int kLength = 19;
   if (SizeOf(asdu) < kLength || asdu.vsq() != 0x81) return kTooShort;
-  if (Device* device = Sender(port, asdu, "(ASDU5)")) device->bResetOk = true;
+  if (Device* device = Sender(port, asdu, "(ASDU5)")) BeginAnew(port, *device);
   return kLength;
 }
 

@@ -174,9 +174,10 @@ struct TN103PORTDEF {
   kit::RollCall roll;
   int CurCmdIdx = 0;
   int CurDeviceIdx = 0;
-  int lastReset = -1;  // the device that was called last
-  Tag asked;           // the command that left last
-  Octets askedAsdu;    // it
+  bool roundAgain = false;  // a relay has begun anew behind its turn
+  int lastReset = -1;       // the device that was called last
+  Tag asked;                // the command that left last
+  Octets askedAsdu;         // it
   BYTE askedAddress = 0;
   kit::ControlsUnderWay underWay;
   protection::ControlOrders orders;
@@ -210,6 +211,7 @@ bool Queue(Port& port, kit::Buffer buffer, const Octets& asdu, Tag tag = {});
 bool QueueOrder(Port& port, kit::Buffer buffer, const Octets& asdu);
 bool QueueClock(Port& port, BYTE address);
 void EndInterrogation(Device& device);
+void BeginAnew(Port& port, Device& device);  // it has named itself
 
 // One data set of a relay's generic data.
 struct Item {

@@ -1,5 +1,8 @@
+#include <set>
+
 #include "base/text/format.h"
 #include "base/time/xtime.h"
+#include "driverkit/points/shares.h"
 #include "point/eventqueue.h"
 #include "port/netport.h"
 #include "relays.h"
@@ -25,8 +28,61 @@ TEST(Tn103Polling, StartsWithLinkTestResetsPollsAndInterrogations) {
   EXPECT_EQ(relays.after("08 81 0A 01 FF 00 00"), "07 81 09 02 FF 00 00");
   EXPECT_EQ(relays.after("08 81 0A 02 FF 00 00"), "");
   Tn103SendSystemTime(0);
+  AdvanceTestClock(24 * 3600);  // the time is that at which it leaves
   EXPECT_THAT(relays.heard(),
-              MatchesRegex("06 81 08 01 FF 00( ..){4} 01 03 18 \\| 06 81 08 02 .*"));
+              MatchesRegex("06 81 08 01 FF 00( ..){4} 02 03 18 \\| 06 81 08 02 .*"));
+}
+
+// What it told before may have changed unheard.
+TEST(Tn103Polling, ARelayThatBeginsAgainIsAskedForEverything) {
+  Relays relays{{.periods = "600,5,0,0,0,0,0,600,0"}};
+  // Gives the groups that relay 1 is asked for, and 0 for its interrogation.
+  const auto asked = [&](bool answers, std::chrono::seconds time) {
+    std::set<int> groups;
+    for (auto passed = 0ms; passed < time; passed += 30ms) {
+      const std::vector<BYTE> frame = FromHex(relays.heard(30ms));
+      if (frame.empty() || (frame.at(3) == 1 && !answers)) continue;
+      const bool resets = frame[0] == 0x14, reads = frame[0] == 0x15;
+      if (frame[3] == 1 && !resets) groups.insert(reads ? frame.at(8) : 0);
+      relays.say(resets  ? Relays::Identity(frame[3])
+                 : reads ? Format("0A 81 2A %02X FE F1 00 00", frame[3])
+                         : Format("08 81 0A %02X FF 00 00", frame[3]));
+    }
+    return groups;
+  };
+  const std::set<int> all{0, 6, 7}, usual{7};
+  EXPECT_EQ(asked(true, 10s), all);
+  EXPECT_EQ(asked(true, 10s), usual);
+  relays.say(Relays::Identity(1));  // it has started again
+  EXPECT_EQ(asked(true, 10s), all);
+  EXPECT_EQ(asked(true, 10s), usual);
+  asked(false, 200s);
+  EXPECT_EQ(asked(true, 20s), all);  // it is back
+  EXPECT_EQ(asked(true, 10s), usual);
+  relays.bench.close();
+  relays.bench.run(1s);
+  relays.bench.open();
+  EXPECT_EQ(asked(true, 10s), all);
+}
+
+// The command that is on its way round has passed it already.
+TEST(Tn103Polling, ARelayThatBeginsAgainBehindItsTurnGetsAnotherOne) {
+  std::string settings = "0,0,1,0,1,d,1,0,0,0,0,1,0,0,0,0,600,0,0,0,0,0,0,0,0,3";
+  for (int i = 0; i < 3; ++i) settings += ",0,0,0,0,0,0,0,0,0,0,0,0,d";
+  PortBench bench({{.protocol = "TN103",
+                    .settings = settings + ",end",
+                    .link = "2103,127.0.0.1,3,0,0.0.0.0,0"}});
+  for (int relay = 1; relay <= 3; ++relay) bench.receive(Relays::Framed(Relays::Identity(relay)));
+  std::string asked;
+  for (int turn = 0; turn < 10; ++turn) {
+    bench.run(90ms);
+    const std::vector<BYTE> frame = FromHex(bench.sent());
+    if (frame.empty()) continue;
+    asked += std::to_string(frame.at(11));
+    if (turn == 1) bench.receive(Relays::Framed(Relays::Identity(1)));
+    bench.receive(Relays::Framed(Format("0A 81 2A %02X FE F1 00 00", frame[11])));
+  }
+  EXPECT_EQ(asked, "123123");
 }
 
 TEST(Tn103Polling, ADeadLastRelayLeavesEveryCommandToItsNeighbour) {
@@ -140,7 +196,7 @@ TEST(Tn103Data, EachGroupGoesToItsOwnRelaysPoints) {
   std::vector<int> valid;
   for (int point = 0; point < 31; ++point)
     if (relays.bench.di(point).DiState && relays.bench.digital(point)) valid.push_back(point);
-  EXPECT_EQ(valid, (std::vector{11, 13, 15}));
+  EXPECT_EQ(valid, (std::vector{13, 14, 15}));
   EXPECT_EQ(
       relays.told(),
       "2/255/1 f10 01 00 00 00 01 00 41 20 00 00 | 2/255/1 f12 01 00 00 00 01 01 01 | 2/255/1 f4");
@@ -181,6 +237,19 @@ TEST(Tn103Data, ARelaysValuesEndWhereTheNextOnesBegin) {
   EXPECT_EQ(relays.bench.counter(4), 5);
 }
 
+// The protection host hears whose an event is. Here the first relay's faults stand behind the other
+// one's points.
+TEST(Tn103Data, APointIsItsRelaysWhereverItStands) {
+  const Relays relays{{.first = "1,3,2,5,21,9,1,0,0,1,1,0,"}};
+  const auto owner = [](int point) {
+    for (const kit::StateShare& run : kit::StateSharesOf(0))
+      if (point >= run.first && point - run.first < run.count) return run.address;
+    return 0;
+  };
+  EXPECT_EQ((std::vector{owner(4), owner(8), owner(14), owner(19), owner(20), owner(30)}),
+            (std::vector{1, 1, 2, 2, 1, 1}));
+}
+
 TEST(Tn103Data, TimedStatesAreTheirRelaysFaults) {
   for (const int use : {1, 2, 3}) {
     Relays relays{{.eventsOf24 = use}};
@@ -197,8 +266,8 @@ TEST(Tn103Data, ABreakerInMidTravelKeepsItsStateAndIsNotValid) {
   for (const auto& [sent, shown, valid] :
        {std::tuple{"02", 1, 1}, {"03", 1, 0}, {"00", 1, 0}, {"01", 0, 1}}) {
     relays.say(std::string("0A 81 2A 01 FE F1 00 01 08 01 01 09 01 01 ") + sent);
-    EXPECT_EQ(relays.bench.digital(1), shown) << sent;
-    EXPECT_EQ(relays.bench.di(1).DiState, valid) << sent;
+    EXPECT_EQ(relays.bench.digital(4), shown) << sent;
+    EXPECT_EQ(relays.bench.di(4).DiState, valid) << sent;
   }
 }
 
@@ -209,7 +278,7 @@ TEST(Tn103Data, EventsOfAllGroupsReachTheMastersQueue) {
   std::vector<int> points;
   for (SOE_DEF event; ProvHaveSoeData(2) > 0; points.push_back(event.iPntNo))
     ProvAndDelGetSoeData(2, &event);
-  EXPECT_EQ(points, (std::vector{6, 1, 7}));
+  EXPECT_EQ(points, (std::vector{6, 4, 7}));
 }
 
 TEST(Tn103Data, AnEventThatIsReadAgainIsNoNewOne) {

@@ -1,7 +1,7 @@
 // Relays 1 and 2 on port 0, a protection host on port 1, and a master's events on port 2. ASDUs are
 // written without their frame. The relays' first points: protection analogs 0 and 10, measurands 2
-// and 12, group 8 at 1 and 11, group 9 at 4 and 14, faults 6 and 16, alarms 8 and 18, counters 0
-// and 4, controls 1 and 5.
+// and 12, protection binaries 1 and 11, states 4 and 14, faults 6 and 16, alarms 8 and 18, counters
+// 0 and 4, controls 1 and 5.
 #pragma once
 
 #include <gmock/gmock.h>
