@@ -182,7 +182,7 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
                             .control = control && port.member.repeatsControls,
                             .shows = port.pending.shows},
                            now, port.cycle.roll.offline);
-    kit::PutModbusOnLine(line, port.bTcpHead, command.frame, port.exchange.number());
+    kit::PutModbusOnLine(line, port.bTcpHead, port.pending.frame, port.exchange.number());
   };
   const auto lost = [&](const kit::Command& command) {
     port.cycle.roll.missed(port.pending.device);

@@ -170,7 +170,7 @@ bool UseReply(int commid, Port& port, Bytes frame);
 // The same for one that shows that the device lives. It may report by itself, too.
 void HearReply(int commid, Port& port, Bytes frame);
 
-// `leaves` hears of the pending frame.
+// `leaves` hears of the pending frame, and may change it.
 void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&) = nullptr);
 
 }  // namespace building

@@ -5,6 +5,7 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/controls/passdown.h"
+#include "driverkit/line/checksum.h"
 #include "drivers/building/qzmodbus/qzmodbus.h"
 #include "drivers/building/qzmodbus/site.h"
 #include "drivers/building/receive.h"
@@ -36,17 +37,21 @@ void QzModbusProvMakeYkYtCommand(int commid, const QZMODBUSPORTPARAM& port,
   answer.queue(commid, kit::kAtOnce);
 }
 
+void PutNow(ByteWriter& frame) {
+  const DAY_TIME now = LocalNow();
+  frame.u16be(now.Year).u16be(now.Month).u16be(now.Day);
+  frame.u16be(now.Hour).u16be(now.Min).u16be(now.Sec).u16be(now.mSec);
+}
+
 void QzModbusStandardSendTimeToRtu(int commid, const Device& device, bool broadcast) {
   constexpr WORD kPause = 100;  // ms after a frame for all
   if (!broadcast && !device.watch.online()) return;
   const kit::Request* registers = device.map->groups[building::kClock].at(0);
   if (registers == nullptr || registers->function != kWriteRegisters)
     return ConsolePrint("端口%d, Standard型号不支持非16功能号的命令，配置错误！\n", commid + 1);
-  const DAY_TIME now = LocalNow();
   kit::ModbusEntry entry(building::kClock, 0, broadcast ? WORD{0} : device.m_u8DevAddr);
   entry.u8(kWriteRegisters).u16be(registers->address).u16be(7).u8(14);
-  entry.u16be(now.Year).u16be(now.Month).u16be(now.Day);
-  entry.u16be(now.Hour).u16be(now.Min).u16be(now.Sec).u16be(now.mSec);
+  PutNow(entry);
   entry.queue(commid, broadcast ? kit::kAtOnce : kit::kCommand, broadcast ? kPause : WORD{0});
 }
 
@@ -97,6 +102,14 @@ bool MakeQzDefaultAoCtrlCommand(int commid, const QZMODBUSPORTPARAM& port,
 }
 
 }  // namespace
+
+void StampClock(std::span<BYTE> frame) {
+  constexpr std::size_t kTimeAt = 7, kLength = 23;
+  if (frame.size() != kLength) return;  // it reads the clock
+  ByteWriter time(frame.subspan(kTimeAt));
+  PutNow(time);
+  time.u16le(kit::ModbusCRC(frame.first(frame.size() - kit::kModbusCheck)));
+}
 
 constexpr building::ControlKind kControls{.frame = MakeQzModbusYkYtCommand,
                                           .answered = true,

@@ -37,6 +37,7 @@ void NoteRequest(building::Port& common) {
   const BYTE address = ByteReader(port.pending.frame).u8();
   if (!port.devices.empty() && port.asked().m_u8DevAddr != address)
     port.pending.device = std::max(FindQzModbusDevIdx(port, address), 0);
+  if (port.pending.group == building::kClock) StampClock(port.pending.frame);
   port.pending.shows = kit::ModbusShownTo(port.pending.frame);
 }
 

@@ -26,6 +26,8 @@ inline QZMODBUSPORTPARAM* PortOf(int commid) {
 extern const building::Member kMember;
 extern const building::ControlKind kControls;
 
+void StampClock(std::span<BYTE> frame);  // with the time at which it leaves
+
 int FindQzModbusDevIdx(const building::Port& port, BYTE address);  // the first, or -1
 
 // `reply` is from its address on, without header and check sum.

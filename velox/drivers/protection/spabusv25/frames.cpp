@@ -93,13 +93,16 @@ std::string Address(const Range& range) {
   return range.count > 1 ? text + "/" + std::to_string(range.first + range.count - 1) : text;
 }
 
+std::string Framed(int address, const std::string& body) {
+  const std::string text = ">" + std::to_string(address) + body + ":";
+  return text + SpaBusV25CheckSum(text) + "\r";
+}
+
 bool Send(const Port& port, int address, const std::string& body, const Errand& errand,
           kit::Buffer buffer, WORD pause) {
   // A template that leaves a letter out leaves a zero in the text.
   if (address < 0 || address > 999 || body.find('\0') != std::string::npos) return false;
-  std::string text = ">" + std::to_string(address) + body + ":";
-  text += SpaBusV25CheckSum(text) + "\r";
-  return protection::Queue(port.commid, buffer, errand, BytesOf(text), pause);
+  return protection::Queue(port.commid, buffer, errand, BytesOf(Framed(address, body)), pause);
 }
 
 }  // namespace spabus

@@ -4,6 +4,7 @@
 
 #include "base/text/format.h"
 #include "base/time/xtime.h"
+#include "driverkit/line/frame.h"
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 #include "port/portqueue.h"
@@ -63,8 +64,10 @@ struct Relays {
   bool poll(int i) {
     Device& device = port.psDevices[i];
     for (std::size_t tried = 0; tried < port.achSendQuence.letters().size(); ++tried) {
-      const char letter = port.achSendQuence.next(
-          device.iSendQuenceIdx, [&](char c) { return CommandOf(device, c) != nullptr; });
+      const char letter = port.achSendQuence.next(device.iSendQuenceIdx, [&](char c) {
+        // Nobody answers a time, so it finds no relay that is back.
+        return CommandOf(device, c) != nullptr && (c != 't' || device.watch.online());
+      });
       SPABUSV25CODE* command = CommandOf(device, letter);
       if (command == nullptr) return false;
       int& next = command->bCurAddrIdx;
@@ -92,6 +95,20 @@ struct Relays {
   }
 };
 
+enum Clock { kSeconds, kDate };
+
+std::string ClockOfNow(int clock) {
+  const DAY_TIME now = LocalNow();
+  if (clock == kSeconds) return Format("WT:%02d.%03d", now.Sec, now.mSec);
+  return Format("WD:%02d-%02d-%02d %02d.%02d;%02d.%03d", now.Year % 100, now.Month, now.Day,
+                now.Hour, now.Min, now.Sec, now.mSec);
+}
+
+bool SendClock(const Port& port, Clock clock, WORD pause) {
+  return Send(port, kEveryRelay, ClockOfNow(clock), {.kind = kTime, .item = clock}, kit::kAtOnce,
+              pause);
+}
+
 void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
   if (!kit::IsInCharge(port.commid)) {
     SettingsUnread(port);
@@ -102,6 +119,10 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
       // One that has begun goes on: its last step is the one that closes the settings again.
       if (errand.item != port.changeBegun && errand.stale(now)) return false;
       port.changeBegun = errand.item;
+    }
+    if (errand.kind == kTime) {
+      port.clockFrame = Framed(kEveryRelay, ClockOfNow(errand.item));
+      command.frame = kit::BytesOf(port.clockFrame);
     }
     port.held.clear();
     port.before = 0;
@@ -130,12 +151,7 @@ bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,
   const Errand errand{device.index, kind, item};
   if (kind == kEvents) return Send(port, device.iDevAddr, "RL", errand, buffer);
   if (kind == kClear) return Send(port, device.iDevAddr, "WC:0", errand, buffer);
-  if (kind == kTime) {
-    DAY_TIME now{};
-    return GetLocalTimeEx(&now) &&
-           Send(port, kEveryRelay, Format("WT:%02d.%03d", now.Sec, now.mSec), {.kind = kTime},
-                kit::kAtOnce, kUnansweredPause);
-  }
+  if (kind == kTime) return SendClock(port, kSeconds, kUnansweredPause);
   const Range& range = RangeOf(port, errand);
   return range.count > 0 && range.channel != -1 &&
          Send(port, device.iDevAddr, "R" + Address(range), errand, buffer);
@@ -158,11 +174,6 @@ void SpaBusV25Timer(int commid) {
 
 void SpaBusV25SendSystemTime(int commid) {
   const auto* port = protection::BlockOf<spabus::Port>(commid);
-  DAY_TIME now{};
-  if (!port || port->psDevices.empty() || !protection::SetsClocks(commid) || !GetLocalTimeEx(&now))
-    return;
-  Send(*port, spabus::kEveryRelay,
-       Format("WD:%02d-%02d-%02d %02d.%02d;%02d.%03d", now.Year % 100, now.Month, now.Day, now.Hour,
-              now.Min, now.Sec, now.mSec),
-       {.kind = spabus::kTime}, kit::kAtOnce, spabus::kDatePause);
+  if (port && !port->psDevices.empty() && protection::SetsClocks(commid))
+    spabus::SendClock(*port, spabus::kDate, spabus::kDatePause);
 }

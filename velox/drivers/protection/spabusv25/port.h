@@ -116,6 +116,7 @@ struct SPABUSV25PORTDEF {
   std::string held;  // the frame that has begun, or noise
   char before = 0;   // the last character, unless it ended a good frame
   Errand asked;
+  std::string clockFrame;  // that left last
   kit::ControlsUnderWay controls;
   kit::Exchange exchange;
   VELOXPROVPARAM m_sVeloxCmdParam;
@@ -128,7 +129,9 @@ using Port = SPABUSV25PORTDEF;
 // frames.cpp
 std::string SpaBusV25CheckSum(std::string_view text);
 std::string Address(const Range& range);  // "1I10/12"
-// `body` is what stands between the address and the last colon. False: nothing was queued.
+// `body` is what stands between the address and the last colon.
+std::string Framed(int address, const std::string& body);
+// False: nothing was queued.
 bool Send(const Port& port, int address, const std::string& body, const Errand& errand,
           kit::Buffer buffer, WORD pause = 0);
 

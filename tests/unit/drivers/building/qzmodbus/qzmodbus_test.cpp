@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/bytes.h"
+#include "base/time/xtime.h"
 #include "drivers/building/qzmodbus/site.h"
 #include "route/bysource.h"
 #include "unit/drivers/site/line.h"
@@ -335,13 +336,15 @@ TEST(QzModbusControls, TheStateIsReadBackUntilItMoves) {
 TEST(QzModbusClock, GoesToThoseOnlineOrToAll) {
   const std::string map = std::string(kAnalog) + "1,CHKTIMECMD,16,60,7\n";
   const std::string time = " 10 00 3C 00 07 0E 07 E8 00 03 00 01 00 ";  // 2024-03-01
+  const std::string later = " 10 00 3C 00 07 0E 07 E8 00 03 00 02 00 ";
   {
     Master port(map, {.devices = "3,1,2,3"}, {.checkTime = 2});
     EXPECT_THAT(Next(port), StartsWith("01 03"));
     port.exchange("02 03 00 00 00 01", "02 03 02 00 01");
     EXPECT_THAT(Next(port), StartsWith("03 03"));
     QzModbusSendSystemTime(0);
-    EXPECT_THAT(Next(port), StartsWith("02" + time));
+    AdvanceTestClock(86400);  // the time is that at which it leaves
+    EXPECT_THAT(Next(port), StartsWith("02" + later));
     port.receive(Crc("02 10 00 3C 00 07"));
     EXPECT_THAT(Next(port, 0, 200ms), StartsWith("02 03"));
   }

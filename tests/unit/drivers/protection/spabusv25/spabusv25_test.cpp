@@ -105,6 +105,18 @@ TEST(SpaBus, WhatARelayRefusesOrLeavesOutTurnsInvalid) {
   EXPECT_EQ(run("D:1/2/3:", "D:1:", 10), "1111");
 }
 
+// Nobody answers a time, so it finds no relay.
+TEST(SpaBus, ASilentRelayIsTriedWithWhatItAnswers) {
+  Line line("ta", "2,CMD,模拟量查询,I,1,10,1\n,,时间同步,\n");
+  std::string tries;
+  for (int i = 0; i < 3000; ++i) tries += line.next(100ms);
+  EXPECT_EQ(tries.find("WT"), tries.npos);
+  EXPECT_NE(tries.find(">300R1I10"), tries.npos);
+  for (int i = 0; i < 650; ++i)
+    if (line.next(100ms).starts_with(">1R")) line.hear(Reply("<1D:5:"));
+  EXPECT_EQ(line.digital(30), 1);
+}
+
 TEST(SpaBus, AnEventAheadOfTheClockWasInTheMinuteBefore) {
   Line line("e");
   DAY_TIME midnight{.Year = 2024, .Month = 3, .Day = 1, .Sec = 5};
@@ -144,10 +156,10 @@ TEST(SpaBus, TheDateGoesToAll) {
   Line line("");
   DAY_TIME time{.Year = 2024, .Month = 3, .Day = 5, .Hour = 14, .Min = 7, .Sec = 9};
   SetLocalTimeEx(&time);
-  AdvanceTestClock(0.1234);
   SpaBusV25SendSystemTime(0);
   SioParam[0].m_psVelox->CheckTime = 3;
   SpaBusV25SendSystemTime(0);
+  AdvanceTestClock(0.0934);  // the time is that at which it leaves
   EXPECT_EQ(line.next(300ms), ">900WD:24-03-05 14.07;09.123:34\r");
 }
 
