@@ -4,10 +4,12 @@
 #pragma once
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstdint>
 
 #include "base/bytes.h"
+#include "driverkit/setup/items.h"
 
 namespace environment {
 
@@ -18,6 +20,15 @@ inline std::uint64_t DigitsOf(float value, int decimals, int digits) {
   const auto rounded = SaturatedTo<std::uint64_t>(std::round(static_cast<double>(value) * scale));
   return std::min(decimals > 0 ? rounded / 10 : rounded,
                   SaturatedTo<std::uint64_t>(std::pow(10.0, digits) - 1));
+}
+
+// Ten digits of a station's code, in five bytes. Some codes have hexadecimal ones.
+inline std::uint64_t StationCode(std::string_view text) {
+  text = kit::Trimmed(text);
+  if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
+  std::uint64_t code = 0;
+  std::from_chars(text.data(), text.data() + text.size(), code, 16);
+  return code & 0xFF'FFFF'FFFF;
 }
 
 }  // namespace environment

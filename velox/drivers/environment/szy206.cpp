@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <vector>
 
 #include "base/debugtext.h"
@@ -38,6 +37,7 @@ constexpr int kHead = 7;    // of L: control byte, address and function code
 constexpr int kAround = 5;  // the bytes that L doesn't count
 constexpr std::size_t kLongestFrame = 198;
 constexpr int kValueBytes = 5;
+constexpr BYTE kNoDigit = 0xAA;    // in all bytes of a value that nobody knows
 constexpr int kMostReported = 47;  // more don't fit L
 constexpr double dSenddatacycle = 10;
 constexpr WORD kReportPause = 1000;
@@ -93,13 +93,6 @@ struct Szy206PORTDEF {
   }
 };
 using Port = Szy206PORTDEF;
-
-void Szy206LongToBCDAddr(std::string_view text, std::span<BYTE> address) {
-  text = kit::Trimmed(text);
-  if (text.starts_with('-')) text.remove_prefix(1);
-  ByteWriter digits(address);
-  kit::PutBcd(digits, std::strtoull(std::string(text).c_str(), nullptr, 10), 5, false);
-}
 
 // False when a number below 1 has ended the text. One pair stands there even for no commands.
 bool ReadCommands(int commid, kit::Items& items, int& room, Szy206DEVDEF& device) {
@@ -181,12 +174,17 @@ void Szy206ProcessData(int commid, Port& port, kit::Bytes frame) {
   if (command == device.commands.end()) return;
   BYTE digits[kValueBytes];
   std::copy_n(frame.begin() + kDataAt, kValueBytes, digits);
+  const bool backwards = (digits[kValueBytes - 1] & 0x80) != 0;
   digits[kValueBytes - 1] &= 0x0F;
+  // A sensor without a value sends AA AA AA AA AA.
+  const bool known =
+      std::ranges::all_of(digits, [](BYTE two) { return two >> 4 <= 9 && (two & 0x0F) <= 9; });
   const int point = k * device.AiCmdNum + static_cast<int>(command - device.commands.begin());
   kit::BroughtPoints& book = kit::BroughtBy(commid, k);
   const auto storing = function == kSelfReport ? book.told(function) : book.by(function);
-  kit::WriteValue(commid, PNT_AI, point,
-                  static_cast<float>(static_cast<double>(kit::FromBcd(digits, false)) / 1000));
+  if (!known) return kit::MarkInvalid(commid, PNT_AI, point, 1);
+  const double flow = static_cast<double>(kit::FromBcd(digits, false)) / 1000;
+  kit::WriteValue(commid, PNT_AI, point, static_cast<float>(backwards ? -flow : flow));
 }
 
 void QueueFrame(int commid, kit::Buffer buffer, BYTE control, const Szy206DEVDEF& device,
@@ -263,9 +261,12 @@ void FindNextSzy206Command(int commid, Port& port, double now) {
 void MakeProvSzy206Command(int commid, const Szy206DEVDEF& device) {
   kit::Frame data;
   for (int i = 0; i < std::min(kit::ServedCount(commid, PNT_AI), kMostReported); ++i) {
-    const float value = kit::SourceOf(commid, PNT_AI, i).value;
-    kit::PutBcd(data, environment::DigitsOf(value, i % 2 == 0 ? 3 : 0, 2 * kValueBytes),
-                kValueBytes, false);
+    const kit::Source source = kit::SourceOf(commid, PNT_AI, i);
+    if (source.exists && !source.valid)
+      data.fill(kNoDigit, kValueBytes);
+    else
+      kit::PutBcd(data, environment::DigitsOf(source.value, i % 2 == 0 ? 3 : 0, 2 * kValueBytes),
+                  kValueBytes, false);
   }
   data.fill(0, 4);  // alarms and states
   const DAY_TIME time = LocalNow();
@@ -294,7 +295,7 @@ void Szy206ReadProtocolConfig(int commid, char* configbuf, int len) {
   port->devices.resize(kit::DeviceCount(commid, items.next()));
   int room = kMostCommands;
   for (Szy206DEVDEF& device : port->devices) {
-    Szy206LongToBCDAddr(items.next().text, device.bcd_addr);
+    ByteWriter(device.bcd_addr).number(environment::StationCode(items.next().text), 5, false);
     device.cDevType = items.next().cut(19);
     items.skip(2);  // a meter's type, and whether reports are acknowledged: not used
     device.iAvailPiNum = std::clamp(items.next().number(), 0, 5);

@@ -73,6 +73,9 @@ struct UPS_EK3PORTDEF {
 using Port = UPS_EK3PORTDEF;
 
 void StoreValue(int commid, int point, std::string_view text, bool integer = false) {
+  // The supply shows ---.- where it has nothing to tell.
+  if (text.find_first_of("0123456789") == text.npos)
+    return kit::MarkInvalid(commid, PNT_AI, point, 1);
   const kit::Item item{text, true};
   const auto value = static_cast<float>(integer ? item.number() : item.decimal());
   if (std::isfinite(value)) kit::WriteValue(commid, PNT_AI, point, value);

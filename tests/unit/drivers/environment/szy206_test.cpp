@@ -4,6 +4,7 @@
 
 #include "base/time/xtime.h"
 #include "conversation.h"
+#include "driverkit/points/image.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ TEST(Szy206, ADueCommandAsksEveryStationAndEachWaitsForItsOwnAnswer) {
   EXPECT_EQ(Next(port, 0, 30ms), Framed("01" + kFirst + "B0"));
   port.receive(Framed("01" + kFirst + "B0"));                     // the line's echo
   port.receive(Framed("83 09 00 00 00 00 B0 11 11 11 11 01"));    // a stranger
-  port.receive(Framed("B3" + kSecond + "C0 99 99 99 99 F9 00"));  // the neighbour's own report
+  port.receive(Framed("B3" + kSecond + "C0 99 99 99 99 79 00"));  // the neighbour's own report
   EXPECT_EQ(Next(port, 0, 500ms), "");
   EXPECT_EQ(port.digital(0), 0);
   EXPECT_EQ(port.digital(1), 1);
@@ -42,6 +43,24 @@ TEST(Szy206, ADueCommandAsksEveryStationAndEachWaitsForItsOwnAnswer) {
   EXPECT_FLOAT_EQ(port.analog(1), 12.345f);
   EXPECT_EQ(port.digital(0), 1);
   EXPECT_EQ(Next(port, 0, 60ms), Framed("01" + kSecond + "B0"));
+}
+
+// Bit 7 behind the highest digit is the sign, and a digit above 9 says that there is no value.
+TEST(Szy206, AFlowMayRunBackwardsOrBeUnknown) {
+  PortBench port{"SZY206", kTwo};
+  const struct {
+    const char* value;
+    float flow;
+    int valid;
+  } cases[] = {{"45 23 01 00 00", 12.345f, 1},
+               {"AA AA AA AA AA", 12.345f, 0},
+               {"45 23 01 00 80", -12.345f, 1},
+               {"45 2F 01 00 00", -12.345f, 0}};
+  for (const auto& [value, flow, valid] : cases) {
+    port.receive(Framed("83" + kFirst + "B0 " + value));
+    EXPECT_FLOAT_EQ(port.analog(1), flow) << value;
+    EXPECT_EQ(port.ai(1).AiState, valid) << value;
+  }
 }
 
 TEST(Szy206, SettingAddressesAsksWithAnotherControlByte) {
@@ -147,11 +166,21 @@ TEST(Szy206, ReportsEveryTenSecondsAcrossMidnight) {
   EXPECT_EQ(Next(gateway, 1), Framed(head + "55 59 23 01 00"));
   gateway.receive(Framed("01" + kFirst + "B0"), 1);
   EXPECT_EQ(Next(gateway, 1, 9900ms), "");
-  EXPECT_EQ(Next(gateway, 1, 200ms), Framed(head + "05 00 00 02 00"));
+  kit::MarkInvalid(0, PNT_AI, 1, 1);
+  const std::string unknown = "B3" + kFirst +
+                              "C0 45 23 01 00 00  AA AA AA AA AA  00 00 00 00 00  99 99 99 99 99"
+                              "00 00 00 00";
+  EXPECT_EQ(Next(gateway, 1, 200ms), Framed(unknown + "05 00 00 02 00"));
+  gateway.setAnalog(1, 789.6f);
   AdvanceTestClock(-60);
   EXPECT_EQ(Next(gateway, 1, 60ms), Framed(head + "05 59 23 01 00"));
   SetSendRight(false);
   EXPECT_EQ(Next(gateway, 1, 11s), "");
+}
+
+TEST(Szy206, AStationCodeMayHaveHexadecimalDigits) {
+  PortBench port{"SZY206", "1,1,1,00418D2337,rtu,0,0,0,1,4,3,,end"};
+  EXPECT_EQ(Next(port, 0, 4s), Framed("01 37 23 8D 41 00 B0"));
 }
 
 TEST(Szy206, AReportHasAsManyPointsAsItsLengthCanTell) {

@@ -37,6 +37,8 @@ TEST(UpsEk3, ThePlainSetIsReadByColumns) {
   Answer(port, "Q3OV\r", "(230.1 230.2 230.3 390.9 390.5 391.6\r");
   EXPECT_THAT(Analogs(port, 0, 11),
               ElementsAre(220.2f, 50, 219.5f, 50, 3.5f, 28, 370, 371.5f, 241, 0, 31.5f));
+  EXPECT_EQ(port.ai(8).AiState, 1);
+  EXPECT_EQ(port.ai(9).AiState, 0);  // it doesn't have that one
   EXPECT_THAT(Analogs(port, 11, 5), ElementsAre(26.5f, 2, 1, 68, 255));
   EXPECT_THAT(Analogs(port, 16, 6), ElementsAre(220.1f, 220.2f, 220.3f, 380, 380.5f, 381));
   EXPECT_THAT(Analogs(port, 22, 6), ElementsAre(230.1f, 230.2f, 230.3f, 390, 390.5f, 391));

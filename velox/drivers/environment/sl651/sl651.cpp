@@ -4,14 +4,13 @@
 //     7E 7E  centre  station(5)  password(2)  function  length(2)  02  body  03  CRC(2)
 #include "drivers/environment/sl651/sl651.h"
 
-#include <cstdlib>
-
 #include "base/time/xtime.h"
 #include "driverkit/controls/refusal.h"
 #include "driverkit/line/checksum.h"
 #include "driverkit/points/firstvalues.h"
 #include "driverkit/points/source.h"
 #include "driverkit/setup/block.h"
+#include "drivers/environment/bcd.h"
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/reportline.h"
 #include "drivers/environment/sl651/element.h"
@@ -46,7 +45,7 @@ bool IsSound(kit::Bytes frame) {
 constexpr environment::Framing kFraming{kStart, 1024, 0, Measure, IsSound};
 
 struct SL651DEVDEF {
-  std::uint64_t address = 0;  // ten decimal digits
+  std::uint64_t address = 0;  // five bytes
   BYTE category = 0;          // a letter: H is a river station
   WORD m_iPassWord = 0;
   BYTE m_iPlatformAddr = 0;
@@ -71,7 +70,7 @@ void PutMinute(ByteWriter& to, const DAY_TIME& t) {
 }
 
 void PutObservation(ByteWriter& body, int commid, const SL651DEVDEF& device, const DAY_TIME& now) {
-  kit::PutBcd(body.u16be(kStationFollows), device.address, 5);
+  body.u16be(kStationFollows).number(device.address, 5, true);
   PutMinute(body.u8(device.category).u16be(kTimeFollows), now);
   const int listed = static_cast<int>(device.m_sCommandConfig.size());
   for (int i = 0; i < std::min({device.points, listed, kMostElements}); ++i)
@@ -84,7 +83,7 @@ void MakeProvSl651Command(int commid, const Port& port, BYTE function) {
   const DAY_TIME now = LocalNow();
   BYTE room[kRoom];
   ByteWriter frame(room, sizeof room);
-  kit::PutBcd(frame.u8(kStart).u8(kStart).u8(device.m_iPlatformAddr), device.address, 5);
+  frame.u8(kStart).u8(kStart).u8(device.m_iPlatformAddr).number(device.address, 5, true);
   frame.u16be(device.m_iPassWord).u8(function).u16be(0).u8(kText);
   PutMinute(frame.u16be(port.m_wSendSequence), now);
   kit::PutBcd(frame, now.Sec, 1);
@@ -107,12 +106,6 @@ void FindNextProvSl651Command(int commid, Port& port, double now, bool heard) {
   if (port.heartbeats.due(now)) MakeProvSl651Command(commid, port, kLinkMaintenance);
 }
 
-std::uint64_t AddressIn(kit::Item item) {
-  std::string_view digits = kit::Trimmed(item.text);
-  if (digits.starts_with('-') || digits.starts_with('+')) digits.remove_prefix(1);
-  return std::strtoull(std::string(digits).c_str(), nullptr, 10) % 10'000'000'000;
-}
-
 }  // namespace
 
 void Sl651ReadProtocolConfig(int commid, char* configbuf, int len) {
@@ -122,7 +115,7 @@ void Sl651ReadProtocolConfig(int commid, char* configbuf, int len) {
   items.skip(2);  // status points, which this driver doesn't write
   for (int left = environment::DevicesIn(items.next()); left > 0 && items.more(); --left) {
     SL651DEVDEF& device = port->devices.emplace_back();
-    device.address = AddressIn(items.next());
+    device.address = environment::StationCode(items.next().text);
     if (const kit::Item type = items.next(); !type.empty()) device.category = type.text[0];
     device.m_iPassWord = static_cast<WORD>(items.next().number());
     device.m_iPlatformAddr = static_cast<BYTE>(items.next().number());

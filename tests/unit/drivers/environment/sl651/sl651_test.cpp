@@ -11,10 +11,11 @@ namespace {
 
 // At 2024-03-01 08:00:00.
 struct Station : PortBench {
-  explicit Station(const std::string& elements, const std::string& points = "")
+  explicit Station(const std::string& elements, const std::string& points = "",
+                   const std::string& code = "4103020010")
       : PortBench({BenchPort{.protocol = "bypass"},
                    BenchPort{.protocol = "SL651",
-                             .settings = "0,0,1,4103020010,H,0x1234,1,0,10,4,,end",
+                             .settings = "0,0,1," + code + ",H,0x1234,1,0,10,4,,end",
                              .forwarding = true,
                              .analogs = 4,
                              .digitals = 0,
@@ -53,6 +54,16 @@ TEST(Sl651, KeepsTheLinkAndReportsEachByItsPeriod) {
   AdvanceTestClock(-12);
   station.run(30ms);
   EXPECT_THAT(station.sent(1), testing::HasSubstr("32 00 1C 02 00 02 24 03 01 07 59 58"));
+}
+
+TEST(Sl651, AStationCodeMayHaveHexadecimalDigits) {
+  for (const auto& [code, sent] : {std::pair{"00418D2337", "00 41 8D 23 37"},
+                                   {" -123", "00 00 00 01 23"},
+                                   {"994103020010", "41 03 02 00 10"}}) {
+    Station station("", "", code);
+    station.run(60ms);
+    EXPECT_EQ(station.sent(1).substr(9, 14), sent) << code;
+  }
 }
 
 TEST(Sl651, TheFirstReportWaitsForItsValues) {
