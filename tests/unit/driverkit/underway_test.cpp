@@ -1,6 +1,7 @@
 #include "driverkit/controls/underway.h"
 
 #include "port.h"
+#include "records/upward.h"
 
 namespace {
 
@@ -75,6 +76,34 @@ TEST_F(UnderWay, AClockThatGoesBackLetsNoneLeaveLate) {
   AdvanceTestClock(-3600);
   SioParam[kPort].OpenFlag = kPortOpen;
   EXPECT_EQ(Run(1), "-");
+}
+
+TEST_F(UnderWay, WhoeverGaveItHearsOnceHowItHasEnded) {
+  static std::string told;
+  told.clear();
+  Upward.SetYkYtAckData = [](int, const BYTE* ack) {
+    told += std::to_string(ack[0]) + (ack[2] != 0 ? "+ " : "- ");
+  };
+  const auto give = [&](int point) {
+    Asks(kPort, kPort,
+         {.m_iYkYtPointIdx = point,
+          .m_iYkYtStep = kit::Control::kExecute,
+          .m_iYkYtOperate = 1,
+          .m_iCmdFrom = CMD_FROM_HOST_OR_TOOL});
+    return controls.take(kPort, {.point = point, .step = kit::Control::kExecute, .operation = 1},
+                         TimeEx2(), 2);
+  };
+  const BYTE done = give(1), half = give(2), refused = give(3);
+  give(4);
+  controls.passed(done, true);
+  EXPECT_EQ(told, "");
+  controls.passed(done, true);
+  for (const bool taken : {false, true, true}) controls.passed(half, taken);
+  controls.end(refused);
+  controls.passed(refused, true);
+  controls.endAll();
+  EXPECT_EQ(told, "1+ 2- 3- 4- ");
+  Upward = {};
 }
 
 TEST_F(UnderWay, AMarkIsGivenAgainWhenItsControlIsOver) {
