@@ -4,7 +4,6 @@
 #include "base/time/xtime.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
-#include "port/silence.h"
 #include "records/state.h"
 
 namespace kit {
@@ -32,7 +31,6 @@ void CountBadFrame(int commid, int len) {
   if (!IsVeloxPtr(commid) || len < 0) return;
   SioParam[commid].ErrMsgNum = SioParam[commid].ErrMsgNum + len;
   SioParam[commid].LostSyncCnt = SioParam[commid].LostSyncCnt + 1;
-  NoteBadFrame(commid);
 }
 
 }  // namespace kit

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -10,6 +11,8 @@
 namespace {
 
 constexpr double kClockStepSeconds = 50;  // beyond the silence
+// A line's last 50 answers, a bit each, behind a leading one that stays in its place then.
+constexpr std::uint64_t kFull = std::uint64_t{1} << 50;
 
 // The port itself, its master and its slave.
 std::array<int, 3> PairOf(int commid) {
@@ -68,17 +71,22 @@ void NoteRequest(int commid) {
   OWED_WORD& owed = OwedBy(pair);
   if (owed.since == 0 || owed.closed) owed = {TimeEx2(), LastWord(pair), false};
   if (SioParam[commid].PortNoDataCnt == 0) SioParam[commid].PortNoDataCnt = 1;
-  BadAnswers[commid] <<= 1;
+  const std::uint64_t answers = std::max<std::uint64_t>(BadAnswers[commid], 1);
+  BadAnswers[commid] = (answers << 1 & (2 * kFull - 1)) | (answers & kFull);
 }
 
-// While the answer is missing they may be noise: an open line hums.
+// While the answer is missing they may be noise, for an open line hums, or what is left of it.
 void NoteBytes(int commid) {
   SIO_PARAM_DEF& port = SioParam[commid];
   const bool missing = port.m_psVelox->SendCmdFlag != 0 && port.m_psVelox->RevCmdFlag == 0;
   if (SpeaksByItself(commid) || !missing) port.PortNoDataCnt = 0;
+  BadAnswers[commid] = (BadAnswers[commid] & ~std::uint64_t{1}) | (missing ? 1 : 0);
 }
 
-void NoteBadFrame(int commid) { BadAnswers[commid] |= 1; }
+int GarbledAnswers(int commid) {
+  const std::uint64_t answers = BadAnswers[commid];
+  return (answers & kFull) != 0 ? std::popcount(answers) - 1 : 0;
+}
 
 bool OwesWord(int commid) {
   return DriverOf(commid).Connections == CONNECTIONS_FRAMEWORK &&

@@ -18,8 +18,9 @@
 // True once, when the line has been silent for its driver's time. Its Status is 0 from then on.
 bool FallsSilent(int commid, double now);
 
-void NoteRequest(int commid);   // a frame has left that its device has to answer
-void NoteBytes(int commid);     // the driver has read what came
-void NoteBadFrame(int commid);  // with a wrong check, say
+void NoteRequest(int commid);  // a frame has left that its device has to answer
+void NoteBytes(int commid);    // the driver has read what came
 
-bool OwesWord(int commid);  // the line that a pair has in use
+// Of the line that a pair has in use.
+bool OwesWord(int commid);
+int GarbledAnswers(int commid);  // of the last 50; 0 until there have been so many

@@ -4,7 +4,6 @@
 #include "port/switchover.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 #include <initializer_list>
 #include <iterator>
@@ -20,8 +19,7 @@ namespace {
 
 constexpr double kSilentSeconds = 31;
 constexpr int kTickMilliseconds = 30;
-constexpr int kEnoughMessages = 50;  // and as many requests are looked at
-constexpr int kMostBad = kEnoughMessages / 20;
+constexpr int kMostGarbled = 2;  // of 50 answers
 
 bool IsSilent(int commid, double now) {
   return now - SioParam[commid].PortRecvDataTime >= kSilentSeconds;
@@ -62,14 +60,10 @@ bool HasFallenSilent(const SIO_PARAM_DEF& port) {
   return port.PortNoDataCnt * kTickMilliseconds > kPairSilentMilliseconds;
 }
 
-int BadAnswersOf(int commid) {
-  return std::popcount(BadAnswers[commid] & ((std::uint64_t{1} << kEnoughMessages) - 1));
-}
-
 // A bad line is better than one that was worse when it was left.
 bool GarblesMore(int commid, int other) {
-  const int bad = BadAnswersOf(commid);
-  return SioParam[commid].MsgNum > kEnoughMessages && bad > kMostBad && bad > BadAnswersOf(other);
+  const int garbled = GarbledAnswers(commid);
+  return garbled > kMostGarbled && garbled > GarbledAnswers(other);
 }
 
 // False when the pair is done for this pass.

@@ -50,11 +50,9 @@ class SwitchOver : public Ports {
     for (int i = 1; i <= answers; ++i) {
       ask();
       if (garbled > 0 && i % garbled == 0) {
-        NoteBadFrame(current());
         hear(false);
         ask();
       }
-      SioParam[current()].MsgNum += 1;
       hear(true);
       ticks(1);
     }
