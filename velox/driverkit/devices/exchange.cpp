@@ -96,7 +96,7 @@ void Exchange::noteSilence(Pace& pace, bool repeat) {
 bool Exchange::hears(int commid, const Shown& reply, double now, FunctionRef<void()> use) {
   Pace& pace = paces_[asked_.device];
   if (unsure_ && !answered_ && !numbered_ && (anonymous_ || asked_.shows.like(reply))) {
-    if (pace.usual > 0) pace.usual = std::max(pace.usual, now - left_);
+    if (pace.usual > 0) pace.usual = std::max(pace.usual, now - first_);
     const double quiet = pace.usual > 0 ? kQuiet * pace.usual : longest();
     again_ = AskAgain(commid, now, std::min(quiet, longest()));
     return true;
@@ -128,7 +128,7 @@ bool Exchange::hears(int commid, const Shown& reply, double now, FunctionRef<voi
   pace.inVain = 0;
   answered_ = true;
   const bool again = pace.silent.shows.kind != 0;
-  if (!again || pace.usual == 0) pace.usual = std::max(now - left_, 0.8 * pace.usual);
+  if (!again || pace.usual == 0) pace.usual = std::max(now - first_, 0.8 * pace.usual);
   // So late, or for something else, that its own answer may still come.
   const bool other = !known && !anonymous_;
   pace.owes = again ? other || now - left_ > kQuiet * pace.usual : now - first_ > longest();
