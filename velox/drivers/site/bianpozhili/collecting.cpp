@@ -211,15 +211,15 @@ void Use(int commid, const Port& port, kit::Bytes reply) {
     Store(commid, port, port.m_iSendDevIdx, reply);
 }
 
-// A sensor names itself, so its answer counts when another one has been asked since, too. That
-// one's may still come.
+// A sensor names itself, and only one rain gauge can be on a line, so their answers count when
+// another device has been asked since, too. That one's may still come.
 void UseLate(int commid, Port& port, kit::Bytes reply, double now) {
   for (int i = 0; i < port.count(); ++i) {
     Device& device = port.devices[i];
-    if (!device.watch.owes || !device.isNamedIn(reply)) continue;
+    if (!device.watch.owes || device.wDevType == kModbus || !IsFrom(device, reply)) continue;
     device.answers = true;
     port.roll.answered(now, i, device.watch);
-    const bool version = reply[4] == 0;
+    const bool version = device.isSensor() && reply[4] == 0;
     return version ? void() : Store(commid, port, i, reply);
   }
 }

@@ -175,7 +175,7 @@ void AnswerModbus(int commid, const Port& port, kit::Bytes request) {
   const int start = in.u16be();
   const int count = std::min<int>(in.u16be(), kMostData / 2);
   kit::Frame reply;
-  reply.u8(request[0]).u8(3).u8(static_cast<BYTE>(2 * count));
+  reply.bytes(request.first(2)).u8(static_cast<BYTE>(2 * count));
   for (int i = 0; i < count; ++i) {
     const Place place = PlaceOf(*device, start + i, i);
     BYTE room[8];

@@ -36,7 +36,7 @@ int RequestLength(const Port& port, kit::Bytes held) {
   if (held[0] != kShortRequest && held[0] > 31) return kit::kNoStart;
   if (held.size() < 2) return kit::kMore;
   if (held[0] == kShortRequest && held[1] > 2) return held[1];
-  if (held[1] == 3) return 8;
+  if (IsReading(held)) return 8;
   if (!MayNameSensor(port, held, true)) return kit::kNoStart;
   return ByteReader(held).u16be() == kChannels ? 9 : 8;
 }

@@ -165,21 +165,25 @@ TEST(Slope, AModbusDeviceIsAskedWithItsTemplatesFunction) {
 // With an answer time of 1 s.
 TEST(Slope, SensorsThatAnswerALittleLateAreAllHeard) {
   PortBench port{"BIANPOZHILI",
-                 kPort + "2,0,0,0,1,0,0,2,1,0,0,0,1,0,0,2,2,end",
+                 kPort + "3,0,0,0,1,0,0,2,1,0,0,0,1,0,0,2,2,0,0,0,1,0,0,4,0,end",
                  {{"inf/1.inf", "1,CJCMD,,,,"}, {"inf/2.inf", "1,CJCMD,,,,"}}};
   std::string late;
-  for (int i = 0; i < 40; ++i) {
+  for (int i = 0; i < 60; ++i) {
     const std::string asked = Next(port, 0, 2s);
     port.run(20ms);
-    if (!late.empty())
-      port.receive(
-          Crc("00 15 00 " + late + " 81 00 00 00 00 00 00 " + late + " 00 00 00 00 00 00 00 00 00",
-              true));
-    if (!asked.empty()) late = asked.substr(9, 2);
+    if (!late.empty()) port.receive(late);
+    if (asked.starts_with("55"))
+      late = "AA 0D 00 18 03 01 07 64 00 9C FF 00 BD";
+    else if (!asked.empty())
+      late = Crc("00 15 00 " + asked.substr(9, 2) + " 81 00 00 00 00 00 00 " + asked.substr(9, 2) +
+                     " 00 00 00 00 00 00 00 00 00",
+                 true);
   }
-  EXPECT_EQ(std::vector({port.digital(0), port.digital(1)}), std::vector({1, 1}));
+  EXPECT_EQ(std::vector({port.digital(0), port.digital(1), port.digital(2)}),
+            std::vector({1, 1, 1}));
   EXPECT_FLOAT_EQ(port.ai(0).AiState * port.analog(0), 2.56f);
   EXPECT_FLOAT_EQ(port.ai(3).AiState * port.analog(3), 5.12f);
+  EXPECT_FLOAT_EQ(port.ai(6).AiState * port.analog(6), 100);
 }
 
 TEST(Slope, AModbusDeviceWritesOverNoneOfItsNeighbours) {
@@ -228,6 +232,7 @@ TEST(Slope, AForwardingPortPlaysTheDevices) {
       {Crc("05 03 00 66 00 02"), Crc("05 03 04 00 01 11 70")},
       {Crc("05 03 00 65 00 02"), Crc("05 03 04 00 00 00 01")},
       {Crc("05 03 00 00 00 02"), Crc("05 03 04 43 FA 00 00")},
+      {Crc("05 04 00 66 00 02"), Crc("05 04 04 00 01 11 70")},
       {Crc("06 03 00 64 00 04"), ""},
       {"55 05 10 00 40", "AA 05 10 00 BF"},
       {"55 0A 00 18 03 01 08 01 00 4C", "AA 0D 00 18 03 01 08 0A 00 00 00 00 BF"},
