@@ -207,9 +207,9 @@ void PointFields::update(Point& point, Run& run) {
     return;
 
   const bool ownTime = event || (point.kind != PNT_FIX && IsIec61850Client(sample->link.port));
+  const ua::DateTime time = ownTime ? getdatetime(sample->time) : 0;  // 0: it doesn't know it
   if (server_.writeValue(point.variable, StructureOf(reading.kind),
-                         Encode(reading, ownTime ? getdatetime(sample->time) : run.now)) !=
-      ua::kGood)
+                         Encode(reading, time != 0 ? time : run.now)) != ua::kGood)
     return run.log.push_back(
         Format("%s: Failed to update publish value. Node number: %d", run.who, point.entry + 1));
   changeFlag = 0;

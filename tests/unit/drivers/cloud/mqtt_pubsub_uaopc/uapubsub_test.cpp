@@ -278,6 +278,10 @@ TEST(UaPubSubPoints, AShortTripArrivesWhole) {
     site.run(3);
     EXPECT_EQ(site.time("d0001"), 132223392000000000 + (19 + 60 * ring) * 600'000'000LL);
   }
+  kit::WriteEvent(0, 0, 1, DAY_TIME{}, kit::kByItself);  // of a relay that doesn't know the time
+  site.run();
+  EXPECT_EQ(site.shown("d0001"), "00 01");
+  EXPECT_EQ(site.time("d0001"), UA_DateTime_now());
 }
 
 TEST(UaPubSubPoints, LocalTimesLeaveAsUtc) {
