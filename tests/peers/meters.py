@@ -105,7 +105,7 @@ class WaterMeters(Bus):
 
 class Terminals(Bus):
     """meters: {link address: totals}. Like real ones, they do nothing before their link is reset,
-    and take a frame whose count bit hasn't changed for a repeated one."""
+    and take a frame whose count bit hasn't changed for a repeated one. Behind a reset it is 1."""
 
     def __init__(self, line, meters):
         super().__init__(line)
@@ -124,7 +124,7 @@ class Terminals(Bus):
             return
         if control == 0x40:
             self.resets.append(address)
-            self.last[address] = (None, closed(b"\x10\0" + frame[2:4], 1))
+            self.last[address] = (0, closed(b"\x10\0" + frame[2:4], 1))
         elif self.last[address][0] != control & 0x20:
             self.last[address] = (control & 0x20, self.answer(control & 15, address, frame[7:-2]))
         self.line.send(self.last[address][1])
@@ -134,7 +134,7 @@ class Terminals(Bus):
             assert asdu[:8] == struct.pack("<BBBHBBB", 120, 1, 6, address, 11, 1, 2), asdu.hex()
             totals = b"".join(struct.pack("<BIH", i + 1, total, 0)
                               for i, total in enumerate(self.meters[address]))
-            event = bytes.fromhex("03 00 4c 1d 08 07 05 03 18")
+            event = bytes.fromhex("03 00 f4 1d 08 07 05 03 18")
             self.waiting[address] = [
                 asdu[:2] + b"\x07" + asdu[3:], b"\x02\x02\x05" + asdu[3:6] + totals + asdu[-5:],
                 b"\x01\x01\x05" + asdu[3:6] + event, asdu[:2] + b"\x0a" + asdu[3:]]

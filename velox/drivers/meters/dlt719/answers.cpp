@@ -52,12 +52,14 @@ void Dlt719PiDataProcess_4Byte(Answer& answer, ByteReader object) {
   StoreTotal(answer, address, value, object.u8());
 }
 
-// Tariffs lie behind all of the device's totals, five points for each.
+// Tariffs lie behind all of the device's totals, five points for each. The last of the object's
+// five has none.
 void Dlt719PiMITTAB2_4Byte(Answer& answer, ByteReader object) {
   const DLT719_DEV_DEF& device = answer.device;
   const int address = object.u8();
   const DWORD total = object.u32le();
   const kit::Bytes tariffs = object.bytes(4 * kTariffsEach);
+  object.skip(4);
   const BYTE quality = object.u8();
   if (!StoreTotal(answer, address, total, quality)) return;
   const int totals = device.InfEndAddr - device.InfBeginAddr + 1;
@@ -97,6 +99,20 @@ void Dlt719XlDataProcess(Answer& answer, ByteReader object) {
   }
 }
 
+// Ten bits of milliseconds, six of seconds. Above the other fields stand flags and the weekday.
+DAY_TIME ReadTime(ByteReader& in) {
+  DAY_TIME time{};
+  const WORD low = in.u16le();
+  time.mSec = low & 0x3FF;
+  time.Sec = static_cast<BYTE>(low >> 10);
+  time.Min = in.u8() & 0x3F;
+  time.Hour = in.u8() & 0x1F;
+  time.Day = time.MonthDay = in.u8() & 0x1F;
+  time.Month = in.u8() & 0x0F;
+  time.Year = 2000 + (in.u8() & 0x7F);
+  return time;
+}
+
 void Dlt719SoeDataProcess(Answer& answer, ByteReader object) {
   const BYTE spa = object.u8();
   const BYTE state = object.u8();
@@ -108,15 +124,7 @@ void Dlt719SoeDataProcess(Answer& answer, ByteReader object) {
   if (entry == table.end())
     return ConsolePrint("commid=%d,bSpa=%d,bSpq=%d,bSpi=%d ,未配置相应的电表事件信息\n",
                         answer.commid + 1, spa, spq, spi);
-  DAY_TIME time{};
-  const WORD milliseconds = object.u16le();
-  time.Sec = static_cast<BYTE>(milliseconds / 1000);
-  time.mSec = milliseconds % 1000;
-  time.Min = object.u8() & 0x3F;
-  time.Hour = object.u8() & 0x3F;
-  time.Day = time.MonthDay = object.u8() & 0x1F;  // above it stands the weekday
-  time.Month = object.u8() & 0x0F;
-  time.Year = 2000 + (object.u8() & 0x3F);
+  const DAY_TIME time = ReadTime(object);
 
   // Each state has a point of its own, so the event's status says nothing.
   const int point = static_cast<int>(entry - table.begin());
@@ -144,15 +152,7 @@ constexpr BYTE kMirrors[] = {kAskEvents,  kAskTotals,  kAskIncrements,
                              kAskTariffs, kAskAnalogs, kAskDemands};
 
 void Dlt719SynTime(ByteReader in) {
-  DAY_TIME time{};
-  const WORD low = in.u16le();
-  time.mSec = low & 0x3FF;
-  time.Sec = static_cast<BYTE>(low >> 10);
-  time.Min = in.u8() & 0x3F;
-  time.Hour = in.u8() & 0x1F;
-  time.Day = in.u8() & 0x1F;
-  time.Month = in.u8() & 0x0F;
-  time.Year = 2000 + (in.u8() & 0x7F);
+  DAY_TIME time = ReadTime(in);
   if (in.ok()) SetLocalTimeEx(&time);
 }
 
@@ -182,8 +182,8 @@ void Dlt719LongFrameDataProcess(int commid, DLT719PORTDEF& port, int device, kit
   for (const auto& data : kData) {
     if (data.type != type) continue;
     if (cause == kRequested) goOn();
-    // Most requests may bring nothing new: there may be one total an hour. Others bring many, one by
-    // one.
+    // Most requests may bring nothing new: there may be one total an hour. Others bring many, one
+    // by one.
     const double period = type == kTotals    ? port.iCmdTimeConst[kTotalsDue]
                           : type == kTariffs ? port.iCmdTimeConst[kTariffsDue]
                                              : 0;

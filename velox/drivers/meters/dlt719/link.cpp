@@ -32,7 +32,6 @@ void ConfirmLink(DLT719_DEV_DEF& device) {
 void SetAside(int commid, DLT719PORTDEF& port, int device) {
   DLT719_DEV_DEF& silent = port.dev[device];
   silent.RstLinkOkFlag = silent.isReadingFlag = false;
-  silent.CtlByte = 0;
   if (!port.askedToReset) return PassTurn(port, device);
   silent.missed.count(commid, port.roll, TimeEx2(), device, silent.watch);
   PassOver(port, device);
@@ -101,12 +100,15 @@ void Wrap(DLT719PORTDEF& port, const kit::Command& command, ByteWriter& line) {
   port.askedToSetClock = !frame.asdu.empty() && frame.asdu[0] == kClock;
   port.receiver.reset();
   DLT719_DEV_DEF& device = port.dev[port.asked];
+  if (port.askedToReset) device.CtlByte = 0;  // so the next frame has a 1
   BYTE control = frame.control & ~kFcb;
   if (control & kFcv) {
     if (!command.repeat) device.CtlByte ^= kFcb;
-    control |= ~device.CtlByte & kFcb;
+    control |= device.CtlByte;
   }
-  PutFrame(line, kAddressBytes, control, frame.address, frame.asdu);
+  std::vector<BYTE> asdu(frame.asdu.begin(), frame.asdu.end());
+  if (port.askedToSetClock) StampClock(asdu);
+  PutFrame(line, kAddressBytes, control, frame.address, asdu);
   port.sent.assign(line.data(), line.data() + line.size());
 }
 

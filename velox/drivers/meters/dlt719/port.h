@@ -47,7 +47,7 @@ struct DLT719_DEV_DEF {
   int dataTime = 0;  // minutes that a request reaches back
 
   bool RstLinkOkFlag = false;
-  BYTE CtlByte = 0;  // bit 5: the frame-count bit of its next frame
+  BYTE CtlByte = 0;  // bit 5: the frame-count bit of its last frame
 
   bool isReadingFlag = false;
   bool readingTotals = false;  // and not its clock
@@ -108,6 +108,7 @@ void PassOver(DLT719PORTDEF& port, int device);  // the same, and no command wai
 void MakeSelTime_SelAddr_CAsdu(int commid, const DLT719PORTDEF& port, int device, Type type,
                                bool activate, const DAY_TIME& from, const DAY_TIME& to);
 DAY_TIME GetSystemTimeFromDecMin(DAY_TIME stime, int min);
+void StampClock(std::span<BYTE> asdu);  // a clock setting, with the time at which it leaves
 
 // answers.cpp
 void Dlt719LongFrameDataProcess(int commid, DLT719PORTDEF& port, int device, kit::Bytes asdu);

@@ -124,10 +124,7 @@ void ResetLink(int commid, DLT719PORTDEF& port, double now) {
 
 // Another line or front end is in charge, and counts its own frames.
 void ForgetLinks(DLT719PORTDEF& port) {
-  for (DLT719_DEV_DEF& device : port.dev) {
-    device.RstLinkOkFlag = device.isReadingFlag = false;
-    device.CtlByte = 0;
-  }
+  for (DLT719_DEV_DEF& device : port.dev) device.RstLinkOkFlag = device.isReadingFlag = false;
 }
 
 }  // namespace
@@ -145,6 +142,12 @@ void MakeSelTime_SelAddr_CAsdu(int commid, const DLT719PORTDEF& port, int device
   Time5_Convert(request.out, from);
   Time5_Convert(request.out, to);
   request.queue(commid);
+}
+
+void StampClock(std::span<BYTE> asdu) {
+  constexpr std::size_t kTimeAt = 6;
+  ByteWriter time(asdu.subspan(kTimeAt));
+  Time7_Convert(time, LocalNow());
 }
 
 void PassTurn(DLT719PORTDEF& port, int device) {
@@ -180,12 +183,11 @@ void FindNextDlt719Command(int commid, DLT719PORTDEF& port, double now) {
 void Dlt719SendSystemTime(int commid) {
   using namespace dlt719;
   DLT719PORTDEF* port = PortOf(commid);
-  DAY_TIME local{};
-  if (port == nullptr || !meters::GivesTime(commid) || !GetLocalTimeEx(&local)) return;
+  if (port == nullptr || !meters::GivesTime(commid)) return;
   for (int i = 0; i < port->count(); ++i) {
     if (!port->dev[i].RstLinkOkFlag || port->dev[i].isReadingFlag) continue;
     Request request(port->addressOf(i), kClock, 1, kRequested, 0);
-    Time7_Convert(request.out, local);
+    Time7_Convert(request.out, LocalNow());
     request.queue(commid);
     BeginReading(port->dev[i], false, TimeEx2());
   }

@@ -36,22 +36,22 @@ TEST(Dlt719, ReadsTheClockTheTariffsAndTheTotalsInTurn) {
   EXPECT_EQ(NextFrame(port), "10 40 01 00 41 16");
   port.receive(Fixed("00"));
   EXPECT_EQ(NextFrame(port, 900ms), "");
-  EXPECT_EQ(NextFrame(port), "68 09 09 68 53 01 00 67 00 05 01 00 00 C1 16");
+  EXPECT_EQ(NextFrame(port), "68 09 09 68 73 01 00 67 00 05 01 00 00 E1 16");
   port.receive("E5");
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(NextFrame(port), Fixed("7A"));  // repeated as it was
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(NextFrame(port), Fixed("5A"));  // repeated as it was
   port.receive(Data("48 01 05", "F4 1D 0A 10 A1 03 18"));
   EXPECT_EQ(LocalTime(), "2024-03-01 16:10:07");
 
   const std::string span = "01 03 37 0F 01 03 18 0A 10 01 03 18";
-  EXPECT_EQ(NextFrame(port), Long("53", "01", "67 00 05 01 00 00"));  // ten minutes have passed
+  EXPECT_EQ(NextFrame(port), Long("73", "01", "67 00 05 01 00 00"));  // ten minutes have passed
   port.receive(Fixed("09"));
-  EXPECT_EQ(NextFrame(port), Long("73", "01", "AA 01 06 01 00 0B" + span));
+  EXPECT_EQ(NextFrame(port), Long("53", "01", "AA 01 06 01 00 0B" + span));
   port.receive(Fixed("01"));
-  EXPECT_EQ(NextFrame(port), Long("53", "01", "78 01 06 01 00 0B" + span));
+  EXPECT_EQ(NextFrame(port), Long("73", "01", "78 01 06 01 00 0B" + span));
   const std::pair<std::string, const char*> steps[] = {
-      {"E5", "7A"},
-      {Data("78 01 07", span), "5A"},
-      {Data("02 02 05", "01 40 E2 01 00 00 00  03 07 00 00 00 00 00  0A 10 01 03 18"), "7A"}};
+      {"E5", "5A"},
+      {Data("78 01 07", span), "7A"},
+      {Data("02 02 05", "01 40 E2 01 00 00 00  03 07 00 00 00 00 00  0A 10 01 03 18"), "5A"}};
   for (const auto& [answer, control] : steps) {
     port.receive(answer);
     EXPECT_EQ(NextFrame(port), Fixed(control));
@@ -68,7 +68,7 @@ TEST(Dlt719, TheSpanReachesBackOverALeapDay) {
   EXPECT_EQ(NextFrame(port), Fixed("40"));
   port.receive("E5");
   EXPECT_EQ(NextFrame(port),
-            Long("53", "01", "79 01 06 01 00 0B 01 2C 32 16 1D 02 18 05 00 01 03 18"));
+            Long("73", "01", "79 01 06 01 00 0B 01 2C 32 16 1D 02 18 05 00 01 03 18"));
 }
 
 TEST(Dlt719, OnlyASilentMeterIsResetAndItsPointsBecomeInvalid) {
@@ -82,11 +82,11 @@ TEST(Dlt719, OnlyASilentMeterIsResetAndItsPointsBecomeInvalid) {
   for (int round = 0; round < 4; ++round) {
     EXPECT_EQ(port.pi(1).PiState, round == 0);
     if (round == 0) Reset(port, "01");
-    serve("01", round % 2 ? "73" : "53");
+    serve("01", round % 2 ? "53" : "73");
     EXPECT_EQ(NextFrame(port), Fixed("40", "02"));
     port.receive(Fixed("09", "01"));  // not the one that is asked
     if (round == 0) Reset(port, "03");
-    serve("03", round % 2 ? "73" : "53");
+    serve("03", round % 2 ? "53" : "73");
   }
   for (int i = 0; i < 3; ++i) EXPECT_EQ(port.pi(i).PiState, i != 1);
 }
@@ -101,9 +101,9 @@ TEST(Dlt719, ConfirmationsAndRefusals) {
   port.receive(Fixed("01", "01"));
   EXPECT_EQ(NextFrame(port), Fixed("40", "02"));
   port.receive(Fixed("20", "02"));
-  EXPECT_EQ(NextFrame(port).substr(12, 11), "53 02 00 78");
+  EXPECT_EQ(NextFrame(port).substr(12, 11), "73 02 00 78");
   port.receive(Fixed("20", "02"));
-  EXPECT_EQ(NextFrame(port), Fixed("7A", "02"));
+  EXPECT_EQ(NextFrame(port), Fixed("5A", "02"));
   EXPECT_EQ(port.pi(0).PiState, 0);
   EXPECT_EQ(port.pi(1).PiState, 1);
 }
@@ -114,9 +114,9 @@ TEST(Dlt719, AnInvalidTotalLeavesThePointItsValue) {
   port.receive(Data("02 01 05", "01 07000000 80 00"));
   EXPECT_EQ(port.pi(0).PiState, 0);
   EXPECT_EQ(port.counter(0), 5);
-  port.receive(Data("A0 01 05", "01 01000000 02000000 03000000 04000000 05000000 000000000000"));
+  port.receive(Data("A0 01 05", "01 01000000 02000000 03000000 04000000 05000000 FFFFFFFF 0000"));
   EXPECT_EQ(port.counter(0) + port.counter(1), 3);
-  port.receive(Data("A0 01 05", "01 06000000 07000000 08000000 09000000 0A000000 800000000000"));
+  port.receive(Data("A0 01 05", "01 06000000 07000000 08000000 09000000 0A000000 00000000 8000"));
   for (int i = 0; i < 5; ++i) {
     EXPECT_EQ(port.pi(i).PiState, 0) << i;
     EXPECT_EQ(port.counter(i), i + 1) << i;
@@ -243,18 +243,18 @@ TEST(Dlt719, AClockSettingThatGetsOnlyE5DoesntStallThePort) {
   port.receive(Data("78 01 0A"));
   Reset(port, "02");
   port.run(1100ms);
-  SetTestClock(1709280007.5);
   Dlt719SendSystemTime(0);
-  EXPECT_EQ(NextFrame(port), Long("73", "01", "48 01 05 01 00 00 F4 1D 00 10 A1 03 18"));
+  SetTestClock(1709280007.49);  // the time is that at which it leaves
+  EXPECT_EQ(NextFrame(port), Long("53", "01", "48 01 05 01 00 00 F4 1D 00 10 A1 03 18"));
   port.receive("E5");
-  EXPECT_EQ(NextFrame(port).substr(12, 11), "53 02 00 48");
+  EXPECT_EQ(NextFrame(port).substr(12, 11), "73 02 00 48");
   port.receive(Fixed("00", "02"));
   std::string frame;
   for (int i = 0; i < 1100 && (frame = NextFrame(port)).starts_with("10"); ++i) {
     EXPECT_EQ(frame.substr(6, 2), "01");
     port.receive("E5");
   }
-  EXPECT_EQ(frame.substr(12, 11), "73 02 00 78");
+  EXPECT_EQ(frame.substr(12, 11), "53 02 00 78");
 }
 
 TEST(Dlt719, AnE5AmongRubbishIsNoAnswer) {
@@ -300,7 +300,7 @@ TEST(Dlt719, EventsGoByTheTable) {
                  {{"inf/dlt719.inf", "1,SOEDI,power off,3,5,1\n2,,power on,3,5,0\n"}}};
   EXPECT_EQ(
       ConsoleOf([&] {
-        port.receive(Data("01 02 05", "03 0A 4C 1D 08 07 65 03 18  04 0B 00 00 00 00 01 01 18"));
+        port.receive(Data("01 02 05", "03 0A F4 1D 08 07 65 03 18  04 0B 00 00 00 00 01 01 18"));
       }),
       "port=1,point=2,SPA:3,SPQ:5,SPI:0,soetime:2024-3-5 7:8:7.500\n"
       "commid=1,bSpa=4,bSpq=5,bSpi=1 ,未配置相应的电表事件信息\n");
