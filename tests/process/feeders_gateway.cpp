@@ -1,7 +1,6 @@
 // The gateway with three rows of a test's own. DEMO1 is the CAN master. DEMO2 stands in the place
 // of the IEC 61850 server: a line "command value point device" from its peer becomes a write
 // operation for port 1, and its answer goes back as a line. GPSCLOCK is the bridge for bytes.
-#include <cstdio>
 #include <sstream>
 
 #include "base/bytes.h"
@@ -55,15 +54,9 @@ void Answer(int commid, int command, int value, int result) {
   Say(commid, Format("%d %d %d\n", command, value, result));
 }
 
-int ShowVersions(int, int, char* hardware, char* software) {
-  std::printf("hardware %s, software %s\n", hardware, software);
-  return 1;
-}
-
 }  // namespace
 
 int main() {
-  SetIec61850ServerVersionMessage(ShowVersions);
   RunGateway({{.ProtocolName = "DEMO1",
                .ReadProtocolConfig = CAN20AReadProtocolConfig,
                .ReadConfig = CAN20AReadConfig,

@@ -31,7 +31,6 @@ class A101(unittest.TestCase):
     def test_values_events_controls_and_write_operations(self):
         self.start({",1,40,0,10,20,20,0,": ",1,0,0,0.01,0,0,0,"})
         self.assertEqual(self.line.heard[2][:9], [0x0F, 0x80, 0x0D, 0x12, 0x15, 0x0A, 0x09, 0x09, 0x70])
-        self.gateway.wait_console("hardware 02.23, software 03.07")
         self.tool.expect(1, digital=[1, 0, 0, 0, 0, 1, 0, 0, 1, 1], counter=[70000, 140000])
         self.analogs(0, [1.5, -2, 50, 3, 65537, 2.5, -2, 50, 3, 65537, 0x1701, 0x703, 1000, 1001, *range(100, 108), None])
         self.analogs(270, [0x1702, 0x703, 2000, 2001, *range(200, 208), None])
@@ -86,10 +85,10 @@ class A101(unittest.TestCase):
                 ("FaultReport", "Unit1\t FaultReport9\t 2024-02-29 12:00:00.005\t FaultId1\t AlaramId2\t "
                                 "ExternSwitching3\t FaultPhase4\n\tIap=    12.34A\tIbp=")]:
             wait_for(lambda: text in log(kind), lambda: log(kind))
-        second = card / "FTU$01$002_20240229_120000100.cfg"  # the first is the other device's
+        second = card / "FTU2$01$001_20240229_120000100.cfg"
         wait_for(second.exists, lambda: list(card.iterdir()))
         record = comtrade.load(second)
-        self.assertEqual((record.station, record.rate, record.times[2]), ("FTU", 12800, 156.25))
+        self.assertEqual((record.station, record.rate, record.times[2]), ("FTU2", 12800, 156.25))
         self.assertEqual(record.first, datetime.datetime(2024, 2, 29, 12))
         self.assertEqual([(c.name, c.component, c.a) for c in record.analogs],
                          [("Ia", "馈线", 0.25), ("Ua", "母线", 0.5)])

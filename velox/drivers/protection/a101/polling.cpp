@@ -1,5 +1,6 @@
 // The port's tick: which device is asked for what, and the sending. A device is contacted by a
 // read of its clock and its version; the replies lead on to its memory, which makes it online.
+#include <algorithm>
 #include <utility>
 
 #include "base/time/xtime.h"
@@ -12,8 +13,6 @@ namespace {
 constexpr Request gpIntA101Cmd[] = {kInspect,          kReadWave,       kReadGroundInfo,
                                     kReadGroundCounts, kReadOperations, kReadAbnormals,
                                     kReadClock};
-constexpr int kInspections = 3;  // in a row, for each period
-
 // A walk ends behind its last item, and when an item wasn't answered.
 bool Ends(Walk& walk) {
   const bool ends = walk.next == 0 || walk.asked;
@@ -31,9 +30,12 @@ struct Feeders {
   kit::DeviceWatch& watch(int i) { return port.m_psDevice[i].watch; }
   static bool reread(kit::ReadBack&) { return false; }
 
+  void silent(int i) { port.m_psDevice[i].inspected = 0; }
+
   bool poll(int i) {
     Device& device = port.m_psDevice[i];
-    device.watch.online() ? askDue(device) : contact(device);
+    if (device.watch.online()) return askDue(device);
+    contact(device);
     return true;
   }
 
@@ -52,7 +54,9 @@ struct Feeders {
     MakeA101GeneralCommand(port, device, unit, kReadVersion, kit::kPoll);
   }
 
-  void askDue(Device& device) {
+  // False: nothing is due, so it owes no answer. One that is never asked for anything is contacted
+  // anew from time to time.
+  bool askDue(Device& device) {
     for (std::size_t n = 0; n < device.CmdTime.size(); ++n) {
       CMDDEF& timer = device.CmdTime[device.curCmdIdx];
       const Request code = gpIntA101Cmd[device.curCmdIdx];
@@ -62,10 +66,13 @@ struct Feeders {
         device.wFaultFrameNo = 0;
         device.wave.reset();
       }
-      MakeA101GeneralCommand(port, device, device.units[0].address, code, kit::kPoll);
+      const bool asks =
+          MakeA101GeneralCommand(port, device, device.units[0].address, code, kit::kPoll);
       if (restarts(device, code)) timer.CmdTimerCnt = 0;
-      return;
+      return asks;
     }
+    return std::ranges::all_of(
+        device.CmdTime, [](DWORD ticks) { return ticks == 0; }, &CMDDEF::CmdTimerConst);
   }
 
   bool restarts(Device& device, Request code) const {
@@ -118,7 +125,7 @@ bool ReadsForOperation(const protection::Errand& asked, const Device& device) {
 }
 
 void SendA101CmdFormPollCmdBuf(Port& port, double now) {
-  const auto leaves = [&](const protection::Errand& errand, const kit::Command&) {
+  const auto leaves = [&](const protection::Errand& errand, kit::Command& command) {
     Device& device = port.m_psDevice[errand.device];
     if (Changes(errand.kind) && errand.stale(now)) {
       GiveUpOperation(port, device);
@@ -128,6 +135,7 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     if (errand.kind == kReadVersion && device.clockMissed) return false;
     if (errand.kind == kReadSettings)
       device.bUsingReadFixSectionNo = static_cast<BYTE>(errand.item);
+    if (errand.kind == kSetClock) command.frame = port.clockFrame = WithTimeOfNow(command.frame);
     port.collector.reset();
     port.asked = errand;
     return true;
@@ -137,6 +145,7 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     Device& device = port.m_psDevice[port.asked.device];
     device.clockMissed = port.asked.kind == kReadClock && !device.watch.online();
     port.cycle.roll.missed(device.index);
+    if (port.asked.kind == kInspect && !AnswersInspections(device)) device.inspected = 0;
     if (Changes(port.asked.kind) || ReadsForOperation(port.asked, device))
       GiveUpOperation(port, device);
   });

@@ -31,6 +31,7 @@ inline constexpr int kConfigPoints = 8;        // the block's first words
 inline constexpr int kMostCoefficients = 126;  // in a reply
 inline constexpr std::size_t kMostSettings = 301;
 inline constexpr std::size_t kNamedAnalogs = 32;
+inline constexpr int kInspections = 3;  // in a row, for each period
 
 enum Request : BYTE {
   kInspect = 0x02,
@@ -166,6 +167,7 @@ struct A101DEVDEF : Layout {
   std::array<CMDDEF, 7> CmdTime;
   int curCmdIdx = 0;
   int InspectCnt = 0;
+  int inspected = 0;  // over UDP: the inspections in a row that it has answered
   Walk waveGroups{16}, operationLog{17}, abnormalLog{17};
   WORD wGroundInfoReqGroupIndex = kNoGroup;
 
@@ -194,6 +196,10 @@ struct A101DEVDEF : Layout {
 };
 using Device = A101DEVDEF;
 
+// Over UDP devices may report by themselves, and then silence means nothing. One whose answers have
+// come for a whole period owes them from then on.
+inline bool AnswersInspections(const Device& device) { return device.inspected >= kInspections; }
+
 struct A101PORTDEF {
   int commid = 0;
   SIO_PARAM_VELOX_DEF* m_psVelox = nullptr;
@@ -201,7 +207,8 @@ struct A101PORTDEF {
   kit::PollCycle cycle;
   bool resetWhileClosed = false;
   kit::Collector collector{1254};
-  protection::Errand asked;  // kind: the function code; item: the first byte of the data
+  protection::Errand asked;      // kind: the function code; item: the first byte of the data
+  std::vector<BYTE> clockFrame;  // that left last
   kit::ControlsUnderWay controls;
   Storage storage;
 };
@@ -234,6 +241,8 @@ void ReadTemplates(Port& port);
 // requests.cpp. False: nothing was queued.
 BYTE A101CalBch(Bytes bytes);
 BYTE CheckOfWords(std::span<const WORD> words);
+// A clock setting, as it leaves.
+std::vector<BYTE> WithTimeOfNow(Bytes frame);
 using Header = std::array<BYTE, 4>;
 bool QueueFrame(Port& port, const Device& device, Request code, Header header, Bytes data,
                 kit::Buffer buffer = kit::kCommand, protection::Errand errand = {});

@@ -105,16 +105,20 @@ void A101PortDataProcess(Port& port, Bytes frame) {
   Device* device = DeviceAt(port, frame[1]);
   protection::Errand asked;
   if (device != nullptr) {
-    // Over UDP devices report by themselves, and silence means nothing.
-    if (SioParam[port.commid].NetType != NET_UDP) {
+    const bool answers = port.asked.device >= 0 &&
+                         port.m_psDevice[port.asked.device].bDevAddr == frame[1] &&
+                         !IsLate(port.asked, *device, frame);
+    const bool awaited = port.m_psVelox->SendCmdFlag != 0 && port.m_psVelox->RevCmdFlag == 0;
+    if (answers && awaited && port.asked.kind == kInspect && !AnswersInspections(*device))
+      ++device->inspected;
+    if (SioParam[port.commid].NetType != NET_UDP || AnswersInspections(*device)) {
       if (device->watch.online())
         port.cycle.answered(TimeEx2(), device->index, device->watch);
       else
         device->watch.hears(TimeEx2());
     }
     port.cycle.roll.status.show(device->index, true);
-    if (port.asked.device >= 0 && port.m_psDevice[port.asked.device].bDevAddr == frame[1] &&
-        !IsLate(port.asked, *device, frame)) {
+    if (answers) {
       asked = port.asked;
       kit::Answered(port.commid);
     }

@@ -61,6 +61,11 @@ bool PutParameters(const Port& port, Device& device, BYTE address, Request code,
   return unit->configKnown;
 }
 
+void PutNow(ByteWriter& data) {
+  const DAY_TIME now = LocalNow();
+  data.u16be(now.Year).u32be(DAYTIME_2_Second(now)).u16be(now.mSec);
+}
+
 bool PutItem(Walk& walk, ByteWriter& data) {
   if (walk.asked) return false;
   data.u8(walk.next);
@@ -69,7 +74,6 @@ bool PutItem(Walk& walk, ByteWriter& data) {
 }
 
 bool PutData(const Port& port, Device& device, BYTE unit, Request code, ByteWriter& data) {
-  DAY_TIME now{};
   switch (code) {
     case kInspect:
     case kReadClock:
@@ -93,8 +97,7 @@ bool PutData(const Port& port, Device& device, BYTE unit, Request code, ByteWrit
     case kReadAbnormals:
       return PutItem(device.abnormalLog, data);
     case kSetClock:
-      if (!GetLocalTimeEx(&now)) return false;
-      data.u16be(now.Year).u32be(DAYTIME_2_Second(now)).u16be(now.mSec);
+      PutNow(data);
       ConsolePrint("Send System Time Packet: commid = %d, iPos = %d\n", port.commid + 1,
                    static_cast<int>(data.size()) + 11);
       return true;
@@ -131,6 +134,15 @@ BYTE CheckOfWords(std::span<const WORD> words) {
   ByteWriter out(bytes);
   for (const WORD word : words) out.u16be(word);
   return A101CalBch(bytes);
+}
+
+std::vector<BYTE> WithTimeOfNow(Bytes frame) {
+  constexpr std::size_t kTimeAt = 8;
+  std::vector<BYTE> stamped(frame.begin(), frame.end());
+  ByteWriter time{std::span<BYTE>(stamped).subspan(kTimeAt)};
+  PutNow(time);
+  stamped.back() = A101CalBch(Bytes(stamped).first(stamped.size() - 1));
+  return stamped;
 }
 
 bool QueueFrame(Port& port, const Device& device, Request code, Header header, Bytes data,

@@ -229,13 +229,6 @@ void A101DataParamCpy(Layout& copy, const Layout& source, STARTPNT& start) {
 // How many coefficients a device has is known only when it answers. So that no point moves with
 // that, each of several devices gets room for the most.
 void PlaceExtraPoints(std::vector<Device>& devices, int firstFree) {
-  if (devices.size() == 1) {
-    Device& only = devices[0];
-    only.firstVersionPoint =
-        only.sAiDBOrientation.m_iPntNum + only.sGroundFaultNumDBOrientation.m_iPntNum +
-        static_cast<int>(std::ranges::count(only.groundInfo, false, &A101DBINFO::digital));
-    return;
-  }
   for (Device& device : devices) {
     device.firstVersionPoint = firstFree;
     firstFree = device.memoryPoint() + 1 +

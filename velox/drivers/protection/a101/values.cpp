@@ -100,7 +100,8 @@ void A101MemoryResponseProcess(const Reply& reply) {
   std::string hardware =
       Format("%02u.%02u", (version.RawValue & 0xFF) % 100, (version.RawValue >> 8 & 0xFF) % 100);
   std::string software = Format("0%d.%02d", data[0] % 10, data[1] % 100);
-  SendBackVersionMessageToIec61850Server(commid, hardware.data(), software.data());
+  if (reply.devices() == 1)  // the server knows the port, and would show them for all
+    SendBackVersionMessageToIec61850Server(commid, hardware.data(), software.data());
   device.watch.state = kit::DeviceWatch::kOnline;
   device.watch.gone = false;
   MakeA101GeneralCommand(reply.port, device, device.units[0].address, kReadCoefficients);

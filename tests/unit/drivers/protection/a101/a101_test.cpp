@@ -143,6 +143,73 @@ TEST(A101, ASilentDeviceGoesOfflineAndIsContactedAgain) {
   EXPECT_THAT(line.sent(), StartsWith("01 80 0F"));
 }
 
+// Device 1 answers its inspections for so long, or doesn't. Gives in how many ticks analogs 1 and 2
+// were invalid meanwhile.
+std::array<int, 2> Inspect(Line& line, std::chrono::milliseconds time, bool answers) {
+  std::array<int, 2> invalid{};
+  for (; time > 0ms; time -= 30ms) {
+    line.run(30ms);
+    if (line.sent().starts_with("01 80 02") && answers)
+      line.receive(Frame("80 01 3D", "00 01 00 00", "0001 0000"));
+    for (int i = 0; i < 2; ++i) invalid[i] += line.ai(i).AiState == 0;
+  }
+  return invalid;
+}
+
+// It is asked every 25 s, and offline when it has owed an answer for 10.
+TEST(A101, ADeviceThatIsSeldomInspectedStaysValid) {
+  Line line("1,1,FTU,0,1,,1,0,0,0,,,25,0,0,0,0,0,0,0,ftu,", ",YC,1,1\n");
+  line.contact();
+  Inspect(line, 30s, true);
+  EXPECT_EQ(Inspect(line, 200s, true)[0], 0);
+  Inspect(line, 60s, false);
+  EXPECT_EQ(line.ai(0).AiState, 0);
+}
+
+// The second one only reports by itself, now and then.
+TEST(A101, OverUdpWhoAnswersInspectionsNoMoreIsOffline) {
+  const auto feeder = [](const char* address) {
+    return std::string(address) + ",FTU,0,1,,1,0,0,0,,,5,0,0,0,0,0,0,0,ftu,";
+  };
+  Line line("2," + feeder("1") + feeder("2"), ",YC,1,1\n",
+            {.link = "7101,192.168.1.20,1,0,0.0.0.0,0"});
+  const auto report = [&] { line.receive(Frame("80 02 3D", "00 01 00 00", "0001 0000")); };
+  Inspect(line, 5s, true);
+  report();
+  EXPECT_EQ(Inspect(line, 60s, true), (std::array{0, 0}));
+  report();
+  Inspect(line, 30s, false);
+  EXPECT_EQ(line.ai(0).AiState, 0);
+  EXPECT_EQ(line.digital(30), 0);
+  EXPECT_EQ(Inspect(line, 30s, false)[1], 0);
+  Inspect(line, 60s, true);
+  EXPECT_EQ(line.ai(0).AiState, 1);
+  EXPECT_EQ(line.digital(30), 1);
+}
+
+TEST(A101, AVersionStandsBehindThePointsWhereverTheyBegin) {
+  Line line(One(kNew), ",YC,3,2\n");
+  line.contact();
+  EXPECT_EQ(line.ai(2).AiState, 0);
+  EXPECT_EQ(line.analog(4), 0x1701);
+}
+
+// The server knows a port, not its devices.
+TEST(A101, TheServerHearsTheVersionsOfAnOnlyDevice) {
+  static std::string heard;
+  SetIec61850ServerVersionMessage([](int, int, char* hardware, char* software) {
+    heard += std::string(hardware) + " " + software;
+    return TRUE;
+  });
+  for (const bool alone : {true, false}) {
+    heard.clear();
+    Line line(alone ? One(kNew) : "2," + std::string(kNew) + "2" + (kNew + 1), "");
+    line.contact();
+    EXPECT_EQ(heard, alone ? "01.23 03.07" : "");
+  }
+  SetIec61850ServerVersionMessage(nullptr);
+}
+
 TEST(A101, ClocksCountFromTheFirstOfJanuary) {
   Line line(One(kNew), "", {.checkTime = 1});
   line.contact();
@@ -150,9 +217,9 @@ TEST(A101, ClocksCountFromTheFirstOfJanuary) {
   DAY_TIME now{};
   GetLocalTimeEx(&now);
   EXPECT_EQ(now.Month * 100 + now.Day, 229);
-  AdvanceTestClock(86400);
   SioParam[0].m_psVelox->CheckTime = 2;
   A101SendSystemTime(0);
+  AdvanceTestClock(86400);  // the time is that at which it leaves
   EXPECT_THAT(line.next(), StartsWith("01 80 10 08 00 00 00 00 07 E8 00 4F 1A 00"));
 }
 
