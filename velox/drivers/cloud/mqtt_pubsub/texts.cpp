@@ -9,7 +9,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "base/text/text.h"
 #include "base/time/xtime.h"
 
 namespace pubsub {
@@ -73,11 +72,7 @@ std::string MillisText(const DAY_TIME& time) {
 
 std::int64_t EpochSeconds() { return TimeMillisconds() / 1000; }
 
-std::int64_t IdNumber(std::string_view text) {
-  const std::string digits(text);
-  const bool hexadecimal = text.starts_with("0x") || text.starts_with("0X");
-  return hexadecimal ? ATOI(digits.c_str()) : std::strtoll(digits.c_str(), nullptr, 10);
-}
+std::int64_t IdNumber(std::string_view text) { return LeadingNumber(text).value_or(0); }
 
 std::optional<std::string> TextOrNumber(JsonView member) {
   if (const auto text = member.text()) return std::string(*text);
@@ -85,7 +80,7 @@ std::optional<std::string> TextOrNumber(JsonView member) {
   return std::nullopt;
 }
 
-std::optional<int> LeadingNumber(std::string_view text) {
+std::optional<std::int64_t> LeadingNumber(std::string_view text) {
   if (text.starts_with("0x") || text.starts_with("0X")) {
     std::uint32_t bits = 0;
     const char* end = text.data() + text.size();
@@ -95,9 +90,8 @@ std::optional<int> LeadingNumber(std::string_view text) {
   }
   const std::string digits(text);
   char* end = nullptr;
-  const long long number = std::strtoll(digits.c_str(), &end, 10);
-  if (end == digits.c_str() || number < INT_MIN || number > INT_MAX) return std::nullopt;
-  return static_cast<int>(number);
+  const std::int64_t number = std::strtoll(digits.c_str(), &end, 10);
+  return end == digits.c_str() ? std::nullopt : std::optional(number);
 }
 
 std::optional<float> DecimalOf(JsonView member) {
@@ -113,8 +107,8 @@ std::optional<float> DecimalOf(JsonView member) {
 }
 
 std::optional<int> WholeOf(JsonView member) {
-  if (const auto text = member.text()) return LeadingNumber(*text);
-  const auto number = member.integer64();
+  const auto text = member.text();
+  const auto number = text ? LeadingNumber(*text) : member.integer64();
   if (!number || *number < INT_MIN || *number > INT_MAX) return std::nullopt;
   return static_cast<int>(*number);
 }

@@ -39,7 +39,7 @@ std::int64_t IdNumber(std::string_view text);
 // A text as it is, a number's whole part in decimal.
 std::optional<std::string> TextOrNumber(JsonView member);
 // The whole number that a text begins with, decimal or behind "0x".
-std::optional<int> LeadingNumber(std::string_view text);
+std::optional<std::int64_t> LeadingNumber(std::string_view text);
 // The values of commands. Nothing for what is missing, is no number or doesn't fit: read as 0, it
 // would open a breaker.
 std::optional<float> DecimalOf(JsonView member);  // 12.5 or "12.5"

@@ -1,6 +1,7 @@
 // What the clouds' messages do in the field, and what they are told.
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <fstream>
 #include <random>
 
@@ -324,6 +325,8 @@ TEST(Rvlp, ASubscriberAnswersForThePublisherOfItsId) {
   EXPECT_EQ(names(""), "水位=0 Flow=0 Running=0 =32 ");
   EXPECT_EQ(names(R"(,"varId":"Running")"), "Running=0 ");
   EXPECT_EQ(names(R"(,"varId":"0x20")"), "=32 ");
+  std::strcpy(static_cast<AI_DEF*>(SioParam[0].m_psVelox->AiPtr)[2].name, "3000000001");
+  EXPECT_EQ(names(R"(,"varId":3000000001)"), "水位=3000000001 ");
   for (const char* other : {R"("Level")", R"("32nd")", "0"})
     EXPECT_EQ(names(R"(,"varId":)" + std::string(other)), "") << other;
   EXPECT_EQ(ask(R"({"cmdId":85,"devId":9})").compact(),

@@ -138,14 +138,16 @@ TEST(CloudPort, WhatExistsOnceWaitsForTheBrokersWord) {
     std::string device;
     std::function<void(CloudBench&)> happens;
     std::string told;
+    std::string stores = "0";  // what is refused, in the offline folder
   } cases[] = {
       {"qrlm_v2,1,factory/warning", change, R"({"n":"Ua","v":7})"},
       {"bianpozhili,1,rain,,5", event, R"("time":"2024-02-29 07:00:00.000","sdata":7})"},
       {"dovcommon,1,dov,,5,600", change, R"("ainame":"Ua","sdata":7})"},
+      {"bianpozhili,1,rain,,5,12", event, R"("sdata":7})", "1"},
   };
-  for (const auto& [device, happens, told] : cases) {
+  for (const auto& [device, happens, told, stores] : cases) {
     SCOPED_TRACE(device);
-    CloudBench bench{{.devices = {device}}};
+    CloudBench bench{{.devices = {device}, .items = {{28, stores}}}};
     bench.run(5s);
     bench.published();
     bench.online = false;

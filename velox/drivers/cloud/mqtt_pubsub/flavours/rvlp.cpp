@@ -75,7 +75,7 @@ Json build_single_device_data(const Port& port, const Device& device) {
 Json get_single_var_data(const Port& port, const Device& device, const std::string& varId) {
   const bool numeric = varId.starts_with("0x") || varId.starts_with("0X") ||
                        varId.find_first_not_of("0123456789+- ") == std::string::npos;
-  const std::optional<int> number = numeric ? LeadingNumber(varId) : std::nullopt;
+  const std::optional<std::int64_t> number = numeric ? LeadingNumber(varId) : std::nullopt;
   const std::string time = MillisText();
   Rows list;
   for (const Point& point : PointsOf(port, device)) {

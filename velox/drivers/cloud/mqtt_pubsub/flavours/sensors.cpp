@@ -85,11 +85,12 @@ std::string Events(const Port& port, const Device& device) {
 // Events take the place of the points, and wait for the broker.
 void BianpozhiliTick(Port& port, Device& device, double now) {
   DealOutEvents(port, device);  // also without a broker: the port's queue is short
+  if (!device.events.empty() && !port.outbox.takes(port)) return;  // they keep their turn
   if (!device.takeCycle(now)) return;
   const std::string topic = GatewayTopic(port, device);
   if (device.events.empty())
     Publish(port, topic, Readings(port, device, Listed(port, device, {PNT_AI}, true)));
-  else if (port.outbox.takes(port) && port.outbox.send(port, topic, Events(port, device)))
+  else if (port.outbox.send(port, topic, Events(port, device)))
     device.events.clear();
 }
 
