@@ -58,7 +58,9 @@ void EndWait(const NET103PORTPARAM& port, const DEVICEDEF& device) {
 }
 
 void ProcessASDU5(DEVICEDEF& device, const Asdu& asdu) {
-  if (asdu.size() >= kIdentificationBytes && asdu.vsq() == kOneObject) device.bResetOk = true;
+  if (asdu.size() < kIdentificationBytes || asdu.vsq() != kOneObject) return;
+  device.bResetOk = true;
+  device.owed = kEveryPoll;  // it has started
 }
 
 // --- behind a packet head

@@ -81,8 +81,12 @@ DEVICEDEF& TakeTurn(NET103PORTPARAM& port, int& cursor) {
 
 // True when the relay whose turn it is has yet to say who it is, and is asked for that.
 bool ResetFirst(NET103PORTPARAM& port, double now) {
-  DEVICEDEF& device = TakeTurn(port, port.CurDeviceIdx);
-  if (device.bResetOk || !port.roll.mayAsk(now, device.index, device.watch) ||
+  int next = port.CurDeviceIdx;
+  DEVICEDEF& device = TakeTurn(port, next);
+  // One that has to wait keeps its turn, or some would never be called.
+  if (!device.bResetOk && !port.roll.mayAsk(now, device.index, device.watch)) return false;
+  port.CurDeviceIdx = next;
+  if (device.bResetOk ||
       !QueueFor(port, kit::kPoll, device,
                 {iec103::kGeneralCommand, 0x81, 5, device.address(), 0xFE, 4, 1, 0}))
     return false;
@@ -113,13 +117,14 @@ bool AskNext(NET103PORTPARAM& port, int poll, double now) {
   return false;
 }
 
-// Beside its turn, and only while it answers.
+// Beside its turn, and only while it answers: first those that have missed nothing.
 bool AskOwed(NET103PORTPARAM& port, int poll, double now) {
   if (!port.CmdTime[poll].on()) return false;
-  for (DEVICEDEF& device : port.sDeviceCfg) {
-    const bool owed = (device.owed & 1U << poll) != 0 && device.missed < kMissed;
-    if (owed && IsPolled(port, device) && Ask(port, poll, device, now)) return true;
-  }
+  for (int missed = 0; missed < kMissed; ++missed)
+    for (DEVICEDEF& device : port.sDeviceCfg) {
+      const bool owed = (device.owed & 1U << poll) != 0 && device.missed == missed;
+      if (owed && IsPolled(port, device) && Ask(port, poll, device, now)) return true;
+    }
   return false;
 }
 

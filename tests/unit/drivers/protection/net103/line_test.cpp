@@ -8,6 +8,7 @@ namespace {
 
 using ::testing::Contains;
 using ::testing::Ge;
+using ::testing::UnorderedElementsAre;
 
 std::string Measurand(int relay, int entry, int value, const char* cause = "2A") {
   return Format("0A 81 %s %02X FE F1 00 01 07 %02X 01 03 01 01 %02X ", cause, relay, entry, value);
@@ -145,6 +146,42 @@ TEST(Net103Line, ARelayThatAnswersAgainIsReadAtOnce) {
     const std::string request = version == 3 ? Interrogation(2) : "07 81 09 02 FE F5 00";
     EXPECT_THAT(asked, Contains(::testing::StartsWith(request)).Times(1)) << version;
   }
+}
+
+// Relay 4 answers, and the others are dead.
+Frames AskedAmongTheDead(int version, std::chrono::seconds time) {
+  std::string items;
+  for (int relay = 1; relay <= 4; ++relay) items += RelayItems(relay);
+  Relays port({.protocol = "NET103",
+               .settings = std::to_string(version) +
+                           ",1,2,3,4,5,6,4,1,100,3600,3600,0,3600,0,0,0,0," + items + "end"});
+  return port.asked(time, 4);
+}
+
+TEST(Net103Line, AtTheStartNobodyWaitsForASecondTryOfTheDead) {
+  const Frames asked = AskedAmongTheDead(3, 10s);
+  for (const int dead : {2, 3})
+    EXPECT_LE(std::count_if(asked.begin(), std::ranges::find(asked, Read(4, 7)),
+                            [&](const std::string& asdu) { return FromHex(asdu).at(3) == dead; }),
+              1)
+        << dead;
+}
+
+// Whichever of them is back has to be called.
+TEST(Net103Line, TheDeadAreCalledInTurn) {
+  const Frames asked = AskedAmongTheDead(1, 100s);
+  for (const int dead : {1, 2, 3})
+    EXPECT_THAT(std::ranges::count(asked, Format("14 81 05 %02X FE 04 01 00", dead)), Ge(10))
+        << dead;
+}
+
+// A short restart isn't a silence.
+TEST(Net103Line, ARelayThatNamesItselfAnewIsReadAtOnce) {
+  Relays port(Net103(1, "3600,0,0,3600,0"));
+  port.asked(3s);
+  EXPECT_THAT(port.asked(60s), IsEmpty());
+  port.say(Relays::Identity(2));
+  EXPECT_THAT(port.asked(60s), UnorderedElementsAre(Read(2, 7), "07 81 09 02 FE F5 00 01"));
 }
 
 // It answers link tests only, and none of them makes it owe all the others again.

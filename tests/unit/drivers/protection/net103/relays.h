@@ -79,6 +79,9 @@ class Relays {
     bench.receive(headed_ ? packet(FromHex(asdu).at(3), asdu) : asdu);
   }
 
+  static std::string Identity(int relay) {
+    return Format("05 81 05 %02X FE 04", relay) + Times(13, " 20");
+  }
   // The ASDUs that leave in this time. Those for the relay `alive` are answered with nothing new.
   Frames asked(std::chrono::milliseconds time = 300ms, int alive = kAll) {
     Frames asdus;
@@ -90,8 +93,9 @@ class Relays {
       asdus.push_back(ToHex(frame.data() + head, frame.size() - head));
       const int to = frame.at(headed_ ? 14 : 3);
       if (alive != kAll && to != alive) continue;
-      bench.receive(headed_ ? packet(to, "")
-                            : Format("05 81 05 %02X FE 04", to) + Times(13, " 20"));
+      bench.receive(headed_            ? packet(to, "")
+                    : frame[0] == 0x14 ? Identity(to)
+                                       : Format("0A 81 2A %02X FE F1 00 00", to));
     }
     return asdus;
   }
