@@ -151,6 +151,9 @@ class Cloud(unittest.TestCase):
         pair = {sandbox.front_end(): sandbox.front_end(i8=GATEWAY, i10=PEERS[1], i15=1)}
         with broker.Broker() as cloud, start(pair) as gateway:
             cloud.expect(UP, lambda m: m.json.get("Ua") == 230)
+            cloud.restart()
+            gateway.wait_log("commid=40  connLost")
+            cloud.expect(UP, lambda m: m.json.get("Ua") == 230)
             twin = sandbox.datagrams(9000, PEERS[1])
             sends = struct.pack("<32s64sBHIIIQ", b"", b"FENDB", 1, 1, 0, 0, 0x30024, 0)
 
@@ -158,7 +161,9 @@ class Cloud(unittest.TestCase):
                 twin.sendto(sends, (GATEWAY, 8124))
                 return "commid=41 leaves the broker to the other unit" in gateway.log
             wait_for(left, "the end of the connection")
-            cloud.forget()  # and the twin falls silent
+            cloud.stop()  # and the twin falls silent
+            gateway.wait_log("commid=41 Connect failed")
+            cloud.start()
             cloud.expect(UP, lambda m: m.json.get("Ua") == 230)
 
     def test_tls_with_a_password_and_the_properties_of_mqtt_5(self):

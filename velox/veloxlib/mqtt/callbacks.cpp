@@ -79,6 +79,7 @@ void mqtt_onConnect(State& state) {
     state.errands.push_back({MqttErrand::kSubscribe, topic, state.opts.qos});
   for (const std::string& topic : state.laterTopics)
     state.errands.push_back({MqttErrand::kSubscribe, topic, 0});
+  state.refusalTold = 0;
   state.connected = true;
   state.pause = 1s;
   state.changed.notify_all();
