@@ -113,11 +113,13 @@ bool Reset(Port& port, bool again) {
   for (int step = 1; step <= count; ++step) {
     Device& device = port.sDeviceCfg[(port.lastReset + step) % count];
     if (device.bResetOk || device.address == 0 || (device.resetTried && !again)) continue;
+    // One that has to wait keeps its turn, or some would never be called.
+    if (!Ask(port, device, kit::kCommand,
+             {iec103::kGeneralCommand, 0x81, 5, device.address, iec103::kGenericFunction, 4, 1, 0}))
+      return false;
     device.resetTried = true;
     port.lastReset = device.index;
-    return Ask(
-        port, device, kit::kCommand,
-        {iec103::kGeneralCommand, 0x81, 5, device.address, iec103::kGenericFunction, 4, 1, 0});
+    return true;
   }
   return false;
 }

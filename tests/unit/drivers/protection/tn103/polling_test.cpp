@@ -85,6 +85,31 @@ TEST(Tn103Polling, ARelayThatBeginsAgainBehindItsTurnGetsAnotherOne) {
   EXPECT_EQ(asked, "123123");
 }
 
+// Whichever of the dead is back has to be called.
+TEST(Tn103Polling, TheDeadAreCalledInTurn) {
+  for (const int relays : {3, 4, 5, 6, 7}) {
+    std::string settings =
+        "0,0,1,0,1,d,1,0,0,0,0,1,0,0,0,0,600,0,0,0,0,0,0,600,0," + std::to_string(relays);
+    for (int i = 0; i < relays; ++i) settings += ",0,0,0,0,0,0,0,0,0,0,0,0,d";
+    PortBench bench({{.protocol = "TN103",
+                      .settings = settings + ",end",
+                      .link = "2103,127.0.0.1,3,0,0.0.0.0,0"}});
+    std::vector<int> called(relays);
+    for (int i = 0; i < 4000; ++i) {
+      bench.run(30ms);
+      const std::vector<BYTE> frame = FromHex(bench.sent());
+      if (frame.empty()) continue;
+      const bool resets = frame[8] == 0x14;
+      if (resets) ++called.at(frame[11] - 1);
+      if (frame[11] != relays) continue;
+      bench.receive(resets ? Relays::Framed(Relays::Identity(relays))
+                           : Relays::Framed(Format("0A 81 2A %02X FE F1 00 00", relays)));
+    }
+    called.pop_back();
+    EXPECT_THAT(called, ::testing::Each(::testing::Ge(5))) << relays;
+  }
+}
+
 TEST(Tn103Polling, ADeadLastRelayLeavesEveryCommandToItsNeighbour) {
   Relays relays{{.periods = "1,1,1,1,0,0,1,0,0", .named = false}};
   relays.say(Relays::Identity(1));
