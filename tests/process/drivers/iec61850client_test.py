@@ -136,7 +136,9 @@ class Client(WithIed):
                      "the position at the IED")
         for tap in self.taps:
             tap.mend()
-        self.assertEqual([self.tool.event(40)[:2] for _ in range(3)], [(1, 1), (1, 0), (1, 1)])
+        events = [self.tool.event(40) for _ in range(3)]
+        self.assertEqual([event[:2] for event in events], [(1, 1), (1, 0), (1, 1)])
+        self.assertEqual(len({event[2:] for event in events}), 3, "each has its own time")
 
     def test_an_ied_that_drops_both_links_at_once(self):
         self.start(sandbox.site("iec61850client"))

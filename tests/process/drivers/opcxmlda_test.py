@@ -273,8 +273,8 @@ class Client(Site):
                     tool.expect(42, digital=[None, 0])
                 tool.expect(42, analog=[None] * 3, digital=[None] * 2)
                 self.assertFalse(tool.control(42, 1, ON))
-            gateway.wait_log(f"commid = 42, http://{sandbox.TWIN}:8080/da: no answer: ", 3)
-            gateway.wait_log("/da: the server runs", 2)
+            gateway.wait_log(f"commid = 42, http://{sandbox.TWIN}:8080/da: the server runs")
+            gateway.wait_log(f"commid = 42, http://{sandbox.TWIN}:8080/da: no answer: ")
 
     def test_the_sample_site(self):
         self.start()

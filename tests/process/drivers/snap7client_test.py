@@ -125,6 +125,7 @@ class Plc(unittest.TestCase):
         self.tool.expect(40, analog=[None] * 12, digital=[None] * 24 + [0], counter=[None] * 2)
         self.assertFalse(self.tool.control(40, 2, ON))
         self.plc.stop()
+        self.gateway.wait_log(f"commid = 40, {LOCAL}: the PLC can't be reached")
         self.serve()
         self.tool.expect(40, analog=ANALOGS, digital=DIGITALS + [1])
         self.tool.send_control(40, 2, ON)

@@ -1,4 +1,6 @@
 // How the port's two connections are made and ended. Each thread does that for its own.
+#include <utility>
+
 #include "base/debugtext.h"
 #include "base/lock.h"
 #include "base/log.h"
@@ -34,6 +36,10 @@ bool Connect(Port& port, s7::Client& client) {
     Cli_SetSessionPassword(client, device.m_u8Password);
   TellTool(Format("Snap7 CliConnect 端口%d  <Rack=%d>  <Slot=%d> res = %d passwordflag=%d。",
                   port.commid + 1, device.m_iRack, device.m_iSlot, result, device.m_bPasswordFlag));
+  // A PLC that stays away is logged once.
+  if (&client == &*port.S7Client && std::exchange(port.lastCall, result) != result)
+    VLOG("commid = %d, %s: %s\n", port.commid + 1, address.c_str(),
+         result == 0 ? "connected" : s7::Cli_ErrorText(result).c_str());
   return Check(port, result);
 }
 

@@ -101,6 +101,7 @@ struct SNAP7_CLIENTPORTPARAM {
   std::vector<SNAP7_CLIENTYSUNIT> m_sYsConfig;
 
   std::optional<double> calledInVain;  // when a connect failed last
+  int lastCall = -1;                   // what the reader's last connect has come to
   bool lost = false;                   // the last read left no connection
   std::atomic<int> ok = 0, ko = 0;
 

@@ -118,13 +118,34 @@ TEST(Iec61850Client, ADoublePointIsValidInItsTwoPositionsOnly) {
             {{object.child("stVal"), object.child("stVal")->holding(position)},
              {object.child("q"), mms::Bits(quality, mms::kQualityBits)},
              {object.child("t"), mms::UtcTime(1709280000.25)}},  // 08:00 UTC
-            std::nullopt);
+            From::kReport);
     EXPECT_EQ(client.bench.di(0).Status, status) << position;
     EXPECT_EQ(client.bench.di(0).DiState, valid) << position;
   }
   const DAY_TIME closed = client.bench.di(0).SoeTime[1];
   EXPECT_EQ(closed.Hour, 16);
   EXPECT_EQ(closed.mSec, 250);
+}
+
+// Behind an outage it is read while the block still tells what has happened meanwhile.
+TEST(Iec61850Client, AReadStateTakesNoEventFromItsReport) {
+  Client client({Port()});
+  mms::Node& object = *Reference("IED1$PROT$XCBR1$ST$Pos").in(*client.port.remote_vmd_ctrl);
+  const auto deliver = [&](int position, int second, From from) {
+    Deliver(client.port,
+            {{object.child("stVal"), object.child("stVal")->holding(position)},
+             {object.child("q"), mms::Bits(0, mms::kQualityBits)},
+             {object.child("t"), mms::UtcTime(1709280000.0 + second)}},
+            from);
+    return int{client.bench.di(0).SoeTime[1].Sec};
+  };
+  deliver(1, 0, From::kRead);
+  for (ALLDATAVALUE& row : client.port.szAllDataValue) row.reported = row.interrogated = true;
+  deliver(2, 30, From::kRead);  // it has closed twice
+  EXPECT_EQ(client.bench.digital(0), 1);
+  EXPECT_EQ(deliver(2, 10, From::kReport), 10);
+  deliver(1, 20, From::kReport);
+  EXPECT_EQ(deliver(2, 30, From::kReport), 30);
 }
 
 TEST(Iec61850Client, WhatABlockNoLongerTellsIsPolledAgain) {

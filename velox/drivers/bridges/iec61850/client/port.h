@@ -21,11 +21,12 @@ struct ALLDATAVALUE {
   bool YkYtEnableFlag = false;
   int YkYtPointNo = -1;  // from 1
 
-  bool configures = false;  // the point's unit or control model, not its value
-  bool heard = false;       // the leaf has the IED's value
-  bool exists = false;      // the IED has given it once
-  bool reported = false;    // a report control block tells of every change
-  int status = -1;          // a digital point's last valid one
+  bool configures = false;    // the point's unit or control model, not its value
+  bool heard = false;         // the leaf has the IED's value
+  bool exists = false;        // the IED has given it once
+  bool reported = false;      // a report control block tells of every change
+  bool interrogated = false;  // and begins with all that it tells
+  int status = -1;            // a digital point's last valid one
 
   bool isSetting() const { return FixPointNo >= 0 && !configures; }
   bool isLive() const { return !configures && !isSetting() && leaf->constraint() != "CO"; }
@@ -138,9 +139,11 @@ const mms::ReportControl* GetFirstRcbPoint(const ClientPort& port);
 void RefreshValidDataValueNo(int commid, ClientPort* port);
 
 // values.cpp
-// Gives the leaves their values, and the points theirs. `time`: of the report.
-void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, std::optional<double> time);
-void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time);
+// Gives the leaves their values, and the points theirs.
+enum class From { kReport, kRead };
+void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, From from,
+             std::optional<double> time = std::nullopt);  // of the report
+void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time, From from = From::kReport);
 void StoreSetting(int commid, int point, int group, double value);
 void InvalidateAll(ClientPort& port);
 // Reads in as many requests as it takes. `each` gets what a node's leaves hold: none on failure.

@@ -249,7 +249,8 @@ void Subscriber::takeEnabled(const Reply& reply) {
   if ((triggers_ & mms::kIntegrity) != 0)
     port_.session.subscriptions.back().integrity = static_cast<double>(integrity_) / 1000;
   port_.session.subscriptions.back().heardAt = port_.now;
-  gap_ |= (triggers_ & mms::kInterrogation) == 0 || !reply.written(enableAt_ + 1);
+  const bool interrogated = (triggers_ & mms::kInterrogation) != 0 && reply.written(enableAt_ + 1);
+  gap_ |= !interrogated;
   const std::unordered_set<const Node*> members(found_.members.begin(), found_.members.end());
   const auto tells = [&](const Node* leaf, std::uint32_t trigger) {
     if ((leaf->triggers & triggers_ & trigger) == 0) return false;
@@ -260,6 +261,7 @@ void Subscriber::takeEnabled(const Reply& reply) {
     const Node* quality = row->leaf->beside("q");
     row->reported = tells(row->leaf, mms::kDataChange | mms::kDataUpdate) &&
                     (quality == nullptr || tells(quality, mms::kQualityChange));
+    row->interrogated = interrogated;
   }
   nextControl();
 }
@@ -326,7 +328,7 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
     leaves.resize(before);
     PollAgain(port, *member);
   }
-  Deliver(port, leaves, report.time);
+  Deliver(port, leaves, From::kReport, report.time);
 }
 
 void WatchReports(ClientPort& port) {

@@ -46,7 +46,9 @@ void ShowMeasured(int commid, PNT_KIND kind, int point, double value, const DAY_
 }
 
 // A double point between its positions, or in both, is not valid.
-void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time) {
+// What a block is going to tell has its events from there alone: behind an outage a read would be
+// ahead of them.
+void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time, From from) {
   const bool position = row.leaf->type.kind == mms::kBits;
   if (!std::isfinite(value) ||
       (position && value != mms::kPositionOff && value != mms::kPositionOn))
@@ -57,6 +59,7 @@ void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time
   record.Status = status;
   record.DataValueTime = time;
   SetPntMsg(commid, row.DiPointNo, &record, PNT_DI, PNT_STATUS);
+  if (from == From::kRead && row.reported && row.interrogated) return;
   const int before = std::exchange(row.status, status);
   if (before >= 0 && before != status)
     kit::WriteEvent(commid, row.DiPointNo, status, time, kit::kByItself);
@@ -103,13 +106,13 @@ void ReadFrom(const std::shared_ptr<Reading>& reading, std::size_t first, std::s
 
 }  // namespace
 
-void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time) {
+void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time, From from) {
   const double value = row.intPointValid ? mms::NumberOf(row.leaf->data()).value_or(NAN) : NAN;
   const DAY_TIME local = LocalTime(port, time);
   ShowMeasured<AI_DEF>(port.commid, PNT_AI, row.AiPointNo, value, local);
   ShowMeasured<PI_DEF>(port.commid, PNT_PI, row.PiPointNo, value, local);
   ShowMeasured<SAM_DEF>(port.commid, PNT_SAM, row.SamPointNo, value, local);
-  if (row.DiPointNo >= 0) ShowState(port.commid, row, value, local);
+  if (row.DiPointNo >= 0) ShowState(port.commid, row, value, local, from);
 }
 
 // Only the first group is sure to know the setting's type and factor.
@@ -125,7 +128,8 @@ void StoreSetting(int commid, int point, int group, double value) {
   SetPntMsg(commid, point, &record, PNT_FIX, PNT_SECOND_VALUE);
 }
 
-void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, std::optional<double> time) {
+void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, From from,
+             std::optional<double> time) {
   std::unordered_set<const Node*> fresh;
   std::set<std::size_t> rows;
   for (const mms::Change& change : leaves) {
@@ -143,7 +147,7 @@ void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, std::opti
         row.heard && (quality == nullptr || (mms::MaskOf(quality->data()) & mms::kValidity) == 0);
     // A time that didn't come with the value is an earlier change's.
     const auto own = fresh.contains(stamp) ? mms::TimeOf(stamp->data()) : std::nullopt;
-    if (row.isLive()) ShowRow(port, row, own.value_or(time.value_or(port.now)));
+    if (row.isLive()) ShowRow(port, row, own.value_or(time.value_or(port.now)), from);
   }
   if (!rows.empty()) sendreport_now(port.commid);
 }
@@ -164,12 +168,13 @@ void Poll(ClientPort& port, bool everything, Then then) {
   std::unordered_set<const Node*> listed;
   for (const ALLDATAVALUE& row : port.szAllDataValue) {
     if (row.isSetting() || row.leaf->constraint() == "CO") continue;
-    if (!everything && (row.configures || (row.reported && row.heard))) continue;
+    if (!everything && row.configures) continue;
+    if (row.reported && row.heard && (!everything || row.interrogated)) continue;
     Node* node = row.leaf->beside("q") != nullptr ? row.leaf->object() : row.leaf;
     if (listed.insert(node).second) nodes.push_back(node);
   }
   const auto each = [&port, everything](Node& node, const std::vector<mms::Change>& leaves) {
-    if (!leaves.empty()) return Deliver(port, leaves, std::nullopt);
+    if (!leaves.empty()) return Deliver(port, leaves, From::kRead);
     if (everything)
       VLOG("port %d: the IED doesn't give %s as its file tells it\n", port.commid + 1,
            node.fullName().reference().c_str());

@@ -178,16 +178,28 @@ class Session {
     return number > 0 ? engine_.make(number) : nullptr;
   }
 
+  // A server that stays away is logged once.
+  void tell(const std::string& state, const char* why = "") {
+    if (std::exchange(told_, state) == state) return;
+    const std::string& url = device_.opcxmldaclient_remoteaddress;
+    VLOG("commid = %d, %s: %s%.80s\n", commid_ + 1, url.substr(url.rfind('@') + 1).c_str(),
+         state.c_str(), why);
+  }
+
   void getserverstatus() {
     _ns1__GetStatus request;
     request.LocaleID = engine_.text(kLocale);
     request.ClientRequestHandle = ownHandle();
     _ns1__GetStatusResponse reply;
     if (!exchange(soap_send___ns1__GetStatus, soap_recv___ns1__GetStatus, request, reply,
-                  "GetStatus"))
-      reset();
-    else if (reply.GetStatusResult != nullptr && Runs(*reply.GetStatusResult))
-      setOnline(true);
+                  "GetStatus")) {
+      soap_set_fault(engine_.context);
+      tell("no answer: ", View(*soap_faultstring(engine_.context)).data());
+      return reset();
+    }
+    const bool runs = reply.GetStatusResult != nullptr && Runs(*reply.GetStatusResult);
+    tell(runs ? "the server runs" : "the server doesn't run");
+    if (runs) setOnline(true);
   }
 
   // The entries that a reply's item is meant for. Its place among those `asked` tells only when it
@@ -382,6 +394,7 @@ class Session {
   Device& device_;
   Engine engine_;
   bool sent_ = false;  // the last request has left whole
+  std::string told_;   // what the log has of the server
   Group groups_[3] = {
       {PNT_AI, device_.m_pAiNodeId, "aidata calling the", "calling the AiData"},
       {PNT_DI, device_.m_pDiNodeId, "didata calling the", "DiData calling the"},
