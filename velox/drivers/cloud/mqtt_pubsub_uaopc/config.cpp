@@ -73,7 +73,7 @@ void ReadItems(kit::Items& items, Port& port) {
   cloud::ReadBrokerItems(next, {.fileFolder = OptFolder()}, port.opts, port.enableServerCertAuth);
   port.opts.ciphers.erase(0, OptFolder().size());  // a list, and no file
   ReadCipher(items, port.cipher);
-  port.topicnameprefix = ToUtf8(items.next().cut(kPrefix));
+  port.topicnameprefix = cloud::Kept(items.next(), kPrefix);
 
   const int count = std::min(items.next().number(), kMostDevices);
   items.freeText();

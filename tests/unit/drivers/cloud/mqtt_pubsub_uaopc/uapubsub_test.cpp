@@ -139,6 +139,13 @@ TEST(UaPubSubConfig, ItemsAndDeviceLines) {
   EXPECT_EQ(facts(1), std::tuple("G_M_N_4", 1.5, 900, 3, 1));
 }
 
+TEST(UaPubSubConfig, APrefixEndsWithAWholeCharacter) {
+  std::string prefix, kept;
+  for (int i = 0; i < 9; ++i) prefix += "\xCB\xAE";  // 水
+  for (int i = 0; i < 8; ++i) kept += "水";
+  EXPECT_EQ(Site(Line({{29, prefix}})).port.topicnameprefix, kept);
+}
+
 TEST(UaPubSubConfig, AnUnknownTypeEndsTheRangesAndTheToolHearsOfEveryDevice) {
   Site site(Line({}, "3,,1,F,M,N,1,0,,,modbus,end"));
   for (const int device : {0, 1, 2}) EXPECT_EQ(findProvPortNo(site.port, device), -1);
