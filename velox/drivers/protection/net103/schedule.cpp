@@ -275,7 +275,10 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
                   InitNet103CommandBuffer(port);
                   if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
                     port.roll.missed(device->index);
-                    if (++device->missed >= kMissed) device->watch.tried(now);
+                    if (++device->missed >= kMissed)
+                      device->watch.tried(now);
+                    else if (FindGroupType(*device, port.askedGroup) == GROUP_CHANNEL_NAMES)
+                      port.records.readDisurbFlag = true;  // it answers, but not that
                     if (port.asked.purpose == TAG::kSettings) LoseWrite(port, *device);
                   }
                   if (port.asked.purpose == TAG::kControl) FailControl(port, port.asked.mark);

@@ -141,6 +141,18 @@ TEST(SiRecords, ARelayWithoutAGroupOfNamesIsNotAskedForThem) {
   EXPECT_THAT(port.asked(), ElementsAre(Order(5, 1, 4)));
 }
 
+TEST(SiRecords, ComeWithoutNamesFromARelayThatLeavesThatReadUnanswered) {
+  Relays port(Si("0,5,0,0,0,0,0,0"));
+  port.say(List(5, {4}));
+  Frames asked;
+  for (int i = 0; i < 300; ++i)
+    for (const std::string& asdu : port.asked(30ms, Relays::kNobody)) {
+      asked.push_back(asdu);
+      if (!asdu.ends_with("01 19 00 0A")) port.bench.receive(port.packet(5, ""));
+    }
+  EXPECT_THAT(asked, ::testing::Contains(Order(5, 1, 4)).Times(1));
+}
+
 TEST(SiRecords, KeepTheUsualNamesWhenTheRelayRefusesToNameItsChannels) {
   for (const char* refusal : {"0A 81 2B 05 FE F1 00 00", "0A 81 2B 05 FE F1 00 01 19 00"}) {
     Relays other(Si());
