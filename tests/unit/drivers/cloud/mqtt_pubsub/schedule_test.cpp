@@ -199,7 +199,7 @@ TEST(CloudPort, WhatFallsDueWithoutABrokerLeavesWhenItIsBack) {
 TEST(CloudPort, TheFirstReportWaitsForItsSourcesAMinuteAtMost) {
   const std::pair<const char*, const char*> cases[] = {
       {"zvq,1", "/MonitorData"}, {"mora,1,plant", "plant {"},      {"qrlm_v2,1,all", "all {"},
-      {"tpwk,1", "dataUpload"},     {"snap7_birchby,1,plc", "plc {"}, {"rvlp,1", R"("cmdId":103)"},
+      {"tpwk,1", "dataUpload"},  {"snap7_birchby,1,plc", "plc {"}, {"rvlp,1", R"("cmdId":103)"},
       {"aqara,1,home", "home {"}};
   for (const auto& [device, document] : cases) {
     SCOPED_TRACE(device);
