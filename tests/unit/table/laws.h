@@ -27,6 +27,7 @@ using Frame = std::vector<BYTE>;
 struct LawRow {
   std::string protocol;
   std::string settings;
+  std::string four = {};  // the same for four devices; empty: the table has three at most
   PortBench::Files files = {};
   std::string link = {};  // of a network port
   std::string points = {};

@@ -11,7 +11,8 @@ std::string Device(int address, const std::string& map, const std::string& model
 std::string Settings(const std::string& letters, const std::string& devices) {
   return "1,32," + letters + ",10,10,0," + devices + ",end";
 }
-const std::string kThree = "3," + Device(1, "a") + "," + Device(2, "bare") + "," + Device(3, "a");
+const std::string kDevices = Device(1, "a") + "," + Device(2, "bare") + "," + Device(3, "a");
+const std::string kThree = "3," + kDevices, kFour = "4," + kDevices + "," + Device(4, "a");
 
 constexpr char kSwitch[] = "1,YKCMD,3,1,1,1,0,0,0,2,0,0\r\n";
 
@@ -48,9 +49,13 @@ Frame AnswerManager(const Frame& request, int says) {
   return reply;
 }
 
+const std::string kManagers = Device(1, "a", "manager") + "," + Device(2, "bare", "sequencer") +
+                              "," + Device(3, "a", "manager");
+
 const bool added = AddLawRows({
     {.protocol = "DOOYA3",
      .settings = Settings("d", kThree),
+     .four = Settings("d", kFour),
      .files = {{"inf/a.inf", std::string("2,YAOXINCMD,1,2,1,1,3,1\r\n") + kSwitch},
                {"inf/bare.inf", kSwitch}},
      .shows = "11333333333....",
@@ -61,6 +66,7 @@ const bool added = AddLawRows({
      .operates = [](const Frame& request) { return request.size() == 7; }},
     {.protocol = "MR368",
      .settings = Settings("d", kThree),
+     .four = Settings("d", kFour),
      .files = {{"inf/a.inf", std::string("1,YAOXINCMD,1,2,8\r\n") + kSwitch},
                {"inf/bare.inf", kSwitch}},
      .shows = "1111111133333333....",
@@ -89,6 +95,7 @@ const bool added = AddLawRows({
      .confirms = false},
     {.protocol = "BAMS",
      .settings = Settings("ab", "0," + kThree),
+     .four = Settings("ab", "0," + kFour),
      .files = {{"inf/a.inf",
                 "1,DTDY,3,0,2\r\n2,DTDYREG,WORD,2,AI,2\r\n"
                 "1,DTWD,3,0,2\r\n4,DTWDREG,BYTE-BIT,1,DI,1,BYTE,1,AI,3"},
@@ -98,9 +105,8 @@ const bool added = AddLawRows({
      .addressee = [](const Frame& request) { return int{request[0]}; },
      .answer = AnswerBattery},
     {.protocol = "ZARORED",
-     .settings =
-         Settings("d", "3," + Device(1, "a", "manager") + "," + Device(2, "bare", "sequencer") +
-                           "," + Device(3, "a", "manager")),
+     .settings = Settings("d", "3," + kManagers),
+     .four = Settings("d", "4," + kManagers + "," + Device(4, "a", "manager")),
      .files = {{"inf/a.inf", std::string("1,YAOXINCMD,1,2,8\r\n") + kSwitch},
                {"inf/bare.inf", kSwitch}},
      .shows = "1111111133333333....",

@@ -43,10 +43,10 @@ Frame Answer(const Frame& request, int) {
   return LinkFrame(0x44, 1024, own, response);
 }
 
-std::string Outstations() {
-  std::vector<PeerItems> peers(3);
-  const char* const starts[] = {"1,1,1,1", "0,0,0,0", "5,5,5,3"};
-  for (int i = 0; i < 3; ++i) {
+std::string Outstations(int count) {
+  std::vector<PeerItems> peers(count);
+  const char* const starts[] = {"1,1,1,1", "0,0,0,0", "5,5,5,3", "9,9,9,9"};
+  for (int i = 0; i < count; ++i) {
     peers[i].address = i + 1;
     peers[i].control = "12,1,2,0,2,0,0,0";
     peers[i].starts = starts[i];
@@ -57,7 +57,8 @@ std::string Outstations() {
 
 const bool added = AddLawRows({
     {.protocol = "DNP3.0",
-     .settings = Outstations(),
+     .settings = Outstations(3),
+     .four = Outstations(4),
      .shows = "11113333..",
      .controls = "11333333",
      .addressee = [](const Frame& request) { return int{request[4]}; },

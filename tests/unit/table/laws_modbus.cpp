@@ -15,18 +15,21 @@ Frame Answer(const Frame& request, int says) {
   for (int i = 0; i < count; ++i) reply += " " + ToHex(value, 2);
   return FromHex(Rtu(reply));
 }
-int Addressee(const Frame& request) { return request[0] <= 3 ? request[0] : 0; }
+int Addressee(const Frame& request) { return request[0] <= 4 ? request[0] : 0; }
 bool Operates(const Frame& request) { return request[1] == 5; }
 
 constexpr char kMeter[] =
     "1,YCCMD,3,0,2,3,16,2\r\n1,YAOXINCMD,2,16,2\r\n"
     "1,YKCMD,5,1,0,16,0,0,1,16,65280,0\r\n";
 
+const std::string kThree = MeterLine{}.text() + "," +
+                           MeterLine{.address = 2, .file = "bare"}.text() + "," +
+                           MeterLine{.address = 3}.text();
+
 const bool added = AddLawRows({
     {.protocol = "MODBUS",
-     .settings = "1,31,a,1,0,10,10,0,0,3," + MeterLine{}.text() + "," +
-                 MeterLine{.address = 2, .file = "bare"}.text() + "," +
-                 MeterLine{.address = 3}.text() + ",end",
+     .settings = "1,31,a,1,0,10,10,0,0,3," + kThree + ",end",
+     .four = "1,31,a,1,0,10,10,0,0,4," + kThree + "," + MeterLine{.address = 4}.text() + ",end",
      .files = {{"inf/meter.inf", kMeter}, {"inf/bare.inf", "1,YKCMD,5,1,0,16,0,0,1,16,65280,0"}},
      .shows = "11113333....",
      .controls = "123",
@@ -36,6 +39,7 @@ const bool added = AddLawRows({
      .attempt = 1.5},
     {.protocol = "QZMODBUS",
      .settings = "1,31,a,10,10,0,0,3,1,2,3,1,meter,end",
+     .four = "1,31,a,10,10,0,0,4,1,2,3,4,1,meter,end",
      .files = {{"inf/meter.inf", kMeter}},
      .shows = "111122223333....",
      .controls = "123",

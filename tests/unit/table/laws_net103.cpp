@@ -56,8 +56,12 @@ std::string Bay(int first) {
          ",0,0,bay";
 }
 
+// The first two periods, of both kinds of analogs, are a second.
+const std::string kBays = "1,32,1,0,1,bay,1,0,0,0,0,1,0,0,0,0,1,1,0,0,0,0,0,0,0,";
+
 // --- NET103: bare ASDUs
 
+const std::string kPeriods = ",1,0,1,1,0,0,0,0,1,30";
 const std::string kNoBoards = ",0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0";  // eight of 0 settings
 
 std::string Relay(int address, int first) {
@@ -92,9 +96,8 @@ Frame AnswerFeeder(const Frame& request, int) {
 
 const bool added = AddLawRows({
     {.protocol = "TN103",
-     // The first two periods, of both kinds of analogs, are a second.
-     .settings = "1,32,1,0,1,bay,1,0,0,0,0,1,0,0,0,0,1,1,0,0,0,0,0,0,0,3" + Bay(1) + Bay(0) +
-                 Bay(3) + ",end",
+     .settings = kBays + "3" + Bay(1) + Bay(0) + Bay(3) + ",end",
+     .four = kBays + "4" + Bay(1) + Bay(0) + Bay(3) + Bay(5) + ",end",
      .files = {{"inf/bay.inf", "2,YK11MAP,,1,2\r\n"}},
      .link = "2103,127.0.0.1,3,0,0.0.0.0,0",
      .shows = "11331133",
@@ -108,8 +111,9 @@ const bool added = AddLawRows({
      .operates = [](const Frame& request) { return Executes(Behind(kFrameHead, request)); },
      .offline = 120},
     {.protocol = "NET103",
-     .settings =
-         "1,1,2,3,4,5,6,3,1,0,1,1,0,0,0,0,1,30" + Relay(1, 1) + Relay(2, 0) + Relay(3, 3) + ",end",
+     .settings = "1,1,2,3,4,5,6,3" + kPeriods + Relay(1, 1) + Relay(2, 0) + Relay(3, 3) + ",end",
+     .four = "1,1,2,3,4,5,6,4" + kPeriods + Relay(1, 1) + Relay(2, 0) + Relay(3, 3) + Relay(4, 5) +
+             ",end",
      .link = "2103,127.0.0.1,3,0,0.0.0.0,0",
      .shows = "11331133",
      .controls = "1133",

@@ -138,6 +138,8 @@ const bool added = AddLawRows({
      // Both templates have a control 2, so the second device gets one behind the others.
      .settings =
          "1,32,10,10,3," + Feeder(1, "a") + "," + Feeder(2, "bare") + "," + Feeder(3, "a") + ",end",
+     .four = "1,32,10,10,4," + Feeder(1, "a") + "," + Feeder(2, "bare") + "," + Feeder(3, "a") +
+             "," + Feeder(4, "a") + ",end",
      .files = {{"inf/a.inf", ",YC,1,2\r\n1,YK,1,1,,7,0,,8\r\n,,2,,1,,9,0,,10\r\n"},
                {"inf/bare.inf", "1,YK,2,1,,7,0,,8\r\n"}},
      .shows = "1133",
@@ -152,6 +154,8 @@ const bool added = AddLawRows({
      .starts = 8},
     {.protocol = "BUBAN103",
      .settings = "0,10,1,32,0,0,1,0,1,255,10,3,1,,r,1,0,0,1,0,2,,bare,0,0,0,2,0,3,,r,4,0,0,3,0,end",
+     .four = "0,10,1,32,0,0,1,0,1,255,10,4,1,,r,1,0,0,1,0,2,,bare,0,0,0,2,0,3,,r,4,0,0,3,0,"
+             "4,,r,7,0,0,4,0,end",
      .files = {{"inf/r.inf",
                 "3,YC,9,160,148,1\r\n,,9,160,148,2\r\n,,10,,,,7,1,3,1\r\n1,GROUP,7,128\r\n1,YK,20,"
                 "160,16\r\n"},
@@ -164,6 +168,7 @@ const bool added = AddLawRows({
      .operates = OperatesSerialRelay},
     {.protocol = "SPABUSV25",
      .settings = "1,32,a,10,10,3,1,,r,2,,bare,3,,r,end",
+     .four = "1,32,a,10,10,4,1,,r,2,,bare,3,,r,4,,r,end",
      .files = {{"inf/r.inf", std::string("2,YC,I,1,10,1\r\n,,I,2,10,1\r\n") + kReads + kBreaker},
                {"inf/bare.inf", std::string(kReads) + kBreaker}},
      .shows = "1133....",

@@ -3,12 +3,12 @@
 
 namespace {
 
-// Door controllers at the stations 1 to 3, with the addresses 10.0.1.1 to 10.0.1.3. Each has eight
+// Door controllers at the stations from 1 on, with the addresses from 10.0.1.1 on. Each has eight
 // points, and is asked for nothing else.
-std::string Controllers() {
-  std::string items = "1,32,3";
-  for (const char station : {'1', '2', '3'})
-    items += std::string(",0,0,0,,0,") + station + ",10.0.1." + station;
+std::string Controllers(int count) {
+  std::string items = "1,32," + std::to_string(count);
+  for (int station = 1; station <= count; ++station)
+    items += ",0,0,0,,0," + std::to_string(station) + ",10.0.1." + std::to_string(station);
   return items + ",end";
 }
 
@@ -42,7 +42,8 @@ Frame AnswerService(const Frame&, int) {
 
 const bool added = AddLawRows({
     {.protocol = "DOORCON",
-     .settings = Controllers(),
+     .settings = Controllers(3),
+     .four = Controllers(4),
      .shows = "111111112222222233333333....",
      .digitals = true,
      .addressee = [](const Frame& request) { return int{request[10]}; },

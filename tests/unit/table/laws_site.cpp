@@ -49,12 +49,14 @@ Frame HoistTells(int device) {
 const bool added = AddLawRows({
     {.protocol = "ZOZ305",
      .settings = "0,0,10,10,3,1,2,3,end",
+     .four = "0,0,10,10,4,1,2,3,4,end",
      .shows = std::string(14, '1') + std::string(14, '2') + std::string(14, '3') + "..",
      .addressee = [](const Frame& request) { return request[0] - '0'; },
      .answer = AnswerInstrument,
      .attempt = 1.5},
     {.protocol = "VARNEL",
      .settings = "0,0,3,1,3,2,2,3,3,end",
+     .four = "0,0,4,1,3,2,2,3,3,4,3,end",
      .shows = "1111111133333333....",
      .controls = "22222222",
      .addressee = ModbusAddressee,
@@ -66,6 +68,8 @@ const bool added = AddLawRows({
      .rest = 0},
     {.protocol = "BIANPOZHILI",
      .settings = "0,0,10,,,0,0,,1,1,,3,1,1,0,0.2,0,0,5,1,2,2,0,0.2,0,0,5,2,3,3,0,0.2,0,0,5,1,end",
+     .four = "0,0,10,,,0,0,,1,1,,4,1,1,0,0.2,0,0,5,1,2,2,0,0.2,0,0,5,2,3,3,0,0.2,0,0,5,1,"
+             "4,4,0,0.2,0,0,5,1,end",
      .files = {{"inf/1.inf", "4,YCCMD,3,0,2,3,16,2"}, {"inf/2.inf", "0,YCCMD"}},
      .shows = "11113333....",
      .addressee = ModbusAddressee,

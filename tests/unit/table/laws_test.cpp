@@ -5,6 +5,7 @@
 #include <set>
 #include <sstream>
 
+#include "base/text/format.h"
 #include "functioncall.h"
 #include "records/state.h"
 #include "route/commands.h"
@@ -66,7 +67,7 @@ class Plant {
   std::set<int> dead;
   int mute = -1;               // this line takes what is sent, and brings nothing
   double latency = 0.02;       // of all answers
-  int turns[4] = {};           // that each device has had
+  int turns[5] = {};           // that each device has had
   double longestPause = 0;     // between two turns of device 3
   std::string operated;        // the device of each execution that has left
   std::set<Frame> asked;       // for what, so far
@@ -267,13 +268,18 @@ Wrong AUnitInReserveKeepsNoValue(const LawRow& row) {
 
 Wrong TheDeadDontStarveTheLiving(const LawRow& row) {
   if (row.addressee == nullptr || row.shows.find('3') == std::string::npos) return "";
-  Plant plant(row);
-  plant.dead = {1, 2};
+  LawRow port = row;
+  if (!row.four.empty()) port.settings = row.four;
+  Plant plant(port);
+  plant.dead = row.four.empty() ? std::set{1, 2} : std::set{2, 3};
   plant.run(row.starts + 2);
-  plant.turns[3] = 0;
+  std::ranges::fill(plant.turns, 0);
   plant.run(60);
-  if (plant.turns[3] < 20) return "asked " + std::to_string(plant.turns[3]) + " times a minute";
-  return "";
+  std::string wrong;
+  for (const int living : row.four.empty() ? std::vector{3} : std::vector{1, 4})
+    if (plant.turns[living] < 20)
+      wrong += Format("%d asked %d times a minute ", living, plant.turns[living]);
+  return wrong;
 }
 
 // All are tried anew when it is back, the living one behind each try in vain.
