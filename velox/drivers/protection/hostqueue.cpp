@@ -20,38 +20,24 @@ bool AnyListIsFull() {
   return false;
 }
 
-// Sends what the message holds now.
-std::function<void()> Later(kit::ProtectMessage& message, int commid, int link) {
-  const ByteWriter& body = message.body();
-  return [commid, link, head = message.head,
-          data = std::vector<BYTE>(body.data(), body.data() + body.size())] {
-    kit::ProtectMessage copy(commid, link, 0, 0);
+}  // namespace
+
+void QueuedMessage::send() {
+  queue_.post(lane_, [from = from_, to = to_, head = head,
+                      data = std::vector<BYTE>(body().data(), body().data() + body().size())] {
+    kit::ProtectMessage copy(from, to, 0, 0);
     copy.head = head;
     copy.body().bytes(data);
     copy.send();
-  };
-}
-
-}  // namespace
-
-void QueuedMessage::send() { queue_.post(HostQueue::kInTurn, Later(*this, from_, to_)); }
-
-void HostQueue::send(HostMessage& message, Lane lane) {
-  post(lane, Later(message, message.commid, HostMessage::kEveryLink));
-}
-
-void HostQueue::done(const HostMessage& message, Lane lane) {
-  HostMessage end(message.commid, message.head);
-  end.head.uFuncCode = PROTECT_DONE;
-  send(end, lane);
-}
-
-void HostQueue::recordFrame(int commid, const PROTECTCONTENTHEAD& head,
-                            kit::ProtectMessage::Place place, BYTE number, std::string_view name,
-                            std::string_view data) {
-  post(kInTurn, [=, file = std::string(name), bytes = std::vector<BYTE>(data.begin(), data.end())] {
-    HostMessage(commid, head).recordFrame(place, number, file, bytes);
   });
+}
+
+void QueuedMessage::done() {
+  QueuedMessage end(queue_, from_, to_, 0, 0);
+  end.head = head;
+  end.head.uFuncCode = PROTECT_DONE;
+  end.lane_ = lane_;
+  end.send();
 }
 
 void HostQueue::post(Lane lane, std::function<void()> send) {

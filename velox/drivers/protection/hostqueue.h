@@ -2,11 +2,11 @@
 // and drops what its list has no room for, while a relay delivers hundreds of settings or samples
 // in a moment: they wait here as long as a connected host's list is full.
 //
-//     protection::HostMessage list(commid, head);
+//     protection::QueuedMessage list(port.toHost, commid, head);
 //     list.values(kind, first);
 //     list.number(first, 0.5f);
-//     port.toHost.send(list);
-//     port.toHost.done(list);   // the head alone, with "done"
+//     list.send();
+//     list.done();              // the head alone, with "done"
 //
 //     port.toHost.flush();      // on every tick
 #pragma once
@@ -19,22 +19,10 @@
 
 namespace protection {
 
-struct HostMessage : kit::ProtectMessage {
-  HostMessage(int port, const PROTECTCONTENTHEAD& content)
-      : ProtectMessage(port, kEveryLink, 0, 0), commid(port) {
-    head = content;
-  }
-  int commid;
-};
-
 class HostQueue {
  public:
   enum Lane { kUrgent, kInTurn };  // an event doesn't wait for a record
 
-  void send(HostMessage& message, Lane lane = kInTurn);
-  void done(const HostMessage& message, Lane lane = kInTurn);
-  void recordFrame(int commid, const PROTECTCONTENTHEAD& head, kit::ProtectMessage::Place place,
-                   BYTE number, std::string_view name, std::string_view data);
   void flush();
   bool empty() const { return lanes_[kUrgent].empty() && lanes_[kInTurn].empty(); }
 
@@ -51,12 +39,20 @@ class QueuedMessage : public kit::ProtectMessage {
  public:
   QueuedMessage(HostQueue& queue, int commid, int link, DWORD address, DWORD function)
       : ProtectMessage(commid, link, address, function), queue_(queue), from_(commid), to_(link) {}
+  QueuedMessage(HostQueue& queue, int commid, const PROTECTCONTENTHEAD& content,
+                HostQueue::Lane lane = HostQueue::kInTurn)
+      : QueuedMessage(queue, commid, kEveryLink, 0, 0) {
+    head = content;
+    lane_ = lane;
+  }
   void send() override;
+  void done();
 
  private:
   HostQueue& queue_;
   int from_;
   int to_;
+  HostQueue::Lane lane_ = HostQueue::kInTurn;
 };
 
 }  // namespace protection

@@ -16,18 +16,18 @@
 namespace tn103 {
 namespace {
 
-using protection::HostMessage;
 using protection::HostQueue;
 using protection::HostText;
+using protection::QueuedMessage;
 
 constexpr DWORD kEventText = 20;
 constexpr std::size_t kLongestName = 127;
 
 // The host is told that a list is over when the set is the last one that has `room` bytes.
-void SendList(const Item& item, HostMessage& list, std::size_t room) {
+void SendList(const Item& item, QueuedMessage& list, std::size_t room) {
   if (item.asdu.cot() != iec103::kInterrogated) return;
-  item.port.toHost.send(list);
-  if (item.asdu.size() <= item.set.offset + room) item.port.toHost.done(list);
+  list.send();
+  if (item.asdu.size() <= item.set.offset + room) list.done();
 }
 
 std::string Category(int group) {
@@ -57,11 +57,12 @@ std::string EventText(const Item& item, const MappedPoint& point, const Value& e
 }
 
 void SendEvent(const Item& item, const std::string& text) {
-  HostMessage message(item.port.commid, HeadFor(item, kEventText, 1));
+  QueuedMessage message(item.port.toHost, item.port.commid, HeadFor(item, kEventText, 1),
+                        HostQueue::kUrgent);
   message.head.cCPUNo = 0xFF;
   message.body().u16le(static_cast<WORD>(text.size())).bytes(text.data(), text.size());
-  item.port.toHost.send(message, HostQueue::kUrgent);
-  item.port.toHost.done(message, HostQueue::kUrgent);
+  message.send();
+  message.done();
 }
 
 // What a reply brings again, on the next day too, the host has heard already.
@@ -102,7 +103,7 @@ PROTECTCONTENTHEAD HeadFor(const Item& item, DWORD function, int cpu) {
 void Tn103PAiDataProcess(const Item& item) {
   if (!item.read()) return;
   Port& port = item.port;
-  HostMessage list(port.commid, HeadFor(item, PROTECT_ANALOGS, 1));
+  QueuedMessage list(port.toHost, port.commid, HeadFor(item, PROTECT_ANALOGS, 1));
   list.values(item.asdu.firstKod(), port.iPAiPntNo);
   for (const Value& value : item.values) {
     const int offset = item.point(value).offset;
@@ -126,7 +127,7 @@ void Tn103PDiDataProcess(const Item& item) {
     if (item.set.offset == 0) QueueOrder(port, kit::kPoll, iec103::Execution(asdu, 1));
     return;
   }
-  HostMessage list(port.commid, HeadFor(item, PROTECT_DIGITALS, 1));
+  QueuedMessage list(port.toHost, port.commid, HeadFor(item, PROTECT_DIGITALS, 1));
   list.values(asdu.firstKod(), port.iPDiPntNo);
   for (const Value& value : item.values) {
     const int offset = item.point(value).offset;

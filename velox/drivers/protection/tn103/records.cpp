@@ -14,7 +14,7 @@ namespace tn103 {
 namespace {
 
 namespace comtrade = kit::comtrade;
-using protection::HostMessage;
+using protection::QueuedMessage;
 using Place = kit::ProtectMessage::Place;
 
 constexpr comtrade::Style kStyle{.lineEnd = "\n",
@@ -91,13 +91,14 @@ void MakeRoom(Port& port) {
 // A text that is too long for one frame goes in several.
 void SendText(Port& port, const Device& device, const std::string& name, Place place, BYTE& number,
               std::string_view text) {
+  QueuedMessage frame(port.toHost, port.commid, RecordHead(device.address));
   bool first = true;
   do {
     const std::string_view piece = text.substr(0, kFrameData);
     text.remove_prefix(piece.size());
     const bool marked = place == Place::kFirst ? first : text.empty();
-    port.toHost.recordFrame(port.commid, RecordHead(device.address),
-                            marked ? place : Place::kMiddle, number++, name, piece);
+    frame.recordFrame(marked ? place : Place::kMiddle, number++, name,
+                      {reinterpret_cast<const BYTE*>(piece.data()), piece.size()});
     first = false;
   } while (!text.empty());
 }
@@ -218,12 +219,12 @@ int Tn103LRDprocess(Port& port, const Asdu& asdu) {
   const std::size_t count = asdu.vsq() & 0x7F;
   const std::vector<iec103::ListedRecord> entries = iec103::RecordList(asdu, count);
 
-  HostMessage list(port.commid, RecordHead(port.iProAddrOffset + device->address));
+  QueuedMessage list(port.toHost, port.commid, RecordHead(port.iProAddrOffset + device->address));
   std::vector<std::string> names;
   std::size_t bytes = 0;
   const auto send = [&] {
     list.recordNames(names);
-    port.toHost.send(list);
+    list.send();
     names.clear();
     bytes = 0;
   };
@@ -235,7 +236,7 @@ int Tn103LRDprocess(Port& port, const Asdu& asdu) {
     names.push_back(std::move(name));
   }
   send();
-  port.toHost.done(list);
+  list.done();
   return entries.size() == count ? static_cast<int>(6 + 10 * count) : 0;
 }
 

@@ -142,7 +142,8 @@ void Learn(BoardState& board, const DataSet& set, const Value& value) {
 }
 
 void Forward(const Item& item, int board) {
-  protection::HostMessage list(item.port.commid, HeadFor(item, PROTECT_SETTINGS, board + 1));
+  protection::QueuedMessage list(item.port.toHost, item.port.commid,
+                                 HeadFor(item, PROTECT_SETTINGS, board + 1));
   list.values(item.asdu.firstKod(), item.set.entry);
   for (const Value& value : item.values) {
     const DWORD setting = item.set.entry;
@@ -150,8 +151,8 @@ void Forward(const Item& item, int board) {
     if (value.iDataType == Value::kText) list.text(setting, value.szValue);
     if (value.iDataType == Value::kState) list.state(setting, value.on());
   }
-  item.port.toHost.send(list);
-  item.port.toHost.done(list);
+  list.send();
+  list.done();
 }
 
 // After an answer's last set: the reading is complete, or its next part is asked for.
@@ -192,11 +193,11 @@ void Tn103SystemDataProcess(const Item& item) {
   }
   for (const Value& value : item.values) {
     const BYTE settingGroup = SettingGroupOf(value);
-    protection::HostMessage report(item.port.commid,
-                                   HeadFor(item, kSettingGroupIs, item.device.iCurFixCpuNo + 1));
+    protection::QueuedMessage report(item.port.toHost, item.port.commid,
+                                     HeadFor(item, kSettingGroupIs, item.device.iCurFixCpuNo + 1));
     report.head.cFixNo = settingGroup;
-    item.port.toHost.send(report);
-    item.port.toHost.done(report);
+    report.send();
+    report.done();
     if (settingGroup == kNoSettingGroup) continue;
     if (asdu.inf() == iec103::kWritePrepare)
       QueueOrder(item.port, kit::kPoll,
