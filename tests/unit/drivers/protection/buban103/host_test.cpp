@@ -191,6 +191,43 @@ TEST(Buban103Host, AReadingThatWasUnderWayIsNotTheHostsAnswer) {
   EXPECT_THAT(line.told(), ElementsAre("f33:01 00 00 00 02 00 41 A0 00 00 01 00 00 00 00", "f4:"));
 }
 
+// A trip, a measurand of 230 and a changed setting, also in the answer to an interrogation.
+TEST(Buban103Host, OfWhatARelayTellsByItselfEachSetGoesByItsOwnGroup) {
+  const std::string trip = " 09 01 01 09 01 01 02", measurand = " 03 01 01 03 02 01 E6 00",
+                    setting = " 02 02 01 04 02 01 15 00";
+  const std::pair<std::string, float> heads[] = {{"0A 81 01 01 FE F4 00 03", 21},
+                                                 {"0A 81 01 01 FE F1 00 03", 21},
+                                                 {"0A 81 02 01 FE F4 00 03", 21},
+                                                 {"0A 81 09 01 FE F5 00 03", 20}};
+  for (const auto& [head, value] : heads)
+    for (const std::string& sets : {setting + trip + measurand, trip + measurand + setting}) {
+      SCOPED_TRACE(head + sets);
+      StartedLine line{{kModel + "1,YX,10,,,9,1\n1,YC,10,,,,3,1\n"}};
+      line.say(kValues);
+      line.say(head + sets);
+      EXPECT_EQ(line.bench.digital(0), 1);
+      EXPECT_EQ(line.bench.analog(0), 230);
+      EXPECT_EQ(+Setting(0).fixdatavalue.fValue, 1.5F);
+      EXPECT_EQ(+Setting(1).fixdatavalue.fValue, value);
+    }
+}
+
+TEST(Buban103Host, AReportOfAChangedSettingIsNotTheHostsAnswer) {
+  const std::pair<unsigned, std::string> readings[] = {
+      {1, kValues}, {32, "0A 81 2A 01 FE F4 FF 01 02 02 01 04 02 01 14 00"}};
+  for (const auto& [function, answer] : readings) {
+    StartedLine line{{kModel}};
+    line.say(kValues);
+    line.request(function, "00 00 00 00 02");
+    line.told();
+    line.say("0A 81 01 01 FE F4 00 01 02 03 01 09 01 01 02");
+    EXPECT_EQ(Setting(2).fixdatavalue.bStatus, 1);
+    EXPECT_THAT(line.told(), IsEmpty());
+    line.say(answer);
+    EXPECT_THAT(line.told(), testing::Contains(testing::HasSubstr("00 41 A0 00 00")));
+  }
+}
+
 TEST(Buban103Host, TheRestOfAReadingThatWasGivenUpIsNotTheNextOnesAnswer) {
   StartedLine line{{kModel}};
   line.say(kValues);

@@ -104,13 +104,22 @@ void WriteGenericState(int commid, int point, const Value& value, bool spontaneo
     kit::WriteState(commid, point, FloatOf(value) != 0);
 }
 
-void WriteGenericValues(const Port& port, const DEVDEF& device, const Asdu& asdu) {
+GROUPDEF* SettingsGroup(DEVDEF& device, BYTE number) {
+  const auto group = std::ranges::find(device.m_saGroupDef, number, &GROUPDEF::number);
+  const bool settings =
+      group != device.m_saGroupDef.end() && group->info->m_iDataType == GROUP_SETTINGS;
+  return settings ? &*group : nullptr;
+}
+
+void WriteGenericValues(Port& port, DEVDEF& device, const Asdu& asdu) {
   static constexpr iec103::Dialect kStandard{.bitsCounted = true, .ownType = iec103::kOtherInteger};
   const Model& model = *device.model;
   const DAY_TIME now = LocalNow();
   iec103::SetWalk walk{asdu, kStandard};
   for (iec103::DataSet set; walk.next(set);) {
     if (set.kod != iec103::kActualValue) continue;
+    if (GROUPDEF* group = SettingsGroup(device, set.group))
+      KeepReportedSettings(port, device, *group, asdu, set);
     for (const Value& value : iec103::Values(set, kStandard, now)) {
       const auto is = [&](const DBINFO& info) {
         return info.isEntry(set.group, set.entry + value.index);
@@ -126,6 +135,13 @@ void WriteGenericValues(const Port& port, const DEVDEF& device, const Asdu& asdu
   }
 }
 
+// An answer is of the group that was read. What a relay tells by itself, and what an interrogation
+// brings, is of any groups.
+bool IsReport(const Asdu& asdu) {
+  const bool unasked = asdu.cot() == iec103::kSpontaneous || asdu.cot() == iec103::kCyclic;
+  return asdu.inf() == iec103::kReadAllGroups || (unasked && asdu.inf() < iec103::kWriteEntry);
+}
+
 void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
   const BYTE inf = asdu.inf();
   const bool passed = port.uVeloxCmdFlag == Port::kForwardingSide;
@@ -137,12 +153,13 @@ void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
       WriteExecuted(port, device, asdu.cot() != iec103::kWriteRefused);
     return;
   }
-  if (inf == iec103::kReadGroup && !asdu.continues()) device.readingSince.reset();
+  const bool report = IsReport(asdu);
+  if (inf == iec103::kReadGroup && !report && !asdu.continues()) device.readingSince.reset();
   if (inf == iec103::kReadAllGroups && asdu.cot() == iec103::kInterrogationOver)
     EndFirstInterrogation(port, device);
 
-  const auto group = std::ranges::find(device.m_saGroupDef, asdu.firstGroup(), &GROUPDEF::number);
-  if (group == device.m_saGroupDef.end() || group->info->m_iDataType != GROUP_SETTINGS) {
+  GROUPDEF* group = SettingsGroup(device, asdu.firstGroup());
+  if (report || group == nullptr) {
     if (inf < iec103::kWriteEntry && asdu.cot() != iec103::kReadRefused)
       WriteGenericValues(port, device, asdu);
   } else if (passed && inf == iec103::kWritePrepare) {

@@ -105,6 +105,9 @@ struct SettingsMessage : kit::ProtectMessage {
   SettingsMessage(const Port& port, const DEVDEF& device, int host);
 };
 void Buban103GDprocessWithPFIX(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu);
+// That the relay tells by itself: no host's answer.
+void KeepReportedSettings(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu,
+                          const iec103::DataSet& set);
 void Buban103XujiSettingprocess(Port& port, DEVDEF& device, const Asdu& asdu);
 // What a cloud port calls the relay; null until one has named it, empty when none can.
 const char* CloudsName(const Port& port, const DEVDEF& device);

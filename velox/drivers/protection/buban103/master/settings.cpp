@@ -62,15 +62,15 @@ std::string NameOf(const Model& model, int index) {
 
 class SettingsAnswer {
  public:
-  SettingsAnswer(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu)
+  SettingsAnswer(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu, bool report = false)
       : port_(port),
         device_(device),
         group_(group),
         asdu_(asdu),
         position_(group.m_u32CurPntNo),
         read_(asdu.inf() == iec103::kReadGroup || asdu.inf() == iec103::kReadEntry),
-        own_(IsOwnReading(group, asdu)),
-        host_(own_ || device.hostRead ? -1 : HostFor(port, device, read_)),
+        own_(!report && IsOwnReading(group, asdu)),
+        host_(report || own_ || device.hostRead ? -1 : HostFor(port, device, read_)),
         is7SJ58_(device.ProtocolVersion == Family::k7SJ58),
         answer_(port, device, host_) {
     answer_.full = kit::ProtectMessage::kMostData;  // one frame, one message
@@ -79,6 +79,7 @@ class SettingsAnswer {
 
   void Buban103GDprocessWithPFIXToScada();  // and of 7SJ58 relays
   void Buban1037SJ686WithPFIXToScada();
+  void keep(const DataSet& set);
   bool forHost() const { return host_ >= 0; }
   bool own() const { return own_; }
 
@@ -256,6 +257,13 @@ void SettingsAnswer::readSet(const DataSet& set) {
   }
 }
 
+// A reading that is under way goes on where it was.
+void SettingsAnswer::keep(const DataSet& set) {
+  const int next = position_;
+  if (read_) readSet(set);
+  position_ = next;
+}
+
 void SettingsAnswer::readSet7SJ686(const DataSet& set) {
   if (asdu_.inf() == iec103::kReadEntry || device_.readFixStep) {
     position_ = set.entry + 1;
@@ -428,6 +436,12 @@ void Buban103GDprocessWithPFIX(Port& port, DEVDEF& device, GROUPDEF& group, cons
   if (answer.forHost() && device.unconfirmed == 0 && device.m_u32FuncCode != kGivenUp &&
       !device.executing)
     EndHostCommand(port, device);
+}
+
+void KeepReportedSettings(Port& port, DEVDEF& device, GROUPDEF& group, const Asdu& asdu,
+                          const DataSet& set) {
+  if (device.ProtocolVersion != Family::k7SJ686)
+    SettingsAnswer(port, device, group, asdu, true).keep(set);
 }
 
 void Buban103XujiSettingprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
