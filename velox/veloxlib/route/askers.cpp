@@ -150,7 +150,7 @@ unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) 
     }
     asked.erase(settled);
   }
-  unsigned order = twin != 0 ? twin : ++lastOrder;
+  const unsigned order = twin != 0 ? twin : ++lastOrder;
   bool shared = twin != 0;
   for (Asked& one : asked) {
     one.shared |= one.order == twin;
@@ -159,13 +159,16 @@ unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) 
         one.command.m_iYkYtPointIdx != command.m_iYkYtPointIdx ||
         PhaseOf(one.command.m_iYkYtStep) != PhaseOf(command.m_iYkYtStep))
       continue;
-    // Who repeats an order waits for either; who has changed his mind, for the last one.
-    if (Closes(one.command.m_iYkYtOperate) == Closes(command.m_iYkYtOperate)) {
-      order = one.order;
-      shared = one.shared = true;
-    } else {
+    // Who repeats an order waits for either, on both channels; who has changed his mind, for the
+    // last one.
+    if (Closes(one.command.m_iYkYtOperate) != Closes(command.m_iYkYtOperate)) {
       one.heard = true;
+      continue;
     }
+    shared = one.shared = true;
+    if (const unsigned earlier = one.order; earlier != order)
+      for (Asked& other : asked)
+        if (other.order == earlier) other.order = order;
   }
   const double life = SioParam[port].m_psVelox->ProvYkYtMsg.m_iTimeOut + kGrace;
   asked.push_back({port, owner, order, command, TimeEx2(), life});

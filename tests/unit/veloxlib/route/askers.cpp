@@ -54,6 +54,11 @@ class Askers : public Station {
   static void Answer(int operation, bool done, int step = kExecute, int port = kDevice) {
     Ended(port, {kBreaker, step, operation}, done);
   }
+  static void GiveToBothChannels() {
+    SioParam[kDevice].DoubleChannelFlag = SioParam[kDevice].YkDoubleChannelFlag = 1;
+    SioParam[kDevice].CurrentChannel = kDevice;
+    SioParam[kDevice].InterChannel = kOtherChannel;
+  }
   static void Wait(double seconds) {
     AdvanceTestClock(seconds);
     ExpireControls();
@@ -147,9 +152,7 @@ TEST_F(Askers, TheToolAtAUnitInReserveIsRefusedAtOnce) {
 }
 
 TEST_F(Askers, OfTwoChannelsOneMayCarryItOut) {
-  SioParam[kDevice].DoubleChannelFlag = SioParam[kDevice].YkDoubleChannelFlag = 1;
-  SioParam[kDevice].CurrentChannel = kDevice;
-  SioParam[kDevice].InterChannel = kOtherChannel;
+  GiveToBothChannels();
   for (const bool first : {true, false})
     for (const bool second : {true, false}) {
       FromMaster(kMaster, kClose);
@@ -162,6 +165,20 @@ TEST_F(Askers, OfTwoChannelsOneMayCarryItOut) {
       EXPECT_EQ(IsSelecting(kDevice), first || second) << first << second;
       Heard();
     }
+}
+
+TEST_F(Askers, WhoRepeatsAnOrderForTwoChannelsHearsOnceToo) {
+  GiveToBothChannels();
+  for (const int away : {kDevice, kOtherChannel}) {
+    for (int i = 0; i < 3; ++i) {
+      FromMaster(kMaster, kClose);
+      Answer(kClose, false, kExecute, away);
+    }
+    EXPECT_EQ(Heard(), "") << away;
+    Answer(kClose, true, kExecute, kDevice + kOtherChannel - away);
+    Wait(11);
+    EXPECT_EQ(Heard(), "master+ ") << away;
+  }
 }
 
 }  // namespace
