@@ -309,6 +309,20 @@ TEST(Dnp3Outstation, AnOlderEventIsNotTheLastWord) {
   }
 }
 
+// Some masters have the changes and the events in one answer, in this order.
+TEST(Dnp3Outstation, AnOlderEventBehindAStateInTheSameAnswer) {
+  Outstation outstation(2);
+  outstation.setDigital(3, 0);
+  outstation.drain();
+  outstation.event(3, 1, 5);
+  kit::MarkInvalid(0, PNT_DI, 3, 1);
+  const std::string state = "02 01 28 01 00 03 00 04";
+  const std::string answer = outstation.ask("C3 01 3C 02 06 3C 03 06 3C 04 06");
+  EXPECT_LT(answer.find(state), answer.find("02 02 28 01 00 03 00 81")) << answer;
+  outstation.line.say("C3 00");
+  EXPECT_EQ(outstation.ask("C4 01 3C 02 06 3C 03 06 3C 04 06").substr(12), state);
+}
+
 // The master goes on with its reads of changes, and still has the values of before.
 TEST(Dnp3Outstation, BehindARestartTheMasterHearsWhatIsNotValid) {
   Outstation outstation(0, 2, 2);

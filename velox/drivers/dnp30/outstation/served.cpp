@@ -231,9 +231,12 @@ bool HaveEvents(int commid) {
 namespace {
 
 // A master believes the last thing that it hears.
-void TellAgainBehind(const std::vector<Object>& events, int commid, DNP30DEVPARAM& station) {
+void TellAgainBehind(const std::vector<Object>& events, int commid, DNP30DEVPARAM& station,
+                     ServedAnswer& answer) {
   ServedPoints digitals(commid, PNT_DI, station);
   std::set<int>& ahead = HeldBy(commid).ahead;
+  for (const ServedAnswer::Part& part : answer.parts())
+    ahead.insert(part.told.digitals.begin(), part.told.digitals.end());
   std::set<int> left = ahead;  // only a point's last event counts
   std::vector<WORD> again;
   for (const Object& event : std::views::reverse(events))
@@ -272,5 +275,5 @@ void PutEvents(int commid, int index, ServedAnswer& answer) {
     part.out.u16le(Word(static_cast<int>(objects[i].index)));
     dnp3::PutObject(part.out, type, objects[i]);
   });
-  TellAgainBehind(objects, commid, station);
+  TellAgainBehind(objects, commid, station, answer);
 }
