@@ -233,13 +233,17 @@ Wrong AMuteLineOfAPairHidesNoValue(const LawRow& row) {
   return wrong;
 }
 
+// Even when answers take longer than it waits for them, where they are understood then.
 Wrong APairKeepsALineThatAnswers(const LawRow& row) {
-  Plant plant(row, Plant::kPair);
-  plant.dead = {2};
-  for (int second = 0; second < 60; ++second) {
-    plant.run(1);
-    if (SioParam[0].CurrentPort != 0)
-      return "the other line took over in second " + std::to_string(second);
+  for (const double latency : {0.02, 0.7}) {
+    Plant plant(row, Plant::kPair);
+    plant.dead = {2};
+    plant.latency = latency;
+    for (int second = 0; second < 30; ++second) {
+      plant.run(1);
+      if (SioParam[0].CurrentPort != 0 && plant.shows().find_first_not_of('.') != std::string::npos)
+        return Format("latency %g: the other line took over in second %d", latency, second);
+    }
   }
   return "";
 }

@@ -6,6 +6,7 @@
 #include "driverkit/line/sender.h"
 #include "driverkit/setup/pairmemory.h"
 #include "port/portqueue.h"
+#include "port/silence.h"
 #include "records/state.h"
 
 namespace kit {
@@ -143,6 +144,7 @@ void RollCall::asked(double now, int i, DeviceWatch& watch, int request) {
 
 void RollCall::answered(double now, int i, DeviceWatch& watch) {
   watch.answered(now);
+  NoteAnswer(commid_);
   status.show(i, true);
   tell(i, watch);
   if (trial_ == i) trial_ = -1;

@@ -206,7 +206,6 @@ bool AskAgain(int commid, double now, double quiet) {
   if (Exchange(commid).SendCmdFlag == 0) return false;
   Exchange(commid).RetryTimeCnt = now;
   onLine[commid].quiet = quiet;
-  SioParam[commid].PortNoDataCnt = 0;  // the line lives
   return true;
 }
 

@@ -19,6 +19,7 @@
 bool FallsSilent(int commid, double now);
 
 void NoteRequest(int commid);  // a frame has left that its device has to answer
+void NoteAnswer(int commid);   // a device was understood, whatever it has answered
 void NoteBytes(int commid);    // the driver has read what came
 
 // Of the line that a pair has in use.

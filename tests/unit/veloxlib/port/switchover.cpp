@@ -45,11 +45,14 @@ class SwitchOver : public Ports {
     SioParam[current()].m_psVelox->RevCmdFlag = answer ? 1 : 0;
     NoteBytes(current());
   }
-  // So many answers, of which each so-manieth comes garbled first.
+  // So many answers, of which each so-manieth comes garbled first, and late then.
   void hear(int answers, int garbled) {
     for (int i = 1; i <= answers; ++i) {
       ask();
       if (garbled > 0 && i % garbled == 0) {
+        hear(false);
+        ask();
+        NoteAnswer(current());
         hear(false);
         ask();
       }
