@@ -17,7 +17,7 @@
 namespace iec61850 {
 namespace {
 
-constexpr int kUsualIdle = 30, kBacklog = 16;
+constexpr int kLongestIdle = 30, kBacklog = 16;
 constexpr int kFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 constexpr std::size_t kAtOnce = 16 * 1024;
 
@@ -80,9 +80,10 @@ Socket Socket::accept(std::string& from) const {
 }
 
 void Socket::keepAlive(int seconds) const {
-  constexpr int kInterval = 2, kProbes = 5, kLongest = 32767;
+  constexpr int kInterval = 2, kProbes = 5;
   SwitchOn(*this, IPPROTO_TCP, TCP_NODELAY);
-  set_keepalive(fd_, 1, seconds > 0 ? std::min(seconds, kLongest) : kUsualIdle, kInterval, kProbes);
+  set_keepalive(fd_, 1, seconds > 0 ? std::min(seconds, kLongestIdle) : kLongestIdle, kInterval,
+                kProbes);
 }
 
 void Socket::receive(int commid, mms::Association& association) const {

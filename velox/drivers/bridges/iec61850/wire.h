@@ -28,7 +28,7 @@ class Socket {
 
   explicit operator bool() const { return fd_ >= 0; }
   int fd() const { return fd_; }
-  void keepAlive(int seconds) const;  // 0: the usual time
+  void keepAlive(int seconds) const;  // at most: 30 s, as for 0
 
   // A socket that fails ends the association.
   void receive(int commid, mms::Association& association) const;

@@ -1,4 +1,7 @@
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include "base/bytes.h"
 #include "base/lock.h"
@@ -162,6 +165,18 @@ TEST(Iec61850Client, WhatABlockNoLongerTellsIsPolledAgain) {
   const auto all = std::ssize(client.port.szAllDataValue);
   EXPECT_EQ(reported(119), all);
   EXPECT_EQ(reported(120), all - 1);
+}
+
+// Where an IED reports changes only, nothing else misses one that has lost its power.
+TEST(Iec61850Client, APeerThatVanishesIsMissedHoweverRareTheHeartbeats) {
+  const Socket socket(::socket(AF_INET, SOCK_STREAM, 0));
+  for (const auto& [heartbeat, looksAfter] : {std::pair{0, 30}, {10, 10}, {3600, 30}}) {
+    socket.keepAlive(heartbeat);
+    int idle = 0;
+    socklen_t size = sizeof idle;
+    ::getsockopt(socket.fd(), IPPROTO_TCP, TCP_KEEPIDLE, &idle, &size);
+    EXPECT_EQ(idle, looksAfter) << heartbeat;
+  }
 }
 
 TEST(Iec61850Client, ManySettingsAreNamedInSeveralMessages) {
