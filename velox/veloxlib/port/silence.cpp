@@ -83,8 +83,8 @@ void NoteAnswer(int commid) {
 // an earlier request's answer, too.
 void NoteBytes(int commid) {
   SIO_PARAM_DEF& port = SioParam[commid];
-  const bool missing = port.PortNoDataCnt > 0 && port.m_psVelox->SendCmdFlag != 0 &&
-                       port.m_psVelox->RevCmdFlag == 0;
+  const bool missing =
+      port.PortNoDataCnt > 0 && port.m_psVelox->SendCmdFlag != 0 && port.m_psVelox->RevCmdFlag == 0;
   if (SpeaksByItself(commid) || !missing) port.PortNoDataCnt = 0;
   BadAnswers[commid] = (BadAnswers[commid] & ~std::uint64_t{1}) | (missing ? 1 : 0);
 }
