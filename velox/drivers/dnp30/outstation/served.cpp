@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 #include <optional>
-#include <ranges>
 #include <set>
 #include <utility>
 
@@ -239,9 +238,9 @@ void TellAgainBehind(const std::vector<Object>& events, int commid, DNP30DEVPARA
     ahead.insert(part.told.digitals.begin(), part.told.digitals.end());
   std::set<int> left = ahead;  // only a point's last event counts
   std::vector<WORD> again;
-  for (const Object& event : std::views::reverse(events))
-    if (left.erase(static_cast<int>(event.index)) != 0 && !digitals.show(event))
-      again.push_back(Word(static_cast<int>(event.index)));
+  for (auto event = events.rbegin(); event != events.rend(); ++event)
+    if (left.erase(static_cast<int>(event->index)) != 0 && !digitals.show(*event))
+      again.push_back(Word(static_cast<int>(event->index)));
   digitals.tellAgain(again);
   if (!HaveEvents(commid)) ahead.clear();
 }
