@@ -437,6 +437,22 @@ void ReadPortParamConfig(char* ptrSour, int commid, int* infcnt, int* fieldflag)
   *infcnt = line.next;
 }
 
+namespace {
+
+// Alone in its pair, a line has none to take over when it fails.
+void TellLonePair(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.MasterPort == port.SlavePort) return;
+  const SIO_PARAM_DEF& partner =
+      SioParam[port.MasterPort == commid ? port.SlavePort : port.MasterPort];
+  const bool member = port.MasterPort == commid || port.SlavePort == commid;
+  if (!member || partner.MasterPort != port.MasterPort || partner.SlavePort != port.SlavePort)
+    VLOG("ReadCommonConfigInfo: commid=%d, ports %d and %d are no pair: both lines must name it\n",
+         commid + 1, port.MasterPort + 1, port.SlavePort + 1);
+}
+
+}  // namespace
+
 void SeparateLostPartners() {
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
@@ -447,6 +463,7 @@ void SeparateLostPartners() {
     if (!IsPort(port.MasterPort) || !IsPort(port.SlavePort))
       port.MasterPort = port.SlavePort = port.CurrentPort = port.CurrentChannel =
           static_cast<BYTE>(commid);
+    TellLonePair(commid);
     if (port.DoubleChannelFlag == 0) continue;
     if (!IsPort(port.InterChannel)) LeaveDoubleChannel(commid);
     // Commands change over with the channel, and back by what the other one names. Left at 0,

@@ -16,7 +16,7 @@ class Slips : public Site {
     for (std::string line; std::getline(file, line);)
       for (const char* slip :
            {"is described", "more than", "no socket", "no driver", "exist", "stands where",
-            "whose source", "is no ", "not read", "has an expression"})
+            "whose source", "is no ", "not read", "has an expression", "are no pair"})
         if (line.find(slip) != line.npos) {
           told += line.substr(std::min(line.find("commid="), line.find("line "))) + "\n";
           break;
@@ -72,6 +72,22 @@ TEST_F(Slips, AreTold) {
       {Socket("502,10.0.0.5,3,0,0.0.0.0,0", "none"), ""},
   };
   for (const auto& c : cases) EXPECT_EQ(Told(c.lines), c.told) << c.lines;
+}
+
+// One line serves its devices then, and when it fails they are lost.
+TEST_F(Slips, APairThatOnlyOneLineNames) {
+  const auto line = [](int number, const char* pair) {
+    return "portbegin," + std::to_string(number) + ",9600,N,8,1,0,0,,1,0,0,0,MODBUS," + pair +
+           ",end\n";
+  };
+  const auto told = [](int port) {
+    return "commid=" + std::to_string(port) +
+           ", ports 1 and 2 are no pair: both lines must name it\n";
+  };
+  EXPECT_EQ(Told(line(1, "1,2") + line(2, "1,2")), "");
+  EXPECT_EQ(Told(line(1, "1,2") + line(2, ",")), told(1));
+  EXPECT_EQ(Told(line(1, ",") + line(2, "1,2")), told(2));
+  EXPECT_EQ(Told(line(1, "1,2") + line(3, "1,2")), told(1) + told(3));
 }
 
 TEST_F(Slips, PortsThatShareATcpPort) {
