@@ -195,6 +195,7 @@ TEST_F(StoredTemplate, WhatIsNotReadAsItStandsIsTold) {
       {"1,YCCMD,3,0,10,3,100,4\r\n,,,,,\r\n1,YKCMD,5,1,0,100,0,0\r\n0,YAOXINCMD,2,0,8\r\n",
        nullptr},
       {"1,YCCMD,3,0,10\r\n,,3,100,4\r\n", "\",,3,100,4\" is not read, YCCMD is complete before\n"},
+      {"1,YCCMD,3,0,10,4,100\r\n", "\"4,100\" is no whole request: function, address, count\n"},
       {"1,YKCMD,5,1,0,1,0,0\r\n,,5,1,0,2,0,0\r\n", "is not read, YKCMD is complete before\n"},
       {longLine + "\r\n", "line 1 is too long, what follows its first 1023 characters"},
   };

@@ -136,7 +136,13 @@ RequestList ReadRequests(Items content, int bitsPerRegister) {
     const Item function = content.next();
     const Item address = content.next();
     const Item count = content.next();
-    if (!count) break;                                                // cut inside a request
+    if (!count) {
+      if (function.digits() > 0)
+        VLOG("%s: \"%s%s%s\" is no whole request: function, address, count\n", opened.c_str(),
+             std::string(function.text).c_str(), address ? "," : "",
+             std::string(address.text).c_str());
+      break;
+    }
     if (function.empty() && address.empty() && count.empty()) break;  // a spreadsheet's commas
     Request request;
     request.function = static_cast<BYTE>(function.digits());
