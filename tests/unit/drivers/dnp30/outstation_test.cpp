@@ -312,15 +312,19 @@ TEST(Dnp3Outstation, AnOlderEventIsNotTheLastWord) {
 // Some masters have the changes and the events in one answer, in this order.
 TEST(Dnp3Outstation, AnOlderEventBehindAStateInTheSameAnswer) {
   Outstation outstation(2);
+  const auto read = [&] {
+    const std::string answer = outstation.ask("C3 01 3C 02 06 3C 03 06 3C 04 06");
+    outstation.line.say("C3 00");
+    return answer.size() < 12 ? answer : answer.substr(12);
+  };
   outstation.setDigital(3, 0);
-  outstation.drain();
+  for (int i = 0; i < 3; ++i) read();
   outstation.event(3, 1, 5);
   kit::MarkInvalid(0, PNT_DI, 3, 1);
   const std::string state = "02 01 28 01 00 03 00 04";
-  const std::string answer = outstation.ask("C3 01 3C 02 06 3C 03 06 3C 04 06");
-  EXPECT_LT(answer.find(state), answer.find("02 02 28 01 00 03 00 81")) << answer;
-  outstation.line.say("C3 00");
-  EXPECT_EQ(outstation.ask("C4 01 3C 02 06 3C 03 06 3C 04 06").substr(12), state);
+  EXPECT_EQ(read(), state + " 02 02 28 01 00 03 00 81 88 0B 07 F9 8D 01");
+  EXPECT_EQ(read(), state);
+  EXPECT_EQ(read(), "C3 81 00 00");
 }
 
 // The master goes on with its reads of changes, and still has the values of before.
