@@ -74,6 +74,25 @@ TEST_F(Pair, ChangingOverHidesNoDeadDevice) {
   EXPECT_EQ(lines[0].told + lines[1].told, "lost1 ");
 }
 
+// The pair leaves a line that is silent for too long.
+TEST_F(Pair, WhoIsKnownToBeGoneDoesntSpeakAgainstItsLine) {
+  Line& line = lines[kPort];
+  const auto silence = [&line](int device, int before = 0) {
+    SioParam[kPort].PortNoDataCnt = before;
+    line.roll.asked(TimeEx2(), device, line.watches[device]);
+    SioParam[kPort].PortNoDataCnt = 300;
+    AdvanceTestClock(1);
+    line.roll.call(kPort, TimeEx2(), line);
+    return +SioParam[kPort].PortNoDataCnt;
+  };
+  Run(60, "02");
+  EXPECT_EQ(silence(1), 0);
+  EXPECT_EQ(silence(2), 300);
+  EXPECT_EQ(silence(1, 1), 300) << "the others have stopped, too";
+  Run(60, "");
+  EXPECT_EQ(silence(1), 300) << "nobody answers";
+}
+
 TEST_F(Pair, WhatTheLineInReserveHearsCountsAlsoWhenTheClockWasSetBack) {
   for (Line& line : lines) line.roll.listens = true;
   Run(5, "012");

@@ -76,16 +76,16 @@ void NoteRequest(int commid) {
 }
 
 void NoteAnswer(int commid) {
-  if (IsPort(commid)) SioParam[commid].PortNoDataCnt = 0;
+  if (IsPort(commid) && !SpeaksByItself(commid)) SioParam[commid].PortNoDataCnt = 0;
 }
 
 // While the answer is missing they may be noise, for an open line hums, or what is left of it. But
 // an earlier request's answer, too.
 void NoteBytes(int commid) {
   SIO_PARAM_DEF& port = SioParam[commid];
-  const bool missing =
-      port.PortNoDataCnt > 0 && port.m_psVelox->SendCmdFlag != 0 && port.m_psVelox->RevCmdFlag == 0;
-  if (SpeaksByItself(commid) || !missing) port.PortNoDataCnt = 0;
+  const bool missing = !SpeaksByItself(commid) && port.PortNoDataCnt > 0 &&
+                       port.m_psVelox->SendCmdFlag != 0 && port.m_psVelox->RevCmdFlag == 0;
+  if (!missing) port.PortNoDataCnt = 0;
   BadAnswers[commid] = (BadAnswers[commid] & ~std::uint64_t{1}) | (missing ? 1 : 0);
 }
 
