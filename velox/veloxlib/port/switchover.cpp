@@ -56,8 +56,12 @@ void WatchChannels(const CHANNELS& c, double now) {
   if (port.Status != 0 && IsPort(shown)) SioParam[shown].Status = 1;
 }
 
-bool HasFallenSilent(const SIO_PARAM_DEF& port) {
-  return port.PortNoDataCnt * kTickMilliseconds > kPairSilentMilliseconds;
+// A master station may rest for as long as it likes, so it leaves a line by coming over the other
+// one.
+bool HasFallenSilent(const SIO_PARAM_DEF& port, const SIO_PARAM_DEF& other) {
+  const bool serves = port.m_psVelox != nullptr && port.m_psVelox->PortType == PORT_FORWARDING;
+  return port.PortNoDataCnt * kTickMilliseconds > kPairSilentMilliseconds &&
+         (!serves || other.PortRecvDataTime > port.PortRecvDataTime);
 }
 
 // A bad line is better than one that was worse when it was left.
@@ -73,7 +77,7 @@ bool WatchPair(const CHANNELS& c) {
     return false;
   if (OwesWord(c.port)) port.PortNoDataCnt += 1;
   const int next = c.port == c.master ? c.slave : c.master;
-  const bool silent = HasFallenSilent(port);
+  const bool silent = HasFallenSilent(port, SioParam[next]);
   if (!silent && IsOpen(c.port) && !GarblesMore(c.port, next)) return true;
 
   if (!IsOpen(next)) return false;

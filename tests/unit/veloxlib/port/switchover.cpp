@@ -96,6 +96,17 @@ TEST_F(SwitchOver, WhatSpeaksByItselfIsAlwaysExpectedAndADriversOwnConnectionNev
   FunCallPtr = nullptr;
 }
 
+// A master station reads when it likes, over the line that it likes.
+TEST_F(SwitchOver, AForwardingPairFollowsItsMaster) {
+  for (const int port : {0, 1}) SioParam[port].m_psVelox->PortType = PORT_FORWARDING;
+  ticks(10000);
+  EXPECT_EQ(current(), 0);
+  AdvanceTestClock(60);
+  SioParam[1].PortRecvDataTime = TimeEx2();
+  ticks(10000);
+  EXPECT_EQ(current(), 1);
+}
+
 TEST_F(SwitchOver, ClosedLineGivesWayAtOnce) {
   SioParam[0].OpenFlag = SioParam[1].OpenFlag = 0;
   ticks(1);
