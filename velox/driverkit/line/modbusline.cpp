@@ -70,8 +70,9 @@ int RtuLength(Bytes held, const ModbusSlaveLine::Serves& serves) {
 
 }  // namespace
 
+// The low byte of an address above 255 is another device's. It finds no room, so nothing is queued.
 ModbusEntry::ModbusEntry(BYTE group, BYTE index, WORD address, std::size_t room)
-    : ByteWriter(room_, std::min(room, kLongest)) {
+    : ByteWriter(room_, address <= 0xFF ? std::min(room, kLongest) : kTag) {
   u8(group).u8(index).u8(static_cast<BYTE>(address));
 }
 

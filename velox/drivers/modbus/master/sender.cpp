@@ -57,6 +57,7 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     const ModbusFamily& family = *port.devices[port.pending.device].family;
     if (port.pending.group == GROUP_PECLS && family.clearsOnce) command.once = true;
     const bool control = port.pending.group == GROUP_YK;
+    if (control && !command.repeat) command.waits = kit::kControlWaits;
     // Replies of other shapes don't show what they answer, but any device repeats a control.
     if (control || (family.length == ModbusStandardLength && !family.panel))
       port.pending.shows = kit::ModbusShownTo(frame);

@@ -79,7 +79,7 @@ TEST(ModbusFamilyControls, SomeDevicesAreSelectedThemselves) {
     EXPECT_EQ(answers, "++-");
     line.control(kSelect);
     line.request();
-    line.run(1100ms);  // no answer is one, too
+    line.run(3100ms);  // no answer is one, too
     EXPECT_EQ(answers, "++--");
   }
 }

@@ -143,6 +143,16 @@ TEST(ModbusControls, AnEchoAnswersTheControlOfItsOwnDevice) {
   EXPECT_EQ(Answers(), "5+ ");
 }
 
+TEST(ModbusControls, ASlowRelaysEchoCounts) {
+  Breakers line(kBreakers);
+  Control(1, EXECUTE, CLOSE);
+  line.run(2500ms);  // readings are answered within 1 s
+  line.receive(Rtu("01 05 00 10 FF 00"));
+  line.run(4s);
+  EXPECT_EQ(Answers(), "1+ ");
+  EXPECT_EQ(line.sent(), Rtu("01 05 00 10 FF 00"));
+}
+
 TEST(ModbusControls, AreDoneWithTheirLastStep) {
   // Both breakers are enabled by coil 9 and switched by coil 10.
   Breakers line(
@@ -207,7 +217,7 @@ TEST(ModbusControls, TheLateEchoOfOneDoesntAnswerTheNext) {
   Control(1, EXECUTE, CLOSE);
   Control(4, EXECUTE, OPEN);
   line.request();
-  line.run(1500ms);
+  line.run(2500ms);
   line.exchange("01 05 00 11 00 00", "01 05 00 10 FF 00");
   line.receive(Rtu("01 05 00 11 00 00"));
   EXPECT_EQ(Answers(), "1- 4+ ");
@@ -244,13 +254,13 @@ TEST(ModbusControls, ItsEchoOverTcpCountsBehindALostRequest) {
                   {.sequence = lostOneLikeIt ? "" : "a", .tcp = true});
     if (lostOneLikeIt) Control(1, EXECUTE, CLOSE);
     EXPECT_NE(line.request(), "");
-    if (lostOneLikeIt) line.run(2s);
-    Answers();
+    if (lostOneLikeIt) line.run(3500ms);
+    EXPECT_EQ(Answers(), lostOneLikeIt ? "1- " : "");
     Control(1, EXECUTE, CLOSE);
     line.run(500ms);
     EXPECT_THAT(line.request(), testing::EndsWith("01 05 00 10 FF 00"));
     line.receive(Tcp("01 05 00 10 FF 00"));
-    EXPECT_EQ(Answers(), lostOneLikeIt ? "" : "1+ ") << "it may be the first one's";
+    EXPECT_EQ(Answers(), "1+ ") << lostOneLikeIt;
   }
 }
 
@@ -348,6 +358,18 @@ TEST(ModbusSetPoints, BecomeRegisters) {
     SetPoint(1, test.value, test.type);
     EXPECT_EQ(line.request(), *test.frame ? Rtu(test.frame) : "");
   }
+}
+
+// Its low byte is another device's address.
+TEST(ModbusSetPoints, AndControlsDontLeaveForAnAddressThatNoFrameHolds) {
+  Breakers line("1,YSCMD,6,200,0\r\n1,YKCMD,5,1,0,16,0,0,1,16,65280,0",
+                {{.address = 1}, {.address = 257}});
+  Control(2, EXECUTE, CLOSE);
+  EXPECT_EQ(Answers(), "2- ");
+  SetPoint(2, 7);
+  EXPECT_EQ(line.request(), "");
+  SetPoint(1, 7);
+  EXPECT_EQ(line.request(), Rtu("01 06 00 C8 00 07"));
 }
 
 TEST(ModbusSetPoints, ReachOnlyTheUnitOfTheirNumber) {
