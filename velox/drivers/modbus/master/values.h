@@ -15,7 +15,6 @@ void ModbusFm100PiDataProcess(int commid, MODBUSPORTPARAM& port, int device);
 void WriteCounterValue(int commid, int point, float value);
 // Coils and discrete inputs, a bit each.
 void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int device);
-// The echo of a written coil tells that a control was carried out.
 // Names the refusal on the console.
 void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int device);
 
