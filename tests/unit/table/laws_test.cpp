@@ -301,18 +301,21 @@ Wrong TheLivingComeFirstWhenTheLineIsBack(const LawRow& row) {
   return pause < row.attempt + 1 ? "" : "asked after " + std::to_string(pause) + " s";
 }
 
+// Just late, or when the port has long given up waiting, which is half a second.
 Wrong AReplyThatComesLateIsNobodyElses(const LawRow& row) {
-  Plant plant(row);
-  plant.tellsRequests = true;
-  plant.run(2 * row.starts);
-  const std::string before = plant.shows();
-  plant.latency = 0.6;  // the port waits for half a second
-  plant.run(0.6);
-  plant.latency = 0.02;
   std::string wrong;
-  for (int i = 0; i < 1000 && wrong.empty(); ++i) {
-    plant.run(0.01);
-    wrong = Differs("behind a late reply", plant.shows(), before);
+  for (const double latency : {0.6, 2.5}) {
+    Plant plant(row);
+    plant.tellsRequests = true;
+    plant.run(2 * row.starts);
+    const std::string before = plant.shows();
+    plant.latency = latency;
+    plant.run(0.6);
+    plant.latency = 0.02;
+    for (int i = 0; i < 1000 && wrong.empty(); ++i) {
+      plant.run(0.01);
+      wrong = Differs("behind a late reply", plant.shows(), before);
+    }
   }
   return wrong;
 }

@@ -10,134 +10,131 @@
 namespace kit {
 namespace {
 
-constexpr double kQuiet = 2;  // times what a device takes; nothing more comes behind that
-constexpr int kMostInVain = 3;
-constexpr std::size_t kTold = 6;    // bytes
-constexpr double kRemembered = 60;  // seconds that a device counts as slow behind a late answer
+constexpr int kAnswerTimes = 3;    // in which every device answers
+constexpr double kQuiet = 3;       // times what a device takes; nothing more comes behind that
+constexpr double kEases = 0.03;    // answer times a second: it counts as slow for half a minute
+constexpr double kForgotten = 60;  // seconds; no answer comes so late
+constexpr std::size_t kTold = 6;   // bytes
+
+double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
+
+// What is left of a wait.
+double Left(double now, double start, double span) {
+  return Passed(now, start, span) ? 0 : start + span - now;
+}
 
 }  // namespace
 
-bool Exchange::over(const Open& one, double now) const {
-  return Passed(now, one.since, one.answers * longest());
+// Where others wait for their turns, it takes no more of the line than one that doesn't answer.
+double Exchange::quiet(int commid) {
+  const int most = sources_.size() > 1 ? kAnswerTimes : 2 * kAnswerTimes;
+  return std::min(kQuiet * source().pace, most * AnswerTime(commid));
 }
 
-bool Exchange::rests(int device, const Shown& request, double now) const {
-  return !numbered_ && std::ranges::any_of(open_, [&](const Open& one) {
-    return one.device == device && one.shows.like(request) && !over(one, now);
-  });
+// Seconds until nothing comes any more that would pass for the answer to this one. What has had no
+// answer since the device was heard last may come at any time, so a reading doesn't wait for it.
+double Exchange::rest(int commid, double now) {
+  const Source& from = source();
+  double rest = 0;
+  for (const Open& one : from.open) {
+    if (one.frame == asked_.frame || !one.shows.like(asked_.shows)) continue;
+    if (one.left <= from.heard)
+      rest = std::max(rest, Left(now, from.heard, quiet(commid)));
+    else if (!asked_.reads)
+      rest = std::max(rest, Left(now, one.left, kAnswerTimes * AnswerTime(commid)));
+  }
+  return rest;
 }
 
 void Exchange::leaves(int commid, Command& command, const Asked& asked, double now,
                       double offline) {
-  const bool behindSilence = !answered_;
-  if (behindSilence && !again_) {
-    overdue_.set(number_);
-    overdue_.reset(++number_);
-  }
-  answerTime_ = SioParam[commid].m_psVelox->RetryTime;
-  std::erase_if(open_, [&](const Open& one) { return over(one, now); });
-  Pace& pace = paces_[asked.device];
-  if (anonymous_ && asked_.device != asked.device) pace.owes = false;  // the other one may
+  const bool rested = std::exchange(rests_, false) && command.repeat;
   asked_ = asked;
   if (anonymous_) {
     asked_.shows = {Shown::kAny};
-    asked_.frame = asked.request + 1;
+    asked_.frame = std::uint64_t(asked.device) << 32 | (asked.request + 1);
   } else if (asked.frame == 0) {
     asked_.frame =
         Unsigned(command.frame.first(std::min(command.frame.size(), kTold)), Order::kHighFirst);
   }
-  // What isn't answered within three answer times isn't when it is repeated, either.
-  if (!command.repeat || again_) first_ = now;
-  noteSilence(pace, command.repeat);
-  const Asked& silent = pace.silent;
-  unsure_ = asked.reads && silent.frame != asked_.frame && silent.shows.like(asked_.shows);
   answered_ = !command.awaitsAnswer || asked.device < 0;
   left_ = now;
+  if (!command.repeat || rested) first_ = now;
   if (answered_) return;
-  pace.last = asked_;
-  pace.owes = true;
   command.reads = asked.reads;
-  const bool reads = asked.reads && !command.repeat;
-  if (reads) BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
-  if (anonymous_) command.waits = kAnswerTimes;
-  if (anonymous_ && behindSilence && !unsure_) {
-    // An answer that comes later still passes for this one's, and this one's would for the next. So
-    // the line rests until both have come: the last one holds.
-    const double rest = std::min(kQuiet * pace.usual, longest());
-    command.pause = std::max(command.pause, SaturatedTo<WORD>(1000 * rest));
+  if (asked.reads && !command.repeat)
+    BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
+  if (asked_.shows.kind == 0) return;
+
+  Source& from = source();
+  if (from.pace == 0) from.pace = AnswerTime(commid);
+  std::erase_if(from.open, [&](const Open& one) { return Passed(now, one.left, kForgotten); });
+  command.quiet = rested || asked.control ? 0 : rest(commid, now);
+  if (command.quiet > 0) {
+    rests_ = answered_ = true;
+    return;
   }
-  if (anonymous_ || asked.shows.kind == 0) return;
-  if (!Passed(now, pace.late, kRemembered) || (asked.reads && pace.inVain >= kMostInVain)) {
+  const bool quiet = rested || Passed(now, from.heard, this->quiet(commid));
+  const auto before = [&](const Open& one) { return one.left <= from.heard; };
+  settled_ = quiet && std::ranges::all_of(from.open, before) ? from.heard : -1;
+  if (from.pace > AnswerTime(commid)) {
     // Each copy would be answered, so one leaves and has all the time.
     command.once = true;
     command.waits = kAnswerTimes;
   }
-  pace.inVain += reads;
-  open_.push_back({asked.device, asked_.frame, asked.shows, first_});
+  if (anonymous_) command.waits = kAnswerTimes;
+  from.open.push_back({asked_.frame, asked_.shows, now});
 }
 
-void Exchange::noteSilence(Pace& pace, bool repeat) {
-  const Asked several{.shows = {Shown::kAny}};
-  const bool again = std::exchange(again_, false);
-  if (repeat && again) {  // nothing more comes for the others
-    pace.silent = asked_;
-    std::erase_if(open_, [&](const Open& one) { return one.device == asked_.device; });
-  } else if (repeat) {
-    if (anonymous_) pace.silent = several;
-  } else if (!pace.owes) {
-    pace.silent = {};
-  } else if (pace.silent.shows.kind == 0) {
-    pace.silent = pace.last;
-  } else if (pace.silent.frame != pace.last.frame) {
-    pace.silent = several;
-  }
+bool Exchange::mayAnswer(int commid, const Shown& reply, const Open& one) const {
+  if (!one.shows.like(reply)) return false;
+  if (asked_.reads || one.frame == asked_.frame || !asked_.shows.like(reply)) return true;
+  // What can't leave again takes the reply that repeats it, and any that comes when the others have
+  // had their time.
+  return (asked_.shows != reply || one.shows == reply) &&
+         !Passed(left_, one.left, kAnswerTimes * AnswerTime(commid));
 }
 
-bool Exchange::hears(int commid, const Shown& reply, double now, FunctionRef<void()> use) {
-  Pace& pace = paces_[asked_.device];
-  if (unsure_ && !answered_ && !numbered_ && (anonymous_ || asked_.shows.like(reply))) {
-    if (pace.usual > 0) pace.usual = std::max(pace.usual, now - first_);
-    const double quiet = pace.usual > 0 ? kQuiet * pace.usual : longest();
-    again_ = AskAgain(commid, now, std::min(quiet, longest()));
+bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<void()> use) {
+  const Shown reply = anonymous_ ? Shown{Shown::kAny} : shown;
+  Source& from = source();
+  std::vector<Open>& open = from.open;
+  // It has been quiet, and answers like one that has nothing else to do: all before is settled.
+  bool settles = false;
+  if (!answered_ && now - left_ <= quiet(commid))
+    std::erase_if(open, [&](const Open& one) {
+      settles |= one.left <= settled_ && one.frame != 0;
+      return one.left <= settled_;
+    });
+  const auto may = [&](const Open& one) { return mayAnswer(commid, reply, one); };
+  const auto first = std::ranges::find_if(open, may);
+  const bool known = first != open.end();
+  const bool sure = std::ranges::none_of(
+      open, [&](const Open& one) { return one.frame != asked_.frame && may(one); });
+  bool its = !answered_;
+  if (known)
+    its &= asked_.shows.like(reply) && (asked_.reads || first->frame == asked_.frame);
+  else
+    its &= !asked_.control || asked_.shows.kind == 0;
+
+  const double pause = from.heard > 0 ? std::max(now - from.heard, 0.0) : 0;
+  from.heard = now;
+  if (known && !its) from.pace = std::max(from.pace, now - first->left);
+  // A device answers in order, so what it was asked before this one it has left unanswered.
+  if (known || its) open.erase(open.begin(), known ? first + 1 : first);
+  if (rests_) AskAgain(commid, now, open.empty() ? 0 : quiet(commid));
+  if (answered_) return known;
+  // Whoever gave a control that stayed without an answer has heard so.
+  if (!its || (asked_.control && SioParam[commid].m_psVelox->SendCmdFlag == 0)) return true;
+  if (!sure && asked_.reads) {
+    AskAgain(commid, now, 0);
     return true;
   }
-  std::erase_if(open_, [&](const Open& one) { return over(one, now); });
-  const auto its = [&](const Open& one) { return one.device == asked_.device; };
-  const auto first = std::ranges::find_if(
-      open_, [&](const Open& one) { return its(one) && one.shows.like(reply); });
-  const bool known = first != open_.end();
-  const bool earlier = known && isEarlier(*first);
-  const bool late = earlier     ? !asked_.shows.like(reply)
-                    : answered_ ? known
-                                : Passed(now, left_, answerTime_);
-  // A device answers in order, so what it was asked before this one it has left unanswered.
-  const bool ends = !answered_ && !asked_.control;
-  const auto settled = known ? first + 1 : ends ? open_.end() : open_.begin();
-  open_.erase(std::remove_if(open_.begin(), settled, its), settled);
-  if (late) {
-    pace.late = now;
-    pace.inVain = 0;
-  }
-  if (earlier || answered_) return known;
-  if (asked_.control) {
-    // Whoever gave one that stayed without an answer has heard so.
-    const bool givenUp = SioParam[commid].m_psVelox->SendCmdFlag == 0;
-    const bool shows = reply.kind != 0 && asked_.shows.kind != 0;
-    if (givenUp || (shows && !asked_.shows.like(reply))) return true;
-  }
-  pace.inVain = 0;
   answered_ = true;
-  const bool again = pace.silent.shows.kind != 0;
-  if (!again || pace.usual == 0) pace.usual = std::max(now - first_, 0.8 * pace.usual);
-  // So late, or for something else, that its own answer may still come.
-  const bool other = !known && !anonymous_;
-  pace.owes = again ? other || now - left_ > kQuiet * pace.usual : now - first_ > longest();
-  // A device that answers one copy may answer the others, one after the other.
-  for (int answers = 0; Open & one : open_) {
-    if (!its(one) || one.frame != asked_.frame) continue;
-    one.since = now;
-    one.answers = ++answers;
-  }
+  // A lost first copy isn't slowness.
+  const double took = now - (from.pace < AnswerTime(commid) ? left_ : first_);
+  from.pace = std::max(took, from.pace - kEases * AnswerTime(commid) * pause);
+  if (settles) open.push_back({0, asked_.shows, now});
   const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
   use();
   return true;
@@ -145,18 +142,6 @@ bool Exchange::hears(int commid, const Shown& reply, double now, FunctionRef<voi
 
 void Exchange::drop() {
   if (asked_.device >= 0) *this = Exchange(anonymous_);
-}
-
-bool Exchange::isOverdue(WORD number, const Shown& reply) {
-  const bool overdue = overdue_[number];
-  overdue_.reset(number);
-  if (number == number_ && number != 0) {
-    numbered_ = true;
-    std::erase_if(open_, [&](const Open& one) { return isEarlier(one); });
-  }
-  const auto answers = std::ranges::count_if(
-      open_, [&](const Open& one) { return one.device == asked_.device && one.shows.like(reply); });
-  return overdue && !(asked_.control && asked_.shows == reply && answers == 1);
 }
 
 }  // namespace kit

@@ -23,10 +23,8 @@
 #pragma once
 
 #include <iterator>
-#include <optional>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <utility>
 
 #include "base/bytes.h"
@@ -68,20 +66,6 @@ class SendSequence {
 // The list's request to send now, and the cursor moved to the one after it; behind the last
 // one it starts again. -1 for an empty list.
 int NextRequest(const RequestList& list, int& cursor);
-
-// The first request that next() gives and that doesn't rest; see Exchange. One that rests keeps its
-// turn, so the cursors that next() moves go back, while those behind it are asked. None: all rest.
-template <class Next, class Rests, class... Cursors>
-auto PassResting(Next&& next, Rests&& rests, Cursors&... cursors) {
-  constexpr int kMost = 50;  // that are looked at
-  const std::tuple turn(cursors...);
-  std::optional found(next());
-  if (!rests(*found)) return found;
-  for (int i = 1; i < kMost && rests(*found); ++i) found = next();
-  if (rests(*found)) found.reset();
-  std::tie(cursors...) = turn;
-  return found;
-}
 
 // Devices take turns. The one behind the last that was looked at comes first the next time.
 class Rotation {

@@ -5,7 +5,7 @@
 //     entry.u8(5).u16be(coil).u16be(0xFF00);
 //     entry.queue(commid, kit::kCommand);
 //     ...
-//     kit::PutModbusOnLine(line, tcp, command.frame, transaction);   // in SendNext
+//     kit::PutModbusOnLine(line, tcp, command.frame);   // in SendNext
 #pragma once
 
 #include <functional>
@@ -42,7 +42,7 @@ class ModbusEntry : public ByteWriter {
 };
 
 // A queued frame as it leaves, without its tag: on TCP a header takes the place of the check sum.
-void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction);
+void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction = 0);
 
 // Of a standard reply, from its address to its check sum; or Collector::kMore.
 int ModbusReplyLength(Bytes frame);

@@ -1,6 +1,7 @@
 #include "driverkit/line/sender.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "driverkit/line/passed.h"
 #include "port/portqueue.h"
@@ -22,9 +23,9 @@ struct {
   bool once = false;
   int waits = 0;  // answer times that are left after the running one
   bool alone = false;
-  bool requestNext = false;  // before the commands that wait
-  bool operates = false;     // the device, so it mustn't arrive late
-  double quiet = 0;          // seconds until it leaves again, whatever has come
+  bool requestNext = false;          // before the commands that wait
+  bool operates = false;             // the device, so it mustn't arrive late
+  std::optional<double> quiet = {};  // seconds until it leaves again, whatever has come
 } onLine[kMaxPorts];
 
 bool CarriesStream(int commid) {
@@ -75,17 +76,15 @@ bool SendTurn::open() {
 bool SendTurn::waiting() {
   SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
   if (line.SendCmdFlag == 0 || line.RevCmdFlag != 0) return false;
-  if (const double quiet = onLine[commid_].quiet; quiet > 0) {
+  if (std::optional<double>& quiet = onLine[commid_].quiet) {
     const auto waits = [&line](int buffer) {
       return buffer > line.LastGetCmdBuf && line.PollCmd[buffer].MsgCnt > 0;
     };
-    if (waits(kCommand) || waits(kAtOnce)) {
-      line.RevCmdFlag = 1;
-    } else {
-      if (!Passed(now_, line.RetryTimeCnt, quiet)) return true;
-      line.SendCmdFlag = 0;
-      line.ReSendCmdFlag = 1;
-    }
+    const bool commands = waits(kCommand) || waits(kAtOnce);
+    if (!commands && !Passed(now_, line.RetryTimeCnt, *quiet)) return true;
+    quiet.reset();
+    line.SendCmdFlag = 0;
+    line.ReSendCmdFlag = commands ? 0 : 1;
     return false;
   }
   if (!Passed(now_, line.RetryTimeCnt, line.RetryTime)) return true;
@@ -164,6 +163,7 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   if (operates || onLine[commid_].operates) ResetWhenClosed(commid_, operates);
   onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone, requestNext,
                      operates};
+  if (command.quiet > 0) onLine[commid_].quiet = command.quiet;
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;
   line.ReSendCmdFlag = 0;
@@ -202,11 +202,10 @@ void Answered(int commid) {
   if (IsVeloxPtr(commid)) Exchange(commid).RevCmdFlag = 1;
 }
 
-bool AskAgain(int commid, double now, double quiet) {
-  if (Exchange(commid).SendCmdFlag == 0) return false;
+void AskAgain(int commid, double now, double quiet) {
+  if (Exchange(commid).SendCmdFlag == 0) return;
   Exchange(commid).RetryTimeCnt = now;
   onLine[commid].quiet = quiet;
-  return true;
 }
 
 bool LetsRequestIn(int commid) {
@@ -237,6 +236,7 @@ void SendNext(int commid, double now, const SenderRules& rules,
     const std::size_t before = line.size();
     wrap(command, line);
     turn.wrapped(command, line.ok() && line.size() > before);
+    if (command.quiet > 0) return;
     if (!turn.goesOn(command)) break;
   }
   turn.send(line);

@@ -57,6 +57,8 @@ struct Command {
   int waits = 0;
   // It is no step of a control. When commands come without an end, a request leaves behind it.
   bool alone = false;
+  // It leaves only when nothing has come for so many seconds.
+  double quiet = 0;
 };
 
 // The port's devices are commanded over this line, by this front end. What waits on any other
@@ -69,9 +71,9 @@ inline constexpr double kLongestWait = 30;
 // The exchange on the line was answered: the next tick takes the next command.
 void Answered(int commid);
 
-// What came may belong to an earlier command. When nothing has come for so many seconds, the one on
-// the line leaves again, unless others wait. False: it has been given up.
-bool AskAgain(int commid, double now, double quiet);
+// The request on the line leaves again when nothing has come for so many seconds, and behind the
+// commands that wait.
+void AskAgain(int commid, double now, double quiet);
 
 // Requests wait for commands. But behind one that stands alone the next request may have a turn,
 // though others wait: it leaves before them.

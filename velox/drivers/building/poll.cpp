@@ -45,34 +45,17 @@ struct Devices {
   // A turn in which nothing is sent counts too: the device rests like one that doesn't answer.
   bool poll(int i) {
     Device& device = port.devices[i];
-    const auto next = [&] {
-      const char letter =
-          port.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
-      const int group = letter == 0 ? -1 : GroupAsked(letter, device);
-      if (group == kWaves) device.cursor[group] = 0;
-      return std::pair(
-          group, group < 0 ? 0 : kit::NextRequest(device.map->groups[group], device.cursor[group]));
-    };
-    const auto asked = kit::PassResting(
-        next, [&](const auto& one) { return rests(i, one.first, one.second); }, device.letter,
-        device.cursor);
-    if (!asked) return false;
-    if (asked->first < 0) {
+    const char letter =
+        port.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
+    if (letter == 0) {
       device.watch.owes = true;  // its next word, or it counts as online for ever
       return false;
     }
-    const auto [group, index] = *asked;
+    const int group = GroupAsked(letter, device);
+    if (group == kWaves) device.cursor[group] = 0;
+    const int index = kit::NextRequest(device.map->groups[group], device.cursor[group]);
     QueueRequest(commid, port, i, static_cast<BYTE>(group), index);
     return true;
-  }
-
-  bool rests(int i, int group, int index) const {
-    const kit::Request* request =
-        group < 0 ? nullptr : port.devices[i].map->groups[group].at(index);
-    return request != nullptr &&
-           port.exchange.rests(
-               i, port.member.shows(request->function, request->address, request->count),
-               TimeEx2());
   }
 
   // After a control, the request that shows its effect.
@@ -86,8 +69,7 @@ struct Devices {
     const auto what = back.next(commid, TimeEx2(), !groups[kEvents].empty(), states >= 0);
     if (what == kit::ReadBack::kOver) return false;
     const bool events = what == kit::ReadBack::kEvents;
-    if (!rests(back.device(), events ? kEvents : kStates, events ? 0 : states))
-      QueueRequest(commid, port, back.device(), events ? kEvents : kStates, events ? 0 : states);
+    QueueRequest(commid, port, back.device(), events ? kEvents : kStates, events ? 0 : states);
     return true;
   }
 };
@@ -182,7 +164,7 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
                             .control = control && port.member.repeatsControls,
                             .shows = port.pending.shows},
                            now, port.cycle.roll.offline);
-    kit::PutModbusOnLine(line, port.bTcpHead, port.pending.frame, port.exchange.number());
+    kit::PutModbusOnLine(line, port.bTcpHead, port.pending.frame);
   };
   const auto lost = [&](const kit::Command& command) {
     port.cycle.roll.missed(port.pending.device);

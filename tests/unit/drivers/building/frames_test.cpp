@@ -137,10 +137,15 @@ TEST(BuildingFrames, AReplyIsTheAskedDevices) {
       Next(port);
       port.run(2s);
       EXPECT_EQ(Next(port), row.request);
-      if (inPieces)
-        for (const BYTE byte : FromHex(row.reply)) port.receive(std::vector{byte});
-      else
-        port.receive(row.reply);
+      const auto answer = [&] {
+        if (inPieces)
+          for (const BYTE byte : FromHex(row.reply)) port.receive(std::vector{byte});
+        else
+          port.receive(row.reply);
+      };
+      answer();
+      // One that names nobody may be the first device's, which stayed silent: it is asked again.
+      if (SentWithin(port, 100ms) == row.request) answer();
       EXPECT_EQ(States(port, 0, 16), row.states);
       EXPECT_EQ(States(port, kStatus, 2), row.online);
       EXPECT_EQ(port.ai(0).AiState, 0);

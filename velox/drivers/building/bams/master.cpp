@@ -85,7 +85,6 @@ class Turn {
     const int request = kit::NextRequest(list, cursor);
     const BYTE function = list.at(request)->function;
     const auto address = static_cast<WORD>(list.at(request)->address | kBlocks[section]);
-    if (port_.exchange.rests(index(), Shown(function, address), now_)) return false;
     own.bCurAddrIdx[section] = static_cast<BYTE>(cursor);
     kit::ModbusEntry entry(static_cast<BYTE>(section), static_cast<BYTE>(request),
                            cluster().m_u8DevAddr);
@@ -163,11 +162,10 @@ int TcpLength(const BAMSPORTPARAM& port, Bytes held) {
 
 Collector::Verdict UseTcp(int commid, BAMSPORTPARAM& port, Bytes whole) {
   const Bytes reply = whole.subspan(kit::kModbusTcpHead);
-  const bool overdue = port.exchange.isOverdue(ByteReader(whole).u16be(), BAMSShownBy(reply));
   const bool noData = reply.size() == kReplyHead && reply[1] != 7;
   if (ReplyLength(port, reply) == Collector::kNoStart || noData) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
-  if (!overdue) building::UseReply(commid, port, reply);
+  building::UseReply(commid, port, reply);
   return Collector::kGood;
 }
 

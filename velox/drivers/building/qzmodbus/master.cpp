@@ -75,13 +75,11 @@ int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port)
 
 Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   const Bytes reply = whole.subspan(kTcpHead);
-  const bool overdue =
-      port.exchange.isOverdue(ByteReader(whole).u16be(), kit::ModbusShownBy(reply));
   if (!FinderOf(port).isOurs(reply)) return Collector::kGood;
   if (reply.size() == 3 && reply[1] != 7 && (reply[1] & 0x80) == 0)
     return Collector::kGood;  // no data
   kit::CountGoodFrame(commid, whole);
-  if (!overdue) building::UseReply(commid, port, reply);
+  building::UseReply(commid, port, reply);
   return Collector::kGood;
 }
 

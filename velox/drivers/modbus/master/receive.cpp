@@ -100,11 +100,9 @@ kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
 
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
-  const bool overdue =
-      port.exchange.isOverdue(ByteReader(whole).u16be(), kit::ModbusShownBy(frame));
   if (!FinderOf(port).isOurs(frame)) return Collector::kGood;
   kit::CountGoodFrame(commid, whole);
-  if (!overdue) ReadReply(commid, port, frame);
+  ReadReply(commid, port, frame);
   return Collector::kGood;
 }
 

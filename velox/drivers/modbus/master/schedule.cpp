@@ -79,20 +79,13 @@ class Devices {
     }
     if (AskFollowUp(commid_, port_, i)) return true;
 
-    const auto next = [&] {
-      const char letter =
-          port_.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
-      const int group = letter == 0 ? -1 : GroupAsked(letter, device);
-      // The later ones of this group belong to a record's transfer.
-      if (group == GROUP_WAVE) device.cursor[group] = 0;
-      return std::pair(
-          group, group < 0 ? 0 : kit::NextRequest(device.map->groups[group], device.cursor[group]));
-    };
-    const auto asked = kit::PassResting(
-        next, [&](const auto& one) { return rests(i, one.first, one.second); }, device.letter,
-        device.cursor);
-    if (!asked || asked->first < 0) return false;
-    const auto [group, index] = *asked;
+    const char letter =
+        port_.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
+    if (letter == 0) return false;
+    const int group = GroupAsked(letter, device);
+    // The later ones of this group belong to a record's transfer.
+    if (group == GROUP_WAVE) device.cursor[group] = 0;
+    const int index = kit::NextRequest(device.map->groups[group], device.cursor[group]);
     const bool contact = !device.watch.online();
     if (contact) device.followUps.Apq9100ReadDiWriteFixFlag = 0;
     family.poll(commid_, port_, i, static_cast<BYTE>(group), static_cast<BYTE>(index), contact);
@@ -108,22 +101,12 @@ class Devices {
     const auto what = back.next(commid_, TimeEx2(), !groups[GROUP_SOE].empty(), states >= 0);
     if (what == kit::ReadBack::kOver) return false;
     const bool events = what == kit::ReadBack::kEvents;
-    if (!rests(back.device(), events ? GROUP_SOE : GROUP_DI, events ? 0 : states))
-      AskModbus(commid_, port_, back.device(), events ? GROUP_SOE : GROUP_DI, kit::kPoll,
-                events ? 0 : states);
+    AskModbus(commid_, port_, back.device(), events ? GROUP_SOE : GROUP_DI, kit::kPoll,
+              events ? 0 : states);
     return true;
   }
 
  private:
-  // An earlier reply may still come, and would pass for this one's.
-  bool rests(int i, int group, int index) const {
-    const MODBUSDEVDEF& device = port_.devices[i];
-    const kit::Request* request = group < 0 ? nullptr : device.map->groups[group].at(index);
-    return request != nullptr && device.family->length == ModbusStandardLength &&
-           port_.exchange.rests(
-               i, kit::ModbusShown(request->function, request->address, request->count), TimeEx2());
-  }
-
   const int commid_;
   MODBUSPORTPARAM& port_;
 };

@@ -59,8 +59,10 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     const bool control = port.pending.group == GROUP_YK;
     if (control && !command.repeat) command.waits = kit::kControlWaits;
     // Replies of other shapes don't show what they answer, but any device repeats a control.
-    if (control || (family.length == ModbusStandardLength && !family.panel))
-      port.pending.shows = kit::ModbusShownTo(frame);
+    const bool plain = family.length == ModbusStandardLength && family.receive == nullptr;
+    if (!family.panel)
+      port.pending.shows =
+          control || plain ? kit::ModbusShownTo(frame) : kit::Shown{kit::Shown::kAny};
     // Set points have the group of the values that show them.
     const bool reads =
         port.pending.group <= GROUP_PI && !family.panel && command.buffer == kit::kPoll;
@@ -69,10 +71,11 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
                           .request = port.pending.request(),
                           .reads = reads,
                           .control = control,
-                          .shows = port.pending.shows},
+                          .shows = port.pending.shows,
+                          .frame = plain ? 0 : std::uint64_t{1} + port.pending.request()},
                          TimeEx2(), port.cycle.roll.offline);
   }
-  kit::PutModbusOnLine(line, port.bTcpHead, frame, port.exchange.number());
+  kit::PutModbusOnLine(line, port.bTcpHead, frame);
 }
 
 // Whoever waits for the device hears that it stays silent.

@@ -60,24 +60,19 @@ struct Relays {
   int devices() const { return static_cast<int>(port.psDevices.size()); }
   kit::DeviceWatch& watch(int i) { return port.psDevices[i].watch; }
 
-  // A request that rests keeps its place, and the next letter has the turn.
   bool poll(int i) {
     Device& device = port.psDevices[i];
-    for (std::size_t tried = 0; tried < port.achSendQuence.letters().size(); ++tried) {
-      const char letter = port.achSendQuence.next(device.iSendQuenceIdx, [&](char c) {
-        // Nobody answers a time, so it finds no relay that is back.
-        return CommandOf(device, c) != nullptr && (c != 't' || device.watch.online());
-      });
-      SPABUSV25CODE* command = CommandOf(device, letter);
-      if (command == nullptr) return false;
-      int& next = command->bCurAddrIdx;
-      if (port.exchange.rests(i, ShownTo(port, {i, command->kind, next}), now)) continue;
-      MakeSpaBusV25Command(port, device, command->kind, next,
-                           device.watch.online() ? kit::kPoll : kit::kCommand);
-      if (++next == std::ssize(command->ranges) || command->ranges[next].channel == -1) next = 0;
-      return true;
-    }
-    return false;
+    const char letter = port.achSendQuence.next(device.iSendQuenceIdx, [&](char c) {
+      // Nobody answers a time, so it finds no relay that is back.
+      return CommandOf(device, c) != nullptr && (c != 't' || device.watch.online());
+    });
+    SPABUSV25CODE* command = CommandOf(device, letter);
+    if (command == nullptr) return false;
+    int& next = command->bCurAddrIdx;
+    MakeSpaBusV25Command(port, device, command->kind, next,
+                         device.watch.online() ? kit::kPoll : kit::kCommand);
+    if (++next == std::ssize(command->ranges) || command->ranges[next].channel == -1) next = 0;
+    return true;
   }
 
   // A fifth command without ranges says that events don't show a control's effect.

@@ -75,25 +75,13 @@ void Ask(int commid, Port& port, int index, int command) {
   Turn(entry.m_u8CurrentCjChannelNo, entry.m_u8ChannelNum);
 }
 
-// An earlier reply may still come, and would pass for the next one's.
-bool Rests(const Port& port, int index, int command) {
-  const Device& device = port.devices[index];
-  const kit::Request* next = command == kData && device.wDevType == kModbus
-                                 ? device.groups.at(device.bCurAddrIdx)
-                                 : nullptr;
-  return next != nullptr &&
-         port.exchange.rests(index, kit::ModbusShown(FunctionOf(*next), next->address, next->count),
-                             TimeEx2());
-}
-
 // The command that the device is asked now, or -1.
 int DueCommand(const Port& port, int index) {
   const Device& device = port.devices[index];
   for (int j = 0; j < 3; ++j) {
     const int slot = (device.curCmdIdx + j) % 3;
     const Device::Period& period = device.CmdTime[slot];
-    if (period.CmdTimerConst == 0 || period.CmdTimerCnt < period.CmdTimerConst) continue;
-    if (!Rests(port, index, slot)) return slot;
+    if (period.CmdTimerConst != 0 && period.CmdTimerCnt >= period.CmdTimerConst) return slot;
   }
   return -1;
 }

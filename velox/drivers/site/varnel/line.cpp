@@ -126,10 +126,6 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
   const kit::Bytes request = command.frame.first(command.frame.size() - 2);
   const int index = FindVarnelDevIdx(port, request[0]);
   const kit::Shown shows = kit::ModbusShownTo(command.frame);
-  // Behind one of its turn that stayed without an answer.
-  if (command.buffer == kit::kPoll && tag != kRegisterWrite && !command.repeat &&
-      port.exchange.rests(index, shows, now))
-    return;
   port.finder.reset();
   port.m_iSendingDevIdx = index;
   port.m_iSendCmdIdx = tag;
@@ -230,10 +226,6 @@ void MakeVarnelPollCommand(int commid, const Port& port, int index, RequestType 
       read.count = static_cast<WORD>(8 - board.iDevMixedDiNum);
       if (read.count == 0) return;
     }
-    if (type != kReadEvent &&
-        port.exchange.rests(index, kit::ModbusShown(read.function, read.address, read.count),
-                            TimeEx2()))
-      continue;
     kit::Frame frame;
     frame.u8(board.m_u8DevAddr).u8(read.function).u16be(read.address).u16be(read.count);
     QueueRequest(commid, type == kReadEvent ? kit::kCommand : kit::kPoll, read.tag, frame);

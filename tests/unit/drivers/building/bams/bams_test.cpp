@@ -145,11 +145,15 @@ TEST(BamsMaster, OnTcpTheLongestReplyAndAnExceptionEndTheExchange) {
 TEST(BamsMaster, ALateReplyOnTcpIsNotTakenForAnotherSection) {
   Master port(std::string(kCells) + "1,DTWD,3,0,2\n2,DTWDREG,WORD,2,AI,2\n",
               {.sequence = "ab", .tcp = true});
+  const std::string cells = "00 00 00 00 00 0A 01 03 08 00 00 04 0C E4 0C E5";
   Next(port);
-  EXPECT_EQ(Next(port), "00 01 00 00 00 06 01 03 10 00 00 02");
-  port.receive("00 00 00 00 00 0A 01 03 08 00 00 04 0C E4 0C E5");
+  port.receive(cells);
+  EXPECT_EQ(Next(port), "00 00 00 00 00 06 01 03 10 00 00 02");
+  EXPECT_EQ(Next(port), "00 00 00 00 00 06 01 03 08 00 00 02");
+  EXPECT_EQ(Next(port), "00 00 00 00 00 06 01 03 10 00 00 02");
+  port.receive(cells);
   EXPECT_EQ(port.ai(2).AiState, 0);
-  port.receive("00 01 00 00 00 0A 01 03 10 00 00 04 00 19 00 1A");
+  port.receive("00 00 00 00 00 0A 01 03 10 00 00 04 00 19 00 1A");
   EXPECT_EQ(port.analog(2), 25);
 }
 

@@ -267,7 +267,6 @@ TEST(QzModbusControls, NoiseNeitherRefusesNorEndsIt) {
   }
 }
 
-// The device numbers all its answers 0, so only the first late one is known by its number.
 TEST(QzModbusControls, ALateReadingOverTcpDoesNotEndOne) {
   Master port(std::string(kAnalog) + kCoil, {.sequence = "a", .tcp = true});
   EXPECT_NE(Next(port), "");
@@ -280,7 +279,6 @@ TEST(QzModbusControls, ALateReadingOverTcpDoesNotEndOne) {
   EXPECT_THAT(answers, ElementsAre("2 1 1"));
 }
 
-// The number 0 of such an answer is also that of the request that was lost.
 TEST(QzModbusControls, ItsEchoCountsBehindALostRequest) {
   for (const bool lostOneLikeIt : {false, true}) {
     Master port(std::string(kAnalog) + kCoil, {.sequence = lostOneLikeIt ? "" : "a", .tcp = true});
@@ -291,11 +289,7 @@ TEST(QzModbusControls, ItsEchoCountsBehindALostRequest) {
     Master::control(1, kExecute, kClose);
     EXPECT_THAT(Next(port), testing::EndsWith("01 05 00 10 FF 00"));
     port.receive("00 00 00 00 00 06 01 05 00 10 FF 00");
-    if (lostOneLikeIt) {
-      EXPECT_THAT(answers, ElementsAre()) << "it may be the first one's";
-    } else {
-      EXPECT_THAT(answers, ElementsAre("2 1 1"));
-    }
+    EXPECT_THAT(answers, ElementsAre("2 1 1"));
   }
 }
 

@@ -18,6 +18,8 @@ struct Case {
   bool keeps;               // what comes while it is busy; else that is dropped
   int retry;
   double age, stands, waits;  // at most; see Figures
+  double once = 0;            // seconds that its twentieth answer takes
+  int ignored = -1;           // a register that it never tells
 };
 
 struct Figures {
@@ -93,8 +95,9 @@ class Line : public Master {
     if (ready > now_ && !test_.keeps) return;
     const auto [fastest, slowest] =
         device == 1 ? std::pair(test_.fastest, test_.slowest) : std::pair(0.05, 0.1);
-    ready = std::max(ready, now_) + fastest + (slowest - fastest) * share();
-    if (share() < test_.lost) return;
+    const bool once = device == 1 && ++heard_ == 20 && test_.once > 0;
+    ready = std::max(ready, now_) + (once ? test_.once : fastest + (slowest - fastest) * share());
+    if (share() < test_.lost || (!control && device == 1 && address == test_.ignored)) return;
     const int number = kFirst + 4 * (device - 1) + address, time = static_cast<int>(now_ * 10);
     const BYTE values[] = {4, static_cast<BYTE>(number >> 8), static_cast<BYTE>(number),
                            static_cast<BYTE>(time >> 8), static_cast<BYTE>(time)};
@@ -106,19 +109,25 @@ class Line : public Master {
   const Case test_;
   std::mt19937 random_{1};
   double now_ = 0, ordered_ = -1;
+  int heard_ = 0;  // requests, by the first device
   std::vector<double> busyUntil_, waits_;
   std::multimap<double, Frame> answers_;
 };
 
 TEST(ModbusLateness, ShowsNoWrongValueAndStopsNobodyElse) {
   static constexpr Case kCases[] = {
-      {"one, and answers get lost", 1, 0.01, 0.05, 0.1, false, 0, 0.7, 3.1, 1.1},
-      {"ten, and answers get lost", 10, 0.01, 0.05, 0.1, false, 0, 1.9, 1.1, 1},
+      {"one, and answers get lost", 1, 0.01, 0.05, 0.1, false, 0, 0.6, 3.1, 1.1},
+      {"ten, and answers get lost", 10, 0.01, 0.05, 0.1, false, 0, 1.9, 3.1, 1},
       {"ten, answers get lost, requests are repeated", 10, 0.01, 0.05, 0.1, false, 3, 1.9, 4.2,
        1.1},
-      {"one is late now and then", 1, 0, 0.3, 1.5, false, 0, 2.5, 3.1, 1.6},
+      {"one is late now and then", 1, 0, 0.3, 1.5, false, 0, 2.5, 3.5, 1.6},
       {"one is always late", 1, 0, 1, 2.9, false, 0, 7, 3.1, 3.1},
       {"one of ten answers each repeat", 10, 0, 1, 2.9, true, 3, 5, 4.2, 3.1},
+      {"one answers each repeat, and some get lost", 1, 0.02, 2.7, 2.7, true, 1, 10, 4.1, 3.1},
+      {"once an answer takes 5 s", 1, 0, 0.05, 0.1, true, 0, 0.6, 2.6, 1.1, 5},
+      {"once, and requests are repeated", 1, 0, 0.05, 0.1, true, 3, 0.6, 2.1, 2.1, 5},
+      {"once, one of three", 3, 0, 0.05, 0.1, true, 0, 0.9, 3.1, 1.1, 5},
+      {"one ignores a reading", 1, 0, 0.05, 0.1, false, 0, 1.5, 3.2, 1.1, 0, 2},
   };
   for (const Case& test : kCases) {
     SCOPED_TRACE(test.what);

@@ -285,26 +285,21 @@ TEST(ModbusTcp, FindsTheReplyAmongOthers) {
 struct SlowDevice {
   const char* what;
   int tenth;  // in turns of 10 ms; 0: never answered
-  bool repeatsNumber;
   int retry;
-  int lastNumber;
 };
 
 void Converse(const SlowDevice& device) {
   Master line("1,YCCMD,3,0,1,3,256,1", {{}}, {.sequence = "a", .tcp = true},
               {.retry = device.retry});
   std::deque<std::pair<int, std::string>> replies;  // when they come
-  int requests = 0, ready = 0, number = 0;
+  int requests = 0, ready = 0;
   for (int now = 0; now < 1500; ++now) {
     line.run(10ms);
     if (const std::string frame = line.sent(); !frame.empty()) {
-      number = FromHex(frame)[1];
       const int takes = ++requests == 10 ? device.tenth : 10;
-      EXPECT_EQ(number == 0, requests <= 10 || device.lastNumber == 0) << requests;
       if (takes == 0) continue;
       ready = std::max(ready, now) + takes;
-      replies.emplace_back(ready, (device.repeatsNumber ? frame.substr(0, 5) : "00 00") +
-                                      " 00 00 00 05 01 03 02 00 " + frame.substr(24, 2));
+      replies.emplace_back(ready, Tcp("01 03 02 00 " + frame.substr(24, 2)));
     }
     if (replies.empty() || replies.front().first > now) continue;
     line.receive(replies.front().second);
@@ -313,23 +308,15 @@ void Converse(const SlowDevice& device) {
     ASSERT_EQ(line.analog(1), requests > 1) << requests;
   }
   EXPECT_GT(requests, 70);
-  EXPECT_EQ(number, device.lastNumber);
-  line.close();
-  line.run(60ms);
-  line.sent();
-  line.open();
-  EXPECT_EQ(line.request().substr(0, 5), "00 00");
 }
 
 TEST(ModbusTcp, ALateReplyIsNotTakenForTheNextOne) {
   const SlowDevice devices[] = {
-      {"a little late", 130, true, 0, 0},
-      {"late, and asked again", 130, true, 1, 1},
-      {"three time-outs late", 330, true, 0, 1},
-      {"three late, and asked again", 330, true, 1, 2},
-      {"lost", 0, true, 0, 1},
-      {"late, of a device that always says 0", 130, false, 0, 0},
-      {"lost, of a device that always says 0: it costs one more", 0, false, 0, 2},
+      {"a little late", 130, 0},
+      {"late, and asked again", 130, 1},
+      {"three time-outs late", 330, 0},
+      {"three late, and asked again", 330, 1},
+      {"lost", 0, 0},
   };
   for (const SlowDevice& device : devices) {
     SCOPED_TRACE(device.what);

@@ -49,8 +49,10 @@ void ReadRegisters(int commid, MODBUSPORTPARAM& port, Bytes frame, std::size_t h
 
 void Accept(int commid, MODBUSPORTPARAM& port, Bytes frame, std::size_t head) {
   kit::CountGoodFrame(commid, frame);
-  port.exchange.hears(commid, {}, TimeEx2(), [&] { ReadRegisters(commid, port, frame, head); });
-  kit::Answered(commid);
+  port.exchange.hears(commid, {kit::Shown::kAny}, TimeEx2(), [&] {
+    ReadRegisters(commid, port, frame, head);
+    kit::Answered(commid);
+  });
 }
 
 // --- top9xxx_h --------------------------------------------------------------------------
