@@ -10,11 +10,12 @@
 namespace kit {
 namespace {
 
-constexpr int kAnswerTimes = 3;    // in which every device answers
-constexpr double kQuiet = 3;       // times what a device takes; nothing more comes behind that
-constexpr double kEases = 0.03;    // answer times a second: it counts as slow for half a minute
-constexpr double kForgotten = 60;  // seconds; no answer comes so late
-constexpr std::size_t kTold = 6;   // bytes
+constexpr int kAnswerTimes = 3;  // in which every device answers
+constexpr double kQuiet = 3;     // times what a device takes; nothing more comes behind that
+constexpr double kEases = 0.03;  // answer times a second: it counts as slow for half a minute
+constexpr double kStep = 60;     // seconds; so long a pause may be a step of the clock
+constexpr std::size_t kMostOpen = 100;  // of a device that is gone
+constexpr std::size_t kTold = 6;        // bytes
 
 double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
 
@@ -68,7 +69,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
 
   Source& from = source();
   if (from.pace == 0) from.pace = AnswerTime(commid);
-  std::erase_if(from.open, [&](const Open& one) { return Passed(now, one.left, kForgotten); });
+  if (from.open.size() > kMostOpen) from.open.erase(from.open.begin());
   command.quiet = rested || asked.control ? 0 : rest(commid, now);
   if (command.quiet > 0) {
     rests_ = answered_ = true;
@@ -113,16 +114,21 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
       open, [&](const Open& one) { return one.frame != asked_.frame && may(one); });
   bool its = !answered_;
   if (known)
-    its &= asked_.shows.like(reply) && (asked_.reads || first->frame == asked_.frame);
+    its &= asked_.shows.like(reply) && (asked_.reads || anonymous_ || first->frame == asked_.frame);
   else
     its &= !asked_.control || asked_.shows.kind == 0;
 
-  const double pause = from.heard > 0 ? std::max(now - from.heard, 0.0) : 0;
+  const double pause = Passed(now, from.heard, kStep) ? 0 : now - from.heard;
   from.heard = now;
-  if (known && !its) from.pace = std::max(from.pace, now - first->left);
+  const double longest = kAnswerTimes * AnswerTime(commid);
+  if (known && !its) from.pace = std::clamp(now - first->left, from.pace, longest);
   // A device answers in order, so what it was asked before this one it has left unanswered.
   if (known || its) open.erase(open.begin(), known ? first + 1 : first);
-  if (rests_) AskAgain(commid, now, open.empty() ? 0 : quiet(commid));
+  const double rest = open.empty() ? 0 : quiet(commid);
+  if (rests_ && asked_.reads && sources_.size() > 1 && Passed(now + rest, left_, longest))
+    Answered(commid);  // the others have waited for long enough
+  else if (rests_)
+    AskAgain(commid, now, rest);
   if (answered_) return known;
   // Whoever gave a control that stayed without an answer has heard so.
   if (!its || (asked_.control && SioParam[commid].m_psVelox->SendCmdFlag == 0)) return true;
@@ -131,10 +137,13 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
     return true;
   }
   answered_ = true;
-  // A lost first copy isn't slowness.
-  const double took = now - (from.pace < AnswerTime(commid) ? left_ : first_);
-  from.pace = std::max(took, from.pace - kEases * AnswerTime(commid) * pause);
-  if (settles) open.push_back({0, asked_.shows, now});
+  // A lost first copy isn't slowness, but two in a row are.
+  const bool repeated = left_ - first_ >= AnswerTime(commid);
+  const bool slow = from.pace >= AnswerTime(commid) || (repeated && from.repeated);
+  from.repeated = repeated;
+  const double took = now - (slow ? first_ : left_);
+  from.pace = std::clamp(took, from.pace - kEases * AnswerTime(commid) * pause, longest);
+  if (settles && !asked_.control) open.push_back({0, asked_.shows, now});
   const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
   use();
   return true;

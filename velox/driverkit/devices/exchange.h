@@ -13,7 +13,7 @@
 //
 // What a lost answer leaves behind ends with a rest: a device that has answered has no more to say
 // when it has been quiet for three times what it takes. Its next request that would be answered
-// alike waits for that; the other devices' and all controls leave.
+// alike holds the line until then. Controls don't wait.
 #pragma once
 
 #include <map>
@@ -58,7 +58,8 @@ class Exchange {
   struct Source {
     std::vector<Open> open;  // oldest first
     double heard = 0;
-    double pace = 0;  // seconds that an answer takes, the longest one lately
+    double pace = 0;        // seconds that an answer takes, the longest one lately
+    bool repeated = false;  // what it answered last was a copy
   };
 
   Source& source() { return sources_[anonymous_ ? 0 : asked_.device]; }

@@ -209,10 +209,9 @@ void AskAgain(int commid, double now, double quiet) {
 }
 
 bool LetsRequestIn(int commid) {
-  const bool lets = onLine[commid].alone && Exchange(commid).PollCmd[kPoll].MsgCnt <= 0 &&
-                    HasSeveralCmds(commid, kCommand);
+  const bool lets = onLine[commid].alone && HasSeveralCmds(commid, kCommand);
   onLine[commid].requestNext |= lets;
-  return lets;
+  return lets && Exchange(commid).PollCmd[kPoll].MsgCnt <= 0;
 }
 
 void Settle(int commid, double now) {

@@ -259,6 +259,21 @@ TEST(BuildingControls, AreToldTrulyBehindALostPoll) {
   EXPECT_EQ(Told(), "0+");
 }
 
+TEST(BuildingControls, AreToldTrulyWhereRepliesNameNobody) {
+  PortBench port{
+      {{.protocol = "MR368", .settings = Settings("d", {Line("1,"), Line("2,")})}, WaitingPort()},
+      {{"inf/a.inf", "1,YAOXINCMD,1,2,8\n1,YKCMD,5,1,1,3,258,0"}}};
+  EXPECT_EQ(Next(port, 0, 1s), "AE 00 01 2B AC");  // lost
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(Next(port, 0, 4s), "AE 00 02 2B AC");
+    port.receive("AE BB 02 01 FF AC");
+  }
+  Order(0, true);
+  EXPECT_THAT(Next(port, 0, 1s), testing::StartsWith("AE 20 01 05"));
+  port.receive("AE BB 01 01 FF AC");
+  EXPECT_EQ(Told(), "0+");
+}
+
 TEST(BuildingControls, TheStateIsReadForThreeSecondsAndNotAfterStep8) {
   PortBench port{"DOOYA3", Settings("", {Line("1,1")}), kCurtain};
   Give(2, kClose, 8);

@@ -58,11 +58,13 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     if (port.pending.group == GROUP_PECLS && family.clearsOnce) command.once = true;
     const bool control = port.pending.group == GROUP_YK;
     if (control && !command.repeat) command.waits = kit::kControlWaits;
-    // Replies of other shapes don't show what they answer, but any device repeats a control.
-    const bool plain = family.length == ModbusStandardLength && family.receive == nullptr;
-    if (!family.panel)
-      port.pending.shows =
-          control || plain ? kit::ModbusShownTo(frame) : kit::Shown{kit::Shown::kAny};
+    // Replies of other shapes show their function code at most, but any device repeats a control.
+    const bool own = family.receive != nullptr;
+    const bool plain = family.length == ModbusStandardLength && !own;
+    if (control || (plain && !family.panel))
+      port.pending.shows = kit::ModbusShownTo(frame);
+    else if (!family.panel)
+      port.pending.shows = {own ? kit::Shown::kAny : port.pending.function & 0x7F};
     // Set points have the group of the values that show them.
     const bool reads =
         port.pending.group <= GROUP_PI && !family.panel && command.buffer == kit::kPoll;

@@ -100,7 +100,6 @@ void FindNextVarnelCommand(int commid, Port& port, double now) {
       constexpr const char* kNames[] = {"", "遥测板", "遥信板", "遥控板", "AI-AO板"};
       ConsolePrint("Make device %d (%s) pollcommand init\n", i + 1, kNames[board.m_iVersion]);
     }
-    if (CheckPollCmdBufEmpty(commid)) return false;  // all that it has to be asked rests
     port.roll.asked(now, i, board.watch);
     return true;
   });

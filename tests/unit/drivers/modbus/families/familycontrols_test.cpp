@@ -180,4 +180,21 @@ TEST(ModbusFamilyControls, FramesThatArentModbus) {
   EXPECT_EQ(answers, "+");
 }
 
+// Its confirmation doesn't repeat the control.
+TEST(ModbusFamilyControls, AreConfirmedBehindALostReading) {
+  Master line("1,YKCMD,1,1,0,3,1,0,1,3,2,0\n1,YAOXINCMD,131,8,8", {{.model = "top9xxx_h"}},
+              {.sequence = "d"});
+  answers.clear();
+  Upward.SetYkYtAckData = [](int, const BYTE* ack) { answers += ack[2] ? "+" : "-"; };
+  line.run(100ms);
+  BYTE message[10];
+  ByteWriter(message, sizeof message).u32le(0).u32le(1).u8(kExecute).u8(1);
+  SendYkYtCommand(0, message, sizeof message, 0);
+  line.run(1100ms);
+  EXPECT_THAT(line.sent(),
+              testing::EndsWith("25 F8 " + Rtu("85 0C 01 00 01 00 00 00 03 00 02 00")));
+  line.receive("25 F8 " + Rtu("85 06 01 00 01 00"));
+  EXPECT_EQ(answers, "+");
+}
+
 }  // namespace

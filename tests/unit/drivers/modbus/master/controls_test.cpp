@@ -234,7 +234,6 @@ TEST(ModbusControls, EachOfTwoForOneDeviceHearsHowItHasEnded) {
   EXPECT_EQ(Answers(), "2+ ");
 }
 
-// The device numbers all its answers 0, so only the first late one is known by its number.
 TEST(ModbusControls, ALateReadingOverTcpDoesntEndOne) {
   Breakers line(kBreakers + "1,YCCMD,3,0,1\r\n", {{}}, {.sequence = "a", .tcp = true});
   EXPECT_NE(line.request(), "");
@@ -247,7 +246,6 @@ TEST(ModbusControls, ALateReadingOverTcpDoesntEndOne) {
   EXPECT_EQ(Answers(), "1+ ");
 }
 
-// The number 0 of such an answer is also that of the request that was lost.
 TEST(ModbusControls, ItsEchoOverTcpCountsBehindALostRequest) {
   for (const bool lostOneLikeIt : {false, true}) {
     Breakers line(kBreakers + "1,YCCMD,3,0,1\r\n", {{}},
@@ -392,6 +390,25 @@ TEST(ModbusSetPoints, AreNumbersForDevicesThatAnswer) {
   // Set points that come again and again would leave the line no time for the others.
   SetPoint(1, 7);
   EXPECT_EQ(line.request(), "");
+}
+
+TEST(ModbusSetPoints, WithoutAnEndLeaveAReadingItsTurnBehindALostAnswer) {
+  Master line("1,YCCMD,3,0,1,3,9,1\r\n20,AOCTL,6,101,1,0,20", {{}}, {.sequence = "a"},
+              {.setpoints = 20});
+  int readings = 0, lost = 0;
+  for (int tick = 0; tick < 6000; ++tick) {
+    if (tick % 10 == 0)
+      for (int i = 1; i <= 20; ++i) SetByNumber(0, i, static_cast<float>(tick));
+    line.run(10ms);
+    const std::string request = line.sent();
+    if (request.empty()) continue;
+    const bool reads = request.starts_with("01 03");
+    if (reads && ++readings == 20) lost = 2;  // and the next set point's
+    if (lost > 0 && lost-- > 0) continue;
+    line.run(50ms);
+    line.receive(reads ? Rtu("01 03 02 00 07") : request);
+  }
+  EXPECT_GT(readings, 1000);
 }
 
 // While commands wait, nobody finds out whether a device that is due for a try has come back.

@@ -3,6 +3,7 @@
 #include <map>
 #include <random>
 
+#include "base/time/xtime.h"
 #include "route/commands.h"
 #include "unit/drivers/modbus/line.h"
 
@@ -20,6 +21,7 @@ struct Case {
   double age, stands, waits;  // at most; see Figures
   double once = 0;            // seconds that its twentieth answer takes
   int ignored = -1;           // a register that it never tells
+  double clock = 0;           // seconds by which the clock is set forward after half a minute
 };
 
 struct Figures {
@@ -50,6 +52,7 @@ class Line : public Master {
     double sent = 0, next = 5, ages = 0;
     int valid = 0;
     for (int tick = 0; now_ < seconds; ++tick) {
+      if (tick == 3000) AdvanceTestClock(test_.clock);
       run(10ms);
       now_ += 0.01;
       if (const std::string frame = this->sent(); !frame.empty()) {
@@ -127,6 +130,7 @@ TEST(ModbusLateness, ShowsNoWrongValueAndStopsNobodyElse) {
       {"once an answer takes 5 s", 1, 0, 0.05, 0.1, true, 0, 0.6, 2.6, 1.1, 5},
       {"once, and requests are repeated", 1, 0, 0.05, 0.1, true, 3, 0.6, 2.1, 2.1, 5},
       {"once, one of three", 3, 0, 0.05, 0.1, true, 0, 0.9, 3.1, 1.1, 5},
+      {"the clock is set", 1, 0, 0.3, 0.6, true, 0, 2, 2, 2, 0, -1, 3600},
       {"one ignores a reading", 1, 0, 0.05, 0.1, false, 0, 1.5, 3.2, 1.1, 0, 2},
   };
   for (const Case& test : kCases) {

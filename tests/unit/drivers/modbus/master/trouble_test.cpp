@@ -131,7 +131,6 @@ TEST(ModbusTrouble, ARequestThatIsRefusedFromNowOnLosesItsPointsAlone) {
   }
 }
 
-// The number in its header says what a reply answers, so a late one can't pass for another.
 TEST(ModbusTrouble, AnIgnoredRequestLeavesTheOtherItsTurnsFromTheStartOn) {
   Master line("1,YCCMD,3,0,2,3,2,2", {{}}, {.sequence = "a", .tcp = true});
   int answered = 0;

@@ -49,7 +49,10 @@ void ReadRegisters(int commid, MODBUSPORTPARAM& port, Bytes frame, std::size_t h
 
 void Accept(int commid, MODBUSPORTPARAM& port, Bytes frame, std::size_t head) {
   kit::CountGoodFrame(commid, frame);
-  port.exchange.hears(commid, {kit::Shown::kAny}, TimeEx2(), [&] {
+  // Any may confirm a control.
+  const kit::Shown shown =
+      port.pending.group == GROUP_YK ? port.pending.shows : kit::Shown{kit::Shown::kAny};
+  port.exchange.hears(commid, shown, TimeEx2(), [&] {
     ReadRegisters(commid, port, frame, head);
     kit::Answered(commid);
   });
