@@ -13,17 +13,17 @@
 #include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"
+#include "support/filetest.h"
 
 namespace {
 
 // Port 1 collects, port 2 serves what is computed from it.
-class ForwardingExpressions : public ::testing::Test {
+class ForwardingExpressions : public FileTest {
  protected:
   static constexpr int kDevice = 0, kMaster = 1;
 
   ForwardingExpressions() {
     ResetSharedState();
-    SetPathRoot(::testing::TempDir());
     SetTestClock(1700000000);
     d4init(&g_cal_env);
     MaxPortNum = 2;
@@ -228,15 +228,12 @@ TEST_F(ForwardingExpressions, EveryExpressionThatAsksForAChangeFindsIt) {
 }
 
 TEST_F(ForwardingExpressions, APointThatDoesntExistIsToldOnce) {
-  const std::filesystem::path log = FilePath(paths::kRunningLog);
-  std::filesystem::create_directories(log.parent_path());
-  std::filesystem::remove(log);
+  Write(paths::kRunningLog, "");
   SetDigital("IIF(PNTVAL('1D9') = 1 : 5 : PNTVAL('1D1'))");
   for (int i = 0; i < 3; ++i) provCal();
-  std::ifstream file(log);
-  std::string told;
-  for (std::string line; std::getline(file, line);) told += line.substr(line.find("forwarding"));
-  EXPECT_EQ(told, "forwarding expression 1 of port 2 needs point 1D9, which doesn't exist");
+  std::string told = Read(paths::kRunningLog);
+  told.erase(0, told.find("forwarding"));
+  EXPECT_EQ(told, "forwarding expression 1 of port 2 needs point 1D9, which doesn't exist\n");
 }
 
 TEST_F(ForwardingExpressions, BadTextsAreToldOnce) {
