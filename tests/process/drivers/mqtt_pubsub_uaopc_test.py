@@ -120,7 +120,10 @@ class Publishing(unittest.TestCase):
     def test_a_record_that_the_connection_took_along_is_sent_again(self):
         record = random.Random(2).randbytes(16_000_000)  # more than the sockets hold
         with broker.Broker() as cloud, start() as gateway:
-            self.subscribers(cloud)[0].expect_file("AssetInfo@")
+            for subscriber in self.subscribers(cloud):
+                subscriber.expect_file("AssetInfo@")
+            # Its devices send nothing else until the broker has acknowledged these.
+            wait_for(lambda: not list(gateway.opt.glob("app/NETFILE/*/*/*")), "deletions")
             cloud.process.send_signal(signal.SIGSTOP)
             path = drop(gateway, 1, "FaultRecord@1.zip", record)
             gateway.wait_log("descname = meter_M1_feeder1_1001@FaultRecord@1.zip", 2)
