@@ -71,7 +71,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   // Until more is known. Where replies name nobody, the line waits for late ones anyway.
   if (from.pace == 0) from.pace = AnswerTime(commid) / (anonymous_ ? kAnswerTimes : 1);
   if (from.open.size() > kMostOpen) from.open.erase(from.open.begin());
-  command.quiet = rested || asked.control ? 0 : rest(commid, now);
+  command.quiet = rested || asked.control || command.once ? 0 : rest(commid, now);
   if (command.quiet > 0) {
     rests_ = answered_ = true;
     return;

@@ -81,7 +81,9 @@ bool SendTurn::waiting() {
       return buffer > line.LastGetCmdBuf && line.PollCmd[buffer].MsgCnt > 0;
     };
     const bool commands = waits(kCommand) || waits(kAtOnce);
-    if (!commands && !Passed(now_, line.RetryTimeCnt, *quiet)) return true;
+    // One that rests among the commands holds none of them up.
+    const bool holds = line.LastGetCmdBuf == kCommand && HasSeveralCmds(commid_, kCommand);
+    if (!commands && !holds && !Passed(now_, line.RetryTimeCnt, *quiet)) return true;
     quiet.reset();
     line.SendCmdFlag = 0;
     line.ReSendCmdFlag = commands ? 0 : 1;

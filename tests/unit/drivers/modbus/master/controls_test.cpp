@@ -6,6 +6,7 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
+#include "drivers/modbus/master/requests.h"
 #include "drivers/modbus/modbus.h"
 #include "link/tool/toolservice.h"
 #include "port/portqueue.h"
@@ -151,6 +152,16 @@ TEST(ModbusControls, ASlowRelaysEchoCounts) {
   line.run(4s);
   EXPECT_EQ(Answers(), "1+ ");
   EXPECT_EQ(line.sent(), Rtu("01 05 00 10 FF 00"));
+}
+
+// Behind a silent reading a host's request waits for late answers, but not while a control waits.
+TEST(ModbusControls, NoneWaitsBehindARequestThatRests) {
+  Breakers line(kBreakers + "1,YCCMD,3,0,1,3,9,1\r\n", {{}}, {.sequence = "a"});
+  EXPECT_EQ(line.request(), Rtu("01 03 00 00 00 01"));
+  MakeModbusCommand5(0, GROUP_AI, 1, kit::kCommand, 1);
+  Control(1, EXECUTE, CLOSE);
+  line.run(2300ms);  // each of the two has an answer time
+  EXPECT_EQ(line.sent(), Rtu("01 03 00 09 00 01") + " | " + Rtu("01 05 00 10 FF 00"));
 }
 
 TEST(ModbusControls, AreDoneWithTheirLastStep) {
