@@ -98,6 +98,7 @@ bool Exchange::mayAnswer(int commid, const Shown& reply, const Open& one) const 
 }
 
 bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<void()> use) {
+  if (asked_.device < 0 && !anonymous_) return false;
   const Shown reply = anonymous_ ? Shown{Shown::kAny} : shown;
   Source& from = source();
   std::vector<Open>& open = from.open;
