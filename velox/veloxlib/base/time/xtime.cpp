@@ -73,13 +73,19 @@ void AdvanceTestClock(double seconds) {
   if (testClock != kNoTestClock) testClock += Micros(seconds);
 }
 
-double TimeEx2() {
+void StepTestClock(double seconds) {
+  if (testClock != kNoTestClock) testClock += Micros(seconds);
+}
+
+double TimeOfDay() {
   const timeval now = ClockNow();
   return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_usec) / 1e6;
 }
 
+double TimeEx2() { return TimeOfDay(); }
+
 BOOL TimeEx(double* ptrDateTime) {
-  *ptrDateTime = TimeEx2();
+  *ptrDateTime = TimeOfDay();
   return TRUE;
 }
 

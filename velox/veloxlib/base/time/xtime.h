@@ -1,5 +1,6 @@
-// The clock. Every timer and timestamp of the process reads this one, so a test can
-// hold it still and move it (SetTestClock).
+// The two clocks. Waits, rests and silences are measured with TimeEx2(), which nobody sets: it
+// passes evenly, whatever masters and people do to the time of day. That one is for people and
+// peers. A test can hold both still and move them (SetTestClock).
 #pragma once
 
 #include <cstdint>
@@ -8,8 +9,9 @@
 
 #include "base/time/daytime.h"
 
-BOOL TimeEx(double* ptrDateTime);  // seconds since 1970 UTC, microsecond resolution
-double TimeEx2();
+double TimeEx2();    // seconds, for differences only. 0 is long ago
+double TimeOfDay();  // seconds since 1970 UTC, microsecond resolution; masters set it
+BOOL TimeEx(double* ptrDateTime);  // the same
 std::int64_t TimeMillisconds();
 BOOL GetLocalTimeEx(DAY_TIME* ptrDateTime);
 DAY_TIME LocalNow();  // the same
@@ -24,9 +26,10 @@ int GetGiCheckTimeOk();
 void SetGiCheckTimeOk(int v);
 
 // Seconds since 1970 that every function above answers from now on; a negative value
-// gives the system's clock back. While it is held, SetLocalTimeEx moves only it.
+// gives the system's clocks back. While they are held, SetLocalTimeEx moves the time of day only.
 void SetTestClock(double seconds);
-void AdvanceTestClock(double seconds);
+void AdvanceTestClock(double seconds);  // time passes
+void StepTestClock(double seconds);     // somebody sets the time of day
 
 std::string TimeText(const DAY_TIME& time);  // 2020-05-14 11:55:12
 
