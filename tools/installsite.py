@@ -28,6 +28,14 @@ import struct
 import sys
 
 STORE_BYTES = 950
+SECRET = 0o600  # an archive has brokers' passwords and private keys in it, too
+KEYS = {
+    "relay_access.key": b"QRZT,MWKD\n",
+    "mqtt_broker.key": b"tqmvbex584\n",
+    "s7_plc.key": b"40271953\n",
+    "gate_signing.key": b"h7Kq2vXn9d\n",
+    "pelimar_access.key": b"mqtt.pelimar.example,Xq8rTmV2pLc7NwK4hZs9BdJ3,pelimar\n",
+}
 
 
 def converted(content):
@@ -78,11 +86,12 @@ def pack(members):
     return archive
 
 
-def replace(path, content):
+def replace(path, content, mode=0o666):
     """Whoever reads the file finds the old one or the new one, never a part."""
     path.parent.mkdir(parents=True, exist_ok=True)
     beside = path.with_name(path.name + ".new")
-    with open(beside, "wb") as file:
+    beside.unlink(missing_ok=True)
+    with open(beside, "xb", opener=lambda name, flags: os.open(name, flags, mode)) as file:
         file.write(content)
         file.flush()
         os.fsync(file.fileno())
@@ -107,7 +116,7 @@ def main():
         archive = pack(read_site(given.site).items())
     except ValueError as error:
         sys.exit(str(error))
-    replace(given.opt / "DSFileSystem.dfs", archive)
+    replace(given.opt / "DSFileSystem.dfs", archive, SECRET)
     (given.opt / "log").mkdir(exist_ok=True)
     store = given.opt / "data/eeprom.bin"
     if not store.exists():
@@ -115,26 +124,10 @@ def main():
     elif serial and (kept := store.read_bytes()[:16].rstrip(b"\0")) != serial:
         print(f"{store} keeps its serial number: {kept.decode('ascii', 'replace') or 'none'}",
               file=sys.stderr)
-    codes = given.opt / "data/relay_access.key"
-    if not codes.exists():
-        replace(codes, b"QRZT,MWKD\n")
-        codes.chmod(0o600)
-    password = given.opt / "data/mqtt_broker.key"
-    if not password.exists():
-        replace(password, b"tqmvbex584\n")
-        password.chmod(0o600)
-    plc = given.opt / "data/s7_plc.key"
-    if not plc.exists():
-        replace(plc, b"40271953\n")
-        plc.chmod(0o600)
-    signing = given.opt / "data/gate_signing.key"
-    if not signing.exists():
-        replace(signing, b"h7Kq2vXn9d\n")
-        signing.chmod(0o600)
-    access = given.opt / "data/pelimar_access.key"
-    if not access.exists():
-        replace(access, b"mqtt.pelimar.example,Xq8rTmV2pLc7NwK4hZs9BdJ3,pelimar\n")
-        access.chmod(0o600)
+    for name, content in KEYS.items():
+        key = given.opt / "data" / name
+        if not key.exists():
+            replace(key, content, SECRET)
 
 
 if __name__ == "__main__":

@@ -130,6 +130,8 @@ class Archive(unittest.TestCase):
         self.assertEqual(said[:2], [b"", b""])
         self.assertIn(b"keeps its serial number: OLD", said[2])
         self.assertTrue(pathlib.Path(folder, "log").is_dir())
+        secrets = [path for path in pathlib.Path(folder).rglob("*") if path.suffix in (".dfs", ".key")]
+        self.assertEqual([path.stat().st_mode & 0o777 for path in secrets], [0o600] * 6)
 
     def test_what_a_folder_becomes(self):
         folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
