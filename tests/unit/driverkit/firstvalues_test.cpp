@@ -53,9 +53,9 @@ TEST_F(FirstValues, AreThereWhenEachPointHasAWordOfItsDevice) {
 
 TEST_F(FirstValues, OfADeadDeviceAreAwaitedForAMinuteWhateverTheClockDoes) {
   EXPECT_FALSE(there(10s));
-  AdvanceTestClock(86400);
+  StepTestClock(86400);
   EXPECT_FALSE(there(10s));
-  AdvanceTestClock(-3600);
+  StepTestClock(-3600);
   EXPECT_FALSE(there(38s));
   EXPECT_TRUE(there(5s));
 }

@@ -96,7 +96,7 @@ TEST_F(Pair, WhoIsKnownToBeGoneDoesntSpeakAgainstItsLine) {
 TEST_F(Pair, WhatTheLineInReserveHearsCountsAlsoWhenTheClockWasSetBack) {
   for (Line& line : lines) line.roll.listens = true;
   Run(5, "012");
-  AdvanceTestClock(-3600);
+  StepTestClock(-3600);
   for (int second = 0; second < 60; ++second) {
     Run(1, "");
     for (int i = 0; i < 3; ++i) lines[kOther].roll.answered(TimeEx2(), i, lines[kOther].watches[i]);

@@ -263,7 +263,7 @@ TEST_F(Watching, TheToolHearsOfAtMostAHundredDevices) {
   const auto odd = [](int i) { return i % 2 == 1; };
   EXPECT_TRUE(report.tick(kPort, 100, 300, odd));
   EXPECT_FALSE(report.tick(kPort, 102.9, 300, odd));
-  EXPECT_TRUE(report.tick(kPort, 50, 2, odd));  // the clock went back
+  EXPECT_TRUE(report.tick(kPort, 103.1, 2, odd));
   ToolSink.Message = nullptr;
   EXPECT_EQ(lengths, (std::vector{100, 100, 100, 100, 100, 100, 100, 2, 2, 2, 2, 2, 2, 2}));
 }

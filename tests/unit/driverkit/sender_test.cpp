@@ -129,12 +129,6 @@ TEST_F(Sender, NothingBlocksTheBuffer) {
   EXPECT_EQ(Tick() + Tick() + Tick(), "02 02 AA");
 }
 
-TEST_F(Sender, AClockThatGoesBackEndsTheWait) {
-  Queue(0, {0, 0, 0x01, 0x01}, 5000);
-  EXPECT_EQ(Tick(), "01 01 AA");
-  EXPECT_EQ(Tick(-3600), "01 01 BB");
-}
-
 TEST_F(Sender, WhatTheTwinHasSentIsNotRepeated) {
   Queue(1, {0, 0, 0x01, 0x01});
   Queue(1, {0, 0, 0x02, 0x02});

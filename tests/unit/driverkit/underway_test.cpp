@@ -73,7 +73,7 @@ TEST_F(UnderWay, AClockThatGoesBackLetsNoneLeaveLate) {
   Give(5);
   SioParam[kPort].OpenFlag = 0;
   Run(11);
-  AdvanceTestClock(-3600);
+  StepTestClock(-3600);
   SioParam[kPort].OpenFlag = kPortOpen;
   EXPECT_EQ(Run(1), "-");
 }

@@ -35,9 +35,9 @@ struct RollCall::Known {
 };
 
 void RollCall::begin(int commid, double now, int devices) {
-  // A longer silence than the one that is waited for is a clock step, or a pause of the process.
+  // A longer silence than the one that is waited for is a pause of the process.
   step_ = now - last_;
-  if (last_ == 0 || step_ < 0 || step_ > offline) step_ = 0;
+  if (last_ == 0 || step_ > offline) step_ = 0;
   last_ = now;
   commid_ = commid;
   if (!IsVeloxPtr(commid)) return void(line_ = Line::kClosed);

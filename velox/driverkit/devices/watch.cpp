@@ -25,7 +25,7 @@ std::set<const StatusPoints*>& AllStatusPoints() {
 bool DeviceWatch::expired(double now, double limit) {
   if (!believed) return false;
   const double silence = now - heard;
-  if (silence < 0 || silence > 2 * limit) {
+  if (silence > 2 * limit) {
     heard = now;
     return false;
   }

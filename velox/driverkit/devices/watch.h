@@ -64,7 +64,7 @@ struct DeviceWatch {
     silence = 0;
   }
   // True once, when a device that was heard has been silent for longer than `limit`. A silence
-  // of more than twice the limit is a clock step or a pause of the process: the watch restarts.
+  // of more than twice the limit is a pause of the process: the watch restarts.
   bool expired(double now, double limit);
   // A silent device whose rest is over is due for another try: true, and untried again.
   bool retry(double now, double rest);

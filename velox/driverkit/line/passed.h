@@ -3,11 +3,7 @@
 
 namespace kit {
 
-// True when `span` seconds have passed since `start`, and when the clock went back: a clock
-// step ends every wait instead of stretching it.
-inline bool Passed(double now, double start, double span) {
-  const double elapsed = now - start;
-  return elapsed < 0 || elapsed >= span;
-}
+// True when `span` seconds have passed since `start`, by TimeEx2().
+inline bool Passed(double now, double start, double span) { return now - start >= span; }
 
 }  // namespace kit

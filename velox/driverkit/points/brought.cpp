@@ -164,7 +164,7 @@ void BroughtPoints::asked(int commid, int request, double now, double silence) {
   const auto found = sources_.find({kAsked, request});
   if (found == sources_.end()) return;
   for (Batch& batch : found->second) {
-    if (batch.tries == 0 || now < batch.since) batch.since = now;
+    if (batch.tries == 0) batch.since = now;
     const int inVain = batch.tries++;
     if (inVain >= kMostInVain && now - batch.since > silence) expire(commid, batch);
   }

@@ -76,8 +76,8 @@ EventTime OfDay(const DAY_TIME& timeOfDay) {
 }
 
 bool MayBeOld(int commid, const DAY_TIME& time, bool known) {
-  return (!known || IsBefore(time, TakenOverAt(commid))) &&
-         IsBefore(time, TimeEx2() - kFreshSeconds);
+  const double now = ::TimeOfDay(), sinceThen = TimeEx2() - TakenOverAt(commid);
+  return (!known || IsBefore(time, now - sinceThen)) && IsBefore(time, now - kFreshSeconds);
 }
 
 bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told told,

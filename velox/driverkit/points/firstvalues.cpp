@@ -1,6 +1,5 @@
 #include "driverkit/points/firstvalues.h"
 
-#include <algorithm>
 #include <array>
 
 #include "driverkit/points/source.h"
@@ -11,7 +10,7 @@
 namespace kit {
 namespace {
 
-constexpr double kLongest = 60, kLongestTick = 1;  // seconds
+constexpr double kLongest = 60;  // seconds
 
 bool IsThere(int commid, PNT_KIND kind, int point) {
   if (!Forwards(commid)) return IsPntHeard(commid, point, kind);
@@ -23,21 +22,18 @@ bool IsThere(int commid, PNT_KIND kind, int point) {
 
 bool FirstValues::there(int commid, double now, std::span<const PointRun> points) {
   const bool collects = GetFendTxdFlag() > 0;
-  if (collects && !collects_) {
+  if ((collects && !collects_) || since_ == 0) {
     over_ = false;
-    waited_ = 0;
+    since_ = now;
     known_ = 0;
-    last_ = now;
   }
   collects_ = collects;
   if (over_) return true;
-  waited_ += std::clamp(now - last_, 0.0, kLongestTick);
-  last_ = now;
   std::size_t at = 0;
   for (const PointRun& run : points)
     for (int i = 0; i < run.count; ++i, ++at) {
       if (at < known_) continue;
-      if (!IsThere(commid, run.kind, run.first + i)) return over_ = waited_ >= kLongest;
+      if (!IsThere(commid, run.kind, run.first + i)) return over_ = now - since_ >= kLongest;
       known_ = at + 1;
     }
   return over_ = true;

@@ -33,8 +33,7 @@ class FirstValues {
 
  private:
   bool over_ = false, collects_ = false;
-  double last_ = 0;
-  double waited_ = 0;      // in seconds of the ticks: the clock may be set behind a start
+  double since_ = 0;
   std::size_t known_ = 0;  // so many of the points are there, from the first one on
 };
 

@@ -49,5 +49,4 @@ void Dnp30Process_G50(int commid, int index, const dnp3::Object& object) {
   }
   if (SioParam[commid].m_psVelox->CheckTime != kClockFromPeer) return;
   SetLocalTimeEx(&local);
-  DsDedurizuvu.FendMsg.dRevFendPingTime = TimeEx2();  // the twin hasn't been silent for so long
 }

@@ -27,18 +27,17 @@ enum class Then { kEnd, kNext };
 
 enum class Clock { kWaiting, kRestarted, kDue };
 
-// A period that has run twice, or backwards, begins anew. So does one that is due.
+// A period that has run twice begins anew. So does one that is due.
 Clock Test(double now, double& stamp, double period, double shortest = kShortestPeriod) {
   const double elapsed = now - stamp;
-  if (elapsed >= 0 && !(period > shortest && elapsed > period)) return Clock::kWaiting;
+  if (!(period > shortest && elapsed > period)) return Clock::kWaiting;
   stamp = now;
-  return elapsed < 0 || elapsed > 2 * period ? Clock::kRestarted : Clock::kDue;
+  return elapsed > 2 * period ? Clock::kRestarted : Clock::kDue;
 }
 
 // However late it is.
 bool TakeDue(double now, double& stamp, double period) {
-  const double elapsed = now - stamp;
-  if (!(period >= kShortestPeriod) || (elapsed >= 0 && elapsed <= period)) return false;
+  if (!(period >= kShortestPeriod) || now - stamp <= period) return false;
   stamp = now;
   return true;
 }
@@ -168,7 +167,7 @@ bool HasSendRight(Port& port) {
 // False when it has closed the connection.
 bool Supervise(Port& port, double now, bool closes) {
   const double silence = now - port.dLastOnlineTime;
-  if (silence < 0 || (silence > 2 * port.dofflinetime && port.m_iRetryTimeOffline > 0)) {
+  if (silence > 2 * port.dofflinetime && port.m_iRetryTimeOffline > 0) {
     port.dLastOnlineTime = now;
   } else if (silence > port.dofflinetime && closes) {
     CloseLine(port);

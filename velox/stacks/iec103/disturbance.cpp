@@ -47,7 +47,7 @@ Octets Transfer::select(const Recorder& recorder, const ListedRecord& entry, dou
 }
 
 bool Transfer::expired(double now) {
-  if (phase_ == kIdle || (now >= heard_ && now - heard_ < rules_.silence)) return false;
+  if (phase_ == kIdle || now - heard_ < rules_.silence) return false;
   giveUp({});
   return true;
 }

@@ -44,9 +44,7 @@ Buffer UtcTime(double seconds);
 Buffer BinaryTime(double seconds);
 std::optional<double> TimeOf(const Element& data);  // empty for a time that nobody has set
 
-// Whether a wait is over. A clock that went back ends it.
-inline bool HasPassed(double seconds, double since, double now) {
-  return now < since || now - since >= seconds;
-}
+// Whether a wait is over.
+inline bool HasPassed(double seconds, double since, double now) { return now - since >= seconds; }
 
 }  // namespace mms

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/bytes.h"
+#include "base/time/xtime.h"
 
 namespace mms {
 namespace {
@@ -101,7 +102,7 @@ Access ReportBlock::write(const std::shared_ptr<Peer>& peer, Node& leaf, const E
   else if (value.boolean() && !enabled_)
     result = Access::kUnavailable;
   else if (value.boolean() && (triggers_ & kInterrogation) != 0)
-    enterAll(kInterrogation, now);
+    enterAll(kInterrogation);
   if (result != Access::kDone) return result;
 
   owner_ = peer;
@@ -139,30 +140,31 @@ void ReportBlock::notice(const std::vector<const Node*>& changed, double now) {
   if (items.empty()) return;
   // A second change of a member doesn't wait, or the first would be lost.
   if (std::ranges::any_of(items, [this](auto& item) { return gathered_.contains(item.first); }))
-    flush(now);
+    flush();
   if (gathered_.empty()) gatheredSince_ = now;
   for (auto& [place, item] : items)
     gathered_[place] = {item.reasons, set_->members[place]->encoded()};
 }
 
-void ReportBlock::flush(double now) {
-  if (!gathered_.empty()) enter(std::exchange(gathered_, {}), now);
+void ReportBlock::flush() {
+  if (!gathered_.empty()) enter(std::exchange(gathered_, {}));
 }
 
-void ReportBlock::enterAll(Trigger reason, double now) {
-  flush(now);
+void ReportBlock::enterAll(Trigger reason) {
+  flush();
   Items items;
   for (std::size_t place = 0; place < set_->members.size(); ++place)
     items[place] = {reason, set_->members[place]->encoded()};
-  enter(std::move(items), now);
+  enter(std::move(items));
 }
 
-void ReportBlock::enter(Items items, double now) {
+void ReportBlock::enter(Items items) {
   std::size_t bytes = 0;
   for (const auto& [place, item] : items) bytes += item.value.size() + kItemBytes;
   // Ids begin at the time, so that a client's id from before a restart means no other entry.
-  lastId_ = lastId_ != 0 ? lastId_ + 1 : std::uint64_t{SaturatedTo<std::uint32_t>(now)} << 32 | 1;
-  entries_.push_back({lastId_, now, std::move(items), bytes});
+  const double time = TimeOfDay();
+  lastId_ = lastId_ != 0 ? lastId_ + 1 : std::uint64_t{SaturatedTo<std::uint32_t>(time)} << 32 | 1;
+  entries_.push_back({lastId_, time, std::move(items), bytes});
   bytes_ += bytes;
   while (bytes_ > kMostBytes && entries_.size() > 1 && next_ > 0) {
     bytes_ -= entries_.front().bytes;
@@ -236,12 +238,12 @@ void ReportBlock::tick(double now) {
   const auto seconds = [this](const char* name) {
     return static_cast<double>(field(name).integer()) / 1000;
   };
-  if (!gathered_.empty() && HasPassed(seconds("BufTm"), gatheredSince_, now)) flush(now);
+  if (!gathered_.empty() && HasPassed(seconds("BufTm"), gatheredSince_, now)) flush();
   if (!enabled_) return;
   const double period = seconds("IntgPd");
   if ((triggers_ & kIntegrity) != 0 && period > 0 && HasPassed(period, integritySince_, now)) {
     integritySince_ = HasPassed(2 * period, integritySince_, now) ? now : integritySince_ + period;
-    enterAll(kIntegrity, now);
+    enterAll(kIntegrity);
   }
   while (next_ < entries_.size() && owner_->association.open() && !owner_->congested())
     send(entries_[next_++]);

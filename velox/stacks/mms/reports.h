@@ -43,9 +43,9 @@ class ReportBlock {
   Access resume(Bytes entryId);
   void use(const DataSet* set);
   void purge();
-  void flush(double now);
-  void enterAll(Trigger reason, double now);
-  void enter(Items items, double now);
+  void flush();
+  void enterAll(Trigger reason);
+  void enter(Items items);
   Buffer segment(const Entry& entry, Items::const_iterator from, Items::const_iterator to,
                  std::optional<int> number) const;
   void send(const Entry& entry);

@@ -189,7 +189,7 @@ Status CheckTrust(std::string_view chain, const std::vector<std::string>& truste
   if (X509_STORE_CTX_init(check.get(), store.get(), first.get(), issuers.get()) != 1)
     return kBadInternalError;
   X509_STORE_CTX_set_flags(check.get(), X509_V_FLAG_PARTIAL_CHAIN);
-  X509_STORE_CTX_set_time(check.get(), 0, static_cast<std::time_t>(TimeEx2()));
+  X509_STORE_CTX_set_time(check.get(), 0, static_cast<std::time_t>(TimeOfDay()));
   if (X509_verify_cert(check.get()) == 1) return kGood;
   const int why = X509_STORE_CTX_get_error(check.get());
   const bool time = why == X509_V_ERR_CERT_HAS_EXPIRED || why == X509_V_ERR_CERT_NOT_YET_VALID;

@@ -85,7 +85,7 @@ const char* UA_StatusCode_name(ua::Status status) {
 
 ua::DateTime UA_DateTime_now() {
   constexpr ua::DateTime k1970 = 116444736000000000;
-  return k1970 + SaturatedTo<std::int64_t>(TimeEx2() * 1e6) * 10;
+  return k1970 + SaturatedTo<std::int64_t>(TimeOfDay() * 1e6) * 10;
 }
 
 void UA_Log_Stdout(ua::LogLevel level, const char* category, const char* format, ...) {

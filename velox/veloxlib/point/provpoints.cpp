@@ -81,8 +81,7 @@ void HoldStatus(const PROV_WRITE& write, const PROV_DI_PNT& record) {
 void EndHeldStatus(const PROV_WRITE& write) {
   auto& point = *reinterpret_cast<PROV_DI_PNT*>(write.stored);
   if (!point.exp_timestart) return;
-  const double held = TimeEx2() - point.exp_timecnt;  // below 0: the clock was set back
-  if (held >= 0 && held < point.exp_timeconst) return;
+  if (TimeEx2() - point.exp_timecnt < point.exp_timeconst) return;
   const DAY_TIME now = LocalNow();
   point.exp_timestart = 0;
   point.Status = 0;

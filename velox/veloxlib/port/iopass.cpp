@@ -81,7 +81,7 @@ class WriteTurn {
     } else if (errno == EAGAIN) {
       const double now = TimeEx2();
       if (paused_since_ == 0) paused_since_ = now;
-      allowed_ = now - paused_since_ < 0 || now - paused_since_ > kLongestPause;
+      allowed_ = now - paused_since_ > kLongestPause;
     } else if (errno == EIDRM || errno == EINVAL) {
       sem_write = OpenSemaphore(kSemWriteKey, 0660);
     }
@@ -276,7 +276,7 @@ void OpenAllSerialPort(int commid) {
   if (!IsSerialPtr(commid) || SioParam[commid].OpenFlag == kPortOpen) return;
   if (OpenSerialPort(commid, O_RDWR | O_NOCTTY | O_NONBLOCK) < 0) return;
   SioParam[commid].OpenFlag = kPortOpen;
-  ConsolePrint("端口%d 打开时间 %lf\n", commid + 1, TimeEx2() * 1000);
+  ConsolePrint("端口%d 打开时间 %lf\n", commid + 1, TimeOfDay() * 1000);
 }
 
 // Few tries in a row, then a rest: a peer that is away for long costs next to nothing.

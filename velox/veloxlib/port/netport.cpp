@@ -42,9 +42,8 @@ double Turns[kMaxPorts];  // 0: the port's callers take none
 // One that has never said anything keeps nobody else out, and one that hangs not for long: it may
 // be the one that calls again.
 bool GivesWay(int commid, bool second = false) {
-  CALLER& caller = Callers[commid][second];
+  const CALLER& caller = Callers[commid][second];
   const double now = TimeEx2();
-  for (double* time : {&caller.called, &caller.heard}) *time = std::min(*time, now);  // it was set
   if (Turns[commid] > 0) return now - caller.called >= Turns[commid];
   return now - caller.heard >= (caller.speaks ? kHangingSeconds : kMuteSeconds);
 }
@@ -63,7 +62,7 @@ bool CountRefusal(int commid) {
   REFUSALS& refusals = Refusals[commid];
   ++refusals.count;
   const double now = TimeEx2();
-  if (now >= refusals.logged && now - refusals.logged < 60) return false;
+  if (now - refusals.logged < 60) return false;
   VLOG("TcpAccept: Port = %d, callers refused since the last such line: %u\n", commid + 1,
        refusals.count);
   refusals = {now, 0};

@@ -275,10 +275,7 @@ void SendCmdFormPollCmdBuf(int commid, int) {
   SIO_PARAM_VELOX_DEF* velox = Velox(commid);
   if (velox == nullptr) return;
   const double now = TimeEx2();
-  // A clock that was set back must not stretch a wait: a negative age ends it.
-  const auto within = [now](double since, double length) {
-    return now - since >= 0 && now - since < length;
-  };
+  const auto within = [now](double since, double length) { return now - since < length; };
 
   if (velox->ForceWaitFlag == 1 && within(velox->ForceWaitCnt, velox->ForceWaittime)) return;
   velox->ForceWaitFlag = 0;

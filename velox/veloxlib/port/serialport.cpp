@@ -160,7 +160,7 @@ void WriteHead(int commid) {
     if (!told) {
       told = true;
       ConsolePrint("port%d send data time :%lf\n len %s slen datalen = %d\n", commid + 1,
-                   TimeEx2() * 1000, sent >= left ? ">=" : "<", static_cast<int>(sent));
+                   TimeOfDay() * 1000, sent >= left ? ">=" : "<", static_cast<int>(sent));
     }
     frame->PLen += static_cast<int>(sent);
     if (sent >= left) DelNode(commid);

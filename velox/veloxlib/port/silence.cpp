@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr double kClockStepSeconds = 50;  // beyond the silence
+constexpr double kPauseSeconds = 50;  // beyond the silence
 // A line's last 50 answers, a bit each, behind a leading one that stays in its place then.
 constexpr std::uint64_t kFull = std::uint64_t{1} << 50;
 
@@ -55,7 +55,7 @@ double SilentSince(int commid, const std::array<int, 3>& pair, double now) {
   return owed.since == 0 ? now : owed.since;
 }
 
-// The clock was set, or the process has paused: the silence begins anew.
+// The process has paused: the silence begins anew.
 void BeginAnew(int commid, const std::array<int, 3>& pair, double now) {
   if (IsAsked(commid))
     OwedBy(pair).since = now;
@@ -108,7 +108,7 @@ bool FallsSilent(int commid, double now) {
   if (std::ranges::none_of(pair, [](int p) { return SioParam[p].Status == 1; })) return false;
 
   const double silent = now - SilentSince(commid, pair, now);
-  if (silent < 0 || silent > patience + kClockStepSeconds) {
+  if (silent > patience + kPauseSeconds) {
     BeginAnew(commid, pair, now);
     return false;
   }

@@ -58,7 +58,7 @@ void TimerProc() {
   static bool started = false;
   if (!started) {
     started = true;
-    ConsolePrint("开始启动timer，时间：%lf\n", TimeEx2());
+    ConsolePrint("开始启动timer，时间：%lf\n", TimeOfDay());
   }
   ForgetWhatTheTwinCollects();
   for (int commid = 0; commid < MaxPortNum; ++commid) {
@@ -120,8 +120,7 @@ void SystemRtuTime() {
     const BYTE mode = port.m_psVelox->CheckTime;
     if (port.CurrentPort != commid || port.OpenFlag != kPortOpen || !send || mode < 2 || mode > 3)
       continue;
-    const double since = now - port.dcheckcnt;
-    if (since >= 0 && since < port.dchecktime) continue;
+    if (now - port.dcheckcnt < port.dchecktime) continue;
     const DAY_TIME local = LocalNow();
     if (local.Sec != 0) continue;
     send(commid);

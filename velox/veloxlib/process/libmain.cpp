@@ -53,7 +53,8 @@ void Locked(Step&& step) {
   step();
 }
 
-void RefreshDayTime(double now) {
+void RefreshDayTime() {
+  const double now = TimeOfDay();
   const std::time_t seconds = static_cast<std::time_t>(now);
   std::tm utc{};
   if (::gmtime_r(&seconds, &utc) == nullptr) return;
@@ -153,7 +154,7 @@ void CheckStartCounter(StartCounterReset& reset, double now) {
   VLOG(
       "LibMain: [libmain, LibMain, %d], 系统正常运行时间%0.3f秒>5分钟，对系统启动次数统计清零!"
       "现在时间%lf秒,开始运行时间%lf秒\n",
-      __LINE__, now - reset.reference(), now, reset.reference());
+      __LINE__, now - reset.start(), now, reset.start());
   save_velox_run_degree(0);
 }
 
@@ -174,8 +175,8 @@ void StartServices() {
   DsDedurizuvu.FendMsg.dRevFendPingTime = DsDedurizuvu.FendMsg.dSendPingTime = TimeEx2();
 }
 
-void MainLoop() {
-  StartCounterReset startCounter(dSendPingTime);
+void MainLoop(double started) {
+  StartCounterReset startCounter(started);
   TurnTime turns;
   constexpr double kPass = 0.01;
   Every ioPass(kPass), driverTimers(0.03), portStatus(8), halfSecond(0.5);
@@ -192,7 +193,7 @@ void MainLoop() {
 
     now = TimeEx2();
     if (ioPass.due(now)) {
-      RefreshDayTime(now);
+      RefreshDayTime();
       Locked(PollAllPort);
       Locked(PortRecvDataProcess);
       Locked(provCal);
@@ -211,7 +212,7 @@ void MainLoop() {
 
     now = TimeEx2();
     if (portStatus.due(now)) Locked([] { SendPortStatusToHost(1); });
-    if (now - statistics > 1 || now < statistics) {
+    if (now - statistics > 1) {
       statistics = now;
       vtruninfo_stastics();
     }
@@ -256,7 +257,8 @@ void LibMain(int netportnum) {
     RunMinConfigInfoVelox();
   }
 
-  dSendPingTime = TimeEx2();
+  const double started = TimeEx2();
+  dSendPingTime = TimeOfDay();
   VLOG("LibMain: 启动时间:%lf\n", dSendPingTime);
   const int com_port = GetComPortNum();
   VLOG("com_port = %d\n", com_port);
@@ -275,12 +277,12 @@ void LibMain(int netportnum) {
   setup_exit_notification_handler();
 
   StartServices();
-  VLOG("LibMain: read config and init before entry loop last %f s\n", TimeEx2() - dSendPingTime);
+  VLOG("LibMain: read config and init before entry loop last %f s\n", TimeEx2() - started);
   d4init(&g_cal_env);
   vtruninfo_stastics();
   if (DsDedurizuvu.mqtt_local_enabled) mqtt_local_init_connect();
 
-  MainLoop();
+  MainLoop(started);
   RebootOrRestart();
   StopInOrder();
 }
@@ -304,7 +306,7 @@ void RunMinConfigInfoVelox() {
     CheckTurnTime(turns, now, "RunMinConfigInfoVelox");
     ::usleep(1000);
     if (ioPass.due(now)) {
-      RefreshDayTime(now);
+      RefreshDayTime();
       PollAllPort();
     }
     if (halfSecond.due(now)) {

@@ -1,22 +1,21 @@
-// The main loop's sense of time: wall-clock periods that survive a clock that jumps.
+// The main loop's sense of time.
 #pragma once
 
 #include <algorithm>
 
 #include "base/types.h"
 
-// Fires once a turn at most, and at once after the clock went back.
+// Fires once a turn at most: a long turn isn't caught up.
 class Every {
  public:
   explicit Every(double seconds) : period_(seconds) {}
   bool due(double now, double early = 0) {
-    const double since = now - last_;
-    if (since >= 0 && since < period_ - early) return false;
+    if (now - last_ < period_ - early) return false;
     last_ = now;
     return true;
   }
   // Seconds until it is due.
-  double left(double now) const { return now < last_ ? 0 : std::max(0.0, last_ + period_ - now); }
+  double left(double now) const { return std::max(0.0, last_ + period_ - now); }
 
  private:
   double period_;
@@ -26,22 +25,17 @@ class Every {
 // After five minutes of running, a start counts as one that lasted.
 class StartCounterReset {
  public:
-  explicit StartCounterReset(double start) : reference_(start) {}
+  explicit StartCounterReset(double start) : start_(start) {}
   // Once in the life of the process: true when the counter is to be looked at.
   bool due(double now) {
-    const double ran = now - reference_;
-    if (ran > 600 || ran < 0) {
-      reference_ = now;  // the clock was set
-      return false;
-    }
-    if (ran <= 300 || done_) return false;
+    if (done_ || now - start_ <= 300) return false;
     done_ = true;
     return true;
   }
-  double reference() const { return reference_; }
+  double start() const { return start_; }
 
  private:
-  double reference_;
+  double start_;
   bool done_ = false;
 };
 
@@ -52,7 +46,7 @@ class TurnTime {
     int ms = 0;  // 0: nothing to say
     bool longest = false;
   };
-  // A clock that isn't trusted yet may be set any moment, so nothing is measured.
+  // Until the clock is trusted the log's lines have no true times, so nothing is said.
   Verdict check(double now, bool trusted) {
     Verdict verdict;
     if (trusted && armed_) {

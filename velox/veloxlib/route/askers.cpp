@@ -1,7 +1,6 @@
 #include "route/askers.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 
 #include "base/bytes.h"
@@ -50,7 +49,7 @@ bool SameAsker(const PROV_YKYT_DEF& a, const PROV_YKYT_DEF& b) {
 
 bool Closes(int operation) { return operation % 2 == 1; }  // 3 refuses to close, 4 to open
 
-bool IsOver(const Asked& one, double now) { return std::abs(now - one.since) >= one.life; }
+bool IsOver(const Asked& one, double now) { return now - one.since >= one.life; }
 
 // 3 for the very order, less for another one of that control; -1 for others.
 int Fit(const Asked& one, int port, const ControlOrder& order) {

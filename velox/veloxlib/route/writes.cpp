@@ -2,14 +2,16 @@
 // forwarding port and the port that executes them.
 #include <cstring>
 
+#include "base/bytes.h"
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "records/state.h"
 #include "route/commands.h"
-#include "route/elapsed.h"
 #include "route/executing.h"
 
 namespace {
+double passedDown[kMaxPorts];  // when each port was given its write
+
 // Time, time-out and the drivers' own pointers stay.
 void ClearPending(PROV_WRITEOPERATION_DEF& pending) {
   pending.m_iCmdFrom = 0;
@@ -43,6 +45,7 @@ BOOL PassDown(int commid, const WRITEOPERATION_PARAM& param) {
       ClearPending(*asked);
     }
     GetLocalTimeEx(&pending.m_sDayTime);
+    passedDown[port] = TimeEx2();
   }
   return CallDriver(port, param);
 }
@@ -72,18 +75,15 @@ BOOL SendWriteOperationCommand(int commid, WRITEOPERATION_PARAM* pWriteOperation
                                                          : RouteAnswer(commid, param);
 }
 
-BOOL ProvPortWriteOperationIsTimeOut(int, PROV_WRITEOPERATION_DEF* pProvWriteOperation) {
-  DAY_TIME now = LocalNow();
-  DAY_TIME started = pProvWriteOperation->m_sDayTime;
-  const long long start = SystemTimeToMillseconds(&started, 0) / 1000;
-  const long long current = SystemTimeToMillseconds(&now, 0) / 1000;
-  const long long elapsed = SecondsSince(started);
+BOOL ProvPortWriteOperationIsTimeOut(int commid, PROV_WRITEOPERATION_DEF* pProvWriteOperation) {
+  const long long elapsed = SaturatedTo<int>(TimeEx2() - passedDown[commid]);
+  const long long current = TimeMillisconds() / 1000, start = current - elapsed;
   const int timeOut = pProvWriteOperation->m_iTimeOut;
   ConsolePrint(
       "ProvPortWriteOperationIsTimeOut: timeduration = %d, start writeoperation time = %d, "
       "current writeoperation time = %d, timeout = %d\n",
       static_cast<int>(elapsed), static_cast<int>(start), static_cast<int>(current), timeOut);
-  if (!WaitedTooLong(elapsed, timeOut)) return FALSE;
+  if (elapsed <= timeOut) return FALSE;
   ConsolePrint(
       "ProvPortWriteOperationIsTimeOut: timeduration = %lld, start writeoperation time = %lld, "
       "current writeoperation time = %lld, timeout = %d\n",

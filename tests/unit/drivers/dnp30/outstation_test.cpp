@@ -507,7 +507,7 @@ TEST(Dnp3Outstation, TheClockIsSetAndAskedFor) {
   EXPECT_EQ(outstation.ask("C3 01 28 01 06"), "C3 81 10 02");
   // 2024-03-01 00:00:10.000, eight hours behind.
   EXPECT_EQ(outstation.ask("C4 02 32 01 07 01 10 AB 4F F7 8D 01"), "C4 81 00 00");
-  EXPECT_EQ(static_cast<std::int64_t>(TimeEx2()), 1709280010);
+  EXPECT_EQ(static_cast<std::int64_t>(TimeOfDay()), 1709280010);
   // The times it tells are the master's, too.
   for (const char* request : {"C5 01 32 01 06", "C5 01 15 05 06"}) {
     BYTE time[6];

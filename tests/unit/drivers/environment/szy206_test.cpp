@@ -172,8 +172,9 @@ TEST(Szy206, ReportsEveryTenSecondsAcrossMidnight) {
                               "00 00 00 00";
   EXPECT_EQ(Next(gateway, 1, 200ms), Framed(unknown + "05 00 00 02 00"));
   gateway.setAnalog(1, 789.6f);
-  AdvanceTestClock(-60);
-  EXPECT_EQ(Next(gateway, 1, 60ms), Framed(head + "05 59 23 01 00"));
+  StepTestClock(-60);
+  EXPECT_EQ(Next(gateway, 1, 9800ms), "");
+  EXPECT_EQ(Next(gateway, 1, 300ms), Framed(head + "15 59 23 01 00"));
   SetSendRight(false);
   EXPECT_EQ(Next(gateway, 1, 11s), "");
 }

@@ -173,7 +173,7 @@ TEST(MmsReports, ChangesAreGatheredForTheBufferTimeAndNoneIsLost) {
 
   bay.change("CSWI4$ST$Pos$stVal", 1);
   bay.change("CSWI4$ST$Pos$stVal", 2);
-  bay.run(-5);  // a clock that goes back ends the wait
+  bay.run(0.11);
   EXPECT_EQ(Reported(bay), (Reports{{1}, {2}}));
 }
 

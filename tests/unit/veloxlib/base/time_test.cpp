@@ -74,11 +74,12 @@ TEST_F(Clock, IsTrustedOnlyOnceItWasSet) {
                          At(2024, 2, 30, 0, 0, 0), At(2024, 3, 2, 24, 0, 0)})
     SetLocalTimeEx(&wrong);
   EXPECT_EQ(GetGiCheckTimeOk(), 0);
-  EXPECT_EQ(TimeEx2(), kNoon);
+  EXPECT_EQ(TimeOfDay(), kNoon);
   DAY_TIME time = At(2024, 3, 2, 12, 0, 0);
   SetLocalTimeEx(&time);
   EXPECT_EQ(GetGiCheckTimeOk(), 1);
-  EXPECT_EQ(TimeEx2(), kNoon + 86400);
+  EXPECT_EQ(TimeOfDay(), kNoon + 86400);
+  EXPECT_EQ(TimeEx2(), kNoon) << "nobody sets the clock that waits go by";
 }
 
 TEST_F(Clock, TimeOutsCountAcrossMidnightAndMonths) {

@@ -7,7 +7,7 @@
 namespace {
 
 enum Row : BYTE { kAsked = 2, kListens, kImpatient, kNeverJudged, kOwnConnections };
-enum What { kAnswer, kRequest, kNote, kClose, kOpen, kChangeOver, kClockForward, kClockBack };
+enum What { kAnswer, kRequest, kNote, kClose, kOpen, kChangeOver, kPause, kClockBack };
 struct Step {
   double at;  // seconds
   What what;
@@ -72,10 +72,10 @@ class Silence : public Ports {
       case kChangeOver:
         SioParam[0].CurrentPort = SioParam[1].CurrentPort = SioParam[0].CurrentPort ^ 1;
         return;
-      case kClockForward:
+      case kPause:
         return AdvanceTestClock(7200);
       case kClockBack:
-        return AdvanceTestClock(-7200);
+        return StepTestClock(-7200);
     }
   }
   // When the station falls silent within 20 minutes; 0: it doesn't.
@@ -117,10 +117,10 @@ TEST_F(Silence, CountsFromTheFirstRequestAfterTheLastWord) {
       {"its line closes", kAsked, {{300, kClose}}, 420},
       {"its line closes for a moment", kAsked, {{60, kClose}, {72, kOpen}}, 0},
       {"doesn't answer, and its line closes", kAsked, {{60, kRequest}, {90, kClose}}, 180},
-      {"the clock is set forward", kAsked, {{60, kRequest}, {90, kClockForward}}, 210},
-      {"the clock is set back", kAsked, {{60, kRequest}, {90, kClockBack}}, 210},
+      {"the process pauses", kAsked, {{60, kRequest}, {90, kPause}}, 210},
+      {"the clock is set back", kAsked, {{60, kRequest}, {90, kClockBack}}, 180},
       {"reports by itself", kListens, {{60, kAnswer}, {150, kRequest}}, 180},
-      {"reports by itself, and the clock is set", kListens, {{60, kAnswer}, {90, kClockBack}}, 210},
+      {"reports by itself, and the process pauses", kListens, {{60, kAnswer}, {90, kPause}}, 210},
       {"has a shorter time", kImpatient, {{60, kRequest}}, 90},
       {"is never judged", kNeverJudged, {{60, kRequest}}, 0},
       {"has connections of its own, and says little", kOwnConnections, {{60, kRequest}}, 0},

@@ -2,19 +2,17 @@
 
 #include <gtest/gtest.h>
 
-TEST(Every, FiresOncePerTurnAndAtOnceWhenTheClockGoesBack) {
+TEST(Every, FiresOncePerTurn) {
   Every half(0.5);
   EXPECT_TRUE(half.due(1000));
   EXPECT_FALSE(half.due(1000.4));
   EXPECT_TRUE(half.due(1000.5));
   EXPECT_TRUE(half.due(2000)) << "a long turn is not caught up";
   EXPECT_FALSE(half.due(2000.1));
-  EXPECT_TRUE(half.due(1500));
-  EXPECT_FALSE(half.due(1500.1));
-  EXPECT_FALSE(half.due(1500.4, 0.05));
-  EXPECT_EQ(half.left(1500.125), 0.375);
-  EXPECT_EQ(half.left(1000), 0) << "the loop must not sleep until the clock is where it was";
-  EXPECT_TRUE(half.due(1500.46, 0.05));
+  EXPECT_FALSE(half.due(2000.4, 0.05));
+  EXPECT_EQ(half.left(2000.125), 0.375);
+  EXPECT_EQ(half.left(3000), 0);
+  EXPECT_TRUE(half.due(2000.46, 0.05));
 }
 
 TEST(StartCounterReset, LooksOnceAfterFiveMinutes) {
@@ -22,15 +20,6 @@ TEST(StartCounterReset, LooksOnceAfterFiveMinutes) {
   EXPECT_FALSE(reset.due(1300));
   EXPECT_TRUE(reset.due(1301));
   EXPECT_FALSE(reset.due(1302));
-}
-
-TEST(StartCounterReset, AClockThatWasSetStartsTheFiveMinutesAgain) {
-  StartCounterReset reset(1000);
-  EXPECT_FALSE(reset.due(5000));
-  EXPECT_FALSE(reset.due(5300));
-  EXPECT_FALSE(reset.due(900));
-  EXPECT_FALSE(reset.due(1200));
-  EXPECT_TRUE(reset.due(1201));
 }
 
 TEST(TurnTime, MeasuresOnlyWithATrustedClock) {

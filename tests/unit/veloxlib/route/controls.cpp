@@ -81,12 +81,12 @@ TEST_F(Controls, AnswerComesBackToWhoAsked) {
   }
 }
 
-TEST_F(Controls, ClockSetBackDoesNotKeepACommandPending) {
-  Command(1);
-  AdvanceTestClock(-2);
-  EXPECT_TRUE(IsSelecting(kDevice));
-  AdvanceTestClock(-3600);
-  EXPECT_FALSE(IsSelecting(kDevice));
+TEST_F(Controls, AClockThatIsSetEndsNone) {
+  for (const double step : {-3600, 3600}) {
+    Command(1);
+    StepTestClock(step);
+    EXPECT_TRUE(IsSelecting(kDevice)) << step;
+  }
 }
 
 TEST_F(Controls, StandbyOfAPairExecutesAndAnswers) {

@@ -94,7 +94,7 @@ void FindNextMQTT_SUBCommand(Port& port, double now) {
   for (Device& device : port.m_psDevices) {
     if (device.m_iOnlineFlag != 1) continue;
     const double silence = now - device.donlinetime;
-    if (silence > 2 * port.dofflinetime || silence < 0)
+    if (silence > 2 * port.dofflinetime)
       device.donlinetime = now;
     else if (silence > port.dofflinetime)
       device.m_iOnlineFlag = 2;
@@ -108,10 +108,10 @@ void MQTT_SUBTimer(int commid) {
   using namespace pubsub;
   Port* port = PortOf(commid);
   if (port == nullptr) return;
-  ShowConnection(*port, TimeEx2());
+  const double now = TimeEx2();
+  ShowConnection(*port, now);
   if (const auto message = get_mqtt_message_recived(commid)) process_message(*port, *message);
   port->uploads.tick(commid);
-  const double now = TimeEx2();  // the message may have set the clock
   if (port->m_psVelox->PortType != PORT_FORWARDING)
     FindNextMQTT_SUBCommand(*port, now);
   else if (IsSendDatatoPort(commid))

@@ -1,8 +1,6 @@
 // When reports are made and sent, and what a reply does to them.
 #include "drivers/environment/energyreport/energyreport.h"
 
-#include <cmath>
-
 #include "base/time/systemclock.h"
 #include "base/time/xtime.h"
 #include "driverkit/controls/refusal.h"
@@ -75,7 +73,7 @@ void ProvFindNextEnergyReportCommand(int commid, Port& port, double now) {
       OpenNetPort(commid);
     }
     if ((heard || local.Sec >= kLatestSecond) &&
-        std::abs(now - port.reporttime) >= kBetweenReports) {
+        now - port.reporttime >= kBetweenReports) {
       ENERGY_INFO(" .... \n");
       const std::optional<Report> report = build_report_data(commid, port);
       port.reporttime = now;
@@ -83,7 +81,7 @@ void ProvFindNextEnergyReportCommand(int commid, Port& port, double now) {
     }
   }
   if (!located || !kit::IsOpen(commid) || !CheckPollCmdBufEmpty(commid) ||
-      std::abs(now - port.reporttime) <= kRest || !kit::Passed(now, port.rested, kRest))
+      now - port.reporttime <= kRest || !kit::Passed(now, port.rested, kRest))
     return;
   if (const auto report = check_if_offline_data_exists(commid, port.passed)) {
     report_data(commid, port, *report);

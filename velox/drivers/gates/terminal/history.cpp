@@ -48,7 +48,7 @@ void check_if_save_continue(const fs::path& folder) {
 // That of the present millisecond, or of the next one that has no file.
 fs::path FreeName(const fs::path& folder) {
   std::error_code ignored;
-  for (auto time = static_cast<std::int64_t>(TimeEx2() * 1000);; ++time) {
+  for (std::int64_t time = TimeMillisconds();; ++time) {
     DAY_TIME t{};
     const bool known = LocalTimeOf(time / 1000, static_cast<int>(time % 1000), &t);
     fs::path name = folder / Format("%d%02d%02d%02d%02d%02d%03d", t.Year, t.Month, t.Day, t.Hour,

@@ -60,8 +60,8 @@ void PrintTime(const char* what, const DAY_TIME& time) {
 }
 
 void ClockProcessData(const GPSCLOCKPORTPARAM& port, DAY_TIME time, const DAY_TIME& local) {
-  const double now = TimeEx2();
-  if (now >= port.dLastTime && now - port.dLastTime <= port.dCheckTime) return;
+  if (TimeEx2() - port.dLastTime <= port.dCheckTime) return;
+  const double now = TimeOfDay();
   const double gps = static_cast<double>(SystemTimeToMillseconds(&time, 0)) / 1000;
   if (port.dTimeInterval > 0 && gCheckTimeOk == 1 && std::fabs(gps - now) >= port.dTimeInterval) {
     PrintTime("本机时间", local);
@@ -72,7 +72,7 @@ void ClockProcessData(const GPSCLOCKPORTPARAM& port, DAY_TIME time, const DAY_TI
   }
   SetLocalTimeEx(&time);
   // Only the clock itself tells whether the system let it be set.
-  if (std::fabs(TimeEx2() - (gps - time.mSec / 1000.0)) > 2) return;
+  if (std::fabs(TimeOfDay() - (gps - time.mSec / 1000.0)) > 2) return;
   gCheckTimeOk = 1;
   if (port.iIsPrintTestInf) PrintTime("本机已被设置的gps时间", time);
 }
@@ -83,7 +83,7 @@ DAY_TIME OfDateHeard(GPSCLOCKPORTPARAM& port, DAY_TIME time) {
   constexpr double kLongest = 3600;
   const std::optional<DAY_TIME> date = std::exchange(port.date, std::nullopt);
   const double since = TimeEx2() - port.dateHeard;
-  if (!date || since < 0 || since > kLongest) return time;
+  if (!date || since > kLongest) return time;
   const auto on = [&](const DAY_TIME& day) {
     DAY_TIME moment = time;
     moment.Year = day.Year, moment.Month = day.Month, moment.Day = moment.MonthDay = day.Day;

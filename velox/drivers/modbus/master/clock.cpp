@@ -20,9 +20,13 @@ constexpr std::size_t kLongestTime = 64;  // bytes
 
 // Of a device whose clock is set.
 struct ClockTurn {
-  double made = 0;      // when its last frame was queued
+  double made = 0;      // the time of day that its last frame tells
   bool missed = false;  // that couldn't leave in its second
 };
+
+bool IsOfThisSecond(const ClockTurn& turn) {
+  return std::floor(TimeOfDay()) == std::floor(turn.made);
+}
 
 bool TellsMinutesOnly(const MODBUSCLOCK& clock) {
   const auto has = [&](CLOCKVALUE value) {
@@ -69,7 +73,7 @@ std::uint64_t ValueOf(const DAY_TIME& time, const CLOCKFIELD& field) {
       return MillisecondsOf2000(time);
     case SECOND_OF_1970: {
       // The clock may have gone on since `time` was taken.
-      const auto seconds = SaturatedTo<DWORD>(TimeEx2());
+      const auto seconds = SaturatedTo<DWORD>(TimeOfDay());
       return seconds - (seconds % 60 + 60 - time.Sec) % 60;
     }
     case NUMBER:
@@ -147,7 +151,7 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
   if (asksTemplate && registers == nullptr) return;
 
   const DAY_TIME now = LocalNow();
-  if (device >= 0) port.devices[static_cast<std::size_t>(device)].own<ClockTurn>().made = TimeEx2();
+  if (device >= 0) port.devices[static_cast<std::size_t>(device)].own<ClockTurn>().made = TimeOfDay();
   if (clock.log != nullptr) clock.log(commid, device, now);
   BYTE room[kLongestTime] = {};
   ByteWriter time(room, sizeof room);
@@ -181,7 +185,7 @@ bool MissesItsSecond(MODBUSPORTPARAM& port, int device, BYTE index) {
       !TellsMinutesOnly(*port.clockFrames[index - 1U].clock))
     return false;
   ClockTurn& turn = port.devices[static_cast<std::size_t>(device)].own<ClockTurn>();
-  turn.missed = std::floor(TimeEx2()) != std::floor(turn.made);
+  turn.missed = !IsOfThisSecond(turn);
   return turn.missed;
 }
 
@@ -212,7 +216,7 @@ void ModbusSendSystemTime(int commid) {
     const ModbusFamily& family = *port->devices[i].family;
     if (family.clock == nullptr) continue;
     // Those that had to wait have just got theirs.
-    if (!kit::Passed(TimeEx2(), port->devices[i].own<ClockTurn>().made, 1)) continue;
+    if (IsOfThisSecond(port->devices[i].own<ClockTurn>())) continue;
     if (family.clockFrames == ModbusFamily::ONCE) {
       if (once == &family) continue;
       once = &family;

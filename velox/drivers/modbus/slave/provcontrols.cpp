@@ -157,7 +157,6 @@ void ProvModbusProcessTime(const PROVREQUEST& request) {
   if (SioParam[request.commid].m_psVelox->CheckTime == 1) {
     DAY_TIME time = ReadClock(request.written());
     SetLocalTimeEx(&time);
-    DsDedurizuvu.FendMsg.dRevFendPingTime = TimeEx2();  // the twin hasn't been silent for so long
     // The clock shows it now, or an hour more in summer, unless that was no time at all.
     constexpr int kSeconds = 3600 + 2;
     taken = !JudgeTimeOut(&time, kSeconds);

@@ -58,7 +58,7 @@ bool MakeNet103Command(NET103PORTPARAM& port, int poll, DEVICEDEF& device) {
 void MakeNSC831UDPCommand(NET103PORTPARAM& port, double now) {
   constexpr std::string_view kStart = "AAAAAAAAAAA";
   const double since = now - port.fSendTime;
-  const bool restart = since < 0 || since > 2 * port.fSendUDPInitTime;
+  const bool restart = since > 2 * port.fSendUDPInitTime;
   if (!restart && since <= port.fSendUDPInitTime) return;
   port.fSendTime = now;
   if (restart) return;

@@ -18,7 +18,7 @@ using kit::Control;
 constexpr int kNoSelection = 1000000;  // as a select number: the relay needs none
 constexpr WORD kChangePause = 200;
 constexpr std::size_t kLongestLine = 199;
-constexpr int kRequestSeconds = 300;
+constexpr double kRequestSeconds = 300;
 enum HostFunction : DWORD { kReadSettings = 1, kWriteAll = 21, kWriteOne = 22 };
 
 // False when it is refused.
@@ -144,8 +144,7 @@ DWORD SpaBusV25ScadaCmdchange(Port& port, const kit::ProtectCommand& command) {
   const bool reads = function == kReadSettings &&
                      MakeSpaBusV25Command(port, *device, kSettings, channel, kit::kCommand);
   if (!reads) return PROTECT_DONE;
-  port.m_sVeloxCmdParam = {command.link, device->index};
-  GetLocalTimeEx(&port.m_sVeloxCmdParam.m_sVeloxCmdStartTime);
+  port.m_sVeloxCmdParam = {command.link, device->index, TimeEx2()};
   return PROTECT_TAKEN;
 }
 
@@ -155,7 +154,7 @@ void SpaBusFixDataProcess(Port& port, Device& device, int channel, std::string_v
   VELOXPROVPARAM& request = port.m_sVeloxCmdParam;
   if (request.m_iVeloxCommid < 0 || request.m_iDevIdx != device.index) return;
   const int link = std::exchange(request.m_iVeloxCommid, -1);
-  if (JudgeTimeOut(&request.m_sVeloxCmdStartTime, kRequestSeconds)) return;
+  if (kit::Passed(TimeEx2(), request.m_sVeloxCmdStartTime, kRequestSeconds)) return;
   kit::ProtectMessage list(port.commid, link, device.iProvAddr, PROTECT_SETTINGS);
   list.head.cCPUNo = static_cast<BYTE>(channel + 1);
   list.values(1, 1);

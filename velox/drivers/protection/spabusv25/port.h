@@ -104,7 +104,7 @@ using Device = SPABUSV25DEVDEF;
 struct VELOXPROVPARAM {
   int m_iVeloxCommid = -1;
   int m_iDevIdx = -1;
-  DAY_TIME m_sVeloxCmdStartTime{};
+  double m_sVeloxCmdStartTime = 0;
 };
 
 struct SPABUSV25PORTDEF {

@@ -50,8 +50,7 @@ Octets StartBlock(const Port& port) {
   ByteWriter out{block};
   out.u8(0).u8(port.udp() && port.ProtocolVersion == 2 ? 0x86 : 0x80).u16le(kSize - 4).fill(0, 4);
   out.u32le(OwnAddress()).fill(0, 6).u16le(103);
-  out.u32le(SaturatedTo<DWORD>(port.StartTime))
-      .u32le(SaturatedTo<DWORD>(TimeEx2() - port.StartTime));
+  out.u32le(SaturatedTo<DWORD>(port.StartTime)).u32le(SaturatedTo<DWORD>(TimeEx2() - port.started));
   return block;
 }
 
@@ -275,7 +274,10 @@ Port* PortOf(int commid) {
 }
 
 void InitTn103CommandBuffer(Port& port) {
-  if (port.StartTime == 0) port.StartTime = TimeEx2();
+  if (port.StartTime == 0) {
+    port.StartTime = TimeOfDay();
+    port.started = TimeEx2();
+  }
   port.DeviceStartFlag = IsForwarding(port);
   port.ClientStartFlag = true;
   port.UdpStatusCnt = port.CurCmdIdx = port.CurDeviceIdx = 0;

@@ -165,7 +165,8 @@ struct TN103PORTDEF {
   kit::Collector collector{kFrameHead + kRingBytes};
   double frameSince = 0;
   kit::Connection connection;
-  double StartTime = 0;
+  double StartTime = 0;  // the time of day, which masters are told
+  double started = 0;
   bool initokflag = false;       // this outage has been dealt with
   bool DeviceStartFlag = false;  // bursts of start messages: the peer has begun, or we have
   bool ClientStartFlag = false;

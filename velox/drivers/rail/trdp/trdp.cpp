@@ -2,8 +2,6 @@
 // of four. The data has no check, so all trust lies in the header.
 #include "drivers/rail/trdp/trdp.h"
 
-#include <cmath>
-
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/frame.h"
 #include "driverkit/points/image.h"
@@ -76,7 +74,7 @@ struct Vehicle {
 };
 
 void WatchVehicle(int commid, Port& port, double now) {
-  const auto silent = [now](double since) { return std::abs(now - since) > kOfflineTime; };
+  const auto silent = [now](double since) { return now - since > kOfflineTime; };
   const int current = SioParam[commid].CurrentPort;
   if (silent(SioParam[IsPort(current) ? current : commid].dLineCommTime))
     SioParam[commid].Status = 0;

@@ -54,7 +54,7 @@ enum Request : BYTE { kDeviceState = 1, kAlarmQuery = 2 };
 
 constexpr WORD kPause = 100;          // ms
 constexpr double kLongestWait = 30;   // seconds, for an answer
-constexpr std::time_t kOverlap = 60;  // seconds
+constexpr double kOverlap = 60;  // seconds
 constexpr double kClosing = 0.5;      // seconds in which a service closes behind its answer
 // After a long outage one answer holds all its alarms.
 constexpr std::size_t kLongestAnswer = std::size_t{4} << 20;
@@ -73,25 +73,12 @@ struct ToldAlarm {
   auto operator<=>(const ToldAlarm&) const = default;
 };
 
-std::time_t Now() { return static_cast<std::time_t>(TimeEx2()); }
-
-// What has been told, over either line of a pair. Its times, and those of the port's windows, go on
-// evenly when this unit's clock is set.
+// What has been told, over either line of a pair.
 struct Told {
-  std::time_t clock = Now();       // at the last tick
-  std::time_t set = 0;             // seconds by which the clock has been set since the start
-  std::time_t until = 0;           // the next window starts there
+  double until = 0;                // the next window starts there
   std::set<ToldAlarm> lastAlarms;  // that window may bring them again
 };
 Told& ToldOn(int commid) { return kit::OfPair<Told>(commid, 0); }
-
-// Smaller steps are within the overlap of two windows.
-std::time_t EvenNow(Told& told) {
-  const std::time_t now = Now();
-  const std::time_t step = now - std::exchange(told.clock, now);
-  if (step < 0 || step > kOverlap) told.set += step;
-  return now - told.set;
-}
 
 struct Period {
   double seconds = 0;
@@ -117,8 +104,8 @@ struct ZXESIPORTDEF {
   int points = 0;         // of the sections read so far
 
   Period states, query;
-  std::optional<std::time_t> askedUntil;  // the end of the window that waits for its answer
-  int iSendCmdIdx = 0;                    // the request that was sent last
+  std::optional<double> askedUntil;  // the end of the window that waits for its answer
+  int iSendCmdIdx = 0;               // the request that was sent last
   double sentAt = 0, answeredAt = 0;
   kit::RollCall roll;
   kit::DeviceWatch service;  // as it tells states; alarms stay until they are told again
@@ -171,15 +158,15 @@ const kit::Section<Port> kSections[] = {
      }},
 };
 
-std::string LocalText(std::time_t seconds) {
+// The windows go on evenly when this unit's clock is set.
+std::string LocalText(double moment) {
   DAY_TIME time{};
-  LocalTimeOf(seconds, 0, &time);
+  LocalTimeOf(static_cast<std::time_t>(TimeOfDay() - (TimeEx2() - moment)), 0, &time);
   return TimeText(time);
 }
 
 void InitJSONCommandBuffer(int commid, Port& port) {
-  Told& told = ToldOn(commid);
-  told.until = EvenNow(told);
+  ToldOn(commid).until = TimeEx2();
   port.center_state_point =
       port.center_state_pos != 0 ? 0 : port.alarms.count() + port.devices.count() - 1;
   ConsolePrint("centre statue point is %d\n", port.center_state_point);
@@ -202,20 +189,17 @@ void MakeZXESIDataPacket(int commid, const Port& port) {
 }
 
 void MakeZXESIAlarmQueryDataPacket(int commid, Port& port) {
-  Told& told = ToldOn(commid);
-  const std::time_t now = EvenNow(told);
+  const double now = TimeEx2();
   QueueRequest(commid, port, kAlarmQuery,
                Format("seqNo=%s&stationId=%d&devId=&startTime=%s&endTime=%s",
                       SequenceNumber(LocalNow()).c_str(), port.stationid,
-                      LocalText(told.until + told.set).c_str(), LocalText(now + told.set).c_str()));
+                      LocalText(ToldOn(commid).until).c_str(), LocalText(now).c_str()));
   port.askedUntil = now;
 }
 
 void FindNextZXESICommand(int commid, Port& port, double now) {
-  Told& told = ToldOn(commid);
-  const std::time_t evenNow = EvenNow(told);
   if (!kit::IsOpen(commid)) return;
-  if (GetFendTxdFlag() <= 0) told.until = evenNow - kOverlap;  // the twin tells the rest
+  if (GetFendTxdFlag() <= 0) ToldOn(commid).until = now - kOverlap;  // the twin tells the rest
   if (!port.hasTemplate || GetFendTxdFlag() <= 0) return;
   if (!CheckPollCmdBufEmpty(commid)) return;
   // A request right behind an answer would be lost with a connection that is about to close.
@@ -287,7 +271,7 @@ bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
 }
 
 void ZXESIPortDataProcess(int commid, Port& port, const http::Message& response) {
-  const std::optional<std::time_t> until = std::exchange(port.askedUntil, std::nullopt);
+  const std::optional<double> until = std::exchange(port.askedUntil, std::nullopt);
   port.answeredAt = TimeEx2();
   if (port.iSendCmdIdx == 0) return;
   if (!response.succeeded())

@@ -1,5 +1,6 @@
 #include "base/time/xtime.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
@@ -15,9 +16,11 @@ int giCheckTimeOk = 0;
 namespace {
 constexpr std::int64_t kMicros = 1000000;
 constexpr std::int64_t kNoTestClock = -1;
+constexpr double kLongAfter1970 = 1e9;
 
 // Whole microseconds, so that many small steps of a test add up exactly.
-std::atomic<std::int64_t> testClock{kNoTestClock};
+std::atomic<std::int64_t> testClock{kNoTestClock};  // the time of day
+std::atomic<std::int64_t> testWaits{kNoTestClock};
 
 std::int64_t Micros(double seconds) { return std::llround(seconds * kMicros); }
 
@@ -67,10 +70,13 @@ timeval ClockNow() {
   return now;
 }
 
-void SetTestClock(double seconds) { testClock = seconds < 0 ? kNoTestClock : Micros(seconds); }
+void SetTestClock(double seconds) {
+  testClock = testWaits = seconds < 0 ? kNoTestClock : Micros(seconds);
+}
 
 void AdvanceTestClock(double seconds) {
-  if (testClock != kNoTestClock) testClock += Micros(seconds);
+  StepTestClock(seconds);
+  if (testWaits != kNoTestClock) testWaits += Micros(seconds);
 }
 
 void StepTestClock(double seconds) {
@@ -82,7 +88,15 @@ double TimeOfDay() {
   return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_usec) / 1e6;
 }
 
-double TimeEx2() { return TimeOfDay(); }
+// It goes on from the clock at the start. A board may start in 1970, and 0 is long ago.
+double TimeEx2() {
+  const auto steady = [] {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch());
+  };
+  static const double atZero = std::max(TimeOfDay(), kLongAfter1970) - steady().count();
+  const std::int64_t held = testWaits;
+  return held != kNoTestClock ? static_cast<double>(held) / kMicros : atZero + steady().count();
+}
 
 BOOL TimeEx(double* ptrDateTime) {
   *ptrDateTime = TimeOfDay();

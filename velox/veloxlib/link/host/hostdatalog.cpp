@@ -72,7 +72,7 @@ class HostLogs {
   void write() {
     if (texts_.empty()) return;
     const DAY_TIME now = LocalNow();
-    if (const double since = TimeEx2() - pruned_; since < 0 || since >= kPruneSeconds) {
+    if (TimeEx2() - pruned_ >= kPruneSeconds) {
       pruned_ = TimeEx2();
       PruneDailyFiles(now);
     }

@@ -23,18 +23,16 @@ namespace {
 constexpr int kSocketBuffer = 16600;
 constexpr int kMostBlockedPasses = 6000;  // about a minute
 constexpr double kSilentSeconds = 20;
-constexpr double kLongestTick = 5;
 constexpr int kMostLinkPeriods = 333;
 
 auto& links = DsDedurizuvu.HostLink;
 auto& fend = DsDedurizuvu.FendMsg;
 
-// A clock that went back lets a period end at once.
 struct Period {
   double length;
   double last = 0;
   bool ends(double now) {
-    if (now - last < length && now >= last) return false;
+    if (now - last < length) return false;
     last = now;
     return true;
   }
@@ -56,12 +54,11 @@ class AllData {
       state_ = kStarting;
       began_ = now;
     } else if (state_ == kStarting) {
-      if (since >= 0 && since < 10) return;
+      if (since < 10) return;
       began_ = now;
-      if (since > 80) return;  // the clock was set
       step(true);
     } else {
-      const bool again = since >= 55 || since < 0 || (returned_ && state_ == kDone && since >= 10);
+      const bool again = since >= 55 || (returned_ && state_ == kDone && since >= 10);
       if (again) began_ = now;
       step(again);
     }
@@ -313,17 +310,11 @@ void CloseHostSocket(int sock, int reason) {
   TELL_LINK(kReasons[reason], sock, HostLetter(host));
 }
 
-// A host says something at least every 20 s, and no connect takes longer. A clock that was set
-// is no silence.
+// A host says something at least every 20 s, and no connect takes longer.
 void CheckFendHostLinkStatus() {
-  static double last = 0;
   const double now = TimeEx2();
-  const bool stepped = now < last || now - last > kLongestTick;
-  last = now;
-  for (TCP_LINK_DEF& link : links) {
-    if (stepped) link.dStatusTime = now;
+  for (TCP_LINK_DEF& link : links)
     if (now - link.dStatusTime >= kSilentSeconds) CloseHostSocket(link.SocketId, HOST_CLOSE_SILENT);
-  }
 }
 
 void TcpHostTimer() {

@@ -140,7 +140,6 @@ void TakeTime(int host, const HOSTMSG& msg) {
       "DateTime = %04d-%02d-%02d %02d:%02d:%02d.%03d\n",
       before.Year, before.Month, before.Day, before.Hour, before.Min, before.Sec, before.mSec,
       t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec, t.mSec);
-  DsDedurizuvu.FendMsg.dRevFendPingTime = TimeEx2();  // the twin hasn't been silent for so long
 }
 
 void TakeHostStatus(int host, const HOSTMSG& msg) {

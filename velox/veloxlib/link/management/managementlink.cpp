@@ -191,7 +191,7 @@ void mqtt_localTimer() {
   if (answers) GoOnAnswering();
   const double now = TimeEx2();
   if (!inCycle) {
-    if (now >= dhbtime && now - dhbtime <= kCycleSeconds) return;
+    if (now - dhbtime <= kCycleSeconds) return;
     dhbtime = now;
     mqtt_local_core_publish(MSG_RUN_INFORMATION);
     mqtt_local_core_publish(MSG_STATUS);

@@ -121,8 +121,7 @@ void process_watchport(JsonView message) {
 
 bool IsWatched(int port) {
   if (port < 0 || port >= kWatchPorts) return false;
-  const double watched = TimeEx2() - watchtime[port];
-  if (watched >= kWatchSeconds || watched < 0) WatchPort[port] = false;
+  if (TimeEx2() - watchtime[port] >= kWatchSeconds) WatchPort[port] = false;
   return WatchPort[port];
 }
 

@@ -30,34 +30,13 @@ constexpr DWORD kLoopback = 0x7F000001;
 
 bool Serving() { return DsDedurizuvu.SocketUdp >= 0 && DsDedurizuvu.SocketCntUdp > kServingTick; }
 
-// Forgets who has been silent for `silence` seconds. A clock that stepped starts the
-// count again: it is no silence.
-template <class Forget>
-void Expire(double now, double& since, double silence, double longest, Forget forget) {
-  const double d = now - since;
-  if (d > silence && d < longest)
-    forget();
-  else if (d < 0 || d >= longest)
-    since = now;
-}
-
+// Forgets who has been silent for too long.
 void ExpireClients() {
+  constexpr double kSession = 30, kLock = 10;  // seconds
   const double now = TimeEx2();
-  for (UDP_SET_DEF& session : std::span(DsDedurizuvu.UdpParam).first(kUdpSessions)) {
-    if (session.CommIp == 0) continue;
-    double since = session.dlocktime;
-    bool gone = false;
-    Expire(now, since, 30, 60, [&gone] { gone = true; });
-    if (gone)
-      session = {};
-    else
-      session.dlocktime = since;
-  }
-  if (DsDedurizuvu.LockCommIpUdp != 0) {
-    double since = DsDedurizuvu.dUdplocktime;
-    Expire(now, since, 10, 25, [] { DsDedurizuvu.LockCommIpUdp = 0; });
-    DsDedurizuvu.dUdplocktime = since;
-  }
+  for (UDP_SET_DEF& session : std::span(DsDedurizuvu.UdpParam).first(kUdpSessions))
+    if (session.CommIp != 0 && now - session.dlocktime > kSession) session = {};
+  if (now - DsDedurizuvu.dUdplocktime > kLock) DsDedurizuvu.LockCommIpUdp = 0;
 }
 
 void OpenSocket() {

@@ -44,15 +44,15 @@ constexpr std::size_t kMostWatched = 250;
 
 auto& fend = DsDedurizuvu.FendMsg;
 
-// Seconds that this unit has worked. The twin's silence is measured in them: neither a clock
-// that is set, by whomever, nor a halt of this unit is silence.
+// Seconds that this unit has worked. The twin's silence is measured in them: a halt of this unit is
+// no silence.
 class WorkingTime {
  public:
   double now() {
     const double clock = TimeEx2();
     const double since = clock - last_;
     last_ = clock;
-    return worked_ += since >= 0 && since < kLongestTick ? since : kTickSeconds;
+    return worked_ += since < kLongestTick ? since : kTickSeconds;
   }
 
  private:
@@ -136,8 +136,7 @@ void Ping(int network) {
 // The twin hears at once that the right has moved.
 void UdpPingSendDataP2P() {
   const double now = TimeEx2(), working = work.now();
-  const double since = now - fend.dSendPingTime;
-  const bool due = working >= UdpPing.first && (since < 0 || since >= kPingSeconds);
+  const bool due = working >= UdpPing.first && now - fend.dSendPingTime >= kPingSeconds;
   if (!due && UdpPing.sends == GetFendTxdFlag()) return;
   fend.dSendPingTime = now;
   ReviewSendRight(working - UdpPing.heard, UdpPing.rSocket >= 0 || !HasTwin());

@@ -343,7 +343,7 @@ TEST(Rvlp, SetsTheClockWithoutVouchingForIt) {
   Cloud cloud("rvlp");
   const auto clockAfter = [&](const std::string& execmd, bool retained = false) {
     cloud.deliver("down", R"({"cmdId":91,"devId":7,"execmd":")" + execmd + "\"}", retained);
-    return static_cast<long>(TimeEx2());
+    return static_cast<long>(TimeOfDay());
   };
   for (const char* wrong :
        {"", "date -s", "date -s ", "rm -s '2023-01-02 03:04:05'", "date -s 'soon'",

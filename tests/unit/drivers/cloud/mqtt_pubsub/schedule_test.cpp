@@ -54,13 +54,13 @@ TEST(CloudPort, AnEncipheredDocumentDoesntFillTheConsole) {
   EXPECT_LT(console.find('\r', at) - at, 80U);
 }
 
-TEST(CloudPort, AClockThatGoesBackEndsTheCycle) {
+TEST(CloudPort, AClockThatIsSetChangesNoCycle) {
   CloudBench bench{{.devices = {"mora,1,plant,,,600"}}};
-  AdvanceTestClock(-3600);
-  bench.tick();
-  EXPECT_THAT(bench.published(), StartsWith("plant {"));
-  bench.tick();
+  StepTestClock(-3600);
+  bench.run(590s);
   EXPECT_EQ(bench.published(), "");
+  bench.run(11s);
+  EXPECT_THAT(bench.published(), StartsWith("plant {"));
 }
 
 TEST(CloudPort, UnitsThatClaimMorePointsThanThePortHasGetThoseThereAre) {

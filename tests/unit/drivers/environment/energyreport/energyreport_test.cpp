@@ -195,9 +195,9 @@ TEST(EnergyReport, ThePlatformSetsTheClockOfAPortThatTakesTime) {
       {1, kGood, 10}, {0, kGood, 0}, {1, Reply(R"({"SERVER_TIME":"2024-02-30 1:1:1"})"), 0}};
   for (const auto& [checkTime, reply, minutes] : cases) {
     Uploader port(checkTime);
-    const double before = TimeEx2();
+    const double before = TimeOfDay();
     port.receive(reply);
-    EXPECT_EQ(TimeEx2() - before, minutes * 60);
+    EXPECT_EQ(TimeOfDay() - before, minutes * 60);
   }
 }
 

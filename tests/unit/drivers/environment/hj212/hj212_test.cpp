@@ -49,8 +49,9 @@ TEST(Hj212Reports, CarryEachValueWithItsValidityEveryCycle) {
                           "&&9C01\r\n"));
   kit::MarkInvalid(0, PNT_AI, 0, 1);
   EXPECT_THAT(station.lines(2s), ElementsAre(HasSubstr("w01001-Rtd=7.200000,w01001-Flag=B")));
-  AdvanceTestClock(-30);
-  EXPECT_EQ(station.lines(2s).size(), 1u);
+  StepTestClock(-30);
+  EXPECT_EQ(station.lines(50s).size(), 0u);
+  EXPECT_EQ(station.lines(10s).size(), 1u);
 
   DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = 0;
   EXPECT_THAT(station.lines(70s), IsEmpty());

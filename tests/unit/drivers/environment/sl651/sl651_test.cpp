@@ -51,9 +51,11 @@ TEST(Sl651, KeepsTheLinkAndReportsEachByItsPeriod) {
               testing::MatchesRegex("[^|]* 2F 00 08 02 00 01 24 03 01 08 00 04 [^|]*"
                                     ". [^|]* 2F 00 08 02 00 01 24 03 01 08 00 08 [^|]*"
                                     ". [^|]* 32 00 1C 02 00 01 24 03 01 08 00 10 [^|]*"));
-  AdvanceTestClock(-12);
+  StepTestClock(-12);
   station.run(30ms);
-  EXPECT_THAT(station.sent(1), testing::HasSubstr("32 00 1C 02 00 02 24 03 01 07 59 58"));
+  EXPECT_EQ(station.sent(1), "");
+  station.run(10s);
+  EXPECT_THAT(station.sent(1), testing::HasSubstr("32 00 1C 02 00 02 24 03 01 08 00 08"));
 }
 
 TEST(Sl651, AStationCodeMayHaveHexadecimalDigits) {

@@ -52,7 +52,7 @@ class Line : public Master {
     double sent = 0, next = 5, ages = 0;
     int valid = 0;
     for (int tick = 0; now_ < seconds; ++tick) {
-      if (tick == 3000) AdvanceTestClock(test_.clock);
+      if (tick == 3000) StepTestClock(test_.clock);
       run(10ms);
       now_ += 0.01;
       if (const std::string frame = this->sent(); !frame.empty()) {

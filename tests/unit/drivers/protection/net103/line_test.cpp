@@ -197,11 +197,12 @@ TEST(SiLine, GroupsThatTheRelayDoesNotAnswerAreAskedOnceAPeriod) {
   EXPECT_LE(polls, 5 * 11);
 }
 
-TEST(Net103Line, AClockThatGoesBackEndsThePeriod) {
+TEST(Net103Line, AClockThatIsSetChangesNoPeriod) {
   Relays port(Net103(3, "60,0,0,0,0"));
   port.asked();
-  AdvanceTestClock(-3600);
-  EXPECT_THAT(port.asked(), ElementsAre(Read(2, 7)));
+  StepTestClock(-3600);
+  EXPECT_THAT(port.asked(50s), IsEmpty());
+  EXPECT_THAT(port.asked(10s), ElementsAre(Read(2, 7)));
 }
 
 TEST(Net103Line, TheClockIsReadWhenItsCommandLeaves) {

@@ -97,9 +97,9 @@ TEST(Trdp, WithFourDigitalsOffOneDataSetInTenSecondsIsTaken) {
   port.run(200ms);
   port.receive(Set(1, 7, 3, 968, true) + Set(1, 7, 4, 968, true));
   EXPECT_EQ(port.analog(0), 3);
-  AdvanceTestClock(-5);
+  StepTestClock(-5);
   port.receive(Set(1, 7, 5));
-  EXPECT_EQ(port.analog(0), 5);
+  EXPECT_EQ(port.analog(0), 3);
 }
 
 TEST(Trdp, ASilentVehicleGoesOfflineWhileItsPortHearsAnother) {

@@ -127,7 +127,7 @@ TEST(Zxesi, AClockThatIsSetTakesTheWindowAlong) {
       PortBench port{"ZXESI", kPost, kFiles};
       Window(port);
       if (!waits) Answer(port, R"({"rows":[]})");
-      AdvanceTestClock(hours * 3600);
+      StepTestClock(hours * 3600);
       port.run(100ms);
       if (waits) Answer(port, R"({"rows":[]})");
       const auto [start, end] = Window(port);

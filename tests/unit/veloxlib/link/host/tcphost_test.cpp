@@ -158,24 +158,23 @@ TEST_F(HostLinks, MainHostSetsTheClockAndStaysConnected) {
   connect();
   run(0.5);
   DAY_TIME t{};
-  AdvanceTestClock(30);
+  StepTestClock(30);
   GetLocalTimeEx(&t);
-  AdvanceTestClock(-30);
+  StepTestClock(-30);
   const auto time = [&](int month) {
     std::string data;
     for (int word : {+t.Year, month, 0, +t.Day, +t.Hour, +t.Min, +t.Sec, 0})
       (data += static_cast<char>(word)) += static_cast<char>(word >> 8);
     return Frame(44, 0, data);
   };
-  const double before = TimeEx2();
+  const double before = TimeOfDay();
   send(B, time(t.Month));  // not the main host
   send(A, time(13));
   run(1);
-  EXPECT_DOUBLE_EQ(TimeEx2(), before + 1);
+  EXPECT_DOUBLE_EQ(TimeOfDay(), before + 1);
   send(A, time(t.Month));
-  ASSERT_TRUE(until([&] { return TimeEx2() != before + 1; }));
-  EXPECT_DOUBLE_EQ(TimeEx2(), before + 30);
-  EXPECT_DOUBLE_EQ(fend().dRevFendPingTime, before + 30);
+  ASSERT_TRUE(until([&] { return TimeOfDay() != before + 1; }));
+  EXPECT_DOUBLE_EQ(TimeOfDay(), before + 30);
   run(1);
   for (int host : {A, B}) EXPECT_EQ(link(host).InitOk, 1);
 }
@@ -184,11 +183,11 @@ TEST_F(HostLinks, ClockThatIsSetIsNoSilence) {
   connect();
   run(0.5);
   for (const double step : {30.0, -3600.0}) {
-    AdvanceTestClock(step);
-    run(10);
+    StepTestClock(step);
+    run(9);
     for (int host : {A, B}) EXPECT_EQ(link(host).InitOk, 1) << step;
   }
-  run(11);
+  run(3);
   for (int host : {A, B}) {
     link_[host].heard();
     EXPECT_TRUE(link_[host].hungUp());

@@ -126,14 +126,13 @@ TEST_F(Ping, StandbyTakesOverAfterTenSecondsOfSilence) {
   EXPECT_FALSE(sends());
 }
 
-// Whoever sets it, and wherever to: the twin wasn't silent for so long, and if it is from now
-// on, this unit still takes over.
-TEST_F(Ping, ClockThatIsSetIsNoSilence) {
+// The twin wasn't silent for so long, and if it is from now on, this unit still takes over.
+TEST_F(Ping, AHaltOfThisUnitIsNoSilence) {
   begin(1);
-  for (const double step : {15.0, 100.0, -3600.0}) {
-    SCOPED_TRACE(step);
+  for (const double halt : {15.0, 100.0}) {
+    SCOPED_TRACE(halt);
     hearTwin(kSends);
-    AdvanceTestClock(step);
+    AdvanceTestClock(halt);
     wait(9);
     EXPECT_FALSE(sends());
     wait(5);

@@ -51,7 +51,8 @@ Buffer ServiceValue(const ClientPort& port, const Node& service, const Command& 
     } else if (part->name == "ctlNum") {
       value = part->holding(ctlNum);
     } else if (part->name == "T") {
-      value = part->type.kind == mms::kUtcTime ? mms::UtcTime(port.now) : mms::BinaryTime(port.now);
+      const double now = TimeOfDay();
+      value = part->type.kind == mms::kUtcTime ? mms::UtcTime(now) : mms::BinaryTime(now);
     } else if (part->name == "Check") {
       value = mms::Bits(kInterlockCheck, 2);
     }
@@ -64,7 +65,7 @@ Buffer ServiceValue(const ClientPort& port, const Node& service, const Command& 
 void Send(ClientPort& port, const Command& command, Buffer service, mms::OnReply done) {
   const double waited = TimeEx2() - command.since;
   const double left = SioParam[port.commid].m_psVelox->ProvYkYtMsg.m_iTimeOut - waited;
-  if (left <= 0 || waited < 0) return done({});
+  if (left <= 0) return done({});
   port.current().link.client->ask(std::move(service), std::move(done), left);
 }
 

@@ -182,7 +182,7 @@ void RefreshValidDataValueNo(int commid, ClientPort* port) {
       row.YkYtPointNo = -1;
     }
     if (row.FixPointNo < 0) {
-      ShowRow(*port, row, TimeEx2());
+      ShowRow(*port, row, TimeOfDay());
       continue;
     }
     row.boolBufferedReport = row.leaf->object()->cdc != "SPG";

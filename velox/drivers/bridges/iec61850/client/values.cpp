@@ -67,7 +67,7 @@ void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time
 
 void Invalidate(ClientPort& port, ALLDATAVALUE& row) {
   row.heard = row.intPointValid = false;
-  if (row.isLive()) ShowRow(port, row, port.now);
+  if (row.isLive()) ShowRow(port, row, TimeOfDay());
 }
 
 struct Reading {
@@ -147,7 +147,7 @@ void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, From from
         row.heard && (quality == nullptr || (mms::MaskOf(quality->data()) & mms::kValidity) == 0);
     // A time that didn't come with the value is an earlier change's.
     const auto own = fresh.contains(stamp) ? mms::TimeOf(stamp->data()) : std::nullopt;
-    if (row.isLive()) ShowRow(port, row, own.value_or(time.value_or(port.now)), from);
+    if (row.isLive()) ShowRow(port, row, own.value_or(time.value_or(TimeOfDay())), from);
   }
   if (!rows.empty()) sendreport_now(port.commid);
 }

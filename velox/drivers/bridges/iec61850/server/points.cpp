@@ -186,7 +186,7 @@ void ServedPoints::show(mms::Server& server, Binding& binding, std::optional<dou
 void ServedPoints::takeEvent(mms::Server& server, Binding& binding, double value, DAY_TIME time,
                              double now) {
   const std::int64_t milliseconds = MillisecondsOf(time);
-  const double at = milliseconds != 0 ? static_cast<double>(milliseconds) / 1000 : now;
+  const double at = milliseconds != 0 ? static_cast<double>(milliseconds) / 1000 : TimeOfDay();
   show(server, binding, value, at, now);
   // When the image was first with the value, only the better time is left to take.
   if (binding.time != nullptr) server.update({{binding.time, mms::UtcTime(at)}}, now);
@@ -268,8 +268,9 @@ void ServedPoints::scan(mms::Server& server, double now) {
     // A time that the collecting driver hasn't renewed belongs to an earlier value.
     const std::int64_t stamp = MillisecondsOf(source.time);
     const bool stamped = std::exchange(binding.seenTime, stamp) != stamp && stamp != 0 && value;
-    const double read = std::exchange(binding.readAt, std::nullopt).value_or(now);
-    show(server, binding, value, stamped ? static_cast<double>(stamp) / 1000 : read, now);
+    const double age = now - std::exchange(binding.readAt, std::nullopt).value_or(now);
+    show(server, binding, value,
+         stamped ? static_cast<double>(stamp) / 1000 : TimeOfDay() - age, now);
   }
   queued_.clear();
 }

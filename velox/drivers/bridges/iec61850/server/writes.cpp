@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/bytes.h"
+#include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/items.h"
 #include "point/pointimage.h"
 #include "records/state.h"
@@ -129,7 +130,7 @@ Access Writes::planGroups(const mms::Peer& peer, mms::Node& leaf, int value) {
     planForAll(groups, kChooseGroup, value);
     if (planned_.empty()) return Access::kDenied;
     planShow(leaf, leaf.holding(value));
-    planShow(*groups.child("LActTm"), mms::UtcTime(now_));
+    planShow(*groups.child("LActTm"), mms::UtcTime(TimeOfDay()));
   } else if (leaf.name == "EditSG") {
     if (!known && value != 0) return Access::kWrongValue;
     if (editors_.contains(&groups) && !edits(peer, &groups)) return Access::kUnavailable;

@@ -262,7 +262,7 @@ class Session {
     request.ReturnAllItems = true;
     if (device_.hold_time > 0) {
       const std::int64_t hold = std::int64_t{device_.hold_time} + device_.TimeZone;
-      request.HoldTime = engine_.make(static_cast<std::time_t>(TimeEx2()) + hold);
+      request.HoldTime = engine_.make(static_cast<std::time_t>(TimeOfDay()) + hold);
       request.WaitTime = device_.wait_time;
       engine_.patience += device_.hold_time * 1s + std::max(device_.wait_time, 0) * 1ms;
       // A server that takes the time as it is written holds for the zone too, or as long as it

@@ -113,7 +113,7 @@ std::shared_ptr<Device> GetCommidAndIDevIdx(const char* endpoint) {
   return nullptr;
 }
 
-std::time_t Now() { return static_cast<std::time_t>(TimeEx2()); }
+std::time_t Now() { return static_cast<std::time_t>(TimeOfDay()); }
 
 ns1__ReplyBase* ReplyHeader(Engine& engine, const char* handle) {
   auto* header = engine.make<ns1__ReplyBase>();
@@ -157,7 +157,7 @@ void OpcXmlDaServerReadConfig(int commid) {
   port->workers.clear();
   for (const auto& device : port->m_psDevices) {
     const VeloxLock lock;
-    device->dLastOnlineTime = TimeEx2();
+    device->dLastOnlineTime = TimeOfDay();
     device->dblServerSubscribeData = {};
     DebugPrint("opcxmldaserver pthread_create");
     port->workers.emplace_back().start(

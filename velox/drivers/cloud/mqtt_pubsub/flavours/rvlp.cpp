@@ -164,8 +164,7 @@ void RvlpTopics(Port& port, const Device& device) {
 }
 
 void RvlpTick(Port& port, Device& device, double now) {
-  const double since = now - port.dheartbeattime;
-  if (port.connected && port.m_iWgPlus > 0 && (since < 0 || since > port.m_iWgPlus)) {
+  if (port.connected && port.m_iWgPlus > 0 && now - port.dheartbeattime > port.m_iWgPlus) {
     port.dheartbeattime = now;
     mypublish(port, UpTopic(port), Head(port, kHeartbeat).add("csq", "0").compact());
   }

@@ -363,10 +363,9 @@ void FinishUpload() {
     return;
   }
   const std::string fault = installing.get();
-  const double now = TimeEx2();
   if (fault.empty())
-    VLOG("write %s finished, finish time: %lf's, duration: %lf's\n", t.kind->name, now,
-         now - t.started);
+    VLOG("write %s finished, finish time: %lf's, duration: %lf's\n", t.kind->name, TimeOfDay(),
+         TimeEx2() - t.started);
   else
     VLOG("write %s: %s\n", t.kind->name, fault.c_str());
   const ToolRequest request{t.port, t.kind->write, {}, t.client};

@@ -26,7 +26,7 @@ void heap_free_update_backup_resource() {
   // behind goes with the first release.
   if (lastIdx >= 0 || downloadTime == 0) clear_shm_update_flag();
   lastIdx = -1;
-  // Wall-clock time lies above any uptime: nothing is released again before the next
+  // The clock lies above any uptime: nothing is released again before the next
   // transfer stamps this with the uptime.
   downloadTime = TimeEx2();
 }
