@@ -64,10 +64,16 @@ bool HasFallenSilent(const SIO_PARAM_DEF& port, const SIO_PARAM_DEF& other) {
          (!serves || other.PortRecvDataTime > port.PortRecvDataTime);
 }
 
+// Changing over would lose it, or its answer.
+bool HasCommand(int commid) {
+  const SIO_PARAM_VELOX_DEF* velox = SioParam[commid].m_psVelox;
+  return velox != nullptr && (velox->PollCmd[1].MsgCnt > 0 || velox->PollCmd[2].MsgCnt > 0);
+}
+
 // A bad line is better than one that was worse when it was left.
 bool GarblesMore(int commid, int other) {
   const int garbled = GarbledAnswers(commid);
-  return garbled > kMostGarbled && garbled > GarbledAnswers(other);
+  return garbled > kMostGarbled && garbled > GarbledAnswers(other) && !HasCommand(commid);
 }
 
 // False when the pair is done for this pass.
@@ -86,7 +92,7 @@ bool WatchPair(const CHANNELS& c) {
   // The other line gets its full time to speak, and so does this one when it is back.
   port.PortNoDataCnt = SioParam[next].PortNoDataCnt = 0;
   BadAnswers[next] = 0;
-  if (silent) BadAnswers[c.port] = ~std::uint64_t{0};
+  if (silent) NoteLeftForSilence(c.port);
   VLOG("端口 %d 与端口 %d进行主备端口切换，当前通讯端口为：端口 %d !!!\n", c.port + 1, next + 1,
        next + 1);
   return true;

@@ -1,6 +1,7 @@
 #include "port/switchover.h"
 
 #include "base/time/xtime.h"
+#include "port/portqueue.h"
 #include "port/silence.h"
 #include "ports.h"
 
@@ -129,6 +130,42 @@ TEST_F(SwitchOver, LineThatGarblesGivesWayToABetterOne) {
   EXPECT_EQ(current(), 0);
   ask();
   ticks(367);
+  EXPECT_EQ(current(), 1);
+}
+
+// Each start that is quicker than its relays leaves a good line so.
+TEST_F(SwitchOver, ALineThatWasSilentIsTriedAgainAfterAnHour) {
+  ask();
+  ticks(367);
+  hear(100, 5);
+  EXPECT_EQ(current(), 1);
+  AdvanceTestClock(3600);
+  hear(1, 0);
+  EXPECT_EQ(current(), 0);
+  hear(500, 0);
+  EXPECT_EQ(current(), 0);
+}
+
+TEST_F(SwitchOver, AnAnswerThatIsHalfReadIsntGarbled) {
+  hear(48, 24);
+  for (int i = 0; i < 10; ++i) {
+    ask();
+    hear(false);
+    ticks(1);
+    hear(true);
+  }
+  EXPECT_EQ(current(), 0);
+}
+
+TEST_F(SwitchOver, ACommandIsntLeftBehindForGarbling) {
+  constexpr BYTE kClose[] = {1, 5, 0, 1, 0xFF, 0};
+  for (const int buffer : {1, 2}) {
+    ASSERT_TRUE(PutPollCmdToBuf(0, buffer, 0, kClose, sizeof kClose, 0));
+    hear(100, 5);
+    EXPECT_EQ(current(), 0) << buffer;
+    SioParam[0].m_psVelox->PollCmd[buffer].MsgCnt = 0;
+  }
+  hear(1, 0);
   EXPECT_EQ(current(), 1);
 }
 
