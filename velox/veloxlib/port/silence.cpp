@@ -14,10 +14,6 @@ constexpr double kPauseSeconds = 50;  // beyond the silence
 // A line's answers, a bit each, behind a leading one that stays in its place when there are 50. The
 // newest, at the end, may be half read: it isn't judged before the next request leaves.
 constexpr std::uint64_t kFull = std::uint64_t{1} << 51;
-// In their place: the line was left, since nothing came over it.
-constexpr std::uint64_t kSilent = ~std::uint64_t{0};
-constexpr double kSilentCounts = 3600;  // seconds: it may have been mended
-double leftAt[kMaxPorts];
 
 // The port itself, its master and its slave.
 std::array<int, 3> PairOf(int commid) {
@@ -76,8 +72,7 @@ void NoteRequest(int commid) {
   OWED_WORD& owed = OwedBy(pair);
   if (owed.since == 0 || owed.closed) owed = {TimeEx2(), LastWord(pair), false};
   if (SioParam[commid].PortNoDataCnt == 0) SioParam[commid].PortNoDataCnt = 1;
-  const std::uint64_t before = BadAnswers[commid];
-  const std::uint64_t answers = before == 0 || before == kSilent ? 1 : before;
+  const std::uint64_t answers = std::max<std::uint64_t>(BadAnswers[commid], 1);
   BadAnswers[commid] = (answers << 1 & (2 * kFull - 1)) | (answers & kFull);
 }
 
@@ -95,14 +90,8 @@ void NoteBytes(int commid) {
   BadAnswers[commid] = (BadAnswers[commid] & ~std::uint64_t{1}) | (missing ? 1 : 0);
 }
 
-void NoteLeftForSilence(int commid) {
-  BadAnswers[commid] = kSilent;
-  leftAt[commid] = TimeEx2();
-}
-
 int GarbledAnswers(int commid) {
   const std::uint64_t answers = BadAnswers[commid];
-  if (answers == kSilent && TimeEx2() - leftAt[commid] >= kSilentCounts) return 0;
   return (answers & kFull) != 0 ? std::popcount(answers >> 1) - 1 : 0;
 }
 

@@ -25,5 +25,3 @@ void NoteBytes(int commid);    // the driver has read what came
 // Of the line that a pair has in use.
 bool OwesWord(int commid);
 int GarbledAnswers(int commid);  // of the last 50; 0 until there have been so many
-// It counts as the worse line of its pair for an hour.
-void NoteLeftForSilence(int commid);

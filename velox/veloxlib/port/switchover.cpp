@@ -20,6 +20,9 @@ namespace {
 constexpr double kSilentSeconds = 31;
 constexpr int kTickMilliseconds = 30;
 constexpr int kMostGarbled = 2;  // of 50 answers
+constexpr double kKnownSeconds = 3600;
+
+double leftAt[kMaxPorts];
 
 bool IsSilent(int commid, double now) {
   return now - SioParam[commid].PortRecvDataTime >= kSilentSeconds;
@@ -70,10 +73,12 @@ bool HasCommand(int commid) {
   return velox != nullptr && (velox->PollCmd[1].MsgCnt > 0 || velox->PollCmd[2].MsgCnt > 0);
 }
 
-// A bad line is better than one that was worse when it was left.
+// A bad line is better than one that was worse when it was left, unless that was long ago: it may
+// have been mended.
 bool GarblesMore(int commid, int other) {
-  const int garbled = GarbledAnswers(commid);
-  return garbled > kMostGarbled && garbled > GarbledAnswers(other) && !HasCommand(commid);
+  const bool isKnown = TimeEx2() - leftAt[other] < kKnownSeconds;
+  const int least = std::max(kMostGarbled, isKnown ? GarbledAnswers(other) : 0);
+  return GarbledAnswers(commid) > least && !HasCommand(commid);
 }
 
 // False when the pair is done for this pass.
@@ -92,7 +97,8 @@ bool WatchPair(const CHANNELS& c) {
   // The other line gets its full time to speak, and so does this one when it is back.
   port.PortNoDataCnt = SioParam[next].PortNoDataCnt = 0;
   BadAnswers[next] = 0;
-  if (silent) NoteLeftForSilence(c.port);
+  leftAt[c.port] = TimeEx2();
+  if (silent) BadAnswers[c.port] = ~std::uint64_t{0};
   VLOG("端口 %d 与端口 %d进行主备端口切换，当前通讯端口为：端口 %d !!!\n", c.port + 1, next + 1,
        next + 1);
   return true;

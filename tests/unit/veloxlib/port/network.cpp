@@ -227,6 +227,7 @@ TEST_F(SharedListener, RefusedCallersAreLoggedOnceAMinuteWithTheirCount) {
   const int numbers[] = {Peer::FreePort(), Peer::FreePort()};
   add(NET_TCP_SERVER, static_cast<DWORD>(numbers[0]), "127.0.0.2");  // expects somebody else
   const int taken = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(numbers[1]));
+  SetTestClock(TimeEx2() + 60);  // another test may have refused somebody just now
   OpenAllPort();
   Peer first = Peer::Connected(numbers[1]);
   first.send("hello");
@@ -241,7 +242,6 @@ TEST_F(SharedListener, RefusedCallersAreLoggedOnceAMinuteWithTheirCount) {
     std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
     return log;
   };
-  SetTestClock(1709280000);
   EXPECT_NE(logOf(1).find("Refuse connect, Port = 2, peer address = 127."), std::string::npos);
   AdvanceTestClock(59);
   EXPECT_EQ(logOf(5), "");

@@ -133,17 +133,25 @@ TEST_F(SwitchOver, LineThatGarblesGivesWayToABetterOne) {
   EXPECT_EQ(current(), 1);
 }
 
-// Each start that is quicker than its relays leaves a good line so.
-TEST_F(SwitchOver, ALineThatWasSilentIsTriedAgainAfterAnHour) {
-  ask();
-  ticks(367);
-  hear(100, 5);
-  EXPECT_EQ(current(), 1);
-  AdvanceTestClock(3600);
-  hear(1, 0);
-  EXPECT_EQ(current(), 0);
-  hear(500, 0);
-  EXPECT_EQ(current(), 0);
+// Each start that is quicker than its relays leaves a good line for its silence.
+TEST_F(SwitchOver, ALineThatWasWorseIsTriedAgainAfterAnHour) {
+  for (const bool silent : {true, false}) {
+    const int worse = current();
+    if (silent) {
+      ask();
+      ticks(367);
+    } else {
+      for (int i = 0; i < 100 && current() == worse; ++i) hear(1, 1);
+    }
+    EXPECT_NE(current(), worse);
+    hear(100, 5);
+    EXPECT_NE(current(), worse) << silent;
+    AdvanceTestClock(3600);
+    hear(1, 0);
+    EXPECT_EQ(current(), worse) << silent;
+    hear(500, 0);
+    EXPECT_EQ(current(), worse) << silent;
+  }
 }
 
 TEST_F(SwitchOver, AnAnswerThatIsHalfReadIsntGarbled) {
