@@ -10,6 +10,7 @@ enum ObjectClass { kVariableClass = 0, kListClass = 2, kDomainClass = 9 };
 constexpr std::size_t kMostSets = 256, kMostMembers = 2048, kMostName = 64;
 // Members of all sets in one place. Several masters may each want all of a large site.
 constexpr std::size_t kMostTogether = 64 * 1024;
+constexpr std::size_t kMostValues = 1 << 20;  // bytes of one set's
 constexpr std::size_t kAroundNames = 32;  // bytes of a response
 
 Reply NoSuchObject() { return Reply::Error(kAccessError, 2); }
@@ -107,10 +108,13 @@ Reply Server::defineList(Peer& peer, const Element& request) {
   if (variables.empty() || name.item.empty() || name.item.size() > kMostName)
     return Reply::Error(kDefinitionError, 0);
   DataSet set{.deletable = true};
+  std::size_t bytes = 0;
   for (const Element& variable : variables) {
     Node* node = model_.find(variable);
     if (node == nullptr) return Reply::Error(kDefinitionError, kUndefined);
     set.members.push_back(node);
+    bytes += node->encoded().size();
+    if (bytes > kMostValues) return Reply::Error(kResourceError, kNoCapability);
   }
   sets[name.reference()] = std::move(set);
   return Reply::Answer(Wrap(0x8B));

@@ -48,6 +48,7 @@ Access ReportBlock::enable(bool on, double now) {
     field("SqNum").value = Number(kUnsigned, 0);
   }
   enabled_ = on;
+  interrogated_ &= on;
   field("RptEna").value = Flag(kBoolean, on);
   if (!on && !buffered_) purge();
   return Access::kDone;
@@ -102,7 +103,7 @@ Access ReportBlock::write(const std::shared_ptr<Peer>& peer, Node& leaf, const E
   else if (value.boolean() && !enabled_)
     result = Access::kUnavailable;
   else if (value.boolean() && (triggers_ & kInterrogation) != 0)
-    enterAll(kInterrogation);
+    interrogated_ = true;
   if (result != Access::kDone) return result;
 
   owner_ = peer;
@@ -239,7 +240,9 @@ void ReportBlock::tick(double now) {
     return static_cast<double>(field(name).integer()) / 1000;
   };
   if (!gathered_.empty() && HasPassed(seconds("BufTm"), gatheredSince_, now)) flush();
-  if (!enabled_) return;
+  // All values are much work. They wait for a client that has yet to take what it was told.
+  if (!enabled_ || owner_->congested()) return;
+  if (std::exchange(interrogated_, false)) enterAll(kInterrogation);
   const double period = seconds("IntgPd");
   if ((triggers_ & kIntegrity) != 0 && period > 0 && HasPassed(period, integritySince_, now)) {
     integritySince_ = HasPassed(2 * period, integritySince_, now) ? now : integritySince_ + period;

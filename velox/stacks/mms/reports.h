@@ -57,7 +57,7 @@ class ReportBlock {
   std::unordered_multimap<const Node*, std::size_t> places_;
   std::uint32_t triggers_;
   std::shared_ptr<Peer> owner_;
-  bool enabled_ = false;
+  bool enabled_ = false, interrogated_ = false;
   Items gathered_;
   double gatheredSince_ = 0, integritySince_ = 0;
   std::deque<Entry> entries_;

@@ -146,6 +146,19 @@ TEST(MmsServer, AClientsDataSetsHaveRoomTogether) {
   EXPECT_EQ(room(bay.server, bay.now), 65);
 }
 
+// One large node, named often enough, would keep the gateway busy for seconds.
+TEST(MmsServer, ADataSetsValuesHaveAGreatestSize) {
+  Bay bay;
+  bay.model->find(InBay("CSWI4$ST$Pos$stVal"))->value = Text(kVisible, std::string(1000, 'x'));
+  for (const auto& [members, takes] : {std::pair(1000, true), {1100, false}}) {
+    Buffer names;
+    for (int i = 0; i < members; ++i) Append(names, InBay("CSWI4$ST$Pos$stVal").variable());
+    const Buffer set = Name{Name::kAssociation, "", std::to_string(members)}.encoded();
+    const Reply reply = bay.ask(Wrap(kDefineList, {set, Wrap(0xA0, {names})}));
+    EXPECT_EQ(reply.pdu == kResponse, takes) << members;
+  }
+}
+
 std::vector<std::vector<double>> Reported(Bay& bay) {
   std::vector<std::vector<double>> reports;
   for (const Buffer& pdu : std::exchange(bay.unasked, {})) {
@@ -191,6 +204,24 @@ TEST(MmsReports, AFullBufferDropsItsOldestAndSaysSo) {
   const auto reports = Reported(bay);
   EXPECT_EQ(reports.front()[0], 20001 - std::ssize(reports));
   EXPECT_EQ(reports.back()[0], 20000);
+}
+
+TEST(MmsReports, HoweverOftenAllIsAskedForAtOnceItIsToldOnce) {
+  Bay bay;
+  const std::string block = "LLN0$RP$urcbMeas01$";
+  ASSERT_TRUE(bay.set((block + "TrgOps").c_str(), Bits(kInterrogation, kTriggerBits)));
+  ASSERT_TRUE(bay.set((block + "RptEna").c_str(), Flag(kBoolean, true)));
+  Buffer names, values;
+  for (int i = 0; i < 1000; ++i) {
+    Append(names, InBay(block + "GI").variable());
+    Append(values, Flag(kBoolean, true));
+  }
+  EXPECT_TRUE(bay.ask(WriteRequest(names, values)).written(999));
+  EXPECT_EQ(Reported(bay).size(), 1U);
+  EXPECT_TRUE(bay.set((block + "GI").c_str(), Flag(kBoolean, true)));
+  EXPECT_EQ(Reported(bay).size(), 1U);
+  EXPECT_TRUE(bay.set((block + "RptEna").c_str(), Flag(kBoolean, false)));
+  EXPECT_FALSE(bay.set((block + "GI").c_str(), Flag(kBoolean, true)));
 }
 
 TEST(MmsControls, ASelectionRunsOut) {
