@@ -168,6 +168,13 @@ class Iec61850Events : public Iec61850Server {
     LocalTimeOf(1700000000 + milliseconds / 1000, milliseconds % 1000, &event.SoeTime);
     for (const BYTE way : ways) SetPntMsg(0, 0, &event, PNT_DI, way);
   }
+  // Whether the breaker is shown as closed when the device is read, so many seconds later.
+  bool reads(BYTE state, double seconds = 0) {
+    AdvanceTestClock(seconds);
+    bench.setDigital(0, state);
+    points.scan(*reporting, TimeEx2());
+    return node("XCBR1$ST$Pos$stVal").integer() == mms::kPositionOn;
+  }
   std::vector<double> told() {
     mms::Client client({}, 10, 0, TimeEx2());
     std::vector<double> positions;
@@ -216,26 +223,45 @@ TEST_F(Iec61850Events, ABurstArrivesWholeAndEachWithItsOwnTime) {
 
 // A device is often read before it is asked for its events.
 TEST_F(Iec61850Events, AStateThatIsReadBeforeItsEventIsReportedWithItsTime) {
-  const double now = TimeEx2();
-  const auto reads = [&](BYTE state, double at) {
-    bench.setDigital(0, state);
-    points.scan(*reporting, at);
-    return node("XCBR1$ST$Pos$stVal").integer() == mms::kPositionOn;
-  };
   const auto time = [this] { return mms::TimeOf(node("XCBR1$ST$Pos$t").data()); };
   happens(1, 100, {PNT_SOE_TIME_EX});
-  EXPECT_TRUE(reads(1, now));
-  EXPECT_TRUE(reads(0, now));
+  EXPECT_TRUE(reads(1));
+  EXPECT_TRUE(reads(0));
   happens(0, 200, {PNT_SOE_TIME_EX});
-  EXPECT_FALSE(reads(0, now + 0.3));
+  EXPECT_FALSE(reads(0, 0.3));
   EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOn, mms::kPositionOff}));
   EXPECT_EQ(times, (std::vector{100, 200}));
 
   // One without its event has the time at which it was read, and the next one doesn't wait.
-  EXPECT_FALSE(reads(1, now + 1));
-  EXPECT_TRUE(reads(1, now + 2));
-  EXPECT_NEAR(*time(), now + 1, 1e-6);
-  EXPECT_FALSE(reads(0, now + 2));
+  EXPECT_FALSE(reads(1, 0.7));
+  const double read = TimeOfDay();
+  EXPECT_TRUE(reads(1, 1));
+  EXPECT_NEAR(*time(), read, 1e-6);
+  EXPECT_FALSE(reads(0));
+}
+
+// The first one of its port, and one that happened while nobody could ask.
+TEST_F(Iec61850Events, ATripBehindAStartOrAnOutageIsReportedWithItsTime) {
+  EXPECT_FALSE(reads(1));
+  happens(1, 100, {PNT_SOE_TIME_EX});
+  EXPECT_TRUE(reads(1, 0.3));
+  kit::MarkInvalid(0, PNT_DI, 0, 1);
+  points.scan(*reporting, TimeEx2());
+  EXPECT_TRUE(reads(0, 20));
+  happens(0, 6000, {PNT_SOE_TIME_EX});
+  EXPECT_FALSE(reads(0, 0.3));
+  EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOn, mms::kPositionOff}));
+  EXPECT_EQ(times, (std::vector{100, 6000}));
+}
+
+// A push button is let go before it is known that it has no events.
+TEST_F(Iec61850Events, ShortPulsesWithoutEventsAreReported) {
+  std::vector<double> pulses;
+  for (int i = 0; i < 40; ++i) {
+    reads(i % 10 == 3, 0.3);
+    if (i % 10 == 3) pulses.insert(pulses.end(), {mms::kPositionOn, mms::kPositionOff});
+  }
+  EXPECT_EQ(told(), pulses);
 }
 
 TEST_F(Iec61850Server, AnEventBringsItsTimeAndTheImageHasTheLastWord) {

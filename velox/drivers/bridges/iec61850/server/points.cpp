@@ -173,6 +173,7 @@ void ServedPoints::show(mms::Server& server, Binding& binding, std::optional<dou
   mms::Buffer encoded = value ? binding.leaf->holding(*value) : binding.leaf->value;
   if (binding.valid == value.has_value() && encoded == binding.leaf->value) return;
   binding.valid = value.has_value();
+  binding.known |= binding.valid;
   std::vector<mms::Change> changes{{binding.leaf, std::move(encoded)}};
   if (binding.quality != nullptr) {
     const auto [first, last] = byQuality_.equal_range(binding.quality);
@@ -193,7 +194,6 @@ void ServedPoints::takeEvent(mms::Server& server, Binding& binding, double value
   binding.eventAt = now;
   binding.readAt.reset();
   binding.eventless = false;
-  eventPorts_.insert(sourceOf(binding).port);
 }
 
 // Events come first: they have the devices' own times, and what passed between two scans.
@@ -232,16 +232,26 @@ void ServedPoints::takeRing(mms::Server& server, Binding& binding, const kit::So
 }
 
 // A report can't be taken back, and masters keep its time as that of the trip. So a state that was
-// read before its event waits for it.
-bool ServedPoints::awaitsEvent(Binding& binding, const kit::Source& source,
-                               std::optional<double> value, double now) {
-  if (binding.kind != PNT_DI || binding.eventless || !binding.valid || !value ||
-      binding.leaf->holding(*value) == binding.leaf->value || !eventPorts_.contains(source.port)) {
+// read before its event waits for it, behind an outage as well. One that has gone again by the time
+// that no event has come is reported late, as of when it was read.
+bool ServedPoints::awaitsEvent(mms::Server& server, Binding& binding, std::optional<double> value,
+                               double now) {
+  const bool mayHaveOne = binding.kind == PNT_DI && binding.known && !binding.eventless;
+  const bool isNew = value && binding.leaf->holding(*value) != binding.leaf->value;
+  if (!value || !(binding.readAt || (mayHaveOne && isNew))) {
     binding.readAt.reset();
     return false;
   }
-  if (!binding.readAt) binding.readAt = now;
+  if (!binding.readAt) {
+    binding.readAt = now;
+    binding.read = value;
+  }
   binding.eventless = mms::HasPassed(kEventIsAwaited, *binding.readAt, now);
+  if (binding.eventless && value != binding.read) {
+    show(server, binding, binding.read, TimeOfDay() - (now - *binding.readAt), now);
+    binding.seen = binding.read;
+    binding.readAt.reset();
+  }
   return !binding.eventless;
 }
 
@@ -261,8 +271,10 @@ void ServedPoints::scan(mms::Server& server, double now) {
     const kit::Source source = sourceOf(binding);
     takeRing(server, binding, source, now);
     const std::optional<double> value = ValueOf(binding, source);
-    const bool held = binding.eventAt && mms::HasPassed(kEventHolds, *binding.eventAt, now);
-    if (!held && (value == binding.seen || awaitsEvent(binding, source, value, now))) continue;
+    if ((value != binding.seen || binding.readAt) && awaitsEvent(server, binding, value, now))
+      continue;
+    const bool overruled = binding.eventAt && mms::HasPassed(kEventHolds, *binding.eventAt, now);
+    if (value == binding.seen && !overruled) continue;
     binding.seen = value;
     binding.eventAt.reset();
     // A time that the collecting driver hasn't renewed belongs to an earlier value.

@@ -20,9 +20,11 @@ struct Binding {
 
   std::optional<double> seen;  // in the image; empty: not valid
   bool valid = false;          // as served
+  bool known = false;          // it has been valid
   std::int64_t seenTime = 0;
   std::optional<double> eventAt;  // an event has set the value, and the image hasn't followed
   std::optional<double> readAt;   // the image was first with a state, and its event is awaited
+  std::optional<double> read;     // that state
   bool eventless = false;         // the last one never came
 };
 
@@ -60,8 +62,7 @@ class ServedPoints {
   void takeEvent(mms::Server& server, Binding& binding, double value, DAY_TIME time, double now);
   void show(mms::Server& server, Binding& binding, std::optional<double> value, double at,
             double now);
-  bool awaitsEvent(Binding& binding, const kit::Source& source, std::optional<double> value,
-                   double now);
+  bool awaitsEvent(mms::Server& server, Binding& binding, std::optional<double> value, double now);
 
   int commid_;
   mms::Model& model_;
@@ -71,7 +72,6 @@ class ServedPoints {
   std::map<std::pair<PNT_KIND, int>, std::size_t> byPoint_;
   std::map<const mms::Node*, int> controls_;
   std::set<std::pair<const Binding*, std::int64_t>> queued_;  // since the last scan, by their times
-  std::set<int> eventPorts_;  // the collecting ports that have told events
   Pace pace_;
 };
 
