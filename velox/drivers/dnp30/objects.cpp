@@ -21,8 +21,8 @@ constexpr ObjectType kTypes[] = {
 
     {10, 1, kOutput, 0, 0, 0},       {10, 2, kOutput, 1, 0, 0},
     {11, 1, kOther, 1, 0, 0},        {11, 2, kOther, 1, 0, 6},
-    {12, 1, kControl, 0, 11, 0},     {13, 1, kOther, 1, 0, 0},
-    {13, 2, kOther, 1, 0, 6},
+    {12, 1, kControl, 0, 11, 0},     {12, 2, kControl, 0, 11, 0},
+    {13, 1, kOther, 1, 0, 0},        {13, 2, kOther, 1, 0, 6},
 
     {20, 1, kCounter, 1, 4, 0},      {20, 2, kCounter, 1, 2, 0},
     {20, 3, kCounterStep, 1, 4, 0},  {20, 4, kCounterStep, 1, 2, 0},

@@ -228,8 +228,9 @@ bool IsForwardingPort(int commid);
 
 // Back to the first frame of a link. What an outstation still has to tell stays.
 void Dnp30InitParam(DNP30DEVPARAM& device);
-// What the outstation has told may have changed since: all is asked for at once.
-void Dnp30MakePollsDue(DNP30DEVPARAM& device);
+// What the outstation has told may have changed since: all is asked for at once, or its states
+// alone. Reading may clear its counters.
+void Dnp30MakePollsDue(DNP30DEVPARAM& device, bool statesOnly = false);
 
 int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address);    // -1: none
 int Dnp30FindDevIdxFromControl(const DNP30PORTPARAM& port, int control);  // -1: none has it

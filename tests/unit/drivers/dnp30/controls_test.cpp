@@ -145,12 +145,11 @@ TEST(Dnp3Controls, AnExecutionsAnswerConfirmsNoSelection) {
 
 // An outstation that two forwarding ports may control.
 struct Outstation : PortBench {
-  Outstation()
-      : PortBench(std::vector<BenchPort>{
-            {.protocol = "DNP3.0",
-             .settings = Settings(1024, {Gateway::device("12,1,1,5,2,0,0,0")}),
-             .retry = 1},
-            WaitingPort()}) {
+  explicit Outstation(const std::string& control = "12,1,1,5,2,0,0,0")
+      : PortBench(std::vector<BenchPort>{{.protocol = "DNP3.0",
+                                          .settings = Settings(1024, {Gateway::device(control)}),
+                                          .retry = 1},
+                                         WaitingPort()}) {
     run(30ms);
     field.heard();
     field.link(0x00);
@@ -255,6 +254,25 @@ TEST(Dnp3Controls, EveryControlHasItsWord) {
   EXPECT_EQ(ControlSourcePoint(0, 2, true, 1, {1, 2}), Passed::kRefusedByDriver);
   EXPECT_EQ(Told(), "2-");
   EXPECT_EQ(bench.leaves(), "");
+}
+
+// Blocks look the same in both variations. Masters of ours have the first one.
+TEST(Dnp3Controls, OutstationsAnswerBlocksOfTheirSecondVariation) {
+  const auto second = [](std::string block) {
+    return block.replace(block.find("0C 01"), 5, "0C 02");
+  };
+  for (const auto& [status, told] : {std::pair{"00", "2+"}, std::pair{"04", "2-"}}) {
+    Outstation bench("12,2,1,5,2,0,0,0");
+    Order(2, true);
+    EXPECT_EQ(bench.leaves(), "C0 04");
+    bench.field.say(second(Block("C0 81 00 00", 2, "43", status)));
+    EXPECT_EQ(Told(), told);
+  }
+  Gateway gateway("12,1,2,5,2,0,0,0");
+  gateway.station.say(second(Block("C5 05", 2, "41")));
+  gateway.run(300ms);
+  EXPECT_EQ(gateway.station.heard(), "C5 81 00 02");
+  EXPECT_EQ(gateway.field.heard(), "");
 }
 
 // Whoever commands another breaker of the port meanwhile takes nobody's answer away.

@@ -8,6 +8,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
 #include "line.h"
+#include "point/eventqueue.h"
 #include "records/state.h"
 
 namespace {
@@ -315,6 +316,54 @@ TEST(Dnp3Master, EventsCarryTheirTime) {
   master.line.say("C2 81 00 00 33 01 07 01 " + Time(eight + 59800) +
                   " 02 03 28 01 00 05 00 81 DC 05");
   EXPECT_EQ(at(master.di(5), 1), "08:01:01.300");
+}
+
+// Or masters that took the event would believe the old state again. Reading clears the counters.
+TEST(Dnp3Master, AnEventThatSetsNoStateHasTheStatesRead) {
+  PeerItems peer{.pulseCounters = 1, .eventsSetStates = 0, .polls = "3,1,0,300,20,5,300,60,1,300"};
+  Master master(peer);
+  master.linkUp();
+  const auto asked = [&master] {
+    std::string objects;
+    for (int i = 0; i < 50; ++i) {
+      master.run(30ms);
+      const std::string heard = master.line.heard();
+      if (heard.empty()) continue;
+      objects += heard.substr(6) + " ";
+      master.line.say("C0 81 00 00");
+    }
+    return objects;
+  };
+  asked();
+  master.line.say("C1 82 00 00 02 02 28 01 00 03 00 81 " + Time(TimeMillisconds()));
+  EXPECT_EQ(asked(), "3C 01 06 01 00 06 ");
+}
+
+// Of an outstation that has no clock. Its events come more than once, and several at a time.
+TEST(Dnp3Master, EventsWithoutATimeHaveThePresentOne) {
+  for (const std::string events : {"02 02 28 03 00 03 00 81 T 03 00 01 T 03 00 81 T",
+                                   "33 02 07 01 T 02 03 28 03 00 03 00 81 00 00 03 00 01 01 00 "
+                                   "03 00 81 02 00"}) {
+    PortBench bench({{.protocol = "DNP3.0", .settings = Settings(1024, {PeerItems{}})},
+                     {.protocol = "bypass", .forwarding = true}});
+    Dnp3Line line(bench, 0, 1, 1024, kOutstation);
+    bench.run(30ms);
+    line.link(0x00);
+    std::string objects = events;
+    for (std::size_t at = 0; (at = objects.find('T')) != std::string::npos;)
+      objects.replace(at, 1, "00 00 00 00 00 00");
+    for (const char* response : {"C0 81 00 00 ", "C1 81 00 00 "}) {
+      bench.run(1s);
+      const std::int64_t now = TimeMillisconds();
+      line.say(response + objects);
+      for (int i = 0; i < 3; ++i) {
+        SOE_DEF event{};
+        ASSERT_GT(ProvAndDelGetSoeData(1, &event), 0) << events << i;
+        EXPECT_EQ(event.bStatus, i % 2 == 0);
+        EXPECT_EQ(SystemTimeToMillseconds(&event.SoeTime, 0), now + i);
+      }
+    }
+  }
 }
 
 TEST(Dnp3Master, IndicationsAreActedUpon) {

@@ -25,6 +25,7 @@ struct PointWriter {
   int commid;
   int index;
   DNP30DEVPARAM& device;
+  mutable int undated = 0;  // events so far
 
   static int At(const kit::Share& points, const Object& object) {
     return points.at(static_cast<int>(object.index));
@@ -41,15 +42,20 @@ struct PointWriter {
     DAY_TIME time{};
     if (!timeOf(type, object, time)) return;
     kit::WriteEvent(commid, point, object.state(), time, kit::kByItself);
-    if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, object.state());
+    if (device.m_bSoeEqualChangeDi)
+      kit::WriteState(commid, point, object.state());
+    else
+      Dnp30MakePollsDue(device, true);  // or masters believe the old state again
   }
 
   // A relative time counts from the common time of occurrence, or from this minute when the
   // outstation has sent none.
   bool timeOf(const ObjectType& type, const Object& object, DAY_TIME& time) const {
     const std::int64_t count = static_cast<std::int64_t>(object.time);
-    if (type.time != kRelative) return Dnp30TimeConversion(time, count, device.m_iOffset8Hour);
     const std::int64_t now = TimeMillisconds();
+    // Some have no clock, and two events of one moment count as one.
+    if (type.time != kRelative && count == 0) return Dnp30TimeConversion(time, now + undated++, 0);
+    if (type.time != kRelative) return Dnp30TimeConversion(time, count, device.m_iOffset8Hour);
     return Dnp30TimeConversion(time,
                                device.m_sAbsoluteSoeTime.value_or(now - now % kMinute) + count, 0);
   }
@@ -107,7 +113,9 @@ struct PointWriter {
         return Dnp30Process_G50(commid, index, object);
       case Kind::kCommonTime:
         device.m_sAbsoluteSoeTime =
-            static_cast<std::int64_t>(object.time) + device.m_iOffset8Hour * kEightHours;
+            object.time == 0
+                ? TimeMillisconds()
+                : static_cast<std::int64_t>(object.time) + device.m_iOffset8Hour * kEightHours;
         return;
       case Kind::kDelay:
         Dnp30MakeWriteTime(commid, index, kit::kPoll, object.value * 1000);

@@ -95,7 +95,8 @@ WORD ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Pha
   dnp3::ObjectHeader header;
   if (!dnp3::ReadHeader(in, header)) return IIN_PERFORMING;
   const dnp3::ObjectType* type = dnp3::TypeOf(header.group, header.variation);
-  if (type == nullptr || type->kind != dnp3::Kind::kControl) return IIN_NO_OBJECT;
+  if (type == nullptr || type->kind != dnp3::Kind::kControl || type->variation != 1)
+    return IIN_NO_OBJECT;
   dnp3::Object object;
   if (!dnp3::ObjectReader(in, header, *type).next(object)) {
     YKCONBLOCK::TellCutShort();
