@@ -77,7 +77,7 @@ void SharePoints(const Port& port, Device& device) {
 void SetUp(Port& port, Device& device) {
   const MQTTDEVTYPE& flavour = *device.flavour;
   if (flavour.setup) flavour.setup(port, device);
-  device.realdatapublishTime = device.alldatapublishTime = TimeEx2();
+  port.lostAt = device.realdatapublishTime = device.alldatapublishTime = TimeEx2();
   SharePoints(port, device);
   MQTT_SUBGetDevParamFromTemplateFile(port.commid, device);
   if (!device.subscribes()) return;

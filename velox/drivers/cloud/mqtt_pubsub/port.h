@@ -129,6 +129,7 @@ struct MQTT_SUBPORTPARAM {
   bool connected = false;  // as of this tick
   // Otherwise what falls due waits until the broker is back: its period doesn't end.
   bool delivers() const { return connected || opts.reback != 0; }
+  double lostAt = 0;  // what has fallen due since then lies in the offline folder, and is due again
   // Topics of too large messages, as the log has them.
   std::map<std::string, double> refusedAt;
 

@@ -20,10 +20,21 @@
 namespace pubsub {
 namespace {
 
+void MakeDueAgain(Port& port) {
+  for (Device& device : port.m_psDevices)
+    for (double* last :
+         {&device.alldatapublishTime, &device.zvq_getstatustime, &device.dov_heartbeat_time})
+      if (*last > port.lostAt) *last = 0;
+}
+
 void ShowConnection(Port& port, double now) {
   rest_client(port.commid, cloud::LeavesBroker(port.commid));
   const bool before = std::exchange(port.connected, get_client_connect_status(port.commid) == 1);
-  if (before && !port.connected) port.lastFirst = !port.lastFirst;
+  if (before && !port.connected) {
+    port.lastFirst = !port.lastFirst;
+    port.lostAt = now;
+  }
+  if (!before && port.connected) MakeDueAgain(port);
   SIO_PARAM_DEF& line = SioParam[port.commid];
   line.Status = port.connected;
   if (port.connected && IsPort(line.CurrentPort)) SioParam[line.CurrentPort].dLineCommTime = now;

@@ -182,15 +182,18 @@ TEST(CloudPort, WhatFallsDueWithoutABrokerLeavesWhenItIsBack) {
     SCOPED_TRACE(device);
     for (const char* stores : {"0", "1"}) {  // what is refused, in the offline folder
       CloudBench bench{{.devices = {device}, .items = {{28, stores}}}};
-      bench.run(60ms);
-      bench.published();
-      bench.online = false;
-      bench.run(901s);
-      bench.online = true;
-      bench.run(60ms);
-      const std::string sent = bench.published();
-      for (const std::string& document : documents)
-        EXPECT_EQ(sent.find(document) != sent.npos, *stores == '0') << document;
+      const auto sentBehind = [&bench](std::chrono::seconds outage) {
+        bench.online = false;
+        bench.run(outage);
+        bench.online = true;
+        bench.run(60ms);
+        return bench.published();
+      };
+      for (const std::chrono::seconds outage : {901s, 902s}) {  // the first begins with the start
+        const std::string sent = sentBehind(outage);
+        for (const std::string& document : documents) EXPECT_THAT(sent, HasSubstr(document));
+      }
+      EXPECT_EQ(sentBehind(9s), "");
     }
   }
 }
