@@ -22,6 +22,7 @@ constexpr int kRunsModulo = 200000;
 constexpr int kPointsUnderLock = 200;  // the main loop waits for so many at most
 constexpr std::size_t kLongestName = 254;
 constexpr std::size_t kMostWaiting = 128;  // events of a point: one leaves a run
+constexpr int kEventHolds = 10;            // runs
 
 struct KindNames {
   PNT_KIND kind;
@@ -134,7 +135,8 @@ void PointFields::add(PNT_KIND kind, int entry, std::vector<std::string>& log) {
     properties = {{{1, "Prefix"}, ua::Variant::String(ToUtf8(sample->Multiplier))},
                   {{1, "Unit"}, ua::Variant::String(ToUtf8(sample->Unit))}};
   if (const auto field = server_.addField(set, id, name, std::move(properties)))
-    points_.push_back({kind, entry, id, &set, *field, Encode(reading, 0), reading.invalid});
+    points_.push_back(
+        {kind, entry, id, &set, *field, Encode(reading, 0), Encode(reading, 0), reading.invalid});
 }
 
 void PointFields::remove() {
@@ -193,6 +195,21 @@ bool PointFields::takeEvent(const Point& point, Sample& sample, Run& run) {
   return true;
 }
 
+// Some states are read behind their events, and bring nothing new then. But of a short pick-up some
+// relays tell the beginning only, and the state, back by then, is all that tells its end.
+bool PointFields::eventHolds(Point& point, const std::string& source, BYTE& changeFlag,
+                             const Run& run) {
+  if (!run.ready || point.told == point.seen) return false;
+  if (source == point.told) {
+    point.seen = source;
+    changeFlag = 0;
+    return true;
+  }
+  if (source != point.seen || changeFlag) return false;
+  if (point.looks++ == 0) point.since = run.now;
+  return point.looks < kEventHolds;
+}
+
 void PointFields::update(Point& point, Run& run) {
   std::optional<Sample> sample = SampleOf(port_, point.kind, point.entry);
   if (!sample || !sample->updated) return;
@@ -201,21 +218,26 @@ void PointFields::update(Point& point, Run& run) {
   const Reading& reading = sample->reading;
   // Not every change raises the flag: a point's validity doesn't, nor a counter's long reading.
   const std::string source = Encode(reading, 0);
-  const bool changed = source != point.seen;
   const bool event = takeEvent(point, *sample, run);
+  if (!event && eventHolds(point, source, changeFlag, run)) return;
+  const bool late = !event && point.looks >= kEventHolds;
+  const bool changed = source != point.seen || late;
   if (run.ready ? !event && !changed && !changeFlag && !run.full : reading.invalid == point.invalid)
     return;
 
   const bool ownTime = event || (point.kind != PNT_FIX && IsIec61850Client(sample->link.port));
   const ua::DateTime time = ownTime ? getdatetime(sample->time) : 0;  // 0: it doesn't know it
+  const ua::DateTime read = late ? point.since : run.now;
   if (server_.writeValue(point.variable, StructureOf(reading.kind),
-                         Encode(reading, time != 0 ? time : run.now)) != ua::kGood)
+                         Encode(reading, time != 0 ? time : read)) != ua::kGood)
     return run.log.push_back(
         Format("%s: Failed to update publish value. Node number: %d", run.who, point.entry + 1));
   changeFlag = 0;
   point.invalid = reading.invalid;
+  point.looks = 0;
+  point.told = Encode(reading, 0);
   // A change of the source that its events haven't shown follows them.
-  if (!event || source == Encode(reading, 0)) point.seen = source;
+  if (!event || source == point.told) point.seen = source;
 
   if (!run.full || run.told) return;
   const char* record = NamesOf(point.kind).record;

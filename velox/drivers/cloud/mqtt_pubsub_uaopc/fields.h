@@ -29,8 +29,11 @@ class PointFields {
     ua::NodeId variable;
     ua::pubsub::DataSet* set;
     ua::pubsub::FieldId field;
-    std::string seen;  // its source when it was written last, encoded without a time
-    bool invalid;      // the quality that it was written with
+    std::string seen;        // its source when it was written last, encoded without a time
+    std::string told;        // what was written: the same, or an event
+    bool invalid;            // the quality that it was written with
+    int looks = 0;           // so many have found the source other than its event
+    ua::DateTime since = 0;  // of the first one
   };
   struct Run;
 
@@ -38,6 +41,7 @@ class PointFields {
   void update(const char* who, bool events, int& counter);
   void update(Point& point, Run& run);
   bool takeEvent(const Point& point, Sample& sample, Run& run);
+  static bool eventHolds(Point& point, const std::string& source, BYTE& changeFlag, const Run& run);
 
   Port& port_;
   Device& device_;

@@ -262,6 +262,36 @@ TEST(UaPubSubPoints, EventsLeaveOneARunAndAStaleStateDoesNotUndoThem) {
   }
 }
 
+// Of a pick-up that is over by the next run, some relays' events tell the beginning only.
+TEST(UaPubSubPoints, TheStateEndsATripWhoseEventsDoNot) {
+  Site site;
+  kit::WriteState(0, 0, 0);
+  site.build();
+  site.run(30);
+  constexpr ua::DateTime kTripped = 132223104000000000;
+  DAY_TIME tripped{.Year = 2020, .Month = 1, .Day = 1};
+  const auto shows = [&](const char* bytes, ua::DateTime time) {
+    EXPECT_EQ(site.shown("d0001"), bytes);
+    EXPECT_EQ(site.time("d0001"), time);
+  };
+  kit::WriteEvent(0, 0, 1, tripped, kit::kByItself);
+  for (const BYTE state : {1, 0}) kit::WriteState(0, 0, state);
+  site.run();
+  shows("00 01", kTripped);
+  site.run();
+  const ua::DateTime read = UA_DateTime_now();
+  site.run(10);
+  shows("00 00", read);
+
+  // Another's states are read behind its events, which they don't move.
+  tripped.Sec = 1;
+  kit::WriteEvent(0, 0, 1, tripped, kit::kByItself);
+  site.run(8);
+  kit::WriteState(0, 0, 1);
+  site.run(12);
+  shows("00 01", kTripped + 10'000'000);
+}
+
 // As a relay tells it, with or without an entry in the point's own ring.
 TEST(UaPubSubPoints, AShortTripArrivesWhole) {
   Site site;
