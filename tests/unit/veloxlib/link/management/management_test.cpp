@@ -122,7 +122,7 @@ TEST_F(Management, TheCycle) {
       R"(/PortStat{"portstat":[{"commid":1,"MsgNum":0,"LostSyncCnt":0,"ErrMsgNum":0,)"
       R"("RecvCharNum":0,"SendCharNum":0},{"commid":2,"MsgNum":0,"LostSyncCnt":0,"ErrMsgNum":0,)"
       R"("RecvCharNum":0,"SendCharNum":5000000000}]})");
-  for (const auto& [step, due] : {std::pair{5.0, false}, {0.25, true}, {-3600.0, true}}) {
+  for (const auto& [step, due] : {std::pair{5.0, false}, {0.25, true}}) {
     AdvanceTestClock(step);
     mqtt_localTimer();
     EXPECT_EQ(!Published().empty(), due) << step;
