@@ -170,6 +170,14 @@ class Server(unittest.TestCase):
         wait_for(lambda: other.write(switch(4, "SBOw"), order(False)) is None, "the switch to be free")
         self.assertEqual([self.unit.coils[i] for i in range(4)], [False] * 4)
 
+    def test_who_says_nothing_keeps_no_client_out(self):
+        first = self.start()
+        mute = [sandbox.connect(SERVER) for _ in range(20)]
+        clients = [first, *(mms.Client(SERVER) for _ in range(15))]
+        mute.append(sandbox.connect(SERVER))
+        self.assertEqual(mute[-1].source.recv(1), b"")  # all places have clients now
+        self.assertEqual([client.read(POWER + "$mag$f") for client in clients], [230] * 16)
+
     def test_a_broken_file_costs_its_port_only(self):
         site = sandbox.site("iec61850server", {'lnType="MMTR"/>': 'lnType="METER"/>'})
         line = site[FILE][:site[FILE].index(b"METER")].count(b"\n") + 1

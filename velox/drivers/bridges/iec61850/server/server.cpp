@@ -1,4 +1,5 @@
 // The server's port: its slots, its clients' connections, and the plant that the MMS server sees.
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <list>
@@ -117,6 +118,7 @@ void Station::listen() {
          listener_ ? "listening" : ::strerrordesc_np(failure));
 }
 
+// When all places are taken, the oldest connection without an association gives way.
 void Station::admit() {
   const std::size_t most = items_.rfc1006_max_num_conns == 0
                                ? kUsualClients
@@ -125,9 +127,12 @@ void Station::admit() {
   Socket socket = listener_.accept(from);
   loop.watch(listener_, true, false);
   if (!socket) return;
-  const bool room = connections_.size() < most;
+  const auto silent = std::ranges::find_if(
+      connections_, [](const Connection& one) { return !one.peer->association.open(); });
+  const bool full = connections_.size() >= most, room = !full || silent != connections_.end();
   VLOG("port %d, %s: %s\n", commid_ + 1, from.c_str(), room ? "connected" : "too many clients");
   if (!room) return;
+  if (full) silent->peer->association.abort("another client calls");
   socket.keepAlive(items_.hearttime);
   connections_.push_back({std::move(socket), from, server.accept(), now_});
 }
