@@ -1,6 +1,7 @@
 """OPC XML-DA: the sample site's server with requests written from the standard, its client with a
 scripted server, and the two with each other."""
 
+import concurrent.futures
 import contextlib
 import http.client
 import random
@@ -186,6 +187,32 @@ class Server(Site):
         silent = socket.create_connection((LOCAL, 8080))
         self.addCleanup(silent.close)
         self.assertFalse(is_fault(ask("<GetStatus/>")))
+
+    def test_slow_requests_keep_the_others_out_for_seconds_only(self):
+        self.start(NO_CLIENT)
+
+        def call():
+            line = socket.socket()
+            line.setblocking(False)
+            line.connect_ex((LOCAL, 8080))
+            return line
+        slow, sent = [call() for _ in range(3)], 0
+        with concurrent.futures.ThreadPoolExecutor() as pool:
+            answer = pool.submit(ask, "<GetStatus/>")
+            while not concurrent.futures.wait([answer], 1).done:
+                sent += 1
+                for i, line in enumerate(slow):
+                    try:
+                        line.send(b"P")
+                    except BlockingIOError:
+                        pass  # it still waits to be let in
+                    except ConnectionError:
+                        line.close()
+                        slow[i] = call()
+        for line in slow:
+            line.close()
+        self.assertFalse(is_fault(answer.result()))
+        self.assertLess(sent, 15)
 
     def test_the_stop_waits_for_no_client(self):
         self.start(NO_CLIENT)

@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <strings.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/text/format.h"
@@ -51,9 +52,12 @@ TypedText* soap_in_xsd__anyType(soap* context, const char* tag, TypedText* value
 namespace xmlda {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr int kGlance = 100;  // ms between two looks at the stop
 constexpr int kConnectSeconds = 3, kStalledSeconds = 3;
 constexpr std::size_t kMostTraffic = 65536;
+constexpr std::size_t kBytesASecond = 1024;  // of a request on the slowest line
 
 }  // namespace
 
@@ -123,12 +127,16 @@ bool Engine::ready(short direction) {
   return false;
 }
 
-// A request must be here in time, for its server keeps the others waiting. An answer is given up
-// when it stands still.
+// A request must be here in time, for its server keeps the others waiting: what has come of it
+// earns it more. An answer is given up when it stands still.
 void Engine::note(std::string_view bytes) {
+  if (bytes.empty()) return;
   const bool request = soap_valid_socket(context->master) && direction_ == POLLIN;
-  if (!bytes.empty() && (count_ == 0 || !request)) deadline_ = Clock::now() + kPatience;
+  if (count_ == 0 || !request) began_ = Clock::now();
   count_ += bytes.size();
+  std::chrono::milliseconds most = kPatience;
+  if (request) most = std::min(most, patience + static_cast<int>(count_ / kBytesASecond) * 1s);
+  deadline_ = began_ + most;
   traffic_ += bytes;
   if (traffic_.size() > kMostTraffic) traffic_.erase(0, traffic_.size() - kMostTraffic);
 }

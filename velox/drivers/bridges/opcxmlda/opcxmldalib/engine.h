@@ -67,7 +67,7 @@ class Engine {
   const decltype(soap::fsend) send_;
   const decltype(soap::frecv) receive_;
   short direction_ = 0;  // of the present message
-  Clock::time_point deadline_;
+  Clock::time_point began_, deadline_;
   std::size_t count_ = 0;
   std::string traffic_;
 };

@@ -34,6 +34,7 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t kMostRequest = 4 << 20;
 constexpr auto kFirstByte = 2s;  // a silent client keeps the others out for so long
+constexpr int kWaiting = 16;  // callers; any further one would try again seconds later
 constexpr int kControlBytes = 10, kOutputBytes = 5;
 
 OPCXMLDASERVERPORTDEF* PortOf(int commid) { return kit::BlockOf<OPCXMLDASERVERPORTDEF>(commid); }
@@ -63,7 +64,7 @@ bool Serve(const Device& device, kit::Stop& stop) {
   Engine engine(stop, SOAP_IO_DEFAULT, kMostRequest);
   engine.patience = kFirstByte;
   const SOAP_SOCKET master =
-      soap_bind(engine.context, nullptr, device.opcxmldaserver_remoteport, 1);
+      soap_bind(engine.context, nullptr, device.opcxmldaserver_remoteport, kWaiting);
   if (master < 0) {
     soap_print_fault(engine.context, stderr);
     return false;
