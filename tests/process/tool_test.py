@@ -147,7 +147,7 @@ def download(tool, command, *, check, extra=0, prefix=b"", times=1):
 
 def points(number, **more):
     return port(number, "HJ212", serial="9600,N,8,1", ai=150, di=4, pi=2,
-                table="1,ST,k,V,1,0,1,0,,,,,150,,,,1,1,,,,,2,STATE_INVERT,1,3", **more)
+                table="1,ST,k,V,1,0,100,0,,,,,150,,,,1,100,,,,,2,STATE_INVERT,1,3", **more)
 
 
 class Service(unittest.TestCase):
@@ -356,10 +356,12 @@ class Transfers(unittest.TestCase):
         gateway = self.enterContext(sandbox.start({"config.ini": "garbled"},
                                                   parameters=sandbox.store(11)))
         gateway.wait_log("only the maintenance service")
+        (gateway.opt / "DSFileSystem.dfs").unlink()
         tool = udp()
         site = sandbox.pack({"config.ini": sandbox.config(), "inf/meter.inf": "1,2,3\r\n" * 100})
         self.assertEqual(Upload(tool, 0x0222, site, block=512, check=2).send(), b"\xff\xff\1")
         self.assertEqual((gateway.opt / "DSFileSystem.dfs").read_bytes(), site)
+        self.assertEqual((gateway.opt / "DSFileSystem.dfs").stat().st_mode & 0o777, 0o600)
         tool.ask(0x0255, b"x")
         self.assertEqual(gateway.wait_exit(), 3)
 

@@ -209,7 +209,9 @@ bool BeginWrite(const ToolRequest& r, const Kind& kind, int type, ByteReader& in
               .check = kind.check,
               .declared = declared};
   ::unlink(t.upload.part.c_str());
-  t.upload.fd = __open(t.upload.part.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC);
+  // A site has brokers' passwords and private keys in it.
+  const mode_t mode = kind.write == 0x0222 ? 0600 : 0644;
+  t.upload.fd = __open(t.upload.part.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
   if (t.upload.fd < 0) {
     VLOG("failed to create %s(errno:%d)!\n", t.upload.part.c_str(), errno);
     return false;

@@ -18,7 +18,8 @@ DWORD crc32_make(const void* data, std::size_t len);
 DWORD TransferCheck(std::size_t width, const void* data, std::size_t len, DWORD last);
 
 // The file operations underneath: opening and moving all bytes, whatever interrupts them.
-int __open(const char* path, int flags);
+// What the tool uploads may be replaced by its owner only.
+int __open(const char* path, int flags, mode_t mode = 0644);
 ssize_t __read(int fd, void* buf, std::size_t n);
 ssize_t __write(int fd, const void* buf, std::size_t n);
 bool ReadAt(int fd, std::size_t offset, void* to, std::size_t count);

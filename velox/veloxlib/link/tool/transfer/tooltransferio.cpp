@@ -42,10 +42,9 @@ DWORD TransferCheck(std::size_t width, const void* data, std::size_t len, DWORD 
                     : MakeLargeFileCRC32(data, len, last);
 }
 
-int __open(const char* path, int flags) {
+int __open(const char* path, int flags, mode_t mode) {
   for (;;) {
-    // Programs that the tool uploads may be replaced by their owner only.
-    const int fd = ::open(path, flags, 0644);
+    const int fd = ::open(path, flags, mode);
     if (fd >= 0 || (errno != EAGAIN && errno != EINTR)) return fd;
   }
 }
