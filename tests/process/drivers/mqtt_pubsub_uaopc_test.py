@@ -6,11 +6,13 @@ import hashlib
 import json
 import random
 import signal
+import struct
 import subprocess
 import unittest
 
 import broker
 import configtool
+import dnp3
 import sandbox
 import uadp
 from modbusdevice import Device, Unit
@@ -136,6 +138,42 @@ class Publishing(unittest.TestCase):
             gateway.signal(signal.SIGCONT)
             self.assertTrue(self.subscribers(cloud)[0].expect_file("FaultRecord@1.zip") == record)
             wait_for(lambda: not path.exists(), "its deletion")
+
+    def test_trips_that_a_dead_link_took_along_arrive(self):
+        """In place of the Modbus devices an outstation, whose events have their own times."""
+        self.device.stop()
+        modbus = "0,0,adp,1,0,3,30,0,1,2,1,,,1,feeder1,,,,,,,,,,,,,,,,device,2,,,1,feeder2" \
+                 + "," * 16 + "device,end"
+        changes = {"MODBUS": "DNP3.0", modbus: "0,0,1024,2,1,7,0,0,12,1,2,3,2,0,0,0,1,0,0,1,0,1,1,"
+                                               "1,1,0,1,60,1,1,end"}
+        trips = [(on, 1709280000000 + 250 * i) for i, on in enumerate([True, False, True, False])]
+        events = b"".join(struct.pack("<HB", 0, 1 | on << 7) + struct.pack("<Q", time)[:6]
+                          for on, time in trips)
+
+        def told(subscriber):
+            subscriber.poll()
+            heard = [(fields[BREAKER][2], fields[BREAKER][1] // 10000 - 11644473600000)
+                     for kind, _, fields in subscriber.frames if kind == "e" and BREAKER in fields]
+            return [one for one in dict.fromkeys(heard) if one in trips]
+
+        with broker.Broker() as cloud, start(changes) as gateway:
+            with sandbox.listen(7502, LOCAL) as server:
+                field = dnp3.Field(server.accept()[0], 7, 1024, {(60, 1): bytes.fromhex(
+                    "1e 02 00 00 03" + "01 07 00" * 4 + "01 01 00 00 03 00 14 02 00 00 01"
+                    + "01 07 00" * 2)})
+            self.subscribers(cloud)[0].expect("e", {BREAKER: (0, False)})
+            cloud.process.send_signal(signal.SIGSTOP)  # nobody says that the link is dead
+            field.objects[60, 2] = bytes.fromhex("02 02 28 04 00") + events
+            field.indications = b"\x02\0"
+            gateway.wait_log("soemsg.bStatus")
+            cloud.stop()
+            gateway.wait_log("uaopcconnlost")
+            gateway.signal(signal.SIGSTOP)
+            cloud.forget()
+            cloud.start()
+            gateway.signal(signal.SIGCONT)
+            one = self.subscribers(cloud)[0]
+            wait_for(lambda: told(one) == trips, lambda: f"{trips}, came {told(one)}")
 
     def test_a_late_broker_and_devices_that_die(self):
         changes = {"adp,1,0,3,30": "adp,1,0,1,5", "40,5,,0,2,": "40,5,,0,3,"}  # and MQTT 5

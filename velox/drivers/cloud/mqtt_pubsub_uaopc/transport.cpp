@@ -16,6 +16,8 @@ constexpr std::size_t kLongestTopic = 214, kLongestWithSuffix = 187;
 constexpr double kCreationRetry = 5000;  // milliseconds
 // So few that the values and events of all devices pass between a file's chunks.
 constexpr std::size_t kChunksUnderWay = 4;
+// Some brokers throw away what comes too fast, and never answer.
+constexpr double kAnswerTime = 60000;  // milliseconds
 
 constexpr ua::Status kBadArgumentsMissing = 0x80760000, kBadNotImplemented = 0x80400000;
 
@@ -91,11 +93,32 @@ int MqttChannel::uaopcpublish(const std::string& topic, std::string_view data,
   return code;
 }
 
+// A mobile link may die without a goodbye, and takes along what leaves until that is noticed. So a
+// frame of events is taken when the broker has it: until then no event overwrites them, and the next
+// connection begins with them. Nothing: it has yet to leave.
+std::optional<ua::Status> MqttChannel::fateOfEvents() {
+  const VeloxLock lock;
+  const unsigned losses = port_.client ? port_.client->losses() : 0;
+  const MqttReceipt receipt = std::exchange(events_.receipt, nullptr);
+  if (!receipt || losses != events_.losses) {
+    events_ = {.losses = losses, .left = ua::Milliseconds()};
+    return std::nullopt;
+  }
+  if (*receipt != MqttDelivery::kPending || ua::Milliseconds() - events_.left > kAnswerTime)
+    return ua::kGood;
+  events_.receipt = receipt;
+  return ua::kBadResourceUnavailable;
+}
+
 ua::Status MqttChannel::send(const ua::pubsub::Connection& connection,
                              const BrokerTransport& settings, std::string_view message) {
   const UA_DataSetMessageType type = connection.dataSetMessageType;
   const bool file = type == UA_DATASETMESSAGE_FILE_DATAKEYFRAME;
+  const bool events = type == UA_DATASETMESSAGE_EVENT_DATAKEYFRAME ||
+                      type == UA_DATASETMESSAGE_EVENT_DATADELTAFRAME;
   if (file && chunks_.size() >= kChunksUnderWay) return ua::kBadResourceUnavailable;
+  if (events && connection.chunkFinishFlag)
+    if (const std::optional<ua::Status> fate = fateOfEvents()) return *fate;
   {
     const VeloxLock lock;
     if (SetChannel(device_, port_.connected))
@@ -103,7 +126,7 @@ ua::Status MqttChannel::send(const ua::pubsub::Connection& connection,
   }
   MqttReceipt receipt;
   const int code = uaopcpublish(TopicOf(port_.topicnameprefix, settings.queueName, type), message,
-                                file ? &receipt : nullptr);
+                                file || events ? &receipt : nullptr);
   if (code == MqttClient::kNoRoom) return ua::kBadResourceUnavailable;
   if (code != 0) {
     UA_Log_Stdout(ua::LogLevel::kError, "server", "PubSub MQTT: Publish failed");
@@ -114,7 +137,9 @@ ua::Status MqttChannel::send(const ua::pubsub::Connection& connection,
     chunks_.push_back(receipt);
     lastChunk_ = connection.chunkFinishFlag;
   }
-  return ua::kGood;
+  if (!events || !connection.chunkFinishFlag) return ua::kGood;
+  events_.receipt = receipt;
+  return ua::kBadResourceUnavailable;
 }
 
 MqttDelivery MqttChannel::takeFileDelivery() {

@@ -32,6 +32,7 @@ class MqttChannel : public ua::pubsub::Channel {
 
  private:
   bool ready() const;
+  std::optional<ua::Status> fateOfEvents();
   int uaopcpublish(const std::string& topic, std::string_view data, MqttReceipt* receipt);
 
   Port& port_;
@@ -39,6 +40,11 @@ class MqttChannel : public ua::pubsub::Channel {
   ua::pubsub::Cycle creation_;      // of a client that the library refused
   std::deque<MqttReceipt> chunks_;  // of a file, as far as they are under way
   bool lastChunk_ = false;
+  struct {
+    MqttReceipt receipt;
+    unsigned losses = 0;  // before it left
+    double left = 0;
+  } events_;  // their last frame, until its fate is known
 };
 
 }  // namespace uapubsub
