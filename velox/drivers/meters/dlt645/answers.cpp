@@ -10,7 +10,7 @@
 namespace dlt645 {
 namespace {
 
-constexpr BYTE kFrozen = 0x96;
+constexpr BYTE kFrozen = 0x96, kFreezeRefused = 0xD6;
 constexpr std::size_t kEnergyBytes = 4;
 
 std::int32_t Digits(kit::Bytes bytes) {
@@ -91,7 +91,11 @@ void DLT645ProcessData(int commid, DLT645PORTDEF& port, const Frame& answer) {
   const int m = port.find(answer.address);
   if (answer.data().size() == 1) {
     // It lives, but brings nothing.
-    if (m >= 0) port.psDevices[m].watch.owes = false, port.psDevices[m].watch.silence = 0;
+    if (m >= 0) {
+      DLT645DEVDEF& meter = port.psDevices[m];
+      meter.watch.owes = false, meter.watch.silence = 0;
+      if (answer.control == kFreezeRefused) meter.FrozenCmdFlag = true;
+    }
     return ConsolePrint("%sProcessData:　Error Packet, error type = 0x%02x\n", port.variant->name,
                         static_cast<BYTE>(answer.data()[0] + kDataOffset));
   }

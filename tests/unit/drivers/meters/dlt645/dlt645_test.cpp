@@ -24,13 +24,15 @@ TEST(Dlt645, OldEditionReadsGoToEveryMeterWhenThePeriodIsOver) {
   EXPECT_EQ(NextFrame(port), "68 01 00 00 00 00 00 68 01 02 43 C3 DA 16");
 }
 
-TEST(Dlt645, NewEditionIsFrozenBeforeEachReadUntilItAgrees) {
-  PortBench port{"DLT645", "0,0,1,1,m,2007,0,1,1,28,10,t,end"};
+TEST(Dlt645, NewEditionIsFrozenBeforeEachReadUntilItAnswers) {
   const std::string freeze = Frame("01", "16", "00 99 99 99");
   const std::string read = "68 01 00 00 00 00 00 68 11 04 33 34 34 35 B6 16";
-  for (const std::string& expected : {freeze, read, freeze}) EXPECT_EQ(NextFrame(port), expected);
-  port.receive(Frame("01", "96", ""));
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(NextFrame(port), read);
+  for (const std::string& answer : {Frame("01", "96", ""), Frame("01", "D6", "04")}) {
+    PortBench port{"DLT645", "0,0,1,1,m,2007,0,1,1,28,10,t,end"};
+    for (const std::string& expected : {freeze, read, freeze}) EXPECT_EQ(NextFrame(port), expected);
+    port.receive(answer);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(NextFrame(port), read) << answer;
+  }
 }
 
 TEST(Dlt645, TheNumberOfValueBytesTellsTheFormat) {
