@@ -1,12 +1,14 @@
 """Bytes flow both ways on every kind of port, and lines come back after they were lost."""
 
+import contextlib
 import os
 import random
 import socket
 import unittest
 
+import dnp3
 import sandbox
-from sandbox import GATEWAY, PEERS, TWIN, Line, port
+from sandbox import GATEWAY, LOCAL, PEERS, TWIN, Line, port
 
 ECHO = os.environ["VELOX_ECHO"]
 GROUP = "239.1.1.1"
@@ -126,6 +128,39 @@ class Ports(unittest.TestCase):
                     return False
 
         sandbox.wait_for(served, "a port for the next master", 2 * sandbox.PATIENCE)
+
+
+class Strangers(unittest.TestCase):
+    READ = bytes.fromhex("0001 0000 0006 01 03 0000 0001")
+    CASES = {  # by TCP port: a request, and what its answer begins with
+        1502: (READ, READ[:4]),
+        1503: (READ, READ[:4]),
+        20000: (dnp3.frame(0xC9, 3, 1025), b"\x05\x64\x05\x0b"),
+    }
+
+    def served(self, number):
+        request, answer = self.CASES[number]
+        with sandbox.connect((LOCAL, number)).source as line, contextlib.suppress(OSError):
+            line.settimeout(sandbox.PATIENCE)
+            line.sendall(request)
+            return line.recv(len(answer), socket.MSG_WAITALL) == answer
+
+    def test_who_speaks_another_protocol_keeps_no_master_out(self):
+        site = sandbox.site("bams") | sandbox.site("modbus", ports=[
+            port(43, "BAMS", net=(1503, LOCAL, sandbox.TCP_SERVER), forwarding=True, ai=4, table="40,1,,4",
+                 protocol="0,0,,,,0,1,1,1,1,,1,gateway,,,served,,,,,,,,,,end"),
+            port(44, "DNP3.0", net=(20000, LOCAL, sandbox.TCP_SERVER), forwarding=True, ai=4, table="40,1,,4",
+                 protocol="0,0,3,2,1,1025,0,0,12,1,1,3,2,0,0,0,1,0,0,1,0,1,1,1,1,0,0,0,0,0,end")])
+        self.enterContext(sandbox.start(site, serial=2)).wait_running()
+        strangers = [sandbox.connect((LOCAL, number)) for number in (1502, *self.CASES)]  # 1502 has two ports
+
+        def gets_in(number):
+            for stranger in strangers:
+                with contextlib.suppress(OSError):
+                    stranger.send(b"\x01")
+            return self.served(number)
+        for number in self.CASES:
+            sandbox.wait_for(lambda: gets_in(number), f"an answer from port {number}")
 
 
 if __name__ == "__main__":

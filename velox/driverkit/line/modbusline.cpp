@@ -6,6 +6,7 @@
 #include "driverkit/line/checksum.h"
 #include "driverkit/line/passed.h"
 #include "driverkit/line/sender.h"
+#include "port/netport.h"
 #include "port/portqueue.h"
 
 namespace kit {
@@ -164,6 +165,7 @@ void ModbusSlaveLine::receive(int commid, bool tcp, Collector& bytes, Bytes piec
       return Collector::kBad;
     }
     CountGoodFrame(commid, whole);
+    NoteGoodFrame(commid);
     answer(frame, tcp ? ByteReader(whole).u16be() : WORD{0});
     return Collector::kGood;
   };

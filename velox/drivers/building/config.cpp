@@ -7,6 +7,7 @@
 #include "driverkit/setup/inventory.h"
 #include "drivers/building/members.h"
 #include "drivers/building/port.h"
+#include "port/netport.h"
 #include "records/state.h"
 
 namespace building {
@@ -192,4 +193,7 @@ void BuildingReadConfig(int commid) {
   if (port->member.placePoints != nullptr) port->member.placePoints(*port);
 }
 
-void BuildingExit(int commid) { kit::DeleteBlock<building::Port>(commid); }
+void BuildingExit(int commid) {
+  JudgeCallersByFrames(commid, false);
+  kit::DeleteBlock<building::Port>(commid);
+}

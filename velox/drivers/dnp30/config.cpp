@@ -7,6 +7,7 @@
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/dnp30/dnp30.h"
 #include "drivers/dnp30/link/link.h"
+#include "port/netport.h"
 #include "records/state.h"
 
 namespace {
@@ -97,6 +98,7 @@ void Dnp30ReadConfig(int commid) {
     shares.push_back({device.wDestAddr, device.digitals.at(0), device.digitals.count()});
   }
   kit::TellCommonStates(commid, shares);
+  JudgeCallersByFrames(commid, IsForwardingPort(commid));
 
   // On a shared line an answer of the greatest length must have come in before a request is
   // repeated.
@@ -110,6 +112,7 @@ void Dnp30ReadConfig(int commid) {
 void Dnp30Exit(int commid) {
   if (commid < 0 || commid >= MaxPortNum) return;
   kit::ForgetPair(commid);
+  JudgeCallersByFrames(commid, false);
   delete static_cast<DNP30PORTPARAM*>(SioParam[commid].ExtInfo);
   SioParam[commid].ExtInfo = nullptr;
 }

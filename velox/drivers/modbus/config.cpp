@@ -13,6 +13,8 @@
 #include "drivers/modbus/addresses.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
+#include "drivers/modbus/slave/prov.h"
+#include "port/netport.h"
 #include "records/partnercontrol.h"
 #include "records/state.h"
 
@@ -290,13 +292,18 @@ void ModbusReadConfig(int commid) {
   for (std::size_t i = 0; i < port->devices.size(); ++i)
     if (const auto prepare = port->devices[i].family->prepare)
       prepare(commid, *port, static_cast<int>(i));
-  if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING) OfferModbusAddresses(commid, *port);
+  if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING)
+    OfferModbusAddresses(commid, *port);
+  else  // a board on the wall asks for nothing
+    JudgeCallersByFrames(commid, !port->devices.empty() &&
+                                     port->devices.front().family->code != kMimicBoard);
 }
 
 void ModbusExit(int commid) {
   if (commid < 0 || commid >= kMaxPorts) return;
   kit::WithdrawAddresses(commid);
   kit::ForgetPair(commid);
+  JudgeCallersByFrames(commid, false);
   delete static_cast<MODBUSPORTPARAM*>(SioParam[commid].ExtInfo);
   SioParam[commid].ExtInfo = nullptr;
   kit::TellStateShares(commid, {});

@@ -38,6 +38,12 @@ struct CALLER {
 CALLER Callers[kMaxPorts][2];
 constexpr double kMuteSeconds = 10, kHangingSeconds = 120;
 double Turns[kMaxPorts];  // 0: the port's callers take none
+bool ByFrames[kMaxPorts];
+
+void Hear(CALLER& caller) {
+  caller.heard = TimeEx2();
+  caller.speaks = true;
+}
 
 // One that has never said anything keeps nobody else out, and one that hangs not for long: it may
 // be the one that calls again.
@@ -291,9 +297,16 @@ bool TakeSecondClient(int commid, int sock, DWORD peer) {
 
 void NoteCallerSpeaks(int commid, int fds) {
   if (!IsPort(commid)) return;
-  CALLER& caller = Callers[commid][fds != SioParam[commid].CommSock];
-  caller.heard = TimeEx2();
-  caller.speaks = true;
+  const bool second = fds != SioParam[commid].CommSock;
+  if (second || !ByFrames[commid]) Hear(Callers[commid][second]);
+}
+
+void JudgeCallersByFrames(int commid, bool byFrames) {
+  if (IsPort(commid)) ByFrames[commid] = byFrames;
+}
+
+void NoteGoodFrame(int commid) {
+  if (IsPort(commid)) Hear(Callers[commid][0]);
 }
 
 void LetCallersTakeTurns(int commid, double seconds) {

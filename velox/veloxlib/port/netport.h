@@ -26,6 +26,10 @@ void TcpAccept(int commid, int lisfds);
 // many seconds. 0: the port keeps its client.
 void LetCallersTakeTurns(int commid, double seconds);
 void NoteCallerSpeaks(int commid, int fds);  // one that no longer does makes room for the next
+// A driver that tells each good frame may say so. There bytes alone keep nobody's place: one who
+// speaks another protocol makes room like one who says nothing.
+void JudgeCallersByFrames(int commid, bool byFrames);
+void NoteGoodFrame(int commid);
 BOOL TcpRecv(int commid, int fds);  // FALSE: nothing more to do with it in this pass
 void TcpSend(int commid);           // on a port that isn't open yet, only opens it
 void UdpRecv(int commid, int fds);

@@ -177,6 +177,35 @@ TEST_P(TcpServerPort, WhoSaysNothingMakesRoom) {
   SetTestClock(-1);
 }
 
+TEST_P(TcpServerPort, WhereFramesCountBytesKeepNobodysPlace) {
+  const int number = Peer::FreePort();
+  const int port = add(GetParam(), static_cast<DWORD>(number));
+  JudgeCallersByFrames(port, true);
+  OpenAllPort();
+  SetTestClock(1709280000);
+  Peer stranger = Peer::Connected(number);
+  for (const std::string text : {"GET", "GET /"}) {
+    stranger.send(text.substr(got[port].size()));
+    ASSERT_TRUE(arrives(port, text));
+    AdvanceTestClock(5);
+  }
+  Peer master = Peer::Connected(number);
+  got.clear();
+  master.send("frame");
+  ASSERT_TRUE(arrives(port, "frame"));
+  EXPECT_TRUE(stranger.hungUp());
+  NoteGoodFrame(port);
+  AdvanceTestClock(119);  // it may be quiet, and its line may bring noise
+  Peer early = Peer::Connected(number);
+  EXPECT_TRUE(until([&] { return early.hungUp(); }));
+  AdvanceTestClock(1);
+  Peer next = Peer::Connected(number);
+  next.send("next");
+  EXPECT_TRUE(arrives(port, "framenext"));
+  JudgeCallersByFrames(port, false);
+  SetTestClock(-1);
+}
+
 TEST_P(TcpServerPort, WhereCallersTakeTurnsTheNextOneWaits) {
   const int number = Peer::FreePort();
   const int port = add(GetParam(), static_cast<DWORD>(number));

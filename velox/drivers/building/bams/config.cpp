@@ -9,6 +9,7 @@
 #include "driverkit/setup/inventory.h"
 #include "drivers/building/bams/bams.h"
 #include "drivers/building/bams/battery.h"
+#include "port/netport.h"
 
 namespace bams {
 namespace {
@@ -210,4 +211,5 @@ void BAMSReadConfig(int commid) {
   BAMSCalcStartPnt(*port);
   KeepKnownPlaces(commid, *port);
   if (!building::Forwards(commid)) InitBAMSCommandBuffer(*port);
+  JudgeCallersByFrames(commid, building::Forwards(commid));
 }

@@ -5,6 +5,7 @@
 #include "base/time/xtime.h"
 #include "drivers/dnp30/link/transport.h"
 #include "drivers/dnp30/master/master.h"
+#include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -111,7 +112,10 @@ void Dnp30Receive(int commid, DNP30PORTPARAM& port, const BYTE* bytes, int count
       [commid, &port](kit::Bytes frame) {
         const bool ours = ProcessDataOfDataLinkLayer(commid, port, frame);
         kit::CountGoodFrame(commid, frame);
-        if (ours) kit::Answered(commid);
+        if (ours) {
+          kit::Answered(commid);
+          NoteGoodFrame(commid);
+        }
         return kit::Collector::kGood;
       });
 }
