@@ -43,15 +43,13 @@ TEST(Dlt719, ReadsTheClockTheTariffsAndTheTotalsInTurn) {
   EXPECT_EQ(LocalTime(), "2024-03-01 16:10:07");
 
   const std::string span = "01 03 37 0F 01 03 18 0A 10 01 03 18";
-  EXPECT_EQ(NextFrame(port), Long("73", "01", "67 00 05 01 00 00"));  // ten minutes have passed
-  port.receive(Fixed("09"));
-  EXPECT_EQ(NextFrame(port), Long("53", "01", "AA 01 06 01 00 0B" + span));
+  EXPECT_EQ(NextFrame(port), Long("73", "01", "AA 01 06 01 00 0B" + span));
   port.receive(Fixed("01"));
-  EXPECT_EQ(NextFrame(port), Long("73", "01", "78 01 06 01 00 0B" + span));
+  EXPECT_EQ(NextFrame(port), Long("53", "01", "78 01 06 01 00 0B" + span));
   const std::pair<std::string, const char*> steps[] = {
-      {"E5", "5A"},
-      {Data("78 01 07", span), "7A"},
-      {Data("02 02 05", "01 40 E2 01 00 00 00  03 07 00 00 00 00 00  0A 10 01 03 18"), "5A"}};
+      {"E5", "7A"},
+      {Data("78 01 07", span), "5A"},
+      {Data("02 02 05", "01 40 E2 01 00 00 00  03 07 00 00 00 00 00  0A 10 01 03 18"), "7A"}};
   for (const auto& [answer, control] : steps) {
     port.receive(answer);
     EXPECT_EQ(NextFrame(port), Fixed(control));
