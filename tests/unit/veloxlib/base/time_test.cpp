@@ -82,6 +82,17 @@ TEST_F(Clock, IsTrustedOnlyOnceItWasSet) {
   EXPECT_EQ(TimeEx2(), kNoon) << "nobody sets the clock that waits go by";
 }
 
+TEST_F(Clock, IsSetToTheMillisecondInSummerAndWinter) {
+  Zone("CET-1CEST,M3.5.0,M10.5.0/3");
+  SetTestClock(kNoon);
+  for (const auto& [month, seconds] : {std::pair<BYTE, double>{1, 1704106800}, {7, 1719828000}}) {
+    DAY_TIME time = At(2024, month, 1, 12, 0, 0);
+    time.mSec = 250;
+    SetLocalTimeEx(&time);
+    EXPECT_EQ(TimeOfDay(), seconds + 0.25) << +month;
+  }
+}
+
 TEST_F(Clock, TimeOutsCountAcrossMidnightAndMonths) {
   struct Case {
     const char* what;

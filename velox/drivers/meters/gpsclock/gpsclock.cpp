@@ -70,7 +70,9 @@ void ClockProcessData(const GPSCLOCKPORTPARAM& port, DAY_TIME time, const DAY_TI
                  gps * 1000, (now - gps) * 1000);
     return;
   }
-  SetLocalTimeEx(&time);
+  DAY_TIME second = time;
+  second.mSec = 0;  // most clocks tell none
+  SetLocalTimeEx(&second);
   // Only the clock itself tells whether the system let it be set.
   if (std::fabs(TimeOfDay() - (gps - time.mSec / 1000.0)) > 2) return;
   gCheckTimeOk = 1;

@@ -157,8 +157,8 @@ void ProvModbusProcessTime(const PROVREQUEST& request) {
   if (SioParam[request.commid].m_psVelox->CheckTime == 1) {
     DAY_TIME time = ReadClock(request.written());
     SetLocalTimeEx(&time);
-    // The clock shows it now, or an hour more in summer, unless that was no time at all.
-    constexpr int kSeconds = 3600 + 2;
+    // The clock shows it now, unless that was no time at all.
+    constexpr int kSeconds = 2;
     taken = !JudgeTimeOut(&time, kSeconds);
   }
   // A template that names clock registers wants the time back, in a frame that common masters

@@ -24,7 +24,7 @@ std::atomic<std::int64_t> testWaits{kNoTestClock};
 
 std::int64_t Micros(double seconds) { return std::llround(seconds * kMicros); }
 
-std::time_t LocalToSeconds(const DAY_TIME& time, int daylightSaving) {
+std::time_t LocalToSeconds(const DAY_TIME& time) {
   std::tm local{};
   local.tm_year = time.Year - 1900;
   local.tm_mon = time.Month - 1;
@@ -32,17 +32,17 @@ std::time_t LocalToSeconds(const DAY_TIME& time, int daylightSaving) {
   local.tm_hour = time.Hour;
   local.tm_min = time.Min;
   local.tm_sec = time.Sec;
-  local.tm_isdst = daylightSaving;
+  local.tm_isdst = -1;  // as the zone has it on that day
   return std::mktime(&local);
 }
 
-bool SetClock(std::time_t seconds) {
+bool SetClock(std::time_t seconds, int milliseconds) {
   if (seconds <= 0) return false;
+  const timeval now{seconds, milliseconds * 1000};
   if (testClock != kNoTestClock) {
-    testClock = static_cast<std::int64_t>(seconds) * kMicros;
+    testClock = std::int64_t{now.tv_sec} * kMicros + now.tv_usec;
     return true;
   }
-  const timeval now{seconds, 0};
   return settimeofday(&now, nullptr) == 0;
 }
 
@@ -58,7 +58,7 @@ bool IsTime(const DAY_TIME& time) {
 int SecondOfDay(const DAY_TIME& time) { return time.Hour * 3600 + time.Min * 60 + time.Sec; }
 }  // namespace
 
-bool SetSystemClock(std::time_t seconds) { return SetClock(seconds); }
+bool SetSystemClock(std::time_t seconds) { return SetClock(seconds, 0); }
 
 timeval ClockNow() {
   const std::int64_t held = testClock;
@@ -141,13 +141,14 @@ std::string TimeText(const DAY_TIME& time) {
 
 void SetLocalTimeEx(DAY_TIME* ptrDateTime) {
   if (!IsTime(*ptrDateTime)) return;
-  if (!SetClock(LocalToSeconds(*ptrDateTime, 0)) || giCheckTimeOk != 0) return;
+  const int milliseconds = ptrDateTime->mSec < 1000 ? ptrDateTime->mSec : 0;
+  if (!SetClock(LocalToSeconds(*ptrDateTime), milliseconds) || giCheckTimeOk != 0) return;
   ConsolePrint("TIP_: Data Server CheckTime is Ok.\n");
   giCheckTimeOk = 1;
 }
 
 std::int64_t SystemTimeToMillseconds(DAY_TIME* lpTime, int i8HourOffset) {
-  const std::time_t seconds = LocalToSeconds(*lpTime, -1);
+  const std::time_t seconds = LocalToSeconds(*lpTime);
   if (seconds == -1) return 0;
   return (std::int64_t{seconds} - std::int64_t{i8HourOffset} * 8 * 3600) * 1000 + lpTime->mSec;
 }
