@@ -295,8 +295,8 @@ void ModbusReadConfig(int commid) {
   if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING)
     OfferModbusAddresses(commid, *port);
   else  // a board on the wall asks for nothing
-    JudgeCallersByFrames(commid, !port->devices.empty() &&
-                                     port->devices.front().family->code != kMimicBoard);
+    JudgeCallersByFrames(
+        commid, !port->devices.empty() && port->devices.front().family->code != kMimicBoard);
 }
 
 void ModbusExit(int commid) {

@@ -11,7 +11,7 @@ constexpr std::size_t kMostSets = 256, kMostMembers = 2048, kMostName = 64;
 // Members of all sets in one place. Several masters may each want all of a large site.
 constexpr std::size_t kMostTogether = 64 * 1024;
 constexpr std::size_t kMostValues = 1 << 20;  // bytes of one set's
-constexpr std::size_t kAroundNames = 32;  // bytes of a response
+constexpr std::size_t kAroundNames = 32;      // bytes of a response
 
 Reply NoSuchObject() { return Reply::Error(kAccessError, 2); }
 

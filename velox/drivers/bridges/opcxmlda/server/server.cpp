@@ -34,7 +34,7 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t kMostRequest = 4 << 20;
 constexpr auto kFirstByte = 2s;  // a silent client keeps the others out for so long
-constexpr int kWaiting = 16;  // callers; any further one would try again seconds later
+constexpr int kWaiting = 16;     // callers; any further one would try again seconds later
 constexpr int kControlBytes = 10, kOutputBytes = 5;
 
 OPCXMLDASERVERPORTDEF* PortOf(int commid) { return kit::BlockOf<OPCXMLDASERVERPORTDEF>(commid); }
