@@ -72,8 +72,7 @@ void ProvFindNextEnergyReportCommand(int commid, Port& port, double now) {
       port.opened = now;
       OpenNetPort(commid);
     }
-    if ((heard || local.Sec >= kLatestSecond) &&
-        now - port.reporttime >= kBetweenReports) {
+    if ((heard || local.Sec >= kLatestSecond) && now - port.reporttime >= kBetweenReports) {
       ENERGY_INFO(" .... \n");
       const std::optional<Report> report = build_report_data(commid, port);
       port.reporttime = now;

@@ -151,7 +151,8 @@ void SendModbusClock(int commid, MODBUSPORTPARAM& port, int device, const MODBUS
   if (asksTemplate && registers == nullptr) return;
 
   const DAY_TIME now = LocalNow();
-  if (device >= 0) port.devices[static_cast<std::size_t>(device)].own<ClockTurn>().made = TimeOfDay();
+  if (device >= 0)
+    port.devices[static_cast<std::size_t>(device)].own<ClockTurn>().made = TimeOfDay();
   if (clock.log != nullptr) clock.log(commid, device, now);
   BYTE room[kLongestTime] = {};
   ByteWriter time(room, sizeof room);

@@ -52,10 +52,10 @@ using namespace zxesi;
 
 enum Request : BYTE { kDeviceState = 1, kAlarmQuery = 2 };
 
-constexpr WORD kPause = 100;          // ms
-constexpr double kLongestWait = 30;   // seconds, for an answer
-constexpr double kOverlap = 60;  // seconds
-constexpr double kClosing = 0.5;      // seconds in which a service closes behind its answer
+constexpr WORD kPause = 100;         // ms
+constexpr double kLongestWait = 30;  // seconds, for an answer
+constexpr double kOverlap = 60;      // seconds
+constexpr double kClosing = 0.5;     // seconds in which a service closes behind its answer
 // After a long outage one answer holds all its alarms.
 constexpr std::size_t kLongestAnswer = std::size_t{4} << 20;
 constexpr kit::SenderRules kRules{.tag = 1, .shortest = 3, .countTimeouts = true};

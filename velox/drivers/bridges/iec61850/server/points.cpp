@@ -281,8 +281,8 @@ void ServedPoints::scan(mms::Server& server, double now) {
     const std::int64_t stamp = MillisecondsOf(source.time);
     const bool stamped = std::exchange(binding.seenTime, stamp) != stamp && stamp != 0 && value;
     const double age = now - std::exchange(binding.readAt, std::nullopt).value_or(now);
-    show(server, binding, value,
-         stamped ? static_cast<double>(stamp) / 1000 : TimeOfDay() - age, now);
+    show(server, binding, value, stamped ? static_cast<double>(stamp) / 1000 : TimeOfDay() - age,
+         now);
   }
   queued_.clear();
 }
