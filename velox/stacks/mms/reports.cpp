@@ -19,6 +19,19 @@ Buffer EntryId(std::uint64_t id) {
   return Wrap(kOctets, {bytes});
 }
 
+// A set may name a large node again and again.
+class EncodedOnce {
+ public:
+  const Buffer& operator()(const Node* node) {
+    const auto [value, isNew] = values_.try_emplace(node);
+    if (isNew) value->second = node->encoded();
+    return value->second;
+  }
+
+ private:
+  std::unordered_map<const Node*, Buffer> values_;
+};
+
 }  // namespace
 
 ReportBlock::ReportBlock(Model& model, Node& node)
@@ -143,8 +156,9 @@ void ReportBlock::notice(const std::vector<const Node*>& changed, double now) {
   if (std::ranges::any_of(items, [this](auto& item) { return gathered_.contains(item.first); }))
     flush();
   if (gathered_.empty()) gatheredSince_ = now;
+  EncodedOnce encoded;
   for (auto& [place, item] : items)
-    gathered_[place] = {item.reasons, set_->members[place]->encoded()};
+    gathered_[place] = {item.reasons, encoded(set_->members[place])};
 }
 
 void ReportBlock::flush() {
@@ -154,8 +168,9 @@ void ReportBlock::flush() {
 void ReportBlock::enterAll(Trigger reason) {
   flush();
   Items items;
+  EncodedOnce encoded;
   for (std::size_t place = 0; place < set_->members.size(); ++place)
-    items[place] = {reason, set_->members[place]->encoded()};
+    items[place] = {reason, encoded(set_->members[place])};
   enter(std::move(items));
 }
 
