@@ -28,7 +28,8 @@ struct PORT_LINE {
   bool linked = false;  // the network connection being described exists
   bool alone = false;   // the master port named doesn't exist
   int votes = 0;        // voting points read
-  const char* noKind = nullptr;  // what stands in place of the connection's kind
+  // Why it has no connection: an item, and what is wrong with it.
+  const char *unfit = nullptr, *slip = nullptr;
 
   SIO_PARAM_DEF& port() const { return SioParam[commid]; }
   SIO_PARAM_SERIAL_DEF& serial() const { return *SioParam[commid].m_psSerial; }
@@ -140,6 +141,7 @@ constexpr Apply kNetworkItems[] = {
       if (!l.linked) return;
       l.port().NetCommIpAddr = inet_addr(t);
       if (l.port().NetCommIpAddr != 0) return;
+      l.unfit = t, l.slip = "is no peer, the port opens nothing";
       l.port().NetPort = 0;
       l.linked = false;
     },
@@ -148,7 +150,7 @@ constexpr Apply kNetworkItems[] = {
       VLOG("ReadPortParamConfig: commid=%d,netport type %d\n", l.commid + 1, ATOI(t));
       l.port().NetType = ConnectionFrom(t);
       if (l.port().NetType != NET_NONE) return;
-      l.noKind = t;
+      l.unfit = t, l.slip = "is no kind of socket";
       l.port().NetPort = l.port().NetCommIpAddr = 0;
       l.linked = false;
     },
@@ -212,8 +214,8 @@ bool SetDriver(PORT_LINE& line, const char* item) {
   max_protocol_num = std::max<int>(max_protocol_num, port.ProtocolIdx);
 
   const FUNCTION_CALL& driver = DriverOf(line.commid);
-  if (line.noKind != nullptr && driver.Connections == CONNECTIONS_FRAMEWORK)
-    Tell(line, line.noKind, "is no kind of socket");
+  if (line.unfit != nullptr && driver.Connections == CONNECTIONS_FRAMEWORK)
+    Tell(line, line.unfit, line.slip);
   if (driver.Role == ROLE_IEC61850_SERVER) iec61850servercommid = line.commid;
   int* const end = ValidPort + iValidPortNum;
   if (std::find(ValidPort, end, line.commid) != end || iValidPortNum >= kMaxPorts) return true;

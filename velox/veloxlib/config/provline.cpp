@@ -175,30 +175,33 @@ void LinkTable(int commid, const POINT_KIND& kind, const char* name) {
         commid + 1, name, first + 1, lostPoint + 1, lostPort + 1, lost);
 }
 
-// A master's control goes to the control of its digital point's source.
-bool HasControl(const PROV_DI_PNT& served) {
-  const int source = served.PortNo;
-  const int owner = IsVeloxPtr(source) ? SioParam[source].MasterPort : -1;
-  if (!IsVeloxPtr(owner) || SioParam[owner].m_psVelox->PortType != PORT_COLLECTING) return false;
-  DI_DEF point{};
-  return GetPntMsg(owner, served.PntNo, &point, PNT_DI, PNT_CTRL_NO) && point.CtrlEnable != 0;
+// A master's order goes to the control, or the set point, of its point's source.
+int OrderAt(const PROV_DI_PNT& served) { return served.CtrlEnable != 0 ? served.ControlNo : -1; }
+int OrderAt(const PROV_AI_PNT& served) { return served.AoCtrlEnable != 0 ? served.AoCtrlNo : -1; }
+bool TakesOrders(int port, int point, PNT_KIND kind) {
+  DI_DEF digital{};
+  AI_DEF analog{};
+  return kind == PNT_DI
+             ? GetPntMsg(port, point, &digital, kind, PNT_CTRL_NO) && digital.CtrlEnable != 0
+             : GetPntMsg(port, point, &analog, kind, PNT_AO_ENABLE) && analog.AoCtrlEnable != 0;
 }
 
-// Tells of controls that would be refused.
-void CheckControls(int commid) {
-  const SIO_PARAM_VELOX_DEF& port = *SioParam[commid].m_psVelox;
-  int lost = 0, control = 0, digital = 0;
-  for (int n = 0; port.DiPtr != nullptr && n < port.DiNum; ++n) {
-    const PROV_DI_PNT& served = ProvDiTable(port)[n];
-    if (served.CtrlEnable == 0 || !HasPoint(*KindOf(PNT_DI), served.PortNo, served.PntNo)) continue;
-    if (HasControl(served) || lost++ > 0) continue;
-    control = served.ControlNo, digital = n;
+// Tells of those that would be refused.
+template <class Served>
+void CheckOrders(int commid, const Served* table, int count, PNT_KIND kind, const char* text) {
+  int lost = 0, first = 0;
+  for (int n = 0; table != nullptr && n < count; ++n) {
+    const int source = table[n].PortNo, point = table[n].PntNo;
+    if (OrderAt(table[n]) < 0 || !HasPoint(*KindOf(kind), source, point)) continue;
+    const int owner = SioParam[source].MasterPort;
+    const bool collects =
+        IsVeloxPtr(owner) && SioParam[owner].m_psVelox->PortType == PORT_COLLECTING;
+    if (!(collects && TakesOrders(owner, point, kind)) && lost++ == 0) first = n;
   }
   if (lost > 0)
-    VLOG(
-        "ReadCommonConfigInfo: commid=%d, control %d is at digital %d, whose source has none "
-        "(%d such)\n",
-        commid + 1, control + 1, digital + 1, lost);
+    VLOG("ReadCommonConfigInfo: commid=%d, %s %d is at %s %d, whose source has none (%d such)\n",
+         commid + 1, text, OrderAt(table[first]) + 1, kind == PNT_DI ? "digital" : "analog",
+         first + 1, lost);
 }
 
 }  // namespace
@@ -247,6 +250,8 @@ void LinkForwardingPoints() {
     for (std::size_t row = 0; row < std::size(kLayouts); ++row)
       if (!kLayouts[row].items.empty())
         LinkTable(commid, *KindOf(kLayouts[row].kind), kLineKindNames[LINE_PROV_AI + row]);
-    CheckControls(commid);
+    const SIO_PARAM_VELOX_DEF& port = *SioParam[commid].m_psVelox;
+    CheckOrders(commid, ProvDiTable(port), port.DiNum, PNT_DI, "control");
+    CheckOrders(commid, ProvAiTable(port), port.AiNum, PNT_AI, "set point");
   }
 }

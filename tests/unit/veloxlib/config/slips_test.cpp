@@ -57,6 +57,10 @@ TEST_F(Slips, AreTold) {
       // Control 1 is at the meter's second digital, which has none.
       {sound + master + "measurebegin,1,1,,3,1,2,,1,1,1,,1,1,1,end\n",
        "commid=2, control 1 is at digital 1, whose source has none (1 such)\n"},
+      // Set point 2 is at the meter's first analog, which has none.
+      {sound + master + "measurebegin,1,2,,3,1,1,,2,1,1,AOCTRL,1,3,end\n", ""},
+      {sound + master + "measurebegin,1,2,,3,1,1,,2,1,1,AOCTRL,2,3,1,end\n",
+       "commid=2, set point 2 is at analog 1, whose source has none (1 such)\n"},
       {"protocolbegn,0,0,end\n# a note, with a comma\n",
        "line 2 of config.ini is not read: no section is named \"protocolbegn\"\n"},
       {"portbegin,1,9700,X,8,1,0,0,,1,0,0,0,MODBUS,,,,0,0,0,0,0,0,0,0,,0,3,0.03,0,end\n",
@@ -65,6 +69,8 @@ TEST_F(Slips, AreTold) {
        "commid=1, \"0\" is no time to wait for an answer\n"
        "commid=1, \"0.03\" stands where 0 or 1 belongs: does the port collect or forward?\n"},
       {Socket("502,10.0.0.5,0,0,0.0.0.0,0"), "commid=5, \"0\" is no kind of socket\n"},
+      {Socket("502,0.0.0.0,6,0,0.0.0.0,0"),
+       "commid=5, \"0.0.0.0\" is no peer, the port opens nothing\n"},
       {Socket("0x1F4E,10.0.0.5,3,65535,10.0.0.6,3"), ""},
       {Socket("75o2,10.0.0.5,3,65536,10.0.0.6,3"),
        "commid=5, \"75o2\" is no socket number\ncommid=5, \"65536\" is no socket number\n"},
