@@ -14,6 +14,7 @@
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "drivers/modbus/slave/prov.h"
+#include "drivers/modbus/slips.h"
 #include "port/netport.h"
 #include "records/partnercontrol.h"
 #include "records/state.h"
@@ -292,6 +293,7 @@ void ModbusReadConfig(int commid) {
   for (std::size_t i = 0; i < port->devices.size(); ++i)
     if (const auto prepare = port->devices[i].family->prepare)
       prepare(commid, *port, static_cast<int>(i));
+  TellModbusSlips(commid, *port);
   if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING)
     OfferModbusAddresses(commid, *port);
   else  // a board on the wall asks for nothing

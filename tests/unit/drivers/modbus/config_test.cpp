@@ -340,6 +340,36 @@ TEST(ModbusTemplate, RequestsThatFindNoRoomAreTold) {
   }
 }
 
+// Two whole numbers and two floats; analog 4 shows the one set point.
+TEST(ModbusConfig, AFloatsFactorAndAMissingSetPointAreTold) {
+  const std::string values = "1,YCCMD,3,0,6\r\n4,AIREG,1,2,f2,2\r\n";
+  const std::string setPoint = "1,YSCMD,16,1,0\r\n";
+  const struct {
+    std::string map, points, told;
+  } cases[] = {
+      {values + setPoint, "1,,,,0.1,,,,,,,,2,1,,,,,,0.001,,,,,,2,AOCTRL,1,4,1", ""},
+      {values + setPoint, "1,,,,0.1,,,,,,,,4,AOCTRL,1,4,1",
+       "port 1: analog 3 is a float: its factor isn't used, only the second one is (2 such)\n"},
+      {values, "1,,,,,,,,,,,,4,AOCTRL,1,4,1",
+       "port 1: analog 4 has a set point that no template describes (1 such)\n"},
+  };
+  for (const auto& test : cases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const Master line(test.map, {{}}, {},
+                      {.analogs = 4,
+                       .digitals = 0,
+                       .counters = 0,
+                       .controls = 0,
+                       .points = test.points});
+    std::ifstream log(FilePath(paths::kRunningLog));
+    std::string told;
+    for (std::string text; std::getline(log, text);)
+      if (text.find("is a float") != text.npos || text.find("no template") != text.npos)
+        told += text.substr(text.find("port 1")) + "\n";
+    EXPECT_EQ(told, test.told) << test.points;
+  }
+}
+
 TEST(ModbusTemplate, PanelsAndRecords) {
   const std::string lines =
       "4,LEDYC,2,1,0.5,3,255,4\r\n"

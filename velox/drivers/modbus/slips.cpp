@@ -1,0 +1,48 @@
+#include "drivers/modbus/slips.h"
+
+#include "base/log.h"
+#include "driverkit/points/image.h"
+#include "drivers/modbus/families/families.h"
+#include "records/state.h"
+#include "route/commands.h"
+
+namespace {
+
+void TellUnusedFactors(int commid, const MODBUSPORTPARAM& port) {
+  int unused = 0, first = 0;
+  for (const MODBUSDEVDEF& device : port.devices) {
+    if (device.family->reply->analogs.read != ModbusAiDataStandardProcess) continue;
+    const auto& formats = device.map->analogs;
+    for (int value = 0; value < std::ssize(formats); ++value) {
+      const int point = device.ai.at(device.map->place(value).point);
+      if (formats[value].type != 'f' || kit::FactorOf(commid, PNT_AI, point) == 1) continue;
+      if (unused++ == 0) first = point;
+    }
+  }
+  if (unused > 0)
+    VLOG("port %d: analog %d is a float: its factor isn't used, only the second one is (%d such)\n",
+         commid + 1, first + 1, unused);
+}
+
+void TellUnknownSetPoints(int commid, const MODBUSPORTPARAM& port, bool forwards) {
+  const int last = SioParam[commid].m_psVelox->AoCtrlNum;  // from 0
+  int unknown = 0, first = 0;
+  for (int number = 0; number <= last; ++number) {
+    const int point =
+        forwards ? FindProvPntFromAoPnt(commid, number) : FindYcPntFromAoPnt(commid, number);
+    if (point >= 0 && port.setPoints.at(number + 1) == nullptr && unknown++ == 0) first = point;
+  }
+  if (unknown > 0)
+    VLOG("port %d: analog %d has a set point that no template describes (%d such)\n", commid + 1,
+         first + 1, unknown);
+}
+
+}  // namespace
+
+void TellModbusSlips(int commid, const MODBUSPORTPARAM& port) {
+  const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
+  if (SioParam[commid].MasterPort != commid || line.AiNum == 0) return;
+  const bool forwards = line.PortType == PORT_FORWARDING;
+  if (!forwards) TellUnusedFactors(commid, port);
+  TellUnknownSetPoints(commid, port, forwards);
+}
