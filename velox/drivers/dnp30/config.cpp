@@ -7,6 +7,7 @@
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/dnp30/dnp30.h"
 #include "drivers/dnp30/link/link.h"
+#include "point/tables.h"
 #include "port/netport.h"
 #include "records/state.h"
 
@@ -59,6 +60,29 @@ void ReadDevice(kit::Items& items, DNP30DEVPARAM& device) {
   ReadPolls(items, device.sCmdPolling);
 }
 
+// In control mode 0 a breaker has two numbers, and its digital the one that opens it. With both at
+// digitals, as a group of several controls puts them, the one's "close" is the other's "open".
+void TellSplitBreakers(int commid, const DNP30PORTPARAM& port) {
+  const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
+  const auto digitalOf = [&](int control) {
+    const std::span<const DI_DEF> points(DiTable(tables), tables.DiNum);
+    const auto found = std::ranges::find_if(points, [=](const DI_DEF& point) {
+      return point.CtrlEnable != 0 && point.ControlNo == control;
+    });
+    return found != points.end() ? static_cast<int>(found - points.begin()) : -1;
+  };
+  for (int control = 0; tables.DiPtr != nullptr && control < tables.YkYtNum; ++control) {
+    const int index = Dnp30FindDevIdxFromControl(port, control);
+    if (index < 0 || port.m_pDevParam[index].sYKMessage.iYkMode != YK_DOUBLE_POINT) continue;
+    const int closes = control + port.m_pDevParam[index].sYKMessage.iYkFirstOpen;
+    const int digital = digitalOf(control), other = digitalOf(closes);
+    if (digital < 0 || other < 0) continue;
+    VLOG("port %d: in control mode 0, digitals %d and %d have the two numbers of one breaker\n",
+         commid + 1, std::min(digital, other) + 1, std::max(digital, other) + 1);
+    return;
+  }
+}
+
 }  // namespace
 
 DNP30PORTPARAM* Dnp30Port(int commid) {
@@ -98,6 +122,7 @@ void Dnp30ReadConfig(int commid) {
     shares.push_back({device.wDestAddr, device.digitals.at(0), device.digitals.count()});
   }
   kit::TellCommonStates(commid, shares);
+  if (!IsForwardingPort(commid)) TellSplitBreakers(commid, *port);
   JudgeCallersByFrames(commid, IsForwardingPort(commid));
 
   // On a shared line an answer of the greatest length must have come in before a request is

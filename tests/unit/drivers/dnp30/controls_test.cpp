@@ -1,7 +1,10 @@
 // Controls on their whole way: a master station, 1024, gives them to an outstation on port 1,
 // which passes them to the port that owns the point.
+#include <filesystem>
+#include <fstream>
 #include <functional>
 
+#include "base/paths.h"
 #include "line.h"
 #include "records/state.h"
 #include "route/commands.h"
@@ -276,6 +279,53 @@ TEST(Dnp3Controls, OutstationsAnswerBlocksOfTheirSecondVariation) {
 }
 
 // Whoever commands another breaker of the port meanwhile takes nobody's answer away.
+// Control mode 0: object 1 opens the first breaker and object 0 closes it, 3 and 2 the second one. Or
+// the other way round, when the last item says that "close" is the higher.
+TEST(Dnp3Controls, ABreakerOfTwoObjectsIsAtOneDigital) {
+  const struct {
+    const char *higher, *controls;
+    std::string sent;  // by "open" and "close" at digital 1, then at digital 2
+    bool told;
+  } cases[] = {
+      {"0", ",,1,1,0,1,,,1,2,0,1", "01 00 03 02 ", false},
+      {"1", "1,0,1,,,1,2,0,1,,,1", "00 01 02 03 ", false},
+      {"1", "1,0,4", "00 01 01 02 ", true},  // opening the second closes the first
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.higher) + ": " + test.controls);
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    PeerItems device;
+    device.address = 7;
+    device.control = std::string("12,1,0,0,2,0,0,") + test.higher;
+    PortBench port{{BenchPort{.protocol = "DNP3.0",
+                              .settings = Settings(1024, {device}),
+                              .analogs = 0,
+                              .digitals = 4,
+                              .counters = 0,
+                              .controls = 4,
+                              .setpoints = 0,
+                              .points = test.controls},
+                    WaitingPort()}};
+    std::string log, sent;
+    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    EXPECT_EQ(log.find("digitals 1 and 2 have the two numbers of one breaker") != log.npos,
+              test.told);
+    Dnp3Line field{port, 0, 7, 1024, 0x44};
+    port.run(30ms);
+    field.heard();
+    field.link(0x00);
+    for (const auto& [digital, close] : {std::pair{0, false}, {0, true}, {1, false}, {1, true}}) {
+      Order(digital, close);
+      port.run(90ms);
+      const std::string object = field.heard().substr(21, 2);
+      sent += object + " ";
+      field.say(Block("C0 81 00 00", FromHex(object)[0], "03"));
+      port.run(30ms);
+    }
+    EXPECT_EQ(sent, test.sent);
+  }
+}
+
 TEST(Dnp3Controls, EachOfTwoAskersHearsOfItsOwn) {
   Outstation bench;
   Dnp3Line& field = bench.field;
