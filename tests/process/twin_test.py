@@ -6,6 +6,7 @@ import time
 import unittest
 
 import sandbox
+from configtool import ON, Tool
 from sandbox import GATEWAY, TWIN
 
 PING = 5  # seconds: longer than from one ping to the next one
@@ -82,6 +83,8 @@ class Twins(unittest.TestCase):
         self.units[a].wait_running()
         self.until({b}, PING, "A is back: B goes on")
         self.assertEqual(self.both, 0)
+        with Tool(GATEWAY) as tool:
+            self.assertFalse(tool.control(1, 3, ON), "a unit in reserve carries nothing out")
 
         self.stop(b)
         self.until({a}, TAKEOVER[1], "B stops: A polls")

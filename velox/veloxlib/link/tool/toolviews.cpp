@@ -282,7 +282,7 @@ void ManualYkYtCmd(const ToolRequest& request) {
     Reply(request, std::span(reply).first(size));
     return;
   }
-  if (DriverOf(LineOf(request)).YkYtProcess == nullptr) return;
+  if (DriverOf(port).YkYtProcess == nullptr) return;
   BYTE message[10];
   ByteWriter(message, sizeof message)
       .u32le(static_cast<DWORD>(port))
