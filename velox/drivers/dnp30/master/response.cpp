@@ -25,7 +25,7 @@ struct PointWriter {
   int commid;
   int index;
   DNP30DEVPARAM& device;
-  mutable int undated = 0;  // events so far
+  mutable int undated = 0;  // events so far that came without a time
 
   static int At(const kit::Share& points, const Object& object) {
     return points.at(static_cast<int>(object.index));
@@ -53,9 +53,9 @@ struct PointWriter {
   bool timeOf(const ObjectType& type, const Object& object, DAY_TIME& time) const {
     const std::int64_t count = static_cast<std::int64_t>(object.time);
     const std::int64_t now = TimeMillisconds();
-    // Some have no clock, and two events of one moment count as one.
-    if (type.time != kRelative && count == 0) return Dnp30TimeConversion(time, now + undated++, 0);
-    if (type.time != kRelative) return Dnp30TimeConversion(time, count, device.m_iOffset8Hour);
+    if (type.time != kRelative)  // some have no clock, and two events of one moment count as one
+      return count != 0 ? Dnp30TimeConversion(time, count, device.m_iOffset8Hour)
+                        : Dnp30TimeConversion(time, now + undated++, 0);
     return Dnp30TimeConversion(time,
                                device.m_sAbsoluteSoeTime.value_or(now - now % kMinute) + count, 0);
   }
