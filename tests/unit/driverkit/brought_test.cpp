@@ -94,7 +94,7 @@ TEST_F(Brought, AReportIsLateAfterThreeOfItsPausesAndAnEventNever) {
     tell(0);
     if (i < 2) tell(1);  // nobody knows yet how often it comes
     const auto storing = kit::BroughtBy(kPort, 0).told(0);
-    kit::WriteEvent(kPort, 0, 1, DAY_TIME{.Year = 2024, .Month = 1, .Day = 1}, kit::kByItself);
+    kit::WriteEvent(kPort, 0, 0, DAY_TIME{.Year = 2024, .Month = 1, .Day = 1}, kit::kByItself);
   }
   pass(100);  // 160 s
   EXPECT_TRUE(Valid(0));

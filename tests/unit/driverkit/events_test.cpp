@@ -120,7 +120,7 @@ TEST_F(Events, AFirstWordIsNoNewsWhenItIsOld) {
   // A device that was dead at the start, and one that dates its events.
   kit::MarkInvalid(0, PNT_DI, 2, 1);
   EXPECT_FALSE(kit::WriteEvent(0, 2, 1, kit::OfDay(at(3, 0)), kit::kWhenAsked));
-  EXPECT_EQ(gateway.di(2).DiState, 1);
+  EXPECT_EQ(gateway.di(2).DiState, 0) << "nobody has heard its state";
   const DAY_TIME dated{.Year = 2024, .Month = 5, .Day = 3};
   EXPECT_TRUE(kit::WriteEvent(0, 3, 1, dated, kit::kWhenAsked));
 }

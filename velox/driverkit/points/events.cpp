@@ -54,11 +54,13 @@ bool IsKnown(int port, int point, const DI_DEF& stored) {
 
 // As an event does, but nobody is told of one.
 void NoteOldEvent(int port, int point, BYTE shown, const DAY_TIME& time) {
-  DiTable(*SioParam[port].m_psVelox)[point].SoeTime[shown != 0] = time;
+  DI_DEF& stored = DiTable(*SioParam[port].m_psVelox)[point];
+  stored.SoeTime[shown != 0] = time;
+  NoteEvent(point);
+  if (stored.Status != shown) return;  // what stands there is another state
   DI_DEF valid{};
   valid.DiState = 1;
   SetPntMsg(port, point, &valid, PNT_DI, PNT_STATE_NOTIFY);
-  NoteEvent(point);
 }
 
 }  // namespace

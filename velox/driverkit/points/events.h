@@ -8,8 +8,8 @@
 // they are asked: what a read brings with the state and the time of day of the point's last event
 // is that event, on the next day too.
 //
-// An event makes its point valid and leaves its state alone: kit::WriteState behind it, where the
-// device doesn't report that apart.
+// An event leaves its point's state alone, and makes it valid when it is the event's own:
+// kit::WriteState behind it, where the device doesn't report that apart.
 #pragma once
 
 #include "base/time/daytime.h"

@@ -120,13 +120,19 @@ void SetSource(const POINT_KIND& kind, int provport, int point, BYTE* record, WO
   StoreAt(record, kSourcePointAt, sourcePoint);
 }
 
-void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, int last) {
-  const SIO_PARAM_VELOX_DEF& velox = *SioParam[provport].m_psVelox;
+void ForEachFedPoint(const POINT_KIND& kind, int provport, int port, int point, int last,
+                     const std::function<void(int)>& visit) {
   FeedIndex& feeds = Beside[provport].feeds[kind.kind];
-  feeds.Follow(kind, velox);
-  BYTE* table = LoadAt<BYTE*>(&velox, kind.tableAt);
+  feeds.Follow(kind, *SioParam[provport].m_psVelox);
   feeds.ForEach(SourceKey(static_cast<WORD>(port), static_cast<WORD>(point)), [&](int i) {
-    if (i <= last) table[std::size_t{kind.provSize} * i + kind.provChangeAt] = 1;
+    if (i <= last) visit(i);
+  });
+}
+
+void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, int last) {
+  BYTE* table = LoadAt<BYTE*>(SioParam[provport].m_psVelox, kind.tableAt);
+  ForEachFedPoint(kind, provport, port, point, last, [&kind, table](int i) {
+    table[std::size_t{kind.provSize} * i + kind.provChangeAt] = 1;
   });
 }
 

@@ -3,6 +3,8 @@
 // so that a change finds them without a look through the forwarding tables.
 #pragma once
 
+#include <functional>
+
 #include "point/pointimage_kinds.h"
 
 // Adds the forwarding point to the links of a collecting point. A point has one link for
@@ -14,7 +16,9 @@ int RegisterLink(const POINT_KIND& kind, BYTE* source, WORD provport, WORD provp
 void SetSource(const POINT_KIND& kind, int provport, int point, BYTE* record, WORD sourcePort,
                WORD sourcePoint);
 
-// Marks the forwarding points of one port that a source feeds, as far as number `last`.
+// Calls `visit` for the forwarding points of one port that a source feeds, as far as number `last`.
+void ForEachFedPoint(const POINT_KIND& kind, int provport, int port, int point, int last,
+                     const std::function<void(int)>& visit);
 void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, int last);
 
 // Notes that a digital point has got a state. True when it had one before, valid now or not.

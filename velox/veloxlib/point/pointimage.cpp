@@ -32,6 +32,17 @@ bool HasMoved(const POINT_KIND& kind, const BYTE* stored, float value) {
   return kind.deadAt ? step >= std::fabs(LoadAt<float>(stored, kind.deadAt)) : step > kValueStep;
 }
 
+// A counter keeps its count, since a float loses the last digits of a large one. True when that
+// has moved the value, though the float may not show it.
+bool TakeCount(const POINT_WRITE& write, DWORD count) {
+  const POINT_KIND& kind = write.kind;
+  const DWORD before = LoadAt<DWORD>(write.stored, kind.rawAt);
+  StoreAt(write.stored, kind.rawAt, count);
+  const double value = static_cast<double>(count) * LoadAt<float>(write.stored, kind.factorAt);
+  return count != before &&
+         std::fabs(value - LoadAt<float>(write.stored, kind.valueAt)) > kValueStep;
+}
+
 constexpr unsigned kRaisePort = 1;        // the forwarding port's change flag too
 constexpr unsigned kWithinTableOnly = 2;  // a link beyond the table marks nothing at all
 
@@ -84,9 +95,12 @@ int WriteValue(const POINT_WRITE& write, void* record, BYTE attr) {
   // What a device calls no number is no value: the point keeps the last one, which isn't valid.
   const bool valid = !std::isnan(value);
   stored[kind.stateAt] = valid;
-  if (valid && HasMoved(kind, stored, value)) {
+  const bool counted = attr == PNT_RAW_VALUE && kind.kind == PNT_PI &&
+                       TakeCount(write, LoadAt<DWORD>(record, kind.rawAt));
+  if (valid && (counted || HasMoved(kind, stored, value))) {
     const float delta = kind.deltaAt ? LoadAt<float>(stored, kind.deltaAt) : 0.0f;
-    const DWORD raw = RawFromValue(value, delta, factor);
+    const DWORD raw = attr == PNT_RAW_VALUE ? LoadAt<DWORD>(record, kind.rawAt)
+                                            : RawFromValue(value, delta, factor);
     StoreAt(stored, kind.valueAt, value);
     StoreAt(stored, kind.rawAt, raw);
     StoreAt(record, kind.rawAt, raw);
@@ -101,11 +115,11 @@ int WriteValue(const POINT_WRITE& write, void* record, BYTE attr) {
 int WriteStatus(const POINT_WRITE& write, DI_DEF& record) {
   auto& stored = *reinterpret_cast<DI_DEF*>(write.stored);
   record.Status = NormalisedStatus(write, record.Status);
-  const bool wasValid = stored.DiState != 0;
+  const bool wasValid = ReplacesKnownState(stored, record.Status);
   const bool known = NoteStateKnown(write.port, write.point);
   const bool changed = record.Status != stored.Status || record.DiState != stored.DiState;
   stored.DataValueTime = record.DataValueTime;
-  stored.Status = record.Status;
+  StoreStatus(stored, record.Status);
   stored.DiState = 1;
   if (changed) TellStatus(write, wasValid, known);
   CountAsTraffic(write);
@@ -297,7 +311,8 @@ int MasterOf(int commid) {
 void TellStatus(const POINT_WRITE& write, bool wasValid, bool known) {
   MarkForwardingPoints(write, kWithinTableOnly | (wasValid || known ? kRaisePort : 0));
   RaiseChange(write.kind, write.port);
-  if (wasValid) reinterpret_cast<DI_DEF*>(write.stored)->Alter = 1;
+  auto& point = *reinterpret_cast<DI_DEF*>(write.stored);
+  if (wasValid && point.Alter == kUnchanged) point.Alter = kChanged;
   ReportToHosts(write);
 }
 

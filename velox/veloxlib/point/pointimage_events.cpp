@@ -31,15 +31,31 @@ bool TakeEventTime(const POINT_WRITE& write, BYTE status, const DAY_TIME& time, 
   return true;
 }
 
-void SpreadDigitalEvent(const POINT_WRITE& write, SOE_DEF event) {
+// Calls `visit(port, point)` for each forwarding point that shows the written one. A port may do so
+// at several places.
+template <class Visit>
+void ForEachPlace(const POINT_WRITE& write, Visit&& visit) {
   ForEachLink(write.kind, write.stored, [&](const PROV_PNT& link) {
-    event.iPntNo = link.PntNo;
-    ProvWriteSoeData(link.PortNo, &event);
+    if (!IsForwarding(link.PortNo)) return;
+    ForEachFedPoint(write.kind, link.PortNo, write.port, write.point, link.PntNo,
+                    [&](int point) { visit(int{link.PortNo}, point); });
+  });
+}
+
+void SpreadDigitalEvent(const POINT_WRITE& write, SOE_DEF event) {
+  ForEachPlace(write, [&](int port, int point) {
+    event.iPntNo = point;
+    ProvWriteSoeData(port, &event);
   });
   event.iPntNo = write.point;
   const auto report = DriverOf(write.port).DatedEvents ? Upward.SetSoeData_EX : Upward.SetSoeData;
   if (report) report(write.port, &event);
-  reinterpret_cast<DI_DEF*>(write.stored)->DiState = 1;
+  // Another state may stand there: the event's own comes behind it, or never.
+  auto& stored = *reinterpret_cast<DI_DEF*>(write.stored);
+  if (stored.Status == event.bStatus)
+    stored.DiState = 1;
+  else if (stored.DiState == 0)
+    stored.Alter = kEventAhead;
 }
 
 }  // namespace
@@ -62,19 +78,27 @@ int WriteDigitalEvent(const POINT_WRITE& write, const SOE_DEF& event) {
   return 1;
 }
 
+bool ReplacesKnownState(DI_DEF& point, BYTE status) {
+  const bool told = point.Alter == kEventAhead && point.Status != status;
+  if (point.Alter == kEventAhead) point.Alter = kUnchanged;
+  return point.DiState != 0 || told;
+}
+
+void StoreStatus(DI_DEF& point, BYTE status) {
+  if (point.Alter == kChanged && point.Status == 1 && status != 1) point.Alter = kWasOn;
+  point.Status = status;
+}
+
 // Without an IEC 61850 server the forwarding points collect the events; the server reads
 // them from the collecting point itself.
 int WriteToSoeRing(const POINT_WRITE& write, SOE_DEF& event) {
   event.bStatus = NormalisedStatus(write, event.bStatus);
   if (iec61850servercommid < 0) {
-    ForEachLink(write.kind, write.stored, [&](const PROV_PNT& link) {
-      if (!IsForwarding(link.PortNo)) return;
-      BYTE* record = StoredPoint(write.kind, link.PortNo, link.PntNo, 0);
-      if (!record) return;
-      auto& fed = *reinterpret_cast<PROV_DI_PNT*>(record);
-      if (!fed.SoeDataBuff) fed.SoeDataBuff = NewSoeRing(link.PortNo);
+    ForEachPlace(write, [&](int port, int point) {
+      auto& fed = *reinterpret_cast<PROV_DI_PNT*>(StoredPoint(write.kind, port, point, 0));
+      if (!fed.SoeDataBuff) fed.SoeDataBuff = NewSoeRing(port);
       if (fed.Status == event.bStatus && fed.DiState == event.bState) return;
-      WriteSoeDataToBuff(link.PortNo, link.PntNo, fed.SoeDataBuff, &event);
+      WriteSoeDataToBuff(port, point, fed.SoeDataBuff, &event);
       fed.ChangeFlag = 1;
       fed.Status = event.bStatus;
       fed.DiState = event.bState;
@@ -85,8 +109,9 @@ int WriteToSoeRing(const POINT_WRITE& write, SOE_DEF& event) {
     stored.SoeTime[event.bStatus != 0] = event.SoeTime;
     if (stored.Status != event.bStatus || stored.DiState != event.bState) {
       WriteSoeDataToBuff(write.port, write.point, stored.SoeDataBuff, &event);
-      const bool changed = stored.Status != event.bStatus, wasValid = stored.DiState != 0;
-      stored.Status = event.bStatus;
+      const bool changed = stored.Status != event.bStatus;
+      const bool wasValid = ReplacesKnownState(stored, event.bStatus);
+      StoreStatus(stored, event.bStatus);
       stored.DiState = event.bState;
       // The driver writes the state behind its event, and finds it no change any more.
       if (changed) TellStatus(write, wasValid, NoteStateKnown(write.port, write.point));
@@ -115,13 +140,13 @@ int WriteAnalogEvent(const POINT_WRITE& write, const SOA_DEF& event) {
   if (std::memcmp(&stored.SoaTime, &event.SoaTime, sizeof event.SoaTime) == 0) return 0;
   stored.SoaTime = event.SoaTime;
   SOA_DEF copy = event;
-  ForEachLink(write.kind, write.stored, [&](const PROV_PNT& link) {
-    copy.iPntNo = link.PntNo;
-    ProvWriteSoaData(link.PortNo, &copy);
+  ForEachPlace(write, [&](int port, int point) {
+    copy.iPntNo = point;
+    ProvWriteSoaData(port, &copy);
   });
   copy.iPntNo = write.point;
   if (Upward.SetSoaData_EX) Upward.SetSoaData_EX(write.port, &copy);
-  stored.AiState = 1;
+  if (stored.EuValue == event.fValue) stored.AiState = 1;
   CountAsTraffic(write);
   return 1;
 }

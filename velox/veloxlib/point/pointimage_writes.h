@@ -20,6 +20,25 @@ void CountAsTraffic(const POINT_WRITE& write);
 // Tells masters and hosts the stored state of a digital point, which has changed. `known`: it had
 // one before, valid now or not.
 void TellStatus(const POINT_WRITE& write, bool wasValid, bool known);
+
+// DI_DEF::Alter: what PNTCHG has to tell of a point, until it has.
+enum CHANGE_MARK : std::int32_t {
+  kEventAhead = -1,  // an event has told a change of an invalid point, whose state is to come
+  kUnchanged = 0,
+  kChanged = 1,
+  kWasOn = 2,  // it has been 1 meanwhile, and isn't any more
+};
+// Whether a new state is a change for those who ask: the point was valid, or its event came ahead.
+bool ReplacesKnownState(DI_DEF& point, BYTE status);
+void StoreStatus(DI_DEF& point, BYTE status);
+
+// PROV_DI_PNT::exp_timestart: a status that is held for a time.
+enum HOLD : BYTE {
+  kNotHeld = 0,
+  kEnds = 1,    // when its time is over
+  kStands = 2,  // the expression's last pass has asked for it
+};
+
 // An engineering value as the device would count it; a factor of 0 counts as 1.
 DWORD RawFromValue(float value, float delta, float factor);
 

@@ -65,13 +65,16 @@ void QueueOwnEvent(const PROV_WRITE& write, BYTE status, const DAY_TIME& now) {
   ProvWriteSoeData(write.port, &event);
 }
 
+// An expression that asks for it in pass after pass means a state, which is told once.
 void HoldStatus(const PROV_WRITE& write, const PROV_DI_PNT& record) {
   auto& point = *reinterpret_cast<PROV_DI_PNT*>(write.stored);
-  const DAY_TIME now = LocalNow();
+  const bool isNew = point.Status != record.Status || point.exp_timestart == kEnds;
   point.Status = record.Status;
   point.exp_timeconst = record.exp_timeconst;
   point.exp_timecnt = TimeEx2();
-  point.exp_timestart = 1;
+  point.exp_timestart = kStands;
+  if (!isNew) return;
+  const DAY_TIME now = LocalNow();
   MarkChanged(write);
   ConsolePrint("set %dd%d exp_timeconst: %f (%d:%d:%d)\n", write.port + 1, write.point + 1,
                record.exp_timeconst, now.Hour, now.Min, now.Sec);
@@ -80,10 +83,11 @@ void HoldStatus(const PROV_WRITE& write, const PROV_DI_PNT& record) {
 
 void EndHeldStatus(const PROV_WRITE& write) {
   auto& point = *reinterpret_cast<PROV_DI_PNT*>(write.stored);
-  if (!point.exp_timestart) return;
+  if (point.exp_timestart == kNotHeld) return;
+  point.exp_timestart = kEnds;
   if (TimeEx2() - point.exp_timecnt < point.exp_timeconst) return;
   const DAY_TIME now = LocalNow();
-  point.exp_timestart = 0;
+  point.exp_timestart = kNotHeld;
   point.Status = 0;
   MarkChanged(write);
   ConsolePrint("cnt_102:%dd%d after %f seconds clear status  (%d:%d:%d)\n", write.port + 1,
@@ -96,6 +100,7 @@ void WriteComputedAnalog(const PROV_WRITE& write, const PROV_AI_PNT& record) {
   auto& point = *reinterpret_cast<PROV_AI_PNT*>(write.stored);
   if (!HasMoved(point.EuValue, record.EuValue)) return;
   point.EuValue = record.EuValue;
+  point.RawValue = RawFromValue(record.EuValue * point.fFactor, 0, 1);  // some masters count
   MarkChanged(write);
 }
 
@@ -105,7 +110,9 @@ void WriteComputedDigital(const PROV_WRITE& write, const PROV_DI_PNT& record, BY
     HoldStatus(write, record);
   } else if (attr == PNT_PROV_HOLD_CHECK) {
     EndHeldStatus(write);
-  } else if (point.Status != record.Status) {
+  } else {
+    point.exp_timestart = kNotHeld;
+    if (point.Status == record.Status) return;
     point.Status = record.Status;
     MarkChanged(write);
   }

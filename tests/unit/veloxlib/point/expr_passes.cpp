@@ -187,7 +187,8 @@ TEST_F(ForwardingExpressions, StandingImageIsLookedAtInEveryTenthPass) {
 
 TEST_F(ForwardingExpressions, ChangeGivesAPulse) {
   SetDigital("IIF(PNTCHG('1D1') = 1 : 5 : 1000)");
-  EXPECT_FALSE(PassMarks(provdi_[1].ChangeFlag));
+  EXPECT_TRUE(PassMarks(provdi_[1].ChangeFlag)) << "known from the first pass on";
+  EXPECT_EQ(std::pair(+provdi_[1].Status, +provdi_[1].DiState), std::pair(0, 1));
   di_[0].Status = 1;
   di_[0].Alter = 1;
   EXPECT_TRUE(PassMarks(provdi_[1].ChangeFlag));
@@ -225,6 +226,79 @@ TEST_F(ForwardingExpressions, EveryExpressionThatAsksForAChangeFindsIt) {
   AdvanceTestClock(1);
   provCal();
   for (const PROV_DI_PNT& point : provdi_) EXPECT_EQ(point.Status, 0) << "one pulse each";
+}
+
+// A relay's trip is often over when its message has been read.
+TEST_F(ForwardingExpressions, AChangeThatIsOverIsFoundToo) {
+  SetDigital("IIF(PNTCHG('1D1') = 1 : 5 : 1000)", 0);
+  SetDigital("IIF(PNTCHG('1D1') = 0 : 5 : 1000)", 1);
+  di_[0].DiState = 0;
+  const auto tell = [&](std::initializer_list<int> states) {
+    for (const int state : states) {
+      DI_DEF record{.DiState = 1, .Status = static_cast<BYTE>(state)};
+      SetPntMsg(kDevice, 0, &record, PNT_DI, PNT_STATUS);
+    }
+    provCal();
+    provCal();
+    const std::pair found(+provdi_[0].Status, +provdi_[1].Status);
+    AdvanceTestClock(5);
+    provCal();
+    return found;
+  };
+  EXPECT_EQ(tell({0}), std::pair(0, 0));
+  EXPECT_EQ(tell({1, 0}), std::pair(1, 1));
+  EXPECT_EQ(tell({1}), std::pair(1, 0));
+  EXPECT_EQ(tell({0, 2}), std::pair(0, 1)) << "a double point on its way to off";
+}
+
+// "Any of two" as a sum is 2 when both are closed, in every pass.
+TEST_F(ForwardingExpressions, ANumberThatStaysAboveOneIsAState) {
+  SetDigital("PNTVAL('1D1') + PNTVAL('1A1')");
+  SOE_DEF event{};
+  const struct {
+    const char* what;
+    BYTE valid, first, second;
+    int status;
+    std::vector<int> events;
+  } cases[] = {
+      {"both close", 1, 1, 1, 1, {1}},   {"the device dies", 0, 1, 1, 1, {}},
+      {"it is back", 1, 1, 1, 1, {}},    {"one opens", 1, 1, 0, 1, {}},
+      {"it dies again", 0, 1, 0, 1, {}}, {"both are closed again", 1, 1, 1, 1, {}},
+      {"both open", 1, 0, 0, 0, {}},
+  };
+  for (const auto& c : cases) {
+    di_[0].DiState = c.valid;
+    di_[0].Status = c.first;
+    ai_[0].EuValue = c.second;
+    for (int pass = 0; pass < 500; ++pass) {
+      PassMarks(provdi_[1].ChangeFlag);
+      AdvanceTestClock(0.01);
+    }
+    EXPECT_EQ(std::pair(+provdi_[1].Status, +provdi_[1].DiState), std::pair(c.status, +c.valid))
+        << c.what;
+    std::vector<int> events;
+    while (ProvAndDelGetSoeData(kMaster, &event) > 0) events.push_back(event.bStatus);
+    EXPECT_EQ(events, c.events) << c.what;
+  }
+}
+
+// It stays for a while behind its reason, also when that has gone unseen.
+TEST_F(ForwardingExpressions, AStateThatIsHeldEndsBehindItsReason) {
+  SetDigital("IIF(PNTVAL('1D1') = 1 : 5 : 1000)");
+  const auto after = [&](double seconds, BYTE status, BYTE valid) {
+    di_[0].Status = status;
+    di_[0].DiState = valid;
+    for (int i = 0; i < 3; ++i) PassMarks(provdi_[1].ChangeFlag);
+    AdvanceTestClock(seconds);
+    PassMarks(provdi_[1].ChangeFlag);
+    return std::pair(+provdi_[1].Status, +provdi_[1].DiState);
+  };
+  EXPECT_EQ(after(60, 1, 1), std::pair(1, 1));
+  EXPECT_EQ(after(4.9, 0, 1), std::pair(1, 1));
+  EXPECT_EQ(after(0.1, 0, 1), std::pair(0, 1));
+  EXPECT_EQ(after(60, 1, 1), std::pair(1, 1));
+  EXPECT_EQ(after(60, 1, 0), std::pair(1, 0));
+  EXPECT_EQ(after(0, 0, 1), std::pair(0, 1));
 }
 
 TEST_F(ForwardingExpressions, APointThatDoesntExistIsToldOnce) {

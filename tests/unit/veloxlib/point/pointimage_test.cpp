@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <set>
 
 #include "base/debugtext.h"
 #include "point/arrival.h"
@@ -157,6 +158,20 @@ TEST_F(PointImage, CountersAndSamplesMoveByMoreThanAThousandth) {
   pi.RawValue = 0xFFFFFFFE;
   EXPECT_EQ(SetPntMsg(kDevice, 0, &pi, PNT_PI, PNT_RAW_VALUE), 1);
   EXPECT_FLOAT_EQ(PiTable(device)[0].EuValue, 2147483647.0f);
+}
+
+// A float would lose the last digits.
+TEST_F(PointImage, ACounterKeepsItsCount) {
+  Link<PROV_PI_PNT>(kMaster, 1, PNT_PI, kDevice, 0);
+  PiTable(device)[0].fFactor = 0.01f;
+  for (const DWORD count : {0xFFFFFFF0u, 1'700'000'001u, 1'700'000'002u}) {
+    ProvPiTable(served)[1].ChangeFlag = 0;
+    PI_DEF record{.RawValue = count};
+    SetPntMsg(kDevice, 0, &record, PNT_PI, PNT_RAW_VALUE);
+    EXPECT_EQ(DWORD{PiTable(device)[0].RawValue}, count);
+    EXPECT_EQ(DWORD{record.RawValue}, count) << "hosts are told this one";
+    EXPECT_EQ(ProvPiTable(served)[1].ChangeFlag, 1);
+  }
 }
 
 TEST_F(PointImage, ValuesInSecondaryUnitsAreToldToTheTool) {
@@ -495,6 +510,48 @@ TEST_F(PointImage, EventsReachQueuesAndHostOnce) {
   ASSERT_EQ(ProvAndDelGetSoeData(kMaster, &queued), 1);
   EXPECT_EQ(queued.bStatus, 0);
   EXPECT_EQ(queued.u8Type, 1);
+}
+
+// As the CSWI and the XCBR of one breaker.
+TEST_F(PointImage, EachPlaceOfAContactHasItsEvents) {
+  for (const int point : {2, 6}) {
+    Link<PROV_DI_PNT>(kMaster, point, PNT_DI, kDevice, 3);
+    Link<PROV_AI_PNT>(kMaster, point, PNT_AI, kDevice, 3);
+  }
+  SetIec61850servercommid(-1);
+  SOE_DEF event{.bStatus = 1, .bState = 1, .SoeTime = {.Year = 2024}};
+  SOA_DEF analog{.SoaTime = {.Year = 2024}};
+  EXPECT_EQ(SetPntMsg(kDevice, 3, &event, PNT_DI, PNT_SOE_TIME_EX), 1);
+  EXPECT_EQ(SetPntMsg(kDevice, 3, &event, PNT_DI, PNT_SOE_RING), 1);
+  EXPECT_EQ(SetPntMsg(kDevice, 3, &analog, PNT_AI, PNT_SOA_TIME), 1);
+  std::set<int> digitals, analogs, rings;
+  while (ProvAndDelGetSoeData(kMaster, &event) > 0) digitals.insert(event.iPntNo);
+  while (ProvAndDelGetSoaData(kMaster, &analog) > 0) analogs.insert(analog.iPntNo);
+  for (int point = 0; point < 8; ++point)
+    if (GetSoeDataFromBuff1(kMaster, point, &event) > 0) rings.insert(point);
+  EXPECT_EQ(digitals, (std::set{2, 6}));
+  EXPECT_EQ(analogs, (std::set{2, 6}));
+  EXPECT_EQ(rings, (std::set{2, 6}));
+}
+
+// Not each device tells its states along with its events.
+TEST_F(PointImage, AnEventDoesntMakeAnotherStateValid) {
+  const auto event = [&](BYTE status, BYTE second) {
+    SOE_DEF event{.bStatus = status, .bState = 1, .SoeTime = {.Year = 2024, .Sec = second}};
+    SetPntMsg(kDevice, 0, &event, PNT_DI, PNT_SOE_TIME_EX);
+    return +di().DiState;
+  };
+  EXPECT_EQ(event(1, 1), 0) << "the image says off";
+  EXPECT_EQ(event(0, 2), 1);
+  EXPECT_EQ(event(1, 3), 1) << "a valid point stays so";
+  ClearPntValidFlag(kDevice);
+  di().Alter = served.DiChange = 0;
+  Link<PROV_DI_PNT>(kMaster, 6, PNT_DI, kDevice, 0);
+  EXPECT_EQ(event(1, 4), 0);
+  EXPECT_EQ(int{di().Alter > 0}, 0) << "there is no new state yet";
+  WriteState(1);
+  EXPECT_EQ(int{di().Alter}, 1) << "the change that the event has told";
+  EXPECT_EQ(served.DiChange, 1);
 }
 
 TEST_F(PointImage, EventRingsLieWhereTheyAreRead) {

@@ -104,6 +104,18 @@ TEST_F(ProvPoints, ComputedValuesMoveByMoreThanAHundredthOfAPercent) {
   }
 }
 
+// Some masters are told raw values.
+TEST_F(ProvPoints, AComputedValueIsCountedWithItsFactor) {
+  PROV_AI_PNT record{};
+  record.fFactor = 10;
+  SetPorvPntMsg(kMaster, 0, &record, PNT_AI, PNT_NAME);
+  for (const auto& [value, raw] : {std::pair{49.97f, 500}, {-2.5f, -25}}) {
+    record.EuValue = value;
+    SetPorvPntMsg(kMaster, 0, &record, PNT_AI, PNT_PROV_VALUE);
+    EXPECT_EQ(static_cast<int>(ProvAiTable(served)[0].RawValue), raw);
+  }
+}
+
 TEST_F(ProvPoints, AHeldStatusDropsWhenItsTimeHasPassed) {
   PROV_DI_PNT record{};
   record.Status = 1;

@@ -73,9 +73,7 @@ struct CCalEnv {
   std::vector<BYTE> v4eval_space;
   int v4type = -1;  // of the last result
   int v4length = -1;
-  // Statuses that were valid before their expressions failed, by port and point.
-  std::set<std::pair<int, int>> lost;
-  std::vector<DI_DEF*> told;  // whose changes PNTCHG has told in this pass
+  std::set<DI_DEF*> told;  // whose changes PNTCHG has told in this pass
 };
 extern CCalEnv g_cal_env;
 

@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "point/expressions/cal_functions.h"
+#include "point/pointimage_writes.h"
 #include "point/tables.h"
 
 namespace {
@@ -158,11 +159,11 @@ bool e4chgval(CCalEnv& env, e4parm_t* args) {
   if (rtdb_check_pid(env.prtdb_handle, at.port, at.point, kDigital) != RTDB_OK) return false;
   DI_DEF& point = DiTable(*Collecting(env.prtdb_handle, at.port))[at.point];
   args[0].invalid = point.DiState == 0;
-  if (point.Alter != 1) return YieldNumber(args, -1);
-  env.told.push_back(&point);
+  if (point.Alter < kChanged) return YieldNumber(args, -1);
+  env.told.insert(&point);
   ConsolePrint("pntchg Alter equal 1 : stn_no %d pnt_no %d status:%d\n", at.port, at.point,
                point.Status);
-  return YieldNumber(args, point.Status == 1);
+  return YieldNumber(args, point.Status == 1 || point.Alter == kWasOn);
 }
 
 bool e4setdiclose(CCalEnv& env, e4parm_t* args) {

@@ -122,7 +122,6 @@ void SetValidity(const PROV_AI_EXP& record, PNT_KIND kind, bool valid) {
   BYTE& state = stored[offsetof(PROV_AI_PNT, AiState)];  // DiState lies there too
   if ((state != 0) == valid) return;
   state = valid;
-  if (kind == PNT_DI && !valid) g_cal_env.lost.emplace(record.PortNo, record.PntNo);
   stored[table.provChangeAt] = 1;
   RaiseChange(table, record.PortNo);
 }
@@ -135,10 +134,11 @@ void WriteStatus(int port, int point, BYTE status, BYTE attr, double hold = 0) {
 }
 
 // A number is a status, a time in seconds for which status 1 is held, or "no new status".
-void WriteDigital(const CCalEnv& env, int result, const PROV_AI_EXP& record) {
+void WriteDigital(const CCalEnv& env, int result, const PROV_AI_EXP& record, BYTE hold) {
   const int port = record.PortNo, point = record.PntNo;
   if (result == E4_FAILED) {
-    WriteStatus(port, point, 0, PNT_PROV_HOLD_CHECK);
+    // A pulse ends all the same, but nobody knows whether what stood until now does.
+    if (hold != kStands) WriteStatus(port, point, 0, PNT_PROV_HOLD_CHECK);
     return SetValidity(record, PNT_DI, false);
   }
   if (result == E4_RESULT_LOGICAL) {
@@ -147,11 +147,8 @@ void WriteDigital(const CCalEnv& env, int result, const PROV_AI_EXP& record) {
   }
   const double value = result == E4_RESULT_NUMBER ? ResultOf<double>(env) : NAN;
   if (std::isnan(value)) return WriteStatus(port, point, 0, PNT_PROV_VALUE);
-  if (value == kNoNewStatus) {
-    if (g_cal_env.lost.erase({port, point}) != 0) SetValidity(record, PNT_DI, true);
-    return WriteStatus(port, point, 0, PNT_PROV_HOLD_CHECK);
-  }
   SetValidity(record, PNT_DI, true);
+  if (value == kNoNewStatus) return WriteStatus(port, point, 0, PNT_PROV_HOLD_CHECK);
   if (value > 1) return WriteStatus(port, point, 1, PNT_PROV_HOLD, value);
   WriteStatus(port, point, value != 0, PNT_PROV_VALUE);
 }
@@ -188,8 +185,9 @@ void cal_provdi(CCalEnv* env) {
         continue;
       }
       if (record.PntNo >= target->DiNum) continue;
-      WriteDigital(*env, result, record);
-      holdsStatus |= ProvDiTable(*target)[record.PntNo].exp_timestart != 0;
+      const PROV_DI_PNT& point = ProvDiTable(*target)[record.PntNo];
+      WriteDigital(*env, result, record, point.exp_timestart);
+      holdsStatus |= point.exp_timestart != kNotHeld;
     }
   });
 }
@@ -200,6 +198,8 @@ void provCal() {
   g_cal_env.prtdb_handle = &g_mem_rtdb;
   cal_provai(&g_cal_env);
   cal_provdi(&g_cal_env);
-  for (DI_DEF* point : g_cal_env.told) point->Alter = 0;
+  // That a point has been 1 is told first, and in the next pass what it is since then.
+  for (DI_DEF* point : g_cal_env.told)
+    point->Alter = point->Alter == kWasOn && point->Status != 1 ? kChanged : kUnchanged;
   g_cal_env.told.clear();
 }
