@@ -4,6 +4,7 @@
 
 #include "driverkit/line/sender.h"
 #include "driverkit/setup/pairmemory.h"
+#include "point/pointimage.h"
 #include "port.h"
 
 namespace {
@@ -121,6 +122,29 @@ TEST_F(Pair, WhoseRequestWaitsBehindCommandsIsntSilent) {
     line.roll.call(kPort, TimeEx2(), line);
   }
   EXPECT_EQ(line.told, "lost1 ");
+}
+
+// Each device has a point that shows it. The second one's contact is inverted, and its device has
+// been dead since the start.
+TEST_F(Pair, APointSaysWhoIsOnline) {
+  di[1].bInvertFlag = 1;
+  for (Line& line : lines) line.roll.status = {kPort, 0};
+  const auto shown = [this] {
+    std::string states;
+    for (int i = 0; i < 3; ++i) states += di[i].DiState == 0 ? '.' : di[i].Status != 0 ? '1' : '0';
+    return states;
+  };
+  Run(20, "02");
+  EXPECT_EQ(shown(), "1.1");
+  Run(20, "02");
+  EXPECT_EQ(shown(), "111");
+  Run(5, "012");
+  EXPECT_EQ(shown(), "101");
+  Run(40, "");
+  EXPECT_EQ(shown(), "010");
+  ClearPntValidFlag(kPort);  // as when the whole port is silent
+  Run(1, "");
+  EXPECT_EQ(shown(), "010");
 }
 
 TEST_F(Pair, WhoAnsweredBeforeTheLineClosedKeepsItsTurns) {

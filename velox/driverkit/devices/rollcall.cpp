@@ -92,6 +92,8 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch, double limit) {
   } else if (line_ == Line::kClosed || listens || (watch.owes && !(held_ && i == asked_))) {
     watch.silence += step_;
   }
+  // Also one that has been dead since the start.
+  if (watch.silence > limit && !status.isKnown(i)) status.show(i, false);
   const bool lost = watch.believed && watch.silence > limit;
   if (lost) {
     watch.believed = false;

@@ -67,10 +67,14 @@ StatusPoints StatusPoints::Read(Items& items) {
   return points;
 }
 
+bool StatusPoints::isKnown(int device) const {
+  return !used() || IsValid(port, PNT_DI, first + device);
+}
+
 void StatusPoints::show(int device, bool online) const {
   if (!used()) return;
   const int at = first + device;
-  if (IsValid(port, PNT_DI, at) && StateOf(port, at) == (online ? 1 : 0)) return;
+  if (isKnown(device) && StateOf(port, at) == ShownStatus(port, at, online ? 1 : 0)) return;
   static thread_local DI_DEF point;
   point.DiState = 1;
   point.Status = online ? 1 : 0;

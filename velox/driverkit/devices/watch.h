@@ -86,6 +86,7 @@ struct StatusPoints {
   // Where those of any port begin among the points of this one, from `from` on; INT_MAX: nowhere.
   static int NextOn(int port, int from);
   bool used() const { return port >= 0 && first >= 0; }
+  bool isKnown(int device) const;  // its point is valid, or there is none
   // Written only when the point shows something else, and never as traffic of its port: a
   // dead line would look alive.
   void show(int device, bool online) const;

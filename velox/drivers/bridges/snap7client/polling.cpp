@@ -154,9 +154,12 @@ void FindNextSnap7_ClientCommand(Port& port, double now) {
   if (port.read && port.read->finished) read.swap(port.read);
   if (GetFendTxdFlag() <= 0) return device.watch.forget(now);
   if (read) TakeRead(port, *read, now);
+  if (device.watch.heard == 0) device.watch.hears(now);  // a dead one is offline soon, too
   if (device.watch.expired(now, port.dofflinetime)) {
-    if (!IsReadOverOtherLine(port)) MarkPointsInvalid(port);
-    port.status.show(0, false);
+    if (!IsReadOverOtherLine(port)) {
+      MarkPointsInvalid(port);
+      port.status.show(0, false);
+    }
     if (port.lost) SetPortOpen(port.commid, false);
   }
   if (port.read) return;

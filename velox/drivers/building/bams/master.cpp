@@ -104,7 +104,12 @@ class Turn {
 void FindNextBAMSCommand(int commid, BAMSPORTPARAM& port) {
   const double now = TimeEx2();
   kit::RollCall& roll = port.cycle.roll;
-  const bool asks = roll.call(commid, now, Clusters{port});
+  Clusters clusters{port};
+  const bool asks = roll.call(commid, now, clusters);
+  // Also a system that has been dead since the start.
+  for (int i = 0; i < clusters.devices(); ++i)
+    if (clusters.watch(i).silence > roll.offline && !port.status.isKnown(port.clusters[i].battery))
+      clusters.silent(i);
   if (!asks || !CheckPollCmdBufEmpty(commid)) return;
   const auto ask = [&](int battery) { return Turn(commid, port, battery, now).ask(); };
   if (!port.cycle.turns.turn(static_cast<int>(port.batteries.size()), ask)) roll.nobodyWaits();

@@ -131,6 +131,16 @@ TEST(Snap7Polling, ASilentPlcGoesOfflineRestsAndIsCalledAtAPace) {
   EXPECT_EQ(bench.ai(0).AiState, 1);
 }
 
+TEST(Snap7Polling, APlcThatIsDeadAtTheStartIsOffline) {
+  Bench bench("a", "1,YCCMD,1,0,1,132\n1,AIREG,byte,1");
+  bench.answer(nullptr, false);
+  bench.run(29s);
+  EXPECT_EQ(bench.di(31).DiState, 0);
+  bench.run(2s);
+  EXPECT_EQ(bench.di(31).DiState, 1);
+  EXPECT_EQ(bench.digital(31), 0);
+}
+
 TEST(Snap7Polling, OfAPairEitherLineKeepsTheValues) {
   Bench bench("a", "1,YCCMD,1,0,1,132\n1,AIREG,byte,1", 2);
   bench.answer("07");
@@ -142,7 +152,7 @@ TEST(Snap7Polling, OfAPairEitherLineKeepsTheValues) {
     bool valid = true;
     for (int tick = 0; tick < 2000; ++tick) {
       bench.answer("07", true, other);
-      valid &= bench.ai(0).AiState == 1;
+      valid &= bench.ai(0).AiState == 1 && bench.digital(31) == 1;
     }
     return valid;
   };

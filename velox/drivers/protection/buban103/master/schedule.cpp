@@ -186,7 +186,12 @@ void WatchStations(Port& port, double now) {
     }
     for (DEVDEF* device : station.relays)
       if (station.linked && !IsStarted(port, *device)) ++device->m_u32CallCnt;
-    if (!station.watch.expired(now, SilenceOf(port, *station.relays[0]))) continue;
+    const double silence = SilenceOf(port, *station.relays[0]);
+    if (station.watch.heard == 0) station.watch.heard = now;
+    // Also one that has been dead since the start.
+    if (!station.watch.believed && now - station.watch.heard > silence)
+      ShowStation(port, station, false);
+    if (!station.watch.expired(now, silence)) continue;
     station.linked = station.classOne = false;
     ShowStation(port, station, false);
     for (const DEVDEF* device : station.relays)
