@@ -19,7 +19,7 @@ void SetClocks(int silent = 0) {
   std::tm tuesday{
       .tm_sec = 8, .tm_min = 7, .tm_hour = 6, .tm_mday = 5, .tm_mon = 2, .tm_year = 124};
   constexpr double kTick = 0.03;  // in which the frame leaves
-  SetTestClock(static_cast<double>(std::mktime(&tuesday)) + 0.0095 - kTick);
+  StepTestClock(static_cast<double>(std::mktime(&tuesday)) + 0.0095 - kTick - TimeOfDay());
   for (auto& relay : static_cast<MODBUSPORTPARAM*>(SioParam[0].ExtInfo)->devices)
     if (relay.m_u8DevAddr != silent) relay.watch.answered(TimeEx2());
   ModbusSendSystemTime(0);
