@@ -56,6 +56,18 @@ TEST(Values, ScalingRoundsAndClamps) {
   EXPECT_EQ(kit::RawOf<WORD>(42.4f, 0.0f), 42);
 }
 
+// A device that counts in hundredths, whose values are served in hundredths.
+TEST(Values, FactorsTakeNothingFromAWholeNumber) {
+  for (int raw = -70000; raw <= 70000; ++raw) {
+    const float value = static_cast<float>(raw * 0.01f);
+    ASSERT_EQ(kit::WholeOf<int>(value * 100), raw);
+  }
+  EXPECT_EQ(kit::WholeOf<int>(4997.99), 4997);
+  EXPECT_EQ(kit::WholeOf<int>(-3.7), -3);
+  EXPECT_EQ(kit::WholeOf<std::uint32_t>(-1e-9), 0U);
+  EXPECT_EQ(kit::WholeOf<std::uint32_t>(1e20), 0xFFFFFFFF);
+}
+
 TEST(Values, PackedDecimals) {
   EXPECT_EQ(kit::FromBcd(Unhex("00 98 70 15")), 987015u);
   EXPECT_EQ(kit::FromBcd(Unhex("15 70 98"), false), 987015u);

@@ -56,6 +56,16 @@ Int RawOf(float value, float factor) {
   return SaturatedTo<Int>(std::round(factor == 0 ? value : value / factor));
 }
 
+// A value without its fraction. Factors as 0.01 aren't exact, and a value that misses a whole
+// number by no more than they do is that number.
+template <class Int>
+Int WholeOf(double value) {
+  constexpr double kInexact = 3e-7;
+  const double nearest = std::round(value);
+  const bool meant = std::fabs(value - nearest) < kInexact * std::fabs(nearest);
+  return SaturatedTo<Int>(meant ? nearest : value);
+}
+
 // Packed decimal digits, 98 70 15 -> 987015; nibbles above 9 count as they stand.
 std::uint64_t FromBcd(Bytes bytes, bool highFirst = true);
 void PutBcd(ByteWriter& to, std::uint64_t value, int width, bool highFirst = true);

@@ -39,6 +39,12 @@ struct Source {
   DAY_TIME eventTime{};    // of the last event; of a digital point, the last one with this status
 
   float scaled() const { return value * factor; }
+  // A counter's value to the last digit: that of a large one is rounded, its readings aren't.
+  double reading() const {
+    if (static_cast<float>(count) == value) return static_cast<double>(count);
+    return static_cast<float>(raw) == value ? raw : double{value};
+  }
+  double scaledReading() const { return factor == 1 ? reading() : double{scaled()}; }
   bool on() const { return status % 2 == 1; }  // a double point is off with 2
 };
 

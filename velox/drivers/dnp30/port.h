@@ -185,7 +185,6 @@ struct DNP30DEVPARAM {
   int m_iLastReaction = -1;                        // to an indication
   bool m_iCheckTimeFlag = false;                   // the clock is to be set
   std::optional<std::int64_t> m_sAbsoluteSoeTime;  // ms; relative times count from it
-  std::unordered_map<int, DWORD> m_counts;         // counters as they were last read
   std::set<int> m_running;  // counters that the response has told, not only as frozen
   bool m_bYkSelectFlag = false;
   DWORD m_dYkSelectTimeOut = 0;  // ticks since the selection

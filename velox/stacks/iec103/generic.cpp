@@ -123,7 +123,7 @@ std::optional<Value> Read(ByteReader& in, Bytes element, const DataSet& set, con
 }
 
 // Writes the whole part of `value` when it lies from `least` to below `beyond`.
-bool PutWhole(ByteWriter& out, std::size_t width, float value, double least, double beyond) {
+bool PutWhole(ByteWriter& out, std::size_t width, double value, double least, double beyond) {
   const double whole = std::trunc(value);
   if (width == 0 || whole < least || whole >= beyond) return false;
   const auto bits = static_cast<std::uint64_t>(static_cast<std::int64_t>(whole));
@@ -131,14 +131,14 @@ bool PutWhole(ByteWriter& out, std::size_t width, float value, double least, dou
   return true;
 }
 
-bool PutMeasurand(ByteWriter& out, float value, Measurand form) {
+bool PutMeasurand(ByteWriter& out, double value, Measurand form) {
   const bool signs = form == Measurand::kSignMagnitude;
   if (value <= (signs ? -0x1000 : -0x1001) || value >= (signs ? 0x1000 : 0x2000)) return false;
   const int whole = static_cast<int>(value);
   return out.u16le((signs && whole < 0 ? 0x1000 - whole : whole) & 0x1FFF).ok();
 }
 
-bool Write(ByteWriter& out, BYTE type, BYTE size, float value, Measurand measurand) {
+bool Write(ByteWriter& out, BYTE type, BYTE size, double value, Measurand measurand) {
   const double range = std::ldexp(1.0, 8 * std::min<int>(size, 4));
   switch (type) {
     case kUnsignedInteger:
@@ -149,10 +149,10 @@ bool Write(ByteWriter& out, BYTE type, BYTE size, float value, Measurand measura
     case kOtherInteger:
       return PutWhole(out, size, value, -range / 2, range);
     case kUnsignedReal:
-      return value >= 0 && out.f32le(std::abs(value)).ok();
+      return value >= 0 && out.f32le(static_cast<float>(std::abs(value))).ok();
     case kReal:
     case kShortReal:
-      return out.f32le(value).ok();
+      return out.f32le(static_cast<float>(value)).ok();
     case kLongReal:
       return out.f64le(value).ok();
     case kDoublePoint:
@@ -222,7 +222,7 @@ std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_
   return values;
 }
 
-std::optional<Octets> Encode(BYTE type, BYTE size, float value, Measurand measurand) {
+std::optional<Octets> Encode(BYTE type, BYTE size, double value, Measurand measurand) {
   Octets element(size);
   ByteWriter out{element};
   if (!std::isfinite(value) || !Write(out, type, size, value, measurand) || !out.ok())

@@ -120,7 +120,7 @@ std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_
 
 // A number as an element of `size` bytes. Integers lose their fraction; points take 0 for off
 // and 1 for on. Nothing when the type holds no numbers, or not this one.
-std::optional<Octets> Encode(BYTE type, BYTE size, float value,
+std::optional<Octets> Encode(BYTE type, BYTE size, double value,
                              Measurand measurand = Measurand::kLow13Bits);
 
 }  // namespace iec103

@@ -50,7 +50,7 @@ void PutValue(ByteWriter& to, const kit::Source& source, int width, bool real, k
     kit::PutReal(to, source.scaled(), order);
   } else {
     const float count = source.factor == 0 ? source.value : source.value / source.factor;
-    kit::PutNumber(to, SaturatedTo<std::uint32_t>(count), 4, order);
+    kit::PutNumber(to, kit::WholeOf<std::uint32_t>(count), 4, order);
   }
 }
 

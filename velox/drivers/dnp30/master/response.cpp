@@ -1,6 +1,5 @@
 // A response on its way into the point image.
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "base/time/xtime.h"
@@ -18,8 +17,7 @@ using dnp3::Object;
 using dnp3::ObjectType;
 
 constexpr std::int64_t kMinute = 60000;
-constexpr BYTE kRelative = 2;           // bytes of a relative time
-constexpr DWORD kFloatSteps = 1 << 20;  // a float that was scaled both ways tells so many apart
+constexpr BYTE kRelative = 2;  // bytes of a relative time
 
 struct PointWriter {
   int commid;
@@ -60,8 +58,6 @@ struct PointWriter {
                                device.m_sAbsoluteSoeTime.value_or(now - now % kMinute) + count, 0);
   }
 
-  // The image keeps a counter as a float, which loses small steps of a large one. So steps
-  // are added to the count as it was last read, while the image still shows that one.
   void counter(const ObjectType& type, const Object& object) const {
     const int point = At(device.counters, object);
     // The frozen counter shares the running one's point, and outstations that freeze tell both.
@@ -69,15 +65,8 @@ struct PointWriter {
     if (!frozen) device.m_running.insert(point);
     if (frozen && (object.unknown() || device.m_running.contains(point))) return;
     if (object.unknown()) return kit::MarkInvalid(commid, PNT_PI, point, 1);
-    DWORD count = object.value;
-    if (type.kind == Kind::kCounterStep) {
-      const DWORD shown = kit::CountOf(commid, point);
-      const auto last = device.m_counts.find(point);
-      const bool same = last != device.m_counts.end() &&
-                        std::llabs(std::int64_t{last->second} - shown) <= shown / kFloatSteps;
-      count += same ? last->second : shown;
-    }
-    if (kit::WriteRaw(commid, PNT_PI, point, count)) device.m_counts[point] = count;
+    const DWORD before = type.kind == Kind::kCounterStep ? kit::CountOf(commid, point) : 0;
+    kit::WriteRaw(commid, PNT_PI, point, before + object.value);
   }
 
   void analog(const Object& object) const {

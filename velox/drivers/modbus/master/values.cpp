@@ -144,10 +144,13 @@ kit::Bytes ReplyData(const MODBUSPORTPARAM& port) {
   return reply.subspan(3, reply[2]);
 }
 
+// The count has the transformers' ratio, too.
 void WriteCounterValue(int commid, int point, float value) {
   kit::WriteValue(commid, PNT_PI, point, value);
+  const float primary = kit::ValueOf(commid, PNT_PI, point);
   const float factor = kit::FactorOf(commid, PNT_PI, point);
-  kit::WriteCounter(commid, point, SaturatedTo<std::int64_t>(factor == 0 ? value : value / factor));
+  kit::WriteCounter(commid, point,
+                    kit::WholeOf<std::int64_t>(factor == 0 ? primary : primary / factor));
 }
 
 void ModbusAiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {

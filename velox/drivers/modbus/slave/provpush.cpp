@@ -31,12 +31,12 @@ void PutDisplay(ByteWriter& to, float value) {
   const int least = large ? -99 : -9;
   float scaled = value;
   BYTE decimals = 0;
-  int digits = SaturatedTo<std::int32_t>(scaled);
+  int digits = kit::WholeOf<std::int32_t>(scaled);
   while (digits <= most && digits >= least &&
          std::fabs(scaled - static_cast<float>(digits)) > kWhole) {
     ++decimals;
     scaled *= 10;
-    digits = SaturatedTo<std::int32_t>(scaled);
+    digits = kit::WholeOf<std::int32_t>(scaled);
   }
   to.u8(value < 0 ? decimals | 0x80 : decimals);
   to.u16be(static_cast<WORD>(SaturatedTo<std::int16_t>(static_cast<float>(digits))));

@@ -63,10 +63,10 @@ void PutValue(ByteWriter& to, const SERVEDFORMAT& format, double value) {
       to.f64be(value);
       break;
     case SERVEDFORMAT::LONG:
-      to.u64be(static_cast<std::uint64_t>(SaturatedTo<std::int64_t>(value)));
+      to.u64be(static_cast<std::uint64_t>(kit::WholeOf<std::int64_t>(value)));
       break;
     case SERVEDFORMAT::UNSIGNED:  // masters know no sign: below 0 is 0
-      kit::PutNumber(to, SaturatedTo<std::uint32_t>(value), 4, format.order);
+      kit::PutNumber(to, kit::WholeOf<std::uint32_t>(value), 4, format.order);
       break;
   }
 }
@@ -87,11 +87,8 @@ struct SERVED {
     return group == GROUP_AI ? AnalogFormat(device, value) : CounterFormat(device, value);
   }
   double value(int point) const {
-    const kit::Source source = kit::SourceOf(port, group == GROUP_AI ? PNT_AI : PNT_PI, point);
-    // The value of a large counter is rounded, its reading isn't.
-    const bool whole =
-        group == GROUP_PI && source.factor == 1 && static_cast<float>(source.count) == source.value;
-    return whole ? static_cast<double>(source.count) : source.scaled();
+    if (group == GROUP_AI) return kit::SourceOf(port, PNT_AI, point).scaled();
+    return kit::SourceOf(port, PNT_PI, point).scaledReading();
   }
 };
 

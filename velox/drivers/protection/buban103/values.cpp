@@ -19,7 +19,7 @@ bool IsKnown(BYTE type) {
 
 BYTE BytesOf(BYTE type, BYTE size) { return type == iec103::kBitString ? (size + 7) / 8 : size; }
 
-std::optional<Octets> Element(BYTE type, BYTE size, float value) {
+std::optional<Octets> Element(BYTE type, BYTE size, double value) {
   if (!IsKnown(type) || (IsInteger(type) && size != 1 && size != 2 && size != 4))
     return std::nullopt;
   if (type == iec103::kBitString)
@@ -59,18 +59,18 @@ std::optional<Octets> PackOneValueIntoPackage(const DBINFO& entry, const kit::Pr
   return Set(entry, entry.u8DataLen, *element);
 }
 
-Octets GetOneValueIntoPackage(BYTE type, BYTE size, float value) {
-  const float range = std::ldexp(1.0F, 8 * std::min<int>(size, 4));
+Octets GetOneValueIntoPackage(BYTE type, BYTE size, double value) {
+  const double range = std::ldexp(1.0, 8 * std::min<int>(size, 4));
   if (type == iec103::kUnsignedInteger)
-    value = std::min(std::abs(value), std::nextafter(range, 0.0F));
+    value = std::min(std::abs(value), range - 1);
   else if (IsInteger(type))
-    value = std::clamp(value, -range / 2, std::nextafter(range / 2, 0.0F));
+    value = std::clamp(value, -range / 2, range / 2 - 1);
   else if (type == iec103::kMeasurand)
-    value = static_cast<float>(std::clamp(SaturatedTo<int>(value), -4096, 8191) & 0x1FFF);
+    value = std::clamp(SaturatedTo<int>(value), -4096, 8191) & 0x1FFF;
   return Element(type, size, value).value_or(Octets(BytesOf(type, size)));
 }
 
-Octets ServedSet(const DBINFO& entry, float value) {
+Octets ServedSet(const DBINFO& entry, double value) {
   return Set(entry, entry.u8DataLen,
              GetOneValueIntoPackage(entry.u8DataType, entry.u8DataLen, value));
 }

@@ -19,9 +19,9 @@ float FloatOf(const iec103::Value& value);  // of a text: -1
 // it.
 std::optional<Octets> PackOneValueIntoPackage(const DBINFO& entry, const kit::ProtectValue& value);
 // The bytes of a served value, zeros for a type that holds no numbers.
-Octets GetOneValueIntoPackage(BYTE type, BYTE size, float value);
+Octets GetOneValueIntoPackage(BYTE type, BYTE size, double value);
 // The data set that serves an actual value.
-Octets ServedSet(const DBINFO& entry, float value);
+Octets ServedSet(const DBINFO& entry, double value);
 
 void Append(Octets& to, Bytes bytes);
 void AppendWord(Octets& to, DWORD word);  // its low 16 bits

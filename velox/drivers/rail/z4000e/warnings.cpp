@@ -60,9 +60,10 @@ bool IsBeyondLimits(const Z4000EAIWARNUNIT& unit, double value) {
   }
 }
 
-// Limits are raw values, before any factor.
+// Limits are raw values, before any factor. A computed one has its sign, too.
 double ValueOf(const kit::Source& source) {
-  if (kit::IsSigned(source.port, source.point)) return static_cast<std::int32_t>(source.raw);
+  if (IsForwarding(source.port) || kit::IsSigned(source.port, source.point))
+    return static_cast<std::int32_t>(source.raw);
   return source.raw;
 }
 

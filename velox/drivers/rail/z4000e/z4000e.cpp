@@ -28,7 +28,7 @@ bool QueueAnalogs(int commid, const Port& port) {
   kit::Frame values;
   for (int i = 0; i < std::min(kit::ServedCount(commid, PNT_AI), kMostAnalogs); ++i)
     values.u16le(
-        static_cast<WORD>(SaturatedTo<std::int64_t>(kit::SourceOf(commid, PNT_AI, i).scaled())));
+        static_cast<WORD>(kit::WholeOf<std::int64_t>(kit::SourceOf(commid, PNT_AI, i).scaled())));
   return QueueFrame(commid, port, kWrite, port.ycStartAddr, values.all());
 }
 

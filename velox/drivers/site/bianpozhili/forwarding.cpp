@@ -101,9 +101,9 @@ void PutChannel(kit::Frame& reply, Readings points) {
 
 void PutThreeValues(kit::Frame& reply, Readings points, bool counts) {
   for (int i = 0; i < 2; ++i) reply.number(counts ? points.raw(0) : 0, 3, false);
-  reply.u16be(SaturatedTo<std::int16_t>(100.0 * points.value(24.12f)));
-  for (const float missing : {-0.284304f, 0.439523f})
-    reply.u32be(SaturatedTo<std::int32_t>(1e6 * points.value(missing)));
+  reply.u16be(kit::WholeOf<std::int16_t>(100.0 * points.value(24.12f)));
+  for (const float missing : {-0.284303f, 0.439523f})
+    reply.u32be(kit::WholeOf<std::int32_t>(1e6 * points.value(missing)));
 }
 
 void AnswerSensor(int commid, const Port& port, kit::Bytes request) {

@@ -4,6 +4,7 @@
 #include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "point/pointimage.h"
+#include "point/tables.h"
 #include "records/state.h"
 #include "unit/drivers/modbus/line.h"
 
@@ -193,6 +194,17 @@ TEST(ModbusValues, CountersWithFormats) {
   EXPECT_EQ(line.pi(1).actVal, 42);
   EXPECT_EQ(line.pi(2).actVal, std::int64_t{2} << 32);
   EXPECT_FLOAT_EQ(line.counter(2), 8589934592.0f);
+}
+
+// Clouds and IEC 61850 read the 64-bit count.
+TEST(ModbusValues, TheCountOfAMeterHasItsTransformersRatio) {
+  Master line("1,YMCMD,3,0,2\r\n1,PIREG,f2,1");
+  PI_DEF& counter = PiTable(*SioParam[0].m_psVelox)[0];
+  counter.fSecondFac = 80;
+  counter.fFactor = 0.1f;
+  line.exchange("01 03 00 00 00 02", "01 03 04 47 A7 10 00");  // 85536
+  EXPECT_FLOAT_EQ(line.counter(0), 6842880);
+  EXPECT_EQ(line.pi(0).actVal, 68428800);
 }
 
 TEST(ModbusValues, Fm100CountsTo32768) {

@@ -5,6 +5,7 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
+#include "point/pointimage.h"
 #include "route/commands.h"
 #include "unit/drivers/site/line.h"
 
@@ -121,6 +122,17 @@ TEST(Z4000e, ConditionsOfAnalogs) {
     std::vector<std::string> wanted;
     if (c.text != nullptr) wanted.push_back(std::string("300 I (\xD6\xB5:") + c.text);
     EXPECT_EQ(Warnings(gateway), wanted) << c.condition << c.raw;
+  }
+}
+
+TEST(Z4000e, AComputedValueWarnsToo) {
+  PortBench gateway = Gateway("1,AIWARING,I,1,<,-10,0,t\n");
+  PROV_AI_PNT computed{.fFactor = 1};
+  SetPorvPntMsg(1, 0, &computed, PNT_AI, PNT_NAME);
+  for (const float value : {-5.0f, -12.0f}) {
+    computed.EuValue = value;
+    SetPorvPntMsg(1, 0, &computed, PNT_AI, PNT_PROV_VALUE);
+    EXPECT_EQ(Warnings(gateway).size(), value < -10 ? 1 : 0);
   }
 }
 

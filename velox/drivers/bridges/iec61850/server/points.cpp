@@ -63,11 +63,8 @@ std::optional<double> ValueOf(const Binding& binding, const kit::Source& source)
                : setting.groupFor(binding.groups ? binding.groups->child("ActSG")->integer() : 1));
     return value && !IsStatusSetting(source.dataType) ? *value * source.factor : value;
   }
-  // A float would lose the last digits of a counter's reading.
-  if (source.count != 0 && source.factor == 1 && binding.leaf->name == "actVal")
-    return static_cast<double>(source.count);
   if (std::isnan(source.scaled())) return std::nullopt;
-  return source.scaled();
+  return binding.kind == PNT_PI ? source.scaledReading() : source.scaled();
 }
 
 std::int64_t MillisecondsOf(DAY_TIME time) {

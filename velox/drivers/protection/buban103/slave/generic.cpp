@@ -41,10 +41,10 @@ Octets NumberSet(const DBINFO& info, BYTE kod, std::span<const float> numbers) {
   return set;
 }
 
-float ValueOf(const kit::Source& source, PNT_KIND kind) {
+double ValueOf(const kit::Source& source, PNT_KIND kind) {
   if (kind == PNT_FIX && source.dataType == 2) return source.status == 2 ? 1 : 0;
   if (kind == PNT_DI || (kind == PNT_FIX && source.dataType == 1)) return source.on() ? 1 : 0;
-  return source.value;
+  return kind == PNT_PI ? source.reading() : source.value;
 }
 
 // Empty for a kind of description that the entry doesn't have, and for a value that nobody knows.
