@@ -50,7 +50,7 @@ bool AddDi(int port, int point, WORD, ByteWriter& out) {
 bool AddPi(int port, int point, WORD type, ByteWriter& out) {
   static PI_DEF pi;
   if (!GetPntMsg(port, point, &pi, PNT_PI, PNT_STATE) || pi.PiState == 0) return false;
-  if (!GetPntMsg(port, point, &pi, PNT_PI, type == MSG_PI_VALUE ? PNT_EU_VALUE : PNT_RAW_VALUE))
+  if (!GetPntMsg(port, point, &pi, PNT_PI, type == MSG_PI_VALUE ? PNT_SECOND_VALUE : PNT_RAW_VALUE))
     return false;
   if (type == MSG_PI_VALUE)
     out.f32le(pi.EuValue);

@@ -159,7 +159,7 @@ void process_manualset(JsonView message) {
   if (kind == 'A') {
     AI_DEF analog{.AiState = 1, .EuValue = order->value};
     SetPntMsg(order->port, order->point, &analog, PNT_AI, PNT_STATE);
-    SetPntMsg(order->port, order->point, &analog, PNT_AI, PNT_SECOND_VALUE);
+    SetPntMsg(order->port, order->point, &analog, PNT_AI, PNT_EU_VALUE);
   } else if (kind == 'D') {
     DI_DEF digital{.DiState = 1,
                    .Status = ShownStatus(order->port, order->point, order->value != 0)};

@@ -86,7 +86,7 @@ void SetAnalogs(const ToolRequest& request, BYTE kind, BYTE Point::*state, const
     SetPntMsg(request.port, point, &record, kind, PNT_STATE);
     const float value = in.f32be();
     record.EuValue = value;
-    SetPntMsg(request.port, point, &record, kind, PNT_SECOND_VALUE);
+    SetPntMsg(request.port, point, &record, kind, PNT_EU_VALUE);  // as it is to be shown
     Report(kDebugSystem, text, request.port, point, value, request.data.size());
   }
 }

@@ -63,6 +63,17 @@ TEST(XmlDaServer, ASettingKeepsItsType) {
   EXPECT_EQ(server.setting(1).fixdatavalue.bStatus, 1);
 }
 
+TEST(XmlDaServer, AnInvertedContactShowsWhatWasWritten) {
+  Server server;
+  DI_DEF inverted{.bInvertFlag = 1};
+  SetPntMsg(0, 0, &inverted, PNT_DI, PNT_INVERT);
+  for (const int state : {1, 0}) {
+    EXPECT_EQ(server.write("DiData.prov0001_001d0001", "xsd:boolean", state ? "true" : "false"),
+              "");
+    EXPECT_EQ(server.digital(0), state);
+  }
+}
+
 // Servers and clients that know a digital as a number write it as one.
 TEST(XmlDaText, AnyNumberButZeroIsOn) {
   for (const char* on : {"true", " TRUE\n", "1", "1.0", "    1.000", "-1", "2"})

@@ -248,6 +248,9 @@ TEST_F(HostData, TransferSendsRunsOfValidPoints) {
   fend().SendTxdDataFlag[0] = 1;
   EXPECT_EQ(transfer(), (std::vector<Texts>{{"70 3 00000100000002000000", "70 3 030004000000",
                                              "65 3 020001", "66 3 000007000000", "65 9 000001"}}));
+  fend().iSendPiMode = 2;
+  EXPECT_THAT(transfer()[0], ::testing::Contains("55 3 00000000E040"));
+  fend().iSendPiMode = 1;
 
   // A step sends no more than the line takes. A port that falls silent half way doesn't cut the
   // next one's points short.

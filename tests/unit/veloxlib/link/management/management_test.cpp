@@ -289,12 +289,14 @@ TEST_F(Management, TheFirstControlIsNumberOneWhateverTheDriverCountsFrom) {
 
 TEST_F(Management, ValuesByHand) {
   Start();
+  AI_DEF scaled{.fSecondFac = 100};
+  SetPntMsg(0, 1, &scaled, PNT_AI, PNT_SECOND_FACTOR);
   Ask(R"({"port":1,"point":2,"pntType":"A","value":"-2.5"})", "ManualSet");
   Ask(R"({"msgType":2007,"port":1,"point":1,"pntType":"D","value":5})");
   Ask(R"({"msgType":2007,"pntType":"A","value":1})");
   Ask(R"({"msgType":2007,"port":1,"point":2,"pntType":"D"})");
   EXPECT_EQ(gateway->analog(0), 230.5F);
-  EXPECT_EQ(gateway->analog(1), -2.5F);
+  EXPECT_EQ(gateway->analog(1), -2.5F) << "as it was given, whatever the second factor";
   EXPECT_TRUE(gateway->ai(1).AiState && gateway->di(0).DiState);
   EXPECT_EQ(gateway->digital(0), 1);
   EXPECT_EQ(gateway->digital(1), 1);

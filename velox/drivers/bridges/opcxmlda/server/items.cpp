@@ -81,8 +81,10 @@ const char* WriteBoolean(const Item& item, const ns1__ItemValue& order, Shown& w
   if (!type.empty() && type != kBoolean && type != "xsd:string") return Unsupported(order);
   const bool on = IsTrue(order.Value->text);
   written = Boolean(on, true);
-  const bool stored = item.kind->points == PNT_FIX ? WriteSetting(item, on)
-                                                   : kit::WriteState(item.port, item.point, on);
+  const bool stored =
+      item.kind->points == PNT_FIX
+          ? WriteSetting(item, on)
+          : kit::WriteState(item.port, item.point, ShownStatus(item.port, item.point, on));
   return stored ? nullptr : kFailed;
 }
 
