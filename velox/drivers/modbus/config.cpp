@@ -15,6 +15,7 @@
 #include "drivers/modbus/modbus.h"
 #include "drivers/modbus/slave/prov.h"
 #include "drivers/modbus/slips.h"
+#include "point/tables.h"
 #include "port/netport.h"
 #include "records/partnercontrol.h"
 #include "records/state.h"
@@ -225,6 +226,17 @@ std::vector<kit::Inventory> InventoryOf(const MODBUSPORTPARAM& port) {
   return devices;
 }
 
+// A master must know: one that writes back what it has read sets something else.
+void TellSetPointsWithoutFactor(int commid) {
+  const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
+  for (int i = 0; tables.PortType == PORT_FORWARDING && i < tables.AiNum; ++i) {
+    const PROV_AI_PNT& analog = ProvAiTable(tables)[i];
+    if (analog.AoCtrlEnable != 0 && analog.fFactor != 1)
+      VLOG("port %d: analog %d is written without its factor %g\n", commid + 1, i + 1,
+           double{analog.fFactor});
+  }
+}
+
 }  // namespace
 
 void ModbusReadProtocolConfig(int commid, char* configbuf, int len) {
@@ -294,6 +306,7 @@ void ModbusReadConfig(int commid) {
     if (const auto prepare = port->devices[i].family->prepare)
       prepare(commid, *port, static_cast<int>(i));
   TellModbusSlips(commid, *port);
+  TellSetPointsWithoutFactor(commid);
   if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING)
     OfferModbusAddresses(commid, *port);
   else  // a board on the wall asks for nothing

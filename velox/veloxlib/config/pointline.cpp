@@ -217,6 +217,15 @@ void FinishEntry(POINT_LINE& line, int last) {
   if (++line.entries > last) StartList(line);
 }
 
+// Whoever writes back what he has read sets something else.
+void TellUnscaled(const POINT_LINE& line, AI_DEF& point) {
+  constexpr BYTE kFloat = 1;
+  if (point.AoType == kFloat && GetPntMsg(line.commid, line.listed, &point, PNT_AI, PNT_ALL) != 0 &&
+      point.fSecondFac != 1)
+    VLOG("ReadPortMeasureConfig: commid=%d, analog %d is written without its second factor %g\n",
+         line.commid + 1, line.listed + 1, double{point.fSecondFac});
+}
+
 // Set points: the analog point that shows the value, and on a collecting port the type.
 void ReadAoItem(POINT_LINE& line, const char* item) {
   if (line.node == 0) {
@@ -241,6 +250,7 @@ void ReadAoItem(POINT_LINE& line, const char* item) {
   AI_DEF point{};
   point.AoType = static_cast<BYTE>(ATOI(item));
   SetPntMsg(line.commid, line.listed, &point, PNT_AI, PNT_AO_TYPE);
+  TellUnscaled(line, point);
   FinishEntry(line, line.port().AoCtrlNum);
 }
 

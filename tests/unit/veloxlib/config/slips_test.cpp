@@ -16,7 +16,7 @@ class Slips : public Site {
     for (std::string line; std::getline(file, line);)
       for (const char* slip :
            {"is described", "more than", "no socket", "no driver", "exist", "stands where",
-            "whose source", "is no ", "not read", "has an expression", "are no pair"})
+            "whose source", "is no ", "not read", "has an expression", "are no pair", "is written"})
         if (line.find(slip) != line.npos) {
           told += line.substr(std::min(line.find("commid="), line.find("line "))) + "\n";
           break;
@@ -45,6 +45,8 @@ TEST_F(Slips, AreTold) {
            "measurebegin,1,,V,0.1,,,,,,,,3,1,,,A,,,,,,,,,1,1,0,1,,,kWh,,,,,,,1,AOCTRL,1,4,,end\n",
        "commid=1, analog 1: \"0.1\" stands where a text belongs\n"
        "commid=1, the line ends before analog 3 is described\n"},
+      {meter + "measurebegin,1,,,V,0.1,,100,,,,,,4,1,0,1,,,kWh,,,,,,,1,AOCTRL,1,4,1,end\n",
+       "commid=1, analog 4 is written without its second factor 100\n"},
       {meter + "measurebegin,1,,,V,0.1,,,,,,,,4,1,0,1,,,kWh,,,,,,1,end\n",
        "commid=1, the line ends before counter 1 is described\n"},
       {meter + "measurebegin,1,,,V,0.1,,,,,,,,4,1,0,1,,,kWh,,,,,,,1,end \n", ""},

@@ -8,6 +8,7 @@
 #include "base/paths.h"
 #include "base/text/format.h"
 #include "base/time/xtime.h"
+#include "driverkit/points/image.h"
 #include "point/eventqueue.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
@@ -222,6 +223,14 @@ TEST(ModbusSlave, LargeCountersAreWhole) {
   EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 03 04 07 5B CD 15");
 }
 
+TEST(ModbusSlave, AFactorAndItsReverseLeaveTheValue) {
+  Slave slave("1,YCCMD,3,0,1");
+  AiTable(*SioParam[0].m_psVelox)[0].fFactor = 0.01f;
+  ProvAiTable(*SioParam[1].m_psVelox)[0].fFactor = 100;
+  kit::WriteRaw(0, PNT_AI, 0, 4997);
+  EXPECT_EQ(slave.ask("01 03 00 00 00 01"), "01 03 02 13 85");
+}
+
 // Masters that read whole blocks rely on the points that follow from the first register on.
 TEST(ModbusSlave, ARegisterShowsTheSamePointWhicheverReadItIsIn) {
   const struct {
@@ -388,6 +397,24 @@ TEST(ModbusSlave, WritesReachTheDeviceBehindThePoint) {
     slave.run(100ms);
     const std::string frames = slave.sent(0);
     EXPECT_EQ(frames, *write.toDevice ? Rtu(write.toDevice) : "");
+  }
+}
+
+// The device's own unit is written, whatever the factor: stored sites rely on it.
+TEST(ModbusSlave, ASetPointWithoutItsFactorIsTold) {
+  for (const bool scaled : {false, true}) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    Slave slave(kWritable, {{}}, true,
+                {.analogs = 4,
+                 .digitals = 1,
+                 .counters = 0,
+                 .controls = 0,
+                 .setpoints = 0,
+                 .points = std::string("1,1,") + (scaled ? "10" : "") + ",4,1,1,,1,AOCTRL,2,1,2"});
+    std::string told;
+    std::getline(std::ifstream(FilePath(paths::kRunningLog)), told, '\0');
+    EXPECT_EQ(told.find("port 2: analog 2 is written without its factor 10") != told.npos, scaled);
+    EXPECT_EQ(told.find("analog 3 is written"), told.npos);
   }
 }
 
