@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -222,16 +223,20 @@ int FindIdlePort(int owner) {
   return -1;
 }
 
-// The port whose client makes room, which is the one that was heard the longest ago, or -1.
+// The port whose client makes room, or -1. One that has never spoken goes before a slow master, and
+// then the one that was heard the longest ago.
 int FindMutePort(int owner) {
+  const auto rank = [](int commid) {
+    const CALLER& caller = Callers[commid][0];
+    return std::pair(caller.speaks, caller.heard);
+  };
   const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
   int mute = -1;
   for (int i = owner; i < (shared ? MaxPortNum : owner + 1); ++i) {
     const bool fits = i == owner || (IsNetPort(i) && SharesListener(i, owner) &&
                                      SioParam[i].ProtocolIdx == SioParam[owner].ProtocolIdx &&
                                      IsForwarding(i) == IsForwarding(owner));
-    if (fits && SioParam[i].CommSock >= 0 && GivesWay(i) &&
-        (mute < 0 || Callers[i][0].heard < Callers[mute][0].heard))
+    if (fits && SioParam[i].CommSock >= 0 && GivesWay(i) && (mute < 0 || rank(i) < rank(mute)))
       mute = i;
   }
   return mute;

@@ -252,6 +252,28 @@ TEST_F(SharedListener, ClientsFindTheirPortsByAddress) {
   EXPECT_TRUE(until([&] { return stranger.hungUp(); }));
 }
 
+// A master may ask once in five minutes.
+TEST_F(SharedListener, WhoHasNeverSpokenMakesRoomBeforeASlowMaster) {
+  const int number = Peer::FreePort();
+  const int ports[] = {add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)),
+                       add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number))};
+  OpenAllPort();
+  SetTestClock(1709280000);
+  Peer slow = Peer::Connected(number);
+  slow.send("slow");
+  ASSERT_TRUE(arrives(ports[0], "slow"));
+  AdvanceTestClock(120);
+  Peer mute = Peer::Connected(number);
+  ASSERT_TRUE(opens(ports[1]));
+  AdvanceTestClock(10);
+  Peer next = Peer::Connected(number);
+  next.send("next");
+  EXPECT_TRUE(arrives(ports[1], "next"));
+  slow.send("er");
+  EXPECT_TRUE(arrives(ports[0], "slower"));
+  SetTestClock(-1);
+}
+
 TEST_F(SharedListener, RefusedCallersAreLoggedOnceAMinuteWithTheirCount) {
   const int numbers[] = {Peer::FreePort(), Peer::FreePort()};
   add(NET_TCP_SERVER, static_cast<DWORD>(numbers[0]), "127.0.0.2");  // expects somebody else
