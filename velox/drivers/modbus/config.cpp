@@ -229,7 +229,8 @@ std::vector<kit::Inventory> InventoryOf(const MODBUSPORTPARAM& port) {
 // A master must know: one that writes back what it has read sets something else.
 void TellSetPointsWithoutFactor(int commid) {
   const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
-  for (int i = 0; tables.PortType == PORT_FORWARDING && i < tables.AiNum; ++i) {
+  if (tables.PortType != PORT_FORWARDING || tables.AiPtr == nullptr) return;  // or the main port's
+  for (int i = 0; i < tables.AiNum; ++i) {
     const PROV_AI_PNT& analog = ProvAiTable(tables)[i];
     if (analog.AoCtrlEnable != 0 && analog.fFactor != 1)
       VLOG("port %d: analog %d is written without its factor %g\n", commid + 1, i + 1,
@@ -306,12 +307,12 @@ void ModbusReadConfig(int commid) {
     if (const auto prepare = port->devices[i].family->prepare)
       prepare(commid, *port, static_cast<int>(i));
   TellModbusSlips(commid, *port);
-  TellSetPointsWithoutFactor(commid);
   if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING)
     OfferModbusAddresses(commid, *port);
   else  // a board on the wall asks for nothing
     JudgeCallersByFrames(
         commid, !port->devices.empty() && port->devices.front().family->code != kMimicBoard);
+  TellSetPointsWithoutFactor(commid);
 }
 
 void ModbusExit(int commid) {
