@@ -7,6 +7,8 @@
 
 #include "base/text/format.h"
 #include "functioncall.h"
+#include "point/eventqueue.h"
+#include "point/tables.h"
 #include "records/state.h"
 #include "route/commands.h"
 #include "support/waitingport.h"
@@ -348,6 +350,107 @@ Wrong WhatIsNoLongerToldIsGone(const LawRow& row) {
   return wrong;
 }
 
+// Most settings begin with the first of the points that show which devices are online.
+LawRow ShowingDevices(LawRow row) {
+  if (row.settings.starts_with("0,0,")) row.settings.replace(0, 4, "1,30,");
+  return row;
+}
+
+// They do so, too, when a device has been dead since the start.
+Wrong ADeadDeviceIsShownAsOffline(const LawRow& plain) {
+  const LawRow row = ShowingDevices(plain);
+  const auto states = [&row](bool first) {
+    Plant plant(row);
+    if (first) plant.run(row.starts);
+    std::string before, after;
+    const auto look = [](std::string& to) {
+      const SIO_PARAM_VELOX_DEF& tables = *SioParam[0].m_psVelox;
+      for (int i = 0; i < tables.DiNum; ++i)
+        to += DiTable(tables)[i].DiState == 0 ? '.'
+                                              : static_cast<char>('0' + DiTable(tables)[i].Status);
+    };
+    look(before);
+    plant.dead = {1};
+    plant.run(row.offline + 3 * row.starts);
+    look(after);
+    return std::pair(before, after);
+  };
+  const auto [online, lost] = states(true);
+  const std::string never = states(false).second;
+  Wrong wrong;
+  for (std::size_t i = 0; i < online.size(); ++i)
+    if (online[i] == '1' && lost[i] == '0' && never[i] != '0')
+      wrong += Format("point %d is %c ", static_cast<int>(i) + 1, never[i]);
+  return wrong;
+}
+
+// --- options ----------------------------------------------------------------------------
+
+struct Options {
+  bool inverted = false;
+  float factor = 1, second = 1;
+};
+
+// What masters, hosts and clouds see of the port while one of its devices comes, goes and comes
+// back. An inverted contact shows the complement, which is turned back here, and a value is shown
+// without its factor: so all looks as it does on a site without these.
+std::string SeenWith(const LawRow& plain, const Options& with) {
+  const LawRow row = ShowingDevices(plain);
+  Plant plant(row);
+  const SIO_PARAM_VELOX_DEF& tables = *SioParam[0].m_psVelox;
+  for (int i = 0; i < tables.DiNum; ++i) DiTable(tables)[i].bInvertFlag = with.inverted;
+  for (int i = 0; i < tables.AiNum; ++i) {
+    AiTable(tables)[i].fFactor = with.factor;
+    AiTable(tables)[i].fSecondFac = with.second;
+  }
+  for (int i = 0; i < tables.PiNum; ++i) {
+    PiTable(tables)[i].fFactor = with.factor;
+    PiTable(tables)[i].fSecondFac = with.second;
+  }
+
+  std::string seen;
+  const auto look = [&](double seconds) {
+    plant.run(seconds);
+    const auto value = [&](const char* kind, int i, const auto& point, BYTE valid) {
+      if (valid == 0) return;
+      seen += Format("%s%d=%g ", kind, i + 1, point.EuValue / with.factor / with.second);
+    };
+    for (int i = 0; i < tables.DiNum; ++i)
+      if (const DI_DEF& point = DiTable(tables)[i]; point.DiState != 0)
+        seen += Format("D%d=%d ", i + 1, point.Status ^ (with.inverted ? 1 : 0));
+    for (int i = 0; i < tables.AiNum; ++i)
+      value("A", i, AiTable(tables)[i], AiTable(tables)[i].AiState);
+    for (int i = 0; i < tables.PiNum; ++i)
+      value("P", i, PiTable(tables)[i], PiTable(tables)[i].PiState);
+    for (SOE_DEF event; ProvHaveSoeData(1) > 0 && ProvAndDelGetSoeData(1, &event) > 0;)
+      seen += Format("event %d=%d ", event.iPntNo + 1, event.bStatus ^ (with.inverted ? 1 : 0));
+    seen += "| ";
+  };
+  look(row.starts);
+  plant.dead = {1};
+  look(row.offline + 2 * row.starts);
+  plant.dead = {};
+  look(row.rest + row.starts);
+  return seen;
+}
+
+Wrong AnInvertedContactTellsTheOpposite(const LawRow& row) {
+  return Differs("inverted", SeenWith(row, {.inverted = true}), SeenWith(row, {}));
+}
+
+// What a device counts has its factor, and what it tells as a value the second one.
+Wrong ValuesFollowTheirFactor(const LawRow& row) {
+  std::istringstream plain(SeenWith(row, {})), counted(SeenWith(row, {.factor = 4})),
+      told(SeenWith(row, {.second = 4}));
+  Wrong wrong;
+  for (std::string is, first, second; plain >> is;) {
+    counted >> first;
+    told >> second;
+    if (first != is && second != is) wrong += first + " and " + second + " in place of " + is + " ";
+  }
+  return wrong;
+}
+
 // --- controls ---------------------------------------------------------------------------
 
 // Closes or opens what the digital point shows. What comes of it stands in Told().
@@ -446,6 +549,9 @@ constexpr Case kCases[] = {
     {LAW(TheLivingComeFirstWhenTheLineIsBack)},
     {LAW(AReplyThatComesLateIsNobodyElses)},
     {LAW(WhatIsNoLongerToldIsGone)},
+    {LAW(ADeadDeviceIsShownAsOffline)},
+    {LAW(AnInvertedContactTellsTheOpposite)},
+    {LAW(ValuesFollowTheirFactor)},
     {LAW(EachControlReachesItsOwnDevice), true},
     {LAW(AnExecutionLeavesOnce), true},
     {LAW(SilenceIsToldAsFailedOnce), true},
