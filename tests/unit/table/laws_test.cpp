@@ -69,6 +69,7 @@ class Plant {
   std::set<int> dead;
   int mute = -1;               // this line takes what is sent, and brings nothing
   double latency = 0.02;       // of all answers
+  double operating = 0;        // seconds that an execution takes before its answer
   int turns[5] = {};           // that each device has had
   double longestPause = 0;     // between two turns of device 3
   std::string operated;        // the device of each execution that has left
@@ -108,8 +109,8 @@ class Plant {
       if (device == 0) continue;
       ++turns[device];
       if (device == 3) lastTurn_ = time_;
-      if (row_.operates != nullptr && row_.operates(frame))
-        operated += static_cast<char>('0' + device);
+      const bool operates = row_.operates != nullptr && row_.operates(frame);
+      if (operates) operated += static_cast<char>('0' + device);
       if (dead.contains(device) || ignores(frame)) continue;
       int says = device;
       if (tellsRequests) {
@@ -118,7 +119,7 @@ class Plant {
         if (known == requests_.end()) requests_.push_back(frame);
       }
       if (const Frame reply = row_.answer(frame, says); !reply.empty())
-        replies_.push_back({time_ + latency, line, reply});
+        replies_.push_back({time_ + latency + (operates ? operating : 0), line, reply});
     }
   }
 
@@ -478,9 +479,22 @@ Wrong AnExecutionLeavesOnce(const LawRow& row) {
   plant.run(row.starts);
   plant.latency = 0.8;
   Give(0, true);
-  plant.run(5);
+  plant.run(8);
   return Differs("operated", plant.operated, row.controls.substr(0, 1)) +
          Differs("told", Told(), "0+");
+}
+
+// The breaker moves first, and most ports repeat nothing.
+Wrong AControlMayTakeLongerThanAReading(const LawRow& row) {
+  if (row.confirmsLater) return "";
+  Plant plant(row);
+  plant.run(row.starts);
+  plant.operating = 0.9;
+  for (int i = 0; i < 2; ++i) {
+    Give(0);
+    plant.run(3);
+  }
+  return Differs("told", Told(), "0+0+");
 }
 
 Wrong SilenceIsToldAsFailedOnce(const LawRow& row) {
@@ -554,6 +568,7 @@ constexpr Case kCases[] = {
     {LAW(ValuesFollowTheirFactor)},
     {LAW(EachControlReachesItsOwnDevice), true},
     {LAW(AnExecutionLeavesOnce), true},
+    {LAW(AControlMayTakeLongerThanAReading), true},
     {LAW(SilenceIsToldAsFailedOnce), true},
     {LAW(AClosedLineRefusesAtOnce), true},
     {LAW(CyclicControlsLeaveTheOthersTheirTurns), true},

@@ -85,7 +85,10 @@ bool ControlMayLeave(Port& port, kit::Command& command) {
     port.underWay.end(mark);
     return false;
   }
-  if (heard) return true;
+  if (heard) {
+    if (!command.repeat) command.waits = kit::kControlWaits;
+    return true;
+  }
   command.once = false;
   port.underWay.passed(mark, true);
   return true;

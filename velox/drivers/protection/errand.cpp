@@ -45,10 +45,11 @@ void SendErrands(int commid, double now, kit::ControlsUnderWay& controls,
   if (!kit::IsInCharge(commid)) controls.endAll();
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     const Errand errand = ErrandOf(command);
-    if (errand.mark != 0 && !controls.leaves(command, errand.mark, now))
-      controls.end(errand.mark);
-    else if (leaves(errand, command))
-      line.bytes(command.frame);
+    if (errand.mark != 0) {
+      if (!controls.leaves(command, errand.mark, now)) return void(controls.end(errand.mark));
+      if (!command.repeat) command.waits = kit::kControlWaits;
+    }
+    if (leaves(errand, command)) line.bytes(command.frame);
   };
   const auto lost = [&](const kit::Command& command) { controls.end(ErrandOf(command).mark); };
   kit::SendNext(commid, now, kRules, wrap, {.lost = lost, .timedOut = timedOut});

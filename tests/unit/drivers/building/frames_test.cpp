@@ -83,7 +83,7 @@ TEST(BuildingFrames, OnlyAnExecutionSends) {
     EXPECT_EQ(Give(row.point, row.operation, kCancel), refused ? "no" : "yes");
     EXPECT_EQ(SentWithin(port, 100ms), "");
     EXPECT_EQ(Give(row.point, row.operation), refused ? "no" : "");
-    EXPECT_EQ(SentWithin(port, 3s), row.frames);
+    EXPECT_EQ(SentWithin(port, 5s), row.frames);
   }
 }
 

@@ -242,7 +242,7 @@ TEST(BuildingControls, AreDoneOnlyWhenEveryStepWasTaken) {
     EXPECT_EQ(Next(port), first);
     if (!row.toFirst.empty()) port.receive(row.toFirst);
     const bool refused = row.toFirst.starts_with("55 01 01 83");
-    EXPECT_EQ(Next(port) == second, !refused) << "what was refused doesn't go on";
+    EXPECT_EQ(Next(port, 0, 4s) == second, !refused) << "what was refused doesn't go on";
     if (!refused) port.receive(row.toSecond);
     EXPECT_EQ(Told(), row.told) << row.toFirst << ", " << row.toSecond;
   }
@@ -281,8 +281,10 @@ TEST(BuildingControls, TheStateIsReadForThreeSecondsAndNotAfterStep8) {
   port.receive(Crc("55 01 01 03 04"));
   EXPECT_EQ(SentWithin(port, 5s), "");
   Give(2, kClose, 5);
-  EXPECT_EQ(SentWithin(port, 9s), Crc("55 01 01 03 04") + " | " + Ask(1, 6))
-      << "unanswered, that rests for as long";
+  EXPECT_EQ(Next(port), Crc("55 01 01 03 04"));
+  port.run(1500ms);  // it moves first
+  port.receive(Crc("55 01 01 03 04"));
+  EXPECT_EQ(SentWithin(port, 9s), Ask(1, 6)) << "unanswered, that rests for as long";
 }
 
 TEST(BuildingControls, LeaveOnce) {

@@ -131,6 +131,7 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
   port.mark = command.tag[1];
   port.function = request[1];
   port.written = request.back();
+  if (tag == kCoilWrite && !command.repeat) command.waits = kit::kControlWaits;
   port.exchange.leaves(commid, command,
                        {.device = index,
                         .request = tag,

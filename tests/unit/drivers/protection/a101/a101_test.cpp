@@ -448,7 +448,7 @@ TEST(A101, ALateAnswerToTheOtherDirectionSaysNothing) {
   line.run(60ms);
   line.receive(Frame("80 01 2F", "00 00 00 00", "07E8 00000000 0000"));
   Order(0, true);
-  line.run(1500ms);
+  line.run(3500ms);
   EXPECT_EQ(Told(), "0-");
   Order(0, false);
   RunUntilSent(line, Frame("01 80 05", "00 00 00 00", "08"));

@@ -197,7 +197,7 @@ TEST(SpaBus, AnExecutionThatIsCancelledOrLosesItsLineIsOver) {
 }
 
 // An "A" doesn't say what it answers.
-TEST(SpaBus, ALateAnswerIsNotTheOtherDirections) {
+TEST(SpaBus, ALateAnswerIsStillItsOwn) {
   PortBench line{{{.protocol = "SPABUSV25", .settings = "1,31,,60,10,1,1,,r,end", .retryTime = 0.5},
                   WaitingPort()},
                  {{"inf/r.inf", "1,YK,V,2,1000000,1000000,0,4,5\n"}}};
@@ -210,10 +210,10 @@ TEST(SpaBus, ALateAnswerIsNotTheOtherDirections) {
   EXPECT_EQ(Told(), "0-");
   Order(0, false);
   line.run(60ms);
-  hear("<1A:");  // to the first
-  EXPECT_EQ(Told(), "");
   hear("<1N:8:");
-  EXPECT_EQ(Told(), "0-");
+  EXPECT_EQ(Told(), "");
+  hear("<1A:");
+  EXPECT_EQ(Told(), "0+");
 }
 
 TEST(SpaBus, AnExecutionIsReadBackUntilItsPointMoves) {

@@ -235,7 +235,7 @@ TEST(Varnel, OnlyItsOwnEchoEndsAControl) {
     Order(1, true);
     Exchange(port, "02 05 00 02 FF 00", reply);
     EXPECT_EQ(Told(), told) << reply;
-    port.run(1500ms);
+    port.run(3500ms);
     EXPECT_EQ(Told(), *told == 0 ? "1-" : "") << reply;
   }
 }
