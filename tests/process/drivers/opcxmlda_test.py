@@ -214,6 +214,18 @@ class Server(Site):
         self.assertFalse(is_fault(answer.result()))
         self.assertLess(sent, 15)
 
+    def test_a_slow_request_that_keeps_nobody_waiting_is_answered(self):
+        self.start(NO_CLIENT)
+        body = envelope("<GetStatus/>")
+        request = b"POST /da HTTP/1.1\r\nHost: 127.0.0.1:8080\r\nContent-Length: %d\r\n\r\n" % len(body) + body
+        piece = -(-len(request) // 5)  # one a second
+        with socket.create_connection((LOCAL, 8080)) as line, concurrent.futures.ThreadPoolExecutor() as pool:
+            answer = pool.submit(line.recv, 65536)
+            for at in range(0, len(request), piece):
+                line.sendall(request[at:at + piece])
+                concurrent.futures.wait([answer], 1)
+            self.assertIn(b"200 OK", answer.result())
+
     def test_the_stop_waits_for_no_client(self):
         self.start(NO_CLIENT)
         handle = subscribe("foo")

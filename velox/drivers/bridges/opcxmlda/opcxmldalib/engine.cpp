@@ -114,29 +114,35 @@ TypedText* Engine::value(std::string_view text, std::string_view type) {
   return value;
 }
 
+// A request must be here in time, for its server may keep others waiting: then, what has come of it
+// earns it more. An answer is given up when it stands still.
+Clock::time_point Engine::deadline() const {
+  if (direction_ != POLLIN) return began_ + kPatience;
+  if (count_ == 0) return began_ + patience;
+  pollfd callers{context->master, POLLIN, 0};  // a client has no such socket
+  if (::poll(&callers, 1, 0) <= 0) return began_ + kPatience;
+  const auto earned = static_cast<int>(count_ / kBytesASecond) * 1s;
+  return began_ + std::min<std::chrono::milliseconds>(kPatience, patience + earned);
+}
+
 // A change of direction begins a message. Without a socket the engine would take the console.
 bool Engine::ready(short direction) {
   if (std::exchange(direction_, direction) != direction) {
-    deadline_ = Clock::now() + (direction == POLLIN ? patience : kPatience);
+    began_ = Clock::now();
     count_ = 0;
     traffic_.clear();
   }
   pollfd watched{context->socket, direction, 0};
-  while (watched.fd >= 0 && !stop.requested() && Clock::now() < deadline_)
+  while (watched.fd >= 0 && !stop.requested() && Clock::now() < deadline())
     if (::poll(&watched, 1, kGlance) > 0) return true;
   return false;
 }
 
-// A request must be here in time, for its server keeps the others waiting: what has come of it
-// earns it more. An answer is given up when it stands still.
 void Engine::note(std::string_view bytes) {
   if (bytes.empty()) return;
   const bool request = soap_valid_socket(context->master) && direction_ == POLLIN;
   if (count_ == 0 || !request) began_ = Clock::now();
   count_ += bytes.size();
-  std::chrono::milliseconds most = kPatience;
-  if (request) most = std::min(most, patience + static_cast<int>(count_ / kBytesASecond) * 1s);
-  deadline_ = began_ + most;
   traffic_ += bytes;
   if (traffic_.size() > kMostTraffic) traffic_.erase(0, traffic_.size() - kMostTraffic);
 }

@@ -60,6 +60,7 @@ class Engine {
  private:
   static int Send(soap* context, const char* bytes, std::size_t count);
   static std::size_t Receive(soap* context, char* bytes, std::size_t room);
+  Clock::time_point deadline() const;
   bool ready(short direction);
   void note(std::string_view bytes);
 
@@ -67,7 +68,7 @@ class Engine {
   const decltype(soap::fsend) send_;
   const decltype(soap::frecv) receive_;
   short direction_ = 0;  // of the present message
-  Clock::time_point began_, deadline_;
+  Clock::time_point began_;
   std::size_t count_ = 0;
   std::string traffic_;
 };
