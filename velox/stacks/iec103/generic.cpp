@@ -79,6 +79,7 @@ Value Event(ByteReader& in, Bytes element, BYTE type, const DAY_TIME& now) {
     std::snprintf(text, sizeof text, "(相对时间=%dms, 故障序号=%d)", relative, fault);
     event.szValue = text;
   }
+  event.doubted = IsDoubted(in);
   event.systime = event.dated ? ReadDateAndTime(in) : Dated(ReadTimeOfDay(in), now);
   return event;
 }
@@ -215,10 +216,13 @@ std::optional<Value> Decode(const DataSet& set, int index, const Dialect& dialec
   return value;
 }
 
-std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_TIME& now) {
+std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_TIME& now,
+                          bool news) {
   std::vector<Value> values;
-  while (auto value = Decode(set, static_cast<int>(values.size()), dialect, now))
+  while (auto value = Decode(set, static_cast<int>(values.size()), dialect, now)) {
+    if (news && value->doubted) value->systime = Undoubted(value->systime, now);
     values.push_back(std::move(*value));
+  }
   return values;
 }
 

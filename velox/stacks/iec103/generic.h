@@ -100,10 +100,11 @@ struct Value {
   float fValue = 0;
   std::string szValue;  // a text in the relay's bytes; an event's remark in UTF-8
   DAY_TIME systime{};
-  bool dated = false;  // by the relay; else the receiver has supplied the day
-  int iBinaryNum = 0;  // kState: 1 single point, 2 double point
-  int index = 0;       // in its set
-  bool error = false;  // of a measurand that says so
+  bool dated = false;    // by the relay; else the receiver has supplied the day
+  bool doubted = false;  // the relay says that the time is invalid
+  int iBinaryNum = 0;    // kState: 1 single point, 2 double point
+  int index = 0;         // in its set
+  bool error = false;    // of a measurand that says so
 
   std::optional<float> number() const;  // of the three numeric kinds
   bool on() const { return iBinaryNum == 1 ? uValue != 0 : (uValue & 3) == 2; }
@@ -115,8 +116,10 @@ struct Value {
 // `now` is local time and dates the tags.
 std::optional<Value> Decode(const DataSet& set, int index, const Dialect& dialect,
                             const DAY_TIME& now);
-// The elements up to the first that doesn't decode.
-std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_TIME& now);
+// The elements up to the first that doesn't decode. `news`: the relay tells them by itself, so what
+// has a time that it doubts may have happened now.
+std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_TIME& now,
+                          bool news = false);
 
 // A number as an element of `size` bytes. Integers lose their fraction; points take 0 for off
 // and 1 for on. Nothing when the type holds no numbers, or not this one.

@@ -1,6 +1,7 @@
 #include "stacks/iec103/times.h"
 
 #include <chrono>
+#include <cmath>
 
 namespace iec103 {
 namespace {
@@ -59,6 +60,16 @@ DAY_TIME Dated(DAY_TIME timeOfDay, const DAY_TIME& now) {
   timeOfDay.Month = static_cast<BYTE>(static_cast<unsigned>(date.month()));
   timeOfDay.Day = static_cast<BYTE>(static_cast<unsigned>(date.day()));
   return timeOfDay;
+}
+
+bool IsDoubted(ByteReader from) {
+  from.skip(2);
+  return (from.u8() & 0x80) != 0;
+}
+
+DAY_TIME Undoubted(const DAY_TIME& tag, const DAY_TIME& now) {
+  constexpr double kAboutRight = 600;
+  return std::abs(SecondsOf(tag) - SecondsOf(now)) <= kAboutRight ? tag : now;
 }
 
 double SecondsOf(const DAY_TIME& time) {

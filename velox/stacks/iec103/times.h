@@ -17,6 +17,12 @@ std::array<BYTE, 7> SevenOctets(const DAY_TIME& time);  // without weekday and f
 // an event of 14:00 that arrives at 08:00 is yesterday's.
 DAY_TIME Dated(DAY_TIME timeOfDay, const DAY_TIME& now);
 
+// Whether the tag that comes next, of either kind, says that it is invalid.
+bool IsDoubted(ByteReader from);
+// Of what a relay tells by itself with such a tag. One whose clock isn't set counts from midnight,
+// so that is nearer to the present. One that only misses its master's clock is still about right.
+DAY_TIME Undoubted(const DAY_TIME& tag, const DAY_TIME& now);
+
 // Seconds since 1970 on the same wall clock, to tell how far two times are apart.
 double SecondsOf(const DAY_TIME& time);
 

@@ -108,7 +108,7 @@ struct DEVDEF : Device {
   BYTE m_u8FixNo = 1;
   bool readFixStep = false;
   BYTE uNoSetting = 0;
-  int unconfirmed = 0;  // frames of the host's write
+  int unconfirmed = 0;              // frames of the host's write
   std::optional<double> hostWaits;  // since its command has left, or the relay has said a part
   std::optional<double> abortedAt;  // a write that it hasn't answered, nor the abort
   // The host's write is confirmed and being executed: what tells the host that it was.
@@ -219,8 +219,23 @@ struct Station {
   double lastExchange = 0;  // its end; 0: none since the line is ours
 
   std::vector<PROVDEVDEF*> served;
-  double polled = TimeEx2();  // last, by the master that it is served to
+  double polled = TimeEx2();       // last, by the master that it is served to
   Octets lastRequest, lastAnswer;  // whole frames, for a master that repeats itself
+};
+
+// A late relay answers each copy of a frame that was repeated, and the next frame would pass for
+// answered. So the line rests until all have come, or for as long as the first answer took.
+struct Copies {
+  int open = 0;  // that left before the last one
+  double left = 0, answered = 0;
+
+  void leaves(bool repeat, double now) {
+    open = repeat ? open + 1 : 0;
+    if (!repeat) left = now;
+  }
+  bool awaited(double now) const {
+    return open > 0 && !kit::Passed(now, answered, answered - left);
+  }
 };
 
 struct BUBAN103PORTPARAM {
@@ -248,6 +263,7 @@ struct BUBAN103PORTPARAM {
     BYTE address, function, control;  // the last: the RII of a control, or 0
   };
   std::optional<Asked> asked;
+  Copies copies;      // of the frame that left last
   int m_iDevIdx = 0;  // has the turn
   int burst = 0;      // class 1 polls that it has had in this turn
   int owed = 0;       // turns before another offline station is tried

@@ -198,6 +198,7 @@ TEST(Buban103Host, OfWhatARelayTellsByItselfEachSetGoesByItsOwnGroup) {
   const std::pair<std::string, float> heads[] = {{"0A 81 01 01 FE F4 00 03", 21},
                                                  {"0A 81 01 01 FE F1 00 03", 21},
                                                  {"0A 81 02 01 FE F4 00 03", 21},
+                                                 {"0A 81 09 01 FE F1 00 03", 21},
                                                  {"0A 81 09 01 FE F5 00 03", 20}};
   for (const auto& [head, value] : heads)
     for (const std::string& sets : {setting + trip + measurand, trip + measurand + setting}) {
@@ -305,15 +306,27 @@ TEST(Buban103Host, Asdu61HasSignAndMagnitudeUpAndScaledIntegersDown) {
   EXPECT_EQ(line.say("3D 01 14 01 FF 6C 12 01 0F 00 11").at(0), "3D 81 14 01 FF 6D 12 01");
 }
 
-TEST(Buban103Host, ALostAnswerLocksTheOtherSideOutForFiveMinutes) {
-  StartedLine line{{kModel + "1,YK,20,160,16\n"}};
-  EXPECT_THAT(line.request(28), ElementsAre("14 81 14 01 A0 10 02 01"));
+// The relay's answers to these aren't for the host.
+TEST(Buban103Host, ACommandWithoutAnAnswerIsDoneWhenItHasLeft) {
+  const KnownTime known;
   const std::string write = "0A 81 28 05 FE F9 09 01 02 02 01 04 02 01 01 00";
-  line.send(write);
-  EXPECT_THAT(line.asked(), IsEmpty());
-  line.run(300s);
-  line.asked();
-  line.send(write);
+  for (const auto& [function, data] :
+       {std::pair{9, "01"}, {11, "01"}, {23, ""}, {28, ""}, {29, ""}, {30, ""}}) {
+    SCOPED_TRACE(function);
+    StartedLine line{{kModel + "1,YK,20,160,16\n2,GROUP,7,128\n,,8,129\n"}};
+    line.say(kValues);
+    EXPECT_EQ(line.request(function, data).size(), 1U);
+    EXPECT_TRUE(IsProtectPortIdle(0, GetProtectLink(kHost)));
+    line.asked();
+    line.send(write);
+    EXPECT_THAT(line.asked(), testing::Contains(StartsWith("0A 81 28 01 FE F9 FF")));
+  }
+}
+
+TEST(Buban103Host, AMastersWriteWithoutAnAnswerLocksTheHostOutForFiveMinutes) {
+  StartedLine line{{kModel}};
+  line.say(kValues);
+  line.send("0A 81 28 05 FE F9 09 01 02 02 01 04 02 01 01 00");
   EXPECT_THAT(line.asked(), ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 02 01 01 00"));
   const KnownTime known;
   EXPECT_THAT(line.request(30), IsEmpty());

@@ -35,6 +35,89 @@ TEST(Buban103Master, LinkCountsRepeatsAndFollowsAcd) {
   }
 }
 
+// A relay that tells a change at each poll. Every seventh answer takes longer than the master
+// waits, and the repeat, which has its frame-count bit unchanged, gets the same answer behind it.
+class LateRelay {
+ public:
+  explicit LateRelay(PortBench& line) : line_(line) {}
+
+  void run(std::chrono::milliseconds time) {
+    for (; time > 0ms; time -= 10ms, now_ += 10) {
+      line_.run(10ms);
+      if (const std::string frame = line_.sent(); !frame.empty()) hear(FromHex(frame));
+      if (replies_.empty() || replies_.front().first > now_) continue;
+      const std::string reply = replies_.front().second;
+      replies_.pop_front();
+      line_.receive(reply);
+    }
+  }
+  int told = 0;  // and the master has acknowledged it
+
+ private:
+  void hear(const std::vector<BYTE>& frame) {
+    constexpr int kFcb = 0x20, kFcv = 0x10;
+    const int control = frame[frame[0] == 0x10 ? 1 : 4];
+    const bool again = (control & kFcv) != 0 && (control & kFcb) == fcb_;
+    if (!again) {
+      told += std::exchange(tells_, false);
+      fcb_ = control & kFcb;
+      answer_ = "E5";
+      if ((control & 15) >= 10) {
+        tells_ = true;
+        answer_ = Framed(0x28, 7,
+                         Format("01 81 01 01 A0 10 %02X %02X %02X 08 07 00", 1 + told % 2,
+                                told & 255, told >> 8));
+      }
+    }
+    if (!again) takes_ = ++answers_ % 7 == 0 ? 250 : 20;
+    replies_.emplace_back(now_ + takes_, answer_);
+  }
+
+  PortBench& line_;
+  int now_ = 0, takes_ = 0, fcb_ = 0, answers_ = 0;
+  bool tells_ = false;
+  std::string answer_;
+  std::deque<std::pair<int, std::string>> replies_;  // with the time of each
+};
+
+TEST(Buban103Master, ARelayThatIsLateNowAndThenLosesNoChange) {
+  PortBench bench{{{.protocol = "BUBAN103",
+                    .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end",
+                    .retry = 1,
+                    .retryTime = 0.2}},
+                  {{"inf/relay.inf", kModel}}};
+  static int events;
+  events = 0;
+  Upward.SetSoeData = [](int, auto*) { ++events; };
+  LateRelay relay(bench);
+  relay.run(60s);
+  Upward = {};
+  EXPECT_GT(relay.told, 300);
+  EXPECT_THAT(events, testing::AnyOf(relay.told, relay.told + 1));
+}
+
+// Its clock isn't set, so it counts from midnight and says so. One that only misses its master's
+// clock says that, too, and is right.
+TEST(Buban103Master, AChangeWithoutATimeHasHappenedNow) {
+  const KnownTime known;
+  StartedLine line{{kModel}};
+  const auto hour = [&](int minute, int tagged, const char* type) {
+    DAY_TIME now{.Year = 2024, .Month = 3, .Day = 5, .Hour = 14, .Min = 20};
+    SetLocalTimeEx(&now);
+    const std::string time = Format(" E8 03 %02X %02X", minute, tagged);
+    line.say(type[0] == 'g' ? "0A 81 01 01 FE F4 00 01 09 01 01 12 05 01 02" + time
+                            : "01 81 01 01 A0 10 02" + time + " 00");
+    const DAY_TIME time1 = line.bench.di(type[0] == 'g' ? 1 : 0).SoeTime[1];
+    return time1.Hour * 100 + time1.Min;
+  };
+  for (const char* type : {"tagged", "generic"}) {
+    SCOPED_TRACE(type);
+    EXPECT_EQ(hour(0x03, 0, type), 3);
+    EXPECT_EQ(hour(0x83, 0, type), 1420);
+    EXPECT_EQ(hour(0x8F, 14, type), 1415);
+  }
+}
+
 TEST(Buban103Master, NothingIsAskedWithoutDevicesOrTemplate) {
   for (const char* settings : {"end", ",,,,,,,,1,255,,1,1,,missing,1,1,1,1,1,end"}) {
     PortBench bench{"BUBAN103", settings};

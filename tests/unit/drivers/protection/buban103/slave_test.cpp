@@ -11,7 +11,7 @@ const std::string kSettings = "1,GROUP,2,130\n" + Section("FIX", 2, "2,#,4,2");
 const std::string kWrite = " 05 FE F9 09 01 02 02 01 04 02 01 FB FF";
 
 void Event(int point, BYTE status) {
-  const DAY_TIME time{.Year = 2024, .Hour = 8, .Min = 7, .Sec = 1, .mSec = 2};
+  const DAY_TIME time{.Year = 2024, .Month = 3, .Day = 1, .Hour = 8, .Min = 7, .Sec = 1, .mSec = 2};
   kit::WriteEvent(0, point, status, time, kit::kByItself);
 }
 
@@ -62,6 +62,25 @@ TEST(Buban103Slave, EventsWaitForTheirOwnStation) {
   EXPECT_EQ(line.poll(5), "28 01 01 05 01 02 01 00");
   EXPECT_EQ(line.poll(5), "09");
   EXPECT_EQ(line.poll(6), "28 01 01 06 01 02 01 00");
+}
+
+// A time has no date. The master takes it for the latest such moment.
+TEST(Buban103Slave, AnEventOfAnotherDaySaysThatItsTimeIsNotValid) {
+  const KnownTime known;
+  Line line{{"1,YX,1,1,1\n"}};
+  DAY_TIME now{.Year = 2024, .Month = 3, .Day = 5, .Hour = 8, .Min = 30};
+  SetLocalTimeEx(&now);
+  for (const auto& [day, hour, minute] :
+       {std::tuple{5, 8, "07"}, {4, 8, "87"}, {4, 12, "07"}, {27, 12, "87"}}) {
+    const DAY_TIME time{.Year = 2024,
+                        .Month = static_cast<BYTE>(day == 27 ? 2 : 3),
+                        .Day = static_cast<BYTE>(day),
+                        .Hour = static_cast<BYTE>(hour),
+                        .Min = 7,
+                        .Sec = 1};
+    kit::WriteEvent(0, 0, 1, time, kit::kByItself);
+    EXPECT_EQ(line.poll(), Format("01 81 01 05 01 01 02 E8 03 %s %02X 00", minute, hour));
+  }
 }
 
 // Many a master leaves out a relay that is being repaired.

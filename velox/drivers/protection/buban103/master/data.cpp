@@ -45,7 +45,10 @@ void Buban103TMprocess(const Port& port, const DEVDEF& device, const Asdu& asdu)
     event.wRelativeTime = in.u16le();
     event.wFaultNo = in.u16le();
   }
-  event.SoeTime = iec103::Dated(iec103::ReadTimeOfDay(in), LocalNow());
+  const DAY_TIME now = LocalNow();
+  const bool doubted = iec103::IsDoubted(in);
+  const DAY_TIME time = iec103::Dated(iec103::ReadTimeOfDay(in), now);
+  event.SoeTime = doubted ? iec103::Undoubted(time, now) : time;
   if (!in.ok()) return;
   ForPoints(
       device.model->digitals, device.firstDi,
@@ -115,12 +118,13 @@ void WriteGenericValues(Port& port, DEVDEF& device, const Asdu& asdu) {
   static constexpr iec103::Dialect kStandard{.bitsCounted = true, .ownType = iec103::kOtherInteger};
   const Model& model = *device.model;
   const DAY_TIME now = LocalNow();
+  const bool news = asdu.cot() == iec103::kSpontaneous;
   iec103::SetWalk walk{asdu, kStandard};
   for (iec103::DataSet set; walk.next(set);) {
     if (set.kod != iec103::kActualValue) continue;
     if (GROUPDEF* group = SettingsGroup(device, set.group))
       KeepReportedSettings(port, device, *group, asdu, set);
-    for (const Value& value : iec103::Values(set, kStandard, now)) {
+    for (const Value& value : iec103::Values(set, kStandard, now, news)) {
       const auto is = [&](const DBINFO& info) {
         return info.isEntry(set.group, set.entry + value.index);
       };
@@ -128,9 +132,8 @@ void WriteGenericValues(Port& port, DEVDEF& device, const Asdu& asdu) {
                 [&](int point, auto&) { WriteNumber(port.commid, PNT_AI, point, value); });
       ForPoints(model.counters, device.firstPi, is,
                 [&](int point, auto&) { WriteNumber(port.commid, PNT_PI, point, value); });
-      ForPoints(model.digitals, device.firstDi, is, [&](int point, auto&) {
-        WriteGenericState(port.commid, point, value, asdu.cot() == iec103::kSpontaneous);
-      });
+      ForPoints(model.digitals, device.firstDi, is,
+                [&](int point, auto&) { WriteGenericState(port.commid, point, value, news); });
     }
   }
 }
@@ -138,7 +141,8 @@ void WriteGenericValues(Port& port, DEVDEF& device, const Asdu& asdu) {
 // An answer is of the group that was read. What a relay tells by itself, and what an interrogation
 // brings, is of any groups.
 bool IsReport(const Asdu& asdu) {
-  const bool unasked = asdu.cot() == iec103::kSpontaneous || asdu.cot() == iec103::kCyclic;
+  const bool unasked = asdu.cot() == iec103::kSpontaneous || asdu.cot() == iec103::kCyclic ||
+                       asdu.cot() == iec103::kInterrogated;
   return asdu.inf() == iec103::kReadAllGroups || (unasked && asdu.inf() < iec103::kWriteEntry);
 }
 

@@ -33,11 +33,13 @@ void Stamp(Octets& clock) {
 
 // What was queued for a station that has fallen silent is dropped: a write would lack a frame, and
 // every frame would hold up the line. A repeated frame keeps its frame-count bit.
-void Buban103SendCmdFormPollCmdBuf(Port& port, const kit::Command& command, ByteWriter& line) {
+void Buban103SendCmdFormPollCmdBuf(Port& port, const kit::Command& command, double now,
+                                   ByteWriter& line) {
   const ft12::Frame frame(command.frame, kAddressBytes);
   const BYTE rii = command.tag[0];
   BYTE control = frame.control;
   port.asked.reset();
+  port.copies.leaves(command.repeat, now);
   if (Station* station = port.station(frame.address)) {
     if (!station->linked && !IsReset(frame.function())) return FailControl(port, rii);
     if (rii != 0 && !command.repeat && !ControlMayLeave(port, rii)) return;
@@ -89,7 +91,7 @@ bool HasLine(Port& port, double now) {
 }
 
 void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
-  if (!port.asked) return;
+  if (!port.asked) return void(--port.copies.open);
   const Port::Asked asked = *port.asked;
   if (!frame.single &&
       (!frame.addressed || (frame.control & ft12::kPrm) != 0 || frame.address != asked.address))
@@ -97,6 +99,7 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   const bool yes = frame.single || frame.function() == ft12::kYes;
   if (IsReset(asked.function) && !yes) return;
   port.asked.reset();
+  port.copies.answered = now;
   kit::Answered(port.commid);
   if (frame.single) kit::CountGoodFrame(port.commid, frame.whole);
 
@@ -163,13 +166,14 @@ void Tick(Port& port, double now) {
   RecordTick(port, now);
   if (!ours) return;
   FailControls(port, now, false);
+  if (!port.asked && port.copies.awaited(now)) return;
   if (CheckPollCmdBufEmpty(port.commid)) {
     WatchHostCommands(port, now);
     MakeBuban103PollingCmd(port, now);
   }
   kit::SendNext(port.commid, now, kRules,
                 [&](const kit::Command& command, ByteWriter& line) {
-                  Buban103SendCmdFormPollCmdBuf(port, command, line);
+                  Buban103SendCmdFormPollCmdBuf(port, command, now, line);
                 },
                 {.lost = [&](const kit::Command&) { GiveUp(port, now); }});
 }

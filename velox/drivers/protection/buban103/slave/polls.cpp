@@ -78,7 +78,11 @@ void ProvSoePl1Data(Port& port, const Station& station) {
       AppendWord(asdu, event.wRelativeTime);
       AppendWord(asdu, event.wFaultNo);
     }
-    AppendTime(asdu, DAY_TIME{event.SoeTime});
+    const DAY_TIME time = event.SoeTime;
+    AppendTime(asdu, time);
+    // Without its date the master takes it for the latest such moment.
+    const DAY_TIME taken = iec103::Dated(time, LocalNow());
+    if (iec103::SecondsOf(taken) != iec103::SecondsOf(time)) asdu[asdu.size() - 2] |= 0x80;
     asdu.push_back(0);
     NoteTold(served, index, event.bStatus % 2 != 0);
     return served.answer(asdu);
