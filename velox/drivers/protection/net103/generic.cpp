@@ -1,6 +1,6 @@
-// Where generic data go. The group of an answer's first data set decides for the whole answer; most
-// are then walked set by set, and each set goes by its own group. So does all that a relay tells by
-// itself.
+// Where generic data go. The group of an answer decides for all of it; most are then walked set by
+// set. What has several groups is, and each set goes by its own one. So does all that a relay tells
+// by itself.
 #include <algorithm>
 
 #include "base/log.h"
@@ -71,6 +71,14 @@ void ProcessAllItemFormOneByOne(const Reply& reply) {
   reply.cut("综合数据处理", walk, set);
 }
 
+bool HasSeveralGroups(const Reply& reply) {
+  SetWalk walk = reply.walk();
+  DataSet set;
+  while (walk.next(set))
+    if (set.group != reply.asdu.firstGroup()) return true;
+  return false;
+}
+
 bool ReadsStates(const Reply& reply) {
   const BYTE inf = reply.asdu.inf();
   return inf == iec103::kReadGroup || inf == iec103::kReadEntry || inf == iec103::kReadAllGroups;
@@ -93,8 +101,9 @@ void ProcessAllItem(const Reply& reply) {
     return ProcessAllItemFormOneByOne(reply);
   }
   const BYTE type = TypeOfReply(reply);
-  // An interrogation's reply has any groups, and reads neither a board nor the counters.
-  if (reply.asdu.inf() == iec103::kReadAllGroups && type != GROUP_PROTECT_DI)
+  // Such a reply reads neither a board nor the counters.
+  if (type != GROUP_PROTECT_DI &&
+      (reply.asdu.inf() == iec103::kReadAllGroups || HasSeveralGroups(reply)))
     return ProcessAllItemFormOneByOne(reply);
   switch (type) {
     case GROUP_SETTINGS:

@@ -30,8 +30,11 @@ struct Piece {
 
 void TellUnknownType() { DebugPrint("没有判断的数据类型,356"); }
 
-void Heard(NET103PORTPARAM& port, DEVICEDEF& device) {
+void Heard(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
   port.donlinetime = TimeEx2();
+  // A link test may be answered by the relay's station.
+  const int asked = port.wAskedAddr == device.bStartProtectAddr ? port.askedGroup : -1;
+  if (asdu.size() != 0 && device.outage.ends(port.donlinetime, asked)) device.owed = kEveryPoll;
   port.roll.answered(port.donlinetime, device.index, device.watch);
   device.missed = 0;
   if (!port.resetsFirst()) device.bResetOk = true;
@@ -101,8 +104,9 @@ void Net103ProcessData(NET103PORTPARAM& port, kit::Bytes packet) {
   if (port.si && !ours && destination != kEveryMaster) return;
   DEVICEDEF* device = port.device(source);
   if (device == nullptr) return TellStranger(port, static_cast<BYTE>(source));
-  Heard(port, *device);
-  UseAsdu(port, *device, Asdu{packet.subspan(kHeadBytes)});
+  const Asdu asdu{packet.subspan(kHeadBytes)};
+  Heard(port, *device, asdu);
+  UseAsdu(port, *device, asdu);
   EndWait(port, *device);
 }
 
@@ -177,7 +181,7 @@ void ProcessBare(NET103PORTPARAM& port, const Asdu& asdu) {
   DEVICEDEF* device = port.device(asdu.address());
   if (device == nullptr) return;
   const BYTE cause = asdu.cot();
-  Heard(port, *device);
+  Heard(port, *device, asdu);
   if (asdu.type() == iec103::kIdentification) ProcessASDU5(*device, asdu);
   if (asdu.type() == iec103::kGenericData) ProcessGeneralData(port, *device, asdu);
   if (cause != iec103::kSpontaneous && cause != iec103::kCyclic && cause != iec103::kInterrogated)

@@ -154,7 +154,7 @@ void WriteItem(const Reply& reply, const DataSet& set, BYTE type) {
         WriteMeasurand(reply, PointOf(reply, device.measurands, set.entry - 1), value);
       return;
     case GROUP_PI:
-      if (!reply.spontaneous()) return;
+      if (reply.asdu.cot() == iec103::kInterrogated) return;
       return port.si ? WriteMappedRaws(reply, set, PNT_PI, device.iPiInf)
                      : WriteCounters(reply, set, true);
     case GROUP_PROTECT_AI:

@@ -32,6 +32,7 @@
 #include "drivers/protection/controlorders.h"
 #include "drivers/protection/hostqueue.h"
 #include "drivers/protection/net103/records.h"
+#include "drivers/protection/outage.h"
 #include "drivers/protection/settingswrite.h"
 #include "records/points.h"
 #include "stacks/iec103/generic.h"
@@ -176,6 +177,7 @@ struct DEVICEDEF {
   bool bResetOk = false;  // online
   kit::DeviceWatch watch;
   int missed = 0;  // exchanges in a row
+  protection::Outage outage;
   unsigned owed = kEveryPoll;
   BYTE bSCN = 0;
   int iNextCounter = 0;      // where a reply goes on that the one before has announced
@@ -295,7 +297,7 @@ struct Reply {
   bool continues() const { return (asdu.ngd() & ~port.dialect.setsMask & 0x80) != 0; }
   bool spontaneous() const { return asdu.cot() == iec103::kSpontaneous; }
   std::vector<iec103::Value> values(const iec103::DataSet& set) const {
-    return iec103::Values(set, port.dialect, now);
+    return iec103::Values(set, port.dialect, now, spontaneous());
   }
   // Tells the console, in the name of `who`, when the walk has ended at a set that is cut.
   bool cut(const char* who, const iec103::SetWalk& walk, const iec103::DataSet& last) const;

@@ -55,7 +55,9 @@ class SettingsReply {
         setting_(std::max(device_.sProtectGroup.iCurFixPntNo, 1)),
         entry_(asdu_.firstEntry()),
         answer_(
-            port_.toHost, port_.commid, port_.m_iVeloxCommid, device_.bStartProtectAddr,
+            port_.toHost, port_.commid,
+            reply.spontaneous() ? kit::ProtectMessage::kEveryLink : port_.m_iVeloxCommid,
+            device_.bStartProtectAddr,
             device_.readFixStep && !reply.spontaneous() ? PROTECT_ONE_SETTING : PROTECT_SETTINGS) {
     constexpr std::size_t kLongestSetting = 3 * (2 + 127);
     answer_.head.cCPUNo = static_cast<BYTE>(board + 1);

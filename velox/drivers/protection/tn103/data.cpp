@@ -111,7 +111,8 @@ void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asd
   int lastGroup = -1;
   for (; walk.end() + iec103::SetWalk::kSetHead < asdu.size() && walk.next(set); ++sets) {
     lastGroup = set.group;
-    if (set.entry != 0) Use({port, device, asdu, set, iec103::Values(set, kDialect, now)});
+    const bool news = asdu.cot() == iec103::kSpontaneous;
+    if (set.entry != 0) Use({port, device, asdu, set, iec103::Values(set, kDialect, now, news)});
   }
   const bool more = sets < walk.sets() && walk.end() < asdu.size();
   if (!more && sets >= (asdu.ngd() & 0x3F)) return EndOfReading(port, asdu, lastGroup);

@@ -145,6 +145,11 @@ void NoteAnswer(Port& port, const Asdu& asdu) {
   if (device != nullptr) {
     port.roll.answered(TimeEx2(), device->index, device->watch);
     device->missed = 0;
+    const bool asked = asdu.address() == port.askedAddress;
+    if (!IsLinkTest(asdu) &&
+        device->outage.ends(TimeEx2(), asked ? Asdu{port.askedAsdu}.firstGroup() : -1) &&
+        device->bResetOk)
+      BeginAnew(port, *device);
     answered = SettingsAnswered(port, *device, asdu);
   }
   if (asdu.address() != port.askedAddress && port.askedAddress != iec103::kEveryRelay) return;

@@ -122,8 +122,9 @@ bool ReadGroup(const Request& request, BYTE group) {
   });
 }
 
+constexpr BYTE kOneRecord = 1;
+
 bool Record(Request& request) {
-  constexpr BYTE kOneRecord = 1;
   if (request.data.u8() != kOneRecord) return RequestRecordList(request.port, request.device);
   const kit::Bytes name = request.data.bytes(request.data.u8());
   return SelectRecord(request.port, request.device, std::string(name.begin(), name.end()));
@@ -159,6 +160,15 @@ bool Serve(Request& request) {
   }
 }
 
+// The data of these go to every host and tell the link nothing.
+bool TakesLong(const kit::ProtectCommand& command) {
+  constexpr DWORD kOfSettings[] = {kReadSettings, kWriteSettings, kWriteSetting};
+  const DWORD function = command.head.uFuncCode;
+  const bool record = function == kReadRecord || function == kListRecords;
+  return std::ranges::count(kOfSettings, function) != 0 ||
+         (record && Asdu{command.data}[0] == kOneRecord);
+}
+
 }  // namespace
 }  // namespace tn103
 
@@ -181,10 +191,7 @@ void Tn103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
       function == kConfirmWrite || function == kCancelWrite || function == kSetAllClocks;
   MakeInteractionCmd(command.link, commid, served && !over ? PROTECT_TAKEN : PROTECT_DONE,
                      &command.head, FALSE);
-  // The data of these go to every host and tell the link nothing.
-  constexpr DWORD kLong[] = {kReadSettings, kWriteSettings, kWriteSetting, kReadRecord,
-                             kListRecords};
-  if (!served || std::ranges::count(kLong, function) == 0) ReleaseProtectPort(commid, command.link);
+  if (!served || !TakesLong(command)) ReleaseProtectPort(commid, command.link);
   if (served)
     ConsolePrint(
         "行至1318,commid=%d,rtumsg->PortIdx=%d,ptrProHead->ummid=%d, "

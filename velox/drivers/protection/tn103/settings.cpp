@@ -212,7 +212,7 @@ void Tn103FixDataProcess(const Item& item) {
   const auto& boards = item.device.model->boards;
   int index = 0;
   if (item.port.CpuSingleDisp) {
-    const auto found = std::ranges::find(boards, asdu.firstGroup(), &Model::Board::iGroupNo);
+    const auto found = std::ranges::find(boards, item.set.group, &Model::Board::iGroupNo);
     if (found == boards.end()) return;
     index = static_cast<int>(found - boards.begin());
   }

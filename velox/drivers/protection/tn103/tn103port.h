@@ -20,6 +20,7 @@
 #include "driverkit/points/share.h"
 #include "drivers/protection/controlorders.h"
 #include "drivers/protection/hostqueue.h"
+#include "drivers/protection/outage.h"
 #include "drivers/protection/settingswrite.h"
 #include "drivers/protection/tn103/model.h"
 #include "records/points.h"
@@ -113,7 +114,8 @@ struct TN103DEVICEDEF {
   bool tellsBeyond = false;  // it has more, and the log says so
 
   kit::DeviceWatch watch;
-  int missed = 0;         // exchanges in a row
+  int missed = 0;  // exchanges in a row
+  protection::Outage outage;
   bool bResetOk = false;  // it has named itself
   bool resetTried = false;
   int described = 0;  // groups whose descriptions were asked for

@@ -148,6 +148,28 @@ TEST(Net103Line, ARelayThatAnswersAgainIsReadAtOnce) {
   }
 }
 
+// Its station goes on answering the link tests. What it has told meanwhile nobody has heard, though
+// it wasn't silent for long enough to be offline.
+TEST(Net103Line, ARelayThatWasCutOffForAWhileIsReadAtOnce) {
+  for (const int version : {1, 3}) {
+    Relays port(Net103(version, "2,0,0,3600,3"));
+    port.asked(5s);
+    for (int second = 0; second < 20; ++second)
+      for (const std::string& asked : port.asked(1s, 1))
+        if (asked.empty()) port.bench.receive(port.packet(2, ""));
+    EXPECT_EQ(port.bench.digital(31), 1);
+    const Frames asked = port.asked(30s);
+    const std::string request = version == 3 ? Interrogation(2) : "07 81 09 02 FE F5 00";
+    EXPECT_THAT(asked, Contains(::testing::StartsWith(request)).Times(1)) << version;
+  }
+}
+
+TEST(Net103Line, GroupsThatARelayNeverAnswersAreNoOutage) {
+  Relays port(Net103(3, "9,9,9,3600,0"));
+  const Frames asked = port.asked(900s, Relays::kAll, {8, 10});
+  EXPECT_THAT(asked, Contains(::testing::StartsWith(Interrogation(2))).Times(::testing::Le(2)));
+}
+
 // Relay 4 answers, and the others are dead.
 Frames AskedAmongTheDead(int version, std::chrono::seconds time) {
   std::string items;

@@ -74,6 +74,15 @@ TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
   EXPECT_EQ(port.events.size(), 2U);
 }
 
+// Its clock isn't set, so it counts from midnight and says so.
+TEST(Net103Points, ATripWithoutATimeHasHappenedNow) {
+  Relays port(Net103(3));
+  AdvanceTestClock((38 - LocalNow().Hour) % 24 * 3600);  // it is 14:00
+  port.say("0A 81 01 01 FE F4 00 01  04 01 01 12 05 01 02 DC 05 03 00");
+  port.say("0A 81 01 01 FE F4 00 01  04 02 01 12 05 01 02 DC 05 83 00");
+  EXPECT_THAT(port.events, ElementsAre("0=1 00:03:01.500", ::testing::StartsWith("1=1 14:00")));
+}
+
 // A group comes in two frames, an alarm once by itself, and one answer of ten is lost.
 TEST(Net103Points, AValueIsValidAsLongAsItIsTold) {
   Relays port(Net103(1, "1,0,0,0,0"));
@@ -123,22 +132,33 @@ TEST(Net103Points, AnInterrogationBringsItsStatesBehindAnyGroup) {
 }
 
 // A trip, a measurand of 230 and a counter of 70,000, behind a group that the site doesn't name and
-// behind each other.
-TEST(Net103Points, OfWhatARelayTellsByItselfEachSetGoesByItsOwnGroup) {
+// behind each other. Without packet heads an interrogation's replies look like those to a read.
+TEST(Net103Points, EachSetGoesByItsOwnGroup) {
   const std::string trip = " 04 01 01 12 05 01 02 DC 05 02 03", measurand = " 07 01 01 03 01 01 E6",
                     counter = " 0A 02 01 03 04 01 70 11 01 00", unknown = " 63 01 01 03 01 01 01",
                     binary = " 0E 02 01 0A 01 01 01";
-  for (const std::string& sets : {unknown + trip + measurand + counter + binary,
-                                  measurand + counter + trip + unknown + binary,
-                                  counter + measurand + binary + unknown + trip}) {
-    Relays port(Net103(3));
-    port.say("0A 81 01 02 FE F4 00 05" + sets);
-    EXPECT_EQ(port.events.size(), 1U) << sets;
-    EXPECT_EQ(port.bench.digital(10), 1) << sets;
-    EXPECT_EQ(port.bench.digital(17), 1) << sets;
-    EXPECT_EQ(port.bench.analog(10), 230) << sets;
-    EXPECT_EQ(port.bench.counter(5), 70000) << sets;
-  }
+  constexpr struct {
+    int version;
+    const char* head;
+    bool interrogation = false;
+  } kMessages[] = {{3, "0A 81 01 02 FE F4 00 05"},
+                   {3, "0A 81 02 02 FE F1 00 05"},
+                   {1, "0A 81 02 02 FE F4 00 05"},
+                   {1, "0A 81 09 02 FE F1 00 05", true}};
+  for (const auto& message : kMessages)
+    for (const std::string& sets : {unknown + trip + measurand + counter + binary,
+                                    measurand + counter + trip + unknown + binary,
+                                    counter + measurand + binary + unknown + trip}) {
+      SCOPED_TRACE(message.head + sets);
+      Relays port(Net103(message.version));
+      MakeItThree();
+      port.say(message.head + sets);
+      EXPECT_EQ(port.events.size(), 1U);
+      EXPECT_EQ(port.bench.digital(10), 1);
+      EXPECT_EQ(port.bench.digital(17), 1);
+      EXPECT_EQ(port.bench.analog(10), 230);
+      EXPECT_EQ(port.bench.counter(5), message.interrogation ? 0 : 70000);
+    }
 }
 
 TEST(Net103Points, ATimedProtectionBinaryIsTakenBehindAnyGroup) {
@@ -242,15 +262,16 @@ TEST(SiPoints, AnInterrogationBringsItsStatesBehindAnyGroup) {
 }
 
 TEST(SiPoints, OfWhatTheRelayTellsByItselfEachSetGoesByItsOwnGroup) {
-  Relays port(Si());
-  port.say(
-      "0A 81 01 05 FE F4 00 03  07 07 01 03 01 01 E6  0A 04 01 03 04 01 70 11 01 00"
-      "08 01 01 09 01 01 02");
-  port.say("0A 81 01 05 FE F4 00 01  24 01 01 09 01 01 02");
-  EXPECT_EQ(port.bench.analog(20), 230);
-  EXPECT_EQ(+port.bench.pi(1).actVal, 70000);
-  EXPECT_EQ(port.bench.digital(2), 1);
-  EXPECT_EQ(port.bench.digital(5), 1);
+  for (const char* head : {"0A 81 01 05 FE F4 00 03", "0A 81 02 05 FE F1 00 03"}) {
+    Relays port(Si());
+    port.say(std::string(head) +
+             " 07 07 01 03 01 01 E6  0A 04 01 03 04 01 70 11 01 00  08 01 01 09 01 01 02");
+    port.say("0A 81 01 05 FE F4 00 01  24 01 01 09 01 01 02");
+    EXPECT_EQ(port.bench.analog(20), 230) << head;
+    EXPECT_EQ(+port.bench.pi(1).actVal, 70000) << head;
+    EXPECT_EQ(port.bench.digital(2), 1) << head;
+    EXPECT_EQ(port.bench.digital(5), 1) << head;
+  }
 }
 
 TEST(SiPoints, AMeasurandHasItsFactorHoweverItComes) {

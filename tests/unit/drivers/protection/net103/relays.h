@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "../lrworksprotect/link.h"
 #include "base/text/format.h"
 #include "records/upward.h"
@@ -82,8 +84,10 @@ class Relays {
   static std::string Identity(int relay) {
     return Format("05 81 05 %02X FE 04", relay) + Times(13, " 20");
   }
-  // The ASDUs that leave in this time. Those for the relay `alive` are answered with nothing new.
-  Frames asked(std::chrono::milliseconds time = 300ms, int alive = kAll) {
+  // The ASDUs that leave in this time. Those for the relay `alive` are answered with nothing new,
+  // but for the reads of the groups that it doesn't have.
+  Frames asked(std::chrono::milliseconds time = 300ms, int alive = kAll,
+               const std::set<int>& missing = {}) {
     Frames asdus;
     for (; time > 0ms; time -= 30ms) {
       bench.run(30ms);
@@ -93,9 +97,11 @@ class Relays {
       asdus.push_back(ToHex(frame.data() + head, frame.size() - head));
       const int to = frame.at(headed_ ? 14 : 3);
       if (alive != kAll && to != alive) continue;
-      bench.receive(headed_            ? packet(to, "")
+      if (frame.size() > head + 8 && missing.contains(frame[head + 8])) continue;
+      const std::string nothing = Format("0A 81 2A %02X FE F1 00 00", to);
+      bench.receive(headed_            ? packet(to, frame.size() > head ? nothing : "")
                     : frame[0] == 0x14 ? Identity(to)
-                                       : Format("0A 81 2A %02X FE F1 00 00", to));
+                                       : nothing);
     }
     return asdus;
   }

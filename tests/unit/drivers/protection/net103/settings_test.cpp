@@ -305,6 +305,9 @@ TEST(Net103Settings, AChangeAtTheRelayIsToldAsItIsAndEndsNoReading) {
         relay);
     const std::string told =
         Format("%d FF 01 f3: 01 00 00 00 02 00 3F C0 00 00 00 3F 00 00 00", relay);
+    port.say(change);  // and no host has asked for anything yet
+    port.asked(90ms);
+    EXPECT_THAT(port.told(), ElementsAre(told));
     ReadBoard(port, relay);
     EXPECT_EQ(port.request(relay, 1), kTaken);
     port.asked(90ms);

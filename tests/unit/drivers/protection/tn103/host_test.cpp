@@ -67,6 +67,26 @@ TEST(Tn103Host, CommandsBecomeFramesOrAreRefused) {
   EXPECT_EQ(relays.ask(1, "", 3, 1, 3), 0);
 }
 
+TEST(Tn103Host, AListOfRecordsFreesThePort) {
+  const std::string one = "01 0A 57 30 31 30 31 24 30 33 30 30";
+  for (const auto& [function, data, idle] :
+       {std::tuple{17, std::string("11"), TRUE}, {13, "11", TRUE}, {13, one, FALSE}}) {
+    Relays relays;
+    HoldProtectPort(0, 1);
+    EXPECT_EQ(relays.ask(function, data), PROTECT_TAKEN);
+    EXPECT_EQ(IsProtectPortIdle(0, GetProtectLink(1)), idle) << function << " " << data;
+  }
+}
+
+TEST(Tn103Settings, AChangedOneIsToldBehindWhateverElseTheRelayTells) {
+  Relays relays;
+  const std::string trip = " 04 01 01 12 05 01 02 DC 05 02 03", setting = " 02 05 01 03 01 01 07";
+  for (const std::string& sets : {trip + setting, setting + trip}) {
+    relays.say("0A 81 01 01 FE F4 00 02" + sets);
+    EXPECT_THAT(relays.told(), HasSubstr("f3 01 00 00 00 05 00 40 E0 00 00")) << sets;
+  }
+}
+
 TEST(Tn103Settings, AWriteFollowsItsOwnSwitchAndIsExecutedOnce) {
   Relays relays;
   Read(relays);

@@ -56,9 +56,11 @@ TEST(Tn103Polling, ARelayThatBeginsAgainIsAskedForEverything) {
   relays.say(Relays::Identity(1));  // it has started again
   EXPECT_EQ(asked(true, 10s), all);
   EXPECT_EQ(asked(true, 10s), usual);
-  asked(false, 200s);
-  EXPECT_EQ(asked(true, 20s), all);  // it is back
-  EXPECT_EQ(asked(true, 10s), usual);
+  for (const std::chrono::seconds outage : {20s, 200s}) {
+    asked(false, outage);
+    EXPECT_EQ(asked(true, 20s), all) << outage.count();  // it is back
+    EXPECT_EQ(asked(true, 10s), usual);
+  }
   relays.bench.close();
   relays.bench.run(1s);
   relays.bench.open();
@@ -241,6 +243,16 @@ TEST(Tn103Data, EventsKeepTheRelaysTimeAndUnnamedOnesMayBeDropped) {
   relays.say("0A 81 01 01 FE F4 00 01 18 02 01 12 06 01 02 DC 05 04 03 00");
   EXPECT_EQ(relays.bench.digital(7), 1);
   EXPECT_EQ(relays.told(), "");
+}
+
+// Its clock isn't set, so it counts from midnight and says so.
+TEST(Tn103Data, AnEventWithoutATimeHasHappenedNow) {
+  Relays relays;
+  AdvanceTestClock((38 - LocalNow().Hour) % 24 * 3600);  // it is 14:00
+  relays.say("0A 81 01 01 FE F4 00 01 04 01 01 12 05 01 02 DC 05 83 00");
+  ASSERT_EQ(relays.events.size(), 1U);
+  EXPECT_EQ(relays.events[0].SoeTime.Hour, 14);
+  EXPECT_THAT(relays.told(), HasSubstr("31 34 3A 30 30 3A"));
 }
 
 TEST(Tn103Data, ARelayWithoutPointsOfAKindWritesNone) {
