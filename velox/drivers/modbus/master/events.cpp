@@ -1,11 +1,16 @@
 // Time-stamped events of digital points, in the two layouts that most devices share.
 #include "driverkit/points/events.h"
 
+#include <algorithm>
 #include <cmath>
 #include <ctime>
+#include <map>
+#include <set>
+#include <utility>
 
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/modbus/master/values.h"
 #include "point/pointimage.h"
 
@@ -15,14 +20,53 @@ constexpr std::size_t kSoeRecord = 8;
 constexpr std::size_t kProtectionRecord = 14;
 constexpr double kDaySeconds = 86400;
 
-SOE_DEF EventOf(int point, bool state, const DAY_TIME& time) {
-  SOE_DEF event{};
-  event.iPntNo = point;
-  event.bStatus = state ? 1 : 0;
-  event.bState = 1;
-  event.SoeTime = time;
-  return event;
-}
+// The records of a reply. Many devices keep their last events in these registers until newer ones
+// push them out, so what the last reply held is no news.
+class EVENTRECORDS {
+ public:
+  EVENTRECORDS(int commid, const MODBUSPORTPARAM& port, int device, std::size_t size)
+      : commid_(commid),
+        device_(port.devices[device]),
+        size_(size),
+        left_(ReplyData(port)),
+        last_(kit::OfPair<LAST>(commid, device).replies[port.pending.request()]),
+        told_(std::exchange(last_, {left_.begin(), left_.end()})) {}
+
+  bool next(kit::Bytes& record) {
+    if (left_.size() < size_) return false;
+    record = record_ = left_.first(size_);
+    left_ = left_.subspan(size_);
+    return true;
+  }
+  void take(int point, bool state, const DAY_TIME& time) {
+    if (!isTold()) {
+      kit::WriteEvent(commid_, point, state ? 1 : 0, time, kit::kWhenAsked);
+      return KeepEvent(commid_, device_, point, state, time);
+    }
+    // Behind an outage they still say how a point is that nothing else tells.
+    if (!device_.m_bSoeEqualChangeDi) return;
+    if (!kit::IsValid(commid_, PNT_DI, point)) lost_.insert(point);
+    if (lost_.contains(point)) kit::WriteState(commid_, point, state ? 1 : 0);
+  }
+
+ private:
+  struct LAST {
+    std::map<int, std::vector<BYTE>> replies;  // by request
+  };
+  bool isTold() const {
+    for (kit::Bytes told = told_; told.size() >= size_; told = told.subspan(size_))
+      if (std::ranges::equal(told.first(size_), record_)) return true;
+    return false;
+  }
+
+  const int commid_;
+  const MODBUSDEVDEF& device_;
+  const std::size_t size_;
+  kit::Bytes left_, record_;
+  std::vector<BYTE>& last_;
+  const std::vector<BYTE> told_;
+  std::set<int> lost_;
+};
 
 bool IsLeap(int year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0; }
 
@@ -30,7 +74,8 @@ bool IsLeap(int year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 
 
 void KeepEvent(int commid, const MODBUSDEVDEF& device, int point, bool state,
                const DAY_TIME& time) {
-  SOE_DEF event = EventOf(point, state, time);
+  SOE_DEF event{
+      .iPntNo = point, .bStatus = state ? BYTE{1} : BYTE{0}, .bState = 1, .SoeTime = time};
   SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_RING);
   if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, state ? 1 : 0);
 }
@@ -39,17 +84,15 @@ void KeepEvent(int commid, const MODBUSDEVDEF& device, int point, bool state,
 // milliseconds.
 void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
   const MODBUSDEVDEF& device = port.devices[i];
-  kit::Bytes data = ReplyData(port);
-  for (; data.size() >= kSoeRecord; data = data.subspan(kSoeRecord)) {
-    ByteReader record(data);
+  EVENTRECORDS records(commid, port, i, kSoeRecord);
+  for (kit::Bytes bytes; records.next(bytes);) {
+    ByteReader record(bytes);
     const int point = device.di.at(record.u8() - 1);
     const bool state = record.u8() != 0;
     const std::time_t seconds = record.u32be();
     DAY_TIME time{};
     LocalTimeOf(seconds, record.u16be() % 1000, &time);
-    if (!device.di.has(point)) continue;
-    kit::WriteEvent(commid, point, state ? 1 : 0, time, kit::kWhenAsked);
-    KeepEvent(commid, device, point, state, time);
+    if (device.di.has(point)) records.take(point, state, time);
   }
 }
 
@@ -58,9 +101,9 @@ void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
 void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
   const MODBUSDEVDEF& device = port.devices[i];
   const auto& points = device.map->points;
-  kit::Bytes data = ReplyData(port);
-  for (; data.size() >= kProtectionRecord; data = data.subspan(kProtectionRecord)) {
-    ByteReader record(data);
+  EVENTRECORDS records(commid, port, i, kProtectionRecord);
+  for (kit::Bytes bytes; records.next(bytes);) {
+    ByteReader record(bytes);
     record.skip(2);
     const WORD code = record.u16be();
     const bool state = (record.u16be() & 1) != 0;
@@ -74,10 +117,7 @@ void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
       const std::uint64_t seconds = milliseconds / 1000;
       Seconds2DateTime(static_cast<double>(seconds), &time);
       time.mSec = static_cast<WORD>(milliseconds % 1000);
-      SOE_DEF event = EventOf(point, state, time);
-      event.bStatus = ShownStatus(commid, point, event.bStatus);
-      SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
-      KeepEvent(commid, device, point, state, time);
+      records.take(point, state, time);
       break;
     }
   }

@@ -6,6 +6,7 @@
 #include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"
+#include "records/upward.h"
 #include "unit/drivers/modbus/line.h"
 
 namespace {
@@ -281,6 +282,51 @@ TEST_F(ModbusEvents, ByCode) {
   EXPECT_EQ(line.digital(1), 0);
   EXPECT_EQ(line.digital(4), 1);
   EXPECT_EQ(line.di(0).DiState, 0);
+}
+
+// The registers keep their last events until newer ones push them out. Behind an outage they still
+// say how the point is.
+TEST_F(ModbusEvents, AreNewsOnceHoweverLongTheyAreTold) {
+  static int events;
+  const struct {
+    const char* meter;
+    const char* asked;
+    std::string (*record)(int state, int second);
+  } layouts[] = {
+      {"1,SOECMD,3,512,12\r\n1,YAOXINCMD,3,0,1", "01 03 02 00 00 0C",
+       [](int state, int second) { return Format(" 03 %02X 65 E1 8A %02X 01 F4", state, second); }},
+      {"1,PECMD,3,768,21\r\n3,YX,1,160,1\r\n,,1,161,1\r\n,,1,162,1\r\n", "01 03 03 00 00 15",
+       [](int state, int second) {
+         return Format(" 00 01 00 A2 00 %02X 00 00 00 B1 8F 74 %02X 00", state, second);
+       }}};
+  for (const auto& layout : layouts) {
+    SCOPED_TRACE(layout.meter);
+    Master line(layout.meter, {{.eventsAreStates = true}}, {.sequence = "e"});
+    events = 0;
+    Upward.SetSoeData_EX = [](int, auto*) { ++events; };
+    const auto tell = [&](int first) {
+      std::string all;
+      for (int second = first; second < first + 3; ++second)
+        all += layout.record(second % 2, second);
+      line.port().devices[0].followUps.m_iReadF650EventFlag = layout.meter[2] == 'P';
+      line.exchange(layout.asked, Format("01 03 %02zX", FromHex(all).size()) + all);
+    };
+    for (int time = 0; time < 10; ++time) tell(1);
+    EXPECT_EQ(events, 3);
+    EXPECT_EQ(line.digital(2), 1);
+    for (int time = 0; time < 10; ++time) tell(2);
+    EXPECT_EQ(events, 4);
+    EXPECT_EQ(line.digital(2), 0);
+    line.close();
+    line.run(40s);
+    EXPECT_EQ(line.di(2).DiState, 0);
+    line.open();
+    tell(2);
+    EXPECT_EQ(line.di(2).DiState, 1);
+    EXPECT_EQ(line.digital(2), 0);
+    EXPECT_EQ(events, 4);
+    Upward = {};
+  }
 }
 
 TEST(ModbusTime, SecondsSince2000) {

@@ -1,7 +1,8 @@
 #include "drivers/modbus/families/relays/reply.h"
 
+#include "base/time/xtime.h"
+#include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
-#include "point/pointimage.h"
 
 DAY_TIME RelayTime(int year, int month, int day, int hour, int minute, int millisecondsOfMinute) {
   return {.Year = static_cast<WORD>(year),
@@ -32,20 +33,12 @@ void ShowState(int commid, const MODBUSDEVDEF& relay, int point, bool state) {
     kit::WriteState(commid, number, state ? 1 : 0);
 }
 
+// A relay that nobody has set tells zeros.
 void StampEvent(int commid, const MODBUSDEVDEF& relay, int point, BYTE status, const DAY_TIME& time,
                 EVENTNAME name) {
-  const int number = relay.di.at(point);
-  if (number < 0) return;
-  for (const BYTE attribute : {PNT_SOE_TIME_EX, PNT_SOE_RING}) {
-    SOE_DEF event{.iPntNo = number,
-                  .bStatus = ShownStatus(commid, number, status),
-                  .bState = 1,
-                  .u8Type = name.type,
-                  .u8ProvFun = name.fun,
-                  .u8ProvInf = name.inf,
-                  .SoeTime = time};
-    SetPntMsg(commid, number, &event, PNT_DI, attribute);
-  }
+  kit::WriteEvent(commid, relay.di.at(point), status, time.Month != 0 ? time : LocalNow(),
+                  kit::kWhenAsked,
+                  {.type = name.type, .fun = name.fun, .inf = name.inf, .ring = true});
 }
 
 void ReportEvent(int commid, const MODBUSDEVDEF& relay, int point, BYTE status,

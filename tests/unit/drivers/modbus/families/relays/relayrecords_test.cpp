@@ -73,6 +73,19 @@ TEST_F(SepamRecords, GoOnWhenABlockComesAgain) {
                                  "1 80 4" + name + ".dat data"}));
 }
 
+// A serial server has had no answer in time, and says so in the relay's name.
+TEST_F(SepamRecords, GoOnWhenTheSerialServerMissesAnAnswer) {
+  lists({7});
+  lists({7});
+  selected(7);
+  block(3, "cf");
+  line.exchange("01 03 23 00 00 7D", "01 83 0B");
+  block(4, "gdata", false);
+  line.exchange("01 06 23 00 " + Word(4 << 8), "01 86 0B");
+  lists({7});
+  EXPECT_EQ(line.heard().size(), 3U);
+}
+
 TEST_F(SepamRecords, TheListStaysReadableAndWaitsForAHost) {
   const std::vector<int> many(40, 7);
   line.close(kHost);
@@ -167,7 +180,10 @@ struct P12xLine : Relays {
       const std::vector<BYTE> asked = FromHex(request());
       if (asked.empty() || asked[0] == silent) continue;
       const bool refuses = refused != 0 && asked[0] == 1 && asked[1] == 3 && asked[2] == refused;
-      receive(Rtu(refuses ? "01 83 02" : ToHex(asked.data(), 2) + " " + answer(asked)));
+      if (missed != 0 && ++answers % missed == 0)
+        receive(Rtu(Format("%02X %02X 0B", asked[0], asked[1] | 0x80)));
+      else
+        receive(Rtu(refuses ? "01 83 02" : ToHex(asked.data(), 2) + " " + answer(asked)));
     }
     std::ranges::copy(heard(), std::back_inserter(got));
   }
@@ -206,7 +222,8 @@ struct P12xLine : Relays {
 
   std::vector<int> minutes{7};
   int samples = 2, channel = 0, silent = 0, stuck = 0;
-  int refused = 0;  // the high byte of registers that relay 1 doesn't hand out
+  int refused = 0;              // the high byte of registers that relay 1 doesn't hand out
+  int missed = 0, answers = 0;  // of so many, the serial server in between misses one
   bool announces = true, insists = false;
   std::vector<int> pages;
   Texts got;
@@ -323,6 +340,17 @@ TEST(MicomRecords, ARefusedOneHoldsUpNobodyAndIsTriedAgainLater) {
   }
 }
 
+TEST(MicomRecords, ArriveThoughTheSerialServerMissesAnswers) {
+  for (const char* model : {"alstomp127", "alstomp12x"}) {
+    SCOPED_TRACE(model);
+    P12xLine line(model);
+    line.samples = 300;
+    line.missed = 11;
+    for (int i = 0; i < 50 && line.file("0101$240305_060708009.dat").empty(); ++i) line.serve(20);
+    EXPECT_EQ(std::ranges::count(line.file("0101$240305_060708009.dat"), '\n'), 300);
+  }
+}
+
 TEST(MicomRecords, WaitForAHostAndComeWholeWhenItIsBack) {
   P12xLine line("alstomp12x");
   line.samples = 50;
@@ -352,7 +380,8 @@ TEST(MicomRecords, AP63xStartsAfreshAfterARefusal) {
     line.exchange("01 03 30 00 " + Word(samples), Registers("FF FE " + Zeroes(2 * samples - 2)));
   };
   upToChannel2(3);
-  line.exchange("01 03 20 01 00 0E", "01 83 04");  // it may be asked again
+  for (const char* later : {"04", "05", "06", "0A", "0B"})  // it may be asked again
+    line.exchange("01 03 20 01 00 0E", std::string("01 83 ") + later);
   line.exchange("01 03 20 01 00 0E", "01 83 02");
   upToChannel2(1);
   line.exchange("01 03 20 01 00 0E", Registers(Word(1) + Zeroes(16) + "40 00 40 00 " + Zeroes(6)));
@@ -403,8 +432,10 @@ TEST(MicomRecords, AP14xThatRefusesLeavesTheLinkToTheOthers) {
   };
   const std::string select = " 06 01 8F 00 04";
   status("01");
-  status("02");
-  line.exchange("01" + select, "01 86 04");  // it may be asked again
+  for (const char* later : {"04", "05", "06", "0A", "0B"}) {  // it may be asked again
+    status("02");
+    line.exchange("01" + select, std::string("01 86 ") + later);
+  }
   status("02");
   line.exchange("01" + select, "01 86 02");
   status("02");

@@ -327,6 +327,39 @@ TEST(RelayEvents, AnInputThatAPollSawChangeFirstStillHasItsEvent) {
   EXPECT_EQ(line.heardSoon(), Texts{"37: 18 00 00 00 00 " + Rtu(event)});
 }
 
+// An IEC 61850 server reads the state that an event has brought.
+TEST(RelayEvents, OfAnInvertedContactTellItsComplement) {
+  for (const bool inverted : {false, true}) {
+    SCOPED_TRACE(inverted);
+    Relays line("alstomp127", "1,YAOXINCMD,3,16,1\n1,SOECMD,3,100,9\n2,YX,1,16,1\n,,1,13824,80\n",
+                "de");
+    SetIec61850servercommid(1);
+    static_cast<DI_DEF*>(SioParam[0].m_psVelox->DiPtr)[1].bInvertFlag = inverted;
+    line.exchange("01 03 00 10 00 01", Registers("00 00"));
+    line.exchange("01 03 00 64 00 09", Registers("00 50 00 00 00 02 00 00 00 " + kTime + "00 01"));
+    EXPECT_EQ(line.events(), Texts{(inverted ? "1=0" : "1=1") + kWhen});
+    EXPECT_EQ(line.digital(1), !inverted);
+    SetIec61850servercommid(-1);
+  }
+}
+
+// A relay that nobody has set tells zeros.
+TEST(RelayEvents, WithoutATimeHaveHappenedNow) {
+  Relays line("alstomp127", "1,YAOXINCMD,3,16,1\n1,SOECMD,3,100,9\n2,YX,1,16,80,1,0,2", "de");
+  line.port().devices[0].wInputEventCode = 80;
+  line.exchange("01 03 00 10 00 01", Registers("00 00"));
+  for (const char* state : {"00 02", "00 00", "00 02"}) {
+    AdvanceTestClock(60);
+    line.exchange("01 03 00 64 00 09", Registers(std::string("00 50 00 00 ") + state +
+                                                 " 00 00 00 00 00 00 00 00 00 00 00 00 01"));
+    const DAY_TIME now = LocalNow();
+    EXPECT_THAT(line.events(), testing::ElementsAre(testing::StartsWith(
+                                   Format("1=%d %d-%02d-%02d %02d:%02d", state[4] != '0', now.Year,
+                                          now.Month, now.Day, now.Hour, now.Min))));
+    line.exchange("01 03 00 10 00 01", Registers(state));
+  }
+}
+
 TEST(RelayEvents, NoEventOpensNoInput) {
   Relays line("alstomp12x", "1,YAOXINCMD,3,16,1\n1,SOECMD,3,100,9\n1,YX,1,16,0,1,0,1", "de");
   line.exchange("01 03 00 10 00 01", Registers("00 01"));

@@ -18,8 +18,10 @@ bool RecordLease::broken(const MODBUSDEVDEF& relay, bool reading) const {
 }
 
 bool IsRecordRefused(const MODBUSPORTPARAM& port) {
-  constexpr BYTE kTryAgain = 4;
-  return port.pending.group == GROUP_WAVE && RelayReply(port).byte(2) != kTryAgain;
+  // The relay is busy, or the serial server in front of it has had no answer.
+  constexpr BYTE kTryAgain[] = {4, 5, 6, 0x0A, 0x0B};
+  return port.pending.group == GROUP_WAVE &&
+         std::ranges::count(kTryAgain, RelayReply(port).byte(2)) == 0;
 }
 
 bool IsRecordStatus(const MODBUSPORTPARAM& port, int device) {

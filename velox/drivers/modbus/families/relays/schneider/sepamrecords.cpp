@@ -228,7 +228,8 @@ bool ModbusMerlinGerinReadPWaveValue(int commid, MODBUSPORTPARAM& port, int devi
 void SepamRefused(int commid, MODBUSPORTPARAM& port, int device) {
   constexpr BYTE kTooMany = 3;
   ModbusMerlinGerinExceptionProcess(commid, port, device);
-  if (port.pending.group != GROUP_WAVE) return;
+  // It isn't the relay's word, but that of the serial server in front of it.
+  if (port.pending.group != GROUP_WAVE || kit::IsFromGateway(port.reply)) return;
   auto& record = port.devices[device].own<Record>();
   if (record.m_uReadStepFlag != Record::kStart) record.m_uReadStepFlag = Record::kRetry;
   if (RelayReply(port).byte(2) == kTooMany) LimitList(record, 2);
