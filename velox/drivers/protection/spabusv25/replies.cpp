@@ -58,13 +58,16 @@ void StoreValues(int commid, Device& device, const Errand& asked, std::string_vi
   }
 }
 
-// An event has only the second of its minute. One that lies ahead was in the minute before.
+// An event has only the second of its minute. The relay's clock may be a little ahead; what lies
+// further ahead was in the minute before.
 bool AdjSpaBusV25SoeTime(double seconds, DAY_TIME& time) {
   if (!(seconds >= 0 && seconds < 60)) return false;
-  const int milliseconds = static_cast<int>(seconds * 1000 + 1e-6);  // 1.001 is a little less
-  const std::time_t now = TimeMillisconds() / 1000;
-  const std::time_t then = now - now % 60 + milliseconds / 1000;
-  return LocalTimeOf(then > now ? then - 60 : then, milliseconds % 1000, &time) != FALSE;
+  constexpr std::int64_t kMinute = 60000, kAhead = 2000;
+  const std::int64_t latest = TimeMillisconds() + kAhead;
+  // 1.001 is a little less.
+  std::int64_t then = latest - latest % kMinute + static_cast<int>(seconds * 1000 + 1e-6);
+  if (then > latest) then -= kMinute;
+  return LocalTimeOf(then / 1000, static_cast<int>(then % 1000), &time) != FALSE;
 }
 
 // "12.345 1E5": seconds, channel, event.

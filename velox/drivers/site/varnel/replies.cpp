@@ -1,8 +1,8 @@
 // What the boards' replies say. Byte 0 of a reply is its address, 1 its function, 2 its count.
 #include "base/time/xtime.h"
+#include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "drivers/site/varnel/port.h"
-#include "point/pointimage.h"
 #include "route/commands.h"
 
 namespace varnel {
@@ -60,23 +60,20 @@ void VarnelDiDataProcess(int commid, const Board& board, Known& known, WORD bits
 
 void VarnelDido_qm7150SoeDataProcess(int commid, const Board& board, kit::Bytes reply) {
   ByteReader in(reply.subspan(3));
-  SOE_DEF event{};
+  DAY_TIME time{};
   const WORD milliseconds = in.u16be();
-  event.SoeTime.Sec = static_cast<BYTE>(milliseconds / 1000);
-  event.SoeTime.mSec = milliseconds % 1000;
-  event.SoeTime.Min = in.u8();
-  event.SoeTime.Hour = in.u8();
-  event.SoeTime.Day = event.SoeTime.MonthDay = in.u8();
-  event.SoeTime.Month = in.u8();
-  event.SoeTime.Year = static_cast<WORD>(2000 + in.u16be());
-  event.bStatus = in.u8() != 0;
-  event.bState = 1;
+  time.Sec = static_cast<BYTE>(milliseconds / 1000);
+  time.mSec = milliseconds % 1000;
+  time.Min = in.u8();
+  time.Hour = in.u8();
+  time.Day = time.MonthDay = in.u8();
+  time.Month = in.u8();
+  time.Year = static_cast<WORD>(2000 + in.u16be());
+  const BYTE status = in.u8() != 0;
   const BYTE number = in.u8();
   const int channel = (number & 127) - (number >> 7);  // with bit 7 it counts from 1
   if (!in.ok() || channel < 0 || channel >= board.iDevDiNum) return;
-  event.iPntNo = board.diStart + channel;
-  for (const PNT_ATTR attribute : {PNT_SOE_TIME_EX, PNT_SOE_RING})
-    SetPntMsg(commid, board.diStart + channel, &event, PNT_DI, attribute);
+  kit::WriteEvent(commid, board.diStart + channel, status, time, kit::kWhenAsked, {.ring = true});
 }
 
 void ModuleProcess(int commid, const Port& port, int index, kit::Bytes reply) {

@@ -117,15 +117,34 @@ TEST(SpaBus, ASilentRelayIsTriedWithWhatItAnswers) {
   EXPECT_EQ(line.digital(30), 1);
 }
 
-TEST(SpaBus, AnEventAheadOfTheClockWasInTheMinuteBefore) {
-  Line line("e");
-  DAY_TIME midnight{.Year = 2024, .Month = 3, .Day = 1, .Sec = 5};
-  SetLocalTimeEx(&midnight);
-  EXPECT_EQ(line.next(), ">1RL:2B\r");
-  line.hear(Reply("<1D:59.001 E7:"));
-  const DAY_TIME time = line.di(2).SoeTime[1];
-  EXPECT_EQ(std::vector<int>({time.Month, time.Day, time.Hour, time.Min, time.Sec, time.mSec}),
-            std::vector<int>({2, 29, 23, 59, 59, 1}));
+// An event has only the second of its minute, and the relay's clock may be a little ahead.
+TEST(SpaBus, AnEventIsOfTheLatestMinuteThatItMayBeOf) {
+  const struct {
+    int minute, second, milliseconds;  // behind midnight
+    const char* event;
+    std::vector<int> time;
+  } cases[] = {{0, 5, 0, "59.001", {2, 29, 23, 59, 59, 1}},
+               {0, 5, 0, "4.900", {3, 1, 0, 0, 4, 900}},
+               {0, 5, 0, "5.300", {3, 1, 0, 0, 5, 300}},
+               {0, 5, 0, "7.300", {2, 29, 23, 59, 7, 300}},
+               {3, 59, 800, "0.100", {3, 1, 0, 4, 0, 100}},
+               {3, 59, 800, "2.100", {3, 1, 0, 3, 2, 100}}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.event);
+    Line line("e");
+    DAY_TIME now{.Year = 2024,
+                 .Month = 3,
+                 .Day = 1,
+                 .Min = static_cast<BYTE>(test.minute),
+                 .Sec = static_cast<BYTE>(test.second),
+                 .mSec = static_cast<WORD>(test.milliseconds)};
+    SetLocalTimeEx(&now);
+    EXPECT_EQ(line.next(), ">1RL:2B\r");
+    line.hear(Reply(std::string("<1D:") + test.event + " E7:"));
+    const DAY_TIME time = line.di(2).SoeTime[1];
+    EXPECT_EQ(std::vector<int>({time.Month, time.Day, time.Hour, time.Min, time.Sec, time.mSec}),
+              test.time);
+  }
 }
 
 TEST(SpaBus, ABurstOfEventsIsTakenWholeAndHoweverLate) {

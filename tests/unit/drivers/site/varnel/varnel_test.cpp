@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/bytes.h"
+#include "records/upward.h"
 #include "route/bysource.h"
 #include "route/commands.h"
 #include "support/waitingport.h"
@@ -266,6 +267,24 @@ TEST(Varnel, ModulesSpeakBehindAHeaderAndEventsFindTheirPoint) {
   EXPECT_EQ(
       std::vector<int>({time.Year, time.Month, time.Day, time.Hour, time.Min, time.Sec, time.mSec}),
       std::vector({2024, 3, 5, 14, 7, 59, 999}));
+}
+
+// Input 3 of a module has come on.
+TEST(Varnel, AnEventOfAnInvertedInputTellsItsComplement) {
+  for (const bool inverted : {false, true}) {
+    PortBench port{"VARNEL", "0,0,1,3,5,end"};
+    static_cast<DI_DEF*>(SioParam[0].m_psVelox->DiPtr)[2].bInvertFlag = inverted;
+    static int told;
+    told = -1;
+    Upward.SetSoeData_EX = [](int, auto* event) { told = event->bStatus; };
+    EXPECT_EQ(Next(port), "00 00 00 00 00 06 03 02 08 00 00 01");
+    port.receive("00 00 00 00 00 04 03 02 80 04");
+    EXPECT_EQ(Next(port), "00 00 00 00 00 06 03 03 0B 00 00 04");
+    port.receive("00 00 00 00 00 0D 03 03 0A EA 5F 07 0E 05 03 00 18 01 83");
+    Upward = {};
+    EXPECT_EQ(port.digital(2), !inverted);
+    EXPECT_EQ(told, !inverted);
+  }
 }
 
 }  // namespace
