@@ -80,6 +80,19 @@ TEST_F(Sources, EveryKindShowsItsSource) {
   EXPECT_EQ(kit::SourceOf(1, PNT_FIX, 1).value, 0);
 }
 
+// Its value is a float, which tells every second number apart here.
+TEST_F(Sources, ACounterIsReadToItsLastDigit) {
+  kit::WriteRaw(0, PNT_PI, 3, 33554433);
+  EXPECT_EQ(kit::SourceOf(1, PNT_PI, 1).reading(), 33554433);
+  EXPECT_EQ(kit::SourceOf(1, PNT_PI, 1).scaledReading(), 67108864) << "with its factor, 2";
+  ProvPiTable(served)[1].fFactor = 1;
+  EXPECT_EQ(kit::SourceOf(1, PNT_PI, 1).scaledReading(), 33554433);
+  // A count in another unit isn't the value.
+  kit::WriteValue(0, PNT_PI, 3, 6842880);
+  kit::WriteCounter(0, 3, 85536);
+  EXPECT_EQ(kit::SourceOf(1, PNT_PI, 1).scaledReading(), 6842880);
+}
+
 // Some servers tell a bad value again with every refresh.
 TEST_F(Sources, AValueThatStaysBadIsNoChange) {
   AiTable(device)[3].fSecondFac = 100;

@@ -87,12 +87,13 @@ TEST(Iec103Generic, TheWalkStopsAtASetThatIsCut) {
 TEST(Iec103Generic, NumbersAreWrittenAsTheyAreOrNotAtAll) {
   const struct {
     BYTE type, size;
-    float value;
+    double value;
     const char* element;
     Measurand measurand = Measurand::kLow13Bits;
   } cases[] = {
       {3, 1, 1.5, "01"},
       {3, 1, 256, ""},
+      {3, 4, 0xFFFFFFFE, "FE FF FF FF"},  // a large counter
       {3, 2, -1, ""},
       {4, 2, -5, "FB FF"},
       {4, 1, -129, ""},
