@@ -226,13 +226,13 @@ TEST(SpaBus, ALateAnswerIsStillItsOwn) {
   };
   Order(0, true);
   line.run(600ms);
-  EXPECT_EQ(Told(), "0-");
-  Order(0, false);
-  line.run(60ms);
-  hear("<1N:8:");
   EXPECT_EQ(Told(), "");
   hear("<1A:");
   EXPECT_EQ(Told(), "0+");
+  Order(0, false);
+  line.run(60ms);
+  hear("<1N:8:");
+  EXPECT_EQ(Told(), "0-");
 }
 
 TEST(SpaBus, AnExecutionIsReadBackUntilItsPointMoves) {
