@@ -10,46 +10,73 @@
 namespace kit {
 namespace {
 
-constexpr int kAnswerTimes = 3;  // in which every device answers
-constexpr double kQuiet = 3;     // times what a device takes; nothing more comes behind that
-constexpr double kEases = 0.03;  // answer times a second: it counts as slow for half a minute
-constexpr double kStep = 60;     // seconds; so long a pause may be a step of the clock
-constexpr std::size_t kMostOpen = 100;  // of a device that is gone
-constexpr std::size_t kTold = 6;        // bytes
+constexpr int kSlowTimes = 3;   // answer times that a slow device has
+constexpr int kQuietTimes = 4;  // of them without a word, and nothing more comes
+constexpr int kQuick = 8;       // answers in a row, and a device isn't slow any more
+constexpr int kPatience = 3;    // each such turn of a device that isn't heard is a long one
+constexpr int kInVain = 3;      // probes; then the reading leaves, for some know one length only
+constexpr int kMostOpen = 30;
+constexpr std::size_t kTold = 6;  // bytes
 
 double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
 
-// What is left of a wait.
-double Left(double now, double start, double span) {
-  return Passed(now, start, span) ? 0 : start + span - now;
-}
-
 }  // namespace
 
-// Where others wait for their turns, it takes no more of the line than one that doesn't answer.
-double Exchange::quiet(int commid) {
-  const int most = sources_.size() > 1 ? kAnswerTimes : 2 * kAnswerTimes;
-  return std::min(kQuiet * source().pace, most * AnswerTime(commid));
+// Has the first length whose answer looks like none of those that may come before it.
+bool Exchange::asksProbe(Command& command) {
+  Source& from = source();
+  const auto like = [](const Shown& shows) {
+    return [&shows](const Open& one) { return one.shows.like(shows); };
+  };
+  const auto newest =
+      std::ranges::find_if(from.open.rbegin(), from.open.rend(), like(asked_.shows));
+  if (!asked_.reads || asked_.probe == nullptr || newest == from.open.rend() ||
+      from.inVain == kInVain)
+    return false;
+  for (int length = 1; length <= kMostOpen + 1; ++length) {
+    ByteWriter frame(probe_, sizeof probe_);
+    const Shown shows = asked_.probe(command.frame, length, frame);
+    if (shows.kind == 0) return false;
+    if (std::any_of(newest, from.open.rend(), like(shows))) continue;
+    ++from.inVain;
+    command.frame = {probe_, frame.size()};
+    asked_.shows = shows;
+    return true;
+  }
+  return false;
 }
 
-// Seconds until nothing comes any more that would pass for the answer to this one. What has had no
-// answer since the device was heard last may come at any time, so a reading doesn't wait for it.
+// Seconds until nothing comes any more that would pass for the answer to this one. A device that
+// hasn't been heard since may be gone, and no reading waits for it.
 double Exchange::rest(int commid, double now) {
-  const Source& from = source();
-  double rest = 0;
-  for (const Open& one : from.open) {
-    if (one.frame == asked_.frame || !one.shows.like(asked_.shows)) continue;
-    if (one.left <= from.heard)
-      rest = std::max(rest, Left(now, from.heard, quiet(commid)));
-    else if (!asked_.reads)
-      rest = std::max(rest, Left(now, one.left, kAnswerTimes * AnswerTime(commid)));
+  Source& from = source();
+  const auto alike = [&](const Open& one) { return one.shows.like(asked_.shows); };
+  double left = 0;
+  for (const Open& one : from.open)
+    if (alike(one) && one.frame != asked_.frame) left = one.left;
+  if (left == 0 || (asked_.reads && left > from.heard)) return 0;
+  const double rest = std::max(left, from.heard) + kQuietTimes * AnswerTime(commid) - now;
+  if (rest <= 0) std::erase_if(from.open, alike);
+  return std::max(rest, 0.0);
+}
+
+// A slow device would answer each copy, so one leaves and has all the time. Where others are asked
+// next, nobody hears that a device is slow unless it gets that time now and then.
+void Exchange::giveTime(Command& command) {
+  Source& from = source();
+  bool slow = from.slow > 0;
+  if (asked_.reads && !command.repeat && sources_.size() > 1 && ++from.unheard == kPatience) {
+    slow = true;
+    from.unheard = 0;
   }
-  return rest;
+  if (slow) command.once = true;
+  if (slow || anonymous_) command.waits = kSlowTimes;
 }
 
 void Exchange::leaves(int commid, Command& command, const Asked& asked, double now,
                       double offline) {
-  const bool rested = std::exchange(rests_, false) && command.repeat;
+  const bool copy = command.repeat && onLine_ == kRequest;
+  const bool rested = command.repeat && onLine_ == kRests;
   asked_ = asked;
   if (anonymous_) {
     asked_.shows = {Shown::kAny};
@@ -58,96 +85,93 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
     asked_.frame =
         Unsigned(command.frame.first(std::min(command.frame.size(), kTold)), Order::kHighFirst);
   }
-  answered_ = !command.awaitsAnswer || asked.device < 0;
-  left_ = now;
-  if (!command.repeat || rested) first_ = now;
-  if (answered_) return;
+  onLine_ = command.awaitsAnswer && asked.device >= 0 ? kRequest : kNothing;
+  if (onLine_ == kNothing) return;
   command.reads = asked.reads;
   if (asked.reads && !command.repeat)
     BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
   if (asked_.shows.kind == 0) return;
 
   Source& from = source();
-  // Until more is known. Where replies name nobody, the line waits for late ones anyway.
-  if (from.pace == 0) from.pace = AnswerTime(commid) / (anonymous_ ? kAnswerTimes : 1);
-  if (from.open.size() > kMostOpen) from.open.erase(from.open.begin());
-  command.quiet = rested || asked.control || command.once ? 0 : rest(commid, now);
-  if (command.quiet > 0) {
-    rests_ = answered_ = true;
-    return;
+  if (!copy && !asked.control && !command.once) {
+    if (asksProbe(command)) {
+      onLine_ = kProbe;
+    } else if (const double quiet = rest(commid, now); quiet > 0 && !rested) {
+      command.quiet = quiet;
+      onLine_ = kRests;
+      return;
+    }
   }
-  const bool quiet = rested || Passed(now, from.heard, this->quiet(commid));
-  const auto before = [&](const Open& one) { return one.left <= from.heard; };
-  settled_ = quiet && std::ranges::all_of(from.open, before) ? from.heard : -1;
-  if (from.pace > AnswerTime(commid)) {
-    // Each copy would be answered, so one leaves and has all the time.
-    command.once = true;
-    command.waits = kAnswerTimes;
-  }
-  if (anonymous_) command.waits = kAnswerTimes;
-  from.open.push_back({asked_.frame, asked_.shows, now});
+  giveTime(command);
+  if (std::ssize(from.open) == kMostOpen) from.open.erase(from.open.begin());
+  from.open.push_back({onLine_ == kProbe ? 0 : asked_.frame, asked_.shows, now});
 }
 
-bool Exchange::mayAnswer(int commid, const Shown& reply, const Open& one) const {
-  if (!one.shows.like(reply)) return false;
-  if (asked_.reads || one.frame == asked_.frame || !asked_.shows.like(reply)) return true;
-  // What can't leave again takes the reply that repeats it, and any that comes when the others have
-  // had their time.
-  return (asked_.shows != reply || one.shows == reply) &&
-         !Passed(left_, one.left, kAnswerTimes * AnswerTime(commid));
+// Nothing else can have brought it. What looks like no open request comes from a device that
+// answers any reading with a length of its own.
+bool Exchange::isIts(int commid, const Shown& reply, double now) {
+  if (onLine_ != kRequest) return false;
+  const bool control = asked_.control, repeats = asked_.shows == reply;
+  // Whoever gave a control that stayed without an answer has heard so.
+  if (control && SioParam[commid].m_psVelox->SendCmdFlag == 0) return false;
+  // Where replies name nobody, nothing can tell that it isn't its own.
+  if (control && anonymous_) return true;
+  if (control && asked_.shows.kind != 0 && !asked_.shows.like(reply)) return false;
+  const double longest = kSlowTimes * AnswerTime(commid);
+  return std::ranges::none_of(source().open, [&](const Open& one) {
+    if (one.frame == asked_.frame || !one.shows.like(reply)) return false;
+    // A control can't leave again, so it takes the reply that repeats it, and any when the others
+    // have had their time.
+    return !control || ((!repeats || one.shows == reply) && !Passed(now, one.left, longest));
+  });
+}
+
+Exchange::Settled Exchange::settle(int commid, const Shown& reply, bool its, double now) {
+  Source& from = source();
+  const auto fits = [&](const Open& one) { return one.shows.like(reply); };
+  const auto first = std::ranges::find_if(from.open, fits);
+  Settled settled;
+  bool late = false;
+  if (first != from.open.end()) {
+    // When it may answer several, only the newest one tells that the device is slow for sure.
+    const auto newest = std::ranges::find_if(from.open.rbegin(), from.open.rend(), fits);
+    late = Passed(now, newest->left, AnswerTime(commid));
+    settled = {true, first->frame == 0, now - first->left};
+    from.open.erase(from.open.begin(), first + 1);
+  } else if (its || onLine_ == kProbe) {
+    from.open.clear();
+  }
+  const bool maybe = settled.took > AnswerTime(commid);
+  from.slow = late ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
+  if (settled.probe || onLine_ == kRequest) from.inVain = 0;
+  from.heard = now;
+  from.unheard = 0;
+  return settled;
 }
 
 bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<void()> use) {
   if (asked_.device < 0 && !anonymous_) return false;
   const Shown reply = anonymous_ ? Shown{Shown::kAny} : shown;
-  Source& from = source();
-  std::vector<Open>& open = from.open;
-  // It has been quiet, and answers like one that has nothing else to do: all before is settled.
-  bool settles = false;
-  if (!answered_ && now - left_ <= quiet(commid))
-    std::erase_if(open, [&](const Open& one) {
-      settles |= one.left <= settled_ && one.frame != 0;
-      return one.left <= settled_;
-    });
-  const auto may = [&](const Open& one) { return mayAnswer(commid, reply, one); };
-  const auto first = std::ranges::find_if(open, may);
-  const bool known = first != open.end();
-  const bool sure = std::ranges::none_of(
-      open, [&](const Open& one) { return one.frame != asked_.frame && may(one); });
-  bool its = !answered_;
-  if (known)
-    its &= asked_.shows.like(reply) && (asked_.reads || anonymous_ || first->frame == asked_.frame);
-  else
-    its &= !asked_.control || asked_.shows.kind == 0;
-
-  const double pause = Passed(now, from.heard, kStep) ? 0 : now - from.heard;
-  from.heard = now;
-  const double longest = kAnswerTimes * AnswerTime(commid);
-  if (known && !its) from.pace = std::clamp(now - first->left, from.pace, longest);
-  // A device answers in order, so what it was asked before this one it has left unanswered.
-  if (known || its) open.erase(open.begin(), known ? first + 1 : first);
-  const double rest = open.empty() ? 0 : quiet(commid);
-  if (rests_ && asked_.reads && sources_.size() > 1 && Passed(now + rest, left_, longest))
-    Answered(commid);  // the others have waited for long enough
-  else if (rests_)
-    AskAgain(commid, now, rest);
-  if (answered_) return known;
-  // Whoever gave a control that stayed without an answer has heard so.
-  if (!its || (asked_.control && SioParam[commid].m_psVelox->SendCmdFlag == 0)) return true;
-  if (!sure && asked_.reads) {
+  const bool its = isIts(commid, reply, now);
+  const Settled settled = settle(commid, reply, its, now);
+  if (its) {
+    onLine_ = kNothing;
+    const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
+    use();
+  } else if (onLine_ == kNothing) {
+    return settled.known;
+  } else if (onLine_ == kRests) {
+    AskAgain(commid, now, rest(commid, now));
+  } else if (onLine_ == kProbe) {
+    // An older one's: the device is still at work.
+    const bool works = settled.known && !settled.probe;
+    AskAgain(commid, now, works ? std::min(settled.took, kSlowTimes * AnswerTime(commid)) : 0);
+  } else if (asked_.reads && asked_.shows.like(reply)) {
+    onLine_ = kNothing;
     AskAgain(commid, now, 0);
-    return true;
+  } else if (settled.known && (asked_.control || sources_.size() == 1)) {
+    WaitAnew(commid, now, kSlowTimes);
   }
-  answered_ = true;
-  // A lost first copy isn't slowness, but two in a row are.
-  const bool repeated = left_ - first_ >= AnswerTime(commid);
-  const bool slow = from.pace >= AnswerTime(commid) || (repeated && from.repeated);
-  from.repeated = repeated;
-  const double took = now - (slow ? first_ : left_);
-  from.pace = std::clamp(took, from.pace - kEases * AnswerTime(commid) * pause, longest);
-  if (settles && !asked_.control) open.push_back({0, asked_.shows, now});
-  const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
-  use();
   return true;
 }
 

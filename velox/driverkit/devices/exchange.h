@@ -1,19 +1,19 @@
 // The exchange on a line, from the leaving of its request to its end. Many protocols don't say
 // which request a reply answers, so a slow device's answer to an earlier one would pass for other
-// registers, or for a breaker's confirmation; and the answer to this one for the next one's, for
-// ever.
+// registers, or for a breaker's confirmation.
 //
 //     port.exchange.leaves(commid, command, {.device = i, ...}, now, offline);  // while wrapping
+//     line.bytes(command.frame);                                       // it may be another one now
 //     port.exchange.hears(commid, shown, now, [&] { Store(reply); });  // a good reply of device i
 //     port.exchange.drop();                                            // the line is closed
 //
-// A device answers in order, or not at all. So of the requests that may still be answered, a reply
-// settles the first one that it fits, and all before it. It is used when all that it fits ask for
-// the same; else the reading leaves again at once.
+// A device answers in order, or not at all. So of the requests that it has left open, a reply
+// settles the first one that it fits, and all before it. While one is open whose answer would look
+// like this one's, a probe leaves first: the same reading with another length, whose answer can't
+// be mistaken. Behind that the device has no more to say about the others.
 //
-// What a lost answer leaves behind ends with a rest: a device that has answered has no more to say
-// when it has been quiet for three times what it takes. Its next request that would be answered
-// alike holds the line until then. Controls don't wait.
+// What can't be asked with another length waits until the device has been quiet for long enough.
+// Controls don't wait.
 #pragma once
 
 #include <map>
@@ -36,6 +36,9 @@ class Exchange {
     // The same for requests whose answers tell the same. 0: as the first six bytes of their frames,
     // which is where Modbus says what it reads or writes.
     std::uint64_t frame = 0;
+    // Writes the same reading with another length, from 1 on, and gives what its answer shows.
+    // Null: it has one length only.
+    Shown (*probe)(Bytes request, int length, ByteWriter& frame) = nullptr;
   };
 
   explicit Exchange(bool anonymous = false) : anonymous_(anonymous) {}
@@ -48,9 +51,15 @@ class Exchange {
   void drop();
 
  private:
+  enum OnLine : BYTE {
+    kNothing,
+    kRests,  // the request waits for silence
+    kProbe,
+    kRequest,
+  };
   // A copy of a request that may still be answered.
   struct Open {
-    std::uint64_t frame = 0;  // 0: the last one, if another's answer has passed for its own
+    std::uint64_t frame = 0;  // 0: a probe
     Shown shows;
     double left = 0;
   };
@@ -58,21 +67,28 @@ class Exchange {
   struct Source {
     std::vector<Open> open;  // oldest first
     double heard = 0;
-    double pace = 0;        // seconds that an answer takes, the longest one lately
-    bool repeated = false;  // what it answered last was a copy
+    int unheard = 0;  // turns since then
+    int inVain = 0;   // probes in a row
+    int slow = 0;     // quick answers that it owes before it counts as quick again
+  };
+  // What a reply says about the requests before it.
+  struct Settled {
+    bool known = false;  // one was open that it fits
+    bool probe = false;
+    double took = 0;  // seconds
   };
 
   Source& source() { return sources_[anonymous_ ? 0 : asked_.device]; }
-  double quiet(int commid);
+  bool asksProbe(Command& command);
   double rest(int commid, double now);
-  bool mayAnswer(int commid, const Shown& reply, const Open& one) const;
+  void giveTime(Command& command);
+  bool isIts(int commid, const Shown& reply, double now);
+  Settled settle(int commid, const Shown& reply, bool its, double now);
 
   bool anonymous_;
   Asked asked_;
-  bool answered_ = true;
-  bool rests_ = false;           // before it leaves
-  double first_ = 0, left_ = 0;  // when it left, and its last copy
-  double settled_ = 0;           // what left until then has had its time
+  OnLine onLine_ = kNothing;
+  BYTE probe_[64] = {};
   std::map<int, Source> sources_;
 };
 

@@ -210,6 +210,12 @@ void AskAgain(int commid, double now, double quiet) {
   onLine[commid].quiet = quiet;
 }
 
+void WaitAnew(int commid, double now, int times) {
+  if (Exchange(commid).SendCmdFlag == 0) return;
+  Exchange(commid).RetryTimeCnt = now;
+  onLine[commid].waits = times - 1;
+}
+
 bool LetsRequestIn(int commid) {
   const bool lets = onLine[commid].alone && HasSeveralCmds(commid, kCommand);
   onLine[commid].requestNext |= lets;

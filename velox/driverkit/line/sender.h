@@ -75,6 +75,9 @@ void Answered(int commid);
 // commands that wait.
 void AskAgain(int commid, double now, double quiet);
 
+// Its answer is still to come: the wait for it begins anew, with so many answer times.
+void WaitAnew(int commid, double now, int times);
+
 // Requests wait for commands. But behind one that stands alone the next request may have a turn,
 // though others wait: it leaves before them.
 bool LetsRequestIn(int commid);

@@ -1,5 +1,7 @@
 #include "driverkit/line/shown.h"
 
+#include "driverkit/line/checksum.h"
+
 namespace kit {
 
 Shown ModbusShown(BYTE function, WORD address, WORD count) {
@@ -29,6 +31,17 @@ Shown ModbusShownBy(Bytes reply) {
   if (function <= 4) return {function, in.u8()};
   const WORD address = in.u16be(), count = in.u16be();
   return in.ok() ? ModbusShown(function, address, count) : Shown{function};
+}
+
+Shown ModbusProbe(Bytes request, int count, ByteWriter& frame) {
+  constexpr std::size_t kPlain = 8, kBeforeCount = 4;
+  constexpr int kBits = 8;
+  if (request.size() != kPlain || request[1] < 1 || request[1] > 4) return {};
+  const BYTE function = request[1];
+  const auto asked = static_cast<WORD>(function <= 2 ? kBits * (count - 1) + 1 : count);
+  frame.bytes(request.first(kBeforeCount)).u16be(asked);
+  frame.u16le(ModbusCRC({frame.data(), frame.size()}));
+  return ModbusShown(function, 0, asked);
 }
 
 }  // namespace kit

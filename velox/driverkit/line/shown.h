@@ -29,5 +29,8 @@ struct Shown {
 Shown ModbusShown(BYTE function, WORD address, WORD count);
 Shown ModbusShownTo(Bytes request);  // with its check sum
 Shown ModbusShownBy(Bytes reply);
+// Writes the plain reading for another number of registers, or bytes of bits. It gives what its
+// answer shows.
+Shown ModbusProbe(Bytes request, int count, ByteWriter& frame);
 
 }  // namespace kit

@@ -158,15 +158,19 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     port.pending.frame.assign(command.frame.begin(), command.frame.end());
     port.pending.shows = ShownTo(port);
     if (leaves != nullptr) leaves(port);
+    command.frame = port.pending.frame;
     const bool heard = !control || IsAnswered(port, command.tag[1]);
+    const bool plain = port.member.shownBy == kit::ModbusShownBy;
     if (!port.devices.empty())
       port.exchange.leaves(commid, command,
                            {.device = heard ? port.pending.device : -1,
                             .request = port.pending.request(),
                             .reads = !control,
                             .control = control && port.member.repeatsControls,
-                            .shows = port.pending.shows},
+                            .shows = port.pending.shows,
+                            .probe = plain ? kit::ModbusProbe : nullptr},
                            now, port.cycle.roll.offline);
+    port.pending.frame = {command.frame.begin(), command.frame.end()};
     kit::PutModbusOnLine(line, port.bTcpHead, port.pending.frame);
   };
   const auto lost = [&](const kit::Command& command) {

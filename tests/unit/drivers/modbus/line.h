@@ -60,6 +60,17 @@ inline std::string Rtu(const std::string& frame) {
   return ToHex(bytes.data(), bytes.size()) + " " + ToHex(check, 2);
 }
 
+// What answers a reading of registers, however many it asks for; behind these values come zeros.
+inline std::string Readout(const std::string& request, const std::string& values) {
+  std::vector<BYTE> answer = FromHex(request);
+  const int bytes = 2 * answer.at(5);
+  answer[2] = static_cast<BYTE>(bytes);
+  answer.resize(3);
+  for (const BYTE value : FromHex(values)) answer.push_back(value);
+  answer.resize(3 + bytes);
+  return ToHex(answer.data(), answer.size());
+}
+
 // The same frame on TCP.
 inline std::string Tcp(const std::string& frame) {
   const std::vector<BYTE> bytes = FromHex(frame);

@@ -32,8 +32,8 @@ WORD AddressOf(kit::Bytes frame) {
 void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& line) {
   BYTE room[ModbusEntry::kLongest];
   const bool clock = command.tag[0] == GROUP_CLOCK;
-  const kit::Bytes frame =
-      clock ? WithTimeOfNow(port, command.tag[1], command.frame, room) : command.frame;
+  if (clock) command.frame = WithTimeOfNow(port, command.tag[1], command.frame, room);
+  const kit::Bytes frame = command.frame;
   port.collector.reset();
   port.pending.group = command.tag[0];
   port.pending.index = clock ? BYTE{0} : command.tag[1];
@@ -45,9 +45,6 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   port.pending.device = std::max(addressed, 0);
   port.pending.shows = {};
   if (clock && MissesItsSecond(port, addressed, command.tag[1])) return;
-  port.pending.echo.clear();
-  if (port.m_iRecvSendData)
-    port.pending.echo.assign(frame.begin(), frame.begin() + std::min(frame.size(), kLongestEcho));
   if (StartsWith(frame, 0xFF, 0xFF)) command.awaitsAnswer = false;            // wakes the line up
   if (clock && frame[0] == 0 && addressed < 0) command.awaitsAnswer = false;  // a broadcast
   if (port.pending.group == GROUP_SETTINGS &&
@@ -74,10 +71,15 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
                           .reads = reads,
                           .control = control,
                           .shows = port.pending.shows,
-                          .frame = plain ? 0 : std::uint64_t{1} + port.pending.request()},
+                          .frame = plain ? 0 : std::uint64_t{1} + port.pending.request(),
+                          .probe = plain ? kit::ModbusProbe : nullptr},
                          TimeEx2(), port.cycle.roll.offline);
   }
-  kit::PutModbusOnLine(line, port.bTcpHead, frame);
+  port.pending.echo.clear();
+  if (port.m_iRecvSendData)
+    port.pending.echo.assign(command.frame.begin(),
+                             command.frame.begin() + std::min(command.frame.size(), kLongestEcho));
+  kit::PutModbusOnLine(line, port.bTcpHead, command.frame);
 }
 
 // Whoever waits for the device hears that it stays silent.

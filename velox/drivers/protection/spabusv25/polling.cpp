@@ -52,6 +52,18 @@ std::uint64_t NumberOf(const Errand& errand, kit::Bytes frame) {
   return std::hash<std::string_view>{}(text) ^ errand.mark;
 }
 
+// The same reading for so many values, from its first one on.
+kit::Shown Probe(kit::Bytes request, int values, ByteWriter& frame) {
+  const std::string_view text(reinterpret_cast<const char*>(request.data()), request.size());
+  std::string asked(text.substr(0, text.find_first_of("/:")));
+  const std::size_t number = asked.find_last_not_of("0123456789") + 1;
+  const int last = kit::Item{std::string_view(asked).substr(number), true}.digits() + values - 1;
+  if (values > 1) asked += "/" + std::to_string(last);
+  asked += ":";
+  frame.bytes(kit::BytesOf(asked + SpaBusV25CheckSum(asked) + "\r"));
+  return Data(values);
+}
+
 // The relays as kit::PollCycle wants them.
 struct Relays {
   Port& port;
@@ -128,7 +140,8 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
                           .reads = ReadsPoints(errand.kind),
                           .control = errand.kind > kEvents,  // somebody waits for its end
                           .shows = errand.device < 0 ? kit::Shown{} : ShownTo(port, errand),
-                          .frame = NumberOf(errand, command.frame)},
+                          .frame = NumberOf(errand, command.frame),
+                          .probe = Probe},
                          now, port.cycle.roll.offline);
     return true;
   };

@@ -247,13 +247,13 @@ void NoteRequest(int commid, Port& port, kit::Command& command, double now) {
   const int index = port.m_iSendDevIdx;
   const Device& device = port.devices[index];
   const bool reads = port.m_iSendCmdIdx == kData, modbus = device.wDevType == kModbus;
-  port.exchange.leaves(
-      commid, command,
-      {.device = index,
-       .request = ReadingOf(port, device, command.frame),
-       .reads = reads,
-       .shows = reads && modbus ? kit::ModbusShownTo(command.frame) : kit::Shown{}},
-      now, Sensors{port}.offline(index));
+  port.exchange.leaves(commid, command,
+                       {.device = index,
+                        .request = ReadingOf(port, device, command.frame),
+                        .reads = reads,
+                        .shows = reads && modbus ? kit::ModbusShownTo(command.frame) : kit::Shown{},
+                        .probe = kit::ModbusProbe},
+                       now, Sensors{port}.offline(index));
 }
 
 void BianpoZhiliPortDataProcess(int commid, Port& port, kit::Bytes reply) {

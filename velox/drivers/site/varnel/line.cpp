@@ -137,14 +137,16 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
                         .request = tag,
                         .reads = command.buffer == kit::kPoll && tag != kRegisterWrite,
                         .control = tag == kCoilWrite,
-                        .shows = shows},
+                        .shows = shows,
+                        .probe = kit::ModbusProbe},
                        now, port.roll.offline);
   if (!port.bTcpHead) {
     line.bytes(command.frame);
     return;
   }
+  const kit::Bytes body = command.frame.first(command.frame.size() - 2);
   kit::Frame frame;
-  frame.fill(0, kHeader - 1).u8(static_cast<BYTE>(request.size())).bytes(request);
+  frame.fill(0, kHeader - 1).u8(static_cast<BYTE>(body.size())).bytes(body);
   if (port.m_iSendingDevIdx < 0 || HasCrc(port)) frame.seal();
   line.bytes(frame.all());
 }

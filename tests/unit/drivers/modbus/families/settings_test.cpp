@@ -90,8 +90,8 @@ struct Meter : PortBench {
     for (int i = 0; i < milliseconds; i += 10) {
       run(10ms);
       const std::string frame = sent();
-      if (frame == Rtu("01 03 00 32 00 01"))
-        receive(Rtu("01 03 02 00 07"));
+      if (frame.starts_with("01 03 00 32"))
+        receive(Rtu(Readout(frame, "00 07")));
       else if (frame.starts_with("01 10"))
         receive(Rtu(frame.substr(0, 17)));
       if (frame.starts_with("01 10")) writes += (writes.empty() ? "" : " | ") + frame;

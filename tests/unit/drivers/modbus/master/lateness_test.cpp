@@ -102,11 +102,11 @@ class Line : public Master {
     ready = std::max(ready, now_) + (once ? test_.once : fastest + (slowest - fastest) * share());
     if (share() < test_.lost || (!control && device == 1 && address == test_.ignored)) return;
     const int number = kFirst + 4 * (device - 1) + address, time = static_cast<int>(now_ * 10);
-    const BYTE values[] = {4, static_cast<BYTE>(number >> 8), static_cast<BYTE>(number),
+    const BYTE values[] = {static_cast<BYTE>(number >> 8), static_cast<BYTE>(number),
                            static_cast<BYTE>(time >> 8), static_cast<BYTE>(time)};
-    answers_.emplace(ready, FromHex(Rtu(control ? ToHex(request.data(), 6)
-                                                : ToHex(request.data(), 2) + " " +
-                                                      ToHex(values, sizeof values))));
+    const std::string frame = ToHex(request.data(), 6);
+    answers_.emplace(ready,
+                     FromHex(Rtu(control ? frame : Readout(frame, ToHex(values, sizeof values)))));
   }
 
   const Case test_;
@@ -126,7 +126,7 @@ TEST(ModbusLateness, ShowsNoWrongValueAndStopsNobodyElse) {
       {"one is late now and then", 1, 0, 0.3, 1.5, false, 0, 2.5, 3.5, 1.6},
       {"one is always late", 1, 0, 1, 2.9, false, 0, 7, 3.1, 3.1},
       {"one of ten answers each repeat", 10, 0, 1, 2.9, true, 3, 5, 4.2, 3.1},
-      {"one answers each repeat, and some get lost", 1, 0.02, 2.7, 2.7, true, 1, 10, 4.1, 3.1},
+      {"one answers each repeat, and some get lost", 1, 0.02, 2.7, 2.7, true, 1, 10, 5.5, 3.1},
       {"once an answer takes 5 s", 1, 0, 0.05, 0.1, true, 0, 0.6, 2.6, 1.1, 5},
       {"once, and requests are repeated", 1, 0, 0.05, 0.1, true, 3, 0.6, 2.1, 2.1, 5},
       {"once, one of three", 3, 0, 0.05, 0.1, true, 0, 0.9, 3.1, 1.1, 5},

@@ -62,7 +62,8 @@ TEST(ModbusPolling, ADeviceThatIgnoresOneRequestIsntGone) {
   Master line("1,YCCMD,3,0,1,3,256,1", {{}}, {.sequence = "a"}, {.retry = 3, .retryTime = 6});
   line.exchange("01 03 00 00 00 01", "01 03 02 00 2A");
   for (auto done = 0s; done < 60s; done += 1s) {
-    if (line.request() == Rtu("01 03 00 00 00 01")) line.receive(Rtu("01 03 02 00 2A"));
+    const std::string asked = line.request();
+    if (asked.starts_with("01 03 00 00")) line.receive(Rtu(Readout(asked, "00 2A")));
     EXPECT_EQ(line.ai(0).AiState, 1) << done.count();
   }
 }
@@ -102,7 +103,8 @@ TEST(ModbusPolling, APairKeepsItsLineWhenADeviceIgnoresOneRequest) {
   PortBench pair({port, port}, {{"inf/meter.inf", "1,YCCMD,3,0,1,3,256,1"}});
   for (auto done = 0ms; done < 60s; done += 10ms) {
     pair.run(10ms);
-    if (pair.sent() == Rtu("01 03 00 00 00 01")) pair.receive(Rtu("01 03 02 00 07"));
+    if (const std::string asked = pair.sent(); asked.starts_with("01 03 00 00"))
+      pair.receive(Rtu(Readout(asked, "00 07")));
     ASSERT_EQ(SioParam[0].CurrentPort, 0) << done.count();
   }
 }
@@ -299,7 +301,8 @@ void Converse(const SlowDevice& device) {
       const int takes = ++requests == 10 ? device.tenth : 10;
       if (takes == 0) continue;
       ready = std::max(ready, now) + takes;
-      replies.emplace_back(ready, Tcp("01 03 02 00 " + frame.substr(24, 2)));
+      const std::string asked = frame.substr(18);
+      replies.emplace_back(ready, Tcp(Readout(asked, "00 " + asked.substr(6, 2))));
     }
     if (replies.empty() || replies.front().first > now) continue;
     line.receive(replies.front().second);

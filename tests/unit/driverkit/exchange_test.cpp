@@ -1,0 +1,327 @@
+#include "driverkit/devices/exchange.h"
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <random>
+#include <utility>
+
+#include "driverkit/controls/underway.h"
+#include "driverkit/devices/schedule.h"
+#include "driverkit/line/checksum.h"
+#include "driverkit/line/frame.h"
+#include "port.h"
+
+namespace {
+
+constexpr kit::SenderRules kRules{.tag = 2, .shortest = 4};
+constexpr double kOffline = 30;
+constexpr int kControl = 0xFF;  // in place of a reading's register
+
+// A master of Modbus devices with a second to answer.
+class Master : public OnePort {
+ protected:
+  Master() { velox.Retry = 0; }
+
+  void queue(const std::string& request, int buffer = kit::kPoll) {
+    const std::vector<BYTE> bytes = Unhex(request);
+    kit::Frame frame;
+    frame.u8(bytes[0]).u8(buffer == kit::kCommand ? BYTE{kControl} : bytes[3]);
+    frame.bytes(bytes).u16le(kit::ModbusCRC(bytes));
+    PutPollCmdToBuf(kPort, buffer, 0, frame.data(), static_cast<int>(frame.size()), kPort);
+  }
+  // What leaves now, without its check sum.
+  std::string tick() {
+    const auto wrap = [this](kit::Command& command, ByteWriter& line) {
+      asked = {command.tag[0], command.tag[1]};
+      const bool control = asked.second == kControl;
+      command.once = control;
+      command.waits = control ? kit::kControlWaits : 0;
+      exchange.leaves(kPort, command,
+                      {.device = asked.first,
+                       .request = asked.second,
+                       .reads = !control,
+                       .control = control,
+                       .shows = kit::ModbusShownTo(command.frame),
+                       .probe = oneLength ? nullptr : kit::ModbusProbe},
+                      TimeEx2(), kOffline);
+      line.bytes(command.frame);
+    };
+    kit::SendNext(kPort, TimeEx2(), kRules, wrap,
+                  {.lost = [this](const kit::Command&) { lost(); }});
+    const std::string sent = Sent();
+    return sent.substr(0, sent.size() - std::min<std::size_t>(sent.size(), 6));
+  }
+  // Whether the reply was used.
+  bool hear(const std::string& reply) {
+    bool used = false;
+    exchange.hears(kPort, kit::ModbusShownBy(Unhex(reply)), TimeEx2(), [&] {
+      used = true;
+      kit::Answered(kPort);
+    });
+    return used;
+  }
+  virtual void lost() {}
+
+  kit::Exchange exchange;
+  bool oneLength = false;       // nothing else may be asked
+  std::pair<int, int> asked{};  // a device, and its register
+};
+
+class Conversation : public Master {
+ protected:
+  std::string ask(const std::string& request, int buffer = kit::kPoll) {
+    queue(request, buffer);
+    return tick();
+  }
+  std::string after(double seconds) {
+    AdvanceTestClock(seconds);
+    return tick();
+  }
+};
+
+TEST_F(Conversation, ALateAnswerIsntTheNextOnes) {
+  EXPECT_EQ(ask("01 03 00 00 00 02"), "01 03 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 01");  // its answer has another length
+  AdvanceTestClock(0.5);
+  EXPECT_FALSE(hear("01 03 04 00 00 00 01"));
+  EXPECT_EQ(after(1.2), "");  // the device is still at work
+  EXPECT_FALSE(hear("01 03 02 00 02"));
+  EXPECT_EQ(after(0), "01 03 00 02 00 02");
+  EXPECT_EQ(after(2.9), "");  // it has shown that it needs the time
+  EXPECT_TRUE(hear("01 03 04 00 02 00 03"));
+}
+
+TEST_F(Conversation, AProbeLooksLikeNothingThatIsOpen) {
+  ask("01 01 00 00 00 08");
+  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(ask("01 01 00 10 00 05"), "01 01 00 10 00 09");  // bits come in bytes
+  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(ask("01 01 00 20 00 10"), "01 01 00 20 00 11");
+}
+
+// It answers no probe, so in the end the reading itself leaves, and then silence tells.
+TEST_F(Conversation, ADeviceMayKnowOneLengthOnly) {
+  ask("01 03 00 00 00 02");
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(after(1), "");
+    EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 01");
+  }
+  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 02");
+  EXPECT_FALSE(hear("01 03 04 00 02 00 03"));  // or that of the first one
+}
+
+TEST_F(Conversation, WithoutAProbeAReadingWaitsForSilence) {
+  oneLength = true;
+  ask("01 03 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 02");  // it may be gone
+  EXPECT_FALSE(hear("01 03 04 00 00 00 01"));
+  EXPECT_EQ(after(0), "01 03 00 02 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 02 00 03"));  // whichever of the two it answers
+  EXPECT_EQ(ask("01 03 00 00 00 02"), "");
+  EXPECT_EQ(after(3.9), "");
+  EXPECT_EQ(after(0.2), "01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
+}
+
+TEST_F(Conversation, AControlTakesItsOwnEcho) {
+  ask("01 05 00 00 FF 00", kit::kCommand);
+  for (int i = 0; i < kit::kControlWaits; ++i) EXPECT_EQ(after(1), "");
+  EXPECT_EQ(ask("01 05 00 01 FF 00", kit::kCommand), "01 05 00 01 FF 00");
+  EXPECT_FALSE(hear("01 05 00 00 FF 00"));
+  EXPECT_TRUE(hear("01 05 00 01 FF 00"));
+  ask("01 05 00 02 FF 00", kit::kCommand);
+  EXPECT_TRUE(hear("01 85 02"));
+}
+
+TEST_F(Conversation, ADeviceMayAnswerWithALengthOfItsOwn) {
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(ask("01 03 00 00 00 02"), "01 03 00 00 00 02");
+    EXPECT_TRUE(hear("01 03 06 00 00 00 01 00 02"));
+    EXPECT_EQ(after(0.1), "");
+  }
+}
+
+// Its answers to probes look like those that it owes since it was away.
+TEST_F(Conversation, ADeviceMayAnswerAnyReadingWithTheSameLength) {
+  for (int i = 0; i < 20; ++i) {
+    ask(i % 2 == 0 ? "01 03 00 00 00 02" : "01 03 00 02 00 02");
+    EXPECT_EQ(after(1), "");
+  }
+  queue("01 03 00 00 00 02");
+  double waited = 0;
+  while (waited < 60 && (tick().empty() || !hear("01 03 04 00 00 00 01"))) {
+    AdvanceTestClock(0.1);
+    waited += 0.1;
+  }
+  EXPECT_LT(waited, 12);
+}
+
+// From that second on its answers take so long; 0: it is gone.
+struct Pace {
+  double from, takes;
+};
+
+struct Plant {
+  const char* what;
+  int devices;
+  std::vector<Pace> first;  // of them; the others stay quick
+  double age;               // of the values: seconds, on average, at most
+  bool keeps = true;        // what comes while it is busy; else that is dropped
+  double lost = 0;          // share of all answers
+  int retry = 0;
+  int ignored = -1;        // a register that the first one doesn't answer for
+  bool oneLength = false;  // it answers no other reading than the usual ones
+};
+
+// Minutes in the life of a line. Each device has two readings that are answered alike, and gets a
+// control now and then.
+class Life : public Master {
+ public:
+  Life(const Plant& plant, unsigned seed) : plant_(plant), random_(seed) {
+    velox.Retry = plant.retry;
+  }
+  void TestBody() override {}
+
+  // As the cycle wants them.
+  int devices() const { return plant_.devices; }
+  kit::DeviceWatch& watch(int i) { return units_[i].watch; }
+  bool poll(int i) {
+    const auto place = static_cast<BYTE>(units_[i].next);
+    units_[i].next = kRegisters - units_[i].next;
+    queue(Hex(std::vector<BYTE>{static_cast<BYTE>(i), 3, 0, place, 0, kRegisters}));
+    return true;
+  }
+  bool reread(kit::ReadBack&) { return false; }
+
+  void live(double seconds) {
+    for (double nextControl = 5; now_ < seconds; now_ += kit::kTick, AdvanceTestClock(kit::kTick)) {
+      for (; !replies_.empty() && replies_.begin()->first <= now_; replies_.erase(replies_.begin()))
+        take(replies_.begin()->second);
+      if (now_ > nextControl) {
+        const auto device = static_cast<BYTE>(share() * plant_.devices);
+        queue(Hex(std::vector<BYTE>{device, 5, 0, ++controls_, 0xFF, 0}), kit::kCommand);
+        nextControl += 3 + share() * 4;
+      }
+      cycle_.tick(kPort, TimeEx2(), *this);
+      if (const std::string frame = tick(); !frame.empty()) answer(Unhex(frame));
+      look();
+    }
+  }
+
+  int wrong = 0;   // looks at a valid value that is another one's
+  int denied = 0;  // controls that were carried out and told as failed
+  double age() const { return ages_ / looks_; }
+
+ private:
+  static constexpr int kRegisters = 2;  // of a reading: its place, and the time
+  struct Value {
+    int place = -1;
+    double time = 0;
+  };
+  struct Unit {
+    kit::DeviceWatch watch;
+    int next = 0;
+    double busy = 0;  // until then
+    std::map<int, Value> values;
+  };
+
+  double share() { return static_cast<double>(random_() % 10000) / 1e4; }
+
+  void lost() override {
+    cycle_.roll.missed(asked.first);
+    denied += asked.second == kControl && std::exchange(operated_, false);
+  }
+
+  void answer(std::vector<BYTE> frame) {
+    Unit& unit = units_[frame[0]];
+    const bool first = frame[0] == 0, reads = frame[1] == 3;
+    double takes = 0.06;
+    for (const Pace& pace : plant_.first)
+      if (first && pace.from <= now_) takes = pace.takes;
+    if (takes == 0 || (unit.busy > now_ && !plant_.keeps)) return;
+    if (first && reads &&
+        (frame[3] == plant_.ignored || (plant_.oneLength && frame[5] != kRegisters)))
+      return;
+    unit.busy = std::max(unit.busy, now_) + takes;
+    if (share() < plant_.lost) return;
+    operated_ = !reads;
+    if (reads) {
+      const int time = static_cast<int>(now_ * 10), length = 2 * frame[5];
+      frame = {frame[0],
+               3,
+               static_cast<BYTE>(length),
+               0,
+               frame[3],
+               static_cast<BYTE>(time >> 8),
+               static_cast<BYTE>(time)};
+      frame.resize(3 + length);
+    }
+    replies_.emplace(unit.busy, frame);
+  }
+
+  void take(const std::vector<BYTE>& reply) {
+    if (reply[0] != asked.first) return;  // nobody listens to it now
+    Unit& unit = units_[reply[0]];
+    cycle_.answered(TimeEx2(), reply[0], unit.watch);
+    const int place = asked.second;
+    if (hear(Hex(reply)) && place != kControl)
+      unit.values[place] = {reply[4], (reply[5] << 8 | reply[6]) / 10.0};
+  }
+
+  void look() {
+    for (auto& [i, unit] : units_) {
+      if (!unit.watch.online()) continue;
+      for (const auto& [place, value] : unit.values) {
+        wrong += value.place != place;
+        ages_ += now_ - value.time;
+        ++looks_;
+      }
+    }
+  }
+
+  const Plant plant_;
+  std::mt19937 random_;
+  kit::PollCycle cycle_;
+  std::map<int, Unit> units_;
+  std::multimap<double, std::vector<BYTE>> replies_;
+  double now_ = 0;
+  double ages_ = 0;
+  int looks_ = 0;
+  BYTE controls_ = 0;
+  bool operated_ = false;  // the last one
+};
+
+TEST(Exchange, ShowsEachValueInItsOwnPlace) {
+  const std::vector<Pace> kQuick = {{0, 0.06}};
+  const Plant kPlants[] = {
+      {"turns slow", 1, {{0, 0.06}, {20, 1.6}}, 4},
+      {"one of two turns slow", 2, {{0, 0.06}, {20, 1.6}}, 3},
+      {"one of four turns slow, and drops requests", 4, {{0, 0.7}, {20, 2.2}}, 4, false},
+      {"one of four, and each copy is answered", 4, {{0, 0.06}, {20, 2.2}}, 5, true, 0, 2},
+      {"one of two, slow for two seconds", 2, {{0, 0.7}, {20, 2.9}, {22, 0.7}}, 2},
+      {"always slow", 3, {{0, 2.5}}, 5.5},
+      {"comes back slower", 5, {{0, 0.06}, {20, 0}, {80, 1.6}}, 3.5},
+      {"answers get lost", 2, kQuick, 1, true, 0.05},
+      {"answers get lost, and requests are repeated", 2, kQuick, 1.3, true, 0.05, 3},
+      {"ignores a reading", 2, kQuick, 1, true, 0, 0, 0},
+      {"knows one length only", 2, kQuick, 2.8, true, 0.01, 0, -1, true},
+  };
+  for (const Plant& plant : kPlants) {
+    double age = 0;
+    for (unsigned seed = 0; seed < 8; ++seed) {
+      SCOPED_TRACE(plant.what);
+      Life life(plant, seed);
+      life.live(100);
+      EXPECT_EQ(life.wrong, 0);
+      EXPECT_EQ(life.denied, 0);
+      age = std::max(age, life.age());
+    }
+    EXPECT_LT(age, plant.age) << plant.what;
+  }
+}
+
+}  // namespace
