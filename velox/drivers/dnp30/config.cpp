@@ -156,12 +156,8 @@ void Dnp30InitParam(DNP30DEVPARAM& device) {
   device.answers.forgetTalk();
 }
 
-void Dnp30MakePollsDue(DNP30DEVPARAM& device, bool statesOnly) {
-  constexpr BYTE kStates = 1, kClasses = 60, kClass0 = 1;
-  for (CMDPOLLING& poll : device.sCmdPolling)
-    if (!statesOnly || poll.bGroup == kStates ||
-        (poll.bGroup == kClasses && poll.bVariation <= kClass0))
-      poll.period.passed = poll.period.ticks;
+void Dnp30MakePollsDue(DNP30DEVPARAM& device) {
+  for (CMDPOLLING& poll : device.sCmdPolling) poll.period.passed = poll.period.ticks;
 }
 
 int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address) {

@@ -179,6 +179,7 @@ struct DNP30DEVPARAM {
   WORD m_sIIN = 0;
   WORD m_sLost = 0;                   // of the last response: it has restarted, or lost events
   bool m_bAsked = false;              // since the last response
+  bool m_bStatesBehind = false;       // an event has told a state that hasn't been read yet
   int m_iRead = -1;                   // what the last request brings each time, -1: nothing
   std::vector<BYTE> m_sLastResponse;  // to know a repetition by
   int iCurrentPollingCom = 0;
@@ -227,9 +228,8 @@ bool IsForwardingPort(int commid);
 
 // Back to the first frame of a link. What an outstation still has to tell stays.
 void Dnp30InitParam(DNP30DEVPARAM& device);
-// What the outstation has told may have changed since: all is asked for at once, or its states
-// alone. Reading may clear its counters.
-void Dnp30MakePollsDue(DNP30DEVPARAM& device, bool statesOnly = false);
+// What the outstation has told may have changed since: all is asked for at once.
+void Dnp30MakePollsDue(DNP30DEVPARAM& device);
 
 int Dnp30FindDevIdxFromAddr(const DNP30PORTPARAM& port, WORD address);    // -1: none
 int Dnp30FindDevIdxFromControl(const DNP30PORTPARAM& port, int control);  // -1: none has it

@@ -335,8 +335,31 @@ TEST(Dnp3Master, AnEventThatSetsNoStateHasTheStatesRead) {
     return objects;
   };
   asked();
+  master.run(2s);
   master.line.say("C1 82 00 00 02 02 28 01 00 03 00 81 " + Time(TimeMillisconds()));
   EXPECT_EQ(asked(), "3C 01 06 01 00 06 ");
+}
+
+// A contact that bounces for hours leaves the line to the others.
+TEST(Dnp3Master, AChatteringContactHasItsStatesReadNowAndThen) {
+  for (const bool together : {false, true}) {  // states in the same answer, behind the events
+    Master master({.eventsSetStates = 0, .polls = together ? "1,60,0,10" : "2,60,2,1,60,1,300"});
+    master.linkUp();
+    int reads = 0;
+    for (int i = 0; i < 2000; ++i) {
+      master.run(30ms);
+      const std::string heard = master.line.heard();
+      if (heard.empty()) continue;
+      const bool states = heard.find("3C 01") != heard.npos;
+      const bool events = heard.find("3C 02") != heard.npos;
+      reads += states;
+      const std::string on = i % 2 != 0 ? "81 " : "01 ";
+      master.line.say("C0 81 00 00 " +
+                      (events ? "02 02 28 01 00 03 00 " + on + Time(TimeMillisconds()) : "") +
+                      (states ? "01 02 00 03 03 " + on : ""));
+    }
+    EXPECT_EQ(reads, together ? 6 : 20) << together;
+  }
 }
 
 // Of an outstation that has no clock. Its events come more than once, and several at a time.

@@ -35,6 +35,7 @@ struct PointWriter {
     if (!object.online()) return;
     if (type.time == 0) {
       kit::WriteState(commid, point, object.state());
+      if (!dnp3::TellsChanges(type.group)) device.m_bStatesBehind = false;
       return;
     }
     DAY_TIME time{};
@@ -43,7 +44,7 @@ struct PointWriter {
     if (device.m_bSoeEqualChangeDi)
       kit::WriteState(commid, point, object.state());
     else
-      Dnp30MakePollsDue(device, true);  // or masters believe the old state again
+      device.m_bStatesBehind = true;
   }
 
   // A relative time counts from the common time of occurrence, or from this minute when the

@@ -72,8 +72,24 @@ bool Poll(int commid, int index, const CMDPOLLING& poll) {
   return queued;
 }
 
+// Masters that took an event believe the old state again after some seconds, so the states are read
+// behind it, and nothing else: reading may clear counters. Seldom: a contact may chatter.
+void ReadStatesBehindEvents(DNP30DEVPARAM& device) {
+  constexpr BYTE kStates = 1, kClasses = 60, kClass0 = 1;
+  const DWORD rest = kit::Period::TicksOf(3);
+  if (!device.m_bStatesBehind) return;
+  for (CMDPOLLING& poll : device.sCmdPolling) {
+    const bool states =
+        poll.bGroup == kStates || (poll.bGroup == kClasses && poll.bVariation <= kClass0);
+    if (!states || poll.period.passed < rest) continue;
+    poll.period.passed = std::max(poll.period.passed, poll.period.ticks);
+    device.m_bStatesBehind = false;
+  }
+}
+
 bool PollNext(int commid, int index) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  ReadStatesBehindEvents(device);
   const int next = kit::NextDue(device.sCmdPolling, device.iCurrentPollingCom);
   if (next < 0) return false;
   CMDPOLLING& poll = device.sCmdPolling[next];
