@@ -63,6 +63,12 @@ class Site(unittest.TestCase):
         self.tool = self.enterContext(configtool.Tool())
         self.tool.expect(40, analog=[230, 5, -3, 7], digital=[1, 0], counter=[77])
 
+    def silence_device(self):
+        calls = self.gateway.log.count("port_40 ")
+        self.device.stop()
+        # An answer that the gateway holds already would undo a write. It calls again without one.
+        self.gateway.wait_log("port_40 ", calls + 1)
+
 
 class Server(Site):
     def test_status_and_faults(self):
@@ -122,10 +128,7 @@ class Server(Site):
 
     def test_only_forwarded_points_of_a_permitted_kind_are_written(self):
         self.start(NO_CLIENT | {",adp,1,0,3,30": ",adp,1,0,3,300"})
-        calls = self.gateway.log.count("port_40 ")
-        self.device.stop()
-        # An answer that the gateway holds already would undo a write. It calls again without one.
-        self.gateway.wait_log("port_40 ", calls + 1)
+        self.silence_device()
         cases = [(AI, "s:int", "12.7", "12.000"), (AI, "s:decimal", "3.75", "3.750"), (AI, "s:float", "-1.5", "-1.500"), (DI, "s:boolean", "1", "true"),
                  (AI, "s:dateTime", "1", "da:E_BADTYPE"), (AI, "s:double", "high", "da:E_BADTYPE"),
                  (AI, "s:double", "1e99", "da:E_RANGE"), (AI, "s:double", "<double>3</double>", "da:E_BADTYPE"),
@@ -226,17 +229,35 @@ class Server(Site):
                 concurrent.futures.wait([answer], 1)
             self.assertIn(b"200 OK", answer.result())
 
-    def test_the_stop_waits_for_no_client(self):
-        self.start(NO_CLIENT)
+    def begin_refresh(self):
+        """One that waits, from when it is served on."""
         handle = subscribe("foo")
         accepted = self.gateway.console.count("slave socket")
         line = http.client.HTTPConnection(LOCAL, 8080)
         line.request("POST", "/da", envelope('<SubscriptionPolledRefresh ReturnAllItems="1" WaitTime="99000">'
                                              f"<ServerSubHandles>{handle}</ServerSubHandles></SubscriptionPolledRefresh>"))
         self.gateway.wait_console("slave socket", accepted + 1)
+        return line
+
+    def test_who_has_hung_up_keeps_nobody_waiting_and_writes_nothing(self):
+        self.start(NO_CLIENT | {",adp,1,0,3,30": ",adp,1,0,3,300"})
+        self.silence_device()
+        refresh, writer = self.begin_refresh(), http.client.HTTPConnection(LOCAL, 8080)
+        writer.request("POST", "/da", envelope(f'<Write><ItemList><Items ItemName="{AI}"><Value i:type="s:int">9</Value></Items>'
+                                               "</ItemList></Write>"))
+        writer.close()
+        began = time.monotonic()
+        refresh.close()
+        self.assertEqual(shown(ask(f"<Read>{items(AI)}</Read>")), ["5.000"])
+        self.assertLess(time.monotonic() - began, 60)
+
+    def test_the_stop_waits_for_no_client(self):
+        self.start(NO_CLIENT)
+        line = self.begin_refresh()
         began = time.monotonic()
         self.assertEqual(self.gateway.stop(), 0)
         self.assertLess(time.monotonic() - began, 60)
+        line.close()
 
 
 class Client(Site):

@@ -86,6 +86,11 @@ Engine::~Engine() {
   soap_free(context);
 }
 
+bool Engine::callerHasGone() const {
+  pollfd caller{context->socket, POLLRDHUP, 0};
+  return ::poll(&caller, 1, 0) > 0;
+}
+
 void Engine::hangUp() {
   soap_force_closesock(context);
   direction_ = 0;

@@ -216,6 +216,8 @@ int Write(soap* context, _ns1__Write& request, _ns1__WriteResponse& response) {
   const auto device = GetCommidAndIDevIdx(context->endpoint);
   if (!device) return kNoDevice;
   Engine& engine = Engine::Of(context);
+  // It has waited for another one, and its client has given it up.
+  if (engine.callerHasGone()) return SOAP_EOF;
   response.WriteResult = ReplyHeader(engine, request.Options);
   if (request.ItemList == nullptr || request.ItemList->Items.empty()) return SOAP_OK;
   const ns1__RequestOptions options = request.Options ? *request.Options : ns1__RequestOptions{};
