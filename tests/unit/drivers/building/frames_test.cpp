@@ -174,8 +174,8 @@ TEST(BuildingFrames, AUsrDeviceIsHeardWhileAManagerIsAsked) {
   EXPECT_EQ((std::vector{port.analog(0), port.analog(1), port.analog(2), port.analog(3)}),
             (std::vector<float>{100, -5, 16, -1}));
   EXPECT_EQ(States(port, kStatus, 2), "-1");
-  port.run(9200ms);  // its turn is behind the manager's
-  EXPECT_EQ(States(port, kStatus, 2), "-0");
+  port.run(9200ms);  // its turn is behind the manager's, which was silent from the start
+  EXPECT_EQ(States(port, kStatus, 2), "00");
   EXPECT_EQ(port.ai(3).AiState, 0);
 }
 
