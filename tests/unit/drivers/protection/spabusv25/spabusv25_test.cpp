@@ -293,4 +293,22 @@ TEST(SpaBus, AForwardingPortOnlyAcknowledges) {
   EXPECT_EQ(bench.sent(1), "0A 3C 31 41 3A 37 36 0D 0A");
 }
 
+// Each of its readings brings one value. The relay is asked for two, which can't be mistaken.
+TEST(SpaBus, ALateAnswerIsNotTheNextReadings) {
+  Line line("d");
+  const auto ask = [&](const std::string& request, const std::string& reply) {
+    EXPECT_EQ(line.next(), Checked(request));
+    line.hear(Reply(reply));
+  };
+  ask(">1R2I1:", "<1D:0:");
+  ask(">300R2I1:", "<300D:0:");
+  const std::string late = Checked(">1R2I2:");  // asked twice
+  EXPECT_EQ(line.next(2200ms), late + late + Checked(">300R2I2:"));
+  line.hear(Reply("<300D:0:"));
+  ask(">1R2I1/2:", "<1D:1:");
+  line.hear(Reply("<1D:0/1:"));
+  ask(">1R2I1:", "<1D:0:");
+  EXPECT_EQ(line.digital(0), 0);
+}
+
 }  // namespace
