@@ -1,7 +1,6 @@
 #include "driverkit/devices/exchange.h"
 
 #include <algorithm>
-#include <iterator>
 #include <map>
 #include <random>
 #include <utility>
