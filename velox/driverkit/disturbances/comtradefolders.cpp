@@ -42,6 +42,12 @@ bool Make(const char* who, const char* label, const std::string& path, mode_t mo
   return false;
 }
 
+// The record counts as read, so its copy has to outlast a power cut, too.
+bool Sync(const std::string& path) {
+  const File file(std::fopen(path.c_str(), "rb"));
+  return file && fsync(fileno(file.get())) == 0;
+}
+
 void GiveToScada(const std::string& path) {
   passwd entry{};
   passwd* user = nullptr;
@@ -155,8 +161,10 @@ int Prune(const char* who, const std::string& folder, int most) {
   return static_cast<int>(files.size());
 }
 
+// The first line's points are forwarded, whichever of a pair is in use.
 std::vector<std::string> CloudFolders(int commid, int device) {
   std::vector<std::string> folders;
+  commid = SioParam[commid].MasterPort;
   for (int i = 0; i < iValidPortNum; ++i) {
     const int port = ValidPort[i];
     if (!IsVeloxPtr(port) || SioParam[port].m_psVelox->PortType == PORT_COLLECTING ||
@@ -189,7 +197,7 @@ bool CopyForClouds(const Shelf& shelf, const std::string& path,
     const std::string zip = FreeZipName(folder);
     VLOG("%s: createzipfile begin: zippath = %s, savepath = %s, savefilename = %s\n", shelf.copier,
          zip.c_str(), from.c_str(), name.c_str());
-    all &= createzipfile(zip.c_str(), from.c_str(), name.c_str(), 1) == 0;
+    all &= createzipfile(zip.c_str(), from.c_str(), name.c_str(), 1) == 0 && Sync(zip);
   }
   return all;
 }

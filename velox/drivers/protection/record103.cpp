@@ -23,8 +23,7 @@ AICHANNElDISTURBANCE Description(const iec103::Disturbance::Channel& channel, in
           .Primary = SaturatedTo<int>(channel.rpv),
           .secondary = SaturatedTo<int>(channel.rsv),
           .fPrimary = channel.rpv,
-          .fsecondary = channel.rsv,
-          .Ps = binary ? 'p' : 's'};
+          .fsecondary = channel.rsv};
 }
 
 }  // namespace
@@ -34,7 +33,7 @@ kit::comtrade::Record RecordOf(const iec103::Disturbance& disturbance, bool bina
                                .interval = static_cast<double>(disturbance.interval),
                                .samples = disturbance.noe,
                                .first = disturbance.first,
-                               .trigger = disturbance.first,
+                               .trigger = disturbance.trigger,
                                .binary = binary};
   for (int slot = 0; const auto& channel : disturbance.channels)
     record.analogs.push_back({Description(channel, slot++, binary), channel.samples});

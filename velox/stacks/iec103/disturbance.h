@@ -76,6 +76,7 @@ struct Disturbance {
   WORD noe = 0;       // samples of each channel
   WORD interval = 0;  // microseconds; may be 0
   DAY_TIME first{};   // of the first sample
+  DAY_TIME trigger{};
   std::vector<Channel> channels;
   std::vector<Tag> tags;
 };

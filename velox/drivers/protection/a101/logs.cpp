@@ -23,10 +23,10 @@ void LogItem(const Reply& reply, const char* kind, Walk& walk, int firstPoint) {
       Format("%s%d\t %04d-%02d-%02d %02d:%02d:%02d\t %s\t point%d\n", kind, item,
              data[2] << 8 | data[3], data[4], data[5], data[6] % 24, data[7] % 60, data[8] % 60,
              (data[9] & 0x80) != 0 ? "Close" : "Open", data[10] + firstPoint);
-  // The device is asked for the same entries all day.
+  // The device is asked for the same entries all day, over either line of a pair.
   if (std::string& last = walk.told[item]; last != entry) {
     last = entry;
-    reply.port.storage.log(kind, std::move(entry));
+    reply.port.storage.log(kind, std::move(entry), true);
   }
 }
 

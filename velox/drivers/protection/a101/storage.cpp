@@ -134,13 +134,14 @@ void Storage::tick() {
   if (!started) waiting_ = std::move(*batch);
 }
 
-void Storage::log(const char* kind, std::string text) {
+void Storage::log(const char* kind, std::string text, bool again) {
   const DAY_TIME today = LocalNow();
-  post([kind, today, text = std::move(text)] {
+  post([kind, today, again, text = std::move(text)] {
     const std::string folder = StorageFolder();
     GetAndJudgeA101FileNumByFileName(folder, kind, kMostLogFiles, {".log"});
     const std::string path =
         Format("%s/%s_%04d%02d%02d.log", folder.c_str(), kind, today.Year, today.Month, today.Day);
+    if (again && ReadFile(path).value_or("").find(text) != std::string::npos) return;
     if (const File file{std::fopen(path.c_str(), "ab")})
       std::fwrite(text.data(), 1, text.size(), file.get());
   });

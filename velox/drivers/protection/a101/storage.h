@@ -15,8 +15,8 @@ class Storage {
  public:
   ~Storage();  // writes what still waits
 
-  // To today's file of that kind.
-  void log(const char* kind, std::string text);
+  // To today's file of that kind. What is told `again` and again isn't written twice.
+  void log(const char* kind, std::string text, bool again = false);
   // As <type>$<group>$<number>_<time>, with the next number of that type, unless it is there.
   void numberedWave(int port, int device, std::string type, int group, std::string time,
                     kit::comtrade::Record record);

@@ -101,7 +101,7 @@ void StoreNew(const Reply& reply, Wave& wave, int frame, int position) {
   record.rate = kRate;
   record.interval = 1e6 / kRate;
   std::string time = Complete(reply, wave, 100);
-  reply.port.storage.numberedWave(reply.port.commid, reply.device.index,
+  reply.port.storage.numberedWave(SioParam[reply.port.commid].MasterPort, reply.device.index,
                                   reply.device.m_szDeviceType, wave.wFaultGroupNo + 1,
                                   std::move(time), std::move(record));
 }

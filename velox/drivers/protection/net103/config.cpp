@@ -13,6 +13,7 @@
 #include "driverkit/points/shares.h"
 #include "driverkit/setup/block.h"
 #include "driverkit/setup/devicecount.h"
+#include "drivers/protection/hosttext.h"
 #include "drivers/protection/net103/net103.h"
 #include "drivers/protection/net103/port.h"
 #include "drivers/protection/net103/settings.h"
@@ -85,11 +86,11 @@ void ReadOptions(Reader& in, NET103PORTPARAM& port, int periods) {
 }
 
 void ReadRecorder(Reader& in, RECORDERDEF& recorder) {
-  recorder.StationName = in.text(kStation);
+  recorder.StationName = protection::HostText(in.next().text, kStation);
   recorder.ComtradeYear = in.word();
   recorder.FileType = in.number() != 0 ? 1 : 0;
   recorder.uDisTransDataProc = static_cast<BYTE>(in.number());
-  recorder.RecDevId = in.text(kStation);
+  recorder.RecDevId = protection::HostText(in.next().text, kStation);
   recorder.Nrates = in.word();
   recorder.frequency = static_cast<float>(in.decimal());
 }

@@ -44,7 +44,8 @@ void Net103MakeCFGFile(ProtectMessage& message, READYRECORD& ready) {
   message.recordNames(names);
   message.send();
   kit::ProtectTextFile file(message, names[0]);
-  for (const std::string& line : comtrade::ConfigLines(ready.record, {})) file.line(line);
+  for (const std::string& line : comtrade::ConfigLines(ready.record, {.realRatio = true}))
+    file.line(line);
   file.end();
   ready.announced = true;
 }
@@ -88,9 +89,13 @@ bool SendToHosts(NET103PORTPARAM& port, READYRECORD& ready) {
   return Net103MakeDATFile(message, ready);
 }
 
-// True when it is over. The log tells of a failure.
-bool SiNet103SaveWaveFileLocal(int commid, kit::Job<bool>& job, const READYRECORD& ready) {
-  if (job.take()) return true;
+// True when it is over. The log tells of a failure, and the relay may list the record again.
+bool SiNet103SaveWaveFileLocal(int commid, RECORDSDEF& records, const READYRECORD& ready) {
+  kit::Job<bool>& job = records.writing;
+  if (const auto stored = job.take()) {
+    if (!*stored) ForgetRecord(records, ready.device, ready.fan);
+    return true;
+  }
   if (!job.busy())
     job.start([&ready, clouds = comtrade::CloudFolders(commid, ready.device)](kit::Stop&) {
       return comtrade::Store(kShelf, ready.name, ready.record, {.realRatio = true}, clouds);
@@ -106,10 +111,12 @@ READYRECORD MakeRecord(const NET103PORTPARAM& port, const DEVICEDEF& device,
   const DAY_TIME& time = disturbance.first;
   const char mark = port.si ? '_' : '$';
   READYRECORD ready{.device = device.index,
+                    .fan = disturbance.fan,
                     .address = device.bStartProtectAddr,
-                    .name = Format("W%02d%02d%c%05d%c%04d%02d%02d_%02d%02d%02d", port.commid + 1,
-                                   device.bStartProtectAddr, mark, disturbance.fan, mark,
-                                   +time.Year, time.Month, time.Day, time.Hour, time.Min, time.Sec),
+                    .name = Format("W%02d%02d%c%05d%c%04d%02d%02d_%02d%02d%02d",
+                                   SioParam[port.commid].MasterPort + 1, device.bStartProtectAddr,
+                                   mark, disturbance.fan, mark, +time.Year, time.Month, time.Day,
+                                   time.Hour, time.Min, time.Sec),
                     .record = protection::RecordOf(disturbance, recorder.FileType == 1)};
   comtrade::Record& record = ready.record;
   record.station = recorder.StationName;
@@ -126,13 +133,14 @@ void Net103RecordTimer(NET103PORTPARAM& port, double now) {
   RECORDSDEF& records = port.records;
   records.transfer.expired(now);
   if (!records.ready) return;
-  if (port.si ? SiNet103SaveWaveFileLocal(port.commid, records.writing, *records.ready)
+  if (port.si ? SiNet103SaveWaveFileLocal(port.commid, records, *records.ready)
               : SendToHosts(port, *records.ready))
     records.ready.reset();
 }
 
 StoredRecords::StoredRecords(int commid, const DEVICEDEF& device) {
-  const std::string start = Format("W%02d%02d_", commid + 1, device.bStartProtectAddr);
+  const std::string start =
+      Format("W%02d%02d_", SioParam[commid].MasterPort + 1, device.bStartProtectAddr);
   std::error_code failure;
   for (std::filesystem::directory_iterator file(comtrade::RecordFolder(), failure), end;
        !failure && file != end; file.increment(failure)) {

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "driverkit/setup/devicecount.h"
+#include "drivers/protection/hosttext.h"
 #include "drivers/protection/net103/port.h"
 #include "records/state.h"
 
@@ -15,7 +16,7 @@ using iec103::ListedRecord;
 
 constexpr std::size_t kListed = 8;  // as many as a relay keeps
 constexpr std::size_t kMostWaiting = kListed * kMostDevices;
-constexpr int kTries = 3;            // then the relay doesn't have the record any more
+constexpr int kTries = 3;            // then the relay doesn't have the record, or isn't ready
 constexpr double kShortestTry = 10;  // seconds
 constexpr std::size_t kChannelName = 63, kChannelUnit = 33;
 
@@ -44,24 +45,31 @@ WAITINGRECORD WaitingOf(const DEVICEDEF& device, const Asdu& list, const ListedR
   return {device.index, {device.address(), list.fun(), list.inf()}, entry};
 }
 
-// It waits while another one is read.
-void TakeFirst(NET103PORTPARAM& port, const DEVICEDEF& device, const Asdu& list) {
-  std::deque<WAITINGRECORD>& waiting = port.records.wavebuf;
-  for (ListedRecord entry : iec103::RecordList(list, 1)) {
+template <class Entry>
+void PutInFront(std::deque<Entry>& list, const Entry& entry, std::size_t most) {
+  list.push_front(entry);
+  if (list.size() > most) list.pop_back();
+}
+
+bool WasTaken(const RECORDSDEF& records, const WAITINGRECORD& record) {
+  return std::ranges::any_of(records.gwavelist, [&](const WAITINGRECORD& taken) {
+    return taken.device == record.device && IsSame(taken.entry, record.entry);
+  });
+}
+
+// A relay may keep its records for years, and list the oldest first. They wait while others are
+// read.
+void TakeNew(NET103PORTPARAM& port, const DEVICEDEF& device, const Asdu& list) {
+  RECORDSDEF& records = port.records;
+  for (ListedRecord entry : iec103::RecordList(list)) {
     if (entry.time.Year > 2080) entry.time.Year = static_cast<WORD>(entry.time.Year - 100);
-    const bool known = std::ranges::any_of(waiting, [&](const WAITINGRECORD& other) {
-      return other.device == device.index && IsSame(other.entry, entry);
-    });
-    if (!known && waiting.size() < kMostWaiting) waiting.push_back(WaitingOf(device, list, entry));
+    const WAITINGRECORD record = WaitingOf(device, list, entry);
+    if (WasTaken(records, record) || records.wavebuf.size() >= kMostWaiting) continue;
+    PutInFront(records.gwavelist, record, kMostWaiting);
+    records.wavebuf.push_back(record);
   }
   if (AnotherIsUnderWay()) ConsolePrint("DisTransProing = %d\n", 1);
   SelectNextRecord(port, TimeEx2());
-}
-
-template <class Entry>
-void PutInFront(std::deque<Entry>& list, const Entry& entry) {
-  list.push_front(entry);
-  if (list.size() > kListed) list.pop_back();
 }
 
 // The new ones keep their order, before those that wait already.
@@ -70,13 +78,13 @@ void SiNet103Asdu23process(NET103PORTPARAM& port, const DEVICEDEF& device, const
   const auto entries = iec103::RecordList(list, list.vsq());
   std::optional<StoredRecords> stored;
   for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
-    if (std::ranges::any_of(records.gwavelist, [&](const auto& e) { return IsSame(e, *entry); }))
-      continue;
+    const WAITINGRECORD record = WaitingOf(device, list, *entry);
+    if (WasTaken(records, record)) continue;
     if (!stored) stored.emplace(port.commid, device);
     if (stored->has(*entry)) continue;
-    PutInFront(records.gwavelist, *entry);
+    PutInFront(records.gwavelist, record, kListed);
     ConsolePrint("Front:iFront=%d,ilistNum=%d\n", 0, static_cast<int>(records.wavebuf.size()));
-    PutInFront(records.wavebuf, WaitingOf(device, list, *entry));
+    PutInFront(records.wavebuf, record, kListed);
   }
 }
 
@@ -102,7 +110,7 @@ void StoreChannelText(RECORDERDEF& recorder, const iec103::DataSet& set, const s
   if (recorder.DisturbInfo.size() < set.entry) recorder.DisturbInfo.resize(set.entry);
   DISTURBCHANNAL& channel = recorder.DisturbInfo[set.entry - 1];
   std::string& field = set.kod == iec103::kName ? channel.channelId : channel.unit;
-  field = text.substr(0, set.kod == iec103::kName ? kChannelName : kChannelUnit);
+  field = protection::HostText(text, set.kod == iec103::kName ? kChannelName : kChannelUnit);
   ConsolePrint("bPoint=%d,%s\n", set.entry, field.c_str());
 }
 
@@ -115,6 +123,12 @@ iec103::Transfer NewTransfer(bool si) {
                            .abortsOthers = true,
                            .repeatsReplace = false,
                            .talks = true}};
+}
+
+void ForgetRecord(RECORDSDEF& records, int device, WORD fan) {
+  std::erase_if(records.gwavelist, [&](const WAITINGRECORD& taken) {
+    return taken.device == device && taken.entry.fan == fan;
+  });
 }
 
 void SelectRecord(NET103PORTPARAM& port, const DEVICEDEF& device, const ListedRecord& entry) {
@@ -130,7 +144,7 @@ void Net103Asdu23process(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& l
   port.records.readWaveFun = list.fun();
   port.records.readWaveInf = list.inf();
   if (!wanted || list.cot() != iec103::kDisturbanceData) return;
-  port.si ? SiNet103Asdu23process(port, device, list) : TakeFirst(port, device, list);
+  port.si ? SiNet103Asdu23process(port, device, list) : TakeNew(port, device, list);
 }
 
 void Net103TransferProcess(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
@@ -161,6 +175,7 @@ bool SelectNextRecord(NET103PORTPARAM& port, double now) {
   }
   WAITINGRECORD& next = records.wavebuf.front();
   if (next.tries++ == kTries) {
+    ForgetRecord(records, next.device, next.entry.fan);
     records.wavebuf.pop_front();
     return false;
   }

@@ -1,7 +1,7 @@
 // Disturbance records. The stack's transfer reads one at a time on a port; what is here chooses
 // it (records.cpp) and hands it on (recordfiles.cpp).
 //
-// NET103 takes the first record of every list and sends its files to the protection hosts.
+// NET103 takes the records that are new on a list and sends their files to the protection hosts.
 // SIPROTECT4NET103 takes those that it doesn't have yet, and keeps their files. Either reads one
 // after the other.
 #pragma once
@@ -43,6 +43,7 @@ struct RECORDERDEF {
 // A record that has been read whole.
 struct READYRECORD {
   int device = 0;
+  WORD fan = 0;
   WORD address = 0;
   std::string name;
   kit::comtrade::Record record;
@@ -74,9 +75,8 @@ struct RECORDSDEF {
   double readwaveStartTime = 0;
   double readwaveTimeDistance = 30;
 
-  // SIPROTECT4NET103 only.
-  std::deque<iec103::ListedRecord> gwavelist;  // the last that were taken from a list
-  bool readDisurbFlag = false;                 // the channels' names are known, or refused
+  std::deque<WAITINGRECORD> gwavelist;  // the last that were taken from a list, read by now or not
+  bool readDisurbFlag = false;  // SIPROTECT4NET103: the channels' names are known, or refused
 };
 
 iec103::Transfer NewTransfer(bool si);
@@ -86,6 +86,8 @@ void Net103TransferProcess(NET103PORTPARAM& port, DEVICEDEF& device, const iec10
 void SelectRecord(NET103PORTPARAM& port, const DEVICEDEF& device,
                   const iec103::ListedRecord& entry);
 bool SelectNextRecord(NET103PORTPARAM& port, double now);  // true when it has selected one
+// It is read again when the relay lists it again.
+void ForgetRecord(RECORDSDEF& records, int device, WORD fan);
 void Sinet103DistuubDataProcess(const Reply& reply);
 
 // --- recordfiles.cpp

@@ -111,7 +111,7 @@ comtrade::Record Description(const Port& port, const Device& device) {
                           .device = std::to_string(port.commid + 1),
                           .rate = param.wINT != 0 ? 1e6 / param.wINT : 800,
                           .samples = param.wNOE,
-                          .first = param.time,
+                          .first = param.first,
                           .trigger = param.time};
   for (std::size_t i = 0; i < param.bRes1; ++i)
     record.analogs.push_back(
@@ -240,6 +240,16 @@ int Tn103LRDprocess(Port& port, const Asdu& asdu) {
   return entries.size() == count ? static_cast<int>(6 + 10 * count) : 0;
 }
 
+// It stands behind the interval, where the relay tells it, and lies shortly before the fault.
+DAY_TIME FirstSample(const Asdu& ready, const DAY_TIME& fault) {
+  constexpr std::size_t kTimeAt = 17;
+  constexpr double kLongestBefore = 60;  // seconds
+  ByteReader in{ready.from(kTimeAt)};
+  const DAY_TIME first = iec103::Dated(iec103::ReadTimeOfDay(in), fault);
+  const double before = iec103::SecondsOf(fault) - iec103::SecondsOf(first);
+  return in.ok() && before >= 0 && before <= kLongestBefore ? first : fault;
+}
+
 // Nobody has asked for any other record that a relay offers, and each would have files of its own.
 int Tn103RTDprocess(Port& port, const Asdu& asdu) {
   Device* device = Recorder(port, asdu, 17);
@@ -252,7 +262,8 @@ int Tn103RTDprocess(Port& port, const Asdu& asdu) {
               .wFAN = asdu.word(8),
               .wNOE = asdu.word(13),
               .wINT = asdu.word(15),
-              .time = record.time};
+              .time = record.time,
+              .first = FirstSample(asdu, record.time)};
     Tn103MakeCFGFile(port, *device);
     MakeRoom(port);
     RequestValues(port, asdu, record);

@@ -99,8 +99,9 @@ struct TN103DISTURBANCEDEF {
   WORD wFAN = 0;
   WORD wNOE = 0;
   WORD wINT = 0;
-  DAY_TIME time{};
-  DWORD rows = 0;  // written so far
+  DAY_TIME time{};   // of the fault
+  DAY_TIME first{};  // of the first sample
+  DWORD rows = 0;    // written so far
   BYTE frames = 0;
 };
 

@@ -42,6 +42,29 @@ void RunUntil(Relays& port, const std::function<bool(const Frames&)>& done) {
     std::this_thread::sleep_for(1ms);
 }
 
+// A relay keeps its records, and lists the oldest first.
+TEST(Net103Records, OfEachListTheNewOnesAreRead) {
+  Relays port(Net103(3));
+  std::string read;
+  const auto list = [&](std::initializer_list<int> faults) {
+    port.say(List(1, faults));
+    RunUntil(port, [&, quiet = 0](const Frames& asked) mutable {
+      for (const std::string& order : asked)
+        for (const int fault : faults)
+          if (order == Order(1, 1, fault)) {
+            read += std::to_string(fault);
+            SendRecord(port, 1, fault);
+          }
+      return ++quiet > 100;
+    });
+  };
+  list({5});
+  list({5, 6});
+  list({5, 6, 7, 8});
+  list({5, 6, 7, 8});
+  EXPECT_EQ(read, "5678");
+}
+
 TEST(Net103Records, TheOthersWaitTheirTurnAndNobodyForEver) {
   Relays port(Net103(3));
   port.say(List(1, {}));
@@ -51,8 +74,8 @@ TEST(Net103Records, TheOthersWaitTheirTurnAndNobodyForEver) {
   port.say(Ready(1, 7));
   port.say(List(2, {9}));
   EXPECT_THAT(port.asked(59s), ElementsAre(Order(1, 2, 7)));  // and then nothing more
-  EXPECT_THAT(port.asked(80s), ElementsAre(Order(2, 1, 7), Order(2, 1, 9), Order(1, 1, 7)));
-  EXPECT_EQ(port.asked(600s).size(), 5U);  // three tries each
+  EXPECT_THAT(port.asked(80s), ElementsAre(Order(1, 1, 8), Order(2, 1, 7), Order(2, 1, 9)));
+  EXPECT_EQ(port.asked(600s).size(), 8U);  // three tries each
 }
 
 TEST(Net103Records, WaitForTheHostAndLeaveInNumberedFrames) {
@@ -117,7 +140,65 @@ TEST(SiRecords, AreReadInTheOrderOfTheirListUntilTheyAreStored) {
   std::filesystem::remove_all(folder);
   port.say(List(5, {0, 6}));
   EXPECT_THAT(port.asked(31s), ElementsAre(Order(5, 1, 6)));
-  EXPECT_THAT(port.asked(600s), IsEmpty());  // the relay doesn't have it any more
+  EXPECT_THAT(port.asked(600s), IsEmpty());  // the relay isn't ready, or doesn't have it any more
+  port.say(List(5, {0, 6}));
+  EXPECT_THAT(port.asked(), ElementsAre(Order(5, 1, 6)));
+}
+
+TEST(SiRecords, AreReadAgainWhenTheDiskWasFull) {
+  BenchPort config = Si();
+  config.settings.replace(config.settings.find(",25,North"), 3, ",0");
+  Relays port(config);
+  const std::filesystem::path folder = FilePath(paths::kRecordFolder);
+  std::filesystem::remove_all(folder);
+  std::filesystem::create_directories(folder.parent_path());
+  std::ofstream{folder}.close();  // nothing can be stored there
+  port.say(List(5, {4}));
+  EXPECT_THAT(port.asked(), ElementsAre(Order(5, 1, 4)));
+  SendRecord(port, 5, 4);
+  RunUntil(port, [&, ticks = 0](const Frames&) mutable { return ++ticks > 100; });
+  std::filesystem::remove(folder);
+  port.say(List(5, {4}));
+  EXPECT_THAT(port.asked(), ElementsAre(Order(5, 1, 4)));
+}
+
+// A channel of 600 A to 1 A.
+TEST(SiRecords, SayWhatTheRelayDoes) {
+  for (const char* binary : {"0", "1"}) {
+    BenchPort config = Si();
+    config.settings.replace(config.settings.find(",25,North"), 3, ",0");
+    config.settings.replace(config.settings.find("North,1999,0") + 11, 1, binary);
+    Relays port(config);
+    port.say(List(5, {4}));
+    port.asked();
+    port.say(Ready(5, 4));
+    port.say("1B 81 1F 05 80 00 00 01 04 00 01 00 00 16 44 00 00 80 3F 00 00 80 3F");
+    port.say(End(5, 32, 4));
+    const std::filesystem::path file =
+        std::filesystem::path(FilePath(paths::kRecordFolder)) / "W0105_00004_20240305_101501.cfg";
+    RunUntil(port, [&](const Frames&) { return exists(file); });
+    std::ifstream in(file);
+    const std::string text(std::istreambuf_iterator<char>(in), {});
+    EXPECT_THAT(text, ::testing::HasSubstr(",600.000000,1.000000,s\r\n"));
+    EXPECT_THAT(text, ::testing::HasSubstr("10:15:01.000000\r\n05/03/2024,10:15:02.000000\r\n"));
+    std::filesystem::remove_all(file.parent_path());
+  }
+}
+
+// The clouds and the hosts know the relay by its first line.
+TEST(SiRecords, HaveTheSameNamesOverTheSecondLine) {
+  BenchPort config = Si();
+  config.pair = "1,3";
+  config.settings.replace(config.settings.find(",25,North"), 3, ",0");
+  Relays port(config, {config});
+  const std::filesystem::path folder = FilePath(paths::kRecordFolder);
+  std::filesystem::create_directories(folder);
+  std::ofstream(folder / "W0105_00004_20240305_101501.cfg") << "\n";
+  SioParam[0].CurrentPort = SioParam[2].CurrentPort = 2;
+  port.bench.receive(port.packet(5, List(5, {4, 6})), 2);
+  port.bench.run(300ms);
+  EXPECT_THAT(port.bench.sent(2), EndsWith(Order(5, 1, 6)));
+  std::filesystem::remove_all(folder);
 }
 
 TEST(SiRecords, AHostOrdersThoseOfAnyRelay) {

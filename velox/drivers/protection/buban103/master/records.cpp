@@ -20,9 +20,9 @@ constexpr std::size_t kMostTried = 256;
 // Port, link and common address, fault number, and the time of the fault.
 std::string NameOf(const Port& port, const DEVDEF& device, const iec103::ListedRecord& entry) {
   const DAY_TIME& t = entry.time;
-  return Format("W%03d_%03d_%03d_%05d_%04d%02d%02d_%02d%02d%02d", port.commid + 1,
-                device.m_uchLinkAddr, device.m_u8DevAddr, entry.fan, +t.Year, t.Month, t.Day,
-                t.Hour, t.Min, t.Sec);
+  return Format("W%03d_%03d_%03d_%05d_%04d%02d%02d_%02d%02d%02d",
+                SioParam[port.commid].MasterPort + 1, device.m_uchLinkAddr, device.m_u8DevAddr,
+                entry.fan, +t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec);
 }
 
 void Keep(Port& port, DEVDEF& device) {
@@ -30,8 +30,6 @@ void Keep(Port& port, DEVDEF& device) {
   record.station = device.model->station;
   record.device = std::to_string(device.m_iProvAddr);
   record.year = 1999;
-  if (iec103::SecondsOf(device.record.time) >= iec103::SecondsOf(record.first))
-    record.trigger = device.record.time;
   port.records.push_back({device.index, NameOf(port, device, device.record), std::move(record)});
 }
 
