@@ -146,6 +146,8 @@ struct MODBUSPORTPARAM {
     double heard = 0;  // when it came, or the relay answered last
     BYTE group = 0;    // the request that it waits for, as in `pending`
     BYTE index = 0;
+    int readBack = -1;    // the request that shows what the relay has taken of a write so far
+    bool failed = false;  // the host has heard so
     struct WRITTEN {
       DWORD number = 0;
       float value = 0;

@@ -253,8 +253,17 @@ void ModbusSettingWritten(int commid, MODBUSPORTPARAM& port, int device) {
     EndProtectOrder(commid, port, device);
 }
 
+// The settings in front of the one that it refuses are in force. So the host hears of the failure,
+// and then what the relay has now: the read for that is on its way.
 void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device) {
-  if (IsExpected(port, device)) GiveUpOrder(commid, port);
+  if (!IsExpected(port, device)) return;
+  MODBUSPORTPARAM::PROTECTORDER& order = port.protect;
+  if (order.readBack < 0 || order.group == GROUP_PF) return GiveUpOrder(commid, port);
+  ++port.devices[device].settingsMark;
+  MakeInteractionCmd(order.link, commid, PROTECT_DONE, &order.head, FALSE);
+  order.failed = true;
+  order.group = GROUP_PF;
+  order.index = static_cast<BYTE>(order.readBack);
 }
 
 void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answered) {
@@ -270,7 +279,7 @@ void EndProtectOrder(int commid, MODBUSPORTPARAM& port, int device, bool answere
   }
   if (answered)
     TellDoneBehindData(commid, port);
-  else
+  else if (!order.failed)
     MakeInteractionCmd(order.link, commid, PROTECT_DONE, &order.head, FALSE);
   SettleProtectOrder(commid, port);
 }

@@ -103,6 +103,12 @@ void Unpack(const Port& port, const Device& device, const Words& words, Points p
   }
 }
 
+// What a word counts. In an old unit these are hundredths, whatever its point's factor says.
+float StepOf(const Device& device, const FIX_DEF& setting) {
+  if (!device.newGeneration) return 0.01F;
+  return setting.fFactor > 0 ? setting.fFactor : 1.0F;
+}
+
 // Nothing when a setting is unknown, or can't be said in a word.
 std::optional<Words> Pack(const Port& port, const Device& device, Points points, BYTE section) {
   const bool old = !device.newGeneration;
@@ -125,11 +131,9 @@ std::optional<Words> Pack(const Port& port, const Device& device, Points points,
       return std::nullopt;
     }
     const float value = setting.fixdatavalue.fValue;
-    // An old unit counts in hundredths, whatever its point's factor says.
-    const float factor = old ? 0.01F : setting.fFactor > 0 ? setting.fFactor : 1.0F;
-    const int raw = kit::RawOf<int>(value, factor);
-    if (std::isnan(value) || raw > 0xFFFF) return std::nullopt;
-    words.push_back(static_cast<WORD>(std::max(raw, 0)));
+    const int raw = kit::RawOf<int>(value, StepOf(device, setting));
+    if (std::isnan(value) || raw < 0 || raw > 0xFFFF) return std::nullopt;
+    words.push_back(static_cast<WORD>(raw));
     bit = 0;
   }
   return words.empty() ? std::nullopt : std::optional(words);
@@ -215,6 +219,11 @@ void ShowWritten(const Port& port, const Device& device, BYTE section) {
   FIX_DEF setting;
   for (Points points = AllOf(port, device); points.next < points.end; ++points.next) {
     if (!LoadEdited(port, points.next, section, setting)) continue;
+    if (setting.fixdatatype == 0) {  // as it was sent
+      const float step = StepOf(device, setting);
+      const int raw = kit::RawOf<int>(setting.fixdatavalue.fValue, step);
+      setting.fixdatavalue.fValue = static_cast<float>(raw) * step;
+    }
     SetPntMsg(port.commid, points.next, &setting, PNT_FIX, PNT_FACTOR);
     SetPntMsg(port.commid, points.next, &setting, PNT_FIX, PNT_SECOND_VALUE);
   }

@@ -187,7 +187,7 @@ int get_lrworksprotect_port(int commid) {
   for (int port = 0; port < GetMaxPort(); ++port)
     if (const PROTECTLINK* link = GetProtectLink(port))
       for (const LRWORKSPROVDEVDEF& served : link->m_psProvDev)
-        if (served.m_iRealCommid == commid) return port;
+        if (served.m_iRealCommid == SioParam[commid].MasterPort) return port;
   return kNoLink;
 }
 

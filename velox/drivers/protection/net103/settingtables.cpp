@@ -79,7 +79,7 @@ void RestartCsvCount() { iCsvValueFixNo = iCsvUnitFixNo = 0; }
 
 void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,
                                     const Value& value) {
-  const int commid = reply.port.commid;
+  const int commid = SioParam[reply.port.commid].MasterPort;
   DEVICEDEF& device = reply.device;
   const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
   const char* deviceName = tables.m_pStrDeviceName[device.index];
@@ -88,7 +88,7 @@ void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,
   FIX_DEF point{};
   bool known = true;
   const int first = FirstPoint(reply, board);
-  for (const BYTE attribute : {PNT_NAME, PNT_MULTIPLIER, PNT_UNIT})
+  for (const BYTE attribute : {PNT_MULTIPLIER, PNT_UNIT})
     known &= GetPntMsg(commid, first + setting - 1, &point, PNT_FIX, attribute) != 0;
   const std::string unit = std::string(TextOf(point.Multiplier)).append(TextOf(point.Unit));
   const auto shown = Show(value, Cell(unit.substr(0, kUnit)));
@@ -96,14 +96,13 @@ void Sinet103_WriteFixDataToCsvFile(const Reply& reply, int board, int setting,
 
   const int fixnum = std::min<int>(tables.FixNum - first, device.sProtectGroup.iFixNum[board]);
   if (known && setting <= fixnum) {
-    getnewfixlogicname(point.name);
     const std::string name = SettingFileName(std::string(deviceName).substr(0, kDeviceName));
     const std::string files = Format("port%03d_%s_fixgroup%d", commid + 1, name.c_str(), board + 1);
     RecordSetting({.writer = __func__,
                    .commid = commid,
                    .devidx = device.index,
                    .files = files,
-                   .name = kit::comtrade::Field(TextOf(point.name)),
+                   .name = kit::comtrade::Field(SettingName(commid, first, first + setting - 1)),
                    .value = shown->cell,
                    .last = setting == fixnum,
                    .trace = files},

@@ -18,6 +18,7 @@
 #include "base/text/textparse.h"
 #include "base/time/xtime.h"
 #include "miniziplib/createzipfile.h"
+#include "point/pointimage.h"
 #include "records/state.h"
 
 namespace {
@@ -113,6 +114,20 @@ bool Pack(const SETTING_LINE& line, const char* kind, const std::string& folder,
 }
 
 }  // namespace
+
+std::string SettingName(int commid, int first, int point) {
+  const auto nameOf = [&](int of) {
+    FIX_DEF setting{};
+    if (GetPntMsg(commid, of, &setting, PNT_FIX, PNT_NAME) == 0) return std::string{};
+    getnewfixlogicname(setting.name);
+    return std::string(TextOf(setting.name));
+  };
+  const std::string name = nameOf(point);
+  if (name.empty()) return Format("setting %d", point - first + 1);
+  int same = 1;
+  for (int before = first; before < point; ++before) same += nameOf(before) == name;
+  return same == 1 ? name : Format("%s (%d)", name.c_str(), same);
+}
 
 std::string SettingFileName(std::string name) {
   std::ranges::replace(name, '/', '_');

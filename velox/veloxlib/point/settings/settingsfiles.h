@@ -30,6 +30,9 @@ struct SETTING_LINE {
   std::string trace;  // the call's arguments, for the log
 };
 void RecordSetting(const SETTING_LINE& line, int* fixwritedflag, int* fixchangewritedflag);
+// What the table calls a setting point of the device whose first one is `first`. A table finds its
+// lines by their names, so the second "delay" is "delay (2)", and one without a name "setting 7".
+std::string SettingName(int commid, int first, int point);
 std::string SettingFileName(std::string name);  // a device's name without path separators
 
 // The device of a forwarding port that serves a collecting port's device: 0 when the

@@ -294,6 +294,9 @@ TEST(A101, AnEntryOfALogIsWrittenOnce) {
   for (const char* entry : {"0005 07E8 02 1C 17 3B 3B 80 03", "0006 07E8 02 1C 17 3B 3B 80 03",
                             "0005 07E8 02 1C 17 3B 3B 80 03", "0005 07E8 02 1D 00 00 01 00 03"})
     line.reply("C2", entry);
+  // A restart forgets what it has heard.
+  static_cast<a101::Port*>(SioParam[0].ExtInfo)->m_psDevice[0].operationLog.told.clear();
+  line.reply("C2", "0006 07E8 02 1C 17 3B 3B 80 03");
   DAY_TIME now{};
   GetLocalTimeEx(&now);
   EXPECT_EQ(line.file("OperationLog_2024030" + std::to_string(now.Day) + ".log"),
@@ -362,7 +365,7 @@ TEST(A101, SettingsAreWrittenAsTheyAreReadOverSeveralFrames) {
   Settings line;
   line.read();
   EXPECT_EQ(line.setting(2).fixdatavalue.bStatus, 1);
-  line.edit(3, 1.3F);
+  line.edit(3, 1.34F);
   const std::string first = "0005 000D" + Times(116, "000A"), rest = Times(13, "000A");
   const std::string last = rest + Crc(first + rest) + "00";
   EXPECT_EQ(line.operate(1, 1), Frame("01 80 07", "00 01 01 00", "0001 0000" + first));
@@ -371,7 +374,7 @@ TEST(A101, SettingsAreWrittenAsTheyAreReadOverSeveralFrames) {
   EXPECT_EQ(line.reply("27", last, "00 01 00 01"), Frame("01 80 08", "00 01 00 00", "00"));
   EXPECT_EQ(line.setting(3).fixdatavalue.fValue, 1);
   EXPECT_EQ(line.reply("28", "00"), "");
-  EXPECT_EQ(line.setting(3).fixdatavalue.fValue, 1.3F);
+  EXPECT_FLOAT_EQ(line.setting(3).fixdatavalue.fValue, 1.3F);  // as it was sent
   EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 1"));
 }
 
@@ -397,9 +400,11 @@ TEST(A101, SettingsThatAreUnknownOrComeBackChangedAreNotConfirmed) {
   line.operate(1, 1);
   EXPECT_EQ(line.reply("27", "0001 0000 0004" + Times(117, "000A"), "00 01 01 00"), "");
   EXPECT_EQ(line.reply("27", Checked(Times(13, "000A")), "00 01 00 01"), "");
-  line.edit(3, 7000);
-  EXPECT_EQ(line.operate(1, 1), "");
-  EXPECT_THAT(answers, ElementsAre("1 1 0", "8 1 1", "1 1 0", "1 1 0"));
+  for (const float value : {7000.0F, -1.0F}) {
+    line.edit(3, value);
+    EXPECT_EQ(line.operate(1, 1), "");
+  }
+  EXPECT_THAT(answers, ElementsAre("1 1 0", "8 1 1", "1 1 0", "1 1 0", "1 1 0"));
 }
 
 TEST(A101, AnOldUnitGetsItsUnchangedSettingsBackAsTheyWere) {

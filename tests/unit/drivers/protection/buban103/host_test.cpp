@@ -174,6 +174,13 @@ TEST(Buban103Host, AWriteOfTwoFramesNeedsBothConfirmed) {
 }
 
 // Behind each write the driver reads the group for itself.
+TEST(Buban103Host, AWholeNumberIsRounded) {
+  StartedLine line{{kModel}};
+  line.say(kValues);
+  EXPECT_THAT(line.request(21, Dword(2) + Item(99.6F)),
+              ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 02 01 64 00"));
+}
+
 TEST(Buban103Host, AReadingThatWasUnderWayIsNotTheHostsAnswer) {
   StartedLine line{{kModel}};
   line.say(kValues);
@@ -186,9 +193,9 @@ TEST(Buban103Host, AReadingThatWasUnderWayIsNotTheHostsAnswer) {
   EXPECT_THAT(line.say(kValues), ElementsAre(read));
   EXPECT_THAT(line.told(), IsEmpty());
   line.say("0A 81 2A 01 FE F1 FF 81 02 01 01 07 04 01 00 00 C0 3F");
-  EXPECT_THAT(line.told(), ElementsAre("f33:01 00 00 00 01 00 3F C0 00 00"));
+  EXPECT_THAT(line.told(), ElementsAre("f3:01 00 00 00 01 00 3F C0 00 00"));
   line.say("0A 81 2A 01 FE F1 FF 02 02 02 01 04 02 01 14 00 02 03 01 09 01 01 01");
-  EXPECT_THAT(line.told(), ElementsAre("f33:01 00 00 00 02 00 41 A0 00 00 01 00 00 00 00", "f4:"));
+  EXPECT_THAT(line.told(), ElementsAre("f3:01 00 00 00 02 00 41 A0 00 00 01 00 00 00 00", "f4:"));
 }
 
 // A trip, a measurand of 230 and a changed setting, also in the answer to an interrogation.
@@ -278,7 +285,7 @@ TEST(Buban103Host, A7SJ686CountsFromZeroAndHasWordsForChoices) {
       ":01 00 00 00 01 03 03 59 45 53 00 41 D0 00 00 03 07 52 45 53 45 52 56 45 03 02 4E 4F";
   EXPECT_THAT(line.told(), ElementsAre("f3" + list, StartsWith("f4:01")));
   EXPECT_THAT(line.request(21, Dword(3) + Item(-7.9F) + Item(0, 1)),
-              ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 04 01 F9 FF FF FF", kExecute,
+              ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 04 01 F8 FF FF FF", kExecute,
                           "0A 81 28 01 FE F9 FF 01 02 03 01 04 04 01 17 00 00 00", kExecute));
 }
 
@@ -402,6 +409,15 @@ TEST_F(Buban103Tables, WaitUntilTheCloudHasNamedTheirRelays) {
   EXPECT_EQ(Table("first"), "Setting name,value\r\nI,1.5\r\nT,20\r\nS,open\r\n");
   EXPECT_EQ(Table("second"), "Setting name,value\r\nI,2\r\nT,20\r\nS,open\r\n");
   EXPECT_EQ(Table("first", "Change") + Table("second", "Change"), "");
+}
+
+TEST_F(Buban103Tables, OverTheSecondLineOfAPairTheyLeaveAsOverTheFirst) {
+  ForwardToCloud();
+  const std::vector<std::string> folders = kit::comtrade::CloudFolders(0, 0);
+  ASSERT_EQ(folders.size(), 1U);
+  SioParam[kHost].MasterPort = 0;
+  EXPECT_EQ(kit::comtrade::CloudFolders(kHost, 0), folders);
+  SioParam[kHost].MasterPort = kHost;
 }
 
 // A cloud names one relay for each of its devices, which may have points of several.

@@ -480,6 +480,19 @@ TEST(SiSettings, EachBoardsTableHasItsOwnNames) {
   }
 }
 
+TEST(SiSettings, OfOneNameOrNoneHaveLinesOfTheirOwn) {
+  Relays port(Si());
+  NameSettings();
+  for (const auto& [point, name] : {std::pair{0, "delay"}, {1, "delay"}, {2, ""}})
+    SetText(static_cast<FIX_DEF*>(SioParam[0].m_psVelox->FixPtr)[point].name, name);
+  for (int time = 0; time < 2; ++time)
+    port.say(
+        "0A 81 2A 05 FE F1 00 03  02 01 01 07 04 01 00 00 80 3F  02 02 01 07 04 01 00 00 00 40  "
+        "02 03 01 07 04 01 00 00 40 40");
+  EXPECT_EQ(Table("Value"), "Setting name,value\r\ndelay,1\r\ndelay (2),2\r\nsetting 3,3\r\n");
+  EXPECT_EQ(Table("Change"), "");
+}
+
 TEST(SiSettings, TablesHoldValuesAndChanges) {
   Relays port(Si());
   NameSettings();

@@ -104,6 +104,14 @@ TEST(Tn103Settings, AWriteFollowsItsOwnSwitchAndIsExecutedOnce) {
   EXPECT_EQ(relays.after(Switch("03", "29") + " " + Switch()), "");
 }
 
+TEST(Tn103Settings, AWholeNumberIsRounded) {
+  Relays relays;
+  Read(relays);
+  EXPECT_EQ(relays.ask(22, "06 00 00 00 00 00 33 33 C7 42"), PROTECT_TAKEN);  // 99.6
+  relays.heard();
+  EXPECT_THAT(relays.after(Switch()), testing::EndsWith("03 01 01 64"));
+}
+
 TEST(Tn103Settings, AWriteIsNotExecutedBehindASwitchToAnotherGroup) {
   Relays relays;
   Read(relays);
@@ -261,6 +269,23 @@ TEST_F(Tn103Records, ACutSampleIsNoRowAndAnAbortIsNoSuccess) {
   };
   EXPECT_EQ(file(".dat"), "     1,          0,-2,0,1\n     2,       1000,7,1,0\n");
   EXPECT_THAT(file(".cfg"), HasSubstr("2,(000;000),,,0\r\n50\n1\n800,3\n"));
+}
+
+// Its list has the time of the fault, and the record that of its first sample.
+TEST_F(Tn103Records, BeginBeforeTheirFault) {
+  for (const auto& [tag, first] : {std::pair{"F5 00 0F 0A", "10:15:00.245"},
+                                   {"F5 00 0F 09", "10:15:00.345"},
+                                   {"", "10:15:00.345"}}) {
+    const std::string name = "W0102$0012$01$20240305_101500.345";
+    std::string data = Format("01 %02zX", name.size());
+    for (const char c : name) data += Format(" %02X", c);
+    relays.ask(13, data, 3, 1, 2);
+    relays.heard();
+    relays.after(ready(12) + " " + tag);
+    std::ifstream in(folder() / "W0102$12$20240305_101500.345.cfg");
+    EXPECT_THAT(std::string(std::istreambuf_iterator<char>(in), {}),
+                HasSubstr(std::string(first) + "\n03/05/24,10:15:00.345\n"));
+  }
 }
 
 // A relay that offers each of its numbers would fill the disk.

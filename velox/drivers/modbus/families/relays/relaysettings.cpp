@@ -164,6 +164,7 @@ void SettingTaken(int commid, MODBUSPORTPARAM& port, int device) {
   auto& writes = port.devices[device].own<SETTINGWRITES>();
   port.protect.heard = TimeEx2();
   AskModbus(commid, port, device, GROUP_PF, kit::kPoll, writes.block);
+  port.protect.readBack = writes.block;
   if (--writes.left > 0) return;
   port.protect.group = GROUP_PF;
   port.protect.index = writes.block;

@@ -252,6 +252,7 @@ void TakeHostCommand(Port& port, const kit::ProtectCommand& command) {
   *slot = {&*device, command.link, TimeEx2()};
   port.uVeloxCmdFlag = Port::kHost;
   device->unconfirmed = 0;
+  device->readFixStep = false;
   device->hostWaits.reset();
   device->executing.reset();
   device->hostRead.reset();

@@ -183,11 +183,12 @@ void SettingsAnswer::store(int point, const Value& value) {
   for (const BYTE attr : {PNT_NAME, PNT_MULTIPLIER, PNT_UNIT})
     GetPntMsg(commid, point, &fix, PNT_FIX, attr);
   const int index = point - device_.firstFix;
-  if (TextOf(fix.name).empty()) SetText(fix.name, NameOf(*device_.model, index));
+  SetText(fix.name, TextOf(fix.name).empty() ? NameOf(*device_.model, index)
+                                             : SettingName(commid, device_.firstFix, point));
   const std::string unit = std::string(TextOf(fix.Multiplier)).append(TextOf(fix.Unit));
-  WriteFixDataToCsvFile(commid, device_.index, table.c_str(), index, settingsWithPoints(), type,
-                        fix.name, status, number, unit.c_str(), 0, &device_.fixwritedflag,
-                        &device_.fixchangewritedflag);
+  WriteFixDataToCsvFile(SioParam[commid].MasterPort, device_.index, table.c_str(), index,
+                        settingsWithPoints(), type, fix.name, status, number, unit.c_str(), 0,
+                        &device_.fixwritedflag, &device_.fixchangewritedflag);
 }
 
 // What the files of the relay's settings are called. Empty until the cloud that gets them has named
@@ -411,7 +412,7 @@ void Buban103ScadaProtocolAsdu61Setting(Port& port, DEVDEF& device, const Asdu& 
 
 const char* CloudsName(const Port& port, const DEVDEF& device) {
   return device.index < kDeviceTexts
-             ? SioParam[port.commid].m_psVelox->m_pStrDeviceName[device.index]
+             ? SioParam[SioParam[port.commid].MasterPort].m_psVelox->m_pStrDeviceName[device.index]
              : "";
 }
 

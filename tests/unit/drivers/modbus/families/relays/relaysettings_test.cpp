@@ -142,6 +142,15 @@ TEST(RelaySettings, AreReadBackAfterTheLastWrite) {
     line.exchange("01 06 00 64 00 07", "01 86 03");
     EXPECT_EQ(line.request(), "");
     EXPECT_EQ(line.heard(), (Texts{"taken", "refused"}));
+
+    // What is in front of it is in force.
+    line.ask(21, Dword(1) + Number(7) + Number(8));
+    line.echo("01 06 00 64 00 07");
+    line.exchange("01 06 00 65 00 08", "01 86 03");
+    EXPECT_EQ(line.heard(), (Texts{"taken", "refused"}));
+    line.exchange("01 03 00 64 00 02", Registers("00 07 00 04"));
+    const std::string then = Settings("00 " + Real(7) + "00 " + Real(4));
+    EXPECT_EQ(line.heardSoon(), (p14x ? Texts{then} : Texts{then, "over"}));
   }
 }
 
