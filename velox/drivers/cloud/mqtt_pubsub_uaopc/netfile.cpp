@@ -14,6 +14,7 @@
 #include "base/paths.h"
 #include "base/text/format.h"
 #include "driverkit/setup/loadfile.h"
+#include "drivers/cloud/mqtt_pubsub_uaopc/links.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/port.h"
 #include "point/pointimage_kinds.h"
 
@@ -48,18 +49,7 @@ std::string DeviceFolder(int commid, int deviceidx) {
   return Root() + Format("/provport%03d_device%03d", commid + 1, deviceidx + 1);
 }
 
-bool IsOwned(const std::string& folder) {
-  for (int i = 0; i < GetValidPortNum(); ++i) {
-    const int commid = GetValidPort(i);
-    if (!IsForwarding(commid) || std::string_view(DriverOf(commid).ProtocolName) != kProtocol)
-      continue;
-    for (int device = 0; device < SioParam[commid].m_psVelox->rtu_num; ++device)
-      if (folder == DeviceFolder(commid, device)) return true;
-  }
-  return false;
-}
-
-// Logs how a removal went.
+// Logs how it went.
 bool Told(const char* what, const std::string& path, int result) {
   if (result == 0)
     VLOG("%s %s succeed\n", what, path.c_str());
@@ -68,13 +58,88 @@ bool Told(const char* what, const std::string& path, int result) {
   return result == 0;
 }
 
+std::string SourceFolder(int provport) { return Format("/port%03d", provport + 1); }
+
+struct Owner {
+  std::string folder;
+  std::string topic;      // empty: its port doesn't tell
+  std::set<int> sources;  // collecting ports
+};
+
+std::vector<Owner> Owners() {
+  std::vector<Owner> owners;
+  for (int i = 0; i < GetValidPortNum(); ++i) {
+    const int commid = GetValidPort(i);
+    if (!IsForwarding(commid) || std::string_view(DriverOf(commid).ProtocolName) != kProtocol)
+      continue;
+    const Port* port = PortOf(commid);
+    for (int device = 0; device < SioParam[commid].m_psVelox->rtu_num; ++device) {
+      Owner& owner = owners.emplace_back(Owner{DeviceFolder(commid, device), {}, {}});
+      if (port == nullptr || device >= std::ssize(port->m_psDevices)) continue;
+      owner.topic = port->m_psDevices[device].opts.topic;
+      owner.sources = SourcePortsOf(*port, port->m_psDevices[device]);
+    }
+  }
+  return owners;
+}
+
+// --- folders that follow their devices
+//
+// A site that gets another port or device counts those behind it anew. So each folder has a note of
+// its device's topic, and goes with it; nothing of one feeder is published as another's.
+
+constexpr char kNote[] = "/topic.txt", kBeside[] = ".moves";
+
+void FollowDevices(const std::vector<Owner>& owners) {
+  std::vector<std::pair<std::string, std::string>> ways;
+  for (const Entry& entry : List(Root()).value_or(std::vector<Entry>{})) {
+    const auto topic = S_ISDIR(entry.status.st_mode) ? ReadFile(entry.path + kNote) : std::nullopt;
+    if (!topic || topic->empty()) continue;
+    const auto isIts = [&](const Owner& owner) { return owner.topic == *topic; };
+    const auto here = std::ranges::find(owners, entry.path, &Owner::folder);
+    if (here != owners.end() && isIts(*here)) continue;
+    const auto owner = std::ranges::find_if(owners, isIts);
+    // A power cut has left it there.
+    const bool moves = entry.name.ends_with(kBeside);
+    const std::string beside = moves ? entry.path : entry.path + kBeside;
+    if (owner == owners.end())
+      removeDirectory(entry.path);
+    else if (moves || Told("GetAndDeleteUnusedNetfileSubDir: moved", entry.path,
+                           rename(entry.path.c_str(), beside.c_str())))
+      ways.emplace_back(beside, owner->folder);
+  }
+  for (const auto& [beside, folder] : ways)
+    Told("GetAndDeleteUnusedNetfileSubDir: moved to", folder,
+         rename(beside.c_str(), folder.c_str()));
+}
+
+// The files of a source port that has another number now.
+void FollowSource(const Owner& owner) {
+  if (owner.sources.size() != 1) return;
+  const std::string source = owner.folder + SourceFolder(*owner.sources.begin());
+  for (const Entry& old : List(owner.folder).value_or(std::vector<Entry>{}))
+    if (S_ISDIR(old.status.st_mode) && old.path != source) {
+      mkdir(source.c_str(), 0777);
+      for (const Entry& file : List(old.path).value_or(std::vector<Entry>{}))
+        rename(file.path.c_str(), (source + "/" + file.name).c_str());
+      rmdir(old.path.c_str());
+    }
+}
+
+void Note(const Owner& owner) {
+  if (owner.topic.empty() || ReadFile(owner.folder + kNote) == owner.topic) return;
+  mkdir(Root().c_str(), 0777);
+  mkdir(owner.folder.c_str(), 0777);
+  ReplaceFile(__func__, owner.folder + kNote, owner.topic, 0666);
+}
+
 }  // namespace
 
 std::string NetfileFolder(const char* made, int commid, int deviceidx, int provport) {
   std::vector<std::string> levels{Root()};
   if (commid >= 0) {
     levels.push_back(DeviceFolder(commid, deviceidx));
-    levels.push_back(levels.back() + Format("/port%03d", provport + 1));
+    levels.push_back(levels.back() + SourceFolder(provport));
   }
   for (const std::string& level : levels)
     if (mkdir(level.c_str(), 0777) == 0) VLOG("%s = %s\n", made, level.c_str());
@@ -99,16 +164,23 @@ std::optional<WaitingFile> GetAndJudgeMqtt_pubsub_uaopcFileName(
 }
 
 void GetAndDeleteUnusedNetfileSubDir() {
+  const std::vector<Owner> owners = Owners();
+  FollowDevices(owners);
   for (const Entry& entry : List(Root()).value_or(std::vector<Entry>{})) {
     const char* path = entry.path.c_str();
     if (S_ISLNK(entry.status.st_mode)) {
       VLOG("GetAndDeleteUnusedNetfileSubDir: link file, %s\n", path);
     } else if (S_ISREG(entry.status.st_mode)) {
       Told("GetAndDeleteUnusedNetfileSubDir: removed", entry.path, unlink(path));
-    } else if (S_ISDIR(entry.status.st_mode) && !IsOwned(entry.path)) {
+    } else if (S_ISDIR(entry.status.st_mode) && !entry.name.ends_with(kBeside) &&
+               std::ranges::count(owners, entry.path, &Owner::folder) == 0) {
       const bool gone = removeDirectory(entry.path);
       VLOG("GetAndDeleteUnusedNetfileSubDir: deleted %s %s\n", path, gone ? "succeed" : "failed");
     }
+  }
+  for (const Owner& owner : owners) {
+    FollowSource(owner);
+    Note(owner);
   }
 }
 

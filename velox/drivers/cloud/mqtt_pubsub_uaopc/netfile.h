@@ -31,7 +31,8 @@ struct WaitingFile {
 std::optional<WaitingFile> GetAndJudgeMqtt_pubsub_uaopcFileName(
     int commid, int deviceidx, int provport, const std::set<std::string>& passedOver = {});
 
-// Removes the folders of devices that the configuration doesn't have, and files of the root.
+// At the start: folders follow their devices to the numbers that these have now. Those of devices
+// that the configuration doesn't have are removed, and files of the root.
 void GetAndDeleteUnusedNetfileSubDir();
 bool removeDirectory(const std::string& path);
 int specialFilter(const dirent* entry);  // for scandir: 1 for what is no file or link

@@ -431,15 +431,36 @@ TEST(UaPubSubFiles, OfEachPortThatTheDeviceHasPointsOf) {
   EXPECT_THAT(offered, testing::ElementsAre("F_M_N_123@0.zip", "F_M_N_123@2.zip"));
 }
 
+// Another device or port in the middle of a site gives those behind it other numbers.
+TEST(UaPubSubFiles, FollowTheirDevices) {
+  Site site;
+  const auto file = [](int device, int port) {
+    return NetfileFolder("", 1, device, port) + "/a.zip";
+  };
+  std::ofstream{file(1, 0)}.close();
+  GetAndDeleteUnusedNetfileSubDir();
+  EXPECT_TRUE(fs::exists(file(1, 0)));
+  std::swap(site.port.m_psDevices[0].opts.topic, site.port.m_psDevices[1].opts.topic);
+  GetAndDeleteUnusedNetfileSubDir();
+  EXPECT_TRUE(fs::exists(file(0, 0)));
+  EXPECT_FALSE(fs::exists(file(1, 0)));
+  fs::rename(file(0, 0), file(0, 7));
+  GetAndDeleteUnusedNetfileSubDir();
+  EXPECT_TRUE(fs::exists(file(0, 0)));
+  site.port.m_psDevices[0].opts.topic = "another";
+  GetAndDeleteUnusedNetfileSubDir();
+  EXPECT_FALSE(fs::exists(file(0, 0)));
+}
+
 TEST(UaPubSubFiles, OnlyTheFoldersOfConfiguredDevicesStay) {
   Site site;
-  const std::string kept = NetfileFolder("", 1, 1, 7), root = NetfileFolder("", -1, -1, -1);
+  const std::string kept = NetfileFolder("", 1, 1, 0), root = NetfileFolder("", -1, -1, -1);
   fs::create_directory_symlink(kept, NetfileFolder("", 1, 2, 0) + "/link");
   NetfileFolder("", 0, 0, 0);
   std::ofstream{kept + "/a.zip"}.close();
   std::ofstream{root + "/stray.zip"}.close();
   GetAndDeleteUnusedNetfileSubDir();
-  EXPECT_EQ(std::distance(fs::directory_iterator(root), {}), 1);
+  EXPECT_EQ(std::distance(fs::directory_iterator(root), {}), 2);  // one for each device
   EXPECT_TRUE(fs::exists(kept + "/a.zip"));
 }
 
