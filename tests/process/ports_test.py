@@ -7,7 +7,9 @@ import socket
 import unittest
 
 import dnp3
+import meters
 import sandbox
+from modbusdevice import Device, Unit
 from sandbox import GATEWAY, LOCAL, PEERS, TWIN, Line, port
 
 ECHO = os.environ["VELOX_ECHO"]
@@ -132,10 +134,12 @@ class Ports(unittest.TestCase):
 
 class Strangers(unittest.TestCase):
     READ = bytes.fromhex("0001 0000 0006 01 03 0000 0001")
+    METER = bytes.fromhex("68 770000000000 68")
     CASES = {  # by TCP port: a request, and what its answer begins with
         1502: (READ, READ[:4]),
         1503: (READ, READ[:4]),
         20000: (dnp3.frame(0xC9, 3, 1025), b"\x05\x64\x05\x0b"),
+        6450: (meters.closed(METER + bytes.fromhex("11 04 33333433")), METER),
     }
 
     def served(self, number):
@@ -150,7 +154,10 @@ class Strangers(unittest.TestCase):
             port(43, "BAMS", net=(1503, LOCAL, sandbox.TCP_SERVER), forwarding=True, ai=4, table="40,1,,4",
                  protocol="0,0,,,,0,1,1,1,1,,1,gateway,,,served,,,,,,,,,,end"),
             port(44, "DNP3.0", net=(20000, LOCAL, sandbox.TCP_SERVER), forwarding=True, ai=4, table="40,1,,4",
-                 protocol="0,0,3,2,1,1025,0,0,12,1,1,3,2,0,0,0,1,0,0,1,0,1,1,1,1,0,0,0,0,0,end")])
+                 protocol="0,0,3,2,1,1025,0,0,12,1,1,3,2,0,0,0,1,0,0,1,0,1,1,1,1,0,0,0,0,0,end"),
+            port(45, "DLT645", net=(6450, LOCAL, sandbox.TCP_SERVER), forwarding=True, pi=1, table="40,1,,1",
+                 protocol="0,0,1,77,meter,2007,0,1,0,1,0,meter,end")])
+        self.addCleanup(Device({1: Unit(registers={20: [0, 9]})}, (LOCAL, 7502)).stop)
         self.enterContext(sandbox.start(site, serial=2)).wait_running()
         strangers = [sandbox.connect((LOCAL, number)) for number in (1502, *self.CASES)]  # 1502 has two ports
 

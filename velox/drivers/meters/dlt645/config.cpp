@@ -10,6 +10,7 @@
 #include "device/archive.h"
 #include "drivers/meters/dlt645/dlt645.h"
 #include "drivers/meters/dlt645/port.h"
+#include "port/netport.h"
 
 using namespace dlt645;
 
@@ -160,6 +161,7 @@ void QZ645ReadProtocolConfig(int commid, char* configbuf, int len) {
 void DLT645ReadConfig(int commid) {
   DLT645PORTDEF* port = PortOf(commid);
   if (port == nullptr || port->psDevices.empty()) return;
+  JudgeCallersByFrames(commid, meters::Forwards(commid));
   port->CurPmiIdx = 0;
   for (DLT645DEVDEF& meter : port->psDevices) {
     meter.CurCmdIdx = 0;

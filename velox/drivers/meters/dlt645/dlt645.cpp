@@ -4,6 +4,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/controls/refusal.h"
 #include "drivers/meters/dlt645/port.h"
+#include "port/netport.h"
 
 using namespace dlt645;
 
@@ -19,6 +20,7 @@ void DLT645RecvData(int commid, unsigned char* buf, int len) {
     const Frame frame(bytes);
     if (meters::Forwards(commid)) {
       kit::Answered(commid);  // any frame of the master acknowledges the last answer
+      if (port->find(frame.address) >= 0) NoteGoodFrame(commid);
       return ProvDLT645DataProcess(commid, *port, frame);
     }
     // Another meter's late answer is still its own, but not the one that is awaited.
@@ -55,4 +57,7 @@ void DLT645YkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
 
-void DLT645Exit(int commid) { meters::DeleteBlock<DLT645PORTDEF>(commid); }
+void DLT645Exit(int commid) {
+  JudgeCallersByFrames(commid, false);
+  meters::DeleteBlock<DLT645PORTDEF>(commid);
+}
