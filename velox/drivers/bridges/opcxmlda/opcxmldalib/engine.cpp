@@ -119,8 +119,8 @@ TypedText* Engine::value(std::string_view text, std::string_view type) {
   return value;
 }
 
-// A request must be here in time, for its server may keep others waiting: then, what has come of it
-// earns it more. An answer is given up when it stands still.
+// A request has ten seconds. While other callers wait it has fewer, and earns more by what has come
+// of it. An answer is given up when it stands still.
 Clock::time_point Engine::deadline() const {
   if (direction_ != POLLIN) return began_ + kPatience;
   if (count_ == 0) return began_ + patience;

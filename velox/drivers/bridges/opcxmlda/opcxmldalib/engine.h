@@ -41,8 +41,8 @@ class Engine {
   std::chrono::milliseconds patience = kPatience;  // until a message that is to come begins
 
   bool callerHasGone() const;  // nobody takes an answer any more
-  void hangUp();  // the next message begins anew, however the last one has ended
-  void clear();   // that, and releases all that was made or read
+  void hangUp();               // the next message begins anew, however the last one has ended
+  void clear();                // that, and releases all that was made or read
   // The end of the message that was sent or received last, for the monitor.
   std::string_view traffic() const { return traffic_; }
 

@@ -116,8 +116,7 @@ class Refresh {
   template <class Over>
   void wait(std::chrono::seconds longest, Over&& over) {
     const auto end = Clock::now() + longest;
-    while (Clock::now() < end && !over() && !engine_.callerHasGone() &&
-           engine_.stop.sleep(kStep)) {
+    while (Clock::now() < end && !over() && !engine_.callerHasGone() && engine_.stop.sleep(kStep)) {
       const VeloxLock lock;
       if (IsPassiveUnit()) return engine_.hangUp();  // the client is to ask the twin
       ping();
