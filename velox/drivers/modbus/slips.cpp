@@ -20,7 +20,7 @@ void TellUnusedFactors(int commid, const MODBUSPORTPARAM& port) {
     }
   }
   if (unused > 0)
-    VLOG("port %d: analog %d is a float: its factor isn't used, only the second one is (%d such)\n",
+    VLOG("port %d: analog %d is a float: only its second factor multiplies it (%d such)\n",
          commid + 1, first + 1, unused);
 }
 

@@ -349,7 +349,7 @@ TEST(ModbusConfig, AFloatsFactorAndAMissingSetPointAreTold) {
   } cases[] = {
       {values + setPoint, "1,,,,0.1,,,,,,,,2,1,,,,,,0.001,,,,,,2,AOCTRL,1,4,1", ""},
       {values + setPoint, "1,,,,0.1,,,,,,,,4,AOCTRL,1,4,1",
-       "port 1: analog 3 is a float: its factor isn't used, only the second one is (2 such)\n"},
+       "port 1: analog 3 is a float: only its second factor multiplies it (2 such)\n"},
       {values, "1,,,,,,,,,,,,4,AOCTRL,1,4,1",
        "port 1: analog 4 has a set point that no template describes (1 such)\n"},
   };
