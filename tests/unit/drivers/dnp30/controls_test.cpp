@@ -278,7 +278,6 @@ TEST(Dnp3Controls, OutstationsAnswerBlocksOfTheirSecondVariation) {
   EXPECT_EQ(gateway.field.heard(), "");
 }
 
-// Whoever commands another breaker of the port meanwhile takes nobody's answer away.
 // Control mode 0: object 1 opens the first breaker and object 0 closes it, 3 and 2 the second one. Or
 // the other way round, when the last item says that "close" is the higher.
 TEST(Dnp3Controls, ABreakerOfTwoObjectsIsAtOneDigital) {
@@ -326,6 +325,7 @@ TEST(Dnp3Controls, ABreakerOfTwoObjectsIsAtOneDigital) {
   }
 }
 
+// Whoever commands another breaker of the port meanwhile takes nobody's answer away.
 TEST(Dnp3Controls, EachOfTwoAskersHearsOfItsOwn) {
   Outstation bench;
   Dnp3Line& field = bench.field;
