@@ -411,6 +411,14 @@ TEST_F(Buban103Tables, WaitUntilTheCloudHasNamedTheirRelays) {
   EXPECT_EQ(Table("first", "Change") + Table("second", "Change"), "");
 }
 
+TEST_F(Buban103Tables, SettingsOfOneNameHaveLinesOfTheirOwn) {
+  for (const int point : {0, 1})
+    SetText(static_cast<FIX_DEF*>(SioParam[0].m_psVelox->FixPtr)[point].name, "delay");
+  for (int time = 0; time < 2; ++time) read(1);
+  EXPECT_EQ(Table("relay"), "Setting name,value\r\ndelay,1.5\r\ndelay (2),20\r\nS,open\r\n");
+  EXPECT_EQ(Table("relay", "Change"), "");
+}
+
 TEST_F(Buban103Tables, OverTheSecondLineOfAPairTheyLeaveAsOverTheFirst) {
   ForwardToCloud();
   const std::vector<std::string> folders = kit::comtrade::CloudFolders(0, 0);

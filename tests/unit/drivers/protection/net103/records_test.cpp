@@ -4,6 +4,7 @@
 
 #include "base/paths.h"
 #include "base/text/format.h"
+#include "base/text/gbtext.h"
 #include "relays.h"
 
 namespace {
@@ -162,12 +163,14 @@ TEST(SiRecords, AreReadAgainWhenTheDiskWasFull) {
   EXPECT_THAT(port.asked(), ElementsAre(Order(5, 1, 4)));
 }
 
-// A channel of 600 A to 1 A.
+// A channel of 600 A to 1 A. The station's name has more characters than there is room for.
 TEST(SiRecords, SayWhatTheRelayDoes) {
+  const std::string station = "一二三四五六七八九十一二三四五";
   for (const char* binary : {"0", "1"}) {
     BenchPort config = Si();
     config.settings.replace(config.settings.find(",25,North"), 3, ",0");
     config.settings.replace(config.settings.find("North,1999,0") + 11, 1, binary);
+    config.settings.replace(config.settings.find("North"), 5, station + "六");
     Relays port(config);
     port.say(List(5, {4}));
     port.asked();
@@ -179,6 +182,7 @@ TEST(SiRecords, SayWhatTheRelayDoes) {
     RunUntil(port, [&](const Frames&) { return exists(file); });
     std::ifstream in(file);
     const std::string text(std::istreambuf_iterator<char>(in), {});
+    EXPECT_THAT(text, StartsWith(GbText(station) + ",rec,1999"));
     EXPECT_THAT(text, ::testing::HasSubstr(",600.000000,1.000000,s\r\n"));
     EXPECT_THAT(text, ::testing::HasSubstr("10:15:01.000000\r\n05/03/2024,10:15:02.000000\r\n"));
     std::filesystem::remove_all(file.parent_path());
