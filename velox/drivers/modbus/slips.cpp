@@ -8,20 +8,21 @@
 
 namespace {
 
-void TellUnusedFactors(int commid, const MODBUSPORTPARAM& port) {
-  int unused = 0, first = 0;
+// Their first factor only makes the counts that some masters get.
+void TellFactorsOfFloats(int commid, const MODBUSPORTPARAM& port) {
+  int floats = 0, first = 0;
   for (const MODBUSDEVDEF& device : port.devices) {
     if (device.family->reply->analogs.read != ModbusAiDataStandardProcess) continue;
     const auto& formats = device.map->analogs;
     for (int value = 0; value < std::ssize(formats); ++value) {
       const int point = device.ai.at(device.map->place(value).point);
       if (formats[value].type != 'f' || kit::FactorOf(commid, PNT_AI, point) == 1) continue;
-      if (unused++ == 0) first = point;
+      if (floats++ == 0) first = point;
     }
   }
-  if (unused > 0)
+  if (floats > 0)
     VLOG("port %d: analog %d is a float: only its second factor multiplies it (%d such)\n",
-         commid + 1, first + 1, unused);
+         commid + 1, first + 1, floats);
 }
 
 void TellUnknownSetPoints(int commid, const MODBUSPORTPARAM& port, bool forwards) {
@@ -43,6 +44,6 @@ void TellModbusSlips(int commid, const MODBUSPORTPARAM& port) {
   const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
   if (SioParam[commid].MasterPort != commid || line.AiNum == 0) return;
   const bool forwards = line.PortType == PORT_FORWARDING;
-  if (!forwards) TellUnusedFactors(commid, port);
+  if (!forwards) TellFactorsOfFloats(commid, port);
   TellUnknownSetPoints(commid, port, forwards);
 }
