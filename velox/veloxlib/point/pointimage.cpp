@@ -38,9 +38,13 @@ bool TakeCount(const POINT_WRITE& write, DWORD count) {
   const POINT_KIND& kind = write.kind;
   const DWORD before = LoadAt<DWORD>(write.stored, kind.rawAt);
   StoreAt(write.stored, kind.rawAt, count);
-  const double value = static_cast<double>(count) * LoadAt<float>(write.stored, kind.factorAt);
+  const double factor = LoadAt<float>(write.stored, kind.factorAt);
+  const auto isBeyond = [&](double value) {
+    return std::fabs(count * factor - value) > kValueStep;
+  };
+  // Small steps add up to one that is told.
   return count != before &&
-         std::fabs(value - LoadAt<float>(write.stored, kind.valueAt)) > kValueStep;
+         (isBeyond(before * factor) || isBeyond(LoadAt<float>(write.stored, kind.valueAt)));
 }
 
 constexpr unsigned kRaisePort = 1;        // the forwarding port's change flag too

@@ -163,8 +163,12 @@ TEST_F(PointImage, CountersAndSamplesMoveByMoreThanAThousandth) {
 // A float would lose the last digits.
 TEST_F(PointImage, ACounterKeepsItsCount) {
   Link<PROV_PI_PNT>(kMaster, 1, PNT_PI, kDevice, 0);
-  PiTable(device)[0].fFactor = 0.01f;
-  for (const DWORD count : {0xFFFFFFF0u, 1'700'000'001u, 1'700'000'002u}) {
+  const std::pair<float, DWORD> cases[] = {
+      {0.01f, 0xFFFFFFF0}, {0.01f, 1'700'000'001}, {0.01f, 1'700'000'002},
+      {1, 33'554'435},     {1, 33'554'436},  // one float
+  };
+  for (const auto& [factor, count] : cases) {
+    PiTable(device)[0].fFactor = factor;
     ProvPiTable(served)[1].ChangeFlag = 0;
     PI_DEF record{.RawValue = count};
     SetPntMsg(kDevice, 0, &record, PNT_PI, PNT_RAW_VALUE);
