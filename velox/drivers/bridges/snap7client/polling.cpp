@@ -152,15 +152,17 @@ void FindNextSnap7_ClientCommand(Port& port, double now) {
   Device& device = port.m_psDevices[0];
   std::optional<Read> read;
   if (port.read && port.read->finished) read.swap(port.read);
-  if (GetFendTxdFlag() <= 0) return device.watch.forget(now);
+  if (GetFendTxdFlag() <= 0) {  // the twin hears it
+    device.watch.heard = 0;
+    return device.watch.forget(now);
+  }
   if (read) TakeRead(port, *read, now);
   if (device.watch.heard == 0) device.watch.hears(now);  // a dead one is offline soon, too
-  if (device.watch.expired(now, port.dofflinetime)) {
-    if (!IsReadOverOtherLine(port)) {
-      MarkPointsInvalid(port);
-      port.status.show(0, false);
-    }
-    if (port.lost) SetPortOpen(port.commid, false);
+  const bool lost = device.watch.expired(now, port.dofflinetime);
+  if (lost && port.lost) SetPortOpen(port.commid, false);
+  if (!IsReadOverOtherLine(port)) {
+    if (lost) MarkPointsInvalid(port);
+    if (lost || (!device.watch.believed && !port.status.isKnown(0))) port.status.show(0, false);
   }
   if (port.read) return;
   if (device.watch.retry(now, port.m_dRetryConstTimeOffline)) Snap7CloseConnect(port);

@@ -4,6 +4,8 @@
 
 #include "driverkit/points/addresses.h"
 #include "drivers/bridges/snap7client/port.h"
+#include "point/pointimage.h"
+#include "records/state.h"
 #include "support/portbench.h"
 
 namespace snap7client {
@@ -139,6 +141,20 @@ TEST(Snap7Polling, APlcThatIsDeadAtTheStartIsOffline) {
   bench.run(2s);
   EXPECT_EQ(bench.di(31).DiState, 1);
   EXPECT_EQ(bench.digital(31), 0);
+  ClearPntValidFlag(0);  // as when the port has been silent
+  bench.run(1s);
+  EXPECT_EQ(bench.di(31).DiState, 1);
+}
+
+TEST(Snap7Polling, APlcThatTheTwinHasReadIsntOffline) {
+  Bench bench("a", "1,YCCMD,1,0,1,132\n1,AIREG,byte,1");
+  bench.answer("07");
+  bench.run(30ms);
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  bench.run(45s);
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  bench.run(10s);
+  EXPECT_EQ(bench.digital(31), 1);
 }
 
 TEST(Snap7Polling, OfAPairEitherLineKeepsTheValues) {
