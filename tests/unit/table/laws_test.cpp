@@ -20,7 +20,7 @@ std::vector<LawRow>& LawRows() {
 
 namespace {
 
-// A port with its devices. Port 1 waits for the controls, or is the other line of the pair.
+// A port with its devices, and the other line of a pair. The last port waits for the controls.
 class Plant {
  public:
   enum Other { kWaits, kPair };
@@ -95,7 +95,7 @@ class Plant {
     port.retryTime = 0.5;
     if (other == kWaits) return {port, WaitingPort()};
     port.pair = "1,2";
-    return {port, port};
+    return {port, port, WaitingPort()};
   }
 
   void hear(int line) {
@@ -456,7 +456,8 @@ Wrong ValuesFollowTheirFactor(const LawRow& row) {
 
 // Closes or opens what the digital point shows. What comes of it stands in Told().
 void Give(int control, bool close = true) {
-  if (ControlSourcePoint(0, control, close, 2, {1, control}) != Passed::kSent)
+  const int asker = ValidPort[iValidPortNum - 1];
+  if (ControlSourcePoint(0, control, close, 2, {asker, control}) != Passed::kSent)
     toldToWaitingPort += std::to_string(control) + "-";
 }
 
@@ -507,6 +508,17 @@ Wrong SilenceIsToldAsFailedOnce(const LawRow& row) {
   plant.run(10);
   return Differs("operated", plant.operated, row.controls.substr(0, 1)) +
          Differs("told", Told(), row.confirms ? "0-" : "0+");
+}
+
+// However much garbles there: the other line doesn't know of it.
+Wrong APairLeavesNoControlBehind(const LawRow& row) {
+  Plant plant(row, Plant::kPair);
+  plant.run(2 * row.starts);
+  Give(0);
+  BadAnswers[0] = ~std::uint64_t{0};
+  plant.run(5);
+  return Differs("told", Told(), "0+") +
+         Differs("line", std::to_string(SioParam[0].CurrentPort + 1), "2");
 }
 
 // Where two channels get each control, the other one's word is the last.
@@ -570,6 +582,7 @@ constexpr Case kCases[] = {
     {LAW(AnExecutionLeavesOnce), true},
     {LAW(AControlMayTakeLongerThanAReading), true},
     {LAW(SilenceIsToldAsFailedOnce), true},
+    {LAW(APairLeavesNoControlBehind), true},
     {LAW(AClosedLineRefusesAtOnce), true},
     {LAW(CyclicControlsLeaveTheOthersTheirTurns), true},
     {LAW(WhatNobodyCanCarryOutIsRefusedAtOnce)},

@@ -14,6 +14,7 @@
 #include "records/state.h"
 
 int (*CountSetPoints)(int port, const int* points, int count) = nullptr;
+bool (*AwaitsControl)(int port) = nullptr;
 
 namespace {
 
@@ -67,10 +68,11 @@ bool HasFallenSilent(const SIO_PARAM_DEF& port, const SIO_PARAM_DEF& other) {
          (!serves || other.PortRecvDataTime > port.PortRecvDataTime);
 }
 
-// Changing over would lose it, or its answer.
+// Changing over would lose it, or its answer, which some relays give at a later poll.
 bool HasCommand(int commid) {
   const SIO_PARAM_VELOX_DEF* velox = SioParam[commid].m_psVelox;
-  return velox != nullptr && (velox->PollCmd[1].MsgCnt > 0 || velox->PollCmd[2].MsgCnt > 0);
+  return (velox != nullptr && (velox->PollCmd[1].MsgCnt > 0 || velox->PollCmd[2].MsgCnt > 0)) ||
+         (AwaitsControl != nullptr && AwaitsControl(commid));
 }
 
 // A bad line is better than one that was worse when it was left, unless that was long ago: it may

@@ -7,6 +7,7 @@
 #include "base/debugtext.h"
 #include "base/log.h"
 #include "base/time/xtime.h"
+#include "port/switchover.h"
 #include "records/state.h"
 #include "records/upward.h"
 #include "route/commands.h"
@@ -50,6 +51,11 @@ bool SameAsker(const PROV_YKYT_DEF& a, const PROV_YKYT_DEF& b) {
 bool Closes(int operation) { return operation % 2 == 1; }  // 3 refuses to close, 4 to open
 
 bool IsOver(const Asked& one, double now) { return now - one.since >= one.life; }
+
+bool IsUnderWay(int port) {
+  return std::ranges::any_of(
+      asked, [port](const Asked& one) { return one.port == port && one.state == Asked::kWaits; });
+}
 
 // 3 for the very order, less for another one of that control; -1 for others.
 int Fit(const Asked& one, int port, const ControlOrder& order) {
@@ -169,6 +175,7 @@ unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) 
       for (Asked& other : asked)
         if (other.order == earlier) other.order = order;
   }
+  AwaitsControl = IsUnderWay;
   const double life = SioParam[port].m_psVelox->ProvYkYtMsg.m_iTimeOut + kGrace;
   asked.push_back({port, owner, order, command, TimeEx2(), life});
   asked.back().shared = shared;
