@@ -100,7 +100,9 @@ bool WatchPair(const CHANNELS& c) {
   port.PortNoDataCnt = SioParam[next].PortNoDataCnt = 0;
   BadAnswers[next] = 0;
   leftAt[c.port] = TimeEx2();
-  if (silent) BadAnswers[c.port] = ~std::uint64_t{0};
+  // Before the first word the devices may still be starting, which says nothing of the line.
+  const bool heard = port.PortRecvDataTime > 0 || SioParam[next].PortRecvDataTime > 0;
+  if (silent && heard) BadAnswers[c.port] = ~std::uint64_t{0};
   VLOG("端口 %d 与端口 %d进行主备端口切换，当前通讯端口为：端口 %d !!!\n", c.port + 1, next + 1,
        next + 1);
   return true;

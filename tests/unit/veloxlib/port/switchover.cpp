@@ -133,7 +133,7 @@ TEST_F(SwitchOver, LineThatGarblesGivesWayToABetterOne) {
   EXPECT_EQ(current(), 1);
 }
 
-// Each start that is quicker than its relays leaves a good line for its silence.
+// One may have been unplugged, and another one mended.
 TEST_F(SwitchOver, ALineThatWasWorseIsTriedAgainAfterAnHour) {
   for (const bool silent : {true, false}) {
     const int worse = current();
@@ -152,6 +152,16 @@ TEST_F(SwitchOver, ALineThatWasWorseIsTriedAgainAfterAnHour) {
     hear(500, 0);
     EXPECT_EQ(current(), worse) << silent;
   }
+}
+
+TEST_F(SwitchOver, AStartBeforeTheRelaysMakesNoLineTheWorseOne) {
+  for (const int port : {0, 1}) SioParam[port].PortRecvDataTime = 0;
+  ask();
+  ticks(367);
+  EXPECT_EQ(current(), 1);
+  SioParam[1].PortRecvDataTime = TimeEx2();
+  for (int i = 0; i < 100 && current() == 1; ++i) hear(1, 1);
+  EXPECT_EQ(current(), 0);
 }
 
 TEST_F(SwitchOver, AnAnswerThatIsHalfReadIsntGarbled) {
