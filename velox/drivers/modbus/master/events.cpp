@@ -4,13 +4,12 @@
 #include <algorithm>
 #include <cmath>
 #include <ctime>
-#include <map>
-#include <set>
 #include <utility>
 
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
 #include "driverkit/setup/pairmemory.h"
+#include "drivers/modbus/master/eventrecords.h"
 #include "drivers/modbus/master/values.h"
 #include "point/pointimage.h"
 
@@ -20,57 +19,44 @@ constexpr std::size_t kSoeRecord = 8;
 constexpr std::size_t kProtectionRecord = 14;
 constexpr double kDaySeconds = 86400;
 
-// The records of a reply. Many devices keep their last events in these registers until newer ones
-// push them out, so what the last reply held is no news.
-class EVENTRECORDS {
- public:
-  EVENTRECORDS(int commid, const MODBUSPORTPARAM& port, int device, std::size_t size)
-      : commid_(commid),
-        device_(port.devices[device]),
-        size_(size),
-        left_(ReplyData(port)),
-        last_(kit::OfPair<LAST>(commid, device).replies[port.pending.request()]),
-        told_(std::exchange(last_, {left_.begin(), left_.end()})) {}
-
-  bool next(kit::Bytes& record) {
-    if (left_.size() < size_) return false;
-    record = record_ = left_.first(size_);
-    left_ = left_.subspan(size_);
-    return true;
-  }
-  void take(int point, bool state, const DAY_TIME& time) {
-    if (!isTold()) {
-      kit::WriteEvent(commid_, point, state ? 1 : 0, time, kit::kWhenAsked);
-      return KeepEvent(commid_, device_, point, state, time);
-    }
-    // Behind an outage they still say how a point is that nothing else tells.
-    if (!device_.m_bSoeEqualChangeDi) return;
-    if (!kit::IsValid(commid_, PNT_DI, point)) lost_.insert(point);
-    if (lost_.contains(point)) kit::WriteState(commid_, point, state ? 1 : 0);
-  }
-
- private:
-  struct LAST {
-    std::map<int, std::vector<BYTE>> replies;  // by request
-  };
-  bool isTold() const {
-    for (kit::Bytes told = told_; told.size() >= size_; told = told.subspan(size_))
-      if (std::ranges::equal(told.first(size_), record_)) return true;
-    return false;
-  }
-
-  const int commid_;
-  const MODBUSDEVDEF& device_;
-  const std::size_t size_;
-  kit::Bytes left_, record_;
-  std::vector<BYTE>& last_;
-  const std::vector<BYTE> told_;
-  std::set<int> lost_;
+struct LASTREPLIES {
+  std::map<int, std::vector<BYTE>> of;  // each request
 };
 
 bool IsLeap(int year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0; }
 
 }  // namespace
+
+EVENTRECORDS::EVENTRECORDS(int commid, const MODBUSPORTPARAM& port, int device, std::size_t size)
+    : commid_(commid), device_(port.devices[device]), size_(size), left_(ReplyData(port)) {
+  auto& last = kit::OfPair<LASTREPLIES>(commid, device).of[port.pending.request()];
+  known_ = std::exchange(last, {left_.begin(), left_.end()});
+}
+
+bool EVENTRECORDS::next(kit::Bytes& record) {
+  if (left_.size() < size_) {
+    for (const auto& [point, state] : lost_) kit::WriteState(commid_, point, state ? 1 : 0);
+    return false;
+  }
+  record = left_.first(size_);
+  left_ = left_.subspan(size_);
+  std::size_t at = 0;
+  while (at + size_ <= known_.size() &&
+         !std::ranges::equal(record, kit::Bytes(known_).subspan(at, size_)))
+    at += size_;
+  news_ = at + size_ > known_.size();
+  // Without a clock the next one may look the same.
+  if (!news_) known_.erase(known_.begin() + at, known_.begin() + at + size_);
+  return true;
+}
+
+bool EVENTRECORDS::told(int point, bool state) {
+  if (news_)
+    lost_.erase(point);
+  else if (device_.m_bSoeEqualChangeDi && !kit::IsValid(commid_, PNT_DI, point))
+    lost_[point] = state;
+  return !news_;
+}
 
 void KeepEvent(int commid, const MODBUSDEVDEF& device, int point, bool state,
                const DAY_TIME& time) {
@@ -92,7 +78,9 @@ void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
     const std::time_t seconds = record.u32be();
     DAY_TIME time{};
     LocalTimeOf(seconds, record.u16be() % 1000, &time);
-    if (device.di.has(point)) records.take(point, state, time);
+    if (!device.di.has(point) || records.told(point, state)) continue;
+    kit::WriteEvent(commid, point, state ? 1 : 0, time, kit::kWhenAsked);
+    KeepEvent(commid, device, point, state, time);
   }
 }
 
@@ -112,12 +100,13 @@ void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
     for (std::size_t entry = 0; entry < points.size(); ++entry) {
       if (points[entry].m_u8Fun != code || points[entry].m_u8Inf != 1) continue;
       const int point = device.di.at(static_cast<int>(entry));
-      if (!device.di.has(point)) break;
+      if (!device.di.has(point) || records.told(point, state)) break;
       DAY_TIME time{};
       const std::uint64_t seconds = milliseconds / 1000;
       Seconds2DateTime(static_cast<double>(seconds), &time);
       time.mSec = static_cast<WORD>(milliseconds % 1000);
-      records.take(point, state, time);
+      kit::WriteEvent(commid, point, state ? 1 : 0, time, kit::kWhenAsked);
+      KeepEvent(commid, device, point, state, time);
       break;
     }
   }

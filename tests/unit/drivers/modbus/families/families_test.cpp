@@ -216,21 +216,24 @@ TEST(ModbusFamilies, SomeHaveLayoutsOfTheirOwn) {
   }
 }
 
-// Function 160, value 7, number 5 of type 1, from 2026-03-05 06:07:09 to 06:08:00.
+// Function 160, value 7, number 5 of type 1, on 2026-03-05 from 06:05:00 to 06:06:00, and from
+// 06:07:09 to 06:08:00.
 TEST(ModbusFamilies, RecordsOfAnFmdxAreValuesAndEvents) {
-  Master line("1,YCCMD,3,0,9\r\n8,YX,1,160,4,,,8", {{.model = "fmdx", .eventsAreStates = true}},
+  Master line("1,YCCMD,3,0,18\r\n8,YX,1,160,4,,,8", {{.model = "fmdx", .eventsAreStates = true}},
               {.sequence = "a"});
-  const std::string record = "01 03 12 00 A0 00 07 05 01 1A 03 05 06 07 09 1A 03 05 06 08 00";
-  line.exchange("01 03 00 00 00 09", record);
+  const std::string records =
+      "01 03 24 00 A0 00 07 05 01 1A 03 05 06 05 00 1A 03 05 06 06 00"
+      " 00 A0 00 07 05 01 1A 03 05 06 07 09 1A 03 05 06 08 00";
+  line.exchange("01 03 00 00 00 12", records);
   EXPECT_EQ(line.analog(1), 7);
   EXPECT_EQ(line.di(1).SoeTime[1].Sec, 9);
   EXPECT_EQ(line.di(1).SoeTime[0].Min, 8);
   EXPECT_EQ(line.digital(1), 0);
   kit::WriteState(0, 1, 1);
-  line.exchange("01 03 00 00 00 09", record);  // once more: no news
+  line.exchange("01 03 00 00 00 12", records);  // once more: no news
   EXPECT_EQ(line.digital(1), 1);
-  const std::string none = "01 03 12 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00";
-  for (int i = 0; i < 2000; ++i) line.exchange("01 03 00 00 00 09", none);
+  const std::string none = Readout("01 03 00 00 00 12", "");
+  for (int i = 0; i < 2000; ++i) line.exchange("01 03 00 00 00 12", none);
   EXPECT_TRUE(kit::IsValid(0, PNT_AI, 1)) << "no record is no news either";
 }
 

@@ -287,22 +287,28 @@ TEST_F(ModbusEvents, ByCode) {
 // The registers keep their last events until newer ones push them out. Behind an outage they still
 // say how the point is.
 TEST_F(ModbusEvents, AreNewsOnceHoweverLongTheyAreTold) {
-  static int events;
+  static int events, states;
   const struct {
+    const char* model;
     const char* meter;
     const char* asked;
     std::string (*record)(int state, int second);
   } layouts[] = {
-      {"1,SOECMD,3,512,12\r\n1,YAOXINCMD,3,0,1", "01 03 02 00 00 0C",
+      {"", "1,SOECMD,3,512,12\r\n1,YAOXINCMD,3,0,1", "01 03 02 00 00 0C",
        [](int state, int second) { return Format(" 03 %02X 65 E1 8A %02X 01 F4", state, second); }},
-      {"1,PECMD,3,768,21\r\n3,YX,1,160,1\r\n,,1,161,1\r\n,,1,162,1\r\n", "01 03 03 00 00 15",
+      {"", "1,PECMD,3,768,21\r\n3,YX,1,160,1\r\n,,1,161,1\r\n,,1,162,1\r\n", "01 03 03 00 00 15",
        [](int state, int second) {
          return Format(" 00 01 00 A2 00 %02X 00 00 00 B1 8F 74 %02X 00", state, second);
+       }},
+      {"hlt_fm100_2", "1,SOECMD,3,512,15\r\n1,YAOXINCMD,3,0,1", "01 03 02 00 00 0F",
+       [](int state, int second) {
+         return Format(" 02 %02X 18 03 05 06 07 %02X 00 09", state, second);
        }}};
   for (const auto& layout : layouts) {
     SCOPED_TRACE(layout.meter);
-    Master line(layout.meter, {{.eventsAreStates = true}}, {.sequence = "e"});
-    events = 0;
+    Master line(layout.meter, {{.model = layout.model, .eventsAreStates = true}},
+                {.sequence = "e"});
+    events = states = 0;
     Upward.SetSoeData_EX = [](int, auto*) { ++events; };
     const auto tell = [&](int first) {
       std::string all;
@@ -321,10 +327,12 @@ TEST_F(ModbusEvents, AreNewsOnceHoweverLongTheyAreTold) {
     line.run(40s);
     EXPECT_EQ(line.di(2).DiState, 0);
     line.open();
+    Upward.WriteChangeData = [](int, int point, auto*, BYTE) { states += point == 2; };
     tell(2);
     EXPECT_EQ(line.di(2).DiState, 1);
     EXPECT_EQ(line.digital(2), 0);
     EXPECT_EQ(events, 4);
+    EXPECT_EQ(states, 1) << "but it hasn't moved again";
     Upward = {};
   }
 }

@@ -7,6 +7,7 @@
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "drivers/modbus/families/meters/meterrequests.h"
+#include "drivers/modbus/master/eventrecords.h"
 #include "records/state.h"
 
 namespace {
@@ -58,12 +59,12 @@ DAY_TIME ReadTime(ByteReader& record) {
   return time;
 }
 
-// A device shows its events again and again.
-void ReportOnce(int commid, const MODBUSDEVDEF& device, int point, bool state,
-                const DAY_TIME& time) {
+// The start of an event comes again with its end.
+void ReportOnce(int commid, const MODBUSDEVDEF& device, EVENTRECORDS& records, int point,
+                bool state, const DAY_TIME& time) {
   const bool isTime = time.Month >= 1 && time.Month <= 12 && time.Day >= 1 && time.Day <= 31 &&
                       time.Hour < 24 && time.Min < 60 && time.Sec < 60;
-  if (isTime && device.di.has(point) &&
+  if (isTime && device.di.has(point) && !records.told(point, state) &&
       kit::WriteEvent(commid, point, state ? 1 : 0, time, kit::kWhenAsked))
     KeepEvent(commid, device, point, state, time);
 }
@@ -160,8 +161,9 @@ void ReadFMDX(int commid, MODBUSPORTPARAM& port, int i) {
     kit::Note(PNT_AI, device.ai.at(point));
     kit::Note(PNT_DI, device.di.at(point));
   }
-  for (kit::Bytes data = ReplyData(port); data.size() >= kRecord; data = data.subspan(kRecord)) {
-    ByteReader record(data);
+  EVENTRECORDS records(commid, port, i, kRecord);
+  for (kit::Bytes bytes; records.next(bytes);) {
+    ByteReader record(bytes);
     const WORD function = record.u16be();
     const WORD value = record.u16be();
     const BYTE info = record.u8();
@@ -173,8 +175,9 @@ void ReadFMDX(int commid, MODBUSPORTPARAM& port, int i) {
     const int at = static_cast<int>(named - points.begin());
     if (device.ai.at(at) >= 0) kit::WriteRaw(commid, PNT_AI, device.ai.at(at), value);
     const DAY_TIME start = ReadTime(record), end = ReadTime(record);
-    ReportOnce(commid, device, device.di.at(at), true, start);
-    if (info > kLastWithoutEnd) ReportOnce(commid, device, device.di.at(at), false, end);
+    const int point = device.di.at(at);
+    ReportOnce(commid, device, records, point, true, start);
+    if (info > kLastWithoutEnd) ReportOnce(commid, device, records, point, false, end);
   }
 }
 

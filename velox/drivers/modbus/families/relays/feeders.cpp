@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "drivers/modbus/families/relays/relaysettings.h"
 #include "drivers/modbus/families/relays/reply.h"
+#include "drivers/modbus/master/eventrecords.h"
 #include "drivers/modbus/master/requests.h"
 
 void ModbusABBSOEProcess(int commid, MODBUSPORTPARAM& port, int device) {
@@ -41,17 +42,20 @@ void ModbusHLTFM100_2SOEProcess(int commid, MODBUSPORTPARAM& port, int device) {
   if (const kit::Request* states = relay.map->groups[GROUP_DI].at(0))
     points =
         states->count * (states->function == 1 || states->function == 2 ? 1 : relay.m_iRegBitNum);
-  for (std::size_t at = 3; at < 3 + records * kRecord && reply.holds(at, kRecord); at += kRecord) {
-    const kit::Bytes record = reply.bytes(at, kRecord);
+  EVENTRECORDS list(commid, port, device, kRecord);
+  for (kit::Bytes record; list.next(record);) {
+    // An empty one is no event of point 0.
+    if (std::ranges::count(record, 0) == kRecord) continue;
     if (record[0] >= points) {
       ConsolePrint("端口%d devaddr=%d SOE处理时，对象(%d) >= 遥信点数量(=%d)!!!\n", commid + 1,
                    relay.m_u8DevAddr, record[0], points);
       continue;
     }
     const int number = relay.di.at(record[0]);
+    if (list.told(number, record[1] != 0)) continue;
     ReportEvent(commid, relay, record[0], record[1],
                 RelayTime(2000 + record[2], record[3], record[4], record[5], record[6],
-                          1000 * record[7] + reply.word(at + 8) % 1000),
+                          1000 * record[7] + (record[8] << 8 | record[9]) % 1000),
                 {1, static_cast<BYTE>(number >> 8), static_cast<BYTE>(number)});
   }
 }

@@ -370,13 +370,14 @@ TEST(RelayEvents, NoEventOpensNoInput) {
 
 TEST(RelayEvents, AnHltsPointsStandBehindThoseOfItsNeighbour) {
   Relays line(
-      "1,YAOXINCMD,2,0,8\n1,SOECMD,3,100,10",
+      "1,YAOXINCMD,2,0,8\n1,SOECMD,3,100,15",
       {{.address = 2, .model = "hlt_fm100_2"}, {.model = "hlt_fm100_2", .eventsAreStates = true}},
       {.sequence = "e"});
   line.port().devices[1].di = kit::Share::Of(5, 8);  // as behind a smaller device
-  line.exchange("02 03 00 64 00 0A", "02 03 00");
+  line.exchange("02 03 00 64 00 0F", "02 03 00");
   const std::string time = " 01 18 03 05 06 07 08 00 09 ";
-  line.exchange("01 03 00 64 00 0A", Registers("08" + time + "03" + time));
+  const std::string empty = Zeroes(10);
+  line.exchange("01 03 00 64 00 0F", Registers("08" + time + "03" + time + empty));
   EXPECT_EQ(line.events(), Texts{"8=1" + kWhen});
   EXPECT_EQ(line.digital(8), 1);
 }
