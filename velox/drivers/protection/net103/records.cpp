@@ -1,6 +1,7 @@
 // Which disturbance record is read when, and the names of its channels.
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -57,22 +58,21 @@ bool WasTaken(const RECORDSDEF& records, const WAITINGRECORD& record) {
   });
 }
 
-// A relay may keep its records for years, and list the oldest first. They wait while others are
-// read.
+// A relay may keep its records for years, and list the oldest first. The new ones keep their order,
+// before those that wait already.
 void TakeNew(NET103PORTPARAM& port, const DEVICEDEF& device, const Asdu& list) {
   RECORDSDEF& records = port.records;
-  for (ListedRecord entry : iec103::RecordList(list)) {
+  for (ListedRecord& entry : iec103::RecordList(list) | std::views::reverse) {
     if (entry.time.Year > 2080) entry.time.Year = static_cast<WORD>(entry.time.Year - 100);
     const WAITINGRECORD record = WaitingOf(device, list, entry);
-    if (WasTaken(records, record) || records.wavebuf.size() >= kMostWaiting) continue;
+    if (WasTaken(records, record)) continue;
     PutInFront(records.gwavelist, record, kMostWaiting);
-    records.wavebuf.push_back(record);
+    PutInFront(records.wavebuf, record, kMostWaiting);
   }
   if (AnotherIsUnderWay()) ConsolePrint("DisTransProing = %d\n", 1);
   SelectNextRecord(port, TimeEx2());
 }
 
-// The new ones keep their order, before those that wait already.
 void SiNet103Asdu23process(NET103PORTPARAM& port, const DEVICEDEF& device, const Asdu& list) {
   RECORDSDEF& records = port.records;
   const auto entries = iec103::RecordList(list, list.vsq());

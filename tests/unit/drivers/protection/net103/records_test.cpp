@@ -66,6 +66,22 @@ TEST(Net103Records, OfEachListTheNewOnesAreRead) {
   EXPECT_EQ(read, "5678");
 }
 
+// A relay that has kept fifty of them has a fault while these are read.
+TEST(Net103Records, ANewOneDoesNotWaitForAllTheOldOnes) {
+  Relays port(Net103(3));
+  port.say(List(1, {1, 2, 3, 4, 5, 6, 7, 8}));
+  EXPECT_THAT(port.asked(), ElementsAre(Order(1, 1, 1)));
+  port.say(List(1, {1, 2, 3, 4, 5, 6, 7, 8, 9}));
+  SendRecord(port, 1, 1);
+  std::string next;
+  RunUntil(port, [&](const Frames& asked) {
+    for (const std::string& order : asked)
+      if (order.substr(18, 2) == "01") next = order;
+    return !next.empty();
+  });
+  EXPECT_EQ(next, Order(1, 1, 9));
+}
+
 TEST(Net103Records, TheOthersWaitTheirTurnAndNobodyForEver) {
   Relays port(Net103(3));
   port.say(List(1, {}));
@@ -75,7 +91,7 @@ TEST(Net103Records, TheOthersWaitTheirTurnAndNobodyForEver) {
   port.say(Ready(1, 7));
   port.say(List(2, {9}));
   EXPECT_THAT(port.asked(59s), ElementsAre(Order(1, 2, 7)));  // and then nothing more
-  EXPECT_THAT(port.asked(80s), ElementsAre(Order(1, 1, 8), Order(2, 1, 7), Order(2, 1, 9)));
+  EXPECT_THAT(port.asked(80s), ElementsAre(Order(2, 1, 9), Order(2, 1, 7), Order(1, 1, 8)));
   EXPECT_EQ(port.asked(600s).size(), 8U);  // three tries each
 }
 
