@@ -80,6 +80,7 @@ std::vector<Owner> Owners() {
       owner.sources = SourcePortsOf(*port, port->m_psDevices[device]);
     }
   }
+  std::ranges::sort(owners, {}, &Owner::folder);
   return owners;
 }
 
@@ -90,38 +91,46 @@ std::vector<Owner> Owners() {
 
 constexpr char kNote[] = "/topic.txt", kBeside[] = ".moves";
 
-void FollowDevices(const std::vector<Owner>& owners) {
-  std::vector<std::pair<std::string, std::string>> ways;
+void FollowDevices(std::vector<Owner> owners) {
+  // Devices of two ports may have one topic, so who has its folder takes no other's.
+  std::vector<std::pair<std::string, std::string>> strays;  // and their topics
   for (const Entry& entry : List(Root()).value_or(std::vector<Entry>{})) {
     const auto topic = S_ISDIR(entry.status.st_mode) ? ReadFile(entry.path + kNote) : std::nullopt;
     if (!topic || topic->empty()) continue;
-    const auto isIts = [&](const Owner& owner) { return owner.topic == *topic; };
-    const auto here = std::ranges::find(owners, entry.path, &Owner::folder);
-    if (here != owners.end() && isIts(*here)) continue;
-    const auto owner = std::ranges::find_if(owners, isIts);
+    const auto hasIt = [&](const Owner& owner) {
+      return owner.folder == entry.path && (owner.topic.empty() || owner.topic == *topic);
+    };
+    if (std::erase_if(owners, hasIt) == 0) strays.emplace_back(entry.path, *topic);
+  }
+  std::vector<std::pair<std::string, std::string>> ways;
+  for (const auto& [path, topic] : strays) {
+    const auto owner = std::ranges::find(owners, topic, &Owner::topic);
     // A power cut has left it there.
-    const bool moves = entry.name.ends_with(kBeside);
-    const std::string beside = moves ? entry.path : entry.path + kBeside;
-    if (owner == owners.end())
-      removeDirectory(entry.path);
-    else if (moves || Told("GetAndDeleteUnusedNetfileSubDir: moved", entry.path,
-                           rename(entry.path.c_str(), beside.c_str())))
+    const bool moves = path.ends_with(kBeside);
+    const std::string beside = moves ? path : path + kBeside;
+    if (owner == owners.end()) {
+      removeDirectory(path);
+    } else if (moves || Told("GetAndDeleteUnusedNetfileSubDir: moved", path,
+                             rename(path.c_str(), beside.c_str()))) {
       ways.emplace_back(beside, owner->folder);
+      owners.erase(owner);
+    }
   }
   for (const auto& [beside, folder] : ways)
     Told("GetAndDeleteUnusedNetfileSubDir: moved to", folder,
          rename(beside.c_str(), folder.c_str()));
 }
 
-// The files of a source port that has another number now.
-void FollowSource(const Owner& owner) {
-  if (owner.sources.size() != 1) return;
-  const std::string source = owner.folder + SourceFolder(*owner.sources.begin());
+// The files of source ports that have other numbers now.
+void FollowSources(const Owner& owner) {
+  std::set<std::string> sources;
+  for (const int port : owner.sources) sources.insert(owner.folder + SourceFolder(port));
+  if (sources.empty()) return;
   for (const Entry& old : List(owner.folder).value_or(std::vector<Entry>{}))
-    if (S_ISDIR(old.status.st_mode) && old.path != source) {
-      mkdir(source.c_str(), 0777);
+    if (S_ISDIR(old.status.st_mode) && !sources.contains(old.path)) {
+      mkdir(sources.begin()->c_str(), 0777);
       for (const Entry& file : List(old.path).value_or(std::vector<Entry>{}))
-        rename(file.path.c_str(), (source + "/" + file.name).c_str());
+        rename(file.path.c_str(), (*sources.begin() + "/" + file.name).c_str());
       rmdir(old.path.c_str());
     }
 }
@@ -179,7 +188,7 @@ void GetAndDeleteUnusedNetfileSubDir() {
     }
   }
   for (const Owner& owner : owners) {
-    FollowSource(owner);
+    FollowSources(owner);
     Note(owner);
   }
 }

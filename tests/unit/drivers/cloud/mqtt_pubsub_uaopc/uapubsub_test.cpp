@@ -452,6 +452,25 @@ TEST(UaPubSubFiles, FollowTheirDevices) {
   EXPECT_FALSE(fs::exists(file(0, 0)));
 }
 
+// The same devices for two brokers.
+TEST(UaPubSubFiles, FollowTheirDevicesOnTheirOwnPorts) {
+  Site site({Field(), Cloud(), Cloud()});
+  const auto file = [](int port, int device) { return NetfileFolder("", port, device, 0) + "/a"; };
+  for (const int port : {1, 2}) std::ofstream{file(port, 1)} << port;
+  GetAndDeleteUnusedNetfileSubDir();
+  for (const int port : {1, 2}) {
+    auto& devices = PortOf(port)->m_psDevices;
+    std::swap(devices[0].opts.topic, devices[1].opts.topic);
+  }
+  GetAndDeleteUnusedNetfileSubDir();
+  EXPECT_EQ(ReadFile(file(1, 0)), "1");
+  EXPECT_EQ(ReadFile(file(2, 0)), "2");
+  // A line that was cut tells no topic.
+  PortOf(2)->m_psDevices.clear();
+  GetAndDeleteUnusedNetfileSubDir();
+  EXPECT_EQ(ReadFile(file(2, 0)), "2");
+}
+
 TEST(UaPubSubFiles, OnlyTheFoldersOfConfiguredDevicesStay) {
   Site site;
   const std::string kept = NetfileFolder("", 1, 1, 0), root = NetfileFolder("", -1, -1, -1);
