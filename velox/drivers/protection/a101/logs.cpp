@@ -26,7 +26,8 @@ void LogItem(const Reply& reply, const char* kind, Walk& walk, int firstPoint) {
   // The device is asked for the same entries all day, over either line of a pair.
   if (std::string& last = walk.told[item]; last != entry) {
     last = entry;
-    reply.port.storage.log(kind, std::move(entry), true);
+    reply.port.storage.entry(SioParam[reply.port.commid].MasterPort, reply.device.index, kind,
+                             std::move(entry));
   }
 }
 

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "base/file.h"
 #include "base/log.h"
@@ -99,6 +100,34 @@ bool IsStored(const std::string& folder, const std::string& type, const std::str
   return false;
 }
 
+// A device tells its old entries at every start, maybe on a later day. Their lines don't say whose
+// they are, so the files have as many of one text as devices have told it.
+std::map<std::string, std::set<Teller>> entryTellers;
+
+bool IsLogged(const std::string& folder, const char* kind, const std::string& text, Teller teller) {
+  std::set<Teller>& who = entryTellers[text];
+  if (!who.insert(teller).second) return true;
+  std::size_t lines = 0;
+  std::error_code failure;
+  for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
+       entry.increment(failure)) {
+    if (!entry->path().filename().string().starts_with(kind)) continue;
+    const std::string log = ReadFile(entry->path().string()).value_or("");
+    for (std::size_t at = 0; (at = log.find(text, at)) != std::string::npos; at += text.size())
+      ++lines;
+  }
+  return lines >= who.size();
+}
+
+void Append(const std::string& folder, const char* kind, const DAY_TIME& today,
+            const std::string& text) {
+  GetAndJudgeA101FileNumByFileName(folder, kind, kMostLogFiles, {".log"});
+  const std::string path =
+      Format("%s/%s_%04d%02d%02d.log", folder.c_str(), kind, today.Year, today.Month, today.Day);
+  if (const File file{std::fopen(path.c_str(), "ab")})
+    std::fwrite(text.data(), 1, text.size(), file.get());
+}
+
 // A record is there once its configuration file is, so that one comes last.
 void WritePair(const std::string& stem, const comtrade::Record& record,
                const comtrade::Style& style) {
@@ -134,16 +163,16 @@ void Storage::tick() {
   if (!started) waiting_ = std::move(*batch);
 }
 
-void Storage::log(const char* kind, std::string text, bool again) {
-  const DAY_TIME today = LocalNow();
-  post([kind, today, again, text = std::move(text)] {
+void Storage::log(const char* kind, std::string text) {
+  post([kind, today = LocalNow(), text = std::move(text)] {
+    Append(StorageFolder(), kind, today, text);
+  });
+}
+
+void Storage::entry(int port, int device, const char* kind, std::string text) {
+  post([teller = Teller(port, device), kind, today = LocalNow(), text = std::move(text)] {
     const std::string folder = StorageFolder();
-    GetAndJudgeA101FileNumByFileName(folder, kind, kMostLogFiles, {".log"});
-    const std::string path =
-        Format("%s/%s_%04d%02d%02d.log", folder.c_str(), kind, today.Year, today.Month, today.Day);
-    if (again && ReadFile(path).value_or("").find(text) != std::string::npos) return;
-    if (const File file{std::fopen(path.c_str(), "ab")})
-      std::fwrite(text.data(), 1, text.size(), file.get());
+    if (!IsLogged(folder, kind, text, teller)) Append(folder, kind, today, text);
   });
 }
 

@@ -15,8 +15,10 @@ class Storage {
  public:
   ~Storage();  // writes what still waits
 
-  // To today's file of that kind. What is told `again` and again isn't written twice.
-  void log(const char* kind, std::string text, bool again = false);
+  // To today's file of that kind.
+  void log(const char* kind, std::string text);
+  // The same for an entry of a device's own log, unless it has been written before.
+  void entry(int port, int device, const char* kind, std::string text);
   // As <type>$<group>$<number>_<time>, with the next number of that type, unless it is there.
   void numberedWave(int port, int device, std::string type, int group, std::string time,
                     kit::comtrade::Record record);

@@ -305,6 +305,24 @@ TEST(A101, AnEntryOfALogIsWrittenOnce) {
             "OperationLog5\t 2024-02-29 00:00:01\t Open\t point3\n");
 }
 
+// Behind a restart on a later day. Two feeders may have an entry of the same second.
+TEST(A101, AnEntryThatAnEarlierLogHasIsNotWrittenAgain) {
+  Line line(One(kNew), "");
+  const std::filesystem::path folder = FilePath("/COMTRADE");
+  std::filesystem::create_directories(folder);
+  std::ofstream(folder / "OperationLog_20240229.log") << "first\nsecond\n";
+  {
+    a101::Storage storage;
+    for (const int device : {0, 1, 1})
+      for (const char* entry : {"second\n", "third\n"})
+        storage.entry(0, device, "OperationLog", entry);
+  }
+  DAY_TIME now{};
+  GetLocalTimeEx(&now);
+  EXPECT_EQ(line.file("OperationLog_2024030" + std::to_string(now.Day) + ".log"),
+            "third\nsecond\nthird\n");
+}
+
 TEST(A101, AFrameBringsMoreEventsThanTheDeviceHasPoints) {
   Line line(One(kNew), ",YX,1,2\n");
   line.reply("22", Times(4, "00000001 0001 98 00") + "00000002 0003 98 09 00000002 0003 98 01");
