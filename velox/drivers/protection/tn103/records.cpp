@@ -57,10 +57,13 @@ PROTECTCONTENTHEAD RecordHead(DWORD address) {
   return {kNoProtectCommand, address, 0xFF, 0xFF, PROTECT_RECORD, 0};
 }
 
+// Hosts know the relays by the first line of a pair.
+int LineOf(const Port& port) { return SioParam[port.commid].MasterPort + 1; }
+
 // "W0101$" + numbers + "$20240305_101502.123"
 std::string Name(const Port& port, const Device& device, const std::string& numbers,
                  const DAY_TIME& t) {
-  return Format("W%02d%02d$%s$%04d%02d%02d_%02d%02d%02d.%03d", port.commid + 1, device.index + 1,
+  return Format("W%02d%02d$%s$%04d%02d%02d_%02d%02d%02d.%03d", LineOf(port), device.index + 1,
                 numbers.c_str(), t.Year, t.Month, t.Day, t.Hour, t.Min, t.Sec, t.mSec);
 }
 
@@ -107,8 +110,8 @@ void SendText(Port& port, const Device& device, const std::string& name, Place p
 comtrade::Record Description(const Port& port, const Device& device) {
   const TN103DISTURBANCEDEF& param = device.sDisturbanceParam;
   const Model& model = *device.model;
-  comtrade::Record record{.station = protection::HostText(Format("厂站%d", port.commid + 1)),
-                          .device = std::to_string(port.commid + 1),
+  comtrade::Record record{.station = protection::HostText(Format("厂站%d", LineOf(port))),
+                          .device = std::to_string(LineOf(port)),
                           .rate = param.wINT != 0 ? 1e6 / param.wINT : 800,
                           .samples = param.wNOE,
                           .first = param.first,

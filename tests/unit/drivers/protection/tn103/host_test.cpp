@@ -288,6 +288,14 @@ TEST_F(Tn103Records, BeginBeforeTheirFault) {
   }
 }
 
+// Or a host would read all of them once more.
+TEST_F(Tn103Records, HaveTheSameNamesOverTheSecondLine) {
+  SioParam[0].MasterPort = 3;
+  choose();
+  relays.after(ready(12));
+  EXPECT_TRUE(fs::exists(folder() / "W0402$12$00000000_000000.000.cfg"));
+}
+
 // A relay that offers each of its numbers would fill the disk.
 TEST_F(Tn103Records, OnlyTheChosenOneIsRead) {
   EXPECT_EQ(relays.after(ready(12)), "");
