@@ -110,8 +110,9 @@ void PortRecvDataProcess() {
   }
 }
 
+// The interval goes by the time of day: when that is set, the devices have a wrong one.
 void SystemRtuTime() {
-  const double now = TimeEx2();
+  const double now = TimeOfDay();
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
     if (!IsVeloxPtr(commid)) continue;
@@ -120,7 +121,8 @@ void SystemRtuTime() {
     const BYTE mode = port.m_psVelox->CheckTime;
     if (port.CurrentPort != commid || port.OpenFlag != kPortOpen || !send || mode < 2 || mode > 3)
       continue;
-    if (now - port.dcheckcnt < port.dchecktime) continue;
+    const double since = now - port.dcheckcnt;
+    if (since >= 0 && since < port.dchecktime) continue;
     const DAY_TIME local = LocalNow();
     if (local.Sec != 0) continue;
     send(commid);

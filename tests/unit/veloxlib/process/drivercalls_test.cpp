@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdlib>
 
 #include "base/lock.h"
@@ -122,6 +123,12 @@ TEST_F(DriverCalls, ClocksAreSetAtSecondZeroOncePerInterval) {
   SetTestClock(1709280059.5);
   bench.run(3s);
   EXPECT_EQ(diary, Diary{"time0"});
+  for (const int days : {-400, 400}) {  // the devices have got a wrong time
+    diary.clear();
+    StepTestClock(days * 86400 + 59 - std::fmod(TimeOfDay(), 60));
+    bench.run(2s);
+    EXPECT_EQ(diary, Diary{"time0"}) << days;
+  }
   SetGiCheckTimeOk(0);
 }
 
