@@ -93,6 +93,17 @@ TEST_F(Clock, IsSetToTheMillisecondInSummerAndWinter) {
   }
 }
 
+// When summer ends an hour comes twice.
+TEST_F(Clock, IsntSetToTheOtherOneOfTwoHours) {
+  Zone("CET-1CEST,M3.5.0,M10.5.0/3");
+  for (const double twoOClock : {1729987200, 1729990800}) {
+    SetTestClock(twoOClock + 600);
+    DAY_TIME time = At(2024, 10, 27, 2, 10, 1);
+    SetLocalTimeEx(&time);
+    EXPECT_EQ(TimeOfDay(), twoOClock + 601);
+  }
+}
+
 TEST_F(Clock, TimeOutsCountAcrossMidnightAndMonths) {
   struct Case {
     const char* what;

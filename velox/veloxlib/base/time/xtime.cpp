@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <cstdlib>
 #include <ctime>
 
 #include "base/log.h"
@@ -24,6 +25,7 @@ std::atomic<std::int64_t> testWaits{kNoTestClock};
 
 std::int64_t Micros(double seconds) { return std::llround(seconds * kMicros); }
 
+// When summer ends an hour comes twice, and the one nearer to the clock is meant.
 std::time_t LocalToSeconds(const DAY_TIME& time) {
   std::tm local{};
   local.tm_year = time.Year - 1900;
@@ -33,7 +35,13 @@ std::time_t LocalToSeconds(const DAY_TIME& time) {
   local.tm_min = time.Min;
   local.tm_sec = time.Sec;
   local.tm_isdst = -1;  // as the zone has it on that day
-  return std::mktime(&local);
+  const std::time_t seconds = std::mktime(&local), now = ClockNow().tv_sec;
+  if (seconds == -1) return seconds;
+  for (const std::time_t other : {seconds - 3600, seconds + 3600})
+    if (std::abs(other - now) < std::abs(seconds - now) && localtime_r(&other, &local) != nullptr &&
+        local.tm_hour == time.Hour)
+      return other;
+  return seconds;
 }
 
 bool SetClock(std::time_t seconds, int milliseconds) {
