@@ -165,7 +165,9 @@ class Publishing(unittest.TestCase):
             cloud.process.send_signal(signal.SIGSTOP)  # nobody says that the link is dead
             field.objects[60, 2] = bytes.fromhex("02 02 28 04 00") + events
             field.indications = b"\x02\0"
-            gateway.wait_log("soemsg.bStatus")
+            # The first trip has left, or waits with the others behind an earlier frame.
+            wait_for(lambda: "soemsg.bStatus" in gateway.log or "uaopcconnlost" in gateway.log,
+                     "a trip on its way")
             cloud.stop()
             gateway.wait_log("uaopcconnlost")
             gateway.signal(signal.SIGSTOP)

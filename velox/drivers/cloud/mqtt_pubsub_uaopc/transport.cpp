@@ -16,8 +16,9 @@ constexpr std::size_t kLongestTopic = 214, kLongestWithSuffix = 187;
 constexpr double kCreationRetry = 5000;  // milliseconds
 // So few that the values and events of all devices pass between a file's chunks.
 constexpr std::size_t kChunksUnderWay = 4;
-// Some brokers throw away what comes too fast, and never answer.
-constexpr double kAnswerTime = 60000;  // milliseconds
+// Some brokers throw away what comes too fast, and never answer. But the client takes more than two
+// and a half keep-alives to notice a dead link.
+constexpr double kAnswerTime = 60000, kKeepAlives = 3;  // milliseconds
 
 constexpr ua::Status kBadArgumentsMissing = 0x80760000, kBadNotImplemented = 0x80400000;
 
@@ -104,7 +105,9 @@ std::optional<ua::Status> MqttChannel::fateOfEvents() {
     events_ = {.losses = losses, .left = ua::Milliseconds()};
     return std::nullopt;
   }
-  if (*receipt != MqttDelivery::kPending || ua::Milliseconds() - events_.left > kAnswerTime)
+  const double longest = std::max(kAnswerTime, 1000 * kKeepAlives * port_.opts.keepalive);
+  // What the end of a connection takes along fails just before that is counted as a loss.
+  if (*receipt == MqttDelivery::kDelivered || ua::Milliseconds() - events_.left > longest)
     return ua::kGood;
   events_.receipt = receipt;
   return ua::kBadResourceUnavailable;
