@@ -34,7 +34,8 @@ void Heard(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
   port.donlinetime = TimeEx2();
   // A link test may be answered by the relay's station.
   const int asked = port.wAskedAddr == device.bStartProtectAddr ? port.askedGroup : -1;
-  if (asdu.size() != 0 && device.outage.ends(port.donlinetime, asked)) device.owed = kEveryPoll;
+  if (asdu.size() != 0 && device.outage.ends(port.donlinetime, asdu, asked))
+    device.owed = kEveryPoll;
   port.roll.answered(port.donlinetime, device.index, device.watch);
   device.missed = 0;
   if (!port.resetsFirst()) device.bResetOk = true;

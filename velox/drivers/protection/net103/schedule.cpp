@@ -275,7 +275,7 @@ void Net103SendCmdFormPollCmdBuf(NET103PORTPARAM& port, double now) {
                   InitNet103CommandBuffer(port);
                   if (DEVICEDEF* device = port.device(port.wAskedAddr)) {
                     port.roll.missed(device->index);
-                    device->outage.misses(port.askedGroup);
+                    device->outage.misses(now, port.askedGroup);
                     if (++device->missed >= kMissed)
                       device->watch.tried(now);
                     else if (FindGroupType(*device, port.askedGroup) == GROUP_CHANNEL_NAMES)

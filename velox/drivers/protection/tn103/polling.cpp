@@ -230,7 +230,7 @@ void Tn103SendCmdFormPollCmdBuf(Port& port, double now) {
                 {.lost = [&](const kit::Command& command) {
                   if (Device* device = port.device(Asdu{command.frame}.address())) {
                     port.roll.missed(device->index);
-                    device->outage.misses(Asdu{command.frame}.firstGroup());
+                    device->outage.misses(now, Asdu{command.frame}.firstGroup());
                     if (++device->missed >= kMissed) device->watch.tried(now);
                   }
                   Lost(port, command);

@@ -147,7 +147,7 @@ void NoteAnswer(Port& port, const Asdu& asdu) {
     device->missed = 0;
     const bool asked = asdu.address() == port.askedAddress;
     if (!IsLinkTest(asdu) &&
-        device->outage.ends(TimeEx2(), asked ? Asdu{port.askedAsdu}.firstGroup() : -1) &&
+        device->outage.ends(TimeEx2(), asdu, asked ? Asdu{port.askedAsdu}.firstGroup() : -1) &&
         device->bResetOk)
       BeginAnew(port, *device);
     answered = SettingsAnswered(port, *device, asdu);

@@ -164,10 +164,29 @@ TEST(Net103Line, ARelayThatWasCutOffForAWhileIsReadAtOnce) {
   }
 }
 
+// It tells changes meanwhile.
 TEST(Net103Line, GroupsThatARelayNeverAnswersAreNoOutage) {
   Relays port(Net103(3, "9,9,9,3600,0"));
-  const Frames asked = port.asked(900s, Relays::kAll, {8, 10});
-  EXPECT_THAT(asked, Contains(::testing::StartsWith(Interrogation(2))).Times(::testing::Le(2)));
+  Frames asked;
+  for (int i = 0; i < 130; ++i) {
+    std::ranges::copy(port.asked(7s, Relays::kAll, {8, 10}), std::back_inserter(asked));
+    port.say("0A 81 01 02 FE F4 00 01 04 01 01 09 01 01 01");
+  }
+  EXPECT_THAT(asked, Contains(::testing::StartsWith(Interrogation(2))).Times(1));
+}
+
+TEST(Net103Line, LateAnswersAreNoOutage) {
+  Relays port(Net103(3, "9,9,9,3600,0"));
+  Frames asked, late(25);  // by tenths of a second
+  for (std::size_t i = 0; i < 9000; ++i) {
+    std::string& answer = late[i % late.size()];
+    if (!answer.empty()) port.say(std::exchange(answer, ""));
+    for (const std::string& request : port.asked(90ms, Relays::kNobody)) {
+      asked.push_back(request);
+      answer = Format("0A 81 2A %02X FE F1 00 00", FromHex(request).at(3));
+    }
+  }
+  EXPECT_THAT(asked, Contains(::testing::StartsWith(Interrogation(2))).Times(1));
 }
 
 // Relay 4 answers, and the others are dead.
