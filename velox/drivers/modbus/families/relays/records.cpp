@@ -15,8 +15,9 @@ RECORDTIME RECORDTIME::Of(const DAY_TIME& time) {
 }
 
 std::string RecordName(int commid, int device, const RECORDTIME& time, int yearDigits) {
-  return Format("%02d%02d$%0*d%02d%02d_%02d%02d%05d", commid + 1, device + 1, yearDigits, time.year,
-                time.month, time.day, time.hour, time.minute, time.milliseconds);
+  return Format("%02d%02d$%0*d%02d%02d_%02d%02d%05d", SioParam[commid].MasterPort + 1, device + 1,
+                yearDigits, time.year, time.month, time.day, time.hour, time.minute,
+                time.milliseconds);
 }
 
 RecordMessage::RecordMessage(int commid, const MODBUSDEVDEF& relay)

@@ -22,7 +22,7 @@ struct RECORDTIME {
   auto operator<=>(const RECORDTIME&) const = default;
 };
 
-// "0201$00240315_103030250": port, device and time.
+// "0201$00240315_103030250": port (the first line of a pair), device and time.
 std::string RecordName(int commid, int device, const RECORDTIME& time, int yearDigits);
 
 // For every host, under the group and the CPU that were named last.

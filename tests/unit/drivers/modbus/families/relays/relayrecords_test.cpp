@@ -36,6 +36,15 @@ struct SepamRecords : testing::Test {
   Relays line{"sepam40", "1,WAVECMD,3,8708,14,16,8704,4,3,8960,125", "w"};
 };
 
+TEST_F(SepamRecords, HaveTheSameNamesOverTheSecondLine) {
+  SioParam[0].MasterPort = 3;
+  lists({7});
+  lists({7});
+  selected(7);
+  block(255, "cf");
+  EXPECT_EQ(line.heard(), Texts{"1 80 255 0401$00240305_060708009.cfg cf"});
+}
+
 TEST_F(SepamRecords, ComeOldestFirstAndStartAgainWhenABlockIsMissing) {
   lists({8, 7});
   lists({8, 7});
