@@ -8,19 +8,24 @@
 
 #include "base/time/xtime.h"
 #include "point/pointimage.h"
+#include "point/pointimage_writes.h"
 #include "records/state.h"
 
 namespace {
 
-constexpr DWORD SourceKey(WORD port, WORD point) { return DWORD{port} << 16 | point; }
+// The points of a pair are its main port's, whichever line a forwarding point names.
+DWORD SourceKey(WORD port, WORD point) {
+  const int owner = IsCollecting(port) ? MasterOf(port) : -1;
+  return (owner < 0 ? DWORD{port} : static_cast<DWORD>(owner)) << 16 | point;
+}
 
 // The forwarding points of one table, chained by their source.
 class FeedIndex {
  public:
   // Learns the table when it isn't the one known.
-  void Follow(const POINT_KIND& kind, const SIO_PARAM_VELOX_DEF& port) {
-    const auto* table = LoadAt<const BYTE*>(&port, kind.tableAt);
-    const int count = LoadAt<WORD>(&port, kind.countAt);
+  void Follow(const POINT_KIND& kind, const SIO_PARAM_VELOX_DEF& velox) {
+    const auto* table = LoadAt<const BYTE*>(&velox, kind.tableAt);
+    const int count = LoadAt<WORD>(&velox, kind.countAt);
     if (table == table_ && count == static_cast<int>(points_.size())) return;
     table_ = table;
     first_.clear();
@@ -28,10 +33,10 @@ class FeedIndex {
     if (table == nullptr) return;
     for (int i = static_cast<int>(points_.size()) - 1; i >= 0; --i) {
       const BYTE* record = table + std::size_t{kind.provSize} * i;
-      const DWORD source =
-          SourceKey(LoadAt<WORD>(record, kSourcePortAt), LoadAt<WORD>(record, kSourcePointAt));
+      const WORD port = LoadAt<WORD>(record, kSourcePortAt);
+      const WORD source = LoadAt<WORD>(record, kSourcePointAt);
       // A point that was never set up only looks fed by the first point of the first port.
-      if (source != 0 || record[kProvEnableAt]) Enter(i, source);
+      if (port != 0 || source != 0 || record[kProvEnableAt]) Enter(i, SourceKey(port, source));
     }
   }
 

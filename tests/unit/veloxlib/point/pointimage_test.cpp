@@ -518,9 +518,12 @@ TEST_F(PointImage, EventsReachQueuesAndHostOnce) {
 
 // As the CSWI and the XCBR of one breaker.
 TEST_F(PointImage, EachPlaceOfAContactHasItsEvents) {
-  for (const int point : {2, 6}) {
-    Link<PROV_DI_PNT>(kMaster, point, PNT_DI, kDevice, 3);
-    Link<PROV_AI_PNT>(kMaster, point, PNT_AI, kDevice, 3);
+  constexpr int kSecondLine = 3;  // some sites name this one
+  AddPort(kSecondLine, PORT_COLLECTING, {});
+  SioParam[kSecondLine].MasterPort = kDevice;
+  for (const auto& [point, line] : {std::pair{2, kDevice}, {6, kSecondLine}}) {
+    Link<PROV_DI_PNT>(kMaster, point, PNT_DI, line, 3);
+    Link<PROV_AI_PNT>(kMaster, point, PNT_AI, line, 3);
   }
   SetIec61850servercommid(-1);
   SOE_DEF event{.bStatus = 1, .bState = 1, .SoeTime = {.Year = 2024}};
