@@ -48,7 +48,6 @@ struct LawRow {
   Frame (*asksFor)(const Frame& request) = nullptr;
   bool (*operates)(const Frame& request) = nullptr;
   bool confirms = true;  // false: nothing answers a control, and it is done when it has left
-  bool confirmsLater = false;  // at a poll, and the answer to the control's frame says nothing
 
   // Seconds until all points are known, until a silent device is offline, and until it is tried
   // again, as the settings have them.

@@ -487,7 +487,6 @@ Wrong AnExecutionLeavesOnce(const LawRow& row) {
 
 // The breaker moves first, and most ports repeat nothing.
 Wrong AControlMayTakeLongerThanAReading(const LawRow& row) {
-  if (row.confirmsLater) return "";
   Plant plant(row);
   plant.run(row.starts);
   plant.operating = 0.9;

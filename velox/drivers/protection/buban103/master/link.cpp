@@ -1,6 +1,7 @@
 // The primary station's link layer: resets, the frame-count bit, repeats, and whose answer counts.
 // Two bytes lead each queued frame: the RII of the control that it carries, and a spare one.
 #include "base/time/xtime.h"
+#include "driverkit/controls/underway.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -33,7 +34,7 @@ void Stamp(Octets& clock) {
 
 // What was queued for a station that has fallen silent is dropped: a write would lack a frame, and
 // every frame would hold up the line. A repeated frame keeps its frame-count bit.
-void Buban103SendCmdFormPollCmdBuf(Port& port, const kit::Command& command, double now,
+void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now,
                                    ByteWriter& line) {
   const ft12::Frame frame(command.frame, kAddressBytes);
   const BYTE rii = command.tag[0];
@@ -42,7 +43,10 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, const kit::Command& command, doub
   port.copies.leaves(command.repeat, now);
   if (Station* station = port.station(frame.address)) {
     if (!station->linked && !IsReset(frame.function())) return FailControl(port, rii);
-    if (rii != 0 && !command.repeat && !ControlMayLeave(port, rii)) return;
+    if (rii != 0 && !command.repeat) {
+      if (!ControlMayLeave(port, rii)) return;
+      command.waits = kit::kControlWaits;
+    }
     if ((control & ft12::kFcv) != 0) {
       if (!command.repeat) station->fcb = !station->fcb;
       if (station->fcb) control |= ft12::kFcb;
@@ -172,7 +176,7 @@ void Tick(Port& port, double now) {
     MakeBuban103PollingCmd(port, now);
   }
   kit::SendNext(port.commid, now, kRules,
-                [&](const kit::Command& command, ByteWriter& line) {
+                [&](kit::Command& command, ByteWriter& line) {
                   Buban103SendCmdFormPollCmdBuf(port, command, now, line);
                 },
                 {.lost = [&](const kit::Command&) { GiveUp(port, now); }});
