@@ -360,6 +360,19 @@ TEST(RelayEvents, WithoutATimeHaveHappenedNow) {
   }
 }
 
+// Nobody has set this relay, either. Its last event stays when it is acknowledged.
+TEST(RelayEvents, WithoutATimeAreToldOnceForEachTrip) {
+  Relays line("alstomp127", "1,SOECMD,3,100,9\n1,PECLSCMD,5,1,2\n1,YX,1,13824,52", "e");
+  for (int trip = 0; trip < 2; ++trip)
+    for (const char* acknowledged : {"00 00", "00 01", "00 01"}) {
+      const bool news = acknowledged[4] == '0';
+      line.exchange("01 03 00 64 00 09",
+                    Registers("00 34 00 00 00 04 " + Zeroes(10) + acknowledged));
+      EXPECT_EQ(line.events().size(), news ? 1U : 0U);
+      if (news) line.echo("01 05 00 01 00 02");
+    }
+}
+
 TEST(RelayEvents, NoEventOpensNoInput) {
   Relays line("alstomp12x", "1,YAOXINCMD,3,16,1\n1,SOECMD,3,100,9\n1,YX,1,16,0,1,0,1", "de");
   line.exchange("01 03 00 10 00 01", Registers("00 01"));

@@ -6,12 +6,14 @@
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/families/relays/micom/micom.h"
 #include "drivers/modbus/families/relays/recordrequests.h"
+#include "drivers/modbus/master/eventrecords.h"
 
 namespace {
 
 constexpr BYTE kEventWaits = 0x04, kFaultWaits = 0x20;  // in the status
 constexpr BYTE kEvent = 0, kFault = 1;                  // requests of PECMD and PECLSCMD
 constexpr std::size_t kEventReply = 23;
+constexpr std::size_t kBeforeAcknowledgement = 16;           // bytes of its record
 constexpr int kEventPoints = 0x3600, kFaultPoints = 0x3E00;  // their m_u8Fun in the P12x line
 
 void ReadEventMode(const RelayReply& reply, MODBUSDEVDEF& relay) {
@@ -101,7 +103,12 @@ OUTCOME ReadEvent(int commid, MODBUSPORTPARAM& port, int device, const EVENTLAYO
   const int point = FindPoint(relay, kEventPoints, code);
   if (point < 0) return NO_POINT;
   const BYTE type = relay.map->points[point].uReserve1;
-  ReportEvent(commid, relay, point, layout.isOn(code, reply.word(layout.statusAt), type), time);
+  const bool on = layout.isOn(code, reply.word(layout.statusAt), type);
+  // An acknowledged one stays until the next, which looks the same when the relay has no time.
+  EVENTRECORDS records(commid, port, device, kBeforeAcknowledgement);
+  for (kit::Bytes record; records.next(record);)
+    if (reply.word(19) == 0 || !records.told(point, on))
+      ReportEvent(commid, relay, point, on, time);
   return REPORTED;
 }
 
