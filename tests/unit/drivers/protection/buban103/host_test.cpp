@@ -173,7 +173,6 @@ TEST(Buban103Host, AWriteOfTwoFramesNeedsBothConfirmed) {
   EXPECT_EQ(line.say("0A 81 29" + writes[1].substr(8)).at(0), "0A 81 28 01 FE FB FF 00");
 }
 
-// Behind each write the driver reads the group for itself.
 TEST(Buban103Host, AWholeNumberIsRounded) {
   StartedLine line{{kModel}};
   line.say(kValues);
@@ -181,6 +180,7 @@ TEST(Buban103Host, AWholeNumberIsRounded) {
               ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 02 01 64 00"));
 }
 
+// Behind each write the driver reads the group for itself.
 TEST(Buban103Host, AReadingThatWasUnderWayIsNotTheHostsAnswer) {
   StartedLine line{{kModel}};
   line.say(kValues);
