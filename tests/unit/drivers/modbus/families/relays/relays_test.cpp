@@ -143,6 +143,7 @@ TEST(RelayValues, AnalogsComeInEachMakersFormats) {
       {{.model = "gel90", .order = 0}, "3,0,2", "01 02 FF FE", {258, -2}},
       {{.model = "gel90"}, "3,0,3\n2,AIREG,f2,1,1,1", "41 28 00 00 FF FE", {1050, -2}},
       {{.model = "gel90"}, "3,0,2\n1,AIREG,f2,1", "4C BE BC 20", {1e10}},  // 100 MW
+      {{.model = "gel90"}, "3,0,2\n1,AIREG,f2,1", "3F 07 AE 14", {53}},    // 0.53
       {{.model = "gel90", .file = "g60"}, "3,0,2\n1,AIREG,f2,1", "41 28 00 00", {10.5}},
       {{.model = "alstomp127"}, "3,0,4\n2,AIREG,2,2", "00 07 00 00 00 09", {7, 0}},  // cut short
   };

@@ -67,7 +67,8 @@ std::size_t ReadValue(int commid, const MODBUSDEVDEF& relay, int point,
   if (!value.ok()) return 0;
   if (relay.m_szTemplateName.find("g60") != std::string::npos)
     kit::WriteValue(commid, PNT_AI, point, real);
-  else if (const auto raw = SaturatedTo<std::int64_t>(real * 100); std::in_range<std::int32_t>(raw))
+  else if (const auto raw = kit::WholeOf<std::int64_t>(real * 100);
+           std::in_range<std::int32_t>(raw))
     StoreRaw(commid, point, static_cast<DWORD>(raw), format.registers);
   else
     kit::WriteNumber(commid, PNT_AI, point, raw);
