@@ -174,6 +174,7 @@ struct Plant {
   int retry = 0;
   int ignored = -1;        // a register that the first one doesn't answer for
   bool oneLength = false;  // it answers no other reading than the usual ones
+  bool controls = true;    // there are some; each answer to one settles what is before it
 };
 
 // Minutes in the life of a line. Each device has two readings that are answered alike, and gets a
@@ -200,7 +201,7 @@ class Life : public Master {
     for (double nextControl = 5; now_ < seconds; now_ += kit::kTick, AdvanceTestClock(kit::kTick)) {
       for (; !replies_.empty() && replies_.begin()->first <= now_; replies_.erase(replies_.begin()))
         take(replies_.begin()->second);
-      if (now_ > nextControl) {
+      if (plant_.controls && now_ > nextControl) {
         const auto device = static_cast<BYTE>(share() * plant_.devices);
         queue(Hex(std::vector<BYTE>{device, 5, 0, ++controls_, 0xFF, 0}), kit::kCommand);
         nextControl += 3 + share() * 4;
@@ -307,7 +308,8 @@ TEST(Exchange, ShowsEachValueInItsOwnPlace) {
       {"answers get lost", 2, kQuick, 1, true, 0.05},
       {"answers get lost, and requests are repeated", 2, kQuick, 1.3, true, 0.05, 3},
       {"ignores a reading", 2, kQuick, 1, true, 0, 0, 0},
-      {"knows one length only", 2, kQuick, 2.8, true, 0.01, 0, -1, true},
+      {"knows one length only", 2, kQuick, 1.6, true, 0.01, 0, -1, true},
+      {"knows one length only, and gets no controls", 1, kQuick, 3, true, 0.01, 0, -1, true, false},
   };
   for (const Plant& plant : kPlants) {
     double age = 0;

@@ -56,7 +56,10 @@ double Exchange::rest(int commid, double now) {
     if (alike(one) && one.frame != asked_.frame) left = one.left;
   if (left == 0 || (asked_.reads && left > from.heard)) return 0;
   const double rest = std::max(left, from.heard) + kQuietTimes * AnswerTime(commid) - now;
-  if (rest <= 0) std::erase_if(from.open, alike);
+  if (rest <= 0) {
+    std::erase_if(from.open, alike);
+    from.inVain = std::min(from.inVain, kInVain - 1);
+  }
   return std::max(rest, 0.0);
 }
 
@@ -126,34 +129,48 @@ bool Exchange::isIts(int commid, const Shown& reply, double now) {
   });
 }
 
-Exchange::Settled Exchange::settle(int commid, const Shown& reply, bool its, double now) {
-  Source& from = source();
+Exchange::Settled Exchange::settle(const Shown& reply, bool its, double now) {
+  std::vector<Open>& open = source().open;
   const auto fits = [&](const Open& one) { return one.shows.like(reply); };
-  const auto first = std::ranges::find_if(from.open, fits);
+  const auto first = std::ranges::find_if(open, fits);
   Settled settled;
-  bool late = false;
-  if (first != from.open.end()) {
-    // When it may answer several, only the newest one tells that the device is slow for sure.
-    const auto newest = std::ranges::find_if(from.open.rbegin(), from.open.rend(), fits);
-    late = Passed(now, newest->left, AnswerTime(commid));
-    settled = {true, first->frame == 0, now - first->left};
-    from.open.erase(from.open.begin(), first + 1);
+  if (first != open.end()) {
+    const auto newest = std::ranges::find_if(open.rbegin(), open.rend(), fits);
+    settled = {.known = true,
+               .probe = IsProbe(*first),
+               .ignored = std::any_of(open.begin(), first, IsProbe),
+               .took = now - first->left,
+               .atLeast = now - newest->left};
+    open.erase(open.begin(), first + 1);
   } else if (its || onLine_ == kProbe) {
-    from.open.clear();
+    open.clear();
   }
-  const bool maybe = settled.took > AnswerTime(commid);
-  from.slow = late ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
-  if (settled.probe || onLine_ == kRequest) from.inVain = 0;
+  return settled;
+}
+
+// Whether the device is slow, and whether it answers probes.
+void Exchange::learn(int commid, const Settled& settled, double now) {
+  Source& from = source();
+  const double time = AnswerTime(commid);
+  // The first copy may have been lost, or this is its answer. The next request tells.
+  const bool maybe = settled.took > time && from.inVain < kInVain;
+  from.slow = settled.atLeast >= time ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
+  // A slow one's answers to probes may still come. One that was away gets a single probe more, and
+  // one that has left probes out and answered what came behind them, none until it has rested.
+  if (settled.probe || from.slow > 1)
+    from.inVain = 0;
+  else if (onLine_ == kRequest && !settled.ignored)
+    from.inVain = std::min(from.inVain, kInVain - 1);
   from.heard = now;
   from.unheard = 0;
-  return settled;
 }
 
 bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<void()> use) {
   if (asked_.device < 0 && !anonymous_) return false;
   const Shown reply = anonymous_ ? Shown{Shown::kAny} : shown;
   const bool its = isIts(commid, reply, now);
-  const Settled settled = settle(commid, reply, its, now);
+  const Settled settled = settle(reply, its, now);
+  learn(commid, settled, now);
   if (its) {
     onLine_ = kNothing;
     const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);

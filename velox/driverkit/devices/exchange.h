@@ -63,6 +63,7 @@ class Exchange {
     Shown shows;
     double left = 0;
   };
+  static bool IsProbe(const Open& one) { return one.frame == 0; }
   // A device, or all of a line whose replies name none.
   struct Source {
     std::vector<Open> open;  // oldest first
@@ -75,7 +76,9 @@ class Exchange {
   struct Settled {
     bool known = false;  // one was open that it fits
     bool probe = false;
-    double took = 0;  // seconds
+    bool ignored = false;  // a probe before that one
+    double took = 0;       // seconds since that one left
+    double atLeast = 0;    // since the last one left that it fits
   };
 
   Source& source() { return sources_[anonymous_ ? 0 : asked_.device]; }
@@ -83,7 +86,8 @@ class Exchange {
   double rest(int commid, double now);
   void giveTime(Command& command);
   bool isIts(int commid, const Shown& reply, double now);
-  Settled settle(int commid, const Shown& reply, bool its, double now);
+  Settled settle(const Shown& reply, bool its, double now);
+  void learn(int commid, const Settled& settled, double now);
 
   bool anonymous_;
   Asked asked_;
