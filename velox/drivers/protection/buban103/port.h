@@ -216,6 +216,7 @@ struct Station {
   bool fcb = false;       // of the last frame to it
   bool classOne = false;  // it has said ACD
   kit::DeviceWatch watch;
+  bool owes = false;        // an answer that nobody waits for any more
   double lastExchange = 0;  // its end; 0: none since the line is ours
 
   std::vector<PROVDEVDEF*> served;

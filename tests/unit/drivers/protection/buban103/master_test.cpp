@@ -80,20 +80,23 @@ class LateRelay {
   std::deque<std::pair<int, std::string>> replies_;  // with the time of each
 };
 
+// Without repeats it is given up, and its answer comes behind that.
 TEST(Buban103Master, ARelayThatIsLateNowAndThenLosesNoChange) {
-  PortBench bench{{{.protocol = "BUBAN103",
-                    .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end",
-                    .retry = 1,
-                    .retryTime = 0.2}},
-                  {{"inf/relay.inf", kModel}}};
-  static int events;
-  events = 0;
-  Upward.SetSoeData = [](int, auto*) { ++events; };
-  LateRelay relay(bench);
-  relay.run(60s);
-  Upward = {};
-  EXPECT_GT(relay.told, 300);
-  EXPECT_THAT(events, testing::AnyOf(relay.told, relay.told + 1));
+  for (const int repeats : {1, 0}) {
+    PortBench bench{{{.protocol = "BUBAN103",
+                      .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end",
+                      .retry = repeats,
+                      .retryTime = 0.2}},
+                    {{"inf/relay.inf", kModel}}};
+    static int events;
+    events = 0;
+    Upward.SetSoeData = [](int, auto*) { ++events; };
+    LateRelay relay(bench);
+    relay.run(60s);
+    Upward = {};
+    EXPECT_GT(relay.told, 300);
+    EXPECT_THAT(events, testing::AnyOf(relay.told, relay.told + 1)) << repeats;
+  }
 }
 
 // Its clock isn't set, so it counts from midnight and says so. One that only misses its master's

@@ -65,6 +65,7 @@ void GiveUp(Port& port, double now) {
   Station& station = *port.station(asked->address);
   EndExchange(port, station, asked->function, now);
   station.linked = station.classOne = false;
+  station.owes = !IsReset(asked->function);
   station.watch.tried(now);
   if (!station.watch.believed) {
     ShowStation(port, station, false);
@@ -94,7 +95,26 @@ bool HasLine(Port& port, double now) {
   return ours;
 }
 
+void Heard(Port& port, Station& station, BYTE address, double now) {
+  station.watch.answered(now);
+  HeardOf(port, address) = {now, true};
+  ShowStation(port, station, true);
+}
+
+// Data that come when the station has been given up. It won't tell them again: its next exchange
+// counts as their acknowledgement.
+bool TakeOwed(Port& port, const ft12::Frame& frame, double now) {
+  const bool data = !frame.single && frame.addressed && !frame.asdu.empty();
+  Station* station =
+      data && (frame.control & ft12::kPrm) == 0 ? port.station(frame.address) : nullptr;
+  if (station == nullptr || !std::exchange(station->owes, false)) return false;
+  Heard(port, *station, static_cast<BYTE>(frame.address), now);
+  ProcessAsdu(port, *station, frame);
+  return true;
+}
+
 void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
+  if (TakeOwed(port, frame, now)) return;
   if (!port.asked) return void(--port.copies.open);
   const Port::Asked asked = *port.asked;
   if (!frame.single &&
@@ -108,13 +128,11 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   if (frame.single) kit::CountGoodFrame(port.commid, frame.whole);
 
   Station& station = *port.station(asked.address);
-  station.watch.answered(now);
-  HeardOf(port, asked.address) = {now, true};
-  ShowStation(port, station, true);
+  Heard(port, station, asked.address, now);
   station.classOne = (frame.control & ft12::kAcd) != 0;
   if (IsReset(asked.function)) {
     station.linked = true;
-    station.fcb = false;
+    station.owes = station.fcb = false;
     for (DEVDEF* device : station.relays) InitBuban103DevCmdBuf(port, *device);
   } else if (!frame.asdu.empty()) {
     ProcessAsdu(port, station, frame);
