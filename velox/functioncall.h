@@ -4,4 +4,4 @@
 #include "records/driverrows.h"
 #include "records/drivertable.h"
 
-extern const FUNCTION_CALL FunctionCall[kDriverRows];
+extern const FUNCTION_CALL (&FunctionCall)[kDriverRows];

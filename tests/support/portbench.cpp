@@ -1,5 +1,6 @@
 #include "support/portbench.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -78,6 +79,27 @@ void WriteFile(const std::filesystem::path& path, const std::string& content) {
   std::ofstream(path, std::ios::binary) << content;
 }
 
+// While the ports close, which takes two lines for each of 128. A failure would drown in them.
+class SilentConsole {
+ public:
+  SilentConsole() {
+    std::fflush(stdout);
+    const int nowhere = ::open("/dev/null", O_WRONLY | O_CLOEXEC);
+    ::dup2(nowhere, STDOUT_FILENO);
+    ::close(nowhere);
+  }
+  ~SilentConsole() {
+    std::fflush(stdout);
+    ::dup2(console_, STDOUT_FILENO);
+    ::close(console_);
+  }
+  SilentConsole(const SilentConsole&) = delete;
+  SilentConsole& operator=(const SilentConsole&) = delete;
+
+ private:
+  int console_ = ::dup(STDOUT_FILENO);
+};
+
 }  // namespace
 
 PortBench::PortBench(std::string protocol, std::string settings, Files files)
@@ -125,7 +147,10 @@ PortBench::PortBench(std::vector<BenchPort> ports, Files files)
 }
 
 PortBench::~PortBench() {
-  CloseAllPort();
+  {
+    const SilentConsole silent;
+    CloseAllPort();
+  }
   ReleaseOfflineData();
   ToolSink = {};
   LeaveIoPasses();

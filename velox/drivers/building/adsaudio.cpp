@@ -1,6 +1,7 @@
 // ADSAUDIO: audio equipment that is only given controls, in frames of 18 bytes without an address.
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
+#include "records/drivertable.h"
 
 namespace building {
 namespace {
@@ -29,3 +30,6 @@ constexpr Member kMember{.name = "ADSAudio", .models = gDevType, .receive = Show
 void ADSAudioReadProtocolConfig(int commid, char* configbuf, int len) {
   building::ReadProtocolConfig(commid, configbuf, len, building::kMember);
 }
+
+extern constinit const FUNCTION_CALL ADSAudioDriver = building::DriverOfMember(
+    "ADS audio Protocol", gpStrADSAudioConfigInfo, ADSAudioReadProtocolConfig);

@@ -182,7 +182,5 @@ void BuildingYkYtProcess(int commid, BYTE* buf, int len) {
     building::MakeYkYtCommand(commid, *port, *control);
 }
 
-// This equipment has no clock, no set points and nothing for a protection host.
-void BuildingSendSystemTime(int) {}
+// This equipment has no set points.
 void BuildingAoCtrlProcess(int, BYTE*, int) { kit::RefuseSetPoint(); }
-void BuildingVeloxCmdProcess(int, RTUMSG*, BOOL) {}

@@ -10,6 +10,7 @@
 #include "driverkit/points/image.h"
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
+#include "records/drivertable.h"
 
 namespace building {
 namespace {
@@ -137,3 +138,6 @@ void DOOYA3RecvData(int commid, Port& port, Bytes piece) {
 void DOOYA3ReadProtocolConfig(int commid, char* configbuf, int len) {
   building::ReadProtocolConfig(commid, configbuf, len, building::kMember);
 }
+
+extern constinit const FUNCTION_CALL DOOYA3Driver =
+    building::DriverOfMember("DOOYA A3 Protocol", gpStrDOOYA3ConfigInfo, DOOYA3ReadProtocolConfig);

@@ -4,6 +4,7 @@
 #include "base/text/text.h"
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
+#include "records/drivertable.h"
 
 namespace building {
 namespace {
@@ -42,3 +43,6 @@ constexpr Member kMember{.name = "JINGSHI", .models = gDevType};
 void JINGSHIReadProtocolConfig(int commid, char* configbuf, int len) {
   building::ReadProtocolConfig(commid, configbuf, len, building::kMember);
 }
+
+extern constinit const FUNCTION_CALL JINGSHIDriver =
+    building::DriverOfMember("jingshi Protocol", gpStrJINGSHIConfigInfo, JINGSHIReadProtocolConfig);

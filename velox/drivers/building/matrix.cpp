@@ -3,6 +3,7 @@
 #include "base/text/format.h"
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
+#include "records/drivertable.h"
 
 namespace building {
 namespace {
@@ -55,3 +56,6 @@ constexpr Member kMember{.name = "MATRIX",
 void MATRIXReadProtocolConfig(int commid, char* configbuf, int len) {
   building::ReadProtocolConfig(commid, configbuf, len, building::kMember);
 }
+
+extern constinit const FUNCTION_CALL MATRIXDriver = building::DriverOfMember(
+    "Matrix Control Protocol", gpStrMATRIXConfigInfo, MATRIXReadProtocolConfig);

@@ -2,6 +2,7 @@
 // request asks for whatever a device has.
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
+#include "records/drivertable.h"
 
 namespace building {
 namespace {
@@ -66,3 +67,6 @@ constexpr Member kMember{.name = "MR368",
 void MR368ReadProtocolConfig(int commid, char* configbuf, int len) {
   building::ReadProtocolConfig(commid, configbuf, len, building::kMember);
 }
+
+extern constinit const FUNCTION_CALL MR368Driver =
+    building::DriverOfMember("MR-368 Protocol", gpStrMR368ConfigInfo, MR368ReadProtocolConfig);

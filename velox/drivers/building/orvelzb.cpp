@@ -9,6 +9,7 @@
 #include "drivers/building/members.h"
 #include "drivers/building/orvelcontrols.h"
 #include "drivers/building/receive.h"
+#include "records/drivertable.h"
 
 namespace building {
 namespace {
@@ -136,3 +137,6 @@ constexpr Member kMember{.name = "ORVEL",
 void ORVELReadProtocolConfig(int commid, char* configbuf, int len) {
   building::ReadProtocolConfig(commid, configbuf, len, building::kMember);
 }
+
+extern constinit const FUNCTION_CALL ORVELDriver = building::DriverOfMember(
+    "Orvel Voruza Zuza Protocol", gpStrORVELConfigInfo, ORVELReadProtocolConfig);

@@ -1,6 +1,7 @@
 // SHIMEILE: equipment that is only given controls, each in one frame from "#" to "!".
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
+#include "records/drivertable.h"
 
 namespace building {
 namespace {
@@ -27,3 +28,6 @@ constexpr Member kMember{.name = "SHIMEILE", .models = gDevType, .receive = Show
 void SHIMEILEReadProtocolConfig(int commid, char* configbuf, int len) {
   building::ReadProtocolConfig(commid, configbuf, len, building::kMember);
 }
+
+extern constinit const FUNCTION_CALL SHIMEILEDriver = building::DriverOfMember(
+    "Shimeile Protocol", gpStrSHIMEILEConfigInfo, SHIMEILEReadProtocolConfig);

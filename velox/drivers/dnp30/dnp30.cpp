@@ -5,6 +5,7 @@
 #include "drivers/dnp30/link/link.h"
 #include "drivers/dnp30/master/master.h"
 #include "drivers/dnp30/outstation/outstation.h"
+#include "records/drivertable.h"
 
 void Dnp30RecvData(int commid, unsigned char* buf, int len) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
@@ -36,3 +37,18 @@ void Dnp30SendSystemTime(int commid) {
   for (DNP30DEVPARAM& device : port->m_pDevParam)
     if (device.m_bDataLinkOk && !device.m_bDataLinkBusy) device.m_iCheckTimeFlag = true;
 }
+
+extern constinit const FUNCTION_CALL Dnp30Driver = {
+    .Account = "DNP3.0 protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = dnp30ProtocolInfo,
+    .ReadProtocolConfig = Dnp30ReadProtocolConfig,
+    .ReadConfig = Dnp30ReadConfig,
+    .RecvData = Dnp30RecvData,
+    .Timer = Dnp30Timer,
+    .YkYtProcess = Dnp30YkYtProcess,
+    .SendSystemTime = Dnp30SendSystemTime,
+    .ProtocolExit = Dnp30Exit,
+    .ControlBase = 0,
+    .DatedEvents = true,
+};

@@ -14,7 +14,4 @@ extern const char* const dnp30ProtocolInfo[130];
 void Dnp30ReadProtocolConfig(int commid, char* configbuf, int len);
 void Dnp30ReadConfig(int commid);
 void Dnp30RecvData(int commid, unsigned char* buf, int len);
-void Dnp30Timer(int commid);
-void Dnp30YkYtProcess(int commid, unsigned char* buf, int len);
-void Dnp30SendSystemTime(int commid);
 void Dnp30Exit(int commid);

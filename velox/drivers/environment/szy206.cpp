@@ -24,6 +24,7 @@
 #include "driverkit/setup/devicecount.h"
 #include "drivers/environment/bcd.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 const char* const gpStrSZY206ConfigInfo[1] = {""};
 
@@ -365,7 +366,6 @@ void Szy206Timer(int commid) {
 void Szy206YkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
-void Szy206SendSystemTime(int) {}
 void Szy206Exit(int commid) { kit::DeleteBlock<Port>(commid); }
 
 void SetSzy206Addr(int commid) {
@@ -373,3 +373,15 @@ void SetSzy206Addr(int commid) {
     for (const Szy206DEVDEF& device : port->devices)
       QueueFrame(commid, kit::kPoll, kAddresses, device, kPresentValues);
 }
+
+extern constinit const FUNCTION_CALL Szy206Driver = {
+    .Account = "SZY206 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrSZY206ConfigInfo,
+    .ReadProtocolConfig = Szy206ReadProtocolConfig,
+    .ReadConfig = Szy206ReadConfig,
+    .RecvData = Szy206RecvData,
+    .Timer = Szy206Timer,
+    .YkYtProcess = Szy206YkYtProcess,
+    .ProtocolExit = Szy206Exit,
+};

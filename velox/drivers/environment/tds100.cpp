@@ -1,9 +1,9 @@
+// TDS100: ultrasonic flow meters on a bus, which answer a code with one value.
+//
 // Every code asked of every meter gives one analog. A reply names neither: it counts for the last
 // request.
 //
 //     W1DQH     +1.234567E+01m3/h
-#include "drivers/environment/tds100.h"
-
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -22,6 +22,7 @@
 #include "driverkit/setup/devicecount.h"
 #include "drivers/environment/statushelp.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 // clang-format off
 const char* const gpStrTDS100ConfigInfo[17] = {
@@ -240,5 +241,16 @@ void TDS100Timer(int commid) {
 void TDS100YkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
-void TDS100SendSystemTime(int) {}
 void TDS100Exit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL TDS100Driver = {
+    .Account = "TDS 100 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrTDS100ConfigInfo,
+    .ReadProtocolConfig = TDS100ReadProtocolConfig,
+    .ReadConfig = TDS100ReadConfig,
+    .RecvData = TDS100RecvData,
+    .Timer = TDS100Timer,
+    .YkYtProcess = TDS100YkYtProcess,
+    .ProtocolExit = TDS100Exit,
+};

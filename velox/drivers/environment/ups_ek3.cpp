@@ -1,11 +1,11 @@
+// UPS_EK3: one uninterruptible power supply that answers four queries with a line each.
+//
 // Four queries go round, one at a time. A reply doesn't say which it answers: it is read as the
 // answer to the last one, unless it comes too late. The plain set has its values in fixed columns,
 // the prefixed set between commas, behind five characters and before two of a check.
 //
 //     QBV       (026.5 02 01 068 255
 //     ^P004QBV  ^D0202405,2398,068,255xx
-#include "drivers/environment/ups_ek3.h"
-
 #include <algorithm>
 #include <cmath>
 #include <vector>
@@ -19,6 +19,7 @@
 #include "driverkit/line/frame.h"
 #include "driverkit/points/image.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 const char* const gpStrUPS_EK3ConfigInfo[4] = {
     "*******UPS_EK3规约开始*******", " 装置型号(最多30个字节)=", "*******UPS_EK3规约结束*******",
@@ -174,8 +175,6 @@ void UPS_EK3ReadProtocolConfig(int commid, char* configbuf, int len) {
   port->prefixed = items.next().number() != 0;
 }
 
-void UPS_EK3ReadConfig(int) {}
-
 void UPS_EK3RecvData(int commid, unsigned char* buf, int len) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
@@ -209,3 +208,14 @@ void UPS_EK3YkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
 void UPS_EK3Exit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL UPS_EK3Driver = {
+    .Account = "UPS_EK3 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrUPS_EK3ConfigInfo,
+    .ReadProtocolConfig = UPS_EK3ReadProtocolConfig,
+    .RecvData = UPS_EK3RecvData,
+    .Timer = UPS_EK3Timer,
+    .YkYtProcess = UPS_EK3YkYtProcess,
+    .ProtocolExit = UPS_EK3Exit,
+};

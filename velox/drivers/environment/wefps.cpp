@@ -22,6 +22,7 @@
 #include "drivers/environment/statushelp.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 // clang-format off
 const char* const gpStrWEFPSConfigInfo[29] = {
@@ -300,10 +301,22 @@ void WEFPSTimer(int commid) {
 void WEFPSYkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
-void WEFPSSendSystemTime(int) {}
 void WEFPSExit(int commid) { kit::DeleteBlock<Port>(commid); }
 
 void WEFPSCloseConnect(int commid) {
   ConsolePrint("端口%d WEFPS关闭Tcp通讯\n", commid + 1);
   CloseNetPort(commid, 0, 0, 0, "wefps", __LINE__);
 }
+
+extern constinit const FUNCTION_CALL WEFPSDriver = {
+    .Account = "WEFPS Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrWEFPSConfigInfo,
+    .ReadProtocolConfig = WEFPSReadProtocolConfig,
+    .ReadConfig = WEFPSReadConfig,
+    .RecvData = WEFPSRecvData,
+    .Timer = WEFPSTimer,
+    .YkYtProcess = WEFPSYkYtProcess,
+    .ProtocolExit = WEFPSExit,
+    .Listens = true,
+};

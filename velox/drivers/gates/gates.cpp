@@ -12,6 +12,7 @@
 #include "drivers/gates/terminal/registry.h"
 #include "drivers/gates/texts.h"
 #include "port/netport.h"
+#include "records/drivertable.h"
 #include "records/offlinedata.h"
 #include "records/state.h"
 
@@ -102,3 +103,28 @@ void CPSBSMZZJExit(int commid) {
   Delete(commid);
   ConsolePrint("TIP_(%04d): commid_%02d CPSBSMZZJExit end.\n", ProcessId(), commid + 1);
 }
+
+extern constinit const FUNCTION_CALL CPSBDriver = {
+    .Account = "Cpsb Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrCpsbConfigInfo,
+    .ReadProtocolConfig = CPSBReadProtocolConfig,
+    .ReadConfig = CPSBReadConfig,
+    .RecvData = CPSBRecvData,
+    .Timer = CPSBTimer,
+    .ProtocolExit = CPSBExit,
+    .Listens = true,
+};
+
+extern constinit const FUNCTION_CALL CPSBSMZZJDriver = {
+    .Account = "Cpsb Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrCpsbSmzzjConfigInfo,
+    .ReadProtocolConfig = CPSBSMZZJReadProtocolConfig,
+    .ReadConfig = CPSBSMZZJReadConfig,
+    .RecvData = CPSBSMZZJRecvData,
+    .Timer = CPSBSMZZJTimer,
+    .ProtocolExit = CPSBSMZZJExit,
+    .ReadGlobalConfig = CPSBSMZZJReadGlobalConfig,
+    .Listens = true,
+};

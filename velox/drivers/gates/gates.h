@@ -11,15 +11,5 @@
 extern const char* const gpStrCpsbConfigInfo[17];
 extern const char* const gpStrCpsbSmzzjConfigInfo[17];
 
-void CPSBReadProtocolConfig(int commid, char* configbuf, int len);
-void CPSBReadConfig(int commid);
-void CPSBRecvData(int commid, unsigned char* buf, int len);
-void CPSBTimer(int commid);
-void CPSBExit(int commid);
-
-void CPSBSMZZJReadProtocolConfig(int commid, char* configbuf, int len);
 void CPSBSMZZJReadGlobalConfig();
-void CPSBSMZZJReadConfig(int commid);
-void CPSBSMZZJRecvData(int commid, unsigned char* buf, int len);
-void CPSBSMZZJTimer(int commid);
 void CPSBSMZZJExit(int commid);

@@ -7,6 +7,7 @@
 #include "drivers/modbus/master/receive.h"
 #include "drivers/modbus/master/schedule.h"
 #include "drivers/modbus/slave/prov.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 
 namespace {
@@ -53,3 +54,22 @@ void ModbusYkYtProcess(int commid, BYTE* buf, int len) {
     MakeModbusYkYtCommand(commid, *port, *control);
   }
 }
+
+extern constinit const FUNCTION_CALL ModbusDriver = {
+    .Account = "MODBUS Protocol",
+    .CfgVersion = "@1@2022-11-12",
+    .ProtocolInfo = gpStrModbusConfigInfo,
+    .ReadProtocolConfig = ModbusReadProtocolConfig,
+    .ReadConfig = ModbusReadConfig,
+    .RecvData = ModbusRecvData,
+    .Timer = ModbusTimer,
+    .YkYtProcess = ModbusYkYtProcess,
+    .SendSystemTime = ModbusSendSystemTime,
+    .ProtocolExit = ModbusExit,
+    .VeloxCmdProcess = ModbusVeloxCmdProcess,
+    .AoCtrlProcess = ModbusAoCtrlProcess,
+    .WriteOperationProcess = ModbusWriteOperationProcess,
+    .ReadGlobalConfig = ModbusReadGlobalConfig,
+    .DatedEvents = true,
+    .PortsByPlace = modbus_apq9100commid,
+};

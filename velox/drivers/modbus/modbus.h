@@ -1,5 +1,5 @@
 // The MODBUS driver: on a collecting port a master for more than a hundred device families.
-// These are its slots in the driver table.
+// These are its slots, which stand in several files; its row stands in modbus.cpp.
 #pragma once
 
 #include "records/commands.h"

@@ -16,6 +16,7 @@
 #include "driverkit/setup/devicecount.h"
 #include "drivers/rail/railport.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 const char* const gpStrDoorConConfigInfo[11] = {"*******DoorCon规约开始*******",
                                                 " 装置状态输入厂站端口号 = 0",
@@ -240,5 +241,16 @@ void DoorConYkYtProcess(int commid, unsigned char* buf, int len) {
 }
 void ProvDoorConRecvData(int, unsigned char*, int) {}
 void ProvDoorConYkYtProcess(int, void*) {}
-void DoorConSendSystemTime(int) {}
 void DoorConExit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL DoorConDriver = {
+    .Account = "DoorCon protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrDoorConConfigInfo,
+    .ReadProtocolConfig = DoorConReadProtocolConfig,
+    .ReadConfig = DoorConReadConfig,
+    .RecvData = DoorConRecvData,
+    .Timer = DoorConTimer,
+    .YkYtProcess = DoorConYkYtProcess,
+    .ProtocolExit = DoorConExit,
+};

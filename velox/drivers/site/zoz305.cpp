@@ -1,7 +1,7 @@
+// ZOZ305: instruments that answer a short request with one line of values.
+//
 // An instrument is asked with its address and "R0", and answers "5R0,T=21.5C,H=40.0%". The keys
 // aren't looked at: an item's place says which of the instrument's 14 analogs it is.
-#include "drivers/site/zoz305.h"
-
 #include <algorithm>
 #include <vector>
 
@@ -14,6 +14,7 @@
 #include "driverkit/setup/devicecount.h"
 #include "drivers/site/siteport.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 const char* const gpStrZOZ305ConfigInfo[12] =
     SITE_DEVICE_HELP("*******ZOZ305规约开始*******", "*******ZOZ305规约结束*******");
@@ -121,8 +122,6 @@ void ZOZ305ReadProtocolConfig(int commid, char* configbuf, int len) {
     port->devices.push_back({.devAddress = items.next().number()});
 }
 
-void ZOZ305ReadConfig(int) {}
-
 void ZOZ305RecvData(int commid, unsigned char* buf, int len) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
@@ -162,5 +161,16 @@ void ZOZ305Timer(int commid) {
 void ZOZ305YkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
-void ZOZ305SendSystemTime(int) {}
 void ZOZ305Exit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL ZOZ305Driver = {
+    .Account = "ZOZ305 protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrZOZ305ConfigInfo,
+    .ReadProtocolConfig = ZOZ305ReadProtocolConfig,
+    .RecvData = ZOZ305RecvData,
+    .Timer = ZOZ305Timer,
+    .YkYtProcess = ZOZ305YkYtProcess,
+    .ProtocolExit = ZOZ305Exit,
+    .CallsFrom = 12306,
+};

@@ -1,5 +1,4 @@
-// How many rows the driver table has. Few sources need to know, so a new driver costs little to
-// build.
+// The room of the driver table. Behind the last protocol its rows are empty.
 #pragma once
 
-inline constexpr int kDriverRows = 62;  // the last one is empty and ends the table
+inline constexpr int kDriverRows = 256;  // a port names its row in one byte

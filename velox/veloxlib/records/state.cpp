@@ -168,8 +168,7 @@ int HostNumberOf(int commid) {
 const FUNCTION_CALL& DriverOf(int commid) {
   static const FUNCTION_CALL none{};
   if (FunCallPtr == nullptr || commid < 0 || commid >= kMaxPorts) return none;
-  const int row = SioParam[commid].ProtocolIdx;
-  return row < kDriverRows ? FunCallPtr[row] : none;
+  return FunCallPtr[SioParam[commid].ProtocolIdx];
 }
 
 void ForEachDriverInUse(void (*FUNCTION_CALL::*handler)()) {

@@ -10,6 +10,7 @@
 #include "drivers/bridges/iec61850/passthrough.h"
 #include "drivers/bridges/iec61850/wire.h"
 #include "port/iopass.h"
+#include "records/drivertable.h"
 #include "route/commands.h"
 
 namespace iec61850 {
@@ -233,3 +234,20 @@ void IEC61850CommClientReleaseGlobalConfig() {
   loop.stop();
   DebugPrint("commclient_global_release");
 }
+
+extern constinit const FUNCTION_CALL IEC61850CommClientDriver = {
+    .Account = "IEC61850COMMCLIENT Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrIEC61850CommClientConfigInfo,
+    .ReadProtocolConfig = IEC61850CommClientReadProtocolConfig,
+    .ReadConfig = IEC61850CommClientReadConfig,
+    .Timer = IEC61850CommClientTimer,
+    .ProtocolExit = IEC61850CommClientExit,
+    .WriteOperationProcess = IEC61850CommClientWriteOperationProcess,
+    .ReadGlobalConfig = IEC61850CommClientReadGlobalConfig,
+    .ProcessGlobalConfig = IEC61850CommClientProcessGlobalConfig,
+    .ReleaseGlobalConfig = IEC61850CommClientReleaseGlobalConfig,
+    .Connections = CONNECTIONS_OWN,
+    .Role = ROLE_IEC61850_PASS_THROUGH,
+    .SilentSeconds = 0,
+};

@@ -6,26 +6,12 @@
 // controls, outputs and set points are written to items.
 #pragma once
 
-extern const char* const gpStrOpcXmlDaServerConfigInfo[];
-
-void OpcXmlDaServerReadProtocolConfig(int commid, char* configbuf, int len);
 void OpcXmlDaServerReadConfig(int commid);
-void OpcXmlDaServerRecvData(int commid, unsigned char* buf, int len);
-void OpcXmlDaServerTimer(int commid);
-void OpcXmlDaServerYkYtProcess(int commid, unsigned char* buf, int len);
 void OpcXmlDaServerExit(int commid);
-void OpcXmlDaServerAoCtrlProcess(int commid, unsigned char* buf, int len);
-void OpcXmlDaServerDoCtrlProcess(int commid, unsigned char* buf, int len);
 void OpcXmlDaServerProcessGlobalConfig();  // in no slot
 
 extern const char* const gpStrOpcXmlDaClientConfigInfo[];
 
 void OpcXmlDaClientReadProtocolConfig(int commid, char* configbuf, int len);
-void OpcXmlDaClientReadConfig(int commid);
-void OpcXmlDaClientRecvData(int commid, unsigned char* buf, int len);
-void OpcXmlDaClientTimer(int commid);
-void OpcXmlDaClientYkYtProcess(int commid, unsigned char* buf, int len);
 void OpcXmlDaClientExit(int commid);
-void OpcXmlDaClientAoCtrlProcess(int commid, unsigned char* buf, int len);
-void OpcXmlDaClientDoCtrlProcess(int commid, unsigned char* buf, int len);
 void OpcXmlDaClientProcessGlobalConfig();  // in no slot

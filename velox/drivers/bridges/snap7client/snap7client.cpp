@@ -12,6 +12,7 @@
 #include "driverkit/setup/block.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "port/iopass.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 
 using namespace snap7client;
@@ -135,3 +136,18 @@ void Snap7_ClientExit(int commid) {
   kit::WithdrawAddresses(commid);
   SioParam[commid].ExtInfo = nullptr;
 }
+
+extern constinit const FUNCTION_CALL Snap7_ClientDriver = {
+    .Account = "Snap7 Client Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrSnap7_ClientConfigInfo,
+    .ReadProtocolConfig = Snap7_ClientReadProtocolConfig,
+    .ReadConfig = Snap7_ClientReadConfig,
+    .RecvData = Snap7_ClientRecvData,
+    .Timer = Snap7_ClientTimer,
+    .YkYtProcess = Snap7_ClientYkYtProcess,
+    .SendSystemTime = Snap7_ClientSendSystemTime,
+    .ProtocolExit = Snap7_ClientExit,
+    .AoCtrlProcess = Snap7_ClientAoCtrlProcess,
+    .Connections = CONNECTIONS_OWN,
+};

@@ -3,13 +3,7 @@
 // waiting: one for the reads that the Timer chooses, one for commands and the clock.
 #pragma once
 
-extern const char* const gpStrSnap7_ClientConfigInfo[];
-
-void Snap7_ClientReadProtocolConfig(int commid, char* configbuf, int len);
-void Snap7_ClientReadConfig(int commid);
-void Snap7_ClientRecvData(int commid, unsigned char* buf, int len);
-void Snap7_ClientTimer(int commid);
 void Snap7_ClientYkYtProcess(int commid, unsigned char* buf, int len);
 void Snap7_ClientSendSystemTime(int commid);
-void Snap7_ClientExit(int commid);
 void Snap7_ClientAoCtrlProcess(int commid, unsigned char* buf, int len);
+void Snap7_ClientExit(int commid);

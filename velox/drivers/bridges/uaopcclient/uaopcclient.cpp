@@ -13,6 +13,7 @@
 #include "driverkit/setup/block.h"
 #include "drivers/bridges/commands.h"
 #include "drivers/bridges/uaopcclient/port.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 #include "route/bysource.h"
 #include "route/commands.h"
@@ -168,3 +169,18 @@ void UAOpcClientExit(int commid) {
 }
 
 void UAOpcClientProcessGlobalConfig() { DebugPrint("UAOpcClient Process GlobalConfig"); }
+
+extern constinit const FUNCTION_CALL UAOpcClientDriver = {
+    .Account = "Ua Opc Client Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrUAOpcClientConfigInfo,
+    .ReadProtocolConfig = UAOpcClientReadProtocolConfig,
+    .ReadConfig = UAOpcClientReadConfig,
+    .RecvData = UAOpcClientRecvData,
+    .Timer = UAOpcClientTimer,
+    .YkYtProcess = UAOpcClientYkYtProcess,
+    .ProtocolExit = UAOpcClientExit,
+    .AoCtrlProcess = UAOpcClientAoCtrlProcess,
+    .DoCtrlProcess = UAOpcClientDoCtrlProcess,
+    .Connections = CONNECTIONS_OWN,
+};

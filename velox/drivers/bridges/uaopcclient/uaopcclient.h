@@ -7,10 +7,5 @@ extern const char* const gpStrUAOpcClientConfigInfo[];
 
 void UAOpcClientReadProtocolConfig(int commid, char* configbuf, int len);
 void UAOpcClientReadConfig(int commid);
-void UAOpcClientRecvData(int commid, unsigned char* buf, int len);
-void UAOpcClientTimer(int commid);
-void UAOpcClientYkYtProcess(int commid, unsigned char* buf, int len);
 void UAOpcClientExit(int commid);
-void UAOpcClientAoCtrlProcess(int commid, unsigned char* buf, int len);
-void UAOpcClientDoCtrlProcess(int commid, unsigned char* buf, int len);
 void UAOpcClientProcessGlobalConfig();  // in no slot

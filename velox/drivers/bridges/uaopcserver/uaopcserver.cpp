@@ -12,6 +12,7 @@
 #include "driverkit/setup/items.h"
 #include "drivers/bridges/config.h"
 #include "drivers/bridges/uaopcserver/port.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 
 using namespace std::chrono_literals;
@@ -115,3 +116,15 @@ void UAOpcServerYkYtProcess(int commid, unsigned char* buf, int len) {
   if (IsExtInfoPtr(commid) && control && control->confirmation)
     DebugPrint("not config provykytmsg?");
 }
+
+extern constinit const FUNCTION_CALL UAOpcServerDriver = {
+    .Account = "Ua Opc Server Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrUAOpcServerConfigInfo,
+    .ReadProtocolConfig = UAOpcServerReadProtocolConfig,
+    .ReadConfig = UAOpcServerReadConfig,
+    .RecvData = UAOpcServerRecvData,
+    .Timer = UAOpcServerTimer,
+    .ProtocolExit = UAOpcServerExit,
+    .Connections = CONNECTIONS_OWN,
+};

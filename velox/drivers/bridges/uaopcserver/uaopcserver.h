@@ -3,12 +3,7 @@
 // reaches no device.
 #pragma once
 
-extern const char* const gpStrUAOpcServerConfigInfo[];
-
-void UAOpcServerReadProtocolConfig(int commid, char* configbuf, int len);
 void UAOpcServerReadConfig(int commid);
-void UAOpcServerRecvData(int commid, unsigned char* buf, int len);
-void UAOpcServerTimer(int commid);
 void UAOpcServerExit(int commid);
 // In no slot.
 void UAOpcServerProcessGlobalConfig();

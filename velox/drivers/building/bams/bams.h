@@ -1,10 +1,7 @@
-// BAMS, for the driver table: battery storage, polled or served. Its other handlers are those of
-// the building drivers.
+// BAMS: battery storage, polled or served. Its other handlers are those of the building drivers.
 #pragma once
 
 extern const char* const gpStrBAMSConfigInfo[];
 
 void BAMSReadProtocolConfig(int commid, char* configbuf, int len);
 void BAMSReadConfig(int commid);
-void BAMSRecvData(int commid, unsigned char* buf, int len);
-void BAMSTimer(int commid);

@@ -4,8 +4,10 @@
 #include "driverkit/points/image.h"
 #include "drivers/building/bams/bams.h"
 #include "drivers/building/bams/battery.h"
+#include "drivers/building/members.h"
 #include "drivers/building/receive.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 
 namespace bams {
@@ -254,3 +256,16 @@ void BAMSRecvData(int commid, BYTE* buf, int len) {
       [&](Bytes held) { return tcp ? TcpLength(*port, held) : ReplyLength(*port, held); },
       [&](Bytes frame) { return (tcp ? UseTcp : UseSerial)(commid, *port, frame); });
 }
+
+extern constinit const FUNCTION_CALL BAMSDriver = {
+    .Account = "Bams Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrBAMSConfigInfo,
+    .ReadProtocolConfig = BAMSReadProtocolConfig,
+    .ReadConfig = BAMSReadConfig,
+    .RecvData = BAMSRecvData,
+    .Timer = BAMSTimer,
+    .YkYtProcess = BuildingYkYtProcess,
+    .ProtocolExit = BuildingExit,
+    .AoCtrlProcess = BuildingAoCtrlProcess,
+};

@@ -3,10 +3,12 @@
 
 #include "base/text/format.h"
 #include "driverkit/line/checksum.h"
+#include "drivers/building/members.h"
 #include "drivers/building/qzmodbus/qzmodbus.h"
 #include "drivers/building/qzmodbus/site.h"
 #include "drivers/building/receive.h"
 #include "port/netport.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 #include "route/commands.h"
 
@@ -194,3 +196,16 @@ void QzModbusRecvData(int commid, BYTE* buf, int len) {
       [&](Bytes held) { return framing.length(*port, held); },
       [&](Bytes frame) { return framing.use(commid, *port, frame); });
 }
+
+extern constinit const FUNCTION_CALL QzModbusDriver = {
+    .Account = "Orvel Modbus Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrQzModbusConfigInfo,
+    .ReadProtocolConfig = QzModbusReadProtocolConfig,
+    .ReadConfig = QzModbusReadConfig,
+    .RecvData = QzModbusRecvData,
+    .Timer = QzModbusTimer,
+    .YkYtProcess = QzModbusYkYtProcess,
+    .SendSystemTime = QzModbusSendSystemTime,
+    .ProtocolExit = BuildingExit,
+};

@@ -1,13 +1,11 @@
-// QZMODBUS, for the driver table: a site's variant of the Modbus master.
+// QZMODBUS: a site's variant of the Modbus master.
 #pragma once
 
 extern const char* const gpStrQzModbusConfigInfo[];
 
 void QzModbusReadProtocolConfig(int commid, char* configbuf, int len);
 void QzModbusReadConfig(int commid);
-void QzModbusRecvData(int commid, unsigned char* buf, int len);
-void QzModbusTimer(int commid);
 void QzModbusYkYtProcess(int commid, unsigned char* buf, int len);
 void QzModbusSendSystemTime(int commid);
-// In no row of the table: no template section gives a set point its unit.
+// In no slot: no template section gives a set point its unit.
 void QzModbusAoCtrlProcess(int commid, unsigned char* buf, int len);

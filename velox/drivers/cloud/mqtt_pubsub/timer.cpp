@@ -15,6 +15,7 @@
 #include "drivers/cloud/mqtt_pubsub/points.h"
 #include "mqtt/console.h"
 #include "mqtt/pool.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 
 namespace pubsub {
@@ -138,9 +139,8 @@ void MQTT_SUBExit(int commid) {
   SioParam[commid].ExtInfo = nullptr;
 }
 
-// The port has no line of its own, no clocks to set and no controls to carry out.
+// The port has no line of its own and no controls to carry out.
 void MQTT_SUBRecvData(int, BYTE*, int) {}
-void MQTT_SUBSendSystemTime(int) {}
 void MQTT_SUBYkYtProcess(int commid, BYTE* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   const pubsub::Port* port = pubsub::PortOf(commid);
@@ -148,3 +148,16 @@ void MQTT_SUBYkYtProcess(int commid, BYTE* buf, int len) {
       !control->confirmation)
     kit::RefuseControl(commid, *control);
 }
+
+extern constinit const FUNCTION_CALL MQTT_SUBDriver = {
+    .Account = "MQTT_PUBSUB protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrMQTT_SUBConfigInfo,
+    .ReadProtocolConfig = MQTT_SUBReadProtocolConfig,
+    .ReadConfig = MQTT_SUBReadConfig,
+    .RecvData = MQTT_SUBRecvData,
+    .Timer = MQTT_SUBTimer,
+    .YkYtProcess = MQTT_SUBYkYtProcess,
+    .ProtocolExit = MQTT_SUBExit,
+    .Connections = CONNECTIONS_OWN_ALWAYS_OPEN,
+};

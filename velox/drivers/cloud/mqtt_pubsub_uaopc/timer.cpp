@@ -11,6 +11,7 @@
 #include "drivers/cloud/mqtt_pubsub_uaopc/mqtt_pubsub_uaopc.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/netfile.h"
 #include "port/iopass.h"
+#include "records/drivertable.h"
 
 using namespace uapubsub;
 
@@ -67,10 +68,8 @@ void MQTT_PUBSUBUAOPCExit(int commid) {
 
 void MQTT_PUBSUBUAOPCProcessGlobalConfig() { GetAndDeleteUnusedNetfileSubDir(); }
 
-// The port has no line of its own, no clocks to set and no controls to carry out.
-void MQTT_PUBSUBUAOPCReadGlobalConfig() {}
+// The port has no line of its own and no controls to carry out.
 void MQTT_PUBSUBUAOPCRecvData(int, BYTE*, int) {}
-void MQTT_PUBSUBUAOPCSendSystemTime(int) {}
 void MQTT_PUBSUBUAOPCYkYtProcess(int commid, BYTE* buf, int len) {
   const auto control = kit::Control::Read(buf, len);
   const Port* port = PortOf(commid);
@@ -78,3 +77,18 @@ void MQTT_PUBSUBUAOPCYkYtProcess(int commid, BYTE* buf, int len) {
       !control->confirmation)
     kit::RefuseControl(commid, *control);
 }
+
+extern constinit const FUNCTION_CALL MQTT_PUBSUBUAOPCDriver = {
+    .Account = "MQTT_PUBSUB_UAOPC protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrMQTT_PUBSUB_UAOPCConfigInfo,
+    .ReadProtocolConfig = MQTT_PUBSUBUAOPCReadProtocolConfig,
+    .ReadConfig = MQTT_PUBSUBUAOPCReadConfig,
+    .RecvData = MQTT_PUBSUBUAOPCRecvData,
+    .Timer = MQTT_PUBSUBUAOPCTimer,
+    .YkYtProcess = MQTT_PUBSUBUAOPCYkYtProcess,
+    .ProtocolExit = MQTT_PUBSUBUAOPCExit,
+    .ProcessGlobalConfig = MQTT_PUBSUBUAOPCProcessGlobalConfig,
+    .Connections = CONNECTIONS_OWN,
+    .Role = ROLE_FILES_CLOUD,
+};

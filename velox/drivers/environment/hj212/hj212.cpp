@@ -1,7 +1,8 @@
+// HJ212: reports to an environmental monitoring platform, and hears on-site data collectors, by
+// HJ 212-2017.
+//
 // The port's life: its configuration, and who counts as online. reports.cpp writes to a platform,
 // messages.cpp reads what comes in.
-#include "drivers/environment/hj212/hj212.h"
-
 #include "base/time/xtime.h"
 #include "driverkit/controls/refusal.h"
 #include "driverkit/points/image.h"
@@ -10,6 +11,7 @@
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/hj212/port.h"
 #include "drivers/environment/statushelp.h"
+#include "records/drivertable.h"
 
 const char* const gpStrHJ212ConfigInfo[18] = {"*******HJ212规约开始*******",
                                               ENVIRONMENT_STATUS_HELP,
@@ -117,5 +119,17 @@ void HJ212Timer(int commid) {
 void HJ212YkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
-void HJ212SendSystemTime(int) {}
 void HJ212Exit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL HJ212Driver = {
+    .Account = "HJ212-2017 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrHJ212ConfigInfo,
+    .ReadProtocolConfig = HJ212ReadProtocolConfig,
+    .ReadConfig = HJ212ReadConfig,
+    .RecvData = HJ212RecvData,
+    .Timer = HJ212Timer,
+    .YkYtProcess = HJ212YkYtProcess,
+    .ProtocolExit = HJ212Exit,
+    .Listens = true,
+};

@@ -1,9 +1,9 @@
+// SL651: a hydrological telemetry station that reports to its centre, in the HEX/BCD encoding.
+//
 // A forwarding port is the station of its first device: it keeps the link alive and sends timed
 // reports, and waits for no answer. What comes in, on either side, only shows that the line lives.
 //
 //     7E 7E  centre  station(5)  password(2)  function  length(2)  02  body  03  CRC(2)
-#include "drivers/environment/sl651/sl651.h"
-
 #include "base/time/xtime.h"
 #include "driverkit/controls/refusal.h"
 #include "driverkit/line/checksum.h"
@@ -14,6 +14,7 @@
 #include "drivers/environment/codelist.h"
 #include "drivers/environment/reportline.h"
 #include "drivers/environment/sl651/element.h"
+#include "records/drivertable.h"
 
 const char* const gpStrSL651ConfigInfo[1] = {""};
 
@@ -157,5 +158,17 @@ void Sl651Timer(int commid) {
 void Sl651YkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
-void Sl651SendSystemTime(int) {}
 void Sl651Exit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL Sl651Driver = {
+    .Account = "SL651 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrSL651ConfigInfo,
+    .ReadProtocolConfig = Sl651ReadProtocolConfig,
+    .ReadConfig = Sl651ReadConfig,
+    .RecvData = Sl651RecvData,
+    .Timer = Sl651Timer,
+    .YkYtProcess = Sl651YkYtProcess,
+    .ProtocolExit = Sl651Exit,
+    .Listens = true,
+};

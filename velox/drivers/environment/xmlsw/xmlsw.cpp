@@ -1,9 +1,9 @@
+// XMLSW: a site's values as an XML file, taken to a monitoring platform by FTP.
+//
 // A forwarding port takes its first ten analogs to the FTP server at the port's address, once a
 // cycle. The port's own line carries frames that only show that it lives:
 //
 //     68 68 16 16  length(4)  data  CRC of the data(2)  55 AA 55 AA
-#include "drivers/environment/xmlsw/xmlsw.h"
-
 #include <cmath>
 
 #include "base/text/format.h"
@@ -17,6 +17,7 @@
 #include "drivers/environment/reportline.h"
 #include "drivers/environment/xmlsw/upload.h"
 #include "drivers/environment/xmlsw/xmlwriter.h"
+#include "records/drivertable.h"
 
 const char* const gpStrXMLSWConfigInfo[7] = {
     "*******XMLSW规约开始*******",
@@ -160,5 +161,17 @@ void XMLSWTimer(int commid) {
 void XMLSWYkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
-void XMLSWSendSystemTime(int) {}
 void XMLSWExit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL XMLSWDriver = {
+    .Account = "XMLSW Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrXMLSWConfigInfo,
+    .ReadProtocolConfig = XMLSWReadProtocolConfig,
+    .ReadConfig = XMLSWReadConfig,
+    .RecvData = XMLSWRecvData,
+    .Timer = XMLSWTimer,
+    .YkYtProcess = XMLSWYkYtProcess,
+    .ProtocolExit = XMLSWExit,
+    .Listens = true,
+};

@@ -1,9 +1,9 @@
+// CJ/T 188: a master that reads water meters, and others of their kind, on a serial bus.
+//
 // Each command that falls due goes to every meter of the port. Values become analogs, meter by
 // meter in the order of the commands, and a meter's status word 16 digitals.
 //
 //     FE FE FE  68  type  A0 ... A6  control  L  DI0 DI1  SER  data  sum  16
-#include "drivers/meters/cj188/cj188.h"
-
 #include <algorithm>
 
 #include "base/time/xtime.h"
@@ -14,6 +14,7 @@
 #include "drivers/meters/meterbus.h"
 #include "drivers/meters/meterhelp.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 namespace {
 
@@ -244,3 +245,16 @@ void CJ188YkYtProcess(int commid, unsigned char* buf, int len) {
 void CJ188SendSystemTime(int) {}  // no meter's clock is set
 
 void CJ188Exit(int commid) { meters::DeleteBlock<CJ188PORTDEF>(commid); }
+
+extern constinit const FUNCTION_CALL CJ188Driver = {
+    .Account = "CJ188 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrCJ188ConfigInfo,
+    .ReadProtocolConfig = CJ188ReadProtocolConfig,
+    .ReadConfig = CJ188ReadConfig,
+    .RecvData = CJ188RecvData,
+    .Timer = CJ188Timer,
+    .YkYtProcess = CJ188YkYtProcess,
+    .SendSystemTime = CJ188SendSystemTime,
+    .ProtocolExit = CJ188Exit,
+};

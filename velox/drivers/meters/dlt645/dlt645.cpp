@@ -5,6 +5,7 @@
 #include "driverkit/controls/refusal.h"
 #include "drivers/meters/dlt645/port.h"
 #include "port/netport.h"
+#include "records/drivertable.h"
 
 using namespace dlt645;
 
@@ -61,3 +62,29 @@ void DLT645Exit(int commid) {
   JudgeCallersByFrames(commid, false);
   meters::DeleteBlock<DLT645PORTDEF>(commid);
 }
+
+extern constinit const FUNCTION_CALL DLT645Driver = {
+    .Account = "DLT645 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrDLT645ConfigInfo,
+    .ReadProtocolConfig = DLT645ReadProtocolConfig,
+    .ReadConfig = DLT645ReadConfig,
+    .RecvData = DLT645RecvData,
+    .Timer = DLT645Timer,
+    .YkYtProcess = DLT645YkYtProcess,
+    .SendSystemTime = DLT645SendSystemTime,
+    .ProtocolExit = DLT645Exit,
+};
+
+extern constinit const FUNCTION_CALL QZ645Driver = {
+    .Account = "Orvel DLT645 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrQZ645ConfigInfo,
+    .ReadProtocolConfig = QZ645ReadProtocolConfig,
+    .ReadConfig = DLT645ReadConfig,
+    .RecvData = DLT645RecvData,
+    .Timer = DLT645Timer,
+    .YkYtProcess = DLT645YkYtProcess,
+    .SendSystemTime = DLT645SendSystemTime,
+    .ProtocolExit = DLT645Exit,
+};

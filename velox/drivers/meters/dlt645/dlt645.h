@@ -13,8 +13,4 @@ void QZ645ReadProtocolConfig(int commid, char* configbuf, int len);
 
 // For both: the port knows which one it is.
 void DLT645ReadConfig(int commid);
-void DLT645RecvData(int commid, unsigned char* buf, int len);
-void DLT645Timer(int commid);
-void DLT645YkYtProcess(int commid, unsigned char* buf, int len);
 void DLT645SendSystemTime(int commid);
-void DLT645Exit(int commid);

@@ -6,7 +6,5 @@ extern const char* const gpStrDlt719ConfigInfo[19];
 
 void DLT719ReadProtocolConfig(int commid, char* configbuf, int len);
 void Dlt719ReadConfig(int commid);
-void Dlt719RecvData(int commid, unsigned char* buf, int len);
-void Dlt719Timer(int commid);
 void Dlt719SendSystemTime(int commid);
 void Dlt719Exit(int commid);

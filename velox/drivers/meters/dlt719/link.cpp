@@ -7,6 +7,7 @@
 #include "drivers/meters/dlt719/dlt719.h"
 #include "drivers/meters/dlt719/port.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 namespace dlt719 {
 namespace {
@@ -179,3 +180,15 @@ void Dlt719Timer(int commid) {
                 [&](const kit::Command& command, ByteWriter& line) { Wrap(*port, command, line); },
                 {.lost = [&](const kit::Command& command) { GiveUp(commid, *port, command); }});
 }
+
+extern constinit const FUNCTION_CALL DLT719Driver = {
+    .Account = "DLT719 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrDlt719ConfigInfo,
+    .ReadProtocolConfig = DLT719ReadProtocolConfig,
+    .ReadConfig = Dlt719ReadConfig,
+    .RecvData = Dlt719RecvData,
+    .Timer = Dlt719Timer,
+    .SendSystemTime = Dlt719SendSystemTime,
+    .ProtocolExit = Dlt719Exit,
+};

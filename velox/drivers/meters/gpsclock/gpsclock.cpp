@@ -15,6 +15,7 @@
 #include "drivers/meters/gpsclock/layouts.h"
 #include "drivers/meters/meterport.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 int gCheckTimeOk = 0;
 
@@ -223,3 +224,15 @@ void ClockTimer(int commid) {
 }
 
 void ClockExit(int commid) { meters::DeleteBlock<GPSCLOCKPORTPARAM>(commid); }
+
+extern constinit const FUNCTION_CALL ClockDriver = {
+    .Account = "GPSCLOCK Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrClockProtocolInfo,
+    .ReadProtocolConfig = ClockReadProtocolConfig,
+    .ReadConfig = ClockReadConfig,
+    .RecvData = ClockRecvData,
+    .Timer = ClockTimer,
+    .ProtocolExit = ClockExit,
+    .Listens = true,
+};

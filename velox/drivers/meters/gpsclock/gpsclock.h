@@ -4,9 +4,3 @@
 
 extern const char* const gpStrClockProtocolInfo[49];
 extern int gCheckTimeOk;  // 1 once any port of this driver has set the clock
-
-void ClockReadProtocolConfig(int commid, char* configbuf, int len);
-void ClockReadConfig(int commid);
-void ClockRecvData(int commid, unsigned char* buf, int len);
-void ClockTimer(int commid);
-void ClockExit(int commid);

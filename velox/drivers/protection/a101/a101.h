@@ -8,7 +8,6 @@ extern const char* const gpStrA101ConfigInfo[44];
 void A101ReadProtocolConfig(int commid, char* configbuf, int len);
 void A101ReadConfig(int commid);
 void A101RecvData(int commid, unsigned char* buf, int len);
-void A101Timer(int commid);
 void A101YkYtProcess(int commid, unsigned char* buf, int len);
 void A101SendSystemTime(int commid);
 void A101Exit(int commid);

@@ -6,6 +6,7 @@
 #include "base/time/xtime.h"
 #include "drivers/protection/a101/a101.h"
 #include "drivers/protection/a101/port.h"
+#include "records/drivertable.h"
 
 namespace a101 {
 namespace {
@@ -198,3 +199,18 @@ void A101SendSystemTime(int commid) {
   for (a101::Device& device : port->m_psDevice)
     MakeA101GeneralCommand(*port, device, 0, a101::kSetClock, kit::kAtOnce);
 }
+
+extern constinit const FUNCTION_CALL A101Driver = {
+    .Account = "A101 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrA101ConfigInfo,
+    .ReadProtocolConfig = A101ReadProtocolConfig,
+    .ReadConfig = A101ReadConfig,
+    .RecvData = A101RecvData,
+    .Timer = A101Timer,
+    .YkYtProcess = A101YkYtProcess,
+    .SendSystemTime = A101SendSystemTime,
+    .ProtocolExit = A101Exit,
+    .WriteOperationProcess = A101WriteOperationProcess,
+    .PortsByPlace = a101_apq9100commid,
+};

@@ -5,6 +5,7 @@
 #include "base/time/xtime.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "drivers/protection/buban103/slave/slave.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 #include "route/protection.h"
 
@@ -106,3 +107,17 @@ void Buban103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
   VLOG("Buban103VeloxCmdProcess: commid = %d, MsgType = %d\n", commid + 1, +rtumsg->MsgType);
   if (rtumsg->MsgType == kProtectToDevice) Buban103ScadaCmdchange(commid, *rtumsg);
 }
+
+extern constinit const FUNCTION_CALL Buban103Driver = {
+    .Account = "BUBAN103 protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrBuban103ConfigInfo,
+    .ReadProtocolConfig = Buban103ReadProtocolConfig,
+    .ReadConfig = Buban103ReadConfig,
+    .RecvData = Buban103RecvData,
+    .Timer = Buban103Timer,
+    .YkYtProcess = Buban103YkYtProcess,
+    .SendSystemTime = Buban103SendSystemTime,
+    .ProtocolExit = Buban103Exit,
+    .VeloxCmdProcess = Buban103VeloxCmdProcess,
+};

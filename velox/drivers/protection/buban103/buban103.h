@@ -8,9 +8,5 @@ extern const char* const gpStrBuban103ConfigInfo[];
 
 void Buban103ReadProtocolConfig(int commid, char* configbuf, int len);
 void Buban103ReadConfig(int commid);
-void Buban103RecvData(int commid, unsigned char* buf, int len);
 void Buban103Timer(int commid);
-void Buban103YkYtProcess(int commid, unsigned char* buf, int len);
-void Buban103SendSystemTime(int commid);
 void Buban103Exit(int commid);
-void Buban103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL bUpData);

@@ -1,5 +1,6 @@
-#include "drivers/protection/lrworksprotect/lrworksprotect.h"
-
+// The link to the protection host, the station that manages protection relays. It brings the
+// host's commands to the relays' drivers, one at a time for each port, and takes back answers,
+// relay data, time-stamped events and the values of its forwarding points.
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -14,6 +15,7 @@
 #include "point/eventqueue.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 #include "route/protection.h"
 
@@ -217,6 +219,13 @@ LRWORKSPROTECTPORTPARAM::LRWORKSPROTECTPORTPARAM(int commid, SIO_PARAM_VELOX_DEF
   SingleListInitEx(&m_sVeloxData, kMostVeloxData, commid << 16);
 }
 
+void LrworksProtectExit(int commid) {
+  LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
+  if (param == nullptr) return;
+  SioParam[commid].ExtInfo = nullptr;
+  delete param;
+}
+
 void LrworksProtectReadProtocolConfig(int commid, char* configbuf, int len) {
   if (!IsVeloxPtr(commid)) return;
   LrworksProtectExit(commid);
@@ -240,8 +249,6 @@ void LrworksProtectReadProtocolConfig(int commid, char* configbuf, int len) {
     param->m_psProvDev.push_back({port.number() - 1, address.number()});
   }
 }
-
-void LrworksProtectReadConfig(int) {}
 
 void LrworksProtectRecvData(int commid, unsigned char* buf, int len) {
   LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
@@ -333,9 +340,16 @@ void LrworksProtectVeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL) {
                     static_cast<int>(offsetof(RTUMSG, MsgData) + rtumsg->MsgLen));
 }
 
-void LrworksProtectExit(int commid) {
-  LRWORKSPROTECTPORTPARAM* param = ParamOf(commid);
-  if (param == nullptr) return;
-  SioParam[commid].ExtInfo = nullptr;
-  delete param;
-}
+extern constinit const FUNCTION_CALL LrworksProtectDriver = {
+    .Account = "LRWORKS INSIDE",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrLrworksProtectConfigInfo,
+    .ReadProtocolConfig = LrworksProtectReadProtocolConfig,
+    .RecvData = LrworksProtectRecvData,
+    .Timer = LrworksProtectTimer,
+    .YkYtProcess = LrworksProtectYkYtProcess,
+    .ProtocolExit = LrworksProtectExit,
+    .VeloxCmdProcess = LrworksProtectVeloxCmdProcess,
+    .Role = ROLE_PROTECTION_HOST,
+    .Listens = true,
+};

@@ -16,8 +16,6 @@ void SiNet103ReadConfig(int commid);
 
 // For both: the port's block knows which of the two it is.
 void Net103RecvData(int commid, unsigned char* buf, int len);
-void Net103Timer(int commid);
 void Net103YkYtProcess(int commid, unsigned char* buf, int len);
-void Net103SendSystemTime(int commid);
 void Net103Exit(int commid);
 void Net103VeloxCmdProcess(int commid, RTUMSG* rtumsg, BOOL bUpData);

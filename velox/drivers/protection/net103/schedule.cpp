@@ -13,6 +13,7 @@
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "port/secondsocket.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 
 namespace net103 {
@@ -321,3 +322,36 @@ void Net103SendSystemTime(int commid) {
   }
   for (const DEVICEDEF& device : port->sDeviceCfg) QueueClock(*port, device.bStartProtectAddr);
 }
+
+extern constinit const FUNCTION_CALL Net103Driver = {
+    .Account = "NET103 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrNet103ConfigInfo,
+    .ReadProtocolConfig = Net103ReadProtocolConfig,
+    .ReadConfig = Net103ReadConfig,
+    .RecvData = Net103RecvData,
+    .Timer = Net103Timer,
+    .YkYtProcess = Net103YkYtProcess,
+    .SendSystemTime = Net103SendSystemTime,
+    .ProtocolExit = Net103Exit,
+    .VeloxCmdProcess = Net103VeloxCmdProcess,
+    .Listens = true,
+    .DatedEvents = true,
+};
+
+extern constinit const FUNCTION_CALL SiNet103Driver = {
+    .Account = "SIPROTECT4NET103 Protocol",
+    .CfgVersion = "@1@2022-05-12",
+    .ProtocolInfo = gpStrSiNet103ConfigInfo,
+    .ReadProtocolConfig = SiNet103ReadProtocolConfig,
+    .ReadConfig = SiNet103ReadConfig,
+    .RecvData = Net103RecvData,
+    .Timer = Net103Timer,
+    .YkYtProcess = Net103YkYtProcess,
+    .SendSystemTime = Net103SendSystemTime,
+    .ProtocolExit = Net103Exit,
+    .VeloxCmdProcess = Net103VeloxCmdProcess,
+    .SilentSeconds = 30,
+    .Listens = true,
+    .DatedEvents = true,
+};

@@ -8,6 +8,7 @@
 #include "drivers/protection/spabusv25/port.h"
 #include "drivers/protection/spabusv25/spabusv25.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 namespace spabus {
 namespace {
@@ -185,3 +186,17 @@ void SpaBusV25SendSystemTime(int commid) {
   if (port && !port->psDevices.empty() && protection::SetsClocks(commid))
     spabus::SendClock(*port, spabus::kDate, spabus::kDatePause);
 }
+
+extern constinit const FUNCTION_CALL SpaBusV25Driver = {
+    .Account = "SPABUSV25 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrSpaBusV25ConfigInfo,
+    .ReadProtocolConfig = SpaBusV25ReadProtocolConfig,
+    .ReadConfig = SpaBusV25ReadConfig,
+    .RecvData = SpaBusV25RecvData,
+    .Timer = SpaBusV25Timer,
+    .YkYtProcess = SpaBusV25YkYtProcess,
+    .SendSystemTime = SpaBusV25SendSystemTime,
+    .ProtocolExit = SpaBusV25Exit,
+    .VeloxCmdProcess = SpaBusV25VeloxCmdProcess,
+};

@@ -8,7 +8,6 @@ extern const char* const gpStrSpaBusV25ConfigInfo[14];
 void SpaBusV25ReadProtocolConfig(int commid, char* configbuf, int len);
 void SpaBusV25ReadConfig(int commid);
 void SpaBusV25RecvData(int commid, unsigned char* buf, int len);
-void SpaBusV25Timer(int commid);
 void SpaBusV25YkYtProcess(int commid, unsigned char* buf, int len);
 void SpaBusV25SendSystemTime(int commid);
 void SpaBusV25Exit(int commid);

@@ -14,6 +14,7 @@
 #include "drivers/protection/tn103/tn103port.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 
 namespace tn103 {
@@ -344,3 +345,18 @@ void Tn103SendSystemTime(int commid) {
   for (const tn103::Device& device : port->sDeviceCfg)
     if (device.Initdata) tn103::QueueClock(*port, device.address);
 }
+
+extern constinit const FUNCTION_CALL Tn103Driver = {
+    .Account = "TN103 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrTn103ConfigInfo,
+    .ReadProtocolConfig = Tn103ReadProtocolConfig,
+    .ReadConfig = Tn103ReadConfig,
+    .RecvData = Tn103RecvData,
+    .Timer = Tn103Timer,
+    .YkYtProcess = Tn103YkYtProcess,
+    .SendSystemTime = Tn103SendSystemTime,
+    .ProtocolExit = Tn103Exit,
+    .VeloxCmdProcess = Tn103VeloxCmdProcess,
+    .Listens = true,
+};

@@ -10,7 +10,6 @@ extern const char* const gpStrTn103ConfigInfo[14];
 void Tn103ReadProtocolConfig(int commid, char* configbuf, int len);
 void Tn103ReadConfig(int commid);
 void Tn103RecvData(int commid, unsigned char* buf, int len);
-void Tn103Timer(int commid);
 void Tn103YkYtProcess(int commid, unsigned char* buf, int len);
 void Tn103SendSystemTime(int commid);
 void Tn103Exit(int commid);

@@ -1,7 +1,7 @@
+// TRDP: the process data that the train networks of vehicles send (IEC 61375-2-3). It only listens.
+//
 // A message is a header of 40 bytes with a CRC-32 of its own, and a data set padded to a multiple
 // of four. The data has no check, so all trust lies in the header.
-#include "drivers/rail/trdp/trdp.h"
-
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/frame.h"
 #include "driverkit/points/image.h"
@@ -9,6 +9,7 @@
 #include "drivers/rail/railport.h"
 #include "drivers/rail/trdp/port.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 const char* const gpStrTRDPConfigInfo[1] = {""};
 
@@ -128,8 +129,6 @@ void TRDPReadProtocolConfig(int commid, char* configbuf, int len) {
   port->use_city = items.next().number() != 0;
 }
 
-void TRDPReadConfig(int) {}
-
 void TRDPRecvData(int commid, unsigned char* buf, int len) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
@@ -160,5 +159,16 @@ void TRDPTimer(int commid) {
   });
 }
 
-void TRDPSendSystemTime(int) {}
 void TRDPExit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL TRDPDriver = {
+    .Account = "TRDP Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrTRDPConfigInfo,
+    .ReadProtocolConfig = TRDPReadProtocolConfig,
+    .RecvData = TRDPRecvData,
+    .Timer = TRDPTimer,
+    .ProtocolExit = TRDPExit,
+    .Listens = true,
+    .TakesAnySender = true,
+};

@@ -10,6 +10,7 @@
 #include "driverkit/setup/block.h"
 #include "drivers/rail/z4000e/port.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 namespace z4000e {
 namespace {
@@ -127,3 +128,15 @@ void Z4000ESendSystemTime(int commid) {
 }
 
 void Z4000EExit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL Z4000EDriver = {
+    .Account = "z4000e Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrZ4000EConfigInfo,
+    .ReadProtocolConfig = Z4000EReadProtocolConfig,
+    .ReadConfig = Z4000EReadConfig,
+    .RecvData = Z4000ERecvData,
+    .Timer = Z4000ETimer,
+    .SendSystemTime = Z4000ESendSystemTime,
+    .ProtocolExit = Z4000EExit,
+};

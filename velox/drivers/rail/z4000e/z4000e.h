@@ -6,7 +6,4 @@ extern const char* const gpStrZ4000EConfigInfo[5];
 
 void Z4000EReadProtocolConfig(int commid, char* configbuf, int len);
 void Z4000EReadConfig(int commid);
-void Z4000ERecvData(int commid, unsigned char* buf, int len);
-void Z4000ETimer(int commid);
 void Z4000ESendSystemTime(int commid);
-void Z4000EExit(int commid);

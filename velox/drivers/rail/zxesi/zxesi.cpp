@@ -1,9 +1,10 @@
+// ZXESI: the client of a station's HTTP service, which tells its devices' states and its alarms in
+// JSON.
+//
 // Two requests, each at its own period: for the states, and for the alarms of a window of time.
 // They are HTTP/1.0, so a service may close the connection behind every answer. Each is therefore
 // made only when its turn has come and the one before was answered, and the window moves on only
 // when its alarms have arrived. The service dates them by its own clock, so windows overlap.
-#include "drivers/rail/zxesi/zxesi.h"
-
 #include <cmath>
 #include <cstdio>
 #include <ctime>
@@ -27,6 +28,7 @@
 #include "drivers/rail/zxesi/texts.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 const char* const gpStrZXESIConfigInfo[17] = {"*******ZXESI规约开始*******",
                                               "装置状态输入厂站端口号=0",
@@ -360,3 +362,14 @@ void ZXESITimer(int commid) {
 }
 
 void ZXESIExit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL ZXESIDriver = {
+    .Account = "JSON Client Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrZXESIConfigInfo,
+    .ReadProtocolConfig = ZXESIReadProtocolConfig,
+    .ReadConfig = ZXESIReadConfig,
+    .RecvData = ZXESIRecvData,
+    .Timer = ZXESITimer,
+    .ProtocolExit = ZXESIExit,
+};

@@ -10,6 +10,7 @@
 #include "driverkit/setup/devicecount.h"
 #include "driverkit/setup/inventory.h"
 #include "drivers/site/bianpozhili/port.h"
+#include "records/drivertable.h"
 
 const char* const gpStrBianpoZhiliConfigInfo[6] = {
     "*******BIANPOZHILI规约开始*******",   " 装置型号 = ",
@@ -188,3 +189,16 @@ void BianpoZhiliSendSystemTime(int commid) {
 }
 
 void BianpoZhiliExit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL BianpoZhiliDriver = {
+    .Account = "BianpoZhili Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrBianpoZhiliConfigInfo,
+    .ReadProtocolConfig = BianpoZhiliReadProtocolConfig,
+    .ReadConfig = BianpoZhiliReadConfig,
+    .RecvData = BianpoZhiliRecvData,
+    .Timer = BianpoZhiliTimer,
+    .YkYtProcess = BianpoZhiliYkYtProcess,
+    .SendSystemTime = BianpoZhiliSendSystemTime,
+    .ProtocolExit = BianpoZhiliExit,
+};

@@ -16,6 +16,7 @@
 #include "drivers/site/siteport.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 const char* const gpStrDEMO1ConfigInfo[7] = {" ; ***** Demo1规约参数定义 *****",
                                              " 指定透传端口号",
@@ -240,10 +241,35 @@ void DemoTimer(int commid) {
 void DemoYkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
-void DemoSendSystemTime(int) {}
 void DemoExit(int commid) { kit::DeleteBlock<Port>(commid); }
 
 void DemoCloseSocket(int commid) {
   ConsolePrint("端口%d 关闭Tcp通讯\n", commid + 1);
   CloseNetPort(commid, 0, 0, 0, "demo", __LINE__);
 }
+
+extern constinit const FUNCTION_CALL Demo1Driver = {
+    .Account = "Demo1 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrDEMO1ConfigInfo,
+    .ReadProtocolConfig = Demo1ReadProtocolConfig,
+    .ReadConfig = DemoReadConfig,
+    .RecvData = DemoRecvData,
+    .Timer = DemoTimer,
+    .YkYtProcess = DemoYkYtProcess,
+    .ProtocolExit = DemoExit,
+    .Listens = true,
+};
+
+extern constinit const FUNCTION_CALL Demo2Driver = {
+    .Account = "Demo2 Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrDEMO2ConfigInfo,
+    .ReadProtocolConfig = Demo2ReadProtocolConfig,
+    .ReadConfig = DemoReadConfig,
+    .RecvData = DemoRecvData,
+    .Timer = DemoTimer,
+    .YkYtProcess = DemoYkYtProcess,
+    .ProtocolExit = DemoExit,
+    .Listens = true,
+};

@@ -1,12 +1,13 @@
+// SHENGJIANGJIANDTAJI: hears the safety monitors of hoists and tower cranes, or plays them.
+//
 // The port's configuration and templates, its frames, and the watch over silent monitors.
-#include "drivers/site/hoists/shengjiangji_taji_control.h"
-
 #include "base/debugtext.h"
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
 #include "driverkit/setup/devicecount.h"
 #include "driverkit/setup/template.h"
 #include "drivers/site/hoists/port.h"
+#include "records/drivertable.h"
 #include "records/offlinedata.h"
 
 const char* const gpStrShengjiangjiAndTajiConfigInfo[6] = {
@@ -131,3 +132,15 @@ void ShengjiangjiAndTajiTimer(int commid) {
 }
 
 void ShengjiangjiAndTajiExit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL ShengjiangjiAndTajiDriver = {
+    .Account = "BRESK_CONTROL Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrShengjiangjiAndTajiConfigInfo,
+    .ReadProtocolConfig = ShengjiangjiAndTajiReadProtocolConfig,
+    .ReadConfig = ShengjiangjiAndTajiReadConfig,
+    .RecvData = ShengjiangjiAndTajiRecvData,
+    .Timer = ShengjiangjiAndTajiTimer,
+    .ProtocolExit = ShengjiangjiAndTajiExit,
+    .Listens = true,
+};

@@ -1,10 +1,11 @@
+// BRESK_CONTROL: a partner's system posts commands for registers, which are kept in two records.
+//
 // Nobody has to log in for a command, and that is bearable only because it goes no further than
 // its record: no device hears of it.
-#include "drivers/site/partners/bresk_control.h"
-
 #include "base/text/json.h"
 #include "drivers/site/partners/service.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 #include "records/partnercontrol.h"
 
 const char* const gpStrBresk_ControlConfigInfo[7] = {
@@ -105,3 +106,15 @@ void BRESK_CONTROLRecvData(int commid, unsigned char* buf, int len) {
 }
 void BRESK_CONTROLTimer(int commid) { partners::Tick(commid); }
 void BRESK_CONTROLExit(int commid) { kit::DeleteBlock<partners::Service>(commid); }
+
+extern constinit const FUNCTION_CALL BRESK_CONTROLDriver = {
+    .Account = "BRESK_CONTROL Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrBresk_ControlConfigInfo,
+    .ReadProtocolConfig = BRESK_CONTROLReadProtocolConfig,
+    .ReadConfig = BRESK_CONTROLReadConfig,
+    .RecvData = BRESK_CONTROLRecvData,
+    .Timer = BRESK_CONTROLTimer,
+    .ProtocolExit = BRESK_CONTROLExit,
+    .Listens = true,
+};

@@ -1,14 +1,15 @@
+// ERWEIMA_SHAOMA_CONTROL: QR scanners report over HTTP, and each scan goes to a cloud port.
+//
 // A scanner calls /qa/mcardsea.php?cardid=...&mjihao=1&cjihao=...&status=1&time=... and expects
 // no answer, but the end of the connection. Its own time is demanded but not believed: the packet
 // has the gateway's.
-#include "drivers/site/partners/erweima_shaoma_control.h"
-
 #include "base/text/json.h"
 #include "base/time/xtime.h"
 #include "driverkit/host/packets.h"
 #include "drivers/site/partners/service.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 #include "records/offlinedata.h"
 
 const char* const gpStrErweima_Shaoma_ControlConfigInfo[7] = {
@@ -87,3 +88,15 @@ void ERWEIMA_SHAOMA_CONTROLExit(int commid) {
   LetCallersTakeTurns(commid, 0);
   kit::DeleteBlock<partners::Service>(commid);
 }
+
+extern constinit const FUNCTION_CALL ERWEIMA_SHAOMA_CONTROLDriver = {
+    .Account = "ERWEIMA_SHAOMA_CONTROL Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrErweima_Shaoma_ControlConfigInfo,
+    .ReadProtocolConfig = ERWEIMA_SHAOMA_CONTROLReadProtocolConfig,
+    .ReadConfig = ERWEIMA_SHAOMA_CONTROLReadConfig,
+    .RecvData = ERWEIMA_SHAOMA_CONTROLRecvData,
+    .Timer = ERWEIMA_SHAOMA_CONTROLTimer,
+    .ProtocolExit = ERWEIMA_SHAOMA_CONTROLExit,
+    .Listens = true,
+};

@@ -1,6 +1,6 @@
+// CHARGINGPILE: answers the ISO 8583 requests of charging piles for electric vehicles.
+//
 // The piles' configuration, and their frames.
-#include "drivers/site/piles/chargingpile.h"
-
 #include <cctype>
 
 #include "base/random.h"
@@ -8,6 +8,7 @@
 #include "driverkit/controls/refusal.h"
 #include "driverkit/devices/schedule.h"
 #include "drivers/site/piles/port.h"
+#include "records/drivertable.h"
 
 const char* const gpStrChargingPileConfigInfo[12] =
     SITE_DEVICE_HELP("*******CHARGINGPILE规约开始*******", "*******CHARGINGPILE规约结束*******");
@@ -94,8 +95,6 @@ void CHARGINGPILEReadProtocolConfig(int commid, char* configbuf, int len) {
     port->piles.push_back(CHARGINGPILEParseDevParam(commid, items));
 }
 
-void CHARGINGPILEReadConfig(int) {}
-
 void CHARGINGPILERecvData(int commid, unsigned char* buf, int len) {
   Port* port = kit::BlockOf<Port>(commid);
   if (port == nullptr) return;
@@ -126,5 +125,16 @@ void CHARGINGPILETimer(int commid) {
 void CHARGINGPILEYkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
-void CHARGINGPILESendSystemTime(int) {}
 void CHARGINGPILEExit(int commid) { kit::DeleteBlock<Port>(commid); }
+
+extern constinit const FUNCTION_CALL CHARGINGPILEDriver = {
+    .Account = "CHARGINGPILE protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrChargingPileConfigInfo,
+    .ReadProtocolConfig = CHARGINGPILEReadProtocolConfig,
+    .RecvData = CHARGINGPILERecvData,
+    .Timer = CHARGINGPILETimer,
+    .YkYtProcess = CHARGINGPILEYkYtProcess,
+    .ProtocolExit = CHARGINGPILEExit,
+    .Listens = true,
+};

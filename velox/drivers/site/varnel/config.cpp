@@ -186,5 +186,4 @@ void VarnelReadConfig(int commid) {
   }
 }
 
-void VarnelSendSystemTime(int) {}
 void VarnelExit(int commid) { kit::DeleteBlock<Port>(commid); }

@@ -7,6 +7,7 @@
 #include "drivers/site/varnel/port.h"
 #include "drivers/site/varnel/varnel.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 
 namespace varnel {
 namespace {
@@ -276,3 +277,19 @@ void VarnelRecvData(int commid, unsigned char* buf, int len) {
       },
       [&](kit::Bytes frame) { TellBadReply(commid, *port, frame); });
 }
+
+extern constinit const FUNCTION_CALL VarnelDriver = {
+    .Account = "VARNEL Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrVarnelConfigInfo,
+    .ReadProtocolConfig = VarnelReadProtocolConfig,
+    .ReadConfig = VarnelReadConfig,
+    .RecvData = VarnelRecvData,
+    .Timer = VarnelTimer,
+    .YkYtProcess = VarnelYkYtProcess,
+    .ProtocolExit = VarnelExit,
+    .AoCtrlProcess = VarnelAoCtrlProcess,
+    .UnsignedRaw = true,
+    .DatedEvents = true,
+    .OnBoardBus = true,
+};

@@ -5,9 +5,6 @@ extern const char* const gpStrVarnelConfigInfo[12];
 
 void VarnelReadProtocolConfig(int commid, char* configbuf, int len);
 void VarnelReadConfig(int commid);
-void VarnelRecvData(int commid, unsigned char* buf, int len);
-void VarnelTimer(int commid);
 void VarnelYkYtProcess(int commid, unsigned char* buf, int len);
-void VarnelSendSystemTime(int commid);
 void VarnelExit(int commid);
 void VarnelAoCtrlProcess(int commid, unsigned char* buf, int len);

@@ -1,7 +1,8 @@
+// ZLAQJG: reports hoists, tower cranes, distribution boxes and environment monitors to the
+// platform that supervises a construction site's safety.
+//
 // The port's configuration, and its exchange with the platform: the devices take turns, and one
 // request is on its way at a time. A collecting port only shows the requests that it hears.
-#include "drivers/site/zlaqjg/zlaqjg.h"
-
 #include <array>
 #include <cmath>
 
@@ -12,6 +13,7 @@
 #include "drivers/site/zlaqjg/port.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/drivertable.h"
 #include "records/offlinedata.h"
 
 const char* const gpStrZlaqjgConfigInfo[15] = {
@@ -231,3 +233,14 @@ void ZLAQJGExit(int commid) {
   kit::DeleteBlock<Port>(commid);
   ConsolePrint("TIP_(%04d): commid_%02d ZLAQJGExit end.\n", ProcessId(), commid + 1);
 }
+
+extern constinit const FUNCTION_CALL ZLAQJGDriver = {
+    .Account = "ZLAQJG Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrZlaqjgConfigInfo,
+    .ReadProtocolConfig = ZLAQJGReadProtocolConfig,
+    .ReadConfig = ZLAQJGReadConfig,
+    .RecvData = ZLAQJGRecvData,
+    .Timer = ZLAQJGTimer,
+    .ProtocolExit = ZLAQJGExit,
+};

@@ -9,6 +9,7 @@
 #include "drivers/bridges/iec61850/iec61850.h"
 #include "drivers/bridges/otherline.h"
 #include "port/iopass.h"
+#include "records/drivertable.h"
 
 namespace iec61850 {
 namespace {
@@ -222,3 +223,20 @@ void IEC61850ClientReleaseGlobalConfig() {
   loop.stop();
   DebugPrint("client_global_release");
 }
+
+extern constinit const FUNCTION_CALL IEC61850ClientDriver = {
+    .Account = "IEC61850CLIENT Protocol",
+    .CfgVersion = "@1@2024-03-14",
+    .ProtocolInfo = gpStrIEC61850ClientConfigInfo,
+    .ReadProtocolConfig = IEC61850ClientReadProtocolConfig,
+    .ReadConfig = IEC61850ClientReadConfig,
+    .Timer = IEC61850ClientTimer,
+    .YkYtProcess = MakeIEC61850CLIENTYkYtCommand,
+    .ProtocolExit = IEC61850ClientExit,
+    .VeloxCmdProcess = Iec61850ClientVeloxCmdProcess,
+    .ReadGlobalConfig = IEC61850ClientReadGlobalConfig,
+    .ProcessGlobalConfig = IEC61850ClientProcessGlobalConfig,
+    .ReleaseGlobalConfig = IEC61850ClientReleaseGlobalConfig,
+    .Connections = CONNECTIONS_OWN,
+    .DatedEvents = true,
+};

@@ -13,6 +13,7 @@
 #include "drivers/bridges/iec61850/server/writes.h"
 #include "drivers/bridges/iec61850/wire.h"
 #include "port/iopass.h"
+#include "records/drivertable.h"
 #include "route/commands.h"
 
 namespace iec61850 {
@@ -301,3 +302,21 @@ void IEC61850ServerReleaseGlobalConfig() {
   loop.stop();
   DebugPrint("mmslite quit");
 }
+
+extern constinit const FUNCTION_CALL IEC61850ServerDriver = {
+    .Account = "IEC61850SERVER Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrIEC61850ServerConfigInfo,
+    .ReadProtocolConfig = IEC61850ServerReadProtocolConfig,
+    .ReadConfig = IEC61850ServerReadConfig,
+    .Timer = IEC61850ServerTimer,
+    .YkYtProcess = IEC61850YkYtProcess,
+    .ProtocolExit = IEC61850SERVERExit,
+    .WriteOperationProcess = IEC61850ServerWriteOperationProcess,
+    .ReadGlobalConfig = IEC61850ServerReadGlobalConfig,
+    .ProcessGlobalConfig = IEC61850ServerProcessGlobalConfig,
+    .ReleaseGlobalConfig = IEC61850ServerReleaseGlobalConfig,
+    .SendReportControlBlock = IEC61850SendReportControlBlock,
+    .Connections = CONNECTIONS_OWN,
+    .Role = ROLE_IEC61850_SERVER,
+};

@@ -7,6 +7,7 @@
 #include "drivers/bridges/commands.h"
 #include "drivers/bridges/opcxmlda/client/port.h"
 #include "drivers/bridges/opcxmlda/opcxmlda.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 #include "route/bysource.h"
 
@@ -160,3 +161,18 @@ void OpcXmlDaClientExit(int commid) {
 }
 
 void OpcXmlDaClientProcessGlobalConfig() { DebugPrint("OpcXmlDaClient Process GlobalConfig"); }
+
+extern constinit const FUNCTION_CALL OpcXmlDaClientDriver = {
+    .Account = "OpcXmlDa Client Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrOpcXmlDaClientConfigInfo,
+    .ReadProtocolConfig = OpcXmlDaClientReadProtocolConfig,
+    .ReadConfig = OpcXmlDaClientReadConfig,
+    .RecvData = OpcXmlDaClientRecvData,
+    .Timer = OpcXmlDaClientTimer,
+    .YkYtProcess = OpcXmlDaClientYkYtProcess,
+    .ProtocolExit = OpcXmlDaClientExit,
+    .AoCtrlProcess = OpcXmlDaClientAoCtrlProcess,
+    .DoCtrlProcess = OpcXmlDaClientDoCtrlProcess,
+    .Connections = CONNECTIONS_OWN,
+};

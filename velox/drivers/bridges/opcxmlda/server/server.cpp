@@ -12,6 +12,7 @@
 #include "drivers/bridges/opcxmlda/opcxmlda.h"
 #include "drivers/bridges/opcxmlda/server/port.h"
 #include "port/iopass.h"
+#include "records/drivertable.h"
 #include "records/state.h"
 #include "route/bysource.h"
 
@@ -207,3 +208,18 @@ void OpcXmlDaServerExit(int commid) {
 }
 
 void OpcXmlDaServerProcessGlobalConfig() { DebugPrint("OpcXmlDaServer Process GlobalConfig"); }
+
+extern constinit const FUNCTION_CALL OpcXmlDaServerDriver = {
+    .Account = "OpcXmlDa Server Protocol",
+    .CfgVersion = "@@",
+    .ProtocolInfo = gpStrOpcXmlDaServerConfigInfo,
+    .ReadProtocolConfig = OpcXmlDaServerReadProtocolConfig,
+    .ReadConfig = OpcXmlDaServerReadConfig,
+    .RecvData = OpcXmlDaServerRecvData,
+    .Timer = OpcXmlDaServerTimer,
+    .YkYtProcess = OpcXmlDaServerYkYtProcess,
+    .ProtocolExit = OpcXmlDaServerExit,
+    .AoCtrlProcess = OpcXmlDaServerAoCtrlProcess,
+    .DoCtrlProcess = OpcXmlDaServerDoCtrlProcess,
+    .Connections = CONNECTIONS_OWN,
+};
