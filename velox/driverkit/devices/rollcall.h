@@ -37,7 +37,7 @@ class RollCall {
   StatusPoints status;
   double offline = 30;   // seconds of silence that take a device offline
   double rest = 180;     // seconds before an offline device is tried again
-  bool listens = false;  // the devices report by themselves, so they owe that all the time
+  bool listens = false;  // the devices report by themselves, so their silence always counts
 
   // False when nobody may be asked: the line is closed or in reserve, or the twin collects.
   template <class Devices>

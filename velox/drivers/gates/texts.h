@@ -14,7 +14,7 @@ namespace gates {
 inline constexpr std::string_view kSmzzjPath = "/api/ElectronicCouplet";
 inline constexpr char kPictureHead[] = "data:image/jpeg;base64,";
 
-// Plate gates and turnstiles have each their own header lines.
+// The header of a request to a plate gate has other lines than that to a turnstile.
 enum class Flavour { kPlate, kTurnstile };
 
 // For the line "Host:": the host that one port names, and the number that another one calls.

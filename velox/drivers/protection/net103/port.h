@@ -167,7 +167,7 @@ struct DEVICEDEF {
   // NET103: points that are their groups' entries from 1 on, and its counters, which go by their
   // order. They end where another relay's begin.
   kit::Share measurands, protectionAnalogs, protectionBinaries, counters;
-  std::vector<BYTE> counterEntries;  // in that order
+  std::vector<BYTE> counterEntries;  // of `counters`, one by one
   bool tellsBeyond = false;          // it has more, and the log says so
   // What the host's functions 9 and 11 read. No item sets them.
   BYTE PAigroupno = 0;

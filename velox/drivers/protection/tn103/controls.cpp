@@ -56,8 +56,8 @@ void Report(const Port& port, const Control& control, bool done) {
   kit::Ended(port.commid, control, done);
 }
 
-// Whose control it is, and which one of its own, from 1. The one before the first relay's first is
-// 0, and belongs to that relay, too.
+// The relay that has a control, and the control's number among that relay's, from 1. The control
+// before the first relay's first has the number 0, and is that relay's, too.
 struct Owned {
   const Device* device = nullptr;
   int item = 0;

@@ -137,7 +137,7 @@ void Complain(const Port& port, const Asdu& asdu, bool tooShort) {
 }
 
 // Whatever the relay that was asked says is its answer, unless somebody has to hear how the command
-// ends: then only its own one is.
+// ends: then only the answer to that command is.
 void NoteAnswer(Port& port, const Asdu& asdu) {
   if (IsStartMessage(asdu) || asdu.size() < 4) return;
   Device* device = port.device(asdu.address());

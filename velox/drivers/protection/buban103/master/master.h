@@ -88,9 +88,11 @@ int HostOf(Port& port, const DEVDEF& device);  // the port of the host that wait
 void EndHostCommand(Port& port, const DEVDEF& device);
 // The relay doesn't answer it: the host hears that it is over, and the port is free.
 void FailHostCommand(Port& port, DEVDEF& device);
-void WriteExecuted(Port& port, DEVDEF& device, bool done);  // the relay says so, if there was one
-void WatchHostCommands(Port& port, double now);             // while nothing waits to leave
-void WriteGivenUp(Port& port, const DEVDEF& device);  // the relay says so, if there was one
+// The relay has executed the host's write, or refused to. Does nothing when the host wrote nothing.
+void WriteExecuted(Port& port, DEVDEF& device, bool done);
+void WatchHostCommands(Port& port, double now);  // while nothing waits to leave
+// The relay has dropped a write that was given up. Does nothing when none was.
+void WriteGivenUp(Port& port, const DEVDEF& device);
 VELOXPROVPARAM* FreeSlot(Port& port, const DEVDEF& device, Port::Pending side);  // null: logged
 void AgeSlots(Port& port, double now);  // and the port is free when none is left
 
