@@ -25,7 +25,7 @@ inline BenchPort WaitingPort() {
 }
 
 inline void Order(int point, bool close, int step = 2) {
-  EXPECT_EQ(ControlSourcePoint(0, point, close, step, {1, point}), Passed::kSent);
+  EXPECT_EQ(ControlSourcePoint(0, point, close, step, {1, point}), SendResult::kSent);
 }
 
 // Since the last call: "2+" for point 2 done, "2-" for refused.

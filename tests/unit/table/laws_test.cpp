@@ -457,7 +457,7 @@ Wrong ValuesFollowTheirFactor(const LawRow& row) {
 // Closes or opens what the digital point shows. What comes of it stands in Told().
 void Give(int control, bool close = true) {
   const int asker = ValidPort[iValidPortNum - 1];
-  if (ControlSourcePoint(0, control, close, 2, {asker, control}) != Passed::kSent)
+  if (ControlSourcePoint(0, control, close, 2, {asker, control}) != SendResult::kSent)
     toldToWaitingPort += std::to_string(control) + "-";
 }
 

@@ -33,20 +33,20 @@ int CountChannels(int port, Test test) {
 // Why a command for this slot would not leave. Both units of a redundant pair hear the same
 // cloud, so only the one with the send right obeys, even on a port that always sends.
 template <class Slot>
-Passed Obstacle(int port, Slot FUNCTION_CALL::*slot) {
+SendResult Obstacle(int port, Slot FUNCTION_CALL::*slot) {
   const auto takes = [slot](int channel) { return DriverOf(channel).*slot != nullptr; };
   const auto may = [&](int channel) { return takes(channel) && IsSendDatatoPort(channel); };
   const auto can = [&](int channel) {
     return may(channel) && SioParam[channel].OpenFlag == kPortOpen;
   };
-  if (CountChannels(port, takes) == 0) return Passed::kNotControllable;
-  if (GetFendTxdFlag() == 0 || CountChannels(port, may) == 0) return Passed::kNoSendRight;
-  return CountChannels(port, can) == 0 ? Passed::kLineClosed : Passed::kSent;
+  if (CountChannels(port, takes) == 0) return SendResult::kNotControllable;
+  if (GetFendTxdFlag() == 0 || CountChannels(port, may) == 0) return SendResult::kNoSendRight;
+  return CountChannels(port, can) == 0 ? SendResult::kLineClosed : SendResult::kSent;
 }
 
 }  // namespace
 
-const char* ReasonOf(Passed passed) {
+const char* ReasonOf(SendResult result) {
   constexpr const char* kReasons[] = {
       "sent",
       "no such point",
@@ -57,8 +57,8 @@ const char* ReasonOf(Passed passed) {
       "another control is selected",
       "the device's driver refuses the command",
   };
-  static_assert(std::size(kReasons) == static_cast<std::size_t>(Passed::kRefusedByDriver) + 1);
-  return kReasons[static_cast<std::size_t>(passed)];
+  static_assert(std::size(kReasons) == static_cast<std::size_t>(SendResult::kRefusedByDriver) + 1);
+  return kReasons[static_cast<std::size_t>(result)];
 }
 
 std::optional<int> SourceControlNo(int port, int point) {
@@ -81,60 +81,60 @@ bool IsSelectedBy(int port, ControlAsker asker) {
          selection->m_iProvYkYtPointIdx == asker.number;
 }
 
-Passed ControlSourcePoint(int port, int point, bool close) {
+SendResult ControlSourcePoint(int port, int point, bool close) {
   return ControlSourcePoint(port, point, close, kExecute, {-1, 0});
 }
 
-Passed ControlSourcePoint(int port, int point, bool close, int step, ControlAsker asker) {
+SendResult ControlSourcePoint(int port, int point, bool close, int step, ControlAsker asker) {
   static thread_local DI_DEF source;
-  if (!ReadSource(port, point, PNT_DI, PNT_CTRL_NO, source)) return Passed::kNoSuchPoint;
+  if (!ReadSource(port, point, PNT_DI, PNT_CTRL_NO, source)) return SendResult::kNoSuchPoint;
   const auto control = SourceControlNo(port, point);
-  if (!control) return Passed::kNotControllable;
-  if (step < kSelect || step > kCancel) return Passed::kBadCommand;
+  if (!control) return SendResult::kNotControllable;
+  if (step < kSelect || step > kCancel) return SendResult::kBadCommand;
   // A selection can be given up without the line.
-  const Passed obstacle = Obstacle(port, &FUNCTION_CALL::YkYtProcess);
-  if (obstacle != Passed::kSent && (step != kCancel || obstacle != Passed::kLineClosed))
+  const SendResult obstacle = Obstacle(port, &FUNCTION_CALL::YkYtProcess);
+  if (obstacle != SendResult::kSent && (step != kCancel || obstacle != SendResult::kLineClosed))
     return obstacle;
-  if (IsSelecting(port) && !IsSelectedBy(port, asker)) return Passed::kSelectedByAnother;
+  if (IsSelecting(port) && !IsSelectedBy(port, asker)) return SendResult::kSelectedByAnother;
   const bool given = GiveControl(port, {.m_iProvPortIdx = asker.commid,
                                         .m_iProvPntIdx = asker.commid < 0 ? -1 : point,
                                         .m_iProvYkYtPointIdx = asker.number,
                                         .m_iYkYtPointIdx = *control,
                                         .m_iYkYtStep = step,
                                         .m_iYkYtOperate = close ? 1 : 2});
-  return given ? Passed::kSent : Passed::kRefusedByDriver;
+  return given ? SendResult::kSent : SendResult::kRefusedByDriver;
 }
 
-Passed SetSourcePoint(int port, int point, float value) {
+SendResult SetSourcePoint(int port, int point, float value) {
   static thread_local AI_DEF source;
-  if (!ReadSource(port, point, PNT_AI, PNT_ALL, source)) return Passed::kNoSuchPoint;
-  if (source.AoCtrlEnable == 0) return Passed::kNotControllable;
+  if (!ReadSource(port, point, PNT_AI, PNT_ALL, source)) return SendResult::kNoSuchPoint;
+  if (source.AoCtrlEnable == 0) return SendResult::kNotControllable;
   return SetByNumber(port, source.AoCtrlNo, value);
 }
 
-Passed SetByNumber(int port, int number, float value) {
-  if (!IsVeloxPtr(port) || number < 0) return Passed::kNoSuchPoint;
-  if (!std::isfinite(value)) return Passed::kBadCommand;
-  const Passed obstacle = Obstacle(port, &FUNCTION_CALL::AoCtrlProcess);
-  if (obstacle != Passed::kSent) return obstacle;
+SendResult SetByNumber(int port, int number, float value) {
+  if (!IsVeloxPtr(port) || number < 0) return SendResult::kNoSuchPoint;
+  if (!std::isfinite(value)) return SendResult::kBadCommand;
+  const SendResult obstacle = Obstacle(port, &FUNCTION_CALL::AoCtrlProcess);
+  if (obstacle != SendResult::kSent) return obstacle;
   AO_PARAM order{number, kFloat, kTowardsDevice, {}};
   std::memcpy(order.MsgData, &value, sizeof value);
-  return PassSetPoint(port, order) ? Passed::kSent : Passed::kRefusedByDriver;
+  return PassSetPoint(port, order) ? SendResult::kSent : SendResult::kRefusedByDriver;
 }
 
-Passed SetSourceOutput(int port, int point, bool on) {
+SendResult SetSourceOutput(int port, int point, bool on) {
   static thread_local DI_DEF source;
-  if (!ReadSource(port, point, PNT_DI, PNT_CTRL_NO, source)) return Passed::kNoSuchPoint;
-  const Passed obstacle = Obstacle(port, &FUNCTION_CALL::DoCtrlProcess);
-  if (obstacle != Passed::kSent) return obstacle;
+  if (!ReadSource(port, point, PNT_DI, PNT_CTRL_NO, source)) return SendResult::kNoSuchPoint;
+  const SendResult obstacle = Obstacle(port, &FUNCTION_CALL::DoCtrlProcess);
+  if (obstacle != SendResult::kSent) return obstacle;
   const int line = ExecutingPort(port);
-  if (line < 0 || DriverOf(line).DoCtrlProcess == nullptr) return Passed::kNotControllable;
-  if (SioParam[line].OpenFlag != kPortOpen) return Passed::kLineClosed;
+  if (line < 0 || DriverOf(line).DoCtrlProcess == nullptr) return SendResult::kNotControllable;
+  if (SioParam[line].OpenFlag != kPortOpen) return SendResult::kLineClosed;
   BYTE message[5];
   ByteWriter(message, sizeof message).u32le(static_cast<DWORD>(point + 1)).u8(on ? 1 : 0);
   refusedSetPoints = 0;
   DriverOf(line).DoCtrlProcess(line, message, sizeof message);
-  return refusedSetPoints == 0 ? Passed::kSent : Passed::kRefusedByDriver;
+  return refusedSetPoints == 0 ? SendResult::kSent : SendResult::kRefusedByDriver;
 }
 
 bool PassSetPoint(int port, AO_PARAM order) {

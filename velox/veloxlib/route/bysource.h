@@ -1,8 +1,8 @@
 // Controls and set points for ports without a forwarding control table (clouds, the management
 // link, OPC, IEC 61850). They know the collecting port and its point, both from 0:
 //
-//     const Passed passed = ControlSourcePoint(served.PortNo, served.PntNo, value == 1);
-//     if (passed != Passed::kSent) return Reply(ReasonOf(passed));
+//     const SendResult result = ControlSourcePoint(served.PortNo, served.PntNo, value == 1);
+//     if (result != SendResult::kSent) return Reply(ReasonOf(result));
 //
 // Nothing reaches a driver unless the point can be controlled, this unit holds the send right, the
 // device's line is open and nobody else has a selection there. Worker threads hold a VeloxLock.
@@ -11,10 +11,10 @@
 #include <optional>
 
 #include "records/commands.h"
-#include "route/passed.h"
+#include "route/sendresult.h"
 
 // Executes at once, close or open. The device's answer goes to nobody.
-Passed ControlSourcePoint(int port, int point, bool close);
+SendResult ControlSourcePoint(int port, int point, bool close);
 
 // For one who selects first or wants the device's answer. That comes to YkYtProcess of port
 // `commid` under `number`, which tells the asker's controls apart, and may come before the call
@@ -23,14 +23,14 @@ struct ControlAsker {
   int commid;
   int number;
 };
-Passed ControlSourcePoint(int port, int point, bool close, int step, ControlAsker asker);
+SendResult ControlSourcePoint(int port, int point, bool close, int step, ControlAsker asker);
 
 // Writes the set point of an analog point, as a 32-bit float.
-Passed SetSourcePoint(int port, int point, float value);
+SendResult SetSourcePoint(int port, int point, float value);
 // The same for one who has the set point's number (AoCtrlNo, from 0) and no point.
-Passed SetByNumber(int port, int number, float value);
+SendResult SetByNumber(int port, int number, float value);
 // Switches a digital point that is an output of its device and has no control.
-Passed SetSourceOutput(int port, int point, bool on);
+SendResult SetSourceOutput(int port, int point, bool on);
 
 // What the way of a master station's commands shares with these.
 

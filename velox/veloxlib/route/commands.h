@@ -6,7 +6,7 @@
 
 #include "records/commands.h"
 #include "route/askers.h"
-#include "route/passed.h"
+#include "route/sendresult.h"
 
 // Gives a control to the driver that executes it, for whoever the command names: a forwarding port,
 // its point and the control as it counts, or nobody (m_iProvPntIdx -1). False when it is refused
@@ -20,7 +20,7 @@ void SendYkYtCommand(int commid, unsigned char* buf, int len, int session = 0);
 void ControlFromHost(std::array<int, 2> ports, int named, const ControlOrder& order);
 // From the management link, which names a control by its driver's number. It is refused as
 // those of bysource.h are, and acknowledged as refused unless this unit lacks the send right.
-Passed SendYkYtCommand_web(int commid, unsigned char* buf, int len);
+SendResult SendYkYtCommand_web(int commid, unsigned char* buf, int len);
 void SendYkYtProvResponse(int commid, int iykytstep, WORD wykytpoint, BYTE bykytstatus,
                           BYTE ackvalue);
 

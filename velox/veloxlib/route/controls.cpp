@@ -133,22 +133,23 @@ void ControlFromHost(std::array<int, 2> ports, int named, const ControlOrder& or
   if (GetFendTxdFlag()) Give(ports, named, ports[0], FromAbove(order, CMD_FROM_HOST_OR_TOOL));
 }
 
-Passed SendYkYtCommand_web(int commid, unsigned char* buf, int len) {
-  if (!IsVeloxPtr(commid)) return Passed::kNoSuchPoint;
-  if (!buf || len < kMessageBytes) return Passed::kBadCommand;
-  if (!GetFendTxdFlag() || !IsSendDatatoPort(commid)) return Passed::kNoSendRight;
+SendResult SendYkYtCommand_web(int commid, unsigned char* buf, int len) {
+  if (!IsVeloxPtr(commid)) return SendResult::kNoSuchPoint;
+  if (!buf || len < kMessageBytes) return SendResult::kBadCommand;
+  if (!GetFendTxdFlag() || !IsSendDatatoPort(commid)) return SendResult::kNoSendRight;
   const PROV_YKYT_DEF command = FromAbove(OrderIn(buf), CMD_FROM_MANAGEMENT_LINK);
-  const auto refuse = [&](Passed why) {
+  const auto refuse = [&](SendResult why) {
     RefuseOrder(commid, command);
     return why;
   };
-  if (!Executes(commid)) return refuse(Passed::kNotControllable);
+  if (!Executes(commid)) return refuse(SendResult::kNotControllable);
   if (SioParam[commid].OpenFlag != kPortOpen && command.m_iYkYtStep != kCancel)
-    return refuse(Passed::kLineClosed);
+    return refuse(SendResult::kLineClosed);
   const PROV_YKYT_DEF* selection = SelectionOn(commid);
   if (selection != nullptr && selection->m_iCmdFrom != CMD_FROM_MANAGEMENT_LINK)
-    return refuse(Passed::kSelectedByAnother);
-  return Give({commid, -1}, commid, commid, command) ? Passed::kSent : Passed::kRefusedByDriver;
+    return refuse(SendResult::kSelectedByAnother);
+  return Give({commid, -1}, commid, commid, command) ? SendResult::kSent
+                                                     : SendResult::kRefusedByDriver;
 }
 
 void SendYkYtProvResponse(int commid, int iykytstep, WORD wykytpoint, BYTE bykytstatus,

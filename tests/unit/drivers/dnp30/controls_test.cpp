@@ -254,7 +254,7 @@ TEST(Dnp3Controls, EveryControlHasItsWord) {
   bench.run(50s);
   bench.sent();
   EXPECT_EQ(Told(), "2-");
-  EXPECT_EQ(ControlSourcePoint(0, 2, true, 1, {1, 2}), Passed::kRefusedByDriver);
+  EXPECT_EQ(ControlSourcePoint(0, 2, true, 1, {1, 2}), SendResult::kRefusedByDriver);
   EXPECT_EQ(Told(), "2-");
   EXPECT_EQ(bench.leaves(), "");
 }
@@ -278,8 +278,8 @@ TEST(Dnp3Controls, OutstationsAnswerBlocksOfTheirSecondVariation) {
   EXPECT_EQ(gateway.field.heard(), "");
 }
 
-// Control mode 0: object 1 opens the first breaker and object 0 closes it, 3 and 2 the second one. Or
-// the other way round, when the last item says that "close" is the higher.
+// Control mode 0: object 1 opens the first breaker and object 0 closes it, 3 and 2 the second one.
+// Or the other way round, when the last item says that "close" is the higher.
 TEST(Dnp3Controls, ABreakerOfTwoObjectsIsAtOneDigital) {
   const struct {
     const char *higher, *controls;

@@ -121,7 +121,7 @@ TEST(DoorCon, NothingIsAskedWithoutControllersOrWhenForwarding) {
 TEST(DoorCon, RefusesAControl) {
   PortBench port{{Controllers(1)}};
   BYTE execute[] = {0, 0, 0, 0, 1, 0, 0, 0, 2, 1};
-  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), Passed::kRefusedByDriver);
+  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), SendResult::kRefusedByDriver);
 }
 
 }  // namespace

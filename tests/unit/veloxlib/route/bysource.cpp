@@ -30,7 +30,7 @@ class BySource : public Station {
     DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
     SioParam[kDevice].iForceSendFlag = 0;
   }
-  static Passed FromLink(BYTE step) {
+  static SendResult FromLink(BYTE step) {
     BYTE command[10] = {kDevice, 0, 0, 0, 42, 0, 0, 0, step, 1};
     return SendYkYtCommand_web(kDevice, command, sizeof command);
   }
@@ -41,13 +41,13 @@ class BySource : public Station {
 };
 
 TEST_F(BySource, CommandsReachThePortInUseByItsDriversNumbers) {
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), Passed::kSent);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), SendResult::kSent);
   SendYkYtProvResponse(kDevice, 2, 42, 1, 1);  // goes to nobody
   SetDriver(kStandby, kCountsFromZero);
   SioParam[kDevice].CurrentPort = kStandby;
   SioParam[kDevice].OpenFlag = 0;
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, false), Passed::kSent);
-  EXPECT_EQ(SetSourcePoint(kDevice, 1, 1.5F), Passed::kSent);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, false), SendResult::kSent);
+  EXPECT_EQ(SetSourcePoint(kDevice, 1, 1.5F), SendResult::kSent);
   EXPECT_THAT(
       calls,
       ElementsAre(Call{"control", kDevice, {1, 0, 0, 0, 42, 0, 0, 0, 2, 1}},
@@ -58,18 +58,18 @@ TEST_F(BySource, CommandsReachThePortInUseByItsDriversNumbers) {
 TEST_F(BySource, WhatIsNoCommandedPointIsRefused) {
   const struct {
     int port, point;
-    Passed why;
+    SendResult why;
   } cases[] = {
-      {kDevice, 0, Passed::kNotControllable}, {kDevice, 2, Passed::kNoSuchPoint},
-      {kDevice, -1, Passed::kNoSuchPoint},    {kServer, 1, Passed::kNoSuchPoint},
-      {-1, 1, Passed::kNoSuchPoint},          {900, 1, Passed::kNoSuchPoint},
+      {kDevice, 0, SendResult::kNotControllable}, {kDevice, 2, SendResult::kNoSuchPoint},
+      {kDevice, -1, SendResult::kNoSuchPoint},    {kServer, 1, SendResult::kNoSuchPoint},
+      {-1, 1, SendResult::kNoSuchPoint},          {900, 1, SendResult::kNoSuchPoint},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(ControlSourcePoint(c.port, c.point, true), c.why) << c.port << " " << c.point;
     EXPECT_EQ(SetSourcePoint(c.port, c.point, 1), c.why) << c.port << " " << c.point;
   }
-  EXPECT_EQ(SetSourcePoint(kDevice, 1, NAN), Passed::kBadCommand);
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 9, {kServer, 7}), Passed::kBadCommand);
+  EXPECT_EQ(SetSourcePoint(kDevice, 1, NAN), SendResult::kBadCommand);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 9, {kServer, 7}), SendResult::kBadCommand);
   EXPECT_THAT(calls, IsEmpty());
 }
 
@@ -77,12 +77,12 @@ TEST_F(BySource, WhatCouldNotLeaveIsRefusedOnEveryWay) {
   static std::vector<int> acknowledged;
   Upward.mqtt_local_ykytack_publish = [](const BYTE* ack) { acknowledged.assign(ack, ack + 4); };
   SIO_PARAM_DEF& port = SioParam[kDevice];
-  const std::pair<std::function<void()>, Passed> cases[] = {
+  const std::pair<std::function<void()>, SendResult> cases[] = {
       {[&] { DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0, port.iForceSendFlag = 1; },
-       Passed::kNoSendRight},
-      {[&] { port.iForceSendFlag = 2; }, Passed::kNoSendRight},
-      {[&] { port.OpenFlag = 0; }, Passed::kLineClosed},
-      {[&] { SetDriver(kDevice, kNoSlots); }, Passed::kNotControllable},
+       SendResult::kNoSendRight},
+      {[&] { port.iForceSendFlag = 2; }, SendResult::kNoSendRight},
+      {[&] { port.OpenFlag = 0; }, SendResult::kLineClosed},
+      {[&] { SetDriver(kDevice, kNoSlots); }, SendResult::kNotControllable},
   };
   for (const auto& [spoil, why] : cases) {
     SCOPED_TRACE(ReasonOf(why));
@@ -94,35 +94,35 @@ TEST_F(BySource, WhatCouldNotLeaveIsRefusedOnEveryWay) {
     EXPECT_EQ(FromLink(2), why);
     EXPECT_THAT(calls, IsEmpty());
     const std::vector<int> refusal{kDevice, 42, 0, 0};
-    EXPECT_EQ(acknowledged, why == Passed::kNoSendRight ? std::vector<int>{} : refusal);
+    EXPECT_EQ(acknowledged, why == SendResult::kNoSendRight ? std::vector<int>{} : refusal);
   }
 }
 
 TEST_F(BySource, ASelectionIsItsAskersUntilItIsExecutedOrTooOld) {
   const ControlAsker asker{kServer, 7};
-  ASSERT_EQ(ControlSourcePoint(kDevice, 1, true, 1, asker), Passed::kSent);
+  ASSERT_EQ(ControlSourcePoint(kDevice, 1, true, 1, asker), SendResult::kSent);
   calls.clear();
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, false), Passed::kSelectedByAnother);
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, false, 2, {kServer, 8}), Passed::kSelectedByAnother);
-  EXPECT_EQ(FromLink(2), Passed::kSelectedByAnother);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, false), SendResult::kSelectedByAnother);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, false, 2, {kServer, 8}), SendResult::kSelectedByAnother);
+  EXPECT_EQ(FromLink(2), SendResult::kSelectedByAnother);
   SendYkYtProvResponse(kDevice, 1, 42, 1, 1);
   EXPECT_THAT(calls, ElementsAre(Call{"control", kServer, {3, 0, 0, 0, 7, 0, 0, 0, 1, 0x81}}));
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 2, asker), Passed::kSent);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 2, asker), SendResult::kSent);
 
-  EXPECT_EQ(FromLink(1), Passed::kSent);
-  EXPECT_EQ(FromLink(1), Passed::kSent);
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 2, asker), Passed::kSelectedByAnother);
+  EXPECT_EQ(FromLink(1), SendResult::kSent);
+  EXPECT_EQ(FromLink(1), SendResult::kSent);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 2, asker), SendResult::kSelectedByAnother);
   AdvanceTestClock(11);
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), Passed::kSent);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), SendResult::kSent);
 }
 
 TEST_F(BySource, ADriversRefusalIsToldAndSelectsNothing) {
   onControl = [](int port, int step, int) {
     if (port == kDevice) SendYkYtProvResponse(port, step, 42, 1, 0);
   };
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 1, {kServer, 7}), Passed::kRefusedByDriver);
-  EXPECT_EQ(FromLink(1), Passed::kRefusedByDriver);
-  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), Passed::kRefusedByDriver);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true, 1, {kServer, 7}), SendResult::kRefusedByDriver);
+  EXPECT_EQ(FromLink(1), SendResult::kRefusedByDriver);
+  EXPECT_EQ(ControlSourcePoint(kDevice, 1, true), SendResult::kRefusedByDriver);
 }
 
 }  // namespace

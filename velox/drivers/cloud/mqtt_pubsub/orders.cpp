@@ -25,17 +25,17 @@ bool Orders::output(int port, int point, bool on) {
   return give({kOutput, port, point, on}, [=] { return SetSourceOutput(port, point, on); });
 }
 
-bool Orders::give(const Order& order, const std::function<Passed()>& pass) {
+bool Orders::give(const Order& order, const std::function<SendResult()>& pass) {
   constexpr const char* kWhat[] = {"control of digital", "set point of analog", "set point",
                                    "output"};
   const auto [what, port, number, value] = order;
   if (std::isnan(value)) return false;
   if (const auto given = earlier_.find(order); given != earlier_.end()) return given->second;
-  const Passed passed = late_ ? Passed::kBadCommand : pass();
-  if (passed != Passed::kSent)
+  const SendResult result = late_ ? SendResult::kBadCommand : pass();
+  if (result != SendResult::kSent)
     VLOG("the cloud's %s %d on port %d is refused: %s\n", kWhat[what], number + 1, port + 1,
-         late_ ? "it has waited too long" : ReasonOf(passed));
-  return present_[order] = passed == Passed::kSent;
+         late_ ? "it has waited too long" : ReasonOf(result));
+  return present_[order] = result == SendResult::kSent;
 }
 
 }  // namespace pubsub

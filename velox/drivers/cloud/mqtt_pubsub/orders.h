@@ -14,7 +14,7 @@
 #include <tuple>
 
 #include "driverkit/points/source.h"
-#include "route/passed.h"
+#include "route/sendresult.h"
 
 namespace pubsub {
 
@@ -39,7 +39,7 @@ class Orders {
  private:
   enum What { kControl, kSetPoint, kSetByNumber, kOutput };
   using Order = std::tuple<What, int, int, float>;
-  bool give(const Order& order, const std::function<Passed()>& pass);
+  bool give(const Order& order, const std::function<SendResult()>& pass);
 
   bool late_;
   std::map<Order, bool> earlier_, present_;

@@ -46,8 +46,8 @@ void Execute(int commid, int number, int operation) {
   const auto way = kit::FindWay(commid, number);
   if (!way) return Refuse("对应点没有控点或者控点不相等");
   if (way->selecting()) return Refuse("Time Out failed");
-  if (GetFendTxdFlag() <= 0) return Refuse(ReasonOf(Passed::kNoSendRight));
-  if (!way->open()) return Refuse(ReasonOf(Passed::kLineClosed));
+  if (GetFendTxdFlag() <= 0) return Refuse(ReasonOf(SendResult::kNoSendRight));
+  if (!way->open()) return Refuse(ReasonOf(SendResult::kLineClosed));
 
   DI_DEF source{};
   GetPntMsg(way->port, way->point, &source, PNT_DI, PNT_CTRL_NO);

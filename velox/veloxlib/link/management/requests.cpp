@@ -90,7 +90,7 @@ std::optional<Order> OrderOf(JsonView message, int msgType) {
   return std::nullopt;
 }
 
-Passed SetPoint(const Order& order) {
+SendResult SetPoint(const Order& order) {
   const auto bytes = std::bit_cast<std::array<BYTE, 4>>(order.value);
   MQTT_INFO("MQTT raw sequnce:%02x %02x %02x %02x\n", bytes[0], bytes[1], bytes[2], bytes[3]);
   MQTT_INFO(" mqtt ys set:ao ctrol yspnt= %d value=%f\n", order.point, order.value);
@@ -98,8 +98,8 @@ Passed SetPoint(const Order& order) {
 }
 
 // The device's answer comes back through mqtt_local_ykytack_publish.
-Passed Control(const Order& order, std::optional<int> step) {
-  if (!step) return Passed::kBadCommand;
+SendResult Control(const Order& order, std::optional<int> step) {
+  if (!step) return SendResult::kBadCommand;
   BYTE command[10];
   // It goes to this very port, whichever of a pair is in use: its own driver's count applies.
   ByteWriter(command, sizeof command)
@@ -174,9 +174,9 @@ void process_all_write_set(JsonView message, int msgType) {
   if (msgType != ASK_SET_POINT && msgType != ASK_CONTROL) return;
   const auto order = OrderOf(message, msgType);
   if (!order) return;
-  const Passed passed =
+  const SendResult result =
       msgType == ASK_SET_POINT ? SetPoint(*order) : Control(*order, NumberOf(message["ykstep"]));
-  if (passed != Passed::kSent) Refuse(msgType, ReasonOf(passed));
+  if (result != SendResult::kSent) Refuse(msgType, ReasonOf(result));
 }
 
 void setRestartFlag() { RestartFlag = 1; }

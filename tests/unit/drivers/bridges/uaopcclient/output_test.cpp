@@ -17,10 +17,10 @@ TEST(UaOpcClient, TheSenderOfARefusedOutputIsTold) {
   UAOPCCLIENTDEVDEF& device = uaopcclient::PortOf(0)->m_psDevices[0];
   if (!device.client) device.client.reset(UA_Client_new());
   SetPortOpen(0, true);  // as when another of the port's servers is there
-  EXPECT_EQ(SetSourceOutput(0, 0, true), Passed::kRefusedByDriver);
+  EXPECT_EQ(SetSourceOutput(0, 0, true), SendResult::kRefusedByDriver);
   device.connected = true;
-  EXPECT_EQ(SetSourceOutput(0, 1, true), Passed::kRefusedByDriver);  // no template lists it
-  EXPECT_EQ(SetSourceOutput(0, 0, true), Passed::kSent);
+  EXPECT_EQ(SetSourceOutput(0, 1, true), SendResult::kRefusedByDriver);  // no template lists it
+  EXPECT_EQ(SetSourceOutput(0, 0, true), SendResult::kSent);
   EXPECT_EQ(device.dblYkYtYsParam.size(), 1U);
 }
 

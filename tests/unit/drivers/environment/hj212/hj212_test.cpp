@@ -245,7 +245,7 @@ TEST(Hj212Collecting, ASilentDeviceGoesOfflineAloneAndThePortWithTheLast) {
 TEST(Hj212Collecting, RefusesAControl) {
   Collecting port;
   BYTE execute[] = {0, 0, 0, 0, 1, 0, 0, 0, 2, 1};
-  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), Passed::kRefusedByDriver);
+  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), SendResult::kRefusedByDriver);
 }
 
 }  // namespace

@@ -151,7 +151,7 @@ TEST(Sl651, FindsSoundFramesOfEitherDirectionAndAnswersNone) {
 TEST(Sl651, RefusesAControl) {
   PortBench port{"SL651", "0,0,1,1,H,0,1,0,1,1,,end"};
   BYTE execute[] = {0, 0, 0, 0, 1, 0, 0, 0, 2, 1};
-  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), Passed::kRefusedByDriver);
+  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), SendResult::kRefusedByDriver);
 }
 
 }  // namespace

@@ -132,7 +132,7 @@ TEST(Xmlsw, RepeatsAQueuedCommandUntilAFrameAnswersIt) {
 TEST(Xmlsw, RefusesAControl) {
   PortBench port{{kCollecting}};
   BYTE execute[] = {0, 0, 0, 0, 1, 0, 0, 0, 2, 1};
-  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), Passed::kRefusedByDriver);
+  EXPECT_EQ(SendYkYtCommand_web(0, execute, sizeof execute), SendResult::kRefusedByDriver);
 }
 
 }  // namespace

@@ -427,7 +427,7 @@ TEST(ModbusSlave, ARefusalSaysWhy) {
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
   DiTable(*SioParam[0].m_psVelox)[0].CtrlEnable = 1;
   // Somebody else has selected a breaker there.
-  EXPECT_EQ(ControlSourcePoint(0, 0, true, 1, {1, 99}), Passed::kSent);
+  EXPECT_EQ(ControlSourcePoint(0, 0, true, 1, {1, 99}), SendResult::kSent);
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 85 00");
   slave.run(11s);
   EXPECT_EQ(slave.ask("01 05 00 64 FF 00"), "01 05 00 64 FF 00");

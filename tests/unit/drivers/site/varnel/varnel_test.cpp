@@ -76,9 +76,9 @@ TEST(Varnel, AnAiAoBoardIsInitialisedUntilItAgreesAndGoesOffline) {
   EXPECT_EQ(port.analog(5), 10);
 
   for (const float refused : {NAN, 70000.0f}) SetPoint(1, refused);
-  EXPECT_EQ(SetByNumber(0, 0, 70000), Passed::kRefusedByDriver);
-  EXPECT_EQ(SetByNumber(0, 6, 1), Passed::kRefusedByDriver);
-  EXPECT_EQ(SetByNumber(0, 1, 12.7f), Passed::kSent);
+  EXPECT_EQ(SetByNumber(0, 0, 70000), SendResult::kRefusedByDriver);
+  EXPECT_EQ(SetByNumber(0, 6, 1), SendResult::kRefusedByDriver);
+  EXPECT_EQ(SetByNumber(0, 1, 12.7f), SendResult::kSent);
   SetPoint(6, 3);
   Exchange(port, "07 10 00 7E 00 01 02 00 0C", "07 10 00 7E 00 01");
   Exchange(port, "07 10 00 7C 00 01 02 00 02", "07 10 00 7C 00 01");

@@ -14,15 +14,15 @@ using Step = mms::Plant::Step;
 
 constexpr int kDirectStep = 7;
 
-Cause CauseOf(Passed passed) {
-  switch (passed) {
-    case Passed::kNoSendRight:
+Cause CauseOf(SendResult result) {
+  switch (result) {
+    case SendResult::kNoSendRight:
       return Cause::kBlockedByHierarchy;
-    case Passed::kLineClosed:
+    case SendResult::kLineClosed:
       return Cause::kBlockedByHealth;
-    case Passed::kSelectedByAnother:
+    case SendResult::kSelectedByAnother:
       return Cause::kOneOfN;
-    case Passed::kRefusedByDriver:
+    case SendResult::kRefusedByDriver:
       return Cause::kBlockedByProcess;
     default:
       return Cause::kNotSupported;
@@ -52,12 +52,12 @@ void Commands::pass(Pending pending, double now) {
   pending.since = now;
   pending.confirmed.reset();
   const Pending& kept = pending_[source.port] = std::move(pending);
-  const Passed passed =
+  const SendResult result =
       ControlSourcePoint(source.port, source.point, kept.on, kept.phase, {commid_, kept.point});
-  if (passed == Passed::kSent) return;
+  if (result == SendResult::kSent) return;
   VLOG("port %d: the control of digital %d is refused: %s\n", commid_ + 1, kept.point + 1,
-       ReasonOf(passed));
-  pending_.extract(source.port).mapped().done(CauseOf(passed));
+       ReasonOf(result));
+  pending_.extract(source.port).mapped().done(CauseOf(result));
 }
 
 // Drivers word every refusal as a selection's, so its step says nothing.

@@ -1,7 +1,7 @@
 // What became of a command: it is with the device's driver, or why not.
 #pragma once
 
-enum class Passed {
+enum class SendResult {
   kSent,
   kNoSuchPoint,
   kNotControllable,  // no control or set point on the point, or a driver that has none at all
@@ -12,4 +12,4 @@ enum class Passed {
   kRefusedByDriver,
 };
 
-const char* ReasonOf(Passed passed);  // in words, for a log or a reply
+const char* ReasonOf(SendResult result);  // in words, for a log or a reply
