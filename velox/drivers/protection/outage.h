@@ -2,7 +2,7 @@
 // offline. What it has told meanwhile nobody has heard, so it is to be asked for everything.
 //
 //     device.outage.misses(now, group);                                  // repeats included
-//     if (device.outage.ends(now, asdu, group)) device.owed = kEveryPoll;  // it says something
+//     if (device.outage.ends(now, asdu, group)) device.extraPolls = kEveryPoll;  // it talks
 //
 // `group`: that of the request on the line; -1 when it was for somebody else. Those that a relay
 // never answers are no outage, nor is a slow answer.

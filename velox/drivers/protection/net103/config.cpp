@@ -254,7 +254,7 @@ NET103PORTPARAM* MasterPortOf(int commid) {
     ForgetSettings(*port);
     FailControls(*port);
     for (DEVICEDEF& device : port->sDeviceCfg) {
-      device.owed = kEveryPoll;
+      device.extraPolls = kEveryPoll;
       device.missed = 0;
     }
   }

@@ -35,7 +35,7 @@ void Heard(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
   // A link test may be answered by the relay's station.
   const int asked = port.wAskedAddr == device.bStartProtectAddr ? port.askedGroup : -1;
   if (asdu.size() != 0 && device.outage.ends(port.donlinetime, asdu, asked))
-    device.owed = kEveryPoll;
+    device.extraPolls = kEveryPoll;
   port.roll.answered(port.donlinetime, device.index, device.watch);
   device.missed = 0;
   if (!port.resetsFirst()) device.bResetOk = true;
@@ -64,7 +64,7 @@ void EndWait(const NET103PORTPARAM& port, const DEVICEDEF& device) {
 void ProcessASDU5(DEVICEDEF& device, const Asdu& asdu) {
   if (asdu.size() < kIdentificationBytes || asdu.vsq() != kOneObject) return;
   device.bResetOk = true;
-  device.owed = kEveryPoll;  // it has started
+  device.extraPolls = kEveryPoll;  // it has started
 }
 
 // --- behind a packet head

@@ -98,7 +98,7 @@ struct NET103CMDDEF {
   bool due(double now) const { return on() && kit::Passed(now, CmdTimerCnt, CmdTimerConst); }
 };
 
-// A bit for each poll command that a relay is owed out of its turn: behind an outage, what it told
+// A bit for each poll command that a relay gets out of its turn: behind an outage, what it told
 // before may have changed unheard.
 inline constexpr unsigned kEveryPoll = 0xFF & ~(1U << POLL_LINK);
 
@@ -178,7 +178,7 @@ struct DEVICEDEF {
   kit::DeviceWatch watch;
   int missed = 0;  // exchanges in a row
   protection::Outage outage;
-  unsigned owed = kEveryPoll;
+  unsigned extraPolls = kEveryPoll;
   BYTE bSCN = 0;
   int iNextCounter = 0;      // where a reply goes on that the one before has announced
   bool readFixStep = false;  // a single setting is being read

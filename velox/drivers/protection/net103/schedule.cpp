@@ -100,7 +100,7 @@ bool Ask(NET103PORTPARAM& port, int poll, DEVICEDEF& device, double now) {
   if (port.resetsFirst() && !device.bResetOk) return false;
   if (poll == POLL_LINK) return MakeNet103Command(port, poll, device);
   if (!port.roll.mayAsk(now, device.index, device.watch)) return false;
-  device.owed &= ~(1U << poll);
+  device.extraPolls &= ~(1U << poll);
   if (!MakeNet103Command(port, poll, device)) return false;
   port.roll.asked(
       now, device.index, device.watch,
@@ -119,12 +119,12 @@ bool AskNext(NET103PORTPARAM& port, int poll, double now) {
 }
 
 // Beside its turn, and only while it answers: first those that have missed nothing.
-bool AskOwed(NET103PORTPARAM& port, int poll, double now) {
+bool AskExtra(NET103PORTPARAM& port, int poll, double now) {
   if (!port.CmdTime[poll].on()) return false;
   for (int missed = 0; missed < kMissed; ++missed)
     for (DEVICEDEF& device : port.sDeviceCfg) {
-      const bool owed = (device.owed & 1U << poll) != 0 && device.missed == missed;
-      if (owed && IsPolled(port, device) && Ask(port, poll, device, now)) return true;
+      const bool extra = (device.extraPolls & 1U << poll) != 0 && device.missed == missed;
+      if (extra && IsPolled(port, device) && Ask(port, poll, device, now)) return true;
     }
   return false;
 }
@@ -133,7 +133,7 @@ void Rotate(NET103PORTPARAM& port, double now) {
   const int polls = (port.si ? POLL_FAULTS : POLL_LINK) + 1;
   for (int i = 0; i < polls; ++i) {
     const int poll = (port.CurCmdIdx + i) % polls;
-    if (!AskNext(port, poll, now) && !AskOwed(port, poll, now)) continue;
+    if (!AskNext(port, poll, now) && !AskExtra(port, poll, now)) continue;
     port.CurCmdIdx = (poll + 1) % polls;
     port.bInterrogating = poll == POLL_ALL;
     return;
@@ -148,7 +148,7 @@ struct Relays {
   kit::DeviceWatch& watch(int i) const { return port.sDeviceCfg[i].watch; }
   void silent(int i) const {
     port.sDeviceCfg[i].bResetOk = false;
-    port.sDeviceCfg[i].owed = kEveryPoll;
+    port.sDeviceCfg[i].extraPolls = kEveryPoll;
   }
 };
 
