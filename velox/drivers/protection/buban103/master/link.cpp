@@ -101,12 +101,12 @@ void Heard(Port& port, Station& station, BYTE address, double now) {
   ShowStation(port, station, true);
 }
 
-// Data that come when the station has been given up. It won't tell them again: its next exchange
-// counts as their acknowledgement.
+// What a station tells when it has just been given up. It won't tell that again: its next exchange
+// counts as the acknowledgement. Answers to reads and writes come too late.
 bool TakeOwed(Port& port, const ft12::Frame& frame, double now) {
-  const bool data = !frame.single && frame.addressed && !frame.asdu.empty();
-  Station* station =
-      data && (frame.control & ft12::kPrm) == 0 ? port.station(frame.address) : nullptr;
+  const bool told = !frame.single && frame.addressed && (frame.control & ft12::kPrm) == 0 &&
+                    !frame.asdu.empty() && Asdu{frame.asdu}.cot() < iec103::kDisturbanceData;
+  Station* station = told ? port.station(frame.address) : nullptr;
   if (station == nullptr || !std::exchange(station->owes, false)) return false;
   Heard(port, *station, static_cast<BYTE>(frame.address), now);
   ProcessAsdu(port, *station, frame);
