@@ -32,7 +32,7 @@ enum Topic {
 };
 
 // The last request of one kind, and the platform's answer.
-struct Exchange {
+struct PlatformCall {
   double time = 0;
   bool received = false;  // CPSB: it was accepted. CPSBANDSMZZJ: it was answered.
   std::string code, message, content;
@@ -64,7 +64,7 @@ struct CPSBDEVDEF {
   std::array<Vehicle, 2> vehicle;  // kEntry and kExit
   Person person;
   std::array<bool, 2> hasKey{};  // CPSB
-  std::array<Exchange, kTopics> sent;
+  std::array<PlatformCall, kTopics> sent;
 };
 
 // A finished request or answer that waits for the line.
@@ -142,7 +142,7 @@ struct CPSBPORTDEF {
   std::vector<CPSBDEVDEF> gates;  // terminals are known by the first only
   std::string defaultKey;
 
-  std::array<Exchange, kLanes> registration, secret;
+  std::array<PlatformCall, kLanes> registration, secret;
   std::array<std::string, kLanes> key;
 
   int m_iIOTGateStatus = 0;  // heartbeat periods without a word from the terminals

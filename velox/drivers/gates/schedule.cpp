@@ -51,7 +51,7 @@ void CountSilentPeriod(Port& port) {
 
 // A record each period, and its picture once the record was taken.
 bool RecordOrImage(const Visit& v, Topic record, Topic image, double period) {
-  Exchange &ofRecord = v.gate().sent[record], &ofImage = v.gate().sent[image];
+  PlatformCall &ofRecord = v.gate().sent[record], &ofImage = v.gate().sent[image];
   const Clock clock = Test(v.now, ofRecord.time, period);
   if (clock == Clock::kRestarted) ofImage.time = v.now;
   const bool due = clock == Clock::kDue;
@@ -106,10 +106,10 @@ bool Introduce(const Visit& v) {
   Port& port = v.port;
   const double period = port.m_dGetSecretKeyTimeDurration;
   if (!(period >= kShortestPeriod)) return false;
-  const auto missing = [&](Exchange& exchange, bool asks, auto ask, Lane lane) {
-    if (exchange.received) return false;
-    if (!TakeDue(v.now, exchange.time, period)) return true;
-    exchange.received = !asks;
+  const auto missing = [&](PlatformCall& call, bool asks, auto ask, Lane lane) {
+    if (call.received) return false;
+    if (!TakeDue(v.now, call.time, period)) return true;
+    call.received = !asks;
     if (asks) ask(port, v.index, lane);
     return true;
   };
@@ -125,7 +125,7 @@ bool Introduce(const Visit& v) {
 
 // Here a picture is sent once for each answered record. An entry record also waits for that.
 bool RecordThenImage(const Visit& v, Topic record, Topic image, double period) {
-  Exchange &ofRecord = v.gate().sent[record], &ofImage = v.gate().sent[image];
+  PlatformCall &ofRecord = v.gate().sent[record], &ofImage = v.gate().sent[image];
   const bool waits = record == kIncome && ofRecord.received;
   const bool hasImage = record < kInPerson || v.port.m_iVersion == 0;
   const bool due = !waits && TakeDue(v.now, ofRecord.time, period);

@@ -85,7 +85,7 @@ void Initiate(Port& port, Calling& calling) {
   DebugPrint("commclient initiate pthread_create");
 }
 
-void Ended(Port& port, mms::Peer& upstream, Calling& calling, double now) {
+void LinkEnded(Port& port, mms::Peer& upstream, Calling& calling, double now) {
   VLOG("port %d, %s: %s\n", port.commid + 1, port.routes[calling.route].address.c_str(),
        calling.link.client->association.whyClosed());
   calling.link.hangUp(port.commid);
@@ -114,7 +114,7 @@ void Serve(Port& port, mms::Peer& upstream, Calling& calling, double now) {
   }
   calling.link.serve(port.commid, loop, now);
   if (calling.link.open() && !calling.early.empty()) loop.wake();
-  if (calling.link.ended()) Ended(port, upstream, calling, now);
+  if (calling.link.ended()) LinkEnded(port, upstream, calling, now);
   if (!calling.link.client && calling.untried > 0) loop.wake();
 }
 

@@ -40,21 +40,21 @@ Json Parsed(std::string_view body) {
   return json;
 }
 
-void Store(Exchange& exchange, JsonView json, std::size_t longestCode) {
-  exchange.code = TextIn(json["Code"], longestCode);
-  exchange.message = TextIn(json["Message"]);
-  exchange.content = TextIn(json["Content"]);
+void Store(PlatformCall& call, JsonView json, std::size_t longestCode) {
+  call.code = TextIn(json["Code"], longestCode);
+  call.message = TextIn(json["Message"]);
+  call.content = TextIn(json["Content"]);
 }
 
 // The answer to a registration or a key request of the port's own. False when it is no JSON.
-bool StoreOwn(Exchange& exchange, std::string_view body, bool secret, bool& brings) {
+bool StoreOwn(PlatformCall& call, std::string_view body, bool secret, bool& brings) {
   const Json json = Json::Parse(body);
   if (!json) {
     ConsolePrint("Error before: [%s]\n", secret ? "..." : Json::Unreadable(body).c_str());
     return false;
   }
-  Store(exchange, json, 32);
-  brings = json["Content"] && exchange.code == kSuccess;
+  Store(call, json, 32);
+  brings = json["Content"] && call.code == kSuccess;
   return true;
 }
 
@@ -142,9 +142,9 @@ void ProvCpsbSmzzj_cJson_to_struct(Port& port, const Outgoing& request, int kind
     Port* asker = PortOf(request.from);
     if (brings && asker != nullptr) asker->key[lane] = port.key[lane];
   } else {
-    Exchange& exchange = gate.sent[smzzj::TopicOf(kind)];
-    Store(exchange, json, 31);
-    if (json["Code"]) exchange.received = true;
+    PlatformCall& call = gate.sent[smzzj::TopicOf(kind)];
+    Store(call, json, 31);
+    if (json["Code"]) call.received = true;
     if (code == kSuccess) WriteCpsbCommDataToFile(FALSE, TRUE);
   }
   if (CallsForNewKeys(code)) ForgetKeysAndRegistrations(port, gate);
@@ -199,11 +199,11 @@ void ProvCPSBSMZZJPortDataProcess(Port& port, const Outgoing& request, int type,
   } else if (body.empty()) {
     return;
   } else if (type >= kRegistration + int{kPersonEntry} && type < kKey) {
-    Exchange& exchange =
+    PlatformCall& call =
         port.registration[type == kRegistration + int{kPersonEntry} ? kEntry : kExit];
     bool brings = false;
-    StoreOwn(exchange, body, false, brings);
-    exchange.received = true;
+    StoreOwn(call, body, false, brings);
+    call.received = true;
   } else if (type >= kKey && type < kEntryRecord) {
     TakeOwnKey(port, std::min(static_cast<Lane>(type - kKey), kPersonExit), body);
   } else if (type >= kEntryRecord && type <= kExitPhoto) {

@@ -35,7 +35,7 @@ struct Asked {
   const char* suffix = "";
 
   Lane lane() const { return static_cast<Lane>(type - (type < kKey ? kRegistration : kKey)); }
-  Exchange& passage() const { return port.gates.front().sent[TopicOf(type)]; }
+  PlatformCall& passage() const { return port.gates.front().sent[TopicOf(type)]; }
 };
 
 // --- what kind of request it is ---

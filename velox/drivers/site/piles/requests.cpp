@@ -77,7 +77,7 @@ void MakeEprice_response(const Pile& pile, Message& reply) {
 void MakeAlarm_response(const Pile&, Message&) {}
 void MakeBusiness_response(const Pile&, Message& reply) { reply.set(11, RandomDigits(20)); }
 
-struct Exchange {
+struct RequestKind {
   std::string_view type;
   const Layout& layout;
   std::string_view replyType;
@@ -90,7 +90,7 @@ struct Exchange {
 
 using namespace iso8583;
 // clang-format off
-constexpr Exchange kExchanges[] = {
+constexpr RequestKind kKinds[] = {
     {"1020", kHeartBeat, "1021", kResponse,  0,   true,  "03",    MakeHeartbeat_response},
     {"2020", kCheckIn,   "2021", kResponse,  0,   false, "01",    MakeCheckIn_response},
     {"2030", kWorkKey,   "2031", kResponse,  0,   false, "01",    MakeKey_response},
@@ -99,12 +99,12 @@ constexpr Exchange kExchanges[] = {
     {"4040", kAlarm,     "2011", kAlarm,     '0', true,  nullptr, MakeAlarm_response},
     {"2010", kBusiness,  "2011", kBusiness,  '0', true,  "01",    MakeBusiness_response},
 };
-constexpr Exchange kOther{"", kCheckIn, "2021", kResponse, 0, false, "01", nullptr};
+constexpr RequestKind kOther{"", kCheckIn, "2021", kResponse, 0, false, "01", nullptr};
 // clang-format on
 
-const Exchange& ExchangeOf(std::string_view type) {
-  const auto* found = std::ranges::find(kExchanges, type, &Exchange::type);
-  return found != std::end(kExchanges) ? *found : kOther;
+const RequestKind& KindOf(std::string_view type) {
+  const auto* found = std::ranges::find(kKinds, type, &RequestKind::type);
+  return found != std::end(kKinds) ? *found : kOther;
 }
 
 void Send(int commid, const Layout& layout, BYTE header, Message reply) {
@@ -146,36 +146,36 @@ void StoreStatus(int commid, std::string_view text) {
 
 }  // namespace
 
-bool IsRequestType(std::string_view type) { return &ExchangeOf(type) != &kOther; }
+bool IsRequestType(std::string_view type) { return &KindOf(type) != &kOther; }
 
 void CHARGINGPILEPortDataProcess(int commid, const Port& port, kit::Bytes message) {
   if (port.piles.empty()) return;
   const std::string type(message.begin(), message.begin() + 4);
-  const Exchange& exchange = ExchangeOf(type);
-  if (&exchange == &kOther) ConsolePrint("msgType:%s not working for now.\n", type.c_str());
+  const RequestKind& kind = KindOf(type);
+  if (&kind == &kOther) ConsolePrint("msgType:%s not working for now.\n", type.c_str());
   Message request;
-  DL_ISO8583_MSG_Unpack(exchange.layout, message, request);  // as far as it can be read
+  DL_ISO8583_MSG_Unpack(kind.layout, message, request);  // as far as it can be read
   ConsolePrint("%s", DL_ISO8583_MSG_Dump(request).c_str());
 
   Message reply;
-  reply.set(0, exchange.replyType);
+  reply.set(0, kind.replyType);
   const auto& serial = request.field[kSerial];
   const auto pile = std::ranges::find(port.piles, serial.value_or(""), &Pile::cpSerial);
   if (pile == port.piles.end()) {
     ConsolePrint("No such chargingpile:%s\n", serial.value_or("").c_str());
-    if (exchange.refusal != nullptr)
-      Send(commid, exchange.replyLayout, exchange.header, reply.set(kCode, exchange.refusal));
+    if (kind.refusal != nullptr)
+      Send(commid, kind.replyLayout, kind.header, reply.set(kCode, kind.refusal));
     return;
   }
   if (const auto& data = request.field[kStatusData]; data && type == "1020")
     StoreStatus(commid, *data);
-  if (exchange.fill == nullptr) return;
-  exchange.fill(*pile, reply.set(kCode, "00"));
-  if (exchange.hasMac) {
-    const auto packed = DL_ISO8583_MSG_Pack(exchange.replyLayout, reply);
+  if (kind.fill == nullptr) return;
+  kind.fill(*pile, reply.set(kCode, "00"));
+  if (kind.hasMac) {
+    const auto packed = DL_ISO8583_MSG_Pack(kind.replyLayout, reply);
     if (packed) reply.set(kMac, MAC_Calc(kit::Bytes(*packed).subspan(kUnsigned), pile->workkey));
   }
-  Send(commid, exchange.replyLayout, exchange.header, reply);
+  Send(commid, kind.replyLayout, kind.header, reply);
 }
 
 void MakeServer_response(int commid, int code) {

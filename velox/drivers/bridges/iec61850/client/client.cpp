@@ -40,7 +40,7 @@ bool HasConnection(const ClientPort* port) {
 }
 
 // An IED that stays away is logged once.
-void Ended(ClientPort& port, std::size_t index) {
+void LinkEnded(ClientPort& port, std::size_t index) {
   IEC61850DEVICEDEF& device = port.m_psDevices[index];
   const std::string why = device.link.client->association.whyClosed();
   if (std::exchange(device.lastFailure, why) != why)
@@ -67,7 +67,7 @@ void Connect(ClientPort& port, std::size_t index) {
     Call(port, index);
   }
   device.link.serve(port.commid, loop, port.now);
-  if (device.link.ended()) return Ended(port, index);
+  if (device.link.ended()) return LinkEnded(port, index);
   if (!device.link.open() || std::exchange(device.up, true)) return;
   device.lastFailure.clear();
   VLOG("port %d, %s: associated\n", port.commid + 1, device.route.address.c_str());
