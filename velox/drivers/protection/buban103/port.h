@@ -264,10 +264,10 @@ struct BUBAN103PORTPARAM {
     BYTE address, function, control;  // the last: the RII of a control, or 0
   };
   std::optional<Asked> asked;
-  Copies copies;      // of the frame that left last
-  int m_iDevIdx = 0;  // has the turn
-  int burst = 0;      // class 1 polls that it has had in this turn
-  int owed = 0;       // turns before another offline station is tried
+  Copies copies;        // of the frame that left last
+  int m_iDevIdx = 0;    // has the turn
+  int burst = 0;        // class 1 polls that it has had in this turn
+  int othersTurns = 0;  // before another offline station is tried
   kit::StateReport report;
 
   Pending uVeloxCmdFlag = kNobody;

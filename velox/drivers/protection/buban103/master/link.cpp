@@ -69,7 +69,7 @@ void GiveUp(Port& port, double now) {
   station.watch.tried(now);
   if (!station.watch.believed) {
     ShowStation(port, station, false);
-    port.owed = static_cast<int>(port.m_psDev.size()) + 1;
+    port.othersTurns = static_cast<int>(port.m_psDev.size()) + 1;
   }
   FailControl(port, asked->control);
   for (DEVDEF* device : station.relays) FailHostCommand(port, *device);

@@ -104,7 +104,7 @@ bool Reset(Port& port, BYTE address, Station& station, double now) {
   kit::DeviceWatch& watch = station.watch;
   const bool rests = watch.state == kit::DeviceWatch::kSilent &&
                      !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2);
-  if (!watch.believed && (port.owed > 0 || rests)) return false;
+  if (!watch.believed && (port.othersTurns > 0 || rests)) return false;
   MakeLinkRequest(port, address, HeardOf(port, address).ever ? ft12::kResetFcb : ft12::kReset);
   return true;
 }
@@ -152,7 +152,7 @@ void MakeBuban103PollingCmd(Port& port, double now) {
   port.burst = 0;
   for (int tried = 0; tried < devices; ++tried) {
     port.m_iDevIdx = (port.m_iDevIdx + 1) % devices;
-    port.owed = std::max(port.owed - 1, 0);
+    port.othersTurns = std::max(port.othersTurns - 1, 0);
     if (Serve(port, port.m_psDev[port.m_iDevIdx], now)) return;
   }
 }
