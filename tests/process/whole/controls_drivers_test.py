@@ -94,8 +94,8 @@ def go_through(room, peer):
 
 class Drivers(unittest.TestCase):
     def test_every_driver_that_takes_controls_has_cases(self):
-        rows = (sandbox.PROJECT / "velox/functioncall.cpp").read_text().split(".ProtocolName = ")[1:]
-        handled = {row.split('"')[1] for row in rows if ".YkYtProcess" in row}
+        handled = {name for name, row in wholesite.driver_rows().items()
+                   if ".YkYtProcess" in row or "DriverOfMember" in row}
         self.assertEqual(handled - WITHOUT_CONTROLS, wholesite.Site(KINDS).protocols())
         for kind in KINDS:
             self.assertGreater(len(kind.controls), 1, f"{kind.__name__} can't tell two apart")

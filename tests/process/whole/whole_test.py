@@ -7,7 +7,6 @@ The gateway is VELOX_WATCHED, the target gateway_watched. CI runs that of three 
 """
 
 import os
-import re
 import subprocess
 import sys
 import tempfile
@@ -81,8 +80,7 @@ class Whole(unittest.TestCase):
     kinds = wholesite.all_stations()
 
     def test_every_row_with_a_driver_has_a_station(self):
-        table = (sandbox.PROJECT / "velox/functioncall.cpp").read_text()
-        rows = set(re.findall(r'\.ProtocolName = "(.*?)"', table))
+        rows = set(wholesite.driver_rows())
         self.assertIn("MODBUS", rows)
         self.assertEqual(rows - Site(self.kinds).protocols(), set())
 

@@ -20,6 +20,7 @@ import multiprocessing
 import multiprocessing.reduction
 import os
 import pathlib
+import re
 import signal
 import subprocess
 import sys
@@ -40,6 +41,14 @@ STORE = b"GW7" + sandbox.store()[3:]  # with a serial number
 # A few at a time, so that each is back before the gateway rests from calling it.
 RESTARTS = threading.Semaphore(4)
 PROCESSES = multiprocessing.get_context("forkserver")  # a plain fork would copy our threads' locks
+
+
+def driver_rows():
+    """The protocols that have a driver, each with its row's source."""
+    sources = "".join(path.read_text() for path in (sandbox.PROJECT / "velox/drivers").rglob("*.cpp"))
+    table = (sandbox.PROJECT / "velox/functioncall.cpp").read_text()
+    return {name: re.search(rf"FUNCTION_CALL {row} =(.*?);", sources, re.DOTALL)[1]
+            for name, row in re.findall(r'{"(.*?)", DRIVER\((\w+)\)}', table)}
 
 
 def enter():
