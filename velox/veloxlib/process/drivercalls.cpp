@@ -207,7 +207,7 @@ void TellMissingDrivers() {
   for (int i = 0; i < iValidPortNum; ++i) {
     const int row = SioParam[ValidPort[i]].ProtocolIdx;
     const FUNCTION_CALL& driver = DriverOf(ValidPort[i]);
-    if (row >= kDriverRows || told[row] || driver.ReadProtocolConfig || driver.RecvData) continue;
+    if (told[row] || driver.ReadProtocolConfig || driver.RecvData) continue;
     told[row] = true;
     ConsolePrint("WARN(%04d): no driver for %s, its ports stay silent.\n", ProcessId(),
                  driver.ProtocolName);
