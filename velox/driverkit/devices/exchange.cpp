@@ -131,7 +131,11 @@ bool Exchange::isIts(int commid, const Shown& reply, double now) {
 
 Exchange::Settled Exchange::settle(const Shown& reply, bool its, double now) {
   std::vector<Open>& open = source().open;
-  const auto fits = [&](const Open& one) { return one.shows.like(reply); };
+  // What a control has taken as its own is no older request's any more.
+  const bool taken = its && asked_.control && !anonymous_;
+  const auto fits = [&](const Open& one) {
+    return taken ? one.frame == asked_.frame : one.shows.like(reply);
+  };
   const auto first = std::ranges::find_if(open, fits);
   Settled settled;
   if (first != open.end()) {

@@ -233,6 +233,16 @@ TEST(SpaBus, ALateAnswerIsStillItsOwn) {
   line.run(60ms);
   hear("<1N:8:");
   EXPECT_EQ(Told(), "0-");
+
+  Order(0, true);
+  line.run(1600ms);  // it gets lost
+  EXPECT_EQ(Told(), "0-");
+  for (const bool close : {false, true, false}) {
+    Order(0, close);
+    line.run(60ms);
+    hear("<1A:");
+    EXPECT_EQ(Told(), "0+");
+  }
 }
 
 TEST(SpaBus, AnExecutionIsReadBackUntilItsPointMoves) {
