@@ -9,11 +9,13 @@
 
 // A driver's own row, which stands beside its code. It is null in a program that doesn't link the
 // driver.
+// NOLINTBEGIN(bugprone-macro-parentheses): a name that is declared has none
 #define DRIVER(row)                                       \
   [] {                                                    \
     extern const FUNCTION_CALL row __attribute__((weak)); \
     return &row;                                          \
   }()
+// NOLINTEND(bugprone-macro-parentheses)
 
 namespace {
 

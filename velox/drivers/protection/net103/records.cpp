@@ -1,7 +1,6 @@
 // Which disturbance record is read when, and the names of its channels.
 #include <algorithm>
 #include <cstring>
-#include <ranges>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -62,7 +61,9 @@ bool WasTaken(const RECORDSDEF& records, const WAITINGRECORD& record) {
 // before those that wait already.
 void TakeNew(NET103PORTPARAM& port, const DEVICEDEF& device, const Asdu& list) {
   RECORDSDEF& records = port.records;
-  for (ListedRecord& entry : iec103::RecordList(list) | std::views::reverse) {
+  auto entries = iec103::RecordList(list);
+  std::reverse(entries.begin(), entries.end());
+  for (ListedRecord& entry : entries) {
     if (entry.time.Year > 2080) entry.time.Year = static_cast<WORD>(entry.time.Year - 100);
     const WAITINGRECORD record = WaitingOf(device, list, entry);
     if (WasTaken(records, record)) continue;
