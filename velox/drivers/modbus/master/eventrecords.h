@@ -16,7 +16,7 @@ class EVENTRECORDS {
 
   bool next(kit::Bytes& record);
   // Whether that record's event is known. Behind an outage it still says how the point is, when
-  // nothing else does.
+  // nothing else does. `point` is the port's number, not the device's.
   bool told(int point, bool state);
 
  private:

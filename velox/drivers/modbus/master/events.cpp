@@ -53,7 +53,8 @@ bool EVENTRECORDS::next(kit::Bytes& record) {
 bool EVENTRECORDS::told(int point, bool state) {
   if (news_)
     lost_.erase(point);
-  else if (device_.m_bSoeEqualChangeDi && !kit::IsValid(commid_, PNT_DI, point))
+  else if (device_.m_bSoeEqualChangeDi && device_.di.has(point) &&
+           !kit::IsValid(commid_, PNT_DI, point))
     lost_[point] = state;
   return !news_;
 }

@@ -374,6 +374,22 @@ TEST(RelayEvents, WithoutATimeAreToldOnceForEachTrip) {
     }
 }
 
+// Relay 2 shows its old event again and again, and relay 1 has none.
+TEST(RelayEvents, AreTheirOwnRelaysHoweverOften) {
+  const MeterLine first{.model = "alstomp127", .eventsAreStates = true};
+  MeterLine second = first;
+  second.address = 2;
+  Relays line("1,SOECMD,3,100,9\n1,PECLSCMD,5,1,2\n1,YX,1,13824,52", {first, second},
+              {.sequence = "e", .rest = "5"});
+  for (int i = 0; i < 6; ++i) {
+    const bool trips = line.request().starts_with("02");
+    line.receive(Rtu(trips ? "02 03 12 00 34 00 00 00 04 " + Zeroes(10) + "00 01"
+                           : "01 03 12 " + Zeroes(18)));
+  }
+  EXPECT_EQ(line.di(0).DiState, 0);
+  EXPECT_EQ(line.di(1).DiState, 1);
+}
+
 TEST(RelayEvents, NoEventOpensNoInput) {
   Relays line("alstomp12x", "1,YAOXINCMD,3,16,1\n1,SOECMD,3,100,9\n1,YX,1,16,0,1,0,1", "de");
   line.exchange("01 03 00 10 00 01", Registers("00 01"));

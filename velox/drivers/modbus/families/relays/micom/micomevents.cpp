@@ -107,7 +107,7 @@ OUTCOME ReadEvent(int commid, MODBUSPORTPARAM& port, int device, const EVENTLAYO
   // An acknowledged one stays until the next, which looks the same when the relay has no time.
   EVENTRECORDS records(commid, port, device, kBeforeAcknowledgement);
   for (kit::Bytes record; records.next(record);)
-    if (reply.word(19) == 0 || !records.told(point, on))
+    if (reply.word(19) == 0 || !records.told(relay.di.at(point), on))
       ReportEvent(commid, relay, point, on, time);
   return REPORTED;
 }
