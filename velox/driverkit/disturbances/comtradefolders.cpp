@@ -26,8 +26,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr char kBeside[] = ".new";
-
 // `label` is what the log says in front of the path.
 bool Make(const char* who, const char* label, const std::string& path, mode_t mode = 0777) {
   std::error_code failure;
@@ -43,7 +41,7 @@ bool Make(const char* who, const char* label, const std::string& path, mode_t mo
 }
 
 // The record counts as read, so its copy has to outlast a power cut, too.
-bool Sync(const std::string& path) {
+bool Synced(const std::string& path) {
   const File file(std::fopen(path.c_str(), "rb"));
   return file && fsync(fileno(file.get())) == 0;
 }
@@ -98,20 +96,14 @@ std::vector<StoredFile> FilesIn(const std::string& folder, std::string_view key)
 bool MakeFolder(const char* who, const std::string& path) { return Make(who, "", path); }
 
 bool WriteFile(const char* who, const char* kind, const std::string& path, std::string_view text) {
-  const std::string beside = path + kBeside;
-  const File file(std::fopen(beside.c_str(), "wb"));
-  if (!file) {
+  long written = 0;
+  if (ReplaceFile(path, text, Sync::kYes, 0666, &written)) return true;
+  if (written < 0)
     VLOG("%s: fopen %s = %s failure, errstring = %s\n", who, kind, path.c_str(),
          std::strerror(errno));
-    return false;
-  }
-  const std::size_t written = std::fwrite(text.data(), 1, text.size(), file.get());
-  if (written == text.size() && std::fflush(file.get()) == 0 && fsync(fileno(file.get())) == 0 &&
-      std::rename(beside.c_str(), path.c_str()) == 0)
-    return true;
-  VLOG("%s: fwrite %s = %s failure, errstring = %s, iRealLen = %zu, size = %zu\n", who, kind,
-       path.c_str(), std::strerror(errno), written, text.size());
-  unlink(beside.c_str());
+  else
+    VLOG("%s: fwrite %s = %s failure, errstring = %s, iRealLen = %ld, size = %zu\n", who, kind,
+         path.c_str(), std::strerror(errno), written, text.size());
   return false;
 }
 
@@ -197,7 +189,7 @@ bool CopyForClouds(const Shelf& shelf, const std::string& path,
     const std::string zip = FreeZipName(folder);
     VLOG("%s: createzipfile begin: zippath = %s, savepath = %s, savefilename = %s\n", shelf.copier,
          zip.c_str(), from.c_str(), name.c_str());
-    all &= createzipfile(zip.c_str(), from.c_str(), name.c_str(), 1) == 0 && Sync(zip);
+    all &= createzipfile(zip.c_str(), from.c_str(), name.c_str(), 1) == 0 && Synced(zip);
   }
   return all;
 }

@@ -1,10 +1,15 @@
 #include "base/file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
+#include <filesystem>
+
+#include "base/log.h"
 
 std::optional<std::string> ReadFile(const std::string& path, std::size_t most) {
   const File file(std::fopen(path.c_str(), "rbe"));
@@ -27,4 +32,25 @@ bool WriteAll(int fd, const void* data, std::size_t size) {
     size -= static_cast<std::size_t>(done);
   }
   return true;
+}
+
+bool ReplaceFile(const std::string& path, std::string_view text, Sync sync, mode_t mode,
+                 long* written) {
+  const std::filesystem::path place = path;
+  const std::filesystem::path draft =
+      place.parent_path() / ("." + place.filename().native() + ".new");
+  unlink(draft.c_str());  // one that a power cut has left may have another mode
+  const int file = open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+  const bool done = file >= 0 && WriteAll(file, text.data(), text.size()) &&
+                    (sync == Sync::kNo || fsync(file) == 0) &&
+                    std::rename(draft.c_str(), path.c_str()) == 0;
+  const int error = errno;
+  if (written != nullptr)
+    *written = file < 0 ? -1 : lseek(file, 0, SEEK_CUR);
+  else if (!done)
+    VLOG("%s can't be written: %s\n", path.c_str(), std::strerror(error));
+  if (!done) unlink(draft.c_str());
+  if (file >= 0) close(file);
+  errno = error;
+  return done;
 }

@@ -1,8 +1,8 @@
 // Terminals at port 0, and their platform behind port 1.
-#include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <mutex>
 #include <random>
 
 #include "drivers/gates/gates.h"
@@ -10,6 +10,14 @@
 #include "drivers/gates/platform/offline.h"
 #include "drivers/gates/terminal/registry.h"
 #include "gatebench.h"
+
+// A sync to flash takes long: here, as long as a test holds the flash. It may fail, too.
+static std::mutex flash;
+static std::atomic<bool> flashFails = false;
+int fsync(int file) {
+  const std::lock_guard free(flash);
+  return flashFails.exchange(false) ? -1 : fdatasync(file);
+}
 
 namespace {
 
@@ -239,33 +247,30 @@ TEST(GateRegistry, TakesOnlyWhatIsSaidAndFit) {
   EXPECT_EQ(RegisteredGate("A"), nullptr);
 }
 
-// A sync to flash takes long: here, one that ends in a failure, and only when the test reads along.
 TEST(GateRegistry, NobodyWaitsForTheFlashAndNothingIsLostInIt) {
   GateBench bench = Relay(0);
-  const std::string draft = FilePath("/opt/.reg_cpsbsmzzj_data.new");
-  ASSERT_EQ(mkfifo(draft.c_str(), 0666), 0);
+  flashFails = true;
+  flash.lock();
   for (const char* gate : {"A", "B", "C"}) {
     bench.get("/reg?RegionNo=R&RegionType=4&GateType=3&GateNo=" + std::string(gate));
     EXPECT_THAT(bench.nextBody(), HasSubstr("注册成功"));
   }
-  const int reader = open(draft.c_str(), O_RDONLY | O_NONBLOCK);
+  flash.unlock();
   CPSBSMZZJExit(0);
   EXPECT_EQ(bench.file("/opt/reg_cpsbsmzzj_data"), "1,A,0,3,0,0,0\n1,B,0,3,0,1,0\n1,C,0,3,0,1,0\n");
-  close(reader);
 }
 
 // The cloud driver throws away the passages of gates that the list doesn't have.
 TEST(GateRegistry, APassageWaitsUntilItsGateIsListed) {
   GateBench bench = Relay(0);
-  const std::string draft = FilePath("/opt/.reg_cpsb_data.new"), folder = FilePath("/opt/dov/cpsb");
-  ASSERT_EQ(mkfifo(draft.c_str(), 0666), 0);
+  const std::string folder = FilePath("/opt/dov/cpsb");
+  flash.lock();
   bench.post("/endu", R"({"BaseInfo":{"GateNo":"X","Iostate":"1"}})");
   bench.run(100ms);
   EXPECT_TRUE(fs::is_empty(folder));
-  const int reader = open(draft.c_str(), O_RDONLY | O_NONBLOCK);
+  flash.unlock();
   EXPECT_THAT(bench.list("/opt/reg_cpsb_data"), HasSubstr("X,"));
   EXPECT_FALSE(fs::is_empty(folder));
-  close(reader);
 }
 
 TEST(GateRegistry, PlateGatesStayOverARestartThoughTheyHaveNotSpokenYet) {

@@ -1,6 +1,5 @@
 #include "drivers/cloud/mqtt_pubsub_uaopc/netfile.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -224,18 +223,12 @@ void GetMqttOpcPubSubFileFromDSFileSystem(const std::string& member, const std::
 }
 
 bool ReplaceFile(const char* who, const std::string& path, std::string_view content, int mode) {
-  const std::string beside = path + ".part";
-  unlink(beside.c_str());
-  const int fd = open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-  const bool written = fd >= 0 && WriteAll(fd, content.data(), content.size()) && fsync(fd) == 0 &&
-                       rename(beside.c_str(), path.c_str()) == 0;
-  if (!written) {
-    VLOG("%s: %s destfilename = %s failure, errstring = %s\n", who, fd < 0 ? "open" : "fwrite",
+  long written = 0;
+  const bool done = ::ReplaceFile(path, content, Sync::kYes, mode, &written);
+  if (!done)
+    VLOG("%s: %s destfilename = %s failure, errstring = %s\n", who, written < 0 ? "open" : "fwrite",
          path.c_str(), std::strerror(errno));
-    unlink(beside.c_str());
-  }
-  if (fd >= 0) close(fd);
-  return written;
+  return done;
 }
 
 }  // namespace uapubsub

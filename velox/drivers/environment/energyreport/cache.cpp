@@ -11,7 +11,6 @@
 #include "base/paths.h"
 #include "base/text/format.h"
 #include "base/time/xtime.h"
-#include "driverkit/jobs/replacefile.h"
 #include "driverkit/line/frame.h"
 #include "drivers/environment/energyreport/port.h"
 
@@ -45,7 +44,7 @@ std::string NextSequence() {
   text.resize(std::min({text.size(), text.find_first_of("\r\n"), std::size_t{20}}));
   if (stored && text.empty()) text.push_back('1');
   const std::int64_t number = kit::Item{text, true}.digits();
-  kit::ReplaceFile(path, std::to_string((number + 1) % kSequences), kit::Sync::kYes);
+  ReplaceFile(path, std::to_string((number + 1) % kSequences), Sync::kYes);
   return text;
 }
 
@@ -54,9 +53,9 @@ std::string put_energy_offline_data(int commid, const std::string& text) {
   const DAY_TIME now = LocalNow();
   std::string path = Format("%s/%d%02d%02d%02d%02d%02d%03d", FolderOf(commid).c_str(), now.Year,
                             now.Month, now.Day, now.Hour, now.Min, now.Sec, now.mSec);
-  if (!kit::ReplaceFile(path, text, kit::Sync::kYes)) {
+  if (!ReplaceFile(path, text, Sync::kYes)) {
     MakeCacheFolders(commid);
-    if (!kit::ReplaceFile(path, text, kit::Sync::kYes)) return "";
+    if (!ReplaceFile(path, text, Sync::kYes)) return "";
   }
   ENERGY_INFO("saved file:%s\n", path.c_str());
   VLOG("saved file:%s\n", path.c_str());

@@ -12,7 +12,6 @@
 #include "base/paths.h"
 #include "base/text/format.h"
 #include "base/text/text.h"
-#include "driverkit/jobs/replacefile.h"
 #include "drivers/gates/terminal/registry.h"
 #include "drivers/gates/texts.h"
 #include "mqtt/console.h"
@@ -63,7 +62,7 @@ void CpsbSmzzjSaveToFile(const std::string& text) {
   check_if_save_continue(Folder());
   const fs::path name = FreeName(Folder());
   MQTT_INFO("saved file:%s\n", name.c_str());
-  if (!kit::ReplaceFile(name, text, kit::Sync::kNo)) kit::ReplaceFile(name, text, kit::Sync::kNo);
+  if (!ReplaceFile(name, text, Sync::kNo)) ReplaceFile(name, text, Sync::kNo);
 }
 
 }  // namespace

@@ -8,11 +8,11 @@
 #include <fstream>
 #include <functional>
 
+#include "base/file.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/text/format.h"
 #include "driverkit/host/packets.h"
-#include "driverkit/jobs/replacefile.h"
 #include "driverkit/jobs/worker.h"
 #include "driverkit/setup/items.h"
 #include "drivers/gates/line.h"
@@ -71,7 +71,7 @@ class ListFile {
  private:
   std::function<void()> writing() {
     return [this, path = ListPath(kind_), text = text_] {
-      failed_ = !kit::ReplaceFile(path, text, kit::Sync::kYes);
+      failed_ = !ReplaceFile(path, text, Sync::kYes);
     };
   }
 

@@ -27,32 +27,34 @@ constexpr char kValueHead[] = "Setting name,value\r\n";
 constexpr char kChangeHead[] = "Setting name,Old value,New value\r\n";
 constexpr std::size_t kOldValue = 96;  // characters of an old value that are kept
 
-// `file` and `part` are the names that the log knows them by.
-bool WriteText(const char* writer, const char* file, const char* part, const std::string& path,
-               const char* mode, const std::string& text) {
-  File out(std::fopen(path.c_str(), mode));
-  if (!out) {
+// `file` and `part` are the names that the log knows them by. Below 0 the file wasn't even opened.
+void LogFailure(const char* writer, const char* file, const char* part, const std::string& path,
+                const std::string& text, long written) {
+  if (written < 0)
     VLOG("%s: fopen %s = %s failed, errstring = %s\n", writer, file, path.c_str(),
          std::strerror(errno));
-    return false;
-  }
-  const std::size_t written = std::fwrite(text.data(), 1, text.size(), out.get());
-  if (written == text.size() && std::fflush(out.get()) == 0) return true;
-  VLOG("%s: fwrite %s = %s failed, errstring = %s, iRealLen = %d, strlen(%s) = %d\n", writer, part,
-       text.c_str(), std::strerror(errno), static_cast<int>(written), part,
-       static_cast<int>(text.size()));
+  else
+    VLOG("%s: fwrite %s = %s failed, errstring = %s, iRealLen = %ld, strlen(%s) = %zu\n", writer,
+         part, text.c_str(), std::strerror(errno), written, part, text.size());
+}
+
+bool Append(const char* writer, const char* file, const char* part, const std::string& path,
+            const std::string& text) {
+  const File out(std::fopen(path.c_str(), "ab"));
+  const long written =
+      out ? static_cast<long>(std::fwrite(text.data(), 1, text.size(), out.get())) : -1;
+  if (written == std::ssize(text) && std::fflush(out.get()) == 0) return true;
+  LogFailure(writer, file, part, path, text, written);
   return false;
 }
 
 // A table is replaced whole or stays as it was. Nothing waits for the disk here: a relay
 // that changes its setting group changes hundreds of lines, each in the main loop.
 void ReplaceText(const char* writer, const std::string& path, const std::string& text) {
-  const std::string beside = path + ".new";
-  if (WriteText(writer, "fixdatafilename", "m_pNewFixData", beside, "wb", text) &&
-      std::rename(beside.c_str(), path.c_str()) == 0)
-    return;
+  long written = 0;
+  if (ReplaceFile(path, text, Sync::kNo, 0666, &written)) return;
+  LogFailure(writer, "fixdatafilename", "m_pNewFixData", path, text, written);
   VLOG("%s: %s stays as it was\n", writer, path.c_str());
-  unlink(beside.c_str());
 }
 
 // Where the setting's line starts, or npos. The name counts at the start of a line only:
@@ -69,16 +71,14 @@ void UpdateTables(const SETTING_LINE& line, const std::string& valueFile,
   const std::string row = line.name + "," + line.value + "\r\n";
   const auto table = ReadFile(valueFile);
   if (!table || table->empty()) {
-    if (WriteText(line.writer, "fixdatafilename", "szFixDescriptHead", valueFile, "ab",
-                  kValueHead) &&
-        WriteText(line.writer, "fixdatafilename", "szFixDataValue", valueFile, "ab", row))
+    if (Append(line.writer, "fixdatafilename", "szFixDescriptHead", valueFile, kValueHead) &&
+        Append(line.writer, "fixdatafilename", "szFixDataValue", valueFile, row))
       *written = 1;
     return;
   }
   const std::size_t at = FindLine(*table, line.name);
   if (at == table->npos) {
-    if (WriteText(line.writer, "fixdatafilename", "szFixDataValue", valueFile, "ab", row))
-      *written = 1;
+    if (Append(line.writer, "fixdatafilename", "szFixDataValue", valueFile, row)) *written = 1;
     return;
   }
   if (table->compare(at, row.size(), row) == 0) return;
@@ -89,12 +89,9 @@ void UpdateTables(const SETTING_LINE& line, const std::string& valueFile,
   old.erase(0, std::min(old.find_first_not_of(" \t"), old.size()));
   const std::string change = line.name + "," + old + "," + line.value + "\r\n";
   if (access(changeFile.c_str(), F_OK) != 0 &&
-      !WriteText(line.writer, "fixchangefilename", "szFixDescriptHead", changeFile, "ab",
-                 kChangeHead))
+      !Append(line.writer, "fixchangefilename", "szFixDescriptHead", changeFile, kChangeHead))
     return;
-  if (!WriteText(line.writer, "fixchangefilename", "szFixChangeDataValue", changeFile, "ab",
-                 change))
-    return;
+  if (!Append(line.writer, "fixchangefilename", "szFixChangeDataValue", changeFile, change)) return;
   *changed = 1;
   const std::string rest = end + 2 <= table->size() ? table->substr(end + 2) : "";
   ReplaceText(line.writer, valueFile, table->substr(0, at) + row + rest);
