@@ -4,7 +4,7 @@
 
 #include <cstdio>
 
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "point/settings/settingsfiles.h"
 #include "records/drivertable.h"
 

@@ -20,7 +20,7 @@
 #include <random>
 
 #include "base/bytes.h"
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "functioncall.h"
 #include "records/state.h"
 #include "support/portbench.h"

@@ -1,5 +1,5 @@
 // Disturbance records as COMTRADE files (IEEE C37.111): the record, its two files in the styles
-// that hosts have come to expect of each relay family, and the folders that keep them.
+// that protection hosts have come to expect of each relay family, and the folders that keep them.
 //
 //     namespace comtrade = kit::comtrade;
 //     comtrade::Record record{.station = "North", .device = "P1", .year = 1999, .samples = 200};

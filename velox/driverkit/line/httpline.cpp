@@ -49,10 +49,10 @@ void HttpLine::deliver(const http::Message& message) {
   CountGoodFrame(commid_, BytesOf(message.raw));
   use_(message);
   Answered(commid_);
-  const int host = SioParam[commid_].SendHostPort - DsDedurizuvu.FendMsg.iPortOffset;
-  if (SioParam[commid_].DoubleChannelFlag == 0 || !IsPort(host)) return;
-  SioParam[host].Status = 1;
-  SioParam[host].dLineCommTime = TimeEx2();
+  const int shown = SioParam[commid_].SendHostPort - DsDedurizuvu.FendMsg.iPortOffset;
+  if (SioParam[commid_].DoubleChannelFlag == 0 || !IsPort(shown)) return;
+  SioParam[shown].Status = 1;
+  SioParam[shown].dLineCommTime = TimeEx2();
 }
 
 void HttpLine::countLoss() {

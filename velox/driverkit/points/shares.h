@@ -13,7 +13,7 @@
 namespace kit {
 
 struct StateShare {
-  int address = 0;  // the device, as hosts call it
+  int address = 0;  // the device, as the protection host calls it
   int first = 0;
   int count = 0;
   bool more = false;  // another run of the device before it

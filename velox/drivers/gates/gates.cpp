@@ -3,7 +3,7 @@
 
 #include "base/log.h"
 #include "base/time/xtime.h"
-#include "driverkit/host/packets.h"
+#include "driverkit/messages/packets.h"
 #include "drivers/gates/config.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/platform/offline.h"

@@ -15,7 +15,7 @@
 #include <functional>
 #include <string>
 
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 
 namespace protection {
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/log.h"
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "driverkit/points/shares.h"
 #include "driverkit/setup/block.h"
 #include "driverkit/setup/items.h"

@@ -119,7 +119,7 @@ Transfer::Step Transfer::recordReady(const Asdu& asdu) {
   const bool midnight = entry_.time.Hour == 0 && entry_.time.Min == 0 && time.Hour == 23 &&
                         time.Min == 59 && entry_.time.Day != 0;
   if (midnight) record_.first = Dated(time, entry_.time);
-  // A host that names a record tells its time in whole seconds.
+  // A protection host that names a record tells its time in whole seconds.
   const bool before = SecondsOf(entry_.time) < SecondsOf(record_.first);
   record_.trigger = before ? record_.first : entry_.time;
   record_.channels.assign(channels, {.samples = std::vector<std::int16_t>(record_.noe)});

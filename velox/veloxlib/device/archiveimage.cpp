@@ -32,22 +32,22 @@ struct FREE {
 };
 using Buffer = std::unique_ptr<BYTE, FREE>;
 
-std::int32_t HostNumber(const BYTE* at) {
+std::int32_t NumberAt(const BYTE* at) {
   std::int32_t value;
   std::memcpy(&value, at, sizeof value);
   return value;
 }
-void SetHostNumber(BYTE* at, std::int32_t value) { std::memcpy(at, &value, sizeof value); }
+void SetNumberAt(BYTE* at, std::int32_t value) { std::memcpy(at, &value, sizeof value); }
 
-void ToHost(BYTE* at, int numbers) {
+void TurnNumbers(BYTE* at, int numbers) {
   ByteReader numbersOnDisk(at, 4 * static_cast<std::size_t>(numbers));
   for (int i = 0; i < numbers; ++i)
-    SetHostNumber(at + 4 * i, static_cast<std::int32_t>(numbersOnDisk.u32be()));
+    SetNumberAt(at + 4 * i, static_cast<std::int32_t>(numbersOnDisk.u32be()));
 }
 
 // An entry of nothing but zeros ends the list early.
 bool IsEndMarker(const BYTE* at) {
-  return HostNumber(at) == 0 && HostNumber(at + 4) == 0 && HostNumber(at + 8) == 0;
+  return NumberAt(at) == 0 && NumberAt(at + 4) == 0 && NumberAt(at + 8) == 0;
 }
 
 // One entry of a host-order image whose entries have been checked.
@@ -59,9 +59,9 @@ struct ENTRY {
 };
 
 ENTRY EntryAt(const BYTE* at) {
-  const std::int64_t size = HostNumber(at);
-  const std::int64_t offset = HostNumber(at + 4);
-  const std::int64_t nameLen = HostNumber(at + 8);
+  const std::int64_t size = NumberAt(at);
+  const std::int64_t offset = NumberAt(at + 4);
+  const std::int64_t nameLen = NumberAt(at + 8);
   ENTRY entry;
   entry.bytes = static_cast<int>(kEntryHeadBytes + size);
   if (nameLen <= 0 || nameLen > size) return entry;
@@ -99,20 +99,20 @@ bool ToHostOrder(BYTE* image, int loaded) {
     std::memset(image, 0, static_cast<std::size_t>(std::max(loaded, 0)));
     return false;
   }
-  ToHost(image, 2);
-  const int promised = HostNumber(image);
-  std::int64_t at = HostNumber(image + 4);
+  TurnNumbers(image, 2);
+  const int promised = NumberAt(image);
+  std::int64_t at = NumberAt(image + 4);
   int members = 0;
   bool ended = promised == 0;  // all members, or the end marker
   while (members < promised && at >= kHeadBytes && at + kEntryHeadBytes <= loaded) {
-    ToHost(image + at, 3);
-    const std::int64_t size = HostNumber(image + at);
+    TurnNumbers(image + at, 3);
+    const std::int64_t size = NumberAt(image + at);
     ended = IsEndMarker(image + at);
     if (ended || size < 0 || at + kEntryHeadBytes + size > loaded) break;
     at += kEntryHeadBytes + size;
     ended = ++members == promised;
   }
-  SetHostNumber(image, members);
+  SetNumberAt(image, members);
   if (!ended)
     ConsolePrint("The configuration archive is damaged: only %d of %d members can be read.\n",
                  members, promised);
@@ -230,8 +230,8 @@ int LoadFileInDSFS(const char* szFileName, BYTE** ppContent, const BYTE* pImage)
     DebugPrint("FileSystem Addr is NULL.");
     return 0;
   }
-  const int members = HostNumber(pImage);
-  const BYTE* at = pImage + HostNumber(pImage + 4);
+  const int members = NumberAt(pImage);
+  const BYTE* at = pImage + NumberAt(pImage + 4);
   for (int i = 0; i < members; ++i) {
     const ENTRY entry = EntryAt(at);
     if (CmpString2(entry.name.c_str(), szFileName)) {
@@ -299,8 +299,8 @@ BOOL FsSplitAllFile(const char* szCombinFile, const char* szFolder) {
   const Buffer image = ReadImage(fp.get(), &loaded);
   if (image == nullptr) return FALSE;
   const bool whole = ToHostOrder(image.get(), loaded);
-  const int members = HostNumber(image.get());
-  const BYTE* at = image.get() + HostNumber(image.get() + 4);
+  const int members = NumberAt(image.get());
+  const BYTE* at = image.get() + NumberAt(image.get() + 4);
   for (int i = 0; i < members; ++i) {
     const ENTRY entry = EntryAt(at);
     std::string path;

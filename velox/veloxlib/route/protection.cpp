@@ -32,7 +32,7 @@ void SendDataToAllLrworksProtectPort(RTUMSG* rtumsg) {
   }
 }
 
-// Records wait for a host that comes back, but not for one while another one is there.
+// Records wait for a protection host that comes back, but not for one while another one is there.
 BOOL LrworksProtectDataIsFull() {
   bool closed = false;
   for (int port = 0; port < MaxPortNum; ++port) {

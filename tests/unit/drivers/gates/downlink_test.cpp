@@ -1,7 +1,7 @@
 // Turnstiles at the ports 0 and 3, their cloud at port 1, and port 2 to post its commands to them.
 #include <arpa/inet.h>
 
-#include "driverkit/host/packets.h"
+#include "driverkit/messages/packets.h"
 #include "drivers/gates/gates.h"
 #include "gatebench.h"
 #include "records/offlinedata.h"

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "base/text/json.h"
-#include "driverkit/host/packets.h"
+#include "driverkit/messages/packets.h"
 #include "drivers/cloud/mqtt_pubsub/port.h"
 #include "records/offlinedata.h"
 

@@ -6,7 +6,7 @@
 #include "base/paths.h"
 #include "base/text/charset.h"
 #include "base/text/format.h"
-#include "driverkit/host/packets.h"
+#include "driverkit/messages/packets.h"
 #include "drivers/gates/line.h"
 #include "drivers/gates/texts.h"
 #include "records/state.h"

@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "base/text/format.h"
 #include "base/time/xtime.h"
-#include "driverkit/host/packets.h"
+#include "driverkit/messages/packets.h"
 #include "drivers/gates/packettypes.h"
 #include "drivers/gates/terminal/answers.h"
 #include "drivers/gates/terminal/dispatch.h"

@@ -83,7 +83,7 @@ struct ModbusFamily {
   ModbusPoller* poll = ModbusPoll;
   BYTE eventGroup = GROUP_SOE;  // what the letter e of a send sequence reads
   bool panel = false;           // is written all its requests in every turn, answered or not
-  // On every tick while the hosts' link has room: sends the next row of a disturbance record.
+  // On every tick while the protection link has room: sends the next row of a disturbance record.
   ModbusHandler record = nullptr;
   // On every tick: ends a transfer whose device went offline, or that gets nowhere.
   ModbusHandler tend = nullptr;

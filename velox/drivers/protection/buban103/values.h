@@ -2,7 +2,7 @@
 // is served to a master is the nearest that its type can hold.
 #pragma once
 
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "drivers/protection/buban103/model.h"
 
 namespace buban103 {

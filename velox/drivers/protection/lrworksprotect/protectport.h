@@ -4,7 +4,7 @@
 #include <array>
 
 #include "base/lists/singlelist.h"
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "link/syncframes.h"
 #include "records/events.h"
 #include "records/ports.h"

@@ -5,7 +5,7 @@
 
 #include "base/log.h"
 #include "base/time/xtime.h"
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "drivers/protection/brought103.h"
 #include "drivers/protection/net103/port.h"
 #include "drivers/protection/net103/settings.h"

@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "base/text/format.h"
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "drivers/protection/net103/port.h"
 #include "drivers/protection/record103.h"
 #include "route/protection.h"

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "drivers/protection/choices.h"
 #include "drivers/protection/net103/port.h"
 

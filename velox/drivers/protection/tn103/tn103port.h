@@ -13,10 +13,10 @@
 
 #include "driverkit/controls/underway.h"
 #include "driverkit/devices/rollcall.h"
-#include "driverkit/host/protectmsg.h"
 #include "driverkit/jobs/worker.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/sender.h"
+#include "driverkit/messages/protectmsg.h"
 #include "driverkit/points/share.h"
 #include "drivers/protection/controlorders.h"
 #include "drivers/protection/hostqueue.h"

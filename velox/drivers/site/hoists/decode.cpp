@@ -8,7 +8,7 @@
 #include "base/text/format.h"
 #include "base/text/json.h"
 #include "base/time/xtime.h"
-#include "driverkit/host/packets.h"
+#include "driverkit/messages/packets.h"
 #include "driverkit/points/image.h"
 #include "driverkit/points/source.h"
 #include "drivers/site/hoists/port.h"

@@ -5,7 +5,7 @@
 // has the gateway's.
 #include "base/text/json.h"
 #include "base/time/xtime.h"
-#include "driverkit/host/packets.h"
+#include "driverkit/messages/packets.h"
 #include "drivers/site/partners/service.h"
 #include "port/netport.h"
 #include "port/portqueue.h"

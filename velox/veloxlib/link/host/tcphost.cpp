@@ -125,7 +125,7 @@ void HostConnect(int host) {
   link.InitFlag = 0;
   link.InitOk = 1;
   link.iNoWriteNum = 0;
-  TELL_LINK("与主机%c(%s:%d)网络连接成功 !!!\n", HostLetter(host), AddressOf(link),
+  TELL_LINK("与主机%c(%s:%d)网络连接成功 !!!\n", LetterOf(host), AddressOf(link),
             +DsDedurizuvu.Host_Socket_Port);
   ClearSendBuffer(host);
   ClearRecvBuffer(host);
@@ -144,7 +144,7 @@ void FinishConnect(int host) {
     return;
   }
   TELL_LINK("【socket=%d】前置机初始化连接主机%c(%s:%d)错误!!!retval = %d, _err = %d\n", sock,
-            HostLetter(host), AddressOf(link), +DsDedurizuvu.Host_Socket_Port, result, error);
+            LetterOf(host), AddressOf(link), +DsDedurizuvu.Host_Socket_Port, result, error);
   CloseHostSocket(sock, HOST_CLOSE_ERROR);
 }
 
@@ -155,7 +155,7 @@ void AddHostFdToSet(int host, PollSet& set) {
   const bool waits = link.InitOk == 1 && IsHostDataWaiting(host);
   if (waits) link.iNoWriteNum = link.iNoWriteNum + 1;
   if (link.iNoWriteNum > kMostBlockedPasses) {
-    TELL_LINK("主机%c SOCKET不可写标记累计超过限值\n", HostLetter(host));
+    TELL_LINK("主机%c SOCKET不可写标记累计超过限值\n", LetterOf(host));
     CloseHostSocket(link.SocketId, HOST_CLOSE_SILENT);
     link.iNoWriteNum = 0;
     return;
@@ -206,7 +206,7 @@ void CheckHostAddresses() {
       const char* text = links[host].TcpIpAddr[i];
       const bool good = *text != 0 && CheckTcpIpAddr(text);
       if (*text != 0 && !good)
-        ConsolePrint("主机%c地址%d = %s 错误!!!\n", HostLetter(host), i + 1, text);
+        ConsolePrint("主机%c地址%d = %s 错误!!!\n", LetterOf(host), i + 1, text);
       any = any || good;
     }
   if (!any) fend.EnableLink = 0;
@@ -276,10 +276,10 @@ void LinkOneHost(int host) {
   link.dStatusTime = TimeEx2();
   const char* address = AddressOf(link);
   const int port = DsDedurizuvu.Host_Socket_Port;
-  TELL_LINK("【socket=%d】前置机连接主机%c(%s:%d)!!!\n", sock, HostLetter(host), address, port);
+  TELL_LINK("【socket=%d】前置机连接主机%c(%s:%d)!!!\n", sock, LetterOf(host), address, port);
   if (const int error = Connect(sock, address)) {
     CloseHostSocket(sock, HOST_CLOSE_OTHER);
-    TELL_LINK("与主机%c(%s:%d)网络连接错误，错误号 = %d !!!\n", HostLetter(host), address, port,
+    TELL_LINK("与主机%c(%s:%d)网络连接错误，错误号 = %d !!!\n", LetterOf(host), address, port,
               error);
   }
 }
@@ -307,7 +307,7 @@ void CloseHostSocket(int sock, int reason) {
   link.RevHostStatusMsg = 0;
   TurnToOtherAddress(link);
   if (reason < 0 || reason > HOST_CLOSE_ERROR) reason = HOST_CLOSE_OTHER;
-  TELL_LINK(kReasons[reason], sock, HostLetter(host));
+  TELL_LINK(kReasons[reason], sock, LetterOf(host));
 }
 
 // A host says something at least every 20 s, and no connect takes longer.

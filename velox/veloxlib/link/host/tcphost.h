@@ -11,7 +11,8 @@
 #include "records/frontend.h"
 
 inline constexpr int kHosts = 2;
-constexpr char HostLetter(int host) { return host == 0 ? 'A' : 'B'; }
+// Of the two hosts, or of the two front ends.
+constexpr char LetterOf(int unit) { return unit == 0 ? 'A' : 'B'; }
 
 // Why a host's socket is closed.
 enum HOST_CLOSE {

@@ -66,7 +66,7 @@ void InitSetTcpIpAddr() {
   for (int i = 0; i < 4; ++i) {
     const char* text = fend.SetTcpIpAddr[i];
     if (*text != 0 && !CheckTcpIpAddr(text))
-      ConsolePrint("前置机%c地址%d = %s 错误!!!\n", HostLetter(i / 2), i % 2 + 1, text);
+      ConsolePrint("前置机%c地址%d = %s 错误!!!\n", LetterOf(i / 2), i % 2 + 1, text);
   }
 }
 

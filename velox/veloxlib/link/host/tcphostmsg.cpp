@@ -208,7 +208,7 @@ Fault TakeMessage(int host, std::span<const BYTE> frame, HOSTMSG& msg) {
 
 // Each kind of fault is said once a read, however often it happened.
 void TellFaults(int host, bool types, bool sums) {
-  const char letter = HostLetter(host);
+  const char letter = LetterOf(host);
   if (types) TELL_LINK("接收主机%c数据格式错误!!!\n", letter);
   if (sums) TELL_LINK("接收主机%c信息校验码错误!!!\n", letter);
   const SyncFrames::Loss loss = Buffers[host].received.loss();
@@ -252,18 +252,18 @@ int SendDataToHostSendBuf(int host, const HOSTMSG* msg, int len, int insertflag)
 
   const std::size_t length = msg->MsgLen;
   if (len < msg->MsgLen || length > sizeof msg->MsgData) {
-    TELL_LINK("发送到主机%c缓冲区数据帧格式错误：帧长度：%d 字节\n", HostLetter(host), msg->MsgLen);
+    TELL_LINK("发送到主机%c缓冲区数据帧格式错误：帧长度：%d 字节\n", LetterOf(host), msg->MsgLen);
     return 0;
   }
   LINK_BUFFERS& buffers = Buffers[host];
   const std::size_t most = ComesAgain(*msg) ? kMostRepeated : kMostWaiting;
   if (buffers.queue.waiting() + length + kFrameRoom >= most) {
-    if (!buffers.overflown) TELL_LINK("主机%c发送缓冲区溢出!!!\n", HostLetter(host));
+    if (!buffers.overflown) TELL_LINK("主机%c发送缓冲区溢出!!!\n", LetterOf(host));
     buffers.overflown = true;
     return 0;
   }
   if (!IsOneOf(kToHost, msg->MsgType)) {
-    TELL_LINK("向主机%c发送数据格式错误!!!\n", HostLetter(host));
+    TELL_LINK("向主机%c发送数据格式错误!!!\n", LetterOf(host));
     return 0;
   }
 
@@ -304,12 +304,12 @@ bool SendHostSendBuf(int host) {
   if (sent < 0) {
     if (errno == EAGAIN || errno == EINPROGRESS || errno == EINTR) {
       if (!queue.congested)
-        TELL_LINK("【socket=%d】发送主机%c网络可能阻塞\n", sock, HostLetter(host));
+        TELL_LINK("【socket=%d】发送主机%c网络可能阻塞\n", sock, LetterOf(host));
       queue.congested = true;
       return true;
     }
     const int error = errno;
-    TELL_LINK("发送主机%c缓冲区网络出错：%d，请求：%d 字节\n", HostLetter(host), error,
+    TELL_LINK("发送主机%c缓冲区网络出错：%d，请求：%d 字节\n", LetterOf(host), error,
               static_cast<int>(waiting));
     return false;
   }
@@ -326,7 +326,7 @@ bool SendHostSendBuf(int host) {
   const auto taken = static_cast<std::size_t>(sent);
   if (taken < waiting && !queue.congested) {
     TELL_LINK("【socket=%d】发送主机%c缓冲区出错! 剩余：%d 字节，发送：%d 字节\n", sock,
-              HostLetter(host), static_cast<int>(waiting - taken), static_cast<int>(taken));
+              LetterOf(host), static_cast<int>(waiting - taken), static_cast<int>(taken));
     queue.congested = true;
   }
   queue.drop(taken);

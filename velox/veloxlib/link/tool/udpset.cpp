@@ -68,9 +68,9 @@ int SessionFor(DWORD address) {
   for (int i = 0; i < kUdpSessions; ++i)
     if (DsDedurizuvu.UdpParam[i].CommIp == address) return i;
   const auto third = [](DWORD ip) { return ip >> 8 & 255; };
-  const DWORD host = ntohl(address);
-  if (third(host) != third(HostIpAddr.AllIpAddr[0]) &&
-      third(host) != third(HostIpAddr.AllIpAddr[1]))
+  const DWORD sender = ntohl(address);
+  if (third(sender) != third(HostIpAddr.AllIpAddr[0]) &&
+      third(sender) != third(HostIpAddr.AllIpAddr[1]))
     return -1;
   for (int i = 0; i < kUdpSessions; ++i)
     if (DsDedurizuvu.UdpParam[i].CommIp == 0) {

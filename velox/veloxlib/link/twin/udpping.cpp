@@ -115,7 +115,7 @@ void Ping(int network) {
   const int own = fend.FendIdx;
   BYTE ping[kPingBytes];
   char name[kNameBytes] = "FENDA";
-  name[4] = HostLetter(own);
+  name[4] = LetterOf(own);
   double started = dSendPingTime;
   std::uint64_t start;
   std::memcpy(&start, &started, sizeof start);
@@ -159,8 +159,7 @@ void WatchRoles(int host) {
   static bool two = false;
   const bool a = DsDedurizuvu.HostLink[0].Status == 0, b = DsDedurizuvu.HostLink[1].Status == 0;
   if (a && b && !two)
-    ConsolePrint("接收服务器状态为双主机状态错误!!! 当前处理服务器 %c 状态包。\n",
-                 HostLetter(host));
+    ConsolePrint("接收服务器状态为双主机状态错误!!! 当前处理服务器 %c 状态包。\n", LetterOf(host));
   if (two && a != b) ConsolePrint("接收服务器状态 %c 服务器为主机!!!\n", a ? 'A' : 'B');
   if (a || b) two = a && b;
 }

@@ -44,7 +44,7 @@ void Obey(int heir, const char* order) {
 }
 
 void TellOwnRight() {
-  VLOG("front end %c %s\n", HostLetter(Own()), Sends(Own()) ? "sends" : "stops sending");
+  VLOG("front end %c %s\n", LetterOf(Own()), Sends(Own()) ? "sends" : "stops sending");
 }
 
 // One line for every change of this unit's own right, whatever caused it.
@@ -155,7 +155,7 @@ void SwitchDebugPrintMessage(int own, int node, int oldflag, int newflag, const 
   std::snprintf(text, sizeof text,
                 "通讯管理机%c中，强制通讯管理机%c切换，正在从%s通讯管理机切换到%s通讯管理机, "
                 "切换原因是: %s",
-                HostLetter(own), HostLetter(node), role(oldflag), role(newflag), reason);
+                LetterOf(own), LetterOf(node), role(oldflag), role(newflag), reason);
   UdpSendDebug(text, kDebugSystem);
   DebugPrint(text);
 

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "records/state.h"
 #include "support/portbench.h"
 

@@ -6,7 +6,7 @@
 
 #include <functional>
 
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "records/state.h"
 #include "support/portbench.h"
 

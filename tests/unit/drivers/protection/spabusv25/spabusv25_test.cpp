@@ -2,7 +2,7 @@
 
 #include "../lrworksprotect/link.h"
 #include "base/time/xtime.h"
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "records/state.h"
 #include "records/upward.h"
 #include "route/commands.h"

@@ -8,7 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text/format.h"
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "drivers/protection/tn103/tn103.h"
 #include "records/state.h"
 #include "records/upward.h"

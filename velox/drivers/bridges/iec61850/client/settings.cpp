@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "base/text/text.h"
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "drivers/bridges/iec61850/iec61850.h"
 #include "point/pointimage.h"

@@ -1,4 +1,4 @@
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 
 #include <algorithm>
 #include <cmath>

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-#include "driverkit/host/protectmsg.h"
+#include "driverkit/messages/protectmsg.h"
 
 namespace {
 
