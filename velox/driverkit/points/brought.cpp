@@ -96,7 +96,7 @@ BroughtPoints::Storing::Storing(BroughtPoints& book, Source source, int number, 
 // A refusal brings none.
 BroughtPoints::Storing::~Storing() {
   storing = outer_;
-  if (!changed_.empty()) book_.store(kChanged, 0, changed_, together_);
+  if (!changed_.empty()) book_.store(kChange, 0, changed_, together_);
   if (!points_.empty()) book_.store(source_, number_, points_, together_);
 }
 
@@ -110,7 +110,7 @@ void NoteEvent(int point) {
 
 void BroughtPoints::store(Source source, int number, NotedPoints& points, double together) {
   points.sort();
-  if (source == kChanged) {
+  if (source == kChange) {
     // A request or a report may bring the same points, and goes on answering for them.
     changed_.join(points);
     return;
@@ -150,7 +150,7 @@ void BroughtPoints::Batch::heard(double together) {
 }
 
 void BroughtPoints::toldChanges(int kind) {
-  const auto found = sources_.find({kTold, kind});
+  const auto found = sources_.find({kReport, kind});
   if (found == sources_.end()) return;
   for (Batch& batch : found->second) batch.heard(kTogether);
 }
@@ -161,7 +161,7 @@ void BroughtPoints::expire(int commid, Batch& batch) {
 }
 
 void BroughtPoints::asked(int commid, int request, double now, double silence) {
-  const auto found = sources_.find({kAsked, request});
+  const auto found = sources_.find({kRequest, request});
   if (found == sources_.end()) return;
   for (Batch& batch : found->second) {
     if (batch.tries == 0) batch.since = now;
@@ -172,7 +172,7 @@ void BroughtPoints::asked(int commid, int request, double now, double silence) {
 
 void BroughtPoints::look(int commid, double seconds, double silence) {
   for (auto& [key, batches] : sources_) {
-    if (key.first != kTold) continue;
+    if (key.first != kReport) continue;
     for (Batch& batch : batches) {
       batch.age += seconds;
       if (batch.pauses == kLatePauses && batch.age > std::max(kLatePauses * batch.usual, silence))

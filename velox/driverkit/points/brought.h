@@ -48,7 +48,7 @@ class NotedPoints {
 };
 
 class BroughtPoints {
-  enum Source : BYTE { kAsked, kTold, kChanged };
+  enum Source : BYTE { kRequest, kReport, kChange };
   static constexpr double kTogether = 1;
 
  public:
@@ -74,10 +74,10 @@ class BroughtPoints {
 
   // Two tries that have brought nothing, and silence for that long, make them invalid.
   void asked(int commid, int request, double now, double silence);
-  Storing by(int request) { return {*this, kAsked, request}; }
+  Storing by(int request) { return {*this, kRequest, request}; }
   // What comes within `together` seconds is one report, in parts or repeated.
-  Storing told(int kind, double together = kTogether) { return {*this, kTold, kind, together}; }
-  Storing changes() { return {*this, kChanged, 0}; }
+  Storing told(int kind, double together = kTogether) { return {*this, kReport, kind, together}; }
+  Storing changes() { return {*this, kChange, 0}; }
   // A report that has come again, but says only what has changed.
   void toldChanges(int kind);
 

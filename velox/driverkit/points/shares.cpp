@@ -19,13 +19,13 @@ bool HasShares(int commid) { return commid >= 0 && commid < kMaxPorts; }
 
 }  // namespace
 
-void TellStateShares(int commid, std::vector<StateShare> devices) {
+void SetStateShares(int commid, std::vector<StateShare> devices) {
   if (!HasShares(commid)) return;
-  TellCommonStates(commid, devices);
+  LogCommonStates(commid, devices);
   shares[commid] = std::move(devices);
 }
 
-void TellCommonStates(int commid, std::span<const StateShare> devices) {
+void LogCommonStates(int commid, std::span<const StateShare> devices) {
   if (!IsVeloxPtr(commid) || SioParam[commid].m_psVelox->PortType != PORT_COLLECTING) return;
   const auto number = [&](std::size_t run) {
     return static_cast<int>(std::ranges::count(devices.first(run + 1), false, &StateShare::more));

@@ -1,9 +1,9 @@
 // Which digital points of a collecting port are which device's. The protection link needs it to
 // name the relay of an event where the site has no list of remote units. A driver of relays says:
 //
-//     kit::TellStateShares(commid, {{.address = 17, .first = 0, .count = 32}, ...});
+//     kit::SetStateShares(commid, {{.address = 17, .first = 0, .count = 32}, ...});
 //
-// when it has read its configuration, and kit::TellStateShares(commid, {}) at its exit. A device
+// when it has read its configuration, and kit::SetStateShares(commid, {}) at its exit. A device
 // whose points stand in several runs has an entry for each of them.
 #pragma once
 
@@ -19,10 +19,10 @@ struct StateShare {
   bool more = false;  // another run of the device before it
 };
 
-void TellStateShares(int commid, std::vector<StateShare> devices);  // in the port's order
+void SetStateShares(int commid, std::vector<StateShare> devices);  // in the port's order
 // Logs devices that write the same points, as when one's items are copied for the next: masters
-// would see the one's breaker and switch the other's. TellStateShares does so itself.
-void TellCommonStates(int commid, std::span<const StateShare> devices);
+// would see the one's breaker and switch the other's. SetStateShares does so itself.
+void LogCommonStates(int commid, std::span<const StateShare> devices);
 std::span<const StateShare> StateSharesOf(int commid);
 
 }  // namespace kit

@@ -13,7 +13,7 @@ int DeviceCount(int commid, Item item) {
   return std::clamp(item.number(), 0, kMostDevices);
 }
 
-void TellUncounted(int commid, Items items, std::size_t devices) {
+void LogUncounted(int commid, Items items, std::size_t devices) {
   while (const Item item = items.next()) {
     const std::string_view text = Trimmed(item.text);
     if (text.empty() || text == "end") continue;

@@ -9,8 +9,8 @@ inline constexpr int kMostDevices = 256;  // a queued command names its device i
 
 // The item that counts the port's devices; a warning tells when they are too many.
 int DeviceCount(int commid, Item item);
-// Tells when the line describes more devices than it counts. `items` stands behind the last one.
-void TellUncounted(int commid, Items items, std::size_t devices);
+// Logs when the line describes more devices than it counts. `items` stands behind the last one.
+void LogUncounted(int commid, Items items, std::size_t devices);
 // The item that says after how many seconds a device is offline.
 double OfflineTime(Item item, double whenEmpty);
 

@@ -21,7 +21,7 @@ bool IsUtf16(std::string_view text) {
   return 4 * std::ranges::count(text, '\0') > std::ssize(text);
 }
 
-void TellSurplus(const RequestList& list, Items content) {
+void LogSurplus(const RequestList& list, Items content) {
   if (list.requests.size() < RequestList::kMost || content.next().empty()) return;
   VLOG("%s: a section has more than %d requests, those behind are never asked\n", opened.c_str(),
        static_cast<int>(RequestList::kMost));
@@ -70,13 +70,13 @@ std::optional<std::vector<std::string>> TemplateLines(int commid, const std::str
   return lines;
 }
 
-void TellMissing() { VLOG("%s: this template can't be read\n", opened.c_str()); }
+void LogMissingTemplate() { VLOG("%s: this template can't be read\n", opened.c_str()); }
 
-void TellUnknownSection(const TemplateLine& line) {
+void LogUnknownSection(const TemplateLine& line) {
   VLOG("%s: no section is named \"%s\"\n", opened.c_str(), std::string(line.name.text).c_str());
 }
 
-void TellUnread(const std::string& line, std::string_view section) {
+void LogUnread(const std::string& line, std::string_view section) {
   VLOG("%s: \"%s\" is not read, %s is complete before\n", opened.c_str(), line.c_str(),
        std::string(section).c_str());
 }
@@ -153,7 +153,7 @@ RequestList ReadRequests(Items content, int bitsPerRegister) {
     list.points += request.count * (registers && bitsPerRegister > 0 ? bitsPerRegister : 1);
     list.requests.push_back(request);
   }
-  TellSurplus(list, content);
+  LogSurplus(list, content);
   return list;
 }
 
@@ -175,7 +175,7 @@ RequestList ReadTypedRequests(Items content) {
     list.points += request.type == 1 ? request.count / 2 : request.count;
     list.requests.push_back(request);
   }
-  TellSurplus(list, content);
+  LogSurplus(list, content);
   return list;
 }
 

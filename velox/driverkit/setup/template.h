@@ -79,7 +79,7 @@ std::optional<std::vector<std::string>> TemplateLines(int commid, const std::str
                                                       int lineSize = kTemplateLine);
 
 // Logs that the template asked for last is missing, where a device can't do without.
-void TellMissing();
+void LogMissingTemplate();
 
 // One line, taken apart by the rules above.
 struct TemplateLine {
@@ -91,8 +91,8 @@ struct TemplateLine {
 
 // Log a section that the driver doesn't know, and an entry behind the last one that its section
 // takes, of the template whose lines were taken last.
-void TellUnknownSection(const TemplateLine& line);
-void TellUnread(const std::string& line, std::string_view section);
+void LogUnknownSection(const TemplateLine& line);
+void LogUnread(const std::string& line, std::string_view section);
 
 // False when a section stopped the reading. A target's member `doubtful` turns true when a section
 // isn't known: what that described is missing.
@@ -117,7 +117,7 @@ bool ReadTemplate(const std::vector<std::string>& lines,
       if (!known) {
         // Its lines are nobody's: read on by the section above, a control becomes a request.
         current = nullptr;
-        TellUnknownSection(line);
+        LogUnknownSection(line);
         if constexpr (requires { target.doubtful; }) target.doubtful = true;
       }
     }
@@ -126,7 +126,7 @@ bool ReadTemplate(const std::vector<std::string>& lines,
     const bool full = block.count > 0 && block.index >= block.count;
     if (read && current->line && full &&
         line.content.find_first_not_of(", \t") != line.content.npos)
-      TellUnread(text, current->name);
+      LogUnread(text, current->name);
     if (read && current->line && block.index < block.count) {
       current->line(target, block, Items(line.content).withoutBlanks());
       if (current->lines == Lines::kOne) block.index = block.count;

@@ -89,7 +89,7 @@ void ReadProtocolConfig(int commid, const char* text, int len, const Member& mem
   kit::Items items = kit::Items::Protocol(text, len);
   ReadPortItems(items, *port);
   ReadDeviceLines(items, *port);
-  kit::TellUncounted(commid, items, port->devices.size());
+  kit::LogUncounted(commid, items, port->devices.size());
   for (Device& device : port->devices)
     if (device.m_iProvAddr <= 0) device.m_iProvAddr = device.m_u8DevAddr;
   Install(commid, std::move(port));

@@ -23,7 +23,7 @@ void MakeMATRIXYkYtCommand(const Order& order, ByteWriter& frame) {
   frame.u8(Digit(order.reg())).u8(',').u8('Y');
 }
 
-void TellSwitching(int commid, const Order& order) {
+void SaySwitching(int commid, const Order& order) {
   Say(kConsole | kProtocol,
       Format("MATRIX--commid=%d, bFunCode=%d,wAddr=%d,wStatus=%d \n", commid + 1, order.function,
              order.step().address, order.step().code));
@@ -38,7 +38,7 @@ constexpr ControlKind kControls{.frame = MakeMATRIXYkYtCommand,
                                           .successTo = kConsole | kProtocol,
                                           .entry = "MATRIX--commid={port} ykpoint={point}\n",
                                           .noDevice = "MATRIX--ykpoint={point}, iDevNo=-1\n",
-                                          .before = TellSwitching}};
+                                          .before = SaySwitching}};
 constexpr Model gDevType[] = {{"standard", 0, &kControls}};
 constexpr Member kMember{.name = "MATRIX",
                          .models = gDevType,

@@ -86,7 +86,7 @@ Check CheckReply(const Device& device, Bytes frame) {
   return (wrong & 0xFF) == 0 ? Check::kGood : Check::kDropped;
 }
 
-void ReportBadCheck(int commid, const Port& port, Bytes frame) {
+void CountBadCheck(int commid, const Port& port, Bytes frame) {
   kit::CountBadFrame(commid, static_cast<int>(frame.size()));
   const std::string text =
       Format("commid=%d iDevNo=%d fun=%d %s %04X Check %04X Error.line ", commid + 1,

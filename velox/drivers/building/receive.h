@@ -52,6 +52,6 @@ enum class Check { kGood, kWrong, kDropped };
 // The check sum of a serial reply. Of a meter with "mh600" in its template's name only the low
 // byte counts, and its bad frames are dropped without a word.
 Check CheckReply(const Device& device, Bytes frame);
-void ReportBadCheck(int commid, const Port& port, Bytes frame);
+void CountBadCheck(int commid, const Port& port, Bytes frame);
 
 }  // namespace building

@@ -62,7 +62,7 @@ void ReadDevice(kit::Items& items, DNP30DEVPARAM& device) {
 
 // In control mode 0 a breaker has two numbers, and its digital the one that opens it. With both at
 // digitals, as a group of several controls puts them, the one's "close" is the other's "open".
-void TellSplitBreakers(int commid, const DNP30PORTPARAM& port) {
+void LogSplitBreakers(int commid, const DNP30PORTPARAM& port) {
   const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
   const auto digitalOf = [&](int control) {
     const std::span<const DI_DEF> points(DiTable(tables), tables.DiNum);
@@ -121,8 +121,8 @@ void Dnp30ReadConfig(int commid) {
     Dnp30InitParam(device);
     shares.push_back({device.wDestAddr, device.digitals.at(0), device.digitals.count()});
   }
-  kit::TellCommonStates(commid, shares);
-  if (!IsForwardingPort(commid)) TellSplitBreakers(commid, *port);
+  kit::LogCommonStates(commid, shares);
+  if (!IsForwardingPort(commid)) LogSplitBreakers(commid, *port);
   JudgeCallersByFrames(commid, IsForwardingPort(commid));
 
   // On a shared line an answer of the greatest length must have come in before a request is

@@ -69,7 +69,7 @@ struct YKCONBLOCK {
   // Which way a breaker moves. A pulse doesn't say it: the same pulse trips and closes. 0: nowhere.
   int direction() const;
   static YKCONBLOCK Read(kit::Bytes bytes);
-  static void TellCutShort();  // on the console
+  static void PrintCutShort();
   void put(ByteWriter& out) const;
 };
 

@@ -34,7 +34,7 @@ void ReportLine::receive(int commid, const BYTE* buf, int len,
 
 int ReportLine::measure(int commid, kit::Bytes held) {
   if (held[0] == framing_.first) {
-    tellNoise(commid);
+    countNoise(commid);
     const int length = framing_.measure(held);
     if (length == Collector::kMore && held.size() < framing_.longest) return length;
     if (length > 0 && static_cast<std::size_t>(length) <= framing_.longest) return length;
@@ -43,11 +43,11 @@ int ReportLine::measure(int commid, kit::Bytes held) {
     --counted_;
   else if (framing_.mostNoise > 0)
     noise_.push_back(held[0]);
-  if (noise_.size() > framing_.mostNoise) tellNoise(commid);
+  if (noise_.size() > framing_.mostNoise) countNoise(commid);
   return Collector::kNoStart;
 }
 
-void ReportLine::tellNoise(int commid) {
+void ReportLine::countNoise(int commid) {
   if (noise_.empty()) return;
   const int size = static_cast<int>(noise_.size());
   WatchDataPutDispBuf(commid, kWatchReceived, noise_.data(), size);

@@ -42,7 +42,7 @@ class ReportLine {
 
  private:
   int measure(int commid, kit::Bytes held);
-  void tellNoise(int commid);
+  void countNoise(int commid);
   void restart();
 
   const Framing& framing_;

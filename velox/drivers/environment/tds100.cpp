@@ -71,7 +71,7 @@ struct TDS100PORTDEF {
 };
 using Port = TDS100PORTDEF;
 
-void Tell(const std::string& text) {
+void Say(const std::string& text) {
   DebugPrint(text.c_str());
   UdpSendDebug(text.c_str(), kDebugProtocol);
 }
@@ -94,8 +94,8 @@ void TDS100AiDataProcess(int commid, const Port& port) {
   if (!value) return;
   const int point = port.codeCount() * port.m_iSendingDevIdx + port.m_iSendCurAddrIdx;
   kit::WriteValue(commid, PNT_AI, point, *value);
-  Tell(Format("commid = %d  pnt = %d value = %f   Line = %d ", commid + 1, point,
-              static_cast<double>(*value), 466));
+  Say(Format("commid = %d  pnt = %d value = %f   Line = %d ", commid + 1, point,
+             static_cast<double>(*value), 466));
 }
 
 void TDS100PortDataProcess(int commid, Port& port) {
@@ -137,7 +137,7 @@ void Take(int commid, Port& port, char c) {
 }
 
 void MakeTDS100PollCommand(int commid, const Port& port, int meter, int code) {
-  Tell(Format(
+  Say(Format(
       "commid = %d  MakeTDS100PollCommand Start... devidx=%d bCurAddrIdx=%d codenum=%d devnum=%d ",
       commid + 1, meter, code, port.codeCount(), port.count()));
   kit::Queue(commid, kit::kPoll, {meter, code}, kit::BytesOf(port.request(meter, code)));

@@ -62,8 +62,8 @@ Outgoing TakeFirst(Line& line) {
 }
 
 void GiveUpFirst(Port& port) {
-  Tell(port.commid, "ClearCmdFormPollCmdBufEx",
-       Format("清空端口%d的轮训命令缓冲区", port.commid + 1));
+  NoteAndPrint(port.commid, "ClearCmdFormPollCmdBufEx",
+               Format("清空端口%d的轮训命令缓冲区", port.commid + 1));
   if (TakeFirst(port.line).command) CommandFailed(port, "the turnstile hasn't answered it");
 }
 
@@ -145,19 +145,20 @@ bool EndsConnection(const http::Message& reply) {
   return CmpString(wish.c_str(), "close");
 }
 
-void TellOverflow(const Port& port, const Outgoing& outgoing, const std::string& maker) {
+void NoteOverflow(const Port& port, const Outgoing& outgoing, const std::string& maker) {
   const std::string mapped =
       outgoing.from == port.commid ? "" : Format("端口%d映射过来的", outgoing.from + 1);
-  Tell(port.commid, maker,
-       Format("端口%d的%s命令队列轮询缓冲区接收%s报文[iCommandLen = %zu]时溢出", port.commid + 1,
-              port.forwarding ? "普通" : "快速", mapped.c_str(), outgoing.text.size()));
+  NoteAndPrint(
+      port.commid, maker,
+      Format("端口%d的%s命令队列轮询缓冲区接收%s报文[iCommandLen = %zu]时溢出", port.commid + 1,
+             port.forwarding ? "普通" : "快速", mapped.c_str(), outgoing.text.size()));
 }
 
 }  // namespace
 
 bool Queue(Port& port, Outgoing outgoing, const std::string& maker) {
   if (outgoing.text.size() > kLongestText || port.line.waiting.size() >= kMostWaiting) {
-    TellOverflow(port, outgoing, maker);
+    NoteOverflow(port, outgoing, maker);
     return false;
   }
   port.line.waiting.push_back(std::move(outgoing));

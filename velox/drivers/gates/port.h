@@ -160,7 +160,7 @@ struct CPSBPORTDEF {
   int m_iRetryTimeCntOffline = 0;
 
   bool InitFlag = false;  // closed, and reset since
-  bool toldOfPeer = false;
+  bool peerPrinted = false;
   Line line;
   Downlink downlink;
 

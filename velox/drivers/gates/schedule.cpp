@@ -182,8 +182,8 @@ void Probe(Port& port, double now) {
   port.dLastOnlineTime = now;
 }
 
-void TellOfPeer(Port& port) {
-  if (std::exchange(port.toldOfPeer, true)) return;
+void PrintPeer(Port& port) {
+  if (std::exchange(port.peerPrinted, true)) return;
   if (IsPort(port.m_iPeerPortNo))
     ConsolePrint("FindNextCPSBCommand: peercommid = %d, pPeerPortParam is NULL\n",
                  port.m_iPeerPortNo + 1);
@@ -203,7 +203,7 @@ bool IsAwaited(const Port& port) {
 void Collect(Port& port, double now) {
   const bool named = IsPort(port.m_iPeerPortNo);
   if (!named || SioParam[port.m_iPeerPortNo].ExtInfo == nullptr) {
-    if (!port.smzzj) return TellOfPeer(port);
+    if (!port.smzzj) return PrintPeer(port);
     if (!named) Supervise(port, now, true);
   } else if (HasSendRight(port) && Supervise(port, now, !IsAwaited(port))) {
     if (!port.smzzj && port.line.waiting.empty()) Probe(port, now);

@@ -132,7 +132,7 @@ void Note(int commid, const std::string& note, const std::string& text) {
                               static_cast<int>(text.size()));
 }
 
-void Tell(int commid, const std::string& note, const std::string& text) {
+void NoteAndPrint(int commid, const std::string& note, const std::string& text) {
   Note(commid, note, text);
   PrintTimed(text);
 }

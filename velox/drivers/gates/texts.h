@@ -57,9 +57,9 @@ struct PersonRecord {
 std::optional<PersonRecord> Get_Smzzj_GateNo_cJson_to_struct(const Port& port,
                                                              const http::Message& request);
 
-// The packet log's "other operation"; Tell also goes to the console, behind the time.
+// The packet log's "other operation"; NoteAndPrint also goes to the console, behind the time.
 void Note(int commid, const std::string& note, const std::string& text);
-void Tell(int commid, const std::string& note, const std::string& text);
+void NoteAndPrint(int commid, const std::string& note, const std::string& text);
 void PrintTimed(const std::string& text);
 
 }  // namespace gates

@@ -107,7 +107,7 @@ bool ModbusParseDevParam(int commid, kit::Items& items, MODBUSDEVDEF& device) {
 }
 
 // A reply goes to the first device of its address.
-void TellSameAddresses(int commid, std::span<const MODBUSDEVDEF> devices) {
+void LogSameAddresses(int commid, std::span<const MODBUSDEVDEF> devices) {
   for (std::size_t i = 1; i < devices.size(); ++i) {
     const auto first =
         std::ranges::find(devices, devices[i].m_u8DevAddr, &MODBUSDEVDEF::m_u8DevAddr);
@@ -227,7 +227,7 @@ std::vector<kit::Inventory> InventoryOf(const MODBUSPORTPARAM& port) {
 }
 
 // A master must know: one that writes back what it has read sets something else.
-void TellSetPointsWithoutFactor(int commid) {
+void LogSetPointsWithoutFactor(int commid) {
   const SIO_PARAM_VELOX_DEF& tables = *SioParam[commid].m_psVelox;
   if (tables.PortType != PORT_FORWARDING || tables.AiPtr == nullptr) return;  // or the main port's
   for (int i = 0; i < tables.AiNum; ++i) {
@@ -266,8 +266,8 @@ void ModbusReadProtocolConfig(int commid, char* configbuf, int len) {
     if (!ModbusParseDevParam(commid, items, device)) break;
     port->devices.push_back(std::move(device));
   }
-  kit::TellUncounted(commid, items, port->devices.size());
-  TellSameAddresses(commid, port->devices);
+  kit::LogUncounted(commid, items, port->devices.size());
+  LogSameAddresses(commid, port->devices);
   SioParam[commid].ExtInfo = port.release();
 }
 
@@ -302,17 +302,17 @@ void ModbusReadConfig(int commid) {
   shares.reserve(port->devices.size());
   for (const MODBUSDEVDEF& device : port->devices)
     shares.push_back({device.m_iProvAddr, std::max(device.di.at(0), 0), device.di.count()});
-  kit::TellStateShares(commid, std::move(shares));
+  kit::SetStateShares(commid, std::move(shares));
   for (std::size_t i = 0; i < port->devices.size(); ++i)
     if (const auto prepare = port->devices[i].family->prepare)
       prepare(commid, *port, static_cast<int>(i));
-  TellModbusSlips(commid, *port);
+  LogModbusSlips(commid, *port);
   if (SioParam[commid].m_psVelox->PortType == PORT_COLLECTING)
     OfferModbusAddresses(commid, *port);
   else  // a board on the wall asks for nothing
     JudgeCallersByFrames(
         commid, !port->devices.empty() && port->devices.front().family->code != kMimicBoard);
-  TellSetPointsWithoutFactor(commid);
+  LogSetPointsWithoutFactor(commid);
 }
 
 void ModbusExit(int commid) {
@@ -322,7 +322,7 @@ void ModbusExit(int commid) {
   JudgeCallersByFrames(commid, false);
   delete static_cast<MODBUSPORTPARAM*>(SioParam[commid].ExtInfo);
   SioParam[commid].ExtInfo = nullptr;
-  kit::TellStateShares(commid, {});
+  kit::SetStateShares(commid, {});
 }
 
 void ModbusReadGlobalConfig() {

@@ -9,7 +9,7 @@
 namespace {
 
 // Their first factor only makes the counts that some masters get.
-void TellFactorsOfFloats(int commid, const MODBUSPORTPARAM& port) {
+void LogFactorsOfFloats(int commid, const MODBUSPORTPARAM& port) {
   int floats = 0, first = 0;
   for (const MODBUSDEVDEF& device : port.devices) {
     if (device.family->reply->analogs.read != ModbusAiDataStandardProcess) continue;
@@ -25,7 +25,7 @@ void TellFactorsOfFloats(int commid, const MODBUSPORTPARAM& port) {
          commid + 1, first + 1, floats);
 }
 
-void TellUnknownSetPoints(int commid, const MODBUSPORTPARAM& port, bool forwards) {
+void LogUnknownSetPoints(int commid, const MODBUSPORTPARAM& port, bool forwards) {
   const int last = SioParam[commid].m_psVelox->AoCtrlNum;  // from 0
   int unknown = 0, first = 0;
   for (int number = 0; number <= last; ++number) {
@@ -40,10 +40,10 @@ void TellUnknownSetPoints(int commid, const MODBUSPORTPARAM& port, bool forwards
 
 }  // namespace
 
-void TellModbusSlips(int commid, const MODBUSPORTPARAM& port) {
+void LogModbusSlips(int commid, const MODBUSPORTPARAM& port) {
   const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
   if (SioParam[commid].MasterPort != commid || line.AiNum == 0) return;
   const bool forwards = line.PortType == PORT_FORWARDING;
-  if (!forwards) TellFactorsOfFloats(commid, port);
-  TellUnknownSetPoints(commid, port, forwards);
+  if (!forwards) LogFactorsOfFloats(commid, port);
+  LogUnknownSetPoints(commid, port, forwards);
 }

@@ -4,4 +4,4 @@
 
 #include "drivers/modbus/device.h"
 
-void TellModbusSlips(int commid, const MODBUSPORTPARAM& port);
+void LogModbusSlips(int commid, const MODBUSPORTPARAM& port);

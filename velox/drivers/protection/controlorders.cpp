@@ -29,13 +29,13 @@ Fit FitOf(const Order& order, const iec103::Asdu& answer, const ControlWord* wor
   if (word->type == asked[kType] && word->raw == asked[kState]) return kRepeats;
   if (word->closed == order.control.close()) return kSameState;
   // A relay may tell where its breaker is. That is its answer to whoever waits, and nobody else's.
-  return order.state == Order::kAsked ? kSameEntry : kNot;
+  return order.state == Order::kSent ? kSameEntry : kNot;
 }
 
 // Of orders that fit alike. A late "done" is true for one that has given the same again. A late
 // refusal isn't: the second one may be taken. An answer without data sets might be anybody's.
 int Place(Order::State state, bool lateFirst) {
-  if (state == Order::kAsked) return 1;
+  if (state == Order::kSent) return 1;
   if (state == Order::kLate) return lateFirst ? 2 : 0;
   return -1;
 }
@@ -49,7 +49,7 @@ bool AnswersWrite(const iec103::Asdu& asdu, BYTE inf) {
 }
 
 void ControlOrders::leaves(BYTE mark, double now) {
-  if (orders_[mark].state == Order::kWaits) orders_[mark].state = Order::kAsked;
+  if (orders_[mark].state == Order::kWaits) orders_[mark].state = Order::kSent;
   orders_[mark].since = now;
 }
 
@@ -64,13 +64,13 @@ std::optional<ControlOrders::Answer> ControlOrders::answered(const iec103::Asdu&
   for (Order& order : orders_) {
     if (order.relay != relay) continue;
     const double life = order.state == Order::kOver ? kAnsweredTwice : kit::kLongestWait;
-    if (order.state != Order::kAsked && kit::Passed(now, order.since, life)) continue;
+    if (order.state != Order::kSent && kit::Passed(now, order.since, life)) continue;
     const std::pair fit{FitOf(order, answer, word), Place(order.state, lateFirst)};
     if (fit.first == kNot || (best != nullptr && fit <= bestFit)) continue;
     best = &order;
     bestFit = fit;
   }
-  if (best == nullptr || std::exchange(best->state, Order::kOver) != Order::kAsked)
+  if (best == nullptr || std::exchange(best->state, Order::kOver) != Order::kSent)
     return std::nullopt;
   // An execution is done with whatever state it is confirmed.
   const bool selection = answer.inf() == iec103::kWritePrepare;
@@ -81,15 +81,15 @@ std::optional<ControlOrders::Answer> ControlOrders::answered(const iec103::Asdu&
 
 std::optional<kit::Control> ControlOrders::lost(BYTE mark) {
   Order& order = orders_[mark];
-  if (order.state != Order::kWaits && order.state != Order::kAsked) return std::nullopt;
-  order.state = order.state == Order::kAsked ? Order::kLate : Order::kOver;
+  if (order.state != Order::kWaits && order.state != Order::kSent) return std::nullopt;
+  order.state = order.state == Order::kSent ? Order::kLate : Order::kOver;
   return order.control;
 }
 
 std::vector<kit::Control> ControlOrders::cut() {
   std::vector<kit::Control> controls;
   for (Order& order : orders_) {
-    if (order.state == Order::kWaits || order.state == Order::kAsked)
+    if (order.state == Order::kWaits || order.state == Order::kSent)
       controls.push_back(order.control);
     order = {};
   }

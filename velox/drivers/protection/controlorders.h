@@ -35,7 +35,7 @@ class ControlOrders {
     kit::Control control;
     iec103::Octets asdu;  // as it is written, with one data set of one byte
     // One that was told as failed is late: its answer may still come.
-    enum State : BYTE { kOver, kWaits, kAsked, kLate } state = kOver;
+    enum State : BYTE { kOver, kWaits, kSent, kLate } state = kOver;
     int relay = 0;     // where an ASDU's address may be several relays'
     double since = 0;  // it has left
   };
@@ -49,7 +49,7 @@ class ControlOrders {
     orders_[mark] = {control, std::move(asdu), Order::kWaits, relay};
   }
   void leaves(BYTE mark, double now);
-  bool asked(BYTE mark) const { return orders_[mark].state == Order::kAsked; }
+  bool sent(BYTE mark) const { return orders_[mark].state == Order::kSent; }
 
   // The order that a relay's answer ends, once. `word` is null when it has no data sets. Nothing
   // for the answer to an order that has been told, and for what is no answer.

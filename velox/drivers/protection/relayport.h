@@ -23,7 +23,7 @@ template <class Block>
 void DeleteBlock(int commid) {
   if (!IsVeloxPtr(commid)) return;
   kit::DeleteBlock<Block>(commid);
-  kit::TellStateShares(commid, {});
+  kit::SetStateShares(commid, {});
 }
 
 template <class Block>

@@ -47,7 +47,7 @@ bool ReadPortTemplate(int commid, const char* reader, const std::string& name,
   const auto lines = kit::TemplateLines(commid, file, 512);
   ConsolePrint("port%d(%s) open<%s> is %s.\n", commid + 1, reader, file.c_str(),
                lines ? "succeed" : "failed");
-  if (!lines) kit::TellMissing();
+  if (!lines) kit::LogMissingTemplate();
   if (!lines) return false;
   kit::ReadTemplate<Target>(*lines, sections, target);
   ConsolePrint("port%d(%s) read <%s> time %lf(s).\n", commid + 1, reader, file.c_str(),

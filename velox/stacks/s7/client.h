@@ -4,7 +4,7 @@
 //     s7::S7Object plc = s7::Cli_Create();
 //     int result = Cli_ConnectTo(*plc, "192.168.0.1", 0, 2);
 //     if (result == 0) result = Cli_ReadArea(*plc, s7::S7AreaDB, 10, 0, 20, s7::S7WLByte, bytes);
-//     if (result != 0) Tell(s7::Cli_ErrorText(result));
+//     if (result != 0) Print(s7::Cli_ErrorText(result));
 //
 // A request that stays without an answer ends the connection. Nothing is ever sent twice.
 #pragma once

@@ -70,7 +70,7 @@ bool TakesClientsOf(const SIO_PARAM_DEF& first, const SIO_PARAM_DEF& second) {
          second.m_psVelox->PortType != first.m_psVelox->PortType;
 }
 
-void TellPortsWithoutClients() {
+void LogPortsWithoutClients() {
   for (int second = 0; second < MaxPortNum; ++second)
     for (int first = 0; first < second; ++first)
       if (Listens(first) && Listens(second) && TakesClientsOf(SioParam[first], SioParam[second])) {
@@ -95,7 +95,7 @@ class ConfigFile {
     int marker = 0;
     char* at = nullptr;
     while (marker < NO_MARKER && (at = std::strstr(line, kMarkers[marker])) == nullptr) ++marker;
-    if (marker == NO_MARKER) return TellUnknown(line);
+    if (marker == NO_MARKER) return LogUnknown(line);
     char* text = AfterComma(at);
     if (text == nullptr && marker == FRONT_END) return Drop("no items");
     // Without items a section still takes its place in the order.
@@ -132,7 +132,7 @@ class ConfigFile {
   }
 
   // Notes may stand anywhere, but not behind a word and a comma.
-  void TellUnknown(const char* line) {
+  void LogUnknown(const char* line) {
     const std::string word(
         line, std::strspn(line, "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ"));
     if (!word.empty() && line[word.size()] == ',')
@@ -223,7 +223,7 @@ void ReadCommonConfigInfo() {
   SetPortCounts(MaxSerialPortNum + SerialPortsAmongNetworkPorts(), MaxNetPortNum);
   iGet_com_port = MaxSerialPortNum;
   SeparateLostPartners();
-  TellPortsWithoutClients();
+  LogPortsWithoutClients();
   LinkForwardingPoints();
   VLOG("MaxSerialPortNum = %d, MaxPortNum = %d\n", MaxSerialPortNum, MaxPortNum);
   VLOG("leave ReadCommonConfigInfo:\n");

@@ -218,7 +218,7 @@ void FinishEntry(POINT_LINE& line, int last) {
 }
 
 // Whoever writes back what he has read sets something else.
-void TellUnscaled(const POINT_LINE& line, AI_DEF& point) {
+void LogUnscaled(const POINT_LINE& line, AI_DEF& point) {
   constexpr BYTE kFloat = 1;
   if (point.AoType == kFloat && GetPntMsg(line.commid, line.listed, &point, PNT_AI, PNT_ALL) != 0 &&
       point.fSecondFac != 1)
@@ -250,7 +250,7 @@ void ReadAoItem(POINT_LINE& line, const char* item) {
   AI_DEF point{};
   point.AoType = static_cast<BYTE>(ATOI(item));
   SetPntMsg(line.commid, line.listed, &point, PNT_AI, PNT_AO_TYPE);
-  TellUnscaled(line, point);
+  LogUnscaled(line, point);
   FinishEntry(line, line.port().AoCtrlNum);
 }
 
@@ -301,7 +301,7 @@ constexpr ReadItem kReaders[kPointKinds] = {
 
 // A comma too many or too few shifts all that follows it: the values are wrong, and the line
 // ends before its last point.
-void TellUndescribed(const POINT_LINE& line) {
+void LogUndescribed(const POINT_LINE& line) {
   if (line.kind < LINE_SURPLUS)
     VLOG("ReadPortMeasureConfig: commid=%d, the line ends before %s %d is described\n",
          line.commid + 1, kLineKindNames[line.kind], line.point + 1);
@@ -352,7 +352,7 @@ void ReadPortMeasureConfig(char* ptrSour, int commid, int* infcnt, int* fieldfla
       break;
     }
     if (const int list = ListOf(item); list >= 0) {
-      TellUndescribed(line);
+      LogUndescribed(line);
       line.kind = list;
       StartList(line);
       continue;
@@ -360,7 +360,7 @@ void ReadPortMeasureConfig(char* ptrSour, int commid, int* infcnt, int* fieldfla
     if (line.kind == LINE_SURPLUS) ++surplus;
     kReaders[line.kind](line, item);
   }
-  TellUndescribed(line);
+  LogUndescribed(line);
   if (surplus > 0)
     VLOG("ReadPortMeasureConfig: commid=%d, %d items more than the port has points for\n",
          commid + 1, surplus);

@@ -79,20 +79,20 @@ void SetFlowCharacters(PORT_LINE& line, const char* item) {
   line.serial().XoffChar1 = line.serial().XoffChar2 = byte(2);
 }
 
-// Slips are told, and read as ever.
-void Tell(const PORT_LINE& line, const char* item, const char* slip) {
+// Slips are logged, and read as ever.
+void LogSlip(const PORT_LINE& line, const char* item, const char* slip) {
   VLOG("ReadPortParamConfig: commid=%d, \"%s\" %s\n", line.commid + 1, item, slip);
 }
 
 void SetSpeed(PORT_LINE& line, const char* item) {
   const auto baud = line.serial().Baud = static_cast<DWORD>(ATOI(item));
-  if (baud != 0 && StandardSpeed(baud) != baud) Tell(line, item, "is no speed of a serial line");
+  if (baud != 0 && StandardSpeed(baud) != baud) LogSlip(line, item, "is no speed of a serial line");
 }
 
 constexpr Apply kSerialItems[kProtocolItem] = {
     SetSpeed,
     [](PORT_LINE& l, const char* t) {
-      if (*t != 0 && std::strchr("NnOoEe", *t) == nullptr) Tell(l, t, "is no parity: N, O or E");
+      if (*t != 0 && std::strchr("NnOoEe", *t) == nullptr) LogSlip(l, t, "is no parity: N, O or E");
       l.serial().CommMode = WithParity(l.serial().CommMode, t);
       l.port().NetType = NET_SERIAL;
     },
@@ -128,7 +128,7 @@ DWORD SocketNumber(const PORT_LINE& line, const char* item) {
   char* rest;
   const long number = std::strtol(item, &rest, hexadecimal ? 16 : 10);
   if (number < 0 || number > 65535 || rest[std::strspn(rest, " ")] != 0)
-    Tell(line, item, "is no socket number");
+    LogSlip(line, item, "is no socket number");
   return static_cast<DWORD>(ATOI(item));
 }
 
@@ -215,7 +215,7 @@ bool SetDriver(PORT_LINE& line, const char* item) {
 
   const FUNCTION_CALL& driver = DriverOf(line.commid);
   if (line.unfit != nullptr && driver.Connections == CONNECTIONS_FRAMEWORK)
-    Tell(line, line.unfit, line.slip);
+    LogSlip(line, line.unfit, line.slip);
   if (driver.Role == ROLE_IEC61850_SERVER) iec61850servercommid = line.commid;
   int* const end = ValidPort + iValidPortNum;
   if (std::find(ValidPort, end, line.commid) != end || iValidPortNum >= kMaxPorts) return true;
@@ -332,14 +332,14 @@ constexpr PORT_ITEM kDriverItems[] = {
      [](PORT_LINE& l, const char* t) {
        if (*t == 0) return;
        l.velox().RetryTime = AtLeast(t, 0.02, 1.0);
-       if (RealOr(t, 0) < 0.02) Tell(l, t, "is no time to wait for an answer");
+       if (RealOr(t, 0) < 0.02) LogSlip(l, t, "is no time to wait for an answer");
      }},
     {true, [](PORT_LINE& l, const char* t) { l.velox().WaitTime = AtLeast(t, 0.03, 0.03); }},
     {true,
      [](PORT_LINE& l, const char* t) {
        l.velox().PortType = ATOI(t) != 0 ? PORT_FORWARDING : PORT_COLLECTING;
        if (std::string_view(t).find_first_not_of("01 ") != std::string_view::npos)
-         Tell(l, t, "stands where 0 or 1 belongs: does the port collect or forward?");
+         LogSlip(l, t, "stands where 0 or 1 belongs: does the port collect or forward?");
      }},
     {true, SetClockMode},
     {true, SetTimeOut},
@@ -442,7 +442,7 @@ void ReadPortParamConfig(char* ptrSour, int commid, int* infcnt, int* fieldflag)
 namespace {
 
 // Alone in its pair, a line has none to take over when it fails.
-void TellLonePair(int commid) {
+void LogLonePair(int commid) {
   const SIO_PARAM_DEF& port = SioParam[commid];
   if (port.MasterPort == port.SlavePort) return;
   const SIO_PARAM_DEF& partner =
@@ -465,7 +465,7 @@ void SeparateLostPartners() {
     if (!IsPort(port.MasterPort) || !IsPort(port.SlavePort))
       port.MasterPort = port.SlavePort = port.CurrentPort = port.CurrentChannel =
           static_cast<BYTE>(commid);
-    TellLonePair(commid);
+    LogLonePair(commid);
     if (port.DoubleChannelFlag == 0) continue;
     if (!IsPort(port.InterChannel)) LeaveDoubleChannel(commid);
     // Commands change over with the channel, and back by what the other one names. Left at 0,

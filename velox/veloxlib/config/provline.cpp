@@ -105,7 +105,7 @@ void ComputeDigital(POINT_LINE& line, int k) {
 }
 
 // What isn't counted is never computed.
-void TellUncounted(const POINT_LINE& line, int done) {
+void LogUncounted(const POINT_LINE& line, int done) {
   const int counted = line.kind == LINE_PROV_AI ? line.port().AiExpNum : line.port().DiExpNum;
   if (line.expression + done <= counted) return;
   VLOG(
@@ -139,7 +139,7 @@ void ReadExpressionItem(POINT_LINE& line, const char* item, int total) {
   }
   line.computed = false;
   const int done = std::min(line.points, room);
-  TellUncounted(line, done);
+  LogUncounted(line, done);
   line.expression += done;
   line.NextGroup(done, total);
 }
@@ -186,7 +186,7 @@ bool TakesOrders(int port, int point, PNT_KIND kind) {
              : GetPntMsg(port, point, &analog, kind, PNT_AO_ENABLE) && analog.AoCtrlEnable != 0;
 }
 
-// Tells of those that would be refused.
+// Logs those that would be refused.
 template <class Served>
 void CheckOrders(int commid, const Served* table, int count, PNT_KIND kind, const char* text) {
   int lost = 0, first = 0;

@@ -156,10 +156,10 @@ void CloseAllPort() {
 }
 
 void PortMemoryFree(int commid, SIO_PARAM_DEF* pGenParam) {
-  const auto tell = [commid](const char* what) {
+  const auto print = [commid](const char* what) {
     ConsolePrint("TIP_(%04d): commid_%02d %s.\n", ProcessId(), commid + 1, what);
   };
-  tell("free memory begin");
+  print("free memory begin");
   if (SIO_PARAM_VELOX_DEF* velox = pGenParam->m_psVelox) {
     const struct {
       const void* memory;
@@ -176,7 +176,7 @@ void PortMemoryFree(int commid, SIO_PARAM_DEF* pGenParam) {
         {velox->rtumeasurePtr, "free rtumeasurePtr memory"},
     };
     for (const auto& table : tables)
-      if (table.memory) tell(table.line);
+      if (table.memory) print(table.line);
     FreePortTables(commid);
     for (int i = 0; i < kDeviceTexts; ++i)
       for (char* text :
@@ -186,12 +186,12 @@ void PortMemoryFree(int commid, SIO_PARAM_DEF* pGenParam) {
         std::free(text);
     std::free(velox);
     pGenParam->m_psVelox = nullptr;
-    tell("free psVelox memory");
+    print("free psVelox memory");
   }
   if (pGenParam->m_psSerial) {
     std::free(pGenParam->m_psSerial);
     pGenParam->m_psSerial = nullptr;
-    tell("free psSerial memory");
+    print("free psSerial memory");
   }
   if (pGenParam->ExtInfo) {
     // Only the driver knows the type of its block. One that it left behind stays allocated.
@@ -199,16 +199,16 @@ void PortMemoryFree(int commid, SIO_PARAM_DEF* pGenParam) {
     pGenParam->ExtInfo = nullptr;
   }
   PortWriteDataFree(commid);
-  tell("free memory end");
+  print("free memory end");
 }
 
-void TellMissingDrivers() {
-  bool told[kDriverRows] = {};
+void LogMissingDrivers() {
+  bool logged[kDriverRows] = {};
   for (int i = 0; i < iValidPortNum; ++i) {
     const int row = SioParam[ValidPort[i]].ProtocolIdx;
     const FUNCTION_CALL& driver = DriverOf(ValidPort[i]);
-    if (told[row] || driver.ReadProtocolConfig || driver.RecvData) continue;
-    told[row] = true;
+    if (logged[row] || driver.ReadProtocolConfig || driver.RecvData) continue;
+    logged[row] = true;
     ConsolePrint("WARN(%04d): no driver for %s, its ports stay silent.\n", ProcessId(),
                  driver.ProtocolName);
     VLOG("no driver for %s, its ports stay silent.\n", driver.ProtocolName);

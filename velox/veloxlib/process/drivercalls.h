@@ -21,4 +21,4 @@ void CloseAllPort();
 void PortMemoryFree(int commid, SIO_PARAM_DEF* pGenParam);
 
 // Says once a row that a site asks for a driver that isn't built.
-void TellMissingDrivers();
+void LogMissingDrivers();

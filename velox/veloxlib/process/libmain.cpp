@@ -269,7 +269,7 @@ void LibMain(int netportnum) {
 
   AttachShared();
   ReadPortConfigInfoInVelox(netportnum);
-  TellMissingDrivers();
+  LogMissingDrivers();
 
   signal_ignore(SIGALRM);
   signal_ignore(SIGPIPE);

@@ -15,13 +15,13 @@
 namespace {
 
 constexpr BYTE kSelectAnswer = 0x80;  // in the operation: the answer to a selection
-constexpr std::size_t kMostAsked = 10000;
+constexpr std::size_t kMostOrders = 10000;
 // Askers with a time-out of their own are as long; theirs is first, and gives up what is selected.
 constexpr double kGrace = 0.5;
 
 enum Phase { kNone, kSelect, kExecute, kCancel };
 
-struct Asked {
+struct Order {
   int port, owner;
   unsigned order;  // alike for those of which one answer goes back
   PROV_YKYT_DEF command;
@@ -30,7 +30,7 @@ struct Asked {
   bool heard = false;   // its asker waits no more
   bool shared = false;  // others have the same order
 };
-std::vector<Asked> asked;
+std::vector<Order> orders;
 unsigned lastOrder, refusals;
 
 Phase PhaseOf(int step) {
@@ -50,17 +50,17 @@ bool SameAsker(const PROV_YKYT_DEF& a, const PROV_YKYT_DEF& b) {
 
 bool Closes(int operation) { return operation % 2 == 1; }  // 3 refuses to close, 4 to open
 
-bool IsOver(const Asked& one, double now) { return now - one.since >= one.life; }
+bool IsOver(const Order& one, double now) { return now - one.since >= one.life; }
 
 bool IsUnderWay(int port) {
   return std::ranges::any_of(
-      asked, [port](const Asked& one) { return one.port == port && one.state == Asked::kWaits; });
+      orders, [port](const Order& one) { return one.port == port && one.state == Order::kWaits; });
 }
 
 // 3 for the very order, less for another one of that control; -1 for others.
-int Fit(const Asked& one, int port, const ControlOrder& order) {
+int Fit(const Order& one, int port, const ControlOrder& order) {
   const PROV_YKYT_DEF& command = one.command;
-  if (one.port != port || one.state != Asked::kWaits || command.m_iYkYtPointIdx != order.control)
+  if (one.port != port || one.state != Order::kWaits || command.m_iYkYtPointIdx != order.control)
     return -1;
   const bool step =
       command.m_iYkYtStep == order.step ||
@@ -69,9 +69,9 @@ int Fit(const Asked& one, int port, const ControlOrder& order) {
 }
 
 // Devices answer in order, so of several alike the first is meant.
-Asked* Find(int port, const ControlOrder& order, int least) {
-  Asked* best = nullptr;
-  for (Asked& one : asked)
+Order* Find(int port, const ControlOrder& order, int least) {
+  Order* best = nullptr;
+  for (Order& one : orders)
     if (const int fit = Fit(one, port, order); fit >= least) {
       best = &one;
       least = fit + 1;
@@ -118,17 +118,17 @@ bool TellForwardingPort(const PROV_YKYT_DEF& command, bool done) {
 }
 
 // Whoever is told may give the next order at once, so the list is in order before.
-bool Settle(Asked& one, bool done) {
-  one.state = done ? Asked::kDone : Asked::kFailed;
-  const Asked told = one;
+bool Settle(Order& one, bool done) {
+  one.state = done ? Order::kDone : Order::kFailed;
+  const Order told = one;
   one.heard = true;
-  const auto isTwin = [&](const Asked& other) { return other.order == told.order; };
+  const auto isTwin = [&](const Order& other) { return other.order == told.order; };
   if (told.shared) {
-    if (!done && std::ranges::any_of(asked, [&](const Asked& other) {
-          return isTwin(other) && other.state == Asked::kWaits;
+    if (!done && std::ranges::any_of(orders, [&](const Order& other) {
+          return isTwin(other) && other.state == Order::kWaits;
         }))
       return false;
-    for (Asked& other : asked) other.heard |= isTwin(other);
+    for (Order& other : orders) other.heard |= isTwin(other);
   }
   if (told.heard || !IsAwaited(told.command)) return false;
   switch (told.command.m_iCmdFrom) {
@@ -146,20 +146,20 @@ bool Settle(Asked& one, bool done) {
 }  // namespace
 
 unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) {
-  if (asked.size() >= kMostAsked) {
+  if (orders.size() >= kMostOrders) {
     const auto settled =
-        std::ranges::find_if(asked, [](const Asked& one) { return one.state != Asked::kWaits; });
-    if (settled == asked.end()) {
+        std::ranges::find_if(orders, [](const Order& one) { return one.state != Order::kWaits; });
+    if (settled == orders.end()) {
       RefuseOrder(port, command);
       return 0;
     }
-    asked.erase(settled);
+    orders.erase(settled);
   }
   const unsigned order = twin != 0 ? twin : ++lastOrder;
   bool shared = twin != 0;
-  for (Asked& one : asked) {
+  for (Order& one : orders) {
     one.shared |= one.order == twin;
-    if (one.port != port || one.state != Asked::kWaits || one.heard || !IsAwaited(command) ||
+    if (one.port != port || one.state != Order::kWaits || one.heard || !IsAwaited(command) ||
         !SameAsker(one.command, command) ||
         one.command.m_iYkYtPointIdx != command.m_iYkYtPointIdx ||
         PhaseOf(one.command.m_iYkYtStep) != PhaseOf(command.m_iYkYtStep))
@@ -172,18 +172,18 @@ unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) 
     }
     shared = one.shared = true;
     if (const unsigned earlier = one.order; earlier != order)
-      for (Asked& other : asked)
+      for (Order& other : orders)
         if (other.order == earlier) other.order = order;
   }
   AwaitsControl = IsUnderWay;
   const double life = SioParam[port].m_psVelox->ProvYkYtMsg.m_iTimeOut + kGrace;
-  asked.push_back({port, owner, order, command, TimeEx2(), life});
-  asked.back().shared = shared;
+  orders.push_back({port, owner, order, command, TimeEx2(), life});
+  orders.back().shared = shared;
   return order;
 }
 
 void RefuseOrder(int port, const PROV_YKYT_DEF& command) {
-  Asked refused{port, port, 0, command, 0, 0};
+  Order refused{port, port, 0, command, 0, 0};
   Settle(refused, false);
 }
 
@@ -200,40 +200,40 @@ bool Ended(int port, const ControlOrder& order, bool done, bool exact) {
   UdpSendDebugF(kDebugSystem, "pParam->m_iYkYtPnt=%d\n", order.control);
   UdpSendDebugF(kDebugSystem, "pParam->m_iYkYtOperate=%d\n", order.operation);
   if (!done) ++refusals;
-  Asked* one = Find(port, order, done || exact ? 3 : 0);
+  Order* one = Find(port, order, done || exact ? 3 : 0);
   return one != nullptr && Settle(*one, done);
 }
 
 void Prolong(int port, const ControlOrder& order, double seconds) {
-  if (Asked* one = Find(port, order, 3)) one->life = TimeEx2() - one->since + seconds;
+  if (Order* one = Find(port, order, 3)) one->life = TimeEx2() - one->since + seconds;
 }
 
 bool IsRefused(unsigned order) {
   return std::ranges::all_of(
-      asked, [=](const Asked& one) { return one.order != order || one.state == Asked::kFailed; });
+      orders, [=](const Order& one) { return one.order != order || one.state == Order::kFailed; });
 }
 
 void ExpireControls() {
   const double now = TimeEx2();
-  const auto isLate = [now](const Asked& one) {
-    return one.state == Asked::kWaits && IsOver(one, now);
+  const auto isLate = [now](const Order& one) {
+    return one.state == Order::kWaits && IsOver(one, now);
   };
-  for (std::size_t i = 0; i < asked.size(); ++i) {  // it may grow meanwhile
-    if (!isLate(asked[i])) continue;
-    VLOG("port %d: control %d is given up: no word on it in time\n", asked[i].port + 1,
-         asked[i].command.m_iYkYtPointIdx);
-    Settle(asked[i], false);
+  for (std::size_t i = 0; i < orders.size(); ++i) {  // it may grow meanwhile
+    if (!isLate(orders[i])) continue;
+    VLOG("port %d: control %d is given up: no word on it in time\n", orders[i].port + 1,
+         orders[i].command.m_iYkYtPointIdx);
+    Settle(orders[i], false);
   }
-  std::erase_if(asked, [now](const Asked& one) { return IsOver(one, now); });
+  std::erase_if(orders, [now](const Order& one) { return IsOver(one, now); });
 }
 
 const PROV_YKYT_DEF* SelectionOn(int port) {
   unsigned refused = 0;  // by one of two channels: the other one may have taken it
-  for (auto one = asked.rbegin(); one != asked.rend(); ++one) {
+  for (auto one = orders.rbegin(); one != orders.rend(); ++one) {
     if (one->port != port && one->owner != port) continue;
     if (refused != 0 && one->order != refused) return nullptr;
     refused = one->order;
-    if (one->state == Asked::kFailed) continue;
+    if (one->state == Order::kFailed) continue;
     const bool selects = PhaseOf(one->command.m_iYkYtStep) == kSelect;
     return selects && !IsOver(*one, TimeEx2()) ? &one->command : nullptr;
   }
@@ -242,4 +242,4 @@ const PROV_YKYT_DEF* SelectionOn(int port) {
 
 unsigned RefusedControls() { return refusals; }
 
-void ForgetControls() { asked.clear(); }
+void ForgetControls() { orders.clear(); }

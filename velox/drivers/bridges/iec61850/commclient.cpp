@@ -163,7 +163,7 @@ void Release(Port& port, mms::Peer* upstream) {
 using namespace iec61850;
 
 void IEC61850CommClientReadGlobalConfig() {
-  TellRoot();
+  PrintRoot();
   DebugPrint("commclient global init succeed.");
   DebugPrint("commclient acse init succeed.");
 }

@@ -209,7 +209,7 @@ mms::Node* ControlObjectOf(const mms::Node& attribute) {
   return object != nullptr ? object->under("CO") : nullptr;
 }
 
-void TellRoot() {
+void PrintRoot() {
   const char* root = std::getenv("DEDURIZUVU_ROOT");
   ConsolePrint("DEDURIZUVU_ROOT=%s\n", root != nullptr ? root : "");
 }

@@ -88,7 +88,7 @@ struct Reference {
 // The data object under CO that commands what this attribute shows, or that it is part of.
 mms::Node* ControlObjectOf(const mms::Node& attribute);
 
-void TellRoot();  // on the console
+void PrintRoot();
 
 template <class Port>
 Port* PortOf(int commid) {

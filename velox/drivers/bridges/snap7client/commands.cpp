@@ -114,12 +114,12 @@ bool MakeSnap7AoCtrlCommand(Port& port, const kit::SetPoint& point, const BYTE* 
     return Refuse(port, order, "no analog point tells its type");
   order.aoType = linked.AoType;
   if (!routed) {
-    TellTool(Format("snap7:aipnt = %d\n", order.aipnt));
-    TellTool(Format("snap7:device %d ys point AO Type = %d \n", unit.iDevNo, order.aoType));
+    Say(Format("snap7:aipnt = %d\n", order.aipnt));
+    Say(Format("snap7:device %d ys point AO Type = %d \n", unit.iDevNo, order.aoType));
   }
   const std::string place = Format("snap7:DBNumber=%d regaddr=%d wType=%d\n", unit.wFuncode,
                                    unit.regAddr, unit.wDataType);
-  TellTool(place);
+  Say(place);
   ConsolePrint("snap7:device %d ys point %d AO Type = %d \n%s", unit.iDevNo, point.number,
                order.aoType, place.c_str());
   return Encode(point.value, order) ? Queue(port, order)
@@ -181,7 +181,7 @@ void CarryOut(Port& port, Order& order) {
     return;
   }
   if (written) {
-    TellTool("snap7: YS Write Value OK!");
+    Say("snap7: YS Write Value OK!");
     DebugPrint("snap7: YS Write Value OK!");
   }
   ReadBack(port, order);

@@ -34,8 +34,8 @@ bool Connect(Port& port, s7::Client& client) {
   }
   if (device.m_bPasswordFlag && !device.m_u8Password.empty())
     Cli_SetSessionPassword(client, device.m_u8Password);
-  TellTool(Format("Snap7 CliConnect 端口%d  <Rack=%d>  <Slot=%d> res = %d passwordflag=%d。",
-                  port.commid + 1, device.m_iRack, device.m_iSlot, result, device.m_bPasswordFlag));
+  Say(Format("Snap7 CliConnect 端口%d  <Rack=%d>  <Slot=%d> res = %d passwordflag=%d。",
+             port.commid + 1, device.m_iRack, device.m_iSlot, result, device.m_bPasswordFlag));
   // A PLC that stays away is logged once.
   if (&client == &*port.S7Client && std::exchange(port.lastCall, result) != result)
     VLOG("commid = %d, %s: %s\n", port.commid + 1, address.c_str(),
@@ -43,7 +43,7 @@ bool Connect(Port& port, s7::Client& client) {
   return Check(port, result);
 }
 
-void TellFailure(int result) {
+void PrintFailure(int result) {
   ConsolePrint("| Result=%d[%s]\n", result, s7::Cli_ErrorText(result).c_str());
 }
 
@@ -67,16 +67,16 @@ void Snap7CloseConnect(Port& port) {
 
 bool Check(Port& port, int result) {
   ++(result == 0 ? port.ok : port.ko);
-  if (result != 0) TellFailure(result);
+  if (result != 0) PrintFailure(result);
   return result == 0;
 }
 
 bool Check_write(int result) {
-  result == 0 ? DebugPrint("| Result         : OK") : TellFailure(result);
+  result == 0 ? DebugPrint("| Result         : OK") : PrintFailure(result);
   return result == 0;
 }
 
-void TellTool(const std::string& text) {
+void Say(const std::string& text) {
   const VeloxLock lock;
   for (const int id : {kDebugProtocol, kDebugAll}) UdpSendDebug(text.c_str(), id);
 }

@@ -133,7 +133,7 @@ void CliDisconnect(s7::Client& client);
 bool Check(Port& port, int result);
 bool Check_write(int result);
 void Snap7CloseConnect(Port& port);
-void TellTool(const std::string& text);  // as a protocol's and as a general debug text
+void Say(const std::string& text);  // as a protocol's and as a general debug text
 
 // polling.cpp
 bool HasReads(const Port& port);

@@ -136,7 +136,7 @@ const kit::Section<Reading> kSections[] = {
 bool SNAP7_CLIENTGetDevParamFromTemplateFile(Port& port, const std::string& ptrTemplate,
                                              int iDevIdx) {
   const auto lines = kit::TemplateLines(port.commid, ptrTemplate, kLineSize);
-  if (!lines) kit::TellMissing();
+  if (!lines) kit::LogMissingTemplate();
   Reading reading{port, port.m_psDevices[iDevIdx], iDevIdx};
   return lines && kit::ReadTemplate<Reading>(*lines, kSections, reading);
 }

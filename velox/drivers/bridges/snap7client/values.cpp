@@ -30,7 +30,7 @@ void ForEachValue(const Entry& entry, const std::vector<SNAP7REGCFG>& table, Use
   }
 }
 
-void Tell(int commid, const Read& read, SNAP7REGCFG::Type type, int point, double value) {
+void SayValue(int commid, const Read& read, SNAP7REGCFG::Type type, int point, double value) {
   const auto& text = kTexts[type];
   const char* counter = type == SNAP7REGCFG::kByte ? "Pi Process  " : "Pi Process ";
   const char* kind = read.kind == Device::kCounter ? counter : "";
@@ -49,12 +49,12 @@ void WriteValues(int commid, const Read& read, PNT_KIND kind,
     if (type == SNAP7REGCFG::kReal) {
       const double value = kit::Real(bytes, kit::Order::kHighFirst);
       kit::WriteValue(commid, kind, point, static_cast<float>(value));
-      return Tell(commid, read, type, point, value);
+      return SayValue(commid, read, type, point, value);
     }
     auto raw = static_cast<DWORD>(kit::Unsigned(bytes, kit::Order::kHighFirst));
     if (type == SNAP7REGCFG::kInt && kind == PNT_AI) raw = RawOfInt(commid, point, raw);
     kit::WriteRaw(commid, kind, point, raw);
-    Tell(commid, read, type, point, static_cast<std::int32_t>(raw));
+    SayValue(commid, read, type, point, static_cast<std::int32_t>(raw));
   });
 }
 

@@ -69,6 +69,6 @@ int FindUAOpcClientDevFromYsPnt(const UAOPCCLIENTPORTDEF& port, int iYsPnt, ua::
 // worker.cpp
 int uaopcclient_main(int commid, int idevidx, kit::Stop& stop);
 // A line in the log for a value that hasn't reached its node.
-void TellUnwritten(int commid, const UAOPC_YKYTPARAM_INFO& write, const char* why);
+void LogUnwritten(int commid, const UAOPC_YKYTPARAM_INFO& write, const char* why);
 
 }  // namespace uaopcclient

@@ -59,7 +59,7 @@ bool CanLeave(int commid, const Order& order) {
     obstacle = "too many are waiting";
   else if (!std::isfinite(order.write.write_val.number().value_or(0)))
     obstacle = "it is no number";
-  if (obstacle != nullptr) TellUnwritten(commid, order.write, obstacle);
+  if (obstacle != nullptr) LogUnwritten(commid, order.write, obstacle);
   return obstacle == nullptr;
 }
 

@@ -39,15 +39,15 @@ void stateCallback(ua::Client* client, UA_SecureChannelState channelState,
   constexpr const char* kChannelTexts[] = {"The client is disconnected", "Waiting for ack",
                                            "Waiting for OPN Response",
                                            "A SecureChannel to the server is open"};
-  const auto tell = [](const char* text) {
+  const auto log = [](const char* text) {
     UA_Log_Stdout(ua::LogLevel::kInfo, "userland", "%s", text);
   };
   DebugPrint("stateCallback begin");
   if (const VeloxLock lock; !IsOurs(client)) return DebugPrint("stateCallback: flag == FALSE");
-  tell(kChannelTexts[channelState]);
-  if (sessionState == UA_SESSIONSTATE_CLOSED) tell("Session disconnected");
+  log(kChannelTexts[channelState]);
+  if (sessionState == UA_SESSIONSTATE_CLOSED) log("Session disconnected");
   if (sessionState == UA_SESSIONSTATE_ACTIVATED) {
-    tell("A session with the server is activated");
+    log("A session with the server is activated");
     DebugPrint("stateCallback11");
     DebugPrint("stateCallback12");
   }
@@ -92,7 +92,7 @@ void SetConnected(int commid, UAOPCCLIENTDEVDEF& device, bool connected) {
     return;
   }
   for (const UAOPC_YKYTPARAM_INFO& write : std::exchange(device.dblYkYtYsParam, {}))
-    TellUnwritten(commid, write, "the connection has ended");
+    LogUnwritten(commid, write, "the connection has ended");
 }
 
 std::optional<UAOPC_YKYTPARAM_INFO> TakeWrite(int commid, UAOPCCLIENTDEVDEF& device) {
@@ -103,9 +103,9 @@ std::optional<UAOPC_YKYTPARAM_INFO> TakeWrite(int commid, UAOPCCLIENTDEVDEF& dev
     const bool control = write.ykyttype == UAOPC_YKYTPARAM_INFO::kControl;
     const double life = control ? kit::ControlLife(commid) : kit::kLongestWait;
     if (ua::Milliseconds() - write.since > life * 1000)
-      TellUnwritten(commid, write, "it has waited too long");
+      LogUnwritten(commid, write, "it has waited too long");
     else if (!kit::IsInCharge(commid))
-      TellUnwritten(commid, write, "this line has no right to send");
+      LogUnwritten(commid, write, "this line has no right to send");
     else
       return write;
   }
@@ -118,7 +118,7 @@ bool Pass(int commid, UAOPCCLIENTDEVDEF& device, ua::Client& client) {
   if (write) {
     const ua::Status status =
         UA_Client_writeValueAttribute(client, write->nodeId, write->write_val);
-    if (ua::IsBad(status)) TellUnwritten(commid, *write, UA_StatusCode_name(status));
+    if (ua::IsBad(status)) LogUnwritten(commid, *write, UA_StatusCode_name(status));
     const VeloxLock lock;
     const bool close = write->write_val.body == ua::Variant::Boolean(true).body;
     if (write->ykyttype == UAOPC_YKYTPARAM_INFO::kControl)
@@ -151,7 +151,7 @@ void KeepConnected(int commid, UAOPCCLIENTDEVDEF& device, ua::Client& client,
 
 }  // namespace
 
-void TellUnwritten(int commid, const UAOPC_YKYTPARAM_INFO& write, const char* why) {
+void LogUnwritten(int commid, const UAOPC_YKYTPARAM_INFO& write, const char* why) {
   VLOG("commid = %d: %s %d failed: %s\n", commid + 1,
        write.ykyttype == UAOPC_YKYTPARAM_INFO::kControl ? "control" : "set point", write.ykytpoint,
        why);

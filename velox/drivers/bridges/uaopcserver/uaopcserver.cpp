@@ -49,11 +49,11 @@ void ReadDevice(kit::Items& items, UAOPCSERVERDEVDEF& device) {
     *text = ToUtf8(items.next().cut(31));
 }
 
-void TellWhenClosed(int commid) {
-  static bool told = false;
+void PrintWhenClosed(int commid) {
+  static bool printed = false;
   const int flag = SioParam[commid].OpenFlag;
-  if (flag != kPortOpen && !told) ConsolePrint("SioParam[%d].OpenFlag = %d\n", commid + 1, flag);
-  told = flag != kPortOpen;
+  if (flag != kPortOpen && !printed) ConsolePrint("SioParam[%d].OpenFlag = %d\n", commid + 1, flag);
+  printed = flag != kPortOpen;
 }
 
 }  // namespace
@@ -94,7 +94,7 @@ void UAOpcServerTimer(int commid) {
   // The unit in reserve has no servers, so that clients ask the twin.
   for (UAOPCSERVERDEVDEF& device : PortOf(commid)->m_psDevices)
     device.uaopcserverrunning = !IsPassiveUnit();
-  if (SioParam[commid].m_psVelox->PortType != PORT_FORWARDING) TellWhenClosed(commid);
+  if (SioParam[commid].m_psVelox->PortType != PORT_FORWARDING) PrintWhenClosed(commid);
   kit::SendNext(commid, TimeEx2(), {.countTimeouts = true},
                 [](kit::Command& command, ByteWriter& line) { line.bytes(command.frame); });
 }

@@ -179,7 +179,7 @@ Collector::Verdict UseTcp(int commid, BAMSPORTPARAM& port, Bytes whole) {
 Collector::Verdict UseSerial(int commid, BAMSPORTPARAM& port, Bytes frame) {
   kit::CountGoodFrame(commid, frame);
   const building::Check check = building::CheckReply(port.asked(), frame);
-  if (check == building::Check::kWrong) building::ReportBadCheck(commid, port, frame);
+  if (check == building::Check::kWrong) building::CountBadCheck(commid, port, frame);
   if (check != building::Check::kGood) return Collector::kBad;
   const Bytes reply = frame.first(frame.size() - kCheck);
   building::UseReply(commid, port, reply);

@@ -55,7 +55,7 @@ void QzModbusStandardSendTimeToRtu(int commid, const Device& device, bool broadc
   entry.queue(commid, broadcast ? kit::kAtOnce : kit::kCommand, broadcast ? kPause : WORD{0});
 }
 
-void TellSetPoint(int commid, const kit::SetPoint& order, int device, int len) {
+void PrintSetPoint(int commid, const kit::SetPoint& order, int device, int len) {
   ConsolePrint("QzModbusAoCtrlProcess: iDevNo = %d, len = %d, aotype = %d\n", device, len,
                order.type);
   if (len != 13) {
@@ -150,6 +150,6 @@ void QzModbusAoCtrlProcess(int commid, BYTE* buf, int len) {
                                                       : "没有配置遥设配置");
     return kit::RefuseSetPoint();
   }
-  qzmodbus::TellSetPoint(commid, *order, unit->device, len);
+  qzmodbus::PrintSetPoint(commid, *order, unit->device, len);
   if (!qzmodbus::MakeQzDefaultAoCtrlCommand(commid, *port, *unit, *order)) kit::RefuseSetPoint();
 }

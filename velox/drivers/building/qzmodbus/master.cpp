@@ -99,7 +99,7 @@ Collector::Verdict UseRtu(int commid, QZMODBUSPORTPARAM& port, Bytes frame) {
   const building::Check check = building::CheckReply(port.asked(), frame);
   if (check == building::Check::kDropped) return Collector::kBad;
   if (check == building::Check::kWrong && !Confirms(port, reply)) {
-    building::ReportBadCheck(commid, port, frame);
+    building::CountBadCheck(commid, port, frame);
     return Collector::kBad;
   }
   HearAnswer(commid, port, reply);

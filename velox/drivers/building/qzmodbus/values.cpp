@@ -14,7 +14,7 @@ namespace {
 using building::kCounters;
 using building::kStates;
 
-void TellReal(int commid, const Device& device, int point, double value) {
+void SayReal(int commid, const Device& device, int point, double value) {
   UdpSendDebugF(kDebugProtocol, "端口%d devaddr=%d  <PNT=%d>  Value=%f fSecondFac = %f。",
                 commid + 1, device.m_u8DevAddr, point, value, 0.0);
 }
@@ -23,7 +23,7 @@ void WriteAnalog(int commid, const Device& device, int point, Bytes bytes, char 
   const kit::Order order = device.m_iHILOProcess;
   kit::WriteAnalog(commid, point, bytes, order, type);
   if (type == 'f') {
-    if (bytes.size() != 8) TellReal(commid, device, point, kit::Real(bytes, order));
+    if (bytes.size() != 8) SayReal(commid, device, point, kit::Real(bytes, order));
     return;
   }
   const int value = kit::IsSigned(commid, point) ? static_cast<int>(kit::Signed(bytes, order))
@@ -42,7 +42,7 @@ void WriteCounter(int commid, const Device& device, int point, Bytes bytes, char
     return;
   }
   const double value = kit::Real(bytes, device.m_iHILOProcess);
-  TellReal(commid, device, point, value);
+  SayReal(commid, device, point, value);
   kit::WriteValue(commid, PNT_PI, point, static_cast<float>(value));
 }
 

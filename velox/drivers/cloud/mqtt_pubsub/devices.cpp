@@ -88,7 +88,7 @@ void SetUp(Port& port, Device& device) {
 }
 
 // The log says which devices publish nothing, since nothing else does.
-void TellSilentOnes(const Port& port) {
+void LogSilentOnes(const Port& port) {
   for (const Device& device : port.m_psDevices) {
     if (device.flavour == nullptr) return;
     if (!device.flavour->wholePort) continue;
@@ -105,7 +105,7 @@ void TellSilentOnes(const Port& port) {
 
 // All rvlp ports at a broker hear the same commands, and a device is known by its id alone. The log
 // names the ports that will obey one command together.
-void TellSharedIds(const Port& port) {
+void LogSharedIds(const Port& port) {
   const auto obeys = [](const Device& device) { return Is(device, kRvlp) && device.subscribes(); };
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
@@ -171,8 +171,8 @@ void MQTT_SUBReadConfig(int commid) {
     device.flavour = &gMqttDevType[row];
     SetUp(*port, device);
   }
-  TellSilentOnes(*port);
-  TellSharedIds(*port);
+  LogSilentOnes(*port);
+  LogSharedIds(*port);
   // pelimar publishes nothing.
   const auto silent = [](const Device& device) { return Is(device, kPelimar); };
   if (!port->m_psDevices.empty() && std::ranges::all_of(port->m_psDevices, silent)) return;

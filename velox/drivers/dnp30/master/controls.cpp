@@ -135,7 +135,7 @@ int YKCONBLOCK::direction() const {
   }
 }
 
-void YKCONBLOCK::TellCutShort() {
+void YKCONBLOCK::PrintCutShort() {
   constexpr unsigned kCutShort = 0x0C010001;
   ConsolePrint("TIP_(%04d): error=0x%08x\n", ProcessId(), kCutShort);
 }

@@ -128,7 +128,7 @@ void UseObjects(ByteReader& in, const PointWriter& points) {
     const ObjectType* type = dnp3::TypeOf(header.group, header.variation);
     if (type == nullptr) return;
     if (points.useAll(in, header, *type)) continue;
-    if (type->kind == Kind::kControl) YKCONBLOCK::TellCutShort();
+    if (type->kind == Kind::kControl) YKCONBLOCK::PrintCutShort();
     return;
   }
 }

@@ -99,7 +99,7 @@ WORD ProcessControl(int commid, int index, kit::Bytes objects, kit::Control::Pha
     return IIN_NO_OBJECT;
   dnp3::Object object;
   if (!dnp3::ObjectReader(in, header, *type).next(object)) {
-    YKCONBLOCK::TellCutShort();
+    YKCONBLOCK::PrintCutShort();
     return IIN_PERFORMING;
   }
 

@@ -45,12 +45,12 @@ constexpr SERVED kServed[] = {
 PNT_KIND KindOfGroup(BYTE group) { return group < 20 ? PNT_DI : group < 30 ? PNT_PI : PNT_AI; }
 
 // A header of a read request, with the points that it names.
-struct Asked {
+struct RequestedObjects {
   ObjectHeader header;
   std::vector<std::pair<int, int>> ranges;
 };
 
-bool ReadAsked(ByteReader& in, Asked& asked) {
+bool ReadRequested(ByteReader& in, RequestedObjects& asked) {
   const ObjectHeader& header = asked.header;
   if (!dnp3::ReadHeader(in, asked.header)) return false;
   if (header.prefix == 0) {
@@ -76,7 +76,7 @@ class Reading {
   }
 
   // The objects of one header; the result holds the indications that concern them.
-  WORD encode(const Asked& asked, ServedAnswer& answer) {
+  WORD encode(const RequestedObjects& asked, ServedAnswer& answer) {
     const ObjectHeader& header = asked.header;
     if (GetPollCmdBufDataLen(commid_) >= kBusyBytes) {
       ConsolePrint("TIP_(%04d): commid=%d, send buf is not sent complete.\n", ProcessId(), commid_);
@@ -208,14 +208,14 @@ class Reading {
 
 bool Dnp30Read(int commid, int index, kit::Bytes objects) {
   // All of it is understood before a change or an event is taken for it.
-  std::vector<Asked> headers;
+  std::vector<RequestedObjects> headers;
   for (ByteReader in(objects); in.left() > 0;)
-    if (!ReadAsked(in, headers.emplace_back())) return false;
+    if (!ReadRequested(in, headers.emplace_back())) return false;
 
   Reading reading(commid, index);
   ServedAnswer answer(Dnp30Port(commid)->m_pDevParam[index].answers.confirms);
   WORD indications = 0;
-  for (const Asked& asked : headers) indications |= reading.encode(asked, answer);
+  for (const RequestedObjects& asked : headers) indications |= reading.encode(asked, answer);
   indications |= reading.portIndications();
   if (answer.empty())
     Dnp30MakeResponseOnlyIIN(commid, index, indications);

@@ -80,8 +80,8 @@ void Drop(Port& port) {
 }
 
 void Refuse(Port& port, const std::string& why) {
-  Tell(port.commid, kMaker,
-       Format("port %d: a command has failed: %s", port.commid + 1, why.c_str()));
+  NoteAndPrint(port.commid, kMaker,
+               Format("port %d: a command has failed: %s", port.commid + 1, why.c_str()));
   // The twin that holds the send right answers for both.
   if (!IsSendDatatoPort(port.commid)) return Drop(port);
   ProvCpsbSmzzjDataProcess(port, R"({"Code":"00001"})");
@@ -128,8 +128,8 @@ bool TakeFromRing(Port& port, double now) {
   if (command.text.empty()) {
     Drop(port);  // it was refused when it came
   } else if (command.kind == 0) {
-    Tell(port.commid, kMaker,
-         Format("port %d: a command of no known form is dropped", port.commid + 1));
+    NoteAndPrint(port.commid, kMaker,
+                 Format("port %d: a command of no known form is dropped", port.commid + 1));
     Drop(port);
   } else if (IsControl(command) && !std::ranges::all_of(EntriesOf(json), hasType)) {
     Refuse(port, "an entry has no \"type\" text");

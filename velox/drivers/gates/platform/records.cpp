@@ -136,9 +136,9 @@ std::optional<std::string> ReadPicture(const Port& port, const std::string& path
   std::ifstream file(FilePath(GetIniFilePath() + path), std::ios::binary);
   text.resize(file.read(text.data(), std::ssize(text)).gcount());
   if (text.size() <= kLongestText) return kPictureHead + text;
-  Tell(port.commid, "ReadPicture",
-       Format("port %d: %s is too large for a request, and is skipped", port.commid + 1,
-              path.c_str()));
+  NoteAndPrint(port.commid, "ReadPicture",
+               Format("port %d: %s is too large for a request, and is skipped", port.commid + 1,
+                      path.c_str()));
   return std::nullopt;
 }
 

@@ -28,7 +28,7 @@ using namespace smzzj;
 constexpr char kNote[] = "CPSBSMZZJPortDataProcess";
 
 // A request with its packet type.
-struct Asked {
+struct TypedRequest {
   Port& port;
   const http::Message& request;
   int type = kUnknown;
@@ -89,7 +89,7 @@ int PassageType(Port& port, const http::Message& request, int type) {
   return type;
 }
 
-Asked Classify(Port& port, const http::Message& request) {
+TypedRequest Classify(Port& port, const http::Message& request) {
   constexpr Service kStatus[] = {{"/msgsts", kMessageStatus}, {"/ugs", kDeviceStatus}};
   const Service* service = smzzj::ServiceOf(request.path, kSmzzjPath);
   if (service == nullptr) service = DownlinkServiceOf(port, request.path);
@@ -110,7 +110,7 @@ Asked Classify(Port& port, const http::Message& request) {
 
 // --- the three routes ---
 
-void Registration(const Asked& a, Port* peer) {
+void Registration(const TypedRequest& a, Port* peer) {
   if (a.lane() >= kPersonEntry && !a.port.gates.empty()) {
     a.port.registration[a.lane() == kPersonEntry ? kEntry : kExit].received = false;
     Learn(a.port, peer, a.request, Occasion::kRegistration, a.lane());
@@ -118,7 +118,7 @@ void Registration(const Asked& a, Port* peer) {
   CpsbSmzzjGetRegCmdProcess(a.port, a.request);
 }
 
-void KeyToPlatform(const Asked& a, Port& peer) {
+void KeyToPlatform(const TypedRequest& a, Port& peer) {
   Port& port = a.port;
   port.secret[std::min(a.lane(), kPersonExit)].received = false;
   Learn(port, &peer, a.request, Occasion::kKeyRequest, a.lane());
@@ -133,7 +133,7 @@ void KeyToPlatform(const Asked& a, Port& peer) {
   if (a.lane() < kPersonEntry) CpsbSmzzjSubRegProcess(port, a.request);
 }
 
-void PlatformRoute(const Asked& a, Port& peer) {
+void PlatformRoute(const TypedRequest& a, Port& peer) {
   if (a.type < kKey) return Registration(a, &peer);
   if (a.type < kEntryRecord) return KeyToPlatform(a, peer);
   a.passage().received = false;
@@ -145,7 +145,7 @@ void PlatformRoute(const Asked& a, Port& peer) {
   if (a.type == kEntryImage) CpsbSzzzjSubPlateImageStorage(a.request);
 }
 
-REG_PARAM_CTRL* CheckRegistered(const Asked& a) {
+REG_PARAM_CTRL* CheckRegistered(const TypedRequest& a) {
   std::optional<std::string> number;
   if (a.type < kEntryRecord || a.type == kEntryImage || a.type == kSuppledPicture)
     number = QueryText(a.request, "GateNo");
@@ -162,14 +162,14 @@ REG_PARAM_CTRL* CheckRegistered(const Asked& a) {
   return nullptr;
 }
 
-bool Upload(const Asked& a, int kind, const REG_PARAM_CTRL* gate) {
+bool Upload(const TypedRequest& a, int kind, const REG_PARAM_CTRL* gate) {
   const std::string_view body = JsonText(a.request);
   return SetOfflineCpsbSmzzjMqttPacketData(
       a.port.commid, a.port.m_iPeerPortNo, 1, kind, gate != nullptr ? gate->GatePort : 0,
       gate != nullptr ? gate->GateChannel : 0, "", body.data(), static_cast<int>(body.size()));
 }
 
-void UploadRoute(const Asked& a) {
+void UploadRoute(const TypedRequest& a) {
   Port& port = a.port;
   if (a.type < kKey) return Registration(a, nullptr);
   if (a.type >= kEntryPhoto) {
@@ -192,7 +192,7 @@ void UploadRoute(const Asked& a) {
     MakeCPSBSMZZJPostDataResponsePacket(port, 1, "上传失败", "报文缓冲区溢出");
 }
 
-void LocalRoute(const Asked& a) {
+void LocalRoute(const TypedRequest& a) {
   Port& port = a.port;
   if (a.type >= kEntryRecord)
     a.passage().received = true;
@@ -207,7 +207,7 @@ void LocalRoute(const Asked& a) {
 
 // --- on every route ---
 
-void CpsbSmzzjDeviceStatusDataProcess(const Asked& a) {
+void CpsbSmzzjDeviceStatusDataProcess(const TypedRequest& a) {
   Port& port = a.port;
   if (!IsPort(port.m_iPeerPortNo))
     return ConsolePrint("%s: commid = %d, peercommid = %d\n", __func__, port.commid + 1,
@@ -226,7 +226,7 @@ void CpsbSmzzjDeviceStatusDataProcess(const Asked& a) {
   if (port.m_iVersion == 1) Upload(a, kit::kGateStatus, gate);
 }
 
-void AnswerAtOnce(const Asked& a) {
+void AnswerAtOnce(const TypedRequest& a) {
   if (a.type <= kGateControl) {
     MakeCPSBSMZZJPostDataResponsePacketWithuserId(a.port, a.request, 0, "下传成功");
   } else if (a.type == kMessageStatus) {
@@ -249,18 +249,18 @@ void CPSBSMZZJPortDataProcess(Port& port, const http::Message& request) {
     if (port.m_iPeerPortNo <= 0 || other->m_iPeerPortNo == port.m_iPeerPortNo)
       other->heard(TimeEx2());
 
-  const Asked asked = Classify(port, request);
-  LogType(kNote, asked.type);
+  const TypedRequest typed = Classify(port, request);
+  LogType(kNote, typed.type);
   // A port without gates does nothing but say so, where it has a text for that.
-  if (port.gates.empty() && asked.type >= (peer != nullptr ? kKey : kEntryRecord)) return;
-  if (asked.type >= kFaceData)
-    AnswerAtOnce(asked);
+  if (port.gates.empty() && typed.type >= (peer != nullptr ? kKey : kEntryRecord)) return;
+  if (typed.type >= kFaceData)
+    AnswerAtOnce(typed);
   else if (peer != nullptr)
-    PlatformRoute(asked, *peer);
+    PlatformRoute(typed, *peer);
   else if (port.m_iPeerPortNo >= 0)
-    UploadRoute(asked);
+    UploadRoute(typed);
   else
-    LocalRoute(asked);
+    LocalRoute(typed);
 }
 
 void Smzzj_inandout_cJson_to_struct(Port& port, const http::Message& request) {

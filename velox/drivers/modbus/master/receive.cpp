@@ -106,7 +106,7 @@ Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   return Collector::kGood;
 }
 
-void ReportBadCheck(int commid, const MODBUSPORTPARAM& port, Bytes frame, WORD check, WORD got) {
+void PrintBadCheck(int commid, const MODBUSPORTPARAM& port, Bytes frame, WORD check, WORD got) {
   char text[160];
   std::snprintf(text, sizeof text,
                 "commid=%d iDevNo=%d fun=%d Modbus %04X Check %04X Error.line %d", commid + 1,
@@ -134,7 +134,7 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
     return Collector::kGood;
   }
   kit::CountBadFrame(commid, static_cast<int>(frame.size()));
-  ReportBadCheck(commid, port, frame, check, got);
+  PrintBadCheck(commid, port, frame, check, got);
   return Collector::kBad;
 }
 

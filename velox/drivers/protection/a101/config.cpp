@@ -118,7 +118,7 @@ void A101ReadConfig(int commid) {
   for (const a101::Device& device : port->m_psDevice)
     shares.push_back({device.bDevAddr, device.sDiDBOrientation.m_iStartPntNo,
                       device.sDiDBOrientation.m_iPntNum});
-  kit::TellStateShares(commid, std::move(shares));
+  kit::SetStateShares(commid, std::move(shares));
   a101::InitA101CommandBuffer(*port);
 }
 

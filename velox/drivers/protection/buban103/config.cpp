@@ -176,12 +176,12 @@ void Buban103ReadConfig(int commid) {
     shares.push_back(
         {device.m_iProvAddr, device.firstDi, static_cast<int>(device.model->digitals.size())});
   }
-  kit::TellStateShares(commid, std::move(shares));
+  kit::SetStateShares(commid, std::move(shares));
 }
 
 void Buban103Exit(int commid) {
   if (!IsPort(commid)) return;
-  kit::TellStateShares(commid, {});
+  kit::SetStateShares(commid, {});
   delete static_cast<Port*>(SioParam[commid].ExtInfo);
   SioParam[commid].ExtInfo = nullptr;
 }

@@ -101,7 +101,7 @@ int GROUPINFO::positionOf(DWORD number) const {
 
 std::shared_ptr<const Model> LoadModel(int commid, const std::string& name) {
   const auto lines = kit::TemplateLines(commid, name);
-  if (!lines) kit::TellMissing();
+  if (!lines) kit::LogMissingTemplate();
   if (!lines) return nullptr;
   auto model = std::make_shared<Model>();
   kit::ReadTemplate<Model>(*lines, kSections, *model);

@@ -260,10 +260,10 @@ struct BUBAN103PORTPARAM {
   double statesWatched = 0;  // when the served states were looked at last
   unsigned passes = 0;       // of served changes that have ended
 
-  struct Asked {
+  struct PendingRequest {
     BYTE address, function, control;  // the last: the RII of a control, or 0
   };
-  std::optional<Asked> asked;
+  std::optional<PendingRequest> asked;
   Copies copies;        // of the frame that left last
   int m_iDevIdx = 0;    // has the turn
   int burst = 0;        // class 1 polls that it has had in this turn

@@ -86,7 +86,7 @@ void CAN20AReadConfig(int commid) {
   const std::size_t known = kit::KnownPlaces(commid, units);
   port->m_psDevice.resize(known);
   shares.resize(known);
-  kit::TellStateShares(commid, std::move(shares));
+  kit::SetStateShares(commid, std::move(shares));
   ClearAllCmdFromPollCmdBuf(commid);
 }
 

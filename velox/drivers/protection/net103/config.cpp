@@ -173,7 +173,7 @@ std::array<kit::Share, 3> MappedStates(const DEVICEDEF& device) {
 
 // For the protection link, which names the relay of an event. Points may stand relay by relay or
 // kind by kind.
-void TellShares(const NET103PORTPARAM& port) {
+void SetShares(const NET103PORTPARAM& port) {
   std::vector<kit::StateShare> shares;
   for (const DEVICEDEF& device : port.sDeviceCfg) {
     // A relay without protection binaries may have any item for them.
@@ -189,7 +189,7 @@ void TellShares(const NET103PORTPARAM& port) {
     add(others ? kit::Share{} : device.protectionBinaries, false);
     for (const kit::Share& run : MappedStates(device)) add(run, true);
   }
-  kit::TellStateShares(port.commid, std::move(shares));
+  kit::SetStateShares(port.commid, std::move(shares));
 }
 
 // The points of this port that show which relays are online.
@@ -320,7 +320,7 @@ void Net103ReadConfig(int commid) {
   if (port == nullptr) return;
   for (DEVICEDEF& device : port->sDeviceCfg) FixGroups(*port, device);
   EndShares(*port);
-  TellShares(*port);
+  SetShares(*port);
   InitNet103CommandBuffer(*port);
 }
 
@@ -341,6 +341,6 @@ void SiNet103ReadConfig(int commid) {
 
 void Net103Exit(int commid) {
   if (!IsPort(commid)) return;
-  kit::TellStateShares(commid, {});
+  kit::SetStateShares(commid, {});
   kit::DeleteBlock<NET103PORTPARAM>(commid);
 }

@@ -28,7 +28,7 @@ struct Piece {
   bool noise = false;
 };
 
-void TellUnknownType() { DebugPrint("没有判断的数据类型,356"); }
+void PrintUnknownType() { DebugPrint("没有判断的数据类型,356"); }
 
 void Heard(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
   port.donlinetime = TimeEx2();
@@ -45,7 +45,7 @@ void Heard(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
 bool AnswerIsDue(const NET103PORTPARAM& port, const DEVICEDEF& device) {
   switch (port.asked.purpose) {
     case TAG::kControl:
-      return port.orders.asked(port.asked.mark);
+      return port.orders.sent(port.asked.mark);
     case TAG::kSettings:
       return device.write.awaits(Asdu{port.askedAsdu});
     case TAG::kReading:
@@ -94,7 +94,7 @@ void UseAsdu(NET103PORTPARAM& port, DEVICEDEF& device, const Asdu& asdu) {
   else if (asdu.type() >= iec103::kRecordReady && asdu.type() <= iec103::kTransferEnd)
     Net103TransferProcess(port, device, asdu);
   else
-    TellUnknownType();
+    PrintUnknownType();
 }
 
 void Net103ProcessData(NET103PORTPARAM& port, kit::Bytes packet) {
@@ -104,7 +104,7 @@ void Net103ProcessData(NET103PORTPARAM& port, kit::Bytes packet) {
   const bool ours = factory == port.wSourceFactoryId && destination == port.wSourceAddr;
   if (port.si && !ours && destination != kEveryMaster) return;
   DEVICEDEF* device = port.device(source);
-  if (device == nullptr) return TellStranger(port, static_cast<BYTE>(source));
+  if (device == nullptr) return PrintStranger(port, static_cast<BYTE>(source));
   const Asdu asdu{packet.subspan(kHeadBytes)};
   Heard(port, *device, asdu);
   UseAsdu(port, *device, asdu);
@@ -148,7 +148,7 @@ Piece MeasureBare(NET103PORTPARAM& port, kit::Bytes held) {
   if (held.size() < kUpToAddress) return {};
   const auto noise = [&] { return Piece{NextStart(port, held), true}; };
   if (port.device(asdu.address()) == nullptr) {
-    TellStranger(port, asdu.address());
+    PrintStranger(port, asdu.address());
     return noise();
   }
   std::size_t length = 0;
@@ -172,7 +172,7 @@ Piece MeasureBare(NET103PORTPARAM& port, kit::Bytes held) {
       DebugPrint("结构体中的缓存区长度不足!");
       return noise();
     default:
-      TellUnknownType();
+      PrintUnknownType();
       return noise();
   }
   return {held.size() < length ? 0 : length};
@@ -201,7 +201,7 @@ void Use(NET103PORTPARAM& port, kit::Bytes bytes, bool noise) {
 
 }  // namespace
 
-void TellStranger(const NET103PORTPARAM& port, BYTE address) {
+void PrintStranger(const NET103PORTPARAM& port, BYTE address) {
   ConsolePrint("端口%d 保护地址%d不在数据处理范围之内,装置数量=%d\n", port.commid + 1, address,
                port.bDeviceNum());
 }

@@ -184,7 +184,7 @@ void SiNet103PiDataProcess(const Reply& reply) {
 
 void SiNet103AiDataProcess(const Reply& reply) {
   if (reply.asdu.address() != reply.device.address())
-    return TellStranger(reply.port, reply.asdu.address());
+    return PrintStranger(reply.port, reply.asdu.address());
   if (!AnswersRead(reply)) return;
   ForActualValues(reply, nullptr, [&](const DataSet& set) {
     WriteMappedRaws(reply, set, PNT_AI, reply.device.iAiInf);

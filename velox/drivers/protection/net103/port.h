@@ -278,7 +278,7 @@ inline bool QueueFor(NET103PORTPARAM& port, kit::Buffer buffer, const DEVICEDEF&
 // A read that follows from a reply: of a whole group, or of one entry.
 void QueueNextRead(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE address, BYTE group,
                    BYTE entry, BYTE kod, TAG tag = {});
-void TellStranger(const NET103PORTPARAM& port, BYTE address);
+void PrintStranger(const NET103PORTPARAM& port, BYTE address);
 
 // --- schedule.cpp
 
@@ -299,7 +299,7 @@ struct Reply {
   std::vector<iec103::Value> values(const iec103::DataSet& set) const {
     return iec103::Values(set, port.dialect, now, spontaneous());
   }
-  // Tells the console, in the name of `who`, when the walk has ended at a set that is cut.
+  // Prints, in the name of `who`, when the walk has ended at a set that is cut.
   bool cut(const char* who, const iec103::SetWalk& walk, const iec103::DataSet& last) const;
 };
 

@@ -186,7 +186,7 @@ void SpaBusV25ReadConfig(int commid) {
   const std::size_t known = kit::KnownPlaces(commid, relays);
   port->psDevices.resize(known);
   shares.resize(known);
-  kit::TellStateShares(commid, std::move(shares));
+  kit::SetStateShares(commid, std::move(shares));
 }
 
 void SpaBusV25Exit(int commid) { protection::DeleteBlock<spabus::Port>(commid); }

@@ -78,7 +78,7 @@ void EndShares(Port& port) {
 }
 
 // Digital points may stand relay by relay or kind by kind: each run reaches to the next one.
-void TellShares(const Port& port) {
+void SetShares(const Port& port) {
   constexpr int kRuns[] = {kProtectionBinaries, kStates, kFaults, kAlarms};
   std::vector<kit::StateShare> shares;
   for (const Device& device : port.sDeviceCfg)
@@ -89,7 +89,7 @@ void TellShares(const Port& port) {
       shares.push_back({port.iProAddrOffset + device.address, std::max(run.at(0), 0), run.count(),
                         group != kRuns[0]});
     }
-  kit::TellStateShares(port.commid, std::move(shares));
+  kit::SetStateShares(port.commid, std::move(shares));
 }
 
 void ReadLine(Port& port, kit::Items items) {
@@ -118,7 +118,7 @@ void ReadLine(Port& port, kit::Items items) {
     device.model = std::make_shared<const Model>();
     TN103DEVICEDEFParseDevParam(items, devicetype, device);
   }
-  TellShares(port);
+  SetShares(port);
 }
 
 }  // namespace
@@ -188,5 +188,5 @@ void Tn103ReadConfig(int commid) {
 void Tn103Exit(int commid) {
   if (!IsVeloxPtr(commid)) return;
   kit::DeleteBlock<tn103::Port>(commid);
-  kit::TellStateShares(commid, {});
+  kit::SetStateShares(commid, {});
 }

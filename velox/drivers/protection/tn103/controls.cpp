@@ -125,7 +125,7 @@ BYTE Send(Port& port, const Control& control, const Octets& frame) {
   return mark;
 }
 
-void Tell(Port& port, const protection::ControlOrders::Answer& answer) {
+void ExecuteOrReport(Port& port, const protection::ControlOrders::Answer& answer) {
   const Control& control = answer.order.control;
   const Octets& frame = answer.order.asdu;
   const bool selected = Asdu{frame}.inf() == iec103::kWritePrepare;
@@ -177,7 +177,8 @@ void Tn103YkYtAck(const Item& item) {
         .type = set.type,
         .raw = Asdu{set.data}[static_cast<std::size_t>(value.index) * set.size],
         .closed = value.known() ? std::optional(value.on()) : std::nullopt};
-    if (const auto answer = port.orders.answered(item.asdu, &word, TimeEx2())) Tell(port, *answer);
+    if (const auto answer = port.orders.answered(item.asdu, &word, TimeEx2()))
+      ExecuteOrReport(port, *answer);
   }
   Log("TN103 收到遥控遥调返校信号", port.commid, point, " ");
 }
@@ -189,12 +190,12 @@ bool ControlAnswered(Port& port, const Asdu& asdu) {
   DataSet set;
   const bool has = walk.next(set);
   const bool bare = asdu.size() <= iec103::SetWalk::kFirstSet;
-  if (port.orders.asked(mark) && (has ? set.group != kControls : bare)) {
+  if (port.orders.sent(mark) && (has ? set.group != kControls : bare)) {
     const protection::ControlWord word{set.group, set.entry, set.type, Asdu{set.data}[0], {}};
     if (const auto answer = port.orders.answered(asdu, has ? &word : nullptr, TimeEx2()))
-      Tell(port, *answer);
+      ExecuteOrReport(port, *answer);
   }
-  return !port.orders.asked(mark);
+  return !port.orders.sent(mark);
 }
 
 void FailControl(Port& port, BYTE mark) {

@@ -115,7 +115,7 @@ const kit::Section<Model> kSections[] = {
 
 std::shared_ptr<const Model> Tn103GetDevParamFromTemplateFile(int commid, const std::string& name) {
   auto model = kit::LoadTemplate<Model>(commid, "inf/" + name + ".inf", kSections);
-  if (!model) kit::TellMissing();
+  if (!model) kit::LogMissingTemplate();
   return model ? model : std::make_shared<const Model>();
 }
 

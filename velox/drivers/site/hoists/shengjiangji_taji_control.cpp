@@ -53,7 +53,7 @@ void ShengjiangjiAndTajiGetDevParamFromTemplateFile(int commid, Device& device) 
           site::TemplateLines(commid, "inf/" + device.m_szTemplateName + ".inf", __func__))
     kit::ReadTemplate<Device>(*lines, kSections, device);
   else
-    kit::TellMissing();
+    kit::LogMissingTemplate();
 }
 
 // The monitors as the roll call wants them.

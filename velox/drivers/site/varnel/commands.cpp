@@ -57,7 +57,7 @@ bool WriteRegister(int commid, kit::Buffer buffer, BYTE address, const Unit& uni
   return true;
 }
 
-void TellUntyped(int commid, const Unit& unit, const kit::SetPoint& point) {
+void PrintUntyped(int commid, const Unit& unit, const kit::SetPoint& point) {
   const int analog = FindYcPntFromAoPnt(commid, point.number - 1);
   AI_DEF ai{};
   GetPntMsg(commid, analog, &ai, PNT_AI, PNT_AO_TYPE);
@@ -71,7 +71,7 @@ bool Set(int commid, Port& port, const kit::SetPoint& point, bool typed) {
     DebugPrint("遥设点号超出配置遥设命令数量");
     return false;
   }
-  if (!typed) TellUntyped(commid, *unit, point);
+  if (!typed) PrintUntyped(commid, *unit, point);
   const double whole = std::trunc(point.value);
   if (!(whole >= -0x8000 && whole <= 0xFFFF) || !MayCommand(commid, port, *unit)) {
     ConsolePrint("WARN(%04d): commid_%02d set point %d = %g is refused.\n", ProcessId(), commid + 1,

@@ -196,7 +196,7 @@ void HearReply(int commid, Port& port, kit::Bytes reply) {
                       [&] { UseReply(commid, port, reply); });
 }
 
-void TellBadReply(int commid, const Port& port, kit::Bytes frame) {
+void CountBadCheck(int commid, const Port& port, kit::Bytes frame) {
   kit::CountBadFrame(commid, static_cast<int>(frame.size()));
   kit::CountGoodFrame(commid);  // the line lives
   ConsolePrint("commid=%d iDevNo=%d fun=%d Modbus %04X Check %04X Error.line %d\n", commid + 1,
@@ -275,7 +275,7 @@ void VarnelRecvData(int commid, unsigned char* buf, int len) {
         kit::CountGoodFrame(commid);
         HearReply(commid, *port, frame);
       },
-      [&](kit::Bytes frame) { TellBadReply(commid, *port, frame); });
+      [&](kit::Bytes frame) { CountBadCheck(commid, *port, frame); });
 }
 
 extern constinit const FUNCTION_CALL VarnelDriver = {

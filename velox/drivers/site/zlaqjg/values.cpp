@@ -86,7 +86,7 @@ std::optional<std::string> TextOf(int commid, const Port& port, const Device& de
 void ZlaqjgGetDevParamFromTemplateFile(int commid, Device& device) {
   const auto lines =
       site::TemplateLines(commid, "inf/" + device.m_szTemplateName + ".inf", __func__);
-  if (!lines) return kit::TellMissing();
+  if (!lines) return kit::LogMissingTemplate();
   int number = 0;
   std::vector<std::pair<std::string, std::string>>* rows = nullptr;
   for (const std::string& text : *lines) {

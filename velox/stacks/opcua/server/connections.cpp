@@ -160,8 +160,8 @@ Status Call::results(const std::vector<Status>& each) {
   return kGood;
 }
 
-void Answer(Connection& connection, const Asked& asked, Status result, std::string_view body,
-            double now) {
+void Answer(Connection& connection, const PendingRequest& asked, Status result,
+            std::string_view body, double now) {
   const bool good = result == kGood;
   Encoder out;
   Put(out, ResponseHeader{good ? wire::ResponseTo(asked.header.service) : wire::kServiceFault,

@@ -53,7 +53,7 @@ struct Connection {
 };
 
 // What an answer needs to find its request.
-struct Asked {
+struct PendingRequest {
   std::uint32_t requestId = 0;
   RequestHeader header;
 };
@@ -124,7 +124,7 @@ struct BrowseCursor {
 
 struct Session {
   struct PublishRequest {
-    Asked asked;
+    PendingRequest asked;
     double since;
     std::vector<Status> acknowledged;
   };
@@ -159,7 +159,7 @@ struct Server {
 struct Call {
   Server& server;
   Connection& connection;
-  Asked asked;
+  PendingRequest asked;
   Decoder& in;
   double now;
   Session* session = nullptr;
@@ -179,8 +179,8 @@ struct Call {
 Connection* Admit(Server& server, double now);  // null: all places are taken by sessions
 void Serve(Server& server, Connection& connection, double now);
 double Tick(Server& server, double now);  // when it is due again
-void Answer(Connection& connection, const Asked& asked, Status result, std::string_view body,
-            double now);
+void Answer(Connection& connection, const PendingRequest& asked, Status result,
+            std::string_view body, double now);
 // serverobject.cpp
 void AddServerObject(Server& server);
 // sessions.cpp

@@ -43,7 +43,7 @@ void Obey(int heir, const char* order) {
   GiveRightTo(heir, order);
 }
 
-void TellOwnRight() {
+void LogOwnRight() {
   VLOG("front end %c %s\n", LetterOf(Own()), Sends(Own()) ? "sends" : "stops sending");
 }
 
@@ -51,7 +51,7 @@ void TellOwnRight() {
 class OwnRight {
  public:
   ~OwnRight() {
-    if (Sends(Own()) != before_) TellOwnRight();
+    if (Sends(Own()) != before_) LogOwnRight();
   }
 
  private:

@@ -41,8 +41,8 @@ struct EXPRESSION {
 };
 
 // In front of the code stands its source, as a text.
-void TellMissingPoints(CCalEnv* env, const EXPRESSION& expression,
-                       const std::vector<BYTE>& compiled) {
+void LogMissingPoints(CCalEnv* env, const EXPRESSION& expression,
+                      const std::vector<BYTE>& compiled) {
   ByteReader code(compiled.data(), compiled.size());
   code.u32le();
   code.skip(code.u32le());
@@ -69,7 +69,7 @@ void Compile(CCalEnv* env, const EXPRESSION& expression) {
          expression.port + 1, static_cast<int>(text.size()), text.data());
     return;
   }
-  TellMissingPoints(env, expression, compiled);
+  LogMissingPoints(env, expression, compiled);
   std::copy(compiled.begin(), compiled.end(), record.ProvAi_Compiled_Exp);
   record.ProvAi_Compiled_Exp_Length = static_cast<WORD>(len);
 }

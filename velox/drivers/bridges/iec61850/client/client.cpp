@@ -170,7 +170,7 @@ void IEC61850CLIENTPORTDEF::Ask(IEC61850DEVICEDEF& device, mms::Buffer service, 
 using namespace iec61850;
 
 void IEC61850ClientReadGlobalConfig() {
-  TellRoot();
+  PrintRoot();
   DebugPrint("client global init succeed.");
   DebugPrint("client acse init succeed.");
 }

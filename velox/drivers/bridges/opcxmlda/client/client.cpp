@@ -43,7 +43,7 @@ bool CanLeave(int commid, const Device& device, const Order& order) {
     obstacle = "too many are waiting";
   else if (!std::isfinite(order.write_val))
     obstacle = "it is no number";
-  if (obstacle != nullptr) TellUnwritten(commid, order, obstacle);
+  if (obstacle != nullptr) LogUnwritten(commid, order, obstacle);
   return obstacle == nullptr;
 }
 

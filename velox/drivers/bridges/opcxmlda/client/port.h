@@ -66,6 +66,6 @@ void OpcXmlDaClientGetDevParamFromTemplateFile(int commid, Device& device,
 void opcxmldaclient_thread_code(int commid, Device& device, kit::Stop& stop);
 void RunWriter(int commid, Device& device, kit::Stop& stop);
 // A line in the log for a value that hasn't reached its item, or may not have.
-void TellUnwritten(int commid, const Order& order, const char* why);
+void LogUnwritten(int commid, const Order& order, const char* why);
 
 }  // namespace xmlda::client

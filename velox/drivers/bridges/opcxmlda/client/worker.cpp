@@ -98,7 +98,7 @@ class Session {
       auto& queue = device_.dblYkYtYsParam;
       if (!sent_) queue.insert(queue.begin(), orders.begin(), orders.end());
       for (const Order& order : sent_ ? orders : std::vector<Order>{})
-        TellUnwritten(commid_, order, "the server hasn't confirmed it");
+        LogUnwritten(commid_, order, "the server hasn't confirmed it");
       return;
     }
     tellResults(orders, reply);
@@ -134,7 +134,7 @@ class Session {
       for (const Group& group : groups_)
         for (const int point : group.asked) kit::MarkInvalid(commid_, group.kind, point, 1);
     for (const Order& order : std::exchange(device_.dblYkYtYsParam, {}))
-      TellUnwritten(commid_, order, "its server has gone offline");
+      LogUnwritten(commid_, order, "its server has gone offline");
   }
 
   void reset() {
@@ -179,8 +179,8 @@ class Session {
   }
 
   // A server that stays away is logged once.
-  void tell(const std::string& state, const char* why = "") {
-    if (std::exchange(told_, state) == state) return;
+  void log(const std::string& state, const char* why = "") {
+    if (std::exchange(logged_, state) == state) return;
     const std::string& url = device_.opcxmldaclient_remoteaddress;
     VLOG("commid = %d, %s: %s%.80s\n", commid_ + 1, url.substr(url.rfind('@') + 1).c_str(),
          state.c_str(), why);
@@ -194,11 +194,11 @@ class Session {
     if (!exchange(soap_send___ns1__GetStatus, soap_recv___ns1__GetStatus, request, reply,
                   "GetStatus")) {
       soap_set_fault(engine_.context);
-      tell("no answer: ", View(*soap_faultstring(engine_.context)).data());
+      log("no answer: ", View(*soap_faultstring(engine_.context)).data());
       return reset();
     }
     const bool runs = reply.GetStatusResult != nullptr && Runs(*reply.GetStatusResult);
-    tell(runs ? "the server runs" : "the server doesn't run");
+    log(runs ? "the server runs" : "the server doesn't run");
     if (runs) setOnline(true);
   }
 
@@ -346,7 +346,7 @@ class Session {
     for (Order& order : std::exchange(device_.dblYkYtYsParam, {})) {
       if (const char* obstacle =
               bridges::ObstacleTo(commid_, order.since, order.ykyttype == Order::kSwitch))
-        TellUnwritten(commid_, order, obstacle);
+        LogUnwritten(commid_, order, obstacle);
       else
         orders.push_back(std::move(order));
     }
@@ -383,7 +383,7 @@ class Session {
                View(item.ResultID).find(":E_") != std::string_view::npos;
       });
       const bool refused = refusal != items.end();
-      if (refused) TellUnwritten(commid_, order, refusal->ResultID);
+      if (refused) LogUnwritten(commid_, order, refusal->ResultID);
       if (order.ykyttype == Order::kSwitch)
         kit::Ended(commid_, kit::Execution(order.ykytpoint, order.write_val != 0),
                    runs && !refused);
@@ -393,8 +393,8 @@ class Session {
   const int commid_;
   Device& device_;
   Engine engine_;
-  bool sent_ = false;  // the last request has left whole
-  std::string told_;   // what the log has of the server
+  bool sent_ = false;   // the last request has left whole
+  std::string logged_;  // what the log has of the server
   Group groups_[3] = {
       {PNT_AI, device_.m_pAiNodeId, "aidata calling the", "calling the AiData"},
       {PNT_DI, device_.m_pDiNodeId, "didata calling the", "DiData calling the"},
@@ -408,7 +408,7 @@ std::chrono::seconds PeriodOf(const Device& device) {
 
 }  // namespace
 
-void TellUnwritten(int commid, const Order& order, const char* why) {
+void LogUnwritten(int commid, const Order& order, const char* why) {
   VLOG("commid = %d: %s %d failed: %.80s\n", commid + 1,
        order.ykyttype == Order::kSwitch ? "control" : "set point", order.ykytpoint, why);
 }

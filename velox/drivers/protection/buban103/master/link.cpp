@@ -116,7 +116,7 @@ bool TakeOwed(Port& port, const ft12::Frame& frame, double now) {
 void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   if (TakeOwed(port, frame, now)) return;
   if (!port.asked) return void(--port.copies.open);
-  const Port::Asked asked = *port.asked;
+  const Port::PendingRequest asked = *port.asked;
   if (!frame.single &&
       (!frame.addressed || (frame.control & ft12::kPrm) != 0 || frame.address != asked.address))
     return;
