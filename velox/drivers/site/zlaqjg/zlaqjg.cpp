@@ -41,18 +41,18 @@ namespace {
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 3, .countTimeouts = true};
 constexpr double kRest = 30;  // seconds behind an introduction that was refused
 
-void Say(const std::string& text) {
+void PrintTimed(const std::string& text) {
   ConsolePrint("%s %s\n", site::PreciseTimeText(LocalNow()).c_str(), text.c_str());
 }
 
 // A message's first line without the token.
-void SayLine(int commid, const char* what, std::string_view message) {
+void PrintFirstLine(int commid, const char* what, std::string_view message) {
   std::string line(message.substr(0, message.find_first_of("\r\n")));
   if (const std::size_t at = line.find("token="); at != line.npos) {
     const std::size_t version = line.rfind(" HTTP/");
     line.replace(at + 6, version > at ? version - at - 6 : line.npos, "***");
   }
-  Say(Format("端口%d%s数据: %s", commid + 1, what, ToUtf8(line.substr(0, 511)).c_str()));
+  PrintTimed(Format("端口%d%s数据: %s", commid + 1, what, ToUtf8(line.substr(0, 511)).c_str()));
 }
 
 std::string Text(kit::Items& items, std::size_t most) {
@@ -120,7 +120,7 @@ void Post(int commid, Port& port, int index, std::size_t place) {
   if (kit::Queue(commid, kit::kPoll, {index, static_cast<int>(place)}, kit::BytesOf(head + *body)))
     port.posted = index;
   else
-    Say(Format("端口%d的普通命令队列轮询缓冲区时溢出", commid + 1));
+    PrintTimed(Format("端口%d的普通命令队列轮询缓冲区时溢出", commid + 1));
 }
 
 void FindNextProvZLAQJGCommand(int commid, Port& port, double now) {
@@ -183,7 +183,7 @@ void ZLAQJGReadProtocolConfig(int commid, char* configbuf, int len) {
                 {.kind = kit::Forwards(commid) ? http::Kind::kResponses : http::Kind::kRequests,
                  .path = port->m_szInterfaceName},
                 [=](const http::Message& message) {
-                  SayLine(commid, "接收", message.head);
+                  PrintFirstLine(commid, "接收", message.head);
                   ProvZLAQJGPortDataProcess(*port, message);
                 }};
 }
@@ -218,12 +218,12 @@ void ZLAQJGTimer(int commid) {
                   command.once = true;
                   command.waits = AnswerTimes(commid, *port);
                   line.bytes(command.frame);
-                  SayLine(
+                  PrintFirstLine(
                       commid, "发送",
                       {reinterpret_cast<const char*>(command.frame.data()), command.frame.size()});
                 },
                 {.lost = [&](const kit::Command&) {
-                  Say(Format("清空端口%d的轮训命令缓冲区", commid + 1));
+                  PrintTimed(Format("清空端口%d的轮训命令缓冲区", commid + 1));
                   if (!IsSerialPtr(commid)) CloseNetPort(commid, 0, 0, 0, "zlaqjg", __LINE__);
                 }});
 }

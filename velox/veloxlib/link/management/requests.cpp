@@ -58,7 +58,7 @@ char KindOf(JsonView member) {
   return text == "A" || text == "D" || text == "P" ? text[0] : '?';
 }
 
-void ShowMembers(JsonView message) {
+void PrintMembers(JsonView message) {
   for (const JsonView member : message.members())
     ConsolePrint("%s:%s\n", std::string(member.key()).c_str(),
                  member.text().value_or("(null)").data());
@@ -126,7 +126,7 @@ bool IsWatched(int port) {
 }
 
 Json process_port_data(JsonView message) {
-  ShowMembers(message);
+  PrintMembers(message);
   const auto port = IndexOf(message["port"], kMaxPorts);
   const auto startPnt = NumberOf(message["startPnt"]), endPnt = NumberOf(message["endPnt"]);
   if (port && IsVeloxPtr(*port) && startPnt && endPnt)
@@ -169,7 +169,7 @@ void process_manualset(JsonView message) {
 }
 
 void process_all_write_set(JsonView message, int msgType) {
-  ShowMembers(message);
+  PrintMembers(message);
   if (msgType == ASK_MANUAL_SET) return process_manualset(message);
   if (msgType != ASK_SET_POINT && msgType != ASK_CONTROL) return;
   const auto order = OrderOf(message, msgType);

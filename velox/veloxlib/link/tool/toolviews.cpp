@@ -69,7 +69,7 @@ constexpr View kViews[] = {
 
 // --- setting by hand --------------------------------------------------------------------
 
-void Report(int id, const char* format, int port, int point, float value, std::size_t len) {
+void SayValue(int id, const char* format, int port, int point, float value, std::size_t len) {
   BYTE raw[4];
   std::memcpy(raw, &value, sizeof raw);
   UdpSendDebugF(id, format, port + 1, point + 1, static_cast<double>(value), raw[0], raw[1], raw[2],
@@ -87,7 +87,7 @@ void SetAnalogs(const ToolRequest& request, BYTE kind, BYTE Point::*state, const
     const float value = in.f32be();
     record.EuValue = value;
     SetPntMsg(request.port, point, &record, kind, PNT_EU_VALUE);  // as it is to be shown
-    Report(kDebugSystem, text, request.port, point, value, request.data.size());
+    SayValue(kDebugSystem, text, request.port, point, value, request.data.size());
   }
 }
 
@@ -230,8 +230,9 @@ void ManualSetAoData(const ToolRequest& request) {
   in = ByteReader(request.data);
   while (in.left() >= 6) {
     const int point = in.u16be();  // counts from 1 already
-    Report(kDebugSystem, "遥设人工置数:设置端口%d, %d点 遥设值 %f %02X %02X %02X %02X, len = %d\n",
-           request.port, point - 1, in.f32be(), request.data.size());
+    SayValue(kDebugSystem,
+             "遥设人工置数:设置端口%d, %d点 遥设值 %f %02X %02X %02X %02X, len = %d\n",
+             request.port, point - 1, in.f32be(), request.data.size());
   }
 }
 
