@@ -307,7 +307,7 @@ TEST(Exchange, ShowsEachValueInItsOwnPlace) {
       {"comes back slower", 5, {{0, 0.06}, {20, 0}, {80, 1.6}}, 3.5},
       {"answers get lost", 2, kQuick, 1, true, 0.05},
       {"answers get lost, and requests are repeated", 2, kQuick, 1.3, true, 0.05, 3},
-      {"ignores a reading", 2, kQuick, 1, true, 0, 0, 0},
+      {"ignores a reading", 2, kQuick, 0.5, true, 0, 0, 0},
       {"knows one length only", 2, kQuick, 1.6, true, 0.01, 0, -1, true},
       {"knows one length only, and gets no controls", 1, kQuick, 3, true, 0.01, 0, -1, true, false},
   };

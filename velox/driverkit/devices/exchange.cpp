@@ -13,7 +13,10 @@ namespace {
 constexpr int kSlowTimes = 3;   // answer times that a slow device has
 constexpr int kQuietTimes = 4;  // of them without a word, and nothing more comes
 constexpr int kQuick = 8;       // answers in a row, and a device isn't slow any more
-constexpr int kPatience = 3;    // each such turn of a device that isn't heard is a long one
+constexpr int kPatience = 3;    // turns of a device that isn't heard, and it may be a slow one
+constexpr int kGuesses = 30;    // answer times from one such guess to the next, if it was wrong
+constexpr int kIgnored = 5;     // times, and a reading leaves but seldom
+constexpr int kSeldom = 4;      // waits from one such try to the next
 constexpr int kInVain = 3;      // probes; then the reading leaves, for some know one length only
 constexpr int kMostOpen = 30;
 constexpr std::size_t kTold = 6;  // bytes
@@ -21,6 +24,19 @@ constexpr std::size_t kTold = 6;  // bytes
 double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
 
 }  // namespace
+
+// The device answers what comes behind this reading, but not the reading.
+bool Exchange::isIgnored(int commid, double now) {
+  Source& from = source();
+  Unanswered& reading = from.unanswered[asked_.frame];
+  const double wait = AnswerTime(commid) * (1.0 + SioParam[commid].m_psVelox->Retry);
+  if (reading.ignored >= kIgnored && from.open.empty() &&
+      !Passed(now, reading.left, kSeldom * wait))
+    return true;
+  if (reading.left > 0 && from.heard > reading.left) ++reading.ignored;
+  reading.left = now;
+  return false;
+}
 
 // Has the first length whose answer looks like none of those that may come before it.
 bool Exchange::asksProbe(Command& command) {
@@ -64,13 +80,16 @@ double Exchange::rest(int commid, double now) {
 }
 
 // A slow device would answer each copy, so one leaves and has all the time. Where others are asked
-// next, nobody hears that a device is slow unless it gets that time now and then.
-void Exchange::giveTime(Command& command) {
+// next, nobody hears that a device is slow unless it gets that time now and then. Most that aren't
+// heard are dead, and mustn't cost the others much.
+void Exchange::giveTime(int commid, Command& command, double now) {
   Source& from = source();
   bool slow = from.slow > 0;
-  if (asked_.reads && !command.repeat && sources_.size() > 1 && ++from.unheard == kPatience) {
+  if (!asked_.control && !command.repeat && sources_.size() > 1 && ++from.unheard >= kPatience &&
+      Passed(now, guessed_, kGuesses * AnswerTime(commid))) {
     slow = true;
     from.unheard = 0;
+    guessed_ = now;
   }
   if (slow) command.once = true;
   if (slow || anonymous_) command.waits = kSlowTimes;
@@ -95,6 +114,11 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
     BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
   if (asked_.shows.kind == 0) return;
 
+  if (asked.reads && !command.repeat && isIgnored(commid, now)) {
+    command.dropped = true;
+    onLine_ = kNothing;
+    return;
+  }
   Source& from = source();
   if (!copy && !asked.control && !command.once) {
     if (asksProbe(command)) {
@@ -105,7 +129,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
       return;
     }
   }
-  giveTime(command);
+  giveTime(commid, command, now);
   if (std::ssize(from.open) == kMostOpen) from.open.erase(from.open.begin());
   from.open.push_back({onLine_ == kProbe ? 0 : asked_.frame, asked_.shows, now});
 }
@@ -158,6 +182,7 @@ void Exchange::learn(int commid, const Settled& settled, double now) {
   const double time = AnswerTime(commid);
   // The first copy may have been lost, or this is its answer. The next request tells.
   const bool maybe = settled.took > time && from.inVain < kInVain;
+  if (settled.atLeast >= time) guessed_ = 0;
   from.slow = settled.atLeast >= time ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
   // A slow one's answers to probes may still come. One that was away gets a single probe more, and
   // one that has left probes out and answered what came behind them, none until it has rested.
@@ -177,6 +202,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   learn(commid, settled, now);
   if (its) {
     onLine_ = kNothing;
+    source().unanswered.erase(asked_.frame);
     const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
     use();
   } else if (onLine_ == kNothing) {

@@ -64,9 +64,15 @@ class Exchange {
     double left = 0;
   };
   static bool IsProbe(const Open& one) { return one.frame == 0; }
+  // A reading that left, and hasn't been answered yet.
+  struct Unanswered {
+    double left = 0;
+    int ignored = 0;  // times that the device has said something else instead
+  };
   // A device, or all of a line whose replies name none.
   struct Source {
-    std::vector<Open> open;  // oldest first
+    std::vector<Open> open;                          // oldest first
+    std::map<std::uint64_t, Unanswered> unanswered;  // by their frames
     double heard = 0;
     int unheard = 0;  // turns since then
     int inVain = 0;   // probes in a row
@@ -82,9 +88,10 @@ class Exchange {
   };
 
   Source& source() { return sources_[anonymous_ ? 0 : asked_.device]; }
+  bool isIgnored(int commid, double now);
   bool asksProbe(Command& command);
   double rest(int commid, double now);
-  void giveTime(Command& command);
+  void giveTime(int commid, Command& command, double now);
   bool isIts(int commid, const Shown& reply, double now);
   Settled settle(const Shown& reply, bool its, double now);
   void learn(int commid, const Settled& settled, double now);
@@ -94,6 +101,7 @@ class Exchange {
   OnLine onLine_ = kNothing;
   BYTE probe_[64] = {};
   std::map<int, Source> sources_;
+  double guessed_ = 0;  // when a device was last given time in vain
 };
 
 }  // namespace kit

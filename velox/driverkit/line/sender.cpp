@@ -242,8 +242,8 @@ void SendNext(int commid, double now, const SenderRules& rules,
   while (turn.take(command)) {
     const std::size_t before = line.size();
     wrap(command, line);
-    turn.wrapped(command, line.ok() && line.size() > before);
-    if (command.quiet > 0) return;
+    turn.wrapped(command, !command.dropped && line.ok() && line.size() > before);
+    if (command.quiet > 0 || command.dropped) return;
     if (!turn.goesOn(command)) break;
   }
   turn.send(line);

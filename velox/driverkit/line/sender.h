@@ -55,10 +55,12 @@ struct Command {
   // How many of the port's answer times pass at least before it counts as unanswered. Of a frame
   // that leaves once it is as many as its repeats would take.
   int waits = 0;
-  // It is no step of a control. When commands come without an end, a request leaves behind it.
+  // No step of a control follows this command. When commands come without an end, a request may
+  // leave behind it.
   bool alone = false;
   // It leaves only when nothing has come for so many seconds.
   double quiet = 0;
+  bool dropped = false;  // it doesn't leave, whatever was written
 };
 
 // The port's devices are commanded over this line, by this front end. What waits on any other

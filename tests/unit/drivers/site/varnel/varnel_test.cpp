@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/bytes.h"
+#include "base/time/xtime.h"
 #include "records/upward.h"
 #include "route/bysource.h"
 #include "route/commands.h"
@@ -44,10 +45,15 @@ struct Boards {
   std::set<int> dead = {};
   std::map<int, int> asked = {};
   std::string coils = {};  // that were closed or opened: "2+1 " is the first one of board 2
+  std::map<int, double> takes = {};  // seconds, of those that are slow
+  std::multimap<double, std::string> replies = {};
 
   void run(std::chrono::milliseconds time) {
     for (; time > 0ms; time -= 10ms) {
       port.run(10ms);
+      for (; !replies.empty() && replies.begin()->first <= TimeEx2();
+           replies.erase(replies.begin()))
+        port.receive(replies.begin()->second);
       const std::string sent = port.sent();
       if (sent.empty()) continue;
       const std::vector<BYTE> request = FromHex(sent);
@@ -57,7 +63,8 @@ struct Boards {
                  std::to_string(request[3]) + " ";
       if (dead.contains(request[0])) continue;
       const BYTE read[] = {request[0], 3, 2, 0, static_cast<BYTE>(inputs)};
-      port.receive(request[1] == 3 ? Crc(ToHex(read, 5)) : Crc(ToHex(request.data(), 6)));
+      replies.emplace(TimeEx2() + takes[request[0]],
+                      request[1] == 3 ? Crc(ToHex(read, 5)) : Crc(ToHex(request.data(), 6)));
     }
   }
 };
@@ -136,10 +143,14 @@ TEST(Varnel, InputsThreeAndSixSwitchOtherRelaysBehindTheirBoardThanInFrontOfIt) 
   }
 }
 
-TEST(Varnel, OneDeadBoardARoundIsTried) {
+BenchPort NineBoards() {
   std::string settings = "0,0,9";
   for (int board = 1; board <= 9; ++board) settings += "," + std::to_string(board) + ",2";
-  PortBench port{{BenchPort{.protocol = "VARNEL", .settings = settings + ",end", .digitals = 72}}};
+  return {.protocol = "VARNEL", .settings = settings + ",end", .digitals = 72};
+}
+
+TEST(Varnel, OneDeadBoardARoundIsTried) {
+  PortBench port{{NineBoards()}};
   Boards plant{port};
   plant.run(3s);
   plant.dead = {1, 2, 3, 4, 6, 7, 8, 9};
@@ -147,6 +158,14 @@ TEST(Varnel, OneDeadBoardARoundIsTried) {
   plant.asked.clear();
   plant.run(20s);
   EXPECT_GE(plant.asked[5], 18);
+}
+
+// All that it says comes while others are asked.
+TEST(Varnel, ABoardSlowerThanTheAnswerTimeGetsItsModes) {
+  PortBench port{{NineBoards()}};
+  Boards plant{.port = port, .takes = {{2, 1.2}}};
+  plant.run(20s);
+  EXPECT_EQ(port.di(8).DiState, 1);
 }
 
 TEST(Varnel, ABoardThatWasAwayGetsItsModesAgain) {
