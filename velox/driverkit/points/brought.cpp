@@ -86,9 +86,9 @@ void NotedPoints::remove(const NotedPoints& others) {
   runs_ = std::move(left);
 }
 
-BroughtPoints::Storing::Storing(BroughtPoints& book, Source source, int number, double together)
+BroughtPoints::Storing::Storing(BroughtPoints& book, Bringer bringer, int number, double together)
     : book_(book),
-      source_(source),
+      bringer_(bringer),
       number_(number),
       together_(together),
       outer_(std::exchange(storing, this)) {}
@@ -97,7 +97,7 @@ BroughtPoints::Storing::Storing(BroughtPoints& book, Source source, int number, 
 BroughtPoints::Storing::~Storing() {
   storing = outer_;
   if (!changed_.empty()) book_.store(kChange, 0, changed_, together_);
-  if (!points_.empty()) book_.store(source_, number_, points_, together_);
+  if (!points_.empty()) book_.store(bringer_, number_, points_, together_);
 }
 
 void Note(PNT_KIND kind, int point) {
@@ -108,20 +108,20 @@ void NoteEvent(int point) {
   if (storing != nullptr) storing->changed_.add(PNT_DI, point);
 }
 
-void BroughtPoints::store(Source source, int number, NotedPoints& points, double together) {
+void BroughtPoints::store(Bringer bringer, int number, NotedPoints& points, double together) {
   points.sort();
-  if (source == kChange) {
+  if (bringer == kChange) {
     // A request or a report may bring the same points, and goes on answering for them.
     changed_.join(points);
     return;
   }
-  std::vector<Batch>& own = sources_[{source, number}];
+  std::vector<Batch>& own = bringers_[{bringer, number}];
   if (const auto same = std::ranges::find(own, points, &Batch::points); same != own.end())
     return same->heard(together);
   // Some of them came in other company until now, or were somebody else's. What their last bringer
   // leaves out from now on has its own time.
   Batch one;
-  for (auto& [key, batches] : sources_) {
+  for (auto& [key, batches] : bringers_) {
     for (Batch& batch : batches) {
       if (!batch.points.meets(points)) continue;
       if (&batches == &own && batch.usual >= one.usual) {
@@ -150,8 +150,8 @@ void BroughtPoints::Batch::heard(double together) {
 }
 
 void BroughtPoints::toldChanges(int kind) {
-  const auto found = sources_.find({kReport, kind});
-  if (found == sources_.end()) return;
+  const auto found = bringers_.find({kReport, kind});
+  if (found == bringers_.end()) return;
   for (Batch& batch : found->second) batch.heard(kTogether);
 }
 
@@ -161,8 +161,8 @@ void BroughtPoints::expire(int commid, Batch& batch) {
 }
 
 void BroughtPoints::asked(int commid, int request, double now, double silence) {
-  const auto found = sources_.find({kRequest, request});
-  if (found == sources_.end()) return;
+  const auto found = bringers_.find({kRequest, request});
+  if (found == bringers_.end()) return;
   for (Batch& batch : found->second) {
     if (batch.tries == 0) batch.since = now;
     const int inVain = batch.tries++;
@@ -171,7 +171,7 @@ void BroughtPoints::asked(int commid, int request, double now, double silence) {
 }
 
 void BroughtPoints::look(int commid, double seconds, double silence) {
-  for (auto& [key, batches] : sources_) {
+  for (auto& [key, batches] : bringers_) {
     if (key.first != kReport) continue;
     for (Batch& batch : batches) {
       batch.age += seconds;
@@ -182,7 +182,7 @@ void BroughtPoints::look(int commid, double seconds, double silence) {
 }
 
 void BroughtPoints::lose(int commid) {
-  for (auto& [key, batches] : sources_)
+  for (auto& [key, batches] : bringers_)
     for (Batch& batch : batches) {
       batch.points.markInvalid(commid);
       batch.valid = false;

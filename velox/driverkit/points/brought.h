@@ -48,14 +48,14 @@ class NotedPoints {
 };
 
 class BroughtPoints {
-  enum Source : BYTE { kRequest, kReport, kChange };
+  enum Bringer : BYTE { kRequest, kReport, kChange };
   static constexpr double kTogether = 1;
 
  public:
-  // Writes of this thread belong to the source until it goes.
+  // While a Storing stands, what its thread writes belongs to the bringer.
   class Storing {
    public:
-    Storing(BroughtPoints& book, Source source, int number, double together = kTogether);
+    Storing(BroughtPoints& book, Bringer bringer, int number, double together = kTogether);
     ~Storing();
     Storing(const Storing&) = delete;
     Storing& operator=(const Storing&) = delete;
@@ -65,7 +65,7 @@ class BroughtPoints {
     friend void NoteEvent(int point);
 
     BroughtPoints& book_;
-    const Source source_;
+    const Bringer bringer_;
     const int number_;
     const double together_;
     NotedPoints points_, changed_;
@@ -100,10 +100,10 @@ class BroughtPoints {
     void heard(double together);
   };
 
-  void store(Source source, int number, NotedPoints& points, double together);
+  void store(Bringer bringer, int number, NotedPoints& points, double together);
   void expire(int commid, Batch& batch);
 
-  std::map<std::pair<Source, int>, std::vector<Batch>> sources_;
+  std::map<std::pair<Bringer, int>, std::vector<Batch>> bringers_;
   NotedPoints changed_;
 };
 
