@@ -126,6 +126,18 @@ TEST_F(Conversation, WithoutAProbeAReadingWaitsForSilence) {
   EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
 }
 
+TEST_F(Conversation, ASlowDeviceBesideDeadOnesGetsItsTime) {
+  int turns = 0;
+  for (bool waits = false; !waits && turns < 10; ++turns)
+    for (const char* device : {"02", "03", "01"}) {
+      ask(device + std::string(" 03 00 00 00 02"));
+      after(1.1);
+      waits = !CheckPollCmdBufEmpty(kPort);
+      while (!CheckPollCmdBufEmpty(kPort)) after(1.1);
+    }
+  EXPECT_EQ(turns, 3);
+}
+
 TEST_F(Conversation, AControlTakesItsOwnEcho) {
   ask("01 05 00 00 FF 00", kit::kCommand);
   for (int i = 0; i < kit::kControlWaits; ++i) EXPECT_EQ(after(1), "");

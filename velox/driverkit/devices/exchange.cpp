@@ -13,8 +13,7 @@ namespace {
 constexpr int kSlowTimes = 3;   // answer times that a slow device has
 constexpr int kQuietTimes = 4;  // of them without a word, and nothing more comes
 constexpr int kQuick = 8;       // answers in a row, and a device isn't slow any more
-constexpr int kPatience = 3;    // turns of a device that isn't heard, and it may be a slow one
-constexpr int kGuesses = 30;    // answer times from one such guess to the next, if it was wrong
+constexpr int kPatience = 3;    // each such turn of a device that isn't heard is a long one
 constexpr int kIgnored = 5;     // times, and a reading leaves but seldom
 constexpr int kSeldom = 4;      // waits from one such try to the next
 constexpr int kInVain = 3;      // probes; then the reading leaves, for some know one length only
@@ -80,16 +79,13 @@ double Exchange::rest(int commid, double now) {
 }
 
 // A slow device would answer each copy, so one leaves and has all the time. Where others are asked
-// next, nobody hears that a device is slow unless it gets that time now and then. Most that aren't
-// heard are dead, and mustn't cost the others much.
-void Exchange::giveTime(int commid, Command& command, double now) {
+// next, nobody hears that a device is slow unless it gets that time now and then.
+void Exchange::giveTime(Command& command) {
   Source& from = source();
   bool slow = from.slow > 0;
-  if (!asked_.control && !command.repeat && sources_.size() > 1 && ++from.unheard >= kPatience &&
-      Passed(now, guessed_, kGuesses * AnswerTime(commid))) {
+  if (asked_.reads && !command.repeat && sources_.size() > 1 && ++from.unheard == kPatience) {
     slow = true;
     from.unheard = 0;
-    guessed_ = now;
   }
   if (slow) command.once = true;
   if (slow || anonymous_) command.waits = kSlowTimes;
@@ -129,7 +125,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
       return;
     }
   }
-  giveTime(commid, command, now);
+  giveTime(command);
   if (std::ssize(from.open) == kMostOpen) from.open.erase(from.open.begin());
   from.open.push_back({onLine_ == kProbe ? 0 : asked_.frame, asked_.shows, now});
 }
@@ -182,7 +178,6 @@ void Exchange::learn(int commid, const Settled& settled, double now) {
   const double time = AnswerTime(commid);
   // The first copy may have been lost, or this is its answer. The next request tells.
   const bool maybe = settled.took > time && from.inVain < kInVain;
-  if (settled.atLeast >= time) guessed_ = 0;
   from.slow = settled.atLeast >= time ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
   // A slow one's answers to probes may still come. One that was away gets a single probe more, and
   // one that has left probes out and answered what came behind them, none until it has rested.

@@ -91,7 +91,7 @@ class Exchange {
   bool isIgnored(int commid, double now);
   bool asksProbe(Command& command);
   double rest(int commid, double now);
-  void giveTime(int commid, Command& command, double now);
+  void giveTime(Command& command);
   bool isIts(int commid, const Shown& reply, double now);
   Settled settle(const Shown& reply, bool its, double now);
   void learn(int commid, const Settled& settled, double now);
@@ -101,7 +101,6 @@ class Exchange {
   OnLine onLine_ = kNothing;
   BYTE probe_[64] = {};
   std::map<int, Source> sources_;
-  double guessed_ = 0;  // when a device was last given time in vain
 };
 
 }  // namespace kit

@@ -13,6 +13,7 @@ namespace varnel {
 namespace {
 
 constexpr int kHeader = 6;
+constexpr int kTries = 10;  // to give a silent board its modes; one of them is a long one
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 6};
 
 struct Read {
@@ -132,7 +133,10 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
   port.mark = command.tag[1];
   port.function = request[1];
   port.written = request.back();
-  if (tag == kCoilWrite && !command.repeat) command.waits = kit::kControlWaits;
+  // All that a slow board says comes while others are asked, unless it gets the time now and then.
+  const bool mayBeSlow =
+      tag == kRegisterWrite && index >= 0 && KnownOf(commid, index).missed % kTries == kTries - 1;
+  if ((tag == kCoilWrite || mayBeSlow) && !command.repeat) command.waits = kit::kControlWaits;
   port.exchange.leaves(commid, command,
                        {.device = index,
                         .request = tag,
