@@ -254,6 +254,34 @@ TEST_F(Iec61850Events, ATripBehindAStartOrAnOutageIsReportedWithItsTime) {
   EXPECT_EQ(times, (std::vector{100, 6000}));
 }
 
+// Some relays tell when a point comes, and never when it goes.
+TEST_F(Iec61850Events, AShortDropBetweenTwoPickUpsIsReported) {
+  happens(1, 100, {PNT_SOE_TIME_EX});
+  EXPECT_TRUE(reads(1));
+  EXPECT_TRUE(reads(0, 6));
+  happens(1, 6500, {PNT_SOE_TIME_EX});
+  EXPECT_TRUE(reads(1, 0.5));
+  EXPECT_TRUE(reads(0, 6));
+  happens(1, 12500, {PNT_SOE_TIME_EX});
+  // Now the device is read again behind its event, and not with it.
+  for (const BYTE state : {0, 0, 1, 1, 1, 1}) EXPECT_TRUE(reads(state, 0.4));
+  EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOn, mms::kPositionOff, mms::kPositionOn,
+                                         mms::kPositionOff, mms::kPositionOn}));
+  ASSERT_EQ(times.size(), 5U);
+  EXPECT_EQ((std::vector{times[0], times[2], times[4]}), (std::vector{100, 6500, 12500}));
+  EXPECT_TRUE(std::ranges::is_sorted(times));
+}
+
+// The state at the start has an event, too, and that may come late.
+TEST_F(Iec61850Events, ALateEventTellsOfNoDrop) {
+  EXPECT_FALSE(reads(1));
+  happens(0, 100, {PNT_SOE_TIME_EX});
+  EXPECT_FALSE(reads(1, 0.3));
+  happens(1, 500, {PNT_SOE_TIME_EX});
+  EXPECT_TRUE(reads(1, 0.3));
+  EXPECT_EQ(told(), std::vector<double>{mms::kPositionOn});
+}
+
 // A push button is let go before it is known that it has no events.
 TEST_F(Iec61850Events, ShortPulsesWithoutEventsAreReported) {
   std::vector<double> pulses;

@@ -169,6 +169,7 @@ void ServedPoints::show(mms::Server& server, Binding& binding, std::optional<dou
                         double at, double now) {
   mms::Buffer encoded = value ? binding.leaf->holding(*value) : binding.leaf->value;
   if (binding.valid == value.has_value() && encoded == binding.leaf->value) return;
+  binding.eventTime = 0;
   binding.valid = value.has_value();
   binding.known |= binding.valid;
   std::vector<mms::Change> changes{{binding.leaf, std::move(encoded)}};
@@ -185,7 +186,14 @@ void ServedPoints::takeEvent(mms::Server& server, Binding& binding, double value
                              double now) {
   const std::int64_t milliseconds = MillisecondsOf(time);
   const double at = milliseconds != 0 ? static_cast<double>(milliseconds) / 1000 : TimeOfDay();
+  // The point comes again, and the device doesn't tell that it had gone. But that has been read.
+  const bool again = binding.eventTime != 0 && binding.eventTime < milliseconds;
+  if (again && binding.readAt && binding.leaf->holding(value) == binding.leaf->value) {
+    show(server, binding, binding.read, std::min(at, TimeOfDay() - (now - *binding.readAt)), now);
+    binding.seen = binding.read;
+  }
   show(server, binding, value, at, now);
+  binding.eventTime = milliseconds;
   // When the image was first with the value, only the better time is left to take.
   if (binding.time != nullptr) server.update({{binding.time, mms::UtcTime(at)}}, now);
   binding.eventAt = now;

@@ -22,6 +22,7 @@ struct Binding {
   bool valid = false;          // as served
   bool known = false;          // it has been valid
   std::int64_t seenTime = 0;
+  std::int64_t eventTime = 0;     // of the event that has set the value; 0: the image has
   std::optional<double> eventAt;  // an event has set the value, and the image hasn't followed
   std::optional<double> readAt;   // the image was first with a state, and its event is awaited
   std::optional<double> read;     // that state
