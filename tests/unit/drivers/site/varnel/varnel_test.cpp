@@ -154,7 +154,7 @@ TEST(Varnel, OneDeadBoardARoundIsTried) {
   Boards plant{port};
   plant.run(3s);
   plant.dead = {1, 2, 3, 4, 6, 7, 8, 9};
-  plant.run(20s);
+  plant.run(45s);  // until each had one long try, in which a slow one would have answered
   plant.asked.clear();
   plant.run(20s);
   EXPECT_GE(plant.asked[5], 18);
