@@ -215,24 +215,36 @@ struct Station {
   bool linked = false;    // has confirmed a reset
   bool fcb = false;       // of the last frame to it
   bool classOne = false;  // it has said ACD
+  // The poll that was given up. Its answer may tell a change, which the station drops when the
+  // count goes on or begins anew. So that poll leaves again before anything else.
+  std::optional<ft12::Request> openPoll;
+  int tries = 0;  // of the last frame
+  Octets told;    // its last ASDU
   kit::DeviceWatch watch;
-  bool owes = false;        // an answer that nobody waits for any more
   double lastExchange = 0;  // its end; 0: none since the line is ours
 
   std::vector<PROVDEVDEF*> served;
   double polled = TimeEx2();       // last, by the master that it is served to
   Octets lastRequest, lastAnswer;  // whole frames, for a master that repeats itself
+
+  void unlink() {
+    linked = classOne = false;
+    openPoll.reset();
+  }
 };
 
 // A late relay answers each copy of a frame that was repeated, and the next frame would pass for
 // answered. So the line rests until all have come, or for as long as the first answer took.
 struct Copies {
+  int address = -1;
   int open = 0;  // that left before the last one
   double left = 0, answered = 0;
 
-  void leaves(bool repeat, double now) {
-    open = repeat ? open + 1 : 0;
-    if (!repeat) left = now;
+  void leaves(int to, bool again, double now) {
+    const bool copy = again && to == address;
+    address = to;
+    open = copy ? open + 1 : 0;
+    if (!copy) left = now;
   }
   bool awaited(double now) const {
     return open > 0 && !kit::Passed(now, answered, answered - left);

@@ -158,6 +158,17 @@ TEST(Buban103Host, ARelayThatDoesNotAnswerFailsAtOnceAndExecutesNothingLater) {
   }
 }
 
+TEST(Buban103Host, ALostAnswerComesAgain) {
+  StartedLine line{{kModel}};
+  line.say(kValues);
+  line.request(1);
+  line.told();
+  line.lost = 2;
+  line.say(kValues);
+  line.run(1s);
+  EXPECT_THAT(line.told(), ElementsAre(StartsWith("f3:01 00 00 00 01 00 3F C0 00 00"), "f4:"));
+}
+
 TEST(Buban103Host, AWriteOfTwoFramesNeedsBothConfirmed) {
   StartedLine line{{"1,GROUP,2,130\n" + Section("FIX", 21, "2,#")}};
   std::string values = "0A 81 2A 01 FE F1 FF 15", items = Dword(1);

@@ -74,6 +74,10 @@ class Line {
       if (frame[0] == 0x68) asked_.push_back(AsduOf(frame));
       std::deque<std::string>& queue = toSay_[address];
       const bool polled = frame[0] == 0x10 && (frame[1] & 15) >= 10 && !queue.empty();
+      if (polled && lost > 0) {
+        --lost;
+        continue;
+      }
       if (readsRecord && !polled)
         bench.receive(Framed(0x28, address));
       else if (address != silent)
@@ -135,6 +139,7 @@ class Line {
 
   static inline Frames results;  // of controls
   int silent = -1;
+  int lost = 0;              // answers to polls that don't arrive
   bool readsRecord = false;  // the relays always have class 1 data
   PortBench bench;
 

@@ -27,6 +27,8 @@ TEST(Buban103Master, LinkCountsRepeatsAndFollowsAcd) {
       {"10 5A 07 61 16", "E5"},
       {"10 7B 07 82 16", "10 7B 07 82 16"},  // the line's echo
       {"10 7B 07 82 16", ""},
+      {"10 7B 07 82 16", ""},
+      {"10 7B 07 82 16", ""},
       {"10 47 07 4E 16", "E5"},
       {"68 09 09 68 73 07 07 81 09 01 FF 00 02 0D 16", ""}};
   for (const auto& [request, answer] : talk) {
@@ -35,11 +37,44 @@ TEST(Buban103Master, LinkCountsRepeatsAndFollowsAcd) {
   }
 }
 
+// The answer may tell a change, which the relay drops when the count goes on or begins anew. So
+// nothing else leaves for it before, and a control is refused.
+TEST(Buban103Master, APollWithoutAnAnswerLeavesAgainWithItsCount) {
+  PortBench bench{{{.protocol = "BUBAN103", .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end"}},
+                  {{"inf/relay.inf", kModel}}};
+  static int refused;
+  refused = 0;
+  Upward.ToolControlResult = [](int, auto, auto result, int) { refused += result == 0; };
+  const std::pair<std::string, std::string> talk[] = {
+      {"10 40 07 47 16", "E5"},
+      {"68 09 09 68 73 07 07 81 09 01 FF 00 01 0C 16", "E5"},
+      {"10 5B 07 62 16", ""},
+      {"10 5B 07 62 16", "E5"},
+      // Its states are asked for: it may not look at the count, and have told the next thing.
+      {"68 09 09 68 73 07 07 81 09 01 FF 00 02 0D 16", "E5"},
+      {"10 5B 07 62 16", ""},
+      {"10 5B 07 62 16", ""},
+      {"10 5B 07 62 16", ""},
+      {"10 47 07 4E 16", "E5"}};
+  for (const auto& [request, answer] : talk) {
+    ASSERT_EQ(Next(bench), request);
+    BYTE control[10];
+    ByteWriter(control, sizeof control).u32le(0).u32le(1).u8(2).u8(1);
+    if (answer.empty())
+      SendYkYtCommand(0, control, sizeof control);
+    else
+      bench.receive(answer);
+  }
+  Upward = {};
+  EXPECT_EQ(refused, 4);
+}
+
 // A relay that tells a change at each poll. Every seventh answer takes longer than the master
 // waits, and the repeat, which has its frame-count bit unchanged, gets the same answer behind it.
+// With 0 ms that answer is lost, and the next one to the same count comes.
 class LateRelay {
  public:
-  explicit LateRelay(PortBench& line) : line_(line) {}
+  LateRelay(PortBench& line, int late) : line_(line), late_(late) {}
 
   void run(std::chrono::milliseconds time) {
     for (; time > 0ms; time -= 10ms, now_ += 10) {
@@ -55,7 +90,7 @@ class LateRelay {
 
  private:
   void hear(const std::vector<BYTE>& frame) {
-    constexpr int kFcb = 0x20, kFcv = 0x10;
+    constexpr int kFcb = 0x20, kFcv = 0x10, kQuick = 20;
     const int control = frame[frame[0] == 0x10 ? 1 : 4];
     const bool again = (control & kFcv) != 0 && (control & kFcb) == fcb_;
     if (!again) {
@@ -69,20 +104,22 @@ class LateRelay {
                                 told & 255, told >> 8));
       }
     }
-    if (!again) takes_ = ++answers_ % 7 == 0 ? 250 : 20;
-    replies_.emplace_back(now_ + takes_, answer_);
+    if (!again) takes_ = ++answers_ % 7 == 0 ? late_ : kQuick;
+    if (takes_ != 0) replies_.emplace_back(now_ + takes_, answer_);
+    if (takes_ == 0) takes_ = kQuick;
   }
 
   PortBench& line_;
+  const int late_;
   int now_ = 0, takes_ = 0, fcb_ = 0, answers_ = 0;
   bool tells_ = false;
   std::string answer_;
   std::deque<std::pair<int, std::string>> replies_;  // with the time of each
 };
 
-// Without repeats it is given up, and its answer comes behind that.
 TEST(Buban103Master, ARelayThatIsLateNowAndThenLosesNoChange) {
-  for (const int repeats : {1, 0}) {
+  const std::pair<int, int> lines[] = {{1, 250}, {0, 250}, {0, 450}, {1, 0}, {0, 0}};
+  for (const auto& [repeats, late] : lines) {
     PortBench bench{{{.protocol = "BUBAN103",
                       .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end",
                       .retry = repeats,
@@ -91,11 +128,11 @@ TEST(Buban103Master, ARelayThatIsLateNowAndThenLosesNoChange) {
     static int events;
     events = 0;
     Upward.SetSoeData = [](int, auto*) { ++events; };
-    LateRelay relay(bench);
+    LateRelay relay(bench, late);
     relay.run(60s);
     Upward = {};
     EXPECT_GT(relay.told, 300);
-    EXPECT_THAT(events, testing::AnyOf(relay.told, relay.told + 1)) << repeats;
+    EXPECT_THAT(events, testing::AnyOf(relay.told, relay.told + 1)) << repeats << " " << late;
   }
 }
 

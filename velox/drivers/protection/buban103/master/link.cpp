@@ -11,6 +11,9 @@ namespace {
 
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 7, .countTimeouts = true};
 
+// How often a poll leaves at least, whatever the port's repeats, before the link is reset.
+constexpr int kLeastPolls = 3;
+
 bool IsReset(int function) { return function == ft12::kReset || function == ft12::kResetFcb; }
 
 bool Queue(const Port& port, kit::Buffer buffer, BYTE function, BYTE address, Bytes asdu = {},
@@ -32,25 +35,35 @@ void Stamp(Octets& clock) {
   std::ranges::copy(octets, clock.end() - octets.size());
 }
 
+void FailCommands(Port& port, const Station& station, BYTE control) {
+  FailControl(port, control);
+  for (DEVDEF* device : station.relays) FailHostCommand(port, *device);
+}
+
 // What was queued for a station that has fallen silent is dropped: a write would lack a frame, and
-// every frame would hold up the line. A repeated frame keeps its frame-count bit.
+// every frame would hold up the line. A frame that leaves again keeps its frame-count bit.
 void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now,
                                    ByteWriter& line) {
   const ft12::Frame frame(command.frame, kAddressBytes);
   const BYTE rii = command.tag[0];
   BYTE control = frame.control;
+  Station* station = port.station(frame.address);
+  const bool open = station != nullptr && station->openPoll == frame.function();
+  const bool again = command.repeat || open;
   port.asked.reset();
-  port.copies.leaves(command.repeat, now);
-  if (Station* station = port.station(frame.address)) {
-    if (!station->linked && !IsReset(frame.function())) return FailControl(port, rii);
+  port.copies.leaves(frame.address, again, now);
+  if (station != nullptr) {
+    if (!station->linked && !open && !IsReset(frame.function()))
+      return FailCommands(port, *station, rii);
     if (rii != 0 && !command.repeat) {
       if (!ControlMayLeave(port, rii)) return;
       command.waits = kit::kControlWaits;
     }
     if ((control & ft12::kFcv) != 0) {
-      if (!command.repeat) station->fcb = !station->fcb;
+      if (!again) station->fcb = !station->fcb;
       if (station->fcb) control |= ft12::kFcb;
     }
+    station->tries = again ? station->tries + 1 : 1;
     port.asked = {static_cast<BYTE>(frame.address), static_cast<BYTE>(frame.function()), rii};
   }
   Octets asdu(frame.asdu.begin(), frame.asdu.end());
@@ -64,15 +77,16 @@ void GiveUp(Port& port, double now) {
   if (!asked) return;
   Station& station = *port.station(asked->address);
   EndExchange(port, station, asked->function, now);
-  station.linked = station.classOne = false;
-  station.owes = !IsReset(asked->function);
+  station.unlink();
+  const bool polled = asked->function == ft12::kClass1 || asked->function == ft12::kClass2;
+  if (polled && station.tries < kLeastPolls && station.watch.believed)
+    station.openPoll = static_cast<ft12::Request>(asked->function);
   station.watch.tried(now);
   if (!station.watch.believed) {
     ShowStation(port, station, false);
     port.othersTurns = static_cast<int>(port.m_psDev.size()) + 1;
   }
-  FailControl(port, asked->control);
-  for (DEVDEF* device : station.relays) FailHostCommand(port, *device);
+  if (!station.openPoll) FailCommands(port, station, asked->control);
 }
 
 // When the line is ours again, nothing is known of the frame-count bits.
@@ -80,7 +94,7 @@ void LetGo(Port& port, double now) {
   ClearAllCmdFromPollCmdBuf(port.commid);
   port.asked.reset();
   for (auto& [address, station] : port.stations) {
-    station.linked = station.classOne = false;
+    station.unlink();
     station.lastExchange = 0;
     station.watch.forget(now);
   }
@@ -101,21 +115,40 @@ void Heard(Port& port, Station& station, BYTE address, double now) {
   ShowStation(port, station, true);
 }
 
-// What a station tells when it has just been given up. It won't tell that again: its next exchange
-// counts as the acknowledgement. Answers to reads and writes come too late.
-bool TakeOwed(Port& port, const ft12::Frame& frame, double now) {
+void Take(Port& port, Station& station, const ft12::Frame& frame) {
+  station.told.assign(frame.asdu.begin(), frame.asdu.end());
+  ProcessAsdu(port, station, frame);
+}
+
+// What a station tells when nobody waits for it any more. It won't tell that again: its next
+// exchange counts as the acknowledgement. Answers to reads and writes come too late.
+bool TakeLate(Port& port, const ft12::Frame& frame, double now) {
   const bool told = !frame.single && frame.addressed && (frame.control & ft12::kPrm) == 0 &&
                     !frame.asdu.empty() && Asdu{frame.asdu}.cot() < iec103::kDisturbanceData;
   Station* station = told ? port.station(frame.address) : nullptr;
-  if (station == nullptr || !std::exchange(station->owes, false)) return false;
+  if (station == nullptr) return false;
+  const bool awaited =
+      port.asked && port.asked->address == frame.address && !IsReset(port.asked->function);
+  const bool toCopy = !station->openPoll && std::ranges::equal(frame.asdu, station->told);
+  if (awaited || toCopy) return false;
+  station->linked |= station->openPoll.has_value();
+  station->openPoll.reset();
   Heard(port, *station, static_cast<BYTE>(frame.address), now);
-  ProcessAsdu(port, *station, frame);
+  Take(port, *station, frame);
   return true;
 }
 
+// It has answered the second or third time. One that doesn't look at the count has told the next
+// thing then, and what is lost may have changed its states.
+void GoOn(Station& station) {
+  station.openPoll.reset();
+  station.linked = true;
+  for (DEVDEF* device : station.relays) device->interrogationDue = true;
+}
+
 void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
-  if (TakeOwed(port, frame, now)) return;
-  if (!port.asked) return void(--port.copies.open);
+  if (!port.asked) --port.copies.open;
+  if (TakeLate(port, frame, now) || !port.asked) return;
   const Port::PendingRequest asked = *port.asked;
   if (!frame.single &&
       (!frame.addressed || (frame.control & ft12::kPrm) != 0 || frame.address != asked.address))
@@ -130,12 +163,13 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   Station& station = *port.station(asked.address);
   Heard(port, station, asked.address, now);
   station.classOne = (frame.control & ft12::kAcd) != 0;
+  if (station.openPoll) GoOn(station);
   if (IsReset(asked.function)) {
     station.linked = true;
-    station.owes = station.fcb = false;
+    station.fcb = false;
     for (DEVDEF* device : station.relays) InitBuban103DevCmdBuf(port, *device);
   } else if (!frame.asdu.empty()) {
-    ProcessAsdu(port, station, frame);
+    Take(port, station, frame);
   } else if (!yes) {
     FailControl(port, asked.control);
   }

@@ -105,7 +105,8 @@ bool Reset(Port& port, BYTE address, Station& station, double now) {
   const bool rests = watch.state == kit::DeviceWatch::kSilent &&
                      !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2);
   if (!watch.believed && (port.othersTurns > 0 || rests)) return false;
-  MakeLinkRequest(port, address, HeardOf(port, address).ever ? ft12::kResetFcb : ft12::kReset);
+  const ft12::Request reset = HeardOf(port, address).ever ? ft12::kResetFcb : ft12::kReset;
+  MakeLinkRequest(port, address, station.openPoll.value_or(reset));
   return true;
 }
 
@@ -192,7 +193,7 @@ void WatchStations(Port& port, double now) {
     if (!station.watch.believed && now - station.watch.heard > silence)
       ShowStation(port, station, false);
     if (!station.watch.expired(now, silence)) continue;
-    station.linked = station.classOne = false;
+    station.unlink();
     ShowStation(port, station, false);
     for (const DEVDEF* device : station.relays)
       kit::BroughtBy(port.commid, device->index).lose(port.commid);
