@@ -5,6 +5,8 @@ import select
 import signal
 import subprocess
 import tempfile
+import threading
+import time
 import unittest
 
 import broker
@@ -49,6 +51,34 @@ class Client:
         if self.process.poll() is None:
             self.process.communicate(timeout=sandbox.PATIENCE)
             assert kind or self.process.returncode == 0, self.stderr
+
+
+class Peer(threading.Thread):
+    """A broker by the book, but that it may stop reading (`reads`) or answering (`answers`)."""
+
+    def __init__(self, listener, version):
+        super().__init__(daemon=True)
+        self.listener, self.version = listener, version
+        self.reads = self.answers = True
+        self.start()
+
+    def run(self):
+        stream = sandbox.Stream(self.listener.accept()[0])
+        more = b"\0" if self.version == "5" else b""  # no properties
+        try:
+            while True:
+                first = stream.read(1)[0]
+                body = stream.read(broker._length(stream.read))
+                wait_for(lambda: self.reads, "the end of the stall")
+                topic = 2 + int.from_bytes(body[:2], "big")
+                nothing = more and b"\0\x11"  # there was no such subscription
+                answer = {1: (0x20, b"\0\0" + more), 3: (0x40, body[topic:topic + 2]),
+                          8: (0x90, body[:2] + more + b"\0"), 10: (0xB0, body[:2] + nothing),
+                          12: (0xD0, b"")}
+                if self.answers and first != 0x30:
+                    stream.send(broker._packet(*answer[first >> 4]))
+        except ConnectionError:
+            pass
 
 
 class Connection(unittest.TestCase):
@@ -184,6 +214,26 @@ class Trouble(unittest.TestCase):
             self.assertEqual(client.ask("publish up x"), "0")
             client.until("receipt", "failed")
             self.assertEqual(client.ask("state"), "0 1")
+
+    def test_a_link_that_stalls_recovers_and_dies(self):
+        for version in VERSIONS:
+            with self.subTest(version), sandbox.listen(1883, LOCAL) as listener, \
+                    Client("-V", version, "-q", 1, "-k", 2, "--trace", "protocol") as client:
+                peer = Peer(listener, version)
+                client.until("state", "1 0")
+                peer.reads = False
+                for _ in range(12):
+                    client.ask("publish up " + 1_000_000 * "x")  # more than the sockets hold
+                # From now on the library doesn't ping.
+                wait_for(lambda: "Couldn't send PINGREQ" in client.stderr, "a stalled socket")
+                peer.reads = True
+                healthy = time.monotonic() + 4  # two keep-alives
+                while time.monotonic() < healthy:
+                    client.ask("publish up x")
+                    client.until("receipt", "delivered")
+                self.assertEqual(client.ask("state"), "1 0")
+                peer.answers = False
+                client.until("state", "0 1")
 
     def test_a_broker_of_version_5_that_says_goodbye(self):
         with sandbox.listen(1883, LOCAL) as listener, Client("-V", 5) as client:

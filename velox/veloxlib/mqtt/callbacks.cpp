@@ -32,7 +32,8 @@ class Ledger {
  public:
   void* open(State& state, const MqttErrand& errand) {
     const std::lock_guard lock(mutex_);
-    entries_[++last_] = {&state, errand.receipt};
+    const bool isAnswered = errand.kind != MqttErrand::kPublish || errand.qos > 0;
+    entries_[++last_] = {&state, errand.receipt, isAnswered, errand.payload.size()};
     return reinterpret_cast<void*>(last_);  // NOLINT(performance-no-int-to-ptr)
   }
   // The client of that publish; null when it was given up before.
@@ -42,6 +43,11 @@ class Ledger {
     if (!entry) return nullptr;
     if (entry.mapped().receipt && outcome != MqttDelivery::kPending)
       *entry.mapped().receipt = outcome;
+    // A publish that had to wait for the socket has left: so the broker has taken something.
+    const auto now = std::chrono::steady_clock::now();
+    if (outcome == MqttDelivery::kDelivered &&
+        (entry.mapped().isAnswered || now - entry.mapped().since > 2s))
+      entry.mapped().state->heard = now;
     return entry.mapped().state;
   }
   void failAll(const State& state) {
@@ -52,11 +58,24 @@ class Ledger {
       return true;
     });
   }
+  MqttUnderWay underWay(const State& state) {
+    const std::lock_guard lock(mutex_);
+    MqttUnderWay all;
+    for (const auto& [number, entry] : entries_) {
+      if (entry.state != &state) continue;
+      all.oldest = std::min(all.oldest, entry.since);
+      all.mostBytes = std::max(all.mostBytes, entry.bytes);
+    }
+    return all;
+  }
 
  private:
   struct Entry {
     State* state;
     std::shared_ptr<std::atomic<MqttDelivery>> receipt;
+    bool isAnswered;  // else it is done when the socket has taken it
+    std::size_t bytes;
+    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
   };
   std::mutex mutex_;
   std::map<std::uintptr_t, Entry> entries_;
@@ -80,15 +99,17 @@ void mqtt_onConnect(State& state) {
   for (const std::string& topic : state.laterTopics)
     state.errands.push_back({MqttErrand::kSubscribe, topic, 0});
   state.refusalTold = 0;
+  state.occupied = false;
   state.connected = true;
   state.pause = 1s;
+  state.callAt = std::chrono::steady_clock::now() + WatchInterval(state);
   state.changed.notify_all();
 }
 
 template <class Failure>
 void mqtt_onConnectFailure(void* context, Failure* response) {
   State& state = StateOf(context);
-  state.connected = false;
+  state.connected = state.occupied = false;
   std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, ReasonOf(response));
   // The log lies on flash: one line an outage. The loss of a connection has told its own.
   if (state.refusalTold.exchange(MqttClient::kDisconnected) != MqttClient::kDisconnected)
@@ -96,21 +117,12 @@ void mqtt_onConnectFailure(void* context, Failure* response) {
   CallBrokerLater(state);
 }
 
-void mqtt_connlost(State& state, const char* cause) {
-  state.refusalTold = MqttClient::kDisconnected;
-  if (!state.connected.exchange(false)) return;
-  ++state.losses;
-  FailDeliveries(state);
-  CallBrokerLater(state);
-  MQTT_NOTE(state, "commid=%d  connLost.cause:%s\n\r\n ", state.commid,
-            cause != nullptr ? cause : "(null)");
-}
-
 template <class Response>
 void mqtt_onDisconnect(void* context, Response*) {
   State& state = StateOf(context);
   const std::lock_guard lock(state.mutex);
   state.disconnected = true;
+  state.occupied = false;
   state.changed.notify_all();
 }
 
@@ -197,9 +209,24 @@ int Subscribe(State& state, const MqttErrand& errand) {
   return code;
 }
 
+template <class Response>
+void mqtt_onUnsubscribe(void* context, Response*) {
+  TheLedger().close(context, MqttDelivery::kDelivered);
+}
+
 int Unsubscribe(State& state, const MqttErrand& errand) {
   MQTTAsync_responseOptions response = MQTTAsync_responseOptions_initializer;
-  return MQTTAsync_unsubscribe(state.client, errand.topic.c_str(), &response);
+  response.context = TheLedger().open(state, errand);
+  if (state.isVersion5()) {
+    response.onSuccess5 = mqtt_onUnsubscribe;
+    response.onFailure5 = mqtt_onUnsubscribe;
+  } else {
+    response.onSuccess = mqtt_onUnsubscribe;
+    response.onFailure = mqtt_onUnsubscribe;
+  }
+  const int code = MQTTAsync_unsubscribe(state.client, errand.topic.c_str(), &response);
+  if (code != MQTTASYNC_SUCCESS) TheLedger().close(response.context, MqttDelivery::kPending);
+  return code;
 }
 
 int Send(State& state, const MqttErrand& errand) {
@@ -289,3 +316,15 @@ int HandOver(State& state, const MqttErrand& errand) {
 }
 
 void FailDeliveries(State& state) { TheLedger().failAll(state); }
+
+MqttUnderWay UnderWay(const State& state) { return TheLedger().underWay(state); }
+
+void mqtt_connlost(State& state, const char* cause) {
+  state.refusalTold = MqttClient::kDisconnected;
+  if (!state.connected.exchange(false)) return;
+  ++state.losses;
+  FailDeliveries(state);
+  CallBrokerLater(state);
+  MQTT_NOTE(state, "commid=%d  connLost.cause:%s\n\r\n ", state.commid,
+            cause != nullptr ? cause : "(null)");
+}

@@ -76,6 +76,16 @@ MQTTAsync_SSLOptions TlsOptions(const mqt_opts& opts, MqttTuning tuning) {
   return tls;
 }
 
+// The library gives up a call by the time of day: when that is set back, it waits for as long.
+void BeginCall(State& state) {
+  if (state.occupied) RenewClient(state);
+  state.occupied = true;
+  state.answer = nullptr;
+  const std::lock_guard lock(state.mutex);
+  state.callAt = std::chrono::steady_clock::now() +
+                 2 * std::chrono::seconds(state.tuning.connectTimeout) + 10s;
+}
+
 void StartConnecting(State& state, const std::string& address) {
   const mqt_opts& opts = state.opts;
   const MqttTuning tuning = state.tuning;
@@ -90,6 +100,7 @@ void StartConnecting(State& state, const std::string& address) {
   options.serverURIcount = 1;
   options.MQTTVersion = std::min(opts.MQTTVersion, MQTTVERSION_5);
   SetConnectCallbacks(state, options);
+  BeginCall(state);
 
   MQTTAsync_willOptions will = MQTTAsync_willOptions_initializer;
   will.topicName = opts.will_topic.c_str();
@@ -107,6 +118,7 @@ void StartConnecting(State& state, const std::string& address) {
   const char* reason = MqttClient::ErrorText(code);
   if (!opts.quiet) std::fprintf(stderr, "Failed to start connect, return code %s\n", reason);
   MQTT_INFO("Failed to start connect, return code %s\n", reason);
+  state.occupied = false;
   CallBrokerLater(state);
 }
 

@@ -58,8 +58,11 @@ void AddPublishProperties(State& state) {
   }
 }
 
-// Waits for an errand; false when it is time to call or to leave the broker instead, or to end.
+// Waits for an errand; false when it is time to call, watch or leave the broker instead, or to end.
 bool AwaitErrand(State& state, std::unique_lock<std::mutex>& lock) {
+  if (state.connected && !state.stopping && state.callAt &&
+      std::chrono::steady_clock::now() >= *state.callAt)
+    return false;
   while (state.errands.empty() && !state.stopping) {
     if (state.resting && state.connected) break;
     if (!state.callAt) {
@@ -80,7 +83,8 @@ bool Sealed(MqttErrand& errand) {
   return sealed && !errand.payload.empty();
 }
 
-void Disconnect(State& state) {
+// False: the library has something to send first, and its socket takes nothing.
+bool Disconnect(State& state) {
   MQTTAsync_disconnectOptions options = MQTTAsync_disconnectOptions_initializer;
   if (state.isVersion5()) options = MQTTAsync_disconnectOptions_initializer5;
   SetDisconnectCallbacks(state, options);
@@ -88,14 +92,14 @@ void Disconnect(State& state) {
     const std::lock_guard lock(state.mutex);
     state.disconnected = false;
   }
-  if (MQTTAsync_disconnect(state.client, &options) != MQTTASYNC_SUCCESS) return;
+  if (MQTTAsync_disconnect(state.client, &options) != MQTTASYNC_SUCCESS) return true;
   std::unique_lock lock(state.mutex);
-  state.changed.wait_for(lock, 1s, [&] { return state.disconnected; });
+  return state.changed.wait_for(lock, 1s, [&] { return state.disconnected; });
 }
 
 void LeaveBroker(State& state) {
   if (!state.connected.exchange(false)) return;
-  Disconnect(state);
+  state.occupied = !Disconnect(state);
   ++state.losses;
   FailDeliveries(state);
   MQTT_NOTE(state, "commid=%d leaves the broker to the other unit\n", state.commid + 1);
@@ -112,7 +116,9 @@ void RunErrands(State& state) {
       lock.unlock();
       if (rests)
         LeaveBroker(state);
-      else if (!state.connected)
+      else if (state.connected)
+        WatchBroker(state);
+      else
         CallBroker(state);
       lock.lock();
       continue;
@@ -121,7 +127,8 @@ void RunErrands(State& state) {
     lock.unlock();
     const int code = Sealed(errand) ? HandOver(state, errand) : MQTTASYNC_FAILURE;
     lock.lock();
-    if (code == MqttClient::kNoRoom && state.connected && !state.stopping) {
+    const bool leaves = state.stopping || state.resting;
+    if (code == MqttClient::kNoRoom && state.connected && !leaves) {
       state.changed.wait_for(lock, 2ms);
       continue;
     }
@@ -129,7 +136,8 @@ void RunErrands(State& state) {
     state.errands.pop_front();
     if (code == MQTTASYNC_SUCCESS || done.kind != MqttErrand::kPublish) continue;
     if (done.receipt) *done.receipt = MqttDelivery::kFailed;
-    if (!state.connected) continue;  // the loss has its own line
+    // The end of a connection has its own line.
+    if (!state.connected || leaves || code == MqttClient::kDisconnected) continue;
     lock.unlock();
     MQTT_NOTE(state, "commid=%d Error from MQTTAsync_send:%s [datalen=%zu]\n", state.commid + 1,
               MqttClient::ErrorText(code), done.payload.size());
@@ -158,6 +166,28 @@ void WriteNotes(State& state) {
 }
 }  // namespace
 
+int RenewClient(State& state) {
+  MQTTAsync_createOptions options = MQTTAsync_createOptions_initializer;
+  options.struct_version = 0;
+  options.sendWhileDisconnected = 0;
+  options.maxBufferedMessages = kMaxBuffered;
+  if (state.isVersion5()) {
+    options.struct_version = 1;  // the first that has a version to ask for
+    options.MQTTVersion = MQTTVERSION_5;
+  }
+  MQTTAsync old = state.client;
+  const int code = MQTTAsync_createWithOptions(&state.client, MqttAddress(state.opts).c_str(),
+                                               state.opts.clientid.c_str(),
+                                               MQTTCLIENT_PERSISTENCE_NONE, nullptr, &options);
+  if (code != MQTTASYNC_SUCCESS) {
+    state.client = old;
+    return code;
+  }
+  RegisterCallbacks(state);
+  if (old != nullptr) MQTTAsync_destroy(&old);
+  return code;
+}
+
 std::unique_ptr<MqttClient> MqttClient::Create(int commid, const mqt_opts& opts,
                                                MqttTuning tuning) {
   auto state = std::make_unique<State>();
@@ -166,29 +196,16 @@ std::unique_ptr<MqttClient> MqttClient::Create(int commid, const mqt_opts& opts,
   state->tuning = tuning;
   state->resting = opts.rests;
   if (!opts.rests) state->callAt = std::chrono::steady_clock::now();
-  const std::string address = MqttAddress(opts);
   if (opts.tracelevel > 0) {
     MQTTAsync_setTraceCallback(mqtt_trace_callback);
     MQTTAsync_setTraceLevel(static_cast<MQTTASYNC_TRACE_LEVELS>(std::min(opts.tracelevel, 7)));
   }
 
-  MQTTAsync_createOptions options = MQTTAsync_createOptions_initializer;
-  options.struct_version = 0;
-  options.sendWhileDisconnected = 0;
-  options.maxBufferedMessages = kMaxBuffered;
-  if (state->isVersion5()) {
-    options.struct_version = 1;  // the first that has a version to ask for
-    options.MQTTVersion = MQTTVERSION_5;
-  }
-  const int code =
-      MQTTAsync_createWithOptions(&state->client, address.c_str(), opts.clientid.c_str(),
-                                  MQTTCLIENT_PERSISTENCE_NONE, nullptr, &options);
-  if (code != MQTTASYNC_SUCCESS) {
+  if (const int code = RenewClient(*state); code != MQTTASYNC_SUCCESS) {
     MQTT_INFO("commid=%d Failed to create client, return code: %s\n", commid + 1, ErrorText(code));
     return nullptr;
   }
   MQTT_INFO("\ncommid=%d create client success\n", commid + 1);
-  RegisterCallbacks(*state);
   if (state->isVersion5()) AddPublishProperties(*state);
 
   const SignalsBlocked blocked;

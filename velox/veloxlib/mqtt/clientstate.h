@@ -43,7 +43,12 @@ struct MqttClient::State {
   std::atomic<unsigned> losses = 0;
   // Why a publish was refused, as the log has it. The end of a connection has a line of its own.
   std::atomic<int> refusalTold = 0;
+  std::atomic<bool> occupied = false;  // the library has a call or a goodbye of ours to end yet
   std::thread courier;
+  // For watch.cpp: what the broker says to the courier's question, and the last sign of it.
+  MqttReceipt answer;
+  std::chrono::steady_clock::time_point asked;
+  std::atomic<std::chrono::steady_clock::time_point> heard;
 
   // Never held around a call of the library or of the log.
   std::mutex mutex;
@@ -53,8 +58,9 @@ struct MqttClient::State {
   std::deque<MqttMessage> arrived;
   std::size_t arrivedBytes = 0;
   std::deque<MqttNote> notes;
-  std::optional<std::chrono::steady_clock::time_point> callAt;  // when the broker is called next
-  std::chrono::seconds pause{1};                                // before the call after that
+  // When the courier calls the broker next, or looks whether it is still there.
+  std::optional<std::chrono::steady_clock::time_point> callAt;
+  std::chrono::seconds pause{1};  // before the call after that
   bool stopping = false;
   bool disconnected = false;
   bool resting = false;
@@ -68,11 +74,23 @@ inline std::size_t SizeOf(const MqttMessage& message) {
   return message.topic.size() + message.payload.size() + message.properties.size();
 }
 
+struct MqttUnderWay {
+  std::chrono::steady_clock::time_point oldest = std::chrono::steady_clock::time_point::max();
+  std::size_t mostBytes = 0;
+};
+
 #define MQTT_NOTE(state, ...) (state).note(__func__, __LINE__, __VA_ARGS__)
+
+// client.cpp: puts a new client of the library in the old one's place; the library's result.
+int RenewClient(MqttClient::State& state);
 
 // calling.cpp
 void CallBroker(MqttClient::State& state);
 void CallBrokerLater(MqttClient::State& state);
+
+// watch.cpp
+std::chrono::steady_clock::duration WatchInterval(const MqttClient::State& state);
+void WatchBroker(MqttClient::State& state);
 
 // callbacks.cpp
 void RegisterCallbacks(MqttClient::State& state);
@@ -83,6 +101,8 @@ void mqtt_trace_callback(MQTTASYNC_TRACE_LEVELS level, char* message);
 int HandOver(MqttClient::State& state, const MqttErrand& errand);
 // Whatever the client has under way will not arrive.
 void FailDeliveries(MqttClient::State& state);
+MqttUnderWay UnderWay(const MqttClient::State& state);
+void mqtt_connlost(MqttClient::State& state, const char* cause);
 
 // properties.cpp: one line for each property.
 std::string logProperties(const MQTTProperties* props);

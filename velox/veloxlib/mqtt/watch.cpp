@@ -1,0 +1,52 @@
+// Whether a broker is still there. The library asks that itself, with its pings. But when its
+// socket has taken nothing for a keep-alive and then goes on, it never pings again on that
+// connection, and nobody notices when the link dies afterwards (Paho 1.3.12). So from the first
+// publish on that is under way for long, the courier asks as well: it ends a subscription that
+// there isn't, which any broker confirms.
+#include <algorithm>
+
+#include "mqtt/clientstate.h"
+
+using State = MqttClient::State;
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+namespace {
+constexpr char kNoTopic[] = "gateway/awake";
+constexpr std::size_t kSlowestLine = 4000;  // bytes a second
+
+steady_clock::duration KeepAlive(const State& state) {
+  return std::chrono::seconds(state.opts.keepalive > 0 ? state.opts.keepalive : 60);
+}
+
+void Ask(State& state) {
+  MqttErrand errand{MqttErrand::kUnsubscribe, kNoTopic, 0};
+  errand.receipt = std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending);
+  state.answer = errand.receipt;
+  state.asked = steady_clock::now();
+  HandOver(state, errand);
+}
+
+// A slow line takes its time for what is before the question.
+bool IsSilent(const State& state) {
+  const auto longest = std::max<steady_clock::duration>(
+      KeepAlive(state) * 3 / 2, std::chrono::seconds(UnderWay(state).mostBytes / kSlowestLine));
+  return steady_clock::now() - std::max(state.asked, state.heard.load()) > longest;
+}
+}  // namespace
+
+steady_clock::duration WatchInterval(const State& state) { return KeepAlive(state) / 2; }
+
+void WatchBroker(State& state) {
+  const auto now = steady_clock::now();
+  {
+    const std::lock_guard lock(state.mutex);
+    if (!state.callAt) state.callAt = now + WatchInterval(state);  // else it has just been lost
+  }
+  const bool asks = state.answer || UnderWay(state).oldest < now - WatchInterval(state);
+  if (!asks) return;
+  if (!state.answer || *state.answer != MqttDelivery::kPending) return Ask(state);
+  if (!IsSilent(state)) return;
+  mqtt_connlost(state, "the broker doesn't answer");
+  RenewClient(state);
+}
