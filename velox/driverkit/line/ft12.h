@@ -28,6 +28,10 @@ enum Request : BYTE {
   kClass1 = 10,
   kClass2 = 11,
 };
+// How often a poll leaves at least, whatever the port's repeats, before the link is reset. The
+// answer may tell a change, which the station drops when the count goes on or begins anew.
+inline constexpr int kLeastPolls = 3;
+
 enum Answer : BYTE { kYes = 0, kNo = 1, kData = 8, kNoData = 9, kStatus = 11, kNotBuilt = 15 };
 
 // Looks at a whole frame.

@@ -1,5 +1,6 @@
 // The link layer: FT1.2 with two address bytes, on both sides.
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -57,6 +58,7 @@ void Dlt719ProcessData(int commid, DLT719PORTDEF& port, const Frame& frame) {
   int device = port.asked;
   if (!frame.single) device = frame.addressed ? port.deviceAt(frame.address) : -1;
   if (device < 0) return;
+  port.dev[device].asksAgain = false;
   const bool awaited = device == port.asked;
   if (awaited) {
     kit::Answered(commid);
@@ -102,9 +104,11 @@ void Wrap(DLT719PORTDEF& port, const kit::Command& command, ByteWriter& line) {
   port.receiver.reset();
   DLT719_DEV_DEF& device = port.dev[port.asked];
   if (port.askedToReset) device.CtlByte = 0;  // so the next frame has a 1
+  const bool again = std::exchange(device.asksAgain, false) || command.repeat;
+  device.tries = again ? device.tries + 1 : 1;
   BYTE control = frame.control & ~kFcb;
   if (control & kFcv) {
-    if (!command.repeat) device.CtlByte ^= kFcb;
+    if (!again) device.CtlByte ^= kFcb;
     control |= device.CtlByte;
   }
   std::vector<BYTE> asdu(frame.asdu.begin(), frame.asdu.end());
@@ -114,9 +118,14 @@ void Wrap(DLT719PORTDEF& port, const kit::Command& command, ByteWriter& line) {
 }
 
 void GiveUp(int commid, DLT719PORTDEF& port, const kit::Command& command) {
-  const int silent = port.deviceAt(Frame(command.frame, kAddressBytes).address);
+  const Frame frame(command.frame, kAddressBytes);
+  const int silent = port.deviceAt(frame.address);
   port.asked = -1;
-  if (silent >= 0) SetAside(commid, port, silent);
+  if (silent < 0) return;
+  DLT719_DEV_DEF& device = port.dev[silent];
+  device.asksAgain =
+      frame.function() == kClass1 && device.isReadingFlag && device.tries < kLeastPolls;
+  device.asksAgain ? AskForMore(commid, port, silent) : SetAside(commid, port, silent);
 }
 
 void ForgetEnded(int commid, DLT719PORTDEF& port) {

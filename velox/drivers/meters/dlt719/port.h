@@ -47,7 +47,9 @@ struct DLT719_DEV_DEF {
   int dataTime = 0;  // minutes that a request reaches back
 
   bool RstLinkOkFlag = false;
-  BYTE CtlByte = 0;  // bit 5: the frame-count bit of its last frame
+  BYTE CtlByte = 0;        // bit 5: the frame-count bit of its last frame
+  int tries = 0;           // of that frame
+  bool asksAgain = false;  // the next one is a copy of it
 
   bool isReadingFlag = false;
   bool readingTotals = false;  // and not its clock

@@ -215,8 +215,7 @@ struct Station {
   bool linked = false;    // has confirmed a reset
   bool fcb = false;       // of the last frame to it
   bool classOne = false;  // it has said ACD
-  // The poll that was given up. Its answer may tell a change, which the station drops when the
-  // count goes on or begins anew. So that poll leaves again before anything else.
+  // The poll that was given up (ft12::kLeastPolls). It leaves again before anything else.
   std::optional<ft12::Request> openPoll;
   int tries = 0;  // of the last frame
   Octets told;    // its last ASDU

@@ -60,6 +60,20 @@ TEST(Dlt719, ReadsTheClockTheTariffsAndTheTotalsInTurn) {
   EXPECT_EQ(port.counter(2), 7);
 }
 
+// The answer may tell an event, which the meter drops when the count goes on or begins anew.
+TEST(Dlt719, WithoutRepeatsAPollLeavesAgainWithItsCountToo) {
+  PortBench port{"DLT719", "0,0,1,0,1,1,1,1,15,300,0,0,end"};
+  Reset(port);
+  EXPECT_EQ(NextFrame(port).substr(12, 11), "73 01 00 78");
+  const std::pair<std::string, const char*> steps[] = {
+      {"E5", "5A"}, {"", "5A"}, {Data("02 01 05", "01 05000000 00 00"), "7A"},
+      {"", "7A"},   {"", "7A"}, {"", "40"}};
+  for (const auto& [answer, control] : steps) {
+    if (!answer.empty()) port.receive(answer);
+    EXPECT_EQ(NextFrame(port), Fixed(control));
+  }
+}
+
 TEST(Dlt719, TheSpanReachesBackOverALeapDay) {
   PortBench port{"DLT719", "0,0,1,1,1,1,0,300,75,300,0,0,end"};
   SetLocal(2024, 3, 1, 0, 5, 0);

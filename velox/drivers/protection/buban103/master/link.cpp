@@ -11,9 +11,6 @@ namespace {
 
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 7, .countTimeouts = true};
 
-// How often a poll leaves at least, whatever the port's repeats, before the link is reset.
-constexpr int kLeastPolls = 3;
-
 bool IsReset(int function) { return function == ft12::kReset || function == ft12::kResetFcb; }
 
 bool Queue(const Port& port, kit::Buffer buffer, BYTE function, BYTE address, Bytes asdu = {},
@@ -79,7 +76,7 @@ void GiveUp(Port& port, double now) {
   EndExchange(port, station, asked->function, now);
   station.unlink();
   const bool polled = asked->function == ft12::kClass1 || asked->function == ft12::kClass2;
-  if (polled && station.tries < kLeastPolls && station.watch.believed)
+  if (polled && station.tries < ft12::kLeastPolls && station.watch.believed)
     station.openPoll = static_cast<ft12::Request>(asked->function);
   station.watch.tried(now);
   if (!station.watch.believed) {
