@@ -2,6 +2,7 @@
 follows what happens to them and to the network between them."""
 
 import os
+import signal
 import time
 import unittest
 
@@ -88,6 +89,15 @@ class Twins(unittest.TestCase):
 
         self.stop(b)
         self.until({a}, TAKEOVER[1], "B stops: A polls")
+
+        self.start(b)
+        self.units[b].wait_running()
+        self.until({a}, PING, "B is back: A goes on")
+        self.units[a].signal(signal.SIGSTOP)
+        self.until({b}, TAKEOVER[1], "A hangs: B polls")
+        self.units[a].signal(signal.SIGCONT)
+        self.until({b}, PING, "A is awake again: B goes on")
+        self.assertEqual(self.both, 0)
 
 
 if __name__ == "__main__":

@@ -296,9 +296,9 @@ void PollAllPort() {
   static PollSet set;
   set.clear();
   const int ports = std::min(iValidPortNum, kMaxPorts);
+  for (const IoClient& client : clients) client.watch(set);  // may find that the twin serves
   for (int i = 0; i < ports && IsPassiveUnit(); ++i) LeaveToTwin(ValidPort[i]);
   for (int i = 0; i < ports; ++i) AddFdToSet(ValidPort[i], set);
-  for (const IoClient& client : clients) client.watch(set);
   if (set.count() < 1 || set.check() < 1) return;
 
   for (int i = 0; i < ports; ++i) DropInvalid(ValidPort[i], set);

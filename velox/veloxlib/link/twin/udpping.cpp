@@ -184,6 +184,17 @@ void WatchReceived(DWORD sender, const BYTE* data, std::size_t size) {
   WatchHostLink(kPingWatch, kWatchReceived, copy, static_cast<int>(out.size()));
 }
 
+// The twin has taken over from a unit that has halted for so long. What has come in here meanwhile
+// is as old: a control that waits would move a breaker behind the twin's back. So this unit begins
+// anew, and hears the twin first.
+void LeaveRightAfterHalt() {
+  const double silent = TimeEx2() - fend.dSendPingTime;
+  if (UdpPing.sends == 0 || silent <= kTakeOverSeconds || !HasTwin()) return;
+  VLOG("this unit has halted for %.0f s and asks its twin who sends\n", silent);
+  ForgetSendRights();
+  UdpPingClose();
+}
+
 }  // namespace
 
 BOOL UdpPingInit() {
@@ -217,7 +228,10 @@ void UdpPingClose() {
   UdpPing.sends = 0;
 }
 
-void AddUdpPingFdToSet(PollSet& set) { set.add(UdpPing.rSocket, false); }
+void AddUdpPingFdToSet(PollSet& set) {
+  LeaveRightAfterHalt();
+  set.add(UdpPing.rSocket, false);
+}
 
 void UdpPingCommProcess(const PollSet& set) {
   int& sock = UdpPing.rSocket;

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr double kSilentSeconds = 10;
-
 auto& fend = DsDedurizuvu.FendMsg;
 
 // The unit that a forced switch wants to send.
@@ -83,11 +81,16 @@ DWORD ForceSwitch() {
 
 }  // namespace
 
+void ForgetSendRights() {
+  const OwnRight told;
+  for (const int unit : {0, 1}) SetRight(unit, 0, nullptr);
+}
+
 void ReviewSendRight(double silent, bool listens) {
   const OwnRight told;
   const int own = Own();
   const int toOther = own == 0 ? SWITCH_TO_B : SWITCH_TO_A;
-  if (listens && silent > kSilentSeconds) {
+  if (listens && silent > kTakeOverSeconds) {
     // A unit that isn't there can't be made the sender.
     if (gSendTxdDataFendIdx == toOther) gSendTxdDataFendIdx = SWITCH_NONE;
     if (!Sends(own)) {

@@ -17,6 +17,10 @@ enum PING_STATUS : DWORD {
   PING_FRONT_END = 0x30000,
 };
 
+inline constexpr double kTakeOverSeconds = 10;  // of a sender's silence
+
+// Nobody sends, as far as this unit knows.
+void ForgetSendRights();
 // Before this unit pings; `silent`: seconds since the other one was heard. A unit that can't
 // listen knows nothing of that and claims nothing.
 void ReviewSendRight(double silent, bool listens);

@@ -140,6 +140,39 @@ TEST_F(Ping, AHaltOfThisUnitIsNoSilence) {
   }
 }
 
+// What has come in for it meanwhile is as old as the halt.
+TEST_F(Ping, SenderThatHasHaltedAsksWhetherTheTwinHasTakenOver) {
+  const struct {
+    const char* what;
+    double halt;
+    bool twin, sends;
+    DWORD says;
+    bool then;
+  } cases[] = {
+      {"a short halt", 6, true, true, 0, true},
+      {"the twin has taken over", 12, true, false, 4, false},
+      {"the twin hasn't", 12, true, false, 0, true},
+      {"there is none", 12, false, true, 0, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    for (auto& text : fend().SetTcpIpAddr) SetText(text, "");
+    UdpPingClose();
+    begin(0, c.twin);
+    wait(4);
+    ASSERT_TRUE(sends());
+    AdvanceTestClock(c.halt);
+    PollAllPort();
+    EXPECT_EQ(sends(), c.sends);
+    UdpPingTimer();
+    if (c.twin) hearTwin(c.says);
+    EXPECT_EQ(sends(), c.then);
+    wait(4);
+    PollAllPort();
+    EXPECT_EQ(sends(), c.then);
+  }
+}
+
 TEST_F(Ping, StartingUnitHearsAWorkingTwinFirst) {
   begin(0);
   wait(3.5);  // the twin's longest pause
