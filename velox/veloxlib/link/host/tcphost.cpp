@@ -40,10 +40,14 @@ struct Period {
 
 // The transfer of all data: it begins 10 s after the start and then every 55 s, and at once for a
 // host that has come back, which nobody has told what changed meanwhile. A link that comes and goes
-// begins it every 10 s at most.
+// begins it every 10 s at most. A unit that takes over begins as behind a start: what the hosts know
+// is the twin's, so a value that is the same here as ever may be news to them.
 class AllData {
  public:
   void run(double now) {
+    const bool sends = IsSendDatatoPort(-1);
+    if (sends && !sends_) state_ = kNew;
+    sends_ = sends;
     const double since = now - began_;
     for (int host = 0; host < kHosts; ++host) {
       const bool known = links[host].RevHostStatusMsg == 1;
@@ -77,6 +81,7 @@ class AllData {
   double began_ = 0;
   bool known_[kHosts] = {};  // the host has said what it is, and is told everything since
   bool returned_ = false;
+  bool sends_ = false;
 };
 
 struct Timers {

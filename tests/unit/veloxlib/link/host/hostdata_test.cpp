@@ -319,6 +319,11 @@ TEST_F(HostData, HostThatComesBackGetsAllDataAgain) {
   comes_back();
   EXPECT_FALSE(gets_all(3)) << "a link that comes and goes doesn't load the other host";
   EXPECT_TRUE(gets_all(8));
+
+  fend().SendTxdDataFlag[0] = 0;
+  run(1);
+  fend().SendTxdDataFlag[0] = 1;
+  EXPECT_TRUE(gets_all(12)) << "it knows what the twin has told until now";
 }
 
 TEST_F(HostData, PortStatusTellsWhichLinesAreAlive) {
