@@ -132,7 +132,7 @@ void ClientItems::read(kit::Items items) {
   for (std::string* path : {&comtradepath, &logpath, &comcmddepath})
     *path = items.next().cut(kPath);
   const kit::Item heart = items.next();
-  hearttime = heart ? heart.number() : kUsualHeart;
+  hearttime = heart.empty() ? kUsualHeart : heart.number();
   std::istringstream forbidden{std::string(items.next().text)};
   for (std::string word; forbidden >> word;)
     if (const int number = kit::Item{word, true}.number(); number > 0)

@@ -61,7 +61,8 @@ TEST(Iec61850Client, ItemsKeepTheirPlaces) {
   EXPECT_EQ(route.port, 102);
   EXPECT_EQ(route.terms.remote.title, (mms::Buffer{0x2B, 0xCE, 0x0F, 23}));
   EXPECT_EQ(route.terms.remote.presentation, (mms::Buffer{0, 0, 0, 2}));
-  EXPECT_EQ(PortOf<ClientPort>(2)->hearttime, 30);
+  // An IED whose blocks tell everything is asked now and then whether it is there.
+  for (const int commid : {0, 2}) EXPECT_EQ(PortOf<ClientPort>(commid)->hearttime, 30);
   EXPECT_EQ(SioParam[1].m_psVelox->m_pSameDeviceIdx, 0);
   EXPECT_EQ(SioParam[2].m_psVelox->m_pSameDeviceIdx, 1);
 }
