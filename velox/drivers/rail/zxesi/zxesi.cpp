@@ -200,9 +200,8 @@ void MakeZXESIAlarmQueryDataPacket(int commid, Port& port) {
 }
 
 void FindNextZXESICommand(int commid, Port& port, double now) {
-  if (!kit::IsOpen(commid)) return;
   if (GetFendTxdFlag() <= 0) ToldOn(commid).until = now - kOverlap;  // the twin tells the rest
-  if (!port.hasTemplate || GetFendTxdFlag() <= 0) return;
+  if (!kit::IsOpen(commid) || !port.hasTemplate || GetFendTxdFlag() <= 0) return;
   if (!CheckPollCmdBufEmpty(commid)) return;
   // A request right behind an answer would be lost with a connection that is about to close.
   const double answerTime = SioParam[commid].m_psVelox->RetryTime;

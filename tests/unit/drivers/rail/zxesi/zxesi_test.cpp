@@ -112,12 +112,16 @@ TEST(Zxesi, AnAlarmOfTwoWindowsIsOneEvent) {
 }
 
 TEST(Zxesi, ATwinThatTakesOverAsksForNothingOld) {
-  PortBench port{"ZXESI", kPost, kFiles};
-  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
-  port.run(1h);
-  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
-  const auto [start, end] = Window(port);
-  EXPECT_LE(end - start, 90);
+  for (const bool closes : {false, true}) {  // a unit in reserve closes its ports, or leaves them
+    PortBench port{"ZXESI", kPost, kFiles};
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+    if (closes) port.close();
+    port.run(1h);
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+    port.open();
+    const auto [start, end] = Window(port);
+    EXPECT_LE(end - start, 90) << closes;
+  }
 }
 
 // A board without a battery starts in 1970: all alarms of history would come as new ones.
