@@ -86,6 +86,7 @@ class FeedIndex {
 struct BESIDE_TABLES {
   std::array<FeedIndex, PNT_SAM + 1> feeds;  // by kind
   std::vector<bool> knownStates;
+  std::unordered_map<int, double> eventsAhead;  // by digital points, and since when
   std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
   double takenOverAt = 0;
   std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;
@@ -152,6 +153,27 @@ bool NoteStateKnown(int port, int point) {
   const bool before = known[point];
   known[point] = true;
   return before;
+}
+
+void NoteEventAhead(int port, int point, bool ahead) {
+  if (ahead)
+    Beside[port].eventsAhead[point] = TimeEx2();
+  else
+    Beside[port].eventsAhead.erase(point);
+}
+
+bool IsEventAhead(int port, int point) {
+  const int owner = IsCollecting(port) ? MasterOf(port) : -1;
+  return owner >= 0 && Beside[owner].eventsAhead.contains(point);
+}
+
+bool OverrulesEvent(int port, int point, bool changed) {
+  constexpr double kStateFollows = 5;  // seconds; a device's states may lag behind its events
+  auto& ahead = Beside[port].eventsAhead;
+  const auto event = ahead.find(point);
+  if (event == ahead.end() || (!changed && TimeEx2() - event->second < kStateFollows)) return false;
+  ahead.erase(event);
+  return !changed;
 }
 
 void NoteNoValue(PNT_KIND kind, int port, int point) {

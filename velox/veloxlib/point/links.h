@@ -25,6 +25,13 @@ void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, in
 bool NoteStateKnown(int port, int point);
 bool IsStateKnown(int port, int point);
 
+// The last event of a digital point may tell another state than the one that stands there: it is ahead
+// of its state, or an old one. The state that is read some seconds later is the last word.
+void NoteEventAhead(int port, int point, bool ahead);
+bool IsEventAhead(int port, int point);  // of any collecting port
+// A state is read. True once, when it has overruled such an event.
+bool OverrulesEvent(int port, int point, bool changed);
+
 // Collecting points that were told to have no valid value, as those of a silent device are.
 void NoteNoValue(PNT_KIND kind, int port, int point);
 bool IsWithoutValue(PNT_KIND kind, int port, int point);

@@ -122,10 +122,13 @@ int WriteStatus(const POINT_WRITE& write, DI_DEF& record) {
   const bool wasValid = ReplacesKnownState(stored, record.Status);
   const bool known = NoteStateKnown(write.port, write.point);
   const bool changed = record.Status != stored.Status || record.DiState != stored.DiState;
+  const bool overrules = OverrulesEvent(write.port, write.point, changed);
   stored.DataValueTime = record.DataValueTime;
   StoreStatus(stored, record.Status);
   stored.DiState = 1;
   if (changed) TellStatus(write, wasValid, known);
+  // Masters believe the last thing that they hear, and that was the event.
+  if (overrules) MarkForwardingPoints(write, kWithinTableOnly | kRaisePort);
   CountAsTraffic(write);
   return 1;
 }

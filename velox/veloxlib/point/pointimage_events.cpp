@@ -52,6 +52,7 @@ void SpreadDigitalEvent(const POINT_WRITE& write, SOE_DEF event) {
   if (report) report(write.port, &event);
   // Another state may stand there: the event's own comes behind it, or never.
   auto& stored = *reinterpret_cast<DI_DEF*>(write.stored);
+  NoteEventAhead(write.port, write.point, stored.Status != event.bStatus);
   if (stored.Status == event.bStatus)
     stored.DiState = 1;
   else if (stored.DiState == 0)

@@ -309,6 +309,39 @@ TEST(Dnp3Outstation, AnOlderEventIsNotTheLastWord) {
   }
 }
 
+// Some relays have events for "on" only, and tell them when the state has gone again.
+TEST(Dnp3Outstation, AfterAnEventThatComesLateTheMasterHearsTheStateAgain) {
+  Outstation outstation;
+  outstation.setDigital(3, 0);
+  outstation.drain();
+  const auto read = [&] {
+    const std::string answer = outstation.ask("C3 01 3C 02 06");
+    outstation.line.say("C3 00");
+    return answer.size() < 24 ? "" : answer.substr(12, 2) + answer.substr(32, 3);
+  };
+  const auto isRead = [&](BYTE state, std::chrono::seconds time) {
+    for (; time > 0s; time -= 1s) {
+      kit::WriteState(0, 3, state);
+      outstation.run(1s);
+    }
+  };
+  isRead(1, 1s);
+  EXPECT_EQ(read(), "02 81");
+  isRead(0, 1s);
+  EXPECT_EQ(read(), "02 01");
+  outstation.event(3, 1, 5);
+  EXPECT_EQ(read(), "02 81");
+  isRead(0, 7s);
+  EXPECT_EQ(read(), "02 01");
+  EXPECT_EQ(read(), "");
+
+  // On a slow line the event is far ahead of its state.
+  outstation.event(3, 1, 20);
+  EXPECT_EQ(read(), "02 81");
+  outstation.run(20s);
+  EXPECT_EQ(read(), "");
+}
+
 // Some masters have the changes and the events in one answer, in this order.
 TEST(Dnp3Outstation, AnOlderEventBehindAStateInTheSameAnswer) {
   Outstation outstation(2);

@@ -300,7 +300,9 @@ TEST_F(Iec61850Server, AnEventBringsItsTimeAndTheImageHasTheLastWord) {
   kit::WriteEvent(0, 0, 1, time, kit::kByItself);
   EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOn);
   EXPECT_EQ(mms::TimeOf(node("XCBR1$ST$Pos$t").data()), 1700000000.5);
-  AdvanceTestClock(6);
+  AdvanceTestClock(20);
+  EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOn) << "a slow line: it hasn't been read yet";
+  bench.setDigital(0, 0);
   EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOff);
 }
 

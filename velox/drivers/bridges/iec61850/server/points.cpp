@@ -6,6 +6,7 @@
 #include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/items.h"
 #include "point/eventqueue.h"
+#include "point/links.h"
 #include "point/pointimage.h"
 
 namespace iec61850 {
@@ -278,7 +279,9 @@ void ServedPoints::scan(mms::Server& server, double now) {
     const std::optional<double> value = ValueOf(binding, source);
     if ((value != binding.seen || binding.readAt) && awaitsEvent(server, binding, value, now))
       continue;
-    const bool overruled = binding.eventAt && mms::HasPassed(kEventHolds, *binding.eventAt, now);
+    // The device of a slow line may not have been read since.
+    const bool overruled = binding.eventAt && mms::HasPassed(kEventHolds, *binding.eventAt, now) &&
+                           !(binding.kind == PNT_DI && IsEventAhead(source.port, source.point));
     if (value == binding.seen && !overruled) continue;
     binding.seen = value;
     binding.eventAt.reset();
