@@ -217,6 +217,33 @@ TEST(Buban103Slave, StatesWithoutAnEventAreTold) {
   EXPECT_EQ(line.poll(), "09");
 }
 
+// Many devices have no events, and some have them for "on" only.
+TEST(Buban103Slave, AStateThatHasGoneAgainIsToldAndTheLastOneStands) {
+  Line line{{"1,YX,1,1,1\n"}};
+  const auto states = [&](BYTE state, int seconds) {
+    std::string told;
+    for (; seconds > 0; --seconds) {
+      line.bench.setDigital(0, state);
+      line.run(990ms);
+      const std::string answer = line.poll();
+      if (answer.starts_with("01 81 01")) told += answer[19];
+    }
+    return told;
+  };
+  line.bench.setDigital(0, 0);
+  line.ask("07 81 09 05 FF 00 4D");
+  std::string told;
+  for (int pulse = 0; pulse < 4; ++pulse) {
+    told += states(1, 3);
+    told += states(0, 7);
+  }
+  EXPECT_EQ(told, "21212121");
+
+  Event(0, 1);  // of the last one
+  EXPECT_EQ(states(0, 8), "21");
+  EXPECT_EQ(states(0, 8), "");
+}
+
 TEST(Buban103Slave, TheSecondLineOfAPairTellsTheEvents) {
   const BenchPort served{.protocol = "BUBAN103",
                          .settings = ",,,,,,,,1,255,,1,5,,relay,1,1,1,1,1,end",

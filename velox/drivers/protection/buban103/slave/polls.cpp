@@ -84,7 +84,7 @@ void ProvSoePl1Data(Port& port, const Station& station) {
     const DAY_TIME taken = iec103::Dated(time, LocalNow());
     if (iec103::SecondsOf(taken) != iec103::SecondsOf(time)) asdu[asdu.size() - 2] |= 0x80;
     asdu.push_back(0);
-    NoteTold(served, index, event.bStatus % 2 != 0);
+    NoteTold(served, index, event.bStatus % 2 != 0, true);
     return served.answer(asdu);
   }
   Served{port, *station.served.front()}.noData();

@@ -58,7 +58,7 @@ void ProvPL1process(Port& port, const Station& station);
 void ProvPL2process(Port& port, const Station& station);
 
 // states.cpp. An index is a digital's place in its device.
-void NoteTold(const Served& served, int index, bool on);
+void NoteTold(const Served& served, int index, bool on, bool event = false);
 void NoteLeftOut(const Served& served, int index);  // of an interrogation
 void WatchStates(const Served& served, double now);
 int UntoldState(const Served& served);  // -1: the master knows them all

@@ -1,9 +1,11 @@
 // What the master knows of the served states. Their changes travel as events, but a state can
-// change without one: while the relay's line was cut, or before the relay was first heard. Such a
-// state is told by itself, when its event hasn't come within some seconds.
+// change without one: on a device that has none, while the relay's line was cut, or before the relay
+// was first heard. Such a state is told by itself, also when it has gone again: when its event hasn't
+// come within some seconds, and at once where the last one like it had none.
 #include "base/time/xtime.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
+#include "point/links.h"
 
 namespace buban103 {
 namespace {
@@ -14,11 +16,12 @@ constexpr double kEventSeconds = 5;  // some relays tell the state first and its
 struct TOLDSTATE {
   enum : signed char { kNothing = -1 };
 
-  signed char told = kNothing;    // what the master heard last
-  signed char source = kNothing;  // what the source showed then: an event may be ahead of it
-  bool leftOut = false;           // the master has asked when nobody knew it
+  signed char told = kNothing;  // what the master heard last
+  signed char read = kNothing;  // another state that the source has shown, which awaits its event
+  bool leftOut = false;         // the master has asked when nobody knew it
   bool due = false;
-  double since = 0;  // the source shows something else
+  std::array<bool, 2> eventless{};  // the last such state had no event
+  double since = 0;                 // it was read
 };
 
 std::vector<TOLDSTATE>& StatesOf(const Served& served) {
@@ -32,18 +35,30 @@ bool IsTimeTagged(const DBINFO& point) {
   return point.u8Asdu == kTimeTagged || point.u8Asdu == kRelativeTimeTagged;
 }
 
-void Watch(TOLDSTATE& state, bool on, double now) {
-  if (state.told == on) state.source = on;
-  const bool differs = state.leftOut || (state.told != state.kNothing && state.source != on);
-  if (!differs || state.since == 0) state.since = differs ? now : 0;
-  state.due = differs && kit::Passed(now, state.since, kEventSeconds);
+void Watch(TOLDSTATE& state, const kit::Source& source, double now) {
+  const bool on = source.on();
+  if (state.read == state.kNothing && source.valid && state.told != on &&
+      !IsEventAhead(source.port, source.point)) {
+    state.read = on;
+    state.since = now;
+  }
+  state.due = state.read != state.kNothing &&
+              (state.eventless[state.read] || kit::Passed(now, state.since, kEventSeconds));
+}
+
+DAY_TIME SecondsAgo(double age) {
+  const auto then = TimeMillisconds() - static_cast<std::int64_t>(1000 * age);
+  DAY_TIME time{};
+  LocalTimeOf(then / 1000, static_cast<int>(then % 1000), &time);
+  return time;
 }
 
 }  // namespace
 
-void NoteTold(const Served& served, int index, bool on) {
-  const bool shown = served.source(PNT_DI, index).on();
-  StatesOf(served)[index] = {.told = on, .source = shown};
+void NoteTold(const Served& served, int index, bool on, bool event) {
+  TOLDSTATE& state = StatesOf(served)[index];
+  state = {.told = on, .eventless = state.eventless};
+  if (event) state.eventless[on] = false;
 }
 
 void NoteLeftOut(const Served& served, int index) { StatesOf(served)[index] = {.leftOut = true}; }
@@ -55,14 +70,10 @@ void WatchStates(const Served& served, double now) {
     TOLDSTATE& state = states[i];
     if (state.told == state.kNothing && !state.leftOut) continue;
     const kit::Source source = served.source(PNT_DI, i);
-    if (!source.valid) {
-      state.due = false;
-      state.since = 0;
-    } else if (IsTimeTagged(points[i])) {
-      Watch(state, source.on(), now);
-    } else if (std::exchange(state.leftOut, false)) {
+    if (IsTimeTagged(points[i]))
+      Watch(state, source, now);
+    else if (source.valid && std::exchange(state.leftOut, false))
       served.markChange(i);
-    }
   }
 }
 
@@ -73,13 +84,15 @@ int UntoldState(const Served& served) {
 }
 
 void TellState(const Served& served, int index) {
+  TOLDSTATE& state = StatesOf(served)[index];
+  const bool on = state.read == 1;
   const DBINFO& info = served.model().digitals[index];
-  const bool on = served.source(PNT_DI, index).on();
   Octets asdu = served.head(kTimeTagged, kOneObject, iec103::kSpontaneous, info.u8Fun, info.u8Inf);
   asdu.push_back(on ? 2 : 1);
-  AppendTime(asdu, LocalNow());
+  AppendTime(asdu, SecondsAgo(TimeEx2() - state.since));
   asdu.push_back(0);
   NoteTold(served, index, on);
+  state.eventless[on] = true;
   served.answer(std::move(asdu));
 }
 
