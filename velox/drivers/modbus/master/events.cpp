@@ -88,6 +88,11 @@ void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
 // Each record: a number that isn't used, the event's code, its state in bit 0, and
 // milliseconds since 2000. The template's points name the codes.
 void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
+  TakeProtectionEvents(commid, port, i, [](const DAY_TIME&) { return false; });
+}
+
+void TakeProtectionEvents(int commid, MODBUSPORTPARAM& port, int i,
+                          const std::function<bool(const DAY_TIME&)>& isKnown) {
   const MODBUSDEVDEF& device = port.devices[i];
   const auto& points = device.map->points;
   EVENTRECORDS records(commid, port, i, kProtectionRecord);
@@ -106,6 +111,7 @@ void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
       const std::uint64_t seconds = milliseconds / 1000;
       Seconds2DateTime(static_cast<double>(seconds), &time);
       time.mSec = static_cast<WORD>(milliseconds % 1000);
+      if (isKnown(time)) break;
       kit::WriteEvent(commid, point, state ? 1 : 0, time, kit::kWhenAsked);
       KeepEvent(commid, device, point, state, time);
       break;

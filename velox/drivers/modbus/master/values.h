@@ -2,6 +2,8 @@
 // asked from port.pending.
 #pragma once
 
+#include <functional>
+
 #include "drivers/modbus/device.h"
 
 using ModbusHandler = void (*)(int commid, MODBUSPORTPARAM& port, int device);
@@ -22,6 +24,8 @@ void ModbusMerlinGerinExceptionProcess(int commid, MODBUSPORTPARAM& port, int de
 // of 14 bytes that name them by a code.
 void ModbussifangSOEDataProcess(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusF650PEDataProcess(int commid, MODBUSPORTPARAM& port, int device);
+void TakeProtectionEvents(int commid, MODBUSPORTPARAM& port, int device,
+                          const std::function<bool(const DAY_TIME&)>& isKnown);
 // What an event leaves behind, once it is reported: its place in the point's ring, and the
 // state where the device line wants it.
 void KeepEvent(int commid, const MODBUSDEVDEF& device, int point, bool state, const DAY_TIME& time);

@@ -9,12 +9,30 @@
 
 inline constexpr BYTE kLastGeFunction = 20;  // GE relays are sent no higher one
 
+// GE relays count their events. Those that were there before the first count are nobody's news, but a
+// unit that takes over looks through the last ones: what has stopped its twin may have tripped a
+// breaker, too, and only the twin would have told it.
+class FirstCount {
+ public:
+  static constexpr int kBehindTwin = 17;  // events
+
+  void lookForTwin();  // on every tick
+  bool isOver() const { return over_; }
+  // The relay has told its count. How many of its events were read, or needn't be.
+  std::int64_t take(std::int64_t total);
+  bool hasTwinTold(int commid, std::int64_t number, const DAY_TIME& time) const;
+
+ private:
+  bool over_ = false, twin_ = false;
+  std::int64_t before_ = 0;  // events that were there
+};
+
 // gel90: events are files that are asked for by name. Both lines of a pair know its counts.
 struct L90COUNTS {
   std::int64_t m_iEventNum = 0;  // that the relay still holds
   std::int64_t m_iAlreadyReadEventNum = 0;
   std::int64_t m_iTotalEventNum = 0;  // since its log was cleared
-  bool counted = false;               // the relay has told its counts once
+  FirstCount first;
   bool full = false;                  // its log is cleared as soon as all of it is read
 };
 struct DEVL90CFG {

@@ -498,6 +498,7 @@ struct RelayPair : PortBench {
   void changeTwins() {
     for (const bool ours : {false, true}) {
       DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = ours;
+      DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = !ours;
       run(500ms);
     }
   }
@@ -539,7 +540,7 @@ struct F650Events : testing::Test {
   void records(const char* asked, int count) {
     pair.exchange(asked, Registers(Zeroes(14 * static_cast<std::size_t>(count))));
   }
-  RelayPair pair{"gef650", "1,SOECMD,3,100,1", "e"};
+  RelayPair pair{"gef650", "1,SOECMD,3,100,1\n1,YX,1,160,1", "e"};
 };
 
 TEST_F(F650Events, AreReadSeventeenAtATimeAndAfterAClearing) {
@@ -575,13 +576,23 @@ TEST_F(F650Events, AreReadOnAfterAChangeOver) {
   records("01 03 FD 0D 00 07", 1);
 }
 
-// The twin has read what came while it was in charge.
-TEST_F(F650Events, OfTheTwinsTimeAreNotReadAgain) {
+// The twin has told what came while it was in charge, but not what has stopped it.
+TEST_F(F650Events, OfTheTwinsTimeAreToldWhenTheyAreNew) {
+  const auto record = [](std::uint64_t second) {
+    return Format("00 01 00 A0 00 01 %016llX ", 1000ULL * second);
+  };
+  constexpr std::uint64_t kStart = 762595200;  // of the bench, since 2000
   counts("00 0C");
   pair.changeTwins();
-  counts("00 10");
-  counts("00 11");
-  records("01 03 FD 10 00 07", 1);
+  counts("00 20");
+  pair.exchange("01 03 FD 0F 00 77",
+                Registers(record(kStart - 3600) + record(kStart + 1) + Zeroes(14 * 15)));
+  SOE_DEF told{};
+  EXPECT_NE(ProvAndDelGetSoeData(2, &told), 0);
+  EXPECT_EQ(told.SoeTime.Hour, 8);
+  EXPECT_EQ(ProvAndDelGetSoeData(2, &told), 0);
+  counts("00 21");
+  records("01 03 FD 20 00 07", 1);
 }
 
 struct L90Events : testing::Test {
@@ -621,6 +632,21 @@ TEST_F(L90Events, AreReadFromAFileInWhichABadLineCostsOnlyItself) {
   counts(10, 10);  // it counts anew
   counts(300, 100);
   named("EVT201.TXT");
+}
+
+TEST_F(L90Events, OfTheTwinsTimeAreToldWhenTheyAreNew) {
+  counts(120, 100);
+  for (const int sender : {1, 0}) {
+    for (const int unit : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[unit] = unit == sender;
+    line.run(1s);
+  }
+  counts(200, 100);
+  named("EVT184.TXT");
+  block(0,
+        "SHORT_EVENT,12,mar 01 2024 07:00:00.0,1A2A,\r\n"
+        "SHORT_EVENT,12,mar 01 2024 08:00:01.0,1A2B,\r\n",
+        true);
+  EXPECT_EQ(line.events(), Texts{"1=1 2024-03-01 08:00:01.000"});
 }
 
 // A block that is asked for again is the next one.

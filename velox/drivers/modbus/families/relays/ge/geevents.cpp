@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/time/xtime.h"
+#include "driverkit/points/events.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/families/relays/ge/ge.h"
@@ -17,7 +18,7 @@ namespace {
 
 struct F650EVENTS {
   WORD m_iF650EventNum = 0;  // that have been read
-  bool counted = false;
+  FirstCount first;
 
   WORD nextRegister() const {
     constexpr int kFirst = -768;
@@ -79,7 +80,7 @@ void ReadEventLine(int commid, const MODBUSDEVDEF& relay, L90COUNTS& log, std::s
   time.Sec = static_cast<BYTE>(fields.number('.'));
   time.mSec = static_cast<WORD>(fields.number(',') / 1000);
   const int cause = fields.number(',', 16);
-  if (!fields.ok()) return;
+  if (!fields.ok() || log.first.hasTwinTold(commid, log.m_iAlreadyReadEventNum, time)) return;
   if (const int point = FindPoint(relay, cause, 1); point >= 0)
     ReportEvent(commid, relay, point, 1, time, {});
   else
@@ -88,16 +89,34 @@ void ReadEventLine(int commid, const MODBUSDEVDEF& relay, L90COUNTS& log, std::s
 
 }  // namespace
 
+void FirstCount::lookForTwin() {
+  if (GetFendTxdFlag() > 0) return;
+  over_ = false;
+  twin_ |= TwinSends();
+}
+
+std::int64_t FirstCount::take(std::int64_t total) {
+  over_ = true;
+  before_ = total;
+  return twin_ ? std::max<std::int64_t>(total - kBehindTwin, 0) : total;
+}
+
+bool FirstCount::hasTwinTold(int commid, std::int64_t number, const DAY_TIME& time) const {
+  return number <= before_ && kit::MayBeOld(commid, time, true);
+}
+
 void ModbusF650SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   constexpr int kMostEvents = 17;  // of one read
   const RelayReply reply(port);
   if (!reply.holds(3, 2)) return;
   auto& events = kit::OfPair<F650EVENTS>(commid, device);
-  auto& [read, counted] = events;
+  auto& [read, first] = events;
   const WORD count = reply.word(3);
-  if (!counted) ConsolePrint("1.启动后第一次读取事件数%d\n", count);
-  if (!counted || count <= read) {
-    counted = true;
+  if (!first.isOver()) {
+    ConsolePrint("1.启动后第一次读取事件数%d\n", count);
+    read = static_cast<WORD>(first.take(count));
+  }
+  if (count <= read) {
     read = count;
     return;
   }
@@ -111,7 +130,9 @@ void ModbusF650SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
 void F650Events(int commid, MODBUSPORTPARAM& port, int device) {
   auto& events = kit::OfPair<F650EVENTS>(commid, device);
   if (port.pending.address != events.nextRegister()) return;  // they were asked for twice
-  ModbusF650PEDataProcess(commid, port, device);
+  TakeProtectionEvents(commid, port, device, [&](const DAY_TIME& time) {
+    return events.first.hasTwinTold(commid, events.m_iF650EventNum + 1, time);
+  });
   const std::size_t come = ReplyData(port).size() / (2 * kEventRegisters);
   events.m_iF650EventNum = static_cast<WORD>(events.m_iF650EventNum + come);
 }
@@ -127,7 +148,7 @@ void F650Refused(int commid, MODBUSPORTPARAM& port, int device) {
 }
 
 void TendF650(int commid, MODBUSPORTPARAM&, int device) {
-  if (GetFendTxdFlag() <= 0) kit::OfPair<F650EVENTS>(commid, device).counted = false;
+  kit::OfPair<F650EVENTS>(commid, device).first.lookForTwin();
 }
 
 void ModbusL90SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
@@ -140,8 +161,8 @@ void ModbusL90SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   log.m_iEventNum = reply.holds(7, 4) ? reply.dword(7) : total;
   // The relay may have started to count anew, or have lost events that weren't read.
   std::int64_t& read = log.m_iAlreadyReadEventNum;
-  read = log.counted ? std::clamp(read, total - log.m_iEventNum, total) : total;
-  log.counted = true;
+  if (!log.first.isOver()) read = log.first.take(total);
+  read = std::clamp(read, total - std::min(log.m_iEventNum, total), total);
   if (files.m_iL90FileTransferFlag != DEVL90CFG::kNone) return;
   if (read == total) {
     if (std::exchange(log.full, false))

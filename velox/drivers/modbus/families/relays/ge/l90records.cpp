@@ -164,7 +164,7 @@ void L90Unanswered(int, MODBUSPORTPARAM& port, int device) {
 }
 
 void TendL90Transfer(int commid, MODBUSPORTPARAM& port, int device) {
-  if (GetFendTxdFlag() <= 0) kit::OfPair<L90COUNTS>(commid, device).counted = false;
+  kit::OfPair<L90COUNTS>(commid, device).first.lookForTwin();
   MODBUSDEVDEF& relay = port.devices[device];
   const auto& files = relay.own<DEVL90CFG>();
   if (files.m_iL90FileTransferFlag == DEVL90CFG::kNone) return;
