@@ -86,7 +86,7 @@ class FeedIndex {
 struct BESIDE_TABLES {
   std::array<FeedIndex, PNT_SAM + 1> feeds;  // by kind
   std::vector<bool> knownStates;
-  std::unordered_map<int, double> eventsAhead;  // by digital points, and since when
+  std::unordered_map<int, double> eventsAhead;              // by digital points, and since when
   std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
   double takenOverAt = 0;
   std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;

@@ -25,8 +25,8 @@ void MarkFedPoints(const POINT_KIND& kind, int provport, int port, int point, in
 bool NoteStateKnown(int port, int point);
 bool IsStateKnown(int port, int point);
 
-// The last event of a digital point may tell another state than the one that stands there: it is ahead
-// of its state, or an old one. The state that is read some seconds later is the last word.
+// The last event of a digital point may tell another state than the one that stands there: it is
+// ahead of its state, or an old one. The state that is read some seconds later is the last word.
 void NoteEventAhead(int port, int point, bool ahead);
 bool IsEventAhead(int port, int point);  // of any collecting port
 // A state is read. True once, when it has overruled such an event.

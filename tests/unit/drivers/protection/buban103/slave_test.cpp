@@ -102,6 +102,22 @@ TEST(Buban103Slave, AStationThatNobodyPollsHoldsBackNoEvents) {
   EXPECT_EQ(line.poll(6), "09");
 }
 
+// It begins anew with a reset of the link, and asks on when it has the answer.
+TEST(Buban103Slave, AMasterThatMissesAnEventAndBeginsAnewHearsItThen) {
+  for (const bool missed : {true, false}) {
+    Line line{{"1,YX,1,1,1\n"}};
+    const std::string event = "01 81 01 05 01 01 02 EA 03 07 08 00";
+    Event(0, 1);
+    EXPECT_EQ(line.poll(), event);
+    if (!missed) line.poll();
+    line.bench.receive(Framed(0x40, 5), kMaster);
+    line.run(60ms);
+    line.bench.sent(kMaster);
+    const Frames answers{line.poll(), line.poll()};
+    EXPECT_EQ(std::ranges::count(answers, event), missed ? 1 : 0);
+  }
+}
+
 TEST(Buban103Slave, InterrogationGoesThroughItsSteps) {
   std::string digitals = Section("YX", 40, "44,1,#");
   digitals.replace(0, 2, "43");

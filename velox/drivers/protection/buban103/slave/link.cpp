@@ -98,6 +98,7 @@ void Answer(Port& port, Station& station, const ft12::Frame& frame) {
   switch (frame.function()) {
     case ft12::kReset:
     case ft12::kResetFcb:
+      TakeToldBack(port, station, true);  // a master that has got it asks on
       Reset(station, frame.function() == ft12::kReset);
       return ProvMakeFrame(port, address, ft12::kYes);
     case ft12::kUserData:
@@ -128,6 +129,7 @@ void TakeFrame(Port& port, const ft12::Frame& frame) {
   const bool counted = (frame.control & ft12::kFcv) != 0;
   if (counted && std::ranges::equal(frame.whole, station->lastRequest))
     return Queue(port, station->lastAnswer);
+  if (counted) EndTold(port, *station);
   Octets before = station->lastAnswer;
   Answer(port, *station, frame);
   if (counted)
@@ -139,7 +141,10 @@ void TakeFrame(Port& port, const ft12::Frame& frame) {
 // Another connection is another master.
 void ForgetEnded(Port& port) {
   if (!port.receiver.forgetEnded(port.commid)) return;
-  for (auto& [address, station] : port.stations) station.lastRequest.clear();
+  for (auto& [address, station] : port.stations) {
+    station.lastRequest.clear();
+    TakeToldBack(port, station, false);
+  }
   for (PROVDEVDEF& device : port.m_psProvDev) {
     device.HaveInHand = {};
     device.passed.clear();

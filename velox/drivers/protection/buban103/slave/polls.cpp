@@ -23,12 +23,17 @@ PROVDEVDEF* OwnerOf(const Station& station, int point) {
 // Events of a station that the master has ceased to poll. In the port's queue they would hold back
 // those of all others.
 constexpr double kUnpolledSeconds = 30;
-std::deque<SOE_DEF>& SetAside(const Port& port, const Station& station) {
-  return kit::OfPair<std::deque<SOE_DEF>>(port.commid, station.served.front()->index);
+struct ASIDE {
+  std::deque<SOE_DEF> events;
+  std::optional<SOE_DEF> told;  // in an answer that the master may not have got
+  int line = -1;                // over which it left
+};
+ASIDE& Aside(const Port& port, const Station& station) {
+  return kit::OfPair<ASIDE>(port.commid, station.served.front()->index);
 }
 
 void SetAside(const Port& port, const Station& station, const SOE_DEF& event) {
-  std::deque<SOE_DEF>& events = SetAside(port, station);
+  std::deque<SOE_DEF>& events = Aside(port, station).events;
   if (std::ssize(events) == kProvQueueSoes) events.pop_front();
   events.push_back(event);
 }
@@ -36,7 +41,7 @@ void SetAside(const Port& port, const Station& station, const SOE_DEF& event) {
 // The station's device that the port's oldest event belongs to. Events that are nobody's are
 // dropped, those of other stations wait for their polls.
 PROVDEVDEF* OwnerOfOldestEvent(const Port& port, const Station& station) {
-  if (const auto& aside = SetAside(port, station); !aside.empty())
+  if (const auto& aside = Aside(port, station).events; !aside.empty())
     return OwnerOf(station, aside.front().iPntNo);
   const int queue = TablePort(port);
   for (SOE_DEF event; ProvGetSoeData(queue, &event) != 0;) {
@@ -54,7 +59,7 @@ PROVDEVDEF* OwnerOfOldestEvent(const Port& port, const Station& station) {
 
 SOE_DEF TakeOldestEvent(const Port& port, const Station& station) {
   SOE_DEF event{};
-  std::deque<SOE_DEF>& aside = SetAside(port, station);
+  std::deque<SOE_DEF>& aside = Aside(port, station).events;
   if (aside.empty()) {
     ProvAndDelGetSoeData(TablePort(port), &event);
   } else {
@@ -85,6 +90,9 @@ void ProvSoePl1Data(Port& port, const Station& station) {
     if (iec103::SecondsOf(taken) != iec103::SecondsOf(time)) asdu[asdu.size() - 2] |= 0x80;
     asdu.push_back(0);
     NoteTold(served, index, event.bStatus % 2 != 0, true);
+    ASIDE& aside = Aside(port, station);
+    aside.told = event;
+    aside.line = port.commid;
     return served.answer(asdu);
   }
   Served{port, *station.served.front()}.noData();
@@ -229,6 +237,18 @@ void AnswerStored(const Served& served, PROV_MASTERPARAM& request) {
 }
 
 }  // namespace
+
+void EndTold(const Port& port, const Station& station) {
+  if (station.served.empty()) return;
+  if (ASIDE& aside = Aside(port, station); aside.line == port.commid) aside.told.reset();
+}
+
+void TakeToldBack(const Port& port, const Station& station, bool eitherLine) {
+  if (station.served.empty()) return;
+  ASIDE& aside = Aside(port, station);
+  if (!aside.told || (!eitherLine && aside.line != port.commid)) return;
+  aside.events.push_front(*std::exchange(aside.told, std::nullopt));
+}
 
 bool ProvHaveClassOne(Port& port, const Station& station) {
   const auto waits = [&](PROVDEVDEF* device) {

@@ -54,6 +54,9 @@ void AppendTime(Octets& asdu, const DAY_TIME& time);
 
 // polls.cpp
 bool ProvHaveClassOne(Port& port, const Station& station);
+// The master has got the last answer of this line, or never will: then its event is told again.
+void EndTold(const Port& port, const Station& station);
+void TakeToldBack(const Port& port, const Station& station, bool eitherLine);
 void ProvPL1process(Port& port, const Station& station);
 void ProvPL2process(Port& port, const Station& station);
 

@@ -1,7 +1,7 @@
 // What the master knows of the served states. Their changes travel as events, but a state can
-// change without one: on a device that has none, while the relay's line was cut, or before the relay
-// was first heard. Such a state is told by itself, also when it has gone again: when its event hasn't
-// come within some seconds, and at once where the last one like it had none.
+// change without one: on a device that has none, while the relay's line was cut, or before the
+// relay was first heard. Such a state is told by itself, also when it has gone again: when its
+// event hasn't come within some seconds, and at once where the last one like it had none.
 #include "base/time/xtime.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
