@@ -49,7 +49,7 @@ std::string DeviceFolder(int commid, int deviceidx) {
 }
 
 // Logs how it went.
-bool Told(const char* what, const std::string& path, int result) {
+bool Succeeded(const char* what, const std::string& path, int result) {
   if (result == 0)
     VLOG("%s %s succeed\n", what, path.c_str());
   else
@@ -109,15 +109,15 @@ void FollowDevices(std::vector<Owner> owners) {
     const std::string beside = moves ? path : path + kBeside;
     if (owner == owners.end()) {
       removeDirectory(path);
-    } else if (moves || Told("GetAndDeleteUnusedNetfileSubDir: moved", path,
-                             rename(path.c_str(), beside.c_str()))) {
+    } else if (moves || Succeeded("GetAndDeleteUnusedNetfileSubDir: moved", path,
+                                  rename(path.c_str(), beside.c_str()))) {
       ways.emplace_back(beside, owner->folder);
       owners.erase(owner);
     }
   }
   for (const auto& [beside, folder] : ways)
-    Told("GetAndDeleteUnusedNetfileSubDir: moved to", folder,
-         rename(beside.c_str(), folder.c_str()));
+    Succeeded("GetAndDeleteUnusedNetfileSubDir: moved to", folder,
+              rename(beside.c_str(), folder.c_str()));
 }
 
 // The files of source ports that have other numbers now.
@@ -179,7 +179,7 @@ void GetAndDeleteUnusedNetfileSubDir() {
     if (S_ISLNK(entry.status.st_mode)) {
       VLOG("GetAndDeleteUnusedNetfileSubDir: link file, %s\n", path);
     } else if (S_ISREG(entry.status.st_mode)) {
-      Told("GetAndDeleteUnusedNetfileSubDir: removed", entry.path, unlink(path));
+      Succeeded("GetAndDeleteUnusedNetfileSubDir: removed", entry.path, unlink(path));
     } else if (S_ISDIR(entry.status.st_mode) && !entry.name.ends_with(kBeside) &&
                std::ranges::count(owners, entry.path, &Owner::folder) == 0) {
       const bool gone = removeDirectory(entry.path);
@@ -194,16 +194,16 @@ void GetAndDeleteUnusedNetfileSubDir() {
 
 bool removeDirectory(const std::string& path) {
   const auto entries = List(path);
-  if (!entries) return Told("removeDirectory: open", path, -1);
+  if (!entries) return Succeeded("removeDirectory: open", path, -1);
   for (const Entry& entry : *entries) {
     if (S_ISDIR(entry.status.st_mode)) {
       VLOG("removeDirectory: recursed tmpfilepath = %s\n", entry.path.c_str());
       if (!removeDirectory(entry.path)) return false;
-    } else if (!Told("removeDirectory: removed", entry.path, unlink(entry.path.c_str()))) {
+    } else if (!Succeeded("removeDirectory: removed", entry.path, unlink(entry.path.c_str()))) {
       return false;
     }
   }
-  return Told("removeDirectory: rmdir", path, rmdir(path.c_str()));
+  return Succeeded("removeDirectory: rmdir", path, rmdir(path.c_str()));
 }
 
 int specialFilter(const dirent* entry) {
