@@ -137,7 +137,9 @@ TEST_F(DriverCalls, ABlockThatADriverLeavesBehindIsNotTheFrameworksToFree) {
   row.ReadProtocolConfig = [](int commid, char*, int) { SioParam[commid].ExtInfo = &anything; };
   row.ProtocolExit = nullptr;
   PortBench bench{{port}};
+  testing::internal::CaptureStdout();  // two lines for each of 128 ports
   CloseAllPort();
+  testing::internal::GetCapturedStdout();
   EXPECT_EQ(SioParam[0].ExtInfo, nullptr);
 }
 
