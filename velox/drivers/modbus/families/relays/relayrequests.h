@@ -9,9 +9,9 @@
 
 inline constexpr BYTE kLastGeFunction = 20;  // GE relays are sent no higher one
 
-// GE relays count their events. Those that were there before the first count are nobody's news, but a
-// unit that takes over looks through the last ones: what has stopped its twin may have tripped a
-// breaker, too, and only the twin would have told it.
+// GE relays count their events. Those that were there before the first count are nobody's news.
+// But a unit that takes over looks through the last ones: what has stopped its twin may have
+// tripped a breaker, too, and only the twin would have told it.
 class FirstCount {
  public:
   static constexpr int kBehindTwin = 17;  // events
