@@ -259,18 +259,25 @@ Wrong ADeadPairKeepsNoValue(const LawRow& row) {
   return Differs("dead", plant.shows(), Without(Usual(row), row.shows, "123"));
 }
 
-// The twin tells nothing of what it collects, so a unit that takes over reads all anew.
+// The twin tells nothing of what it collects, so a unit that takes over reads all anew. A unit in
+// reserve closes the ports that the framework opens.
 Wrong AUnitInReserveKeepsNoValue(const LawRow& row) {
-  Plant plant(row);
-  plant.run(row.starts);
-  DsDedurizuvu.FendMsg.iRunMode = 1;
-  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
-  plant.run(3 * row.offline);
-  const std::string reserve = plant.shows();
-  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
-  plant.run(2 * row.starts);
-  return Differs("in reserve", reserve, Without(Usual(row), row.shows, "123")) +
-         Differs("takes over", plant.shows(), Usual(row));
+  Wrong wrong;
+  for (const bool closes : {false, true}) {
+    Plant plant(row);
+    plant.run(row.starts);
+    DsDedurizuvu.FendMsg.iRunMode = 1;
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+    if (closes) plant.bench().close();
+    plant.run(3 * row.offline);
+    const std::string reserve = plant.shows();
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+    plant.bench().open();
+    plant.run(2 * row.starts);
+    wrong += Differs("in reserve", reserve, Without(Usual(row), row.shows, "123")) +
+             Differs(closes ? "opens its line" : "takes over", plant.shows(), Usual(row));
+  }
+  return wrong;
 }
 
 Wrong TheDeadDontStarveTheLiving(const LawRow& row) {
