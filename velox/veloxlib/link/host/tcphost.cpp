@@ -40,7 +40,7 @@ struct Period {
 
 // The transfer of all data: it begins 10 s after the start and then every 55 s, and at once for a
 // host that has come back, which nobody has told what changed meanwhile. A link that comes and goes
-// begins it every 10 s at most. A unit that takes over begins as behind a start: the hosts know what
+// begins it every 10 s at most. A unit that takes over begins as behind a start: hosts know what
 // the twin has told, so a value that is the same here as ever may be news to them.
 class AllData {
  public:

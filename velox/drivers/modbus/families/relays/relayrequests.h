@@ -33,7 +33,7 @@ struct L90COUNTS {
   std::int64_t m_iAlreadyReadEventNum = 0;
   std::int64_t m_iTotalEventNum = 0;  // since its log was cleared
   FirstCount first;
-  bool full = false;                  // its log is cleared as soon as all of it is read
+  bool full = false;  // its log is cleared as soon as all of it is read
 };
 struct DEVL90CFG {
   enum TRANSFER { kNone = 0, kEvents = 1, kRecord = 3 };
