@@ -273,6 +273,19 @@ TEST(Buban103Master, ControlsEndWithTheRelaysWord) {
   EXPECT_THAT(Line::results, ElementsAre("4 yes", "4 no", "2 yes", "3 no", "7 no", "1 no"));
 }
 
+// "No data" answers polls. A slow relay's comes when the control has left already.
+TEST(Buban103Master, OnlyANoRefusesAControl) {
+  for (const int answer : {1, 9}) {
+    StartedLine line{{kModel}};
+    line.control(1, 2, 1);
+    line.bench.run(60ms);
+    EXPECT_EQ(AsduOf(FromHex(line.bench.sent())), "14 81 14 01 A0 10 02 01");
+    line.bench.receive(Framed(answer, 1));
+    line.say("01 81 14 01 A0 10 02 00 00 00 08 01");
+    EXPECT_THAT(Line::results, ElementsAre(answer == 9 ? "1 yes" : "1 no"));
+  }
+}
+
 TEST(Buban103Master, WhoCancelsAControlThatWaitsHearsOfBoth) {
   StartedLine line{{kModel}};
   line.control(2, 2, 1);

@@ -167,7 +167,7 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
     for (DEVDEF* device : station.relays) InitBuban103DevCmdBuf(port, *device);
   } else if (!frame.asdu.empty()) {
     Take(port, station, frame);
-  } else if (!yes) {
+  } else if (!yes && frame.function() != ft12::kNoData) {  // that answers an earlier poll
     FailControl(port, asked.control);
   }
   EndExchange(port, station, asked.function, now);
