@@ -239,6 +239,8 @@ TEST_F(Points, GarbledFile) {
   const std::string pieces[] = {",", ",,", "\n", "-1", "65535", "99999999999", "end", "cn", "0"};
   std::mt19937 random(7);
   const auto below = [&](std::size_t n) { return random() % n; };
+  int most = 0;
+  testing::internal::CaptureStdout();  // ten lines for each file
   for (int round = 0; round < 2000; ++round) {
     std::string config = sound;
     for (std::size_t n = 1 + below(6); n > 0; --n) {
@@ -259,8 +261,10 @@ TEST_F(Points, GarbledFile) {
     }
     Start();
     Load((round % 4 != 0 ? kFrontEnd : "") + config);
-    ASSERT_LE(iValidPortNum, kMaxPorts);
+    most = std::max<int>(most, iValidPortNum);
   }
+  testing::internal::GetCapturedStdout();
+  EXPECT_LE(most, kMaxPorts);
 }
 
 }  // namespace
