@@ -73,6 +73,7 @@ std::optional<Control> Control::Read(const BYTE* message, int len) {
   const BYTE operation = in.u8();
   control.operation = operation & 0x7F;
   control.confirmation = (operation & 0x80) != 0;
+  control.given = OrderInHand::Now();
   return control;
 }
 
@@ -168,7 +169,7 @@ int ReadSetPointRun(Items line, std::span<SetPointUnit> units) {
 }
 
 bool Ended(int commid, const Control& control, bool done) {
-  return ::Ended(commid, {control.point, control.step, control.operation}, done);
+  return ::Ended(commid, {control.point, control.step, control.operation, control.given}, done);
 }
 
 void ConfirmSelect(int commid, const Control& control) { Ended(commid, control, true); }

@@ -36,6 +36,7 @@ struct Control {
   BYTE step = 0;
   BYTE operation = 0;         // without bit 7
   bool confirmation = false;  // bit 7: a selection's answer on its way to a forwarding port
+  unsigned given = 0;         // which of several alike it is, for the word on it
 
   static std::optional<Control> Read(const BYTE* message, int len);
   Phase phase() const;

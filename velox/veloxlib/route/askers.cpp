@@ -1,6 +1,7 @@
 #include "route/askers.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/bytes.h"
@@ -24,6 +25,7 @@ enum Phase { kNone, kSelect, kExecute, kCancel };
 struct Order {
   int port, owner;
   unsigned order;  // alike for those of which one answer goes back
+  unsigned given;
   PROV_YKYT_DEF command;
   double since, life;
   enum State { kWaits, kDone, kFailed } state = kWaits;
@@ -31,7 +33,7 @@ struct Order {
   bool shared = false;  // others have the same order
 };
 std::vector<Order> orders;
-unsigned lastOrder, refusals;
+unsigned lastOrder, lastGiven, inHand, refusals;
 
 Phase PhaseOf(int step) {
   constexpr Phase kPhases[] = {kNone,    kSelect, kExecute, kCancel, kSelect,
@@ -68,8 +70,12 @@ int Fit(const Order& one, int port, const ControlOrder& order) {
   return 2 * step + (Closes(command.m_iYkYtOperate) == Closes(order.operation));
 }
 
-// Devices answer in order, so of several alike the first is meant.
+// Devices answer in order, so of several alike the first is meant, unless the driver says which.
 Order* Find(int port, const ControlOrder& order, int least) {
+  if (order.given != 0) {
+    const auto one = std::ranges::find(orders, order.given, &Order::given);
+    return one != orders.end() && Fit(*one, port, order) >= least ? &*one : nullptr;
+  }
   Order* best = nullptr;
   for (Order& one : orders)
     if (const int fit = Fit(one, port, order); fit >= least) {
@@ -113,6 +119,7 @@ bool TellForwardingPort(const PROV_YKYT_DEF& command, bool done) {
       .u32le(static_cast<DWORD>(command.m_iProvYkYtPointIdx))
       .u8(static_cast<BYTE>(command.m_iYkYtStep))
       .u8(static_cast<BYTE>(operation | (selection ? kSelectAnswer : 0)));
+  const OrderInHand none(0);
   DriverOf(port).YkYtProcess(port, message, sizeof message);
   return true;
 }
@@ -177,13 +184,19 @@ unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) 
   }
   AwaitsControl = IsUnderWay;
   const double life = SioParam[port].m_psVelox->ProvYkYtMsg.m_iTimeOut + kGrace;
-  orders.push_back({port, owner, order, command, TimeEx2(), life});
+  orders.push_back({port, owner, order, ++lastGiven, command, TimeEx2(), life});
   orders.back().shared = shared;
   return order;
 }
 
+unsigned LastAsked() { return lastGiven; }
+
+OrderInHand::OrderInHand(unsigned given) : before_(std::exchange(inHand, given)) {}
+OrderInHand::~OrderInHand() { inHand = before_; }
+unsigned OrderInHand::Now() { return inHand; }
+
 void RefuseOrder(int port, const PROV_YKYT_DEF& command) {
-  Order refused{port, port, 0, command, 0, 0};
+  Order refused{port, port, 0, 0, command, 0, 0};
   Settle(refused, false);
 }
 

@@ -4,7 +4,8 @@
 //     const unsigned order = Asks(port, owner, command);  // before the driver hears of it
 //     Ended(port, {control, step, operation}, true);      // the driver's word on that order
 //
-// A driver names the order that it speaks of: control, step and direction. What it needn't mind:
+// A driver names the order that it speaks of: control, step and direction, and which of several
+// alike, for one may be refused while another is under way. What it needn't mind:
 // - A second word on an order is ignored, and so is one on an order that nobody has given.
 // - When the time of a control is over (m_iTimeOut of its port, 10 s) without a word, its asker is
 //   told "failed".
@@ -14,9 +15,10 @@
 #include "records/commands.h"
 
 struct ControlOrder {
-  int control;    // as the port's driver counts
-  int step;       // 1 or 4 select, 3 or 6 cancel, others execute
-  int operation;  // 1 closes, anything else opens
+  int control;         // as the port's driver counts
+  int step;            // 1 or 4 select, 3 or 6 cancel, others execute
+  int operation;       // 1 closes, anything else opens
+  unsigned given = 0;  // OrderInHand::Now() when its driver got it; 0: the first one that fits
 };
 
 // The command says who asks, as ProvYkYtMsg does: a forwarding port and its number, or the session
@@ -24,6 +26,21 @@ struct ControlOrder {
 // master port. Two channels that get one control share its number, and one answer goes back: that
 // it is done, or that neither did it. 0, and it is refused, when too many are under way.
 unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin = 0);
+unsigned LastAsked();  // names the order itself, which that number may share with others
+
+// While a driver is called with an order.
+class OrderInHand {
+ public:
+  explicit OrderInHand(unsigned given);
+  ~OrderInHand();
+  OrderInHand(const OrderInHand&) = delete;
+  OrderInHand& operator=(const OrderInHand&) = delete;
+  static unsigned Now();
+
+ private:
+  unsigned before_;
+};
+
 // Tells who asks that his order won't be given.
 void RefuseOrder(int port, const PROV_YKYT_DEF& command);
 // False when nobody waits for it. Some drivers word every refusal alike: that one isn't exact, and

@@ -51,15 +51,21 @@ bool Give(std::array<int, 2> ports, int named, int owner, PROV_YKYT_DEF command)
   GetLocalTimeEx(&command.m_sDayTime);
   Remember(owner, command);
   unsigned order = 0;
-  for (const int port : ports) {
+  std::array<unsigned, 2> given{};
+  for (std::size_t i = 0; i < ports.size(); ++i) {
+    const int port = ports[i];
     if (!Executes(port)) continue;
     command.m_iYkYtPointIdx = SameControlNo(named, control, port);
     Remember(port, command);
     order = Asks(port, owner, command, order);
     if (order == 0) return false;
+    given[i] = LastAsked();
   }
-  for (const int port : ports)
-    if (Executes(port)) CallDriver(port, SameControlNo(named, control, port), command);
+  for (std::size_t i = 0; i < ports.size(); ++i) {
+    if (given[i] == 0) continue;
+    const OrderInHand inHand(given[i]);
+    CallDriver(ports[i], SameControlNo(named, control, ports[i]), command);
+  }
   return !IsRefused(order);
 }
 

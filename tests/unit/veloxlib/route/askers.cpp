@@ -136,6 +136,33 @@ TEST_F(Askers, WhoRepeatsAnOrderHearsOnceAndWhoChangesHisMindOfTheLast) {
   EXPECT_EQ(Heard(), "master- ");
 }
 
+TEST_F(Askers, OfTwoAlikeTheDriversWordIsOnItsOwn) {
+  static std::vector<unsigned> given;
+  given.clear();
+  const auto hears = std::exchange(onControl, nullptr);
+  onControl = [hears](int port, int step, int operation) {
+    if (port == kDevice) given.push_back(OrderInHand::Now());
+    hears(port, step, operation);
+  };
+  const auto ends = [](int which, bool done) {
+    Ended(kDevice, {kBreaker, kExecute, kClose, given.at(which)}, done);
+  };
+  FromMaster(kMaster, kClose);
+  FromMaster(kRival, kClose);
+  ends(1, false);  // one at a time
+  EXPECT_EQ(Heard(), "rival- ");
+  ends(0, true);
+  EXPECT_EQ(Heard(), "master+ ");
+
+  FromMaster(kMaster, kClose);
+  Wait(11);
+  FromMaster(kMaster, kClose);
+  ends(2, false);  // its time was over before
+  EXPECT_EQ(Heard(), "master- ");
+  ends(3, true);
+  EXPECT_EQ(Heard(), "master+ ");
+}
+
 TEST_F(Askers, AFloodOfRefusedOrdersKeepsNobodyElseOut) {
   for (int i = 0; i < 10'000; ++i) {
     FromMaster(kMaster, kClose);

@@ -123,8 +123,10 @@ void Operate(ClientPort& port, const Command& command, BYTE ctlNum) {
   Write(port, command, "Oper", ctlNum, [&port, command](bool accepted) {
     port.session.controlling = false;
     if (accepted)
-      Prolong(port.commid, {command.order.point, command.order.step, command.order.operation},
-              kUntilTermination);
+      Prolong(
+          port.commid,
+          {command.order.point, command.order.step, command.order.operation, command.order.given},
+          kUntilTermination);
     if (!accepted && port.session.unterminated.erase(command.object) != 0)
       kit::Ended(port.commid, command.order, false);
   });
