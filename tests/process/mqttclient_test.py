@@ -235,6 +235,24 @@ class Trouble(unittest.TestCase):
                 peer.answers = False
                 client.until("state", "0 1")
 
+    def test_a_slow_line_brings_its_documents(self):
+        with sandbox.listen(1883, LOCAL) as listener, Client("-V", "311", "-k", 2) as client:
+            call = listener.accept()[0]
+            call.recv(100)
+            call.sendall(bytes.fromhex("20 02 00 00"))
+            client.until("state", "1 0")
+            client.ask("publish up x")  # the answer to this comes behind them
+            for _ in range(2):
+                document = broker._packet(0x30, broker._text("down/x") + 1000 * b"x")
+                end = time.monotonic() + 6  # three keep-alives
+                while time.monotonic() < end:
+                    call.sendall(document[:10])
+                    document = document[10:]
+                    time.sleep(0.1)
+                call.sendall(document)
+                self.assertEqual(client.take(), "down/x 0 " + 1000 * "78")
+            self.assertEqual(client.ask("state"), "1 0")
+
     def test_a_broker_of_version_5_that_says_goodbye(self):
         with sandbox.listen(1883, LOCAL) as listener, Client("-V", 5) as client:
             call = listener.accept()[0]

@@ -141,6 +141,7 @@ void Queue(State& state, MqttMessage message) {
 
 int mqtt_messageArrived(void* context, char* topicName, int topicLen, MQTTAsync_message* message) {
   State& state = StateOf(context);
+  state.heard = std::chrono::steady_clock::now();
   if (state.opts.verbose) MQTT_INFO("%d %s\n", message->payloadlen, topicName);
   const auto size = static_cast<std::size_t>(std::max(message->payloadlen, 0));
   if (size > 0 && size <= MqttClient::kMaxQueuedBytes) {

@@ -13,7 +13,8 @@ using std::chrono::steady_clock;
 
 namespace {
 constexpr char kNoTopic[] = "gateway/awake";
-constexpr std::size_t kSlowestLine = 4000;  // bytes a second
+constexpr int kPatience = 5;  // keep-alives: a large document may come before the answer
+constexpr std::size_t kSlowestLine = 300;  // bytes a second
 
 steady_clock::duration KeepAlive(const State& state) {
   return std::chrono::seconds(state.opts.keepalive > 0 ? state.opts.keepalive : 60);
@@ -27,10 +28,10 @@ void Ask(State& state) {
   HandOver(state, errand);
 }
 
-// A slow line takes its time for what is before the question.
+// A slow line takes its time for what leaves before the question.
 bool IsSilent(const State& state) {
   const auto longest = std::max<steady_clock::duration>(
-      KeepAlive(state) * 3 / 2, std::chrono::seconds(UnderWay(state).mostBytes / kSlowestLine));
+      kPatience * KeepAlive(state), std::chrono::seconds(UnderWay(state).mostBytes / kSlowestLine));
   return steady_clock::now() - std::max(state.asked, state.heard.load()) > longest;
 }
 }  // namespace
