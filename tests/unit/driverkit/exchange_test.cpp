@@ -126,6 +126,18 @@ TEST_F(Conversation, WithoutAProbeAReadingWaitsForSilence) {
   EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
 }
 
+// The answer to the second copy gets lost, so the third one's comes late.
+TEST_F(Conversation, ALostAnswerIsNoSilence) {
+  oneLength = true;
+  velox.Retry = 2;
+  EXPECT_EQ(ask("01 03 00 00 00 02"), "01 03 00 00 00 02");
+  for (int copies = 0; copies < 2; ++copies) EXPECT_EQ(after(1.1), "01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
+  EXPECT_EQ(ask("01 03 00 02 00 02"), "");
+  EXPECT_EQ(after(6.9), "");
+  EXPECT_EQ(after(0.2), "01 03 00 02 00 02");
+}
+
 TEST_F(Conversation, ASlowDeviceBesideDeadOnesGetsItsTime) {
   int turns = 0;
   for (bool waits = false; !waits && turns < 10; ++turns)

@@ -70,7 +70,11 @@ double Exchange::rest(int commid, double now) {
   for (const Open& one : from.open)
     if (alike(one) && one.frame != asked_.frame) left = one.left;
   if (left == 0 || (asked_.reads && left > from.heard)) return 0;
-  const double rest = std::max(left, from.heard) + kQuietTimes * AnswerTime(commid) - now;
+  // Of several answers one may get lost, and the next comes a slow device's time later. Where
+  // replies name nobody, each request has had that time.
+  const bool several = !anonymous_ && std::ranges::count_if(from.open, alike) > 1;
+  const int times = kQuietTimes + (several ? kSlowTimes : 0);
+  const double rest = std::max(left, from.heard) + times * AnswerTime(commid) - now;
   if (rest <= 0) {
     std::erase_if(from.open, alike);
     from.inVain = std::min(from.inVain, kInVain - 1);
