@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -100,6 +101,18 @@ TEST_F(ForwardingExpressions, AnalogFollowsItsSource) {
   SioParam[kMaster].OpenFlag = 0;
   EXPECT_TRUE(PassMarks(provai_[1].ChangeFlag));
   EXPECT_FLOAT_EQ(provai_[1].EuValue, 300);
+}
+
+// A device tells a value that it lacks as an infinite one.
+TEST_F(ForwardingExpressions, WhatIsNoNumberIsNotValid) {
+  SetAnalog("PNTVAL('1A1') - PNTVAL('1A1')");
+  ai_[0].EuValue = 100;
+  PassMarks(provai_[1].ChangeFlag);
+  EXPECT_EQ(provai_[1].AiState, 1);
+  ai_[0].EuValue = INFINITY;
+  EXPECT_TRUE(PassMarks(provai_[1].ChangeFlag));
+  EXPECT_EQ(provai_[1].AiState, 0);
+  EXPECT_EQ(provai_[1].EuValue, 0);
 }
 
 TEST_F(ForwardingExpressions, StatusesReachTheMaster) {

@@ -161,11 +161,14 @@ void cal_provai(CCalEnv* env) {
       const int result = Evaluate(env, {port, i, PNT_AI, record});
       const SIO_PARAM_VELOX_DEF* target = Target(env, record.PortNo);
       if (!target || !target->AiPtr || record.PntNo >= target->AiNum) continue;
-      if (result == E4_FAILED) SetValidity(record, PNT_AI, false);
-      if (result != E4_RESULT_NUMBER) continue;
+      // The difference of two infinite values is no number.
+      const double number = result == E4_RESULT_NUMBER ? ResultOf<double>(*env) : 0;
+      const bool failed = result == E4_FAILED || std::isnan(number);
+      if (failed) SetValidity(record, PNT_AI, false);
+      if (failed || result != E4_RESULT_NUMBER) continue;
       SetValidity(record, PNT_AI, true);
       PROV_AI_PNT value{};
-      value.EuValue = static_cast<float>(ResultOf<double>(*env));
+      value.EuValue = static_cast<float>(number);
       SetPorvPntMsg(record.PortNo, record.PntNo, &value, PNT_AI, PNT_PROV_VALUE);
     }
   });
