@@ -1,3 +1,4 @@
+#include <cmath>
 #include <set>
 
 #include "base/time/xtime.h"
@@ -144,6 +145,8 @@ TEST(Buban103Slave, InterrogationGoesThroughItsSteps) {
   EXPECT_EQ(line.pollValues(), "32 81 01 05 02 04 F8 FF");
   line.bench.setAnalog(2, -5000);
   EXPECT_EQ(line.pollValues(), "32 81 01 05 02 04 01 80");
+  line.bench.setAnalog(2, INFINITY);
+  EXPECT_EQ(line.pollValues(), "32 81 01 05 02 04 F9 FF");
   EXPECT_EQ(line.pollValues(), "09");
 }
 

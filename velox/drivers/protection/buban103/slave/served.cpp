@@ -26,7 +26,10 @@ SIO_PARAM_VELOX_DEF& TablesOf(const Port& port) { return *SioParam[TablePort(por
 DWORD MeasurandOf(const kit::Source& source) {
   constexpr int kLeast = -4096, kMost = 8191;
   constexpr int kOverflow = 1, kError = 2;
-  const int value = static_cast<int>(source.raw);
+  // Counts that 32 bits don't hold are all ones, as -1 is.
+  constexpr DWORD kAllOnes = 0xFFFFFFFF;
+  const bool beyond = source.raw == kAllOnes && source.value >= 0x1p31F;
+  const int value = beyond ? kMost + 1 : static_cast<int>(source.raw);
   const int held = std::clamp(value, kLeast, kMost);
   return static_cast<DWORD>(held * 8 | (held != value ? kOverflow : 0) |
                             (source.valid ? 0 : kError));
