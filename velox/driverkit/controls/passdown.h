@@ -38,9 +38,12 @@ struct ControlWay {
 // Empty when no forwarding point carries the number, or its source can't be controlled.
 std::optional<ControlWay> FindWay(int commid, int number);
 
-// For drivers that keep only the number and the direction.
-inline Control Execution(int point, bool close) {
-  return {.point = point, .step = Control::kExecute, .operation = static_cast<BYTE>(close ? 1 : 2)};
+// For drivers that keep only what the word on it needs.
+inline Control Execution(int point, bool close, unsigned given) {
+  return {.point = point,
+          .step = Control::kExecute,
+          .operation = static_cast<BYTE>(close ? 1 : 2),
+          .given = given};
 }
 
 using ::PassSetPoint;

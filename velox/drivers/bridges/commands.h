@@ -53,13 +53,13 @@ inline const char* ObstacleTo(int commid, std::chrono::steady_clock::time_point 
 template <class Orders, class Closes>
 void Withdraw(int commid, int control, Orders& waiting, Closes closes) {
   const VeloxLock lock;
-  std::vector<bool> withdrawn;
+  std::vector<kit::Control> withdrawn;
   std::erase_if(waiting, [&](const auto& order) {
     const std::optional<bool> close = closes(order);
-    if (close) withdrawn.push_back(*close);
+    if (close) withdrawn.push_back(kit::Execution(control, *close, order.given));
     return close.has_value();
   });
-  for (const bool close : withdrawn) kit::Ended(commid, kit::Execution(control, close), false);
+  for (const kit::Control& order : withdrawn) kit::Ended(commid, order, false);
 }
 
 }  // namespace bridges

@@ -73,6 +73,7 @@ void MakeSnap7_ClientYkYtCommand(Port& port, const kit::Control& control) {
   const kit::ControlStep& step = unit->steps(control.close()).front();
   const Order order{.what = phase == kit::Control::kExecute ? Order::kBit : Order::kConnect,
                     .number = control.point,
+                    .given = control.given,
                     .item = {.Area = step.pause,
                              .WordLen = s7::S7WLBit,
                              .DBNumber = unit->m_wFuncCode,
@@ -177,7 +178,7 @@ void CarryOut(Port& port, Order& order) {
   if (order.what == Order::kBit) {
     if (written) ConsolePrint("snap7 yk set bit %d OK!", order.data[0]);
     const VeloxLock lock;
-    kit::Ended(port.commid, kit::Execution(order.number, order.data[0] != 0), written);
+    kit::Ended(port.commid, kit::Execution(order.number, order.data[0] != 0, order.given), written);
     return;
   }
   if (written) {

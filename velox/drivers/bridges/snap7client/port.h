@@ -80,7 +80,8 @@ struct Read {
 struct Order {
   enum What { kConnect, kBit, kSetPoint, kClock };
   What what = kConnect;
-  int number = 0;  // of the control or the set point
+  int number = 0;      // of the control or the set point
+  unsigned given = 0;  // which control it is
   s7::TS7DataItem item;
   std::array<BYTE, 4> data{};
   int aipnt = -1, aoType = 0;  // the analog point that shows a set point

@@ -23,7 +23,8 @@ struct UAOPC_YKYTPARAM_INFO {
   Type ykyttype;
   ua::NodeId nodeId;
   ua::Variant write_val;
-  double since;  // ua::Milliseconds
+  double since;        // ua::Milliseconds
+  unsigned given = 0;  // which control it is
 };
 
 struct UAOPCCLIENTDEVDEF {

@@ -85,7 +85,8 @@ void MakeUAOpcClientYkYtCommand(int commid, UAOPCCLIENTPORTDEF& port, const kit:
       bridges::Withdraw(commid, control.point, device.dblYkYtYsParam, closes);
     return void(kit::Ended(commid, control, true));
   }
-  const Order order = ResolveSwitch(port, control.point, control.operation, "ykpoint");
+  Order order = ResolveSwitch(port, control.point, control.operation, "ykpoint");
+  order.write.given = control.given;
   if (phase == kit::Control::kSelect ? !CanLeave(commid, order) : !Queue(commid, order))
     kit::RefuseControl(commid, control);
   else if (phase == kit::Control::kSelect)

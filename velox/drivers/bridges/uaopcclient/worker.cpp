@@ -122,7 +122,7 @@ bool Pass(int commid, UAOPCCLIENTDEVDEF& device, ua::Client& client) {
     const VeloxLock lock;
     const bool close = write->write_val.body == ua::Variant::Boolean(true).body;
     if (write->ykyttype == UAOPC_YKYTPARAM_INFO::kControl)
-      kit::Ended(commid, kit::Execution(write->ykytpoint, close), !ua::IsBad(status));
+      kit::Ended(commid, kit::Execution(write->ykytpoint, close, write->given), !ua::IsBad(status));
   }
   return UA_Client_run_iterate(client, write ? 0 : 1000) == ua::kGood;  // more may be waiting
 }

@@ -71,6 +71,7 @@ void MakeOpcXmlDaClientYkYtCommand(int commid, OPCXMLDACLIENTPORTDEF& port,
     return void(kit::Ended(commid, control, true));
   }
   Order order = Switching(control.point, control.operation);
+  order.given = control.given;
   Device* device = FindDevice(port, order);
   if (device == nullptr)
     ConsolePrint("MakeOpcXmlDaClientYkYtCommand: ykpoint = %d unconfiged\n", control.point);

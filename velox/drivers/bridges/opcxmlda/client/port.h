@@ -30,6 +30,7 @@ struct OPCXMLDACLIENT_YKYTPARAM_INFO {
   float write_val;
   std::string itemName;
   std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
+  unsigned given = 0;  // which control it is
 };
 using Order = OPCXMLDACLIENT_YKYTPARAM_INFO;
 

@@ -385,7 +385,7 @@ class Session {
       const bool refused = refusal != items.end();
       if (refused) LogUnwritten(commid_, order, refusal->ResultID);
       if (order.ykyttype == Order::kSwitch)
-        kit::Ended(commid_, kit::Execution(order.ykytpoint, order.write_val != 0),
+        kit::Ended(commid_, kit::Execution(order.ykytpoint, order.write_val != 0, order.given),
                    runs && !refused);
     }
   }
