@@ -132,6 +132,22 @@ TEST(ModbusApq9100, OnlyKnownSettingsAreWrittenWhenItComesBack) {
   meter.run(40s);
   meter.sent();
   EXPECT_EQ(meter.live(1500), Written(kFirst, kSecond));
+
+  const auto changeTwins = [&] {
+    for (const int sender : {1, 0}) {
+      for (const int unit : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[unit] = unit == sender;
+      meter.run(1s);
+    }
+    meter.sent();
+  };
+  changeTwins();
+  EXPECT_EQ(meter.live(1500), "") << "somebody may have changed them through the twin";
+  meter.operate(8, 0);
+  meter.exchange("01 03 00 00 00 04", "01 03 08 " + kSecond);
+  meter.exchange("01 03 00 04 00 04", "01 03 08 " + kFirst);
+  meter.run(40s);
+  meter.sent();
+  EXPECT_EQ(meter.live(1500), Written(kSecond, kFirst));
 }
 
 TEST(ModbusApq9100, StationsReadAndWriteSettings) {

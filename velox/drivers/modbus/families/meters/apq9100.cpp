@@ -73,6 +73,12 @@ void EndOperation(int commid, MODBUSPORTPARAM& port, bool done) {
   SendWriteOperationCommand(commid, &answer);
 }
 
+// The meter and this unit have the same settings again.
+void EndTransfer(int commid, MODBUSPORTPARAM& port, int device) {
+  port.devices[device].own<APQ9100WAVECFG>().changedByTwin = false;
+  EndOperation(commid, port, true);
+}
+
 bool Begin(int commid, MODBUSPORTPARAM& port, int device, MODBUSGROUP what, TRANSFER transfer) {
   ++port.devices[device].settingsMark;
   TransferOf(port.devices[device]) = transfer;
@@ -183,7 +189,7 @@ void ModbusAPQ9100Settings(int commid, MODBUSPORTPARAM& port, int device) {
       setting.fixdatavalue.fValue = value;
     SetPntMsg(commid, point, &setting, PNT_FIX, PNT_SECOND_VALUE);
   }
-  if (expected && !GoOn(commid, port, device, GROUP_PF)) EndOperation(commid, port, true);
+  if (expected && !GoOn(commid, port, device, GROUP_PF)) EndTransfer(commid, port, device);
 }
 
 void ModbusAPQ9100Written(int commid, MODBUSPORTPARAM& port, int device) {
@@ -202,7 +208,7 @@ void ModbusAPQ9100Written(int commid, MODBUSPORTPARAM& port, int device) {
     setting.fixgroupno = current;
     SetPntMsg(commid, first + i, &setting, PNT_FIX, PNT_SECOND_VALUE);
   }
-  EndOperation(commid, port, true);
+  EndTransfer(commid, port, device);
 }
 
 void ModbusAPQ9100Refused(int commid, MODBUSPORTPARAM& port, int device) {
@@ -212,9 +218,15 @@ void ModbusAPQ9100Refused(int commid, MODBUSPORTPARAM& port, int device) {
     EndOperation(commid, port, false);
 }
 
+void TendApq9100(int, MODBUSPORTPARAM& port, int device) {
+  if (GetFendTxdFlag() <= 0 && TwinSends())
+    port.devices[device].own<APQ9100WAVECFG>().changedByTwin = true;
+}
+
 void RestoreApq9100Settings(int commid, MODBUSPORTPARAM& port, int device) {
   MODBUSDEVDEF& meter = port.devices[device];
   if (TransferOf(meter).operation != 0) return;  // a station is at it
+  if (meter.own<APQ9100WAVECFG>().changedByTwin) return;
   Begin(commid, port, device, GROUP_SETTINGS,
         {.group = meter.own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo});
 }

@@ -8,6 +8,7 @@
 struct APQ9100WAVECFG {
   BYTE Apq9100CurrentFixGroupNo = 0;  // the group of settings that the meter works with, from 0
   int m_uFaultWaveNo = 0;             // the last record's number
+  bool changedByTwin = false;         // perhaps: its settings are others than this unit's
 
   // Its settings on their way, one block after the other.
   struct TRANSFER {
@@ -30,6 +31,7 @@ void ModbusAPQ9100Settings(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusAPQ9100Written(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusAPQ9100Refused(int commid, MODBUSPORTPARAM& port, int device);
 
+void TendApq9100(int commid, MODBUSPORTPARAM& port, int device);
 // The meter is back, and gets the settings that it had.
 void RestoreApq9100Settings(int commid, MODBUSPORTPARAM& port, int device);
 // Whoever asked for a write operation hears when the device didn't carry it out in time.

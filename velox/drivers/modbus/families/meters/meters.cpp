@@ -358,6 +358,7 @@ const ModbusFamily kMeters[] = {
      .headerLength = true,
      .request = ModbusAPQ9100Request,
      .poll = ModbusApq9100Poll,
+     .tend = TendApq9100,
      .clock = ModbusSetClock<ModbusApq9100SendTimeToRtu>,
      .clockFrames = ModbusFamily::TO_ALL,
      .step = MakeModbusApq9100Command,
