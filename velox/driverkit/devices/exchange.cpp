@@ -14,6 +14,7 @@ constexpr int kSlowTimes = 3;   // answer times that a slow device has
 constexpr int kQuietTimes = 4;  // of them without a word, and nothing more comes
 constexpr int kQuick = 8;       // answers in a row, and a device isn't slow any more
 constexpr int kPatience = 3;    // each such turn of a device that isn't heard is a long one
+constexpr int kTries = 10;      // while it gets no readings, only the third of so many is
 constexpr int kIgnored = 5;     // times, and a reading leaves but seldom
 constexpr int kSeldom = 4;      // waits from one such try to the next
 constexpr int kInVain = 3;      // probes; then the reading leaves, for some know one length only
@@ -83,14 +84,13 @@ double Exchange::rest(int commid, double now) {
 }
 
 // A slow device would answer each copy, so one leaves and has all the time. Where others are asked
-// next, nobody hears that a device is slow unless it gets that time now and then.
+// next, nobody hears that a device is slow unless it gets that time now and then. One that must be
+// told something before it is read gets it less often: boards are tried so without a rest.
 void Exchange::giveTime(Command& command) {
   Source& from = source();
   bool slow = from.slow > 0;
-  if (asked_.reads && !command.repeat && sources_.size() > 1 && ++from.unheard == kPatience) {
-    slow = true;
-    from.unheard = 0;
-  }
+  if (command.buffer == kPoll && !command.repeat && sources_.size() > 1)
+    slow |= (++from.unheard - kPatience) % (asked_.reads ? kPatience : kTries) == 0;
   if (slow) command.once = true;
   if (slow || anonymous_) command.waits = kSlowTimes;
 }

@@ -14,8 +14,6 @@ namespace {
 
 constexpr int kHeader = 6;
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 6};
-// Of ten tries to give a silent board its modes, the third is a long one.
-constexpr int kTries = 10, kLongTry = 3;
 
 struct Read {
   Kind kind;
@@ -134,10 +132,7 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
   port.mark = command.tag[1];
   port.function = request[1];
   port.written = request.back();
-  // All that a slow board says comes while others are asked, unless it gets the time now and then.
-  const bool mayBeSlow =
-      tag == kRegisterWrite && index >= 0 && KnownOf(commid, index).missed % kTries == kLongTry - 1;
-  if ((tag == kCoilWrite || mayBeSlow) && !command.repeat) command.waits = kit::kControlWaits;
+  if (tag == kCoilWrite && !command.repeat) command.waits = kit::kControlWaits;
   port.exchange.leaves(commid, command,
                        {.device = index,
                         .request = tag,

@@ -188,6 +188,16 @@ TEST(ModbusTrouble, DeadRelaysLeaveTheHealthyOneItsTurnsFromTheStartOn) {
   EXPECT_GT(plant.asked[10], 10);
 }
 
+// Each confirms its access code while the other one is asked, and isn't read before.
+TEST(ModbusTrouble, SlowRelaysThatWantAnAccessCodeAreRead) {
+  const std::string model = "alstomp44x-70j";
+  Plant plant("1,YCCMD,3,0,2", {{.model = model}, {.address = 2, .model = model}},
+              {.sequence = "a", .rest = "1"});
+  plant.latency = 1.2;
+  plant.live(40);
+  for (const int point : {0, 2}) EXPECT_EQ(plant.ai(point).AiState, 1) << point;
+}
+
 // Their frames say the minute, and no seconds.
 TEST(ModbusTrouble, ClocksWithoutSecondsAreSetAtTheFullMinute) {
   std::vector<MeterLine> meters;
