@@ -2,10 +2,13 @@
 // request it is read with: requests are counted from the template's own, not from their start.
 #include <algorithm>
 
+#include "base/time/xtime.h"
 #include "driverkit/points/source.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 #include "point/eventqueue.h"
+#include "point/links.h"
+#include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"
 
@@ -17,6 +20,28 @@ constexpr int kMostCoilBytes = 250;  // further ones are cut off
 constexpr int kPointsPerRegister = 16;
 
 bool AsksForCoils(const PROVREQUEST& request) { return request.function() <= 2; }
+
+// Masters aren't told that a value is invalid. Behind a change-over of front ends each of them asks
+// at once, and would see breakers fall and voltages vanish that are only still to be read.
+class NotYet {
+ public:
+  explicit NotYet(int commid)
+      : looks_(DsDedurizuvu.FendMsg.FendExistFlag[DsDedurizuvu.FendMsg.FendIdx == 0 ? 1 : 0] != 0 &&
+               TimeEx2() - TakenOverAt(commid) < kSeconds) {}
+
+  kit::Source look(const SIO_PARAM_VELOX_DEF& port, PNT_KIND kind, int point) {
+    const kit::Source source = kit::SourceOf(port, kind, point);
+    found_ |=
+        looks_ && source.exists && !source.valid && !IsPntHeard(source.port, source.point, kind);
+    return source;
+  }
+  bool found() const { return found_; }
+
+ private:
+  static constexpr double kSeconds = 10;
+  const bool looks_;
+  bool found_ = false;
+};
 
 // --- formats ----------------------------------------------------------------------------
 
@@ -81,28 +106,30 @@ struct SERVED {
   int first;         // its first point in the port's table
   int points;        // all of the port
   PROVERROR tooFew;  // what a master hears that wants more of them
+  NotYet& notYet;
 
   const kit::RequestList& list() const { return device.map->groups[group]; }
   SERVEDFORMAT format(int value) const {
     return group == GROUP_AI ? AnalogFormat(device, value) : CounterFormat(device, value);
   }
   double value(int point) const {
-    if (group == GROUP_AI) return kit::SourceOf(port, PNT_AI, point).scaled();
-    return kit::SourceOf(port, PNT_PI, point).scaledReading();
+    if (group == GROUP_AI) return notYet.look(port, PNT_AI, point).scaled();
+    return notYet.look(port, PNT_PI, point).scaledReading();
   }
+  bool state(int point) const { return notYet.look(port, PNT_DI, point).on(); }
 };
 
-// Whether the counters of a later block or device begin behind as many points as there are registers
-// before them.
+// Whether the counters of a later block or device begin behind as many points as there are
+// registers before them.
 bool CountsRegisters(const MODBUSDEVDEF& device) {
   return device.map->counters.empty() && device.bProvPiByteCount != 1;
 }
 
-SERVED ServedOf(const PROVREQUEST& request, MODBUSGROUP group) {
+SERVED ServedOf(const PROVREQUEST& request, MODBUSGROUP group, NotYet& notYet) {
   const MODBUSDEVDEF& device = request.target();
   const SIO_PARAM_VELOX_DEF& port = *SioParam[ProvPointPort(request.commid)].m_psVelox;
   const auto serve = [&](int first, const void* table, int points, PROVERROR tooFew) {
-    return SERVED{device, port, group, first, table != nullptr ? points : 0, tooFew};
+    return SERVED{device, port, group, first, table != nullptr ? points : 0, tooFew, notYet};
   };
   switch (group) {
     case GROUP_AI:
@@ -175,7 +202,7 @@ void PutCoils(ByteWriter& data, const SERVED& served, int point, int coils) {
   for (int byte = 0; byte < bytes; ++byte) {
     BYTE bits = 0;
     for (int bit = 8 * byte; bit < std::min(coils, 8 * byte + 8); ++bit)
-      bits = static_cast<BYTE>(bits | ProvStateOf(served.port, point + bit) << bit % 8);
+      bits = static_cast<BYTE>(bits | served.state(point + bit) << bit % 8);
     data.u8(bits);
   }
 }
@@ -184,7 +211,7 @@ void PutStates(ByteWriter& data, const SERVED& served, int point, int registers)
   for (; registers > 0; --registers, point += kPointsPerRegister) {
     WORD states = 0;
     for (int bit = 0; bit < kPointsPerRegister; ++bit)
-      states = static_cast<WORD>(states | ProvStateOf(served.port, point + bit) << bit);
+      states = static_cast<WORD>(states | served.state(point + bit) << bit);
     data.u16be(states);
   }
 }
@@ -237,11 +264,14 @@ int ReadServed(const PROVREQUEST& request, const SERVED& served, int index, Byte
 // The kind of points is told by the registers alone: analog values first, then states, then
 // counters. Coils are states or nothing.
 int FindAndRead(const PROVREQUEST& request, ByteWriter& data) {
+  NotYet notYet(request.commid);
   for (const MODBUSGROUP group : {GROUP_AI, GROUP_DI, GROUP_PI}) {
     if (group == GROUP_AI && AsksForCoils(request)) continue;
-    const SERVED served = ServedOf(request, group);
+    const SERVED served = ServedOf(request, group, notYet);
     const int index = Holding(served.list(), request.address());
-    if (index >= 0) return ReadServed(request, served, index, data);
+    if (index < 0) continue;
+    const int error = ReadServed(request, served, index, data);
+    return error == 0 && notYet.found() ? PROV_NOT_YET : error;
   }
   return PROV_UNKNOWN_ADDRESS;
 }

@@ -76,6 +76,29 @@ struct Slave : PortBench {
   bool tcp_;
 };
 
+// A master asks at once, and would take what is still to be read for a trip.
+TEST(ModbusSlave, AfterAChangeOverOfFrontEndsUnreadPointsAreNoZeroes) {
+  Slave slave("1,YCCMD,3,0,2\r\n1,YAOXINCMD,1,0,2");
+  const auto set = [&](int first) {
+    for (int i = first; i < 2; ++i) slave.setAnalog(i, 230), slave.setDigital(i, 1);
+  };
+  set(0);
+  FEND_DEF& fend = DsDedurizuvu.FendMsg;
+  fend.FendExistFlag[1] = 1;
+  for (const BYTE sends : {0, 1}) {
+    fend.SendTxdDataFlag[0] = sends;
+    slave.run(100ms);
+  }
+  EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 83 06");
+  EXPECT_EQ(slave.ask("01 01 00 00 00 02"), "01 81 06");
+  set(1);
+  EXPECT_EQ(slave.ask("01 03 00 01 00 01"), "01 03 02 00 E6");
+  EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 83 06");
+  slave.run(10s);  // a dead device holds up nobody for longer
+  EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 03 04 00 E6 00 E6");
+  EXPECT_EQ(slave.ask("01 01 00 00 00 02"), "01 01 01 03");
+}
+
 struct Read {
   const char* what;
   const char* map;
