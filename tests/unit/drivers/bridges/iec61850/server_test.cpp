@@ -232,12 +232,14 @@ TEST_F(Iec61850Events, AStateThatIsReadBeforeItsEventIsReportedWithItsTime) {
   EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOn, mms::kPositionOff}));
   EXPECT_EQ(times, (std::vector{100, 200}));
 
-  // One without its event has the time at which it was read, and the next one doesn't wait.
-  EXPECT_FALSE(reads(1, 0.7));
-  const double read = TimeOfDay();
-  EXPECT_TRUE(reads(1, 1));
-  EXPECT_NEAR(*time(), read, 1e-6);
-  EXPECT_FALSE(reads(0));
+  // Those without an event have the time at which they were read, and then none waits any more.
+  for (const bool on : {true, false}) {
+    EXPECT_NE(reads(on, 0.7), on);
+    const double read = TimeOfDay();
+    EXPECT_EQ(reads(on, 1), on);
+    EXPECT_NEAR(*time(), read, 1e-6);
+  }
+  EXPECT_TRUE(reads(1));
 }
 
 // The first one of its port, and one that happened while nobody could ask.
@@ -270,6 +272,19 @@ TEST_F(Iec61850Events, AShortDropBetweenTwoPickUpsIsReported) {
   ASSERT_EQ(times.size(), 5U);
   EXPECT_EQ((std::vector{times[0], times[2], times[4]}), (std::vector{100, 6500, 12500}));
   EXPECT_TRUE(std::ranges::is_sorted(times));
+}
+
+// Such a relay's trip still has its own time, though it had no event for the state before.
+TEST_F(Iec61850Events, ATripAwaitsItsEventBehindAStateWithoutOne) {
+  happens(1, 100, {PNT_SOE_TIME_EX});
+  EXPECT_TRUE(reads(1));
+  EXPECT_TRUE(reads(0, 6));
+  EXPECT_FALSE(reads(0, 1));
+  EXPECT_FALSE(reads(1, 6));
+  happens(1, 12500, {PNT_SOE_TIME_EX});
+  EXPECT_TRUE(reads(1, 0.3));
+  EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOn, mms::kPositionOff, mms::kPositionOn}));
+  EXPECT_EQ(times.back(), 12500);
 }
 
 // The state at the start has an event, too, and that may come late.

@@ -200,6 +200,7 @@ void ServedPoints::takeEvent(mms::Server& server, Binding& binding, double value
   binding.eventAt = now;
   binding.readAt.reset();
   binding.eventless = false;
+  binding.told = value;
 }
 
 // Events come first: they have the devices' own times, and what passed between two scans.
@@ -242,7 +243,8 @@ void ServedPoints::takeRing(mms::Server& server, Binding& binding, const kit::So
 // that no event has come is reported late, as of when it was read.
 bool ServedPoints::awaitsEvent(mms::Server& server, Binding& binding, std::optional<double> value,
                                double now) {
-  const bool mayHaveOne = binding.kind == PNT_DI && binding.known && !binding.eventless;
+  const bool mayHaveOne =
+      binding.kind == PNT_DI && binding.known && (!binding.eventless || value == binding.told);
   const bool isNew = value && binding.leaf->holding(*value) != binding.leaf->value;
   if (!value || !(binding.readAt || (mayHaveOne && isNew))) {
     binding.readAt.reset();
@@ -253,6 +255,7 @@ bool ServedPoints::awaitsEvent(mms::Server& server, Binding& binding, std::optio
     binding.read = value;
   }
   binding.eventless = mms::HasPassed(kEventIsAwaited, *binding.readAt, now);
+  if (binding.eventless && binding.read == binding.told) binding.told.reset();
   if (binding.eventless && value != binding.read) {
     show(server, binding, binding.read, TimeOfDay() - (now - *binding.readAt), now);
     binding.seen = binding.read;

@@ -27,6 +27,7 @@ struct Binding {
   std::optional<double> readAt;   // the image was first with a state, and its event is awaited
   std::optional<double> read;     // that state
   bool eventless = false;         // the last one never came
+  std::optional<double> told;     // by the last event: this state has them
 };
 
 // A setting of a collecting port. Its groups count from 0; the one behind the last is edited.
