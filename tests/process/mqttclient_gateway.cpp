@@ -5,6 +5,7 @@
 //     publish TOPIC TEXT    the result
 //     receipt               of the last publish
 //     subscribe TOPIC
+//     rest 1, rest 0        into reserve, and back
 //     take                  topic, retain flag, payload in hex, properties; or "none"
 //     neighbour HOST        a second client, of another broker
 #include <algorithm>
@@ -50,6 +51,8 @@ int main(int argc, char** argv) {
       answer = std::array{"pending", "delivered", "failed"}[static_cast<int>(receipt->load())];
     } else if (order == "subscribe" && std::cin >> word) {
       client->subscribe(word);
+    } else if (order == "rest" && std::cin >> word) {
+      client->rest(word == "1");
     } else if (order == "take") {
       answer = Shown(client->take());
     } else if (order == "neighbour" && std::cin >> opts.host) {

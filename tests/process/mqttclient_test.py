@@ -1,6 +1,7 @@
 """The MQTT client against mosquitto, and against brokers that misbehave."""
 
 import os
+import pathlib
 import select
 import signal
 import subprocess
@@ -234,6 +235,25 @@ class Trouble(unittest.TestCase):
                 self.assertEqual(client.ask("state"), "1 0")
                 peer.answers = False
                 client.until("state", "0 1")
+
+    def test_into_reserve_on_a_stalled_line_and_back(self):
+        for version in VERSIONS:
+            with self.subTest(version), broker.Broker() as cloud, \
+                    Client("-V", version, "-q", 1, "-k", 2, setup="mkdir /opt/app") as client:
+                log = pathlib.Path(f"/proc/{client.process.pid}/root/opt/app/veloxrunning.log")
+                client.until("state", "1 0")
+                cloud.process.send_signal(signal.SIGSTOP)
+                for _ in range(6):
+                    client.ask("publish up " + 1_000_000 * "x")  # more than the sockets hold
+                client.ask("rest 1")
+                wait_for(lambda: client.ask("state") and "leaves the broker" in log.read_text(),
+                         "the goodbye")
+                cloud.restart()
+                client.ask("rest 0")
+                client.until("state", "1 1")
+                client.ask("publish up back")
+                client.until("receipt", "delivered")
+                self.assertEqual(cloud.expect("up").text, "back")  # the others were told as failed
 
     def test_a_slow_line_brings_its_documents(self):
         with sandbox.listen(1883, LOCAL) as listener, Client("-V", "311", "-k", 2) as client:

@@ -99,7 +99,6 @@ void mqtt_onConnect(State& state) {
   for (const std::string& topic : state.laterTopics)
     state.errands.push_back({MqttErrand::kSubscribe, topic, 0});
   state.refusalTold = 0;
-  state.occupied = false;
   state.connected = true;
   state.pause = 1s;
   state.callAt = std::chrono::steady_clock::now() + WatchInterval(state);
@@ -109,7 +108,7 @@ void mqtt_onConnect(State& state) {
 template <class Failure>
 void mqtt_onConnectFailure(void* context, Failure* response) {
   State& state = StateOf(context);
-  state.connected = state.occupied = false;
+  state.connected = false;
   std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, ReasonOf(response));
   // The log lies on flash: one line an outage. The loss of a connection has told its own.
   if (state.refusalTold.exchange(MqttClient::kDisconnected) != MqttClient::kDisconnected)
@@ -122,7 +121,6 @@ void mqtt_onDisconnect(void* context, Response*) {
   State& state = StateOf(context);
   const std::lock_guard lock(state.mutex);
   state.disconnected = true;
-  state.occupied = false;
   state.changed.notify_all();
 }
 

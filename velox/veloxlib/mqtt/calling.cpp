@@ -76,10 +76,10 @@ MQTTAsync_SSLOptions TlsOptions(const mqt_opts& opts, MqttTuning tuning) {
   return tls;
 }
 
-// The library gives up a call by the time of day: when that is set back, it waits for as long.
+// The library gives up a call by the time of day: when that is set back, it waits for as long. And
+// what it had to send on a lost connection, even a goodbye, it may send on the next one.
 void BeginCall(State& state) {
-  if (state.occupied) RenewClient(state);
-  state.occupied = true;
+  RenewClient(state);
   state.answer = nullptr;
   const std::lock_guard lock(state.mutex);
   state.callAt = std::chrono::steady_clock::now() +
@@ -118,7 +118,6 @@ void StartConnecting(State& state, const std::string& address) {
   const char* reason = MqttClient::ErrorText(code);
   if (!opts.quiet) std::fprintf(stderr, "Failed to start connect, return code %s\n", reason);
   MQTT_INFO("Failed to start connect, return code %s\n", reason);
-  state.occupied = false;
   CallBrokerLater(state);
 }
 

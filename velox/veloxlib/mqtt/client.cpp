@@ -83,8 +83,7 @@ bool Sealed(MqttErrand& errand) {
   return sealed && !errand.payload.empty();
 }
 
-// False: the library has something to send first, and its socket takes nothing.
-bool Disconnect(State& state) {
+void Disconnect(State& state) {
   MQTTAsync_disconnectOptions options = MQTTAsync_disconnectOptions_initializer;
   if (state.isVersion5()) options = MQTTAsync_disconnectOptions_initializer5;
   SetDisconnectCallbacks(state, options);
@@ -92,14 +91,15 @@ bool Disconnect(State& state) {
     const std::lock_guard lock(state.mutex);
     state.disconnected = false;
   }
-  if (MQTTAsync_disconnect(state.client, &options) != MQTTASYNC_SUCCESS) return true;
+  if (MQTTAsync_disconnect(state.client, &options) != MQTTASYNC_SUCCESS) return;
   std::unique_lock lock(state.mutex);
-  return state.changed.wait_for(lock, 1s, [&] { return state.disconnected; });
+  state.changed.wait_for(lock, 1s, [&] { return state.disconnected; });
 }
 
 void LeaveBroker(State& state) {
   if (!state.connected.exchange(false)) return;
-  state.occupied = !Disconnect(state);
+  Disconnect(state);
+  RenewClient(state);  // on a blocked line the library would still wait to say goodbye
   ++state.losses;
   FailDeliveries(state);
   MQTT_NOTE(state, "commid=%d leaves the broker to the other unit\n", state.commid + 1);

@@ -43,7 +43,6 @@ struct MqttClient::State {
   std::atomic<unsigned> losses = 0;
   // Why a publish was refused, as the log has it. The end of a connection has a line of its own.
   std::atomic<int> refusalTold = 0;
-  std::atomic<bool> occupied = false;  // the library has a call or a goodbye of ours to end yet
   std::thread courier;
   // For watch.cpp: what the broker says to the courier's question, and the last sign of it.
   MqttReceipt answer;

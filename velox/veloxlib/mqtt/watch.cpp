@@ -49,5 +49,5 @@ void WatchBroker(State& state) {
   if (!state.answer || *state.answer != MqttDelivery::kPending) return Ask(state);
   if (!IsSilent(state)) return;
   mqtt_connlost(state, "the broker doesn't answer");
-  RenewClient(state);
+  RenewClient(state);  // else this connection would outlast a change into reserve
 }
