@@ -141,10 +141,10 @@ TEST_F(Conversation, ALostAnswerIsNoSilence) {
 TEST_F(Conversation, ASlowDeviceBesideDeadOnesGetsItsTime) {
   int turns = 0;
   for (bool waits = false; !waits && turns < 10; ++turns)
-    for (const char* device : {"02", "03", "01"}) {
+    for (const char* device : {"01", "02", "03"}) {
       ask(device + std::string(" 03 00 00 00 02"));
       after(1.1);
-      waits = !CheckPollCmdBufEmpty(kPort);
+      waits |= asked.first == 1 && !CheckPollCmdBufEmpty(kPort);
       while (!CheckPollCmdBufEmpty(kPort)) after(1.1);
     }
   EXPECT_EQ(turns, 3);

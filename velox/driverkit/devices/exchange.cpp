@@ -89,8 +89,10 @@ double Exchange::rest(int commid, double now) {
 void Exchange::giveTime(Command& command) {
   Source& from = source();
   bool slow = from.slow > 0;
-  if (command.buffer == kPoll && !command.repeat && sources_.size() > 1)
-    slow |= (++from.unheard - kPatience) % (asked_.reads ? kPatience : kTries) == 0;
+  if (command.buffer == kPoll && !command.repeat) {
+    const bool turn = (++from.unheard - kPatience) % (asked_.reads ? kPatience : kTries) == 0;
+    slow |= turn && sources_.size() > 1;
+  }
   if (slow) command.once = true;
   if (slow || anonymous_) command.waits = kSlowTimes;
 }
