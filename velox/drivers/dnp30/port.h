@@ -4,6 +4,7 @@
 
 #include <array>
 #include <deque>
+#include <map>
 #include <optional>
 #include <set>
 #include <unordered_map>
@@ -99,8 +100,9 @@ struct TOLD {
 // Both lines of a pair serve the same points, so what one has told in vain is told on the other.
 struct HELD {
   std::vector<TOLD> unconfirmed;
-  std::deque<SOE_DEF> events;  // told before, but never confirmed; older than the queue's
-  std::set<int> ahead;         // digital points whose state was told while events waited
+  std::deque<SOE_DEF> events;        // told before, but never confirmed; older than the queue's
+  std::set<int> ahead;               // digital points whose state was told while events waited
+  std::map<int, dnp3::Object> last;  // told events, until their points have been read
 };
 
 // An outstation's side of the talk with one master station.

@@ -167,13 +167,12 @@ bool IsEventAhead(int port, int point) {
   return owner >= 0 && Beside[owner].eventsAhead.contains(point);
 }
 
-bool OverrulesEvent(int port, int point, bool changed) {
+void NoteStateRead(int port, int point, bool changed) {
   constexpr double kStateFollows = 5;  // seconds; a device's states may lag behind its events
   auto& ahead = Beside[port].eventsAhead;
   const auto event = ahead.find(point);
-  if (event == ahead.end() || (!changed && TimeEx2() - event->second < kStateFollows)) return false;
-  ahead.erase(event);
-  return !changed;
+  if (event != ahead.end() && (changed || TimeEx2() - event->second >= kStateFollows))
+    ahead.erase(event);
 }
 
 void NoteNoValue(PNT_KIND kind, int port, int point) {

@@ -28,9 +28,8 @@ bool IsStateKnown(int port, int point);
 // The last event of a digital point may tell another state than the one that stands there: it is
 // ahead of its state, or an old one. The state that is read some seconds later is the last word.
 void NoteEventAhead(int port, int point, bool ahead);
+void NoteStateRead(int port, int point, bool changed);
 bool IsEventAhead(int port, int point);  // of any collecting port
-// A state is read. True once, when it has overruled such an event.
-bool OverrulesEvent(int port, int point, bool changed);
 
 // Collecting points that were told to have no valid value, as those of a silent device are.
 void NoteNoValue(PNT_KIND kind, int port, int point);

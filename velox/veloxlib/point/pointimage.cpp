@@ -122,13 +122,11 @@ int WriteStatus(const POINT_WRITE& write, DI_DEF& record) {
   const bool wasValid = ReplacesKnownState(stored, record.Status);
   const bool known = NoteStateKnown(write.port, write.point);
   const bool changed = record.Status != stored.Status || record.DiState != stored.DiState;
-  const bool overrules = OverrulesEvent(write.port, write.point, changed);
+  NoteStateRead(write.port, write.point, changed);
   stored.DataValueTime = record.DataValueTime;
   StoreStatus(stored, record.Status);
   stored.DiState = 1;
   if (changed) TellStatus(write, wasValid, known);
-  // Masters believe the last thing that they hear, and that was the event.
-  if (overrules) MarkForwardingPoints(write, kWithinTableOnly | kRaisePort);
   CountAsTraffic(write);
   return 1;
 }
@@ -179,7 +177,10 @@ int WriteSetting(const POINT_WRITE& write, FIX_DEF& record, BYTE attr) {
 }
 
 int WriteValidity(const POINT_WRITE& write, const void* record) {
-  write.stored[write.kind.stateAt] = LoadAt<BYTE>(record, write.kind.stateAt);
+  const BYTE state = LoadAt<BYTE>(record, write.kind.stateAt);
+  write.stored[write.kind.stateAt] = state;
+  // What its last event has told is lost, too.
+  if (write.kind.kind == PNT_DI && state == 0) NoteEventAhead(write.port, write.point, false);
   return 1;
 }
 

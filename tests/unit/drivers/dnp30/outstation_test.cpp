@@ -340,6 +340,18 @@ TEST(Dnp3Outstation, AfterAnEventThatComesLateTheMasterHearsTheStateAgain) {
   EXPECT_EQ(read(), "02 81");
   outstation.run(20s);
   EXPECT_EQ(read(), "");
+  kit::MarkInvalid(0, PNT_DI, 3, 1);
+  outstation.run(60ms);
+  EXPECT_EQ(read(), "02 04");
+
+  // One that only events tell is lost with its device, too.
+  outstation.event(4, 1, 30);
+  EXPECT_EQ(read(), "02 81");
+  outstation.run(20s);
+  EXPECT_EQ(read(), "");
+  kit::MarkInvalid(0, PNT_DI, 4, 1);
+  outstation.run(60ms);
+  EXPECT_EQ(read(), "02 04");
 }
 
 // Some masters have the changes and the events in one answer, in this order.

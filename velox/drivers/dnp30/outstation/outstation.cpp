@@ -198,6 +198,7 @@ WORD Dispatch(int commid, int index, BYTE function, kit::Bytes objects) {
 void Dnp30OutstationTick(int commid, DNP30PORTPARAM& port) {
   if (!port.m_pDevParam.empty()) port.m_pDevParam.front().sAskCheckTimeOfSlave.count();
   TellInvalidPoints(commid, port);
+  TellAgainBehindEvents(commid, port);
   const kit::SenderRules rules{.shortest = dnp3::kHeaderBytes, .urgentTogether = true};
   kit::SendNext(commid, TimeEx2(), rules, [&](kit::Command& command, ByteWriter& line) {
     line.bytes(command.frame);

@@ -12,6 +12,7 @@
 #include "driverkit/points/source.h"
 #include "drivers/dnp30/clock.h"
 #include "point/eventqueue.h"
+#include "point/links.h"
 #include "point/tables.h"
 #include "records/state.h"
 
@@ -203,6 +204,11 @@ bool ServedPoints::show(const Object& event) const {
   return source.valid && source.on() == event.state();
 }
 
+bool ServedPoints::await(const Object& event) const {
+  const kit::Source source = kit::SourceOf(velox_, kind_, static_cast<int>(event.index));
+  return IsEventAhead(source.port, source.point);
+}
+
 void ServedPoints::mark(const std::vector<WORD>& points, Change change) {
   for (const int point : points) {
     if (point >= count_) continue;
@@ -227,9 +233,22 @@ bool HaveEvents(int commid) {
   return ProvHaveSoeData(ServedPort(commid)) > 0 || !HeldBy(commid).events.empty();
 }
 
+void TellAgainBehindEvents(int commid, DNP30PORTPARAM& port) {
+  auto& told = HeldBy(commid).last;
+  if (told.empty() || HaveEvents(commid)) return;
+  ServedPoints digitals(commid, PNT_DI, port.m_pDevParam.front());
+  std::vector<WORD> again;
+  std::erase_if(told, [&](const auto& last) {
+    const auto& [point, event] = last;
+    if (digitals.await(event)) return false;
+    if (!digitals.show(event)) again.push_back(Word(point));
+    return true;
+  });
+  digitals.tellAgain(again);
+}
+
 namespace {
 
-// A master believes the last thing that it hears.
 void TellAgainBehind(const std::vector<Object>& events, int commid, DNP30DEVPARAM& station,
                      ServedAnswer& answer) {
   ServedPoints digitals(commid, PNT_DI, station);
@@ -243,6 +262,9 @@ void TellAgainBehind(const std::vector<Object>& events, int commid, DNP30DEVPARA
       again.push_back(Word(static_cast<int>(event->index)));
   digitals.tellAgain(again);
   if (!HaveEvents(commid)) ahead.clear();
+  auto& told = HeldBy(commid).last;
+  for (const Object& event : events) told[static_cast<int>(event.index)] = event;
+  for (const int point : again) told.erase(point);
 }
 
 }  // namespace

@@ -77,7 +77,8 @@ class ServedPoints {
   // These are told once more, whatever the master has heard of them.
   void tellAgain(const std::vector<WORD>& points) { mark(points, kChanged); }
   std::vector<WORD> invalid() const;
-  bool show(const dnp3::Object& event) const;  // its state is still the digital point's
+  bool show(const dnp3::Object& event) const;   // its state is still the digital point's
+  bool await(const dnp3::Object& event) const;  // that hasn't been read since
 
  private:
   enum Change : BYTE { kChanged = 1, kToldBefore = 2 };  // a point's ChangeFlag
@@ -99,6 +100,10 @@ class ServedPoints {
 // Behind a start, a master that reads changes only still has the values of before. It hears which
 // points are not valid any more, when those that are have been heard.
 void TellInvalidPoints(int commid, DNP30PORTPARAM& port);
+
+// A master believes the last thing that it hears. Where that was an event, and its point is read in
+// another state, that is told again.
+void TellAgainBehindEvents(int commid, DNP30PORTPARAM& port);
 
 // Time-stamped events, the oldest first. A state that was told ahead of them is told again.
 void PutEvents(int commid, int device, ServedAnswer& answer);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/time/xtime.h"
+#include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "point/pointimage.h"
 #include "route/commands.h"
@@ -161,6 +162,9 @@ TEST(Z4000e, OnlyAChangeWarns) {
   };
   EXPECT_EQ(warnings("010"), "");
   EXPECT_EQ(warnings("110"), "A");
+  kit::WriteEvent(0, 0, 0, LocalNow(), kit::kByItself);  // an old one
+  gateway.run(6s);
+  EXPECT_EQ(warnings("110"), "");
   kit::MarkInvalid(0, PNT_DI, 0, 3);
   gateway.run(60ms);
   EXPECT_EQ(warnings("110"), "");
