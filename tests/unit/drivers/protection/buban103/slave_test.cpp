@@ -263,6 +263,30 @@ TEST(Buban103Slave, AStateThatHasGoneAgainIsToldAndTheLastOneStands) {
   EXPECT_EQ(states(0, 8), "");
 }
 
+// It tripped once while its line was cut, and that had no event.
+TEST(Buban103Slave, ATripOfARelayWithEventsIsToldOnceAlsoBehindAnOutage) {
+  Line line{{"1,YX,1,1,1\n"}};
+  BYTE second = 0;
+  const auto moves = [&](BYTE state, bool event) {
+    line.bench.setDigital(0, state);
+    std::string told;
+    for (int i = 0; i < 8; ++i) {
+      line.run(1s);
+      const DAY_TIME time{.Year = 2024, .Month = 3, .Day = 1, .Hour = 8, .Min = 7, .Sec = ++second};
+      if (i == 2 && event) kit::WriteEvent(0, 0, state, time, kit::kByItself);
+      const std::string answer = line.poll();
+      if (answer.starts_with("01 81 01")) told += answer[19];
+    }
+    return told;
+  };
+  line.bench.setDigital(0, 0);
+  line.ask("07 81 09 05 FF 00 4D");
+  for (const bool event : {true, false, true}) {
+    EXPECT_EQ(moves(1, event), "2");
+    EXPECT_EQ(moves(0, true), "1");
+  }
+}
+
 TEST(Buban103Slave, TheSecondLineOfAPairTellsTheEvents) {
   const BenchPort served{.protocol = "BUBAN103",
                          .settings = ",,,,,,,,1,255,,1,5,,relay,1,1,1,1,1,end",

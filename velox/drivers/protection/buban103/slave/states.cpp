@@ -1,7 +1,7 @@
 // What the master knows of the served states. Their changes travel as events, but a state can
 // change without one: on a device that has none, while the relay's line was cut, or before the
 // relay was first heard. Such a state is told by itself, also when it has gone again: when its
-// event hasn't come within some seconds, and at once where the last one like it had none.
+// event hasn't come within some seconds, and at once where such states have none.
 #include "base/time/xtime.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
@@ -20,8 +20,9 @@ struct TOLDSTATE {
   signed char read = kNothing;  // another state that the source has shown, which awaits its event
   bool leftOut = false;         // the master has asked when nobody knew it
   bool due = false;
-  std::array<bool, 2> eventless{};  // the last such state had no event
-  double since = 0;                 // it was read
+  double since = 0;  // it was read
+  enum : BYTE { kUnknown, kNone, kSome };
+  std::array<BYTE, 2> events{};  // whether "off" and "on" have any
 };
 
 std::vector<TOLDSTATE>& StatesOf(const Served& served) {
@@ -42,8 +43,8 @@ void Watch(TOLDSTATE& state, const kit::Source& source, double now) {
     state.read = on;
     state.since = now;
   }
-  state.due = state.read != state.kNothing &&
-              (state.eventless[state.read] || kit::Passed(now, state.since, kEventSeconds));
+  state.due = state.read != state.kNothing && (state.events[state.read] == state.kNone ||
+                                               kit::Passed(now, state.since, kEventSeconds));
 }
 
 DAY_TIME SecondsAgo(double age) {
@@ -57,8 +58,8 @@ DAY_TIME SecondsAgo(double age) {
 
 void NoteTold(const Served& served, int index, bool on, bool event) {
   TOLDSTATE& state = StatesOf(served)[index];
-  state = {.told = on, .eventless = state.eventless};
-  if (event) state.eventless[on] = false;
+  state = {.told = on, .events = state.events};
+  if (event) state.events[on] = state.kSome;
 }
 
 void NoteLeftOut(const Served& served, int index) { StatesOf(served)[index] = {.leftOut = true}; }
@@ -92,7 +93,7 @@ void TellState(const Served& served, int index) {
   AppendTime(asdu, SecondsAgo(TimeEx2() - state.since));
   asdu.push_back(0);
   NoteTold(served, index, on);
-  state.eventless[on] = true;
+  if (state.events[on] == state.kUnknown) state.events[on] = state.kNone;
   served.answer(std::move(asdu));
 }
 
