@@ -38,7 +38,7 @@ class NotYet {
   bool found() const { return found_; }
 
  private:
-  static constexpr double kSeconds = 10;
+  static constexpr double kSeconds = 15;  // a pair may need 11 to find its good line
   const bool looks_;
   bool found_ = false;
 };
