@@ -76,8 +76,9 @@ MQTTAsync_SSLOptions TlsOptions(const mqt_opts& opts, MqttTuning tuning) {
   return tls;
 }
 
-// The library gives up a call by the time of day: when that is set back, it waits for as long. And
-// what it had to send on a lost connection, even a goodbye, it may send on the next one.
+// Each call has a new client of the library. The old one would still send what was meant for the
+// last connection, even a goodbye. And it gives up a call by the time of day: when that is set
+// back, it waits for as long.
 void BeginCall(State& state) {
   RenewClient(state);
   state.answer = nullptr;
