@@ -186,10 +186,11 @@ void WatchReceived(DWORD sender, const BYTE* data, std::size_t size) {
 
 // The twin has taken over from a unit that has halted for so long. What has come in here meanwhile
 // is as old: a control that waits would move a breaker behind the twin's back. So this unit begins
-// anew, and hears the twin first.
+// anew, and hears the twin first. A twin that had been silent before is off: nobody has taken over.
 void LeaveRightAfterHalt() {
   const double silent = TimeEx2() - fend.dSendPingTime;
   if (UdpPing.sends == 0 || silent <= kTakeOverSeconds || !HasTwin()) return;
+  if (work.now() - UdpPing.heard > kTakeOverSeconds) return;
   VLOG("this unit has halted for %.0f s and asks its twin who sends\n", silent);
   ForgetSendRights();
   UdpPingClose();

@@ -144,22 +144,23 @@ TEST_F(Ping, AHaltOfThisUnitIsNoSilence) {
 TEST_F(Ping, SenderThatHasHaltedAsksWhetherTheTwinHasTakenOver) {
   const struct {
     const char* what;
-    double halt;
+    double before, halt;
     bool twin, sends;
     DWORD says;
     bool then;
   } cases[] = {
-      {"a short halt", 6, true, true, 0, true},
-      {"the twin has taken over", 12, true, false, 4, false},
-      {"the twin hasn't", 12, true, false, 0, true},
-      {"there is none", 12, false, true, 0, true},
+      {"a short halt", 4, 6, true, true, 0, true},
+      {"the twin has taken over", 4, 12, true, false, 4, false},
+      {"the twin hasn't", 4, 12, true, false, 0, true},
+      {"it was off before", 14, 12, true, true, 0, true},
+      {"there is none", 4, 12, false, true, 0, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
     for (auto& text : fend().SetTcpIpAddr) SetText(text, "");
     UdpPingClose();
     begin(0, c.twin);
-    wait(4);
+    wait(c.before);
     ASSERT_TRUE(sends());
     AdvanceTestClock(c.halt);
     PollAllPort();
