@@ -11,7 +11,8 @@ inline constexpr BYTE kLastGeFunction = 20;  // GE relays are sent no higher one
 
 // GE relays count their events. Those that were there before the first count are nobody's news.
 // But a unit that takes over looks through the last ones: what has stopped its twin may have
-// tripped a breaker, too, and only the twin would have told it.
+// tripped a breaker, too, and only the twin would have told it. What it has read itself before isn't
+// read again.
 class FirstCount {
  public:
   static constexpr int kBehindTwin = 17;  // events
@@ -19,11 +20,12 @@ class FirstCount {
   void lookForTwin();  // on every tick
   bool isOver() const { return over_; }
   // The relay has told its count. How many of its events were read, or needn't be.
-  std::int64_t take(std::int64_t total);
+  std::int64_t take(std::int64_t total, std::int64_t read);
   bool hasTwinTold(int commid, std::int64_t number, const DAY_TIME& time) const;
 
  private:
-  bool over_ = false, twin_ = false;
+  bool over_ = false;
+  bool looksBack_ = false;   // not before the first count, unless the twin was in charge
   std::int64_t before_ = 0;  // events that were there
 };
 

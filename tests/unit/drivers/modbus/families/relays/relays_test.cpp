@@ -495,10 +495,10 @@ struct RelayPair : PortBench {
     if (!reply.empty()) receive(Rtu(reply), line);
   }
   void changeOver() { SioParam[0].CurrentPort = SioParam[1].CurrentPort = 1; }
-  void changeTwins() {
+  void changeTwins(bool twinSends = true) {
     for (const bool ours : {false, true}) {
       DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = ours;
-      DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = !ours;
+      DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = !ours && twinSends;
       run(500ms);
     }
   }
@@ -574,6 +574,17 @@ TEST_F(F650Events, AreReadOnAfterAChangeOver) {
   pair.changeOver();
   counts("00 0E");
   records("01 03 FD 0D 00 07", 1);
+}
+
+// A unit that has hung leaves its right for a moment, and finds that nobody has taken it.
+TEST_F(F650Events, ThatThisUnitHasReadAreNotToldAgain) {
+  counts("00 0C");
+  for (const bool twinSends : {false, true}) {
+    SCOPED_TRACE(twinSends);
+    pair.changeTwins(twinSends);
+    counts(twinSends ? "00 0E" : "00 0D");
+    records(twinSends ? "01 03 FD 0D 00 07" : "01 03 FD 0C 00 07", 1);
+  }
 }
 
 // The twin has told what came while it was in charge, but not what has stopped it.

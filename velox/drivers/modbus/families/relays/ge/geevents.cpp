@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <charconv>
+#include <utility>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -92,13 +93,14 @@ void ReadEventLine(int commid, const MODBUSDEVDEF& relay, L90COUNTS& log, std::s
 void FirstCount::lookForTwin() {
   if (GetFendTxdFlag() > 0) return;
   over_ = false;
-  twin_ |= TwinSends();
+  looksBack_ |= TwinSends();
 }
 
-std::int64_t FirstCount::take(std::int64_t total) {
+std::int64_t FirstCount::take(std::int64_t total, std::int64_t read) {
   over_ = true;
   before_ = total;
-  return twin_ ? std::max<std::int64_t>(total - kBehindTwin, 0) : total;
+  if (!std::exchange(looksBack_, true)) return total;
+  return std::max(total - kBehindTwin, read <= total ? read : 0);
 }
 
 bool FirstCount::hasTwinTold(int commid, std::int64_t number, const DAY_TIME& time) const {
@@ -114,7 +116,7 @@ void ModbusF650SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   const WORD count = reply.word(3);
   if (!first.isOver()) {
     ConsolePrint("1.启动后第一次读取事件数%d\n", count);
-    read = static_cast<WORD>(first.take(count));
+    read = static_cast<WORD>(first.take(count, read));
   }
   if (count <= read) {
     read = count;
@@ -161,7 +163,7 @@ void ModbusL90SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   log.m_iEventNum = reply.holds(7, 4) ? reply.dword(7) : total;
   // The relay may have started to count anew, or have lost events that weren't read.
   std::int64_t& read = log.m_iAlreadyReadEventNum;
-  if (!log.first.isOver()) read = log.first.take(total);
+  if (!log.first.isOver()) read = log.first.take(total, read);
   read = std::clamp(read, total - std::min(log.m_iEventNum, total), total);
   if (files.m_iL90FileTransferFlag != DEVL90CFG::kNone) return;
   if (read == total) {
