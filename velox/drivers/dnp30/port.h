@@ -102,7 +102,7 @@ struct HELD {
   std::vector<TOLD> unconfirmed;
   std::deque<SOE_DEF> events;        // told before, but never confirmed; older than the queue's
   std::set<int> ahead;               // digital points whose state was told while events waited
-  std::map<int, dnp3::Object> last;  // told events, until their points have been read
+  std::map<int, dnp3::Object> last;  // events of another state than their points had then
 };
 
 // An outstation's side of the talk with one master station.

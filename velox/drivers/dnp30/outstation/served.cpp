@@ -234,12 +234,12 @@ bool HaveEvents(int commid) {
 }
 
 void TellAgainBehindEvents(int commid, DNP30PORTPARAM& port) {
-  auto& told = HeldBy(commid).last;
-  if (told.empty() || HaveEvents(commid)) return;
+  auto& last = HeldBy(commid).last;
+  if (last.empty() || HaveEvents(commid)) return;
   ServedPoints digitals(commid, PNT_DI, port.m_pDevParam.front());
   std::vector<WORD> again;
-  std::erase_if(told, [&](const auto& last) {
-    const auto& [point, event] = last;
+  std::erase_if(last, [&](const auto& told) {
+    const auto& [point, event] = told;
     if (digitals.await(event)) return false;
     if (!digitals.show(event)) again.push_back(Word(point));
     return true;
@@ -262,9 +262,10 @@ void TellAgainBehind(const std::vector<Object>& events, int commid, DNP30DEVPARA
       again.push_back(Word(static_cast<int>(event->index)));
   digitals.tellAgain(again);
   if (!HaveEvents(commid)) ahead.clear();
-  auto& told = HeldBy(commid).last;
-  for (const Object& event : events) told[static_cast<int>(event.index)] = event;
-  for (const int point : again) told.erase(point);
+  auto& last = HeldBy(commid).last;
+  for (const Object& event : events) last[static_cast<int>(event.index)] = event;
+  std::erase_if(last, [&](const auto& event) { return digitals.show(event.second); });
+  for (const int point : again) last.erase(point);
 }
 
 }  // namespace
