@@ -25,9 +25,8 @@ bool AsksForCoils(const PROVREQUEST& request) { return request.function() <= 2; 
 // at once, and would see breakers fall and voltages vanish that are only still to be read.
 class NotYet {
  public:
-  explicit NotYet(int commid)
-      : looks_(DsDedurizuvu.FendMsg.FendExistFlag[DsDedurizuvu.FendMsg.FendIdx == 0 ? 1 : 0] != 0 &&
-               TimeEx2() - TakenOverAt(commid) < kSeconds) {}
+  explicit NotYet(const PROVREQUEST& request)
+      : looks_(request.port.twinHasServed && TimeEx2() - TakenOverAt(request.commid) < kSeconds) {}
 
   kit::Source look(const SIO_PARAM_VELOX_DEF& port, PNT_KIND kind, int point) {
     const kit::Source source = kit::SourceOf(port, kind, point);
@@ -264,7 +263,7 @@ int ReadServed(const PROVREQUEST& request, const SERVED& served, int index, Byte
 // The kind of points is told by the registers alone: analog values first, then states, then
 // counters. Coils are states or nothing.
 int FindAndRead(const PROVREQUEST& request, ByteWriter& data) {
-  NotYet notYet(request.commid);
+  NotYet notYet(request);
   for (const MODBUSGROUP group : {GROUP_AI, GROUP_DI, GROUP_PI}) {
     if (group == GROUP_AI && AsksForCoils(request)) continue;
     const SERVED served = ServedOf(request, group, notYet);

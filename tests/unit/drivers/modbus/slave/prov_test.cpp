@@ -82,13 +82,18 @@ TEST(ModbusSlave, AfterAChangeOverOfFrontEndsUnreadPointsAreNoZeroes) {
   const auto set = [&](int first) {
     for (int i = first; i < 2; ++i) slave.setAnalog(i, 230), slave.setDigital(i, 1);
   };
-  set(0);
   FEND_DEF& fend = DsDedurizuvu.FendMsg;
-  fend.FendExistFlag[1] = 1;
-  for (const BYTE sends : {0, 1}) {
-    fend.SendTxdDataFlag[0] = sends;
-    slave.run(100ms);
-  }
+  const auto takeOver = [&](bool fromTwin) {
+    set(0);
+    for (const bool sends : {true, false, true}) {
+      fend.SendTxdDataFlag[0] = sends;
+      fend.SendTxdDataFlag[1] = !sends && fromTwin;
+      slave.run(100ms);
+    }
+  };
+  takeOver(false);
+  EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 03 04 00 E6 00 E6") << "a start beside a twin";
+  takeOver(true);
   EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 83 06");
   EXPECT_EQ(slave.ask("01 01 00 00 00 02"), "01 81 06");
   set(1);
