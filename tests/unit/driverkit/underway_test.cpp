@@ -47,7 +47,7 @@ TEST_F(UnderWay, AnExecutionLeavesOnceAndIsAwaitedAsLongAsItsRepeats) {
   EXPECT_EQ(Run(10), "-");
   const BYTE mark = Give(6);
   Run(2.5);
-  EXPECT_EQ(controls.passed(mark, true), true) << "late, and in time";
+  EXPECT_EQ(controls.frameOver(mark, true), true) << "late, and in time";
   EXPECT_FALSE(controls.end(mark)) << "told already";
 }
 
@@ -95,12 +95,12 @@ TEST_F(UnderWay, WhoeverGaveItHearsOnceHowItHasEnded) {
   };
   const BYTE done = give(1), half = give(2), refused = give(3);
   give(4);
-  controls.passed(done, true);
+  controls.frameOver(done, true);
   EXPECT_EQ(told, "");
-  controls.passed(done, true);
-  for (const bool taken : {false, true, true}) controls.passed(half, taken);
+  controls.frameOver(done, true);
+  for (const bool taken : {false, true, true}) controls.frameOver(half, taken);
   controls.end(refused);
-  controls.passed(refused, true);
+  controls.frameOver(refused, true);
   controls.endAll();
   EXPECT_EQ(told, "1+ 2- 3- 4- ");
   Upward = {};

@@ -8,26 +8,26 @@
 
 namespace {
 
-using kit::Order;
+using kit::ByteOrder;
 
 TEST(Values, ByteOrdersReadAndWriteTheSame) {
   struct Case {
     const char* line;
-    Order order;
+    ByteOrder order;
     std::uint64_t value;
   };
   const Case cases[] = {
-      {"12 34", Order::kLowFirst, 0x3412},
-      {"12 34", Order::kHighFirst, 0x1234},
-      {"12 34", Order::kLowWordFirst, 0x1234},
-      {"12 34", Order::kSwappedBytes, 0x3412},
-      {"0A 0B 0C 0D", Order::kLowFirst, 0x0D0C0B0A},
-      {"0A 0B 0C 0D", Order::kHighFirst, 0x0A0B0C0D},
-      {"0A 0B 0C 0D", Order::kLowWordFirst, 0x0C0D0A0B},
-      {"0A 0B 0C 0D", Order::kSwappedBytes, 0x0B0A0D0C},
-      {"01 02 03 04 05 06 07 08", Order::kLowWordFirst, 0x0708050603040102},
-      {"01 02 03 04 05 06 07 08", Order::kSwappedBytes, 0x0201040306050807},
-      {"", Order::kHighFirst, 0},
+      {"12 34", ByteOrder::kLowFirst, 0x3412},
+      {"12 34", ByteOrder::kHighFirst, 0x1234},
+      {"12 34", ByteOrder::kLowWordFirst, 0x1234},
+      {"12 34", ByteOrder::kSwappedBytes, 0x3412},
+      {"0A 0B 0C 0D", ByteOrder::kLowFirst, 0x0D0C0B0A},
+      {"0A 0B 0C 0D", ByteOrder::kHighFirst, 0x0A0B0C0D},
+      {"0A 0B 0C 0D", ByteOrder::kLowWordFirst, 0x0C0D0A0B},
+      {"0A 0B 0C 0D", ByteOrder::kSwappedBytes, 0x0B0A0D0C},
+      {"01 02 03 04 05 06 07 08", ByteOrder::kLowWordFirst, 0x0708050603040102},
+      {"01 02 03 04 05 06 07 08", ByteOrder::kSwappedBytes, 0x0201040306050807},
+      {"", ByteOrder::kHighFirst, 0},
   };
   for (const Case& c : cases) {
     const std::vector<BYTE> line = Unhex(c.line);
@@ -40,12 +40,12 @@ TEST(Values, ByteOrdersReadAndWriteTheSame) {
 }
 
 TEST(Values, SignsAndFloats) {
-  EXPECT_EQ(kit::Signed(Unhex("FF FE"), Order::kHighFirst), -2);
-  EXPECT_EQ(kit::Signed(Unhex("80 00 00 00"), Order::kHighFirst), -2147483648LL);
-  EXPECT_EQ(kit::Real(Unhex("41 20 00 00"), Order::kHighFirst), 10);
-  EXPECT_EQ(kit::Real(Unhex("00 00 41 20"), Order::kLowWordFirst), 10);
-  EXPECT_EQ(kit::Real(Unhex("40 24 00 00 00 00 00 00"), Order::kHighFirst), 10);
-  EXPECT_EQ(kit::Real(Unhex("41 20"), Order::kHighFirst), 0);
+  EXPECT_EQ(kit::Signed(Unhex("FF FE"), ByteOrder::kHighFirst), -2);
+  EXPECT_EQ(kit::Signed(Unhex("80 00 00 00"), ByteOrder::kHighFirst), -2147483648LL);
+  EXPECT_EQ(kit::Real(Unhex("41 20 00 00"), ByteOrder::kHighFirst), 10);
+  EXPECT_EQ(kit::Real(Unhex("00 00 41 20"), ByteOrder::kLowWordFirst), 10);
+  EXPECT_EQ(kit::Real(Unhex("40 24 00 00 00 00 00 00"), ByteOrder::kHighFirst), 10);
+  EXPECT_EQ(kit::Real(Unhex("41 20"), ByteOrder::kHighFirst), 0);
 }
 
 TEST(Values, ScalingRoundsAndClamps) {

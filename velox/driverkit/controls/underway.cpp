@@ -35,7 +35,7 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   return entry.state == Entry::kLeaves;
 }
 
-bool ControlsUnderWay::passed(BYTE mark, bool taken) {
+bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   Entry& entry = entries_[mark];
   entry.missed |= !taken;
   return entry.state != Entry::kOver && --entry.frames <= 0 && end(mark, !entry.missed);

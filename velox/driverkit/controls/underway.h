@@ -7,7 +7,7 @@
 //     ...
 //     if (!underWay.leaves(command, mark, now)) underWay.end(mark);   // in SendNext: write nothing
 //     ...
-//     underWay.passed(mark, answered);
+//     underWay.frameOver(mark, answered);
 //     underWay.end(mark);                                             // the device refuses a frame
 //
 // An execution isn't repeated, but its answer is awaited for as long as its repeats would take.
@@ -46,7 +46,7 @@ class ControlsUnderWay {
   bool leaves(Command& command, BYTE mark, double now);
   // One of its frames was taken, or stayed without an answer. With the last one its asker hears
   // whether all were taken. True once, when it is over.
-  bool passed(BYTE mark, bool taken);
+  bool frameOver(BYTE mark, bool taken);
   // Its asker hears so, and nothing of it leaves any more. True once.
   bool end(BYTE mark, bool done = false);
   void endAll();  // they have failed

@@ -107,7 +107,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
     asked_.frame = std::uint64_t(asked.device) << 32 | (asked.request + 1);
   } else if (asked.frame == 0) {
     asked_.frame =
-        Unsigned(command.frame.first(std::min(command.frame.size(), kTold)), Order::kHighFirst);
+        Unsigned(command.frame.first(std::min(command.frame.size(), kTold)), ByteOrder::kHighFirst);
   }
   onLine_ = command.awaitsAnswer && asked.device >= 0 ? kRequest : kNothing;
   if (onLine_ == kNothing) return;

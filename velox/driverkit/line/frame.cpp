@@ -8,12 +8,12 @@
 
 namespace kit {
 
-Frame& Frame::seal(Order order) {
+Frame& Frame::seal(ByteOrder order) {
   PutNumber(*this, ModbusCRC(all()), 2, order);
   return *this;
 }
 
-bool IsSealed(Bytes frame, Order order) {
+bool IsSealed(Bytes frame, ByteOrder order) {
   return frame.size() > 2 &&
          ModbusCRC(frame.first(frame.size() - 2)) == Unsigned(frame.last(2), order);
 }

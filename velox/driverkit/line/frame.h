@@ -24,13 +24,13 @@ class Frame : public ByteWriter {
 
   Bytes all() const { return {data(), size()}; }
   // Closes it with the CRC of Modbus.
-  Frame& seal(Order order = Order::kLowFirst);
+  Frame& seal(ByteOrder order = ByteOrder::kLowFirst);
 
  private:
   BYTE room_[272]{};
 };
 
-bool IsSealed(Bytes frame, Order order = Order::kLowFirst);
+bool IsSealed(Bytes frame, ByteOrder order = ByteOrder::kLowFirst);
 inline Bytes BytesOf(std::string_view text) {
   return {reinterpret_cast<const BYTE*>(text.data()), text.size()};
 }

@@ -6,14 +6,14 @@ namespace kit {
 namespace {
 
 // Where byte i of the line stands in the value, counted from its least significant byte.
-std::size_t Place(std::size_t i, std::size_t width, Order order) {
+std::size_t Place(std::size_t i, std::size_t width, ByteOrder order) {
   switch (order) {
-    case Order::kLowFirst:
+    case ByteOrder::kLowFirst:
       return i;
-    case Order::kLowWordFirst:
+    case ByteOrder::kLowWordFirst:
       // A lone last byte is a register of its own.
       return (i | 1) < width ? i ^ 1 : i;
-    case Order::kSwappedBytes:
+    case ByteOrder::kSwappedBytes:
       return width - 1 - ((i | 1) < width ? i ^ 1 : i);
     default:
       return width - 1 - i;
@@ -22,7 +22,7 @@ std::size_t Place(std::size_t i, std::size_t width, Order order) {
 
 }  // namespace
 
-std::uint64_t Unsigned(Bytes bytes, Order order) {
+std::uint64_t Unsigned(Bytes bytes, ByteOrder order) {
   const std::size_t width = std::min<std::size_t>(bytes.size(), 8);
   std::uint64_t value = 0;
   for (std::size_t i = 0; i < width; ++i)
@@ -30,14 +30,14 @@ std::uint64_t Unsigned(Bytes bytes, Order order) {
   return value;
 }
 
-std::int64_t Signed(Bytes bytes, Order order) {
+std::int64_t Signed(Bytes bytes, ByteOrder order) {
   const std::size_t width = std::min<std::size_t>(bytes.size(), 8);
   if (width == 0) return 0;
   const int shift = static_cast<int>(64 - 8 * width);
   return static_cast<std::int64_t>(Unsigned(bytes, order) << shift) >> shift;
 }
 
-double Real(Bytes bytes, Order order) {
+double Real(Bytes bytes, ByteOrder order) {
   const std::uint64_t bits = Unsigned(bytes, order);
   if (bytes.size() == 4) {
     const auto half = static_cast<std::uint32_t>(bits);
@@ -51,7 +51,7 @@ double Real(Bytes bytes, Order order) {
   return value;
 }
 
-void PutNumber(ByteWriter& to, std::uint64_t value, int width, Order order) {
+void PutNumber(ByteWriter& to, std::uint64_t value, int width, ByteOrder order) {
   const std::size_t size = std::clamp(width, 0, 8);
   BYTE bytes[8];
   for (std::size_t i = 0; i < size; ++i)

@@ -1,10 +1,10 @@
 // Numbers in registers: byte orders, widths and scaling, both ways.
 //
 //     // 41 20 00 00 in two registers
-//     float amps = kit::Real(frame.subspan(3, 4), kit::Order::kHighFirst);      // 10.0
-//     std::int64_t raw = kit::Signed(frame.subspan(3, 2), kit::Order::kHighFirst);
+//     float amps = kit::Real(frame.subspan(3, 4), kit::ByteOrder::kHighFirst);      // 10.0
+//     std::int64_t raw = kit::Signed(frame.subspan(3, 2), kit::ByteOrder::kHighFirst);
 //     WORD word = kit::RawOf<WORD>(1.3f, 0.1f);                                  // 13
-//     kit::PutNumber(writer, word, 2, kit::Order::kHighFirst);
+//     kit::PutNumber(writer, word, 2, kit::ByteOrder::kHighFirst);
 #pragma once
 
 #include <cmath>
@@ -21,7 +21,7 @@ using Bytes = std::span<const BYTE>;
 
 // The order of a value's bytes on the line; A is the most significant of four. The numbers
 // are those that configurations use.
-enum class Order : BYTE {
+enum class ByteOrder : BYTE {
   kLowFirst = 0,      // D C B A
   kHighFirst = 1,     // A B C D
   kLowWordFirst = 2,  // C D A B
@@ -30,13 +30,13 @@ enum class Order : BYTE {
 
 // A value of 1 to 8 bytes; a longer span counts with its first 8. Orders 2 and 3 go by
 // registers of two bytes.
-std::uint64_t Unsigned(Bytes bytes, Order order);
-std::int64_t Signed(Bytes bytes, Order order);
+std::uint64_t Unsigned(Bytes bytes, ByteOrder order);
+std::int64_t Signed(Bytes bytes, ByteOrder order);
 // IEEE 754: 4 bytes single, 8 bytes double; any other width reads 0.
-double Real(Bytes bytes, Order order);
+double Real(Bytes bytes, ByteOrder order);
 
-void PutNumber(ByteWriter& to, std::uint64_t value, int width, Order order);
-inline void PutReal(ByteWriter& to, float value, Order order) {
+void PutNumber(ByteWriter& to, std::uint64_t value, int width, ByteOrder order);
+inline void PutReal(ByteWriter& to, float value, ByteOrder order) {
   std::uint32_t bits;
   static_assert(sizeof bits == sizeof value);
   std::memcpy(&bits, &value, sizeof bits);

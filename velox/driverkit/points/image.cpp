@@ -90,7 +90,7 @@ void WriteBadValue(int commid, PNT_KIND kind, int point, float value) {
   MarkInvalid(commid, kind, point, 1);
 }
 
-bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type) {
+bool WriteAnalog(int commid, int point, Bytes registers, ByteOrder order, char type) {
   if (type == 'f')
     return WriteValue(commid, PNT_AI, point, static_cast<float>(Real(registers, order)));
   return IsSigned(commid, point) ? WriteNumber(commid, PNT_AI, point, Signed(registers, order))

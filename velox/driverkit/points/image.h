@@ -23,7 +23,7 @@ bool WriteValue(int commid, PNT_KIND kind, int point, float value);  // the same
 // One that its source itself calls bad: stored, and not valid. While it stays so, nothing changes.
 void WriteBadValue(int commid, PNT_KIND kind, int point, float value);
 // An analog value as it lies in its device's registers; its type is a ValueFormat's.
-bool WriteAnalog(int commid, int point, Bytes registers, Order order, char type);
+bool WriteAnalog(int commid, int point, Bytes registers, ByteOrder order, char type);
 bool WriteBits(int commid, int point, DWORD bits);  // an analog's float, which no factor touches
 bool WriteState(int commid, int point, BYTE status, const DAY_TIME& time = {});
 bool WriteCounter(int commid, int point, std::int64_t count);  // a counter's 64-bit reading

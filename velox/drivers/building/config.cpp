@@ -52,9 +52,9 @@ int ReachOfBytes(const kit::RequestList& list) {
 
 }  // namespace
 
-kit::Order OrderOf(const kit::Item& item) {
+kit::ByteOrder OrderOf(const kit::Item& item) {
   const int order = item.number();
-  return static_cast<kit::Order>(order >= 1 && order <= 3 ? order : 0);
+  return static_cast<kit::ByteOrder>(order >= 1 && order <= 3 ? order : 0);
 }
 
 void Install(int commid, std::unique_ptr<Port> port) {

@@ -162,7 +162,7 @@ void FrameAnswered(Port& port, bool taken) {
   const BYTE mark = port.pending.index;
   if (!IsAnswered(port, mark)) return;
   if (taken)
-    port.underWay.passed(mark, true);
+    port.underWay.frameOver(mark, true);
   else
     port.underWay.end(mark);
 }

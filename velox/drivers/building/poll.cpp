@@ -90,7 +90,7 @@ bool ControlMayLeave(Port& port, kit::Command& command) {
     return true;
   }
   command.once = false;
-  port.underWay.passed(mark, true);
+  port.underWay.frameOver(mark, true);
   return true;
 }
 
@@ -177,7 +177,7 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     port.cycle.roll.missed(port.pending.device);
     port.pending.counted = true;
     if (command.tag[0] == kControl && IsAnswered(port, command.tag[1]))
-      port.underWay.passed(command.tag[1], false);
+      port.underWay.frameOver(command.tag[1], false);
   };
   kit::SendNext(commid, now, kRules, wrap, {.lost = lost});
 }

@@ -49,7 +49,7 @@ struct Device {
   WORD m_u8DevAddr = 0;  // frames carry its low byte
   int m_iProvAddr = 0;   // its second address
   int m_iRegBitNum = 16;
-  kit::Order m_iHILOProcess = kit::Order::kLowFirst;
+  kit::ByteOrder m_iHILOProcess = kit::ByteOrder::kLowFirst;
   std::string m_szDeviceType;
   std::string m_szTemplateName;
   std::string m_szDeviceName;
@@ -146,7 +146,7 @@ std::unique_ptr<Block> NewPort(int commid, const Member& member, std::size_t lon
 void Install(int commid, std::unique_ptr<Port> port);
 void ReadPortItems(kit::Items& items, Port& port);  // the six that all of them begin with
 void ReadDeviceLines(kit::Items& items, Port& port);
-kit::Order OrderOf(const kit::Item& item);
+kit::ByteOrder OrderOf(const kit::Item& item);
 
 // Ends the device list at the first model that the member doesn't know.
 void FindModels(int commid, Port& port);

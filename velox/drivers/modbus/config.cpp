@@ -83,7 +83,7 @@ bool ModbusParseDevParam(int commid, kit::Items& items, MODBUSDEVDEF& device) {
   if (device.m_iProvAddr <= 0) device.m_iProvAddr = device.m_u8DevAddr;
   device.m_szDeviceType = Text(items.next(), "standard");
   const int order = items.next().number();
-  device.m_iHILOProcess = static_cast<kit::Order>(order >= 1 && order <= 3 ? order : 0);
+  device.m_iHILOProcess = static_cast<kit::ByteOrder>(order >= 1 && order <= 3 ? order : 0);
   ReadNames(commid, items.next(), device);
   const int bits = items.next().number();
   device.m_iRegBitNum = bits >= 1 && bits <= kBitsPerRegister ? bits : kBitsPerRegister;

@@ -30,7 +30,7 @@ struct MODBUSDEVDEF {
   std::string m_szDeviceType;
   std::string m_szTemplateName;
   std::string m_szDeviceName;
-  kit::Order m_iHILOProcess = kit::Order::kLowFirst;
+  kit::ByteOrder m_iHILOProcess = kit::ByteOrder::kLowFirst;
   int m_iRegBitNum = 0;              // digital points in a register
   bool m_bSoeEqualChangeDi = false;  // an event also sets the state of its point
   bool m_bDiSoeSet = false;          // MiCOM events set only the state

@@ -23,7 +23,7 @@ TEST(ModbusConfig, DeviceLines) {
   EXPECT_EQ(one.m_u8DevAddr, 5);
   EXPECT_EQ(one.m_iProvAddr, 5);
   EXPECT_EQ(one.family->code, 10);
-  EXPECT_EQ(one.m_iHILOProcess, kit::Order::kLowFirst);
+  EXPECT_EQ(one.m_iHILOProcess, kit::ByteOrder::kLowFirst);
   EXPECT_EQ(one.m_szDeviceName, "Feeder1");
   EXPECT_EQ(one.m_iRegBitNum, 16);
   EXPECT_TRUE(one.m_bSoeEqualChangeDi);
@@ -36,7 +36,7 @@ TEST(ModbusConfig, DeviceLines) {
   EXPECT_EQ(two.m_u8DevAddr, 16);
   EXPECT_EQ(two.m_iProvAddr, 16);
   EXPECT_EQ(two.m_szDeviceType, "standard");
-  EXPECT_EQ(two.m_iHILOProcess, kit::Order::kLowWordFirst);
+  EXPECT_EQ(two.m_iHILOProcess, kit::ByteOrder::kLowWordFirst);
   EXPECT_EQ(two.bProvPiByteCount, 2);
   EXPECT_EQ(two.bComNo, 8);
   EXPECT_EQ(two.m_szTemplateName, "own");

@@ -47,11 +47,11 @@ void WriteValues(int commid, const Read& read, PNT_KIND kind,
     const SNAP7REGCFG::Type type = format.m_chRegCfgType;
     const kit::Bytes bytes = kit::Bytes(read.data).subspan(offset, format.m_u8RegCfgArray);
     if (type == SNAP7REGCFG::kReal) {
-      const double value = kit::Real(bytes, kit::Order::kHighFirst);
+      const double value = kit::Real(bytes, kit::ByteOrder::kHighFirst);
       kit::WriteValue(commid, kind, point, static_cast<float>(value));
       return SayValue(commid, read, type, point, value);
     }
-    auto raw = static_cast<DWORD>(kit::Unsigned(bytes, kit::Order::kHighFirst));
+    auto raw = static_cast<DWORD>(kit::Unsigned(bytes, kit::ByteOrder::kHighFirst));
     if (type == SNAP7REGCFG::kInt && kind == PNT_AI) raw = RawOfInt(commid, point, raw);
     kit::WriteRaw(commid, kind, point, raw);
     SayValue(commid, read, type, point, static_cast<std::int32_t>(raw));

@@ -121,13 +121,13 @@ void FindNextBAMSCommand(int commid, BAMSPORTPARAM& port) {
 
 void WriteValue(int commid, const BAMSPORTPARAM& port, const BAMSREGCFG& value, Bytes bytes) {
   const building::Device& device = port.asked();
-  const kit::Order order = device.m_iHILOProcess;
+  const kit::ByteOrder order = device.m_iHILOProcess;
   if (value.m_chDataType == 'a') {
     kit::WriteAnalog(commid, device.ai.at(value.point), bytes, order, value.m_chRegCfgType);
     return;
   }
   BYTE bits[256];
-  if (order == kit::Order::kHighFirst || order == kit::Order::kLowWordFirst)
+  if (order == kit::ByteOrder::kHighFirst || order == kit::ByteOrder::kLowWordFirst)
     std::ranges::copy(bytes, bits);
   else
     std::ranges::reverse_copy(bytes, bits);

@@ -41,7 +41,8 @@ int WidthOf(const BAMSCODE& code, std::size_t value) {
   return bytes == 4 || (bytes == 8 && code.map[value].m_chRegCfgType == 'f') ? bytes : 2;
 }
 
-void PutValue(ByteWriter& to, const kit::Source& source, int width, bool real, kit::Order order) {
+void PutValue(ByteWriter& to, const kit::Source& source, int width, bool real,
+              kit::ByteOrder order) {
   if (width == 2) {
     to.u16be(static_cast<WORD>(source.raw));
   } else if (width == 8) {

@@ -144,7 +144,7 @@ void QzModbusReadProtocolConfig(int commid, char* configbuf, int len) {
   for (int devices = items.next().number(); devices > 0 && items.more(); --devices)
     port->devices.push_back(
         {.m_u8DevAddr = static_cast<WORD>(items.next().number()), .m_szDeviceType = "standard"});
-  const kit::Order order = building::OrderOf(items.next());
+  const kit::ByteOrder order = building::OrderOf(items.next());
   const std::string_view name = items.next().cut(kName);
   for (Device& device : port->devices) {
     device.m_iHILOProcess = order;

@@ -20,7 +20,7 @@ void SayReal(int commid, const Device& device, int point, double value) {
 }
 
 void WriteAnalog(int commid, const Device& device, int point, Bytes bytes, char type) {
-  const kit::Order order = device.m_iHILOProcess;
+  const kit::ByteOrder order = device.m_iHILOProcess;
   kit::WriteAnalog(commid, point, bytes, order, type);
   if (type == 'f') {
     if (bytes.size() != 8) SayReal(commid, device, point, kit::Real(bytes, order));
@@ -71,11 +71,12 @@ void QzModbusStandardDiDataProcess(int commid, building::Share points, const kit
 }
 
 // Sixteen states in each register, the lowest bit first.
-void QzModbusDiDataStandardProcess(int commid, building::Share points, kit::Order order,
+void QzModbusDiDataStandardProcess(int commid, building::Share points, kit::ByteOrder order,
                                    Bytes data) {
   BYTE bits[256];
   const std::size_t size = data.size() & ~std::size_t{1};
-  for (std::size_t i = 0; i < size; ++i) bits[i] = data[order == kit::Order::kLowFirst ? i : i ^ 1];
+  for (std::size_t i = 0; i < size; ++i)
+    bits[i] = data[order == kit::ByteOrder::kLowFirst ? i : i ^ 1];
   building::WriteStates(commid, points, {bits, size});
 }
 

@@ -137,5 +137,5 @@ void EndControl(MODBUSPORTPARAM& port, BYTE mark) {
 }
 
 void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
-  if (port.underWay.passed(mark, taken)) SetFree(port, mark);
+  if (port.underWay.frameOver(mark, taken)) SetFree(port, mark);
 }

@@ -168,7 +168,7 @@ void ModbusScadaCmdchange(int commid, const kit::ProtectCommand& command) {
 }
 
 // Each register a number.
-void ShowRegisters(int commid, const MODBUSPORTPARAM& port, kit::Bytes data, kit::Order order) {
+void ShowRegisters(int commid, const MODBUSPORTPARAM& port, kit::Bytes data, kit::ByteOrder order) {
   SettingsMessage answer(commid, port);
   answer.values(1, 1);
   DWORD number = 1;
@@ -312,7 +312,7 @@ void ModbusSKKprocessWithPFIXToScada(int commid, MODBUSPORTPARAM& port, int devi
   const SETTINGFORMAT* format = FormatOf(relay);
   const kit::Bytes registers = SettingsOf(port, relay);
   if (format == nullptr || format->format != kSwitches)
-    return ShowRegisters(commid, port, registers, kit::Order::kHighFirst);
+    return ShowRegisters(commid, port, registers, kit::ByteOrder::kHighFirst);
 
   SettingsMessage answer(commid, port);
   answer.values(1, 1);

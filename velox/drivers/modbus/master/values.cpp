@@ -17,7 +17,7 @@ namespace {
 constexpr std::size_t kRegister = 2;
 
 // Where the template describes the registers, the most negative value means that there is none.
-bool IsMissing(int commid, int point, kit::Bytes bytes, kit::Order order, char type) {
+bool IsMissing(int commid, int point, kit::Bytes bytes, kit::ByteOrder order, char type) {
   const std::size_t width = std::min<std::size_t>(bytes.size(), 8);
   const std::int64_t lowest = std::numeric_limits<std::int64_t>::min() >> (64 - 8 * width);
   return type != 'f' && kit::Signed(bytes, order) == lowest && kit::IsSigned(commid, point);
@@ -61,7 +61,7 @@ const POINTMAP* BitMapOf(const MODBUSPORTPARAM& port, int device, int index, int
 // byte order says which eight come first. A bit that this would put behind its request's points
 // stays where it is.
 void WriteBitsOfRegisters(int commid, const MODBUSPORTPARAM& port, int i,
-                          const kit::Request& request, kit::Order order) {
+                          const kit::Request& request, kit::ByteOrder order) {
   const MODBUSDEVDEF& device = port.devices[i];
   const kit::Bytes data = ReplyData(port);
   // The last request may have more points than it asks for.
@@ -73,7 +73,7 @@ void WriteBitsOfRegisters(int commid, const MODBUSPORTPARAM& port, int i,
   for (int bit = 0; bit < (map != nullptr ? held : std::min<int>(request.count, held)); ++bit) {
     const bool state = (data[bit / 8] >> bit % 8 & 1) != 0;
     const int other = bit ^ 8;
-    const bool swapped = order == kit::Order::kHighFirst && other < held;
+    const bool swapped = order == kit::ByteOrder::kHighFirst && other < held;
     const int place = swapped && (map != nullptr || other < room) ? other : bit;
     if (map == nullptr)
       WriteStateOf(commid, device.di, request.firstPoint + place, state);
@@ -87,7 +87,7 @@ void ReportToStations(int commid) {
     sendreport_now(commid);
 }
 
-using ReadCounter = std::uint32_t (*)(kit::Bytes bytes, kit::Order order);
+using ReadCounter = std::uint32_t (*)(kit::Bytes bytes, kit::ByteOrder order);
 
 // Counters without formats are two registers each.
 void ReadPlainCounters(int commid, const MODBUSDEVDEF& device, const kit::Request& request,
@@ -194,8 +194,9 @@ void ModbusDiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int i) {
   const kit::Request* request = AnsweredRequest(port, i, GROUP_DI);
   if (request == nullptr) return;
   kit::Bytes data = ReplyData(port);
-  const auto order = device.m_iHILOProcess == kit::Order::kLowFirst ? kit::Order::kLowFirst
-                                                                    : kit::Order::kHighFirst;
+  const auto order = device.m_iHILOProcess == kit::ByteOrder::kLowFirst
+                         ? kit::ByteOrder::kLowFirst
+                         : kit::ByteOrder::kHighFirst;
   int mapped = 0;
   const POINTMAP* const map = BitMapOf(port, i, port.pending.index, mapped);
   int place = request->firstPoint;
@@ -233,15 +234,15 @@ void ModbusStandardDiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
 }
 
 void ModbusPiDataStandardProcess(int commid, MODBUSPORTPARAM& port, int device) {
-  ReadCounters(commid, port, device, [](kit::Bytes bytes, kit::Order order) {
+  ReadCounters(commid, port, device, [](kit::Bytes bytes, kit::ByteOrder order) {
     return static_cast<std::uint32_t>(kit::Unsigned(bytes, order));
   });
 }
 
 // The registers count to 32768 each.
 void ModbusFm100PiDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
-  ReadCounters(commid, port, device, [](kit::Bytes bytes, kit::Order order) {
-    using enum kit::Order;
+  ReadCounters(commid, port, device, [](kit::Bytes bytes, kit::ByteOrder order) {
+    using enum kit::ByteOrder;
     const auto each = order == kHighFirst || order == kLowWordFirst ? kHighFirst : kLowFirst;
     auto high = static_cast<std::uint32_t>(kit::Unsigned(bytes.first(2), each));
     auto low = static_cast<std::uint32_t>(kit::Unsigned(bytes.last(2), each));

@@ -48,7 +48,7 @@ class NotYet {
 struct SERVEDFORMAT {
   enum FORM : BYTE { UNSIGNED, REAL, DOUBLE, LONG } form;
   int registers;
-  kit::Order order;
+  kit::ByteOrder order;
 };
 
 kit::ValueFormat Described(const std::vector<kit::ValueFormat>& formats, int value) {
@@ -56,7 +56,7 @@ kit::ValueFormat Described(const std::vector<kit::ValueFormat>& formats, int val
 }
 
 SERVEDFORMAT AnalogFormat(const MODBUSDEVDEF& device, int value) {
-  using enum kit::Order;
+  using enum kit::ByteOrder;
   const auto [registers, type] = Described(device.map->analogs, value);
   const bool inTwo = device.bProvAiByteCount == 1;
   if (type == 'f' && registers == 4) return {SERVEDFORMAT::DOUBLE, 4, kHighFirst};
@@ -68,13 +68,13 @@ SERVEDFORMAT AnalogFormat(const MODBUSDEVDEF& device, int value) {
 }
 
 SERVEDFORMAT CounterFormat(const MODBUSDEVDEF& device, int value) {
-  using enum kit::Order;
+  using enum kit::ByteOrder;
   const auto [registers, type] = Described(device.map->counters, value);
   if (type == 'f' && registers == 4) return {SERVEDFORMAT::DOUBLE, 4, kHighFirst};
   if (type == 'f') return {SERVEDFORMAT::REAL, 2, device.m_iHILOProcess};
   if (type == 'l' && (registers == 4 || device.bProvPiByteCount == 2))
     return {SERVEDFORMAT::LONG, 4, kHighFirst};
-  const kit::Order order = device.m_iHILOProcess;
+  const kit::ByteOrder order = device.m_iHILOProcess;
   return {SERVEDFORMAT::UNSIGNED, 2, order == kSwappedBytes ? kHighFirst : order};
 }
 

@@ -124,7 +124,7 @@ void A101GroundInfoResponseProcess(const Reply& reply) {
     const std::string& type = entry.m_szDataType;
     const Bytes bytes = data.bytes(type == "DWORD" || type == "FLOAT" ? 4 : 2);
     if (!data.ok()) break;
-    const auto value = static_cast<DWORD>(kit::Unsigned(bytes, kit::Order::kLowWordFirst));
+    const auto value = static_cast<DWORD>(kit::Unsigned(bytes, kit::ByteOrder::kLowWordFirst));
     values.push_back(value);
     if (type == "FLOAT") {
       kit::WriteValue(commid, PNT_AI, entry.m_iPntNo, RealOf(bytes));
@@ -149,7 +149,7 @@ void A101GroundFaultStaticsResponseProcess(const Reply& reply) {
   ByteReader data(reply.data());
   for (int i = 0; i < share && data.left() >= 4; ++i)
     kit::WriteRaw(reply.port.commid, PNT_AI, start + share * static_cast<int>(*unit) + i,
-                  static_cast<DWORD>(kit::Unsigned(data.bytes(4), kit::Order::kLowWordFirst)));
+                  static_cast<DWORD>(kit::Unsigned(data.bytes(4), kit::ByteOrder::kLowWordFirst)));
   reply.askNextUnit([&](BYTE next) {
     MakeA101GeneralCommand(reply.port, reply.device, next, kReadGroundCounts);
   });

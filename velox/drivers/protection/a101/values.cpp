@@ -80,7 +80,9 @@ DAY_TIME TimeOf(int year, DWORD seconds, int milliseconds) {
           .mSec = static_cast<WORD>(milliseconds % 1000)};
 }
 
-float RealOf(Bytes four) { return static_cast<float>(kit::Real(four, kit::Order::kLowWordFirst)); }
+float RealOf(Bytes four) {
+  return static_cast<float>(kit::Real(four, kit::ByteOrder::kLowWordFirst));
+}
 
 void A101VersionResponseProcess(const Reply& reply) {
   Device& device = reply.device;

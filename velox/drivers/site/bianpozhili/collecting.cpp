@@ -40,12 +40,12 @@ void MakeBianpoZhiliCommand(int commid, const Port& port, int index, int command
     PutShort(frame, command);
   } else if (command == kVersion) {
     frame.fill(0, 5).u8(port.m_iProjectNo);
-    frame.seal(kit::Order::kHighFirst);
+    frame.seal(kit::ByteOrder::kHighFirst);
   } else if (command == kData && device.isSensor()) {
     frame.u16be(device.wDevType).u16be(device.wModuleNo).u8(entry.m_u8Fun);
     if (device.wDevType == kChannels) frame.u8(static_cast<BYTE>(entry.m_u8CurrentCjChannelNo + 1));
     frame.u8(entry.m_u8CjOpt);
-    frame.seal(kit::Order::kHighFirst);
+    frame.seal(kit::ByteOrder::kHighFirst);
   } else if (const kit::Request* read = device.groups.at(group);
              command == kData && read != nullptr && read->count > 0) {
     frame.u8(device.bDevAddr).u8(FunctionOf(*read)).u16be(read->address).u16be(read->count);
@@ -133,7 +133,7 @@ void StoreChannel(int commid, const Device& device, kit::Bytes reply) {
 
 void StoreThreeValues(int commid, const Device& device, kit::Bytes reply) {
   const auto store = [&](int point, int at, int width, double parts) {
-    const auto raw = kit::Signed(reply.subspan(at, width), kit::Order::kHighFirst);
+    const auto raw = kit::Signed(reply.subspan(at, width), kit::ByteOrder::kHighFirst);
     kit::WriteValue(commid, PNT_AI, device.base + point,
                     static_cast<float>(static_cast<double>(raw) / parts));
   };
@@ -153,7 +153,7 @@ void BianpoZhiliModbusAiDataStandardProcess(int commid, const Device& device, in
     const kit::Bytes registers = in.bytes(std::size_t{2} * format.registers);
     if (registers.empty()) return;
     kit::WriteAnalog(commid, device.own.at(value), registers,
-                     plain ? kit::Order::kLowFirst : kit::Order::kHighFirst, format.type);
+                     plain ? kit::ByteOrder::kLowFirst : kit::ByteOrder::kHighFirst, format.type);
   }
 }
 

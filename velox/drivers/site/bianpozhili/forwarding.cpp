@@ -88,7 +88,7 @@ void AnswerVersions(int commid, const Port& port, kit::Bytes request) {
     reply.u8(port.m_iBroadCastNo).number(part(0, 4), 2, true);
     reply.number(part(5, 2), 1, true).number(part(8, 2), 1, true).fill(0, 4);
     reply.u8(port.m_iMasterVersion).u8(port.m_iGujianVersion);
-    Answer(commid, reply.seal(kit::Order::kHighFirst));
+    Answer(commid, reply.seal(kit::ByteOrder::kHighFirst));
   }
 }
 
@@ -127,7 +127,7 @@ void AnswerSensor(int commid, const Port& port, kit::Bytes request) {
   } else {
     return;
   }
-  Answer(commid, reply.seal(kit::Order::kHighFirst));
+  Answer(commid, reply.seal(kit::ByteOrder::kHighFirst));
 }
 
 void PutRegisters(ByteWriter& data, kit::ValueFormat format,

@@ -46,8 +46,8 @@ kit::Check Judge(kit::Bytes frame, BYTE shortStart) {
   const std::size_t end = frame.size() - 2;
   if (frame[0] == shortStart)
     return kit::Judged(frame[end] == 0 && frame.back() == kit::Check_CalXor(frame.first(end)));
-  return kit::Judged(
-      kit::IsSealed(frame, IsModbus(frame) ? kit::Order::kLowFirst : kit::Order::kHighFirst));
+  return kit::Judged(kit::IsSealed(
+      frame, IsModbus(frame) ? kit::ByteOrder::kLowFirst : kit::ByteOrder::kHighFirst));
 }
 
 void SealShort(kit::Frame& frame) {

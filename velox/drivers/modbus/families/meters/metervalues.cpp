@@ -203,7 +203,8 @@ void ReadSimensStates(int commid, MODBUSPORTPARAM& port, int i) {
   int point = device.di.at(request->firstPoint);
   for (kit::Bytes data = ReplyData(port); data.size() >= size && device.di.has(point);
        data = data.subspan(size))
-    kit::WriteState(commid, point++, kit::Unsigned(data.first(size), kit::Order::kHighFirst) != 0);
+    kit::WriteState(commid, point++,
+                    kit::Unsigned(data.first(size), kit::ByteOrder::kHighFirst) != 0);
 }
 
 void ReadSimensJufang(int commid, MODBUSPORTPARAM& port, int i) {
@@ -228,6 +229,7 @@ void ModbusALSTOM24xPiDataProcess(int commid, MODBUSPORTPARAM& port, int i) {
   int point = relay.pi.at(first);
   for (kit::Bytes data = ReplyData(port); data.size() >= kFloat && relay.pi.has(point);
        data = data.subspan(kFloat), ++point)
-    WriteCounterValue(commid, point,
-                      static_cast<float>(kit::Real(data.first(kFloat), kit::Order::kHighFirst)));
+    WriteCounterValue(
+        commid, point,
+        static_cast<float>(kit::Real(data.first(kFloat), kit::ByteOrder::kHighFirst)));
 }

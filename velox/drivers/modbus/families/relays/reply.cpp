@@ -47,7 +47,7 @@ void ReportEvent(int commid, const MODBUSDEVDEF& relay, int point, BYTE status,
   if (relay.m_bSoeEqualChangeDi) ShowState(commid, relay, point, status != 0);
 }
 
-void ReadAnalogs(int commid, const MODBUSPORTPARAM& port, int device, kit::Order plain,
+void ReadAnalogs(int commid, const MODBUSPORTPARAM& port, int device, kit::ByteOrder plain,
                  AnalogReader* read) {
   const MODBUSDEVDEF& relay = port.devices[device];
   const kit::Request* request = AnsweredRequest(port, device, GROUP_AI);

@@ -69,7 +69,7 @@ inline void ReportEvent(int commid, const MODBUSDEVDEF& relay, int point, BYTE s
 using AnalogReader = std::size_t(int commid, const MODBUSDEVDEF& relay, int point,
                                  const kit::ValueFormat& format, kit::Bytes data);
 // Without formats in the template a register is a value, its bytes in the order `plain`.
-void ReadAnalogs(int commid, const MODBUSPORTPARAM& port, int device, kit::Order plain,
+void ReadAnalogs(int commid, const MODBUSPORTPARAM& port, int device, kit::ByteOrder plain,
                  AnalogReader* read);
 // A raw value. That of a single register has a sign if its point has.
 void StoreRaw(int commid, int point, DWORD raw, int registers);

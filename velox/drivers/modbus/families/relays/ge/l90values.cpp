@@ -91,7 +91,7 @@ bool L90Moment(DWORD seconds, DAY_TIME& time) {
 
 std::size_t ModbusL90GetValue(kit::Bytes data, const SETTINGFORMAT& setting,
                               MODBUSVALUEDEF& value) {
-  constexpr auto kOrder = kit::Order::kHighFirst;
+  constexpr auto kOrder = kit::ByteOrder::kHighFirst;
   const L90FORMAT format = FormatOf(setting);
   if (format.shape == NONE || data.size() < format.width) return 0;
   data = data.first(format.width);
@@ -137,7 +137,7 @@ Encoded ModbusL90SetValue(ByteWriter& to, const SETTINGFORMAT& setting,
 }
 
 void ModbusL90AiDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
-  ReadAnalogs(commid, port, device, kit::Order::kHighFirst, ReadValue);
+  ReadAnalogs(commid, port, device, kit::ByteOrder::kHighFirst, ReadValue);
 }
 
 void ModbusL90PfDataProcess(int commid, MODBUSPORTPARAM& port, int device) {

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr auto kOrder = kit::Order::kHighFirst;
+constexpr auto kOrder = kit::ByteOrder::kHighFirst;
 constexpr std::size_t kAll = SIZE_MAX;
 
 std::size_t BytesOf(const SETTINGFORMAT& setting) { return std::size_t{2} * setting.registers; }

@@ -34,9 +34,9 @@ void TakePolledBit(int commid, const MODBUSDEVDEF& relay, int point, bool bit) {
   ShowState(commid, relay, point, bit);
 }
 
-kit::Order PlainOrder(const MODBUSDEVDEF& relay) {
-  using enum kit::Order;
-  const kit::Order order = relay.m_iHILOProcess;
+kit::ByteOrder PlainOrder(const MODBUSDEVDEF& relay) {
+  using enum kit::ByteOrder;
+  const kit::ByteOrder order = relay.m_iHILOProcess;
   return order == kHighFirst || order == kLowWordFirst ? kHighFirst : kLowFirst;
 }
 
@@ -126,7 +126,7 @@ void ModbusALSTOM127DiDataProcess(int commid, MODBUSPORTPARAM& port, int device)
   if (request == nullptr) return;
   ByteReader data(ReplyData(port));
   for (int address = request->address; data.left() >= 2; ++address) {
-    const auto word = data.number(2, relay.m_iHILOProcess != kit::Order::kLowFirst);
+    const auto word = data.number(2, relay.m_iHILOProcess != kit::ByteOrder::kLowFirst);
     for (int bit = 0; bit < 16; ++bit) {
       const auto is = [&](const DBINFO& p) {
         return p.m_u8Fun == address && p.m_u8ProvFun == bit + 1;
