@@ -26,20 +26,21 @@ bool AsksForCoils(const PROVREQUEST& request) { return request.function() <= 2; 
 class NotYet {
  public:
   explicit NotYet(const PROVREQUEST& request)
-      : looks_(request.port.twinHasServed && TimeEx2() - TakenOverAt(request.commid) < kSeconds) {}
+      : since_(request.port.twinHasServed ? TimeEx2() - TakenOverAt(request.commid) : kLongest) {}
 
   kit::Source look(const SIO_PARAM_VELOX_DEF& port, PNT_KIND kind, int point) {
     const kit::Source source = kit::SourceOf(port, kind, point);
-    found_ |=
-        looks_ && source.exists && !source.valid && !IsPntHeard(source.port, source.point, kind);
+    if (since_ < kLongest && source.exists)
+      (source.valid || IsPntHeard(source.port, source.point, kind) ? heard_ : unheard_) = true;
     return source;
   }
-  bool found() const { return found_; }
+  bool found() const { return unheard_ && since_ < (heard_ ? kBesideOthers : kLongest); }
 
  private:
-  static constexpr double kSeconds = 15;  // a pair may need 11 to find its good line
-  const bool looks_;
-  bool found_ = false;
+  static constexpr double kLongest = 15;      // seconds; a pair may need 11 to find its good line
+  static constexpr double kBesideOthers = 5;  // a dead device doesn't hide living ones for longer
+  const double since_;
+  bool heard_ = false, unheard_ = false;
 };
 
 // --- formats ----------------------------------------------------------------------------

@@ -99,9 +99,11 @@ TEST(ModbusSlave, AfterAChangeOverOfFrontEndsUnreadPointsAreNoZeroes) {
   set(1);
   EXPECT_EQ(slave.ask("01 03 00 01 00 01"), "01 03 02 00 E6");
   EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 83 06");
-  slave.run(15s);  // a dead device holds up nobody for longer
+  slave.run(5s);  // a dead device doesn't hide the others for longer
   EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 03 04 00 E6 00 E6");
-  EXPECT_EQ(slave.ask("01 01 00 00 00 02"), "01 01 01 03");
+  EXPECT_EQ(slave.ask("01 01 00 00 00 01"), "01 81 06");
+  slave.run(10s);
+  EXPECT_EQ(slave.ask("01 01 00 00 00 01"), "01 01 01 01");
 }
 
 struct Read {
