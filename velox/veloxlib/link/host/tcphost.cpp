@@ -46,7 +46,7 @@ class AllData {
  public:
   void run(double now) {
     const bool sends = IsSendDatatoPort(-1);
-    if (sends && !sends_) state_ = kNew;
+    if (sends && !sends_ && state_ != kStarting) state_ = kNew;
     sends_ = sends;
     const double since = now - began_;
     for (int host = 0; host < kHosts; ++host) {

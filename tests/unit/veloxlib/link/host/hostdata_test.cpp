@@ -312,7 +312,10 @@ TEST_F(HostData, HostThatComesBackGetsAllDataAgain) {
     ASSERT_TRUE(until([] { return DsDedurizuvu.HostLink[A].InitOk == 1; }));
     announce(A);
   };
-  EXPECT_TRUE(gets_all(15));
+  fend().SendTxdDataFlag[0] = 0;
+  run(4);
+  fend().SendTxdDataFlag[0] = 1;
+  EXPECT_TRUE(gets_all(8)) << "a start beside a twin";
   run(10);
   comes_back();
   EXPECT_TRUE(gets_all(2)) << "nobody has told it what changed while its link was cut";
