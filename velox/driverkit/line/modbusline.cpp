@@ -8,6 +8,7 @@
 #include "driverkit/line/sender.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
+#include "records/state.h"
 
 namespace kit {
 namespace {
@@ -144,6 +145,11 @@ int ModbusReplyFinder::behind(Bytes request, Bytes held) const {
   if (held.size() <= request.size()) return Collector::kMore;
   const int measured = onSerial(held.subspan(part));
   return measured <= 0 ? measured : static_cast<int>(part) + measured;
+}
+
+void ModbusSlaveLine::tend(int commid, Collector& bytes) {
+  twinHasServed_ |= GetFendTxdFlag() <= 0 && TwinSends();
+  connection_.forgetEnded(commid, bytes);
 }
 
 void ModbusSlaveLine::receive(int commid, bool tcp, Collector& bytes, Bytes piece,

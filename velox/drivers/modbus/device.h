@@ -158,7 +158,6 @@ struct MODBUSPORTPARAM {
 
   // On a forwarding port the port is the slave, of this master.
   kit::ModbusSlaveLine master;
-  bool twinHasServed = false;
 
   static constexpr std::size_t kLongestFrame = 16389;
   kit::Collector collector{kLongestFrame};

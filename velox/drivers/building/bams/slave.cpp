@@ -1,13 +1,20 @@
 // The forwarding side: a master reads the port's forwarding analogs as a battery system's
 // registers. Every cluster's address shows the same points; writes are ignored.
 #include "driverkit/points/source.h"
+#include "driverkit/points/unread.h"
 #include "drivers/building/bams/battery.h"
 #include "records/state.h"
 
 namespace bams {
 namespace {
 
-enum Exception : BYTE { kNone = 0, kNoFunction = 1, kTooMany = 8, kNoRegister = 12 };
+enum Exception : BYTE {
+  kNone = 0,
+  kNoFunction = 1,
+  kNotYet = kit::Unread::kBusy,
+  kTooMany = 8,
+  kNoRegister = 12
+};
 
 constexpr WORD kOffsets = 0x7FF;  // of a register: its place within its section
 // The tag, the head and the check sum take their share of the longest entry.
@@ -77,15 +84,16 @@ Exception ProvBamsProcessAiData(int commid, const BAMSPORTPARAM& port, int devic
   const int offset = (address & kOffsets) - request->address;
   int point = port.batteries[device].wStartNo[section] + request->firstPoint;
   std::size_t value = code.firstValue[index];
+  kit::Unread unread(commid, port.master.twinHasServed());
   for (int before = 2 * offset; before >= WidthOf(code, value); ++point)
     before -= WidthOf(code, value++);
   for (int left = 2 * count; left >= WidthOf(code, value); left -= WidthOf(code, value++)) {
     if (point >= served) return kTooMany;
     const bool real = value < code.map.size() && code.map[value].m_chRegCfgType == 'f';
-    PutValue(data, kit::SourceOf(commid, PNT_AI, point++), WidthOf(code, value), real,
-             port.devices[device].m_iHILOProcess);
+    PutValue(data, unread.look(kit::SourceOf(commid, PNT_AI, point++), PNT_AI),
+             WidthOf(code, value), real, port.devices[device].m_iHILOProcess);
   }
-  return kNone;
+  return unread.found() ? kNotYet : kNone;
 }
 
 void ProvBamsProcessData(int commid, const BAMSPORTPARAM& port, Bytes frame, WORD transaction) {

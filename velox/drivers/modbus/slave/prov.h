@@ -10,6 +10,7 @@
 //   provpush.cpp      boards that are written to unasked
 #pragma once
 
+#include "driverkit/points/unread.h"
 #include "drivers/modbus/device.h"
 #include "drivers/modbus/master/requests.h"
 #include "records/ports.h"
@@ -71,7 +72,7 @@ enum PROVERROR : BYTE {
   PROV_NO_FUNCTION = 1,  // or not for these registers
   PROV_NO_ADDRESS = 2,   // the registers end before the request does
   PROV_REFUSED = 3,      // a set point that nobody takes, half a counter
-  PROV_NOT_YET = 6,      // not read since the twin was in charge
+  PROV_NOT_YET = kit::Unread::kBusy,
   PROV_FEW_ANALOGS = 8,  // the port has fewer points than are asked for
   PROV_TOO_MANY = 9,     // more than one answer holds; no such local input or output
   PROV_FEW_DIGITALS = 10,

@@ -48,7 +48,6 @@ void ProvModbusRecvDataToBuf(int commid, MODBUSPORTPARAM& port, const BYTE* buf,
 }
 
 void ProvModbusTimer(int commid, MODBUSPORTPARAM& port, double now) {
-  port.twinHasServed |= GetFendTxdFlag() <= 0 && TwinSends();
   port.master.tend(commid, port.collector);
   ProvEndPulses(port, now);
   ProvFindNextModbusCommand(commid, port);

@@ -2,13 +2,10 @@
 // request it is read with: requests are counted from the template's own, not from their start.
 #include <algorithm>
 
-#include "base/time/xtime.h"
 #include "driverkit/points/source.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 #include "point/eventqueue.h"
-#include "point/links.h"
-#include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"
 
@@ -20,28 +17,6 @@ constexpr int kMostCoilBytes = 250;  // further ones are cut off
 constexpr int kPointsPerRegister = 16;
 
 bool AsksForCoils(const PROVREQUEST& request) { return request.function() <= 2; }
-
-// Masters aren't told that a value is invalid. Behind a change-over of front ends each of them asks
-// at once, and would see breakers fall and voltages vanish that are only still to be read.
-class NotYet {
- public:
-  explicit NotYet(const PROVREQUEST& request)
-      : since_(request.port.twinHasServed ? TimeEx2() - TakenOverAt(request.commid) : kLongest) {}
-
-  kit::Source look(const SIO_PARAM_VELOX_DEF& port, PNT_KIND kind, int point) {
-    const kit::Source source = kit::SourceOf(port, kind, point);
-    if (since_ < kLongest && source.exists)
-      (source.valid || IsPntHeard(source.port, source.point, kind) ? heard_ : unheard_) = true;
-    return source;
-  }
-  bool found() const { return unheard_ && since_ < (heard_ ? kBesideOthers : kLongest); }
-
- private:
-  static constexpr double kLongest = 15;      // seconds; a pair may need 11 to find its good line
-  static constexpr double kBesideOthers = 5;  // a dead device doesn't hide living ones for longer
-  const double since_;
-  bool heard_ = false, unheard_ = false;
-};
 
 // --- formats ----------------------------------------------------------------------------
 
@@ -106,17 +81,22 @@ struct SERVED {
   int first;         // its first point in the port's table
   int points;        // all of the port
   PROVERROR tooFew;  // what a master hears that wants more of them
-  NotYet& notYet;
+  kit::Unread& unread;
 
   const kit::RequestList& list() const { return device.map->groups[group]; }
   SERVEDFORMAT format(int value) const {
     return group == GROUP_AI ? AnalogFormat(device, value) : CounterFormat(device, value);
   }
   double value(int point) const {
-    if (group == GROUP_AI) return notYet.look(port, PNT_AI, point).scaled();
-    return notYet.look(port, PNT_PI, point).scaledReading();
+    if (group == GROUP_AI) return look(PNT_AI, point).scaled();
+    return look(PNT_PI, point).scaledReading();
   }
-  bool state(int point) const { return notYet.look(port, PNT_DI, point).on(); }
+  bool state(int point) const { return look(PNT_DI, point).on(); }
+
+ private:
+  kit::Source look(PNT_KIND kind, int point) const {
+    return unread.look(kit::SourceOf(port, kind, point), kind);
+  }
 };
 
 // Whether the counters of a later block or device begin behind as many points as there are
@@ -125,11 +105,11 @@ bool CountsRegisters(const MODBUSDEVDEF& device) {
   return device.map->counters.empty() && device.bProvPiByteCount != 1;
 }
 
-SERVED ServedOf(const PROVREQUEST& request, MODBUSGROUP group, NotYet& notYet) {
+SERVED ServedOf(const PROVREQUEST& request, MODBUSGROUP group, kit::Unread& unread) {
   const MODBUSDEVDEF& device = request.target();
   const SIO_PARAM_VELOX_DEF& port = *SioParam[ProvPointPort(request.commid)].m_psVelox;
   const auto serve = [&](int first, const void* table, int points, PROVERROR tooFew) {
-    return SERVED{device, port, group, first, table != nullptr ? points : 0, tooFew, notYet};
+    return SERVED{device, port, group, first, table != nullptr ? points : 0, tooFew, unread};
   };
   switch (group) {
     case GROUP_AI:
@@ -264,14 +244,14 @@ int ReadServed(const PROVREQUEST& request, const SERVED& served, int index, Byte
 // The kind of points is told by the registers alone: analog values first, then states, then
 // counters. Coils are states or nothing.
 int FindAndRead(const PROVREQUEST& request, ByteWriter& data) {
-  NotYet notYet(request);
+  kit::Unread unread(request.commid, request.port.master.twinHasServed());
   for (const MODBUSGROUP group : {GROUP_AI, GROUP_DI, GROUP_PI}) {
     if (group == GROUP_AI && AsksForCoils(request)) continue;
-    const SERVED served = ServedOf(request, group, notYet);
+    const SERVED served = ServedOf(request, group, unread);
     const int index = Holding(served.list(), request.address());
     if (index < 0) continue;
     const int error = ReadServed(request, served, index, data);
-    return error == 0 && notYet.found() ? PROV_NOT_YET : error;
+    return error == 0 && unread.found() ? PROV_NOT_YET : error;
   }
   return PROV_UNKNOWN_ADDRESS;
 }

@@ -262,6 +262,18 @@ TEST(BamsSlave, AnswersByTheMapOfTheSection) {
   EXPECT_EQ(port.ask("01 " + Crc("01 03 08 00 00 01")), Crc("01 03 08 00 00 02 00 0A"));
 }
 
+TEST(BamsSlave, AfterAChangeOverOfFrontEndsUnreadPointsAreNoZeroes) {
+  Slave port(kCells);
+  for (const bool sends : {true, false, true}) {
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = sends;
+    DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = !sends;
+    port.run(100ms);
+  }
+  EXPECT_EQ(port.ask(Crc("01 03 08 00 00 01")), Crc("01 83 06"));
+  port.setAnalog(0, 20);
+  EXPECT_EQ(port.ask(Crc("01 03 08 00 00 01")), Crc("01 03 08 00 00 02 00 14"));
+}
+
 TEST(BamsSlave, ARegisterShowsTheSamePointWhereverTheReadBegins) {
   Slave port("1,DTDY,3,0,7\n5,DTDYREG,WORD,2,AI,3,FLOAT,4,AI,2\n1,DTWD,3,4,3\n");
   const std::pair<std::string, std::string> cases[] = {
