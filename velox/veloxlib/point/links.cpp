@@ -83,10 +83,14 @@ class FeedIndex {
   std::unordered_map<DWORD, int> first_;
 };
 
+struct EVENT_AHEAD {
+  double since, read;  // when its point was read last
+};
+
 struct BESIDE_TABLES {
   std::array<FeedIndex, PNT_SAM + 1> feeds;  // by kind
   std::vector<bool> knownStates;
-  std::unordered_map<int, double> eventsAhead;              // by digital points, and since when
+  std::unordered_map<int, EVENT_AHEAD> eventsAhead;         // by digital points
   std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
   double takenOverAt = 0;
   std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;
@@ -157,22 +161,27 @@ bool NoteStateKnown(int port, int point) {
 
 void NoteEventAhead(int port, int point, bool ahead) {
   if (ahead)
-    Beside[port].eventsAhead[point] = TimeEx2();
+    Beside[port].eventsAhead[point] = {TimeEx2(), TimeEx2()};
   else
     Beside[port].eventsAhead.erase(point);
 }
 
-bool IsEventAhead(int port, int point) {
+bool IsEventAhead(int port, int point, double follows) {
   const int owner = IsCollecting(port) ? MasterOf(port) : -1;
-  return owner >= 0 && Beside[owner].eventsAhead.contains(point);
+  if (owner < 0) return false;
+  const auto event = Beside[owner].eventsAhead.find(point);
+  return event != Beside[owner].eventsAhead.end() &&
+         event->second.read - event->second.since < follows;
 }
 
 void NoteStateRead(int port, int point, bool changed) {
-  constexpr double kStateFollows = 5;  // seconds; a device's states may lag behind its events
   auto& ahead = Beside[port].eventsAhead;
   const auto event = ahead.find(point);
-  if (event != ahead.end() && (changed || TimeEx2() - event->second >= kStateFollows))
+  if (event == ahead.end()) return;
+  if (changed)
     ahead.erase(event);
+  else
+    event->second.read = TimeEx2();
 }
 
 void NoteNoValue(PNT_KIND kind, int port, int point) {

@@ -313,6 +313,7 @@ TEST(Dnp3Outstation, AnOlderEventIsNotTheLastWord) {
 TEST(Dnp3Outstation, AfterAnEventThatComesLateTheMasterHearsTheStateAgain) {
   Outstation outstation;
   outstation.setDigital(3, 0);
+  outstation.run(2min);  // behind a start, it hears of all points without a value
   outstation.drain();
   const auto read = [&] {
     const std::string answer = outstation.ask("C3 01 3C 02 06");
@@ -331,7 +332,9 @@ TEST(Dnp3Outstation, AfterAnEventThatComesLateTheMasterHearsTheStateAgain) {
   EXPECT_EQ(read(), "02 01");
   outstation.event(3, 1, 5);
   EXPECT_EQ(read(), "02 81");
-  isRead(0, 7s);
+  isRead(0, 20s);  // a data concentrator's state may follow yet
+  EXPECT_EQ(read(), "");
+  isRead(0, 12s);
   EXPECT_EQ(read(), "02 01");
   EXPECT_EQ(read(), "");
 

@@ -258,8 +258,9 @@ TEST(Buban103Slave, AStateThatHasGoneAgainIsToldAndTheLastOneStands) {
   }
   EXPECT_EQ(told, "21212121");
 
-  Event(0, 1);  // of the last one
-  EXPECT_EQ(states(0, 8), "21");
+  Event(0, 1);                    // of the last one
+  EXPECT_EQ(states(0, 20), "2");  // a data concentrator's state may follow yet
+  EXPECT_EQ(states(0, 20), "1");
   EXPECT_EQ(states(0, 8), "");
 }
 
