@@ -288,6 +288,21 @@ TEST(Buban103Slave, ATripOfARelayWithEventsIsToldOnceAlsoBehindAnOutage) {
   }
 }
 
+// A data concentrator passes events on at once, and its states later.
+TEST(Buban103Slave, AShortTripIsToldOnceWhenItsStateFollowsLate) {
+  Line line{{"1,YX,1,1,1\n"}};
+  line.bench.setDigital(0, 0);
+  line.ask("07 81 09 05 FF 00 4D");
+  int told = 0;
+  for (int second = 0; second < 60; ++second) {
+    if (second == 5 || second == 7) Event(0, second == 5);
+    line.bench.setDigital(0, second >= 15 && second < 17);
+    line.run(990ms);
+    told += line.poll().starts_with("01 81 01");
+  }
+  EXPECT_EQ(told, 2);
+}
+
 TEST(Buban103Slave, TheSecondLineOfAPairTellsTheEvents) {
   const BenchPort served{.protocol = "BUBAN103",
                          .settings = ",,,,,,,,1,255,,1,5,,relay,1,1,1,1,1,end",

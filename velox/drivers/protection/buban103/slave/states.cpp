@@ -1,7 +1,7 @@
 // What the master knows of the served states. Their changes travel as events, but a state can
 // change without one: on a device that has none, while the relay's line was cut, or before the
-// relay was first heard. Such a state is told by itself, also when it has gone again: when its
-// event hasn't come within some seconds, and at once where such states have none.
+// relay was first heard. Such a state is told by itself: when its event hasn't come within some
+// seconds, and at once where such states have none. There it is told when it has gone again, too.
 #include "base/time/xtime.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
@@ -38,6 +38,9 @@ bool IsTimeTagged(const DBINFO& point) {
 
 void Watch(TOLDSTATE& state, const kit::Source& source, double now) {
   const bool on = source.on();
+  // Its event may have come long before it.
+  if (state.read != state.kNothing && state.events[state.read] == state.kSome && state.told == on)
+    state.read = state.kNothing;
   if (state.read == state.kNothing && source.valid && state.told != on &&
       !IsEventAhead(source.port, source.point)) {
     state.read = on;
