@@ -417,6 +417,18 @@ TEST(Dnp3Outstation, TheOtherLineOfAPairGoesOn) {
             "E3 81 00 00 1E 04 01 00 00 02 00 00 00 05 00 00 00");
 }
 
+// A slip in the second line's settings mustn't end the gateway.
+TEST(Dnp3Outstation, TheOtherLineOfAPairMayBeWithoutStation) {
+  BenchPort line = Outstation::complete({.pair = "2,3"}, 0, 3, 10, {}), bare = line;
+  bare.settings = Settings(1, {});
+  PortBench pair({BenchPort{.protocol = "bypass"}, line, bare});
+  Dnp3Line first(pair, 1, 1024, 1, kMaster);
+  Event(0, 4, 1, 5);
+  first.say("C3 01 3C 02 06");
+  pair.run(300ms);
+  EXPECT_THAT(first.heard(), testing::HasSubstr("02 02 28 01 00 04 00 81"));
+}
+
 // A master that never confirms hears everything twice, and then what comes next.
 TEST(Dnp3Outstation, MastersThatNeverConfirmGetOn) {
   Outstation outstation;

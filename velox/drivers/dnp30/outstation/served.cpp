@@ -235,7 +235,7 @@ bool HaveEvents(int commid) {
 
 void TellAgainBehindEvents(int commid, DNP30PORTPARAM& port) {
   auto& last = HeldBy(commid).last;
-  if (last.empty() || HaveEvents(commid)) return;
+  if (last.empty() || port.m_pDevParam.empty() || HaveEvents(commid)) return;
   ServedPoints digitals(commid, PNT_DI, port.m_pDevParam.front());
   std::vector<WORD> again;
   std::erase_if(last, [&](const auto& told) {
