@@ -166,12 +166,13 @@ void NoteEventAhead(int port, int point, bool ahead) {
     Beside[port].eventsAhead.erase(point);
 }
 
-bool IsEventAhead(int port, int point, double follows) {
+bool IsEventAhead(int port, int point) {
+  constexpr double kStateFollows = 30;  // seconds
   const int owner = IsCollecting(port) ? MasterOf(port) : -1;
   if (owner < 0) return false;
   const auto event = Beside[owner].eventsAhead.find(point);
   return event != Beside[owner].eventsAhead.end() &&
-         event->second.read - event->second.since < follows;
+         event->second.read - event->second.since < kStateFollows;
 }
 
 void NoteStateRead(int port, int point, bool changed) {

@@ -26,12 +26,11 @@ bool NoteStateKnown(int port, int point);
 bool IsStateKnown(int port, int point);
 
 // The last event of a digital point may tell another state than the one that stands there: it is
-// ahead of its state, or an old one. The state that is read so many seconds later is the last word:
+// ahead of its state, or an old one. The state that is read half a minute later is the last word:
 // data concentrators pass events on at once, and their states later.
-inline constexpr double kStateFollows = 30;
 void NoteEventAhead(int port, int point, bool ahead);
 void NoteStateRead(int port, int point, bool changed);
-bool IsEventAhead(int port, int point, double follows = kStateFollows);  // of any collecting port
+bool IsEventAhead(int port, int point);  // of any collecting port
 
 // Collecting points that were told to have no valid value, as those of a silent device are.
 void NoteNoValue(PNT_KIND kind, int port, int point);

@@ -297,6 +297,13 @@ TEST_F(Iec61850Events, ALateEventTellsOfNoDrop) {
   EXPECT_EQ(told(), std::vector<double>{mms::kPositionOn});
 }
 
+TEST_F(Iec61850Events, ADataConcentratorsStateMayFollowLate) {
+  happens(1, 100, {PNT_SOE_TIME_EX});
+  for (int second = 0; second < 12; ++second) EXPECT_TRUE(reads(0, 1));
+  EXPECT_TRUE(reads(1, 1));
+  EXPECT_EQ(told(), std::vector<double>{mms::kPositionOn});
+}
+
 // A push button is let go before it is known that it has no events.
 TEST_F(Iec61850Events, ShortPulsesWithoutEventsAreReported) {
   std::vector<double> pulses;
@@ -315,8 +322,9 @@ TEST_F(Iec61850Server, AnEventBringsItsTimeAndTheImageHasTheLastWord) {
   kit::WriteEvent(0, 0, 1, time, kit::kByItself);
   EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOn);
   EXPECT_EQ(mms::TimeOf(node("XCBR1$ST$Pos$t").data()), 1700000000.5);
-  AdvanceTestClock(20);
-  EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOn) << "a slow line: it hasn't been read yet";
+  AdvanceTestClock(40);
+  EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOn)
+      << "a slow line: it hasn't been read yet";
   bench.setDigital(0, 0);
   EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOff);
 }

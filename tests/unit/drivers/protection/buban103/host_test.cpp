@@ -322,6 +322,8 @@ TEST(Buban103Host, Asdu61HasSignAndMagnitudeUpAndScaledIntegersDown) {
   EXPECT_THAT(line.request(22, Dword(2) + Item(1.5F), "02 01"),
               ElementsAre("3D 02 14 01 FF 6B 12 01 0F 00 11"));
   EXPECT_EQ(line.say("3D 01 14 01 FF 6C 12 01 0F 00 11").at(0), "3D 81 14 01 FF 6D 12 01");
+  EXPECT_THAT(line.request(22, Dword(5) + Item(9.999999F), "02 01"),  // a host's arithmetic
+              ElementsAre("3D 02 14 01 FF 6B 12 04 0A 00 10"));
 }
 
 // The relay's answers to these aren't for the host.

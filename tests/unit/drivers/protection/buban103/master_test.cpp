@@ -286,6 +286,20 @@ TEST(Buban103Master, OnlyANoRefusesAControl) {
   }
 }
 
+// A copy might arrive when its asker has heard that it failed.
+TEST(Buban103Master, AControlLeavesOnceWhateverThePortsRepeats) {
+  StartedLine line{{kModel}};
+  SioParam[0].m_psVelox->Retry = 3;
+  SioParam[0].m_psVelox->RetryTime = 3;
+  line.control(1, 2, 1);
+  line.bench.run(40s);
+  const std::string sent = line.bench.sent(), control = "14 81 14 01 A0 10 02 01";
+  const std::size_t first = sent.find(control);
+  ASSERT_NE(first, sent.npos);
+  EXPECT_EQ(sent.find(control, first + 1), sent.npos);
+  EXPECT_THAT(Line::results, ElementsAre("1 no"));
+}
+
 TEST(Buban103Master, WhoCancelsAControlThatWaitsHearsOfBoth) {
   StartedLine line{{kModel}};
   line.control(2, 2, 1);

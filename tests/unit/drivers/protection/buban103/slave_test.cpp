@@ -282,7 +282,7 @@ TEST(Buban103Slave, ATripOfARelayWithEventsIsToldOnceAlsoBehindAnOutage) {
   };
   line.bench.setDigital(0, 0);
   line.ask("07 81 09 05 FF 00 4D");
-  for (const bool event : {true, false, true}) {
+  for (const bool event : {false, true, false, true}) {
     EXPECT_EQ(moves(1, event), "2");
     EXPECT_EQ(moves(0, true), "1");
   }

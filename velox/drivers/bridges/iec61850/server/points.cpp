@@ -283,9 +283,8 @@ void ServedPoints::scan(mms::Server& server, double now) {
     if ((value != binding.seen || binding.readAt) && awaitsEvent(server, binding, value, now))
       continue;
     // The device of a slow line may not have been read since.
-    const bool overruled =
-        binding.eventAt && mms::HasPassed(kEventHolds, *binding.eventAt, now) &&
-        !(binding.kind == PNT_DI && IsEventAhead(source.port, source.point, kEventHolds));
+    const bool overruled = binding.eventAt && mms::HasPassed(kEventHolds, *binding.eventAt, now) &&
+                           !(binding.kind == PNT_DI && IsEventAhead(source.port, source.point));
     if (value == binding.seen && !overruled) continue;
     binding.seen = value;
     binding.eventAt.reset();

@@ -52,8 +52,9 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
   if (station != nullptr) {
     if (!station->linked && !open && !IsReset(frame.function()))
       return FailCommands(port, *station, rii);
-    if (rii != 0 && !command.repeat) {
+    if (rii != 0) {
       if (!ControlMayLeave(port, rii)) return;
+      command.once = true;
       command.waits = kit::kControlWaits;
     }
     if ((control & ft12::kFcv) != 0) {

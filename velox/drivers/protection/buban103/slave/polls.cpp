@@ -34,7 +34,7 @@ ASIDE& Aside(const Port& port, const Station& station) {
 
 void SetAside(const Port& port, const Station& station, const SOE_DEF& event) {
   std::deque<SOE_DEF>& events = Aside(port, station).events;
-  if (std::ssize(events) == kProvQueueSoes) events.pop_front();
+  if (std::ssize(events) >= kProvQueueSoes) events.pop_front();
   events.push_back(event);
 }
 

@@ -62,7 +62,10 @@ DAY_TIME SecondsAgo(double age) {
 void NoteTold(const Served& served, int index, bool on, bool event) {
   TOLDSTATE& state = StatesOf(served)[index];
   state = {.told = on, .events = state.events};
-  if (event) state.events[on] = state.kSome;
+  if (!event) return;
+  state.events[on] = state.kSome;
+  // The other state may have lacked its event only once.
+  if (state.events[!on] == state.kNone) state.events[!on] = state.kUnknown;
 }
 
 void NoteLeftOut(const Served& served, int index) { StatesOf(served)[index] = {.leftOut = true}; }
