@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "point/pointimage_kinds.h"
+#include "point/pointimage_writes.h"
 #include "records/state.h"
 
 namespace {
@@ -99,6 +100,7 @@ int HaveMarked(BYTE firstflag, EventRing<EVENT> ring) {
 
 // The ring of a point in the port's own table; forwarding digital points have one too.
 SOE_DATA_BUFF_DEF* SoeRingOf(int port, int point) {
+  if (IsCollecting(port)) port = MasterOf(port);
   if (!IsVeloxPtr(port)) return nullptr;
   const BYTE* record = StoredPoint(*KindOf(PNT_DI), port, point, 0);
   if (!record) return nullptr;
@@ -106,6 +108,7 @@ SOE_DATA_BUFF_DEF* SoeRingOf(int port, int point) {
                             : reinterpret_cast<const DI_DEF*>(record)->SoeDataBuff;
 }
 SOA_DATA_BUFF_DEF* SoaRingOf(int port, int point) {
+  if (IsCollecting(port)) port = MasterOf(port);
   if (!IsCollecting(port)) return nullptr;
   const BYTE* record = StoredPoint(*KindOf(PNT_AI), port, point, 0);
   return record ? reinterpret_cast<const AI_DEF*>(record)->SoaDataBuff : nullptr;

@@ -241,9 +241,12 @@ void ExpireControls() {
 }
 
 const PROV_YKYT_DEF* SelectionOn(int port) {
+  const auto isPairs = [pair = SioParam[port].MasterPort](int line) {
+    return SioParam[line].MasterPort == pair;
+  };
   unsigned refused = 0;  // by one of two channels: the other one may have taken it
   for (auto one = orders.rbegin(); one != orders.rend(); ++one) {
-    if (one->port != port && one->owner != port) continue;
+    if (!isPairs(one->port) && !isPairs(one->owner)) continue;
     if (refused != 0 && one->order != refused) return nullptr;
     refused = one->order;
     if (one->state == Order::kFailed) continue;

@@ -19,6 +19,7 @@ class Expressions : public ::testing::Test {
     ResetSharedState();
     d4init(&env_);
     database_.calAllPortParam = SioParam;
+    MaxPortNum = 6;
     env_.prtdb_handle = &database_;
     device_.AiPtr = ai_, device_.AiNum = 2;
     device_.DiPtr = di_, device_.DiNum = 2;
@@ -31,6 +32,8 @@ class Expressions : public ::testing::Test {
     for (DI_DEF& point : di_) point.DiState = 1;
     pi_[0].PiState = 1;
     SioParam[2].m_psVelox = &device_;
+    SioParam[5].m_psVelox = &secondLine_;
+    SioParam[5].MasterPort = SioParam[2].MasterPort = 2;
     forwarding_.PortType = PORT_FORWARDING;
     forwarding_.AiPtr = ai_, forwarding_.AiNum = 2;
     SioParam[3].m_psVelox = &forwarding_;
@@ -57,7 +60,7 @@ class Expressions : public ::testing::Test {
 
   CCalEnv env_;
   proc_stndef_t database_{};
-  SIO_PARAM_VELOX_DEF device_{}, forwarding_{};
+  SIO_PARAM_VELOX_DEF device_{}, secondLine_{}, forwarding_{};
   AI_DEF ai_[2]{};
   DI_DEF di_[2]{};
   PI_DEF pi_[1]{};
@@ -124,6 +127,7 @@ TEST_F(Expressions, Results) {
       // Points.
       {"PNTVAL('3A2') * 2", "461"},
       {"PNTVAL('3a2')", "230.5"},
+      {"PNTVAL('6A2')", "230.5"},
       {"PNTV('3D2')", "2"},
       {"PNTVAL('3P1') - PNTVAL('3Y1')", "0"},
       {"PNTCHG('3A2')", "230.5"},

@@ -539,6 +539,10 @@ TEST_F(PointImage, EachPlaceOfAContactHasItsEvents) {
   EXPECT_EQ(digitals, (std::set{2, 6}));
   EXPECT_EQ(analogs, (std::set{2, 6}));
   EXPECT_EQ(rings, (std::set{2, 6}));
+
+  SetIec61850servercommid(kMaster);  // it reads the device's own ring
+  SetPntMsg(kDevice, 3, &event, PNT_DI, PNT_SOE_RING);
+  EXPECT_GT(GetSoeDataFromBuff1(kSecondLine, 3, &event), 0);
 }
 
 // Not each device tells its states along with its events.

@@ -144,6 +144,11 @@ TEST_F(SettingsFiles, DevicesAreFoundThroughTheirPoints) {
   EXPECT_EQ(findMqttPubSubUaOpcProvPortNo(kCloud, kRelay, 1), 1);
   EXPECT_EQ(findMqttPubSubUaOpcProvPortNo(kCloud, kRelay, 7), 1) << "the last device";
   EXPECT_EQ(findMqttPubSubUaOpcProvPortNo(kCloud, kRelay, 0), -1);
+  constexpr int kSecondLine = 6;  // some sites name this one
+  AddPort(kSecondLine, PORT_COLLECTING, {});
+  SioParam[kSecondLine].MasterPort = kRelay;
+  Link<PROV_FIX_PNT>(kCloud, 3, PNT_FIX, kSecondLine, 2);
+  EXPECT_EQ(findMqttPubSubUaOpcProvPortNo(kCloud, kRelay, 1), 1);
   SioParam[kCloud].m_psVelox->rtumeasurePtr = nullptr;
   EXPECT_EQ(findMqttPubSubUaOpcProvPortNo(kCloud, kRelay, 1), 0);
 

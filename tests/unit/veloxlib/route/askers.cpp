@@ -178,6 +178,14 @@ TEST_F(Askers, TheToolAtAUnitInReserveIsRefusedAtOnce) {
   EXPECT_EQ(Heard(), "tool1- ");
 }
 
+// Two masters may know a breaker by either line of a pair.
+TEST_F(Askers, ASelectionStandsOnBothLinesOfAPair) {
+  SioParam[kOtherChannel].MasterPort = SioParam[kDevice].MasterPort;
+  FromMaster(kMaster, kClose, kSelect);
+  EXPECT_NE(SelectionOn(kDevice), nullptr);
+  EXPECT_EQ(SelectionOn(kOtherChannel), SelectionOn(kDevice));
+}
+
 TEST_F(Askers, OfTwoChannelsOneMayCarryItOut) {
   GiveToBothChannels();
   for (const bool first : {true, false})

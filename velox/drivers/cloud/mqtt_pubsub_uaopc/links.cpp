@@ -8,6 +8,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/points/source.h"
 #include "point/pointimage_kinds.h"
+#include "point/pointimage_writes.h"
 
 namespace uapubsub {
 namespace {
@@ -79,7 +80,7 @@ std::set<int> SourcePortsOf(const Port& port, const Device& device) {
     const Range range = device.points[kind];
     for (int entry = range.start; entry < range.start + range.count; ++entry) {
       const Link link = LinkOf(port, kind, entry);
-      if (link.state == Link::kUsable && IsCollecting(link.port)) ports.insert(link.port);
+      if (link.state == Link::kUsable && IsCollecting(link.port)) ports.insert(MasterOf(link.port));
     }
   }
   return ports;

@@ -22,11 +22,13 @@ int NumberFrom(std::string_view digits) {
   return static_cast<int>(std::min(value, 1LL << 30)) - 1;
 }
 
-// The protocol block of a collecting port.
+// The protocol block of a collecting port; the points of a pair are its main port's.
 const SIO_PARAM_VELOX_DEF* Collecting(const proc_stndef_t* handle, int port) {
   if (port < 0 || port >= kMaxPorts) return nullptr;
   const SIO_PARAM_VELOX_DEF* velox = handle->calAllPortParam[port].m_psVelox;
-  return velox != nullptr && velox->PortType == PORT_COLLECTING ? velox : nullptr;
+  if (velox == nullptr || velox->PortType != PORT_COLLECTING) return nullptr;
+  const int owner = MasterOf(port);
+  return owner < 0 ? nullptr : handle->calAllPortParam[owner].m_psVelox;
 }
 
 struct REFERENCE {

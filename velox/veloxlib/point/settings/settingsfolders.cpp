@@ -9,6 +9,7 @@
 
 #include "base/bytes.h"
 #include "point/pointimage_kinds.h"
+#include "point/pointimage_writes.h"
 #include "point/settings/settingsfiles.h"
 #include "records/state.h"
 
@@ -46,7 +47,8 @@ int FirstForwarded(int provport, int port, int device, const DEVICE_SHARE& share
     const BYTE* record = StoredPoint(kind, provport, i, 0);
     if (!record) return -1;
     const int point = LoadAt<WORD>(record, kSourcePointAt);
-    if (record[kProvEnableAt] && LoadAt<WORD>(record, kSourcePortAt) == port &&
+    const WORD named = LoadAt<WORD>(record, kSourcePortAt);
+    if (record[kProvEnableAt] && IsCollecting(named) && MasterOf(named) == MasterOf(port) &&
         point < LoadAt<WORD>(&source, kind.countAt) && DeviceOf(source, share, point) == device)
       return i;
   }
