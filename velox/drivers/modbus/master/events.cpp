@@ -111,7 +111,10 @@ void TakeProtectionEvents(int commid, MODBUSPORTPARAM& port, int i,
       const std::uint64_t seconds = milliseconds / 1000;
       Seconds2DateTime(static_cast<double>(seconds), &time);
       time.mSec = static_cast<WORD>(milliseconds % 1000);
-      if (isKnown(time)) break;
+      if (isKnown(time)) {
+        if (device.m_bSoeEqualChangeDi) kit::WriteState(commid, point, state ? 1 : 0);
+        break;
+      }
       kit::WriteEvent(commid, point, state ? 1 : 0, time, kit::kWhenAsked);
       KeepEvent(commid, device, point, state, time);
       break;

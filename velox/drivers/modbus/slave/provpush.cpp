@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "driverkit/points/source.h"
+#include "driverkit/points/unread.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/slave/prov.h"
 #include "point/pointimage.h"
@@ -16,10 +17,11 @@ namespace {
 
 constexpr WORD kFirstRegister = 1;
 
-float SumOf(const SIO_PARAM_VELOX_DEF& port, const POINTRANGE& range) {
+float SumOf(const SIO_PARAM_VELOX_DEF& port, const POINTRANGE& range, kit::Unread& unread) {
   float sum = 0;
   const int end = std::min<int>(range.first + range.count, port.AiNum);
-  for (int point = range.first; point < end; ++point) sum += ProvAnalogOf(port, point);
+  for (int point = range.first; point < end; ++point)
+    sum += static_cast<float>(unread.look(kit::SourceOf(port, PNT_AI, point), PNT_AI).scaled());
   return std::isnan(sum) ? 0 : sum;
 }
 
@@ -42,7 +44,7 @@ void PutDisplay(ByteWriter& to, float value) {
   to.u16be(static_cast<WORD>(SaturatedTo<std::int16_t>(static_cast<float>(digits))));
 }
 
-void ProvMakeModbusMapCommand(int commid, const MODBUSDEVDEF& board) {
+void ProvMakeModbusMapCommand(int commid, const MODBUSDEVDEF& board, kit::Unread unread) {
   const MODBUSTEMPLATE& map = *board.map;
   const kit::RequestList& registers = map.groups[GROUP_AI];
   BYTE room[64];
@@ -52,10 +54,10 @@ void ProvMakeModbusMapCommand(int commid, const MODBUSDEVDEF& board) {
     const kit::Request* request = registers.at(shown);
     if (request == nullptr || request->count == 0 || range.count == 0) break;
     values.u8(static_cast<BYTE>(request->address));
-    PutDisplay(values, SumOf(*SioParam[ProvPointPort(commid)].m_psVelox, range));
+    PutDisplay(values, SumOf(*SioParam[ProvPointPort(commid)].m_psVelox, range, unread));
     ++shown;
   }
-  if (shown == 0) return;
+  if (shown == 0 || unread.found()) return;
   ModbusEntry entry(0, 0, board.m_u8DevAddr);
   entry.u8(registers.at(0)->function).u16be(kFirstRegister).u16be(2 * shown + 1);
   entry.u8(static_cast<BYTE>(4 * shown + 2)).u8(0).u8(board.bComNo);
@@ -74,7 +76,8 @@ void ProvFindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
       !CheckPollCmdBufEmpty(commid))
     return;
   const MODBUSDEVDEF& first = port.devices.front();
-  if (first.family->code == kMimicBoard) ProvMakeModbusMapCommand(commid, first);
+  if (first.family->code == kMimicBoard)
+    ProvMakeModbusMapCommand(commid, first, {commid, port.master.twinHasServed()});
 }
 
 void ProvMakeModbusKDLIANCommand(int commid, MODBUSPORTPARAM& port, BYTE bAddr, BYTE bCurAddrIdx) {

@@ -662,6 +662,21 @@ TEST(ModbusSlave, AMimicBoardIsToldSumsOfPoints) {
   EXPECT_EQ(slave.sent(1), Rtu("05 10 00 01 00 07 0E 00 07 0B 02 04 D2 0C 82 FE BB 0D 00 00 07"));
 }
 
+TEST(ModbusSlave, AMimicBoardIsToldNoZeroesAfterAChangeOverOfFrontEnds) {
+  Slave slave("1,YCCMD,16,11,1\r\n1,SETTING,1,1", {{.address = 5, .model = "moniping"}}, false);
+  slave.setAnalog(0, 12);
+  for (const int sender : {1, 0}) {
+    for (const int unit : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[unit] = unit == sender;
+    slave.run(100ms);
+    slave.sent(1);
+  }
+  slave.run(1s);
+  EXPECT_EQ(slave.sent(1), "");
+  slave.setAnalog(0, 12);
+  slave.run(100ms);
+  EXPECT_NE(slave.sent(1), "");
+}
+
 TEST(ModbusSlave, AllPointsAreSentToAKdlian) {
   Slave slave("1,YCCMD,3,0,4", {{}}, false);
   slave.setAnalog(1, 0x1234);

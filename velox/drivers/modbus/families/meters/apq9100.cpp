@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/time/xtime.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/modbus.h"
 #include "point/pointimage.h"
@@ -21,6 +22,11 @@ constexpr std::size_t kSettingBytes = 4;
 enum OPERATION { WRITE_SETTINGS = 1, CHOOSE_GROUP = 2, CONFIRM = 3, READ_SETTINGS = 8 };
 
 using TRANSFER = APQ9100WAVECFG::TRANSFER;
+
+// Perhaps the twin has changed the meter's settings: they are others than this unit's.
+struct TWINSETTINGS {
+  bool changed = false;
+};
 
 TRANSFER& TransferOf(MODBUSDEVDEF& meter) { return meter.own<APQ9100WAVECFG>().transfer; }
 
@@ -75,7 +81,7 @@ void EndOperation(int commid, MODBUSPORTPARAM& port, bool done) {
 
 // The meter and this unit have the same settings again.
 void EndTransfer(int commid, MODBUSPORTPARAM& port, int device) {
-  port.devices[device].own<APQ9100WAVECFG>().changedByTwin = false;
+  kit::OfPair<TWINSETTINGS>(commid, device).changed = false;
   EndOperation(commid, port, true);
 }
 
@@ -218,15 +224,15 @@ void ModbusAPQ9100Refused(int commid, MODBUSPORTPARAM& port, int device) {
     EndOperation(commid, port, false);
 }
 
-void TendApq9100(int, MODBUSPORTPARAM& port, int device) {
+void TendApq9100(int commid, MODBUSPORTPARAM&, int device) {
   if (GetFendTxdFlag() <= 0 && TwinSends())
-    port.devices[device].own<APQ9100WAVECFG>().changedByTwin = true;
+    kit::OfPair<TWINSETTINGS>(commid, device).changed = true;
 }
 
 void RestoreApq9100Settings(int commid, MODBUSPORTPARAM& port, int device) {
   MODBUSDEVDEF& meter = port.devices[device];
   if (TransferOf(meter).operation != 0) return;  // a station is at it
-  if (meter.own<APQ9100WAVECFG>().changedByTwin) return;
+  if (kit::OfPair<TWINSETTINGS>(commid, device).changed) return;
   Begin(commid, port, device, GROUP_SETTINGS,
         {.group = meter.own<APQ9100WAVECFG>().Apq9100CurrentFixGroupNo});
 }

@@ -8,7 +8,6 @@
 struct APQ9100WAVECFG {
   BYTE Apq9100CurrentFixGroupNo = 0;  // the group of settings that the meter works with, from 0
   int m_uFaultWaveNo = 0;             // the last record's number
-  bool changedByTwin = false;         // perhaps: its settings are others than this unit's
 
   // Its settings on their way, one block after the other.
   struct TRANSFER {

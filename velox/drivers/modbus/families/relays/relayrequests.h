@@ -11,15 +11,16 @@ inline constexpr BYTE kLastGeFunction = 20;  // GE relays are sent no higher one
 
 // GE relays count their events. Those that were there before the first count are nobody's news.
 // But a unit that takes over looks through the last ones: what has stopped its twin may have
-// tripped a breaker, too, and only the twin would have told it. What it has read itself before isn't
-// read again.
+// tripped a breaker, too, and only the twin would have told it. What it has read itself before
+// isn't read again.
 class FirstCount {
  public:
   static constexpr int kBehindTwin = 17;  // events
 
   void lookForTwin();  // on every tick
-  bool isOver() const { return over_; }
-  // The relay has told its count. How many of its events were read, or needn't be.
+  // The relay has told its count. False: this is the first one, which take() wants.
+  bool isOver(std::int64_t total);
+  // How many of its events were read, or needn't be.
   std::int64_t take(std::int64_t total, std::int64_t read);
   bool hasTwinTold(int commid, std::int64_t number, const DAY_TIME& time) const;
 

@@ -604,6 +604,34 @@ TEST_F(F650Events, OfTheTwinsTimeAreToldWhenTheyAreNew) {
   EXPECT_EQ(ProvAndDelGetSoeData(2, &told), 0);
   counts("00 21");
   records("01 03 FD 20 00 07", 1);
+
+  // Its log is cleared, and its clock is behind.
+  counts("00 00");
+  counts("00 01");
+  pair.exchange("01 03 FD 00 00 07", Registers(record(kStart - 3600)));
+  EXPECT_NE(ProvAndDelGetSoeData(2, &told), 0);
+}
+
+// It is no news, but nothing else tells the state.
+TEST(RelayEvents, OnesThatTheTwinHasToldStillSayHowThePointIs) {
+  Relays line("1,SOECMD,3,100,1\n1,YX,1,160,1",
+              std::vector<MeterLine>{{.model = "gef650", .eventsAreStates = true}},
+              MasterLine{.sequence = "e"});
+  const auto happens = [&](const char* count, const char* request, int on, std::uint64_t second) {
+    line.exchange("01 03 00 64 00 01", Registers(count));
+    line.exchange(request, Registers(Format("00 01 00 A0 00 %02X %016llX", on, 1000ULL * second)));
+  };
+  constexpr std::uint64_t kStart = 762595200;  // of the bench, since 2000
+  line.exchange("01 03 00 64 00 01", Registers("00 10"));
+  happens("00 11", "01 03 FD 10 00 07", 1, kStart);
+  EXPECT_EQ(line.digital(0), 1);
+  for (const int sender : {1, 0}) {
+    for (const int unit : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[unit] = unit == sender;
+    line.run(sender == 1 ? 1h : 1s);
+  }
+  happens("00 12", "01 03 FD 11 00 07", 0, kStart + 600);
+  EXPECT_EQ(line.digital(0), 0);
+  EXPECT_EQ(line.di(0).DiState, 1);
 }
 
 struct L90Events : testing::Test {

@@ -96,6 +96,11 @@ void FirstCount::lookForTwin() {
   looksBack_ |= TwinSends();
 }
 
+bool FirstCount::isOver(std::int64_t total) {
+  if (total < before_) before_ = 0;  // its log was cleared
+  return over_;
+}
+
 std::int64_t FirstCount::take(std::int64_t total, std::int64_t read) {
   over_ = true;
   before_ = total;
@@ -114,7 +119,7 @@ void ModbusF650SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   auto& events = kit::OfPair<F650EVENTS>(commid, device);
   auto& [read, first] = events;
   const WORD count = reply.word(3);
-  if (!first.isOver()) {
+  if (!first.isOver(count)) {
     ConsolePrint("1.启动后第一次读取事件数%d\n", count);
     read = static_cast<WORD>(first.take(count, read));
   }
@@ -163,7 +168,7 @@ void ModbusL90SOEDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
   log.m_iEventNum = reply.holds(7, 4) ? reply.dword(7) : total;
   // The relay may have started to count anew, or have lost events that weren't read.
   std::int64_t& read = log.m_iAlreadyReadEventNum;
-  if (!log.first.isOver()) read = log.first.take(total, read);
+  if (!log.first.isOver(total)) read = log.first.take(total, read);
   read = std::clamp(read, total - std::min(log.m_iEventNum, total), total);
   if (files.m_iL90FileTransferFlag != DEVL90CFG::kNone) return;
   if (read == total) {
