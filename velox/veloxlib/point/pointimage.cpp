@@ -122,7 +122,7 @@ int WriteStatus(const POINT_WRITE& write, DI_DEF& record) {
   const bool wasValid = ReplacesKnownState(stored, record.Status);
   const bool known = NoteStateKnown(write.port, write.point);
   const bool changed = record.Status != stored.Status || record.DiState != stored.DiState;
-  NoteStateRead(write.port, write.point, changed);
+  NoteStateRead(write.port, write.point, record.Status != stored.Status);
   stored.DataValueTime = record.DataValueTime;
   StoreStatus(stored, record.Status);
   stored.DiState = 1;

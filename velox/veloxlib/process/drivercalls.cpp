@@ -1,6 +1,7 @@
 #include "process/drivercalls.h"
 
 #include <atomic>
+#include <cmath>
 #include <cstdlib>
 
 #include "base/log.h"
@@ -110,9 +111,12 @@ void PortRecvDataProcess() {
   }
 }
 
-// The interval goes by the time of day: when that is set, the devices have a wrong one.
+// When the time of day was set, the devices have a wrong one, and get it before the interval is
+// over.
 void SystemRtuTime() {
-  const double now = TimeOfDay();
+  constexpr double kWrong = 1;           // seconds
+  static double toldOffsets[kMaxPorts];  // of the time of day, against the clock for waiting
+  const double now = TimeEx2(), offset = TimeOfDay() - now;
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
     if (!IsVeloxPtr(commid)) continue;
@@ -121,12 +125,13 @@ void SystemRtuTime() {
     const BYTE mode = port.m_psVelox->CheckTime;
     if (port.CurrentPort != commid || port.OpenFlag != kPortOpen || !send || mode < 2 || mode > 3)
       continue;
-    const double since = now - port.dcheckcnt;
-    if (since >= 0 && since < port.dchecktime) continue;
+    if (now - port.dcheckcnt < port.dchecktime && std::fabs(offset - toldOffsets[commid]) < kWrong)
+      continue;
     const DAY_TIME local = LocalNow();
     if (local.Sec != 0) continue;
     send(commid);
     port.dcheckcnt = now;
+    toldOffsets[commid] = offset;
   }
 }
 

@@ -123,11 +123,12 @@ TEST_F(DriverCalls, ClocksAreSetAtSecondZeroOncePerInterval) {
   SetTestClock(1709280059.5);
   bench.run(3s);
   EXPECT_EQ(diary, Diary{"time0"});
-  for (const int days : {-400, 400}) {  // the devices have got a wrong time
+  SioParam[0].dchecktime = 1800;
+  for (const int seconds : {-400 * 86400, 400 * 86400, 120, -120}) {  // they have got a wrong time
     diary.clear();
-    StepTestClock(days * 86400 + 59 - std::fmod(TimeOfDay(), 60));
+    StepTestClock(seconds + 59 - std::fmod(TimeOfDay(), 60));
     bench.run(2s);
-    EXPECT_EQ(diary, Diary{"time0"}) << days;
+    EXPECT_EQ(diary, Diary{"time0"}) << seconds;
   }
   SetGiCheckTimeOk(0);
 }

@@ -303,6 +303,22 @@ TEST(Buban103Slave, AShortTripIsToldOnceWhenItsStateFollowsLate) {
   EXPECT_EQ(told, 2);
 }
 
+// Its old state may come first when it is back.
+TEST(Buban103Slave, ATripThatWasMissedWhileADataConcentratorWasAwayIsToldOnce) {
+  Line line{{"1,YX,1,1,1\n"}};
+  line.bench.setDigital(0, 0);
+  line.ask("07 81 09 05 FF 00 4D");
+  kit::MarkInvalid(0, PNT_DI, 0, 1);
+  Event(0, 1);
+  int told = 0;
+  for (int second = 0; second < 25; ++second) {
+    kit::WriteState(0, 0, second >= 15);
+    line.run(990ms);
+    told += line.poll().starts_with("01 81 01");
+  }
+  EXPECT_EQ(told, 1);
+}
+
 TEST(Buban103Slave, TheSecondLineOfAPairTellsTheEvents) {
   const BenchPort served{.protocol = "BUBAN103",
                          .settings = ",,,,,,,,1,255,,1,5,,relay,1,1,1,1,1,end",
