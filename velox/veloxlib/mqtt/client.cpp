@@ -1,6 +1,8 @@
 // The owner's side of a client: its making, its errands and its end.
 #include "mqtt/client.h"
 
+#include <openssl/crypto.h>
+
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
@@ -21,6 +23,10 @@ namespace {
 constexpr int kMaxBuffered = 100;  // publishes that wait for the socket
 constexpr std::size_t kMaxAddress = 99;
 constexpr std::size_t kMaxPublishTopic = 65535;
+
+// The library's threads may end a little later than the process's main one. So OpenSSL mustn't
+// clean up at the exit: it would do so under their feet. Whoever is first to use it says so.
+[[maybe_unused]] const int noCleanup = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 // Threads that start in this scope leave the process's signals to the main thread.
 class SignalsBlocked {
