@@ -189,8 +189,7 @@ void WatchReceived(DWORD sender, const BYTE* data, std::size_t size) {
 // anew, and hears the twin first. A twin that had been silent before is off: nobody has taken over.
 void LeaveRightAfterHalt() {
   const double silent = TimeEx2() - fend.dSendPingTime;
-  if (UdpPing.sends == 0 || silent <= kTakeOverSeconds || !HasTwin() || GetFendTxdFlag() == 0)
-    return;
+  if (UdpPing.sends == 0 || silent <= kTakeOverSeconds || !HasTwin()) return;
   if (work.now() - UdpPing.heard > kTakeOverSeconds) return;
   VLOG("this unit has halted for %.0f s and asks its twin who sends\n", silent);
   ForgetSendRights();
@@ -211,7 +210,6 @@ BOOL UdpPingInit() {
 
 // Without a twin there is nobody to hear first.
 void UdpPingTimer() {
-  LeaveRightAfterHalt();
   const BOOL gUdpPingInitOk = UdpPingInit();
   if (!UdpPing.ready) {
     if (!gUdpPingInitOk && HasTwin()) return;

@@ -665,7 +665,7 @@ TEST(ModbusSlave, AMimicBoardIsToldSumsOfPoints) {
 TEST(ModbusSlave, AMimicBoardIsToldNoZeroesAfterAChangeOverOfFrontEnds) {
   Slave slave("1,YCCMD,16,11,1\r\n1,SETTING,1,1", {{.address = 5, .model = "moniping"}}, false);
   slave.setAnalog(0, 12);
-  for (const int sender : {1, 0}) {
+  for (const int sender : {0, 1, 0}) {
     for (const int unit : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[unit] = unit == sender;
     slave.run(100ms);
     slave.sent(1);

@@ -145,7 +145,7 @@ TEST_F(Ping, SenderThatHasHaltedAsksWhetherTheTwinHasTakenOver) {
   const struct {
     const char* what;
     double before, halt;
-    bool twin, sends;  // and whether it still sends then
+    bool twin, sends;
     DWORD says;
     bool then;
   } cases[] = {
@@ -156,23 +156,21 @@ TEST_F(Ping, SenderThatHasHaltedAsksWhetherTheTwinHasTakenOver) {
       {"there is none", 4, 12, false, true, 0, true},
   };
   for (const auto& c : cases) {
-    for (const bool beforeTimer : {false, true}) {
-      SCOPED_TRACE(c.what);
-      for (auto& text : fend().SetTcpIpAddr) SetText(text, "");
-      UdpPingClose();
-      begin(0, c.twin);
-      wait(c.before);
-      ASSERT_TRUE(sends());
-      AdvanceTestClock(c.halt);
-      beforeTimer ? UdpPingTimer() : PollAllPort();
-      EXPECT_EQ(sends(), c.sends);
-      UdpPingTimer();
-      if (c.twin) hearTwin(c.says);
-      EXPECT_EQ(sends(), c.then);
-      wait(4);
-      PollAllPort();
-      EXPECT_EQ(sends(), c.then);
-    }
+    SCOPED_TRACE(c.what);
+    for (auto& text : fend().SetTcpIpAddr) SetText(text, "");
+    UdpPingClose();
+    begin(0, c.twin);
+    wait(c.before);
+    ASSERT_TRUE(sends());
+    AdvanceTestClock(c.halt);
+    PollAllPort();
+    EXPECT_EQ(sends(), c.sends);
+    UdpPingTimer();
+    if (c.twin) hearTwin(c.says);
+    EXPECT_EQ(sends(), c.then);
+    wait(4);
+    PollAllPort();
+    EXPECT_EQ(sends(), c.then);
   }
 }
 
