@@ -56,6 +56,12 @@ double SilentSince(int commid, const std::array<int, 3>& pair, double now) {
   return owed.since == 0 ? now : owed.since;
 }
 
+// Over the line in use a word says that the device is there: the other one's silence was its own.
+void Settle(int commid) {
+  for (const int line : PairOf(commid))
+    if (line == commid || SioParam[commid].CurrentPort == commid) SioParam[line].PortNoDataCnt = 0;
+}
+
 // The process has paused: the silence begins anew.
 void BeginAnew(int commid, const std::array<int, 3>& pair, double now) {
   if (IsAsked(commid))
@@ -77,7 +83,7 @@ void NoteRequest(int commid) {
 }
 
 void NoteAnswer(int commid) {
-  if (IsPort(commid) && !SpeaksByItself(commid)) SioParam[commid].PortNoDataCnt = 0;
+  if (IsPort(commid) && !SpeaksByItself(commid)) Settle(commid);
 }
 
 // While the answer is missing they may be noise, for an open line hums, or what is left of it. But
@@ -86,7 +92,7 @@ void NoteBytes(int commid) {
   SIO_PARAM_DEF& port = SioParam[commid];
   const bool missing = !SpeaksByItself(commid) && port.PortNoDataCnt > 0 &&
                        port.m_psVelox->SendCmdFlag != 0 && port.m_psVelox->RevCmdFlag == 0;
-  if (!missing) port.PortNoDataCnt = 0;
+  if (!missing) Settle(commid);
   BadAnswers[commid] = (BadAnswers[commid] & ~std::uint64_t{1}) | (missing ? 1 : 0);
 }
 

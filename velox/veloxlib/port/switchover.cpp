@@ -96,13 +96,14 @@ bool WatchPair(const CHANNELS& c) {
   if (!IsOpen(next)) return false;
   port.CurrentPort = SioParam[next].CurrentPort = static_cast<BYTE>(next);
   port.MsgNum = port.LostSyncCnt = port.ErrMsgNum = 0;
-  // The other line gets its full time to speak, and so does this one when it is back.
-  port.PortNoDataCnt = SioParam[next].PortNoDataCnt = 0;
+  // Before the first word the devices may still be starting, and who is silent on both lines in
+  // turn is away. Neither says anything of the line.
+  const bool heard = port.PortRecvDataTime > 0 || SioParam[next].PortRecvDataTime > 0;
+  const bool away = HasFallenSilent(SioParam[next], port);
+  SioParam[next].PortNoDataCnt = 0;  // it gets its full time to speak
   BadAnswers[next] = 0;
   leftAt[c.port] = TimeEx2();
-  // Before the first word the devices may still be starting, which says nothing of the line.
-  const bool heard = port.PortRecvDataTime > 0 || SioParam[next].PortRecvDataTime > 0;
-  if (silent && heard) BadAnswers[c.port] = ~std::uint64_t{0};
+  if (silent && heard && !away) BadAnswers[c.port] = ~std::uint64_t{0};
   VLOG("端口 %d 与端口 %d进行主备端口切换，当前通讯端口为：端口 %d !!!\n", c.port + 1, next + 1,
        next + 1);
   return true;

@@ -164,6 +164,22 @@ TEST_F(SwitchOver, AStartBeforeTheRelaysMakesNoLineTheWorseOne) {
   EXPECT_EQ(current(), 0);
 }
 
+// It is silent on both lines in turn, and may be back on either. The second one garbles.
+TEST_F(SwitchOver, AnOutageOfTheRelayMakesNoLineTheWorseOne) {
+  for (const bool hums : {false, true})
+    for (int outage = 25; outage < 80; outage += 3) {
+      hear(50, 0);
+      ASSERT_EQ(current(), 0) << outage << (hums ? " s, and it hums" : " s");
+      for (int asked = 0; asked < outage; ++asked) {
+        ask();
+        if (hums) hear(false);
+        ticks(33);  // a second
+      }
+      for (int i = 0; i < 300; ++i) hear(1, current() == 1 && i % 10 == 0 ? 1 : 0);
+      EXPECT_EQ(current(), 0) << outage << (hums ? " s, and it hums" : " s");
+    }
+}
+
 TEST_F(SwitchOver, AnAnswerThatIsHalfReadIsntGarbled) {
   hear(48, 24);
   for (int i = 0; i < 10; ++i) {
