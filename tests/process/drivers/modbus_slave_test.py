@@ -41,6 +41,17 @@ COMPUTED = re.search(r"(?m)^    portbegin,43,(.*\n    .*){2}", DOCS)[0].replace(
 SITE = sandbox.site("modbus", ports=[COMPUTED])
 
 
+def registers(master, first, count):
+    """What it reads; None while the gateway is busy reading its devices."""
+    answer = master.read_holding_registers(first, count, slave=1)
+    return None if answer.isError() else answer.registers
+
+
+def coils(master, first, count):
+    answer = master.read_coils(first, count, slave=1)
+    return None if answer.isError() else answer.bits[:count]
+
+
 def frame(transaction, words):
     return bytes.fromhex(f"{transaction:04x} 0000 {len(bytes.fromhex(words)):04x}" + words)
 
@@ -89,26 +100,24 @@ class Road(unittest.TestCase):
     def test_values_go_up(self):
         values = [10 * n + i for n in (1, 2, 3) for i in range(4)]
         master, line = self.master(), self.terminal(self.gateway.serial[2])
-        wait_for(lambda: master.read_holding_registers(0, 12, slave=1).registers == values, "values")
-        wait_for(lambda: master.read_coils(0, 6, slave=1).bits[:6] == [1, 1, 0, 1, 1, 1], "states")
+        wait_for(lambda: registers(master, 0, 12) == values, "values")
+        wait_for(lambda: coils(master, 0, 6) == [1, 1, 0, 1, 1, 1], "states")
         counters = [1, 1, 2, 2, 3, 3]
-        wait_for(lambda: master.read_holding_registers(100, 6, slave=1).registers == counters,
-                 "counters")
+        wait_for(lambda: registers(master, 100, 6) == counters, "counters")
         for where in (None, line):
             self.assertEqual(self.mbpoll("-t", "4", "-r", "0", "-c", "12", line=where), values)
             self.assertEqual(self.mbpoll("-t", "0", "-r", "0", "-c", "6", line=where),
                              [1, 1, 0, 1, 1, 1])
         self.devices[1].registers[2] = 777
         self.devices[2].coils[16] = 0
-        wait_for(lambda: master.read_holding_registers(6, 1, slave=1).registers == [777], "a change")
-        wait_for(lambda: master.read_coils(4, 1, slave=1).bits[0] is False, "the breaker's state")
+        wait_for(lambda: registers(master, 6, 1) == [777], "a change")
+        wait_for(lambda: coils(master, 4, 1) == [False], "the breaker's state")
 
     def test_computed_points(self):
         master = self.master(1503)
 
         def shows(analogs, digitals):
-            wait_for(lambda: (master.read_holding_registers(0, 2, slave=1).registers,
-                              master.read_coils(0, 2, slave=1).bits[:2]) == (analogs, digitals),
+            wait_for(lambda: (registers(master, 0, 2), coils(master, 0, 2)) == (analogs, digitals),
                      f"{analogs} and {digitals}")
         shows([30, 30], [True, False])
         self.devices[0].coils[16] = self.devices[2].coils[16] = 0
@@ -120,7 +129,7 @@ class Road(unittest.TestCase):
 
     def test_writes_reach_their_device_and_answers_their_master(self):
         first, other = self.master(), self.master()
-        wait_for(lambda: first.read_holding_registers(8, 1, slave=1).registers == [30], "values")
+        wait_for(lambda: registers(first, 8, 1) == [30], "values")
         for number in range(6):
             before = [unit.coils[16 + i] for unit in self.devices for i in (0, 1)]
             after = [bool(state) != (i == number) for i, state in enumerate(before)]
@@ -141,7 +150,7 @@ class Road(unittest.TestCase):
     def test_the_next_master_is_served(self):
         read, answer = "01 03 0000 0001", "01 03 02 000a"
         master = self.master()  # keeps one of the two ports
-        wait_for(lambda: master.read_holding_registers(0, 1, slave=1).registers == [10], "values")
+        wait_for(lambda: registers(master, 0, 1) == [10], "values")
         strange = [frame(1, read)[:7], frame(1, read)[:5] + b"\x40\x01\x03", b"GET / HTTP/1.1\r\n\r\n",
                    frame(1, read), frame(1, read) * 3]  # the last two don't wait for their answers
 
@@ -175,7 +184,7 @@ class Pair(unittest.TestCase):
         self.addCleanup(master.close)
 
         def values():
-            return master.read_holding_registers(0, 4, slave=1).registers
+            return registers(master, 0, 4)
         wait_for(lambda: values() == [10, 11, 12, 13], "values")
         master.write_coil(0, True, slave=1)
         wait_for(lambda: device.coils[16], "the breaker")

@@ -6,7 +6,7 @@ import unittest
 
 import sandbox
 from hostlink import Host
-from modbus_slave_test import MASTERS
+from modbus_slave_test import MASTERS, registers
 from sandbox import GATEWAY, PEERS, wait_for
 
 HOSTS = ["configbegin,128,,,,,", f"configbegin,128,,,,{PEERS[0]},{PEERS[1]}"]
@@ -23,7 +23,7 @@ class Pair(unittest.TestCase):
         self.addCleanup(master.close)
 
         def shows(value):
-            return master.read_holding_registers(4, 1, slave=1).registers == [value]
+            return registers(master, 4, 1) == [value]
         wait_for(lambda: shows(20), "a value over the first line")
         first.stop()
         units[2].registers[0] = 777

@@ -8,7 +8,6 @@
 #include "driverkit/line/sender.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
-#include "records/state.h"
 
 namespace kit {
 namespace {
@@ -148,7 +147,6 @@ int ModbusReplyFinder::behind(Bytes request, Bytes held) const {
 }
 
 void ModbusSlaveLine::tend(int commid, Collector& bytes) {
-  twinHasServed_ |= GetFendTxdFlag() <= 0 && TwinSends();
   connection_.forgetEnded(commid, bytes);
 }
 

@@ -78,13 +78,11 @@ class ModbusSlaveLine {
                const Answer& answer);
   // On every tick: forgets what belongs to a connection that has ended.
   void tend(int commid, Collector& bytes);
-  bool twinHasServed() const { return twinHasServed_; }
   static void Send(int commid, bool tcp, double now);
 
  private:
   Connection connection_;
   double began_ = 0;  // when the first byte of its request came
-  bool twinHasServed_ = false;
 };
 
 }  // namespace kit

@@ -2,16 +2,26 @@
 
 #include "base/time/xtime.h"
 #include "point/links.h"
-#include "point/pointimage.h"
 
 namespace kit {
+namespace {
 
-Unread::Unread(int commid, bool twinHasServed)
-    : since_(twinHasServed ? TimeEx2() - TakenOverAt(commid) : kLongest) {}
+constexpr double kLongest = 60;  // seconds
+// Behind the first word of the point's line. A dead device doesn't hide living ones for longer, nor
+// does a point that has no value before its first event.
+constexpr double kBesideOthers = 20;
 
-Source Unread::look(const Source& source, PNT_KIND kind) {
-  if (since_ < kLongest && source.exists)
-    (source.valid || IsPntHeard(source.port, source.point, kind) ? heard_ : unheard_) = true;
+bool IsAwaited(int port) {
+  const double now = TimeEx2();
+  const HEARING hearing = HearingOf(port);
+  return now - hearing.since < kLongest &&
+         (hearing.firstWord == 0 || now - hearing.firstWord < kBesideOthers);
+}
+
+}  // namespace
+
+Source Unread::look(const Source& source) {
+  found_ = found_ || (source.exists && !source.valid && IsAwaited(source.port));
   return source;
 }
 

@@ -93,6 +93,7 @@ struct BESIDE_TABLES {
   std::unordered_map<int, EVENT_AHEAD> eventsAhead;         // by digital points
   std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
   double takenOverAt = 0;
+  HEARING hearing{};
   std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;
   std::vector<std::unique_ptr<SOA_DATA_BUFF_DEF>> soaRings;
 };
@@ -200,14 +201,27 @@ void ListenAnew() {
   for (BESIDE_TABLES& tables : Beside) {
     tables.withoutValue = {};
     tables.takenOverAt = TimeEx2();
+    tables.hearing = {tables.takenOverAt, 0};
   }
 }
 
 double TakenOverAt(int port) { return Beside[port].takenOverAt; }
 
+HEARING HearingOf(int port) {
+  const int owner = IsCollecting(port) ? MasterOf(port) : -1;
+  return Beside[owner < 0 ? port : owner].hearing;
+}
+
+void NoteWord(int port) {
+  HEARING& hearing = Beside[port].hearing;
+  if (hearing.firstWord == 0) hearing.firstWord = TimeEx2();
+}
+
 SOE_DATA_BUFF_DEF* NewSoeRing(int port) { return NewRing(Beside[port].soeRings); }
 SOA_DATA_BUFF_DEF* NewSoaRing(int port) { return NewRing(Beside[port].soaRings); }
 
 void ForgetPointLinks(int commid) {
-  if (commid >= 0 && commid < kMaxPorts) Beside[commid] = {};
+  if (commid < 0 || commid >= kMaxPorts) return;
+  Beside[commid] = {};
+  Beside[commid].hearing.since = TimeEx2();
 }

@@ -39,6 +39,14 @@ bool IsWithoutValue(PNT_KIND kind, int port, int point);
 // When this unit took over from its twin, by ListenAnew(); 0 until then.
 double TakenOverAt(int port);
 
+// Since when this unit hears a port's devices, by the start or by ListenAnew(), and when the first
+// of them has told something since: a value or an event.
+struct HEARING {
+  double since, firstWord;  // 0: none has
+};
+HEARING HearingOf(int port);
+void NoteWord(int port);
+
 // Event rings of points; they live until ForgetPointLinks. Null when there is no memory.
 SOE_DATA_BUFF_DEF* NewSoeRing(int port);
 SOA_DATA_BUFF_DEF* NewSoaRing(int port);

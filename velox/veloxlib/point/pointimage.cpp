@@ -330,6 +330,7 @@ void RaiseChange(const POINT_KIND& kind, int port) {
 
 void CountAsTraffic(const POINT_WRITE& write) {
   if (!write.traffic) return;
+  NoteWord(write.port);
   SIO_PARAM_DEF& master = SioParam[write.port];
   const double now = Arrival::Time();
   if (master.CurrentPort < kMaxPorts) SioParam[master.CurrentPort].dLineCommTime = now;

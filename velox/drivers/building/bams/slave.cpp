@@ -84,13 +84,13 @@ Exception ProvBamsProcessAiData(int commid, const BAMSPORTPARAM& port, int devic
   const int offset = (address & kOffsets) - request->address;
   int point = port.batteries[device].wStartNo[section] + request->firstPoint;
   std::size_t value = code.firstValue[index];
-  kit::Unread unread(commid, port.master.twinHasServed());
+  kit::Unread unread;
   for (int before = 2 * offset; before >= WidthOf(code, value); ++point)
     before -= WidthOf(code, value++);
   for (int left = 2 * count; left >= WidthOf(code, value); left -= WidthOf(code, value++)) {
     if (point >= served) return kTooMany;
     const bool real = value < code.map.size() && code.map[value].m_chRegCfgType == 'f';
-    PutValue(data, unread.look(kit::SourceOf(commid, PNT_AI, point++), PNT_AI),
+    PutValue(data, unread.look(kit::SourceOf(commid, PNT_AI, point++)),
              WidthOf(code, value), real, port.devices[device].m_iHILOProcess);
   }
   return unread.found() ? kNotYet : kNone;

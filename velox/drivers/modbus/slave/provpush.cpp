@@ -21,7 +21,7 @@ float SumOf(const SIO_PARAM_VELOX_DEF& port, const POINTRANGE& range, kit::Unrea
   float sum = 0;
   const int end = std::min<int>(range.first + range.count, port.AiNum);
   for (int point = range.first; point < end; ++point)
-    sum += static_cast<float>(unread.look(kit::SourceOf(port, PNT_AI, point), PNT_AI).scaled());
+    sum += static_cast<float>(unread.look(kit::SourceOf(port, PNT_AI, point)).scaled());
   return std::isnan(sum) ? 0 : sum;
 }
 
@@ -44,12 +44,13 @@ void PutDisplay(ByteWriter& to, float value) {
   to.u16be(static_cast<WORD>(SaturatedTo<std::int16_t>(static_cast<float>(digits))));
 }
 
-void ProvMakeModbusMapCommand(int commid, const MODBUSDEVDEF& board, kit::Unread unread) {
+void ProvMakeModbusMapCommand(int commid, const MODBUSDEVDEF& board) {
   const MODBUSTEMPLATE& map = *board.map;
   const kit::RequestList& registers = map.groups[GROUP_AI];
   BYTE room[64];
   ByteWriter values(room, sizeof room);
   BYTE shown = 0;
+  kit::Unread unread;
   for (const POINTRANGE& range : map.panels.board) {
     const kit::Request* request = registers.at(shown);
     if (request == nullptr || request->count == 0 || range.count == 0) break;
@@ -76,8 +77,7 @@ void ProvFindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
       !CheckPollCmdBufEmpty(commid))
     return;
   const MODBUSDEVDEF& first = port.devices.front();
-  if (first.family->code == kMimicBoard)
-    ProvMakeModbusMapCommand(commid, first, {commid, port.master.twinHasServed()});
+  if (first.family->code == kMimicBoard) ProvMakeModbusMapCommand(commid, first);
 }
 
 void ProvMakeModbusKDLIANCommand(int commid, MODBUSPORTPARAM& port, BYTE bAddr, BYTE bCurAddrIdx) {

@@ -95,7 +95,7 @@ struct SERVED {
 
  private:
   kit::Source look(PNT_KIND kind, int point) const {
-    return unread.look(kit::SourceOf(port, kind, point), kind);
+    return unread.look(kit::SourceOf(port, kind, point));
   }
 };
 
@@ -244,7 +244,7 @@ int ReadServed(const PROVREQUEST& request, const SERVED& served, int index, Byte
 // The kind of points is told by the registers alone: analog values first, then states, then
 // counters. Coils are states or nothing.
 int FindAndRead(const PROVREQUEST& request, ByteWriter& data) {
-  kit::Unread unread(request.commid, request.port.master.twinHasServed());
+  kit::Unread unread;
   for (const MODBUSGROUP group : {GROUP_AI, GROUP_DI, GROUP_PI}) {
     if (group == GROUP_AI && AsksForCoils(request)) continue;
     const SERVED served = ServedOf(request, group, unread);

@@ -215,14 +215,14 @@ TEST(BamsMaster, WithoutRequestsNothingLeavesAndControlsAreRefused) {
 
 // Analog i has the value 10 (i + 1).
 struct Slave : PortBench {
-  explicit Slave(const std::string& map, Line line = {}, int analogs = 12)
+  explicit Slave(const std::string& map, Line line = {}, int analogs = 12, int read = 600)
       : PortBench({{.protocol = "bypass", .analogs = analogs},
                    {.protocol = "BAMS",
                     .settings = (line.systems = {{1, 16}}, line.text()),
                     .forwarding = true,
                     .analogs = analogs}},
                   {{"inf/battery.inf", map}}) {
-    for (int i = 0; i < analogs; ++i) setAnalog(i, 10.0f * static_cast<float>(i + 1));
+    for (int i = 0; i < std::min(analogs, read); ++i) setAnalog(i, 10.0f * static_cast<float>(i + 1));
   }
 
   std::string ask(const std::string& bytes) {
@@ -262,16 +262,11 @@ TEST(BamsSlave, AnswersByTheMapOfTheSection) {
   EXPECT_EQ(port.ask("01 " + Crc("01 03 08 00 00 01")), Crc("01 03 08 00 00 02 00 0A"));
 }
 
-TEST(BamsSlave, AfterAChangeOverOfFrontEndsUnreadPointsAreNoZeroes) {
-  Slave port(kCells);
-  for (const bool sends : {true, false, true}) {
-    DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = sends;
-    DsDedurizuvu.FendMsg.SendTxdDataFlag[1] = !sends;
-    port.run(100ms);
-  }
-  EXPECT_EQ(port.ask(Crc("01 03 08 00 00 01")), Crc("01 83 06"));
-  port.setAnalog(0, 20);
-  EXPECT_EQ(port.ask(Crc("01 03 08 00 00 01")), Crc("01 03 08 00 00 02 00 14"));
+TEST(BamsSlave, PointsThatNobodyHasReadYetAreNoZeroes) {
+  Slave port(kCells, {}, 12, 1);
+  EXPECT_EQ(port.ask(Crc("01 03 08 00 00 02")), Crc("01 83 06"));
+  port.setAnalog(1, 20);
+  EXPECT_EQ(port.ask(Crc("01 03 08 00 00 02")), Crc("01 03 08 00 00 04 00 0A 00 14"));
 }
 
 TEST(BamsSlave, ARegisterShowsTheSamePointWhereverTheReadBegins) {

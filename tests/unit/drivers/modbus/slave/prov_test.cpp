@@ -77,33 +77,36 @@ struct Slave : PortBench {
 };
 
 // A master asks at once, and would take what is still to be read for a trip.
-TEST(ModbusSlave, AfterAChangeOverOfFrontEndsUnreadPointsAreNoZeroes) {
+TEST(ModbusSlave, PointsThatNobodyHasReadYetAreNoZeroes) {
   Slave slave("1,YCCMD,3,0,2\r\n1,YAOXINCMD,1,0,2");
-  const auto set = [&](int first) {
-    for (int i = first; i < 2; ++i) slave.setAnalog(i, 230), slave.setDigital(i, 1);
+  const auto begin = [&](bool withTheLine) {
+    if (withTheLine) slave.setAnalog(0, 230);
+    EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 83 06");
+    EXPECT_EQ(slave.ask("01 01 00 00 00 02"), "01 81 06");
   };
-  FEND_DEF& fend = DsDedurizuvu.FendMsg;
-  const auto takeOver = [&](bool fromTwin) {
-    set(0);
-    for (const bool sends : {true, false, true}) {
-      fend.SendTxdDataFlag[0] = sends;
-      fend.SendTxdDataFlag[1] = !sends && fromTwin;
+  const auto takeOver = [&] {
+    for (const bool sends : {false, true}) {
+      DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = sends;
       slave.run(100ms);
     }
   };
-  takeOver(false);
-  EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 03 04 00 E6 00 E6") << "a start beside a twin";
-  takeOver(true);
+  // Nobody answers: the last one may still start.
+  begin(false);
+  slave.run(59s);
   EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 83 06");
-  EXPECT_EQ(slave.ask("01 01 00 00 00 02"), "01 81 06");
-  set(1);
-  EXPECT_EQ(slave.ask("01 03 00 01 00 01"), "01 03 02 00 E6");
+  slave.run(1s);
+  EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 03 04 00 00 00 00");
+
+  // A dead device doesn't hide the others for longer than some rounds of its line take.
+  takeOver();
+  slave.run(30s);
+  begin(true);
+  EXPECT_EQ(slave.ask("01 03 00 00 00 01"), "01 03 02 00 E6");
+  slave.run(19s);
   EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 83 06");
-  slave.run(5s);  // a dead device doesn't hide the others for longer
-  EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 03 04 00 E6 00 E6");
-  EXPECT_EQ(slave.ask("01 01 00 00 00 01"), "01 81 06");
-  slave.run(10s);
-  EXPECT_EQ(slave.ask("01 01 00 00 00 01"), "01 01 01 01");
+  slave.run(1s);
+  EXPECT_EQ(slave.ask("01 03 00 00 00 02"), "01 03 04 00 E6 00 00");
+  EXPECT_EQ(slave.ask("01 01 00 00 00 02"), "01 01 01 00");
 }
 
 struct Read {
@@ -230,7 +233,11 @@ TEST(ModbusSlave, PointsAreReadAsRegistersAndCoils) {
         SCOPED_TRACE(std::string(read.what) + (tcp ? ", TCP" : ", serial"));
         Slave slave(read.map, {read.line}, tcp);
         const float analogs[] = {-5, 70000, 1, -2.5, 300, 7};
-        for (int i = 0; i < 6; ++i) slave.setAnalog(i, analogs[i]);
+        for (int i = 0; i < 32; ++i) {
+          slave.setAnalog(i, i < 6 ? analogs[i] : 0);
+          slave.setDigital(i, 0);
+          slave.setCounter(i, 0);
+        }
         for (const int i : {0, 17}) slave.setDigital(i, 1);
         slave.setDigital(1, 2);
         slave.setDigital(9, 3);
