@@ -172,6 +172,19 @@ TEST(Dnp3Outstation, TheIntegrityPollTellsChangesAndThenEverything) {
             "E2 81 00 00 1E 04 01 01 00 01 00 05 00 02 02 28 01 00 02 00 81 88 0B 07 F9 8D 01");
 }
 
+// A relay tells the time of day only. On a board whose clock begins in 1970, what it has kept
+// through a power cut is of the day before.
+TEST(Dnp3Outstation, ATripFromBeforeTheFirstTimeIsTold) {
+  Outstation outstation;
+  outstation.drain();
+  DI_DEF trip{};
+  trip.DiState = trip.Status = 1;
+  trip.SoeTime[1] = {.Year = 1969, .Month = 12, .Day = 31, .Hour = 23, .Min = 50};
+  SetPntMsg(0, 4, &trip, PNT_DI, PNT_SOE_TIME);
+  EXPECT_EQ(outstation.ask("C3 01 3C 02 06"),
+            "E3 81 00 00 02 02 28 01 00 04 00 81 01 00 00 00 00 00");
+}
+
 TEST(Dnp3Outstation, NoRequestFillsTheMemory) {
   Outstation outstation;
   std::string request = "C0 01";
@@ -355,6 +368,47 @@ TEST(Dnp3Outstation, AfterAnEventThatComesLateTheMasterHearsTheStateAgain) {
   kit::MarkInvalid(0, PNT_DI, 4, 1);
   outstation.run(60ms);
   EXPECT_EQ(read(), "02 04");
+}
+
+// When it is back, the trip comes first, and its old state may come before the new one.
+TEST(Dnp3Outstation, ATripThatWasMissedWhileADataConcentratorWasAwayIsToldOnce) {
+  const struct {
+    const char* when;
+    bool readBefore;  // the old state, ahead of the master's next read
+    int follows;      // seconds until the new state is read; 0: it never is
+    std::string told;
+    bool together = false;  // changes and events come in one answer
+  } cases[] = {
+      {"the master hears of the trip first", false, 15, "0201 0101"},
+      {"it hears of the old state first", true, 15, "0181 0201 0101"},
+      {"it had closed again, without an event", false, 0, "0201 0181"},
+      {"the same, and it hears of the old state first", true, 0, "0181 0201 0181"},
+      {"and in one answer", true, 0, "0181 0201 0181", true},
+  };
+  for (const auto& row : cases) {
+    Outstation outstation(row.together ? 2 : 0);
+    const std::string request = row.together ? "C3 01 3C 02 06 3C 04 06" : "C3 01 3C 02 06";
+    outstation.setDigital(3, 1);
+    outstation.run(2min);
+    outstation.drain();
+    kit::MarkInvalid(0, PNT_DI, 3, 1);
+    outstation.drain();
+    outstation.event(3, 0, 5);
+    std::string told;
+    for (int second = 0; second < 45; ++second) {
+      if (row.readBefore || second > 2)
+        kit::WriteState(0, 3, row.follows == 0 || second < row.follows);
+      outstation.run(1s);
+      std::string objects = outstation.ask(request);
+      objects.erase(0, std::min<std::size_t>(objects.size(), 12));
+      outstation.line.say("C3 00");
+      while (!objects.empty()) {  // of each its variation and its flags
+        told += (told.empty() ? "" : " ") + objects.substr(3, 2) + objects.substr(21, 2);
+        objects.erase(0, objects.starts_with("02 02") ? 42 : 24);
+      }
+    }
+    EXPECT_EQ(told, row.told) << row.when;
+  }
 }
 
 // Some masters have the changes and the events in one answer, in this order.

@@ -11,6 +11,7 @@
 #include "base/text/textparse.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/sample.h"
 #include "point/eventqueue.h"
+#include "point/links.h"
 #include "point/pointimage_kinds.h"
 #include "point/tables.h"
 
@@ -197,17 +198,23 @@ bool PointFields::takeEvent(const Point& point, Sample& sample, Run& run) {
 
 // Some states are read behind their events, and bring nothing new then. But of a short pick-up some
 // relays tell the beginning only, and the state, back by then, is all that tells its end.
-bool PointFields::eventHolds(Point& point, const std::string& source, BYTE& changeFlag,
-                             const Run& run) {
+bool PointFields::eventHolds(Point& point, const Sample& sample, const std::string& source,
+                             BYTE& changeFlag, const Run& run) {
   if (!run.ready || point.told == point.seen) return false;
   if (source == point.told) {
     point.seen = source;
+    point.looks = 0;
     changeFlag = 0;
     return true;
   }
-  if (source != point.seen || changeFlag) return false;
+  const bool ahead = point.kind == PNT_DI && !sample.reading.invalid &&
+                     IsEventAhead(sample.link.port, sample.link.point);
+  if (!ahead && (source != point.seen || changeFlag)) {
+    point.looks = 0;
+    return false;
+  }
   if (point.looks++ == 0) point.since = run.now;
-  return point.looks < kEventHolds;
+  return ahead || point.looks < kEventHolds;
 }
 
 void PointFields::update(Point& point, Run& run) {
@@ -219,7 +226,7 @@ void PointFields::update(Point& point, Run& run) {
   // Not every change raises the flag: a point's validity doesn't, nor a counter's long reading.
   const std::string source = Encode(reading, 0);
   const bool event = takeEvent(point, *sample, run);
-  if (!event && eventHolds(point, source, changeFlag, run)) return;
+  if (!event && eventHolds(point, *sample, source, changeFlag, run)) return;
   const bool late = !event && point.looks >= kEventHolds;
   const bool changed = source != point.seen || late;
   if (run.ready ? !event && !changed && !changeFlag && !run.full : reading.invalid == point.invalid)

@@ -41,7 +41,8 @@ class PointFields {
   void update(const char* who, bool events, int& counter);
   void update(Point& point, Run& run);
   bool takeEvent(const Point& point, Sample& sample, Run& run);
-  static bool eventHolds(Point& point, const std::string& source, BYTE& changeFlag, const Run& run);
+  static bool eventHolds(Point& point, const Sample& sample, const std::string& source,
+                         BYTE& changeFlag, const Run& run);
 
   Port& port_;
   Device& device_;

@@ -15,6 +15,7 @@
 #include "drivers/cloud/mqtt_pubsub_uaopc/links.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/netfile.h"
 #include "point/pointimage_kinds.h"
+#include "point/pointimage_writes.h"
 
 namespace uapubsub {
 namespace {
@@ -158,9 +159,9 @@ void ReCreateAssetInfoFile(int commid, int idevidx, int provport, int provdevidx
                   colon, now.Min, colon, now.Sec, dot, now.mSec);
   };
   const std::string member = Format("%sAssetInfo.json", kMembers);
-  const std::string path =
-      NetfileFolder("ReCreateAssetInfoFile: mkdir, szDestFileName", commid, idevidx, provport) +
-      "/AssetInfo@" + time('-', '-') + ".json";
+  const std::string path = NetfileFolder("ReCreateAssetInfoFile: mkdir, szDestFileName", commid,
+                                         idevidx, MasterOf(provport)) +
+                           "/AssetInfo@" + time('-', '-') + ".json";
   VLOG("ReCreateAssetInfoFile: szSrcFileName = %s, szDestFileName = %s\n", member.c_str(),
        path.c_str());
   Json document = Json::Parse(kit::loadFile(member));

@@ -144,7 +144,6 @@ class Reading {
 
       if (HaveEvents(commid_))
         HeldBy(commid_).ahead.insert(part.told.digitals.begin(), part.told.digitals.end());
-      for (const WORD point : part.told.digitals) HeldBy(commid_).last.erase(point);
       part.told.line = commid_;
       part.told.station = index_;
       part.told.sequence = sequence;

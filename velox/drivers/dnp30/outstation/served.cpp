@@ -25,7 +25,6 @@ constexpr int kIndexBytes = 2;
 constexpr int kCountHeader = 5;
 constexpr int kRangeHeader = 7;
 constexpr unsigned kNoSuchPoint = 0x30008;
-constexpr unsigned kNoSuchTime = 0x30009;
 
 WORD Word(int number) { return static_cast<WORD>(number); }
 
@@ -45,12 +44,10 @@ bool ToObject(int commid, int eightHours, const SOE_DEF& event, Object& object) 
                  +event.iPntNo, points, kNoSuchPoint);
     return false;
   }
+  // A board without a lasting clock begins in 1970, and a trip that a relay has kept may be dated the
+  // day before.
   DAY_TIME local = event.SoeTime;
-  const std::int64_t time = SystemTimeToMillseconds(&local, eightHours);
-  if (time < 1) {
-    ConsolePrint("WARN(%04d): commid_%02d Soe errno=0x%08x\n", ProcessId(), commid, kNoSuchTime);
-    return false;
-  }
+  const std::int64_t time = std::max<std::int64_t>(SystemTimeToMillseconds(&local, eightHours), 1);
   object = {.index = static_cast<std::uint32_t>(event.iPntNo),
             .time = static_cast<std::uint64_t>(time)};
   if ((event.bStatus & 1) != 0) object.flags |= dnp3::FLAG_STATE;
@@ -91,7 +88,7 @@ void ServedAnswer::putIndexed(const ObjectType& type, int count, Put&& put) {
 }
 
 ServedPoints::ServedPoints(int commid, PNT_KIND kind, DNP30DEVPARAM& station)
-    : velox_(ServedTables(commid)), kind_(kind), station_(station) {
+    : commid_(commid), velox_(ServedTables(commid)), kind_(kind), station_(station) {
   const auto size = [](const void* table, int count) { return table != nullptr ? count : 0; };
   count_ = kind == PNT_AI   ? size(velox_.AiPtr, velox_.AiNum)
            : kind == PNT_DI ? size(velox_.DiPtr, velox_.DiNum)
@@ -123,8 +120,10 @@ Object ServedPoints::take(int point, TOLD& told) {
   if (point >= count_) return object;
   visit(point, [&](auto& record) {
     const BYTE change = std::exchange(record.ChangeFlag, BYTE{0});
-    if (change != 0 && kind_ != PNT_PI && station_.answers.tellsAgain(change == kToldBefore))
-      (kind_ == PNT_AI ? told.analogs : told.digitals).push_back(Word(point));
+    if (change == 0 || kind_ == PNT_PI || !station_.answers.tellsAgain(change == kToldBefore))
+      return;
+    (kind_ == PNT_AI ? told.analogs : told.digitals).push_back(Word(point));
+    if (kind_ == PNT_DI) HeldBy(commid_).last.erase(point);
   });
   const kit::Source source = kit::SourceOf(velox_, kind_, point);
   // Offline alone isn't enough: some outstations set no flags at all, and mean valid points.
@@ -181,7 +180,8 @@ bool ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
   walked_ = true;
   for (int i = 0; i < count_ && std::ssize(changed) < most; ++i) {
     const int point = (next + i) % count_;
-    visit(point, [&](const auto& record) {
+    visit(point, [&](auto& record) {
+      if (record.ChangeFlag != 0 && isOvertaken(point)) record.ChangeFlag = 0;
       if (record.ChangeFlag != 0) changed.push_back(point);
     });
   }
@@ -207,6 +207,14 @@ bool ServedPoints::show(const Object& event) const {
 bool ServedPoints::await(const Object& event) const {
   const kit::Source source = kit::SourceOf(velox_, kind_, static_cast<int>(event.index));
   return IsEventAhead(source.port, source.point);
+}
+
+// The master has heard an event whose state is still to follow, or to be told again behind it.
+bool ServedPoints::isOvertaken(int point) const {
+  if (kind_ != PNT_DI) return false;
+  const auto& last = HeldBy(commid_).last;
+  const auto event = last.find(point);
+  return event != last.end() && await(event->second) && kit::SourceOf(velox_, kind_, point).valid;
 }
 
 void ServedPoints::mark(const std::vector<WORD>& points, Change change) {
@@ -258,7 +266,8 @@ void TellAgainBehind(const std::vector<Object>& events, int commid, DNP30DEVPARA
   std::set<int> left = ahead;  // only a point's last event counts
   std::vector<WORD> again;
   for (auto event = events.rbegin(); event != events.rend(); ++event)
-    if (left.erase(static_cast<int>(event->index)) != 0 && !digitals.show(*event))
+    if (left.erase(static_cast<int>(event->index)) != 0 && !digitals.show(*event) &&
+        !digitals.await(*event))
       again.push_back(Word(static_cast<int>(event->index)));
   digitals.tellAgain(again);
   if (!HaveEvents(commid)) ahead.clear();

@@ -70,7 +70,7 @@ class ServedPoints {
   void putAll(ServedAnswer& answer, const dnp3::ObjectType& type) {
     put(answer, type, 0, count_ - 1);
   }
-  // Those that changed. False: none.
+  // Those that changed, but for states that an event has overtaken. False: none.
   bool putChanges(ServedAnswer& answer, const dnp3::ObjectType& type);
   // What was told and never confirmed has changed again.
   void takeBack(const std::vector<WORD>& points) { mark(points, kToldBefore); }
@@ -89,7 +89,9 @@ class ServedPoints {
   void putObjects(ServedAnswer::Part& part, const dnp3::ObjectType& type, int first, int last,
                   bool indexed);
   dnp3::Object take(int point, TOLD& told);  // its change is told with it
+  bool isOvertaken(int point) const;
 
+  const int commid_;
   SIO_PARAM_VELOX_DEF& velox_;
   PNT_KIND kind_;
   DNP30DEVPARAM& station_;

@@ -292,6 +292,32 @@ TEST(UaPubSubPoints, TheStateEndsATripWhoseEventsDoNot) {
   shows("00 01", kTripped + 10'000'000);
 }
 
+// Data concentrators pass events on at once, and their states later.
+TEST(UaPubSubPoints, ABreakerThatHasTrippedIsNotClosedAgainUntilItsStateFollows) {
+  constexpr ua::DateTime kTripped = 132223104000000000;
+  for (const bool away : {false, true}) {
+    Site site;
+    kit::WriteState(0, 0, 1);
+    site.build();
+    site.run(30);
+    if (away) {
+      kit::MarkInvalid(0, PNT_DI, 0, 1);
+      site.run();
+    }
+    kit::WriteEvent(0, 0, 0, DAY_TIME{.Year = 2020, .Month = 1, .Day = 1}, kit::kByItself);
+    for (int second = 0; second < 40; ++second) {
+      if (second > 1) kit::WriteState(0, 0, second < 25);
+      site.run();
+      EXPECT_EQ(site.shown("d0001"), "00 00") << away << second;
+      EXPECT_EQ(site.time("d0001"), kTripped) << away << second;
+    }
+    kit::WriteState(0, 0, 1);  // later, and without an event
+    site.run();
+    EXPECT_EQ(site.shown("d0001"), "00 01") << away;
+    EXPECT_EQ(site.time("d0001"), UA_DateTime_now()) << away;
+  }
+}
+
 // As a relay tells it, with or without an entry in the point's own ring.
 TEST(UaPubSubPoints, AShortTripArrivesWhole) {
   Site site;
@@ -382,6 +408,15 @@ TEST(UaPubSubFiles, AnIec61850DeviceWithoutTextsIsNamedByItsTopic) {
   EXPECT_EQ(
       Json::Parse(ReadFile(file.path, 9999).value())["ProductComponentsTable"].at(0).compact(),
       R"({"ProductCompName":"F","ProdCompSerialNumber":"123","ProdCompVersion":"?"})");
+}
+
+// Its files are looked for under the main port, which has the points.
+TEST(UaPubSubFiles, TheAssetDocumentOfADeviceThatNamesTheSecondLineOfAPair) {
+  BenchPort line = Field();
+  line.pair = "3,4";
+  Site site({Field(), Cloud(), line, line}, {{"mqttopcpubsub/AssetInfo.json", kTemplate}});
+  ReCreateAssetInfoFile(1, 0, 3, 0);
+  EXPECT_TRUE(GetAndJudgeMqtt_pubsub_uaopcFileName(1, 0, 2));
 }
 
 TEST(UaPubSubFiles, TheFileThatWasOfferedIsTheOneDeleted) {
