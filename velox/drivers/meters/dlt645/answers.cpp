@@ -17,11 +17,15 @@ std::int32_t Digits(kit::Bytes bytes) {
   return static_cast<std::int32_t>(kit::FromBcd(bytes, false));
 }
 
+bool IsDemand(DWORD identifier, bool is2007) {
+  return is2007 ? identifier >> 24 == 1 : identifier >> 12 == 0xA;
+}
+
 // The number of bytes tells the format. In the new edition the highest bit is the sign.
-std::int32_t AnalogValue(kit::Bytes bytes, bool is2007) {
+std::int32_t AnalogValue(kit::Bytes bytes, DWORD identifier, bool is2007) {
   const std::size_t size = bytes.size();
-  if (size > 4)
-    return Digits(bytes.first(is2007 && size == 8 ? 3 : 2));  // 8: a demand and its time
+  if (size > 4)  // a demand, with its time or others behind it
+    return Digits(bytes.first((is2007 && size == 8) || IsDemand(identifier, is2007) ? 3 : 2));
   if (!is2007 || size == 1) return Digits(bytes);
   BYTE plain[4] = {};
   std::ranges::copy(bytes, plain);
@@ -51,7 +55,7 @@ void StoreAnalog(int commid, const DLT645PORTDEF& port, const DLT645DEVDEF& mete
                  const meters::ValueList::Entry& entry, kit::Bytes bytes) {
   if (bytes.empty()) return;
   const int point = meter.analogs.first + entry.index;
-  const std::int32_t value = AnalogValue(bytes, meter.is2007());
+  const std::int32_t value = AnalogValue(bytes, entry.identifier, meter.is2007());
   kit::WriteRaw(commid, PNT_AI, point, static_cast<DWORD>(value));
   if (!meter.is2007())
     return Dlt645AlaramDataProcess<AI_DEF>(commid, PNT_AI, meter.analogs, meter.analogAlarms,

@@ -14,7 +14,6 @@ namespace {
 
 constexpr int kAnalogsEach = 19;  // values of an object
 constexpr int kDemandsEach = 5;
-constexpr int kTariffsEach = 4;
 
 // An answer, while its objects are read.
 struct Answer {
@@ -52,8 +51,7 @@ void Dlt719PiDataProcess_4Byte(Answer& answer, ByteReader object) {
   StoreTotal(answer, address, value, object.u8());
 }
 
-// Tariffs lie behind all of the device's totals, five points for each. The last of the object's
-// five has none.
+// The last of the object's five tariffs has no point.
 void Dlt719PiMITTAB2_4Byte(Answer& answer, ByteReader object) {
   const DLT719_DEV_DEF& device = answer.device;
   const int address = object.u8();
@@ -62,13 +60,16 @@ void Dlt719PiMITTAB2_4Byte(Answer& answer, ByteReader object) {
   object.skip(4);
   const BYTE quality = object.u8();
   if (!StoreTotal(answer, address, total, quality)) return;
-  const int totals = device.InfEndAddr - device.InfBeginAddr + 1;
-  const int first = device.pipntstart + totals + 5 * (address - 1);
-  if ((quality & kInvalid) != 0)
-    return kit::MarkInvalid(answer.commid, PNT_PI, first, kTariffsEach);
   ByteReader values(tariffs);
-  for (int k = 0; k < kTariffsEach; ++k)
-    kit::WriteRaw(answer.commid, PNT_PI, first + k, values.u32le());
+  for (int k = 0; k < kTariffsEach; ++k) {
+    const int point = device.tariffsOf(address) + k;
+    const DWORD value = values.u32le();
+    if (!device.counters.has(point)) return;  // another's
+    if ((quality & kInvalid) != 0)
+      kit::MarkInvalid(answer.commid, PNT_PI, point, 1);
+    else
+      kit::WriteRaw(answer.commid, PNT_PI, point, value);
+  }
 }
 
 void BeginObject(Answer& answer, int address, int values) {

@@ -25,6 +25,22 @@ DLT719_DEV_DEF ReadDevice(meters::Settings& items) {
   return device;
 }
 
+// Where a device has no room for its tariffs, they would be read as the next one's totals.
+void ShareCounters(int commid, DLT719PORTDEF& port) {
+  const auto all = [](const DLT719_DEV_DEF& device) {
+    return device.hasCounters() ? kit::Share::From(device.pipntstart + device.InfBeginAddr)
+                                : kit::Share{};
+  };
+  for (DLT719_DEV_DEF& device : port.dev) {
+    device.counters = all(device);
+    for (const DLT719_DEV_DEF& other : port.dev) device.counters.endBefore(all(other));
+    const int last = device.tariffsOf(device.InfEndAddr) + kTariffsEach - 1;
+    if (port.iCmdTimeConst[kTariffsDue] > 0 && device.hasCounters() && !device.counters.has(last))
+      VLOG("port %d: meter %d's tariffs have no room before the next meter's counters\n",
+           commid + 1, static_cast<int>(&device - port.dev.data()) + 1);
+  }
+}
+
 void ParseDlt719SoeInfo(kit::Items items, DLT719_SOE_DEF& event) {
   if (const kit::Item name = items.next(); name.text.size() > 1) event.name = name.cut(128);
   event.bSpa = static_cast<BYTE>(items.next().number(event.bSpa));
@@ -92,6 +108,7 @@ void DLT719ReadProtocolConfig(int commid, char* configbuf, int len) {
   if (count < 1 || !meters::IsWithin(commid, "number of devices", count, kMostDevices)) return;
   for (int i = 0; i < count; ++i) port->dev.push_back(ReadDevice(items));
   for (double& period : port->iCmdTimeConst) period = items.number().decimal();
+  ShareCounters(commid, *port);
 }
 
 void Dlt719ReadConfig(int commid) {

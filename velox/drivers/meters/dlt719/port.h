@@ -13,6 +13,7 @@
 #include "driverkit/devices/rounds.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/ft12.h"
+#include "driverkit/points/share.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/meters/meterport.h"
 
@@ -34,6 +35,7 @@ enum Type : BYTE {
   kAskDemands = 174,
 };
 enum Cause : BYTE { kRequested = 5, kActivate = 6, kConfirmed = 7, kDeactivate = 8 };
+inline constexpr int kTariffsEach = 4;
 enum Scheduled { kTotalsDue = 0, kClockDue = 1, kTariffsDue = 2 };
 
 inline constexpr int kAddressBytes = 2;
@@ -44,7 +46,8 @@ struct DLT719_DEV_DEF {
   int pipntstart = 0;  // its first counter, from 0; that of its address 1
   BYTE InfBeginAddr = 0;
   BYTE InfEndAddr = 0;
-  int dataTime = 0;  // minutes that a request reaches back
+  int dataTime = 0;     // minutes that a request reaches back
+  kit::Share counters;  // from that of its first address to the next device's
 
   bool RstLinkOkFlag = false;
   BYTE CtlByte = 0;        // bit 5: the frame-count bit of its last frame
@@ -62,6 +65,10 @@ struct DLT719_DEV_DEF {
 
   // A first counter of 0 means none, unless its first address is that of the port's first counter.
   bool hasCounters() const { return pipntstart >= 0 || InfBeginAddr > 1; }
+  // The first of the address's tariffs. They lie behind all totals, five points for each.
+  int tariffsOf(int address) const {
+    return pipntstart + InfEndAddr - InfBeginAddr + 1 + 5 * (address - 1);
+  }
 };
 
 struct DLT719_SOE_DEF {

@@ -62,6 +62,23 @@ TEST(Dlt645, TheNumberOfValueBytesTellsTheFormat) {
   }
 }
 
+// Each demand of a block has three bytes, in the new edition with its time behind them.
+TEST(Dlt645, OfABlockOfDemandsTheTotalIsStored) {
+  const struct {
+    const char* settings;
+    std::string answer;
+  } cases[] = {
+      {"0,0,1,1,m,1997,0,1,1,100,0,t,end", Frame("01", "81", "1F A0 56 34 12 11 11 11 22 22 22")},
+      {"0,0,1,1,m,2007,0,1,1,100,0,t,end",
+       Frame("01", "91", "00 FF 01 01 56 34 12 30 08 01 03 24 11 11 11 30 08 01 03 24")},
+  };
+  for (const auto& [settings, answer] : cases) {
+    PortBench port{"DLT645", settings};
+    port.receive(answer);
+    EXPECT_EQ(port.analog(0), 123456) << settings;
+  }
+}
+
 TEST(Dlt645, EachMeterKeepsToItsOwnListAndPoints) {
   // Meter 1: the block 901F with 3 values, then 9020. Meter 2: 9020 and 9010. Port 2 has another.
   PortBench ports{
