@@ -25,7 +25,7 @@ void SetStateShares(int commid, std::vector<StateShare> devices) {
   shares[commid] = std::move(devices);
 }
 
-void LogCommonStates(int commid, std::span<const StateShare> devices) {
+void LogCommonStates(int commid, std::span<const StateShare> devices, const char* kind) {
   if (!IsVeloxPtr(commid) || SioParam[commid].m_psVelox->PortType != PORT_COLLECTING) return;
   const auto number = [&](std::size_t run) {
     return static_cast<int>(std::ranges::count(devices.first(run + 1), false, &StateShare::more));
@@ -35,8 +35,8 @@ void LogCommonStates(int commid, std::span<const StateShare> devices) {
       const int point = std::max(devices[first].first, devices[second].first);
       if (!Has(devices[first], point) || !Has(devices[second], point)) continue;
       if (number(first) == number(second)) continue;
-      VLOG("port %d: devices %d and %d share digital %d\n", commid + 1, number(first),
-           number(second), point + 1);
+      VLOG("port %d: devices %d and %d share %s %d\n", commid + 1, number(first), number(second),
+           kind, point + 1);
       break;
     }
 }

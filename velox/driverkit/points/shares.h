@@ -22,7 +22,8 @@ struct StateShare {
 void SetStateShares(int commid, std::vector<StateShare> devices);  // in the port's order
 // Logs devices that write the same points, as when one's items are copied for the next: masters
 // would see the one's breaker and switch the other's. SetStateShares does so itself.
-void LogCommonStates(int commid, std::span<const StateShare> devices);
+void LogCommonStates(int commid, std::span<const StateShare> devices,
+                     const char* kind = "digital");  // or runs of others
 std::span<const StateShare> StateSharesOf(int commid);
 
 }  // namespace kit

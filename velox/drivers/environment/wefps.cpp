@@ -258,7 +258,12 @@ void WEFPSReadProtocolConfig(int commid, char* configbuf, int len) {
   int analogs = 0;
   for (WEFPSDEVDEF& device : port->devices) {
     device.m_iAiBeginPntNo = analogs;
-    analogs += ReadDevice(commid, items, device);
+    const int own = ReadDevice(commid, items, device);
+    const int needed = kDetectorPoints * static_cast<int>(device.detectors.size());
+    if (own < needed && &device != &port->devices.back())
+      VLOG("port %d: loop %d has %d analogs, its detectors take %d, the next loop's too\n",
+           commid + 1, device.m_iloopID, own, needed);
+    analogs += own;
   }
 }
 

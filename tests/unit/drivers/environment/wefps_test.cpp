@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "base/paths.h"
 #include "conversation.h"
 
 namespace {
@@ -83,6 +87,23 @@ TEST(Wefps, AValueGoesToItsDetectorsPointOrNowhere) {
     port.receive(frame);
     for (int i = 0; i < 32; ++i) EXPECT_EQ(port.analog(i), i == point ? 1234 : 0) << i;
     EXPECT_EQ(port.digital(1), online);
+  }
+}
+
+TEST(Wefps, ALoopWhoseDetectorsTakeTheNextOnesAnalogsIsTold) {
+  const auto line = [](const char* first, const char* last) {
+    return std::string("0,0,1,,2,1,2,1,4,1,5,0,0,1,1,") + first + ",0,0,0,2,2,1,4,1,5,0,0,1,1," +
+           last + ",0,0,0,end";
+  };
+  const std::pair<std::string, bool> cases[] = {
+      {line("6", "12"), true}, {line("12", "12"), false}, {line("12", "6"), false}};
+  for (const auto& [settings, told] : cases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const PortBench port{"WEFPS", settings};
+    std::string log;
+    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    EXPECT_EQ(log.find("port 1: loop 1 has 6 analogs") != log.npos, told) << log;
+    EXPECT_EQ(log.find("loop 2"), log.npos);
   }
 }
 

@@ -4,6 +4,7 @@
 #include "base/debugtext.h"
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
+#include "driverkit/points/shares.h"
 #include "driverkit/setup/devicecount.h"
 #include "driverkit/setup/template.h"
 #include "drivers/site/hoists/port.h"
@@ -56,6 +57,20 @@ void ShengjiangjiAndTajiGetDevParamFromTemplateFile(int commid, Device& device) 
     kit::LogMissingTemplate();
 }
 
+// With one template for two, each one's load is shown as the other's.
+void LogCommonPoints(int commid, const Port& port) {
+  std::vector<kit::StateShare> analogs, states;
+  for (const Device& device : port.devices)
+    for (const Range& section : device.sections) {
+      const bool isStatus = &section == &device.sections[STATUSCMD];
+      const bool more = !isStatus && &section != &device.sections.front();
+      (isStatus ? states : analogs)
+          .push_back({device.bProvDevAddr, section.first, section.count, more});
+    }
+  kit::LogCommonStates(commid, analogs, "analog");
+  kit::LogCommonStates(commid, states);
+}
+
 // The monitors as the roll call wants them.
 struct Monitors {
   Port& port;
@@ -93,6 +108,7 @@ void ShengjiangjiAndTajiReadConfig(int commid) {
   initCpsbSmzzjMqttPacketDataInfo(commid);
   for (Device& device : port->devices)
     ShengjiangjiAndTajiGetDevParamFromTemplateFile(commid, device);
+  LogCommonPoints(commid, *port);
 }
 
 // A forwarding port hears requests of eight bytes, and answers none.

@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "base/paths.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
@@ -42,6 +46,29 @@ TEST(Hoists, EachMonitorHasItsOwnPointsAndItsOwnSilence) {
   EXPECT_EQ(gateway.ai(12).AiState + gateway.di(15).DiState + gateway.digital(31), 0);
   EXPECT_EQ(gateway.ai(1).AiState + gateway.digital(30), 2);
   EXPECT_EQ(gateway.toolMessages.back().data, std::vector<BYTE>({1, 0}));
+}
+
+// Of two cages with one template, the platform would hear either one's load as the first one's.
+TEST(Hoists, MonitorsThatShareTheirPointsAreTold) {
+  const struct {
+    const char *first, *second, *told;
+  } cases[] = {
+      {"1,REALDATACMD,1,4\n1,STATUSCMD,1,7", "1,REALDATACMD,5,4\n1,STATUSCMD,8,7", ""},
+      {"1,REALDATACMD,1,4", "1,REALDATACMD,4,4", "devices 1 and 2 share analog 4;"},
+      {"1,REALDATACMD,1,4\n1,STATUSCMD,1,7", "1,REALDATACMD,5,4\n1,STATUSCMD,1,7",
+       "devices 1 and 2 share digital 1;"},
+  };
+  for (const auto& [first, second, expected] : cases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const PortBench port{"SHENGJIANGJIANDTAJI",
+                         "0,0,,,40,0,2,0," + kDevices,
+                         {{"inf/shengjiangji.inf", first}, {"inf/tarji.inf", second}}};
+    std::ifstream log(FilePath(paths::kRunningLog));
+    std::string told;
+    for (std::string line; std::getline(log, line);)
+      if (line.find("share") != line.npos) told += line.substr(line.find("devices")) + ";";
+    EXPECT_EQ(told, expected);
+  }
 }
 
 // Its frames also tell whether it is crowded, and a trip what it was like.
