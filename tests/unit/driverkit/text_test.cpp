@@ -198,6 +198,11 @@ TEST_F(StoredTemplate, WhatIsNotReadAsItStandsIsTold) {
       {"1,YCCMD,3,0,10,4,100\r\n", "\"4,100\" is no whole request: function, address, count\n"},
       {"1,YKCMD,5,1,0,1,0,0\r\n,,5,1,0,2,0,0\r\n", "is not read, YKCMD is complete before\n"},
       {longLine + "\r\n", "line 1 is too long, what follows its first 1023 characters"},
+      {"1,YCCMD,3,0,8\r\n8,AIREG,1,7,f2,1\r\n",
+       "8 registers are asked for, but the types describe 9\n"},
+      {"1,YCCMD,3,0,10,3,100,4\r\n10,AIREG,1,8,f2,2\r\n",
+       "14 registers are asked for, but the types describe 12\n"},
+      {"1,YCCMD,3,0,10\r\n8,AIREG,1,7,f2,1\r\n", nullptr},  // the last one is reserved
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.lines);

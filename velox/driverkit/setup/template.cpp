@@ -192,9 +192,21 @@ ValueFormat ReadFormat(std::string_view text, std::string_view letters) {
   return format;
 }
 
-void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table,
+namespace {
+
+// Where the two differ, values are read from their neighbours' registers, or from half of their
+// own. Only behind the last one a device may send more.
+void LogUnlikeSums(const RequestList& list, const std::vector<ValueFormat>& table) {
+  int asked = 0, described = 0;
+  for (const Request& request : list.requests) asked += request.count;
+  for (const ValueFormat& format : table) described += format.registers;
+  if (described > asked || (described < asked && list.requests.size() > 1))
+    VLOG("%s: %d registers are asked for, but the types describe %d\n", opened.c_str(), asked,
+         described);
+}
+
+void TakeFormats(Items content, RequestList& list, std::vector<ValueFormat>& table,
                  std::string_view letters) {
-  if (!content.more()) return;
   list.points = 0;
   std::size_t request = 0;  // the one that the next value belongs to
   int used = 0;             // registers of it that are taken
@@ -217,6 +229,15 @@ void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& tab
       used += format.registers;
     }
   }
+}
+
+}  // namespace
+
+void ReadFormats(Items content, RequestList& list, std::vector<ValueFormat>& table,
+                 std::string_view letters) {
+  if (!content.more()) return;
+  TakeFormats(content, list, table, letters);
+  LogUnlikeSums(list, table);
 }
 
 }  // namespace kit

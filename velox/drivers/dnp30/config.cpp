@@ -3,6 +3,7 @@
 
 #include "base/log.h"
 #include "driverkit/points/shares.h"
+#include "driverkit/setup/devicecount.h"
 #include "driverkit/setup/items.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/dnp30/dnp30.h"
@@ -21,19 +22,24 @@ constexpr kit::Share DNP30DEVPARAM::*kShares[] = {&DNP30DEVPARAM::analogs, &DNP3
                                                   &DNP30DEVPARAM::counters,
                                                   &DNP30DEVPARAM::controls};
 
-void ReadPolls(kit::Items& items, std::vector<CMDPOLLING>& polls) {
+// False when the line ends before.
+bool ReadPolls(kit::Items& items, std::vector<CMDPOLLING>& polls) {
   const int count = std::clamp(items.next().number(), 0, kMostPollCommands);
   // The line has room for one even when there is none.
+  bool whole = true;
   for (int i = 0; i < std::max(count, 1); ++i) {
     CMDPOLLING poll;
     poll.bGroup = static_cast<BYTE>(items.next().number());
     poll.bVariation = static_cast<BYTE>(items.next().number());
-    poll.period.ticks = kit::Period::TicksOf(items.next().decimal());
+    const kit::Item period = items.next();
+    poll.period.ticks = kit::Period::TicksOf(period.decimal());
+    whole = period.present;
     if (i < count) polls.push_back(poll);
   }
+  return whole;
 }
 
-void ReadDevice(kit::Items& items, DNP30DEVPARAM& device) {
+bool ReadDevice(kit::Items& items, DNP30DEVPARAM& device) {
   YKMESSAGE& control = device.sYKMessage;
   device.wDestAddr = static_cast<WORD>(items.next().number());
   device.bPiFreezed = items.next().number() != 0;
@@ -57,7 +63,7 @@ void ReadDevice(kit::Items& items, DNP30DEVPARAM& device) {
   device.m_iEnableAutoSendFlag = items.next().number() != 0;
   for (const auto kind : kShares) device.*kind = kit::Share::From(items.next().number());
   device.m_iFactoryAndVersion = items.next().digits();
-  ReadPolls(items, device.sCmdPolling);
+  return ReadPolls(items, device.sCmdPolling);
 }
 
 // In control mode 0 a breaker has two numbers, and its digital the one that opens it. With both at
@@ -104,10 +110,13 @@ void Dnp30ReadProtocolConfig(int commid, char* configbuf, int len) {
   port->wSourAddr = static_cast<WORD>(items.next().number());
   port->m_iRetryConstTimeOffline = kit::Period::TicksOf(items.next().decimal());
   port->m_pDevParam.resize(std::clamp(items.next().digits(), 0, MAX_DNP_DEVICE_NUM));
+  bool whole = true;
   for (DNP30DEVPARAM& device : port->m_pDevParam) {
     device.m_iRetryTimeCntOffline = port->m_iRetryConstTimeOffline;  // the first try is at once
-    ReadDevice(items, device);
+    whole = ReadDevice(items, device);
   }
+  if (!whole) VLOG("port %d: its line ends before its last peer's polls do\n", commid + 1);
+  kit::LogUncounted(commid, items, port->m_pDevParam.size());
   for (const auto kind : kShares)
     for (DNP30DEVPARAM& device : port->m_pDevParam)
       for (const DNP30DEVPARAM& other : port->m_pDevParam) (device.*kind).endBefore(other.*kind);

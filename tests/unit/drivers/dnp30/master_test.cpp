@@ -76,6 +76,27 @@ TEST(Dnp3Master, TellsOfStationsThatShareTheirPoints) {
   EXPECT_EQ(told, "port 1: devices 1 and 2 share digital 1;");
 }
 
+// All that follows has another meaning then.
+TEST(Dnp3Master, TellsOfACommaTooManyOrTooFew) {
+  const std::string line =
+      "0,0,1024,2,1,7,0,0,12,1,2,3,1,100,100,0,1,0,0,1,0,1,1,1,1,0,1,60,1,1,end";
+  const std::size_t at = line.find("12,1");
+  const struct {
+    std::string settings;
+    const char* told;
+  } cases[] = {{line, ""},
+               {std::string(line).insert(at, ","), "goes on behind them"},
+               {std::string(line).erase(at, 3), "ends before its last peer's polls do"}};
+  for (const auto& [settings, told] : cases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const PortBench bench({BenchPort{.protocol = "DNP3.0", .settings = settings}});
+    std::string log;
+    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    EXPECT_EQ(log.find("port 1: its line") != log.npos, *told != 0) << log;
+    EXPECT_NE(log.find(told), log.npos) << log;
+  }
+}
+
 TEST(Dnp3Master, ReadsItsLine) {
   std::vector<PeerItems> peers(25);
   for (int i = 0; i < 25; ++i) peers[i].address = i + 1;
@@ -214,9 +235,11 @@ TEST(Dnp3Master, WhatTheOutstationDoesntKnowIsNotValid) {
   } cases[] = {
       {"1E 02 00 00 00 02 00 00", PNT_AI, false, 0},  // restarted
       {"1E 02 00 00 00 01 07 00", PNT_AI, true, 7},
-      {"20 02 17 01 00 04 00 00", PNT_AI, false, 7},                         // its source is lost
-      {"1E 02 00 00 00 00 07 00", PNT_AI, true, 7},                          // no flags at all
-      {"1E 02 00 00 00 03 08 00", PNT_AI, true, 8},                          // online all the same
+      {"20 02 17 01 00 04 00 00", PNT_AI, false, 7},  // its source is lost
+      {"1E 02 00 00 00 00 07 00", PNT_AI, true, 7},   // no flags at all
+      {"1E 02 00 00 00 03 08 00", PNT_AI, true, 8},   // online all the same
+      {"1E 02 00 00 00 21 FF 7F", PNT_AI, false, 8},  // it doesn't fit
+      {"20 02 17 01 00 01 09 00", PNT_AI, true, 9},
       {"14 02 00 00 00 01 09 00 15 02 00 00 00 02 00 00", PNT_PI, true, 9},  // never frozen
       {"17 02 17 01 00 02 00 00", PNT_PI, true, 9},
       {"14 02 00 00 00 04 00 00", PNT_PI, false, 9},

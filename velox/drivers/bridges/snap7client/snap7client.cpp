@@ -10,6 +10,7 @@
 #include "driverkit/line/sender.h"
 #include "driverkit/points/addresses.h"
 #include "driverkit/setup/block.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "port/iopass.h"
 #include "records/drivertable.h"
@@ -92,6 +93,7 @@ void Snap7_ClientReadProtocolConfig(int commid, char* configbuf, int len) {
   items.freeText();
   for (int i = 0; i < devices && (i == 0 || items.more()); ++i)
     SNAP7_CLIENTParseDevParam(items, port->m_psDevices.emplace_back());
+  kit::LogUncounted(commid, items, port->m_psDevices.size());
 }
 
 void Snap7_ClientReadConfig(int commid) {

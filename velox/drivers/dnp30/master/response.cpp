@@ -72,7 +72,8 @@ struct PointWriter {
 
   void analog(const Object& object) const {
     const int point = At(device.analogs, object);
-    if (object.unknown())
+    // One that doesn't fit comes as the greatest number that does.
+    if (object.unknown() || (object.flags & dnp3::FLAG_OVER_RANGE) != 0)
       kit::MarkInvalid(commid, PNT_AI, point, 1);
     else
       kit::WriteRaw(commid, PNT_AI, point, object.value);

@@ -2,6 +2,10 @@
 // the test stands in for the reading thread.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "base/paths.h"
 #include "driverkit/points/addresses.h"
 #include "drivers/bridges/snap7client/port.h"
 #include "point/pointimage.h"
@@ -45,6 +49,17 @@ struct Bench : PortBench {
   Port& port = *PortOf(0);
   int missingBlock = -1;
 };
+
+TEST(Snap7Client, ACommaTooFewIsTold) {
+  const std::string line = "1,32,a,,3,,,1,0,1,,,,,,,,,end";
+  for (const bool slip : {false, true}) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const PortBench bench{"SNAP7CLIENT", slip ? "1,32,a,,3,,1,0,1,,,,,,,,,end" : line};
+    std::string log;
+    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    EXPECT_EQ(log.find("port 1: its line counts 0 devices") != log.npos, slip) << log;
+  }
+}
 
 TEST(Snap7Template, PointsLieWhereTheListsAndTypesSay) {
   const struct {
