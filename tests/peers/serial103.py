@@ -76,6 +76,8 @@ class Relay:
         function, fcb = control & 15, control & 0x20
         if function in (0, 7):
             self.fcb = 0
+            if function == 0:  # the whole unit, with all that it has kept
+                self.urgent.clear()
             self.say(5, 3 if function else 4, 255, 2 if function else 3, b"\2SCRIPTED\0\0\0\1")
             return frame(0x20, self.address)
         assert control & 0x10 and self.fcb is not None, f"{control:02X} without a reset or FCV"

@@ -57,7 +57,7 @@ class Buban103(unittest.TestCase):
                               (None, None, 0, 2, 2, FUN, 148, None, None)}, seen)
         links = dissect(list(self.bus.frames), "linkaddr", "ctrl_func_pri_to_sec", "ctrl_fcv", "ctrl_fcb")
         to_second = [row[1:4] for row in links if row[0] == 2 and row[1] is not None]
-        self.assertEqual(to_second[0], (0, 0, 0))
+        self.assertEqual(to_second[0], (7, 0, 0))
         self.assertEqual(next(row for row in to_second if row[1]), (10, 1, 1))
         self.assertLessEqual({(function, 1, fcb) for function in (3, 10, 11) for fcb in (0, 1)}, set(to_second))
 
@@ -93,6 +93,15 @@ class Buban103(unittest.TestCase):
                               (1, 9, 0, 5, 5, FUN, 17, ON, 77, None, None),
                               (8, 10, 0, 5, 5, 255, 0, None, None, 77, None),
                               (1, 20, 0, 5, 5, FUN, 19, ON, 33, None, None)}, seen)
+
+    def test_a_trip_from_before_the_start_is_told_with_its_time(self):
+        gateway = self.enterContext(sandbox.start(sandbox.site("buban103"), serial=2))
+        relay = Relay(2)
+        relay.trip()
+        self.enterContext(Bus(gateway.serial[1], [Relay(1), relay]))
+        gateway.wait_running()
+        event = Master(gateway.serial[2], 5).until(lambda asdu: asdu[0] == 2)[-1]
+        self.assertEqual(event[5:], struct.pack("<BBHHHBBB", 68, ON, 35, 12, 56789, 34, 0, 0))
 
     def test_master_station_writes_settings_through_to_the_relay(self):
         self.start()

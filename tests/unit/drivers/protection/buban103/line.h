@@ -48,6 +48,7 @@ class Line {
     std::string type = "relay";
     std::string served = "";  // the master station's template, when it is another
     int copies = 0;
+    bool known = true;  // the master has reset its links since the start
   };
 
   explicit Line(const Site& site)
@@ -61,6 +62,12 @@ class Line {
     Upward.ToolControlResult = [](int, auto control, auto result, int) {
       results.push_back(Format("%d %s", control, result ? "yes" : "no"));
     };
+    for (const int address : {5, 6}) {
+      if (!site.known) continue;
+      bench.receive(Framed(0x47, address), kMaster);
+      run(60ms);
+      poll(address);
+    }
   }
   ~Line() { Upward = {}; }
 

@@ -1,5 +1,7 @@
 #include "line.h"
 
+using ::testing::HasSubstr;
+
 namespace {
 
 const std::string kModel =
@@ -20,7 +22,7 @@ TEST(Buban103Master, LinkCountsRepeatsAndFollowsAcd) {
       {{.protocol = "BUBAN103", .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end", .retry = 1}},
       {{"inf/relay.inf", kModel}}};
   const std::pair<std::string, std::string> talk[] = {
-      {"10 40 07 47 16", "10 00 07 07 16"},
+      {"10 47 07 4E 16", "10 00 07 07 16"},
       {"68 09 09 68 73 07 07 81 09 01 FF 00 01 0C 16", "10 00 08 08 16"},  // somebody else
       {"68 09 09 68 73 07 07 81 09 01 FF 00 01 0C 16", "00 FF 10 20 07 27 16"},
       {"10 5A 07 61 16", "10 29 07 E5 16"},  // a bad sum that looks like "yes"
@@ -46,7 +48,7 @@ TEST(Buban103Master, APollWithoutAnAnswerLeavesAgainWithItsCount) {
   refused = 0;
   Upward.ToolControlResult = [](int, auto, auto result, int) { refused += result == 0; };
   const std::pair<std::string, std::string> talk[] = {
-      {"10 40 07 47 16", "E5"},
+      {"10 47 07 4E 16", "E5"},
       {"68 09 09 68 73 07 07 81 09 01 FF 00 01 0C 16", "E5"},
       {"10 5B 07 62 16", ""},
       {"10 5B 07 62 16", "E5"},
@@ -158,6 +160,28 @@ TEST(Buban103Master, AChangeWithoutATimeHasHappenedNow) {
   }
 }
 
+// Nobody has set its clock for a day. Its line was cut, and came back for a moment only.
+TEST(Buban103Master, WhatARelayHasKeptBehindACutLineHasItsOwnTime) {
+  const KnownTime known;
+  StartedLine line{{kModel}};
+  DAY_TIME now{.Year = 2024, .Month = 3, .Day = 5, .Hour = 14};
+  SetLocalTimeEx(&now);
+  const auto told = [&](const char* time) {
+    line.say("01 81 01 01 A0 10 02 E8 03 " + std::string(time) + " 00");
+    line.run(2s);
+    const DAY_TIME event = line.bench.di(0).SoeTime[1];
+    return event.Hour * 100 + event.Min;
+  };
+  for (const auto cut : {15min, 5min}) {
+    line.silent = 1;
+    line.run(cut);
+    line.silent = -1;
+    line.run(40s);  // until its next try
+  }
+  EXPECT_EQ(told("85 0E"), 1405);
+  EXPECT_THAT(told("83 00"), testing::AllOf(testing::Gt(1420), testing::Lt(1423)));
+}
+
 TEST(Buban103Master, NothingIsAskedWithoutDevicesOrTemplate) {
   for (const char* settings : {"end", ",,,,,,,,1,255,,1,1,,missing,1,1,1,1,1,end"}) {
     PortBench bench{"BUBAN103", settings};
@@ -204,30 +228,32 @@ TEST(Buban103Master, MeasurandsThatStopTurnInvalidAndStatesStay) {
   EXPECT_EQ(line.bench.di(0).DiState, 1);
 }
 
-// A reset of the whole unit would empty the events that it has kept.
-TEST(Buban103Master, ARelayThatWasHeardKeepsItsEvents) {
+// A reset of the whole unit empties the events that a relay has kept while nobody asked. So one that
+// knows the other reset never gets it, however it falls silent.
+TEST(Buban103Master, ARelayKeepsItsEvents) {
   const BenchPort port{
       .protocol = "BUBAN103", .settings = ",1,,,,,,,1,7,5,1,1,,relay,1,1,1,1,1,end", .pair = "1,2"};
   PortBench bench{{port, port}, {{"inf/relay.inf", kModel}}};
-  EXPECT_EQ(Next(bench), "10 40 07 47 16");
-  bench.receive("E5");
-  bench.run(20s);  // silent, and beyond belief
-  bench.sent();
   EXPECT_EQ(Next(bench), "10 47 07 4E 16");
+  bench.receive("E5");
+  bench.run(60s);  // silent, and beyond belief
+  EXPECT_THAT(bench.sent(), AllOf(HasSubstr("10 47 07 4E 16"), Not(HasSubstr("10 40 07 47 16"))));
   bench.close();
   bench.run(3s);
   EXPECT_THAT(bench.sent(1), StartsWith("10 47 07 4E 16"));
 }
 
-TEST(Buban103Master, ARelayThatTheTwinHasHeardKeepsItsEvents) {
-  const auto collects = [](int unit) {
-    for (const int one : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[one] = one == unit;
-  };
-  PortBench bench{"BUBAN103", ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end", {{"inf/relay.inf", kModel}}};
-  collects(1);
-  bench.run(1s);
-  collects(0);
-  EXPECT_EQ(Next(bench), "10 47 07 4E 16");
+TEST(Buban103Master, ARelayThatKnowsTheWholeResetOnlyIsLinkedAtOnce) {
+  PortBench bench{{{.protocol = "BUBAN103", .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end"}},
+                  {{"inf/relay.inf", kModel}}};
+  for (const int start : {1, 2}) {
+    std::string last;
+    for (int frames = 0; last.empty() && frames < 9; ++frames) {
+      const std::string frame = Next(bench);
+      if (frame == "10 40 07 47 16") bench.receive("E5"), last = Next(bench);
+    }
+    EXPECT_THAT(last, StartsWith("68 09 09 68 73 07 07 81 09 01 FF 00")) << start;
+  }
 }
 
 TEST(Buban103Master, EventsAreCopiedWithACrc) {
@@ -298,6 +324,16 @@ TEST(Buban103Master, AControlLeavesOnceWhateverThePortsRepeats) {
   ASSERT_NE(first, sent.npos);
   EXPECT_EQ(sent.find(control, first + 1), sent.npos);
   EXPECT_THAT(Line::results, ElementsAre("1 no"));
+}
+
+TEST(Buban103Master, AControlWithoutAnAcknowledgementEndsWithTheRelaysWord) {
+  StartedLine line{{kModel}};
+  line.control(1, 2, 1);
+  line.silent = 1;
+  line.run(800ms);
+  line.silent = -1;
+  line.say("01 81 14 01 A0 10 02 00 00 00 08 01");
+  EXPECT_THAT(Line::results, ElementsAre("1 yes"));
 }
 
 TEST(Buban103Master, WhoCancelsAControlThatWaitsHearsOfBoth) {

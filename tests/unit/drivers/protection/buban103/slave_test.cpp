@@ -214,8 +214,8 @@ TEST(Buban103Slave, StatesWithoutAnEventAreTold) {
   EXPECT_EQ(line.poll(), "08 81 0A 05 FF 00 4D");  // nobody knows the others yet
   line.bench.setDigital(0, 1);
   line.bench.setDigital(2, 0);
-  line.run(7s);
-  EXPECT_THAT(line.poll(), StartsWith("01 81 01 05 01 01 02"));
+  line.run(2s);
+  EXPECT_THAT(line.poll(), StartsWith("01 81 09 05 01 01 02"));
   EXPECT_EQ(line.poll(), "28 01 01 05 01 03 00 00");
 
   // An event that leaves before its state, or comes behind it, tells it alone.
@@ -330,7 +330,37 @@ TEST(Buban103Slave, TheSecondLineOfAPairTellsTheEvents) {
   Event(0, 1);
   bench.receive(Framed(0x7A, 5), 2);
   bench.run(60ms);
-  EXPECT_EQ(bench.sent(2), Framed(8, 5, "01 81 01 05 01 01 02 EA 03 07 08 00"));
+  EXPECT_EQ(bench.sent(2), Framed(0x28, 5, "01 81 01 05 01 01 02 EA 03 07 08 00"));
+}
+
+// A short restart is no missed answer. The master would keep the old states until it interrogates.
+TEST(Buban103Slave, AMasterThatGoesOnBehindAStartHearsOfIt) {
+  Line line{{.model = "1,YX,1,1,1\n", .known = false}};
+  EXPECT_EQ(line.pollValues(), "29");
+  EXPECT_EQ(line.poll(), "05 81 06 05 FF 05 02 4C 52 2D 57 4F 52 4B 53 01 00 00 00");
+  EXPECT_EQ(line.poll(), "09");
+}
+
+// They are known when the master has asked already. Only what it was told otherwise has moved.
+TEST(Buban103Slave, WhatAnInterrogationHadToLeaveOutFollowsAsItsAnswer) {
+  Line line{{"2,YX,1,1,1\n,,1,1,2\n"}};
+  line.bench.setDigital(0, 0);
+  line.bench.setDigital(1, 0);
+  const std::string interrogation = "07 81 09 05 FF 00 ";
+  EXPECT_THAT(line.ask(interrogation + "4C"), StartsWith("01 81 09 05 01 01 01"));
+  EXPECT_THAT(line.poll(), StartsWith("01 81 09 05 01 02 01"));
+  EXPECT_THAT(line.poll(), StartsWith("08 81 0A"));
+  kit::MarkInvalid(0, PNT_DI, 0, 2);
+  EXPECT_THAT(line.ask(interrogation + "4D"), StartsWith("08 81 0A"));
+  line.bench.setDigital(0, 0);
+  line.bench.setDigital(1, 1);  // it has tripped meanwhile
+  line.run(2s);
+  const std::string answer = line.poll();
+  EXPECT_THAT(answer, AllOf(StartsWith("01 81 09 05 01 01 01"), ::testing::EndsWith(" 4D")));
+  EXPECT_EQ(line.poll(), "09");
+  line.run(5s);
+  EXPECT_THAT(line.poll(), StartsWith("01 81 01 05 01 02 02"));
+  EXPECT_EQ(line.poll(), "09");
 }
 
 TEST(Buban103Slave, LongAnswersTakeSeveralFrames) {

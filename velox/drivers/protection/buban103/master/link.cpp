@@ -109,7 +109,7 @@ bool HasLine(Port& port, double now) {
 
 void Heard(Port& port, Station& station, BYTE address, double now) {
   station.watch.answered(now);
-  HeardOf(port, address) = {now, true};
+  HeardOf(port, address).time = now;
   ShowStation(port, station, true);
 }
 
@@ -164,6 +164,7 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   if (station.openPoll) GoOn(station);
   if (IsReset(asked.function)) {
     station.linked = true;
+    HeardOf(port, asked.address).resetsCount |= asked.function == ft12::kResetFcb;
     station.fcb = false;
     for (DEVDEF* device : station.relays) InitBuban103DevCmdBuf(port, *device);
   } else if (!frame.asdu.empty()) {

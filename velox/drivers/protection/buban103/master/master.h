@@ -43,7 +43,7 @@ void WatchStations(Port& port, double now);
 // By either line of a pair, or by the twin.
 struct HeardStation {
   double time = 0;
-  bool ever = false;
+  bool resetsCount = false;  // has confirmed a reset of its frame-count bit
 };
 HeardStation& HeardOf(const Port& port, BYTE address);
 void ShowStation(const Port& port, const Station& station, bool online);

@@ -97,16 +97,19 @@ bool Request(Port& port, DEVDEF& device, double now) {
          (RequestRecord(port, device, now) || ReadGroup(port, device, now));
 }
 
-// A reset of the whole unit empties the events that it holds, so that is for those that nobody has
-// heard yet: of the others only the count is reset. Behind a try of an offline station that was in
-// vain everybody else has a turn.
+// A reset of the whole unit empties the events that it has kept for us. So only the count is reset,
+// and the unit right behind that when it doesn't answer, and never has: some don't know the other
+// one. Behind a try of an offline station that was in vain everybody else has a turn.
 bool Reset(Port& port, BYTE address, Station& station, double now) {
   kit::DeviceWatch& watch = station.watch;
-  const bool rests = watch.state == kit::DeviceWatch::kSilent &&
-                     !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2);
+  const bool silent = watch.state == kit::DeviceWatch::kSilent;
+  const bool whole =
+      silent && station.reset == ft12::kResetFcb && !HeardOf(port, address).resetsCount;
+  const bool rests =
+      silent && !whole && !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2);
   if (!watch.believed && (port.othersTurns > 0 || rests)) return false;
-  const ft12::Request reset = HeardOf(port, address).ever ? ft12::kResetFcb : ft12::kReset;
-  MakeLinkRequest(port, address, station.openPoll.value_or(reset));
+  if (!station.openPoll) station.reset = whole ? ft12::kReset : ft12::kResetFcb;
+  MakeLinkRequest(port, address, station.openPoll.value_or(station.reset));
   return true;
 }
 
@@ -180,7 +183,6 @@ void WatchStations(Port& port, double now) {
     HeardStation& heard = HeardOf(port, address);
     if (standby) {  // the twin looks after the points meanwhile
       heard.time = now;
-      heard.ever |= TwinSends();
       station.watch.heard = now;
     } else if (heard.time > station.watch.heard && heard.time <= now) {
       station.watch.hears(heard.time);
