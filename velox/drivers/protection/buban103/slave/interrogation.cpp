@@ -25,7 +25,7 @@ struct Run {
     if (!points[point].u8LoopData) return false;
     const bool hasQuality = kind == PNT_AI && !points[point].generic();
     if (hasQuality || served.source(kind, point).valid) return true;
-    if (kind == PNT_DI) NoteLeftOut(served, point);
+    if (kind == PNT_DI) NoteLeftOut(served, point, scan);
     return false;
   }
   // Moves to the next point that is interrogated, if it `follows`.

@@ -1,6 +1,7 @@
 // The secondary station's link layer, and the first sorting of the master's requests. A frame that
 // comes again with its frame-count bit unchanged gets the same answer and does nothing.
 #include "base/time/xtime.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
 #include "port/portqueue.h"
 #include "records/state.h"
@@ -93,6 +94,20 @@ void Reset(Station& station, bool wholly) {
   }
 }
 
+// Behind a start a master may go on as if nothing had been: it hasn't missed an answer. It keeps what
+// it knows of the states until it hears that we were away, and interrogates.
+void NoteMaster(const Port& port, const Station& station, const ft12::Frame& frame) {
+  struct Known {
+    bool master = false;
+  };
+  const bool reset = frame.function() == ft12::kReset || frame.function() == ft12::kResetFcb;
+  if (!reset && (frame.control & ft12::kFcv) == 0) return;
+  const bool known = std::exchange(
+      kit::OfPair<Known>(port.commid, static_cast<BYTE>(frame.address)).master, true);
+  if (known || reset) return;
+  for (PROVDEVDEF* device : station.served) device->m_iProvAsdu5Cause = kPowerOn;
+}
+
 void Answer(Port& port, Station& station, const ft12::Frame& frame) {
   const auto address = static_cast<BYTE>(frame.address);
   switch (frame.function()) {
@@ -126,6 +141,7 @@ void TakeFrame(Port& port, const ft12::Frame& frame) {
   Station* station = port.station(frame.address);
   if (station == nullptr) return;
   station->polled = TimeEx2();
+  NoteMaster(port, *station, frame);
   const bool counted = (frame.control & ft12::kFcv) != 0;
   if (counted && std::ranges::equal(frame.whole, station->lastRequest))
     return Queue(port, station->lastAnswer);

@@ -18,11 +18,15 @@ struct TOLDSTATE {
 
   signed char told = kNothing;  // what the master heard last
   signed char read = kNothing;  // another state that the source has shown, which awaits its event
-  bool leftOut = false;         // the master has asked when nobody knew it
+  std::optional<BYTE> leftOut;  // the interrogation that came when nobody knew it
   bool due = false;
   double since = 0;  // it was read
   enum : BYTE { kUnknown, kNone, kSome };
   std::array<BYTE, 2> events{};  // whether "off" and "on" have any
+
+  // It still answers that interrogation, unless the master was told another state before: that one
+  // has changed.
+  bool answers(bool on) const { return leftOut && (told == kNothing || told == on); }
 };
 
 std::vector<TOLDSTATE>& StatesOf(const Served& served) {
@@ -39,15 +43,17 @@ bool IsTimeTagged(const DBINFO& point) {
 void Watch(TOLDSTATE& state, const kit::Source& source, double now) {
   const bool on = source.on();
   // Its event may have come long before it.
-  if (state.read != state.kNothing && state.events[state.read] == state.kSome && state.told == on)
+  if (state.read != state.kNothing && state.events[state.read] == state.kSome &&
+      state.told == on && state.read != on)
     state.read = state.kNothing;
-  if (state.read == state.kNothing && source.valid && state.told != on &&
+  if (state.read == state.kNothing && source.valid && (state.told != on || state.leftOut) &&
       !IsEventAhead(source.port, source.point)) {
     state.read = on;
     state.since = now;
   }
-  state.due = state.read != state.kNothing && (state.events[state.read] == state.kNone ||
-                                               kit::Passed(now, state.since, kEventSeconds));
+  state.due = state.read != state.kNothing &&
+              (state.answers(state.read) || state.events[state.read] == state.kNone ||
+               kit::Passed(now, state.since, kEventSeconds));
 }
 
 DAY_TIME SecondsAgo(double age) {
@@ -68,7 +74,10 @@ void NoteTold(const Served& served, int index, bool on, bool event) {
   if (state.events[!on] == state.kNone) state.events[!on] = state.kUnknown;
 }
 
-void NoteLeftOut(const Served& served, int index) { StatesOf(served)[index] = {.leftOut = true}; }
+void NoteLeftOut(const Served& served, int index, BYTE scan) {
+  TOLDSTATE& state = StatesOf(served)[index];
+  state = {.told = state.told, .leftOut = scan, .events = state.events};
+}
 
 void WatchStates(const Served& served, double now) {
   std::vector<TOLDSTATE>& states = StatesOf(served);
@@ -79,7 +88,7 @@ void WatchStates(const Served& served, double now) {
     const kit::Source source = served.source(PNT_DI, i);
     if (IsTimeTagged(points[i]))
       Watch(state, source, now);
-    else if (source.valid && std::exchange(state.leftOut, false))
+    else if (source.valid && std::exchange(state.leftOut, std::nullopt))
       served.markChange(i);
   }
 }
@@ -92,14 +101,16 @@ int UntoldState(const Served& served) {
 
 void TellState(const Served& served, int index) {
   TOLDSTATE& state = StatesOf(served)[index];
-  const bool on = state.read == 1;
+  const bool on = state.read == 1, answers = state.answers(on);
   const DBINFO& info = served.model().digitals[index];
-  Octets asdu = served.head(kTimeTagged, kOneObject, iec103::kSpontaneous, info.u8Fun, info.u8Inf);
+  Octets asdu =
+      served.head(kTimeTagged, kOneObject, answers ? iec103::kInterrogated : iec103::kSpontaneous,
+                  info.u8Fun, info.u8Inf);
   asdu.push_back(on ? 2 : 1);
   AppendTime(asdu, SecondsAgo(TimeEx2() - state.since));
-  asdu.push_back(0);
+  asdu.push_back(answers ? *state.leftOut : BYTE{0});
   NoteTold(served, index, on);
-  if (state.events[on] == state.kUnknown) state.events[on] = state.kNone;
+  if (!answers && state.events[on] == state.kUnknown) state.events[on] = state.kNone;
   served.answer(std::move(asdu));
 }
 
