@@ -110,6 +110,16 @@ TEST_F(SettingsFiles, ANewConfigurationStartsNewFiles) {
   EXPECT_FALSE(fs::exists(root / "opt" / kChanges));
 }
 
+// The clock of some boards begins in 1970, and all that they write is older than the archive.
+TEST_F(SettingsFiles, ATableThatIsAlwaysOlderKeepsItsLines) {
+  Write("a", 1);
+  usleep(20000);
+  fs::permissions(root / "opt/DSFileSystem.dfs", fs::perms::owner_all);  // a new time, and no more
+  usleep(20000);
+  Write("b", 1);
+  EXPECT_EQ(Read(kValues), "Setting name,value\r\na,1A\r\nb,1A\r\n");
+}
+
 TEST_F(SettingsFiles, TheLastSettingSendsWhatIsNew) {
   AddPorts();
   Write("a", 1);

@@ -7,8 +7,10 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string_view>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/file.h"
@@ -97,6 +99,18 @@ void UpdateTables(const SETTING_LINE& line, const std::string& valueFile,
   ReplaceText(line.writer, valueFile, table->substr(0, at) + row + rest);
 }
 
+// The table is from before the present configuration. It is asked once for each: on a board whose
+// clock begins in 1970, what has just been written is older, too.
+bool HasOtherSettings(const std::string& valueFile) {
+  static std::map<std::string, std::filesystem::file_time_type> compared;
+  const std::string archive = FilePath(paths::kArchive);
+  std::error_code none;
+  const auto written = std::filesystem::last_write_time(archive, none);
+  const auto [last, first] = compared.try_emplace(valueFile, written);
+  if (!first && std::exchange(last->second, written) == written) return false;
+  return CompareFileCreateTime(valueFile.c_str(), archive.c_str()) < 0;
+}
+
 bool Pack(const SETTING_LINE& line, const char* kind, const std::string& folder,
           const std::string& archive, const std::string& plainName) {
   const std::string source = FilePath(paths::kOptFolder);
@@ -137,8 +151,7 @@ void RecordSetting(const SETTING_LINE& line, int* fixwritedflag, int* fixchangew
   const std::string opt = FilePath(paths::kOptFolder);
   const std::string valueFile = opt + "/" + valueName;
   const std::string changeFile = opt + "/" + changeName;
-  // Another configuration, other settings.
-  if (CompareFileCreateTime(valueFile.c_str(), FilePath(paths::kArchive).c_str()) < 0) {
+  if (HasOtherSettings(valueFile)) {
     unlink(valueFile.c_str());
     unlink(changeFile.c_str());
   }
