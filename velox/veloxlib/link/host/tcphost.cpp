@@ -242,10 +242,7 @@ void JoinProcess() {
 BOOL InitHostWSAStartup() {
   CloseHost();
   InitFendMsg();
-  for (int host = 0; host < kHosts; ++host) {
-    ClearRecvBuffer(host);
-    ClearSendBuffer(host);
-  }
+  for (int host = 0; host < kHosts; ++host) ForgetHost(host);
   CheckHostAddresses();
   FindCurrentFend();
   timers = {};
@@ -300,8 +297,8 @@ void CloseHostSocket(int sock, int reason) {
   const int host = HostOfSocket(sock);
   if (host < 0) return;
   TCP_LINK_DEF& link = links[host];
-  ::close(sock);
   ClearSendBuffer(host);
+  ::close(sock);
   link.SocketId = -1;
   link.InitOk = link.InitFlag = 0;
   link.ExistFlag = 0;
@@ -328,6 +325,7 @@ void TcpHostTimer() {
   if (timers.active.ends(now)) SendNetActiveMsgToHost();
   if (timers.nameplate.ends(now)) SendNetNameplateMsgToHost(0);
   CheckFendHostLinkStatus();
+  for (int host = 0; host < kHosts; ++host) SendEventsToHost(host);
   SendRtuChangeDataToHost();
   if (timers.ports.ends(now)) SendPortStatusToHost(0);
   if (timers.time.ends(now)) SendSystemTimeToHost();

@@ -1,5 +1,7 @@
 #include "link/host/tcphostmsg.h"
 
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -7,6 +9,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <deque>
 #include <iterator>
 #include <string>
 #include <vector>
@@ -32,10 +35,15 @@ constexpr std::size_t kFrameRoom = 23;
 // comes again by itself doesn't: it would only make the rest late.
 constexpr std::size_t kMostWaiting = 1 << 20;
 constexpr std::size_t kMostRepeated = 4 * 16600;
+// Events wait for a host that is away, too: the oldest ones go first. Most have the day of the month
+// only, so in time they would pass for others.
+constexpr std::size_t kMostEvents = 1000;  // messages of them
+constexpr double kLongestKept = 7 * 24 * 3600;
 constexpr WORD kSingleValue = 6;  // bytes of a change; the image's messages are longer or repeat it
 constexpr int kToolSessions = 6;
 
 constexpr WORD kFromHost[] = {21, 27, 44, 53, 61, 80, 130, 131, 133, 134, 135, 240, 244};
+constexpr WORD kEvents[] = {MSG_SOE, MSG_SOA, MSG_SOE_DATED};
 constexpr WORD kToHost[] = {44, 49, 50, 51, 52, 53,  54,  55,  56,  57,  62,  64,  65, 66,
                             69, 70, 71, 80, 81, 129, 130, 131, 132, 134, 171, 239, 240};
 
@@ -93,6 +101,14 @@ class SendQueue {
   std::size_t begin_ = 0;
 };
 
+// It is kept until the host's end has confirmed it: a dead link takes what is sent for 20 s.
+struct KEPT_EVENTS {
+  WORD type, port;
+  std::vector<BYTE> data;
+  double since;
+  std::uint64_t end = 0;  // where its frame ends in what the connection has been given; 0: not yet
+};
+
 struct LINK_BUFFERS {
   SyncFrames received{{.header = kHeaderBytes,
                        .dataLength = [](const BYTE* h) { return std::size_t{h[2]} | h[3] << 8U; },
@@ -100,6 +116,8 @@ struct LINK_BUFFERS {
                        .headEndsFrame = true}};
   SendQueue queue;
   bool overflown = false;  // said already that the queue is full
+  std::deque<KEPT_EVENTS> events;
+  std::uint64_t given = 0;  // bytes, since the connection began
 };
 std::array<LINK_BUFFERS, kHosts> Buffers;
 
@@ -236,49 +254,103 @@ bool SendNameplateFirst(int host) {
   return true;
 }
 
+bool IsLinked(int host) {
+  const FEND_DEF& fend = DsDedurizuvu.FendMsg;
+  const auto& addresses = Link(host).TcpIpAddr;
+  return fend.EnableLink != 0 && (fend.LinkFlag == host || fend.LinkFlag == 2) &&
+         (addresses[0][0] != 0 || addresses[1][0] != 0);
+}
+
+void ForgetTakenEvents(int host) {
+  LINK_BUFFERS& buffers = Buffers[host];
+  int unconfirmed = 0;
+  if (buffers.events.empty() || Link(host).InitOk != 1 ||
+      ::ioctl(Link(host).SocketId, SIOCOUTQ, &unconfirmed) != 0)
+    return;
+  const std::uint64_t taken =
+      buffers.given - buffers.queue.waiting() - static_cast<unsigned>(unconfirmed);
+  const auto isTaken = [taken](const KEPT_EVENTS& one) { return one.end != 0 && one.end <= taken; };
+  while (!buffers.events.empty() && isTaken(buffers.events.front())) buffers.events.pop_front();
+}
+
+// False when the host doesn't take it now.
+bool Queue(int host, WORD type, WORD port, std::span<const BYTE> data, std::size_t most) {
+  LINK_BUFFERS& buffers = Buffers[host];
+  if (buffers.queue.waiting() + data.size() + kFrameRoom >= most) {
+    if (!buffers.overflown) TELL_LINK("主机%c发送缓冲区溢出!!!\n", LetterOf(host));
+    buffers.overflown = true;
+    return false;
+  }
+  const std::size_t sum = HasSum(host) ? kSumBytes : 0;
+  const std::size_t size = sizeof kSyncHead + kHeaderBytes + data.size() + sum;
+  BYTE* frame = buffers.queue.grow(size);
+  buffers.given += size;
+  ByteWriter out(frame, size);
+  out.bytes(kSyncHead, sizeof kSyncHead)
+      .u8(static_cast<BYTE>(type))
+      .u8(static_cast<BYTE>(port))
+      .u16le(static_cast<WORD>(data.size() + sum))
+      .bytes(data);
+  if (sum != 0) out.u16le(CalCheckout(data.data(), static_cast<int>(data.size())));
+  WatchHostLink(host, kWatchSent, frame, static_cast<int>(size));
+  return true;
+}
+
 }  // namespace
 
+void ForgetHost(int host) { Buffers[host] = {}; }
 void ClearSendBuffer(int host) {
-  Buffers[host].queue.clear();
-  Buffers[host].overflown = false;
+  ForgetTakenEvents(host);
+  LINK_BUFFERS& buffers = Buffers[host];
+  buffers.queue.clear();
+  buffers.overflown = false;
+  buffers.given = 0;
+  for (KEPT_EVENTS& event : buffers.events) event.end = 0;
 }
 void ClearRecvBuffer(int host) { Buffers[host].received.clear(); }
 bool IsHostDataWaiting(int host) { return Buffers[host].queue.waiting() != 0; }
 
+void SendEventsToHost(int host) {
+  LINK_BUFFERS& buffers = Buffers[host];
+  ForgetTakenEvents(host);
+  const double now = TimeEx2();
+  while (!buffers.events.empty() && now - buffers.events.front().since > kLongestKept)
+    buffers.events.pop_front();
+  if (buffers.events.empty() || Link(host).InitOk != 1 || !IsSendDatatoPort(-1) ||
+      !SendNameplateFirst(host))
+    return;
+  for (KEPT_EVENTS& event : buffers.events) {
+    if (event.end != 0) continue;
+    if (!Queue(host, event.type, event.port, event.data, kMostWaiting)) return;
+    event.end = buffers.given;
+  }
+}
+
 int SendDataToHostSendBuf(int host, const HOSTMSG* msg, int len, int insertflag) {
   const TCP_LINK_DEF& link = Link(host);
-  if (link.InitOk != 1 || link.SocketId < 0) return 0;
-  if (insertflag == 0 && !SendNameplateFirst(host)) return 0;
+  const bool event = IsOneOf(kEvents, msg->MsgType);
+  if (event ? !IsLinked(host) : link.InitOk != 1 || link.SocketId < 0) return 0;
+  if (!event && insertflag == 0 && !SendNameplateFirst(host)) return 0;
 
   const std::size_t length = msg->MsgLen;
   if (len < msg->MsgLen || length > sizeof msg->MsgData) {
     TELL_LINK("发送到主机%c缓冲区数据帧格式错误：帧长度：%d 字节\n", LetterOf(host), msg->MsgLen);
     return 0;
   }
-  LINK_BUFFERS& buffers = Buffers[host];
-  const std::size_t most = ComesAgain(*msg) ? kMostRepeated : kMostWaiting;
-  if (buffers.queue.waiting() + length + kFrameRoom >= most) {
-    if (!buffers.overflown) TELL_LINK("主机%c发送缓冲区溢出!!!\n", LetterOf(host));
-    buffers.overflown = true;
-    return 0;
-  }
   if (!IsOneOf(kToHost, msg->MsgType)) {
     TELL_LINK("向主机%c发送数据格式错误!!!\n", LetterOf(host));
     return 0;
   }
-
-  const std::size_t sum = HasSum(host) ? kSumBytes : 0;
-  const std::size_t size = sizeof kSyncHead + kHeaderBytes + length + sum;
-  BYTE* frame = buffers.queue.grow(size);
-  ByteWriter out(frame, size);
-  out.bytes(kSyncHead, sizeof kSyncHead)
-      .u8(static_cast<BYTE>(msg->MsgType))
-      .u8(static_cast<BYTE>(msg->PortNumber))
-      .u16le(static_cast<WORD>(length + sum))
-      .bytes(msg->MsgData, length);
-  if (sum != 0) out.u16le(CalCheckout(msg->MsgData, static_cast<int>(length)));
-  WatchHostLink(host, kWatchSent, frame, static_cast<int>(size));
-  return len;
+  const std::span data(msg->MsgData, length);
+  if (event) {
+    std::deque<KEPT_EVENTS>& events = Buffers[host].events;
+    if (events.size() == kMostEvents) events.pop_front();
+    events.push_back({msg->MsgType, msg->PortNumber, {data.begin(), data.end()}, TimeEx2()});
+    SendEventsToHost(host);
+    return len;
+  }
+  const std::size_t most = ComesAgain(*msg) ? kMostRepeated : kMostWaiting;
+  return Queue(host, msg->MsgType, msg->PortNumber, data, most) ? len : 0;
 }
 
 void SendDataToAllHostSendBuf(const HOSTMSG* msg, int len) {

@@ -102,7 +102,7 @@ class HostBench : public PointFixture {
   }
 
   [[nodiscard]] bool accept(int host) {
-    taken_[host] = 0;
+    taken_[host] = link_[host].heard().size();  // over the last connection
     return until([&] { return link_[host].accept(listener_[host]); });
   }
   // The host says which one is the main host: A.

@@ -461,4 +461,44 @@ TEST_F(HostData, CommandsReachTheDriverOfTheirPort) {
   EXPECT_EQ(heard(A), Texts{});
 }
 
+// A trip is told once, so a host that is away mustn't miss it. But most events have no month.
+TEST_F(HostData, EventsWaitForTheirHost) {
+  addPort(3);
+  connect();
+  const auto tell = [&](int point) {
+    const SOE_DEF event = Event(point, 1);
+    SetSoeData(3, &event);
+    run(0.5);
+  };
+  const auto leave = [&] {
+    link_[A].close();
+    listener_[A].close();
+    run(0.5);
+  };
+  const auto comeBack = [&] {
+    listener_[A] = Peer::At(SOCK_STREAM, kAddress[A], DsDedurizuvu.Host_Socket_Port);
+    ASSERT_EQ(listen(listener_[A].fd(), 4), 0);
+    run(2.5);
+    ASSERT_TRUE(accept(A));
+    run(0.5);
+    announce(A);
+    run(0.5);
+  };
+  const auto told = [](int point) { return "52 3 " + Hex({char(point), 0}) + "01C8011E140A02"; };
+  leave();
+  tell(1);
+  AdvanceTestClock(6 * 86400);
+  tell(2);
+  AdvanceTestClock(1.5 * 86400);
+  comeBack();
+  EXPECT_EQ(heard(A), Texts{told(2)});
+  tell(3);
+  EXPECT_EQ(heard(A), Texts{told(3)});
+
+  leave();
+  for (int i = 0; i <= 1000; ++i) tell(i == 0 ? 4 : 5);
+  comeBack();
+  EXPECT_EQ(heard(A), Texts(1000, told(5)));
+}
+
 }  // namespace
