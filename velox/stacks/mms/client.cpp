@@ -97,6 +97,7 @@ std::optional<Report> Report::Read(const Element& pdu) {
   report.members = included.size();
   for (std::size_t place = 0; place < included.size(); ++place)
     if (included[place]) report.items.push_back({place, next()});
+  for (Report::Item& item : report.items) item.reasons = MaskOf(optional(kReasons));
   return report;
 }
 

@@ -53,6 +53,7 @@ struct Report {
   struct Item {
     std::size_t place;  // in the data set
     Element value;
+    std::uint32_t reasons = 0;  // why it is told, as triggers; 0: the block doesn't say
   };
   std::string id, dataSet;  // the latter may be left out
   std::optional<double> time;

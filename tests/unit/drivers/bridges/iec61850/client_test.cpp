@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "base/lock.h"
 #include "drivers/bridges/iec61850/client/port.h"
+#include "records/upward.h"
 #include "relay.h"
 #include "route/commands.h"
 #include "support/portbench.h"
@@ -150,6 +151,48 @@ TEST(Iec61850Client, AReadStateTakesNoEventFromItsReport) {
   EXPECT_EQ(deliver(2, 10, From::kReport), 10);
   deliver(1, 20, From::kReport);
   EXPECT_EQ(deliver(2, 30, From::kReport), 30);
+}
+
+// Behind a start the states are read first, and then the block tells what it has kept. A later
+// change of the data object, such as the breaker's selection, is no news of the state.
+TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
+  const struct {
+    const char* what;
+    int read;
+    std::vector<std::pair<int, std::uint32_t>> reports;  // position and reason
+    std::vector<int> events;
+  } cases[] = {
+      {"kept", 1, {{1, mms::kDataChange}, {1, mms::kInterrogation}}, {0}},
+      {"kept, with its reclosure", 2, {{1, mms::kDataChange}, {2, mms::kDataChange}}, {0, 1}},
+      {"none", 1, {{1, mms::kInterrogation}, {1, mms::kDataChange}, {2, mms::kDataChange}}, {1}},
+      {"its quality only", 1, {{1, mms::kQualityChange}}, {}}};
+  for (const auto& [what, read, reports, events] : cases) {
+    Client client({Port()});
+    static std::vector<int> told;
+    told.clear();
+    Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
+    mms::Node& object = *Reference("IED1$PROT$XCBR1$ST$Pos").in(*client.port.remote_vmd_ctrl);
+    client.port.session.subscriptions = {
+        {.block = nullptr, .id = "r", .dataSet = "", .members = {&object}}};
+    const auto take = [&](int position) {
+      object.child("stVal")->value = object.child("stVal")->holding(position);
+      object.child("q")->value = mms::Bits(0, mms::kQualityBits);
+      object.child("t")->value = mms::UtcTime(1709280000.25);
+      return object.encoded();
+    };
+    take(read);
+    Deliver(client.port,
+            {{object.child("stVal"), object.child("stVal")->value},
+             {object.child("q"), object.child("q")->value}},
+            From::kRead);
+    for (const auto& [position, reason] : reports) {
+      const mms::Buffer value = take(position);
+      TakeReport(client.port,
+                 {.id = "r", .members = 1, .items = {{0, mms::Parse(value), reason}}});
+    }
+    Upward = {};
+    EXPECT_EQ(told, events) << what;
+  }
 }
 
 TEST(Iec61850Client, WhatABlockNoLongerTellsIsPolledAgain) {

@@ -27,6 +27,8 @@ struct ALLDATAVALUE {
   bool reported = false;      // a report control block tells of every change
   bool interrogated = false;  // and begins with all that it tells
   int status = -1;            // a digital point's last valid one
+  bool onlyRead = false;      // which is the first, and no report has told it
+  bool changed = false;       // the report that is taken tells a change, not only what stands
 
   bool isSetting() const { return FixPointNo >= 0 && !configures; }
   bool isLive() const { return !configures && !isSetting() && leaf->constraint() != "CO"; }

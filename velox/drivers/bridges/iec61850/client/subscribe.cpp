@@ -285,6 +285,22 @@ void PollAgain(ClientPort& port, Node& member) {
   });
 }
 
+// An entry brings its whole data object and doesn't say which of its states has changed. Of general
+// and phases those that are on have; the others may never have moved.
+void NoteChanges(ClientPort& port, std::span<const mms::Change> leaves, bool changed) {
+  const auto isState = [](const mms::Change& one) {
+    return (one.leaf->triggers & mms::kDataChange) != 0;
+  };
+  const bool alone = std::ranges::count_if(leaves, isState) == 1;
+  for (const mms::Change& one : leaves) {
+    const bool told = alone || one.leaf->name == "stVal" ||
+                      mms::NumberOf(mms::Parse(one.value)).value_or(0) != 0;
+    for (auto [at, end] = port.rowsOf.equal_range(one.leaf); at != end; ++at)
+      if (ALLDATAVALUE& row = port.szAllDataValue[at->second]; row.leaf == one.leaf)
+        row.changed = changed && told;
+  }
+}
+
 }  // namespace
 
 // Buffered blocks lose nothing, so they come first; dynamic ones take what is left.
@@ -324,7 +340,12 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
   for (const mms::Report::Item& item : report.items) {
     Node* member = subscription->members[item.place];
     const std::size_t before = leaves.size();
-    if (member == nullptr || member->split(item.value, leaves)) continue;
+    if (member == nullptr) continue;
+    if (member->split(item.value, leaves)) {
+      NoteChanges(port, std::span(leaves).subspan(before),
+                  (item.reasons & mms::kDataChange) != 0);
+      continue;
+    }
     leaves.resize(before);
     PollAgain(port, *member);
   }
