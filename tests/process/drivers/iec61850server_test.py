@@ -33,6 +33,7 @@ class Server(unittest.TestCase):
         self.addCleanup(self.tap.close)
         client = mms.Client(TAP, most=1000)
         wait_for(lambda: client.read("BAY1CTRL/MMTR1$ST$TotWh")[:2] == [9, GOOD], "the first poll")
+        wait_for(lambda: client.read("BAY1CTRL/CSWI4$ST$Pos$q") == GOOD, "the first states")
         return client
 
     def assert_well_formed(self, *services):

@@ -158,7 +158,10 @@ class Iec61850Events : public Iec61850Server {
     bench.setDigital(0, 0);
     node("LLN0$BR$brcbA01$TrgOps").value = mms::Bits(mms::kDataChange, mms::kTriggerBits);
     node("LLN0$BR$brcbA01$DatSet").value = node("LLN0$RP$urcbA01$DatSet").value;
-    points.scan(server, TimeEx2());
+    for (const int seconds : {0, 1}) {  // until its event would have come
+      AdvanceTestClock(seconds);
+      points.scan(server, TimeEx2());
+    }
     reporting.emplace(*model, *this, mms::Terms{});
   }
   void happens(BYTE status, int milliseconds, std::initializer_list<BYTE> ways) {
@@ -256,6 +259,20 @@ TEST_F(Iec61850Events, ATripBehindAStartOrAnOutageIsReportedWithItsTime) {
   EXPECT_EQ(times, (std::vector{100, 6000}));
 }
 
+// A relay has kept it, and is read before it tells it. The states of the others are there a second
+// later.
+TEST_F(Iec61850Events, ATripFromBeforeTheStartIsReportedWithItsTime) {
+  ServedPoints started{1, *model};
+  bench.setDigital(0, 1);
+  started.scan(*reporting, TimeEx2());
+  EXPECT_EQ(mms::MaskOf(node("XCBR1$ST$Pos$q").data()), mms::kInvalid);
+  AdvanceTestClock(0.5);
+  happens(1, 100, {PNT_SOE_TIME_EX});
+  started.scan(*reporting, TimeEx2());
+  EXPECT_EQ(told(), std::vector<double>{mms::kPositionOn});
+  EXPECT_EQ(times, std::vector{100});
+}
+
 // Some relays tell when a point comes, and never when it goes.
 TEST_F(Iec61850Events, AShortDropBetweenTwoPickUpsIsReported) {
   happens(1, 100, {PNT_SOE_TIME_EX});
@@ -316,6 +333,8 @@ TEST_F(Iec61850Events, ShortPulsesWithoutEventsAreReported) {
 
 TEST_F(Iec61850Server, AnEventBringsItsTimeAndTheImageHasTheLastWord) {
   bench.setDigital(0, 0);
+  shown("XCBR1$ST$Pos$stVal");
+  AdvanceTestClock(1);  // it had no event
   EXPECT_EQ(shown("XCBR1$ST$Pos$stVal"), mms::kPositionOff);
   DAY_TIME time{};
   LocalTimeOf(1700000000, 500, &time);

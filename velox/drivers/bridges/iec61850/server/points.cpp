@@ -239,13 +239,14 @@ void ServedPoints::takeRing(mms::Server& server, Binding& binding, const kit::So
 }
 
 // A report can't be taken back, and masters keep its time as that of the trip. So a state that was
-// read before its event waits for it, behind an outage as well. One that has gone again by the time
-// that no event has come is reported late, as of when it was read.
+// read before its event waits for it, behind an outage or a start as well. One that has gone again by
+// the time that no event has come is reported late, as of when it was read. The first one without an
+// event tells nothing of the next: most breakers haven't moved before a start.
 bool ServedPoints::awaitsEvent(mms::Server& server, Binding& binding, std::optional<double> value,
                                double now) {
-  const bool mayHaveOne =
-      binding.kind == PNT_DI && binding.known && (!binding.eventless || value == binding.told);
-  const bool isNew = value && binding.leaf->holding(*value) != binding.leaf->value;
+  const bool mayHaveOne = binding.kind == PNT_DI && (!binding.eventless || value == binding.told);
+  const bool isNew =
+      value && (!binding.known || binding.leaf->holding(*value) != binding.leaf->value);
   if (!value || !(binding.readAt || (mayHaveOne && isNew))) {
     binding.readAt.reset();
     return false;
@@ -254,14 +255,15 @@ bool ServedPoints::awaitsEvent(mms::Server& server, Binding& binding, std::optio
     binding.readAt = now;
     binding.read = value;
   }
-  binding.eventless = mms::HasPassed(kEventIsAwaited, *binding.readAt, now);
+  const bool over = mms::HasPassed(kEventIsAwaited, *binding.readAt, now);
+  binding.eventless = over && binding.known;
   if (binding.eventless && binding.read == binding.told) binding.told.reset();
-  if (binding.eventless && value != binding.read) {
+  if (over && value != binding.read) {
     show(server, binding, binding.read, TimeOfDay() - (now - *binding.readAt), now);
     binding.seen = binding.read;
     binding.readAt.reset();
   }
-  return !binding.eventless;
+  return !over;
 }
 
 // Events don't wait for the scan: a disturbance would overflow their queue.
