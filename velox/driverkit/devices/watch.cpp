@@ -26,7 +26,7 @@ bool DeviceWatch::expired(double now, double limit) {
   if (!believed) return false;
   const double silence = now - heard;
   if (silence > 2 * limit) {
-    heard = now;
+    hear(now);
     return false;
   }
   if (silence <= limit) return false;
@@ -44,6 +44,21 @@ bool DeviceWatch::retry(double now, double rest) {
   silentSince = now;
   gone = true;
   return true;
+}
+
+void DeviceWatch::hear(double now) {
+  constexpr double kLong = 60, kShortReturn = 60;  // seconds
+  if (heard != 0 && now - heard >= kLong) {
+    if (heard - longSilenceEnded > kShortReturn) longSilence = heard;
+    longSilenceEnded = now;
+  }
+  heard = now;
+}
+
+std::pair<double, double> DeviceWatch::lastSilence(double now) const {
+  DeviceWatch then = *this;
+  then.hear(now);  // the first word behind it may be in hand
+  return {now - then.longSilence, now - then.longSilenceEnded};
 }
 
 StatusPoints::StatusPoints(int port, int first) : port(port), first(first) {

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/types.h"
@@ -34,12 +35,13 @@ struct DeviceWatch {
   // or the line was closed.
   bool owes = false;
   double silence = 0;
+  double longSilence = 0, longSilenceEnded = 0;  // see lastSilence()
 
   bool online() const { return state == kOnline; }
 
   void answered(double now) {
     state = kOnline;
-    heard = now;
+    hear(now);
     believed = true;
     gone = false;
     owes = false;
@@ -58,7 +60,7 @@ struct DeviceWatch {
   }
   // Another line to the device was heard at that time.
   void hears(double time) {
-    heard = time;
+    hear(time);
     believed = true;
     owes = false;
     silence = 0;
@@ -68,6 +70,12 @@ struct DeviceWatch {
   bool expired(double now, double limit);
   // A silent device whose rest is over is due for another try: true, and untried again.
   bool retry(double now, double rest);
+  // When its last silence of a minute or more began and ended, in seconds before now. What it has
+  // kept meanwhile has the times of then. A short return is no end: the line flaps.
+  std::pair<double, double> lastSilence(double now) const;
+
+ private:
+  void hear(double now);
 };
 
 // The digital points that show which devices answer: device i has point first + i.

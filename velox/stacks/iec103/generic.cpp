@@ -217,10 +217,10 @@ std::optional<Value> Decode(const DataSet& set, int index, const Dialect& dialec
 }
 
 std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_TIME& now,
-                          bool news) {
+                          const std::optional<Silence>& news) {
   std::vector<Value> values;
   while (auto value = Decode(set, static_cast<int>(values.size()), dialect, now)) {
-    if (news && value->doubted) value->systime = Undoubted(value->systime, now);
+    if (news && value->doubted) value->systime = Undoubted(value->systime, now, *news);
     values.push_back(std::move(*value));
   }
   return values;

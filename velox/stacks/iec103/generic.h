@@ -117,9 +117,9 @@ struct Value {
 std::optional<Value> Decode(const DataSet& set, int index, const Dialect& dialect,
                             const DAY_TIME& now);
 // The elements up to the first that doesn't decode. `news`: the relay tells them by itself, so what
-// has a time that it doubts may have happened now.
+// has a time that it doubts may have happened now, or in its last silence.
 std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_TIME& now,
-                          bool news = false);
+                          const std::optional<Silence>& news = std::nullopt);
 
 // A setting as a type takes it: integers have no fraction.
 float SettingFor(BYTE type, float value);

@@ -67,9 +67,12 @@ bool IsDoubted(ByteReader from) {
   return (from.u8() & 0x80) != 0;
 }
 
-DAY_TIME Undoubted(const DAY_TIME& tag, const DAY_TIME& now) {
-  constexpr double kAboutRight = 600;
-  return std::abs(SecondsOf(tag) - SecondsOf(now)) <= kAboutRight ? tag : now;
+DAY_TIME Undoubted(const DAY_TIME& tag, const DAY_TIME& now, const Silence& silence) {
+  constexpr double kAboutRight = 600, kOff = 60;  // seconds
+  const double age = SecondsOf(now) - SecondsOf(tag);
+  const bool kept = silence.second <= kAboutRight && age <= silence.first + kOff &&
+                    age >= silence.second - kOff;
+  return std::abs(age) <= kAboutRight || kept ? tag : now;
 }
 
 double SecondsOf(const DAY_TIME& time) {

@@ -23,6 +23,7 @@
 #include <string>
 #include <vector>
 
+#include "base/time/xtime.h"
 #include "driverkit/controls/underway.h"
 #include "driverkit/devices/rollcall.h"
 #include "driverkit/line/collector.h"
@@ -297,7 +298,9 @@ struct Reply {
   bool continues() const { return (asdu.ngd() & ~port.dialect.setsMask & 0x80) != 0; }
   bool spontaneous() const { return asdu.cot() == iec103::kSpontaneous; }
   std::vector<iec103::Value> values(const iec103::DataSet& set) const {
-    return iec103::Values(set, port.dialect, now, spontaneous());
+    return iec103::Values(
+        set, port.dialect, now,
+        spontaneous() ? std::optional(device.watch.lastSilence(TimeEx2())) : std::nullopt);
   }
   // Prints, in the name of `who`, when the walk has ended at a set that is cut.
   bool cut(const char* who, const iec103::SetWalk& walk, const iec103::DataSet& last) const;

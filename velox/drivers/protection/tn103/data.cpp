@@ -111,7 +111,9 @@ void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asd
   int lastGroup = -1;
   for (; walk.end() + iec103::SetWalk::kSetHead < asdu.size() && walk.next(set); ++sets) {
     lastGroup = set.group;
-    const bool news = asdu.cot() == iec103::kSpontaneous;
+    const auto news = asdu.cot() == iec103::kSpontaneous
+                          ? std::optional(device.watch.lastSilence(TimeEx2()))
+                          : std::nullopt;
     if (set.entry != 0) Use({port, device, asdu, set, iec103::Values(set, kDialect, now, news)});
   }
   const bool more = sets < walk.sets() && walk.end() < asdu.size();

@@ -74,13 +74,17 @@ TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
   EXPECT_EQ(port.events.size(), 2U);
 }
 
-// Its clock isn't set, so it counts from midnight and says so.
+// Its clock isn't set, so it counts from midnight and says so. One that only misses its master's clock
+// says that, too, but what it has kept while its line was cut has the right time.
 TEST(Net103Points, ATripWithoutATimeHasHappenedNow) {
   Relays port(Net103(3));
   AdvanceTestClock((38 - LocalNow().Hour) % 24 * 3600);  // it is 14:00
   port.say("0A 81 01 01 FE F4 00 01  04 01 01 12 05 01 02 DC 05 03 00");
   port.say("0A 81 01 01 FE F4 00 01  04 02 01 12 05 01 02 DC 05 83 00");
-  EXPECT_THAT(port.events, ElementsAre("0=1 00:03:01.500", ::testing::StartsWith("1=1 14:00")));
+  AdvanceTestClock(3600);
+  port.say("0A 81 01 01 FE F4 00 01  04 02 01 12 05 01 01 DC 05 9E 0E");
+  EXPECT_THAT(port.events, ElementsAre("0=1 00:03:01.500", ::testing::StartsWith("1=1 14:00"),
+                                       "1=0 14:30:01.500"));
 }
 
 // A group comes in two frames, an alarm once by itself, and one answer of ten is lost.

@@ -247,12 +247,17 @@ TEST(Tn103Data, EventsKeepTheRelaysTimeAndUnnamedOnesMayBeDropped) {
 
 // Its clock isn't set, so it counts from midnight and says so.
 TEST(Tn103Data, AnEventWithoutATimeHasHappenedNow) {
-  Relays relays;
+  Relays relays({.named = false});
   AdvanceTestClock((38 - LocalNow().Hour) % 24 * 3600);  // it is 14:00
   relays.say("0A 81 01 01 FE F4 00 01 04 01 01 12 05 01 02 DC 05 83 00");
   ASSERT_EQ(relays.events.size(), 1U);
   EXPECT_EQ(relays.events[0].SoeTime.Hour, 14);
   EXPECT_THAT(relays.told(), HasSubstr("31 34 3A 30 30 3A"));
+
+  AdvanceTestClock(3600);  // its line was cut, and it has kept this
+  relays.say("0A 81 01 01 FE F4 00 01 04 01 01 12 05 01 01 DC 05 9E 0E");
+  ASSERT_EQ(relays.events.size(), 2U);
+  EXPECT_EQ(relays.events[1].SoeTime.Min, 30);
 }
 
 TEST(Tn103Data, ARelayWithoutPointsOfAKindWritesNone) {

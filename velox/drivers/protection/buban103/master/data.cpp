@@ -33,7 +33,8 @@ void WriteDoublePoint(int commid, int point, int dpi, std::optional<SOE_DEF> eve
 }
 
 // ASDUs 1 and 2. What a relay says in test mode, or about a command, is no state of the plant.
-void Buban103TMprocess(const Port& port, const DEVDEF& device, const Asdu& asdu) {
+void Buban103TMprocess(const Port& port, const DEVDEF& device, const Asdu& asdu,
+                       const iec103::Silence& silence) {
   const BYTE cause = asdu.cot();
   const bool change =
       cause == iec103::kSpontaneous || cause == kLocalOperation || cause == kRemoteOperation;
@@ -48,7 +49,7 @@ void Buban103TMprocess(const Port& port, const DEVDEF& device, const Asdu& asdu)
   const DAY_TIME now = LocalNow();
   const bool doubted = iec103::IsDoubted(in);
   const DAY_TIME time = iec103::Dated(iec103::ReadTimeOfDay(in), now);
-  event.SoeTime = doubted ? iec103::Undoubted(time, now) : time;
+  event.SoeTime = doubted ? iec103::Undoubted(time, now, silence) : time;
   if (!in.ok()) return;
   ForPoints(
       device.model->digitals, device.firstDi,
@@ -114,7 +115,8 @@ GROUPDEF* SettingsGroup(DEVDEF& device, BYTE number) {
   return settings ? &*group : nullptr;
 }
 
-void WriteGenericValues(Port& port, DEVDEF& device, const Asdu& asdu) {
+void WriteGenericValues(Port& port, DEVDEF& device, const Asdu& asdu,
+                        const iec103::Silence& silence) {
   static constexpr iec103::Dialect kStandard{.bitsCounted = true, .ownType = iec103::kOtherInteger};
   const Model& model = *device.model;
   const DAY_TIME now = LocalNow();
@@ -124,7 +126,8 @@ void WriteGenericValues(Port& port, DEVDEF& device, const Asdu& asdu) {
     if (set.kod != iec103::kActualValue) continue;
     if (GROUPDEF* group = SettingsGroup(device, set.group))
       KeepReportedSettings(port, device, *group, asdu, set);
-    for (const Value& value : iec103::Values(set, kStandard, now, news)) {
+    for (const Value& value :
+         iec103::Values(set, kStandard, now, news ? std::optional(silence) : std::nullopt)) {
       const auto is = [&](const DBINFO& info) {
         return info.isEntry(set.group, set.entry + value.index);
       };
@@ -146,7 +149,8 @@ bool IsReport(const Asdu& asdu) {
   return asdu.inf() == iec103::kReadAllGroups || (unasked && asdu.inf() < iec103::kWriteEntry);
 }
 
-void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
+void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu,
+                       const iec103::Silence& silence) {
   const BYTE inf = asdu.inf();
   const bool passed = port.uVeloxCmdFlag == Port::kForwardingSide;
   if (inf == iec103::kWriteExecute || inf == iec103::kWriteAbort) {
@@ -165,7 +169,7 @@ void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
   GROUPDEF* group = SettingsGroup(device, asdu.firstGroup());
   if (report || group == nullptr) {
     if (inf < iec103::kWriteEntry && asdu.cot() != iec103::kReadRefused)
-      WriteGenericValues(port, device, asdu);
+      WriteGenericValues(port, device, asdu, silence);
   } else if (passed && inf == iec103::kWritePrepare) {
     Buban103WriteAckFIXGDprocess(port, device, asdu);
   } else {
@@ -193,8 +197,9 @@ void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame) {
   const Asdu asdu{plain};
   if (asdu.size() < 6) return;
   const auto storing = protection::Brings(port.commid, device.index, asdu);
+  const iec103::Silence silence = station.watch.lastSilence(TimeEx2());
   if (asdu.type() == kTimeTagged || asdu.type() == kRelativeTimeTagged) {
-    Buban103TMprocess(port, device, asdu);
+    Buban103TMprocess(port, device, asdu, silence);
     CopyToProvPort(port, frame.whole);
   }
   if (TakeControlAnswer(port, device, asdu)) return;
@@ -207,7 +212,7 @@ void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame) {
     case iec103::kInterrogationEnd:
       return EndFirstInterrogation(port, device);
     case iec103::kGenericData:
-      return Buban103GDprocess(port, device, asdu);
+      return Buban103GDprocess(port, device, asdu, silence);
     case kSettings:
       return Buban103XujiSettingprocess(port, device, asdu);
     default:
