@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
+#include <ctime>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -57,6 +58,13 @@ void ForgetWhatTheTwinCollects() {
 
 void TimerProc() {
   static bool started = false;
+// Of the local time, which changes with the summer.
+double ZoneSeconds() {
+  const auto now = static_cast<std::time_t>(TimeOfDay());
+  std::tm local{};
+  return ::localtime_r(&now, &local) != nullptr ? static_cast<double>(local.tm_gmtoff) : 0;
+}
+
   if (!started) {
     started = true;
     ConsolePrint("开始启动timer，时间：%lf\n", TimeOfDay());
@@ -115,8 +123,8 @@ void PortRecvDataProcess() {
 // over.
 void SystemRtuTime() {
   constexpr double kWrong = 1;           // seconds
-  static double toldOffsets[kMaxPorts];  // of the time of day, against the clock for waiting
-  const double now = TimeEx2(), offset = TimeOfDay() - now;
+  static double toldOffsets[kMaxPorts];  // of the local time, against the clock for waiting
+  const double now = TimeEx2(), offset = TimeOfDay() + ZoneSeconds() - now;
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
     if (!IsVeloxPtr(commid)) continue;

@@ -133,6 +133,28 @@ TEST_F(DriverCalls, ClocksAreSetAtSecondZeroOncePerInterval) {
   SetGiCheckTimeOk(0);
 }
 
+TEST_F(DriverCalls, SummerTimeIsTheDevicesTimeAtOnce) {
+  const char* before = getenv("TZ");
+  const std::string zone = before != nullptr ? before : "";
+  setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+  tzset();
+  port.checkTime = 3;
+  PortBench bench{{port}};
+  SioParam[0].dchecktime = 1800;
+  for (const int change : {1711846800, 1729990800}) {  // 31 March and 27 October 2024, 1:00 UTC
+    SetTestClock(change - 120.5);
+    bench.run(2s);
+    diary.clear();
+    bench.run(100s);
+    EXPECT_EQ(diary, Diary{});
+    bench.run(20s);
+    EXPECT_EQ(diary, Diary{"time0"}) << change;
+  }
+  SetGiCheckTimeOk(0);
+  before != nullptr ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
+  tzset();
+}
+
 TEST_F(DriverCalls, ABlockThatADriverLeavesBehindIsNotTheFrameworksToFree) {
   static int anything;
   row.ReadProtocolConfig = [](int commid, char*, int) { SioParam[commid].ExtInfo = &anything; };
