@@ -8,7 +8,18 @@
 
 namespace kit {
 namespace {
+// A release is tried so many times more, also on a port without repeats.
+constexpr unsigned kReleaseRepeats = 2;
+
 bool IsControl(const Control& order) { return order.phase() != Control::kNone; }
+
+// Another value in place of 0 may be what carries out: some devices are told by one register what
+// to choose and to do it.
+bool Releases(std::span<const ControlStep> steps, std::size_t step) {
+  return steps[step].code == 0 && std::ranges::any_of(steps.first(step), [&](const auto& earlier) {
+           return earlier.address == steps[step].address && earlier.code != 0;
+         });
+}
 }  // namespace
 
 double ControlLife(int commid) {
@@ -23,16 +34,31 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
   last_ = mark;
   commid_ = commid;
   const double life = IsControl(order) ? ControlLife(commid) : kLongestWait;
-  entry = {order, device, frames, false, now, life, Entry::kWaits};
+  entry = {.order = order,
+           .device = device,
+           .frames = frames,
+           .since = now,
+           .life = life,
+           .state = Entry::kWaits};
   return mark;
+}
+
+void ControlsUnderWay::expect(BYTE mark, std::span<const ControlStep> steps) {
+  Entry& entry = entries_[mark];
+  entry.frames = std::max(static_cast<int>(steps.size()), 1);
+  entry.releases.emplace();
+  for (std::size_t step = 0; step < steps.size(); ++step)
+    (*entry.releases)[steps.size() - step] = Releases(steps, step);
 }
 
 bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   Entry& entry = entries_[mark];
   if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life))
     entry.state = Entry::kLeaves;
-  command.once = entry.order.phase() == Control::kExecute;
-  return entry.state == Entry::kLeaves;
+  const bool releases = entry.releases && (*entry.releases)[entry.frames];
+  command.once = entry.order.phase() == Control::kExecute && !releases;
+  if (releases) command.repeats = kReleaseRepeats;
+  return entry.state == Entry::kLeaves && (releases || !entry.missed || !entry.releases);
 }
 
 bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {

@@ -5,19 +5,25 @@
 //     if (!kit::IsInCharge(commid) || !roll.takesCommand(device, watch)) return refuse();
 //     const BYTE mark = underWay.take(commid, control, now, frames);  // 0: refuse it
 //     ...
-//     if (!underWay.leaves(command, mark, now)) underWay.end(mark);   // in SendNext: write nothing
+//     if (!underWay.leaves(command, mark, now))                  // in SendNext: write nothing
+//       underWay.frameOver(mark, false);
 //     ...
 //     underWay.frameOver(mark, answered);
 //     underWay.end(mark);                                             // the device refuses a frame
 //
 // An execution isn't repeated, but its answer is awaited for as long as its repeats would take.
 // What was refused or cancelled doesn't leave any more: the next step might execute what an earlier
-// control has chosen. Behind a frame that stayed without an answer the others follow, for one of
-// them may release the relay. Other commands that must not leave late take a mark with an empty
-// control.
+// control has chosen. Other commands that must not leave late take a mark with an empty control.
+//
+// Where the frames are steps that write values, `expect` tells which. One that puts back to 0 what
+// an earlier one has written releases a relay: it moves nothing anew, so it is repeated, and it
+// leaves behind a lost step, too. No other does: it might carry out what an earlier control chose.
 #pragma once
 
 #include <array>
+#include <bitset>
+#include <optional>
+#include <span>
 
 #include "driverkit/controls/controls.h"
 #include "driverkit/line/sender.h"
@@ -37,12 +43,15 @@ class ControlsUnderWay {
     int device = 0;
     int frames = 0;  // that have yet to leave or to be answered
     bool missed = false;
+    // Where its frames are steps that write values: which ones release, by `frames` at their turn.
+    std::optional<std::bitset<ControlUnit::kMostSteps + 1>> releases = {};
     double since = 0, life = 0;  // when it was given, and for how long it may wait
     enum State : BYTE { kOver, kWaits, kLeaves } state = kOver;
   };
 
   BYTE take(int commid, const Control& order, double now, int frames = 1, int device = 0);
-  // False when its first frame has waited too long. The others follow that one, however late.
+  // False when its first frame has waited too long; the others follow that one, however late. Or
+  // when this one mustn't follow a lost one.
   bool leaves(Command& command, BYTE mark, double now);
   // One of its frames was taken, or stayed without an answer. With the last one its asker hears
   // whether all were taken. True once, when it is over.
@@ -56,7 +65,8 @@ class ControlsUnderWay {
   // may be the one that releases the relay.
   void cancel(int control);
 
-  void expect(BYTE mark, int frames) { entries_[mark].frames = frames; }
+  // Its frames are these steps.
+  void expect(BYTE mark, std::span<const ControlStep> steps);
   // What the device's answer to `first` calls for has no more time than its order had.
   void goesOn(BYTE mark, BYTE first) { entries_[mark].since = entries_[first].since; }
   const Entry& operator[](BYTE mark) const { return entries_[mark]; }

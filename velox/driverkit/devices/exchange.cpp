@@ -93,7 +93,7 @@ void Exchange::giveTime(Command& command) {
     const bool turn = (++from.unheard - kPatience) % (asked_.reads ? kPatience : kTries) == 0;
     slow |= turn && sources_.size() > 1;
   }
-  if (slow) command.once = true;
+  if (slow && command.repeats == 0) command.once = true;
   if (slow || anonymous_) command.waits = kSlowTimes;
 }
 

@@ -25,6 +25,7 @@ struct {
   bool alone = false;
   bool requestNext = false;          // before the commands that wait
   bool operates = false;             // the device, so it mustn't arrive late
+  std::uint64_t repeats = 0;         // at least
   std::optional<double> quiet = {};  // seconds until it leaves again, whatever has come
 } onLine[kMaxPorts];
 
@@ -98,7 +99,7 @@ bool SendTurn::waiting() {
   timedOut_ = true;
   line.RetryCnt = line.RetryCnt + 1;
   if (rules_.countTimeouts) SioParam[commid_].LostSyncCnt = SioParam[commid_].LostSyncCnt + 1;
-  if (line.RetryCnt > line.Retry || onLine[commid_].once) {
+  if (line.RetryCnt > std::max(+line.Retry, onLine[commid_].repeats) || onLine[commid_].once) {
     givenUp_ = true;
   } else {
     line.SendCmdFlag = 0;
@@ -165,6 +166,7 @@ void SendTurn::wrapped(const Command& command, bool whole) {
   if (operates || onLine[commid_].operates) ResetWhenClosed(commid_, operates);
   onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone, requestNext,
                      operates};
+  onLine[commid_].repeats = command.repeats;
   if (command.quiet > 0) onLine[commid_].quiet = command.quiet;
   line.m_iRevStatus = 0;
   line.SendCmdFlag = 1;
@@ -190,7 +192,7 @@ void SendTurn::send(const ByteWriter& line) {
   // the twin has carried it out.
   SIO_PARAM_VELOX_DEF& exchange = Exchange(commid_);
   if (exchange.SendCmdFlag != 0) exchange.RetryCnt = +exchange.Retry;
-  onLine[commid_].waits = 0;
+  onLine[commid_].repeats = onLine[commid_].waits = 0;
 }
 
 }  // namespace

@@ -51,6 +51,7 @@ struct Command {
   // Set while it is wrapped.
   bool awaitsAnswer = true;  // false for a frame that nobody answers
   bool once = false;         // it isn't repeated: each copy would operate the device again
+  unsigned repeats = 0;      // or so often at least, also on a port with fewer
   bool reads = false;        // it operates nothing, so it may arrive however late
   // How many of the port's answer times pass at least before it counts as unanswered. Of a frame
   // that leaves once it is as many as its repeats would take.

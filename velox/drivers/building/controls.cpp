@@ -107,6 +107,7 @@ class Builder {
     const int frames = static_cast<int>(steps_.size());
     const BYTE mark = port_.underWay.take(commid_, control_, TimeEx2(), frames, device_);
     if (mark == 0) return false;
+    if (kind_.writes) port_.underWay.expect(mark, steps_);
     const auto queueAll = [&] {
       for (std::size_t step = 0; step < steps_.size(); ++step)
         if (!queue(mark, step)) return false;

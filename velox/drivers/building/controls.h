@@ -58,6 +58,7 @@ struct ControlKind {
   int most = INT_MAX;  // the highest number that its frames can tell from the others
   kit::Buffer buffer = kit::kCommand;
   bool answered = false;  // its device says whether it has taken a frame
+  bool writes = false;    // each step writes its code to its address
   bool readsBack = false;
   bool answersCancel = false;
   ControlTexts texts;

@@ -51,6 +51,7 @@ void MR368RecvData(int commid, Port& port, Bytes piece) {
 
 constexpr ControlKind kControls{.frame = MakeMR368YkYtCommand,
                                 .answered = true,
+                                .writes = true,
                                 .readsBack = true,
                                 .texts = {"MR368--", "MakeMR368YkYkcommand"}};
 constexpr Model gDevType[] = {{"standard", 0, &kControls}};

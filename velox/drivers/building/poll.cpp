@@ -48,7 +48,8 @@ struct Devices {
     const char letter =
         port.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
     if (letter == 0) {
-      device.watch.owes = true;  // its next word, or it counts as online for ever
+      // Its next word, or it counts as online for ever. One that has said nothing owes nothing.
+      device.watch.owes = device.watch.believed;
       return false;
     }
     const int group = GroupAsked(letter, device);
@@ -82,7 +83,7 @@ bool ControlMayLeave(Port& port, kit::Command& command) {
   // in place of its repeat the next command leaves.
   if (!heard && command.repeat) return false;
   if (!port.underWay.leaves(command, mark, TimeEx2())) {
-    port.underWay.end(mark);
+    port.underWay.frameOver(mark, false);
     return false;
   }
   if (heard) {

@@ -167,6 +167,8 @@ TEST(BuildingPoll, ADeviceThatDiesMeanwhileGoesOffline) {
 TEST(BuildingPoll, ADeviceThatNobodyAsksIsOnlineWhileItsAnswerIsNew) {
   PortBench port{
       "DOOYA3", Settings("ad", {Line("1,1")}), {{"inf/a.inf", "1,YKCMD,3,1,1,1,0,0,0,2,0,0"}}};
+  port.run(20s);
+  EXPECT_EQ(States(port, kStatus, 1), "-") << "nobody has asked it for anything";
   for (int i = 0; i < 2; ++i) {
     Give(1, kClose);
     port.receive(Next(port));
@@ -246,6 +248,15 @@ TEST(BuildingControls, AreDoneOnlyWhenEveryStepWasTaken) {
     if (!refused) port.receive(row.toSecond);
     EXPECT_EQ(Told(), row.told) << row.toFirst << ", " << row.toSecond;
   }
+}
+
+TEST(BuildingControls, BehindALostStepOnlyTheRelayIsReleased) {
+  PortBench port{
+      "MR368", Settings("", {Line("1,")}), {{"inf/a.inf", "1,YKCMD,5,3,1,1,1,0,2,1,0,1,0,0"}}};
+  Give(1, kClose, 8);
+  const std::string release = "AE 20 01 05 02 01 00 AC";
+  EXPECT_EQ(SentWithin(port, 30s),
+            "AE 20 01 05 02 01 01 AC | " + release + " | " + release + " | " + release);
 }
 
 // Its poll has the function code of the controls, and the register of one is the count.

@@ -113,6 +113,7 @@ void StampClock(std::span<BYTE> frame) {
 
 constexpr building::ControlKind kControls{.frame = MakeQzModbusYkYtCommand,
                                           .answered = true,
+                                          .writes = true,
                                           .readsBack = true,
                                           .answersCancel = true,
                                           .texts = {"modbus--", "MakeQzModbusYkYkcommand"}};

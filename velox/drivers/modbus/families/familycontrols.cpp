@@ -36,7 +36,7 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     return entry.queue(commid, kit::kCommand, step.pause);
   };
   device.control.frames = std::max(static_cast<int>(steps.size()), 1);
-  port.underWay.expect(mark, device.control.frames);
+  port.underWay.expect(mark, steps);
   if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
     EndControl(port, mark);
   else if (steps.empty())

@@ -40,7 +40,7 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     port.underWay.drop(mark);
     return kit::RefuseControl(commid, order);
   }
-  port.underWay.expect(mark, static_cast<int>(frames.size()));
+  port.underWay.expect(mark, frames);
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
 }
 

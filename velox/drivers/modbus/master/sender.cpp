@@ -114,7 +114,7 @@ void ModbusMasterTick(int commid, MODBUSPORTPARAM& port) {
         if (!control || port.underWay.leaves(command, command.tag[1], TimeEx2()))
           Wrap(commid, port, command, line);
         else
-          EndControl(port, command.tag[1]);
+          ControlFramePassed(port, command.tag[1], false);
       },
       {.lost = [&](const kit::Command& command) { GiveUp(commid, port, command.tag[0]); }});
   AgeProtectOrder(commid, port, TimeEx2());

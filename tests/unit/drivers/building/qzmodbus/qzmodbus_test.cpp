@@ -303,6 +303,16 @@ TEST(QzModbusControls, StepsKeepTheirPausesAndEndAtAnException) {
   EXPECT_THAT(answers, ElementsAre("2 1 3"));
 }
 
+TEST(QzModbusControls, BehindALostStepOnlyTheRelayIsReleased) {
+  Master port("1,YKCMD,6,3,1,1,1,0,2,1,0,1,0,0\n");
+  Master::control(1, kExecute, kClose);
+  port.run(30s);
+  const std::string release = Crc("01 06 00 01 00 00");
+  EXPECT_EQ(port.sent(),
+            Crc("01 06 00 01 00 01") + " | " + release + " | " + release + " | " + release);
+  EXPECT_THAT(answers, ElementsAre("2 1 3"));
+}
+
 TEST(QzModbusControls, WhatCannotReachItsDeviceIsRefused) {
   Master port("2,YKCMD,5,1,1,16,65280,0\n,,5,7\n", {.devices = "2,1,257"});
   // Its other direction, an unusable line, an address that would be cut to 1, no unit.

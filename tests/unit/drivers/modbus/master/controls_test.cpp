@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <set>
 #include <sstream>
 
 #include "base/time/xtime.h"
@@ -313,9 +314,50 @@ TEST(ModbusControls, TheControlledStateIsReadBackFirst) {
 }
 
 TEST(ModbusControls, SomeDevicesTakeAllStepsInOneFrame) {
-  Breakers line("1,YKCMD,16,3,0,10,1,0,0,2,0,0,3,0", {{.model = "spa200f"}});
+  Breakers line("1,YKCMD,16,3,0,10,1,0,0,2,0,0,0,0", {{.model = "spa200f"}});
   Control(1, EXECUTE, OPEN);
-  EXPECT_EQ(line.request(), Rtu("01 10 00 0A 00 03 06 00 01 00 02 00 03"));
+  line.run(9s);
+  EXPECT_EQ(line.sent(), Rtu("01 10 00 0A 00 03 06 00 01 00 02 00 00")) << "no release";
+}
+
+// A relay that isn't released keeps its breaker's coil under power, and what has no choice before
+// it moves the breaker that was chosen last.
+TEST(ModbusControls, BehindALostStepOnlyTheRelayIsReleased) {
+  const struct {
+    std::string steps;  // of one who closes: register, value, pause
+    std::set<int> lost;
+    std::string leaves, told;
+    std::chrono::milliseconds latency = 0ms;
+  } cases[] = {
+      {"10,1,500,10,0,0", {2, 3}, "10=1 10=0 10=0 10=0 ", "1+ "},
+      {"10,1,500,10,0,0", {2, 3}, "10=1 10=0 10=0 10=0 ", "1+ ", 1500ms},
+      {"10,1,500,10,0,0", {2, 3, 4}, "10=1 10=0 10=0 10=0 ", "1- "},
+      {"10,1,500,10,0,0", {1}, "10=1 10=0 ", "1- "},
+      {"60,7,0,61,1,0", {1}, "60=7 ", "1- "},
+      {"60,7,0,60,1,0", {1}, "60=7 ", "1- "},
+      {"60,7,0,61,0,0", {1}, "60=7 ", "1- "},
+      {"60,7,0,61,1,0,61,0,0,62,1,0", {1}, "60=7 61=0 ", "1- "},
+      {"60,7,0,61,1,0,61,0,0,62,1,0", {2}, "60=7 61=1 61=0 ", "1- "},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.steps);
+    const auto steps = (std::ranges::count(row.steps, ',') + 1) / 3;
+    Breakers line("1,YKCMD,6," + std::to_string(steps) + ",1," + row.steps);
+    Control(1, EXECUTE, CLOSE);
+    std::string left;
+    for (int frame = 1, silent = 0; silent < 5; ++silent) {
+      const std::string request = line.request();
+      if (request.empty()) continue;
+      const std::vector<BYTE> bytes = FromHex(request);
+      left += std::to_string(bytes[3]) + "=" + std::to_string(bytes[5]) + " ";
+      silent = 0;
+      if (row.lost.contains(frame++)) continue;
+      line.run(row.latency);
+      line.receive(request);
+    }
+    EXPECT_EQ(left, row.leaves);
+    EXPECT_EQ(Answers(), row.told);
+  }
 }
 
 // --- set points -------------------------------------------------------------------------
