@@ -11,6 +11,7 @@
 #include "base/time/xtime.h"
 #include "config/config.h"
 #include "config/items.h"
+#include "port/netport.h"
 #include "port/serialport.h"
 #include "records/state.h"
 
@@ -149,6 +150,7 @@ constexpr Apply kNetworkItems[] = {
       if (!l.linked) return;
       VLOG("ReadPortParamConfig: commid=%d,netport type %d\n", l.commid + 1, ATOI(t));
       l.port().NetType = ConnectionFrom(t);
+      if (l.port().NetType == NET_TCP_SERVER_SHARED) NameCaller(l.commid, l.port().NetCommIpAddr);
       if (l.port().NetType != NET_NONE) return;
       l.unfit = t, l.slip = "is no kind of socket";
       l.port().NetPort = l.port().NetCommIpAddr = 0;
@@ -390,6 +392,7 @@ BOOL PortCommonConfigInit(int commid, int fieldflag) {
   if (port.m_psSerial != nullptr || port.m_psVelox != nullptr)
     VLOG("PortCommonConfigInit: commid=%d has a line already, the later one counts\n", commid + 1);
   TakeDownPort(commid);
+  NameCaller(commid, 0);
   port.NetType = NET_NONE;
   port.LiSock = port.CommSock = port.ReceiveLiSock = port.ReceiveCommSock = -1;
   if (fieldflag == SECTION_SERIAL_PORT) {

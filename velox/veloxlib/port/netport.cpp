@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -40,6 +41,7 @@ CALLER Callers[kMaxPorts][2];
 constexpr double kMuteSeconds = 10, kHangingSeconds = 120;
 double Turns[kMaxPorts];  // 0: the port's callers take none
 bool ByFrames[kMaxPorts];
+DWORD Named[kMaxPorts];  // by the port's line; NetCommIpAddr is whoever called last
 
 void Hear(CALLER& caller) {
   caller.heard = TimeEx2();
@@ -223,6 +225,42 @@ int FindIdlePort(int owner) {
   return -1;
 }
 
+// Whether both serve the callers of one listener alike.
+bool IsAlike(int commid, int owner) {
+  return commid == owner || (SioParam[owner].NetType == NET_TCP_SERVER_SHARED &&
+                             IsNetPort(commid) && SharesListener(commid, owner) &&
+                             SioParam[commid].ProtocolIdx == SioParam[owner].ProtocolIdx &&
+                             IsForwarding(commid) == IsForwarding(owner));
+}
+
+// Other ports have others' breakers, so whom a line names gets that port and no other. A stranger
+// makes room there, and he himself when his old connection hangs: -1 until then. No line names him:
+// nothing.
+std::optional<int> FindOwnPort(int owner, DWORD peer) {
+  enum { kTaken, kHangs, kStrangers, kIdle } best = kTaken;
+  std::optional<int> found;
+  for (int i = owner; i < MaxPortNum; ++i) {
+    if (Named[i] != peer || !IsAlike(i, owner)) continue;
+    const auto state = SioParam[i].CommSock < 0            ? kIdle
+                       : SioParam[i].NetCommIpAddr != peer ? kStrangers
+                       : GivesWay(i)                       ? kHangs
+                                                           : kTaken;
+    if (!found) found = -1;
+    if (state <= best) continue;
+    found = i;
+    best = state;
+  }
+  return found;
+}
+
+// The idle port that he had last, or -1.
+int FindLastPort(int owner, DWORD peer) {
+  for (int i = owner; i < MaxPortNum; ++i)
+    if (SioParam[i].CommSock < 0 && SioParam[i].NetCommIpAddr == peer && IsAlike(i, owner))
+      return i;
+  return -1;
+}
+
 // The port whose client makes room, or -1. One that has never spoken goes before a slow master, and
 // then the one that was heard the longest ago.
 int FindMutePort(int owner) {
@@ -230,15 +268,11 @@ int FindMutePort(int owner) {
     const CALLER& caller = Callers[commid][0];
     return std::pair(caller.speaks, caller.heard);
   };
-  const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
   int mute = -1;
-  for (int i = owner; i < (shared ? MaxPortNum : owner + 1); ++i) {
-    const bool fits = i == owner || (IsNetPort(i) && SharesListener(i, owner) &&
-                                     SioParam[i].ProtocolIdx == SioParam[owner].ProtocolIdx &&
-                                     IsForwarding(i) == IsForwarding(owner));
-    if (fits && SioParam[i].CommSock >= 0 && GivesWay(i) && (mute < 0 || rank(i) < rank(mute)))
+  for (int i = owner; i < MaxPortNum; ++i)
+    if (IsAlike(i, owner) && SioParam[i].CommSock >= 0 && GivesWay(i) &&
+        (mute < 0 || rank(i) < rank(mute)))
       mute = i;
-  }
   return mute;
 }
 
@@ -251,18 +285,24 @@ bool TurnLasts(int commid, int listener) {
   return !free && FindMutePort(commid) < 0;
 }
 
+int Refuse(int owner, DWORD peer, int protocol) {
+  if (CountRefusal(owner))
+    VLOG("TIP_(%04d): TcpAccept: Refuse connect, Port = %d, peer address = %s, ProtocolIdx = %d\n",
+         ProcessId(), owner + 1, Dotted(peer).c_str(), protocol);
+  return -1;
+}
+
 // The port that a client of this one's listener gets, or -1 when no port is left.
-int PortForClient(int owner, const std::string& address) {
+int PortForClient(int owner, DWORD peer) {
+  if (const auto own = FindOwnPort(owner, peer)) return *own < 0 ? Refuse(owner, peer, 0) : *own;
+  if (const int last = FindLastPort(owner, peer); last >= 0) return last;
   if (SioParam[owner].CommSock < 0) return owner;
   const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
   const int idle = shared ? FindIdlePort(owner) : -1;
   const int protocol = idle < 0 ? 0 : SioParam[idle].ProtocolIdx;
   if (idle < 0 || protocol != SioParam[owner].ProtocolIdx) {
-    if (const int mute = FindMutePort(owner); mute >= 0) return mute;
-    if (!CountRefusal(owner)) return -1;
-    VLOG("TIP_(%04d): TcpAccept: Refuse connect, Port = %d, peer address = %s, ProtocolIdx = %d\n",
-         ProcessId(), owner + 1, address.c_str(), protocol);
-    return -1;
+    const int mute = FindMutePort(owner);
+    return mute >= 0 ? mute : Refuse(owner, peer, protocol);
   }
   if (SioParam[idle].NetType == NET_NONE) {
     SioParam[idle].NetType = NET_TCP_SERVER_SHARED;
@@ -314,6 +354,10 @@ void NoteGoodFrame(int commid) {
   if (IsPort(commid)) Hear(Callers[commid][0]);
 }
 
+void NameCaller(int commid, DWORD address) {
+  if (IsPort(commid)) Named[commid] = address;
+}
+
 void LetCallersTakeTurns(int commid, double seconds) {
   if (IsPort(commid)) Turns[commid] = seconds;
 }
@@ -347,7 +391,7 @@ void TcpAccept(int commid, int lisfds) {
     VLOG("TcpAccept: &^%%^%%TcpAccept:::i==MaxPortNum [%08x][%08x]\n", expected, peer);
     return;
   }
-  const int taker = owner.second ? owner.commid : PortForClient(owner.commid, address);
+  const int taker = owner.second ? owner.commid : PortForClient(owner.commid, peer);
   if (taker < 0 || (owner.second && !TakeSecondClient(taker, sock, peer))) {
     if (taker >= 0) CountRefusal(taker);
     close(sock);

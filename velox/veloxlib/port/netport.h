@@ -22,6 +22,8 @@ unsigned EndedConnections(int commid);
 // A port keeps the client that it has, and others are refused at once: one that waited might say
 // something that moves a breaker when nobody expects it any more.
 void TcpAccept(int commid, int lisfds);
+// Whose port it is among those that share a listener, as its line has it. 0: nobody's.
+void NameCaller(int commid, DWORD address);
 // Where callers only tell something, the next one waits until the last has hung up, or has had so
 // many seconds. 0: the port keeps its client.
 void LetCallersTakeTurns(int commid, double seconds);

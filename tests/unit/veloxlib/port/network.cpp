@@ -337,6 +337,50 @@ TEST_F(SharedListener, FurtherClientsTakeOnlyPortsThatAreFreeForThem) {
   EXPECT_EQ(SioParam[behind].CommSock, -1);
 }
 
+// Behind a blink of the network all call again, in any order.
+TEST_F(SharedListener, EachCallerGetsHisOwnPortAgain) {
+  const int number = Peer::FreePort();
+  const char* callers[] = {"127.0.0.2", "127.0.0.3", "127.0.0.4", "127.0.0.5"};
+  int ports[4];
+  for (int& port : ports) port = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  for (const int named : {0, 1}) NameCaller(ports[named], inet_addr(callers[named]));
+  OpenAllPort();
+  const auto call = [&](int i) {
+    Peer peer = Peer::Connected(number, callers[i]);
+    peer.send("a");
+    got.clear();
+    EXPECT_TRUE(until([&] { return !got.empty(); }));
+    EXPECT_EQ(got.begin()->first, ports[i]) << callers[i];
+    return peer;
+  };
+  for (const std::vector<int>& order : {std::vector{1, 0, 2, 3}, {3, 1, 2, 0}}) {
+    std::vector<Peer> peers;
+    for (const int i : order) peers.push_back(call(i));
+  }
+}
+
+TEST_F(SharedListener, ThePortThatNamesACallerIsHisAlone) {
+  const int number = Peer::FreePort();
+  const int a = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  const int b = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  NameCaller(a, inet_addr("127.0.0.2"));
+  NameCaller(b, inet_addr("127.0.0.3"));
+  OpenAllPort();
+  Peer hanging = Peer::Connected(number, "127.0.0.3");
+  hanging.send("b");
+  ASSERT_TRUE(arrives(b, "b"));
+  Peer again = Peer::Connected(number, "127.0.0.3");
+  EXPECT_TRUE(until([&] { return again.hungUp(); })) << "the idle port has another one's breakers";
+
+  Peer stranger = Peer::Connected(number, "127.0.0.4");
+  stranger.send("x");
+  ASSERT_TRUE(arrives(a, "x"));
+  Peer owner = Peer::Connected(number, "127.0.0.2");
+  owner.send("a");
+  EXPECT_TRUE(arrives(a, "xa"));
+  EXPECT_TRUE(stranger.hungUp());
+}
+
 TEST_F(SharedListener, FurtherClientNeverGetsThePointsOfAnotherNumber) {
   const int number = Peer::FreePort();
   const int other_number = Peer::FreePort();
@@ -517,6 +561,26 @@ TEST_F(IoPass, PortThatCannotOpenIsTriedElevenTimesAMinute) {
   EXPECT_EQ(SioParam[port].LiSock, -1);
   OpenAllPort();
   EXPECT_GE(SioParam[port].LiSock, 0);
+}
+
+// A device that takes one connection may hold the lost unit's for half a minute.
+TEST_F(IoPass, ThereIsNoRestBehindAChangeOver) {
+  SetTestClock(1e9);
+  Peer squatter = Peer::Listening();
+  const int port = add(NET_TCP_SERVER, static_cast<DWORD>(squatter.port()));
+  const auto opensAfter = [&](int calls) {
+    for (int call = 0; call < calls; ++call, AdvanceTestClock(0.5)) OpenAllPort();
+    squatter.close();
+    OpenAllPort();
+    const bool opened = SioParam[port].LiSock >= 0;
+    CloseNetListenPort(port);
+    return opened;
+  };
+  CallWithoutRests();
+  EXPECT_TRUE(opensAfter(60));
+  squatter = Peer::Listening(static_cast<int>(SioParam[port].NetPort));
+  EXPECT_FALSE(opensAfter(240)) << "a peer that is away for long costs next to nothing";
+  SetTestClock(-1);
 }
 
 // A device may have one connection for both units, and a control that a master gave to the one in

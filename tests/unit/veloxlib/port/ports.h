@@ -50,6 +50,7 @@ class Ports : public testing::Test {
   // The next port, with a protocol of its own unless told otherwise.
   int add(BYTE kind, DWORD netport = 0, const char* peer = "127.0.0.1", BYTE protocol = 8) {
     const int commid = MaxPortNum++;
+    NameCaller(commid, 0);
     SIO_PARAM_DEF& port = SioParam[commid];
     port.ProtocolIdx = protocol;
     port.MasterPort = port.SlavePort = port.CurrentPort = static_cast<BYTE>(commid);
