@@ -96,13 +96,14 @@ void TellHosts(int port, const PROV_YKYT_DEF& command, BYTE result) {
     Upward.ToolControlResult(port, control, result, command.m_iProvPortIdx);
 }
 
-void TellManagementLink(int port, const PROV_YKYT_DEF& command, BYTE result) {
+// It knows the port that it has named, whichever of a pair was in use.
+void TellManagementLink(int port, int named, const PROV_YKYT_DEF& command, BYTE result) {
   char now[32];
   ConsolePrint("%s: mqtt_local_ykytack_publish\n", cur_tm_string(now));
   BYTE ack[4];
   ByteWriter(ack, sizeof ack)
-      .u8(static_cast<BYTE>(port))
-      .u16le(static_cast<WORD>(command.m_iYkYtPointIdx))
+      .u8(static_cast<BYTE>(named))
+      .u16le(static_cast<WORD>(SameControlNo(port, command.m_iYkYtPointIdx, named)))
       .u8(result);
   if (Upward.mqtt_local_ykytack_publish) Upward.mqtt_local_ykytack_publish(ack);
 }
@@ -143,7 +144,7 @@ bool Settle(Order& one, bool done) {
       TellHosts(told.port, told.command, done);
       return true;
     case CMD_FROM_MANAGEMENT_LINK:
-      TellManagementLink(told.port, told.command, done);
+      TellManagementLink(told.port, told.owner, told.command, done);
       return true;
     default:
       return TellForwardingPort(told.command, done);

@@ -142,20 +142,21 @@ void ControlFromHost(std::array<int, 2> ports, int named, const ControlOrder& or
 SendResult SendYkYtCommand_web(int commid, unsigned char* buf, int len) {
   if (!IsVeloxPtr(commid)) return SendResult::kNoSuchPoint;
   if (!buf || len < kMessageBytes) return SendResult::kBadCommand;
-  if (!GetFendTxdFlag() || !IsSendDatatoPort(commid)) return SendResult::kNoSendRight;
+  const int line = ExecutingPort(commid);
+  if (!GetFendTxdFlag() || !IsSendDatatoPort(line)) return SendResult::kNoSendRight;
   const PROV_YKYT_DEF command = FromAbove(OrderIn(buf), CMD_FROM_MANAGEMENT_LINK);
   const auto refuse = [&](SendResult why) {
     RefuseOrder(commid, command);
     return why;
   };
-  if (!Executes(commid)) return refuse(SendResult::kNotControllable);
-  if (SioParam[commid].OpenFlag != kPortOpen && command.m_iYkYtStep != kCancel)
+  if (!Executes(line)) return refuse(SendResult::kNotControllable);
+  if (SioParam[line].OpenFlag != kPortOpen && command.m_iYkYtStep != kCancel)
     return refuse(SendResult::kLineClosed);
   const PROV_YKYT_DEF* selection = SelectionOn(commid);
   if (selection != nullptr && selection->m_iCmdFrom != CMD_FROM_MANAGEMENT_LINK)
     return refuse(SendResult::kSelectedByAnother);
-  return Give({commid, -1}, commid, commid, command) ? SendResult::kSent
-                                                     : SendResult::kRefusedByDriver;
+  return Give({line, -1}, commid, commid, command) ? SendResult::kSent
+                                                   : SendResult::kRefusedByDriver;
 }
 
 void SendYkYtProvResponse(int commid, int iykytstep, WORD wykytpoint, BYTE bykytstatus,

@@ -55,6 +55,19 @@ TEST_F(BySource, CommandsReachThePortInUseByItsDriversNumbers) {
                   Call{"set point", kStandby, {9, 0, 0, 0, 0, 0, 0xC0, 0x3F, 0, 0, 0, 0, 1}}));
 }
 
+TEST_F(BySource, TheManagementLinkNamesAPairByEitherPort) {
+  static std::vector<int> acknowledged;
+  acknowledged.clear();
+  Upward.mqtt_local_ykytack_publish = [](const BYTE* ack) { acknowledged.assign(ack, ack + 4); };
+  SetDriver(kStandby, kCountsFromZero);
+  SioParam[kDevice].CurrentPort = kStandby;
+  SioParam[kDevice].OpenFlag = 0;
+  EXPECT_EQ(FromLink(2), SendResult::kSent);
+  EXPECT_THAT(calls, ElementsAre(Call{"control", kStandby, {2, 0, 0, 0, 41, 0, 0, 0, 2, 1}}));
+  SendYkYtProvResponse(kStandby, 2, 41, 1, 1);
+  EXPECT_THAT(acknowledged, ElementsAre(kDevice, 42, 0, 1));
+}
+
 TEST_F(BySource, WhatIsNoCommandedPointIsRefused) {
   const struct {
     int port, point;

@@ -101,7 +101,7 @@ SendResult SetPoint(const Order& order) {
 SendResult Control(const Order& order, std::optional<int> step) {
   if (!step) return SendResult::kBadCommand;
   BYTE command[10];
-  // It goes to this very port, whichever of a pair is in use: its own driver's count applies.
+  // It is counted as the driver of this very port does, whichever of a pair is in use.
   ByteWriter(command, sizeof command)
       .u32le(static_cast<DWORD>(order.port))
       .u32le(static_cast<DWORD>(order.point + DriverOf(order.port).ControlBase))
