@@ -3,10 +3,14 @@
 //
 //     const int devices = bridges::ReadPortHead(items, *port);
 //     bridges::ReadSections(file.get(), kSections, device, ReadEntry);
+//     bridges::LogSharedNumbers(commid, port->m_psDevices);             // behind the last one
 #pragma once
 
 #include <algorithm>
+#include <map>
+#include <string>
 
+#include "base/log.h"
 #include "device/archive.h"
 #include "driverkit/setup/items.h"
 
@@ -40,6 +44,31 @@ void ReadSections(tsgDSFILE* file, const Section (&sections)[kCount], Device& de
     }
     if (current != nullptr && index < (device.*current->table).size())
       index += read(items, *current, device.*current->table, index);
+  }
+}
+
+// Servers with one template list the same controls and set points, and nothing tells whose breaker
+// is meant. So these are refused.
+template <class Devices>
+bool SharesTemplate(const Devices& servers, const typename Devices::value_type& server) {
+  return std::ranges::count(servers, server.m_szTemplateName,
+                            &Devices::value_type::m_szTemplateName) > 1;
+}
+
+template <class Devices>
+void LogSharedNumbers(int commid, const Devices& servers) {
+  using Server = typename Devices::value_type;
+  for (const auto table : {&Server::m_pYkNodeId, &Server::m_pYsNodeId}) {
+    std::map<int, bool> refused;  // the last server that lists a number gets it
+    for (const Server& server : servers)
+      for (const auto& entry : server.*table)
+        refused[entry.m_iPointNo] = SharesTemplate(servers, server);
+    std::string numbers;
+    for (const auto& [number, shared] : refused)
+      if (shared && number != 0) numbers += " " + std::to_string(number);
+    if (numbers.empty()) continue;
+    VLOG("commid=%d: servers that share a template list the same %s, which are refused:%s\n",
+         commid + 1, table == &Server::m_pYkNodeId ? "controls" : "set points", numbers.c_str());
   }
 }
 

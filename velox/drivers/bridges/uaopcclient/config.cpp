@@ -112,7 +112,7 @@ int Find(const UAOPCCLIENTPORTDEF& port, Table UAOPCCLIENTDEVDEF::*which, int nu
     const auto entry = std::ranges::find(table, number, &UAOPCCLIENTNODEID::m_iPointNo);
     if (entry == table.end()) continue;
     const std::optional<ua::NodeId> found = NodeOf(*entry);
-    if (!found) return -1;
+    if (!found || bridges::SharesTemplate(port.m_psDevices, port.m_psDevices[device])) return -1;
     node = *found;
     return device;
   }

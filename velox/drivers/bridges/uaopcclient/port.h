@@ -62,7 +62,7 @@ UAOPCCLIENTPORTDEF* PortOf(int commid);  // null without a driver block
 // config.cpp
 void UAOpcClientGetDevParamFromTemplateFile(int commid, int iDevIdx,
                                             const std::string& ptrTemplate);
-// The last device that lists the number, with its node; -1: none.
+// The last device that lists the number, with its node; -1: none, or one of several alike.
 int FindUAOpcClientDevFromYkYtPnt(const UAOPCCLIENTPORTDEF& port, int iYkYtPnt,
                                   ua::NodeId& bNodeId);
 int FindUAOpcClientDevFromYsPnt(const UAOPCCLIENTPORTDEF& port, int iYsPnt, ua::NodeId& bNodeId);

@@ -12,6 +12,7 @@
 #include "driverkit/points/image.h"
 #include "driverkit/setup/block.h"
 #include "drivers/bridges/commands.h"
+#include "drivers/bridges/config.h"
 #include "drivers/bridges/uaopcclient/port.h"
 #include "records/drivertable.h"
 #include "records/state.h"
@@ -106,6 +107,7 @@ void UAOpcClientReadConfig(int commid) {
   for (int i = 0; i < devices; ++i)
     UAOpcClientGetDevParamFromTemplateFile(commid, i,
                                            "inf/" + port->m_psDevices[i].m_szTemplateName + ".inf");
+  bridges::LogSharedNumbers(commid, port->m_psDevices);
   for (int i = 0; i < devices; ++i) {
     DebugPrint("uaopcclient pthread_create");
     UAOPCCLIENTDEVDEF& device = port->m_psDevices[i];

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "base/lock.h"
 #include "drivers/bridges/opcxmlda/client/port.h"
+#include "port/iopass.h"
+#include "route/bysource.h"
 #include "support/portbench.h"
 
 namespace xmlda::client {
@@ -23,6 +26,20 @@ TEST(XmlDaTemplate, EveryItemKeepsItsPlace) {
     for (const auto& entry : PortOf(0)->m_psDevices.at(0).m_pAiNodeId)
       names += entry.m_szItemName + " ";
     EXPECT_EQ(names, one.names) << one.inf;
+  }
+}
+
+TEST(XmlDaTemplate, NothingTellsWhoseControlServersWithOneTemplateList) {
+  for (const bool shared : {false, true}) {
+    const PortBench bench{
+        "OPCXMLDACLIENT",
+        "0,0,2,a,,0,0,0,0,0,0,0,0,," + std::string(shared ? "a" : "b") + ",,0,0,0,0,0,0,0,0,,end",
+        {{"inf/a.inf", "1,YK,0,,Breaker,1"}, {"inf/b.inf", "1,YK,0,,Breaker,2"}}};
+    const VeloxLock lock;  // the servers' threads change nothing meanwhile
+    SetPortOpen(0, true);
+    for (Device& device : PortOf(0)->m_psDevices) device.m_u8Online = true;
+    EXPECT_EQ(SetSourceOutput(0, 0, true),
+              shared ? SendResult::kRefusedByDriver : SendResult::kSent);
   }
 }
 

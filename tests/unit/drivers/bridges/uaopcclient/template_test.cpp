@@ -1,5 +1,8 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <fstream>
+
+#include "base/paths.h"
 #include "drivers/bridges/uaopcclient/port.h"
 #include "support/portbench.h"
 
@@ -40,6 +43,21 @@ TEST(UaOpcClient, NumbersLeadToTheirNodes) {
         << number;
   EXPECT_EQ(Found(FindUAOpcClientDevFromYsPnt(*PortOf(0), 9, node), node), "0:1:#0");
   EXPECT_EQ(FindUAOpcClientDevFromYsPnt(*PortOf(0), 0, node), -1);  // an entry that no line filled
+}
+
+TEST(UaOpcClient, NothingTellsWhoseControlServersWithOneTemplateList) {
+  PortBench bench{"UAOPCCLIENT",
+                  "0,0,3," + Device("bay") + Device("bay") + Device("own") + "end",
+                  {{"inf/bay.inf", "2,YK\n1,,2,String,Q1,5\n2,,2,String,Q2,6\n1,YS,2,String,L,9"},
+                   {"inf/own.inf", "1,YK,2,String,Q3,6\n"}}};
+  ua::NodeId node;
+  EXPECT_EQ(FindUAOpcClientDevFromYkYtPnt(*PortOf(0), 5, node), -1);
+  EXPECT_EQ(FindUAOpcClientDevFromYkYtPnt(*PortOf(0), 6, node), 2);
+  EXPECT_EQ(FindUAOpcClientDevFromYsPnt(*PortOf(0), 9, node), -1);
+  std::string log;
+  std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+  EXPECT_THAT(log, testing::HasSubstr("the same controls, which are refused: 5\n"));
+  EXPECT_THAT(log, testing::HasSubstr("the same set points, which are refused: 9\n"));
 }
 
 TEST(UaOpcClient, ALineStandsForARunOfNodes) {

@@ -5,6 +5,7 @@
 #include "base/text/charset.h"
 #include "driverkit/setup/block.h"
 #include "drivers/bridges/commands.h"
+#include "drivers/bridges/config.h"
 #include "drivers/bridges/opcxmlda/client/port.h"
 #include "drivers/bridges/opcxmlda/opcxmlda.h"
 #include "records/drivertable.h"
@@ -17,12 +18,14 @@ namespace {
 
 constexpr int kControlBytes = 10, kOutputBytes = 5;
 
-// The last device that lists the order's number, which gives the order its item; null: none.
+// The last device that lists the order's number, which gives the order its item; null: none, or one
+// of several alike.
 Device* FindDevice(OPCXMLDACLIENTPORTDEF& port, Order& order) {
   for (auto device = port.m_psDevices.rbegin(); device != port.m_psDevices.rend(); ++device) {
     const bool switches = order.ykyttype == Order::kSwitch;
     for (const auto& entry : switches ? device->m_pYkNodeId : device->m_pYsNodeId) {
       if (entry.m_iPointNo != order.ykytpoint || entry.m_szItemName.empty()) continue;
+      if (bridges::SharesTemplate(port.m_psDevices, *device)) return nullptr;
       order.itemName = entry.m_szItemName;
       return &*device;
     }
@@ -100,6 +103,7 @@ void OpcXmlDaClientReadConfig(int commid) {
     device.ClientRequestHandle =
         "opcxmldaclient_" + ToUtf8(device.devicemodel) + "_" + std::to_string(++number);
   }
+  bridges::LogSharedNumbers(commid, port->m_psDevices);
   for (Device& device : port->m_psDevices) {
     DebugPrint("opcxmldaclient pthread_create");
     device.worker.start(
