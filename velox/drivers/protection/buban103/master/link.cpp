@@ -84,7 +84,8 @@ void GiveUp(Port& port, double now) {
     ShowStation(port, station, false);
     port.othersTurns = static_cast<int>(port.m_psDev.size()) + 1;
   }
-  if (!station.openPoll) FailCommands(port, station, asked->control);
+  // Its control may have been carried out: the relay's word on it is still to come.
+  if (!station.openPoll) FailCommands(port, station, 0);
 }
 
 // When the line is ours again, nothing is known of the frame-count bits.
@@ -163,8 +164,8 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   station.classOne = (frame.control & ft12::kAcd) != 0;
   if (station.openPoll) GoOn(station);
   if (IsReset(asked.function)) {
-    station.linked = true;
     HeardOf(port, asked.address).resetsCount |= asked.function == ft12::kResetFcb;
+    station.linked = true;
     station.fcb = false;
     for (DEVDEF* device : station.relays) InitBuban103DevCmdBuf(port, *device);
   } else if (!frame.asdu.empty()) {
