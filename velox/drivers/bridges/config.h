@@ -67,7 +67,7 @@ void LogSharedNumbers(int commid, const Devices& servers) {
     for (const auto& [number, shared] : refused)
       if (shared && number != 0) numbers += " " + std::to_string(number);
     if (numbers.empty()) continue;
-    VLOG("commid=%d: servers that share a template list the same %s, which are refused:%s\n",
+    VLOG("commid=%d, servers that share a template list the same %s, which are refused:%s\n",
          commid + 1, table == &Server::m_pYkNodeId ? "controls" : "set points", numbers.c_str());
   }
 }
