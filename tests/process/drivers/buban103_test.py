@@ -99,7 +99,7 @@ class Buban103(unittest.TestCase):
         relay = Relay(2)
         relay.trip()
         self.enterContext(Bus(gateway.serial[1], [Relay(1), relay]))
-        gateway.wait_running()
+        wait_for(lambda: relay.clock, "the polls")
         event = Master(gateway.serial[2], 5).until(lambda asdu: asdu[0] == 2)[-1]
         self.assertEqual(event[5:], struct.pack("<BBHHHBBB", 68, ON, 35, 12, 56789, 34, 0, 0))
 
