@@ -99,6 +99,16 @@ class Ports(unittest.TestCase):
         sandbox.wait_for(flow, lambda: f"{len(burst)} bytes, got {len(line.got)}")
         self.assertEqual(line.got, burst)
 
+    def test_a_shared_listener_knows_who_has_a_port(self):
+        self.start(port(40, "DEMO1", net=(5000, PEERS[0], sandbox.TCP_SERVER_SHARED)),
+                   port(41, "DEMO1", net=(5000, PEERS[1], sandbox.TCP_SERVER_SHARED)))
+        line = sandbox.connect((GATEWAY, 5000), PEERS[0])
+        self.talk(line)
+        again = sandbox.connect((GATEWAY, 5000), PEERS[0]).source
+        again.settimeout(sandbox.PATIENCE)
+        self.assertEqual(again.recv(1), b"", "port 41 is idle, but has another one's points")
+        self.talk(sandbox.connect((GATEWAY, 5000), PEERS[1]))
+
     def test_a_listener_that_many_share(self):
         self.start(port(40, "DEMO1", net=(5000, "0.0.0.1", sandbox.TCP_SERVER_SHARED)),
                    port(41, "DEMO1", net=(5000, "0.0.0.1", sandbox.TCP_SERVER_SHARED)),
