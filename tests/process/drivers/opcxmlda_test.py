@@ -251,6 +251,22 @@ class Server(Site):
         self.assertEqual(shown(ask(f"<Read>{items(AI)}</Read>")), ["5.000"])
         self.assertLess(time.monotonic() - began, 60)
 
+    def test_who_has_given_up_takes_neither_changes_nor_places(self):
+        self.start(NO_CLIENT)
+        handle = subscribe(AI)
+        self.assertEqual(shown(refresh(handle)), ["5.000"])
+        busy = self.begin_refresh()
+        self.unit.holding[51] = 6
+        self.tool.expect(40, analog=[230, 6, -3, 7])
+        for body in [f"<SubscriptionPolledRefresh><ServerSubHandles>{handle}</ServerSubHandles>"
+                     "</SubscriptionPolledRefresh>"] + 8 * [f"<Subscribe>{items(AI)}</Subscribe>"]:
+            line = http.client.HTTPConnection(LOCAL, 8080)
+            line.request("POST", "/da", envelope(body))
+            line.close()
+        busy.close()
+        self.assertEqual(shown(refresh(handle)), ["6.000"])
+        self.assertIsNotNone(subscribe(AI))
+
     def test_the_stop_waits_for_no_client(self):
         self.start(NO_CLIENT)
         line = self.begin_refresh()

@@ -94,6 +94,7 @@ class Refresh {
     wait(kLongestHold, [hold] { return hold == nullptr || Now() >= *hold; });
     wait(std::min<std::chrono::seconds>(request_.WaitTime / 1000 * 1s, kLongestWait),
          [&] { return anyChanged(handle); });
+    if (engine_.callerHasGone()) return true;  // the changes wait for its next refresh
     const bool found = answer(handle, response);
     const VeloxLock lock;
     ping();
@@ -182,6 +183,7 @@ int Subscribe(soap* context, _ns1__Subscribe& request, _ns1__SubscribeResponse& 
       request.ItemList->Items.size() > kMostItems)
     return kRefused;
   Engine& engine = Engine::Of(context);
+  if (engine.callerHasGone()) return SOAP_EOF;  // nobody would ever ask for it
   response.SubscribeResult = ReplyHeader(engine, request.Options);
   Subscription subscription{.pingRate = request.SubscriptionPingRate > 0
                                             ? request.SubscriptionPingRate * 1ms
