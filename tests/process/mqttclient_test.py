@@ -114,6 +114,7 @@ class Connection(unittest.TestCase):
             with self.subTest(version), broker.Broker(users={"scada": "secret"}), \
                     Client("-V", version, "-u", "scada", "-P", "guess") as client:
                 wait_for(lambda: "commid=0 Connect failed" in client.stderr, "the failure")
+                self.assertIn("rc the broker refuses the user name or password\n", client.stderr)
                 self.assertEqual(client.ask("state"), "0 0")
 
     def test_the_will_is_for_a_death_and_not_for_a_goodbye(self):
@@ -178,6 +179,8 @@ class Tls(unittest.TestCase):
                     self.assertEqual(client.ask("publish up x"), "0" if trusted else "-3")
                     if trusted:
                         cloud.expect("up")
+                    elif name == "another authority":
+                        self.assertIn("rc TLS: certificate verify failed\n", client.stderr)
 
 
 class Trouble(unittest.TestCase):

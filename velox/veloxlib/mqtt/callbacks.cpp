@@ -1,8 +1,10 @@
 // What the library's threads report. They come with the library's lock held, so nothing here
 // waits for more than the client's own mutex.
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <map>
+#include <sstream>
 
 #include "base/log.h"
 #include "mqtt/clientstate.h"
@@ -105,14 +107,27 @@ void mqtt_onConnect(State& state) {
   state.changed.notify_all();
 }
 
+// The library has no words for a refusal of the broker's, nor for any fault of TLS.
+template <class Failure>
+std::string WhyNot(State& state, const Failure* response) {
+  constexpr int kWhoIsRefused[] = {4, 5, MQTTREASONCODE_BAD_USER_NAME_OR_PASSWORD,
+                                   MQTTREASONCODE_NOT_AUTHORIZED};
+  const std::lock_guard lock(state.mutex);
+  if (!state.tlsFault.empty()) return "TLS: " + state.tlsFault;
+  if (response != nullptr && std::ranges::count(kWhoIsRefused, response->code) != 0)
+    return "the broker refuses the user name or password";
+  return ReasonOf(response);
+}
+
 template <class Failure>
 void mqtt_onConnectFailure(void* context, Failure* response) {
   State& state = StateOf(context);
   state.connected = false;
-  std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, ReasonOf(response));
+  const std::string why = WhyNot(state, response);
+  std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, why.c_str());
   // The log lies on flash: one line an outage. The loss of a connection has told its own.
   if (state.refusalTold.exchange(MqttClient::kDisconnected) != MqttClient::kDisconnected)
-    MQTT_NOTE(state, "commid=%d Connect failed, rc %s\n", state.commid + 1, ReasonOf(response));
+    MQTT_NOTE(state, "commid=%d Connect failed, rc %s\n", state.commid + 1, why.c_str());
   CallBrokerLater(state);
 }
 
@@ -285,6 +300,19 @@ void SetConnectCallbacks(State& state, MQTTAsync_connectOptions& options) {
       mqtt_onConnect(StateOf(context));
     };
   options.onFailure = mqtt_onConnectFailure;
+}
+
+// A line of OpenSSL's: thread, "error", code, library, function, reason, file, line and data. Only
+// the reason is kept: the data may name files of the configuration. The first line has the cause.
+int KeepTlsFault(const char* text, std::size_t size, void* context) {
+  State& state = StateOf(context);
+  std::istringstream fields(std::string(text, size));
+  std::string reason;
+  for (int i = 0; i < 6 && std::getline(fields, reason, ':'); ++i) {
+  }
+  const std::lock_guard lock(state.mutex);
+  if (state.tlsFault.empty()) state.tlsFault = reason;
+  return 1;
 }
 
 void SetDisconnectCallbacks(State& state, MQTTAsync_disconnectOptions& options) {

@@ -83,6 +83,7 @@ void BeginCall(State& state) {
   RenewClient(state);
   state.answer = nullptr;
   const std::lock_guard lock(state.mutex);
+  state.tlsFault.clear();
   state.callAt = std::chrono::steady_clock::now() +
                  2 * std::chrono::seconds(state.tuning.connectTimeout) + 10s;
 }
@@ -111,6 +112,8 @@ void StartConnecting(State& state, const std::string& address) {
   if (!opts.will_topic.empty()) options.will = &will;
 
   MQTTAsync_SSLOptions tls = TlsOptions(opts, tuning);
+  tls.ssl_error_cb = KeepTlsFault;
+  tls.ssl_error_context = &state;
   if (opts.connection.starts_with("ssl://") || opts.connection.starts_with("wss://"))
     options.ssl = &tls;
 

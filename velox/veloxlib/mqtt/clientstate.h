@@ -57,6 +57,7 @@ struct MqttClient::State {
   std::deque<MqttMessage> arrived;
   std::size_t arrivedBytes = 0;
   std::deque<MqttNote> notes;
+  std::string tlsFault;  // of the last call, in OpenSSL's words
   // When the courier calls the broker next, or looks whether it is still there.
   std::optional<std::chrono::steady_clock::time_point> callAt;
   std::chrono::seconds pause{1};  // before the call after that
@@ -94,6 +95,7 @@ void WatchBroker(MqttClient::State& state);
 // callbacks.cpp
 void RegisterCallbacks(MqttClient::State& state);
 void SetConnectCallbacks(MqttClient::State& state, MQTTAsync_connectOptions& options);
+int KeepTlsFault(const char* text, std::size_t size, void* state);
 void SetDisconnectCallbacks(MqttClient::State& state, MQTTAsync_disconnectOptions& options);
 void mqtt_trace_callback(MQTTASYNC_TRACE_LEVELS level, char* message);
 // Hands the errand to the library, with the callbacks that tell what becomes of it.
