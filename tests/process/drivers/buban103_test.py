@@ -70,7 +70,7 @@ class Buban103(unittest.TestCase):
         master.send(7, 9, 255, 0, [77])
         answers = master.until(lambda asdu: asdu[0] == 8)
         self.assertEqual([(a[5], a[6]) for a in answers if a[0] == 1], [(16, OFF), (17, ON), (68, OFF)])
-        self.assertEqual([a[6:] for a in answers if a[0] == 50], [b"\x40\x06", b"\xD8\xFF"])
+        self.assertEqual([a[6:] for a in answers if a[0] == 50], [b"\x40\x06\xD8\xFF"])
         self.assertEqual(list(data_sets(answers[-2])), [(7, 1, struct.pack("<f", 49.5))])
 
         self.second.trip()

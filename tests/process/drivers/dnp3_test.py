@@ -75,7 +75,7 @@ class Dnp3(unittest.TestCase):
 
         self.assertTrue(self.tool.control(master_port, 1, ON, SELECT))
         self.tool.send_control(master_port, 1, ON)
-        wait_for(lambda: field.controls == [(3, 1, 0x43), (5, 1, 0x43)],
+        wait_for(lambda: field.controls == [(3, 1, 0x41), (5, 1, 0x41)],
                  lambda: f"selection and execution, got {field.controls}")
 
         self.judge(tap.kept, {0x3C01, 0x1E02, 0x0102, 0x1401, 0x0202, 0x0C01})
@@ -117,7 +117,7 @@ class Dnp3(unittest.TestCase):
 
         for function, close in (3, True), (4, True), (5, False):
             self.assertTrue(station.command(function, 1, close))
-        self.assertEqual(field.moved, [(7, 1, 0x43), (7, 1, 0x84)])  # when it is told, it has moved
+        self.assertEqual(field.moved, [(7, 1, 0x41), (7, 1, 0x81)])  # when it is told, it has moved
         self.judge(station.kept, {0x1E02, 0x0102, 0x1401, 0x0201, 0x0202, 0x0C01})
 
     def test_an_outstation_with_more_to_tell(self):

@@ -48,7 +48,7 @@ class Serial103Slave(Station):
         self.port = self.take("buban103", 2, {
             "3,3,1,0,2,3,1,0": "3,3,1,0,0,0,0,0",
             "1,4,,3,1,4,0,3,1,2,1,2,,1,1,4,,0,1,,3": f"{source},1,,3,{source},1,0,3,{source},1,,1"},
-            templates=["relay"])
+            templates=["served"])
 
     def carries(self, value):
         line = self.line(self.port)

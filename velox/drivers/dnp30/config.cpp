@@ -25,8 +25,8 @@ constexpr kit::Share DNP30DEVPARAM::*kShares[] = {&DNP30DEVPARAM::analogs, &DNP3
 // False when the line ends before.
 bool ReadPolls(kit::Items& items, std::vector<CMDPOLLING>& polls) {
   const int count = std::clamp(items.next().number(), 0, kMostPollCommands);
-  // The line has room for one even when there is none.
   bool whole = true;
+  // The line has room for one even when there is none.
   for (int i = 0; i < std::max(count, 1); ++i) {
     CMDPOLLING poll;
     poll.bGroup = static_cast<BYTE>(items.next().number());
