@@ -197,6 +197,7 @@ OrderInHand::~OrderInHand() { inHand = before_; }
 unsigned OrderInHand::Now() { return inHand; }
 
 void RefuseOrder(int port, const PROV_YKYT_DEF& command) {
+  VLOG("port %d: control %d is refused\n", port + 1, command.m_iYkYtPointIdx);
   Order refused{port, port, 0, 0, command, 0, 0};
   Settle(refused, false);
 }
@@ -215,6 +216,7 @@ bool Ended(int port, const ControlOrder& order, bool done, bool exact) {
   UdpSendDebugF(kDebugSystem, "pParam->m_iYkYtOperate=%d\n", order.operation);
   if (!done) ++refusals;
   Order* one = Find(port, order, done || exact ? 3 : 0);
+  if (one != nullptr && !done) VLOG("port %d: control %d has failed\n", port + 1, order.control);
   return one != nullptr && Settle(*one, done);
 }
 

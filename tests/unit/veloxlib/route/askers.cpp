@@ -1,8 +1,11 @@
 // Who hears how a control has ended, when several wait.
 #include "route/askers.h"
 
+#include <filesystem>
+#include <fstream>
 #include <utility>
 
+#include "base/paths.h"
 #include "route/bysource.h"
 #include "route/commands.h"
 #include "station.h"
@@ -64,6 +67,24 @@ class Askers : public Station {
     ExpireControls();
   }
 };
+
+TEST_F(Askers, TheLogTellsOfAFailureOnce) {
+  const auto root = std::filesystem::path(testing::TempDir()) / "askers";
+  std::filesystem::create_directories(root / "opt/app");
+  SetPathRoot(root.string());
+  for (const bool done : {true, false}) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    FromMaster(kMaster, kClose);
+    for (int i = 0; i < 2; ++i) Answer(kClose, done);
+    std::string log;
+    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    const std::string line = "port 2: control 42 has failed";
+    EXPECT_EQ(log.find(line) != log.npos, !done) << log;
+    EXPECT_EQ(log.find(line), log.rfind(line));
+  }
+  SetPathRoot("/nowhere");
+  std::filesystem::remove_all(root);
+}
 
 TEST_F(Askers, EachHearsWhatBecameOfHisOwnOrder) {
   FromMaster(kMaster, kClose);
