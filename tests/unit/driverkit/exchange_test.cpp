@@ -39,7 +39,7 @@ class Master : public OnePort {
       exchange.leaves(kPort, command,
                       {.device = asked.first,
                        .request = asked.second,
-                       .reads = !control,
+                       .reads = !control && !events,
                        .control = control,
                        .shows = kit::ModbusShownTo(command.frame),
                        .probe = oneLength ? nullptr : kit::ModbusProbe},
@@ -64,6 +64,7 @@ class Master : public OnePort {
 
   kit::Exchange exchange;
   bool oneLength = false;       // nothing else may be asked
+  bool events = false;          // are asked for, and no values
   std::pair<int, int> asked{};  // a device, and its register
 };
 
@@ -199,6 +200,7 @@ struct Plant {
   int ignored = -1;        // a register that the first one doesn't answer for
   bool oneLength = false;  // it answers no other reading than the usual ones
   bool controls = true;    // there are some; each answer to one settles what is before it
+  bool events = false;     // how many there are is asked, and then for them
 };
 
 // Minutes in the life of a line. Each device has two readings that are answered alike, and gets a
@@ -207,6 +209,7 @@ class Life : public Master {
  public:
   Life(const Plant& plant, unsigned seed) : plant_(plant), random_(seed) {
     velox.Retry = plant.retry;
+    events = plant.events;
   }
   void TestBody() override {}
 
@@ -214,9 +217,8 @@ class Life : public Master {
   int devices() const { return plant_.devices; }
   kit::DeviceWatch& watch(int i) { return units_[i].watch; }
   bool poll(int i) {
-    const auto place = static_cast<BYTE>(units_[i].next);
-    units_[i].next = kRegisters - units_[i].next;
-    queue(Hex(std::vector<BYTE>{static_cast<BYTE>(i), 3, 0, place, 0, kRegisters}));
+    ask(i, units_[i].next);
+    if (!events) units_[i].next = kRegisters - units_[i].next;
     return true;
   }
   bool reread(kit::ReadBack&) { return false; }
@@ -255,6 +257,12 @@ class Life : public Master {
 
   double share() { return static_cast<double>(random_() % 10000) / 1e4; }
 
+  void ask(int device, int place) {
+    const int registers = kRegisters + (events && place > 0 ? 1 : 0);
+    queue(Hex(std::vector<BYTE>{static_cast<BYTE>(device), 3, 0, static_cast<BYTE>(place), 0,
+                                static_cast<BYTE>(registers)}));
+  }
+
   void lost() override {
     cycle_.roll.missed(asked.first);
     denied += asked.second == kControl && std::exchange(operated_, false);
@@ -292,8 +300,9 @@ class Life : public Master {
     Unit& unit = units_[reply[0]];
     cycle_.answered(TimeEx2(), reply[0], unit.watch);
     const int place = asked.second;
-    if (hear(Hex(reply)) && place != kControl)
-      unit.values[place] = {reply[4], (reply[5] << 8 | reply[6]) / 10.0};
+    if (!hear(Hex(reply)) || place == kControl) return;
+    unit.values[place] = {reply[4], (reply[5] << 8 | reply[6]) / 10.0};
+    if (events && place == 0) ask(reply[0], kRegisters);
   }
 
   void look() {
@@ -334,6 +343,17 @@ TEST(Exchange, ShowsEachValueInItsOwnPlace) {
       {"ignores a reading", 2, kQuick, 0.5, true, 0, 0, 0},
       {"knows one length only", 2, kQuick, 1.6, true, 0.01, 0, -1, true},
       {"knows one length only, and gets no controls", 1, kQuick, 3, true, 0.01, 0, -1, true, false},
+      {"only events are asked for, and one of two turns slow",
+       2,
+       {{0, 0.06}, {20, 2.5}},
+       4,
+       true,
+       0,
+       0,
+       -1,
+       false,
+       false,
+       true},
   };
   for (const Plant& plant : kPlants) {
     double age = 0;

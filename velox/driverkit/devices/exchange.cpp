@@ -217,7 +217,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   } else if (asked_.reads && asked_.shows.like(reply)) {
     onLine_ = kNothing;
     AskAgain(commid, now, 0);
-  } else if (settled.known && (asked_.control || sources_.size() == 1)) {
+  } else if (settled.known && (!asked_.reads || sources_.size() == 1)) {
     WaitAnew(commid, now, kSlowTimes);
   }
   return true;
