@@ -134,6 +134,8 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     }
     // A dead device costs the line one wait, not two.
     if (errand.kind == kReadVersion && device.clockMissed) return false;
+    // Devices take as long for what changes them as for controls.
+    if (Changes(errand.kind) && !command.repeat) command.waits = kit::kControlWaits;
     if (errand.kind == kReadSettings)
       device.bUsingReadFixSectionNo = static_cast<BYTE>(errand.item);
     if (errand.kind == kSetClock) command.frame = port.clockFrame = WithTimeOfNow(command.frame);

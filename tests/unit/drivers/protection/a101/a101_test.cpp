@@ -396,6 +396,22 @@ TEST(A101, SettingsAreWrittenAsTheyAreReadOverSeveralFrames) {
   EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 1"));
 }
 
+// As a control may.
+TEST(A101, SettingsMayTakeLongerThanAReading) {
+  Settings line;
+  line.read();
+  const std::string first = "0005" + Times(117, "000A"), rest = Times(13, "000A");
+  const std::string last = rest + Crc(first + rest) + "00";
+  line.operate(1, 1);
+  line.run(2s);
+  line.reply("27", "0001 0000" + first, "00 01 01 00");
+  line.run(2s);
+  line.reply("27", last, "00 01 00 01");
+  line.run(2s);
+  line.reply("28", "00");
+  EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 1"));
+}
+
 // A slow unit answers a frame and its repeat.
 TEST(A101, ASecondAnswerIsNotTheNextFrames) {
   Settings line;
@@ -406,7 +422,7 @@ TEST(A101, ASecondAnswerIsNotTheNextFrames) {
   line.reply("27", "0001 0000" + first, "00 01 01 00");
   EXPECT_EQ(line.reply("27", "0001 0000" + first, "00 01 01 00"), "");
   EXPECT_EQ(line.reply("27", last, "00 01 00 01"), Frame("01 80 08", "00 01 00 00", "00"));
-  line.run(3s);  // it doesn't confirm them
+  line.run(4s);  // it doesn't confirm them
   EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 0"));
 }
 
