@@ -87,9 +87,9 @@ void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
   port.cycle.roll.missed(port.pending.device);
   if (group == GROUP_YK) ControlFramePassed(port, port.pending.index, false);
-  ModbusSettingsRefused(commid, port, port.pending.device);
   if (const auto unanswered = port.devices[port.pending.device].family->unanswered)
     unanswered(commid, port, port.pending.device);
+  ModbusSettingsRefused(commid, port, port.pending.device);
 }
 
 void TendTransfers(int commid, MODBUSPORTPARAM& port) {

@@ -1,6 +1,8 @@
 #include "drivers/modbus/families/relays/relaysettings.h"
 
 #include <algorithm>
+#include <deque>
+#include <utility>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -16,8 +18,13 @@ constexpr DWORD kReadSettings = 1;
 
 // The writes of the pending command.
 struct SETTINGWRITES {
-  int left = 0;
+  struct WRITE {
+    WORD address;
+    std::vector<BYTE> registers;
+  };
+  std::deque<WRITE> left;
   BYTE block = 0;
+  bool doubted = false;  // the relay hasn't said whether it has taken the first
 };
 
 void PutItem(SettingsMessage& answer, DWORD number, const SETTINGFORMAT& setting,
@@ -39,7 +46,16 @@ void PutItem(SettingsMessage& answer, DWORD number, const SETTINGFORMAT& setting
   }
 }
 
-Encoded QueueWrite(int commid, const MODBUSDEVDEF& relay, const SETTINGFORMAT& setting,
+// Whether the registers from `first` on hold all that was to be written.
+bool AreInForce(const SETTINGWRITES& writes, int first, kit::Bytes data) {
+  return std::ranges::all_of(writes.left, [&](const SETTINGWRITES::WRITE& write) {
+    const auto at = static_cast<std::size_t>(2 * (write.address - first));
+    return write.address >= first && at + write.registers.size() <= data.size() &&
+           std::ranges::equal(data.subspan(at, write.registers.size()), write.registers);
+  });
+}
+
+Encoded QueueWrite(int commid, MODBUSDEVDEF& relay, const SETTINGFORMAT& setting,
                    const kit::ProtectValue& value, SettingEncoder* encode) {
   BYTE room[254];
   ByteWriter bytes(room, sizeof room);
@@ -50,7 +66,9 @@ Encoded QueueWrite(int commid, const MODBUSDEVDEF& relay, const SETTINGFORMAT& s
   entry.u8(setting.registers == 1 ? 6 : 16).u16be(setting.address);
   if (setting.registers != 1) entry.u16be(setting.registers).u8(static_cast<BYTE>(bytes.size()));
   entry.bytes(room, bytes.size());
-  return entry.queue(commid, kit::kCommand) ? Encoded::kDone : Encoded::kRefused;
+  if (!entry.queue(commid, kit::kCommand)) return Encoded::kRefused;
+  relay.own<SETTINGWRITES>().left.push_back({setting.address, {room, room + bytes.size()}});
+  return Encoded::kDone;
 }
 
 }  // namespace
@@ -97,6 +115,11 @@ void AnswerSettings(int commid, MODBUSPORTPARAM& port, int device, const SETTING
   const int block = port.pending.index;
   const kit::Request* request = relay.map->groups[GROUP_PF].at(block);
   if (request == nullptr || block >= relay.map->cpus) return EndProtectOrder(commid, port, device);
+  auto& writes = port.devices[device].own<SETTINGWRITES>();
+  const bool doubted =
+      std::exchange(writes.doubted, false) && port.protect.head.uFuncCode != kReadSettings;
+  if (doubted && !AreInForce(writes, request->address, ReplyData(port)))
+    MakeInteractionCmd(port.protect.link, commid, PROTECT_DONE, &port.protect.head, FALSE);
 
   SettingsMessage answer(commid, port);
   answer.values(1, 1);
@@ -152,9 +175,8 @@ bool WriteSettings(int commid, MODBUSPORTPARAM& port, int device, kit::Bytes com
       if (!readable || first + i > settings.size()) return false;
       const Encoded result = QueueWrite(commid, relay, settings[first + i - 1], value, encode);
       if (result == Encoded::kRefused) return false;
-      if (result == Encoded::kDone) ++writes.left;
     }
-    return writes.left != 0;
+    return !writes.left.empty();
   });
 }
 
@@ -165,7 +187,21 @@ void SettingTaken(int commid, MODBUSPORTPARAM& port, int device) {
   port.protect.heard = TimeEx2();
   AskModbus(commid, port, device, GROUP_PF, kit::kPoll, writes.block);
   port.protect.readBack = writes.block;
-  if (--writes.left > 0) return;
+  writes.left.pop_front();
+  if (!writes.left.empty()) return;
+  port.protect.group = GROUP_PF;
+  port.protect.index = writes.block;
+}
+
+void SettingUnanswered(int commid, MODBUSPORTPARAM& port, int device) {
+  if (!IsExpected(port, device) || port.protect.group != GROUP_SETTINGS) return;
+  MODBUSDEVDEF& relay = port.devices[device];
+  auto& writes = relay.own<SETTINGWRITES>();
+  if (port.protect.readBack < 0 &&
+      !AskModbus(commid, port, device, GROUP_PF, kit::kPoll, writes.block))
+    return;
+  ++relay.settingsMark;
+  writes.doubted = true;
   port.protect.group = GROUP_PF;
   port.protect.index = writes.block;
 }

@@ -154,6 +154,32 @@ TEST(RelaySettings, AreReadBackAfterTheLastWrite) {
   }
 }
 
+// Whether the relay has taken it, its settings tell.
+TEST(RelaySettings, OneWithoutAnAnswerIsReadBackBeforeTheHostHears) {
+  const std::string silence, gateway = "01 86 0B";
+  for (const auto& [p14x, answer] : {std::pair{false, silence}, {true, silence}, {true, gateway}})
+    for (const int now : {7, 5, 0}) {
+      SCOPED_TRACE(answer + std::to_string(now));
+      Relays line(p14x ? "alstomp143" : "alstomp127",
+                  "1,PFCMD,3,100,3\n1,SETTING,2\n,,100,1,1,1,0,1\n,,102,1,1,1,0,1");
+      line.ask(22, Dword(2) + Number(7));
+      EXPECT_EQ(line.request(), "01 06 00 66 00 07");
+      if (!answer.empty()) line.receive(Rtu(answer));
+      EXPECT_EQ(line.request(), "01 03 00 64 00 03");
+      EXPECT_EQ(line.heard(), Texts{"taken"});
+      if (now == 0) {
+        EXPECT_EQ(line.request(), "");
+        EXPECT_EQ(line.heard(), Texts{"refused"});
+        continue;
+      }
+      line.receive(Rtu(Registers(Format("00 01 00 02 00 %02X", now))));
+      Texts told{Settings("00 " + Real(1) + "00 " + Real(static_cast<float>(now)))};
+      if (!p14x) told.emplace_back("over");
+      if (now != 7) told.insert(told.begin(), "refused");
+      EXPECT_EQ(line.heardSoon(), told);
+    }
+}
+
 TEST(RelaySettings, ASepamIsToldFirstWhichAreWanted) {
   Relays line("sepam40", kSepam);
   line.ask(1, "", "69 01");
