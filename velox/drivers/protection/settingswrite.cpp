@@ -18,6 +18,12 @@ void SettingsWrite::prepare(std::vector<Octets> frames) {
   confirmations_.resize(frames_.size());
 }
 
+void SettingsWrite::breakOff() {
+  const bool held = held_ || underWay();
+  *this = {};
+  held_ = held;
+}
+
 SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
   executes_ = true;
   frames_.clear();
@@ -26,6 +32,7 @@ SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
 }
 
 SettingsWrite::Next SettingsWrite::answered(const Asdu& answer) {
+  held_ &= answer.inf() != iec103::kWriteAbort;
   if (answer.inf() != (executes_ ? iec103::kWriteExecute : iec103::kWritePrepare)) return kWait;
   auto frame = frames_.end();
   if (answer.size() > iec103::SetWalk::kFirstSet)
@@ -67,6 +74,7 @@ SettingsWrite::Next SettingsWrite::pass(Frame& frame, bool refused) {
   refused_ |= refused;
   if (std::ranges::count(frames_, false, &Frame::answered) != 0) return kWait;
   frames_.clear();
+  held_ = refused_;
   if (executes_) return refused_ ? kFailed : kDone;
   return refused_ ? kAbort : kExecute;
 }

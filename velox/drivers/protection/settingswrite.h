@@ -10,6 +10,10 @@
 //       case SettingsWrite::kFailed: ...               // part of it may have been executed
 //     }
 //
+// Whatever fails, the relay is told to forget what it has taken: it would execute that with the
+// next write. When it hasn't answered that, isHeld() says so, and it is told once more ahead of
+// that one.
+//
 // A relay that is slower than the answer time answers a frame as often as it was repeated. Only its
 // first answer counts, or the second one would pass for the next frame's.
 #pragma once
@@ -32,9 +36,11 @@ class SettingsWrite {
   bool awaits(const iec103::Asdu& frame) const;  // this one's answer
   // Its host doesn't want it any more. What is being executed goes on.
   void giveUp() { refused_ |= !executes_; }
+  void breakOff();  // nobody waits for its answers any more
 
   bool underWay() const { return !frames_.empty(); }
   bool executes() const { return executes_; }
+  bool isHeld() const { return held_; }  // perhaps
   BYTE group() const { return group_; }  // of the settings
   // The relay's confirmations, in the order of their frames.
   const std::vector<iec103::Octets>& confirmations() const { return confirmations_; }
@@ -52,6 +58,7 @@ class SettingsWrite {
   BYTE group_ = 0;
   bool executes_ = false;
   bool refused_ = false;
+  bool held_ = false;
 };
 
 }  // namespace protection

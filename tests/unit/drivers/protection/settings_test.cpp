@@ -21,6 +21,13 @@ struct Relay {
   int refuses = 0;    // writes of this one
   int switches = 0;   // of its setting group
   bool mute = false;  // about settings
+  // A generic service whose answer gets lost, and its request, too, unless it is taken.
+  struct Loss {
+    int service = 0;
+    bool taken = false;
+    bool cuts = false;  // the line, until it is mended
+  } loss;
+  bool cut = false;
 
   Relay() = default;
   Relay(const Relay&) = delete;
@@ -39,6 +46,14 @@ class Generic : public Relay {
   // The ASDUs that answer one.
   std::vector<std::string> answers(const std::vector<BYTE>& asdu) {
     if (asdu.size() < 8) return {};
+    if (asdu[5] != loss.service) return answersTo(asdu);
+    cut |= loss.cuts;
+    if (loss.taken) answersTo(asdu);
+    return {};
+  }
+
+ private:
+  std::vector<std::string> answersTo(const std::vector<BYTE>& asdu) {
     ByteReader in(asdu);
     const BYTE type = in.u8(), address = (in.skip(2), in.u8());
     const BYTE service = (in.skip(1), in.u8()), rii = in.u8(), sets = in.u8() & 0x3F;
@@ -68,16 +83,14 @@ class Generic : public Relay {
                      asksForEcho_ ? 0x81 : +rii, asdu[7]) +
               rest};
     }
-    if (service == 0xFA) {  // all that was prepared, or what it says
-      const Settings& executed = written.empty() ? prepared_ : written;
-      for (const auto& [entry, value] : executed) settings[entry] = value;
-      if (!written.empty()) return {head(0x28, asdu[7]) + rest};
+    if (service == 0xFA) {  // all that was prepared, and what it says
+      written.merge(prepared_);
+      for (const auto& [entry, value] : written) settings[entry] = value;
     }
     prepared_.clear();
     return {head(0x28, asdu[7]) + rest};
   }
 
- private:
   static float number(BYTE format, std::span<const BYTE> data) {
     std::uint32_t raw = 0;
     for (std::size_t i = 0; i < data.size(); ++i) raw |= std::uint32_t{data[i]} << 8 * i;
@@ -355,7 +368,7 @@ class Plant {
       const std::string sent = bench.sent();
       for (std::size_t at = 0, end; at < sent.size(); at = end + 3) {
         end = std::min(sent.find(" | ", at), sent.size());
-        if (const auto frame = FromHex(sent.substr(at, end - at)); !frame.empty())
+        if (const auto frame = FromHex(sent.substr(at, end - at)); !frame.empty() && !relay->cut)
           relay->hear(bench, frame);
       }
     }
@@ -384,7 +397,7 @@ class Plant {
 
   void give(unsigned function, const std::string& data = "", int host = kHost, int relay = 0) {
     const int address = relay != 0 ? relay : site_.address;
-    bench.receive(Message(1, 0, Head(5, address, "FF 01", function) + data), host);
+    bench.receive(Message(1, 0, Head(5, address, area, function) + data), host);
   }
   // As a host does: it tries again while the port is busy.
   void ask(unsigned function, const std::string& data = "") {
@@ -413,6 +426,7 @@ class Plant {
   std::unique_ptr<Relay> relay;
   PortBench bench;
   Settings shown;
+  std::string area = "FF 01";  // setting group and CPU
 
  private:
   static std::vector<BenchPort> Ports(const BenchPort& relays) {
@@ -509,6 +523,38 @@ TEST(RelaySettings, AHostHearsThatItsRelayStaysSilent) {
     plant.ask(1);
     EXPECT_EQ(plant.shown[5], before.at(5));
     EXPECT_EQ(before.at(5), 5) << "it was told as failed";
+  }
+}
+
+// A relay keeps what it has confirmed until somebody executes it, which may be the next write.
+TEST(RelaySettings, WhatWasToldAsFailedDoesntComeWithTheNextWrite) {
+  constexpr int kPrepare = 0xF9, kExecute = 0xFA;
+  constexpr Relay::Loss kLosses[] = {
+      {kExecute}, {kExecute, false, true}, {kPrepare, true}, {kPrepare, true, true}};
+  for (const Site& site : Sites()) {
+    if (!site.prepares) continue;
+    for (const Relay::Loss& loss : kLosses) {
+      SCOPED_TRACE(std::string(site.what) + Format(", case %td", &loss - kLosses));
+      Plant plant(site);
+      plant.ask(1);
+      Settings wanted = plant.relay->settings;
+      const auto write = [&](int number) {
+        plant.ask(site.single ? 22 : 21, Dword(number) + Plant::item(77));
+      };
+      plant.relay->loss = loss;
+      // Some switch to the group first, which is an execution, too.
+      if (loss.service == kPrepare) plant.area = "01 01";
+      write(5);
+      plant.run(15s);
+      EXPECT_EQ(plant.relay->settings, wanted);
+      plant.relay->loss = {};
+      plant.relay->cut = false;
+      plant.run(30s);
+      plant.ask(1);
+      write(7);
+      wanted[7] = 77;
+      EXPECT_EQ(plant.relay->settings, wanted);
+    }
   }
 }
 

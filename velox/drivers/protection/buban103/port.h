@@ -111,6 +111,7 @@ struct DEVDEF : Device {
   int unconfirmed = 0;              // frames of the host's write
   std::optional<double> hostWaits;  // since its command has left, or the relay has said a part
   std::optional<double> abortedAt;  // a write that it hasn't answered, nor the abort
+  bool mayHold = false;             // a write: it hasn't said that it has executed or dropped it
   // The host's write is confirmed and being executed: what tells the host that it was.
   struct Written {
     BYTE kod;

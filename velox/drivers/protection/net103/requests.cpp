@@ -61,6 +61,8 @@ Verdict WriteSettings(const Request& request, bool wholeGroup) {
   const std::vector<Octets> writes = asdus;
   if (!asdus.empty() && !request.port.headed() && request.board() == 0 && NamesGroup(request))
     asdus.insert(asdus.begin(), SwitchOf(request, 0));
+  if (!asdus.empty() && request.device.write.isHeld())
+    asdus.insert(asdus.begin(), EndOfWrite(request.port, request.device, iec103::kWriteAbort));
   const Verdict verdict = QueueAll(request, asdus, {TAG::kSettings});
   if (verdict) request.device.write.prepare(writes);
   return verdict;

@@ -31,15 +31,6 @@ const PASS* PassOf(BYTE kod) {
   return pass == std::end(kPasses) ? nullptr : pass;
 }
 
-// For all that the relay has confirmed: to execute it, or to forget it.
-Octets EndOfWrite(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE inf) {
-  constexpr BYTE kNoSets = 0x40, kSiIdentifier = 5;
-  const BYTE rii = port.si ? kSiIdentifier : static_cast<BYTE>(port.headed() ? port.wDataNo++ : 0);
-  Octets asdu = iec103::GenericWrite(device.address(), inf, rii);
-  if (port.headed()) asdu.back() = kNoSets;
-  return asdu;
-}
-
 // One reply of one board.
 class SettingsReply {
  public:
@@ -116,6 +107,9 @@ void SettingsReply::process() {
 
 // False for a reply that is cut.
 bool SettingsReply::read() {
+  // Of a reading that is over, what comes late has no place among the others.
+  if (port_.hostReading.device == nullptr && !port_.readFixGroupStarting)
+    setting_ = std::max<int>(entry_, 1);
   answer_.values(asdu_.firstKod(), device_.readFixStep ? entry_ : setting_);
   SetWalk walk = reply_.walk();
   DataSet set;
@@ -284,7 +278,7 @@ void TellWritten(NET103PORTPARAM& port, DEVICEDEF& device) {
 void ConcludeWrite(NET103PORTPARAM& port, DEVICEDEF& device, protection::SettingsWrite::Next next) {
   using protection::SettingsWrite;
   // Its number comes before that of the command, which may take the next one.
-  const Octets head = next != SettingsWrite::kExecute && next != SettingsWrite::kAbort
+  const Octets head = next == SettingsWrite::kWait || next == SettingsWrite::kDone
                           ? Octets{}
                           : PacketHead(port, device.bStartProtectAddr);
   if (next == SettingsWrite::kExecute) {
@@ -300,9 +294,11 @@ void ConcludeWrite(NET103PORTPARAM& port, DEVICEDEF& device, protection::Setting
       if (!Queue(port, kit::kCommand, head, execution, {TAG::kSettings}))
         next = device.write.lost(Asdu{execution});
   }
+  if (next == SettingsWrite::kAbort || next == SettingsWrite::kFailed)
+    Queue(port, kit::kCommand, head, EndOfWrite(port, device, iec103::kWriteAbort),
+          {TAG::kSettings});
   switch (next) {
     case SettingsWrite::kAbort:
-      Queue(port, kit::kCommand, head, EndOfWrite(port, device, iec103::kWriteAbort));
       FailCommand(port);
       return EndExchange(port);
     case SettingsWrite::kDone:
@@ -317,6 +313,14 @@ void ConcludeWrite(NET103PORTPARAM& port, DEVICEDEF& device, protection::Setting
 }
 
 }  // namespace
+
+Octets EndOfWrite(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE inf) {
+  constexpr BYTE kNoSets = 0x40, kSiIdentifier = 5;
+  const BYTE rii = port.si ? kSiIdentifier : static_cast<BYTE>(port.headed() ? port.wDataNo++ : 0);
+  Octets asdu = iec103::GenericWrite(device.address(), inf, rii);
+  if (port.headed()) asdu.back() = kNoSets;
+  return asdu;
+}
 
 void WriteAnswered(const Reply& reply) {
   NET103PORTPARAM& port = reply.port;
@@ -360,7 +364,7 @@ void LoseReading(NET103PORTPARAM& port, BYTE number) {
 }
 
 void ForgetSettings(NET103PORTPARAM& port) {
-  for (DEVICEDEF& device : port.sDeviceCfg) device.write = {};
+  for (DEVICEDEF& device : port.sDeviceCfg) device.write.breakOff();
   FailCommand(port);
   EndExchange(port);
 }

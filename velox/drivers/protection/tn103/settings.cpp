@@ -67,10 +67,17 @@ void EndInVain(Port& port, Device& device) {
 
 }  // namespace
 
+bool ForgetWrite(Port& port, const Device& device) {
+  return QueueOrder(port, kit::kPoll,
+                    iec103::GenericWrite(device.address, iec103::kWriteAbort, kWriteRii));
+}
+
 void CarryOut(Port& port, Device& device, const SettingOrder& order) {
   if (order.writes.empty()) return Read(port, device, iec103::kName);
+  const bool held = device.write.isHeld();
   const Tag tag{Tag::kOrder, port.underWay.take(port.commid, {}, TimeEx2())};
   const bool queued = PutTogether(port.commid, kit::kPoll, [&] {
+    if (held && !ForgetWrite(port, device)) return false;
     return std::ranges::all_of(
         order.writes, [&](const Octets& write) { return Queue(port, kit::kPoll, write, tag); });
   });
@@ -103,7 +110,7 @@ void Execute(Port& port, Device& device) {
     });
   });
   if (queued) return;
-  device.write = {};
+  device.write.breakOff();
   EndInVain(port, device);
 }
 
@@ -113,14 +120,14 @@ void ConcludeWrite(Port& port, Device& device, protection::SettingsWrite::Next n
     case SettingsWrite::kExecute:
       return Execute(port, device);
     case SettingsWrite::kAbort:
-      QueueOrder(port, kit::kPoll,
-                 iec103::GenericWrite(device.address, iec103::kWriteAbort, kWriteRii));
+      ForgetWrite(port, device);
       return EndInVain(port, device);
     case SettingsWrite::kDone:
       ConsolePrint("FixResponse Completed, iFixBoardNum = %zu\n", device.boards.size());
       device.boards[device.iCurFixCpuNo].bFixInit = true;
       return EndExchange(port, device);
     case SettingsWrite::kFailed:
+      ForgetWrite(port, device);
       FailCommand(port, device);
       return Read(port, device, iec103::kActualValue);
     default:
@@ -276,7 +283,7 @@ void SettingsLost(Port& port, Device& device, const Tag& tag, const Asdu& asdu) 
 
 void CutSettings(Port& port, Device& device) {
   device.order.reset();
-  device.write = {};
+  device.write.breakOff();
   for (BoardState& board : device.boards) board.reading = false;
   EndInVain(port, device);
 }

@@ -158,6 +158,26 @@ TEST(Buban103Host, ARelayThatDoesNotAnswerFailsAtOnceAndExecutesNothingLater) {
   }
 }
 
+// The relay was silent when it was to be told so, and still holds the host's write.
+TEST(Buban103Host, AMastersWriteDoesntExecuteTheHostsThatHasFailed) {
+  StartedLine line{{kModel}};
+  line.say(kValues);
+  line.request(21, Dword(2) + Item(-5));
+  EXPECT_THAT(line.say("0A 81 2C 01 FE F9 FF 01 02 02 01 04 02 01 FB FF"), ElementsAre(kExecute));
+  line.silent = 1;
+  line.run(2s);
+  EXPECT_THAT(line.told(), ElementsAre("f4:"));
+  line.silent = -1;
+  line.run(20s);
+  line.asked();
+  const std::string set = " 01 02 02 01 04 02 01 01 00", forget = "0A 81 28 01 FE FB FF 00";
+  line.send("0A 81 28 05 FE F9 09" + set);
+  EXPECT_THAT(line.asked(), ElementsAre(forget, "0A 81 28 01 FE F9 FF" + set));
+  line.say(forget);
+  line.say("0A 81 2C 01 FE F9 FF" + set);
+  EXPECT_EQ(line.poll(), "0A 81 2C 05 FE F9 09" + set);
+}
+
 TEST(Buban103Host, ALostAnswerComesAgain) {
   StartedLine line{{kModel}};
   line.say(kValues);

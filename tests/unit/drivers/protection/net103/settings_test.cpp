@@ -191,6 +191,21 @@ TEST(Net103Settings, TheRestOfAReadingThatWasGivenUpIsNotTheNextOnesAnswer) {
   EXPECT_EQ(port.request(2, 1), kTaken);
 }
 
+// The relay still tells it, but too late, and something else has been asked since.
+TEST(Net103Settings, TheRestOfAReadingThatHasFailedIsToldUnderItsOwnNumbers) {
+  for (const int version : {2, 3}) {
+    Relays port(Net103(version));
+    port.request(2, 1);
+    port.asked(1200ms);
+    EXPECT_THAT(port.told(), ElementsAre("2 03 01 f4:"));
+    port.request(1, 9);
+    port.asked();
+    port.say("0A 81 2A 02 FE F1 01 01  02 03 01 07 04 01 00 00 C0 3F");
+    port.asked();
+    EXPECT_THAT(port.told(), ElementsAre("2 FF 01 f3: 01 00 00 00 03 00 3F C0 00 00"));
+  }
+}
+
 constexpr int kTaken = 2, kDone = 4, kBusy = 6;
 
 // The host writes 1.5 to the third setting of relay 2 or 5, and the relay confirms it.
@@ -246,7 +261,7 @@ TEST(Net103Settings, WhatARelayHasKeptOfAFailedWriteIsReadAgain) {
     port.asked(90ms);
     if (refused) write.say("29", "FA 00 00");
     EXPECT_THAT(port.asked(refused ? 300ms : 1200ms),
-                ElementsAre("15 81 2A 02 FE F1 01 01 02 00 01"));
+                ElementsAre(StartsWith("0A 81 28 02 FE FB"), "15 81 2A 02 FE F1 01 01 02 00 01"));
     EXPECT_THAT(port.told(), ElementsAre("2 03 01 f4:"));
     write.say("2A", "F1 01 01 02 01 01 03 01 01 05");
     port.asked();

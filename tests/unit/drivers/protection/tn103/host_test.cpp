@@ -178,6 +178,7 @@ TEST(Tn103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {
   const std::string set = " 81 01 02 06 01 03 01 01 0A",
                     alarm = "0A 81 01 01 FE F4 00 01 05 03 01 09 01 01 02";
   const std::string readAgain = "15 81 2A 01 FE F1 01 01 02 00 01";
+  const std::string forget = "0A 81 28 01 FE FB 81 00";
   const struct {
     DWORD function;
     std::vector<std::string> answers;
@@ -186,8 +187,8 @@ TEST(Tn103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {
       {22, {""}, ""},
       {22, {Switch("03", "29")}, ""},
       {22, {"0A 81 29 01 FE FA 01 00"}, ""},
-      {22, {Switch(), "0A 81 29 01 FE F9 81 00"}, "0A 81 28 01 FE FB 81 00"},
-      {22, {Switch(), alarm}, "0A 81 28 01 FE FB 81 00"},
+      {22, {Switch(), "0A 81 29 01 FE F9 81 00"}, forget},
+      {22, {Switch(), alarm}, forget},
       {22, {Switch(), "0A 81 2C 01 FE F9" + set, "0A 81 29 01 FE FA" + set}, readAgain},
       {22, {Switch(), "0A 81 2C 01 FE F9" + set, "0A 81 29 01 FE FA 81 00"}, readAgain},
       {22, {Switch(), "0A 81 2C 01 FE F9" + set, alarm}, readAgain},
@@ -213,6 +214,10 @@ TEST(Tn103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {
     }
     std::string heard;
     for (int i = 0; i < 14 && heard.empty(); ++i) heard = relays.heard();
+    if (c.next == readAgain) {
+      EXPECT_EQ(heard, forget);
+      heard = relays.after(forget);
+    }
     EXPECT_EQ(heard.substr(0, c.next.size()), c.next);
     // Command 5, relay 1, setting group 3, CPU 1: it is over.
     relays.bench.run(90ms);

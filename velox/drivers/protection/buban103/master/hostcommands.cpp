@@ -184,7 +184,9 @@ void FailHostCommand(Port& port, DEVDEF& device) {
 void WriteExecuted(Port& port, DEVDEF& device, bool done) {
   const auto written = std::exchange(device.executing, std::nullopt);
   const int link = HostOf(port, device);
-  if (!written || link < 0) return;
+  if (!written) return;
+  if (!done) FinishWrite(port, device, false);
+  if (link < 0) return;
   SettingsMessage answer(port, device, link);
   answer.values(written->kod, written->first);
   done ? answer.send() : protection::SendDone(answer);

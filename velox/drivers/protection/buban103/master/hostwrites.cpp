@@ -145,9 +145,14 @@ std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& 
 bool FinishWrite(Port& port, DEVDEF& device, bool execute) {
   for (GROUPDEF& group : device.m_saGroupDef)
     if (execute && group.info->m_iDataType == GROUP_SETTINGS) group.due = true;
+  device.mayHold = true;
   const BYTE inf = execute ? iec103::kWriteExecute : iec103::kWriteAbort;
   return MakeBuban103LinkCommand(
       port, device, iec103::GenericWrite(device.m_u8DevAddr, inf, kHostRii), kit::kPoll);
+}
+
+void ForgetLastWrite(Port& port, DEVDEF& device) {
+  if (device.mayHold) device.mayHold = !FinishWrite(port, device, false);
 }
 
 bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes data) {
@@ -155,6 +160,7 @@ bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes
   if (device.abortedAt && !kit::Passed(TimeEx2(), *device.abortedAt, kit::kLongestWait))
     return false;
   device.abortedAt.reset();
+  ForgetLastWrite(port, device);
   if (device.model->genericSettings()) return WriteGeneric(port, device, one, data);
   if (device.model->uSettingAsdu != kSettings || device.ProtocolVersion == Family::k7SJ686)
     return true;

@@ -101,6 +101,9 @@ bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes
 // Writes with confirmation that hold these data sets; none when one fits no frame.
 std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& sets);
 bool FinishWrite(Port& port, DEVDEF& device, bool execute);
+// Ahead of the next write, with which the relay would execute what it may still hold. While it was
+// silent nothing could leave.
+void ForgetLastWrite(Port& port, DEVDEF& device);
 
 // settings.cpp
 struct SettingsMessage : kit::ProtectMessage {

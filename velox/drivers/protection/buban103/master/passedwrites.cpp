@@ -45,6 +45,7 @@ void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command) {
   bool queued = false;
   if (head.uFuncCode == kWriteSettings) {
     EndFirstInterrogation(port, *device);
+    ForgetLastWrite(port, *device);
     const std::vector<Octets> asdus = WritesOf(*device, command.data);
     slot->unconfirmed = static_cast<int>(asdus.size());
     queued = QueueTogether(port, *device, asdus);
@@ -64,7 +65,11 @@ void Buban103WriteAckFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& 
 
 void Buban103WriteFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu) {
   const VELOXPROVPARAM* slot = SlotOf(port, device);
-  if (slot == nullptr) return;
+  // When the master has only written so far, it is about what came before.
+  const auto ends = [&](const VELOXPROVPARAM& one) {
+    return one.device == &device && one.unconfirmed == 0;
+  };
+  if (std::ranges::none_of(port.linkOf(device).m_sVeloxCmdParam, ends)) return;
   VELOXPROVPARAM asked = *slot;
   for (VELOXPROVPARAM& other : port.linkOf(device).m_sVeloxCmdParam)
     if (other.device == &device) other = {};
