@@ -374,9 +374,9 @@ TEST(Dnp3Outstation, AfterAnEventThatComesLateTheMasterHearsTheStateAgain) {
 TEST(Dnp3Outstation, ATripThatWasMissedWhileADataConcentratorWasAwayIsToldOnce) {
   const struct {
     const char* when;
-    bool readBefore;  // the old state, ahead of the master's next read
-    int follows;      // seconds until the new state is read; 0: it never is
-    std::string told;
+    bool readBefore;        // the old state, ahead of the master's next read
+    int follows;            // seconds until the new state is read; 0: it never is
+    std::string told;       // variation and flags of each object
     bool together = false;  // changes and events come in one answer
   } cases[] = {
       {"the master hears of the trip first", false, 15, "0201 0101"},
@@ -402,7 +402,7 @@ TEST(Dnp3Outstation, ATripThatWasMissedWhileADataConcentratorWasAwayIsToldOnce) 
       std::string objects = outstation.ask(request);
       objects.erase(0, std::min<std::size_t>(objects.size(), 12));
       outstation.line.say("C3 00");
-      while (!objects.empty()) {  // of each its variation and its flags
+      while (!objects.empty()) {
         told += (told.empty() ? "" : " ") + objects.substr(3, 2) + objects.substr(21, 2);
         objects.erase(0, objects.starts_with("02 02") ? 42 : 24);
       }

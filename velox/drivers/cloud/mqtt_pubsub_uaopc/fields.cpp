@@ -198,7 +198,7 @@ bool PointFields::takeEvent(const Point& point, Sample& sample, Run& run) {
 
 // Some states are read behind their events, and bring nothing new then. But of a short pick-up some
 // relays tell the beginning only, and the state, back by then, is all that tells its end.
-bool PointFields::eventHolds(Point& point, const Sample& sample, const std::string& source,
+bool PointFields::eventHolds(Point& point, const Link& link, const std::string& source,
                              BYTE& changeFlag, const Run& run) {
   if (!run.ready || point.told == point.seen) return false;
   if (source == point.told) {
@@ -207,8 +207,7 @@ bool PointFields::eventHolds(Point& point, const Sample& sample, const std::stri
     changeFlag = 0;
     return true;
   }
-  const bool ahead = point.kind == PNT_DI && !sample.reading.invalid &&
-                     IsEventAhead(sample.link.port, sample.link.point);
+  const bool ahead = point.kind == PNT_DI && IsEventAhead(link.port, link.point);
   if (!ahead && (source != point.seen || changeFlag)) {
     point.looks = 0;
     return false;
@@ -226,7 +225,7 @@ void PointFields::update(Point& point, Run& run) {
   // Not every change raises the flag: a point's validity doesn't, nor a counter's long reading.
   const std::string source = Encode(reading, 0);
   const bool event = takeEvent(point, *sample, run);
-  if (!event && eventHolds(point, *sample, source, changeFlag, run)) return;
+  if (!event && eventHolds(point, sample->link, source, changeFlag, run)) return;
   const bool late = !event && point.looks >= kEventHolds;
   const bool changed = source != point.seen || late;
   if (run.ready ? !event && !changed && !changeFlag && !run.full : reading.invalid == point.invalid)

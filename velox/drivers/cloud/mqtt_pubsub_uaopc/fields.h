@@ -41,7 +41,7 @@ class PointFields {
   void update(const char* who, bool events, int& counter);
   void update(Point& point, Run& run);
   bool takeEvent(const Point& point, Sample& sample, Run& run);
-  static bool eventHolds(Point& point, const Sample& sample, const std::string& source,
+  static bool eventHolds(Point& point, const Link& link, const std::string& source,
                          BYTE& changeFlag, const Run& run);
 
   Port& port_;

@@ -214,7 +214,7 @@ bool ServedPoints::isOvertaken(int point) const {
   if (kind_ != PNT_DI) return false;
   const auto& last = HeldBy(commid_).last;
   const auto event = last.find(point);
-  return event != last.end() && await(event->second) && kit::SourceOf(velox_, kind_, point).valid;
+  return event != last.end() && await(event->second);
 }
 
 void ServedPoints::mark(const std::vector<WORD>& points, Change change) {

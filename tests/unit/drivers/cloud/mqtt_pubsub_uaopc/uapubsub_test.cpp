@@ -295,7 +295,9 @@ TEST(UaPubSubPoints, TheStateEndsATripWhoseEventsDoNot) {
 // Data concentrators pass events on at once, and their states later.
 TEST(UaPubSubPoints, ABreakerThatHasTrippedIsNotClosedAgainUntilItsStateFollows) {
   constexpr ua::DateTime kTripped = 132223104000000000;
-  for (const bool away : {false, true}) {
+  // Whether it was away when the breaker tripped, and when its states are read again.
+  for (const auto& [away, readAgain] : {std::pair(false, 2), {true, 2}, {true, 15}}) {
+    SCOPED_TRACE(std::to_string(away) + " " + std::to_string(readAgain));
     Site site;
     kit::WriteState(0, 0, 1);
     site.build();
@@ -306,15 +308,15 @@ TEST(UaPubSubPoints, ABreakerThatHasTrippedIsNotClosedAgainUntilItsStateFollows)
     }
     kit::WriteEvent(0, 0, 0, DAY_TIME{.Year = 2020, .Month = 1, .Day = 1}, kit::kByItself);
     for (int second = 0; second < 40; ++second) {
-      if (second > 1) kit::WriteState(0, 0, second < 25);
+      if (second >= readAgain) kit::WriteState(0, 0, second < 25);
       site.run();
-      EXPECT_EQ(site.shown("d0001"), "00 00") << away << second;
-      EXPECT_EQ(site.time("d0001"), kTripped) << away << second;
+      EXPECT_EQ(site.shown("d0001"), "00 00") << second;
+      EXPECT_EQ(site.time("d0001"), kTripped) << second;
     }
     kit::WriteState(0, 0, 1);  // later, and without an event
     site.run();
-    EXPECT_EQ(site.shown("d0001"), "00 01") << away;
-    EXPECT_EQ(site.time("d0001"), UA_DateTime_now()) << away;
+    EXPECT_EQ(site.shown("d0001"), "00 01");
+    EXPECT_EQ(site.time("d0001"), UA_DateTime_now());
   }
 }
 
