@@ -139,6 +139,20 @@ TEST_F(Conversation, ALostAnswerIsNoSilence) {
   EXPECT_EQ(after(0.2), "01 03 00 02 00 02");
 }
 
+TEST_F(Conversation, NorIsALostAnswerToAProbe) {
+  ask("01 03 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 01");
+  EXPECT_EQ(after(0.5), "");
+  EXPECT_FALSE(hear("01 03 04 00 00 00 01"));
+  EXPECT_EQ(after(1.6), "01 03 00 02 00 02");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(after(1), "");
+  events = true;
+  EXPECT_EQ(ask("01 03 00 04 00 02"), "");
+  EXPECT_EQ(after(3.9), "");
+  EXPECT_EQ(after(0.2), "01 03 00 04 00 02");
+}
+
 TEST_F(Conversation, ASlowDeviceBesideDeadOnesGetsItsTime) {
   int turns = 0;
   for (bool waits = false; !waits && turns < 10; ++turns)

@@ -71,9 +71,11 @@ double Exchange::rest(int commid, double now) {
   for (const Open& one : from.open)
     if (alike(one) && one.frame != asked_.frame) left = one.left;
   if (left == 0 || (asked_.reads && left > from.heard)) return 0;
-  // Of several answers one may get lost, and the next comes a slow device's time later. Where
-  // replies name nobody, each request has had that time.
-  const bool several = !anonymous_ && std::ranges::count_if(from.open, alike) > 1;
+  // Of several answers one may get lost, and the next comes a slow device's time later. Those to
+  // probes count where it gives them. Where replies name nobody, each request has had that time.
+  const auto owed =
+      from.inVain == 0 ? std::ssize(from.open) : std::ranges::count_if(from.open, alike);
+  const bool several = !anonymous_ && owed > 1;
   const int times = kQuietTimes + (several ? kSlowTimes : 0);
   const double rest = std::max(left, from.heard) + times * AnswerTime(commid) - now;
   if (rest <= 0) {
