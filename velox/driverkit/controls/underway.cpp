@@ -46,19 +46,23 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
 void ControlsUnderWay::expect(BYTE mark, std::span<const ControlStep> steps) {
   Entry& entry = entries_[mark];
   entry.frames = std::max(static_cast<int>(steps.size()), 1);
-  entry.releases.emplace();
+  entry.releasing.emplace();
   for (std::size_t step = 0; step < steps.size(); ++step)
-    (*entry.releases)[steps.size() - step] = Releases(steps, step);
+    (*entry.releasing)[steps.size() - step] = Releases(steps, step);
+}
+
+bool ControlsUnderWay::releases(BYTE mark) const {
+  const Entry& entry = entries_[mark];
+  return entry.releasing && (*entry.releasing)[entry.frames];
 }
 
 bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   Entry& entry = entries_[mark];
   if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life))
     entry.state = Entry::kLeaves;
-  const bool releases = entry.releases && (*entry.releases)[entry.frames];
-  command.once = entry.order.phase() == Control::kExecute && !releases;
-  if (releases) command.repeats = kReleaseRepeats;
-  return entry.state == Entry::kLeaves && (releases || !entry.missed || !entry.releases);
+  command.once = entry.order.phase() == Control::kExecute && !releases(mark);
+  if (releases(mark)) command.repeats = kReleaseRepeats;
+  return entry.state == Entry::kLeaves && (releases(mark) || !entry.missed || !entry.releasing);
 }
 
 bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {

@@ -17,7 +17,8 @@
 //
 // Where the frames are steps that write values, `expect` tells which. One that puts back to 0 what
 // an earlier one has written releases a relay: it moves nothing anew, so it is repeated, and it
-// leaves behind a lost step, too. No other does: it might carry out what an earlier control chose.
+// leaves behind a lost or refused step, too. No other does: it might carry out what an earlier
+// control has chosen.
 #pragma once
 
 #include <array>
@@ -44,7 +45,7 @@ class ControlsUnderWay {
     int frames = 0;  // that have yet to leave or to be answered
     bool missed = false;
     // Where its frames are steps that write values: which ones release, by `frames` at their turn.
-    std::optional<std::bitset<ControlUnit::kMostSteps + 1>> releases = {};
+    std::optional<std::bitset<ControlUnit::kMostSteps + 1>> releasing = {};
     double since = 0, life = 0;  // when it was given, and for how long it may wait
     enum State : BYTE { kOver, kWaits, kLeaves } state = kOver;
   };
@@ -53,6 +54,7 @@ class ControlsUnderWay {
   // False when its first frame has waited too long; the others follow that one, however late. Or
   // when this one mustn't follow a lost one.
   bool leaves(Command& command, BYTE mark, double now);
+  bool releases(BYTE mark) const;  // the frame whose turn it is
   // One of its frames was taken, or stayed without an answer. With the last one its asker hears
   // whether all were taken. True once, when it is over.
   bool frameOver(BYTE mark, bool taken);

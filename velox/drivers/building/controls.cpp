@@ -162,8 +162,9 @@ void FrameAnswered(Port& port, bool taken) {
   if (port.pending.group != kControl || std::exchange(port.pending.counted, true)) return;
   const BYTE mark = port.pending.index;
   if (!IsAnswered(port, mark)) return;
-  if (taken)
-    port.underWay.frameOver(mark, true);
+  // Behind a refused step, too, a relay is released.
+  if (taken || port.underWay[mark].releasing)
+    port.underWay.frameOver(mark, taken);
   else
     port.underWay.end(mark);
 }

@@ -55,6 +55,10 @@ void TendClosedPort(int commid) {
 
 void UseAnswer(int commid, building::Port& common, Bytes reply) {
   auto& port = static_cast<QZMODBUSPORTPARAM&>(common);
+  // The gateway hasn't got a release through: it leaves again, as without an answer.
+  if (kit::IsFromGateway(reply) && port.pending.group == building::kControl &&
+      port.underWay.releases(port.pending.index))
+    return;
   if (kit::IsFromGateway(reply))
     building::Unheard(commid, port);
   else

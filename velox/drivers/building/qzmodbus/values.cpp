@@ -88,8 +88,7 @@ void QzModbusMerlinGerinExceptionProcess(int commid, QZMODBUSPORTPARAM& port, By
   DebugPrint(Format("commid:%d devaddr=%d <func=%d> (code=%d)", commid + 1,
                     port.asked().m_u8DevAddr, reply[1] & 0x7F, reply[2])
                  .c_str());
-  // The next step would execute what an earlier control has chosen.
-  if (port.pending.group == building::kControl) port.underWay.end(port.pending.index);
+  building::FrameAnswered(port, false);
 }
 
 }  // namespace

@@ -78,10 +78,17 @@ void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   port.reply = {};
 }
 
+// The gateway hasn't got a release through: it leaves again, as without an answer.
+bool IsReleaseLost(const MODBUSPORTPARAM& port, Bytes reply) {
+  return port.pending.group == GROUP_YK && IsOfGateway(port, reply) &&
+         port.underWay.releases(port.pending.index);
+}
+
 void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   if (!IsOfGateway(port, reply)) NoteLife(port, port.pending.device, reply);
-  port.exchange.hears(commid, kit::ModbusShownBy(reply), TimeEx2(),
-                      [&] { UseReply(commid, port, reply); });
+  port.exchange.hears(commid, kit::ModbusShownBy(reply), TimeEx2(), [&] {
+    if (!IsReleaseLost(port, reply)) UseReply(commid, port, reply);
+  });
 }
 
 // A reply that can't be read by its check sum still confirms the control on the line when it
@@ -203,6 +210,5 @@ void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   const BYTE mark = port.pending.index;
   const bool control = port.pending.group == GROUP_YK;
   UseReaders(commid, port, device, refused);
-  if (control && refused) EndControl(port, mark);
-  if (control && !refused) ControlFramePassed(port, mark, true);
+  if (control) ControlFramePassed(port, mark, !refused);
 }

@@ -313,6 +313,19 @@ TEST(QzModbusControls, BehindALostStepOnlyTheRelayIsReleased) {
   EXPECT_THAT(answers, ElementsAre("2 1 3"));
 }
 
+// Its gateway tells of each frame that the relay hasn't answered.
+TEST(QzModbusControls, ARelayIsReleasedAlsoBehindAGatewayThatLosesFrames) {
+  Master port("1,YKCMD,6,2,1,10,1,0,10,0,0\n", {.tcp = true});
+  Master::control(1, kExecute, kClose);
+  const std::string head = "00 00 00 00 00 ", lost = head + "03 01 86 0B";
+  const std::string on = head + "06 01 06 00 0A 00 01", off = head + "06 01 06 00 0A 00 00";
+  for (const auto& [request, answer] : {std::pair{on, lost}, {off, lost}, {off, off}}) {
+    EXPECT_EQ(Next(port, 0, 5s), request);
+    port.receive(answer);
+  }
+  EXPECT_THAT(answers, ElementsAre("2 1 3"));
+}
+
 TEST(QzModbusControls, WhatCannotReachItsDeviceIsRefused) {
   Master port("2,YKCMD,5,1,1,16,65280,0\n,,5,7\n", {.devices = "2,1,257"});
   // Its other direction, an unusable line, an address that would be cut to 1, no unit.

@@ -360,6 +360,29 @@ TEST(ModbusControls, BehindALostStepOnlyTheRelayIsReleased) {
   }
 }
 
+// Its gateway tells of each frame that the relay hasn't answered. It may have moved all the same.
+TEST(ModbusControls, ARelayIsReleasedAlsoBehindAGatewayThatLosesFrames) {
+  Breakers line("1,YKCMD,6,2,1,10,1,0,10,0,0", {{}}, {.tcp = true});
+  Control(1, EXECUTE, CLOSE);
+  const std::string on = "01 06 00 0A 00 01", off = "01 06 00 0A 00 00", lost = "01 86 0B";
+  for (const auto& [request, answer] : {std::pair{on, lost}, {off, lost}, {off, off}}) {
+    std::string sent;
+    for (int second = 0; second < 5 && sent.empty(); ++second) sent = line.request();
+    EXPECT_EQ(sent, Tcp(request));
+    line.receive(Tcp(answer));
+  }
+  EXPECT_EQ(Answers(), "1- ");
+}
+
+TEST(ModbusControls, ARefusedStepLeavesNoRelayClosed) {
+  Breakers line("1,YKCMD,6,4,1,9,1,0,16,1,0,17,1,0,9,0,0");
+  Control(1, EXECUTE, CLOSE);
+  line.exchange("01 06 00 09 00 01", "01 06 00 09 00 01");
+  line.exchange("01 06 00 10 00 01", "01 86 04");
+  line.exchange("01 06 00 09 00 00", "01 06 00 09 00 00");
+  EXPECT_EQ(Answers(), "1- ");
+}
+
 // --- set points -------------------------------------------------------------------------
 
 void SetPoint(int number, float value, BYTE type = 1) {
