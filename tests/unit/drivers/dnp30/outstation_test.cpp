@@ -411,6 +411,27 @@ TEST(Dnp3Outstation, ATripThatWasMissedWhileADataConcentratorWasAwayIsToldOnce) 
   }
 }
 
+// A master that reads all states every second believes the last one, too.
+TEST(Dnp3Outstation, AnEventStandsInTheReadOfAllStatesUntilItsOwnFollows) {
+  for (const bool follows : {true, false}) {
+    Outstation outstation;
+    outstation.setDigital(3, 1);
+    outstation.run(2min);
+    outstation.drain();
+    outstation.event(3, 0, 5);
+    outstation.drain();
+    std::string shown;
+    for (int second = 0; second < 45; ++second) {
+      kit::WriteState(0, 3, !follows || second < 15);
+      outstation.run(1s);
+      const std::string answer = outstation.ask("C3 01 01 02 00 03 03");
+      const char* state = answer.ends_with("81") ? "closed " : "open ";
+      if (!shown.ends_with(state)) shown += state;
+    }
+    EXPECT_EQ(shown, follows ? "open " : "open closed ");
+  }
+}
+
 // Some masters have the changes and the events in one answer, in this order.
 TEST(Dnp3Outstation, AnOlderEventBehindAStateInTheSameAnswer) {
   Outstation outstation(2);

@@ -118,12 +118,13 @@ Object ServedPoints::take(int point, TOLD& told) {
   Object object{.index = static_cast<std::uint32_t>(point), .flags = 0};
   walked_ = true;
   if (point >= count_) return object;
+  const Object* const event = eventAhead(point);
   visit(point, [&](auto& record) {
     const BYTE change = std::exchange(record.ChangeFlag, BYTE{0});
     if (change == 0 || kind_ == PNT_PI || !station_.answers.tellsAgain(change == kToldBefore))
       return;
     (kind_ == PNT_AI ? told.analogs : told.digitals).push_back(Word(point));
-    if (kind_ == PNT_DI) HeldBy(commid_).last.erase(point);
+    if (kind_ == PNT_DI && event == nullptr) HeldBy(commid_).last.erase(point);
   });
   const kit::Source source = kit::SourceOf(velox_, kind_, point);
   // Offline alone isn't enough: some outstations set no flags at all, and mean valid points.
@@ -131,7 +132,7 @@ Object ServedPoints::take(int point, TOLD& told) {
   if (kind_ == PNT_AI) {
     SetAnalog(object, source.scaled(), station_.m_iFactoryAndVersion);
   } else if (kind_ == PNT_DI) {
-    if (source.on()) object.flags |= dnp3::FLAG_STATE;
+    if (event != nullptr ? event->state() != 0 : source.on()) object.flags |= dnp3::FLAG_STATE;
   } else {
     object.value = source.raw;
     object.time = static_cast<std::uint64_t>(Dnp30SystemTimeConversion(station_.m_iOffset8Hour));
@@ -181,7 +182,7 @@ bool ServedPoints::putChanges(ServedAnswer& answer, const ObjectType& type) {
   for (int i = 0; i < count_ && std::ssize(changed) < most; ++i) {
     const int point = (next + i) % count_;
     visit(point, [&](auto& record) {
-      if (record.ChangeFlag != 0 && isOvertaken(point)) record.ChangeFlag = 0;
+      if (record.ChangeFlag != 0 && eventAhead(point) != nullptr) record.ChangeFlag = 0;
       if (record.ChangeFlag != 0) changed.push_back(point);
     });
   }
@@ -209,12 +210,13 @@ bool ServedPoints::await(const Object& event) const {
   return IsEventAhead(source.port, source.point);
 }
 
-// The master has heard an event whose state is still to follow, or to be told again behind it.
-bool ServedPoints::isOvertaken(int point) const {
-  if (kind_ != PNT_DI) return false;
+// What the master has heard last, while the point's own state is still to follow. One that doesn't
+// follow is told again.
+const Object* ServedPoints::eventAhead(int point) const {
+  if (kind_ != PNT_DI) return nullptr;
   const auto& last = HeldBy(commid_).last;
   const auto event = last.find(point);
-  return event != last.end() && await(event->second);
+  return event != last.end() && await(event->second) ? &event->second : nullptr;
 }
 
 void ServedPoints::mark(const std::vector<WORD>& points, Change change) {

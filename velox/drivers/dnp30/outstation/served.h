@@ -89,7 +89,7 @@ class ServedPoints {
   void putObjects(ServedAnswer::Part& part, const dnp3::ObjectType& type, int first, int last,
                   bool indexed);
   dnp3::Object take(int point, TOLD& told);  // its change is told with it
-  bool isOvertaken(int point) const;
+  const dnp3::Object* eventAhead(int point) const;  // null: none
 
   const int commid_;
   SIO_PARAM_VELOX_DEF& velox_;
