@@ -4,6 +4,7 @@
 #include <set>
 #include <utility>
 
+#include "base/file.h"
 #include "base/paths.h"
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
@@ -88,10 +89,8 @@ TEST(Dnp3Master, TellsOfACommaTooManyOrTooFew) {
                {std::string(line).insert(at, ","), "goes on behind them"},
                {std::string(line).erase(at, 3), "ends before its last peer's polls do"}};
   for (const auto& [settings, told] : cases) {
-    std::filesystem::remove(FilePath(paths::kRunningLog));
     const PortBench bench({BenchPort{.protocol = "DNP3.0", .settings = settings}});
-    std::string log;
-    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    const std::string log = ReadFile(FilePath(paths::kRunningLog)).value_or("");
     EXPECT_EQ(log.find("port 1: its line") != log.npos, *told != 0) << log;
     EXPECT_NE(log.find(told), log.npos) << log;
   }

@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
-
+#include "base/file.h"
 #include "base/paths.h"
 #include "conversation.h"
 
@@ -98,10 +96,8 @@ TEST(Wefps, ALoopWhoseDetectorsTakeTheNextOnesAnalogsIsTold) {
   const std::pair<std::string, bool> cases[] = {
       {line("6", "12"), true}, {line("12", "12"), false}, {line("12", "6"), false}};
   for (const auto& [settings, told] : cases) {
-    std::filesystem::remove(FilePath(paths::kRunningLog));
     const PortBench port{"WEFPS", settings};
-    std::string log;
-    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    const std::string log = ReadFile(FilePath(paths::kRunningLog)).value_or("");
     EXPECT_EQ(log.find("port 1: loop 1 has 6 analogs") != log.npos, told) << log;
     EXPECT_EQ(log.find("loop 2"), log.npos);
   }

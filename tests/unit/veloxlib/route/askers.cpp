@@ -2,9 +2,9 @@
 #include "route/askers.h"
 
 #include <filesystem>
-#include <fstream>
 #include <utility>
 
+#include "base/file.h"
 #include "base/paths.h"
 #include "route/bysource.h"
 #include "route/commands.h"
@@ -76,8 +76,7 @@ TEST_F(Askers, TheLogTellsOfAFailureOnce) {
     std::filesystem::remove(FilePath(paths::kRunningLog));
     FromMaster(kMaster, kClose);
     for (int i = 0; i < 2; ++i) Answer(kClose, done);
-    std::string log;
-    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    const std::string log = ReadFile(FilePath(paths::kRunningLog)).value_or("");
     const std::string line = "port 2: control 42 has failed";
     EXPECT_EQ(log.find(line) != log.npos, !done) << log;
     EXPECT_EQ(log.find(line), log.rfind(line));

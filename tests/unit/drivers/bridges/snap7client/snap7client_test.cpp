@@ -2,9 +2,7 @@
 // the test stands in for the reading thread.
 #include <gmock/gmock.h>
 
-#include <filesystem>
-#include <fstream>
-
+#include "base/file.h"
 #include "base/paths.h"
 #include "driverkit/points/addresses.h"
 #include "drivers/bridges/snap7client/port.h"
@@ -53,10 +51,8 @@ struct Bench : PortBench {
 TEST(Snap7Client, ACommaTooFewIsTold) {
   const std::string line = "1,32,a,,3,,,1,0,1,,,,,,,,,end";
   for (const bool slip : {false, true}) {
-    std::filesystem::remove(FilePath(paths::kRunningLog));
     const PortBench bench{"SNAP7CLIENT", slip ? "1,32,a,,3,,1,0,1,,,,,,,,,end" : line};
-    std::string log;
-    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    const std::string log = ReadFile(FilePath(paths::kRunningLog)).value_or("");
     EXPECT_EQ(log.find("port 1: its line counts 0 devices") != log.npos, slip) << log;
   }
 }

@@ -1,9 +1,7 @@
 #include "drivers/meters/dlt719/dlt719.h"
 
-#include <filesystem>
-#include <fstream>
-
 #include "../metertest.h"
+#include "base/file.h"
 #include "base/paths.h"
 
 namespace {
@@ -148,7 +146,6 @@ TEST(Dlt719, TariffsEndWhereTheNextMetersCountersBegin) {
   } cases[] = {{"5", false, "1 2 11 12 21 22 . . . . . . . . "},
                {"13", true, "1 2 11 12 13 14 . 21 22 23 24 . 21 22 "}};
   for (const auto& [next, room, counters] : cases) {
-    std::filesystem::remove(FilePath(paths::kRunningLog));
     PortBench port{
         {BenchPort{.protocol = "DLT719",
                    .settings = std::string("0,0,1,0,2,1,1,2,15,") + next + ",1,2,15,0,0,300,end",
@@ -157,11 +154,11 @@ TEST(Dlt719, TariffsEndWhereTheNextMetersCountersBegin) {
     port.receive(Data("A0 02 05",
                       "01 01000000 0B000000 0C000000 0D000000 0E000000 00000000 0000"
                       "02 02000000 15000000 16000000 17000000 18000000 00000000 0000"));
-    std::string shown, log;
+    std::string shown;
     for (int i = 0; i < 14; ++i)
       shown += (port.pi(i).PiState ? std::to_string(static_cast<int>(port.counter(i))) : ".") + " ";
     EXPECT_EQ(shown, counters);
-    std::getline(std::ifstream(FilePath(paths::kRunningLog)), log, '\0');
+    const std::string log = ReadFile(FilePath(paths::kRunningLog)).value_or("");
     EXPECT_EQ(log.find("port 1: meter 1's tariffs have no room") == log.npos, room) << log;
     EXPECT_EQ(log.find("meter 2's"), log.npos);
   }

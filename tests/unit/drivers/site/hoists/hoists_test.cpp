@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <filesystem>
 #include <fstream>
 
 #include "base/paths.h"
@@ -59,7 +58,6 @@ TEST(Hoists, MonitorsThatShareTheirPointsAreTold) {
        "devices 1 and 2 share digital 1;"},
   };
   for (const auto& [first, second, expected] : cases) {
-    std::filesystem::remove(FilePath(paths::kRunningLog));
     const PortBench port{"SHENGJIANGJIANDTAJI",
                          "0,0,,,40,0,2,0," + kDevices,
                          {{"inf/shengjiangji.inf", first}, {"inf/tarji.inf", second}}};
