@@ -253,8 +253,10 @@ void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double
   const std::size_t head = port.headed() ? kHeadBytes : 0;
   const Asdu frame{command.frame}, asdu{frame.from(head)};
   port.wAskedAddr = port.headed() ? frame.word(kDestinationAt) : WORD{asdu.address()};
-  if (port.asked.purpose == TAG::kSettings)
+  if (port.asked.purpose == TAG::kSettings) {
     port.askedAsdu.assign(asdu.bytes().begin(), asdu.bytes().end());
+    if (!command.repeat) command.waits = kit::kControlWaits;
+  }
   if (port.asked.purpose == TAG::kReading) ReadingLeaves(port, asdu, port.asked.mark);
   port.askedGroup = asdu.firstGroup();
   if (asdu.type() != iec103::kClock) {

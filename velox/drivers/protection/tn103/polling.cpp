@@ -213,8 +213,8 @@ void Wrap(Port& port, double now, kit::Command& command, ByteWriter& line) {
     port.orders.leaves(tag.mark, now);
     // The selection of a direct control moves nothing, so it may be repeated.
     command.once &= Asdu{command.frame}.inf() == iec103::kWriteExecute;
-    if (!command.repeat) command.waits = kit::kControlWaits;
   }
+  if (operates && !command.repeat) command.waits = kit::kControlWaits;
   port.asked = tag;
   port.askedAsdu.assign(command.frame.begin(), command.frame.end());
   port.askedAddress = Asdu{command.frame}.address();

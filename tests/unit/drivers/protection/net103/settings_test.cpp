@@ -246,6 +246,7 @@ TEST(Net103Settings, AWriteIsToldWhenItsExecutionIsAnswered) {
     EXPECT_THAT(port.asked(), ElementsAre(execution));
     EXPECT_THAT(port.told(), IsEmpty());
     EXPECT_EQ(port.busyOr(write.relay, 1), kBusy);
+    port.bench.run(2s);  // as long as a control may take
     write.say("28", "FA 00 00");
     EXPECT_THAT(port.asked(), IsEmpty());
     EXPECT_THAT(port.told(), ElementsAre(told));
@@ -260,7 +261,7 @@ TEST(Net103Settings, WhatARelayHasKeptOfAFailedWriteIsReadAgain) {
     write.say("2C", "F9 81 01 02 03 01 07 04 01 00 00 C0 3F");
     port.asked(90ms);
     if (refused) write.say("29", "FA 00 00");
-    EXPECT_THAT(port.asked(refused ? 300ms : 1200ms),
+    EXPECT_THAT(port.asked(refused ? 300ms : 3200ms),
                 ElementsAre(StartsWith("0A 81 28 02 FE FB"), "15 81 2A 02 FE F1 01 01 02 00 01"));
     EXPECT_THAT(port.told(), ElementsAre("2 03 01 f4:"));
     write.say("2A", "F1 01 01 02 01 01 03 01 01 05");
@@ -272,7 +273,7 @@ TEST(Net103Settings, WhatARelayHasKeptOfAFailedWriteIsReadAgain) {
 
 TEST(Net103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {
   const auto fails = [](Relays& port) {
-    port.asked(1200ms);
+    port.asked(3200ms);
     EXPECT_THAT(port.told(), ElementsAre("2 03 01 f4:"));
     EXPECT_EQ(port.busyOr(2, 1), kTaken);
   };

@@ -98,6 +98,7 @@ TEST(Tn103Settings, AWriteFollowsItsOwnSwitchAndIsExecutedOnce) {
   const std::string set = " 81 01 02 06 01 03 01 01 0A ";
   EXPECT_EQ(relays.after(Switch()) + " ", "0A 81 28 01 FE F9" + set);
   EXPECT_EQ(relays.after("0A 81 2C 01 FE F9" + set) + " ", "0A 81 28 01 FE FA" + set);
+  EXPECT_EQ(relays.heard(2s), "");  // as long as a control may take
   EXPECT_EQ(relays.after("0A 81 2C 01 FE F9" + set + "0A 81 28 01 FE FA" + set + Switch()), "");
   EXPECT_EQ(relays.ask(22, kSecondIsTen), PROTECT_TAKEN);
   relays.heard();
@@ -213,7 +214,7 @@ TEST(Tn103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {
       if (!answer.empty()) relays.say(answer);
     }
     std::string heard;
-    for (int i = 0; i < 14 && heard.empty(); ++i) heard = relays.heard();
+    for (int i = 0; i < 36 && heard.empty(); ++i) heard = relays.heard();
     if (c.next == readAgain) {
       EXPECT_EQ(heard, forget);
       heard = relays.after(forget);
