@@ -151,8 +151,9 @@ struct MODBUSPORTPARAM {
     struct WRITTEN {
       DWORD number = 0;
       float value = 0;
-      // Before it is written, settings that share its register may have to be read.
-      enum STATE : BYTE { ORDERED, WAITS, TAKEN } state = ORDERED;
+      // Before it is written, settings that share its register may have to be read; and behind
+      // it, when the relay hasn't said whether it has taken it.
+      enum STATE : BYTE { ORDERED, WAITS, TAKEN, DOUBTED } state = ORDERED;
     } written;  // the setting that it writes
   } protect;
 

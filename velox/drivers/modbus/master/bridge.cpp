@@ -348,17 +348,33 @@ bool ModbusSKKWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device,
 // The switches of a register are written together, so the others are read right before.
 void ModbusSKKSettingsReply(int commid, MODBUSPORTPARAM& port, int device) {
   auto& [number, value, state] = port.protect.written;
-  if (!IsExpected(port, device) || state != WRITTEN::WAITS)
+  const bool doubted = state == WRITTEN::DOUBTED;
+  if (!IsExpected(port, device) || (!doubted && state != WRITTEN::WAITS))
     return ModbusSettingsReply(commid, port, device);
   state = WRITTEN::ORDERED;
-  const DWORD at = (number - 1) / kSwitchesOfRegister;
+  const SETTINGFORMAT* format = FormatOf(port.devices[device]);
+  const bool isSwitch = format != nullptr && format->format == kSwitches;
+  const DWORD at = (number - 1) / (isSwitch ? kSwitchesOfRegister : 1);
   const auto bit = static_cast<WORD>(1U << (number - 1) % kSwitchesOfRegister);
   ByteReader data(SettingsOf(port, port.devices[device]));
   data.skip(std::size_t{2} * at);
   const WORD word = data.u16be();
-  const auto next = static_cast<WORD>(value != 0 ? word | bit : word & ~bit);
-  if (!data.ok() || !WriteRegister(commid, port, device, at, next))
+  const auto next = !isSwitch ? kit::RawOf<WORD>(value, 1.0f)
+                              : static_cast<WORD>(value != 0 ? word | bit : word & ~bit);
+  if (doubted) {
+    port.protect.failed = !data.ok() || word != next;
+    if (port.protect.failed)
+      MakeInteractionCmd(port.protect.link, commid, PROTECT_DONE, &port.protect.head, FALSE);
+    ModbusSettingsReply(commid, port, device);
+  } else if (!data.ok() || !WriteRegister(commid, port, device, at, next)) {
     EndProtectOrder(commid, port, device);
+  }
+}
+
+void ModbusSKKSettingUnanswered(int commid, MODBUSPORTPARAM& port, int device) {
+  if (!IsExpected(port, device) || port.protect.group != GROUP_SETTINGS) return;
+  port.protect.written.state = WRITTEN::DOUBTED;
+  if (!AskSettings(commid, port)) EndProtectOrder(commid, port, device);
 }
 
 bool ModbusPBMGMBSWriteOneFixValue(int commid, MODBUSPORTPARAM& port, int device,

@@ -16,6 +16,7 @@ using ModbusOrder = bool(int commid, MODBUSPORTPARAM& port, int device,
 void ModbusSettingsReply(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusSettingWritten(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusSKKSettingsReply(int commid, MODBUSPORTPARAM& port, int device);
+void ModbusSKKSettingUnanswered(int commid, MODBUSPORTPARAM& port, int device);
 // It refused the request on the line, or never answered.
 void ModbusSettingsRefused(int commid, MODBUSPORTPARAM& port, int device);
 // The pending command is over: answered with data, or refused. Nothing happens when none is

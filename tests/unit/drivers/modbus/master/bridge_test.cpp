@@ -100,6 +100,20 @@ TEST_F(ModbusBridge, AWriteThatCantBeReadBackIsNoRefusal) {
                 Reply(kOver, 1, "FF 02", kNobody));
 }
 
+TEST_F(ModbusBridge, AWriteWithoutAnAnswerIsReadBackBeforeTheHostHears) {
+  for (const bool taken : {true, false}) {
+    ask(1, "FF 02", 22, "00 00 00 02  00 00 41 20 00 00");
+    exchange("01 06 00 C9 00 0A", "");
+    bench.run(870ms);
+    EXPECT_EQ(toHost(), "");
+    exchange("01 03 00 C8 00 02", taken ? "01 03 04 01 F4 00 0A" : "01 03 04 01 F4 00 07");
+    const std::string now =
+        taken ? "00 43 FA 00 00  00 41 20 00 00" : "00 43 FA 00 00  00 40 E0 00 00";
+    EXPECT_EQ(toHost(), (taken ? "" : Reply(kOver, 1, "FF 02") + " | ") +
+                            Settings(1, "00 02", now) + " | " + Reply(kOver, 1, "FF 02", kNobody));
+  }
+}
+
 TEST_F(ModbusBridge, RefusalsAreRefusals) {
   const struct {
     const char* what;

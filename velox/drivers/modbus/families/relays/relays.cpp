@@ -259,6 +259,7 @@ const ModbusFamily kRelays[] = {
     Abb(49, ModbusSetClock<ModbusABBSendTimeToRtu>),        // abbref542
     {.code = 66,                                            // skk
      .reply = &ModbusSKKDataProcess,
+     .unanswered = ModbusSKKSettingUnanswered,
      .clock = ModbusSetClock<ModbusSKKSendTimeToRtu>,
      .settings = InitFixSKKConfig,
      .showSettings = ModbusSKKprocessWithPFIXToScada,
