@@ -233,11 +233,11 @@ bool IsAlike(int commid, int owner) {
                              IsForwarding(commid) == IsForwarding(owner));
 }
 
-// Other ports have others' breakers, so whom a line names gets that port and no other. A stranger
-// makes room there, and he himself when his old connection hangs: -1 until then. No line names him:
-// nothing.
+// Other ports have others' breakers, so whom a line names gets that port and no other. He waits
+// while his old connection hangs there: -1. When he has none, a stranger makes room. No line names
+// him: nothing.
 std::optional<int> FindOwnPort(int owner, DWORD peer) {
-  enum { kTaken, kHangs, kStrangers, kIdle } best = kTaken;
+  enum { kNone, kStrangers, kTaken, kHangs, kIdle } best = kNone;
   std::optional<int> found;
   for (int i = owner; i < MaxPortNum; ++i) {
     if (Named[i] != peer || !IsAlike(i, owner)) continue;
@@ -245,9 +245,8 @@ std::optional<int> FindOwnPort(int owner, DWORD peer) {
                        : SioParam[i].NetCommIpAddr != peer ? kStrangers
                        : GivesWay(i)                       ? kHangs
                                                            : kTaken;
-    if (!found) found = -1;
     if (state <= best) continue;
-    found = i;
+    found = state == kTaken ? -1 : i;
     best = state;
   }
   return found;

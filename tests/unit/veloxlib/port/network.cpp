@@ -381,6 +381,24 @@ TEST_F(SharedListener, ThePortThatNamesACallerIsHisAlone) {
   EXPECT_TRUE(stranger.hungUp());
 }
 
+// Of two lines one is often a copy of the other.
+TEST_F(SharedListener, WhoHasAPortPutsNobodyOut) {
+  const int number = Peer::FreePort();
+  const int a = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  const int b = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  for (const int port : {a, b}) NameCaller(port, inet_addr("127.0.0.2"));
+  OpenAllPort();
+  Peer hanging = Peer::Connected(number, "127.0.0.2");
+  hanging.send("a");
+  ASSERT_TRUE(arrives(a, "a"));
+  Peer other = Peer::Connected(number, "127.0.0.3");
+  other.send("b");
+  ASSERT_TRUE(arrives(b, "b"));
+  Peer again = Peer::Connected(number, "127.0.0.2");
+  EXPECT_TRUE(until([&] { return again.hungUp(); }));
+  EXPECT_FALSE(other.hungUp());
+}
+
 TEST_F(SharedListener, FurtherClientNeverGetsThePointsOfAnotherNumber) {
   const int number = Peer::FreePort();
   const int other_number = Peer::FreePort();
