@@ -59,6 +59,11 @@ bool Reads(const ModbusReplies& readers, BYTE function) {
   return readers.functions == 0 || (function < 32 && (readers.functions >> function & 1) != 0);
 }
 
+// Some devices are asked with function codes that look like a refusal.
+bool IsRefusal(const MODBUSPORTPARAM& port, Bytes reply) {
+  return (reply[1] & 0x80) != 0 && reply[1] != port.pending.function;
+}
+
 bool IsOfGateway(const MODBUSPORTPARAM& port, Bytes reply) {
   return reply[1] != port.pending.function && kit::IsFromGateway(reply);
 }
@@ -78,16 +83,17 @@ void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   port.reply = {};
 }
 
-// The gateway hasn't got a release through: it leaves again, as without an answer.
-bool IsReleaseLost(const MODBUSPORTPARAM& port, Bytes reply) {
-  return port.pending.group == GROUP_YK && IsOfGateway(port, reply) &&
+// The gateway hasn't got a release through, or the relay is busy with moving: it leaves again, as
+// without an answer.
+bool IsReleaseRefused(const MODBUSPORTPARAM& port, Bytes reply) {
+  return port.pending.group == GROUP_YK && IsRefusal(port, reply) &&
          port.underWay.releases(port.pending.index);
 }
 
 void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   if (!IsOfGateway(port, reply)) NoteLife(port, port.pending.device, reply);
   port.exchange.hears(commid, kit::ModbusShownBy(reply), TimeEx2(), [&] {
-    if (!IsReleaseLost(port, reply)) UseReply(commid, port, reply);
+    if (!IsReleaseRefused(port, reply)) UseReply(commid, port, reply);
   });
 }
 
@@ -204,9 +210,7 @@ void ModbusProcessData(int commid, MODBUSPORTPARAM& port) {
 
 void ModbusProcessReply(int commid, MODBUSPORTPARAM& port, int device) {
   NoteLife(port, device, port.reply);
-  const BYTE function = port.reply[1];
-  // Some devices are asked with function codes that look like a refusal.
-  const bool refused = (function & 0x80) != 0 && function != port.pending.function;
+  const bool refused = IsRefusal(port, port.reply);
   const BYTE mark = port.pending.index;
   const bool control = port.pending.group == GROUP_YK;
   UseReaders(commid, port, device, refused);

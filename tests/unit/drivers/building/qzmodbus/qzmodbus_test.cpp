@@ -313,17 +313,19 @@ TEST(QzModbusControls, BehindALostStepOnlyTheRelayIsReleased) {
   EXPECT_THAT(answers, ElementsAre("2 1 3"));
 }
 
-// Its gateway tells of each frame that the relay hasn't answered.
-TEST(QzModbusControls, ARelayIsReleasedAlsoBehindAGatewayThatLosesFrames) {
-  Master port("1,YKCMD,6,2,1,10,1,0,10,0,0\n", {.tcp = true});
-  Master::control(1, kExecute, kClose);
-  const std::string head = "00 00 00 00 00 ", lost = head + "03 01 86 0B";
-  const std::string on = head + "06 01 06 00 0A 00 01", off = head + "06 01 06 00 0A 00 00";
-  for (const auto& [request, answer] : {std::pair{on, lost}, {off, lost}, {off, off}}) {
-    EXPECT_EQ(Next(port, 0, 5s), request);
-    port.receive(answer);
+// Its gateway tells of each frame that the relay hasn't answered. Or it is busy with moving.
+TEST(QzModbusControls, ARelayIsReleasedAlsoWhenItsReleaseIsntTakenAtOnce) {
+  for (const std::string code : {"0B", "06"}) {
+    Master port("1,YKCMD,6,2,1,10,1,0,10,0,0\n", {.tcp = true});
+    Master::control(1, kExecute, kClose);
+    const std::string head = "00 00 00 00 00 ", refusal = head + "03 01 86 " + code;
+    const std::string on = head + "06 01 06 00 0A 00 01", off = head + "06 01 06 00 0A 00 00";
+    for (const auto& [request, answer] : {std::pair{on, refusal}, {off, refusal}, {off, off}}) {
+      EXPECT_EQ(Next(port, 0, 5s), request) << code;
+      port.receive(answer);
+    }
+    EXPECT_THAT(answers, ElementsAre("2 1 3"));
   }
-  EXPECT_THAT(answers, ElementsAre("2 1 3"));
 }
 
 TEST(QzModbusControls, WhatCannotReachItsDeviceIsRefused) {

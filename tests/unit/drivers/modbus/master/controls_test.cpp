@@ -360,18 +360,21 @@ TEST(ModbusControls, BehindALostStepOnlyTheRelayIsReleased) {
   }
 }
 
-// Its gateway tells of each frame that the relay hasn't answered. It may have moved all the same.
-TEST(ModbusControls, ARelayIsReleasedAlsoBehindAGatewayThatLosesFrames) {
-  Breakers line("1,YKCMD,6,2,1,10,1,0,10,0,0", {{}}, {.tcp = true});
-  Control(1, EXECUTE, CLOSE);
-  const std::string on = "01 06 00 0A 00 01", off = "01 06 00 0A 00 00", lost = "01 86 0B";
-  for (const auto& [request, answer] : {std::pair{on, lost}, {off, lost}, {off, off}}) {
-    std::string sent;
-    for (int second = 0; second < 5 && sent.empty(); ++second) sent = line.request();
-    EXPECT_EQ(sent, Tcp(request));
-    line.receive(Tcp(answer));
+// Its gateway tells of each frame that the relay hasn't answered, and it may have moved all the
+// same. Or it is busy with moving.
+TEST(ModbusControls, ARelayIsReleasedAlsoWhenItsReleaseIsntTakenAtOnce) {
+  for (const std::string refusal : {"01 86 0B", "01 86 06"}) {
+    Breakers line("1,YKCMD,6,2,1,10,1,0,10,0,0", {{}}, {.tcp = true});
+    Control(1, EXECUTE, CLOSE);
+    const std::string on = "01 06 00 0A 00 01", off = "01 06 00 0A 00 00";
+    for (const auto& [request, answer] : {std::pair{on, refusal}, {off, refusal}, {off, off}}) {
+      std::string sent;
+      for (int second = 0; second < 5 && sent.empty(); ++second) sent = line.request();
+      EXPECT_EQ(sent, Tcp(request)) << refusal;
+      line.receive(Tcp(answer));
+    }
+    EXPECT_EQ(Answers(), "1- ");
   }
-  EXPECT_EQ(Answers(), "1- ");
 }
 
 TEST(ModbusControls, ARefusedStepLeavesNoRelayClosed) {
