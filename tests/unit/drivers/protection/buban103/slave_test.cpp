@@ -319,6 +319,26 @@ TEST(Buban103Slave, ATripThatWasMissedWhileADataConcentratorWasAwayIsToldOnce) {
   EXPECT_EQ(told, 1);
 }
 
+// A master believes an interrogation as it does an event.
+TEST(Buban103Slave, AnInterrogationShowsATripWhoseStateIsStillToFollow) {
+  for (const bool follows : {true, false}) {
+    Line line{{"1,YX,1,1,1\n"}};
+    line.bench.setDigital(0, 0);
+    line.ask("07 81 09 05 FF 00 4D");
+    Event(0, 1);
+    std::string told;
+    for (int second = 0; second < 50; ++second) {
+      kit::WriteState(0, 0, follows && second >= 15);
+      line.run(990ms);
+      const std::string answer =
+          second % 10 == 5 ? line.ask("07 81 09 05 FF 00 4D") : line.poll();
+      if (answer.starts_with("01 81") && (told.empty() || told.back() != answer[19]))
+        told += answer[19];
+    }
+    EXPECT_EQ(told, follows ? "2" : "21");
+  }
+}
+
 TEST(Buban103Slave, TheSecondLineOfAPairTellsTheEvents) {
   const BenchPort served{.protocol = "BUBAN103",
                          .settings = ",,,,,,,,1,255,,1,5,,relay,1,1,1,1,1,end",

@@ -47,7 +47,7 @@ struct Run {
 Octets ProvBuban103SendEventDI(Run& run) {
   Octets asdu = run.head(kTimeTagged, kOneObject);
   run.takeChange();
-  const bool on = run.source().on();
+  const bool on = StandingState(run.served, run.at);
   NoteTold(run.served, run.at, on);
   asdu.push_back(on ? 2 : 1);
   AppendTime(asdu, LocalNow());

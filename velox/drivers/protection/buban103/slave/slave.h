@@ -63,6 +63,8 @@ void ProvPL2process(Port& port, const Station& station);
 // states.cpp. An index is a digital's place in its device.
 void NoteTold(const Served& served, int index, bool on, bool event = false);
 void NoteLeftOut(const Served& served, int index, BYTE scan);  // of an interrogation
+// The source's, or that of an event which the master has heard and whose state is still to follow.
+bool StandingState(const Served& served, int index);
 void WatchStates(const Served& served, double now);
 int UntoldState(const Served& served);  // -1: the master knows them all
 void TellState(const Served& served, int index);

@@ -79,6 +79,13 @@ void NoteLeftOut(const Served& served, int index, BYTE scan) {
   state = {.told = state.told, .leftOut = scan, .events = state.events};
 }
 
+bool StandingState(const Served& served, int index) {
+  const TOLDSTATE& state = StatesOf(served)[index];
+  const kit::Source source = served.source(PNT_DI, index);
+  const bool ahead = state.told != state.kNothing && IsEventAhead(source.port, source.point);
+  return ahead ? state.told == 1 : source.on();
+}
+
 void WatchStates(const Served& served, double now) {
   std::vector<TOLDSTATE>& states = StatesOf(served);
   const auto points = served.points(PNT_DI);
