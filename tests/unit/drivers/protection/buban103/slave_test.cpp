@@ -330,8 +330,7 @@ TEST(Buban103Slave, AnInterrogationShowsATripWhoseStateIsStillToFollow) {
     for (int second = 0; second < 50; ++second) {
       kit::WriteState(0, 0, follows && second >= 15);
       line.run(990ms);
-      const std::string answer =
-          second % 10 == 5 ? line.ask("07 81 09 05 FF 00 4D") : line.poll();
+      const std::string answer = second % 10 == 5 ? line.ask("07 81 09 05 FF 00 4D") : line.poll();
       if (answer.starts_with("01 81") && (told.empty() || told.back() != answer[19]))
         told += answer[19];
     }
