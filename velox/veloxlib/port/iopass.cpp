@@ -56,6 +56,9 @@ namespace {
 constexpr double kLongestPause = 1.0;  // seconds that another program may hold our output
 constexpr int kTries = 10;             // after these a closed network port rests ...
 constexpr int kTriesPeriod = 120;      // ... until this call: 11 tries a minute
+constexpr double kRestless = 120;      // seconds without such rests, behind a change-over
+
+double takenOverAt = 0;
 
 std::vector<IoClient> clients;
 
@@ -282,7 +285,7 @@ void OpenAllSerialPort(int commid) {
 // Few tries in a row, then a rest: a peer that is away for long costs next to nothing.
 void TryNetPort(int commid) {
   int tries = SioParam[commid].iCreateFailCnt;
-  if (tries >= kTriesPeriod) tries = 0;
+  if (tries >= kTriesPeriod || TimeEx2() - takenOverAt < kRestless) tries = 0;
   SioParam[commid].iCreateFailCnt = tries + 1;
   if (tries <= kTries) OpenNetPort(commid);
 }
@@ -309,6 +312,8 @@ void PollAllPort() {
   }
   for (const IoClient& client : clients) client.serve(set);
 }
+
+void CallWithoutRests() { takenOverAt = TimeEx2(); }
 
 void SetPortOpen(int commid, bool open) {
   if (IsPort(commid) && DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK)

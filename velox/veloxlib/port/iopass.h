@@ -37,6 +37,8 @@ void LeaveIoPasses();  // forgets every client
 
 void PollAllPort();
 void OpenAllPort();
+// This unit has taken over. A device may hold the twin's connection for a while, and take no other.
+void CallWithoutRests();
 // A driver that keeps its own connections says whether it has one, best at every tick of its
 // Timer (a worker: under a VeloxLock). Controls and set points for a closed port are refused.
 void SetPortOpen(int commid, bool open);

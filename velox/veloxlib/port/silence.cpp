@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/time/xtime.h"
+#include "port/unheard.h"
 #include "records/state.h"
 
 namespace {
@@ -104,6 +105,33 @@ int GarbledAnswers(int commid) {
 bool OwesWord(int commid) {
   return DriverOf(commid).Connections == CONNECTIONS_FRAMEWORK &&
          (SpeaksByItself(commid) || SioParam[commid].PortNoDataCnt > 0);
+}
+
+bool IsDeviceOnNetwork(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  const SIO_PARAM_VELOX_DEF* velox = port.m_psVelox;
+  return port.ProtocolIdx > 1 && port.NetType != NET_NONE && port.NetType != NET_SERIAL &&
+         velox != nullptr && velox->PortType != PORT_FORWARDING &&
+         DriverOf(commid).Connections != CONNECTIONS_OWN_ALWAYS_OPEN;
+}
+
+// An open line on which nobody owes anything tells nothing against the network.
+bool IsCutOff() {
+  constexpr double kPatience = 5;
+  const double now = TimeEx2();
+  bool lost = false;
+  for (int i = 0; i < iValidPortNum; ++i) {
+    const int commid = ValidPort[i];
+    if (!IsDeviceOnNetwork(commid)) continue;
+    const auto pair = PairOf(commid);
+    if (now - LastWord(pair) < kPatience) return false;
+    const double owedSince = OwedBy(pair).since;
+    if (SioParam[commid].OpenFlag == kPortOpen && !HasUnheard(commid) &&
+        (owedSince == 0 || now - owedSince < kPatience))
+      return false;
+    lost = true;
+  }
+  return lost;
 }
 
 bool FallsSilent(int commid, double now) {

@@ -15,6 +15,10 @@
 // itself: PortNoDataCnt counts only while that line owes a word.
 #pragma once
 
+// Whether this unit has lost the network: no device there answers any more.
+bool IsCutOff();
+bool IsDeviceOnNetwork(int commid);
+
 // True once, when the line has been silent for its driver's time. Its Status is 0 from then on.
 bool FallsSilent(int commid, double now);
 

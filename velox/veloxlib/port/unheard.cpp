@@ -24,11 +24,14 @@ void ResetWhenClosed(int commid, bool on) {
     ::setsockopt(SioParam[commid].CommSock, SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
 }
 
-bool DropUnheard(int commid) {
+bool HasUnheard(int commid) {
   int unheard = 0;
-  if (!HasStream(commid) || ::ioctl(SioParam[commid].CommSock, SIOCOUTQ, &unheard) != 0 ||
-      unheard == 0)
-    return false;
+  return HasStream(commid) && ::ioctl(SioParam[commid].CommSock, SIOCOUTQ, &unheard) == 0 &&
+         unheard != 0;
+}
+
+bool DropUnheard(int commid) {
+  if (!HasUnheard(commid)) return false;
   ResetWhenClosed(commid, true);
   CloseNetPort(commid, 0, 0, 0, "unheard", __LINE__);
   return true;

@@ -8,11 +8,14 @@
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "config/config.h"
+#include "link/twin/udpping.h"
 #include "point/arrival.h"
 #include "point/pointimage.h"
+#include "port/iopass.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "port/silence.h"
+#include "port/unheard.h"
 #include "records/driverrows.h"
 #include "records/state.h"
 #include "route/askers.h"
@@ -38,10 +41,19 @@ void DropCommand(int commid) {
   ClearCmdFormPollCmdBuf(commid);
 }
 
+// With the connection goes what was asked over it in vain: the answers would all come now.
+void ForgetDevices(int commid) {
+  ClearPntValidFlag(commid);
+  if (DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK) return;
+  ResetWhenClosed(commid, true);
+  CloseNetPort(commid, 0, 0, 0, "drivercalls", __LINE__);
+}
+
 // The twin tells nothing of what it collects. So what this unit has read is out of date when it
 // takes over, and would stand for devices that have died meanwhile. Devices that report by
-// themselves are heard in reserve too, unless this unit leaves its ports alone.
-void ForgetWhatTheTwinCollects() {
+// themselves are heard in reserve too, unless this unit leaves its ports alone. One that was cut
+// off goes on sending, and takes over the devices on the network all the same.
+void ForgetWhatTheTwinCollects(bool isBackFromCut) {
   const bool collects = GetFendTxdFlag() > 0;
   static bool collected = collects;
   for (int i = 0; i < iValidPortNum && collected && !collects; ++i) {
@@ -50,14 +62,34 @@ void ForgetWhatTheTwinCollects() {
         (IsPassiveUnit() || !DriverOf(commid).Listens))
       ClearPntValidFlag(commid);
   }
-  if (collects && !collected) ListenAnew();
+  for (int i = 0; i < iValidPortNum && isBackFromCut; ++i)
+    if (IsDeviceOnNetwork(ValidPort[i])) ForgetDevices(ValidPort[i]);
+  if (collects && (!collected || isBackFromCut)) {
+    ListenAnew();
+    CallWithoutRests();
+  }
   collected = collects;
 }
 
-}  // namespace
+// Drivers learn from a moment in reserve that the twin has served.
+class TwinsTurn {
+ public:
+  explicit TwinsTurn(bool on) : on_(on) { change(); }
+  ~TwinsTurn() { change(); }
+  TwinsTurn(const TwinsTurn&) = delete;
+  TwinsTurn& operator=(const TwinsTurn&) = delete;
 
-void TimerProc() {
-  static bool started = false;
+ private:
+  void change() const {
+    if (!on_) return;
+    FEND_DEF& fend = DsDedurizuvu.FendMsg;
+    const int sends = fend.SendTxdDataFlag[0];
+    fend.SendTxdDataFlag[0] = fend.SendTxdDataFlag[1];
+    fend.SendTxdDataFlag[1] = sends;
+  }
+  const bool on_;
+};
+
 // Of the local time, which changes with the summer.
 double ZoneSeconds() {
   const auto now = static_cast<std::time_t>(TimeOfDay());
@@ -65,14 +97,20 @@ double ZoneSeconds() {
   return ::localtime_r(&now, &local) != nullptr ? static_cast<double>(local.tm_gmtoff) : 0;
 }
 
+}  // namespace
+
+void TimerProc() {
+  static bool started = false;
   if (!started) {
     started = true;
     ConsolePrint("开始启动timer，时间：%lf\n", TimeOfDay());
   }
-  ForgetWhatTheTwinCollects();
+  const bool isBackFromCut = IsBackFromCut();
+  ForgetWhatTheTwinCollects(isBackFromCut);
   for (int commid = 0; commid < MaxPortNum; ++commid) {
     const SIO_PARAM_DEF& port = SioParam[commid];
     if (port.ProtocolIdx == 0) continue;
+    const TwinsTurn turn(isBackFromCut && IsDeviceOnNetwork(commid));
     if (auto timer = DriverOf(commid).Timer)
       timer(commid);
     else

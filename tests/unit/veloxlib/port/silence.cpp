@@ -129,6 +129,34 @@ TEST_F(Silence, CountsFromTheFirstRequestAfterTheLastWord) {
   for (const auto& c : cases) EXPECT_EQ(silentAt(c.row, c.steps), c.silentAt) << c.what;
 }
 
+TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
+  const struct {
+    const char* what;
+    std::vector<Step> steps;
+    bool isLost;
+  } cases[] = {
+      {"nobody asks", {}, false},
+      {"no answer", {{1, kRequest}}, true},
+      {"an answer is still to come", {{4, kRequest}}, false},
+      {"an answer", {{1, kRequest}, {4, kAnswer}}, false},
+      {"closed", {{1, kClose}}, true},
+      {"closed behind an answer", {{4, kAnswer}, {5, kClose}}, false},
+  };
+  for (const auto& c : cases) {
+    setUp(kAsked);
+    for (const Step& step : c.steps) {
+      SetTestClock(kStart + step.at);
+      take(step.what);
+    }
+    SetTestClock(kStart + 7);
+    EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
+    add(NET_SERIAL);  // lines of its own tell nothing of the network
+    EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
+    SioParam[add(NET_TCP_CLIENT)].OpenFlag = kPortOpen;
+    EXPECT_FALSE(IsCutOff()) << c.what;
+  }
+}
+
 TEST_F(Silence, FallsOnceAndComesBackWithTheNextWord) {
   EXPECT_EQ(silentAt(kAsked, {{3, kRequest}}), 123);
   EXPECT_EQ(SioParam[0].Status + SioParam[1].Status, 0);

@@ -6,9 +6,11 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "base/bytes.h"
 #include "base/lock.h"
 #include "base/time/xtime.h"
 #include "driverkit/jobs/worker.h"
+#include "link/twin/udpping.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 #include "support/portbench.h"
@@ -111,6 +113,35 @@ TEST_F(DriverCalls, ADriverWithoutTimerGetsTheStandardSender) {
   PutPollCmdToBuf(0, 1, 0, command, sizeof command, 0);
   bench.run(60ms);
   EXPECT_EQ(bench.sent(), "01 02 03 04");
+}
+
+// This unit goes on sending, and yet it takes over.
+TEST_F(DriverCalls, BehindACutOfTheNetworkDriversThereLearnThatTheTwinHasServed) {
+  row.Timer = [](int commid) {
+    if (GetFendTxdFlag() == 0 && TwinSends()) Note("reserve", commid);
+  };
+  BenchPort remote = port;
+  remote.link = "502,192.168.1.20,3,0,0.0.0.0,0";
+  PortBench bench{{port, remote}};
+  FEND_DEF& fend = DsDedurizuvu.FendMsg;
+  fend.SendTxdDataFlag[1] = 0;
+  SetText(fend.SetTcpIpAddr[2], "10.0.0.2");
+  for (const int commid : {0, 1}) bench.setAnalog(0, 230, commid);
+  bench.close(1);
+  for (int i = 0; i < 40; ++i) {
+    UdpPingTimer();
+    bench.run(500ms);
+  }
+  diary.clear();
+  std::string ping(119, 0);
+  ping[96] = ping[97] = 1;  // front end B
+  UdpPingReaddata(0x0A000002, reinterpret_cast<const BYTE*>(ping.data()), 119);
+  bench.run(300ms);
+  UdpPingClose();
+  EXPECT_EQ(diary, Diary{"reserve1"});
+  EXPECT_EQ(bench.ai(0, 0).AiState, 1);
+  EXPECT_EQ(bench.ai(0, 1).AiState, 0) << "the twin has newer ones";
+  EXPECT_NE(GetFendTxdFlag(), 0);
 }
 
 TEST_F(DriverCalls, ClocksAreSetAtSecondZeroOncePerInterval) {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/debugtext.h"
@@ -16,6 +17,7 @@
 #include "link/host/tcphostmsg.h"
 #include "link/twin/udppingright.h"
 #include "port/iopass.h"
+#include "port/silence.h"
 #include "records/state.h"
 
 double dSendPingTime;
@@ -38,6 +40,7 @@ constexpr double kPingSeconds = 3.25;
 constexpr double kFirstPingSeconds = 3.75;
 constexpr double kTickSeconds = 0.5;
 constexpr double kLongestTick = 5;
+constexpr double kJustNow = 4;  // the twin's longest pause, and a little more
 constexpr std::size_t kReadBytes = 256;
 constexpr int kMostReads = 16;  // datagrams in one pass
 constexpr std::size_t kMostWatched = 250;
@@ -67,6 +70,8 @@ struct {
   int sends = 0;              // what the last ping said
   double first = 0;           // when the first one is due
   double heard = 0;           // when the twin was heard
+  double cutOff = 0;          // when neither it nor a device on the network was heard last
+  bool isBack = false;
 } UdpPing;
 
 void Close(int& sock) {
@@ -133,16 +138,34 @@ void Ping(int network) {
     Send(network, host.TcpIpAddr[network], DsDedurizuvu.gUdpPingWritePort, ping, kStatusBytes);
 }
 
-// The twin hears at once that the right has moved.
+// The twin hears at once that the right has moved, and that this unit is back on the network.
 void UdpPingSendDataP2P() {
   const double now = TimeEx2(), working = work.now();
-  const bool due = working >= UdpPing.first && now - fend.dSendPingTime >= kPingSeconds;
+  const bool alone = GetFendTxdFlag() != 0 && working - UdpPing.heard > kTakeOverSeconds;
+  if (alone && IsCutOff()) UdpPing.cutOff = now;
+  const double pause = now - UdpPing.cutOff < kJustNow ? 0 : kPingSeconds;
+  const bool due = working >= UdpPing.first && now - fend.dSendPingTime >= pause;
   if (!due && UdpPing.sends == GetFendTxdFlag()) return;
   fend.dSendPingTime = now;
   ReviewSendRight(working - UdpPing.heard, UdpPing.rSocket >= 0 || !HasTwin());
   for (int network = 0; network < 2; ++network)
     if (UdpPing.sSocket[network] >= 0) Ping(network);
   UdpPing.sends = GetFendTxdFlag();
+}
+
+// By its word alone nobody knows whether it has served: it gives the right back before it answers.
+// And the first devices may answer before it does.
+void HearTwin(DWORD status) {
+  UdpPing.heard = work.now();
+  TakePing(1 - fend.FendIdx, status);
+  const bool wasCutOff = TimeEx2() - std::exchange(UdpPing.cutOff, 0) < kJustNow;
+  UdpPing.isBack = (UdpPing.isBack || wasCutOff) && GetFendTxdFlag() != 0;
+  // The one that gives way tells it before its ports close and its masters call the other one,
+  // which tells at once that it goes on.
+  const bool both = (status & PING_SENDS) != 0 && GetFendTxdFlag() != 0;
+  if (!UdpPing.ready || (!both && UdpPing.sends == GetFendTxdFlag())) return;
+  fend.dSendPingTime = 0;
+  UdpPingSendDataP2P();
 }
 
 bool IsAddressOf(int unit, DWORD sender) {
@@ -256,6 +279,8 @@ void UdpPingCommProcess(const PollSet& set) {
   }
 }
 
+bool IsBackFromCut() { return std::exchange(UdpPing.isBack, false); }
+
 void UdpPingReaddata(DWORD sender, const BYTE* data, int len) {
   for (int at = 0; at < len; at += static_cast<int>(kPingBytes)) {
     ByteReader in(data + at, static_cast<std::size_t>(len - at));
@@ -266,8 +291,10 @@ void UdpPingReaddata(DWORD sender, const BYTE* data, int len) {
     const DWORD status = in.u32le();
     if (!in.ok() || number > 1) continue;
     if (kind == NODE_FRONT_END && IsAddressOf(number, sender)) {
-      if (number != fend.FendIdx) UdpPing.heard = work.now();
-      TakePing(number, status);
+      if (number != fend.FendIdx)
+        HearTwin(status);
+      else
+        TakePing(number, status);
     } else if (kind == NODE_HOST) {
       TakeHostStatus(number, sender, status);
     }

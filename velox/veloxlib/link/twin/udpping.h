@@ -19,6 +19,10 @@ void UdpPingCommProcess(const PollSet& set);
 // Datagrams of the other front end and of the hosts; `sender` has the first octet high.
 void UdpPingReaddata(DWORD sender, const BYTE* data, int len);
 
+// True once, when this unit was cut off from the network and hears its twin again. It goes on
+// sending, but what it knows of the devices there is out of date: the twin has served meanwhile.
+bool IsBackFromCut();
+
 // Asks the pair to change places.
 void UdpPingSwitch();
 // Tells the tool and the hosts that unit `node` gained or lost the right, and why.

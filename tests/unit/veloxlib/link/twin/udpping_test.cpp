@@ -174,6 +174,46 @@ TEST_F(Ping, SenderThatHasHaltedAsksWhetherTheTwinHasTakenOver) {
   }
 }
 
+// The twin has served meanwhile, and may have given way before its first ping arrives.
+TEST_F(Ping, WhoWasCutOffTakesTheDevicesOverFromTheTwin) {
+  SIO_PARAM_DEF& device = addPort(0);
+  device.NetType = NET_TCP_CLIENT;
+  ValidPort[0] = 0;
+  iValidPortNum = 1;
+  const struct {
+    const char* what;
+    int own;
+    double silent;
+    bool answers, answersAtLast;
+    bool back;
+  } cases[] = {
+      {"a cut", 0, 20, false, false, true},
+      {"the first device is quicker than the twin", 0, 20, false, true, true},
+      {"the twin was restarted", 0, 20, true, true, false},
+      {"a lost ping and a dead device", 0, 7, false, false, false},
+      {"A goes on", 1, 20, false, false, false},
+  };
+  for (const auto& c : cases)
+    for (const DWORD says : {0, +kSends}) {
+      if (c.own == 1 && says == 0) continue;
+      SCOPED_TRACE(c.what);
+      for (auto& text : fend().SetTcpIpAddr) SetText(text, "");
+      UdpPingClose();
+      begin(c.own);
+      fend().SendTxdDataFlag[c.own] = 1;
+      hearTwin(0);
+      IsBackFromCut();
+      device.dLineCommTime = TimeEx2();
+      for (double left = c.silent; left > 0; left -= 0.5) {
+        if (c.answers || (c.answersAtLast && left < 2)) device.dLineCommTime = TimeEx2();
+        wait(0.5);
+      }
+      hearTwin(says);
+      EXPECT_EQ(IsBackFromCut(), c.back);
+      EXPECT_FALSE(IsBackFromCut()) << "twice";
+    }
+}
+
 TEST_F(Ping, StartingUnitHearsAWorkingTwinFirst) {
   begin(0);
   wait(3.5);  // the twin's longest pause
