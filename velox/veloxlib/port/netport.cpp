@@ -312,6 +312,8 @@ int PortForClient(int owner, DWORD peer) {
 
 void TakeClient(int commid, int sock, DWORD peer) {
   SIO_PARAM_DEF& port = SioParam[commid];
+  // The rest of a control for another one might move this one's breaker.
+  if (port.NetCommIpAddr != peer) ClearAllCmdFromPollCmdBuf(commid);
   if (port.CommSock >= 0) {
     // What the old one has asked, and what is left of a frame for it, isn't for the new one.
     close(port.CommSock);

@@ -375,10 +375,12 @@ TEST_F(SharedListener, ThePortThatNamesACallerIsHisAlone) {
   Peer stranger = Peer::Connected(number, "127.0.0.4");
   stranger.send("x");
   ASSERT_TRUE(arrives(a, "x"));
+  ASSERT_TRUE(PutPollCmdToBuf(a, 1, 0, "close", 5, a));
   Peer owner = Peer::Connected(number, "127.0.0.2");
   owner.send("a");
   EXPECT_TRUE(arrives(a, "xa"));
   EXPECT_TRUE(stranger.hungUp());
+  EXPECT_TRUE(CheckPollCmdBufEmpty(a)) << "the rest of a control might move another breaker";
 }
 
 // Of two lines one is often a copy of the other.
