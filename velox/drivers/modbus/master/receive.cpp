@@ -159,6 +159,10 @@ void UseReaders(int commid, MODBUSPORTPARAM& port, int device, bool refused) {
   if (readers.whole.read != nullptr) return read(readers.whole);
   if (refused) {
     read(readers.exceptions);
+    // A gateway doesn't know whether the device has taken the setting.
+    const auto unanswered = port.devices[device].family->unanswered;
+    if (port.pending.group == GROUP_SETTINGS && kit::IsFromGateway(port.reply) && unanswered)
+      unanswered(commid, port, device);
     ModbusSettingsRefused(commid, port, device);
     return;
   }

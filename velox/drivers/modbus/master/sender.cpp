@@ -54,7 +54,9 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     const ModbusFamily& family = *port.devices[port.pending.device].family;
     if (port.pending.group == GROUP_PECLS && family.clearsOnce) command.once = true;
     const bool control = port.pending.group == GROUP_YK;
-    if (control && !command.repeat) command.waits = kit::kControlWaits;
+    // Settings without a confirmation are read back at once, where that can be done.
+    const bool setting = port.pending.group == GROUP_SETTINGS && family.unanswered == nullptr;
+    if ((control || setting) && !command.repeat) command.waits = kit::kControlWaits;
     // Replies of other shapes show their function code at most, but any device repeats a control.
     const bool own = family.receive != nullptr;
     const bool plain = family.length == ModbusStandardLength && !own;

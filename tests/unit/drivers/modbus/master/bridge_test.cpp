@@ -101,10 +101,12 @@ TEST_F(ModbusBridge, AWriteThatCantBeReadBackIsNoRefusal) {
 }
 
 TEST_F(ModbusBridge, AWriteWithoutAnAnswerIsReadBackBeforeTheHostHears) {
-  for (const bool taken : {true, false}) {
+  const std::string silence, gateway = "01 86 0B";
+  for (const auto& [answer, taken] :
+       {std::pair{silence, true}, {silence, false}, {gateway, true}, {gateway, false}}) {
     ask(1, "FF 02", 22, "00 00 00 02  00 00 41 20 00 00");
-    exchange("01 06 00 C9 00 0A", "");
-    bench.run(870ms);
+    exchange("01 06 00 C9 00 0A", answer);
+    if (answer.empty()) bench.run(870ms);
     EXPECT_EQ(toHost(), "");
     exchange("01 03 00 C8 00 02", taken ? "01 03 04 01 F4 00 0A" : "01 03 04 01 F4 00 07");
     const std::string now =
@@ -207,6 +209,19 @@ struct ModbusBridgePbmgmbs : ModbusBridge {
 TEST_F(ModbusBridgePbmgmbs, ASettingThatCantBeReadIsShownAsItWasTaken) {
   EXPECT_EQ(ask(1, "FF 01", 22, "00 00 00 02  00 00 41 20 00 00"), Reply(kTaken, 1, "FF 01"));
   exchange("01 10 01 2E 00 02 04 41 20 00 00", "01 10 01 2E 00 02");
+  EXPECT_EQ(toHost(),
+            Message(2, 0, Head(kNobody, 1, "00 01", 3) + "01 00 00 00 02  00 41 20 00 00") + " | " +
+                Reply(kOver, 1, "FF 01", kNobody));
+}
+
+// As a control may.
+TEST_F(ModbusBridgePbmgmbs, ASettingMayTakeLongerThanAReading) {
+  ask(1, "FF 01", 22, "00 00 00 02  00 00 41 20 00 00");
+  exchange("01 10 01 2E 00 02 04 41 20 00 00", "");
+  bench.run(2s);
+  EXPECT_EQ(toHost(), "");
+  bench.receive(Rtu("01 10 01 2E 00 02"), kRelays);
+  bench.run(60ms);
   EXPECT_EQ(toHost(),
             Message(2, 0, Head(kNobody, 1, "00 01", 3) + "01 00 00 00 02  00 41 20 00 00") + " | " +
                 Reply(kOver, 1, "FF 01", kNobody));

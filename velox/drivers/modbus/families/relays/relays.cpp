@@ -198,6 +198,7 @@ const ModbusFamily kRelays[] = {
      .reply = &ModbusMerlinGerinDataProcess,
      .request = ModbusMerlinGerinRequest,
      .tend = TendSepamRecord,
+     .unanswered = SepamSettingsUnanswered,
      .clock = ModbusSetClock<ModbusMerlinGerinSendTimeToRtu>,
      .settings = InitFixNumMerlinGerinConfig,
      .readSettings = ModbusMerlinGerinMakeReadFixCommand,

@@ -180,6 +180,23 @@ TEST(RelaySettings, OneWithoutAnAnswerIsReadBackBeforeTheHostHears) {
     }
 }
 
+TEST(RelaySettings, SoIsASepams) {
+  for (const std::string answer : {"", "01 90 0B"})
+    for (const int now : {7, 5}) {
+      SCOPED_TRACE(answer + std::to_string(now));
+      Relays line("sepam40", kSepam);
+      line.ask(21, Dword(1) + Number(7), "69 FF");
+      line.exchange("01 10 21 00 00 03 06 09 05 00 00 00 07", answer);
+      line.echo("01 06 20 80 09 05");
+      EXPECT_EQ(line.heard(), Texts{"taken"});
+      line.exchange("01 03 20 00 00 07",
+                    Registers("09 05 " + Dword(static_cast<unsigned>(now)) + Dword(8) + Dword(9)));
+      Texts told{Settings("00 " + Dword(static_cast<unsigned>(now)) + "00 " + Dword(8))};
+      if (now != 7) told.insert(told.begin(), "refused");
+      EXPECT_EQ(line.heardSoon(), told);
+    }
+}
+
 TEST(RelaySettings, ASepamIsToldFirstWhichAreWanted) {
   Relays line("sepam40", kSepam);
   line.ask(1, "", "69 01");

@@ -237,7 +237,6 @@ void AbandonP12xRecord(MODBUSDEVDEF& relay) {
 // The slots behind it are read all the same.
 void P12xRefused(int commid, MODBUSPORTPARAM& port, int device) {
   ModbusMerlinGerinExceptionProcess(commid, port, device);
-  if (kit::IsFromGateway(port.reply)) SettingUnanswered(commid, port, device);
   if (!IsRecordRefused(port)) return;
   MODBUSDEVDEF& relay = port.devices[device];
   auto& steps = relay.own<Steps>();

@@ -122,7 +122,6 @@ void P14xWaveProcess(int commid, MODBUSPORTPARAM& port, int device) {
 
 void P14xRefused(int commid, MODBUSPORTPARAM& port, int device) {
   ModbusMerlinGerinExceptionProcess(commid, port, device);
-  if (kit::IsFromGateway(port.reply)) SettingUnanswered(commid, port, device);
   if (IsRecordRefused(port)) End(port.devices[device]);
 }
 

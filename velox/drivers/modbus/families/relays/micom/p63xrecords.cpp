@@ -94,7 +94,6 @@ void ModbusALSTOMWaveDataSendToProtect(int commid, MODBUSPORTPARAM& port, int de
 
 void P63xRefused(int commid, MODBUSPORTPARAM& port, int device) {
   ModbusMerlinGerinExceptionProcess(commid, port, device);
-  if (kit::IsFromGateway(port.reply)) SettingUnanswered(commid, port, device);
   if (IsRecordRefused(port)) Abandon(port.devices[device]);
 }
 

@@ -22,6 +22,11 @@ struct SEPAMTABLES {
   std::map<BYTE, std::vector<BYTE>> last;
 };
 
+// What the host's last write holds.
+struct SEPAMWRITE {
+  std::vector<BYTE> values;
+};
+
 bool HasTable(const MODBUSDEVDEF& relay, int table) {
   const kit::Request* request = relay.map->groups[GROUP_PE].at(table);
   return request != nullptr && request->count != 0;
@@ -49,6 +54,21 @@ struct ZONE {
   const SETTINGBLOCK* unit = nullptr;
 };
 constexpr WORD kRequestZone = 128, kRemoteZone = 256;  // registers behind the reading zone
+constexpr auto kDoubted = MODBUSPORTPARAM::PROTECTORDER::WRITTEN::DOUBTED;
+
+bool AskSettings(int commid, MODBUSPORTPARAM& port, int device) {
+  const MODBUSDEVDEF& relay = port.devices[device];
+  const ZONE zone(relay);
+  if (!zone.exists()) return false;
+  port.protect.group = GROUP_PF;
+  port.protect.index = zone.index;
+  ModbusEntry entry(GROUP_PF, zone.index, relay.m_u8DevAddr);
+  entry.u8(6).u16be(static_cast<WORD>(zone.reading->address + kRequestZone));
+  entry.u8(zone.unit->function).u8(zone.number);
+  ConsolePrint("TIP_(%04d): commid_%02d Read(addr=%d) FixValue.\n", ProcessId(), commid + 1,
+               relay.m_u8DevAddr);
+  return entry.queue(commid, kit::kCommand);
+}
 
 }  // namespace
 
@@ -101,17 +121,13 @@ void ModbusMerlinGerinPEProcess(int commid, MODBUSPORTPARAM& port, int device) {
 
 bool ModbusMerlinGerinMakeReadFixCommand(int commid, MODBUSPORTPARAM& port, int device,
                                          const kit::ProtectCommand&) {
-  const MODBUSDEVDEF& relay = port.devices[device];
-  const ZONE zone(relay);
-  if (!zone.exists()) return false;
-  port.protect.group = GROUP_PF;
-  port.protect.index = zone.index;
-  ModbusEntry entry(GROUP_PF, zone.index, relay.m_u8DevAddr);
-  entry.u8(6).u16be(static_cast<WORD>(zone.reading->address + kRequestZone));
-  entry.u8(zone.unit->function).u8(zone.number);
-  ConsolePrint("TIP_(%04d): commid_%02d Read(addr=%d) FixValue.\n", ProcessId(), commid + 1,
-               relay.m_u8DevAddr);
-  return entry.queue(commid, kit::kCommand);
+  return AskSettings(commid, port, device);
+}
+
+void SepamSettingsUnanswered(int commid, MODBUSPORTPARAM& port, int device) {
+  if (!IsExpected(port, device) || port.protect.group != GROUP_SETTINGS) return;
+  port.protect.written.state = kDoubted;
+  if (!AskSettings(commid, port, device)) EndProtectOrder(commid, port, device);
 }
 
 void ModbusMerlinGerinPFProcess(int commid, MODBUSPORTPARAM& port, int device) {
@@ -128,9 +144,14 @@ void ModbusMerlinGerinPFProcess(int commid, MODBUSPORTPARAM& port, int device) {
 void ModbusMerlinGerinprocessWithPFIXToScada(int commid, MODBUSPORTPARAM& port, int device) {
   const RelayReply reply(port);
   const ZONE zone(port.devices[device]);
+  std::size_t at = 5;
+  if (port.protect.written.state == kDoubted) {
+    const auto& wanted = port.devices[device].own<SEPAMWRITE>().values;
+    if (!std::ranges::equal(reply.bytes(at, wanted.size()), wanted))
+      MakeInteractionCmd(port.protect.link, commid, PROTECT_DONE, &port.protect.head, FALSE);
+  }
   SettingsMessage answer(commid, port);
   answer.values(1, 1);
-  std::size_t at = 5;
   for (int left = zone.exists() ? zone.unit->count : 0; left > 0 && reply.holds(at, 4);
        --left, at += 4)
     answer.body().u8(0).u32le(reply.dword(at));
@@ -156,12 +177,14 @@ bool ModbusMerlinGerinWriteAllFixValue(int commid, MODBUSPORTPARAM& port, int de
   ModbusEntry entry(GROUP_SETTINGS, BeginSettingsWrite(port, device), relay.m_u8DevAddr);
   entry.u8(16).u16be(static_cast<WORD>(zone.reading->address + kRemoteZone)).u16be(registers);
   entry.u8(static_cast<BYTE>(2 * registers)).u8(zone.unit->function).u8(zone.number);
+  const std::size_t head = entry.size();
   for (int i = 0; i < values; ++i) {
     kit::ProtectValue value;
     if (!kit::ReadValue(data, value) || value.type > 1) return false;
     value.type = 1;  // as it is, in the relay's units
     if (PutSetting(entry, {}, value, 4, true) != Encoded::kDone) return false;
   }
+  relay.own<SEPAMWRITE>().values.assign(entry.data() + head, entry.data() + entry.size());
   ConsolePrint("TIP_(%04d): commid_%02d Write(addr=%d) FixValue.\n", ProcessId(), commid + 1,
                relay.m_u8DevAddr);
   return entry.queue(commid, kit::kCommand);

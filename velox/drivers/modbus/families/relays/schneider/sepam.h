@@ -12,6 +12,7 @@ void ModbusMerlinGerinSOEProcessWithFlag(int commid, MODBUSPORTPARAM& port, int 
 
 ModbusOrder ModbusMerlinGerinMakeReadFixCommand;
 ModbusOrder ModbusMerlinGerinWriteAllFixValue;
+void SepamSettingsUnanswered(int commid, MODBUSPORTPARAM& port, int device);  // reads them back
 void ModbusMerlinGerinPFProcess(int commid, MODBUSPORTPARAM& port, int device);
 void ModbusMerlinGerinprocessWithPFIXToScada(int commid, MODBUSPORTPARAM& port, int device);
 
