@@ -16,12 +16,18 @@ constexpr BYTE kNoGroup = 0xFF;  // without a setting group nothing is switched
 
 bool IsUdp(const Request& request) { return SioParam[request.port.commid].NetType == NET_UDP; }
 
-// The last one is `tag`'s, and those like it.
-Verdict QueueAll(const Request& request, const std::vector<Octets>& asdus, TAG tag = {}) {
+// The last one is `tag`'s, and those like it. Ahead of a write, be it a switch of the setting
+// group, the relay forgets what it may still hold of an earlier one: it would execute that, too.
+Verdict QueueAll(const Request& request, std::vector<Octets> asdus, TAG tag = {}) {
+  const bool writes = !asdus.empty() && Asdu{asdus.front()}.type() == iec103::kGenericData;
+  if (writes && request.device.write.isHeld())
+    asdus.insert(asdus.begin(), EndOfWrite(request.port, request.device, iec103::kWriteAbort));
   const auto put = [&] {
     return std::ranges::all_of(asdus, [&](const Octets& asdu) {
-      const bool own = Asdu{asdu}.inf() == Asdu{asdus.back()}.inf();
-      return Queue(request.port, kit::kPoll, request.head, asdu, own ? tag : TAG{});
+      const BYTE inf = Asdu{asdu}.inf();
+      const TAG other = inf == iec103::kWriteAbort ? TAG{TAG::kSettings} : TAG{};
+      const bool own = inf == Asdu{asdus.back()}.inf();
+      return Queue(request.port, kit::kPoll, request.head, asdu, own ? tag : other);
     });
   };
   if (asdus.empty() || !PutTogether(request.port.commid, kit::kPoll, put)) return kRefused;
@@ -61,8 +67,6 @@ Verdict WriteSettings(const Request& request, bool wholeGroup) {
   const std::vector<Octets> writes = asdus;
   if (!asdus.empty() && !request.port.headed() && request.board() == 0 && NamesGroup(request))
     asdus.insert(asdus.begin(), SwitchOf(request, 0));
-  if (!asdus.empty() && request.device.write.isHeld())
-    asdus.insert(asdus.begin(), EndOfWrite(request.port, request.device, iec103::kWriteAbort));
   const Verdict verdict = QueueAll(request, asdus, {TAG::kSettings});
   if (verdict) request.device.write.prepare(writes);
   return verdict;

@@ -178,6 +178,32 @@ TEST(Buban103Host, AMastersWriteDoesntExecuteTheHostsThatHasFailed) {
   EXPECT_EQ(line.poll(), "0A 81 2C 05 FE F9 09" + set);
 }
 
+// The relay has taken the first part, and refuses the second one or falls silent.
+TEST(Buban103Host, NorDoesTheNextWriteExecuteAMastersThatHasFailed) {
+  const std::string forget = "0A 81 28 01 FE FB FF 00", head = "0A 81 28 05 FE F9 09";
+  const std::string first = " 01 02 02 01 04 02 01 01 00", second = " 01 02 02 01 04 02 01 02 00";
+  for (const bool refuses : {true, false}) {
+    SCOPED_TRACE(refuses);
+    StartedLine line{{kModel}};
+    line.say(kValues);
+    line.send(head + first);
+    line.asked();
+    line.say("0A 81 2C 01 FE F9 FF" + first);
+    EXPECT_EQ(line.poll(), "0A 81 2C 05 FE F9 09" + first);
+    line.send(head + second);
+    EXPECT_THAT(line.asked(), ElementsAre("0A 81 28 01 FE F9 FF" + second));
+    if (refuses) line.say("0A 81 29 01 FE F9 FF" + second);
+    if (!refuses) line.silent = 1;
+    line.run(20s);
+    EXPECT_EQ(line.poll(), "0A 81 29 05 FE F9 09" + second);
+    line.silent = -1;
+    line.run(20s);
+    line.asked();
+    line.send(head + first);
+    EXPECT_THAT(line.asked(), ElementsAre(forget, "0A 81 28 01 FE F9 FF" + first));
+  }
+}
+
 TEST(Buban103Host, ALostAnswerComesAgain) {
   StartedLine line{{kModel}};
   line.say(kValues);

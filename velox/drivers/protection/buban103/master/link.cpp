@@ -34,7 +34,10 @@ void Stamp(Octets& clock) {
 
 void FailCommands(Port& port, const Station& station, BYTE control) {
   FailControl(port, control);
-  for (DEVDEF* device : station.relays) FailHostCommand(port, *device);
+  for (DEVDEF* device : station.relays) {
+    FailHostCommand(port, *device);
+    FailPassedWrites(port, *device);
+  }
 }
 
 // What was queued for a station that has fallen silent is dropped: a write would lack a frame, and
@@ -98,7 +101,10 @@ void LetGo(Port& port, double now) {
     station.watch.forget(now);
   }
   FailControls(port, now, true);
-  for (DEVDEF& device : port.m_psDev) FailHostCommand(port, device);
+  for (DEVDEF& device : port.m_psDev) {
+    FailHostCommand(port, device);
+    FailPassedWrites(port, device);
+  }
 }
 
 bool HasLine(Port& port, double now) {

@@ -126,7 +126,8 @@ void Buban103GDprocessWithPDIToScada(Port& port, DEVDEF& device, GROUPDEF& group
 
 // passedwrites.cpp
 void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command);
-void Buban103WriteAckFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu);
+void Buban103WriteAckFIXGDprocess(Port& port, DEVDEF& device, const Asdu& asdu);
+void FailPassedWrites(Port& port, DEVDEF& device);  // the relay hasn't confirmed them
 void Buban103WriteFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu);
 
 }  // namespace buban103

@@ -56,11 +56,21 @@ void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command) {
 }
 
 // A write of two frames has succeeded when the relay has confirmed both.
-void Buban103WriteAckFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu) {
+void Buban103WriteAckFIXGDprocess(Port& port, DEVDEF& device, const Asdu& asdu) {
   VELOXPROVPARAM* slot = SlotOf(port, device);
   if (slot == nullptr || asdu.size() < kShortestSettings) return;
   const bool success = asdu.cot() != iec103::kWriteRefused;
+  device.mayHold |= !success;  // the parts that it has taken
   if (!success || --slot->unconfirmed <= 0) Report(port, *slot, kWriteSettings, success);
+}
+
+void FailPassedWrites(Port& port, DEVDEF& device) {
+  if (port.uVeloxCmdFlag != Port::kForwardingSide) return;
+  for (VELOXPROVPARAM& slot : port.linkOf(device).m_sVeloxCmdParam)
+    if (slot.device == &device && slot.unconfirmed > 0) {
+      device.mayHold = true;
+      Report(port, slot, kWriteSettings, false);
+    }
 }
 
 void Buban103WriteFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu) {
