@@ -161,12 +161,14 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
     int read;
     std::vector<std::pair<int, std::uint32_t>> reports;  // position and reason
     std::vector<int> events;
+    double now = 0;  // seconds since the block was enabled; it has no interrogation
   } cases[] = {
       {"kept", 1, {{1, mms::kDataChange}, {1, mms::kInterrogation}}, {0}},
       {"kept, with its reclosure", 2, {{1, mms::kDataChange}, {2, mms::kDataChange}}, {0, 1}},
       {"none", 1, {{1, mms::kInterrogation}, {1, mms::kDataChange}, {2, mms::kDataChange}}, {1}},
-      {"its quality only", 1, {{1, mms::kQualityChange}}, {}}};
-  for (const auto& [what, read, reports, events] : cases) {
+      {"its quality only", 1, {{1, mms::kQualityChange}}, {}},
+      {"much later", 1, {{1, mms::kDataChange}}, {}, 60}};
+  for (const auto& [what, read, reports, events, now] : cases) {
     Client client({Port()});
     static std::vector<int> told;
     told.clear();
@@ -181,10 +183,12 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
       return object.encoded();
     };
     take(read);
-    Deliver(client.port,
-            {{object.child("stVal"), object.child("stVal")->value},
-             {object.child("q"), object.child("q")->value}},
-            From::kRead);
+    client.port.now = now;
+    for (int polls = 0; polls < 2; ++polls)
+      Deliver(client.port,
+              {{object.child("stVal"), object.child("stVal")->value},
+               {object.child("q"), object.child("q")->value}},
+              From::kRead);
     for (const auto& [position, reason] : reports) {
       const mms::Buffer value = take(position);
       TakeReport(client.port,

@@ -27,7 +27,7 @@ struct ALLDATAVALUE {
   bool reported = false;      // a report control block tells of every change
   bool interrogated = false;  // and begins with all that it tells
   int status = -1;            // a digital point's last valid one
-  bool onlyRead = false;      // which is the first, and no report has told it
+  bool onlyRead = false;      // which was read, and nobody has told how it came
   bool changed = false;       // the report that is taken tells a change, not only what stands
 
   bool isSetting() const { return FixPointNo >= 0 && !configures; }
@@ -86,6 +86,7 @@ struct Subscription {
   std::vector<mms::Node*> members;  // null: not in our model
   double integrity = 0;             // seconds between the reports that come anyway; 0: none do
   double heardAt = 0;
+  double enabledAt = 0;
 };
 
 // What lasts as long as one connection is in use.

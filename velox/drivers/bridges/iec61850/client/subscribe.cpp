@@ -232,6 +232,7 @@ void Subscriber::enable() {
     write("EntryID", mms::Wrap(mms::kOctets, {last->second}));
   enableAt_ = write("RptEna", mms::Flag(mms::kBoolean, true));
   write("GI", mms::Flag(mms::kBoolean, true));
+  found_.enabledAt = port_.now;
   // The first report may be ahead of the answer.
   port_.session.subscriptions.push_back(found_);
   ask(mms::WriteRequest(variables, values), &Subscriber::takeEnabled);
@@ -286,8 +287,12 @@ void PollAgain(ClientPort& port, Node& member) {
 }
 
 // An entry brings its whole data object and doesn't say which of its states has changed. Of general
-// and phases those that are on have; the others may never have moved.
-void NoteChanges(ClientPort& port, std::span<const mms::Change> leaves, bool changed) {
+// and phases those that are on have; the others may never have moved. A block without an
+// interrogation doesn't say when it has told all that it had kept.
+void NoteChanges(ClientPort& port, const Subscription& block, std::span<const mms::Change> leaves,
+                 bool changed) {
+  constexpr double kKeptFollows = 10;  // seconds
+  const bool begins = !mms::HasPassed(kKeptFollows, block.enabledAt, port.now);
   const auto isState = [](const mms::Change& one) {
     return (one.leaf->triggers & mms::kDataChange) != 0;
   };
@@ -297,7 +302,7 @@ void NoteChanges(ClientPort& port, std::span<const mms::Change> leaves, bool cha
                       mms::NumberOf(mms::Parse(one.value)).value_or(0) != 0;
     for (auto [at, end] = port.rowsOf.equal_range(one.leaf); at != end; ++at)
       if (ALLDATAVALUE& row = port.szAllDataValue[at->second]; row.leaf == one.leaf)
-        row.changed = changed && told;
+        row.changed = changed && told && (row.interrogated || begins);
   }
 }
 
@@ -342,7 +347,7 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
     const std::size_t before = leaves.size();
     if (member == nullptr) continue;
     if (member->split(item.value, leaves)) {
-      NoteChanges(port, std::span(leaves).subspan(before),
+      NoteChanges(port, *subscription, std::span(leaves).subspan(before),
                   (item.reasons & mms::kDataChange) != 0);
       continue;
     }

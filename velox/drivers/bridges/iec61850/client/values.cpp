@@ -62,9 +62,10 @@ void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time
   if (from == From::kRead && row.reported && row.interrogated) return;
   const int before = std::exchange(row.status, status);
   // Behind a start the state has been read, and then comes the change that has led to it.
-  const bool onlyRead = std::exchange(row.onlyRead, from == From::kRead && before < 0);
-  const bool kept = onlyRead && from == From::kReport && row.changed;
-  if (before >= 0 && (before != status || kept))
+  const bool changed = before >= 0 && before != status;
+  const bool kept = row.onlyRead && from == From::kReport && row.changed;
+  row.onlyRead = from == From::kRead && (before < 0 || (row.onlyRead && !changed));
+  if (changed || kept)
     kit::WriteEvent(commid, row.DiPointNo, status, time, kit::kByItself);
 }
 
