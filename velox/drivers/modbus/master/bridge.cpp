@@ -237,6 +237,12 @@ bool IsExpected(const MODBUSPORTPARAM& port, int device) {
          port.pending.index == port.protect.index;
 }
 
+bool IsReadBack(const MODBUSPORTPARAM& port, int device) {
+  const DWORD function = port.protect.head.uFuncCode;
+  return port.pending.group == GROUP_PF && IsExpected(port, device) &&
+         (function == WRITE_SETTINGS || function == WRITE_SETTING);
+}
+
 void ModbusSettingsReply(int commid, MODBUSPORTPARAM& port, int device) {
   const ModbusFamily& family = *port.devices[device].family;
   if (!IsExpected(port, device) || family.showSettings == nullptr) return;

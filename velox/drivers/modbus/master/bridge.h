@@ -33,6 +33,8 @@ void AgeProtectOrder(int commid, MODBUSPORTPARAM& port, double now);
 bool HasCpu(int commid, MODBUSDEVDEF& relay);
 // Whether the line carries what the pending command asks for, and not something earlier.
 bool IsExpected(const MODBUSPORTPARAM& port, int device);
+// And whether it is the reading that shows what has become of the command's write.
+bool IsReadBack(const MODBUSPORTPARAM& port, int device);
 
 // Settings for the host that gave the pending command.
 struct SettingsMessage : kit::ProtectMessage {

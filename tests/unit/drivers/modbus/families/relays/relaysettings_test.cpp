@@ -154,7 +154,7 @@ TEST(RelaySettings, AreReadBackAfterTheLastWrite) {
   }
 }
 
-// Whether the relay has taken it, its settings tell.
+// Whether the relay has taken it, its settings tell. That answer may get lost, too.
 TEST(RelaySettings, OneWithoutAnAnswerIsReadBackBeforeTheHostHears) {
   const std::string silence, gateway = "01 86 0B";
   for (const auto& [p14x, answer] : {std::pair{false, silence}, {true, silence}, {true, gateway}})
@@ -165,7 +165,8 @@ TEST(RelaySettings, OneWithoutAnAnswerIsReadBackBeforeTheHostHears) {
       line.ask(22, Dword(2) + Number(7));
       EXPECT_EQ(line.request(), "01 06 00 66 00 07");
       if (!answer.empty()) line.receive(Rtu(answer));
-      EXPECT_EQ(line.request(), "01 03 00 64 00 03");
+      for (int i = 0; i < (now == 0 ? 3 : 2); ++i)
+        EXPECT_EQ(line.request(), "01 03 00 64 00 03");
       EXPECT_EQ(line.heard(), Texts{"taken"});
       if (now == 0) {
         EXPECT_EQ(line.request(), "");
