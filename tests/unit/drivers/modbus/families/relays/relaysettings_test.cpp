@@ -165,8 +165,7 @@ TEST(RelaySettings, OneWithoutAnAnswerIsReadBackBeforeTheHostHears) {
       line.ask(22, Dword(2) + Number(7));
       EXPECT_EQ(line.request(), "01 06 00 66 00 07");
       if (!answer.empty()) line.receive(Rtu(answer));
-      for (int i = 0; i < (now == 0 ? 3 : 2); ++i)
-        EXPECT_EQ(line.request(), "01 03 00 64 00 03");
+      for (int i = 0; i < (now == 0 ? 3 : 2); ++i) EXPECT_EQ(line.request(), "01 03 00 64 00 03");
       EXPECT_EQ(line.heard(), Texts{"taken"});
       if (now == 0) {
         EXPECT_EQ(line.request(), "");
