@@ -65,6 +65,8 @@ class Devices {
     device.followUps.Apq9100ReadDiWriteFixFlag = 0;
     device.followUps.p14x_46uYkFlag = 0;
     device.followUps.m_iP14x_46uYkSending = 0;
+    // One that nobody asks needn't rest, and tells nothing about its line.
+    if (!IsPolled(port_, device)) return device.watch.forget(TimeEx2());
     // The link may be dead without either end knowing it.
     if (port_.bTcpHead) ModbusCloseSocket(commid_);
   }
@@ -81,7 +83,11 @@ class Devices {
 
     const char letter =
         port_.sequence.next(device.letter, [&](char c) { return GroupAsked(c, device) >= 0; });
-    if (letter == 0) return false;
+    if (letter == 0) {
+      // Its next word, or it counts as online for ever. One that has said nothing owes nothing.
+      device.watch.owes = device.watch.believed;
+      return false;
+    }
     const int group = GroupAsked(letter, device);
     // The later ones of this group belong to a record's transfer.
     if (group == GROUP_WAVE) device.cursor[group] = 0;

@@ -386,6 +386,23 @@ TEST(ModbusControls, ARefusedStepLeavesNoRelayClosed) {
   EXPECT_EQ(Answers(), "1- ");
 }
 
+// It tells nothing about its line, either: others may be behind the same gateway.
+TEST(ModbusControls, ADeviceThatNobodyAsksIsOnlineWhileItsAnswerIsNew) {
+  Breakers line(kBreakers, {{}}, {.tcp = true});
+  line.run(60s);
+  EXPECT_EQ(line.di(kStatusPoint).DiState, 0) << "nobody has asked it for anything";
+  for (int i = 0; i < 2; ++i) {
+    Control(1, EXECUTE, CLOSE);
+    line.receive(line.request());
+    EXPECT_EQ(Answers(), "1+ ");
+    line.run(28s);
+    EXPECT_EQ(line.digital(kStatusPoint), 1);
+    line.run(4s);
+    EXPECT_EQ(line.digital(kStatusPoint), 0);
+    EXPECT_EQ(SioParam[0].OpenFlag, kPortOpen);
+  }
+}
+
 // --- set points -------------------------------------------------------------------------
 
 void SetPoint(int number, float value, BYTE type = 1) {
