@@ -51,7 +51,7 @@ class Relay:
             return bytes([7, self.status()])
         address, count = struct.unpack(">HH", request[1:5])
         if function == 2:
-            return bytes([2, 1, 1])
+            return bytes([2, (count + 7) // 8]) + b"\1".ljust((count + 7) // 8, b"\0")
         if function in (3, 4):
             data = self.read(address, count).ljust(2 * count, b"\0")[:2 * count]
             return bytes([function, len(data)]) + data

@@ -35,10 +35,18 @@ class Relays(linedevice.Device):
         if request == "RL":
             return "D:" + (self.events.pop() if self.events and address == "6" else "")
         if request[0] == "R":
-            return "D:" + {"R1I10/12": f"{address}.5/-2/&\r\n3.25", "R2I1/2": f"{self.closed[address]}/1",
-                           "RV5": str(self.energy[address]), "R1S101/103": "1.5/30/0.25"}[request]
+            return self.data(address, *re.fullmatch(r"R(\d*[A-Z])(\d+)(?:/(\d+))?", request).groups())
         if request in self.refused:
             return "N:7"
         self.written.append(address + request)
         self.closed[address] |= request == "W2V5:1"
         return "A"
+
+    def data(self, address, kind, first, last):
+        """Any part of what it has; it refuses a reading of more."""
+        held = {"1I10": f"{address}.5", "1I11": "-2", "1I12": "3.25", "2I1": str(self.closed[address]), "2I2": "1",
+                "V5": str(self.energy[address]), "1S101": "1.5", "1S102": "30", "1S103": "0.25"}
+        values = [held.get(f"{kind}{number}") for number in range(int(first), int(last or first) + 1)]
+        if None in values:
+            return "N:6"
+        return "D:" + "/&\r\n".join("/".join(values[at:at + 2]) for at in range(0, len(values), 2))
