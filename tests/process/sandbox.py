@@ -392,8 +392,10 @@ def _die_with_parent():
 # --- the private world ------------------------------------------------------------------
 
 
+# A restart doesn't change a device's hardware address, and the others go on using the one they know.
 TWIN_SETUP = f"""hostname HOSTB; ip link set lo up
     until ip link show eth0 >/dev/null 2>&1; do sleep 0.01; done
+    ip link set eth0 address 02:00:c0:a8:01:0b
     ip addr add {TWIN}/24 dev eth0; ip link set eth0 up; ip route add 224.0.0.0/4 dev eth0"""
 
 

@@ -8,7 +8,7 @@ import unittest
 
 import sandbox
 from configtool import ON, Tool
-from sandbox import GATEWAY, TWIN
+from sandbox import GATEWAY, PEERS, TWIN, wait_for
 
 PING = 5  # seconds: longer than from one ping to the next one
 TAKEOVER = 10, 25  # seconds of silence after which the other unit polls: at least, at most
@@ -98,6 +98,52 @@ class Twins(unittest.TestCase):
         self.units[a].signal(signal.SIGCONT)
         self.until({b}, PING, "A is awake again: B goes on")
         self.assertEqual(self.both, 0)
+
+    def test_who_was_cut_off_serves_no_old_values(self):
+        from modbusdevice import Device, Unit  # it has threads
+        from pymodbus.client import ModbusTcpClient
+        from pymodbus.exceptions import ConnectionException
+        site = sandbox.site("modbus", {
+            sandbox.front_end(): sandbox.front_end(i8=TWIN, i10=GATEWAY, i15=1),
+            "portbegin,40,7502,127.0.0.1": f"portbegin,40,502,{PEERS[0]}",
+            "adp,1,0,3,30,0,1,1": "adp,1,0,3,5,0,1,1"})  # offline after 5 s
+        unit = Unit(registers={0: [10]})
+        device = Device({1: unit}, (PEERS[0], 502))
+        self.addCleanup(device.stop)
+        a = self.enterContext(sandbox.start(site, serial=2, twin=True))
+        a.wait_log("front end A sends")
+        b = self.enterContext(sandbox.start(site, serial=2))
+
+        def read(address):
+            """What a master gets there: "busy" without a value, None when nobody serves him."""
+            master = ModbusTcpClient(address, 1502, timeout=PAUSE)
+            try:
+                if not master.connect():
+                    return None
+                answer = master.read_holding_registers(8, 1, slave=1)
+                return "busy" if answer.isError() else answer.registers[0]
+            except ConnectionException:  # it has just closed
+                return None
+            finally:
+                master.close()
+        wait_for(lambda: read(TWIN) == 10, "a value")
+        b.wait_running()
+        heard = time.monotonic() + PING
+        wait_for(lambda: read(GATEWAY) is None and time.monotonic() > heard, "a unit in reserve")
+        a.cut()
+        unit.registers[0] = 20
+        wait_for(lambda: read(GATEWAY) == 20, "B's value")
+        a.wait_console("端口40 Modbus关闭Tcp通讯")
+        calls = first = last = 0  # until it rests, or has gone on for a while
+        while calls < first + 6 and time.monotonic() < last + PING or not last:
+            before, calls = calls, a.log.count("port_40  connectto")
+            if calls != before:
+                first, last = first or calls, time.monotonic()
+            time.sleep(0.1)
+        a.mend()
+        wait_for(lambda: read(GATEWAY) is None, "B's end")
+        value = wait_for(lambda: {read(TWIN)} - {None, "busy"}, "a value", 4 * PING)
+        self.assertEqual(value, {20})
 
 
 if __name__ == "__main__":
