@@ -137,6 +137,18 @@ TEST(Buban103Host, WritesAreExecutedOrAborted) {
   }
 }
 
+// The relay has executed it, and knows a copy by its count.
+TEST(Buban103Host, AnExecutionLeavesThriceBeforeItIsToldAsFailed) {
+  StartedLine line{{kModel}};
+  line.say(kValues);
+  line.request(21, Dword(2) + Item(-5));
+  line.unheard = 2;
+  EXPECT_THAT(line.say("0A 81 2C 01 FE F9 FF 01 02 02 01 04 02 01 FB FF"),
+              ElementsAre(kExecute, kExecute, kExecute));
+  line.say(kExecute);
+  EXPECT_THAT(line.told(), ElementsAre(StartsWith("f3:01 00 00 00 01")));
+}
+
 // It acknowledges the frames, and says nothing of them; or it is dead.
 TEST(Buban103Host, ARelayThatDoesNotAnswerFailsAtOnceAndExecutesNothingLater) {
   for (const bool dead : {false, true}) {

@@ -79,6 +79,10 @@ class Line {
       if (frame.empty()) continue;
       const int address = frame.at(frame[0] == 0x10 ? 2 : 5);
       if (frame[0] == 0x68) asked_.push_back(AsduOf(frame));
+      if (frame[0] == 0x68 && unheard > 0) {
+        --unheard;
+        continue;
+      }
       std::deque<std::string>& queue = toSay_[address];
       const bool polled = frame[0] == 0x10 && (frame[1] & 15) >= 10 && !queue.empty();
       if (polled && lost > 0) {
@@ -147,6 +151,7 @@ class Line {
   static inline Frames results;  // of controls
   int silent = -1;
   int lost = 0;              // answers to polls that don't arrive
+  int unheard = 0;           // nor acknowledgements of other frames
   bool readsRecord = false;  // the relays always have class 1 data
   PortBench bench;
 

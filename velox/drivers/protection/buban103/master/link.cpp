@@ -59,6 +59,9 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
       if (!ControlMayLeave(port, rii)) return;
       command.once = true;
       command.waits = kit::kControlWaits;
+    } else if (Asdu{frame.asdu}.type() == iec103::kGenericData) {
+      // A setting may be in force, and only its answer lost. The relay knows a copy by its count.
+      command.repeats = ft12::kLeastPolls - 1;
     }
     if ((control & ft12::kFcv) != 0) {
       if (!again) station->fcb = !station->fcb;
