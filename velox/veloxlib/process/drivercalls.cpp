@@ -15,7 +15,6 @@
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "port/silence.h"
-#include "port/unheard.h"
 #include "records/driverrows.h"
 #include "records/state.h"
 #include "route/askers.h"
@@ -41,19 +40,10 @@ void DropCommand(int commid) {
   ClearCmdFormPollCmdBuf(commid);
 }
 
-// With the connection goes what was asked over it in vain: the answers would all come now.
-void ForgetDevices(int commid) {
-  ClearPntValidFlag(commid);
-  if (DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK) return;
-  ResetWhenClosed(commid, true);
-  CloseNetPort(commid, 0, 0, 0, "drivercalls", __LINE__);
-}
-
 // The twin tells nothing of what it collects. So what this unit has read is out of date when it
 // takes over, and would stand for devices that have died meanwhile. Devices that report by
-// themselves are heard in reserve too, unless this unit leaves its ports alone. One that was cut
-// off goes on sending, and takes over the devices on the network all the same.
-void ForgetWhatTheTwinCollects(bool isBackFromCut) {
+// themselves are heard in reserve too, unless this unit leaves its ports alone.
+void ForgetWhatTheTwinCollects() {
   const bool collects = GetFendTxdFlag() > 0;
   static bool collected = collects;
   for (int i = 0; i < iValidPortNum && collected && !collects; ++i) {
@@ -62,16 +52,14 @@ void ForgetWhatTheTwinCollects(bool isBackFromCut) {
         (IsPassiveUnit() || !DriverOf(commid).Listens))
       ClearPntValidFlag(commid);
   }
-  for (int i = 0; i < iValidPortNum && isBackFromCut; ++i)
-    if (IsDeviceOnNetwork(ValidPort[i])) ForgetDevices(ValidPort[i]);
-  if (collects && (!collected || isBackFromCut)) {
+  if (collects && !collected) {
     ListenAnew();
     CallWithoutRests();
   }
   collected = collects;
 }
 
-// Drivers learn from a moment in reserve that the twin has served.
+// Behind a cut drivers learn from a moment in reserve that the twin has served.
 class TwinsTurn {
  public:
   explicit TwinsTurn(bool on) : on_(on) { change(); }
@@ -105,8 +93,8 @@ void TimerProc() {
     started = true;
     ConsolePrint("开始启动timer，时间：%lf\n", TimeOfDay());
   }
+  ForgetWhatTheTwinCollects();
   const bool isBackFromCut = IsBackFromCut();
-  ForgetWhatTheTwinCollects(isBackFromCut);
   for (int commid = 0; commid < MaxPortNum; ++commid) {
     const SIO_PARAM_DEF& port = SioParam[commid];
     if (port.ProtocolIdx == 0) continue;

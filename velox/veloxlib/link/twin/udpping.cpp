@@ -16,8 +16,11 @@
 #include "link/host/tcphost.h"
 #include "link/host/tcphostmsg.h"
 #include "link/twin/udppingright.h"
+#include "point/pointimage.h"
 #include "port/iopass.h"
+#include "port/netport.h"
 #include "port/silence.h"
+#include "port/unheard.h"
 #include "records/state.h"
 
 double dSendPingTime;
@@ -71,7 +74,7 @@ struct {
   double first = 0;           // when the first one is due
   double heard = 0;           // when the twin was heard
   double cutOff = 0;          // when neither it nor a device on the network was heard last
-  bool isBack = false;
+  bool isBack = false;        // from a cut, and the drivers don't know it yet
 } UdpPing;
 
 void Close(int& sock) {
@@ -153,13 +156,30 @@ void UdpPingSendDataP2P() {
   UdpPing.sends = GetFendTxdFlag();
 }
 
+// While this unit was cut off the twin has served. It goes on sending, but takes over the devices
+// on the network like any other. With their connections goes what was asked over them in vain: the
+// answers would all come now.
+void TakeOverDevices() {
+  for (int i = 0; i < iValidPortNum; ++i) {
+    const int commid = ValidPort[i];
+    if (!IsDeviceOnNetwork(commid)) continue;
+    ClearPntValidFlag(commid);
+    if (DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK) continue;
+    ResetWhenClosed(commid, true);
+    CloseNetPort(commid, 0, 0, 0, "udpping", __LINE__);
+  }
+  ListenAnew();
+  CallWithoutRests();
+  UdpPing.isBack = true;
+}
+
 // By its word alone nobody knows whether it has served: it gives the right back before it answers.
 // And the first devices may answer before it does.
 void HearTwin(DWORD status) {
   UdpPing.heard = work.now();
   TakePing(1 - fend.FendIdx, status);
   const bool wasCutOff = TimeEx2() - std::exchange(UdpPing.cutOff, 0) < kJustNow;
-  UdpPing.isBack = (UdpPing.isBack || wasCutOff) && GetFendTxdFlag() != 0;
+  if (wasCutOff && GetFendTxdFlag() != 0) TakeOverDevices();
   // The one that gives way tells it before its ports close and its masters call the other one,
   // which tells at once that it goes on.
   const bool both = (status & PING_SENDS) != 0 && GetFendTxdFlag() != 0;

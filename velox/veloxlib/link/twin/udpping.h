@@ -19,8 +19,7 @@ void UdpPingCommProcess(const PollSet& set);
 // Datagrams of the other front end and of the hosts; `sender` has the first octet high.
 void UdpPingReaddata(DWORD sender, const BYTE* data, int len);
 
-// True once, when this unit was cut off from the network and hears its twin again. It goes on
-// sending, but what it knows of the devices there is out of date: the twin has served meanwhile.
+// True once, when this unit was cut off from the network and has taken over the devices there anew.
 bool IsBackFromCut();
 
 // Asks the pair to change places.
