@@ -134,8 +134,10 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     }
     // A dead device costs the line one wait, not two.
     if (errand.kind == kReadVersion && device.clockMissed) return false;
-    // Devices take as long for what changes them as for controls.
+    // Devices take as long for what changes them as for controls. And it may be in force, with only
+    // the answer lost.
     if (Changes(errand.kind) && !command.repeat) command.waits = kit::kControlWaits;
+    if (Changes(errand.kind)) command.repeats = 1;
     if (errand.kind == kReadSettings)
       device.bUsingReadFixSectionNo = static_cast<BYTE>(errand.item);
     if (errand.kind == kSetClock) command.frame = port.clockFrame = WithTimeOfNow(command.frame);

@@ -412,6 +412,18 @@ TEST(A101, SettingsMayTakeLongerThanAReading) {
   EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 1"));
 }
 
+TEST(A101, SettingsAreConfirmedTwiceBeforeTheyAreToldAsFailed) {
+  Settings line;
+  line.read();
+  const std::string first = "0005" + Times(117, "000A"), rest = Times(13, "000A");
+  line.operate(1, 1);
+  line.reply("27", "0001 0000" + first, "00 01 01 00");
+  line.reply("27", rest + Crc(first + rest) + "00", "00 01 00 01");
+  line.run(3500ms);  // the answer is lost
+  line.reply("28", "00");
+  EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 1"));
+}
+
 // A slow unit answers a frame and its repeat.
 TEST(A101, ASecondAnswerIsNotTheNextFrames) {
   Settings line;
@@ -422,7 +434,7 @@ TEST(A101, ASecondAnswerIsNotTheNextFrames) {
   line.reply("27", "0001 0000" + first, "00 01 01 00");
   EXPECT_EQ(line.reply("27", "0001 0000" + first, "00 01 01 00"), "");
   EXPECT_EQ(line.reply("27", last, "00 01 00 01"), Frame("01 80 08", "00 01 00 00", "00"));
-  line.run(4s);  // it doesn't confirm them
+  line.run(5s);  // it doesn't confirm them
   EXPECT_THAT(answers, ElementsAre("8 1 1", "1 1 0"));
 }
 
