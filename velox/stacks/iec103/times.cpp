@@ -70,8 +70,8 @@ bool IsDoubted(ByteReader from) {
 DAY_TIME Undoubted(const DAY_TIME& tag, const DAY_TIME& now, const Silence& silence) {
   constexpr double kAboutRight = 600, kOff = 60;  // seconds
   const double age = SecondsOf(now) - SecondsOf(tag);
-  const bool kept = silence.second <= kAboutRight && age <= silence.first + kOff &&
-                    age >= silence.second - kOff;
+  const bool kept =
+      silence.second <= kAboutRight && age <= silence.first + kOff && age >= silence.second - kOff;
   return std::abs(age) <= kAboutRight || kept ? tag : now;
 }
 

@@ -21,8 +21,8 @@ DAY_TIME Dated(DAY_TIME timeOfDay, const DAY_TIME& now);
 // Whether the tag that comes next, of either kind, says that it is invalid.
 bool IsDoubted(ByteReader from);
 // Of what a relay tells by itself with such a tag. One whose clock isn't set counts from midnight,
-// so that is nearer to the present. One that only misses its master's clock is still about right, also
-// about what it has kept while nobody heard it: from so many seconds ago until so many.
+// so that is nearer to the present. One that only misses its master's clock is still about right,
+// also about what it has kept while nobody heard it: from so many seconds ago until so many.
 using Silence = std::pair<double, double>;
 DAY_TIME Undoubted(const DAY_TIME& tag, const DAY_TIME& now, const Silence& silence);
 

@@ -15,7 +15,6 @@ using Clock = std::chrono::steady_clock;
 
 constexpr int kGlance = 50;  // ms between two looks at `interrupted`
 constexpr std::size_t kMostItems = 20, kMostMessage = 4096;
-constexpr int kWriteOverhead = 28;  // of a request with one variable
 
 int Fail(Client& client, int result) {
   Cli_Disconnect(client);
@@ -116,23 +115,6 @@ bool Sound(std::span<const TS7DataItem> items) {
          std::ranges::all_of(items, &TS7DataItem::sound);
 }
 
-int InPieces(Client& client, TS7DataItem rest, int overhead,
-             int (*transfer)(Client&, std::span<TS7DataItem>)) {
-  if (!rest.sound()) return kBadRequest;
-  if (!client.link) return kNotConnected;
-  const int most = (client.pduLength - overhead) & ~3;
-  while (rest.Amount > 0) {
-    TS7DataItem piece = rest;
-    piece.Amount = std::min(rest.Amount, most);
-    if (const int result = transfer(client, {&piece, 1})) return result;
-    if (piece.Result != kOk) return piece.Result;
-    rest.Start += rest.numbered() ? piece.Amount / 2 : piece.Amount;
-    rest.Amount -= piece.Amount;
-    rest.pdata += piece.Amount;
-  }
-  return kOk;
-}
-
 }  // namespace
 
 Client::~Client() { Cli_Disconnect(*this); }
@@ -203,14 +185,20 @@ int Cli_SetPlcDateTime(Client& client, const std::tm& time) {
 
 int Cli_ReadArea(Client& client, int area, int dbNumber, int start, int amount, int wordLen,
                  std::uint8_t* data) {
-  return InPieces(client, {area, wordLen, kOk, dbNumber, start, amount, data}, kReadOverhead,
-                  Cli_ReadMultiVars);
-}
-
-int Cli_WriteArea(Client& client, int area, int dbNumber, int start, int amount, int wordLen,
-                  std::uint8_t* data) {
-  return InPieces(client, {area, wordLen, kOk, dbNumber, start, amount, data}, kWriteOverhead,
-                  Cli_WriteMultiVars);
+  TS7DataItem rest{area, wordLen, kOk, dbNumber, start, amount, data};
+  if (!rest.sound()) return kBadRequest;
+  if (!client.link) return kNotConnected;
+  const int most = (client.pduLength - kReadOverhead) & ~3;
+  while (rest.Amount > 0) {
+    TS7DataItem piece = rest;
+    piece.Amount = std::min(rest.Amount, most);
+    if (const int result = Cli_ReadMultiVars(client, {&piece, 1})) return result;
+    if (piece.Result != kOk) return piece.Result;
+    rest.Start += rest.numbered() ? piece.Amount / 2 : piece.Amount;
+    rest.Amount -= piece.Amount;
+    rest.pdata += piece.Amount;
+  }
+  return kOk;
 }
 
 int Cli_ReadMultiVars(Client& client, std::span<TS7DataItem> items) {

@@ -63,8 +63,6 @@ int Cli_SetPlcDateTime(Client& client, const std::tm& time);
 // In as many requests as the agreed length makes necessary.
 int Cli_ReadArea(Client& client, int area, int dbNumber, int start, int amount, int wordLen,
                  std::uint8_t* data);
-int Cli_WriteArea(Client& client, int area, int dbNumber, int start, int amount, int wordLen,
-                  std::uint8_t* data);
 // In one request. 0 says that it went through; each item has a Result of its own.
 int Cli_ReadMultiVars(Client& client, std::span<TS7DataItem> items);
 int Cli_WriteMultiVars(Client& client, std::span<TS7DataItem> items);

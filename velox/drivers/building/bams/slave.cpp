@@ -90,8 +90,8 @@ Exception ProvBamsProcessAiData(int commid, const BAMSPORTPARAM& port, int devic
   for (int left = 2 * count; left >= WidthOf(code, value); left -= WidthOf(code, value++)) {
     if (point >= served) return kTooMany;
     const bool real = value < code.map.size() && code.map[value].m_chRegCfgType == 'f';
-    PutValue(data, unread.look(kit::SourceOf(commid, PNT_AI, point++)),
-             WidthOf(code, value), real, port.devices[device].m_iHILOProcess);
+    PutValue(data, unread.look(kit::SourceOf(commid, PNT_AI, point++)), WidthOf(code, value), real,
+             port.devices[device].m_iHILOProcess);
   }
   return unread.found() ? kNotYet : kNone;
 }

@@ -44,8 +44,8 @@ bool ToObject(int commid, int eightHours, const SOE_DEF& event, Object& object) 
                  +event.iPntNo, points, kNoSuchPoint);
     return false;
   }
-  // A board without a lasting clock begins in 1970, and a trip that a relay has kept may be dated the
-  // day before.
+  // A board without a lasting clock begins in 1970, and a trip that a relay has kept may be dated
+  // the day before.
   DAY_TIME local = event.SoeTime;
   const std::int64_t time = std::max<std::int64_t>(SystemTimeToMillseconds(&local, eightHours), 1);
   object = {.index = static_cast<std::uint32_t>(event.iPntNo),

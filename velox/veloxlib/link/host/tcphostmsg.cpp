@@ -35,8 +35,8 @@ constexpr std::size_t kFrameRoom = 23;
 // comes again by itself doesn't: it would only make the rest late.
 constexpr std::size_t kMostWaiting = 1 << 20;
 constexpr std::size_t kMostRepeated = 4 * 16600;
-// Events wait for a host that is away, too: the oldest ones go first. Most have the day of the month
-// only, so in time they would pass for others.
+// Events wait for a host that is away, too: the oldest ones go first. Most have the day of the
+// month only, so in time they would pass for others.
 constexpr std::size_t kMostEvents = 1000;  // messages of them
 constexpr double kLongestKept = 7 * 24 * 3600;
 constexpr WORD kSingleValue = 6;  // bytes of a change; the image's messages are longer or repeat it

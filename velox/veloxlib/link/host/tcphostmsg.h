@@ -54,9 +54,10 @@ struct HOSTMSG {
 int SendDataToHostSendBuf(int host, const HOSTMSG* msg, int len, int insertflag);
 void SendDataToAllHostSendBuf(const HOSTMSG* msg, int len);
 void SendToHosts(WORD type, int hostport, const ByteWriter& data);  // makes the message, too
-void SendEventsToHost(int host);  // those that have waited for it
-void ForgetHost(int host);        // all that waits for it, and what has come from it
-void ClearSendBuffer(int host);   // while its socket is open still: events that it has are forgotten
+void SendEventsToHost(int host);                                    // those that have waited for it
+void ForgetHost(int host);  // all that waits for it, and what has come from it
+// Before its socket is closed, which knows what the host has got: its other events wait on.
+void ClearSendBuffer(int host);
 void ClearRecvBuffer(int host);
 bool IsHostDataWaiting(int host);
 // One send of all that waits; false when the link must be closed.

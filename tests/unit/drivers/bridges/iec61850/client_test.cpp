@@ -191,8 +191,7 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
               From::kRead);
     for (const auto& [position, reason] : reports) {
       const mms::Buffer value = take(position);
-      TakeReport(client.port,
-                 {.id = "r", .members = 1, .items = {{0, mms::Parse(value), reason}}});
+      TakeReport(client.port, {.id = "r", .members = 1, .items = {{0, mms::Parse(value), reason}}});
     }
     Upward = {};
     EXPECT_EQ(told, events) << what;

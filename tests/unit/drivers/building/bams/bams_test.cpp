@@ -222,7 +222,8 @@ struct Slave : PortBench {
                     .forwarding = true,
                     .analogs = analogs}},
                   {{"inf/battery.inf", map}}) {
-    for (int i = 0; i < std::min(analogs, read); ++i) setAnalog(i, 10.0f * static_cast<float>(i + 1));
+    for (int i = 0; i < std::min(analogs, read); ++i)
+      setAnalog(i, 10.0f * static_cast<float>(i + 1));
   }
 
   std::string ask(const std::string& bytes) {

@@ -204,8 +204,11 @@ TEST(Buban103Master, ValuesGoToTheirRelaysPointsWhileItLives) {
   line.run(11s);
   EXPECT_EQ(line.bench.ai(50).AiState + line.bench.di(51).DiState + line.bench.digital(101), 0);
   EXPECT_EQ(line.bench.ai(1).AiState + line.bench.digital(100), 2);
-  line.say("03 01 02 01 A0 90 52 00");  // the error bit
-  EXPECT_EQ(line.bench.ai(1).AiState, 0);
+  for (const char* bad : {"52 00", "F9 7F"}) {  // the error bit; the most that fits, and overflow
+    line.say("03 01 02 01 A0 90 50 00");
+    line.say(std::string("03 01 02 01 A0 90 ") + bad);
+    EXPECT_EQ(line.bench.ai(1).AiState, 0) << bad;
+  }
 }
 
 // A relay with a disturbance record to tell is polled for nothing else, and its measurands aren't
@@ -228,8 +231,8 @@ TEST(Buban103Master, MeasurandsThatStopTurnInvalidAndStatesStay) {
   EXPECT_EQ(line.bench.di(0).DiState, 1);
 }
 
-// A reset of the whole unit empties the events that a relay has kept while nobody asked. So one that
-// knows the other reset never gets it, however it falls silent.
+// A reset of the whole unit empties the events that a relay has kept while nobody asked. So one
+// that knows the other reset never gets it, however it falls silent.
 TEST(Buban103Master, ARelayKeepsItsEvents) {
   const BenchPort port{
       .protocol = "BUBAN103", .settings = ",1,,,,,,,1,7,5,1,1,,relay,1,1,1,1,1,end", .pair = "1,2"};

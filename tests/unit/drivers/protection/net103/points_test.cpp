@@ -53,12 +53,14 @@ TEST(Net103Points, ARelaysValuesEndWhereTheNextOnesBegin) {
 
 TEST(Net103Points, WhatARelayCallsFaultyKeepsItsValueAndIsNotValid) {
   Relays port(Net103(3));
-  port.say("0A 81 2A 01 FE F1 00 02  07 01 01 0C 02 01 50 00  08 01 01 09 01 01 02");
-  port.say("0A 81 2A 01 FE F1 00 02  07 01 01 0C 02 01 0A 00  08 01 01 09 01 01 03");
-  EXPECT_EQ(port.bench.analog(0), 10);
-  EXPECT_EQ(port.bench.digital(3), 1);
-  EXPECT_EQ(port.bench.ai(0).AiState, 0);
-  EXPECT_EQ(port.bench.di(3).DiState, 0);
+  for (const std::string bad : {"0A 00", "F9 7F"}) {  // an error; more than fits
+    port.say("0A 81 2A 01 FE F1 00 02  07 01 01 0C 02 01 50 00  08 01 01 09 01 01 02");
+    port.say("0A 81 2A 01 FE F1 00 02  07 01 01 0C 02 01 " + bad + "  08 01 01 09 01 01 03");
+    EXPECT_EQ(port.bench.analog(0), 10);
+    EXPECT_EQ(port.bench.digital(3), 1);
+    EXPECT_EQ(port.bench.ai(0).AiState, 0);
+    EXPECT_EQ(port.bench.di(3).DiState, 0);
+  }
 }
 
 TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
@@ -74,8 +76,8 @@ TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
   EXPECT_EQ(port.events.size(), 2U);
 }
 
-// Its clock isn't set, so it counts from midnight and says so. One that only misses its master's clock
-// says that, too, but what it has kept while its line was cut has the right time.
+// Its clock isn't set, so it counts from midnight and says so. One that only misses its master's
+// clock says that, too, but what it has kept while its line was cut has the right time.
 TEST(Net103Points, ATripWithoutATimeHasHappenedNow) {
   Relays port(Net103(3));
   AdvanceTestClock((38 - LocalNow().Hour) % 24 * 3600);  // it is 14:00

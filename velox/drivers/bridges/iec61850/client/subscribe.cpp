@@ -298,8 +298,8 @@ void NoteChanges(ClientPort& port, const Subscription& block, std::span<const mm
   };
   const bool alone = std::ranges::count_if(leaves, isState) == 1;
   for (const mms::Change& one : leaves) {
-    const bool told = alone || one.leaf->name == "stVal" ||
-                      mms::NumberOf(mms::Parse(one.value)).value_or(0) != 0;
+    const bool told =
+        alone || one.leaf->name == "stVal" || mms::NumberOf(mms::Parse(one.value)).value_or(0) != 0;
     for (auto [at, end] = port.rowsOf.equal_range(one.leaf); at != end; ++at)
       if (ALLDATAVALUE& row = port.szAllDataValue[at->second]; row.leaf == one.leaf)
         row.changed = changed && told && (row.interrogated || begins);

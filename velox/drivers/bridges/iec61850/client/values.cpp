@@ -65,8 +65,7 @@ void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time
   const bool changed = before >= 0 && before != status;
   const bool kept = row.onlyRead && from == From::kReport && row.changed;
   row.onlyRead = from == From::kRead && (before < 0 || (row.onlyRead && !changed));
-  if (changed || kept)
-    kit::WriteEvent(commid, row.DiPointNo, status, time, kit::kByItself);
+  if (changed || kept) kit::WriteEvent(commid, row.DiPointNo, status, time, kit::kByItself);
 }
 
 void Invalidate(ClientPort& port, ALLDATAVALUE& row) {

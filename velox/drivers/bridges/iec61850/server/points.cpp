@@ -239,9 +239,9 @@ void ServedPoints::takeRing(mms::Server& server, Binding& binding, const kit::So
 }
 
 // A report can't be taken back, and masters keep its time as that of the trip. So a state that was
-// read before its event waits for it, behind an outage or a start as well. One that has gone again by
-// the time that no event has come is reported late, as of when it was read. The first one without an
-// event tells nothing of the next: most breakers haven't moved before a start.
+// read before its event waits for it, behind an outage or a start as well. One that has gone again
+// by the time that no event has come is reported late, as of when it was read. The first one
+// without an event tells nothing of the next: most breakers haven't moved before a start.
 bool ServedPoints::awaitsEvent(mms::Server& server, Binding& binding, std::optional<double> value,
                                double now) {
   const bool mayHaveOne = binding.kind == PNT_DI && (!binding.eventless || value == binding.told);

@@ -94,16 +94,16 @@ void Reset(Station& station, bool wholly) {
   }
 }
 
-// Behind a start a master may go on as if nothing had been: it hasn't missed an answer. It keeps what
-// it knows of the states until it hears that we were away, and interrogates.
+// Behind a start a master may go on as if nothing had been: it hasn't missed an answer. It keeps
+// what it knows of the states until it hears that we were away, and interrogates.
 void NoteMaster(const Port& port, const Station& station, const ft12::Frame& frame) {
   struct Known {
     bool master = false;
   };
   const bool reset = frame.function() == ft12::kReset || frame.function() == ft12::kResetFcb;
   if (!reset && (frame.control & ft12::kFcv) == 0) return;
-  const bool known = std::exchange(
-      kit::OfPair<Known>(port.commid, static_cast<BYTE>(frame.address)).master, true);
+  const bool known =
+      std::exchange(kit::OfPair<Known>(port.commid, static_cast<BYTE>(frame.address)).master, true);
   if (known || reset) return;
   for (PROVDEVDEF* device : station.served) device->m_iProvAsdu5Cause = kPowerOn;
 }

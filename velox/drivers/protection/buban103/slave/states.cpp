@@ -43,8 +43,8 @@ bool IsTimeTagged(const DBINFO& point) {
 void Watch(TOLDSTATE& state, const kit::Source& source, double now) {
   const bool on = source.on();
   // Its event may have come long before it.
-  if (state.read != state.kNothing && state.events[state.read] == state.kSome &&
-      state.told == on && state.read != on)
+  if (state.read != state.kNothing && state.events[state.read] == state.kSome && state.told == on &&
+      state.read != on)
     state.read = state.kNothing;
   if (state.read == state.kNothing && source.valid && (state.told != on || state.leftOut) &&
       !IsEventAhead(source.port, source.point)) {
