@@ -24,10 +24,15 @@ class Events : public testing::Test {
     ASSERT_NE(strptime(text, "%m-%d %H:%M", &local), nullptr);
     SetTestClock(static_cast<double>(std::mktime(&local)));
   }
-  static DAY_TIME at(int hour, int minute, int ms = 0) {
-    return {.Hour = static_cast<BYTE>(hour),
-            .Min = static_cast<BYTE>(minute),
-            .mSec = static_cast<WORD>(ms)};
+  // What a device means that tells the time of day only: the latest such moment.
+  static kit::EventTime at(int hour, int minute) {
+    DAY_TIME time = LocalNow();
+    if (std::pair(hour, minute) > std::pair(+time.Hour, +time.Min)) time.Day -= 1;
+    time.Hour = static_cast<BYTE>(hour);
+    time.Min = static_cast<BYTE>(minute);
+    time.Sec = 0;
+    time.mSec = 0;
+    return {time, false};
   }
   // What the master got since the last call.
   static std::string served() {
@@ -43,27 +48,6 @@ class Events : public testing::Test {
   PortBench gateway{
       {BenchPort{.protocol = "bypass"}, BenchPort{.protocol = "bypass", .forwarding = true}}};
 };
-
-TEST_F(Events, ATimeOfDayIsTheLatestAtMostAnHourAhead) {
-  const struct {
-    const char* now;
-    DAY_TIME tag;
-    const char* date;
-  } cases[] = {
-      {"05-03 08:00", at(7, 59), "2024-05-03 5"},   {"05-03 08:00", at(9, 0), "2024-05-03 5"},
-      {"05-03 08:00", at(9, 0, 1), "2024-05-02 4"}, {"05-03 08:00", at(14, 0), "2024-05-02 4"},
-      {"05-03 23:30", at(0, 20), "2024-05-04 6"},   {"05-03 23:30", at(0, 31), "2024-05-03 5"},
-      {"03-01 00:10", at(23, 50), "2024-02-29 4"},  {"01-01 00:10", at(23, 50), "2023-12-31 0"},
-  };
-  for (const auto& c : cases) {
-    setClock(c.now);
-    const DAY_TIME t = kit::OfDay(c.tag).time;
-    EXPECT_EQ(Format("%04d-%02d-%02d %d", t.Year, t.Month, t.Day, t.WeekDay), c.date)
-        << c.now << " " << +c.tag.Hour;
-    EXPECT_EQ(std::tuple(+t.Hour, +t.Min, +t.mSec, +t.MonthDay),
-              std::tuple(+c.tag.Hour, +c.tag.Min, +c.tag.mSec, +t.Day));
-  }
-}
 
 TEST_F(Events, WhatAReadBringsAgainIsNoNewEventOnTheNextDayEither) {
   const struct {
@@ -84,7 +68,7 @@ TEST_F(Events, WhatAReadBringsAgainIsNoNewEventOnTheNextDayEither) {
   };
   for (const auto& s : steps) {
     setClock(s.now);
-    const bool isNew = kit::WriteEvent(0, 0, s.status, kit::OfDay(at(s.hour, 15)), s.told);
+    const bool isNew = kit::WriteEvent(0, 0, s.status, at(s.hour, 15), s.told);
     EXPECT_EQ(served(), s.served) << s.now;
     EXPECT_EQ(isNew, *s.served != 0);
   }
@@ -113,13 +97,13 @@ TEST_F(Events, AFirstWordIsNoNewsWhenItIsOld) {
     setClock(s.now);
     if (s.before == kSilence) kit::MarkInvalid(0, PNT_DI, 0, 1);
     if (s.before == kTwin) ListenAnew();
-    kit::WriteEvent(0, 0, 1, kit::OfDay(at(s.hour, 15)), kit::kWhenAsked);
+    kit::WriteEvent(0, 0, 1, at(s.hour, 15), kit::kWhenAsked);
     kit::WriteState(0, 0, 1);
     EXPECT_EQ(served(), s.served) << s.now;
   }
   // A device that was dead at the start, and one that dates its events.
   kit::MarkInvalid(0, PNT_DI, 2, 1);
-  EXPECT_FALSE(kit::WriteEvent(0, 2, 1, kit::OfDay(at(3, 0)), kit::kWhenAsked));
+  EXPECT_FALSE(kit::WriteEvent(0, 2, 1, at(3, 0), kit::kWhenAsked));
   EXPECT_EQ(gateway.di(2).DiState, 0) << "nobody has heard its state";
   const DAY_TIME dated{.Year = 2024, .Month = 5, .Day = 3};
   EXPECT_TRUE(kit::WriteEvent(0, 3, 1, dated, kit::kWhenAsked));
@@ -127,7 +111,7 @@ TEST_F(Events, AFirstWordIsNoNewsWhenItIsOld) {
 
 TEST_F(Events, MidnightIsATimeLikeAnyOther) {
   setClock("05-03 00:01");
-  EXPECT_TRUE(kit::WriteEvent(0, 0, 1, kit::OfDay(at(0, 0)), kit::kWhenAsked));
+  EXPECT_TRUE(kit::WriteEvent(0, 0, 1, at(0, 0), kit::kWhenAsked));
   EXPECT_EQ(served(), "0=1 05-03 00:00");
   // A device that dates its events means a new one.
   const DAY_TIME next{.Year = 2024, .Month = 5, .Day = 4};

@@ -42,8 +42,9 @@ TEST_F(Sources, EveryKindShowsItsSource) {
   EXPECT_FALSE(kit::SourceOf(1, PNT_AI, 0).valid);
   bench.setAnalog(3, 23);
   AiTable(device)[3].DataValueTime.Year = 2024;
-  const kit::Source analog = kit::SourceOf(1, PNT_AI, kit::FindServed(1, PNT_AI, "U"));
+  const kit::Source analog = kit::SourceOf(1, PNT_AI, 0);
   EXPECT_TRUE(analog.valid);
+  EXPECT_EQ(analog.name, "U");
   EXPECT_EQ(analog.sourceName, "Ua");
   EXPECT_EQ(std::pair(analog.port, analog.point), std::pair(0, 3));
   EXPECT_EQ(analog.value, 23);
@@ -129,7 +130,6 @@ TEST_F(Sources, WhatIsNotThereIsInvalidAndReadsZero) {
         kit::SourceOf(1, PNT_AI_EXP, 0)})
     EXPECT_FALSE(none.exists || none.valid || none.on() || none.scaled() != 0);
   EXPECT_EQ(kit::SourceOf(1, PNT_AI, 1).name, "lost");
-  EXPECT_EQ(kit::FindServed(1, PNT_DI, "U"), -1);
   EXPECT_EQ(kit::ServedCount(0, PNT_AI), 0);
 }
 

@@ -1,6 +1,5 @@
 #include "driverkit/points/events.h"
 
-#include <chrono>
 #include <tuple>
 
 #include "base/time/xtime.h"
@@ -14,23 +13,12 @@
 namespace kit {
 namespace {
 
-constexpr int kAheadSeconds = 3600;
 constexpr int kFreshSeconds = 600;
 
 auto TimeOfDay(const DAY_TIME& time) {
   return std::tuple(+time.Hour, +time.Min, +time.Sec, +time.mSec);
 }
 auto Date(const DAY_TIME& time) { return std::tuple(+time.Year, +time.Month, +time.Day); }
-
-void GoBackADay(DAY_TIME& time) {
-  using namespace std::chrono;
-  const sys_days before = sys_days{year{time.Year} / month{time.Month} / day{time.Day}} - days{1};
-  const year_month_day date{before};
-  time.Year = static_cast<WORD>(static_cast<int>(date.year()));
-  time.Month = static_cast<BYTE>(static_cast<unsigned>(date.month()));
-  time.Day = time.MonthDay = static_cast<BYTE>(static_cast<unsigned>(date.day()));
-  time.WeekDay = static_cast<BYTE>(weekday{before}.c_encoding());
-}
 
 // The image inverts states of inverted contacts by itself, but takes events as they are.
 BYTE Shown(const DI_DEF& point, BYTE status) {
@@ -64,18 +52,6 @@ void NoteOldEvent(int port, int point, BYTE shown, const DAY_TIME& time) {
 }
 
 }  // namespace
-
-EventTime OfDay(const DAY_TIME& timeOfDay) {
-  DAY_TIME time{};
-  const std::int64_t latest = TimeMillisconds() + 1000 * kAheadSeconds;
-  LocalTimeOf(latest / 1000, static_cast<int>(latest % 1000), &time);
-  if (TimeOfDay(timeOfDay) > TimeOfDay(time)) GoBackADay(time);
-  time.Hour = timeOfDay.Hour;
-  time.Min = timeOfDay.Min;
-  time.Sec = timeOfDay.Sec;
-  time.mSec = timeOfDay.mSec;
-  return {time, false};
-}
 
 bool MayBeOld(int commid, const DAY_TIME& time, bool known) {
   const double now = ::TimeOfDay(), sinceThen = TimeEx2() - TakenOverAt(commid);

@@ -1,12 +1,12 @@
-// Time-stamped events of digital points, on their one way into the image: behind it hang the
-// queues of all masters, the hosts and their logs.
+// Time-stamped events of digital points, on their way into the image: behind it hang the queues of
+// all masters, the hosts and their logs.
 //
 //     kit::WriteEvent(commid, point, on, time, kit::kByItself);
-//     kit::WriteEvent(commid, point, on, kit::OfDay(time), kit::kWhenAsked);
+//     kit::WriteEvent(commid, point, on, {time, dated}, kit::kWhenAsked);
 //
-// The second line is for devices whose times have no date. They may tell an event again as often as
-// they are asked: what a read brings with the state and the time of day of the point's last event
-// is that event, on the next day too.
+// The second line is for devices that are asked, and whose times may have no date. They may tell an
+// event again each time: what a read brings with the state and the time of day of the point's last
+// event is that event, on the next day too.
 //
 // An event leaves its point's state alone, and makes it valid when it is the event's own:
 // kit::WriteState behind it, where the device doesn't report that apart.
@@ -25,10 +25,6 @@ struct EventTime {
   DAY_TIME time;
   bool dated;  // by the device itself
 };
-
-// The latest such moment that lies at most an hour ahead, in local time: a device's clock may be a
-// little fast. Only the time of day is read.
-EventTime OfDay(const DAY_TIME& timeOfDay);
 
 // What a device tells when asked, and without a date, others may have heard days ago: behind a
 // start nobody knows its last event (`known`), nor what the twin has told until this unit took

@@ -103,11 +103,4 @@ Source SourceOf(const SIO_PARAM_VELOX_DEF& tables, PNT_KIND kind, int point, int
   }
 }
 
-int FindServed(int commid, PNT_KIND kind, std::string_view name) {
-  const int count = name.empty() ? 0 : ServedCount(commid, kind);
-  for (int point = 0; point < count; ++point)
-    if (SourceOf(commid, kind, point).name == name) return point;
-  return -1;
-}
-
 }  // namespace kit

@@ -53,7 +53,5 @@ int ServedCount(int commid, PNT_KIND kind);  // 0 on a port that doesn't forward
 Source SourceOf(int commid, PNT_KIND kind, int point, int group = 0);
 // The same for those who hold the forwarding port's tables.
 Source SourceOf(const SIO_PARAM_VELOX_DEF& tables, PNT_KIND kind, int point, int group = 0);
-// The first forwarding point of that name; -1: none.
-int FindServed(int commid, PNT_KIND kind, std::string_view name);
 
 }  // namespace kit

@@ -80,19 +80,29 @@ TEST(S7Client, OnlyTheAnswerToItsRequestCounts) {
   EXPECT_EQ(Buffer(call.end() - 8, call.end()), (Buffer{0xC1, 2, 1, 0, 0xC2, 2, 1, 0x23}));
 }
 
-TEST(S7Client, AWriteKeepsToTheAgreedLengthAndIsNeverRepeated) {
-  Plc plc({"03 00 00 16 02 F0 80 32 03 00 00 00 02 00 02 00 01 00 00 05 01 FF", ""});
-  Buffer data(300);
+TEST(S7Client, AReadKeepsToTheAgreedLength) {
+  std::string whole = "03 00 00 F5 02 F0 80 32 03 00 00 00 02 00 02 00 E0 00 00 04 01 FF 04 06 E0";
+  for (int i = 0; i < 220; ++i) whole += " 11";
+  Plc plc({whole, "03 00 00 1A 02 F0 80 32 03 00 00 00 03 00 02 00 05 00 00 04 01 FF 04 00 08 22"});
+  Buffer data(221);
   EXPECT_EQ(Cli_ConnectTo(plc.client, "127.0.0.1", 0, 2), kOk);
   EXPECT_EQ(Cli_GetPduLength(plc.client), 240);
-  plc.client.patience = 2s;
-  EXPECT_EQ(Cli_WriteArea(plc.client, S7AreaDB, 1, 0, 300, S7WLByte, data.data()), kTimedOut);
-  EXPECT_FALSE(Cli_GetConnected(plc.client));
+  EXPECT_EQ(Cli_ReadArea(plc.client, S7AreaDB, 1, 0, 221, S7WLByte, data.data()), kOk);
+  EXPECT_EQ(std::pair(+data[219], +data[220]), std::pair(0x11, 0x22));
   const auto requests = plc.requests();
   ASSERT_EQ(requests.size(), 4U);
-  EXPECT_EQ(requests[2].size(), 3U + 240);
-  EXPECT_EQ(requests[3].size(), 3U + 28 + 88);
-  EXPECT_EQ(requests[3][25] * 256 + requests[3][26], 212 * 8);  // where it goes on
+  EXPECT_EQ(requests[3][25] * 256 + requests[3][26], 220 * 8);  // where it goes on
+}
+
+TEST(S7Client, AWriteIsNeverRepeated) {
+  Plc plc({""});
+  std::uint8_t byte = 1;
+  TS7DataItem item{S7AreaDB, S7WLByte, kOk, 1, 0, 1, &byte};
+  EXPECT_EQ(Cli_ConnectTo(plc.client, "127.0.0.1", 0, 2), kOk);
+  plc.client.patience = 2s;
+  EXPECT_EQ(Cli_WriteMultiVars(plc.client, {&item, 1}), kTimedOut);
+  EXPECT_FALSE(Cli_GetConnected(plc.client));
+  EXPECT_EQ(plc.requests().size(), 3U);
 }
 
 }  // namespace

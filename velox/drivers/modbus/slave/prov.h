@@ -83,8 +83,7 @@ void ProvModbusMakeErrorResponse(const PROVREQUEST& request, PROVERROR code);
 
 // The port whose forwarding points are served: the second line of a pair shows the first one's.
 int ProvPointPort(int commid);
-// What a forwarding point of that port shows now; 0 and off where it has none.
-float ProvAnalogOf(const SIO_PARAM_VELOX_DEF& port, int point);
+// What a forwarding point of that port shows now; off where it has none.
 bool ProvStateOf(const SIO_PARAM_VELOX_DEF& port, int point);
 
 // Function codes 1 to 4, and 7: whether events wait.

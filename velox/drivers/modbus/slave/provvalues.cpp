@@ -263,10 +263,6 @@ int ProvPointPort(int commid) {
   return IsVeloxPtr(master) ? master : commid;
 }
 
-float ProvAnalogOf(const SIO_PARAM_VELOX_DEF& port, int point) {
-  return kit::SourceOf(port, PNT_AI, point).scaled();
-}
-
 bool ProvStateOf(const SIO_PARAM_VELOX_DEF& port, int point) {
   return kit::SourceOf(port, PNT_DI, point).on();
 }

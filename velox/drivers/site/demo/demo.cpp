@@ -1,9 +1,12 @@
+// DEMO1 and DEMO2: Modbus RTU across a link on which the payload is enciphered. Each end is two
+// neighbouring ports, the collecting one first:
+//
+//     master -- DEMO2 forwarding | DEMO2 collecting == link == DEMO1 forwarding | DEMO1 -- slaves
+//
 // Frames keep their shape on the link and get a new CRC there, so none is passed on before its own
 // CRC was found good, or while no key is agreed: what came out would look like a good write.
 // The master's end offers a key until one is agreed; the slaves' end asks for an offer when
 // traffic finds it without one.
-#include "drivers/site/demo/demo.h"
-
 #include <algorithm>
 
 #include "base/debugtext.h"
@@ -14,7 +17,6 @@
 #include "driverkit/line/finder.h"
 #include "drivers/site/demo/bresklib/breskencrypt.h"
 #include "drivers/site/siteport.h"
-#include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/drivertable.h"
 
@@ -242,11 +244,6 @@ void DemoYkYtProcess(int commid, unsigned char* buf, int len) {
   kit::RefuseAnyControl(commid, buf, len);
 }
 void DemoExit(int commid) { kit::DeleteBlock<Port>(commid); }
-
-void DemoCloseSocket(int commid) {
-  ConsolePrint("端口%d 关闭Tcp通讯\n", commid + 1);
-  CloseNetPort(commid, 0, 0, 0, "demo", __LINE__);
-}
 
 extern constinit const FUNCTION_CALL Demo1Driver = {
     .Account = "Demo1 Protocol",

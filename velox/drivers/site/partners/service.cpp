@@ -72,8 +72,4 @@ void Answer(int commid, std::string_view content, bool success) {
 
 void AnswerUnsupported(int commid) { Answer(commid, "使用了不支持的接口", false); }
 
-std::string MD5String(std::string_view text) {
-  return site::Hex(site::Md5(kit::BytesOf(text)), "%02X");
-}
-
 }  // namespace partners

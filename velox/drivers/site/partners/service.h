@@ -33,6 +33,4 @@ bool HasPeer(int commid, const Service& service);
 void Answer(int commid, std::string_view content, bool success);
 void AnswerUnsupported(int commid);
 
-std::string MD5String(std::string_view text);  // in upper-case hexadecimal
-
 }  // namespace partners
