@@ -43,14 +43,6 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     ControlFramePassed(port, mark, true);
 }
 
-// Another control may have been given to the device since then.
-void SetFree(MODBUSPORTPARAM& port, BYTE mark) {
-  MODBUSDEVDEF& device = port.devices[port.underWay[mark].device];
-  if (device.control.mark != mark) return;
-  device.control.frames = 0;
-  device.followUps.m_iP14x_46uYkSending = 0;
-}
-
 }  // namespace
 
 void MakeModbusApq9100Command(ByteWriter& frame, const kit::ControlUnit& unit,
@@ -130,12 +122,4 @@ void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int
   port.underWay.drop(mark);  // it goes on by another one
   Write(commid, port, *unit, order, StepsOf(*unit, order));
   port.underWay.goesOn(relay.control.mark, mark);
-}
-
-void EndControl(MODBUSPORTPARAM& port, BYTE mark) {
-  if (port.underWay.end(mark)) SetFree(port, mark);
-}
-
-void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
-  if (port.underWay.frameOver(mark, taken)) SetFree(port, mark);
 }

@@ -44,6 +44,14 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
 }
 
+// Another control may have been given to the device since then.
+void SetFree(MODBUSPORTPARAM& port, BYTE mark) {
+  MODBUSDEVDEF& device = port.devices[port.underWay[mark].device];
+  if (device.control.mark != mark) return;
+  device.control.frames = 0;
+  device.followUps.m_iP14x_46uYkSending = 0;
+}
+
 }  // namespace
 
 void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control) {
@@ -95,6 +103,14 @@ BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Cont
   const BYTE mark = port.underWay.take(commid, order, TimeEx2(), 1, device);
   port.devices[device].control = {order, 0, mark};
   return mark;
+}
+
+void EndControl(MODBUSPORTPARAM& port, BYTE mark) {
+  if (port.underWay.end(mark)) SetFree(port, mark);
+}
+
+void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
+  if (port.underWay.frameOver(mark, taken)) SetFree(port, mark);
 }
 
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {

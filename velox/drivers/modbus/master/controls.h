@@ -30,15 +30,15 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
 
 // The device's control from now on. The frames carry its mark.
 BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);
-
-// What a relay answers that wants its access code first.
-void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device);
 // The control with that mark isn't carried out: the device refused it, never answered, or never got
 // it. What is left of it doesn't leave, and whoever gave it hears so.
 void EndControl(MODBUSPORTPARAM& port, BYTE mark);
 // One of its frames was taken, or stayed without an answer: the others follow all the same. With
 // the last one whoever gave it hears how it has ended.
 void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken);
+
+// What a relay answers that wants its access code first.
+void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device);
 
 // From now on the controlled state is read before anything else, until it shows the control.
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);
