@@ -20,9 +20,6 @@ bool WaitsForItsTurn(const SIO_PARAM_VELOX_DEF& line) {
   return line.PollCmd[kPoll].MsgCnt > 0 && !(leaves && line.LastGetCmdBuf == kPoll);
 }
 
-// The others had answered when the last try began.
-bool allAnswered[kMaxPorts];
-
 }  // namespace
 
 // What both lines of a pair know of a device.
@@ -61,7 +58,7 @@ void RollCall::begin(int commid, double now, int devices) {
   live_ = counted_;
   counted_ = 0;
   // A device that is known to be gone doesn't speak against a line on which others answer.
-  if (trial_ >= 0 && live_ > 0 && allAnswered[commid]) NoteAnswer(commid);
+  if (trial_ >= 0 && live_ > 0 && allAnswered_) NoteAnswer(commid);
   // Where requests have periods, a line may rest for minutes.
   idle_ = CheckPollCmdBufEmpty(commid) ? idle_ + step_ : 0;
   held_ = WaitsForItsTurn(*port.m_psVelox);
@@ -145,7 +142,7 @@ void RollCall::asked(double now, int i, DeviceWatch& watch, int request) {
     if (owed_ > 0) --owed_;
   } else {
     trial_ = i;
-    allAnswered[commid_] = SioParam[commid_].PortNoDataCnt == 0;
+    allAnswered_ = SioParam[commid_].PortNoDataCnt == 0;
     watch.tried(now);
   }
 }

@@ -1,5 +1,5 @@
-// Who of a port's devices answers, and whom it may ask now. Every master calls the roll, whatever
-// the order of its requests:
+// Who of a port's devices answers, and whom it may ask now. Nearly every master calls the roll (see
+// watch.h), whatever the order of its requests:
 //
 //     struct Meters {                              // as in schedule.h
 //       int devices();
@@ -97,6 +97,7 @@ class RollCall {
   int asked_ = -1;              // the last one
   bool held_ = false;           // its request waits behind commands
   int trial_ = -1;              // the last try of a device that isn't online
+  bool allAnswered_ = false;    // the others, when it began
   int owed_ = 0;                // turns of the others before the next try
   int passedOver_ = -1;         // its try is due, and had to wait
   unsigned turns_ = 0;          // that those online have had

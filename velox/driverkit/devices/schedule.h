@@ -1,7 +1,8 @@
 // Which device is asked next, and for what.
 //
-// PollCycle is the whole turn of a master that asks its devices one after the other, as most
-// do. The driver says what it has and how to ask:
+// PollCycle is the whole turn of a master that asks its devices one after the other and reads a
+// control's effect before all else, as Modbus masters do. Most others call the roll (rollcall.h)
+// and choose by themselves. The driver says what it has and how to ask:
 //
 //     struct Meters {
 //       int devices();                       // how many

@@ -1,14 +1,10 @@
-// Which devices answer: online and offline by time, the digital point that shows it, the
-// points of a silent device, and the report to the configuration tool.
+// What is known of each device's answers, the digital points that show it, and the report to the
+// configuration tool:
 //
-//     device.watch.answered(now);                              // a good reply came
-//     status.show(i, true);
-//
-//     if (device.watch.expired(now, 30)) {                     // once, after 30 s of silence
-//       status.show(i, false);
-//       kit::MarkInvalid(commid, PNT_AI, device.firstAi, device.aiNum);
-//     }
 //     report.tick(commid, now, port.devices);
+//
+// The roll call (rollcall.h) judges the watches. Two masters call expired() in its place: serial
+// 103, where several devices share a link, and S7, whose device has threads of its own.
 #pragma once
 
 #include <algorithm>
@@ -65,8 +61,9 @@ struct DeviceWatch {
     owes = false;
     silence = 0;
   }
-  // True once, when a device that was heard has been silent for longer than `limit`. A silence
-  // of more than twice the limit is a pause of the process: the watch restarts.
+  // In place of a roll call. True once, when a device that was heard has been silent for longer
+  // than `limit`. A silence of more than twice the limit is a pause of the process: the watch
+  // restarts.
   bool expired(double now, double limit);
   // A silent device whose rest is over is due for another try: true, and untried again.
   bool retry(double now, double rest);

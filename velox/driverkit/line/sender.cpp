@@ -16,7 +16,7 @@ constexpr double kNoGap = 0.001;  // seconds; a gap up to this one is none
 // room every early one would cost the port a whole tick.
 constexpr double kTickJitter = 0.005;
 
-SIO_PARAM_VELOX_DEF& Exchange(int commid) { return *SioParam[commid].m_psVelox; }
+SIO_PARAM_VELOX_DEF& LineOf(int commid) { return *SioParam[commid].m_psVelox; }
 
 // Of the frame on the line, what the port's record has no field for.
 struct {
@@ -68,14 +68,14 @@ class SendTurn {
 
 bool SendTurn::open() {
   if (!IsVeloxPtr(commid_) || SioParam[commid_].OpenFlag != kPortOpen) return false;
-  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  SIO_PARAM_VELOX_DEF& line = LineOf(commid_);
   if (line.ForceWaitFlag == 1 && !Passed(now_, line.ForceWaitCnt, line.ForceWaittime)) return false;
   line.ForceWaitFlag = 0;
   return true;
 }
 
 bool SendTurn::waiting() {
-  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  SIO_PARAM_VELOX_DEF& line = LineOf(commid_);
   if (line.SendCmdFlag == 0 || line.RevCmdFlag != 0) return false;
   if (std::optional<double>& quiet = onLine[commid_].quiet) {
     const auto waits = [&line](int buffer) {
@@ -111,14 +111,14 @@ bool SendTurn::waiting() {
 bool SendTurn::lost(Command& command) { return read(command, true); }
 
 void SendTurn::settle() {
-  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  SIO_PARAM_VELOX_DEF& line = LineOf(commid_);
   if (givenUp_ || (line.SendCmdFlag != 0 && line.RevCmdFlag != 0)) ClearCmdFormPollCmdBuf(commid_);
 }
 
 bool SendTurn::dropped() { return givenUp_ && onLine[commid_].operates && DropUnheard(commid_); }
 
 bool SendTurn::take(Command& command) {
-  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  SIO_PARAM_VELOX_DEF& line = LineOf(commid_);
   if (line.WaitTime > kNoGap && !goesOn_) {
     if (!Passed(now_, line.WaitTimeCnt, line.WaitTime - kTickJitter)) return false;
     line.WaitTimeCnt = now_;
@@ -131,8 +131,8 @@ bool SendTurn::take(Command& command) {
 
 bool SendTurn::read(Command& command, bool again) {
   int peer = 0;
-  const bool request = onLine[commid_].requestNext && Exchange(commid_).PollCmd[kPoll].MsgCnt > 0 &&
-                       Exchange(commid_).PollCmd[kAtOnce].MsgCnt <= 0;
+  const bool request = onLine[commid_].requestNext && LineOf(commid_).PollCmd[kPoll].MsgCnt > 0 &&
+                       LineOf(commid_).PollCmd[kAtOnce].MsgCnt <= 0;
   const int size = again ? ReGetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer)
                          : GetCmdFormPollCmdBuf(commid_, entry_, sizeof entry_, &peer,
                                                 request ? kPoll : kAtOnce);
@@ -144,7 +144,7 @@ bool SendTurn::read(Command& command, bool again) {
   command.tag = entry.bytes(rules_.tag);
   command.frame = entry.bytes(entry.left());
   if (!whole || !entry.ok()) return false;
-  command.buffer = Exchange(commid_).LastGetCmdBuf;
+  command.buffer = LineOf(commid_).LastGetCmdBuf;
   command.peer = peer;
   command.repeat = again;
   command.awaitsAnswer = command.buffer != kAtOnce || rules_.urgentAwaitsAnswer;
@@ -156,7 +156,7 @@ void SendTurn::wrapped(const Command& command, bool whole) {
     ClearCmdFormPollCmdBuf(commid_);
     return;
   }
-  SIO_PARAM_VELOX_DEF& line = Exchange(commid_);
+  SIO_PARAM_VELOX_DEF& line = LineOf(commid_);
   const int usual = command.once ? static_cast<int>(std::min<std::uint64_t>(+line.Retry, 100)) : 0;
   // Behind a request it is the commands' turn again.
   const bool alone = command.alone && command.buffer == kCommand;
@@ -181,7 +181,7 @@ void SendTurn::wrapped(const Command& command, bool whole) {
 
 bool SendTurn::goesOn(const Command& last) {
   goesOn_ = rules_.urgentTogether && CarriesStream(commid_) && last.buffer == kAtOnce &&
-            !last.awaitsAnswer && last.pause == 0 && Exchange(commid_).PollCmd[kAtOnce].MsgCnt > 0;
+            !last.awaitsAnswer && last.pause == 0 && LineOf(commid_).PollCmd[kAtOnce].MsgCnt > 0;
   return goesOn_;
 }
 
@@ -190,8 +190,8 @@ void SendTurn::send(const ByteWriter& line) {
   if (SendDataToPort(commid_, line.data(), static_cast<int>(line.size())) != 0) return;
   // It wasn't let out. Repeated, a control would leave when the right to send comes back, after
   // the twin has carried it out.
-  SIO_PARAM_VELOX_DEF& exchange = Exchange(commid_);
-  if (exchange.SendCmdFlag != 0) exchange.RetryCnt = +exchange.Retry;
+  SIO_PARAM_VELOX_DEF& port = LineOf(commid_);
+  if (port.SendCmdFlag != 0) port.RetryCnt = +port.Retry;
   onLine[commid_].repeats = onLine[commid_].waits = 0;
 }
 
@@ -203,25 +203,25 @@ bool IsInCharge(int commid) {
 }
 
 void Answered(int commid) {
-  if (IsVeloxPtr(commid)) Exchange(commid).RevCmdFlag = 1;
+  if (IsVeloxPtr(commid)) LineOf(commid).RevCmdFlag = 1;
 }
 
 void AskAgain(int commid, double now, double quiet) {
-  if (Exchange(commid).SendCmdFlag == 0) return;
-  Exchange(commid).RetryTimeCnt = now;
+  if (LineOf(commid).SendCmdFlag == 0) return;
+  LineOf(commid).RetryTimeCnt = now;
   onLine[commid].quiet = quiet;
 }
 
 void WaitAnew(int commid, double now, int times) {
-  if (Exchange(commid).SendCmdFlag == 0) return;
-  Exchange(commid).RetryTimeCnt = now;
+  if (LineOf(commid).SendCmdFlag == 0) return;
+  LineOf(commid).RetryTimeCnt = now;
   onLine[commid].waits = times - 1;
 }
 
 bool LetsRequestIn(int commid) {
   const bool lets = onLine[commid].alone && HasSeveralCmds(commid, kCommand);
   onLine[commid].requestNext |= lets;
-  return lets && Exchange(commid).PollCmd[kPoll].MsgCnt <= 0;
+  return lets && LineOf(commid).PollCmd[kPoll].MsgCnt <= 0;
 }
 
 void Settle(int commid, double now) {

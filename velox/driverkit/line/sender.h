@@ -11,8 +11,8 @@
 //       line.bytes(command.frame);
 //     });
 //
-// and, when a good reply came, kit::Answered(commid). The state of the exchange lives in the
-// port's protocol block, where the framework resets it when the port closes.
+// and, when a good reply came, kit::Answered(commid). What waits may outlive its connection: the
+// driver drops it when the port isn't in charge any more.
 #pragma once
 
 #include "base/bytes.h"
@@ -30,7 +30,7 @@ enum Buffer {
 };
 
 struct SenderRules {
-  int tag = 0;       // 0 or 2 bytes in front of a queued frame that never leave
+  int tag = 0;       // bytes in front of a queued frame that never leave
   int shortest = 1;  // with the tag; anything shorter can't be a frame and is dropped
   // What waits in kAtOnce is sent once and forgotten. A protocol whose devices answer it sets this.
   bool urgentAwaitsAnswer = false;
