@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+#include <string_view>
+
 #include "records/state.h"
 
 // Stored configurations and peers name protocols by these places and texts.
@@ -27,4 +30,14 @@ TEST(DriverTable, RowsKeepTheirPlaces) {
   EXPECT_EQ(GetPortProtocolIdx(nullptr), 0);
   EXPECT_STREQ(GetPortProtocolName(-3), "none");
   EXPECT_STREQ(FunctionCall[kDriverRows - 1].ProtocolName, "");
+}
+
+// A driver whose row has no `extern`, or another name than here, is missing without a word.
+TEST(DriverTable, EveryProtocolHasItsDriver) {
+  const std::set<std::string_view> bare{"none", "bypass", "BUBANCDT", "BUBAN101", "BUBAN104"};
+  for (const FUNCTION_CALL& row : FunctionCall) {
+    const std::string_view name = row.ProtocolName;
+    if (name.empty()) continue;
+    EXPECT_EQ(row.ReadProtocolConfig == nullptr, bare.contains(name)) << name;
+  }
 }
