@@ -55,6 +55,9 @@ class ControlsUnderWay {
   // when this one mustn't follow a lost one.
   bool leaves(Command& command, BYTE mark, double now);
   bool releases(BYTE mark) const;  // the frame whose turn it is
+  // The answer times that it has when it leaves first. A release behind a lost step has one, for it
+  // leaves again, and other breakers wait behind what may be a dead relay.
+  int waits(BYTE mark) const { return releases(mark) && entries_[mark].missed ? 1 : kControlWaits; }
   // One of its frames was taken, or stayed without an answer. With the last one its asker hears
   // whether all were taken. True once, when it is over.
   bool frameOver(BYTE mark, bool taken);

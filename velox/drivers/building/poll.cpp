@@ -87,7 +87,7 @@ bool ControlMayLeave(Port& port, kit::Command& command) {
     return false;
   }
   if (heard) {
-    if (!command.repeat) command.waits = kit::kControlWaits;
+    if (!command.repeat) command.waits = port.underWay.waits(mark);
     return true;
   }
   command.once = false;

@@ -57,7 +57,8 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     const bool control = port.pending.group == GROUP_YK;
     // Settings without a confirmation are read back at once, where that can be done.
     const bool setting = port.pending.group == GROUP_SETTINGS && family.unanswered == nullptr;
-    if ((control || setting) && !command.repeat) command.waits = kit::kControlWaits;
+    if (setting && !command.repeat) command.waits = kit::kControlWaits;
+    if (control && !command.repeat) command.waits = port.underWay.waits(command.tag[1]);
     if (IsReadBack(port, port.pending.device)) command.repeats = kReadBackRepeats;
     // Replies of other shapes show their function code at most, but any device repeats a control.
     const bool own = family.receive != nullptr;

@@ -360,6 +360,17 @@ TEST(ModbusControls, BehindALostStepOnlyTheRelayIsReleased) {
   }
 }
 
+// A second breaker is often switched within the same seconds.
+TEST(ModbusControls, ADeadRelaysReleaseTakesNoLongerThanAnyStep) {
+  Breakers line("1,YKCMD,6,2,1,10,1,500,10,0,0", {{.address = 1}, {.address = 2}}, {},
+                {.retry = 3});
+  Control(1, EXECUTE, CLOSE);
+  Control(2, EXECUTE, CLOSE);
+  std::string sent;
+  for (int second = 0; second < 20 && !sent.starts_with("02"); ++second) sent = line.request();
+  EXPECT_EQ(sent, Rtu("02 06 00 0A 00 01"));
+}
+
 // Its gateway tells of each frame that the relay hasn't answered, and it may have moved all the
 // same. Or it is busy with moving.
 TEST(ModbusControls, ARelayIsReleasedAlsoWhenItsReleaseIsntTakenAtOnce) {
