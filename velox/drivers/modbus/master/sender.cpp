@@ -15,7 +15,7 @@ namespace {
 // Two bytes of tag, then at least an address and a function code.
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 4};
 constexpr std::size_t kLongestEcho = 280;
-constexpr unsigned kReadBackRepeats = 2;  // or a setting in force would be told as failed
+constexpr unsigned kSettingRepeats = 2;  // or one in force would be told as failed
 
 bool StartsWith(kit::Bytes frame, BYTE first, BYTE second) {
   return frame.size() >= 2 && frame[0] == first && frame[1] == second;
@@ -59,7 +59,7 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     const bool setting = port.pending.group == GROUP_SETTINGS && family.unanswered == nullptr;
     if (setting && !command.repeat) command.waits = kit::kControlWaits;
     if (control && !command.repeat) command.waits = port.underWay.waits(command.tag[1]);
-    if (IsReadBack(port, port.pending.device)) command.repeats = kReadBackRepeats;
+    if (setting || IsReadBack(port, port.pending.device)) command.repeats = kSettingRepeats;
     // Replies of other shapes show their function code at most, but any device repeats a control.
     const bool own = family.receive != nullptr;
     const bool plain = family.length == ModbusStandardLength && !own;

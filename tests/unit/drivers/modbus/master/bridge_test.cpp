@@ -214,17 +214,20 @@ TEST_F(ModbusBridgePbmgmbs, ASettingThatCantBeReadIsShownAsItWasTaken) {
                 Reply(kOver, 1, "FF 01", kNobody));
 }
 
-// As a control may.
+// As a control may. When the answer is lost, the copy's counts.
 TEST_F(ModbusBridgePbmgmbs, ASettingMayTakeLongerThanAReading) {
-  ask(1, "FF 01", 22, "00 00 00 02  00 00 41 20 00 00");
-  exchange("01 10 01 2E 00 02 04 41 20 00 00", "");
-  bench.run(2s);
-  EXPECT_EQ(toHost(), "");
-  bench.receive(Rtu("01 10 01 2E 00 02"), kRelays);
-  bench.run(60ms);
-  EXPECT_EQ(toHost(),
-            Message(2, 0, Head(kNobody, 1, "00 01", 3) + "01 00 00 00 02  00 41 20 00 00") + " | " +
-                Reply(kOver, 1, "FF 01", kNobody));
+  for (const auto time : {2000ms, 3500ms}) {
+    ask(1, "FF 01", 22, "00 00 00 02  00 00 41 20 00 00");
+    exchange("01 10 01 2E 00 02 04 41 20 00 00", "");
+    bench.run(time);
+    bench.sent(kRelays);
+    EXPECT_EQ(toHost(), "");
+    bench.receive(Rtu("01 10 01 2E 00 02"), kRelays);
+    bench.run(60ms);
+    EXPECT_EQ(toHost(),
+              Message(2, 0, Head(kNobody, 1, "00 01", 3) + "01 00 00 00 02  00 41 20 00 00") +
+                  " | " + Reply(kOver, 1, "FF 01", kNobody));
+  }
 }
 
 // No list of remote units says whose points are whose; each relay has eight.
