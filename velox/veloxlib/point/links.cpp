@@ -85,6 +85,7 @@ class FeedIndex {
 
 struct EVENT_AHEAD {
   double since, read;  // when its point was read last
+  int changes;         // that events have told, and the state is still to show
 };
 
 struct BESIDE_TABLES {
@@ -161,11 +162,16 @@ bool NoteStateKnown(int port, int point) {
 }
 
 void NoteEventAhead(int port, int point, bool ahead) {
-  if (ahead)
-    Beside[port].eventsAhead[point] = {TimeEx2(), TimeEx2()};
+  auto& events = Beside[port].eventsAhead;
+  int changes = IsEventAhead(port, point) ? events[point].changes : 0;
+  changes += changes % 2 != ahead;
+  if (changes != 0)
+    events[point] = {TimeEx2(), TimeEx2(), changes};
   else
-    Beside[port].eventsAhead.erase(point);
+    events.erase(point);
 }
+
+void ForgetEventsAhead(int port, int point) { Beside[port].eventsAhead.erase(point); }
 
 bool IsEventAhead(int port, int point) {
   constexpr double kStateFollows = 30;  // seconds
@@ -180,10 +186,8 @@ void NoteStateRead(int port, int point, bool changed) {
   auto& ahead = Beside[port].eventsAhead;
   const auto event = ahead.find(point);
   if (event == ahead.end()) return;
-  if (changed)
-    ahead.erase(event);
-  else
-    event->second.read = TimeEx2();
+  event->second.read = TimeEx2();
+  if (changed && --event->second.changes == 0) ahead.erase(event);
 }
 
 void NoteNoValue(PNT_KIND kind, int port, int point) {

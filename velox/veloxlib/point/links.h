@@ -27,8 +27,10 @@ bool IsStateKnown(int port, int point);
 
 // The last event of a digital point may tell another state than the one that stands there: it is
 // ahead of its state, or an old one. The state that is read half a minute later is the last word:
-// data concentrators pass events on at once, and their states later.
-void NoteEventAhead(int port, int point, bool ahead);
+// data concentrators pass events on at once, and their states later. Behind a trip and a reclosing
+// the state has two changes to show, though it is the last event's already.
+void NoteEventAhead(int port, int point, bool ahead);  // the states differ
+void ForgetEventsAhead(int port, int point);
 void NoteStateRead(int port, int point, bool changed);
 bool IsEventAhead(int port, int point);  // of any collecting port
 

@@ -180,7 +180,7 @@ int WriteValidity(const POINT_WRITE& write, const void* record) {
   const BYTE state = LoadAt<BYTE>(record, write.kind.stateAt);
   write.stored[write.kind.stateAt] = state;
   // What its last event has told is lost, too.
-  if (write.kind.kind == PNT_DI && state == 0) NoteEventAhead(write.port, write.point, false);
+  if (write.kind.kind == PNT_DI && state == 0) ForgetEventsAhead(write.port, write.point);
   return 1;
 }
 

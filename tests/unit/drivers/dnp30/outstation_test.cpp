@@ -411,6 +411,27 @@ TEST(Dnp3Outstation, ATripThatWasMissedWhileADataConcentratorWasAwayIsToldOnce) 
   }
 }
 
+// The two events come first, and then both states.
+TEST(Dnp3Outstation, ABreakerThatHasReclosedIsNotOpenAgainWhenItsStatesFollow) {
+  for (const char* request : {"C3 01 3C 02 06", "C3 01 3C 02 06 3C 01 06"}) {
+    Outstation outstation;
+    outstation.setDigital(3, 1);
+    outstation.run(2min);
+    outstation.drain();
+    std::string shown;
+    for (int second = 0; second < 45; ++second) {
+      if (second == 5 || second == 8) outstation.event(3, second == 8, static_cast<BYTE>(second));
+      kit::WriteState(0, 3, second < 15 || second >= 18);
+      outstation.run(1s);
+      const std::string answer = outstation.ask(request);
+      outstation.line.say("C3 00");
+      for (const auto& [object, state] : {std::pair{"03 00 01", "open "}, {"03 00 81", "closed "}})
+        if (answer.find(object) != answer.npos && !shown.ends_with(state)) shown += state;
+    }
+    EXPECT_EQ(shown, "open closed ") << request;
+  }
+}
+
 // A master that reads all states every second believes the last one, too.
 TEST(Dnp3Outstation, AnEventStandsInTheReadOfAllStatesUntilItsOwnFollows) {
   for (const bool follows : {true, false}) {

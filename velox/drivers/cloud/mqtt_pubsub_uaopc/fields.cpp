@@ -200,14 +200,14 @@ bool PointFields::takeEvent(const Point& point, Sample& sample, Run& run) {
 // relays tell the beginning only, and the state, back by then, is all that tells its end.
 bool PointFields::eventHolds(Point& point, const Link& link, const std::string& source,
                              BYTE& changeFlag, const Run& run) {
-  if (!run.ready || point.told == point.seen) return false;
+  const bool ahead = point.kind == PNT_DI && IsEventAhead(link.port, link.point);
+  if (!run.ready || (point.told == point.seen && !ahead)) return false;
   if (source == point.told) {
     point.seen = source;
     point.looks = 0;
     changeFlag = 0;
     return true;
   }
-  const bool ahead = point.kind == PNT_DI && IsEventAhead(link.port, link.point);
   if (!ahead && (source != point.seen || changeFlag)) {
     point.looks = 0;
     return false;

@@ -275,7 +275,9 @@ void TellAgainBehind(const std::vector<Object>& events, int commid, DNP30DEVPARA
   if (!HaveEvents(commid)) ahead.clear();
   auto& last = HeldBy(commid).last;
   for (const Object& event : events) last[static_cast<int>(event.index)] = event;
-  std::erase_if(last, [&](const auto& event) { return digitals.show(event.second); });
+  std::erase_if(last, [&](const auto& event) {
+    return digitals.show(event.second) && !digitals.await(event.second);
+  });
   for (const int point : again) last.erase(point);
 }
 

@@ -320,6 +320,21 @@ TEST(UaPubSubPoints, ABreakerThatHasTrippedIsNotClosedAgainUntilItsStateFollows)
   }
 }
 
+TEST(UaPubSubPoints, ABreakerThatHasReclosedIsNotOpenAgainWhenItsStatesFollow) {
+  Site site;
+  kit::WriteState(0, 0, 1);
+  site.build();
+  site.run(30);
+  for (int second = 0; second < 45; ++second) {
+    if (second == 5 || second == 8)
+      kit::WriteEvent(0, 0, second == 8, DAY_TIME{.Year = 2020, .Month = 1, .Day = 1},
+                      kit::kByItself);
+    kit::WriteState(0, 0, second < 15 || second >= 18);
+    site.run();
+    EXPECT_EQ(site.shown("d0001"), second >= 5 && second < 8 ? "00 00" : "00 01") << second;
+  }
+}
+
 // As a relay tells it, with or without an entry in the point's own ring.
 TEST(UaPubSubPoints, AShortTripArrivesWhole) {
   Site site;

@@ -303,6 +303,20 @@ TEST(Buban103Slave, AShortTripIsToldOnceWhenItsStateFollowsLate) {
   EXPECT_EQ(told, 2);
 }
 
+TEST(Buban103Slave, ABreakerThatHasReclosedIsNotOpenAgainWhenItsStatesFollow) {
+  Line line{{"1,YX,1,1,1\n"}};
+  line.bench.setDigital(0, 1);
+  line.ask("07 81 09 05 FF 00 4D");
+  std::string told;
+  for (int second = 0; second < 60; ++second) {
+    if (second == 5 || second == 14) Event(0, second == 14);
+    line.bench.setDigital(0, second < 20 || second >= 29);
+    line.run(990ms);
+    if (const std::string answer = line.poll(); answer.starts_with("01 81 01")) told += answer[19];
+  }
+  EXPECT_EQ(told, "12");
+}
+
 // Its old state may come first when it is back.
 TEST(Buban103Slave, ATripThatWasMissedWhileADataConcentratorWasAwayIsToldOnce) {
   Line line{{"1,YX,1,1,1\n"}};
@@ -357,6 +371,23 @@ TEST(Buban103Slave, AMasterThatGoesOnBehindAStartHearsOfIt) {
   Line line{{.model = "1,YX,1,1,1\n", .known = false}};
   EXPECT_EQ(line.pollValues(), "29");
   EXPECT_EQ(line.poll(), "05 81 06 05 FF 05 02 4C 52 2D 57 4F 52 4B 53 01 00 00 00");
+  EXPECT_EQ(line.poll(), "09");
+}
+
+// Its twin has told it other states meanwhile, and they aren't news.
+TEST(Buban103Slave, AMasterHearsThatAFrontEndIsBack) {
+  Line line{{"1,YX,1,1,1\n"}};
+  line.bench.setDigital(0, 0);
+  line.ask("07 81 09 05 FF 00 4D");
+  EXPECT_THAT(line.poll(), StartsWith("08 81 0A"));
+  for (const int sender : {1, 0}) {
+    for (const int unit : {0, 1}) DsDedurizuvu.FendMsg.SendTxdDataFlag[unit] = unit == sender;
+    line.run(300ms);
+  }
+  line.bench.setDigital(0, 1);
+  EXPECT_EQ(line.pollValues(), "29");
+  EXPECT_THAT(line.poll(), StartsWith("05 81 06 05 FF 05"));
+  line.run(8s);
   EXPECT_EQ(line.poll(), "09");
 }
 
