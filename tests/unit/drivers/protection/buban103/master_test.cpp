@@ -246,15 +246,19 @@ TEST(Buban103Master, ARelayKeepsItsEvents) {
   EXPECT_THAT(bench.sent(1), StartsWith("10 47 07 4E 16"));
 }
 
+// But one lost frame is no sign of that, on a port without repeats either.
 TEST(Buban103Master, ARelayThatKnowsTheWholeResetOnlyIsLinkedAtOnce) {
   PortBench bench{{{.protocol = "BUBAN103", .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end"}},
                   {{"inf/relay.inf", kModel}}};
   for (const int start : {1, 2}) {
     std::string last;
+    int tries = 0;
     for (int frames = 0; last.empty() && frames < 9; ++frames) {
       const std::string frame = Next(bench);
+      tries += frame == "10 47 07 4E 16";
       if (frame == "10 40 07 47 16") bench.receive("E5"), last = Next(bench);
     }
+    EXPECT_EQ(tries, 2) << start;
     EXPECT_THAT(last, StartsWith("68 09 09 68 73 07 07 81 09 01 FF 00")) << start;
   }
 }

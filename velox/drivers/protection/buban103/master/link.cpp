@@ -68,6 +68,7 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
       if (station->fcb) control |= ft12::kFcb;
     }
     station->tries = again ? station->tries + 1 : 1;
+    station->countResets = frame.function() == ft12::kResetFcb ? station->countResets + 1 : 0;
     port.asked = {static_cast<BYTE>(frame.address), static_cast<BYTE>(frame.function()), rii};
   }
   Octets asdu(frame.asdu.begin(), frame.asdu.end());

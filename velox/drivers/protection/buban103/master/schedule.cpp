@@ -98,18 +98,17 @@ bool Request(Port& port, DEVDEF& device, double now) {
 }
 
 // A reset of the whole unit empties the events that it has kept for us. So only the count is reset,
-// and the unit right behind that when it doesn't answer, and never has: some don't know the other
-// one. Behind a try of an offline station that was in vain everybody else has a turn.
+// and the unit right behind that when it doesn't answer twice, and never has: some don't know the
+// other one. Behind a try of an offline station that was in vain everybody else has a turn.
 bool Reset(Port& port, BYTE address, Station& station, double now) {
   kit::DeviceWatch& watch = station.watch;
   const bool silent = watch.state == kit::DeviceWatch::kSilent;
-  const bool whole =
-      silent && station.reset == ft12::kResetFcb && !HeardOf(port, address).resetsCount;
+  const bool goesOn = silent && station.countResets > 0 && !HeardOf(port, address).resetsCount;
   const bool rests =
-      silent && !whole && !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2);
+      silent && !goesOn && !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2);
   if (!watch.believed && (port.othersTurns > 0 || rests)) return false;
-  if (!station.openPoll) station.reset = whole ? ft12::kReset : ft12::kResetFcb;
-  MakeLinkRequest(port, address, station.openPoll.value_or(station.reset));
+  const ft12::Request reset = goesOn && station.countResets > 1 ? ft12::kReset : ft12::kResetFcb;
+  MakeLinkRequest(port, address, station.openPoll.value_or(reset));
   return true;
 }
 
