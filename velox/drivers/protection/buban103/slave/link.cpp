@@ -3,6 +3,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
+#include "point/links.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -95,17 +96,21 @@ void Reset(Station& station, bool wholly) {
 }
 
 // Behind a start a master may go on as if nothing had been: it hasn't missed an answer. It keeps
-// what it knows of the states until it hears that we were away, and interrogates.
-void NoteMaster(const Port& port, const Station& station, const ft12::Frame& frame) {
+// what it knows of the states until it hears that we were away, and interrogates. Nor does it
+// notice that the twin has served it, and told it what we don't know of.
+void NoteMaster(Port& port, const Station& station, const ft12::Frame& frame) {
   struct Known {
-    bool master = false;
+    double since = -1;
   };
   const bool reset = frame.function() == ft12::kReset || frame.function() == ft12::kResetFcb;
   if (!reset && (frame.control & ft12::kFcv) == 0) return;
-  const bool known =
-      std::exchange(kit::OfPair<Known>(port.commid, static_cast<BYTE>(frame.address)).master, true);
-  if (known || reset) return;
-  for (PROVDEVDEF* device : station.served) device->m_iProvAsdu5Cause = kPowerOn;
+  const double takenOver = TakenOverAt(port.commid);
+  Known& known = kit::OfPair<Known>(port.commid, static_cast<BYTE>(frame.address));
+  if (std::exchange(known.since, takenOver) == takenOver) return;
+  for (PROVDEVDEF* device : station.served) {
+    ForgetTold({port, *device});
+    if (!reset) device->m_iProvAsdu5Cause = kPowerOn;
+  }
 }
 
 void Answer(Port& port, Station& station, const ft12::Frame& frame) {

@@ -62,6 +62,7 @@ void ProvPL2process(Port& port, const Station& station);
 
 // states.cpp. An index is a digital's place in its device.
 void NoteTold(const Served& served, int index, bool on, bool event = false);
+void ForgetTold(const Served& served);
 void NoteLeftOut(const Served& served, int index, BYTE scan);  // of an interrogation
 // The source's, or that of an event which the master has heard and whose state is still to follow.
 bool StandingState(const Served& served, int index);

@@ -74,6 +74,8 @@ void NoteTold(const Served& served, int index, bool on, bool event) {
   if (state.events[!on] == state.kNone) state.events[!on] = state.kUnknown;
 }
 
+void ForgetTold(const Served& served) { StatesOf(served).clear(); }
+
 void NoteLeftOut(const Served& served, int index, BYTE scan) {
   TOLDSTATE& state = StatesOf(served)[index];
   state = {.told = state.told, .leftOut = scan, .events = state.events};
