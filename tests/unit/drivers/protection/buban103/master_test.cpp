@@ -211,6 +211,16 @@ TEST(Buban103Master, ValuesGoToTheirRelaysPointsWhileItLives) {
   }
 }
 
+TEST(Buban103Master, AMeasurandInGenericDataSaysThatItIsFaulty) {
+  StartedLine line{{"1,YC,10,,,,7,1\n"}};
+  for (const auto& [value, valid] :
+       {std::pair{"50 00", 1}, {"52 00", 0}, {"50 00", 1}, {"F9 7F", 0}}) {
+    line.say(std::string("0A 81 01 01 FE F4 00 01 07 01 01 0C 02 01 ") + value);
+    EXPECT_EQ(line.bench.ai(0).AiState, valid) << value;
+    EXPECT_EQ(line.bench.analog(0), 10);
+  }
+}
+
 // A relay with a disturbance record to tell is polled for nothing else, and its measurands aren't
 // late meanwhile.
 TEST(Buban103Master, MeasurandsThatStopTurnInvalidAndStatesStay) {

@@ -89,6 +89,7 @@ void WriteMeasurands(const Port& port, const DEVDEF& device, const Asdu& asdu) {
 }
 
 void WriteNumber(int commid, PNT_KIND kind, int point, const Value& value) {
+  if (value.error) return kit::MarkInvalid(commid, kind, point, 1);
   if (value.iDataType == Value::kFloat) {
     kit::WriteValue(commid, kind, point, value.fValue);
   } else if (value.number()) {
