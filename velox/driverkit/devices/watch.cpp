@@ -48,8 +48,9 @@ bool DeviceWatch::retry(double now, double rest) {
 
 void DeviceWatch::hear(double now) {
   constexpr double kLong = 60, kShortReturn = 60;  // seconds
-  if (heard != 0 && now - heard >= kLong) {
-    if (heard - longSilenceEnded > kShortReturn) longSilence = heard;
+  const double since = heard != 0 ? heard : longSilence;  // which began with the start
+  if (now - since >= kLong) {
+    if (since - longSilenceEnded > kShortReturn) longSilence = since;
     longSilenceEnded = now;
   }
   heard = now;

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/time/xtime.h"
 #include "base/types.h"
 #include "driverkit/line/passed.h"
 #include "driverkit/setup/block.h"
@@ -31,7 +32,7 @@ struct DeviceWatch {
   // or the line was closed.
   bool owes = false;
   double silence = 0;
-  double longSilence = 0, longSilenceEnded = 0;  // see lastSilence()
+  double longSilence = TimeEx2(), longSilenceEnded = 0;  // see lastSilence()
 
   bool online() const { return state == kOnline; }
 

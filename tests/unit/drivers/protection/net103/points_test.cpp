@@ -89,6 +89,13 @@ TEST(Net103Points, ATripWithoutATimeHasHappenedNow) {
                                        "1=0 14:30:01.500"));
 }
 
+TEST(Net103Points, ATripThatWasKeptWhileTheLineWasCutFromTheStartOnHasItsTime) {
+  Relays port(Net103(3));
+  AdvanceTestClock((38 - LocalNow().Hour) % 24 * 3600);  // it is 14:00
+  port.say("0A 81 01 01 FE F4 00 01  04 02 01 12 05 01 02 DC 05 9E 0C");
+  EXPECT_THAT(port.events, ElementsAre("1=1 12:30:01.500"));
+}
+
 // A group comes in two frames, an alarm once by itself, and one answer of ten is lost.
 TEST(Net103Points, AValueIsValidAsLongAsItIsTold) {
   Relays port(Net103(1, "1,0,0,0,0"));
