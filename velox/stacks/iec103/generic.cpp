@@ -37,12 +37,12 @@ int Integer(ByteReader& in, const DataSet& set, const Dialect& dialect) {
 
 // Only the standard's form has quality bits: overflow, error and a spare one.
 Value MeasurandOf(WORD word, Measurand form) {
-  constexpr WORD kOverflow = 1, kError = 2;
+  constexpr WORD kError = 2;
   if (form == Measurand::kLow13Bits) return Signed(word & 0x1FFF);
   if (form == Measurand::kSignMagnitude)
     return Signed(word & 0x1000 ? -(word & 0x0FFF) : word & 0x0FFF);
   Value value = Signed(static_cast<std::int16_t>(word) >> 3);
-  value.error = (word & (kOverflow | kError)) != 0;
+  value.error = (word & kError) != 0;
   return value;
 }
 

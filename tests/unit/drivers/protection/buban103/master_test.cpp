@@ -204,17 +204,16 @@ TEST(Buban103Master, ValuesGoToTheirRelaysPointsWhileItLives) {
   line.run(11s);
   EXPECT_EQ(line.bench.ai(50).AiState + line.bench.di(51).DiState + line.bench.digital(101), 0);
   EXPECT_EQ(line.bench.ai(1).AiState + line.bench.digital(100), 2);
-  for (const char* bad : {"52 00", "F9 7F"}) {  // the error bit; the most that fits, and overflow
-    line.say("03 01 02 01 A0 90 50 00");
-    line.say(std::string("03 01 02 01 A0 90 ") + bad);
-    EXPECT_EQ(line.bench.ai(1).AiState, 0) << bad;
-  }
+  line.say("03 01 02 01 A0 90 F9 7F");  // an overload: the most that fits, and overflow
+  EXPECT_EQ(line.bench.analog(1), 4095);
+  EXPECT_EQ(line.bench.ai(1).AiState, 1);
+  line.say("03 01 02 01 A0 90 52 00");  // the error bit
+  EXPECT_EQ(line.bench.ai(1).AiState, 0);
 }
 
 TEST(Buban103Master, AMeasurandInGenericDataSaysThatItIsFaulty) {
   StartedLine line{{"1,YC,10,,,,7,1\n"}};
-  for (const auto& [value, valid] :
-       {std::pair{"50 00", 1}, {"52 00", 0}, {"50 00", 1}, {"F9 7F", 0}}) {
+  for (const auto& [value, valid] : {std::pair{"50 00", 1}, {"52 00", 0}, {"51 00", 1}}) {
     line.say(std::string("0A 81 01 01 FE F4 00 01 07 01 01 0C 02 01 ") + value);
     EXPECT_EQ(line.bench.ai(0).AiState, valid) << value;
     EXPECT_EQ(line.bench.analog(0), 10);

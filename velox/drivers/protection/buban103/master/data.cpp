@@ -68,10 +68,10 @@ void CopyToProvPort(const Port& port, Bytes frame) {
   SendDataToPort(port.provport, copy.data(), static_cast<int>(copy.size()));
 }
 
-// ASDUs 3 and 9: 13 bits with a sign, above the bits for overflow and error. What doesn't fit comes
-// as the greatest number that does.
+// ASDUs 3 and 9: 13 bits with a sign, above the bits for overflow and error. An overloaded relay sends
+// the greatest number that fits, with the overflow bit: that stands, for alarms go by it.
 void WriteMeasurands(const Port& port, const DEVDEF& device, const Asdu& asdu) {
-  constexpr WORD kOverflow = 1, kError = 2;
+  constexpr WORD kError = 2;
   const std::size_t count = std::min<std::size_t>(asdu.vsq() & 0x7F, asdu.from(6).size() / 2);
   ForPoints(
       device.model->analogs, device.firstAi,
@@ -81,8 +81,7 @@ void WriteMeasurands(const Port& port, const DEVDEF& device, const Asdu& asdu) {
       },
       [&](int point, const DBINFO& info) {
         const WORD word = asdu.word(4 + 2 * std::size_t{info.position});
-        if ((word & (kOverflow | kError)) != 0)
-          return kit::MarkInvalid(port.commid, PNT_AI, point, 1);
+        if ((word & kError) != 0) return kit::MarkInvalid(port.commid, PNT_AI, point, 1);
         kit::WriteRaw(port.commid, PNT_AI, point,
                       static_cast<DWORD>(static_cast<std::int16_t>(word) >> 3));
       });
