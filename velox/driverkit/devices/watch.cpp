@@ -47,7 +47,7 @@ bool DeviceWatch::retry(double now, double rest) {
 }
 
 void DeviceWatch::hear(double now) {
-  constexpr double kLong = 60, kShortReturn = 60;  // seconds
+  constexpr double kLong = 60, kShortReturn = 60;         // seconds
   const double since = heard != 0 ? heard : longSilence;  // which began with the start
   if (now - since >= kLong) {
     if (since - longSilenceEnded > kShortReturn) longSilence = since;

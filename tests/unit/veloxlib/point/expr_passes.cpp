@@ -11,6 +11,7 @@
 #include "base/time/xtime.h"
 #include "point/eventqueue.h"
 #include "point/expressions/cal_env.h"
+#include "point/links.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"
@@ -113,6 +114,16 @@ TEST_F(ForwardingExpressions, WhatIsNoNumberIsNotValid) {
   EXPECT_TRUE(PassMarks(provai_[1].ChangeFlag));
   EXPECT_EQ(provai_[1].AiState, 0);
   EXPECT_EQ(provai_[1].EuValue, 0);
+}
+
+// Behind a start masters wait for a shorter time from then on.
+TEST_F(ForwardingExpressions, TheFirstResultIsTheFirstWordOfItsPort) {
+  SetAnalog("PNTVAL('1A1')");
+  for (const BYTE valid : {0, 1}) {
+    ai_[0].AiState = valid;
+    PassMarks(provai_[1].ChangeFlag);
+    EXPECT_EQ(HearingOf(kMaster).firstWord != 0, valid);
+  }
 }
 
 TEST_F(ForwardingExpressions, StatusesReachTheMaster) {

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "point/expressions/cal_env.h"
 #include "point/expressions/cal_points.h"
+#include "point/links.h"
 #include "point/pointimage.h"
 #include "point/pointimage_writes.h"
 #include "point/tables.h"
@@ -122,6 +123,7 @@ void SetValidity(const PROV_AI_EXP& record, PNT_KIND kind, bool valid) {
   BYTE& state = stored[offsetof(PROV_AI_PNT, AiState)];  // DiState lies there too
   if ((state != 0) == valid) return;
   state = valid;
+  if (valid) NoteWord(record.PortNo);
   stored[table.provChangeAt] = 1;
   RaiseChange(table, record.PortNo);
 }
