@@ -6,6 +6,7 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
+#include "point/pointimage.h"
 #include "records/state.h"
 #include "support/portbench.h"
 
@@ -74,6 +75,10 @@ TEST_F(FirstValues, AreAwaitedAnewBehindTheTwin) {
   EXPECT_FALSE(there());
   bench.setDigital(0, 1);
   EXPECT_TRUE(there());
+  // Cut off from the network this unit goes on sending, and takes over all the same.
+  kit::MarkInvalid(0, PNT_AI, 0, 2);
+  ListenAnew();
+  EXPECT_FALSE(there());
 }
 
 }  // namespace

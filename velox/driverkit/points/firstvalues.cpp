@@ -4,6 +4,7 @@
 
 #include "driverkit/points/source.h"
 #include "driverkit/setup/block.h"
+#include "point/links.h"
 #include "point/pointimage.h"
 #include "records/state.h"
 
@@ -22,12 +23,14 @@ bool IsThere(int commid, PNT_KIND kind, int point) {
 
 bool FirstValues::there(int commid, double now, std::span<const PointRun> points) {
   const bool collects = GetFendTxdFlag() > 0;
-  if ((collects && !collects_) || since_ == 0) {
+  const double takenOver = TakenOverAt(commid);
+  if ((collects && !collects_) || takenOver != takenOver_ || since_ == 0) {
     over_ = false;
     since_ = now;
     known_ = 0;
   }
   collects_ = collects;
+  takenOver_ = takenOver;
   if (over_) return true;
   std::size_t at = 0;
   for (const PointRun& run : points)

@@ -33,7 +33,7 @@ class FirstValues {
 
  private:
   bool over_ = false, collects_ = false;
-  double since_ = 0;
+  double since_ = 0, takenOver_ = 0;
   std::size_t known_ = 0;  // so many of the points are there, from the first one on
 };
 

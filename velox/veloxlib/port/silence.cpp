@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/time/xtime.h"
+#include "port/netport.h"
 #include "port/unheard.h"
 #include "records/state.h"
 
@@ -115,7 +116,7 @@ bool IsDeviceOnNetwork(int commid) {
          DriverOf(commid).Connections != CONNECTIONS_OWN_ALWAYS_OPEN;
 }
 
-// An open line on which nobody owes anything tells nothing against the network.
+// An open connection on which nobody owes anything tells nothing against the network.
 bool IsCutOff() {
   constexpr double kPatience = 5;
   const double now = TimeEx2();
@@ -126,6 +127,8 @@ bool IsCutOff() {
     const auto pair = PairOf(commid);
     if (now - LastWord(pair) < kPatience) return false;
     const double owedSince = OwedBy(pair).since;
+    const int kind = SioParam[commid].NetType;
+    if (owedSince == 0 && kind != NET_TCP_CLIENT && !IsServer(kind)) continue;  // always open
     if (SioParam[commid].OpenFlag == kPortOpen && !HasUnheard(commid) &&
         (owedSince == 0 || now - owedSince < kPatience))
       return false;

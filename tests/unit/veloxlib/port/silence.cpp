@@ -152,6 +152,8 @@ TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
     EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
     add(NET_SERIAL);  // lines of its own tell nothing of the network
     EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
+    SioParam[add(NET_UDP, 0, "127.0.0.1", kListens)].OpenFlag = kPortOpen;  // always
+    EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
     SioParam[add(NET_TCP_CLIENT)].OpenFlag = kPortOpen;
     EXPECT_FALSE(IsCutOff()) << c.what;
   }

@@ -16,6 +16,7 @@
 #include "link/host/tcphost.h"
 #include "link/host/tcphostmsg.h"
 #include "link/twin/udppingright.h"
+#include "point/links.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"
 #include "port/netport.h"
@@ -44,6 +45,7 @@ constexpr double kFirstPingSeconds = 3.75;
 constexpr double kTickSeconds = 0.5;
 constexpr double kLongestTick = 5;
 constexpr double kJustNow = 8;  // behind a cut the twin's first ping may be lost
+constexpr int kUntold = -1;      // the twin is to hear again who sends
 constexpr std::size_t kReadBytes = 256;
 constexpr int kMostReads = 16;  // datagrams in one pass
 constexpr std::size_t kMostWatched = 250;
@@ -145,7 +147,7 @@ void Ping(int network) {
 void UdpPingSendDataP2P() {
   const double now = TimeEx2(), working = work.now();
   const bool alone = GetFendTxdFlag() != 0 && working - UdpPing.heard > kTakeOverSeconds;
-  if (alone && IsCutOff()) UdpPing.cutOff = now;
+  if (alone && HasTwin() && IsCutOff()) UdpPing.cutOff = now;
   const double pause = now - UdpPing.cutOff < kJustNow ? 0 : kPingSeconds;
   const bool due = working >= UdpPing.first && now - fend.dSendPingTime >= pause;
   if (!due && UdpPing.sends == GetFendTxdFlag()) return;
@@ -158,11 +160,14 @@ void UdpPingSendDataP2P() {
 
 // While this unit was cut off the twin has served. It goes on sending, but takes over the devices
 // on the network like any other. With their connections goes what was asked over them in vain: the
-// answers would all come now.
-void TakeOverDevices() {
+// answers would all come now. A device whose first word came since is as it should be: it was out
+// of reach because the twin, which has hung, held its only connection.
+void TakeOverDevices(double cutOff) {
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
-    if (!IsDeviceOnNetwork(commid)) continue;
+    const double firstWord = HearingOf(commid).firstWord;
+    if (!IsDeviceOnNetwork(commid) || firstWord >= cutOff) continue;
+    UdpPing.isBack |= firstWord != 0;
     ClearPntValidFlag(commid);
     if (DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK) continue;
     ResetWhenClosed(commid, true);
@@ -170,7 +175,6 @@ void TakeOverDevices() {
   }
   ListenAnew();
   CallWithoutRests();
-  UdpPing.isBack = true;
 }
 
 // By its word alone nobody knows whether it has served: it gives the right back before it answers.
@@ -178,14 +182,13 @@ void TakeOverDevices() {
 void HearTwin(DWORD status) {
   UdpPing.heard = work.now();
   TakePing(1 - fend.FendIdx, status);
-  const bool wasCutOff = TimeEx2() - std::exchange(UdpPing.cutOff, 0) < kJustNow;
-  if (wasCutOff && GetFendTxdFlag() != 0) TakeOverDevices();
+  const double cutOff = std::exchange(UdpPing.cutOff, 0);
+  if (TimeEx2() - cutOff < kJustNow && GetFendTxdFlag() != 0) TakeOverDevices(cutOff);
   // The one that gives way tells it before its ports close and its masters call the other one,
   // which tells at once that it goes on.
-  const bool both = (status & PING_SENDS) != 0 && GetFendTxdFlag() != 0;
-  if (!UdpPing.ready || (!both && UdpPing.sends == GetFendTxdFlag())) return;
-  fend.dSendPingTime = 0;
-  UdpPingSendDataP2P();
+  if (!UdpPing.ready) return;
+  if ((status & PING_SENDS) != 0 && GetFendTxdFlag() != 0) UdpPing.sends = kUntold;
+  if (UdpPing.sends != GetFendTxdFlag()) UdpPingSendDataP2P();
 }
 
 bool IsAddressOf(int unit, DWORD sender) {

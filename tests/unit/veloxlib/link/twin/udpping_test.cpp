@@ -2,6 +2,8 @@
 #include "link/twin/udpping.h"
 
 #include "device/netcard.h"
+#include "point/links.h"
+#include "point/pointimage.h"
 #include "unit/veloxlib/link/host/hostbench.h"
 
 namespace {
@@ -184,14 +186,15 @@ TEST_F(Ping, WhoWasCutOffTakesTheDevicesOverFromTheTwin) {
     const char* what;
     int own;
     double silent;
-    bool answers, answersAtLast;
+    bool known, answers, answersAtLast;
     bool back;
   } cases[] = {
-      {"a cut", 0, 20, false, false, true},
-      {"the first device is quicker than the twin", 0, 20, false, true, true},
-      {"the twin was restarted", 0, 20, true, true, false},
-      {"a lost ping and a dead device", 0, 7, false, false, false},
-      {"A goes on", 1, 20, false, false, false},
+      {"a cut", 0, 20, true, false, false, true},
+      {"the first device is quicker than the twin", 0, 20, true, false, true, true},
+      {"the twin was restarted", 0, 20, true, true, true, false},
+      {"the twin has hung, and held the device", 0, 20, false, false, true, false},
+      {"a lost ping and a dead device", 0, 7, true, false, false, false},
+      {"A goes on", 1, 20, true, false, false, false},
   };
   for (const auto& c : cases)
     for (const DWORD says : {0, +kSends}) {
@@ -203,15 +206,31 @@ TEST_F(Ping, WhoWasCutOffTakesTheDevicesOverFromTheTwin) {
       fend().SendTxdDataFlag[c.own] = 1;
       hearTwin(0);
       IsBackFromCut();
-      device.dLineCommTime = TimeEx2();
+      ListenAnew();
+      const auto answer = [&] {
+        device.dLineCommTime = TimeEx2();
+        NoteWord(0);
+      };
+      if (c.known) answer();
       for (double left = c.silent; left > 0; left -= 0.5) {
-        if (c.answers || (c.answersAtLast && left < 2)) device.dLineCommTime = TimeEx2();
+        if (c.answers || (c.answersAtLast && left < 2)) answer();
         wait(0.5);
       }
       hearTwin(says);
       EXPECT_EQ(IsBackFromCut(), c.back);
       EXPECT_FALSE(IsBackFromCut()) << "twice";
     }
+}
+
+// A dead device is no cut of the network where nobody else could have served.
+TEST_F(Ping, HostsOfAUnitAloneHearItAtItsUsualPace) {
+  Peer host = Peer::At(SOCK_DGRAM, kAddress[A], DsDedurizuvu.gUdpPingWritePort);
+  addPort(0).NetType = NET_TCP_CLIENT;
+  ValidPort[0] = 0;
+  iValidPortNum = 1;
+  begin(0, false);
+  wait(35);
+  EXPECT_LE(host.heard().size(), 11U * 111);
 }
 
 TEST_F(Ping, StartingUnitHearsAWorkingTwinFirst) {
@@ -229,6 +248,9 @@ TEST_F(Ping, TwinHearsAtOnceThatTheRightHasMoved) {
   EXPECT_TRUE(sends());
   wait(0.5);
   EXPECT_EQ(lastStatus(), kSends);
+  hearTwin(kSends);  // it has claimed it at the same moment, and gives way
+  PollAllPort();
+  EXPECT_TRUE(sends());
 }
 
 TEST_F(Ping, UnitAloneSendsAtOnce) {
