@@ -108,11 +108,14 @@ bool OwesWord(int commid) {
          (SpeaksByItself(commid) || SioParam[commid].PortNoDataCnt > 0);
 }
 
+// The other line of a pair may be a serial one, and in use.
 bool IsDeviceOnNetwork(int commid) {
   const SIO_PARAM_DEF& port = SioParam[commid];
   const SIO_PARAM_VELOX_DEF* velox = port.m_psVelox;
+  const int line = IsPort(port.CurrentPort) ? port.CurrentPort : commid;
   return port.ProtocolIdx > 1 && port.NetType != NET_NONE && port.NetType != NET_SERIAL &&
-         velox != nullptr && velox->PortType != PORT_FORWARDING &&
+         SioParam[line].NetType != NET_SERIAL && velox != nullptr &&
+         velox->PortType != PORT_FORWARDING &&
          DriverOf(commid).Connections != CONNECTIONS_OWN_ALWAYS_OPEN;
 }
 

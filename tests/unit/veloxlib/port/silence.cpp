@@ -154,6 +154,10 @@ TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
     EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
     SioParam[add(NET_UDP, 0, "127.0.0.1", kListens)].OpenFlag = kPortOpen;  // always
     EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
+    const int line = add(NET_SERIAL), spare = add(NET_TCP_CLIENT);
+    SioParam[spare].MasterPort = SioParam[spare].CurrentPort = static_cast<BYTE>(line);
+    SioParam[line].dLineCommTime = TimeEx2();
+    EXPECT_EQ(IsCutOff(), c.isLost) << c.what << ", and a pair is on its serial line";
     SioParam[add(NET_TCP_CLIENT)].OpenFlag = kPortOpen;
     EXPECT_FALSE(IsCutOff()) << c.what;
   }
