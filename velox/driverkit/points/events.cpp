@@ -4,7 +4,7 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/points/brought.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 #include "point/pointimage_writes.h"
 #include "point/tables.h"
@@ -20,7 +20,6 @@ auto TimeOfDay(const DAY_TIME& time) {
 }
 auto Date(const DAY_TIME& time) { return std::tuple(+time.Year, +time.Month, +time.Day); }
 
-// The image inverts states of inverted contacts by itself, but takes events as they are.
 BYTE Shown(const DI_DEF& point, BYTE status) {
   return point.bInvertFlag != 0 ? status ^ 1 : status;
 }

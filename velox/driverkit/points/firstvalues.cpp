@@ -4,7 +4,7 @@
 
 #include "driverkit/points/source.h"
 #include "driverkit/setup/block.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 #include "records/state.h"
 

@@ -1,7 +1,7 @@
 #include "driverkit/points/unread.h"
 
 #include "base/time/xtime.h"
-#include "point/links.h"
+#include "point/known.h"
 
 namespace kit {
 namespace {

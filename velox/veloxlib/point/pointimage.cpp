@@ -7,6 +7,7 @@
 #include "base/bytes.h"
 #include "base/debugtext.h"
 #include "point/arrival.h"
+#include "point/known.h"
 #include "point/links.h"
 #include "point/pointimage_kinds.h"
 #include "point/pointimage_writes.h"

@@ -22,8 +22,8 @@ void ClearPntValidFlag(int commid);
 bool IsPntHeard(int commid, int point, BYTE type);
 // This unit takes over from its twin, and has heard no device that is asked.
 void ListenAnew();
-// What a digital shows for a state of its device, and takes for one that it is to show: the image
-// inverts states of inverted contacts by itself, but takes events as they are.
+// What a digital shows for a state of its device, and the other way round. PNT_ATTR says which of
+// them a write takes.
 BYTE ShownStatus(int commid, int point, BYTE status);
 // Grows when a collecting point's value, state or validity changes.
 extern unsigned ImageChanges;

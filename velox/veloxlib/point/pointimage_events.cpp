@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "point/eventqueue.h"
+#include "point/known.h"
 #include "point/links.h"
 #include "point/pointimage_writes.h"
 #include "records/state.h"

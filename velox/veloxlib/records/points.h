@@ -27,7 +27,7 @@ enum PNT_ATTR : BYTE {
   PNT_RAW_VALUE = 3,
   PNT_DEAD_BAND = 4,
   PNT_POLAR = 5,
-  PNT_STATUS = 6,
+  PNT_STATUS = 6,  // as the device tells it: the image inverts that of an inverted contact
   PNT_CTRL_NO = 7,
   PNT_CDC_TYPE = 8,
   PNT_MULTIPLIER = 9,
@@ -38,12 +38,12 @@ enum PNT_ATTR : BYTE {
   PNT_FACTOR = 17,
   PNT_SECOND_VALUE = 18,
   PNT_EU_DELTA = 19,
-  PNT_SOE_TIME = 20,
+  PNT_SOE_TIME = 20,  // with the state as it is shown, inverted already
   PNT_ALL = 21,
-  PNT_SOE_TIME_EX = 22,
+  PNT_SOE_TIME_EX = 22,  // the same
   PNT_SECOND_FACTOR = 23,
   PNT_STATE_NOTIFY = 24,
-  PNT_SOE_RING = 25,
+  PNT_SOE_RING = 25,  // with the state as for PNT_STATUS
   PNT_SOA_VALUE = 26,
   PNT_AO_ENABLE = 27,
   PNT_AO_NO = 28,

@@ -11,7 +11,7 @@
 #include "base/time/xtime.h"
 #include "point/eventqueue.h"
 #include "point/expressions/cal_env.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/state.h"

@@ -11,7 +11,7 @@
 #include "base/text/textparse.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/sample.h"
 #include "point/eventqueue.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "point/pointimage_kinds.h"
 #include "point/tables.h"
 

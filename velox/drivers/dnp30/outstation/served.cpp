@@ -12,7 +12,7 @@
 #include "driverkit/points/source.h"
 #include "drivers/dnp30/clock.h"
 #include "point/eventqueue.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "point/tables.h"
 #include "records/state.h"
 

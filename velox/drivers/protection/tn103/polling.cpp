@@ -250,7 +250,7 @@ void ReportAllStates(int commid) {
   for (int point = 0; point < SioParam[commid].m_psVelox->DiNum; ++point) {
     const int status = kit::StateOf(commid, point);
     if (status < 0) return;
-    // The image inverts the events of an inverted contact, and its state is inverted already.
+    // The state stands there as it is shown, and is written as the relay tells it.
     SOE_DEF event{.iPntNo = point,
                   .bStatus = ShownStatus(commid, point, static_cast<BYTE>(status)),
                   .bState = kit::IsValid(commid, PNT_DI, point),

@@ -16,7 +16,7 @@
 #include "link/host/tcphost.h"
 #include "link/host/tcphostmsg.h"
 #include "link/twin/udppingright.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"
 #include "port/netport.h"
@@ -45,7 +45,7 @@ constexpr double kFirstPingSeconds = 3.75;
 constexpr double kTickSeconds = 0.5;
 constexpr double kLongestTick = 5;
 constexpr double kJustNow = 8;  // behind a cut the twin's first ping may be lost
-constexpr int kUntold = -1;      // the twin is to hear again who sends
+constexpr int kUntold = -1;     // the twin is to hear again who sends
 constexpr std::size_t kReadBytes = 256;
 constexpr int kMostReads = 16;  // datagrams in one pass
 constexpr std::size_t kMostWatched = 250;

@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "point/expressions/cal_env.h"
 #include "point/expressions/cal_points.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 #include "point/pointimage_writes.h"
 #include "point/tables.h"

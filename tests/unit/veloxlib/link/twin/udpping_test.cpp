@@ -2,7 +2,7 @@
 #include "link/twin/udpping.h"
 
 #include "device/netcard.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 #include "unit/veloxlib/link/host/hostbench.h"
 

@@ -6,8 +6,9 @@
 #include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/items.h"
 #include "point/eventqueue.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "point/pointimage.h"
+#include "point/pointimage_kinds.h"
 
 namespace iec61850 {
 namespace {

@@ -3,7 +3,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
-#include "point/links.h"
+#include "point/known.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 

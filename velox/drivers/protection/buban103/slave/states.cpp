@@ -5,7 +5,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/slave/slave.h"
-#include "point/links.h"
+#include "point/known.h"
 
 namespace buban103 {
 namespace {

@@ -1,0 +1,121 @@
+#include "point/known.h"
+
+#include <array>
+#include <memory>
+#include <new>
+#include <unordered_map>
+#include <vector>
+
+#include "base/time/xtime.h"
+#include "point/pointimage.h"
+#include "point/pointimage_writes.h"
+#include "records/state.h"
+
+namespace {
+
+struct EVENT_AHEAD {
+  double since, read;  // when its point was read last
+  int changes;         // that events have told, and the state is still to show
+};
+
+struct KNOWN {
+  std::vector<bool> states;
+  std::unordered_map<int, EVENT_AHEAD> eventsAhead;         // by digital points
+  std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
+  double takenOverAt = 0;
+  HEARING hearing{};
+  std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;
+  std::vector<std::unique_ptr<SOA_DATA_BUFF_DEF>> soaRings;
+};
+std::array<KNOWN, kMaxPorts> Known;  // by port
+
+template <class RING>
+RING* NewRing(std::vector<std::unique_ptr<RING>>& rings) {
+  std::unique_ptr<RING> ring(new (std::nothrow) RING());
+  if (!ring) return nullptr;
+  rings.push_back(std::move(ring));
+  return rings.back().get();
+}
+
+}  // namespace
+
+bool IsStateKnown(int port, int point) {
+  const std::vector<bool>& known = Known[port].states;
+  return point < std::ssize(known) && known[point];
+}
+
+bool NoteStateKnown(int port, int point) {
+  std::vector<bool>& known = Known[port].states;
+  if (point >= static_cast<int>(known.size())) known.resize(SioParam[port].m_psVelox->DiNum);
+  const bool before = known[point];
+  known[point] = true;
+  return before;
+}
+
+void NoteEventAhead(int port, int point, bool ahead) {
+  auto& events = Known[port].eventsAhead;
+  int changes = IsEventAhead(port, point) ? events[point].changes : 0;
+  changes += changes % 2 != ahead;
+  if (changes != 0)
+    events[point] = {TimeEx2(), TimeEx2(), changes};
+  else
+    events.erase(point);
+}
+
+void ForgetEventsAhead(int port, int point) { Known[port].eventsAhead.erase(point); }
+
+bool IsEventAhead(int port, int point) {
+  constexpr double kStateFollows = 30;  // seconds
+  const int owner = IsCollecting(port) ? MasterOf(port) : -1;
+  if (owner < 0) return false;
+  const auto event = Known[owner].eventsAhead.find(point);
+  return event != Known[owner].eventsAhead.end() &&
+         event->second.read - event->second.since < kStateFollows;
+}
+
+void NoteStateRead(int port, int point, bool changed) {
+  auto& ahead = Known[port].eventsAhead;
+  const auto event = ahead.find(point);
+  if (event == ahead.end()) return;
+  event->second.read = TimeEx2();
+  if (changed && --event->second.changes == 0) ahead.erase(event);
+}
+
+void NoteNoValue(PNT_KIND kind, int port, int point) {
+  std::vector<bool>& points = Known[port].withoutValue[kind];
+  if (point >= std::ssize(points)) points.resize(point + 1);
+  points[point] = true;
+}
+
+bool IsWithoutValue(PNT_KIND kind, int port, int point) {
+  const std::vector<bool>& points = Known[port].withoutValue[kind];
+  return point < std::ssize(points) && points[point];
+}
+
+void ListenAnew() {
+  for (KNOWN& port : Known) {
+    port.withoutValue = {};
+    port.takenOverAt = TimeEx2();
+    port.hearing = {port.takenOverAt, 0};
+  }
+}
+
+double TakenOverAt(int port) { return Known[port].takenOverAt; }
+
+HEARING HearingOf(int port) {
+  const int owner = IsCollecting(port) ? MasterOf(port) : -1;
+  return Known[owner < 0 ? port : owner].hearing;
+}
+
+void NoteWord(int port) {
+  HEARING& hearing = Known[port].hearing;
+  if (hearing.firstWord == 0) hearing.firstWord = TimeEx2();
+}
+
+SOE_DATA_BUFF_DEF* NewSoeRing(int port) { return NewRing(Known[port].soeRings); }
+SOA_DATA_BUFF_DEF* NewSoaRing(int port) { return NewRing(Known[port].soaRings); }
+
+void ForgetKnown(int port) {
+  Known[port] = {};
+  Known[port].hearing.since = TimeEx2();
+}

@@ -1,0 +1,39 @@
+// What is known of a port's points beside their records. It is forgotten with their tables, by
+// ForgetPointLinks.
+#pragma once
+
+#include "records/points.h"
+
+// Notes that a digital point has got a state. True when it had one before, valid now or not.
+bool NoteStateKnown(int port, int point);
+bool IsStateKnown(int port, int point);
+
+// The last event of a digital point may tell another state than the one that stands there: it is
+// ahead of its state, or an old one. The state that is read half a minute later is the last word:
+// data concentrators pass events on at once, and their states later. Behind a trip and a reclosing
+// the state has two changes to show, though it is the last event's already.
+void NoteEventAhead(int port, int point, bool ahead);  // the states differ
+void ForgetEventsAhead(int port, int point);
+void NoteStateRead(int port, int point, bool changed);
+bool IsEventAhead(int port, int point);  // of any collecting port
+
+// Collecting points that were told to have no valid value, as those of a silent device are.
+void NoteNoValue(PNT_KIND kind, int port, int point);
+bool IsWithoutValue(PNT_KIND kind, int port, int point);
+
+// When this unit took over from its twin, by ListenAnew(); 0 until then.
+double TakenOverAt(int port);
+
+// Since when this unit hears a port's devices, by the start or by ListenAnew(), and when the first
+// of them has told something since: a value or an event.
+struct HEARING {
+  double since, firstWord;  // 0: none has
+};
+HEARING HearingOf(int port);
+void NoteWord(int port);
+
+// Event rings of points; they live as long as the tables. Null when there is no memory.
+SOE_DATA_BUFF_DEF* NewSoeRing(int port);
+SOA_DATA_BUFF_DEF* NewSoaRing(int port);
+
+void ForgetKnown(int port);
