@@ -272,6 +272,19 @@ TEST(Buban103Master, ARelayThatKnowsTheWholeResetOnlyIsLinkedAtOnce) {
   }
 }
 
+// Nor does one whose line has been cut since the start, unless it is back at just that moment.
+TEST(Buban103Master, ARelayThatIsBackLaterThanTheGatewayKeepsItsEvents) {
+  PortBench bench{{{.protocol = "BUBAN103", .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end"}},
+                  {{"inf/relay.inf", kModel}}};
+  std::map<std::string, int> tries;
+  for (int ticks = 0; ticks < 4 * 60 * 100; ++ticks) {
+    bench.run(10ms);
+    ++tries[bench.sent()];
+  }
+  EXPECT_GE(tries["10 47 07 4E 16"], 8);
+  EXPECT_EQ(tries["10 40 07 47 16"], 1);
+}
+
 TEST(Buban103Master, EventsAreCopiedWithACrc) {
   StartedLine line{{.model = kModel, .copies = 3}};
   line.say("01 81 01 01 A0 10 02 00 00 00 08 00");

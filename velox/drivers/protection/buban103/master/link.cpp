@@ -68,7 +68,6 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
       if (station->fcb) control |= ft12::kFcb;
     }
     station->tries = again ? station->tries + 1 : 1;
-    station->countResets = frame.function() == ft12::kResetFcb ? station->countResets + 1 : 0;
     port.asked = {static_cast<BYTE>(frame.address), static_cast<BYTE>(frame.function()), rii};
   }
   Octets asdu(frame.asdu.begin(), frame.asdu.end());
@@ -83,6 +82,7 @@ void GiveUp(Port& port, double now) {
   Station& station = *port.station(asked->address);
   EndExchange(port, station, asked->function, now);
   station.unlink();
+  station.vainResets += IsReset(asked->function);
   const bool polled = asked->function == ft12::kClass1 || asked->function == ft12::kClass2;
   if (polled && station.tries < ft12::kLeastPolls && station.watch.believed)
     station.openPoll = static_cast<ft12::Request>(asked->function);
@@ -101,6 +101,7 @@ void LetGo(Port& port, double now) {
   port.asked.reset();
   for (auto& [address, station] : port.stations) {
     station.unlink();
+    station.vainResets = 0;
     station.lastExchange = 0;
     station.watch.forget(now);
   }
@@ -176,6 +177,7 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   if (IsReset(asked.function)) {
     HeardOf(port, asked.address).resetsCount |= asked.function == ft12::kResetFcb;
     station.linked = true;
+    station.vainResets = 0;
     station.fcb = false;
     for (DEVDEF* device : station.relays) InitBuban103DevCmdBuf(port, *device);
   } else if (!frame.asdu.empty()) {
