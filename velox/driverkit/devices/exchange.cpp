@@ -26,16 +26,10 @@ double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
 }  // namespace
 
 // The device answers what comes behind this reading, but not the reading.
-bool Exchange::isIgnored(int commid, double now) {
-  Source& from = source();
-  Unanswered& reading = from.unanswered[asked_.frame];
+bool Exchange::isIgnored(int commid, const Unanswered& reading, double now) {
   const double wait = AnswerTime(commid) * (1.0 + SioParam[commid].m_psVelox->Retry);
-  if (reading.ignored >= kIgnored && from.open.empty() &&
-      !Passed(now, reading.left, kSeldom * wait))
-    return true;
-  if (reading.left > 0 && from.heard > reading.left) ++reading.ignored;
-  reading.left = now;
-  return false;
+  return reading.ignored >= kIgnored && source().open.empty() &&
+         !Passed(now, reading.left, kSeldom * wait);
 }
 
 // Has the first length whose answer looks like none of those that may come before it.
@@ -118,12 +112,17 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
     BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
   if (asked_.shows.kind == 0) return;
 
-  if (asked.reads && !command.repeat && isIgnored(commid, now)) {
-    command.dropped = true;
-    onLine_ = kNothing;
-    return;
-  }
   Source& from = source();
+  if (asked.reads && !command.repeat) {
+    Unanswered& reading = from.unanswered[asked_.frame];
+    if (isIgnored(commid, reading, now)) {
+      command.dropped = true;
+      onLine_ = kNothing;
+      return;
+    }
+    if (reading.left > 0 && from.heard > reading.left) ++reading.ignored;
+    reading.left = now;
+  }
   if (!copy && !asked.control && !command.once) {
     if (asksProbe(command)) {
       onLine_ = kProbe;

@@ -14,6 +14,9 @@
 //
 // What can't be asked with another length waits until the device has been quiet for long enough.
 // Controls don't wait.
+//
+// Where answers say what they answer, drivers judge late ones by themselves: the 103 masters,
+// A101, DNP3, the meters of DL/T and CJ/T, and others whose frames have an address or a number.
 #pragma once
 
 #include <map>
@@ -51,6 +54,16 @@ class Exchange {
   void drop();
 
  private:
+  // on the line   what comes                    what follows
+  // kRests        any reply                     the rest begins anew
+  //               nothing, for long enough      the request leaves
+  // kProbe        its answer                    the request leaves
+  //               an older request's            the device is at work: it leaves a little later
+  //               nothing                       a probe of another length, or the request rests
+  // kRequest      its answer                    it is used
+  //               what an older one may answer  a reading leaves anew, behind a probe
+  //               an older request's            the wait goes on, and may begin anew
+  //               nothing                       a copy leaves
   enum OnLine : BYTE {
     kNothing,
     kRests,  // the request waits for silence
@@ -88,7 +101,7 @@ class Exchange {
   };
 
   Source& source() { return sources_[anonymous_ ? 0 : asked_.device]; }
-  bool isIgnored(int commid, double now);
+  bool isIgnored(int commid, const Unanswered& reading, double now);
   bool asksProbe(Command& command);
   double rest(int commid, double now);
   void giveTime(Command& command);
