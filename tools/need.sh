@@ -10,7 +10,7 @@ board_packages="crossbuild-essential-arm64 libprotobuf-dev:arm64 libssl-dev:arm6
 libcjson-dev:arm64 libpaho-mqtt-dev:arm64 libgsoap-dev:arm64 libpugixml-dev:arm64 libcurl4-openssl-dev:arm64"
 board_test_packages="qemu-user libstdc++6:arm64 libgtest-dev:arm64 libgmock-dev:arm64 \
 libbenchmark-dev:arm64"
-lint_packages="clang-tidy"
+lint_packages="clang-format-14 clang-tidy"
 
 # need PACKAGE...: installs those that are missing, and says nothing when all are there.
 need() {

@@ -15,7 +15,8 @@
 //     gateway.setAnalog(0, 230.0f);              // port 0
 //     gateway.receive("01 04 ...", 1);           // port 1
 //
-// Without ports it takes a whole site: `files` with a config.ini, whose serial ports come before 40.
+// Without ports it takes a whole site: `files` with a config.ini, whose serial ports come
+// before 40.
 //
 // One bench at a time: the ports are the process's own.
 #pragma once

@@ -42,7 +42,8 @@ struct LawRow {
 
   int (*addressee)(const Frame& request) = nullptr;
   Frame (*answer)(const Frame& request, int says) = nullptr;  // empty: it says nothing to this
-  // What each says by itself, once a second: its values, or where it is asked for these, a greeting.
+  // What each says by itself, once a second: its values, or where it is asked for these, a
+  // greeting.
   std::vector<Frame (*)(int device)> reports = {};
   // What a request asks for, where its frame doesn't show just that. Empty: it brings no points.
   Frame (*asksFor)(const Frame& request) = nullptr;

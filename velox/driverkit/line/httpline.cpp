@@ -2,9 +2,9 @@
 
 #include "base/debugtext.h"
 #include "base/time/xtime.h"
-#include "driverkit/line/passed.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/frame.h"
+#include "driverkit/line/passed.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
 #include "records/state.h"

@@ -146,9 +146,7 @@ int ModbusReplyFinder::behind(Bytes request, Bytes held) const {
   return measured <= 0 ? measured : static_cast<int>(part) + measured;
 }
 
-void ModbusSlaveLine::tend(int commid, Collector& bytes) {
-  connection_.forgetEnded(commid, bytes);
-}
+void ModbusSlaveLine::tend(int commid, Collector& bytes) { connection_.forgetEnded(commid, bytes); }
 
 void ModbusSlaveLine::receive(int commid, bool tcp, Collector& bytes, Bytes piece,
                               const Serves& serves, const Answer& answer) {

@@ -73,8 +73,8 @@ struct Section {
   bool zero = false;
 };
 
-// The lines of a template, or nothing when the archive doesn't hold it, or holds it in UTF-16, which
-// the log tells.
+// The lines of a template, or nothing when the archive doesn't hold it, or holds it in UTF-16,
+// which the log tells.
 std::optional<std::vector<std::string>> TemplateLines(int commid, const std::string& name,
                                                       int lineSize = kTemplateLine);
 
@@ -170,9 +170,9 @@ class TemplateCache {
 struct Request {
   BYTE function = 0;
   WORD address = kNoAddress;
-  WORD count = 0;      // registers or bits
-  WORD type = 0;       // what a driver's own list adds
-  int firstPoint = 0;  // within the list; the device's own start comes on top
+  WORD count = 0;        // registers or bits
+  WORD type = 0;         // what a driver's own list adds
+  int firstPoint = 0;    // within the list; the device's own start comes on top
   bool refused = false;  // never asked, but its points keep their places
 
   static constexpr WORD kNoAddress = 0xFFFF;

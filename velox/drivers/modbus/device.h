@@ -62,8 +62,8 @@ struct MODBUSDEVDEF {
   kit::DeviceWatch watch;
   int letter = 0;                             // its position in the port's send sequence
   std::array<int, kTemplateGroups> cursor{};  // the request of each group that is sent next
-  int packet = 0;         // the data packet that is asked for next
-  FOLLOWUPS followUps;    // what earlier replies left to be done
+  int packet = 0;                             // the data packet that is asked for next
+  FOLLOWUPS followUps;                        // what earlier replies left to be done
 
   // The control that it was given last, and whether that waits for the relay's access.
   struct CONTROL {

@@ -8,7 +8,8 @@
 //                               return protection::Queue(commid, kit::kCommand, errand, frame);
 //                             });
 //
-//     protection::SendErrands(commid, now, port.controls, [&](const Errand& errand, kit::Command&) {
+//     protection::SendErrands(commid, now, port.controls, [&](const Errand& errand, kit::Command&)
+//     {
 //       port.asked = errand;
 //       return true;                                  // false drops it
 //     });

@@ -45,7 +45,7 @@ class KeepArchive {
   KeepArchive(const KeepArchive&) = delete;
   KeepArchive& operator=(const KeepArchive&) = delete;
 };
-HDSFILE DSOpenFileEx(const char* szPath);    // a plain file, opened as a member
+HDSFILE DSOpenFileEx(const char* szPath);  // a plain file, opened as a member
 BOOL DSCloseFile(HDSFILE hFile);
 // The next line without its end, cut at iMaxSize - 1 characters; null at the end.
 char* DSfgets(char* szBuf, int iMaxSize, HDSFILE hFile);

@@ -25,7 +25,7 @@ void WriteNetMacCode();
 int read_net_carrier_status(const char* szName, int* pStatus);  // 0, or -1 when unreadable
 int get_nb_port_status();
 BOOL CheckSamenessIpAddr(DWORD ip, int idx);
-BOOL CheckIsFendIpAddr(DWORD addr);  // configured for one of the two front ends
+BOOL CheckIsFendIpAddr(DWORD addr);                    // configured for one of the two front ends
 char* ConvULongToString(char* szBuf, DWORD netorder);  // 16 characters of room
 
 // Putting the stored settings on the interfaces. The gateway's start scripts do that; the

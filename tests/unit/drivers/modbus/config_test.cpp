@@ -355,12 +355,9 @@ TEST(ModbusConfig, AFloatsFactorAndAMissingSetPointAreTold) {
   };
   for (const auto& test : cases) {
     std::filesystem::remove(FilePath(paths::kRunningLog));
-    const Master line(test.map, {{}}, {},
-                      {.analogs = 4,
-                       .digitals = 0,
-                       .counters = 0,
-                       .controls = 0,
-                       .points = test.points});
+    const Master line(
+        test.map, {{}}, {},
+        {.analogs = 4, .digitals = 0, .counters = 0, .controls = 0, .points = test.points});
     std::ifstream log(FilePath(paths::kRunningLog));
     std::string told;
     for (std::string text; std::getline(log, text);)

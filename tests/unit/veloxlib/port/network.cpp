@@ -1,8 +1,8 @@
 #include <sys/resource.h>
 
 #include "base/time/xtime.h"
-#include "records/driverrows.h"
 #include "ports.h"
+#include "records/driverrows.h"
 
 namespace {
 

@@ -95,8 +95,8 @@ int MqttChannel::uaopcpublish(const std::string& topic, std::string_view data,
 }
 
 // A mobile link may die without a goodbye, and takes along what leaves until that is noticed. So a
-// frame of events is taken when the broker has it: until then no event overwrites them, and the next
-// connection begins with them. Nothing: it has yet to leave.
+// frame of events is taken when the broker has it: until then no event overwrites them, and the
+// next connection begins with them. Nothing: it has yet to leave.
 std::optional<ua::Status> MqttChannel::fateOfEvents() {
   const VeloxLock lock;
   const unsigned losses = port_.client ? port_.client->losses() : 0;

@@ -103,10 +103,9 @@ struct PointWriter {
       case Kind::kTime:
         return Dnp30Process_G50(commid, index, object);
       case Kind::kCommonTime:
-        device.m_sAbsoluteSoeTime =
-            object.time == 0
-                ? TimeMillisconds()
-                : static_cast<std::int64_t>(object.time) + device.m_iOffset8Hour * kEightHours;
+        device.m_sAbsoluteSoeTime = object.time == 0 ? TimeMillisconds()
+                                                     : static_cast<std::int64_t>(object.time) +
+                                                           device.m_iOffset8Hour * kEightHours;
         return;
       case Kind::kDelay:
         Dnp30MakeWriteTime(commid, index, kit::kPoll, object.value * 1000);

@@ -88,7 +88,7 @@ class ServedPoints {
   void mark(const std::vector<WORD>& points, Change change);
   void putObjects(ServedAnswer::Part& part, const dnp3::ObjectType& type, int first, int last,
                   bool indexed);
-  dnp3::Object take(int point, TOLD& told);  // its change is told with it
+  dnp3::Object take(int point, TOLD& told);         // its change is told with it
   const dnp3::Object* eventAhead(int point) const;  // null: none
 
   const int commid_;

@@ -32,7 +32,7 @@ void WriteAnswered(const Reply& reply);
 void LoseWrite(NET103PORTPARAM& port, DEVICEDEF& device);  // the frame on the line
 // Ends all that the relay has confirmed: it executes it, or forgets it.
 Octets EndOfWrite(NET103PORTPARAM& port, const DEVICEDEF& device, BYTE inf);
-void ForgetSettings(NET103PORTPARAM& port);                // the connection has ended
+void ForgetSettings(NET103PORTPARAM& port);  // the connection has ended
 void GiveUpCommand(NET103PORTPARAM& port, DEVICEDEF& device, int link);
 void EndExchange(NET103PORTPARAM& port);  // the relays' port is free for the next command
 

@@ -27,7 +27,7 @@ struct TRDPPORTPARAM {
 };
 using Port = TRDPPORTPARAM;
 
-Port* PortOf(int commid);  // null for a port of another driver
+Port* PortOf(int commid);                  // null for a port of another driver
 int FindR512PortByVehicleId(int vehicle);  // the lowest; -1: none
 
 // Whole messages, with header and padding. They stay in the buffer of the port that received them.

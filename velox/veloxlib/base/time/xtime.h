@@ -9,8 +9,8 @@
 
 #include "base/time/daytime.h"
 
-double TimeEx2();    // seconds, for differences only. 0 is long ago
-double TimeOfDay();  // seconds since 1970 UTC, microsecond resolution; masters set it
+double TimeEx2();                  // seconds, for differences only. 0 is long ago
+double TimeOfDay();                // seconds since 1970 UTC, microsecond resolution; masters set it
 BOOL TimeEx(double* ptrDateTime);  // the same
 std::int64_t TimeMillisconds();
 BOOL GetLocalTimeEx(DAY_TIME* ptrDateTime);

@@ -35,7 +35,7 @@ void SetYkYtAckData(int hostport, const BYTE* ack3);
 void SendWuFangDataToHost(int hostport, const BYTE* data8);
 // What has gathered. Without the right to send, values are dropped and events wait.
 void SendRtuChangeDataToHost();
-HOSTMSG* GetRtuChangeMsgPtr();   // the messages in which it gathers, by HOST_BATCH
+HOSTMSG* GetRtuChangeMsgPtr();  // the messages in which it gathers, by HOST_BATCH
 
 void MakeNetNameplateMsgToHost(HOSTMSG* msg);
 void SendNetNameplateMsgToHost(int insertflag);

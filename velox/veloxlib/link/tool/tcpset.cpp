@@ -14,9 +14,9 @@
 #include "base/bytes.h"
 #include "base/debugtext.h"
 #include "base/log.h"
-#include "port/sockets/sock_util.h"
 #include "link/syncframes.h"
 #include "link/tool/toolservice.h"
+#include "port/sockets/sock_util.h"
 
 namespace {
 

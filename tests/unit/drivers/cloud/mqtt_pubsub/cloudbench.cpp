@@ -86,7 +86,7 @@ CloudBench::CloudBench(const CloudSite& site) {
   cloud.names = site.names;
   gateway.emplace(std::vector{field, cloud}, site.files);
 
-  TimerProc();  // the bench before this one may have ended in reserve
+  TimerProc();                      // the bench before this one may have ended in reserve
   SioParam[kField].ExtInfo = this;  // a port with a driver's block; nobody looks into it
   SioParam[kField].Status = 1;
   ReadUnits(kField, "2,2,2,1,0,0,0,2,1,1,0,0,0,Feeder,,,,Pump,,,");

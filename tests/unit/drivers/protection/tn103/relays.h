@@ -46,7 +46,9 @@ class Relays {
               {{"inf/desk.inf", site.model}}) {
     results.clear();
     events.clear();
-    Upward.ToolControlResult = [](int, int point, BYTE done, int) { results.emplace_back(point, done); };
+    Upward.ToolControlResult = [](int, int point, BYTE done, int) {
+      results.emplace_back(point, done);
+    };
     Upward.SetSoeData = [](int, const SOE_DEF* event) { events.push_back(*event); };
     if (site.named) say(Identity(1) + Identity(2));
   }

@@ -11,10 +11,10 @@
 inline constexpr int kNoDevice = SOAP_HTTP_ERROR;  // 29
 inline constexpr int kRefused = 99;
 
-#define OPCXMLDA_OPERATIONS(X)                                                               \
-  X(GetStatus)                                                                               \
-  X(GetProperties) X(Subscribe) X(SubscriptionPolledRefresh) X(SubscriptionCancel) X(Browse) \
-      X(Read) X(Write)
+#define OPCXMLDA_OPERATIONS(X) \
+  X(GetStatus)                 \
+  X(GetProperties)             \
+  X(Subscribe) X(SubscriptionPolledRefresh) X(SubscriptionCancel) X(Browse) X(Read) X(Write)
 
 // The hook's twin is that of SOAP 1.2.
 #define OPCXMLDA_DECLARE(name)                                                  \

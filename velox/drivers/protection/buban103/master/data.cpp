@@ -68,8 +68,8 @@ void CopyToProvPort(const Port& port, Bytes frame) {
   SendDataToPort(port.provport, copy.data(), static_cast<int>(copy.size()));
 }
 
-// ASDUs 3 and 9: 13 bits with a sign, above the bits for overflow and error. An overloaded relay sends
-// the greatest number that fits, with the overflow bit: that stands, for alarms go by it.
+// ASDUs 3 and 9: 13 bits with a sign, above the bits for overflow and error. An overloaded relay
+// sends the greatest number that fits, with the overflow bit: that stands, for alarms go by it.
 void WriteMeasurands(const Port& port, const DEVDEF& device, const Asdu& asdu) {
   constexpr WORD kError = 2;
   const std::size_t count = std::min<std::size_t>(asdu.vsq() & 0x7F, asdu.from(6).size() / 2);

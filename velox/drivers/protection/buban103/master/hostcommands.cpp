@@ -9,7 +9,7 @@
 namespace buban103 {
 namespace {
 
-constexpr double kOldestSlot = 300;  // seconds
+constexpr double kOldestSlot = 300;    // seconds
 constexpr double kLongestAnswer = 10;  // before the host itself gives up
 constexpr BYTE kDescriptions[] = {iec103::kName, iec103::kPrecision, iec103::kDimension,
                                   iec103::kRange};
