@@ -93,10 +93,11 @@ bool IsWithoutValue(PNT_KIND kind, int port, int point) {
 }
 
 void ListenAnew() {
+  const double now = TimeEx2();
   for (KNOWN& port : Known) {
     port.withoutValue = {};
-    port.takenOverAt = TimeEx2();
-    port.hearing = {port.takenOverAt, 0};
+    port.takenOverAt = now;
+    port.hearing = {now, 0};
   }
 }
 

@@ -10,6 +10,7 @@
 #include "base/debugtext.h"
 #include "point/arrival.h"
 #include "point/eventqueue.h"
+#include "point/known.h"
 #include "point_fixture.h"
 
 namespace {
@@ -659,6 +660,13 @@ TEST_F(PointImage, NamesFindThePointsOfTheirOwnDevice) {
     int port = 0, kind = 0;
     EXPECT_EQ(get_according_point_by_name_complex(0, name, &port, &kind), 12) << name;
   }
+}
+
+// Who serves a master over both lines of a pair tells a change-over by its time.
+TEST_F(PointImage, AllPortsAreTakenOverAtOneTime) {
+  SetTestClock(-1);  // it runs
+  ListenAnew();
+  EXPECT_EQ(TakenOverAt(0), TakenOverAt(kMaxPorts - 1));
 }
 
 }  // namespace
