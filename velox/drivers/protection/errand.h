@@ -8,8 +8,7 @@
 //                               return protection::Queue(commid, kit::kCommand, errand, frame);
 //                             });
 //
-//     protection::SendErrands(commid, now, port.controls, [&](const Errand& errand, kit::Command&)
-//     {
+//     protection::SendErrands(commid, now, port.controls, [&](const Errand& errand, auto&) {
 //       port.asked = errand;
 //       return true;                                  // false drops it
 //     });
