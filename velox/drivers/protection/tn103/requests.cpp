@@ -47,12 +47,15 @@ std::optional<SettingOrder> Switch(const Request& request) {
   const SettingOrder order{.settingGroup = request.head.cFixNo,
                            .mark = request.port.underWay.take(request.port.commid, {}, now),
                            .since = now};
-  // Or the relay would execute the last write with the switch.
-  if (request.device.write.isHeld()) ForgetWrite(request.port, request.device);
-  if (!Queue(request.port, kit::kPoll,
-             SystemWrite(request.device, kSettingGroupEntry, order.settingGroup),
-             {Tag::kOrder, order.mark}))
-    return std::nullopt;
+  // The relay would execute the last write with the switch, also another host's.
+  const bool forgets = request.device.write.isHeld() || request.device.write.underWay();
+  const auto put = [&] {
+    return (!forgets || ForgetWrite(request.port, request.device)) &&
+           Queue(request.port, kit::kPoll,
+                 SystemWrite(request.device, kSettingGroupEntry, order.settingGroup),
+                 {Tag::kOrder, order.mark});
+  };
+  if (!PutTogether(request.port.commid, kit::kPoll, put)) return std::nullopt;
   request.device.order.reset();
   request.device.write.breakOff();  // its execution would land in the new group
   return order;
