@@ -47,7 +47,8 @@ std::optional<SettingOrder> Switch(const Request& request) {
   const SettingOrder order{.settingGroup = request.head.cFixNo,
                            .mark = request.port.underWay.take(request.port.commid, {}, now),
                            .since = now};
-  // The relay would execute the last write with the switch, also another host's.
+  // The relay would execute the last write with the switch, also one that its host doesn't await
+  // any more.
   const bool forgets = request.device.write.isHeld() || request.device.write.underWay();
   const auto put = [&] {
     return (!forgets || ForgetWrite(request.port, request.device)) &&

@@ -119,7 +119,7 @@ TEST(Tn103Settings, AWriteIsNotExecutedBehindASwitchToAnotherGroup) {
   EXPECT_EQ(relays.ask(22, kSecondIsTen), PROTECT_TAKEN);
   relays.heard();
   EXPECT_THAT(relays.after(Switch()), StartsWith("0A 81 28 01 FE F9"));
-  EXPECT_EQ(relays.ask(25), PROTECT_TAKEN);  // another host
+  EXPECT_EQ(relays.ask(25), PROTECT_TAKEN);
   // The relay would execute what it has confirmed with the switch.
   const std::string forget = "0A 81 28 01 FE FB 81 00";
   EXPECT_EQ(relays.after("0A 81 2C 01 FE F9 81 01 02 06 01 03 01 01 0A"), forget);
