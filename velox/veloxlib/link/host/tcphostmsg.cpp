@@ -164,6 +164,11 @@ void TakeHostStatus(int host, const HOSTMSG& msg) {
   ByteReader in(msg.MsgData, msg.MsgLen);
   const DWORD a = in.u32le(), b = in.u32le();
   if (!in.ok()) return;
+  // Behind a cut it may come before the host's datagram, which asks for check sums. What has waited
+  // for the host leaves now, and without them it would take none of it.
+  if (Link(host).RevHostStatusMsg != 1 && in.left() == kSumBytes &&
+      in.u16le() == CalCheckout(msg.MsgData, msg.MsgLen - static_cast<int>(kSumBytes)))
+    Link(host).VersionFalgByte = 1;
   Link(0).Status = static_cast<BYTE>(a % 3);
   Link(1).Status = static_cast<BYTE>(b % 3);
   Link(host).RevHostStatusMsg = 1;

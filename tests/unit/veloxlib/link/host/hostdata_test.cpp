@@ -501,4 +501,20 @@ TEST_F(HostData, EventsWaitForTheirHost) {
   EXPECT_EQ(heard(A), Texts(1000, told(5)));
 }
 
+// It takes no message without one, and its datagram, which says so, may come later.
+TEST_F(HostData, AHostThatIsBackGetsItsEventsWithCheckSums) {
+  addPort(3);
+  connect();
+  link_[A].close();
+  run(0.5);
+  const SOE_DEF event = Event(1, 1);
+  SetSoeData(3, &event);
+  run(2.5);
+  ASSERT_TRUE(accept(A));
+  send(A, Frame(21, 0, Words({0, 1}), true));
+  ASSERT_TRUE(until([] { return DsDedurizuvu.HostLink[A].RevHostStatusMsg == 1; }));
+  run(0.5);
+  EXPECT_EQ(heard(A), Texts{"52 3 010001C8011E140A020901"});
+}
+
 }  // namespace
