@@ -234,13 +234,16 @@ bool IsAlike(int commid, int owner) {
 }
 
 // Other ports have others' breakers, so whom a line names gets that port and no other. He waits
-// while his old connection hangs there: -1. When he has none, a stranger makes room. No line names
-// him: nothing.
+// while his old connection hangs there: -1. When he has none, a stranger makes room, but not at an
+// only port, where nobody can get another's. No line names him: nothing.
 std::optional<int> FindOwnPort(int owner, DWORD peer) {
   enum { kNone, kStrangers, kTaken, kHangs, kIdle } best = kNone;
   std::optional<int> found;
+  int ports = 0;
   for (int i = owner; i < MaxPortNum; ++i) {
-    if (Named[i] != peer || !IsAlike(i, owner)) continue;
+    if (!IsAlike(i, owner)) continue;
+    ++ports;
+    if (Named[i] != peer) continue;
     const auto state = SioParam[i].CommSock < 0            ? kIdle
                        : SioParam[i].NetCommIpAddr != peer ? kStrangers
                        : GivesWay(i)                       ? kHangs
@@ -249,7 +252,7 @@ std::optional<int> FindOwnPort(int owner, DWORD peer) {
     found = state == kTaken ? -1 : i;
     best = state;
   }
-  return found;
+  return best == kStrangers && ports == 1 ? std::nullopt : found;
 }
 
 // The idle port that he had last, or -1.

@@ -401,6 +401,20 @@ TEST_F(SharedListener, WhoHasAPortPutsNobodyOut) {
   EXPECT_FALSE(other.hungUp());
 }
 
+// A master in reserve may only connect, and call again and again.
+TEST_F(SharedListener, ThereIsNoOrderOfRankAtAnOnlyPort) {
+  const int number = Peer::FreePort();
+  const int port = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  NameCaller(port, inet_addr("127.0.0.2"));
+  OpenAllPort();
+  Peer active = Peer::Connected(number, "127.0.0.3");
+  active.send("a");
+  ASSERT_TRUE(arrives(port, "a"));
+  Peer named = Peer::Connected(number, "127.0.0.2");
+  EXPECT_TRUE(until([&] { return named.hungUp(); }));
+  EXPECT_FALSE(active.hungUp());
+}
+
 TEST_F(SharedListener, FurtherClientNeverGetsThePointsOfAnotherNumber) {
   const int number = Peer::FreePort();
   const int other_number = Peer::FreePort();
