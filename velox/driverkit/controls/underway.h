@@ -17,8 +17,8 @@
 //
 // Where the frames are steps that write values, `expect` tells which. One that puts back to 0 what
 // an earlier one has written releases a relay: it moves nothing anew, so it is repeated, and it
-// leaves behind a lost or refused step, too. No other does: it might carry out what an earlier
-// control has chosen.
+// leaves behind a lost or refused step, too: there `frameOver` tells of a refusal, not `end`. No
+// other does, for it might carry out what an earlier control has chosen.
 #pragma once
 
 #include <array>
