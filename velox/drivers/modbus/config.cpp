@@ -212,7 +212,20 @@ void ModbusCalcStartPnt(int commid, MODBUSPORTPARAM& port) {
   }
 }
 
-std::vector<kit::Inventory> InventoryOf(const MODBUSPORTPARAM& port) {
+// Where a master reads each analog in two registers, the last request's need half as many points as
+// it has registers. A line that counts either is right.
+int AnalogsOfLast(int commid, const MODBUSPORTPARAM& port) {
+  const SIO_PARAM_VELOX_DEF& line = *SioParam[ProvPointPort(commid)].m_psVelox;
+  const MODBUSDEVDEF& last = port.devices.back();
+  const int analogs = last.ai.count();
+  const auto& requests = last.map->groups[GROUP_AI].requests;
+  if (line.PortType != PORT_FORWARDING || last.bProvAiByteCount != 1 ||
+      !last.map->analogs.empty() || requests.empty())
+    return analogs;
+  return std::clamp<int>(line.AiNum - last.ai.at(0), analogs - requests.back().count / 2, analogs);
+}
+
+std::vector<kit::Inventory> InventoryOf(int commid, const MODBUSPORTPARAM& port) {
   std::vector<kit::Inventory> devices;
   for (const MODBUSDEVDEF& device : port.devices)
     devices.push_back({.file = "inf/" + device.m_szTemplateName + ".inf",
@@ -223,6 +236,7 @@ std::vector<kit::Inventory> InventoryOf(const MODBUSPORTPARAM& port) {
                        .counters = device.pi.count(),
                        .controls = static_cast<int>(device.map->controls.all.size()),
                        .setPoints = static_cast<int>(device.map->setPoints.all.size())});
+  if (!devices.empty()) devices.back().analogs = AnalogsOfLast(commid, port);
   return devices;
 }
 
@@ -288,7 +302,7 @@ void ModbusReadConfig(int commid) {
     ReportStandIns(*device.family, device.m_szDeviceType.c_str());
   }
   ModbusCalcStartPnt(commid, *port);
-  const std::vector<kit::Inventory> inventory = InventoryOf(*port);
+  const std::vector<kit::Inventory> inventory = InventoryOf(commid, *port);
   const std::size_t sure = kit::SureControls(commid, inventory);
   if (const std::size_t known = kit::KnownPlaces(commid, inventory); known < inventory.size()) {
     port->devices.erase(port->devices.begin() + static_cast<std::ptrdiff_t>(known),

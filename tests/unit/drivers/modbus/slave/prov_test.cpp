@@ -455,6 +455,27 @@ TEST(ModbusSlave, ASetPointWithoutItsFactorIsTold) {
   }
 }
 
+// An installer counts points, and a template registers.
+TEST(ModbusSlave, AnalogsOfTwoRegistersAreCountedAsTheyAreServed) {
+  const struct {
+    int analogs;
+    const char* registers;  // of each
+    bool told;
+  } cases[] = {{4, "", false}, {2, "", true}, {2, "1", false}, {4, "1", false}, {1, "1", true}};
+  for (const auto& c : cases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const Slave slave(
+        "1,YCCMD,3,0,4", {{.analogRegisters = c.registers}}, true,
+        {.analogs = c.analogs, .digitals = 0, .counters = 0, .controls = 0, .setpoints = 0});
+    std::string told;
+    std::getline(std::ifstream(FilePath(paths::kRunningLog)), told, '\0');
+    EXPECT_EQ(
+        told.find("port 2: its line has " + std::to_string(c.analogs) + " analogs") != told.npos,
+        c.told)
+        << c.analogs << "," << c.registers << ": " << told;
+  }
+}
+
 TEST(ModbusSlave, ARefusalSaysWhy) {
   Slave slave(kWritable, {{}}, true, {.controls = 1, .setpoints = 1});
   // The port's one control is the first breaker's; a second coil isn't even listed.
