@@ -61,6 +61,15 @@ TEST_F(FirstValues, OfADeadDeviceAreAwaitedForAMinuteWhateverTheClockDoes) {
   EXPECT_TRUE(there(5s));
 }
 
+TEST_F(FirstValues, OfALongLineMayTakeLonger) {
+  EXPECT_FALSE(there(45s));
+  bench.setAnalog(0, 5);
+  EXPECT_FALSE(there(19s));
+  bench.setDigital(0, 1);
+  EXPECT_FALSE(there(19s));
+  EXPECT_TRUE(there(2s));  // nobody reads the last one
+}
+
 TEST_F(FirstValues, AreAwaitedAnewBehindTheTwin) {
   bench.setAnalog(0, 5);
   bench.setAnalog(1, 5);

@@ -44,6 +44,7 @@ void NoteOldEvent(int port, int point, BYTE shown, const DAY_TIME& time) {
   DI_DEF& stored = DiTable(*SioParam[port].m_psVelox)[point];
   stored.SoeTime[shown != 0] = time;
   NoteEvent(point);
+  NoteEventTold(port, point);
   if (stored.Status != shown) return;  // what stands there is another state
   DI_DEF valid{};
   valid.DiState = 1;

@@ -13,10 +13,12 @@ namespace {
 
 constexpr double kLongest = 60;  // seconds
 
-bool IsThere(int commid, PNT_KIND kind, int point) {
-  if (!Forwards(commid)) return IsPntHeard(commid, point, kind);
+bool IsThere(int commid, PNT_KIND kind, int point, bool late) {
+  if (!Forwards(commid))
+    return IsPntHeard(commid, point, kind) || (late && !IsInFirstRound(commid));
   const Source source = SourceOf(commid, kind, point);
-  return source.valid || !source.exists || IsPntHeard(source.port, source.point, kind);
+  return source.valid || !source.exists || IsPntHeard(source.port, source.point, kind) ||
+         (late && !IsInFirstRound(source.port));
 }
 
 }  // namespace
@@ -32,11 +34,12 @@ bool FirstValues::there(int commid, double now, std::span<const PointRun> points
   collects_ = collects;
   takenOver_ = takenOver;
   if (over_) return true;
+  const bool late = now - since_ >= kLongest;
   std::size_t at = 0;
   for (const PointRun& run : points)
     for (int i = 0; i < run.count; ++i, ++at) {
       if (at < known_) continue;
-      if (!IsThere(commid, run.kind, run.first + i)) return over_ = now - since_ >= kLongest;
+      if (!IsThere(commid, run.kind, run.first + i, late)) return false;
       known_ = at + 1;
     }
   return over_ = true;

@@ -1,6 +1,6 @@
 // Behind a start, and when the other front end has collected until now, nobody has heard the
 // devices yet, and their points read 0. A report that has no sign for that waits for the first
-// values, a minute at most:
+// values, a minute at most, or until a long line has been read for the first time:
 //
 //     kit::FirstValues firstValues;                          // a member of the port
 //     if (!port.firstValues.there(commid, now)) return;      // on every tick

@@ -1,6 +1,7 @@
 #include "point/known.h"
 
 #include <array>
+#include <bitset>
 #include <memory>
 #include <new>
 #include <unordered_map>
@@ -22,12 +23,32 @@ struct KNOWN {
   std::vector<bool> states;
   std::unordered_map<int, EVENT_AHEAD> eventsAhead;         // by digital points
   std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
+  std::array<std::vector<bool>, PNT_SAM + 1> toldOnce;      // a value or, of a digital, an event
   double takenOverAt = 0;
   HEARING hearing{};
+  std::bitset<kMaxPorts> computedFrom;
   std::vector<std::unique_ptr<SOE_DATA_BUFF_DEF>> soeRings;
   std::vector<std::unique_ptr<SOA_DATA_BUFF_DEF>> soaRings;
 };
 std::array<KNOWN, kMaxPorts> Known;  // by port
+
+constexpr double kLongestSilence = 60;  // seconds
+// Behind the last first value. A dead device doesn't hide living ones for longer, nor does a point
+// that has no value before its first event.
+constexpr double kLongestGap = 20;
+
+void GoOn(HEARING& hearing) {
+  const double now = TimeEx2();
+  if (now < hearing.roundEnds) hearing.roundEnds = now + kLongestGap;
+}
+
+// True when it was set before.
+bool Set(std::vector<bool>& points, int point) {
+  if (point >= std::ssize(points)) points.resize(point + 1);
+  const bool before = points[point];
+  points[point] = true;
+  return before;
+}
 
 template <class RING>
 RING* NewRing(std::vector<std::unique_ptr<RING>>& rings) {
@@ -53,6 +74,7 @@ bool NoteStateKnown(int port, int point) {
 }
 
 void NoteEventAhead(int port, int point, bool ahead) {
+  NoteEventTold(port, point);
   auto& events = Known[port].eventsAhead;
   int changes = IsEventAhead(port, point) ? events[point].changes : 0;
   changes += changes % 2 != ahead;
@@ -81,11 +103,9 @@ void NoteStateRead(int port, int point, bool changed) {
   if (changed && --event->second.changes == 0) ahead.erase(event);
 }
 
-void NoteNoValue(PNT_KIND kind, int port, int point) {
-  std::vector<bool>& points = Known[port].withoutValue[kind];
-  if (point >= std::ssize(points)) points.resize(point + 1);
-  points[point] = true;
-}
+void NoteEventTold(int port, int point) { Set(Known[port].toldOnce[PNT_DI], point); }
+
+void NoteNoValue(PNT_KIND kind, int port, int point) { Set(Known[port].withoutValue[kind], point); }
 
 bool IsWithoutValue(PNT_KIND kind, int port, int point) {
   const std::vector<bool>& points = Known[port].withoutValue[kind];
@@ -95,9 +115,9 @@ bool IsWithoutValue(PNT_KIND kind, int port, int point) {
 void ListenAnew() {
   const double now = TimeEx2();
   for (KNOWN& port : Known) {
-    port.withoutValue = {};
+    port.withoutValue = port.toldOnce = {};
     port.takenOverAt = now;
-    port.hearing = {now, 0};
+    port.hearing = {0, now + kLongestSilence};
   }
 }
 
@@ -110,7 +130,25 @@ HEARING HearingOf(int port) {
 
 void NoteWord(int port) {
   HEARING& hearing = Known[port].hearing;
-  if (hearing.firstWord == 0) hearing.firstWord = TimeEx2();
+  if (hearing.firstWord != 0) return;
+  hearing.firstWord = TimeEx2();
+  GoOn(hearing);
+}
+
+void NoteFirstValue(PNT_KIND kind, int port, int point) {
+  if (!Set(Known[port].toldOnce[kind], point)) GoOn(Known[port].hearing);
+}
+
+bool IsInFirstRound(int port) {
+  if (!IsForwarding(port)) return TimeEx2() < HearingOf(port).roundEnds;
+  const std::bitset<kMaxPorts>& sources = Known[port].computedFrom;
+  for (int source = 0; source < kMaxPorts; ++source)
+    if (sources[source] && TimeEx2() < HearingOf(source).roundEnds) return true;
+  return false;
+}
+
+void NoteComputedFrom(int port, int source) {
+  if (IsForwarding(port)) Known[port].computedFrom.set(source);
 }
 
 SOE_DATA_BUFF_DEF* NewSoeRing(int port) { return NewRing(Known[port].soeRings); }
@@ -118,5 +156,5 @@ SOA_DATA_BUFF_DEF* NewSoaRing(int port) { return NewRing(Known[port].soaRings); 
 
 void ForgetKnown(int port) {
   Known[port] = {};
-  Known[port].hearing.since = TimeEx2();
+  Known[port].hearing.roundEnds = TimeEx2() + kLongestSilence;
 }

@@ -24,13 +24,21 @@ bool IsWithoutValue(PNT_KIND kind, int port, int point);
 // When this unit took over from its twin, by ListenAnew(); 0 until then.
 double TakenOverAt(int port);
 
-// Since when this unit hears a port's devices, by the start or by ListenAnew(), and when the first
-// of them has told something since: a value or an event.
+// Behind the start and ListenAnew() a port's devices are read for the first time.
 struct HEARING {
-  double since, firstWord;  // 0: none has
+  double firstWord;  // when one of them has told something, a value or an event; 0: none has
+  double roundEnds;  // by then all that answer have been read
 };
 HEARING HearingOf(int port);
 void NoteWord(int port);
+void NoteFirstValue(PNT_KIND kind, int port, int point);
+// A digital point's first value is no reading then: a relay's rare signals have none before.
+void NoteEventTold(int port, int point);
+
+// Whether a point of this port that has no value may still be about to get its first one. What is
+// computed waits for the ports that it is computed from.
+bool IsInFirstRound(int port);
+void NoteComputedFrom(int port, int source);
 
 // Event rings of points; they live as long as the tables. Null when there is no memory.
 SOE_DATA_BUFF_DEF* NewSoeRing(int port);

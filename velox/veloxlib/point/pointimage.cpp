@@ -269,6 +269,7 @@ int WritePoint(int commid, int point, void* record, BYTE type, BYTE attr, bool t
   ImageChanges += after != before;
   if (after.state != before.state && known) TellValidity(write, attr);
   if (stored[kind->stateAt] == 0 && TellsValue(attr)) NoteNoValue(kind->kind, master, point);
+  if (traffic && before.state == 0 && after.state != 0) NoteFirstValue(kind->kind, master, point);
   return done;
 }
 

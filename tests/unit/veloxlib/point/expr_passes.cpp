@@ -116,14 +116,20 @@ TEST_F(ForwardingExpressions, WhatIsNoNumberIsNotValid) {
   EXPECT_EQ(provai_[1].EuValue, 0);
 }
 
-// Behind a start masters wait for a shorter time from then on.
-TEST_F(ForwardingExpressions, TheFirstResultIsTheFirstWordOfItsPort) {
-  SetAnalog("PNTVAL('1A1')");
-  for (const BYTE valid : {0, 1}) {
-    ai_[0].AiState = valid;
-    PassMarks(provai_[1].ChangeFlag);
-    EXPECT_EQ(HearingOf(kMaster).firstWord != 0, valid);
-  }
+// A sum over a long line is there later than the first word of its own port.
+TEST_F(ForwardingExpressions, MastersWaitForTheSourcesOfWhatIsComputed) {
+  constexpr double kStart = 1700000000;
+  ForgetPointLinks(kDevice);
+  SetAnalog("PNTVAL('1A1') + 1");
+  ai_[0].AiState = 0;
+  PassMarks(provai_[1].ChangeFlag);
+  EXPECT_TRUE(IsInFirstRound(kMaster));
+  SetTestClock(kStart + 50);
+  NoteFirstValue(PNT_DI, kDevice, 0);
+  SetTestClock(kStart + 69);
+  EXPECT_TRUE(IsInFirstRound(kMaster));
+  SetTestClock(kStart + 70);
+  EXPECT_FALSE(IsInFirstRound(kMaster));
 }
 
 TEST_F(ForwardingExpressions, StatusesReachTheMaster) {

@@ -42,8 +42,7 @@ struct EXPRESSION {
 };
 
 // In front of the code stands its source, as a text.
-void LogMissingPoints(CCalEnv* env, const EXPRESSION& expression,
-                      const std::vector<BYTE>& compiled) {
+void LookAtSources(CCalEnv* env, const EXPRESSION& expression, const std::vector<BYTE>& compiled) {
   ByteReader code(compiled.data(), compiled.size());
   code.u32le();
   code.skip(code.u32le());
@@ -52,7 +51,10 @@ void LogMissingPoints(CCalEnv* env, const EXPRESSION& expression,
     if (element != kTextConstant) continue;
     const auto bytes = code.bytes(code.u32le());
     const std::string_view point(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    if (rtdb_check_pid_2(env->prtdb_handle, point, nullptr, nullptr, nullptr) != RTDB_OK)
+    int source = 0;
+    if (rtdb_check_pid_2(env->prtdb_handle, point, &source, nullptr, nullptr) == RTDB_OK)
+      NoteComputedFrom(expression.record.PortNo, source);
+    else
       VLOG("forwarding expression %d of port %d needs point %.*s, which doesn't exist\n",
            expression.index + 1, expression.port + 1, static_cast<int>(point.size()), point.data());
   }
@@ -70,7 +72,7 @@ void Compile(CCalEnv* env, const EXPRESSION& expression) {
          expression.port + 1, static_cast<int>(text.size()), text.data());
     return;
   }
-  LogMissingPoints(env, expression, compiled);
+  LookAtSources(env, expression, compiled);
   std::copy(compiled.begin(), compiled.end(), record.ProvAi_Compiled_Exp);
   record.ProvAi_Compiled_Exp_Length = static_cast<WORD>(len);
 }
@@ -123,7 +125,6 @@ void SetValidity(const PROV_AI_EXP& record, PNT_KIND kind, bool valid) {
   BYTE& state = stored[offsetof(PROV_AI_PNT, AiState)];  // DiState lies there too
   if ((state != 0) == valid) return;
   state = valid;
-  if (valid) NoteWord(record.PortNo);
   stored[table.provChangeAt] = 1;
   RaiseChange(table, record.PortNo);
 }
