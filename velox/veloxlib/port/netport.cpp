@@ -215,11 +215,11 @@ bool SomebodyIsLeaving(int listener) {
 // A further client of a shared listener takes the next idle port that is free for one:
 // a port with a peer or a listener of its own is never taken away from it, since its points are
 // others', and a master station never gets a port that polls devices.
-int FindIdlePort(int owner) {
+int FindIdlePort(int owner, bool nobodys = false) {
   for (int i = owner + 1; i < MaxPortNum; ++i) {
     const SIO_PARAM_DEF& port = SioParam[i];
     if (IsNetPort(i) && port.CommSock < 0 && IsForwarding(i) == IsForwarding(owner) &&
-        (SharesListener(i, owner) || port.NetType == NET_NONE))
+        (SharesListener(i, owner) || port.NetType == NET_NONE) && !(nobodys && Named[i] != 0))
       return i;
   }
   return -1;
@@ -294,16 +294,20 @@ int Refuse(int owner, DWORD peer, int protocol) {
   return -1;
 }
 
-// The port that a client of this one's listener gets, or -1 when no port is left.
+// The port that a client of this one's listener gets, or -1 when no port is left. Where a
+// computer's own port is taken, the caller may be a second master there, and gets a port that is
+// nobody's. A device waits for its own.
 int PortForClient(int owner, DWORD peer) {
-  if (const auto own = FindOwnPort(owner, peer)) return *own < 0 ? Refuse(owner, peer, 0) : *own;
+  const auto own = FindOwnPort(owner, peer);
+  const bool second = own == -1 && IsForwarding(owner);
+  if (own && !second) return *own < 0 ? Refuse(owner, peer, 0) : *own;
   if (const int last = FindLastPort(owner, peer); last >= 0) return last;
-  if (SioParam[owner].CommSock < 0) return owner;
+  if (SioParam[owner].CommSock < 0 && !second) return owner;
   const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
-  const int idle = shared ? FindIdlePort(owner) : -1;
+  const int idle = shared ? FindIdlePort(owner, second) : -1;
   const int protocol = idle < 0 ? 0 : SioParam[idle].ProtocolIdx;
   if (idle < 0 || protocol != SioParam[owner].ProtocolIdx) {
-    const int mute = FindMutePort(owner);
+    const int mute = second ? -1 : FindMutePort(owner);
     return mute >= 0 ? mute : Refuse(owner, peer, protocol);
   }
   if (SioParam[idle].NetType == NET_NONE) {

@@ -383,6 +383,39 @@ TEST_F(SharedListener, ThePortThatNamesACallerIsHisAlone) {
   EXPECT_TRUE(CheckPollCmdBufEmpty(a)) << "the rest of a control might move another breaker";
 }
 
+// The ports behind the first have no socket of their own. A device that calls again may still hang
+// on its old connection, so it waits for its port.
+TEST_F(SharedListener, SeveralMastersMayCallFromTheComputerThatALineNames) {
+  for (const BYTE type : {PORT_FORWARDING, PORT_COLLECTING}) {
+    const int number = Peer::FreePort();
+    const int ports[] = {add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)),
+                         add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)), add(NET_NONE),
+                         add(NET_NONE)};
+    for (const int port : ports) SioParam[port].m_psVelox->PortType = type;
+    for (const int named : {0, 1})
+      NameCaller(ports[named], inet_addr(named == 0 ? "127.0.0.2" : "127.0.0.3"));
+    OpenAllPort();
+    Peer first = Peer::Connected(number, "127.0.0.2");
+    first.send("1");
+    ASSERT_TRUE(arrives(ports[0], "1"));
+    Peer second = Peer::Connected(number, "127.0.0.2");
+    if (type != PORT_FORWARDING) {
+      EXPECT_TRUE(until([&] { return second.hungUp(); }));
+      continue;
+    }
+    second.send("2");
+    EXPECT_TRUE(arrives(ports[2], "2")) << "the port between them is another one's";
+    Peer stranger = Peer::Connected(number, "127.0.0.4");
+    stranger.send("3");
+    EXPECT_TRUE(arrives(ports[1], "3"));
+    second.close();
+    Peer again = Peer::Connected(number, "127.0.0.2");
+    again.send("4");
+    EXPECT_TRUE(arrives(ports[2], "24"));
+    EXPECT_FALSE(first.hungUp());
+  }
+}
+
 // Of two lines one is often a copy of the other.
 TEST_F(SharedListener, WhoHasAPortPutsNobodyOut) {
   const int number = Peer::FreePort();
