@@ -120,8 +120,8 @@ bool IsDeviceOnNetwork(int commid) {
 }
 
 // An open connection on which nobody owes anything tells nothing against the network.
-bool IsCutOff() {
-  constexpr double kPatience = 5;
+bool IsCutOff(double twinHeard) {
+  constexpr double kPatience = 5, kOff = 60;
   const double now = TimeEx2();
   bool lost = false;
   for (int i = 0; i < iValidPortNum; ++i) {
@@ -135,7 +135,7 @@ bool IsCutOff() {
     if (SioParam[commid].OpenFlag == kPortOpen && !HasUnheard(commid) &&
         (owedSince == 0 || now - owedSince < kPatience))
       return false;
-    lost = true;
+    lost |= twinHeard - LastWord(pair) < kOff;
   }
   return lost;
 }

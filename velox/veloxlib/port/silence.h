@@ -15,8 +15,9 @@
 // itself: PortNoDataCnt counts only while that line owes a word.
 #pragma once
 
-// Whether this unit has lost the network: no device there answers any more.
-bool IsCutOff();
+// Whether this unit has lost the network: no device there answers any more. Its twin fell silent
+// with them: one that was silent a minute before `twinHeard` is off, and tells nothing.
+bool IsCutOff(double twinHeard);
 bool IsDeviceOnNetwork(int commid);
 
 // True once, when the line has been silent for its driver's time. Its Status is 0 from then on.

@@ -134,6 +134,7 @@ TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
     const char* what;
     std::vector<Step> steps;
     bool isLost;
+    double twin = 0;  // when it was heard last
   } cases[] = {
       {"nobody asks", {}, false},
       {"no answer", {{1, kRequest}}, true},
@@ -141,6 +142,8 @@ TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
       {"an answer", {{1, kRequest}, {4, kAnswer}}, false},
       {"closed", {{1, kClose}}, true},
       {"closed behind an answer", {{4, kAnswer}, {5, kClose}}, false},
+      {"silent half a minute before the twin", {{1, kRequest}}, true, 30},
+      {"off before the twin was", {{1, kRequest}}, false, 90},
   };
   for (const auto& c : cases) {
     setUp(kAsked);
@@ -148,18 +151,19 @@ TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
       SetTestClock(kStart + step.at);
       take(step.what);
     }
-    SetTestClock(kStart + 7);
-    EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
+    const double twin = kStart + c.twin;
+    SetTestClock(twin + 7);
+    EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what;
     add(NET_SERIAL);  // lines of its own tell nothing of the network
-    EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
+    EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what;
     SioParam[add(NET_UDP, 0, "127.0.0.1", kListens)].OpenFlag = kPortOpen;  // always
-    EXPECT_EQ(IsCutOff(), c.isLost) << c.what;
+    EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what;
     const int line = add(NET_SERIAL), spare = add(NET_TCP_CLIENT);
     SioParam[spare].MasterPort = SioParam[spare].CurrentPort = static_cast<BYTE>(line);
     SioParam[line].dLineCommTime = TimeEx2();
-    EXPECT_EQ(IsCutOff(), c.isLost) << c.what << ", and a pair is on its serial line";
+    EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what << ", and a pair is on its serial line";
     SioParam[add(NET_TCP_CLIENT)].OpenFlag = kPortOpen;
-    EXPECT_FALSE(IsCutOff()) << c.what;
+    EXPECT_FALSE(IsCutOff(twin)) << c.what;
   }
 }
 

@@ -147,7 +147,7 @@ void Ping(int network) {
 void UdpPingSendDataP2P() {
   const double now = TimeEx2(), working = work.now();
   const bool alone = GetFendTxdFlag() != 0 && working - UdpPing.heard > kTakeOverSeconds;
-  if (alone && HasTwin() && IsCutOff()) UdpPing.cutOff = now;
+  if (alone && HasTwin() && IsCutOff(fend.dRevFendPingTime)) UdpPing.cutOff = now;
   const double pause = now - UdpPing.cutOff < kJustNow ? 0 : kPingSeconds;
   const bool due = working >= UdpPing.first && now - fend.dSendPingTime >= pause;
   if (!due && UdpPing.sends == GetFendTxdFlag()) return;

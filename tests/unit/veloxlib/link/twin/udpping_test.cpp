@@ -188,6 +188,7 @@ TEST_F(Ping, WhoWasCutOffTakesTheDevicesOverFromTheTwin) {
     double silent;
     bool known, answers, answersAtLast;
     bool back;
+    double off = 0;  // how long the device was silent before the twin
   } cases[] = {
       {"a cut", 0, 20, true, false, false, true},
       {"the first device is quicker than the twin", 0, 20, true, false, true, true},
@@ -195,6 +196,7 @@ TEST_F(Ping, WhoWasCutOffTakesTheDevicesOverFromTheTwin) {
       {"the twin has hung, and held the device", 0, 20, false, false, true, false},
       {"a lost ping and a dead device", 0, 7, true, false, false, false},
       {"A goes on", 1, 20, true, false, false, false},
+      {"the twin was restarted, and the device is off", 0, 20, true, false, false, false, 90},
   };
   for (const auto& c : cases)
     for (const DWORD says : {0, +kSends}) {
@@ -212,6 +214,10 @@ TEST_F(Ping, WhoWasCutOffTakesTheDevicesOverFromTheTwin) {
         NoteWord(0);
       };
       if (c.known) answer();
+      for (double left = c.off; left > 0; left -= 3) {
+        wait(3);
+        hearTwin(0);
+      }
       for (double left = c.silent; left > 0; left -= 0.5) {
         if (c.answers || (c.answersAtLast && left < 2)) answer();
         wait(0.5);
