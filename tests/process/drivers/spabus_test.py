@@ -32,7 +32,7 @@ class SpaBus(unittest.TestCase):
         relays.events.append("12.345 1E5/12.400 E50")
         wait_for(lambda: "6WC:0" in relays.written, "the clearing")
         tool.expect(1, digital=[0, 1, None, 1, 1, 1, 1, 1])
-        self.assertEqual(relays.written, ["6W2V2:1", "6W2V3:1", "6W2V5:1", "6WC:0"])
+        self.assertEqual(relays.written, ["6W2V2:1", "6W2V3:1", "6W2V2:1", "6W2V5:1", "6WC:0"])
 
         host = protecthost.Host(18)
         self.addCleanup(host.close)

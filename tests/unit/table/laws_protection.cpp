@@ -63,7 +63,7 @@ Frame AnswerRelay(const Frame& request, int says) {
 }
 
 constexpr char kReads[] = "1,CMD,模拟量查询,I,1,10,1,I,2,10,1\r\n";
-constexpr char kBreaker[] = "1,YK,V,2,1,2,0,4,5\r\n";
+constexpr char kBreaker[] = "1,YK,V,2,1000000,1000000,0,4,5\r\n";  // needs no selection
 
 // --- serial 103: FT1.2 frames. A request is acknowledged, and a later poll answers it -----------
 

@@ -21,20 +21,36 @@ constexpr std::size_t kLongestLine = 199;
 constexpr double kRequestSeconds = 300;
 enum HostFunction : DWORD { kReadSettings = 1, kWriteAll = 21, kWriteOne = 22 };
 
+const SPAYKPARAM* UnitOf(const Device& device, int control) {
+  const int index = control - device.firstControl - 1;
+  return index >= 0 && index < std::ssize(device.controls) ? &device.controls[index] : nullptr;
+}
+
+int NumberFor(const SPAYKPARAM& unit, Control::Phase phase, bool close) {
+  return unit.wDataNo[phase == Control::kCancel   ? SPAYKPARAM::kCancel
+                      : phase == Control::kSelect ? SPAYKPARAM::kSelectOpen + close
+                                                  : SPAYKPARAM::kOpen + close];
+}
+
+std::string ControlBody(const SPAYKPARAM& unit, int number) {
+  return "W" + Address({unit.bDataType, unit.bChannelNo, number, 1}) + ":1";
+}
+
+// What hasn't left yet doesn't leave any more, also behind a choice that has.
+void Withdraw(Port& port, int control) {
+  port.controls.cancel(control);
+  if (port.chooses && port.asked.control.point == control) port.controls.end(port.asked.mark);
+}
+
 // False when it is refused.
 bool Operate(Port& port, const Control& control) {
-  const auto device = std::ranges::find_if(port.psDevices, [&](const Device& one) {
-    return control.point > one.firstControl &&
-           control.point - one.firstControl <= std::ssize(one.controls);
-  });
+  const auto device = std::ranges::find_if(
+      port.psDevices, [&](const Device& one) { return UnitOf(one, control.point) != nullptr; });
   if (device == port.psDevices.end()) return false;
-  const SPAYKPARAM& unit = device->controls[control.point - device->firstControl - 1];
+  const SPAYKPARAM& unit = *UnitOf(*device, control.point);
   const Control::Phase phase = control.phase();
-  if (phase == Control::kCancel) port.controls.cancel(control.point);
-  const int number =
-      unit.wDataNo[phase == Control::kCancel   ? SPAYKPARAM::kCancel
-                   : phase == Control::kSelect ? SPAYKPARAM::kSelectOpen + control.close()
-                                               : SPAYKPARAM::kOpen + control.close()];
+  if (phase == Control::kCancel) Withdraw(port, control.point);
+  const int number = NumberFor(unit, phase, control.close());
   const bool channel = unit.bChannelNo >= 0 && unit.bChannelNo <= 999;
   const bool writable = channel && number > 0 && number < kNoSelection;
   if (phase == Control::kCancel && !writable) kit::Ended(port.commid, control, true);
@@ -45,9 +61,8 @@ bool Operate(Port& port, const Control& control) {
     kit::Ended(port.commid, control, true);
     return true;
   }
-  const std::string body = "W" + Address({unit.bDataType, unit.bChannelNo, number, 1}) + ":1";
   const auto queue = [&](const Errand& errand) {
-    return Send(port, device->iDevAddr, body, errand, kit::kCommand);
+    return Send(port, device->iDevAddr, ControlBody(unit, number), errand, kit::kCommand);
   };
   if (!writable ||
       (phase != Control::kCancel && !port.cycle.roll.takesCommand(device->index, device->watch)) ||
@@ -149,6 +164,18 @@ DWORD SpaBusV25ScadaCmdchange(Port& port, const kit::ProtectCommand& command) {
 }
 
 }  // namespace
+
+std::string ChoiceAhead(Port& port, const Errand& errand, double now) {
+  const Control& order = errand.control;
+  if (order.phase() != Control::kExecute) return {};
+  const Device& device = port.psDevices[errand.device];
+  const SPAYKPARAM& unit = *UnitOf(device, order.point);
+  const int number = NumberFor(unit, Control::kSelect, order.close());
+  const auto chosen = port.chosen[device.iDevAddr].at(port.commid, order.point, now);
+  if (number <= 0 || number >= kNoSelection || (chosen && chosen->close() == order.close()))
+    return {};
+  return Framed(device.iDevAddr, ControlBody(unit, number));
+}
 
 void SpaBusFixDataProcess(Port& port, Device& device, int channel, std::string_view values) {
   VELOXPROVPARAM& request = port.m_sVeloxCmdParam;

@@ -117,10 +117,22 @@ bool SendClock(const Port& port, Clock clock, WORD pause) {
               pause);
 }
 
+// False for an execution whose choice was taken too late: its asker has given it up.
+bool Executes(Port& port, const Errand& errand, kit::Command& command, double now) {
+  const auto& order = port.controls[errand.mark];
+  if (kit::Passed(now, order.since, order.life)) {
+    port.controls.end(errand.mark);
+    return false;
+  }
+  command.waits = kit::kControlWaits;
+  return true;
+}
+
 void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
   if (!kit::IsInCharge(port.commid)) {
     SettingsUnread(port);
     port.exchange.drop();
+    port.chosen.clear();  // the twin may command them now
   }
   const auto leaves = [&](const Errand& errand, kit::Command& command) {
     if (errand.kind == kChange) {
@@ -128,10 +140,14 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
       if (errand.item != port.changeBegun && errand.stale(now)) return false;
       port.changeBegun = errand.item;
     }
-    if (errand.kind == kTime) {
-      port.clockFrame = Framed(kEveryRelay, ClockOfNow(errand.item));
-      command.frame = kit::BytesOf(port.clockFrame);
-    }
+    if (errand.control.phase() == kit::Control::kExecute && !Executes(port, errand, command, now))
+      return false;
+    port.made.clear();
+    if (errand.kind == kTime) port.made = Framed(kEveryRelay, ClockOfNow(errand.item));
+    if (errand.kind == kControl) port.made = ChoiceAhead(port, errand, now);
+    port.chooses = errand.kind == kControl && !port.made.empty();
+    if (!port.made.empty()) command.frame = kit::BytesOf(port.made);
+    if (errand.kind >= kClear) port.chosen.erase(port.psDevices[errand.device].iDevAddr);
     port.held.clear();
     port.before = 0;
     port.asked = errand;

@@ -7,10 +7,12 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "driverkit/controls/chosen.h"
 #include "driverkit/devices/exchange.h"
 #include "driverkit/devices/schedule.h"
 #include "drivers/protection/errand.h"
@@ -116,8 +118,10 @@ struct SPABUSV25PORTDEF {
   std::string held;  // the frame that has begun, or noise
   char before = 0;   // the last character, unless it ended a good frame
   Errand asked;
-  std::string clockFrame;  // that left last
+  std::string made;  // the last frame that was made as it left: a clock's, or a choice
   kit::ControlsUnderWay controls;
+  std::map<int, kit::Chosen> chosen;  // by the relays' addresses
+  bool chooses = false;               // ahead of the execution that was asked last
   kit::Exchange exchange;
   VELOXPROVPARAM m_sVeloxCmdParam;
   int changes = 0;       // settings writes so far; each one's frames have its number as their item
@@ -147,6 +151,9 @@ void SpaBusV25PortDataProcess(Port& port, std::string_view frame);
 std::vector<std::string_view> Split(std::string_view values);
 
 // commands.cpp
+// The frame that has to leave ahead of an execution: its choice, which the relay keeps from then
+// on. Empty when the relay has just taken it, or needs none.
+std::string ChoiceAhead(Port& port, const Errand& errand, double now);
 void SpaBusFixDataProcess(Port& port, Device& device, int channel, std::string_view values);
 void SettingsUnread(Port& port);  // the host that waits for them hears that it is over
 

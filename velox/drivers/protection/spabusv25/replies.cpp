@@ -138,15 +138,21 @@ kit::Shown ShownBy(char instruction, std::string_view data) {
 }
 
 void UseReply(Port& port, std::string_view frame) {
-  kit::Answered(port.commid);
   const Errand asked = port.asked;
   Device& device = port.psDevices[asked.device];
 
   const std::size_t colon = frame.find(':');
+  const char instruction = frame[colon - 1];
+  const bool selected = asked.control.phase() == kit::Control::kSelect;
+  if (instruction == 'A' && (selected || port.chooses))
+    port.chosen[device.iDevAddr].taken(asked.control, TimeEx2());
+  // The execution itself is next.
+  if (instruction == 'A' && port.chooses) return kit::AskAgain(port.commid, TimeEx2(), 0);
+  kit::Answered(port.commid);
+
   const std::string rest = Joined(frame.substr(colon + 1));
   const std::size_t end = rest.find(':');
   const std::string_view data = std::string_view(rest).substr(0, end);
-  const char instruction = frame[colon - 1];
   if (instruction == 'D' && end != npos && end > 0) {
     TakeData(port, device, asked, data);
   } else if (instruction == 'N' && end == npos) {

@@ -213,6 +213,93 @@ TEST(SpaBus, AnExecutionThatIsCancelledOrLosesItsLineIsOver) {
   EXPECT_EQ(Told(), "3-");
 }
 
+// Two breakers share their number for "carry out", and the relay keeps what was chosen last.
+struct TwoBreakers : PortBench {
+  TwoBreakers()
+      : PortBench({{.protocol = "SPABUSV25", .settings = "1,31,,60,10,1,1,,r,end"}},
+                  {{"inf/r.inf", "2,YK,V,0,1,2,3,9,9\n,,V,0,5,6,3,9,9\n"}}) {
+    told.clear();
+    Upward.SetYkYtAckData = [](int, const BYTE* ack) { told += ack[2] != 0 ? '+' : '-'; };
+  }
+  ~TwoBreakers() { Upward.SetYkYtAckData = nullptr; }
+
+  // Its breaker and step: s selects, e executes, c cancels. Capitals close.
+  static void order(std::string_view text) {
+    const std::string_view steps = " sec";
+    const auto step = steps.find(static_cast<char>(std::tolower(text[1])));
+    BYTE message[] = {0,
+                      0,
+                      0,
+                      0,
+                      static_cast<BYTE>(text[0] - '0'),
+                      0,
+                      0,
+                      0,
+                      static_cast<BYTE>(step),
+                      static_cast<BYTE>(std::isupper(text[1]) != 0 ? 1 : 2)};
+    SendYkYtCommand(0, message, sizeof message);
+  }
+  // The relay answers for so many ticks.
+  void serve(int ticks = 20) {
+    for (; ticks > 0; --ticks) {
+      run(30ms);
+      const std::vector<BYTE> bytes = FromHex(sent());
+      if (bytes.size() < 5) continue;
+      const char number = static_cast<char>(bytes[4]);
+      writes += number;
+      const bool executes = number == '9';
+      const bool refuses = busy || (executes && chosen.empty());
+      if (!refuses && executes) moved += chosen;
+      if (!refuses) chosen = kChoices.contains(number) ? kChoices.at(number) : "";
+      const std::string reply = Reply(refuses ? "<1N:1:" : "<1A:");
+      receive(std::vector<BYTE>(reply.begin(), reply.end()));
+    }
+  }
+
+  inline static const std::map<char, std::string> kChoices = {
+      {'1', "1-"}, {'2', "1+"}, {'5', "2-"}, {'6', "2+"}};
+  inline static std::string told;
+  std::string chosen, writes, moved;
+  bool busy = false;
+};
+
+TEST(SpaBus, ARelayCarriesOutWhatWasOrderedWhateverWasChosenBefore) {
+  const struct {
+    // w: a while passes, b: from here on the relay is busy, f: it is free; &: the next one follows
+    // in a moment.
+    const char* orders;
+    const char* writes;
+    const char* moved;
+    const char* told;
+  } cases[] = {
+      {"1S 1E", "29", "1+", "++"},  // by the book
+      {"1E 1e", "2919", "1+1-", "++"},
+      {"1S 1e", "219", "1-", "++"},
+      {"1S w 1E", "229", "1+", "++"},
+      {"2S 1E", "629", "1+", "++"},
+      {"2S 2C 1e 2E", "631969", "1-2+", "++++"},
+      {"1S 2S 1E", "2629", "1+", "+++"},
+      {"1S 1E 1E", "2929", "1+1+", "+++"},
+      {"2S b 1S f 1E", "6229", "1+", "+-+"},
+      {"2S b 1E", "62", "", "+-"},
+      {"1S& 2E& 1e", "26919", "2+1-", "+++"},
+      {"1E& 1C", "23", "", "-+"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.orders);
+    TwoBreakers line;
+    std::istringstream orders(test.orders);
+    for (std::string order; orders >> order; line.serve(order.size() > 2 ? 1 : 20)) {
+      if (order == "w") line.run(11s);
+      if (order.size() == 1) line.busy = order == "b";
+      if (order.size() > 1) line.order(order);
+    }
+    EXPECT_EQ(line.writes, test.writes);
+    EXPECT_EQ(line.moved, test.moved);
+    EXPECT_EQ(line.told, test.told);
+  }
+}
+
 // An "A" doesn't say what it answers.
 TEST(SpaBus, ALateAnswerIsStillItsOwn) {
   PortBench line{{{.protocol = "SPABUSV25", .settings = "1,31,,60,10,1,1,,r,end", .retryTime = 0.5},
