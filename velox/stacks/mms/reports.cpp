@@ -140,12 +140,15 @@ void ReportBlock::leave(const Peer& peer, double now) {
   }
 }
 
-void ReportBlock::notice(const std::vector<const Node*>& changed, double now) {
+// A first reading changes a point's quality with its state. An event of a point that was unknown is
+// a change of its state alone, so that it can be told from that.
+void ReportBlock::notice(const std::vector<const Node*>& changed, double now, bool event) {
   if (!enabled_ && !buffered_) return;
   Items items;
   for (const Node* leaf : changed) {
     // A value that was updated to another one has changed, too.
-    const std::uint32_t reasons = leaf->triggers & triggers_;
+    std::uint32_t reasons = leaf->triggers & triggers_;
+    if (event && reasons != 0) reasons |= triggers_ & kDataChange;
     const std::uint32_t reason = (reasons & kDataChange) != 0 ? kDataChange : reasons;
     for (const Node* node = leaf; reason != 0 && node != nullptr; node = node->parent)
       for (auto [at, end] = places_.equal_range(node); at != end; ++at)
@@ -172,6 +175,7 @@ void ReportBlock::enterAll(Trigger reason) {
   for (std::size_t place = 0; place < set_->members.size(); ++place)
     items[place] = {reason, encoded(set_->members[place])};
   enter(std::move(items));
+  if (reason == kInterrogation) lastInterrogation_ = lastId_;
 }
 
 void ReportBlock::enter(Items items) {
@@ -263,8 +267,14 @@ void ReportBlock::tick(double now) {
     integritySince_ = HasPassed(2 * period, integritySince_, now) ? now : integritySince_ + period;
     enterAll(kIntegrity);
   }
-  while (next_ < entries_.size() && owner_->association.open() && !owner_->congested())
-    send(entries_[next_++]);
+  // Of the interrogations only the last one tells how things stand.
+  while (next_ < entries_.size() && owner_->association.open() && !owner_->congested()) {
+    const Entry& entry = entries_[next_++];
+    const auto first = entry.items.begin();
+    const bool old = first != entry.items.end() && first->second.reasons == kInterrogation &&
+                     entry.id != lastInterrogation_;
+    if (!old) send(entry);
+  }
 }
 
 Reports::Reports(Model& model) {
@@ -278,8 +288,8 @@ Access Reports::write(const std::shared_ptr<Peer>& peer, Node& field, const Elem
   return block != blocks_.end() ? block->second.write(peer, field, value, now) : Access::kDenied;
 }
 
-void Reports::notice(const std::vector<const Node*>& changed, double now) {
-  for (auto& [node, block] : blocks_) block.notice(changed, now);
+void Reports::notice(const std::vector<const Node*>& changed, double now, bool event) {
+  for (auto& [node, block] : blocks_) block.notice(changed, now, event);
 }
 
 void Reports::tick(double now) {

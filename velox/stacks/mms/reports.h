@@ -19,7 +19,7 @@ class ReportBlock {
 
   const DataSet* dataSet() const { return set_; }
   Access write(const std::shared_ptr<Peer>& peer, Node& field, const Element& value, double now);
-  void notice(const std::vector<const Node*>& changed, double now);
+  void notice(const std::vector<const Node*>& changed, double now, bool event);
   void tick(double now);
   void leave(const Peer& peer, double now);
 
@@ -62,7 +62,7 @@ class ReportBlock {
   double gatheredSince_ = 0, integritySince_ = 0;
   std::deque<Entry> entries_;
   std::size_t bytes_ = 0, next_ = 0;  // of the entries; the first one that wasn't sent
-  std::uint64_t lastId_ = 0;
+  std::uint64_t lastId_ = 0, lastInterrogation_ = 0;
   bool overflow_ = false;
 };
 
@@ -71,7 +71,8 @@ class Reports {
   explicit Reports(Model& model);
 
   Access write(const std::shared_ptr<Peer>& peer, Node& field, const Element& value, double now);
-  void notice(const std::vector<const Node*>& changed, double now);
+  // `event`: a device has told of the change itself.
+  void notice(const std::vector<const Node*>& changed, double now, bool event);
   void tick(double now);
   void leave(const Peer& peer, double now);
   bool uses(const DataSet& set) const;

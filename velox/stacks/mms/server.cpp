@@ -62,14 +62,15 @@ void Server::leave(Peer& peer) {
   reports_.leave(peer, now_);
 }
 
-void Server::update(const std::vector<Change>& changes, double now) {
+void Server::update(const std::vector<Change>& changes, double now, bool event) {
   std::vector<const Node*> changed;
   for (const Change& change : changes) {
-    if (change.value.empty() || change.leaf->value == change.value) continue;
+    const bool told = event && &change == &changes.front();
+    if (change.value.empty() || (change.leaf->value == change.value && !told)) continue;
     change.leaf->value = change.value;
     changed.push_back(change.leaf);
   }
-  reports_.notice(changed, now);
+  reports_.notice(changed, now, event);
 }
 
 void Server::tick(double now) {

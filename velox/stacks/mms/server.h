@@ -23,7 +23,8 @@ class Server {
   void serve(const std::shared_ptr<Peer>& peer, double now);
   void leave(Peer& peer);  // its connection is gone
 
-  void update(const std::vector<Change>& changes, double now);
+  // `event`: a device has told that the first one has changed, and not only what stands there.
+  void update(const std::vector<Change>& changes, double now, bool event = false);
   void tick(double now);
 
  private:

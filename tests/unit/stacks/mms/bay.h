@@ -25,7 +25,7 @@ inline constexpr std::string_view kBay = R"(<SCL>
  <DOType id="DPC" cdc="DPC"><DA name="stVal" fc="ST" bType="Dbpos" dchg="true"/>
   <DA name="q" fc="ST" bType="Quality" qchg="true"/><DA name="t" fc="ST" bType="Timestamp"/>
   <DA name="SBOw" fc="CO" bType="Struct" type="Oper"/>
-  <DA name="Oper" fc="CO" bType="Struct" type="Oper"/>
+  <DA name="Oper" fc="CO" bType="Struct" type="Oper"/><DA name="Cancel" fc="CO" bType="Struct" type="Oper"/>
   <DA name="ctlModel" fc="CF" bType="INT8"><Val>4</Val></DA></DOType>
  <DOType id="HMV" cdc="HMV"><DA name="har" fc="MX" bType="Struct" type="A" count="3" dchg="true"/></DOType>
  <DAType id="A"><BDA name="f" bType="FLOAT32"><Val>1.5</Val></BDA></DAType>

@@ -206,6 +206,54 @@ TEST(MmsReports, AFullBufferDropsItsOldestAndSaysSo) {
   EXPECT_EQ(reports.back()[0], 20000);
 }
 
+// Whoever hears of it later tells by the reason what has happened from what was only read.
+TEST(MmsReports, AnEventIsToldAsAChangeThoughNothingWasKnownBefore) {
+  Bay bay;
+  ASSERT_TRUE(bay.set("LLN0$BR$brcbPos01$OptFlds", Bits(kReasons, kOptionBits)));
+  ASSERT_TRUE(bay.set("LLN0$BR$brcbPos01$RptEna", Flag(kBoolean, true)));
+  Node& position = *bay.model->find(InBay("CSWI4$ST$Pos"));
+  std::vector<std::uint32_t> reasons;
+  const auto become = [&](int state, std::uint32_t quality, bool event) {
+    bay.server.update({{position.child("stVal"), position.child("stVal")->holding(state)},
+                       {position.child("q"), Bits(quality, kQualityBits)}},
+                      bay.now, event);
+    bay.run(0.2);
+    for (const Buffer& pdu : std::exchange(bay.unasked, {}))
+      reasons.push_back(Report::Read(Parse(pdu)).value_or(Report{}).items.at(0).reasons);
+  };
+  become(0, kInvalid, false);
+  become(1, 0, false);
+  become(1, kInvalid, false);
+  become(1, 0, true);
+  EXPECT_EQ(reasons, (std::vector<std::uint32_t>{kQualityChange, kDataChange | kQualityChange,
+                                                 kQualityChange, kDataChange}));
+}
+
+TEST(MmsReports, WhoGoesOnBehindAnEntryGetsNoOldInterrogation) {
+  Bay bay;
+  const std::string block = "LLN0$BR$brcbPos01$";
+  const auto set = [&](const char* field, const Buffer& value) {
+    return bay.set((block + field).c_str(), value);
+  };
+  ASSERT_TRUE(set("TrgOps", Bits(kDataChange | kInterrogation, kTriggerBits)));
+  Buffer both = InBay(block + "RptEna").variable(), yes = Flag(kBoolean, true);
+  Append(both, InBay(block + "GI").variable());
+  Append(yes, Copy(yes));
+  const auto begin = [&] { return bay.ask(WriteRequest(both, yes)).written(1); };
+  bay.change("CSWI4$ST$Pos$stVal", 2);
+  bay.run(0.2);
+  ASSERT_TRUE(begin());
+  ASSERT_EQ(bay.unasked.size(), 2U);
+  const Buffer seen = Copy(Report::Read(Parse(bay.unasked[0])).value_or(Report{}).entryId);
+  bay.change("CSWI4$ST$Pos$stVal", 1);
+  bay.run(0.2);
+  ASSERT_TRUE(set("RptEna", Flag(kBoolean, false)));
+  bay.unasked.clear();
+  ASSERT_TRUE(set("EntryID", Wrap(kOctets, {seen})));
+  ASSERT_TRUE(begin());
+  EXPECT_EQ(Reported(bay), (std::vector<std::vector<double>>{{1}, {1, 1.5}}));
+}
+
 TEST(MmsReports, HoweverOftenAllIsAskedForAtOnceItIsToldOnce) {
   Bay bay;
   const std::string block = "LLN0$RP$urcbMeas01$";

@@ -273,6 +273,20 @@ TEST_F(Iec61850Events, ATripFromBeforeTheStartIsReportedWithItsTime) {
   EXPECT_EQ(times, std::vector{100});
 }
 
+// The breaker moves while its first state still waits for an event, which never comes.
+TEST_F(Iec61850Events, ATripRightBehindTheFirstStateIsReportedWithItsTime) {
+  ServedPoints started{1, *model};
+  for (const BYTE state : {0, 1, 1}) {
+    bench.setDigital(0, state);
+    started.scan(*reporting, TimeEx2());
+    AdvanceTestClock(0.6);
+  }
+  happens(1, 100, {PNT_SOE_TIME_EX});
+  started.scan(*reporting, TimeEx2());
+  EXPECT_EQ(told().back(), mms::kPositionOn);
+  EXPECT_EQ(times.back(), 100);
+}
+
 // Some relays tell when a point comes, and never when it goes.
 TEST_F(Iec61850Events, AShortDropBetweenTwoPickUpsIsReported) {
   happens(1, 100, {PNT_SOE_TIME_EX});
@@ -319,6 +333,15 @@ TEST_F(Iec61850Events, ADataConcentratorsStateMayFollowLate) {
   for (int second = 0; second < 12; ++second) EXPECT_TRUE(reads(0, 1));
   EXPECT_TRUE(reads(1, 1));
   EXPECT_EQ(told(), std::vector<double>{mms::kPositionOn});
+}
+
+// It tells a trip and its reclosing at once, and its states show both later.
+TEST_F(Iec61850Events, AReclosedBreakerIsNotToldAsOpenAgain) {
+  for (const BYTE status : {1, 0}) happens(status, 200 - 100 * status, {PNT_SOE_TIME_EX});
+  for (int second = 0; second < 12; ++second) EXPECT_FALSE(reads(second >= 4 && second < 9, 1));
+  EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOn, mms::kPositionOff}));
+  reads(1, 20);
+  EXPECT_TRUE(reads(1, 1)) << "what it shows later is news again";
 }
 
 // A push button is let go before it is known that it has no events.

@@ -168,9 +168,10 @@ std::optional<int> ServedPoints::controlOf(const mms::Node& object) const {
 
 // A value that isn't valid stays what it was. Attributes that share a quality are good together.
 void ServedPoints::show(mms::Server& server, Binding& binding, std::optional<double> value,
-                        double at, double now) {
+                        double at, double now, bool event) {
   mms::Buffer encoded = value ? binding.leaf->holding(*value) : binding.leaf->value;
   if (binding.valid == value.has_value() && encoded == binding.leaf->value) return;
+  event &= !binding.known || encoded != binding.leaf->value;
   binding.eventTime = 0;
   binding.valid = value.has_value();
   binding.known |= binding.valid;
@@ -181,7 +182,7 @@ void ServedPoints::show(mms::Server& server, Binding& binding, std::optional<dou
     changes.push_back({binding.quality, Quality(std::all_of(first, last, valid))});
   }
   if (binding.time != nullptr) changes.push_back({binding.time, mms::UtcTime(at)});
-  server.update(changes, now);
+  server.update(changes, now, event);
 }
 
 void ServedPoints::takeEvent(mms::Server& server, Binding& binding, double value, DAY_TIME time,
@@ -194,7 +195,7 @@ void ServedPoints::takeEvent(mms::Server& server, Binding& binding, double value
     show(server, binding, binding.read, std::min(at, TimeOfDay() - (now - *binding.readAt)), now);
     binding.seen = binding.read;
   }
-  show(server, binding, value, at, now);
+  show(server, binding, value, at, now, true);
   binding.eventTime = milliseconds;
   // When the image was first with the value, only the better time is left to take.
   if (binding.time != nullptr) server.update({{binding.time, mms::UtcTime(at)}}, now);
@@ -263,6 +264,7 @@ bool ServedPoints::awaitsEvent(mms::Server& server, Binding& binding, std::optio
     show(server, binding, binding.read, TimeOfDay() - (now - *binding.readAt), now);
     binding.seen = binding.read;
     binding.readAt.reset();
+    return awaitsEvent(server, binding, value, now);  // the newer state may have one, too
   }
   return !over;
 }
@@ -283,11 +285,12 @@ void ServedPoints::scan(mms::Server& server, double now) {
     const kit::Source source = sourceOf(binding);
     takeRing(server, binding, source, now);
     const std::optional<double> value = ValueOf(binding, source);
+    const bool ahead = binding.kind == PNT_DI && IsEventAhead(source.port, source.point);
+    // Data concentrators tell a trip and its reclosing at once, and their states show both later.
+    if (binding.eventAt && ahead) continue;
     if ((value != binding.seen || binding.readAt) && awaitsEvent(server, binding, value, now))
       continue;
-    // The device of a slow line may not have been read since.
-    const bool overruled = binding.eventAt && mms::HasPassed(kEventHolds, *binding.eventAt, now) &&
-                           !(binding.kind == PNT_DI && IsEventAhead(source.port, source.point));
+    const bool overruled = binding.eventAt && mms::HasPassed(kEventHolds, *binding.eventAt, now);
     if (value == binding.seen && !overruled) continue;
     binding.seen = value;
     binding.eventAt.reset();

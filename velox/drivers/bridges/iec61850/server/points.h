@@ -63,7 +63,7 @@ class ServedPoints {
   void takeRing(mms::Server& server, Binding& binding, const kit::Source& source, double now);
   void takeEvent(mms::Server& server, Binding& binding, double value, DAY_TIME time, double now);
   void show(mms::Server& server, Binding& binding, std::optional<double> value, double at,
-            double now);
+            double now, bool event = false);
   bool awaitsEvent(mms::Server& server, Binding& binding, std::optional<double> value, double now);
 
   int commid_;
