@@ -6,6 +6,7 @@ import struct
 import unittest
 
 import configtool
+import dnp3
 import hostlink
 import mms
 import protecthost
@@ -19,7 +20,7 @@ NO_POLLS = {"0,1,1,0,1,65000": "0,1,1,0,5000,65000"}
 
 
 class WithIed(unittest.TestCase):
-    def start(self, site, ied=None):
+    def start_ied(self, ied=None):
         self.unit = Unit(registers={0: [230, 50], 20: [0, 9]})
         self.addCleanup(Device({1: self.unit}, (PEERS[0], 7502)).stop)
         ied = ied or sandbox.site("iec61850server")
@@ -28,6 +29,9 @@ class WithIed(unittest.TestCase):
         self.taps = [mms.Tap((address, 10102), (TWIN, 10102)) for address in (LOCAL, "127.0.0.2")]
         for tap in self.taps:
             self.addCleanup(tap.close)
+
+    def start(self, site, ied=None):
+        self.start_ied(ied)
         self.gateway = self.enterContext(sandbox.start(site))
         self.tool = self.enterContext(configtool.Tool())
 
@@ -139,6 +143,29 @@ class Client(WithIed):
         events = [self.tool.event(40) for _ in range(3)]
         self.assertEqual([event[:2] for event in events], [(1, 1), (1, 0), (1, 1)])
         self.assertEqual(len({event[2:] for event in events}), 3, "each has its own time")
+
+    def test_behind_a_start_masters_hear_of_those_breakers_that_have_moved(self):
+        """The IED has kept its own first readings, too, and they move nothing."""
+        self.start_ied()
+        ied = mms.Client((TWIN, 10102))
+        self.addCleanup(ied.line.close)
+        positions = [f"BAY1CTRL/CSWI{n}$ST$Pos$stVal" for n in (1, 2, 3, 4)]
+        wait_for(lambda: ied.read(*positions) == [mms.Bits("01")] * 4, "the first readings")
+        self.unit.coils[2] = True
+        wait_for(lambda: ied.read(positions[2]) == mms.Bits("10"), "the trip")
+        self.enterContext(sandbox.start(sandbox.site("iec61850client", ports=[port(
+            42, "DNP3.0", net=(20000, LOCAL, sandbox.TCP_SERVER), forwarding=True, di=4,
+            table="40,1,0,4,1,2", protocol="0,0,3,2,1,1025,0,0,12,1,1,3,2,0,0,0,1,0,0,1,0,1,1,1,1,0,0,0,0,0,end")]))).wait_log(" reports\n", 2)
+        station = dnp3.Station(sandbox.connect((LOCAL, 20000)).source, 1025, 3)
+        told = []
+
+        def moved():
+            told.extend(station.ask(1, "3c 02 06")[1].get((2, 2), ()))
+            return told
+        wait_for(moved, "the trip")
+        self.unit.coils[0] = True
+        wait_for(lambda: 0 in moved(), "the next one")
+        self.assertEqual(told, [2, 0])
 
     def test_an_ied_that_drops_both_links_at_once(self):
         self.start(sandbox.site("iec61850client"))

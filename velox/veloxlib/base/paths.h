@@ -78,6 +78,7 @@ inline constexpr char kLocalOutputCount[] = "/var/run/do_number";
 inline constexpr char kLocalInput[] = "/var/run/di%d";
 inline constexpr char kLocalOutput[] = "/var/run/do%d";
 inline constexpr char kRoute[] = "/var/run/current_gateway_route.txt";
+inline constexpr char kReportEntries[] = "/var/run/iec61850entries%02d";  // how far IEDs have told
 inline constexpr char kGateCounters[] = "/tmp/cpsbcommstaticsdata.txt";
 inline constexpr char kHistory[] = "/tmp/histrydata%02d.dat";
 inline constexpr char kShmLockFile[] = "/tmp/shmread.lck";

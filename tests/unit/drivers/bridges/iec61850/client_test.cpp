@@ -3,13 +3,19 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
+#include <filesystem>
+
 #include "base/bytes.h"
 #include "base/lock.h"
+#include "base/paths.h"
+#include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/client/port.h"
+#include "point/tables.h"
 #include "records/upward.h"
 #include "relay.h"
 #include "route/commands.h"
 #include "support/portbench.h"
+#include "unit/stacks/mms/bay.h"
 
 namespace iec61850 {
 namespace {
@@ -154,8 +160,11 @@ TEST(Iec61850Client, AReadStateTakesNoEventFromItsReport) {
 }
 
 // Behind a start the states are read first, and then the block tells what it has kept. A later
-// change of the data object, such as the breaker's selection, is no news of the state.
+// change of the data object, such as the breaker's selection, is no news of the state. Nor is what
+// the IED itself has read first: its quality changes with it, or it stood between its positions.
 TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
+  constexpr int kUnknown = -1, kBetween = 0;
+  constexpr std::uint32_t kFirst = mms::kDataChange | mms::kQualityChange;
   const struct {
     const char* what;
     int read;
@@ -167,7 +176,21 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
       {"kept, with its reclosure", 2, {{1, mms::kDataChange}, {2, mms::kDataChange}}, {0, 1}},
       {"none", 1, {{1, mms::kInterrogation}, {1, mms::kDataChange}, {2, mms::kDataChange}}, {1}},
       {"its quality only", 1, {{1, mms::kQualityChange}}, {}},
-      {"much later", 1, {{1, mms::kDataChange}}, {}, 60}};
+      {"much later", 1, {{1, mms::kDataChange}}, {}, 60},
+      {"the IED's first reading", 1, {{1, kFirst}}, {}},
+      {"its first reading, then a trip", 1, {{2, kFirst}, {1, mms::kDataChange}}, {0}},
+      {"an old interrogation, then a trip",
+       1,
+       {{2, mms::kInterrogation}, {1, mms::kDataChange}},
+       {0}},
+      {"of a point that the IED didn't know", kUnknown, {{1, mms::kDataChange}}, {0}},
+      {"the same, much later", kUnknown, {{1, mms::kDataChange}}, {0}, 60},
+      {"the first reading of such a point", kUnknown, {{1, kFirst}}, {}},
+      {"one that had no position yet",
+       kBetween,
+       {{1, mms::kDataChange}, {2, mms::kDataChange}},
+       {1}},
+      {"back from an outage, much later", 1, {{2, kFirst}}, {1}, 60}};
   for (const auto& [what, read, reports, events, now] : cases) {
     Client client({Port()});
     static std::vector<int> told;
@@ -177,8 +200,9 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
     client.port.session.subscriptions = {
         {.block = nullptr, .id = "r", .dataSet = "", .members = {&object}}};
     const auto take = [&](int position) {
-      object.child("stVal")->value = object.child("stVal")->holding(position);
-      object.child("q")->value = mms::Bits(0, mms::kQualityBits);
+      object.child("stVal")->value = object.child("stVal")->holding(std::max(position, 0));
+      object.child("q")->value =
+          mms::Bits(position == kUnknown ? mms::kInvalid : 0, mms::kQualityBits);
       object.child("t")->value = mms::UtcTime(1709280000.25);
       return object.encoded();
     };
@@ -189,6 +213,7 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
               {{object.child("stVal"), object.child("stVal")->value},
                {object.child("q"), object.child("q")->value}},
               From::kRead);
+    for (ALLDATAVALUE& row : client.port.szAllDataValue) row.reported = true;
     for (const auto& [position, reason] : reports) {
       const mms::Buffer value = take(position);
       TakeReport(client.port, {.id = "r", .members = 1, .items = {{0, mms::Parse(value), reason}}});
@@ -196,6 +221,92 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
     Upward = {};
     EXPECT_EQ(told, events) << what;
   }
+}
+
+// The client at an IED, joined without sockets.
+struct AtBay {
+  static BenchPort Line() {
+    BenchPort line = Port({{2, "BAY1"}});
+    line.names = ",,,BAY1$CTRL$CSWI4$ST$Pos$stVal";
+    return line;
+  }
+  AtBay() { call(); }
+  ~AtBay() { port.current() = {}; }
+  void call() {
+    auto client = std::make_shared<mms::Client>(mms::Terms{}, 10, 0, TimeEx2());
+    client->onUnconfirmed = [this](const mms::Element& pdu) {
+      if (const auto report = mms::Report::Read(pdu)) TakeReport(port, *report);
+    };
+    port.current().link.client = std::move(client);
+    port.current().up = true;
+    bay.server.leave(*bay.peer);
+    bay.peer = bay.server.accept();
+    talk();
+  }
+  void talk(double seconds = 0) {
+    AdvanceTestClock(seconds);
+    bay.now = port.now = TimeEx2();
+    mms::Talk(*port.current().link.client, bay.server, bay.peer, bay.now);
+  }
+
+  PortBench bench{{Line()}, {{"relay.cid", std::string(mms::kBay)}}};
+  VeloxLock lock;
+  ClientPort& port = *PortOf<ClientPort>(0);
+  mms::Bay bay;
+};
+
+// What masters have yet to fetch dies with the process. The rest they have heard.
+TEST(Iec61850Client, BehindARestartABlockTellsWhatHappenedShortlyBefore) {
+  AtBay at;
+  std::filesystem::create_directories(FilePath("/var/run"));
+  static std::vector<int> told;
+  Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
+  const auto start = [&at] {
+    at.port.session = {};
+    at.port.dblEntryId = {};
+    for (DAY_TIME& time : DiTable(*SioParam[0].m_psVelox)[0].SoeTime) time = {};
+    RefreshDataValueParam(0, &at.port, false);
+    RecallEntries(at.port);
+    at.call();
+    Poll(at.port, true, [&at] { Subscribe(at.port, AllReportControls(at.port), [] {}); });
+    at.talk();
+    return std::exchange(told, {});
+  };
+  const auto move = [&at](int position) {
+    at.bay.change("CSWI4$ST$Pos$stVal", position);
+    at.talk(0.2);
+  };
+  move(mms::kPositionOff);
+  start();
+  for (const int position : {mms::kPositionOn, mms::kPositionOff, mms::kPositionOn}) {
+    move(position);
+    for (int i = 0; i < 12; ++i) {
+      at.talk(1);
+      KeepEntries(at.port);
+    }
+  }
+  EXPECT_EQ(std::exchange(told, {}), (std::vector{1, 0, 1}));
+  EXPECT_EQ(start(), std::vector{1});
+  Upward = {};
+}
+
+// Somebody has selected "close" and left it. Until his time is over, the switch is his.
+TEST(Iec61850Client, AForgottenSelectionKeepsNoOrderOut) {
+  using Step = mms::Plant::Step;
+  AtBay at;
+  const auto give = [&at](int step, int operation) {
+    YKYT_PARAM order{step, 1, operation, kTowardsDevice};
+    SendYkYtCommand2(0, &order);
+    at.talk();
+    WorkOffControls(at.port);
+    at.talk();
+    return std::exchange(at.bay.steps, {});
+  };
+  EXPECT_EQ(give(1, 1), std::vector{Step::kSelect});
+  AdvanceTestClock(5);
+  EXPECT_EQ(give(7, 2), std::vector<Step>{});
+  AdvanceTestClock(6);
+  EXPECT_EQ(give(7, 2), (std::vector{Step::kCancel, Step::kSelect, Step::kExecute}));
 }
 
 TEST(Iec61850Client, WhatABlockNoLongerTellsIsPolledAgain) {

@@ -9,6 +9,7 @@
 #include "drivers/bridges/iec61850/iec61850.h"
 #include "drivers/bridges/otherline.h"
 #include "port/iopass.h"
+#include "port/silence.h"
 #include "records/drivertable.h"
 
 namespace iec61850 {
@@ -16,6 +17,7 @@ namespace {
 
 // In seconds.
 constexpr double kCallAgain = 2, kUsualTimeOut = 10, kUsualPoll = 5, kSubscribeAgain = 20;
+constexpr double kQuiet = 2;
 constexpr std::size_t kNameText = 36;
 constexpr int kPassRest = 50;  // milliseconds
 
@@ -53,24 +55,29 @@ void LinkEnded(ClientPort& port, std::size_t index) {
     InvalidateAll(port);
   if (index != port.CurrentSelidx) return;
   GiveUpControls(port);
+  GiveUpReports(port);
   port.session = {};
-  for (ALLDATAVALUE& row : port.szAllDataValue) row.reported = false;
 }
 
-// The unit in reserve of a redundant pair leaves the IED's report blocks to the other one.
 void Connect(ClientPort& port, std::size_t index) {
   IEC61850DEVICEDEF& device = port.m_psDevices[index];
-  if (!IsSendDatatoPort(port.commid)) {
-    if (device.link.client) device.link.client->association.abort("this unit is in reserve");
-  } else if (!device.link.client && !device.route.address.empty() &&
-             mms::HasPassed(kCallAgain, device.calledAt, port.now)) {
+  if (IsSendDatatoPort(port.commid) && !device.link.client && !device.route.address.empty() &&
+      mms::HasPassed(kCallAgain, device.calledAt, port.now))
     Call(port, index);
-  }
   device.link.serve(port.commid, loop, port.now);
   if (device.link.ended()) return LinkEnded(port, index);
   if (!device.link.open() || std::exchange(device.up, true)) return;
   device.lastFailure.clear();
   VLOG("port %d, %s: associated\n", port.commid + 1, device.route.address.c_str());
+}
+
+// An IED that only reports is as quiet as one behind a cut of this unit's cable.
+void AskForWord(ClientPort& port) {
+  if (!MayBeCutOff() || !mms::HasPassed(kQuiet, SioParam[port.commid].PortRecvDataTime, port.now))
+    return;
+  mms::Client& client = *port.current().link.client;
+  if (client.waiting() == 0) client.ask(mms::Wrap(mms::kIdentify), [](const mms::Reply&) {});
+  NoteMissingWord(port.commid);
 }
 
 // After a gap, the buffered reports come first: they tell what happened in it, in its order. The
@@ -126,7 +133,11 @@ void Serve(ClientPort& port, double now) {
   if (!port.current().up && port.m_psDevices[1 - port.CurrentSelidx].up)
     port.CurrentSelidx = 1 - port.CurrentSelidx;
   SetPortOpen(port.commid, port.current().up);
-  if (port.current().up) Collect(port);
+  if (port.current().up) {
+    AskForWord(port);
+    Collect(port);
+  }
+  KeepEntries(port);
   for (const std::size_t index : {0, 1}) {
     if (!port.m_psDevices[index].up) continue;
     WorkOffSettingReads(port, index);
@@ -201,6 +212,7 @@ void IEC61850ClientReadConfig(int commid) {
     VLOG("port %d has no address for its IED\n", commid + 1);
   ConsolePrint("RefreshDataValueParam[commid = %d]\n", commid + 1);
   RefreshDataValueParam(commid, port, false);
+  RecallEntries(*port);
   ConsolePrint("RefreshRulerPointEnabled[commid = %d]\n", commid + 1);
   DebugPrint("GetAllReportList");
   GetAllReportList(commid, port);
@@ -210,7 +222,14 @@ void IEC61850ClientReadConfig(int commid) {
 
 void IEC61850ClientProcessGlobalConfig() { loop.start(Pass, kPassRest); }
 
-void IEC61850ClientTimer(int commid) { IsExtInfoPtr(commid); }
+// The unit in reserve of a redundant pair leaves the IED's report blocks to the other one. Behind a
+// cut it is in reserve for this moment only, and the reports of the old association may be late.
+void IEC61850ClientTimer(int commid) {
+  ClientPort* port = IsExtInfoPtr(commid) ? PortOf<ClientPort>(commid) : nullptr;
+  if (port == nullptr || IsSendDatatoPort(commid)) return;
+  for (IEC61850DEVICEDEF& device : port->m_psDevices)
+    if (device.link.client) device.link.client->association.abort("this unit is in reserve");
+}
 
 void IEC61850ClientExit(int commid) {
   loop.stop();

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/time/xtime.h"
+#include "driverkit/controls/underway.h"
 #include "drivers/bridges/iec61850/client/port.h"
 #include "drivers/bridges/iec61850/iec61850.h"
 #include "route/askers.h"
@@ -147,7 +148,9 @@ void Execute(ClientPort& port, const Command& command) {
     return Operate(port, command, selection->ctlNum);
   if (selection) {  // for the other direction
     port.session.selections[command.object] = *selection;
-    return Finish(port, command, false);
+    // Until his time is over, whoever has selected may still execute.
+    if (!mms::HasPassed(kit::ControlLife(port.commid), selection->since, port.now))
+      return Finish(port, command, false);
   }
   Select(port, command, [&port, command](bool selected) {
     if (!selected || IsCancelled(port, command)) return Finish(port, command, false);

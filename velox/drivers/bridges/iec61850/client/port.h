@@ -26,9 +26,12 @@ struct ALLDATAVALUE {
   bool exists = false;        // the IED has given it once
   bool reported = false;      // a report control block tells of every change
   bool interrogated = false;  // and begins with all that it tells
-  int status = -1;            // a digital point's last valid one
+  int status = kUnknown;      // a digital point's last valid one
   bool onlyRead = false;      // which was read, and nobody has told how it came
   bool changed = false;       // the report that is taken tells a change, not only what stands
+  bool kept = false;          // and it may be older than what was read
+
+  static constexpr int kUnknown = -1, kNoPosition = -2;  // the IED has said that it has none yet
 
   bool isSetting() const { return FixPointNo >= 0 && !configures; }
   bool isLive() const { return !configures && !isSetting() && leaf->constraint() != "CO"; }
@@ -87,6 +90,7 @@ struct Subscription {
   double integrity = 0;             // seconds between the reports that come anyway; 0: none do
   double heardAt = 0;
   double enabledAt = 0;
+  bool fresh = false;  // it had kept nothing by then
 };
 
 // What lasts as long as one connection is in use.
@@ -118,6 +122,8 @@ struct IEC61850CLIENTPORTDEF : ClientItems {
   Session session;
   bool everRead = false;
   std::map<const mms::Node*, mms::Buffer> dblEntryId;  // the last entry of each buffered block
+  std::string lastEntries, keptEntries;                // the same, as entries.cpp writes them
+  double keptAt = 0;
   std::deque<YKYTPARAM_INFO> dblYkYtParam;
   BYTE ctlNum = 0;
   int m_iVeloxCommid = 0;
@@ -160,6 +166,11 @@ std::vector<const mms::ReportControl*> AllReportControls(const ClientPort& port)
 void TakeReport(ClientPort& port, const mms::Report& report);
 // A block may stop without a word. What it told is polled then.
 void WatchReports(ClientPort& port);
+void GiveUpReports(ClientPort& port);
+
+// entries.cpp
+void RecallEntries(ClientPort& port);
+void KeepEntries(ClientPort& port);
 
 // controls.cpp
 void WorkOffControls(ClientPort& port);

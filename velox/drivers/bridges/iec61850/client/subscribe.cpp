@@ -233,6 +233,7 @@ void Subscriber::enable() {
   enableAt_ = write("RptEna", mms::Flag(mms::kBoolean, true));
   write("GI", mms::Flag(mms::kBoolean, true));
   found_.enabledAt = port_.now;
+  found_.fresh = !buffered || (dynamic() && !kept_);
   // The first report may be ahead of the answer.
   port_.session.subscriptions.push_back(found_);
   ask(mms::WriteRequest(variables, values), &Subscriber::takeEnabled);
@@ -279,20 +280,29 @@ Subscription* SubscriptionOf(Session& session, const mms::Report& report, bool b
   return found;
 }
 
-void PollAgain(ClientPort& port, Node& member) {
-  member.forEachLeaf([&port](const Node& leaf) {
+template <class Visit>
+void ForEachRow(ClientPort& port, Node& member, Visit visit) {
+  member.forEachLeaf([&](const Node& leaf) {
     for (auto [at, end] = port.rowsOf.equal_range(&leaf); at != end; ++at)
-      port.szAllDataValue[at->second].reported = false;
+      visit(port.szAllDataValue[at->second]);
   });
 }
 
+void PollAgain(ClientPort& port, Node& member) {
+  ForEachRow(port, member, [](ALLDATAVALUE& row) { row.reported = false; });
+}
+
+// A block without an interrogation doesn't say when it has told all that it had kept.
+bool MayTellKept(const ClientPort& port, const Subscription& block) {
+  constexpr double kKeptFollows = 10;  // seconds
+  return !mms::HasPassed(kKeptFollows, block.enabledAt, port.now);
+}
+
 // An entry brings its whole data object and doesn't say which of its states has changed. Of general
-// and phases those that are on have; the others may never have moved. A block without an
-// interrogation doesn't say when it has told all that it had kept.
+// and phases those that are on have; the others may never have moved.
 void NoteChanges(ClientPort& port, const Subscription& block, std::span<const mms::Change> leaves,
                  bool changed) {
-  constexpr double kKeptFollows = 10;  // seconds
-  const bool begins = !mms::HasPassed(kKeptFollows, block.enabledAt, port.now);
+  const bool begins = MayTellKept(port, block);
   const auto isState = [](const mms::Change& one) {
     return (one.leaf->triggers & mms::kDataChange) != 0;
   };
@@ -301,8 +311,10 @@ void NoteChanges(ClientPort& port, const Subscription& block, std::span<const mm
     const bool told =
         alone || one.leaf->name == "stVal" || mms::NumberOf(mms::Parse(one.value)).value_or(0) != 0;
     for (auto [at, end] = port.rowsOf.equal_range(one.leaf); at != end; ++at)
-      if (ALLDATAVALUE& row = port.szAllDataValue[at->second]; row.leaf == one.leaf)
-        row.changed = changed && told && (row.interrogated || begins);
+      if (ALLDATAVALUE& row = port.szAllDataValue[at->second]; row.leaf == one.leaf) {
+        row.changed = changed && told;
+        row.kept = !block.fresh && (row.interrogated || begins);
+      }
   }
 }
 
@@ -354,6 +366,11 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
     leaves.resize(before);
     PollAgain(port, *member);
   }
+  // What has become known with its quality is the IED's own first reading, and not a change.
+  for (const mms::Report::Item& item : report.items)
+    if (Node* member = subscription->members[item.place];
+        member != nullptr && (item.reasons & mms::kQualityChange) != 0)
+      ForEachRow(port, *member, [](ALLDATAVALUE& row) { row.changed = false; });
   Deliver(port, leaves, From::kReport, report.time);
 }
 
@@ -365,6 +382,15 @@ void WatchReports(ClientPort& port) {
     for (Node* member : one.members)
       if (member != nullptr) PollAgain(port, *member);
   }
+}
+
+// What a block tells next is newer than what was read, unless it has yet to tell what it had kept.
+void GiveUpReports(ClientPort& port) {
+  for (const Subscription& one : port.session.subscriptions)
+    for (Node* member : one.members)
+      if (member != nullptr && !MayTellKept(port, one))
+        ForEachRow(port, *member, [](ALLDATAVALUE& row) { row.onlyRead &= row.interrogated; });
+  for (ALLDATAVALUE& row : port.szAllDataValue) row.reported = false;
 }
 
 }  // namespace iec61850

@@ -51,8 +51,10 @@ void ShowMeasured(int commid, PNT_KIND kind, int point, double value, const DAY_
 void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time, From from) {
   const bool position = row.leaf->type.kind == mms::kBits;
   if (!std::isfinite(value) ||
-      (position && value != mms::kPositionOff && value != mms::kPositionOn))
+      (position && value != mms::kPositionOff && value != mms::kPositionOn)) {
+    if (std::isfinite(value) && row.status < 0) row.status = row.kNoPosition;
     return kit::MarkInvalid(commid, PNT_DI, row.DiPointNo, 1);
+  }
   const BYTE status = (position ? value == mms::kPositionOn : value != 0) ? 1 : 0;
   static thread_local DI_DEF record;
   record.DiState = 1;
@@ -61,11 +63,13 @@ void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time
   SetPntMsg(commid, row.DiPointNo, &record, PNT_DI, PNT_STATUS);
   if (from == From::kRead && row.reported && row.interrogated) return;
   const int before = std::exchange(row.status, status);
-  // Behind a start the state has been read, and then comes the change that has led to it.
-  const bool changed = before >= 0 && before != status;
-  const bool kept = row.onlyRead && from == From::kReport && row.changed;
-  row.onlyRead = from == From::kRead && (before < 0 || (row.onlyRead && !changed));
-  if (changed || kept) kit::WriteEvent(commid, row.DiPointNo, status, time, kit::kByItself);
+  // Behind a start the state has been read, and then come the changes that have led to it.
+  const bool past = row.onlyRead && from == From::kReport && row.kept;
+  // Only a block that tells qualities, too, tells a first reading from a change.
+  const bool first = before == row.kUnknown && from == From::kReport && row.reported;
+  const bool changed = past || first ? row.changed : before >= 0 && before != status;
+  row.onlyRead = from == From::kRead && (before == row.kUnknown || (row.onlyRead && !changed));
+  if (changed) kit::WriteEvent(commid, row.DiPointNo, status, time, kit::kByItself);
 }
 
 void Invalidate(ClientPort& port, ALLDATAVALUE& row) {
