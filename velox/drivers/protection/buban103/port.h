@@ -218,9 +218,10 @@ struct Station {
   bool classOne = false;  // it has said ACD
   // The poll that was given up (ft12::kLeastPolls). It leaves again before anything else.
   std::optional<ft12::Request> openPoll;
-  int tries = 0;       // of the last frame
-  int vainResets = 0;  // since it was linked last
-  Octets told;         // its last ASDU
+  int tries = 0;                    // of the last frame
+  int vainResets = 0;               // in a row, counted anew behind the tenth
+  std::optional<double> busySince;  // it says no to its reset
+  Octets told;                      // its last ASDU
   kit::DeviceWatch watch;
   double lastExchange = 0;  // its end; 0: none since the line is ours
 

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "line.h"
 
 using ::testing::HasSubstr;
@@ -283,6 +285,103 @@ TEST(Buban103Master, ARelayThatIsBackLaterThanTheGatewayKeepsItsEvents) {
   }
   EXPECT_GE(tries["10 47 07 4E 16"], 8);
   EXPECT_EQ(tries["10 40 07 47 16"], 1);
+}
+
+// Relays that each keep a trip and tell it at their first poll.
+class KeptTrips {
+ public:
+  enum Kind {
+    kUsual,
+    kSilent,   // to "reset FCB", which they don't know
+    kRefuses,  // it as not built in
+    kSaysNo,   // to it, as a busy one does
+  };
+  KeptTrips(Kind kind, double up, int repeats, double busy = 0, int relays = 16)
+      : kind_(kind),
+        up_(up),
+        busy_(busy),
+        relays_(relays),
+        bench_({{.protocol = "BUBAN103",
+                 .settings = Settings(relays),
+                 .retry = repeats,
+                 .retryTime = 0.5}},
+               {{"inf/relay.inf", kModel}}) {}
+
+  // Seconds until all have been polled.
+  double run(double most) {
+    double time = 0;
+    for (; time < most && std::ssize(polled_) < relays_; time += 0.01) {
+      bench_.run(10ms);
+      const std::string frame = bench_.sent();
+      if (!frame.empty() && time >= up_) hear(FromHex(frame), time);
+    }
+    return time;
+  }
+  int told = 0;
+
+ private:
+  static std::string Settings(int relays) {
+    std::string settings = Format(",,,,,,,,1,255,,%d", relays);
+    for (int i = 1; i <= relays; ++i) settings += Format(",%d,,relay,1,1,1,1,1", i);
+    return settings + ",end";
+  }
+  void hear(const std::vector<BYTE>& frame, double time) {
+    const bool fixed = frame[0] == 0x10;
+    const int address = frame[fixed ? 2 : 5], function = frame[fixed ? 1 : 4] & 15;
+    if (function == 7 && time < up_ + busy_) return bench_.receive(Framed(1, address));
+    if (function == 7 && kind_ == kSilent) return;
+    if (function == 7 && kind_ != kUsual)
+      return bench_.receive(Framed(kind_ == kRefuses ? 15 : 1, address));
+    if (function == 0) emptied_.insert(address);
+    if (function >= 10 && polled_.insert(address).second) told += !emptied_.contains(address);
+    bench_.receive("E5");
+  }
+
+  const Kind kind_;
+  const double up_, busy_;
+  const int relays_;
+  std::set<int> polled_, emptied_;
+  PortBench bench_;
+};
+
+// As behind a power cut. One that comes up between its two resets may lose its trip.
+TEST(Buban103Master, RelaysThatComeUpLaterThanTheGatewayKeepTheirTrips) {
+  for (const int repeats : {0, 2})
+    for (const double up : {3.0, 10.0, 20.0, 30.0, 45.0, 70.0}) {
+      KeptTrips relays(KeptTrips::kUsual, up, repeats);
+      relays.run(300);
+      EXPECT_GE(relays.told, 15) << repeats << " " << up;
+    }
+}
+
+TEST(Buban103Master, RelaysThatAreBusyKeepTheirTrips) {
+  for (const int count : {1, 16})
+    for (const int repeats : {0, 2}) {
+      KeptTrips relays(KeptTrips::kUsual, 0, repeats, 10, count);
+      EXPECT_LT(relays.run(60), 15);
+      EXPECT_EQ(relays.told, count) << repeats;
+    }
+}
+
+TEST(Buban103Master, RelaysThatKnowTheWholeResetOnlyAreThereSoon) {
+  const std::tuple<KeptTrips::Kind, int, int> lines[] = {{KeptTrips::kRefuses, 0, 4},
+                                                         {KeptTrips::kRefuses, 2, 4},
+                                                         {KeptTrips::kSilent, 0, 35},
+                                                         {KeptTrips::kSilent, 2, 35},
+                                                         {KeptTrips::kSaysNo, 2, 35}};
+  for (const auto& [kind, repeats, most] : lines)
+    EXPECT_LT(KeptTrips(kind, 0, repeats).run(300), most) << kind << " " << repeats;
+}
+
+TEST(Buban103Master, ARelayWhoseYesComesLateIsNotEmptied) {
+  PortBench bench{{{.protocol = "BUBAN103",
+                    .settings = ",,,,,,,,1,255,,2,1,,relay,1,1,1,1,1,2,,relay,1,1,1,1,1,end"}},
+                  {{"inf/relay.inf", kModel}}};
+  EXPECT_EQ(Next(bench), "10 47 02 49 16");
+  EXPECT_EQ(Next(bench), "10 47 01 48 16");
+  bench.receive(Framed(0, 2));
+  bench.run(60s);
+  EXPECT_THAT(bench.sent(), AllOf(HasSubstr("10 40 01 41 16"), Not(HasSubstr("10 40 02 42 16"))));
 }
 
 TEST(Buban103Master, EventsAreCopiedWithACrc) {

@@ -10,6 +10,7 @@ namespace buban103 {
 namespace {
 
 constexpr kit::SenderRules kRules{.tag = 2, .shortest = 7, .countTimeouts = true};
+constexpr int kTriesOfAll = 10;  // to link a silent station, one of them by a reset of the unit
 
 bool IsReset(int function) { return function == ft12::kReset || function == ft12::kResetFcb; }
 
@@ -76,13 +77,25 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
   ft12::PutFrame(line, kAddressBytes, control, frame.address, asdu);
 }
 
+// Some stations know the reset of the whole unit only. But that empties the events that the others
+// have kept for us. So it leaves right behind a reset of the count, which a station that is back
+// would have answered, and not before two of those have stayed without an answer: one may be lost.
+// Later on it is rare, and a station that has ever answered the other one never gets it.
+void CountVainReset(Port& port, Station& station, const Port::PendingRequest& asked) {
+  const bool knowsBoth = HeardOf(port, asked.address).resetsCount;
+  station.vainResets = knowsBoth ? 0 : station.vainResets % kTriesOfAll + 1;
+  station.busySince.reset();
+  if (asked.function == ft12::kResetFcb && station.vainResets == (station.tries > 1 ? 1 : 2))
+    MakeLinkRequest(port, asked.address, ft12::kReset);
+}
+
 void GiveUp(Port& port, double now) {
   const auto asked = std::exchange(port.asked, std::nullopt);
   if (!asked) return;
   Station& station = *port.station(asked->address);
   EndExchange(port, station, asked->function, now);
   station.unlink();
-  station.vainResets += IsReset(asked->function);
+  if (IsReset(asked->function)) CountVainReset(port, station, *asked);
   const bool polled = asked->function == ft12::kClass1 || asked->function == ft12::kClass2;
   if (polled && station.tries < ft12::kLeastPolls && station.watch.believed)
     station.openPoll = static_cast<ft12::Request>(asked->function);
@@ -102,6 +115,7 @@ void LetGo(Port& port, double now) {
   for (auto& [address, station] : port.stations) {
     station.unlink();
     station.vainResets = 0;
+    station.busySince.reset();
     station.lastExchange = 0;
     station.watch.forget(now);
   }
@@ -156,21 +170,51 @@ void GoOn(Station& station) {
   for (DEVDEF* device : station.relays) device->interrogationDue = true;
 }
 
+// A late "yes" to a first reset, which was one of the count: it needs no other one.
+void NoteLateYes(Port& port, const ft12::Frame& frame) {
+  const bool yes =
+      frame.fixed && (frame.control & ft12::kPrm) == 0 && frame.function() == ft12::kYes;
+  const Station* station = yes ? port.station(frame.address) : nullptr;
+  const bool late = !port.asked || port.asked->address != frame.address;
+  if (late && station != nullptr && station->vainResets == 1)
+    HeardOf(port, static_cast<BYTE>(frame.address)).resetsCount = true;
+}
+
+void EndAnswered(Port& port, double now) {
+  port.asked.reset();
+  port.copies.answered = now;
+  kit::Answered(port.commid);
+}
+
+// A station that hasn't got the reset of its count says so, and gets the other one at once. A busy
+// one would be emptied by that, and hears the same again. But some say no to what they don't know.
+void TakeRefusal(Port& port, Station& station, const ft12::Frame& frame, double now) {
+  const Port::PendingRequest asked = *port.asked;
+  const bool lacksIt = frame.function() == ft12::kNotBuilt;
+  if (asked.function != ft12::kResetFcb || (!lacksIt && frame.function() != ft12::kNo)) return;
+  EndAnswered(port, now);
+  station.vainResets = 0;
+  station.watch.tried(now);
+  if (!station.busySince) station.busySince = now;
+  const bool busy = HeardOf(port, asked.address).resetsCount ||
+                    !kit::Passed(now, *station.busySince, kit::kLongestWait);
+  if (lacksIt || !busy) MakeLinkRequest(port, asked.address, ft12::kReset);
+}
+
 void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   if (!port.asked) --port.copies.open;
+  NoteLateYes(port, frame);
   if (TakeLate(port, frame, now) || !port.asked) return;
   const Port::PendingRequest asked = *port.asked;
   if (!frame.single &&
       (!frame.addressed || (frame.control & ft12::kPrm) != 0 || frame.address != asked.address))
     return;
   const bool yes = frame.single || frame.function() == ft12::kYes;
-  if (IsReset(asked.function) && !yes) return;
-  port.asked.reset();
-  port.copies.answered = now;
-  kit::Answered(port.commid);
+  Station& station = *port.station(asked.address);
+  if (IsReset(asked.function) && !yes) return TakeRefusal(port, station, frame, now);
+  EndAnswered(port, now);
   if (frame.single) kit::CountGoodFrame(port.commid, frame.whole);
 
-  Station& station = *port.station(asked.address);
   Heard(port, station, asked.address, now);
   station.classOne = (frame.control & ft12::kAcd) != 0;
   if (station.openPoll) GoOn(station);
@@ -178,6 +222,7 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
     HeardOf(port, asked.address).resetsCount |= asked.function == ft12::kResetFcb;
     station.linked = true;
     station.vainResets = 0;
+    station.busySince.reset();
     station.fcb = false;
     for (DEVDEF* device : station.relays) InitBuban103DevCmdBuf(port, *device);
   } else if (!frame.asdu.empty()) {

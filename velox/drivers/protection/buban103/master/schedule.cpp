@@ -9,7 +9,6 @@ namespace buban103 {
 namespace {
 
 constexpr int kLongestBurst = 8;  // class 1 polls in one turn
-constexpr int kTriesOfAll = 10;   // to link a silent station, one of them by a reset of the unit
 
 bool IsDue(double now, double last, double period) {
   return period > 0 && kit::Passed(now, last, period);
@@ -98,20 +97,17 @@ bool Request(Port& port, DEVDEF& device, double now) {
          (RequestRecord(port, device, now) || ReadGroup(port, device, now));
 }
 
-// A reset of the whole unit empties the events that it has kept for us. So only the count is reset,
-// and the unit right behind that when it doesn't answer twice, and never has: some don't know the
-// other one. But its line may be cut, and back in that moment: later on this is rare. Behind a try
-// of an offline station that was in vain everybody else has a turn.
+// Behind a try of an offline station that was in vain everybody else has a turn, and then it rests.
+// But one frame may be lost, so behind the first one it is tried again. A busy station answers, and
+// costs the line no wait.
 bool Reset(Port& port, BYTE address, Station& station, double now) {
-  kit::DeviceWatch& watch = station.watch;
-  const bool silent = watch.state == kit::DeviceWatch::kSilent;
-  const int vain = HeardOf(port, address).resetsCount ? 0 : station.vainResets % kTriesOfAll;
-  const bool goesOn = vain == 1 || vain == 2;
-  const bool rests =
-      silent && !goesOn && !kit::Passed(now, watch.silentSince, port.m_iRetryConstTimeOffline2);
-  if (!watch.believed && (port.othersTurns > 0 || rests)) return false;
-  const ft12::Request reset = vain == 2 ? ft12::kReset : ft12::kResetFcb;
-  MakeLinkRequest(port, address, station.openPoll.value_or(reset));
+  constexpr double kBusyRest = 1;  // seconds
+  const kit::DeviceWatch& watch = station.watch;
+  const double rest = station.busySince ? kBusyRest : port.m_iRetryConstTimeOffline2;
+  const bool rests = watch.state == kit::DeviceWatch::kSilent && station.vainResets != 1 &&
+                     !kit::Passed(now, watch.silentSince, rest);
+  if (station.busySince ? rests : !watch.believed && (port.othersTurns > 0 || rests)) return false;
+  MakeLinkRequest(port, address, station.openPoll.value_or(ft12::kResetFcb));
   return true;
 }
 
