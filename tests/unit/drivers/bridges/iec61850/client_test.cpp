@@ -183,6 +183,7 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
        1,
        {{2, mms::kInterrogation}, {1, mms::kDataChange}},
        {0}},
+      {"by an IED that gives no reasons", 2, {{1, 0}, {2, 0}}, {0, 1}},
       {"of a point that the IED didn't know", kUnknown, {{1, mms::kDataChange}}, {0}},
       {"the same, much later", kUnknown, {{1, mms::kDataChange}}, {0}, 60},
       {"the first reading of such a point", kUnknown, {{1, kFirst}}, {}},

@@ -184,6 +184,7 @@ class Iec61850Events : public Iec61850Server {
     client.onUnconfirmed = [this, &positions](const mms::Element& pdu) {
       for (const auto& item : mms::Report::Read(pdu).value_or(mms::Report{}).items)
         positions.push_back(mms::NumberOf(item.value.at(0)).value_or(-1)),
+            reasons.push_back(item.reasons),
             times.push_back(
                 std::lround(1000 * (mms::TimeOf(item.value.at(2)).value_or(0) - 1700000000)));
     };
@@ -196,6 +197,7 @@ class Iec61850Events : public Iec61850Server {
 
   std::optional<mms::Server> reporting;
   std::vector<int> times;  // of what was told, in milliseconds
+  std::vector<std::uint32_t> reasons;
 };
 
 TEST_F(Iec61850Events, ThoseThatComeOnBothWaysAreReportedOnce) {
@@ -285,6 +287,25 @@ TEST_F(Iec61850Events, ATripRightBehindTheFirstStateIsReportedWithItsTime) {
   started.scan(*reporting, TimeEx2());
   EXPECT_EQ(told().back(), mms::kPositionOn);
   EXPECT_EQ(times.back(), 100);
+}
+
+// Clients that come later must not take what was read first for a trip.
+TEST_F(Iec61850Events, AFirstReadingAndAnEventHaveTheirOwnReasons) {
+  node("XCBR1$ST$Pos$q").triggers = mms::kQualityChange;
+  node("LLN0$BR$brcbA01$OptFlds").value = mms::Bits(mms::kReasons, mms::kOptionBits);
+  constexpr std::uint32_t kBoth = mms::kDataChange | mms::kQualityChange;
+  node("LLN0$BR$brcbA01$TrgOps").value = mms::Bits(kBoth, mms::kTriggerBits);
+  reporting.emplace(*model, *this, mms::Terms{});
+  for (const bool event : {false, true}) {
+    ServedPoints started{1, *model};
+    bench.setDigital(0, event ? 0 : 1);
+    started.scan(*reporting, TimeEx2());
+    if (event) happens(0, 100, {PNT_SOE_TIME_EX});
+    AdvanceTestClock(1);
+    started.scan(*reporting, TimeEx2());
+  }
+  told();
+  EXPECT_EQ(reasons, (std::vector<std::uint32_t>{kBoth, mms::kDataChange}));
 }
 
 // Some relays tell when a point comes, and never when it goes.

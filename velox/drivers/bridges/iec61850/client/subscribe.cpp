@@ -301,7 +301,7 @@ bool MayTellKept(const ClientPort& port, const Subscription& block) {
 // An entry brings its whole data object and doesn't say which of its states has changed. Of general
 // and phases those that are on have; the others may never have moved.
 void NoteChanges(ClientPort& port, const Subscription& block, std::span<const mms::Change> leaves,
-                 bool changed) {
+                 std::uint32_t reasons) {
   const bool begins = MayTellKept(port, block);
   const auto isState = [](const mms::Change& one) {
     return (one.leaf->triggers & mms::kDataChange) != 0;
@@ -312,8 +312,8 @@ void NoteChanges(ClientPort& port, const Subscription& block, std::span<const mm
         alone || one.leaf->name == "stVal" || mms::NumberOf(mms::Parse(one.value)).value_or(0) != 0;
     for (auto [at, end] = port.rowsOf.equal_range(one.leaf); at != end; ++at)
       if (ALLDATAVALUE& row = port.szAllDataValue[at->second]; row.leaf == one.leaf) {
-        row.changed = changed && told;
-        row.kept = !block.fresh && (row.interrogated || begins);
+        row.changed = told && (reasons & mms::kDataChange) != 0;
+        row.kept = !block.fresh && reasons != 0 && (row.interrogated || begins);
       }
   }
 }
@@ -359,8 +359,7 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
     const std::size_t before = leaves.size();
     if (member == nullptr) continue;
     if (member->split(item.value, leaves)) {
-      NoteChanges(port, *subscription, std::span(leaves).subspan(before),
-                  (item.reasons & mms::kDataChange) != 0);
+      NoteChanges(port, *subscription, std::span(leaves).subspan(before), item.reasons);
       continue;
     }
     leaves.resize(before);
