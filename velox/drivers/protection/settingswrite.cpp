@@ -1,6 +1,7 @@
 #include "drivers/protection/settingswrite.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "stacks/iec103/generic.h"
 
@@ -20,8 +21,21 @@ void SettingsWrite::prepare(std::vector<Octets> frames) {
 
 void SettingsWrite::breakOff() {
   const bool held = held_ || underWay();
+  std::set<int> selected = std::move(selected_);
   *this = {};
   held_ = held;
+  selected_ = std::move(selected);
+}
+
+bool SettingsWrite::maySelect(int control) {
+  if (underWay()) return false;
+  selected_.insert(control);
+  return true;
+}
+
+void SettingsWrite::controlled(const ControlOrders::Answer& answer) {
+  const bool selected = Asdu{answer.order.asdu}.inf() == iec103::kWritePrepare;
+  if (answer.done && !selected) selected_.erase(answer.order.control.point);
 }
 
 SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
@@ -32,7 +46,10 @@ SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
 }
 
 SettingsWrite::Next SettingsWrite::answered(const Asdu& answer) {
-  held_ &= answer.inf() != iec103::kWriteAbort;
+  if (answer.inf() == iec103::kWriteAbort) {
+    held_ = false;
+    selected_.clear();
+  }
   if (answer.inf() != (executes_ ? iec103::kWriteExecute : iec103::kWritePrepare)) return kWait;
   auto frame = frames_.end();
   if (answer.size() > iec103::SetWalk::kFirstSet)

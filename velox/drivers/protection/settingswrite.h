@@ -14,12 +14,22 @@
 // next write. When it hasn't answered that, isHeld() says so, and it is told once more ahead of
 // that one.
 //
+// Some relays keep a control that is selected in the same place, and would operate it with the
+// write. So none is selected while a write is under way, and isHeld() is true behind a selection,
+// too, until its control has been carried out or cancelled:
+//
+//     if (!device.write.maySelect(control.point)) return refuse();
+//     ...
+//     device.write.controlled(*answer);
+//
 // A relay that is slower than the answer time answers a frame as often as it was repeated. Only its
 // first answer counts, or the second one would pass for the next frame's.
 #pragma once
 
+#include <set>
 #include <vector>
 
+#include "drivers/protection/controlorders.h"
 #include "stacks/iec103/asdu.h"
 
 namespace protection {
@@ -38,10 +48,13 @@ class SettingsWrite {
   void giveUp() { refused_ |= !executes_; }
   void breakOff();  // nobody waits for its answers any more
 
+  bool maySelect(int control);
+  void controlled(const ControlOrders::Answer& answer);
+
   bool underWay() const { return !frames_.empty(); }
   bool executes() const { return executes_; }
-  bool isHeld() const { return held_; }  // perhaps
-  BYTE group() const { return group_; }  // of the settings
+  bool isHeld() const { return held_ || !selected_.empty(); }  // perhaps
+  BYTE group() const { return group_; }                        // of the settings
   // The relay's confirmations, in the order of their frames.
   const std::vector<iec103::Octets>& confirmations() const { return confirmations_; }
 
@@ -55,6 +68,7 @@ class SettingsWrite {
 
   std::vector<Frame> frames_;
   std::vector<iec103::Octets> confirmations_;
+  std::set<int> selected_;  // controls
   BYTE group_ = 0;
   bool executes_ = false;
   bool refused_ = false;

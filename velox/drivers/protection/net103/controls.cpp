@@ -65,6 +65,9 @@ bool QueueControl(NET103PORTPARAM& port, const DEVICEDEF& device, const kit::Con
   if (control.phase() != kit::Control::kCancel &&
       !port.roll.takesCommand(device.index, device.watch))
     return false;
+  if (control.phase() == kit::Control::kSelect &&
+      !port.sDeviceCfg[device.index].write.maySelect(control.point))
+    return false;
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   if (mark == 0 || !QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark}))
     return false;
@@ -155,7 +158,10 @@ bool Net103YkYtAck(const Reply& reply) {
                                      .closed = ClosedBy(reply, set)};
   const auto answer =
       port.orders.answered(asdu, bare ? nullptr : &word, TimeEx2(), reply.device.index);
-  if (answer) kit::Ended(port.commid, answer->order.control, answer->done);
+  if (answer) {
+    reply.device.write.controlled(*answer);
+    kit::Ended(port.commid, answer->order.control, answer->done);
+  }
   const BYTE type = FindGroupType(reply.device, asdu.firstGroup());
   return bare || answer || std::ranges::count(kControlGroups, type, &ControlGroup::type) != 0;
 }

@@ -115,9 +115,12 @@ Octets FrameOf(const Port& port, const Control& control, Target target) {
 
 // Gives its mark; 0: it is refused.
 BYTE Send(Port& port, const Control& control, const Octets& frame) {
-  const Device* device = port.device(Asdu{frame}.address());
+  Device* device = port.device(Asdu{frame}.address());
   if (device != nullptr && control.phase() != Control::kCancel &&
       !port.roll.takesCommand(device->index, device->watch))
+    return 0;
+  if (device != nullptr && Asdu{frame}.inf() == iec103::kWritePrepare &&
+      !device->write.maySelect(control.point))
     return 0;
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   if (mark == 0 || !Queue(port, kit::kCommand, frame, {Tag::kControl, mark})) return 0;
@@ -128,6 +131,7 @@ BYTE Send(Port& port, const Control& control, const Octets& frame) {
 void ExecuteOrReport(Port& port, const protection::ControlOrders::Answer& answer) {
   const Control& control = answer.order.control;
   const Octets& frame = answer.order.asdu;
+  if (Device* device = port.device(Asdu{frame}.address())) device->write.controlled(answer);
   const bool selected = Asdu{frame}.inf() == iec103::kWritePrepare;
   if (!selected || !answer.done || control.step != kDirect)
     return Report(port, control, answer.done);

@@ -127,6 +127,33 @@ TEST(Tn103Settings, AWriteIsNotExecutedBehindASwitchToAnotherGroup) {
   EXPECT_EQ(relays.after(Switch()), "");
 }
 
+// The relay keeps what is selected with the settings that it has confirmed, and executes it all.
+TEST(Tn103Settings, AWriteCarriesOutNoControlThatIsOnlySelected) {
+  constexpr BYTE kSelect = 1, kExecute = 2, kClose = 1;
+  const std::string forget = "0A 81 28 01 FE FB 81 00", set = " 81 01 02 06 01 03 01 01 0A";
+  Relays relays;
+  Read(relays);
+  const auto orders = [&](BYTE step) {
+    relays.control(1, step, kClose);
+    relays.after(relays.heard());
+  };
+  orders(kSelect);
+  EXPECT_EQ(relays.ask(22, kSecondIsTen), PROTECT_TAKEN);
+  EXPECT_EQ(relays.heard(), forget);
+  EXPECT_EQ(relays.after(forget), Switch());
+  EXPECT_EQ(relays.after(Switch()), "0A 81 28 01 FE F9" + set);
+  relays.results.clear();
+  relays.control(1, kSelect, kClose);
+  EXPECT_EQ(relays.results, (Relays::Results{{1, false}}));
+  EXPECT_EQ(relays.after("0A 81 2C 01 FE F9" + set), "0A 81 28 01 FE FA" + set);
+  relays.after("0A 81 28 01 FE FA" + set);
+
+  orders(kSelect);
+  orders(kExecute);
+  EXPECT_EQ(relays.ask(25), PROTECT_TAKEN);
+  EXPECT_EQ(relays.heard(), Switch());
+}
+
 TEST(Tn103Settings, ARefusedWriteChangesNothing) {
   Relays relays;
   Read(relays);
