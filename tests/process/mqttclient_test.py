@@ -117,6 +117,22 @@ class Connection(unittest.TestCase):
                 self.assertIn("rc the broker refuses the user name or password\n", client.stderr)
                 self.assertEqual(client.ask("state"), "0 0")
 
+    def test_why_a_broker_begins_to_refuse_stands_in_the_log_once(self):
+        refusal = "rc the broker refuses the user name or password\n"
+        for version in VERSIONS:
+            with self.subTest(version), \
+                    Client("-V", version, "-u", "scada", "-P", "secret", setup="mkdir /opt/app") as client:
+                log = pathlib.Path(f"/proc/{client.process.pid}/root/opt/app/veloxrunning.log")
+                for count in (1, 2):
+                    with broker.Broker(users={"scada": "secret"}):
+                        client.until("state", f"1 {count - 1}")
+                    client.until("state", f"0 {count}")
+                    before = client.stderr.count(refusal)
+                    with broker.Broker(users={"scada": "changed"}):
+                        wait_for(lambda: client.stderr.count(refusal) == before + 2, "two refusals")
+                    client.ask("state")
+                    self.assertEqual(log.read_text().count(refusal), count)
+
     def test_the_will_is_for_a_death_and_not_for_a_goodbye(self):
         for version in VERSIONS:
             with self.subTest(version), broker.Broker() as cloud:

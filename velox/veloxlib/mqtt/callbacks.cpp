@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <map>
 #include <sstream>
+#include <utility>
 
 #include "base/log.h"
 #include "mqtt/clientstate.h"
@@ -101,33 +102,41 @@ void mqtt_onConnect(State& state) {
   for (const std::string& topic : state.laterTopics)
     state.errands.push_back({MqttErrand::kSubscribe, topic, 0});
   state.refusalTold = 0;
+  state.whyRefused.clear();
   state.connected = true;
   state.pause = 1s;
   state.callAt = std::chrono::steady_clock::now() + WatchInterval(state);
   state.changed.notify_all();
 }
 
-// The library has no words for a refusal of the broker's, nor for any fault of TLS.
+// The library has no words for a refusal of the broker's, nor for any fault of TLS. Empty: it is
+// neither.
 template <class Failure>
-std::string WhyNot(State& state, const Failure* response) {
+std::string WhyRefused(const State& state, const Failure* response) {
   constexpr int kWhoIsRefused[] = {4, 5, MQTTREASONCODE_BAD_USER_NAME_OR_PASSWORD,
                                    MQTTREASONCODE_NOT_AUTHORIZED};
-  const std::lock_guard lock(state.mutex);
   if (!state.tlsFault.empty()) return "TLS: " + state.tlsFault;
   if (response != nullptr && std::ranges::count(kWhoIsRefused, response->code) != 0)
     return "the broker refuses the user name or password";
-  return ReasonOf(response);
+  return {};
 }
 
+// The log lies on flash: one line an outage, and one for a refusal in it. The loss of a connection
+// has told its own.
 template <class Failure>
 void mqtt_onConnectFailure(void* context, Failure* response) {
   State& state = StateOf(context);
   state.connected = false;
-  const std::string why = WhyNot(state, response);
+  std::string why;
+  bool isNew = state.refusalTold.exchange(MqttClient::kDisconnected) != MqttClient::kDisconnected;
+  {
+    const std::lock_guard lock(state.mutex);
+    why = WhyRefused(state, response);
+    isNew |= !why.empty() && std::exchange(state.whyRefused, why) != why;
+  }
+  if (why.empty()) why = ReasonOf(response);
   std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, why.c_str());
-  // The log lies on flash: one line an outage. The loss of a connection has told its own.
-  if (state.refusalTold.exchange(MqttClient::kDisconnected) != MqttClient::kDisconnected)
-    MQTT_NOTE(state, "commid=%d Connect failed, rc %s\n", state.commid + 1, why.c_str());
+  if (isNew) MQTT_NOTE(state, "commid=%d Connect failed, rc %s\n", state.commid + 1, why.c_str());
   CallBrokerLater(state);
 }
 

@@ -57,7 +57,8 @@ struct MqttClient::State {
   std::deque<MqttMessage> arrived;
   std::size_t arrivedBytes = 0;
   std::deque<MqttNote> notes;
-  std::string tlsFault;  // of the last call, in OpenSSL's words
+  std::string tlsFault;    // of the last call, in OpenSSL's words
+  std::string whyRefused;  // what the log has of this outage
   // When the courier calls the broker next, or looks whether it is still there.
   std::optional<std::chrono::steady_clock::time_point> callAt;
   std::chrono::seconds pause{1};  // before the call after that
