@@ -17,6 +17,7 @@ namespace {
 struct EVENT_AHEAD {
   double since, read;  // when its point was read last
   int changes;         // that events have told, and the state is still to show
+  bool withoutEnd = false;
 };
 
 struct KNOWN {
@@ -84,6 +85,11 @@ void NoteEventAhead(int port, int point, bool ahead) {
     events.erase(point);
 }
 
+void NoteEventWithoutEnd(int port, int point) {
+  const auto event = Known[port].eventsAhead.find(point);
+  if (event != Known[port].eventsAhead.end()) event->second.withoutEnd = true;
+}
+
 void ForgetEventsAhead(int port, int point) { Known[port].eventsAhead.erase(point); }
 
 bool IsEventAhead(int port, int point) {
@@ -100,7 +106,7 @@ void NoteStateRead(int port, int point, bool changed) {
   const auto event = ahead.find(point);
   if (event == ahead.end()) return;
   event->second.read = TimeEx2();
-  if (changed && --event->second.changes == 0) ahead.erase(event);
+  if (event->second.withoutEnd || (changed && --event->second.changes == 0)) ahead.erase(event);
 }
 
 void NoteEventTold(int port, int point) { Set(Known[port].toldOnce[PNT_DI], point); }

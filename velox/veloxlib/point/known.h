@@ -13,6 +13,8 @@ bool IsStateKnown(int port, int point);
 // data concentrators pass events on at once, and their states later. Behind a trip and a reclosing
 // the state has two changes to show, though it is the last event's already.
 void NoteEventAhead(int port, int point, bool ahead);  // the states differ
+// Of this one its device tells the beginning only: the next state that is read has the last word.
+void NoteEventWithoutEnd(int port, int point);
 void ForgetEventsAhead(int port, int point);
 void NoteStateRead(int port, int point, bool changed);
 bool IsEventAhead(int port, int point);  // of any collecting port

@@ -17,7 +17,7 @@ void ModbusABBPEProcess(int commid, MODBUSPORTPARAM& port, int device) {
   const int point = FindPoint(relay, reply.byte(6), reply.byte(10));
   DAY_TIME time = reply.time(19);
   time.Year = static_cast<WORD>(2000 + (reply.byte(19) & 0x7F));
-  if (point >= 0) ReportEvent(commid, relay, point, 1, time);
+  if (point >= 0) ReportBeginning(commid, relay, point, time, NameOf(relay, point));
 }
 
 // Templates don't describe the settings of these relays, so the list is empty.

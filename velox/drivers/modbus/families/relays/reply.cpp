@@ -36,15 +36,21 @@ void ShowState(int commid, const MODBUSDEVDEF& relay, int point, bool state) {
 // A relay that nobody has set tells zeros.
 void StampEvent(int commid, const MODBUSDEVDEF& relay, int point, BYTE status, const DAY_TIME& time,
                 EVENTNAME name) {
-  kit::WriteEvent(commid, relay.di.at(point), status, time.Month != 0 ? time : LocalNow(),
-                  kit::kWhenAsked,
-                  {.type = name.type, .fun = name.fun, .inf = name.inf, .ring = true});
+  kit::WriteEvent(
+      commid, relay.di.at(point), status, time.Month != 0 ? time : LocalNow(), kit::kWhenAsked,
+      {.type = name.type, .fun = name.fun, .inf = name.inf, .ends = name.ends, .ring = true});
 }
 
 void ReportEvent(int commid, const MODBUSDEVDEF& relay, int point, BYTE status,
                  const DAY_TIME& time, EVENTNAME name) {
   StampEvent(commid, relay, point, status, time, name);
   if (relay.m_bSoeEqualChangeDi) ShowState(commid, relay, point, status != 0);
+}
+
+void ReportBeginning(int commid, const MODBUSDEVDEF& relay, int point, const DAY_TIME& time,
+                     EVENTNAME name) {
+  name.ends = false;
+  ReportEvent(commid, relay, point, 1, time, name);
 }
 
 void ReadAnalogs(int commid, const MODBUSPORTPARAM& port, int device, kit::ByteOrder plain,

@@ -50,6 +50,7 @@ struct EVENTNAME {
   BYTE type = 0;
   BYTE fun = 0;
   BYTE inf = 0;
+  bool ends = true;  // false: the relay tells only that it has begun
 };
 EVENTNAME NameOf(const MODBUSDEVDEF& relay, int point);  // as the template has it
 
@@ -63,6 +64,8 @@ inline void ReportEvent(int commid, const MODBUSDEVDEF& relay, int point, BYTE s
                         const DAY_TIME& time) {
   ReportEvent(commid, relay, point, status, time, NameOf(relay, point));
 }
+void ReportBeginning(int commid, const MODBUSDEVDEF& relay, int point, const DAY_TIME& time,
+                     EVENTNAME name);
 
 // Stores the value at the start of `data` in a point of the port. Gives its bytes; 0: they aren't
 // all there.

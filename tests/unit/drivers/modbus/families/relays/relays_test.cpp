@@ -6,6 +6,7 @@
 #include "base/time/xtime.h"
 #include "drivers/modbus/families/relays/ge/ge.h"
 #include "drivers/modbus/modbus.h"
+#include "point/known.h"
 #include "point/tables.h"
 #include "route/commands.h"
 #include "unit/drivers/modbus/families/relays/relaybench.h"
@@ -311,6 +312,52 @@ TEST(RelayEvents, ReachTheirPointsWithTheRelaysTime) {
     EXPECT_EQ(events, test.events);
     EXPECT_EQ(line.request(), test.next);
   }
+}
+
+// Masters show the event until the relay's state follows. That of a short pick-up is back by then.
+TEST(RelayEvents, OfABeginningAloneStandUntilTheStateIsRead) {
+  const struct {
+    const char* model;
+    const char* meter;
+    std::vector<std::pair<std::string, std::string>> steps;
+    bool tellsEnds = false;
+  } cases[] = {
+      {"abb",
+       "1,SOECMD,20,0,1\n1,PECMD,20,0,1\n4,YX,1,9,5,,,4",
+       {{"01 14 07 06 00 02 00 00 00 01", "01 14 04 03 06 00 01"},
+        {"01 14 07 06 00 0C 00 03 00 0B",
+         "01 14 18 17 06 00 09 00 00 00 05 " + Zeroes(8) + "98 F3 E5 E6 C7 1F 49 00"}}},
+      {"gel90",
+       "1,SOECMD,3,0,6\n1,GEEVENT,16,12544,1\n1,PECMD,3,50,125\n4,YX,1,6698,1,,,4",
+       {{"01 03 00 00 00 06", Registers(Zeroes(12))},
+        {"01 03 00 00 00 06", Registers(Dword(1) + Dword(1) + Zeroes(4))},
+        {"01 10 31 00 00 04 08 " + HexOf("EVT1.TXT"), "01 10 31 00 00 04"},
+        {"01 03 00 32 00 7D",
+         Registers(Zeroes(4) + "00 31 " +
+                   HexOf("SHORT_EVENT,1,Mar 05 2024 06:07:08.009000,1A2A,\r\n") + "00")}}},
+      {"alstomp127",
+       "1,SOECMD,7,0,0\n1,PECMD,3,16,9,3,32,24\n4,YX,1,15872,7,,,4",
+       {{"01 07", "01 07 20"},
+        {"01 03 00 20 00 18",
+         Registers("00 01 00 18 F3 E5 E6 C7 1F 49 " + Zeroes(6) + "00 07 " + Zeroes(30))}}},
+      {"alstomp63x",
+       "1,SOECMD,7,0,0\n1,PECMD,3,16,9\n4,YX,1,9,5,,,4",
+       {{"01 03 04 00 00 01", Registers("10 00")},
+        {"01 07", "01 07 04"},
+        {"01 03 00 10 00 09", Registers("00 00 00 01 09 05 00 00 00 18 F3 E5 E6 C7 1F 49 00 00")}},
+       true},
+  };
+  for (const auto& test : cases)
+    for (const bool lasts : {false, true}) {
+      SCOPED_TRACE(test.model);
+      Relays line(test.model, test.meter, "e");
+      line.setDigital(0, 0);
+      for (const auto& [request, reply] : test.steps) line.exchange(request, reply);
+      EXPECT_EQ(line.events(), Texts{"0=1" + kWhen});
+      EXPECT_TRUE(IsEventAhead(0, 0));
+      line.setDigital(0, lasts);
+      EXPECT_EQ(IsEventAhead(0, 0), test.tellsEnds && !lasts);
+    }
 }
 
 TEST(RelayEvents, AnInputThatAPollSawChangeFirstStillHasItsEvent) {

@@ -83,7 +83,7 @@ void ReadEventLine(int commid, const MODBUSDEVDEF& relay, L90COUNTS& log, std::s
   const int cause = fields.number(',', 16);
   if (!fields.ok() || log.first.hasTwinTold(commid, log.m_iAlreadyReadEventNum, time)) return;
   if (const int point = FindPoint(relay, cause, 1); point >= 0)
-    ReportEvent(commid, relay, point, 1, time, {});
+    ReportBeginning(commid, relay, point, time, {});
   else
     ConsolePrint("event value %d(%04X) 没有对应的\n点\n", cause, static_cast<unsigned>(cause));
 }

@@ -125,7 +125,7 @@ OUTCOME ReadFault(int commid, MODBUSPORTPARAM& port, int device, std::size_t ack
     return p.m_u8Inf == code && (anyPoint || p.m_u8Fun == kFaultPoints);
   });
   if (point < 0) return NO_POINT;
-  ReportEvent(commid, relay, point, 1, reply.time(6));
+  ReportBeginning(commid, relay, point, reply.time(6), NameOf(relay, point));
   return REPORTED;
 }
 
