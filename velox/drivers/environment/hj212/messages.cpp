@@ -46,9 +46,18 @@ struct Message {
   }
 };
 
+// The sender's mark stands behind the value. With some of them there is no reading: B the
+// instrument can't be reached, D it is faulty, F it is out of operation.
+bool IsReading(std::string_view behind, const std::string& key) {
+  const std::string flag = "," + key.substr(0, key.find('-')) + "-Flag=";
+  const std::size_t at = behind.find(flag);
+  return at == behind.npos || behind.substr(at + flag.size()).find_first_of("BDF") != 0;
+}
+
 // Up to the first entry that is no value of a known factor.
 void StoreGroup(int commid, const HJ212DEVDEF& device, std::string_view group) {
   ConsolePrint("num=%d\n", static_cast<int>(std::ranges::count(group, ',')) + 1);
+  const std::string_view all = group;
   while (!group.empty()) {
     std::string_view entry = Take(group, ',');
     if (entry.empty() || entry == "&&") continue;
@@ -61,7 +70,11 @@ void StoreGroup(int commid, const HJ212DEVDEF& device, std::string_view group) {
     float value = static_cast<float>(kit::Item{entry, true}.decimal());
     if (!std::isfinite(value)) value = 0;
     ConsolePrint("float=%f\n", static_cast<double>(value));
-    kit::WriteValue(commid, PNT_AI, device.points.at(factor), value);
+    const int point = device.points.at(factor);
+    if (IsReading(all, key))
+      kit::WriteValue(commid, PNT_AI, point, value);
+    else
+      kit::MarkInvalid(commid, PNT_AI, point, 1);
   }
 }
 

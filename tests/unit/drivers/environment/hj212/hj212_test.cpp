@@ -197,6 +197,31 @@ TEST(Hj212Collecting, StoresTheKnownFactorsOfTheDeviceThatProvedItself) {
   }
 }
 
+// Behind its own start a collector sends 0 for the instruments that it hasn't reached yet.
+TEST(Hj212Collecting, WhatItsSenderCallsNoReadingIsInvalidAndKeepsTheLastValue) {
+  const struct {
+    const char* data;
+    const char* values;  // that are valid
+    float shown = 7.2f;
+  } cases[] = {
+      {"w01001-Rtd=0,w01001-Flag=B", "11=2 "},
+      {"w01001-Rtd=0,w01001-SampleTime=20240105093000,w01001-Flag=D", "11=2 "},
+      {"w01001-Rtd=0,w01001-Flag=F&&", "11=2 "},
+      {"w01001-Rtd=8,w01001-Flag=T", "11=2 15=8 ", 8},  // above its range
+      {"w01001-Rtd=8,w01001-Flag=", "11=2 15=8 ", 8},
+      {"011-Rtd=3,w01001-Rtd=8,w01001-Flag=B", "11=3 "},
+  };
+  for (const auto& c : cases) {
+    Collecting port;
+    port.hear(Frame("011-Rtd=2,011-Flag=N;" + kAcidity));
+    port.hear(Frame(c.data));
+    EXPECT_EQ(port.values(), c.values) << c.data;
+    EXPECT_FLOAT_EQ(port.analog(15), c.shown) << c.data;
+    port.hear(Frame(kAcidity));
+    EXPECT_THAT(port.values(), HasSubstr("15=7.2")) << c.data;
+  }
+}
+
 TEST(Hj212Collecting, StoresNothingBeyondADevicesShare) {
   PortBench port{"HJ212", "0,0,20,,2,A1,32,2011,,2,0,,B2,32,2011,word,2,0,,end"};
   const std::string frame = Frame("001-Rtd=1,011-Rtd=2,B00-Rtd=3,B01-Rtd=4", "CN=2011;MN=A1");
