@@ -84,6 +84,7 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch, double limit) {
   if (line_ != Line::kOpen) watch.forget(now);
   if (line_ == Line::kReserve) return false;
   if (line_ == Line::kStandby) {  // the twin hears it
+    watch.heard = now;
     watch.silence = 0;
     watch.owes = false;
   } else if (line_ == Line::kClosed || listens || (watch.owes && !(held_ && i == asked_))) {

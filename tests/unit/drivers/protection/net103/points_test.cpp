@@ -94,6 +94,19 @@ TEST(Net103Points, ATripThatWasKeptWhileTheLineWasCutFromTheStartOnHasItsTime) {
   EXPECT_THAT(port.events, ElementsAre("1=1 12:30:01.500"));
 }
 
+// While this front end is in reserve its twin hears the relay, whose clock has never been set.
+TEST(Net103Points, ATripWithoutATimeBehindAChangeOverHasHappenedNow) {
+  Relays port(Net103(3));
+  DsDedurizuvu.FendMsg.iRunMode = 1;
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 0;
+  AdvanceTestClock((38 - LocalNow().Hour) % 24 * 3600);  // it is 14:00
+  port.asked();
+  DsDedurizuvu.FendMsg.SendTxdDataFlag[0] = 1;
+  port.asked();
+  port.say("0A 81 01 01 FE F4 00 01  04 02 01 12 05 01 02 DC 05 9E 0C");
+  EXPECT_THAT(port.events, ElementsAre(::testing::StartsWith("1=1 14:00")));
+}
+
 // A group comes in two frames, an alarm once by itself, and one answer of ten is lost.
 TEST(Net103Points, AValueIsValidAsLongAsItIsTold) {
   Relays port(Net103(1, "1,0,0,0,0"));
