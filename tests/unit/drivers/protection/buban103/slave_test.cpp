@@ -368,10 +368,19 @@ TEST(Buban103Slave, TheSecondLineOfAPairTellsTheEvents) {
 
 // A short restart is no missed answer. The master would keep the old states until it interrogates.
 TEST(Buban103Slave, AMasterThatGoesOnBehindAStartHearsOfIt) {
-  Line line{{.model = "1,YX,1,1,1\n", .known = false}};
-  EXPECT_EQ(line.pollValues(), "29");
-  EXPECT_EQ(line.poll(), "05 81 06 05 FF 05 02 4C 52 2D 57 4F 52 4B 53 01 00 00 00");
-  EXPECT_EQ(line.poll(), "09");
+  const auto resetsCount = [](Line& line) {
+    line.bench.receive(Framed(0x47, 5), kMaster);
+    line.run(60ms);
+    line.bench.sent(kMaster);
+  };
+  for (const bool missesAnswer : {false, true}) {
+    Line line{{.model = "1,YX,1,1,1\n", .known = false}};
+    missesAnswer ? resetsCount(line) : void(line.pollValues());
+    EXPECT_EQ(line.poll(), "05 81 06 05 FF 05 02 4C 52 2D 57 4F 52 4B 53 01 00 00 00");
+    EXPECT_EQ(line.poll(), "09");
+    resetsCount(line);
+    EXPECT_THAT(line.poll(), StartsWith("05 81 03 05 FF 02"));
+  }
 }
 
 // Its twin has told it other states meanwhile, and they aren't news.

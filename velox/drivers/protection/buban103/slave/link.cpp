@@ -87,7 +87,10 @@ ft12::Answer Provlongprocess(Port& port, const Station& station, Bytes bytes) {
 void Reset(Station& station, bool wholly) {
   station.lastRequest.clear();
   for (PROVDEVDEF* device : station.served) {
-    device->m_iProvAsdu5Cause = wholly ? kAfterReset : kAfterFcbReset;
+    if (wholly)
+      device->m_iProvAsdu5Cause = kAfterReset;
+    else if (device->m_iProvAsdu5Cause != kPowerOn)  // which has yet to be told
+      device->m_iProvAsdu5Cause = kAfterFcbReset;
     if (!wholly) continue;
     device->HaveInHand = {};
     device->ProvFixParam = {};
@@ -95,9 +98,9 @@ void Reset(Station& station, bool wholly) {
   }
 }
 
-// Behind a start a master may go on as if nothing had been: it hasn't missed an answer. It keeps
-// what it knows of the states until it hears that we were away, and interrogates. Nor does it
-// notice that the twin has served it, and told it what we don't know of.
+// Behind a start a master may go on as if nothing had been: it hasn't missed an answer, or only
+// resets its count. It keeps what it knows of the states until it hears that we were away, and
+// interrogates. Nor does it notice that the twin has served it, and told it what we don't know of.
 void NoteMaster(Port& port, const Station& station, const ft12::Frame& frame) {
   struct Known {
     double since = -1;
@@ -109,7 +112,7 @@ void NoteMaster(Port& port, const Station& station, const ft12::Frame& frame) {
   if (std::exchange(known.since, takenOver) == takenOver) return;
   for (PROVDEVDEF* device : station.served) {
     ForgetTold({port, *device});
-    if (!reset) device->m_iProvAsdu5Cause = kPowerOn;
+    if (frame.function() != ft12::kReset) device->m_iProvAsdu5Cause = kPowerOn;
   }
 }
 
