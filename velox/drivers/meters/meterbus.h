@@ -116,6 +116,7 @@ class ValueList {
 
   void add(DWORD identifier, int points);
   const Entry* find(DWORD identifier) const;
+  const Entry* last() const { return entries_.empty() ? nullptr : &entries_.back(); }
   int points() const { return points_; }
 
  private:

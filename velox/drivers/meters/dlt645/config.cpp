@@ -131,6 +131,24 @@ void Dlt645ReCalcDevDataPntStart(DLT645PORTDEF& port, const Declared& declared) 
   }
 }
 
+// Whoever counts one analog for a block of demands gives the next meter's values wrong names. The
+// places behind the last value may be missing.
+void LogMissingPoints(int commid, const DLT645PORTDEF& port) {
+  int analogs = 0, counters = 0;
+  for (const DLT645DEVDEF& meter : port.psDevices) {
+    if (const auto* last = meter.analogList.last()) analogs = meter.analogs.first + last->index + 1;
+    if (const auto* last = meter.counterList.last())
+      counters = meter.counters.first + last->first + 1;
+  }
+  const int master = SioParam[commid].MasterPort;
+  const SIO_PARAM_VELOX_DEF& line = *SioParam[IsVeloxPtr(master) ? master : commid].m_psVelox;
+  if (analogs <= line.AiNum && counters <= line.PiNum) return;
+  const DLT645DEVDEF& last = port.psDevices.back();
+  VLOG("port %d: its line has %d analogs and %d counters, its meters' commands take %d and %d\n",
+       commid + 1, line.AiNum, line.PiNum, last.analogs.first + last.analogs.count,
+       last.counters.first + last.counters.count);
+}
+
 // By what a meter is asked for most often. A read of the old edition goes to every meter of it.
 void SetPatience(DLT645PORTDEF& port) {
   const auto shortest = [](const meters::Commands& commands) {
@@ -174,4 +192,5 @@ void DLT645ReadConfig(int commid) {
   if (!port->variant->commonList)
     declared = Dlt645InitInfoFromTempletFile("inf/" + port->psDevices[0].cDevType + ".inf");
   Dlt645ReCalcDevDataPntStart(*port, declared);
+  if (!meters::Forwards(commid)) LogMissingPoints(commid, *port);
 }

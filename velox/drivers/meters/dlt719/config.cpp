@@ -36,8 +36,10 @@ void ShareCounters(int commid, DLT719PORTDEF& port) {
     for (const DLT719_DEV_DEF& other : port.dev) device.counters.endBefore(all(other));
     const int last = device.tariffsOf(device.InfEndAddr) + kTariffsEach - 1;
     if (port.iCmdTimeConst[kTariffsDue] > 0 && device.hasCounters() && !device.counters.has(last))
-      VLOG("port %d: meter %d's tariffs have no room before the next meter's counters\n",
-           commid + 1, static_cast<int>(&device - port.dev.data()) + 1);
+      VLOG(
+          "port %d: meter %d's tariffs have no room before the next meter's counters: begin these "
+          "further behind, or give the true last address\n",
+          commid + 1, static_cast<int>(&device - port.dev.data()) + 1);
   }
 }
 

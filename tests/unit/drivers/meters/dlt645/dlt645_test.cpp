@@ -1,6 +1,8 @@
 #include "drivers/meters/dlt645/dlt645.h"
 
 #include "../metertest.h"
+#include "base/file.h"
+#include "base/paths.h"
 #include "driverkit/points/image.h"
 #include "drivers/meters/dlt645/port.h"
 
@@ -76,6 +78,30 @@ TEST(Dlt645, OfABlockOfDemandsTheTotalIsStored) {
     PortBench port{"DLT645", settings};
     port.receive(answer);
     EXPECT_EQ(port.analog(0), 123456) << settings;
+  }
+}
+
+// Two meters with a block of demands, which takes five places, and a voltage.
+TEST(Dlt645, ALineWithTooFewPointsIsTold) {
+  constexpr char kDemands[] = "0,0,2,1,m,2007,0,5,2,100,0,28,0,t,2,m,2007,0,5,2,100,0,28,0,t,end";
+  constexpr char kEnergies[] = "0,0,2,1,m,2007,0,5,1,92,0,t,2,m,2007,0,5,1,92,0,t,end";
+  const struct {
+    const char* settings;
+    int analogs, counters;
+    bool isTold, forwards = false;
+  } cases[] = {{kDemands, 4, 0, true},       {kDemands, 7, 0, true},   {kDemands, 8, 0, false},
+               {kEnergies, 0, 5, true},      {kEnergies, 0, 6, false}, {kEnergies, 0, 10, false},
+               {kDemands, 0, 0, false, true}};
+  for (const auto& c : cases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const PortBench port{{BenchPort{.protocol = "DLT645",
+                                    .settings = c.settings,
+                                    .forwarding = c.forwards,
+                                    .analogs = c.analogs,
+                                    .counters = c.counters}}};
+    const std::string log = ReadFile(FilePath(paths::kRunningLog)).value_or("");
+    EXPECT_EQ(log.find("port 1: its line has") != log.npos, c.isTold)
+        << c.analogs << " analogs, " << c.counters << " counters: " << log;
   }
 }
 

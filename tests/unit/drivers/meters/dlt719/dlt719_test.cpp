@@ -160,6 +160,7 @@ TEST(Dlt719, TariffsEndWhereTheNextMetersCountersBegin) {
     EXPECT_EQ(shown, counters);
     const std::string log = ReadFile(FilePath(paths::kRunningLog)).value_or("");
     EXPECT_EQ(log.find("port 1: meter 1's tariffs have no room") == log.npos, room) << log;
+    EXPECT_EQ(log.find("or give the true last address") == log.npos, room);
     EXPECT_EQ(log.find("meter 2's"), log.npos);
   }
 }
