@@ -2,13 +2,15 @@
 follows what happens to them and to the network between them."""
 
 import os
+import re
 import signal
 import time
 import unittest
 
+import mms
 import sandbox
 from configtool import ON, Tool
-from sandbox import GATEWAY, PEERS, TWIN, wait_for
+from sandbox import GATEWAY, LOCAL, PEERS, TWIN, wait_for
 
 PING = 5  # seconds: longer than from one ping to the next one
 TAKEOVER = 10, 25  # seconds of silence after which the other unit polls: at least, at most
@@ -144,6 +146,34 @@ class Twins(unittest.TestCase):
         wait_for(lambda: read(GATEWAY) is None, "B's end")
         value = wait_for(lambda: {read(TWIN)} - {None, "busy"}, "a value", 4 * PING)
         self.assertEqual(value, {20})
+
+    def test_behind_a_short_cut_an_ied_that_only_reports_is_asked_anew(self):
+        ied = mms.Bay((PEERS[1], 10102))
+        site = sandbox.site("iec61850client", {
+            sandbox.front_end(): sandbox.front_end(i8=TWIN, i10=GATEWAY, i15=1),
+            "0,1,1,0,1,65000": "0,1,1,0,5000,65000",  # no polls
+            "B,127.0.0.2": ",",
+            f">{LOCAL}<": f">{PEERS[1]}<"})
+        site["bay.cid"] = re.sub(rb"(?s)<ReportControl.*?</ReportControl>", b"", site["bay.cid"])
+        a = self.enterContext(sandbox.start(site, twin=True))
+        a.wait_log("front end A sends")
+        b = self.enterContext(sandbox.start(site))
+        b.wait_running()
+
+        def shows(address, power):
+            with Tool(address) as tool:
+                wait_for(lambda: tool.values(40, "analog")[0] == power, f"{power} MW", TAKEOVER[1])
+        shows(TWIN, 0)
+        heard = time.monotonic() + PING
+        wait_for(lambda: time.monotonic() > heard, "B's ping")
+        ied.power = 1  # no report tells it
+        a.cut()
+        b.wait_log("port 40 collects")
+        shows(GATEWAY, 1)
+        noticed = time.monotonic() + HALT
+        wait_for(lambda: time.monotonic() > noticed, "A to know that it is cut off")
+        a.mend()
+        shows(TWIN, 1)
 
 
 if __name__ == "__main__":

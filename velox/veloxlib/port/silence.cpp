@@ -13,6 +13,7 @@
 namespace {
 
 constexpr double kPauseSeconds = 50;  // beyond the silence
+constexpr double kPatience = 5;       // until a silent network may be lost
 // A line's answers, a bit each, behind a leading one that stays in its place when there are 50. The
 // newest, at the end, may be half read: it isn't judged before the next request leaves.
 constexpr std::uint64_t kFull = std::uint64_t{1} << 51;
@@ -74,11 +75,15 @@ void BeginAnew(int commid, const std::array<int, 3>& pair, double now) {
 
 }  // namespace
 
-void NoteRequest(int commid) {
-  if (!IsPort(commid) || DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK) return;
+void NoteMissingWord(int commid) {
   const auto pair = PairOf(commid);
   OWED_WORD& owed = OwedBy(pair);
   if (owed.since == 0 || owed.closed) owed = {TimeEx2(), LastWord(pair), false};
+}
+
+void NoteRequest(int commid) {
+  if (!IsPort(commid) || DriverOf(commid).Connections != CONNECTIONS_FRAMEWORK) return;
+  NoteMissingWord(commid);
   if (SioParam[commid].PortNoDataCnt == 0) SioParam[commid].PortNoDataCnt = 1;
   const std::uint64_t answers = std::max<std::uint64_t>(BadAnswers[commid], 1);
   BadAnswers[commid] = (answers << 1 & (2 * kFull - 1)) | (answers & kFull);
@@ -108,20 +113,28 @@ bool OwesWord(int commid) {
          (SpeaksByItself(commid) || SioParam[commid].PortNoDataCnt > 0);
 }
 
-// The other line of a pair may be a serial one, and in use.
+// The other line of a pair may be a serial one, and in use. A driver with connections of its own
+// needs no sockets in the port's line.
 bool IsDeviceOnNetwork(int commid) {
   const SIO_PARAM_DEF& port = SioParam[commid];
   const SIO_PARAM_VELOX_DEF* velox = port.m_psVelox;
   const int line = IsPort(port.CurrentPort) ? port.CurrentPort : commid;
-  return port.ProtocolIdx > 1 && port.NetType != NET_NONE && port.NetType != NET_SERIAL &&
-         SioParam[line].NetType != NET_SERIAL && velox != nullptr &&
-         velox->PortType != PORT_FORWARDING &&
-         DriverOf(commid).Connections != CONNECTIONS_OWN_ALWAYS_OPEN;
+  const PORT_CONNECTIONS whose = DriverOf(commid).Connections;
+  return port.ProtocolIdx > 1 && (port.NetType != NET_NONE || whose == CONNECTIONS_OWN) &&
+         port.NetType != NET_SERIAL && SioParam[line].NetType != NET_SERIAL && velox != nullptr &&
+         velox->PortType != PORT_FORWARDING && whose != CONNECTIONS_OWN_ALWAYS_OPEN;
 }
 
-// An open connection on which nobody owes anything tells nothing against the network.
+bool MayBeCutOff() {
+  const FEND_DEF& fend = DsDedurizuvu.FendMsg;
+  return fend.FendExistFlag[fend.FendIdx == 0 ? 1 : 0] != 0 &&
+         TimeEx2() - fend.dRevFendPingTime >= kPatience;
+}
+
+// An open connection on which nobody owes anything tells nothing against the network. A driver's
+// own tells nothing for it either: its peer may be away for long before the driver gives it up.
 bool IsCutOff(double twinHeard) {
-  constexpr double kPatience = 5, kOff = 60;
+  constexpr double kOff = 60;
   const double now = TimeEx2();
   bool lost = false;
   for (int i = 0; i < iValidPortNum; ++i) {
@@ -131,9 +144,11 @@ bool IsCutOff(double twinHeard) {
     if (now - LastWord(pair) < kPatience) return false;
     const double owedSince = OwedBy(pair).since;
     const int kind = SioParam[commid].NetType;
-    if (owedSince == 0 && kind != NET_TCP_CLIENT && !IsServer(kind)) continue;  // always open
-    if (SioParam[commid].OpenFlag == kPortOpen && !HasUnheard(commid) &&
-        (owedSince == 0 || now - owedSince < kPatience))
+    const bool isOpen = SioParam[commid].OpenFlag == kPortOpen;
+    const bool isAlwaysOpen = kind != NET_TCP_CLIENT && !IsServer(kind);
+    const bool isOwn = DriverOf(commid).Connections == CONNECTIONS_OWN;
+    if (owedSince == 0 && (isOwn ? isOpen : isAlwaysOpen)) continue;
+    if (isOpen && !HasUnheard(commid) && (owedSince == 0 || now - owedSince < kPatience))
       return false;
     lost |= twinHeard - LastWord(pair) < kOff;
   }

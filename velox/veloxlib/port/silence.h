@@ -19,6 +19,10 @@
 // with them: one that was silent a minute before `twinHeard` is off, and tells nothing.
 bool IsCutOff(double twinHeard);
 bool IsDeviceOnNetwork(int commid);
+// A twin that was there is silent. A driver with connections of its own, whose devices may say
+// nothing for long, asks them for a word then, and notes it while that is missing.
+bool MayBeCutOff();
+void NoteMissingWord(int commid);
 
 // True once, when the line has been silent for its driver's time. Its Status is 0 from then on.
 bool FallsSilent(int commid, double now);

@@ -158,6 +158,9 @@ TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
     EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what;
     SioParam[add(NET_UDP, 0, "127.0.0.1", kListens)].OpenFlag = kPortOpen;  // always
     EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what;
+    const int own = add(NET_TCP_CLIENT, 0, "127.0.0.1", kOwnConnections);
+    SioParam[own].OpenFlag = kPortOpen;  // until the driver's patience ends
+    EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what;
     const int line = add(NET_SERIAL), spare = add(NET_TCP_CLIENT);
     SioParam[spare].MasterPort = SioParam[spare].CurrentPort = static_cast<BYTE>(line);
     SioParam[line].dLineCommTime = TimeEx2();
@@ -165,6 +168,29 @@ TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
     SioParam[add(NET_TCP_CLIENT)].OpenFlag = kPortOpen;
     EXPECT_FALSE(IsCutOff(twin)) << c.what;
   }
+}
+
+// Its driver asks it for a word, as long as the twin is silent.
+TEST_F(Silence, OfADeviceThatOnlyReportsMeansACutOnceItIsAsked) {
+  const int device = add(NET_NONE, 0, "0.0.0.0", kOwnConnections);
+  FEND_DEF& fend = DsDedurizuvu.FendMsg;
+  fend.dRevFendPingTime = SioParam[device].dLineCommTime = kStart;
+  SioParam[device].OpenFlag = kPortOpen;
+  AdvanceTestClock(5);
+  EXPECT_FALSE(MayBeCutOff()) << "there was no twin";
+  fend.FendExistFlag[1] = 1;
+  EXPECT_TRUE(MayBeCutOff());
+  EXPECT_FALSE(IsCutOff(kStart)) << "nobody has asked it";
+  for (const bool answers : {true, false}) {
+    NoteMissingWord(device);
+    if (answers) SioParam[device].dLineCommTime = TimeEx2();
+    AdvanceTestClock(5);
+    EXPECT_EQ(IsCutOff(kStart), !answers);
+  }
+  SioParam[device].dLineCommTime = TimeEx2();
+  SioParam[device].OpenFlag = 0;
+  AdvanceTestClock(5);
+  EXPECT_TRUE(IsCutOff(kStart)) << "its driver has given it up";
 }
 
 TEST_F(Silence, FallsOnceAndComesBackWithTheNextWord) {
