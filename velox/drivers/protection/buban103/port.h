@@ -8,7 +8,7 @@
 #include <set>
 
 #include "base/time/xtime.h"
-#include "driverkit/controls/controls.h"
+#include "driverkit/controls/chosen.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/disturbances/comtrade.h"
 #include "driverkit/jobs/worker.h"
@@ -111,7 +111,11 @@ struct DEVDEF : Device {
   int unconfirmed = 0;              // frames of the host's write
   std::optional<double> hostWaits;  // since its command has left, or the relay has said a part
   std::optional<double> abortedAt;  // a write that it hasn't answered, nor the abort
-  bool mayHold = false;             // a write: it hasn't said that it has executed or dropped it
+  // A generic write that it hasn't said to have executed or dropped: of that port, or of nobody who
+  // may execute it. An execution names nothing, so it brings all into force that is held.
+  static constexpr int kNothing = -1, kNobodys = -2;
+  int holds = kNothing;
+  std::set<int> choices;  // controls that it may have selected beside its settings
   // The host's write is confirmed and being executed: what tells the host that it was.
   struct Written {
     BYTE kod;
@@ -121,8 +125,7 @@ struct DEVDEF : Device {
   int fixwritedflag = 0, fixchangewritedflag = 0;
   std::optional<double> namelessSince;  // its settings came before a cloud had named it
 
-  std::optional<kit::Control> selected;  // at the relay
-  double selectedAt = 0;
+  kit::Chosen chosen;
 
   iec103::Transfer transfer{iec103::TransferRules{}};
   iec103::ListedRecord record;  // in transfer

@@ -149,6 +149,26 @@ TEST(Buban103Host, AnExecutionLeavesThriceBeforeItIsToldAsFailed) {
   EXPECT_THAT(line.told(), ElementsAre(StartsWith("f3:01 00 00 00 01")));
 }
 
+// It is deaf while it stores them, for longer than a link lasts.
+TEST(Buban103Host, SettingsThatAreInForceAreNotToldAsFailed) {
+  for (const bool heard : {true, false}) {
+    StartedLine line{{kModel}};
+    line.say(kValues);
+    line.request(22, Dword(2) + Item(-5));
+    if (!heard) line.unheard = 20;
+    EXPECT_THAT(line.say("0A 81 2C 01 FE F9 FF 01 02 02 01 04 02 01 FB FF"),
+                testing::Each(kExecute));
+    line.silent = 1;
+    line.run(3s);
+    line.silent = -1;
+    line.unheard = 0;
+    line.run(1s);
+    EXPECT_THAT(line.told(), IsEmpty());
+    line.say(kExecute);
+    EXPECT_THAT(line.told(), ElementsAre(StartsWith("f33:01 00 00 00 02")));
+  }
+}
+
 // It acknowledges the frames, and says nothing of them; or it is dead.
 TEST(Buban103Host, ARelayThatDoesNotAnswerFailsAtOnceAndExecutesNothingLater) {
   for (const bool dead : {false, true}) {
@@ -177,7 +197,7 @@ TEST(Buban103Host, AMastersWriteDoesntExecuteTheHostsThatHasFailed) {
   line.request(21, Dword(2) + Item(-5));
   EXPECT_THAT(line.say("0A 81 2C 01 FE F9 FF 01 02 02 01 04 02 01 FB FF"), ElementsAre(kExecute));
   line.silent = 1;
-  line.run(2s);
+  line.run(12s);
   EXPECT_THAT(line.told(), ElementsAre("f4:"));
   line.silent = -1;
   line.run(20s);
@@ -214,6 +234,76 @@ TEST(Buban103Host, NorDoesTheNextWriteExecuteAMastersThatHasFailed) {
     line.send(head + first);
     EXPECT_THAT(line.asked(), ElementsAre(forget, "0A 81 28 01 FE F9 FF" + first));
   }
+}
+
+// A relay may keep a selected breaker beside its prepared settings, and the execution of these
+// names nothing.
+class Buban103Choice : public testing::Test {
+ protected:
+  Buban103Choice() { line.say(kValues); }
+  void select(int operation) {
+    line.control(1, 1, operation);
+    const Frames asked = line.asked();
+    if (!asked.empty()) line.say(asked.back());
+  }
+
+  StartedLine line{{kModel + "1,YK,10,,,1,11,1\n"}};
+  const std::string forget = "0A 81 28 01 FE FB FF 00", set = " 01 02 02 01 04 02 01 01 00";
+  const std::string hostSet = "0A 81 28 01 FE F9 FF" + set,
+                    masterSet = "0A 81 28 05 FE F9 09" + set;
+};
+
+TEST_F(Buban103Choice, OfABreakerIsForgottenBeforeTheNextWrite) {
+  select(1);
+  EXPECT_THAT(line.request(22, Dword(2) + Item(1)), ElementsAre(forget, hostSet));
+  line.say(forget);
+  EXPECT_THAT(line.say("0A 81 2C" + hostSet.substr(8)), ElementsAre(kExecute));
+  line.say(kExecute);
+  select(1);
+  line.send(masterSet);
+  EXPECT_THAT(line.asked(), ElementsAre(forget, hostSet));
+  EXPECT_THAT(Line::results, ElementsAre("1 yes", "1 yes"));
+}
+
+TEST_F(Buban103Choice, IsRefusedDuringAWrite) {
+  line.request(22, Dword(2) + Item(1));
+  select(1);
+  EXPECT_THAT(line.say("0A 81 2C" + hostSet.substr(8)), ElementsAre(kExecute));
+  select(1);
+  line.say(kExecute);
+  select(1);
+  EXPECT_THAT(Line::results, ElementsAre("1 no", "1 no", "1 yes"));
+}
+
+// Its master takes his time, and has a host's write or a selected breaker in between.
+TEST_F(Buban103Choice, BehindAMastersWriteKeepsThatFromItsExecution) {
+  for (const bool host : {true, false}) {
+    line.send(masterSet);
+    line.asked();
+    line.say("0A 81 2C" + hostSet.substr(8));
+    EXPECT_EQ(line.poll(), "0A 81 2C" + masterSet.substr(8));
+    if (host) {
+      EXPECT_THAT(line.request(22, Dword(2) + Item(2)),
+                  ElementsAre(forget, StartsWith("0A 81 28")));
+      line.say(forget);
+      EXPECT_THAT(line.say("0A 81 2C" + hostSet.substr(8)), ElementsAre(kExecute));
+      line.say(kExecute);
+    } else {
+      select(1);
+    }
+    line.send("0A 81 28 05 FE FA 09 00");
+    EXPECT_THAT(line.asked(), testing::Not(testing::Contains(kExecute)));
+    EXPECT_EQ(line.poll(), "0A 81 29 05 FE FA 09 00");
+  }
+}
+
+TEST_F(Buban103Choice, ThatIsCarriedOutIsNotForgotten) {
+  select(1);
+  line.control(1, 2, 1);
+  const Frames executed = line.asked();
+  EXPECT_THAT(executed, ElementsAre(StartsWith("0A 81 28 01 FE FA 02 01 0B 01")));
+  line.say(executed.back());
+  EXPECT_THAT(line.request(22, Dword(2) + Item(1)), ElementsAre(hostSet));
 }
 
 TEST(Buban103Host, ALostAnswerComesAgain) {
@@ -382,6 +472,21 @@ TEST(Buban103Host, Asdu61HasSignAndMagnitudeUpAndScaledIntegersDown) {
   EXPECT_EQ(line.say("3D 01 14 01 FF 6C 12 01 0F 00 11").at(0), "3D 81 14 01 FF 6D 12 01");
   EXPECT_THAT(line.request(22, Dword(5) + Item(9.999999F), "02 01"),  // a host's arithmetic
               ElementsAre("3D 02 14 01 FF 6B 12 04 0A 00 10"));
+}
+
+// It knows nothing of generic data, not even the order to forget a write.
+TEST(Buban103Host, BehindAFailedWriteARelayWithAsdu61IsWritten) {
+  StartedLine line{{"1,FIXASDU,61\n1,GROUP,2,130\n" + Section("FIX", 2, "2,#")}};
+  line.deafTo = 10;
+  line.say("3D 02 14 01 FF 64 11 00 01 00 10 02 00 10");
+  const std::string write = "3D 02 14 01 FF 6B 11 01 0F 00 11";
+  for (int time = 0; time < 3; ++time) {
+    EXPECT_THAT(line.request(22, Dword(2) + Item(1.5F), "01 01"), testing::Contains(write)) << time;
+    line.run(11s);
+    EXPECT_THAT(line.told(), ElementsAre("f4:")) << time;
+    line.run(35s);
+    line.asked();
+  }
 }
 
 // The relay's answers to these aren't for the host.

@@ -83,6 +83,7 @@ class Line {
         --unheard;
         continue;
       }
+      if (frame[0] == 0x68 && frame[6] == deafTo) continue;
       std::deque<std::string>& queue = toSay_[address];
       const bool polled = frame[0] == 0x10 && (frame[1] & 15) >= 10 && !queue.empty();
       if (polled && lost > 0) {
@@ -152,6 +153,7 @@ class Line {
   int silent = -1;
   int lost = 0;              // answers to polls that don't arrive
   int unheard = 0;           // nor acknowledgements of other frames
+  int deafTo = -1;           // the type of ASDU that they don't acknowledge
   bool readsRecord = false;  // the relays always have class 1 data
   PortBench bench;
 

@@ -472,6 +472,43 @@ TEST(Buban103Master, WhoCancelsAControlThatWaitsHearsOfBoth) {
   EXPECT_THAT(Line::results, ElementsAre("2 no"));
 }
 
+// The one who has selected may still execute. Behind his time the relay is selected anew.
+TEST(Buban103Master, AForgottenSelectionKeepsTheOppositeOutForItsTimeOnly) {
+  StartedLine line{{kModel}};
+  const std::string select = "40 81 0C 01 01 30 82 01", open = "40 81 0C 01 01 30 81 ";
+  line.control(2, 1, 1);
+  EXPECT_THAT(line.asked(), ElementsAre(select));
+  line.say(select);
+  for (int time = 0; time < 2; ++time) line.control(2, 2, 2);
+  EXPECT_THAT(line.asked(), IsEmpty());
+  line.control(2, 2, 1);
+  EXPECT_THAT(line.asked(), ElementsAre("40 81 0C 01 01 30 02 02"));
+  line.say("40 81 0C 01 01 30 02 02");
+  line.control(2, 1, 1);
+  line.say("40 81 0C 01 01 30 82 03");
+  line.run(11s);
+  line.control(2, 2, 2);
+  EXPECT_THAT(line.asked(), ElementsAre(open + "04"));
+  EXPECT_THAT(line.say(open + "04"), ElementsAre("40 81 0C 01 01 30 01 05"));
+  EXPECT_THAT(Line::results, ElementsAre("2 yes", "2 no", "2 no", "2 yes", "2 yes"));
+}
+
+// The first one hasn't left, or its relay has been selected for it only.
+TEST(Buban103Master, AnOrderThatIsReplacedByItsOppositeIsNotCarriedOut) {
+  StartedLine line{{kModel}};
+  line.control(1, 2, 1);
+  line.control(1, 2, 2);
+  EXPECT_THAT(line.asked(), ElementsAre("14 81 14 01 A0 10 01 02"));
+  line.say("01 81 14 01 A0 10 01 00 00 00 08 02");
+  line.control(2, 2, 1);
+  EXPECT_THAT(line.asked(), ElementsAre("40 81 0C 01 01 30 82 03"));
+  line.control(2, 2, 2);
+  EXPECT_THAT(line.say("40 81 0C 01 01 30 82 03"), ElementsAre("40 81 0C 01 01 30 81 04"));
+  EXPECT_THAT(line.say("40 81 0C 01 01 30 81 04"), ElementsAre("40 81 0C 01 01 30 01 05"));
+  line.say("40 81 0C 01 01 30 01 05");
+  EXPECT_THAT(Line::results, ElementsAre("1 yes", "2 yes"));  // on the last orders
+}
+
 TEST(Buban103Master, ControlsDontOutliveTheirLine) {
   StartedLine line{{kModel}};
   line.control(1, 2, 1);

@@ -72,9 +72,10 @@ void Finish(Port& port, std::vector<PendingControl>::iterator pending, bool done
       if (Send(port, control)) return;
       done = false;
     } else {
-      control.device->selected = control.order;
-      control.device->selectedAt = TimeEx2();
+      control.device->chosen.taken(control.order, TimeEx2());
     }
+  } else if (done) {
+    control.device->choices.erase(control.order.point);
   }
   if (control.answered) kit::Ended(port.commid, control.order, done);
 }
@@ -101,11 +102,17 @@ std::optional<bool> VerdictOn(const PendingControl& control, const Asdu& asdu) {
   return cause == kCommand || cause == kRemoteOperation;
 }
 
+// A cancellation withdraws all that is pending for its breaker, an execution the opposite of it.
 // What hasn't left stays here, and a selection that is on its way leads to no execution.
-void Withdraw(Port& port, int point) {
-  for (const PendingControl& control : std::vector(port.controls))
-    if (control.order.point == point && (!control.sent || control.phase == Control::kSelect))
+void WithdrawFor(Port& port, const Control& order) {
+  const bool all = order.phase() == Control::kCancel;
+  for (const PendingControl& control : std::vector(port.controls)) {
+    const bool opposite =
+        control.phase != Control::kCancel && control.order.operation != order.operation;
+    if (control.order.point == order.point && (all || opposite) &&
+        (!control.sent || control.phase == Control::kSelect))
       FailControl(port, control.rii);
+  }
 }
 
 }  // namespace
@@ -116,7 +123,7 @@ bool Operate(Port& port, const Control& order, bool answered) {
   Control::Phase phase = order.phase();
   if (device == port.m_psDev.end() || phase == Control::kNone) return false;
   if (phase == Control::kCancel)
-    Withdraw(port, order.point);
+    WithdrawFor(port, order);
   else if (order.operation != 1 && order.operation != 2)
     return false;
   const DBINFO& unit = *UnitOf(*device, order.point);
@@ -125,21 +132,26 @@ bool Operate(Port& port, const Control& order, bool answered) {
     return false;
 
   if (Selects(unit)) {
-    const auto selected = std::exchange(device->selected, std::nullopt);
-    const bool prepared = selected && selected->point == order.point &&
-                          !kit::Passed(TimeEx2(), device->selectedAt, kit::kLongestWait);
-    if (phase == Control::kExecute && prepared && selected->operation != order.operation)
-      return false;
-    if (phase == Control::kExecute && !prepared) phase = Control::kSelect;
+    const auto chosen = device->chosen.at(port.commid, order.point, TimeEx2());
+    if (phase == Control::kExecute && chosen && chosen->operation != order.operation) return false;
+    if (phase == Control::kExecute && !chosen) phase = Control::kSelect;
+    // The execution of the write would carry out the selection.
+    if (phase == Control::kSelect && unit.generic()) {
+      if (IsBeingWritten(port, *device)) return false;
+      device->choices.insert(order.point);
+    }
+    device->chosen.forget();
   } else if (phase != Control::kExecute) {
     if (answered) kit::Ended(port.commid, order, true);
     return true;
   }
-  return Send(port, {.device = &*device,
-                     .order = order,
-                     .phase = phase,
-                     .since = TimeEx2(),
-                     .answered = answered});
+  const bool sent = Send(port, {.device = &*device,
+                                .order = order,
+                                .phase = phase,
+                                .since = TimeEx2(),
+                                .answered = answered});
+  if (sent && order.phase() == Control::kExecute) WithdrawFor(port, order);
+  return sent;
 }
 
 void TakeControl(Port& port, const Control& order) {

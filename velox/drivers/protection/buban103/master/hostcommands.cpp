@@ -219,6 +219,17 @@ int HostOf(Port& port, const DEVDEF& device) {
   return port.uVeloxCmdFlag == Port::kHost && slot.device == &device ? slot.m_iVeloxCommid : -1;
 }
 
+bool IsBeingWritten(Port& port, const DEVDEF& device) {
+  const DWORD function = device.m_u32FuncCode;
+  if (HostOf(port, device) >= 0)
+    return device.executing || function == kGivenUp ||
+           (function >= kWriteSettings && function <= kAbortWrite);
+  return std::ranges::any_of(port.linkOf(device).m_sVeloxCmdParam, [&](const VELOXPROVPARAM& slot) {
+    return slot.device == &device &&
+           !kit::Passed(TimeEx2(), slot.m_sVeloxCmdStartTime, kLongestAnswer);
+  });
+}
+
 VELOXPROVPARAM* FreeSlot(Port& port, const DEVDEF& device, Port::Pending side) {
   auto& slots = port.linkOf(device).m_sVeloxCmdParam;
   const auto free = std::ranges::find(slots, nullptr, &VELOXPROVPARAM::device);

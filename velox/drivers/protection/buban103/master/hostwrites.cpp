@@ -145,14 +145,18 @@ std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& 
 bool FinishWrite(Port& port, DEVDEF& device, bool execute) {
   for (GROUPDEF& group : device.m_saGroupDef)
     if (execute && group.info->m_iDataType == GROUP_SETTINGS) group.due = true;
-  device.mayHold = true;
+  device.holds = DEVDEF::kNobodys;
   const BYTE inf = execute ? iec103::kWriteExecute : iec103::kWriteAbort;
   return MakeBuban103LinkCommand(
       port, device, iec103::GenericWrite(device.m_u8DevAddr, inf, kHostRii), kit::kPoll);
 }
 
-void ForgetLastWrite(Port& port, DEVDEF& device) {
-  if (device.mayHold) device.mayHold = !FinishWrite(port, device, false);
+void ForgetOthersWrites(Port& port, DEVDEF& device, int writer) {
+  const bool others = device.holds != DEVDEF::kNothing && device.holds != writer;
+  if ((!others && device.choices.empty()) || !FinishWrite(port, device, false)) return;
+  device.holds = DEVDEF::kNothing;
+  device.choices.clear();
+  device.chosen.forget();
 }
 
 bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes data) {
@@ -160,8 +164,10 @@ bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes
   if (device.abortedAt && !kit::Passed(TimeEx2(), *device.abortedAt, kit::kLongestWait))
     return false;
   device.abortedAt.reset();
-  ForgetLastWrite(port, device);
-  if (device.model->genericSettings()) return WriteGeneric(port, device, one, data);
+  if (device.model->genericSettings()) {
+    ForgetOthersWrites(port, device);
+    return WriteGeneric(port, device, one, data);
+  }
   if (device.model->uSettingAsdu != kSettings || device.ProtocolVersion == Family::k7SJ686)
     return true;
   return WriteAsdu61(port, device, one, area, data);

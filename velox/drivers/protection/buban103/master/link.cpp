@@ -36,7 +36,8 @@ void Stamp(Octets& clock) {
 void FailCommands(Port& port, const Station& station, BYTE control) {
   FailControl(port, control);
   for (DEVDEF* device : station.relays) {
-    FailHostCommand(port, *device);
+    // Some are deaf while they store settings: the word on their execution is still to come.
+    if (!device->executing) FailHostCommand(port, *device);
     FailPassedWrites(port, *device);
   }
 }

@@ -93,6 +93,8 @@ void WriteExecuted(Port& port, DEVDEF& device, bool done);
 void WatchHostCommands(Port& port, double now);  // while nothing waits to leave
 // The relay has dropped a write that was given up. Does nothing when none was.
 void WriteGivenUp(Port& port, const DEVDEF& device);
+// By a host or a master station, at this moment.
+bool IsBeingWritten(Port& port, const DEVDEF& device);
 VELOXPROVPARAM* FreeSlot(Port& port, const DEVDEF& device, Port::Pending side);  // null: logged
 void AgeSlots(Port& port, double now);  // and the port is free when none is left
 
@@ -101,9 +103,10 @@ bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes
 // Writes with confirmation that hold these data sets; none when one fits no frame.
 std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& sets);
 bool FinishWrite(Port& port, DEVDEF& device, bool execute);
-// Ahead of the next write, with which the relay would execute what it may still hold. While it was
-// silent nothing could leave.
-void ForgetLastWrite(Port& port, DEVDEF& device);
+// Ahead of a write by generic data, with which the relay would execute what it still holds. While
+// it was silent nothing could leave. A master station may go on with its own write: `writer` is its
+// port.
+void ForgetOthersWrites(Port& port, DEVDEF& device, int writer = DEVDEF::kNothing);
 
 // settings.cpp
 struct SettingsMessage : kit::ProtectMessage {

@@ -33,6 +33,15 @@ VELOXPROVPARAM* SlotOf(Port& port, const DEVDEF& device) {
   return slot == slots.end() ? nullptr : &*slot;
 }
 
+// Behind a confirmed write somebody else may have written, or selected a breaker. Then its master
+// hears that it has failed, and it never comes into force.
+bool HoldsOnly(DEVDEF& device, int writer) {
+  const bool own = device.holds == writer;
+  if (own && device.choices.empty()) return true;
+  if (own || device.holds == DEVDEF::kNothing) device.holds = DEVDEF::kNobodys;
+  return false;
+}
+
 }  // namespace
 
 void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command) {
@@ -45,12 +54,15 @@ void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command) {
   bool queued = false;
   if (head.uFuncCode == kWriteSettings) {
     EndFirstInterrogation(port, *device);
-    ForgetLastWrite(port, *device);
+    ForgetOthersWrites(port, *device, command.link);
     const std::vector<Octets> asdus = WritesOf(*device, command.data);
     slot->unconfirmed = static_cast<int>(asdus.size());
     queued = QueueTogether(port, *device, asdus);
-  } else if (head.uFuncCode == kExecuteWrite || head.uFuncCode == kAbortWrite) {
-    queued = FinishWrite(port, *device, head.uFuncCode == kExecuteWrite);
+    if (queued) device->holds = command.link;
+  } else if (head.uFuncCode == kAbortWrite) {
+    queued = FinishWrite(port, *device, false);
+  } else if (head.uFuncCode == kExecuteWrite) {
+    queued = HoldsOnly(*device, command.link) && FinishWrite(port, *device, true);
   }
   if (!queued) Report(port, *slot, head.uFuncCode, false);
 }
@@ -60,7 +72,7 @@ void Buban103WriteAckFIXGDprocess(Port& port, DEVDEF& device, const Asdu& asdu) 
   VELOXPROVPARAM* slot = SlotOf(port, device);
   if (slot == nullptr || asdu.size() < kShortestSettings) return;
   const bool success = asdu.cot() != iec103::kWriteRefused;
-  device.mayHold |= !success;  // the parts that it has taken
+  if (!success) device.holds = DEVDEF::kNobodys;  // the parts that it has taken
   if (!success || --slot->unconfirmed <= 0) Report(port, *slot, kWriteSettings, success);
 }
 
@@ -68,7 +80,7 @@ void FailPassedWrites(Port& port, DEVDEF& device) {
   if (port.uVeloxCmdFlag != Port::kForwardingSide) return;
   for (VELOXPROVPARAM& slot : port.linkOf(device).m_sVeloxCmdParam)
     if (slot.device == &device && slot.unconfirmed > 0) {
-      device.mayHold = true;
+      device.holds = DEVDEF::kNobodys;
       Report(port, slot, kWriteSettings, false);
     }
 }

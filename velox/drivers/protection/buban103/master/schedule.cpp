@@ -125,14 +125,14 @@ bool Serve(Port& port, DEVDEF& device, double now) {
 
 void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
   device.m_u32FuncCode = 0;
-  device.readFixStep = false;
+  device.readFixStep &= device.executing.has_value();  // its host still waits
   device.m_u32CallCnt = 0;
   device.clockDue = SioParam[port.commid].m_psVelox->CheckTime >= 2 && GetGiCheckTimeOk() != 0;
   device.interrogationDue = true;
   device.pollOwed = false;
   device.readingSince.reset();
   device.hostRead.reset();
-  device.selected.reset();
+  device.chosen.forget();
   device.transfer.reset();
   for (GROUPDEF& group : device.m_saGroupDef) {
     group.due = IsRead(device, group);
