@@ -113,16 +113,17 @@ bool OwesWord(int commid) {
          (SpeaksByItself(commid) || SioParam[commid].PortNoDataCnt > 0);
 }
 
-// The other line of a pair may be a serial one, and in use. A driver with connections of its own
-// needs no sockets in the port's line.
+// The other line of a pair may be a serial one, and in use. A client with connections of its own
+// needs no sockets in the port's line; but neither do clouds, which aren't devices.
 bool IsDeviceOnNetwork(int commid) {
   const SIO_PARAM_DEF& port = SioParam[commid];
   const SIO_PARAM_VELOX_DEF* velox = port.m_psVelox;
   const int line = IsPort(port.CurrentPort) ? port.CurrentPort : commid;
-  const PORT_CONNECTIONS whose = DriverOf(commid).Connections;
-  return port.ProtocolIdx > 1 && (port.NetType != NET_NONE || whose == CONNECTIONS_OWN) &&
+  const FUNCTION_CALL& driver = DriverOf(commid);
+  const bool isClient = driver.Connections == CONNECTIONS_OWN && driver.Role == ROLE_NONE;
+  return port.ProtocolIdx > 1 && (port.NetType != NET_NONE || isClient) &&
          port.NetType != NET_SERIAL && SioParam[line].NetType != NET_SERIAL && velox != nullptr &&
-         velox->PortType != PORT_FORWARDING && whose != CONNECTIONS_OWN_ALWAYS_OPEN;
+         velox->PortType != PORT_FORWARDING && driver.Connections != CONNECTIONS_OWN_ALWAYS_OPEN;
 }
 
 bool MayBeCutOff() {
