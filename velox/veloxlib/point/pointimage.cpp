@@ -267,9 +267,11 @@ int WritePoint(int commid, int point, void* record, BYTE type, BYTE attr, bool t
       type == PNT_DI ? WriteDigital(write, record, attr) : WriteMeasured(write, record, attr);
   const SHOWN after = ShownBy(*kind, stored);
   ImageChanges += after != before;
-  if (after.state != before.state && known) TellValidity(write, attr);
+  if (after.state != before.state) {
+    if (known) TellValidity(write, attr);
+    if (traffic && before.state == 0) NoteFirstValue(kind->kind, master, point);
+  }
   if (stored[kind->stateAt] == 0 && TellsValue(attr)) NoteNoValue(kind->kind, master, point);
-  if (traffic && before.state == 0 && after.state != 0) NoteFirstValue(kind->kind, master, point);
   return done;
 }
 
