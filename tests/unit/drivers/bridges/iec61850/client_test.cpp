@@ -165,10 +165,15 @@ TEST(Iec61850Client, AReadStateTakesNoEventFromItsReport) {
 TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
   constexpr int kUnknown = -1, kBetween = 0;
   constexpr std::uint32_t kFirst = mms::kDataChange | mms::kQualityChange;
+  struct Told {
+    int position;
+    std::uint32_t reason;
+    double since = 0;  // seconds
+  };
   const struct {
     const char* what;
     int read;
-    std::vector<std::pair<int, std::uint32_t>> reports;  // position and reason
+    std::vector<Told> reports;
     std::vector<int> events;
     double now = 0;  // seconds since the block was enabled; it has no interrogation
   } cases[] = {
@@ -187,6 +192,9 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
       {"of a point that the IED didn't know", kUnknown, {{1, mms::kDataChange}}, {0}},
       {"the same, much later", kUnknown, {{1, mms::kDataChange}}, {0}, 60},
       {"the first reading of such a point", kUnknown, {{1, kFirst}}, {}},
+      {"heard of behind the IED's first reading", 1, {{1, kFirst}, {1, mms::kDataChange, -5}}, {0}},
+      {"the same, much later", kUnknown, {{1, kFirst}, {1, mms::kDataChange, -5}}, {0}, 60},
+      {"a selection then", kUnknown, {{1, kFirst}, {1, mms::kDataChange}}, {}, 60},
       {"one that had no position yet",
        kBetween,
        {{1, mms::kDataChange}, {2, mms::kDataChange}},
@@ -200,11 +208,11 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
     mms::Node& object = *Reference("IED1$PROT$XCBR1$ST$Pos").in(*client.port.remote_vmd_ctrl);
     client.port.session.subscriptions = {
         {.block = nullptr, .id = "r", .dataSet = "", .members = {&object}}};
-    const auto take = [&](int position) {
+    const auto take = [&](int position, double since = 0) {
       object.child("stVal")->value = object.child("stVal")->holding(std::max(position, 0));
       object.child("q")->value =
           mms::Bits(position == kUnknown ? mms::kInvalid : 0, mms::kQualityBits);
-      object.child("t")->value = mms::UtcTime(1709280000.25);
+      object.child("t")->value = mms::UtcTime(1709280000.25 + since);
       return object.encoded();
     };
     take(read);
@@ -215,8 +223,8 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
                {object.child("q"), object.child("q")->value}},
               From::kRead);
     for (ALLDATAVALUE& row : client.port.szAllDataValue) row.reported = true;
-    for (const auto& [position, reason] : reports) {
-      const mms::Buffer value = take(position);
+    for (const auto& [position, reason, since] : reports) {
+      const mms::Buffer value = take(position, since);
       TakeReport(client.port, {.id = "r", .members = 1, .items = {{0, mms::Parse(value), reason}}});
     }
     Upward = {};

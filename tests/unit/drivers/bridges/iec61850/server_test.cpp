@@ -289,7 +289,8 @@ TEST_F(Iec61850Events, ATripRightBehindTheFirstStateIsReportedWithItsTime) {
   EXPECT_EQ(times.back(), 100);
 }
 
-// Clients that come later must not take what was read first for a trip.
+// Clients that come later must not take what was read first for a trip. Its event may come behind
+// it: on a long line a relay is asked for its events seconds later.
 TEST_F(Iec61850Events, AFirstReadingAndAnEventHaveTheirOwnReasons) {
   node("XCBR1$ST$Pos$q").triggers = mms::kQualityChange;
   node("LLN0$BR$brcbA01$OptFlds").value = mms::Bits(mms::kReasons, mms::kOptionBits);
@@ -303,9 +304,12 @@ TEST_F(Iec61850Events, AFirstReadingAndAnEventHaveTheirOwnReasons) {
     if (event) happens(0, 100, {PNT_SOE_TIME_EX});
     AdvanceTestClock(1);
     started.scan(*reporting, TimeEx2());
+    if (!event) happens(1, 50, {PNT_SOE_TIME_EX});
+    started.scan(*reporting, TimeEx2());
   }
   told();
-  EXPECT_EQ(reasons, (std::vector<std::uint32_t>{kBoth, mms::kDataChange}));
+  EXPECT_EQ(reasons, (std::vector<std::uint32_t>{kBoth, mms::kDataChange, mms::kDataChange}));
+  EXPECT_EQ(std::vector(times.begin() + 1, times.end()), (std::vector{50, 100}));
 }
 
 // Some relays tell when a point comes, and never when it goes.
@@ -346,7 +350,8 @@ TEST_F(Iec61850Events, ALateEventTellsOfNoDrop) {
   EXPECT_FALSE(reads(1, 0.3));
   happens(1, 500, {PNT_SOE_TIME_EX});
   EXPECT_TRUE(reads(1, 0.3));
-  EXPECT_EQ(told(), std::vector<double>{mms::kPositionOn});
+  EXPECT_EQ(told(), (std::vector<double>{mms::kPositionOff, mms::kPositionOn}));
+  EXPECT_EQ(times, (std::vector{100, 500}));
 }
 
 TEST_F(Iec61850Events, ADataConcentratorsStateMayFollowLate) {

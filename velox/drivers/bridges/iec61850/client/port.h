@@ -28,6 +28,7 @@ struct ALLDATAVALUE {
   bool interrogated = false;  // and begins with all that it tells
   int status = kUnknown;      // a digital point's last valid one
   bool onlyRead = false;      // which was read, and nobody has told how it came
+  double firstAt = 0;         // the time of a state that was there before any change was told
   bool changed = false;       // the report that is taken tells a change, not only what stands
   bool kept = false;          // and it may be older than what was read
 

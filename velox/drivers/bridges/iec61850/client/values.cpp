@@ -48,28 +48,32 @@ void ShowMeasured(int commid, PNT_KIND kind, int point, double value, const DAY_
 // A double point between its positions, or in both, is not valid.
 // What a block is going to tell has its events from there alone: behind an outage a read would be
 // ahead of them.
-void ShowState(int commid, ALLDATAVALUE& row, double value, const DAY_TIME& time, From from) {
+void ShowState(const ClientPort& port, ALLDATAVALUE& row, double value, double at, From from) {
   const bool position = row.leaf->type.kind == mms::kBits;
   if (!std::isfinite(value) ||
       (position && value != mms::kPositionOff && value != mms::kPositionOn)) {
     if (std::isfinite(value) && row.status < 0) row.status = row.kNoPosition;
-    return kit::MarkInvalid(commid, PNT_DI, row.DiPointNo, 1);
+    return kit::MarkInvalid(port.commid, PNT_DI, row.DiPointNo, 1);
   }
+  const DAY_TIME time = LocalTime(port, at);
   const BYTE status = (position ? value == mms::kPositionOn : value != 0) ? 1 : 0;
   static thread_local DI_DEF record;
   record.DiState = 1;
   record.Status = status;
   record.DataValueTime = time;
-  SetPntMsg(commid, row.DiPointNo, &record, PNT_DI, PNT_STATUS);
+  SetPntMsg(port.commid, row.DiPointNo, &record, PNT_DI, PNT_STATUS);
   if (from == From::kRead && row.reported && row.interrogated) return;
   const int before = std::exchange(row.status, status);
   // Behind a start the state has been read, and then come the changes that have led to it.
   const bool past = row.onlyRead && from == From::kReport && row.kept;
   // Only a block that tells qualities, too, tells a first reading from a change.
   const bool first = before == row.kUnknown && from == From::kReport && row.reported;
-  const bool changed = past || first ? row.changed : before >= 0 && before != status;
+  // An IED may hear of a change behind its own first reading, and dates it before that.
+  const bool late = from == From::kReport && row.changed && before == status && at < row.firstAt;
+  const bool changed = late || (past || first ? row.changed : before >= 0 && before != status);
+  if (changed || past || before == row.kUnknown) row.firstAt = changed ? 0 : at;
   row.onlyRead = from == From::kRead && (before == row.kUnknown || (row.onlyRead && !changed));
-  if (changed) kit::WriteEvent(commid, row.DiPointNo, status, time, kit::kByItself);
+  if (changed) kit::WriteEvent(port.commid, row.DiPointNo, status, time, kit::kByItself);
 }
 
 void Invalidate(ClientPort& port, ALLDATAVALUE& row) {
@@ -119,7 +123,7 @@ void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time, From from) {
   ShowMeasured<AI_DEF>(port.commid, PNT_AI, row.AiPointNo, value, local);
   ShowMeasured<PI_DEF>(port.commid, PNT_PI, row.PiPointNo, value, local);
   ShowMeasured<SAM_DEF>(port.commid, PNT_SAM, row.SamPointNo, value, local);
-  if (row.DiPointNo >= 0) ShowState(port.commid, row, value, local, from);
+  if (row.DiPointNo >= 0) ShowState(port, row, value, time, from);
 }
 
 // Only the first group is sure to know the setting's type and factor.

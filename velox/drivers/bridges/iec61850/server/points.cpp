@@ -174,6 +174,7 @@ void ServedPoints::show(mms::Server& server, Binding& binding, std::optional<dou
   event &= !binding.known || encoded != binding.leaf->value;
   binding.eventTime = 0;
   binding.valid = value.has_value();
+  binding.onlyRead = binding.valid && !binding.known && !event;
   binding.known |= binding.valid;
   std::vector<mms::Change> changes{{binding.leaf, std::move(encoded)}};
   if (binding.quality != nullptr) {
@@ -197,8 +198,13 @@ void ServedPoints::takeEvent(mms::Server& server, Binding& binding, double value
   }
   show(server, binding, value, at, now, true);
   binding.eventTime = milliseconds;
-  // When the image was first with the value, only the better time is left to take.
-  if (binding.time != nullptr) server.update({{binding.time, mms::UtcTime(at)}}, now);
+  // When the image was first with the value, only the better time is left to take. But a first
+  // reading has told of no change.
+  const bool untold = std::exchange(binding.onlyRead, false);
+  std::vector<mms::Change> left;
+  if (untold) left.push_back({binding.leaf, binding.leaf->value});
+  if (binding.time != nullptr) left.push_back({binding.time, mms::UtcTime(at)});
+  server.update(left, now, untold);
   binding.eventAt = now;
   binding.readAt.reset();
   binding.eventless = false;

@@ -21,6 +21,7 @@ struct Binding {
   std::optional<double> seen;  // in the image; empty: not valid
   bool valid = false;          // as served
   bool known = false;          // it has been valid
+  bool onlyRead = false;       // what stands there is the first reading
   std::int64_t seenTime = 0;
   std::int64_t eventTime = 0;     // of the event that has set the value; 0: the image has
   std::optional<double> eventAt;  // an event has set the value, and the image hasn't followed
