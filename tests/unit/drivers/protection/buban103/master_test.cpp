@@ -317,6 +317,12 @@ class KeptTrips {
     }
     return time;
   }
+  // By another one, which is there a minute later.
+  void replace(Kind kind) {
+    kind_ = kind;
+    up_ = 60;
+    polled_.clear();
+  }
   int told = 0;
 
  private:
@@ -328,7 +334,8 @@ class KeptTrips {
   void hear(const std::vector<BYTE>& frame, double time) {
     const bool fixed = frame[0] == 0x10;
     const int address = frame[fixed ? 2 : 5], function = frame[fixed ? 1 : 4] & 15;
-    if (function == 7 && time < up_ + busy_) return bench_.receive(Framed(1, address));
+    const bool refused = function == 7 || busy_ > 30;  // or else it is emptied meanwhile
+    if (refused && time < up_ + busy_) return bench_.receive(Framed(1, address));
     if (function == 7 && kind_ == kSilent) return;
     if (function == 7 && kind_ != kUsual)
       return bench_.receive(Framed(kind_ == kRefuses ? 15 : 1, address));
@@ -337,8 +344,9 @@ class KeptTrips {
     bench_.receive("E5");
   }
 
-  const Kind kind_;
-  const double up_, busy_;
+  Kind kind_;
+  double up_;
+  const double busy_;
   const int relays_;
   std::set<int> polled_, emptied_;
   PortBench bench_;
@@ -356,11 +364,12 @@ TEST(Buban103Master, RelaysThatComeUpLaterThanTheGatewayKeepTheirTrips) {
 
 TEST(Buban103Master, RelaysThatAreBusyKeepTheirTrips) {
   for (const int count : {1, 16})
-    for (const int repeats : {0, 2}) {
-      KeptTrips relays(KeptTrips::kUsual, 0, repeats, 10, count);
-      EXPECT_LT(relays.run(60), 15);
-      EXPECT_EQ(relays.told, count) << repeats;
-    }
+    for (const int repeats : {0, 2})
+      for (const double busy : {10.0, 31.5, 60.0}) {
+        KeptTrips relays(KeptTrips::kUsual, 0, repeats, busy, count);
+        EXPECT_LT(relays.run(90), busy + 5);
+        EXPECT_EQ(relays.told, count) << repeats << " " << busy;
+      }
 }
 
 TEST(Buban103Master, RelaysThatKnowTheWholeResetOnlyAreThereSoon) {
@@ -371,6 +380,15 @@ TEST(Buban103Master, RelaysThatKnowTheWholeResetOnlyAreThereSoon) {
                                                          {KeptTrips::kSaysNo, 2, 35}};
   for (const auto& [kind, repeats, most] : lines)
     EXPECT_LT(KeptTrips(kind, 0, repeats).run(300), most) << kind << " " << repeats;
+}
+
+TEST(Buban103Master, ARelayIsReplacedByOneThatKnowsTheWholeResetOnly) {
+  for (const KeptTrips::Kind kind : {KeptTrips::kSilent, KeptTrips::kSaysNo}) {
+    KeptTrips relay(KeptTrips::kUsual, 0, 2, 0, 1);
+    relay.run(10);
+    relay.replace(kind);
+    EXPECT_LT(relay.run(5000), 4000) << kind;
+  }
 }
 
 TEST(Buban103Master, ARelayWhoseYesComesLateIsNotEmptied) {

@@ -192,11 +192,14 @@ void EndAnswered(Port& port, double now) {
 void TakeRefusal(Port& port, Station& station, const ft12::Frame& frame, double now) {
   const Port::PendingRequest asked = *port.asked;
   const bool lacksIt = frame.function() == ft12::kNotBuilt;
-  if (asked.function != ft12::kResetFcb || (!lacksIt && frame.function() != ft12::kNo)) return;
+  if (!lacksIt && frame.function() != ft12::kNo) return;
   EndAnswered(port, now);
   station.vainResets = 0;
   station.watch.tried(now);
-  if (!station.busySince) station.busySince = now;
+  // One that is busy refuses the other one, too. A repeat might come when it no longer is.
+  const bool refusesBoth = asked.function == ft12::kReset;
+  if (refusesBoth || !station.busySince) station.busySince = now;
+  if (refusesBoth) return;
   const bool busy = HeardOf(port, asked.address).resetsCount ||
                     !kit::Passed(now, *station.busySince, kit::kLongestWait);
   if (lacksIt || !busy) MakeLinkRequest(port, asked.address, ft12::kReset);

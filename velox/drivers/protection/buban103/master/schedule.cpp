@@ -8,7 +8,8 @@
 namespace buban103 {
 namespace {
 
-constexpr int kLongestBurst = 8;  // class 1 polls in one turn
+constexpr int kLongestBurst = 8;    // class 1 polls in one turn
+constexpr double kReplaced = 3600;  // seconds of silence
 
 bool IsDue(double now, double last, double period) {
   return period > 0 && kit::Passed(now, last, period);
@@ -189,6 +190,8 @@ void WatchStations(Port& port, double now) {
       if (station.linked && !IsStarted(port, *device)) ++device->m_u32CallCnt;
     const double silence = SilenceOf(port, *station.relays[0]);
     if (station.watch.heard == 0) station.watch.heard = now;
+    // By then another one may stand in its place.
+    if (kit::Passed(now, station.watch.heard, kReplaced)) heard.resetsCount = false;
     // Also one that has been dead since the start.
     if (!station.watch.believed && now - station.watch.heard > silence)
       ShowStation(port, station, false);
