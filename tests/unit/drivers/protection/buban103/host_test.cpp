@@ -236,6 +236,28 @@ TEST(Buban103Host, NorDoesTheNextWriteExecuteAMastersThatHasFailed) {
   }
 }
 
+// He has heard that it failed. A write that he adds to an open one leaves that alone.
+TEST(Buban103Host, NorDoesAMastersNextWriteExecuteTheOneThatHeCameTooLateFor) {
+  const std::string forget = "0A 81 28 01 FE FB FF 00", head = "0A 81 28 05 FE F9 09";
+  const std::string first = " 01 02 02 01 04 02 01 01 00",
+                    second = " 01 02 01 01 07 04 01 00 00 C0 3F";
+  for (const bool late : {true, false}) {
+    StartedLine line{{kModel}};
+    line.say(kValues);
+    line.send(head + first);
+    line.asked();
+    line.say("0A 81 2C 01 FE F9 FF" + first);
+    EXPECT_EQ(line.poll(), "0A 81 2C 05 FE F9 09" + first);
+    if (late) {
+      line.run(6s);
+      EXPECT_EQ(line.ask("0A 81 28 05 FE FA 09 00"), "0A 81 29 05 FE FA 09 00");
+    }
+    line.send(head + second);
+    const std::string write = "0A 81 28 01 FE F9 FF" + second;
+    EXPECT_EQ(line.asked(), late ? Frames({forget, write}) : Frames({write}));
+  }
+}
+
 // A relay may keep a selected breaker beside its prepared settings, and the execution of these
 // names nothing.
 class Buban103Choice : public testing::Test {

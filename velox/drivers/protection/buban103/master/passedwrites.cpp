@@ -54,7 +54,8 @@ void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command) {
   bool queued = false;
   if (head.uFuncCode == kWriteSettings) {
     EndFirstInterrogation(port, *device);
-    ForgetOthersWrites(port, *device, command.link);
+    const bool goesOn = head.cCPUNo == 1;
+    ForgetOthersWrites(port, *device, goesOn ? command.link : DEVDEF::kNothing);
     const std::vector<Octets> asdus = WritesOf(*device, command.data);
     slot->unconfirmed = static_cast<int>(asdus.size());
     queued = QueueTogether(port, *device, asdus);

@@ -32,10 +32,11 @@ const DEVDEF* RelayOf(int commid, int point) {
                                                           : nullptr;
 }
 
-// The result may be in the slot before this returns.
-void PassOn(const Served& served, const Slot& slot, DWORD function, Bytes values = {}) {
+// The result may be in the slot before this returns. `goesOn`: with a write that is open.
+void PassOn(const Served& served, const Slot& slot, DWORD function, Bytes values = {},
+            bool goesOn = false) {
   PassMessage(served.port.commid, ExecutingPort(slot.uProvPort),
-              {kPassedWrite, static_cast<DWORD>(slot.iProvPntNo), 0xFF, 0, function,
+              {kPassedWrite, static_cast<DWORD>(slot.iProvPntNo), 0xFF, goesOn, function,
                static_cast<DWORD>(slot.iFixPntNo)},
               values);
 }
@@ -65,8 +66,12 @@ bool Prepare(const Served& served, const Asdu& asdu, Slot& free) {
     values.u32be(static_cast<DWORD>(source.point)).f32le(number);
   }
   if (relay == nullptr || walk.cut() != iec103::SetWalk::kWhole) return false;
+  const bool goesOn = std::ranges::any_of(served.device.ProvFixParam, [](const Slot& other) {
+    return other.bOpStep == Slot::kWriting && other.uOpFlag != Slot::kBad &&
+           other.uOpFlag != Slot::kBadTold;
+  });
   free = std::move(slot);
-  PassOn(served, free, kWriteSettings, {room, values.size()});
+  PassOn(served, free, kWriteSettings, {room, values.size()}, goesOn);
   return true;
 }
 
