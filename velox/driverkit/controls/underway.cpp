@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <utility>
 
-#include "driverkit/devices/watch.h"
+#include "base/time/xtime.h"
+#include "driverkit/line/passed.h"
+#include "port/portqueue.h"
 #include "records/state.h"
 
 namespace kit {
 namespace {
-// A release is tried so many times more, also on a port without repeats.
-constexpr unsigned kReleaseRepeats = 2;
+constexpr double kLongestOwed = 600;  // seconds
+
+constexpr std::size_t kMarkAt = 1;  // in a queued step
 
 bool IsControl(const Control& order) { return order.phase() != Control::kNone; }
 
@@ -19,6 +22,12 @@ bool Releases(std::span<const ControlStep> steps, std::size_t step) {
   return steps[step].code == 0 && std::ranges::any_of(steps.first(step), [&](const auto& earlier) {
            return earlier.address == steps[step].address && earlier.code != 0;
          });
+}
+
+// Two steps that write the same, whatever their marks.
+bool Alike(Bytes a, Bytes b) {
+  return a.size() == b.size() && a[0] == b[0] &&
+         std::ranges::equal(a.subspan(kMarkAt + 1), b.subspan(kMarkAt + 1));
 }
 }  // namespace
 
@@ -40,6 +49,10 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
            .since = now,
            .life = life,
            .state = Entry::kWaits};
+  // Or both coils of a breaker would be on together.
+  if (IsControl(order))
+    for (Owed& owed : owed_)
+      if (owed.device == device && owed.mark == 0) leaveAgain(owed, kCommand);
   return mark;
 }
 
@@ -60,23 +73,90 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   Entry& entry = entries_[mark];
   if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life))
     entry.state = Entry::kLeaves;
-  command.once = entry.order.phase() == Control::kExecute && !releases(mark);
-  if (releases(mark)) command.repeats = kReleaseRepeats;
+  entry.left = now;
+  command.once = entry.order.phase() == Control::kExecute || releases(mark);
+  if (releases(mark)) {
+    command.awaitsAnswer = true;
+    command.brief = entry.missed;
+  }
   return entry.state == Entry::kLeaves && (releases(mark) || !entry.missed || !entry.releasing);
 }
 
 bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   Entry& entry = entries_[mark];
+  if (entry.state == Entry::kOver) return false;
+  const bool release = releases(mark);
+  if (release) taken ? settle(mark) : owe(mark);
   entry.missed |= !taken;
-  return entry.state != Entry::kOver && --entry.frames <= 0 && end(mark, !entry.missed);
+  entry.failed |= !taken && !release;
+  return --entry.frames <= 0 && end(mark, !entry.failed);
 }
 
 // Telling may bring the next order, so the entry is over before.
 bool ControlsUnderWay::end(BYTE mark, bool done) {
   Entry& entry = entries_[mark];
+  for (; entry.frames > 0; --entry.frames)
+    if (releases(mark)) owe(mark);
   if (std::exchange(entry.state, Entry::kOver) == Entry::kOver) return false;
   if (const Control order = entry.order; IsControl(order)) Ended(commid_, order, done);
   return true;
+}
+
+Bytes ControlsUnderWay::step(BYTE mark) const {
+  const Entry& entry = entries_[mark];
+  const auto turn = std::ssize(entry.steps) - entry.frames;
+  return turn >= 0 ? Bytes(entry.steps[turn]) : Bytes();
+}
+
+// The release whose turn it is was taken. An earlier control may owe the same.
+void ControlsUnderWay::settle(BYTE mark) {
+  std::erase_if(owed_, [&](const Owed& owed) { return Alike(owed.step, step(mark)); });
+}
+
+// It wasn't, or won't leave.
+void ControlsUnderWay::owe(BYTE mark) {
+  const Entry& entry = entries_[mark];
+  auto owed = std::ranges::find(owed_, mark, &Owed::mark);
+  const bool again = owed != owed_.end();
+  if (!again) {
+    const Bytes release = step(mark);
+    if (entry.state != Entry::kLeaves || release.empty()) return;
+    settle(mark);
+    owed_.push_back(
+        {.device = entry.device, .step = {release.begin(), release.end()}, .since = entry.left});
+    owed = owed_.end() - 1;
+  }
+  owed->left = entry.left;
+  owed->mark = 0;
+  // It has its turn before the device's next control, if it hasn't had it since that was given.
+  const bool next = std::ranges::any_of(entries_, [&](const Entry& other) {
+    return other.state == Entry::kWaits && other.device == entry.device && IsControl(other.order) &&
+           (!again || other.since > entry.left);
+  });
+  if (next && IsInCharge(commid_)) leaveAgain(*owed, kAtOnce);
+}
+
+void ControlsUnderWay::leaveAgain(Owed& owed, Buffer buffer) {
+  const BYTE mark = take(commid_, {}, TimeEx2(), 1, owed.device);
+  if (mark == 0) return;
+  owed.step[kMarkAt] = mark;
+  const int size = static_cast<int>(owed.step.size());
+  if (!PutPollCmdToBuf(commid_, buffer, 0, owed.step.data(), size, commid_)) return drop(mark);
+  queued(mark, owed.step);
+  entries_[mark].releasing.emplace().set(1);
+  entries_[mark].missed = true;
+  owed.mark = mark;
+  owed.rest = std::max(1.0, 2 * owed.rest);
+}
+
+void ControlsUnderWay::release(int commid, double now, FunctionRef<double(int device)> heard) {
+  std::erase_if(owed_, [&](const Owed& owed) { return Passed(now, owed.since, kLongestOwed); });
+  const auto isUnderWay = [](const Entry& entry) { return entry.state != Entry::kOver; };
+  if (owed_.empty() || !IsInCharge(commid) || std::ranges::any_of(entries_, isUnderWay)) return;
+  const auto due = std::ranges::find_if(owed_, [&](const Owed& owed) {
+    return heard(owed.device) > owed.left && Passed(now, owed.left, owed.rest);
+  });
+  if (due != owed_.end()) leaveAgain(*due, kCommand);
 }
 
 void ControlsUnderWay::endAll() {

@@ -15,17 +15,25 @@
 // What was refused or cancelled doesn't leave any more: the next step might execute what an earlier
 // control has chosen. Other commands that must not leave late take a mark with an empty control.
 //
-// Where the frames are steps that write values, `expect` tells which. One that puts back to 0 what
-// an earlier one has written releases a relay: it moves nothing anew, so it is repeated, and it
-// leaves behind a lost or refused step, too: there `frameOver` tells of a refusal, not `end`. No
-// other does, for it might carry out what an earlier control has chosen.
+// Where the frames are steps that write values, `expect` tells which, and `queued` how they leave.
+// One that puts back to 0 what an earlier one has written releases a relay: it moves nothing anew,
+// so it leaves behind a lost or refused step, too: there `frameOver` tells of a refusal, not `end`.
+// No other does, for it might carry out what an earlier control has chosen.
+//
+// A release leaves once, like any step. One that isn't taken is owed, or the relay's coil stays
+// under power: it leaves again when its device is heard again and no control is under way, and then
+// more and more seldom. So a relay that is dead, or busy with moving, holds up nobody else's:
+//
+//     underWay.release(commid, now, [&](int device) { return watch(device).heard; });  // each tick
 #pragma once
 
 #include <array>
 #include <bitset>
 #include <optional>
 #include <span>
+#include <vector>
 
+#include "base/functionref.h"
 #include "driverkit/controls/controls.h"
 #include "driverkit/line/sender.h"
 
@@ -42,11 +50,14 @@ class ControlsUnderWay {
   struct Entry {
     Control order;
     int device = 0;
-    int frames = 0;  // that have yet to leave or to be answered
-    bool missed = false;
+    int frames = 0;       // that have yet to leave or to be answered
+    bool missed = false;  // one of them, so no other may move anything
+    bool failed = false;  // one that isn't a release: what it should have moved
     // Where its frames are steps that write values: which ones release, by `frames` at their turn.
     std::optional<std::bitset<ControlUnit::kMostSteps + 1>> releasing = {};
-    double since = 0, life = 0;  // when it was given, and for how long it may wait
+    std::vector<std::vector<BYTE>> steps = {};  // as they were queued
+    double left = 0;                            // the last one
+    double since = 0, life = 0;                 // when it was given, and for how long it may wait
     enum State : BYTE { kOver, kWaits, kLeaves } state = kOver;
   };
 
@@ -55,11 +66,11 @@ class ControlsUnderWay {
   // when this one mustn't follow a lost one.
   bool leaves(Command& command, BYTE mark, double now);
   bool releases(BYTE mark) const;  // the frame whose turn it is
-  // The answer times that it has when it leaves first. A release behind a lost step has one, for it
-  // leaves again, and other breakers wait behind what may be a dead relay.
+  // The answer times that it has. A release behind a lost step has one: other breakers wait behind
+  // what may be a dead relay.
   int waits(BYTE mark) const { return releases(mark) && entries_[mark].missed ? 1 : kControlWaits; }
   // One of its frames was taken, or stayed without an answer. With the last one its asker hears
-  // whether all were taken. True once, when it is over.
+  // whether all were taken that move something. True once, when it is over.
   bool frameOver(BYTE mark, bool taken);
   // Its asker hears so, and nothing of it leaves any more. True once.
   bool end(BYTE mark, bool done = false);
@@ -70,13 +81,34 @@ class ControlsUnderWay {
   // may be the one that releases the relay.
   void cancel(int control);
 
-  // Its frames are these steps.
+  // Its frames are these steps. Each is told when it is queued, behind two bytes of tag of which
+  // the mark is the second.
   void expect(BYTE mark, std::span<const ControlStep> steps);
+  void queued(BYTE mark, Bytes step) {
+    entries_[mark].steps.emplace_back(step.begin(), step.end());
+  }
+  // What is owed leaves again in its time. `heard` is when a device was heard last; of one that
+  // nobody asks, `now`.
+  void release(int commid, double now, FunctionRef<double(int device)> heard);
   // What the device's answer to `first` calls for has no more time than its order had.
   void goesOn(BYTE mark, BYTE first) { entries_[mark].since = entries_[first].since; }
   const Entry& operator[](BYTE mark) const { return entries_[mark]; }
 
  private:
+  // A release that its device hasn't taken.
+  struct Owed {
+    int device = 0;
+    std::vector<BYTE> step;
+    double since = 0, left = 0;  // when it left first, and last
+    double rest = 0;             // seconds until it may leave again
+    BYTE mark = 0;               // while it is on its way
+  };
+  Bytes step(BYTE mark) const;  // whose turn it is
+  void settle(BYTE mark);
+  void owe(BYTE mark);
+  void leaveAgain(Owed& owed, Buffer buffer);
+
+  std::vector<Owed> owed_;
   BYTE last_ = 0;
   int commid_ = -1;
   std::array<Entry, kLastMark + 1> entries_{};

@@ -157,7 +157,9 @@ void SendTurn::wrapped(const Command& command, bool whole) {
     return;
   }
   SIO_PARAM_VELOX_DEF& line = LineOf(commid_);
-  const int usual = command.once ? static_cast<int>(std::min<std::uint64_t>(+line.Retry, 100)) : 0;
+  const int usual = command.once && !command.brief
+                        ? static_cast<int>(std::min<std::uint64_t>(+line.Retry, 100))
+                        : 0;
   // Behind a request it is the commands' turn again.
   const bool alone = command.alone && command.buffer == kCommand;
   // The request that was let in behind it waits for the repeat, too.

@@ -56,6 +56,7 @@ struct Command {
   // How many of the port's answer times pass at least before it counts as unanswered. Of a frame
   // that leaves once it is as many as its repeats would take.
   int waits = 0;
+  bool brief = false;  // no more than these, though it leaves once
   // No step of a control follows this command. When commands come without an end, a request may
   // leave behind it.
   bool alone = false;

@@ -92,8 +92,12 @@ class Builder {
     BYTE room[2 + kRoom] = {kControl, mark};
     ByteWriter frame(room + 2, kRoom);
     kind_.frame(order(step), frame);
-    return frame.ok() && PutPollCmdToBuf(commid_, kind_.buffer, pause(step), room,
-                                         2 + static_cast<int>(frame.size()), commid_);
+    const std::size_t size = 2 + frame.size();
+    if (!frame.ok() ||
+        !PutPollCmdToBuf(commid_, kind_.buffer, pause(step), room, static_cast<int>(size), commid_))
+      return false;
+    port_.underWay.queued(mark, {room, size});
+    return true;
   }
 
   bool mayFollow() const {

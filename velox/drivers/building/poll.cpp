@@ -123,7 +123,11 @@ bool QueueRequest(int commid, Port& port, int device, BYTE group, int index) {
 }
 
 void FindNextCommand(int commid, Port& port) {
-  port.cycle.tick(commid, TimeEx2(), Devices{commid, port});
+  const double now = TimeEx2();
+  const Devices devices{commid, port};
+  port.underWay.release(
+      commid, now, [&](int i) { return devices.isAsked(i) ? port.devices[i].watch.heard : now; });
+  port.cycle.tick(commid, now, Devices{commid, port});
 }
 
 bool UseReply(int commid, Port& port, Bytes frame) {

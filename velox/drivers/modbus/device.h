@@ -3,12 +3,14 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <memory>
 #include <string>
 #include <typeindex>
 #include <utility>
 #include <vector>
 
+#include "driverkit/controls/chosen.h"
 #include "driverkit/controls/underway.h"
 #include "driverkit/devices/exchange.h"
 #include "driverkit/devices/schedule.h"
@@ -71,15 +73,17 @@ struct MODBUSDEVDEF {
     int frames = 0;
     BYTE mark = 0;  // of its frames: the answers to an earlier control aren't its own
   } control;
+  kit::Chosen chosen;  // of a family that is selected by a write
 
   // Frames that write its settings carry this number. Whoever ordered those with another one has
   // heard that they failed, so they don't leave any more.
   BYTE settingsMark = 0;
 
-  // What the protection host named last: it may leave out what stays the same.
+  // What the pending command's protection host named last: it may leave out what stays the same.
   struct NAMED {
     BYTE cpu = 1;
-    BYTE group = 0;  // of settings
+    BYTE group = 0;              // of settings
+    std::map<int, BYTE> groups;  // by the hosts' links
   } named;
 
   // What the handlers of its family keep about it beside all this, made when it is first

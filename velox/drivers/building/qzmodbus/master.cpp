@@ -55,11 +55,6 @@ void TendClosedPort(int commid) {
 
 void UseAnswer(int commid, building::Port& common, Bytes reply) {
   auto& port = static_cast<QZMODBUSPORTPARAM&>(common);
-  // The gateway hasn't got a release through, or the relay is busy with moving: it leaves again, as
-  // without an answer.
-  if ((reply[1] & 0x80) != 0 && port.pending.group == building::kControl &&
-      port.underWay.releases(port.pending.index))
-    return;
   if (kit::IsFromGateway(reply))
     building::Unheard(commid, port);
   else

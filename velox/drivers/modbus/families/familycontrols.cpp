@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/time/xtime.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/master/controls.h"
 #include "port/portqueue.h"
@@ -12,11 +13,16 @@ constexpr WORD kAccessRegister = 19999;
 
 using Steps = std::span<const kit::ControlStep>;
 
-// Where a device is selected by a write of its own, that is the first of several steps.
-Steps StepsOf(const kit::ControlUnit& unit, const kit::Control& order) {
+// Where a device is selected by a write of its own, that is the first of several steps. It keeps
+// the selection, whoever made it, and the others don't say what they switch. So they leave alone
+// only behind their own.
+Steps StepsOf(int commid, const MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
+              const kit::Control& order) {
   const Steps all = unit.steps(order.close());
   const std::size_t first = all.size() > 1 ? 1 : 0;
-  return order.phase() == kit::Control::kSelect ? all.first(first) : all.subspan(first);
+  if (order.phase() == kit::Control::kSelect) return all.first(first);
+  const auto chosen = port.devices[unit.device].chosen.at(commid, order.point, TimeEx2());
+  return chosen && chosen->close() == order.close() ? all.subspan(first) : all;
 }
 
 bool IsOwnAnswer(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
@@ -33,9 +39,10 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     step.address = static_cast<WORD>(step.address + offset);
     ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
     device.family->step(entry, unit, step, order);
-    return entry.queue(commid, kit::kCommand, step.pause);
+    return QueueStep(commid, port, mark, entry, step.pause);
   };
   device.control.frames = std::max(static_cast<int>(steps.size()), 1);
+  device.chosen.forget();
   port.underWay.expect(mark, steps);
   if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
     EndControl(port, mark);
@@ -96,7 +103,7 @@ void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::C
                                  const kit::Control& order) {
   kit::ControlUnit own = unit;
   own.function = 6;  // it takes no other, whatever its template says
-  Write(commid, port, own, order, StepsOf(own, order));
+  Write(commid, port, own, order, StepsOf(commid, port, own, order));
 }
 
 // The relay wants its access code first, and is asked nothing else meanwhile.
@@ -120,6 +127,6 @@ void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int
   const kit::ControlUnit* unit = port.controls.at(order.point);
   if (!IsOwnAnswer(port, relay) || unit == nullptr) return EndControl(port, mark);
   port.underWay.drop(mark);  // it goes on by another one
-  Write(commid, port, *unit, order, StepsOf(*unit, order));
+  Write(commid, port, *unit, order, StepsOf(commid, port, *unit, order));
   port.underWay.goesOn(relay.control.mark, mark);
 }

@@ -23,6 +23,7 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   const bool all = unit.function == 16 && device.family->stepsInOneFrame;
   const auto frames = all ? steps.first(1) : steps;
   const BYTE mark = BeginControl(commid, port, unit.device, order);
+  port.underWay.expect(mark, frames);
   const auto queue = [&](const kit::ControlStep& step) {
     ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
     if (all) {
@@ -33,14 +34,13 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
       device.family->step(entry, unit, step, order);
     }
     // The next step waits for this one's pause.
-    return entry.queue(commid, kit::kCommand, step.pause);
+    return QueueStep(commid, port, mark, entry, step.pause);
   };
   if (mark == 0 ||
       !PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(frames, queue); })) {
     port.underWay.drop(mark);
     return kit::RefuseControl(commid, order);
   }
-  port.underWay.expect(mark, frames);
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
 }
 
@@ -87,6 +87,7 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
       break;
     case kit::Control::kCancel:
       port.underWay.cancel(control.point);
+      device.chosen.forget();
       if (device.control.order.point == control.point) {
         device.control.frames = 0;
         device.followUps.m_iP14x_46uYkSending = 0;
@@ -105,11 +106,23 @@ BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Cont
   return mark;
 }
 
+bool QueueStep(int commid, MODBUSPORTPARAM& port, BYTE mark, ModbusEntry& step, WORD pause) {
+  if (!step.queue(commid, kit::kCommand, pause)) return false;
+  port.underWay.queued(mark, {step.data(), step.size()});
+  return true;
+}
+
 void EndControl(MODBUSPORTPARAM& port, BYTE mark) {
   if (port.underWay.end(mark)) SetFree(port, mark);
 }
 
 void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
+  const kit::ControlsUnderWay::Entry& entry = port.underWay[mark];
+  const bool last = taken && entry.state == entry.kLeaves && entry.frames == 1 && !entry.missed;
+  // Whoever hears that it is selected may have it carried out at once.
+  if (last && entry.order.phase() == kit::Control::kSelect)
+    if (MODBUSDEVDEF& device = port.devices[entry.device]; device.control.mark == mark)
+      device.chosen.taken(entry.order, TimeEx2());
   if (port.underWay.frameOver(mark, taken)) SetFree(port, mark);
 }
 

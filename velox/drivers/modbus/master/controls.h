@@ -30,6 +30,8 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
 
 // The device's control from now on. The frames carry its mark.
 BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);
+// One of its steps, as `expect` has them. False when there is no room.
+bool QueueStep(int commid, MODBUSPORTPARAM& port, BYTE mark, ModbusEntry& step, WORD pause);
 // The control with that mark isn't carried out: the device refused it, never answered, or never got
 // it. What is left of it doesn't leave, and whoever gave it hears so.
 void EndControl(MODBUSPORTPARAM& port, BYTE mark);

@@ -83,18 +83,10 @@ void UseReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   port.reply = {};
 }
 
-// The gateway hasn't got a release through, or the relay is busy with moving: it leaves again, as
-// without an answer.
-bool IsReleaseRefused(const MODBUSPORTPARAM& port, Bytes reply) {
-  return port.pending.group == GROUP_YK && IsRefusal(port, reply) &&
-         port.underWay.releases(port.pending.index);
-}
-
 void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
   if (!IsOfGateway(port, reply)) NoteLife(port, port.pending.device, reply);
-  port.exchange.hears(commid, kit::ModbusShownBy(reply), TimeEx2(), [&] {
-    if (!IsReleaseRefused(port, reply)) UseReply(commid, port, reply);
-  });
+  port.exchange.hears(commid, kit::ModbusShownBy(reply), TimeEx2(),
+                      [&] { UseReply(commid, port, reply); });
 }
 
 // A reply that can't be read by its check sum still confirms the control on the line when it

@@ -130,6 +130,7 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   if (!kit::IsInCharge(commid)) {
     for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
       EndControl(port, static_cast<BYTE>(mark));
+    for (MODBUSDEVDEF& device : port.devices) device.chosen.forget();  // by the twin's command
     if (!open) port.exchange.drop();
   }
   EndLateWriteOperation(commid, port);
@@ -137,6 +138,10 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   // A panel shows what it is told; whether it answers doesn't matter.
   for (MODBUSDEVDEF& device : port.devices)
     if (device.family->panel && !device.watch.online()) device.watch.forget(now);
+  port.underWay.release(commid, now, [&](int device) {
+    const MODBUSDEVDEF& relay = port.devices[device];
+    return IsPolled(port, relay) ? relay.watch.heard : now;
+  });
   port.cycle.tick(commid, now, Devices(commid, port));
 }
 

@@ -1,4 +1,6 @@
 // Controls as families want them, and the answers that they give themselves.
+#include <functional>
+
 #include "drivers/modbus/modbus.h"
 #include "records/upward.h"
 #include "route/commands.h"
@@ -9,19 +11,20 @@ namespace {
 std::string answers;
 
 struct Breakers : Master {
-  Breakers(const std::string& model, const std::string& unit)
-      : Master("1,YKCMD," + unit, {{.model = model, .password = "ABCD-EFGH"}}, {.sequence = ""}) {
+  Breakers(const std::string& model, const std::string& units, int count = 1)
+      : Master(std::to_string(count) + ",YKCMD," + units,
+               {{.model = model, .password = "ABCD-EFGH"}}, {.sequence = ""}) {
     answers.clear();
     Upward.SetYkYtAckData = [](int, const BYTE* ack) { answers += ack[2] ? "+" : "-"; };
   }
   // Closes breaker 1.
-  void control(BYTE step, BYTE operation = 1, int tool = 0) {
+  void control(BYTE step, BYTE operation = 1, int tool = 0, DWORD breaker = 1) {
     BYTE message[10];
-    ByteWriter(message, sizeof message).u32le(0).u32le(1).u8(step).u8(operation);
+    ByteWriter(message, sizeof message).u32le(0).u32le(breaker).u8(step).u8(operation);
     SendYkYtCommand(0, message, sizeof message, tool);
   }
 };
-constexpr BYTE kSelect = 1, kExecute = 2, kOpen = 2;
+constexpr BYTE kSelect = 1, kExecute = 2, kCancel = 3, kOpen = 2;
 
 TEST(ModbusFamilyControls, StepsLookDifferent) {
   const struct {
@@ -141,10 +144,63 @@ TEST(ModbusFamilyControls, TwoWhoCommandOneBreakerHearTheirOwnAnswers) {
   Breakers line("dvp364", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
   line.control(kExecute);
   line.control(kExecute, kOpen, 1);
+  line.exchange("01 06 00 64 00 02", "01 06 00 64 00 02");
   line.exchange("01 06 00 65 00 02", "01 06 00 65 00 02");
   EXPECT_EQ(answers, "+");
+  line.exchange("01 06 00 64 00 01", "01 06 00 64 00 01");
   line.exchange("01 06 00 65 00 01", "01 86 04");
   EXPECT_EQ(answers, "+-");
+}
+
+// The device keeps what was selected last, and its second step names no breaker.
+TEST(ModbusFamilyControls, AnExecutionMovesTheBreakerThatItNames) {
+  const std::string selectOne = "01 06 00 64 00 02", selectTwo = "01 06 00 64 00 04";
+  const std::string execute = "01 06 00 65 00 01";
+  const auto with = [&](const std::function<void(Breakers&)>& before, bool selects) {
+    Breakers line("dvp364",
+                  "6,2,1,100,2,0,101,1,0,0,100,1,0,101,1,0\r\n"
+                  ",,6,2,1,100,4,0,101,1,0,0,100,3,0,101,1,0",
+                  2);
+    before(line);
+    answers.clear();
+    line.control(kExecute);
+    if (selects) line.exchange(selectOne, selectOne);
+    line.exchange(execute, execute);
+    EXPECT_EQ(answers, "+");
+  };
+  const auto select = [&](Breakers& line, BYTE operation = 1, DWORD breaker = 1) {
+    line.control(kSelect, operation, 0, breaker);
+    line.receive(line.request());
+  };
+  with([&](Breakers& line) { select(line); }, false);
+  with([](Breakers&) {}, true);
+  with([&](Breakers& line) { select(line, kOpen); }, true);
+  with(
+      [&](Breakers& line) {  // selected and cancelled
+        select(line, 1, 2);
+        line.control(kCancel, 1, 0, 2);
+      },
+      true);
+  with(
+      [&](Breakers& line) {
+        select(line);
+        line.control(kExecute, 1, 1, 2);  // by somebody else
+        line.exchange(selectTwo, selectTwo);
+        line.exchange(execute, execute);
+      },
+      true);
+  with(
+      [&](Breakers& line) {  // refused
+        line.control(kSelect);
+        line.exchange(selectOne, "01 86 06");
+      },
+      true);
+  with(
+      [&](Breakers& line) {  // long ago
+        select(line);
+        line.run(11s);
+      },
+      true);
 }
 
 TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
@@ -163,6 +219,7 @@ TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
   line.control(kExecute);  // once more, before the relay has answered
   line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
   line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
+  line.exchange("01 06 00 64 00 02", "01 06 00 64 00 02");  // nobody has selected it anew
   line.exchange("01 06 00 65 00 02", "01 06 00 65 00 02");
   EXPECT_EQ(line.request(), "");
   EXPECT_EQ(answers, "+++");

@@ -331,7 +331,7 @@ TEST(ModbusControls, BehindALostStepOnlyTheRelayIsReleased) {
   } cases[] = {
       {"10,1,500,10,0,0", {2, 3}, "10=1 10=0 10=0 10=0 ", "1+ "},
       {"10,1,500,10,0,0", {2, 3}, "10=1 10=0 10=0 10=0 ", "1+ ", 1500ms},
-      {"10,1,500,10,0,0", {2, 3, 4}, "10=1 10=0 10=0 10=0 ", "1- "},
+      {"10,1,500,10,0,0", {2, 3, 4}, "10=1 10=0 10=0 10=0 10=0 ", "1+ "},
       {"10,1,500,10,0,0", {1}, "10=1 10=0 ", "1- "},
       {"60,7,0,61,1,0", {1}, "60=7 ", "1- "},
       {"60,7,0,60,1,0", {1}, "60=7 ", "1- "},
@@ -371,21 +371,95 @@ TEST(ModbusControls, ADeadRelaysReleaseTakesNoLongerThanAnyStep) {
   EXPECT_EQ(sent, Rtu("02 06 00 0A 00 01"));
 }
 
-// Its gateway tells of each frame that the relay hasn't answered, and it may have moved all the
-// same. Or it is busy with moving.
-TEST(ModbusControls, ARelayIsReleasedAlsoWhenItsReleaseIsntTakenAtOnce) {
-  for (const std::string refusal : {"01 86 0B", "01 86 06"}) {
-    Breakers line("1,YKCMD,6,2,1,10,1,0,10,0,0", {{}}, {.tcp = true});
-    Control(1, EXECUTE, CLOSE);
-    const std::string on = "01 06 00 0A 00 01", off = "01 06 00 0A 00 00";
-    for (const auto& [request, answer] : {std::pair{on, refusal}, {off, refusal}, {off, off}}) {
-      std::string sent;
-      for (int second = 0; second < 5 && sent.empty(); ++second) sent = line.request();
-      EXPECT_EQ(sent, Tcp(request)) << refusal;
-      line.receive(Tcp(answer));
-    }
-    EXPECT_EQ(Answers(), "1- ");
+// Relays behind Modbus that are polled, each with a coil that closes its breaker and one that opens
+// it. What each says to a write is the test's.
+struct Relays : Breakers {
+  explicit Relays(const MasterLine& settings = {.sequence = "d"})
+      : Breakers("1,YAOXINCMD,2,16,8\r\n1,YKCMD,6,2,1,10,1,500,10,0,0,0,11,1,500,11,0,0",
+                 {{.address = 1}, {.address = 2}}, settings) {
+    operate(5s);
   }
+  // The writes that leave within this time, as "1:10=1 ". Nothing: the relay is dead.
+  std::string operate(std::chrono::milliseconds time) {
+    std::string writes;
+    for (; time > 0ms; time -= 10ms) {
+      run(10ms);
+      const std::string request = sent();
+      if (request.empty()) continue;
+      const std::vector<BYTE> frame = FromHex(request);
+      const bool writing = frame[1] == 6;
+      const int relay = frame[0];
+      if (writing)
+        writes += std::to_string(relay) + ":" + std::to_string(frame[3]) + "=" +
+                  std::to_string(frame[5]) + " ";
+      if (dead == relay) continue;
+      const std::string head = "0" + std::to_string(relay);
+      if (!writing)
+        receive(Rtu(head + " 02 01 00"));
+      else if (busy == relay && frame[5] == 0)
+        receive(Rtu(head + " 86 06"));
+      else if (local == relay)
+        receive(Rtu(head + " 86 04"));
+      else
+        receive(request);
+    }
+    return writes;
+  }
+  int dead = 0, busy = 0, local = 0;
+};
+
+TEST(ModbusControls, ADeadRelaysReleaseWaitsUntilItIsHeard) {
+  Relays line;
+  line.dead = 1;
+  Control(1, EXECUTE, CLOSE);
+  EXPECT_EQ(line.operate(1s), "1:10=1 ");
+  Control(2, EXECUTE, CLOSE);
+  EXPECT_EQ(line.operate(20s), "1:10=0 2:10=1 2:10=0 ");
+  EXPECT_EQ(Answers(), "1- 2+ ");
+  line.dead = 0;
+  EXPECT_EQ(line.operate(200s), "1:10=0 ");
+}
+
+TEST(ModbusControls, ARelayThatIsBusyWithMovingIsReleasedInTheEnd) {
+  Relays line;
+  line.busy = 1;
+  Control(1, EXECUTE, CLOSE);
+  EXPECT_EQ(line.operate(6s), "1:10=1 1:10=0 1:10=0 1:10=0 1:10=0 ");
+  EXPECT_EQ(Answers(), "1+ ");
+  Control(2, EXECUTE, OPEN);
+  EXPECT_EQ(line.operate(1s), "2:11=1 2:11=0 ");
+  line.busy = 0;
+  Control(1, EXECUTE, OPEN);
+  EXPECT_EQ(line.operate(100s), "1:10=0 1:11=1 1:11=0 ") << "never both coils together";
+}
+
+TEST(ModbusControls, OneForARelayInLocalIsRefusedAtOnce) {
+  Relays line;
+  line.local = 1;
+  Control(1, EXECUTE, CLOSE);
+  line.operate(700ms);  // with the pause of its first step
+  EXPECT_EQ(Answers(), "1- ");
+}
+
+// Two orders for one relay wait, and the first one's release gets lost.
+TEST(ModbusControls, ARelayIsReleasedBeforeItsNextControl) {
+  Relays line;
+  Control(1, EXECUTE, CLOSE);
+  Control(1, EXECUTE, OPEN);
+  EXPECT_EQ(line.operate(400ms), "1:10=1 ");
+  line.busy = 1;
+  EXPECT_EQ(line.operate(200ms), "1:10=0 1:10=0 1:11=1 ");
+}
+
+TEST(ModbusControls, ARelayWhoseLineBreaksIsReleasedWhenItIsBack) {
+  Relays line;
+  Control(1, EXECUTE, CLOSE);
+  EXPECT_EQ(line.operate(200ms), "1:10=1 ");
+  line.close();
+  line.run(1s);
+  EXPECT_EQ(Answers(), "1- ");
+  line.open();
+  EXPECT_EQ(line.operate(20s), "1:10=0 ");
 }
 
 TEST(ModbusControls, ARefusedStepLeavesNoRelayClosed) {
