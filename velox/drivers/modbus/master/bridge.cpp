@@ -149,8 +149,10 @@ void ModbusScadaCmdchange(int commid, const kit::ProtectCommand& command) {
   MODBUSDEVDEF& relay = port->devices[device];
   const BYTE cpu = command.head.cCPUNo;
   relay.named.cpu = cpu != 0 && cpu != kNotGiven ? cpu : 1;
-  if (command.head.cFixNo != 0 && command.head.cFixNo != kNotGiven)
-    relay.named.group = command.head.cFixNo;
+  // Another host may have looked at another group since.
+  BYTE& group = relay.named.groups[command.link];
+  if (command.head.cFixNo != 0 && command.head.cFixNo != kNotGiven) group = command.head.cFixNo;
+  relay.named.group = group;
   GiveUpOrder(commid, *port, command.link);
   port->protect = {
       .link = command.link, .device = device, .head = command.head, .heard = TimeEx2()};

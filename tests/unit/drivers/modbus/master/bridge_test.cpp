@@ -231,6 +231,31 @@ TEST_F(ModbusBridgePbmgmbs, ASettingMayTakeLongerThanAReading) {
 }
 
 // No list of remote units says whose points are whose; each relay has eight.
+// Another host has looked at group 2.
+TEST(ModbusBridgeOfTwoHosts, AWriteThatNamesNoGroupLandsInItsOwnHosts) {
+  const BenchPort host{
+      .protocol = "LRWORKSPROTECT", .settings = "2,1,1,2,1,end", .forwarding = true};
+  PortBench bench(
+      {{.protocol = "MODBUS",
+        .settings = MasterLine{.sequence = ""}.with({{.address = 1, .model = "alstomp127"}})},
+       host,
+       host},
+      {{"inf/meter.inf", "1,PFCMD,3,100,1,3,200,1\n2,SETTING,1,1\n,,100,1,1\n,,200,1,1"}});
+  const auto ask = [&](int from, const std::string& groupAndCpu, unsigned function) {
+    const std::string three = function == 1 ? "" : "00 00 00 01  00 00 40 40 00 00";
+    bench.receive(Message(1, 0, Head(5, 1, groupAndCpu, function) + three), from);
+    bench.run(100ms);
+    std::string request = bench.sent();
+    bench.receive(function == 1 ? Rtu("01 03 02 00 07") : request);
+    bench.run(20s);
+    bench.sent();
+    return request;
+  };
+  EXPECT_NE(ask(1, "02 FF", 1), "");
+  EXPECT_EQ(ask(2, "FF FF", 22), Rtu("01 06 00 64 00 03"));
+  EXPECT_EQ(ask(1, "FF FF", 22), Rtu("01 06 00 C8 00 03"));
+}
+
 TEST(ModbusEventsForTheHost, CarryTheAddressOfTheirOwnRelay) {
   const struct {
     const char* devices;  // of the link
