@@ -115,7 +115,8 @@ struct DEVDEF : Device {
   // may execute it. An execution names nothing, so it brings all into force that is held.
   static constexpr int kNothing = -1, kNobodys = -2;
   int holds = kNothing;
-  std::set<int> choices;  // controls that it may have selected beside its settings
+  // Controls that it may have selected beside its settings, and when that was ordered last.
+  std::map<int, double> choices;
   // The host's write is confirmed and being executed: what tells the host that it was.
   struct Written {
     BYTE kod;

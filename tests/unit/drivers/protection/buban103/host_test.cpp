@@ -319,13 +319,20 @@ TEST_F(Buban103Choice, BehindAMastersWriteKeepsThatFromItsExecution) {
   }
 }
 
+// Unless it is chosen again before the relay has said so.
 TEST_F(Buban103Choice, ThatIsCarriedOutIsNotForgotten) {
-  select(1);
-  line.control(1, 2, 1);
-  const Frames executed = line.asked();
-  EXPECT_THAT(executed, ElementsAre(StartsWith("0A 81 28 01 FE FA 02 01 0B 01")));
-  line.say(executed.back());
-  EXPECT_THAT(line.request(22, Dword(2) + Item(1)), ElementsAre(hostSet));
+  for (const bool again : {false, true}) {
+    select(1);
+    line.control(1, 2, 1);
+    const Frames executed = line.asked();
+    EXPECT_THAT(executed, ElementsAre(StartsWith("0A 81 28 01 FE FA")));
+    if (again) line.control(1, 1, 2);
+    line.say(executed.back());
+    const Frames asked = line.request(22, Dword(2) + Item(1));
+    EXPECT_EQ(asked, again ? Frames({forget, hostSet}) : Frames({hostSet}));
+    line.say("0A 81 2C" + hostSet.substr(8));
+    line.say(kExecute);
+  }
 }
 
 TEST(Buban103Host, ALostAnswerComesAgain) {

@@ -75,7 +75,9 @@ void Finish(Port& port, std::vector<PendingControl>::iterator pending, bool done
       control.device->chosen.taken(control.order, TimeEx2());
     }
   } else if (done) {
-    control.device->choices.erase(control.order.point);
+    std::erase_if(control.device->choices, [&](const auto& choice) {
+      return choice.first == control.order.point && choice.second <= control.since;
+    });
   }
   if (control.answered) kit::Ended(port.commid, control.order, done);
 }
@@ -138,7 +140,7 @@ bool Operate(Port& port, const Control& order, bool answered) {
     // The execution of the write would carry out the selection.
     if (phase == Control::kSelect && unit.generic()) {
       if (IsBeingWritten(port, *device)) return false;
-      device->choices.insert(order.point);
+      device->choices[order.point] = TimeEx2();
     }
     device->chosen.forget();
   } else if (phase != Control::kExecute) {
