@@ -163,7 +163,7 @@ TEST(Iec61850Client, AReadStateTakesNoEventFromItsReport) {
 // change of the data object, such as the breaker's selection, is no news of the state. Nor is what
 // the IED itself has read first: its quality changes with it, or it stood between its positions.
 TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
-  constexpr int kUnknown = -1, kBetween = 0;
+  constexpr int kLost = -2, kUnknown = -1, kBetween = 0;
   constexpr std::uint32_t kFirst = mms::kDataChange | mms::kQualityChange;
   struct Told {
     int position;
@@ -194,6 +194,11 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
       {"the first reading of such a point", kUnknown, {{1, kFirst}}, {}},
       {"heard of behind the IED's first reading", 1, {{1, kFirst}, {1, mms::kDataChange, -5}}, {0}},
       {"the same, much later", kUnknown, {{1, kFirst}, {1, mms::kDataChange, -5}}, {0}, 60},
+      {"an IED that starts anew, with no clock yet",
+       kUnknown,
+       {{1, kFirst}, {kLost, 0}, {1, mms::kDataChange, -1e9}},
+       {},
+       60},
       {"a selection then", kUnknown, {{1, kFirst}, {1, mms::kDataChange}}, {}, 60},
       {"one that had no position yet",
        kBetween,
@@ -224,6 +229,10 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
               From::kRead);
     for (ALLDATAVALUE& row : client.port.szAllDataValue) row.reported = true;
     for (const auto& [position, reason, since] : reports) {
+      if (position == kLost) {
+        GiveUpReports(client.port);
+        continue;
+      }
       const mms::Buffer value = take(position, since);
       TakeReport(client.port, {.id = "r", .members = 1, .items = {{0, mms::Parse(value), reason}}});
     }

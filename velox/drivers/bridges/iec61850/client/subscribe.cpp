@@ -389,7 +389,10 @@ void GiveUpReports(ClientPort& port) {
     for (Node* member : one.members)
       if (member != nullptr && !MayTellKept(port, one))
         ForEachRow(port, *member, [](ALLDATAVALUE& row) { row.onlyRead &= row.interrogated; });
-  for (ALLDATAVALUE& row : port.szAllDataValue) row.reported = false;
+  for (ALLDATAVALUE& row : port.szAllDataValue) {
+    row.reported = false;
+    row.firstAt = 0;  // the IED may have started anew, and its clock isn't set yet
+  }
 }
 
 }  // namespace iec61850
