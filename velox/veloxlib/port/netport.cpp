@@ -294,12 +294,21 @@ int Refuse(int owner, DWORD peer, int protocol) {
   return -1;
 }
 
-// The port that a client of this one's listener gets, or -1 when no port is left. Where a
-// computer's own port is taken, the caller may be a second master there, and gets a port that is
-// nobody's. A device waits for its own.
+// Whether two masters call from one computer: the ports that name it are taken, and whoever has
+// them speaks. A master that calls again has been silent there for his patience.
+bool IsSecondMaster(int owner, DWORD peer) {
+  constexpr double kPatience = 3;  // seconds, at least
+  for (int i = owner; i < MaxPortNum; ++i)
+    if (IsAlike(i, owner) && Named[i] == peer && TimeEx2() - Callers[i][0].heard >= kPatience)
+      return false;
+  return IsForwarding(owner);
+}
+
+// The port that a client of this one's listener gets, or -1 when no port is left. A second master
+// on the computer that a port names gets one that is nobody's. A device waits for its own.
 int PortForClient(int owner, DWORD peer) {
   const auto own = FindOwnPort(owner, peer);
-  const bool second = own == -1 && IsForwarding(owner);
+  const bool second = own == -1 && IsSecondMaster(owner, peer);
   if (own && !second) return *own < 0 ? Refuse(owner, peer, 0) : *own;
   if (const int last = FindLastPort(owner, peer); last >= 0) return last;
   if (SioParam[owner].CommSock < 0 && !second) return owner;

@@ -383,9 +383,10 @@ TEST_F(SharedListener, ThePortThatNamesACallerIsHisAlone) {
   EXPECT_TRUE(CheckPollCmdBufEmpty(a)) << "the rest of a control might move another breaker";
 }
 
-// The ports behind the first have no socket of their own. A device that calls again may still hang
-// on its old connection, so it waits for its port.
+// The ports behind the first have no socket of their own. Whoever calls again may still hang on his
+// old connection, so he waits for his port; but two masters speak both.
 TEST_F(SharedListener, SeveralMastersMayCallFromTheComputerThatALineNames) {
+  SetTestClock(1709280000);
   for (const BYTE type : {PORT_FORWARDING, PORT_COLLECTING}) {
     const int number = Peer::FreePort();
     const int ports[] = {add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)),
@@ -398,6 +399,11 @@ TEST_F(SharedListener, SeveralMastersMayCallFromTheComputerThatALineNames) {
     Peer first = Peer::Connected(number, "127.0.0.2");
     first.send("1");
     ASSERT_TRUE(arrives(ports[0], "1"));
+    AdvanceTestClock(4);
+    Peer again = Peer::Connected(number, "127.0.0.2");
+    EXPECT_TRUE(until([&] { return again.hungUp(); })) << "the first one may hang";
+    first.send("1");
+    ASSERT_TRUE(arrives(ports[0], "11"));
     Peer second = Peer::Connected(number, "127.0.0.2");
     if (type != PORT_FORWARDING) {
       EXPECT_TRUE(until([&] { return second.hungUp(); }));
@@ -409,11 +415,12 @@ TEST_F(SharedListener, SeveralMastersMayCallFromTheComputerThatALineNames) {
     stranger.send("3");
     EXPECT_TRUE(arrives(ports[1], "3"));
     second.close();
-    Peer again = Peer::Connected(number, "127.0.0.2");
+    again = Peer::Connected(number, "127.0.0.2");
     again.send("4");
     EXPECT_TRUE(arrives(ports[2], "24"));
     EXPECT_FALSE(first.hungUp());
   }
+  SetTestClock(-1);
 }
 
 // Of two lines one is often a copy of the other.
