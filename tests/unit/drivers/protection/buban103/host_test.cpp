@@ -297,6 +297,26 @@ TEST_F(Buban103Choice, IsRefusedDuringAWrite) {
   EXPECT_THAT(Line::results, ElementsAre("1 no", "1 no", "1 yes"));
 }
 
+// The relay would forget the breaker between its selection and the execution.
+TEST_F(Buban103Choice, OfAnOrderThatIsUnderWayIsntEndedByAWrite) {
+  for (const bool host : {true, false}) {
+    line.control(1, 2, 1);
+    const Frames selected = line.asked();
+    if (host) {
+      EXPECT_THAT(line.request(22, Dword(2) + Item(1)), testing::Each(StartsWith("15")));
+      EXPECT_THAT(line.told(), ElementsAre("f4:"));
+    } else {
+      line.send(masterSet);
+      EXPECT_THAT(line.asked(), testing::Each(StartsWith("15")));
+      EXPECT_EQ(line.poll(), "0A 81 29" + masterSet.substr(8));
+    }
+    const Frames executed = line.say(selected.back());
+    EXPECT_THAT(executed, ElementsAre(StartsWith("0A 81 28 01 FE FA")));
+    line.say(executed.back());
+  }
+  EXPECT_THAT(Line::results, ElementsAre("1 yes", "1 yes"));
+}
+
 // Its master takes his time, and has a host's write or a selected breaker in between.
 TEST_F(Buban103Choice, BehindAMastersWriteKeepsThatFromItsExecution) {
   for (const bool host : {true, false}) {

@@ -178,6 +178,14 @@ void FailControls(Port& port, double now, bool all) {
     if (all || kit::Passed(now, control.since, life)) FailControl(port, control.rii);
 }
 
+bool IsBeingOperated(const Port& port, const DEVDEF& device) {
+  return std::ranges::any_of(port.controls, [&](const PendingControl& control) {
+    return control.device == &device && control.phase == Control::kSelect &&
+           control.order.phase() == Control::kExecute &&
+           device.choices.contains(control.order.point);
+  });
+}
+
 bool TakeControlAnswer(Port& port, DEVDEF& device, const Asdu& asdu) {
   for (auto control = port.controls.begin(); control != port.controls.end(); ++control) {
     if (control->device != &device || !control->sent) continue;

@@ -151,12 +151,14 @@ bool FinishWrite(Port& port, DEVDEF& device, bool execute) {
       port, device, iec103::GenericWrite(device.m_u8DevAddr, inf, kHostRii), kit::kPoll);
 }
 
-void ForgetOthersWrites(Port& port, DEVDEF& device, int writer) {
+bool ForgetOthersWrites(Port& port, DEVDEF& device, int writer) {
+  if (IsBeingOperated(port, device)) return false;
   const bool others = device.holds != DEVDEF::kNothing && device.holds != writer;
-  if ((!others && device.choices.empty()) || !FinishWrite(port, device, false)) return;
+  if ((!others && device.choices.empty()) || !FinishWrite(port, device, false)) return true;
   device.holds = DEVDEF::kNothing;
   device.choices.clear();
   device.chosen.forget();
+  return true;
 }
 
 bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes data) {
@@ -164,10 +166,8 @@ bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes
   if (device.abortedAt && !kit::Passed(TimeEx2(), *device.abortedAt, kit::kLongestWait))
     return false;
   device.abortedAt.reset();
-  if (device.model->genericSettings()) {
-    ForgetOthersWrites(port, device);
-    return WriteGeneric(port, device, one, data);
-  }
+  if (device.model->genericSettings())
+    return ForgetOthersWrites(port, device) && WriteGeneric(port, device, one, data);
   if (device.model->uSettingAsdu != kSettings || device.ProtocolVersion == Family::k7SJ686)
     return true;
   return WriteAsdu61(port, device, one, area, data);

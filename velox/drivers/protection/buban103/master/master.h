@@ -72,6 +72,8 @@ bool Operate(Port& port, const kit::Control& order, bool answered);
 bool ControlMayLeave(Port& port, BYTE rii);
 void FailControl(Port& port, BYTE rii);
 void FailControls(Port& port, double now, bool all);  // those that have waited too long, or all
+// A breaker is being selected beside the settings, and its execution follows at once.
+bool IsBeingOperated(const Port& port, const DEVDEF& device);
 bool TakeControlAnswer(Port& port, DEVDEF& device, const Asdu& asdu);  // false: it is none
 
 // records.cpp
@@ -105,8 +107,8 @@ std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& 
 bool FinishWrite(Port& port, DEVDEF& device, bool execute);
 // Ahead of a write by generic data, with which the relay would execute what it still holds. While
 // it was silent nothing could leave. A master station may go on with its own write: `writer` is its
-// port.
-void ForgetOthersWrites(Port& port, DEVDEF& device, int writer = DEVDEF::kNothing);
+// port. False: it must not leave now.
+bool ForgetOthersWrites(Port& port, DEVDEF& device, int writer = DEVDEF::kNothing);
 
 // settings.cpp
 struct SettingsMessage : kit::ProtectMessage {

@@ -55,8 +55,9 @@ void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command) {
   if (head.uFuncCode == kWriteSettings) {
     EndFirstInterrogation(port, *device);
     const bool goesOn = head.cCPUNo == 1;
-    ForgetOthersWrites(port, *device, goesOn ? command.link : DEVDEF::kNothing);
-    const std::vector<Octets> asdus = WritesOf(*device, command.data);
+    std::vector<Octets> asdus;
+    if (ForgetOthersWrites(port, *device, goesOn ? command.link : DEVDEF::kNothing))
+      asdus = WritesOf(*device, command.data);
     slot->unconfirmed = static_cast<int>(asdus.size());
     queued = QueueTogether(port, *device, asdus);
     if (queued) device->holds = command.link;
