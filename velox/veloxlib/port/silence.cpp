@@ -133,7 +133,8 @@ bool MayBeCutOff() {
 }
 
 // An open connection on which nobody owes anything tells nothing against the network. A driver's
-// own tells nothing for it either: its peer may be away for long before the driver gives it up.
+// own tells nothing for it either while its peer is asked for a word: it may be away for long
+// before the driver gives it up.
 bool IsCutOff(double twinHeard) {
   constexpr double kOff = 60;
   const double now = TimeEx2();
@@ -148,7 +149,7 @@ bool IsCutOff(double twinHeard) {
     const bool isOpen = SioParam[commid].OpenFlag == kPortOpen;
     const bool isAlwaysOpen = kind != NET_TCP_CLIENT && !IsServer(kind);
     const bool isOwn = DriverOf(commid).Connections == CONNECTIONS_OWN;
-    if (owedSince == 0 && (isOwn ? isOpen : isAlwaysOpen)) continue;
+    if (owedSince == 0 && (isOwn ? isOpen && MayBeCutOff() : isAlwaysOpen)) continue;
     if (isOpen && !HasUnheard(commid) && (owedSince == 0 || now - owedSince < kPatience))
       return false;
     lost |= twinHeard - LastWord(pair) < kOff;

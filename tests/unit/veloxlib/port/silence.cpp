@@ -151,7 +151,8 @@ TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
       SetTestClock(kStart + step.at);
       take(step.what);
     }
-    const double twin = kStart + c.twin;
+    const double twin = DsDedurizuvu.FendMsg.dRevFendPingTime = kStart + c.twin;
+    DsDedurizuvu.FendMsg.FendExistFlag[1] = 1;
     SetTestClock(twin + 7);
     EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what;
     add(NET_SERIAL);  // lines of its own tell nothing of the network
@@ -188,8 +189,12 @@ TEST_F(Silence, OfADeviceThatOnlyReportsMeansACutOnceItIsAsked) {
     EXPECT_EQ(IsCutOff(kStart), !answers);
   }
   SioParam[device].dLineCommTime = TimeEx2();
-  SioParam[device].OpenFlag = 0;
+  SioParam[add(NET_TCP_CLIENT)].dLineCommTime = kStart;  // is dead
   AdvanceTestClock(5);
+  EXPECT_TRUE(IsCutOff(kStart));
+  fend.FendExistFlag[1] = 0;
+  EXPECT_FALSE(IsCutOff(kStart)) << "the twin has been off for long, and nobody asks any more";
+  SioParam[device].OpenFlag = 0;
   EXPECT_TRUE(IsCutOff(kStart)) << "its driver has given it up";
 }
 
