@@ -150,6 +150,7 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
     if (errand.kind >= kClear) port.chosen.erase(port.psDevices[errand.device].iDevAddr);
     port.held.clear();
     port.before = 0;
+    port.agrees = false;
     port.asked = errand;
     port.exchange.leaves(port.commid, command,
                          {.device = errand.device,
@@ -165,6 +166,9 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
   protection::SendErrands(port.commid, now, port.controls, leaves, [&](bool last) {
     if (!last || port.asked.device < 0) return;
     port.cycle.roll.missed(port.asked.device);
+    // An "A" that might have been for a copy of an earlier command. Its own would have followed.
+    if (port.agrees && !port.chooses && port.asked.control.phase() == kit::Control::kExecute)
+      port.controls.end(port.asked.mark, true);
     if (port.asked.kind == kSettings) SettingsUnread(port);
   });
 }

@@ -122,6 +122,7 @@ struct SPABUSV25PORTDEF {
   kit::ControlsUnderWay controls;
   std::map<int, kit::Chosen> chosen;  // by the relays' addresses
   bool chooses = false;               // ahead of the execution that was asked last
+  bool agrees = false;                // "A" has come since the last request left
   kit::Exchange exchange;
   VELOXPROVPARAM m_sVeloxCmdParam;
   int changes = 0;       // settings writes so far; each one's frames have its number as their item

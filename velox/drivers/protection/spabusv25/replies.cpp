@@ -183,6 +183,7 @@ void SpaBusV25PortDataProcess(Port& port, std::string_view frame) {
   data.resize(std::min(data.find(':'), data.size()));
   // Events say what they are, and the relay has forgotten those that it has told, however late.
   bool told = HoldsEvents(data);
+  port.agrees |= wasAsked && frame[colon - 1] == 'A';
   if (wasAsked && (!told || port.asked.kind == kEvents))
     port.exchange.hears(port.commid, ShownBy(frame[colon - 1], data), now, [&] {
       told = false;

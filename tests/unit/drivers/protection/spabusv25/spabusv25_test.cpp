@@ -330,6 +330,37 @@ TEST(SpaBus, ALateAnswerIsStillItsOwn) {
   }
 }
 
+// The relay may still answer the selection's first copy, unless that was lost.
+TEST(SpaBus, AnExecutionBehindARepeatedSelectionIsToldAsItEnded) {
+  const struct {
+    std::vector<const char*> answers;
+    const char* told;
+  } cases[] = {{{}, "0-"}, {{"<1A:"}, "0+"}, {{"<1A:", "<1A:"}, "0+"}, {{"<1A:", "<1N:8:"}, "0-"}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    PortBench line{{{.protocol = "SPABUSV25",
+                     .settings = "1,31,,60,10,1,1,,r,end",
+                     .retry = 1,
+                     .retryTime = 0.5},
+                    WaitingPort()},
+                   {{"inf/r.inf", kTemplate}}};
+    const auto hear = [&](const std::string& text) {
+      const std::string reply = Reply(text);
+      line.receive(std::vector<BYTE>(reply.begin(), reply.end()));
+      line.run(60ms);
+    };
+    Order(0, true, 1);
+    line.run(1600ms);
+    hear("<1A:");
+    EXPECT_EQ(Told(), "0+");
+    Order(0, true);
+    line.run(60ms);
+    for (const char* answer : test.answers) hear(answer);
+    line.run(4s);
+    EXPECT_EQ(Told(), test.told);
+  }
+}
+
 TEST(SpaBus, AnExecutionIsReadBackUntilItsPointMoves) {
   Line line("");
   line.setDigital(3, 0);
