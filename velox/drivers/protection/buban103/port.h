@@ -111,12 +111,6 @@ struct DEVDEF : Device {
   int unconfirmed = 0;              // frames of the host's write
   std::optional<double> hostWaits;  // since its command has left, or the relay has said a part
   std::optional<double> abortedAt;  // a write that it hasn't answered, nor the abort
-  // A generic write that it hasn't said to have executed or dropped: of that port, or of nobody who
-  // may execute it. An execution names nothing, so it brings all into force that is held.
-  static constexpr int kNothing = -1, kNobodys = -2;
-  int holds = kNothing;
-  // Controls that it may have selected beside its settings, and when that was ordered last.
-  std::map<int, double> choices;
   // The host's write is confirmed and being executed: what tells the host that it was.
   struct Written {
     BYTE kod;

@@ -339,6 +339,38 @@ TEST_F(Buban103Choice, BehindAMastersWriteKeepsThatFromItsExecution) {
   }
 }
 
+// It was chosen over the other line of the pair.
+TEST(Buban103Host, ABreakerThatTheOtherLineHasSelectedIsForgottenBeforeAWrite) {
+  const auto port = [](int address, const char* pair) {
+    return BenchPort{.protocol = "BUBAN103",
+                     .settings = Format(",,,,,,,,1,255,,1,%d,,relay,1,1,1,1,1,end", address),
+                     .pair = pair,
+                     .forwarding = address == 5,
+                     .fixes = 3};
+  };
+  PortBench bench{{port(1, "1,2"), port(1, "1,2"), port(5, ",")},
+                  {{"inf/relay.inf", kModel + "1,YK,10,,,1,11,1\n"}}};
+  const auto run = [&](int line) {
+    std::string sent;
+    for (int tick = 0; tick < 200; ++tick) {
+      bench.run(30ms);
+      const std::string frame = bench.sent(line);
+      if (!frame.empty()) bench.receive("E5", line);
+      if (frame.starts_with("68")) sent += AsduOf(FromHex(frame)) + "|";
+    }
+    return sent;
+  };
+  run(0);
+  BYTE select[10];
+  ByteWriter(select, sizeof select).u32le(0).u32le(1).u8(1).u8(1);
+  SendYkYtCommand(0, select, sizeof select);
+  EXPECT_THAT(run(0), testing::HasSubstr("0A 81 28 01 FE F9 01 01 0B 01"));
+  bench.close(0);
+  run(1);
+  bench.receive(Framed(0x73, 5, "0A 81 28 05 FE F9 09 01 02 02 01 04 02 01 01 00"), 2);
+  EXPECT_THAT(run(1), testing::HasSubstr("0A 81 28 01 FE FB FF 00|0A 81 28 01 FE F9 FF"));
+}
+
 // Unless it is chosen again before the relay has said so.
 TEST_F(Buban103Choice, ThatIsCarriedOutIsNotForgotten) {
   for (const bool again : {false, true}) {

@@ -75,7 +75,7 @@ void Finish(Port& port, std::vector<PendingControl>::iterator pending, bool done
       control.device->chosen.taken(control.order, TimeEx2());
     }
   } else if (done) {
-    std::erase_if(control.device->choices, [&](const auto& choice) {
+    std::erase_if(HeldBy(port, *control.device).choices, [&](const auto& choice) {
       return choice.first == control.order.point && choice.second <= control.since;
     });
   }
@@ -140,7 +140,7 @@ bool Operate(Port& port, const Control& order, bool answered) {
     // The execution of the write would carry out the selection.
     if (phase == Control::kSelect && unit.generic()) {
       if (IsBeingWritten(port, *device)) return false;
-      device->choices[order.point] = TimeEx2();
+      HeldBy(port, *device).choices[order.point] = TimeEx2();
     }
     device->chosen.forget();
   } else if (phase != Control::kExecute) {
@@ -179,10 +179,10 @@ void FailControls(Port& port, double now, bool all) {
 }
 
 bool IsBeingOperated(const Port& port, const DEVDEF& device) {
+  const auto& choices = HeldBy(port, device).choices;
   return std::ranges::any_of(port.controls, [&](const PendingControl& control) {
     return control.device == &device && control.phase == Control::kSelect &&
-           control.order.phase() == Control::kExecute &&
-           device.choices.contains(control.order.point);
+           control.order.phase() == Control::kExecute && choices.contains(control.order.point);
   });
 }
 

@@ -157,7 +157,8 @@ void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu,
   const bool passed = port.uVeloxCmdFlag == Port::kForwardingSide;
   if (inf == iec103::kWriteExecute || inf == iec103::kWriteAbort) {
     const bool kept = inf == iec103::kWriteExecute && asdu.cot() == iec103::kWriteRefused;
-    if (!kept && device.holds == DEVDEF::kNobodys) device.holds = DEVDEF::kNothing;
+    Held& held = HeldBy(port, device);
+    if (!kept && held.write == Held::kNobodys) held.write = Held::kNothing;
     if (passed) Buban103WriteFIXGDprocess(port, device, asdu);
     if (inf == iec103::kWriteAbort) device.abortedAt.reset();
     if (!passed && inf == iec103::kWriteAbort) WriteGivenUp(port, device);

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/time/xtime.h"
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/buban103/master/master.h"
 
 namespace buban103 {
@@ -128,6 +129,10 @@ bool WriteAsdu61(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes d
 
 }  // namespace
 
+Held& HeldBy(const Port& port, const DEVDEF& device) {
+  return kit::OfPair<Held>(port.commid, device.index);
+}
+
 std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& sets) {
   constexpr std::size_t kHead = iec103::SetWalk::kFirstSet;
   std::vector<Octets> asdus;
@@ -145,7 +150,7 @@ std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& 
 bool FinishWrite(Port& port, DEVDEF& device, bool execute) {
   for (GROUPDEF& group : device.m_saGroupDef)
     if (execute && group.info->m_iDataType == GROUP_SETTINGS) group.due = true;
-  device.holds = DEVDEF::kNobodys;
+  HeldBy(port, device).write = Held::kNobodys;
   const BYTE inf = execute ? iec103::kWriteExecute : iec103::kWriteAbort;
   return MakeBuban103LinkCommand(
       port, device, iec103::GenericWrite(device.m_u8DevAddr, inf, kHostRii), kit::kPoll);
@@ -153,10 +158,10 @@ bool FinishWrite(Port& port, DEVDEF& device, bool execute) {
 
 bool ForgetOthersWrites(Port& port, DEVDEF& device, int writer) {
   if (IsBeingOperated(port, device)) return false;
-  const bool others = device.holds != DEVDEF::kNothing && device.holds != writer;
-  if ((!others && device.choices.empty()) || !FinishWrite(port, device, false)) return true;
-  device.holds = DEVDEF::kNothing;
-  device.choices.clear();
+  Held& held = HeldBy(port, device);
+  const bool others = held.write != Held::kNothing && held.write != writer;
+  if ((!others && held.choices.empty()) || !FinishWrite(port, device, false)) return true;
+  held = {};
   device.chosen.forget();
   return true;
 }

@@ -101,6 +101,17 @@ VELOXPROVPARAM* FreeSlot(Port& port, const DEVDEF& device, Port::Pending side); 
 void AgeSlots(Port& port, double now);  // and the port is free when none is left
 
 // hostwrites.cpp
+// What a relay may hold, whichever line of a pair has brought it there. An execution of settings
+// names nothing, so it brings all of that into force.
+struct Held {
+  static constexpr int kNothing = -1, kNobodys = -2;
+  // A generic write that it hasn't said to have executed or dropped: of that port, or of nobody who
+  // may execute it.
+  int write = kNothing;
+  // Controls that it may have selected, and when that was ordered last.
+  std::map<int, double> choices;
+};
+Held& HeldBy(const Port& port, const DEVDEF& device);
 bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes data);
 // Writes with confirmation that hold these data sets; none when one fits no frame.
 std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& sets);
@@ -108,7 +119,7 @@ bool FinishWrite(Port& port, DEVDEF& device, bool execute);
 // Ahead of a write by generic data, with which the relay would execute what it still holds. While
 // it was silent nothing could leave. A master station may go on with its own write: `writer` is its
 // port. False: it must not leave now.
-bool ForgetOthersWrites(Port& port, DEVDEF& device, int writer = DEVDEF::kNothing);
+bool ForgetOthersWrites(Port& port, DEVDEF& device, int writer = Held::kNothing);
 
 // settings.cpp
 struct SettingsMessage : kit::ProtectMessage {

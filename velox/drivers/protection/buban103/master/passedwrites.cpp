@@ -35,10 +35,10 @@ VELOXPROVPARAM* SlotOf(Port& port, const DEVDEF& device) {
 
 // Behind a confirmed write somebody else may have written, or selected a breaker. Then its master
 // hears that it has failed, and it never comes into force.
-bool HoldsOnly(DEVDEF& device, int writer) {
-  const bool own = device.holds == writer;
-  if (own && device.choices.empty()) return true;
-  if (own || device.holds == DEVDEF::kNothing) device.holds = DEVDEF::kNobodys;
+bool HoldsOnly(Held& held, int writer) {
+  const bool own = held.write == writer;
+  if (own && held.choices.empty()) return true;
+  if (own || held.write == Held::kNothing) held.write = Held::kNobodys;
   return false;
 }
 
@@ -56,15 +56,15 @@ void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command) {
     EndFirstInterrogation(port, *device);
     const bool goesOn = head.cCPUNo == 1;
     std::vector<Octets> asdus;
-    if (ForgetOthersWrites(port, *device, goesOn ? command.link : DEVDEF::kNothing))
+    if (ForgetOthersWrites(port, *device, goesOn ? command.link : Held::kNothing))
       asdus = WritesOf(*device, command.data);
     slot->unconfirmed = static_cast<int>(asdus.size());
     queued = QueueTogether(port, *device, asdus);
-    if (queued) device->holds = command.link;
+    if (queued) HeldBy(port, *device).write = command.link;
   } else if (head.uFuncCode == kAbortWrite) {
     queued = FinishWrite(port, *device, false);
   } else if (head.uFuncCode == kExecuteWrite) {
-    queued = HoldsOnly(*device, command.link) && FinishWrite(port, *device, true);
+    queued = HoldsOnly(HeldBy(port, *device), command.link) && FinishWrite(port, *device, true);
   }
   if (!queued) Report(port, *slot, head.uFuncCode, false);
 }
@@ -74,7 +74,7 @@ void Buban103WriteAckFIXGDprocess(Port& port, DEVDEF& device, const Asdu& asdu) 
   VELOXPROVPARAM* slot = SlotOf(port, device);
   if (slot == nullptr || asdu.size() < kShortestSettings) return;
   const bool success = asdu.cot() != iec103::kWriteRefused;
-  if (!success) device.holds = DEVDEF::kNobodys;  // the parts that it has taken
+  if (!success) HeldBy(port, device).write = Held::kNobodys;  // the parts that it has taken
   if (!success || --slot->unconfirmed <= 0) Report(port, *slot, kWriteSettings, success);
 }
 
@@ -82,7 +82,7 @@ void FailPassedWrites(Port& port, DEVDEF& device) {
   if (port.uVeloxCmdFlag != Port::kForwardingSide) return;
   for (VELOXPROVPARAM& slot : port.linkOf(device).m_sVeloxCmdParam)
     if (slot.device == &device && slot.unconfirmed > 0) {
-      device.holds = DEVDEF::kNobodys;
+      HeldBy(port, device).write = Held::kNobodys;
       Report(port, slot, kWriteSettings, false);
     }
 }
