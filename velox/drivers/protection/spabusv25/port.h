@@ -96,7 +96,8 @@ struct SPABUSV25DEVDEF : Model {
   std::string cDevType;
   kit::DeviceWatch watch;
   int iSendQuenceIdx = 0;
-  DWORD uFuncCode = 0;  // of the host's last request
+  DWORD uFuncCode = 0;                 // of the host's last request
+  double missed = -kit::kLongestWait;  // when a control was given up, which it may still answer
 
   SPABUSV25CODE* command(Kind kind);  // the first of that kind
 };

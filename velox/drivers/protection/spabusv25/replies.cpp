@@ -143,11 +143,14 @@ void UseReply(Port& port, std::string_view frame) {
 
   const std::size_t colon = frame.find(':');
   const char instruction = frame[colon - 1];
-  const bool selected = asked.control.phase() == kit::Control::kSelect;
+  const double now = TimeEx2();
+  // Behind a control that was given up, this may be the late answer to that one.
+  const bool selected = asked.control.phase() == kit::Control::kSelect &&
+                        kit::Passed(now, device.missed, kit::kLongestWait);
   if (instruction == 'A' && (selected || port.chooses))
-    port.chosen[device.iDevAddr].taken(asked.control, TimeEx2());
+    port.chosen[device.iDevAddr].taken(asked.control, now);
   // The execution itself is next.
-  if (instruction == 'A' && port.chooses) return kit::AskAgain(port.commid, TimeEx2(), 0);
+  if (instruction == 'A' && port.chooses) return kit::AskAgain(port.commid, now, 0);
   kit::Answered(port.commid);
 
   const std::string rest = Joined(frame.substr(colon + 1));

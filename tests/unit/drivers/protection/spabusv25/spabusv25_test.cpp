@@ -300,6 +300,22 @@ TEST(SpaBus, ARelayCarriesOutWhatWasOrderedWhateverWasChosenBefore) {
   }
 }
 
+// The other one's selection got lost, and the relay still holds the first one.
+TEST(SpaBus, ALateAnswerIsNoProofOfWhatIsChosen) {
+  TwoBreakers line;
+  line.order("1S");
+  line.run(3500ms);
+  line.order("2S");
+  line.run(60ms);
+  const std::string late = Reply("<1A:");
+  line.receive(std::vector<BYTE>(late.begin(), late.end()));
+  line.sent();
+  line.chosen = "1+";
+  line.order("2E");
+  line.serve();
+  EXPECT_EQ(line.moved, "2+");
+}
+
 // An "A" doesn't say what it answers.
 TEST(SpaBus, ALateAnswerIsStillItsOwn) {
   PortBench line{{{.protocol = "SPABUSV25", .settings = "1,31,,60,10,1,1,,r,end", .retryTime = 0.5},
