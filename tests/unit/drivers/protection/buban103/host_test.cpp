@@ -210,6 +210,15 @@ TEST(Buban103Host, AMastersWriteDoesntExecuteTheHostsThatHasFailed) {
   EXPECT_EQ(line.poll(), "0A 81 2C 05 FE F9 09" + set);
 }
 
+// The relay has confirmed it, and it waits for its execution.
+void WriteByMaster(Line& line, const std::string& set) {
+  line.say(kValues);
+  line.send("0A 81 28 05 FE F9 09" + set);
+  line.asked();
+  line.say("0A 81 2C 01 FE F9 FF" + set);
+  EXPECT_EQ(line.poll(), "0A 81 2C 05 FE F9 09" + set);
+}
+
 // The relay has taken the first part, and refuses the second one or falls silent.
 TEST(Buban103Host, NorDoesTheNextWriteExecuteAMastersThatHasFailed) {
   const std::string forget = "0A 81 28 01 FE FB FF 00", head = "0A 81 28 05 FE F9 09";
@@ -217,11 +226,7 @@ TEST(Buban103Host, NorDoesTheNextWriteExecuteAMastersThatHasFailed) {
   for (const bool refuses : {true, false}) {
     SCOPED_TRACE(refuses);
     StartedLine line{{kModel}};
-    line.say(kValues);
-    line.send(head + first);
-    line.asked();
-    line.say("0A 81 2C 01 FE F9 FF" + first);
-    EXPECT_EQ(line.poll(), "0A 81 2C 05 FE F9 09" + first);
+    WriteByMaster(line, first);
     line.send(head + second);
     EXPECT_THAT(line.asked(), ElementsAre("0A 81 28 01 FE F9 FF" + second));
     if (refuses) line.say("0A 81 29 01 FE F9 FF" + second);
@@ -243,11 +248,7 @@ TEST(Buban103Host, NorDoesAMastersNextWriteExecuteTheOneThatHeCameTooLateFor) {
                     second = " 01 02 01 01 07 04 01 00 00 C0 3F";
   for (const bool late : {true, false}) {
     StartedLine line{{kModel}};
-    line.say(kValues);
-    line.send(head + first);
-    line.asked();
-    line.say("0A 81 2C 01 FE F9 FF" + first);
-    EXPECT_EQ(line.poll(), "0A 81 2C 05 FE F9 09" + first);
+    WriteByMaster(line, first);
     if (late) {
       line.run(6s);
       EXPECT_EQ(line.ask("0A 81 28 05 FE FA 09 00"), "0A 81 29 05 FE FA 09 00");
