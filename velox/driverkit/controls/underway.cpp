@@ -5,6 +5,7 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/line/passed.h"
+#include "driverkit/setup/pairmemory.h"
 #include "port/portqueue.h"
 #include "records/state.h"
 
@@ -36,6 +37,10 @@ double ControlLife(int commid) {
   return timeOut > 0 ? std::min<double>(timeOut, kLongestWait) : kLongestWait;
 }
 
+std::vector<ControlsUnderWay::Owed>& ControlsUnderWay::owes() const {
+  return OfPair<std::vector<Owed>>(commid_, 0);
+}
+
 BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int frames, int device) {
   const BYTE mark = last_ == kLastMark ? BYTE{1} : static_cast<BYTE>(last_ + 1);
   Entry& entry = entries_[mark];
@@ -51,7 +56,7 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
            .state = Entry::kWaits};
   // Or both coils of a breaker would be on together.
   if (IsControl(order))
-    for (Owed& owed : owed_)
+    for (Owed& owed : owes())
       if (owed.device == device && owed.mark == 0) leaveAgain(owed, kCommand);
   return mark;
 }
@@ -87,6 +92,10 @@ bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   if (entry.state == Entry::kOver) return false;
   const bool release = releases(mark);
   if (release) taken ? settle(mark) : owe(mark);
+  // It isn't busy any more, and another coil may be on now.
+  if (taken)
+    for (Owed& owed : owes())
+      if (owed.device == entry.device) owed.rest = 0;
   entry.missed |= !taken;
   entry.failed |= !taken && !release;
   return --entry.frames <= 0 && end(mark, !entry.failed);
@@ -110,24 +119,32 @@ Bytes ControlsUnderWay::step(BYTE mark) const {
 
 // The release whose turn it is was taken. An earlier control may owe the same.
 void ControlsUnderWay::settle(BYTE mark) {
-  std::erase_if(owed_, [&](const Owed& owed) { return Alike(owed.step, step(mark)); });
+  std::erase_if(owes(), [&](const Owed& owed) { return Alike(owed.step, step(mark)); });
 }
 
 // It wasn't, or won't leave.
 void ControlsUnderWay::owe(BYTE mark) {
   const Entry& entry = entries_[mark];
-  auto owed = std::ranges::find(owed_, mark, &Owed::mark);
-  const bool again = owed != owed_.end();
+  auto owed = std::ranges::find(owes(), mark, &Owed::mark);
+  const bool again = owed != owes().end();
   if (!again) {
     const Bytes release = step(mark);
     if (entry.state != Entry::kLeaves || release.empty()) return;
     settle(mark);
-    owed_.push_back(
+    owes().push_back(
         {.device = entry.device, .step = {release.begin(), release.end()}, .since = entry.left});
-    owed = owed_.end() - 1;
+    owed = owes().end() - 1;
   }
   owed->left = entry.left;
   owed->mark = 0;
+  // A silent device takes none of what it owes. Other breakers would wait behind each of them.
+  if (Passed(TimeEx2(), entry.left, SioParam[commid_].m_psVelox->RetryTime))
+    for (Owed& other : owes())
+      if (other.device == entry.device) {
+        drop(std::exchange(other.mark, BYTE{0}));
+        other.left = entry.left;
+        other.rest = std::max(other.rest, owed->rest);
+      }
   // It has its turn before the device's next control, if it hasn't had it since that was given.
   const bool next = std::ranges::any_of(entries_, [&](const Entry& other) {
     return other.state == Entry::kWaits && other.device == entry.device && IsControl(other.order) &&
@@ -150,13 +167,15 @@ void ControlsUnderWay::leaveAgain(Owed& owed, Buffer buffer) {
 }
 
 void ControlsUnderWay::release(int commid, double now, FunctionRef<double(int device)> heard) {
-  std::erase_if(owed_, [&](const Owed& owed) { return Passed(now, owed.since, kLongestOwed); });
+  commid_ = commid;
+  std::vector<Owed>& all = owes();
+  std::erase_if(all, [&](const Owed& owed) { return Passed(now, owed.since, kLongestOwed); });
   const auto isUnderWay = [](const Entry& entry) { return entry.state != Entry::kOver; };
-  if (owed_.empty() || !IsInCharge(commid) || std::ranges::any_of(entries_, isUnderWay)) return;
-  const auto due = std::ranges::find_if(owed_, [&](const Owed& owed) {
+  if (all.empty() || !IsInCharge(commid) || std::ranges::any_of(entries_, isUnderWay)) return;
+  const auto due = std::ranges::find_if(all, [&](const Owed& owed) {
     return heard(owed.device) > owed.left && Passed(now, owed.left, owed.rest);
   });
-  if (due != owed_.end()) leaveAgain(*due, kCommand);
+  if (due != all.end()) leaveAgain(*due, kCommand);
 }
 
 void ControlsUnderWay::endAll() {

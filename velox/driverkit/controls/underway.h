@@ -103,12 +103,12 @@ class ControlsUnderWay {
     double rest = 0;             // seconds until it may leave again
     BYTE mark = 0;               // while it is on its way
   };
-  Bytes step(BYTE mark) const;  // whose turn it is
+  std::vector<Owed>& owes() const;  // whichever line of a pair has left it
+  Bytes step(BYTE mark) const;      // whose turn it is
   void settle(BYTE mark);
   void owe(BYTE mark);
   void leaveAgain(Owed& owed, Buffer buffer);
 
-  std::vector<Owed> owed_;
   BYTE last_ = 0;
   int commid_ = -1;
   std::array<Entry, kLastMark + 1> entries_{};

@@ -217,7 +217,7 @@ void AskAgain(int commid, double now, double quiet) {
 void WaitAnew(int commid, double now, int times) {
   if (LineOf(commid).SendCmdFlag == 0) return;
   LineOf(commid).RetryTimeCnt = now;
-  onLine[commid].waits = times - 1;
+  onLine[commid].waits = std::max(onLine[commid].waits, times - 1);
 }
 
 bool LetsRequestIn(int commid) {

@@ -79,7 +79,7 @@ void Answered(int commid);
 // commands that wait.
 void AskAgain(int commid, double now, double quiet);
 
-// Its answer is still to come: the wait for it begins anew, with so many answer times.
+// Its answer is still to come: the wait for it begins anew, with so many answer times at least.
 void WaitAnew(int commid, double now, int times);
 
 // Requests wait for commands. But behind one that stands alone the next request may have a turn,

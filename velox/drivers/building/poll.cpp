@@ -88,6 +88,7 @@ bool ControlMayLeave(Port& port, kit::Command& command) {
   }
   if (heard) {
     if (!command.repeat) command.waits = port.underWay.waits(mark);
+    if (port.bTcpHead) command.brief = false;  // a gateway may still hold the step before it
     return true;
   }
   command.once = false;
@@ -124,10 +125,10 @@ bool QueueRequest(int commid, Port& port, int device, BYTE group, int index) {
 
 void FindNextCommand(int commid, Port& port) {
   const double now = TimeEx2();
-  const Devices devices{commid, port};
+  Devices devices{commid, port};
   port.underWay.release(
       commid, now, [&](int i) { return devices.isAsked(i) ? port.devices[i].watch.heard : now; });
-  port.cycle.tick(commid, now, Devices{commid, port});
+  port.cycle.tick(commid, now, devices);
 }
 
 bool UseReply(int commid, Port& port, Bytes frame) {

@@ -105,7 +105,12 @@ kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
 
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
-  if (!FinderOf(port).isOurs(frame)) return Collector::kGood;
+  if (!FinderOf(port).isOurs(frame)) {
+    // The gateway was at work on an older request, and only now comes to the control.
+    if (port.pending.group == GROUP_YK)
+      kit::WaitAnew(commid, TimeEx2(), port.underWay.waits(port.pending.index));
+    return Collector::kGood;
+  }
   kit::CountGoodFrame(commid, whole);
   ReadReply(commid, port, frame);
   return Collector::kGood;

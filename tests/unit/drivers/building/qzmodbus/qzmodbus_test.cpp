@@ -293,6 +293,17 @@ TEST(QzModbusControls, ItsEchoCountsBehindALostRequest) {
   }
 }
 
+TEST(QzModbusControls, AGatewayThatIsAtWorkOnOlderRequestsGetsItsTime) {
+  Master port(kCoil, {.tcp = true});
+  Master::control(1, kExecute, kClose);
+  EXPECT_NE(Next(port), "");
+  port.run(2s);
+  port.receive("00 00 00 00 00 03 02 82 0B");
+  port.run(2s);
+  port.receive("00 00 00 00 00 06 01 05 00 10 FF 00");
+  EXPECT_THAT(answers, ElementsAre("2 1 1"));
+}
+
 TEST(QzModbusControls, StepsKeepTheirPausesAndEndAtAnException) {
   Master port("1,YKCMD,16,3,1,40,1,500,41,2,0,42,3,0\n");
   Master::control(1, kExecute, kClose);

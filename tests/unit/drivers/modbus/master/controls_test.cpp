@@ -371,6 +371,25 @@ TEST(ModbusControls, ADeadRelaysReleaseTakesNoLongerThanAnyStep) {
   EXPECT_EQ(sent, Rtu("02 06 00 0A 00 01"));
 }
 
+// A box with the coils of many breakers has just died, and somebody tries them all.
+TEST(ModbusControls, WhatADeadRelayOwesHoldsUpNobody) {
+  std::string coils = "6,YKCMD";
+  for (int coil = 10; coil < 16; ++coil) {
+    const std::string number = std::to_string(coil);
+    coils += (coil > 10 ? "\r\n," : "") + (",6,2,1," + number + ",1,0," + number + ",0,0");
+  }
+  Breakers line(coils, {{.address = 1}, {.address = 2}});
+  for (int breaker = 1; breaker <= 6; ++breaker) {
+    Control(breaker, EXECUTE, CLOSE);
+    line.run(12s);
+  }
+  line.sent();
+  Control(1, EXECUTE, CLOSE);
+  Control(7, EXECUTE, CLOSE);
+  line.run(7s);
+  EXPECT_THAT(line.sent(), testing::EndsWith(Rtu("02 06 00 0A 00 01")));
+}
+
 // Relays behind Modbus that are polled, each with a coil that closes its breaker and one that opens
 // it. What each says to a write is the test's.
 struct Relays : Breakers {
@@ -433,6 +452,18 @@ TEST(ModbusControls, ARelayThatIsBusyWithMovingIsReleasedInTheEnd) {
   EXPECT_EQ(line.operate(100s), "1:10=0 1:11=1 1:11=0 ") << "never both coils together";
 }
 
+// Until then both its coils may be under power.
+TEST(ModbusControls, ARelayThatTakesItsNextControlIsReleasedRightBehindIt) {
+  Relays line;
+  line.busy = 1;
+  Control(1, EXECUTE, CLOSE);
+  line.operate(40s);
+  Control(1, EXECUTE, OPEN);
+  EXPECT_EQ(line.operate(100ms), "1:10=0 1:11=1 ");
+  line.busy = 0;
+  EXPECT_EQ(line.operate(1s), "1:11=0 1:10=0 ");
+}
+
 TEST(ModbusControls, OneForARelayInLocalIsRefusedAtOnce) {
   Relays line;
   line.local = 1;
@@ -460,6 +491,44 @@ TEST(ModbusControls, ARelayWhoseLineBreaksIsReleasedWhenItIsBack) {
   EXPECT_EQ(Answers(), "1- ");
   line.open();
   EXPECT_EQ(line.operate(20s), "1:10=0 ");
+}
+
+TEST(ModbusControls, TheOtherLineOfAPairReleasesARelay) {
+  const BenchPort port{
+      .protocol = "MODBUS", .settings = MasterLine{.sequence = ""}.with({{}}), .pair = "1,2"};
+  PortBench pair({port, port}, {{"inf/meter.inf", "1,YKCMD,6,2,1,10,1,500,10,0,0"}});
+  Control(1, EXECUTE, CLOSE);
+  pair.run(100ms);
+  EXPECT_EQ(pair.sent(), Rtu("01 06 00 0A 00 01"));
+  SioParam[0].CurrentPort = SioParam[1].CurrentPort = 1;
+  pair.run(100ms);
+  EXPECT_EQ(pair.sent(1), Rtu("01 06 00 0A 00 00"));
+  pair.receive(Rtu("01 06 00 0A 00 00"), 1);
+  SioParam[0].CurrentPort = SioParam[1].CurrentPort = 0;
+  pair.run(20s);
+  EXPECT_EQ(pair.sent() + pair.sent(1), "") << "once";
+}
+
+// It works through its queue in order. Whoever has heard that his breaker doesn't move would see it
+// move later.
+TEST(ModbusControls, AGatewayThatIsAtWorkOnOlderRequestsGetsItsTime) {
+  Breakers line("1,YKCMD,6,2,1,10,1,0,10,0,0", {{.address = 1}, {.address = 2}}, {.tcp = true},
+                {.retry = 2});
+  Control(1, EXECUTE, CLOSE);
+  EXPECT_EQ(line.request(), Tcp("01 06 00 0A 00 01"));
+  line.run(2s);
+  line.receive(Tcp("02 82 0B"));
+  line.run(2s);
+  line.receive(Tcp("01 06 00 0A 00 01"));
+  EXPECT_EQ(line.request(), Tcp("01 06 00 0A 00 00"));
+  line.receive(Tcp("01 06 00 0A 00 00"));
+  EXPECT_EQ(Answers(), "1+ ");
+
+  Control(1, EXECUTE, CLOSE);
+  line.run(5500ms);  // one that says nothing of dead relays
+  EXPECT_EQ(Answers(), "");
+  line.run(1s);
+  EXPECT_EQ(Answers(), "1- ");
 }
 
 TEST(ModbusControls, ARefusedStepLeavesNoRelayClosed) {
