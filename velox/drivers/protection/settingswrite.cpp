@@ -1,7 +1,6 @@
 #include "drivers/protection/settingswrite.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "stacks/iec103/generic.h"
 
@@ -13,42 +12,42 @@ using iec103::Octets;
 constexpr std::size_t kCause = 2, kIdentifier = 6;
 
 void SettingsWrite::prepare(std::vector<Octets> frames) {
-  *this = {};
+  *this = {commid_, device_};
+  held() = {Held::kUnderWay, {}};
   if (!frames.empty()) group_ = Asdu{frames.front()}.firstGroup();
   for (Octets& frame : frames) frames_.push_back({std::move(frame)});
   confirmations_.resize(frames_.size());
 }
 
 void SettingsWrite::breakOff() {
-  const bool held = held_ || underWay();
-  std::set<int> selected = std::move(selected_);
-  *this = {};
-  held_ = held;
-  selected_ = std::move(selected);
+  if (underWay()) held().settings = Held::kLeft;
+  *this = {commid_, device_};
 }
 
 bool SettingsWrite::maySelect(int control) {
-  if (underWay()) return false;
-  selected_.insert(control);
+  if (!mayBegin()) return false;
+  held().controls.insert(control);
   return true;
 }
 
 void SettingsWrite::controlled(const ControlOrders::Answer& answer) {
   const bool selected = Asdu{answer.order.asdu}.inf() == iec103::kWritePrepare;
-  if (answer.done && !selected) selected_.erase(answer.order.control.point);
+  if (answer.done && !selected) held().controls.erase(answer.order.control.point);
 }
 
 SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
   executes_ = true;
   frames_.clear();
   for (Octets& frame : frames) frames_.push_back({std::move(frame)});
-  return frames_.empty() ? kDone : kWait;
+  if (underWay()) return kWait;
+  held().settings = Held::kNone;
+  return kDone;
 }
 
 SettingsWrite::Next SettingsWrite::answered(const Asdu& answer) {
   if (answer.inf() == iec103::kWriteAbort) {
-    held_ = false;
-    selected_.clear();
+    if (mayBegin()) held().settings = Held::kNone;
+    held().controls.clear();
   }
   if (answer.inf() != (executes_ ? iec103::kWriteExecute : iec103::kWritePrepare)) return kWait;
   auto frame = frames_.end();
@@ -91,9 +90,10 @@ SettingsWrite::Next SettingsWrite::pass(Frame& frame, bool refused) {
   refused_ |= refused;
   if (std::ranges::count(frames_, false, &Frame::answered) != 0) return kWait;
   frames_.clear();
-  held_ = refused_;
+  if (!refused_ && !executes_) return kExecute;
+  held().settings = refused_ ? Held::kLeft : Held::kNone;
   if (executes_) return refused_ ? kFailed : kDone;
-  return refused_ ? kAbort : kExecute;
+  return kAbort;
 }
 
 }  // namespace protection

@@ -16,8 +16,9 @@
 //
 // Some relays keep a control that is selected in the same place, and would operate it with the
 // write. So none is selected while a write is under way, and isHeld() is true behind a selection,
-// too, until its control has been carried out or cancelled:
+// too, until its control has been carried out or cancelled. Both lines of a pair know of that:
 //
+//     device.write = {commid, device.index};
 //     if (!device.write.maySelect(control.point)) return refuse();
 //     ...
 //     device.write.controlled(*answer);
@@ -29,6 +30,7 @@
 #include <set>
 #include <vector>
 
+#include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/controlorders.h"
 #include "stacks/iec103/asdu.h"
 
@@ -37,6 +39,9 @@ namespace protection {
 class SettingsWrite {
  public:
   enum Next { kWait, kExecute, kAbort, kDone, kFailed };
+
+  SettingsWrite() = default;
+  SettingsWrite(int commid, int device) : commid_(commid), device_(device) {}
 
   void prepare(std::vector<iec103::Octets> frames);
   // None: the confirmation was the execution.
@@ -51,14 +56,22 @@ class SettingsWrite {
   bool maySelect(int control);
   void controlled(const ControlOrders::Answer& answer);
 
-  bool underWay() const { return !frames_.empty(); }
+  bool underWay() const { return !frames_.empty(); }  // over this line
+  bool mayBegin() const { return held().settings != Held::kUnderWay; }
   bool executes() const { return executes_; }
-  bool isHeld() const { return held_ || !selected_.empty(); }  // perhaps
-  BYTE group() const { return group_; }                        // of the settings
+  bool isHeld() const { return held().settings != Held::kNone || !held().controls.empty(); }
+  BYTE group() const { return group_; }  // of the settings
   // The relay's confirmations, in the order of their frames.
   const std::vector<iec103::Octets>& confirmations() const { return confirmations_; }
 
  private:
+  // What the relay has perhaps, whichever line has brought it there.
+  struct Held {
+    enum { kNone, kLeft, kUnderWay } settings = kNone;
+    std::set<int> controls;
+  };
+  Held& held() const { return kit::OfPair<Held>(commid_, device_); }
+
   struct Frame {
     iec103::Octets asdu;
     bool answered = false;
@@ -66,13 +79,13 @@ class SettingsWrite {
   Next pass(Frame& frame, bool refused);
   std::vector<Frame>::const_iterator find(const iec103::Asdu& frame) const;
 
+  int commid_ = 0;
+  int device_ = 0;
   std::vector<Frame> frames_;
   std::vector<iec103::Octets> confirmations_;
-  std::set<int> selected_;  // controls
   BYTE group_ = 0;
   bool executes_ = false;
   bool refused_ = false;
-  bool held_ = false;
 };
 
 }  // namespace protection

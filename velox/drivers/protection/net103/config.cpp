@@ -295,6 +295,7 @@ void Net103ReadProtocolConfig(int commid, char* configbuf, int len) {
   port->status.first = std::min(port->status.first, 1 << 20);
   for (int i = 0; i < port->bDeviceNum(); ++i) {
     port->sDeviceCfg[i].index = i;
+    port->sDeviceCfg[i].write = {commid, i};
     ReadDevice(in, *port, port->sDeviceCfg[i]);
   }
 }
@@ -312,7 +313,9 @@ void SiNet103ReadProtocolConfig(int commid, char* configbuf, int len) {
   port->FixReadTimerCnt = TimeEx2();
   ReadOptions(in, *port, POLL_FAULTS + 1);
   for (NET103CMDDEF& command : port->CmdTime) command.CmdTimerCnt = port->FixReadTimerCnt;
-  ReadSiDevice(in, *port, port->sDeviceCfg.emplace_back());
+  DEVICEDEF& device = port->sDeviceCfg.emplace_back();
+  device.write = {commid, device.index};
+  ReadSiDevice(in, *port, device);
 }
 
 void Net103ReadConfig(int commid) {

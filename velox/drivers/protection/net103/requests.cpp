@@ -62,7 +62,7 @@ Verdict ReadOneSetting(const Request& request) {
 
 Verdict WriteSettings(const Request& request, bool wholeGroup) {
   // The relay would execute what it has taken of an earlier one, too.
-  if (request.device.write.underWay()) return kRefused;
+  if (!request.device.write.mayBegin()) return kRefused;
   std::vector<Octets> asdus = SettingWrites(request, wholeGroup);
   const std::vector<Octets> writes = asdus;
   if (!asdus.empty() && !request.port.headed() && request.board() == 0 && NamesGroup(request))

@@ -255,6 +255,10 @@ void Wrap(NET103PORTPARAM& port, kit::Command& command, ByteWriter& line, double
   port.wAskedAddr = port.headed() ? frame.word(kDestinationAt) : WORD{asdu.address()};
   if (port.asked.purpose == TAG::kSettings) {
     port.askedAsdu.assign(asdu.bytes().begin(), asdu.bytes().end());
+    // Behind a change-over it would come into force with what the other line has brought.
+    if (DEVICEDEF* device = port.device(port.wAskedAddr);
+        device != nullptr && !kit::IsInCharge(port.commid))
+      return LoseWrite(port, *device);
     if (!command.repeat) command.waits = kit::kControlWaits;
   }
   if (port.asked.purpose == TAG::kReading) ReadingLeaves(port, asdu, port.asked.mark);

@@ -115,6 +115,7 @@ void ReadLine(Port& port, kit::Items items) {
   for (int index = 0; Device & device : port.sDeviceCfg) {
     device.address = static_cast<BYTE>(port.bStartProtectAddr + index);
     device.index = index++;
+    device.write = {port.commid, device.index};
     device.model = std::make_shared<const Model>();
     TN103DEVICEDEFParseDevParam(items, devicetype, device);
   }

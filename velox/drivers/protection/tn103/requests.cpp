@@ -49,7 +49,7 @@ std::optional<SettingOrder> Switch(const Request& request) {
                            .since = now};
   // The relay would execute the last write with the switch, also one that its host doesn't await
   // any more.
-  const bool forgets = request.device.write.isHeld() || request.device.write.underWay();
+  const bool forgets = request.device.write.isHeld();
   const auto put = [&] {
     return (!forgets || ForgetWrite(request.port, request.device)) &&
            Queue(request.port, kit::kPoll,
@@ -95,7 +95,7 @@ bool Settings(Request& request) {
   std::vector<Octets> writes;
   if (request.head.uFuncCode != kReadSettings) {
     // The relay would execute what it has taken of an earlier one, too.
-    if (request.device.write.underWay()) return false;
+    if (!request.device.write.mayBegin()) return false;
     writes = WritesOf(request, board);
     if (writes.empty()) return false;
   }

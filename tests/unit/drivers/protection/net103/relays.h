@@ -78,7 +78,11 @@ class Relays {
   }
   // The relay is the one at the ASDU's address.
   void say(const std::string& asdu) {
-    bench.receive(headed_ ? packet(FromHex(asdu).at(3), asdu) : asdu);
+    bench.receive(headed_ ? packet(FromHex(asdu).at(3), asdu) : asdu, line_);
+  }
+  // A change-over: from now on the relays are heard and spoken to over this line of the pair.
+  void changeTo(int line) {
+    line_ = SioParam[0].CurrentPort = SioParam[kSecondLine].CurrentPort = line;
   }
 
   static std::string Identity(int relay) {
@@ -91,7 +95,7 @@ class Relays {
     Frames asdus;
     for (; time > 0ms; time -= 30ms) {
       bench.run(30ms);
-      const std::vector<BYTE> frame = FromHex(bench.sent());
+      const std::vector<BYTE> frame = FromHex(bench.sent(line_));
       if (frame.empty()) continue;
       const std::size_t head = headed_ ? 28 : 0;
       asdus.push_back(ToHex(frame.data() + head, frame.size() - head));
@@ -101,7 +105,8 @@ class Relays {
       const std::string nothing = Format("0A 81 2A %02X FE F1 00 00", to);
       bench.receive(headed_            ? packet(to, frame.size() > head ? nothing : "")
                     : frame[0] == 0x14 ? Identity(to)
-                                       : nothing);
+                                       : nothing,
+                    line_);
     }
     return asdus;
   }
@@ -109,7 +114,7 @@ class Relays {
   void control(int number, int step, int operation) {
     BYTE message[10];
     ByteWriter(message, sizeof message).u32le(0).u32le(number).u8(step).u8(operation);
-    SendYkYtCommand(0, message, sizeof message);
+    SendYkYtCommand(line_, message, sizeof message);
   }
 
   // The function of the reply; -1: none.
@@ -146,7 +151,8 @@ class Relays {
   }
 
   static constexpr int kAll = -1, kNobody = -2;
-  static inline Frames results;  // of controls
+  static constexpr int kSecondLine = 2;  // where the test has one
+  static inline Frames results;          // of controls
   static inline Frames events;
   PortBench bench;
 
@@ -163,4 +169,5 @@ class Relays {
     return ports;
   }
   bool headed_;
+  int line_ = 0;
 };

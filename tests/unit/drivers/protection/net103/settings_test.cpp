@@ -271,44 +271,73 @@ TEST(Net103Settings, WhatARelayHasKeptOfAFailedWriteIsReadAgain) {
   }
 }
 
-// The relay keeps what is selected with the settings that it has confirmed, and executes it all.
+// The relay keeps what is selected with the settings that it has confirmed, and executes it all,
+// whichever line of a pair that has come over.
 TEST(Net103Settings, AWriteCarriesOutNoControlThatIsOnlySelected) {
   constexpr int kSelect = 1, kExecute = 2, kCancel = 3;
-  for (const BenchPort& config : {Net103(3), Si()}) {
-    SCOPED_TRACE(config.protocol);
-    Relays port(config);
-    const int relay = config.protocol == "NET103" ? 2 : 5, breaker = relay == 2 ? 5 : 1;
-    ReadBoard(port, relay);
-    const auto orders = [&](int step) {
-      port.control(breaker, step, 1);
-      const Frames asdus = port.asked(90ms);
-      if (asdus.size() == 1) port.say(asdus[0]);
-      port.asked(90ms);
-    };
-    const auto writes = [&] {
-      const std::string data = "00 00 00 03 " + kOneAndAHalf;
-      EXPECT_EQ(port.request(relay, 22, data), kTaken);
-      Frames services;
-      for (const std::string& asdu : port.asked()) services.push_back(asdu.substr(15, 2));
-      // None while it is under way.
-      port.results.clear();
+  for (const int line : {0, Relays::kSecondLine})
+    for (BenchPort config : {Net103(3), Si()}) {
+      SCOPED_TRACE(config.protocol + " writes over port " + std::to_string(line));
+      config.pair = "1,3";
+      Relays port(config, {config});
+      const int relay = config.protocol == "NET103" ? 2 : 5, breaker = relay == 2 ? 5 : 1;
+      port.changeTo(line);
+      ReadBoard(port, relay);
+      const auto orders = [&](int step) {
+        port.changeTo(0);
+        port.control(breaker, step, 1);
+        Frames asdus = port.asked(90ms);
+        if (asdus.size() == 1) port.say(asdus[0].replace(6, 2, "2C"));
+        port.asked(90ms);
+        port.changeTo(line);
+      };
+      const auto writes = [&] {
+        const std::string data = "00 00 00 03 " + kOneAndAHalf;
+        EXPECT_EQ(port.request(relay, 22, data), kTaken);
+        Frames services;
+        for (const std::string& asdu : port.asked()) services.push_back(asdu.substr(15, 2));
+        // None while it is under way.
+        port.results.clear();
+        orders(kSelect);
+        EXPECT_THAT(port.results, ElementsAre(Format("%d no", breaker)));
+        port.say(Format("0A 81 2C %02X FE F9 81 01 02 03 01 07 04 01 00 00 C0 3F", relay));
+        EXPECT_THAT(port.asked(90ms),
+                    ElementsAre(StartsWith(Format("0A 81 28 %02X FE FA", relay))));
+        port.say(Format("0A 81 28 %02X FE FA 00 00", relay));
+        port.asked();
+        return services;
+      };
       orders(kSelect);
-      EXPECT_THAT(port.results, ElementsAre(Format("%d no", breaker)));
-      port.say(Format("0A 81 2C %02X FE F9 81 01 02 03 01 07 04 01 00 00 C0 3F", relay));
-      EXPECT_THAT(port.asked(90ms), ElementsAre(StartsWith(Format("0A 81 28 %02X FE FA", relay))));
-      port.say(Format("0A 81 28 %02X FE FA 00 00", relay));
-      port.asked();
-      return services;
-    };
-    orders(kSelect);
-    EXPECT_THAT(writes(), ElementsAre("FB", "F9"));
-    EXPECT_THAT(writes(), ElementsAre("F9"));
-    for (const int step : {kExecute, kCancel}) {
-      orders(kSelect);
-      orders(step);
+      EXPECT_THAT(writes(), ElementsAre("FB", "F9"));
       EXPECT_THAT(writes(), ElementsAre("F9"));
+      for (const int step : {kExecute, kCancel}) {
+        orders(kSelect);
+        orders(step);
+        EXPECT_THAT(writes(), ElementsAre("F9"));
+      }
     }
+}
+
+// Or it would hold up the breakers, and come into force behind what the other line has brought.
+TEST(Net103Settings, AWriteEndsWithTheTurnOfItsLine) {
+  constexpr int kSelect = 1;
+  BenchPort config = Net103(3);
+  config.pair = "1,3";
+  Relays port(config, {config});
+  for (const int line : {Relays::kSecondLine, 0}) {
+    port.changeTo(line);
+    ReadBoard(port, 2);
   }
+  EXPECT_EQ(port.request(2, 22, "00 00 00 03 " + kOneAndAHalf), kTaken);
+  EXPECT_THAT(port.asked(), ElementsAre(StartsWith("0A 81 28 02 FE F9")));
+  SioParam[0].CurrentPort = SioParam[2].CurrentPort =
+      Relays::kSecondLine;  // the first still speaks
+  port.say("0A 81 2C 02 FE F9 81 01 02 03 01 07 04 01 00 00 C0 3F");
+  EXPECT_THAT(port.asked(), testing::Each(StartsWith("15")));
+  EXPECT_THAT(port.told(), ElementsAre("2 03 01 f4:"));
+  port.changeTo(Relays::kSecondLine);
+  port.control(5, kSelect, 1);
+  EXPECT_THAT(port.asked(), ElementsAre(StartsWith("0A 81 28 02 FE F9 00 01 0B")));
 }
 
 TEST(Net103Settings, AHostHearsOfWhatFailsAndThePortIsFree) {

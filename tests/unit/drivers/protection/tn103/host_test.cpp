@@ -127,31 +127,40 @@ TEST(Tn103Settings, AWriteIsNotExecutedBehindASwitchToAnotherGroup) {
   EXPECT_EQ(relays.after(Switch()), "");
 }
 
-// The relay keeps what is selected with the settings that it has confirmed, and executes it all.
+// The relay keeps what is selected with the settings that it has confirmed, and executes it all,
+// whichever line of a pair that has come over.
 TEST(Tn103Settings, AWriteCarriesOutNoControlThatIsOnlySelected) {
   constexpr BYTE kSelect = 1, kExecute = 2, kClose = 1;
   const std::string forget = "0A 81 28 01 FE FB 81 00", set = " 81 01 02 06 01 03 01 01 0A";
-  Relays relays;
-  Read(relays);
-  const auto orders = [&](BYTE step) {
-    relays.control(1, step, kClose);
-    relays.after(relays.heard());
-  };
-  orders(kSelect);
-  EXPECT_EQ(relays.ask(22, kSecondIsTen), PROTECT_TAKEN);
-  EXPECT_EQ(relays.heard(), forget);
-  EXPECT_EQ(relays.after(forget), Switch());
-  EXPECT_EQ(relays.after(Switch()), "0A 81 28 01 FE F9" + set);
-  relays.results.clear();
-  relays.control(1, kSelect, kClose);
-  EXPECT_EQ(relays.results, (Relays::Results{{1, false}}));
-  EXPECT_EQ(relays.after("0A 81 2C 01 FE F9" + set), "0A 81 28 01 FE FA" + set);
-  relays.after("0A 81 28 01 FE FA" + set);
+  for (const int line : {0, Relays::kSecondLine}) {
+    SCOPED_TRACE(line);
+    Relays relays{{.pair = true}};
+    relays.changeTo(line);
+    relays.say(Relays::Identity(1) + Relays::Identity(2));
+    Read(relays);
+    const auto orders = [&](BYTE step) {
+      relays.changeTo(0);
+      relays.control(1, step, kClose);
+      const std::string asdu = relays.heard();
+      relays.after(asdu.empty() ? "" : "0A 81 2C" + asdu.substr(8));
+      relays.changeTo(line);
+    };
+    orders(kSelect);
+    EXPECT_EQ(relays.ask(22, kSecondIsTen), PROTECT_TAKEN);
+    EXPECT_EQ(relays.heard(), forget);
+    EXPECT_EQ(relays.after(forget), Switch());
+    EXPECT_EQ(relays.after(Switch()), "0A 81 28 01 FE F9" + set);
+    relays.results.clear();
+    orders(kSelect);
+    EXPECT_EQ(relays.results, (Relays::Results{{1, false}}));
+    EXPECT_EQ(relays.after("0A 81 2C 01 FE F9" + set), "0A 81 28 01 FE FA" + set);
+    relays.after("0A 81 28 01 FE FA" + set);
 
-  orders(kSelect);
-  orders(kExecute);
-  EXPECT_EQ(relays.ask(25), PROTECT_TAKEN);
-  EXPECT_EQ(relays.heard(), Switch());
+    orders(kSelect);
+    orders(kExecute);
+    EXPECT_EQ(relays.ask(25), PROTECT_TAKEN);
+    EXPECT_EQ(relays.heard(), Switch());
+  }
 }
 
 TEST(Tn103Settings, ARefusedWriteChangesNothing) {

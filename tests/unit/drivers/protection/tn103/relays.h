@@ -23,6 +23,7 @@ struct Site {
   std::string first = "1,3,2,5,7,9,1,0,0,1,1,0,";  // of relay 1
   int kind = 3;
   bool named = true;  // the relays have answered their resets
+  bool pair = false;  // they have a second line, on port 3
 };
 
 class Relays {
@@ -31,19 +32,7 @@ class Relays {
   static inline Results results;
   static inline std::vector<SOE_DEF> events;
 
-  explicit Relays(const Site& site = {})
-      : bench({{.protocol = "TN103",
-                .settings = "1,32,9,0," + std::to_string(site.eventsOf24) + ",desk,1," +
-                            site.options + "," + site.periods + ",2," + site.first +
-                            ",11,13,12,15,17,19,5,0,0,5,5,0,desk,end",
-                .link = Format("2103,127.0.0.1,%d,0,0.0.0.0,0", site.kind)},
-               {.protocol = "LRWORKSPROTECT",
-                .settings = "2,1,1,2,1,end",
-                .forwarding = true,
-                .digitals = 0,
-                .link = "7000,127.0.0.1,2,0,0.0.0.0,0"},
-               {.protocol = "bypass", .forwarding = true}},
-              {{"inf/desk.inf", site.model}}) {
+  explicit Relays(const Site& site = {}) : bench(Ports(site), {{"inf/desk.inf", site.model}}) {
     results.clear();
     events.clear();
     Upward.ToolControlResult = [](int, int point, BYTE done, int) {
@@ -61,12 +50,16 @@ class Relays {
     const std::size_t length = FromHex(asdu).size() + 4;
     return Format("68 68 %02zX %02zX 00 00 00 00 ", length & 255, length >> 8) + asdu;
   }
-  void say(const std::string& asdu) { bench.receive(Framed(asdu)); }
+  void say(const std::string& asdu) { bench.receive(Framed(asdu), line_); }
+  // A change-over: from now on the relays are heard and spoken to over this line of the pair.
+  void changeTo(int line) {
+    line_ = SioParam[0].CurrentPort = SioParam[kSecondLine].CurrentPort = line;
+  }
 
   // What the relays have heard after that time.
   std::string heard(std::chrono::milliseconds time = 90ms) {
     bench.run(time);
-    return Join(bench.sent(), [](const std::string& frame) {
+    return Join(bench.sent(line_), [](const std::string& frame) {
       const std::string asdu = frame.substr(24);
       return frame == Framed(asdu) ? asdu : "unframed " + frame;
     });
@@ -97,19 +90,37 @@ class Relays {
         .bytes(&head, sizeof head)
         .bytes(bytes);
     bench.sent(1);
-    Tn103VeloxCmdProcess(0, &message, FALSE);
+    Tn103VeloxCmdProcess(line_, &message, FALSE);
     const std::vector<BYTE> answer = FromHex(bench.sent(1));
     return answer.empty() ? 0 : answer.at(31);
   }
   void control(int number, BYTE step, BYTE operation) {
     BYTE message[10];
     ByteWriter(message, sizeof message).u32le(0).u32le(number).u8(step).u8(operation);
-    SendYkYtCommand(0, message, sizeof message);
+    SendYkYtCommand(line_, message, sizeof message);
   }
 
+  static constexpr int kSecondLine = 3;
   PortBench bench;
 
  private:
+  static std::vector<BenchPort> Ports(const Site& site) {
+    std::vector<BenchPort> ports{
+        {.protocol = "TN103",
+         .settings = "1,32,9,0," + std::to_string(site.eventsOf24) + ",desk,1," + site.options +
+                     "," + site.periods + ",2," + site.first +
+                     ",11,13,12,15,17,19,5,0,0,5,5,0,desk,end",
+         .pair = site.pair ? "1,4" : ",",
+         .link = Format("2103,127.0.0.1,%d,0,0.0.0.0,0", site.kind)},
+        {.protocol = "LRWORKSPROTECT",
+         .settings = "2,1,1,2,1,end",
+         .forwarding = true,
+         .digitals = 0,
+         .link = "7000,127.0.0.1,2,0,0.0.0.0,0"},
+        {.protocol = "bypass", .forwarding = true}};
+    if (site.pair) ports.push_back(BenchPort{ports.front()});
+    return ports;
+  }
   static std::string Join(const std::string& frames, auto show) {
     std::string text;
     for (std::size_t at = 0; at < frames.size();) {
@@ -120,4 +131,5 @@ class Relays {
     }
     return text;
   }
+  int line_ = 0;
 };
