@@ -31,8 +31,13 @@ bool SettingsWrite::maySelect(int control) {
 }
 
 void SettingsWrite::controlled(const ControlOrders::Answer& answer) {
-  const bool selected = Asdu{answer.order.asdu}.inf() == iec103::kWritePrepare;
-  if (answer.done && !selected) held().controls.erase(answer.order.control.point);
+  const int control = answer.order.control.point;
+  if (!answer.done) return;
+  // It may have been ordered before the relay said that it had forgotten the others.
+  if (Asdu{answer.order.asdu}.inf() == iec103::kWritePrepare)
+    held().controls.insert(control);
+  else
+    held().controls.erase(control);
 }
 
 SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
