@@ -157,6 +157,7 @@ void UseReply(Port& port, std::string_view frame) {
   const std::size_t end = rest.find(':');
   const std::string_view data = std::string_view(rest).substr(0, end);
   if (instruction == 'D' && end != npos && end > 0) {
+    device.missed = -kit::kLongestWait;  // a relay answers in turn
     TakeData(port, device, asked, data);
   } else if (instruction == 'N' && end == npos) {
     ConsolePrint("端口%d,装置地址%dN类型报文不合法！！！\n", port.commid + 1, device.iDevAddr);

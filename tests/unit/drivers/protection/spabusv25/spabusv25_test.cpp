@@ -215,9 +215,9 @@ TEST(SpaBus, AnExecutionThatIsCancelledOrLosesItsLineIsOver) {
 
 // Two breakers share their number for "carry out", and the relay keeps what was chosen last.
 struct TwoBreakers : PortBench {
-  TwoBreakers()
-      : PortBench({{.protocol = "SPABUSV25", .settings = "1,31,,60,10,1,1,,r,end"}},
-                  {{"inf/r.inf", "2,YK,V,0,1,2,3,9,9\n,,V,0,5,6,3,9,9\n"}}) {
+  explicit TwoBreakers(const std::string& polls = "")
+      : PortBench({{.protocol = "SPABUSV25", .settings = "1,31,d,60,10,1,1,,r,end"}},
+                  {{"inf/r.inf", "2,YK,V,0,1,2,3,9,9\n,,V,0,5,6,3,9,9\n" + polls}}) {
     told.clear();
     Upward.SetYkYtAckData = [](int, const BYTE* ack) { told += ack[2] != 0 ? '+' : '-'; };
   }
@@ -245,6 +245,11 @@ struct TwoBreakers : PortBench {
       run(30ms);
       const std::vector<BYTE> bytes = FromHex(sent());
       if (bytes.size() < 5) continue;
+      if (bytes[2] == 'R') {
+        const std::string state = Reply("<1D:0:");
+        receive(std::vector<BYTE>(state.begin(), state.end()));
+        continue;
+      }
       const char number = static_cast<char>(bytes[4]);
       writes += number;
       const bool executes = number == '9';
@@ -313,6 +318,23 @@ TEST(SpaBus, ALateAnswerIsNoProofOfWhatIsChosen) {
   line.chosen = "1+";
   line.order("2E");
   line.serve();
+  EXPECT_EQ(line.moved, "2+");
+}
+
+// What a relay has told since comes behind its answer to that control.
+TEST(SpaBus, BehindALostControlASelectionLeavesOnceAgain) {
+  TwoBreakers line("1,YX,I,2,1,1\n1,CMD,开关量查询,I,2,1,1\n");
+  line.serve();
+  line.order("1e");
+  line.run(3500ms);
+  EXPECT_EQ(line.told, "-");
+  line.sent();
+  line.serve(200);
+  line.order("2S");
+  line.serve();
+  line.order("2E");
+  line.serve();
+  EXPECT_EQ(line.writes, "69");
   EXPECT_EQ(line.moved, "2+");
 }
 
