@@ -441,9 +441,7 @@ class Pair:
         self.check("silent", self.give(False, manner(loses=True)), False)
 
         self.settle()
-        # Behind its silence a SPA-bus relay is asked to choose once more. It is late with that already.
-        chooses = DEVICES[self.place] is SpaBus
-        self.check("late", self.give(False, manner(holds=True)), False, *[False] * (not chooses))
+        self.check("late", self.give(False, manner(holds=True)), False, False)
         manner(refuses=[True])()
         self.check("refused behind a late answer", self.give(True), False)
 
