@@ -95,6 +95,9 @@ class Gated(Station):
                 caller.shutdown(sandbox.socket.SHUT_RDWR)
         self.callers.clear()
 
+    def recovered(self):  # what was lost before plays no part any more
+        return True
+
 
 class Modbus(Gated, modbus_stations.ModbusMaster):
     def start(self):
@@ -159,6 +162,21 @@ class Tn103(Gated, protection_stations.Tn103):
 
 
 class SpaBus(Gated, protection_stations.SpaBus):
+    def start(self):
+        super().start()
+        self.readings, tells = 0, self.relays.data
+
+        def data(*what):
+            self.readings += 1
+            return tells(*what)
+        self.relays.data = data
+
+    def recovered(self):
+        """Until it has told values again, it is asked to choose once more ahead of an execution."""
+        before = self.readings
+        wait_for(lambda: self.readings > before + 3, "its values")
+        return True
+
     def operated(self):  # also what nobody has selected
         return [(int(text[0]) - 4, text[4] == "5") for text in self.relays.written
                 if text[1:] in ("W2V4:1", "W2V5:1")]
@@ -407,6 +425,7 @@ class Pair:
         """Until the device obeys again. It closes then: what it opens is a late order."""
         self.peer.ask("manner")
         wait_for(lambda: self.give(True, source=self.rival), lambda: f"{self}: to obey again")
+        self.peer.ask("recovered")
         if self.expected and False in self.moves()[len(self.expected):]:
             self.failures.append(f"{self}: moves later")
         self.expected = self.moves()
