@@ -340,6 +340,41 @@ TEST_F(Buban103Choice, BehindAMastersWriteKeepsThatFromItsExecution) {
   }
 }
 
+// Its first part is no longer there, and the second one alone isn't what he has written.
+TEST_F(Buban103Choice, BetweenTwoPartsOfAMastersWriteKeepsBothFromTheirExecution) {
+  const std::string second = " 01 02 01 01 07 04 01 00 00 C0 3F";
+  for (const bool host : {true, false}) {
+    SCOPED_TRACE(host);
+    line.send(masterSet);
+    line.asked();
+    line.say("0A 81 2C" + hostSet.substr(8));
+    EXPECT_EQ(line.poll(), "0A 81 2C" + masterSet.substr(8));
+    if (host) {
+      line.request(22, Dword(2) + Item(2));
+      line.say(forget);
+      EXPECT_THAT(line.say("0A 81 2C" + hostSet.substr(8)), ElementsAre(kExecute));
+      line.say(kExecute);
+    } else {
+      select(1);
+    }
+    line.send("0A 81 28 05 FE F9 09" + second);
+    EXPECT_THAT(line.asked(), testing::Each(StartsWith("15")));
+    EXPECT_EQ(line.poll(), "0A 81 29 05 FE F9 09" + second);
+    EXPECT_EQ(line.ask("0A 81 28 05 FE FA 09 00"), "0A 81 29 05 FE FA 09 00");
+    line.asked();
+    // He begins anew.
+    line.send(masterSet);
+    EXPECT_THAT(line.asked(), ElementsAre(forget, hostSet));
+    line.say(forget);
+    line.say("0A 81 2C" + hostSet.substr(8));
+    EXPECT_EQ(line.poll(), "0A 81 2C" + masterSet.substr(8));
+    line.send("0A 81 28 05 FE FA 09 00");
+    EXPECT_THAT(line.asked(), ElementsAre(kExecute));
+    line.say(kExecute);
+    EXPECT_EQ(line.poll(), "0A 81 28 05 FE FA 09 00");
+  }
+}
+
 // It was chosen over the other line of the pair.
 TEST(Buban103Host, ABreakerThatTheOtherLineHasSelectedIsForgottenBeforeAWrite) {
   const auto port = [](int address, const char* pair) {

@@ -156,11 +156,11 @@ bool FinishWrite(Port& port, DEVDEF& device, bool execute) {
       port, device, iec103::GenericWrite(device.m_u8DevAddr, inf, kHostRii), kit::kPoll);
 }
 
-bool ForgetOthersWrites(Port& port, DEVDEF& device, int writer) {
+bool ForgetOthersWrites(Port& port, DEVDEF& device) {
   if (IsBeingOperated(port, device)) return false;
   Held& held = HeldBy(port, device);
-  const bool others = held.write != Held::kNothing && held.write != writer;
-  if ((!others && held.choices.empty()) || !FinishWrite(port, device, false)) return true;
+  const bool holds = held.write != Held::kNothing || !held.choices.empty();
+  if (!holds || !FinishWrite(port, device, false)) return true;
   held = {};
   device.chosen.forget();
   return true;

@@ -117,9 +117,8 @@ bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes
 std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& sets);
 bool FinishWrite(Port& port, DEVDEF& device, bool execute);
 // Ahead of a write by generic data, with which the relay would execute what it still holds. While
-// it was silent nothing could leave. A master station may go on with its own write: `writer` is its
-// port. False: it must not leave now.
-bool ForgetOthersWrites(Port& port, DEVDEF& device, int writer = Held::kNothing);
+// it was silent nothing could leave. False: it must not leave now.
+bool ForgetOthersWrites(Port& port, DEVDEF& device);
 
 // settings.cpp
 struct SettingsMessage : kit::ProtectMessage {

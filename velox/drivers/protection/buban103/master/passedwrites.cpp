@@ -34,7 +34,7 @@ VELOXPROVPARAM* SlotOf(Port& port, const DEVDEF& device) {
 }
 
 // Behind a confirmed write somebody else may have written, or selected a breaker. Then its master
-// hears that it has failed, and it never comes into force.
+// hears that it has failed, and it never comes into force, nor does what he adds to it.
 bool HoldsOnly(Held& held, int writer) {
   const bool own = held.write == writer;
   if (own && held.choices.empty()) return true;
@@ -56,7 +56,7 @@ void Buban103MakeVeloxCmd(Port& port, const kit::ProtectCommand& command) {
     EndFirstInterrogation(port, *device);
     const bool goesOn = head.cCPUNo == 1;
     std::vector<Octets> asdus;
-    if (ForgetOthersWrites(port, *device, goesOn ? command.link : Held::kNothing))
+    if (goesOn ? HoldsOnly(HeldBy(port, *device), command.link) : ForgetOthersWrites(port, *device))
       asdus = WritesOf(*device, command.data);
     slot->unconfirmed = static_cast<int>(asdus.size());
     queued = QueueTogether(port, *device, asdus);

@@ -66,9 +66,9 @@ bool Prepare(const Served& served, const Asdu& asdu, Slot& free) {
     values.u32be(static_cast<DWORD>(source.point)).f32le(number);
   }
   if (relay == nullptr || walk.cut() != iec103::SetWalk::kWhole) return false;
-  const bool goesOn = std::ranges::any_of(served.device.ProvFixParam, [](const Slot& other) {
+  const bool goesOn = std::ranges::any_of(served.device.ProvFixParam, [&](const Slot& other) {
     return other.bOpStep == Slot::kWriting && other.uOpFlag != Slot::kBad &&
-           other.uOpFlag != Slot::kBadTold;
+           other.uOpFlag != Slot::kBadTold && RelayOf(other.uProvPort, other.iProvPntNo) == relay;
   });
   free = std::move(slot);
   PassOn(served, free, kWriteSettings, {room, values.size()}, goesOn);
