@@ -24,6 +24,10 @@ void SettingsWrite::breakOff() {
   *this = {commid_, device_};
 }
 
+void SettingsWrite::forgets() {
+  if (mayBegin()) held() = {Held::kLeft, {}};
+}
+
 bool SettingsWrite::maySelect(int control) {
   if (!mayBegin()) return false;
   held().controls.insert(control);
@@ -33,7 +37,7 @@ bool SettingsWrite::maySelect(int control) {
 void SettingsWrite::controlled(const ControlOrders::Answer& answer) {
   const int control = answer.order.control.point;
   if (!answer.done) return;
-  // It may have been ordered before the relay said that it had forgotten the others.
+  // It may have been ordered before the relay said that it had carried out the last one.
   if (Asdu{answer.order.asdu}.inf() == iec103::kWritePrepare)
     held().controls.insert(control);
   else
@@ -50,10 +54,7 @@ SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
 }
 
 SettingsWrite::Next SettingsWrite::answered(const Asdu& answer) {
-  if (answer.inf() == iec103::kWriteAbort) {
-    if (mayBegin()) held().settings = Held::kNone;
-    held().controls.clear();
-  }
+  if (answer.inf() == iec103::kWriteAbort && mayBegin()) held().settings = Held::kNone;
   if (answer.inf() != (executes_ ? iec103::kWriteExecute : iec103::kWritePrepare)) return kWait;
   auto frame = frames_.end();
   if (answer.size() > iec103::SetWalk::kFirstSet)

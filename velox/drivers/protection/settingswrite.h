@@ -52,6 +52,8 @@ class SettingsWrite {
   // Its host doesn't want it any more. What is being executed goes on.
   void giveUp() { refused_ |= !executes_; }
   void breakOff();  // nobody waits for its answers any more
+  // The relay will be told to. A control that is selected from now on isn't forgotten with that.
+  void forgets();
 
   bool maySelect(int control);
   void controlled(const ControlOrders::Answer& answer);

@@ -20,7 +20,8 @@ bool IsUdp(const Request& request) { return SioParam[request.port.commid].NetTyp
 // group, the relay forgets what it may still hold of an earlier one: it would execute that, too.
 Verdict QueueAll(const Request& request, std::vector<Octets> asdus, TAG tag = {}) {
   const bool writes = !asdus.empty() && Asdu{asdus.front()}.type() == iec103::kGenericData;
-  if (writes && request.device.write.isHeld())
+  const bool forgets = writes && request.device.write.isHeld();
+  if (forgets)
     asdus.insert(asdus.begin(), EndOfWrite(request.port, request.device, iec103::kWriteAbort));
   const auto put = [&] {
     return std::ranges::all_of(asdus, [&](const Octets& asdu) {
@@ -31,6 +32,7 @@ Verdict QueueAll(const Request& request, std::vector<Octets> asdus, TAG tag = {}
     });
   };
   if (asdus.empty() || !PutTogether(request.port.commid, kit::kPoll, put)) return kRefused;
+  if (forgets) request.device.write.forgets();
   return PROTECT_TAKEN;
 }
 

@@ -58,6 +58,7 @@ std::optional<SettingOrder> Switch(const Request& request) {
   };
   if (!PutTogether(request.port.commid, kit::kPoll, put)) return std::nullopt;
   request.device.order.reset();
+  if (forgets) request.device.write.forgets();
   request.device.write.breakOff();  // its execution would land in the new group
   return order;
 }

@@ -318,21 +318,25 @@ TEST(Net103Settings, AWriteCarriesOutNoControlThatIsOnlySelected) {
     }
 }
 
-// It has waited while the relay was told to forget the write before.
+// It has waited while the relay was told to forget the write before. Its answer may be late.
 TEST(Net103Settings, AWriteForgetsAControlThatWasSelectedBehindAFailedOne) {
   constexpr int kSelect = 1;
-  Write write(Net103(3));
-  Relays& port = write.port;
-  write.say("29", "F9 00 00");
-  port.control(5, kSelect, 1);
-  EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(StartsWith("0A 81 28 02 FE FB")));
-  write.say("28", "FB 00 00");
-  EXPECT_THAT(port.asked(90ms, Relays::kNobody),
-              ElementsAre("0A 81 28 02 FE F9 00 01 0B 01 01 09 01 01 02"));
-  write.say("2C", "F9 00 01 0B 01 01 09 01 01 02");
-  EXPECT_THAT(port.results, ElementsAre("5 yes"));
-  EXPECT_EQ(port.request(2, 22, "00 00 00 03 " + kOneAndAHalf), kTaken);
-  EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(StartsWith("0A 81 28 02 FE FB")));
+  for (const bool late : {false, true}) {
+    SCOPED_TRACE(late);
+    Write write(Net103(3));
+    Relays& port = write.port;
+    write.say("29", "F9 00 00");
+    port.control(5, kSelect, 1);
+    EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(StartsWith("0A 81 28 02 FE FB")));
+    write.say("28", "FB 00 00");
+    EXPECT_THAT(port.asked(90ms, Relays::kNobody),
+                ElementsAre("0A 81 28 02 FE F9 00 01 0B 01 01 09 01 01 02"));
+    if (late) port.asked(5s, Relays::kNobody);
+    write.say("2C", "F9 00 01 0B 01 01 09 01 01 02");
+    EXPECT_THAT(port.results, ElementsAre(late ? "5 no" : "5 yes"));
+    EXPECT_EQ(port.request(2, 22, "00 00 00 03 " + kOneAndAHalf), kTaken);
+    EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(StartsWith("0A 81 28 02 FE FB")));
+  }
 }
 
 // Or it would hold up the breakers, and come into force behind what the other line has brought.
