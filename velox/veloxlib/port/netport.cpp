@@ -36,6 +36,7 @@ REFUSALS Refusals[kMaxPorts];
 struct CALLER {
   double called = 0, heard = 0;
   bool speaks = false;
+  double refused = 0;  // when somebody was refused who may have been himself
 };
 CALLER Callers[kMaxPorts][2];
 constexpr double kMuteSeconds = 10, kHangingSeconds = 120;
@@ -295,13 +296,21 @@ int Refuse(int owner, DWORD peer, int protocol) {
 }
 
 // Whether two masters call from one computer: the ports that name it are taken, and whoever has
-// them speaks. A master that calls again has been silent there for his patience.
+// them speaks. A master that calls again has been silent there for his patience, and stays so when
+// he is refused; one that only polls slowly does not.
 bool IsSecondMaster(int owner, DWORD peer) {
   constexpr double kPatience = 3;  // seconds, at least
+  const double now = TimeEx2();
+  bool second = IsForwarding(owner);
+  for (int i = owner; i < MaxPortNum; ++i) {
+    if (!IsAlike(i, owner) || Named[i] != peer) continue;
+    const CALLER& first = Callers[i][0];
+    const bool goesOn = first.heard >= first.refused && now - first.refused < kHangingSeconds;
+    second &= goesOn || now - first.heard < kPatience;
+  }
   for (int i = owner; i < MaxPortNum; ++i)
-    if (IsAlike(i, owner) && Named[i] == peer && TimeEx2() - Callers[i][0].heard >= kPatience)
-      return false;
-  return IsForwarding(owner);
+    if (IsAlike(i, owner) && Named[i] == peer) Callers[i][0].refused = second ? 0 : now;
+  return second;
 }
 
 // The port that a client of this one's listener gets, or -1 when no port is left. A second master

@@ -404,6 +404,7 @@ TEST_F(SharedListener, SeveralMastersMayCallFromTheComputerThatALineNames) {
     EXPECT_TRUE(until([&] { return again.hungUp(); })) << "the first one may hang";
     first.send("1");
     ASSERT_TRUE(arrives(ports[0], "11"));
+    AdvanceTestClock(4);  // it polls every few seconds, and the second one calls in between
     Peer second = Peer::Connected(number, "127.0.0.2");
     if (type != PORT_FORWARDING) {
       EXPECT_TRUE(until([&] { return second.hungUp(); }));
@@ -414,7 +415,15 @@ TEST_F(SharedListener, SeveralMastersMayCallFromTheComputerThatALineNames) {
     Peer stranger = Peer::Connected(number, "127.0.0.4");
     stranger.send("3");
     EXPECT_TRUE(arrives(ports[1], "3"));
+    first.send("1");
+    ASSERT_TRUE(arrives(ports[0], "111"));
+    AdvanceTestClock(4);
     second.close();
+    again = Peer::Connected(number, "127.0.0.2");
+    EXPECT_TRUE(until([&] { return again.hungUp(); })) << "now the first one may hang";
+    first.send("1");
+    ASSERT_TRUE(arrives(ports[0], "1111"));
+    AdvanceTestClock(4);
     again = Peer::Connected(number, "127.0.0.2");
     again.send("4");
     EXPECT_TRUE(arrives(ports[2], "24"));
