@@ -166,7 +166,7 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
   protection::SendErrands(port.commid, now, port.controls, leaves, [&](bool last) {
     if (!last || port.asked.device < 0) return;
     port.cycle.roll.missed(port.asked.device);
-    if (port.asked.kind == kControl) port.psDevices[port.asked.device].missed = now;
+    if (port.asked.kind >= kClear) port.missed[port.psDevices[port.asked.device].iDevAddr] = now;
     // An "A" that might have been for a copy of an earlier command. Its own would have followed.
     if (port.agrees && !port.chooses && port.asked.control.phase() == kit::Control::kExecute)
       port.controls.end(port.asked.mark, true);

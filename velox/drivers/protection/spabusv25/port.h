@@ -96,8 +96,7 @@ struct SPABUSV25DEVDEF : Model {
   std::string cDevType;
   kit::DeviceWatch watch;
   int iSendQuenceIdx = 0;
-  DWORD uFuncCode = 0;                 // of the host's last request
-  double missed = -kit::kLongestWait;  // when a control was given up, which it may still answer
+  DWORD uFuncCode = 0;  // of the host's last request
 
   SPABUSV25CODE* command(Kind kind);  // the first of that kind
 };
@@ -122,6 +121,7 @@ struct SPABUSV25PORTDEF {
   std::string made;  // the last frame that was made as it left: a clock's, or a choice
   kit::ControlsUnderWay controls;
   std::map<int, kit::Chosen> chosen;  // by the relays' addresses
+  std::map<int, double> missed;       // when a write was given up, which that one may still answer
   bool chooses = false;               // ahead of the execution that was asked last
   bool agrees = false;                // "A" has come since the last request left
   kit::Exchange exchange;

@@ -144,9 +144,11 @@ void UseReply(Port& port, std::string_view frame) {
   const std::size_t colon = frame.find(':');
   const char instruction = frame[colon - 1];
   const double now = TimeEx2();
-  // Behind a control that was given up, this may be the late answer to that one.
-  const bool selected = asked.control.phase() == kit::Control::kSelect &&
-                        kit::Passed(now, device.missed, kit::kLongestWait);
+  // Behind a write that was given up, this may be the late answer to that one.
+  const auto missed = port.missed.find(device.iDevAddr);
+  const bool selected =
+      asked.control.phase() == kit::Control::kSelect &&
+      (missed == port.missed.end() || kit::Passed(now, missed->second, kit::kLongestWait));
   if (instruction == 'A' && (selected || port.chooses))
     port.chosen[device.iDevAddr].taken(asked.control, now);
   // The execution itself is next.
@@ -157,7 +159,7 @@ void UseReply(Port& port, std::string_view frame) {
   const std::size_t end = rest.find(':');
   const std::string_view data = std::string_view(rest).substr(0, end);
   if (instruction == 'D' && end != npos && end > 0) {
-    device.missed = -kit::kLongestWait;  // a relay answers in turn
+    port.missed.erase(device.iDevAddr);  // a relay answers in turn
     TakeData(port, device, asked, data);
   } else if (instruction == 'N' && end == npos) {
     ConsolePrint("端口%d,装置地址%dN类型报文不合法！！！\n", port.commid + 1, device.iDevAddr);

@@ -215,8 +215,8 @@ TEST(SpaBus, AnExecutionThatIsCancelledOrLosesItsLineIsOver) {
 
 // Two breakers share their number for "carry out", and the relay keeps what was chosen last.
 struct TwoBreakers : PortBench {
-  explicit TwoBreakers(const std::string& polls = "")
-      : PortBench({{.protocol = "SPABUSV25", .settings = "1,31,d,60,10,1,1,,r,end"}},
+  explicit TwoBreakers(const std::string& polls = "", const std::string& relays = "1,1,,r")
+      : PortBench({{.protocol = "SPABUSV25", .settings = "1,31,d,60,10," + relays + ",end"}},
                   {{"inf/r.inf", "2,YK,V,0,1,2,3,9,9\n,,V,0,5,6,3,9,9\n" + polls}}) {
     told.clear();
     Upward.SetYkYtAckData = [](int, const BYTE* ack) { told += ack[2] != 0 ? '+' : '-'; };
@@ -307,15 +307,41 @@ TEST(SpaBus, ARelayCarriesOutWhatWasOrderedWhateverWasChosenBefore) {
 
 // The other one's selection got lost, and the relay still holds the first one.
 TEST(SpaBus, ALateAnswerIsNoProofOfWhatIsChosen) {
+  const struct {
+    const char *relays, *other;
+  } cases[] = {{"1,1,,r", "2"}, {"2,1,,r,1,,r", "4"}};  // one may be listed twice
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.relays);
+    TwoBreakers line("", test.relays);
+    line.order("1S");
+    line.run(3500ms);
+    line.order(test.other + std::string("S"));
+    line.run(60ms);
+    const std::string late = Reply("<1A:");
+    line.receive(std::vector<BYTE>(late.begin(), late.end()));
+    line.sent();
+    line.chosen = "1+";
+    line.order(test.other + std::string("E"));
+    line.serve();
+    EXPECT_EQ(line.moved, "2+");
+  }
+}
+
+// Nor is that to another write: one that has just started again is told to forget that.
+TEST(SpaBus, ALateAnswerToAClearingIsNoProofEither) {
   TwoBreakers line;
+  const auto hear = [&](const std::string& text) {
+    const std::string reply = Reply(text);
+    line.receive(std::vector<BYTE>(reply.begin(), reply.end()));
+  };
   line.order("1S");
-  line.run(3500ms);
+  line.serve();
+  hear("<1D:1.000 0E50:");
+  line.run(4s);
   line.order("2S");
   line.run(60ms);
-  const std::string late = Reply("<1A:");
-  line.receive(std::vector<BYTE>(late.begin(), late.end()));
+  hear("<1A:");
   line.sent();
-  line.chosen = "1+";
   line.order("2E");
   line.serve();
   EXPECT_EQ(line.moved, "2+");
