@@ -87,6 +87,11 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   return entry.state == Entry::kLeaves && (releases(mark) || !entry.missed || !entry.releasing);
 }
 
+void ControlsUnderWay::waitAnew(BYTE mark, double now) const {
+  const Entry& entry = entries_[mark];
+  if (!Passed(now, entry.since, entry.life)) WaitAnew(commid_, now, waits(mark));
+}
+
 bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   Entry& entry = entries_[mark];
   if (entry.state == Entry::kOver) return false;

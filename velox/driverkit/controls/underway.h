@@ -69,6 +69,9 @@ class ControlsUnderWay {
   // The answer times that it has. A release behind a lost step has one: other breakers wait behind
   // what may be a dead relay.
   int waits(BYTE mark) const { return releases(mark) && entries_[mark].missed ? 1 : kControlWaits; }
+  // The device was at work on something older, and only now comes to this one. Some gateways tell
+  // what others have asked for, too, so it has no more time than its asker gives it.
+  void waitAnew(BYTE mark, double now) const;
   // One of its frames was taken, or stayed without an answer. With the last one its asker hears
   // whether all were taken that move something. True once, when it is over.
   bool frameOver(BYTE mark, bool taken);

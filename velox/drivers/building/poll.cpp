@@ -126,8 +126,10 @@ bool QueueRequest(int commid, Port& port, int device, BYTE group, int index) {
 void FindNextCommand(int commid, Port& port) {
   const double now = TimeEx2();
   Devices devices{commid, port};
-  port.underWay.release(
-      commid, now, [&](int i) { return devices.isAsked(i) ? port.devices[i].watch.heard : now; });
+  port.underWay.release(commid, now, [&](int i) {
+    if (i >= port.size()) return 0.0;  // the other line of the pair has more
+    return devices.isAsked(i) ? port.devices[i].watch.heard : now;
+  });
   port.cycle.tick(commid, now, devices);
 }
 

@@ -78,9 +78,8 @@ int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port)
 Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   const Bytes reply = whole.subspan(kTcpHead);
   if (!FinderOf(port).isOurs(reply)) {
-    // The gateway was at work on an older request, and only now comes to the control.
     if (port.pending.group == building::kControl)
-      kit::WaitAnew(commid, TimeEx2(), port.underWay.waits(port.pending.index));
+      port.underWay.waitAnew(port.pending.index, TimeEx2());
     return Collector::kGood;
   }
   if (reply.size() == 3 && reply[1] != 7 && (reply[1] & 0x80) == 0)

@@ -106,9 +106,7 @@ kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
   if (!FinderOf(port).isOurs(frame)) {
-    // The gateway was at work on an older request, and only now comes to the control.
-    if (port.pending.group == GROUP_YK)
-      kit::WaitAnew(commid, TimeEx2(), port.underWay.waits(port.pending.index));
+    if (port.pending.group == GROUP_YK) port.underWay.waitAnew(port.pending.index, TimeEx2());
     return Collector::kGood;
   }
   kit::CountGoodFrame(commid, whole);

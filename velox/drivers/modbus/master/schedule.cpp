@@ -139,6 +139,7 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
   for (MODBUSDEVDEF& device : port.devices)
     if (device.family->panel && !device.watch.online()) device.watch.forget(now);
   port.underWay.release(commid, now, [&](int device) {
+    if (device >= std::ssize(port.devices)) return 0.0;  // the other line of the pair has more
     const MODBUSDEVDEF& relay = port.devices[device];
     return IsPolled(port, relay) ? relay.watch.heard : now;
   });

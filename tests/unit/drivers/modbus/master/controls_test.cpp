@@ -509,6 +509,21 @@ TEST(ModbusControls, TheOtherLineOfAPairReleasesARelay) {
   EXPECT_EQ(pair.sent() + pair.sent(1), "") << "once";
 }
 
+TEST(ModbusControls, ALineThatLacksARelayReleasesNone) {
+  const auto port = [](const std::vector<MeterLine>& meters) {
+    return BenchPort{
+        .protocol = "MODBUS", .settings = MasterLine{.sequence = ""}.with(meters), .pair = "1,2"};
+  };
+  PortBench pair({port({{.address = 1}, {.address = 2}}), port({{.address = 1}})},
+                 {{"inf/meter.inf", "1,YKCMD,6,2,1,10,1,500,10,0,0"}});
+  Control(2, EXECUTE, CLOSE);
+  pair.run(100ms);
+  EXPECT_EQ(pair.sent(), Rtu("02 06 00 0A 00 01"));
+  SioParam[0].CurrentPort = SioParam[1].CurrentPort = 1;
+  pair.run(10s);
+  EXPECT_EQ(pair.sent(1), "");
+}
+
 // It works through its queue in order. Whoever has heard that his breaker doesn't move would see it
 // move later.
 TEST(ModbusControls, AGatewayThatIsAtWorkOnOlderRequestsGetsItsTime) {
@@ -529,6 +544,23 @@ TEST(ModbusControls, AGatewayThatIsAtWorkOnOlderRequestsGetsItsTime) {
   EXPECT_EQ(Answers(), "");
   line.run(1s);
   EXPECT_EQ(Answers(), "1- ");
+}
+
+// Some gateways tell each master what the others' devices have answered.
+TEST(ModbusControls, ADeadRelayIsGivenUpWhateverElseAGatewayTells) {
+  Breakers line("1,YKCMD,6,1,1,10,1,0", {{.address = 1}, {.address = 2}}, {.tcp = true});
+  Control(1, EXECUTE, CLOSE);
+  line.request();
+  const auto leaves = [&] {
+    line.run(500ms);
+    line.receive(Tcp("03 03 02 00 05"));
+    return line.sent();
+  };
+  for (int half = 0; half < 20; ++half) leaves();
+  Control(2, EXECUTE, CLOSE);
+  std::string next;
+  for (int half = 0; half < 15 && next.empty(); ++half) next = leaves();
+  EXPECT_EQ(next, Tcp("02 06 00 0A 00 01"));
 }
 
 TEST(ModbusControls, ARefusedStepLeavesNoRelayClosed) {
