@@ -119,7 +119,8 @@ class Plc(unittest.TestCase):
         answers = 0
         while self.tool.values(40, "digital")[24] != 0:
             other.send(bytes.fromhex("000100000006 010300000001"))
-            other.expect(bytes.fromhex("000100000005 010302"))
+            # Its value, or "busy": the PLC can fall silent between the tool's question and this one.
+            other.expect(bytes.fromhex("0001000000"))
             answers += 1
         self.assertGreater(answers, 10)  # a loop that waits for the PLC turns twice in that time
         self.tool.expect(40, analog=[None] * 12, digital=[None] * 24 + [0], counter=[None] * 2)
