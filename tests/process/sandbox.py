@@ -303,6 +303,12 @@ class Gateway:
     def mend(self):
         ip(f"link set {self.plug} up")
 
+    def datagrams(self):
+        """How many it has sent, into a network that is cut too."""
+        with open(f"/proc/{self.process.pid}/net/snmp") as counters:
+            names, counts = (line.split() for line in counters if line.startswith("Udp:"))
+        return int(counts[names.index("OutDatagrams")])
+
     @property
     def log(self):
         return self.log_file.read_text("utf-8", "replace") if self.log_file.exists() else ""

@@ -20,6 +20,25 @@ HALT = 2  # more seconds without one that such a machine may make
 SITE = {"config.ini": sandbox.config(sandbox.port(1, "METER", serial="9600,N,8,1"),
                                      i8=GATEWAY, i10=TWIN, i15=1)}
 
+PAIR, A_SENDS_AND_BOTH_ARE_HEARD = 0x0217, 0b1101  # the tool's question for it
+
+
+def wait_for_pair():
+    """Until each of the two has heard the other one, and A polls."""
+    for address in GATEWAY, TWIN:
+        with Tool(address) as tool:
+            wait_for(lambda: tool.ask(1, PAIR, b"")[0] == A_SENDS_AND_BOTH_ARE_HEARD, "a pair")
+
+
+def hurries(unit):
+    """Whether it pings twice a second, and not every three seconds: it knows that it is cut off."""
+    sent, end = unit.datagrams(), time.monotonic() + 2
+    while time.monotonic() < end:
+        if unit.datagrams() >= sent + 2:
+            return time.monotonic() < end
+        time.sleep(0.01)
+    return False
+
 
 class Twins(unittest.TestCase):
     def start(self, twin):
@@ -107,14 +126,14 @@ class Twins(unittest.TestCase):
         from pymodbus.exceptions import ConnectionException
         site = sandbox.site("modbus", {
             sandbox.front_end(): sandbox.front_end(i8=TWIN, i10=GATEWAY, i15=1),
-            "portbegin,40,7502,127.0.0.1": f"portbegin,40,502,{PEERS[0]}",
-            "adp,1,0,3,30,0,1,1": "adp,1,0,3,5,0,1,1"})  # offline after 5 s
+            "portbegin,40,7502,127.0.0.1": f"portbegin,40,502,{PEERS[0]}"})
         unit = Unit(registers={0: [10]})
-        device = Device({1: unit}, (PEERS[0], 502))
+        units = {1: unit}
+        device = Device(units, (PEERS[0], 502))
         self.addCleanup(device.stop)
         a = self.enterContext(sandbox.start(site, serial=2, twin=True))
         a.wait_log("front end A sends")
-        b = self.enterContext(sandbox.start(site, serial=2))
+        self.enterContext(sandbox.start(site, serial=2))
 
         def read(address):
             """What a master gets there: "busy" without a value, None when nobody serves him."""
@@ -129,23 +148,18 @@ class Twins(unittest.TestCase):
             finally:
                 master.close()
         wait_for(lambda: read(TWIN) == 10, "a value")
-        b.wait_running()
-        heard = time.monotonic() + PING
-        wait_for(lambda: read(GATEWAY) is None and time.monotonic() > heard, "a unit in reserve")
+        wait_for_pair()
+        self.assertIsNone(read(GATEWAY), "a unit in reserve")
         a.cut()
         unit.registers[0] = 20
         wait_for(lambda: read(GATEWAY) == 20, "B's value")
-        a.wait_console("端口40 Modbus关闭Tcp通讯")
-        calls = first = last = 0  # until it rests, or has gone on for a while
-        while calls < first + 6 and time.monotonic() < last + PING or not last:
-            before, calls = calls, a.log.count("port_40  connectto")
-            if calls != before:
-                first, last = first or calls, time.monotonic()
-            time.sleep(0.1)
+        wait_for(lambda: hurries(a), "A to know that it is cut off")
+        del units[1]  # until a master has read what A says before it has heard the device
         a.mend()
         wait_for(lambda: read(GATEWAY) is None, "B's end")
-        value = wait_for(lambda: {read(TWIN)} - {None, "busy"}, "a value", 4 * PING)
-        self.assertEqual(value, {20})
+        self.assertEqual(wait_for(lambda: read(TWIN), "A's answer"), "busy")
+        units[1] = unit
+        wait_for(lambda: read(TWIN) == 20, "A's value")
 
     def test_behind_a_short_cut_an_ied_that_only_reports_is_asked_anew(self):
         ied = mms.Bay((PEERS[1], 10102))
@@ -158,20 +172,18 @@ class Twins(unittest.TestCase):
         a = self.enterContext(sandbox.start(site, twin=True))
         a.wait_log("front end A sends")
         b = self.enterContext(sandbox.start(site))
-        b.wait_running()
+        wait_for_pair()
 
         def shows(address, power):
             with Tool(address) as tool:
                 wait_for(lambda: tool.values(40, "analog")[0] == power, f"{power} MW", TAKEOVER[1])
         shows(TWIN, 0)
-        heard = time.monotonic() + PING
-        wait_for(lambda: time.monotonic() > heard, "B's ping")
         ied.power = 1  # no report tells it
         a.cut()
         b.wait_log("port 40 collects")
         shows(GATEWAY, 1)
-        noticed = time.monotonic() + HALT
-        wait_for(lambda: time.monotonic() > noticed, "A to know that it is cut off")
+        # By itself the IED's silence tells it half a minute later.
+        wait_for(lambda: hurries(a), "A to know that it is cut off", 2 * PING)
         a.mend()
         shows(TWIN, 1)
 
