@@ -263,14 +263,17 @@ TEST(Buban103Host, NorDoesAMastersNextWriteExecuteTheOneThatHeCameTooLateFor) {
 // names nothing.
 class Buban103Choice : public testing::Test {
  protected:
-  Buban103Choice() { line.say(kValues); }
+  explicit Buban103Choice(const char* oneByOne = "")
+      : line{{Format("1,GROUP,2,130%s\n", oneByOne) + kSettings + "1,YK,10,,,1,11,1\n"}} {
+    line.say(kValues);
+  }
   void select(int operation) {
     line.control(1, 1, operation);
     const Frames asked = line.asked();
     if (!asked.empty()) line.say(asked.back());
   }
 
-  StartedLine line{{kModel + "1,YK,10,,,1,11,1\n"}};
+  StartedLine line;
   const std::string forget = "0A 81 28 01 FE FB FF 00", set = " 01 02 02 01 04 02 01 01 00";
   const std::string hostSet = "0A 81 28 01 FE F9 FF" + set,
                     masterSet = "0A 81 28 05 FE F9 09" + set;
@@ -286,6 +289,12 @@ TEST_F(Buban103Choice, OfABreakerIsForgottenBeforeTheNextWrite) {
   line.send(masterSet);
   EXPECT_THAT(line.asked(), ElementsAre(forget, hostSet));
   EXPECT_THAT(Line::results, ElementsAre("1 yes", "1 yes"));
+  // So it has to be selected anew, and not before the master has heard of his write.
+  line.control(1, 2, 1);
+  line.say("0A 81 2C" + hostSet.substr(8));
+  line.control(1, 2, 1);
+  EXPECT_THAT(line.asked(), ElementsAre(StartsWith("0A 81 28 01 FE F9")));
+  EXPECT_THAT(Line::results, ElementsAre("1 yes", "1 yes", "1 no"));
 }
 
 TEST_F(Buban103Choice, IsRefusedDuringAWrite) {
@@ -372,6 +381,59 @@ TEST_F(Buban103Choice, BetweenTwoPartsOfAMastersWriteKeepsBothFromTheirExecution
     EXPECT_THAT(line.asked(), ElementsAre(kExecute));
     line.say(kExecute);
     EXPECT_EQ(line.poll(), "0A 81 28 05 FE FA 09 00");
+  }
+}
+
+// Its host hears of the confirmation, and isn't there any more when the execution leaves.
+class Buban103OneByOne : public Buban103Choice {
+ protected:
+  Buban103OneByOne() : Buban103Choice(",1") {}
+};
+
+TEST_F(Buban103OneByOne, AChoiceIsRefusedUntilTheSettingsAreExecuted) {
+  line.request(22, Dword(2) + Item(1));
+  EXPECT_THAT(line.say("0A 81 2C" + hostSet.substr(8)), testing::Contains(kExecute));
+  select(1);
+  line.say(kExecute);
+  select(1);
+  // A relay may never say so.
+  line.request(22, Dword(2) + Item(1));
+  line.say("0A 81 2C" + hostSet.substr(8));
+  line.run(10s);
+  select(1);
+  EXPECT_THAT(Line::results, ElementsAre("1 no", "1 yes", "1 yes"));
+}
+
+TEST_F(Buban103OneByOne, AChoiceIsForgottenWhenTheWriteBeforeHasFailed) {
+  select(1);
+  line.silent = 1;
+  line.request(22, Dword(2) + Item(1));
+  line.run(2s);
+  line.silent = -1;
+  line.run(35s);
+  line.asked();
+  EXPECT_THAT(line.request(22, Dword(2) + Item(1)), ElementsAre(forget, hostSet));
+}
+
+// What the relay says late is about what it held before that write.
+TEST_F(Buban103Choice, ThatIsForgottenLateLeavesAFailedWriteToBeForgotten) {
+  for (const bool host : {true, false}) {
+    select(1);
+    const auto write = [&] {
+      if (host) return line.request(22, Dword(2) + Item(1));
+      line.send(masterSet);
+      return line.asked();
+    };
+    EXPECT_THAT(write(), ElementsAre(forget, hostSet));
+    line.silent = 1;
+    line.run(2s);
+    line.silent = -1;
+    line.run(35s);
+    line.say(forget);
+    EXPECT_THAT(write(), ElementsAre(forget, hostSet));
+    line.say(forget);
+    line.say("0A 81 2C" + hostSet.substr(8));
+    line.say(kExecute);
   }
 }
 

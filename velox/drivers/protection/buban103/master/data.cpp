@@ -158,7 +158,9 @@ void Buban103GDprocess(Port& port, DEVDEF& device, const Asdu& asdu,
   if (inf == iec103::kWriteExecute || inf == iec103::kWriteAbort) {
     const bool kept = inf == iec103::kWriteExecute && asdu.cot() == iec103::kWriteRefused;
     Held& held = HeldBy(port, device);
-    if (!kept && held.write == Held::kNobodys) held.write = Held::kNothing;
+    const bool awaited = held.executes.has_value() == (inf == iec103::kWriteExecute);
+    if (held.write == Held::kEnds && awaited) held.write = kept ? Held::kNobodys : Held::kNothing;
+    if (awaited) held.executes.reset();
     if (passed) Buban103WriteFIXGDprocess(port, device, asdu);
     if (inf == iec103::kWriteAbort) device.abortedAt.reset();
     if (!passed && inf == iec103::kWriteAbort) WriteGivenUp(port, device);

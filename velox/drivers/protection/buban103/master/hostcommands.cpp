@@ -170,6 +170,8 @@ void FailHostCommand(Port& port, DEVDEF& device) {
   } else if (group == nullptr || !group->info->m_bSingleWriteFix) {
     FinishWrite(port, device, false);
     device.abortedAt = TimeEx2();
+  } else {
+    HeldBy(port, device).write = Held::kNobodys;  // the order to forget may not have left
   }
   device.unconfirmed = 0;
   device.hostRead.reset();
@@ -220,13 +222,14 @@ int HostOf(Port& port, const DEVDEF& device) {
 }
 
 bool IsBeingWritten(Port& port, const DEVDEF& device) {
+  const double now = TimeEx2();
+  const auto& executes = HeldBy(port, device).executes;
+  if (executes && !kit::Passed(now, *executes, kLongestAnswer)) return true;
   const DWORD function = device.m_u32FuncCode;
   if (HostOf(port, device) >= 0)
-    return device.executing || function == kGivenUp ||
-           (function >= kWriteSettings && function <= kAbortWrite);
+    return function == kGivenUp || (function >= kWriteSettings && function <= kAbortWrite);
   return std::ranges::any_of(port.linkOf(device).m_sVeloxCmdParam, [&](const VELOXPROVPARAM& slot) {
-    return slot.device == &device &&
-           !kit::Passed(TimeEx2(), slot.m_sVeloxCmdStartTime, kLongestAnswer);
+    return slot.device == &device && !kit::Passed(now, slot.m_sVeloxCmdStartTime, kLongestAnswer);
   });
 }
 

@@ -150,10 +150,13 @@ std::vector<Octets> PackWrites(const DEVDEF& device, const std::vector<Octets>& 
 bool FinishWrite(Port& port, DEVDEF& device, bool execute) {
   for (GROUPDEF& group : device.m_saGroupDef)
     if (execute && group.info->m_iDataType == GROUP_SETTINGS) group.due = true;
-  HeldBy(port, device).write = Held::kNobodys;
   const BYTE inf = execute ? iec103::kWriteExecute : iec103::kWriteAbort;
-  return MakeBuban103LinkCommand(
+  const bool queued = MakeBuban103LinkCommand(
       port, device, iec103::GenericWrite(device.m_u8DevAddr, inf, kHostRii), kit::kPoll);
+  Held& held = HeldBy(port, device);
+  held.write = queued ? Held::kEnds : Held::kNobodys;
+  if (queued && execute) held.executes = TimeEx2();
+  return queued;
 }
 
 bool ForgetOthersWrites(Port& port, DEVDEF& device) {

@@ -104,10 +104,11 @@ void AgeSlots(Port& port, double now);  // and the port is free when none is lef
 // What a relay may hold, whichever line of a pair has brought it there. An execution of settings
 // names nothing, so it brings all of that into force.
 struct Held {
-  static constexpr int kNothing = -1, kNobodys = -2;
-  // A generic write that it hasn't said to have executed or dropped: of that port, or of nobody who
-  // may execute it.
+  static constexpr int kNothing = -1, kNobodys = -2, kEnds = -3;
+  // A generic write: of that port, of nobody who may execute it, or one that it has been told to
+  // execute or to drop. Its word on such an end may be a late one, about a write before.
   int write = kNothing;
+  std::optional<double> executes;  // since it was told to, until its word on that
   // Controls that it may have selected, and when that was ordered last.
   std::map<int, double> choices;
 };
