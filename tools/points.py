@@ -32,6 +32,9 @@ class Gateway:
 
     def ask(self, port, command, data):
         self.send(port, command, data)
+        return self.answer(port, command)
+
+    def answer(self, port, command):
         while True:
             on, code, answer = self._frame()
             if (on, code) == (port - 1, command | 0x8000):  # others report on their own

@@ -50,10 +50,11 @@ class Tool(points.Gateway):
 
     def control(self, port, number, operation, step=EXECUTE):
         self.forget()
-        answer = self.ask(port, CONTROL, struct.pack(">HBB", number, step, operation))
-        answered, result = struct.unpack(">HB", answer)
-        assert answered == number, f"an answer for control {answered}, not {number}"
-        return result == 1
+        self.send_control(port, number, operation, step)
+        while True:
+            answered, result = struct.unpack(">HB", self.answer(port, CONTROL))
+            if answered == number:  # others are for an earlier send_control()
+                return result == 1
 
     def forget(self):
         """What has come unread, such as the answers to send_control()."""

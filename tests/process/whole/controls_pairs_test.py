@@ -208,12 +208,22 @@ class Serial103(Gated, protection_stations.Serial103Master):
 
 
 class Iec61850(Gated, bridges_stations.Iec61850Client):
+    """It takes one request at a time. An order can't leave while a reading waits for its answer, so
+    only the order's own one is held up."""
+    holds = False
+
+    def manner(self, loses=False, holds=False, refuses=()):
+        self.holds = holds
+        return super().manner(loses, False, refuses)
+
     def start(self):
         super().start()
         does = self.ied._answer
 
         def answer(ied, tag, request):
             if tag == 0xA5 and b"$Oper" in request:
+                if self.holds:
+                    self.answers.clear()
                 value = mms.values_of(mms.elements(request)[1][1])[0][0]
                 if value in self.refused:
                     return ied.answer(mms.tlv(0xA5, mms.tlv(0x80, b"\3")))
