@@ -42,8 +42,7 @@ kit::StatusPoints Settings::statusPoints() {
 
 bool IsWithin(int commid, const char* what, int number, int most) {
   if (number <= most) return true;
-  ConsolePrint("WARN(%04d): commid_%02d %s %d is refused, the highest is %d.\n", ProcessId(),
-               commid + 1, what, number, most);
+  VLOG("port %d: %s %d is refused, the highest is %d\n", commid + 1, what, number, most);
   return false;
 }
 

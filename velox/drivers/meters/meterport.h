@@ -40,7 +40,7 @@ class Settings {
   bool over_ = false;
 };
 
-// False, after a warning on the console, for a number of the configuration that is too high.
+// False, and the log says so, for a number of the configuration that is too high.
 bool IsWithin(int commid, const char* what, int number, int most);
 
 }  // namespace meters

@@ -105,6 +105,20 @@ TEST(Dlt645, ALineWithTooFewPointsIsTold) {
   }
 }
 
+// Without the number of meters, the first one's address stands in its place.
+TEST(Dlt645, WhatALineHasTooMuchOfIsTold) {
+  constexpr std::pair<const char*, const char*> kCases[] = {
+      {"0,0,202403010001,m,2007,0,1,1,1,0,t,end", "port 1: number of meters "},
+      {"0,0,1,1,m,2007,0,1,127,1,0,t,end", "port 1: number of commands 127 is refused"},
+      {"0,0,1,1,m,2007,0,1,1,123,0,t,end", "port 1: command code 123 is refused"}};
+  for (const auto& [settings, told] : kCases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const PortBench port{"DLT645", settings};
+    const std::string log = ReadFile(FilePath(paths::kRunningLog)).value_or("");
+    EXPECT_NE(log.find(told), log.npos) << settings << ": " << log;
+  }
+}
+
 TEST(Dlt645, EachMeterKeepsToItsOwnListAndPoints) {
   // Meter 1: the block 901F with 3 values, then 9020. Meter 2: 9020 and 9010. Port 2 has another.
   PortBench ports{
