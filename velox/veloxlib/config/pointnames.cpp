@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/log.h"
 #include "base/text/charset.h"
 #include "config/config.h"
 #include "config/items.h"
@@ -58,6 +59,7 @@ void ReadPortMeasureName(char* ptrSour, int commid, int* infcnt, int* fieldflag,
     names.push_back(item);
   }
   const bool gb2312 = AreGb2312(names);
+  int surplus = 0;
   for (const char* item : names) {
     for (; *infcnt < static_cast<int>(std::size(kKinds)); ++*infcnt, *pntno = 0) {
       const POINT_KIND& kind = *KindOf(kKinds[*infcnt]);
@@ -67,6 +69,13 @@ void ReadPortMeasureName(char* ptrSour, int commid, int* infcnt, int* fieldflag,
       SetName(table + size * static_cast<std::size_t>((*pntno)++), item, gb2312);
       break;
     }
-    if (*infcnt == static_cast<int>(std::size(kKinds))) *fieldflag = SECTION_NONE;
+    if (*infcnt < static_cast<int>(std::size(kKinds))) continue;
+    *fieldflag = SECTION_NONE;
+    surplus += *item != 0;
   }
+  // Behind a comma too many each point has the name of the one before it. The second line of a pair
+  // has no points of its own.
+  if (surplus > 0 && SioParam[commid].MasterPort == commid)
+    VLOG("ReadPortMeasureName: commid=%d, %d names more than the port has points\n", commid + 1,
+         surplus);
 }

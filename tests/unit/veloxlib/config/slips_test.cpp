@@ -50,6 +50,9 @@ TEST_F(Slips, AreTold) {
       {meter + "measurebegin,1,,,V,0.1,,,,,,,,4,1,0,1,,,kWh,,,,,,1,end\n",
        "commid=1, the line ends before counter 1 is described\n"},
       {meter + "measurebegin,1,,,V,0.1,,,,,,,,4,1,0,1,,,kWh,,,,,,,1,end \n", ""},
+      {sound + "pidnamebegin,Ua,Ub,Uc,P,Breaker,Pump,Energy,,end\n", ""},
+      {sound + "pidnamebegin,Ua,,Ub,Uc,P,Breaker,Pump,Energy,end\n",
+       "commid=1, 1 names more than the port has points\n"},
       {sound + master + "measurebegin,1,1,,3,1,1,,2,1,1,end\n", ""},
       {sound + master + "measurebegin,cn,1,PNTVAL('1A1'),,1,1,,2,1,1,,2,1,1,end\n",
        "commid=2, analog 1 has an expression, but the port's line counts 0 such points\n"},
@@ -96,6 +99,14 @@ TEST_F(Slips, APairThatOnlyOneLineNames) {
   EXPECT_EQ(Told(line(1, "1,2") + line(2, ",")), told(1));
   EXPECT_EQ(Told(line(1, ",") + line(2, "1,2")), told(2));
   EXPECT_EQ(Told(line(1, "1,2") + line(3, "1,2")), told(1) + told(3));
+
+  // What follows is the same for both, though the points are the first one's.
+  const auto named = [](int number) {
+    return "portbegin," + std::to_string(number) +
+           ",9600,N,8,1,0,0,,1,0,0,0,MODBUS,1,2,,1,end\n"
+           "measurebegin,1,,,V,0.1,,,,,,,,1,end\npidnamebegin,Ua,end\n";
+  };
+  EXPECT_EQ(Told(named(1) + named(2)), "");
 }
 
 TEST_F(Slips, PortsThatShareATcpPort) {
