@@ -142,6 +142,12 @@ class Cloud(unittest.TestCase):
             outage()
             self.assertEqual(told(), 2)
 
+    def test_a_broker_s_name_that_nobody_knows_stands_in_the_log_once(self):
+        with start(ports=[cloud_port(50, "mora,1,mora", i7="broker.invalid")]) as gateway:
+            gateway.wait_console("commid=49 Connect failed, rc no such host", 3)
+            gateway.wait_log("commid=50 Connect failed, rc no such host")
+            self.assertEqual(gateway.log.count("no such host"), 1)
+
     def test_the_log_names_rvlp_ports_that_obey_together(self):
         with broker.Broker() as cloud, start(ports=[cloud_port(50, "rvlp,2,,,7")]) as gateway:
             gateway.wait_log("ports 41 and 50: rvlp device 7 stands on both")

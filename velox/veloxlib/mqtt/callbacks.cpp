@@ -121,23 +121,14 @@ std::string WhyRefused(const State& state, const Failure* response) {
   return {};
 }
 
-// The log lies on flash: one line an outage, and one for a refusal in it. The loss of a connection
-// has told its own.
 template <class Failure>
 void mqtt_onConnectFailure(void* context, Failure* response) {
   State& state = StateOf(context);
   state.connected = false;
-  std::string why;
-  bool isNew = state.refusalTold.exchange(MqttClient::kDisconnected) != MqttClient::kDisconnected;
-  {
-    const std::lock_guard lock(state.mutex);
-    why = WhyRefused(state, response);
-    isNew |= !why.empty() && std::exchange(state.whyRefused, why) != why;
-  }
-  if (why.empty()) why = ReasonOf(response);
-  std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, why.c_str());
-  if (isNew) MQTT_NOTE(state, "commid=%d Connect failed, rc %s\n", state.commid + 1, why.c_str());
-  CallBrokerLater(state);
+  std::unique_lock lock(state.mutex);
+  const std::string why = WhyRefused(state, response);
+  lock.unlock();
+  CallHasFailed(state, why, ReasonOf(response));
 }
 
 template <class Response>
@@ -349,6 +340,20 @@ int HandOver(State& state, const MqttErrand& errand) {
     default:
       return Send(state, errand);
   }
+}
+
+// The log lies on flash: one line an outage, and one for a refusal in it. The loss of a connection
+// has told its own.
+void CallHasFailed(State& state, const std::string& why, const char* orElse) {
+  bool isNew = state.refusalTold.exchange(MqttClient::kDisconnected) != MqttClient::kDisconnected;
+  {
+    const std::lock_guard lock(state.mutex);
+    isNew |= !why.empty() && std::exchange(state.whyRefused, why) != why;
+  }
+  const char* reason = why.empty() ? orElse : why.c_str();
+  std::fprintf(stderr, "commid=%d Connect failed, rc %s\n", state.commid, reason);
+  if (isNew) MQTT_NOTE(state, "commid=%d Connect failed, rc %s\n", state.commid + 1, reason);
+  CallBrokerLater(state);
 }
 
 void FailDeliveries(State& state) { TheLedger().failAll(state); }

@@ -130,8 +130,7 @@ void StartConnecting(State& state, const std::string& address) {
 void CallBroker(State& state) {
   if (const auto address = Callable(state, MqttAddress(state.opts)))
     return StartConnecting(state, *address);
-  std::fprintf(stderr, "commid=%d Connect failed, rc no such host\n", state.commid);
-  CallBrokerLater(state);
+  CallHasFailed(state, "no such host");
 }
 
 void CallBrokerLater(State& state) {

@@ -97,6 +97,8 @@ void WatchBroker(MqttClient::State& state);
 void RegisterCallbacks(MqttClient::State& state);
 void SetConnectCallbacks(MqttClient::State& state, MQTTAsync_connectOptions& options);
 int KeepTlsFault(const char* text, std::size_t size, void* state);
+// Tells why, if there are words for it, and calls again later.
+void CallHasFailed(MqttClient::State& state, const std::string& why, const char* orElse = "");
 void SetDisconnectCallbacks(MqttClient::State& state, MQTTAsync_disconnectOptions& options);
 void mqtt_trace_callback(MQTTASYNC_TRACE_LEVELS level, char* message);
 // Hands the errand to the library, with the callbacks that tell what becomes of it.
