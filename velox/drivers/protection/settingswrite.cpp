@@ -28,20 +28,15 @@ void SettingsWrite::forgets() {
   if (mayBegin()) held() = {Held::kLeft, {}};
 }
 
-bool SettingsWrite::maySelect(int control) {
-  if (!mayBegin()) return false;
-  held().controls.insert(control);
+bool SettingsWrite::mayControl(int control, bool selects) {
+  if (selects && !mayBegin()) return false;
+  held().controls.ordered(control, selects);
   return true;
 }
 
 void SettingsWrite::controlled(const ControlOrders::Answer& answer) {
-  const int control = answer.order.control.point;
-  if (!answer.done) return;
-  // It may have been ordered before the relay said that it had carried out the last one.
-  if (Asdu{answer.order.asdu}.inf() == iec103::kWritePrepare)
-    held().controls.insert(control);
-  else
-    held().controls.erase(control);
+  if (answer.done && Asdu{answer.order.asdu}.inf() != iec103::kWritePrepare)
+    held().controls.ended(answer.order.control.point);
 }
 
 SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {

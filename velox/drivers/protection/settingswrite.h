@@ -19,7 +19,7 @@
 // too, until its control has been carried out or cancelled. Both lines of a pair know of that:
 //
 //     device.write = {commid, device.index};
-//     if (!device.write.maySelect(control.point)) return refuse();
+//     if (!device.write.mayControl(control.point, selects)) return refuse();
 //     ...
 //     device.write.controlled(*answer);
 //
@@ -27,11 +27,11 @@
 // first answer counts, or the second one would pass for the next frame's.
 #pragma once
 
-#include <set>
 #include <vector>
 
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/controlorders.h"
+#include "drivers/protection/selected.h"
 #include "stacks/iec103/asdu.h"
 
 namespace protection {
@@ -55,13 +55,13 @@ class SettingsWrite {
   // The relay will be told to. A control that is selected from now on isn't forgotten with that.
   void forgets();
 
-  bool maySelect(int control);
+  bool mayControl(int control, bool selects);
   void controlled(const ControlOrders::Answer& answer);
 
   bool underWay() const { return !frames_.empty(); }  // over this line
   bool mayBegin() const { return held().settings != Held::kUnderWay; }
   bool executes() const { return executes_; }
-  bool isHeld() const { return held().settings != Held::kNone || !held().controls.empty(); }
+  bool isHeld() const { return held().settings != Held::kNone || held().controls.any(); }
   BYTE group() const { return group_; }  // of the settings
   // The relay's confirmations, in the order of their frames.
   const std::vector<iec103::Octets>& confirmations() const { return confirmations_; }
@@ -70,7 +70,7 @@ class SettingsWrite {
   // What the relay has perhaps, whichever line has brought it there.
   struct Held {
     enum { kNone, kLeft, kUnderWay } settings = kNone;
-    std::set<int> controls;
+    SelectedControls controls;
   };
   Held& held() const { return kit::OfPair<Held>(commid_, device_); }
 

@@ -65,9 +65,8 @@ bool QueueControl(NET103PORTPARAM& port, const DEVICEDEF& device, const kit::Con
   if (control.phase() != kit::Control::kCancel &&
       !port.roll.takesCommand(device.index, device.watch))
     return false;
-  if (control.phase() == kit::Control::kSelect &&
-      !port.sDeviceCfg[device.index].write.maySelect(control.point))
-    return false;
+  const bool selects = control.phase() == kit::Control::kSelect;
+  if (!port.sDeviceCfg[device.index].write.mayControl(control.point, selects)) return false;
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   if (mark == 0 || !QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark}))
     return false;

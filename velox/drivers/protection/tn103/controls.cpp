@@ -119,9 +119,8 @@ BYTE Send(Port& port, const Control& control, const Octets& frame) {
   if (device != nullptr && control.phase() != Control::kCancel &&
       !port.roll.takesCommand(device->index, device->watch))
     return 0;
-  if (device != nullptr && Asdu{frame}.inf() == iec103::kWritePrepare &&
-      !device->write.maySelect(control.point))
-    return 0;
+  const bool selects = Asdu{frame}.inf() == iec103::kWritePrepare;
+  if (device != nullptr && !device->write.mayControl(control.point, selects)) return 0;
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   if (mark == 0 || !Queue(port, kit::kCommand, frame, {Tag::kControl, mark})) return 0;
   port.orders.add(mark, control, frame);

@@ -58,6 +58,8 @@ bool Send(Port& port, PendingControl control) {
                                 control.order.close(), control.rii);
   if (asdu.empty() || !MakeBuban103LinkCommand(port, device, asdu, kit::kCommand, control.rii))
     return false;
+  if (control.phase != Control::kSelect)
+    HeldBy(port, device).controls.ordered(control.order.point, false);
   port.controls.push_back(control);
   return true;
 }
@@ -75,9 +77,7 @@ void Finish(Port& port, std::vector<PendingControl>::iterator pending, bool done
       control.device->chosen.taken(control.order, TimeEx2());
     }
   } else if (done) {
-    std::erase_if(HeldBy(port, *control.device).choices, [&](const auto& choice) {
-      return choice.first == control.order.point && choice.second <= control.since;
-    });
+    HeldBy(port, *control.device).controls.ended(control.order.point);
   }
   if (control.answered) kit::Ended(port.commid, control.order, done);
 }
@@ -140,7 +140,7 @@ bool Operate(Port& port, const Control& order, bool answered) {
     // The execution of the write would carry out the selection.
     if (phase == Control::kSelect && unit.generic()) {
       if (IsBeingWritten(port, *device)) return false;
-      HeldBy(port, *device).choices[order.point] = TimeEx2();
+      HeldBy(port, *device).controls.ordered(order.point, true);
     }
     device->chosen.forget();
   } else if (phase != Control::kExecute) {
@@ -179,10 +179,10 @@ void FailControls(Port& port, double now, bool all) {
 }
 
 bool IsBeingOperated(const Port& port, const DEVDEF& device) {
-  const auto& choices = HeldBy(port, device).choices;
+  const protection::SelectedControls& selected = HeldBy(port, device).controls;
   return std::ranges::any_of(port.controls, [&](const PendingControl& control) {
     return control.device == &device && control.phase == Control::kSelect &&
-           control.order.phase() == Control::kExecute && choices.contains(control.order.point);
+           control.order.phase() == Control::kExecute && selected.has(control.order.point);
   });
 }
 

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "drivers/protection/buban103/port.h"
+#include "drivers/protection/selected.h"
 
 namespace buban103 {
 
@@ -109,8 +110,7 @@ struct Held {
   // execute or to drop. Its word on such an end may be a late one, about a write before.
   int write = kNothing;
   std::optional<double> executes;  // since it was told to, until its word on that
-  // Controls that it may have selected, and when that was ordered last.
-  std::map<int, double> choices;
+  protection::SelectedControls controls;
 };
 Held& HeldBy(const Port& port, const DEVDEF& device);
 bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes data);

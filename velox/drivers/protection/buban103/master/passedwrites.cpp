@@ -37,7 +37,7 @@ VELOXPROVPARAM* SlotOf(Port& port, const DEVDEF& device) {
 // hears that it has failed, and it never comes into force, nor does what he adds to it.
 bool HoldsOnly(Held& held, int writer) {
   const bool own = held.write == writer;
-  if (own && held.choices.empty()) return true;
+  if (own && !held.controls.any()) return true;
   if (own || held.write == Held::kNothing) held.write = Held::kNobodys;
   return false;
 }
