@@ -30,6 +30,7 @@ std::string Shown(const std::optional<MqttMessage>& message) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  std::ios::sync_with_stdio(false);  // else a document of 1 MB takes long to read
   InitVeloxMutex();
   const VeloxLock held;  // all the time: a callback that wanted it would never return
   mqt_opts opts{{.publisher = 1, .host = "127.0.0.1", .port = "1883", .keepalive = 20}};

@@ -4,6 +4,7 @@ import os
 import pathlib
 import select
 import signal
+import socket
 import subprocess
 import tempfile
 import threading
@@ -239,10 +240,12 @@ class Trouble(unittest.TestCase):
         for version in VERSIONS:
             with self.subTest(version), sandbox.listen(1883, LOCAL) as listener, \
                     Client("-V", version, "-q", 1, "-k", 2, "--trace", "protocol") as client:
+                # The sockets are to be full before a ping is due.
+                listener.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 1 << 17)
                 peer = Peer(listener, version)
                 client.until("state", "1 0")
                 peer.reads = False
-                for _ in range(12):
+                for _ in range(6):
                     client.ask("publish up " + 1_000_000 * "x")  # more than the sockets hold
                 # From now on the library doesn't ping.
                 wait_for(lambda: "Couldn't send PINGREQ" in client.stderr, "a stalled socket")
