@@ -47,7 +47,8 @@ def converted(content):
     except UnicodeDecodeError:
         content.decode("gb18030")  # which GB2312 is a part of
         return content
-    if all(c < "\u0800" for c in text) and not content.startswith(codecs.BOM_UTF8):
+    others = set(filter(lambda c: c > "\x7f", text)) - {"°"}  # 掳 in GB2312, which no site needs
+    if others and max(others) < "\u0800" and not content.startswith(codecs.BOM_UTF8):
         with contextlib.suppress(UnicodeDecodeError):  # no Chinese in it, if it were UTF-8
             content.decode("gb2312")
             return content

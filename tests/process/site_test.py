@@ -141,6 +141,7 @@ class Archive(unittest.TestCase):
                 ("config.ini", "# 水位\n".encode(), b"# " + level + b"\n"),
                 ("marked.ini", "水位".encode("utf-8-sig"), level),
                 ("old.ini", level, level),
+                ("units.ini", "V,°C".encode(), "V,°C".encode("gb2312")),
                 ("a.inf", "# €\n1,水位\r\n#\r\n,,2".encode(), b"1," + level + b"\r\n,,2"),
                 ("a.json", "水位".encode(), "水位".encode()),
                 ("sites/config.ini", b"", None)]:
