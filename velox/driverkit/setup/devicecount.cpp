@@ -8,8 +8,7 @@ namespace kit {
 
 int DeviceCount(int commid, Item item) {
   if (item.number() > kMostDevices)
-    ConsolePrint("WARN(%04d): commid_%02d serves the first %d of %d devices.\n", ProcessId(),
-                 commid + 1, kMostDevices, item.number());
+    VLOG("port %d: serves the first %d of %d devices\n", commid + 1, kMostDevices, item.number());
   return std::clamp(item.number(), 0, kMostDevices);
 }
 

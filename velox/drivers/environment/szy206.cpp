@@ -98,9 +98,7 @@ using Port = Szy206PORTDEF;
 // False when a number below 1 has ended the text. One pair stands there even for no commands.
 bool ReadCommands(int commid, kit::Items& items, int& room, Szy206DEVDEF& device) {
   const int pairs = std::max(items.next().number(), 0);
-  if (pairs > room)
-    ConsolePrint("WARN(%04d): commid_%02d serves its first %d commands.\n", ProcessId(), commid + 1,
-                 kMostCommands);
+  if (pairs > room) VLOG("port %d: serves its first %d commands\n", commid + 1, kMostCommands);
   const int kept = std::min(pairs, room);
   room -= kept;
   device.commands.resize(kept);
@@ -115,8 +113,8 @@ bool ReadCommands(int commid, kit::Items& items, int& room, Szy206DEVDEF& device
       continue;
     }
     device.commands[i].code = kRefusedCode;
-    ConsolePrint("WARN(%04d): commid_%02d command number %d is refused, the highest is %d.\n",
-                 ProcessId(), commid + 1, number, kHighestCommand);
+    VLOG("port %d: command number %d is refused, the highest is %d\n", commid + 1, number,
+         kHighestCommand);
   }
   return true;
 }
@@ -317,8 +315,7 @@ void Szy206ReadConfig(int commid) {
   }
   Szy206ReCalcDevDataPntStart(*port);
   if (kit::ServedCount(commid, PNT_AI) > kMostReported)
-    ConsolePrint("WARN(%04d): commid_%02d reports its first %d analogs.\n", ProcessId(), commid + 1,
-                 kMostReported);
+    VLOG("port %d: reports its first %d analogs\n", commid + 1, kMostReported);
 }
 
 void Szy206RecvData(int commid, unsigned char* buf, int len) {

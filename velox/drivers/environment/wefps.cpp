@@ -104,8 +104,8 @@ int ReadDevice(int commid, kit::Items& items, WEFPSDEVDEF& device) {
   device.detectors.resize(atLeastOne());
   for (Detector& detector : device.detectors) detector = {byte(), byte()};
   if (device.detectors.size() > kMostDetectors) {
-    ConsolePrint("WARN(%04d): commid_%02d serves the first %zu detectors of loop %d.\n",
-                 ProcessId(), commid + 1, kMostDetectors, device.m_iloopID);
+    VLOG("port %d: serves the first %zu detectors of loop %d\n", commid + 1, kMostDetectors,
+         device.m_iloopID);
     device.detectors.resize(kMostDetectors);
   }
   const WORD loopType = word(), dataType = word();

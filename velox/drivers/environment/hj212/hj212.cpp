@@ -92,8 +92,7 @@ void HJ212ReadConfig(int commid) {
     });
   }
   if (const int points = kit::ServedCount(commid, PNT_AI); points > int{hj212::kMostCodes})
-    ConsolePrint("WARN(%04d): commid_%02d reports the first %zu of %d analogs.\n", ProcessId(),
-                 commid + 1, hj212::kMostCodes, points);
+    VLOG("port %d: reports the first %zu of %d analogs\n", commid + 1, hj212::kMostCodes, points);
 }
 
 void HJ212RecvData(int commid, unsigned char* buf, int len) {

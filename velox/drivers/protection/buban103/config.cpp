@@ -83,8 +83,7 @@ bool ReadDevice(Port& port, kit::Items& items) {
                 .m_szType = std::string(items.next().cut(63))};
   if (address < 0 || address >= kEveryone || device.m_szType.empty() ||
       device.index >= kMostDevices) {
-    ConsolePrint("WARN(%04d): commid_%02d BUBAN103 device %d has no usable address or type.\n",
-                 ProcessId(), port.commid + 1, device.index + 1);
+    VLOG("port %d: device %d has no usable address or type\n", port.commid + 1, device.index + 1);
     return false;
   }
   for (int* first :

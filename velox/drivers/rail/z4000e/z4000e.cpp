@@ -51,8 +51,7 @@ void FindNextZ4000ECommand(int commid, Port& port, double now) {
   if (!kit::IsOpen(commid) || GetFendTxdFlag() <= 0 || !CheckPollCmdBufEmpty(commid)) return;
   if (!std::exchange(port.bInitFlag, true)) {
     if (const int count = kit::ServedCount(commid, PNT_AI); count > kMostAnalogs)
-      ConsolePrint("WARN(%04d): commid_%02d shows the first %d of %d analogs.\n", ProcessId(),
-                   commid + 1, kMostAnalogs, count);
+      VLOG("port %d: shows the first %d of %d analogs\n", commid + 1, kMostAnalogs, count);
     QueueAnalogs(commid, port);
     port.yxTimerCnt = port.ycTimerCnt = now;
     return;

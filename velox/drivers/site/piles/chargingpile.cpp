@@ -58,8 +58,8 @@ Pile CHARGINGPILEParseDevParam(int commid, kit::Items& items) {
     std::string& text = pile.*field.text = item.cut(field.width);
     if (field.pad != 0) text.insert(0, field.width - text.size(), field.pad);
     if (field.text == &Pile::blacklist && item.text.size() > field.width)
-      ConsolePrint("WARN(%04d): commid_%02d the black list of %s is cut to %zu characters.\n",
-                   ProcessId(), commid + 1, pile.cpSerial.c_str(), field.width);
+      VLOG("port %d: the black list of %s is cut to %zu characters\n", commid + 1,
+           pile.cpSerial.c_str(), field.width);
   }
   return pile;
 }

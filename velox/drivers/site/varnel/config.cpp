@@ -134,8 +134,7 @@ bool LayOut(int commid, Port& port, int index) {
   // Every board would obey the broadcast address. It keeps its numbers, so that no others move.
   board.laidOut = board.m_u8DevAddr != 0 || kind == kModuleDiDo || kind == kModuleAi;
   if (!board.laidOut)
-    ConsolePrint("WARN(%04d): commid_%02d board %d has no address and is left out.\n", ProcessId(),
-                 commid + 1, index + 1);
+    VLOG("port %d: board %d has no address and is left out\n", commid + 1, index + 1);
   return true;
 }
 
@@ -159,8 +158,7 @@ void VarnelReadProtocolConfig(int commid, char* configbuf, int len) {
     const kit::Item item = items.next();
     const int kind = item ? item.number() : -1;
     if (kind < 0 || kind >= kMixed) {
-      ConsolePrint("WARN(%04d): commid_%02d board %d is of no known kind and is left out.\n",
-                   ProcessId(), commid + 1, i + 1);
+      VLOG("port %d: board %d is of no known kind and is left out\n", commid + 1, i + 1);
       continue;
     }
     board.m_iVersion = static_cast<Kind>(kind + 1);

@@ -69,8 +69,8 @@ Device ZLAQJGDevParam(int commid, kit::Items& items) {
   device.m_szTemplateName = Text(items, 65);
   device.type = ZlaqjgFindDevType(device.m_szDeviceType);
   if (device.type == nullptr)
-    ConsolePrint("WARN(%04d): commid_%02d a device of the type \"%s\" is left out.\n", ProcessId(),
-                 commid + 1, device.m_szDeviceType.c_str());
+    VLOG("port %d: a device of the type \"%s\" is left out\n", commid + 1,
+         device.m_szDeviceType.c_str());
   return device;
 }
 
