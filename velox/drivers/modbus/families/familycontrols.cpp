@@ -42,7 +42,8 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     return QueueStep(commid, port, mark, entry, step.pause);
   };
   device.control.frames = std::max(static_cast<int>(steps.size()), 1);
-  device.chosen.forget();
+  for (MODBUSDEVDEF& each : port.devices)  // a relay may be listed twice
+    if (each.m_u8DevAddr == device.m_u8DevAddr) each.chosen.forget();
   port.underWay.expect(mark, steps);
   if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
     EndControl(port, mark);

@@ -203,6 +203,24 @@ TEST(ModbusFamilyControls, AnExecutionMovesTheBreakerThatItNames) {
       true);
 }
 
+TEST(ModbusFamilyControls, AnExecutionMovesItsOwnBreakerAlsoWhereTheRelayIsListedTwice) {
+  Master line("1,YKCMD,6,2,1,100,2,0,101,1,0", {{.model = "dvp364"}, {.model = "dvp364"}},
+              {.sequence = ""});
+  const std::string select = "01 06 00 64 00 02", execute = "01 06 00 65 00 01";
+  const auto control = [](BYTE step, DWORD breaker) {
+    BYTE message[10];
+    ByteWriter(message, sizeof message).u32le(0).u32le(breaker).u8(step).u8(1);
+    SendYkYtCommand(0, message, sizeof message, 0);
+  };
+  for (const DWORD breaker : {1, 2}) {
+    control(kSelect, breaker);
+    line.exchange(select, select);
+  }
+  control(kExecute, 1);
+  line.exchange(select, select);
+  line.exchange(execute, execute);
+}
+
 TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
   Breakers line("alstomp14x-46u", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
   const std::string code = "01 10 4E 1F 00 04";
