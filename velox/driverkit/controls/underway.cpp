@@ -11,7 +11,7 @@
 
 namespace kit {
 namespace {
-constexpr double kLongestOwed = 600;  // seconds
+constexpr double kLongestOwed = 600, kLongestRest = 60;  // seconds
 
 constexpr std::size_t kMarkAt = 1;  // in a queued step
 
@@ -89,7 +89,8 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
 
 void ControlsUnderWay::waitAnew(BYTE mark, double now) const {
   const Entry& entry = entries_[mark];
-  if (!Passed(now, entry.since, entry.life)) WaitAnew(commid_, now, waits(mark));
+  if (IsControl(entry.order) && !Passed(now, entry.since, entry.life))
+    WaitAnew(commid_, now, waits(mark));
 }
 
 bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
@@ -109,10 +110,14 @@ bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
 // Telling may bring the next order, so the entry is over before.
 bool ControlsUnderWay::end(BYTE mark, bool done) {
   Entry& entry = entries_[mark];
-  for (; entry.frames > 0; --entry.frames)
+  // With only releases left, all has been taken that moves something.
+  bool moved = entry.state == Entry::kLeaves && entry.frames > 0 && !entry.failed;
+  for (; entry.frames > 0; --entry.frames) {
+    moved = moved && releases(mark);
     if (releases(mark)) owe(mark);
+  }
   if (std::exchange(entry.state, Entry::kOver) == Entry::kOver) return false;
-  if (const Control order = entry.order; IsControl(order)) Ended(commid_, order, done);
+  if (const Control order = entry.order; IsControl(order)) Ended(commid_, order, done || moved);
   return true;
 }
 
@@ -168,19 +173,25 @@ void ControlsUnderWay::leaveAgain(Owed& owed, Buffer buffer) {
   entries_[mark].releasing.emplace().set(1);
   entries_[mark].missed = true;
   owed.mark = mark;
-  owed.rest = std::max(1.0, 2 * owed.rest);
 }
 
 void ControlsUnderWay::release(int commid, double now, FunctionRef<double(int device)> heard) {
   commid_ = commid;
   std::vector<Owed>& all = owes();
   std::erase_if(all, [&](const Owed& owed) { return Passed(now, owed.since, kLongestOwed); });
+  if (all.empty() || !IsInCharge(commid)) return;
+  const auto& waits = SioParam[commid].m_psVelox->PollCmd;
   const auto isUnderWay = [](const Entry& entry) { return entry.state != Entry::kOver; };
-  if (all.empty() || !IsInCharge(commid) || std::ranges::any_of(entries_, isUnderWay)) return;
+  if (waits[kCommand].MsgCnt <= 0 && waits[kAtOnce].MsgCnt <= 0)
+    endAll();  // a new caller on the port has cleared what was under way
+  else if (std::ranges::any_of(entries_, isUnderWay))
+    return;
   const auto due = std::ranges::find_if(all, [&](const Owed& owed) {
     return heard(owed.device) > owed.left && Passed(now, owed.left, owed.rest);
   });
-  if (due != all.end()) leaveAgain(*due, kCommand);
+  if (due == all.end()) return;
+  due->rest = std::clamp(2 * due->rest, 1.0, kLongestRest);
+  leaveAgain(*due, kCommand);
 }
 
 void ControlsUnderWay::endAll() {

@@ -70,7 +70,8 @@ class ControlsUnderWay {
   // what may be a dead relay.
   int waits(BYTE mark) const { return releases(mark) && entries_[mark].missed ? 1 : kControlWaits; }
   // The device was at work on something older, and only now comes to this one. Some gateways tell
-  // what others have asked for, too, so it has no more time than its asker gives it.
+  // what others have asked for, too, so it has no more time than its asker gives it. What is owed
+  // leaves again.
   void waitAnew(BYTE mark, double now) const;
   // One of its frames was taken, or stayed without an answer. With the last one its asker hears
   // whether all were taken that move something. True once, when it is over.

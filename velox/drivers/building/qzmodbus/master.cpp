@@ -17,6 +17,7 @@ namespace {
 
 constexpr int kTcpHead = kit::kModbusTcpHead;
 constexpr int kCheck = kit::kModbusCheck;
+constexpr WORD kOurNumber = 0;  // of a frame on TCP; most other masters count
 
 // --- requests ---------------------------------------------------------------------------
 
@@ -78,7 +79,7 @@ int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port)
 Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   const Bytes reply = whole.subspan(kTcpHead);
   if (!FinderOf(port).isOurs(reply)) {
-    if (port.pending.group == building::kControl)
+    if (port.pending.group == building::kControl && ByteReader(whole).u16be() == kOurNumber)
       port.underWay.waitAnew(port.pending.index, TimeEx2());
     return Collector::kGood;
   }

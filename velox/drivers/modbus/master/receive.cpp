@@ -20,6 +20,7 @@ using kit::Bytes;
 using kit::Collector;
 
 constexpr std::size_t kTcpHead = 6;
+constexpr WORD kOurNumber = 0;  // in its first two bytes; most other masters count
 constexpr std::size_t kCheck = 2;
 
 // What reads the replies of a command group.
@@ -106,7 +107,8 @@ kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const Bytes frame = whole.subspan(kTcpHead);
   if (!FinderOf(port).isOurs(frame)) {
-    if (port.pending.group == GROUP_YK) port.underWay.waitAnew(port.pending.index, TimeEx2());
+    if (port.pending.group == GROUP_YK && ByteReader(whole).u16be() == kOurNumber)
+      port.underWay.waitAnew(port.pending.index, TimeEx2());
     return Collector::kGood;
   }
   kit::CountGoodFrame(commid, whole);

@@ -230,7 +230,6 @@ TEST_F(ModbusBridgePbmgmbs, ASettingMayTakeLongerThanAReading) {
   }
 }
 
-// No list of remote units says whose points are whose; each relay has eight.
 // Another host has looked at group 2.
 TEST(ModbusBridgeOfTwoHosts, AWriteThatNamesNoGroupLandsInItsOwnHosts) {
   const BenchPort host{
@@ -256,6 +255,7 @@ TEST(ModbusBridgeOfTwoHosts, AWriteThatNamesNoGroupLandsInItsOwnHosts) {
   EXPECT_EQ(ask(1, "FF FF", 22), Rtu("01 06 00 C8 00 03"));
 }
 
+// No list of remote units says whose points are whose; each relay has eight.
 TEST(ModbusEventsForTheHost, CarryTheAddressOfTheirOwnRelay) {
   const struct {
     const char* devices;  // of the link

@@ -464,6 +464,17 @@ TEST(ModbusControls, ARelayThatTakesItsNextControlIsReleasedRightBehindIt) {
   EXPECT_EQ(line.operate(1s), "1:11=0 1:10=0 ");
 }
 
+// Nobody hears that it is back.
+TEST(ModbusControls, ARelayThatNobodyAsksIsReleasedSoonAfterItIsBack) {
+  Relays line({.sequence = ""});
+  Control(1, EXECUTE, CLOSE);
+  line.operate(200ms);
+  line.dead = 1;
+  line.operate(280s);
+  line.dead = 0;
+  EXPECT_EQ(line.operate(65s), "1:10=0 ");
+}
+
 TEST(ModbusControls, OneForARelayInLocalIsRefusedAtOnce) {
   Relays line;
   line.local = 1;
@@ -488,9 +499,18 @@ TEST(ModbusControls, ARelayWhoseLineBreaksIsReleasedWhenItIsBack) {
   EXPECT_EQ(line.operate(200ms), "1:10=1 ");
   line.close();
   line.run(1s);
-  EXPECT_EQ(Answers(), "1- ");
+  EXPECT_EQ(Answers(), "1+ ") << "it has moved";
   line.open();
   EXPECT_EQ(line.operate(20s), "1:10=0 ");
+}
+
+TEST(ModbusControls, ARelayIsReleasedAlsoBehindACallerWhoseOrdersWereCleared) {
+  Relays line;
+  Control(1, EXECUTE, CLOSE);
+  ClearAllCmdFromPollCmdBuf(0);  // the next one has another address
+  line.busy = 2;
+  Control(2, EXECUTE, CLOSE);
+  EXPECT_EQ(line.operate(2s), "2:10=1 2:10=0 2:10=0 2:10=0 ");
 }
 
 TEST(ModbusControls, TheOtherLineOfAPairReleasesARelay) {
@@ -546,21 +566,28 @@ TEST(ModbusControls, AGatewayThatIsAtWorkOnOlderRequestsGetsItsTime) {
   EXPECT_EQ(Answers(), "1- ");
 }
 
-// Some gateways tell each master what the others' devices have answered.
+// Some gateways tell each master what the others' devices have answered, most with the others'
+// numbers.
 TEST(ModbusControls, ADeadRelayIsGivenUpWhateverElseAGatewayTells) {
-  Breakers line("1,YKCMD,6,1,1,10,1,0", {{.address = 1}, {.address = 2}}, {.tcp = true});
-  Control(1, EXECUTE, CLOSE);
-  line.request();
-  const auto leaves = [&] {
-    line.run(500ms);
-    line.receive(Tcp("03 03 02 00 05"));
-    return line.sent();
-  };
-  for (int half = 0; half < 20; ++half) leaves();
-  Control(2, EXECUTE, CLOSE);
-  std::string next;
-  for (int half = 0; half < 15 && next.empty(); ++half) next = leaves();
-  EXPECT_EQ(next, Tcp("02 06 00 0A 00 01"));
+  const std::string healthy = Tcp("02 06 00 0A 00 01");
+  const struct {
+    const char* number;
+    int halves;  // half seconds until the next order; in the end the dead relay owes its release
+  } cases[] = {{"00 07", 2}, {"00 00", 20}, {"00 00", 40}};
+  for (const auto& [number, halves] : cases) {
+    Breakers line("1,YKCMD,6,2,1,10,1,0,10,0,0", {{.address = 1}, {.address = 2}}, {.tcp = true});
+    Control(1, EXECUTE, CLOSE);
+    std::string sent;
+    const auto half = [&] {
+      line.run(500ms);
+      line.receive(number + Tcp("03 03 02 00 05").substr(5));
+      sent = line.sent();
+    };
+    for (int i = 0; i < halves; ++i) half();
+    Control(2, EXECUTE, CLOSE);
+    for (int i = 0; i < 15 && sent != healthy; ++i) half();
+    EXPECT_EQ(sent, healthy) << halves;
+  }
 }
 
 TEST(ModbusControls, ARefusedStepLeavesNoRelayClosed) {
