@@ -305,6 +305,52 @@ class Bay:
                 ("CO", "Pos", "SBO"): node}.get(path)
 
 
+class Recorder(Bay):
+    """A Bay whose buffered block keeps every move of its breakers. As IEC 61850-7-2 has it, a client
+    who names an entry goes on behind it, and all others get whatever is kept."""
+
+    BLOCK = "LLN0$BR$brcbPos01$"
+
+    def __init__(self, address):
+        self.positions, self.reports = [(Bits("01"), Time(0))] * 4, {}  # these by their entries
+        super().__init__(address)
+
+    def move(self, breaker, on):
+        self.positions[breaker - 1] = Bits("10" if on else "01"), Time(time.time())
+        self._enter("010000", breaker)
+
+    def _enter(self, reason, *breakers):
+        entry = struct.pack(">Q", len(self.reports) + 1)
+        values = [self._value(f"CSWI{n}", "ST", "Pos") for n in breakers]
+        included = "".join(str(int(n in breakers)) for n in range(1, 5))
+        self.reports[entry] = ["positions", Bits("0001000100"), entry, Bits(included), *values,
+                               *[Bits(reason)] * len(breakers)]
+
+    def _answer(self, ied, tag, request):
+        if tag == 0xAC:  # what the data set holds
+            members = (tlv(0x30, tlv(0xA0, name(f"BAY1CTRL/CSWI{n}$ST$Pos"))) for n in range(1, 5))
+            return ied.answer(tlv(0xAC, tlv(0x80, b"\0"), tlv(0xA1, *members)))
+        written = dict(zip(self._items(elements(request)[0][1]), values_of(elements(request)[1][1]))
+                       if tag == 0xA5 else ())
+        if self.BLOCK + "RptEna" not in written:
+            return super()._answer(ied, tag, request)
+        kept, last = list(self.reports), written.get(self.BLOCK + "EntryID")
+        takes = [self.BLOCK + field for field in ("RptEna", "GI", *["EntryID"] * (last in kept))]
+        self._enter("000001", 1, 2, 3, 4)
+        ied.answer(tlv(0xA5, *(tlv(0x81) if item in takes else number(0x80, 3) for item in written)))
+        for entry in list(self.reports)[kept.index(last) + 1 if last in kept else 0:]:
+            values = map(encode, self.reports[entry])
+            ied.send(tlv(0xA3, tlv(0xA0, tlv(0xA1, tlv(0x80, b"RPT")), tlv(0xA0, *values))))
+
+    def _value(self, node, *path):
+        if path == ("ST", "Pos"):
+            position, moved = self.positions[int(node[-1]) - 1]
+            return [position, Bits("0" * 13), moved]
+        fields = {"RptEna": False, "RptID": "positions", "DatSet": "BAY1CTRL/LLN0$Positions",
+                  "TrgOps": Bits("011001"), "IntgPd": Unsigned(0)}
+        return fields.get(path[-1]) if path[:2] == ("BR", "brcbPos01") else super()._value(node, *path)
+
+
 def without_reports(frames):
     """Of whole frames those that bring an answer."""
     kept = b""

@@ -3,6 +3,7 @@ device; tshark judges all that passes between the two."""
 
 import signal
 import struct
+import tempfile
 import unittest
 
 import configtool
@@ -17,6 +18,20 @@ from sandbox import LOCAL, PEERS, TWIN, port, wait_for
 
 FILE = "iec61850server_port41.cid"
 NO_POLLS = {"0,1,1,0,1,65000": "0,1,1,0,5000,65000"}
+OUTSTATION = port(42, "DNP3.0", net=(20000, LOCAL, sandbox.TCP_SERVER), forwarding=True, di=4,
+                  table="40,1,0,4,1,2",
+                  protocol="0,0,3,2,1,1025,0,0,12,1,1,3,2,0,0,0,1,0,0,1,0,1,1,1,1,0,0,0,0,0,end")
+
+
+class Master:
+    """Of OUTSTATION. `told` are the breakers that have moved, from 0."""
+
+    def __init__(self):
+        self.station, self.told = dnp3.Station(sandbox.connect((LOCAL, 20000)).source, 1025, 3), []
+
+    def moved(self):
+        self.told += self.station.ask(1, "3c 02 06")[1].get((2, 2), ())
+        return self.told
 
 
 class WithIed(unittest.TestCase):
@@ -153,19 +168,29 @@ class Client(WithIed):
         wait_for(lambda: ied.read(*positions) == [mms.Bits("01")] * 4, "the first readings")
         self.unit.coils[2] = True
         wait_for(lambda: ied.read(positions[2]) == mms.Bits("10"), "the trip")
-        self.enterContext(sandbox.start(sandbox.site("iec61850client", ports=[port(
-            42, "DNP3.0", net=(20000, LOCAL, sandbox.TCP_SERVER), forwarding=True, di=4,
-            table="40,1,0,4,1,2", protocol="0,0,3,2,1,1025,0,0,12,1,1,3,2,0,0,0,1,0,0,1,0,1,1,1,1,0,0,0,0,0,end")]))).wait_log(" reports\n", 2)
-        station = dnp3.Station(sandbox.connect((LOCAL, 20000)).source, 1025, 3)
-        told = []
-
-        def moved():
-            told.extend(station.ask(1, "3c 02 06")[1].get((2, 2), ()))
-            return told
-        wait_for(moved, "the trip")
+        self.enterContext(sandbox.start(sandbox.site("iec61850client", ports=[OUTSTATION]))).wait_log(" reports\n", 2)
+        master = Master()
+        wait_for(master.moved, "the trip")
         self.unit.coils[0] = True
-        wait_for(lambda: 0 in moved(), "the next one")
-        self.assertEqual(told, [2, 0])
+        wait_for(lambda: 0 in master.moved(), "the next one")
+        self.assertEqual(master.told, [2, 0])
+
+    def test_behind_a_restart_masters_hear_only_what_has_moved_since(self):
+        """The IED would tell again all that it has kept."""
+        ied = mms.Recorder((PEERS[1], 10102))
+        for breaker in 2, 3:
+            ied.move(breaker, True)
+        site = sandbox.site("iec61850client", {"127.0.0.2": PEERS[1]}, ports=[OUTSTATION])
+        with tempfile.TemporaryDirectory() as root:
+            with sandbox.start(site, root=root) as gateway:
+                master = Master()
+                wait_for(lambda: master.moved() == [1, 2], "both moves")
+                wait_for((gateway.run / "iec61850entries40").exists, "the note of what the IED has told")
+            ied.move(4, True)
+            with sandbox.start(site, root=root):
+                master = Master()
+                wait_for(lambda: 3 in master.moved(), "the next one")
+        self.assertEqual(master.told, [3])
 
     def test_an_ied_that_drops_both_links_at_once(self):
         self.start(sandbox.site("iec61850client"))
