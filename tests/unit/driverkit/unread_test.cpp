@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/time/xtime.h"
+#include "driverkit/points/brought.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "point/pointimage.h"
@@ -53,6 +54,20 @@ TEST_F(Unread, TheFirstRoundOfALineMayTakeItsTime) {
     bench.setDigital(takenOver ? 1 : 0, 1);
     EXPECT_FALSE(busy(kPoints - 1));
   }
+}
+
+TEST_F(Unread, BehindARowOfDeadDevicesOthersAreStillToBeRead) {
+  bench.setAnalog(0, 5);
+  const auto ask = [](int device) { kit::BroughtBy(0, device).asked(0, 0, TimeEx2(), 30); };
+  for (int device = 1; device < 4; ++device) {
+    bench.run(15s);
+    EXPECT_TRUE(busy(1)) << device;
+    ask(device);
+  }
+  bench.run(15s);
+  ask(1);  // once more
+  bench.run(5s);
+  EXPECT_FALSE(busy(1));
 }
 
 // Beside a dead device the others are heard after 20 s, whatever they tell meanwhile.

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "driverkit/points/image.h"
+#include "point/known.h"
 
 namespace kit {
 namespace {
@@ -161,6 +162,8 @@ void BroughtPoints::expire(int commid, Batch& batch) {
 }
 
 void BroughtPoints::asked(int commid, int request, double now, double silence) {
+  const double takenOver = TakenOverAt(commid);
+  if (std::exchange(askedSince_, takenOver) != takenOver) NoteFirstTry(commid);
   const auto found = bringers_.find({kRequest, request});
   if (found == bringers_.end()) return;
   for (Batch& batch : found->second) {

@@ -105,6 +105,7 @@ class BroughtPoints {
 
   std::map<std::pair<Bringer, int>, std::vector<Batch>> bringers_;
   NotedPoints changed_;
+  double askedSince_ = -1;  // the change-over of front ends behind which it has been asked
 };
 
 inline BroughtPoints& BroughtBy(int commid, int device) {

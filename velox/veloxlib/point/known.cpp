@@ -34,9 +34,14 @@ struct KNOWN {
 std::array<KNOWN, kMaxPorts> Known;  // by port
 
 constexpr double kLongestSilence = 60;  // seconds
-// Behind the last first value. A dead device doesn't hide living ones for longer, nor does a point
-// that has no value before its first event.
+// Behind the last first value or first try. A dead device doesn't hide living ones for longer, nor
+// does a point that has no value before its first event.
 constexpr double kLongestGap = 20;
+
+int OwnerOf(int port) {
+  const int owner = IsCollecting(port) ? MasterOf(port) : -1;
+  return owner < 0 ? port : owner;
+}
 
 void GoOn(HEARING& hearing) {
   const double now = TimeEx2();
@@ -129,10 +134,7 @@ void ListenAnew() {
 
 double TakenOverAt(int port) { return Known[port].takenOverAt; }
 
-HEARING HearingOf(int port) {
-  const int owner = IsCollecting(port) ? MasterOf(port) : -1;
-  return Known[owner < 0 ? port : owner].hearing;
-}
+HEARING HearingOf(int port) { return Known[OwnerOf(port)].hearing; }
 
 void NoteWord(int port) {
   HEARING& hearing = Known[port].hearing;
@@ -143,6 +145,11 @@ void NoteWord(int port) {
 
 void NoteFirstValue(PNT_KIND kind, int port, int point) {
   if (!Set(Known[port].toldOnce[kind], point)) GoOn(Known[port].hearing);
+}
+
+void NoteFirstTry(int port) {
+  HEARING& hearing = Known[OwnerOf(port)].hearing;
+  if (hearing.firstWord != 0) GoOn(hearing);
 }
 
 bool IsInFirstRound(int port) {

@@ -34,6 +34,8 @@ struct HEARING {
 HEARING HearingOf(int port);
 void NoteWord(int port);
 void NoteFirstValue(PNT_KIND kind, int port, int point);
+// One of them is asked for the first time. Behind a row of dead ones others may still be to read.
+void NoteFirstTry(int port);
 // A digital point's first value is no reading then: a relay's rare signals have none before.
 void NoteEventTold(int port, int point);
 
