@@ -266,7 +266,7 @@ int FindLastPort(int owner, DWORD peer) {
 
 // The port whose client makes room, or -1. One that has never spoken goes before a slow master, and
 // then the one that was heard the longest ago.
-int FindMutePort(int owner) {
+int FindMutePort(int owner, bool nobodys = false) {
   const auto rank = [](int commid) {
     const CALLER& caller = Callers[commid][0];
     return std::pair(caller.speaks, caller.heard);
@@ -274,7 +274,7 @@ int FindMutePort(int owner) {
   int mute = -1;
   for (int i = owner; i < MaxPortNum; ++i)
     if (IsAlike(i, owner) && SioParam[i].CommSock >= 0 && GivesWay(i) &&
-        (mute < 0 || rank(i) < rank(mute)))
+        !(nobodys && Named[i] != 0) && (mute < 0 || rank(i) < rank(mute)))
       mute = i;
   return mute;
 }
@@ -325,7 +325,7 @@ int PortForClient(int owner, DWORD peer) {
   const int idle = shared ? FindIdlePort(owner, second) : -1;
   const int protocol = idle < 0 ? 0 : SioParam[idle].ProtocolIdx;
   if (idle < 0 || protocol != SioParam[owner].ProtocolIdx) {
-    const int mute = second ? -1 : FindMutePort(owner);
+    const int mute = FindMutePort(owner, second);
     return mute >= 0 ? mute : Refuse(owner, peer, protocol);
   }
   if (SioParam[idle].NetType == NET_NONE) {

@@ -432,6 +432,35 @@ TEST_F(SharedListener, SeveralMastersMayCallFromTheComputerThatALineNames) {
   SetTestClock(-1);
 }
 
+TEST_F(SharedListener, ASecondMasterThatHangsMakesRoomLikeAnyOther) {
+  SetTestClock(1709280000);
+  const int number = Peer::FreePort();
+  const int ports[] = {add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)),
+                       add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)), add(NET_NONE)};
+  for (const int port : ports) SioParam[port].m_psVelox->PortType = PORT_FORWARDING;
+  NameCaller(ports[0], inet_addr("127.0.0.2"));
+  NameCaller(ports[1], inet_addr("127.0.0.3"));
+  OpenAllPort();
+  Peer first = Peer::Connected(number, "127.0.0.2");
+  first.send("1");
+  ASSERT_TRUE(arrives(ports[0], "1"));
+  Peer hanging = Peer::Connected(number, "127.0.0.2");
+  hanging.send("2");
+  ASSERT_TRUE(arrives(ports[2], "2"));
+  Peer other = Peer::Connected(number, "127.0.0.3");
+  other.send("3");
+  ASSERT_TRUE(arrives(ports[1], "3"));
+  AdvanceTestClock(120);
+  first.send("1");
+  ASSERT_TRUE(arrives(ports[0], "11"));
+  Peer again = Peer::Connected(number, "127.0.0.2");
+  again.send("4");
+  EXPECT_TRUE(arrives(ports[2], "24"));
+  EXPECT_TRUE(until([&] { return hanging.hungUp(); }));
+  EXPECT_FALSE(other.hungUp()) << "it hangs, too, but has another one's breakers";
+  SetTestClock(-1);
+}
+
 // Of two lines one is often a copy of the other.
 TEST_F(SharedListener, WhoHasAPortPutsNobodyOut) {
   const int number = Peer::FreePort();
