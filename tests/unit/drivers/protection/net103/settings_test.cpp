@@ -296,6 +296,7 @@ TEST(Net103Settings, AWriteCarriesOutNoControlThatIsOnlySelected) {
         EXPECT_EQ(port.request(relay, 22, data), kTaken);
         Frames services;
         for (const std::string& asdu : port.asked()) services.push_back(asdu.substr(15, 2));
+        if (services.size() == 2) port.say(Format("0A 81 28 %02X FE FB 00 00", relay));
         // None while it is under way.
         port.results.clear();
         orders(kSelect);
