@@ -160,6 +160,13 @@ TEST(Tn103Settings, AWriteCarriesOutNoControlThatIsOnlySelected) {
     orders(kExecute);
     EXPECT_EQ(relays.ask(25), PROTECT_TAKEN);
     EXPECT_EQ(relays.heard(), Switch());
+    relays.after(Switch());
+
+    constexpr BYTE kAsItIs = 0xFF;  // the setting group
+    orders(kSelect);
+    EXPECT_EQ(relays.ask(22, kSecondIsTen, kAsItIs), PROTECT_TAKEN);
+    EXPECT_EQ(relays.heard(), forget);
+    EXPECT_EQ(relays.after(forget), "0A 81 28 01 FE F9" + set);
   }
 }
 
