@@ -161,6 +161,7 @@ void ControlsUnderWay::owe(BYTE mark) {
            (!again || other.since > entry.left);
   });
   if (next && IsInCharge(commid_)) leaveAgain(*owed, kAtOnce);
+  std::rotate(owed, owed + 1, owes().end());  // the others come first the next time
 }
 
 void ControlsUnderWay::leaveAgain(Owed& owed, Buffer buffer) {

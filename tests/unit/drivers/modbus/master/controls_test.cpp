@@ -411,7 +411,7 @@ struct Relays : Breakers {
       if (writing)
         writes += std::to_string(relay) + ":" + std::to_string(frame[3]) + "=" +
                   std::to_string(frame[5]) + " ";
-      if (dead == relay) continue;
+      if (dead == relay || (writing && deaf == frame[3] && frame[5] == 0)) continue;
       const std::string head = "0" + std::to_string(relay);
       if (!writing)
         receive(Rtu(head + " 02 01 00"));
@@ -425,6 +425,7 @@ struct Relays : Breakers {
     return writes;
   }
   int dead = 0, busy = 0, local = 0;
+  int deaf = 0;  // a coil whose release no relay answers
 };
 
 TEST(ModbusControls, ADeadRelaysReleaseWaitsUntilItIsHeard) {
@@ -473,6 +474,19 @@ TEST(ModbusControls, ARelayThatNobodyAsksIsReleasedSoonAfterItIsBack) {
   line.operate(280s);
   line.dead = 0;
   EXPECT_EQ(line.operate(65s), "1:10=0 ");
+}
+
+TEST(ModbusControls, AReleaseThatIsNeverAnsweredHoldsUpNoOther) {
+  Relays line;
+  line.deaf = 10;
+  Control(1, EXECUTE, CLOSE);
+  line.operate(20s);
+  Control(1, EXECUTE, OPEN);
+  EXPECT_EQ(line.operate(1200ms), "1:10=0 1:11=1 ");
+  line.dead = 1;
+  EXPECT_EQ(line.operate(2s), "1:11=0 ");
+  line.dead = 0;
+  EXPECT_THAT(line.operate(15s), testing::HasSubstr("1:11=0 "));
 }
 
 TEST(ModbusControls, OneForARelayInLocalIsRefusedAtOnce) {
