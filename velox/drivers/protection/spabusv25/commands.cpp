@@ -36,10 +36,10 @@ std::string ControlBody(const SPAYKPARAM& unit, int number) {
   return "W" + Address({unit.bDataType, unit.bChannelNo, number, 1}) + ":1";
 }
 
-// What hasn't left yet doesn't leave any more, also behind a choice that has.
+// What hasn't left yet doesn't leave any more, also behind what has left ahead of it.
 void Withdraw(Port& port, int control) {
   port.controls.cancel(control);
-  if (port.chooses && port.asked.control.point == control) port.controls.end(port.asked.mark);
+  if (port.ahead && port.asked.control.point == control) port.controls.end(port.asked.mark);
 }
 
 // False when it is refused.
@@ -165,15 +165,20 @@ DWORD SpaBusV25ScadaCmdchange(Port& port, const kit::ProtectCommand& command) {
 
 }  // namespace
 
-std::string ChoiceAhead(Port& port, const Errand& errand, double now) {
+std::string FrameAhead(Port& port, Errand& errand, double now) {
   const Control& order = errand.control;
-  if (order.phase() != Control::kExecute) return {};
+  if (order.phase() == Control::kCancel) return {};
   const Device& device = port.psDevices[errand.device];
   const SPAYKPARAM& unit = *UnitOf(device, order.point);
   const int number = NumberFor(unit, Control::kSelect, order.close());
+  if (number <= 0 || number >= kNoSelection) return {};
+  const auto missed = port.missed.find(device.iDevAddr);
+  if (missed != port.missed.end() && !kit::Passed(now, missed->second, kit::kLongestWait)) {
+    errand.kind = kEvents;
+    return Framed(device.iDevAddr, "RL");
+  }
   const auto chosen = port.chosen[device.iDevAddr].at(port.commid, order.point, now);
-  if (number <= 0 || number >= kNoSelection || (chosen && chosen->close() == order.close()))
-    return {};
+  if (order.phase() == Control::kSelect || (chosen && chosen->close() == order.close())) return {};
   return Framed(device.iDevAddr, ControlBody(unit, number));
 }
 

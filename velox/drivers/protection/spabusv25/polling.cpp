@@ -117,15 +117,12 @@ bool SendClock(const Port& port, Clock clock, WORD pause) {
               pause);
 }
 
-// False for an execution whose choice was taken too late: its asker has given it up.
-bool Executes(Port& port, const Errand& errand, kit::Command& command, double now) {
+// False for a control whose turn comes too late: its asker has given it up.
+bool IsAwaited(Port& port, const Errand& errand, double now) {
   const auto& order = port.controls[errand.mark];
-  if (kit::Passed(now, order.since, order.life)) {
-    port.controls.end(errand.mark);
-    return false;
-  }
-  command.waits = kit::kControlWaits;
-  return true;
+  if (!kit::Passed(now, order.since, order.life)) return true;
+  port.controls.end(errand.mark);
+  return false;
 }
 
 void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
@@ -140,24 +137,29 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
       if (errand.item != port.changeBegun && errand.stale(now)) return false;
       port.changeBegun = errand.item;
     }
-    if (errand.control.phase() == kit::Control::kExecute && !Executes(port, errand, command, now))
-      return false;
+    const bool control = errand.kind == kControl;
+    if (control && !IsAwaited(port, errand, now)) return false;
+    const bool isBehind = control && port.ahead;
+    port.asked = errand;
     port.made.clear();
     if (errand.kind == kTime) port.made = Framed(kEveryRelay, ClockOfNow(errand.item));
-    if (errand.kind == kControl) port.made = ChoiceAhead(port, errand, now);
-    port.chooses = errand.kind == kControl && !port.made.empty();
+    if (control) port.made = FrameAhead(port, port.asked, now);
+    port.ahead = control && !port.made.empty();
+    // The reading ahead may leave again, and what follows it has a control's time.
+    const bool reads = port.asked.kind != errand.kind;
+    command.once &= !reads;
+    if (isBehind && !reads) command.waits = kit::kControlWaits;
     if (!port.made.empty()) command.frame = kit::BytesOf(port.made);
-    if (errand.kind >= kClear) port.chosen.erase(port.psDevices[errand.device].iDevAddr);
+    if (port.asked.kind >= kClear) port.chosen.erase(port.psDevices[errand.device].iDevAddr);
     port.held.clear();
     port.before = 0;
     port.agrees = false;
-    port.asked = errand;
     port.exchange.leaves(port.commid, command,
                          {.device = errand.device,
                           .request = errand.kind << 8 | errand.item,
                           .reads = ReadsPoints(errand.kind),
                           .control = errand.kind > kEvents,  // somebody waits for its end
-                          .shows = errand.device < 0 ? kit::Shown{} : ShownTo(port, errand),
+                          .shows = errand.device < 0 ? kit::Shown{} : ShownTo(port, port.asked),
                           .frame = NumberOf(errand, command.frame),
                           .probe = Probe},
                          now, port.cycle.roll.offline);
@@ -168,7 +170,7 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
     port.cycle.roll.missed(port.asked.device);
     if (port.asked.kind >= kClear) port.missed[port.psDevices[port.asked.device].iDevAddr] = now;
     // An "A" that might have been for a copy of an earlier command. Its own would have followed.
-    if (port.agrees && !port.chooses && port.asked.control.phase() == kit::Control::kExecute)
+    if (port.agrees && !port.ahead && port.asked.control.phase() == kit::Control::kExecute)
       port.controls.end(port.asked.mark, true);
     if (port.asked.kind == kSettings) SettingsUnread(port);
   });

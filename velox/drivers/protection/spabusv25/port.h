@@ -122,7 +122,7 @@ struct SPABUSV25PORTDEF {
   kit::ControlsUnderWay controls;
   std::map<int, kit::Chosen> chosen;  // by the relays' addresses
   std::map<int, double> missed;       // when a write was given up, which that one may still answer
-  bool chooses = false;               // ahead of the execution that was asked last
+  bool ahead = false;                 // what left last did so ahead of its control
   bool agrees = false;                // "A" has come since the last request left
   kit::Exchange exchange;
   VELOXPROVPARAM m_sVeloxCmdParam;
@@ -153,9 +153,11 @@ void SpaBusV25PortDataProcess(Port& port, std::string_view frame);
 std::vector<std::string_view> Split(std::string_view values);
 
 // commands.cpp
-// The frame that has to leave ahead of an execution: its choice, which the relay keeps from then
-// on. Empty when the relay has just taken it, or needs none.
-std::string ChoiceAhead(Port& port, const Errand& errand, double now);
+// The frame that has to leave ahead of a control, if any. Ahead of an execution it is its choice,
+// unless the relay has just taken that, or needs none. But while an "A" to an earlier write may
+// come, no "A" proves a choice. So first the relay is asked for its events, and `errand` becomes
+// that: it answers in turn.
+std::string FrameAhead(Port& port, Errand& errand, double now);
 void SpaBusFixDataProcess(Port& port, Device& device, int channel, std::string_view values);
 void SettingsUnread(Port& port);  // the host that waits for them hears that it is over
 

@@ -144,29 +144,25 @@ void UseReply(Port& port, std::string_view frame) {
   const std::size_t colon = frame.find(':');
   const char instruction = frame[colon - 1];
   const double now = TimeEx2();
-  // Behind a write that was given up, this may be the late answer to that one.
-  const auto missed = port.missed.find(device.iDevAddr);
-  const bool selected =
-      asked.control.phase() == kit::Control::kSelect &&
-      (missed == port.missed.end() || kit::Passed(now, missed->second, kit::kLongestWait));
-  if (instruction == 'A' && (selected || port.chooses))
+  const bool answersReading = asked.kind < kClear && instruction != 'A';
+  if (answersReading) port.missed.erase(device.iDevAddr);  // a relay answers in turn
+  if (instruction == 'A' && (port.ahead || asked.control.phase() == kit::Control::kSelect))
     port.chosen[device.iDevAddr].taken(asked.control, now);
-  // The execution itself is next.
-  if (instruction == 'A' && port.chooses) return kit::AskAgain(port.commid, now, 0);
-  kit::Answered(port.commid);
+  // The control itself is next.
+  const bool next = port.ahead && (answersReading || instruction == 'A');
+  next ? kit::AskAgain(port.commid, now, 0) : kit::Answered(port.commid);
 
   const std::string rest = Joined(frame.substr(colon + 1));
   const std::size_t end = rest.find(':');
   const std::string_view data = std::string_view(rest).substr(0, end);
   if (instruction == 'D' && end != npos && end > 0) {
-    port.missed.erase(device.iDevAddr);  // a relay answers in turn
     TakeData(port, device, asked, data);
   } else if (instruction == 'N' && end == npos) {
     ConsolePrint("端口%d,装置地址%dN类型报文不合法！！！\n", port.commid + 1, device.iDevAddr);
   } else if (instruction == 'N' || instruction == 'A') {
     if (instruction == 'N') SpaBusV25DisplayErrorInf(port.commid, device.iDevAddr, Whole(data));
     if (asked.kind == kSettings) SettingsUnread(port);
-    port.controls.end(asked.mark, instruction == 'A');
+    if (!next) port.controls.end(asked.mark, instruction == 'A');
   }
 }
 

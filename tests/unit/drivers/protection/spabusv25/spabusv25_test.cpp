@@ -246,7 +246,7 @@ struct TwoBreakers : PortBench {
       const std::vector<BYTE> bytes = FromHex(sent());
       if (bytes.size() < 5) continue;
       if (bytes[2] == 'R') {
-        const std::string state = Reply("<1D:0:");
+        const std::string state = Reply(bytes[3] == 'L' ? "<1D::" : "<1D:0:");
         receive(std::vector<BYTE>(state.begin(), state.end()));
         continue;
       }
@@ -305,23 +305,27 @@ TEST(SpaBus, ARelayCarriesOutWhatWasOrderedWhateverWasChosenBefore) {
   }
 }
 
-// The other one's selection got lost, and the relay still holds the first one.
+// What the other one has sent got lost, and the relay still holds the first one's selection.
 TEST(SpaBus, ALateAnswerIsNoProofOfWhatIsChosen) {
   const struct {
-    const char *relays, *other;
-  } cases[] = {{"1,1,,r", "2"}, {"2,1,,r,1,,r", "4"}};  // one may be listed twice
+    const char *relays, *lost, *next;
+  } cases[] = {{"1,1,,r", "2S", "2E"},
+               {"1,1,,r", "2E", "2E"},
+               {"2,1,,r,1,,r", "4S", "4E"},  // one may be listed twice
+               {"2,1,,r,1,,r", "4E", "4E"}};
   for (const auto& test : cases) {
-    SCOPED_TRACE(test.relays);
+    SCOPED_TRACE(test.relays + std::string(" ") + test.lost);
     TwoBreakers line("", test.relays);
     line.order("1S");
     line.run(3500ms);
-    line.order(test.other + std::string("S"));
+    line.order(test.lost);
     line.run(60ms);
     const std::string late = Reply("<1A:");
     line.receive(std::vector<BYTE>(late.begin(), late.end()));
     line.sent();
     line.chosen = "1+";
-    line.order(test.other + std::string("E"));
+    line.serve(200);
+    line.order(test.next);
     line.serve();
     EXPECT_EQ(line.moved, "2+");
   }
@@ -342,9 +346,30 @@ TEST(SpaBus, ALateAnswerToAClearingIsNoProofEither) {
   line.run(60ms);
   hear("<1A:");
   line.sent();
+  line.serve(200);
   line.order("2E");
   line.serve();
   EXPECT_EQ(line.moved, "2+");
+}
+
+// They come behind its answer to that write, and so does its refusal to tell any.
+TEST(SpaBus, BehindALostWriteARelayIsAskedForItsEventsFirst) {
+  for (const char* answer : {"<1D:1.001 E7:", "<1N:5:"}) {
+    SCOPED_TRACE(answer);
+    TwoBreakers line("1,YX,E,0,7,1\n");
+    line.order("1e");
+    line.run(3500ms);
+    line.sent();
+    line.order("2e");
+    line.run(60ms);
+    const std::string request = Checked(">1RL:"), reply = Reply(answer);
+    EXPECT_EQ(FromHex(line.sent()), std::vector<BYTE>(request.begin(), request.end()));
+    line.receive(std::vector<BYTE>(reply.begin(), reply.end()));
+    EXPECT_EQ(line.digital(0), answer[2] == 'D');
+    line.serve();
+    EXPECT_EQ(line.moved, "2-");
+    EXPECT_EQ(line.told, "-+");
+  }
 }
 
 // What a relay has told since comes behind its answer to that control.
