@@ -404,15 +404,21 @@ TEST_F(Buban103OneByOne, AChoiceIsRefusedUntilTheSettingsAreExecuted) {
   EXPECT_THAT(Line::results, ElementsAre("1 no", "1 yes", "1 yes"));
 }
 
+// The order to forget it may never have reached the relay. One of the writes is refused at once.
 TEST_F(Buban103OneByOne, AChoiceIsForgottenWhenTheWriteBeforeHasFailed) {
-  select(1);
-  line.silent = 1;
-  line.request(22, Dword(2) + Item(1));
-  line.run(2s);
-  line.silent = -1;
-  line.run(35s);
-  line.asked();
-  EXPECT_THAT(line.request(22, Dword(2) + Item(1)), ElementsAre(forget, hostSet));
+  for (const float value : {1, 70000}) {
+    select(1);
+    line.silent = 1;
+    line.request(22, Dword(2) + Item(value));
+    line.run(2s);
+    line.silent = -1;
+    line.run(35s);
+    line.asked();
+    EXPECT_THAT(line.request(22, Dword(2) + Item(1)), ElementsAre(forget, hostSet)) << value;
+    line.say(forget);
+    line.say("0A 81 2C" + hostSet.substr(8));
+    line.say(kExecute);
+  }
 }
 
 // What the relay says late is about what it held before that write.

@@ -164,7 +164,7 @@ bool ForgetOthersWrites(Port& port, DEVDEF& device) {
   Held& held = HeldBy(port, device);
   const bool holds = held.write != Held::kNothing || held.controls.any();
   if (!holds || !FinishWrite(port, device, false)) return true;
-  held = {};
+  held.controls = {};
   device.chosen.forget();
   return true;
 }
