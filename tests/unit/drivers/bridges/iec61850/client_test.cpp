@@ -175,7 +175,8 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
     int read;
     std::vector<Told> reports;
     std::vector<int> events;
-    double now = 0;  // seconds since the block was enabled; it has no interrogation
+    double now = 0;      // seconds since the block was enabled; it has no interrogation
+    bool fresh = false;  // nor a buffer
   } cases[] = {
       {"kept", 1, {{1, mms::kDataChange}, {1, mms::kInterrogation}}, {0}},
       {"kept, with its reclosure", 2, {{1, mms::kDataChange}, {2, mms::kDataChange}}, {0, 1}},
@@ -204,15 +205,18 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
        kBetween,
        {{1, mms::kDataChange}, {2, mms::kDataChange}},
        {1}},
-      {"back from an outage, much later", 1, {{2, kFirst}}, {1}, 60}};
-  for (const auto& [what, read, reports, events, now] : cases) {
+      {"back from an outage, much later", 1, {{2, kFirst}}, {1}, 60},
+      {"the same, kept while the link was lost", 1, {{kLost, 0}, {2, kFirst}}, {1}, 60},
+      {"the same, by a block that keeps nothing", 1, {{2, kFirst}}, {1}, 0, true},
+      {"an older one behind it", 1, {{2, mms::kDataChange, 9}, {2, mms::kDataChange, 5}}, {1}}};
+  for (const auto& [what, read, reports, events, now, fresh] : cases) {
     Client client({Port()});
     static std::vector<int> told;
     told.clear();
     Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
     mms::Node& object = *Reference("IED1$PROT$XCBR1$ST$Pos").in(*client.port.remote_vmd_ctrl);
     client.port.session.subscriptions = {
-        {.block = nullptr, .id = "r", .dataSet = "", .members = {&object}}};
+        {.block = nullptr, .id = "r", .dataSet = "", .members = {&object}, .fresh = fresh}};
     const auto take = [&](int position, double since = 0) {
       object.child("stVal")->value = object.child("stVal")->holding(std::max(position, 0));
       object.child("q")->value =
@@ -231,6 +235,7 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
     for (const auto& [position, reason, since] : reports) {
       if (position == kLost) {
         GiveUpReports(client.port);
+        client.port.session.subscriptions.front().enabledAt = now;
         continue;
       }
       const mms::Buffer value = take(position, since);
@@ -306,6 +311,10 @@ TEST(Iec61850Client, BehindARestartABlockTellsWhatHappenedShortlyBefore) {
   EXPECT_EQ(std::exchange(told, {}), (std::vector{1, 0, 1}));
   EXPECT_EQ(start(), std::vector{1});
   Upward = {};
+  at.port.dblEntryId = {};
+  at.port.m_psDevices[0].route.address = "192.168.1.9";  // another IED
+  RecallEntries(at.port);
+  EXPECT_TRUE(at.port.dblEntryId.empty());
 }
 
 // Somebody has selected "close" and left it. Until his time is over, the switch is his.

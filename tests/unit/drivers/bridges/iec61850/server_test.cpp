@@ -153,6 +153,8 @@ TEST_F(Iec61850Server, ACoefficientIsStoredAndSent) {
 // A bay whose buffered block reports the position, once a client asks for it.
 class Iec61850Events : public Iec61850Server {
  protected:
+  static constexpr std::uint32_t kBoth = mms::kDataChange | mms::kQualityChange;
+
   Iec61850Events() {
     iec61850servercommid = 1;
     bench.setDigital(0, 0);
@@ -170,6 +172,12 @@ class Iec61850Events : public Iec61850Server {
     event.bState = 1;
     LocalTimeOf(1700000000 + milliseconds / 1000, milliseconds % 1000, &event.SoeTime);
     for (const BYTE way : ways) SetPntMsg(0, 0, &event, PNT_DI, way);
+  }
+  void tellReasons() {
+    node("XCBR1$ST$Pos$q").triggers = mms::kQualityChange;
+    node("LLN0$BR$brcbA01$OptFlds").value = mms::Bits(mms::kReasons, mms::kOptionBits);
+    node("LLN0$BR$brcbA01$TrgOps").value = mms::Bits(kBoth, mms::kTriggerBits);
+    reporting.emplace(*model, *this, mms::Terms{});
   }
   // Whether the breaker is shown as closed when the device is read, so many seconds later.
   bool reads(BYTE state, double seconds = 0) {
@@ -292,11 +300,7 @@ TEST_F(Iec61850Events, ATripRightBehindTheFirstStateIsReportedWithItsTime) {
 // Clients that come later must not take what was read first for a trip. Its event may come behind
 // it: on a long line a relay is asked for its events seconds later.
 TEST_F(Iec61850Events, AFirstReadingAndAnEventHaveTheirOwnReasons) {
-  node("XCBR1$ST$Pos$q").triggers = mms::kQualityChange;
-  node("LLN0$BR$brcbA01$OptFlds").value = mms::Bits(mms::kReasons, mms::kOptionBits);
-  constexpr std::uint32_t kBoth = mms::kDataChange | mms::kQualityChange;
-  node("LLN0$BR$brcbA01$TrgOps").value = mms::Bits(kBoth, mms::kTriggerBits);
-  reporting.emplace(*model, *this, mms::Terms{});
+  tellReasons();
   for (const bool event : {false, true}) {
     ServedPoints started{1, *model};
     bench.setDigital(0, event ? 0 : 1);
@@ -310,6 +314,16 @@ TEST_F(Iec61850Events, AFirstReadingAndAnEventHaveTheirOwnReasons) {
   told();
   EXPECT_EQ(reasons, (std::vector<std::uint32_t>{kBoth, mms::kDataChange, mms::kDataChange}));
   EXPECT_EQ(std::vector(times.begin() + 1, times.end()), (std::vector{50, 100}));
+}
+
+TEST_F(Iec61850Events, AnOldEventBehindAnOutageIsNoChange) {
+  tellReasons();
+  kit::MarkInvalid(0, PNT_DI, 0, 1);
+  points.scan(*reporting, TimeEx2());
+  happens(0, 100, {PNT_SOE_TIME_EX});
+  points.scan(*reporting, TimeEx2());
+  told();
+  EXPECT_EQ(reasons, (std::vector<std::uint32_t>{mms::kQualityChange, mms::kQualityChange}));
 }
 
 // Some relays tell when a point comes, and never when it goes.
