@@ -24,6 +24,7 @@
 namespace {
 
 unsigned Ended[kMaxPorts];
+bool HungUp[kMaxPorts];
 
 // A caller that is refused may call again at once, for ever.
 struct REFUSALS {
@@ -448,6 +449,7 @@ void CloseNetPort(int commid, int closetype, int retlen, int sockerrno, const ch
                 sockerrno, std::strerror(sockerrno), filename ? filename : "", lineno,
                 closetype == 0 ? "本端主动关闭(含错误关闭)" : "对端主动关闭");
       close(port.CommSock);
+      HungUp[commid] = closetype != 0;
     }
     port.CommSock = -1;
     port.OpenFlag = 0;
@@ -469,6 +471,10 @@ void CloseNetPort(int commid, int closetype, int retlen, int sockerrno, const ch
 
 unsigned EndedConnections(int commid) {
   return commid >= 0 && commid < kMaxPorts ? Ended[commid] : 0;
+}
+
+bool HasPeerHungUp(int commid) {
+  return IsPort(commid) && SioParam[commid].CommSock < 0 && HungUp[commid];
 }
 
 void ForgetListener(int fd) {

@@ -31,6 +31,16 @@ double LastWord(const std::array<int, 3>& pair) {
   return last;
 }
 
+// When something has come. A driver's word on its line may stand for minutes behind that.
+double LastHeard(const std::array<int, 3>& pair) {
+  double last = 0;
+  for (const int port : pair)
+    last = std::max(last, DriverOf(port).Connections == CONNECTIONS_FRAMEWORK
+                              ? +SioParam[port].PortRecvDataTime
+                              : +SioParam[port].dLineCommTime);
+  return last;
+}
+
 bool SpeaksByItself(int commid) {
   const SIO_PARAM_VELOX_DEF* velox = SioParam[commid].m_psVelox;
   return DriverOf(commid).Listens || (velox != nullptr && velox->PortType == PORT_FORWARDING);
@@ -134,7 +144,7 @@ bool MayBeCutOff() {
 
 // An open connection on which nobody owes anything tells nothing against the network. A driver's
 // own tells nothing for it either while its peer is asked for a word: it may be away for long
-// before the driver gives it up.
+// before the driver gives it up. Nor does a station that has told something and hung up.
 bool IsCutOff(double twinHeard) {
   constexpr double kOff = 60;
   const double now = TimeEx2();
@@ -143,16 +153,17 @@ bool IsCutOff(double twinHeard) {
     const int commid = ValidPort[i];
     if (!IsDeviceOnNetwork(commid)) continue;
     const auto pair = PairOf(commid);
-    if (now - LastWord(pair) < kPatience) return false;
+    if (now - LastHeard(pair) < kPatience) return false;
     const double owedSince = OwedBy(pair).since;
     const int kind = SioParam[commid].NetType;
     const bool isOpen = SioParam[commid].OpenFlag == kPortOpen;
     const bool isAlwaysOpen = kind != NET_TCP_CLIENT && !IsServer(kind);
     const bool isOwn = DriverOf(commid).Connections == CONNECTIONS_OWN;
     if (owedSince == 0 && (isOwn ? isOpen && MayBeCutOff() : isAlwaysOpen)) continue;
+    if (IsServer(kind) && SpeaksByItself(commid) && HasPeerHungUp(commid)) continue;
     if (isOpen && !HasUnheard(commid) && (owedSince == 0 || now - owedSince < kPatience))
       return false;
-    lost |= twinHeard - LastWord(pair) < kOff;
+    lost |= twinHeard - LastHeard(pair) < kOff;
   }
   return lost;
 }

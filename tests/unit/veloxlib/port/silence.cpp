@@ -47,7 +47,7 @@ class Silence : public Ports {
   // As the main loop does for the bytes that came.
   void hear() {
     for (int i = 0; i < 2; ++i) {
-      SioParam[i].dLineCommTime = TimeEx2();
+      SioParam[i].dLineCommTime = SioParam[i].PortRecvDataTime = TimeEx2();
       SioParam[i].Status = 1;
     }
   }
@@ -164,7 +164,7 @@ TEST_F(Silence, OfAllDevicesOnTheNetworkMeansThatItIsLost) {
     EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what;
     const int line = add(NET_SERIAL), spare = add(NET_TCP_CLIENT);
     SioParam[spare].MasterPort = SioParam[spare].CurrentPort = static_cast<BYTE>(line);
-    SioParam[line].dLineCommTime = TimeEx2();
+    SioParam[line].PortRecvDataTime = TimeEx2();
     EXPECT_EQ(IsCutOff(twin), c.isLost) << c.what << ", and a pair is on its serial line";
     SioParam[add(NET_TCP_CLIENT)].OpenFlag = kPortOpen;
     EXPECT_FALSE(IsCutOff(twin)) << c.what;
@@ -189,13 +189,33 @@ TEST_F(Silence, OfADeviceThatOnlyReportsMeansACutOnceItIsAsked) {
     EXPECT_EQ(IsCutOff(kStart), !answers);
   }
   SioParam[device].dLineCommTime = TimeEx2();
-  SioParam[add(NET_TCP_CLIENT)].dLineCommTime = kStart;  // is dead
+  SioParam[add(NET_TCP_CLIENT)].PortRecvDataTime = kStart;  // is dead
   AdvanceTestClock(5);
   EXPECT_TRUE(IsCutOff(kStart));
   fend.FendExistFlag[1] = 0;
   EXPECT_FALSE(IsCutOff(kStart)) << "the twin has been off for long, and nobody asks any more";
   SioParam[device].OpenFlag = 0;
   EXPECT_TRUE(IsCutOff(kStart)) << "its driver has given it up";
+}
+
+// It calls again when it has something to tell.
+TEST_F(Silence, OfAStationThatHasReportedAndHungUpMeansNoCut) {
+  const int number = Peer::FreePort();
+  const int port = add(NET_TCP_SERVER, static_cast<DWORD>(number), "127.0.0.1", kListens);
+  OpenAllPort();
+  for (const bool hangsUp : {true, false}) {
+    Peer station = Peer::Connected(number);
+    station.send("1");
+    ASSERT_TRUE(until([&] { return !got[port].empty(); }));
+    got.clear();
+    SioParam[port].PortRecvDataTime = TimeEx2();
+    if (hangsUp) station.close();
+    if (!hangsUp) CloseNetPort(port, 0, -1, ETIMEDOUT, "", 0);
+    ASSERT_TRUE(until([&] { return SioParam[port].OpenFlag != kPortOpen; }));
+    AdvanceTestClock(12);
+    SioParam[port].dLineCommTime = TimeEx2();  // its driver doesn't miss it yet
+    EXPECT_EQ(IsCutOff(TimeEx2() - 10), !hangsUp);
+  }
 }
 
 TEST_F(Silence, FallsOnceAndComesBackWithTheNextWord) {

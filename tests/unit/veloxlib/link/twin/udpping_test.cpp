@@ -210,7 +210,7 @@ TEST_F(Ping, WhoWasCutOffTakesTheDevicesOverFromTheTwin) {
       IsBackFromCut();
       ListenAnew();
       const auto answer = [&] {
-        device.dLineCommTime = TimeEx2();
+        device.PortRecvDataTime = TimeEx2();
         NoteWord(0);
       };
       if (c.known) answer();
