@@ -14,7 +14,7 @@ inline constexpr std::string_view kBay = R"(<SCL>
   <DataSet name="Positions"><FCDA lnClass="CSWI" lnInst="4" doName="Pos" fc="ST"/>
    <FCDA lnClass="CSWI" lnInst="4" doName="Har" daName="har(1).f" fc="MX"/></DataSet>
   <ReportControl name="brcbPos" datSet="Positions" rptID="positions" buffered="true" bufTime="100">
-   <TrgOps dchg="true" qchg="true"/><OptFields entryID="true"/></ReportControl>
+   <TrgOps dchg="true" qchg="true"/><OptFields entryID="true"/><RptEnabled max="2"/></ReportControl>
   <ReportControl name="urcbMeas" datSet="Positions"><TrgOps dchg="true"/></ReportControl>
  </LN0>
  <LN lnClass="CSWI" inst="4" lnType="CSWI"/>

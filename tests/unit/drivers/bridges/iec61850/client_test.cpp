@@ -317,6 +317,38 @@ TEST(Iec61850Client, BehindARestartABlockTellsWhatHappenedShortlyBefore) {
   EXPECT_TRUE(at.port.dblEntryId.empty());
 }
 
+// Behind a short cut the IED still holds the lost connection, and the block's next instance has
+// kept all that the first one has told.
+TEST(Iec61850Client, BehindACutTheNextInstanceTellsOnlyWhatIsNew) {
+  AtBay at;
+  static std::vector<int> told;
+  Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
+  const auto move = [&at](int position) {
+    at.bay.change("CSWI4$ST$Pos$stVal", position);
+    at.talk(0.2);
+    return std::exchange(told, {});
+  };
+  const auto begin = [&at] {
+    Subscribe(at.port, AllReportControls(at.port), [] {});
+    at.talk();
+  };
+  move(mms::kPositionOff);
+  begin();
+  told.clear();
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(move(mms::kPositionOn), std::vector{1});
+    EXPECT_EQ(move(mms::kPositionOff), std::vector{0});
+  }
+  const auto held = std::exchange(at.bay.peer, at.bay.server.accept());
+  GiveUpReports(at.port);
+  at.port.session = {};
+  at.call();
+  EXPECT_EQ(move(mms::kPositionOn), std::vector<int>{});
+  begin();
+  EXPECT_EQ(told, std::vector{1});
+  Upward = {};
+}
+
 // Somebody has selected "close" and left it. Until his time is over, the switch is his.
 TEST(Iec61850Client, AForgottenSelectionKeepsNoOrderOut) {
   using Step = mms::Plant::Step;
