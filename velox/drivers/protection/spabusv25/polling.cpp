@@ -138,17 +138,16 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
       port.changeBegun = errand.item;
     }
     const bool control = errand.kind == kControl;
-    if (control && !IsAwaited(port, errand, now)) return false;
-    const bool isBehind = control && port.ahead;
+    // What leaves ahead of a control does so once, so the next repeat isn't a copy.
+    const bool begins = control && (port.ahead || !command.repeat);
+    if (begins && !IsAwaited(port, errand, now)) return false;
+    if (begins) command.waits = kit::kControlWaits;
     port.asked = errand;
     port.made.clear();
     if (errand.kind == kTime) port.made = Framed(kEveryRelay, ClockOfNow(errand.item));
     if (control) port.made = FrameAhead(port, port.asked, now);
     port.ahead = control && !port.made.empty();
-    // The reading ahead may leave again, and what follows it has a control's time.
-    const bool reads = port.asked.kind != errand.kind;
-    command.once &= !reads;
-    if (isBehind && !reads) command.waits = kit::kControlWaits;
+    command.once |= port.ahead;
     if (!port.made.empty()) command.frame = kit::BytesOf(port.made);
     if (port.asked.kind >= kClear) port.chosen.erase(port.psDevices[errand.device].iDevAddr);
     port.held.clear();

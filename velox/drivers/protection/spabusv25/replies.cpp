@@ -76,8 +76,8 @@ bool HoldsEvents(std::string_view data) {
   return blank != npos && data.find(kEvent, blank) != npos;
 }
 
-void SpaBusSoeDataProcess(Port& port, const Device& device, std::string_view records) {
-  const auto storing = kit::BroughtBy(port.commid, device.index).changes();
+// A relay forgets what it has told. Where it is listed twice, perhaps the other one shows it.
+void SpaBusSoeDataProcess(Port& port, const Device& teller, std::string_view records) {
   bool clear = false;
   for (const std::string_view record : Split(records)) {
     const std::size_t blank = record.find(' ', record.find_first_not_of(' '));
@@ -86,14 +86,19 @@ void SpaBusSoeDataProcess(Port& port, const Device& device, std::string_view rec
     const int channel = Whole(record.substr(blank + 1));
     const int number = Whole(record.substr(letter + 1));
     clear |= channel == 0 && (number == 50 || number == 51);  // a restart, or events were lost
-    const int point = PointOf(device.sDiDBOrientation, kEvent, channel, number);
     DAY_TIME time{};
-    if (point < 0 || !AdjSpaBusV25SoeTime(Real(record.substr(0, blank)), time)) continue;
+    if (!AdjSpaBusV25SoeTime(Real(record.substr(0, blank)), time)) continue;
     time.WeekDay = 0;  // not known to its masters
-    kit::WriteEvent(port.commid, point, 1, time, kit::kWhenAsked);
-    kit::WriteState(port.commid, point, 1);
+    for (Device& device : port.psDevices) {
+      if (device.iDevAddr != teller.iDevAddr || device.command(kEvents) == nullptr) continue;
+      const int point = PointOf(device.sDiDBOrientation, kEvent, channel, number);
+      if (point < 0) continue;
+      const auto storing = kit::BroughtBy(port.commid, device.index).changes();
+      kit::WriteEvent(port.commid, point, 1, time, kit::kWhenAsked);
+      kit::WriteState(port.commid, point, 1);
+    }
   }
-  if (clear) MakeSpaBusV25Command(port, device, kClear, 0, kit::kCommand);
+  if (clear) MakeSpaBusV25Command(port, teller, kClear, 0, kit::kCommand);
 }
 
 void TakeData(Port& port, Device& device, const Errand& asked, std::string_view values) {

@@ -215,9 +215,13 @@ TEST(SpaBus, AnExecutionThatIsCancelledOrLosesItsLineIsOver) {
 
 // Two breakers share their number for "carry out", and the relay keeps what was chosen last.
 struct TwoBreakers : PortBench {
-  explicit TwoBreakers(const std::string& polls = "", const std::string& relays = "1,1,,r")
-      : PortBench({{.protocol = "SPABUSV25", .settings = "1,31,d,60,10," + relays + ",end"}},
-                  {{"inf/r.inf", "2,YK,V,0,1,2,3,9,9\n,,V,0,5,6,3,9,9\n" + polls}}) {
+  explicit TwoBreakers(const std::string& polls = "", const std::string& relays = "1,1,,r",
+                       int retry = 0)
+      : PortBench({{.protocol = "SPABUSV25",
+                    .settings = "1,31,d,60,10," + relays + ",end",
+                    .retry = retry}},
+                  {{"inf/r.inf", "2,YK,V,0,1,2,3,9,9\n,,V,0,5,6,3,9,9\n" + polls},
+                   {"inf/e.inf", "1,YX,E,0,7,1\n1,CMD,SOE查询,,\n"}}) {
     told.clear();
     Upward.SetYkYtAckData = [](int, const BYTE* ack) { told += ack[2] != 0 ? '+' : '-'; };
   }
@@ -352,23 +356,55 @@ TEST(SpaBus, ALateAnswerToAClearingIsNoProofEither) {
   EXPECT_EQ(line.moved, "2+");
 }
 
-// They come behind its answer to that write, and so does its refusal to tell any.
+// They come behind its answer to that write, and so does its refusal to tell any. It forgets them
+// then, so they are shown where it is listed as one that is asked for them, and nowhere else.
 TEST(SpaBus, BehindALostWriteARelayIsAskedForItsEventsFirst) {
-  for (const char* answer : {"<1D:1.001 E7:", "<1N:5:"}) {
-    SCOPED_TRACE(answer);
-    TwoBreakers line("1,YX,E,0,7,1\n");
+  const struct {
+    const char *relays, *answer;
+    int shown;  // at this point
+  } cases[] = {{"2,1,,r,1,,e", "<1D:1.001 E7:", 1},
+               {"2,1,,e,1,,r", "<1D:1.001 E7:", 0},
+               {"2,1,,r,1,,e", "<1N:5:", -1}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    TwoBreakers line("1,YX,E,0,7,1\n", test.relays);
     line.order("1e");
     line.run(3500ms);
     line.sent();
     line.order("2e");
     line.run(60ms);
-    const std::string request = Checked(">1RL:"), reply = Reply(answer);
+    const std::string request = Checked(">1RL:"), reply = Reply(test.answer);
     EXPECT_EQ(FromHex(line.sent()), std::vector<BYTE>(request.begin(), request.end()));
     line.receive(std::vector<BYTE>(reply.begin(), reply.end()));
-    EXPECT_EQ(line.digital(0), answer[2] == 'D');
+    for (const int point : {0, 1}) EXPECT_EQ(line.digital(point), point == test.shown);
     line.serve();
     EXPECT_EQ(line.moved, "2-");
     EXPECT_EQ(line.told, "-+");
+  }
+}
+
+// Its copies have left until nobody awaited it any more.
+TEST(SpaBus, ALateAnswerToASelectionsCopyIsNoProofEither) {
+  TwoBreakers line("", "1,1,,r", 8);
+  line.order("1S");
+  line.run(15s);
+  line.order("2E");
+  line.run(60ms);
+  line.sent();  // it gets lost
+  const std::string late = Reply("<1A:");
+  line.receive(std::vector<BYTE>(late.begin(), late.end()));
+  line.chosen = "1+";
+  line.serve();
+  EXPECT_EQ(line.moved, "");
+}
+
+// Others wait behind it.
+TEST(SpaBus, ASilentRelaysNextControlTakesNoLongerThanItsFirst) {
+  TwoBreakers line("", "1,1,,r", 3);
+  for (const char* told : {"-", "--"}) {
+    line.order("1e");
+    line.run(4200ms);
+    EXPECT_EQ(line.told, told);
   }
 }
 
