@@ -2,30 +2,33 @@
 // prepared, and an execution of these names nothing: it operates them, too. So they are forgotten
 // before the next write.
 //
-//     selected.ordered(control, selects);      // its selection; or its execution or cancellation,
-//     selected.ended(control);                 // and the relay has said that it has done that
-//     if (selected.any()) ...                  // the relay is told to forget
+//     selected.ordered(control, mark, selects);  // its selection; or its execution or
+//     cancellation, selected.ended(control, mark);             // and the relay has said that it
+//     has done that if (selected.any()) ...                    // the relay is told to forget
 //
-// A control that was selected anew in between is selected still.
+// `mark` tells one order from the next. Only the last one's end counts: behind any other the
+// control may have been selected anew.
 #pragma once
 
 #include <map>
+
+#include "base/types.h"
 
 namespace protection {
 
 class SelectedControls {
  public:
-  void ordered(int control, bool selects) {
-    if (selects || has(control)) ends_[control] = !selects;
+  void ordered(int control, BYTE mark, bool selects) {
+    if (selects || has(control)) last_[control] = mark;
   }
-  void ended(int control) {
-    if (has(control) && ends_[control]) ends_.erase(control);
+  void ended(int control, BYTE mark) {
+    if (has(control) && last_[control] == mark) last_.erase(control);
   }
-  bool has(int control) const { return ends_.contains(control); }
-  bool any() const { return !ends_.empty(); }
+  bool has(int control) const { return last_.contains(control); }
+  bool any() const { return !last_.empty(); }
 
  private:
-  std::map<int, bool> ends_;  // the relay has been told to since
+  std::map<int, BYTE> last_;  // order of each
 };
 
 }  // namespace protection

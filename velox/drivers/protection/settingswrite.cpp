@@ -28,15 +28,9 @@ void SettingsWrite::forgets() {
   if (mayBegin()) held() = {Held::kLeft, {}};
 }
 
-bool SettingsWrite::mayControl(int control, bool selects) {
-  if (selects && !mayBegin()) return false;
-  held().controls.ordered(control, selects);
-  return true;
-}
-
 void SettingsWrite::controlled(const ControlOrders::Answer& answer) {
   if (answer.done && Asdu{answer.order.asdu}.inf() != iec103::kWritePrepare)
-    held().controls.ended(answer.order.control.point);
+    held().controls.ended(answer.order.control.point, answer.mark);
 }
 
 SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {

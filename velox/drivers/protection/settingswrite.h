@@ -19,8 +19,9 @@
 // too, until its control has been carried out or cancelled. Both lines of a pair know of that:
 //
 //     device.write = {commid, device.index};
-//     if (!device.write.mayControl(control.point, selects)) return refuse();
+//     if (selects && !device.write.mayBegin()) return refuse();
 //     ...
+//     device.write.controls(control.point, mark, selects);     // queued
 //     device.write.controlled(*answer);
 //
 // A relay that is slower than the answer time answers a frame as often as it was repeated. Only its
@@ -55,7 +56,9 @@ class SettingsWrite {
   // The relay will be told to. A control that is selected from now on isn't forgotten with that.
   void forgets();
 
-  bool mayControl(int control, bool selects);
+  void controls(int control, BYTE mark, bool selects) {
+    held().controls.ordered(control, mark, selects);
+  }
   void controlled(const ControlOrders::Answer& answer);
 
   bool underWay() const { return !frames_.empty(); }  // over this line

@@ -65,11 +65,13 @@ bool QueueControl(NET103PORTPARAM& port, const DEVICEDEF& device, const kit::Con
   if (control.phase() != kit::Control::kCancel &&
       !port.roll.takesCommand(device.index, device.watch))
     return false;
+  protection::SettingsWrite& write = port.sDeviceCfg[device.index].write;
   const bool selects = control.phase() == kit::Control::kSelect;
-  if (!port.sDeviceCfg[device.index].write.mayControl(control.point, selects)) return false;
+  if (selects && !write.mayBegin()) return false;
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   if (mark == 0 || !QueueFor(port, kit::kCommand, device, asdu, {TAG::kControl, mark}))
     return false;
+  write.controls(control.point, mark, selects);
   port.orders.add(mark, control, asdu, device.index);
   return true;
 }

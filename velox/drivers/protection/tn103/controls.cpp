@@ -120,9 +120,10 @@ BYTE Send(Port& port, const Control& control, const Octets& frame) {
       !port.roll.takesCommand(device->index, device->watch))
     return 0;
   const bool selects = Asdu{frame}.inf() == iec103::kWritePrepare;
-  if (device != nullptr && !device->write.mayControl(control.point, selects)) return 0;
+  if (device != nullptr && selects && !device->write.mayBegin()) return 0;
   const BYTE mark = port.underWay.take(port.commid, control, TimeEx2());
   if (mark == 0 || !Queue(port, kit::kCommand, frame, {Tag::kControl, mark})) return 0;
+  if (device != nullptr) device->write.controls(control.point, mark, selects);
   port.orders.add(mark, control, frame);
   return mark;
 }

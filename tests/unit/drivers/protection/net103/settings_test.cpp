@@ -344,21 +344,27 @@ TEST(Net103Settings, AWriteForgetsAControlThatWasSelectedBehindAFailedOne) {
 TEST(Net103Settings, AWriteForgetsAControlThatHasBeenSelectedAgain) {
   constexpr int kSelect = 1, kExecute = 2, kCancel = 3;
   const std::string set = "00 01 0B 01 01 09 01 01 02", select = "0A 81 28 02 FE F9 " + set;
-  for (const int step : {kExecute, kCancel}) {
-    Relays port(Net103(3));
-    ReadBoard(port, 2);
-    port.control(5, kSelect, 1);
-    EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(select));
-    port.say("0A 81 2C 02 FE F9 " + set);
-    port.control(5, step, 1);
-    const Frames ended = port.asked(90ms, Relays::kNobody);
-    port.control(5, kSelect, 1);
-    port.say(ended.at(0));
-    EXPECT_EQ(port.request(2, 22, "00 00 00 03 " + kOneAndAHalf), kTaken);
-    EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(select));
-    port.say("0A 81 2C 02 FE F9 " + set);
-    EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(StartsWith("0A 81 28 02 FE FB")));
-  }
+  for (const int step : {kExecute, kCancel})
+    for (const bool opposite : {false, true}) {  // to the new selection, which the relay refuses
+      Relays port(Net103(3));
+      ReadBoard(port, 2);
+      port.control(5, kSelect, 1);
+      EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(select));
+      port.say("0A 81 2C 02 FE F9 " + set);
+      port.control(5, step, 1);
+      const Frames ended = port.asked(90ms, Relays::kNobody);
+      port.control(5, kSelect, 1);
+      if (opposite) port.control(5, kExecute, 2);
+      port.say(ended.at(0));
+      EXPECT_EQ(port.request(2, 22, "00 00 00 03 " + kOneAndAHalf), kTaken);
+      EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(select));
+      port.say("0A 81 2C 02 FE F9 " + set);
+      if (opposite) {
+        EXPECT_EQ(port.asked(90ms, Relays::kNobody).size(), 1U);
+        port.say("0A 81 29 02 FE FA 00 01 0B 01 01 09 01 01 01");
+      }
+      EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(StartsWith("0A 81 28 02 FE FB")));
+    }
 }
 
 // Or it would hold up the breakers, and come into force behind what the other line has brought.

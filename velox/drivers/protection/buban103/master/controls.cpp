@@ -58,8 +58,9 @@ bool Send(Port& port, PendingControl control) {
                                 control.order.close(), control.rii);
   if (asdu.empty() || !MakeBuban103LinkCommand(port, device, asdu, kit::kCommand, control.rii))
     return false;
-  if (control.phase != Control::kSelect)
-    HeldBy(port, device).controls.ordered(control.order.point, false);
+  if (Asdu{asdu}.type() == iec103::kGenericData)
+    HeldBy(port, device)
+        .controls.ordered(control.order.point, control.rii, control.phase == Control::kSelect);
   port.controls.push_back(control);
   return true;
 }
@@ -77,7 +78,7 @@ void Finish(Port& port, std::vector<PendingControl>::iterator pending, bool done
       control.device->chosen.taken(control.order, TimeEx2());
     }
   } else if (done) {
-    HeldBy(port, *control.device).controls.ended(control.order.point);
+    HeldBy(port, *control.device).controls.ended(control.order.point, control.rii);
   }
   if (control.answered) kit::Ended(port.commid, control.order, done);
 }
@@ -138,10 +139,7 @@ bool Operate(Port& port, const Control& order, bool answered) {
     if (phase == Control::kExecute && chosen && chosen->operation != order.operation) return false;
     if (phase == Control::kExecute && !chosen) phase = Control::kSelect;
     // The execution of the write would carry out the selection.
-    if (phase == Control::kSelect && unit.generic()) {
-      if (IsBeingWritten(port, *device)) return false;
-      HeldBy(port, *device).controls.ordered(order.point, true);
-    }
+    if (phase == Control::kSelect && unit.generic() && IsBeingWritten(port, *device)) return false;
     device->chosen.forget();
   } else if (phase != Control::kExecute) {
     if (answered) kit::Ended(port.commid, order, true);
