@@ -130,6 +130,8 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
     SettingsUnread(port);
     port.exchange.drop();
     port.chosen.clear();  // the twin may command them now
+    // What left last may still be answered when the line is back.
+    if (port.asked.kind >= kClear) port.missed[port.psDevices[port.asked.device].iDevAddr] = now;
   }
   const auto leaves = [&](const Errand& errand, kit::Command& command) {
     if (errand.kind == kChange) {

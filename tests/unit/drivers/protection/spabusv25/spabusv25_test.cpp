@@ -383,19 +383,26 @@ TEST(SpaBus, BehindALostWriteARelayIsAskedForItsEventsFirst) {
   }
 }
 
-// Its copies have left until nobody awaited it any more.
-TEST(SpaBus, ALateAnswerToASelectionsCopyIsNoProofEither) {
-  TwoBreakers line("", "1,1,,r", 8);
-  line.order("1S");
-  line.run(15s);
-  line.order("2E");
-  line.run(60ms);
-  line.sent();  // it gets lost
-  const std::string late = Reply("<1A:");
-  line.receive(std::vector<BYTE>(late.begin(), late.end()));
-  line.chosen = "1+";
-  line.serve();
-  EXPECT_EQ(line.moved, "");
+// Nor is that to a selection whose copies have left until nobody awaited it any more, or whose line
+// was cut.
+TEST(SpaBus, ALateAnswerToWhatWasGivenUpEarlyIsNoProofEither) {
+  for (const bool cut : {false, true}) {
+    SCOPED_TRACE(cut);
+    TwoBreakers line("", "1,1,,r", 8);
+    line.order("1S");
+    line.run(cut ? 60ms : 15s);
+    if (cut) line.close();
+    line.run(60ms);
+    if (cut) line.open();
+    line.order("2E");
+    line.run(60ms);
+    line.sent();  // it gets lost
+    const std::string late = Reply("<1A:");
+    line.receive(std::vector<BYTE>(late.begin(), late.end()));
+    line.chosen = "1+";
+    line.serve();
+    EXPECT_EQ(line.moved, "");
+  }
 }
 
 // Others wait behind it.
