@@ -2,9 +2,10 @@
 // prepared, and an execution of these names nothing: it operates them, too. So they are forgotten
 // before the next write.
 //
-//     selected.ordered(control, mark, selects);  // its selection; or its execution or
-//     cancellation, selected.ended(control, mark);             // and the relay has said that it
-//     has done that if (selected.any()) ...                    // the relay is told to forget
+//     selected.ordered(control, mark, true);   // its selection leaves
+//     selected.ordered(control, mark, false);  // its execution or its cancellation
+//     selected.ended(control, mark);           // and the relay has said that it has done that
+//     if (selected.any()) ...                  // the relay is told to forget
 //
 // `mark` tells one order from the next. Only the last one's end counts: behind any other the
 // control may have been selected anew.

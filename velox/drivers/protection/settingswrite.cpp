@@ -1,6 +1,7 @@
 #include "drivers/protection/settingswrite.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "stacks/iec103/generic.h"
 
@@ -12,8 +13,11 @@ using iec103::Octets;
 constexpr std::size_t kCause = 2, kIdentifier = 6;
 
 void SettingsWrite::prepare(std::vector<Octets> frames) {
+  const bool forgets = isHeld();
   *this = {commid_, device_};
-  held() = {Held::kUnderWay, {}};
+  held().settings = Held::kUnderWay;
+  held().controls = {};
+  forgets_ = forgets && std::exchange(held().answersForget, false);
   if (!frames.empty()) group_ = Asdu{frames.front()}.firstGroup();
   for (Octets& frame : frames) frames_.push_back({std::move(frame)});
   confirmations_.resize(frames_.size());
@@ -25,7 +29,9 @@ void SettingsWrite::breakOff() {
 }
 
 void SettingsWrite::forgets() {
-  if (mayBegin()) held() = {Held::kLeft, {}};
+  if (!mayBegin()) return;
+  held().settings = Held::kLeft;
+  held().controls = {};
 }
 
 void SettingsWrite::controlled(const ControlOrders::Answer& answer) {
@@ -43,7 +49,11 @@ SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
 }
 
 SettingsWrite::Next SettingsWrite::answered(const Asdu& answer) {
-  if (answer.inf() == iec103::kWriteAbort && mayBegin()) held().settings = Held::kNone;
+  if (answer.inf() == iec103::kWriteAbort) {
+    held().answersForget = true;
+    forgets_ = false;
+    if (mayBegin()) held().settings = Held::kNone;
+  }
   if (answer.inf() != (executes_ ? iec103::kWriteExecute : iec103::kWritePrepare)) return kWait;
   auto frame = frames_.end();
   if (answer.size() > iec103::SetWalk::kFirstSet)
@@ -85,6 +95,7 @@ SettingsWrite::Next SettingsWrite::pass(Frame& frame, bool refused) {
   refused_ |= refused;
   if (std::ranges::count(frames_, false, &Frame::answered) != 0) return kWait;
   frames_.clear();
+  refused_ |= std::exchange(forgets_, false);
   if (!refused_ && !executes_) return kExecute;
   held().settings = refused_ ? Held::kLeft : Held::kNone;
   if (executes_) return refused_ ? kFailed : kDone;

@@ -12,7 +12,8 @@
 //
 // Whatever fails, the relay is told to forget what it has taken: it would execute that with the
 // next write. When it hasn't answered that, isHeld() says so, and it is told once more ahead of
-// that one.
+// that one. A relay that has answered it the last time must do so again, or that write fails, too:
+// it has perhaps not heard it.
 //
 // Some relays keep a control that is selected in the same place, and would operate it with the
 // write. So none is selected while a write is under way, and isHeld() is true behind a selection,
@@ -74,6 +75,7 @@ class SettingsWrite {
   struct Held {
     enum { kNone, kLeft, kUnderWay } settings = kNone;
     SelectedControls controls;
+    bool answersForget = false;  // it has answered the last one
   };
   Held& held() const { return kit::OfPair<Held>(commid_, device_); }
 
@@ -91,6 +93,7 @@ class SettingsWrite {
   BYTE group_ = 0;
   bool executes_ = false;
   bool refused_ = false;
+  bool forgets_ = false;  // it has yet to say so
 };
 
 }  // namespace protection

@@ -367,6 +367,35 @@ TEST(Net103Settings, AWriteForgetsAControlThatHasBeenSelectedAgain) {
     }
 }
 
+// It was deaf for a moment, and may still have the breaker selected. Or it is another one now,
+// which doesn't say so: that fails one write.
+TEST(Net103Settings, AWriteFailsWhenItsRelayDoesntSayThatItForgets) {
+  constexpr int kSelect = 1;
+  const std::string abort = "0A 81 28 02 FE FB", execution = "0A 81 28 02 FE FA";
+  Relays port(Net103(3));
+  ReadBoard(port, 2);
+  const auto write = [&](bool forgets) {
+    port.control(5, kSelect, 1);
+    port.asked(90ms, Relays::kNobody);
+    port.say("0A 81 2C 02 FE F9 00 01 0B 01 01 09 01 01 02");
+    EXPECT_EQ(port.request(2, 22, "00 00 00 03 " + kOneAndAHalf), kTaken);
+    EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(StartsWith(abort)));
+    if (forgets) port.say(abort + " 00 00");
+    EXPECT_THAT(port.asked(forgets ? 90ms : 3200ms, Relays::kNobody),
+                ElementsAre(StartsWith("0A 81 28 02 FE F9")));
+    port.say("0A 81 2C 02 FE F9 81 01 02 03 01 07 04 01 00 00 C0 3F");
+    const Frames end = port.asked(90ms, Relays::kNobody);
+    port.say(execution + " 00 00");
+    port.asked(3200ms, Relays::kNobody);
+    return end;
+  };
+  EXPECT_THAT(write(true), ElementsAre(StartsWith(execution)));
+  port.told();
+  EXPECT_THAT(write(false), ElementsAre(StartsWith(abort)));
+  EXPECT_THAT(port.told(), ElementsAre("2 03 01 f4:"));
+  EXPECT_THAT(write(false), ElementsAre(StartsWith(execution)));
+}
+
 // Or it would hold up the breakers, and come into force behind what the other line has brought.
 TEST(Net103Settings, AWriteEndsWithTheTurnOfItsLine) {
   constexpr int kSelect = 1;
