@@ -449,7 +449,7 @@ void CloseNetPort(int commid, int closetype, int retlen, int sockerrno, const ch
                 sockerrno, std::strerror(sockerrno), filename ? filename : "", lineno,
                 closetype == 0 ? "本端主动关闭(含错误关闭)" : "对端主动关闭");
       close(port.CommSock);
-      HungUp[commid] = closetype != 0;
+      HungUp[commid] = closetype != 0 || sockerrno == ECONNRESET;
     }
     port.CommSock = -1;
     port.OpenFlag = 0;

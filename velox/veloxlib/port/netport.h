@@ -17,7 +17,7 @@ void CloseOnePort(int commid);
 // Grows when a connection of the port ends. What a driver still has for the old peer concerns
 // the next one no more, and a timer may never see the port closed between the two.
 unsigned EndedConnections(int commid);
-bool HasPeerHungUp(int commid);  // it was no error, and nobody has called since
+bool HasPeerHungUp(int commid);  // it ended the last connection, and nobody has called since
 
 // What the I/O pass does with a socket that is ready.
 // A port keeps the client that it has, and others are refused at once: one that waited might say

@@ -160,7 +160,7 @@ bool IsCutOff(double twinHeard) {
     const bool isAlwaysOpen = kind != NET_TCP_CLIENT && !IsServer(kind);
     const bool isOwn = DriverOf(commid).Connections == CONNECTIONS_OWN;
     if (owedSince == 0 && (isOwn ? isOpen && MayBeCutOff() : isAlwaysOpen)) continue;
-    if (IsServer(kind) && SpeaksByItself(commid) && HasPeerHungUp(commid)) continue;
+    if (IsServer(kind) && HasPeerHungUp(commid)) continue;
     if (isOpen && !HasUnheard(commid) && (owedSince == 0 || now - owedSince < kPatience))
       return false;
     lost |= twinHeard - LastHeard(pair) < kOff;

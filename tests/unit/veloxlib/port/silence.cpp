@@ -200,22 +200,27 @@ TEST_F(Silence, OfADeviceThatOnlyReportsMeansACutOnceItIsAsked) {
 
 // It calls again when it has something to tell.
 TEST_F(Silence, OfAStationThatHasReportedAndHungUpMeansNoCut) {
-  const int number = Peer::FreePort();
-  const int port = add(NET_TCP_SERVER, static_cast<DWORD>(number), "127.0.0.1", kListens);
-  OpenAllPort();
-  for (const bool hangsUp : {true, false}) {
-    Peer station = Peer::Connected(number);
-    station.send("1");
-    ASSERT_TRUE(until([&] { return !got[port].empty(); }));
-    got.clear();
-    SioParam[port].PortRecvDataTime = TimeEx2();
-    if (hangsUp) station.close();
-    if (!hangsUp) CloseNetPort(port, 0, -1, ETIMEDOUT, "", 0);
-    ASSERT_TRUE(until([&] { return SioParam[port].OpenFlag != kPortOpen; }));
-    AdvanceTestClock(12);
-    SioParam[port].dLineCommTime = TimeEx2();  // its driver doesn't miss it yet
-    EXPECT_EQ(IsCutOff(TimeEx2() - 10), !hangsUp);
-  }
+  enum { kHangsUp, kResets, kIsLost };
+  for (const Row row : {kListens, kAsked})
+    for (const int end : {kHangsUp, kResets, kIsLost}) {
+      SCOPED_TRACE(testing::Message() << "row " << +row << ", end " << end);
+      iValidPortNum = 0;
+      const int number = Peer::FreePort();
+      const int port = add(NET_TCP_SERVER, static_cast<DWORD>(number), "127.0.0.1", row);
+      OpenAllPort();
+      Peer station = Peer::Connected(number);
+      station.send("1");
+      ASSERT_TRUE(until([&] { return !got[port].empty(); }));
+      SioParam[port].PortRecvDataTime = TimeEx2();
+      const linger reset{.l_onoff = end == kResets, .l_linger = 0};
+      setsockopt(station.fd(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+      if (end != kIsLost) station.close();
+      if (end == kIsLost) CloseNetPort(port, 0, -1, ETIMEDOUT, "", 0);
+      ASSERT_TRUE(until([&] { return SioParam[port].OpenFlag != kPortOpen; }));
+      AdvanceTestClock(12);
+      SioParam[port].dLineCommTime = TimeEx2();  // its driver doesn't miss it yet
+      EXPECT_EQ(IsCutOff(TimeEx2() - 10), end == kIsLost);
+    }
 }
 
 TEST_F(Silence, FallsOnceAndComesBackWithTheNextWord) {
