@@ -24,12 +24,6 @@ bool Releases(std::span<const ControlStep> steps, std::size_t step) {
            return earlier.address == steps[step].address && earlier.code != 0;
          });
 }
-
-// Two steps that write the same, whatever their marks.
-bool Alike(Bytes a, Bytes b) {
-  return a.size() == b.size() && a[0] == b[0] &&
-         std::ranges::equal(a.subspan(kMarkAt + 1), b.subspan(kMarkAt + 1));
-}
 }  // namespace
 
 double ControlLife(int commid) {
@@ -37,8 +31,21 @@ double ControlLife(int commid) {
   return timeOut > 0 ? std::min<double>(timeOut, kLongestWait) : kLongestWait;
 }
 
-std::vector<ControlsUnderWay::Owed>& ControlsUnderWay::owes() const {
-  return OfPair<std::vector<Owed>>(commid_, 0);
+std::map<int, ControlsUnderWay::Owed>& ControlsUnderWay::owes() const {
+  return OfPair<std::map<int, Owed>>(commid_, 0);
+}
+
+void ControlsUnderWay::Owed::add(const std::vector<BYTE>& release) {
+  settle(release);  // an earlier control may have left the same
+  releases.push_back(release);
+}
+
+// Steps may write the same, whatever their marks.
+void ControlsUnderWay::Owed::settle(Bytes step) {
+  std::erase_if(releases, [&](Bytes release) {
+    return release.size() == step.size() && release[0] == step[0] &&
+           std::ranges::equal(release.subspan(kMarkAt + 1), step.subspan(kMarkAt + 1));
+  });
 }
 
 BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int frames, int device) {
@@ -51,13 +58,12 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
   entry = {.order = order,
            .device = device,
            .frames = frames,
+           .moves = frames,
            .since = now,
            .life = life,
            .state = Entry::kWaits};
   // Or both coils of a breaker would be on together.
-  if (IsControl(order))
-    for (Owed& owed : owes())
-      if (owed.device == device && owed.mark == 0) leaveAgain(owed, kCommand);
+  if (IsControl(order)) leaveAgain(device, kCommand);
   return mark;
 }
 
@@ -67,6 +73,7 @@ void ControlsUnderWay::expect(BYTE mark, std::span<const ControlStep> steps) {
   entry.releasing.emplace();
   for (std::size_t step = 0; step < steps.size(); ++step)
     (*entry.releasing)[steps.size() - step] = Releases(steps, step);
+  entry.moves = entry.frames - static_cast<int>(entry.releasing->count());
 }
 
 bool ControlsUnderWay::releases(BYTE mark) const {
@@ -76,8 +83,10 @@ bool ControlsUnderWay::releases(BYTE mark) const {
 
 bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   Entry& entry = entries_[mark];
-  if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life))
+  if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life)) {
     entry.state = Entry::kLeaves;
+    if (IsControl(entry.order) && entry.releasing) begin(entry, now);
+  }
   entry.left = now;
   command.once = entry.order.phase() == Control::kExecute || releases(mark);
   if (releases(mark)) {
@@ -89,110 +98,94 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
 
 void ControlsUnderWay::waitAnew(BYTE mark, double now) const {
   const Entry& entry = entries_[mark];
-  if (IsControl(entry.order) && !Passed(now, entry.since, entry.life))
-    WaitAnew(commid_, now, waits(mark));
+  if (!releases(mark) && !Passed(now, entry.since, entry.life)) WaitAnew(commid_, now, waits(mark));
+}
+
+void ControlsUnderWay::begin(const Entry& entry, double now) {
+  Owed& owed = owes()[entry.device];
+  const std::size_t steps = entry.steps.size();
+  for (std::size_t step = 0; step < steps; ++step)
+    if ((*entry.releasing)[steps - step]) owed.add(entry.steps[step]);
+  owed.since = owed.left = now;
+  owed.rest = 0;
 }
 
 bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   Entry& entry = entries_[mark];
   if (entry.state == Entry::kOver) return false;
   const bool release = releases(mark);
-  if (release) taken ? settle(mark) : owe(mark);
-  // It isn't busy any more, and another coil may be on now.
-  if (taken)
-    for (Owed& owed : owes())
-      if (owed.device == entry.device) owed.rest = 0;
+  if (const auto turn = std::ssize(entry.steps) - entry.frames; turn >= 0 && (taken || release)) {
+    Owed& owed = owes()[entry.device];
+    owed.settle(entry.steps[turn]);
+    if (taken) {
+      owed.rest = 0;  // it isn't busy any more, and another coil may be on now
+    } else {
+      owed.add(entry.steps[turn]);  // the others come first the next time
+      owed.left = entry.left;
+    }
+  }
   entry.missed |= !taken;
-  entry.failed |= !taken && !release;
-  return --entry.frames <= 0 && end(mark, !entry.failed);
+  if (taken && !release) --entry.moves;
+  // A silent device takes nothing else that is owed, and other breakers wait.
+  const bool silent = Passed(TimeEx2(), entry.left, SioParam[commid_].m_psVelox->RetryTime);
+  if (!taken && silent && !IsControl(entry.order)) entry.frames = 1;
+  return --entry.frames <= 0 && end(mark);
 }
 
-// Telling may bring the next order, so the entry is over before.
+// What follows may take the mark again, so the entry is over before.
 bool ControlsUnderWay::end(BYTE mark, bool done) {
-  Entry& entry = entries_[mark];
-  // With only releases left, all has been taken that moves something.
-  bool moved = entry.state == Entry::kLeaves && entry.frames > 0 && !entry.failed;
-  for (; entry.frames > 0; --entry.frames) {
-    moved = moved && releases(mark);
-    if (releases(mark)) owe(mark);
-  }
-  if (std::exchange(entry.state, Entry::kOver) == Entry::kOver) return false;
-  if (const Control order = entry.order; IsControl(order)) Ended(commid_, order, done || moved);
+  if (std::exchange(entries_[mark].state, Entry::kOver) == Entry::kOver) return false;
+  const Control order = entries_[mark].order;
+  if (!IsControl(order)) return true;
+  done |= entries_[mark].moves <= 0;
+  const int device = entries_[mark].device;
+  const bool nextWaits = std::ranges::any_of(entries_, [&](const Entry& other) {
+    return other.state == Entry::kWaits && other.device == device && IsControl(other.order);
+  });
+  if (nextWaits) leaveAgain(device, kAtOnce);
+  Ended(commid_, order, done);
   return true;
 }
 
-Bytes ControlsUnderWay::step(BYTE mark) const {
-  const Entry& entry = entries_[mark];
-  const auto turn = std::ssize(entry.steps) - entry.frames;
-  return turn >= 0 ? Bytes(entry.steps[turn]) : Bytes();
-}
-
-// The release whose turn it is was taken. An earlier control may owe the same.
-void ControlsUnderWay::settle(BYTE mark) {
-  std::erase_if(owes(), [&](const Owed& owed) { return Alike(owed.step, step(mark)); });
-}
-
-// It wasn't, or won't leave.
-void ControlsUnderWay::owe(BYTE mark) {
-  const Entry& entry = entries_[mark];
-  auto owed = std::ranges::find(owes(), mark, &Owed::mark);
-  const bool again = owed != owes().end();
-  if (!again) {
-    const Bytes release = step(mark);
-    if (entry.state != Entry::kLeaves || release.empty()) return;
-    settle(mark);
-    owes().push_back(
-        {.device = entry.device, .step = {release.begin(), release.end()}, .since = entry.left});
-    owed = owes().end() - 1;
-  }
-  owed->left = entry.left;
-  owed->mark = 0;
-  // A silent device takes none of what it owes. Other breakers would wait behind each of them.
-  if (Passed(TimeEx2(), entry.left, SioParam[commid_].m_psVelox->RetryTime))
-    for (Owed& other : owes())
-      if (other.device == entry.device) {
-        drop(std::exchange(other.mark, BYTE{0}));
-        other.left = entry.left;
-        other.rest = std::max(other.rest, owed->rest);
-      }
-  // It has its turn before the device's next control, if it hasn't had it since that was given.
-  const bool next = std::ranges::any_of(entries_, [&](const Entry& other) {
-    return other.state == Entry::kWaits && other.device == entry.device && IsControl(other.order) &&
-           (!again || other.since > entry.left);
+// Unless the device has a control under way, which may yet release it.
+void ControlsUnderWay::leaveAgain(int device, Buffer buffer) {
+  std::vector<std::vector<BYTE>>& releases = owes()[device].releases;
+  const bool leave = std::ranges::any_of(entries_, [&](const Entry& entry) {
+    const bool waits = entry.state == Entry::kWaits && !IsControl(entry.order);
+    return entry.device == device && (waits || entry.state == Entry::kLeaves);
   });
-  if (next && IsInCharge(commid_)) leaveAgain(*owed, kAtOnce);
-  std::rotate(owed, owed + 1, owes().end());  // the others come first the next time
-}
-
-void ControlsUnderWay::leaveAgain(Owed& owed, Buffer buffer) {
-  const BYTE mark = take(commid_, {}, TimeEx2(), 1, owed.device);
+  if (releases.empty() || leave || !IsInCharge(commid_)) return;
+  const auto frames = std::min<int>(std::ssize(releases), ControlUnit::kMostSteps);
+  const BYTE mark = take(commid_, {}, TimeEx2(), frames, device);
   if (mark == 0) return;
-  owed.step[kMarkAt] = mark;
-  const int size = static_cast<int>(owed.step.size());
-  if (!PutPollCmdToBuf(commid_, buffer, 0, owed.step.data(), size, commid_)) return drop(mark);
-  queued(mark, owed.step);
-  entries_[mark].releasing.emplace().set(1);
+  entries_[mark].releasing.emplace().set();
   entries_[mark].missed = true;
-  owed.mark = mark;
+  const auto queue = [&](std::vector<BYTE>& release) {
+    release[kMarkAt] = mark;
+    queued(mark, release);
+    const int size = static_cast<int>(release.size());
+    return PutPollCmdToBuf(commid_, buffer, 0, release.data(), size, commid_);
+  };
+  const auto first = std::span(releases).first(frames);
+  if (!PutTogether(commid_, buffer, [&] { return std::ranges::all_of(first, queue); })) drop(mark);
 }
 
 void ControlsUnderWay::release(int commid, double now, FunctionRef<double(int device)> heard) {
   commid_ = commid;
-  std::vector<Owed>& all = owes();
-  std::erase_if(all, [&](const Owed& owed) { return Passed(now, owed.since, kLongestOwed); });
-  if (all.empty() || !IsInCharge(commid)) return;
-  const auto& waits = SioParam[commid].m_psVelox->PollCmd;
-  const auto isUnderWay = [](const Entry& entry) { return entry.state != Entry::kOver; };
-  if (waits[kCommand].MsgCnt <= 0 && waits[kAtOnce].MsgCnt <= 0)
-    endAll();  // a new caller on the port has cleared what was under way
-  else if (std::ranges::any_of(entries_, isUnderWay))
-    return;
-  const auto due = std::ranges::find_if(all, [&](const Owed& owed) {
-    return heard(owed.device) > owed.left && Passed(now, owed.left, owed.rest);
+  std::erase_if(owes(), [&](const auto& each) {
+    return each.second.releases.empty() || Passed(now, each.second.since, kLongestOwed);
   });
-  if (due == all.end()) return;
-  due->rest = std::clamp(2 * due->rest, 1.0, kLongestRest);
-  leaveAgain(*due, kCommand);
+  if (owes().empty() || !IsInCharge(commid)) return;
+  const auto& waits = SioParam[commid].m_psVelox->PollCmd;
+  // A new caller on the port has cleared what was under way.
+  if (waits[kCommand].MsgCnt <= 0 && waits[kAtOnce].MsgCnt <= 0) endAll();
+  for (const Entry& entry : entries_)
+    if (entry.state != Entry::kOver) return;
+  for (auto& [device, owed] : owes()) {
+    if (heard(device) <= owed.left || !Passed(now, owed.left, owed.rest)) continue;
+    owed.rest = std::clamp(2 * owed.rest, 1.0, kLongestRest);
+    return leaveAgain(device, kCommand);
+  }
 }
 
 void ControlsUnderWay::endAll() {

@@ -20,15 +20,18 @@
 // so it leaves behind a lost or refused step, too: there `frameOver` tells of a refusal, not `end`.
 // No other does, for it might carry out what an earlier control has chosen.
 //
-// A release leaves once, like any step. One that isn't taken is owed, or the relay's coil stays
-// under power: it leaves again when its device is heard again and no control is under way, and then
-// more and more seldom. So a relay that is dead, or busy with moving, holds up nobody else's:
+// A release leaves once, like any step. But it is owed from the control's beginning until its
+// device takes it, or the relay's coil stays under power. What is still owed behind the control
+// leaves again ahead of the device's next one, and when the device is heard again and no control is
+// under way, then more and more seldom. So a relay that is dead, or busy with moving, holds up
+// nobody else's:
 //
 //     underWay.release(commid, now, [&](int device) { return watch(device).heard; });  // each tick
 #pragma once
 
 #include <array>
 #include <bitset>
+#include <map>
 #include <optional>
 #include <span>
 #include <vector>
@@ -51,8 +54,8 @@ class ControlsUnderWay {
     Control order;
     int device = 0;
     int frames = 0;       // that have yet to leave or to be answered
+    int moves = 0;        // that have yet to be taken and aren't releases
     bool missed = false;  // one of them, so no other may move anything
-    bool failed = false;  // one that isn't a release: what it should have moved
     // Where its frames are steps that write values: which ones release, by `frames` at their turn.
     std::optional<std::bitset<ControlUnit::kMostSteps + 1>> releasing = {};
     std::vector<std::vector<BYTE>> steps = {};  // as they were queued
@@ -70,8 +73,8 @@ class ControlsUnderWay {
   // what may be a dead relay.
   int waits(BYTE mark) const { return releases(mark) && entries_[mark].missed ? 1 : kControlWaits; }
   // The device was at work on something older, and only now comes to this one. Some gateways tell
-  // what others have asked for, too, so it has no more time than its asker gives it. What is owed
-  // leaves again.
+  // what others have asked for, too, so it has no more time than its asker gives it. A release
+  // needs none: it leaves again.
   void waitAnew(BYTE mark, double now) const;
   // One of its frames was taken, or stayed without an answer. With the last one its asker hears
   // whether all were taken that move something. True once, when it is over.
@@ -99,19 +102,18 @@ class ControlsUnderWay {
   const Entry& operator[](BYTE mark) const { return entries_[mark]; }
 
  private:
-  // A release that its device hasn't taken.
+  // The releases that a device has yet to take. They leave again as a control of their own.
   struct Owed {
-    int device = 0;
-    std::vector<BYTE> step;
-    double since = 0, left = 0;  // when it left first, and last
-    double rest = 0;             // seconds until it may leave again
-    BYTE mark = 0;               // while it is on its way
+    std::vector<std::vector<BYTE>> releases;
+    double since = 0, left = 0;  // when the last control began, and when a release left last
+    double rest = 0;             // seconds until they may leave again
+
+    void add(const std::vector<BYTE>& release);
+    void settle(Bytes step);
   };
-  std::vector<Owed>& owes() const;  // whichever line of a pair has left it
-  Bytes step(BYTE mark) const;      // whose turn it is
-  void settle(BYTE mark);
-  void owe(BYTE mark);
-  void leaveAgain(Owed& owed, Buffer buffer);
+  std::map<int, Owed>& owes() const;           // by device, whichever line of a pair has left them
+  void begin(const Entry& entry, double now);  // what it owes from now on
+  void leaveAgain(int device, Buffer buffer);
 
   BYTE last_ = 0;
   int commid_ = -1;

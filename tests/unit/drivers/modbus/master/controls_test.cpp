@@ -527,6 +527,15 @@ TEST(ModbusControls, ARelayIsReleasedAlsoBehindACallerWhoseOrdersWereCleared) {
   EXPECT_EQ(line.operate(2s), "2:10=1 2:10=0 2:10=0 2:10=0 ");
 }
 
+TEST(ModbusControls, ARelayThatHasMovedIsReleasedBehindACallerWhoseOrdersWereCleared) {
+  Relays line;
+  Control(1, EXECUTE, CLOSE);
+  EXPECT_EQ(line.operate(200ms), "1:10=1 ");
+  ClearAllCmdFromPollCmdBuf(0);
+  EXPECT_EQ(line.operate(2s), "1:10=0 ");
+  EXPECT_EQ(Answers(), "1+ ");
+}
+
 TEST(ModbusControls, TheOtherLineOfAPairReleasesARelay) {
   const BenchPort port{
       .protocol = "MODBUS", .settings = MasterLine{.sequence = ""}.with({{}}), .pair = "1,2"};
@@ -602,6 +611,18 @@ TEST(ModbusControls, ADeadRelayIsGivenUpWhateverElseAGatewayTells) {
     for (int i = 0; i < 15 && sent != healthy; ++i) half();
     EXPECT_EQ(sent, healthy) << halves;
   }
+}
+
+// Its release gets no more time for them, or its asker would give it up meanwhile.
+TEST(ModbusControls, OneThatHasMovedIsToldSoWhateverElseAGatewayTells) {
+  Breakers line("1,YKCMD,6,2,1,10,1,0,10,0,0", {{}}, {.tcp = true});
+  Control(1, EXECUTE, CLOSE);
+  line.receive(line.request());
+  for (int half = 0; half < 10; ++half) {
+    line.run(500ms);
+    line.receive(Tcp("03 03 02 00 05"));
+  }
+  EXPECT_EQ(Answers(), "1+ ");
 }
 
 TEST(ModbusControls, ARefusedStepLeavesNoRelayClosed) {
