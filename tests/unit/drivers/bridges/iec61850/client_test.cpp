@@ -271,6 +271,13 @@ struct AtBay {
     bay.now = port.now = TimeEx2();
     mms::Talk(*port.current().link.client, bay.server, bay.peer, bay.now);
   }
+  void move(int position, double time) {
+    mms::Node& object = *bay.model->find(mms::InBay("CSWI4$ST$Pos"));
+    bay.server.update({{object.child("stVal"), object.child("stVal")->holding(position)},
+                       {object.child("t"), mms::UtcTime(time)}},
+                      bay.now);
+    talk(0.2);
+  }
 
   PortBench bench{{Line()}, {{"relay.cid", std::string(mms::kBay)}}};
   VeloxLock lock;
@@ -318,35 +325,47 @@ TEST(Iec61850Client, BehindARestartABlockTellsWhatHappenedShortlyBefore) {
 }
 
 // Behind a short cut the IED still holds the lost connection, and the block's next instance has
-// kept all that the first one has told.
+// kept all that the first one has told. What is new may have an older time.
 TEST(Iec61850Client, BehindACutTheNextInstanceTellsOnlyWhatIsNew) {
-  AtBay at;
   static std::vector<int> told;
-  Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
-  const auto move = [&at](int position) {
-    at.bay.change("CSWI4$ST$Pos$stVal", position);
-    at.talk(0.2);
-    return std::exchange(told, {});
-  };
-  const auto begin = [&at] {
-    Subscribe(at.port, AllReportControls(at.port), [] {});
-    at.talk();
-  };
-  move(mms::kPositionOff);
-  begin();
-  told.clear();
-  for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(move(mms::kPositionOn), std::vector{1});
-    EXPECT_EQ(move(mms::kPositionOff), std::vector{0});
+  for (const double clockIsSet : {0, -3600}) {
+    AtBay at;
+    told.clear();
+    Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
+    const auto move = [&at](int position) {
+      at.move(position, TimeOfDay());
+      return std::exchange(told, {});
+    };
+    const auto begin = [&at] {
+      Subscribe(at.port, AllReportControls(at.port), [] {});
+      at.talk();
+    };
+    move(mms::kPositionOff);
+    begin();
+    told.clear();
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(move(mms::kPositionOn), std::vector{1});
+      EXPECT_EQ(move(mms::kPositionOff), std::vector{0});
+    }
+    const auto held = std::exchange(at.bay.peer, at.bay.server.accept());
+    GiveUpReports(at.port);
+    at.port.session = {};
+    at.call();
+    StepTestClock(clockIsSet);
+    EXPECT_EQ(move(mms::kPositionOn), std::vector<int>{});
+    begin();
+    EXPECT_EQ(told, std::vector{1}) << clockIsSet;
   }
-  const auto held = std::exchange(at.bay.peer, at.bay.server.accept());
-  GiveUpReports(at.port);
-  at.port.session = {};
-  at.call();
-  EXPECT_EQ(move(mms::kPositionOn), std::vector<int>{});
-  begin();
-  EXPECT_EQ(told, std::vector{1});
   Upward = {};
+}
+
+TEST(Iec61850Client, ABreakerMovesThoughItsIedGivesAllChangesOneTime) {
+  AtBay at;
+  Subscribe(at.port, AllReportControls(at.port), [] {});
+  for (const int position : {mms::kPositionOn, mms::kPositionOff, mms::kPositionOn}) {
+    at.move(position, 1e9);
+    EXPECT_EQ(at.bench.digital(0), position == mms::kPositionOn);
+  }
 }
 
 // Somebody has selected "close" and left it. Until his time is over, the switch is his.

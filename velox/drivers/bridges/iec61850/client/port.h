@@ -34,6 +34,8 @@ struct ALLDATAVALUE {
 
   static constexpr int kUnknown = -1, kNoPosition = -2;  // the IED has said that it has none yet
 
+  std::map<double, double> told;  // a digital point's changes, by their time
+
   bool isSetting() const { return FixPointNo >= 0 && !configures; }
   bool isLive() const { return !configures && !isSetting() && leaf->constraint() != "CO"; }
 };
@@ -91,8 +93,7 @@ struct Subscription {
   double integrity = 0;             // seconds between the reports that come anyway; 0: none do
   double heardAt = 0;
   double enabledAt = 0;
-  bool fresh = false;    // it had kept nothing by then
-  double toldUntil = 0;  // by another instance of its block, and the IED's clock
+  bool fresh = false;  // it had kept nothing by then
 };
 
 // What lasts as long as one connection is in use.
@@ -124,8 +125,7 @@ struct IEC61850CLIENTPORTDEF : ClientItems {
   Session session;
   bool everRead = false;
   std::map<const mms::Node*, mms::Buffer> dblEntryId;  // the last entry of each buffered block
-  std::map<const mms::Node*, double> entryTimes;       // and the IED's time of it
-  std::string lastEntries, keptEntries;                // the entries, as entries.cpp writes them
+  std::string lastEntries, keptEntries;                // the same, as entries.cpp writes them
   double keptAt = 0;
   std::deque<YKYTPARAM_INFO> dblYkYtParam;
   BYTE ctlNum = 0;

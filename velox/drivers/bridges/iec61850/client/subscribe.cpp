@@ -62,8 +62,8 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   bool configured_ = false;  // as we would
   Subscription found_{};
   std::uint32_t triggers_ = 0;
-  std::int64_t integrity_ = 0;                               // milliseconds
-  std::size_t triggersAt_ = 0, entryAt_ = 0, enableAt_ = 0;  // in the write
+  std::int64_t integrity_ = 0;                 // milliseconds
+  std::size_t triggersAt_ = 0, enableAt_ = 0;  // in the write
 };
 
 // By name: the IED's block may have other attributes than its file lets us expect.
@@ -228,11 +228,8 @@ void Subscriber::enable() {
     triggersAt_ = write("TrgOps", mms::Bits(kEveryTrigger, mms::kTriggerBits));
     write("IntgPd", mms::Number(mms::kUnsigned, kIntegrityMilliseconds));
   }
-  entryAt_ = 0;
   if (const auto last = port_.dblEntryId.find(&block()); last != port_.dblEntryId.end())
-    entryAt_ = write("EntryID", mms::Wrap(mms::kOctets, {last->second}));
-  for (const Node* other : control().instances)
-    if (other != &block()) found_.toldUntil = std::max(found_.toldUntil, port_.entryTimes[other]);
+    write("EntryID", mms::Wrap(mms::kOctets, {last->second}));
   enableAt_ = write("RptEna", mms::Flag(mms::kBoolean, true));
   write("GI", mms::Flag(mms::kBoolean, true));
   found_.enabledAt = port_.now;
@@ -254,8 +251,6 @@ void Subscriber::takeEnabled(const Reply& reply) {
   if ((triggers_ & mms::kIntegrity) != 0)
     port_.session.subscriptions.back().integrity = static_cast<double>(integrity_) / 1000;
   port_.session.subscriptions.back().heardAt = port_.now;
-  // An IED that doesn't know its entry has started anew, and its clock may not be set yet.
-  if (entryAt_ != 0 && !reply.written(entryAt_)) port_.session.subscriptions.back().toldUntil = 0;
   const bool interrogated = (triggers_ & mms::kInterrogation) != 0 && reply.written(enableAt_ + 1);
   gap_ |= !interrogated;
   const std::unordered_set<const Node*> members(found_.members.begin(), found_.members.end());
@@ -357,14 +352,7 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
   subscription->heardAt = port.now;
   if (report.overflow)
     VLOG("port %d: the IED has lost entries of %s\n", port.commid + 1, subscription->id.c_str());
-  if (!report.entryId.empty()) {
-    port.dblEntryId[subscription->block] = mms::Copy(report.entryId);
-    // Behind a cut the IED may still hold the lost connection's instance. The next one has kept all
-    // that masters have heard from that.
-    const double time = report.time.value_or(0);
-    if (time != 0 && time < subscription->toldUntil && MayTellKept(port, *subscription)) return;
-    port.entryTimes[subscription->block] = time;
-  }
+  if (!report.entryId.empty()) port.dblEntryId[subscription->block] = mms::Copy(report.entryId);
   std::vector<mms::Change> leaves;
   for (const mms::Report::Item& item : report.items) {
     Node* member = subscription->members[item.place];

@@ -45,10 +45,25 @@ void ShowMeasured(int commid, PNT_KIND kind, int point, double value, const DAY_
                   static_cast<float>(value * kit::FactorOf(commid, kind, point)));
 }
 
+// An IED may tell again what it has kept: by another instance of the block, when a cut has left it
+// holding the first one, or because it doesn't know the last entry. Such a change has the value and
+// the time of one that was told. A time that two values have had doesn't tell changes apart.
+bool IsToldAgain(ALLDATAVALUE& row, double value, double at, From from) {
+  constexpr std::size_t kMost = 100;
+  const auto told = row.told.find(at);
+  if (told != row.told.end() && told->second != value) told->second = NAN;
+  if (from != From::kReport || !row.changed || !std::isfinite(value)) return false;
+  if (told != row.told.end()) return row.kept && told->second == value;
+  row.told.emplace(at, value);
+  if (row.told.size() > kMost) row.told.erase(row.told.begin());
+  return false;
+}
+
 // A double point between its positions, or in both, is not valid.
 // What a block is going to tell has its events from there alone: behind an outage a read would be
 // ahead of them.
 void ShowState(const ClientPort& port, ALLDATAVALUE& row, double value, double at, From from) {
+  if (IsToldAgain(row, value, at, from)) return;
   const bool position = row.leaf->type.kind == mms::kBits;
   if (!std::isfinite(value) ||
       (position && value != mms::kPositionOff && value != mms::kPositionOn)) {
