@@ -83,7 +83,9 @@ std::vector<SettingsWrite::Frame>::const_iterator SettingsWrite::find(const Asdu
   });
 }
 
-bool SettingsWrite::awaits(const Asdu& frame) const { return find(frame) != frames_.end(); }
+bool SettingsWrite::awaits(const Asdu& frame) const {
+  return (forgets_ && frame.inf() == iec103::kWriteAbort) || find(frame) != frames_.end();
+}
 
 SettingsWrite::Next SettingsWrite::lost(const Asdu& frame) {
   const auto found = find(frame);

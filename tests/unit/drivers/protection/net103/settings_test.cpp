@@ -374,12 +374,16 @@ TEST(Net103Settings, AWriteFailsWhenItsRelayDoesntSayThatItForgets) {
   const std::string abort = "0A 81 28 02 FE FB", execution = "0A 81 28 02 FE FA";
   Relays port(Net103(3));
   ReadBoard(port, 2);
-  const auto write = [&](bool forgets) {
+  const auto write = [&](bool forgets, bool late = false) {
     port.control(5, kSelect, 1);
     port.asked(90ms, Relays::kNobody);
     port.say("0A 81 2C 02 FE F9 00 01 0B 01 01 09 01 01 02");
     EXPECT_EQ(port.request(2, 22, "00 00 00 03 " + kOneAndAHalf), kTaken);
     EXPECT_THAT(port.asked(90ms, Relays::kNobody), ElementsAre(StartsWith(abort)));
+    if (late) {
+      port.say("0A 81 2A 02 FE F1 00 00");  // the answer to an earlier request
+      EXPECT_THAT(port.asked(90ms, Relays::kNobody), IsEmpty());
+    }
     if (forgets) port.say(abort + " 00 00");
     EXPECT_THAT(port.asked(forgets ? 90ms : 3200ms, Relays::kNobody),
                 ElementsAre(StartsWith("0A 81 28 02 FE F9")));
@@ -390,6 +394,7 @@ TEST(Net103Settings, AWriteFailsWhenItsRelayDoesntSayThatItForgets) {
     return end;
   };
   EXPECT_THAT(write(true), ElementsAre(StartsWith(execution)));
+  EXPECT_THAT(write(true, true), ElementsAre(StartsWith(execution)));
   port.told();
   EXPECT_THAT(write(false), ElementsAre(StartsWith(abort)));
   EXPECT_THAT(port.told(), ElementsAre("2 03 01 f4:"));
