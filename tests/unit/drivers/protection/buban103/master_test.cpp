@@ -1,6 +1,7 @@
 #include <set>
 
 #include "line.h"
+#include "point/known.h"
 
 using ::testing::HasSubstr;
 
@@ -287,6 +288,24 @@ TEST(Buban103Master, ARelayThatIsBackLaterThanTheGatewayKeepsItsEvents) {
   EXPECT_EQ(tries["10 40 07 47 16"], 1);
 }
 
+std::string Relays(int count) {
+  std::string settings = Format(",,,,,,,,1,255,,%d", count);
+  for (int i = 1; i <= count; ++i) settings += Format(",%d,,relay,1,1,1,1,1", i);
+  return settings + ",end";
+}
+
+TEST(Buban103Master, BehindARowOfDeadRelaysOthersAreStillToBeRead) {
+  PortBench bench{{{.protocol = "BUBAN103", .settings = Relays(16), .retry = 2}},
+                  {{"inf/relay.inf", kModel}}};
+  bench.setAnalog(0, 5);
+  double seconds = 0;
+  for (; bench.sent() != "10 47 01 48 16"; seconds += 0.01) {  // the last one's turn
+    ASSERT_TRUE(IsInFirstRound(0)) << seconds;
+    bench.run(10ms);
+  }
+  EXPECT_GT(seconds, 30);
+}
+
 // Relays that each keep a trip and tell it at their first poll.
 class KeptTrips {
  public:
@@ -302,7 +321,7 @@ class KeptTrips {
         busy_(busy),
         relays_(relays),
         bench_({{.protocol = "BUBAN103",
-                 .settings = Settings(relays),
+                 .settings = Relays(relays),
                  .retry = repeats,
                  .retryTime = 0.5}},
                {{"inf/relay.inf", kModel}}) {}
@@ -326,11 +345,6 @@ class KeptTrips {
   int told = 0;
 
  private:
-  static std::string Settings(int relays) {
-    std::string settings = Format(",,,,,,,,1,255,,%d", relays);
-    for (int i = 1; i <= relays; ++i) settings += Format(",%d,,relay,1,1,1,1,1", i);
-    return settings + ",end";
-  }
   void hear(const std::vector<BYTE>& frame, double time) {
     const bool fixed = frame[0] == 0x10;
     const int address = frame[fixed ? 2 : 5], function = frame[fixed ? 1 : 4] & 15;

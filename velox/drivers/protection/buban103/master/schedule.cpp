@@ -115,7 +115,11 @@ bool Reset(Port& port, BYTE address, Station& station, double now) {
 bool Serve(Port& port, DEVDEF& device, double now) {
   if (!device.model) return false;
   Station& station = *port.station(device.m_uchLinkAddr);
-  if (!station.linked) return Reset(port, device.m_uchLinkAddr, station, now);
+  if (!station.linked) {
+    if (!Reset(port, device.m_uchLinkAddr, station, now)) return false;
+    Reads(port, device, protection::kAllGroups, now);  // what the reset is for
+    return true;
+  }
   device.pollOwed = !device.pollOwed && Request(port, device, now);
   if (!device.pollOwed)
     MakeLinkRequest(port, device.m_uchLinkAddr, station.classOne ? ft12::kClass1 : ft12::kClass2);
