@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "base/time/xtime.h"
-#include "driverkit/points/brought.h"
+#include "driverkit/devices/rollcall.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "point/pointimage.h"
@@ -58,7 +60,16 @@ TEST_F(Unread, TheFirstRoundOfALineMayTakeItsTime) {
 
 TEST_F(Unread, BehindARowOfDeadDevicesOthersAreStillToBeRead) {
   bench.setAnalog(0, 5);
-  const auto ask = [](int device) { kit::BroughtBy(0, device).asked(0, 0, TimeEx2(), 30); };
+  struct {
+    int devices() { return 4; }
+    kit::DeviceWatch& watch(int i) { return watches[i]; }
+    std::array<kit::DeviceWatch, 4> watches;
+  } line;
+  kit::RollCall roll;
+  const auto ask = [&](int device) {
+    roll.call(0, TimeEx2(), line);
+    roll.asked(TimeEx2(), device, line.watches[device]);
+  };
   for (int device = 1; device < 4; ++device) {
     bench.run(15s);
     EXPECT_TRUE(busy(1)) << device;

@@ -134,7 +134,7 @@ bool RollCall::mayAsk(double now, int i, DeviceWatch& watch) {
 }
 
 void RollCall::asked(double now, int i, DeviceWatch& watch, int request) {
-  if (request != kUnnamed) BroughtBy(commid_, i).asked(commid_, request, now, offline);
+  BroughtBy(commid_, i).asked(commid_, request, now, offline);
   settle();
   asked_ = i;
   watch.owes = true;
