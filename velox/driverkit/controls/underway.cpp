@@ -114,10 +114,13 @@ bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   Entry& entry = entries_[mark];
   if (entry.state == Entry::kOver) return false;
   const bool release = releases(mark);
-  if (const auto turn = std::ssize(entry.steps) - entry.frames; turn >= 0 && (taken || release)) {
+  const auto turn = std::ssize(entry.steps) - entry.frames;
+  if (entry.state == Entry::kLeaves && turn >= 0 && (taken || release)) {
     Owed& owed = owes()[entry.device];
-    owed.settle(entry.steps[turn]);
     if (taken) {
+      // A second pulse of the same coil owes it once more.
+      const auto later = std::span(entry.steps).subspan(turn + 1);
+      if (std::ranges::count(later, entry.steps[turn]) == 0) owed.settle(entry.steps[turn]);
       owed.rest = 0;  // it isn't busy any more, and another coil may be on now
     } else {
       owed.add(entry.steps[turn]);  // the others come first the next time

@@ -339,6 +339,29 @@ TEST(QzModbusControls, ARelayIsReleasedAlsoWhenItsReleaseIsntTakenAtOnce) {
   }
 }
 
+TEST(QzModbusControls, ARelayThatIsPulsedTwiceIsReleasedBehindACut) {
+  Master port("1,YKCMD,6,4,1,10,1,0,10,0,0,10,1,0,10,0,0\n", {.sequence = ""});
+  Master::control(1, kExecute, kClose);
+  const std::string on = "01 06 00 0A 00 01", off = "01 06 00 0A 00 00";
+  for (const std::string& step : {on, off, on}) port.exchange(step, step);
+  port.close();
+  port.run(1s);
+  port.open();
+  EXPECT_EQ(Next(port), Crc(off));
+}
+
+// The relay owes a release meanwhile.
+TEST(QzModbusControls, OneThatHasWaitedTooLongReleasesNothing) {
+  Master port("1,YKCMD,6,2,1,10,1,31000,10,0,0,0,11,1,0,11,0,0\n", {.sequence = ""});
+  Master::control(1, kExecute, kClose);
+  port.exchange("01 06 00 0A 00 01", "01 06 00 0A 00 01");
+  port.run(10ms);
+  Master::control(1, kExecute, kOpen);
+  port.run(100s);
+  EXPECT_THAT(port.sent(), AllOf(StartsWith(Crc("01 06 00 0A 00 00")),
+                                 testing::Not(testing::HasSubstr("01 06 00 0B"))));
+}
+
 TEST(QzModbusControls, WhatCannotReachItsDeviceIsRefused) {
   Master port("2,YKCMD,5,1,1,16,65280,0\n,,5,7\n", {.devices = "2,1,257"});
   // Its other direction, an unusable line, an address that would be cut to 1, no unit.
