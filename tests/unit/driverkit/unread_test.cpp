@@ -8,6 +8,7 @@
 #include "driverkit/devices/rollcall.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
+#include "driverkit/setup/pairmemory.h"
 #include "point/pointimage.h"
 #include "support/portbench.h"
 
@@ -65,6 +66,7 @@ TEST_F(Unread, BehindARowOfDeadDevicesOthersAreStillToBeRead) {
     kit::DeviceWatch& watch(int i) { return watches[i]; }
     std::array<kit::DeviceWatch, 4> watches;
   } line;
+  kit::ForgetPair(0);
   kit::RollCall roll;
   const auto ask = [&](int device) {
     roll.call(0, TimeEx2(), line);
