@@ -359,6 +359,33 @@ TEST(Iec61850Client, BehindACutTheNextInstanceTellsOnlyWhatIsNew) {
   Upward = {};
 }
 
+// The next instance begins with what a former process has heard from the first one.
+TEST(Iec61850Client, ATripBehindACutIsToldThoughTheNextInstanceBeginsWithALongPastOne) {
+  AtBay at;
+  static std::vector<int> told;
+  told.clear();
+  const auto begin = [&at] {
+    at.port.session = {};
+    at.call();
+    Subscribe(at.port, AllReportControls(at.port), [] {});
+    at.talk();
+  };
+  at.move(mms::kPositionOff, TimeOfDay());
+  begin();
+  at.move(mms::kPositionOn, TimeOfDay());
+  RefreshDataValueParam(0, &at.port, false);
+  for (DAY_TIME& time : DiTable(*SioParam[0].m_psVelox)[0].SoeTime) time = {};
+  begin();
+  Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
+  at.move(mms::kPositionOff, TimeOfDay());
+  const auto held = std::exchange(at.bay.peer, at.bay.server.accept());
+  GiveUpReports(at.port);
+  at.move(mms::kPositionOn, TimeOfDay());
+  begin();
+  Upward = {};
+  EXPECT_EQ(told, (std::vector{0, 1, 1}));  // the long past one, and the new one
+}
+
 TEST(Iec61850Client, ABreakerMovesThoughItsIedGivesAllChangesOneTime) {
   AtBay at;
   Subscribe(at.port, AllReportControls(at.port), [] {});

@@ -63,15 +63,19 @@ bool IsToldAgain(ALLDATAVALUE& row, double value, double at, From from) {
 // What a block is going to tell has its events from there alone: behind an outage a read would be
 // ahead of them.
 void ShowState(const ClientPort& port, ALLDATAVALUE& row, double value, double at, From from) {
-  if (IsToldAgain(row, value, at, from)) return;
   const bool position = row.leaf->type.kind == mms::kBits;
-  if (!std::isfinite(value) ||
-      (position && value != mms::kPositionOff && value != mms::kPositionOn)) {
+  const bool valid = std::isfinite(value) &&
+                     (!position || value == mms::kPositionOff || value == mms::kPositionOn);
+  const BYTE status = (position ? value == mms::kPositionOn : value != 0) ? 1 : 0;
+  if (IsToldAgain(row, value, at, from)) {
+    if (valid) row.status = status;  // the next change may be new, and begins here
+    return;
+  }
+  if (!valid) {
     if (std::isfinite(value) && row.status < 0) row.status = row.kNoPosition;
     return kit::MarkInvalid(port.commid, PNT_DI, row.DiPointNo, 1);
   }
   const DAY_TIME time = LocalTime(port, at);
-  const BYTE status = (position ? value == mms::kPositionOn : value != 0) ? 1 : 0;
   static thread_local DI_DEF record;
   record.DiState = 1;
   record.Status = status;
