@@ -133,6 +133,10 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
     // What left last may still be answered when the line is back.
     if (port.asked.kind >= kClear) port.missed[port.psDevices[port.asked.device].iDevAddr] = now;
   }
+  const auto unanswered = [&] {
+    port.cycle.roll.missed(port.asked.device);
+    if (port.asked.kind >= kClear) port.missed[port.psDevices[port.asked.device].iDevAddr] = now;
+  };
   const auto leaves = [&](const Errand& errand, kit::Command& command) {
     if (errand.kind == kChange) {
       // One that has begun goes on: its last step is the one that closes the settings again.
@@ -142,7 +146,10 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
     const bool control = errand.kind == kControl;
     // What leaves ahead of a control does so once, so the next repeat isn't a copy.
     const bool begins = control && (port.ahead || !command.repeat);
-    if (begins && !IsAwaited(port, errand, now)) return false;
+    if (control && !IsAwaited(port, errand, now)) {
+      if (!begins) unanswered();  // nor do its copies hold up the others any longer
+      return false;
+    }
     if (begins) command.waits = kit::kControlWaits;
     port.asked = errand;
     port.made.clear();
@@ -168,8 +175,7 @@ void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
   };
   protection::SendErrands(port.commid, now, port.controls, leaves, [&](bool last) {
     if (!last || port.asked.device < 0) return;
-    port.cycle.roll.missed(port.asked.device);
-    if (port.asked.kind >= kClear) port.missed[port.psDevices[port.asked.device].iDevAddr] = now;
+    unanswered();
     // An "A" that might have been for a copy of an earlier command. Its own would have followed.
     if (port.agrees && !port.ahead && port.asked.control.phase() == kit::Control::kExecute)
       port.controls.end(port.asked.mark, true);

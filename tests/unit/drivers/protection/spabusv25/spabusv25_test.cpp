@@ -415,6 +415,20 @@ TEST(SpaBus, ASilentRelaysNextControlTakesNoLongerThanItsFirst) {
   }
 }
 
+// Another relay's breaker waits behind it.
+TEST(SpaBus, ASilentRelaysSelectionIsOverWhenNobodyAwaitsIt) {
+  TwoBreakers line("", "2,1,,r,2,,r", 20);
+  line.order("1S");
+  line.run(5s);
+  line.sent();
+  line.order("3e");
+  line.run(7s);
+  const std::vector<BYTE> bytes = FromHex(line.sent());
+  const std::string sent(bytes.begin(), bytes.end());
+  EXPECT_THAT(sent, testing::HasSubstr(">2W"));
+  EXPECT_EQ(line.told, "-");
+}
+
 // What a relay has told since comes behind its answer to that control.
 TEST(SpaBus, BehindALostControlASelectionLeavesOnceAgain) {
   TwoBreakers line("1,YX,I,2,1,1\n1,CMD,开关量查询,I,2,1,1\n");
