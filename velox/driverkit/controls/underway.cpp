@@ -51,7 +51,7 @@ void ControlsUnderWay::Owed::settle(Bytes step) {
 BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int frames, int device) {
   const BYTE mark = last_ == kLastMark ? BYTE{1} : static_cast<BYTE>(last_ + 1);
   Entry& entry = entries_[mark];
-  if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life)) return 0;
+  if (entry.state == Entry::kWaits && isAwaited(mark, now)) return 0;
   last_ = mark;
   commid_ = commid;
   const double life = IsControl(order) ? ControlLife(commid) : kLongestWait;
@@ -81,9 +81,13 @@ bool ControlsUnderWay::releases(BYTE mark) const {
   return entry.releasing && (*entry.releasing)[entry.frames];
 }
 
+bool ControlsUnderWay::isAwaited(BYTE mark, double now) const {
+  return !Passed(now, entries_[mark].since, entries_[mark].life);
+}
+
 bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   Entry& entry = entries_[mark];
-  if (entry.state == Entry::kWaits && !Passed(now, entry.since, entry.life)) {
+  if (entry.state == Entry::kWaits && isAwaited(mark, now)) {
     entry.state = Entry::kLeaves;
     if (IsControl(entry.order) && entry.releasing) begin(entry, now);
   }
@@ -97,8 +101,7 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
 }
 
 void ControlsUnderWay::waitAnew(BYTE mark, double now) const {
-  const Entry& entry = entries_[mark];
-  if (!releases(mark) && !Passed(now, entry.since, entry.life)) WaitAnew(commid_, now, waits(mark));
+  if (!releases(mark) && isAwaited(mark, now)) WaitAnew(commid_, now, waits(mark));
 }
 
 void ControlsUnderWay::begin(const Entry& entry, double now) {

@@ -68,7 +68,8 @@ class ControlsUnderWay {
   // False when its first frame has waited too long; the others follow that one, however late. Or
   // when this one mustn't follow a lost one.
   bool leaves(Command& command, BYTE mark, double now);
-  bool releases(BYTE mark) const;  // the frame whose turn it is
+  bool releases(BYTE mark) const;               // the frame whose turn it is
+  bool isAwaited(BYTE mark, double now) const;  // its asker hasn't given it up
   // The answer times that it has. A release behind a lost step has one: other breakers wait behind
   // what may be a dead relay.
   int waits(BYTE mark) const { return releases(mark) && entries_[mark].missed ? 1 : kControlWaits; }

@@ -117,10 +117,15 @@ void ModbusMasterTick(int commid, MODBUSPORTPARAM& port) {
       commid, TimeEx2(), kRules,
       [&](kit::Command& command, ByteWriter& line) {
         const bool control = command.tag[0] == GROUP_YK;
-        if (!control || port.underWay.leaves(command, command.tag[1], TimeEx2()))
+        const BYTE mark = command.tag[1];
+        // Copies of a selection that nobody awaits any more would hold up other breakers.
+        const bool selects = control && port.underWay[mark].order.phase() == kit::Control::kSelect;
+        if (selects && command.repeat && !port.underWay.isAwaited(mark, TimeEx2()))
+          GiveUp(commid, port, GROUP_YK);
+        else if (!control || port.underWay.leaves(command, mark, TimeEx2()))
           Wrap(commid, port, command, line);
         else
-          ControlFramePassed(port, command.tag[1], false);
+          ControlFramePassed(port, mark, false);
       },
       {.lost = [&](const kit::Command& command) { GiveUp(commid, port, command.tag[0]); }});
   AgeProtectOrder(commid, port, TimeEx2());

@@ -119,23 +119,25 @@ bool SendClock(const Port& port, Clock clock, WORD pause) {
 
 // False for a control whose turn comes too late: its asker has given it up.
 bool IsAwaited(Port& port, const Errand& errand, double now) {
-  const auto& order = port.controls[errand.mark];
-  if (!kit::Passed(now, order.since, order.life)) return true;
+  if (port.controls.isAwaited(errand.mark, now)) return true;
   port.controls.end(errand.mark);
   return false;
 }
 
 void SendSpaBusV25CmdFormPollCmdBuf(Port& port, double now) {
+  // What left last may still be answered.
+  const auto missed = [&] {
+    if (port.asked.kind >= kClear) port.missed[port.psDevices[port.asked.device].iDevAddr] = now;
+  };
   if (!kit::IsInCharge(port.commid)) {
     SettingsUnread(port);
     port.exchange.drop();
     port.chosen.clear();  // the twin may command them now
-    // What left last may still be answered when the line is back.
-    if (port.asked.kind >= kClear) port.missed[port.psDevices[port.asked.device].iDevAddr] = now;
+    missed();
   }
   const auto unanswered = [&] {
     port.cycle.roll.missed(port.asked.device);
-    if (port.asked.kind >= kClear) port.missed[port.psDevices[port.asked.device].iDevAddr] = now;
+    missed();
   };
   const auto leaves = [&](const Errand& errand, kit::Command& command) {
     if (errand.kind == kChange) {

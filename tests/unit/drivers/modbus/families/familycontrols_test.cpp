@@ -221,6 +221,23 @@ TEST(ModbusFamilyControls, AnExecutionMovesItsOwnBreakerAlsoWhereTheRelayIsListe
   line.exchange(execute, execute);
 }
 
+// Another relay's breaker waits behind it.
+TEST(ModbusFamilyControls, ASilentRelaysSelectionIsOverWhenNobodyAwaitsIt) {
+  Master line("1,YKCMD,6,2,1,100,2,0,101,1,0",
+              {{.model = "dvp364"}, {.address = 2, .model = "dvp364"}}, {.sequence = ""},
+              {.retry = 3, .retryTime = 3});
+  const auto control = [](BYTE step, DWORD breaker) {
+    BYTE message[10];
+    ByteWriter(message, sizeof message).u32le(0).u32le(breaker).u8(step).u8(1);
+    SendYkYtCommand(0, message, sizeof message, 0);
+  };
+  control(kSelect, 1);
+  line.run(5s);
+  control(kExecute, 2);
+  line.run(8s);
+  EXPECT_THAT(line.sent(), testing::EndsWith(Rtu("02 06 00 64 00 02")));
+}
+
 TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
   Breakers line("alstomp14x-46u", "6,2,0,100,1,0,101,1,0,1,100,2,0,101,2,0");
   const std::string code = "01 10 4E 1F 00 04";
