@@ -17,6 +17,7 @@ namespace kit {
 
 inline constexpr std::size_t kModbusTcpHead = 6;  // transaction, protocol 0, length: a word each
 inline constexpr std::size_t kModbusCheck = 2;
+inline constexpr WORD kModbusRequest = 0;  // our requests' transaction; most other masters count
 
 // Two bytes that say what its reply will answer, the address, what the caller writes, and the
 // check sum. An answer to a master has the request's transaction in the first two.
@@ -42,7 +43,7 @@ class ModbusEntry : public ByteWriter {
 };
 
 // A queued frame as it leaves, without its tag: on TCP a header takes the place of the check sum.
-void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction = 0);
+void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction = kModbusRequest);
 
 // Of a standard reply, from its address to its check sum; or Collector::kMore.
 int ModbusReplyLength(Bytes frame);

@@ -17,7 +17,6 @@ namespace {
 
 constexpr int kTcpHead = kit::kModbusTcpHead;
 constexpr int kCheck = kit::kModbusCheck;
-constexpr WORD kOurNumber = 0;  // of a frame on TCP; most other masters count
 
 // --- requests ---------------------------------------------------------------------------
 
@@ -79,7 +78,8 @@ int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port)
 Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
   const Bytes reply = whole.subspan(kTcpHead);
   if (!FinderOf(port).isOurs(reply)) {
-    if (port.pending.group == building::kControl && ByteReader(whole).u16be() == kOurNumber)
+    if (port.pending.group == building::kControl &&
+        ByteReader(whole).u16be() == kit::kModbusRequest)
       port.underWay.waitAnew(port.pending.index, TimeEx2());
     return Collector::kGood;
   }

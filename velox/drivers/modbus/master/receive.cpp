@@ -19,8 +19,6 @@ namespace {
 using kit::Bytes;
 using kit::Collector;
 
-constexpr std::size_t kTcpHead = 6;
-constexpr WORD kOurNumber = 0;  // in its first two bytes; most other masters count
 constexpr std::size_t kCheck = 2;
 
 // What reads the replies of a command group.
@@ -105,9 +103,9 @@ kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
 }
 
 Collector::Verdict UseTcp(int commid, MODBUSPORTPARAM& port, Bytes whole) {
-  const Bytes frame = whole.subspan(kTcpHead);
+  const Bytes frame = whole.subspan(kit::kModbusTcpHead);
   if (!FinderOf(port).isOurs(frame)) {
-    if (port.pending.group == GROUP_YK && ByteReader(whole).u16be() == kOurNumber)
+    if (port.pending.group == GROUP_YK && ByteReader(whole).u16be() == kit::kModbusRequest)
       port.underWay.waitAnew(port.pending.index, TimeEx2());
     return Collector::kGood;
   }
