@@ -494,6 +494,41 @@ TEST(Buban103Slave, WritesReportWhatTheRelaySaid) {
   EXPECT_EQ(line.poll(), "0A 81 29" + kWrite);
 }
 
+// As another gateway writes, whose operator has left a selection or whose master a write. Not
+// every relay answers an abort.
+TEST(Buban103Slave, AWriteRightBehindAForgetGoesItsWay) {
+  const std::string forget = " 05 FE FB 09 00", execute = " 05 FE FA 09 00";
+  const std::string relayForgets = "0A 81 28 01 FE FB FF 00";
+  const std::string first = "01 02 01 01 04 02 01 07 00", second = "01 02 02 01 04 02 01 FB FF";
+  const struct {
+    bool confirmed, answersForget;
+  } cases[] = {{false, true}, {true, true}, {true, false}};
+  for (const auto& [confirmed, answersForget] : cases) {
+    SCOPED_TRACE(Format("%d %d", confirmed, answersForget));
+    StartedLine line{{kSettings}};
+    if (confirmed) {
+      line.send("0A 81 28 05 FE F9 09 " + first);
+      line.asked();
+      line.say("0A 81 2C 01 FE F9 FF " + first);
+      EXPECT_EQ(line.poll(), "0A 81 2C 05 FE F9 09 " + first);
+    }
+    line.send("0A 81 28" + forget);
+    line.send("0A 81 28" + kWrite);
+    const Frames asked = line.asked();
+    EXPECT_EQ(asked.back(), "0A 81 28 01 FE F9 FF " + second);
+    EXPECT_EQ(std::ranges::count(asked, relayForgets) != 0, confirmed);
+    if (confirmed && answersForget) line.say(relayForgets);
+    const std::string answer = (confirmed ? "0A 81 28" : "0A 81 29") + forget;
+    EXPECT_EQ(line.poll(), answersForget ? answer : "09");
+    line.say("0A 81 2C 01 FE F9 FF " + second);
+    EXPECT_EQ(line.poll(), "0A 81 2C" + kWrite);
+    line.send("0A 81 28" + execute);
+    EXPECT_THAT(line.asked(), testing::Contains("0A 81 28 01 FE FA FF 00"));
+    line.say("0A 81 28 01 FE FA FF 00");
+    EXPECT_EQ(line.poll(), "0A 81 28" + execute);
+  }
+}
+
 TEST(Buban103Slave, BadWritesLeaveForNoRelay) {
   StartedLine line{
       {.model = kSettings, .served = "1,GROUP,2,130\n" + Section("FIX", 71, "2,#,4,2")}};

@@ -27,9 +27,12 @@ std::vector<Octets> WritesOf(const DEVDEF& device, Bytes values) {
   return PackWrites(device, sets);
 }
 
+// Of a write that the relay has yet to confirm.
 VELOXPROVPARAM* SlotOf(Port& port, const DEVDEF& device) {
   auto& slots = port.linkOf(device).m_sVeloxCmdParam;
-  const auto slot = std::ranges::find(slots, &device, &VELOXPROVPARAM::device);
+  const auto slot = std::ranges::find_if(slots, [&](const VELOXPROVPARAM& one) {
+    return one.device == &device && one.unconfirmed > 0;
+  });
   return slot == slots.end() ? nullptr : &*slot;
 }
 
@@ -88,15 +91,17 @@ void FailPassedWrites(Port& port, DEVDEF& device) {
 }
 
 void Buban103WriteFIXGDprocess(Port& port, const DEVDEF& device, const Asdu& asdu) {
-  const VELOXPROVPARAM* slot = SlotOf(port, device);
-  // When the master has only written so far, it is about what came before.
-  const auto ends = [&](const VELOXPROVPARAM& one) {
-    return one.device == &device && one.unconfirmed == 0;
-  };
-  if (std::ranges::none_of(port.linkOf(device).m_sVeloxCmdParam, ends)) return;
-  VELOXPROVPARAM asked = *slot;
-  for (VELOXPROVPARAM& other : port.linkOf(device).m_sVeloxCmdParam)
-    if (other.device == &device) other = {};
+  // Only about the last execution or abort, and not about what the master has written since.
+  VELOXPROVPARAM asked;
+  auto& slots = port.linkOf(device).m_sVeloxCmdParam;
+  for (const VELOXPROVPARAM& slot : slots)
+    if (slot.device == &device && slot.unconfirmed == 0 &&
+        slot.m_sVeloxCmdStartTime > asked.m_sVeloxCmdStartTime)
+      asked = slot;
+  if (asked.device == nullptr) return;
+  for (VELOXPROVPARAM& slot : slots)
+    if (slot.device == &device && slot.m_sVeloxCmdStartTime <= asked.m_sVeloxCmdStartTime)
+      slot = {};
   Report(port, asked, asdu.inf() == iec103::kWriteExecute ? kExecuteWrite : kAbortWrite,
          asdu.cot() != iec103::kWriteRefused);
 }

@@ -113,7 +113,11 @@ ft12::Answer ProvAsdu10JudgeWriteFix(const Served& served, const Asdu& asdu) {
   const bool passed = Concludes(asdu)
                           ? Conclude(served, asdu)
                           : asdu.inf() == iec103::kWritePrepare && Prepare(served, asdu, *free);
-  return passed || served.store(asdu.bytes(), 1) != nullptr ? ft12::kYes : ft12::kNo;
+  if (passed) return ft12::kYes;
+  if (served.store(asdu.bytes(), 1) == nullptr) return ft12::kNo;
+  // At once: a new write may come before this one is answered.
+  if (Concludes(asdu)) slots = {};
+  return ft12::kYes;
 }
 
 }  // namespace
@@ -134,10 +138,6 @@ ft12::Answer ProvJudgeGDprocess(const Served& served, const Asdu& asdu) {
 
 // Of what is stored only a control can have gone well.
 void ProvGDprocess(const Served& served, PROV_MASTERPARAM& request) {
-  const Asdu asdu{request.TransitorilyBuf};
-  const GROUPINFO* group = served.model().group(asdu.firstGroup());
-  if (IsBare(asdu) || (Concludes(asdu) && group != nullptr && IsSettings(*group)))
-    served.device.ProvFixParam = {};
   if (request.warning != nullptr)
     DebugPrint(Format("WARN(%04d): %s\n", ProcessId(), request.warning).c_str());
   ProvMakeASDU10YkYtResponsion(served, request.TransitorilyBuf, request.verdict == true);
@@ -157,7 +157,7 @@ void ProvWriteFixPl1Data(const Served& served) {
   if (slot.bOpStep == Slot::kWriting)
     slot.uOpFlag = good ? Slot::kGoodTold : Slot::kBadTold;
   else
-    served.device.ProvFixParam = {};
+    slot = {};
 }
 
 void Buban103WriteFixIsOverTime(const Served& served) {
