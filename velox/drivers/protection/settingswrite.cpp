@@ -35,9 +35,13 @@ void SettingsWrite::forgets() {
 }
 
 void SettingsWrite::controlled(const ControlOrders::Answer& answer) {
-  if (answer.done && Asdu{answer.order.asdu}.inf() != iec103::kWritePrepare)
-    held().controls.ended(answer.order.control.point, answer.mark);
+  const int control = answer.order.control.point;
+  const bool selection = Asdu{answer.order.asdu}.inf() == iec103::kWritePrepare;
+  if (selection && !answer.done) held().controls.refused(control, answer.mark);
+  if (!selection && answer.done) held().controls.ended(control, answer.mark);
 }
+
+bool SettingsWrite::isSelected() const { return held().controls.awaits(kit::ControlLife(commid_)); }
 
 SettingsWrite::Next SettingsWrite::execute(std::vector<Octets> frames) {
   executes_ = true;

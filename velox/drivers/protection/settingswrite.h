@@ -61,6 +61,7 @@ class SettingsWrite {
     held().controls.ordered(control, mark, selects);
   }
   void controlled(const ControlOrders::Answer& answer);
+  bool isSelected() const;  // a control, whose execution may still come
 
   bool underWay() const { return !frames_.empty(); }  // over this line
   bool mayBegin() const { return held().settings != Held::kUnderWay; }

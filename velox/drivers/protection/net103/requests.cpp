@@ -48,8 +48,11 @@ Verdict ReadBoard(const Request& request, BYTE entry) {
   if (!request.hasBoard() || request.device.sProtectGroup.iFixGroupNo[request.board()] < 0 ||
       IsUdp(request))
     return kRefused;
+  const bool switches = port.resetsFirst() && NamesGroup(request);
+  // Ahead of the switch the relay would forget what somebody is about to execute.
+  if (switches && request.device.write.isSelected()) return kRefused;
   std::vector<Octets> asdus;
-  if (port.resetsFirst() && NamesGroup(request)) asdus.push_back(SwitchOf(request, 1));
+  if (switches) asdus.push_back(SwitchOf(request, 1));
   asdus.push_back(iec103::GenericRead(
       request.device.address(), entry != 0 ? iec103::kReadEntry : iec103::kReadGroup, 1,
       request.group(), entry, port.headed() ? iec103::kName : iec103::kActualValue));

@@ -93,14 +93,17 @@ std::vector<Octets> WritesOf(Request& request, int board) {
 bool Settings(Request& request) {
   const int board = request.head.cCPUNo - 1;
   if (!HasBoard(request, board) || board >= kServedBoards) return false;
+  const bool switches = request.head.cFixNo != kNoSettingGroup;
   std::vector<Octets> writes;
-  if (request.head.uFuncCode != kReadSettings) {
+  if (request.head.uFuncCode == kReadSettings) {
+    // Ahead of the switch the relay would forget what somebody is about to execute.
+    if (switches && request.device.write.isSelected()) return false;
+  } else {
     // The relay would execute what it has taken of an earlier one, too.
     if (!request.device.write.mayBegin()) return false;
     writes = WritesOf(request, board);
     if (writes.empty()) return false;
   }
-  const bool switches = request.head.cFixNo != kNoSettingGroup;
   std::optional<SettingOrder> order = switches ? Switch(request) : SettingOrder{};
   if (!order) return false;
   order->writes = std::move(writes);

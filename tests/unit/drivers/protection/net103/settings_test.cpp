@@ -319,6 +319,43 @@ TEST(Net103Settings, AWriteCarriesOutNoControlThatIsOnlySelected) {
     }
 }
 
+// It would switch the relay's setting group, and ahead of that the relay forgets the breaker.
+TEST(Net103Settings, AReadingLeavesASelectedBreakerToItsExecution) {
+  constexpr int kSelect = 1, kExecute = 2, kCancel = 3;
+  const std::string set = " 02 FE F9 00 01 0B 01 01 09 01 01 02";
+  const struct {
+    const char* what;
+    int reply;
+    int version = 1;
+    const char* area = "03 01";
+    const char* cause = "2C";  // of the relay's word on the selection
+    int next = 0;              // step of the breaker's next order
+    std::chrono::seconds later{1};
+  } cases[] = {
+      {"it waits", kDone},
+      {"the reading switches nothing", kTaken, 1, "FF 01"},
+      {"nor does it ever there", kTaken, 3},
+      {"the relay has refused it", kTaken, 1, "03 01", "29"},
+      {"it has been executed", kTaken, 1, "03 01", "2C", kExecute},
+      {"it has been cancelled", kTaken, 1, "03 01", "2C", kCancel},
+      {"its time is over", kTaken, 1, "03 01", "2C", 0, 11s},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Relays port(Net103(c.version));
+    port.control(5, kSelect, 1);
+    EXPECT_THAT(port.asked(90ms, Relays::kNobody), testing::Contains("0A 81 28" + set));
+    port.say("0A 81 " + (c.cause + set));
+    if (c.next != 0) port.control(5, c.next, 1);
+    for (const std::string& order : port.asked(90ms, Relays::kNobody)) port.say(order);
+    port.asked(c.later);
+    EXPECT_EQ(port.request(2, 1, "", c.area), c.reply);
+    const auto reads = testing::Contains(StartsWith("15 81 2A 02 FE F1"));
+    EXPECT_EQ(testing::Value(port.asked(), reads), c.reply == kTaken);
+    EXPECT_EQ(port.request(1, 1), kTaken);  // the other relay
+  }
+}
+
 // It has waited while the relay was told to forget the write before. Its answer may be late.
 TEST(Net103Settings, AWriteForgetsAControlThatWasSelectedBehindAFailedOne) {
   constexpr int kSelect = 1;

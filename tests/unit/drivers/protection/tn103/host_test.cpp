@@ -170,6 +170,38 @@ TEST(Tn103Settings, AWriteCarriesOutNoControlThatIsOnlySelected) {
   }
 }
 
+// Ahead of the switch to its group the relay would forget the breaker.
+TEST(Tn103Settings, AReadingLeavesASelectedBreakerToItsExecution) {
+  constexpr BYTE kSelect = 1, kExecute = 2, kDirect = 7, kAsItIs = 0xFF;
+  const std::string set = " 01 FE F9 00 01 0B 01 01 09 01 01 02";
+  for (const BYTE step : {kSelect, kDirect}) {  // which is a selection and an execution here
+    SCOPED_TRACE(step);
+    Relays relays{{.options = "0,1,1,0,1,1,1,1,0"}};
+    const std::string execution = "0A 81 28 01 FE FA" + set.substr(9);
+    relays.control(1, step, 1);
+    EXPECT_EQ(relays.heard(), "0A 81 28" + set);
+    EXPECT_EQ(relays.ask(1), PROTECT_DONE);
+    const std::string next = relays.after("0A 81 2C" + set);
+    EXPECT_EQ(next, step == kDirect ? execution : "");
+    if (step == kSelect) {
+      EXPECT_EQ(relays.ask(1), PROTECT_DONE);
+      EXPECT_EQ(relays.ask(1, "", kAsItIs), PROTECT_TAKEN);
+      EXPECT_EQ(relays.heard(), "15 81 2A 01 FE F1 01 01 02 00 0A");
+      relays.say("0A 81 2B 01 FE F1 01 00");  // it has none
+      relays.control(1, kExecute, 1);
+      EXPECT_EQ(relays.heard(), execution);
+    }
+    relays.after(execution);
+    EXPECT_EQ(relays.ask(1), PROTECT_TAKEN);
+    EXPECT_EQ(relays.heard(), Switch());
+    EXPECT_EQ(Relays::results.back(), std::pair(1, true));
+  }
+  Relays relays;
+  relays.control(1, kSelect, 1);
+  relays.heard(11s);
+  EXPECT_EQ(relays.ask(1), PROTECT_TAKEN);
+}
+
 TEST(Tn103Settings, ARefusedWriteChangesNothing) {
   Relays relays;
   Read(relays);
