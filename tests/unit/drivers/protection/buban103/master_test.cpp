@@ -336,11 +336,16 @@ class KeptTrips {
     }
     return time;
   }
+  void away(double seconds) {
+    up_ = seconds;
+    polled_.clear();
+    emptied_.clear();
+    told = 0;
+  }
   // By another one, which is there a minute later.
   void replace(Kind kind) {
     kind_ = kind;
-    up_ = 60;
-    polled_.clear();
+    away(60);
   }
   int told = 0;
 
@@ -403,6 +408,19 @@ TEST(Buban103Master, ARelayIsReplacedByOneThatKnowsTheWholeResetOnly) {
     relay.replace(kind);
     EXPECT_LT(relay.run(5000), 4000) << kind;
   }
+}
+
+// One that is busy behind the break says no, too, and still has its trip.
+TEST(Buban103Master, BehindAShortBreakItIsKnownWhichResetARelayTakes) {
+  for (const auto& [kind, busy, most] :
+       {std::tuple{KeptTrips::kSaysNo, 0.0, 12}, {KeptTrips::kUsual, 10.0, 20}})
+    for (const int repeats : {0, 2}) {
+      KeptTrips relay(kind, 0, repeats, busy, 1);
+      relay.run(60);
+      relay.away(5);
+      EXPECT_LT(relay.run(60), most) << kind << " " << repeats;
+      EXPECT_EQ(relay.told, kind == KeptTrips::kUsual) << repeats;
+    }
 }
 
 TEST(Buban103Master, ARelayWhoseYesComesLateIsNotEmptied) {

@@ -83,7 +83,7 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
 // would have answered, and not before two of those have stayed without an answer: one may be lost.
 // Later on it is rare, and a station that has ever answered the other one never gets it.
 void CountVainReset(Port& port, Station& station, const Port::PendingRequest& asked) {
-  const bool knowsBoth = HeardOf(port, asked.address).resetsCount;
+  const bool knowsBoth = HeardOf(port, asked.address).resetsCount == true;
   station.vainResets = knowsBoth ? 0 : station.vainResets % kTriesOfAll + 1;
   station.busySince.reset();
   if (asked.function == ft12::kResetFcb && station.vainResets == (station.tries > 1 ? 1 : 2))
@@ -200,8 +200,9 @@ void TakeRefusal(Port& port, Station& station, const ft12::Frame& frame, double 
   const bool refusesBoth = asked.function == ft12::kReset;
   if (refusesBoth || !station.busySince) station.busySince = now;
   if (refusesBoth) return;
-  const bool busy = HeardOf(port, asked.address).resetsCount ||
-                    !kit::Passed(now, *station.busySince, kit::kLongestWait);
+  const bool busy =
+      HeardOf(port, asked.address)
+          .resetsCount.value_or(!kit::Passed(now, *station.busySince, kit::kLongestWait));
   if (lacksIt || !busy) MakeLinkRequest(port, asked.address, ft12::kReset);
 }
 
@@ -223,7 +224,8 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
   station.classOne = (frame.control & ft12::kAcd) != 0;
   if (station.openPoll) GoOn(station);
   if (IsReset(asked.function)) {
-    HeardOf(port, asked.address).resetsCount |= asked.function == ft12::kResetFcb;
+    const bool counts = asked.function == ft12::kResetFcb;
+    if (counts || station.busySince) HeardOf(port, asked.address).resetsCount = counts;
     station.linked = true;
     station.vainResets = 0;
     station.busySince.reset();

@@ -44,7 +44,9 @@ void WatchStations(Port& port, double now);
 // By either line of a pair, or by the twin.
 struct HeardStation {
   double time = 0;
-  bool resetsCount = false;  // has confirmed a reset of its frame-count bit
+  // It has confirmed a reset of its frame-count bit; false: it refuses that, and has taken one of
+  // the whole unit.
+  std::optional<bool> resetsCount;
 };
 HeardStation& HeardOf(const Port& port, BYTE address);
 void ShowStation(const Port& port, const Station& station, bool online);

@@ -195,7 +195,7 @@ void WatchStations(Port& port, double now) {
     const double silence = SilenceOf(port, *station.relays[0]);
     if (station.watch.heard == 0) station.watch.heard = now;
     // By then another one may stand in its place.
-    if (kit::Passed(now, station.watch.heard, kReplaced)) heard.resetsCount = false;
+    if (kit::Passed(now, station.watch.heard, kReplaced)) heard.resetsCount.reset();
     // Also one that has been dead since the start.
     if (!station.watch.believed && now - station.watch.heard > silence)
       ShowStation(port, station, false);
