@@ -190,6 +190,15 @@ class Publishing(unittest.TestCase):
             one.expect("t", {VOLTAGE: (1, 230), "Port40Telemeter1": (1, 77, 0.5)})
             two.expect("e", {"Port40Telemeter4": (1, 2)})
 
+    def test_a_device_does_not_wait_for_a_dead_one_of_its_source_port(self):
+        second = self.units.pop(2)
+        with broker.Broker() as cloud, start() as gateway:
+            one, two = self.subscribers(cloud)
+            one.expect("t", {VOLTAGE: (0, 230)})
+            self.assertNotIn("idevidx = 2, begin", gateway.log)
+            self.units[2] = second
+            two.expect("t", {"Port40Telemeter3": (0, 110)})
+
     def test_tls_with_a_bundle_or_a_key_and_its_password(self):
         made = broker.Certificates("localhost", keypass="of-the-key")
         bundle = f"pkcs12 -export -in {made.cert} -inkey {made.key} -passin pass:of-the-key " \

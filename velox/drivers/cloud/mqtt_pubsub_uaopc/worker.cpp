@@ -1,6 +1,7 @@
 #include "drivers/cloud/mqtt_pubsub_uaopc/worker.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/bytes.h"
 #include "base/lock.h"
@@ -11,6 +12,7 @@
 #include "driverkit/points/firstvalues.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/identity.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/transport.h"
+#include "point/known.h"
 
 namespace uapubsub {
 namespace {
@@ -48,7 +50,21 @@ std::string Numbers(const Port& port, const Device& device) {
   return Format("commid = %d, idevidx = %d", port.commid + 1, device.index + 1);
 }
 
-// The source port, once its devices have been heard and nobody else builds; -1: the worker ends.
+// Settings don't show whether they have been read: a device that has nothing else waits for all of
+// its source port.
+bool AreOwnPointsThere(const Port& port, const Device& device, int provport,
+                       kit::FirstValues& firstValues) {
+  const auto run = [&device](PNT_KIND kind) {
+    return kit::PointRun{kind, device.points[kind].start, device.points[kind].count};
+  };
+  const std::array runs{run(PNT_AI), run(PNT_DI), run(PNT_PI)};
+  return std::ranges::any_of(runs, &kit::PointRun::count)
+             ? firstValues.there(port.commid, TimeEx2(), runs)
+             : firstValues.there(provport, TimeEx2());
+}
+
+// The source port, once the device has been heard or that port has been read for the first time,
+// and nobody else builds; -1: the worker ends.
 int AwaitTurn(Port& port, Device& device, kit::Stop& stop, std::optional<Building>& building) {
   const std::string numbers = Numbers(port, device);
   kit::FirstValues firstValues;
@@ -65,8 +81,9 @@ int AwaitTurn(Port& port, Device& device, kit::Stop& stop, std::optional<Buildin
             !stop.requested());
         return -1;
       }
-      source->m_pGetDataFinishedFlag = firstValues.there(provport, TimeEx2());
-      if (mqttpubsubuaopc_cnt == 0 && source->m_pGetDataFinishedFlag) {
+      source->m_pGetDataFinishedFlag = !IsInFirstRound(provport);
+      if (mqttpubsubuaopc_cnt == 0 && (source->m_pGetDataFinishedFlag ||
+                                       AreOwnPointsThere(port, device, provport, firstValues))) {
         ++devicenum;
         building.emplace();
         return provport;
