@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/log.h"
 #include "base/text/text.h"
 #include "driverkit/setup/inventory.h"
 #include "drivers/building/bams/bams.h"
 #include "drivers/building/bams/battery.h"
 #include "port/netport.h"
+#include "records/state.h"
 
 namespace bams {
 namespace {
@@ -145,6 +147,42 @@ void BAMSCalcStartPnt(BAMSPORTPARAM& port) {
   }
 }
 
+// The first map that leaves out registers which its section asks for, and so moves all values
+// behind them to their neighbours' names.
+std::string ShortMap(const BAMSPORTPARAM& port) {
+  for (int i = 0; i < port.size(); ++i)
+    for (std::size_t section = 0; section < kSections; ++section) {
+      const BAMSCODE& code = port.batteries[i].map->sections[section];
+      if (code.map.empty() || code.wTotalData >= code.list.points) continue;
+      return std::string(kTemplateSections[2 * section + 1].name) + " in inf/" +
+             port.devices[i].m_szTemplateName + ".inf must describe " +
+             std::to_string(code.list.points) + " registers, not " +
+             std::to_string(code.wTotalData);
+    }
+  return {};
+}
+
+void LogMore(int commid, int counted, const char* kind, int described, const std::string& slip) {
+  VLOG("port %d: its line has %d %s, the maps of its systems bring %d: %s\n", commid + 1, counted,
+       kind, described, slip.empty() ? "count clusters and values anew" : slip.c_str());
+}
+
+// A map may end before its section does, unless the port's line counts what is missing. A line may
+// have more digitals than the maps bring, such as those that show which devices are online.
+void LogMissingPoints(int commid, const BAMSPORTPARAM& port) {
+  if (SioParam[commid].MasterPort != commid) return;  // the other line of the pair tells
+  int analogs = 0, digitals = 0;
+  for (const building::Device& system : port.devices) {
+    analogs += system.ai.count();
+    digitals += system.di.count();
+  }
+  const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
+  const std::string slip = ShortMap(port);
+  const int states = std::min<int>(line.DiNum, kit::StatusPoints::NextOn(commid, digitals));
+  if (line.AiNum > analogs) LogMore(commid, line.AiNum, "analogs", analogs, slip);
+  if (states > digitals && !slip.empty()) LogMore(commid, states, "digitals", digitals, slip);
+}
+
 // Batteries whose points would stand where others belong are left out.
 void KeepKnownPlaces(int commid, BAMSPORTPARAM& port) {
   std::vector<kit::Inventory> systems;
@@ -153,6 +191,8 @@ void KeepKnownPlaces(int commid, BAMSPORTPARAM& port) {
                        .missing = port.batteries[i].map->missing,
                        .analogs = port.devices[i].ai.count(),
                        .digitals = port.devices[i].di.count()});
+  const bool missing = std::ranges::any_of(systems, &kit::Inventory::missing);
+  if (!missing && !building::Forwards(commid)) LogMissingPoints(commid, port);
   const std::size_t known = kit::KnownPlaces(commid, systems);
   port.devices.resize(known);
   port.batteries.resize(known);

@@ -5,6 +5,7 @@
 #include "base/bytes.h"
 #include "drivers/building/members.h"
 #include "route/commands.h"
+#include "support/runninglog.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
@@ -77,6 +78,45 @@ TEST(BamsMaster, PointsGoBySystemClusterAndSection) {
   port.exchange("02 03 20 00 00 01", "06 02");
   EXPECT_THAT(port.analogs(10), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9, 0));
   EXPECT_EQ(port.states(25), "100000000100000000100000-");
+}
+
+// Two clusters with 4 cell voltages, a temperature and 16 alarms each. Digital 100 shows that the
+// system is online.
+TEST(BamsMaster, AMapThatLeavesOutARegisterIsTold) {
+  const std::string rest = "1,DTWD,3,0,1\n1,DTWDREG,WORD,2,AI,1\n1,ZHL,3,0,2\n";
+  const std::string cells = "1,DTDY,3,0,4\n", alarms = "2,ZHLREG,WORD-BIT,2,DI,2\n";
+  const std::string whole = cells + "4,DTDYREG,WORD,2,AI,4\n" + rest;
+  const struct {
+    std::string map;
+    int analogs, digitals;
+    const char* told;
+  } cases[] = {
+      {whole + alarms, 10, 100, ""},
+      {whole + alarms, 10, 64, ""},
+      {cells + "4,DTDYREG,WORD,2,AI,3\n" + rest + alarms, 10, 64,
+       "port 1: its line has 10 analogs, the maps of its systems bring 8: DTDYREG in "
+       "inf/battery.inf must describe 4 registers, not 3\n"},
+      {cells + "3,DTDYREG,WORD,2,AI,4\n" + rest + alarms, 10, 64,
+       "port 1: its line has 10 analogs, the maps of its systems bring 8: DTDYREG in "
+       "inf/battery.inf must describe 4 registers, not 3\n"},
+      // Who counts as the map does leaves the last cell out.
+      {cells + "3,DTDYREG,WORD,2,AI,3\n" + rest + alarms, 8, 64, ""},
+      {whole + "1,ZHLREG,WORD-BIT,2,DI,1\n", 10, 64,
+       "port 1: its line has 64 digitals, the maps of its systems bring 32: ZHLREG in "
+       "inf/battery.inf must describe 2 registers, not 1\n"},
+      {whole + "1,ZHLREG,WORD-BIT,2,DI,1\n", 10, 32, ""},
+      {whole + alarms, 15, 64,
+       "port 1: its line has 15 analogs, the maps of its systems bring 10: count clusters and "
+       "values anew\n"},
+  };
+  for (const auto& test : cases) {
+    const PortBench port({{.protocol = "BAMS",
+                           .settings = Line{.systems = {{1, 2}}}.text(),
+                           .analogs = test.analogs,
+                           .digitals = test.digitals}},
+                         {{"inf/battery.inf", test.map}});
+    EXPECT_EQ(Logged("of its systems"), test.told) << test.map;
+  }
 }
 
 TEST(BamsMaster, EveryClusterGetsEveryRequestOfASection) {
