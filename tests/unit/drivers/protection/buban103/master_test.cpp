@@ -2,6 +2,7 @@
 
 #include "line.h"
 #include "point/known.h"
+#include "support/runninglog.h"
 
 using ::testing::HasSubstr;
 
@@ -189,6 +190,31 @@ TEST(Buban103Master, NothingIsAskedWithoutDevicesOrTemplate) {
   for (const char* settings : {"end", ",,,,,,,,1,255,,1,1,,missing,1,1,1,1,1,end"}) {
     PortBench bench{"BUBAN103", settings};
     EXPECT_EQ(Next(bench), "") << settings;
+  }
+}
+
+// A section's own line is its first point.
+TEST(Buban103Master, AForgottenPointIsTold) {
+  const std::string two = ",YC,9,160,148,1\n,,9,160,148,2\n", states = "1,YX,1,160,16\n";
+  const struct {
+    std::string model;
+    const char* told;
+  } cases[] = {
+      {"2" + two + states, ""},
+      {"2" + two + "\n\n" + states + "\n", ""},
+      {"4" + two + ",,\n,,0\n" + states, ""},  // two spare points
+      {"3" + two + states,
+       "commid=1, inf/relay.inf: YC counts 3 lines, its own among them, but has 2: add what is "
+       "missing\n"},
+      {states + "4" + two + "\n",
+       "commid=1, inf/relay.inf: YC counts 4 lines, its own among them, but has 2: add what is "
+       "missing\n"},
+  };
+  for (const auto& test : cases) {
+    const PortBench bench{
+        {{.protocol = "BUBAN103", .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end"}},
+        {{"inf/relay.inf", test.model}}};
+    EXPECT_EQ(Logged("inf/relay.inf"), test.told) << test.model;
   }
 }
 
