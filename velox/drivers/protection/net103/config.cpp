@@ -26,42 +26,67 @@ constexpr int kMostEntries = 256;
 constexpr BYTE kGroups = 15, kSiGroups = 17;
 constexpr std::size_t kName = 127, kStation = 30, kModel = 62;
 
-// The items up to the first empty one. What lies behind it leaves its field as it is.
+bool IsNumber(std::string_view text) {
+  text = kit::Trimmed(text);
+  if (text.starts_with("0x") || text.starts_with("0X")) return true;
+  return text.find_first_not_of("0123456789+-. ") == text.npos;
+}
+
+// The items up to the first empty one. What lies behind it leaves its field as it is, but has its
+// place, so that the whole line can be judged.
 class Reader {
  public:
   Reader(const char* text, int len) : items_(kit::Items::Protocol(text, len)) {}
 
   kit::Item next() {
-    const kit::Item item = ended_ ? kit::Item{} : items_.next();
-    ended_ = item.empty();
-    return ended_ ? kit::Item{} : item;
+    item_ = items_.next();
+    ended_ = ended_ || item_.empty();
+    return ended_ ? kit::Item{} : item_;
   }
-  int number() { return next().number(); }
+  kit::Item numeric() {
+    const kit::Item item = next();
+    if (misplaced_.empty() && !IsNumber(item_.text)) misplaced_ = item_.text;
+    return item;
+  }
+  int number() { return numeric().number(); }
   WORD word() { return static_cast<WORD>(number()); }
   double decimal() { return next().decimal(); }
   std::string text(std::size_t most) { return std::string(next().cut(most)); }
 
   // Points count from 1 here, and 0 says that there are none. Without an item they begin at 1.
   kit::Share points() {
-    const kit::Item item = next();
+    const kit::Item item = numeric();
     return kit::Share::From(item ? item.number() : 1);
   }
   ENTRYMAP map() {
     ENTRYMAP map{points(), {}};
-    const int count = number();
-    if (count <= kMostEntries)
-      for (int i = 0; i < count; ++i) map.entries.push_back(static_cast<BYTE>(number()));
+    numeric();
+    const bool read = !ended_;  // behind an empty item, the entries are only passed over
+    const int count = item_.number();
+    for (int i = 0; i < count && count <= kMostEntries; ++i) {
+      const auto entry = static_cast<BYTE>(number());
+      if (read) map.entries.push_back(entry);
+    }
     return map;
   }
   int group(DEVICEDEF& device, int place, BYTE type) {
-    const kit::Item item = next();
+    const kit::Item item = numeric();
     if (item) device.GroupDef[place] = {static_cast<BYTE>(item.number()), type};
     return item.number();
   }
 
+  // What has moved to another's place reads as something else, or as 0.
+  void logSlips(int commid, std::size_t relays) const {
+    if (misplaced_.empty()) return kit::LogUncounted(commid, items_, relays);
+    VLOG("port %d: \"%s\" stands where a number belongs: count the items of its line before it\n",
+         commid + 1, std::string(misplaced_).c_str());
+  }
+
  private:
   kit::Items items_;
+  kit::Item item_;  // the last one, as it stands
   bool ended_ = false;
+  std::string_view misplaced_;  // the first text in the place of a number
 };
 
 NET103PORTPARAM* NewPort(int commid, bool si) {
@@ -298,6 +323,7 @@ void Net103ReadProtocolConfig(int commid, char* configbuf, int len) {
     port->sDeviceCfg[i].write = {commid, i};
     ReadDevice(in, *port, port->sDeviceCfg[i]);
   }
+  in.logSlips(commid, port->sDeviceCfg.size());
 }
 
 void SiNet103ReadProtocolConfig(int commid, char* configbuf, int len) {

@@ -3,6 +3,7 @@
 #include "base/time/xtime.h"
 #include "port/netport.h"
 #include "relays.h"
+#include "support/runninglog.h"
 
 namespace {
 
@@ -264,6 +265,35 @@ TEST(Net103Line, APortWithoutRelaysDoesNothing) {
   port.control(256, 2, 1);
   EXPECT_THAT(port.asked(), IsEmpty());
   EXPECT_THAT(port.results, ElementsAre("256 no"));
+}
+
+TEST(Net103Line, ALineThatSlipsIsTold) {
+  const std::string behind = "port 1: its line counts 2 devices, but goes on behind them\n";
+  const auto name = [](const std::string& text) {
+    return "port 1: \"" + text +
+           "\" stands where a number belongs: count the items of its line before it\n";
+  };
+  const struct {
+    std::string from, to, told;
+  } cases[] = {
+      {"", "", ""},
+      {"1,50,end", "end", ""},  // what is left out at the end reads 0
+      {"1,50,end", ",,,end", ""},
+      {"17,14,North,1999,1,1,rec,1,50,end", "17,14,,1999,1,1,rec,1,50,end", ""},
+      {"1,50,end", "1,50,0,end", behind},
+      {"dev2,250,2,", "dev2,250,2,0,0,", name("North")},
+      {"dev1,", ",dev1,", name("dev1")},
+      {"7,1,dev1,", "7,dev1,", name("dev1")},
+      {"7,1,dev1,", "7,10kV 1,", name("10kV 1")},
+  };
+  for (const auto& test : cases) {
+    BenchPort port = Net103(1);
+    const std::size_t at = port.settings.rfind(test.from);
+    ASSERT_NE(at, std::string::npos) << test.from;
+    port.settings.replace(at, test.from.size(), test.to);
+    const Relays relays(port);
+    EXPECT_EQ(Logged("its line"), test.told) << port.settings;
+  }
 }
 
 TEST(SiLine, AllEightCommandsTakeTheirTurnsAtTheStartAndAfterEachPeriod) {
