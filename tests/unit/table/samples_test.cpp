@@ -32,7 +32,7 @@ constexpr char kSlip[] =
     "is described|more than|doesn't exist|stands where|whose source|is no |not read|no section|"
     "no driver|no template|left out|its line|both have|can't be read|writes, so|in UTF-16|"
     "unknown model|too long|devices .* share|has an expression|are no pair|is a float|two numbers|"
-    "are asked for|no room|its detectors";
+    "are asked for|no room|its detectors|its own among|an input there";
 
 TEST(Samples, AreReadWithoutAWord) {
   const fs::path example = fs::path(HOSTILE_FOLDER) / "../../example";

@@ -1,5 +1,7 @@
 #include "drivers/modbus/slips.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "driverkit/points/image.h"
 #include "drivers/modbus/families/families.h"
@@ -38,12 +40,35 @@ void LogUnknownSetPoints(int commid, const MODBUSPORTPARAM& port, bool forwards)
          first + 1, unknown);
 }
 
+// Each reading of the input and each look at the device would turn it over.
+void LogInputsOnStates(int commid, const MODBUSPORTPARAM& port) {
+  const kit::StatusPoints& states = port.cycle.roll.status;
+  if (!states.used() || states.port != commid) return;
+  const int devices = static_cast<int>(port.devices.size());
+  const int count = std::min(devices, SioParam[commid].m_psVelox->DiNum - states.first);
+  int both = 0, first = 0, reads = 0;
+  for (int shown = 0; shown < count; ++shown)
+    for (int device = 0; device < devices; ++device)
+      if (IsInput(port, device, states.first + shown) && both++ == 0) {
+        first = shown;
+        reads = device;
+      }
+  if (both > 0)
+    VLOG(
+        "port %d: digital %d shows whether device %d is online, but inf/%s.inf has an input there "
+        "(%d such): show it behind the inputs\n",
+        commid + 1, states.first + first + 1, first + 1,
+        port.devices[reads].m_szTemplateName.c_str(), both);
+}
+
 }  // namespace
 
 void LogModbusSlips(int commid, const MODBUSPORTPARAM& port) {
   const SIO_PARAM_VELOX_DEF& line = *SioParam[commid].m_psVelox;
-  if (SioParam[commid].MasterPort != commid || line.AiNum == 0) return;
+  if (SioParam[commid].MasterPort != commid) return;
   const bool forwards = line.PortType == PORT_FORWARDING;
+  if (!forwards) LogInputsOnStates(commid, port);
+  if (line.AiNum == 0) return;
   if (!forwards) LogFactorsOfFloats(commid, port);
   LogUnknownSetPoints(commid, port, forwards);
 }

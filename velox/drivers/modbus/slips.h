@@ -1,5 +1,5 @@
-// Logs what the port's line says of its analogs and the templates don't bear out. Masters would
-// read wrong values, or learn that a set point doesn't exist only when they write it.
+// Logs what the port's line says of its points and the templates don't bear out. Masters would read
+// wrong values, or learn that a set point doesn't exist only when they write it.
 #pragma once
 
 #include "drivers/modbus/device.h"

@@ -2,9 +2,11 @@
 #include <fstream>
 
 #include "base/paths.h"
+#include "base/text/format.h"
 #include "drivers/modbus/families/families.h"
 #include "drivers/modbus/master/clock.h"
 #include "drivers/modbus/modbus.h"
+#include "support/runninglog.h"
 #include "unit/drivers/modbus/line.h"
 
 namespace {
@@ -364,6 +366,35 @@ TEST(ModbusConfig, AFloatsFactorAndAMissingSetPointAreTold) {
       if (text.find("is a float") != text.npos || text.find("no template") != text.npos)
         told += text.substr(text.find("port 1")) + "\n";
     EXPECT_EQ(told, test.told) << test.points;
+  }
+}
+
+// Digitals 31 and 32 show which of the two devices is online.
+TEST(ModbusConfig, AnInputOnTheDigitalOfItsDevicesStateIsTold) {
+  const auto told = [](int count) {
+    return Format(
+        "port 1: digital 31 shows whether device 1 is online, but inf/meter.inf has an input "
+        "there (%d such): show it behind the inputs\n",
+        count);
+  };
+  const struct {
+    std::string map;
+    int digitals;
+    std::string told;
+  } cases[] = {
+      {"1,YAOXINCMD,2,0,15", 32, ""},
+      {"1,YAOXINCMD,2,0,16", 32, told(2)},
+      {"1,YAOXINCMD,2,0,16", 31, told(1)},
+      {"1,YAOXINCMD,2,0,16", 30, ""},
+      {"1,YAOXINCMD,3,0,1", 32, told(2)},
+      // Of each register the first four bits are points.
+      {"1,YAOXINCMD,3,0,1\n1,YXBIT,1,0,4", 32, ""},
+      // The second device's events are its digitals 1 to 16, and only the first 8 are read.
+      {"1,YAOXINCMD,2,0,8\n16,YX,1,160,1,,,16", 32, ""},
+  };
+  for (const auto& test : cases) {
+    const Master line(test.map, {{.address = 1}, {.address = 2}}, {}, {.digitals = test.digitals});
+    EXPECT_EQ(Logged("is online"), test.told) << test.map;
   }
 }
 

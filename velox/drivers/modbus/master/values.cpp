@@ -136,6 +136,23 @@ const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MOD
   return own || function == request->function ? request : nullptr;
 }
 
+bool IsInput(const MODBUSPORTPARAM& port, int i, int point) {
+  const MODBUSDEVDEF& device = port.devices[i];
+  const ModbusReplies& readers = *device.family->reply;
+  const int place = device.di.placeOf(point);
+  if (place < 0 || readers.whole.read || readers.states.read != ModbusDiDataStandardProcess)
+    return false;
+  const kit::RequestList& list = device.map->groups[GROUP_DI];
+  for (int index = 0; const kit::Request* request = list.at(index); ++index) {
+    if (request->function > 4) continue;  // writes what a board shows
+    int first = request->firstPoint;
+    const POINTMAP* const map = BitMapOf(port, i, index, first);
+    const int count = map != nullptr ? map->count : list.pointsOf(index);
+    if (place >= first && place < first + count) return true;
+  }
+  return false;
+}
+
 kit::Bytes ReplyData(const MODBUSPORTPARAM& port) {
   const kit::Bytes reply = port.reply;
   if (!port.devices.empty() && port.devices[port.pending.device].family->countless)

@@ -34,5 +34,7 @@ void Seconds2DateTime(double secs, DAY_TIME* strTime);
 
 // The request that the reply answers, when the function code agrees; else null.
 const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MODBUSGROUP group);
+// Whether readings of the device's states write this digital of the port.
+bool IsInput(const MODBUSPORTPARAM& port, int device, int point);
 // The reply's data behind their byte count: as many as it counts, if they are all there.
 kit::Bytes ReplyData(const MODBUSPORTPARAM& port);
