@@ -46,14 +46,16 @@ void process_message(Port& port, const MqttMessage& message) {
   if (!text) text.emplace();  // a cipher that can't be cut
   const bool refused = tooLong || cloud::HasTooManyEntries(*text);
   const Json json = refused ? cloud::OutlineOf(*text) : Json::Parse(*text);
-  if (refused)
+  const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - message.arrived;
+  Orders orders(port, waited.count() > kit::kLongestWait);
+  if (refused) {
     LogRefusal(port, message.topic);
-  else if (!json)
+  } else if (!json) {
+    orders.refuse(message.topic, "it is no JSON");
     return ConsolePrint("Error before: %s\n",
                         Shown(*text, text->size() - Json::Unreadable(*text).size()).c_str());
+  }
 
-  const std::chrono::duration<double> waited = std::chrono::steady_clock::now() - message.arrived;
-  Orders orders(waited.count() > kit::kLongestWait);
   const NamesAtHand names;
   const Inbound inbound{message.topic, *text, json, orders};
   for (Device& device : port.m_psDevices) {
@@ -77,8 +79,9 @@ bool Inbound::cameBy(std::string_view subscription) const {
 }
 
 void Inbound::showFormatError() const {
-  if (!std::exchange(formatErrorShown, true))
-    ConsolePrint("process_message: dataformat error: %s\n", Shown(text).c_str());
+  if (std::exchange(formatErrorShown, true)) return;
+  ConsolePrint("process_message: dataformat error: %s\n", Shown(text).c_str());
+  orders.refuse(topic, "it lacks a member, or a number for its value");
 }
 
 void LogRefusal(Port& port, const std::string& topic) {

@@ -3,9 +3,19 @@
 #include <cmath>
 
 #include "base/log.h"
+#include "base/text/json.h"
+#include "base/time/xtime.h"
+#include "drivers/cloud/mqtt_pubsub/port.h"
+#include "drivers/cloud/mqtt_pubsub/texts.h"
 #include "route/bysource.h"
 
 namespace pubsub {
+namespace {
+
+constexpr std::size_t kMostRefusals = 10;  // in the log at a time
+constexpr double kQuietSeconds = 60;       // until one is written again
+
+}  // namespace
 
 bool Orders::control(int port, int point, bool close) {
   return give({kControl, port, point, close},
@@ -33,9 +43,21 @@ bool Orders::give(const Order& order, const std::function<SendResult()>& pass) {
   if (const auto given = earlier_.find(order); given != earlier_.end()) return given->second;
   const SendResult result = late_ ? SendResult::kBadCommand : pass();
   if (result != SendResult::kSent)
-    VLOG("the cloud's %s %d on port %d is refused: %s\n", kWhat[what], number + 1, port + 1,
-         late_ ? "it has waited too long" : ReasonOf(result));
+    log(Printed("%s %d on port %d is refused: %s", kWhat[what], number + 1, port + 1,
+                late_ ? "it has waited too long" : ReasonOf(result)));
   return present_[order] = result == SendResult::kSent;
+}
+
+void Orders::refuse(std::string_view what, const std::string& why) {
+  log("command for " + Json(what.substr(0, 255)).compact() + " is refused: " + why);
+}
+
+void Orders::log(const std::string& refusal) {
+  const double now = TimeEx2();
+  std::erase_if(port_.refusals,
+                [now](const auto& one) { return kit::Passed(now, one.second, kQuietSeconds); });
+  if (port_.refusals.size() < kMostRefusals && port_.refusals.try_emplace(refusal, now).second)
+    VLOG("port %d: the cloud's %s\n", port_.commid + 1, refusal.c_str());
 }
 
 }  // namespace pubsub

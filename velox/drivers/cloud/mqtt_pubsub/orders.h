@@ -4,24 +4,29 @@
 //     const auto value = WholeOf(message.json["value"]);
 //     const bool done = point && value && message.orders.control(*point, *value == 1);
 //
-// True means that the device's driver has the command; why not is written to the log. A message
-// is offered to every subscribing device of its port, yet what it orders happens once: a device
-// that orders what one before it has ordered gets that one's result.
+// True means that the device's driver has the command; why not is written to the log, as often as
+// somebody reads it, not as often as a cloud tries. A message is offered to every subscribing
+// device of its port, yet what it orders happens once: a device that orders what one before it has
+// ordered gets that one's result.
 #pragma once
 
 #include <functional>
 #include <map>
+#include <string>
+#include <string_view>
 #include <tuple>
 
 #include "driverkit/points/source.h"
 #include "route/sendresult.h"
+
+struct MQTT_SUBPORTPARAM;
 
 namespace pubsub {
 
 class Orders {
  public:
   // A message that has waited behind too many others is `late`: nobody expects its orders now.
-  explicit Orders(bool late) : late_(late) {}
+  Orders(MQTT_SUBPORTPARAM& port, bool late) : port_(port), late_(late) {}
 
   bool control(int port, int point, bool close);  // a collecting port's digital point
   bool setPoint(int port, int point, float value);
@@ -34,13 +39,19 @@ class Orders {
     return setPoint(point.port, point.point, value);
   }
 
+  // What never becomes an order: `what` is the command's name for its point, or the message's
+  // topic.
+  void refuse(std::string_view what, const std::string& why);
+
   void nextDevice() { earlier_.merge(present_); }
 
  private:
   enum What { kControl, kSetPoint, kSetByNumber, kOutput };
   using Order = std::tuple<What, int, int, float>;
   bool give(const Order& order, const std::function<SendResult()>& pass);
+  void log(const std::string& refusal);
 
+  MQTT_SUBPORTPARAM& port_;
   bool late_;
   std::map<Order, bool> earlier_, present_;
 };

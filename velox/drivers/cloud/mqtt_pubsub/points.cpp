@@ -180,7 +180,8 @@ std::optional<kit::Source> get_according_point_by_name(const Port& port, const D
 }
 
 std::optional<kit::Source> PointMeant(const Port& port, std::string_view name, PNT_KIND kind,
-                                      const std::function<int(const Device&)>& addressed) {
+                                      const std::function<int(const Device&)>& addressed,
+                                      Orders& orders) {
   const Device* meant = nullptr;
   int surest = 0, owners = 0;
   for (const Device& device : port.m_psDevices) {
@@ -192,10 +193,14 @@ std::optional<kit::Source> PointMeant(const Port& port, std::string_view name, P
     }
   }
   if (meant != nullptr) return get_according_point_by_name(port, *meant, name, kind);
-  if (owners <= 1) return get_according_point_by_name(port, name, kind);
-  VLOG("port %d: the cloud's command for %s is refused: %d devices have that name\n",
-       port.commid + 1, std::string(name).c_str(), owners);
-  return std::nullopt;
+  if (owners > 1) {
+    orders.refuse(name, Printed("%d devices have that name", owners));
+    return std::nullopt;
+  }
+  const auto found = get_according_point_by_name(port, name, kind);
+  if (!found)
+    orders.refuse(name, kind == PNT_AI ? "no analog has that name" : "no digital has that name");
+  return found;
 }
 
 }  // namespace pubsub

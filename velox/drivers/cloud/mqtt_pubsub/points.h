@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "driverkit/points/source.h"
+#include "drivers/cloud/mqtt_pubsub/orders.h"
 #include "drivers/cloud/mqtt_pubsub/port.h"
 
 namespace pubsub {
@@ -81,6 +82,7 @@ std::optional<kit::Source> get_according_point_by_name(const Port& port, const D
 // they are of one model. `addressed` says how surely a device is meant; 0: nothing speaks for it.
 // A name that no addressed device has must be one device's alone.
 std::optional<kit::Source> PointMeant(const Port& port, std::string_view name, PNT_KIND kind,
-                                      const std::function<int(const Device&)>& addressed);
+                                      const std::function<int(const Device&)>& addressed,
+                                      Orders& orders);
 
 }  // namespace pubsub

@@ -132,6 +132,7 @@ struct MQTT_SUBPORTPARAM {
   double lostAt = 0;  // what has fallen due since then lies in the offline folder, and is due again
   // Topics of too large messages, as the log has them.
   std::map<std::string, double> refusedAt;
+  std::map<std::string, double> refusals;  // of commands, as the log has had them lately
 
   int m_iWgPlus = 0;  // seconds between two heartbeats of rvlp; 0: none
   double dheartbeattime = 0;

@@ -12,6 +12,7 @@
 #include "driverkit/points/addresses.h"
 #include "drivers/cloud/mqtt_pubsub/inbound.h"
 #include "records/state.h"
+#include "support/runninglog.h"
 
 namespace {
 
@@ -269,6 +270,60 @@ TEST(CloudCommands, ItsOwnDocumentsDontFillTheLog) {
   EXPECT_EQ(lines(), 1);
   cloud.deliver(kZvq + "WriteData", WithEntries(Data(""), 1001));
   EXPECT_EQ(lines(), 2);
+}
+
+TEST(CloudCommands, TheLogSaysWhyOneWasRefused) {
+  const struct {
+    const char* flavour;
+    std::string topic, payload, why;
+  } cases[] = {
+      {"rvlp", "down", Write(R"("varId":"Ub","writeValue":1)"),
+       R"(command for "Ub" is refused: no analog or digital of its device has that name)"},
+      {"rvlp", "down", Write(R"("varId":"Ua","writeValue":"on")"),
+       R"(command for "Ua" is refused: its value is no number)"},
+      {"rvlp", "down", R"({"cmdId":87,"devId":8,"varId":"Ua","writeValue":1})",
+       R"(command for "Ua" is refused: no device has the id "8")"},
+      {"rvlp", "down", Write(R"("varId":"Running","writeValue":1)"),
+       "control of digital 3 on port 1 is refused: the point can't be controlled"},
+      {"rvlp", "down", "{'cmdId':87}", R"(command for "down" is refused: it is no JSON)"},
+      {"zvq", kZvq + "WriteData", Data(R"({"name":"Feeder_2\n","value":1})"),
+       R"(command for "Feeder_2\n" is refused: not one point has that name)"},
+      {"snap7_jvd", "7", R"({"name":"Ub","value":1})",
+       R"(command for "Ub" is refused: no analog has that name)"},
+      {"snap7_jvd", "7", R"({"name":"Ua"})",
+       R"(command for "7" is refused: it lacks a member, or a number for its value)"},
+      {"orvel", "plc/command/control/7",
+       R"({"adsid":"GW-01","cmdsn":"2024030108000020004","message":)"
+       R"({"valuetype":"bool","tagname":"Ua","value":1}})",
+       R"(command for "Ua" is refused: no digital has that name)"},
+      {"aqara", "7", R"({"gatewayId":"","payload":[{"did":"101","data":{"Energy":"1"}}]})",
+       R"(command for "Energy" is refused: no point that can be set has that name)"},
+      {"aqara", "7", R"({"gatewayId":"","payload":[{"did":"Pump","data":{"Ua":"1"}}]})",
+       R"(command for "Pump" is refused: no remote unit has that name)"},
+  };
+  for (const auto& [flavour, topic, payload, why] : cases) {
+    Cloud cloud(flavour, 2);
+    cloud.deliver(topic, payload);
+    EXPECT_EQ(Logged("refused"), "port 2: the cloud's " + why + "\n") << payload;
+  }
+}
+
+TEST(CloudCommands, ASenderDoesNotFillTheLog) {
+  Cloud cloud("zvq");
+  const auto lines = [] { return std::ranges::count(Logged("refused"), '\n'); };
+  const auto send = [&cloud](int names) {
+    std::string entries;
+    for (int i = 0; i < names; ++i)
+      entries += R"({"name":"N)" + std::to_string(i) + R"(","value":1},)";
+    cloud.deliver(kZvq + "WriteData", Data(entries + R"({"name":"N0","value":1})"));
+  };
+  for (int i = 0; i < 5; ++i) send(1);
+  EXPECT_EQ(lines(), 1);
+  send(300);
+  EXPECT_EQ(lines(), 10);
+  AdvanceTestClock(60);
+  send(1);
+  EXPECT_EQ(lines(), 11);
 }
 
 TEST(CloudCommands, AMessageIsShownOnceHoweverManyEntriesAreWrong) {

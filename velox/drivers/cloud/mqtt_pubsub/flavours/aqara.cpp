@@ -104,7 +104,11 @@ bool Set(const Port& port, const Device& unit, JsonView member, Orders& orders) 
   const auto [kind, source, number] = get_according_point_by_name_rtu(port, unit, member.key());
   VLOG("ysport=%d yspnt=%d pnt_type=%d\n", source.port, number, kind);
   const auto value = DecimalOf(member);
-  if (!value || kind == kNothing) return false;
+  if (!value || kind == kNothing) {
+    orders.refuse(member.key(),
+                  value ? "no point that can be set has that name" : "its value is no number");
+    return false;
+  }
   if (kind == kSetPoint) {
     ConsolePrint("aqara mqtt ys set:ao set %ds%d value=%f\n", source.port + 1, number + 1, *value);
     return orders.setPoint(source, *value);
@@ -158,7 +162,10 @@ void aqara_subscribe_process(Port& port, Device& device, const Inbound& message)
   for (const JsonView element : reply["payload"].items()) {
     const auto did = element["did"].text();
     const Device* unit = did ? UnitNamed(port, units, *did) : nullptr;
-    if (did && !unit) return ConsolePrint("no matched device %s\n", did->data());
+    if (did && !unit) {
+      message.orders.refuse(*did, "no remote unit has that name");
+      return ConsolePrint("no matched device %s\n", did->data());
+    }
     if (!element["data"].isObject()) continue;
     Json done = Json::Object();
     for (const JsonView member : element["data"].members())

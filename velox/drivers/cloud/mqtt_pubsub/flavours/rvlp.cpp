@@ -129,14 +129,18 @@ std::string resp_cmdid_87(const Port& port, const Inbound& message) {
   const std::string varId = TextOrNumber(message.json["varId"]).value_or("");
   const std::optional<float> value = DecimalOf(message.json["writeValue"]);
   std::optional<bool> last;
-  bool refused = false;
+  bool known = false, refused = false;
   for (const Device& device : port.m_psDevices) {
     if (varId.empty() || !value) break;
     if (!device.isListed() || device.devId != DeviceAsked(message.json)) continue;
     last = write_single_var_data(port, device, varId, *value, message.orders);
+    known = known || last;
     refused = refused || last == false;
     message.orders.nextDevice();
   }
+  if (!known)
+    message.orders.refuse(varId, value ? "no analog or digital of its device has that name"
+                                       : "its value is no number");
   return Closed(Head(port, kWriteReply), last == true && !refused);
 }
 
@@ -172,8 +176,12 @@ void RvlpTick(Port& port, Device& device, double now) {
 }
 
 void rvlp_subscribe_process(Port& port, Device& device, const Inbound& message) {
-  if (DeviceAsked(message.json) != device.devId) return;
+  const std::string asked = DeviceAsked(message.json);
   const int command = CommandOf(message.json);
+  if (command == kWrite && std::ranges::count(port.m_psDevices, asked, &Device::devId) == 0)
+    message.orders.refuse(TextOrNumber(message.json["varId"]).value_or(""),
+                          "no device has the id " + Json(asked.substr(0, 255)).compact());
+  if (asked != device.devId) return;
   if (command == kClock) return SetClock(message.json["execmd"].text().value_or(""));
   mypublish(port, UpTopic(port),
             command == kRead    ? resp_cmdid_85(port, message.json)

@@ -56,9 +56,12 @@ bool SetByName(const Port& port, const Inbound& message, JsonView entry) {
     message.showFormatError();
     return false;
   }
-  const auto point = PointMeant(port, name, PNT_AI, [&message](const Device& device) {
-    return Is(device, kSnap7Jvd) && message.cameBy(device.devId) ? 1 : 0;
-  });
+  const auto point = PointMeant(
+      port, name, PNT_AI,
+      [&message](const Device& device) {
+        return Is(device, kSnap7Jvd) && message.cameBy(device.devId) ? 1 : 0;
+      },
+      message.orders);
   return point && message.orders.setPoint(*point, *value);
 }
 

@@ -207,9 +207,7 @@ void WriteData(Port& port, Device&, const Inbound& message) {
     ConsolePrint("got %s and value to set is %f\n", std::string(*name).c_str(), *value);
     const std::string shown = ToUtf8(*name);
     const auto found = documented.has(shown) ? documented.find(shown) : others.find(*name);
-    if (!found)
-      VLOG("port %d: the cloud's command for %.255s is refused: not one point has that name\n",
-           port.commid + 1, shown.c_str());
+    if (!found) message.orders.refuse(shown, "not one point has that name");
     if (found && found->kind == PNT_AI) message.orders.setPoint(found->port, found->point, *value);
     if (found && found->kind == PNT_DI)
       message.orders.control(found->port, found->point, *value == 1);
