@@ -32,6 +32,10 @@ class Time(float):
     pass
 
 
+class EntryTime(float):
+    """Milliseconds of the day, and days since 1984."""
+
+
 class Failure(int):
     """A DataAccessError in place of a value."""
 
@@ -76,6 +80,9 @@ def encode(value):
         return tlv(0x84, bytes([-len(value) % 8]), int(padded, 2).to_bytes(len(padded) // 8, "big"))
     if isinstance(value, Time):
         return tlv(0x91, int(value * 2**24).to_bytes(7, "big"), b"\0")
+    if isinstance(value, EntryTime):
+        days, seconds = divmod(value, 86400)
+        return tlv(0x8C, struct.pack(">IH", int(seconds * 1000), int(days) - 5113))
     if isinstance(value, float):
         return tlv(0x87, struct.pack(">Bf", 8, value))
     if isinstance(value, int):
@@ -315,16 +322,16 @@ class Recorder(Bay):
         self.positions, self.reports = [(Bits("01"), Time(0))] * 4, {}  # these by their entries
         super().__init__(address)
 
-    def move(self, breaker, on):
-        self.positions[breaker - 1] = Bits("10" if on else "01"), Time(time.time())
-        self._enter("010000", breaker)
+    def move(self, breaker, on, ago=0):
+        self.positions[breaker - 1] = Bits("10" if on else "01"), Time(time.time() - ago)
+        self._enter("010000", breaker, ago=ago)
 
-    def _enter(self, reason, *breakers):
+    def _enter(self, reason, *breakers, ago=0):
         entry = struct.pack(">Q", len(self.reports) + 1)
         values = [self._value(f"CSWI{n}", "ST", "Pos") for n in breakers]
         included = "".join(str(int(n in breakers)) for n in range(1, 5))
-        self.reports[entry] = ["positions", Bits("0001000100"), entry, Bits(included), *values,
-                               *[Bits(reason)] * len(breakers)]
+        self.reports[entry] = ["positions", Bits("0011000100"), EntryTime(time.time() - ago), entry,
+                               Bits(included), *values, *[Bits(reason)] * len(breakers)]
 
     def _answer(self, ied, tag, request):
         if tag == 0xAC:  # what the data set holds

@@ -14,7 +14,8 @@ import protecthost
 import sandbox
 from configtool import CANCEL, EXECUTE, OFF, ON, SELECT
 from modbusdevice import Device, Unit
-from sandbox import LOCAL, PEERS, TWIN, port, wait_for
+from sandbox import GATEWAY, LOCAL, PEERS, TWIN, port, wait_for
+from twin_test import wait_for_pair
 
 FILE = "iec61850server_port41.cid"
 NO_POLLS = {"0,1,1,0,1,65000": "0,1,1,0,5000,65000"}
@@ -191,6 +192,25 @@ class Client(WithIed):
                 master = Master()
                 wait_for(lambda: 3 in master.moved(), "the next one")
         self.assertEqual(master.told, [3])
+
+    def test_a_front_end_that_takes_over_tells_what_has_just_happened(self):
+        """The IED would tell again all that masters have heard from the other one."""
+        ied = mms.Recorder((PEERS[1], 10102))
+        for n in range(1000):
+            ied.move(2, n % 2 == 0, ago=7000 - n)
+        site = sandbox.site("iec61850client", {
+            sandbox.front_end(): sandbox.front_end(i8=TWIN, i10=GATEWAY, i15=1),
+            "127.0.0.2": PEERS[1]}, ports=[OUTSTATION])
+        other = self.enterContext(sandbox.start(site, twin=True))
+        other.wait_log(" reports\n")
+        gateway = self.enterContext(sandbox.start(site))
+        wait_for_pair()
+        other.stop()
+        ied.move(3, True)
+        gateway.wait_log(" reports\n")
+        master = Master()
+        wait_for(lambda: 2 in master.moved(), "the trip")
+        self.assertEqual(master.told, [2])
 
     def test_an_ied_that_drops_both_links_at_once(self):
         self.start(sandbox.site("iec61850client"))

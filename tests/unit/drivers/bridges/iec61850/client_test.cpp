@@ -246,6 +246,38 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
   }
 }
 
+// A buffered block tells by its buffer time later what an unbuffered one has told.
+TEST(Iec61850Client, OfAFailedReclosingTheLastTripIsToldThoughTwoBlocksTellIt) {
+  Client client({Port()});
+  mms::Node& object = *Reference("IED1$PROT$XCBR1$ST$Pos").in(*client.port.remote_vmd_ctrl);
+  client.port.session.subscriptions = {
+      {.block = nullptr, .id = "buffered", .dataSet = "", .members = {&object}},
+      {.block = nullptr, .id = "at once", .dataSet = "", .members = {&object}, .fresh = true}};
+  static std::vector<std::pair<int, int>> told;  // with their milliseconds
+  told.clear();
+  Upward.SetSoeData_EX = [](int, const SOE_DEF* event) {
+    told.emplace_back(event->bStatus, event->SoeTime.mSec);
+  };
+  const struct {
+    const char* block;
+    int position, milliseconds;
+  } reports[] = {{"at once", mms::kPositionOn, 0},     {"buffered", mms::kPositionOn, 0},
+                 {"at once", mms::kPositionOff, 100},  {"at once", mms::kPositionOn, 450},
+                 {"buffered", mms::kPositionOff, 100}, {"at once", mms::kPositionOff, 550},
+                 {"buffered", mms::kPositionOn, 450},  {"buffered", mms::kPositionOff, 550}};
+  for (const auto& [block, position, milliseconds] : reports) {
+    object.child("stVal")->value = object.child("stVal")->holding(position);
+    object.child("q")->value = mms::Bits(0, mms::kQualityBits);
+    object.child("t")->value = mms::UtcTime(1709280000 + milliseconds / 1000.0);
+    const mms::Buffer value = object.encoded();
+    TakeReport(client.port,
+               {.id = block, .members = 1, .items = {{0, mms::Parse(value), mms::kDataChange}}});
+  }
+  Upward = {};
+  ASSERT_FALSE(told.empty());
+  EXPECT_EQ(told.back(), std::pair(0, 550));
+}
+
 // The client at an IED, joined without sockets.
 struct AtBay {
   static BenchPort Line() {
@@ -258,7 +290,10 @@ struct AtBay {
   void call() {
     auto client = std::make_shared<mms::Client>(mms::Terms{}, 10, 0, TimeEx2());
     client->onUnconfirmed = [this](const mms::Element& pdu) {
-      if (const auto report = mms::Report::Read(pdu)) TakeReport(port, *report);
+      auto report = mms::Report::Read(pdu);
+      if (!report) return;
+      if (asTheIed) asTheIed(*report);
+      TakeReport(port, *report);
     };
     port.current().link.client = std::move(client);
     port.current().up = true;
@@ -271,18 +306,19 @@ struct AtBay {
     bay.now = port.now = TimeEx2();
     mms::Talk(*port.current().link.client, bay.server, bay.peer, bay.now);
   }
-  void move(int position, double time) {
+  void move(int position, double time, double wait = 0.2) {
     mms::Node& object = *bay.model->find(mms::InBay("CSWI4$ST$Pos"));
     bay.server.update({{object.child("stVal"), object.child("stVal")->holding(position)},
                        {object.child("t"), mms::UtcTime(time)}},
                       bay.now);
-    talk(0.2);
+    talk(wait);
   }
 
   PortBench bench{{Line()}, {{"relay.cid", std::string(mms::kBay)}}};
   VeloxLock lock;
   ClientPort& port = *PortOf<ClientPort>(0);
   mms::Bay bay;
+  std::function<void(mms::Report&)> asTheIed;  // others tell less than ours
 };
 
 // What masters have yet to fetch dies with the process. The rest they have heard.
@@ -294,6 +330,7 @@ TEST(Iec61850Client, BehindARestartABlockTellsWhatHappenedShortlyBefore) {
   const auto start = [&at] {
     at.port.session = {};
     at.port.dblEntryId = {};
+    at.port.heardTo = {};
     for (DAY_TIME& time : DiTable(*SioParam[0].m_psVelox)[0].SoeTime) time = {};
     RefreshDataValueParam(0, &at.port, false);
     RecallEntries(at.port);
@@ -374,6 +411,7 @@ TEST(Iec61850Client, ATripBehindACutIsToldThoughTheNextInstanceBeginsWithALongPa
   begin();
   at.move(mms::kPositionOn, TimeOfDay());
   RefreshDataValueParam(0, &at.port, false);
+  at.port.heardTo = {};
   for (DAY_TIME& time : DiTable(*SioParam[0].m_psVelox)[0].SoeTime) time = {};
   begin();
   Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
@@ -383,7 +421,81 @@ TEST(Iec61850Client, ATripBehindACutIsToldThoughTheNextInstanceBeginsWithALongPa
   at.move(mms::kPositionOn, TimeOfDay());
   begin();
   Upward = {};
-  EXPECT_EQ(told, (std::vector{0, 1, 1}));  // the long past one, and the new one
+  EXPECT_EQ(told, (std::vector{0, 1}));
+}
+
+// A breaker trips, recloses, and trips again at once, while nobody listens. Until then it has moved
+// many times, and the block has kept it all.
+TEST(Iec61850Client, MastersHearOnceAndWithItsTimeWhatHappenedInAGap) {
+  enum Gap { kNextInstance, kSameInstance, kChangeOver };
+  constexpr int kTrips = 0, kCloses = 1;
+  using Events = std::vector<std::pair<int, int>>;  // with their milliseconds
+  const Events all{{kTrips, 100}, {kCloses, 450}, {kTrips, 550}}, last{all.back()};
+  const auto withoutReasons = [](mms::Report& report) {
+    for (mms::Report::Item& item : report.items) item.reasons = 0;
+  };
+  const struct {
+    const char* what;
+    Gap gap;
+    Events events;
+    std::function<void(mms::Report&)> asTheIed = nullptr;
+    bool knowsEntries = true;
+    double clockIsSet = 0;
+  } cases[] = {
+      {"next instance", kNextInstance, all},
+      {"same instance", kSameInstance, all},
+      {"change-over", kChangeOver, all},
+      {"next instance, no reasons", kNextInstance, all, withoutReasons},
+      {"same instance, no reasons", kSameInstance, all, withoutReasons},
+      {"change-over, no reasons", kChangeOver, all, withoutReasons},
+      {"same instance, no entries", kSameInstance, all, nullptr, false},
+      {"next instance, clock set back", kNextInstance, all, nullptr, true, -3600},
+      {"same instance, clock set back", kSameInstance, last, nullptr, true, -3600},
+      {"same instance, no entries, clock set back", kSameInstance, all, nullptr, false, -3600},
+      {"same instance, clock starts anew", kSameInstance, all, nullptr, true, -2e8},
+      {"clock set forward", kNextInstance, all, nullptr, true, 3600},
+  };
+  static Events told;
+  for (const auto& [what, gap, events, asTheIed, knowsEntries, clockIsSet] : cases) {
+    AtBay at;
+    at.asTheIed = asTheIed;
+    const auto move = [&at](int position, double wait) { at.move(position, TimeOfDay(), wait); };
+    const auto begin = [&at] {
+      Subscribe(at.port, AllReportControls(at.port), [] {});
+      at.talk();
+    };
+    if (gap != kChangeOver) begin();
+    for (int i = 0; i < 150; ++i) {
+      move(mms::kPositionOff, 60);
+      move(mms::kPositionOn, 60);
+    }
+    at.talk(1000);
+    auto held = std::exchange(at.bay.peer, at.bay.server.accept());
+    if (gap == kSameInstance) at.bay.server.leave(*held);
+    GiveUpReports(at.port);
+    at.port.session = {};
+    if (!knowsEntries)  // zero asks ours for all that it has kept
+      for (auto& [block, entry] : at.port.dblEntryId) entry.assign(8, 0);
+    if (gap == kChangeOver) LeaveToTwin(at.port);
+    StepTestClock(clockIsSet);
+    at.talk(std::ceil(TimeOfDay()) + 0.1 - TimeOfDay());
+    move(mms::kPositionOff, 0.35);
+    move(mms::kPositionOn, 0.1);
+    move(mms::kPositionOff, 2);
+    told.clear();
+    Upward.SetSoeData_EX = [](int, const SOE_DEF* event) {
+      told.emplace_back(event->bStatus, event->SoeTime.mSec);
+    };
+    at.call();
+    if (gap == kChangeOver) Poll(at.port, true, [] {});
+    begin();
+    at.talk(11);
+    WatchReports(at.port);
+    at.talk();
+    Upward = {};
+    EXPECT_EQ(told, events) << what;
+    EXPECT_EQ(at.bench.digital(0), 0) << what;
+  }
 }
 
 TEST(Iec61850Client, ABreakerMovesThoughItsIedGivesAllChangesOneTime) {

@@ -128,6 +128,7 @@ void Collect(ClientPort& port) {
 
 void Serve(ClientPort& port, double now) {
   port.now = now;
+  if (!IsSendDatatoPort(port.commid) && TwinSends()) LeaveToTwin(port);
   WorkOffControls(port);
   for (const std::size_t index : {0, 1}) Connect(port, index);
   if (!port.current().up && port.m_psDevices[1 - port.CurrentSelidx].up)

@@ -34,10 +34,10 @@ struct ALLDATAVALUE {
 
   static constexpr int kUnknown = -1, kNoPosition = -2;  // the IED has said that it has none yet
 
-  std::map<double, double> told;  // a digital point's changes, by their time
-
   bool isSetting() const { return FixPointNo >= 0 && !configures; }
   bool isLive() const { return !configures && !isSetting() && leaf->constraint() != "CO"; }
+  // With its data object, so that quality and time are its own.
+  mms::Node* readAs() const { return leaf->beside("q") != nullptr ? leaf->object() : leaf; }
 };
 
 struct REPORTDEF {
@@ -93,7 +93,10 @@ struct Subscription {
   double integrity = 0;             // seconds between the reports that come anyway; 0: none do
   double heardAt = 0;
   double enabledAt = 0;
-  bool fresh = false;  // it had kept nothing by then
+  bool fresh = false;         // it had kept nothing by then
+  double* heardTo = nullptr;  // in the port, of a buffered one
+  bool begins = false;        // perhaps with what masters have heard
+  bool repeats = false;       // so it does
 };
 
 // What lasts as long as one connection is in use.
@@ -127,6 +130,10 @@ struct IEC61850CLIENTPORTDEF : ClientItems {
   std::map<const mms::Node*, mms::Buffer> dblEntryId;  // the last entry of each buffered block
   std::string lastEntries, keptEntries;                // the same, as entries.cpp writes them
   double keptAt = 0;
+  // Up to which entry masters have heard the blocks of a data set, by the IED's clock. Of those
+  // that this unit has never taken they have heard from its twin.
+  std::map<std::vector<mms::Node*>, double> heardTo;
+  double heardFromTwin = 0;
   std::deque<YKYTPARAM_INFO> dblYkYtParam;
   BYTE ctlNum = 0;
   int m_iVeloxCommid = 0;
@@ -152,9 +159,11 @@ void RefreshValidDataValueNo(int commid, ClientPort* port);
 
 // values.cpp
 // Gives the leaves their values, and the points theirs.
-enum class From { kReport, kRead };
+enum class From { kReport, kRead, kGlance };  // the last one tells no events
 void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, From from,
              std::optional<double> time = std::nullopt);  // of the report
+// What masters know already. Where an IED gives no reasons, what differs from that has changed.
+void NoteKnown(ClientPort& port, const std::vector<mms::Change>& leaves);
 void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time, From from = From::kReport);
 void StoreSetting(int commid, int point, int group, double value);
 void InvalidateAll(ClientPort& port);
@@ -170,6 +179,7 @@ void TakeReport(ClientPort& port, const mms::Report& report);
 // A block may stop without a word. What it told is polled then.
 void WatchReports(ClientPort& port);
 void GiveUpReports(ClientPort& port);
+void LeaveToTwin(ClientPort& port);  // masters hear from there what the blocks tell
 
 // entries.cpp
 void RecallEntries(ClientPort& port);

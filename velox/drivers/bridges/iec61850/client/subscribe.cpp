@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/client/port.h"
 
 namespace iec61850 {
@@ -234,6 +235,9 @@ void Subscriber::enable() {
   write("GI", mms::Flag(mms::kBoolean, true));
   found_.enabledAt = port_.now;
   found_.fresh = !buffered || (dynamic() && !kept_);
+  found_.begins = !found_.fresh;
+  if (buffered)
+    found_.heardTo = &port_.heardTo.try_emplace(found_.members, port_.heardFromTwin).first->second;
   // The first report may be ahead of the answer.
   port_.session.subscriptions.push_back(found_);
   ask(mms::WriteRequest(variables, values), &Subscriber::takeEnabled);
@@ -288,6 +292,12 @@ void ForEachRow(ClientPort& port, Node& member, Visit visit) {
   });
 }
 
+template <class Visit>
+void ForEachRow(ClientPort& port, const Subscription& block, Visit visit) {
+  for (Node* member : block.members)
+    if (member != nullptr) ForEachRow(port, *member, visit);
+}
+
 void PollAgain(ClientPort& port, Node& member) {
   ForEachRow(port, member, [](ALLDATAVALUE& row) { row.reported = false; });
 }
@@ -316,6 +326,55 @@ void NoteChanges(ClientPort& port, const Subscription& block, std::span<const mm
         row.kept = !block.fresh && reasons != 0 && (row.interrogated || begins);
       }
   }
+}
+
+// An instance of a buffered block begins with all that it has kept: behind a cut, when the IED
+// still holds the former one for the lost connection, or when it doesn't know the last entry.
+// Masters know what is older than the last entry that they have heard.
+bool IsKnown(const ClientPort& port, Subscription& block, const mms::Report& report) {
+  constexpr double kYear = 365 * 86400;  // so far back is a clock that starts anew
+  constexpr std::uint32_t kStanding = mms::kInterrogation | mms::kIntegrity;
+  if (block.heardTo == nullptr || !report.time) return false;
+  const double older = *block.heardTo - *report.time;
+  if (block.begins && MayTellKept(port, block) && older > 0 && older < kYear) return true;
+  // How things stand may be ahead of what was kept.
+  if (std::ranges::any_of(report.items, [](const mms::Report::Item& item) {
+        return item.reasons == 0 || (item.reasons & ~kStanding) != 0;
+      })) {
+    block.begins = false;
+    *block.heardTo = *report.time;
+  }
+  return false;
+}
+
+void ReadBlock(ClientPort& port, const Subscription& block, From from) {
+  std::unordered_set<Node*> nodes;
+  ForEachRow(port, block, [&nodes](ALLDATAVALUE& row) { nodes.insert(row.readAs()); });
+  const auto each = [&port, from](Node&, const std::vector<mms::Change>& leaves) {
+    Deliver(port, leaves, from);
+  };
+  ReadNodes(port.current(), {nodes.begin(), nodes.end()}, each, [] {});
+}
+
+// The points are read once, however much the block repeats.
+void PassOver(ClientPort& port, Subscription& block, const mms::Report& report) {
+  if (!std::exchange(block.repeats, true)) ReadBlock(port, block, From::kGlance);
+  for (const mms::Report::Item& item : report.items) {
+    std::vector<mms::Change> leaves;
+    Node* member = block.members[item.place];
+    if (item.reasons == 0 && member != nullptr && member->split(item.value, leaves))
+      NoteKnown(port, leaves);
+  }
+}
+
+// From a clock that is slow or was set back news looks old, too, and was passed over.
+void LookForNews(ClientPort& port, const Subscription& block) {
+  ForEachRow(port, block, [](ALLDATAVALUE& row) { row.onlyRead = false; });
+  mms::Name interrogation = block.block->fullName();
+  interrogation.item += "$GI";
+  port.ask(mms::WriteRequest(interrogation.variable(), mms::Flag(mms::kBoolean, true)),
+           [](const Reply&) {});
+  ReadBlock(port, block, From::kRead);  // not every block has an interrogation
 }
 
 }  // namespace
@@ -353,6 +412,7 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
   if (report.overflow)
     VLOG("port %d: the IED has lost entries of %s\n", port.commid + 1, subscription->id.c_str());
   if (!report.entryId.empty()) port.dblEntryId[subscription->block] = mms::Copy(report.entryId);
+  if (IsKnown(port, *subscription, report)) return PassOver(port, *subscription, report);
   std::vector<mms::Change> leaves;
   for (const mms::Report::Item& item : report.items) {
     Node* member = subscription->members[item.place];
@@ -375,6 +435,10 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
 
 void WatchReports(ClientPort& port) {
   for (Subscription& one : port.session.subscriptions) {
+    if (one.repeats && !MayTellKept(port, one)) {
+      one.repeats = false;
+      LookForNews(port, one);
+    }
     if (one.integrity <= 0 || !mms::HasPassed(2 * one.integrity, one.heardAt, port.now)) continue;
     VLOG("port %d: %s no longer reports\n", port.commid + 1, one.id.c_str());
     one.integrity = 0;
@@ -386,13 +450,18 @@ void WatchReports(ClientPort& port) {
 // What a block tells next is newer than what was read, unless it has yet to tell what it had kept.
 void GiveUpReports(ClientPort& port) {
   for (const Subscription& one : port.session.subscriptions)
-    for (Node* member : one.members)
-      if (member != nullptr && !MayTellKept(port, one))
-        ForEachRow(port, *member, [](ALLDATAVALUE& row) { row.onlyRead &= row.interrogated; });
+    if (!MayTellKept(port, one))
+      ForEachRow(port, one, [](ALLDATAVALUE& row) { row.onlyRead &= row.interrogated; });
   for (ALLDATAVALUE& row : port.szAllDataValue) {
     row.reported = false;
     row.firstAt = 0;  // the IED may have started anew, and its clock isn't set yet
   }
+}
+
+void LeaveToTwin(ClientPort& port) {
+  constexpr double kIedClocksErr = 600;  // seconds
+  port.heardFromTwin = TimeOfDay() - kIedClocksErr;
+  for (auto& [members, time] : port.heardTo) time = std::max(time, port.heardFromTwin);
 }
 
 }  // namespace iec61850

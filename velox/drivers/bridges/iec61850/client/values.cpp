@@ -45,54 +45,40 @@ void ShowMeasured(int commid, PNT_KIND kind, int point, double value, const DAY_
                   static_cast<float>(value * kit::FactorOf(commid, kind, point)));
 }
 
-// An IED may tell again what it has kept: by another instance of the block, when a cut has left it
-// holding the first one, or because it doesn't know the last entry. Such a change has the value and
-// the time of one that was told. A time that two values have had doesn't tell changes apart.
-bool IsToldAgain(ALLDATAVALUE& row, double value, double at, From from) {
-  constexpr std::size_t kMost = 100;
-  const auto told = row.told.find(at);
-  if (told != row.told.end() && told->second != value) told->second = NAN;
-  if (from != From::kReport || !row.changed || !std::isfinite(value)) return false;
-  if (told != row.told.end()) return row.kept && told->second == value;
-  row.told.emplace(at, value);
-  if (row.told.size() > kMost) row.told.erase(row.told.begin());
-  return false;
+// A double point between its positions, or in both, has none.
+std::optional<BYTE> StatusOf(const ALLDATAVALUE& row, double value) {
+  if (!std::isfinite(value)) return std::nullopt;
+  if (row.leaf->type.kind != mms::kBits) return value != 0;
+  if (value != mms::kPositionOff && value != mms::kPositionOn) return std::nullopt;
+  return value == mms::kPositionOn;
 }
 
-// A double point between its positions, or in both, is not valid.
 // What a block is going to tell has its events from there alone: behind an outage a read would be
 // ahead of them.
 void ShowState(const ClientPort& port, ALLDATAVALUE& row, double value, double at, From from) {
-  const bool position = row.leaf->type.kind == mms::kBits;
-  const bool valid = std::isfinite(value) &&
-                     (!position || value == mms::kPositionOff || value == mms::kPositionOn);
-  const BYTE status = (position ? value == mms::kPositionOn : value != 0) ? 1 : 0;
-  if (IsToldAgain(row, value, at, from)) {
-    if (valid) row.status = status;  // the next change may be new, and begins here
-    return;
-  }
-  if (!valid) {
+  const std::optional<BYTE> status = StatusOf(row, value);
+  if (!status) {
     if (std::isfinite(value) && row.status < 0) row.status = row.kNoPosition;
     return kit::MarkInvalid(port.commid, PNT_DI, row.DiPointNo, 1);
   }
   const DAY_TIME time = LocalTime(port, at);
   static thread_local DI_DEF record;
   record.DiState = 1;
-  record.Status = status;
+  record.Status = *status;
   record.DataValueTime = time;
   SetPntMsg(port.commid, row.DiPointNo, &record, PNT_DI, PNT_STATUS);
-  if (from == From::kRead && row.reported && row.interrogated) return;
-  const int before = std::exchange(row.status, status);
+  if (from == From::kGlance || (from == From::kRead && row.reported && row.interrogated)) return;
+  const int before = std::exchange(row.status, *status);
   // Behind a start the state has been read, and then come the changes that have led to it.
   const bool past = row.onlyRead && from == From::kReport && row.kept;
   // Only a block that tells qualities, too, tells a first reading from a change.
   const bool first = before == row.kUnknown && from == From::kReport && row.reported;
   // An IED may hear of a change behind its own first reading, and dates it before that.
-  const bool late = from == From::kReport && row.changed && before == status && at < row.firstAt;
-  const bool changed = late || (past || first ? row.changed : before >= 0 && before != status);
+  const bool late = from == From::kReport && row.changed && before == *status && at < row.firstAt;
+  const bool changed = late || (past || first ? row.changed : before >= 0 && before != *status);
   if (changed || past || before == row.kUnknown) row.firstAt = changed ? 0 : at;
   row.onlyRead = from == From::kRead && (before == row.kUnknown || (row.onlyRead && !changed));
-  if (changed) kit::WriteEvent(port.commid, row.DiPointNo, status, time, kit::kByItself);
+  if (changed) kit::WriteEvent(port.commid, row.DiPointNo, *status, time, kit::kByItself);
 }
 
 void Invalidate(ClientPort& port, ALLDATAVALUE& row) {
@@ -182,6 +168,16 @@ void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, From from
   if (!rows.empty()) sendreport_now(port.commid);
 }
 
+void NoteKnown(ClientPort& port, const std::vector<mms::Change>& leaves) {
+  for (const mms::Change& one : leaves)
+    for (auto [at, end] = port.rowsOf.equal_range(one.leaf); at != end; ++at) {
+      ALLDATAVALUE& row = port.szAllDataValue[at->second];
+      if (row.leaf != one.leaf || !row.onlyRead) continue;
+      const double value = mms::NumberOf(mms::Parse(one.value)).value_or(NAN);
+      if (const auto status = StatusOf(row, value)) row.status = *status;
+    }
+}
+
 void InvalidateAll(ClientPort& port) {
   for (ALLDATAVALUE& row : port.szAllDataValue) Invalidate(port, row);
 }
@@ -192,7 +188,6 @@ void ReadNodes(IEC61850DEVICEDEF& device, std::vector<Node*> nodes, OnRead each,
            0, kMostAtOnce);
 }
 
-// A value is read with its data object, so that quality and time are its own.
 void Poll(ClientPort& port, bool everything, Then then) {
   std::vector<Node*> nodes;
   std::unordered_set<const Node*> listed;
@@ -200,8 +195,7 @@ void Poll(ClientPort& port, bool everything, Then then) {
     if (row.isSetting() || row.leaf->constraint() == "CO") continue;
     if (!everything && row.configures) continue;
     if (row.reported && row.heard && (!everything || row.interrogated)) continue;
-    Node* node = row.leaf->beside("q") != nullptr ? row.leaf->object() : row.leaf;
-    if (listed.insert(node).second) nodes.push_back(node);
+    if (listed.insert(row.readAs()).second) nodes.push_back(row.readAs());
   }
   const auto each = [&port, everything](Node& node, const std::vector<mms::Change>& leaves) {
     if (!leaves.empty()) return Deliver(port, leaves, From::kRead);
