@@ -195,12 +195,12 @@ class Client(WithIed):
 
     def test_a_front_end_that_takes_over_tells_what_has_just_happened(self):
         """The IED would tell again all that masters have heard from the other one."""
-        ied = mms.Recorder((PEERS[1], 10102))
+        ied = mms.Recorder((PEERS[2], 10102))
         for n in range(1000):
             ied.move(2, n % 2 == 0, ago=7000 - n)
         site = sandbox.site("iec61850client", {
             sandbox.front_end(): sandbox.front_end(i8=TWIN, i10=GATEWAY, i15=1),
-            "127.0.0.2": PEERS[1]}, ports=[OUTSTATION])
+            "127.0.0.2": PEERS[2]}, ports=[OUTSTATION])
         other = self.enterContext(sandbox.start(site, twin=True))
         other.wait_log(" reports\n")
         gateway = self.enterContext(sandbox.start(site))
