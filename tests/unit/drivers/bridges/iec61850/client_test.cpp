@@ -246,36 +246,62 @@ TEST(Iec61850Client, ATripThatABlockHasKeptIsAnEventThoughItsStateWasRead) {
   }
 }
 
-// A buffered block tells by its buffer time later what an unbuffered one has told.
-TEST(Iec61850Client, OfAFailedReclosingTheLastTripIsToldThoughTwoBlocksTellIt) {
-  Client client({Port()});
-  mms::Node& object = *Reference("IED1$PROT$XCBR1$ST$Pos").in(*client.port.remote_vmd_ctrl);
-  client.port.session.subscriptions = {
-      {.block = nullptr, .id = "buffered", .dataSet = "", .members = {&object}},
-      {.block = nullptr, .id = "at once", .dataSet = "", .members = {&object}, .fresh = true}};
-  static std::vector<std::pair<int, int>> told;  // with their milliseconds
-  told.clear();
-  Upward.SetSoeData_EX = [](int, const SOE_DEF* event) {
-    told.emplace_back(event->bStatus, event->SoeTime.mSec);
+// A buffered block tells by its buffer time later what an unbuffered one has told: here of a failed
+// reclosing, and of a protection signal that drops out for a moment.
+TEST(Iec61850Client, WhatHappensLastStandsThoughTwoBlocksTellIt) {
+  struct Told {
+    const char* block;
+    int value, milliseconds;
   };
   const struct {
-    const char* block;
-    int position, milliseconds;
-  } reports[] = {{"at once", mms::kPositionOn, 0},     {"buffered", mms::kPositionOn, 0},
-                 {"at once", mms::kPositionOff, 100},  {"at once", mms::kPositionOn, 450},
-                 {"buffered", mms::kPositionOff, 100}, {"at once", mms::kPositionOff, 550},
-                 {"buffered", mms::kPositionOn, 450},  {"buffered", mms::kPositionOff, 550}};
-  for (const auto& [block, position, milliseconds] : reports) {
-    object.child("stVal")->value = object.child("stVal")->holding(position);
-    object.child("q")->value = mms::Bits(0, mms::kQualityBits);
-    object.child("t")->value = mms::UtcTime(1709280000 + milliseconds / 1000.0);
-    const mms::Buffer value = object.encoded();
-    TakeReport(client.port,
-               {.id = block, .members = 1, .items = {{0, mms::Parse(value), mms::kDataChange}}});
+    const char *object, *attribute;
+    std::vector<Told> reports;
+    std::pair<int, int> last;  // with its milliseconds
+  } cases[] = {{"Pos",
+                "stVal",
+                {{"at once", mms::kPositionOn, 0},
+                 {"buffered", mms::kPositionOn, 0},
+                 {"at once", mms::kPositionOff, 100},
+                 {"at once", mms::kPositionOn, 450},
+                 {"buffered", mms::kPositionOff, 100},
+                 {"at once", mms::kPositionOff, 550},
+                 {"buffered", mms::kPositionOn, 450},
+                 {"buffered", mms::kPositionOff, 550}},
+                {0, 550}},
+               {"Str",
+                "general",
+                {{"at once", 1, 0},
+                 {"buffered", 1, 0},
+                 {"at once", 0, 100},
+                 {"at once", 1, 150},
+                 {"buffered", 0, 100},
+                 {"buffered", 1, 150}},
+                {1, 150}}};
+  for (const auto& [name, attribute, reports, last] : cases) {
+    BenchPort line = Port();
+    line.names = std::string(",,,IED1$PROT$XCBR1$ST$") + name + '.' + attribute;
+    Client client({line});
+    mms::Node& object =
+        *Reference(std::string("IED1$PROT$XCBR1$ST$") + name).in(*client.port.remote_vmd_ctrl);
+    client.port.session.subscriptions = {
+        {.block = nullptr, .id = "buffered", .dataSet = "", .members = {&object}},
+        {.block = nullptr, .id = "at once", .dataSet = "", .members = {&object}, .fresh = true}};
+    static std::pair<int, int> told;
+    Upward.SetSoeData_EX = [](int, const SOE_DEF* event) {
+      told = {event->bStatus, event->SoeTime.mSec};
+    };
+    for (const auto& [block, value, milliseconds] : reports) {
+      object.child(attribute)->value = object.child(attribute)->holding(value);
+      object.child("q")->value = mms::Bits(0, mms::kQualityBits);
+      object.child("t")->value = mms::UtcTime(1709280000 + milliseconds / 1000.0);
+      const mms::Buffer report = object.encoded();
+      TakeReport(client.port,
+                 {.id = block, .members = 1, .items = {{0, mms::Parse(report), mms::kDataChange}}});
+    }
+    Upward = {};
+    EXPECT_EQ(told, last) << name;
+    EXPECT_EQ(client.bench.digital(0), last.first) << name;
   }
-  Upward = {};
-  ASSERT_FALSE(told.empty());
-  EXPECT_EQ(told.back(), std::pair(0, 550));
 }
 
 // The client at an IED, joined without sockets.

@@ -13,12 +13,15 @@ inline constexpr const char* kRelay = R"(<SCL>
 </LDevice></Server></AccessPoint></IED>
 <DataTypeTemplates>
  <LNodeType id="LLN0"><DO name="LEDRs" type="DPC"/></LNodeType>
- <LNodeType id="XCBR"><DO name="Loc" type="DPC"/><DO name="Pos" type="DPC"/><DO name="Amp" type="MV"/>
+ <LNodeType id="XCBR"><DO name="Loc" type="DPC"/><DO name="Pos" type="DPC"/><DO name="Str" type="ACD"/><DO name="Amp" type="MV"/>
   <DO name="StrVal" type="ING"/><DO name="DlTmms" type="ING"/><DO name="Gain" type="ASG"/></LNodeType>
  <DOType id="DPC" cdc="DPC"><DA name="stVal" fc="ST" bType="Dbpos" dchg="true"><Val>on</Val></DA>
   <DA name="q" fc="ST" bType="Quality"/><DA name="t" fc="ST" bType="Timestamp"/>
   <DA name="Oper" fc="CO" bType="Struct" type="Oper"/>
   <DA name="ctlModel" fc="CF" bType="INT8"><Val>1</Val></DA></DOType>
+ <DOType id="ACD" cdc="ACD"><DA name="general" fc="ST" bType="BOOLEAN" dchg="true"/>
+  <DA name="phsA" fc="ST" bType="BOOLEAN" dchg="true"/>
+  <DA name="q" fc="ST" bType="Quality"/><DA name="t" fc="ST" bType="Timestamp"/></DOType>
  <DOType id="MV" cdc="MV"><DA name="mag" fc="MX" bType="Struct" type="A"/></DOType>
  <DOType id="ING" cdc="ING"><DA name="setVal" fc="SG" bType="INT32"/></DOType>
  <DOType id="ASG" cdc="ASG"><DA name="setMag" fc="SP" bType="Struct" type="A"/></DOType>
