@@ -1,6 +1,7 @@
 // Reading config.ini: finds each line's section and hands its items to the section's reader.
 #include <algorithm>
 #include <cstdlib>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -87,6 +88,20 @@ int CountVotes(int port, const int* points, int count) {
   }));
 }
 
+// What a port shows and switches, and how, as its lines describe it.
+struct SERVICE {
+  std::string points, protocol;
+};
+
+std::string PointCounts(const SIO_PARAM_VELOX_DEF& port) {
+  std::string counts;
+  for (const int count :
+       {port.AiNum, port.DiNum, port.PiNum, port.SamNum, port.YkYtNum, port.FixNum,
+        port.FixGroupNum, port.AiExpNum, port.DiExpNum, port.AoCtrlNum, port.InvertNum})
+    counts += std::to_string(count) + ',';
+  return counts;
+}
+
 // Reads the sections line by line; every section belongs to the port line before it.
 class ConfigFile {
  public:
@@ -120,10 +135,21 @@ class ConfigFile {
     }
     if (port_ < 0) return Drop("no port before it");
     if (SioParam[port_].ProtocolIdx == 0) return;  // a port without a driver has no use for it
+    if (marker == POINTS) services_[port_].points += text;
+    if (marker == PROTOCOL) services_[port_].protocol += text;
     if (tablesPending_) return ReadTables(marker == POINTS ? text : nullptr);
     if (marker == POINTS) return Drop("not the first after its port line");
     if (marker == PROTOCOL) return ReadProtocol(at, text);
     ReadNames(text);
+  }
+
+  // Behind the last line. A pair has its main port's points.
+  void CompareServices() {
+    std::map<std::string, int> first;
+    for (const auto& [port, service] : services_) {
+      const std::string points = services_[SioParam[port].MasterPort].points;
+      SetService(port, first.try_emplace(points + '\n' + service.protocol, port).first->second);
+    }
   }
 
  private:
@@ -158,6 +184,8 @@ class ConfigFile {
     tablesPending_ = true;
     int item = 0;
     if (items != nullptr) ReadPortParamConfig(items, port_, &item, &section);
+    const SIO_PARAM_VELOX_DEF* velox = SioParam[port_].m_psVelox;
+    services_[port_] = {velox != nullptr ? PointCounts(*velox) : "", ""};
   }
 
   static bool HasAddress(char* items) {
@@ -201,6 +229,7 @@ class ConfigFile {
   int number_ = 0;
   int port_ = -1;
   bool tablesPending_ = false;
+  std::map<int, SERVICE> services_;
 };
 
 }  // namespace
@@ -223,6 +252,7 @@ void ReadCommonConfigInfo() {
   SetPortCounts(MaxSerialPortNum + SerialPortsAmongNetworkPorts(), MaxNetPortNum);
   iGet_com_port = MaxSerialPortNum;
   SeparateLostPartners();
+  config.CompareServices();
   LogPortsWithoutClients();
   LinkForwardingPoints();
   VLOG("MaxSerialPortNum = %d, MaxPortNum = %d\n", MaxSerialPortNum, MaxPortNum);

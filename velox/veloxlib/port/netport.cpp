@@ -37,13 +37,14 @@ REFUSALS Refusals[kMaxPorts];
 struct CALLER {
   double called = 0, heard = 0;
   bool speaks = false;
-  double refused = 0;  // when somebody was refused who may have been himself
+  int owner = -1;  // the port whose listener he called
 };
 CALLER Callers[kMaxPorts][2];
 constexpr double kMuteSeconds = 10, kHangingSeconds = 120;
 double Turns[kMaxPorts];  // 0: the port's callers take none
 bool ByFrames[kMaxPorts];
 DWORD Named[kMaxPorts];  // by the port's line; NetCommIpAddr is whoever called last
+int Service[kMaxPorts];
 
 void Hear(CALLER& caller) {
   caller.heard = TimeEx2();
@@ -214,19 +215,6 @@ bool SomebodyIsLeaving(int listener) {
   return false;
 }
 
-// A further client of a shared listener takes the next idle port that is free for one:
-// a port with a peer or a listener of its own is never taken away from it, since its points are
-// others', and a master station never gets a port that polls devices.
-int FindIdlePort(int owner, bool nobodys = false) {
-  for (int i = owner + 1; i < MaxPortNum; ++i) {
-    const SIO_PARAM_DEF& port = SioParam[i];
-    if (IsNetPort(i) && port.CommSock < 0 && IsForwarding(i) == IsForwarding(owner) &&
-        (SharesListener(i, owner) || port.NetType == NET_NONE) && !(nobodys && Named[i] != 0))
-      return i;
-  }
-  return -1;
-}
-
 // Whether both serve the callers of one listener alike.
 bool IsAlike(int commid, int owner) {
   return commid == owner || (SioParam[owner].NetType == NET_TCP_SERVER_SHARED &&
@@ -235,21 +223,60 @@ bool IsAlike(int commid, int owner) {
                              IsForwarding(commid) == IsForwarding(owner));
 }
 
+struct CALL {
+  int owner;  // the port whose listener is called
+  DWORD peer = 0;
+  int held = -1;         // a port that a master at this address has
+  bool nobodys = false;  // none that names somebody
+};
+
+// Devices at one address have points of their own.
+int FindHeldPort(int owner, DWORD peer) {
+  for (int i = owner; i < MaxPortNum; ++i)
+    if (IsForwarding(i) && IsAlike(i, owner) && SioParam[i].CommSock >= 0 &&
+        SioParam[i].NetCommIpAddr == peer && Callers[i][0].owner == owner)
+      return i;
+  return -1;
+}
+
+// A master whose cable was out calls again while his old connection hangs, and nothing tells him
+// from a second one on his computer. So whoever calls gets no other breakers than that one has.
+bool MayHave(const CALL& call, int commid) {
+  if (call.nobodys && Named[commid] != 0) return false;
+  return call.held < 0 || ServiceOf(commid) == ServiceOf(call.held);
+}
+
+// A further client of a shared listener takes the next idle port that is free for one:
+// a port with a peer or a listener of its own is never taken away from it, since its points are
+// others', and a master station never gets a port that polls devices. One with another protocol
+// ends the search.
+int FindIdlePort(const CALL& call) {
+  for (int i = call.owner + 1; i < MaxPortNum; ++i) {
+    const SIO_PARAM_DEF& port = SioParam[i];
+    if (IsNetPort(i) && port.CommSock < 0 && IsForwarding(i) == IsForwarding(call.owner) &&
+        (SharesListener(i, call.owner) || port.NetType == NET_NONE) &&
+        (MayHave(call, i) || port.ProtocolIdx != SioParam[call.owner].ProtocolIdx))
+      return i;
+  }
+  return -1;
+}
+
 // Other ports have others' breakers, so whom a line names gets that port and no other. He waits
 // while his old connection hangs there: -1. When he has none, a stranger makes room, but not at an
 // only port, where nobody can get another's. No line names him: nothing.
-std::optional<int> FindOwnPort(int owner, DWORD peer) {
+std::optional<int> FindOwnPort(const CALL& call) {
   enum { kNone, kStrangers, kTaken, kHangs, kIdle } best = kNone;
   std::optional<int> found;
   int ports = 0;
-  for (int i = owner; i < MaxPortNum; ++i) {
-    if (!IsAlike(i, owner)) continue;
+  for (int i = call.owner; i < MaxPortNum; ++i) {
+    if (!IsAlike(i, call.owner)) continue;
     ++ports;
-    if (Named[i] != peer) continue;
-    const auto state = SioParam[i].CommSock < 0            ? kIdle
-                       : SioParam[i].NetCommIpAddr != peer ? kStrangers
-                       : GivesWay(i)                       ? kHangs
-                                                           : kTaken;
+    if (Named[i] != call.peer) continue;
+    const auto state = !MayHave(call, i)                        ? kTaken
+                       : SioParam[i].CommSock < 0               ? kIdle
+                       : SioParam[i].NetCommIpAddr != call.peer ? kStrangers
+                       : GivesWay(i)                            ? kHangs
+                                                                : kTaken;
     if (state <= best) continue;
     found = state == kTaken ? -1 : i;
     best = state;
@@ -258,24 +285,25 @@ std::optional<int> FindOwnPort(int owner, DWORD peer) {
 }
 
 // The idle port that he had last, or -1.
-int FindLastPort(int owner, DWORD peer) {
-  for (int i = owner; i < MaxPortNum; ++i)
-    if (SioParam[i].CommSock < 0 && SioParam[i].NetCommIpAddr == peer && IsAlike(i, owner))
+int FindLastPort(const CALL& call) {
+  for (int i = call.owner; i < MaxPortNum; ++i)
+    if (SioParam[i].CommSock < 0 && SioParam[i].NetCommIpAddr == call.peer &&
+        IsAlike(i, call.owner) && MayHave(call, i))
       return i;
   return -1;
 }
 
 // The port whose client makes room, or -1. One that has never spoken goes before a slow master, and
 // then the one that was heard the longest ago.
-int FindMutePort(int owner, bool nobodys = false) {
+int FindMutePort(const CALL& call) {
   const auto rank = [](int commid) {
     const CALLER& caller = Callers[commid][0];
     return std::pair(caller.speaks, caller.heard);
   };
   int mute = -1;
-  for (int i = owner; i < MaxPortNum; ++i)
-    if (IsAlike(i, owner) && SioParam[i].CommSock >= 0 && GivesWay(i) &&
-        !(nobodys && Named[i] != 0) && (mute < 0 || rank(i) < rank(mute)))
+  for (int i = call.owner; i < MaxPortNum; ++i)
+    if (IsAlike(i, call.owner) && SioParam[i].CommSock >= 0 && GivesWay(i) && MayHave(call, i) &&
+        (mute < 0 || rank(i) < rank(mute)))
       mute = i;
   return mute;
 }
@@ -284,9 +312,9 @@ int FindMutePort(int owner, bool nobodys = false) {
 bool TurnLasts(int commid, int listener) {
   const SIO_PARAM_DEF& port = SioParam[commid];
   if (Turns[commid] <= 0 || port.LiSock != listener || port.CommSock < 0) return false;
-  const int idle = port.NetType == NET_TCP_SERVER_SHARED ? FindIdlePort(commid) : -1;
+  const int idle = port.NetType == NET_TCP_SERVER_SHARED ? FindIdlePort({commid}) : -1;
   const bool free = idle >= 0 && SioParam[idle].ProtocolIdx == port.ProtocolIdx;
-  return !free && FindMutePort(commid) < 0;
+  return !free && FindMutePort({commid}) < 0;
 }
 
 int Refuse(int owner, DWORD peer, int protocol) {
@@ -296,37 +324,21 @@ int Refuse(int owner, DWORD peer, int protocol) {
   return -1;
 }
 
-// Whether two masters call from one computer: the ports that name it are taken, and whoever has
-// them speaks. A master that calls again has been silent there for his patience, and stays so when
-// he is refused; one that only polls slowly does not.
-bool IsSecondMaster(int owner, DWORD peer) {
-  constexpr double kPatience = 3;  // seconds, at least
-  const double now = TimeEx2();
-  bool second = IsForwarding(owner);
-  for (int i = owner; i < MaxPortNum; ++i) {
-    if (!IsAlike(i, owner) || Named[i] != peer) continue;
-    const CALLER& first = Callers[i][0];
-    const bool goesOn = first.heard >= first.refused && now - first.refused < kHangingSeconds;
-    second &= goesOn || now - first.heard < kPatience;
-  }
-  for (int i = owner; i < MaxPortNum; ++i)
-    if (IsAlike(i, owner) && Named[i] == peer) Callers[i][0].refused = second ? 0 : now;
-  return second;
-}
-
 // The port that a client of this one's listener gets, or -1 when no port is left. A second master
 // on the computer that a port names gets one that is nobody's. A device waits for its own.
 int PortForClient(int owner, DWORD peer) {
-  const auto own = FindOwnPort(owner, peer);
-  const bool second = own == -1 && IsSecondMaster(owner, peer);
-  if (own && !second) return *own < 0 ? Refuse(owner, peer, 0) : *own;
-  if (const int last = FindLastPort(owner, peer); last >= 0) return last;
-  if (SioParam[owner].CommSock < 0 && !second) return owner;
+  CALL call{owner, peer, FindHeldPort(owner, peer)};
+  const auto own = FindOwnPort(call);
+  if (own && *own >= 0) return *own;
+  if (own && call.held < 0) return Refuse(owner, peer, 0);
+  call.nobodys = own.has_value();
+  if (const int last = FindLastPort(call); last >= 0) return last;
+  if (SioParam[owner].CommSock < 0 && MayHave(call, owner)) return owner;
   const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
-  const int idle = shared ? FindIdlePort(owner, second) : -1;
+  const int idle = shared ? FindIdlePort(call) : -1;
   const int protocol = idle < 0 ? 0 : SioParam[idle].ProtocolIdx;
   if (idle < 0 || protocol != SioParam[owner].ProtocolIdx) {
-    const int mute = FindMutePort(owner, second);
+    const int mute = FindMutePort(call);
     return mute >= 0 ? mute : Refuse(owner, peer, protocol);
   }
   if (SioParam[idle].NetType == NET_NONE) {
@@ -336,7 +348,7 @@ int PortForClient(int owner, DWORD peer) {
   return idle;
 }
 
-void TakeClient(int commid, int sock, DWORD peer) {
+void TakeClient(int commid, int sock, DWORD peer, int owner) {
   SIO_PARAM_DEF& port = SioParam[commid];
   // The rest of a control for another one might move this one's breaker.
   if (port.NetCommIpAddr != peer) ClearAllCmdFromPollCmdBuf(commid);
@@ -349,7 +361,7 @@ void TakeClient(int commid, int sock, DWORD peer) {
   }
   port.CommSock = sock;
   port.NetCommIpAddr = peer;
-  Callers[commid][0] = {TimeEx2(), TimeEx2()};
+  Callers[commid][0] = {TimeEx2(), TimeEx2(), false, owner};
 }
 
 // False when the port's second side keeps the client that it has.
@@ -384,6 +396,12 @@ void NoteGoodFrame(int commid) {
 void NameCaller(int commid, DWORD address) {
   if (IsPort(commid)) Named[commid] = address;
 }
+
+void SetService(int commid, int service) {
+  if (IsPort(commid)) Service[commid] = service;
+}
+
+int ServiceOf(int commid) { return IsPort(commid) ? Service[commid] : -1; }
 
 void LetCallersTakeTurns(int commid, double seconds) {
   if (IsPort(commid)) Turns[commid] = seconds;
@@ -426,7 +444,7 @@ void TcpAccept(int commid, int lisfds) {
   }
   LogCaller(commid, address);
   VLOG("TcpAccept: %ssockport = %d\n", owner.second ? "Recv " : "", owner.commid + 1);
-  if (!owner.second) TakeClient(taker, sock, peer);
+  if (!owner.second) TakeClient(taker, sock, peer, owner.commid);
   LogSocket(taker, "TcpAccept",
             "端口%d的TcpAccpet接收SOCKET成功, SOCKET类型 = %d, SOCKET值 = %d, SOCKET网络端口号 = "
             "%u, 对端IP地址 = %s",

@@ -25,6 +25,9 @@ bool HasPeerHungUp(int commid);  // it ended the last connection, and nobody has
 void TcpAccept(int commid, int lisfds);
 // Whose port it is among those that share a listener, as its line has it. 0: nobody's.
 void NameCaller(int commid, DWORD address);
+// Ports that show and switch the same have the same number.
+void SetService(int commid, int service);
+int ServiceOf(int commid);
 // Where callers only tell something, the next one waits until the last has hung up, or has had so
 // many seconds. 0: the port keeps its client.
 void LetCallersTakeTurns(int commid, double seconds);

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "port/netport.h"
 #include "unit/veloxlib/config/site.h"
 
 using testing::ElementsAre;
@@ -185,6 +186,36 @@ TEST_F(Ports, VotingPointsOfADoubleChannel) {
   EXPECT_EQ(SioParam[0].iSelectChannelYxPointNo[0], 5);
   EXPECT_EQ(SioParam[0].iSelectChannelYxPointNo[2], 12);
   EXPECT_EQ(Velox(0).Retry, 4U);
+}
+
+// Masters on one computer may have either of two ports that differ in their peers alone.
+TEST_F(Ports, WhichShowAndSwitchTheSame) {
+  const auto port = [](const std::string& number, const std::string& socket,
+                       const std::string& pair, const std::string& analogs) {
+    return "portbegin," + number + "," + socket + ",6,0,0.0.0.0,0,MODBUS," + pair + ",," + analogs +
+           ",0,0,0,0,0,0,0,,,,1,end\n";
+  };
+  const std::string points = "measurebegin,1,1,,1,end\n", protocol = "protocolbegin,1,end\n";
+  const struct {
+    const char *what, *socket, *pair, *analogs;
+    std::string lines;
+    bool same;
+  } cases[] = {
+      {"another peer", "502,10.0.0.6", ",", "1", points + protocol, true},
+      {"no socket", "0,0.0.0.0", ",", "1", points + protocol, true},
+      {"a second line", "502,10.0.0.5", "5,6", "1", "measurebegin,end\n" + protocol, true},
+      {"more points", "502,10.0.0.5", ",", "2", points + protocol, false},
+      {"other points", "502,10.0.0.5", ",", "1", "measurebegin,1,2,,1,end\n" + protocol, false},
+      {"no points", "502,10.0.0.5", ",", "1", protocol, false},
+      {"another map", "502,10.0.0.5", ",", "1", points + "protocolbegin,2,end\n", false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Start();
+    Load(kFrontEnd + port("5", "502,10.0.0.5", c.pair, "1") + points + protocol +
+         port("6", c.socket, c.pair, c.analogs) + c.lines);
+    EXPECT_EQ(ServiceOf(4) == ServiceOf(5), c.same);
+  }
 }
 
 // The later line replaces the earlier one whole, with its driver and its tables.

@@ -317,6 +317,7 @@ TEST_F(SharedListener, FurtherClientsTakeOnlyPortsThatAreFreeForThem) {
   const int behind = add(NET_NONE);
   for (const int port : {owner, spare, other_protocol, behind})
     SioParam[port].m_psVelox->PortType = PORT_FORWARDING;
+  SetService(other_protocol, 1);
   OpenAllPort();
 
   Peer first = Peer::Connected(number);
@@ -383,53 +384,145 @@ TEST_F(SharedListener, ThePortThatNamesACallerIsHisAlone) {
   EXPECT_TRUE(CheckPollCmdBufEmpty(a)) << "the rest of a control might move another breaker";
 }
 
-// The ports behind the first have no socket of their own. Whoever calls again may still hang on his
-// old connection, so he waits for his port; but two masters speak both.
-TEST_F(SharedListener, SeveralMastersMayCallFromTheComputerThatALineNames) {
+// His cable was out, or he forgets to close: no time tells his old connection from another
+// master's.
+TEST_F(SharedListener, WhoeverStillHasAPortGetsNoOtherBreakers) {
+  const char* me = "127.0.0.2";
+  const char* other = "127.0.0.3";
+  const struct {
+    const char* way;
+    const char* named[2];
+    const char* last[2];
+    int mine = 0;
+    bool taken = false;
+    BYTE kind = NET_TCP_SERVER_SHARED;
+  } cases[] = {
+      {"the other port is nobody's", {me, "0.0.0.0"}, {other, other}, 0, false, NET_NONE},
+      {"both lines name his computer", {me, me}, {other, other}},
+      {"he had both", {"0.0.0.0", "0.0.0.0"}, {me, me}},
+      {"the first port is idle", {"0.0.0.0", "0.0.0.0"}, {other, me}, 1},
+      {"the next port is idle", {"0.0.0.0", "0.0.0.0"}, {other, other}},
+      {"somebody makes room", {"0.0.0.0", "0.0.0.0"}, {other, other}, 0, true},
+  };
   SetTestClock(1709280000);
-  for (const BYTE type : {PORT_FORWARDING, PORT_COLLECTING}) {
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.way);
+    got.clear();
+    const int number = Peer::FreePort();
+    int ports[2];
+    for (const int i : {0, 1}) {
+      const bool none = i == 1 && c.kind == NET_NONE;
+      ports[i] = add(i == 0 ? BYTE{NET_TCP_SERVER_SHARED} : c.kind,
+                     static_cast<DWORD>(none ? 0 : number), c.last[i]);
+      SioParam[ports[i]].m_psVelox->PortType = PORT_FORWARDING;
+      NameCaller(ports[i], inet_addr(c.named[i]));
+      SetService(ports[i], i);
+    }
+    OpenAllPort();
+    const int mine = ports[c.mine];
+    Peer hanging = Peer::Connected(number, me);
+    hanging.send("1");
+    ASSERT_TRUE(arrives(mine, "1"));
+    Peer mute;
+    if (c.taken) {
+      mute = Peer::Connected(number, other);
+      ASSERT_TRUE(opens(ports[1]));
+    }
+    for (const int seconds : {1, 1, 8, 50, 59}) {
+      AdvanceTestClock(seconds);
+      Peer again = Peer::Connected(number, me);
+      again.send("open");
+      EXPECT_TRUE(until([&] { return again.hungUp() || got[ports[1 - c.mine]] != ""; }));
+      EXPECT_EQ(got[ports[1 - c.mine]], "") << "another plant's breaker";
+    }
+    AdvanceTestClock(1);
+    Peer again = Peer::Connected(number, me);
+    again.send("2");
+    EXPECT_TRUE(arrives(mine, "12"));
+    again.close();
+    again = Peer::Connected(number, me);
+    again.send("3");
+    EXPECT_TRUE(arrives(mine, "123"));
+    for (const int port : ports) drop(port);
+  }
+  SetTestClock(-1);
+}
+
+TEST_F(SharedListener, MastersOnOneComputerAreServedAtOnceWithTheSamePoints) {
+  SetTestClock(1709280000);
+  for (const bool named : {true, false}) {
+    SCOPED_TRACE(named);
     const int number = Peer::FreePort();
     const int ports[] = {add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)),
                          add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)), add(NET_NONE),
                          add(NET_NONE)};
-    for (const int port : ports) SioParam[port].m_psVelox->PortType = type;
-    for (const int named : {0, 1})
-      NameCaller(ports[named], inet_addr(named == 0 ? "127.0.0.2" : "127.0.0.3"));
+    for (const int port : ports) SioParam[port].m_psVelox->PortType = PORT_FORWARDING;
+    if (named) NameCaller(ports[0], inet_addr("127.0.0.2"));
+    NameCaller(ports[1], inet_addr("127.0.0.3"));
+    for (const int other : {1, 2}) SetService(ports[other], 1);
     OpenAllPort();
     Peer first = Peer::Connected(number, "127.0.0.2");
     first.send("1");
     ASSERT_TRUE(arrives(ports[0], "1"));
-    AdvanceTestClock(4);
-    Peer again = Peer::Connected(number, "127.0.0.2");
-    EXPECT_TRUE(until([&] { return again.hungUp(); })) << "the first one may hang";
-    first.send("1");
-    ASSERT_TRUE(arrives(ports[0], "11"));
-    AdvanceTestClock(4);  // it polls every few seconds, and the second one calls in between
-    Peer second = Peer::Connected(number, "127.0.0.2");
-    if (type != PORT_FORWARDING) {
-      EXPECT_TRUE(until([&] { return second.hungUp(); }));
-      continue;
+    std::string polls;
+    for (const int seconds : {0, 1, 4, 60}) {  // it calls anew for each poll
+      AdvanceTestClock(seconds);
+      Peer second = Peer::Connected(number, "127.0.0.2");
+      second.send("2");
+      EXPECT_TRUE(arrives(ports[3], polls += "2"));
     }
-    second.send("2");
-    EXPECT_TRUE(arrives(ports[2], "2")) << "the port between them is another one's";
+    EXPECT_FALSE(first.hungUp());
     Peer stranger = Peer::Connected(number, "127.0.0.4");
     stranger.send("3");
-    EXPECT_TRUE(arrives(ports[1], "3"));
-    first.send("1");
-    ASSERT_TRUE(arrives(ports[0], "111"));
-    AdvanceTestClock(4);
-    second.close();
-    again = Peer::Connected(number, "127.0.0.2");
-    EXPECT_TRUE(until([&] { return again.hungUp(); })) << "now the first one may hang";
-    first.send("1");
-    ASSERT_TRUE(arrives(ports[0], "1111"));
-    AdvanceTestClock(4);
-    again = Peer::Connected(number, "127.0.0.2");
-    again.send("4");
-    EXPECT_TRUE(arrives(ports[2], "24"));
-    EXPECT_FALSE(first.hungUp());
+    EXPECT_TRUE(arrives(ports[1], "3")) << "nobody from there has a port";
+    for (const int port : ports) drop(port);
   }
   SetTestClock(-1);
+}
+
+// Behind a router all have one address, and each has its own points.
+TEST_F(SharedListener, DevicesThatCallInFromOneAddressGetAPortEach) {
+  const int number = Peer::FreePort();
+  const int ports[] = {add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)),
+                       add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number)), add(NET_NONE)};
+  for (const int i : {0, 1, 2}) SetService(ports[i], i);
+  OpenAllPort();
+  std::vector<Peer> devices;
+  for (const int port : ports) {
+    devices.push_back(Peer::Connected(number));
+    devices.back().send("a");
+    EXPECT_TRUE(arrives(port, "a"));
+  }
+}
+
+TEST_F(SharedListener, ADeviceWaitsForThePortThatNamesIt) {
+  const int number = Peer::FreePort();
+  const int port = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  const int spare = add(NET_NONE);
+  NameCaller(port, inet_addr("127.0.0.2"));
+  OpenAllPort();
+  Peer hanging = Peer::Connected(number, "127.0.0.2");
+  hanging.send("a");
+  ASSERT_TRUE(arrives(port, "a"));
+  Peer again = Peer::Connected(number, "127.0.0.2");
+  EXPECT_TRUE(until([&] { return again.hungUp(); }));
+  EXPECT_EQ(SioParam[spare].CommSock, -1);
+}
+
+// The port without a number of its own serves callers of both.
+TEST_F(SharedListener, MastersOnOneComputerMayNeedOtherPointsAtAnotherNumber) {
+  const int numbers[] = {Peer::FreePort(), Peer::FreePort()};
+  const int ports[] = {add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(numbers[0])),
+                       add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(numbers[1])), add(NET_NONE)};
+  for (const int port : ports) SioParam[port].m_psVelox->PortType = PORT_FORWARDING;
+  SetService(ports[1], 1);
+  OpenAllPort();
+  std::vector<Peer> masters;
+  for (const int i : {0, 2, 1}) {
+    masters.push_back(Peer::Connected(numbers[i % 2]));
+    masters.back().send("a");
+    EXPECT_TRUE(arrives(ports[i], "a"));
+  }
 }
 
 TEST_F(SharedListener, ASecondMasterThatHangsMakesRoomLikeAnyOther) {

@@ -51,6 +51,7 @@ class Ports : public testing::Test {
   int add(BYTE kind, DWORD netport = 0, const char* peer = "127.0.0.1", BYTE protocol = 8) {
     const int commid = MaxPortNum++;
     NameCaller(commid, 0);
+    SetService(commid, 0);
     SIO_PARAM_DEF& port = SioParam[commid];
     port.ProtocolIdx = protocol;
     port.MasterPort = port.SlavePort = port.CurrentPort = static_cast<BYTE>(commid);
@@ -71,6 +72,11 @@ class Ports : public testing::Test {
     }
     ValidPort[iValidPortNum++] = commid;
     return commid;
+  }
+
+  void drop(int commid) {
+    CloseOnePort(commid);
+    SioParam[commid].ProtocolIdx = 0;
   }
 
   void pass() {
