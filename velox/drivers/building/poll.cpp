@@ -88,7 +88,6 @@ bool ControlMayLeave(Port& port, kit::Command& command) {
   }
   if (heard) {
     if (!command.repeat) command.waits = port.underWay.waits(mark);
-    if (port.bTcpHead) command.brief = false;  // a gateway may still hold the step before it
     return true;
   }
   command.once = false;

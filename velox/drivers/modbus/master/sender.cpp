@@ -59,7 +59,6 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
     const bool setting = port.pending.group == GROUP_SETTINGS && family.unanswered == nullptr;
     if (setting && !command.repeat) command.waits = kit::kControlWaits;
     if (control && !command.repeat) command.waits = port.underWay.waits(command.tag[1]);
-    if (port.bTcpHead) command.brief = false;  // a gateway may still hold the step before it
     if (setting || IsReadBack(port, port.pending.device)) command.repeats = kSettingRepeats;
     // Replies of other shapes show their function code at most, but any device repeats a control.
     const bool own = family.receive != nullptr;

@@ -339,6 +339,17 @@ TEST(QzModbusControls, ARelayIsReleasedAlsoWhenItsReleaseIsntTakenAtOnce) {
   }
 }
 
+TEST(QzModbusControls, ADeadRelayIsTriedTwiceBeforeTheNextBreakersAskerGivesUp) {
+  Master port("1,YKCMD,6,2,1,10,1,0,10,0,0\n", {.sequence = "", .tcp = true, .devices = "2,1,2"},
+              {.retry = 2});
+  for (const int breaker : {1, 1, 2}) {
+    Master::control(breaker, kExecute, kClose);
+    port.run(1s);
+  }
+  port.run(9s);
+  EXPECT_THAT(port.sent(), testing::HasSubstr("02 06 00 0A 00 01"));
+}
+
 TEST(QzModbusControls, ARelayThatIsPulsedTwiceIsReleasedBehindACut) {
   Master port("1,YKCMD,6,4,1,10,1,0,10,0,0,10,1,0,10,0,0\n", {.sequence = ""});
   Master::control(1, kExecute, kClose);
