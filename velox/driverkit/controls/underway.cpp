@@ -7,6 +7,7 @@
 #include "driverkit/line/passed.h"
 #include "driverkit/setup/pairmemory.h"
 #include "port/portqueue.h"
+#include "port/silence.h"
 #include "records/state.h"
 
 namespace kit {
@@ -19,7 +20,7 @@ bool IsControl(const Control& order) { return order.phase() != Control::kNone; }
 
 // Another value in place of 0 may be what carries out: some devices are told by one register what
 // to choose and to do it.
-bool Releases(std::span<const ControlStep> steps, std::size_t step) {
+bool Releases(std::span<const ControlStep> steps, int step) {
   return steps[step].code == 0 && std::ranges::any_of(steps.first(step), [&](const auto& earlier) {
            return earlier.address == steps[step].address && earlier.code != 0;
          });
@@ -33,11 +34,6 @@ double ControlLife(int commid) {
 
 std::map<int, ControlsUnderWay::Owed>& ControlsUnderWay::owes() const {
   return OfPair<std::map<int, Owed>>(commid_, 0);
-}
-
-void ControlsUnderWay::Owed::add(const std::vector<BYTE>& release) {
-  settle(release);  // an earlier control may have left the same
-  releases.push_back(release);
 }
 
 // Steps may write the same, whatever their marks.
@@ -69,16 +65,19 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
 
 void ControlsUnderWay::expect(BYTE mark, std::span<const ControlStep> steps) {
   Entry& entry = entries_[mark];
-  entry.frames = std::max(static_cast<int>(steps.size()), 1);
-  entry.releasing.emplace();
-  for (std::size_t step = 0; step < steps.size(); ++step)
-    (*entry.releasing)[steps.size() - step] = Releases(steps, step);
-  entry.moves = entry.frames - static_cast<int>(entry.releasing->count());
+  entry.frames = entry.moves = std::max(static_cast<int>(steps.size()), 1);
+  entry.releasedBy.assign(steps.size(), -1);
+  for (int step = 0; step < std::ssize(steps); ++step) {
+    if (!Releases(steps, step)) continue;
+    --entry.moves;
+    for (int i = 0; i <= step; ++i)
+      if (steps[i].address == steps[step].address && entry.releasedBy[i] < 0)
+        entry.releasedBy[i] = step;
+  }
 }
 
 bool ControlsUnderWay::releases(BYTE mark) const {
-  const Entry& entry = entries_[mark];
-  return entry.releasing && (*entry.releasing)[entry.frames];
+  return entries_[mark].release() == entries_[mark].turn;
 }
 
 bool ControlsUnderWay::isAwaited(BYTE mark, double now) const {
@@ -87,55 +86,53 @@ bool ControlsUnderWay::isAwaited(BYTE mark, double now) const {
 
 bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   Entry& entry = entries_[mark];
-  if (entry.state == Entry::kWaits && isAwaited(mark, now)) {
-    entry.state = Entry::kLeaves;
-    if (IsControl(entry.order) && entry.releasing) begin(entry, now);
-  }
-  entry.left = now;
+  if (entry.state == Entry::kWaits && isAwaited(mark, now)) entry.state = Entry::kLeaves;
   command.once = entry.order.phase() == Control::kExecute || releases(mark);
   if (releases(mark)) {
     command.awaitsAnswer = true;
     command.brief = entry.missed;
   }
-  return entry.state == Entry::kLeaves && (releases(mark) || !entry.missed || !entry.releasing);
+  if (entry.state != Entry::kLeaves) return false;
+  if (entry.missed && !releases(mark) && !entry.releasedBy.empty()) return false;
+  entry.left = now;
+  if (entry.release() < 0) return true;
+  Owed& owed = owes()[entry.device];
+  owed.settle(entry.steps[entry.release()]);  // the others come first the next time
+  owed.releases.push_back(entry.steps[entry.release()]);
+  if (IsControl(entry.order)) {
+    owed.since = now;
+    owed.rest = 0;
+  }
+  return true;
 }
 
 void ControlsUnderWay::waitAnew(BYTE mark, double now) const {
   if (!releases(mark) && isAwaited(mark, now)) WaitAnew(commid_, now, waits(mark));
 }
 
-void ControlsUnderWay::begin(const Entry& entry, double now) {
-  Owed& owed = owes()[entry.device];
-  const std::size_t steps = entry.steps.size();
-  for (std::size_t step = 0; step < steps; ++step)
-    if ((*entry.releasing)[steps - step]) owed.add(entry.steps[step]);
-  owed.since = owed.left = now;
-  owed.rest = 0;
-}
-
 bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   Entry& entry = entries_[mark];
   if (entry.state == Entry::kOver) return false;
-  const bool release = releases(mark);
-  const auto turn = std::ssize(entry.steps) - entry.frames;
-  if (entry.state == Entry::kLeaves && turn >= 0 && (taken || release)) {
-    Owed& owed = owes()[entry.device];
-    if (taken) {
-      // A second pulse of the same coil owes it once more.
-      const auto later = std::span(entry.steps).subspan(turn + 1);
-      if (std::ranges::count(later, entry.steps[turn]) == 0) owed.settle(entry.steps[turn]);
-      owed.rest = 0;  // it isn't busy any more, and another coil may be on now
-    } else {
-      owed.add(entry.steps[turn]);  // the others come first the next time
-      owed.left = entry.left;
+  SIO_PARAM_VELOX_DEF& line = *SioParam[commid_].m_psVelox;
+  const double now = TimeEx2();
+  const bool moves = !releases(mark);
+  Owed& owed = owes()[entry.device];
+  if (!taken) owed.left = std::max(owed.left, entry.left);
+  if (taken && entry.turn < std::ssize(entry.steps)) {
+    owed.settle(entry.steps[entry.turn]);
+    owed.rest = 0;  // it isn't busy any more, and another coil may be on now
+    // A gateway may have held it back, and a pulse lasts until the next step.
+    if (moves && IsDeviceOnNetwork(commid_)) {
+      line.ForceWaitCnt = now;
+      line.ForceWaitFlag = line.ForceWaittime > 0;
     }
   }
   entry.missed |= !taken;
-  if (taken && !release) --entry.moves;
+  entry.moved += taken && moves;
   // A silent device takes nothing else that is owed, and other breakers wait.
-  const bool silent = Passed(TimeEx2(), entry.left, SioParam[commid_].m_psVelox->RetryTime);
-  if (!taken && silent && !IsControl(entry.order)) entry.frames = 1;
-  return --entry.frames <= 0 && end(mark);
+  const bool silent = Passed(now, entry.left, line.RetryTime);
+  if (!taken && silent && !IsControl(entry.order)) entry.turn = entry.frames;
+  return ++entry.turn >= entry.frames && end(mark);
 }
 
 // What follows may take the mark again, so the entry is over before.
@@ -143,28 +140,29 @@ bool ControlsUnderWay::end(BYTE mark, bool done) {
   if (std::exchange(entries_[mark].state, Entry::kOver) == Entry::kOver) return false;
   const Control order = entries_[mark].order;
   if (!IsControl(order)) return true;
-  done |= entries_[mark].moves <= 0;
+  done |= entries_[mark].moved >= entries_[mark].moves;
   const int device = entries_[mark].device;
   const bool nextWaits = std::ranges::any_of(entries_, [&](const Entry& other) {
     return other.state == Entry::kWaits && other.device == device && IsControl(other.order);
   });
-  if (nextWaits) leaveAgain(device, kAtOnce);
+  if (entries_[mark].moved > 0 || nextWaits) leaveAgain(device, kAtOnce);
   Ended(commid_, order, done);
   return true;
 }
 
 // Unless the device has a control under way, which may yet release it.
 void ControlsUnderWay::leaveAgain(int device, Buffer buffer) {
-  std::vector<std::vector<BYTE>>& releases = owes()[device].releases;
+  Owed& owed = owes()[device];
   const bool leave = std::ranges::any_of(entries_, [&](const Entry& entry) {
     const bool waits = entry.state == Entry::kWaits && !IsControl(entry.order);
     return entry.device == device && (waits || entry.state == Entry::kLeaves);
   });
-  if (releases.empty() || leave || !IsInCharge(commid_)) return;
-  const auto frames = std::min<int>(std::ssize(releases), ControlUnit::kMostSteps);
+  if (owed.releases.empty() || leave || !IsInCharge(commid_)) return;
+  owed.rest = std::clamp(2 * owed.rest, 1.0, kLongestRest);
+  const auto frames = std::min<int>(std::ssize(owed.releases), ControlUnit::kMostSteps);
   const BYTE mark = take(commid_, {}, TimeEx2(), frames, device);
   if (mark == 0) return;
-  entries_[mark].releasing.emplace().set();
+  for (int step = 0; step < frames; ++step) entries_[mark].releasedBy.push_back(step);
   entries_[mark].missed = true;
   const auto queue = [&](std::vector<BYTE>& release) {
     release[kMarkAt] = mark;
@@ -172,7 +170,7 @@ void ControlsUnderWay::leaveAgain(int device, Buffer buffer) {
     const int size = static_cast<int>(release.size());
     return PutPollCmdToBuf(commid_, buffer, 0, release.data(), size, commid_);
   };
-  const auto first = std::span(releases).first(frames);
+  const auto first = std::span(owed.releases).first(frames);
   if (!PutTogether(commid_, buffer, [&] { return std::ranges::all_of(first, queue); })) drop(mark);
 }
 
@@ -188,14 +186,14 @@ void ControlsUnderWay::release(int commid, double now, FunctionRef<double(int de
   for (const Entry& entry : entries_)
     if (entry.state != Entry::kOver) return;
   for (auto& [device, owed] : owes()) {
-    if (heard(device) <= owed.left || !Passed(now, owed.left, owed.rest)) continue;
-    owed.rest = std::clamp(2 * owed.rest, 1.0, kLongestRest);
-    return leaveAgain(device, kCommand);
+    if (heard(device) > owed.left && Passed(now, owed.left, owed.rest))
+      return leaveAgain(device, kCommand);
   }
 }
 
 void ControlsUnderWay::endAll() {
-  for (int mark = 1; mark <= kLastMark; ++mark) end(static_cast<BYTE>(mark));
+  const int last = last_;  // what is owed may take the next marks meanwhile
+  for (int i = 0; i < kLastMark; ++i) end(static_cast<BYTE>((last + i) % kLastMark + 1));
 }
 
 void ControlsUnderWay::cancel(int control) {

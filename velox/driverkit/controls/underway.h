@@ -20,19 +20,18 @@
 // so it leaves behind a lost or refused step, too: there `frameOver` tells of a refusal, not `end`.
 // No other does, for it might carry out what an earlier control has chosen.
 //
-// A release leaves once, like any step. But it is owed from the control's beginning until its
-// device takes it, or the relay's coil stays under power. What is still owed behind the control
-// leaves again ahead of the device's next one, and when the device is heard again and no control is
-// under way, then more and more seldom. So a relay that is dead, or busy with moving, holds up
-// nobody else's:
+// A release leaves once, like any step. But it is owed from the step that it undoes until its
+// device takes it, or the relay's coil stays under power. What is still owed behind a control
+// leaves again at once, if that has moved something or the device's next one waits. Later it does
+// when the device is heard again and no control is under way, then more and more seldom. So a relay
+// that is dead, or busy with moving, holds up nobody else's:
 //
 //     underWay.release(commid, now, [&](int device) { return watch(device).heard; });  // each tick
 #pragma once
 
 #include <array>
-#include <bitset>
+#include <iterator>
 #include <map>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -53,15 +52,20 @@ class ControlsUnderWay {
   struct Entry {
     Control order;
     int device = 0;
-    int frames = 0;       // that have yet to leave or to be answered
-    int moves = 0;        // that have yet to be taken and aren't releases
-    bool missed = false;  // one of them, so no other may move anything
-    // Where its frames are steps that write values: which ones release, by `frames` at their turn.
-    std::optional<std::bitset<ControlUnit::kMostSteps + 1>> releasing = {};
+    int frames = 0;
+    int turn = 0;         // of the first one that has yet to leave or to be answered
+    int moves = 0;        // frames that aren't releases
+    int moved = 0;        // of these, that were taken
+    bool missed = false;  // a frame, so no other may move anything
+    // Where its frames are steps that write values: the turn of the one that releases what each has
+    // switched on. A release has its own, and what needs none -1.
+    std::vector<int> releasedBy = {};
     std::vector<std::vector<BYTE>> steps = {};  // as they were queued
     double left = 0;                            // the last one
     double since = 0, life = 0;                 // when it was given, and for how long it may wait
     enum State : BYTE { kOver, kWaits, kLeaves } state = kOver;
+
+    int release() const { return turn < std::ssize(releasedBy) ? releasedBy[turn] : -1; }
   };
 
   BYTE take(int commid, const Control& order, double now, int frames = 1, int device = 0);
@@ -106,14 +110,12 @@ class ControlsUnderWay {
   // The releases that a device has yet to take. They leave again as a control of their own.
   struct Owed {
     std::vector<std::vector<BYTE>> releases;
-    double since = 0, left = 0;  // when the last control began, and when a release left last
+    double since = 0, left = 0;  // when a control's step left last, and one that wasn't taken
     double rest = 0;             // seconds until they may leave again
 
-    void add(const std::vector<BYTE>& release);
     void settle(Bytes step);
   };
-  std::map<int, Owed>& owes() const;           // by device, whichever line of a pair has left them
-  void begin(const Entry& entry, double now);  // what it owes from now on
+  std::map<int, Owed>& owes() const;  // by device, whichever line of a pair has left them
   void leaveAgain(int device, Buffer buffer);
 
   BYTE last_ = 0;

@@ -167,7 +167,7 @@ void FrameAnswered(Port& port, bool taken) {
   const BYTE mark = port.pending.index;
   if (!IsAnswered(port, mark)) return;
   // Behind a refused step, too, a relay is released.
-  if (taken || port.underWay[mark].releasing)
+  if (taken || !port.underWay[mark].releasedBy.empty())
     port.underWay.frameOver(mark, taken);
   else
     port.underWay.end(mark);

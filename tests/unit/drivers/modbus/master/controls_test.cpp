@@ -81,6 +81,24 @@ TEST(ModbusControls, StepsKeepTheirDelays) {
   EXPECT_EQ(line.sent(), Rtu("01 06 00 65 00 04"));
 }
 
+// A gateway that is at work for others may hold back a step, but not the next one.
+TEST(ModbusControls, APulseLastsAsLongAsOrderedBehindAGateway) {
+  for (const bool gateway : {false, true}) {
+    const std::string link = gateway ? "502,192.168.1.20,3,0,0.0.0.0,0" : "";
+    for (const auto held : {400ms, 900ms}) {
+      Breakers line("1,YKCMD,6,2,1,10,1,500,10,0,0", {{}}, {.tcp = gateway}, {.link = link});
+      Control(1, EXECUTE, CLOSE);
+      const std::string on = line.request();
+      line.run(held);
+      line.receive(on);
+      line.run(450ms);
+      EXPECT_EQ(line.sent().empty(), gateway) << held.count();
+      line.run(100ms);
+      EXPECT_EQ(line.sent(), gateway ? Tcp("01 06 00 0A 00 00") : "") << held.count();
+    }
+  }
+}
+
 TEST(ModbusControls, TwoEchoesOfOneStepDontStandForTwoSteps) {
   PortBench line{
       {{.protocol = "MODBUS", .settings = MasterLine{}.with({{}}), .retry = 1}, WaitingPort()},
@@ -371,6 +389,20 @@ TEST(ModbusControls, ADeadRelaysReleaseTakesNoLongerThanAnyStep) {
   EXPECT_EQ(sent, Rtu("02 06 00 0A 00 01"));
 }
 
+// Nor do two tries of it keep the next breaker from moving.
+TEST(ModbusControls, ADeadRelayIsTriedTwiceBeforeTheNextBreakersAskerGivesUp) {
+  for (const bool tcp : {false, true}) {
+    Breakers line("1,YKCMD,6,2,1,10,1,500,10,0,0", {{.address = 1}, {.address = 2}}, {.tcp = tcp},
+                  {.retry = 2});
+    for (const int breaker : {1, 1, 2}) {
+      Control(breaker, EXECUTE, CLOSE);
+      line.run(1s);
+    }
+    line.run(9s);
+    EXPECT_THAT(line.sent(), testing::HasSubstr("02 06 00 0A 00 01")) << tcp;
+  }
+}
+
 // A box with the coils of many breakers has just died, and somebody tries them all.
 TEST(ModbusControls, WhatADeadRelayOwesHoldsUpNobody) {
   std::string coils = "6,YKCMD";
@@ -505,6 +537,17 @@ TEST(ModbusControls, ARelayIsReleasedBeforeItsNextControl) {
   EXPECT_EQ(line.operate(400ms), "1:10=1 ");
   line.busy = 1;
   EXPECT_EQ(line.operate(200ms), "1:10=0 1:10=0 1:11=1 ");
+}
+
+// Its coil would stay under power for as long as others are switched.
+TEST(ModbusControls, ALostReleaseLeavesAgainBeforeOtherRelaysControls) {
+  Relays line;
+  line.deaf = 10;
+  Control(1, EXECUTE, CLOSE);
+  Control(2, EXECUTE, OPEN);
+  EXPECT_EQ(line.operate(1s), "1:10=1 1:10=0 ");
+  line.deaf = 0;
+  EXPECT_EQ(line.operate(4s), "1:10=0 2:11=1 2:11=0 ");
 }
 
 TEST(ModbusControls, ARelayWhoseLineBreaksIsReleasedWhenItIsBack) {
