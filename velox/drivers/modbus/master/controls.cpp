@@ -118,7 +118,8 @@ void EndControl(MODBUSPORTPARAM& port, BYTE mark) {
 
 void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
   const kit::ControlsUnderWay::Entry& entry = port.underWay[mark];
-  const bool last = taken && entry.state == entry.kLeaves && entry.turn + 1 == entry.frames && !entry.missed;
+  const bool last =
+      taken && entry.state == entry.kLeaves && entry.turn + 1 == entry.frames && !entry.missed;
   // Whoever hears that it is selected may have it carried out at once.
   if (last && entry.order.phase() == kit::Control::kSelect)
     if (MODBUSDEVDEF& device = port.devices[entry.device]; device.control.mark == mark)
