@@ -524,6 +524,37 @@ TEST(Iec61850Client, MastersHearOnceAndWithItsTimeWhatHappenedInAGap) {
   }
 }
 
+// It has left the breaker open, and masters have heard from the twin that it closed.
+TEST(Iec61850Client, AUnitThatIsInChargeAgainTellsWhatHasHappenedSinceItsTwinTold) {
+  static std::vector<int> told;
+  for (const bool interrogation : {true, false})
+    for (const bool trips : {true, false}) {
+      AtBay at;
+      if (!interrogation)
+        at.bay.model->find(mms::InBay("LLN0$BR$brcbPos01$TrgOps"))->value =
+            mms::Bits(mms::kDataChange | mms::kQualityChange, mms::kTriggerBits);
+      const auto begin = [&at] {
+        at.call();
+        Subscribe(at.port, AllReportControls(at.port), [&at] { Poll(at.port, true, [] {}); });
+        at.talk();
+      };
+      at.move(mms::kPositionOff, TimeOfDay());
+      begin();
+      GiveUpReports(at.port);
+      at.port.session = {};
+      at.bay.server.leave(*std::exchange(at.bay.peer, at.bay.server.accept()));
+      at.move(mms::kPositionOn, TimeOfDay());
+      at.talk(1000);
+      LeaveToTwin(at.port);
+      if (trips) at.move(mms::kPositionOff, TimeOfDay());
+      told.clear();
+      Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
+      begin();
+      Upward = {};
+      EXPECT_EQ(told, trips ? std::vector{0} : std::vector<int>{}) << interrogation;
+    }
+}
+
 TEST(Iec61850Client, ABreakerMovesThoughItsIedGivesAllChangesOneTime) {
   AtBay at;
   Subscribe(at.port, AllReportControls(at.port), [] {});

@@ -162,7 +162,8 @@ void RefreshValidDataValueNo(int commid, ClientPort* port);
 enum class From { kReport, kRead, kGlance };  // the last one tells no events
 void Deliver(ClientPort& port, const std::vector<mms::Change>& leaves, From from,
              std::optional<double> time = std::nullopt);  // of the report
-// What masters know already. Where an IED gives no reasons, what differs from that has changed.
+// What masters know already. A state that is read or told without a reason has changed if it
+// differs from that.
 void NoteKnown(ClientPort& port, const std::vector<mms::Change>& leaves);
 void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time, From from = From::kReport);
 void StoreSetting(int commid, int point, int group, double value);

@@ -362,8 +362,7 @@ void PassOver(ClientPort& port, Subscription& block, const mms::Report& report) 
   for (const mms::Report::Item& item : report.items) {
     std::vector<mms::Change> leaves;
     Node* member = block.members[item.place];
-    if (item.reasons == 0 && member != nullptr && member->split(item.value, leaves))
-      NoteKnown(port, leaves);
+    if (member != nullptr && member->split(item.value, leaves)) NoteKnown(port, leaves);
   }
 }
 
@@ -462,6 +461,8 @@ void LeaveToTwin(ClientPort& port) {
   constexpr double kIedClocksErr = 600;  // seconds
   port.heardFromTwin = TimeOfDay() - kIedClocksErr;
   for (auto& [members, time] : port.heardTo) time = std::max(time, port.heardFromTwin);
+  // What this unit has told last is no longer what masters know.
+  for (ALLDATAVALUE& row : port.szAllDataValue) row.onlyRead = true;
 }
 
 }  // namespace iec61850
