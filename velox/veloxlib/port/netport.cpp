@@ -198,8 +198,9 @@ bool IsForwarding(int commid) {
 
 bool SharesListener(int commid, int owner) {
   const SIO_PARAM_DEF& port = SioParam[commid];
-  return port.NetType == NET_TCP_SERVER_SHARED &&
-         (port.NetPort == 0 || port.NetPort == SioParam[owner].NetPort);
+  return port.NetType == NET_NONE ||
+         (port.NetType == NET_TCP_SERVER_SHARED &&
+          (port.NetPort == 0 || port.NetPort == SioParam[owner].NetPort));
 }
 
 // The next passes read to the end what a client has sent before it hung up, and then its port is
@@ -254,7 +255,7 @@ int FindIdlePort(const CALL& call) {
   for (int i = call.owner + 1; i < MaxPortNum; ++i) {
     const SIO_PARAM_DEF& port = SioParam[i];
     if (IsNetPort(i) && port.CommSock < 0 && IsForwarding(i) == IsForwarding(call.owner) &&
-        (SharesListener(i, call.owner) || port.NetType == NET_NONE) &&
+        SharesListener(i, call.owner) &&
         (MayHave(call, i) || port.ProtocolIdx != SioParam[call.owner].ProtocolIdx))
       return i;
   }

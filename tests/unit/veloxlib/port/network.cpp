@@ -586,6 +586,25 @@ TEST_F(SharedListener, ThereIsNoOrderOfRankAtAnOnlyPort) {
   EXPECT_FALSE(active.hungUp());
 }
 
+// His cable was out for long, and a stranger has called in between.
+TEST_F(SharedListener, AStrangerMakesRoomAlsoWhereNobodyHasHadTheOtherPortYet) {
+  const int number = Peer::FreePort();
+  const int port = add(NET_TCP_SERVER_SHARED, static_cast<DWORD>(number));
+  const int spare = add(NET_NONE);
+  NameCaller(port, inet_addr("127.0.0.2"));
+  SetService(spare, 1);
+  OpenAllPort();
+  Peer stranger = Peer::Connected(number, "127.0.0.3");
+  stranger.send("x");
+  ASSERT_TRUE(arrives(port, "x"));
+  Peer named = Peer::Connected(number, "127.0.0.2");
+  named.send("a");
+  EXPECT_TRUE(arrives(port, "xa")) << "the other port has another one's breakers";
+  stranger = Peer::Connected(number, "127.0.0.3");
+  stranger.send("y");
+  EXPECT_TRUE(arrives(spare, "y"));
+}
+
 TEST_F(SharedListener, FurtherClientNeverGetsThePointsOfAnotherNumber) {
   const int number = Peer::FreePort();
   const int other_number = Peer::FreePort();

@@ -58,7 +58,7 @@ class Ports : public testing::Test {
     port.SendHostPort = commid;
     port.NetType = kind;
     port.NetPort = netport;
-    port.NetCommIpAddr = inet_addr(peer);
+    port.NetCommIpAddr = kind == NET_NONE ? 0 : inet_addr(peer);
     port.LiSock = port.CommSock = port.ReceiveLiSock = port.ReceiveCommSock = -1;
     blocks_.push_back(std::make_unique<SIO_PARAM_VELOX_DEF>());
     port.m_psVelox = blocks_.back().get();
