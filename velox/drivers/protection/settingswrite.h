@@ -31,6 +31,7 @@
 
 #include <vector>
 
+#include "driverkit/line/sender.h"
 #include "driverkit/setup/pairmemory.h"
 #include "drivers/protection/controlorders.h"
 #include "drivers/protection/selected.h"
@@ -62,6 +63,12 @@ class SettingsWrite {
   }
   void controlled(const ControlOrders::Answer& answer);
   bool isSelected() const;  // a control, whose execution may still come
+  // Where a switch of the setting group waits, behind what the relay is to forget: among the
+  // controls, or a breaker that is selected meanwhile would overtake it, and be forgotten or
+  // operated. But a missing relay would hold those up, and a write that is under way goes before.
+  kit::Buffer bufferOfSwitch(bool missing) const {
+    return mayBegin() && !missing ? kit::kCommand : kit::kPoll;
+  }
 
   bool underWay() const { return !frames_.empty(); }  // over this line
   bool mayBegin() const { return held().settings != Held::kUnderWay; }

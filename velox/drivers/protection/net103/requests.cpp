@@ -21,6 +21,7 @@ bool IsUdp(const Request& request) { return SioParam[request.port.commid].NetTyp
 Verdict QueueAll(const Request& request, std::vector<Octets> asdus, TAG tag = {}) {
   const bool writes = !asdus.empty() && Asdu{asdus.front()}.type() == iec103::kGenericData;
   const bool forgets = writes && request.device.write.isHeld();
+  const kit::Buffer ofSwitch = request.device.write.bufferOfSwitch(request.device.missed != 0);
   if (forgets)
     asdus.insert(asdus.begin(), EndOfWrite(request.port, request.device, iec103::kWriteAbort));
   const auto put = [&] {
@@ -28,10 +29,14 @@ Verdict QueueAll(const Request& request, std::vector<Octets> asdus, TAG tag = {}
       const BYTE inf = Asdu{asdu}.inf();
       const TAG other = inf == iec103::kWriteAbort ? TAG{TAG::kSettings} : TAG{};
       const bool own = inf == Asdu{asdus.back()}.inf();
-      return Queue(request.port, kit::kPoll, request.head, asdu, own ? tag : other);
+      const bool switches = inf == iec103::kWriteExecute || inf == iec103::kWriteAbort;
+      return Queue(request.port, switches ? ofSwitch : kit::kPoll, request.head, asdu,
+                   own ? tag : other);
     });
   };
-  if (asdus.empty() || !PutTogether(request.port.commid, kit::kPoll, put)) return kRefused;
+  const int commid = request.port.commid;
+  const auto putAll = [&] { return PutTogether(commid, kit::kPoll, put); };
+  if (asdus.empty() || !PutTogether(commid, ofSwitch, putAll)) return kRefused;
   if (forgets) request.device.write.forgets();
   return PROTECT_TAKEN;
 }

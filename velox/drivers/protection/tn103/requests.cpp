@@ -50,13 +50,14 @@ std::optional<SettingOrder> Switch(const Request& request) {
   // The relay would execute the last write with the switch, also one that its host doesn't await
   // any more.
   const bool forgets = request.device.write.isHeld();
+  const kit::Buffer buffer = request.device.write.bufferOfSwitch(request.device.missed != 0);
   const auto put = [&] {
-    return (!forgets || ForgetWrite(request.port, request.device)) &&
-           Queue(request.port, kit::kPoll,
+    return (!forgets || ForgetWrite(request.port, request.device, buffer)) &&
+           Queue(request.port, buffer,
                  SystemWrite(request.device, kSettingGroupEntry, order.settingGroup),
                  {Tag::kOrder, order.mark});
   };
-  if (!PutTogether(request.port.commid, kit::kPoll, put)) return std::nullopt;
+  if (!PutTogether(request.port.commid, buffer, put)) return std::nullopt;
   request.device.order.reset();
   if (forgets) request.device.write.forgets();
   request.device.write.breakOff();  // its execution would land in the new group

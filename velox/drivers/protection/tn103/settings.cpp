@@ -67,8 +67,8 @@ void EndInVain(Port& port, Device& device) {
 
 }  // namespace
 
-bool ForgetWrite(Port& port, const Device& device) {
-  return QueueOrder(port, kit::kPoll,
+bool ForgetWrite(Port& port, const Device& device, kit::Buffer buffer) {
+  return QueueOrder(port, buffer,
                     iec103::GenericWrite(device.address, iec103::kWriteAbort, kWriteRii));
 }
 

@@ -261,7 +261,8 @@ void Tn103SystemDataProcess(const Item& item);
 void Tn103FixDataProcess(const Item& item);
 void BeginReading(BoardState& board);
 void CarryOut(Port& port, Device& device, const SettingOrder& order);
-bool ForgetWrite(Port& port, const Device& device);  // what the relay has taken; false: no room
+// What the relay has taken; false: no room.
+bool ForgetWrite(Port& port, const Device& device, kit::Buffer buffer = kit::kPoll);
 // The relay's word on a write of settings, or on a switch to their group, and its refusal to read
 // them. False while the command on the line still waits for its own answer.
 bool SettingsAnswered(Port& port, Device& device, const Asdu& asdu);

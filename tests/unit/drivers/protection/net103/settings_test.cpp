@@ -356,6 +356,51 @@ TEST(Net103Settings, AReadingLeavesASelectedBreakerToItsExecution) {
   }
 }
 
+// Ahead of the switch, the relay would operate the breaker with it, or forget it.
+TEST(Net103Settings, ABreakerIsSelectedBehindAGroupSwitchThatWaits) {
+  constexpr int kSelect = 1, kReads = 1, kReadsAnalogs = 9, kSwitches = 25;
+  const std::string toGroup = "0A 81 28 02 FE FA", forget = "0A 81 28 02 FE FB";
+  const std::string select = "0A 81 28 02 FE F9", other = "0A 81 28 01 FE F9";
+  const struct {
+    const char* what;
+    int version, function;
+    Frames writes;
+    int breaker = 5;
+    bool held = false, missing = false;
+  } cases[] = {
+      {"for a reading", 1, kReads, {toGroup, select}},
+      {"for itself", 3, kSwitches, {toGroup, select}},
+      {"behind a selection that was left", 1, kReads, {forget, toGroup, select}, 5, true},
+      {"another relay's breaker waits for none that is missing",
+       2,
+       kSwitches,
+       {other, toGroup},
+       1,
+       false,
+       true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Relays port(Net103(c.version));
+    if (c.held) {
+      port.control(5, kSelect, 1);
+      port.asked(11s);
+    }
+    if (c.missing) {
+      port.request(2, kReadsAnalogs);
+      port.asked(3s, 1);
+    }
+    port.request(1, kReadsAnalogs);
+    port.asked(30ms, Relays::kNobody);  // the line is busy
+    EXPECT_EQ(port.request(2, c.function), kTaken);
+    port.control(c.breaker, kSelect, 1);
+    Frames writes;
+    for (const std::string& asdu : port.asked(5s))
+      if (asdu.starts_with("0A 81 28")) writes.push_back(asdu.substr(0, select.size()));
+    EXPECT_EQ(writes, c.writes);
+  }
+}
+
 // It has waited while the relay was told to forget the write before. Its answer may be late.
 TEST(Net103Settings, AWriteForgetsAControlThatWasSelectedBehindAFailedOne) {
   constexpr int kSelect = 1;

@@ -202,6 +202,35 @@ TEST(Tn103Settings, AReadingLeavesASelectedBreakerToItsExecution) {
   EXPECT_EQ(relays.ask(1), PROTECT_TAKEN);
 }
 
+// Ahead of the switch, the relay would operate the breaker with it, or forget it.
+TEST(Tn103Settings, ABreakerIsSelectedBehindAGroupSwitchThatWaits) {
+  constexpr BYTE kSelect = 1;
+  const std::string forget = "0A 81 28 01 FE FB 81 00";
+  const std::string set = " 01 FE F9 00 01 0B 01 01 09 01 01 02";
+  for (const DWORD function : {1, 25})
+    for (const bool held : {false, true}) {  // a selection that was left
+      SCOPED_TRACE(Format("%u %d", function, held));
+      Relays relays;
+      if (held) {
+        relays.control(1, kSelect, 1);
+        EXPECT_EQ(relays.heard(), "0A 81 28" + set);
+        relays.after("0A 81 2C" + set);
+        relays.heard(11s);
+      }
+      relays.ask(9, "", 3, 1, 2);
+      relays.heard();  // the line is busy
+      EXPECT_EQ(relays.ask(function), PROTECT_TAKEN);
+      relays.control(1, kSelect, 1);
+      std::string next = relays.after("0A 81 2A 02 FE F1 01 00");
+      if (held) {
+        EXPECT_EQ(next, forget);
+        next = relays.after(forget);
+      }
+      EXPECT_EQ(next, Switch());
+      EXPECT_EQ(relays.after(Switch()), "0A 81 28" + set);
+    }
+}
+
 TEST(Tn103Settings, ARefusedWriteChangesNothing) {
   Relays relays;
   Read(relays);
