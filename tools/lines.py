@@ -4,7 +4,8 @@
     tools/lines.py SITE FOLDER COMMAND...
 
 Each line is two pseudo-terminals, back to back: FOLDER/dev/dscom01 is the gateway's end of
-port 1, FOLDER/line1 the device's. They last as long as the command.
+port 1, FOLDER/line1 the device's. They last as long as the command: the system gives the terminals
+to others then, so nothing may lead there.
 """
 
 import ctypes
@@ -31,6 +32,12 @@ def terminal(name):
     return far
 
 
+def remove_links(folder):
+    for link in [*folder.glob("dev/dscom[0-9]*"), *folder.glob("line[0-9]*")]:
+        if link.is_symlink():
+            link.unlink()
+
+
 def carry(wires):
     while True:
         for end in select.select(list(wires), [], [])[0]:
@@ -40,22 +47,40 @@ def carry(wires):
                 pass  # nobody listens: the bytes are lost, as on a wire
 
 
+def hold_lines(folder, ports, command, up):
+    """Until the command ends, in whatever way."""
+    for number in (signal.SIGINT, signal.SIGHUP, signal.SIGQUIT):  # the command's affair
+        signal.signal(number, signal.SIG_IGN)
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit())
+    ctypes.CDLL(None).prctl(1, signal.SIGTERM)  # when it ends
+    if os.getppid() != command:
+        sys.exit()
+    try:
+        wires = {}
+        for port in ports:
+            gateway = terminal(folder / f"dev/dscom{port:02d}")
+            device = terminal(folder / f"line{port}")
+            wires |= {gateway: device, device: gateway}
+        os.write(up, b"1")
+        carry(wires)
+    finally:
+        remove_links(folder)
+
+
 def main():
     if len(sys.argv) < 4:
         sys.exit(__doc__.strip())
     site, folder = map(pathlib.Path, sys.argv[1:3])
     (folder / "dev").mkdir(parents=True, exist_ok=True)
-    for old in [*folder.glob("dev/dscom[0-9]*"), *folder.glob("line[0-9]*")]:
-        if old.is_symlink():
-            old.unlink()
-    wires = {}
-    for port in serial_ports((site / "config.ini").read_bytes()):
-        gateway, device = terminal(folder / f"dev/dscom{port:02d}"), terminal(folder / f"line{port}")
-        wires |= {gateway: device, device: gateway}
-    if wires and os.fork() == 0:
-        ctypes.CDLL(None).prctl(1, signal.SIGTERM)  # when the command ends
-        signal.signal(signal.SIGINT, signal.SIG_IGN)
-        carry(wires)
+    remove_links(folder)
+    if ports := serial_ports((site / "config.ini").read_bytes()):
+        command = os.getpid()
+        lines, up = os.pipe()
+        if os.fork() == 0:
+            hold_lines(folder, ports, command, up)
+        os.close(up)
+        if not os.read(lines, 1):
+            sys.exit(1)  # it has said why
     for number in (signal.SIGPIPE, signal.SIGXFSZ):  # Python ignores them; the command needn't
         signal.signal(number, signal.SIG_DFL)
     os.execvp(sys.argv[3], sys.argv[3:])

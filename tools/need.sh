@@ -1,4 +1,5 @@
-# Read by ./run, ./test and .ci/run: the Debian packages that each of them needs.
+# Read by ./run, ./test and .ci/run: the Debian packages that each of them needs, and what sets up
+# their builds.
 build_packages="g++ cmake ninja-build ccache mold pkg-config libssl-dev zlib1g-dev libminizip-dev \
 libcjson-dev libpaho-mqtt-dev libcurl4-openssl-dev libpugixml-dev gsoap libgsoap-dev \
 libgtest-dev libgmock-dev libbenchmark-dev \
@@ -57,4 +58,17 @@ need_peers() {
   (cd "$peers" && npm_config_build_from_source=true npm_config_nodedir=$prefix \
     npm ci --no-audit --no-fund --loglevel=error >/dev/null) &&
     cp tests/peers/package-lock.json "$peers/installed"
+}
+
+# configure PRESET: says nothing but errors. CMake refuses a cache that was made in another folder,
+# so the build of a checkout that was copied or moved begins anew.
+configure() {
+  mkdir -p build
+  made=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "build/$1/CMakeCache.txt" 2>/dev/null) || made=
+  fresh=
+  [ -z "$made" ] || [ "$made" -ef . ] || fresh=--fresh
+  cmake --preset "$1" $fresh >"build/$1.log" 2>&1 || {
+    cat "build/$1.log" >&2
+    return 1
+  }
 }
