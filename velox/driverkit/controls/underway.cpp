@@ -99,8 +99,8 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   Owed& owed = owes()[entry.device];
   owed.settle(entry.steps[entry.release()]);  // the others come first the next time
   owed.releases.push_back(entry.steps[entry.release()]);
-  if (IsControl(entry.order)) {
-    owed.since = now;
+  if (!releases(mark)) {
+    owed.since = owed.left = now;
     owed.rest = 0;
   }
   return true;
@@ -116,9 +116,8 @@ bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   SIO_PARAM_VELOX_DEF& line = *SioParam[commid_].m_psVelox;
   const double now = TimeEx2();
   const bool moves = !releases(mark);
-  Owed& owed = owes()[entry.device];
-  if (!taken) owed.left = std::max(owed.left, entry.left);
   if (taken && entry.turn < std::ssize(entry.steps)) {
+    Owed& owed = owes()[entry.device];
     owed.settle(entry.steps[entry.turn]);
     owed.rest = 0;  // it isn't busy any more, and another coil may be on now
     // A gateway may have held it back, and a pulse lasts until the next step.
@@ -158,6 +157,7 @@ void ControlsUnderWay::leaveAgain(int device, Buffer buffer) {
     return entry.device == device && (waits || entry.state == Entry::kLeaves);
   });
   if (owed.releases.empty() || leave || !IsInCharge(commid_)) return;
+  owed.left = TimeEx2();
   owed.rest = std::clamp(2 * owed.rest, 1.0, kLongestRest);
   const auto frames = std::min<int>(std::ssize(owed.releases), ControlUnit::kMostSteps);
   const BYTE mark = take(commid_, {}, TimeEx2(), frames, device);

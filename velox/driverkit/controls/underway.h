@@ -110,8 +110,9 @@ class ControlsUnderWay {
   // The releases that a device has yet to take. They leave again as a control of their own.
   struct Owed {
     std::vector<std::vector<BYTE>> releases;
-    double since = 0, left = 0;  // when a control's step left last, and one that wasn't taken
-    double rest = 0;             // seconds until they may leave again
+    double since = 0;  // when a step that they undo left last
+    double left = 0;   // the same, or when they left again
+    double rest = 0;   // seconds until they may
 
     void settle(Bytes step);
   };

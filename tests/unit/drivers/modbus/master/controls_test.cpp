@@ -550,6 +550,21 @@ TEST(ModbusControls, ALostReleaseLeavesAgainBeforeOtherRelaysControls) {
   EXPECT_EQ(line.operate(4s), "1:10=0 2:11=1 2:11=0 ");
 }
 
+// Some gateways hang up on whoever writes to a dead relay, and nobody else would be read.
+TEST(ModbusControls, ARelayThatBreaksItsLineIsntReleasedEachTimeThatIsBack) {
+  Relays line;
+  line.dead = 1;
+  Control(1, EXECUTE, CLOSE);
+  std::string writes = line.operate(100ms);
+  for (int i = 0; i < 100; ++i) {
+    line.close();
+    line.run(1s);
+    line.open();
+    writes += line.operate(100ms);
+  }
+  EXPECT_EQ(writes, "1:10=1 ");
+}
+
 TEST(ModbusControls, ARelayWhoseLineBreaksIsReleasedWhenItIsBack) {
   Relays line;
   Control(1, EXECUTE, CLOSE);
