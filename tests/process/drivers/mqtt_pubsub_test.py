@@ -153,6 +153,17 @@ class Cloud(unittest.TestCase):
             gateway.wait_log("ports 41 and 50: rvlp device 7 stands on both")
             cloud.expect(UP, lambda m: m.json.get("Ua") == 230)  # a start that is cut off is no end
 
+    def test_a_command_that_another_rvlp_port_obeys_is_not_called_refused(self):
+        with broker.Broker() as cloud, start(ports=[cloud_port(50, "rvlp,2,,,8")]) as gateway:
+            cloud.wait_subscribed(DOWN, 2)
+            for device in 8, 9:  # nobody is the second one
+                cloud.publish(DOWN, {"cmdId": 87, "devId": device, "varId": "Pump", "writeValue": 1})
+            for port in 41, 50:
+                gateway.wait_log(f'port {port}: the cloud\'s command for "Pump" is refused: '
+                                 'no device has the id "9"')
+            self.assertNotIn('the id "8"', gateway.log)
+            wait_for(lambda: self.unit.coils[17], "the pump")
+
     def test_the_unit_in_reserve_leaves_the_broker_to_its_twin(self):
         pair = {sandbox.front_end(): sandbox.front_end(i8=GATEWAY, i10=PEERS[1], i15=1)}
         with broker.Broker() as cloud, start(pair) as gateway:

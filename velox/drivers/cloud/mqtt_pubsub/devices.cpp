@@ -103,22 +103,34 @@ void LogSilentOnes(const Port& port) {
   }
 }
 
-// All rvlp ports at a broker hear the same commands, and a device is known by its id alone. The log
-// names the ports that will obey one command together.
-void LogSharedIds(const Port& port) {
-  const auto obeys = [](const Device& device) { return Is(device, kRvlp) && device.subscribes(); };
+bool Obeys(const Port& port, std::string_view rvlpDevice) {
+  return std::ranges::any_of(port.m_psDevices, [&](const Device& device) {
+    return Is(device, kRvlp) && device.subscribes() && device.devId == rvlpDevice;
+  });
+}
+
+// All rvlp ports at a broker hear the same commands, and a device is known by its id alone.
+std::vector<int> OthersThatObey(const Port& port, std::string_view rvlpDevice) {
+  std::vector<int> ports;
   for (int i = 0; i < iValidPortNum; ++i) {
     const int commid = ValidPort[i];
     const Port* other = commid != port.commid && TextOf(SioParam[commid].ProtocolName) == kProtocol
                             ? PortOf(commid)
                             : nullptr;
-    if (other == nullptr || MqttAddress(other->opts) != MqttAddress(port.opts)) continue;
-    for (const Device& device : port.m_psDevices)
-      if (obeys(device) && std::ranges::any_of(other->m_psDevices, [&](const Device& one) {
-            return obeys(one) && one.devId == device.devId;
-          }))
-        VLOG("ports %d and %d: rvlp device %s stands on both, and a command for it reaches both\n",
-             commid + 1, port.commid + 1, device.devId.c_str());
+    if (other != nullptr && MqttAddress(other->opts) == MqttAddress(port.opts) &&
+        Obeys(*other, rvlpDevice))
+      ports.push_back(commid);
+  }
+  return ports;
+}
+
+// The log names the ports that will obey one command together.
+void LogSharedIds(const Port& port) {
+  for (const Device& device : port.m_psDevices) {
+    if (!Is(device, kRvlp) || !device.subscribes()) continue;
+    for (const int other : OthersThatObey(port, device.devId))
+      VLOG("ports %d and %d: rvlp device %s stands on both, and a command for it reaches both\n",
+           other + 1, port.commid + 1, device.devId.c_str());
   }
 }
 
@@ -146,6 +158,11 @@ void AddTopic(Port& port, const std::string& topic) {
     port.opts.subTopic.push_back(kept);
   else if (std::ranges::count(port.opts.subTopic, kept) == 0)  // again, it would lose its QoS
     port.moreTopics.push_back(kept);
+}
+
+bool HasRvlpDevice(const Port& port, std::string_view id) {
+  return std::ranges::count(port.m_psDevices, id, &Device::devId) > 0 ||
+         !OthersThatObey(port, id).empty();
 }
 
 }  // namespace pubsub

@@ -178,7 +178,7 @@ void RvlpTick(Port& port, Device& device, double now) {
 void rvlp_subscribe_process(Port& port, Device& device, const Inbound& message) {
   const std::string asked = DeviceAsked(message.json);
   const int command = CommandOf(message.json);
-  if (command == kWrite && std::ranges::count(port.m_psDevices, asked, &Device::devId) == 0)
+  if (command == kWrite && !HasRvlpDevice(port, asked))
     message.orders.refuse(TextOrNumber(message.json["varId"]).value_or(""),
                           "no device has the id " + Json(asked.substr(0, 255)).compact());
   if (asked != device.devId) return;
