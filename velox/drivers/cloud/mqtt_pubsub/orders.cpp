@@ -12,10 +12,18 @@
 namespace pubsub {
 namespace {
 
-constexpr std::size_t kMostRefusals = 10;  // in the log at a time
-constexpr double kQuietSeconds = 60;       // until one is written again
+constexpr std::size_t kMostLines = 10;
+constexpr double kQuietSeconds = 60;
 
 }  // namespace
+
+void LogSeldom(std::map<std::string, double>& lately, const std::string& line) {
+  const double now = TimeEx2();
+  std::erase_if(lately,
+                [now](const auto& one) { return kit::Passed(now, one.second, kQuietSeconds); });
+  if (lately.size() < kMostLines && lately.try_emplace(line, now).second)
+    VLOG("%s\n", line.c_str());
+}
 
 bool Orders::control(int port, int point, bool close) {
   return give({kControl, port, point, close},
@@ -53,11 +61,7 @@ void Orders::refuse(std::string_view what, const std::string& why) {
 }
 
 void Orders::log(const std::string& refusal) {
-  const double now = TimeEx2();
-  std::erase_if(port_.refusals,
-                [now](const auto& one) { return kit::Passed(now, one.second, kQuietSeconds); });
-  if (port_.refusals.size() < kMostRefusals && port_.refusals.try_emplace(refusal, now).second)
-    VLOG("port %d: the cloud's %s\n", port_.commid + 1, refusal.c_str());
+  LogSeldom(port_.refusals, Printed("port %d: the cloud's ", port_.commid + 1) + refusal);
 }
 
 }  // namespace pubsub

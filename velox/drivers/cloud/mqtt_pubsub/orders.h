@@ -23,6 +23,9 @@ struct MQTT_SUBPORTPARAM;
 
 namespace pubsub {
 
+// What a cloud's messages bring about: a line stands in the log once a minute, and ten at a time.
+void LogSeldom(std::map<std::string, double>& lately, const std::string& line);
+
 class Orders {
  public:
   // A message that has waited behind too many others is `late`: nobody expects its orders now.

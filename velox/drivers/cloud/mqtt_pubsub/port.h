@@ -132,7 +132,8 @@ struct MQTT_SUBPORTPARAM {
   double lostAt = 0;  // what has fallen due since then lies in the offline folder, and is due again
   // Topics of too large messages, as the log has them.
   std::map<std::string, double> refusedAt;
-  std::map<std::string, double> refusals;  // of commands, as the log has had them lately
+  // What the log has said of commands lately: why they were refused, and which points aqara's name.
+  std::map<std::string, double> refusals, pointsNamed;
 
   int m_iWgPlus = 0;  // seconds between two heartbeats of rvlp; 0: none
   double dheartbeattime = 0;

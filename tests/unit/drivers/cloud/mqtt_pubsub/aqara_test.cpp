@@ -4,6 +4,7 @@
 #include "cloudbench.h"
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "records/state.h"
+#include "support/runninglog.h"
 
 namespace {
 
@@ -68,6 +69,20 @@ TEST(Aqara, WhatWasPassedOnIsReportedBack) {
                                                Unit("102", R"("Running":1)")));
   EXPECT_EQ(bench.commands(), "");
   EXPECT_EQ(bench.published(), "up " + Message("report", Unit("101", "") + "," + Unit("102", "")));
+}
+
+TEST(Aqara, CommandsDontFillTheLog) {
+  CloudBench bench{kSite};
+  const auto lines = [](const char* text) { return std::ranges::count(Logged(text), '\n'); };
+  const auto send = [&](const std::string& data) {
+    bench.deliver("down", Message("receive", Unit("101", data)));
+  };
+  for (int i = 0; i < 5; ++i) send(R"("Ua":3,"Breaker":1)");
+  EXPECT_EQ(lines("pnt_type="), 2);
+  AdvanceTestClock(60);
+  send(R"("Ua":3,"Ub":1)");
+  EXPECT_EQ(lines("pnt_type="), 4);
+  EXPECT_EQ(lines("refused"), 1);
 }
 
 TEST(Aqara, AmongManyNamesEachIsFoundInItsUnit) {

@@ -99,10 +99,11 @@ Found get_according_point_by_name_rtu(const Port& port, const Device& unit, std:
 }
 
 // True when the point's driver has the command.
-bool Set(const Port& port, const Device& unit, JsonView member, Orders& orders) {
+bool Set(Port& port, const Device& unit, JsonView member, Orders& orders) {
   ConsolePrint("got attr: %s\n", std::string(member.key()).c_str());
   const auto [kind, source, number] = get_according_point_by_name_rtu(port, unit, member.key());
-  VLOG("ysport=%d yspnt=%d pnt_type=%d\n", source.port, number, kind);
+  LogSeldom(port.pointsNamed,
+            Printed("ysport=%d yspnt=%d pnt_type=%d", source.port, number, int{kind}));
   const auto value = DecimalOf(member);
   if (!value || kind == kNothing) {
     orders.refuse(member.key(),
