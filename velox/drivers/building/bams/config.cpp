@@ -21,6 +21,7 @@ using kit::Block;
 using kit::Items;
 
 constexpr int kUsualClusters = 60;
+constexpr int kBitsOfRegister = 16;
 constexpr int kMostAddresses = 256;  // the next cluster would have the first one's
 constexpr std::size_t kLongestFrame = kit::ModbusEntry::kLongest + kit::kModbusTcpHead;
 
@@ -168,7 +169,8 @@ void LogMore(int commid, int counted, const char* kind, int described, const std
 }
 
 // A map may end before its section does, unless the port's line counts what is missing. A line may
-// have more digitals than the maps bring, such as those that show which devices are online.
+// have more digitals than the maps bring, such as those that show which devices are online, but
+// hardly a register's.
 void LogMissingPoints(int commid, const BAMSPORTPARAM& port) {
   if (SioParam[commid].MasterPort != commid) return;  // the other line of the pair tells
   int analogs = 0, digitals = 0;
@@ -180,7 +182,8 @@ void LogMissingPoints(int commid, const BAMSPORTPARAM& port) {
   const std::string slip = ShortMap(port);
   const int states = std::min<int>(line.DiNum, kit::StatusPoints::NextOn(commid, digitals));
   if (line.AiNum > analogs) LogMore(commid, line.AiNum, "analogs", analogs, slip);
-  if (states > digitals && !slip.empty()) LogMore(commid, states, "digitals", digitals, slip);
+  if (states >= digitals + kBitsOfRegister && !slip.empty())
+    LogMore(commid, states, "digitals", digitals, slip);
 }
 
 // Batteries whose points would stand where others belong are left out.

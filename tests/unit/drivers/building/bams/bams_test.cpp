@@ -101,6 +101,7 @@ TEST(BamsMaster, AMapThatLeavesOutARegisterIsTold) {
        "inf/battery.inf must describe 4 registers, not 3\n"},
       // Who counts as the map does leaves the last cell out.
       {cells + "3,DTDYREG,WORD,2,AI,3\n" + rest + alarms, 8, 64, ""},
+      {cells + "3,DTDYREG,WORD,2,AI,3\n" + rest + alarms, 8, 66, ""},  // two spare digitals
       {whole + "1,ZHLREG,WORD-BIT,2,DI,1\n", 10, 64,
        "port 1: its line has 64 digitals, the maps of its systems bring 32: ZHLREG in "
        "inf/battery.inf must describe 2 registers, not 1\n"},
