@@ -89,8 +89,14 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   if (entry.state == Entry::kWaits && isAwaited(mark, now)) entry.state = Entry::kLeaves;
   command.once = entry.order.phase() == Control::kExecute || releases(mark);
   if (releases(mark)) {
+    // A gateway may yet pass on the lost step, and its asker hears "failed" behind this one. So
+    // this one has more time there, unless another control waits.
+    const bool mayMove = IsControl(entry.order) && IsDeviceOnNetwork(commid_);
+    const bool nextWaits = std::ranges::any_of(entries_, [](const Entry& other) {
+      return other.state == Entry::kWaits && IsControl(other.order);
+    });
     command.awaitsAnswer = true;
-    command.brief = entry.missed;
+    command.brief = entry.missed && (!mayMove || nextWaits);
   }
   if (entry.state != Entry::kLeaves) return false;
   if (entry.missed && !releases(mark) && !entry.releasedBy.empty()) return false;

@@ -74,8 +74,8 @@ class ControlsUnderWay {
   bool leaves(Command& command, BYTE mark, double now);
   bool releases(BYTE mark) const;               // the frame whose turn it is
   bool isAwaited(BYTE mark, double now) const;  // its asker hasn't given it up
-  // The answer times that it has. A release behind a lost step has one: other breakers wait behind
-  // what may be a dead relay.
+  // The answer times that it has at least. A release behind a lost step has one: other breakers
+  // wait behind what may be a dead relay.
   int waits(BYTE mark) const { return releases(mark) && entries_[mark].missed ? 1 : kControlWaits; }
   // The device was at work on something older, and only now comes to this one. Some gateways tell
   // what others have asked for, too, so it has no more time than its asker gives it. A release

@@ -403,6 +403,18 @@ TEST(ModbusControls, ADeadRelayIsTriedTwiceBeforeTheNextBreakersAskerGivesUp) {
   }
 }
 
+// A gateway that is at work for others may pass it on until then.
+TEST(ModbusControls, WhatAGatewayHoldsIsToldAsFailedOnlyBehindItsRelease) {
+  Breakers line("1,YKCMD,6,2,1,10,1,500,10,0,0", {{}}, {.tcp = true},
+                {.link = "502,192.168.1.20,3,0,0.0.0.0,0", .retry = 3});
+  Control(1, EXECUTE, CLOSE);
+  line.run(7s);
+  EXPECT_EQ(line.sent(), Tcp("01 06 00 0A 00 01") + " | " + Tcp("01 06 00 0A 00 00"));
+  EXPECT_EQ(Answers(), "");
+  line.run(2s);
+  EXPECT_EQ(Answers(), "1- ");
+}
+
 // A box with the coils of many breakers has just died, and somebody tries them all.
 TEST(ModbusControls, WhatADeadRelayOwesHoldsUpNobody) {
   std::string coils = "6,YKCMD";
