@@ -389,6 +389,8 @@ TEST(ModbusConfig, AnInputOnTheDigitalOfItsDevicesStateIsTold) {
       {"1,YAOXINCMD,3,0,1", 32, told(2)},
       // Of each register the first four bits are points.
       {"1,YAOXINCMD,3,0,1\n1,YXBIT,1,0,4", 32, ""},
+      // Of each byte there are never more than eight.
+      {"16,YX,1,160,1,,,16\n1,YAOXINCMD,2,0,8\n1,YXBIT,1,0,16", 32, ""},
       // The second device's events are its digitals 1 to 16, and only the first 8 are read.
       {"1,YAOXINCMD,2,0,8\n16,YX,1,160,1,,,16", 32, ""},
   };

@@ -147,7 +147,9 @@ bool IsInput(const MODBUSPORTPARAM& port, int i, int point) {
     if (request->function > 4) continue;  // writes what a board shows
     int first = request->firstPoint;
     const POINTMAP* const map = BitMapOf(port, i, index, first);
-    const int count = map != nullptr ? map->count : list.pointsOf(index);
+    // A map is for each byte or each register.
+    const int most = request->function <= 2 && readers.bits.read != nullptr ? 8 : 16;
+    const int count = map != nullptr ? std::min(map->count, most) : list.pointsOf(index);
     if (place >= first && place < first + count) return true;
   }
   return false;
