@@ -40,7 +40,8 @@ def remove_links(folder):
 
 def carry(wires):
     while True:
-        for end in select.select(list(wires), [], [])[0]:
+        # A signal that comes just before it waits doesn't wake it.
+        for end in select.select(list(wires), [], [], 1)[0]:
             try:
                 os.write(wires[end], os.read(end, 4096))
             except BlockingIOError:

@@ -28,6 +28,22 @@ class Lines(unittest.TestCase):
             command.send_signal(end)
             wait_for(lambda: not links(), links)
 
+    def test_a_signal_that_wakes_nobody_ends_them_too(self):
+        """It comes just before they wait for bytes. Here another thread takes it."""
+        lines = subprocess.Popen([sys.executable, "-c", """if True:
+            import lines, signal, sys, threading
+            signal.signal(signal.SIGTERM, lambda *_: sys.exit())
+            threading.Thread(target=signal.pause, daemon=True).start()
+            signal.pthread_sigmask(signal.SIG_BLOCK, [signal.SIGTERM])
+            lines.carry({0: 1})"""], cwd=PROJECT / "tools", stdin=subprocess.PIPE,
+                                 stdout=subprocess.PIPE, bufsize=0)
+        self.addCleanup(lines.communicate)
+        self.addCleanup(lines.kill)
+        lines.stdin.write(b"x")
+        self.assertEqual(lines.stdout.read(1), b"x")
+        lines.terminate()
+        wait_for(lambda: lines.poll() is not None, "the end of the lines")
+
 
 if __name__ == "__main__":
     sandbox.main()
