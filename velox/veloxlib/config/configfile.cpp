@@ -71,14 +71,33 @@ bool TakesClientsOf(const SIO_PARAM_DEF& first, const SIO_PARAM_DEF& second) {
          second.m_psVelox->PortType != first.m_psVelox->PortType;
 }
 
-void LogPortsWithoutClients() {
-  for (int second = 0; second < MaxPortNum; ++second)
-    for (int first = 0; first < second; ++first)
-      if (Listens(first) && Listens(second) && TakesClientsOf(SioParam[first], SioParam[second])) {
-        VLOG("config.ini: commid=%d, %u is no free TCP port: port %d takes who calls there\n",
-             second + 1, +SioParam[second].NetPort, first + 1);
-        break;
-      }
+// Whether both wait for masters at one address.
+bool HasMastersOf(const SIO_PARAM_DEF& first, const SIO_PARAM_DEF& second) {
+  return !TakesClientsOf(first, second) && first.NetPort == second.NetPort &&
+         first.NetType == NET_TCP_SERVER_SHARED && first.NetCommIpAddr == second.NetCommIpAddr &&
+         first.m_psVelox->PortType == PORT_FORWARDING;
+}
+
+// The first port before this one that shares its TCP port in that way, or -1.
+int FindSharer(int commid, bool (*shares)(const SIO_PARAM_DEF&, const SIO_PARAM_DEF&)) {
+  for (int first = 0; first < commid && Listens(commid); ++first)
+    if (Listens(first) && shares(SioParam[first], SioParam[commid])) return first;
+  return -1;
+}
+
+void LogPortsThatCantShare() {
+  for (int commid = 0; commid < MaxPortNum; ++commid) {
+    const unsigned number = SioParam[commid].NetPort;
+    if (const int first = FindSharer(commid, TakesClientsOf); first >= 0)
+      VLOG("config.ini: commid=%d, %u is no free TCP port: port %d takes who calls there\n",
+           commid + 1, number, first + 1);
+    const int first = FindSharer(commid, HasMastersOf);
+    if (first >= 0 && ServiceOf(first) != ServiceOf(commid))
+      VLOG(
+          "config.ini: commid=%d, who calls at %u may get the points and breakers of port %d, "
+          "which has the same peer but other lines: give it another TCP port\n",
+          commid + 1, number, first + 1);
+  }
 }
 
 int CountVotes(int port, const int* points, int count) {
@@ -253,7 +272,7 @@ void ReadCommonConfigInfo() {
   iGet_com_port = MaxSerialPortNum;
   SeparateLostPartners();
   config.CompareServices();
-  LogPortsWithoutClients();
+  LogPortsThatCantShare();
   LinkForwardingPoints();
   VLOG("MaxSerialPortNum = %d, MaxPortNum = %d\n", MaxSerialPortNum, MaxPortNum);
   VLOG("leave ReadCommonConfigInfo:\n");

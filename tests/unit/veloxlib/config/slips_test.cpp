@@ -14,9 +14,9 @@ class Slips : public Site {
     std::ifstream file(log);
     std::string told;
     for (std::string line; std::getline(file, line);)
-      for (const char* slip :
-           {"is described", "more than", "no socket", "no driver", "exist", "stands where",
-            "whose source", "is no ", "not read", "has an expression", "are no pair", "is written"})
+      for (const char* slip : {"is described", "more than", "no socket", "no driver", "exist",
+                               "stands where", "whose source", "is no ", "not read",
+                               "has an expression", "are no pair", "is written", "other lines"})
         if (line.find(slip) != line.npos) {
           told += line.substr(std::min(line.find("commid="), line.find("line "))) + "\n";
           break;
@@ -126,6 +126,34 @@ TEST_F(Slips, PortsThatShareATcpPort) {
   };
   for (const auto& c : cases)
     EXPECT_EQ(Told(Socket(c.first) + Socket(c.second, c.driver, 6)), c.told) << c.second;
+}
+
+// A master that calls again isn't told from another one there.
+TEST_F(Slips, PortsWithOnePeerThatShareATcpPort) {
+  const auto port = [](int number, const std::string& socket, const std::string& map,
+                       const std::string& type = "1") {
+    return "portbegin," + std::to_string(number) + "," + socket +
+           ",0,0.0.0.0,0,MODBUS,,,,0,0,0,0,0,0,0,0,,,," + type +
+           ",end\nmeasurebegin,end\nprotocolbegin," + map + ",end\n";
+  };
+  const auto told = [](int number) {
+    return "commid=" + std::to_string(number) +
+           ", who calls at 502 may get the points and breakers of port 5, which has the same peer "
+           "but other lines: give it another TCP port\n";
+  };
+  const std::string peer = "502,10.0.0.5,6", first = port(5, peer, "1");
+  const struct {
+    std::string lines, told;
+  } cases[] = {
+      {first + port(6, peer, "1"), ""},
+      {first + port(6, peer, "2"), told(6)},
+      {first + port(6, peer, "2") + port(7, peer, "1") + port(8, peer, "2"), told(6) + told(8)},
+      {first + port(6, "503,10.0.0.5,6", "2"), ""},
+      {first + port(6, "502,10.0.0.6,6", "2"), ""},
+      {first + port(6, "0,10.0.0.5,6", "2"), ""},
+      {port(5, peer, "1", "0") + port(6, peer, "2", "0"), ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Told(c.lines), c.told) << c.lines;
 }
 
 TEST_F(Slips, BlanksBehindCommasAreNone) {
