@@ -327,6 +327,35 @@ TEST_F(Buban103Choice, OfAnOrderThatIsUnderWayIsntEndedByAWrite) {
   EXPECT_THAT(Line::results, ElementsAre("1 yes", "1 yes"));
 }
 
+// A host may send one without a write of its own.
+TEST_F(Buban103Choice, IsNotCarriedOutByAHostsExecutionNorIsAMastersWrite) {
+  const auto executes = [&] {
+    const bool leaves = std::ranges::count(line.request(23), kExecute) != 0;
+    EXPECT_EQ(line.told(), leaves ? Frames{} : Frames{"f4:"});
+    if (leaves) line.say(kExecute);
+    return leaves;
+  };
+  const std::string order = "0A 81 28 05 FE FA 09 00";
+  EXPECT_TRUE(executes());
+  for (const int step : {3, 2}) {  // it is cancelled or carried out
+    select(1);
+    EXPECT_FALSE(executes());
+    line.control(1, step, 1);
+    const Frames last = line.asked();
+    EXPECT_THAT(last,
+                ElementsAre(StartsWith("0A 81 28 01 FE F" + std::string(step == 2 ? "A" : "B"))));
+    line.say(last.back());
+    EXPECT_TRUE(executes());
+  }
+  WriteByMaster(line, set);
+  EXPECT_FALSE(executes());
+  line.send(order);
+  EXPECT_THAT(line.asked(), ElementsAre(kExecute));
+  line.say(kExecute);
+  EXPECT_EQ(line.poll(), order);
+  EXPECT_TRUE(executes());
+}
+
 // Its master takes his time, and has a host's write or a selected breaker in between.
 TEST_F(Buban103Choice, BehindAMastersWriteKeepsThatFromItsExecution) {
   for (const bool host : {true, false}) {

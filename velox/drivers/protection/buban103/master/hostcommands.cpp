@@ -277,7 +277,10 @@ void TakeHostCommand(Port& port, const kit::ProtectCommand& command) {
   device->m_u8CPUNo = IsGiven(command.head.cCPUNo) ? command.head.cCPUNo : 1;
   if (IsGiven(command.head.cFixNo)) device->m_u8FixNo = command.head.cFixNo;
   if (HasAnswer(command.head.uFuncCode)) HoldProtectPort(port.commid, command.link);
-  if (CarryOut(port, *device, command.head, command.data)) {
+  // It would carry out what others have chosen or written, too.
+  const bool othersToo = command.head.uFuncCode == kExecuteWrite &&
+                         device->model->genericSettings() && HeldBy(port, *device).any();
+  if (!othersToo && CarryOut(port, *device, command.head, command.data)) {
     // The relay's answer to any other isn't for the host.
     if (!HasAnswer(command.head.uFuncCode)) EndHostCommand(port, *device);
     return;

@@ -162,8 +162,7 @@ bool FinishWrite(Port& port, DEVDEF& device, bool execute) {
 bool ForgetOthersWrites(Port& port, DEVDEF& device) {
   if (IsBeingOperated(port, device)) return false;
   Held& held = HeldBy(port, device);
-  const bool holds = held.write != Held::kNothing || held.controls.any();
-  if (!holds || !FinishWrite(port, device, false)) return true;
+  if (!held.any() || !FinishWrite(port, device, false)) return true;
   held.controls = {};
   device.chosen.forget();
   return true;

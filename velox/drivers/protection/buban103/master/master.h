@@ -113,6 +113,8 @@ struct Held {
   int write = kNothing;
   std::optional<double> executes;  // since it was told to, until its word on that
   protection::SelectedControls controls;
+
+  bool any() const { return write != kNothing || controls.any(); }
 };
 Held& HeldBy(const Port& port, const DEVDEF& device);
 bool WriteSettings(Port& port, DEVDEF& device, bool one, SettingArea area, Bytes data);
