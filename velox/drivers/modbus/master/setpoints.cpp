@@ -212,7 +212,10 @@ bool MakeDefaultAoCtrlCommand(int commid, MODBUSPORTPARAM& port, const kit::SetP
            order.number, static_cast<double>(value));
       return false;
     }
-    entry.number(static_cast<std::uint64_t>(*raw), 2 * registers, true);
+    // Its words leave in the device's order; those of a float don't.
+    const kit::ByteOrder sends = port.devices[unit->device].m_iHILOProcess;
+    kit::PutNumber(entry, static_cast<std::uint64_t>(*raw), 2 * registers,
+                   sends == kit::ByteOrder::kLowWordFirst ? sends : kit::ByteOrder::kHighFirst);
   }
   ConsolePrint("TIP_(%04d): commid_%02d Write default(ID:%d)  wRegAddr:%d\n", ProcessId(),
                commid + 1, order.number, unit->address);

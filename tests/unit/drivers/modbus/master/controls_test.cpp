@@ -742,6 +742,7 @@ TEST(ModbusSetPoints, BecomeRegisters) {
     float value;
     BYTE type;
     const char* frame;
+    int order = 1;
   } cases[] = {
       {"1,YSCMD,6,200,0", "0.1,0", 12.5, 1, "01 06 00 C8 00 7D"},
       {"1,YSCMD,6,200,0", "0.1,0", 1.3f, 1, "01 06 00 C8 00 0D"},
@@ -757,6 +758,12 @@ TEST(ModbusSetPoints, BecomeRegisters) {
       {"1,YSCMD,16,200,0", "0.1,1", 10, 1, "01 10 00 C8 00 02 04 41 20 00 00"},
       {"1,AOCTL,16,201,f2,0,1", "1,0", 10, 1, "01 10 00 C8 00 02 04 41 20 00 00"},
       {"1,AOCTL,16,201,l2,0,1", "0.1,0", 7000, 1, "01 10 00 C8 00 02 04 00 01 11 70"},
+      // A device that sends its low word first wants it so, but for floats.
+      {"1,AOCTL,16,201,l2,0,1", "0.1,0", 7000, 1, "01 10 00 C8 00 02 04 11 70 00 01", 2},
+      {"1,AOCTL,16,201,2,0,1", "1,0", -2, 1, "01 10 00 C8 00 02 04 FF FE FF FF", 2},
+      {"1,YSCMD,16,200,0", "1,0", 7, 1, "01 10 00 C8 00 01 02 00 07", 2},
+      {"1,AOCTL,16,201,f2,0,1", "1,0", 10, 1, "01 10 00 C8 00 02 04 41 20 00 00", 2},
+      {"1,AOCTL,16,201,l2,0,1", "1,0", 50, 1, "01 10 00 C8 00 02 04 00 00 00 32", 0},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.unit + std::string(" ") + std::to_string(test.value));
@@ -765,7 +772,7 @@ TEST(ModbusSetPoints, BecomeRegisters) {
     std::getline(std::getline(std::getline(std::getline(items, factor, ','), type, ','), sign, ','),
                  offset);
     Master line(
-        test.unit, {{}}, {},
+        test.unit, {{.order = test.order}}, {},
         {.points = sign + ",,,," + factor + "," + offset + ",,0,,,,,32,1,0,8,AOCTRL,1,1," + type});
     SetPoint(1, test.value, test.type);
     EXPECT_EQ(line.request(), *test.frame ? Rtu(test.frame) : "");
