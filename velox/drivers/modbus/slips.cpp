@@ -40,10 +40,12 @@ void LogUnknownSetPoints(int commid, const MODBUSPORTPARAM& port, bool forwards)
          first + 1, unknown);
 }
 
-// Each reading of the input and each look at the device would turn it over.
+// Each reading of the input and each look at the device would turn it over. A port that never asks
+// for digitals reads them behind its controls.
 void LogInputsOnStates(int commid, const MODBUSPORTPARAM& port) {
   const kit::StatusPoints& states = port.cycle.roll.status;
   if (!states.used() || states.port != commid) return;
+  if (port.sequence.letters().find('d') == std::string::npos && port.controls.size() == 0) return;
   const int devices = static_cast<int>(port.devices.size());
   const int count = std::min(devices, SioParam[commid].m_psVelox->DiNum - states.first);
   int both = 0, first = 0, reads = 0;

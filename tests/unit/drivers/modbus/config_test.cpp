@@ -381,6 +381,7 @@ TEST(ModbusConfig, AnInputOnTheDigitalOfItsDevicesStateIsTold) {
     std::string map;
     int digitals;
     std::string told;
+    std::string sequence = "adpe";
   } cases[] = {
       {"1,YAOXINCMD,2,0,15", 32, ""},
       {"1,YAOXINCMD,2,0,16", 32, told(2)},
@@ -393,9 +394,13 @@ TEST(ModbusConfig, AnInputOnTheDigitalOfItsDevicesStateIsTold) {
       {"16,YX,1,160,1,,,16\n1,YAOXINCMD,2,0,8\n1,YXBIT,1,0,16", 32, ""},
       // The second device's events are its digitals 1 to 16, and only the first 8 are read.
       {"1,YAOXINCMD,2,0,8\n16,YX,1,160,1,,,16", 32, ""},
+      // Nobody asks for digitals, or only behind a control.
+      {"1,YAOXINCMD,2,0,16", 32, "", "ap"},
+      {"1,YAOXINCMD,2,0,16\n1,YKCMD,5,1,0,16,0,0,1,16,65280,0", 32, told(2), "ap"},
   };
   for (const auto& test : cases) {
-    const Master line(test.map, {{.address = 1}, {.address = 2}}, {}, {.digitals = test.digitals});
+    const Master line(test.map, {{.address = 1}, {.address = 2}}, {.sequence = test.sequence},
+                      {.digitals = test.digitals});
     EXPECT_EQ(Logged("is online"), test.told) << test.map;
   }
 }
