@@ -16,28 +16,28 @@ constexpr BYTE kNoGroup = 0xFF;  // without a setting group nothing is switched
 
 bool IsUdp(const Request& request) { return SioParam[request.port.commid].NetType == NET_UDP; }
 
-// The last one is `tag`'s, and those like it. Ahead of a write, be it a switch of the setting
+// Together, or none: forget, switch, the rest. Ahead of a write, be it a switch of the setting
 // group, the relay forgets what it may still hold of an earlier one: it would execute that, too.
-Verdict QueueAll(const Request& request, std::vector<Octets> asdus, TAG tag = {}) {
-  const bool writes = !asdus.empty() && Asdu{asdus.front()}.type() == iec103::kGenericData;
-  const bool forgets = writes && request.device.write.isHeld();
-  const kit::Buffer ofSwitch = request.device.write.bufferOfSwitch(request.device.missed != 0);
-  if (forgets)
-    asdus.insert(asdus.begin(), EndOfWrite(request.port, request.device, iec103::kWriteAbort));
+Verdict QueueAll(const Request& request, const std::vector<Octets>& rest, TAG tag = {},
+                 const Octets& groupSwitch = {}) {
+  DEVICEDEF& device = request.device;
+  const bool writes = !groupSwitch.empty() || tag.purpose == TAG::kSettings;
+  const bool forgets = writes && device.write.isHeld();
+  const kit::Buffer ofSwitch = device.write.bufferOfSwitch(device.missed != 0);
   const auto put = [&] {
-    return std::ranges::all_of(asdus, [&](const Octets& asdu) {
-      const BYTE inf = Asdu{asdu}.inf();
-      const TAG other = inf == iec103::kWriteAbort ? TAG{TAG::kSettings} : TAG{};
-      const bool own = inf == Asdu{asdus.back()}.inf();
-      const bool switches = inf == iec103::kWriteExecute || inf == iec103::kWriteAbort;
-      return Queue(request.port, switches ? ofSwitch : kit::kPoll, request.head, asdu,
-                   own ? tag : other);
-    });
+    bool fits = true;
+    const auto queue = [&](kit::Buffer buffer, const Octets& asdu, TAG of) {
+      fits = fits && Queue(request.port, buffer, request.head, asdu, of);
+    };
+    if (forgets)
+      queue(ofSwitch, EndOfWrite(request.port, device, iec103::kWriteAbort), {TAG::kSettings});
+    if (!groupSwitch.empty()) queue(ofSwitch, groupSwitch, {});
+    for (const Octets& asdu : rest) queue(kit::kPoll, asdu, tag);
+    return fits;
   };
-  const int commid = request.port.commid;
-  const auto putAll = [&] { return PutTogether(commid, kit::kPoll, put); };
-  if (asdus.empty() || !PutTogether(commid, ofSwitch, putAll)) return kRefused;
-  if (forgets) request.device.write.forgets();
+  const auto putAll = [&] { return PutTogether(request.port.commid, kit::kPoll, put); };
+  if (!PutTogether(request.port.commid, ofSwitch, putAll)) return kRefused;
+  if (forgets) device.write.forgets();
   return PROTECT_TAKEN;
 }
 
@@ -56,13 +56,12 @@ Verdict ReadBoard(const Request& request, BYTE entry) {
   const bool switches = port.resetsFirst() && NamesGroup(request);
   // Ahead of the switch the relay would forget what somebody is about to execute.
   if (switches && request.device.write.isSelected()) return kRefused;
-  std::vector<Octets> asdus;
-  if (switches) asdus.push_back(SwitchOf(request, 1));
-  asdus.push_back(iec103::GenericRead(
+  const Octets read = iec103::GenericRead(
       request.device.address(), entry != 0 ? iec103::kReadEntry : iec103::kReadGroup, 1,
-      request.group(), entry, port.headed() ? iec103::kName : iec103::kActualValue));
+      request.group(), entry, port.headed() ? iec103::kName : iec103::kActualValue);
   port.nextReading();
-  return QueueAll(request, asdus, {TAG::kReading, port.hostReading.number});
+  return QueueAll(request, {read}, {TAG::kReading, port.hostReading.number},
+                  switches ? SwitchOf(request, 1) : Octets{});
 }
 
 Verdict ReadOneSetting(const Request& request) {
@@ -73,11 +72,11 @@ Verdict ReadOneSetting(const Request& request) {
 Verdict WriteSettings(const Request& request, bool wholeGroup) {
   // The relay would execute what it has taken of an earlier one, too.
   if (!request.device.write.mayBegin()) return kRefused;
-  std::vector<Octets> asdus = SettingWrites(request, wholeGroup);
-  const std::vector<Octets> writes = asdus;
-  if (!asdus.empty() && !request.port.headed() && request.board() == 0 && NamesGroup(request))
-    asdus.insert(asdus.begin(), SwitchOf(request, 0));
-  const Verdict verdict = QueueAll(request, asdus, {TAG::kSettings});
+  const std::vector<Octets> writes = SettingWrites(request, wholeGroup);
+  if (writes.empty()) return kRefused;
+  const bool switches = !request.port.headed() && request.board() == 0 && NamesGroup(request);
+  const Verdict verdict =
+      QueueAll(request, writes, {TAG::kSettings}, switches ? SwitchOf(request, 0) : Octets{});
   if (verdict) request.device.write.prepare(writes);
   return verdict;
 }
@@ -141,7 +140,7 @@ Verdict Serve(const Request& request) {
     case 23:
       return PROTECT_DONE;
     case 25:
-      return NamesGroup(request) ? QueueAll(request, {SwitchOf(request, 1)}) : kRefused;
+      return NamesGroup(request) ? QueueAll(request, {}, {}, SwitchOf(request, 1)) : kRefused;
     case 28:
       return ResetIndications(request);
     case 29:
