@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr int kSetCards = 2;  // eth0 and eth1
+constexpr int kSetCards = 2;
 constexpr int kNotStarted = 127;
 
 std::string Dotted(DWORD ip) {
@@ -49,14 +49,14 @@ void SetInterface(const std::string& command, int net) {
   read_net_mask(net, &mask);
   if (!IsSet(ip)) return;
   if (!IsSet(mask)) {
-    ConsolePrint("ifconfig eth%d %s ...", net, Dotted(ip).c_str());
+    ConsolePrint("ifconfig %s %s ...", NetCardName(net).c_str(), Dotted(ip).c_str());
     if (const int result = ifconfig(net, ip))
       ConsolePrint("failed, errno: %d.\n", result);
     else
       ConsolePrint("ok.\n");
     return;
   }
-  const std::string name = "eth" + std::to_string(net);
+  const std::string name = NetCardName(net);
   const std::string address = Dotted(ip);
   const std::string netmask = Dotted(mask);
   const std::string broadcast = Dotted(ip | ~mask);
@@ -72,7 +72,7 @@ void SetDefaultRoute(const std::string& command, int net) {
   read_ip_addr(net, &ip);
   read_gateway(net, &gateway);
   if (!IsSet(ip) || !IsSet(gateway)) return;
-  const std::string name = "eth" + std::to_string(net);
+  const std::string name = NetCardName(net);
   const std::string via = Dotted(gateway);
   ConsolePrint("route add -net 0.0.0.0 netmask 0.0.0.0 gw %s dev %s ......", via.c_str(),
                name.c_str());
@@ -92,11 +92,11 @@ int SDSSetIpAddr() {
   for (int net = 0; net < kSetCards; ++net) SetDefaultRoute(router, net);
   // Multicast leaves through the second interface.
   return execute(1, router.c_str(), "add", "-net", "224.0.0.0", "netmask", "224.0.0.0", "dev",
-                 "eth1", nullptr);
+                 NetCardName(1).c_str(), nullptr);
 }
 
 int ifconfig(int iNet, DWORD ip) {
-  const std::string name = "eth" + std::to_string(iNet);
+  const std::string name = NetCardName(iNet);
   return execute(1, FilePath(paths::kBinIfconfig).c_str(), name.c_str(), Dotted(ip).c_str(),
                  "netmask", "255.255.255.0", "broadcast", Dotted(ip | 255).c_str(), nullptr);
 }

@@ -6,9 +6,11 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -90,6 +92,23 @@ void PrintMac(const char* text, int number, const void* mac) {
 
 }  // namespace
 
+std::string NetCardName(int net) {
+  std::vector<std::string> others;
+  bool isEth = false;
+  struct if_nameindex* const cards = if_nameindex();
+  for (const auto* card = cards; card != nullptr && card->if_name != nullptr; ++card) {
+    const std::string name = card->if_name;
+    isEth |= name.starts_with("eth");
+    const bool isVlan = name.find('.') != std::string::npos;  // called after its card, as end0.5
+    if (name.starts_with("en") && !isVlan) others.push_back(name);
+  }
+  if_freenameindex(cards);
+  const auto index = static_cast<std::size_t>(net);
+  if (isEth || index >= others.size()) return "eth" + std::to_string(net);
+  std::ranges::sort(others);
+  return others[index];
+}
+
 int get_net_info(const char* szName, char* szIp, void* pMac, char* szMask, char* szGateway) {
   if (szName == nullptr) return 0;
   const Socket query;
@@ -121,14 +140,13 @@ int get_net_info(const char* szName, char* szIp, void* pMac, char* szMask, char*
 void NetCardInit() {
   HostIpAddr = {};
   for (int net = 0; net < kNetCards; ++net) {
-    char name[IFNAMSIZ];
-    std::snprintf(name, sizeof name, "eth%d", net);
     char* mac = NetCardMacCode[net];
     std::memset(mac, 0, 6);
     DWORD ip = 0;
     char text[kIpText] = "";
     in_addr live;
-    if (get_net_info(name, text, mac, nullptr, nullptr) && inet_pton(AF_INET, text, &live) == 1) {
+    if (get_net_info(NetCardName(net).c_str(), text, mac, nullptr, nullptr) &&
+        inet_pton(AF_INET, text, &live) == 1) {
       ip = ntohl(live.s_addr);
     } else {
       read_mac_addr(net, mac);

@@ -1,6 +1,8 @@
-// The front end's own network identity: addresses and MACs of eth0 to eth3, from the
+// The front end's own network identity: addresses and MACs of its cards 0 to 3, from the
 // live interfaces or, for a missing one, from the parameter store.
 #pragma once
+
+#include <string>
 
 #include "base/types.h"
 
@@ -17,6 +19,9 @@ struct HOST_IP_ADDR {
 extern HOST_IP_ADDR HostIpAddr;
 extern char NetCardMacCode[kNetCards][6];
 
+// eth0 to eth3. Where no interface is called so, the cards whose names begin with "en", in
+// alphabetical order.
+std::string NetCardName(int net);
 void NetCardInit();
 // 1 when every item asked for was had. Texts need 20 characters of room; any may be null.
 int get_net_info(const char* szName, char* szIp, void* pMac, char* szMask, char* szGateway);

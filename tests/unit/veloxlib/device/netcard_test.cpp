@@ -1,6 +1,7 @@
 #include "device/netcard.h"
 
 #include <cerrno>
+#include <cstdlib>
 
 #include "device/paramstore.h"
 #include "device_test.h"
@@ -30,6 +31,29 @@ TEST_F(NetCard, AMissingInterfaceHasItsStoredAddress) {
   EXPECT_EQ(HostIpAddr.AllIpAddr[0], 0U);
   EXPECT_EQ(HostIpAddr.GatewayAddr[3], 0U);
   EXPECT_EQ(std::string(NetCardMacCode[2], 6), "\1\2\3\4\5\6");
+}
+
+TEST_F(NetCard, CardsAreCalledEthOrAsTheSystemCallsThem) {
+  const auto links = [](const std::string& words) {
+    return std::system(("ip link " + words).c_str()) == 0;
+  };
+  const auto names = [] {
+    std::string all;
+    for (int net = 0; net < kNetCards; ++net) all += NetCardName(net) + ' ';
+    return all;
+  };
+  if (!links("add enp2s0 type veth peer name wan0")) GTEST_SKIP() << "no cards here";
+  ASSERT_TRUE(links("add end0.5 type veth peer name enp1s0"));
+  EXPECT_EQ(names(), "enp1s0 enp2s0 eth2 eth3 ");
+  ASSERT_EQ(std::system("ip addr add 10.0.0.2/24 dev enp2s0"), 0);
+  ASSERT_TRUE(links("set enp2s0 address 02:00:00:00:00:07"));
+  save_ip_addr(0, 0x0A000101);
+  NetCardInit();
+  EXPECT_EQ(HostIpAddr.AllIpAddr[0], 0x0A000101U);
+  EXPECT_EQ(HostIpAddr.AllIpAddr[1], 0x0A000002U);
+  EXPECT_EQ(NetCardMacCode[1][5], 7);
+  ASSERT_TRUE(links("set wan0 name eth1"));
+  EXPECT_EQ(names(), "eth0 eth1 eth2 eth3 ");
 }
 
 TEST_F(NetCard, WhatIsSetIsSaved) {

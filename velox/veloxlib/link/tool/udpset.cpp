@@ -62,7 +62,7 @@ void OpenSocket() {
   DsDedurizuvu.SocketUdp = sock;
 }
 
-// The session of a sender; a new one is admitted from the networks of eth0 and eth1 only.
+// The session of a sender; a new one is admitted from the networks of cards 0 and 1 only.
 int SessionFor(DWORD address) {
   if (address == 0) return -1;  // the mark of a free session
   for (int i = 0; i < kUdpSessions; ++i)

@@ -379,7 +379,9 @@ TEST(Sorvan, AMissingSourceIsNotThePointBeforeIt) {
 }
 
 TEST(Zvq, Documents) {
-  CloudBench bench{{.devices = {"ZVQ,1,z"}, .disk = {{"/sys/class/net/usb0/carrier", "1\n"}}}};
+  CloudBench bench{{.devices = {"ZVQ,1,z"},
+                    .disk = {{"/sys/class/net/" + NetCardName(1) + "/carrier", "1\n"},
+                             {"/sys/class/net/usb0/carrier", "1\n"}}}};
   SetText(DsDedurizuvu.FendMsg.SetTcpIpAddr[0], "10.0.0.1");
   SetText(DsDedurizuvu.FendMsg.SetTcpIpAddr[1], "10.0.1.1");
   std::memset(NetCardMacCode, 0xA5, sizeof NetCardMacCode);
@@ -396,7 +398,7 @@ TEST(Zvq, Documents) {
       R"("ipaddr":[{"IPAddr1":"10.0.0.1"},{"IPAddr2":"10.0.1.1"}],)"
       R"("macaddr":[{"MacAddr1":"a5-a5-a5-a5-a5-a5"},{"MacAddr2":"a5-a5-a5-a5-a5-a5"}],)"
       R"("uptime":"1 days,2:3","cpu":7,"memory":0,"mem_use_rate":0,"disk":0,"disk_use_rate":0,)"
-      R"("route":"eth0","nb_connect":"0","eth0":"0","eth1":"0","eth2":"0","eth3":"0",)"
+      R"("route":"eth0","nb_connect":"0","eth0":"0","eth1":"1","eth2":"0","eth3":"0",)"
       R"("4G/5G":"1","wifi":"0"})");
   bench.run(990ms);
   EXPECT_EQ(bench.published(),

@@ -40,14 +40,14 @@ Json RunInformation(const Port& port) {
 }
 
 std::string build_zvq_GetStatus(const Port& port) {
-  constexpr std::pair<const char*, const char*> kLinks[] = {{"eth0", "eth0"},  {"eth1", "eth1"},
-                                                            {"eth2", "eth2"},  {"eth3", "eth3"},
-                                                            {"4G/5G", "usb0"}, {"wifi", "wlan0"}};
+  const std::pair<const char*, std::string> links[] = {
+      {"eth0", NetCardName(0)}, {"eth1", NetCardName(1)}, {"eth2", NetCardName(2)},
+      {"eth3", NetCardName(3)}, {"4G/5G", "usb0"},        {"wifi", "wlan0"}};
   Json status = RunInformation(port);
   status.add("nb_connect", std::to_string(get_nb_port_status()));
-  for (const auto& [key, interface] : kLinks) {
+  for (const auto& [key, interface] : links) {
     int carrier = 0;
-    read_net_carrier_status(interface, &carrier);
+    read_net_carrier_status(interface.c_str(), &carrier);
     status.add(key, std::to_string(carrier));
   }
   return status.compact();
