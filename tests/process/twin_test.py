@@ -2,7 +2,6 @@
 follows what happens to them and to the network between them."""
 
 import os
-import pathlib
 import re
 import signal
 import time
@@ -17,7 +16,6 @@ PING = 5  # seconds: longer than from one ping to the next one
 TAKEOVER = 10, 25  # seconds of silence after which the other unit polls: at least, at most
 PAUSE = 1  # seconds without a question, as a loaded machine makes them, are no change yet
 HALT = 2  # more seconds without one that such a machine may make
-NANOSLEEP = "230", "115"  # the number of this system call on x86-64 and AArch64
 
 SITE = {"config.ini": sandbox.config(sandbox.port(1, "METER", serial="9600,N,8,1"),
                                      i8=GATEWAY, i10=TWIN, i15=1)}
@@ -40,20 +38,6 @@ def hurries(unit):
             return time.monotonic() < end
         time.sleep(0.01)
     return False
-
-
-def halt(unit):
-    """Between two passes of its main loop. A unit that is halted within one goes on with that, and
-    notices it only when it hears its twin."""
-    process = f"/proc/{unit.process.pid}"
-    def sleeps():
-        unit.signal(signal.SIGSTOP)
-        wait_for(lambda: "(stopped)" in pathlib.Path(process, "status").read_text(), "a halt")
-        if pathlib.Path(process, "syscall").read_text().split()[0] in NANOSLEEP:
-            return True
-        unit.signal(signal.SIGCONT)
-        return False
-    wait_for(sleeps, "a halt between two passes")
 
 
 class Twins(unittest.TestCase):
@@ -130,7 +114,7 @@ class Twins(unittest.TestCase):
         self.start(b)
         self.units[b].wait_running()
         self.until({a}, PING, "B is back: A goes on")
-        halt(self.units[a])
+        self.units[a].signal(signal.SIGSTOP)
         self.until({b}, TAKEOVER[1], "A hangs: B polls")
         self.units[a].signal(signal.SIGCONT)
         self.until({b}, PING, "A is awake again: B goes on")

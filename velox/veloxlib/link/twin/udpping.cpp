@@ -143,8 +143,23 @@ void Ping(int network) {
     Send(network, host.TcpIpAddr[network], DsDedurizuvu.gUdpPingWritePort, ping, kStatusBytes);
 }
 
+// The twin has taken over from a unit that has halted for so long. What has come in here meanwhile
+// is as old: a control that waits would move a breaker behind the twin's back. So this unit begins
+// anew, and hears the twin first. A twin that had been silent before is off: nobody has taken over.
+void LeaveRightAfterHalt() {
+  const double silent = TimeEx2() - fend.dSendPingTime;
+  if (UdpPing.sends == 0 || GetFendTxdFlag() == 0 || silent <= kTakeOverSeconds || !HasTwin())
+    return;
+  if (work.now() - UdpPing.heard > kTakeOverSeconds) return;
+  VLOG("this unit has halted for %.0f s and asks its twin who sends\n", silent);
+  ForgetSendRights();
+  UdpPingClose();
+}
+
 // The twin hears at once that the right has moved, and that this unit is back on the network.
 void UdpPingSendDataP2P() {
+  LeaveRightAfterHalt();  // this ping would hide it
+  if (!UdpPing.ready) return;
   const double now = TimeEx2(), working = work.now();
   const bool alone = GetFendTxdFlag() != 0 && working - UdpPing.heard > kTakeOverSeconds;
   if (alone && HasTwin() && IsCutOff(fend.dRevFendPingTime)) UdpPing.cutOff = now;
@@ -228,18 +243,6 @@ void WatchReceived(DWORD sender, const BYTE* data, std::size_t size) {
       .u32le(sender)
       .bytes(data, std::min(size, kMostWatched));
   WatchHostLink(kPingWatch, kWatchReceived, copy, static_cast<int>(out.size()));
-}
-
-// The twin has taken over from a unit that has halted for so long. What has come in here meanwhile
-// is as old: a control that waits would move a breaker behind the twin's back. So this unit begins
-// anew, and hears the twin first. A twin that had been silent before is off: nobody has taken over.
-void LeaveRightAfterHalt() {
-  const double silent = TimeEx2() - fend.dSendPingTime;
-  if (UdpPing.sends == 0 || silent <= kTakeOverSeconds || !HasTwin()) return;
-  if (work.now() - UdpPing.heard > kTakeOverSeconds) return;
-  VLOG("this unit has halted for %.0f s and asks its twin who sends\n", silent);
-  ForgetSendRights();
-  UdpPingClose();
 }
 
 }  // namespace

@@ -157,22 +157,38 @@ TEST_F(Ping, SenderThatHasHaltedAsksWhetherTheTwinHasTakenOver) {
       {"it was off before", 14, 12, true, true, 0, true},
       {"there is none", 4, 12, false, true, 0, true},
   };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.what);
+  for (const auto& c : cases)
+    for (const bool withinPass : {false, true}) {
+      SCOPED_TRACE(c.what);
+      for (auto& text : fend().SetTcpIpAddr) SetText(text, "");
+      UdpPingClose();
+      begin(0, c.twin);
+      wait(c.before);
+      ASSERT_TRUE(sends());
+      AdvanceTestClock(c.halt);
+      withinPass ? UdpPingTimer() : PollAllPort();
+      EXPECT_EQ(sends(), c.sends);
+      UdpPingTimer();
+      if (c.twin) hearTwin(c.says);
+      EXPECT_EQ(sends(), c.then);
+      wait(4);
+      PollAllPort();
+      EXPECT_EQ(sends(), c.then);
+    }
+}
+
+TEST_F(Ping, SenderThatHasHaltedLeavesThePlantToTheTwinThatItHearsFirst) {
+  for (const int unit : {0, 1}) {
+    SCOPED_TRACE(unit);
     for (auto& text : fend().SetTcpIpAddr) SetText(text, "");
     UdpPingClose();
-    begin(0, c.twin);
-    wait(c.before);
-    ASSERT_TRUE(sends());
-    AdvanceTestClock(c.halt);
-    PollAllPort();
-    EXPECT_EQ(sends(), c.sends);
-    UdpPingTimer();
-    if (c.twin) hearTwin(c.says);
-    EXPECT_EQ(sends(), c.then);
+    begin(unit);
     wait(4);
-    PollAllPort();
-    EXPECT_EQ(sends(), c.then);
+    ASSERT_TRUE(sends());
+    AdvanceTestClock(12);
+    hearTwin(kSends);
+    EXPECT_FALSE(sends());
+    EXPECT_EQ(TwinSends(), unit == 1);  // B has given way; A asks first
   }
 }
 
