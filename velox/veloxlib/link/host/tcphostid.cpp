@@ -1,9 +1,12 @@
 // Which of the two front ends this unit is: what its own interfaces say, and when they say
 // nothing, its host name.
 #include <arpa/inet.h>
+#include <ifaddrs.h>
 #include <unistd.h>
 
 #include <cstring>
+#include <span>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -24,13 +27,13 @@ DWORD ClassMask(DWORD addr) {
   return first < 224 ? 0xFFFFFF00 : 0;
 }
 
-void TakeOwnAddresses() {
+void TakeOwnAddresses(std::span<const DWORD> addresses) {
   for (auto& text : fend.TcpIpAddr) SetText(text, "");
   std::memset(fend.AllIpAddr, 0, sizeof fend.AllIpAddr);
   std::memset(fend.HostIpAddr, 0, sizeof fend.HostIpAddr);
   std::memset(fend.BroadCastAddr, 0, sizeof fend.BroadCastAddr);
   int slot = 0;
-  for (const DWORD addr : HostIpAddr.AllIpAddr) {
+  for (const DWORD addr : addresses) {
     if (addr == 0 || !CheckIsFendIpAddr(addr) || slot == kOwnAddresses) continue;
     U32ToIPString(fend.TcpIpAddr[slot], addr);
     fend.AllIpAddr[slot] = addr;
@@ -40,6 +43,21 @@ void TakeOwnAddresses() {
     }
     ++slot;
   }
+}
+
+// Those of all cards, whatever they are called.
+std::vector<DWORD> LiveAddresses() {
+  std::vector<DWORD> found;
+  ifaddrs* cards = nullptr;
+  if (getifaddrs(&cards) != 0) return found;
+  for (const ifaddrs* card = cards; card != nullptr; card = card->ifa_next) {
+    if (card->ifa_addr == nullptr || card->ifa_addr->sa_family != AF_INET) continue;
+    sockaddr_in own;
+    std::memcpy(&own, card->ifa_addr, sizeof own);
+    found.push_back(ntohl(own.sin_addr.s_addr));
+  }
+  freeifaddrs(cards);
+  return found;
 }
 
 int FendOfName() {
@@ -58,8 +76,14 @@ BOOL InitFendMsg() {
   gethostname(name, sizeof name - 1);
   StringToUpper(name);
   SetText(fend.Name, name);
-  TakeOwnAddresses();
+  TakeOwnAddresses(HostIpAddr.AllIpAddr);
   return TRUE;
+}
+
+bool FindOwnAddresses() {
+  if (*fend.TcpIpAddr[0] != 0) return false;
+  TakeOwnAddresses(LiveAddresses());
+  return *fend.TcpIpAddr[0] != 0;
 }
 
 void InitSetTcpIpAddr() {

@@ -245,6 +245,20 @@ void WatchReceived(DWORD sender, const BYTE* data, std::size_t size) {
   WatchHostLink(kPingWatch, kWatchReceived, copy, static_cast<int>(out.size()));
 }
 
+// By its name this unit may have taken itself for its twin, and heard nobody. What it does it goes
+// on with; a unit that only begins hears the twin first.
+void TakePlace() {
+  const int before = fend.FendIdx, sends = GetFendTxdFlag();
+  FindCurrentFend();
+  if (fend.FendIdx == before) return;
+  VLOG("this unit has the address %s: it is front end %c\n", fend.TcpIpAddr[0],
+       LetterOf(fend.FendIdx));
+  fend.FendExistFlag[before] = 0;
+  fend.SendTxdDataFlag[fend.FendIdx] = sends;
+  fend.SendTxdDataFlag[before] = 0;
+  if (sends == 0) UdpPing.ready = false;
+}
+
 }  // namespace
 
 BOOL UdpPingInit() {
@@ -259,6 +273,7 @@ BOOL UdpPingInit() {
 
 // Without a twin there is nobody to hear first.
 void UdpPingTimer() {
+  if (HasTwin() && FindOwnAddresses()) TakePlace();
   const BOOL gUdpPingInitOk = UdpPingInit();
   if (!UdpPing.ready) {
     if (!gUdpPingInitOk && HasTwin()) return;

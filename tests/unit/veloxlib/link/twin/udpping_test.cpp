@@ -192,6 +192,34 @@ TEST_F(Ping, SenderThatHasHaltedLeavesThePlantToTheTwinThatItHearsFirst) {
   }
 }
 
+// Until its cards have an address it goes by its name, which may be wrong.
+TEST_F(Ping, UnitWithLateCardsTakesItsPlaceAndGoesOn) {
+  HostIpAddr = {};
+  for (const int unit : {0, 1})
+    for (const bool sending : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "unit " << unit << (sending ? " sends" : " begins"));
+      UdpPingClose();
+      own = unit;
+      SetText(fend().SetTcpIpAddr[2 * unit], "192.0.2.1");
+      SetText(fend().SetTcpIpAddr[2 - 2 * unit], kTwin);
+      InitHostWSAStartup();
+      SetText(fend().Name, unit == 0 ? "FENDB" : "FENDA");
+      FindCurrentFend();
+      fend().SendTxdDataFlag[0] = fend().SendTxdDataFlag[1] = 0;
+      wait(sending ? 5 : 3.5);
+      EXPECT_EQ(fend().FendIdx, 1 - unit);
+      EXPECT_EQ(sends(), sending);
+
+      SetText(fend().SetTcpIpAddr[2 * unit], "127.0.0.1");  // it has one now
+      wait(3.5);
+      EXPECT_EQ(fend().FendIdx, unit);
+      EXPECT_EQ(sends(), sending);
+      EXPECT_EQ(fend().FendExistFlag[1 - unit], 0);
+      hearTwin(kSends);
+      EXPECT_EQ(sends(), sending && unit == 0);
+    }
+}
+
 // The twin has served meanwhile, and may have given way before its first ping arrives.
 TEST_F(Ping, WhoWasCutOffTakesTheDevicesOverFromTheTwin) {
   SIO_PARAM_DEF& device = addPort(0);
