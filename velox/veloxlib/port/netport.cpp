@@ -12,7 +12,7 @@
 #include <cstring>
 #include <optional>
 #include <string>
-#include <utility>
+#include <vector>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
@@ -216,106 +216,94 @@ bool SomebodyIsLeaving(int listener) {
   return false;
 }
 
-// Whether both serve the callers of one listener alike.
-bool IsAlike(int commid, int owner) {
-  return commid == owner || (SioParam[owner].NetType == NET_TCP_SERVER_SHARED &&
-                             IsNetPort(commid) && SharesListener(commid, owner) &&
-                             SioParam[commid].ProtocolIdx == SioParam[owner].ProtocolIdx &&
-                             IsForwarding(commid) == IsForwarding(owner));
-}
-
 struct CALL {
-  int owner;  // the port whose listener is called
-  DWORD peer = 0;
-  int held = -1;         // a port that a master at this address has
-  bool nobodys = false;  // none that names somebody
+  int owner;                  // the port whose listener is called
+  std::optional<DWORD> peer;  // not known before the call is accepted
+  std::vector<int> ports;     // the owner, and those that serve its callers like it
+  int end = kMaxPorts;        // idle, with another protocol: a newcomer gets no idle one behind it
+  int held = -1;              // one that a master at this address has
 };
 
-// Devices at one address have points of their own.
-int FindHeldPort(int owner, DWORD peer) {
-  for (int i = owner; i < MaxPortNum; ++i)
-    if (IsForwarding(i) && IsAlike(i, owner) && SioParam[i].CommSock >= 0 &&
-        SioParam[i].NetCommIpAddr == peer && Callers[i][0].owner == owner)
-      return i;
-  return -1;
-}
-
-// A master whose cable was out calls again while his old connection hangs, and nothing tells him
-// from a second one on his computer. So whoever calls gets no other breakers than that one has.
-bool MayHave(const CALL& call, int commid) {
-  if (call.nobodys && Named[commid] != 0) return false;
-  return call.held < 0 || ServiceOf(commid) == ServiceOf(call.held);
-}
-
-// A further client of a shared listener takes the next idle port that is free for one:
-// a port with a peer or a listener of its own is never taken away from it, since its points are
-// others', and a master station never gets a port that polls devices. One with another protocol
-// ends the search.
-int FindIdlePort(const CALL& call) {
-  for (int i = call.owner + 1; i < MaxPortNum; ++i) {
-    const SIO_PARAM_DEF& port = SioParam[i];
-    if (IsNetPort(i) && port.CommSock < 0 && IsForwarding(i) == IsForwarding(call.owner) &&
-        SharesListener(i, call.owner) &&
-        (MayHave(call, i) || port.ProtocolIdx != SioParam[call.owner].ProtocolIdx))
-      return i;
+// A port with a peer or a listener of its own is never taken away from it, since its points are
+// others', and a master station never gets a port that polls devices.
+CALL CallOf(int owner, std::optional<DWORD> peer = {}) {
+  CALL call{owner, peer, {owner}};
+  const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
+  for (int i = owner + 1; shared && i < MaxPortNum; ++i) {
+    if (!IsNetPort(i) || !SharesListener(i, owner) || IsForwarding(i) != IsForwarding(owner))
+      continue;
+    if (SioParam[i].ProtocolIdx == SioParam[owner].ProtocolIdx)
+      call.ports.push_back(i);
+    else if (SioParam[i].CommSock < 0)
+      call.end = std::min(call.end, i);
   }
-  return -1;
+  // Devices at one address have points of their own.
+  for (const int i : call.ports)
+    if (call.held < 0 && IsForwarding(i) && SioParam[i].CommSock >= 0 &&
+        peer == +SioParam[i].NetCommIpAddr && Callers[i][0].owner == owner)
+      call.held = i;
+  return call;
 }
 
-// Other ports have others' breakers, so whom a line names gets that port and no other. He waits
-// while his old connection hangs there: -1. When he has none, a stranger makes room, but not at an
-// only port, where nobody can get another's. No line names him: nothing.
-std::optional<int> FindOwnPort(const CALL& call) {
-  enum { kNone, kStrangers, kTaken, kHangs, kIdle } best = kNone;
-  std::optional<int> found;
-  int ports = 0;
-  for (int i = call.owner; i < MaxPortNum; ++i) {
-    if (!IsAlike(i, call.owner)) continue;
-    ++ports;
-    if (Named[i] != call.peer) continue;
-    const auto state = !MayHave(call, i)                        ? kTaken
-                       : SioParam[i].CommSock < 0               ? kIdle
-                       : SioParam[i].NetCommIpAddr != call.peer ? kStrangers
-                       : GivesWay(i)                            ? kHangs
-                                                                : kTaken;
-    if (state <= best) continue;
-    found = state == kTaken ? -1 : i;
-    best = state;
+// What a port can be to a caller, the best last.
+enum PLACE {
+  kNotHis,
+  kHangs,         // its client makes room
+  kMute,          // so does one that has never spoken, and before a slow master
+  kIdle,          // nobody has it
+  kCalled,        // idle, and the very one whose listener he calls
+  kHadLast,       // idle, and he had it last
+  kOwnStrangers,  // the port's line names him: a stranger makes room
+  kOwnTaken,      // who has a port puts no stranger out of another
+  kOwnHangs,      // his old connection makes room
+  kOwnIdle,
+};
+
+struct RANK {
+  PLACE place = kNotHis;
+  double silence = 0;  // the longest makes room first
+  auto operator<=>(const RANK&) const = default;
+};
+
+RANK RankOf(int commid, const CALL& call) {
+  const CALLER& client = Callers[commid][0];
+  const bool idle = SioParam[commid].CommSock < 0;
+  const bool his = call.peer == +SioParam[commid].NetCommIpAddr;  // he has it, or had it last
+  // A master whose cable was out calls again while his old connection hangs, and nothing tells him
+  // from a second one on his computer. So whoever calls gets no other breakers than that one has.
+  const bool otherBreakers = call.held >= 0 && ServiceOf(commid) != ServiceOf(call.held);
+  // Other ports have others' breakers, so whom a line names gets that port and no other.
+  if (call.peer == Named[commid]) {
+    if (otherBreakers) return {kOwnTaken};
+    if (idle) return {kOwnIdle};
+    if (his) return {GivesWay(commid) ? kOwnHangs : kOwnTaken};
+    if (call.ports.size() > 1) return {kOwnStrangers};  // an only port isn't kept for anybody
   }
-  return best == kStrangers && ports == 1 ? std::nullopt : found;
+  if (otherBreakers) return {kNotHis};
+  if (idle && his) return {kHadLast};
+  if (idle && commid == call.owner) return {kCalled};
+  if (idle) return {commid < call.end ? kIdle : kNotHis};
+  if (!GivesWay(commid)) return {kNotHis};
+  return {client.speaks ? kHangs : kMute, -client.heard};
 }
 
-// The idle port that he had last, or -1.
-int FindLastPort(const CALL& call) {
-  for (int i = call.owner; i < MaxPortNum; ++i)
-    if (SioParam[i].CommSock < 0 && SioParam[i].NetCommIpAddr == call.peer &&
-        IsAlike(i, call.owner) && MayHave(call, i))
-      return i;
-  return -1;
-}
+struct CHOICE {
+  int commid = -1;
+  RANK rank;
+};
 
-// The port whose client makes room, or -1. One that has never spoken goes before a slow master, and
-// then the one that was heard the longest ago.
-int FindMutePort(const CALL& call) {
-  const auto rank = [](int commid) {
-    const CALLER& caller = Callers[commid][0];
-    return std::pair(caller.speaks, caller.heard);
-  };
-  int mute = -1;
-  for (int i = call.owner; i < MaxPortNum; ++i)
-    if (IsAlike(i, call.owner) && SioParam[i].CommSock >= 0 && GivesWay(i) && MayHave(call, i) &&
-        (mute < 0 || rank(i) < rank(mute)))
-      mute = i;
-  return mute;
+CHOICE FindPort(const CALL& call) {
+  CHOICE best;
+  for (const int i : call.ports)
+    if (const RANK rank = RankOf(i, call); rank > best.rank) best = {i, rank};
+  return best;
 }
 
 // Whether the next caller has to wait until another's turn is over.
 bool TurnLasts(int commid, int listener) {
   const SIO_PARAM_DEF& port = SioParam[commid];
-  if (Turns[commid] <= 0 || port.LiSock != listener || port.CommSock < 0) return false;
-  const int idle = port.NetType == NET_TCP_SERVER_SHARED ? FindIdlePort({commid}) : -1;
-  const bool free = idle >= 0 && SioParam[idle].ProtocolIdx == port.ProtocolIdx;
-  return !free && FindMutePort({commid}) < 0;
+  return Turns[commid] > 0 && port.LiSock == listener && port.CommSock >= 0 &&
+         FindPort(CallOf(commid)).commid < 0;
 }
 
 int Refuse(int owner, DWORD peer, int protocol) {
@@ -328,25 +316,21 @@ int Refuse(int owner, DWORD peer, int protocol) {
 // The port that a client of this one's listener gets, or -1 when no port is left. A second master
 // on the computer that a port names gets one that is nobody's. A device waits for its own.
 int PortForClient(int owner, DWORD peer) {
-  CALL call{owner, peer, FindHeldPort(owner, peer)};
-  const auto own = FindOwnPort(call);
-  if (own && *own >= 0) return *own;
-  if (own && call.held < 0) return Refuse(owner, peer, 0);
-  call.nobodys = own.has_value();
-  if (const int last = FindLastPort(call); last >= 0) return last;
-  if (SioParam[owner].CommSock < 0 && MayHave(call, owner)) return owner;
-  const bool shared = SioParam[owner].NetType == NET_TCP_SERVER_SHARED;
-  const int idle = shared ? FindIdlePort(call) : -1;
-  const int protocol = idle < 0 ? 0 : SioParam[idle].ProtocolIdx;
-  if (idle < 0 || protocol != SioParam[owner].ProtocolIdx) {
-    const int mute = FindMutePort(call);
-    return mute >= 0 ? mute : Refuse(owner, peer, protocol);
+  CALL call = CallOf(owner, peer);
+  CHOICE best = FindPort(call);
+  if (best.rank.place == kOwnTaken) {
+    if (call.held < 0) return Refuse(owner, peer, 0);
+    std::erase_if(call.ports, [](int i) { return Named[i] != 0; });
+    best = FindPort(call);
   }
-  if (SioParam[idle].NetType == NET_NONE) {
-    SioParam[idle].NetType = NET_TCP_SERVER_SHARED;
-    SioParam[idle].NetPort = 0;  // it never opens a listener of its own
+  if (best.commid < 0)
+    return Refuse(owner, peer, call.end < kMaxPorts ? SioParam[call.end].ProtocolIdx : 0);
+  SIO_PARAM_DEF& port = SioParam[best.commid];
+  if (port.NetType == NET_NONE) {
+    port.NetType = NET_TCP_SERVER_SHARED;
+    port.NetPort = 0;  // it never opens a listener of its own
   }
-  return idle;
+  return best.commid;
 }
 
 void TakeClient(int commid, int sock, DWORD peer, int owner) {
