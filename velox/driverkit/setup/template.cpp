@@ -81,6 +81,20 @@ void LogUnread(const std::string& line, std::string_view section) {
        std::string(section).c_str());
 }
 
+// Units go by their order: behind a forgotten one, each is taken for its neighbour. A spare one has
+// a line, too, if only of commas; a bare first line alone keeps all of them free.
+void LogMissingLines(std::string_view section, std::span<const std::string> lines) {
+  Items own = Items(lines.front()).withoutBlanks();
+  const int counted = own.next().number();
+  own.skip(1);
+  int last = own.rest().find_first_not_of(", \t") == std::string_view::npos ? 0 : 1;
+  for (int i = 1; i < std::ssize(lines) && TemplateLine(lines[i]).count.empty(); ++i)
+    if (!Trimmed(lines[i]).empty()) last = i + 1;
+  if (last > 0 && last < counted)
+    VLOG("%s: %s counts %d lines, its own among them, but has %d: add what is missing\n",
+         opened.c_str(), std::string(section).c_str(), counted, last);
+}
+
 TemplateLine::TemplateLine(std::string_view line) {
   Items items = Items(line).withoutBlanks();
   count = items.next();

@@ -93,6 +93,8 @@ struct TemplateLine {
 // takes, of the template whose lines were taken last.
 void LogUnknownSection(const TemplateLine& line);
 void LogUnread(const std::string& line, std::string_view section);
+// And a section that counts more lines than it has. Its own is the first of `lines`.
+void LogMissingLines(std::string_view section, std::span<const std::string> lines);
 
 // False when a section stopped the reading. A target's member `doubtful` turns true when a section
 // isn't known: what that described is missing.
@@ -112,6 +114,10 @@ bool ReadTemplate(const std::vector<std::string>& lines,
         known = true;
         current = &section;
         if (section.header) section.header(target, block);
+        // A header that takes more lines than were counted doesn't go by the count.
+        if (section.lines == Lines::kEach && !line.count.empty() &&
+            block.count - block.index <= line.count.number())
+          LogMissingLines(section.name, std::span(lines).subspan(&text - lines.data()));
         break;
       }
       if (!known) {

@@ -1,6 +1,5 @@
 #include "drivers/protection/buban103/model.h"
 
-#include "base/log.h"
 #include "driverkit/setup/template.h"
 #include "drivers/protection/hosttext.h"
 
@@ -82,38 +81,6 @@ const kit::Section<Model> kSections[] = {
      }},
 };
 
-// A section as its template has it. Its own line is the first.
-struct Counted {
-  const kit::Section<Model>* section = nullptr;
-  int lines = 0;  // that it counts
-  int at = 0, last = 0;
-};
-
-// Points go by their order: behind a forgotten one, each stands under its neighbour's name. A spare
-// one has a line, too, if only of commas.
-void LogMissingLines(int commid, const std::string& name, const std::vector<std::string>& lines) {
-  std::vector<Counted> sections(1);
-  for (const std::string& text : lines) {
-    const kit::TemplateLine line(text);
-    if (!line.count.empty()) {
-      const auto* const section = std::ranges::find_if(
-          kSections, [&](const auto& known) { return line.names(known.name, known.part); });
-      sections.push_back({section, line.count.number()});
-    }
-    Counted& current = sections.back();
-    ++current.at;
-    if (!kit::Trimmed(text).empty()) current.last = current.at;
-  }
-  for (const Counted& counted : sections)
-    if (counted.last < counted.lines && counted.section != std::end(kSections) &&
-        counted.section->lines == Lines::kEach)
-      VLOG(
-          "commid=%d, %s: %s counts %d lines, its own among them, but has %d: add what is "
-          "missing\n",
-          commid + 1, name.c_str(), std::string(counted.section->name).c_str(), counted.lines,
-          counted.last);
-}
-
 }  // namespace
 
 const GROUPINFO* Model::group(int number) const {
@@ -138,7 +105,6 @@ std::shared_ptr<const Model> LoadModel(int commid, const std::string& name) {
   if (!lines) return nullptr;
   auto model = std::make_shared<Model>();
   kit::ReadTemplate<Model>(*lines, kSections, *model);
-  LogMissingLines(commid, name, *lines);
   for (GROUPINFO& group : model->groups)
     for (int i = 0; i < std::ssize(model->settings); ++i)
       if (model->settings[i].generic() && model->settings[i].u8Group == group.m_iGroupNo)
