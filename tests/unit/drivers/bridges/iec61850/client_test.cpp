@@ -467,8 +467,10 @@ TEST(Iec61850Client, MastersHearOnceAndWithItsTimeWhatHappenedInAGap) {
     std::function<void(mms::Report&)> asTheIed = nullptr;
     bool knowsEntries = true;
     double clockIsSet = 0;
+    double rests = 0;  // in the middle, in seconds
   } cases[] = {
       {"next instance", kNextInstance, all},
+      {"next instance, kept for years", kNextInstance, all, nullptr, true, 0, 1e8},
       {"same instance", kSameInstance, all},
       {"change-over", kChangeOver, all},
       {"next instance, no reasons", kNextInstance, all, withoutReasons},
@@ -482,7 +484,7 @@ TEST(Iec61850Client, MastersHearOnceAndWithItsTimeWhatHappenedInAGap) {
       {"clock set forward", kNextInstance, all, nullptr, true, 3600},
   };
   static Events told;
-  for (const auto& [what, gap, events, asTheIed, knowsEntries, clockIsSet] : cases) {
+  for (const auto& [what, gap, events, asTheIed, knowsEntries, clockIsSet, rests] : cases) {
     AtBay at;
     at.asTheIed = asTheIed;
     const auto move = [&at](int position, double wait) { at.move(position, TimeOfDay(), wait); };
@@ -492,6 +494,7 @@ TEST(Iec61850Client, MastersHearOnceAndWithItsTimeWhatHappenedInAGap) {
     };
     if (gap != kChangeOver) begin();
     for (int i = 0; i < 150; ++i) {
+      if (i == 75) at.talk(rests);
       move(mms::kPositionOff, 60);
       move(mms::kPositionOn, 60);
     }

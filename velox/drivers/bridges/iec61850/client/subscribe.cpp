@@ -332,11 +332,12 @@ void NoteChanges(ClientPort& port, const Subscription& block, std::span<const mm
 // still holds the former one for the lost connection, or when it doesn't know the last entry.
 // Masters know what is older than the last entry that they have heard.
 bool IsKnown(const ClientPort& port, Subscription& block, const mms::Report& report) {
-  constexpr double kYear = 365 * 86400;  // so far back is a clock that starts anew
+  constexpr double kClockStartsAnew = 5 * 365 * 86400.0;  // so far back, in seconds
   constexpr std::uint32_t kStanding = mms::kInterrogation | mms::kIntegrity;
   if (block.heardTo == nullptr || !report.time) return false;
   const double older = *block.heardTo - *report.time;
-  if (block.begins && MayTellKept(port, block) && older > 0 && older < kYear) return true;
+  if (block.begins && MayTellKept(port, block) && older > 0 && older < kClockStartsAnew)
+    return true;
   // How things stand may be ahead of what was kept.
   if (std::ranges::any_of(report.items, [](const mms::Report::Item& item) {
         return item.reasons == 0 || (item.reasons & ~kStanding) != 0;
