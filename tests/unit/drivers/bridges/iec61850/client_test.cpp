@@ -316,16 +316,23 @@ struct AtBay {
   void call() {
     auto client = std::make_shared<mms::Client>(mms::Terms{}, 10, 0, TimeEx2());
     client->onUnconfirmed = [this](const mms::Element& pdu) {
-      auto report = mms::Report::Read(pdu);
-      if (!report) return;
-      if (asTheIed) asTheIed(*report);
-      TakeReport(port, *report);
+      tellsSlowly ? untold.push_back(mms::Copy(pdu.whole)) : take(pdu);
     };
     port.current().link.client = std::move(client);
     port.current().up = true;
     bay.server.leave(*bay.peer);
     bay.peer = bay.server.accept();
     talk();
+  }
+  void take(const mms::Element& pdu) {
+    auto report = mms::Report::Read(pdu);
+    if (!report) return;
+    if (asTheIed) asTheIed(*report);
+    TakeReport(port, *report);
+  }
+  void refuseInterrogations() {
+    bay.model->find(mms::InBay("LLN0$BR$brcbPos01$TrgOps"))->value =
+        mms::Bits(mms::kDataChange | mms::kQualityChange, mms::kTriggerBits);
   }
   void talk(double seconds = 0) {
     AdvanceTestClock(seconds);
@@ -345,6 +352,8 @@ struct AtBay {
   ClientPort& port = *PortOf<ClientPort>(0);
   mms::Bay bay;
   std::function<void(mms::Report&)> asTheIed;  // others tell less than ours
+  bool tellsSlowly = false;
+  std::deque<mms::Buffer> untold;
 };
 
 // What masters have yet to fetch dies with the process. The rest they have heard.
@@ -533,9 +542,7 @@ TEST(Iec61850Client, AUnitThatIsInChargeAgainTellsWhatHasHappenedSinceItsTwinTol
   for (const bool interrogation : {true, false})
     for (const bool trips : {true, false}) {
       AtBay at;
-      if (!interrogation)
-        at.bay.model->find(mms::InBay("LLN0$BR$brcbPos01$TrgOps"))->value =
-            mms::Bits(mms::kDataChange | mms::kQualityChange, mms::kTriggerBits);
+      if (!interrogation) at.refuseInterrogations();
       const auto begin = [&at] {
         at.call();
         Subscribe(at.port, AllReportControls(at.port), [&at] { Poll(at.port, true, [] {}); });
@@ -556,6 +563,50 @@ TEST(Iec61850Client, AUnitThatIsInChargeAgainTellsWhatHasHappenedSinceItsTwinTol
       Upward = {};
       EXPECT_EQ(told, trips ? std::vector{0} : std::vector<int>{}) << interrogation;
     }
+}
+
+// What moves there looks as old as what the relay has kept.
+TEST(Iec61850Client, BehindAChangeOverARelayWithASlowClockLosesNoTrip) {
+  constexpr double kSlow = 11 * 60;  // seconds
+  const struct {
+    const char* what;
+    double pause, tripsAfter;
+    bool interrogation;
+  } cases[] = {{"while the relay tells what it has kept", 0, 0.1, true},
+               {"the same, and it takes a minute", 1.5, 0.1, true},
+               {"without an interrogation", 0, 2.5, false}};
+  static std::vector<int> told;
+  for (const auto& [what, pause, tripsAfter, interrogation] : cases) {
+    AtBay at;
+    at.asTheIed = [](mms::Report& report) { *report.time -= kSlow; };
+    if (!interrogation) at.refuseInterrogations();
+    const auto move = [&at](int position, double wait) {
+      at.move(position, TimeOfDay() - kSlow, wait);
+    };
+    for (int i = 0; i < 20; ++i) {
+      move(mms::kPositionOff, 60);
+      move(mms::kPositionOn, 60);
+    }
+    LeaveToTwin(at.port);
+    told.clear();
+    Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
+    at.tellsSlowly = pause != 0;
+    at.call();
+    Poll(at.port, true, [&at] { Subscribe(at.port, AllReportControls(at.port), [] {}); });
+    at.talk();
+    at.talk(tripsAfter);
+    WatchReports(at.port);
+    at.talk();
+    move(mms::kPositionOff, 0.35);
+    move(mms::kPositionOn, 0.2);
+    for (; !at.untold.empty(); at.untold.pop_front()) {
+      at.take(mms::Parse(at.untold.front()));
+      at.talk(pause);
+      WatchReports(at.port);
+    }
+    Upward = {};
+    EXPECT_EQ(told, (std::vector{0, 1})) << what;
+  }
 }
 
 TEST(Iec61850Client, ABreakerMovesThoughItsIedGivesAllChangesOneTime) {
