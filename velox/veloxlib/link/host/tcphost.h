@@ -33,7 +33,7 @@ void CheckFendHostLinkStatus();
 
 // This unit's place in the pair, by its own addresses or else by its host name.
 BOOL InitFendMsg();
-bool FindOwnAddresses();  // looks again while none is known; true when it has just found one
+bool FindOwnAddresses();  // looks until a card has one; true when that is news
 void InitSetTcpIpAddr();
 int FindFendIdx();
 void FindCurrentFend();

@@ -19,6 +19,7 @@ namespace {
 
 constexpr int kOwnAddresses = 2;
 auto& fend = DsDedurizuvu.FendMsg;
+bool isPlaceSure = false;  // a card has one of the pair's addresses; a stored one may be the twin's
 
 DWORD ClassMask(DWORD addr) {
   const DWORD first = addr >> 24;
@@ -45,7 +46,13 @@ void TakeOwnAddresses(std::span<const DWORD> addresses) {
   }
 }
 
-// Those of all cards, whatever they are called.
+int FendOfAddress(DWORD addr) {
+  for (int i = 0; i < 4; ++i)
+    if (IPStringToU32(fend.SetTcpIpAddr[i]) == addr) return i / 2;
+  return -1;
+}
+
+// The pair's addresses that this unit's cards have, whatever they are called.
 std::vector<DWORD> LiveAddresses() {
   std::vector<DWORD> found;
   ifaddrs* cards = nullptr;
@@ -54,7 +61,8 @@ std::vector<DWORD> LiveAddresses() {
     if (card->ifa_addr == nullptr || card->ifa_addr->sa_family != AF_INET) continue;
     sockaddr_in own;
     std::memcpy(&own, card->ifa_addr, sizeof own);
-    found.push_back(ntohl(own.sin_addr.s_addr));
+    const DWORD addr = ntohl(own.sin_addr.s_addr);
+    if (FendOfAddress(addr) != -1) found.push_back(addr);
   }
   freeifaddrs(cards);
   return found;
@@ -77,13 +85,19 @@ BOOL InitFendMsg() {
   StringToUpper(name);
   SetText(fend.Name, name);
   TakeOwnAddresses(HostIpAddr.AllIpAddr);
+  isPlaceSure = false;
   return TRUE;
 }
 
 bool FindOwnAddresses() {
-  if (*fend.TcpIpAddr[0] != 0) return false;
-  TakeOwnAddresses(LiveAddresses());
-  return *fend.TcpIpAddr[0] != 0;
+  if (isPlaceSure) return false;
+  const std::vector<DWORD> live = LiveAddresses();
+  if (live.empty()) return false;
+  isPlaceSure = true;
+  // Then a stored one is its own, too: that of a card that is still late.
+  if (FindFendIdx() == FendOfAddress(live[0])) return false;
+  TakeOwnAddresses(live);
+  return true;
 }
 
 void InitSetTcpIpAddr() {

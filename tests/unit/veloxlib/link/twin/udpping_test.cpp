@@ -192,32 +192,35 @@ TEST_F(Ping, SenderThatHasHaltedLeavesThePlantToTheTwinThatItHearsFirst) {
   }
 }
 
-// Until its cards have an address it goes by its name, which may be wrong.
+// Until its cards have an address it goes by the one in its parameter store or else by its name.
+// Either may be wrong: the store of a unit that was cloned is its twin's.
 TEST_F(Ping, UnitWithLateCardsTakesItsPlaceAndGoesOn) {
-  HostIpAddr = {};
   for (const int unit : {0, 1})
-    for (const bool sending : {false, true}) {
-      SCOPED_TRACE(testing::Message() << "unit " << unit << (sending ? " sends" : " begins"));
-      UdpPingClose();
-      own = unit;
-      SetText(fend().SetTcpIpAddr[2 * unit], "192.0.2.1");
-      SetText(fend().SetTcpIpAddr[2 - 2 * unit], kTwin);
-      InitHostWSAStartup();
-      SetText(fend().Name, unit == 0 ? "FENDB" : "FENDA");
-      FindCurrentFend();
-      fend().SendTxdDataFlag[0] = fend().SendTxdDataFlag[1] = 0;
-      wait(sending ? 5 : 3.5);
-      EXPECT_EQ(fend().FendIdx, 1 - unit);
-      EXPECT_EQ(sends(), sending);
+    for (const bool cloned : {false, true})
+      for (const bool sending : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "unit " << unit << (cloned ? " cloned" : " misnamed")
+                                        << (sending ? " sends" : " begins"));
+        UdpPingClose();
+        own = unit;
+        SetText(fend().SetTcpIpAddr[2 * unit], "192.0.2.1");
+        SetText(fend().SetTcpIpAddr[2 - 2 * unit], kTwin);
+        HostIpAddr = {.AllIpAddr = {cloned ? kTwinAddress : 0}};
+        InitHostWSAStartup();
+        SetText(fend().Name, unit == 0 ? "FENDB" : "FENDA");
+        FindCurrentFend();
+        fend().SendTxdDataFlag[0] = fend().SendTxdDataFlag[1] = 0;
+        wait(sending ? 5 : 3.5);
+        EXPECT_EQ(fend().FendIdx, 1 - unit);
+        EXPECT_EQ(sends(), sending);
 
-      SetText(fend().SetTcpIpAddr[2 * unit], "127.0.0.1");  // it has one now
-      wait(3.5);
-      EXPECT_EQ(fend().FendIdx, unit);
-      EXPECT_EQ(sends(), sending);
-      EXPECT_EQ(fend().FendExistFlag[1 - unit], 0);
-      hearTwin(kSends);
-      EXPECT_EQ(sends(), sending && unit == 0);
-    }
+        SetText(fend().SetTcpIpAddr[2 * unit], "127.0.0.1");  // it has one now
+        wait(3.5);
+        EXPECT_EQ(fend().FendIdx, unit);
+        EXPECT_EQ(sends(), sending);
+        EXPECT_EQ(fend().FendExistFlag[1 - unit], 0);
+        hearTwin(kSends);
+        EXPECT_EQ(sends(), sending && unit == 0);
+      }
 }
 
 // The twin has served meanwhile, and may have given way before its first ping arrives.
