@@ -6,8 +6,10 @@
 #include "base/time/xtime.h"
 #include "driverkit/line/passed.h"
 #include "driverkit/setup/pairmemory.h"
+#include "port/netport.h"
 #include "port/portqueue.h"
 #include "port/silence.h"
+#include "port/unheard.h"
 #include "records/state.h"
 
 namespace kit {
@@ -17,6 +19,12 @@ constexpr double kLongestOwed = 600, kLongestRest = 60;  // seconds
 constexpr std::size_t kMarkAt = 1;  // in a queued step
 
 bool IsControl(const Control& order) { return order.phase() != Control::kNone; }
+
+// TCP has delivered all that has left.
+bool HasArrived(int commid) {
+  const int kind = SioParam[commid].NetType;
+  return (kind == NET_TCP_CLIENT || IsServer(kind)) && !HasUnheard(commid);
+}
 
 // Another value in place of 0 may be what carries out: some devices are told by one register what
 // to choose and to do it.
@@ -89,14 +97,8 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
   if (entry.state == Entry::kWaits && isAwaited(mark, now)) entry.state = Entry::kLeaves;
   command.once = entry.order.phase() == Control::kExecute || releases(mark);
   if (releases(mark)) {
-    // A gateway may yet pass on the lost step, and its asker hears "failed" behind this one. So
-    // this one has more time there, unless another control waits.
-    const bool mayMove = IsControl(entry.order) && IsDeviceOnNetwork(commid_);
-    const bool nextWaits = std::ranges::any_of(entries_, [](const Entry& other) {
-      return other.state == Entry::kWaits && IsControl(other.order);
-    });
     command.awaitsAnswer = true;
-    command.brief = entry.missed && (!mayMove || nextWaits);
+    command.brief = entry.missed;
   }
   if (entry.state != Entry::kLeaves) return false;
   if (entry.missed && !releases(mark) && !entry.releasedBy.empty()) return false;
@@ -132,6 +134,11 @@ bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
       line.ForceWaitFlag = line.ForceWaittime > 0;
     }
   }
+  // A gateway that is at work for others may yet pass on what it has got. So silence is no word on
+  // that: the router tells "failed" when its time is over.
+  const bool unanswered = line.RetryCnt > 0;
+  entry.held |=
+      unanswered && moves && entry.order.phase() == Control::kExecute && HasArrived(commid_);
   entry.missed |= !taken;
   entry.moved += taken && moves;
   // A silent device takes nothing else that is owed, and other breakers wait.
@@ -151,7 +158,7 @@ bool ControlsUnderWay::end(BYTE mark, bool done) {
     return other.state == Entry::kWaits && other.device == device && IsControl(other.order);
   });
   if (entries_[mark].moved > 0 || nextWaits) leaveAgain(device, kAtOnce);
-  Ended(commid_, order, done);
+  if (done || !entries_[mark].held) Ended(commid_, order, done);
   return true;
 }
 

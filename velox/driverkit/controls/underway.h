@@ -1,6 +1,6 @@
 // Controls on their way to the devices, each from its order to the last word on it. A breaker must
-// move once, and not when nobody expects it any more; and whoever gave the control must hear how
-// it ended, once: he hears it from here. Each of its frames carries its mark:
+// move once, and not when nobody expects it any more; and whoever gave the control must hear how it
+// ended, once: from here, or from the router where no word has come. Its frames carry its mark:
 //
 //     if (!kit::IsInCharge(commid) || !roll.takesCommand(device, watch)) return refuse();
 //     const BYTE mark = underWay.take(commid, control, now, frames);  // 0: refuse it
@@ -57,6 +57,7 @@ class ControlsUnderWay {
     int moves = 0;        // frames that aren't releases
     int moved = 0;        // of these, that were taken
     bool missed = false;  // a frame, so no other may move anything
+    bool held = false;    // one stayed without a word, and a gateway may yet pass it on
     // Where its frames are steps that write values: the turn of the one that releases what each has
     // switched on. A release has its own, and what needs none -1.
     std::vector<int> releasedBy = {};
@@ -74,8 +75,8 @@ class ControlsUnderWay {
   bool leaves(Command& command, BYTE mark, double now);
   bool releases(BYTE mark) const;               // the frame whose turn it is
   bool isAwaited(BYTE mark, double now) const;  // its asker hasn't given it up
-  // The answer times that it has at least. A release behind a lost step has one: other breakers
-  // wait behind what may be a dead relay.
+  // The answer times that it has. A release behind a lost step has one: other breakers wait behind
+  // what may be a dead relay.
   int waits(BYTE mark) const { return releases(mark) && entries_[mark].missed ? 1 : kControlWaits; }
   // The device was at work on something older, and only now comes to this one. Some gateways tell
   // what others have asked for, too, so it has no more time than its asker gives it. A release

@@ -14,6 +14,7 @@
 #include "records/upward.h"
 #include "route/bysource.h"
 #include "route/commands.h"
+#include "support/deafpeer.h"
 #include "support/waitingport.h"
 #include "unit/drivers/modbus/line.h"
 
@@ -403,16 +404,33 @@ TEST(ModbusControls, ADeadRelayIsTriedTwiceBeforeTheNextBreakersAskerGivesUp) {
   }
 }
 
-// A gateway that is at work for others may pass it on until then.
-TEST(ModbusControls, WhatAGatewayHoldsIsToldAsFailedOnlyBehindItsRelease) {
-  Breakers line("1,YKCMD,6,2,1,10,1,500,10,0,0", {{}}, {.tcp = true},
-                {.link = "502,192.168.1.20,3,0,0.0.0.0,0", .retry = 3});
-  Control(1, EXECUTE, CLOSE);
-  line.run(7s);
-  EXPECT_EQ(line.sent(), Tcp("01 06 00 0A 00 01") + " | " + Tcp("01 06 00 0A 00 00"));
-  EXPECT_EQ(Answers(), "");
-  line.run(2s);
-  EXPECT_EQ(Answers(), "1- ");
+// A gateway that is at work for others may yet pass on what it has got, but not what it refuses.
+TEST(ModbusControls, SilenceBehindAGatewayIsToldAsFailedWhenTheTimeIsOver) {
+  enum Relay { kSilent, kRefuses, kLost };
+  const struct {
+    const char* link;
+    Relay relay;
+    std::chrono::milliseconds told;  // within the second before it
+  } cases[] = {
+      {"502,192.168.1.20,3,0,0.0.0.0,0", kSilent, 11s},
+      {"502,192.168.1.20,3,0,0.0.0.0,0", kRefuses, 2s},
+      {"502,192.168.1.20,3,0,0.0.0.0,0", kLost, 3500ms},    // without power, or by the network
+      {"502,192.168.1.20,1,0,0.0.0.0,0", kSilent, 4500ms},  // UDP: who knows whether it has arrived
+      {"", kSilent, 4500ms},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.link + std::to_string(row.relay));
+    const DeafPeer lost;
+    Breakers line("1,YKCMD,6,2,1,10,1,500,10,0,0", {{}}, {.tcp = true}, {.link = row.link});
+    if (row.relay == kLost) SioParam[0].CommSock = lost.deadLine();
+    Control(1, EXECUTE, CLOSE);
+    line.run(500ms);
+    if (row.relay == kRefuses) line.receive(Tcp("01 86 0B"));
+    line.run(row.told - 1500ms);
+    EXPECT_EQ(Answers(), "");
+    line.run(1s);
+    EXPECT_EQ(Answers(), "1- ");
+  }
 }
 
 // A box with the coils of many breakers has just died, and somebody tries them all.
