@@ -154,8 +154,12 @@ class PollCycle {
     DropWaiting(commid);
     if (atOnce) Settle(commid, now);
     if (!roll.call(commid, now, driver)) {
-      // Whose request was cut off comes first when the line is back.
-      if (asked_ >= 0 && asked_ < devices && driver.watch(asked_).owes) turns.hold(asked_);
+      // Whose request was cut off comes first when the line is back. But not twice in a row: some
+      // gateways hang up on whoever asks for a dead device.
+      if (asked_ >= 0 && asked_ < devices && driver.watch(asked_).owes) {
+        first_ = asked_ == first_ ? -1 : asked_;
+        if (first_ >= 0) turns.hold(first_);
+      }
       asked_ = -1;
       return;
     }
@@ -202,6 +206,7 @@ class PollCycle {
   double free_ = 0;  // when no command waited
   bool readsBack_ = false;
   int asked_ = -1;  // whose request is under way
+  int first_ = -1;  // who came first when the line was back
 };
 
 }  // namespace kit
