@@ -183,6 +183,20 @@ TEST_F(Conversation, ADeviceMayAnswerWithALengthOfItsOwn) {
   }
 }
 
+// Whichever of its requests is meant. Asked anew, it would keep its neighbours waiting.
+TEST_F(Conversation, AGatewaysWordThatADeviceIsSilentEndsItsReading) {
+  ask("01 03 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 01");
+  AdvanceTestClock(0.5);
+  EXPECT_TRUE(hear("01 83 0B"));
+  EXPECT_EQ(after(0), "");
+  EXPECT_TRUE(CheckPollCmdBufEmpty(kPort));
+  ask("01 03 00 00 00 02");
+  after(2.9);
+  EXPECT_FALSE(CheckPollCmdBufEmpty(kPort)) << "the next one has the time that it takes";
+}
+
 // Its answers to probes look like those that it owes since it was away.
 TEST_F(Conversation, ADeviceMayAnswerAnyReadingWithTheSameLength) {
   for (int i = 0; i < 20; ++i) {
@@ -196,6 +210,25 @@ TEST_F(Conversation, ADeviceMayAnswerAnyReadingWithTheSameLength) {
     waited += 0.1;
   }
   EXPECT_LT(waited, 12);
+}
+
+// It owes very many answers, so each refusal might be one of those. Its neighbours wait meanwhile.
+TEST_F(Conversation, ADeviceMayComeBackLateAndRefuseOtherLengths) {
+  for (int i = 0; i < 30; ++i) {
+    ask("01 03 00 00 00 02");
+    EXPECT_EQ(after(1), "");
+  }
+  std::map<double, std::string> answers;
+  bool used = false;
+  double waited = 0;
+  for (; waited < 200 && !used; waited += 0.1) {
+    if (CheckPollCmdBufEmpty(kPort)) queue("01 03 00 02 00 02");
+    if (const std::string request = after(0.1); !request.empty())
+      answers[waited + 1.3] = request.ends_with("02") ? "01 03 04 00 02 00 03" : "01 83 03";
+    if (!answers.empty() && answers.begin()->first <= waited)
+      used = hear(answers.extract(answers.begin()).mapped()) && answers.empty();
+  }
+  EXPECT_LT(waited, 30);
 }
 
 // From that second on its answers take so long; 0: it is gone.

@@ -19,6 +19,7 @@ constexpr int kIgnored = 5;     // times, and a reading leaves but seldom
 constexpr int kSeldom = 4;      // waits from one such try to the next
 constexpr int kInVain = 3;      // probes; then the reading leaves, for some know one length only
 constexpr int kMostOpen = 30;
+constexpr int kLongAgo = kQuietTimes + kSlowTimes;
 constexpr std::size_t kTold = 6;  // bytes
 
 double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
@@ -140,6 +141,10 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
 // Nothing else can have brought it. What looks like no open request comes from a device that
 // answers any reading with a length of its own.
 bool Exchange::isIts(int commid, const Shown& reply, double now) {
+  // The device is silent, whichever of its requests was meant. Asked again, it would keep the
+  // others waiting for the gateway's next word.
+  if (reply.detail == Shown::kSilence && onLine_ != kNothing && !asked_.control)
+    return asked_.shows.like(reply);
   if (onLine_ != kRequest) return false;
   const bool control = asked_.control, repeats = asked_.shows == reply;
   // Whoever gave a control that stayed without an answer has heard so.
@@ -187,8 +192,10 @@ void Exchange::learn(int commid, const Settled& settled, double now) {
   const bool maybe = settled.took > time && from.inVain < kInVain;
   from.slow = settled.atLeast >= time ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
   // A slow one's answers to probes may still come. One that was away gets a single probe more, and
-  // one that has left probes out and answered what came behind them, none until it has rested.
-  if (settled.probe || from.slow > 1)
+  // one that has left probes out and answered what came behind them, none until it has rested. What
+  // was asked long ago is no sign: one that was away may owe very many answers.
+  const bool recent = settled.took <= kLongAgo * time;
+  if (recent && (settled.probe || from.slow > 1))
     from.inVain = 0;
   else if (onLine_ == kRequest && !settled.ignored)
     from.inVain = std::min(from.inVain, kInVain - 1);

@@ -55,6 +55,7 @@ class Exchange {
 
  private:
   // on the line   what comes                    what follows
+  // any reading   a gateway's word of silence   it is over
   // kRests        any reply                     the rest begins anew
   //               nothing, for long enough      the request leaves
   // kProbe        its answer                    the request leaves

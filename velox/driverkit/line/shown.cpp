@@ -1,6 +1,7 @@
 #include "driverkit/line/shown.h"
 
 #include "driverkit/line/checksum.h"
+#include "driverkit/line/modbusline.h"
 
 namespace kit {
 
@@ -27,8 +28,11 @@ Shown ModbusShownBy(Bytes reply) {
   ByteReader in(reply);
   in.skip(1);
   const BYTE function = in.u8();
+  constexpr int kLastReading = 4;
+  if (IsFromGateway(reply) && (function & 0x7F) <= kLastReading)
+    return {function & 0x7F, Shown::kSilence};
   if (function < 1 || function > 16) return {function & 0x7F};
-  if (function <= 4) return {function, in.u8()};
+  if (function <= kLastReading) return {function, in.u8()};
   const WORD address = in.u16be(), count = in.u16be();
   return in.ok() ? ModbusShown(function, address, count) : Shown{function};
 }
