@@ -241,7 +241,7 @@ class Publishing(unittest.TestCase):
 
     def test_a_stop_while_the_workers_wait_for_their_source(self):
         self.units.clear()  # they are waited for as long as a slow machine takes
-        with start({",,0.3,0.03,": ",,60,0.03,"}) as gateway:
+        with start({",,3,0.03,": ",,60,0.03,"}) as gateway:
             gateway.wait_running()
             self.assertEqual(gateway.stop(), 0)
             self.assertEqual(gateway.log.count("mqttpubsubuaopcrunning = 0"), 2)
