@@ -4,6 +4,7 @@
 #include <ifaddrs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 #include <span>
 #include <vector>
@@ -94,8 +95,7 @@ bool FindOwnAddresses() {
   const std::vector<DWORD> live = LiveAddresses();
   if (live.empty()) return false;
   isPlaceSure = true;
-  // Then a stored one is its own, too: that of a card that is still late.
-  if (FindFendIdx() == FendOfAddress(live[0])) return false;
+  if (std::ranges::find(live, FindFendIdx(), FendOfAddress) != live.end()) return false;
   TakeOwnAddresses(live);
   return true;
 }
