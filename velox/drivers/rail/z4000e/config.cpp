@@ -69,7 +69,7 @@ void Row(Port& port, kit::Block& block, kit::Items row) {
 
 template <auto table, auto read>
 constexpr kit::Section<Port> SectionOf(std::string_view word) {
-  return {word, kit::Lines::kEach, Row<table, read>, Open<table>};
+  return {word, kit::Lines::kRuns, Row<table, read>, Open<table>};
 }
 
 }  // namespace

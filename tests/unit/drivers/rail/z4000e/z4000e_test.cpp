@@ -8,6 +8,7 @@
 #include "driverkit/points/image.h"
 #include "point/pointimage.h"
 #include "route/commands.h"
+#include "support/runninglog.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
@@ -178,6 +179,16 @@ TEST(Z4000e, OnlyAChangeWarns) {
     told += std::to_string(Warnings(gateway).size());
   }
   EXPECT_EQ(told, "100010");
+}
+
+// They begin no new section, and nothing is missing there.
+TEST(Z4000e, LaterLinesMayRepeatTheCount) {
+  PortBench gateway = Gateway("2,DIWARING,A,1,t\n2,,B,2,t\n");
+  EXPECT_EQ(Logged("inf/p.inf"), "");
+  for (const int state : {0, 1}) {
+    for (const int point : {0, 1}) gateway.setDigital(point, state);
+    EXPECT_EQ(Warnings(gateway).size(), 2 * state);
+  }
 }
 
 TEST(Z4000e, TheReserveLineOfAPairTakesNoWarningAway) {
