@@ -73,8 +73,6 @@ const kit::Section<Model> kSections[] = {
     {"YKCMD", kit::Lines::kEach,
      [](Model& m, kit::Block& b, Items line) { kit::ReadControl(line, m.controls[b.index]); },
      [](Model& m, kit::Block& b) { m.controls.assign(b.count, {}); }},
-    {"LEDNO", kit::Lines::kEach, [](Model&, kit::Block&, Items) {},
-     [](Model&, kit::Block& b) { b.count = 255; }},
     {"YCALARM", kit::Lines::kEvery, [](Model& m, kit::Block&, Items) { ++m.ranges; }},
     {"GENUM", kit::Lines::kOne, [](Model&, kit::Block& b, Items) { b.stop = true; }},
     {"YX", kit::Lines::kRuns,
@@ -202,7 +200,8 @@ TEST_F(StoredTemplate, WhatIsNotReadAsItStandsIsTold) {
       {"4,YKCMD,5,1,0,1,0,0\r\n,,5,1,0,2,0,0\r\n,,5,1,0,3,0,0\r\n\r\n1,YCCMD,3,0,1\r\n",
        "YKCMD counts 4 lines, its own among them, but has 3: add what is missing\n"},
       {"3,YKCMD,5,1,0,1,0,0\r\n,,,,\r\n,,,,\r\n9,YKCMD\r\n9,YKCMD,,,\r\n", nullptr},  // spare
-      {"9,LEDNO,1,1,1,1\r\n", nullptr},  // takes what there is
+      {"9,YKCMD,,,\r\n,,,,\r\n\r\n", nullptr},  // so does a spreadsheet part its sections
+      {"9,YX,7,9\r\n", nullptr},                // one line describes them all
       {longLine + "\r\n", "line 1 is too long, what follows its first 1023 characters"},
       {"1,YCCMD,3,0,8\r\n8,AIREG,1,7,f2,1\r\n",
        "8 registers are asked for, but the types describe 9\n"},

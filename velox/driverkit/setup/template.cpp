@@ -82,15 +82,19 @@ void LogUnread(const std::string& line, std::string_view section) {
 }
 
 // Units go by their order: behind a forgotten one, each is taken for its neighbour. A spare one has
-// a line, too, if only of commas; a bare first line alone keeps all of them free.
+// a line, too, if only of commas, unless all are spare.
 void LogMissingLines(std::string_view section, std::span<const std::string> lines) {
-  Items own = Items(lines.front()).withoutBlanks();
-  const int counted = own.next().number();
-  own.skip(1);
-  int last = own.rest().find_first_not_of(", \t") == std::string_view::npos ? 0 : 1;
-  for (int i = 1; i < std::ssize(lines) && TemplateLine(lines[i]).count.empty(); ++i)
+  const int counted = TemplateLine(lines.front()).count.number();
+  int last = 0;
+  bool spare = true;
+  for (int i = 0; i < std::ssize(lines); ++i) {
+    Items line = Items(lines[i]).withoutBlanks();
+    if (!line.next().empty() && i > 0) break;
+    line.skip(1);
+    if (line.rest().find_first_not_of(", \t") != std::string_view::npos) spare = false;
     if (!Trimmed(lines[i]).empty()) last = i + 1;
-  if (last > 0 && last < counted)
+  }
+  if (!spare && last < counted)
     VLOG("%s: %s counts %d lines, its own among them, but has %d: add what is missing\n",
          opened.c_str(), std::string(section).c_str(), counted, last);
 }

@@ -114,9 +114,7 @@ bool ReadTemplate(const std::vector<std::string>& lines,
         known = true;
         current = &section;
         if (section.header) section.header(target, block);
-        // A header that takes more lines than were counted doesn't go by the count.
-        if (section.lines == Lines::kEach && !line.count.empty() &&
-            block.count - block.index <= line.count.number())
+        if (section.lines == Lines::kEach)
           LogMissingLines(section.name, std::span(lines).subspan(&text - lines.data()));
         break;
       }

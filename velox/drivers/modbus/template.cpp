@@ -292,7 +292,11 @@ constexpr kit::Section<Template> kSections[] = {
     {"YMALARM", Lines::kEvery, ReadRangeLine<&MODBUSPANELS::alarmCounters>},
     {"YX", Lines::kRuns, ModbusGetInfoData,
      [](Template& t, Block& block) { t.points.assign(Announced(block), {}); }, true},
-    {"LEDNO", Lines::kEach, ReadEntry<&MODBUSPANELS::ledPanel, ReadLed>,
+    {"LEDNO", Lines::kRuns,
+     [](Template& t, Block& block, Items line) {
+       ReadEntry<&MODBUSPANELS::ledPanel, ReadLed>(t, block, line);
+       block.take(1);
+     },
      [](Template& t, Block& block) {
        constexpr int kSiemensLed = 54;
        block.count = kLedPanelLeds;
