@@ -316,19 +316,16 @@ struct AtBay {
   void call() {
     auto client = std::make_shared<mms::Client>(mms::Terms{}, 10, 0, TimeEx2());
     client->onUnconfirmed = [this](const mms::Element& pdu) {
-      tellsSlowly ? untold.push_back(mms::Copy(pdu.whole)) : take(pdu);
+      auto report = mms::Report::Read(pdu);
+      if (!report) return;
+      if (asTheIed) asTheIed(*report);
+      TakeReport(port, *report);
     };
     port.current().link.client = std::move(client);
     port.current().up = true;
     bay.server.leave(*bay.peer);
     bay.peer = bay.server.accept();
     talk();
-  }
-  void take(const mms::Element& pdu) {
-    auto report = mms::Report::Read(pdu);
-    if (!report) return;
-    if (asTheIed) asTheIed(*report);
-    TakeReport(port, *report);
   }
   void refuseInterrogations() {
     bay.model->find(mms::InBay("LLN0$BR$brcbPos01$TrgOps"))->value =
@@ -352,8 +349,6 @@ struct AtBay {
   ClientPort& port = *PortOf<ClientPort>(0);
   mms::Bay bay;
   std::function<void(mms::Report&)> asTheIed;  // others tell less than ours
-  bool tellsSlowly = false;
-  std::deque<mms::Buffer> untold;
 };
 
 // What masters have yet to fetch dies with the process. The rest they have heard.
@@ -565,47 +560,38 @@ TEST(Iec61850Client, AUnitThatIsInChargeAgainTellsWhatHasHappenedSinceItsTwinTol
     }
 }
 
-// What moves there looks as old as what the relay has kept.
-TEST(Iec61850Client, BehindAChangeOverARelayWithASlowClockLosesNoTrip) {
-  constexpr double kSlow = 11 * 60;  // seconds
-  const struct {
-    const char* what;
-    double pause, tripsAfter;
-    bool interrogation;
-  } cases[] = {{"while the relay tells what it has kept", 0, 0.1, true},
-               {"the same, and it takes a minute", 1.5, 0.1, true},
-               {"without an interrogation", 0, 2.5, false}};
+// What moves there looks as old as what the relay has kept, which comes with short rests.
+TEST(Iec61850Client, SoonBehindAChangeOverARelayWithASlowClockTellsItsTrips) {
+  constexpr double kSlow = 11 * 60, kRest = 1.5;  // seconds
   static std::vector<int> told;
-  for (const auto& [what, pause, tripsAfter, interrogation] : cases) {
+  for (const bool interrogation : {true, false}) {
     AtBay at;
-    at.asTheIed = [](mms::Report& report) { *report.time -= kSlow; };
     if (!interrogation) at.refuseInterrogations();
+    at.asTheIed = [&at](mms::Report& report) {
+      *report.time -= kSlow;
+      AdvanceTestClock(kRest);
+      at.port.now = TimeEx2();
+      WatchReports(at.port);
+    };
     const auto move = [&at](int position, double wait) {
       at.move(position, TimeOfDay() - kSlow, wait);
     };
-    for (int i = 0; i < 20; ++i) {
-      move(mms::kPositionOff, 60);
-      move(mms::kPositionOn, 60);
-    }
+    move(mms::kPositionOff, 60);
+    move(mms::kPositionOn, 60);
     LeaveToTwin(at.port);
     told.clear();
     Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
-    at.tellsSlowly = pause != 0;
     at.call();
     Poll(at.port, true, [&at] { Subscribe(at.port, AllReportControls(at.port), [] {}); });
     at.talk();
-    at.talk(tripsAfter);
+    EXPECT_EQ(told, std::vector<int>{}) << interrogation;
+    at.talk(2.1);
     WatchReports(at.port);
     at.talk();
     move(mms::kPositionOff, 0.35);
     move(mms::kPositionOn, 0.2);
-    for (; !at.untold.empty(); at.untold.pop_front()) {
-      at.take(mms::Parse(at.untold.front()));
-      at.talk(pause);
-      WatchReports(at.port);
-    }
     Upward = {};
-    EXPECT_EQ(told, (std::vector{0, 1})) << what;
+    EXPECT_EQ(told, (std::vector{0, 1})) << interrogation;
   }
 }
 

@@ -96,9 +96,7 @@ struct Subscription {
   bool fresh = false;         // it had kept nothing by then
   double* heardTo = nullptr;  // in the port, of a buffered one
   bool begins = false;        // perhaps with what masters have heard
-  double readAt = 0;          // because it does
-  bool interrogated = false;  // and its answer can be told from other reports
-  double interrogatedAt = 0;  // when it was made, by the IED's clock
+  bool repeats = false;       // so it does
 };
 
 // What lasts as long as one connection is in use.

@@ -256,7 +256,6 @@ void Subscriber::takeEnabled(const Reply& reply) {
     port_.session.subscriptions.back().integrity = static_cast<double>(integrity_) / 1000;
   port_.session.subscriptions.back().heardAt = port_.now;
   const bool interrogated = (triggers_ & mms::kInterrogation) != 0 && reply.written(enableAt_ + 1);
-  port_.session.subscriptions.back().interrogated = interrogated;
   gap_ |= !interrogated;
   const std::unordered_set<const Node*> members(found_.members.begin(), found_.members.end());
   const auto tells = [&](const Node* leaf, std::uint32_t trigger) {
@@ -331,16 +330,13 @@ void NoteChanges(ClientPort& port, const Subscription& block, std::span<const mm
 
 // An instance of a buffered block begins with all that it has kept: behind a cut, when the IED
 // still holds the former one for the lost connection, or when it doesn't know the last entry.
-// Masters know what is older than the last entry that they have heard. From a slow clock news looks
-// old, too, but it is younger than the answer to our interrogation. Former clients' answers may
-// have been kept as well: there, more time lies between than we have listened.
+// Masters know what is older than the last entry that they have heard.
 bool IsKnown(const ClientPort& port, const Subscription& block, const mms::Report& report) {
   constexpr double kClockStartsAnew = 5 * 365 * 86400.0;  // so far back, in seconds
-  if (!block.begins || block.heardTo == nullptr || !report.time) return false;
+  if (!block.begins || !MayTellKept(port, block) || block.heardTo == nullptr || !report.time)
+    return false;
   const double older = *block.heardTo - *report.time;
-  const double since = *report.time - block.interrogatedAt;
-  const bool isNew = since > 0 && since <= port.now - block.enabledAt;
-  return older > 0 && older < kClockStartsAnew && !isNew;
+  return older > 0 && older < kClockStartsAnew;
 }
 
 // How things stand may be ahead of what was kept.
@@ -364,16 +360,10 @@ void ReadBlock(ClientPort& port, const Subscription& block, From from) {
   ReadNodes(port.current(), {nodes.begin(), nodes.end()}, each, [] {});
 }
 
-// Some IEDs take minutes to tell what they have kept. The points are read meanwhile.
+// The points are read once, however much the block repeats.
 void PassOver(ClientPort& port, Subscription& block, const mms::Report& report) {
-  constexpr double kReadAgain = 5;  // seconds
-  if (mms::HasPassed(kReadAgain, block.readAt, port.now)) {
-    block.readAt = port.now;
-    ReadBlock(port, block, From::kGlance);
-  }
+  if (!std::exchange(block.repeats, true)) ReadBlock(port, block, From::kGlance);
   for (const mms::Report::Item& item : report.items) {
-    if (item.reasons == mms::kInterrogation) block.interrogatedAt = *report.time;
-    block.interrogated &= item.reasons != 0;  // else its answer can't be told from the others
     std::vector<mms::Change> leaves;
     Node* member = block.members[item.place];
     if (member != nullptr && member->split(item.value, leaves)) NoteKnown(port, leaves);
@@ -450,10 +440,10 @@ void TakeReport(ClientPort& port, const mms::Report& report) {
 void WatchReports(ClientPort& port) {
   constexpr double kPause = 2;  // seconds; what was kept comes without one
   for (Subscription& one : port.session.subscriptions) {
-    const bool pauses = one.heardAt != 0 && mms::HasPassed(kPause, one.heardAt, port.now);
-    if (pauses || !(MayTellKept(port, one) || (one.begins && one.interrogated))) {
-      one.begins = false;
-      if (std::exchange(one.readAt, 0) != 0) LookForNews(port, one);
+    const bool pauses = mms::HasPassed(kPause, one.heardAt, port.now);
+    if (one.repeats && (pauses || !MayTellKept(port, one))) {
+      one.begins = one.repeats = false;
+      LookForNews(port, one);
     }
     if (one.integrity <= 0 || !mms::HasPassed(2 * one.integrity, one.heardAt, port.now)) continue;
     VLOG("port %d: %s no longer reports\n", port.commid + 1, one.id.c_str());
