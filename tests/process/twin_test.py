@@ -117,6 +117,9 @@ class Twins(unittest.TestCase):
         self.units[a].signal(signal.SIGSTOP)
         self.until({b}, TAKEOVER[1], "A hangs: B polls")
         self.units[a].signal(signal.SIGCONT)
+        self.units[a].wait_log("asks its twin who sends")
+        self.watch()  # a question that it had begun still leaves
+        self.polls[a] = -1000.0
         self.until({b}, PING, "A is awake again: B goes on")
         self.assertEqual(self.both, 0)
 
