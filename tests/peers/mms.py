@@ -291,12 +291,12 @@ class Bay:
             ied.answer(tlv(0xA4, tlv(0xA1, *(number(0x80, 10) if v is None else encode(v) for v in values))))
         elif tag == 0xA5:
             (_, names), (_, values) = elements(request)
-            ied.answer(tlv(0xA5, *(tlv(0x81) for _ in elements(names))))
             node, *_, service = self._items(names)[0].split("$")
-            if service == "Oper":
+            if service == "Oper":  # whoever hears the answer may look at once
                 self.operated.append((int(node[-1]), values_of(values)[0][0]))
-                if node in ("CSWI3", "CSWI4"):  # with enhanced security: the termination
-                    ied.send(tlv(0xA3, tlv(0xA0, tlv(0xA0, names), tlv(0xA0, values))))
+            ied.answer(tlv(0xA5, *(tlv(0x81) for _ in elements(names))))
+            if service == "Oper" and node in ("CSWI3", "CSWI4"):  # enhanced security: the termination
+                ied.send(tlv(0xA3, tlv(0xA0, tlv(0xA0, names), tlv(0xA0, values))))
         else:
             ied.answer(tlv(0xA2, *(tlv(0x80 + n, b"bay") for n in range(3))))  # who it is
 
