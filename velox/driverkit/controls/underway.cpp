@@ -6,7 +6,6 @@
 #include "base/time/xtime.h"
 #include "driverkit/line/passed.h"
 #include "driverkit/setup/pairmemory.h"
-#include "port/netport.h"
 #include "port/portqueue.h"
 #include "port/silence.h"
 #include "port/unheard.h"
@@ -19,12 +18,6 @@ constexpr double kLongestOwed = 600, kLongestRest = 60;  // seconds
 constexpr std::size_t kMarkAt = 1;  // in a queued step
 
 bool IsControl(const Control& order) { return order.phase() != Control::kNone; }
-
-// TCP has delivered all that has left.
-bool HasArrived(int commid) {
-  const int kind = SioParam[commid].NetType;
-  return (kind == NET_TCP_CLIENT || IsServer(kind)) && !HasUnheard(commid);
-}
 
 // Another value in place of 0 may be what carries out: some devices are told by one register what
 // to choose and to do it.
@@ -134,11 +127,11 @@ bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
       line.ForceWaitFlag = line.ForceWaittime > 0;
     }
   }
-  // A gateway that is at work for others may yet pass on what it has got. So silence is no word on
-  // that: the router tells "failed" when its time is over.
+  // A gateway that is at work for others may yet pass on what TCP has delivered. So silence is no
+  // word on that: the router tells "failed" when its time is over.
   const bool unanswered = line.RetryCnt > 0;
-  entry.held |=
-      unanswered && moves && entry.order.phase() == Control::kExecute && HasArrived(commid_);
+  const bool arrived = CarriesStream(commid_) && !HasUnheard(commid_);
+  entry.held |= unanswered && arrived && moves && entry.order.phase() == Control::kExecute;
   entry.missed |= !taken;
   entry.moved += taken && moves;
   // A silent device takes nothing else that is owed, and other breakers wait.

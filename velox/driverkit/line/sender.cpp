@@ -29,11 +29,6 @@ struct {
   std::optional<double> quiet = {};  // seconds until it leaves again, whatever has come
 } onLine[kMaxPorts];
 
-bool CarriesStream(int commid) {
-  const BYTE type = SioParam[commid].NetType;
-  return type == NET_TCP_SERVER || type == NET_TCP_CLIENT || type == NET_TCP_SERVER_SHARED;
-}
-
 // The steps of a tick, in their order.
 class SendTurn {
  public:
@@ -198,6 +193,11 @@ void SendTurn::send(const ByteWriter& line) {
 }
 
 }  // namespace
+
+bool CarriesStream(int commid) {
+  const BYTE type = SioParam[commid].NetType;
+  return type == NET_TCP_SERVER || type == NET_TCP_CLIENT || type == NET_TCP_SERVER_SHARED;
+}
 
 bool IsInCharge(int commid) {
   return SioParam[commid].OpenFlag == kPortOpen && SioParam[commid].CurrentPort == commid &&

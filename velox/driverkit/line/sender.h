@@ -65,6 +65,8 @@ struct Command {
   bool dropped = false;  // it doesn't leave, whatever was written
 };
 
+bool CarriesStream(int commid);  // TCP, and no datagrams or serial line
+
 // The port's devices are commanded over this line, by this front end. What waits on any other
 // line must be dropped: when it leaves at last, the devices may have got the opposite command.
 bool IsInCharge(int commid);
