@@ -80,6 +80,57 @@ class Site(unittest.TestCase):
         self.assertEqual(self.launcher.wait(sandbox.PATIENCE), 0)
 
 
+class Launcher(unittest.TestCase):
+    """What counts as a start that didn't last."""
+
+    RUNS = "touch /opt/runs; while [ -e /opt/runs ]; do sleep 1; done"  # until the test is over
+
+    def launch(self, program):
+        opt = pathlib.Path(tempfile.mkdtemp(prefix="launch-"))
+        self.addCleanup(shutil.rmtree, opt, ignore_errors=True)
+        (opt / "data").mkdir()
+        (opt / "data/eeprom.bin").write_bytes(sandbox.store(300))
+        (opt / "velox").write_text(program)
+        (opt / "velox").chmod(0o755)
+        launcher = subprocess.Popen(
+            ["unshare", "-m", "sh", "-c", f"mount --rbind {opt} /opt && "
+             f"exec {PROJECT}/tools/launch.sh /opt/velox"],
+            stdout=subprocess.DEVNULL, stderr=open(opt / "said", "wb"), start_new_session=True)
+        self.addCleanup(launcher.kill)
+        return launcher, opt
+
+    @staticmethod
+    def starts(opt):
+        return struct.unpack(">H", (opt / "data/eeprom.bin").read_bytes()[852:854])[0]
+
+    def test_what_the_board_cannot_run_is_no_start(self):
+        # The third time it runs.
+        program = """#!/bin/sh
+            echo >>/opt/tries; [ $(wc -l </opt/tries) = 3 ] || exit {}
+            """ + self.RUNS
+        for code, counted in ((127, 301), (126, 301), (1, 303), (139, 303)):
+            with self.subTest(code):
+                launcher, opt = self.launch(program.format(code))
+                sandbox.wait_for((opt / "runs").exists, "a program that runs")
+                self.assertEqual(self.starts(opt), counted)
+                launcher.terminate()
+                launcher.wait(sandbox.PATIENCE)
+                self.assertEqual(self.starts(opt), 0, "who stops it begins anew")
+
+    def test_who_stops_it_between_two_starts_begins_anew(self):
+        launcher, opt = self.launch("#!/bin/sh\nexit 1")
+        sandbox.wait_for((opt / "said").read_bytes, "the program's end")
+        launcher.terminate()
+        self.assertEqual((launcher.wait(sandbox.PATIENCE), self.starts(opt)), (0, 0))
+
+    def test_a_cut_of_the_power_counts(self):
+        launcher, opt = self.launch("#!/bin/sh\n" + self.RUNS)
+        sandbox.wait_for((opt / "runs").exists, "a program that runs")
+        launcher.kill()
+        launcher.wait(sandbox.PATIENCE)
+        self.assertEqual(self.starts(opt), 301)
+
+
 class Tools(unittest.TestCase):
     def test_what_each_port_has_to_show(self):
         cases = [(40, 0, r"analog +1 .*\nanalog +2 .*\nanalog +3 .*\n"),  # and no other kinds
