@@ -201,6 +201,20 @@ class Service(unittest.TestCase):
         self.assertEqual(store[372:376], b"\xff\xff\0\0")
         self.assertEqual(store[407:411], b"\x0a\1\0\1")
 
+    def test_a_card_that_gets_its_address_behind_the_start(self):
+        store = bytearray(sandbox.store())
+        store[40:44] = bytes([10, 1, 2, 3])  # that of an earlier plant
+        for starts, running in ((0, "before entry loop"), (11, "only the maintenance service")):
+            store[852:854] = struct.pack(">H", starts)
+            sandbox.ip(f"addr del {GATEWAY}/24 dev eth0")
+            with self.subTest(running), sandbox.start({"config.ini": sandbox.config()},
+                                                      parameters=bytes(store)) as gateway:
+                try:
+                    gateway.wait_log(running)
+                finally:
+                    sandbox.ip(f"addr add {GATEWAY}/24 dev eth0")
+                self.assertEqual(udp().ask(0x0101)[:4], bytes([192, 168, 1, 10]))
+
     def test_values_seen_and_set(self):
         self.start(points(1), serial=1)
         tool = tcp()

@@ -26,6 +26,8 @@ namespace {
 
 constexpr int kIpText = 20;
 
+DWORD LiveIpAddr[kNetCards];  // as the card had it when it was read; 0: it had none
+
 class Socket {
  public:
   Socket() : fd_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {}
@@ -84,10 +86,34 @@ bool ReadGateway(const char* name, char* gateway) {
   return true;
 }
 
+DWORD AddressOf(const sockaddr& address) {
+  sockaddr_in in;
+  std::memcpy(&in, &address, sizeof in);
+  return ntohl(in.sin_addr.s_addr);
+}
+
 void PrintMac(const char* text, int number, const void* mac) {
   const auto* b = static_cast<const BYTE*>(mac);
   ConsolePrint("%s%d:%02x-%02x-%02x-%02x-%02x-%02x\n", text, number, b[0], b[1], b[2], b[3], b[4],
                b[5]);
+}
+
+void PrintCard(int net) {
+  const DWORD ip = HostIpAddr.AllIpAddr[net];
+  ConsolePrint("Net%d:%d.%d.%d.%d\n", net, ip >> 24, ip >> 16 & 255, ip >> 8 & 255, ip & 255);
+  PrintMac("Mac", net, NetCardMacCode[net]);
+}
+
+// False, and nothing changes, when the card has no address or can't be asked.
+bool ReadCard(int net) {
+  char text[kIpText] = "", mac[6];
+  in_addr live;
+  if (!get_net_info(NetCardName(net).c_str(), text, mac, nullptr, nullptr) ||
+      inet_pton(AF_INET, text, &live) != 1)
+    return false;
+  HostIpAddr.AllIpAddr[net] = LiveIpAddr[net] = ntohl(live.s_addr);
+  std::memcpy(NetCardMacCode[net], mac, sizeof mac);
+  return true;
 }
 
 }  // namespace
@@ -102,7 +128,7 @@ std::string NetCardName(int net) {
     const bool isVlan = name.find('.') != std::string::npos;  // called after its card, as end0.5
     if (name.starts_with("en") && !isVlan) others.push_back(name);
   }
-  if_freenameindex(cards);
+  if (cards != nullptr) if_freenameindex(cards);  // null without a free descriptor
   const auto index = static_cast<std::size_t>(net);
   if (isEth || index >= others.size()) return "eth" + std::to_string(net);
   std::ranges::sort(others);
@@ -140,21 +166,24 @@ int get_net_info(const char* szName, char* szIp, void* pMac, char* szMask, char*
 void NetCardInit() {
   HostIpAddr = {};
   for (int net = 0; net < kNetCards; ++net) {
-    char* mac = NetCardMacCode[net];
-    std::memset(mac, 0, 6);
-    DWORD ip = 0;
-    char text[kIpText] = "";
-    in_addr live;
-    if (get_net_info(NetCardName(net).c_str(), text, mac, nullptr, nullptr) &&
-        inet_pton(AF_INET, text, &live) == 1) {
-      ip = ntohl(live.s_addr);
-    } else {
-      read_mac_addr(net, mac);
-      read_ip_addr(net, &ip);
+    LiveIpAddr[net] = 0;
+    std::memset(NetCardMacCode[net], 0, 6);
+    if (!ReadCard(net)) {
+      read_mac_addr(net, NetCardMacCode[net]);
+      read_ip_addr(net, &HostIpAddr.AllIpAddr[net]);
     }
-    HostIpAddr.AllIpAddr[net] = ip;
-    ConsolePrint("Net%d:%d.%d.%d.%d\n", net, ip >> 24, ip >> 16 & 255, ip >> 8 & 255, ip & 255);
-    PrintMac("Mac", net, mac);
+    PrintCard(net);
+  }
+}
+
+void NetCardUpdate() {
+  const Socket query;
+  if (!query.ok()) return;
+  for (int net = 0; net < kNetCards; ++net) {
+    ifreq answer;
+    if (query.Ask(NetCardName(net).c_str(), SIOCGIFADDR, &answer) &&
+        AddressOf(answer.ifr_addr) != LiveIpAddr[net] && ReadCard(net))
+      PrintCard(net);
   }
 }
 

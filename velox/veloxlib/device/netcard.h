@@ -23,6 +23,7 @@ extern char NetCardMacCode[kNetCards][6];
 // alphabetical order.
 std::string NetCardName(int net);
 void NetCardInit();
+void NetCardUpdate();  // from cards that have got an address since, or another one
 // 1 when every item asked for was had. Texts need 20 characters of room; any may be null.
 int get_net_info(const char* szName, char* szIp, void* pMac, char* szMask, char* szGateway);
 void WriteNetCardIpAddr();

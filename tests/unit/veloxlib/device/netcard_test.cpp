@@ -1,7 +1,10 @@
 #include "device/netcard.h"
 
+#include <sys/resource.h>
+
 #include <cerrno>
 #include <cstdlib>
+#include <vector>
 
 #include "device/paramstore.h"
 #include "device_test.h"
@@ -54,6 +57,49 @@ TEST_F(NetCard, CardsAreCalledEthOrAsTheSystemCallsThem) {
   EXPECT_EQ(NetCardMacCode[1][5], 7);
   ASSERT_TRUE(links("set wan0 name eth1"));
   EXPECT_EQ(names(), "eth0 eth1 eth2 eth3 ");
+}
+
+TEST_F(NetCard, AnAddressThatComesOrChangesIsTakenOver) {
+  const auto run = [](const std::string& words) { return std::system(words.c_str()) == 0; };
+  if (!run("ip link add eth0 address 02:00:00:00:00:07 type veth peer name eth1")) GTEST_SKIP();
+  save_ip_addr(0, 0x0A000001);
+  save_mac_addr(0, "\1\2\3\4\5\6");
+  save_ip_addr(2, 0x0A000003);
+  NetCardInit();
+  const struct {
+    const char* what;
+    DWORD address;
+    char mac;
+  } steps[] = {{"true", 0x0A000001, 6},  // none yet
+               {"ip addr add 10.0.0.1/24 dev eth0", 0x0A000001, 7},
+               {"ip addr del 10.0.0.1/24 dev eth0", 0x0A000001, 7},
+               {"ip addr add 10.0.0.9/24 dev eth0", 0x0A000009, 7}};
+  for (const auto& step : steps) {
+    ASSERT_TRUE(run(step.what));
+    NetCardUpdate();
+    EXPECT_EQ(HostIpAddr.AllIpAddr[0], step.address) << step.what;
+    EXPECT_EQ(NetCardMacCode[0][5], step.mac) << step.what;
+    EXPECT_EQ(HostIpAddr.AllIpAddr[2], 0x0A000003U);
+  }
+}
+
+TEST_F(NetCard, WithoutAFreeDescriptorNothingChanges) {
+  if (std::system("ip link add eth0 type veth peer name eth1 &&"
+                  "ip addr add 10.0.0.1/24 dev eth0") != 0)
+    GTEST_SKIP();
+  save_ip_addr(0, 0x0A000009);
+  NetCardInit();
+  std::vector<int> taken;
+  rlimit before;
+  getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit few{64, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  for (int fd; (fd = dup(0)) >= 0;) taken.push_back(fd);
+  EXPECT_EQ(NetCardName(1), "eth1");
+  NetCardUpdate();
+  EXPECT_EQ(HostIpAddr.AllIpAddr[0], 0x0A000001U);
+  for (const int fd : taken) close(fd);
+  setrlimit(RLIMIT_NOFILE, &before);
 }
 
 TEST_F(NetCard, WhatIsSetIsSaved) {

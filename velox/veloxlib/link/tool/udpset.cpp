@@ -115,6 +115,7 @@ void HandleDatagram(int idx, std::span<const BYTE> datagram) {
 
 void CreatUdpSetSock() {
   StartToolService();
+  NetCardUpdate();  // a card may get its address behind the start
   ExpireClients();
   if (DsDedurizuvu.SocketUdp < 0)
     OpenSocket();

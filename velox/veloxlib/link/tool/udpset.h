@@ -5,7 +5,7 @@
 
 class PollSet;
 
-void CreatUdpSetSock();  // every 0.5 s: sessions, the by-pass lock, the socket
+void CreatUdpSetSock();  // every 0.5 s: own addresses, sessions, the by-pass lock, the socket
 void CloseUdpSetSock();
 void AddUdpSetFdToSet(PollSet& set);
 void UdpSetCommProcess(const PollSet& set);
