@@ -75,6 +75,8 @@ class Life(unittest.TestCase):
         for name, files in cases.items():
             with self.subTest(name), sandbox.start(**files) as gateway:
                 gateway.wait_running()
+                self.assertEqual(gateway.log.count("archive is damaged"),
+                                 files.get("archive") is not None)
                 if files.get("archive", b"-") != b"-" or name == "no archive":
                     self.assertIn("open<config.ini> is failed.", gateway.log)
 

@@ -7,6 +7,7 @@
 // Entries follow each other without a gap. There is no magic, version or check sum, so
 // the walk over the entries trusts no number before it has checked it.
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -91,11 +92,19 @@ Buffer ReadImage(FILE* fp, int* loaded) {
   return Buffer(image);
 }
 
-// Converts an image to host order and cuts its member list at the first damage, after a
-// console line. False when something was cut.
+// The log hears of it once: every opening of a member finds it again.
+void TellDamage(const std::string& what) {
+  static std::atomic<bool> told;
+  const std::string text = "The configuration archive is damaged: " + what + ".\n";
+  ConsolePrint("%s", text.c_str());
+  if (!told.exchange(true)) VLOG("%s", text.c_str());
+}
+
+// Converts an image to host order and cuts its member list at the first damage, and
+// tells of it. False when something was cut.
 bool ToHostOrder(BYTE* image, int loaded) {
   if (loaded < kHeadBytes) {
-    ConsolePrint("The configuration archive is damaged: it has only %d bytes.\n", loaded);
+    TellDamage("it has only " + std::to_string(loaded) + " bytes");
     std::memset(image, 0, static_cast<std::size_t>(std::max(loaded, 0)));
     return false;
   }
@@ -114,8 +123,8 @@ bool ToHostOrder(BYTE* image, int loaded) {
   }
   SetNumberAt(image, members);
   if (!ended)
-    ConsolePrint("The configuration archive is damaged: only %d of %d members can be read.\n",
-                 members, promised);
+    TellDamage("only " + std::to_string(members) + " of " + std::to_string(promised) +
+               " members can be read");
   return ended;
 }
 
