@@ -139,6 +139,11 @@ class Serving(unittest.TestCase):
             self.assertEqual(tool.values(40, "analog"), [12.5, -3.25, None, None])
         self.assertEqual(gateway.console.count("Server started. Waiting for announce of LDS"), 1)
 
+    def test_the_log_names_a_tcp_port_that_another_one_has(self):
+        site = sandbox.site("uaopcserver", {"4,4841,": "4,4840,"})  # another program, or a server
+        with sandbox.listen(4840, LOCAL), sandbox.start(site) as gateway:
+            gateway.wait_log("port 41: its OPC UA server can't have TCP port 4840", 2)
+
     def test_logins(self):
         gateway = self.start(sandbox.site("uaopcserver"))
         for login, refusal in [({}, "ANONYMOUS"),

@@ -108,7 +108,10 @@ std::optional<Variant> ReadPoint(int port, int point, PNT_KIND kind) {
 ua::Status readCurrentDataValue(const ua::NodeId& node, ua::DataValue& value) {
   const Address address = AddressOf(node);
   const VeloxLock lock;
-  if (IsPort(address.server)) SioParam[address.server].Status = 1;
+  if (IsPort(address.server)) {
+    SioParam[address.server].Status = 1;
+    SioParam[address.server].dLineCommTime = TimeEx2();
+  }
   if (!address.kind) return ua::kGood;
   const auto read = ReadPoint(address.port, address.point, *address.kind);
   if (!read) return ua::kGood;

@@ -95,7 +95,8 @@ bool uaopcserver_main(int commid, int idevidx) {
   }
   const ua::ServerPtr server(UA_Server_new());
   ua::ServerConfig& config = UA_Server_getConfig(*server);
-  if (Configure(config, device, ListenPortOf(commid, idevidx)) != ua::kGood) return false;
+  const int tcpPort = ListenPortOf(commid, idevidx);
+  if (Configure(config, device, tcpPort) != ua::kGood) return false;
   BuildAddressSpace(commid, idevidx, *server);
 
   const int variant = device.devicetypeidx;
@@ -110,6 +111,8 @@ bool uaopcserver_main(int commid, int idevidx) {
   }
   UA_Log_Stdout(ua::LogLevel::kError, "server", "Could not start the server. StatusCode %s",
                 UA_StatusCode_name(status));
+  VLOG("port %d: its OPC UA server can't have TCP port %d: free it, and restart the gateway\n",
+       commid + 1, tcpPort != 0 ? tcpPort : device.uaopcserver_listenport);
   const VeloxLock lock;
   if (variant == kClearsStatus) SioParam[commid].Status = 0;
   return false;

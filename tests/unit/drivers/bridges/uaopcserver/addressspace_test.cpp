@@ -1,9 +1,11 @@
 // The address space and its handlers, on a server that is never started.
 #include <gtest/gtest.h>
 
+#include "base/time/xtime.h"
 #include "driverkit/points/image.h"
 #include "drivers/bridges/uaopcserver/port.h"
 #include "point/tables.h"
+#include "port/silence.h"
 #include "records/state.h"
 #include "support/portbench.h"
 
@@ -85,6 +87,15 @@ TEST_F(UaOpcServer, ASilentDevicesValueIsTheLastUsableOne) {
             ua::kUncertainLastUsableValue);
   EXPECT_EQ(value, Variant::Float(5));
   EXPECT_EQ(UA_Server_readValue(*server, {1, "002_001f0001"}, value), ua::kGood);
+}
+
+TEST_F(UaOpcServer, ItsPortIsSilentWhenNobodyReads) {
+  build();
+  for (int minute = 0; minute < 15; ++minute) {
+    if (minute < 10) read("002_001a0001");
+    EXPECT_EQ(FallsSilent(1, TimeEx2()), minute == 11) << minute;
+    AdvanceTestClock(60);
+  }
 }
 
 TEST_F(UaOpcServer, EntriesWithoutAPointOfTheirOwnGetNoVariable) {
