@@ -84,6 +84,13 @@ std::size_t SureControls(int commid, std::span<const Inventory> devices, Templat
   return Sure(commid, devices, kControls);
 }
 
+void LogOtherNumbers(int commid, int device, const char* what) {
+  VLOG(
+      "port %d: device %d has %s at other numbers than the first one with its template: there "
+      "spare ones stand between them\n",
+      commid + 1, device + 1, what);
+}
+
 std::size_t SureSetPoints(int commid, std::span<const Inventory> devices) {
   return Sure(commid, devices, kSetPoints);
 }

@@ -9,9 +9,11 @@
 //     port.controls.close(sure);
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <span>
 #include <string>
+#include <vector>
 
 namespace kit {
 
@@ -40,5 +42,15 @@ std::size_t SureControls(int commid, std::span<const Inventory> devices,
                          Templates what = Templates::kDescribeAll);
 // The same of set points, without a word: some models have others than their templates list.
 std::size_t SureSetPoints(int commid, std::span<const Inventory> devices);
+
+// Stations know controls and set points by their numbers on the port. Lines that nobody can use
+// leave gaps in those of the first device of a template; in later ones' they come last.
+void LogOtherNumbers(int commid, int device, const char* what);
+template <class Unit>
+void PutSpareLast(int commid, int device, const char* what, std::vector<Unit>& units) {
+  const auto usable = [](const Unit& unit) { return unit.device >= 0; };
+  if (!std::ranges::is_partitioned(units, usable)) LogOtherNumbers(commid, device, what);
+  std::ranges::stable_partition(units, usable);
+}
 
 }  // namespace kit

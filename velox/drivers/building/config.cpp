@@ -119,13 +119,9 @@ int SourceOfTemplate(const Port& port, int device) {
   return same ? static_cast<int>(first - port.devices.begin()) : -1;
 }
 
-// Stations know controls by their numbers on the port. Lines that nobody can use leave gaps in
-// those of a device that reads its template; in a copy they come last.
-void AddControls(Port& port, int device, bool copied) {
+void AddControls(int commid, Port& port, int device, bool copied) {
   std::vector<kit::ControlUnit> units = port.devices[device].map->controls;
-  if (copied)
-    std::stable_partition(units.begin(), units.end(),
-                          [](const kit::ControlUnit& u) { return u.device >= 0; });
+  if (copied) kit::PutSpareLast(commid, device, "controls", units);
   port.controls.add(device, units);
 }
 
@@ -187,7 +183,8 @@ void BuildingReadConfig(int commid) {
   const std::vector<kit::Inventory> inventory = InventoryOf(*port);
   const std::size_t sure = kit::SureControls(commid, inventory, kit::Templates::kDescribeSome);
   port->devices.resize(kit::KnownPlaces(commid, inventory));
-  for (int i = 0; i < port->size(); ++i) AddControls(*port, i, SourceOfTemplate(*port, i) >= 0);
+  for (int i = 0; i < port->size(); ++i)
+    AddControls(commid, *port, i, SourceOfTemplate(*port, i) >= 0);
   port->controls.close(sure);
   ExtendLastStates(commid, *port, ReachOfBytes);
   if (port->member.placePoints != nullptr) port->member.placePoints(*port);

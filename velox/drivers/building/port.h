@@ -152,7 +152,7 @@ kit::ByteOrder OrderOf(const kit::Item& item);
 void FindModels(int commid, Port& port);
 // The first device of this one's model, when it is another one with the same template; else -1.
 int SourceOfTemplate(const Port& port, int device);
-void AddControls(Port& port, int device, bool copied);
+void AddControls(int commid, Port& port, int device, bool copied);
 // The devices' points follow one another. Without YX a device has `mostStates` at most.
 void CalcStartPnt(Port& port, int mostStates = kMostPoints);
 // The last device with digital points has no neighbour, and keeps the `reach` that its replies

@@ -138,21 +138,17 @@ bool IsRepeated(const MODBUSPORTPARAM& port, int device) {
   return &*first != &own && first->m_szTemplateName == own.m_szTemplateName;
 }
 
-// Stations know controls and set points by their numbers on the port. Lines that nobody can use
-// leave gaps in those of the first device of a template; in later ones' they come last.
-template <class Unit>
-void AddNumbered(kit::UnitTable<Unit>& table, int device, std::vector<Unit> units, bool repeated) {
-  if (repeated)
-    std::stable_partition(units.begin(), units.end(), [](const Unit& u) { return u.device >= 0; });
-  table.add(device, std::span<const Unit>(units));
-}
-
-void AddUnits(MODBUSPORTPARAM& port, int device) {
+void AddUnits(int commid, MODBUSPORTPARAM& port, int device) {
   const MODBUSTEMPLATE& map = *port.devices[device].map;
-  const bool repeated = IsRepeated(port, device);
-  AddNumbered(port.controls, device, map.controls.all, repeated);
+  auto controls = map.controls.all;
+  auto setPointUnits = map.setPoints.all;
+  if (IsRepeated(port, device)) {
+    kit::PutSpareLast(commid, device, "controls", controls);
+    kit::PutSpareLast(commid, device, "set points", setPointUnits);
+  }
+  port.controls.add(device, controls);
   const int setPoints = port.setPoints.size();
-  AddNumbered(port.setPoints, device, map.setPoints.all, repeated);
+  port.setPoints.add(device, setPointUnits);
   port.devices[device].setPoints = kit::Share::Of(setPoints, port.setPoints.size() - setPoints);
   if (!map.outputs.all.empty())
     ConsolePrint("%s %d.DOCTL:pDevPortParam->iDevDoYsNum=%d\n", __func__, __LINE__,
@@ -309,7 +305,8 @@ void ModbusReadConfig(int commid) {
                         port->devices.end());
     ModbusCalcStartPnt(commid, *port);  // the last device has all that it asks for
   }
-  for (std::size_t i = 0; i < port->devices.size(); ++i) AddUnits(*port, static_cast<int>(i));
+  for (std::size_t i = 0; i < port->devices.size(); ++i)
+    AddUnits(commid, *port, static_cast<int>(i));
   port->controls.close(sure);
   port->setPoints.close(kit::SureSetPoints(commid, inventory));
   std::vector<kit::StateShare> shares;

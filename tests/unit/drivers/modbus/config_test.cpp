@@ -134,6 +134,9 @@ TEST(ModbusConfig, ControlsKeepTheNumbersThatStationsKnow) {
     const kit::ControlUnit* unit = line.port().controls.at(i + 1);
     EXPECT_EQ(unit != nullptr ? unit->closing[0].address : 0, registers[i]) << i;
   }
+  EXPECT_EQ(Logged("other numbers"),
+            "port 1: device 2 has controls at other numbers than the first one with its template: "
+            "there spare ones stand between them\n");
 }
 
 TEST(ModbusConfig, CountersNeverFallOnAnotherDevices) {

@@ -162,7 +162,7 @@ void QzModbusReadConfig(int commid) {
       commid, port->devices.front().m_szTemplateName, kSections, {.types = "fli"})));
   for (int i = 0; i < port->size(); ++i) {
     port->devices[i].map = map;
-    building::AddControls(*port, i, i > 0);
+    building::AddControls(commid, *port, i, i > 0);
     if (i > 0) DebugPrint("QzModbusInitInfoFromDevParam---------");
   }
   building::CalcStartPnt(*port, SioParam[commid].m_psVelox->DiNum / port->size());
