@@ -49,6 +49,28 @@ void StoreItem(int commid, int index, const char* item) {
   VLOG("rtu_name:%s\n", device.rtu_name);
 }
 
+// Clouds count through the units, so behind a wrong one each value is taken for its neighbour's. A
+// collecting port has points of its own between those of its devices.
+void LogUnlikeCounts(int commid) {
+  if (!IsVeloxPtr(commid)) return;
+  const SIO_PARAM_VELOX_DEF& port = *SioParam[commid].m_psVelox;
+  if (port.PortType != PORT_FORWARDING || port.rtu_num == 0) return;
+  std::int64_t analogs = 0, digitals = 0, counters = 0;
+  for (int i = 0; i < port.rtu_num; ++i) {
+    analogs += port.rtumeasurePtr[i].rtu_ainum;
+    digitals += port.rtumeasurePtr[i].rtu_dinum;
+    counters += port.rtumeasurePtr[i].rtu_pinum;
+  }
+  const auto compare = [&](const char* kind, std::int64_t units, int line) {
+    if (units != line)
+      VLOG("config.ini: commid=%d, its line has %d %s, the units of rtubegin %lld\n", commid + 1,
+           line, kind, static_cast<long long>(units));
+  };
+  compare("analogs", analogs, port.AiNum);
+  compare("digitals", digitals, port.DiNum);
+  compare("counters", counters, port.PiNum);
+}
+
 }  // namespace
 
 void ReadRtuConfig(int commid, char* ptrSour, int* infcnt, int* fieldflag) {
@@ -58,6 +80,7 @@ void ReadRtuConfig(int commid, char* ptrSour, int* infcnt, int* fieldflag) {
   while (const char* item = items.Next()) {
     if (IsEnd(item)) {
       *fieldflag = *infcnt = 0;
+      LogUnlikeCounts(commid);
       VLOG("ReadRtuConfig(NOCONFIG) end: commid = %d\n", commid + 1);
       return;
     }

@@ -14,9 +14,10 @@ class Slips : public Site {
     std::ifstream file(log);
     std::string told;
     for (std::string line; std::getline(file, line);)
-      for (const char* slip : {"is described", "more than", "no socket", "no driver", "exist",
-                               "stands where", "whose source", "is no ", "not read",
-                               "has an expression", "are no pair", "is written", "other lines"})
+      for (const char* slip :
+           {"is described", "more than", "no socket", "no driver", "exist", "stands where",
+            "whose source", "is no ", "not read", "has an expression", "are no pair", "is written",
+            "other lines", "rtubegin"})
         if (line.find(slip) != line.npos) {
           told += line.substr(std::min(line.find("commid="), line.find("line "))) + "\n";
           break;
@@ -66,6 +67,13 @@ TEST_F(Slips, AreTold) {
       {sound + master + "measurebegin,1,2,,3,1,1,,2,1,1,AOCTRL,1,3,end\n", ""},
       {sound + master + "measurebegin,1,2,,3,1,1,,2,1,1,AOCTRL,2,3,1,end\n",
        "commid=2, set point 2 is at analog 1, whose source has none (1 such)\n"},
+      // A cloud's units. On the collecting port the devices may have fewer points.
+      {meter + "rtubegin,1,1,1,0,0,0,0,A,,,,end\n" + master +
+           "rtubegin,2,1,1,0,0,0,0,2,1,0,0,0,0,A,,,,B,,,,end\n",
+       ""},
+      {master + "rtubegin,2,2,1,0,0,0,0,2,0,0,0,0,0,A,,,,B,,,,end\n",
+       "commid=2, its line has 3 analogs, the units of rtubegin 4\n"
+       "commid=2, its line has 2 digitals, the units of rtubegin 1\n"},
       {"protocolbegn,0,0,end\n# a note, with a comma\n",
        "line 2 of config.ini is not read: no section is named \"protocolbegn\"\n"},
       {"portbegin,1,9700,X,8,1,0,0,,1,0,0,0,MODBUS,,,,0,0,0,0,0,0,0,0,,0,3,0.03,0,end\n",
