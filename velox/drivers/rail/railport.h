@@ -2,40 +2,18 @@
 // port reads.
 #pragma once
 
-#include <algorithm>
 #include <string>
-#include <vector>
 
 #include "base/log.h"
 #include "base/time/xtime.h"
 #include "driverkit/line/values.h"
-#include "driverkit/setup/template.h"
+#include "driverkit/setup/table.h"
 
 namespace rail {
 
 DWORD Crc32(kit::Bytes bytes);  // of IEEE 802.3
 // The 32 bits on the console, the lowest first.
 void printBits(unsigned num);
-
-// The table of a template's section. Only the section's word starts it anew: its later lines may
-// repeat the count.
-template <class Row>
-struct Table {
-  static constexpr int kMost = 0xFFFF;  // as many as a port can have points
-
-  std::vector<Row> rows;
-  int filled = 0;
-
-  int count() const { return static_cast<int>(rows.size()); }
-  void open(const kit::Block& block) {
-    rows.assign(std::min(block.count, kMost), {});
-    filled = 0;
-  }
-  // The row to fill; null when the section has all of them.
-  Row* next(const kit::Block& block) {
-    return filled < std::min(block.count, count()) ? &rows[filled++] : nullptr;
-  }
-};
 
 // False when the archive doesn't hold inf/<name>.inf. `reader` is named on the console.
 template <class Target>

@@ -58,10 +58,10 @@ struct Z4000EPORTDEF {
   WORD itemChangeAddr = 0;
   std::string m_szTemplateName;
 
-  rail::Table<Z4000EAIWARNUNIT> m_sYcWarnCfg;
-  rail::Table<Z4000EDIWARNUNIT> m_sYxWarnCfg;
-  rail::Table<Z4000EPROTECTUNIT> m_sProtectCfg;
-  rail::Table<Z4000EYKUNIT> m_sYkConfig;
+  kit::Table<Z4000EAIWARNUNIT> m_sYcWarnCfg;
+  kit::Table<Z4000EDIWARNUNIT> m_sYxWarnCfg;
+  kit::Table<Z4000EPROTECTUNIT> m_sProtectCfg;
+  kit::Table<Z4000EYKUNIT> m_sYkConfig;
 
   bool bInitFlag = false;
   double yxTimerCnt = 0;

@@ -38,7 +38,7 @@ struct Seen {
 };
 
 template <class Unit, class Value>
-const Unit* First(const rail::Table<Unit>& table, Value Unit::*member,
+const Unit* First(const kit::Table<Unit>& table, Value Unit::*member,
                   std::type_identity_t<Value> value) {
   const auto found = std::ranges::find(table.rows, value, member);
   return found == table.rows.end() ? nullptr : &*found;

@@ -100,8 +100,8 @@ struct ZXESIPORTDEF {
   int center_state_point = 0;
 
   bool hasTemplate = false;
-  rail::Table<ZXESIDEVDEF> devices;
-  rail::Table<ZXESIALARM> alarms;
+  kit::Table<ZXESIDEVDEF> devices;
+  kit::Table<ZXESIALARM> alarms;
   int m_iStartPntNo = 0;  // of the alarms
   int points = 0;         // of the sections read so far
 
@@ -124,7 +124,7 @@ struct Service {
 
 // Of a row that stands for `run` entries: fill(entry, how many came before it).
 template <class Entry, class Fill>
-void FillRun(rail::Table<Entry>& table, const kit::Block& block, int run, Fill&& fill) {
+void FillRun(kit::Table<Entry>& table, const kit::Block& block, int run, Fill&& fill) {
   if (table.filled >= block.count) return;
   for (unsigned i = 0; run > 0 && table.filled < table.count(); --run)
     fill(table.rows[table.filled++], i++);

@@ -43,19 +43,18 @@ void ReadDevice(kit::Items& items, Device& device) {
 }
 
 void ParseBianpoZhiliCmdInfo(Device& device, kit::Block& block, kit::Items line) {
-  if (block.index >= static_cast<int>(device.entries.size())) return;
-  CAIJIDBINFO& entry = device.entries[block.index];
-  entry.m_u8Fun = ByteOf(line, 1);
-  entry.m_u8CjOpt = ByteOf(line, 127);
-  entry.m_u8ChannelStartNo = static_cast<BYTE>(std::max(line.next().number(), 1) - 1);
-  entry.m_u8ChannelNum = ByteOf(line, 1);
+  CAIJIDBINFO* entry = device.entries.next(block);
+  if (entry == nullptr) return;
+  block.take(1);  // the log tells of lines behind the last one
+  entry->m_u8Fun = ByteOf(line, 1);
+  entry->m_u8CjOpt = ByteOf(line, 127);
+  entry->m_u8ChannelStartNo = static_cast<BYTE>(std::max(line.next().number(), 1) - 1);
+  entry->m_u8ChannelNum = ByteOf(line, 1);
 }
 
 const kit::Section<Device> kSections[] = {
-    {"CJCMD", kit::Lines::kEach, ParseBianpoZhiliCmdInfo,
-     [](Device& device, kit::Block& block) {
-       device.entries.assign(std::min(block.count, kMostPoints), {});
-     }},
+    {"CJCMD", kit::Lines::kRuns, ParseBianpoZhiliCmdInfo,
+     [](Device& device, kit::Block& block) { device.entries.open(block); }},
     {"YCCMD", kit::Lines::kOne,
      [](Device& device, kit::Block& block, kit::Items line) {
        device.iDevAiNum = std::min(block.count, kMostPoints);

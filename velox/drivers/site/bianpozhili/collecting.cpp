@@ -64,9 +64,9 @@ void Ask(int commid, Port& port, int index, int command) {
   if (!device.described) return;
   if (device.wDevType == kModbus)
     return MakeBianpoZhiliCommand(commid, port, index, command, Turn(device.bCurAddrIdx, kGroups));
-  if (device.entries.empty()) return MakeBianpoZhiliCommand(commid, port, index, command);
-  const int number = Turn(device.m_iCurrentPntNo, static_cast<int>(device.entries.size()));
-  CAIJIDBINFO& entry = device.entries[number];
+  if (device.entries.count() == 0) return MakeBianpoZhiliCommand(commid, port, index, command);
+  const int number = Turn(device.m_iCurrentPntNo, device.entries.count());
+  CAIJIDBINFO& entry = device.entries.rows[number];
   if (entry.m_u8ChannelNum == 0) return;
   if (entry.m_u8CurrentCjChannelNo < entry.m_u8ChannelStartNo)
     ConsolePrint("commid=%d BianpoZhili: a channel below the first is passed over\n", commid + 1);

@@ -14,7 +14,7 @@
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/finder.h"
 #include "driverkit/points/share.h"
-#include "driverkit/setup/template.h"
+#include "driverkit/setup/table.h"
 #include "drivers/site/siteport.h"
 
 namespace slope {
@@ -42,7 +42,7 @@ struct BIANPOZHILIDEVDEF {
   kit::Share own;  // from there to the next device's
 
   bool described = false;  // its template was found, or it needs none
-  std::vector<CAIJIDBINFO> entries;
+  kit::Table<CAIJIDBINFO> entries;
   kit::RequestList groups;
   std::vector<kit::ValueFormat> pAiRegCfg;
   int iDevAiNum = 0;

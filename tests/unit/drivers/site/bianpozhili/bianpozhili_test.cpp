@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/time/xtime.h"
+#include "support/runninglog.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
@@ -122,6 +123,19 @@ TEST(Slope, AChannelsReplyCountsForTheSensorThatWasAsked) {
   }
   port.run(28s);
   EXPECT_EQ(port.digital(0) + port.ai(18).AiState + port.digital(1), 3);
+}
+
+// They begin no new section.
+TEST(Slope, LaterLinesOfATemplateMayRepeatTheCount) {
+  for (const std::string second : {",,4,,2,2", "2,,4,,2,2"}) {
+    PortBench port{"BIANPOZHILI",
+                   kPort + "1,0,0,0,1,0,0,0,1,end",
+                   {{"inf/1.inf", "2,CJCMD,3,,1,1\n" + second}}};
+    Slope slope{port};
+    slope.run(5s);
+    EXPECT_GT(std::min(slope.asked[101], slope.asked[102]), 0) << second;
+    EXPECT_EQ(Logged("inf/1.inf"), "");
+  }
 }
 
 TEST(Slope, ShortFramesAskForTheHourAndSetTheClock) {
