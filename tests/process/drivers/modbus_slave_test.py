@@ -72,18 +72,19 @@ class Road(unittest.TestCase):
         self.addCleanup(client.close)
         return client
 
-    def mbpoll(self, *words, line=None):
+    def mbpoll(self, *words, line=None, write=()):
         """What mbpoll read, or None when it reports a failure."""
         where = ["-m", "rtu", "-b", "19200", "-P", "none", line] if line else [
             "-p", str(MASTERS), GATEWAY]
-        done = subprocess.run(["mbpoll", "-o", "10", "-0", "-1", "-q", *words, *where],
+        done = subprocess.run(["mbpoll", "-o", "10", "-0", "-1", "-q", *words, *where, *write],
                               capture_output=True, text=True)
         if done.returncode or "failed" in done.stderr:
             return None
         return [int(row.split()[1]) for row in done.stdout.splitlines() if row.startswith("[")]
 
-    def terminal(self, line):
-        """A name by which a program can open the far end of one of the gateway's lines."""
+    def terminal(self, line, gives_back=False):
+        """A name by which a program can open the far end of one of the gateway's lines. Its
+        converter may give back what the gateway sends."""
         far, near = os.openpty()
         tty.setraw(near)
 
@@ -91,6 +92,8 @@ class Road(unittest.TestCase):
             try:
                 while data := os.read(source, 4096):
                     os.write(sink, data)
+                    if gives_back and source == line.fd:
+                        os.write(source, data)
             except OSError:
                 pass
         for ends in ((far, line.fd), (line.fd, far)):
@@ -146,6 +149,19 @@ class Road(unittest.TestCase):
         self.assertEqual(line.read(12), frame(7, "01 05 0006 8100"))
         self.assertEqual(line.got, b"")
         self.assertEqual(self.mbpoll("-t", "4", "-r", "0", "-c", "1"), None)  # both ports are taken
+
+    def test_a_converter_gives_no_orders(self):
+        line = self.terminal(self.gateway.serial[2], gives_back=True)
+
+        def reads():
+            return self.mbpoll("-t", "4", "-r", "8", "-c", "1", line=line) == [30]
+        wait_for(reads, "a value")
+        for orders in (1, 2):
+            self.mbpoll("-t", "0", "-r", "0", line=line, write=["0"])
+            wait_for(lambda: len(self.devices[0].written) >= orders, "the order")
+            for _ in range(5):
+                self.assertTrue(reads())
+            self.assertEqual(len(self.devices[0].written), orders)
 
     def test_the_next_master_is_served(self):
         read, answer = "01 03 0000 0001", "01 03 02 000a"

@@ -6,6 +6,7 @@
 #include "driverkit/line/checksum.h"
 #include "driverkit/line/passed.h"
 #include "driverkit/line/sender.h"
+#include "driverkit/line/shown.h"
 #include "port/netport.h"
 #include "port/portqueue.h"
 
@@ -13,6 +14,7 @@ namespace kit {
 namespace {
 
 constexpr BYTE kBroadcast = 0;
+constexpr BYTE kLastReading = 4;   // of the function codes
 constexpr int kFourRegisters = 8;  // bytes
 // Seconds that a request may take. Then it was cut, or noise that looked like one, and what comes
 // next starts a new one: a control must not wait there until it is found at last.
@@ -43,6 +45,12 @@ int RequestLength(Bytes frame) {
     default:
       return Collector::kNoStart;
   }
+}
+
+// Whether no master says the same as this answer to a reading.
+bool IsNoRequest(Bytes answer) {
+  return (answer[1] & 0x7F) <= kLastReading &&
+         RequestLength(answer) != static_cast<int>(answer.size());
 }
 
 // Transaction (2), protocol 0 (2), length (2), then the frame without a check sum. A length
@@ -103,6 +111,12 @@ void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction) 
   }
 }
 
+bool IsNoAnswer(Bytes request) {
+  constexpr int kShorter = 2;  // bytes that make an answer shorter than a reading
+  const std::int64_t bytes = ModbusShownTo(request).detail;
+  return request[1] <= kLastReading && bytes > 0 && (bytes <= kShorter || bytes != request[2]);
+}
+
 bool IsFromGateway(Bytes reply) {
   return reply.size() >= 3 && (reply[1] & 0x80) != 0 && (reply[2] == 0x0A || reply[2] == 0x0B);
 }
@@ -146,7 +160,9 @@ int ModbusReplyFinder::behind(Bytes request, Bytes held) const {
   return measured <= 0 ? measured : static_cast<int>(part) + measured;
 }
 
-void ModbusSlaveLine::tend(int commid, Collector& bytes) { connection_.forgetEnded(commid, bytes); }
+void ModbusSlaveLine::tend(int commid, Collector& bytes) {
+  if (connection_.forgetEnded(commid, bytes)) echo_.forget();
+}
 
 void ModbusSlaveLine::receive(int commid, bool tcp, Collector& bytes, Bytes piece,
                               const Serves& serves, const Answer& answer) {
@@ -165,6 +181,8 @@ void ModbusSlaveLine::receive(int commid, bool tcp, Collector& bytes, Bytes piec
         return Collector::kGood;
     } else if (ModbusCRC(frame) != ByteReader(whole.last(kModbusCheck)).u16le()) {
       return Collector::kBad;
+    } else if (echo_.isOwn(whole)) {
+      return Collector::kGood;
     }
     CountGoodFrame(commid, whole);
     NoteGoodFrame(commid);
@@ -173,14 +191,18 @@ void ModbusSlaveLine::receive(int commid, bool tcp, Collector& bytes, Bytes piec
   };
   bytes.feed(
       piece.data(), static_cast<int>(piece.size()),
-      [&](Bytes held) { return tcp ? TcpLength(held) : RtuLength(held, serves); }, use);
+      [&](Bytes held) {
+        return tcp ? TcpLength(held) : echo_.length(held, RtuLength(held, serves));
+      },
+      use);
 }
 
-void ModbusSlaveLine::Send(int commid, bool tcp, double now) {
+void ModbusSlaveLine::send(int commid, bool tcp, double now) {
   // Masters on a socket may ask several things at once.
   constexpr SenderRules kRules{.tag = 2, .shortest = 4, .urgentTogether = true};
   SendNext(commid, now, kRules, [&](Command& command, ByteWriter& line) {
     command.awaitsAnswer = false;
+    if (!tcp) echo_.left(command.frame, IsNoRequest(command.frame));
     PutModbusOnLine(line, tcp, command.frame, ByteReader(command.tag).u16be());
   });
 }

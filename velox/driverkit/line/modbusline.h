@@ -12,6 +12,7 @@
 
 #include "base/bytes.h"
 #include "driverkit/line/collector.h"
+#include "driverkit/line/lineecho.h"
 
 namespace kit {
 
@@ -65,6 +66,11 @@ struct ModbusReplyFinder {
   int behind(Bytes request, Bytes held) const;
 };
 
+// Whether no device says the same as this reading, which has its check sum. An answer has the count
+// of its bytes where the reading has the high byte of its first address. Where they are equal, it
+// may go on as the reading does: 24 inputs from 768 on, two registers from 1024 on.
+bool IsNoAnswer(Bytes request);
+
 // An exception with which a gateway says that the device behind it doesn't answer.
 bool IsFromGateway(Bytes reply);
 
@@ -79,10 +85,11 @@ class ModbusSlaveLine {
                const Answer& answer);
   // On every tick: forgets what belongs to a connection that has ended.
   void tend(int commid, Collector& bytes);
-  static void Send(int commid, bool tcp, double now);
+  void send(int commid, bool tcp, double now);
 
  private:
   Connection connection_;
+  LineEcho echo_;
   double began_ = 0;  // when the first byte of its request came
 };
 

@@ -141,6 +141,7 @@ struct MODBUSPORTPARAM {
     int request() const { return group << 8 | index; }
   } pending;
   kit::Exchange exchange;
+  kit::LineEcho lineEcho;  // where m_iRecvSendData doesn't say so
 
   // The protection host's command that a relay of the port works on.
   struct PROTECTORDER {

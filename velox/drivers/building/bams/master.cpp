@@ -235,7 +235,7 @@ void BAMSTimer(int commid) {
   if (port == nullptr) return;
   if (building::Forwards(commid)) {
     port->master.tend(commid, port->collector);
-    kit::ModbusSlaveLine::Send(commid, port->bTcpHead, TimeEx2());
+    port->master.send(commid, port->bTcpHead, TimeEx2());
     return;
   }
   FindNextBAMSCommand(commid, *port);

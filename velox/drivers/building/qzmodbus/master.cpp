@@ -3,6 +3,7 @@
 
 #include "base/text/format.h"
 #include "driverkit/line/checksum.h"
+#include "driverkit/line/frame.h"
 #include "drivers/building/members.h"
 #include "drivers/building/qzmodbus/qzmodbus.h"
 #include "drivers/building/qzmodbus/site.h"
@@ -41,6 +42,7 @@ void NoteRequest(building::Port& common) {
     port.pending.device = std::max(FindQzModbusDevIdx(port, address), 0);
   if (port.pending.group == building::kClock) StampClock(port.pending.frame);
   port.pending.shows = kit::ModbusShownTo(port.pending.frame);
+  port.lineEcho.left(port.pending.frame, kit::IsNoAnswer(port.pending.frame));
 }
 
 void TendClosedPort(int commid) {
@@ -72,7 +74,9 @@ kit::ModbusReplyFinder FinderOf(const QZMODBUSPORTPARAM& port) {
   return {.address = port.asked().m_u8DevAddr, .answers = building::IsReplyFunction};
 }
 
-int RtuLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port).onSerial(held); }
+int RtuLength(const QZMODBUSPORTPARAM& port, Bytes held) {
+  return port.lineEcho.length(held, FinderOf(port).onSerial(held));
+}
 int TcpLength(const QZMODBUSPORTPARAM& port, Bytes held) { return FinderOf(port).onTcp(held); }
 
 Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
@@ -94,11 +98,12 @@ Collector::Verdict UseTcp(int commid, QZMODBUSPORTPARAM& port, Bytes whole) {
 // What doesn't repeat the control is noise, and must neither end it nor pass for an exception.
 bool Confirms(const QZMODBUSPORTPARAM& port, Bytes reply) {
   constexpr std::size_t kEcho = 6;
-  return port.pending.group == building::kControl &&
+  return port.pending.group == building::kControl && !port.lineEcho.isDue() &&
          std::ranges::equal(reply, Bytes(port.pending.frame).first(kEcho));
 }
 
 Collector::Verdict UseRtu(int commid, QZMODBUSPORTPARAM& port, Bytes frame) {
+  if (kit::IsSealed(frame) && port.lineEcho.isOwn(frame)) return Collector::kGood;
   kit::CountGoodFrame(commid, frame);
   const Bytes reply = frame.first(frame.size() - kCheck);
   const building::Check check = building::CheckReply(port.asked(), frame);

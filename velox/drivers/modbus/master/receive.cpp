@@ -89,9 +89,10 @@ void ReadReply(int commid, MODBUSPORTPARAM& port, Bytes reply) {
 }
 
 // A reply that can't be read by its check sum still confirms the control on the line when it
-// repeats it.
+// repeats it, unless it may be what the line gives back.
 bool Confirms(const MODBUSPORTPARAM& port, Bytes reply) {
-  return port.pending.group == GROUP_YK && port.pending.shows == kit::ModbusShownBy(reply);
+  return port.pending.group == GROUP_YK && !port.lineEcho.isDue() &&
+         port.pending.shows == kit::ModbusShownBy(reply);
 }
 
 kit::ModbusReplyFinder FinderOf(const MODBUSPORTPARAM& port) {
@@ -134,6 +135,7 @@ Collector::Verdict UseRtu(int commid, MODBUSPORTPARAM& port, Bytes whole) {
   const bool half =
       port.devices[port.pending.device].m_szTemplateName.find("mh600") != std::string::npos;
   if (half && (got & 0xFF) != (check & 0xFF)) return Collector::kLonger;
+  if (got == check && port.lineEcho.isOwn(whole)) return Collector::kGood;
 
   kit::CountGoodFrame(commid, port.pending.echo.empty() ? frame : Bytes{});
   // Some devices confirm a control with a check sum that is wrong. It has been carried out.
@@ -195,7 +197,10 @@ void ReceiveModbusReplies(int commid, MODBUSPORTPARAM& port, BYTE* buf, int len)
         [&](Bytes frame) { return UseTcp(commid, port, frame); });
   else
     port.collector.feed(
-        buf, len, [&](Bytes held) { return FinderOf(port).behind(port.pending.echo, held); },
+        buf, len,
+        [&](Bytes held) {
+          return port.lineEcho.length(held, FinderOf(port).behind(port.pending.echo, held));
+        },
         [&](Bytes frame) { return UseRtu(commid, port, frame); });
   const double took = TimeEx2() - start;
   if (took > 1) ConsolePrint("commid=%d  Modbus ReceData time last %lf\n", commid + 1, took);

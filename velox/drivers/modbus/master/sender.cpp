@@ -84,6 +84,9 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   if (port.m_iRecvSendData)
     port.pending.echo.assign(command.frame.begin(),
                              command.frame.begin() + std::min(command.frame.size(), kLongestEcho));
+  else if (command.quiet == 0)
+    port.lineEcho.left(command.frame,
+                       port.pending.shows.detail >= 0 && kit::IsNoAnswer(command.frame));
   kit::PutModbusOnLine(line, port.bTcpHead, command.frame);
 }
 

@@ -51,7 +51,7 @@ void ProvModbusTimer(int commid, MODBUSPORTPARAM& port, double now) {
   port.master.tend(commid, port.collector);
   ProvEndPulses(port, now);
   ProvFindNextModbusCommand(commid, port);
-  kit::ModbusSlaveLine::Send(commid, port.bTcpHead, now);
+  port.master.send(commid, port.bTcpHead, now);
 }
 
 void ProvModbusMakeErrorResponse(const PROVREQUEST& request, PROVERROR code) {

@@ -113,7 +113,19 @@ int FindVarnelDevIdx(const Port& port, BYTE address) {
 }
 
 bool HasCrc(const Port& port) {
-  return port.boards[port.m_iSendingDevIdx].m_iVersion != kModuleDiDo;
+  return port.m_iSendingDevIdx < 0 || port.boards[port.m_iSendingDevIdx].m_iVersion != kModuleDiDo;
+}
+
+void PutOnLine(const Port& port, kit::Bytes request, ByteWriter& line) {
+  if (!port.bTcpHead) {
+    line.bytes(request);
+    return;
+  }
+  const kit::Bytes body = request.first(request.size() - 2);
+  kit::Frame frame;
+  frame.fill(0, kHeader - 1).u8(static_cast<BYTE>(body.size())).bytes(body);
+  if (HasCrc(port)) frame.seal();
+  line.bytes(frame.all());
 }
 
 void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, double now) {
@@ -141,15 +153,11 @@ void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, doubl
                         .shows = shows,
                         .probe = kit::ModbusProbe},
                        now, port.roll.offline);
-  if (!port.bTcpHead) {
-    line.bytes(command.frame);
-    return;
-  }
-  const kit::Bytes body = command.frame.first(command.frame.size() - 2);
-  kit::Frame frame;
-  frame.fill(0, kHeader - 1).u8(static_cast<BYTE>(body.size())).bytes(body);
-  if (port.m_iSendingDevIdx < 0 || HasCrc(port)) frame.seal();
-  line.bytes(frame.all());
+  PutOnLine(port, command.frame, line);
+  // No board repeats the values that are written to its registers.
+  if (command.quiet == 0)
+    port.lineEcho.left({line.data(), line.size()},
+                       tag == kRegisterWrite || kit::IsNoAnswer(command.frame));
 }
 
 int ReplyLength(const Port& port, kit::Bytes held) {
@@ -265,11 +273,13 @@ void VarnelRecvData(int commid, unsigned char* buf, int len) {
   if (port == nullptr) return;
   WatchDataPutDispBuf(commid, kWatchReceived, buf, len);
   port->finder.feed(
-      buf, len, [&](kit::Bytes held) { return ReplyLength(*port, held); },
+      buf, len,
+      [&](kit::Bytes held) { return port->lineEcho.length(held, ReplyLength(*port, held)); },
       [&](kit::Bytes frame) {
         return HasCrc(*port) ? kit::Judged(kit::IsSealed(frame)) : kit::Check::kUnchecked;
       },
       [&](kit::Bytes frame) {
+        if (port->lineEcho.isOwn(frame)) return;
         if (HasCrc(*port)) frame = frame.first(frame.size() - 2);
         if (port->bTcpHead) frame = frame.subspan(kHeader);
         kit::CountGoodFrame(commid);

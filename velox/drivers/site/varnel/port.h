@@ -10,6 +10,7 @@
 #include "driverkit/devices/schedule.h"
 #include "driverkit/devices/watch.h"
 #include "driverkit/line/finder.h"
+#include "driverkit/line/lineecho.h"
 #include "drivers/site/siteport.h"
 
 namespace varnel {
@@ -79,6 +80,7 @@ struct VarnelPORTPARAM {
   BYTE function = 0;
   BYTE written = 0;  // the low byte of a register's new value
   kit::Exchange exchange;
+  kit::LineEcho lineEcho;
   kit::FrameFinder finder{255};
 
   int count() const { return static_cast<int>(boards.size()); }

@@ -6,6 +6,7 @@
 #include "base/time/xtime.h"
 #include "drivers/building/qzmodbus/site.h"
 #include "route/bysource.h"
+#include "support/relayline.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
@@ -482,6 +483,11 @@ TEST(QzModbusConfig, AWholeDeviceLineEndsBehindItsTemplate) {
   EXPECT_EQ(device.dStatisticsDurrationTime, 120);
   EXPECT_EQ(device.m_szTemplateName, "standard");
   EXPECT_EQ(items.rest(), "next");
+}
+
+TEST(QzModbusControls, WhatTheLineGivesBackIsNoAnswerOfTheRelay) {
+  ExpectTrueAnswers({.protocol = "QZMODBUS", .settings = Line{}.text(), .digitals = 100},
+                    {{"inf/device.inf", std::string(kAnalog) + kCoil}});
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "point/tables.h"
 #include "route/bysource.h"
 #include "route/commands.h"
+#include "support/relayline.h"
 #include "unit/drivers/modbus/line.h"
 
 namespace {
@@ -434,6 +435,43 @@ TEST(ModbusSlave, WritesReachTheDeviceBehindThePoint) {
     slave.run(100ms);
     const std::string frames = slave.sent(0);
     EXPECT_EQ(frames, *write.toDevice ? Rtu(write.toDevice) : "");
+  }
+}
+
+// The answer to a written coil is the same as the order.
+TEST(ModbusSlave, WhatTheLineGivesBackIsNoOrder) {
+  for (const bool givesBack : {false, true}) {
+    SCOPED_TRACE(givesBack);
+    Slave slave(kWritable, {{}}, false);
+    RelayLine relay{slave};
+    std::string answers;
+    const auto hears = [&](const std::string& request) {
+      slave.receive(Rtu(request), 1);
+      for (int i = 0; i < 100; ++i) {
+        relay.run(10ms);
+        const std::string answer = slave.sent(1);
+        answers += answer;
+        if (givesBack) slave.receive(answer, 1);
+      }
+    };
+    for (int round = 1; round <= 2; ++round) {
+      hears("01 03 00 00 00 01");
+      answers.clear();
+      for (const int orders : {2 * round - 1, 2 * round}) {
+        hears("01 05 00 64 FF 00");
+        EXPECT_EQ(relay.orders, orders);
+      }
+      EXPECT_EQ(answers, Rtu("01 05 00 64 FF 00") + Rtu("01 05 00 64 FF 00"));
+    }
+    // A line that breaks gives nothing back, and the master tries again.
+    slave.receive(Rtu("01 05 00 64 FF 00"), 1);
+    relay.run(100ms);
+    slave.close(1);
+    relay.run(100ms);
+    slave.open(1);
+    slave.sent(1);
+    hears("01 05 00 64 FF 00");
+    EXPECT_EQ(relay.orders, 6);
   }
 }
 

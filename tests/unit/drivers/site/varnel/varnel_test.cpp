@@ -10,6 +10,7 @@
 #include "records/upward.h"
 #include "route/bysource.h"
 #include "route/commands.h"
+#include "support/relayline.h"
 #include "support/waitingport.h"
 #include "unit/drivers/site/line.h"
 
@@ -111,6 +112,26 @@ TEST(Varnel, AnInputSwitchesTheRelayOfItsChannel) {
   Exchange(port, "01 03 00 10 00 01", "01 03 02 00 07");
   Exchange(port, "02 05 00 02 FF 00", "02 05 00 02 FF 00");
   EXPECT_EQ(Next(port), Crc("02 03 00 09 00 02"));
+}
+
+TEST(Varnel, WhatTheLineGivesBackIsNoAnswerOfTheRelay) {
+  ExpectTrueAnswers({.protocol = "VARNEL", .settings = "0,0,1,2,2,end"}, {});
+
+  // A module has no check sums. It answers readings only.
+  PortBench port{{{.protocol = "VARNEL", .settings = "0,0,1,2,5,end"}, WaitingPort()}};
+  const auto run = [&](int turns) {
+    for (; turns > 0; --turns) {
+      port.run(10ms);
+      const std::string sent = port.sent();
+      port.receive(sent);
+      if (sent == "00 00 00 00 00 06 02 02 08 00 00 01")
+        port.receive("00 00 00 00 00 04 02 02 01 00");
+    }
+  };
+  run(300);
+  Order(0, true);
+  run(2000);
+  EXPECT_EQ(Told(), "0-");
 }
 
 // Sites are wired to that.

@@ -1,0 +1,54 @@
+#include "driverkit/line/lineecho.h"
+
+#include <algorithm>
+
+#include "driverkit/line/collector.h"
+#include "driverkit/line/frame.h"
+
+namespace kit {
+namespace {
+
+// Behind a silent link all copies come at once. TCP gives up after 14 s.
+constexpr std::size_t kMostSent = 100;
+// One copy may be spoilt, or come behind a late answer. Behind so many answers the converter is
+// another one.
+constexpr int kPlain = 3;
+
+}  // namespace
+
+void LineEcho::left(Bytes frame, bool tells) {
+  if (!echoes_) sent_.clear();
+  if (sent_.size() == kMostSent) sent_.erase(sent_.begin());
+  sent_.push_back({{frame.begin(), frame.end()}, tells});
+}
+
+int LineEcho::length(Bytes held, int theirs) const {
+  bool begun = false;
+  for (const Sent& one : sent_) {
+    const std::size_t size = std::min(held.size(), one.frame.size());
+    if (!mayReturn(one) || !std::ranges::equal(held.first(size), Bytes(one.frame).first(size)))
+      continue;
+    if (size == one.frame.size()) return static_cast<int>(size);
+    begun = true;
+  }
+  const bool whole = theirs > 0 && theirs <= std::ssize(held) && IsSealed(held.first(theirs));
+  return begun && !whole ? Collector::kMore : theirs;
+}
+
+bool LineEcho::isOwn(Bytes frame) {
+  const auto own = std::ranges::find_if(sent_, [&](const Sent& one) {
+    return mayReturn(one) && std::ranges::equal(one.frame, frame);
+  });
+  if (own == sent_.end()) {
+    if (isDue() && sent_.back().tells && ++without_ == kPlain) echoes_ = false;
+    return false;
+  }
+  if (own->tells) {
+    echoes_ = true;
+    without_ = 0;
+  }
+  sent_.erase(sent_.begin(), own + 1);
+  return true;
+}
+
+}  // namespace kit
