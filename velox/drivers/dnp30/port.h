@@ -178,6 +178,14 @@ struct DNP30DEVPARAM {
   };
   std::array<REQUESTED, 16> m_requested;  // by the sequence of the request
   int m_iLastControl = 0;                 // the sequence of the one that has left last
+  int m_iAwaited = -1;                    // the sequence of the last request, until it is answered
+  struct OPEN {
+    BYTE sequence;
+    double left;
+  };
+  std::deque<OPEN> m_open;      // all that it may still answer, each copy, too; oldest first
+  bool m_bOwnSequence = false;  // its responses have one of their own, not the request's
+  double m_dTakes = 0;          // seconds from a request to its answer
   WORD m_sIIN = 0;
   WORD m_sLost = 0;                   // of the last response: it has restarted, or lost events
   bool m_bAsked = false;              // since the last response

@@ -76,6 +76,7 @@ bool ProcessDataOfDataLinkLayer(int commid, DNP30PORTPARAM& port, kit::Bytes byt
     ProcessPrimary(commid, port, device, frame);
   else
     ProcessSecondary(port.m_pDevParam[device], frame);
+  Dnp30AwaitAnswers(commid, port, port.m_pDevParam[device]);
   return true;
 }
 
@@ -149,6 +150,7 @@ void Dnp30LinkLost(int commid, int device) {
   DNP30PORTPARAM* port = Dnp30Port(commid);
   if (port == nullptr) return;
   port->m_pDevParam[device].m_bDataLinkOk = false;
+  port->m_pDevParam[device].m_iAwaited = -1;
   port->m_pDevParam[device].m_bYkSelectFlag = false;  // nothing is selected there any more
   if (!IsHeardInUse(commid, device)) port->m_sDevStatus.show(device, false);
 }
@@ -161,6 +163,8 @@ void Dnp30ForgetBrokenLine(int commid) {
   for (std::size_t i = 0; i < port->m_pDevParam.size(); ++i) {
     DNP30DEVPARAM& device = port->m_pDevParam[i];
     device.answers.forgetTalk();
+    device.m_iAwaited = -1;
+    device.m_open.clear();
     Dnp30ForgetControls(commid, device);
     device.m_iRetryTimeCntOffline = port->m_iRetryConstTimeOffline;  // tried at once
     if (device.m_bDataLinkOk) Dnp30LinkLost(commid, static_cast<int>(i));

@@ -2,6 +2,7 @@
 // indicate and for controls, and puts what they answer into the point image.
 #pragma once
 
+#include "driverkit/line/sender.h"
 #include "drivers/dnp30/application.h"
 #include "drivers/dnp30/objects.h"
 
@@ -10,6 +11,13 @@ void Dnp30MasterTick(int commid, DNP30PORTPARAM& port);
 
 // A response: values, events, and the results of controls.
 void Dnp30Response(int commid, int device, kit::Bytes fragment);
+
+// A request of that sequence leaves, or is repeated.
+void Dnp30Asked(int commid, DNP30DEVPARAM& device, BYTE sequence, kit::Command& command);
+// Whether a response of that sequence answers an older request, or a copy.
+bool Dnp30IsLate(int commid, DNP30DEVPARAM& device, BYTE sequence);
+// Behind each frame of an outstation: new requests wait for what it still has to answer.
+void Dnp30AwaitAnswers(int commid, DNP30PORTPARAM& port, const DNP30DEVPARAM& device);
 
 // Requests. False when there is no room for one.
 bool Dnp30MakeALCommand(int commid, int device, kit::Buffer buffer, FUNCTION function,

@@ -157,9 +157,12 @@ void Dnp30Response(int commid, int index, kit::Bytes fragment) {
   const WORD lost = indications & (IIN_RESTART | IIN_EVENTS_LOST);
   if ((lost & ~std::exchange(device.m_sLost, lost)) != 0) Dnp30MakePollsDue(device);
 
-  // The same response once more, though nothing was asked: its confirmation got lost. Counters
-  // that come in steps must not move twice.
-  const bool repeated = !device.m_bAsked && std::ranges::equal(fragment, device.m_sLastResponse);
+  // The same response once more, though nothing was asked: its confirmation got lost. Or a copy of
+  // the request was answered. Counters that come in steps must not move twice.
+  const bool answers = fragment[1] == FUNC_RESPONSE && (fragment[0] & CTRL_FIRST) != 0;
+  const bool late = answers && Dnp30IsLate(commid, device, fragment[0] & 0x0F);
+  const bool repeated =
+      (late || !device.m_bAsked) && std::ranges::equal(fragment, device.m_sLastResponse);
   device.m_bAsked = false;
   if (repeated) return;
   device.m_sLastResponse.assign(fragment.begin(), fragment.end());

@@ -271,8 +271,11 @@ bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
   command.once = HoldsControl(command.frame) && command.frame[kFunctionAt] != FUNC_SELECT;
   if (HoldsControl(command.frame) && !command.repeat) command.waits = kit::kControlWaits;
   const int index = PeerOf(port, command.frame);
-  if (index >= 0 && !command.repeat && command.buffer != kit::kAtOnce && !IsWrite(command.frame)) {
-    DNP30DEVPARAM& device = port.m_pDevParam[index];
+  if (index < 0 || command.buffer == kit::kAtOnce) return true;
+  DNP30DEVPARAM& device = port.m_pDevParam[index];
+  if (command.frame.size() > kControlAt)
+    Dnp30Asked(commid, device, command.frame[kControlAt] & 0x0F, command);
+  if (!command.repeat && !IsWrite(command.frame)) {
     device.m_iRead = PointsRead(command.frame);
     port.roll.asked(TimeEx2(), index, device.watch, device.m_iRead);
   }
