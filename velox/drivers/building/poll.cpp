@@ -151,8 +151,8 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     ClearAllCmdFromPollCmdBuf(commid);
     port.underWay.endAll();
   }
-  // A new connection has no replies outstanding.
-  if (SioParam[commid].OpenFlag != kPortOpen) port.exchange.drop();
+  // A new connection has no replies outstanding, but a serial server keeps them for it.
+  if (SioParam[commid].OpenFlag != kPortOpen && port.bTcpHead) port.exchange.drop();
   const auto wrap = [&](kit::Command& command, ByteWriter& line) {
     const bool control = command.tag[0] == kControl;
     if (control && !ControlMayLeave(port, command)) return;

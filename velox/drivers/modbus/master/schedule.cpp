@@ -131,7 +131,8 @@ void FindNextModbusCommand(int commid, MODBUSPORTPARAM& port) {
     for (int mark = 1; mark <= kit::ControlsUnderWay::kLastMark; ++mark)
       EndControl(port, static_cast<BYTE>(mark));
     for (MODBUSDEVDEF& device : port.devices) device.chosen.forget();  // by the twin's command
-    if (!open) port.exchange.drop();
+    // A serial server keeps an answer for the next connection, and nothing in it tells so.
+    if (!open && port.bTcpHead) port.exchange.drop();
   }
   EndLateWriteOperation(commid, port);
   const double now = TimeEx2();
