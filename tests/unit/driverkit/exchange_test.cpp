@@ -113,6 +113,18 @@ TEST_F(Conversation, ADeviceMayKnowOneLengthOnly) {
   EXPECT_FALSE(hear("01 03 04 00 02 00 03"));  // or that of the first one
 }
 
+// They may be gone once they are read.
+TEST_F(Conversation, EventsLeaveBehindAProbeOfTheLastReading) {
+  ask("01 03 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  events = true;
+  EXPECT_EQ(ask("01 03 00 10 00 02"), "01 03 00 00 00 01");
+  EXPECT_FALSE(hear("01 03 02 00 02"));
+  EXPECT_EQ(after(0), "01 03 00 10 00 02");
+  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(ask("01 06 00 10 00 02"), "01 06 00 10 00 02") << "a write has none";
+}
+
 TEST_F(Conversation, WithoutAProbeAReadingWaitsForSilence) {
   oneLength = true;
   ask("01 03 00 00 00 02");
@@ -120,6 +132,7 @@ TEST_F(Conversation, WithoutAProbeAReadingWaitsForSilence) {
   EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 02");  // it may be gone
   EXPECT_FALSE(hear("01 03 04 00 00 00 01"));
   EXPECT_EQ(after(0), "01 03 00 02 00 02");
+  AdvanceTestClock(0.1);
   EXPECT_TRUE(hear("01 03 04 00 02 00 03"));  // whichever of the two it answers
   EXPECT_EQ(ask("01 03 00 00 00 02"), "");
   EXPECT_EQ(after(3.9), "");
@@ -147,7 +160,7 @@ TEST_F(Conversation, NorIsALostAnswerToAProbe) {
   EXPECT_FALSE(hear("01 03 04 00 00 00 01"));
   EXPECT_EQ(after(1.6), "01 03 00 02 00 02");
   for (int i = 0; i < 3; ++i) EXPECT_EQ(after(1), "");
-  events = true;
+  events = oneLength = true;
   EXPECT_EQ(ask("01 03 00 04 00 02"), "");
   EXPECT_EQ(after(3.9), "");
   EXPECT_EQ(after(0.2), "01 03 00 04 00 02");
@@ -229,6 +242,36 @@ TEST_F(Conversation, ADeviceMayComeBackLateAndRefuseOtherLengths) {
       used = hear(answers.extract(answers.begin()).mapped()) && answers.empty();
   }
   EXPECT_LT(waited, 30);
+}
+
+// It says nothing for 15 s, and then brings all requests at once. The relay's values and the number
+// of its events are answered alike.
+TEST_F(Conversation, ASilentLinkMayLoseNothing) {
+  std::multimap<double, std::vector<BYTE>> answers;
+  double ready = 0;
+  int used = 0;
+  events = true;
+  for (double now = 0; now < 40; now += kit::kTick, AdvanceTestClock(kit::kTick)) {
+    for (; !answers.empty() && answers.begin()->first <= now; answers.erase(answers.begin())) {
+      const std::vector<BYTE>& reply = answers.begin()->second;
+      if (!hear(Hex(reply))) continue;
+      ASSERT_EQ(reply[4], asked.second) << "after " << now << " s";
+      used += now > 25;
+    }
+    kit::Settle(kPort, TimeEx2());
+    if (CheckPollCmdBufEmpty(kPort)) {
+      events = !events;
+      queue(events ? "01 03 00 10 00 01" : "01 03 00 00 00 01");
+    }
+    const std::vector<BYTE> request = Unhex(tick());
+    if (request.empty()) continue;
+    ready = std::max(ready, now > 5 && now < 20 ? 20 : now) + 0.065;
+    const auto bytes = static_cast<BYTE>(2 * request[5]);
+    std::vector<BYTE> reply{1, 3, bytes, 0, request[3]};
+    reply.resize(3 + bytes);
+    answers.emplace(ready, reply);
+  }
+  EXPECT_GT(used, 150);
 }
 
 // From that second on its answers take so long; 0: it is gone.

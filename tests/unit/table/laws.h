@@ -48,6 +48,7 @@ struct LawRow {
   // What a request asks for, where its frame doesn't show just that. Empty: it brings no points.
   Frame (*asksFor)(const Frame& request) = nullptr;
   bool (*operates)(const Frame& request) = nullptr;
+  bool forgets = false;  // what was asked, when its connection ends
   bool confirms = true;  // false: nothing answers a control, and it is done when it has left
 
   // Seconds until all points are known, until a silent device is offline, and until it is tried

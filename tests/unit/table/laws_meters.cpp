@@ -194,6 +194,7 @@ const bool added = AddLawRows({
      .shows = "112233....",
      .addressee = [](const Frame& request) { return request[1] - '0'; },
      .answer = [](const Frame&, int says) { return Text("+" + std::to_string(says) + "m3\r\n"); },
+     .forgets = true,
      .offline = 30},
     {.protocol = "UPS_EK3",
      .settings = "0,0,10,,1,end",

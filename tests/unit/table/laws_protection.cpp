@@ -52,11 +52,16 @@ Frame AnswerFeeder(const Frame& request, int says) {
   return WithCrc8(reply);
 }
 
-// --- SPA-bus: ">1R1I10:CS", ">1W2V5:1:CS" -----------------------------------------------------
+// --- SPA-bus: ">1R1I10:CS", ">1R1I10/12:CS", ">1W2V5:1:CS" ------------------------------------
 
 Frame AnswerRelay(const Frame& request, int says) {
   std::string reply = std::string("<") + static_cast<char>(request[1]);
-  reply += request[2] == 'W' ? "A:" : "D:" + std::to_string(says) + ":";
+  const std::string asked(request.begin(), request.end());
+  const std::size_t last = asked.find('/');
+  const int values = last == asked.npos ? 1 : std::stoi(asked.substr(last + 1)) - 9;  // from 10 on
+  reply += request[2] == 'W' ? "A" : "D";
+  for (int i = 0; i < values; ++i) reply += (i == 0 ? ":" : "/") + std::to_string(says);
+  reply += ":";
   BYTE sum = 0;
   for (const char c : reply) sum ^= c;
   return Text("\n" + reply + ToHex(&sum, 1) + "\r\n");
@@ -175,7 +180,8 @@ const bool added = AddLawRows({
      .controls = "123",
      .addressee = [](const Frame& request) { return request[1] - '0'; },
      .answer = AnswerRelay,
-     .operates = [](const Frame& request) { return request[2] == 'W'; }},
+     .operates = [](const Frame& request) { return request[2] == 'W'; },
+     .forgets = true},
 });
 
 }  // namespace

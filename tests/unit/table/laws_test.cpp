@@ -25,12 +25,15 @@ class Plant {
  public:
   enum Other { kWaits, kPair };
 
-  explicit Plant(const LawRow& row, Other other = kWaits, int retry = 0)
-      : row_(row), bench_(ports(row, other, retry), row.files), lines_(other == kPair ? 2 : 1) {}
+  explicit Plant(const LawRow& row, Other other = kWaits, int retry = 0, double retryTime = 0.5)
+      : row_(row),
+        bench_(ports(row, other, retry, retryTime), row.files),
+        lines_(other == kPair ? 2 : 1) {}
 
   void run(double seconds) {
     for (const double end = time_ + seconds; time_ < end; time_ += 0.01) {
       bench_.run(10ms);
+      if (holds) continue;
       for (int line = 0; line < 2; ++line) hear(line);
       longestPause = std::max(longestPause, time_ - lastTurn_);
       report();
@@ -68,7 +71,9 @@ class Plant {
 
   std::set<int> dead;
   int mute = -1;               // this line takes what is sent, and brings nothing
+  bool holds = false;          // the line keeps for later what either end sends
   double latency = 0.02;       // of all answers
+  double pace = 0;             // seconds between two answers
   double operating = 0;        // seconds that an execution takes before its answer
   int turns[5] = {};           // that each device has had
   double longestPause = 0;     // between two turns of device 3
@@ -86,13 +91,13 @@ class Plant {
     Frame frame;
   };
 
-  static std::vector<BenchPort> ports(const LawRow& row, Other other, int retry) {
+  static std::vector<BenchPort> ports(const LawRow& row, Other other, int retry, double retryTime) {
     const int points = std::max<int>(32, static_cast<int>(row.shows.size()));
     BenchPort port{.protocol = row.protocol, .settings = row.settings, .link = row.link};
     port.points = row.points;
     (row.digitals ? port.digitals : row.counters ? port.counters : port.analogs) = points;
     port.retry = retry;
-    port.retryTime = 0.5;
+    port.retryTime = retryTime;
     if (other == kWaits) return {port, WaitingPort()};
     port.pair = "1,2";
     return {port, port, WaitingPort()};
@@ -118,8 +123,11 @@ class Plant {
         says = 1 + static_cast<int>(known - requests_.begin());
         if (known == requests_.end()) requests_.push_back(frame);
       }
-      if (const Frame reply = row_.answer(frame, says); !reply.empty())
-        replies_.push_back({time_ + latency + (operates ? operating : 0), line, reply});
+      if (const Frame reply = row_.answer(frame, says); !reply.empty()) {
+        const double due = time_ + latency + (operates ? operating : 0);
+        answered_ = pace > 0 ? std::max(due, answered_ + pace) : due;
+        replies_.push_back({answered_, line, reply});
+      }
     }
   }
 
@@ -144,7 +152,7 @@ class Plant {
   const LawRow& row_;
   PortBench bench_;
   const int lines_;
-  double time_ = 0, nextReports_ = 0, lastTurn_ = 0;
+  double time_ = 0, nextReports_ = 0, lastTurn_ = 0, answered_ = 0;
   std::vector<Reply> replies_;
   std::vector<Frame> requests_;
 };
@@ -328,6 +336,52 @@ Wrong AReplyThatComesLateIsNobodyElses(const LawRow& row) {
     }
   }
   return wrong;
+}
+
+// A valid value that isn't what the port should show, within so many seconds.
+Wrong StandsWrong(Plant& plant, const std::string& right, double seconds) {
+  for (double now = 0; now < seconds; now += 0.05) {
+    plant.run(0.05);
+    const std::string shows = plant.shows();
+    for (std::size_t i = 0; i < shows.size(); ++i)
+      if (shows[i] != '.' && shows[i] != right[i]) return Differs("behind it", shows, right);
+  }
+  return "";
+}
+
+// A cable that is patched, a switch that starts, a radio: TCP brings all of it in the end, each
+// request and each answer. A round later every value is in its own place again.
+Wrong ASilentLinkMayBringAllAtOnce(const LawRow& row) {
+  Plant plant(row, Plant::kWaits, 0, 0.1);
+  plant.tellsRequests = true;
+  plant.dead = {2, 3};  // so the first one is asked for very much
+  plant.latency = plant.pace = 0.05;
+  plant.run(row.offline + 3 * row.starts);
+  const std::string before = plant.shows();
+  plant.holds = true;
+  plant.run(30);
+  plant.holds = false;
+  plant.run(row.starts);
+  const Wrong wrong = StandsWrong(plant, before, 10);
+  plant.run(row.rest);
+  return wrong + Differs("in the end", plant.shows(), before);
+}
+
+// A serial server keeps it, and nothing in it tells which request it is for.
+Wrong AnAnswerMayComeOnTheNextConnection(const LawRow& row) {
+  if (row.forgets) return "";
+  Plant plant(row);
+  plant.tellsRequests = true;
+  plant.run(2 * row.starts);
+  const std::string before = plant.shows();
+  plant.holds = true;
+  plant.run(0.6);
+  plant.bench().close();
+  plant.run(0.05);
+  plant.bench().open();
+  plant.run(0.05);
+  plant.holds = false;
+  return StandsWrong(plant, before, 5);
 }
 
 // Each of its requests and reports fails once from the start, and once after all was well. In the
@@ -580,6 +634,8 @@ constexpr Case kCases[] = {
     {LAW(TheDeadDontStarveTheLiving)},
     {LAW(TheLivingComeFirstWhenTheLineIsBack)},
     {LAW(AReplyThatComesLateIsNobodyElses)},
+    {LAW(ASilentLinkMayBringAllAtOnce)},
+    {LAW(AnAnswerMayComeOnTheNextConnection)},
     {LAW(WhatIsNoLongerToldIsGone)},
     {LAW(ADeadDeviceIsShownAsOffline)},
     {LAW(AnInvertedContactTellsTheOpposite)},

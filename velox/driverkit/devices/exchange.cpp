@@ -18,7 +18,8 @@ constexpr int kTries = 10;      // while it gets no readings, only the third of 
 constexpr int kIgnored = 5;     // times, and a reading leaves but seldom
 constexpr int kSeldom = 4;      // waits from one such try to the next
 constexpr int kInVain = 3;      // probes; then the reading leaves, for some know one length only
-constexpr int kMostOpen = 30;
+constexpr int kLongestProbe = 31;
+constexpr double kDelivery = 1100;  // seconds that TCP goes on trying
 constexpr int kLongAgo = kQuietTimes + kSlowTimes;
 constexpr std::size_t kTold = 6;  // bytes
 
@@ -33,6 +34,15 @@ bool Exchange::isIgnored(int commid, const Unanswered& reading, double now) {
          !Passed(now, reading.left, kSeldom * wait);
 }
 
+// Whether a probe may leave in its place; events have that of the last reading. What writes has
+// none, nor what somebody waits for: nobody would ask for it again.
+bool Exchange::hasProbe(const Command& command) {
+  ByteWriter frame(probe_, sizeof probe_);
+  return asked_.probe != nullptr &&
+         (asked_.reads || (command.buffer == kPoll && !asked_.control)) &&
+         !source().reading.empty() && asked_.probe(command.frame, 1, frame).kind != 0;
+}
+
 // Has the first length whose answer looks like none of those that may come before it.
 bool Exchange::asksProbe(Command& command) {
   Source& from = source();
@@ -41,12 +51,10 @@ bool Exchange::asksProbe(Command& command) {
   };
   const auto newest =
       std::ranges::find_if(from.open.rbegin(), from.open.rend(), like(asked_.shows));
-  if (!asked_.reads || asked_.probe == nullptr || newest == from.open.rend() ||
-      from.inVain == kInVain)
-    return false;
-  for (int length = 1; length <= kMostOpen + 1; ++length) {
+  if (asked_.probe == nullptr || newest == from.open.rend() || from.inVain == kInVain) return false;
+  for (int length = 1; length <= kLongestProbe; ++length) {
     ByteWriter frame(probe_, sizeof probe_);
-    const Shown shows = asked_.probe(command.frame, length, frame);
+    const Shown shows = asked_.probe(from.reading, length, frame);
     if (shows.kind == 0) return false;
     if (std::any_of(newest, from.open.rend(), like(shows))) continue;
     ++from.inVain;
@@ -73,7 +81,8 @@ double Exchange::rest(int commid, double now) {
   const bool several = !anonymous_ && owed > 1;
   const int times = kQuietTimes + (several ? kSlowTimes : 0);
   const double rest = std::max(left, from.heard) + times * AnswerTime(commid) - now;
-  if (rest <= 0) {
+  // When it has said nothing since, its quiet may be the link's.
+  if (rest <= 0 && left < from.heard) {
     std::erase_if(from.open, alike);
     from.inVain = std::min(from.inVain, kInVain - 1);
   }
@@ -124,6 +133,8 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
     if (reading.left > 0 && from.heard > reading.left) ++reading.ignored;
     reading.left = now;
   }
+  if (asked.reads) from.reading.assign(command.frame.begin(), command.frame.end());
+  if (!hasProbe(command)) asked_.probe = nullptr;
   if (!copy && !asked.control && !command.once) {
     if (asksProbe(command)) {
       onLine_ = kProbe;
@@ -134,7 +145,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
     }
   }
   giveTime(command);
-  if (std::ssize(from.open) == kMostOpen) from.open.erase(from.open.begin());
+  std::erase_if(from.open, [&](const Open& one) { return Passed(now, one.left, kDelivery); });
   from.open.push_back({onLine_ == kProbe ? 0 : asked_.frame, asked_.shows, now});
 }
 
@@ -222,7 +233,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
     // An older one's: the device is still at work.
     const bool works = settled.known && !settled.probe;
     AskAgain(commid, now, works ? std::min(settled.took, kSlowTimes * AnswerTime(commid)) : 0);
-  } else if (asked_.reads && asked_.shows.like(reply)) {
+  } else if ((asked_.reads || asked_.probe != nullptr) && asked_.shows.like(reply)) {
     onLine_ = kNothing;
     AskAgain(commid, now, 0);
   } else if (settled.known && (!asked_.reads || sources_.size() == 1)) {

@@ -5,15 +5,18 @@
 //     port.exchange.leaves(commid, command, {.device = i, ...}, now, offline);  // while wrapping
 //     line.bytes(command.frame);                                       // it may be another one now
 //     port.exchange.hears(commid, shown, now, [&] { Store(reply); });  // a good reply of device i
-//     port.exchange.drop();                                            // the line is closed
+//     port.exchange.drop();                     // nothing that was asked will be answered any more
 //
 // A device answers in order, or not at all. So of the requests that it has left open, a reply
 // settles the first one that it fits, and all before it. While one is open whose answer would look
 // like this one's, a probe leaves first: the same reading with another length, whose answer can't
 // be mistaken. Behind that the device has no more to say about the others.
 //
-// What can't be asked with another length waits until the device has been quiet for long enough.
-// Controls don't wait.
+// Events may be gone once they are read, so the probe before them is one of the last other reading.
+// What has no probe waits until the device has been quiet for long enough. Controls don't wait.
+//
+// What was asked is owed until it is answered, or for as long as TCP tries to deliver it: a link
+// that says nothing for a minute may lose nothing, and bring all of it at once.
 //
 // Where answers say what they answer, drivers judge late ones by themselves: the 103 masters,
 // A101, DNP3, the meters of DL/T and CJ/T, and others whose frames have an address or a number.
@@ -87,6 +90,7 @@ class Exchange {
   struct Source {
     std::vector<Open> open;                          // oldest first
     std::map<std::uint64_t, Unanswered> unanswered;  // by their frames
+    std::vector<BYTE> reading;                       // the last one
     double heard = 0;
     int unheard = 0;  // turns since then
     int inVain = 0;   // probes in a row
@@ -103,6 +107,7 @@ class Exchange {
 
   Source& source() { return sources_[anonymous_ ? 0 : asked_.device]; }
   bool isIgnored(int commid, const Unanswered& reading, double now);
+  bool hasProbe(const Command& command);
   bool asksProbe(Command& command);
   double rest(int commid, double now);
   void giveTime(Command& command);
