@@ -214,7 +214,7 @@ void ModbusZhongYePoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYT
   ModbusPoll(commid, port, i, group, index, contact);
 }
 
-// Spectra are read by a timer of their own.
+// Nothing reads spectra.
 void ModbusSiemensJufangPoll(int commid, MODBUSPORTPARAM& port, int i, BYTE group, BYTE index,
                              bool contact) {
   if (group != GROUP_WAVE) ModbusPoll(commid, port, i, group, index, contact);

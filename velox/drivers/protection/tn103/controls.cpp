@@ -27,7 +27,6 @@ constexpr int kResetAll = 255;  // the control that resets every relay
 constexpr BYTE kOff = 1;
 constexpr BYTE kOn = 2;
 constexpr std::size_t kInf = 5;
-constexpr std::size_t kMostUnderWay = 64;
 constexpr const char* kSteps[] = {"遥控选择", "遥控执行", "遥控撤消", "遥调选择",
                                   "遥调执行", "遥调撤消", "直控",     "遥调急停"};
 
