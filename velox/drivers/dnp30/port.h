@@ -186,6 +186,7 @@ struct DNP30DEVPARAM {
   std::deque<OPEN> m_open;      // all that it may still answer, each copy, too; oldest first
   bool m_bOwnSequence = false;  // its responses have one of their own, not the request's
   double m_dTakes = 0;          // seconds from a request to its answer
+  double m_dAnswered = 0;       // when it last did, or its link
   WORD m_sIIN = 0;
   WORD m_sLost = 0;                   // of the last response: it has restarted, or lost events
   bool m_bAsked = false;              // since the last response
@@ -225,6 +226,7 @@ struct DNP30PORTPARAM {
   kit::Connection m_sConnection;
   kit::Rotation tries, reactions, polls;  // of lost links; to what outstations indicate
   int m_iOwed = 0;                        // requests to those that answer, before the next try
+  int m_iAsked = 0;                       // the outstation that has got the last request
   bool m_bReacted = false;                // the last request was called for by an outstation
 
   std::unordered_map<int, ORDER> m_orders;  // of an outstation, by the number of their control

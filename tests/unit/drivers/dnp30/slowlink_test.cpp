@@ -165,6 +165,25 @@ TEST(Dnp3SlowLink, TripsOfASilentTimeAreToldOnce) {
     }
 }
 
+// An order still waits for its answer when the link comes back.
+TEST(Dnp3SlowLink, TripsAreToldOnceBehindALongSilence) {
+  SlowLink link(0.12);
+  link.live(5);
+  link.silence(10);
+  link.live(9.5);
+  Order(1, true);
+  link.live(10);
+  Trips trips;
+  for (int i = 0; i < 20; ++i) {
+    link.live(2 + 0.05 * i);
+    link.silence(0.7);
+    link.live(0.3);
+    trips.happen(link);
+  }
+  link.live(5);
+  trips.expectOnce(link);
+}
+
 // The port waits for 1 s, repeats included.
 TEST(Dnp3SlowLink, AnOutstationThatIsSlowerThanThePortWaitsIsOnlineAndObeys) {
   for (const double way : {0.6, 0.75, 1.2}) {
@@ -201,4 +220,38 @@ TEST(Dnp3SlowLink, OutstationsWithNumbersOfTheirOwnAreAskedAsOften) {
   EXPECT_GT(usual, 150);
   for (BYTE number = 0; number < 16; ++number)
     EXPECT_GT(reads(number), usual * 0.85) << int{number};
+}
+
+// Two share a line, and the first one's answer comes late.
+TEST(Dnp3SlowLink, ANeighboursAnswerIsNobodyElses) {
+  std::vector<PeerItems> peers(2, SlowLink::Peer());
+  peers[1].address = 2;
+  peers[1].starts = "9,9,5,5";
+  PortBench port({{.protocol = "DNP3.0", .settings = Settings(1024, peers), .retryTime = 0.5}});
+  Dnp3Line first(port, 0, 1, 1024, 0x44), second(port, 0, 2, 1024, 0x44);
+  port.run(600ms);
+  second.link(0x00);
+  port.run(400ms);
+  port.sent();
+  first.link(0x00);
+  port.run(90ms);
+  EXPECT_EQ(port.sent(), "");
+  second.say("C0 81 00 00");
+  port.run(90ms);
+  EXPECT_NE(port.sent(), "");
+}
+
+// One request got lost, and the outstation never stops to report.
+TEST(Dnp3SlowLink, ReportsDontHoldUpPolls) {
+  PortBench port({{.protocol = "DNP3.0", .settings = Settings(1024, {SlowLink::Peer()})}});
+  Dnp3Line line(port, 0, 1, 1024, 0x44);
+  port.run(30ms);
+  line.link(0x00);
+  port.run(400ms);
+  EXPECT_EQ(line.heard(), "link C0 | C0 01 3C 01 06");
+  for (int i = 0; i < 5; ++i) {
+    line.say("D0 82 00 00");
+    port.run(300ms);
+  }
+  EXPECT_EQ(line.heard(), "C1 01 3C 02 06");
 }

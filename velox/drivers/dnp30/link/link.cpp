@@ -49,6 +49,7 @@ void ProcessPrimary(int commid, DNP30PORTPARAM& port, int index, const dnp3::Fra
 }
 
 void ProcessSecondary(DNP30DEVPARAM& device, const dnp3::Frame& frame) {
+  device.m_dAnswered = TimeEx2();
   switch (frame.function()) {
     case LINK_ACK:
       device.m_bDataLinkOk = true;

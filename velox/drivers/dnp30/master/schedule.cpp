@@ -273,6 +273,7 @@ bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
   const int index = PeerOf(port, command.frame);
   if (index < 0 || command.buffer == kit::kAtOnce) return true;
   DNP30DEVPARAM& device = port.m_pDevParam[index];
+  port.m_iAsked = index;
   if (command.frame.size() > kControlAt)
     Dnp30Asked(commid, device, command.frame[kControlAt] & 0x0F, command);
   if (!command.repeat && !IsWrite(command.frame)) {
