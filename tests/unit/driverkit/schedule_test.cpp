@@ -83,6 +83,34 @@ TEST_F(Polling, ASilentDeviceRestsAndIsTriedAgain) {
   EXPECT_EQ(di[4].Status, 1);
 }
 
+// Some gateways hang up on whoever asks for a dead device. But what comes back together with its
+// gateway is asked at once.
+TEST_F(Polling, ASilentDeviceRestsOnOnlyWhereItsTryHasClosedTheLine) {
+  const struct {
+    int asked;  // when the line closes
+    int closed;
+    bool rests;
+  } cases[] = {{0, 1, true}, {0, 20, false}, {1, 1, false}};
+  for (const auto& row : cases) {
+    SCOPED_TRACE(std::to_string(row.asked) + " " + std::to_string(row.closed));
+    cycle = {};
+    all = std::vector<Device>(2);
+    Run(2);
+    all[0].answers = false;
+    Run(60, 1);
+    while (Run(1, 1).find('0') == std::string::npos) continue;
+    if (row.asked == 1) {
+      all[1].answers = false;
+      Run(1);
+    }
+    SioParam[kPort].OpenFlag = 0;
+    Run(row.closed, 1);
+    SioParam[kPort].OpenFlag = kPortOpen;
+    all[1].answers = true;
+    EXPECT_EQ(Run(4).find('0') == std::string::npos, row.rests);
+  }
+}
+
 TEST_F(Polling, DevicesThatAreGoneLeaveTheLineToTheOthers) {
   all.resize(5);
   Run(5);

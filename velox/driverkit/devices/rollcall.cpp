@@ -13,6 +13,7 @@ namespace kit {
 namespace {
 
 constexpr double kIdleSeconds = 1, kLookSeconds = 1;
+constexpr double kRestartSeconds = 5;  // of a gateway, at least
 
 // A request is queued, but commands go on leaving before it.
 bool WaitsForItsTurn(const SIO_PARAM_VELOX_DEF& line) {
@@ -51,16 +52,22 @@ void RollCall::begin(int commid, double now, int devices) {
     if (std::ssize(*pair_) < devices) pair_->resize(devices);
   }
   books_.resize(devices);
+  live_ = std::exchange(counted_, 0);
+  const bool othersOwe = std::exchange(owing_, 0) > 0;
   if (line_ != Line::kOpen) {
+    if (before == Line::kOpen) {
+      hungUp_ = (busy_ || trial_ >= 0) && live_ > 0 && !othersOwe;
+      closed_ = now;
+    }
+    hungUp_ &= !Passed(now, closed_, kRestartSeconds);
     trial_ = passedOver_ = -1;
     owed_ = 0;
   }
-  live_ = counted_;
-  counted_ = 0;
   // A device that is known to be gone doesn't speak against a line on which others answer.
   if (trial_ >= 0 && live_ > 0 && allAnswered_) NoteAnswer(commid);
   // Where requests have periods, a line may rest for minutes.
-  idle_ = CheckPollCmdBufEmpty(commid) ? idle_ + step_ : 0;
+  busy_ = !CheckPollCmdBufEmpty(commid);
+  idle_ = busy_ ? 0 : idle_ + step_;
   held_ = WaitsForItsTurn(*port.m_psVelox);
   if (idle_ > kIdleSeconds) nobodyWaits();
 }
@@ -81,13 +88,17 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch, double limit) {
     watch.owes = known->owes;
     watch.believed = known->believed;
   }
-  if (line_ != Line::kOpen) watch.forget(now);
+  // Some gateways hang up on whoever asks for a dead device. Asked anew each time that the line is
+  // back, it would keep the others from it.
+  const bool rests = line_ == Line::kClosed && hungUp_ && watch.state == DeviceWatch::kSilent;
+  if (line_ != Line::kOpen && !rests) watch.forget(now);
   if (line_ == Line::kReserve) return false;
+  const bool owes = watch.owes && !(held_ && i == asked_);
   if (line_ == Line::kStandby) {  // the twin hears it
     watch.heard = now;
     watch.silence = 0;
     watch.owes = false;
-  } else if (line_ == Line::kClosed || listens || (watch.owes && !(held_ && i == asked_))) {
+  } else if (line_ == Line::kClosed || listens || owes) {
     watch.silence += step_;
   }
   // Also one that has been dead since the start.
@@ -98,6 +109,7 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch, double limit) {
     if (watch.state != DeviceWatch::kSilent && line_ == Line::kOpen) watch.tried(now);
   }
   counted_ += isExpected(watch);
+  owing_ += lost || (isExpected(watch) && owes);
   tell(i, watch);
   return lost;
 }

@@ -94,12 +94,16 @@ class RollCall {
   bool reads_ = true;  // the other line knows better than this one
   std::vector<Book> books_;
   int live_ = 0, counted_ = 0;  // devices online, and those counted so far in this call
+  int owing_ = 0;               // of these, that owe an answer
+  bool busy_ = false;           // a request or a command is under way
   int asked_ = -1;              // the last one
   bool held_ = false;           // its request waits behind commands
   int trial_ = -1;              // the last try of a device that isn't online
   bool allAnswered_ = false;    // the others, when it began
   int owed_ = 0;                // turns of the others before the next try
   int passedOver_ = -1;         // its try is due, and had to wait
+  bool hungUp_ = false;         // the line has just closed on what nobody owed who answers
+  double closed_ = 0;           // when it did
   unsigned turns_ = 0;          // that those online have had
   double idle_ = 0;             // seconds without a request
 };

@@ -2,23 +2,27 @@
 // of them has died.
 #include <deque>
 
+#include "route/commands.h"
 #include "unit/drivers/modbus/line.h"
 
 namespace {
 
+enum Then { kSaysSo, kHangsUp };
+
 struct Case {
   const char* what;
   double patience;  // seconds, and the gateway gives the dead relay up
-  bool hangsUp;     // then; else it says so
-  double age;       // of the others' values, at most
+  Then then;
+  double age = 0;  // of the others' values, at most
 };
 
 class Gateway : public Master {
  public:
-  explicit Gateway(const Case& test)
-      : Master("1,YCCMD,3,0,2,3,2,2", {{.address = 1}, {.address = 2}, {.address = 3}},
-               {.sequence = "a", .tcp = true, .rest = "3"},
-               {.link = "502,192.168.1.20,3,0,0.0.0.0,0"}),
+  explicit Gateway(const Case& test, const std::string& rest = "3", double retryTime = 1)
+      : Master("1,YCCMD,3,0,2,3,2,2\r\n1,YKCMD,6,2,1,10,1,500,10,0,0",
+               {{.address = 1}, {.address = 2}, {.address = 3}},
+               {.sequence = "a", .tcp = true, .rest = rest},
+               {.link = "502,192.168.1.20,3,0,0.0.0.0,0", .retryTime = retryTime}),
         test_(test) {}
 
   // The greatest age of a living relay's value.
@@ -40,6 +44,8 @@ class Gateway : public Master {
   }
 
   int dead = 0;
+  int hangUps = 0;
+  std::string moved;  // the relays whose breakers were closed
 
  private:
   static constexpr std::size_t kHead = 6;
@@ -47,20 +53,27 @@ class Gateway : public Master {
   // Its answer has arrived, and the next request is passed on.
   void pass() {
     if (!answer_.empty()) receive(Tcp(std::exchange(answer_, {})));
-    if (std::exchange(hangsUp_, false)) return close();
+    if (std::exchange(hangsUp_, false)) {
+      ++hangUps;
+      return close();
+    }
     if (waiting_.empty()) return;
     const std::string request = waiting_.front();
     waiting_.pop_front();
     const std::vector<BYTE> frame = FromHex(request);
-    const int time = static_cast<int>(now_ * 10);
-    const BYTE values[] = {0, 0, static_cast<BYTE>(time >> 8), static_cast<BYTE>(time)};
+    const bool writes = frame[1] == 6;
     ready_ = now_ + (frame[0] == dead ? test_.patience : 0.05);
-    if (frame[0] != dead)
+    if (frame[0] == dead) {
+      hangsUp_ = test_.then == kHangsUp;
+      if (test_.then == kSaysSo) answer_ = ToHex(frame.data(), 1) + (writes ? " 86 0B" : " 83 0B");
+    } else if (writes) {
+      answer_ = request;
+      if (frame[5] != 0) moved += std::to_string(frame[0]);
+    } else {
+      const int time = static_cast<int>(now_ * 10);
+      const BYTE values[] = {0, 0, static_cast<BYTE>(time >> 8), static_cast<BYTE>(time)};
       answer_ = Readout(request, ToHex(values, sizeof values));
-    else if (test_.hangsUp)
-      hangsUp_ = true;
-    else
-      answer_ = ToHex(frame.data(), 1) + " 83 0B";
+    }
   }
 
   void connect() {
@@ -81,10 +94,10 @@ class Gateway : public Master {
 
 TEST(ModbusGateway, ADeadRelayLeavesItsNeighboursTheirTurns) {
   static constexpr Case kCases[] = {
-      {"reports it at once", 0.1, false, 4},
-      {"reports it later than the port waits", 2, false, 10},
-      {"hangs up at once", 0.1, true, 6},
-      {"hangs up later than the port waits", 2, true, 20},
+      {"reports it at once", 0.1, kSaysSo, 4},
+      {"reports it later than the port waits", 2, kSaysSo, 10},
+      {"hangs up at once", 0.1, kHangsUp, 6},
+      {"hangs up later than the port waits", 2, kHangsUp, 20},
   };
   for (const Case& test : kCases) {
     SCOPED_TRACE(test.what);
@@ -93,6 +106,28 @@ TEST(ModbusGateway, ADeadRelayLeavesItsNeighboursTheirTurns) {
     line.dead = 2;
     EXPECT_LT(line.live(100), test.age);
   }
+}
+
+void Close(int control) {
+  YKYT_PARAM order{2, control, 1, kTowardsDevice};
+  SendYkYtCommand2(0, &order);
+}
+
+TEST(ModbusGateway, OneThatHangsUpOnADeadRelayKeepsItsLineForTheOthers) {
+  Gateway line({"", 0.3, kHangsUp}, "180", 3);
+  line.live(5);
+  line.dead = 2;
+  line.live(60);
+  line.hangUps = 0;
+  line.live(100);
+  EXPECT_LE(line.hangUps, 5);
+  line.hangUps = 0;
+  Close(2);
+  line.live(3);
+  EXPECT_EQ(line.hangUps, 1);
+  for (const int relay : {1, 3}) Close(relay);
+  line.live(2);
+  EXPECT_EQ(line.moved, "13");
 }
 
 }  // namespace
