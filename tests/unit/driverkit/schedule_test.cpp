@@ -142,13 +142,15 @@ TEST_F(Polling, AClosedLineIsSilentAfterTheSameTime) {
 
 TEST_F(Polling, ACommandForADeadDeviceFollowsTheOthersTurns) {
   all.resize(3);
-  Run(3);
+  Run(6);
   all[0].answers = false;
   const auto& dead = all[0].watch;
   EXPECT_TRUE(cycle.roll.takesCommand(0, dead));
   cycle.roll.missed(0);  // once may be noise
   EXPECT_TRUE(cycle.roll.takesCommand(0, dead) && cycle.roll.takesCommand(0, dead));
+  EXPECT_FALSE(cycle.roll.seemsDead(0, dead));
   cycle.roll.missed(0);
+  EXPECT_TRUE(cycle.roll.seemsDead(0, dead));
   EXPECT_TRUE(cycle.roll.takesCommand(0, dead));
   EXPECT_FALSE(cycle.roll.takesCommand(0, dead));
   EXPECT_TRUE(cycle.roll.takesCommand(1, all[1].watch));

@@ -26,19 +26,20 @@ class UnderWay : public OnePort {
       const kit::SenderRules rules{.tag = 2};
       kit::SendNext(kPort, TimeEx2(), rules,
                     [&](kit::Command& command, ByteWriter& line) {
-                      if (controls.leaves(command, command.tag[0], TimeEx2()))
+                      if (controls.leaves(command, command.tag[0], TimeEx2(), dead))
                         line.u8(command.tag[1]);
                       else if (controls.end(command.tag[0]))
                         told += "-";
                     },
                     {.lost = [&](const kit::Command& command) {
-                      if (controls.end(command.tag[0])) told += "-";
+                      if (controls.frameOver(command.tag[0], false)) told += "-";
                     }});
       told += Sent();
     }
     return told;
   }
   kit::ControlsUnderWay controls;
+  bool dead = false;  // the device seems so
 };
 
 TEST_F(UnderWay, AnExecutionLeavesOnceAndIsAwaitedAsLongAsItsRepeats) {
@@ -54,6 +55,29 @@ TEST_F(UnderWay, AnExecutionLeavesOnceAndIsAwaitedAsLongAsItsRepeats) {
 TEST_F(UnderWay, ASelectionIsRepeated) {
   Give(5, kit::Control::kSelect);
   EXPECT_EQ(Run(10), "050505-");
+}
+
+TEST_F(UnderWay, WhatSeemsDeadHasOneAnswerTimeAndNoRepeats) {
+  dead = true;
+  for (const auto phase : {kit::Control::kSelect, kit::Control::kExecute}) {
+    Give(5, phase);
+    EXPECT_EQ(Run(1.2), "05-");
+  }
+}
+
+// A gateway may still be at work on the silent one.
+TEST_F(UnderWay, BehindASilentOneNoneLeavesWhoseAnswerWouldComeTooLate) {
+  velox.Retry = 0;
+  for (const bool silent : {true, false}) {
+    Give(5);
+    EXPECT_EQ(Run(0.1), "05");
+    Give(6);
+    if (!silent) kit::Answered(kPort);
+    SioParam[kPort].OpenFlag = 0;
+    Run(9.2);
+    SioParam[kPort].OpenFlag = kPortOpen;
+    EXPECT_EQ(Run(0.2), silent ? "--" : "06");
+  }
 }
 
 TEST_F(UnderWay, NothingLeavesThatNobodyExpectsAnyMore) {

@@ -14,6 +14,7 @@
 namespace kit {
 namespace {
 constexpr double kLongestOwed = 600, kLongestRest = 60;  // seconds
+constexpr double kInTime = 0.95;                         // answer times; ticks take the rest
 
 constexpr std::size_t kMarkAt = 1;  // in a queued step
 
@@ -85,14 +86,16 @@ bool ControlsUnderWay::isAwaited(BYTE mark, double now) const {
   return !Passed(now, entries_[mark].since, entries_[mark].life);
 }
 
-bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now) {
+bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now, bool seemsDead) {
   Entry& entry = entries_[mark];
-  if (entry.state == Entry::kWaits && isAwaited(mark, now)) entry.state = Entry::kLeaves;
-  command.once = entry.order.phase() == Control::kExecute || releases(mark);
-  if (releases(mark)) {
-    command.awaitsAnswer = true;
-    command.brief = entry.missed;
-  }
+  // A gateway may still be at work on a silent one that was before it.
+  const double answer =
+      entry.since < silent_ ? kInTime * SioParam[commid_].m_psVelox->RetryTime : 0;
+  if (entry.state == Entry::kWaits && isAwaited(mark, now + answer)) entry.state = Entry::kLeaves;
+  entry.dead = seemsDead;
+  command.once = entry.order.phase() == Control::kExecute || releases(mark) || seemsDead;
+  command.brief = isBrief(mark);
+  if (releases(mark)) command.awaitsAnswer = true;
   if (entry.state != Entry::kLeaves) return false;
   if (entry.missed && !releases(mark) && !entry.releasedBy.empty()) return false;
   entry.left = now;
@@ -130,6 +133,7 @@ bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   // A gateway that is at work for others may yet pass on what TCP has delivered. So silence is no
   // word on that: the router tells "failed" when its time is over.
   const bool unanswered = line.RetryCnt > 0;
+  if (unanswered && !taken) silent_ = now;
   const bool arrived = CarriesStream(commid_) && !HasUnheard(commid_);
   entry.held |= unanswered && arrived && moves && entry.order.phase() == Control::kExecute;
   entry.missed |= !taken;

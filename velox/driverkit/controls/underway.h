@@ -5,7 +5,7 @@
 //     if (!kit::IsInCharge(commid) || !roll.takesCommand(device, watch)) return refuse();
 //     const BYTE mark = underWay.take(commid, control, now, frames);  // 0: refuse it
 //     ...
-//     if (!underWay.leaves(command, mark, now))                  // in SendNext: write nothing
+//     if (!underWay.leaves(command, mark, now, roll.seemsDead(device, watch)))  // write nothing
 //       underWay.frameOver(mark, false);
 //     ...
 //     underWay.frameOver(mark, answered);
@@ -64,6 +64,7 @@ class ControlsUnderWay {
     std::vector<std::vector<BYTE>> steps = {};  // as they were queued
     double left = 0;                            // the last one
     double since = 0, life = 0;                 // when it was given, and for how long it may wait
+    bool dead = false;                          // its device seems so
     enum State : BYTE { kOver, kWaits, kLeaves } state = kOver;
 
     int release() const { return turn < std::ssize(releasedBy) ? releasedBy[turn] : -1; }
@@ -71,13 +72,13 @@ class ControlsUnderWay {
 
   BYTE take(int commid, const Control& order, double now, int frames = 1, int device = 0);
   // False when its first frame has waited too long; the others follow that one, however late. Or
-  // when this one mustn't follow a lost one.
-  bool leaves(Command& command, BYTE mark, double now);
+  // when this one mustn't follow a lost one. In SendNext.
+  bool leaves(Command& command, BYTE mark, double now, bool seemsDead = false);
   bool releases(BYTE mark) const;               // the frame whose turn it is
   bool isAwaited(BYTE mark, double now) const;  // its asker hasn't given it up
-  // The answer times that it has. A release behind a lost step has one: other breakers wait behind
-  // what may be a dead relay.
-  int waits(BYTE mark) const { return releases(mark) && entries_[mark].missed ? 1 : kControlWaits; }
+  // The answer times that it has. What may be for a dead relay has one, for other breakers wait
+  // behind it: so has a release behind a lost step.
+  int waits(BYTE mark) const { return isBrief(mark) ? 1 : kControlWaits; }
   // The device was at work on something older, and only now comes to this one. Some gateways tell
   // what others have asked for, too, so it has no more time than its asker gives it. A release
   // needs none: it leaves again.
@@ -108,6 +109,9 @@ class ControlsUnderWay {
   const Entry& operator[](BYTE mark) const { return entries_[mark]; }
 
  private:
+  bool isBrief(BYTE mark) const {
+    return entries_[mark].dead || (releases(mark) && entries_[mark].missed);
+  }
   // The releases that a device has yet to take. They leave again as a control of their own.
   struct Owed {
     std::vector<std::vector<BYTE>> releases;
@@ -122,6 +126,7 @@ class ControlsUnderWay {
 
   BYTE last_ = 0;
   int commid_ = -1;
+  double silent_ = 0;  // when one stayed without a word last
   std::array<Entry, kLastMark + 1> entries_{};
 };
 

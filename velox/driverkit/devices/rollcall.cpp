@@ -180,11 +180,20 @@ void RollCall::nobodyWaits() {
   turns_ += static_cast<unsigned>(live_);
 }
 
+// One that answers may miss a frame on a noisy line.
+bool RollCall::hasMissed(int i, const DeviceWatch& watch) const {
+  return i >= 0 && i < std::ssize(books_) && books_[i].missed >= (watch.online() ? 2 : 1);
+}
+
+// One that nobody asks is untried: nothing would tell that it is back.
+bool RollCall::seemsDead(int i, const DeviceWatch& watch) const {
+  const bool asked = watch.state != DeviceWatch::kUntried || watch.gone;
+  return asked && hasMissed(i, watch) && live_ > (isExpected(watch) ? 1 : 0);
+}
+
 bool RollCall::takesCommand(int i, const DeviceWatch& watch) {
-  if (i < 0 || i >= std::ssize(books_) || live_ == 0) return true;
+  if (live_ == 0 || !hasMissed(i, watch)) return true;
   Book& book = books_[i];
-  // One that answers may miss a frame on a noisy line.
-  if (book.missed < (watch.online() ? 2 : 1)) return true;
   // A turn that lies further ahead was long ago: the count has begun anew since.
   const unsigned ahead = book.nextCommand - turns_;
   if (ahead != 0 && ahead <= books_.size()) return false;

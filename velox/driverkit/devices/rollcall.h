@@ -69,6 +69,8 @@ class RollCall {
   // Commands leave before all requests. So a device that doesn't answer gets one, and the next
   // when the others have had their turns behind it. False: refuse it.
   bool takesCommand(int i, const DeviceWatch& watch);
+  // It doesn't answer, and others do: they shouldn't wait for it longer than they must.
+  bool seemsDead(int i, const DeviceWatch& watch) const;
 
  private:
   enum class Line : BYTE { kReserve, kClosed, kStandby, kOpen };
@@ -84,6 +86,7 @@ class RollCall {
   bool judge(int i, double now, DeviceWatch& watch, double limit);
   void settle();
   bool isExpected(const DeviceWatch& watch) const;
+  bool hasMissed(int i, const DeviceWatch& watch) const;
   double untilLook();  // at the points that come unasked: the seconds since the last one, or 0
 
   int commid_ = -1;

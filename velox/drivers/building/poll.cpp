@@ -82,7 +82,10 @@ bool ControlMayLeave(Port& port, kit::Command& command) {
   // Of a device that is never heard, silence says nothing. A control is done when it has left, and
   // in place of its repeat the next command leaves.
   if (!heard && command.repeat) return false;
-  if (!port.underWay.leaves(command, mark, TimeEx2())) {
+  const int device = port.underWay[mark].device;
+  const bool dead =
+      !port.devices.empty() && port.cycle.roll.seemsDead(device, port.devices[device].watch);
+  if (!port.underWay.leaves(command, mark, TimeEx2(), dead)) {
     port.underWay.frameOver(mark, false);
     return false;
   }

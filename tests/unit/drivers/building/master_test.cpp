@@ -259,6 +259,14 @@ TEST(BuildingControls, BehindALostStepOnlyTheRelayIsReleased) {
               testing::StartsWith("AE 20 01 05 02 01 01 AC | " + release + " | " + release));
 }
 
+TEST(BuildingControls, OneForADeadMotorHoldsUpTheOthersForOneAnswerTime) {
+  PortBench port{"DOOYA3", Settings("ad", {Line("1,1"), Line("2,1")}), kCurtain};
+  OnlyTheFirstAnswers(port, 20s);
+  for (const int control : {4, 2}) Give(control, kClose, 8);
+  EXPECT_THAT(SentWithin(port, 2200ms),
+              testing::EndsWith(Crc("55 02 01 03 04") + " | " + Crc("55 01 01 03 04")));
+}
+
 // Its poll has the function code of the controls, and the register of one is the count.
 TEST(BuildingControls, AreToldTrulyBehindALostPoll) {
   PortBench port{{{.protocol = "DOOYA3", .settings = Settings("a", {Line("1,1")})}, WaitingPort()},

@@ -90,6 +90,13 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   kit::PutModbusOnLine(line, port.bTcpHead, command.frame);
 }
 
+bool MayLeave(MODBUSPORTPARAM& port, kit::Command& command) {
+  const BYTE mark = command.tag[1];
+  const int device = port.underWay[mark].device;
+  return port.underWay.leaves(command, mark, TimeEx2(),
+                              port.cycle.roll.seemsDead(device, port.devices[device].watch));
+}
+
 // Whoever waits for the device hears that it stays silent.
 void GiveUp(int commid, MODBUSPORTPARAM& port, BYTE group) {
   if (port.devices.empty()) return;
@@ -124,7 +131,7 @@ void ModbusMasterTick(int commid, MODBUSPORTPARAM& port) {
         const bool selects = control && port.underWay[mark].order.phase() == kit::Control::kSelect;
         if (selects && command.repeat && !port.underWay.isAwaited(mark, TimeEx2()))
           GiveUp(commid, port, GROUP_YK);
-        else if (!control || port.underWay.leaves(command, mark, TimeEx2()))
+        else if (!control || MayLeave(port, command))
           Wrap(commid, port, command, line);
         else
           ControlFramePassed(port, mark, false);

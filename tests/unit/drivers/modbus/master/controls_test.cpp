@@ -722,6 +722,29 @@ TEST(ModbusControls, ARefusedStepLeavesNoRelayClosed) {
   EXPECT_EQ(Answers(), "1- ");
 }
 
+// Nothing tells that it doesn't seem dead any more.
+TEST(ModbusControls, ARelayThatNobodyAsksMayConfirmLateAlsoBehindALostAnswer) {
+  const std::string settings =
+      MasterLine{.sequence = "a"}.with({{.address = 1}, {.address = 2, .file = "breaker"}});
+  PortBench line{{{.protocol = "MODBUS", .settings = settings}, WaitingPort()},
+                 {{"inf/meter.inf", "1,YCCMD,3,0,1"}, {"inf/breaker.inf", "1,YKCMD,5,1,1,16,1,0"}}};
+  for (const bool lost : {true, false}) {
+    Order(0, true);
+    std::string echo;
+    for (int i = 0, due = -1; i < 500; ++i) {
+      line.run(10ms);
+      const std::string request = line.sent();
+      if (request.starts_with("01")) line.receive(Rtu("01 03 02 00 07"));
+      if (request.starts_with("02")) {
+        echo = request;
+        due = i + 150;
+      }
+      if (i == due && !lost) line.receive(echo);
+    }
+    EXPECT_EQ(Told(), lost ? "0-" : "0+");
+  }
+}
+
 // It tells nothing about its line, either: others may be behind the same gateway.
 TEST(ModbusControls, ADeviceThatNobodyAsksIsOnlineWhileItsAnswerIsNew) {
   Breakers line(kBreakers, {{}}, {.tcp = true});

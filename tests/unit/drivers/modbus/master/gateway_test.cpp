@@ -7,7 +7,7 @@
 
 namespace {
 
-enum Then { kSaysSo, kHangsUp };
+enum Then { kSaysSo, kSaysNothing, kHangsUp };
 
 struct Case {
   const char* what;
@@ -111,6 +111,20 @@ TEST(ModbusGateway, ADeadRelayLeavesItsNeighboursTheirTurns) {
 void Close(int control) {
   YKYT_PARAM order{2, control, 1, kTowardsDevice};
   SendYkYtCommand2(0, &order);
+}
+
+// A host opens a row of feeders, the dead one first.
+TEST(ModbusGateway, AnOrderForADeadRelayDoesntStopItsNeighboursOrders) {
+  for (const Then then : {kSaysSo, kSaysNothing}) {
+    SCOPED_TRACE(then);
+    Gateway line({"", 2.5, then}, "180", 3);
+    line.live(5);
+    line.dead = 2;
+    line.live(60);
+    for (const int relay : {2, 1, 3}) Close(relay);
+    line.live(10);
+    EXPECT_EQ(line.moved, "13");
+  }
 }
 
 TEST(ModbusGateway, OneThatHangsUpOnADeadRelayKeepsItsLineForTheOthers) {
