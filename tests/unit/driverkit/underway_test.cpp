@@ -69,6 +69,7 @@ TEST_F(UnderWay, WhatSeemsDeadHasOneAnswerTimeAndNoRepeats) {
 TEST_F(UnderWay, BehindASilentOneNoneLeavesWhoseAnswerWouldComeTooLate) {
   velox.Retry = 0;
   for (const bool silent : {true, false}) {
+    dead = silent;
     Give(5);
     EXPECT_EQ(Run(0.1), "05");
     Give(6);

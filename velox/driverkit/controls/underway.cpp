@@ -88,7 +88,7 @@ bool ControlsUnderWay::isAwaited(BYTE mark, double now) const {
 
 bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now, bool seemsDead) {
   Entry& entry = entries_[mark];
-  // A gateway may still be at work on a silent one that was before it.
+  // A gateway may still be at work on the one before it that was given up early.
   const double answer =
       entry.since < silent_ ? kInTime * SioParam[commid_].m_psVelox->RetryTime : 0;
   if (entry.state == Entry::kWaits && isAwaited(mark, now + answer)) entry.state = Entry::kLeaves;
@@ -133,7 +133,7 @@ bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   // A gateway that is at work for others may yet pass on what TCP has delivered. So silence is no
   // word on that: the router tells "failed" when its time is over.
   const bool unanswered = line.RetryCnt > 0;
-  if (unanswered && !taken) silent_ = now;
+  if (unanswered && !taken && isBrief(mark)) silent_ = now;
   const bool arrived = CarriesStream(commid_) && !HasUnheard(commid_);
   entry.held |= unanswered && arrived && moves && entry.order.phase() == Control::kExecute;
   entry.missed |= !taken;

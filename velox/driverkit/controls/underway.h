@@ -126,7 +126,7 @@ class ControlsUnderWay {
 
   BYTE last_ = 0;
   int commid_ = -1;
-  double silent_ = 0;  // when one stayed without a word last
+  double silent_ = 0;  // when one was given up last behind a single answer time
   std::array<Entry, kLastMark + 1> entries_{};
 };
 
