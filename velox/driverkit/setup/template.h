@@ -56,7 +56,7 @@ struct Block {
 enum class Lines : BYTE {
   kNone,   // known, not read
   kOne,    // the first
-  kEach,   // one per unit
+  kEach,   // one per unit. The log tells of missing ones, so no later line may repeat the count
   kRuns,   // each fills as many points as it takes with Block::take
   kEvery,  // all, until the next header
 };

@@ -50,8 +50,8 @@ inline constexpr char kOptFolder[] = "/opt";
 inline constexpr char kPacketLogFolder[] = "/opt/log";
 inline constexpr char kArchive[] = "/opt/DSFileSystem.dfs";
 inline constexpr char kRawConfig[] = "/opt/vtgateway_cfg_raw.vt";
-// What the tool uploads is installed by the gateway's start scripts, which compare it with
-// its check-sum record first.
+// What the tool uploads lies beside its place, as `.update` and with its check sum in the record,
+// until somebody puts it there.
 inline constexpr char kProgram[] = "/opt/velox";
 inline constexpr char kProgramRecord[] = "/opt/update.txt";
 inline constexpr char kProgramRecordTyped[] = "/opt/veloxupdate.txt";
