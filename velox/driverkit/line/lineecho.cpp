@@ -8,8 +8,9 @@
 namespace kit {
 namespace {
 
-// Behind a silent link all copies come at once. TCP gives up after 14 s.
-constexpr std::size_t kMostSent = 100;
+// Behind a silent link all copies come at once, half a minute's of a port that waits 50 ms for each
+// answer.
+constexpr std::size_t kMostSent = 1000;
 // One copy may be spoilt, or come behind a late answer. Behind so many answers the converter is
 // another one.
 constexpr int kPlain = 3;
@@ -17,7 +18,10 @@ constexpr int kPlain = 3;
 }  // namespace
 
 void LineEcho::left(Bytes frame, bool tells) {
-  if (!echoes_) sent_.clear();
+  if (!echoes_) {
+    if (!tells) return;  // the other end may say the same
+    sent_.clear();
+  }
   if (sent_.size() == kMostSent) sent_.erase(sent_.begin());
   sent_.push_back({{frame.begin(), frame.end()}, tells});
 }
@@ -26,8 +30,7 @@ int LineEcho::length(Bytes held, int theirs) const {
   bool begun = false;
   for (const Sent& one : sent_) {
     const std::size_t size = std::min(held.size(), one.frame.size());
-    if (!mayReturn(one) || !std::ranges::equal(held.first(size), Bytes(one.frame).first(size)))
-      continue;
+    if (!std::ranges::equal(held.first(size), Bytes(one.frame).first(size))) continue;
     if (size == one.frame.size()) return static_cast<int>(size);
     begun = true;
   }
@@ -36,11 +39,13 @@ int LineEcho::length(Bytes held, int theirs) const {
 }
 
 bool LineEcho::isOwn(Bytes frame) {
-  const auto own = std::ranges::find_if(sent_, [&](const Sent& one) {
-    return mayReturn(one) && std::ranges::equal(one.frame, frame);
-  });
+  const auto own = std::ranges::find_if(
+      sent_, [&](const Sent& one) { return std::ranges::equal(one.frame, frame); });
   if (own == sent_.end()) {
-    if (isDue() && sent_.back().tells && ++without_ == kPlain) echoes_ = false;
+    if (isDue() && sent_.back().tells && ++without_ == kPlain) {
+      echoes_ = false;
+      sent_.clear();
+    }
     return false;
   }
   if (own->tells) {

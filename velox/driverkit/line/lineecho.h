@@ -37,9 +37,9 @@ class LineEcho {
     std::vector<BYTE> frame;
     bool tells;
   };
-  bool mayReturn(const Sent& one) const { return echoes_ || one.tells; }
 
-  std::vector<Sent> sent_;  // oldest first, and so they come back
+  // Oldest first, and so they come back. Of a line that isn't known to, the last one that tells.
+  std::vector<Sent> sent_;
   bool echoes_ = false;
   int without_ = 0;  // frames in a row that came in place of a copy
 };

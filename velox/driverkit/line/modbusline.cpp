@@ -112,9 +112,9 @@ void PutModbusOnLine(ByteWriter& line, bool tcp, Bytes frame, WORD transaction) 
 }
 
 bool IsNoAnswer(Bytes request) {
-  constexpr int kShorter = 2;  // bytes that make an answer shorter than a reading
   const std::int64_t bytes = ModbusShownTo(request).detail;
-  return request[1] <= kLastReading && bytes > 0 && (bytes <= kShorter || bytes != request[2]);
+  const bool mayRepeat = bytes == request[2] && (bytes == 3 || bytes == 4);
+  return request[1] <= kLastReading && bytes > 0 && !mayRepeat;
 }
 
 bool IsFromGateway(Bytes reply) {

@@ -68,7 +68,8 @@ struct ModbusReplyFinder {
 
 // Whether no device says the same as this reading, which has its check sum. An answer has the count
 // of its bytes where the reading has the high byte of its first address. Where they are equal, it
-// may go on as the reading does: 24 inputs from 768 on, two registers from 1024 on.
+// may go on as the reading does: 24 inputs from 768 on, two registers from 1024 on. A shorter one
+// ends before, and among the values of a longer one there would be the reading's check sum.
 bool IsNoAnswer(Bytes request);
 
 // An exception with which a gateway says that the device behind it doesn't answer.

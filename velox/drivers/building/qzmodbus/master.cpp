@@ -1,5 +1,6 @@
 // The port's ticks, and the replies that are cut out of the line's bytes.
 #include <algorithm>
+#include <utility>
 
 #include "base/text/format.h"
 #include "driverkit/line/checksum.h"
@@ -42,7 +43,7 @@ void NoteRequest(building::Port& common) {
     port.pending.device = std::max(FindQzModbusDevIdx(port, address), 0);
   if (port.pending.group == building::kClock) StampClock(port.pending.frame);
   port.pending.shows = kit::ModbusShownTo(port.pending.frame);
-  port.lineEcho.left(port.pending.frame, kit::IsNoAnswer(port.pending.frame));
+  port.leaves = true;
 }
 
 void TendClosedPort(int commid) {
@@ -190,6 +191,9 @@ void QzModbusTimer(int commid) {
     building::FindNextCommand(commid, *port);
   }
   building::SendCmdFromPollCmdBuf(commid, *port, NoteRequest);
+  // Only now is it known whether a probe has left in its place.
+  if (std::exchange(port->leaves, false))
+    port->lineEcho.left(port->pending.frame, kit::IsNoAnswer(port->pending.frame));
   port->report.tick(commid, TimeEx2(), port->devices);
 }
 

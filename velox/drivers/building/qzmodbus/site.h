@@ -15,6 +15,7 @@ struct QZMODBUSPORTPARAM : building::Port {
   using Port::Port;
 
   bool m_iRecvSendData = false;  // the line returns every frame that is sent; no item says so yet
+  bool leaves = false;           // a request, in this tick
   kit::LineEcho lineEcho;
   kit::SetPointUnits setPoints;
   kit::StateReport report;

@@ -490,4 +490,21 @@ TEST(QzModbusControls, WhatTheLineGivesBackIsNoAnswerOfTheRelay) {
                     {{"inf/device.inf", std::string(kAnalog) + kCoil}});
 }
 
+// A reading waits behind a probe while the device owes an answer that looks like its own.
+TEST(QzModbusReplies, WhatTheLineGivesBackIsNoAnswerToAProbe) {
+  Master port("1,YCCMD,3,768,1,3,800,1\n");
+  const auto leaves = [&](const char* request) {
+    EXPECT_EQ(Next(port), Crc(request));
+    port.receive(Crc(request));
+  };
+  leaves("01 03 03 00 00 01");
+  port.receive(Crc("01 03 02 00 07"));
+  leaves("01 03 03 20 00 01");  // it is late
+  leaves("01 03 03 00 00 02");
+  EXPECT_EQ(Next(port, 0, 500ms), "");
+  port.receive(Crc("01 03 02 00 08"));
+  port.receive(Crc("01 03 04 00 07 00 00"));
+  leaves("01 03 03 00 00 01");
+}
+
 }  // namespace

@@ -11,8 +11,10 @@ BenchPort Collecting(int address = 1) {
 }
 
 TEST(ModbusGivenBack, IsNoAnswerOfTheRelay) {
-  // From 768 on, the copy of a reading looks like a whole answer.
-  for (const char* reading : {"1,YCCMD,3,0,20\r\n", "1,YCCMD,3,768,20\r\n"}) {
+  // From 768 on, the copy of a reading looks like a whole answer. From 4096 on, eight registers are
+  // answered with 16 bytes, and the reading has a 16 there, too.
+  for (const char* reading :
+       {"1,YCCMD,3,0,20\r\n", "1,YCCMD,3,768,20\r\n", "1,YCCMD,3,4096,8\r\n"}) {
     SCOPED_TRACE(reading);
     ExpectTrueAnswers(Collecting(), {{"inf/meter.inf", reading + kCoil}});
   }
@@ -22,11 +24,12 @@ TEST(ModbusGivenBack, IsNoAnswerOfTheRelay) {
 TEST(ModbusGivenBack, ComesLateOverASerialServer) {
   BenchPort device = Collecting();
   device.link = "502,192.168.1.20,3,0,0.0.0.0,0";
+  device.retryTime = 0.05;
   PortBench bench{{device, WaitingPort()}, {{"inf/meter.inf", "1,YCCMD,3,0,1\r\n" + kCoil}}};
   RelayLine line{bench, {.givesBack = true}};
   line.run(5s);
   line.kind = {.givesBack = true, .relay = RelayLine::kIsGone, .atOnce = 0};
-  for (const auto silence : {15s, 1s}) {
+  for (const auto silence : {15000ms, 100ms}) {
     Order(0, true);
     line.run(silence);
   }

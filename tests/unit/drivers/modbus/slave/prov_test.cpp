@@ -2,6 +2,7 @@
 // behind them.
 #include "drivers/modbus/slave/prov.h"
 
+#include <deque>
 #include <filesystem>
 #include <fstream>
 
@@ -473,6 +474,29 @@ TEST(ModbusSlave, WhatTheLineGivesBackIsNoOrder) {
     hears("01 05 00 64 FF 00");
     EXPECT_EQ(relay.orders, 6);
   }
+}
+
+// Nothing has told yet what the line is like, so the order goes round. Behind a serial server its
+// answer has left again before the copy of the reading's comes.
+TEST(ModbusSlave, AReadingEndsWhatTheLineRepeats) {
+  Slave slave(kWritable, {{}}, false);
+  RelayLine relay{slave};
+  std::deque<std::string> comes(5);
+  const auto run = [&](int turns) {
+    for (; turns > 0; --turns) {
+      relay.run(10ms);
+      comes.push_back(slave.sent(1));
+      slave.receive(comes.front(), 1);
+      comes.pop_front();
+    }
+  };
+  slave.receive(Rtu("01 05 00 64 FF 00"), 1);
+  run(100);
+  slave.receive(Rtu("01 03 00 00 00 01"), 1);
+  run(20);
+  const int orders = relay.orders;
+  run(100);
+  EXPECT_EQ(relay.orders, orders);
 }
 
 // The device's own unit is written, whatever the factor: stored sites rely on it.
