@@ -35,6 +35,7 @@ class Master : public OnePort {
       asked = {command.tag[0], command.tag[1]};
       const bool control = asked.second == kControl;
       command.once = control;
+      command.repeats = awaited ? 2 : 0;
       command.waits = control ? kit::kControlWaits : 0;
       exchange.leaves(kPort, command,
                       {.device = asked.first,
@@ -65,6 +66,7 @@ class Master : public OnePort {
   kit::Exchange exchange;
   bool oneLength = false;       // nothing else may be asked
   bool events = false;          // are asked for, and no values
+  bool awaited = false;         // by somebody who would be told that it has failed
   std::pair<int, int> asked{};  // a device, and its register
 };
 
@@ -116,6 +118,9 @@ TEST_F(Conversation, ADeviceMayKnowOneLengthOnly) {
 // They may be gone once they are read.
 TEST_F(Conversation, EventsLeaveBehindAProbeOfTheLastReading) {
   ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
+  EXPECT_EQ(after(0.1), "");
+  ask("01 03 00 00 00 02");
   EXPECT_EQ(after(1), "");
   events = true;
   EXPECT_EQ(ask("01 03 00 10 00 02"), "01 03 00 00 00 01");
@@ -123,6 +128,32 @@ TEST_F(Conversation, EventsLeaveBehindAProbeOfTheLastReading) {
   EXPECT_EQ(after(0), "01 03 00 10 00 02");
   EXPECT_EQ(after(1), "");
   EXPECT_EQ(ask("01 06 00 10 00 02"), "01 06 00 10 00 02") << "a write has none";
+  EXPECT_EQ(after(1), "");
+  awaited = true;
+  EXPECT_EQ(ask("01 03 00 20 00 02"), "") << "nor has what shows whether a setting is in force";
+}
+
+// Its answer might be one that the link has held back, and then nobody would use the events.
+TEST_F(Conversation, EventsAreNotAskedForWhileTheDeviceSaysNothing) {
+  ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
+  events = true;
+  for (int i = 0; i < 400; ++i) {
+    if (CheckPollCmdBufEmpty(kPort)) {
+      events = !events;
+      queue(events ? "01 03 00 10 00 02" : "01 03 00 00 00 02");
+    }
+    ASSERT_NE(after(0.1), "01 03 00 10 00 02") << "in turn " << i;
+  }
+}
+
+TEST_F(Conversation, ADeviceMayAnswerForItsEventsOnly) {
+  ask("01 03 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  events = true;
+  EXPECT_EQ(ask("01 03 00 10 00 02"), "");
+  EXPECT_EQ(after(4), "01 03 00 10 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 02 00 03"));
 }
 
 TEST_F(Conversation, WithoutAProbeAReadingWaitsForSilence) {

@@ -34,13 +34,13 @@ bool Exchange::isIgnored(int commid, const Unanswered& reading, double now) {
          !Passed(now, reading.left, kSeldom * wait);
 }
 
-// Whether a probe may leave in its place; events have that of the last reading. What writes has
-// none, nor what somebody waits for: nobody would ask for it again.
+// Whether a probe may leave in its place; events have that of the last reading that was answered.
+// What writes has none, nor what somebody waits for: nobody would ask for it again.
 bool Exchange::hasProbe(const Command& command) {
+  const bool events = command.buffer == kPoll && command.repeats == 0 && !asked_.control;
   ByteWriter frame(probe_, sizeof probe_);
-  return asked_.probe != nullptr &&
-         (asked_.reads || (command.buffer == kPoll && !asked_.control)) &&
-         !source().reading.empty() && asked_.probe(command.frame, 1, frame).kind != 0;
+  return asked_.probe != nullptr && (asked_.reads || (events && !source().reading.empty())) &&
+         asked_.probe(command.frame, 1, frame).kind != 0;
 }
 
 // Has the first length whose answer looks like none of those that may come before it.
@@ -51,13 +51,17 @@ bool Exchange::asksProbe(Command& command) {
   };
   const auto newest =
       std::ranges::find_if(from.open.rbegin(), from.open.rend(), like(asked_.shows));
-  if (asked_.probe == nullptr || newest == from.open.rend() || from.inVain == kInVain) return false;
+  if (asked_.probe == nullptr || newest == from.open.rend()) return false;
+  // Events whose answer might be another one's would be lost. So they leave only when the device
+  // has said something.
+  if (from.inVain == kInVain && (asked_.reads || newest->left < from.heard)) return false;
+  const Bytes reading = asked_.reads ? command.frame : Bytes(from.reading);
   for (int length = 1; length <= kLongestProbe; ++length) {
     ByteWriter frame(probe_, sizeof probe_);
-    const Shown shows = asked_.probe(from.reading, length, frame);
+    const Shown shows = asked_.probe(reading, length, frame);
     if (shows.kind == 0) return false;
     if (std::any_of(newest, from.open.rend(), like(shows))) continue;
-    ++from.inVain;
+    from.inVain = std::min(from.inVain + 1, kInVain);
     command.frame = {probe_, frame.size()};
     asked_.shows = shows;
     return true;
@@ -81,8 +85,9 @@ double Exchange::rest(int commid, double now) {
   const bool several = !anonymous_ && owed > 1;
   const int times = kQuietTimes + (several ? kSlowTimes : 0);
   const double rest = std::max(left, from.heard) + times * AnswerTime(commid) - now;
-  // When it has said nothing since, its quiet may be the link's.
-  if (rest <= 0 && left < from.heard) {
+  // When it has said nothing since, its quiet may be the link's. But some answer no reading ever,
+  // and only tell their events.
+  if (rest <= 0 && (left < from.heard || from.reading.empty())) {
     std::erase_if(from.open, alike);
     from.inVain = std::min(from.inVain, kInVain - 1);
   }
@@ -118,6 +123,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   onLine_ = command.awaitsAnswer && asked.device >= 0 ? kRequest : kNothing;
   if (onLine_ == kNothing) return;
   command.reads = asked.reads;
+  if (asked.reads) reading_.assign(command.frame.begin(), command.frame.end());
   if (asked.reads && !command.repeat)
     BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
   if (asked_.shows.kind == 0) return;
@@ -133,7 +139,6 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
     if (reading.left > 0 && from.heard > reading.left) ++reading.ignored;
     reading.left = now;
   }
-  if (asked.reads) from.reading.assign(command.frame.begin(), command.frame.end());
   if (!hasProbe(command)) asked_.probe = nullptr;
   if (!copy && !asked.control && !command.once) {
     if (asksProbe(command)) {
@@ -223,6 +228,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   if (its) {
     onLine_ = kNothing;
     source().unanswered.erase(asked_.frame);
+    if (asked_.reads) source().reading = reading_;
     const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
     use();
   } else if (onLine_ == kNothing) {

@@ -12,8 +12,9 @@
 // like this one's, a probe leaves first: the same reading with another length, whose answer can't
 // be mistaken. Behind that the device has no more to say about the others.
 //
-// Events may be gone once they are read, so the probe before them is one of the last other reading.
-// What has no probe waits until the device has been quiet for long enough. Controls don't wait.
+// Events may be gone once they are read, so the probe before them is one of the last other reading
+// that was answered. What has no probe waits until the device has been quiet for long enough.
+// Controls don't wait.
 //
 // What was asked is owed until it is answered, or for as long as TCP tries to deliver it: a link
 // that says nothing for a minute may lose nothing, and bring all of it at once.
@@ -90,7 +91,7 @@ class Exchange {
   struct Source {
     std::vector<Open> open;                          // oldest first
     std::map<std::uint64_t, Unanswered> unanswered;  // by their frames
-    std::vector<BYTE> reading;                       // the last one
+    std::vector<BYTE> reading;                       // the last one that was answered
     double heard = 0;
     int unheard = 0;  // turns since then
     int inVain = 0;   // probes in a row
@@ -119,6 +120,7 @@ class Exchange {
   Asked asked_;
   OnLine onLine_ = kNothing;
   BYTE probe_[64] = {};
+  std::vector<BYTE> reading_;  // the last one that has left
   std::map<int, Source> sources_;
 };
 
