@@ -81,6 +81,23 @@ TEST_F(UnderWay, BehindASilentOneNoneLeavesWhoseAnswerWouldComeTooLate) {
   }
 }
 
+TEST_F(UnderWay, BehindASilentOneAndAnAnswerTheOthersMayWaitAsLongAsEver) {
+  velox.Retry = 0;
+  dead = true;
+  Give(5);
+  EXPECT_EQ(Run(0.1), "05");
+  dead = false;
+  const BYTE healthy = Give(6);
+  Give(7);
+  EXPECT_EQ(Run(1.2), "-06");
+  kit::Answered(kPort);
+  controls.frameOver(healthy, true);
+  SioParam[kPort].OpenFlag = 0;
+  Run(8.2);
+  SioParam[kPort].OpenFlag = kPortOpen;
+  EXPECT_EQ(Run(0.2), "07");
+}
+
 TEST_F(UnderWay, NothingLeavesThatNobodyExpectsAnyMore) {
   const BYTE cancelled = Give(5);
   controls.cancel(5);

@@ -134,6 +134,7 @@ bool ControlsUnderWay::frameOver(BYTE mark, bool taken) {
   // word on that: the router tells "failed" when its time is over.
   const bool unanswered = line.RetryCnt > 0;
   if (unanswered && !taken && isBrief(mark)) silent_ = now;
+  if (taken) silent_ = 0;  // the gateway passes them on again
   const bool arrived = CarriesStream(commid_) && !HasUnheard(commid_);
   entry.held |= unanswered && arrived && moves && entry.order.phase() == Control::kExecute;
   entry.missed |= !taken;

@@ -126,7 +126,8 @@ class ControlsUnderWay {
 
   BYTE last_ = 0;
   int commid_ = -1;
-  double silent_ = 0;  // when one was given up last behind a single answer time
+  // When one was given up last behind a single answer time, and none has been answered since.
+  double silent_ = 0;
   std::array<Entry, kLastMark + 1> entries_{};
 };
 
