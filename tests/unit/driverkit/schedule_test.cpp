@@ -102,8 +102,12 @@ TEST_F(Polling, ASilentDeviceRestsOnOnlyWhereItsTryHasClosedTheLine) {
     if (row.asked == 1) {
       all[1].answers = false;
       Run(1);
+      Queue(kit::kPoll, {1});
+      velox.SendCmdFlag = 1;
+      Run(1);
     }
     SioParam[kPort].OpenFlag = 0;
+    ClearAllCmdFromPollCmdBuf(kPort);
     Run(row.closed, 1);
     SioParam[kPort].OpenFlag = kPortOpen;
     all[1].answers = true;
