@@ -90,7 +90,8 @@ TEST_F(Polling, ASilentDeviceRestsOnOnlyWhereItsTryHasClosedTheLine) {
     int asked;  // when the line closes
     int closed;
     bool rests;
-  } cases[] = {{0, 1, true}, {0, 20, false}, {1, 1, false}};
+    BYTE current = kPort;  // meanwhile, of a pair of lines
+  } cases[] = {{0, 1, true}, {0, 1, true, kPort + 1}, {0, 20, false}, {1, 1, false}};
   for (const auto& row : cases) {
     SCOPED_TRACE(std::to_string(row.asked) + " " + std::to_string(row.closed));
     cycle = {};
@@ -107,9 +108,11 @@ TEST_F(Polling, ASilentDeviceRestsOnOnlyWhereItsTryHasClosedTheLine) {
       Run(1);
     }
     SioParam[kPort].OpenFlag = 0;
+    SioParam[kPort].CurrentPort = row.current;
     ClearAllCmdFromPollCmdBuf(kPort);
     Run(row.closed, 1);
     SioParam[kPort].OpenFlag = kPortOpen;
+    SioParam[kPort].CurrentPort = kPort;
     all[1].answers = true;
     EXPECT_EQ(Run(4).find('0') == std::string::npos, row.rests);
   }

@@ -56,7 +56,8 @@ void RollCall::begin(int commid, double now, int devices) {
   const bool othersOwe = std::exchange(owing_, 0) > 0;
   if (line_ != Line::kOpen) {
     if (before == Line::kOpen) {
-      hungUp_ = (busy_ || trial_ >= 0) && live_ > 0 && !othersOwe;
+      const bool closed = port.OpenFlag != kPortOpen;
+      hungUp_ = closed && (busy_ || trial_ >= 0) && live_ > 0 && !othersOwe;
       closed_ = now;
     }
     hungUp_ &= !Passed(now, closed_, kRestartSeconds);
@@ -89,8 +90,8 @@ bool RollCall::judge(int i, double now, DeviceWatch& watch, double limit) {
     watch.believed = known->believed;
   }
   // Some gateways hang up on whoever asks for a dead device. Asked anew each time that the line is
-  // back, it would keep the others from it.
-  const bool rests = line_ == Line::kClosed && hungUp_ && watch.state == DeviceWatch::kSilent;
+  // back, it would keep the others from it, and from both lines of a pair.
+  const bool rests = hungUp_ && watch.state == DeviceWatch::kSilent;
   if (line_ != Line::kOpen && !rests) watch.forget(now);
   if (line_ == Line::kReserve) return false;
   const bool owes = watch.owes && !(held_ && i == asked_);
