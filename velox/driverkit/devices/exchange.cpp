@@ -71,7 +71,7 @@ bool Exchange::asksProbe(Command& command) {
 
 // Seconds until nothing comes any more that would pass for the answer to this one. A device that
 // hasn't been heard since may be gone, and no reading waits for it.
-double Exchange::rest(int commid, double now) {
+double Exchange::rest(int commid, double now, bool polled) {
   Source& from = source();
   const auto alike = [&](const Open& one) { return one.shows.like(asked_.shows); };
   double left = 0;
@@ -86,8 +86,8 @@ double Exchange::rest(int commid, double now) {
   const int times = kQuietTimes + (several ? kSlowTimes : 0);
   const double rest = std::max(left, from.heard) + times * AnswerTime(commid) - now;
   // When it has said nothing since, its quiet may be the link's. But some answer no reading ever,
-  // and only tell their events.
-  if (rest <= 0 && (left < from.heard || from.reading.empty())) {
+  // and only tell their events. And what somebody waits for isn't asked again.
+  if (rest <= 0 && (left < from.heard || from.reading.empty() || !polled)) {
     std::erase_if(from.open, alike);
     from.inVain = std::min(from.inVain, kInVain - 1);
   }
@@ -143,7 +143,8 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   if (!copy && !asked.control && !command.once) {
     if (asksProbe(command)) {
       onLine_ = kProbe;
-    } else if (const double quiet = rest(commid, now); quiet > 0 && !rested) {
+    } else if (const double quiet = rest(commid, now, command.buffer == kPoll);
+               quiet > 0 && !rested) {
       command.quiet = quiet;
       onLine_ = kRests;
       return;
@@ -234,7 +235,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   } else if (onLine_ == kNothing) {
     return settled.known;
   } else if (onLine_ == kRests) {
-    AskAgain(commid, now, rest(commid, now));
+    AskAgain(commid, now, rest(commid, now, true));
   } else if (onLine_ == kProbe) {
     // An older one's: the device is still at work.
     const bool works = settled.known && !settled.probe;

@@ -110,7 +110,7 @@ class Exchange {
   bool isIgnored(int commid, const Unanswered& reading, double now);
   bool hasProbe(const Command& command);
   bool asksProbe(Command& command);
-  double rest(int commid, double now);
+  double rest(int commid, double now, bool polled);
   void giveTime(Command& command);
   bool isIts(int commid, const Shown& reply, double now);
   Settled settle(const Shown& reply, bool its, double now);
