@@ -25,7 +25,8 @@ class Master : public OnePort {
   void queue(const std::string& request, int buffer = kit::kPoll) {
     const std::vector<BYTE> bytes = Unhex(request);
     kit::Frame frame;
-    frame.u8(bytes[0]).u8(buffer == kit::kCommand ? BYTE{kControl} : bytes[3]);
+    const bool control = buffer == kit::kCommand && !awaited;
+    frame.u8(bytes[0]).u8(control ? BYTE{kControl} : bytes[3]);
     frame.bytes(bytes).u16le(kit::ModbusCRC(bytes));
     PutPollCmdToBuf(kPort, buffer, 0, frame.data(), static_cast<int>(frame.size()), kPort);
   }
@@ -145,6 +146,19 @@ TEST_F(Conversation, EventsAreNotAskedForWhileTheDeviceSaysNothing) {
     }
     ASSERT_NE(after(0.1), "01 03 00 10 00 02") << "in turn " << i;
   }
+}
+
+// Behind a silence, too: nobody would ask for it again.
+TEST_F(Conversation, WhatAHostHasAskedForReachesIt) {
+  ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
+  EXPECT_EQ(after(0.1), "");
+  ask("01 03 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  events = awaited = true;
+  EXPECT_EQ(ask("01 03 00 64 00 02", kit::kCommand), "");
+  EXPECT_EQ(after(9), "01 03 00 64 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 07 00 08"));
 }
 
 TEST_F(Conversation, ADeviceMayAnswerForItsEventsOnly) {
