@@ -50,7 +50,7 @@ template <class Unit>
 void PutSpareLast(int commid, int device, const char* what, std::vector<Unit>& units) {
   const auto usable = [](const Unit& unit) { return unit.device >= 0; };
   if (!std::ranges::is_partitioned(units, usable)) LogOtherNumbers(commid, device, what);
-  std::ranges::stable_partition(units, usable);
+  std::stable_partition(units.begin(), units.end(), usable);
 }
 
 }  // namespace kit
