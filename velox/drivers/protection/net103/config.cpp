@@ -286,13 +286,12 @@ NET103PORTPARAM* MasterPortOf(int commid) {
   return port;
 }
 
-// At the start, and when a command is given up. NET103 keeps its turns then: starting anew at
-// every dead relay would keep the later relays and commands waiting for ever.
+// At the start, and when a command is given up. The turns go on then: starting anew at every dead
+// relay or ignored group would keep the later relays and commands waiting for ever.
 void InitNet103CommandBuffer(NET103PORTPARAM& port) {
   port.Initdata = true;
   port.wDataNo = 0;
   if (!port.si) return;
-  port.CurCmdIdx = POLL_LINK;
   port.bInterrogating = false;
   port.records.readDisurbFlag = false;
 }
@@ -362,6 +361,7 @@ void SiNet103ReadConfig(int commid) {
       ConsolePrint("open<%s> is failed.\n", member.c_str());
   }
   InitNet103CommandBuffer(*port);
+  port->CurCmdIdx = POLL_LINK;
   if (mkdir(FilePath(paths::kWaveFolder).c_str(), 0777) == 0)
     VLOG("SiNet103ReadConfig: mkdir /opt/wave succed.\n");
   else if (const int error = errno; error != 0)

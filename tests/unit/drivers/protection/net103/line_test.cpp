@@ -239,6 +239,18 @@ TEST(SiLine, GroupsThatTheRelayDoesNotAnswerAreAskedOnceAPeriod) {
   EXPECT_LE(polls, 5 * 11);
 }
 
+// By the time that it has been given up, the ignored group is due again.
+TEST(SiLine, ARelayThatIgnoresOneGroupIsAskedForAllOthers) {
+  constexpr int kGroups[] = {36, 38, 4, 7, 8, 10};
+  for (const int ignored : kGroups) {
+    Relays port(Si("1,1,1,1,1,1,1,1"));
+    port.asked(2s);
+    const Frames asked = port.asked(60s, Relays::kAll, {ignored});
+    for (const int group : kGroups)
+      EXPECT_THAT(asked, Contains(Read(5, group)).Times(Ge(20))) << "without " << ignored;
+  }
+}
+
 TEST(Net103Line, AClockThatIsSetChangesNoPeriod) {
   Relays port(Net103(3, "60,0,0,0,0"));
   port.asked();
