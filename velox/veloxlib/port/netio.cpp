@@ -154,6 +154,8 @@ BOOL TcpRecv(int commid, int fds) {
     VLOG("TcpRecv: SioParam[%d].CommSock = %d, len = %d\n", commid + 1, fds, static_cast<int>(got));
     return FALSE;
   }
+  // Rests are for peers that refuse at once. The opener has counted this call many times.
+  if (error == ETIMEDOUT) SioParam[commid].iCreateFailCnt = 0;
   CloseNetPort(commid, got == 0 ? 1 : 0, static_cast<int>(got), error, "netio", __LINE__);
   return FALSE;
 }

@@ -23,6 +23,7 @@ namespace {
 constexpr int kReceiveBuffer = 32768;
 constexpr int kSendBuffer = 16384;
 constexpr int kBacklog = 4;
+constexpr int kCallRepeats = 2;     // behind 1 and 3 s; after 7 s the call is given up
 constexpr int kOtherOperation = 2;  // direction of an entry that carries no traffic
 
 void LogCreated(int commid, const char* kind, const char* event, int sock, DWORD netport) {
@@ -133,6 +134,9 @@ int CreateTcpClientSock(int commid, int* sock, DWORD netport, DWORD address) {
     VLOG("\nCreateTcpClientSock: %s create tcp client socket bind local port to %d.... ok\n",
          driver.ProtocolName, driver.CallsFrom);
   }
+  // The system would repeat it ever more seldom, and a router that has started meanwhile bring none
+  // for up to a minute.
+  SetOption(*sock, IPPROTO_TCP, TCP_SYNCNT, kCallRepeats);
   sockaddr_in to{};
   to.sin_family = AF_INET;
   to.sin_port = htons(static_cast<WORD>(netport));

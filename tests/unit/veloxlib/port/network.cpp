@@ -1,3 +1,4 @@
+#include <netinet/tcp.h>
 #include <sys/resource.h>
 
 #include "base/time/xtime.h"
@@ -655,6 +656,26 @@ TEST_F(TcpClientPort, CallsAgainAtOnceWhenItsPeerHangsUpAfterEachAnswer) {
   int tries = 0;
   for (; tries < 15 && calls(); ++tries) hangsUp("");
   EXPECT_EQ(tries, 11);
+}
+
+// As behind a router that is still starting. Meanwhile the opener has come more often than it tries
+// in a row.
+TEST_F(TcpClientPort, CallsAgainAtOnceWhenNobodyHasAnsweredForSeconds) {
+  Peer full = Peer::At(SOCK_STREAM, "127.0.0.1");
+  ASSERT_EQ(listen(full.fd(), 0), 0);
+  const Peer other = Peer::Connected(full.port());  // whoever comes now gets no word
+  const int port = add(NET_TCP_CLIENT, static_cast<DWORD>(full.port()));
+  for (int i = 0; i < 15; ++i) OpenAllPort();
+  const int call = SioParam[port].CommSock;
+  int repeats = 0;
+  socklen_t size = sizeof repeats;
+  getsockopt(call, IPPROTO_TCP, TCP_SYNCNT, &repeats, &size);
+  EXPECT_EQ(repeats, 2) << "behind 1 and 3 seconds, and 4 later it is over";
+  const int soon = 1;
+  setsockopt(call, IPPROTO_TCP, TCP_USER_TIMEOUT, &soon, sizeof soon);
+  ASSERT_TRUE(until([&] { return SioParam[port].CommSock < 0; }, false));
+  OpenAllPort();
+  EXPECT_GE(SioParam[port].CommSock, 0);
 }
 
 TEST_F(UdpPort, AnswersItsPeerAndHearsNobodyElse) {
