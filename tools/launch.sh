@@ -46,7 +46,8 @@ while [ -z "$stopped" ]; do
   done
   process=
   if [ $code = 0 ] || [ -n "$stopped" ]; then exit $code; fi
-  case $code in 126 | 127) count -1 ;; esac # a library is missing, or the program is broken
+  # A library is missing, the program is broken, or for another processor: that ends with 2.
+  case $code in 2 | 126 | 127) count -1 ;; esac
   echo "The gateway ended with $code and is started again. Its log ends with:" >&2
   tail -n 1 /opt/app/veloxrunning.log >&2 2>/dev/null
   sleep 1

@@ -108,7 +108,7 @@ class Launcher(unittest.TestCase):
         program = """#!/bin/sh
             echo >>/opt/tries; [ $(wc -l </opt/tries) = 3 ] || exit {}
             """ + self.RUNS
-        for code, counted in ((127, 301), (126, 301), (1, 303), (139, 303)):
+        for code, counted in ((127, 301), (126, 301), (2, 301), (1, 303), (139, 303)):
             with self.subTest(code):
                 launcher, opt = self.launch(program.format(code))
                 sandbox.wait_for((opt / "runs").exists, "a program that runs")
