@@ -142,7 +142,8 @@ class Serving(unittest.TestCase):
     def test_the_log_names_a_tcp_port_that_another_one_has(self):
         site = sandbox.site("uaopcserver", {"4,4841,": "4,4840,"})  # another program, or a server
         with sandbox.listen(4840, LOCAL), sandbox.start(site) as gateway:
-            gateway.wait_log("port 41: its OPC UA server can't have TCP port 4840", 2)
+            for remedy in "free it, and restart", "the gateway's first one takes it":
+                gateway.wait_log(f"port 41: its OPC UA server can't have TCP port 4840: {remedy}")
 
     def test_logins(self):
         gateway = self.start(sandbox.site("uaopcserver"))

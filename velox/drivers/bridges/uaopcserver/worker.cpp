@@ -111,8 +111,10 @@ bool uaopcserver_main(int commid, int idevidx) {
   }
   UA_Log_Stdout(ua::LogLevel::kError, "server", "Could not start the server. StatusCode %s",
                 UA_StatusCode_name(status));
-  VLOG("port %d: its OPC UA server can't have TCP port %d: free it, and restart the gateway\n",
-       commid + 1, tcpPort != 0 ? tcpPort : device.uaopcserver_listenport);
+  VLOG("port %d: its OPC UA server can't have TCP port %d: %s\n", commid + 1,
+       tcpPort != 0 ? tcpPort : device.uaopcserver_listenport,
+       tcpPort != 0 ? "free it, and restart the gateway"
+                    : "the gateway's first one takes it, name another in its line");
   const VeloxLock lock;
   if (variant == kClearsStatus) SioParam[commid].Status = 0;
   return false;
