@@ -93,7 +93,7 @@ Buffer ReadImage(FILE* fp, int* loaded) {
 }
 
 // The log hears of it once: every opening of a member finds it again.
-void TellDamage(const std::string& what) {
+void LogDamage(const std::string& what) {
   static std::atomic<bool> told;
   const std::string text = "The configuration archive is damaged: " + what + ".\n";
   ConsolePrint("%s", text.c_str());
@@ -104,7 +104,7 @@ void TellDamage(const std::string& what) {
 // tells of it. False when something was cut.
 bool ToHostOrder(BYTE* image, int loaded) {
   if (loaded < kHeadBytes) {
-    TellDamage("it has only " + std::to_string(loaded) + " bytes");
+    LogDamage("it has only " + std::to_string(loaded) + " bytes");
     std::memset(image, 0, static_cast<std::size_t>(std::max(loaded, 0)));
     return false;
   }
@@ -123,7 +123,7 @@ bool ToHostOrder(BYTE* image, int loaded) {
   }
   SetNumberAt(image, members);
   if (!ended)
-    TellDamage("only " + std::to_string(members) + " of " + std::to_string(promised) +
+    LogDamage("only " + std::to_string(members) + " of " + std::to_string(promised) +
                " members can be read");
   return ended;
 }
