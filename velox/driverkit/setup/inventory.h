@@ -44,7 +44,8 @@ std::size_t SureControls(int commid, std::span<const Inventory> devices,
 std::size_t SureSetPoints(int commid, std::span<const Inventory> devices);
 
 // Stations know controls and set points by their numbers on the port. Lines that nobody can use
-// leave gaps in those of the first device of a template; in later ones' they come last.
+// leave gaps in a device's numbers. They come last only in later devices with the template of the
+// port's first one of their model.
 void LogOtherNumbers(int commid, int device, const char* what);
 template <class Unit>
 void PutSpareLast(int commid, int device, const char* what, std::vector<Unit>& units) {
