@@ -90,10 +90,7 @@ class Line {
         --lost;
         continue;
       }
-      if (readsRecord && !polled)
-        bench.receive(Framed(0x28, address));
-      else if (address != silent)
-        bench.receive(polled ? Framed(8, address, queue.front()) : "E5");
+      if (address != silent) bench.receive(polled ? Framed(8, address, queue.front()) : "E5");
       if (polled) queue.pop_front();
     }
   }
@@ -151,10 +148,9 @@ class Line {
 
   static inline Frames results;  // of controls
   int silent = -1;
-  int lost = 0;              // answers to polls that don't arrive
-  int unheard = 0;           // nor acknowledgements of other frames
-  int deafTo = -1;           // the type of ASDU that they don't acknowledge
-  bool readsRecord = false;  // the relays always have class 1 data
+  int lost = 0;     // answers to polls that don't arrive
+  int unheard = 0;  // nor acknowledgements of other frames
+  int deafTo = -1;  // the type of ASDU that they don't acknowledge
   PortBench bench;
 
  private:

@@ -249,8 +249,6 @@ TEST(Buban103Master, AMeasurandInGenericDataSaysThatItIsFaulty) {
   }
 }
 
-// A relay with a disturbance record to tell is polled for nothing else, and its measurands aren't
-// late meanwhile.
 TEST(Buban103Master, MeasurandsThatStopTurnInvalidAndStatesStay) {
   StartedLine line{{kModel}};
   line.say("01 81 01 01 A0 10 02 00 00 00 08 00");
@@ -258,10 +256,6 @@ TEST(Buban103Master, MeasurandsThatStopTurnInvalidAndStatesStay) {
     line.say("03 01 02 01 A0 90 50 00");
     line.run(1s);
   }
-  line.readsRecord = true;
-  line.run(60s);
-  EXPECT_EQ(line.bench.ai(1).AiState, 1);
-  line.readsRecord = false;
   line.run(5s);
   EXPECT_EQ(line.bench.ai(1).AiState, 1);
   line.run(20s);

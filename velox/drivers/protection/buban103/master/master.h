@@ -1,8 +1,8 @@
 // The collecting side, and what its files call of each other.
 //
 // Relays take turns. A station is reset first; then its relays get the requests that are due, and
-// between them polls: for class 1 while it says ACD, else for class 2. Commands wait in the poll
-// buffers and leave before the next turn. All their answers come with later polls.
+// between them polls for class 2. While it says ACD, a burst of polls for class 1 follows. Commands
+// wait in the poll buffers and leave before the next turn. All their answers come with later polls.
 #pragma once
 
 #include "drivers/protection/buban103/port.h"
@@ -50,8 +50,8 @@ struct HeardStation {
 };
 HeardStation& HeardOf(const Port& port, BYTE address);
 void ShowStation(const Port& port, const Station& station, bool online);
-// It has answered, or hasn't. What relays tell by themselves may be late only while they are polled
-// for it: a disturbance record keeps them at class 1 for minutes.
+// It has answered, or hasn't. What relays tell by themselves may be late while they tell a
+// disturbance record, which takes minutes.
 void EndExchange(Port& port, Station& station, int function, double now);
 void EndFirstInterrogation(Port& port, DEVDEF& device);
 void Malata103_MakeAllQuery_asdu21(Port& port, const DEVDEF& device);

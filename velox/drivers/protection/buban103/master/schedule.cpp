@@ -8,7 +8,7 @@
 namespace buban103 {
 namespace {
 
-constexpr int kLongestBurst = 8;    // class 1 polls in one turn
+constexpr int kLongestBurst = 16;   // class 1 polls in one turn
 constexpr double kReplaced = 3600;  // seconds of silence
 
 bool IsDue(double now, double last, double period) {
@@ -120,9 +120,8 @@ bool Serve(Port& port, DEVDEF& device, double now) {
     Reads(port, device, protection::kAllGroups, now);  // what the reset is for
     return true;
   }
-  device.pollOwed = !device.pollOwed && Request(port, device, now);
-  if (!device.pollOwed)
-    MakeLinkRequest(port, device.m_uchLinkAddr, station.classOne ? ft12::kClass1 : ft12::kClass2);
+  device.pollOwed = Request(port, device, now);
+  if (!device.pollOwed) MakeLinkRequest(port, device.m_uchLinkAddr, ft12::kClass2);
   return true;
 }
 
@@ -152,10 +151,14 @@ void EndFirstInterrogation(Port& port, DEVDEF& device) {
 void MakeBuban103PollingCmd(Port& port, double now) {
   const int devices = static_cast<int>(port.m_psDev.size());
   if (devices == 0) return;
-  const BYTE address = port.m_psDev[port.m_iDevIdx].m_uchLinkAddr;
+  DEVDEF& device = port.m_psDev[port.m_iDevIdx];
+  const BYTE address = device.m_uchLinkAddr;
   const Station* last = port.station(address);
   if (last != nullptr && last->classOne && ++port.burst <= kLongestBurst)
     return MakeLinkRequest(port, address, ft12::kClass1);
+  // Some relays never run out of class 1.
+  if (last != nullptr && last->linked && std::exchange(device.pollOwed, false))
+    return MakeLinkRequest(port, address, ft12::kClass2);
   port.burst = 0;
   for (int tried = 0; tried < devices; ++tried) {
     port.m_iDevIdx = (port.m_iDevIdx + 1) % devices;
@@ -174,7 +177,10 @@ void ShowStation(const Port& port, const Station& station, bool online) {
 
 void EndExchange(Port& port, Station& station, int function, double now) {
   const double since = std::exchange(station.lastExchange, now);
-  if (function != ft12::kClass2 || since == 0 || now <= since) return;
+  const bool reset = function == ft12::kReset || function == ft12::kResetFcb;
+  const bool record = std::ranges::any_of(
+      station.relays, [](const DEVDEF* device) { return device->transfer.running(); });
+  if (reset || record || since == 0 || now <= since) return;
   for (const DEVDEF* device : station.relays)
     kit::BroughtBy(port.commid, device->index)
         .look(port.commid, now - since, SilenceOf(port, *device));

@@ -1,0 +1,203 @@
+// Relays that always have more to tell, or never answer one question, on a line of their own pace.
+#include "line.h"
+
+namespace {
+
+constexpr int kCurrent = 148, kBreaker = 16, kLamp = 17;
+
+// It acknowledges and answers as FT1.2 and the standard's application have it. Its current counts
+// the seconds.
+struct Relay {
+  bool chatters = false, flagStuck = false, ignoresClock = false, tellsCurrent = true;
+  bool off = false;
+  int clocks = 0;
+
+  std::string answer(const std::vector<BYTE>& request, double now) {
+    const bool fixed = request[0] == 0x10;
+    const int control = request[fixed ? 1 : 4], function = control & 15;
+    address_ = request[fixed ? 2 : 5];
+    if (off || (!fixed && request[6] == 6 && ignoresClock)) return "";
+    if ((control & 0x10) != 0 && (control & 0x20) == fcb_) return last_;
+    fcb_ = function == 0 || function == 7 ? 0 : control & 0x20;
+    if (!fixed) take(request);
+    std::string asdu;
+    if (function == 10) {
+      if (chatters && classOne.empty()) moves(kLamp);
+      if (samples_ && classOne.empty()) record(0x1E, "00 01 01 00 01 01 00 00 05 00");
+      if (!classOne.empty()) {
+        asdu = classOne.front();
+        classOne.pop_front();
+      }
+    } else if (function == 11 && tellsCurrent && !samples_) {
+      const int count = static_cast<int>(now) << 3;
+      asdu = Format("09 01 02 %02X A0 %02X %02X %02X", address_, kCurrent, count & 255, count >> 8);
+    }
+    const int acd = flagStuck || chatters || samples_ || !classOne.empty() ? 0x20 : 0;
+    last_ = Framed(acd | (!asdu.empty() ? 8 : function >= 10 ? 9 : 0), address_, asdu);
+    return last_;
+  }
+  void hasRecord() { record(0x17, "01 00 00 00 00 0F 0A 05 03 18"); }
+  void breaksOff() {
+    samples_ = tellsCurrent = false;
+    flagStuck = true;
+  }
+  void moves(int inf, int cause = 1, int rii = 0) {
+    dpi_[inf] = 3 - std::max(dpi_[inf], 1);
+    classOne.push_back(Format("01 81 %02X %02X A0 %02X %02X 00 00 00 08 %02X", cause, address_, inf,
+                              dpi_[inf], rii));
+  }
+  std::deque<std::string> classOne;
+
+ private:
+  void take(const std::vector<BYTE>& request) {
+    constexpr int kRemoteOperation = 12, kCommand = 20;
+    clocks += request[6] == 6;
+    if (request[6] == 7)
+      classOne.push_back(Format("08 81 0A %02X FF 00 %02X", address_, request[12]));
+    if (request[6] == 24) order(request[12]);
+    if (request[6] != 20) return;
+    moves(request[11], kCommand, request[13]);
+    moves(request[11], kRemoteOperation);
+  }
+
+  // Its record has no end of its own.
+  void order(int type) {
+    if (type == 1) record(0x1A, "00 01 01 00 01 00 01 FF FF E8 03 00 00 0F 0A");
+    if (type == 2) record(0x1B, "00 01 01 00 01 00 00 80 3F 00 00 80 3F 00 00 80 3F");
+    samples_ |= type == 8;
+  }
+  void record(int type, const char* rest) {
+    classOne.push_back(Format("%02X 81 1F %02X A0 00 %s", type, address_, rest));
+  }
+
+  bool samples_ = false;
+  int address_ = 0, fcb_ = 0;
+  std::map<int, int> dpi_;
+  std::string last_;
+};
+
+// At 9600 baud. Each relay has one current, two states and two controls.
+class Feeders {
+ public:
+  explicit Feeders(int count, int checkTime = 0)
+      : relays(count), bench_({Port(count, checkTime)}, {{"inf/relay.inf", kModel}}) {
+    results.clear();
+    Upward.ToolControlResult = [](int, auto control, auto result, int) {
+      results.push_back(Format("%d %s", control, result ? "yes" : "no"));
+    };
+  }
+  ~Feeders() { Upward = {}; }
+
+  void run(double seconds) {
+    for (const double end = now_ + seconds; now_ < end; now_ += 0.01) {
+      bench_.run(10ms);
+      if (const std::vector<BYTE> frame = FromHex(bench_.sent()); !frame.empty()) {
+        const int address = frame[frame[0] == 0x10 ? 2 : 5];
+        answer_ = relays.at(address - 1).answer(frame, now_);
+        due_ = now_ + 0.01 + static_cast<double>(frame.size() + answer_.size() / 3) * 11 / 9600;
+      }
+      if (answer_.empty() || now_ < due_) continue;
+      bench_.receive(std::exchange(answer_, ""));
+    }
+  }
+  // Of the current that a master sees; 9999: it isn't valid.
+  double age(int relay) const {
+    return bench_.ai(relay).AiState ? now_ - bench_.analog(relay) : 9999;
+  }
+  double now() const { return now_; }
+  void order(int relay, int control, int operation) {
+    BYTE message[10];
+    ByteWriter(message, sizeof message).u32le(0).u32le(2 * relay + control).u8(2).u8(operation);
+    SendYkYtCommand(0, message, sizeof message);
+  }
+
+  static inline Frames results;
+  std::vector<Relay> relays;
+
+ private:
+  static constexpr char kModel[] =
+      "2,YX,1,160,16\n,,1,160,17\n1,YC,9,160,148,1\n2,YK,20,160,16\n,,20,160,17\n1,RECORD,160\n";
+
+  static BenchPort Port(int count, int checkTime) {
+    std::string settings = Format(",,,,,,,,1,255,30,%d", count);
+    for (int i = 1; i <= count; ++i)
+      settings += Format(",%d,,relay,%d,%d,1,%d,1", i, i, 2 * i - 1, 2 * i - 1);
+    return {.protocol = "BUBAN103",
+            .settings = settings + ",end",
+            .checkTime = checkTime,
+            .retry = 1,
+            .retryTime = 0.5};
+  }
+
+  PortBench bench_;
+  double now_ = 0, due_ = 0;
+  std::string answer_;
+};
+
+constexpr double kInvalid = 9999;
+
+double OldestCurrent(Feeders& line, double seconds) {
+  double oldest = 0;
+  for (double end = line.now() + seconds; line.now() < end; line.run(0.1))
+    for (int relay = 0; relay < std::ssize(line.relays); ++relay)
+      oldest = std::max(oldest, line.age(relay));
+  return oldest;
+}
+
+TEST(Buban103Habits, CurrentsComeThoughARelayAlwaysHasMoreToTell) {
+  const struct {
+    int relays, chatter, stuck;
+    double oldest;  // seconds, of which the current leaves out less than one
+  } lines[] = {{1, 1, 0, 4}, {4, 1, 0, 5}, {4, 0, 1, 5}, {4, 4, 0, 10}, {16, 16, 0, 30}};
+  for (const auto& [relays, chatter, stuck, oldest] : lines) {
+    Feeders line(relays);
+    for (int i = 0; i < chatter; ++i) line.relays[i].chatters = true;
+    for (int i = 0; i < stuck; ++i) line.relays[i].flagStuck = true;
+    line.run(oldest * 4);
+    EXPECT_LT(OldestCurrent(line, 60), oldest) << relays << " " << chatter << " " << stuck;
+  }
+}
+
+TEST(Buban103Habits, AStuckFlagExcusesNoMissingCurrents) {
+  for (const bool chatters : {false, true}) {
+    Feeders line(2);
+    line.relays[0].flagStuck = true;
+    line.relays[0].chatters = chatters;
+    line.run(20);
+    line.relays[0].tellsCurrent = false;
+    line.run(20);
+    EXPECT_LT(line.age(0), 30);
+    line.run(20);
+    EXPECT_EQ(line.age(0), kInvalid);
+    EXPECT_LT(line.age(1), 5);
+  }
+}
+
+// It takes minutes, and the relay has nothing else to tell meanwhile.
+TEST(Buban103Habits, CurrentsStayWhileARecordIsTold) {
+  Feeders line(2);
+  line.run(20);
+  line.relays[0].hasRecord();
+  line.run(180);
+  EXPECT_THAT(line.age(0), testing::AllOf(testing::Gt(170), testing::Lt(190)));
+  line.relays[0].breaksOff();
+  line.run(120);
+  EXPECT_EQ(line.age(0), kInvalid);
+}
+
+// Each order brings the relay's word on it and the new state.
+TEST(Buban103Habits, AnotherMastersOrdersHoldUpNoBreakerAndNoTrip) {
+  Feeders line(16);
+  line.run(20);
+  for (int i = 0; i < 240; ++i) {
+    line.order(0, 2, 2);
+    if (i % 40 == 39) line.order(0, 1, 1 + i / 40 % 2);
+    line.run(0.5);
+  }
+  line.run(5);
+  EXPECT_EQ(std::ranges::count(line.results, "1 yes"), 6);
+  EXPECT_THAT(line.results, testing::Not(testing::Contains(testing::EndsWith("no"))));
+  EXPECT_LT(line.relays[0].classOne.size(), 16);
+}
+
+}  // namespace
