@@ -95,7 +95,8 @@ struct DEVDEF : Device {
   BYTE m_u8RII = 0;
   BYTE scan = 0;
   bool clockDue = false, interrogationDue = false, listDue = false;
-  bool pollOwed = false;  // a request went last
+  bool ignoresClock = false;  // so it gets it at the regular times only, and no more when linked
+  bool pollOwed = false;      // a request went last
   double interrogatedAt = 0;
   std::optional<double> readingSince;  // a group's last frame hasn't come
   struct Read {

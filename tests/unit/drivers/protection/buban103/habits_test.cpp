@@ -200,4 +200,29 @@ TEST(Buban103Habits, AnotherMastersOrdersHoldUpNoBreakerAndNoTrip) {
   EXPECT_LT(line.relays[0].classOne.size(), 16);
 }
 
+TEST(Buban103Habits, ARelayThatIgnoresItsClockIsReadAndCommanded) {
+  const KnownTime known;
+  Feeders line(2, 2);
+  line.relays[0].ignoresClock = true;
+  line.run(15);
+  EXPECT_EQ(line.relays[1].clocks, 1);
+  DriverOf(0).SendSystemTime(0);  // in vain, as each time
+  EXPECT_LT(OldestCurrent(line, 60), 5);
+  line.order(0, 1, 1);
+  line.run(5);
+  EXPECT_THAT(line.results, ElementsAre("1 yes"));
+}
+
+TEST(Buban103Habits, ARelayThatWasOffGetsItsClockWhenItIsBack) {
+  const KnownTime known;
+  Feeders line(2, 2);
+  line.run(15);
+  line.relays[0].off = true;
+  DriverOf(0).SendSystemTime(0);
+  line.run(60);
+  line.relays[0].off = false;
+  line.run(40);  // and not yet at the next full minute
+  EXPECT_EQ(line.relays[0].clocks, 2);
+}
+
 }  // namespace

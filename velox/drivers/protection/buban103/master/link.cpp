@@ -90,10 +90,23 @@ void CountVainReset(Port& port, Station& station, const Port::PendingRequest& as
     MakeLinkRequest(port, asked.address, ft12::kReset);
 }
 
-void GiveUp(Port& port, double now) {
+// One that leaves its clock alone answers the reset behind that. One that doesn't is off, and needs
+// its clock when it is back.
+void NoteClock(const Station& station, const ft12::Frame& lost) {
+  const Asdu asdu{lost.asdu};
+  for (DEVDEF* device : station.relays) {
+    if (IsReset(lost.function()))
+      device->ignoresClock = false;
+    else if (asdu.type() == iec103::kClock && asdu.address() == device->m_u8DevAddr)
+      device->ignoresClock = true;
+  }
+}
+
+void GiveUp(Port& port, const kit::Command& command, double now) {
   const auto asked = std::exchange(port.asked, std::nullopt);
   if (!asked) return;
   Station& station = *port.station(asked->address);
+  NoteClock(station, ft12::Frame(command.frame, kAddressBytes));
   EndExchange(port, station, asked->function, now);
   station.unlink();
   if (IsReset(asked->function)) CountVainReset(port, station, *asked);
@@ -122,6 +135,7 @@ void LetGo(Port& port, double now) {
   }
   FailControls(port, now, true);
   for (DEVDEF& device : port.m_psDev) {
+    device.ignoresClock = false;
     FailHostCommand(port, device);
     FailPassedWrites(port, device);
   }
@@ -294,7 +308,7 @@ void Tick(Port& port, double now) {
                 [&](kit::Command& command, ByteWriter& line) {
                   Buban103SendCmdFormPollCmdBuf(port, command, now, line);
                 },
-                {.lost = [&](const kit::Command&) { GiveUp(port, now); }});
+                {.lost = [&](const kit::Command& command) { GiveUp(port, command, now); }});
 }
 
 }  // namespace buban103

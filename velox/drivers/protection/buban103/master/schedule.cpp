@@ -131,7 +131,8 @@ void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
   device.m_u32FuncCode = 0;
   device.readFixStep &= device.executing.has_value();  // its host still waits
   device.m_u32CallCnt = 0;
-  device.clockDue = SioParam[port.commid].m_psVelox->CheckTime >= 2 && GetGiCheckTimeOk() != 0;
+  device.clockDue = SioParam[port.commid].m_psVelox->CheckTime >= 2 && GetGiCheckTimeOk() != 0 &&
+                    !device.ignoresClock;
   device.interrogationDue = true;
   device.pollOwed = false;
   device.readingSince.reset();
