@@ -10,7 +10,7 @@ namespace mms {
 
 inline constexpr std::string_view kBay = R"(<SCL>
 <IED name="BAY1"><AccessPoint name="S1"><Server><LDevice inst="CTRL">
- <LN0 lnClass="LLN0" inst="" lnType="none">
+ <LN0 lnClass="LLN0" inst="" lnType="none"><SettingControl numOfSGs="1"/>
   <DataSet name="Positions"><FCDA lnClass="CSWI" lnInst="4" doName="Pos" fc="ST"/>
    <FCDA lnClass="CSWI" lnInst="4" doName="Har" daName="har(1).f" fc="MX"/></DataSet>
   <ReportControl name="brcbPos" datSet="Positions" rptID="positions" buffered="true" bufTime="100">
@@ -21,7 +21,7 @@ inline constexpr std::string_view kBay = R"(<SCL>
 </LDevice></Server></AccessPoint></IED>
 <DataTypeTemplates>
  <LNodeType id="none"/>
- <LNodeType id="CSWI"><DO name="Pos" type="DPC"/><DO name="Har" type="HMV"/></LNodeType>
+ <LNodeType id="CSWI"><DO name="Pos" type="DPC"/><DO name="Har" type="HMV"/><DO name="Gain" type="ASG"/></LNodeType>
  <DOType id="DPC" cdc="DPC"><DA name="stVal" fc="ST" bType="Dbpos" dchg="true"/>
   <DA name="q" fc="ST" bType="Quality" qchg="true"/><DA name="t" fc="ST" bType="Timestamp"/>
   <DA name="SBOw" fc="CO" bType="Struct" type="Oper"/>
@@ -33,6 +33,7 @@ inline constexpr std::string_view kBay = R"(<SCL>
  <DAType id="Oper"><BDA name="ctlVal" bType="BOOLEAN"/><BDA name="origin" bType="Struct" type="O"/>
   <BDA name="ctlNum" bType="INT8U"/><BDA name="T" bType="Timestamp"/>
   <BDA name="Test" bType="BOOLEAN"/><BDA name="Check" bType="Check"/></DAType>
+ <DOType id="ASG" cdc="ASG"><DA name="setMag" fc="SG" bType="Struct" type="A"/></DOType>
 </DataTypeTemplates></SCL>)";
 
 inline std::unique_ptr<Model> BayModel() {

@@ -10,6 +10,7 @@
 #include "base/paths.h"
 #include "base/time/xtime.h"
 #include "drivers/bridges/iec61850/client/port.h"
+#include "point/pointimage.h"
 #include "point/tables.h"
 #include "records/upward.h"
 #include "relay.h"
@@ -304,14 +305,52 @@ TEST(Iec61850Client, WhatHappensLastStandsThoughTwoBlocksTellIt) {
   }
 }
 
+// An IED that refuses whatever has `refused` in its name.
+struct Ied : mms::Bay {
+  std::optional<std::string> refused;
+  bool knows = true, wholly = false;  // what it refuses; together with all that is asked beside it
+  std::vector<std::string> asked;
+
+  bool passOn(const std::shared_ptr<mms::Peer>&, const mms::Element& service,
+              const mms::OnReply& answer) override {
+    constexpr int kNonExistent = 2, kDenied = 3;
+    const bool reads = service.tag == mms::kRead;
+    if (!reads && service.tag != mms::kGetListAttributes) return false;
+    bool refuses = false;
+    mms::Buffer values;
+    const auto take = [&](const mms::Name& name) {
+      asked.push_back(name.item);
+      const bool refusesThis = refused && name.item.find(*refused) != std::string::npos;
+      refuses |= refusesThis;
+      return refusesThis;
+    };
+    if (!reads) take(mms::Name::Read(service.at(0)));
+    for (const mms::Element& variable : mms::AccessOf(service).children())
+      if (reads)
+        mms::Append(values, take(mms::Name::OfVariable(variable))
+                                ? mms::ResultOf(knows ? mms::Access::kUnavailable
+                                                      : mms::Access::kNoSuchObject)
+                                : model->find(variable)->encoded());
+    if (refuses && (wholly || !reads))
+      answer(mms::Reply::Error(mms::kAccessError, knows ? kDenied : kNonExistent));
+    else if (reads)
+      answer(mms::Reply::Answer(mms::Wrap(mms::kRead, {mms::Wrap(0xA1, {values})})));
+    return reads || refuses;
+  }
+};
+
 // The client at an IED, joined without sockets.
 struct AtBay {
   static BenchPort Line() {
-    BenchPort line = Port({{2, "BAY1"}});
-    line.names = ",,,BAY1$CTRL$CSWI4$ST$Pos$stVal";
+    BenchPort line = Port({{2, "BAY1"}, {30, "5000"}, {42, "1"}});
+    line.fixes = 1;
+    line.names = ",,,BAY1$CTRL$CSWI4$ST$Pos$stVal,,BAY1$CTRL$CSWI4$SG$Gain$setMag$f";
     return line;
   }
-  AtBay() { call(); }
+  explicit AtBay(std::string file = std::string(mms::kBay))
+      : bench{{Line()}, {{"relay.cid", std::move(file)}}} {
+    call();
+  }
   ~AtBay() { port.current() = {}; }
   void call() {
     auto client = std::make_shared<mms::Client>(mms::Terms{}, 10, 0, TimeEx2());
@@ -336,6 +375,13 @@ struct AtBay {
     bay.now = port.now = TimeEx2();
     mms::Talk(*port.current().link.client, bay.server, bay.peer, bay.now);
   }
+  void serve(int seconds) {
+    for (int i = 0; i < seconds; ++i) {
+      talk(1);
+      Serve(port, port.now);
+      talk();
+    }
+  }
   void move(int position, double time, double wait = 0.2) {
     mms::Node& object = *bay.model->find(mms::InBay("CSWI4$ST$Pos"));
     bay.server.update({{object.child("stVal"), object.child("stVal")->holding(position)},
@@ -344,10 +390,10 @@ struct AtBay {
     talk(wait);
   }
 
-  PortBench bench{{Line()}, {{"relay.cid", std::string(mms::kBay)}}};
+  PortBench bench;
   VeloxLock lock;
   ClientPort& port = *PortOf<ClientPort>(0);
-  mms::Bay bay;
+  Ied bay;
   std::function<void(mms::Report&)> asTheIed;  // others tell less than ours
 };
 
@@ -621,6 +667,55 @@ TEST(Iec61850Client, AForgottenSelectionKeepsNoOrderOut) {
   EXPECT_EQ(give(7, 2), std::vector<Step>{});
   AdvanceTestClock(6);
   EXPECT_EQ(give(7, 2), (std::vector{Step::kCancel, Step::kSelect, Step::kExecute}));
+}
+
+// One that has just started isn't ready for everything. The next poll is far away.
+TEST(Iec61850Client, WhatAnIedRefusesAtFirstIsAskedForAgainUntilItIsThere) {
+  const auto without = [](std::string file, std::string_view text) {
+    for (std::size_t at; (at = file.find(text)) != std::string::npos;) file.erase(at, text.size());
+    return file;
+  };
+  const std::string file = without(std::string(mms::kBay), "<Val>4</Val>");
+  for (const bool dynamic : {false, true})
+    for (const bool wholly : {false, true})
+      for (const char* refused :
+           {"RptEna", "DatSet", "Positions", "ctlModel", "ActSG", "Gain", ""}) {
+        AtBay at(dynamic ? without(file, " datSet=\"Positions\"") : file);
+        at.bay.refused = refused;
+        at.bay.wholly = wholly;
+        at.serve(50);
+        at.bay.refused.reset();
+        at.serve(20);
+        at.move(mms::kPositionOn, TimeOfDay());
+        EXPECT_EQ(at.bench.digital(0), 1) << refused;
+        YKYT_PARAM order{7, 1, 2, kTowardsDevice};
+        SendYkYtCommand2(0, &order);
+        at.serve(1);
+        EXPECT_EQ(at.bay.steps,
+                  (std::vector{mms::Plant::Step::kSelect, mms::Plant::Step::kExecute}))
+            << refused;
+        FIX_DEF setting{};
+        GetPntMsg(0, 0, &setting, PNT_FIX, PNT_SECOND_VALUE);
+        EXPECT_EQ(setting.fixdatavalue.fValue, 1.5F) << refused;
+        at.bay.asked.clear();
+        at.serve(100);
+        EXPECT_EQ(at.bay.asked, std::vector<std::string>{}) << refused;
+      }
+}
+
+// A file may list many blocks that its IED lacks, and a slow one would answer nothing else.
+TEST(Iec61850Client, WhatAnIedDoesNotKnowIsAskedForOnce) {
+  for (const bool wholly : {false, true})
+    for (const char* refused : {"RptEna", "Positions", "ctlModel", "ActSG", "Gain", ""}) {
+      AtBay at;
+      at.bay.refused = refused;
+      at.bay.knows = false;
+      at.bay.wholly = wholly;
+      at.serve(5);
+      EXPECT_FALSE(std::exchange(at.bay.asked, {}).empty());
+      at.serve(100);
+      EXPECT_EQ(at.bay.asked, std::vector<std::string>{}) << refused;
+    }
 }
 
 TEST(Iec61850Client, WhatABlockNoLongerTellsIsPolledAgain) {

@@ -16,7 +16,7 @@ namespace iec61850 {
 namespace {
 
 // In seconds.
-constexpr double kCallAgain = 2, kUsualTimeOut = 10, kUsualPoll = 5, kSubscribeAgain = 20;
+constexpr double kCallAgain = 2, kUsualTimeOut = 10, kUsualPoll = 5, kAskAgain = 20;
 constexpr double kQuiet = 2;
 constexpr std::size_t kNameText = 36;
 constexpr int kPassRest = 50;  // milliseconds
@@ -84,7 +84,7 @@ void AskForWord(ClientPort& port) {
 // gap may begin while the first session is still enabling them.
 void Begin(ClientPort& port, const Then& idle) {
   VLOG("port %d collects from %s\n", port.commid + 1, port.current().route.address.c_str());
-  port.session.subscribedAt = port.now;
+  port.session.askedAgainAt = port.now;
   const Then done = [&port, idle] {
     RefreshSettings(port);
     idle();
@@ -98,6 +98,18 @@ void Begin(ClientPort& port, const Then& idle) {
     });
 }
 
+// An IED that has just started isn't ready for everything, and a block may be another client's.
+// The pause begins behind the answers: a slow IED is polled, too.
+void AskAgain(ClientPort& port, const Then& idle) {
+  PollRefused(port, [&port, idle] {
+    Subscribe(port, std::exchange(port.session.occupied, {}), [&port, idle] {
+      port.session.askedAgainAt = port.now;
+      RefreshSettings(port, kRefusedSettings);
+      idle();
+    });
+  });
+}
+
 void Collect(ClientPort& port) {
   Session& session = port.session;
   WatchReports(port);
@@ -108,10 +120,10 @@ void Collect(ClientPort& port) {
   if (!std::exchange(session.begun, true)) {
     session.polledAt = port.now;
     Begin(port, idle);
-  } else if (!session.occupied.empty() &&
-             mms::HasPassed(kSubscribeAgain, session.subscribedAt, port.now)) {
-    session.subscribedAt = port.now;
-    Subscribe(port, std::exchange(session.occupied, {}), idle);
+  } else if (mms::HasPassed(kAskAgain, session.askedAgainAt, port.now) &&
+             (!session.occupied.empty() ||
+              std::ranges::any_of(port.szAllDataValue, &ALLDATAVALUE::refused))) {
+    AskAgain(port, idle);
   } else if (mms::HasPassed(period, session.polledAt, port.now)) {
     // The passes' rest doesn't add to the period.
     session.polledAt = mms::HasPassed(2 * period, session.polledAt, port.now)
@@ -125,6 +137,22 @@ void Collect(ClientPort& port) {
       RefreshSettings(port);
   }
 }
+
+void Pass(double now) {
+  for (const int commid : PortsOf("IEC61850CLIENT"))
+    if (ClientPort& port = *PortOf<ClientPort>(commid); port.remote_vmd_ctrl) Serve(port, now);
+}
+
+int FindSameIedDevIndex(int commid, const std::string& name) {
+  int same = 0;
+  for (const int other : PortsOf("IEC61850CLIENT")) {
+    if (other == commid) break;
+    if (PortOf<ClientPort>(other)->ied_devicename == name) ++same;
+  }
+  return same;
+}
+
+}  // namespace
 
 void Serve(ClientPort& port, double now) {
   port.now = now;
@@ -151,22 +179,6 @@ void Serve(ClientPort& port, double now) {
       }))
     loop.wake();
 }
-
-void Pass(double now) {
-  for (const int commid : PortsOf("IEC61850CLIENT"))
-    if (ClientPort& port = *PortOf<ClientPort>(commid); port.remote_vmd_ctrl) Serve(port, now);
-}
-
-int FindSameIedDevIndex(int commid, const std::string& name) {
-  int same = 0;
-  for (const int other : PortsOf("IEC61850CLIENT")) {
-    if (other == commid) break;
-    if (PortOf<ClientPort>(other)->ied_devicename == name) ++same;
-  }
-  return same;
-}
-
-}  // namespace
 
 void WakeClient() { loop.wake(); }
 

@@ -24,6 +24,7 @@ struct ALLDATAVALUE {
   bool configures = false;    // the point's unit or control model, not its value
   bool heard = false;         // the leaf has the IED's value
   bool exists = false;        // the IED has given it once
+  bool refused = false;       // for now, and somebody waits for it
   bool reported = false;      // a report control block tells of every change
   bool interrogated = false;  // and begins with all that it tells
   int status = kUnknown;      // a digital point's last valid one
@@ -69,7 +70,6 @@ enum FIX_FLAG : BYTE {
   FIX_GROUP_IS_READ = 254,
   FIX_VALUES_ARE_READ = 255,
 };
-inline constexpr DWORD kAllSettings = 0xFFFFFFFF;
 inline constexpr BYTE kUnknownGroup = 255;
 
 // One of the two connections.
@@ -103,9 +103,9 @@ struct Subscription {
 struct Session {
   bool begun = false;
   bool busy = false, readingSettings = false, controlling = false;
-  double polledAt = 0, subscribedAt = 0, QueryFixDataTime = 0;
+  double polledAt = 0, askedAgainAt = 0, QueryFixDataTime = 0;
   std::vector<Subscription> subscriptions;
-  std::vector<const mms::ReportControl*> occupied;  // tried again now and then
+  std::vector<const mms::ReportControl*> occupied;  // or refused; tried again now and then
 
   struct Selection {
     int write_val;
@@ -150,6 +150,7 @@ using ClientPort = IEC61850CLIENTPORTDEF;
 using Then = std::function<void()>;
 
 void WakeClient();
+void Serve(ClientPort& port, double now);  // in each pass
 
 // rows.cpp
 void RefreshDataValueParam(int commid, ClientPort* port, bool enableflag);
@@ -168,10 +169,13 @@ void NoteKnown(ClientPort& port, const std::vector<mms::Change>& leaves);
 void ShowRow(ClientPort& port, ALLDATAVALUE& row, double time, From from = From::kReport);
 void StoreSetting(int commid, int point, int group, double value);
 void InvalidateAll(ClientPort& port);
+// Whether the IED may give later what it refuses now: it doesn't say that it has no such thing.
+bool IsRefusedForNow(const mms::Reply& reply, std::size_t index = 0);
 // Reads in as many requests as it takes. `each` gets what a node's leaves hold: none on failure.
-using OnRead = std::function<void(mms::Node&, const std::vector<mms::Change>&)>;
+using OnRead = std::function<void(mms::Node&, const std::vector<mms::Change>&, bool refusedForNow)>;
 void ReadNodes(IEC61850DEVICEDEF& device, std::vector<mms::Node*> nodes, OnRead each, Then then);
 void Poll(ClientPort& port, bool everything, Then then);
+void PollRefused(ClientPort& port, Then then);
 
 // subscribe.cpp
 void Subscribe(ClientPort& port, std::vector<const mms::ReportControl*> controls, Then then);
@@ -192,7 +196,8 @@ void TakeControlNews(ClientPort& port, const mms::ControlNews& news);
 void GiveUpControls(ClientPort& port);
 
 // settings.cpp
-void RefreshSettings(ClientPort& port);
+inline constexpr DWORD kAllSettings = 0xFFFFFFFF, kRefusedSettings = kAllSettings - 1;
+void RefreshSettings(ClientPort& port, DWORD which = kAllSettings);
 void WorkOffSettingReads(ClientPort& port, std::size_t index);
 void GiveUpSettingRead(ClientPort& port, std::size_t index);
 void Iec61850FixDataToMps(int commid, std::size_t index);

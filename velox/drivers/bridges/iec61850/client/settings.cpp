@@ -49,11 +49,14 @@ void ReadGroup(ClientPort& port, Device& device, const Outcome& then) {
     return then(true);
   }
   ClientPort::Ask(device, mms::ReadRequest(mms::VariableOf(*groups->child("ActSG"))),
-                  [&device, then](const mms::Reply& reply) {
+                  [&port, &device, then](const mms::Reply& reply) {
                     const double number =
                         mms::NumberOf(reply.service().child(0xA1).at(0)).value_or(0);
                     const bool known = number >= 1 && number <= kUnknownGroup;
                     if (known) device.bCurrFixGroupNo = static_cast<BYTE>(number - 1);
+                    const bool refused = IsRefusedForNow(reply);
+                    for (ALLDATAVALUE& row : port.szAllDataValue)
+                      if (row.isSetting() && !known) row.refused = refused;
                     then(known);
                   });
 }
@@ -61,21 +64,25 @@ void ReadGroup(ClientPort& port, Device& device, const Outcome& then) {
 // Of the group in use, or of the one that is being edited.
 void ReadValues(ClientPort& port, Device& device, DWORD which, int group, bool edited,
                 const Outcome& then) {
-  auto points = std::make_shared<std::multimap<const Node*, int>>();
+  auto rows = std::make_shared<std::multimap<const Node*, ALLDATAVALUE*>>();
   std::vector<Node*> nodes;
-  for (const ALLDATAVALUE& row : port.szAllDataValue) {
-    if (!row.isSetting() || (which != kAllSettings && which != static_cast<DWORD>(row.FixPointNo)))
-      continue;
+  for (ALLDATAVALUE& row : port.szAllDataValue) {
+    const bool wanted = which == kAllSettings || which == static_cast<DWORD>(row.FixPointNo) ||
+                        (which == kRefusedSettings && row.refused);
+    if (!row.isSetting() || !wanted) continue;
     Node* twin = row.leaf->under(edited ? "SE" : "SG");
     nodes.push_back(twin != nullptr ? twin : row.leaf);
-    points->emplace(nodes.back(), row.FixPointNo);
+    rows->emplace(nodes.back(), &row);
   }
   auto done = std::make_shared<bool>(which == kAllSettings || !nodes.empty());
-  const auto each = [=, &port](Node& node, const std::vector<mms::Change>& leaves) {
+  const auto each = [=, &port](Node& node, const std::vector<mms::Change>& leaves,
+                               bool refusedForNow) {
     const auto value = leaves.empty() ? std::nullopt : mms::NumberOf(mms::Parse(leaves[0].value));
     *done = *done && !leaves.empty();
-    for (auto [at, end] = points->equal_range(&node); value && at != end; ++at)
-      StoreSetting(port.commid, at->second, TableOf(port, group), *value);
+    for (auto [at, end] = rows->equal_range(&node); at != end; ++at) {
+      if (value) StoreSetting(port.commid, at->second->FixPointNo, TableOf(port, group), *value);
+      if (!edited) at->second->refused = refusedForNow;
+    }
   };
   ReadNodes(device, std::move(nodes), each, [done, then] { then(*done); });
 }
@@ -211,15 +218,16 @@ std::optional<DWORD> TakeCommand(Device& device, const kit::ProtectCommand& comm
 
 }  // namespace
 
-void RefreshSettings(ClientPort& port) {
+void RefreshSettings(ClientPort& port, DWORD which) {
   Session& session = port.session;
   if (session.readingSettings ||
-      std::ranges::none_of(port.szAllDataValue, &ALLDATAVALUE::isSetting))
+      std::ranges::none_of(port.szAllDataValue, [which](const ALLDATAVALUE& row) {
+        return row.isSetting() && (which == kAllSettings || row.refused);
+      }))
     return;
   session.readingSettings = true;
-  session.QueryFixDataTime = port.now;
-  ReadInUse(port, port.current(), kAllSettings,
-            [&session](bool) { session.readingSettings = false; });
+  if (which == kAllSettings) session.QueryFixDataTime = port.now;
+  ReadInUse(port, port.current(), which, [&session](bool) { session.readingSettings = false; });
 }
 
 // The host gets the group in use, so that is always read.

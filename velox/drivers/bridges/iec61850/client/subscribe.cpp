@@ -57,7 +57,7 @@ class Subscriber : public std::enable_shared_from_this<Subscriber> {
   std::vector<const mms::ReportControl*> controls_;
   Then then_;
   std::size_t control_ = 0, instance_ = 0;
-  bool taken_ = false;  // an instance of this block is another client's
+  bool taken_ = false;  // an instance of this block is another client's, or refused for now
   bool gap_ = false;    // a block gives no interrogation: what changed before it began is unknown
   bool kept_ = false;   // a data set of our own is still there
   bool configured_ = false;  // as we would
@@ -93,7 +93,12 @@ void Subscriber::nextInstance() {
 
 void Subscriber::look() {
   if (control_ == controls_.size()) return gap_ ? Poll(port_, true, then_) : then_();
-  if (dynamic() && unreported().empty()) return nextControl();
+  if (dynamic() && unreported().empty()) {
+    // What the IED hasn't given yet may be left for this block.
+    if (std::ranges::any_of(port_.szAllDataValue, &ALLDATAVALUE::refused))
+      port_.session.occupied.push_back(&control());
+    return nextControl();
+  }
   if (instance_ == control().instances.size()) {
     if (taken_) port_.session.occupied.push_back(&control());
     return nextControl();
@@ -108,18 +113,21 @@ void Subscriber::look() {
 
 void Subscriber::takeState(const Reply& reply) {
   const std::vector<mms::Element> values = reply.values();
-  if (values.size() != 5 || values[0].tag != mms::kBoolean) return nextInstance();
-  if (values[0].boolean()) {
-    taken_ = true;
-    return nextInstance();
-  }
+  const bool known = values.size() == 5 && values[0].tag == mms::kBoolean;
+  taken_ |= known ? values[0].boolean() : IsRefusedForNow(reply);
+  if (!known || values[0].boolean()) return nextInstance();
   const std::string id = values[1].text();
   found_ = {&block(), id.empty() ? block().fullName().reference() : id, values[2].text()};
   triggers_ = mms::MaskOf(values[3]);
   kept_ = false;
   integrity_ = values[4].integer();
   configured_ = triggers_ == kEveryTrigger && integrity_ == kIntegrityMilliseconds;
-  if (!dynamic()) return found_.dataSet.empty() ? nextInstance() : askMembers({});
+  if (!dynamic()) {
+    const bool refused = values[2].tag == mms::kFailure;
+    if (!refused && !found_.dataSet.empty()) return askMembers({});
+    taken_ |= !refused || IsRefusedForNow(reply, 2);
+    return nextInstance();
+  }
   if (found_.dataSet != ownSet().reference()) return giveUpSet();
   ask(mms::Wrap(mms::kGetListAttributes, {ownSet().encoded()}), &Subscriber::compareSet);
 }
@@ -204,6 +212,10 @@ std::vector<ALLDATAVALUE*> Subscriber::rowsIn(const std::vector<Node*>& members)
 }
 
 void Subscriber::takeMembers(const Reply& reply) {
+  if (IsRefusedForNow(reply)) {
+    port_.session.occupied.push_back(&control());
+    return nextControl();
+  }
   for (const mms::Element& member : reply.service().child(0xA1).children())
     found_.members.push_back(port_.remote_vmd_ctrl->find(member));
   rowsIn(found_.members).empty() ? nextControl() : enable();
@@ -354,7 +366,7 @@ void NoteNews(Subscription& block, const mms::Report& report) {
 void ReadBlock(ClientPort& port, const Subscription& block, From from) {
   std::unordered_set<Node*> nodes;
   ForEachRow(port, block, [&nodes](ALLDATAVALUE& row) { nodes.insert(row.readAs()); });
-  const auto each = [&port, from](Node&, const std::vector<mms::Change>& leaves) {
+  const auto each = [&port, from](Node&, const std::vector<mms::Change>& leaves, bool) {
     Deliver(port, leaves, from);
   };
   ReadNodes(port.current(), {nodes.begin(), nodes.end()}, each, [] {});

@@ -114,10 +114,40 @@ void ReadFrom(const std::shared_ptr<Reading>& reading, std::size_t first, std::s
       std::vector<mms::Change> leaves;
       if (values.size() != end - first || !reading->nodes[i]->split(values[i - first], leaves))
         leaves.clear();
-      reading->each(*reading->nodes[i], leaves);
+      reading->each(*reading->nodes[i], leaves, IsRefusedForNow(reply, i - first));
     }
     ReadFrom(reading, end, most);
   });
+}
+
+// A control waits for its model, and a block of our own for what the IED has given once.
+bool IsWaitedFor(const ALLDATAVALUE& row) {
+  return row.configures ? row.YkYtEnableFlag : !row.exists;
+}
+
+template <class IsDue>
+void PollRows(ClientPort& port, IsDue isDue, bool tellsFailures, Then then) {
+  std::vector<Node*> nodes;
+  std::unordered_set<const Node*> listed;
+  for (const ALLDATAVALUE& row : port.szAllDataValue)
+    if (!row.isSetting() && row.leaf->constraint() != "CO" && isDue(row) &&
+        listed.insert(row.readAs()).second)
+      nodes.push_back(row.readAs());
+  const auto each = [&port, tellsFailures](Node& node, const std::vector<mms::Change>& leaves,
+                                           bool refusedForNow) {
+    if (leaves.empty() && tellsFailures)
+      VLOG("port %d: the IED doesn't give %s as its file tells it\n", port.commid + 1,
+           node.fullName().reference().c_str());
+    node.forEachLeaf([&](const Node& leaf) {
+      for (auto [at, end] = port.rowsOf.equal_range(&leaf); at != end; ++at) {
+        ALLDATAVALUE& row = port.szAllDataValue[at->second];
+        if (leaves.empty()) Invalidate(port, row);
+        row.refused = refusedForNow && IsWaitedFor(row);
+      }
+    });
+    if (!leaves.empty()) Deliver(port, leaves, From::kRead);
+  };
+  ReadNodes(port.current(), std::move(nodes), each, std::move(then));
 }
 
 }  // namespace
@@ -182,6 +212,19 @@ void InvalidateAll(ClientPort& port) {
   for (ALLDATAVALUE& row : port.szAllDataValue) Invalidate(port, row);
 }
 
+bool IsRefusedForNow(const mms::Reply& reply, std::size_t index) {
+  if (reply.pdu == mms::kError) {
+    constexpr int kOther = 0, kDenied = 3;
+    const mms::Element error = mms::Parse(reply.rest).child(0xA0).at(0);
+    if (error.tag != mms::kAccessError) return error.tag != mms::kDefinitionError;
+    return error.integer() == kOther || error.integer() == kDenied;
+  }
+  const mms::Element value = reply.service().child(0xA1).at(index);
+  const auto why = static_cast<mms::Access>(value.integer());
+  return value.tag == mms::kFailure && why >= mms::Access::kHardwareFault &&
+         why <= mms::Access::kDenied;
+}
+
 void ReadNodes(IEC61850DEVICEDEF& device, std::vector<Node*> nodes, OnRead each, Then then) {
   ReadFrom(std::make_shared<Reading>(
                Reading{device, std::move(nodes), std::move(each), std::move(then)}),
@@ -189,25 +232,15 @@ void ReadNodes(IEC61850DEVICEDEF& device, std::vector<Node*> nodes, OnRead each,
 }
 
 void Poll(ClientPort& port, bool everything, Then then) {
-  std::vector<Node*> nodes;
-  std::unordered_set<const Node*> listed;
-  for (const ALLDATAVALUE& row : port.szAllDataValue) {
-    if (row.isSetting() || row.leaf->constraint() == "CO") continue;
-    if (!everything && row.configures) continue;
-    if (row.reported && row.heard && (!everything || row.interrogated)) continue;
-    if (listed.insert(row.readAs()).second) nodes.push_back(row.readAs());
-  }
-  const auto each = [&port, everything](Node& node, const std::vector<mms::Change>& leaves) {
-    if (!leaves.empty()) return Deliver(port, leaves, From::kRead);
-    if (everything)
-      VLOG("port %d: the IED doesn't give %s as its file tells it\n", port.commid + 1,
-           node.fullName().reference().c_str());
-    node.forEachLeaf([&port](const Node& leaf) {
-      for (auto [at, end] = port.rowsOf.equal_range(&leaf); at != end; ++at)
-        Invalidate(port, port.szAllDataValue[at->second]);
-    });
+  const auto isDue = [everything](const ALLDATAVALUE& row) {
+    if (!everything && row.configures) return false;
+    return !row.reported || !row.heard || (everything && !row.interrogated);
   };
-  ReadNodes(port.current(), std::move(nodes), each, std::move(then));
+  PollRows(port, isDue, everything, std::move(then));
+}
+
+void PollRefused(ClientPort& port, Then then) {
+  PollRows(port, std::mem_fn(&ALLDATAVALUE::refused), false, std::move(then));
 }
 
 }  // namespace iec61850
