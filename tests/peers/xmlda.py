@@ -56,10 +56,14 @@ class Scripted(http.server.BaseHTTPRequestHandler):
             server.requests.append(request)
         if name == "Write" and not server.confirms:
             return  # it may have been carried out, but nobody is told
+        kind = (request.findtext("ServerSubHandles") or
+                next((node.get("ItemName", "") for node in request.iter("Items")), ""))[:6]
+        if server.status != 200 or (name, kind) in server.faults:
+            return self.answer(max(server.status, 500), "<e:Fault xmlns=''><faultcode>da:E_BUSY</faultcode>"
+                               "<faultstring>The server is busy.</faultstring></e:Fault>")
         handle = next(filter(None, (node.get("ClientRequestHandle") for node in request.iter())), "")
         more, content = "", ""
         if name == "Subscribe":
-            kind = request.find("ItemList")[0].get("ItemName")[:6]
             more = f'ServerSubHandle="{kind}-3f2504e0-4f89-11d3-9a0c-0305e82c3301"'
             values = self.VALUES[kind].format("ItemValue").replace("<ItemValue", "<Items><ItemValue")
             content = f'<RItemList>{values.replace("</ItemValue>", "</ItemValue></Items>")}</RItemList>'
@@ -80,9 +84,12 @@ class Scripted(http.server.BaseHTTPRequestHandler):
                               f'<Items ItemName="{item}"><Value>{1 if item[0] == "D" else 6}</Value></Items>' for item in names)
             content = f"<RItemList>{content}</RItemList>"
         content = content.replace(">2.5<", f">{server.analog}<")
-        body = envelope(f'<{name}Response {more}><{name}Result RcvTime="2024-01-01T00:00:00.123+08:00" ReplyTime="2024-01-01T00:00:00Z" '
+        self.answer(200, f'<{name}Response {more}><{name}Result RcvTime="2024-01-01T00:00:00.123+08:00" ReplyTime="2024-01-01T00:00:00Z" '
                         f'ClientRequestHandle="{handle}" ServerState="{server.state}"/>{content}</{name}Response>')
-        self.wfile.write(b"HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\nContent-Length: %d\r\n\r\n" % len(body) + body)
+
+    def answer(self, status, content):
+        body = envelope(content)
+        self.wfile.write(b"HTTP/1.1 %d \r\nContent-Type: text/xml\r\nContent-Length: %d\r\n\r\n" % (status, len(body)) + body)
 
 
 class Server(http.server.ThreadingHTTPServer):
@@ -91,6 +98,7 @@ class Server(http.server.ThreadingHTTPServer):
         self.requests, self.state, self.analog = [], "running", 2.5
         self.forgets = self.refuses = self.confirms = False  # subscriptions; new ones; writes
         self.tellsChanges, self.lost = False, ()
+        self.faults, self.status = set(), 200  # what it is too busy for: requests with their kinds
         self.answers = threading.Event()  # while it is clear, refreshes are held
         self.answers.set()
         threading.Thread(target=self.serve_forever, daemon=True).start()

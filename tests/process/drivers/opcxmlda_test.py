@@ -55,11 +55,11 @@ def refresh(*handles, more=""):
 
 
 class Site(unittest.TestCase):
-    def start(self, changes=None):
+    def start(self, changes=None, ports=()):
         self.unit = Unit(holding={50: [230, 5, 65533, 7]}, coils={16: [1, 0]}, registers={20: [0, 77]})
         self.device = Device({1: self.unit}, (LOCAL, 7502))
         self.addCleanup(self.device.stop)
-        self.gateway = self.enterContext(sandbox.start(sandbox.site("opcxmlda", changes)))
+        self.gateway = self.enterContext(sandbox.start(sandbox.site("opcxmlda", changes, ports=ports)))
         self.tool = self.enterContext(configtool.Tool())
         self.tool.expect(40, analog=[230, 5, -3, 7], digital=[1, 0], counter=[77])
 
@@ -277,13 +277,17 @@ class Server(Site):
 
 
 class Client(Site):
-    def start_with(self, settings):
-        """With a scripted server; answers what has been asked of it by a request's name."""
-        self.server = server = xmlda.Server(8090)
+    def serve(self, port):
+        server = xmlda.Server(port)
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)
         self.addCleanup(server.answers.set)
-        self.start({CLIENT + ",0,0,0,0,0": "0,0,1,plant,http://127.0.0.1:8090/," + settings})
+        return server
+
+    def start_with(self, settings, changes=None, ports=()):
+        """With a scripted server; answers what has been asked of it by a request's name."""
+        self.server = server = self.serve(8090)
+        self.start({CLIENT + ",0,0,0,0,0": "0,0,1,plant,http://127.0.0.1:8090/," + settings} | (changes or {}), ports)
         self.tool.expect(42, analog=[2.5, None, 4], digital=[1, None], counter=[8])
         return lambda name: [request for request in server.requests if request.tag == name]
 
@@ -300,6 +304,56 @@ class Client(Site):
         self.tool.expect(42, analog=[None, None, 6], digital=[1, 1], counter=[None])
         self.server.tellsChanges = False
         self.tool.expect(42, analog=[2.5, None, 4], digital=[1, None], counter=[8])
+
+    def test_a_fault_costs_only_what_was_asked(self):
+        requests, server = self.start_with("0,0,0,0,0"), self.server
+
+        def subscribed_in(passes):
+            """The kinds that were subscribed anew."""
+            before = len(requests("Subscribe"))
+            refreshes = lambda: [r for r in requests("SubscriptionPolledRefresh")
+                                 if r.findtext("ServerSubHandles").startswith("PiData")]
+            end = len(refreshes()) + passes
+            wait_for(lambda: len(refreshes()) >= end, "the next passes")
+            return {r.find("ItemList")[0].get("ItemName")[:6] for r in requests("Subscribe")[before:]}
+
+        self.assertEqual(subscribed_in(2), set())
+        server.faults = {("SubscriptionPolledRefresh", "AiData")}
+        server.analog = 3.5
+        self.assertEqual(subscribed_in(4), {"AiData"})
+        self.tool.expect(42, analog=[3.5, None, 4], digital=[1, None], counter=[8])
+        server.faults.add(("Subscribe", "AiData"))
+        self.tool.expect(42, analog=[None] * 3)
+        self.assertEqual(subscribed_in(4), {"AiData"})
+        self.tool.expect(42, digital=[1, None], counter=[8])
+        server.faults = set()
+        self.tool.expect(42, analog=[3.5, None, 4])
+        server.status = 503  # so a proxy tells that its server is gone
+        self.tool.expect(42, analog=[None] * 3, digital=[None] * 2, counter=[None])
+        self.assertFalse(self.tool.control(42, 1, ON))
+
+    def test_what_one_line_of_a_pair_reads_stays_valid(self):
+        other = self.serve(8091)
+        self.start_with("0,0,0,0,0", {"OPCXMLDACLIENT,,,,": "OPCXMLDACLIENT,42,43,,"}, [sandbox.port(
+            43, "OPCXMLDACLIENT", master=42, slave=43, net=(8080, LOCAL, 3), ai=3, di=2, pi=1, table="1,,,,,,,,,,,,3,1,0,2",
+            protocol="0,0,1,plant,http://127.0.0.1:8091/,0,0,0,0,0,20000,1,0,,end")])
+        everything = {(name, kind) for name in ("Subscribe", "SubscriptionPolledRefresh") for kind in ("AiData", "DiData", "PiData")}
+
+        def refuse(server):
+            """For some passes, in which the other one's values stay."""
+            server.faults, end = everything, len(server.requests) + 20
+
+            def has_refused():
+                self.assertEqual([self.tool.values(42, kind) for kind in ("analog", "digital", "counter")],
+                                 [[2.5, None, 4], [1, None], [8]])
+                return len(server.requests) > end
+            wait_for(has_refused, "its refusals")
+        refuse(self.server)
+        other.faults = everything
+        self.tool.expect(42, analog=[None] * 3, digital=[None] * 2, counter=[None])
+        self.server.faults = set()
+        self.tool.expect(42, analog=[2.5, None, 4], digital=[1, None], counter=[8])
+        refuse(other)
 
     def test_values_go_by_name_and_a_write_leaves_once(self):
         requests = self.start_with("0,5,700,1.5,250")

@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <deque>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -47,6 +48,7 @@ struct OPCXMLDACLIENTDEVDEF {
 
   // Shared with the threads, and changed under the lock.
   std::atomic<bool> m_u8Online = false;
+  std::set<PNT_KIND> refused;  // what the server doesn't let us subscribe
   std::deque<Order> dblYkYtYsParam;
   kit::Worker worker, writer;
 };

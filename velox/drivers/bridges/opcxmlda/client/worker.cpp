@@ -33,7 +33,8 @@ struct Group {
   std::string handle;                    // empty: not subscribed
   std::vector<int> asked;                // the entries that have a name
   std::multimap<std::string_view, int> byName;
-  std::set<int> had;  // the entries that the server has told a value of
+  std::set<int> had;   // the entries that the server has told a value of
+  std::set<int> told;  // since it was last subscribed
 };
 
 // Good is what isn't said, as the schema has it.
@@ -114,12 +115,21 @@ class Session {
     return result != nullptr && View(result->ClientRequestHandle) == device_.ClientRequestHandle;
   }
 
-  bool isReadOverOtherLine() const {
+  bool isReadOverOtherLine(PNT_KIND kind) const {
     const OPCXMLDACLIENTPORTDEF* other = PortOf(bridges::OtherLineOf(commid_));
     const auto& devices = PortOf(commid_)->m_psDevices;
     for (std::size_t i = 0; other != nullptr && i < other->m_psDevices.size(); ++i)
-      if (i < devices.size() && &devices[i] == &device_) return other->m_psDevices[i].m_u8Online;
+      if (i < devices.size() && &devices[i] == &device_)
+        return other->m_psDevices[i].m_u8Online && !other->m_psDevices[i].refused.contains(kind);
     return false;
+  }
+
+  // Nothing keeps these points fresh, but for those that were `told`.
+  void invalidate(const Group& group, const std::set<int>& told = {}) const {
+    const VeloxLock lock;
+    if (isReadOverOtherLine(group.kind)) return;
+    for (const int point : group.asked)
+      if (!told.contains(point)) kit::MarkInvalid(commid_, group.kind, point, 1);
   }
 
   // The port is open while any of its servers is online.
@@ -130,9 +140,7 @@ class Session {
                 std::ranges::any_of(PortOf(commid_)->m_psDevices,
                                     [](const Device& device) { return device.m_u8Online.load(); }));
     if (online) return;
-    if (!isReadOverOtherLine())
-      for (const Group& group : groups_)
-        for (const int point : group.asked) kit::MarkInvalid(commid_, group.kind, point, 1);
+    for (const Group& group : groups_) invalidate(group);
     for (const Order& order : std::exchange(device_.dblYkYtYsParam, {}))
       LogUnwritten(commid_, order, "its server has gone offline");
   }
@@ -186,7 +194,11 @@ class Session {
          state.c_str(), why);
   }
 
-  void getserverstatus() {
+  // The server has answered, and refuses the last request alone.
+  bool isFault() const { return soap_soap_error_check(engine_.context->error); }
+
+  // Whether it runs.
+  bool getserverstatus() {
     _ns1__GetStatus request;
     request.LocaleID = engine_.text(kLocale);
     request.ClientRequestHandle = ownHandle();
@@ -195,11 +207,13 @@ class Session {
                   "GetStatus")) {
       soap_set_fault(engine_.context);
       log("no answer: ", View(*soap_faultstring(engine_.context)).data());
-      return reset();
+      reset();
+      return false;
     }
     const bool runs = reply.GetStatusResult != nullptr && Runs(*reply.GetStatusResult);
     log(runs ? "the server runs" : "the server doesn't run");
     if (runs) setOnline(true);
+    return runs;
   }
 
   // The entries that a reply's item is meant for. Its place among those `asked` tells only when it
@@ -231,17 +245,21 @@ class Session {
     request.ReturnValuesOnReply = true;
     request.SubscriptionPingRate = device_.SubscriptionPingRate;
     _ns1__SubscribeResponse reply;
+    // One that refuses to tell its state, too, is as good as gone.
     if (!exchange(soap_send___ns1__Subscribe, soap_recv___ns1__Subscribe, request, reply,
-                  "Subscribe", group.subscribing))
+                  "Subscribe", group.subscribing) &&
+        !(isFault() && getserverstatus()))
       return reset();
     const ns1__ReplyBase* result = reply.SubscribeResult;
     if (result && !Runs(*result) && (group.kind != PNT_AI || isOurs(result))) setOnline(false);
     if (reply.Errors.empty()) group.handle = View(reply.ServerSubHandle);
-    if (group.handle.empty()) {  // nothing keeps these points fresh
+    group.told.clear();
+    {
       const VeloxLock lock;
-      for (const int point : group.asked) kit::MarkInvalid(commid_, group.kind, point, 1);
-      return;
+      group.handle.empty() ? void(device_.refused.insert(group.kind))
+                           : void(device_.refused.erase(group.kind));
     }
+    if (group.handle.empty()) return invalidate(group);
     if (reply.RItemList == nullptr) return;
     const auto& items = reply.RItemList->Items;
     for (std::size_t place = 0; place < items.size(); ++place) {
@@ -274,7 +292,10 @@ class Session {
                                    soap_recv___ns1__SubscriptionPolledRefresh, request, reply,
                                    "SubscriptionPolledRefresh", group.refreshing);
     engine_.patience = Engine::kPatience;
-    if (!answered || !isOurs(reply.SubscriptionPolledRefreshResult)) {
+    if (!answered && isFault()) {
+      invalidate(group, group.told);
+      subscribecancel(group);
+    } else if (!answered || !isOurs(reply.SubscriptionPolledRefreshResult)) {
       setOnline(false);
       subscribecancel(group);
     } else if (!Runs(*reply.SubscriptionPolledRefreshResult)) {
@@ -287,6 +308,7 @@ class Session {
 
   void take(Group& group, int entry, const ns1__ItemValue& item) const {
     WritePoint(commid_, group.kind, entry, item);
+    group.told.insert(entry);
     item.Value != nullptr ? void(group.had.insert(entry)) : void(group.had.erase(entry));
   }
 
