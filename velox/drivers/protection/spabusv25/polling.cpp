@@ -42,9 +42,9 @@ const Range& RangeOf(Port& port, const Errand& errand) {
 bool ReadsPoints(int kind) { return kind <= kCounters; }
 
 kit::Shown ShownTo(Port& port, const Errand& errand) {
-  if (ReadsPoints(errand.kind)) return Data(RangeOf(port, errand).count);
-  if (errand.kind == kEvents) return Data(kEventValues);
-  return {errand.kind == kSettings ? 'D' : 'A'};
+  if (ReadsPoints(errand.kind) || errand.kind == kSettings)
+    return Data(RangeOf(port, errand).count);
+  return errand.kind == kEvents ? Data(kEventValues) : kit::Shown{'A'};
 }
 
 // An acknowledgement doesn't name what it is for. The same order, given anew, is another one.

@@ -146,8 +146,8 @@ bool MakeSpaBusV25Command(Port& port, const Device& device, Kind kind, int item,
                           kit::Buffer buffer);
 
 // replies.cpp. What a reply shows of its request: its letter, and of data how many values there
-// are. Events count as so many.
-inline constexpr int kEventValues = -2;
+// are. Events count as so many, which no reading asks for.
+inline constexpr int kEventValues = 0;
 inline kit::Shown Data(int values) { return {'D', values}; }
 void SpaBusV25PortDataProcess(Port& port, std::string_view frame);
 std::vector<std::string_view> Split(std::string_view values);

@@ -565,6 +565,58 @@ TEST(SpaBus, AForwardingPortOnlyAcknowledges) {
   EXPECT_EQ(bench.sent(1), "0A 3C 31 41 3A 37 36 0D 0A");
 }
 
+// Two relays, and a protection host that asks for the settings of the second one every 3 s.
+struct ReadByAHost : PortBench {
+  enum Second { kOff, kIgnoresSettings, kRefusesSettings };
+
+  explicit ReadByAHost(Second second)
+      : PortBench(
+            {{.protocol = "SPABUSV25", .settings = "1,31,aed,10,10,2,1,,r,2,,r,end", .retry = 1},
+             {.protocol = "LRWORKSPROTECT", .settings = "2,1,1,2,1,end", .forwarding = true}},
+            {{"inf/r.inf", kTemplate}}),
+        second_(second) {}
+
+  void runTurns(int turns) {
+    for (int tick = 0; tick < turns * 60; ++tick) {
+      if (tick % 60 == 0) receive(Message(1, 0, Head(5, 2, "FF 01", 1)), kHost);
+      run(50ms);
+      const std::vector<BYTE> frame = FromHex(sent());
+      if (frame.empty()) continue;
+      const std::string request(frame.begin(), frame.end() - 3);
+      ++requests[request];
+      const std::string reply = Reply(answer(request.substr(1)));
+      if (reply.find(':') != reply.npos) receive(std::vector<BYTE>(reply.begin(), reply.end()));
+    }
+  }
+  std::map<std::string, int> requests;
+
+ private:
+  std::string answer(const std::string& request) const {
+    const std::string relay = "<" + request.substr(0, 1);
+    const bool settings = request.find('S') != request.npos;
+    if (relay == "<2" && (second_ == kOff || (settings && second_ == kIgnoresSettings))) return "";
+    if (settings) return relay + "N:6:";
+    if (request.ends_with("RL:")) return relay + "D:12.345 7E1:";
+    return relay + (request.find('/') != request.npos ? "D:1/2/3:" : "D:1:");
+  }
+
+  Second second_;
+};
+
+TEST(SpaBus, ReadingsOfSettingsThatNobodyAnswersHoldUpNobody) {
+  for (const auto second :
+       {ReadByAHost::kOff, ReadByAHost::kIgnoresSettings, ReadByAHost::kRefusesSettings}) {
+    ReadByAHost line(second);
+    line.runTurns(20);
+    line.requests.clear();
+    line.runTurns(20);
+    EXPECT_GE(line.requests[">1R1I10/12:"], 30) << second;
+    EXPECT_GE(line.requests[">1RL:"], 30) << second;
+    EXPECT_GE(line.requests[">2RL:"], second == ReadByAHost::kOff ? 1 : 30) << second;
+    EXPECT_LE(line.requests[">2R1I10:"], 1) << second;  // no probe before each of its events
+  }
+}
+
 // Each of its readings brings one value. The relay is asked for two, which can't be mistaken.
 TEST(SpaBus, ALateAnswerIsNotTheNextReadings) {
   Line line("d");
