@@ -56,7 +56,7 @@ const bool added = AddLawRows({
     {.protocol = "DOOYA3",
      .settings = Settings("d", kThree),
      .four = Settings("d", kFour),
-     .files = {{"inf/a.inf", std::string("2,YAOXINCMD,1,2,1,1,3,1\r\n") + kSwitch},
+     .files = {{"inf/a.inf", std::string("2,YAOXINCMD,1,2,1,1,40,1\r\n") + kSwitch},
                {"inf/bare.inf", kSwitch}},
      .shows = "11333333333....",
      .digitals = true,

@@ -181,6 +181,11 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
                             .probe = plain ? kit::ModbusProbe : nullptr},
                            now, port.cycle.roll.offline);
     port.pending.frame = {command.frame.begin(), command.frame.end()};
+    // A device may repeat an order, and a reading may look like its answer. QZMODBUS, which changes
+    // its frames, knows its copies by itself.
+    const bool tells =
+        !control && !port.pending.shows.like(port.member.shownBy(port.pending.frame));
+    if (leaves == nullptr && command.quiet == 0) port.echo.left(port.pending.frame, tells);
     kit::PutModbusOnLine(line, port.bTcpHead, port.pending.frame);
   };
   const auto lost = [&](const kit::Command& command) {

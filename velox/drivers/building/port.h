@@ -27,6 +27,7 @@
 #include "driverkit/devices/exchange.h"
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/collector.h"
+#include "driverkit/line/lineecho.h"
 #include "driverkit/points/share.h"
 #include "driverkit/setup/block.h"
 #include "drivers/building/controls.h"
@@ -122,6 +123,7 @@ struct Port {
   kit::Exchange exchange;
   std::set<BYTE> named;  // the modules whose replies have named them
   Collector collector;
+  kit::LineEcho echo;  // QZMODBUS has one of its own
 
   int size() const { return static_cast<int>(devices.size()); }
   Device& asked() { return devices[pending.device]; }

@@ -13,12 +13,16 @@ bool HoldsSendRight(int commid);
 // A line in reserve has asked nothing, and a port without devices has nobody to credit.
 bool HasAsked(int commid, const Port& port);
 
-// The port's collector; `name` is for the text about a call that took too long.
+// The port's collector, without what the line gives back of what was sent; `name` is for the text
+// about a call that took too long.
 template <class Measure, class Accept>
 void Collect(int commid, Port& port, Bytes piece, const char* name, Measure&& measure,
              Accept&& accept) {
   const double start = TimeEx2();
-  port.collector.feed(piece.data(), static_cast<int>(piece.size()), measure, accept);
+  port.collector.feed(
+      piece.data(), static_cast<int>(piece.size()),
+      [&](Bytes held) { return port.echo.length(held, measure(held)); },
+      [&](Bytes frame) { return port.echo.isOwn(frame) ? Collector::kGood : accept(frame); });
   const double took = TimeEx2() - start;
   if (took > 1) ConsolePrint("commid=%d  %s time last %lf\n", commid + 1, name, took);
 }
