@@ -17,6 +17,7 @@
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/frame.h"
+#include "driverkit/line/lineecho.h"
 #include "driverkit/points/image.h"
 #include "port/portqueue.h"
 #include "records/drivertable.h"
@@ -64,6 +65,7 @@ struct UPS_EK3PORTDEF {
 
   kit::DeviceWatch watch;
   kit::Exchange exchange{true};
+  kit::LineEcho echo;
   int m_iSendCmdIdx = 0;
   int m_iSendQuence = 0;
   std::string line;       // without its CR; empty between lines
@@ -138,7 +140,8 @@ void Take(int commid, Port& port, char c) {
       UPS_EK3PortDataProcess(commid, port, {line.data(), line.size() - 1});
       kit::Answered(commid);
     };
-    if (!port.exchange.hears(commid, {}, TimeEx2(), use)) use();
+    const bool own = port.echo.isOwn(kit::BytesOf(line));  // a prefixed query looks like a line
+    if (!own && !port.exchange.hears(commid, {}, TimeEx2(), use)) use();
     line.clear();
   } else if (line.size() == kLongestLine) {
     kit::CountBadFrame(commid, kLongestLine);
@@ -198,6 +201,7 @@ void UPS_EK3Timer(int commid) {
     port->exchange.leaves(commid, command,
                           {.device = 0, .request = port->m_iSendCmdIdx, .reads = true}, now,
                           port->roll.offline);
+    if (command.quiet == 0) port->echo.left(command.frame, true);
     port->line.clear();
     port->skipping = false;
     line.bytes(command.frame);
