@@ -10,6 +10,7 @@
 #include "driverkit/devices/schedule.h"
 #include "driverkit/devices/watch.h"
 #include "driverkit/line/collector.h"
+#include "driverkit/line/lineecho.h"
 #include "driverkit/points/image.h"
 #include "driverkit/setup/devicecount.h"
 #include "drivers/site/siteport.h"
@@ -37,6 +38,7 @@ struct ZOZ305PORTPARAM {
   std::vector<ZOZ305DEVDEF> devices;
   kit::Rotation turns;
   int asked = -1;
+  kit::LineEcho echo;
   std::string line;
   bool overlong = false;
 
@@ -135,7 +137,7 @@ void ZOZ305RecvData(int commid, unsigned char* buf, int len) {
     if (!line.ends_with("\r\n")) continue;
     if (std::exchange(port->overlong, false)) {
       kit::CountBadFrame(commid, kLongestLine);
-    } else if (line.size() > 2) {
+    } else if (line.size() > 2 && !port->echo.isOwn(kit::BytesOf(line))) {
       kit::CountGoodFrame(commid, kit::BytesOf(line));
       if (ZOZ305PortDataProcess(commid, *port, {line.data(), line.size() - 2}))
         kit::Answered(commid);
@@ -154,6 +156,7 @@ void ZOZ305Timer(int commid) {
     port->asked = command.tag[0];
     port->line.clear();
     port->overlong = false;
+    port->echo.left(command.frame, true);
     line.bytes(command.frame);
   });
 }
