@@ -82,6 +82,7 @@ class Plant {
   Frame unanswered;            // one of these
   int untold = -1;             // a kind of the reports
   bool tellsRequests = false;  // devices say which of their requests they answer
+  bool givesBack = false;      // the line, each frame that is sent over it
   PortBench& bench() { return bench_; }
 
  private:
@@ -110,6 +111,7 @@ class Plant {
       const std::size_t end = std::min(sent.find(" | ", at), sent.size());
       const Frame frame = FromHex(sent.substr(at, end - at));
       at = end + 3;
+      if (givesBack) replies_.push_back({time_, line, frame});
       const int device = row_.addressee(frame);
       if (device == 0) continue;
       ++turns[device];
@@ -384,6 +386,17 @@ Wrong AnAnswerMayComeOnTheNextConnection(const LawRow& row) {
   return StandsWrong(plant, before, 5);
 }
 
+// As many converters for RS-485 do. Whoever takes it for the answer has asked for something else
+// when that comes.
+Wrong ALineMayGiveBackWhatIsSent(const LawRow& row) {
+  if (!row.link.empty()) return "";
+  Plant plant(row);
+  plant.givesBack = true;
+  plant.latency = 0.1;
+  const Wrong wrong = StandsWrong(plant, Usual(row), 2 * row.starts);
+  return wrong + Differs("in the end", plant.shows(), Usual(row));
+}
+
 // Each of its requests and reports fails once from the start, and once after all was well. In the
 // end nothing tells which.
 Wrong WhatIsNoLongerToldIsGone(const LawRow& row) {
@@ -570,6 +583,21 @@ Wrong SilenceIsToldAsFailedOnce(const LawRow& row) {
          Differs("told", Told(), row.confirms ? "0-" : "0+");
 }
 
+// The line gives it back, and then the device confirms it, or has no power.
+Wrong AnOrderThatIsGivenBackIsNotDone(const LawRow& row) {
+  if (!row.link.empty()) return "";
+  Plant plant(row);
+  plant.givesBack = true;
+  plant.latency = 0.1;
+  plant.run(2 * row.starts);
+  Give(0);
+  plant.run(5);
+  plant.dead = {row.controls[0] - '0'};
+  Give(0);
+  plant.run(10);
+  return Differs("told", Told(), row.confirms ? "0+0-" : "0+0+");
+}
+
 // However much garbles there: the other line doesn't know of it.
 Wrong APairLeavesNoControlBehind(const LawRow& row) {
   Plant plant(row, Plant::kPair);
@@ -636,6 +664,7 @@ constexpr Case kCases[] = {
     {LAW(AReplyThatComesLateIsNobodyElses)},
     {LAW(ASilentLinkMayBringAllAtOnce)},
     {LAW(AnAnswerMayComeOnTheNextConnection)},
+    {LAW(ALineMayGiveBackWhatIsSent)},
     {LAW(WhatIsNoLongerToldIsGone)},
     {LAW(ADeadDeviceIsShownAsOffline)},
     {LAW(AnInvertedContactTellsTheOpposite)},
@@ -644,6 +673,7 @@ constexpr Case kCases[] = {
     {LAW(AnExecutionLeavesOnce), true},
     {LAW(AControlMayTakeLongerThanAReading), true},
     {LAW(SilenceIsToldAsFailedOnce), true},
+    {LAW(AnOrderThatIsGivenBackIsNotDone), true},
     {LAW(APairLeavesNoControlBehind), true},
     {LAW(AClosedLineRefusesAtOnce), true},
     {LAW(CyclicControlsLeaveTheOthersTheirTurns), true},
