@@ -68,8 +68,9 @@ struct ModbusReplyFinder {
 
 // Whether no device says the same as this reading, which has its check sum. An answer has the count
 // of its bytes where the reading has the high byte of its first address. Where they are equal, it
-// may go on as the reading does: 24 inputs from 768 on, two registers from 1024 on. A shorter one
-// ends before, and among the values of a longer one there would be the reading's check sum.
+// may go on as the reading does: 17 to 24 inputs from 768 to 1023, and 25 to 32 inputs or two
+// registers from 1024 to 1279. A shorter one ends before, and among the values of a longer one
+// there would be the reading's check sum.
 bool IsNoAnswer(Bytes request);
 
 // An exception with which a gateway says that the device behind it doesn't answer.
