@@ -310,12 +310,14 @@ struct Ied : mms::Bay {
   std::optional<std::string> refused;
   bool knows = true, wholly = false;  // what it refuses; together with all that is asked beside it
   std::vector<std::string> asked;
+  std::function<void()> takesItsTime = [] {};
 
   bool passOn(const std::shared_ptr<mms::Peer>&, const mms::Element& service,
               const mms::OnReply& answer) override {
     constexpr int kNonExistent = 2, kDenied = 3;
     const bool reads = service.tag == mms::kRead;
     if (!reads && service.tag != mms::kGetListAttributes) return false;
+    takesItsTime();
     bool refuses = false;
     mms::Buffer values;
     const auto take = [&](const mms::Name& name) {
@@ -716,6 +718,25 @@ TEST(Iec61850Client, WhatAnIedDoesNotKnowIsAskedForOnce) {
       at.serve(100);
       EXPECT_EQ(at.bay.asked, std::vector<std::string>{}) << refused;
     }
+}
+
+TEST(Iec61850Client, ASlowIedThatRefusesItsBlocksForGoodIsPolledBetweenThem) {
+  std::string file(mms::kBay), blocks;
+  for (int i = 0; i < 60; ++i)
+    blocks += "<ReportControl name=\"b" + std::to_string(i) + "\" datSet=\"Positions\"/>";
+  file.insert(file.find("<ReportControl"), blocks);
+  AtBay at(file);
+  at.port.default_data_poll_time = 5;
+  at.bay.refused = "LLN0";
+  at.bay.takesItsTime = [&at] {
+    AdvanceTestClock(1);
+    at.port.now = TimeEx2();
+  };
+  at.serve(10);
+  at.bay.asked.clear();
+  const double since = TimeEx2();
+  at.serve(100);
+  EXPECT_GE(std::ranges::count(at.bay.asked, "CSWI4$ST$Pos"), (TimeEx2() - since) / 6);
 }
 
 TEST(Iec61850Client, WhatABlockNoLongerTellsIsPolledAgain) {
