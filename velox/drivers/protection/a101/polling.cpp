@@ -31,10 +31,14 @@ struct Feeders {
   kit::DeviceWatch& watch(int i) { return port.m_psDevice[i].watch; }
   static bool reread(kit::ReadBack&) { return false; }
 
-  void silent(int i) { port.m_psDevice[i].inspected = 0; }
+  void silent(int i) {
+    port.m_psDevice[i].inspected = 0;
+    port.m_psDevice[i].waveGoesOn = false;
+  }
 
   bool poll(int i) {
     Device& device = port.m_psDevice[i];
+    ++port.turnsSinceWave;
     if (device.watch.online()) return askDue(device);
     contact(device);
     return true;
@@ -62,14 +66,17 @@ struct Feeders {
       CMDDEF& timer = device.CmdTime[device.curCmdIdx];
       const Request code = gpIntA101Cmd[device.curCmdIdx];
       device.curCmdIdx = (device.curCmdIdx + 1) % static_cast<int>(device.CmdTime.size());
-      if (timer.CmdTimerConst == 0 || timer.CmdTimerCnt <= timer.CmdTimerConst) continue;
-      if (code == kReadWave && !udp()) {  // a record that broke off is read from its start
+      if (code == kReadWave && port.turnsSinceWave < devices()) continue;
+      const bool goesOn = code == kReadWave && std::exchange(device.waveGoesOn, false);
+      const bool due = timer.CmdTimerConst != 0 && timer.CmdTimerCnt > timer.CmdTimerConst;
+      if (!goesOn && !due) continue;
+      if (code == kReadWave && !goesOn && !udp()) {  // one that broke off is read from its start
         device.wFaultFrameNo = 0;
         device.wave.reset();
       }
       const bool asks =
           MakeA101GeneralCommand(port, device, device.units[0].address, code, kit::kPoll);
-      if (restarts(device, code)) timer.CmdTimerCnt = 0;
+      if (restarts(device, code) && !goesOn) timer.CmdTimerCnt = 0;
       return asks;
     }
     return std::ranges::all_of(
@@ -177,6 +184,7 @@ void InitA101CommandBuffer(Port& port) {
     device.operationLog.asked = device.abnormalLog.asked = device.waveGroups.asked = false;
     device.wFaultFrameNo = 0;
     device.wave.reset();
+    device.waveGoesOn = false;
     device.transfer.reset();
     device.m_pFixDataValue.clear();
     device.bUsingReadFixSectionNo = device.bUsingWriteFixSectionNo = kNoSection;

@@ -176,6 +176,7 @@ struct A101DEVDEF : Layout {
   float frequency = 50;
   WORD wFaultFrameNo = 0;
   std::optional<Wave> wave;
+  bool waveGoesOn = false;  // its next frame is due
 
   BYTE bCurrentFixSectionNo = 0;
   BYTE bUsingReadFixSectionNo = kNoSection, bUsingWriteFixSectionNo = kNoSection;
@@ -206,6 +207,7 @@ struct A101PORTDEF {
   std::vector<Device> m_psDevice;
   kit::PollCycle cycle;
   bool resetWhileClosed = false;
+  int turnsSinceWave = 0;  // of all devices, behind the last frame of one
   kit::Collector collector{1254};
   protection::Errand asked;      // kind: the function code; item: the first byte of the data
   std::vector<BYTE> clockFrame;  // that left last

@@ -1,5 +1,6 @@
 // Fault waves, collected frame by frame. New units send all digital samples first, sixteen states
 // to a word, and then the analog ones; old units send sample by sample, a word for each channel.
+// That takes minutes, so between two frames all devices have their turns.
 #include <algorithm>
 
 #include "base/text/format.h"
@@ -131,10 +132,8 @@ void NewGeneration(const Reply& reply) {
     if (!first) TakeAnalogs(*wave, data);
     if (status == kLastFrame) StoreNew(reply, *wave, number, static_cast<int>(10 + data.pos()));
   }
-  if (status != kLastFrame && ++device.wFaultFrameNo != 0) {
-    MakeA101GeneralCommand(reply.port, device, unit, kReadWave, kit::kPoll);
-    return;
-  }
+  device.waveGoesOn = status != kLastFrame && ++device.wFaultFrameNo != 0;
+  if (device.waveGoesOn) return;
   device.wFaultFrameNo = 0;
   device.wave.reset();
 }
@@ -202,14 +201,14 @@ void OldGeneration(const Reply& reply) {
   ++device.wFaultFrameNo;
   Walk& groups = device.waveGroups;
   groups.next = static_cast<BYTE>((groups.next + groups.items - 1) % groups.items);
-  MakeA101GeneralCommand(reply.port, device, device.units[0].address, kReadWave, kit::kPoll);
-  groups.asked = true;
+  device.waveGoesOn = true;
 }
 
 }  // namespace
 
 void A101FaultWaveResponseProcess(const Reply& reply) {
   reply.device.waveGroups.asked = false;
+  reply.port.turnsSinceWave = 0;
   reply.device.newGeneration ? NewGeneration(reply) : OldGeneration(reply);
 }
 

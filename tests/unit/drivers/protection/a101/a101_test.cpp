@@ -5,11 +5,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <fstream>
 #include <sstream>
 
 #include "base/paths.h"
 #include "base/text/charset.h"
+#include "base/text/format.h"
 #include "base/time/xtime.h"
 #include "drivers/protection/a101/port.h"
 #include "point/pointimage.h"
@@ -287,6 +289,81 @@ TEST(A101, AFullFolderLosesItsOldestWaveAndARepeatedFrameCountsOnce) {
   EXPECT_FALSE(fs::exists(folder / "F.1$01$999_0.cfg") || fs::exists(folder / "F.1$01$999_0.dat"));
   EXPECT_TRUE(fs::exists(folder / "F.1$01$999_1.dat"));
   EXPECT_FALSE(fs::exists(folder / "F.1$01$002_20240101_000005050.cfg"));
+}
+
+// Four new units at 9600 baud. Each has a state and a current, which counts the seconds, and tells
+// its last fault wave whenever it is asked.
+struct TellingWaves : Line {
+  explicit TellingWaves(const std::string& unit)
+      : Line("4," + unit + "2" + unit.substr(1) + "3" + unit.substr(1) + "4" + unit.substr(1),
+             "1,AIWAVE,Ia\n1,DIWAVE,trip\n2,YC,1,1\n", {.retryTime = 3}) {}
+
+  void runUnits(double seconds) {
+    for (const double end = now_ + seconds; now_ < end; now_ += 0.01) {
+      run(10ms);
+      if (const std::vector<BYTE> request = FromHex(sent()); !request.empty()) {
+        answer_ = FromHex(answer(request));
+        due_ = now_ + 0.02 + static_cast<double>(request.size() + answer_.size()) * 11 / 9600;
+      }
+      if (!answer_.empty() && now_ >= due_) receive(std::exchange(answer_, {}));
+    }
+  }
+  double oldestCurrent(double seconds) {
+    double oldest = 0;
+    for (const double end = now_ + seconds; now_ < end; runUnits(0.1))
+      for (const a101::Device& device : protection::BlockOf<a101::Port>(0)->m_psDevice)
+        oldest = std::max(oldest, now_ - analog(device.sAiDBOrientation.m_iStartPntNo));
+    return oldest;
+  }
+  bool endless = false;
+
+ private:
+  std::string answer(const std::vector<BYTE>& request) const {
+    const std::string unit = "80 " + ToHex(request.data(), 1);
+    const auto says = [&](const char* code, const std::string& data) {
+      return Frame(unit + code, "00 01 00 00", data);
+    };
+    switch (request[2]) {
+      case 0x02: {
+        const auto bits = std::bit_cast<DWORD>(static_cast<float>(now_));
+        return says("3D", Format("%04X %04X", bits & 0xFFFF, bits >> 16));
+      }
+      case 0x0D:
+        return says("2D", "03 07");
+      case 0x0F:
+        return says("2F", "07E8 00000000 0000");
+      case 0x1F:
+        return frameOfWave(unit, request[7] << 8 | request[8]);
+      case 0x80:
+        return says("C0", "01 17");
+      default:
+        return says("00", "");
+    }
+  }
+  // 20 frames of 600 words. The first has 12 words of its own and 588 with states, of which there
+  // are 896; the others are samples of the current.
+  std::string frameOfWave(const std::string& unit, int number) const {
+    const char* status = number == 0 ? "AA" : number == 19 && !endless ? "55" : "00";
+    std::string text = unit + Format("BF 04B0 00 01 %s %04X", status, number);
+    text += number == 0 ? "07E8 00000000 0064" + Times(1192, "00") : Times(1200, "01");
+    BYTE sum = 0;
+    for (const BYTE byte : FromHex(text)) sum += byte;
+    return text + ToHex(&sum, 1);
+  }
+
+  double now_ = 0, due_ = 0;
+  std::vector<BYTE> answer_;
+};
+
+TEST(A101, WhileWavesAreToldAllUnitsAreRead) {
+  for (const bool endless : {false, true}) {
+    TellingWaves line("1,FTU,1,1,,1,0,0,0,,,5,2,0,0,0,0,0,0,ftu,");
+    line.endless = endless;
+    line.runUnits(20);
+    EXPECT_LT(line.oldestCurrent(300), 10) << endless;
+    const std::string wave = line.file("FTU$01$001_20240101_000000100.cfg");
+    EXPECT_EQ(wave.find("\n12800,11092\n") != wave.npos, !endless) << wave;
+  }
 }
 
 TEST(A101, AnEntryOfALogIsWrittenOnce) {
