@@ -22,6 +22,7 @@ namespace {
 
 constexpr kit::SenderRules kRules{.tag = sizeof(Tag), .shortest = 8, .countTimeouts = true};
 constexpr long kLongestInterrogation = 1000;  // ticks: 30 s
+constexpr double kSaidAll = 5;  // seconds without a word: some relays never say the end
 constexpr int kMissed = 2;  // exchanges, and a relay only has the tries that the others leave it
 constexpr long kBurstTicks = 33;
 constexpr int kOwnBurst = 30;  // start messages
@@ -152,6 +153,7 @@ bool Offer(Port& port, int command, Device& device) {
            protection::kAllGroups))
     return false;
   device.Initdata = false;
+  device.broughtAt = TimeEx2();
   device.interrogation.CmdTimerCnt = 0;
   return true;
 }
@@ -180,9 +182,11 @@ void Poll(Port& port) {
 
 void FindNextTn103Command(Port& port) {
   for (TN103CMDDEF& command : port.CmdTime) ++command.CmdTimerCnt;
-  for (Device& device : port.sDeviceCfg)
-    if (++device.interrogation.CmdTimerCnt > kLongestInterrogation && !device.Initdata)
+  for (Device& device : port.sDeviceCfg) {
+    const bool tooLong = ++device.interrogation.CmdTimerCnt > kLongestInterrogation;
+    if (!device.Initdata && (tooLong || kit::Passed(TimeEx2(), device.broughtAt, kSaidAll)))
       EndInterrogation(device);
+  }
   if (!CheckPollCmdBufEmpty(port.commid) || port.sDeviceCfg.empty()) return;
   if (port.udp()) return Announce(port);
   if (!TestLink(port) && !Reset(port, false) && !InitDeviceDatacmd(port)) Poll(port);

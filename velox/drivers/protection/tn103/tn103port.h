@@ -122,6 +122,7 @@ struct TN103DEVICEDEF {
   int described = 0;  // groups whose descriptions were asked for
   TN103CMDDEF interrogation;
   bool Initdata = true;  // no interrogation is under way
+  double broughtAt = 0;  // when that began, or has brought something
   BYTE bSCN = 0;
 
   std::vector<BoardState> boards;

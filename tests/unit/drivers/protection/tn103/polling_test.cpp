@@ -151,17 +151,24 @@ TEST(Tn103Polling, FourDeadOnesOfEightLeaveTheOthersTheirTurns) {
   EXPECT_GE(readsAMinute(4), 60);  // they are offline by now
 }
 
+// It says nothing more, or goes on without an end.
 TEST(Tn103Polling, AnInterrogationThatNeverEndsIsNotWaitedForForEver) {
-  Relays relays{{.periods = "0,0,0,0,0,0,0,60,0"}};
-  EXPECT_EQ(relays.heard(), "07 81 09 01 FF 00 00");
-  EXPECT_EQ(relays.after("0A 81 09 01 FE F1 00 00"), "07 81 09 02 FF 00 00");
-  relays.say("08 81 0A 02 FF 00 00");
-  relays.control(1, 2, 1);
-  EXPECT_EQ(Relays::results, (Relays::Results{{1, false}}));
-  EXPECT_EQ(relays.heard(31s), "");
-  relays.control(1, 2, 1);
-  EXPECT_THAT(relays.heard(), StartsWith("0A 81 28 01 FE FA"));
-  EXPECT_EQ(relays.heard(30s), "07 81 09 02 FF 00 01");  // by its own timer
+  for (const auto& [told, over] : {std::pair{1, 5}, {10, 14}, {60, 30}}) {
+    Relays relays{{.periods = "0,0,0,0,0,0,0,60,0"}};
+    EXPECT_EQ(relays.heard(), "07 81 09 01 FF 00 00");
+    EXPECT_EQ(relays.after("0A 81 09 01 FE F1 00 00"), "07 81 09 02 FF 00 00");
+    relays.say("08 81 0A 02 FF 00 00");
+    int seconds = 0;
+    for (std::string heard; heard.empty() && seconds < 60; ++seconds) {
+      if (seconds < told) relays.say("0A 81 09 01 FE F1 00 01 07 01 01 03 01 01 05");
+      relays.control(1, 2, 1);
+      heard = relays.heard(1s);
+      EXPECT_THAT(heard, testing::AnyOf("", StartsWith("0A 81 28 01 FE FA")));
+    }
+    EXPECT_THAT(seconds, testing::AllOf(testing::Ge(over), testing::Le(over + 2))) << told;
+    EXPECT_THAT(Relays::results, testing::Each(Relays::Results::value_type{1, false}));
+    EXPECT_EQ(relays.heard(60s), "07 81 09 02 FF 00 01 | 07 81 09 01 FF 00 01") << told;
+  }
 }
 
 TEST(Tn103Polling, DescriptionsAreReadOnceAndLeadToTheSettings) {
