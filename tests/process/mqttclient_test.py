@@ -56,11 +56,13 @@ class Client:
 
 
 class Peer(threading.Thread):
-    """A broker by the book, but that it may stop reading (`reads`) or answering (`answers`)."""
+    """A broker by the book, but that it may stop reading (`reads`) or answering (`answers`). It
+    throws away what is published on `ignored`."""
 
-    def __init__(self, listener, version):
+    def __init__(self, listener, version, ignored=b"-"):
         super().__init__(daemon=True)
         self.listener, self.version = listener, version
+        self.ignored = ignored
         self.reads = self.answers = True
         self.start()
 
@@ -77,7 +79,8 @@ class Peer(threading.Thread):
                 answer = {1: (0x20, b"\0\0" + more), 3: (0x40, body[topic:topic + 2]),
                           8: (0x90, body[:2] + more + b"\0"), 10: (0xB0, body[:2] + nothing),
                           12: (0xD0, b"")}
-                if self.answers and first != 0x30:
+                if self.answers and first != 0x30 and not (first >> 4 == 3 and
+                                                           body[2:topic] == self.ignored):
                     stream.send(broker._packet(*answer[first >> 4]))
         except ConnectionError:
             pass
@@ -257,6 +260,18 @@ class Trouble(unittest.TestCase):
                 self.assertEqual(client.ask("state"), "1 0")
                 peer.answers = False
                 client.until("state", "0 1")
+
+    def test_what_the_broker_throws_away_has_failed(self):
+        for version in VERSIONS:
+            with self.subTest(version), sandbox.listen(1883, LOCAL) as listener, \
+                    Client("-V", version, "-q", 1, "-k", 2) as client:
+                Peer(listener, version, ignored=b"lost")
+                client.until("state", "1 0")
+                client.ask("publish lost x")
+                client.until("receipt", "failed")
+                client.ask("publish up x")
+                client.until("receipt", "delivered")
+                self.assertEqual(client.ask("state"), "1 0")
 
     def test_into_reserve_on_a_stalled_line_and_back(self):
         for version in VERSIONS:

@@ -53,10 +53,10 @@ class Ledger {
       entry.mapped().state->heard = now;
     return entry.mapped().state;
   }
-  void failAll(const State& state) {
+  void fail(const State& state, std::chrono::steady_clock::time_point before) {
     const std::lock_guard lock(mutex_);
     std::erase_if(entries_, [&](const auto& entry) {
-      if (entry.second.state != &state) return false;
+      if (entry.second.state != &state || entry.second.since >= before) return false;
       if (entry.second.receipt) *entry.second.receipt = MqttDelivery::kFailed;
       return true;
     });
@@ -356,7 +356,9 @@ void CallHasFailed(State& state, const std::string& why, const char* orElse) {
   CallBrokerLater(state);
 }
 
-void FailDeliveries(State& state) { TheLedger().failAll(state); }
+void FailDeliveries(State& state, std::chrono::steady_clock::time_point before) {
+  TheLedger().fail(state, before);
+}
 
 MqttUnderWay UnderWay(const State& state) { return TheLedger().underWay(state); }
 

@@ -46,7 +46,7 @@ struct MqttClient::State {
   std::thread courier;
   // For watch.cpp: what the broker says to the courier's question, and the last sign of it.
   MqttReceipt answer;
-  std::chrono::steady_clock::time_point asked;
+  std::chrono::steady_clock::time_point asked, settled;  // the last question, and the one before
   std::atomic<std::chrono::steady_clock::time_point> heard;
 
   // Never held around a call of the library or of the log.
@@ -103,8 +103,9 @@ void SetDisconnectCallbacks(MqttClient::State& state, MQTTAsync_disconnectOption
 void mqtt_trace_callback(MQTTASYNC_TRACE_LEVELS level, char* message);
 // Hands the errand to the library, with the callbacks that tell what becomes of it.
 int HandOver(MqttClient::State& state, const MqttErrand& errand);
-// Whatever the client has under way will not arrive.
-void FailDeliveries(MqttClient::State& state);
+// Whatever the client has had under way since before then will not arrive.
+void FailDeliveries(MqttClient::State& state, std::chrono::steady_clock::time_point before =
+                                                  std::chrono::steady_clock::time_point::max());
 MqttUnderWay UnderWay(const MqttClient::State& state);
 void mqtt_connlost(MqttClient::State& state, const char* cause);
 

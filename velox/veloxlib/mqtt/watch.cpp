@@ -3,7 +3,12 @@
 // connection, and nobody notices when the link dies afterwards (Paho 1.3.12). So from the first
 // publish on that is under way for long, the courier asks as well: it ends a subscription that
 // there isn't, which any broker confirms.
+//
+// Some brokers throw away what comes too fast, or what they don't allow, and never answer. What
+// left before the last question but one has been with the broker since that was answered, and isn't
+// confirmed any more.
 #include <algorithm>
+#include <utility>
 
 #include "mqtt/clientstate.h"
 
@@ -46,7 +51,11 @@ void WatchBroker(State& state) {
   }
   const bool asks = state.answer || UnderWay(state).oldest < now - WatchInterval(state);
   if (!asks) return;
-  if (!state.answer || *state.answer != MqttDelivery::kPending) return Ask(state);
+  if (!state.answer) return Ask(state);
+  if (*state.answer != MqttDelivery::kPending) {
+    FailDeliveries(state, std::exchange(state.settled, state.asked));
+    return Ask(state);
+  }
   if (!IsSilent(state)) return;
   mqtt_connlost(state, "the broker doesn't answer");
   RenewClient(state);  // else this connection would outlast a change into reserve
