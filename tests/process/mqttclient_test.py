@@ -57,12 +57,12 @@ class Client:
 
 class Peer(threading.Thread):
     """A broker by the book, but that it may stop reading (`reads`) or answering (`answers`). It
-    throws away what is published on `ignored`."""
+    throws away what is published on `ignored`, and refuses subscriptions where `subscribes` is off."""
 
-    def __init__(self, listener, version, ignored=b"-"):
+    def __init__(self, listener, version, ignored=b"-", subscribes=True):
         super().__init__(daemon=True)
         self.listener, self.version = listener, version
-        self.ignored = ignored
+        self.ignored, self.subscribes = ignored, subscribes
         self.reads = self.answers = True
         self.start()
 
@@ -76,8 +76,9 @@ class Peer(threading.Thread):
                 wait_for(lambda: self.reads, "the end of the stall")
                 topic = 2 + int.from_bytes(body[:2], "big")
                 nothing = more and b"\0\x11"  # there was no such subscription
+                granted = b"\0" if self.subscribes else b"\x87" if more else b"\x80"
                 answer = {1: (0x20, b"\0\0" + more), 3: (0x40, body[topic:topic + 2]),
-                          8: (0x90, body[:2] + more + b"\0"), 10: (0xB0, body[:2] + nothing),
+                          8: (0x90, body[:2] + more + granted), 10: (0xB0, body[:2] + nothing),
                           12: (0xD0, b"")}
                 if self.answers and first != 0x30 and not (first >> 4 == 3 and
                                                            body[2:topic] == self.ignored):
@@ -272,6 +273,16 @@ class Trouble(unittest.TestCase):
                 client.ask("publish up x")
                 client.until("receipt", "delivered")
                 self.assertEqual(client.ask("state"), "1 0")
+
+    def test_the_log_names_a_subscription_that_the_broker_refuses(self):
+        for version in VERSIONS:
+            with self.subTest(version), sandbox.listen(1883, LOCAL) as listener, \
+                    Client("-V", version, "--quiet", setup="mkdir /opt/app") as client:
+                log = pathlib.Path(f"/proc/{client.process.pid}/root/opt/app/veloxrunning.log")
+                Peer(listener, version, subscribes=False)
+                wait_for(lambda: client.ask("state") == "1 0" and
+                         "the broker refuses the subscription to down/#" in log.read_text(),
+                         "the refusal")
 
     def test_into_reserve_on_a_stalled_line_and_back(self):
         for version in VERSIONS:

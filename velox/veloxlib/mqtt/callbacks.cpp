@@ -36,14 +36,15 @@ class Ledger {
   void* open(State& state, const MqttErrand& errand) {
     const std::lock_guard lock(mutex_);
     const bool isAnswered = errand.kind != MqttErrand::kPublish || errand.qos > 0;
-    entries_[++last_] = {&state, errand.receipt, isAnswered, errand.payload.size()};
+    entries_[++last_] = {&state, errand.receipt, errand.topic, isAnswered, errand.payload.size()};
     return reinterpret_cast<void*>(last_);  // NOLINT(performance-no-int-to-ptr)
   }
   // The client of that publish; null when it was given up before.
-  State* close(void* context, MqttDelivery outcome) {
+  State* close(void* context, MqttDelivery outcome, std::string* topic = nullptr) {
     const std::lock_guard lock(mutex_);
     const auto entry = entries_.extract(reinterpret_cast<std::uintptr_t>(context));
     if (!entry) return nullptr;
+    if (topic != nullptr) *topic = entry.mapped().topic;
     if (entry.mapped().receipt && outcome != MqttDelivery::kPending)
       *entry.mapped().receipt = outcome;
     // A publish that had to wait for the socket has left: so the broker has taken something.
@@ -76,6 +77,7 @@ class Ledger {
   struct Entry {
     State* state;
     std::shared_ptr<std::atomic<MqttDelivery>> receipt;
+    std::string topic;
     bool isAnswered;  // else it is done when the socket has taken it
     std::size_t bytes;
     std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
@@ -177,11 +179,25 @@ int mqtt_messageArrived(void* context, char* topicName, int topicLen, MQTTAsync_
 
 // --- what leaves ---
 
+template <class Response>
+void mqtt_onAnswer(void* context, Response*) {
+  TheLedger().close(context, MqttDelivery::kDelivered);
+}
+
+// The end of the connection has a code below 0, and a line of its own.
 template <class Failure>
 void mqtt_onSubscribeFailure(void* context, Failure* response) {
-  const State& state = StateOf(context);
-  if (!state.opts.quiet)
-    std::fprintf(stderr, "commid=%d Subscribe failed, rc %s\n", state.commid, ReasonOf(response));
+  const bool refused = response != nullptr && response->code >= 0;
+  std::string topic;
+  State* state = TheLedger().close(
+      context, refused ? MqttDelivery::kDelivered : MqttDelivery::kFailed, &topic);
+  if (state == nullptr) return;
+  if (!state->opts.quiet)
+    std::fprintf(stderr, "commid=%d Subscribe failed, rc %s\n", state->commid, ReasonOf(response));
+  if (refused)
+    MQTT_NOTE(*state,
+              "commid=%d the broker refuses the subscription to %s: no order arrives there\n",
+              state->commid + 1, topic.c_str());
 }
 
 void mqtt_onPublish(void* context, MQTTAsync_successData*) {
@@ -209,13 +225,17 @@ void mqtt_onPublishFailure5(void* context, MQTTAsync_failureData5* response) {
 
 int Subscribe(State& state, const MqttErrand& errand) {
   MQTTAsync_responseOptions response = MQTTAsync_responseOptions_initializer;
-  response.context = &state;
-  if (state.isVersion5())
+  response.context = TheLedger().open(state, errand);
+  if (state.isVersion5()) {
+    response.onSuccess5 = mqtt_onAnswer;
     response.onFailure5 = mqtt_onSubscribeFailure;
-  else
+  } else {
+    response.onSuccess = mqtt_onAnswer;
     response.onFailure = mqtt_onSubscribeFailure;
+  }
   const char* topic = errand.topic.c_str();
   const int code = MQTTAsync_subscribe(state.client, topic, errand.qos, &response);
+  if (code != MQTTASYNC_SUCCESS) TheLedger().close(response.context, MqttDelivery::kPending);
   if (code == MQTTASYNC_SUCCESS)
     MQTT_NOTE(state, "commid=%d subscribing to topic %s\n", state.commid + 1, topic);
   else if (!state.opts.quiet)
@@ -223,20 +243,15 @@ int Subscribe(State& state, const MqttErrand& errand) {
   return code;
 }
 
-template <class Response>
-void mqtt_onUnsubscribe(void* context, Response*) {
-  TheLedger().close(context, MqttDelivery::kDelivered);
-}
-
 int Unsubscribe(State& state, const MqttErrand& errand) {
   MQTTAsync_responseOptions response = MQTTAsync_responseOptions_initializer;
   response.context = TheLedger().open(state, errand);
   if (state.isVersion5()) {
-    response.onSuccess5 = mqtt_onUnsubscribe;
-    response.onFailure5 = mqtt_onUnsubscribe;
+    response.onSuccess5 = mqtt_onAnswer;
+    response.onFailure5 = mqtt_onAnswer;
   } else {
-    response.onSuccess = mqtt_onUnsubscribe;
-    response.onFailure = mqtt_onUnsubscribe;
+    response.onSuccess = mqtt_onAnswer;
+    response.onFailure = mqtt_onAnswer;
   }
   const int code = MQTTAsync_unsubscribe(state.client, errand.topic.c_str(), &response);
   if (code != MQTTASYNC_SUCCESS) TheLedger().close(response.context, MqttDelivery::kPending);
