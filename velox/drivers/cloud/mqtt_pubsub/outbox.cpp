@@ -14,6 +14,12 @@ constexpr std::size_t kMostLetters = 100, kMostBytes = 16 << 20;
 constexpr double kPauseSeconds = 5;  // in which the others have their turns
 constexpr double kAnswerSeconds = 60;
 constexpr int kMostRefusals = 5, kMostLosses = 10;
+constexpr double kRepeatSeconds = 1;  // between two that were refused: they may have come too fast
+// One document that is too large mustn't bar its topic. Nor may a weak line, which loses several in
+// a row, but not all for a minute. A dead one ends long after a document has left.
+constexpr std::size_t kSuspicious = 3;
+constexpr double kWeakSeconds = 60, kEndSeconds = 10;
+constexpr double kRestSeconds = 300;
 
 }  // namespace
 
@@ -21,10 +27,16 @@ bool Outbox::takes(const Port& port) const {
   return port.connected && !repeats_ && underWay_.size() < kMostLetters && bytes_ < kMostBytes;
 }
 
+bool Outbox::rests(const std::string& topic) const {
+  const auto found = topics_.find(topic);
+  return found != topics_.end() && found->second.asked != 0;
+}
+
 bool Outbox::send(const Port& port, const std::string& topic, std::string document,
                   MqttReceipt* fate) {
   MqttReceipt receipt;
-  if (!takes(port) || !Publish(port, topic, document, &receipt)) return false;
+  if (!takes(port)) return false;
+  if (!rests(topic) && !Publish(port, topic, document, &receipt)) return false;
   bytes_ += document.size();
   underWay_.push_back({.topic = topic,
                        .document = std::move(document),
@@ -39,13 +51,17 @@ void Outbox::tick(const Port& port, double now) {
   if (port.connected) {
     repeatLost(port, now);
     repeatRefused(port, now);
+    askAgain(port, now);
   } else {
-    noteLosses(now);
+    noteLosses(port, now);
   }
+  keepPlacesFree();
   std::erase_if(underWay_, [&](const Letter& letter) {
     const bool delivered = letter.is(MqttDelivery::kDelivered);
     if (!delivered && letter.losses < kMostLosses && letter.refusals <= kMostRefusals) return false;
-    if (!delivered)
+    if (delivered)
+      topics_[letter.topic] = {.allowed = true};
+    else if (!rests(letter.topic))
       VLOG("port %d: the broker refuses a document of %zu bytes on %s, which is given up\n",
            port.commid + 1, letter.document.size(), letter.topic.c_str());
     *letter.fate = delivered ? MqttDelivery::kDelivered : MqttDelivery::kFailed;
@@ -59,9 +75,29 @@ bool Outbox::Letter::isAwaited(double now) const {
   return is(MqttDelivery::kPending) && !kit::Passed(now, left, kAnswerSeconds);
 }
 
-void Outbox::noteLosses(double now) {
+bool Outbox::leaves(const Port& port, Letter& letter, double now) {
+  MqttReceipt receipt;
+  if (!Publish(port, letter.topic, letter.document, &receipt)) return false;
+  letter.receipt = receipt;
+  letter.left = now;
+  return true;
+}
+
+void Outbox::suspect(const Port& port, Letter& letter, double now) {
+  Topic& topic = topics_[letter.topic];
+  if (!std::exchange(letter.suspected, true) && topic.suspects++ == 0) topic.since = now;
+  if (topic.asked != 0 || topic.suspects < kSuspicious) return;
+  if (topic.allowed && !kit::Passed(now, topic.since, kWeakSeconds)) return;
+  topic.asked = now;
+  VLOG("port %d: the broker doesn't seem to allow %s, which rests for %.0f minutes each time\n",
+       port.commid + 1, letter.topic.c_str(), kRestSeconds / 60);
+}
+
+void Outbox::noteLosses(const Port& port, double now) {
   for (Letter& letter : underWay_) {
     if (!letter.is(MqttDelivery::kFailed)) continue;
+    if (letter.losses > 0 && !kit::Passed(now, letter.left, kEndSeconds))
+      suspect(port, letter, now);
     letter.receipt.reset();
     letter.refusals = 0;
     letter.since = now;
@@ -76,18 +112,16 @@ void Outbox::repeatLost(const Port& port, double now) {
     Letter* next = nullptr;
     repeats_ = false;
     for (Letter& letter : underWay_) {
+      if (rests(letter.topic)) continue;
       repeats_ = repeats_ || (letter.losses > 0 && isAwaited(letter));
       if (!letter.receipt && (next == nullptr || letter.losses < next->losses)) next = &letter;
     }
     if (repeats_ || next == nullptr) return;
-    repeats_ = next->losses == 1 || kit::Passed(now, next->since, kPauseSeconds);
+    repeats_ = next->losses <= 1 || kit::Passed(now, next->since, kPauseSeconds);
     if (!repeats_ || std::ranges::any_of(underWay_, isAwaited) || get_client_room(port.commid) == 0)
       return;
-    MqttReceipt receipt;
-    if (!Publish(port, next->topic, next->document, &receipt)) return;
-    next->receipt = receipt;
+    if (!leaves(port, *next, now)) return;
     next->since = 0;
-    next->left = now;
   }
 }
 
@@ -95,10 +129,37 @@ void Outbox::repeatRefused(const Port& port, double now) {
   for (Letter& letter : underWay_) {
     if (!letter.is(MqttDelivery::kFailed)) continue;
     if (letter.since != 0 && !kit::Passed(now, letter.since, kPauseSeconds)) continue;
-    letter.since = now;
-    if (letter.refusals == kMostRefusals ||
-        Publish(port, letter.topic, letter.document, &letter.receipt))
-      ++letter.refusals;
+    if (letter.refusals > 0) suspect(port, letter, now);
+    if (rests(letter.topic)) {
+      letter.receipt.reset();
+      continue;
+    }
+    if (!kit::Passed(now, repeated_, kRepeatSeconds)) continue;
+    letter.since = repeated_ = now;
+    if (letter.refusals == kMostRefusals || leaves(port, letter, now)) ++letter.refusals;
+  }
+}
+
+void Outbox::askAgain(const Port& port, double now) {
+  for (auto& [name, topic] : topics_) {
+    if (topic.asked == 0 || !kit::Passed(now, topic.asked, kRestSeconds)) continue;
+    Letter* next = nullptr;
+    for (Letter& letter : underWay_)
+      if (letter.topic == name && (next == nullptr || letter.losses < next->losses)) next = &letter;
+    if (next == nullptr)
+      topic = {};
+    else if (!next->receipt && leaves(port, *next, now))
+      topic.asked = now;
+  }
+}
+
+// The oldest of the topics that rest make room.
+void Outbox::keepPlacesFree() {
+  std::size_t letters = 0, bytes = 0;
+  for (auto letter = underWay_.rbegin(); letter != underWay_.rend(); ++letter) {
+    if (!rests(letter->topic)) continue;
+    bytes += letter->document.size();
+    if (++letters > kMostLetters / 2 || bytes > kMostBytes / 2) letter->losses = kMostLosses;
   }
 }
 

@@ -5,9 +5,14 @@
 //
 // A broker may answer a document by ending the connection, as it does above its packet limit. So
 // what was lost leaves one by one, the others before the suspect, which is given up in the end.
+//
+// Or it doesn't allow a topic, and ends the connection for each of its documents, or never confirms
+// any. When three in a row have left again in vain, the topic rests: only one of them leaves every
+// five minutes, to see whether it is allowed now. Half of the places stay free for other topics.
 #pragma once
 
 #include <deque>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -28,6 +33,8 @@ class Outbox {
             MqttReceipt* fate = nullptr);
   // Each tick of a port that may publish.
   void tick(const MQTT_SUBPORTPARAM& port, double now);
+  // The broker doesn't seem to allow the topic, and nobody else may use it either.
+  bool rests(const std::string& topic) const;
 
  private:
   struct Letter {
@@ -38,18 +45,32 @@ class Outbox {
     int refusals = 0;  // by a broker that is there
     double since = 0;  // when it was lost, or left again after a refusal
     double left = 0;   // the last time
+    bool suspected = false;
 
     bool is(MqttDelivery delivery) const { return receipt && *receipt == delivery; }
     bool isAwaited(double now) const;
   };
 
-  void noteLosses(double now);
+  struct Topic {
+    bool allowed = false;      // the broker has confirmed a document
+    std::size_t suspects = 0;  // documents in a row since then that have left again in vain
+    double since = 0;          // when the first of them was lost
+    double asked = 0;          // while it rests: when a document left last
+  };
+
+  bool leaves(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
+  void suspect(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
+  void askAgain(const MQTT_SUBPORTPARAM& port, double now);
+  void keepPlacesFree();
+  void noteLosses(const MQTT_SUBPORTPARAM& port, double now);
   void repeatLost(const MQTT_SUBPORTPARAM& port, double now);
   void repeatRefused(const MQTT_SUBPORTPARAM& port, double now);
 
   std::deque<Letter> underWay_;
+  std::map<std::string, Topic> topics_;
   std::size_t bytes_ = 0;
   bool repeats_ = false;  // one that was lost leaves again, or is about to
+  double repeated_ = 0;   // when one that was refused did
 };
 
 }  // namespace pubsub

@@ -129,12 +129,13 @@ std::string CloudBench::commands() { return std::exchange(reached, {}); }
 int CloudBench::publish(int, const std::string& topic, std::string_view payload) {
   if (!online || refusing || taken_ >= places) return MqttClient::kDisconnected;
   ++taken_;
+  lastTopic_ = topic;
   published_ += (published_.empty() ? "" : "\n") + topic + " " + std::string(payload);
   return 0;
 }
 
 MqttReceipt CloudBench::receipt() {
-  if (confirming) return MqttStandIn::receipt();
+  if (confirming && !lastTopic_.starts_with(ignored)) return MqttStandIn::receipt();
   return unconfirmed_.emplace_back(
       std::make_shared<std::atomic<MqttDelivery>>(MqttDelivery::kPending));
 }

@@ -68,6 +68,7 @@ class CloudBench : private MqttStandIn {
   bool online = true;                      // offline, the client refuses every publish
   bool refusing = false;                   // it does so although it is connected
   bool confirming = true;                  // else the broker's answers stay away
+  std::string ignored = "-";               // it never answers on the topics that begin so
   int places = 100;                        // for the documents of one tick
   bool resting = false;                    // the client has been told to leave the broker
   void loseUnconfirmed();                  // the line has died with them
@@ -88,7 +89,7 @@ class CloudBench : private MqttStandIn {
 
   FUNCTION_CALL field_{};
   std::deque<MqttMessage> arrived_;
-  std::string published_;
+  std::string published_, lastTopic_;
   int taken_ = 0;
   std::vector<std::shared_ptr<std::atomic<MqttDelivery>>> unconfirmed_;
 };

@@ -4,9 +4,12 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <sstream>
 
+#include "base/file.h"
+#include "base/paths.h"
 #include "cloudbench.h"
 
 namespace {
@@ -202,6 +205,56 @@ TEST(Packets, ThatEndTheConnectionCostTheOthersNothing) {
   EXPECT_LE(sent["3"], 2);
   EXPECT_EQ(sent["4"], 1);
   EXPECT_EQ(site.held(), 0);
+}
+
+// Scans come on a topic that the broker doesn't allow. It ends the connection for each, or throws
+// them away without a word. The crane's packets are to leave all the same, and the scans once they
+// are allowed.
+TEST(Packets, OnATopicThatIsNotAllowedSilenceNoOthers) {
+  for (const bool ends : {true, false})
+    for (const bool allowedBefore : {true, false}) {
+      SCOPED_TRACE(std::to_string(ends) + std::to_string(allowedBefore));
+      Site site;
+      std::filesystem::remove(FilePath(paths::kRunningLog));
+      if (allowedBefore) site.put(8, kScan);
+      site.tick();
+      site.published();
+      int losses = 0, scans = 0, heard = 0;
+      const auto run = [&](int seconds, bool allowed) {
+        if (!allowed && !ends) site.ignored = "scan";
+        for (int second = 0; second < seconds; ++second) {
+          site.put(8, kScan);
+          site.put(6, R"([{"sensor_device_id":2}])");
+          site.confirming = allowed || !ends;
+          site.tick();
+          const std::string sent = site.published();
+          const std::size_t scan = sent.find("scan/");
+          scans += scan != sent.npos;
+          // What the client is no longer told of, and what the end of the connection takes along.
+          const bool lost = !allowed && (ends ? scan != sent.npos : second % 60 == 59);
+          losses += lost && ends;
+          heard += sent.substr(0, ends && lost ? scan : sent.npos).find("crane/") != sent.npos;
+          site.online = !lost || !ends;
+          lost ? site.loseUnconfirmed() : ends ? site.confirm() : void();
+          site.run(960ms);
+          site.online = true;
+        }
+      };
+      run(600, false);
+      EXPECT_LT(losses, 70);
+      scans = heard = 0;
+      run(600, false);
+      EXPECT_LE(scans, 2);
+      EXPECT_GT(heard, 590);
+      EXPECT_THAT(ReadFile(FilePath(paths::kRunningLog)).value_or(""),
+                  testing::HasSubstr("to allow scan/GW-01"));
+      site.ignored = "-";
+      site.confirming = true;
+      run(300, true);
+      scans = 0;
+      run(60, true);
+      EXPECT_EQ(scans, 60);
+    }
 }
 
 TEST(Packets, FromThePlatformGoToTheGates) {
