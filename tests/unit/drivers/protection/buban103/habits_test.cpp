@@ -8,15 +8,14 @@ constexpr int kCurrent = 148, kBreaker = 16, kLamp = 17;
 // It acknowledges and answers as FT1.2 and the standard's application have it. Its current counts
 // the seconds.
 struct Relay {
-  bool chatters = false, flagStuck = false, ignoresClock = false, tellsCurrent = true;
-  bool off = false;
-  int clocks = 0;
+  bool chatters = false, flagStuck = false, tellsCurrent = true, off = false;
+  int clocks = 0, ignoredClocks = 0;  // frames that set it, and those that it doesn't hear
 
   std::string answer(const std::vector<BYTE>& request, double now) {
     const bool fixed = request[0] == 0x10;
     const int control = request[fixed ? 1 : 4], function = control & 15;
     address_ = request[fixed ? 2 : 5];
-    if (off || (!fixed && request[6] == 6 && ignoresClock)) return "";
+    if (off || (!fixed && request[6] == 6 && ignoredClocks-- > 0)) return "";
     if ((control & 0x10) != 0 && (control & 0x20) == fcb_) return last_;
     fcb_ = function == 0 || function == 7 ? 0 : control & 0x20;
     if (!fixed) take(request);
@@ -203,7 +202,8 @@ TEST(Buban103Habits, AnotherMastersOrdersHoldUpNoBreakerAndNoTrip) {
 TEST(Buban103Habits, ARelayThatIgnoresItsClockIsReadAndCommanded) {
   const KnownTime known;
   Feeders line(2, 2);
-  line.relays[0].ignoresClock = true;
+  line.relays[0].ignoredClocks = 1000;
+  line.relays[1].ignoredClocks = 2;  // which is a bad line
   line.run(15);
   EXPECT_EQ(line.relays[1].clocks, 1);
   DriverOf(0).SendSystemTime(0);  // in vain, as each time

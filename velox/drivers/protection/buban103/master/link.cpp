@@ -61,8 +61,10 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
       if (!ControlMayLeave(port, rii)) return;
       command.once = true;
       command.waits = kit::kControlWaits;
-    } else if (Asdu{frame.asdu}.type() == iec103::kGenericData) {
+    } else if (const BYTE type = Asdu{frame.asdu}.type();
+               type == iec103::kGenericData || type == iec103::kClock) {
       // A setting may be in force, and only its answer lost. The relay knows a copy by its count.
+      // And only one that never answers has its clock left alone.
       command.repeats = ft12::kLeastPolls - 1;
     }
     if ((control & ft12::kFcv) != 0) {
