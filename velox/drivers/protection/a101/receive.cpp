@@ -136,7 +136,8 @@ int LengthOfCopy(const Port& port, Bytes held) {
   const int head[] = {port.m_psDevice[port.asked.device].bDevAddr, kMaster, port.asked.kind};
   for (std::size_t i = 0; i < std::min(held.size(), std::size(head)); ++i)
     if (held[i] != head[i]) return kit::Collector::kNoStart;
-  return held.size() < 4 ? kit::Collector::kMore : held[3] + 9;
+  if (held.size() < 5) return kit::Collector::kMore;
+  return held[4] == 0 ? held[3] + 9 : kit::Collector::kNoStart;  // noise, and a reply behind it
 }
 
 int LengthOf(Port& port, Bytes held) {

@@ -128,6 +128,14 @@ TEST(A101, OnlyAGoodFrameOfTheAskedDeviceIsAnAnswer) {
   EXPECT_EQ(line.next(), Frame("01 80 80", "00 00 00 00", "01"));
 }
 
+// Together with the noise, it begins like the request.
+TEST(A101, ANoisyByteHidesNoAnswer) {
+  Line line("1,15" + std::string(kNew + 1), "");
+  EXPECT_EQ(line.next(), Frame("0F 80 0F", "00 00 00 00", ""));
+  line.receive("0F" + Frame("80 0F 2F", "00 00 00 00", "07E8 00000000 0000"));
+  EXPECT_EQ(line.next(), Frame("0F 80 80", "00 00 00 00", "01"));
+}
+
 TEST(A101, ASilentDeviceGoesOfflineAndIsContactedAgain) {
   Line line(One(kNew), ",YC,1,3\n");
   line.contact();
