@@ -140,7 +140,8 @@ void Take(int commid, Port& port, char c) {
       UPS_EK3PortDataProcess(commid, port, {line.data(), line.size() - 1});
       kit::Answered(commid);
     };
-    const bool own = port.echo.isOwn(kit::BytesOf(line));  // a prefixed query looks like a line
+    // A prefixed query looks like a line, and so does its copy when it is spoilt.
+    const bool own = port.echo.isOwn(kit::BytesOf(line)) || port.echo.isDue();
     if (!own && !port.exchange.hears(commid, {}, TimeEx2(), use)) use();
     line.clear();
   } else if (line.size() == kLongestLine) {

@@ -108,6 +108,13 @@ TEST(UpsEk3, AReplyHasThreeAnswerTimes) {
   }
 }
 
+TEST(UpsEk3, ASpoiltCopyOfAQueryIsNoReply) {
+  PortBench port{"UPS_EK3", "0,0,,,1,end"};
+  Answer(port, "^P005Q3GS\r", "^P005Q3GS\r^D0091,2,399\r");
+  Answer(port, "^P004QBV\r", "^P004QBW\r");
+  EXPECT_EQ(Next(port, 0, 1s), "");
+}
+
 TEST(UpsEk3, ASilentSupplyGoesOfflineAndAStandbyHearsNothing) {
   PortBench port{"UPS_EK3", "1,20,10,,0,end"};
   Answer(port, "QGS\r", kStatus);
