@@ -2,12 +2,14 @@
 from the standard read what it publishes; openssl makes its certificates and opens its payloads."""
 
 import base64
+import contextlib
 import hashlib
 import json
 import random
 import signal
 import struct
 import subprocess
+import threading
 import unittest
 
 import broker
@@ -138,6 +140,30 @@ class Publishing(unittest.TestCase):
             gateway.signal(signal.SIGCONT)
             self.assertTrue(self.subscribers(cloud)[0].expect_file("FaultRecord@1.zip") == record)
             wait_for(lambda: not path.exists(), "its deletion")
+
+    def test_a_file_that_the_cloud_refuses_holds_up_no_others(self):
+        def refuse_files(stream):
+            """A broker of MQTT 5, the only one that can say so."""
+            with contextlib.suppress(ConnectionError):
+                while True:
+                    kind = stream.read(1)[0] >> 4
+                    body = stream.read(broker._length(stream.read))
+                    end = 2 + int.from_bytes(body[:2], "big")
+                    if kind == 1:
+                        stream.send(bytes.fromhex("20 03 00 00 00"))
+                    elif kind == 3 and body[2:end].endswith((b"/d/e", b"/d/f")):  # at QoS 1
+                        refused = b"\x87" if body[2:end].endswith(b"/d/f") else b"\0"
+                        stream.send(b"\x40\x03" + body[end:end + 2] + refused)
+                    elif kind == 12:
+                        stream.send(b"\xd0\0")
+
+        with sandbox.listen(1883, LOCAL) as listener, start({"40,5,,0,2,": "40,5,,0,3,"}) as gateway:
+            threading.Thread(target=refuse_files, args=(sandbox.Stream(listener.accept()[0]),),
+                             daemon=True).start()
+            gateway.wait_log("json, which leaves again in")
+            path = drop(gateway, 1, "FaultRecord@1.zip", b"record")
+            gateway.wait_log("FaultRecord@1.zip, which leaves again in")
+            self.assertTrue(path.exists())
 
     def test_trips_that_a_dead_link_took_along_arrive(self):
         """In place of the Modbus devices an outstation, whose events have their own times."""

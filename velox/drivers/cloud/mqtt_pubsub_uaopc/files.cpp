@@ -2,18 +2,22 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/file.h"
 #include "base/lock.h"
 #include "base/log.h"
 #include "base/text/charset.h"
+#include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/links.h"
 #include "drivers/cloud/mqtt_pubsub_uaopc/structures.h"
 
 namespace uapubsub {
 namespace {
 
+constexpr double kLongestPause = 86400;  // seconds
 constexpr std::size_t kLongestDescription = 255;
 // With its description and its header it fills the last chunk at most.
 constexpr std::size_t kLargestFile = ua::pubsub::kSendBufferSize - 512;
@@ -47,17 +51,29 @@ void FileField::valueUpdateCallbackForFile() {
   if (offer_)
     return log("flag = 0, tmpfile->Path.data = " + offer_->description +
                ", descname = " + offer_->description);
-  auto file = GetAndJudgeMqtt_pubsub_uaopcFileName(-1, -1, -1, passedOver_);
+  std::set<std::string> resting = passedOver_, refused = passedOver_;
+  for (const auto& [path, refusal] : refused_) {
+    refused.insert(path);
+    if (TimeEx2() < refusal.until) resting.insert(path);
+  }
+  auto file = oldest(sources, refused);
+  if (!file && resting != refused) file = oldest(sources, resting);
+  if (file) offer(*file);
+}
+
+std::optional<WaitingFile> FileField::oldest(const std::set<int>& sources,
+                                             const std::set<std::string>& passedOver) {
+  auto file = GetAndJudgeMqtt_pubsub_uaopcFileName(-1, -1, -1, passedOver);
   const bool common = file.has_value();
   for (const int source : sources) {
     if (common) break;
     auto next =
-        GetAndJudgeMqtt_pubsub_uaopcFileName(port_.commid, device_.index, source, passedOver_);
+        GetAndJudgeMqtt_pubsub_uaopcFileName(port_.commid, device_.index, source, passedOver);
     if (!next || (file && file->time <= next->time)) continue;
     file = std::move(next);
     provport_ = source;
   }
-  if (file) offer(*file);
+  return file;
 }
 
 void FileField::offer(const WaitingFile& file) {
@@ -83,6 +99,24 @@ void FileField::sent() {
   if (!offer_) return;
   VLOG("UA_PubSubChannelMQTT_send: remove filepath = %s\n", offer_->path.c_str());
   if (unlink(offer_->path.c_str()) != 0 && errno != ENOENT) passedOver_.insert(offer_->path);
+  refused_.erase(offer_->path);
+  withdraw();
+}
+
+// What the end of a connection takes along isn't refused. But that connection stood if the file has
+// failed on it again.
+void FileField::failed(unsigned session) {
+  if (!offer_) return;
+  Refusal& refusal = refused_[offer_->path];
+  if (std::exchange(refusal.session, session) != session) return;
+  log(Format("the cloud refuses %s, which leaves again in %.0f s", offer_->path.c_str(),
+             refusal.pause));
+  refusal.until = TimeEx2() + refusal.pause;
+  refusal.pause = std::min(4 * refusal.pause, kLongestPause);
+  withdraw();
+}
+
+void FileField::withdraw() {
   server_.removeField(files_, offer_->field);
   server_.writeValue(offer_->variable, StructureOf(kFile), NoFile());  // its memory is free again
   VLOG(

@@ -17,8 +17,13 @@ class FileField {
   void addDataSetFileField();  // a variable for each type of file
   void valueUpdateCallbackForFile();
   void sent();  // all of the file on offer has left
+  // Not all of it, on that connection.
+  void failed(unsigned session);
 
  private:
+  std::optional<WaitingFile> oldest(const std::set<int>& sources,
+                                    const std::set<std::string>& passedOver);
+  void withdraw();
   void offer(const WaitingFile& file);
   void log(const std::string& text) const;
 
@@ -34,7 +39,13 @@ class FileField {
   ua::pubsub::Publisher& server_;
   ua::pubsub::DataSet& files_;
   int provport_ = -1;
+  // A file that the cloud refuses comes behind the others, and ever more seldom.
+  struct Refusal {
+    std::optional<unsigned> session;  // when it failed last
+    double until = 0, pause = 10;     // seconds
+  };
   std::optional<Offer> offer_;
+  std::map<std::string, Refusal> refused_;
   std::set<std::string> passedOver_;  // what can't be sent or deleted mustn't hold up the others
 };
 

@@ -137,6 +137,8 @@ ua::Status MqttChannel::send(const ua::pubsub::Connection& connection,
     return ua::kBadConnectionRejected;
   }
   if (file) {
+    const VeloxLock lock;
+    fileSession_ = port_.losses;
     chunks_.push_back(receipt);
     lastChunk_ = connection.chunkFinishFlag;
   }

@@ -29,6 +29,7 @@ class MqttChannel : public ua::pubsub::Channel {
 
   // Delivered, once, when every chunk of a file has left; failed, once, when one hasn't.
   MqttDelivery takeFileDelivery();
+  unsigned fileSession() const { return fileSession_; }  // the connection that had its last chunk
 
  private:
   bool ready() const;
@@ -40,6 +41,7 @@ class MqttChannel : public ua::pubsub::Channel {
   ua::pubsub::Cycle creation_;      // of a client that the library refused
   std::deque<MqttReceipt> chunks_;  // of a file, as far as they are under way
   bool lastChunk_ = false;
+  unsigned fileSession_ = 0;
   struct {
     MqttReceipt receipt;
     unsigned losses = 0;  // before it left

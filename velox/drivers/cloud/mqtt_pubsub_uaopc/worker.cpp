@@ -124,7 +124,9 @@ void Run(DeviceServer& server, MqttChannel& channel, kit::Stop& stop) {
   const auto settleFile = [&] {
     const MqttDelivery delivery = channel.takeFileDelivery();
     if (delivery == MqttDelivery::kDelivered) server.file.sent();
-    if (delivery == MqttDelivery::kFailed) ua::pubsub::Publisher::RefreshParam(*server.fileWriter);
+    if (delivery != MqttDelivery::kFailed) return;
+    server.file.failed(channel.fileSession());
+    ua::pubsub::Publisher::RefreshParam(*server.fileWriter);
   };
   double wait = 0;
   do {

@@ -468,6 +468,46 @@ TEST(UaPubSubFiles, TheFileThatWasOfferedIsTheOneDeleted) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3);
 }
 
+TEST(UaPubSubFiles, OneThatTheCloudRefusesLeavesSeldomAndBehindTheOthers) {
+  Site site;
+  site.build();
+  const std::string folder = NetfileFolder("", 1, 0, 0);
+  std::ofstream{folder + "/bad.zip"}.close();
+  int tries = 0;
+  unsigned session = 1;
+  const auto offered = [&] {
+    site.server->file.valueUpdateCallbackForFile();
+    const auto& fields = site.server->files.fields;
+    return fields.empty() ? "" : fields.begin()->second.meta.name;
+  };
+  const auto run = [&](int seconds, bool ends) {
+    for (tries = 0; seconds > 0; --seconds) {
+      AdvanceTestClock(1);
+      if (offered().empty()) continue;
+      EXPECT_EQ(offered(), "F_M_N_123@bad.zip");
+      ++tries;
+      site.server->file.failed(session);
+      session += ends;
+    }
+  };
+  run(600, true);  // the line is weak
+  EXPECT_EQ(tries, 600);
+  run(3600, false);
+  EXPECT_GE(tries, 4);
+  EXPECT_LE(tries, 8);
+  run(24 * 3600, false);
+  EXPECT_GE(tries, 2);
+  EXPECT_LE(tries, 4);
+
+  AdvanceTestClock(24 * 3600);
+  std::ofstream{folder + "/good.zip"}.close();
+  EXPECT_EQ(offered(), "F_M_N_123@good.zip");
+  site.server->file.sent();
+  EXPECT_EQ(offered(), "F_M_N_123@bad.zip");
+  site.server->file.sent();
+  EXPECT_EQ(offered(), "");
+}
+
 TEST(UaPubSubFiles, OfEachPortThatTheDeviceHasPointsOf) {
   Site site({Field(), Cloud(), Field()});
   ProvAiTable(*SioParam[1].m_psVelox)[1].PortNo = 2;
