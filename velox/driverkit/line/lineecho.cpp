@@ -24,6 +24,7 @@ void LineEcho::left(Bytes frame, bool tells) {
   }
   if (sent_.size() == kMostSent) sent_.erase(sent_.begin());
   sent_.push_back({{frame.begin(), frame.end()}, tells});
+  due_ = true;
 }
 
 int LineEcho::length(Bytes held, int theirs) const {
@@ -53,6 +54,7 @@ bool LineEcho::isOwn(Bytes frame) {
     without_ = 0;
   }
   sent_.erase(sent_.begin(), own + 1);
+  due_ = false;
   return true;
 }
 

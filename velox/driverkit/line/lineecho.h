@@ -29,8 +29,12 @@ class LineEcho {
   int length(Bytes held, int theirs) const;
   // Whether a frame with a good check is a copy. Each copy is one only once.
   bool isOwn(Bytes frame);
-  bool isDue() const { return echoes_ && !sent_.empty(); }
-  void forget() { sent_.clear(); }  // the connection has ended, and the copies with it
+  // Whether nothing has come back since the last frame left. Older copies may be lost.
+  bool isDue() const { return echoes_ && due_; }
+  void forget() {  // the connection has ended, and the copies with it
+    sent_.clear();
+    due_ = false;
+  }
 
  private:
   struct Sent {
@@ -41,6 +45,7 @@ class LineEcho {
   // Oldest first, and so they come back. Of a line that isn't known to, the last one that tells.
   std::vector<Sent> sent_;
   bool echoes_ = false;
+  bool due_ = false;
   int without_ = 0;  // frames in a row that came in place of a copy
 };
 

@@ -201,17 +201,19 @@ TEST(BuildingPoll, AReplyThatNamesAnotherModuleIsDropped) {
   EXPECT_EQ(SentWithin(port, 1s), "") << "its own may still come";
 }
 
-// The next manager would be asked, and shown what this one answers.
+// Of two managers, the next one would be asked, and shown what this one answers.
 TEST(BuildingPoll, ASpoiltCopyOfARequestIsNoReply) {
-  PortBench port{"ZARORED",
-                 Settings("d", {Line("1,", "a", "manager"), Line("2,", "a", "manager")}),
-                 {{"inf/a.inf", "1,YAOXINCMD,1,2,8"}}};
-  EXPECT_EQ(Next(port), "4C 1C 06 03 01 23");
-  port.receive("4C 1C 06 03 01 23");
-  port.receive("4C 1B 00 00 00 01 01 01 01 01 01 01 01 23");
-  EXPECT_EQ(Next(port), "4C 1C 06 03 02 23");
-  port.receive("4C 1C 06 02 02 23");
+  const std::string request = "4C 1C 06 03 01 23", reply = "4C 1B 00 00 00 01 00 00 00 00 00 00 ";
+  PortBench port{
+      "ZARORED", Settings("d", {Line("1,", "a", "manager")}), {{"inf/a.inf", "1,YAOXINCMD,1,2,8"}}};
+  EXPECT_EQ(Next(port), request);
+  port.receive(request + reply + "00 23");
+  EXPECT_EQ(Next(port), request);
+  port.receive("4C 1C 06 02 01 23");
   EXPECT_EQ(SentWithin(port, 1s), "");
+  EXPECT_EQ(Next(port), request);
+  port.receive(request + reply + "01 23");
+  EXPECT_EQ(States(port, 0, 8), "10000001");
 }
 
 TEST(BuildingPoll, AMatrixRestsAfterEachRequest) {
