@@ -50,6 +50,7 @@ struct LawRow {
   bool (*operates)(const Frame& request) = nullptr;
   bool forgets = false;  // what was asked, when its connection ends
   bool confirms = true;  // false: nothing answers a control, and it is done when it has left
+  bool cyclic = false;   // PLCs write its outputs in each cycle
 
   // Seconds until all points are known, until a silent device is offline, and until it is tried
   // again, as the settings have them.

@@ -64,7 +64,8 @@ const bool added = AddLawRows({
      .addressee = [](const Frame& request) { return int{request[4]}; },
      .answer = Answer,
      .asksFor = Reads,
-     .operates = Operates},
+     .operates = Operates,
+     .cyclic = true},
 });
 
 }  // namespace

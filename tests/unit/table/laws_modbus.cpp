@@ -36,6 +36,7 @@ const bool added = AddLawRows({
      .addressee = Addressee,
      .answer = Answer,
      .operates = Operates,
+     .cyclic = true,
      .attempt = 1.5},
     {.protocol = "QZMODBUS",
      .settings = "1,31,a,10,10,0,0,3,1,2,3,1,meter,end",
@@ -46,6 +47,7 @@ const bool added = AddLawRows({
      .addressee = Addressee,
      .answer = Answer,
      .operates = Operates,
+     .cyclic = true,
      .attempt = 1.5},
 });
 

@@ -644,6 +644,30 @@ Wrong CyclicControlsLeaveTheOthersTheirTurns(const LawRow& row) {
   return plant.turns[3] >= 20 ? "" : "asked " + std::to_string(plant.turns[3]) + " times a minute";
 }
 
+// A PLC writes its outputs in each cycle, and the line takes fewer.
+Wrong OrdersWithoutAnEndLeaveReadingsTheirTurns(const LawRow& row) {
+  if (!row.cyclic) return "";
+  Plant plant(row);
+  plant.run(row.starts);
+  plant.latency = 0.2;
+  const int controls = static_cast<int>(row.controls.size());
+  for (int cycle = 0; cycle < 150; ++cycle) {
+    if (cycle == 30) {
+      std::ranges::fill(plant.turns, 0);
+      plant.operated.clear();
+    }
+    for (int i = 0; i < 4; ++i) Give((4 * cycle + i) % controls);
+    plant.run(0.5);
+  }
+  Wrong wrong;
+  for (const char device : {'1', '3'}) {
+    const auto orders = static_cast<int>(std::ranges::count(plant.operated, device));
+    const int readings = plant.turns[device - '0'] - orders;
+    if (readings < 20) wrong += Format("%c read %d times a minute ", device, readings);
+  }
+  return wrong;
+}
+
 struct Case {
   const char* name;
   Wrong (*check)(const LawRow&);
@@ -677,6 +701,7 @@ constexpr Case kCases[] = {
     {LAW(APairLeavesNoControlBehind), true},
     {LAW(AClosedLineRefusesAtOnce), true},
     {LAW(CyclicControlsLeaveTheOthersTheirTurns), true},
+    {LAW(OrdersWithoutAnEndLeaveReadingsTheirTurns), true},
     {LAW(WhatNobodyCanCarryOutIsRefusedAtOnce)},
 };
 #undef LAW

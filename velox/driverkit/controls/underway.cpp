@@ -96,6 +96,8 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now, bool seem
   command.once = entry.order.phase() == Control::kExecute || releases(mark) || seemsDead;
   command.brief = isBrief(mark);
   if (releases(mark)) command.awaitsAnswer = true;
+  // Other breakers have waited for a dead relay's order, and don't wait for a reading besides.
+  if (entry.turn + 1 >= entry.frames && !seemsDead) command.yieldsAfter = kOrdersYield;
   if (entry.state != Entry::kLeaves) return false;
   if (entry.missed && !releases(mark) && !entry.releasedBy.empty()) return false;
   entry.left = now;

@@ -9,7 +9,6 @@ namespace kit {
 namespace {
 
 constexpr double kReadBackSeconds = 3.0;
-constexpr double kCommandSeconds = 1.0;  // for which commands may keep the requests waiting
 
 }  // namespace
 
@@ -43,12 +42,11 @@ ReadBack::What ReadBack::next(int commid, double now, bool events, bool states) 
   return statesNext_ ? kEvents : kStates;
 }
 
-bool PollCycle::isBusy(int commid, double now) {
-  if (CheckPollCmdBufEmpty(commid)) {
-    free_ = now;
-    return false;
-  }
-  return !Passed(now, free_, kCommandSeconds) || !LetsRequestIn(commid);
+bool CommandsFirst::letRequestIn(int commid, double now) {
+  const auto& waits = SioParam[commid].m_psVelox->PollCmd;
+  const bool commands = waits[kCommand].MsgCnt > 0 || waits[kAtOnce].MsgCnt > 0;
+  if (!since_ || !commands) since_ = now;
+  return CheckPollCmdBufEmpty(commid) || LetsRequestIn(commid, now, *since_);
 }
 
 void PollCycle::DropWaiting(int commid) {

@@ -24,6 +24,7 @@
 #pragma once
 
 #include <iterator>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -138,6 +139,18 @@ class ReadBack {
   double since_ = 0;
 };
 
+// Commands leave before all requests. But some PLCs write their outputs in each cycle, which may be
+// more than the line takes. So when there has always been a command for a while, every other turn
+// is a request's (see Command::yieldsAfter).
+class CommandsFirst {
+ public:
+  bool letRequestIn(int commid, double now);  // on each tick; true: the next one may be queued
+  bool areEndless(double now) const { return since_ && Passed(now, *since_, kOrdersYield); }
+
+ private:
+  std::optional<double> since_;  // there has always been a command
+};
+
 class PollCycle {
  public:
   RollCall roll;
@@ -163,7 +176,7 @@ class PollCycle {
       asked_ = -1;
       return;
     }
-    if (isBusy(commid, now)) {
+    if (!commands_.letRequestIn(commid, now)) {
       for (int i = 0; i < devices; ++i)
         driver.watch(i).retry(now, busyRest < 0 ? roll.rest : busyRest);
       return;
@@ -188,8 +201,6 @@ class PollCycle {
   void answered(double now, int i, DeviceWatch& watch) { roll.answered(now, i, watch); }
 
  private:
-  // Commands go first. Those that come without an end leave every other turn to the requests.
-  bool isBusy(int commid, double now);
   // Commands must not follow when the line is back, nor the rest of one that had begun.
   static void DropWaiting(int commid);
 
@@ -203,7 +214,7 @@ class PollCycle {
     return readsBack_;
   }
 
-  double free_ = 0;  // when no command waited
+  CommandsFirst commands_;
   bool readsBack_ = false;
   int asked_ = -1;  // whose request is under way
   int first_ = -1;  // who came first when the line was back

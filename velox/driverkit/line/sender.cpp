@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "driverkit/line/passed.h"
 #include "port/portqueue.h"
@@ -22,7 +23,7 @@ SIO_PARAM_VELOX_DEF& LineOf(int commid) { return *SioParam[commid].m_psVelox; }
 struct {
   bool once = false;
   int waits = 0;  // answer times that are left after the running one
-  bool alone = false;
+  double yieldsAfter = 0;
   bool requestNext = false;          // before the commands that wait
   bool operates = false;             // the device, so it mustn't arrive late
   std::uint64_t repeats = 0;         // at least
@@ -156,12 +157,12 @@ void SendTurn::wrapped(const Command& command, bool whole) {
                         ? static_cast<int>(std::min<std::uint64_t>(+line.Retry, 100))
                         : 0;
   // Behind a request it is the commands' turn again.
-  const bool alone = command.alone && command.buffer == kCommand;
+  const double yieldsAfter = command.buffer == kCommand ? command.yieldsAfter : 0;
   // The request that was let in behind it waits for the repeat, too.
   const bool requestNext = command.repeat && onLine[commid_].requestNext;
   const bool operates = command.once && !command.reads;
   if (operates || onLine[commid_].operates) ResetWhenClosed(commid_, operates);
-  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), alone, requestNext,
+  onLine[commid_] = {command.once, std::max(command.waits - 1, usual), yieldsAfter, requestNext,
                      operates};
   onLine[commid_].repeats = command.repeats;
   if (command.quiet > 0) onLine[commid_].quiet = command.quiet;
@@ -220,10 +221,14 @@ void WaitAnew(int commid, double now, int times) {
   onLine[commid].waits = std::max(onLine[commid].waits, times - 1);
 }
 
-bool LetsRequestIn(int commid) {
-  const bool lets = onLine[commid].alone && HasSeveralCmds(commid, kCommand);
-  onLine[commid].requestNext |= lets;
-  return lets && LineOf(commid).PollCmd[kPoll].MsgCnt <= 0;
+bool LetsRequestIn(int commid, double now, double since) {
+  const SIO_PARAM_VELOX_DEF& line = LineOf(commid);
+  const double after = onLine[commid].yieldsAfter;
+  const bool settled = line.SendCmdFlag == 0 && line.ReSendCmdFlag == 0;
+  const bool waits = settled ? line.PollCmd[kCommand].MsgCnt > 0 : HasSeveralCmds(commid, kCommand);
+  const bool lets = after > 0 && Passed(now, since, after) && waits;
+  return lets && !std::exchange(onLine[commid].requestNext, true) &&
+         line.PollCmd[kPoll].MsgCnt <= 0;
 }
 
 void Settle(int commid, double now) {

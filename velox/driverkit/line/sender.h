@@ -57,9 +57,9 @@ struct Command {
   // that leaves once it is as many as its repeats would take.
   int waits = 0;
   bool brief = false;  // no more than these, though it leaves once
-  // No step of a control follows this command. When commands come without an end, a request may
-  // leave behind it.
-  bool alone = false;
+  // No step of a control follows this command. So when commands have kept the requests waiting for
+  // as many seconds, one leaves behind it. 0: none does.
+  double yieldsAfter = 0;
   // It leaves only when nothing has come for so many seconds.
   double quiet = 0;
   bool dropped = false;  // it doesn't leave, whatever was written
@@ -84,9 +84,10 @@ void AskAgain(int commid, double now, double quiet);
 // Its answer is still to come: the wait for it begins anew, with so many answer times at least.
 void WaitAnew(int commid, double now, int times);
 
-// Requests wait for commands. But behind one that stands alone the next request may have a turn,
-// though others wait: it leaves before them.
-bool LetsRequestIn(int commid);
+// Requests have waited for commands since then. When it is their turn, the next one leaves behind
+// the command on the line, before the others that wait. True once for each command.
+bool LetsRequestIn(int commid, double now, double since);
+inline constexpr double kSetPointsYield = 1, kOrdersYield = 10;  // seconds
 
 // Removes an answered command before the sender's own turn, so that the next one can be chosen
 // and sent in the same tick. Does nothing while the line rests.

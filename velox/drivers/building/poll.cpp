@@ -164,7 +164,8 @@ void SendCmdFromPollCmdBuf(int commid, Port& port, void (*leaves)(Port&)) {
     port.collector.reset();
     port.pending.group = command.tag[0];
     port.pending.index = command.tag[1];
-    command.alone = command.tag[0] <= kCounters;  // a set point has its device's analog values
+    // A set point has its device's analog values.
+    if (command.tag[0] <= kCounters) command.yieldsAfter = kit::kSetPointsYield;
     port.pending.counted = false;
     port.pending.device = control ? port.underWay[command.tag[1]].device : port.polled;
     port.pending.frame.assign(command.frame.begin(), command.frame.end());

@@ -173,6 +173,7 @@ struct DNP30DEVPARAM {
     kit::Control control{.point = -1};  // that it gives, by that object and block
     int object = -1;
     YKCONBLOCK block;
+    bool selected = false;  // its outstation keeps a selection for it
     // Of the control. One that was dropped has been told, and its frame still waits.
     enum STATE : BYTE { kOver, kDropped, kWaits, kHasLeft } state = kOver;
   };
@@ -222,12 +223,13 @@ struct DNP30PORTPARAM {
   std::vector<DNP30DEVPARAM> m_pDevParam;
 
   kit::Collector m_sDataLinkDataBuf{dnp3::kLongestFrame};
-  int m_iALWaiting = 0;  // ticks without new requests, for a fragment to be completed
+  int m_iALWaiting = 0;  // ticks without new requests, for the rest of a fragment or a late answer
   kit::Connection m_sConnection;
   kit::Rotation tries, reactions, polls;  // of lost links; to what outstations indicate
   int m_iOwed = 0;                        // requests to those that answer, before the next try
   int m_iAsked = 0;                       // the outstation that has got the last request
   bool m_bReacted = false;                // the last request was called for by an outstation
+  kit::CommandsFirst commands;
 
   std::unordered_map<int, ORDER> m_orders;  // of an outstation, by the number of their control
   kit::FirstValues m_sFirstValues;          // of an outstation

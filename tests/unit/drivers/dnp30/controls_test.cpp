@@ -1,5 +1,7 @@
 // Controls on their whole way: a master station, 1024, gives them to an outstation on port 1,
 // which passes them to the port that owns the point.
+#include <gmock/gmock.h>
+
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -396,6 +398,48 @@ TEST(Dnp3Controls, ASelectionHoldsThePolls) {
   };
   EXPECT_LE(frames(1900ms), 2) << "the request on the line, and the selection";
   EXPECT_GE(frames(2s), 4) << "nobody executed it";
+}
+
+// A PLC writes to the second outstation in each cycle, more than the line takes. What leaves is
+// noted: r for a reading, s and o for a selection and its execution, d for a direct one.
+TEST(Dnp3Controls, WithoutAnEndLeavePollsTheirTurnsButNoneBehindASelection) {
+  std::vector<PeerItems> peers{Gateway::device("12,1,1,30,2,0,0,0"),
+                               Gateway::device("12,1,2,0,2,0,0,0")};
+  for (int i = 0; i < 2; ++i) {
+    peers[i].address = 7 + i;
+    peers[i].polls = "1,60,1,0.3";
+    peers[i].starts = "1,1,1," + std::to_string(1 + 4 * i);
+  }
+  PortBench bench("DNP3.0", Settings(1024, peers));
+  const auto give = [](BYTE point, BYTE step) {
+    BYTE message[] = {0, 0, 0, 0, point, 0, 0, 0, step, 1};
+    DriverOf(0).YkYtProcess(0, message, sizeof message);
+  };
+  const auto live = [&](std::chrono::milliseconds time, int ordersInHalfASecond) {
+    std::string left;
+    for (auto now = 0ms, next = 0ms; now < time; now += 10ms) {
+      for (; next <= now; next += 500ms)
+        for (int i = 0; i < ordersInHalfASecond; ++i) give(4, 2);
+      bench.run(10ms);
+      const std::vector<BYTE> frame = FromHex(bench.sent());
+      if (frame.empty()) continue;
+      const bool data = frame.size() > 12;
+      if (data) left += " r-sod"[frame[12]];
+      bench.run(200ms);
+      now += 200ms;
+      bench.receive(data ? LinkFrame(0x44, 1024, frame[4], {0xC0, frame[11], 0x81, 0, 0})
+                         : LinkFrame(0x00, 1024, frame[4], {}));
+    }
+    return left;
+  };
+  live(3s, 0);
+  EXPECT_THAT(live(10s, 4), testing::MatchesRegex("r?d+"));
+  EXPECT_THAT(live(10s, 4), testing::MatchesRegex("d*(rd)+r?"));
+  give(0, 1);
+  std::string left = live(8s, 4);
+  give(0, 2);
+  left += live(8s, 4);
+  EXPECT_THAT(left, testing::ContainsRegex("sd+od*rdrd"));
 }
 
 // What was meant for a moment long gone must not move a breaker when the line comes back.

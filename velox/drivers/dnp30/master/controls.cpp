@@ -77,10 +77,13 @@ bool GenSelect(ByteWriter& out, const DNP30DEVPARAM& device) {
 using REQUESTED = DNP30DEVPARAM::REQUESTED;
 
 bool Send(int commid, int index, FUNCTION function, const kit::Control& control) {
-  DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  DNP30PORTPARAM& port = *Dnp30Port(commid);
+  DNP30DEVPARAM& device = port.m_pDevParam[index];
+  // Orders without an end leave a sequence to the readings, too.
+  if (port.commands.areEndless(TimeEx2()) &&
+      Dnp30IsInUse(commid, device, (device.m_iALFrameNo + 1) & 0x0F))
+    return false;
   REQUESTED& request = device.m_requested[device.m_iALFrameNo];
-  if (request.state == REQUESTED::kWaits || request.state == REQUESTED::kDropped)
-    return false;  // so many wait already
   BYTE room[32];
   ByteWriter objects(room, sizeof room);
   if (!GenSelect(objects, device) ||
@@ -89,6 +92,7 @@ bool Send(int commid, int index, FUNCTION function, const kit::Control& control)
   request.control = control;
   request.object = device.sYKMessage.iYkPoint;
   request.block = device.sYKMessage.sYKControl;
+  request.selected = function == FUNC_OPERATE && device.m_bYkSelectFlag;
   request.state = REQUESTED::kWaits;
   return true;
 }

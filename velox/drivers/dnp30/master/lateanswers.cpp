@@ -37,8 +37,9 @@ bool Dnp30IsLate(int commid, DNP30DEVPARAM& device, BYTE sequence) {
   const auto its = std::ranges::find(open, sequence, &DNP30DEVPARAM::OPEN::sequence);
   const bool known = its != open.end();
   const bool late = sequence != device.m_iAwaited;
-  // Nobody has asked with that one. Or it was open when the last answer came, and nothing has
-  // followed that for so long: a link that had been silent would have brought both at once.
+  // The outstation counts by itself: nobody has asked with that one. Or it was open when the last
+  // answer came, and nothing has followed that for so long: a link that had been silent would have
+  // brought both at once.
   if (late && device.m_iAwaited >= 0 &&
       (!known || (its->left < before && now - before > longest))) {
     device.m_bOwnSequence = true;

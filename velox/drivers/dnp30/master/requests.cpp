@@ -1,6 +1,7 @@
 #include "base/time/xtime.h"
 #include "drivers/dnp30/clock.h"
 #include "drivers/dnp30/master/master.h"
+#include "port/portqueue.h"
 
 namespace {
 
@@ -10,9 +11,18 @@ constexpr BYTE kTimeAndDate = 50;
 
 }  // namespace
 
+bool Dnp30IsInUse(int commid, const DNP30DEVPARAM& device, int sequence) {
+  if (CheckPollCmdBufEmpty(commid)) return false;  // also what was cleared with its line
+  const DNP30DEVPARAM::REQUESTED& request = device.m_requested[sequence];
+  return request.state == request.kWaits || request.state == request.kDropped ||
+         device.m_iAwaited == sequence;
+}
+
 bool Dnp30MakeALCommand(int commid, int index, kit::Buffer buffer, FUNCTION function,
                         kit::Bytes objects) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
+  if (Dnp30IsInUse(commid, device, device.m_iALFrameNo))
+    return false;  // so many orders wait already
   BYTE room[dnp3::kMostUserData];
   ByteWriter request(room, sizeof room);
   request.u8(CTRL_FIRST | CTRL_LAST | device.m_iALFrameNo).u8(function).bytes(objects);
@@ -49,5 +59,5 @@ bool Dnp30MakeWriteTime(int commid, int index, kit::Buffer buffer, DWORD delay) 
 
 bool Dnp30MakeClearRestart(int commid, int index) {
   constexpr BYTE objects[] = {80, 1, 0, 7, 7, 0};  // indication 7 off
-  return Dnp30MakeALCommand(commid, index, kit::kCommand, FUNC_WRITE, objects);
+  return Dnp30MakeALCommand(commid, index, kit::kPoll, FUNC_WRITE, objects);
 }

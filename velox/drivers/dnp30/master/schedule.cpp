@@ -100,12 +100,13 @@ bool PollNext(int commid, int index) {
 // A board without a battery begins in 1970.
 bool IsClockSet() { return TimeText(LocalNow()) >= VersionDate; }
 
+// It leaves at once or not at all: behind an order the time in it would be an old one.
 bool SendTime(int commid, int index) {
-  if (!IsClockSet()) return false;
+  if (!IsClockSet() || !CheckPollCmdBufEmpty(commid)) return false;
   // Version 1 wants the way to it measured first; the time is written when its answer comes.
   if (Dnp30Port(commid)->m_pDevParam[index].m_iFactoryAndVersion == 1)
-    return Dnp30MakeALCommand(commid, index, kit::kCommand, FUNC_DELAY_MEASUREMENT);
-  return Dnp30MakeWriteTime(commid, index, kit::kCommand, 0);
+    return Dnp30MakeALCommand(commid, index, kit::kPoll, FUNC_DELAY_MEASUREMENT);
+  return Dnp30MakeWriteTime(commid, index, kit::kPoll, 0);
 }
 
 // What the last response calls for; one alone, the next response tells the rest. They take turns:
@@ -126,14 +127,16 @@ bool Dnp30ProcessIIN(int commid, int index) {
     }
     if (kReactions[next] == IIN_RESTART) return Dnp30MakeClearRestart(commid, index);
     constexpr BYTE kClasses = 60, kClass1 = 2;
-    return Dnp30MakeRead(commid, index, kit::kCommand, kClasses, static_cast<BYTE>(kClass1 + next));
+    return Dnp30MakeRead(commid, index, kit::kPoll, kClasses, static_cast<BYTE>(kClass1 + next));
   }
   return false;
 }
 
 bool Dnp30MakeCheckTimeCmd(int commid, int index) {
   DNP30DEVPARAM& device = Dnp30Port(commid)->m_pDevParam[index];
-  return std::exchange(device.m_iCheckTimeFlag, false) && SendTime(commid, index);
+  if (!device.m_iCheckTimeFlag || !CheckPollCmdBufEmpty(commid)) return false;
+  device.m_iCheckTimeFlag = false;
+  return SendTime(commid, index);
 }
 
 bool ResetLink(int commid, int index) {
@@ -154,6 +157,13 @@ bool HoldsPolls(DNP30DEVPARAM& device) {
   return device.m_bYkSelectFlag;
 }
 
+// Nor while the execution waits behind other orders.
+bool ExecutesSelected(const DNP30DEVPARAM& device) {
+  return std::ranges::any_of(device.m_requested, [](const DNP30DEVPARAM::REQUESTED& request) {
+    return request.selected && request.state == request.kWaits;
+  });
+}
+
 // Queues one request at most, and only when nothing else waits.
 void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
   if (SioParam[commid].OpenFlag != kPortOpen) return;
@@ -168,7 +178,7 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
     return;
   }
 
-  bool free = CheckPollCmdBufEmpty(commid);
+  bool free = false;
   const auto inTurn = [&](kit::Rotation& turns, auto&& request) {
     if (free && turns.turn(static_cast<int>(devices.size()), request)) free = false;
   };
@@ -182,6 +192,8 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
     selecting |= HoldsPolls(device);
   }
   if (selecting) return;
+  free = (CheckPollCmdBufEmpty(commid) || std::ranges::none_of(devices, ExecutesSelected)) &&
+         port.commands.letRequestIn(commid, TimeEx2());
   // A lost outstation keeps the line busy until its time is over. So the others are asked
   // between two tries.
   if (free && port.m_iOwed == 0) {
@@ -273,6 +285,7 @@ bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
   const int index = PeerOf(port, command.frame);
   if (index < 0 || command.buffer == kit::kAtOnce) return true;
   DNP30DEVPARAM& device = port.m_pDevParam[index];
+  if (!port.roll.seemsDead(index, device.watch)) command.yieldsAfter = kit::kOrdersYield;
   port.m_iAsked = index;
   if (command.frame.size() > kControlAt)
     Dnp30Asked(commid, device, command.frame[kControlAt] & 0x0F, command);

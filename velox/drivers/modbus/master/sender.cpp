@@ -38,7 +38,8 @@ void Wrap(int commid, MODBUSPORTPARAM& port, kit::Command& command, ByteWriter& 
   port.collector.reset();
   port.pending.group = command.tag[0];
   port.pending.index = clock ? BYTE{0} : command.tag[1];
-  command.alone = command.tag[0] <= GROUP_PI || command.tag[0] == GROUP_OUTPUT;
+  if (command.tag[0] <= GROUP_PI || command.tag[0] == GROUP_OUTPUT)
+    command.yieldsAfter = kit::kSetPointsYield;
   port.pending.function = frame.size() > 1 ? frame[1] : BYTE{0};
   port.pending.address = frame.size() > 3 ? static_cast<WORD>(frame[2] << 8 | frame[3]) : WORD{0};
   port.pending.count = frame.size() == 8 ? static_cast<WORD>(frame[4] << 8 | frame[5]) : WORD{0};

@@ -1,5 +1,8 @@
-// Set points that a master writes all the time, faster than the line takes them.
+// Set points and orders that a master writes all the time, faster than the line takes them.
+#include <gmock/gmock.h>
+
 #include "route/bysource.h"
+#include "route/commands.h"
 #include "unit/drivers/modbus/line.h"
 
 namespace {
@@ -53,6 +56,78 @@ TEST(ModbusCyclicSetPoints, AreNoReadingsThatBringNothing) {
     if (frames > 1) {
       ASSERT_EQ(line.ai(1).AiState, 1) << frames;  // the set point is of the second meter
     }
+  }
+}
+
+// Two relays that close with one write and are released with the next, and answer in 0.2 s. What
+// leaves is noted: r for a reading, + and - for the steps of relay 1, X and x for those of relay 2.
+struct Relays : Master {
+  Relays()
+      : Master("1,YCCMD,3,0,1\r\n1,YKCMD,6,2,1,10,1,0,10,0,0", {{}, {.address = 2}},
+               {.sequence = "a"}) {}
+
+  std::string live(std::chrono::milliseconds time, int ordersInHalfASecond = 0) {
+    std::string left;
+    for (auto now = 0ms; now < time; now += 10ms) {
+      if (now % 500ms == 0ms)
+        for (int i = 0; i < ordersInHalfASecond; ++i) order(1);
+      run(10ms);
+      if (const std::string frame = sent(); !frame.empty()) {
+        const bool first = frame.starts_with("01"), closes = frame.substr(12, 5) == "00 01";
+        left += frame.substr(3, 2) == "03" ? 'r' : first ? "-+"[closes] : "xX"[closes];
+        answer_ = left.back() == 'r' ? Rtu(frame.substr(0, 5) + " 02 00 00") : frame;
+        due_ = first || !dead ? 20 : 0;
+      }
+      if (due_ > 0 && --due_ == 0) receive(answer_);
+    }
+    return left;
+  }
+  static void order(int relay) {
+    YKYT_PARAM order{2, relay, 1, kTowardsDevice};
+    SendYkYtCommand2(0, &order);
+  }
+
+  bool dead = false;  // the second one
+
+ private:
+  std::string answer_;
+  int due_ = 0;
+};
+
+// Whoever sheds load opens many at once. But what has no end leaves the readings their turns.
+TEST(ModbusCyclicOrders, KeepTheReadingsOutForTenSecondsAndNeverLeaveTheirStepsToThem) {
+  Relays line;
+  line.live(3s);
+  EXPECT_THAT(line.live(10s, 4), testing::MatchesRegex("r?(\\+-)+\\+?"));
+  line.live(1s, 4);
+  EXPECT_THAT(line.live(10s, 4), testing::MatchesRegex("[-r]*(\\+-r)+\\+?-?"));
+}
+
+TEST(ModbusCyclicOrders, WaitForADeadRelaysOrderAndForNoReadingBehindIt) {
+  Relays line;
+  line.live(3s);
+  line.dead = true;
+  line.live(60s);
+  line.live(15s, 4);
+  line.order(2);
+  EXPECT_THAT(line.live(20s, 4), testing::ContainsRegex("Xx?\\+-r"));
+}
+
+// The host gives the next one as soon as it hears that the last one is done.
+TEST(ModbusCyclicOrders, LeaveReadingsTheirTurnsAlsoWhereOnlyOneWaits) {
+  for (const bool tcp : {false, true}) {
+    Master line("1,YCCMD,3,0,1\r\n1,YKCMD,5,1,0,16,0,0,1,16,65280,0", {{}},
+                {.sequence = "a", .tcp = tcp});
+    int readings = 0;
+    for (int frames = 0; frames < 100; ++frames) {
+      const std::string frame = line.request();
+      const bool reads = frame.substr(tcp ? 21 : 3, 2) == "03";
+      readings += reads;
+      line.run(200ms);
+      line.receive(!reads ? frame : tcp ? Tcp("01 03 02 00 00") : Rtu("01 03 02 00 00"));
+      Relays::order(1);
+    }
+    EXPECT_GT(readings, 20) << tcp;
   }
 }
 
