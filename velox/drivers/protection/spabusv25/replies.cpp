@@ -46,8 +46,10 @@ void StoreValues(int commid, Device& device, const Errand& asked, std::string_vi
   const DBORIENTATION& points = states                   ? device.sDiDBOrientation
                                 : asked.kind == kAnalogs ? device.sAiDBOrientation
                                                          : device.sPiDBOrientation;
+  const std::vector<std::string_view> all = Split(values);
+  if (std::ssize(all) > range.count) return;  // a list of settings that comes late
   int number = range.first;
-  for (const std::string_view value : Split(values)) {
+  for (const std::string_view value : all) {
     const int point = PointOf(points, range.kind, range.channel, number++);
     if (point < 0 || value.empty()) continue;
     if (states)
@@ -191,8 +193,13 @@ void SpaBusV25PortDataProcess(Port& port, std::string_view frame) {
   // Events say what they are, and the relay has forgotten those that it has told, however late.
   bool told = HoldsEvents(data);
   port.agrees |= wasAsked && frame[colon - 1] == 'A';
+  kit::Shown shown = ShownBy(frame[colon - 1], data);
+  // Some relays have fewer settings than their template counts.
+  if (wasAsked && port.asked.kind == kSettings && shown.kind == 'D' &&
+      shown.detail != device->sFixDef[port.asked.item].count)
+    shown = {'D'};
   if (wasAsked && (!told || port.asked.kind == kEvents))
-    port.exchange.hears(port.commid, ShownBy(frame[colon - 1], data), now, [&] {
+    port.exchange.hears(port.commid, shown, now, [&] {
       told = false;
       UseReply(port, frame);
     });

@@ -556,6 +556,31 @@ TEST(SpaBus, AHostHearsThatItGetsNoSettings) {
   }
 }
 
+// The relay has four, and its template counts 60.
+TEST(SpaBus, AShortListOfSettingsIsForTheHostAndShowsNoCurrents) {
+  PortBench line{{{.protocol = "SPABUSV25", .settings = "1,31,a,60,10,1,1,,r,end", .retry = 0},
+                  {.protocol = "LRWORKSPROTECT", .settings = "1,1,1,end", .forwarding = true}},
+                 {{"inf/r.inf", kTemplate}}};
+  const std::string currents = Reply("<1D:1/2/3:"), settings = Reply("<1D:91/92/93/94:");
+  const std::string readsSettings = Checked(">1R1S101/160:");
+  for (const bool late : {false, true}) {
+    line.receive(Message(1, 0, Head(5, 1, "FF 01", 1)), kHost);
+    bool owed = false;
+    for (int tick = 0; tick < 100; ++tick) {
+      line.run(30ms);
+      const std::vector<BYTE> bytes = FromHex(line.sent());
+      if (bytes.empty()) continue;
+      const bool asked = std::string(bytes.begin(), bytes.end()) == readsSettings;
+      owed |= asked;
+      if (asked && late) continue;
+      const std::string& reply = std::exchange(owed, false) ? settings : currents;
+      line.receive(std::vector<BYTE>(reply.begin(), reply.end()));
+      EXPECT_LE(line.analog(0), 1);
+    }
+    EXPECT_EQ(line.sent(kHost).find("42 BC 00 00") == std::string::npos, late);
+  }
+}
+
 TEST(SpaBus, AForwardingPortOnlyAcknowledges) {
   PortBench bench{
       {{.protocol = "bypass"},
