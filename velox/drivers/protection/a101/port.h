@@ -176,7 +176,8 @@ struct A101DEVDEF : Layout {
   float frequency = 50;
   WORD wFaultFrameNo = 0;
   std::optional<Wave> wave;
-  bool waveGoesOn = false;  // its next frame is due
+  bool waveGoesOn = false;    // its next frame is due
+  bool wavesInOneGo = false;  // it begins a wave anew behind any other request
 
   BYTE bCurrentFixSectionNo = 0;
   BYTE bUsingReadFixSectionNo = kNoSection, bUsingWriteFixSectionNo = kNoSection;

@@ -184,6 +184,7 @@ void OldGeneration(const Reply& reply) {
     ReadTrigger(data, head);
     for (WORD* field : {&head.wFaultId, &head.wAlarmId, &head.wExternSwitch, &head.wFaultPhase})
       *field = data.u16be();
+    device.wavesInOneGo |= device.wave.has_value();
     Begin(device, head);
   } else if (number != 0 && (number & 0x7F) != device.wFaultFrameNo) {
     return ConsolePrint(
@@ -201,7 +202,10 @@ void OldGeneration(const Reply& reply) {
   ++device.wFaultFrameNo;
   Walk& groups = device.waveGroups;
   groups.next = static_cast<BYTE>((groups.next + groups.items - 1) % groups.items);
-  device.waveGoesOn = true;
+  device.waveGoesOn = !device.wavesInOneGo;
+  if (device.waveGoesOn) return;
+  MakeA101GeneralCommand(reply.port, device, device.units[0].address, kReadWave, kit::kPoll);
+  groups.asked = true;
 }
 
 }  // namespace

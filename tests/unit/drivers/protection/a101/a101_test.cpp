@@ -270,6 +270,30 @@ TEST(A101, AnOldUnitsWave) {
   EXPECT_FALSE(std::filesystem::exists(folder / "FaultWave$7.cfg")) << "a full folder makes room";
 }
 
+// Its request names no frame. Inspections come between, and some units begin anew behind them.
+TEST(A101, AnOldUnitsWaveArrivesWholeWhetherOrNotItKeepsItsPlace) {
+  constexpr int kLast = 30;
+  for (const bool forgets : {false, true}) {
+    Line line("1,1,FTU,0,1,,1,0,0,0,,,1,40,0,0,0,0,0,0,ftu,", "1,AIWAVE,Ia\n", {.retryTime = 1});
+    line.contact();
+    for (int tick = 0, frame = 0; tick < 400; ++tick) {
+      const std::vector<BYTE> request = FromHex(line.next());
+      if (request.empty()) continue;
+      if (request[2] != 0x1F || request[8] != 0) {
+        line.receive(Frame(request[2] == 2 ? "80 01 3D" : "80 01 00", "00 01 00 00", ""));
+        if (forgets) frame = 0;
+        continue;
+      }
+      const char* head = frame == 0 ? "0000 07E8 00000000 0014 0001 0002 0003 0004" : "";
+      line.receive(Frame("80 01 3F", Format("00 00 00 %02X", frame | (frame < kLast ? 0x80 : 0)),
+                         head + Times(20, "0005")));
+      frame = (frame + 1) % (kLast + 1);
+    }
+    EXPECT_THAT(line.file("FaultWave$01$01$02$03$04_20240101_000000020.cfg"), HasSubstr(",620\n"))
+        << forgets;
+  }
+}
+
 TEST(A101, AFullFolderLosesItsOldestWaveAndARepeatedFrameCountsOnce) {
   namespace fs = std::filesystem;
   Line line("1,1,F.1,1,1,,1,0,0,0,,,0,0,0,0,0,0,0,0,ftu,", "1,AIWAVE,Ia\n");
