@@ -255,6 +255,18 @@ TEST_F(Conversation, AGatewaysWordThatADeviceIsSilentEndsItsReading) {
   EXPECT_FALSE(CheckPollCmdBufEmpty(kPort)) << "the next one has the time that it takes";
 }
 
+// Its probe would be refused, too.
+TEST_F(Conversation, ARefusedReadingTellsNothingBeforeEvents) {
+  ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 00 00 01"));
+  ask("01 03 00 02 00 02");
+  EXPECT_TRUE(hear("01 83 02"));
+  ask("01 03 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  events = true;
+  EXPECT_EQ(ask("01 03 00 10 00 02"), "01 03 00 00 00 01");
+}
+
 // Its answers to probes look like those that it owes since it was away.
 TEST_F(Conversation, ADeviceMayAnswerAnyReadingWithTheSameLength) {
   for (int i = 0; i < 20; ++i) {

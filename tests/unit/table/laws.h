@@ -42,6 +42,8 @@ struct LawRow {
 
   int (*addressee)(const Frame& request) = nullptr;
   Frame (*answer)(const Frame& request, int says) = nullptr;  // empty: it says nothing to this
+  // What a device says in place of a value that it doesn't have.
+  Frame (*refusal)(const Frame& request) = nullptr;
   // What each says by itself, once a second: its values, or where it is asked for these, a
   // greeting.
   std::vector<Frame (*)(int device)> reports = {};

@@ -15,6 +15,11 @@ Frame Answer(const Frame& request, int says) {
   for (int i = 0; i < count; ++i) reply += " " + ToHex(value, 2);
   return FromHex(Rtu(reply));
 }
+Frame Refusal(const Frame& request) {
+  constexpr BYTE kNoSuchRegister = 2;
+  const BYTE reply[] = {request[0], static_cast<BYTE>(request[1] | 0x80), kNoSuchRegister};
+  return FromHex(Rtu(ToHex(reply, 3)));
+}
 int Addressee(const Frame& request) { return request[0] <= 4 ? request[0] : 0; }
 bool Operates(const Frame& request) { return request[1] == 5; }
 
@@ -35,6 +40,7 @@ const bool added = AddLawRows({
      .controls = "123",
      .addressee = Addressee,
      .answer = Answer,
+     .refusal = Refusal,
      .operates = Operates,
      .cyclic = true,
      .attempt = 1.5},
@@ -46,6 +52,7 @@ const bool added = AddLawRows({
      .controls = "123",
      .addressee = Addressee,
      .answer = Answer,
+     .refusal = Refusal,
      .operates = Operates,
      .cyclic = true,
      .attempt = 1.5},

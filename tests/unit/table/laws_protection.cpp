@@ -54,6 +54,12 @@ Frame AnswerFeeder(const Frame& request, int says) {
 
 // --- SPA-bus: ">1R1I10:CS", ">1R1I10/12:CS", ">1W2V5:1:CS" ------------------------------------
 
+Frame RelaySays(std::string reply) {
+  BYTE sum = 0;
+  for (const char c : reply) sum ^= c;
+  return Text("\n" + reply + ToHex(&sum, 1) + "\r\n");
+}
+
 Frame AnswerRelay(const Frame& request, int says) {
   std::string reply = std::string("<") + static_cast<char>(request[1]);
   const std::string asked(request.begin(), request.end());
@@ -61,10 +67,11 @@ Frame AnswerRelay(const Frame& request, int says) {
   const int values = last == asked.npos ? 1 : std::stoi(asked.substr(last + 1)) - 9;  // from 10 on
   reply += request[2] == 'W' ? "A" : "D";
   for (int i = 0; i < values; ++i) reply += (i == 0 ? ":" : "/") + std::to_string(says);
-  reply += ":";
-  BYTE sum = 0;
-  for (const char c : reply) sum ^= c;
-  return Text("\n" + reply + ToHex(&sum, 1) + "\r\n");
+  return RelaySays(reply + ":");
+}
+
+Frame RefuseRelay(const Frame& request) {
+  return RelaySays(std::string("<") + static_cast<char>(request[1]) + "N:6:");
 }
 
 constexpr char kReads[] = "1,CMD,模拟量查询,I,1,10,1,I,2,10,1\r\n";
@@ -180,6 +187,7 @@ const bool added = AddLawRows({
      .controls = "123",
      .addressee = [](const Frame& request) { return request[1] - '0'; },
      .answer = AnswerRelay,
+     .refusal = RefuseRelay,
      .operates = [](const Frame& request) { return request[2] == 'W'; },
      .forgets = true},
 });

@@ -30,6 +30,11 @@ Frame AnswerBoard(const Frame& request, int says) {
   return FromHex(Crc(head + "08 " + values));
 }
 
+Frame RefuseReading(const Frame& request) {
+  constexpr int kNoSuchRegister = 2;
+  return FromHex(Crc(Byte(request[0]) + Byte(request[1] | 0x80) + Byte(kNoSuchRegister)));
+}
+
 // Modbus devices of two requests with two registers each, the low byte first.
 Frame AnswerSlope(const Frame& request, int says) {
   const std::string value = Byte(says) + "00 ";
@@ -61,6 +66,7 @@ const bool added = AddLawRows({
      .controls = "22222222",
      .addressee = ModbusAddressee,
      .answer = AnswerBoard,
+     .refusal = RefuseReading,
      .asksFor =  // an initialisation brings no points
      [](const Frame& request) { return request[1] == 0x10 ? Frame{} : request; },
      .operates = [](const Frame& request) { return request[1] == 5; },

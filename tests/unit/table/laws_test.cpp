@@ -80,6 +80,8 @@ class Plant {
   std::string operated;        // the device of each execution that has left
   std::set<Frame> asked;       // for what, so far
   Frame unanswered;            // one of these
+  Frame refused;               // one of these, however much of it is asked for
+  bool loses = false;          // that device's next answer to another one
   int untold = -1;             // a kind of the reports
   bool tellsRequests = false;  // devices say which of their requests they answer
   bool givesBack = false;      // the line, each frame that is sent over it
@@ -125,7 +127,12 @@ class Plant {
         says = 1 + static_cast<int>(known - requests_.begin());
         if (known == requests_.end()) requests_.push_back(frame);
       }
-      if (const Frame reply = row_.answer(frame, says); !reply.empty()) {
+      const bool refuses = asksForRefused(frame);
+      if (!refuses && !refused.empty() && device == row_.addressee(refused) &&
+          std::exchange(loses, false))
+        continue;
+      const Frame reply = refuses ? row_.refusal(frame) : row_.answer(frame, says);
+      if (!reply.empty()) {
         const double due = time_ + latency + (operates ? operating : 0);
         answered_ = pace > 0 ? std::max(due, answered_ + pace) : due;
         replies_.push_back({answered_, line, reply});
@@ -138,6 +145,13 @@ class Plant {
     const Frame what = row_.asksFor != nullptr ? row_.asksFor(request) : request;
     if (!what.empty()) asked.insert(what);
     return !what.empty() && what == unanswered;
+  }
+
+  // Modbus and SPA-bus say first what is read, and then how much.
+  bool asksForRefused(const Frame& request) const {
+    constexpr std::size_t kWhat = 4;
+    return refused.size() > kWhat && request.size() > kWhat &&
+           std::equal(request.begin(), request.begin() + kWhat, refused.begin());
   }
 
   // On whichever lines are open. The twin hears what a stand-by doesn't.
@@ -425,6 +439,31 @@ Wrong WhatIsNoLongerToldIsGone(const LawRow& row) {
   return wrong;
 }
 
+// A meter of that model lacks the register. Behind a lost answer its refusal may be for anything.
+Wrong ARefusedReadingLeavesTheOthersTheirTurns(const LawRow& row) {
+  if (row.refusal == nullptr) return "";
+  std::set<Frame> requests;
+  {
+    Plant plant(row);
+    plant.run(row.starts);
+    requests = plant.asked;
+  }
+  Wrong wrong;
+  for (const Frame& refused : requests) {
+    Plant plant(row);
+    plant.refused = refused;
+    plant.run(row.starts);
+    plant.loses = true;
+    plant.run(10);
+    plant.asked.clear();
+    plant.run(5);
+    for (const Frame& one : requests)
+      if (one != refused && !plant.asked.contains(one))
+        wrong += ToHex(one.data(), one.size()) + " isn't asked for any more ";
+  }
+  return wrong;
+}
+
 // Most settings begin with the first of the points that show which devices are online.
 LawRow ShowingDevices(LawRow row) {
   if (row.settings.starts_with("0,0,")) row.settings.replace(0, 4, "1,30,");
@@ -690,6 +729,7 @@ constexpr Case kCases[] = {
     {LAW(AnAnswerMayComeOnTheNextConnection)},
     {LAW(ALineMayGiveBackWhatIsSent)},
     {LAW(WhatIsNoLongerToldIsGone)},
+    {LAW(ARefusedReadingLeavesTheOthersTheirTurns)},
     {LAW(ADeadDeviceIsShownAsOffline)},
     {LAW(AnInvertedContactTellsTheOpposite)},
     {LAW(ValuesFollowTheirFactor)},

@@ -17,7 +17,9 @@ constexpr int kPatience = 3;    // each such turn of a device that isn't heard i
 constexpr int kTries = 10;      // while it gets no readings, only the third of so many is
 constexpr int kIgnored = 5;     // times, and a reading leaves but seldom
 constexpr int kSeldom = 4;      // waits from one such try to the next
-constexpr int kInVain = 3;      // probes; then the reading leaves, for some know one length only
+// Probes in a row, or times that the device has passed a request over; then that leaves itself. For
+// some know one length only, and what is refused is refused in any length.
+constexpr int kInVain = 3;
 constexpr int kLongestProbe = 31;
 constexpr double kDelivery = 1100;  // seconds that TCP goes on trying
 constexpr int kLongAgo = kQuietTimes + kSlowTimes;
@@ -30,7 +32,7 @@ double AnswerTime(int commid) { return SioParam[commid].m_psVelox->RetryTime; }
 // The device answers what comes behind this reading, but not the reading.
 bool Exchange::isIgnored(int commid, const Unanswered& reading, double now) {
   const double wait = AnswerTime(commid) * (1.0 + SioParam[commid].m_psVelox->Retry);
-  return reading.ignored >= kIgnored && source().open.empty() &&
+  return reading.passedOver >= kIgnored && source().open.empty() &&
          !Passed(now, reading.left, kSeldom * wait);
 }
 
@@ -39,7 +41,7 @@ bool Exchange::isIgnored(int commid, const Unanswered& reading, double now) {
 bool Exchange::hasProbe(const Command& command) {
   const bool events = command.buffer == kPoll && command.repeats == 0 && !asked_.control;
   ByteWriter frame(probe_, sizeof probe_);
-  return asked_.probe != nullptr && (asked_.reads || (events && !source().reading.empty())) &&
+  return asked_.probe != nullptr && (asked_.reads || (events && !source().lastAnswered.empty())) &&
          asked_.probe(command.frame, 1, frame).kind != 0;
 }
 
@@ -52,10 +54,11 @@ bool Exchange::asksProbe(Command& command) {
   const auto newest =
       std::ranges::find_if(from.open.rbegin(), from.open.rend(), like(asked_.shows));
   if (asked_.probe == nullptr || newest == from.open.rend()) return false;
+  const bool inVain = from.inVain == kInVain || from.unanswered[asked_.frame].passedOver >= kInVain;
   // Events whose answer might be another one's would be lost. So they leave only when the device
   // has said something.
-  if (from.inVain == kInVain && (asked_.reads || newest->left < from.heard)) return false;
-  const Bytes reading = asked_.reads ? command.frame : Bytes(from.reading);
+  if (inVain && (asked_.reads || newest->left < from.heard)) return false;
+  const Bytes reading = asked_.reads ? command.frame : Bytes(from.lastAnswered);
   for (int length = 1; length <= kLongestProbe; ++length) {
     ByteWriter frame(probe_, sizeof probe_);
     const Shown shows = asked_.probe(reading, length, frame);
@@ -87,7 +90,7 @@ double Exchange::rest(int commid, double now, bool polled) {
   const double rest = std::max(left, from.heard) + times * AnswerTime(commid) - now;
   // When it has said nothing since, its quiet may be the link's. But some answer no reading ever,
   // and only tell their events. And what somebody waits for isn't asked again.
-  if (rest <= 0 && (left < from.heard || from.reading.empty() || !polled)) {
+  if (rest <= 0 && (left < from.heard || from.lastAnswered.empty() || !polled)) {
     std::erase_if(from.open, alike);
     from.inVain = std::min(from.inVain, kInVain - 1);
   }
@@ -123,23 +126,23 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   onLine_ = command.awaitsAnswer && asked.device >= 0 ? kRequest : kNothing;
   if (onLine_ == kNothing) return;
   command.reads = asked.reads;
-  if (asked.reads) reading_.assign(command.frame.begin(), command.frame.end());
+  if (asked.reads) lastLeft_.assign(command.frame.begin(), command.frame.end());
   if (asked.reads && !command.repeat)
     BroughtBy(commid, asked.device).asked(commid, asked.request, now, offline);
   if (asked_.shows.kind == 0) return;
 
   Source& from = source();
-  if (asked.reads && !command.repeat) {
-    Unanswered& reading = from.unanswered[asked_.frame];
-    if (isIgnored(commid, reading, now)) {
+  if (!hasProbe(command)) asked_.probe = nullptr;
+  if (asked.reads || asked_.probe != nullptr) {
+    Unanswered& request = from.unanswered[asked_.frame];
+    if (asked.reads && !command.repeat && isIgnored(commid, request, now)) {
       command.dropped = true;
       onLine_ = kNothing;
       return;
     }
-    if (reading.left > 0 && from.heard > reading.left) ++reading.ignored;
-    reading.left = now;
+    if (request.left > 0 && from.heard > request.left) ++request.passedOver;
+    request.left = now;
   }
-  if (!hasProbe(command)) asked_.probe = nullptr;
   if (!copy && !asked.control && !command.once) {
     if (asksProbe(command)) {
       onLine_ = kProbe;
@@ -229,7 +232,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   if (its) {
     onLine_ = kNothing;
     source().unanswered.erase(asked_.frame);
-    if (asked_.reads) source().reading = reading_;
+    if (asked_.reads && reply.detail >= 0) source().lastAnswered = lastLeft_;
     const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
     use();
   } else if (onLine_ == kNothing) {
@@ -237,6 +240,8 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   } else if (onLine_ == kRests) {
     AskAgain(commid, now, rest(commid, now, true));
   } else if (onLine_ == kProbe) {
+    // Not passed over: the request is next.
+    if (reply == asked_.shows) source().unanswered[asked_.frame].left = now;
     // An older one's: the device is still at work.
     const bool works = settled.known && !settled.probe;
     AskAgain(commid, now, works ? std::min(settled.took, kSlowTimes * AnswerTime(commid)) : 0);

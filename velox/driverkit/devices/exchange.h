@@ -10,7 +10,8 @@
 // A device answers in order, or not at all. So of the requests that it has left open, a reply
 // settles the first one that it fits, and all before it. While one is open whose answer would look
 // like this one's, a probe leaves first: the same reading with another length, whose answer can't
-// be mistaken. Behind that the device has no more to say about the others.
+// be mistaken. Behind that the device has no more to say about the others. But a refusal may be for
+// anything, so what the device has passed over a few times leaves without a probe.
 //
 // Events may be gone once they are read, so the probe before them is one of the last other reading
 // that was answered. What has no probe waits until the device has been quiet for long enough.
@@ -82,16 +83,16 @@ class Exchange {
     double left = 0;
   };
   static bool IsProbe(const Open& one) { return one.frame == 0; }
-  // A reading that left, and hasn't been answered yet.
+  // A reading or an asking for events that left, and hasn't been answered yet.
   struct Unanswered {
     double left = 0;
-    int ignored = 0;  // times that the device has said something else instead
+    int passedOver = 0;  // times that the device has said something else instead
   };
   // A device, or all of a line whose replies name none.
   struct Source {
     std::vector<Open> open;                          // oldest first
     std::map<std::uint64_t, Unanswered> unanswered;  // by their frames
-    std::vector<BYTE> reading;                       // the last one that was answered
+    std::vector<BYTE> lastAnswered;                  // of the readings; a refusal is no answer
     double heard = 0;
     int unheard = 0;  // turns since then
     int inVain = 0;   // probes in a row
@@ -120,7 +121,7 @@ class Exchange {
   Asked asked_;
   OnLine onLine_ = kNothing;
   BYTE probe_[64] = {};
-  std::vector<BYTE> reading_;  // the last one that has left
+  std::vector<BYTE> lastLeft_;  // of the readings
   std::map<int, Source> sources_;
 };
 
