@@ -33,8 +33,8 @@ const std::string kThree = MeterLine{}.text() + "," +
 
 const bool added = AddLawRows({
     {.protocol = "MODBUS",
-     .settings = "1,31,a,1,0,10,10,0,0,3," + kThree + ",end",
-     .four = "1,31,a,1,0,10,10,0,0,4," + kThree + "," + MeterLine{.address = 4}.text() + ",end",
+     .settings = "1,31,a,1,0,3,10,0,0,3," + kThree + ",end",
+     .four = "1,31,a,1,0,3,10,0,0,4," + kThree + "," + MeterLine{.address = 4}.text() + ",end",
      .files = {{"inf/meter.inf", kMeter}, {"inf/bare.inf", "1,YKCMD,5,1,0,16,0,0,1,16,65280,0"}},
      .shows = "11113333....",
      .controls = "123",

@@ -320,6 +320,46 @@ Wrong TheDeadDontStarveTheLiving(const LawRow& row) {
   return wrong;
 }
 
+// Where answers are awaited for long, what a living one tells is hardly older than usual.
+Wrong AfterADeadOneTheLineIsTheLivings(const LawRow& row) {
+  if (row.addressee == nullptr || row.shows.find('3') == std::string::npos) return "";
+  constexpr double kWait = 3, kMinute = 60;
+  LawRow port = row;
+  if (!row.four.empty()) port.settings = row.four;
+  const auto asked = [&](const std::set<int>& dead) {
+    Plant plant(port, Plant::kWaits, 0, kWait);
+    plant.run(row.starts);
+    plant.dead = dead;
+    plant.run(row.offline + kMinute);
+    std::ranges::fill(plant.turns, 0);
+    plant.run(kMinute);
+    return plant.turns[3];
+  };
+  const int usual = asked({}), now = asked({1, 2});
+  return 5 * now >= usual ? "" : Format("asked %d times a minute in place of %d", now, usual);
+}
+
+// Also when the one that answers has nothing to be asked between two tries.
+Wrong WhoIsBackBehindDeadOnesIsTried(const LawRow& row) {
+  if (row.four.empty()) return "";
+  LawRow port = row;
+  port.settings = row.four;
+  Wrong wrong;
+  for (const auto& [died, back] : {std::pair{1, 3}, {3, 1}}) {
+    Plant plant(port, Plant::kWaits, 0, 3);
+    plant.dead = {2, back};
+    plant.run(row.starts + 30);
+    plant.dead.insert(died);
+    plant.run(row.offline + 5);
+    plant.dead.erase(back);
+    plant.turns[back] = 0;
+    int seconds = 0;
+    for (; seconds < 100 && plant.turns[back] == 0; ++seconds) plant.run(1);
+    if (plant.turns[back] == 0) wrong += Format("%d isn't asked ", back);
+  }
+  return wrong;
+}
+
 // All are tried anew when it is back, the living one behind each try in vain.
 Wrong TheLivingComeFirstWhenTheLineIsBack(const LawRow& row) {
   if (row.attempt == 0) return "";
@@ -723,6 +763,8 @@ constexpr Case kCases[] = {
     {LAW(ADeadPairKeepsNoValue)},
     {LAW(AUnitInReserveKeepsNoValue)},
     {LAW(TheDeadDontStarveTheLiving)},
+    {LAW(AfterADeadOneTheLineIsTheLivings)},
+    {LAW(WhoIsBackBehindDeadOnesIsTried)},
     {LAW(TheLivingComeFirstWhenTheLineIsBack)},
     {LAW(AReplyThatComesLateIsNobodyElses)},
     {LAW(ASilentLinkMayBringAllAtOnce)},

@@ -14,11 +14,17 @@ namespace {
 
 constexpr double kIdleSeconds = 1, kLookSeconds = 1;
 constexpr double kRestartSeconds = 5;  // of a gateway, at least
+constexpr double kTurnSeconds = 30;    // in which a device whose try is due comes again
 
 // A request is queued, but commands go on leaving before it.
 bool WaitsForItsTurn(const SIO_PARAM_VELOX_DEF& line) {
   const bool leaves = line.SendCmdFlag != 0 || line.ReSendCmdFlag != 0;
   return line.PollCmd[kPoll].MsgCnt > 0 && !(leaves && line.LastGetCmdBuf == kPoll);
+}
+
+// Since the start.
+bool WasTried(const DeviceWatch& watch) {
+  return watch.state != DeviceWatch::kUntried || watch.gone;
 }
 
 }  // namespace
@@ -68,6 +74,13 @@ void RollCall::begin(int commid, double now, int devices) {
   if (trial_ >= 0 && live_ > 0 && allAnswered_) NoteAnswer(commid);
   // Where requests have periods, a line may rest for minutes.
   busy_ = !CheckPollCmdBufEmpty(commid);
+  waits_ = busy_ ? waits_ + step_ : 0;
+  heldUp_ &= busy_ || trial_ >= 0;
+  // Where replies name nobody, the next request waits for silence behind a try. That isn't theirs.
+  if (heldUp_ && busy_)
+    theirs_ += step_;
+  else if (waits_ <= port.m_psVelox->RetryTime)
+    theirs_ = std::max(theirs_ - step_, 0.0);
   idle_ = busy_ ? 0 : idle_ + step_;
   held_ = WaitsForItsTurn(*port.m_psVelox);
   if (idle_ > kIdleSeconds) nobodyWaits();
@@ -137,11 +150,17 @@ bool RollCall::mayAsk(double now, int i, DeviceWatch& watch) {
   if (isExpected(watch)) return true;
   if (watch.state == DeviceWatch::kSilent && !Passed(now, watch.silentSince, rest)) return false;
   settle();
-  if (owed_ > 0 || (passedOver_ >= 0 && passedOver_ != i)) {
-    if (passedOver_ < 0) passedOver_ = i;
+  if (Passed(now, passed_, kTurnSeconds)) passedOver_ = -1;  // nobody asks it any more
+  const bool later = (theirs_ > 0 && live_ > 0) || (passedOver_ >= 0 && passedOver_ != i);
+  if (owed_ > 0 || (later && WasTried(watch))) {
+    if (passedOver_ < 0 || watch.silentSince < lastTry_) {
+      passedOver_ = i;
+      lastTry_ = watch.silentSince;
+    }
+    if (passedOver_ == i) passed_ = now;
     return false;
   }
-  passedOver_ = -1;
+  if (passedOver_ == i) passedOver_ = -1;
   watch.retry(now, rest);
   return true;
 }
@@ -156,6 +175,8 @@ void RollCall::asked(double now, int i, DeviceWatch& watch, int request) {
     if (owed_ > 0) --owed_;
   } else {
     trial_ = i;
+    heldUp_ = true;
+    theirs_ = 0;
     allAnswered_ = SioParam[commid_].PortNoDataCnt == 0;
     watch.tried(now);
   }
@@ -163,6 +184,8 @@ void RollCall::asked(double now, int i, DeviceWatch& watch, int request) {
 
 void RollCall::answered(double now, int i, DeviceWatch& watch) {
   watch.answered(now);
+  if (trial_ < 0 || trial_ == i) heldUp_ = false;
+  waits_ = 0;
   NoteAnswer(commid_);
   status.show(i, true);
   tell(i, watch);
@@ -176,8 +199,8 @@ void RollCall::missed(int i) {
 }
 
 void RollCall::nobodyWaits() {
-  owed_ = idle_ = 0;
-  passedOver_ = -1;
+  owed_ = 0;
+  theirs_ = idle_ = 0;
   turns_ += static_cast<unsigned>(live_);
 }
 
@@ -188,8 +211,7 @@ bool RollCall::hasMissed(int i, const DeviceWatch& watch) const {
 
 // One that nobody asks is untried: nothing would tell that it is back.
 bool RollCall::seemsDead(int i, const DeviceWatch& watch) const {
-  const bool asked = watch.state != DeviceWatch::kUntried || watch.gone;
-  return asked && hasMissed(i, watch) && live_ > (isExpected(watch) ? 1 : 0);
+  return WasTried(watch) && hasMissed(i, watch) && live_ > (isExpected(watch) ? 1 : 0);
 }
 
 bool RollCall::takesCommand(int i, const DeviceWatch& watch) {

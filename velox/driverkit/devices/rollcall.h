@@ -17,7 +17,7 @@
 //
 // A device is silent when it has owed an answer for its time, or when its line has been closed for
 // as long. One that waits for its turn isn't. A device that doesn't answer costs the line a whole
-// wait, so behind each such try those that do answer have a turn.
+// wait, so behind each such try the line is for as long of those that do, and each has a turn.
 //
 // A request is named when it brings the same points each time, so that these turn invalid when it
 // brings them no more; its answer is stored under the same number (see points/brought.h). What
@@ -104,8 +104,13 @@ class RollCall {
   int trial_ = -1;              // the last try of a device that isn't online
   bool allAnswered_ = false;    // the others, when it began
   int owed_ = 0;                // turns of the others before the next try
-  int passedOver_ = -1;         // its try is due, and had to wait
-  bool hungUp_ = false;         // the line has just closed on what nobody owed who answers
+  bool heldUp_ = false;         // by the last try, until another answer comes or is given up
+  double theirs_ = 0;           // seconds that it has taken, and that the others have behind it
+  double waits_ = 0;            // seconds since the last answer, while the line was busy
+  int passedOver_ = -1;         // its try is due and had to wait, and its last one is the oldest
+  double lastTry_ = 0;          // when that was
+  double passed_ = 0;           // when it had to wait
+  bool hungUp_ = false;         // the line has just closed on a request for a silent device
   double closed_ = 0;           // when it did
   unsigned turns_ = 0;          // that those online have had
   double idle_ = 0;             // seconds without a request

@@ -188,7 +188,7 @@ void DoorConReadProtocolConfig(int commid, char* configbuf, int len) {
   kit::Items items = kit::Items::Protocol(configbuf, len);
   port->roll.status = kit::StatusPoints::Read(items);
   port->roll.offline = kOfflineTime;
-  port->roll.rest = 0;  // the dead ones share one turn a round
+  port->roll.rest = 0;  // behind each try the others have the line for as long
   int pntStart = 0;
   for (int left = kit::DeviceCount(commid, items.next()); left > 0 && items.more(); --left) {
     port->devices.push_back(DoorConParseDevParam(items, pntStart));

@@ -65,15 +65,22 @@ TEST(DoorCon, DeadControllersTurnInvalidAndHoldUpNobody) {
   for (int i = 0; i < 40; ++i) port.receive(Reply(Asked(port)));
   EXPECT_EQ(port.digital(439), 1);
 
-  // All but the first fall silent, which makes the next round longer than the offline time.
-  std::vector<int> asked;
-  for (int i = 0; i < 200; ++i) {
-    asked.push_back(Asked(port));
+  // All but the first fall silent, which makes the next round longer than the offline time. Then
+  // each has its try in turn, and the first one the line for as long behind it.
+  std::vector<int> tried;
+  int turns = 0;  // since all were offline
+  while (tried.size() < 120) {
+    const int station = Asked(port);
     ASSERT_EQ(port.di(0).DiState, 1);
-    if (asked.back() == 1) port.receive(Reply(1));
+    if (station != 1) {
+      tried.push_back(station);
+    } else {
+      port.receive(Reply(1));
+      turns += tried.size() >= 80 ? 1 : 0;
+    }
   }
-  EXPECT_EQ(std::count(asked.end() - 80, asked.end(), 1), 40);
-  EXPECT_EQ(std::set(asked.end() - 80, asked.end()).size(), 40);
+  EXPECT_EQ(std::set(tried.end() - 39, tried.end()).size(), 39);
+  EXPECT_GE(turns, 40 * 10);
   EXPECT_EQ(port.di(8).DiState + port.di(319).DiState, 0);
   EXPECT_EQ(port.digital(400), 1);
   EXPECT_EQ(port.digital(439), 0);
@@ -81,6 +88,17 @@ TEST(DoorCon, DeadControllersTurnInvalidAndHoldUpNobody) {
   port.close();
   port.run(31s);
   EXPECT_EQ(port.di(0).DiState, 0);
+}
+
+TEST(DoorCon, AtTheStartAFirstTryWaitsForOneTurnOfTheOthers) {
+  PortBench port{{Controllers(40)}};
+  std::set<int> asked;
+  for (int i = 0; i < 80; ++i) {
+    const int station = Asked(port);
+    asked.insert(station);
+    if (station == 1) port.receive(Reply(1));
+  }
+  EXPECT_EQ(asked.size(), 40);
 }
 
 TEST(DoorCon, OfAPairADeadLineTakesNobodyOfflineWhomTheOtherHears) {

@@ -93,7 +93,7 @@ NET103PORTPARAM* NewPort(int commid, bool si) {
   auto* port = kit::NewBlock<NET103PORTPARAM>(commid, Net103Exit, commid, si);
   if (port != nullptr) {
     port->roll.offline = 120;
-    port->roll.rest = 0;  // the dead ones share a turn
+    port->roll.rest = 0;  // behind each try the others have the line for as long
   }
   return port;
 }
