@@ -9,6 +9,7 @@
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/checksum.h"
 #include "driverkit/line/frame.h"
+#include "driverkit/line/modbusline.h"
 #include "port.h"
 
 namespace {
@@ -255,6 +256,16 @@ TEST_F(Conversation, AGatewaysWordThatADeviceIsSilentEndsItsReading) {
   EXPECT_FALSE(CheckPollCmdBufEmpty(kPort)) << "the next one has the time that it takes";
 }
 
+TEST_F(Conversation, ADeviceThatAGatewayCallsSilentStillOwesItsAnswer) {
+  ask("01 03 00 00 00 02");
+  EXPECT_TRUE(hear("01 83 0B"));
+  EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 01");
+  EXPECT_FALSE(hear("01 03 04 00 00 00 01"));
+  EXPECT_FALSE(hear("01 03 02 00 02"));
+  EXPECT_EQ(after(0.5), "01 03 00 02 00 02");
+  EXPECT_TRUE(hear("01 03 04 00 02 00 03"));
+}
+
 // Its probe would be refused, too.
 TEST_F(Conversation, ARefusedReadingTellsNothingBeforeEvents) {
   ask("01 03 00 00 00 02");
@@ -348,6 +359,7 @@ struct Plant {
   bool oneLength = false;  // it answers no other reading than the usual ones
   bool controls = true;    // there are some; each answer to one settles what is before it
   bool events = false;     // how many there are is asked, and then for them
+  double patience = 0;     // of a gateway, which then says that the device is silent
 };
 
 // Minutes in the life of a line. Each device has two readings that are answered alike, and gets a
@@ -421,11 +433,14 @@ class Life : public Master {
     double takes = 0.06;
     for (const Pace& pace : plant_.first)
       if (first && pace.from <= now_) takes = pace.takes;
+    const double ready = std::max(unit.busy, now_) + takes;
+    if (plant_.patience > 0 && reads && ready > now_ + plant_.patience)
+      replies_.emplace(now_ + plant_.patience, std::vector<BYTE>{frame[0], 0x83, 0x0B});
     if (takes == 0 || (unit.busy > now_ && !plant_.keeps)) return;
     if (first && reads &&
         (frame[3] == plant_.ignored || (plant_.oneLength && frame[5] != kRegisters)))
       return;
-    unit.busy = std::max(unit.busy, now_) + takes;
+    unit.busy = ready;
     if (share() < plant_.lost) return;
     operated_ = !reads;
     if (reads) {
@@ -444,6 +459,10 @@ class Life : public Master {
 
   void take(const std::vector<BYTE>& reply) {
     if (reply[0] != asked.first) return;  // nobody listens to it now
+    if (kit::IsFromGateway(reply)) {
+      if (hear(Hex(reply))) cycle_.roll.missed(reply[0]);
+      return;
+    }
     Unit& unit = units_[reply[0]];
     cycle_.answered(TimeEx2(), reply[0], unit.watch);
     const int place = asked.second;
@@ -501,6 +520,18 @@ TEST(Exchange, ShowsEachValueInItsOwnPlace) {
        false,
        false,
        true},
+      {"one of two turns slow, and a gateway calls it silent",
+       2,
+       {{0, 0.06}, {20, 1.6}, {60, 0.06}},
+       7,
+       true,
+       0,
+       0,
+       -1,
+       false,
+       false,
+       false,
+       0.5},
   };
   for (const Plant& plant : kPlants) {
     double age = 0;

@@ -87,7 +87,9 @@ double Exchange::rest(int commid, double now, bool polled) {
       from.inVain == 0 ? std::ssize(from.open) : std::ranges::count_if(from.open, alike);
   const bool several = !anonymous_ && owed > 1;
   const int times = kQuietTimes + (several ? kSlowTimes : 0);
-  const double rest = std::max(left, from.heard) + times * AnswerTime(commid) - now;
+  // What it was asked last is answered last.
+  const double last = std::max(from.open.back().left, from.heard);
+  const double rest = last + times * AnswerTime(commid) - now;
   // When it has said nothing since, its quiet may be the link's. But some answer no reading ever,
   // and only tell their events. And what somebody waits for isn't asked again.
   if (rest <= 0 && (left < from.heard || from.lastAnswered.empty() || !polled)) {
@@ -197,20 +199,24 @@ Exchange::Settled Exchange::settle(const Shown& reply, bool its, double now) {
                .ignored = std::any_of(open.begin(), first, IsProbe),
                .took = now - first->left,
                .atLeast = now - newest->left};
-    open.erase(open.begin(), first + 1);
-  } else if (its || onLine_ == kProbe) {
-    open.clear();
   }
+  // The gateway still passes the answer on when it comes.
+  if (reply.detail == Shown::kSilence) return settled;
+  if (settled.known)
+    open.erase(open.begin(), first + 1);
+  else if (its || onLine_ == kProbe)
+    open.clear();
   return settled;
 }
 
 // Whether the device is slow, and whether it answers probes.
-void Exchange::learn(int commid, const Settled& settled, double now) {
+void Exchange::learn(int commid, const Settled& settled, double now, bool silent) {
   Source& from = source();
   const double time = AnswerTime(commid);
   // The first copy may have been lost, or this is its answer. The next request tells.
   const bool maybe = settled.took > time && from.inVain < kInVain;
   from.slow = settled.atLeast >= time ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
+  if (silent) return;  // it is the gateway that has spoken
   // A slow one's answers to probes may still come. One that was away gets a single probe more, and
   // one that has left probes out and answered what came behind them, none until it has rested. What
   // was asked long ago is no sign: one that was away may owe very many answers.
@@ -228,7 +234,7 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   const Shown reply = anonymous_ ? Shown{Shown::kAny} : shown;
   const bool its = isIts(commid, reply, now);
   const Settled settled = settle(reply, its, now);
-  learn(commid, settled, now);
+  learn(commid, settled, now, reply.detail == Shown::kSilence);
   if (its) {
     onLine_ = kNothing;
     source().unanswered.erase(asked_.frame);

@@ -60,7 +60,7 @@ class Exchange {
 
  private:
   // on the line   what comes                    what follows
-  // any reading   a gateway's word of silence   it is over
+  // any reading   a gateway's word of silence   it is over, and its answer still owed
   // kRests        any reply                     the rest begins anew
   //               nothing, for long enough      the request leaves
   // kProbe        its answer                    the request leaves
@@ -115,7 +115,7 @@ class Exchange {
   void giveTime(Command& command);
   bool isIts(int commid, const Shown& reply, double now);
   Settled settle(const Shown& reply, bool its, double now);
-  void learn(int commid, const Settled& settled, double now);
+  void learn(int commid, const Settled& settled, double now, bool silent);
 
   bool anonymous_;
   Asked asked_;
