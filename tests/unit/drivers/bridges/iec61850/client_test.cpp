@@ -310,14 +310,24 @@ struct Ied : mms::Bay {
   std::optional<std::string> refused;
   bool knows = true, wholly = false;  // what it refuses; together with all that is asked beside it
   std::vector<std::string> asked;
-  std::function<void()> takesItsTime = [] {};
+  bool slow = false;
+  std::deque<std::function<void()>> answers;  // of a slow one: each takes a second
 
+  void giveAnswer() {
+    if (answers.empty()) return;
+    answers.front()();
+    answers.pop_front();
+  }
+  void reportNothing() {
+    for (const char* block : {"BR$brcbPos01", "BR$brcbPos02", "RP$urcbMeas01"})
+      model->find(mms::InBay(std::string("LLN0$") + block + "$DatSet"))->value =
+          mms::Text(mms::kVisible, "");
+  }
   bool passOn(const std::shared_ptr<mms::Peer>&, const mms::Element& service,
               const mms::OnReply& answer) override {
     constexpr int kNonExistent = 2, kDenied = 3;
     const bool reads = service.tag == mms::kRead;
     if (!reads && service.tag != mms::kGetListAttributes) return false;
-    takesItsTime();
     bool refuses = false;
     mms::Buffer values;
     const auto take = [&](const mms::Name& name) {
@@ -333,11 +343,14 @@ struct Ied : mms::Bay {
                                 ? mms::ResultOf(knows ? mms::Access::kUnavailable
                                                       : mms::Access::kNoSuchObject)
                                 : model->find(variable)->encoded());
-    if (refuses && (wholly || !reads))
-      answer(mms::Reply::Error(mms::kAccessError, knows ? kDenied : kNonExistent));
-    else if (reads)
-      answer(mms::Reply::Answer(mms::Wrap(mms::kRead, {mms::Wrap(0xA1, {values})})));
-    return reads || refuses;
+    if (!reads && !refuses) return false;
+    const mms::Reply reply =
+        refuses && (wholly || !reads)
+            ? mms::Reply::Error(mms::kAccessError, knows ? kDenied : kNonExistent)
+            : mms::Reply::Answer(mms::Wrap(mms::kRead, {mms::Wrap(0xA1, {values})}));
+    answers.push_back([answer, reply] { answer(reply); });
+    if (!slow) giveAnswer();
+    return true;
   }
 };
 
@@ -379,6 +392,7 @@ struct AtBay {
   }
   void serve(int seconds) {
     for (int i = 0; i < seconds; ++i) {
+      bay.giveAnswer();
       talk(1);
       Serve(port, port.now);
       talk();
@@ -717,26 +731,53 @@ TEST(Iec61850Client, WhatAnIedDoesNotKnowIsAskedForOnce) {
       EXPECT_FALSE(std::exchange(at.bay.asked, {}).empty());
       at.serve(100);
       EXPECT_EQ(at.bay.asked, std::vector<std::string>{}) << refused;
+      // Whoever doesn't know his groups has settings.
+      FIX_DEF setting{};
+      GetPntMsg(0, 0, &setting, PNT_FIX, PNT_SECOND_VALUE);
+      EXPECT_EQ(setting.fixdatavalue.fValue == 1.5F, !std::string("Gain").starts_with(refused))
+          << refused;
     }
 }
 
-TEST(Iec61850Client, ASlowIedThatRefusesItsBlocksForGoodIsPolledBetweenThem) {
-  std::string file(mms::kBay), blocks;
-  for (int i = 0; i < 60; ++i)
-    blocks += "<ReportControl name=\"b" + std::to_string(i) + "\" datSet=\"Positions\"/>";
-  file.insert(file.find("<ReportControl"), blocks);
-  AtBay at(file);
-  at.port.default_data_poll_time = 5;
-  at.bay.refused = "LLN0";
-  at.bay.takesItsTime = [&at] {
-    AdvanceTestClock(1);
-    at.port.now = TimeEx2();
-  };
-  at.serve(10);
+TEST(Iec61850Client, ABlockWithoutADataSetIsLookedAtOnce) {
+  AtBay at;
+  at.bay.reportNothing();
+  at.serve(5);
   at.bay.asked.clear();
-  const double since = TimeEx2();
   at.serve(100);
-  EXPECT_GE(std::ranges::count(at.bay.asked, "CSWI4$ST$Pos"), (TimeEx2() - since) / 6);
+  EXPECT_EQ(at.bay.asked, std::vector<std::string>{});
+}
+
+TEST(Iec61850Client, WhatABlockTellsIsValidThoughItMayNotBeRead) {
+  AtBay at;
+  at.move(mms::kPositionOn, TimeOfDay());
+  at.bay.refused = "ST$Pos";
+  at.serve(1);
+  for (int i = 0; i < 60; ++i) {
+    at.serve(1);
+    EXPECT_EQ(at.bench.di(0).DiState, 1) << i;
+  }
+}
+
+TEST(Iec61850Client, ASlowIedIsPolledWhileItRefusesMuchForGood) {
+  const struct {
+    const char *refused, *ahead, *text;
+  } cases[] = {{"LLN0", "<ReportControl", "<ReportControl datSet=\"Positions\" name=\"b"},
+               {"$CF$", "<DA name=\"ctlModel\"", "<DA fc=\"CF\" bType=\"INT8\" name=\"a"}};
+  for (const auto& [refused, ahead, text] : cases) {
+    std::string file(mms::kBay);
+    for (int i = 0; i < 60; ++i) file.insert(file.find(ahead), text + std::to_string(i) + "\"/>");
+    AtBay at(file);
+    at.port.default_data_poll_time = 5;
+    at.bay.reportNothing();
+    at.bay.refused = refused;
+    at.bay.wholly = true;
+    at.bay.slow = true;
+    at.serve(200);
+    at.bay.asked.clear();
+    at.serve(600);
+    EXPECT_GE(std::ranges::count(at.bay.asked, "CSWI4$ST$Pos"), 100) << refused;
+  }
 }
 
 TEST(Iec61850Client, WhatABlockNoLongerTellsIsPolledAgain) {

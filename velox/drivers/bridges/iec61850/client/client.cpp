@@ -98,33 +98,16 @@ void Begin(ClientPort& port, const Then& idle) {
     });
 }
 
-void PollWhenDue(ClientPort& port, const Then& then) {
+// An IED that has just started isn't ready for everything, and a block may be another client's. One
+// that refuses much for good, and slowly, is polled meanwhile.
+void AskAgain(ClientPort& port) {
   Session& session = port.session;
-  const double period = port.default_data_poll_time > 0 ? port.default_data_poll_time : kUsualPoll;
-  if (!mms::HasPassed(period, session.polledAt, port.now)) return then();
-  // The passes' rest doesn't add to the period.
-  session.polledAt =
-      mms::HasPassed(2 * period, session.polledAt, port.now) ? port.now : session.polledAt + period;
-  Poll(port, false, then);
-}
-
-// An IED may refuse many blocks for good, and slowly. It is polled between them.
-void TryBlocks(ClientPort& port, std::vector<const mms::ReportControl*> blocks, const Then& then) {
-  if (blocks.empty()) return then();
-  const mms::ReportControl* first = blocks.front();
-  blocks.erase(blocks.begin());
-  Subscribe(port, {first}, [&port, blocks, then] {
-    PollWhenDue(port, [&port, blocks, then] { TryBlocks(port, blocks, then); });
-  });
-}
-
-// An IED that has just started isn't ready for everything, and a block may be another client's.
-void AskAgain(ClientPort& port, const Then& idle) {
-  PollRefused(port, [&port, idle] {
-    TryBlocks(port, std::exchange(port.session.occupied, {}), [&port, idle] {
-      port.session.askedAgainAt = port.now;
+  session.askingAgain = true;
+  PollMissing(port, [&port, &session] {
+    Subscribe(port, std::exchange(session.occupied, {}), [&port, &session] {
+      session.askingAgain = false;
+      session.askedAgainAt = port.now;
       RefreshSettings(port, kRefusedSettings);
-      idle();
     });
   });
 }
@@ -134,17 +117,25 @@ void Collect(ClientPort& port) {
   WatchReports(port);
   if (session.busy) return;
   const Then idle = [&session] { session.busy = false; };
+  const double period = port.default_data_poll_time > 0 ? port.default_data_poll_time : kUsualPoll;
   session.busy = true;
   if (!std::exchange(session.begun, true)) {
     session.polledAt = port.now;
     Begin(port, idle);
-  } else if (mms::HasPassed(kAskAgain, session.askedAgainAt, port.now) &&
+  } else if (!session.askingAgain && mms::HasPassed(kAskAgain, session.askedAgainAt, port.now) &&
              (!session.occupied.empty() ||
-              std::ranges::any_of(port.szAllDataValue, &ALLDATAVALUE::refused))) {
-    AskAgain(port, idle);
+              std::ranges::any_of(port.szAllDataValue, &ALLDATAVALUE::isMissing))) {
+    idle();
+    AskAgain(port);
+  } else if (mms::HasPassed(period, session.polledAt, port.now)) {
+    // The passes' rest doesn't add to the period.
+    session.polledAt = mms::HasPassed(2 * period, session.polledAt, port.now)
+                           ? port.now
+                           : session.polledAt + period;
+    Poll(port, false, idle);
   } else {
-    PollWhenDue(port, idle);
-    if (!session.busy && port.getfixdataduration > 0 &&
+    idle();
+    if (port.getfixdataduration > 0 &&
         mms::HasPassed(port.getfixdataduration, session.QueryFixDataTime, port.now))
       RefreshSettings(port);
   }

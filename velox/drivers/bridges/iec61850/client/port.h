@@ -24,7 +24,7 @@ struct ALLDATAVALUE {
   bool configures = false;    // the point's unit or control model, not its value
   bool heard = false;         // the leaf has the IED's value
   bool exists = false;        // the IED has given it once
-  bool refused = false;       // for now, and somebody waits for it
+  bool refused = false;       // for now, when it was last read
   bool reported = false;      // a report control block tells of every change
   bool interrogated = false;  // and begins with all that it tells
   int status = kUnknown;      // a digital point's last valid one
@@ -36,6 +36,7 @@ struct ALLDATAVALUE {
   static constexpr int kUnknown = -1, kNoPosition = -2;  // the IED has said that it has none yet
 
   bool isSetting() const { return FixPointNo >= 0 && !configures; }
+  bool isMissing() const { return refused && !exists; }
   bool isLive() const { return !configures && !isSetting() && leaf->constraint() != "CO"; }
   // With its data object, so that quality and time are its own.
   mms::Node* readAs() const { return leaf->beside("q") != nullptr ? leaf->object() : leaf; }
@@ -102,7 +103,7 @@ struct Subscription {
 // What lasts as long as one connection is in use.
 struct Session {
   bool begun = false;
-  bool busy = false, readingSettings = false, controlling = false;
+  bool busy = false, askingAgain = false, readingSettings = false, controlling = false;
   double polledAt = 0, askedAgainAt = 0, QueryFixDataTime = 0;
   std::vector<Subscription> subscriptions;
   std::vector<const mms::ReportControl*> occupied;  // or refused; tried again now and then
@@ -175,7 +176,7 @@ bool IsRefusedForNow(const mms::Reply& reply, std::size_t index = 0);
 using OnRead = std::function<void(mms::Node&, const std::vector<mms::Change>&, bool refusedForNow)>;
 void ReadNodes(IEC61850DEVICEDEF& device, std::vector<mms::Node*> nodes, OnRead each, Then then);
 void Poll(ClientPort& port, bool everything, Then then);
-void PollRefused(ClientPort& port, Then then);
+void PollMissing(ClientPort& port, Then then);
 
 // subscribe.cpp
 void Subscribe(ClientPort& port, std::vector<const mms::ReportControl*> controls, Then then);

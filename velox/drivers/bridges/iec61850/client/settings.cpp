@@ -41,7 +41,7 @@ Node* GroupsOf(const ClientPort& port) {
   return nullptr;
 }
 
-// An IED without groups has one.
+// An IED without groups has one, also when its file lists them.
 void ReadGroup(ClientPort& port, Device& device, const Outcome& then) {
   const Node* groups = GroupsOf(port);
   if (groups == nullptr) {
@@ -50,13 +50,13 @@ void ReadGroup(ClientPort& port, Device& device, const Outcome& then) {
   }
   ClientPort::Ask(device, mms::ReadRequest(mms::VariableOf(*groups->child("ActSG"))),
                   [&port, &device, then](const mms::Reply& reply) {
+                    const bool refused = IsRefusedForNow(reply);
                     const double number =
-                        mms::NumberOf(reply.service().child(0xA1).at(0)).value_or(0);
+                        mms::NumberOf(reply.service().child(0xA1).at(0)).value_or(refused ? 0 : 1);
                     const bool known = number >= 1 && number <= kUnknownGroup;
                     if (known) device.bCurrFixGroupNo = static_cast<BYTE>(number - 1);
-                    const bool refused = IsRefusedForNow(reply);
                     for (ALLDATAVALUE& row : port.szAllDataValue)
-                      if (row.isSetting() && !known) row.refused = refused;
+                      if (row.isSetting()) row.refused |= refused;
                     then(known);
                   });
 }

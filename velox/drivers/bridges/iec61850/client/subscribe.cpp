@@ -95,7 +95,7 @@ void Subscriber::look() {
   if (control_ == controls_.size()) return gap_ ? Poll(port_, true, then_) : then_();
   if (dynamic() && unreported().empty()) {
     // What the IED hasn't given yet may be left for this block.
-    if (std::ranges::any_of(port_.szAllDataValue, &ALLDATAVALUE::refused))
+    if (std::ranges::any_of(port_.szAllDataValue, &ALLDATAVALUE::isMissing))
       port_.session.occupied.push_back(&control());
     return nextControl();
   }
@@ -113,8 +113,9 @@ void Subscriber::look() {
 
 void Subscriber::takeState(const Reply& reply) {
   const std::vector<mms::Element> values = reply.values();
-  const bool known = values.size() == 5 && values[0].tag == mms::kBoolean;
-  taken_ |= known ? values[0].boolean() : IsRefusedForNow(reply);
+  const bool known =
+      values.size() == 5 && values[0].tag == mms::kBoolean && values[2].tag != mms::kFailure;
+  taken_ |= known ? values[0].boolean() : IsRefusedForNow(reply) || IsRefusedForNow(reply, 2);
   if (!known || values[0].boolean()) return nextInstance();
   const std::string id = values[1].text();
   found_ = {&block(), id.empty() ? block().fullName().reference() : id, values[2].text()};
@@ -122,12 +123,7 @@ void Subscriber::takeState(const Reply& reply) {
   kept_ = false;
   integrity_ = values[4].integer();
   configured_ = triggers_ == kEveryTrigger && integrity_ == kIntegrityMilliseconds;
-  if (!dynamic()) {
-    const bool refused = values[2].tag == mms::kFailure;
-    if (!refused && !found_.dataSet.empty()) return askMembers({});
-    taken_ |= !refused || IsRefusedForNow(reply, 2);
-    return nextInstance();
-  }
+  if (!dynamic()) return found_.dataSet.empty() ? nextInstance() : askMembers({});
   if (found_.dataSet != ownSet().reference()) return giveUpSet();
   ask(mms::Wrap(mms::kGetListAttributes, {ownSet().encoded()}), &Subscriber::compareSet);
 }

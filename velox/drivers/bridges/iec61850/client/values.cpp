@@ -120,11 +120,6 @@ void ReadFrom(const std::shared_ptr<Reading>& reading, std::size_t first, std::s
   });
 }
 
-// A control waits for its model, and a block of our own for what the IED has given once.
-bool IsWaitedFor(const ALLDATAVALUE& row) {
-  return row.configures ? row.YkYtEnableFlag : !row.exists;
-}
-
 template <class IsDue>
 void PollRows(ClientPort& port, IsDue isDue, bool tellsFailures, Then then) {
   std::vector<Node*> nodes;
@@ -142,7 +137,7 @@ void PollRows(ClientPort& port, IsDue isDue, bool tellsFailures, Then then) {
       for (auto [at, end] = port.rowsOf.equal_range(&leaf); at != end; ++at) {
         ALLDATAVALUE& row = port.szAllDataValue[at->second];
         if (leaves.empty()) Invalidate(port, row);
-        row.refused = refusedForNow && IsWaitedFor(row);
+        row.refused = refusedForNow;
       }
     });
     if (!leaves.empty()) Deliver(port, leaves, From::kRead);
@@ -239,8 +234,8 @@ void Poll(ClientPort& port, bool everything, Then then) {
   PollRows(port, isDue, everything, std::move(then));
 }
 
-void PollRefused(ClientPort& port, Then then) {
-  PollRows(port, std::mem_fn(&ALLDATAVALUE::refused), false, std::move(then));
+void PollMissing(ClientPort& port, Then then) {
+  PollRows(port, std::mem_fn(&ALLDATAVALUE::isMissing), false, std::move(then));
 }
 
 }  // namespace iec61850
