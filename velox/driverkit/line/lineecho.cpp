@@ -1,6 +1,7 @@
 #include "driverkit/line/lineecho.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "driverkit/line/collector.h"
 #include "driverkit/line/frame.h"
@@ -14,6 +15,7 @@ constexpr std::size_t kMostSent = 1000;
 // One copy may be spoilt, or come behind a late answer. Behind so many answers the converter is
 // another one.
 constexpr int kPlain = 3;
+constexpr int kSure = 10;  // copies
 
 }  // namespace
 
@@ -24,7 +26,7 @@ void LineEcho::left(Bytes frame, bool tells) {
   }
   if (sent_.size() == kMostSent) sent_.erase(sent_.begin());
   sent_.push_back({{frame.begin(), frame.end()}, tells});
-  due_ = true;
+  awaits_ = true;
 }
 
 int LineEcho::length(Bytes held, int theirs) const {
@@ -54,8 +56,16 @@ bool LineEcho::isOwn(Bytes frame) {
     without_ = 0;
   }
   sent_.erase(sent_.begin(), own + 1);
-  due_ = false;
+  awaits_ = false;
+  copies_ = std::min(copies_ + 1, kSure);
   return true;
+}
+
+bool LineEcho::isSpoilt() {
+  if (!std::exchange(awaits_, false)) return false;
+  const bool spoilt = copies_ > kPlain;
+  copies_ = std::max(copies_ - kPlain, 0);
+  return spoilt;
 }
 
 }  // namespace kit

@@ -29,12 +29,12 @@ class LineEcho {
   int length(Bytes held, int theirs) const;
   // Whether a frame with a good check is a copy. Each copy is one only once.
   bool isOwn(Bytes frame);
-  // Whether nothing has come back since the last frame left. Older copies may be lost.
-  bool isDue() const { return echoes_ && due_; }
-  void forget() {  // the connection has ended, and the copies with it
-    sent_.clear();
-    due_ = false;
-  }
+  // Whether a frame without a check that isn't equal to a copy is a spoilt one: the first that
+  // comes behind a request, where nearly all are given back. Devices may repeat a request that they
+  // don't know, but not most of them.
+  bool isSpoilt();
+  bool isDue() const { return echoes_ && !sent_.empty(); }
+  void forget() { sent_.clear(); }  // the connection has ended, and the copies with it
 
  private:
   struct Sent {
@@ -45,8 +45,9 @@ class LineEcho {
   // Oldest first, and so they come back. Of a line that isn't known to, the last one that tells.
   std::vector<Sent> sent_;
   bool echoes_ = false;
-  bool due_ = false;
-  int without_ = 0;  // frames in a row that came in place of a copy
+  int without_ = 0;      // frames in a row that came in place of a copy
+  int copies_ = 0;       // up to kSure; what comes in place of one takes kPlain away
+  bool awaits_ = false;  // the copy of the last frame
 };
 
 }  // namespace kit

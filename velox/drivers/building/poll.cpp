@@ -141,8 +141,7 @@ bool UseReply(int commid, Port& port, Bytes frame) {
 }
 
 void HearReply(int commid, Port& port, Bytes frame) {
-  // Where replies name nobody, what comes before the request's copy may be that copy, spoilt.
-  if (port.member.anonymous && port.echo.isDue()) return;
+  if (port.member.anonymous && port.echo.isSpoilt()) return;
   port.cycle.answered(TimeEx2(), port.pending.device, port.asked().watch);
   if (UseReply(commid, port, frame)) return;
   // It reports by itself what it was asked last.

@@ -141,7 +141,7 @@ void Take(int commid, Port& port, char c) {
       kit::Answered(commid);
     };
     // A prefixed query looks like a line, and so does its copy when it is spoilt.
-    const bool own = port.echo.isOwn(kit::BytesOf(line)) || port.echo.isDue();
+    const bool own = port.echo.isOwn(kit::BytesOf(line)) || port.echo.isSpoilt();
     if (!own && !port.exchange.hears(commid, {}, TimeEx2(), use)) use();
     line.clear();
   } else if (line.size() == kLongestLine) {

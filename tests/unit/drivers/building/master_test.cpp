@@ -206,13 +206,14 @@ TEST(BuildingPoll, ASpoiltCopyOfARequestIsNoReply) {
   const std::string request = "4C 1C 06 03 01 23", reply = "4C 1B 00 00 00 01 00 00 00 00 00 00 ";
   PortBench port{
       "ZARORED", Settings("d", {Line("1,", "a", "manager")}), {{"inf/a.inf", "1,YAOXINCMD,1,2,8"}}};
-  EXPECT_EQ(Next(port), request);
-  port.receive(request + reply + "00 23");
+  for (int turn = 0; turn < 4; ++turn) {
+    EXPECT_EQ(Next(port), request);
+    port.receive(request + reply + "00 23");
+  }
   EXPECT_EQ(Next(port), request);
   port.receive("4C 1C 06 02 01 23");
   EXPECT_EQ(SentWithin(port, 1s), "");
-  EXPECT_EQ(Next(port), request);
-  port.receive(request + reply + "01 23");
+  port.receive(reply + "01 23");
   EXPECT_EQ(States(port, 0, 8), "10000001");
 }
 

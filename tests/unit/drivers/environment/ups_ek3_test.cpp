@@ -110,9 +110,19 @@ TEST(UpsEk3, AReplyHasThreeAnswerTimes) {
 
 TEST(UpsEk3, ASpoiltCopyOfAQueryIsNoReply) {
   PortBench port{"UPS_EK3", "0,0,,,1,end"};
-  Answer(port, "^P005Q3GS\r", "^P005Q3GS\r^D0091,2,399\r");
-  Answer(port, "^P004QBV\r", "^P004QBW\r");
+  for (const std::string query : {"^P005Q3GS\r", "^P004QBV\r", "^P004Q3Y\r", "^P005Q3LD\r"})
+    Answer(port, query, query + "^D0091,2,399\r");
+  Answer(port, "^P005Q3GS\r", "^P005Q3GR\r");
   EXPECT_EQ(Next(port, 0, 1s), "");
+}
+
+TEST(UpsEk3, ASupplyMayRepeatAQueryThatItDoesntKnow) {
+  PortBench port{{BenchPort{.protocol = "UPS_EK3", .settings = "0,0,,,1,end", .analogs = 40}}};
+  for (int turn = 0; turn < 40; ++turn) {
+    const std::string query = NextText(port, 0, 9s);
+    port.receive(Ascii(query == "^P004QBV\r" ? query : "^D0091,2,399\r"));
+  }
+  EXPECT_EQ(port.ai(0).AiState + port.ai(27).AiState + port.ai(34).AiState, 3);
 }
 
 TEST(UpsEk3, ASilentSupplyGoesOfflineAndAStandbyHearsNothing) {
