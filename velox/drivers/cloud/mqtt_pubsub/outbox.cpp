@@ -32,6 +32,12 @@ bool Outbox::rests(const std::string& topic) const {
   return found != topics_.end() && found->second.asked != 0;
 }
 
+bool Outbox::holds(const std::string& topic) const {
+  return rests(topic) || std::ranges::any_of(underWay_, [&topic](const Letter& letter) {
+           return letter.losses > 0 && letter.topic == topic;
+         });
+}
+
 bool Outbox::send(const Port& port, const std::string& topic, std::string document,
                   MqttReceipt* fate) {
   MqttReceipt receipt;
@@ -140,8 +146,13 @@ void Outbox::repeatRefused(const Port& port, double now) {
   }
 }
 
+// One after the other: the end of the connection would take the others along each time.
 void Outbox::askAgain(const Port& port, double now) {
   for (auto& [name, topic] : topics_) {
+    if (std::ranges::any_of(underWay_, [&](const Letter& letter) {
+          return letter.isAwaited(now) && rests(letter.topic);
+        }))
+      return;
     if (topic.asked == 0 || !kit::Passed(now, topic.asked, kRestSeconds)) continue;
     Letter* next = nullptr;
     for (Letter& letter : underWay_)

@@ -33,8 +33,8 @@ class Outbox {
             MqttReceipt* fate = nullptr);
   // Each tick of a port that may publish.
   void tick(const MQTT_SUBPORTPARAM& port, double now);
-  // The broker doesn't seem to allow the topic, and nobody else may use it either.
-  bool rests(const std::string& topic) const;
+  // Readings wait on a topic whose documents have been lost: they might end the connection, too.
+  bool holds(const std::string& topic) const;
 
  private:
   struct Letter {
@@ -58,6 +58,7 @@ class Outbox {
     double asked = 0;          // while it rests: when a document left last
   };
 
+  bool rests(const std::string& topic) const;
   bool leaves(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
   void suspect(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
   void askAgain(const MQTT_SUBPORTPARAM& port, double now);

@@ -26,7 +26,7 @@ bool mypublish(const Port& port, const std::string& topic, std::string_view data
 
 bool Publish(const Port& port, const std::string& topic, std::string_view document,
              MqttReceipt* receipt) {
-  return !document.empty() && (receipt != nullptr || !port.outbox.rests(topic)) &&
+  return !document.empty() && (receipt != nullptr || !port.outbox.holds(topic)) &&
          mypublish(port, topic.substr(0, mqt_opts::kMaxTopicLength), document, receipt);
 }
 

@@ -348,6 +348,22 @@ TEST(Dovcommon, ChangesLeaveEveryTwoSeconds) {
             R"(dov/GW-01 [{"sensor_device_id":5,"port_id":1,"diname":"di_2a2","sdata":1}])");
 }
 
+// They may be what the broker ends the connection for, and would take it along.
+TEST(Dovcommon, ReadingsWaitWhileALostDocumentLeavesAlone) {
+  CloudBench bench{{.devices = {"dovcommon,1,dov,,5,1"}}};
+  bench.confirming = false;
+  bench.run(3s);
+  bench.online = false;
+  bench.loseUnconfirmed();
+  bench.tick();
+  bench.online = true;
+  bench.published();
+  bench.run(5s);
+  const std::string sent = bench.published();
+  EXPECT_THAT(sent, StartsWith("dov/GW-01 ["));
+  EXPECT_THAT(sent, Not(HasSubstr("\n")));
+}
+
 TEST(Bianpozhili, EventsGoOutUnderTheirOwnDevice) {
   CloudBench bench{{.devices = {"bianpozhili,1,a,,5", "bianpozhili,1,b,,6"}}};
   for (const int point : {3, 1}) {
