@@ -239,6 +239,15 @@ class Server(Site):
         self.gateway.wait_console("slave socket", accepted + 1)
         return line
 
+    def test_who_waits_for_news_leaves_the_others_their_turns(self):
+        self.start(NO_CLIENT)
+        began = time.monotonic()
+        waiting = [self.begin_refresh(), self.begin_refresh()]
+        self.assertFalse(is_fault(ask("<GetStatus/>")))
+        self.assertLess(time.monotonic() - began, 60)
+        for line in waiting:
+            self.assertIn(b"SubscriptionPolledRefreshResponse", line.getresponse().read())
+
     def test_who_has_hung_up_keeps_nobody_waiting_and_writes_nothing(self):
         self.start(NO_CLIENT | {",adp,1,0,3,30": ",adp,1,0,3,300"})
         self.silence_device()
@@ -255,9 +264,9 @@ class Server(Site):
         self.start(NO_CLIENT)
         handle = subscribe(AI)
         self.assertEqual(shown(refresh(handle)), ["5.000"])
-        busy = self.begin_refresh()
         self.unit.holding[51] = 6
         self.tool.expect(40, analog=[230, 6, -3, 7])
+        busy = self.begin_refresh()
         for body in [f"<SubscriptionPolledRefresh><ServerSubHandles>{handle}</ServerSubHandles>"
                      "</SubscriptionPolledRefresh>"] + 8 * [f"<Subscribe>{items(AI)}</Subscribe>"]:
             line = http.client.HTTPConnection(LOCAL, 8080)

@@ -91,6 +91,11 @@ bool Engine::callerHasGone() const {
   return ::poll(&caller, 1, 0) > 0;
 }
 
+bool Engine::othersCall() const {
+  pollfd callers{context->master, POLLIN, 0};  // a client has no such socket
+  return ::poll(&callers, 1, 0) > 0;
+}
+
 void Engine::hangUp() {
   soap_force_closesock(context);
   direction_ = 0;
@@ -124,8 +129,7 @@ TypedText* Engine::value(std::string_view text, std::string_view type) {
 Clock::time_point Engine::deadline() const {
   if (direction_ != POLLIN) return began_ + kPatience;
   if (count_ == 0) return began_ + patience;
-  pollfd callers{context->master, POLLIN, 0};  // a client has no such socket
-  if (::poll(&callers, 1, 0) <= 0) return began_ + kPatience;
+  if (!othersCall()) return began_ + kPatience;
   const auto earned = static_cast<int>(count_ / kBytesASecond) * 1s;
   return began_ + std::min<std::chrono::milliseconds>(kPatience, patience + earned);
 }

@@ -41,6 +41,7 @@ class Engine {
   std::chrono::milliseconds patience = kPatience;  // until a message that is to come begins
 
   bool callerHasGone() const;  // nobody takes an answer any more
+  bool othersCall() const;     // and wait until this one has been served
   void hangUp();               // the next message begins anew, however the last one has ended
   void clear();                // that, and releases all that was made or read
   // The end of the message that was sent or received last, for the monitor.

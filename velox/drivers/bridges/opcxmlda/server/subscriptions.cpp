@@ -114,10 +114,14 @@ class Refresh {
       if (Subscription* subscription = slotOf(handle)) subscription->polled = Clock::now();
   }
 
+  // It keeps others out for no longer than a silent caller does.
+  bool mayWait() const { return Clock::now() < began_ + engine_.patience || !engine_.othersCall(); }
+
   template <class Over>
   void wait(std::chrono::seconds longest, Over&& over) {
     const auto end = Clock::now() + longest;
-    while (Clock::now() < end && !over() && !engine_.callerHasGone() && engine_.stop.sleep(kStep)) {
+    while (Clock::now() < end && mayWait() && !over() && !engine_.callerHasGone() &&
+           engine_.stop.sleep(kStep)) {
       const VeloxLock lock;
       if (IsPassiveUnit()) return engine_.hangUp();  // the client is to ask the twin
       ping();
@@ -171,6 +175,7 @@ class Refresh {
   Engine& engine_;
   Device& device_;
   const _ns1__SubscriptionPolledRefresh& request_;
+  const Clock::time_point began_ = Clock::now();
   std::set<std::string> open_, served_;
 };
 
