@@ -93,7 +93,8 @@ class Feeders {
       if (const std::vector<BYTE> frame = FromHex(bench_.sent()); !frame.empty()) {
         const int address = frame[frame[0] == 0x10 ? 2 : 5];
         answer_ = relays.at(address - 1).answer(frame, now_);
-        due_ = now_ + 0.01 + static_cast<double>(frame.size() + answer_.size() / 3) * 11 / 9600;
+        due_ =
+            now_ + answerTime + static_cast<double>(frame.size() + answer_.size() / 3) * 11 / 9600;
       }
       if (answer_.empty() || now_ < due_) continue;
       bench_.receive(std::exchange(answer_, ""));
@@ -112,6 +113,7 @@ class Feeders {
 
   static inline Frames results;
   std::vector<Relay> relays;
+  double answerTime = 0.01;
 
  private:
   static constexpr char kModel[] =
@@ -147,9 +149,12 @@ TEST(Buban103Habits, CurrentsComeThoughARelayAlwaysHasMoreToTell) {
   const struct {
     int relays, chatter, stuck;
     double oldest;  // seconds, of which the current leaves out less than one
-  } lines[] = {{1, 1, 0, 4}, {4, 1, 0, 5}, {4, 0, 1, 5}, {4, 4, 0, 10}, {16, 16, 0, 30}};
-  for (const auto& [relays, chatter, stuck, oldest] : lines) {
+    double answerTime = 0.01;
+  } lines[] = {{1, 1, 0, 4},  {4, 1, 0, 5},    {4, 0, 1, 5},
+               {4, 4, 0, 10}, {16, 16, 0, 20}, {16, 16, 0, 30, 0.06}};
+  for (const auto& [relays, chatter, stuck, oldest, answerTime] : lines) {
     Feeders line(relays);
+    line.answerTime = answerTime;
     for (int i = 0; i < chatter; ++i) line.relays[i].chatters = true;
     for (int i = 0; i < stuck; ++i) line.relays[i].flagStuck = true;
     line.run(oldest * 4);

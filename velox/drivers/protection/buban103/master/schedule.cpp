@@ -9,6 +9,8 @@ namespace buban103 {
 namespace {
 
 constexpr int kLongestBurst = 16;   // class 1 polls in one turn
+constexpr int kSharedBurst = 8;     // while others have long waited for theirs
+constexpr double kLongWait = 10;    // seconds; who isn't asked would pass for silent
 constexpr double kReplaced = 3600;  // seconds of silence
 
 bool IsDue(double now, double last, double period) {
@@ -125,6 +127,14 @@ bool Serve(Port& port, DEVDEF& device, double now) {
   return true;
 }
 
+// The relay that is next has waited longest.
+int LongestBurst(Port& port, double now) {
+  const DEVDEF& next = port.m_psDev[(port.m_iDevIdx + 1) % port.m_psDev.size()];
+  const Station* station = port.station(next.m_uchLinkAddr);
+  const bool waits = station != nullptr && station->linked;
+  return waits && kit::Passed(now, station->lastExchange, kLongWait) ? kSharedBurst : kLongestBurst;
+}
+
 }  // namespace
 
 void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
@@ -155,7 +165,7 @@ void MakeBuban103PollingCmd(Port& port, double now) {
   DEVDEF& device = port.m_psDev[port.m_iDevIdx];
   const BYTE address = device.m_uchLinkAddr;
   const Station* last = port.station(address);
-  if (last != nullptr && last->classOne && ++port.burst <= kLongestBurst)
+  if (last != nullptr && last->classOne && ++port.burst <= LongestBurst(port, now))
     return MakeLinkRequest(port, address, ft12::kClass1);
   // Some relays never run out of class 1.
   if (last != nullptr && last->linked && std::exchange(device.pollOwed, false))
