@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "driverkit/jobs/worker.h"
+#include "records/points.h"
 
 namespace xmlda::client {
 
