@@ -23,7 +23,7 @@ const char* const gpStrZOZ305ConfigInfo[12] =
 namespace {
 
 constexpr int kPoints = 14;
-constexpr std::size_t kLongestLine = 510;
+constexpr std::size_t kLongestLine = 510, kRequest = 5;
 constexpr kit::SenderRules kRules{.tag = 1, .shortest = 6};
 
 struct ZOZ305DEVDEF {
@@ -98,6 +98,11 @@ bool ZOZ305PortDataProcess(int commid, Port& port, std::string_view text) {
   return from == port.asked;
 }
 
+// What the line gives back of the request may have noise before it, too.
+bool IsOwn(Port& port) {
+  return port.echo.isOwn(kit::BytesOf(port.line).last(std::min(port.line.size(), kRequest)));
+}
+
 void FindNextZOZ305Command(int commid, Port& port, double now) {
   const bool asks = port.roll.call(commid, now, Instruments{port});
   if (!asks || !CheckPollCmdBufEmpty(commid)) return;
@@ -137,7 +142,7 @@ void ZOZ305RecvData(int commid, unsigned char* buf, int len) {
     if (!line.ends_with("\r\n")) continue;
     if (std::exchange(port->overlong, false)) {
       kit::CountBadFrame(commid, kLongestLine);
-    } else if (line.size() > 2 && !port->echo.isOwn(kit::BytesOf(line))) {
+    } else if (line.size() > 2 && !IsOwn(*port)) {
       kit::CountGoodFrame(commid, kit::BytesOf(line));
       if (ZOZ305PortDataProcess(commid, *port, {line.data(), line.size() - 2}))
         kit::Answered(commid);

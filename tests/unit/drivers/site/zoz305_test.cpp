@@ -28,6 +28,14 @@ TEST(Zoz305, AnInstrumentFillsOnlyItsOwnPointsAndOnlyWhenAsked) {
   EXPECT_EQ(port.ai(14).AiState + port.digital(1), 2);
 }
 
+// The next instrument would be asked while this one answers.
+TEST(Zoz305, TheRequestsCopyIsNoAnswerAndMayHaveNoiseBeforeIt) {
+  PortBench port{"ZOZ305", "1,1,,,2,5,6,end"};
+  EXPECT_EQ(Next(port), "35 52 30 0D 0A");
+  port.receive("00 35 52 30 0D 0A");
+  EXPECT_EQ(Next(port, 0, 500ms), "");
+}
+
 // With an answer time of 1 s.
 TEST(Zoz305, TwoThatAnswerALittleLateAreBothHeard) {
   PortBench port{"ZOZ305", "1,1,,10,2,5,6,end"};
