@@ -15,10 +15,9 @@ constexpr double kPauseSeconds = 5;  // in which the others have their turns
 constexpr double kAnswerSeconds = 60;
 constexpr int kMostRefusals = 5, kMostLosses = 10;
 constexpr double kRepeatSeconds = 1;  // between two that were refused: they may have come too fast
-// One document that is too large mustn't bar its topic. Nor may a weak line, which loses several in
-// a row, but not all for a minute. A dead one ends long after a document has left.
-constexpr std::size_t kSuspicious = 3;
-constexpr double kWeakSeconds = 60, kEndSeconds = 10;
+// In vain, before a topic rests. A weak line loses several in a row, and one document that is too
+// large mustn't bar its topic.
+constexpr int kMostTries = 15, kMostSuspects = 3;
 constexpr double kRestSeconds = 300;
 
 }  // namespace
@@ -33,9 +32,8 @@ bool Outbox::rests(const std::string& topic) const {
 }
 
 bool Outbox::holds(const std::string& topic) const {
-  return rests(topic) || std::ranges::any_of(underWay_, [&topic](const Letter& letter) {
-           return letter.losses > 0 && letter.topic == topic;
-         });
+  const auto found = topics_.find(topic);
+  return found != topics_.end() && found->second.tries >= kMostTries / 2;
 }
 
 bool Outbox::send(const Port& port, const std::string& topic, std::string document,
@@ -66,7 +64,7 @@ void Outbox::tick(const Port& port, double now) {
     const bool delivered = letter.is(MqttDelivery::kDelivered);
     if (!delivered && letter.losses < kMostLosses && letter.refusals <= kMostRefusals) return false;
     if (delivered)
-      topics_[letter.topic] = {.allowed = true};
+      topics_[letter.topic] = {.confirmed = now};
     else if (!rests(letter.topic))
       VLOG("port %d: the broker refuses a document of %zu bytes on %s, which is given up\n",
            port.commid + 1, letter.document.size(), letter.topic.c_str());
@@ -89,11 +87,12 @@ bool Outbox::leaves(const Port& port, Letter& letter, double now) {
   return true;
 }
 
-void Outbox::suspect(const Port& port, Letter& letter, double now) {
+void Outbox::suspect(const Port& port, const Letter& letter, double now) {
   Topic& topic = topics_[letter.topic];
-  if (!std::exchange(letter.suspected, true) && topic.suspects++ == 0) topic.since = now;
-  if (topic.asked != 0 || topic.suspects < kSuspicious) return;
-  if (topic.allowed && !kit::Passed(now, topic.since, kWeakSeconds)) return;
+  if (letter.left < topic.confirmed) return;  // it may have come too fast
+  ++topic.tries;
+  if (letter.losses + letter.refusals == 1) ++topic.suspects;
+  if (topic.asked != 0 || topic.tries < kMostTries || topic.suspects < kMostSuspects) return;
   topic.asked = now;
   VLOG("port %d: the broker doesn't seem to allow %s, which rests for %.0f minutes each time\n",
        port.commid + 1, letter.topic.c_str(), kRestSeconds / 60);
@@ -102,8 +101,7 @@ void Outbox::suspect(const Port& port, Letter& letter, double now) {
 void Outbox::noteLosses(const Port& port, double now) {
   for (Letter& letter : underWay_) {
     if (!letter.is(MqttDelivery::kFailed)) continue;
-    if (letter.losses > 0 && !kit::Passed(now, letter.left, kEndSeconds))
-      suspect(port, letter, now);
+    if (letter.losses > 0) suspect(port, letter, now);
     letter.receipt.reset();
     letter.refusals = 0;
     letter.since = now;

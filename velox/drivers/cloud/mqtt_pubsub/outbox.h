@@ -7,8 +7,9 @@
 // what was lost leaves one by one, the others before the suspect, which is given up in the end.
 //
 // Or it doesn't allow a topic, and ends the connection for each of its documents, or never confirms
-// any. When three in a row have left again in vain, the topic rests: only one of them leaves every
-// five minutes, to see whether it is allowed now. Half of the places stay free for other topics.
+// any. When fifteen tries in a row have been in vain, with at least three documents, the topic
+// rests: only one of them leaves every five minutes, to see whether it is allowed now. Half of the
+// places stay free for other topics.
 #pragma once
 
 #include <deque>
@@ -33,7 +34,7 @@ class Outbox {
             MqttReceipt* fate = nullptr);
   // Each tick of a port that may publish.
   void tick(const MQTT_SUBPORTPARAM& port, double now);
-  // Readings wait on a topic whose documents have been lost: they might end the connection, too.
+  // The topic may be one that isn't allowed. Readings on it would end the connection, too.
   bool holds(const std::string& topic) const;
 
  private:
@@ -45,22 +46,20 @@ class Outbox {
     int refusals = 0;  // by a broker that is there
     double since = 0;  // when it was lost, or left again after a refusal
     double left = 0;   // the last time
-    bool suspected = false;
 
     bool is(MqttDelivery delivery) const { return receipt && *receipt == delivery; }
     bool isAwaited(double now) const;
   };
 
   struct Topic {
-    bool allowed = false;      // the broker has confirmed a document
-    std::size_t suspects = 0;  // documents in a row since then that have left again in vain
-    double since = 0;          // when the first of them was lost
-    double asked = 0;          // while it rests: when a document left last
+    double confirmed = 0;         // when the broker did so last
+    int tries = 0, suspects = 0;  // in vain since then, and of how many documents
+    double asked = 0;             // while it rests: when a document left last
   };
 
   bool rests(const std::string& topic) const;
   bool leaves(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
-  void suspect(const MQTT_SUBPORTPARAM& port, Letter& letter, double now);
+  void suspect(const MQTT_SUBPORTPARAM& port, const Letter& letter, double now);
   void askAgain(const MQTT_SUBPORTPARAM& port, double now);
   void keepPlacesFree();
   void noteLosses(const MQTT_SUBPORTPARAM& port, double now);

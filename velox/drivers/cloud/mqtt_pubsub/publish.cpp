@@ -26,7 +26,9 @@ bool mypublish(const Port& port, const std::string& topic, std::string_view data
 
 bool Publish(const Port& port, const std::string& topic, std::string_view document,
              MqttReceipt* receipt) {
-  return !document.empty() && (receipt != nullptr || !port.outbox.holds(topic)) &&
+  // Without a broker, readings go into the offline folder.
+  const bool held = receipt == nullptr && port.connected && port.outbox.holds(topic);
+  return !document.empty() && !held &&
          mypublish(port, topic.substr(0, mqt_opts::kMaxTopicLength), document, receipt);
 }
 

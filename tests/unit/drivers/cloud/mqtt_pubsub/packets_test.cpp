@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <map>
@@ -255,6 +256,26 @@ TEST(Packets, OnATopicThatIsNotAllowedSilenceNoOthers) {
       run(60, true);
       EXPECT_EQ(scans, 60);
     }
+}
+
+// Behind a long outage the first ones may be lost alone several times in a row.
+TEST(Packets, OnAWeakLineAllArrive) {
+  Site site;
+  for (int n = 0; n < 80; ++n) site.put(8, kScan);
+  int ends = 0, arrived = 0;
+  for (int second = 0; second < 200; ++second) {
+    site.confirming = false;
+    site.tick();
+    const std::string sent = site.published();
+    const bool ended = !sent.empty() && ends < 8;
+    ends += ended;
+    if (!ended) arrived += static_cast<int>(std::ranges::count(sent, '['));
+    site.online = !ended;
+    ended ? site.loseUnconfirmed() : site.confirm();
+    site.run(960ms);
+    site.online = true;
+  }
+  EXPECT_EQ(arrived, 80);
 }
 
 TEST(Packets, FromThePlatformGoToTheGates) {

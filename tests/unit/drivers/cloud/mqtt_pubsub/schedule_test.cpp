@@ -348,20 +348,40 @@ TEST(Dovcommon, ChangesLeaveEveryTwoSeconds) {
             R"(dov/GW-01 [{"sensor_device_id":5,"port_id":1,"diname":"di_2a2","sdata":1}])");
 }
 
-// They may be what the broker ends the connection for, and would take it along.
-TEST(Dovcommon, ReadingsWaitWhileALostDocumentLeavesAlone) {
-  CloudBench bench{{.devices = {"dovcommon,1,dov,,5,1"}}};
+TEST(Dovcommon, AllPointsLeaveBehindAnOutageThoughAChangeWasLost) {
+  CloudBench bench{{.devices = {"dovcommon,1,dov,,5,600"}}};
+  bench.run(3s);
   bench.confirming = false;
+  bench.gateway->setDigital(1, 1);
   bench.run(3s);
   bench.online = false;
   bench.loseUnconfirmed();
-  bench.tick();
+  bench.run(600s);
   bench.online = true;
   bench.published();
-  bench.run(5s);
-  const std::string sent = bench.published();
-  EXPECT_THAT(sent, StartsWith("dov/GW-01 ["));
-  EXPECT_THAT(sent, Not(HasSubstr("\n")));
+  bench.run(1s);
+  EXPECT_THAT(bench.published(), HasSubstr("230.5"));
+}
+
+// Its readings end the connection, too, and would take along what leaves alone.
+TEST(Dovcommon, OnATopicThatIsNotAllowedSilencesNoOthers) {
+  CloudBench bench{{.devices = {"dovcommon,1,dov,,5,1", "qrlm_v2,1,factory/warning"}}};
+  int ends = 0, heard = 0;
+  for (int second = 0; second < 600; ++second) {
+    for (const int point : {0, 2}) bench.gateway->setAnalog(point, static_cast<float>(second));
+    bench.confirming = false;
+    bench.run(990ms);
+    const std::string sent = bench.published();
+    const bool ended = sent.find("dov/") != sent.npos;
+    ends += ended;
+    heard += !ended && sent.find("factory/") != sent.npos;
+    bench.online = !ended;
+    ended ? bench.loseUnconfirmed() : bench.confirm();
+    bench.tick();
+    bench.online = true;
+  }
+  EXPECT_LT(ends, 60);
+  EXPECT_GT(heard, 500);
 }
 
 TEST(Bianpozhili, EventsGoOutUnderTheirOwnDevice) {
