@@ -50,6 +50,29 @@ def drop(gateway, device, name, content):
     return path
 
 
+def play_broker(listener, answer):
+    """One of MQTT 5, the only one that can refuse a message. Of a topic and a message at QoS 1,
+    `answer` makes its reason code; none, and it throws the message away."""
+    def run(stream):
+        with contextlib.suppress(ConnectionError):
+            while True:
+                first = stream.read(1)[0]
+                body = stream.read(broker._length(stream.read))
+                end = 2 + int.from_bytes(body[:2], "big")
+                if first >> 4 == 1:
+                    stream.send(bytes.fromhex("20 03 00 00 00"))
+                elif first >> 4 == 3 and first & 6:
+                    reason = answer(body[2:end], body[end + 2:])
+                    if reason is not None:
+                        stream.send(b"\x40\x03" + body[end:end + 2] + bytes([reason]))
+                elif first >> 4 == 10:
+                    stream.send(b"\xb0\x04" + body[:2] + b"\0\x11")
+                elif first >> 4 == 12:
+                    stream.send(b"\xd0\0")
+
+    threading.Thread(target=run, args=(sandbox.Stream(listener.accept()[0]),), daemon=True).start()
+
+
 class Publishing(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
@@ -142,28 +165,25 @@ class Publishing(unittest.TestCase):
             wait_for(lambda: not path.exists(), "its deletion")
 
     def test_a_file_that_the_cloud_refuses_holds_up_no_others(self):
-        def refuse_files(stream):
-            """A broker of MQTT 5, the only one that can say so."""
-            with contextlib.suppress(ConnectionError):
-                while True:
-                    kind = stream.read(1)[0] >> 4
-                    body = stream.read(broker._length(stream.read))
-                    end = 2 + int.from_bytes(body[:2], "big")
-                    if kind == 1:
-                        stream.send(bytes.fromhex("20 03 00 00 00"))
-                    elif kind == 3 and body[2:end].endswith((b"/d/e", b"/d/f")):  # at QoS 1
-                        refused = b"\x87" if body[2:end].endswith(b"/d/f") else b"\0"
-                        stream.send(b"\x40\x03" + body[end:end + 2] + refused)
-                    elif kind == 12:
-                        stream.send(b"\xd0\0")
-
         with sandbox.listen(1883, LOCAL) as listener, start({"40,5,,0,2,": "40,5,,0,3,"}) as gateway:
-            threading.Thread(target=refuse_files, args=(sandbox.Stream(listener.accept()[0]),),
-                             daemon=True).start()
+            play_broker(listener, lambda topic, _: 0x87 if topic.endswith(b"/d/f") else 0)
             gateway.wait_log("json, which leaves again in")
             path = drop(gateway, 1, "FaultRecord@1.zip", b"record")
             gateway.wait_log("FaultRecord@1.zip, which leaves again in")
             self.assertTrue(path.exists())
+
+    def test_events_that_the_broker_throws_away_leave_again(self):
+        came = []
+
+        def answer(topic, message):
+            if topic.endswith(b"/d/e"):
+                came.append((topic, message))
+            return None if len(came) == 1 and topic.endswith(b"/d/e") else 0
+
+        changes = {"40,5,,0,2,": "40,5,,0,3,", ",20,wills/41": ",2,wills/41"}
+        with sandbox.listen(1883, LOCAL) as listener, start(changes):
+            play_broker(listener, answer)
+            wait_for(lambda: came and came.count(came[0]) == 2, "the first events once more")
 
     def test_trips_that_a_dead_link_took_along_arrive(self):
         """In place of the Modbus devices an outstation, whose events have their own times."""

@@ -19,6 +19,7 @@ constexpr std::size_t kChunksUnderWay = 4;
 // Some brokers throw away what comes too fast, and never answer. But the client takes more than two
 // and a half keep-alives to notice a dead link.
 constexpr double kAnswerTime = 60000, kKeepAlives = 3;  // milliseconds
+constexpr double kShortestPause = 1000;                 // before events leave again
 
 constexpr ua::Status kBadArgumentsMissing = 0x80760000, kBadNotImplemented = 0x80400000;
 
@@ -105,10 +106,17 @@ std::optional<ua::Status> MqttChannel::fateOfEvents() {
     events_ = {.losses = losses, .left = ua::Milliseconds()};
     return std::nullopt;
   }
-  const double longest = std::max(kAnswerTime, 1000 * kKeepAlives * port_.opts.keepalive);
-  // What the end of a connection takes along fails just before that is counted as a loss.
-  if (*receipt == MqttDelivery::kDelivered || ua::Milliseconds() - events_.left > longest)
+  const double keepAlive = std::max(1000.0 * port_.opts.keepalive, kShortestPause);
+  const double waited = ua::Milliseconds() - events_.left;
+  if (*receipt == MqttDelivery::kDelivered ||
+      waited > std::max(kAnswerTime, kKeepAlives * keepAlive))
     return ua::kGood;
+  // Thrown away, or refused. What the end of a connection takes along fails just before that is
+  // counted as a loss.
+  if (*receipt == MqttDelivery::kFailed && waited > events_.tries * keepAlive) {
+    ++events_.tries;
+    return std::nullopt;
+  }
   events_.receipt = receipt;
   return ua::kBadResourceUnavailable;
 }

@@ -45,7 +45,8 @@ class MqttChannel : public ua::pubsub::Channel {
   struct {
     MqttReceipt receipt;
     unsigned losses = 0;  // before it left
-    double left = 0;
+    double left = 0;      // the first time
+    int tries = 1;
   } events_;  // their last frame, until its fate is known
 };
 
