@@ -60,8 +60,10 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
            .since = now,
            .life = life,
            .state = Entry::kWaits};
-  // Or both coils of a breaker would be on together.
-  if (IsControl(order)) leaveAgain(device, kCommand);
+  if (IsControl(order)) {
+    lastGiven_ = now;
+    leaveAgain(device, kCommand);  // or both coils of a breaker would be on together
+  }
   return mark;
 }
 
@@ -97,7 +99,8 @@ bool ControlsUnderWay::leaves(Command& command, BYTE mark, double now, bool seem
   command.brief = isBrief(mark);
   if (releases(mark)) command.awaitsAnswer = true;
   // Other breakers have waited for a dead relay's order, and don't wait for a reading besides.
-  if (entry.turn + 1 >= entry.frames && !seemsDead) command.yieldsAfter = kOrdersYield;
+  if (entry.turn + 1 >= entry.frames && !seemsDead)
+    command.yieldsAfter = OrdersYield(now, lastGiven_);
   if (entry.state != Entry::kLeaves) return false;
   if (entry.missed && !releases(mark) && !entry.releasedBy.empty()) return false;
   entry.left = now;

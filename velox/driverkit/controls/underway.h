@@ -128,6 +128,7 @@ class ControlsUnderWay {
   int commid_ = -1;
   // When one was given up last behind a single answer time, and none has been answered since.
   double silent_ = 0;
+  double lastGiven_ = 0;  // when the last order came
   std::array<Entry, kLastMark + 1> entries_{};
 };
 

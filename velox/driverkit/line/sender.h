@@ -88,6 +88,9 @@ void WaitAnew(int commid, double now, int times);
 // the command on the line, before the others that wait. True once for each command.
 bool LetsRequestIn(int commid, double now, double since);
 inline constexpr double kSetPointsYield = 1, kOrdersYield = 10;  // seconds
+// Many breakers that are opened at once, to shed load, may take longer than that. So it counts only
+// until the last order was given.
+inline double OrdersYield(double now, double lastGiven) { return kOrdersYield + now - lastGiven; }
 
 // Removes an answered command before the sender's own turn, so that the next one can be chosen
 // and sent in the same tick. Does nothing while the line rests.

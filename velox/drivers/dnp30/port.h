@@ -230,6 +230,7 @@ struct DNP30PORTPARAM {
   int m_iAsked = 0;                       // the outstation that has got the last request
   bool m_bReacted = false;                // the last request was called for by an outstation
   kit::CommandsFirst commands;
+  double m_dLastOrder = 0;  // when it was given
 
   std::unordered_map<int, ORDER> m_orders;  // of an outstation, by the number of their control
   kit::FirstValues m_sFirstValues;          // of an outstation

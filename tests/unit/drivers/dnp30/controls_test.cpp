@@ -442,6 +442,32 @@ TEST(Dnp3Controls, WithoutAnEndLeavePollsTheirTurnsButNoneBehindASelection) {
   EXPECT_THAT(left, testing::ContainsRegex("sd+od*rdrd"));
 }
 
+// Load is shed at a slow outstation while it is read: its orders have 16 numbers, and none of them
+// waits for another reading.
+TEST(Dnp3Controls, GivenAtOnceAllLeaveBeforeThePolls) {
+  PeerItems peer = Gateway::device("12,1,2,0,2,0,0,0");
+  peer.polls = "1,60,1,0.3";
+  PortBench bench("DNP3.0", Settings(1024, {peer}));
+  SioParam[0].m_psVelox->ProvYkYtMsg.m_iTimeOut = 30;
+  Dnp3Line field(bench, 0, 7, 1024, 0x44);
+  field.link(0x00);
+  std::string left;  // functions: 01 reads, 05 operates
+  for (int frames = 0; frames < 20;) {
+    bench.run(10ms);
+    const std::string request = field.heard();
+    if (request.size() < 5 || request.starts_with("link")) continue;
+    left += request.substr(4, 1);
+    if (++frames == 3)
+      for (int i = 0; i < 16; ++i) {
+        BYTE message[] = {0, 0, 0, 0, 2, 0, 0, 0, 2, 1};
+        DriverOf(0).YkYtProcess(0, message, sizeof message);
+      }
+    bench.run(900ms);
+    field.say(request.substr(0, 3) + "81 00 00");
+  }
+  EXPECT_EQ(left, "111" + std::string(16, '5') + "1");
+}
+
 // What was meant for a moment long gone must not move a breaker when the line comes back.
 TEST(Dnp3Controls, NothingMovesLater) {
   PortBench bench("DNP3.0", Settings(1024, {Gateway::device("12,1,1,5,2,0,0,0")}));

@@ -94,6 +94,7 @@ bool Send(int commid, int index, FUNCTION function, const kit::Control& control)
   request.block = device.sYKMessage.sYKControl;
   request.selected = function == FUNC_OPERATE && device.m_bYkSelectFlag;
   request.state = REQUESTED::kWaits;
+  port.m_dLastOrder = request.time;
   return true;
 }
 

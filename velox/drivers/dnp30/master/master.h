@@ -19,7 +19,7 @@ bool Dnp30IsLate(int commid, DNP30DEVPARAM& device, BYTE sequence);
 // Behind each frame of an outstation: new requests wait for what it still has to answer.
 void Dnp30AwaitAnswers(int commid, DNP30PORTPARAM& port, const DNP30DEVPARAM& device);
 
-// A request with that sequence waits for the line, or for its answer.
+// An order with that sequence waits for the line, or for its answer.
 bool Dnp30IsInUse(int commid, const DNP30DEVPARAM& device, int sequence);
 // Requests. False when there is no room for one.
 bool Dnp30MakeALCommand(int commid, int device, kit::Buffer buffer, FUNCTION function,

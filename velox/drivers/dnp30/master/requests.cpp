@@ -15,7 +15,7 @@ bool Dnp30IsInUse(int commid, const DNP30DEVPARAM& device, int sequence) {
   if (CheckPollCmdBufEmpty(commid)) return false;  // also what was cleared with its line
   const DNP30DEVPARAM::REQUESTED& request = device.m_requested[sequence];
   return request.state == request.kWaits || request.state == request.kDropped ||
-         device.m_iAwaited == sequence;
+         (request.state == request.kHasLeft && device.m_iAwaited == sequence);
 }
 
 bool Dnp30MakeALCommand(int commid, int index, kit::Buffer buffer, FUNCTION function,

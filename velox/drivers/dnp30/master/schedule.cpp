@@ -285,7 +285,8 @@ bool Leaves(int commid, DNP30PORTPARAM& port, kit::Command& command) {
   const int index = PeerOf(port, command.frame);
   if (index < 0 || command.buffer == kit::kAtOnce) return true;
   DNP30DEVPARAM& device = port.m_pDevParam[index];
-  if (!port.roll.seemsDead(index, device.watch)) command.yieldsAfter = kit::kOrdersYield;
+  if (!port.roll.seemsDead(index, device.watch))
+    command.yieldsAfter = kit::OrdersYield(TimeEx2(), port.m_dLastOrder);
   port.m_iAsked = index;
   if (command.frame.size() > kControlAt)
     Dnp30Asked(commid, device, command.frame[kControlAt] & 0x0F, command);

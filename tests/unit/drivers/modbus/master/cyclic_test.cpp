@@ -64,7 +64,9 @@ TEST(ModbusCyclicSetPoints, AreNoReadingsThatBringNothing) {
 struct Relays : Master {
   Relays()
       : Master("1,YCCMD,3,0,1\r\n1,YKCMD,6,2,1,10,1,0,10,0,0", {{}, {.address = 2}},
-               {.sequence = "a"}) {}
+               {.sequence = "a"}) {
+    SioParam[0].m_psVelox->ProvYkYtMsg.m_iTimeOut = 30;
+  }
 
   std::string live(std::chrono::milliseconds time, int ordersInHalfASecond = 0) {
     std::string left;
@@ -94,7 +96,15 @@ struct Relays : Master {
   int due_ = 0;
 };
 
-// Whoever sheds load opens many at once. But what has no end leaves the readings their turns.
+// Many are opened at once, to shed load: that takes longer than ten seconds, and has an end.
+TEST(ModbusCyclicOrders, GivenAtOnceAllLeaveBeforeTheReadings) {
+  Relays line;
+  line.live(3s);
+  for (int i = 0; i < 40; ++i) line.order(1);
+  EXPECT_THAT(line.live(20s), testing::MatchesRegex("r?(\\+-){40}r+"));
+}
+
+// What has no end leaves the readings their turns.
 TEST(ModbusCyclicOrders, KeepTheReadingsOutForTenSecondsAndNeverLeaveTheirStepsToThem) {
   Relays line;
   line.live(3s);
@@ -108,9 +118,9 @@ TEST(ModbusCyclicOrders, WaitForADeadRelaysOrderAndForNoReadingBehindIt) {
   line.live(3s);
   line.dead = true;
   line.live(60s);
-  line.live(15s, 4);
+  line.live(15s, 2);
   line.order(2);
-  EXPECT_THAT(line.live(20s, 4), testing::ContainsRegex("Xx?\\+-r"));
+  EXPECT_THAT(line.live(25s, 2), testing::ContainsRegex("Xx?\\+-r"));
 }
 
 // The host gives the next one as soon as it hears that the last one is done.
