@@ -149,6 +149,18 @@ TEST_F(Conversation, EventsAreNotAskedForWhileTheDeviceSaysNothing) {
   }
 }
 
+// Answers with other functions show no length, so nothing tells them apart but the time.
+TEST_F(Conversation, NorDoesWhatTheLinkHasHeldBackPassForEvents) {
+  ask("01 14 00 00 00 02");
+  EXPECT_TRUE(hear("01 14 02 00 01"));
+  ask("01 14 00 00 00 02");
+  EXPECT_EQ(after(1), "");
+  events = true;
+  EXPECT_EQ(ask("01 14 00 10 00 02"), "");
+  EXPECT_EQ(after(4), "01 14 00 10 00 02");
+  EXPECT_FALSE(hear("01 14 02 00 01"));
+}
+
 // Behind a silence, too: nobody would ask for it again.
 TEST_F(Conversation, WhatAHostHasAskedForReachesIt) {
   ask("01 03 00 00 00 02");

@@ -238,7 +238,8 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
   if (its) {
     onLine_ = kNothing;
     source().unanswered.erase(asked_.frame);
-    if (asked_.reads && reply.detail >= 0) source().lastAnswered = lastLeft_;
+    const bool refused = reply.detail < 0 && asked_.shows.detail >= 0;
+    if (asked_.reads && !refused) source().lastAnswered = lastLeft_;
     const auto storing = BroughtBy(commid, asked_.device).by(asked_.request);
     use();
   } else if (onLine_ == kNothing) {
