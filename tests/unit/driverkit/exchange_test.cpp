@@ -278,6 +278,23 @@ TEST_F(Conversation, ADeviceThatAGatewayCallsSilentStillOwesItsAnswer) {
   EXPECT_TRUE(hear("01 03 04 00 02 00 03"));
 }
 
+// Its answer comes behind the gateway's word each time.
+TEST_F(Conversation, ADeviceSlowerThanItsGatewaysPatienceIsRead) {
+  ask("01 03 00 00 00 02");
+  AdvanceTestClock(0.5);
+  EXPECT_TRUE(hear("01 83 0B"));
+  EXPECT_EQ(ask("01 03 00 02 00 02"), "01 03 00 02 00 01");
+  AdvanceTestClock(0.2);
+  EXPECT_FALSE(hear("01 03 04 00 00 00 01"));
+  for (const char* answer : {"01 03 02 00 02", "01 03 04 00 02 00 03"}) {
+    AdvanceTestClock(0.5);
+    EXPECT_FALSE(hear("01 83 0B"));
+    EXPECT_EQ(after(0.1), "");
+    EXPECT_EQ(hear(answer), answer[7] == '4') << answer;
+    tick();
+  }
+}
+
 // Its probe would be refused, too.
 TEST_F(Conversation, ARefusedReadingTellsNothingBeforeEvents) {
   ask("01 03 00 00 00 02");

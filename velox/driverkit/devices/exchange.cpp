@@ -164,9 +164,9 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
 // answers any reading with a length of its own.
 bool Exchange::isIts(int commid, const Shown& reply, double now) {
   // The device is silent, whichever of its requests was meant. Asked again, it would keep the
-  // others waiting for the gateway's next word.
+  // others waiting for the gateway's next word. But a slow one would never be read.
   if (reply.detail == Shown::kSilence && onLine_ != kNothing && !asked_.control)
-    return asked_.shows.like(reply);
+    return asked_.shows.like(reply) && (source().slow <= 1 || source().unheard > 1);
   if (onLine_ != kRequest) return false;
   const bool control = asked_.control, repeats = asked_.shows == reply;
   // Whoever gave a control that stayed without an answer has heard so.
@@ -215,8 +215,12 @@ void Exchange::learn(int commid, const Settled& settled, double now, bool silent
   const double time = AnswerTime(commid);
   // The first copy may have been lost, or this is its answer. The next request tells.
   const bool maybe = settled.took > time && from.inVain < kInVain;
-  from.slow = settled.atLeast >= time ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
-  if (silent) return;  // it is the gateway that has spoken
+  const bool late = settled.atLeast >= std::min(time, now - from.calledSilent);
+  from.slow = late ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
+  if (silent) {
+    from.calledSilent = now;
+    return;
+  }
   // A slow one's answers to probes may still come. One that was away gets a single probe more, and
   // one that has left probes out and answered what came behind them, none until it has rested. What
   // was asked long ago is no sign: one that was away may owe very many answers.
@@ -244,6 +248,8 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
     use();
   } else if (onLine_ == kNothing) {
     return settled.known;
+  } else if (reply.detail == Shown::kSilence && asked_.shows.like(reply)) {
+    return true;  // the wait goes on
   } else if (onLine_ == kRests) {
     AskAgain(commid, now, rest(commid, now, true));
   } else if (onLine_ == kProbe) {

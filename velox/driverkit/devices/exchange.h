@@ -60,7 +60,8 @@ class Exchange {
 
  private:
   // on the line   what comes                    what follows
-  // any reading   a gateway's word of silence   it is over, and its answer still owed
+  // any reading   a gateway's word of silence   it is over, and its answer still owed; but one that
+  //                                             has answered behind such a word keeps its time
   // kRests        any reply                     the rest begins anew
   //               nothing, for long enough      the request leaves
   // kProbe        its answer                    the request leaves
@@ -94,9 +95,10 @@ class Exchange {
     std::map<std::uint64_t, Unanswered> unanswered;  // by their frames
     std::vector<BYTE> lastAnswered;                  // of the readings; a refusal is no answer
     double heard = 0;
-    int unheard = 0;  // turns since then
-    int inVain = 0;   // probes in a row
-    int slow = 0;     // quick answers that it owes before it counts as quick again
+    double calledSilent = 0;  // by a gateway, the last time
+    int unheard = 0;          // turns since it was heard
+    int inVain = 0;           // probes in a row
+    int slow = 0;             // quick answers that it owes before it counts as quick again
   };
   // What a reply says about the requests before it.
   struct Settled {
