@@ -73,6 +73,8 @@ class Peer(threading.Thread):
             while True:
                 first = stream.read(1)[0]
                 body = stream.read(broker._length(stream.read))
+                if first >> 4 == 14:
+                    return  # it says goodbye
                 wait_for(lambda: self.reads, "the end of the stall")
                 topic = 2 + int.from_bytes(body[:2], "big")
                 nothing = more and b"\0\x11"  # there was no such subscription
@@ -273,6 +275,15 @@ class Trouble(unittest.TestCase):
                 client.ask("publish up x")
                 client.until("receipt", "delivered")
                 self.assertEqual(client.ask("state"), "1 0")
+
+    def test_what_the_broker_throws_away_does_not_fill_the_memory(self):
+        with sandbox.listen(1883, LOCAL) as listener, \
+                Client("-V", "311", "-q", 1, "-k", 2) as client:
+            Peer(listener, "311", ignored=b"lost")
+            client.until("state", "1 0")
+            for _ in range(17):
+                client.ask("publish lost " + 1_000_000 * "x")
+            client.until("state", "0 1")
 
     def test_the_log_names_a_subscription_that_the_broker_refuses(self):
         for version in VERSIONS:

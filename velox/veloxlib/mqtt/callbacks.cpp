@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr std::size_t kMaxNotes = 100;
+constexpr std::size_t kHead = 1000;  // what the library needs for a publish besides, about
 
 State& StateOf(void* context) { return *static_cast<State*>(context); }
 
@@ -54,13 +55,16 @@ class Ledger {
       entry.mapped().state->heard = now;
     return entry.mapped().state;
   }
-  void fail(const State& state, std::chrono::steady_clock::time_point before) {
+  std::size_t fail(const State& state, std::chrono::steady_clock::time_point before) {
     const std::lock_guard lock(mutex_);
+    std::size_t bytes = 0;
     std::erase_if(entries_, [&](const auto& entry) {
       if (entry.second.state != &state || entry.second.since >= before) return false;
+      bytes += entry.second.bytes + kHead;
       if (entry.second.receipt) *entry.second.receipt = MqttDelivery::kFailed;
       return true;
     });
+    return bytes;
   }
   MqttUnderWay underWay(const State& state) {
     const std::lock_guard lock(mutex_);
@@ -371,8 +375,8 @@ void CallHasFailed(State& state, const std::string& why, const char* orElse) {
   CallBrokerLater(state);
 }
 
-void FailDeliveries(State& state, std::chrono::steady_clock::time_point before) {
-  TheLedger().fail(state, before);
+std::size_t FailDeliveries(State& state, std::chrono::steady_clock::time_point before) {
+  return TheLedger().fail(state, before);
 }
 
 MqttUnderWay UnderWay(const State& state) { return TheLedger().underWay(state); }

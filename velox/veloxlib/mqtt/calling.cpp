@@ -82,6 +82,7 @@ MQTTAsync_SSLOptions TlsOptions(const mqt_opts& opts, MqttTuning tuning) {
 void BeginCall(State& state) {
   RenewClient(state);
   state.answer = nullptr;
+  state.thrownAway = 0;
   const std::lock_guard lock(state.mutex);
   state.tlsFault.clear();
   state.callAt = std::chrono::steady_clock::now() +

@@ -48,6 +48,7 @@ struct MqttClient::State {
   MqttReceipt answer;
   std::chrono::steady_clock::time_point asked, settled;  // the last question, and the one before
   std::atomic<std::chrono::steady_clock::time_point> heard;
+  std::size_t thrownAway = 0;  // by the broker, on this connection: bytes
 
   // Never held around a call of the library or of the log.
   std::mutex mutex;
@@ -103,9 +104,11 @@ void SetDisconnectCallbacks(MqttClient::State& state, MQTTAsync_disconnectOption
 void mqtt_trace_callback(MQTTASYNC_TRACE_LEVELS level, char* message);
 // Hands the errand to the library, with the callbacks that tell what becomes of it.
 int HandOver(MqttClient::State& state, const MqttErrand& errand);
-// Whatever the client has had under way since before then will not arrive.
-void FailDeliveries(MqttClient::State& state, std::chrono::steady_clock::time_point before =
-                                                  std::chrono::steady_clock::time_point::max());
+// Whatever the client has had under way since before then will not arrive. The memory that the
+// library has for it.
+std::size_t FailDeliveries(
+    MqttClient::State& state,
+    std::chrono::steady_clock::time_point before = std::chrono::steady_clock::time_point::max());
 MqttUnderWay UnderWay(const MqttClient::State& state);
 void mqtt_connlost(MqttClient::State& state, const char* cause);
 

@@ -6,7 +6,7 @@
 //
 // Some brokers throw away what comes too fast, or what they don't allow, and never answer. What
 // left before the last question but one has been with the broker since that was answered, and isn't
-// confirmed any more.
+// confirmed any more. But the library keeps it until the connection ends.
 #include <algorithm>
 #include <utility>
 
@@ -20,6 +20,7 @@ namespace {
 constexpr char kNoTopic[] = "gateway/awake";
 constexpr int kPatience = 5;  // keep-alives: a large document may come before the answer
 constexpr std::size_t kSlowestLine = 300;  // bytes a second
+constexpr std::size_t kMostThrownAway = 16 << 20;
 
 steady_clock::duration KeepAlive(const State& state) {
   return std::chrono::seconds(state.opts.keepalive > 0 ? state.opts.keepalive : 60);
@@ -39,6 +40,11 @@ bool IsSilent(const State& state) {
       kPatience * KeepAlive(state), std::chrono::seconds(UnderWay(state).mostBytes / kSlowestLine));
   return steady_clock::now() - std::max(state.asked, state.heard.load()) > longest;
 }
+
+void HangUp(State& state, const char* why) {
+  mqtt_connlost(state, why);
+  RenewClient(state);  // else this connection would outlast a change into reserve
+}
 }  // namespace
 
 steady_clock::duration WatchInterval(const State& state) { return KeepAlive(state) / 2; }
@@ -53,10 +59,9 @@ void WatchBroker(State& state) {
   if (!asks) return;
   if (!state.answer) return Ask(state);
   if (*state.answer != MqttDelivery::kPending) {
-    FailDeliveries(state, std::exchange(state.settled, state.asked));
-    return Ask(state);
+    state.thrownAway += FailDeliveries(state, std::exchange(state.settled, state.asked));
+    if (state.thrownAway < kMostThrownAway) return Ask(state);
+    return HangUp(state, "the broker has thrown away too much");
   }
-  if (!IsSilent(state)) return;
-  mqtt_connlost(state, "the broker doesn't answer");
-  RenewClient(state);  // else this connection would outlast a change into reserve
+  if (IsSilent(state)) HangUp(state, "the broker doesn't answer");
 }
