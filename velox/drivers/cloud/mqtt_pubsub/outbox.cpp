@@ -32,8 +32,11 @@ bool Outbox::rests(const std::string& topic) const {
 }
 
 bool Outbox::holds(const std::string& topic) const {
-  const auto found = topics_.find(topic);
-  return found != topics_.end() && found->second.tries >= kMostTries / 2;
+  return rests(topic) || std::ranges::any_of(underWay_, [this](const Letter& letter) {
+           const auto found = topics_.find(letter.topic);
+           return letter.losses > 0 && found != topics_.end() && found->second.asked == 0 &&
+                  found->second.tries >= kMostTries / 2;
+         });
 }
 
 bool Outbox::send(const Port& port, const std::string& topic, std::string document,

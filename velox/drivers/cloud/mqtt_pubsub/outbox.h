@@ -34,7 +34,8 @@ class Outbox {
             MqttReceipt* fate = nullptr);
   // Each tick of a port that may publish.
   void tick(const MQTT_SUBPORTPARAM& port, double now);
-  // The topic may be one that isn't allowed. Readings on it would end the connection, too.
+  // Readings wait on a topic that rests, and all of them before another one does: they may be what
+  // ends the connection.
   bool holds(const std::string& topic) const;
 
  private:

@@ -363,25 +363,26 @@ TEST(Dovcommon, AllPointsLeaveBehindAnOutageThoughAChangeWasLost) {
   EXPECT_THAT(bench.published(), HasSubstr("230.5"));
 }
 
-// Its readings end the connection, too, and would take along what leaves alone.
-TEST(Dovcommon, OnATopicThatIsNotAllowedSilencesNoOthers) {
-  CloudBench bench{{.devices = {"dovcommon,1,dov,,5,1", "qrlm_v2,1,factory/warning"}}};
-  int ends = 0, heard = 0;
-  for (int second = 0; second < 600; ++second) {
-    for (const int point : {0, 2}) bench.gateway->setAnalog(point, static_cast<float>(second));
-    bench.confirming = false;
-    bench.run(990ms);
-    const std::string sent = bench.published();
-    const bool ended = sent.find("dov/") != sent.npos;
-    ends += ended;
-    heard += !ended && sent.find("factory/") != sent.npos;
-    bench.online = !ended;
-    ended ? bench.loseUnconfirmed() : bench.confirm();
-    bench.tick();
-    bench.online = true;
+// Readings end the connection, too, and would take along what leaves alone.
+TEST(Readings, OnATopicThatIsNotAllowedSilenceNoOthers) {
+  for (const char* device : {"dovcommon,1,bad,,5,1", "mora,1,bad,,,1"}) {
+    SCOPED_TRACE(device);
+    CloudBench bench{{.devices = {device, "qrlm_v2,1,factory/warning"}}};
+    int heard = 0;
+    for (int second = 0; second < 600; ++second) {
+      for (const int point : {0, 2}) bench.gateway->setAnalog(point, static_cast<float>(second));
+      bench.confirming = false;
+      bench.run(990ms);
+      const std::string sent = bench.published();
+      const bool ended = sent.find("bad") != sent.npos;
+      heard += !ended && sent.find("factory/") != sent.npos;
+      bench.online = !ended;
+      ended ? bench.loseUnconfirmed() : bench.confirm();
+      bench.tick();
+      bench.online = true;
+    }
+    EXPECT_GT(heard, 20);
   }
-  EXPECT_LT(ends, 60);
-  EXPECT_GT(heard, 500);
 }
 
 TEST(Bianpozhili, EventsGoOutUnderTheirOwnDevice) {

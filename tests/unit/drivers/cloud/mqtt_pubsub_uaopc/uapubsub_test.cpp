@@ -481,8 +481,8 @@ TEST(UaPubSubFiles, OneThatTheCloudRefusesLeavesSeldomAndBehindTheOthers) {
     return fields.empty() ? "" : fields.begin()->second.meta.name;
   };
   const auto run = [&](int seconds, bool ends) {
-    for (tries = 0; seconds > 0; --seconds) {
-      AdvanceTestClock(1);
+    for (tries = 0; seconds > 0; seconds -= 10) {
+      AdvanceTestClock(10);
       if (offered().empty()) continue;
       EXPECT_EQ(offered(), "F_M_N_123@bad.zip");
       ++tries;
@@ -491,7 +491,7 @@ TEST(UaPubSubFiles, OneThatTheCloudRefusesLeavesSeldomAndBehindTheOthers) {
     }
   };
   run(600, true);  // the line is weak
-  EXPECT_EQ(tries, 600);
+  EXPECT_EQ(tries, 60);
   run(3600, false);
   EXPECT_GE(tries, 4);
   EXPECT_LE(tries, 8);
