@@ -442,30 +442,36 @@ TEST(Dnp3Controls, WithoutAnEndLeavePollsTheirTurnsButNoneBehindASelection) {
   EXPECT_THAT(left, testing::ContainsRegex("sd+od*rdrd"));
 }
 
-// Load is shed at a slow outstation while it is read: its orders have 16 numbers, and none of them
-// waits for another reading.
+// Load is shed at a slow outstation, while it is read or holds a selection: its orders have 16
+// numbers, and none of them waits for another reading.
 TEST(Dnp3Controls, GivenAtOnceAllLeaveBeforeThePolls) {
-  PeerItems peer = Gateway::device("12,1,2,0,2,0,0,0");
-  peer.polls = "1,60,1,0.3";
-  PortBench bench("DNP3.0", Settings(1024, {peer}));
-  SioParam[0].m_psVelox->ProvYkYtMsg.m_iTimeOut = 30;
-  Dnp3Line field(bench, 0, 7, 1024, 0x44);
-  field.link(0x00);
-  std::string left;  // functions: 01 reads, 05 operates
-  for (int frames = 0; frames < 20;) {
-    bench.run(10ms);
-    const std::string request = field.heard();
-    if (request.size() < 5 || request.starts_with("link")) continue;
-    left += request.substr(4, 1);
-    if (++frames == 3)
-      for (int i = 0; i < 16; ++i) {
-        BYTE message[] = {0, 0, 0, 0, 2, 0, 0, 0, 2, 1};
-        DriverOf(0).YkYtProcess(0, message, sizeof message);
+  for (const bool selected : {false, true}) {
+    PeerItems peer = Gateway::device("12,1,1,30,2,0,0,0");
+    peer.polls = "1,60,1,0.3";
+    PortBench bench("DNP3.0", Settings(1024, {peer}));
+    SioParam[0].m_psVelox->ProvYkYtMsg.m_iTimeOut = 30;
+    Dnp3Line field(bench, 0, 7, 1024, 0x44);
+    field.link(0x00);
+    const auto give = [](BYTE step, int orders) {
+      BYTE message[] = {0, 0, 0, 0, 2, 0, 0, 0, step, 1};
+      for (int i = 0; i < orders; ++i) DriverOf(0).YkYtProcess(0, message, sizeof message);
+    };
+    std::string left;  // functions: 1 reads, 3 selects, 4 operates
+    while (left.size() < 20) {
+      bench.run(10ms);
+      const std::string request = field.heard();
+      if (request.size() < 5 || request.starts_with("link")) continue;
+      left += request[4];
+      if (left == "11") give(selected ? 1 : 2, selected ? 1 : 16);
+      bench.run(900ms);
+      field.say(request.substr(0, 3) + "81 00 00");
+      if (left == "113") {
+        bench.run(11s);
+        give(2, 16);
       }
-    bench.run(900ms);
-    field.say(request.substr(0, 3) + "81 00 00");
+    }
+    EXPECT_EQ(left, (selected ? "113" : "11") + std::string(16, '4') + (selected ? "1" : "11"));
   }
-  EXPECT_EQ(left, "111" + std::string(16, '5') + "1");
 }
 
 // What was meant for a moment long gone must not move a breaker when the line comes back.

@@ -178,7 +178,7 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
     return;
   }
 
-  bool free = false;
+  bool free = port.commands.letRequestIn(commid, TimeEx2());
   const auto inTurn = [&](kit::Rotation& turns, auto&& request) {
     if (free && turns.turn(static_cast<int>(devices.size()), request)) free = false;
   };
@@ -192,8 +192,7 @@ void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
     selecting |= HoldsPolls(device);
   }
   if (selecting) return;
-  free = (CheckPollCmdBufEmpty(commid) || std::ranges::none_of(devices, ExecutesSelected)) &&
-         port.commands.letRequestIn(commid, TimeEx2());
+  free &= CheckPollCmdBufEmpty(commid) || std::ranges::none_of(devices, ExecutesSelected);
   // A lost outstation keeps the line busy until its time is over. So the others are asked
   // between two tries.
   if (free && port.m_iOwed == 0) {
