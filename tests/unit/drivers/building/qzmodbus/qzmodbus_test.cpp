@@ -6,7 +6,7 @@
 #include "base/time/xtime.h"
 #include "drivers/building/qzmodbus/site.h"
 #include "route/bysource.h"
-#include "support/relayline.h"
+#include "unit/drivers/relayline.h"
 #include "unit/drivers/site/line.h"
 
 namespace {

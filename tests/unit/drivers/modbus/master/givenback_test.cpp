@@ -1,6 +1,6 @@
 // Lines whose converter gives back what is sent over them.
-#include "support/relayline.h"
 #include "unit/drivers/modbus/line.h"
+#include "unit/drivers/relayline.h"
 
 namespace {
 

@@ -15,8 +15,8 @@
 #include "point/tables.h"
 #include "route/bysource.h"
 #include "route/commands.h"
-#include "support/relayline.h"
 #include "unit/drivers/modbus/line.h"
+#include "unit/drivers/relayline.h"
 
 namespace {
 

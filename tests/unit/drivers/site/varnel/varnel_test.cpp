@@ -10,8 +10,8 @@
 #include "records/upward.h"
 #include "route/bysource.h"
 #include "route/commands.h"
-#include "support/relayline.h"
 #include "support/waitingport.h"
+#include "unit/drivers/relayline.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
