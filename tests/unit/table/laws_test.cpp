@@ -330,13 +330,31 @@ Wrong AfterADeadOneTheLineIsTheLivings(const LawRow& row) {
     Plant plant(port, Plant::kWaits, 0, kWait);
     plant.run(row.starts);
     plant.dead = dead;
-    plant.run(row.offline + kMinute);
+    plant.run(row.offline + 2 * kMinute);
     std::ranges::fill(plant.turns, 0);
     plant.run(kMinute);
     return plant.turns[3];
   };
   const int usual = asked({}), now = asked({1, 2});
   return 5 * now >= usual ? "" : Format("asked %d times a minute in place of %d", now, usual);
+}
+
+// Behind a dead one's tries, too. A frame and its repeat may be lost on a bad line.
+Wrong WhoHasJustFallenSilentIsTriedSoon(const LawRow& row) {
+  constexpr int kMost = 40;
+  if (row.addressee == nullptr || row.digitals || row.shows.find('3') == std::string::npos)
+    return "";
+  Plant plant(row, Plant::kWaits, 1, 3);
+  const auto isShown = [&] { return plant.shows().find('3') != std::string::npos; };
+  plant.run(row.starts);
+  plant.dead = {1};
+  plant.run(row.offline + 60);
+  plant.dead = {1, 3};
+  for (int i = 0; i < 300 && isShown(); ++i) plant.run(1);
+  plant.dead = {1};
+  int seconds = 0;
+  for (; seconds < kMost && !isShown(); ++seconds) plant.run(1);
+  return isShown() ? "" : Format("isn't read for %d s", seconds);
 }
 
 // Also when the one that answers has nothing to be asked between two tries.
@@ -764,6 +782,7 @@ constexpr Case kCases[] = {
     {LAW(AUnitInReserveKeepsNoValue)},
     {LAW(TheDeadDontStarveTheLiving)},
     {LAW(AfterADeadOneTheLineIsTheLivings)},
+    {LAW(WhoHasJustFallenSilentIsTriedSoon)},
     {LAW(WhoIsBackBehindDeadOnesIsTried)},
     {LAW(TheLivingComeFirstWhenTheLineIsBack)},
     {LAW(AReplyThatComesLateIsNobodyElses)},

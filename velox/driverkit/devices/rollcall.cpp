@@ -22,11 +22,6 @@ bool WaitsForItsTurn(const SIO_PARAM_VELOX_DEF& line) {
   return line.PollCmd[kPoll].MsgCnt > 0 && !(leaves && line.LastGetCmdBuf == kPoll);
 }
 
-// Since the start.
-bool WasTried(const DeviceWatch& watch) {
-  return watch.state != DeviceWatch::kUntried || watch.gone;
-}
-
 }  // namespace
 
 // What both lines of a pair know of a device.
@@ -151,8 +146,9 @@ bool RollCall::mayAsk(double now, int i, DeviceWatch& watch) {
   if (watch.state == DeviceWatch::kSilent && !Passed(now, watch.silentSince, rest)) return false;
   settle();
   if (Passed(now, passed_, kTurnSeconds)) passedOver_ = -1;  // nobody asks it any more
+  // One that answered until now may have missed a frame or two: its first try waits for one turn.
   const bool later = (theirs_ > 0 && live_ > 0) || (passedOver_ >= 0 && passedOver_ != i);
-  if (owed_ > 0 || (later && WasTried(watch))) {
+  if (owed_ > 0 || (later && watch.gone)) {
     if (passedOver_ < 0 || watch.silentSince < lastTry_) {
       passedOver_ = i;
       lastTry_ = watch.silentSince;
@@ -175,6 +171,7 @@ void RollCall::asked(double now, int i, DeviceWatch& watch, int request) {
     if (owed_ > 0) --owed_;
   } else {
     trial_ = i;
+    watch.gone = true;  // until it answers
     heldUp_ = true;
     theirs_ = 0;
     allAnswered_ = SioParam[commid_].PortNoDataCnt == 0;
@@ -211,7 +208,8 @@ bool RollCall::hasMissed(int i, const DeviceWatch& watch) const {
 
 // One that nobody asks is untried: nothing would tell that it is back.
 bool RollCall::seemsDead(int i, const DeviceWatch& watch) const {
-  return WasTried(watch) && hasMissed(i, watch) && live_ > (isExpected(watch) ? 1 : 0);
+  const bool asked = watch.state != DeviceWatch::kUntried || watch.gone;
+  return asked && hasMissed(i, watch) && live_ > (isExpected(watch) ? 1 : 0);
 }
 
 bool RollCall::takesCommand(int i, const DeviceWatch& watch) {

@@ -17,7 +17,7 @@
 //
 // A device is silent when it has owed an answer for its time, or when its line has been closed for
 // as long. One that waits for its turn isn't. A device that doesn't answer costs the line a whole
-// wait, so behind each such try the line is for as long of those that do, and each has a turn.
+// wait, so behind each such try the line belongs to those that do for as long, and each has a turn.
 //
 // A request is named when it brings the same points each time, so that these turn invalid when it
 // brings them no more; its answer is stored under the same number (see points/brought.h). What

@@ -66,17 +66,18 @@ TEST(DoorCon, DeadControllersTurnInvalidAndHoldUpNobody) {
   EXPECT_EQ(port.digital(439), 1);
 
   // All but the first fall silent, which makes the next round longer than the offline time. Then
-  // each has its try in turn, and the first one the line for as long behind it.
+  // each has its try in turn. When all were tried in vain, the first one has the line for as long
+  // behind each.
   std::vector<int> tried;
-  int turns = 0;  // since all were offline
-  while (tried.size() < 120) {
+  int turns = 0;  // since all have been tried in vain
+  while (tried.size() < 160) {
     const int station = Asked(port);
     ASSERT_EQ(port.di(0).DiState, 1);
     if (station != 1) {
       tried.push_back(station);
     } else {
       port.receive(Reply(1));
-      turns += tried.size() >= 80 ? 1 : 0;
+      turns += tried.size() >= 120 ? 1 : 0;
     }
   }
   EXPECT_EQ(std::set(tried.end() - 39, tried.end()).size(), 39);
