@@ -124,7 +124,7 @@ bool ToHostOrder(BYTE* image, int loaded) {
   SetNumberAt(image, members);
   if (!ended)
     LogDamage("only " + std::to_string(members) + " of " + std::to_string(promised) +
-               " members can be read");
+              " members can be read");
   return ended;
 }
 
