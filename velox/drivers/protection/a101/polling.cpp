@@ -149,6 +149,7 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
       device.bUsingReadFixSectionNo = static_cast<BYTE>(errand.item);
     if (errand.kind == kSetClock) command.frame = port.clockFrame = WithTimeOfNow(command.frame);
     port.collector.reset();
+    port.echo.left(command.frame, true);  // what devices say begins in another way
     port.asked = errand;
     return true;
   };

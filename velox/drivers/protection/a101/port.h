@@ -14,6 +14,7 @@
 #include "driverkit/devices/schedule.h"
 #include "driverkit/disturbances/comtrade.h"
 #include "driverkit/line/collector.h"
+#include "driverkit/line/lineecho.h"
 #include "drivers/protection/a101/storage.h"
 #include "drivers/protection/errand.h"
 #include "drivers/protection/relayport.h"
@@ -210,6 +211,7 @@ struct A101PORTDEF {
   bool resetWhileClosed = false;
   int turnsSinceWave = 0;  // of all devices, behind the last frame of one
   kit::Collector collector{1254};
+  kit::LineEcho echo;
   protection::Errand asked;      // kind: the function code; item: the first byte of the data
   std::vector<BYTE> clockFrame;  // that left last
   kit::ControlsUnderWay controls;

@@ -129,19 +129,8 @@ void A101PortDataProcess(Port& port, Bytes frame) {
   row->handle({port, *device, row->name, frame, asked});
 }
 
-// Of the request on the line, as many converters give it back. Its end may look like a frame:
-// feeder 3's request for its version, with the first byte of the answer, like one of feeder 1.
-int LengthOfCopy(const Port& port, Bytes held) {
-  if (port.asked.device < 0) return kit::Collector::kNoStart;
-  const int head[] = {port.m_psDevice[port.asked.device].bDevAddr, kMaster, port.asked.kind};
-  for (std::size_t i = 0; i < std::min(held.size(), std::size(head)); ++i)
-    if (held[i] != head[i]) return kit::Collector::kNoStart;
-  if (held.size() < 5) return kit::Collector::kMore;
-  return held[4] == 0 ? held[3] + 9 : kit::Collector::kNoStart;  // noise, and a reply behind it
-}
-
 int LengthOf(Port& port, Bytes held) {
-  if (held[0] != kMaster) return LengthOfCopy(port, held);
+  if (held[0] != kMaster) return kit::Collector::kNoStart;
   if (held.size() < 5) return kit::Collector::kMore;
   const std::size_t length = held[2] == kLongWave ? (held[3] << 8 | held[4]) + 11 : held[3] + 9;
   if (DeviceAt(port, held[1]) != nullptr) return static_cast<int>(length);
@@ -152,7 +141,7 @@ int LengthOf(Port& port, Bytes held) {
 }
 
 kit::Collector::Verdict Accept(Port& port, Bytes frame) {
-  if (frame[0] != kMaster) return kit::Collector::kGood;
+  if (port.echo.isOwn(frame)) return kit::Collector::kGood;
   const Bytes checked = frame.first(frame.size() - 1);
   const BYTE check = frame[2] == kLongWave
                          ? CalcAllDataLpc(checked.data(), static_cast<int>(checked.size()))
@@ -200,6 +189,7 @@ void A101RecvData(int commid, unsigned char* buf, int len) {
   auto* port = protection::BlockOf<a101::Port>(commid);
   if (port == nullptr || !protection::Listens(commid)) return;
   port->collector.feed(
-      buf, len, [&](kit::Bytes held) { return a101::LengthOf(*port, held); },
+      buf, len,
+      [&](kit::Bytes held) { return port->echo.length(held, a101::LengthOf(*port, held)); },
       [&](kit::Bytes frame) { return a101::Accept(*port, frame); });
 }
