@@ -2,6 +2,8 @@
 #include "port/serialport.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -108,6 +110,15 @@ bool SetSpeed(int fds, DWORD baud) {
   }
   tcflush(fds, TCIOFLUSH);
   return true;
+}
+
+// It always has 8 bits and no parity, and answers EINVAL to others when it has all the rest
+// already.
+bool IsPseudoTerminal(int fds) {
+  constexpr unsigned kFirst = 136, kLast = 143;  // of the kernel's device numbers
+  struct stat device {};
+  return fstat(fds, &device) == 0 && S_ISCHR(device.st_mode) && major(device.st_rdev) >= kFirst &&
+         major(device.st_rdev) <= kLast;
 }
 
 BYTE LineType(const SIO_PARAM_SERIAL_DEF& serial) {
@@ -300,8 +311,8 @@ int set_linecontrol(int fd, int data_bits, int stop_bits, int parity) {
   settings.c_cc[VTIME] = 2;  // tenths of a second
 
   tcflush(fd, TCIFLUSH);
-  if (tcsetattr(fd, TCSANOW, &settings) != 0) {
-    const int error = errno;
+  const int error = tcsetattr(fd, TCSANOW, &settings) != 0 ? errno : 0;
+  if (error != 0 && !(error == EINVAL && IsPseudoTerminal(fd))) {
     ConsolePrint("tcsetattr(%d, TCSANOW) for linecontrol failed, os_errno: %d.\n", fd, error);
     return error;
   }

@@ -119,6 +119,23 @@ TEST_F(SerialPort, LineSettingsReachTheLineAndTheStore) {
   EXPECT_EQ(std::filesystem::last_write_time(store), long_ago);
 }
 
+// A pseudo-terminal keeps its settings, and refuses what it lacks when it has all the rest already.
+TEST_F(SerialPort, ALineWithParityOpensAgain) {
+  const int port = add(NET_SERIAL);
+  for (const BYTE commmode : {0x27, 0x16}) {  // 8 bits, even; 7 bits, odd
+    plugIn(port);
+    SioParam[port].m_psSerial->CommMode = commmode;
+    for (int i = 0; i < 2; ++i)
+      EXPECT_GE(OpenSerialPort(port, O_RDWR | O_NOCTTY | O_NONBLOCK), 0) << int{commmode};
+  }
+  // Its other end refuses the same, and is none: like a device without parity.
+  const int device = posix_openpt(O_RDWR | O_NOCTTY);
+  EXPECT_EQ(set_linecontrol(device, 8, 1, 0), 0);
+  EXPECT_EQ(set_linecontrol(device, 8, 1, 1), 0);
+  EXPECT_EQ(set_linecontrol(device, 8, 1, 1), EINVAL);
+  close(device);
+}
+
 TEST_F(SerialPort, NearestStandardRate) {
   for (const auto& [asked, rate] : {std::pair{0, 50},
                                     {62, 50},
