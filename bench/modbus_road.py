@@ -79,6 +79,17 @@ def connect():
     return connection
 
 
+def wait_for_value():
+    """Until the device has been read, a master hears "busy"."""
+    with connect() as master:
+        def has_value():
+            master.sendall(READ)
+            length, = struct.unpack(">4xH", receive(master, 6))
+            return receive(master, length)[1] == 3
+
+        sandbox.wait_for(has_value, "the first value")
+
+
 def ages(device):
     """Seconds from the device's answer to the master's, for each change."""
     measured = []
@@ -122,6 +133,7 @@ def main():
     device.start()
     with sandbox.start(SITE, program=program.resolve()) as gateway:
         gateway.wait_running()
+        wait_for_value()
         seen = ages(device)
         middle, late = (1000 * seen[int(share * CHANGES)] for share in (0.5, 0.99))
         print(f"a value's age at the master: median {middle:.1f} ms, 99th percentile {late:.1f} ms, "
