@@ -719,6 +719,66 @@ TEST(Iec61850Client, WhatAnIedRefusesAtFirstIsAskedForAgainUntilItIsThere) {
       }
 }
 
+// The breaker has tripped, reclosed and tripped again while nobody could listen. What no block
+// tells is asked for, though the next poll is far away; what one tells has its events from there
+// alone.
+TEST(Iec61850Client, WhatAnIedRefusesBehindItsRestartIsAskedForAgain) {
+  enum Blocks { kNone, kOfChanges, kAll };
+  constexpr const char *kEverything = "", *kRestarts = nullptr;
+  const std::vector<int> trips{0, 1, 0};
+  const struct {
+    const char* what;
+    Blocks blocks;
+    std::vector<const char*> refused;  // each for a while
+    std::vector<int> moves, events;
+  } cases[] = {
+      {"no block", kNone, {kEverything}, trips, {0}},
+      {"changes only", kOfChanges, {kEverything, "ST$Pos"}, {}, {}},
+      {"blocks", kAll, {kEverything}, trips, trips},
+      {"blocks later", kAll, {kEverything, "LLN0"}, trips, trips},
+      {"the same, twice", kAll, {kEverything, "LLN0", kRestarts, "", "LLN0"}, trips, trips},
+  };
+  static std::vector<int> told;
+  for (const auto& [what, blocks, refused, moves, events] : cases) {
+    AtBay at;
+    if (blocks == kNone) at.bay.reportNothing();
+    if (blocks == kOfChanges) at.refuseInterrogations();
+    at.move(mms::kPositionOn, TimeOfDay());
+    at.serve(200);
+    EXPECT_EQ(at.bench.di(0).DiState, 1) << what;
+    told.clear();
+    Upward.SetSoeData_EX = [](int, const SOE_DEF* event) { told.push_back(event->bStatus); };
+    const auto restart = [&at] {
+      at.bay.server.leave(*std::exchange(at.bay.peer, at.bay.server.accept()));
+      InvalidateAll(at.port);
+      GiveUpReports(at.port);
+      at.port.session = {};
+    };
+    restart();
+    for (const int status : moves)
+      at.move(status != 0 ? mms::kPositionOn : mms::kPositionOff, TimeOfDay());
+    at.call();
+    for (const char* some : refused) {
+      if (some == kRestarts) {
+        restart();
+        at.call();
+        continue;
+      }
+      at.bay.refused = some;
+      at.serve(50);
+    }
+    at.bay.refused.reset();
+    at.serve(25);
+    Upward = {};
+    EXPECT_EQ(at.bench.di(0).DiState, 1) << what;
+    EXPECT_EQ(at.bench.digital(0), moves.empty()) << what;
+    EXPECT_EQ(told, events) << what;
+    at.bay.asked.clear();
+    at.serve(100);
+    EXPECT_EQ(at.bay.asked, std::vector<std::string>{}) << what;
+  }
+}
+
 // A file may list many blocks that its IED lacks, and a slow one would answer nothing else.
 TEST(Iec61850Client, WhatAnIedDoesNotKnowIsAskedForOnce) {
   for (const bool wholly : {false, true})

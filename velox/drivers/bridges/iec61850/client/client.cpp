@@ -99,15 +99,18 @@ void Begin(ClientPort& port, const Then& idle) {
 }
 
 // An IED that has just started isn't ready for everything, and a block may be another client's. One
-// that refuses much for good, and slowly, is polled meanwhile.
+// that refuses much for good, and slowly, is polled meanwhile. What it has given once is read
+// behind the blocks, which tell what has happened since; one that doesn't yet may do so later.
 void AskAgain(ClientPort& port) {
   Session& session = port.session;
   session.askingAgain = true;
   PollMissing(port, [&port, &session] {
     Subscribe(port, std::exchange(session.occupied, {}), [&port, &session] {
-      session.askingAgain = false;
-      session.askedAgainAt = port.now;
-      RefreshSettings(port, kRefusedSettings);
+      PollLost(port, session.occupied.empty() ? From::kRead : From::kGlance, [&port, &session] {
+        session.askingAgain = false;
+        session.askedAgainAt = port.now;
+        RefreshSettings(port, kRefusedSettings);
+      });
     });
   });
 }
@@ -124,7 +127,9 @@ void Collect(ClientPort& port) {
     Begin(port, idle);
   } else if (!session.askingAgain && mms::HasPassed(kAskAgain, session.askedAgainAt, port.now) &&
              (!session.occupied.empty() ||
-              std::ranges::any_of(port.szAllDataValue, &ALLDATAVALUE::isMissing))) {
+              std::ranges::any_of(port.szAllDataValue, [](const ALLDATAVALUE& row) {
+                return row.isMissing() || row.isLost();
+              }))) {
     idle();
     AskAgain(port);
   } else if (mms::HasPassed(period, session.polledAt, port.now)) {

@@ -37,6 +37,7 @@ struct ALLDATAVALUE {
 
   bool isSetting() const { return FixPointNo >= 0 && !configures; }
   bool isMissing() const { return refused && !exists; }
+  bool isLost() const { return refused && exists && !heard && !(reported && interrogated); }
   bool isLive() const { return !configures && !isSetting() && leaf->constraint() != "CO"; }
   // With its data object, so that quality and time are its own.
   mms::Node* readAs() const { return leaf->beside("q") != nullptr ? leaf->object() : leaf; }
@@ -177,6 +178,7 @@ using OnRead = std::function<void(mms::Node&, const std::vector<mms::Change>&, b
 void ReadNodes(IEC61850DEVICEDEF& device, std::vector<mms::Node*> nodes, OnRead each, Then then);
 void Poll(ClientPort& port, bool everything, Then then);
 void PollMissing(ClientPort& port, Then then);
+void PollLost(ClientPort& port, From from, Then then);
 
 // subscribe.cpp
 void Subscribe(ClientPort& port, std::vector<const mms::ReportControl*> controls, Then then);

@@ -121,15 +121,15 @@ void ReadFrom(const std::shared_ptr<Reading>& reading, std::size_t first, std::s
 }
 
 template <class IsDue>
-void PollRows(ClientPort& port, IsDue isDue, bool tellsFailures, Then then) {
+void PollRows(ClientPort& port, IsDue isDue, From from, bool tellsFailures, Then then) {
   std::vector<Node*> nodes;
   std::unordered_set<const Node*> listed;
   for (const ALLDATAVALUE& row : port.szAllDataValue)
     if (!row.isSetting() && row.leaf->constraint() != "CO" && isDue(row) &&
         listed.insert(row.readAs()).second)
       nodes.push_back(row.readAs());
-  const auto each = [&port, tellsFailures](Node& node, const std::vector<mms::Change>& leaves,
-                                           bool refusedForNow) {
+  const auto each = [&port, from, tellsFailures](Node& node, const std::vector<mms::Change>& leaves,
+                                                 bool refusedForNow) {
     if (leaves.empty() && tellsFailures)
       VLOG("port %d: the IED doesn't give %s as its file tells it\n", port.commid + 1,
            node.fullName().reference().c_str());
@@ -140,7 +140,7 @@ void PollRows(ClientPort& port, IsDue isDue, bool tellsFailures, Then then) {
         row.refused = refusedForNow;
       }
     });
-    if (!leaves.empty()) Deliver(port, leaves, From::kRead);
+    if (!leaves.empty()) Deliver(port, leaves, from);
   };
   ReadNodes(port.current(), std::move(nodes), each, std::move(then));
 }
@@ -231,11 +231,15 @@ void Poll(ClientPort& port, bool everything, Then then) {
     if (!everything && row.configures) return false;
     return !row.reported || !row.heard || (everything && !row.interrogated);
   };
-  PollRows(port, isDue, everything, std::move(then));
+  PollRows(port, isDue, From::kRead, everything, std::move(then));
 }
 
 void PollMissing(ClientPort& port, Then then) {
-  PollRows(port, std::mem_fn(&ALLDATAVALUE::isMissing), false, std::move(then));
+  PollRows(port, std::mem_fn(&ALLDATAVALUE::isMissing), From::kRead, false, std::move(then));
+}
+
+void PollLost(ClientPort& port, From from, Then then) {
+  PollRows(port, std::mem_fn(&ALLDATAVALUE::isLost), from, false, std::move(then));
 }
 
 }  // namespace iec61850
