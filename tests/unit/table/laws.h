@@ -16,6 +16,7 @@
 // the issue that mends it. The table fails when the case holds after all.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <string>
 #include <vector>
@@ -23,6 +24,7 @@
 #include "support/portbench.h"
 
 using Frame = std::vector<BYTE>;
+inline constexpr int kMostDevices = 32;
 
 struct LawRow {
   std::string protocol;
@@ -65,9 +67,22 @@ struct LawRow {
   double attempt = 0;
 
   std::map<std::string, std::string> notYet = {};
+
+  // The same line with so many devices, up to `most`. Behind a gateway, which asks one device after
+  // the other, they are reached over TCP, and it says which of them is silent.
+  LawRow (*with)(int devices, bool gateway) = nullptr;
+  int most = 0;
+  Frame (*silence)(const Frame& request) = nullptr;
+  std::size_t what = 4;  // bytes of a request that say what is read; behind them stands how much
 };
 
-std::vector<LawRow>& LawRows();
+inline std::vector<LawRow>& LawRows() {
+  static std::vector<LawRow> rows;
+  return rows;
+}
+inline const LawRow& LawRowOf(const std::string& protocol) {
+  return *std::ranges::find(LawRows(), protocol, &LawRow::protocol);
+}
 inline bool AddLawRows(std::vector<LawRow> rows) {
   for (LawRow& row : rows) LawRows().push_back(std::move(row));
   return true;

@@ -79,9 +79,9 @@ const bool added = AddLawRows({
     {.protocol = "MATRIX",
      .settings =
          Settings("a", "3," + Device(1, "a") + "," + Device(2, "bare") + "," + Device(3, "c")),
-     .files = {{"inf/a.inf", "2,YCCMD,1,1,1,1,2,1\r\n1,YKCMD,1,1,1,3,0,0"},
-               {"inf/bare.inf", "1,YKCMD,1,1,1,6,0,0"},
-               {"inf/c.inf", "2,YCCMD,1,7,1,1,8,1\r\n1,YKCMD,1,1,1,9,0,0"}},
+     .files = {{"inf/a.inf", "2,YCCMD,1,1,1,1,2,1\r\n1,YKCMD,1,1,1,3,0,0,0,3,0,0"},
+               {"inf/bare.inf", "1,YKCMD,1,1,1,6,0,0,0,6,0,0"},
+               {"inf/c.inf", "2,YCCMD,1,7,1,1,8,1\r\n1,YKCMD,1,1,1,9,0,0,0,9,0,0"}},
      .shows = "1133....",
      .controls = "123",
      .addressee = Matrix,

@@ -30,8 +30,28 @@ Frame AnswerElectricity(const Frame& request, int says) {
   reply.push_back(Low(static_cast<int>(identifier) + 2));
   reply.insert(reply.end(), request.begin() + 10,
                request.begin() + 10 + static_cast<std::ptrdiff_t>(identifier));
-  reply.insert(reply.end(), {Low(0x33 + says), 0x33});
+  reply.insert(reply.end(), {Low(0x33 + says / 10 * 16 + says % 10), 0x33});
   return Summed(reply);
+}
+Frame RefuseElectricity(const Frame& request) {
+  constexpr BYTE kNoData = 2;
+  Frame reply(request.begin(), request.begin() + 8);
+  reply.insert(reply.end(), {Low(request[8] | 0xC0), 1, 0x33 + kNoData});
+  return Summed(reply);
+}
+
+int ElectricityMeter(const Frame& request) { return request[1] / 16 * 10 + request[1] % 16; }
+
+LawRow ManyMeters(int devices, bool) {
+  LawRow row = LawRowOf("DLT645");
+  row.settings = "0,0," + std::to_string(devices) + ",";
+  row.shows = "";
+  for (int i = 1; i <= devices; ++i) {
+    row.settings += std::to_string(i) + kMeter;
+    row.shows += static_cast<char>('0' + i);
+  }
+  row.settings += "end";
+  return row;
 }
 
 // FE FE FE, 68, type, seven bytes of address, control, length, 1F 90, a number, and the readings:
@@ -145,10 +165,13 @@ const bool added = AddLawRows({
      .settings = std::string("0,0,3,1") + kMeter + "2,m,1997,0,1,0,1,0,t,3" + kMeter + "end",
      .four = std::string("0,0,4,1") + kMeter + "2" + kMeter + "3" + kMeter + "4" + kMeter + "end",
      .shows = "13....",
-     .addressee = [](const Frame& request) { return int{request[1]}; },
+     .addressee = ElectricityMeter,
      .answer = AnswerElectricity,
+     .refusal = RefuseElectricity,
      .offline = 30,
-     .rest = 0},
+     .rest = 0,
+     .with = ManyMeters,
+     .most = 32},
     {.protocol = "QZ645",
      .settings = "0,0,3,1,m,2007,2,m,2007,3,m,2007,0,1,1,28,10,end",
      .four = "0,0,4,1,m,2007,2,m,2007,3,m,2007,4,m,2007,0,1,1,28,10,end",

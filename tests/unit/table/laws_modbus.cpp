@@ -20,7 +20,7 @@ Frame Refusal(const Frame& request) {
   const BYTE reply[] = {request[0], static_cast<BYTE>(request[1] | 0x80), kNoSuchRegister};
   return FromHex(Rtu(ToHex(reply, 3)));
 }
-int Addressee(const Frame& request) { return request[0] <= 4 ? request[0] : 0; }
+int Addressee(const Frame& request) { return request[0] <= kMostDevices ? request[0] : 0; }
 bool Operates(const Frame& request) { return request[1] == 5; }
 
 constexpr char kMeter[] =
@@ -30,6 +30,54 @@ constexpr char kMeter[] =
 const std::string kThree = MeterLine{}.text() + "," +
                            MeterLine{.address = 2, .file = "bare"}.text() + "," +
                            MeterLine{.address = 3}.text();
+
+// --- many relays with three breakers each, also behind a gateway --------------------------------
+
+constexpr std::size_t kHead = 6;  // on TCP, in place of the check sum
+
+Frame Inside(const Frame& request) {
+  Frame frame(request.begin() + kHead, request.end());
+  frame.insert(frame.end(), {0, 0});
+  return frame;
+}
+Frame OnTcp(const Frame& reply) {
+  const std::size_t size = reply.size() - 2;
+  Frame frame(kHead + size);
+  frame[kHead - 1] = static_cast<BYTE>(size);
+  std::copy_n(reply.begin(), size, frame.begin() + kHead);
+  return frame;
+}
+Frame NobodyAnswers(const Frame& request) {
+  constexpr BYTE kNoAnswer = 11;
+  return {0,        0, 0, 0, 0, 3, request[kHead], static_cast<BYTE>(request[kHead + 1] | 0x80),
+          kNoAnswer};
+}
+
+LawRow Relays(int devices, bool gateway) {
+  LawRow row = LawRowOf("MODBUS");
+  row.settings =
+      "1,31,a,1,0,3,10,0," + std::string(gateway ? "1," : "0,") + std::to_string(devices);
+  row.shows = row.controls = "";
+  for (int i = 1; i <= devices; ++i) {
+    row.settings += "," + MeterLine{.address = i, .file = "relay"}.text();
+    row.shows += std::string(4, static_cast<char>('0' + i));
+    row.controls += std::string(3, static_cast<char>('0' + i));
+  }
+  row.settings += ",end";
+  row.files = {{"inf/relay.inf",
+                "2,YCCMD,3,0,2,3,16,2\r\n"
+                "3,YKCMD,5,1,0,16,0,0,1,16,65280,0\r\n,,5,1,0,17,0,0,1,17,65280,0\r\n"
+                ",,5,1,0,18,0,0,1,18,65280,0\r\n"}};
+  if (!gateway) return row;
+  row.link = "502,127.0.0.1,3,0,0.0.0.0,0";
+  row.addressee = [](const Frame& request) { return Addressee(Inside(request)); };
+  row.answer = [](const Frame& request, int says) { return OnTcp(Answer(Inside(request), says)); };
+  row.refusal = [](const Frame& request) { return OnTcp(Refusal(Inside(request))); };
+  row.operates = [](const Frame& request) { return Operates(Inside(request)); };
+  row.silence = NobodyAnswers;
+  row.what += kHead;
+  return row;
+}
 
 const bool added = AddLawRows({
     {.protocol = "MODBUS",
@@ -43,7 +91,9 @@ const bool added = AddLawRows({
      .refusal = Refusal,
      .operates = Operates,
      .cyclic = true,
-     .attempt = 1.5},
+     .attempt = 1.5,
+     .with = Relays,
+     .most = 16},
     {.protocol = "QZMODBUS",
      .settings = "1,31,a,10,10,0,0,3,1,2,3,1,meter,end",
      .four = "1,31,a,10,10,0,0,4,1,2,3,4,1,meter,end",

@@ -35,6 +35,19 @@ Frame RefuseReading(const Frame& request) {
   return FromHex(Crc(Byte(request[0]) + Byte(request[1] | 0x80) + Byte(kNoSuchRegister)));
 }
 
+// Analog and relay boards in turn.
+LawRow ManyBoards(int boards, bool) {
+  LawRow row = LawRowOf("VARNEL");
+  row.settings = "0,0," + std::to_string(boards);
+  row.shows = row.controls = "";
+  for (int i = 1; i <= boards; ++i) {
+    row.settings += "," + std::to_string(i) + (i % 2 == 1 ? ",3" : ",2");
+    (i % 2 == 1 ? row.shows : row.controls) += std::string(8, static_cast<char>('0' + i));
+  }
+  row.settings += ",end";
+  return row;
+}
+
 // Modbus devices of two requests with two registers each, the low byte first.
 Frame AnswerSlope(const Frame& request, int says) {
   const std::string value = Byte(says) + "00 ";
@@ -72,7 +85,9 @@ const bool added = AddLawRows({
      .operates = [](const Frame& request) { return request[1] == 5; },
      .starts = 6,  // with half a minute's requests to answer, too
      .offline = 60,
-     .rest = 0},
+     .rest = 0,
+     .with = ManyBoards,
+     .most = 6},
     {.protocol = "BIANPOZHILI",
      .settings = "0,0,10,,,0,0,,1,1,,3,1,1,0,0.2,0,0,5,1,2,2,0,0.2,0,0,5,2,3,3,0,0.2,0,0,5,1,end",
      .four = "0,0,10,,,0,0,,1,1,,4,1,1,0,0.2,0,0,5,1,2,2,0,0.2,0,0,5,2,3,3,0,0.2,0,0,5,1,"

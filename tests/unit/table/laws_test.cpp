@@ -14,30 +14,12 @@
 #include "route/commands.h"
 #include "support/waitingport.h"
 
-std::vector<LawRow>& LawRows() {
-  static std::vector<LawRow> rows;
-  return rows;
-}
-
 namespace {
 
 // Its points turned invalid.
 std::string Without(std::string shows, const std::string& owners, const std::string& devices) {
   for (std::size_t i = 0; i < shows.size(); ++i)
     if (devices.find(owners[i]) != std::string::npos) shows[i] = '.';
-  return shows;
-}
-
-// What the port shows when all is well. Of digitals a device shows the two bits of its number.
-std::string Usual(const LawRow& row) {
-  std::string shows = row.shows;
-  std::map<char, int> place;
-  if (row.digitals)
-    for (char& point : shows)
-      if (point != '.') {
-        const int device = point - '0';
-        point = static_cast<char>('0' + (device >> (place[point]++ % 2) & 1));
-      }
   return shows;
 }
 

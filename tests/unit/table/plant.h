@@ -2,6 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <deque>
+#include <functional>
 #include <set>
 #include <string>
 #include <vector>
@@ -10,6 +12,19 @@
 #include "point/tables.h"
 #include "records/state.h"
 #include "support/waitingport.h"
+
+// What the port shows when all is well. Of digitals a device shows the two bits of its number.
+inline std::string Usual(const LawRow& row) {
+  std::string shows = row.shows;
+  std::map<char, int> place;
+  if (row.digitals)
+    for (char& point : shows)
+      if (point != '.') {
+        const int device = point - '0';
+        point = static_cast<char>('0' + (device >> (place[point]++ % 2) & 1));
+      }
+  return shows;
+}
 
 // A port with its devices, and the other line of a pair. The last port waits for the controls.
 class Plant {
@@ -26,6 +41,7 @@ class Plant {
       bench_.run(10ms);
       if (holds) continue;
       for (int line = 0; line < 2; ++line) hear(line);
+      while (!waiting_.empty() && time_ >= ready_) pass();
       longestPause = std::max(longestPause, time_ - lastTurn_);
       report();
       for (std::size_t i = 0; i < replies_.size();) {
@@ -35,9 +51,17 @@ class Plant {
         }
         const Reply reply = replies_[i];
         replies_.erase(replies_.begin() + static_cast<std::ptrdiff_t>(i));
+        if (said) said('<', reply.frame);
         if (SioParam[reply.line].OpenFlag == kPortOpen) bench_.receive(reply.frame, reply.line);
       }
     }
+  }
+
+  // A caller begins anew: what either end has sent by then is lost.
+  void connect() {
+    waiting_.clear();
+    replies_.clear();
+    bench_.open();
   }
 
   std::string shows() const {
@@ -50,7 +74,9 @@ class Plant {
       const int value = row_.digitals   ? bench_.digital(point)
                         : row_.counters ? static_cast<int>(bench_.counter(point))
                                         : static_cast<int>(bench_.analog(point));
-      picture += !valid ? '.' : value >= 0 && value < 10 ? static_cast<char>('0' + value) : '?';
+      picture += !valid                                ? '.'
+                 : value >= 0 && value <= kMostDevices ? static_cast<char>('0' + value)
+                                                       : '!';
     }
     return picture;
   }
@@ -61,21 +87,26 @@ class Plant {
   }
 
   std::set<int> dead;
-  int mute = -1;               // this line takes what is sent, and brings nothing
-  bool holds = false;          // the line keeps for later what either end sends
-  double latency = 0.02;       // of all answers
-  double pace = 0;             // seconds between two answers
-  double operating = 0;        // seconds that an execution takes before its answer
-  int turns[5] = {};           // that each device has had
-  double longestPause = 0;     // between two turns of device 3
-  std::string operated;        // the device of each execution that has left
-  std::set<Frame> asked;       // for what, so far
-  Frame unanswered;            // one of these
-  Frame refused;               // one of these, however much of it is asked for
-  bool loses = false;          // that device's next answer to another one
-  int untold = -1;             // a kind of the reports
-  bool tellsRequests = false;  // devices say which of their requests they answer
-  bool givesBack = false;      // the line, each frame that is sent over it
+  int mute = -1;                     // this line takes what is sent, and brings nothing
+  bool holds = false;                // the line keeps for later what either end sends
+  double latency = 0.02;             // of all answers
+  double pace = 0;                   // seconds between two answers
+  double operating = 0;              // seconds that an execution takes before its answer
+  int turns[kMostDevices + 1] = {};  // that each device has had
+  double longestPause = 0;           // between two turns of device 3
+  std::string operated;              // the device of each execution that has left
+  std::set<Frame> asked;             // for what, so far
+  Frame unanswered;                  // one of these
+  Frame refused;                     // one of these, however much of it is asked for
+  bool loses = false;                // that device's next answer to another one
+  bool firstIsError = false;         // each device's first answer
+  int untold = -1;                   // a kind of the reports
+  bool tellsRequests = false;        // devices say which of their requests they answer
+  bool givesBack = false;            // the line, each frame that is sent over it
+  double patience = 0;  // of a gateway, which takes one request after the other; 0: none
+  // Seconds by which this answer comes later; below 0, and it is lost.
+  std::function<double(int device)> delays;
+  std::function<void(char direction, const Frame&)> said;
   PortBench& bench() { return bench_; }
 
  private:
@@ -90,6 +121,8 @@ class Plant {
     BenchPort port{.protocol = row.protocol, .settings = row.settings, .link = row.link};
     port.points = row.points;
     (row.digitals ? port.digitals : row.counters ? port.counters : port.analogs) = points;
+    port.controls = std::max<int>(port.controls, static_cast<int>(row.controls.size()));
+    port.digitals = std::max(port.digitals, port.controls);
     port.retry = retry;
     port.retryTime = retryTime;
     if (other == kWaits) return {port, WaitingPort()};
@@ -104,31 +137,52 @@ class Plant {
       const std::size_t end = std::min(sent.find(" | ", at), sent.size());
       const Frame frame = FromHex(sent.substr(at, end - at));
       at = end + 3;
+      if (said) said('>', frame);
       if (givesBack) replies_.push_back({time_, line, frame});
-      const int device = row_.addressee(frame);
-      if (device == 0) continue;
-      ++turns[device];
-      if (device == 3) lastTurn_ = time_;
-      const bool operates = row_.operates != nullptr && row_.operates(frame);
-      if (operates) operated += static_cast<char>('0' + device);
-      if (dead.contains(device) || ignores(frame)) continue;
-      int says = device;
-      if (tellsRequests) {
-        const auto known = std::ranges::find(requests_, frame);
-        says = 1 + static_cast<int>(known - requests_.begin());
-        if (known == requests_.end()) requests_.push_back(frame);
-      }
-      const bool refuses = asksForRefused(frame);
-      if (!refuses && !refused.empty() && device == row_.addressee(refused) &&
-          std::exchange(loses, false))
-        continue;
-      const Frame reply = refuses ? row_.refusal(frame) : row_.answer(frame, says);
-      if (!reply.empty()) {
-        const double due = time_ + latency + (operates ? operating : 0);
-        answered_ = pace > 0 ? std::max(due, answered_ + pace) : due;
-        replies_.push_back({answered_, line, reply});
-      }
+      patience > 0 ? waiting_.push_back(frame) : take(line, frame);
     }
+  }
+
+  // By a gateway, to the device.
+  void pass() {
+    const Frame frame = waiting_.front();
+    waiting_.pop_front();
+    const std::size_t before = replies_.size();
+    take(0, frame);
+    ready_ = time_ + patience;
+    if (replies_.size() > before) {
+      if (replies_.back().due <= ready_) return void(ready_ = replies_.back().due);
+      replies_.pop_back();
+    }
+    if (row_.silence != nullptr) replies_.push_back({ready_, 0, row_.silence(frame)});
+  }
+
+  void take(int line, const Frame& frame) {
+    const int device = row_.addressee(frame);
+    if (device == 0) return;
+    ++turns[device];
+    if (device == 3) lastTurn_ = time_;
+    const bool operates = row_.operates != nullptr && row_.operates(frame);
+    if (operates) operated += static_cast<char>('0' + device);
+    if (dead.contains(device) || ignores(frame)) return;
+    const double delay = delays ? delays(device) : 0;
+    if (delay < 0) return;
+    int says = device;
+    if (tellsRequests) {
+      const auto known = std::ranges::find(requests_, frame);
+      says = 1 + static_cast<int>(known - requests_.begin());
+      if (known == requests_.end()) requests_.push_back(frame);
+    }
+    const bool first = !operates && firstIsError && greeted_.insert(device).second;
+    const bool refuses = first || asksForRefused(frame);
+    if (!refuses && !refused.empty() && device == row_.addressee(refused) &&
+        std::exchange(loses, false))
+      return;
+    const Frame reply = refuses ? row_.refusal(frame) : row_.answer(frame, says);
+    if (reply.empty()) return;
+    const double due = time_ + latency + delay + (operates ? operating : 0);
+    answered_ = pace > 0 ? std::max(due, answered_ + pace) : due;
+    replies_.push_back({answered_, line, reply});
   }
 
   bool ignores(const Frame& request) {
@@ -140,9 +194,9 @@ class Plant {
 
   // Modbus and SPA-bus say first what is read, and then how much.
   bool asksForRefused(const Frame& request) const {
-    constexpr std::size_t kWhat = 4;
-    return refused.size() > kWhat && request.size() > kWhat &&
-           std::equal(request.begin(), request.begin() + kWhat, refused.begin());
+    const auto what = static_cast<std::ptrdiff_t>(row_.what);
+    return std::ssize(refused) > what && std::ssize(request) > what &&
+           std::equal(request.begin(), request.begin() + what, refused.begin());
   }
 
   // On whichever lines are open. The twin hears what a stand-by doesn't.
@@ -159,7 +213,9 @@ class Plant {
   const LawRow& row_;
   PortBench bench_;
   const int lines_;
-  double time_ = 0, nextReports_ = 0, lastTurn_ = 0, answered_ = 0;
+  double time_ = 0, nextReports_ = 0, lastTurn_ = 0, answered_ = 0, ready_ = 0;
+  std::deque<Frame> waiting_;
+  std::set<int> greeted_;
   std::vector<Reply> replies_;
   std::vector<Frame> requests_;
 };
