@@ -57,12 +57,14 @@ class Client:
 
 class Peer(threading.Thread):
     """A broker by the book, but that it may stop reading (`reads`) or answering (`answers`). It
-    throws away what is published on `ignored`, and refuses subscriptions where `subscribes` is off."""
+    throws away what is published on `ignored`, and refuses subscriptions where `subscribes` is off.
+    What is published on "slow" it confirms when it has been asked five more questions."""
 
     def __init__(self, listener, version, ignored=b"-", subscribes=True):
         super().__init__(daemon=True)
         self.listener, self.version = listener, version
         self.ignored, self.subscribes = ignored, subscribes
+        self.late, self.questions = b"", 0
         self.reads = self.answers = True
         self.start()
 
@@ -82,9 +84,15 @@ class Peer(threading.Thread):
                 answer = {1: (0x20, b"\0\0" + more), 3: (0x40, body[topic:topic + 2]),
                           8: (0x90, body[:2] + more + granted), 10: (0xB0, body[:2] + nothing),
                           12: (0xD0, b"")}
-                if self.answers and first != 0x30 and not (first >> 4 == 3 and
-                                                           body[2:topic] == self.ignored):
+                if first >> 4 == 3 and body[2:topic] == b"slow":
+                    self.late = broker._packet(*answer[3])
+                elif self.answers and first != 0x30 and not (first >> 4 == 3 and
+                                                             body[2:topic] == self.ignored):
                     stream.send(broker._packet(*answer[first >> 4]))
+                self.questions += first >> 4 == 10
+                if self.late and self.questions == 5:
+                    stream.send(self.late)
+                    self.late = b""
         except ConnectionError:
             pass
 
@@ -275,6 +283,15 @@ class Trouble(unittest.TestCase):
                 client.ask("publish up x")
                 client.until("receipt", "delivered")
                 self.assertEqual(client.ask("state"), "1 0")
+
+    def test_a_slow_platform_has_time_however_short_the_keep_alive(self):
+        with sandbox.listen(1883, LOCAL) as listener, \
+                Client("-V", "311", "-q", 1, "-k", 2) as client:
+            Peer(listener, "311")
+            client.until("state", "1 0")
+            client.ask("publish slow x")
+            wait_for(lambda: client.ask("receipt") != "pending", "the broker's word")
+            self.assertEqual(client.ask("receipt"), "delivered")
 
     def test_what_the_broker_throws_away_does_not_fill_the_memory(self):
         with sandbox.listen(1883, LOCAL) as listener, \

@@ -6,7 +6,8 @@
 //
 // Some brokers throw away what comes too fast, or what they don't allow, and never answer. What
 // left before the last question but one has been with the broker since that was answered, and isn't
-// confirmed any more. But the library keeps it until the connection ends.
+// confirmed any more, unless the platform behind the broker is slow: so it has 20 s at least. But
+// the library keeps it until the connection ends.
 #include <algorithm>
 #include <utility>
 
@@ -18,7 +19,8 @@ using std::chrono::steady_clock;
 
 namespace {
 constexpr char kNoTopic[] = "gateway/awake";
-constexpr int kPatience = 5;  // keep-alives: a large document may come before the answer
+constexpr int kPatience = 5;          // keep-alives: a large document may come before the answer
+constexpr auto kSlowestAnswer = 20s;  // to a publish, however short the keep-alive
 constexpr std::size_t kSlowestLine = 300;  // bytes a second
 constexpr std::size_t kMostThrownAway = 16 << 20;
 
@@ -59,7 +61,8 @@ void WatchBroker(State& state) {
   if (!asks) return;
   if (!state.answer) return Ask(state);
   if (*state.answer != MqttDelivery::kPending) {
-    state.thrownAway += FailDeliveries(state, std::exchange(state.settled, state.asked));
+    state.thrownAway += FailDeliveries(
+        state, std::min(std::exchange(state.settled, state.asked), now - kSlowestAnswer));
     if (state.thrownAway < kMostThrownAway) return Ask(state);
     return HangUp(state, "the broker has thrown away too much");
   }
