@@ -18,7 +18,7 @@ constexpr double kRepeatSeconds = 1;  // between two that were refused: they may
 // In vain, before a topic rests. A weak line loses several in a row, and one document that is too
 // large mustn't bar its topic.
 constexpr int kMostTries = 15, kMostSuspects = 3;
-constexpr double kRestSeconds = 300;
+constexpr double kFirstRest = 20, kLongestRest = 300;  // seconds; the next is twice as long
 
 }  // namespace
 
@@ -97,22 +97,28 @@ void Outbox::suspect(const Port& port, const Letter& letter, double now) {
   if (letter.losses + letter.refusals == 1) ++topic.suspects;
   if (topic.asked != 0 || topic.tries < kMostTries || topic.suspects < kMostSuspects) return;
   topic.asked = now;
-  VLOG("port %d: the broker doesn't seem to allow %s, which rests for %.0f minutes each time\n",
-       port.commid + 1, letter.topic.c_str(), kRestSeconds / 60);
+  topic.rest = kFirstRest;
+  VLOG("port %d: the broker doesn't seem to allow %s, which rests for up to %.0f minutes\n",
+       port.commid + 1, letter.topic.c_str(), kLongestRest / 60);
 }
 
+// When a try on a topic that rests has ended the connection, the others aren't suspect.
 void Outbox::noteLosses(const Port& port, double now) {
+  const bool isExplained = std::ranges::any_of(underWay_, [this](const Letter& letter) {
+    return letter.is(MqttDelivery::kFailed) && rests(letter.topic);
+  });
   for (Letter& letter : underWay_) {
     if (!letter.is(MqttDelivery::kFailed)) continue;
-    if (letter.losses > 0) suspect(port, letter, now);
+    const bool isSuspect = !isExplained || rests(letter.topic);
+    if (isSuspect && letter.losses > 0) suspect(port, letter, now);
     letter.receipt.reset();
     letter.refusals = 0;
     letter.since = now;
-    ++letter.losses;
+    letter.losses += isSuspect;
   }
 }
 
-// Each alone, so that nothing else is lost along with it; those first that were lost least.
+// Each suspect alone, so that nothing else is lost along with it; those first that were lost least.
 void Outbox::repeatLost(const Port& port, double now) {
   const auto isAwaited = [now](const Letter& letter) { return letter.isAwaited(now); };
   while (true) {
@@ -125,8 +131,8 @@ void Outbox::repeatLost(const Port& port, double now) {
     }
     if (repeats_ || next == nullptr) return;
     repeats_ = next->losses <= 1 || kit::Passed(now, next->since, kPauseSeconds);
-    if (!repeats_ || std::ranges::any_of(underWay_, isAwaited) || get_client_room(port.commid) == 0)
-      return;
+    if (!repeats_ || get_client_room(port.commid) == 0) return;
+    if (next->losses > 0 && std::ranges::any_of(underWay_, isAwaited)) return;
     if (!leaves(port, *next, now)) return;
     next->since = 0;
   }
@@ -136,12 +142,12 @@ void Outbox::repeatRefused(const Port& port, double now) {
   for (Letter& letter : underWay_) {
     if (!letter.is(MqttDelivery::kFailed)) continue;
     if (letter.since != 0 && !kit::Passed(now, letter.since, kPauseSeconds)) continue;
+    if (!kit::Passed(now, repeated_, kRepeatSeconds)) continue;
     if (letter.refusals > 0) suspect(port, letter, now);
     if (rests(letter.topic)) {
       letter.receipt.reset();
       continue;
     }
-    if (!kit::Passed(now, repeated_, kRepeatSeconds)) continue;
     letter.since = repeated_ = now;
     if (letter.refusals == kMostRefusals || leaves(port, letter, now)) ++letter.refusals;
   }
@@ -154,22 +160,26 @@ void Outbox::askAgain(const Port& port, double now) {
           return letter.isAwaited(now) && rests(letter.topic);
         }))
       return;
-    if (topic.asked == 0 || !kit::Passed(now, topic.asked, kRestSeconds)) continue;
+    if (topic.asked == 0 || !kit::Passed(now, topic.asked, topic.rest)) continue;
     Letter* next = nullptr;
     for (Letter& letter : underWay_)
       if (letter.topic == name && (next == nullptr || letter.losses < next->losses)) next = &letter;
     if (next == nullptr)
       topic = {};
-    else if (!next->receipt && leaves(port, *next, now))
+    else if (!next->receipt && leaves(port, *next, now)) {
       topic.asked = now;
+      topic.rest = std::min(2 * topic.rest, kLongestRest);
+    }
   }
 }
 
-// The oldest of the topics that rest make room.
+// The oldest of the topics that rest make room, but for the one whose answer is to end the rest.
 void Outbox::keepPlacesFree() {
   std::size_t letters = 0, bytes = 0;
   for (auto letter = underWay_.rbegin(); letter != underWay_.rend(); ++letter) {
     if (!rests(letter->topic)) continue;
+    if (letter->is(MqttDelivery::kPending) && letter->left == topics_[letter->topic].asked)
+      continue;
     bytes += letter->document.size();
     if (++letters > kMostLetters / 2 || bytes > kMostBytes / 2) letter->losses = kMostLosses;
   }

@@ -8,8 +8,9 @@
 //
 // Or it doesn't allow a topic, and ends the connection for each of its documents, or never confirms
 // any. When fifteen tries in a row have been in vain, with at least three documents, the topic
-// rests: only one of them leaves every five minutes, to see whether it is allowed now. Half of the
-// places stay free for other topics.
+// rests: one of them leaves after 20 s, to see whether it is allowed now, and then ever more
+// seldom, at last every five minutes. For the broker may only have been in trouble for a moment.
+// Half of the places stay free for other topics.
 #pragma once
 
 #include <deque>
@@ -34,8 +35,8 @@ class Outbox {
             MqttReceipt* fate = nullptr);
   // Each tick of a port that may publish.
   void tick(const MQTT_SUBPORTPARAM& port, double now);
-  // Readings wait on a topic that rests, and all of them before another one does: they may be what
-  // ends the connection.
+  // Readings are left out on a topic that rests, and all of them shortly before a topic does: they
+  // may be what ends the connection.
   bool holds(const std::string& topic) const;
 
  private:
@@ -56,6 +57,7 @@ class Outbox {
     double confirmed = 0;         // when the broker did so last
     int tries = 0, suspects = 0;  // in vain since then, and of how many documents
     double asked = 0;             // while it rests: when a document left last
+    double rest = 0;              // until the next one does
   };
 
   bool rests(const std::string& topic) const;

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <map>
+#include <set>
 #include <sstream>
 
 #include "base/file.h"
@@ -256,6 +257,70 @@ TEST(Packets, OnATopicThatIsNotAllowedSilenceNoOthers) {
       run(60, true);
       EXPECT_EQ(scans, 60);
     }
+}
+
+// A broker refuses everything for a moment, or ends the connection at each document. Or it doesn't
+// allow the scans, and each try on them takes along what a slow platform hasn't confirmed yet.
+TEST(Packets, ThatABrokerInTroubleLosesArriveSoonAfterwards) {
+  enum Trouble { kRefuses, kEnds, kForbidsScans };
+  const struct {
+    Trouble trouble;
+    int begin, end, every, confirms, silence;  // seconds
+  } cases[] = {{kRefuses, 60, 80, 4, 1, 45},
+               {kEnds, 60, 210, 4, 1, 190},
+               {kForbidsScans, 0, 600, 1, 12, 30}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.trouble);
+    Site site;
+    std::set<std::string> alarms;
+    int put = 0, last = 0, silence = 0;
+    for (int second = 0; second < 700; ++second) {
+      if (second < 600 && second % one.every == 0) {
+        site.put(6, R"([{"sensor_device_id":2,"n":)" + std::to_string(put++) + "}]");
+        if (one.trouble == kForbidsScans) site.put(8, kScan);
+      }
+      site.confirming = false;
+      site.tick();
+      const std::string sent = site.published();
+      std::size_t lost = sent.npos;
+      if (!sent.empty() && second >= one.begin && second < one.end)
+        lost = one.trouble == kForbidsScans ? sent.find("scan/") : 0;
+      std::istringstream arrived(sent.substr(0, lost));
+      for (std::string alarm; std::getline(arrived, alarm);) {
+        if (!alarm.starts_with("crane/") || !alarms.insert(alarm).second) continue;
+        silence = std::max(silence, second - last);
+        last = second;
+      }
+      site.online = lost == sent.npos || one.trouble == kRefuses;
+      if (lost != sent.npos)
+        site.loseUnconfirmed();
+      else if (second % one.confirms == 0)
+        site.confirm();
+      site.run(960ms);
+      site.online = true;
+    }
+    EXPECT_EQ(std::ssize(alarms), put);
+    EXPECT_LE(silence, one.silence);
+  }
+}
+
+// What comes while a slow broker thinks about the first one doesn't push that out.
+TEST(Packets, LeaveWhenTheirTopicIsAllowedAgain) {
+  Site site;
+  site.confirming = false;
+  for (int second = 0; second < 30; ++second) {
+    site.put(8, kScan);
+    site.run(990ms);
+    site.loseUnconfirmed();
+  }
+  site.published();
+  site.run(20s);
+  ASSERT_EQ(site.published(), kScanned);
+  for (int n = 0; n < 60; ++n) site.put(8, kScan);
+  site.run(60ms);
+  site.confirm();
+  site.run(60ms);
+  EXPECT_EQ(std::ranges::count(site.published(), '['), 50);
 }
 
 // Behind a long outage the first ones may be lost alone several times in a row.
