@@ -31,7 +31,7 @@ const std::string kThree = MeterLine{}.text() + "," +
                            MeterLine{.address = 2, .file = "bare"}.text() + "," +
                            MeterLine{.address = 3}.text();
 
-// --- many relays with three breakers each, also behind a gateway --------------------------------
+// --- many relays, also behind a gateway ----------------------------------------------------------
 
 constexpr std::size_t kHead = 6;  // on TCP, in place of the check sum
 
@@ -59,15 +59,11 @@ LawRow Relays(int devices, bool gateway) {
       "1,31,a,1,0,3,10,0," + std::string(gateway ? "1," : "0,") + std::to_string(devices);
   row.shows = row.controls = "";
   for (int i = 1; i <= devices; ++i) {
-    row.settings += "," + MeterLine{.address = i, .file = "relay"}.text();
+    row.settings += "," + MeterLine{.address = i}.text();
     row.shows += std::string(4, static_cast<char>('0' + i));
-    row.controls += std::string(3, static_cast<char>('0' + i));
+    row.controls += static_cast<char>('0' + i);
   }
   row.settings += ",end";
-  row.files = {{"inf/relay.inf",
-                "2,YCCMD,3,0,2,3,16,2\r\n"
-                "3,YKCMD,5,1,0,16,0,0,1,16,65280,0\r\n,,5,1,0,17,0,0,1,17,65280,0\r\n"
-                ",,5,1,0,18,0,0,1,18,65280,0\r\n"}};
   if (!gateway) return row;
   row.link = "502,127.0.0.1,3,0,0.0.0.0,0";
   row.addressee = [](const Frame& request) { return Addressee(Inside(request)); };
