@@ -180,11 +180,15 @@ void RollCall::asked(double now, int i, DeviceWatch& watch, int request) {
 }
 
 void RollCall::answered(double now, int i, DeviceWatch& watch) {
+  refused(now, i, watch);
+  status.show(i, true);
+}
+
+void RollCall::refused(double now, int i, DeviceWatch& watch) {
   watch.answered(now);
   if (trial_ < 0 || trial_ == i) heldUp_ = false;
   waits_ = 0;
   NoteAnswer(commid_);
-  status.show(i, true);
   tell(i, watch);
   if (trial_ == i) trial_ = -1;
   if (passedOver_ == i) passedOver_ = -1;

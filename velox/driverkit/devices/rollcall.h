@@ -13,6 +13,7 @@
 //       port.roll.asked(now, i, watch, request);                  // and behind the request
 //     }
 //     port.roll.answered(now, i, watch);                          // a good reply of device i
+//     port.roll.refused(now, i, watch);                           // it lives, but brings nothing
 //     port.roll.missed(i);                                        // none came, repeats included
 //
 // A device is silent when it has owed an answer for its time, or when its line has been closed for
@@ -62,6 +63,7 @@ class RollCall {
   static constexpr int kUnnamed = -1;
   void asked(double now, int i, DeviceWatch& watch, int request = kUnnamed);
   void answered(double now, int i, DeviceWatch& watch);
+  void refused(double now, int i, DeviceWatch& watch);  // its status point stays as it is
   void missed(int i);
   // Nobody who answers has anything to be asked: the others needn't wait for them.
   void nobodyWaits();

@@ -94,10 +94,9 @@ void StoreCounters(int commid, const DLT645PORTDEF& port, DLT645DEVDEF& meter,
 void DLT645ProcessData(int commid, DLT645PORTDEF& port, const Frame& answer) {
   const int m = port.find(answer.address);
   if (answer.data().size() == 1) {
-    // It lives, but brings nothing.
     if (m >= 0) {
       DLT645DEVDEF& meter = port.psDevices[m];
-      meter.watch.owes = false, meter.watch.silence = 0;
+      port.roll.refused(TimeEx2(), m, meter.watch);
       if (answer.control == kFreezeRefused) meter.FrozenCmdFlag = true;
     }
     return ConsolePrint("%sProcessData:　Error Packet, error type = 0x%02x\n", port.variant->name,

@@ -232,6 +232,38 @@ TEST(Dlt645, MetersAreAskedAtOnceWhenNothingIsKnownAnyMore) {
   }
 }
 
+// Meters of the old edition with addresses from 1 on, read once a second.
+std::string Voltages(int meters) {
+  std::string settings = "1,1," + std::to_string(meters);
+  for (int meter = 1; meter <= meters; ++meter)
+    settings += "," + std::to_string(meter) + ",m,1997,0,1,1,28,10,t";
+  return settings + ",end";
+}
+
+TEST(Dlt645, WhoseFirstAnswerIsAnErrorIsReadInTheNextRound) {
+  PortBench port{"DLT645", Voltages(9)};
+  for (int read = 0; read < 18; ++read) {
+    const std::string meter = NextFrame(port).substr(3, 2);
+    port.run(300ms);
+    port.receive(read < 9 ? Frame(meter, "C1", "02") : Frame(meter, "81", "11 B6 20 02"));
+  }
+  for (int meter = 0; meter < 9; ++meter) EXPECT_EQ(port.ai(meter).AiState, 1) << meter;
+}
+
+// The third one refuses everything, the fourth is dead for a minute.
+TEST(Dlt645, BesideAMeterThatOnlyRefusesADeadOneComesBack) {
+  PortBench port{"DLT645", Voltages(4)};
+  for (const double back = TimeEx2() + 60; TimeEx2() < back + 10;) {
+    const std::string read = NextFrame(port);
+    const std::string meter = read.substr(3, 2);
+    if (meter == "04" && TimeEx2() < back) continue;
+    port.run(300ms);
+    port.receive(meter == "03" ? Frame(meter, "C1", "02") : Frame(meter, "81", "11 B6 20 02"));
+  }
+  EXPECT_EQ(port.digital(2), 0);
+  EXPECT_EQ(port.digital(3), 1);
+}
+
 TEST(Dlt645, WhatAMeterRefusesFromNowOnLosesItsPoint) {
   PortBench port{"DLT645", "1,1,1,1,m,1997,0,1,2,28,100,29,100,t,end"};
   for (int read = 0; read < 24; ++read) {
