@@ -18,6 +18,7 @@
 #include "driverkit/devices/schedule.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/frame.h"
+#include "driverkit/line/lineecho.h"
 #include "driverkit/points/image.h"
 #include "driverkit/setup/devicecount.h"
 #include "drivers/environment/statushelp.h"
@@ -37,7 +38,7 @@ const char* const gpStrTDS100ConfigInfo[17] = {
 
 namespace {
 
-constexpr std::size_t kCodeBytes = 3, kLongestLine = 300;
+constexpr std::size_t kCodeBytes = 3, kRequestBytes = kCodeBytes + 4, kLongestLine = 300;
 constexpr int kFewestLosses = 3;
 
 struct TDS100DEVDEF {
@@ -56,6 +57,7 @@ struct TDS100PORTDEF {
   int m_iSendingDevIdx = -1;  // of the last request
   int m_iSendCurAddrIdx = 0;
   kit::Exchange exchange{true};
+  kit::LineEcho echo;
   std::string line;
   bool overlong = false;
 
@@ -100,8 +102,10 @@ void TDS100AiDataProcess(int commid, const Port& port) {
 
 void TDS100PortDataProcess(int commid, Port& port) {
   const int asked = port.m_iSendingDevIdx;
-  // A line that gives back what is sent: the answer is still to come.
-  if (asked >= 0 && port.line.ends_with(port.request(asked, port.m_iSendCurAddrIdx))) return;
+  // Where the line gives back what is sent, the answer is still to come. Noise may stand before it.
+  const kit::Bytes line = kit::BytesOf(port.line);
+  if (port.echo.isOwn(line.last(std::min(line.size(), kRequestBytes))) || port.echo.isSpoilt())
+    return;
   kit::CountGoodFrame(commid);
   UdpSendDebug("TDS100PortDataProcess Start ......\n", kDebugProtocol);
   if (asked < 0) return DebugPrint(Format("出现错误的特征码! %d行", 423).c_str());
@@ -227,6 +231,7 @@ void TDS100Timer(int commid) {
     port->exchange.leaves(commid, command,
                           {.device = command.tag[0], .request = command.tag[1], .reads = true}, now,
                           port->roll.offline);
+    if (command.quiet == 0) port->echo.left(command.frame, true);
     port->line.clear();
     port->overlong = false;
     line.bytes(command.frame);

@@ -82,6 +82,23 @@ TEST(Tds100, AReplyThatComesTooLateShiftsNoOthers) {
   for (int i = 0; i < 4; ++i) EXPECT_EQ(port.analog(i), 1 + i / 2) << i;
 }
 
+// A copy with a wrong bit isn't the answer, or the answer would be the next meter's.
+TEST(Tds100, AConverterMaySpoilWhatItGivesBack) {
+  PortBench port{"TDS100", kTwo};
+  for (int asked = 0; asked < 70; ++asked) {
+    std::string copy;
+    for (int wait = 0; copy.empty() && wait < 100; ++wait) copy = NextText(port);
+    const std::string value = copy.substr(1, 1);  // each meter says its number
+    if (asked % 10 == 9) copy[asked / 10] ^= 1;
+    port.receive(Ascii(copy));
+    port.run(90ms);
+    port.receive(Ascii("+" + value + "m3\r\n"));
+    for (int i = 0; i < 4; ++i)
+      ASSERT_TRUE(port.analog(i) == 1 + i / 2 || (asked < 10 && port.analog(i) == 0))
+          << i << " behind " << asked;
+  }
+}
+
 TEST(Tds100, ItemsBecomeRequests) {
   const std::pair<std::string, std::string> cases[] = {{"1,12,1,AB", "57 3C 41 42 00 0D 0A"},
                                                        {"1,0,0,DI+", "57 31 44 49 2B 0D 0A"},
