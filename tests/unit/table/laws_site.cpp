@@ -23,11 +23,10 @@ Frame AnswerBoard(const Frame& request, int says) {
   if (request[1] == 5) return request;
   const std::string head = ToHex(request.data(), 2) + " ";
   if (request[1] == 0x10) return FromHex(Crc(ToHex(request.data(), 6)));
-  if (request[3] == 9) return FromHex(Crc(head + "04 00 00 00 FF"));
-  const int raw = request[3] == 0x54 ? 205 * says : says;
+  const int count = request[5], raw = request[3] == 0x54 ? 205 * says : request[3] == 9 ? 0 : says;
   std::string values;
-  for (int i = 0; i < 4; ++i) values += Byte(raw >> 8) + Byte(raw);
-  return FromHex(Crc(head + "08 " + values));
+  for (int i = 0; i < count; ++i) values += Byte(raw >> 8) + Byte(raw);
+  return FromHex(Crc(head + Byte(2 * count) + values));
 }
 
 Frame RefuseReading(const Frame& request) {
