@@ -5,6 +5,7 @@
 
 #include "base/time/xtime.h"
 #include "driverkit/controls/passdown.h"
+#include "driverkit/line/modbusline.h"
 #include "drivers/site/varnel/port.h"
 #include "drivers/site/varnel/varnel.h"
 #include "point/pointimage.h"
@@ -40,20 +41,23 @@ bool Execute(int commid, Port& port, const Unit& unit, const kit::Control& contr
   const BYTE mark = port.underWay.take(commid, control, TimeEx2());
   if (mark == 0 || !QueueRequest(commid, kit::kCommand, kCoilWrite, frame, mark)) return false;
   ConsolePrint("commid %d MakeVarnelYkYkcommand success!\n", commid + 1);
-  PrintEntry(kCoilWrite, frame);
+  PrintEntry(kCoilWrite, frame.all());
   return true;
 }
 
-// Operators count channels from 1, boards from 0.
+// Operators count channels from 1, boards from 0. An output that waits for its turn gets the newest
+// value: a PLC may write more of them than the line takes.
 bool WriteRegister(int commid, kit::Buffer buffer, BYTE address, const Unit& unit, WORD value,
-                   BYTE mark, WORD pause = 0) {
+                   WORD pause = 0) {
   ConsolePrint("%s  %d,regaddr=%02x  \n",
                unit.calibrates ? "系数校准 通道号:" : "遥设AO输出 值:", value, unit.m_wRegister);
-  kit::Frame frame;
-  frame.u8(address).u8(0x10).u16be(unit.m_wRegister).u16be(1).u8(2);
-  frame.u16be(unit.calibrates ? value - 1 : value);
-  if (!QueueRequest(commid, buffer, kRegisterWrite, frame, mark, pause)) return false;
-  PrintEntry(kRegisterWrite, frame);
+  kit::ModbusEntry entry(kRegisterWrite, kNoMark, address);
+  entry.u8(0x10).u16be(unit.m_wRegister).u16be(1).u8(2);
+  entry.u16be(unit.calibrates ? value - 1 : value);
+  const bool newest = buffer == kit::kCommand && !unit.calibrates;
+  if (!(newest ? entry.queueNewest(commid, buffer) : entry.queue(commid, buffer, pause)))
+    return false;
+  PrintEntry(kRegisterWrite, entry.frame());
   return true;
 }
 
@@ -79,8 +83,7 @@ bool Set(int commid, Port& port, const kit::SetPoint& point, bool typed) {
     return false;
   }
   return WriteRegister(commid, kit::kCommand, port.boards[unit->device].m_u8DevAddr, *unit,
-                       static_cast<WORD>(static_cast<int>(whole)),
-                       port.underWay.take(commid, {}, TimeEx2()));
+                       static_cast<WORD>(static_cast<int>(whole)));
 }
 
 }  // namespace
@@ -89,14 +92,14 @@ void make_test_cmd(int commid, BYTE addr, BYTE bFuncCode, WORD wRegNo, WORD regN
   kit::Frame frame;
   frame.u8(addr).u8(bFuncCode).u16be(wRegNo).u16be(regNum);
   QueueRequest(commid, kit::kPoll, static_cast<Tag>(bFuncCode), frame);
-  PrintEntry(static_cast<Tag>(bFuncCode), frame);
+  PrintEntry(static_cast<Tag>(bFuncCode), frame.all());
 }
 
 void simulator_jiaozhun(int commid) {
   constexpr WORD kSettle = 20;  // ms
   const auto write = [commid](int address, int value, bool calibrates) {
     WriteRegister(commid, kit::kPoll, 1, {0, static_cast<WORD>(address), calibrates},
-                  static_cast<WORD>(value), 0, kSettle);
+                  static_cast<WORD>(value), kSettle);
   };
   for (int j = 0; j < 4; ++j) {
     write(0x7D + j, 4000, false);

@@ -150,7 +150,7 @@ void VarnelReadProtocolConfig(int commid, char* configbuf, int len) {
   kit::Items items = kit::Items::Protocol(configbuf, len);
   port->roll.status = kit::StatusPoints::Read(items);
   port->roll.offline = 60;
-  port->roll.rest = 0;  // the dead ones share one turn a round
+  port->roll.rest = 0;  // the dead ones are tried in turn
   port->boards.resize(kit::DeviceCount(commid, items.next()));
   for (int i = 0; i < port->count(); ++i) {
     Board& board = port->boards[i];

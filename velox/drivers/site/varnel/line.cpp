@@ -61,8 +61,8 @@ void Initialise(int commid, const Board& board) {
       ConsolePrint("初始化遥控板继电器模式(%02x)\n", mask);
   }
   frame.u8(mask);
-  QueueRequest(commid, kit::kPoll, kRegisterWrite, frame);
-  PrintEntry(kRegisterWrite, frame);
+  QueueRequest(commid, kit::kPoll, kRegisterWrite, frame, kModes);
+  PrintEntry(kRegisterWrite, frame.all());
 }
 
 // The boards as the roll call wants them.
@@ -86,7 +86,7 @@ bool CallTheRoll(int commid, Port& port, double now) {
 }
 
 void FindNextVarnelCommand(int commid, Port& port, double now) {
-  if (!CheckPollCmdBufEmpty(commid)) return;
+  if (!port.commands.letRequestIn(commid, now)) return;
   port.turns.turn(port.count(), [&](int i) {
     Board& board = port.boards[i];
     if (!board.laidOut || !port.roll.mayAsk(now, i, board.watch)) return false;
@@ -130,11 +130,12 @@ void PutOnLine(const Port& port, kit::Bytes request, ByteWriter& line) {
 
 void Wrap(int commid, Port& port, kit::Command& command, ByteWriter& line, double now) {
   const auto tag = static_cast<Tag>(command.tag[0]);
-  if (command.buffer == kit::kCommand && tag != kEvent &&
+  if (command.buffer == kit::kCommand && tag == kCoilWrite &&
       !(kit::IsInCharge(commid) && port.underWay.leaves(command, command.tag[1], now))) {
     port.underWay.end(command.tag[1]);
     return;
   }
+  if (tag == kRegisterWrite) command.yieldsAfter = kit::kSetPointsYield;
   const kit::Bytes request = command.frame.first(command.frame.size() - 2);
   const int index = FindVarnelDevIdx(port, request[0]);
   const kit::Shown shows = kit::ModbusShownTo(command.frame);
@@ -217,13 +218,12 @@ void CountBadCheck(int commid, const Port& port, kit::Bytes frame) {
 
 }  // namespace
 
-bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, kit::Frame& frame, BYTE mark,
-                  WORD pause) {
-  return kit::Queue(commid, buffer, {tag, mark}, frame.seal().all(), pause);
+bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, kit::Frame& frame, BYTE mark) {
+  return kit::Queue(commid, buffer, {tag, mark}, frame.seal().all());
 }
 
-void PrintEntry(Tag tag, const kit::Frame& frame) {
-  ConsolePrint("%02X 00 %s\n", tag, site::Hex(frame.all()).c_str());
+void PrintEntry(Tag tag, kit::Bytes frame) {
+  ConsolePrint("%02X 00 %s\n", tag, site::Hex(frame).c_str());
 }
 
 void MakeVarnelPollCommand(int commid, const Port& port, int index, RequestType type) {

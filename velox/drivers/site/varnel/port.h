@@ -30,6 +30,9 @@ enum Tag : BYTE {
   kEvent = 0xA5,
 };
 
+// Behind its tag a control has its mark, and an initialisation its own.
+inline constexpr BYTE kNoMark = 0, kModes = 1;
+
 enum RequestType { kInitialise, kPoll, kReadOutputs, kReadEvent, kReadCoils };
 
 struct VarnelDEVDEF {
@@ -71,6 +74,7 @@ struct VarnelPORTPARAM {
   bool bTcpHead = false;
   kit::UnitTable<Unit> controls, setPoints;
   kit::ControlsUnderWay underWay;
+  kit::CommandsFirst commands;
   kit::Rotation turns;
 
   // The request that awaits its reply.
@@ -98,8 +102,7 @@ void make_test_cmd(int commid, BYTE addr, BYTE bFuncCode, WORD wRegNo, WORD regN
 void simulator_jiaozhun(int commid);
 
 // Seals the frame and queues it; a command brings its mark among the waiting ones.
-bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, kit::Frame& frame, BYTE mark = 0,
-                  WORD pause = 0);
-void PrintEntry(Tag tag, const kit::Frame& frame);
+bool QueueRequest(int commid, kit::Buffer buffer, Tag tag, kit::Frame& frame, BYTE mark = kNoMark);
+void PrintEntry(Tag tag, kit::Bytes frame);
 
 }  // namespace varnel

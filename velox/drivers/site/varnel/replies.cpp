@@ -151,7 +151,7 @@ void VarnelPortDataProcess(int commid, Port& port, int index, kit::Bytes reply) 
   if (!done) return;
   if (port.m_iSendCmdIdx != kRegisterWrite) return StoreReading(commid, port, index, reply);
   // A set point's answer says nothing of the modes.
-  if (port.mark == 0) KnownOf(commid, index).initialised = true;
+  if (port.mark == kModes) KnownOf(commid, index).initialised = true;
   if (reply.size() > 3) VarnelInitBackDataProcess(port.boards[index], reply[3], port.written);
 }
 

@@ -47,6 +47,7 @@ struct Boards {
   std::map<int, int> asked = {};
   std::string coils = {};  // that were closed or opened: "2+1 " is the first one of board 2
   std::map<int, double> takes = {};  // seconds, of those that are slow
+  std::map<int, int> outputs = {};   // by register, what was written last
   std::multimap<double, std::string> replies = {};
 
   void run(std::chrono::milliseconds time) {
@@ -62,6 +63,7 @@ struct Boards {
       if (request[1] == 5)
         coils += std::to_string(request[0]) + (request[4] != 0 ? "+" : "-") +
                  std::to_string(request[3]) + " ";
+      if (request[1] == 0x10) outputs[request[3]] = request[8];
       if (dead.contains(request[0])) continue;
       const BYTE read[] = {request[0], 3, 2, 0, static_cast<BYTE>(inputs)};
       replies.emplace(TimeEx2() + takes[request[0]],
@@ -87,9 +89,10 @@ TEST(Varnel, AnAiAoBoardIsInitialisedUntilItAgreesAndGoesOffline) {
   EXPECT_EQ(SetByNumber(0, 0, 70000), SendResult::kRefusedByDriver);
   EXPECT_EQ(SetByNumber(0, 6, 1), SendResult::kRefusedByDriver);
   EXPECT_EQ(SetByNumber(0, 1, 12.7f), SendResult::kSent);
-  SetPoint(6, 3);
+  for (const float channel : {3.0f, 4.0f}) SetPoint(6, channel);  // each is calibrated
   Exchange(port, "07 10 00 7E 00 01 02 00 0C", "07 10 00 7E 00 01");
   Exchange(port, "07 10 00 7C 00 01 02 00 02", "07 10 00 7C 00 01");
+  Exchange(port, "07 10 00 7C 00 01 02 00 03", "07 10 00 7C 00 01");
   port.run(59s);
   EXPECT_EQ(port.digital(0), 1);
   port.run(2s);
@@ -132,6 +135,25 @@ TEST(Varnel, WhatTheLineGivesBackIsNoAnswerOfTheRelay) {
   Order(0, true);
   run(2000);
   EXPECT_EQ(Told(), "0-");
+}
+
+// More than the line takes.
+TEST(Varnel, OutputsThatAPlcWritesAllTheTimeGetItsNewestValuesAndLeaveReadingsTheirTurns) {
+  constexpr int kOutputs = 8, kLast = 200;
+  PortBench port{
+      {BenchPort{.protocol = "VARNEL", .settings = "0,0,2,1,4,2,1,end", .setpoints = kOutputs}}};
+  Boards plant{.port = port, .takes = {{1, 0.2}, {2, 0.2}}};
+  plant.run(3s);
+  plant.asked.clear();
+  plant.outputs.clear();
+  for (int value = 1; value <= kLast; ++value) {
+    for (int output = 1; output <= kOutputs; ++output) SetPoint(output, static_cast<float>(value));
+    plant.run(100ms);
+  }
+  EXPECT_GE(plant.asked[2], 12);
+  plant.run(5s);
+  EXPECT_EQ(plant.outputs.size(), kOutputs);
+  for (const auto& [address, value] : plant.outputs) EXPECT_EQ(value, kLast) << address;
 }
 
 // Sites are wired to that.
