@@ -295,6 +295,44 @@ TEST_F(Conversation, ADeviceSlowerThanItsGatewaysPatienceIsRead) {
   }
 }
 
+// A line whose replies name nobody.
+class Anonymous : public Conversation {
+ protected:
+  Anonymous() { exchange = kit::Exchange(true); }
+};
+
+// Each copy has three answer times, and an operator's order waits for its end.
+TEST_F(Anonymous, WhatWasLostWithItsCopiesLeavesOnceFromThenOn) {
+  velox.Retry = 3;
+  const auto waits = [this] {
+    ask("02 03 00 00 00 02");
+    int seconds = 0;
+    for (; !CheckPollCmdBufEmpty(kPort) && seconds < 20; ++seconds) after(1.01);
+    return seconds;
+  };
+  EXPECT_EQ(waits(), 4 * 3);
+  EXPECT_EQ(waits(), 3);
+  for (const char* request : {"02 03 00 00 00 02", "03 03 00 00 00 02"}) {
+    if (ask(request).empty()) after(4.1);
+    AdvanceTestClock(0.1);
+    EXPECT_TRUE(hear("02 03 04 00 00 00 01"));
+    EXPECT_EQ(after(0.1), "");
+  }
+  EXPECT_EQ(waits(), 4 * 3);
+}
+
+// Device 3 answers while the late reply of device 2 is on its way.
+TEST_F(Anonymous, ALateReplyIsntTheNextDevices) {
+  ask("02 03 00 00 00 02");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(after(1.02), "");
+  EXPECT_EQ(ask("03 03 00 00 00 02"), "03 03 00 00 00 02");
+  EXPECT_FALSE(hear("03 03 04 00 00 00 03")) << "it may be that of device 2";
+  EXPECT_EQ(after(0.1), "");
+  EXPECT_FALSE(hear("02 03 04 00 00 00 02"));
+  EXPECT_EQ(after(0.1), "03 03 00 00 00 02") << "both have answered";
+  EXPECT_TRUE(hear("03 03 04 00 00 00 03"));
+}
+
 // Its probe would be refused, too.
 TEST_F(Conversation, ARefusedReadingTellsNothingBeforeEvents) {
   ask("01 03 00 00 00 02");

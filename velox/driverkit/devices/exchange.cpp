@@ -105,6 +105,9 @@ double Exchange::rest(int commid, double now, bool polled) {
 void Exchange::giveTime(Command& command) {
   Source& from = source();
   bool slow = from.slow > 0;
+  // Where replies name nobody, each copy has that time, and orders wait meanwhile. So what was lost
+  // with all its copies leaves once, until it is answered.
+  if (anonymous_ && asked_.reads && from.unanswered[asked_.frame].lost) slow = command.brief = true;
   if (command.buffer == kPoll && !command.repeat) {
     const bool turn = (++from.unheard - kPatience) % (asked_.reads ? kPatience : kTries) == 0;
     slow |= turn && sources_.size() > 1;
@@ -117,6 +120,8 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
                       double offline) {
   const bool copy = command.repeat && onLine_ == kRequest;
   const bool rested = command.repeat && onLine_ == kRests;
+  if (onLine_ == kRequest && !command.repeat && asked_.reads)
+    source().unanswered[asked_.frame].lost = true;
   asked_ = asked;
   if (anonymous_) {
     asked_.shows = {Shown::kAny};
@@ -157,7 +162,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
   }
   giveTime(command);
   std::erase_if(from.open, [&](const Open& one) { return Passed(now, one.left, kDelivery); });
-  from.open.push_back({onLine_ == kProbe ? 0 : asked_.frame, asked_.shows, now});
+  from.open.push_back({onLine_ == kProbe ? 0 : asked_.frame, asked_.shows, now, asked_.device});
 }
 
 // Nothing else can have brought it. What looks like no open request comes from a device that
@@ -190,7 +195,13 @@ Exchange::Settled Exchange::settle(const Shown& reply, bool its, double now) {
   const auto fits = [&](const Open& one) {
     return taken ? one.frame == asked_.frame : one.shows.like(reply);
   };
-  const auto first = std::ranges::find_if(open, fits);
+  auto first = std::ranges::find_if(open, fits);
+  // Devices don't wait for one another. Where replies name nobody, this may be the answer of the
+  // one that was asked last, and those of the others still come.
+  if (anonymous_) {
+    const auto own = std::ranges::find(open, asked_.device, &Open::device);
+    if (own != open.end()) first = own;
+  }
   Settled settled;
   if (first != open.end()) {
     const auto newest = std::ranges::find_if(open.rbegin(), open.rend(), fits);
@@ -203,7 +214,7 @@ Exchange::Settled Exchange::settle(const Shown& reply, bool its, double now) {
   // The gateway still passes the answer on when it comes.
   if (reply.detail == Shown::kSilence) return settled;
   if (settled.known)
-    open.erase(open.begin(), first + 1);
+    open.erase(anonymous_ ? first : open.begin(), first + 1);
   else if (its || onLine_ == kProbe)
     open.clear();
   return settled;
@@ -215,6 +226,7 @@ void Exchange::learn(int commid, const Settled& settled, double now, bool silent
   const double time = AnswerTime(commid);
   // The first copy may have been lost, or this is its answer. The next request tells.
   const bool maybe = settled.took > time && from.inVain < kInVain;
+  // What comes behind a gateway's word of silence is late, however soon that was.
   const bool late = settled.atLeast >= std::min(time, now - from.calledSilent);
   from.slow = late ? kQuick : std::max(from.slow - 1, maybe ? 1 : 0);
   if (silent) {

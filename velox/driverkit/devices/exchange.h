@@ -68,7 +68,7 @@ class Exchange {
   //               an older request's            the device is at work: it leaves a little later
   //               nothing                       a probe of another length, or the request rests
   // kRequest      its answer                    it is used
-  //               what an older one may answer  a reading leaves anew, behind a probe
+  //               what an older one may answer  a reading leaves anew, behind a probe or a rest
   //               an older request's            the wait goes on, and may begin anew
   //               nothing                       a copy leaves
   enum OnLine : BYTE {
@@ -82,12 +82,14 @@ class Exchange {
     std::uint64_t frame = 0;  // 0: a probe
     Shown shows;
     double left = 0;
+    int device = -1;
   };
   static bool IsProbe(const Open& one) { return one.frame == 0; }
   // A reading or an asking for events that left, and hasn't been answered yet.
   struct Unanswered {
     double left = 0;
     int passedOver = 0;  // times that the device has said something else instead
+    bool lost = false;   // the last time, and nothing else came
   };
   // A device, or all of a line whose replies name none.
   struct Source {

@@ -147,10 +147,11 @@ TEST(BuildingFrames, AReplyIsTheAskedDevices) {
           port.receive(row.reply);
       };
       answer();
-      // One that names nobody may be the first device's, which stayed silent: it is asked again.
-      if (SentWithin(port, 100ms) == row.request) answer();
-      EXPECT_EQ(States(port, 0, 16), row.states);
       EXPECT_EQ(States(port, kStatus, 2), row.online);
+      // One that names nobody may be the first device's, which stayed silent. When nothing more has
+      // come, it is asked again.
+      if (row.online[1] == '1' && Next(port, 0, 5s) == row.request) answer();
+      EXPECT_EQ(States(port, 0, 16), row.states);
       EXPECT_EQ(port.ai(0).AiState, 0);
       EXPECT_EQ(port.ai(1).AiState != 0 ? port.analog(1) : -1, row.analog);
       // An answered request doesn't wait for its time to run out.

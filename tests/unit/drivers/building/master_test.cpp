@@ -300,7 +300,7 @@ TEST(BuildingControls, AreToldTrulyWhereRepliesNameNobody) {
       {{"inf/a.inf", "1,YAOXINCMD,1,2,8\n1,YKCMD,5,1,1,3,258,0"}}};
   EXPECT_EQ(Next(port, 0, 1s), "AE 00 01 2B AC");  // lost
   for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(Next(port, 0, 4s), "AE 00 02 2B AC");
+    EXPECT_EQ(Next(port, 0, 5s), "AE 00 02 2B AC");
     port.receive("AE BB 02 01 FF AC");
   }
   Order(0, true);
