@@ -1,6 +1,5 @@
 #include "driverkit/devices/rollcall.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "driverkit/line/sender.h"
@@ -14,7 +13,6 @@ namespace {
 
 constexpr double kIdleSeconds = 1, kLookSeconds = 1;
 constexpr double kRestartSeconds = 5;  // of a gateway, at least
-constexpr double kTurnSeconds = 30;    // in which a device whose try is due comes again
 
 // A request is queued, but commands go on leaving before it.
 bool WaitsForItsTurn(const SIO_PARAM_VELOX_DEF& line) {
@@ -23,6 +21,13 @@ bool WaitsForItsTurn(const SIO_PARAM_VELOX_DEF& line) {
 }
 
 }  // namespace
+
+RollCall::Line RollCall::LineOf(int commid) {
+  const SIO_PARAM_DEF& port = SioParam[commid];
+  if (port.CurrentPort != commid) return Line::kReserve;
+  if (GetFendTxdFlag() <= 0) return Line::kStandby;  // even when its own line is closed
+  return port.OpenFlag == kPortOpen ? Line::kOpen : Line::kClosed;
+}
 
 // What both lines of a pair know of a device.
 struct RollCall::Known {
@@ -41,11 +46,7 @@ void RollCall::begin(int commid, double now, int devices) {
   commid_ = commid;
   if (!IsVeloxPtr(commid)) return void(line_ = Line::kClosed);
   const SIO_PARAM_DEF& port = SioParam[commid];
-  const Line before = line_;
-  line_ = port.CurrentPort != commid   ? Line::kReserve
-          : GetFendTxdFlag() <= 0      ? Line::kStandby  // even when its own line is closed
-          : port.OpenFlag != kPortOpen ? Line::kClosed
-                                       : Line::kOpen;
+  const Line before = std::exchange(line_, LineOf(commid));
   reads_ = line_ == Line::kReserve || before == Line::kReserve;
   pair_.reset();
   if (port.MasterPort != port.SlavePort) {
@@ -58,26 +59,23 @@ void RollCall::begin(int commid, double now, int devices) {
   if (line_ != Line::kOpen) {
     if (before == Line::kOpen) {
       const bool closed = port.OpenFlag != kPortOpen;
-      hungUp_ = closed && (busy_ || trial_ >= 0) && live_ > 0 && !othersOwe;
+      hungUp_ = closed && (busy_ || tries_.underWay()) && live_ > 0 && !othersOwe;
       closed_ = now;
     }
     hungUp_ &= !Passed(now, closed_, kRestartSeconds);
-    trial_ = passedOver_ = -1;
-    owed_ = 0;
+    tries_.lineCloses();
   }
   // A device that is known to be gone doesn't speak against a line on which others answer.
-  if (trial_ >= 0 && live_ > 0 && allAnswered_) NoteAnswer(commid);
+  if (tries_.underWay() && live_ > 0 && allAnswered_) NoteAnswer(commid);
+  watchRequests(*port.m_psVelox);
+}
+
+void RollCall::watchRequests(const SIO_PARAM_VELOX_DEF& line) {
+  busy_ = !CheckPollCmdBufEmpty(commid_);
+  held_ = WaitsForItsTurn(line);
+  tries_.pass(step_, busy_, line.RetryTime);
   // Where requests have periods, a line may rest for minutes.
-  busy_ = !CheckPollCmdBufEmpty(commid);
-  waits_ = busy_ ? waits_ + step_ : 0;
-  heldUp_ &= busy_ || trial_ >= 0;
-  // Where replies name nobody, the next request waits for silence behind a try. That isn't theirs.
-  if (heldUp_ && busy_)
-    theirs_ += step_;
-  else if (waits_ <= port.m_psVelox->RetryTime)
-    theirs_ = std::max(theirs_ - step_, 0.0);
   idle_ = busy_ ? 0 : idle_ + step_;
-  held_ = WaitsForItsTurn(*port.m_psVelox);
   if (idle_ > kIdleSeconds) nobodyWaits();
 }
 
@@ -128,13 +126,6 @@ void RollCall::tell(int i, const DeviceWatch& watch) {
     (*pair_)[i] = {watch.heard, watch.silence, watch.owes, watch.believed, line_ == Line::kReserve};
 }
 
-// The last try is over, since another request is about to leave.
-void RollCall::settle() {
-  if (trial_ < 0) return;
-  trial_ = -1;
-  owed_ = live_;
-}
-
 // It answers, or did when its line closed a moment ago.
 bool RollCall::isExpected(const DeviceWatch& watch) const {
   return watch.online() || (line_ == Line::kOpen && watch.state == DeviceWatch::kUntried &&
@@ -144,36 +135,22 @@ bool RollCall::isExpected(const DeviceWatch& watch) const {
 bool RollCall::mayAsk(double now, int i, DeviceWatch& watch) {
   if (isExpected(watch)) return true;
   if (watch.state == DeviceWatch::kSilent && !Passed(now, watch.silentSince, rest)) return false;
-  settle();
-  if (Passed(now, passed_, kTurnSeconds)) passedOver_ = -1;  // nobody asks it any more
-  // One that answered until now may have missed a frame or two: its first try waits for one turn.
-  const bool later = (theirs_ > 0 && live_ > 0) || (passedOver_ >= 0 && passedOver_ != i);
-  if (owed_ > 0 || (later && watch.gone)) {
-    if (passedOver_ < 0 || watch.silentSince < lastTry_) {
-      passedOver_ = i;
-      lastTry_ = watch.silentSince;
-    }
-    if (passedOver_ == i) passed_ = now;
-    return false;
-  }
-  if (passedOver_ == i) passedOver_ = -1;
+  if (!tries_.mayBegin(now, i, watch, live_)) return false;
   watch.retry(now, rest);
   return true;
 }
 
 void RollCall::asked(double now, int i, DeviceWatch& watch, int request) {
   BroughtBy(commid_, i).asked(commid_, request, now, offline);
-  settle();
+  tries_.end(live_);
   asked_ = i;
   watch.owes = true;
   if (isExpected(watch)) {
     ++turns_;
-    if (owed_ > 0) --owed_;
+    tries_.asked();
   } else {
-    trial_ = i;
+    tries_.begin(i);
     watch.gone = true;  // until it answers
-    heldUp_ = true;
-    theirs_ = 0;
     allAnswered_ = SioParam[commid_].PortNoDataCnt == 0;
     watch.tried(now);
   }
@@ -186,12 +163,9 @@ void RollCall::answered(double now, int i, DeviceWatch& watch) {
 
 void RollCall::refused(double now, int i, DeviceWatch& watch) {
   watch.answered(now);
-  if (trial_ < 0 || trial_ == i) heldUp_ = false;
-  waits_ = 0;
+  tries_.heard(i);
   NoteAnswer(commid_);
   tell(i, watch);
-  if (trial_ == i) trial_ = -1;
-  if (passedOver_ == i) passedOver_ = -1;
   if (i < std::ssize(books_)) books_[i] = {};
 }
 
@@ -200,8 +174,8 @@ void RollCall::missed(int i) {
 }
 
 void RollCall::nobodyWaits() {
-  owed_ = 0;
-  theirs_ = idle_ = 0;
+  tries_.nobodyWaits();
+  idle_ = 0;
   turns_ += static_cast<unsigned>(live_);
 }
 

@@ -17,8 +17,7 @@
 //     port.roll.missed(i);                                        // none came, repeats included
 //
 // A device is silent when it has owed an answer for its time, or when its line has been closed for
-// as long. One that waits for its turn isn't. A device that doesn't answer costs the line a whole
-// wait, so behind each such try the line belongs to those that do for as long, and each has a turn.
+// as long. One that waits for its turn isn't. When a silent one is tried again, tries.h says.
 //
 // A request is named when it brings the same points each time, so that these turn invalid when it
 // brings them no more; its answer is stored under the same number (see points/brought.h). What
@@ -28,6 +27,7 @@
 #include <memory>
 #include <vector>
 
+#include "driverkit/devices/tries.h"
 #include "driverkit/devices/watch.h"
 #include "driverkit/points/brought.h"
 
@@ -84,9 +84,10 @@ class RollCall {
   struct Known;
 
   void tell(int i, const DeviceWatch& watch);  // the other line
+  static Line LineOf(int commid);
   void begin(int commid, double now, int devices);
+  void watchRequests(const SIO_PARAM_VELOX_DEF& line);
   bool judge(int i, double now, DeviceWatch& watch, double limit);
-  void settle();
   bool isExpected(const DeviceWatch& watch) const;
   bool hasMissed(int i, const DeviceWatch& watch) const;
   double untilLook();  // at the points that come unasked: the seconds since the last one, or 0
@@ -103,15 +104,8 @@ class RollCall {
   bool busy_ = false;           // a request or a command is under way
   int asked_ = -1;              // the last one
   bool held_ = false;           // its request waits behind commands
-  int trial_ = -1;              // the last try of a device that isn't online
-  bool allAnswered_ = false;    // the others, when it began
-  int owed_ = 0;                // turns of the others before the next try
-  bool heldUp_ = false;         // by the last try, until another answer comes or is given up
-  double theirs_ = 0;           // seconds that it has taken, and that the others have behind it
-  double waits_ = 0;            // seconds since the last answer, while the line was busy
-  int passedOver_ = -1;         // its try is due and had to wait, and its last one is the oldest
-  double lastTry_ = 0;          // when that was
-  double passed_ = 0;           // when it had to wait
+  Tries tries_;                 // of devices that aren't online
+  bool allAnswered_ = false;    // the others, when the last one began
   bool hungUp_ = false;         // the line has just closed on a request for a silent device
   double closed_ = 0;           // when it did
   unsigned turns_ = 0;          // that those online have had
