@@ -1,5 +1,8 @@
 #include "driverkit/controls/underway.h"
 
+#include <set>
+#include <sstream>
+
 #include "port.h"
 #include "records/upward.h"
 
@@ -15,7 +18,7 @@ class UnderWay : public OnePort {
   BYTE Give(int point, kit::Control::Phase phase = kit::Control::kExecute) {
     const BYTE mark = controls.take(
         kPort, {.point = point, .step = static_cast<BYTE>(phase), .operation = 1}, TimeEx2());
-    Queue(kit::kCommand, {mark, static_cast<BYTE>(point), 0xAA});
+    Queue(kit::kCommand, {static_cast<BYTE>(point), mark, 0xAA});
     return mark;
   }
   // The frames that leave, and "-" for each control that is given up.
@@ -26,13 +29,13 @@ class UnderWay : public OnePort {
       const kit::SenderRules rules{.tag = 2};
       kit::SendNext(kPort, TimeEx2(), rules,
                     [&](kit::Command& command, ByteWriter& line) {
-                      if (controls.leaves(command, command.tag[0], TimeEx2(), dead))
-                        line.u8(command.tag[1]);
-                      else if (controls.end(command.tag[0]))
+                      if (controls.leaves(command, command.tag[1], TimeEx2(), dead))
+                        line.u8(command.tag[0]);
+                      else if (controls.end(command.tag[1]))
                         told += "-";
                     },
                     {.lost = [&](const kit::Command& command) {
-                      if (controls.frameOver(command.tag[0], false)) told += "-";
+                      if (controls.frameOver(command.tag[1], false)) told += "-";
                     }});
       told += Sent();
     }
@@ -148,14 +151,70 @@ TEST_F(UnderWay, WhoeverGaveItHearsOnceHowItHasEnded) {
   Upward = {};
 }
 
-TEST_F(UnderWay, AMarkIsGivenAgainWhenItsControlIsOver) {
-  std::array<BYTE, 256> marks{};
-  int given = 0;
-  const kit::Control control{.point = 1, .step = kit::Control::kExecute, .operation = 1};
-  while (const BYTE mark = controls.take(kPort, control, TimeEx2())) marks[given++] = mark;
-  EXPECT_EQ(given, 255);
-  controls.end(marks[0]);
-  EXPECT_EQ(controls.take(kPort, control, TimeEx2()), marks[0]);
+// Else it would leave with a later order's right, minutes after its own was told as failed.
+TEST_F(UnderWay, AFrameThatWaitsKeepsItsMark) {
+  std::set<BYTE> marks;
+  for (int i = 0; i < kit::ControlsUnderWay::kLastMark; ++i) marks.insert(Give(5 + i % 2));
+  EXPECT_EQ(marks.size(), kit::ControlsUnderWay::kLastMark);
+  SioParam[kPort].OpenFlag = 0;
+  Run(60);
+  const kit::Control next{.point = 7, .step = kit::Control::kExecute, .operation = 1};
+  EXPECT_EQ(controls.take(kPort, next, TimeEx2()), 0);
+  SioParam[kPort].OpenFlag = kPortOpen;
+  Run(30);
+  EXPECT_NE(controls.take(kPort, next, TimeEx2()), 0);
+}
+
+// A PLC writes its outputs in each cycle. Small letters close and capital ones open; the asker is
+// the second letter.
+TEST_F(UnderWay, OfWhatOneAskerRepeatsTwoWait) {
+  static std::string told;
+  Upward.ToolControlResult = [](int, int, BYTE result, int session) {
+    told += std::to_string(session) + (result != 0 ? "+" : "-");
+  };
+  const struct {
+    const char* given;
+    const char* leaves;
+    const char* told;
+  } cases[] = {
+      {"c1 c1 c1 c1 c1", "c1 c1 ", "1+"},
+      {"c1 c1 c1 C1 c1", "c1 c1 C1 c1 ", "1+"},
+      {"c1 c2 c1 c2 c1 c2", "c1 c2 c1 c2 ", "1+2+"},
+  };
+  for (const auto& each : cases) {
+    told.clear();
+    std::istringstream given(each.given);
+    for (std::string order; given >> order;) {
+      const BYTE operation = order[0] == 'c' ? 1 : 2;
+      Asks(kPort, kPort,
+           {.m_iProvPortIdx = order[1] - '0',
+            .m_iYkYtPointIdx = 1,
+            .m_iYkYtStep = kit::Control::kExecute,
+            .m_iYkYtOperate = operation,
+            .m_iCmdFrom = CMD_FROM_HOST_OR_TOOL});
+      const kit::Control control{
+          .point = 1, .step = kit::Control::kExecute, .operation = operation, .given = LastAsked()};
+      if (const BYTE mark = controls.take(kPort, control, TimeEx2()); mark != 0)
+        Queue(kit::kCommand, {0, mark, static_cast<BYTE>(order[0]), static_cast<BYTE>(order[1])});
+      else
+        kit::RefuseControl(kPort, control);
+    }
+    EXPECT_EQ(told, "");
+    std::string left;
+    for (int i = 0; i < 20; ++i) {
+      AdvanceTestClock(0.1);
+      kit::SendNext(kPort, TimeEx2(), {.tag = 2}, [&](kit::Command& command, ByteWriter& line) {
+        if (!controls.leaves(command, command.tag[1], TimeEx2())) return;
+        left += std::string(command.frame.begin(), command.frame.end()) + " ";
+        line.bytes(command.frame);
+        controls.frameOver(command.tag[1], true);
+      });
+      kit::Answered(kPort);
+    }
+    EXPECT_EQ(left, each.leaves);
+    EXPECT_EQ(told, each.told) << each.given;
+  }
+  Upward = {};
 }
 
 }  // namespace

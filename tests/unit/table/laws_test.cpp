@@ -590,7 +590,7 @@ Wrong OrdersWithoutAnEndLeaveReadingsTheirTurns(const LawRow& row) {
   for (const char device : {'1', '3'}) {
     const auto orders = static_cast<int>(std::ranges::count(plant.operated, device));
     const int readings = plant.turns[device - '0'] - orders;
-    if (readings < 20) wrong += Format("%c read %d times a minute ", device, readings);
+    if (readings < 15) wrong += Format("%c read %d times a minute ", device, readings);
   }
   return wrong;
 }

@@ -41,6 +41,7 @@ class Plant {
       bench_.run(10ms);
       if (holds) continue;
       for (int line = 0; line < 2; ++line) hear(line);
+      if (SioParam[0].OpenFlag != kPortOpen) waiting_.clear();  // its caller has gone
       while (!waiting_.empty() && time_ >= ready_) pass();
       longestPause = std::max(longestPause, time_ - lastTurn_);
       report();
@@ -57,9 +58,8 @@ class Plant {
     }
   }
 
-  // A caller begins anew: what either end has sent by then is lost.
+  // A caller begins anew: what was on its way to him is lost.
   void connect() {
-    waiting_.clear();
     replies_.clear();
     bench_.open();
   }

@@ -10,13 +10,14 @@
 #include "port/silence.h"
 #include "port/unheard.h"
 #include "records/state.h"
+#include "route/askers.h"
 
 namespace kit {
 namespace {
 constexpr double kLongestOwed = 600, kLongestRest = 60;  // seconds
 constexpr double kInTime = 0.95;                         // answer times; ticks take the rest
 
-constexpr std::size_t kMarkAt = 1;  // in a queued step
+constexpr int kMarkAt = 1;  // in a queued frame
 
 bool IsControl(const Control& order) { return order.phase() != Control::kNone; }
 
@@ -46,10 +47,46 @@ void ControlsUnderWay::Owed::settle(Bytes step) {
   });
 }
 
+std::vector<BYTE> ControlsUnderWay::queue(int commid) const {
+  std::vector<BYTE> marks = BytesOfCmds(commid, kAtOnce, kMarkAt);
+  const std::vector<BYTE> commands = BytesOfCmds(commid, kCommand, kMarkAt);
+  marks.insert(marks.end(), commands.begin(), commands.end());
+  return marks;
+}
+
+// PLCs write their outputs in each cycle. Whatever the line doesn't take would keep everybody's
+// orders waiting for too long.
+bool ControlsUnderWay::joins(const Control& order, std::span<const BYTE> queue, double now) {
+  constexpr int kMostAlike = 2;  // who raises a tap changer twice wants two steps
+  int alike = 0;
+  BYTE last = 0;
+  for (const BYTE mark : queue) {
+    const Entry& one = entries_[mark];
+    if (one.order.point != order.point || !IsControl(one.order)) continue;
+    const bool waits = one.state == Entry::kWaits && isAwaited(mark, now);
+    if (waits && Repeats(order.given, one.order.given)) {
+      if (mark != last) ++alike;
+      last = mark;
+    } else if (one.order.phase() != order.phase() || one.order.close() != order.close()) {
+      alike = 0;  // the last order is the one in force, and an execution needs its own selection
+    }
+  }
+  if (alike < kMostAlike) return false;
+  WaitsFor(order.given, entries_[last].order.given);
+  return true;
+}
+
 BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int frames, int device) {
-  const BYTE mark = last_ == kLastMark ? BYTE{1} : static_cast<BYTE>(last_ + 1);
+  const std::vector<BYTE> queued = queue(commid);
+  if (IsControl(order) && joins(order, queued, now)) return 0;
+  // A frame that waits, or is on the line, keeps its mark: another order's would give it new life.
+  BYTE mark = last_;
+  int taken = -1;
+  do {
+    if (++taken == kLastMark) return 0;
+    mark = mark == kLastMark ? BYTE{1} : static_cast<BYTE>(mark + 1);
+  } while (std::ranges::find(queued, mark) != queued.end());
   Entry& entry = entries_[mark];
-  if (entry.state == Entry::kWaits && isAwaited(mark, now)) return 0;
   last_ = mark;
   commid_ = commid;
   const double life = IsControl(order) ? ControlLife(commid) : kLongestWait;

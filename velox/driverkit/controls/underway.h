@@ -14,6 +14,7 @@
 // An execution isn't repeated, but its answer is awaited for as long as its repeats would take.
 // What was refused or cancelled doesn't leave any more: the next step might execute what an earlier
 // control has chosen. Other commands that must not leave late take a mark with an empty control.
+// The mark is the second byte of each frame's tag, so that it stays with the frame.
 //
 // Where the frames are steps that write values, `expect` tells which, and `queued` how they leave.
 // One that puts back to 0 what an earlier one has written releases a relay: it moves nothing anew,
@@ -70,6 +71,8 @@ class ControlsUnderWay {
     int release() const { return turn < std::ssize(releasedBy) ? releasedBy[turn] : -1; }
   };
 
+  // 0, too, for what the same asker has said twice while the line is busy: he hears how these end,
+  // whatever is said of this one.
   BYTE take(int commid, const Control& order, double now, int frames = 1, int device = 0);
   // False when its first frame has waited too long; the others follow that one, however late. Or
   // when this one mustn't follow a lost one. In SendNext.
@@ -112,6 +115,8 @@ class ControlsUnderWay {
   bool isBrief(BYTE mark) const {
     return entries_[mark].dead || (releases(mark) && entries_[mark].missed);
   }
+  std::vector<BYTE> queue(int commid) const;  // the marks of what waits or is on the line
+  bool joins(const Control& order, std::span<const BYTE> queue, double now);
   // The releases that a device has yet to take. They leave again as a control of their own.
   struct Owed {
     std::vector<std::vector<BYTE>> releases;

@@ -141,7 +141,7 @@ class ReadBack {
 
 // Commands leave before all requests. But some PLCs write their outputs in each cycle, which may be
 // more than the line takes. So when there has always been a command for a while, every other turn
-// is a request's (see Command::yieldsAfter).
+// is a request's (see Command::yieldsAfter), until the line is the commands' again for as long.
 class CommandsFirst {
  public:
   bool letRequestIn(int commid, double now);  // on each tick; true: the next one may be queued

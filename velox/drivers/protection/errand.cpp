@@ -10,12 +10,13 @@
 namespace protection {
 namespace {
 
-constexpr kit::SenderRules kRules{
-    .tag = sizeof(Errand), .shortest = sizeof(Errand) + 1, .countTimeouts = true};
+constexpr int kMarked = 2;  // bytes in front of the errand, of which its control's mark is one
+constexpr int kTag = kMarked + sizeof(Errand);
+constexpr kit::SenderRules kRules{.tag = kTag, .shortest = kTag + 1, .countTimeouts = true};
 
 Errand ErrandOf(const kit::Command& command) {
   Errand errand;
-  std::memcpy(&errand, command.tag.data(), sizeof errand);
+  std::memcpy(&errand, command.tag.data() + kMarked, sizeof errand);
   return errand;
 }
 
@@ -25,8 +26,8 @@ bool Errand::stale(double now) const { return kit::Passed(now, queued, kit::kLon
 
 bool Queue(int commid, kit::Buffer buffer, Errand errand, kit::Bytes frame, WORD pause) {
   errand.queued = TimeEx2();
-  std::vector<BYTE> entry(sizeof errand + frame.size());
-  ByteWriter(entry).bytes(&errand, sizeof errand).bytes(frame);
+  std::vector<BYTE> entry(kTag + frame.size());
+  ByteWriter(entry).u8(0).u8(errand.mark).bytes(&errand, sizeof errand).bytes(frame);
   return PutPollCmdToBuf(commid, buffer, pause, entry.data(), static_cast<int>(entry.size()),
                          commid) != FALSE;
 }

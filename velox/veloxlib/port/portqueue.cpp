@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/debugtext.h"
@@ -97,6 +98,20 @@ int CopyHeadCommand(int commid, int type, void* buf, int len, int* peercommid) {
   return 0;
 }
 
+// Until `use` gives true for one: where it begins, and its size.
+template <class Use>
+bool EachCommand(const DATA_BUF& ring, Use&& use) {
+  for (int at = 0; at + kEntryOverhead <= ring.MsgCnt;) {
+    BYTE head[4];
+    CopyOut(ring, at, head, sizeof head);
+    const auto size = static_cast<int>(ByteReader(head, sizeof head).u32be()) + 4;
+    if (size <= kEntryOverhead || size > ring.MsgCnt - at) return false;
+    if (use(at + kEntryOverhead, size - kEntryOverhead)) return true;
+    at += size;
+  }
+  return false;
+}
+
 std::string HistoryFile(int commid) {
   char name[64];
   std::snprintf(name, sizeof name, paths::kHistory, commid + 1);
@@ -164,24 +179,27 @@ bool ReplaceWaitingCmd(int commid, int type, const void* buf, int len, int key) 
   const bool leaving = velox->SendCmdFlag != 0 || velox->ReSendCmdFlag != 0;
   bool onLine = leaving && velox->LastGetCmdBuf == type;  // the first entry
   BYTE held[kRingBytes];
-  for (int at = 0; at + kEntryOverhead <= ring.MsgCnt; onLine = false) {
-    BYTE head[4];
-    CopyOut(ring, at, head, sizeof head);
-    const auto size = static_cast<int>(ByteReader(head, sizeof head).u32be()) + 4;
-    if (size <= kEntryOverhead || size > ring.MsgCnt - at) return false;
-    if (!onLine && size - kEntryOverhead == len) {
-      CopyOut(ring, at + kEntryOverhead, held, len);
-      if (std::memcmp(held, buf, static_cast<std::size_t>(std::min(key, len))) == 0) {
-        const int capacity = Capacity(ring);
-        for (int i = 0; i < len; ++i)
-          ring.MsgData[(ring.Front + at + kEntryOverhead + i) % capacity] =
-              static_cast<const BYTE*>(buf)[i];
-        return true;
-      }
-    }
-    at += size;
-  }
-  return false;
+  return EachCommand(ring, [&](int at, int size) {
+    if (std::exchange(onLine, false) || size != len) return false;
+    CopyOut(ring, at, held, len);
+    if (std::memcmp(held, buf, static_cast<std::size_t>(std::min(key, len))) != 0) return false;
+    const int capacity = Capacity(ring);
+    for (int i = 0; i < len; ++i)
+      ring.MsgData[(ring.Front + at + i) % capacity] = static_cast<const BYTE*>(buf)[i];
+    return true;
+  });
+}
+
+std::vector<BYTE> BytesOfCmds(int commid, int type, int at) {
+  std::vector<BYTE> bytes;
+  const SIO_PARAM_VELOX_DEF* velox = Velox(commid);
+  if (velox == nullptr || type < 0 || type > kUrgent) return bytes;
+  const DATA_BUF& ring = velox->PollCmd[type];
+  EachCommand(ring, [&](int command, int size) {
+    if (at < size) CopyOut(ring, command + at, &bytes.emplace_back(), 1);
+    return false;
+  });
+  return bytes;
 }
 
 bool PutTogether(int commid, int type, const std::function<bool()>& put) {

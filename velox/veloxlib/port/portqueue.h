@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "records/ports.h"
 
@@ -25,6 +26,9 @@ void ClearCmdAllFlag(int commid);
 void ClearAllCmdFromPollCmdBuf(int commid);
 BOOL CheckPollCmdBufEmpty(int commid);
 bool HasSeveralCmds(int commid, int type);
+// Of each command in the buffer the byte at that place, in their turns. The one on the line is the
+// first.
+std::vector<BYTE> BytesOfCmds(int commid, int type, int at);
 int GetPollCmdBufDataLen(int commid);
 // The sender of drivers that have no timer of their own.
 void SendCmdFormPollCmdBuf(int commid, int peercommid);

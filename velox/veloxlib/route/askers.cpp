@@ -50,6 +50,10 @@ bool SameAsker(const PROV_YKYT_DEF& a, const PROV_YKYT_DEF& b) {
          a.m_iProvYkYtPointIdx == b.m_iProvYkYtPointIdx;
 }
 
+bool SameControl(const PROV_YKYT_DEF& a, const PROV_YKYT_DEF& b) {
+  return a.m_iYkYtPointIdx == b.m_iYkYtPointIdx && PhaseOf(a.m_iYkYtStep) == PhaseOf(b.m_iYkYtStep);
+}
+
 bool Closes(int operation) { return operation % 2 == 1; }  // 3 refuses to close, 4 to open
 
 bool IsOver(const Order& one, double now) { return now - one.since >= one.life; }
@@ -70,11 +74,22 @@ int Fit(const Order& one, int port, const ControlOrder& order) {
   return 2 * step + (Closes(command.m_iYkYtOperate) == Closes(order.operation));
 }
 
+Order* Given(unsigned given) {
+  const auto one = std::ranges::find(orders, given, &Order::given);
+  return one != orders.end() ? &*one : nullptr;
+}
+
+// One answer goes back for both.
+void Join(unsigned earlier, unsigned order) {
+  for (Order& one : orders)
+    if (one.order == earlier) one.order = order;
+}
+
 // Devices answer in order, so of several alike the first is meant, unless the driver says which.
 Order* Find(int port, const ControlOrder& order, int least) {
   if (order.given != 0) {
-    const auto one = std::ranges::find(orders, order.given, &Order::given);
-    return one != orders.end() && Fit(*one, port, order) >= least ? &*one : nullptr;
+    Order* const one = Given(order.given);
+    return one != nullptr && Fit(*one, port, order) >= least ? one : nullptr;
   }
   Order* best = nullptr;
   for (Order& one : orders)
@@ -168,9 +183,7 @@ unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) 
   for (Order& one : orders) {
     one.shared |= one.order == twin;
     if (one.port != port || one.state != Order::kWaits || one.heard || !IsAwaited(command) ||
-        !SameAsker(one.command, command) ||
-        one.command.m_iYkYtPointIdx != command.m_iYkYtPointIdx ||
-        PhaseOf(one.command.m_iYkYtStep) != PhaseOf(command.m_iYkYtStep))
+        !SameAsker(one.command, command) || !SameControl(one.command, command))
       continue;
     // Who repeats an order waits for either, on both channels; who has changed his mind, for the
     // last one.
@@ -179,9 +192,7 @@ unsigned Asks(int port, int owner, const PROV_YKYT_DEF& command, unsigned twin) 
       continue;
     }
     shared = one.shared = true;
-    if (const unsigned earlier = one.order; earlier != order)
-      for (Order& other : orders)
-        if (other.order == earlier) other.order = order;
+    Join(one.order, order);
   }
   AwaitsControl = IsUnderWay;
   const double life = SioParam[port].m_psVelox->ProvYkYtMsg.m_iTimeOut + kGrace;
@@ -214,7 +225,8 @@ bool Ended(int port, const ControlOrder& order, bool done, bool exact) {
                 last);
   UdpSendDebugF(kDebugSystem, "pParam->m_iYkYtPnt=%d\n", order.control);
   UdpSendDebugF(kDebugSystem, "pParam->m_iYkYtOperate=%d\n", order.operation);
-  if (!done) ++refusals;
+  const Order* const named = Given(order.given);
+  if (!done && (named == nullptr || named->state == Order::kWaits)) ++refusals;
   Order* one = Find(port, order, done || exact ? 3 : 0);
   if (one != nullptr && !done) VLOG("port %d: control %d has failed\n", port + 1, order.control);
   return one != nullptr && Settle(*one, done);
@@ -227,6 +239,24 @@ void Prolong(int port, const ControlOrder& order, double seconds) {
 bool IsRefused(unsigned order) {
   return std::ranges::all_of(
       orders, [=](const Order& one) { return one.order != order || one.state == Order::kFailed; });
+}
+
+bool Repeats(unsigned given, unsigned earlier) {
+  const Order* one = Given(given);
+  const Order* other = Given(earlier);
+  return given > earlier && one != nullptr && other != nullptr && one->port == other->port &&
+         SameAsker(one->command, other->command) && SameControl(one->command, other->command) &&
+         Closes(one->command.m_iYkYtOperate) == Closes(other->command.m_iYkYtOperate);
+}
+
+void WaitsFor(unsigned given, unsigned earlier) {
+  Order* one = Given(given);
+  Order* other = Given(earlier);
+  if (one == nullptr || other == nullptr) return;
+  Join(other->order, one->order);
+  other->shared = true;
+  other->heard = false;
+  one->state = Order::kFailed;  // which nobody is told
 }
 
 void ExpireControls() {

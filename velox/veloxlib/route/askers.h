@@ -49,6 +49,10 @@ bool Ended(int port, const ControlOrder& order, bool done, bool exact = true);
 // The device has begun and needs so many seconds more, as slow disconnectors do.
 void Prolong(int port, const ControlOrder& order, double seconds);
 bool IsRefused(unsigned order);
+// The same asker has said the same before.
+bool Repeats(unsigned given, unsigned earlier);
+// It isn't carried out besides an earlier one that it repeats: he hears how that ends.
+void WaitsFor(unsigned given, unsigned earlier);
 // Tells those whose time is over. On every tick of the main loop.
 void ExpireControls();
 

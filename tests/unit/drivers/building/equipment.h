@@ -26,13 +26,13 @@ inline std::string Settings(const std::string& sequence, const std::vector<std::
 inline constexpr int kStatus = 24;
 
 // What the host is told at once: "yes", "no" or nothing.
-inline std::string Give(int point, BYTE operation, BYTE step = kExecute) {
+inline std::string Give(int point, BYTE operation, BYTE step = kExecute, int session = 0) {
   static std::string told;
   told.clear();
   Upward.ToolControlResult = [](int, int, BYTE result, int) { told += result != 0 ? "yes" : "no"; };
   BYTE message[10];
   ByteWriter(message).u32le(0).u32le(point).u8(step).u8(operation);
-  SendYkYtCommand(0, message, sizeof message);
+  SendYkYtCommand(0, message, sizeof message, session);
   Upward.ToolControlResult = nullptr;
   return told;
 }

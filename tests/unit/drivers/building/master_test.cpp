@@ -372,7 +372,8 @@ TEST(BuildingControls, NoneIsForAnAddressThatNoFrameHolds) {
 TEST(BuildingControls, AFloodIsRefusedOrDroppedButNeverLate) {
   PortBench port{"JINGSHI", Settings("", {})};
   unsigned refused = RefusedControls();
-  for (int i = 0; i < 300; ++i) EXPECT_EQ(Give(1, kClose), "") << "one of them may still be done";
+  for (int i = 0; i < 300; ++i)
+    EXPECT_EQ(Give(1, kClose, kExecute, i), i < 255 ? "" : "no") << "each is another one's";
   EXPECT_EQ(RefusedControls() - refused, 300U - 255);
   refused = RefusedControls();
   const int left = Frames(SentWithin(port, 31s));

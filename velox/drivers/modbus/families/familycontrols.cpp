@@ -33,7 +33,7 @@ bool IsOwnAnswer(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
 void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
            const kit::Control& order, Steps steps, WORD offset = 0) {
   MODBUSDEVDEF& device = port.devices[unit.device];
-  const BYTE mark = BeginControl(commid, port, unit.device, order);
+  const BYTE mark = TakeControl(commid, port, unit.device, order);
   if (mark == 0) return kit::RefuseControl(commid, order);
   const auto queue = [&](kit::ControlStep step) {
     step.address = static_cast<WORD>(step.address + offset);
@@ -41,14 +41,13 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     device.family->step(entry, unit, step, order);
     return QueueStep(commid, port, mark, entry, step.pause);
   };
-  device.control.frames = std::max(static_cast<int>(steps.size()), 1);
   for (MODBUSDEVDEF& each : port.devices)  // a relay may be listed twice
     if (each.m_u8DevAddr == device.m_u8DevAddr) each.chosen.forget();
   port.underWay.expect(mark, steps);
   if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
-    EndControl(port, mark);
-  else if (steps.empty())
-    ControlFramePassed(port, mark, true);
+    return EndControl(port, mark);
+  device.control = {order, std::max(static_cast<int>(steps.size()), 1), mark};
+  if (steps.empty()) ControlFramePassed(port, mark, true);
 }
 
 }  // namespace
@@ -111,11 +110,11 @@ void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::C
 void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
                                          const kit::ControlUnit& unit, const kit::Control& order) {
   MODBUSDEVDEF& relay = port.devices[unit.device];
-  const BYTE mark = BeginControl(commid, port, unit.device, order);
+  const BYTE mark = TakeControl(commid, port, unit.device, order);
   if (mark == 0) return kit::RefuseControl(commid, order);
-  relay.control.frames = 1;
+  if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark)) return EndControl(port, mark);
+  relay.control = {order, 1, mark};
   relay.followUps.m_iP14x_46uYkSending = 1;
-  if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark)) EndControl(port, mark);
 }
 
 void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device) {

@@ -22,7 +22,7 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   const auto steps = unit.steps(order.close());
   const bool all = unit.function == 16 && device.family->stepsInOneFrame;
   const auto frames = all ? steps.first(1) : steps;
-  const BYTE mark = BeginControl(commid, port, unit.device, order);
+  const BYTE mark = TakeControl(commid, port, unit.device, order);
   port.underWay.expect(mark, frames);
   const auto queue = [&](const kit::ControlStep& step) {
     ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
@@ -41,6 +41,7 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     port.underWay.drop(mark);
     return kit::RefuseControl(commid, order);
   }
+  device.control = {order, 0, mark};
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
 }
 
@@ -100,10 +101,8 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
   }
 }
 
-BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {
-  const BYTE mark = port.underWay.take(commid, order, TimeEx2(), 1, device);
-  port.devices[device].control = {order, 0, mark};
-  return mark;
+BYTE TakeControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {
+  return port.underWay.take(commid, order, TimeEx2(), 1, device);
 }
 
 bool QueueStep(int commid, MODBUSPORTPARAM& port, BYTE mark, ModbusEntry& step, WORD pause) {

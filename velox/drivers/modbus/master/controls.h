@@ -28,8 +28,9 @@ ModbusControl MakeModbusTop9xxx_hYkYtCommand;
 // What a collecting port is given for its devices.
 void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control& control);
 
-// The device's control from now on. The frames carry its mark.
-BYTE BeginControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);
+// The mark that its frames carry. Once they are queued, it is the device's control; until then that
+// is the one before it.
+BYTE TakeControl(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);
 // One of its steps, as `expect` has them. False when there is no room.
 bool QueueStep(int commid, MODBUSPORTPARAM& port, BYTE mark, ModbusEntry& step, WORD pause);
 // The control with that mark isn't carried out: the device refused it, never answered, or never got

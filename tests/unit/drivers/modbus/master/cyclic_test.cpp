@@ -84,7 +84,8 @@ struct Relays : Master {
     }
     return left;
   }
-  static void order(int relay) {
+  static void order(int relay, int asker = 0) {
+    SioParam[0].m_psVelox->ProvYkYtMsg.m_iProvYkYtPointIdx = asker;
     YKYT_PARAM order{2, relay, 1, kTowardsDevice};
     SendYkYtCommand2(0, &order);
   }
@@ -100,17 +101,20 @@ struct Relays : Master {
 TEST(ModbusCyclicOrders, GivenAtOnceAllLeaveBeforeTheReadings) {
   Relays line;
   line.live(3s);
-  for (int i = 0; i < 40; ++i) line.order(1);
+  for (int i = 0; i < 40; ++i) line.order(1, i);
   EXPECT_THAT(line.live(20s), testing::MatchesRegex("r?(\\+-){40}r+"));
 }
 
-// What has no end leaves the readings their turns.
+// What has no end leaves the readings their turns, for ten seconds of twenty.
 TEST(ModbusCyclicOrders, KeepTheReadingsOutForTenSecondsAndNeverLeaveTheirStepsToThem) {
   Relays line;
   line.live(3s);
-  EXPECT_THAT(line.live(10s, 4), testing::MatchesRegex("r?(\\+-)+\\+?"));
-  line.live(1s, 4);
-  EXPECT_THAT(line.live(10s, 4), testing::MatchesRegex("[-r]*(\\+-r)+\\+?-?"));
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THAT(line.live(9s, 4), testing::MatchesRegex("[-r]?(\\+-)+\\+?"));
+    line.live(2s, 4);
+    EXPECT_THAT(line.live(8s, 4), testing::MatchesRegex("[-r]*(\\+-r)+\\+?-?"));
+    line.live(1s, 4);
+  }
 }
 
 TEST(ModbusCyclicOrders, WaitForADeadRelaysOrderAndForNoReadingBehindIt) {

@@ -172,7 +172,7 @@ TEST(Tn103Controls, NoneOutlivesItsConnectionOrItsTime) {
   EXPECT_EQ(relays.heard(), "");
   EXPECT_EQ(Relays::results, (Results{{1, false}, {2, false}}));
 
-  for (int i = 0; i < 35; ++i) relays.control(1, 1, 1);
+  for (int i = 0; i < 35; ++i) relays.control(1, 1, 1 + i % 2);
   relays.control(5, 2, 1);
   EXPECT_THAT(relays.heard(45s), testing::Not(testing::HasSubstr("FE FA")));
   EXPECT_EQ(Relays::results.back(), std::pair(5, false));

@@ -185,12 +185,13 @@ void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit
   MODBUSDEVDEF& device = port.devices[unit.device];
   const bool select = order.phase() == kit::Control::kSelect;
   const kit::ControlStep step = unit.steps(order.close()).front();
-  const BYTE mark = BeginControl(commid, port, unit.device, order);
-  device.control.frames = 1;
+  const BYTE mark = TakeControl(commid, port, unit.device, order);
+  if (mark == 0) return kit::RefuseControl(commid, order);
   Top9Frame frame(port, GROUP_YK, mark, select ? TOP9_SELECT : TOP9_EXECUTE, 12, device.m_u8DevAddr,
                   static_cast<WORD>(device.sPassWord));
   frame.u16le(step.address).u16le(step.code);
-  if (!frame.send(commid, kit::kCommand, step.pause)) EndControl(port, mark);
+  if (!frame.send(commid, kit::kCommand, step.pause)) return EndControl(port, mark);
+  device.control = {order, 1, mark};
 }
 
 bool ModbusZNCKFrame(int commid, const MODBUSPORTPARAM& port, int device,
