@@ -229,7 +229,7 @@ void BAMSReadProtocolConfig(int commid, char* configbuf, int len) {
   kit::Items items = kit::Items::Protocol(configbuf, len);
   building::ReadPortItems(items, *port);
   port->status = std::exchange(port->cycle.roll.status, {});
-  port->cycle.roll.rest = 0;  // the silent clusters share one turn a round
+  port->cycle.roll.rest = 0;  // the silent clusters are tried in turn
   const kit::Item framing = items.next();
   port->bTcpHead = !framing || framing.number() == 1;
   building::ReadDeviceLines(items, *port);

@@ -169,7 +169,7 @@ void Tn103ReadProtocolConfig(int commid, char* configbuf, int len) {
   if (port == nullptr) return;
   port->commid = commid;
   port->roll.offline = 120;
-  port->roll.rest = 0;  // the dead ones share a turn
+  port->roll.rest = 0;  // the dead ones are tried in turn
   tn103::ReadLine(*port, kit::Items::Protocol(configbuf, len));
 }
 
