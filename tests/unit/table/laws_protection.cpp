@@ -1,3 +1,5 @@
+#include <deque>
+
 #include "laws.h"
 
 namespace {
@@ -97,38 +99,44 @@ constexpr BYTE kInterrogation = 7, kGeneralCommand = 20, kGenericCommand = 21;
 constexpr BYTE kClass1 = 10, kClass2 = 11;
 
 // It tells its two measurands at each class 2 poll. Interrogations, which bring nothing, reads and
-// controls have their answer at the next class 1 poll.
+// controls have their answers at class 1 polls, in their turns. A frame that comes again, with its
+// frame-count bit unchanged, gets the same answer.
 Frame AnswerSerialRelay(const Frame& request, int) {
-  static std::map<std::pair<int, int>, Frame> orders;  // by address and type
-  if (request[0] != 0x10) {
-    const Frame asdu(request.begin() + 6, request.end() - 2);
-    if (asdu[0] != kInterrogation && asdu[0] != kGeneralCommand && asdu[0] != kGenericCommand)
-      return LinkFrame(kYes, request);
-    orders[{request[5], asdu[0]}] = asdu;
-    return LinkFrame(kYes | kHasData, request);
-  }
-  const BYTE address = request[2], function = request[1] & 15;
-  const auto next = [&] {
-    const auto order = orders.lower_bound({address, 0});
-    return order != orders.end() && order->first.first == address ? order : orders.end();
+  struct Relay {
+    Frame last, reply;
+    std::deque<Frame> orders;
   };
-  const auto says = [&](const Frame& asdu) {
-    return LinkFrame(kSaysData | (next() != orders.end() ? kHasData : 0), request, asdu);
-  };
-  if (function == kClass2) {
-    const auto value = static_cast<BYTE>(address << 3);
-    return says({9, 2, 2, address, 160, 148, value, 0, value, 0});
-  }
-  if (function != kClass1) {
-    while (next() != orders.end()) orders.erase(next());
+  static std::map<BYTE, Relay> relays;
+  const bool fixed = request[0] == 0x10;
+  const BYTE address = request[fixed ? 2 : 5], function = request[fixed ? 1 : 4] & 15;
+  Relay& relay = relays[address];
+  if (fixed && function != kClass1 && function != kClass2) {
+    relay = {};
     return LinkFrame(kYes, request);
   }
-  if (next() == orders.end()) return LinkFrame(kSaysNothing, request);
-  const Frame asdu = orders.extract(next()).mapped();
-  if (asdu[0] == kInterrogation) return says({8, 0x81, 10, address, 255, 0, asdu[6]});
+  if (relay.last == request) return relay.reply;
+  relay.last = request;
+  const auto says = [&](BYTE control, const Frame& asdu = {}) {
+    return relay.reply = LinkFrame(control | (relay.orders.empty() ? 0 : kHasData), request, asdu);
+  };
+  if (!fixed) {
+    const Frame asdu(request.begin() + 6, request.end() - 2);
+    if (asdu[0] == kInterrogation || asdu[0] == kGeneralCommand || asdu[0] == kGenericCommand)
+      relay.orders.push_back(asdu);
+    return says(kYes);
+  }
+  if (function == kClass2) {
+    const auto value = static_cast<BYTE>(address << 3);
+    return says(kSaysData, {9, 2, 2, address, 160, 148, value, 0, value, 0});
+  }
+  if (relay.orders.empty()) return says(kSaysNothing);
+  const Frame asdu = relay.orders.front();
+  relay.orders.pop_front();
+  if (asdu[0] == kInterrogation) return says(kSaysData, {8, 0x81, 10, address, 255, 0, asdu[6]});
   if (asdu[0] == kGenericCommand)
-    return says({10, 0x81, 42, address, 254, 241, asdu[6], 1, 7, 1, 1, 3, 1, 1, address});
-  return says({1, 0x81, 20, address, asdu[4], asdu[5], asdu[6], 0, 0, 0, 0, asdu[7]});
+    return says(kSaysData,
+                {10, 0x81, 42, address, 254, 241, asdu[6], 1, 7, 1, 1, 3, 1, 1, address});
+  return says(kSaysData, {1, 0x81, 20, address, asdu[4], asdu[5], asdu[6], 0, 0, 0, 0, asdu[7]});
 }
 
 // A group. Without an answer to its polls a relay has no link.

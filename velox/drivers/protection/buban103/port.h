@@ -146,6 +146,7 @@ struct PendingControl {
   double since;   // its order
   bool answered;  // somebody wants the result
   bool sent = false;
+  bool waits = true;  // for the line: to leave, and then until its relay has told all that it has
 };
 
 struct ReadyRecord {
@@ -222,12 +223,20 @@ struct Station {
   std::optional<double> busySince;  // it says no to its reset
   Octets told;                      // its last ASDU
   kit::DeviceWatch watch;
+  double owesSince = 0;     // while the watch says that it owes an answer
   double lastExchange = 0;  // its end; 0: none since the line is ours
 
   std::vector<PROVDEVDEF*> served;
   double polled = TimeEx2();       // last, by the master that it is served to
   Octets lastRequest, lastAnswer;  // whole frames, for a master that repeats itself
 
+  // Its silence begins here, or when its line closes.
+  void asked(double now) {
+    if (!std::exchange(watch.owes, true)) owesSince = now;
+  }
+  // It is linked, or only an answer may have been lost: controls wait until it has answered its
+  // reset, or hasn't.
+  bool takesControl() const { return linked || (watch.believed && !watch.gone && !busySince); }
   void unlink() {
     linked = classOne = false;
     openPoll.reset();
@@ -285,6 +294,8 @@ struct BUBAN103PORTPARAM {
 
   Pending uVeloxCmdFlag = kNobody;
   std::vector<PendingControl> controls;
+  double lastOrder = 0;  // when it was given
+  kit::CommandsFirst commandsFirst;
   BYTE controlRii = 0;
   std::deque<ReadyRecord> records;
   kit::Job<bool> writing;

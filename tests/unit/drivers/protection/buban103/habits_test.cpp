@@ -9,6 +9,8 @@ constexpr int kCurrent = 148, kBreaker = 16, kLamp = 17;
 // the seconds.
 struct Relay {
   bool chatters = false, flagStuck = false, tellsCurrent = true, off = false;
+  bool slow = false;  // to tell how an order has ended
+  int orders = 0;
   int clocks = 0, ignoredClocks = 0;  // frames that set it, and those that it doesn't hear
 
   std::string answer(const std::vector<BYTE>& request, double now) {
@@ -55,6 +57,8 @@ struct Relay {
       classOne.push_back(Format("08 81 0A %02X FF 00 %02X", address_, request[12]));
     if (request[6] == 24) order(request[12]);
     if (request[6] != 20) return;
+    ++orders;
+    if (slow) return;
     moves(request[11], kCommand, request[13]);
     moves(request[11], kRemoteOperation);
   }
@@ -202,6 +206,57 @@ TEST(Buban103Habits, AnotherMastersOrdersHoldUpNoBreakerAndNoTrip) {
   EXPECT_EQ(std::ranges::count(line.results, "1 yes"), 6);
   EXPECT_THAT(line.results, testing::Not(testing::Contains(testing::EndsWith("no"))));
   EXPECT_LT(line.relays[0].classOne.size(), 16);
+}
+
+// More than the line takes, to two of a relay's outputs. Somebody else opens another breaker.
+TEST(Buban103Habits, APlcThatWritesInEachCycleHoldsUpNobody) {
+  for (const double answerTime : {0.01, 0.3}) {
+    Feeders line(4);
+    line.answerTime = answerTime;
+    line.run(40);
+    double oldest = 0;
+    int orders = 0;
+    for (const double begin = line.now(); line.now() < begin + 120; line.run(0.05)) {
+      line.order(0, 1, 1);
+      line.order(0, 2, 1);
+      if (line.now() - begin > 10 * orders) line.order(3, 1, 1 + ++orders % 2);
+      for (int relay = 0; relay < 4; ++relay) oldest = std::max(oldest, line.age(relay));
+      ASSERT_LT(line.relays[0].classOne.size(), 16);
+    }
+    line.run(10);
+    EXPECT_LT(oldest, 30) << answerTime;
+    EXPECT_EQ(std::ranges::count(line.results, "7 yes"), orders) << answerTime;
+    EXPECT_THAT(line.results, testing::Not(testing::Contains(testing::EndsWith("no"))));
+  }
+}
+
+// Three clicks at once, and three while the relay still moves.
+TEST(Buban103Habits, WhoRepeatsAnOrderGetsTwoAtLeast) {
+  for (const auto& [pause, steps] : {std::pair{0.0, 2}, {1.0, 3}}) {
+    Feeders line(1);
+    line.run(20);
+    line.relays[0].slow = true;
+    for (int click = 0; click < 3; ++click) {
+      line.order(0, 1, 1);
+      line.run(pause);
+    }
+    line.run(5);
+    EXPECT_EQ(line.relays[0].orders, steps);
+  }
+}
+
+// The line waits for somebody else's answer.
+TEST(Buban103Habits, ARelayThatIsNotAskedKeepsItsCurrentForAMinute) {
+  Feeders line(2);
+  line.run(20);
+  SioParam[0].m_psVelox->RetryTime = 100;
+  line.relays[0].off = true;
+  line.run(50);
+  EXPECT_GT(line.age(1), 45);
+  EXPECT_LT(line.age(1), 55);
+  EXPECT_EQ(line.age(0), kInvalid);
+  line.run(15);
+  EXPECT_EQ(line.age(1), kInvalid);
 }
 
 TEST(Buban103Habits, ARelayThatIgnoresItsClockIsReadAndCommanded) {

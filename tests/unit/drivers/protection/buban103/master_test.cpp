@@ -44,35 +44,45 @@ TEST(Buban103Master, LinkCountsRepeatsAndFollowsAcd) {
 }
 
 // The answer may tell a change, which the relay drops when the count goes on or begins anew. So
-// nothing else leaves for it before, and a control is refused.
+// nothing else leaves for it before. A control waits until it is linked again, or is refused when
+// it doesn't answer its reset either.
 TEST(Buban103Master, APollWithoutAnAnswerLeavesAgainWithItsCount) {
   PortBench bench{{{.protocol = "BUBAN103", .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end"}},
                   {{"inf/relay.inf", kModel}}};
   static int refused;
   refused = 0;
   Upward.ToolControlResult = [](int, auto, auto result, int) { refused += result == 0; };
-  const std::pair<std::string, std::string> talk[] = {
+  const struct {
+    const char *request, *answer;
+    BYTE order = 0;  // meanwhile
+  } talk[] = {
       {"10 47 07 4E 16", "E5"},
       {"68 09 09 68 73 07 07 81 09 01 FF 00 01 0C 16", "E5"},
       {"10 5B 07 62 16", ""},
       {"10 5B 07 62 16", "E5"},
       // Its states are asked for: it may not look at the count, and have told the next thing.
       {"68 09 09 68 73 07 07 81 09 01 FF 00 02 0D 16", "E5"},
+      {"10 5B 07 62 16", "", 1},
       {"10 5B 07 62 16", ""},
       {"10 5B 07 62 16", ""},
-      {"10 5B 07 62 16", ""},
-      {"10 47 07 4E 16", "E5"}};
-  for (const auto& [request, answer] : talk) {
+      {"10 47 07 4E 16", "E5"},
+      {"68 0A 0A 68 73 07 14 81 14 01 A0 10 02 01 D7 16", "E5"},
+      {"68 09 09 68 53 07 07 81 09 01 FF 00 03 EE 16", "E5"},
+      {"10 7B 07 82 16", ""},
+      {"10 7B 07 82 16", "", 2},
+      {"10 7B 07 82 16", ""},
+      {"10 47 07 4E 16", ""}};
+  for (const auto& [request, answer, order] : talk) {
     ASSERT_EQ(Next(bench), request);
+    EXPECT_EQ(refused, 0);
     BYTE control[10];
-    ByteWriter(control, sizeof control).u32le(0).u32le(1).u8(2).u8(1);
-    if (answer.empty())
-      SendYkYtCommand(0, control, sizeof control);
-    else
-      bench.receive(answer);
+    ByteWriter(control, sizeof control).u32le(0).u32le(1).u8(2).u8(order);
+    if (order != 0) SendYkYtCommand(0, control, sizeof control);
+    bench.receive(answer);
   }
+  Next(bench);
   Upward = {};
-  EXPECT_EQ(refused, 4);
+  EXPECT_EQ(refused, 1);
 }
 
 // A relay that tells a change at each poll. Every seventh answer takes longer than the master

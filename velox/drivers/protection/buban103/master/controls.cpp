@@ -5,6 +5,7 @@
 #include "driverkit/controls/underway.h"
 #include "drivers/protection/buban103/master/master.h"
 #include "records/state.h"
+#include "route/askers.h"
 
 namespace buban103 {
 namespace {
@@ -53,6 +54,7 @@ bool Send(Port& port, PendingControl control) {
     control.rii = port.controlRii = port.controlRii % (kHostRii - 1) + 1;
   } while (std::ranges::count(port.controls, control.rii, &PendingControl::rii) != 0);
   control.sent = false;
+  control.waits = true;
   const DEVDEF& device = *control.device;
   const Octets asdu = CommandOf(device, *UnitOf(device, control.order.point), control.phase,
                                 control.order.close(), control.rii);
@@ -118,6 +120,27 @@ void WithdrawFor(Port& port, const Control& order) {
   }
 }
 
+// PLCs write their outputs in each cycle. Whatever the line doesn't take would keep everybody's
+// orders waiting, and the words on them, so who repeats his order hears how the last one ends.
+bool Joins(Port& port, const Control& order) {
+  constexpr int kMostAlike = 2;  // who raises a tap changer twice wants two steps
+  int alike = 0;
+  unsigned last = 0;
+  for (const PendingControl& control : port.controls) {
+    const Control& one = control.order;
+    if (one.point != order.point) continue;
+    if (one.phase() != order.phase() || one.close() != order.close()) {
+      alike = 0;  // the last order is the one in force, and an execution needs its own selection
+    } else if (control.waits && Repeats(order.given, one.given)) {
+      ++alike;
+      last = one.given;
+    }
+  }
+  if (alike < kMostAlike) return false;
+  WaitsFor(order.given, last);
+  return true;
+}
+
 }  // namespace
 
 bool Operate(Port& port, const Control& order, bool answered) {
@@ -130,9 +153,10 @@ bool Operate(Port& port, const Control& order, bool answered) {
   else if (order.operation != 1 && order.operation != 2)
     return false;
   const DBINFO& unit = *UnitOf(*device, order.point);
-  if (!kit::IsInCharge(port.commid) || !port.station(device->m_uchLinkAddr)->linked ||
+  if (!kit::IsInCharge(port.commid) || !port.station(device->m_uchLinkAddr)->takesControl() ||
       CommandOf(*device, unit, phase, true, 0).empty())
     return false;
+  if (Joins(port, order)) return true;
 
   if (Selects(unit)) {
     const auto chosen = device->chosen.at(port.commid, order.point, TimeEx2());
@@ -145,10 +169,11 @@ bool Operate(Port& port, const Control& order, bool answered) {
     if (answered) kit::Ended(port.commid, order, true);
     return true;
   }
+  port.lastOrder = TimeEx2();
   const bool sent = Send(port, {.device = &*device,
                                 .order = order,
                                 .phase = phase,
-                                .since = TimeEx2(),
+                                .since = port.lastOrder,
                                 .answered = answered});
   if (sent && order.phase() == Control::kExecute) WithdrawFor(port, order);
   return sent;
@@ -163,6 +188,12 @@ bool ControlMayLeave(Port& port, BYTE rii) {
   if (control == port.controls.end()) return false;
   control->sent = true;
   return true;
+}
+
+void NoteAllTold(Port& port, const Station& station) {
+  for (PendingControl& control : port.controls)
+    if (control.sent && std::ranges::count(station.relays, control.device) != 0)
+      control.waits = false;
 }
 
 void FailControl(Port& port, BYTE rii) {

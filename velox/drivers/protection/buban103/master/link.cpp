@@ -13,6 +13,7 @@ constexpr kit::SenderRules kRules{.tag = 2, .shortest = 7, .countTimeouts = true
 constexpr int kTriesOfAll = 10;  // to link a silent station, one of them by a reset of the unit
 
 bool IsReset(int function) { return function == ft12::kReset || function == ft12::kResetFcb; }
+bool IsPoll(int function) { return function == ft12::kClass1 || function == ft12::kClass2; }
 
 bool Queue(const Port& port, kit::Buffer buffer, BYTE function, BYTE address, Bytes asdu = {},
            BYTE control = 0) {
@@ -42,6 +43,17 @@ void FailCommands(Port& port, const Station& station, BYTE control) {
   }
 }
 
+// A control leaves behind the frame that its station has to answer first.
+bool PutBehindLink(Port& port, const Station& station, const kit::Command& command, BYTE address) {
+  Octets entry(command.tag.begin(), command.tag.end());
+  entry.insert(entry.end(), command.frame.begin(), command.frame.end());
+  return station.takesControl() &&
+         std::ranges::count(port.controls, command.tag[0], &PendingControl::rii) != 0 &&
+         Queue(port, kit::kCommand, station.openPoll.value_or(ft12::kResetFcb), address) &&
+         PutPollCmdToBuf(port.commid, kit::kCommand, 0, entry.data(),
+                         static_cast<int>(entry.size()), port.commid);
+}
+
 // What was queued for a station that has fallen silent is dropped: a write would lack a frame, and
 // every frame would hold up the line. A frame that leaves again keeps its frame-count bit.
 void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now,
@@ -53,14 +65,17 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
   const bool open = station != nullptr && station->openPoll == frame.function();
   const bool again = command.repeat || open;
   port.asked.reset();
-  port.copies.leaves(frame.address, again, now);
   if (station != nullptr) {
-    if (!station->linked && !open && !IsReset(frame.function()))
-      return FailCommands(port, *station, rii);
+    if (!station->linked && !open && !IsReset(frame.function())) {
+      if (!PutBehindLink(port, *station, command, static_cast<BYTE>(frame.address)))
+        FailCommands(port, *station, rii);
+      return;
+    }
     if (rii != 0) {
       if (!ControlMayLeave(port, rii)) return;
       command.once = true;
       command.waits = kit::kControlWaits;
+      command.yieldsAfter = kit::OrdersYield(now, port.lastOrder);
     } else if (const BYTE type = Asdu{frame.asdu}.type();
                type == iec103::kGenericData || type == iec103::kClock) {
       // A setting may be in force, and only its answer lost. The relay knows a copy by its count.
@@ -72,11 +87,13 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
       if (station->fcb) control |= ft12::kFcb;
     }
     station->tries = again ? station->tries + 1 : 1;
+    station->asked(now);
     port.asked = {static_cast<BYTE>(frame.address), static_cast<BYTE>(frame.function()), rii};
   }
   Octets asdu(frame.asdu.begin(), frame.asdu.end());
   if (Asdu{asdu}.type() == iec103::kClock) Stamp(asdu);
   port.receiver.reset();
+  port.copies.leaves(frame.address, again, now);
   ft12::PutFrame(line, kAddressBytes, control, frame.address, asdu);
 }
 
@@ -111,9 +128,11 @@ void GiveUp(Port& port, const kit::Command& command, double now) {
   NoteClock(station, ft12::Frame(command.frame, kAddressBytes));
   EndExchange(port, station, asked->function, now);
   station.unlink();
-  if (IsReset(asked->function)) CountVainReset(port, station, *asked);
-  const bool polled = asked->function == ft12::kClass1 || asked->function == ft12::kClass2;
-  if (polled && station.tries < ft12::kLeastPolls && station.watch.believed)
+  if (IsReset(asked->function)) {
+    station.watch.gone = true;
+    CountVainReset(port, station, *asked);
+  }
+  if (IsPoll(asked->function) && station.tries < ft12::kLeastPolls && station.watch.believed)
     station.openPoll = static_cast<ft12::Request>(asked->function);
   station.watch.tried(now);
   if (!station.watch.believed) {
@@ -128,7 +147,9 @@ void GiveUp(Port& port, const kit::Command& command, double now) {
 void LetGo(Port& port, double now) {
   ClearAllCmdFromPollCmdBuf(port.commid);
   port.asked.reset();
+  const bool closed = SioParam[port.commid].OpenFlag != kPortOpen;
   for (auto& [address, station] : port.stations) {
+    if (closed) station.asked(now);
     station.unlink();
     station.vainResets = 0;
     station.busySince.reset();
@@ -238,6 +259,7 @@ void TakeAnswer(Port& port, const ft12::Frame& frame, double now) {
 
   Heard(port, station, asked.address, now);
   station.classOne = (frame.control & ft12::kAcd) != 0;
+  if (!station.classOne && IsPoll(asked.function)) NoteAllTold(port, station);
   if (station.openPoll) GoOn(station);
   if (IsReset(asked.function)) {
     const bool counts = asked.function == ft12::kResetFcb;
@@ -264,7 +286,7 @@ void MakeLinkRequest(Port& port, BYTE address, ft12::Request function) {
 bool MakeBuban103LinkCommand(Port& port, const DEVDEF& device, Octets asdu, kit::Buffer buffer,
                              BYTE control) {
   const Station* station = port.station(device.m_uchLinkAddr);
-  return station != nullptr && station->linked &&
+  return station != nullptr && (control != 0 ? station->takesControl() : station->linked) &&
          Queue(port, buffer, ft12::kUserData, device.m_uchLinkAddr, device.toLine(std::move(asdu)),
                control);
 }
@@ -302,10 +324,8 @@ void Tick(Port& port, double now) {
   if (!ours) return;
   FailControls(port, now, false);
   if (!port.asked && port.copies.awaited(now)) return;
-  if (CheckPollCmdBufEmpty(port.commid)) {
-    WatchHostCommands(port, now);
-    MakeBuban103PollingCmd(port, now);
-  }
+  if (CheckPollCmdBufEmpty(port.commid)) WatchHostCommands(port, now);
+  if (port.commandsFirst.letRequestIn(port.commid, now)) MakeBuban103PollingCmd(port, now);
   kit::SendNext(port.commid, now, kRules,
                 [&](kit::Command& command, ByteWriter& line) {
                   Buban103SendCmdFormPollCmdBuf(port, command, now, line);

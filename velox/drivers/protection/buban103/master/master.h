@@ -73,6 +73,7 @@ void ProcessAsdu(Port& port, const Station& station, const ft12::Frame& frame);
 void TakeControl(Port& port, const kit::Control& order);
 bool Operate(Port& port, const kit::Control& order, bool answered);
 bool ControlMayLeave(Port& port, BYTE rii);
+void NoteAllTold(Port& port, const Station& station);  // the word on its controls comes later
 void FailControl(Port& port, BYTE rii);
 void FailControls(Port& port, double now, bool all);  // those that have waited too long, or all
 // A breaker is being selected beside the settings, and its execution follows at once.

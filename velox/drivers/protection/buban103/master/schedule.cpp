@@ -11,7 +11,8 @@ namespace {
 constexpr int kLongestBurst = 16;   // class 1 polls in one turn
 constexpr int kSharedBurst = 8;     // while others have long waited for theirs
 constexpr double kLongWait = 10;    // seconds; who isn't asked would pass for silent
-constexpr double kReplaced = 3600;  // seconds of silence
+constexpr double kUnasked = 60;     // seconds for which values stand that nobody asks for
+constexpr double kReplaced = 3600;  // of silence
 
 bool IsDue(double now, double last, double period) {
   return period > 0 && kit::Passed(now, last, period);
@@ -26,6 +27,13 @@ double SilenceOf(Port& port, const DEVDEF& device) {
 void Reads(Port& port, const DEVDEF& device, int request, double now) {
   kit::BroughtBy(port.commid, device.index)
       .asked(port.commid, request, now, SilenceOf(port, device));
+}
+
+// A station may be silent for so long since it was heard. It can't help it when others have the
+// line.
+double LongestSilence(const Station& station, double silence) {
+  if (!station.watch.owes) return std::max(silence, kUnasked);
+  return std::max(station.owesSince - station.watch.heard, 0.0) + silence;
 }
 
 bool IsStarted(Port& port, const DEVDEF& device) {
@@ -192,9 +200,12 @@ void EndExchange(Port& port, Station& station, int function, double now) {
   const bool record = std::ranges::any_of(
       station.relays, [](const DEVDEF* device) { return device->transfer.running(); });
   if (reset || record || since == 0 || now <= since) return;
-  for (const DEVDEF* device : station.relays)
+  for (const DEVDEF* device : station.relays) {
+    // Nor could it tell anything while others had the line.
+    const double silence = SilenceOf(port, *device);
     kit::BroughtBy(port.commid, device->index)
-        .look(port.commid, now - since, SilenceOf(port, *device));
+        .look(port.commid, std::min(now - since, silence / 2), silence);
+  }
 }
 
 void WatchStations(Port& port, double now) {
@@ -204,13 +215,14 @@ void WatchStations(Port& port, double now) {
     if (standby) {  // the twin looks after the points meanwhile
       heard.time = now;
       station.watch.heard = now;
+      station.watch.owes = false;
     } else if (heard.time > station.watch.heard && heard.time <= now) {
       station.watch.hears(heard.time);
     }
     for (DEVDEF* device : station.relays)
       if (station.linked && !IsStarted(port, *device)) ++device->m_u32CallCnt;
-    const double silence = SilenceOf(port, *station.relays[0]);
     if (station.watch.heard == 0) station.watch.heard = now;
+    const double silence = LongestSilence(station, SilenceOf(port, *station.relays[0]));
     // By then another one may stand in its place.
     if (kit::Passed(now, station.watch.heard, kReplaced)) heard.resetsCount.reset();
     // Also one that has been dead since the start.
