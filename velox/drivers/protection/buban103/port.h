@@ -146,7 +146,9 @@ struct PendingControl {
   double since;   // its order
   bool answered;  // somebody wants the result
   bool sent = false;
-  bool waits = true;  // for the line: to leave, and then until its relay has told all that it has
+  // For the line: to leave, and then until its relay has told all that it has. Another order for
+  // its breaker ends that.
+  bool waits = true;
 };
 
 struct ReadyRecord {

@@ -10,7 +10,7 @@ constexpr int kCurrent = 148, kBreaker = 16, kLamp = 17;
 struct Relay {
   bool chatters = false, flagStuck = false, tellsCurrent = true, off = false;
   bool slow = false;  // to tell how an order has ended
-  int orders = 0;
+  int orders = 0, resets = 0;
   int clocks = 0, ignoredClocks = 0;  // frames that set it, and those that it doesn't hear
 
   std::string answer(const std::vector<BYTE>& request, double now) {
@@ -19,7 +19,9 @@ struct Relay {
     address_ = request[fixed ? 2 : 5];
     if (off || (!fixed && request[6] == 6 && ignoredClocks-- > 0)) return "";
     if ((control & 0x10) != 0 && (control & 0x20) == fcb_) return last_;
-    fcb_ = function == 0 || function == 7 ? 0 : control & 0x20;
+    const bool reset = function == 0 || function == 7;
+    fcb_ = reset ? 0 : control & 0x20;
+    resets += reset;
     if (!fixed) take(request);
     std::string asdu;
     if (function == 10) {
@@ -82,8 +84,12 @@ struct Relay {
 // At 9600 baud. Each relay has one current, two states and two controls.
 class Feeders {
  public:
-  explicit Feeders(int count, int checkTime = 0)
-      : relays(count), bench_({Port(count, checkTime)}, {{"inf/relay.inf", kModel}}) {
+  // The second line of a pair is broken.
+  explicit Feeders(int count, int checkTime = 0, bool pair = false)
+      : relays(count),
+        bench_(std::vector(pair ? 2 : 1, Port(count, checkTime, pair)),
+               {{"inf/relay.inf", kModel}}) {
+    if (pair) bench_.close(1);
     results.clear();
     Upward.ToolControlResult = [](int, auto control, auto result, int) {
       results.push_back(Format("%d %s", control, result ? "yes" : "no"));
@@ -123,12 +129,13 @@ class Feeders {
   static constexpr char kModel[] =
       "2,YX,1,160,16\n,,1,160,17\n1,YC,9,160,148,1\n2,YK,20,160,16\n,,20,160,17\n1,RECORD,160\n";
 
-  static BenchPort Port(int count, int checkTime) {
+  static BenchPort Port(int count, int checkTime, bool pair) {
     std::string settings = Format(",,,,,,,,1,255,30,%d", count);
     for (int i = 1; i <= count; ++i)
       settings += Format(",%d,,relay,%d,%d,1,%d,1", i, i, 2 * i - 1, 2 * i - 1);
     return {.protocol = "BUBAN103",
             .settings = settings + ",end",
+            .pair = pair ? "1,2" : ",",
             .checkTime = checkTime,
             .retry = 1,
             .retryTime = 0.5};
@@ -245,18 +252,53 @@ TEST(Buban103Habits, WhoRepeatsAnOrderGetsTwoAtLeast) {
   }
 }
 
+// The relay closes without a word, and says so when it opens. It always has more to tell.
+TEST(Buban103Habits, AnOrderBehindItsOppositeIsNoRepeat) {
+  Feeders line(1);
+  line.run(20);
+  Relay& relay = line.relays[0];
+  relay.chatters = true;
+  for (const int operation : {1, 1, 2, 1}) {
+    relay.slow = operation == 1;
+    line.order(0, 1, operation);
+    line.run(1);
+  }
+  EXPECT_EQ(relay.orders, 4);
+}
+
+TEST(Buban103Habits, OrdersThatWaitForTheirRelaysLinkNeedOneReset) {
+  Feeders line(1);
+  line.run(20);
+  Relay& relay = line.relays[0];
+  relay.off = true;
+  line.order(0, 1, 1);
+  line.run(0.2);
+  relay.off = false;
+  relay.resets = 0;
+  line.order(0, 1, 2);
+  line.order(0, 2, 2);
+  line.run(5);
+  EXPECT_EQ(relay.orders, 2);
+  EXPECT_EQ(relay.resets, 1);
+}
+
 // The line waits for somebody else's answer.
 TEST(Buban103Habits, ARelayThatIsNotAskedKeepsItsCurrentForAMinute) {
-  Feeders line(2);
-  line.run(20);
-  SioParam[0].m_psVelox->RetryTime = 100;
-  line.relays[0].off = true;
-  line.run(50);
-  EXPECT_GT(line.age(1), 45);
-  EXPECT_LT(line.age(1), 55);
-  EXPECT_EQ(line.age(0), kInvalid);
-  line.run(15);
-  EXPECT_EQ(line.age(1), kInvalid);
+  for (const bool pair : {false, true}) {
+    Feeders line(2, 0, pair);
+    line.run(20);
+    SioParam[0].m_psVelox->RetryTime = 100;
+    line.relays[0].off = true;
+    line.run(50);
+    EXPECT_GT(line.age(1), 45);
+    EXPECT_LT(line.age(1), 55);
+    EXPECT_EQ(line.age(0), kInvalid);
+    line.run(15);
+    EXPECT_EQ(line.age(1), kInvalid);
+    SioParam[0].m_psVelox->RetryTime = 0.5;
+    line.run(5);
+    EXPECT_LT(line.age(1), 5);
+  }
 }
 
 TEST(Buban103Habits, ARelayThatIgnoresItsClockIsReadAndCommanded) {

@@ -126,15 +126,14 @@ bool Joins(Port& port, const Control& order) {
   constexpr int kMostAlike = 2;  // who raises a tap changer twice wants two steps
   int alike = 0;
   unsigned last = 0;
-  for (const PendingControl& control : port.controls) {
+  for (PendingControl& control : port.controls) {
     const Control& one = control.order;
     if (one.point != order.point) continue;
-    if (one.phase() != order.phase() || one.close() != order.close()) {
-      alike = 0;  // the last order is the one in force, and an execution needs its own selection
-    } else if (control.waits && Repeats(order.given, one.given)) {
-      ++alike;
-      last = one.given;
-    }
+    // The last order is the one in force, and an execution needs its own selection.
+    control.waits &= one.phase() == order.phase() && one.close() == order.close();
+    if (!control.waits || !Repeats(order.given, one.given)) continue;
+    ++alike;
+    last = one.given;
   }
   if (alike < kMostAlike) return false;
   WaitsFor(order.given, last);

@@ -66,6 +66,8 @@ void Buban103SendCmdFormPollCmdBuf(Port& port, kit::Command& command, double now
   const bool again = command.repeat || open;
   port.asked.reset();
   if (station != nullptr) {
+    // The reset for an earlier control has linked it.
+    if (station->linked && IsReset(frame.function())) return;
     if (!station->linked && !open && !IsReset(frame.function())) {
       if (!PutBehindLink(port, *station, command, static_cast<BYTE>(frame.address)))
         FailCommands(port, *station, rii);
@@ -147,7 +149,8 @@ void GiveUp(Port& port, const kit::Command& command, double now) {
 void LetGo(Port& port, double now) {
   ClearAllCmdFromPollCmdBuf(port.commid);
   port.asked.reset();
-  const bool closed = SioParam[port.commid].OpenFlag != kPortOpen;
+  const SIO_PARAM_DEF& line = SioParam[port.commid];
+  const bool closed = line.OpenFlag != kPortOpen && line.CurrentPort == port.commid;
   for (auto& [address, station] : port.stations) {
     if (closed) station.asked(now);
     station.unlink();

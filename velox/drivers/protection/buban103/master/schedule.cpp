@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kLongestBurst = 16;   // class 1 polls in one turn
 constexpr int kSharedBurst = 8;     // while others have long waited for theirs
-constexpr double kLongWait = 10;    // seconds; who isn't asked would pass for silent
+constexpr double kLongWait = 10;    // seconds; who isn't asked turns invalid
 constexpr double kUnasked = 60;     // seconds for which values stand that nobody asks for
 constexpr double kReplaced = 3600;  // of silence
 
@@ -229,6 +229,7 @@ void WatchStations(Port& port, double now) {
     if (!station.watch.believed && now - station.watch.heard > silence)
       ShowStation(port, station, false);
     if (!station.watch.expired(now, silence)) continue;
+    if (!station.watch.owes) station.watch.forget(now);  // nobody has asked it, so it needn't rest
     station.unlink();
     ShowStation(port, station, false);
     for (const DEVDEF* device : station.relays)
