@@ -96,7 +96,7 @@ struct DEVDEF : Device {
   BYTE scan = 0;
   bool clockDue = false, interrogationDue = false, listDue = false;
   bool ignoresClock = false;  // so it gets it at the regular times only, and no more when linked
-  bool pollOwed = false;      // a request went last
+  bool pollOwed = false;      // a request went last, perhaps before a reset
   double interrogatedAt = 0;
   std::optional<double> readingSince;  // a group's last frame hasn't come
   struct Read {

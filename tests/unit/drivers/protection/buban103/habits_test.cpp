@@ -10,6 +10,7 @@ constexpr int kCurrent = 148, kBreaker = 16, kLamp = 17;
 struct Relay {
   bool chatters = false, flagStuck = false, tellsCurrent = true, off = false;
   bool slow = false;  // to tell how an order has ended
+  bool ignoresInterrogations = false;
   int orders = 0, resets = 0;
   int clocks = 0, ignoredClocks = 0;  // frames that set it, and those that it doesn't hear
 
@@ -18,6 +19,7 @@ struct Relay {
     const int control = request[fixed ? 1 : 4], function = control & 15;
     address_ = request[fixed ? 2 : 5];
     if (off || (!fixed && request[6] == 6 && ignoredClocks-- > 0)) return "";
+    if (ignoresInterrogations && !fixed && request[6] == 7) return "";
     if ((control & 0x10) != 0 && (control & 0x20) == fcb_) return last_;
     const bool reset = function == 0 || function == 7;
     fcb_ = reset ? 0 : control & 0x20;
@@ -313,6 +315,14 @@ TEST(Buban103Habits, ARelayThatIgnoresItsClockIsReadAndCommanded) {
   line.order(0, 1, 1);
   line.run(5);
   EXPECT_THAT(line.results, ElementsAre("1 yes"));
+}
+
+// As on a line that loses so much that its link begins anew in each turn.
+TEST(Buban103Habits, ARelayThatIgnoresInterrogationsTellsItsCurrent) {
+  Feeders line(2);
+  line.relays[0].ignoresInterrogations = true;
+  line.run(20);
+  EXPECT_LT(OldestCurrent(line, 60), 10);
 }
 
 TEST(Buban103Habits, ARelayThatWasOffGetsItsClockWhenItIsBack) {

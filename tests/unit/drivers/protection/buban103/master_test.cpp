@@ -292,7 +292,8 @@ TEST(Buban103Master, ARelayKeepsItsEvents) {
 TEST(Buban103Master, ARelayThatKnowsTheWholeResetOnlyIsLinkedAtOnce) {
   PortBench bench{{{.protocol = "BUBAN103", .settings = ",,,,,,,,1,7,,1,1,,relay,1,1,1,1,1,end"}},
                   {{"inf/relay.inf", kModel}}};
-  for (const int start : {1, 2}) {
+  // The second time it is owed a poll since its interrogation.
+  for (const char* next : {"68 09 09 68 73 07 07 81 09 01 FF 00", "10 7B 07"}) {
     std::string last;
     int tries = 0;
     for (int frames = 0; last.empty() && frames < 9; ++frames) {
@@ -300,8 +301,8 @@ TEST(Buban103Master, ARelayThatKnowsTheWholeResetOnlyIsLinkedAtOnce) {
       tries += frame == "10 47 07 4E 16";
       if (frame == "10 40 07 47 16") bench.receive("E5"), last = Next(bench);
     }
-    EXPECT_EQ(tries, 2) << start;
-    EXPECT_THAT(last, StartsWith("68 09 09 68 73 07 07 81 09 01 FF 00")) << start;
+    EXPECT_EQ(tries, 2) << next;
+    EXPECT_THAT(last, StartsWith(next));
   }
 }
 

@@ -152,7 +152,6 @@ void InitBuban103DevCmdBuf(Port& port, DEVDEF& device) {
   device.clockDue = SioParam[port.commid].m_psVelox->CheckTime >= 2 && GetGiCheckTimeOk() != 0 &&
                     !device.ignoresClock;
   device.interrogationDue = true;
-  device.pollOwed = false;
   device.readingSince.reset();
   device.hostRead.reset();
   device.chosen.forget();
