@@ -26,6 +26,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/controls/underway.h"
 #include "driverkit/devices/rollcall.h"
+#include "driverkit/devices/schedule.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/sender.h"
 #include "driverkit/points/share.h"
@@ -236,6 +237,7 @@ struct NET103PORTPARAM {
   double fSendTime = 0;
 
   kit::ControlsUnderWay underWay;
+  kit::CommandsFirst commands;
   protection::ControlOrders orders;
   TAG asked;            // the command that left last
   Octets askedAsdu;     // it, when it writes settings

@@ -153,7 +153,7 @@ struct Relays {
 };
 
 bool MayPlan(NET103PORTPARAM& port, double now) {
-  if (port.sDeviceCfg.empty() || !CheckPollCmdBufEmpty(port.commid)) return false;
+  if (port.sDeviceCfg.empty() || !port.commands.letRequestIn(port.commid, now)) return false;
   // No request of it waits: the rest of a reply doesn't come.
   if (kit::Passed(now, port.dFixStepTime, kSettingsSilence))
     LoseReading(port, port.hostReading.number);

@@ -187,7 +187,7 @@ void FindNextTn103Command(Port& port) {
     if (!device.Initdata && (tooLong || kit::Passed(TimeEx2(), device.broughtAt, kSaidAll)))
       EndInterrogation(device);
   }
-  if (!CheckPollCmdBufEmpty(port.commid) || port.sDeviceCfg.empty()) return;
+  if (!port.commands.letRequestIn(port.commid, TimeEx2()) || port.sDeviceCfg.empty()) return;
   if (port.udp()) return Announce(port);
   if (!TestLink(port) && !Reset(port, false) && !InitDeviceDatacmd(port)) Poll(port);
 }

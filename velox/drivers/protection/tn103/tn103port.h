@@ -13,6 +13,7 @@
 
 #include "driverkit/controls/underway.h"
 #include "driverkit/devices/rollcall.h"
+#include "driverkit/devices/schedule.h"
 #include "driverkit/jobs/worker.h"
 #include "driverkit/line/collector.h"
 #include "driverkit/line/sender.h"
@@ -185,6 +186,7 @@ struct TN103PORTDEF {
   Octets askedAsdu;         // it
   BYTE askedAddress = 0;
   kit::ControlsUnderWay underWay;
+  kit::CommandsFirst commands;
   protection::ControlOrders orders;
 
   DWORD iPAiPntNo = 1;  // running numbers of an interrogation's protection data
