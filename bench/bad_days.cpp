@@ -47,6 +47,7 @@ constexpr Day kDays[] = {
     {"forty orders at once", Day::kNone, Day::kWell, 0, 40},
 };
 constexpr int kLines = 4, kManyLines = 12;     // of each day; of those with many devices
+constexpr double kLife = 12;                   // of an order, at most
 constexpr int kOrders = 100;                   // of the operator, at most
 constexpr double kSeconds = 400, kLook = 0.1;  // of a line, and between two looks
 constexpr double kDies = 60, kIsBack = 180, kTogether = 120;  // when that happens
@@ -148,7 +149,7 @@ class Line {
       for (int i = 0; look == 10 * static_cast<int>(kTogether) && i < day_.atOnce; ++i)
         order(i % static_cast<int>(row_.controls.size()),
               i / static_cast<int>(row_.controls.size()) % 2 == 0);
-      if (now_ >= nextOrder && !row_.controls.empty()) {
+      if (now_ >= nextOrder && now_ < kSeconds - kLife && !row_.controls.empty()) {
         order(dice(static_cast<int>(row_.controls.size())), dice(2) == 0);
         nextOrder += 10 + dice(20);
       }
