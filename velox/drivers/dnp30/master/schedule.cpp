@@ -164,8 +164,8 @@ bool ExecutesSelected(const DNP30DEVPARAM& device) {
   });
 }
 
-// Queues one request at most: when nothing else waits, or when it has its turn between commands that
-// have no end.
+// Queues one request at most: when nothing else waits, or when it has its turn between commands
+// that have no end.
 void Dnp30FindNextCmd(int commid, DNP30PORTPARAM& port) {
   if (SioParam[commid].OpenFlag != kPortOpen) return;
   auto& devices = port.m_pDevParam;
