@@ -1,5 +1,6 @@
 #include "driverkit/controls/underway.h"
 
+#include <cctype>
 #include <set>
 #include <sstream>
 
@@ -166,7 +167,8 @@ TEST_F(UnderWay, AFrameThatWaitsKeepsItsMark) {
 }
 
 // A PLC writes its outputs in each cycle. Small letters close and capital ones open; the asker is
-// the second letter.
+// the second letter. R is refused, and t is another control of the same breaker. Seconds
+// pass before the line is free.
 TEST_F(UnderWay, OfWhatOneAskerRepeatsTwoWait) {
   static std::string told;
   Upward.ToolControlResult = [](int, int, BYTE result, int session) {
@@ -177,29 +179,42 @@ TEST_F(UnderWay, OfWhatOneAskerRepeatsTwoWait) {
     const char* leaves;
     const char* told;
   } cases[] = {
-      {"c1 c1 c1 c1 c1", "c1 c1 ", "1+"},
-      {"c1 c1 c1 C1 c1", "c1 c1 C1 c1 ", "1+"},
-      {"c1 c2 c1 c2 c1 c2", "c1 c2 c1 c2 ", "1+2+"},
+      {"c1 c1 c1 c1 c1", "c1 c1 ", "|1+"},
+      {"c1 c1 c1 C1 c1", "c1 c1 C1 c1 ", "|1+"},
+      {"c1 c2 c1 c2 c1 c2", "c1 c2 c1 c2 ", "|1+2+"},
+      {"c1 c1 t1 c1", "c1 t1 c1 ", "|1+1+"},
+      {"c1 t1 c1 t1 c1 t1", "c1 t1 c1 t1 ", "|1+1+"},
+      {"c1 c1 9s c1 2s", "c1 ", "|1+"},
+      {"c1 c1 R1 c1", "c1 c1 ", "1-|1+"},
   };
   for (const auto& each : cases) {
     told.clear();
     std::istringstream given(each.given);
     for (std::string order; given >> order;) {
-      const BYTE operation = order[0] == 'c' ? 1 : 2;
+      if (std::isdigit(order[0])) {
+        AdvanceTestClock(order[0] - '0');
+        ExpireControls();
+        continue;
+      }
+      const BYTE operation = std::isupper(order[0]) ? 2 : 1;
+      const int point = order[0] == 't' ? 2 : 1;
       Asks(kPort, kPort,
            {.m_iProvPortIdx = order[1] - '0',
-            .m_iYkYtPointIdx = 1,
+            .m_iYkYtPointIdx = point,
             .m_iYkYtStep = kit::Control::kExecute,
             .m_iYkYtOperate = operation,
             .m_iCmdFrom = CMD_FROM_HOST_OR_TOOL});
-      const kit::Control control{
-          .point = 1, .step = kit::Control::kExecute, .operation = operation, .given = LastAsked()};
-      if (const BYTE mark = controls.take(kPort, control, TimeEx2()); mark != 0)
+      const kit::Control control{.point = point,
+                                 .step = kit::Control::kExecute,
+                                 .operation = operation,
+                                 .given = LastAsked()};
+      const bool refused = order[0] == 'R';
+      if (const BYTE mark = refused ? 0 : controls.take(kPort, control, TimeEx2()); mark != 0)
         Queue(kit::kCommand, {0, mark, static_cast<BYTE>(order[0]), static_cast<BYTE>(order[1])});
       else
         kit::RefuseControl(kPort, control);
     }
-    EXPECT_EQ(told, "");
+    told += "|";
     std::string left;
     for (int i = 0; i < 20; ++i) {
       AdvanceTestClock(0.1);

@@ -72,11 +72,16 @@ bool ControlsUnderWay::joins(const Control& order, std::span<const BYTE> queue, 
     }
   }
   if (alike < kMostAlike) return false;
+  // That one takes the new one's place and time: a breaker may have one control to close and
+  // another to open, and the last order is the one in force.
+  for (const Buffer buffer : {kAtOnce, kCommand}) PutCmdsLast(commid_, buffer, kMarkAt, last);
+  entries_[last].since = now;
   WaitsFor(order.given, entries_[last].order.given);
   return true;
 }
 
 BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int frames, int device) {
+  commid_ = commid;
   const std::vector<BYTE> queued = queue(commid);
   if (IsControl(order) && joins(order, queued, now)) return 0;
   // A frame that waits, or is on the line, keeps its mark: another order's would give it new life.
@@ -88,7 +93,6 @@ BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int fr
   } while (std::ranges::find(queued, mark) != queued.end());
   Entry& entry = entries_[mark];
   last_ = mark;
-  commid_ = commid;
   const double life = IsControl(order) ? ControlLife(commid) : kLongestWait;
   entry = {.order = order,
            .device = device,

@@ -112,6 +112,10 @@ bool EachCommand(const DATA_BUF& ring, Use&& use) {
   return false;
 }
 
+bool IsFirstOnLine(const SIO_PARAM_VELOX_DEF& velox, int type) {
+  return (velox.SendCmdFlag != 0 || velox.ReSendCmdFlag != 0) && velox.LastGetCmdBuf == type;
+}
+
 std::string HistoryFile(int commid) {
   char name[64];
   std::snprintf(name, sizeof name, paths::kHistory, commid + 1);
@@ -176,8 +180,7 @@ bool ReplaceWaitingCmd(int commid, int type, const void* buf, int len, int key) 
   SIO_PARAM_VELOX_DEF* velox = Velox(commid);
   if (velox == nullptr || buf == nullptr || type < 0 || type > kUrgent) return false;
   DATA_BUF& ring = velox->PollCmd[type];
-  const bool leaving = velox->SendCmdFlag != 0 || velox->ReSendCmdFlag != 0;
-  bool onLine = leaving && velox->LastGetCmdBuf == type;  // the first entry
+  bool onLine = IsFirstOnLine(*velox, type);
   BYTE held[kRingBytes];
   return EachCommand(ring, [&](int at, int size) {
     if (std::exchange(onLine, false) || size != len) return false;
@@ -200,6 +203,27 @@ std::vector<BYTE> BytesOfCmds(int commid, int type, int at) {
     return false;
   });
   return bytes;
+}
+
+void PutCmdsLast(int commid, int type, int at, BYTE byte) {
+  SIO_PARAM_VELOX_DEF* velox = Velox(commid);
+  if (velox == nullptr || type < 0 || type > kUrgent) return;
+  DATA_BUF& ring = velox->PollCmd[type];
+  bool onLine = IsFirstOnLine(*velox, type);
+  std::vector<BYTE> all, last;
+  EachCommand(ring, [&](int command, int size) {
+    std::vector<BYTE> entry(static_cast<std::size_t>(kEntryOverhead + size));
+    CopyOut(ring, command - kEntryOverhead, entry.data(), kEntryOverhead + size);
+    const bool moves =
+        !std::exchange(onLine, false) && at < size && entry[kEntryOverhead + at] == byte;
+    std::vector<BYTE>& part = moves ? last : all;
+    part.insert(part.end(), entry.begin(), entry.end());
+    return false;
+  });
+  all.insert(all.end(), last.begin(), last.end());
+  if (last.empty() || std::ssize(all) != ring.MsgCnt) return;
+  ring.MsgCnt = 0;
+  PutDataToBuf(&ring, all.data(), static_cast<int>(all.size()));
 }
 
 bool PutTogether(int commid, int type, const std::function<bool()>& put) {

@@ -254,8 +254,12 @@ void WaitsFor(unsigned given, unsigned earlier) {
   Order* other = Given(earlier);
   if (one == nullptr || other == nullptr) return;
   Join(other->order, one->order);
-  other->shared = true;
-  other->heard = false;
+  for (Order& each : orders) {
+    if (each.order != one->order) continue;
+    each.shared = true;
+    each.heard = false;  // he waits again, for whichever is done first
+  }
+  other->since = one->since;
   one->state = Order::kFailed;  // which nobody is told
 }
 
