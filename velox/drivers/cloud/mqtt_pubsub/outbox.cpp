@@ -119,8 +119,11 @@ void Outbox::noteLosses(const Port& port, double now) {
 }
 
 // Each suspect alone, so that nothing else is lost along with it; those first that were lost least.
+// A try on a topic that rests may stay without an answer for long, and holds nobody up.
 void Outbox::repeatLost(const Port& port, double now) {
-  const auto isAwaited = [now](const Letter& letter) { return letter.isAwaited(now); };
+  const auto isAwaited = [&](const Letter& letter) {
+    return letter.isAwaited(now) && !rests(letter.topic);
+  };
   while (true) {
     Letter* next = nullptr;
     repeats_ = false;

@@ -304,9 +304,8 @@ TEST(Packets, ThatABrokerInTroubleLosesArriveSoonAfterwards) {
   }
 }
 
-// What comes while a slow broker thinks about the first one doesn't push that out.
-TEST(Packets, LeaveWhenTheirTopicIsAllowedAgain) {
-  Site site;
+// The broker refuses the scans until their topic rests.
+void RefuseScans(Site& site) {
   site.confirming = false;
   for (int second = 0; second < 30; ++second) {
     site.put(8, kScan);
@@ -314,6 +313,12 @@ TEST(Packets, LeaveWhenTheirTopicIsAllowedAgain) {
     site.loseUnconfirmed();
   }
   site.published();
+}
+
+// What comes while a slow broker thinks about the first one doesn't push that out.
+TEST(Packets, LeaveWhenTheirTopicIsAllowedAgain) {
+  Site site;
+  RefuseScans(site);
   site.run(20s);
   ASSERT_EQ(site.published(), kScanned);
   for (int n = 0; n < 60; ++n) site.put(8, kScan);
@@ -321,6 +326,27 @@ TEST(Packets, LeaveWhenTheirTopicIsAllowedAgain) {
   site.confirm();
   site.run(60ms);
   EXPECT_EQ(std::ranges::count(site.published(), '['), 50);
+}
+
+// A broker ends the connection for a packet until it is asked about the scans' topic, and leaves
+// that without an answer. The packet, and those behind it, leave all the same.
+TEST(Packets, ThatWereLostDoNotWaitForATopicThatRests) {
+  Site site;
+  RefuseScans(site);
+  const std::string alarm = R"([{"sensor_device_id":2}])";
+  site.put(6, alarm);
+  std::string sent;
+  for (int n = 0; n < 1000 && sent.find("scan/") == sent.npos; ++n) {
+    site.tick();
+    sent = site.published();
+    site.online = sent.find("crane/") == sent.npos;
+    if (!site.online) site.loseUnconfirmed();
+  }
+  ASSERT_EQ(sent, kScanned);
+  site.confirming = true;
+  site.put(6, alarm);
+  site.run(6s);
+  EXPECT_THAT(site.published(), testing::ContainsRegex("crane/.*crane/"));
 }
 
 // Behind a long outage the first ones may be lost alone several times in a row.
