@@ -333,6 +333,26 @@ TEST_F(Anonymous, ALateReplyIsntTheNextDevices) {
   EXPECT_TRUE(hear("03 03 04 00 00 00 03"));
 }
 
+// It takes more than three answer times, so that only its copies are answered in time.
+TEST_F(Anonymous, ASlowDeviceThatIsBackHasItsCopiesAgain) {
+  velox.Retry = 1;
+  const std::string slow = "02 03 00 00 00 02", other = "03 03 00 00 00 02";
+  for (const int waits : {6, 3}) {
+    ask(slow);
+    for (int i = 0; i < waits; ++i) after(1.02);
+  }
+  EXPECT_EQ(ask(other), other);
+  EXPECT_FALSE(hear("03 03 04 00 00 00 03"));
+  after(0.1);
+  EXPECT_FALSE(hear("02 03 04 00 00 00 02")) << "late";
+  EXPECT_EQ(after(4.1), other);
+  for (int quick = 0; quick < 10; ++quick, ask(other)) EXPECT_TRUE(hear("03 03 04 00 00 00 03"));
+  EXPECT_TRUE(hear("03 03 04 00 00 00 03"));
+  EXPECT_EQ(ask(slow), slow);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(after(1.02), "");
+  EXPECT_EQ(after(1.02), slow);
+}
+
 // Its probe would be refused, too.
 TEST_F(Conversation, ARefusedReadingTellsNothingBeforeEvents) {
   ask("01 03 00 00 00 02");

@@ -106,7 +106,7 @@ void Exchange::giveTime(Command& command) {
   Source& from = source();
   bool slow = from.slow > 0;
   // Where replies name nobody, each copy has that time, and orders wait meanwhile. So what was lost
-  // with all its copies leaves once, until it is answered.
+  // with all its copies leaves once, until it is answered, however late.
   if (anonymous_ && asked_.reads && from.unanswered[asked_.frame].lost) slow = command.brief = true;
   if (command.buffer == kPoll && !command.repeat) {
     const bool turn = (++from.unheard - kPatience) % (asked_.reads ? kPatience : kTries) == 0;
@@ -213,10 +213,12 @@ Exchange::Settled Exchange::settle(const Shown& reply, bool its, double now) {
   }
   // The gateway still passes the answer on when it comes.
   if (reply.detail == Shown::kSilence) return settled;
-  if (settled.known)
+  if (settled.known) {
+    if (anonymous_) source().unanswered[first->frame].lost = false;  // it comes, but late
     open.erase(anonymous_ ? first : open.begin(), first + 1);
-  else if (its || onLine_ == kProbe)
+  } else if (its || onLine_ == kProbe) {
     open.clear();
+  }
   return settled;
 }
 
@@ -277,6 +279,11 @@ bool Exchange::hears(int commid, const Shown& shown, double now, FunctionRef<voi
     WaitAnew(commid, now, kSlowTimes);
   }
   return true;
+}
+
+void Exchange::hearsLate(int device) {
+  for (auto& [frame, request] : source().unanswered)
+    if (frame >> 32 == static_cast<std::uint64_t>(device)) request.lost = false;
 }
 
 void Exchange::drop() {

@@ -56,6 +56,8 @@ class Exchange {
   // `use` is called when the reply answers the request that left last. False: nothing has asked for
   // it, so the device reports by itself.
   bool hears(int commid, const Shown& reply, double now, FunctionRef<void()> use);
+  // On a line whose replies name nobody, one did, and another device has been asked since.
+  void hearsLate(int device);
   void drop();
 
  private:

@@ -1,5 +1,7 @@
 // MR368: eight inputs and some outputs. Frames go from AEh to ACh and have no check sum; one
 // request asks for whatever a device has.
+#include <algorithm>
+
 #include "drivers/building/members.h"
 #include "drivers/building/receive.h"
 #include "records/drivertable.h"
@@ -44,7 +46,12 @@ void MR368RecvData(int commid, Port& port, Bytes piece) {
       },
       [&](Bytes frame) {
         kit::CountGoodFrame(commid, frame);
-        if (!IsAnothers(port, frame)) HearReply(commid, port, frame);
+        if (!IsAnothers(port, frame)) {
+          HearReply(commid, port, frame);
+        } else {
+          const auto its = std::ranges::find(port.devices, frame[2], &Device::address);
+          port.exchange.hearsLate(static_cast<int>(its - port.devices.begin()));
+        }
         return Collector::kGood;
       });
 }
