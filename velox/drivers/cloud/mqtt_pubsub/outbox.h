@@ -4,8 +4,8 @@
 //     if (port.outbox.send(port, topic, document)) GiveUp(readings);  // else they wait as they are
 //
 // A broker may answer a document by ending the connection, as it does above its packet limit. So
-// what was lost leaves one by one, the others before the suspect, which is given up in the end. What
-// a try on a resting topic (see below) has taken along leaves at once.
+// what was lost leaves one by one, the others before the suspect, which is given up in the end.
+// What a try on a resting topic (see below) has taken along leaves at once.
 //
 // Or it doesn't allow a topic, and ends the connection for each of its documents, or never confirms
 // any. When fifteen tries in a row have been in vain, with at least three documents, the topic
