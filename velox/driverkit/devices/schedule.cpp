@@ -45,8 +45,9 @@ ReadBack::What ReadBack::next(int commid, double now, bool events, bool states) 
 bool CommandsFirst::letRequestIn(int commid, double now) {
   const auto& waits = SioParam[commid].m_psVelox->PollCmd;
   const bool commands = waits[kCommand].MsgCnt > 0 || waits[kAtOnce].MsgCnt > 0;
-  if (!since_ || !commands || Passed(now, *since_, 2 * kOrdersYield)) since_ = now;
-  return CheckPollCmdBufEmpty(commid) || LetsRequestIn(commid, now, *since_);
+  if (!since_ || !commands) since_ = turn_ = now;
+  if (Passed(now, turn_, 2 * kOrdersYield)) turn_ = now;
+  return CheckPollCmdBufEmpty(commid) || LetsRequestIn(commid, now, turn_);
 }
 
 void PollCycle::DropWaiting(int commid) {

@@ -149,6 +149,7 @@ class CommandsFirst {
 
  private:
   std::optional<double> since_;  // there has always been a command
+  double turn_ = 0;              // when the line was theirs alone again
 };
 
 class PollCycle {
