@@ -198,12 +198,12 @@ TEST_F(UnderWay, OfWhatOneAskerRepeatsTwoWait) {
       }
       const BYTE operation = std::isupper(order[0]) ? 2 : 1;
       const int point = order[0] == 't' ? 2 : 1;
-      Asks(kPort, kPort,
-           {.m_iProvPortIdx = order[1] - '0',
-            .m_iYkYtPointIdx = point,
-            .m_iYkYtStep = kit::Control::kExecute,
-            .m_iYkYtOperate = operation,
-            .m_iCmdFrom = CMD_FROM_HOST_OR_TOOL});
+      const unsigned asked = Asks(kPort, kPort,
+                                  {.m_iProvPortIdx = order[1] - '0',
+                                   .m_iYkYtPointIdx = point,
+                                   .m_iYkYtStep = kit::Control::kExecute,
+                                   .m_iYkYtOperate = operation,
+                                   .m_iCmdFrom = CMD_FROM_HOST_OR_TOOL});
       const kit::Control control{.point = point,
                                  .step = kit::Control::kExecute,
                                  .operation = operation,
@@ -213,6 +213,7 @@ TEST_F(UnderWay, OfWhatOneAskerRepeatsTwoWait) {
         Queue(kit::kCommand, {0, mark, static_cast<BYTE>(order[0]), static_cast<BYTE>(order[1])});
       else
         kit::RefuseControl(kPort, control);
+      EXPECT_EQ(IsRefused(asked), refused) << "a master's write is taken";
     }
     told += "|";
     std::string left;
@@ -230,6 +231,33 @@ TEST_F(UnderWay, OfWhatOneAskerRepeatsTwoWait) {
     EXPECT_EQ(told, each.told) << each.given;
   }
   Upward = {};
+}
+
+// The frames of a relay's settings have numbers of their own there, and their order matters.
+TEST_F(UnderWay, WhatIsNoControlKeepsItsPlaceAmongOrdersThatAreRepeated) {
+  const auto give = [&] {
+    Asks(kPort, kPort, {.m_iYkYtPointIdx = 1, .m_iYkYtStep = 2, .m_iYkYtOperate = 1});
+    const kit::Control order{.point = 1, .step = 2, .operation = 1, .given = LastAsked()};
+    const BYTE mark = controls.take(kPort, order, TimeEx2());
+    if (mark != 0) Queue(kit::kCommand, {0, mark, 'c'});
+    return mark;
+  };
+  give();
+  const BYTE second = give();
+  constexpr BYTE kSettings = 7;
+  for (const BYTE number : {second, BYTE{99}})
+    Queue(kit::kCommand, {kSettings, number, static_cast<BYTE>(number == second ? '1' : '2')});
+  EXPECT_EQ(give(), 0);
+  std::string left;
+  for (int i = 0; i < 10; ++i) {
+    AdvanceTestClock(0.1);
+    kit::SendNext(kPort, TimeEx2(), {.tag = 2}, [&](kit::Command& command, ByteWriter& line) {
+      left += static_cast<char>(command.frame[0]);
+      line.bytes(command.frame);
+    });
+    kit::Answered(kPort);
+  }
+  EXPECT_EQ(left, "c12c");
 }
 
 }  // namespace

@@ -17,7 +17,10 @@ namespace {
 constexpr double kLongestOwed = 600, kLongestRest = 60;  // seconds
 constexpr double kInTime = 0.95;                         // answer times; ticks take the rest
 
-constexpr int kMarkAt = 1;  // in a queued frame
+constexpr std::size_t kMarkAt = 1;  // in a queued step
+
+WORD TagOf(BYTE kind, BYTE mark) { return static_cast<WORD>(kind << 8 | mark); }
+BYTE MarkIn(WORD tag) { return static_cast<BYTE>(tag); }
 
 bool IsControl(const Control& order) { return order.phase() != Control::kNone; }
 
@@ -47,22 +50,16 @@ void ControlsUnderWay::Owed::settle(Bytes step) {
   });
 }
 
-std::vector<BYTE> ControlsUnderWay::queue(int commid) const {
-  std::vector<BYTE> marks = BytesOfCmds(commid, kAtOnce, kMarkAt);
-  const std::vector<BYTE> commands = BytesOfCmds(commid, kCommand, kMarkAt);
-  marks.insert(marks.end(), commands.begin(), commands.end());
-  return marks;
-}
-
 // PLCs write their outputs in each cycle. Whatever the line doesn't take would keep everybody's
 // orders waiting for too long.
-bool ControlsUnderWay::joins(const Control& order, std::span<const BYTE> queue, double now) {
-  constexpr int kMostAlike = 2;  // who raises a tap changer twice wants two steps
+bool ControlsUnderWay::joins(const Control& order, std::span<const WORD> queue, double now) {
   int alike = 0;
   BYTE last = 0;
-  for (const BYTE mark : queue) {
+  for (const WORD tag : queue) {
+    const BYTE mark = MarkIn(tag);
     const Entry& one = entries_[mark];
-    if (one.order.point != order.point || !IsControl(one.order)) continue;
+    if (tag != TagOf(kind_, mark) || one.order.point != order.point || !IsControl(one.order))
+      continue;
     const bool waits = one.state == Entry::kWaits && isAwaited(mark, now);
     if (waits && Repeats(order.given, one.order.given)) {
       if (mark != last) ++alike;
@@ -74,7 +71,7 @@ bool ControlsUnderWay::joins(const Control& order, std::span<const BYTE> queue, 
   if (alike < kMostAlike) return false;
   // That one takes the new one's place and time: a breaker may have one control to close and
   // another to open, and the last order is the one in force.
-  for (const Buffer buffer : {kAtOnce, kCommand}) PutCmdsLast(commid_, buffer, kMarkAt, last);
+  for (const Buffer buffer : {kAtOnce, kCommand}) PutCmdsLast(commid_, buffer, TagOf(kind_, last));
   entries_[last].since = now;
   WaitsFor(order.given, entries_[last].order.given);
   return true;
@@ -82,15 +79,17 @@ bool ControlsUnderWay::joins(const Control& order, std::span<const BYTE> queue, 
 
 BYTE ControlsUnderWay::take(int commid, const Control& order, double now, int frames, int device) {
   commid_ = commid;
-  const std::vector<BYTE> queued = queue(commid);
-  if (IsControl(order) && joins(order, queued, now)) return 0;
+  std::vector<WORD> queue = TagsOfCmds(commid, kAtOnce);
+  const std::vector<WORD> commands = TagsOfCmds(commid, kCommand);
+  queue.insert(queue.end(), commands.begin(), commands.end());
+  if (IsControl(order) && joins(order, queue, now)) return 0;
   // A frame that waits, or is on the line, keeps its mark: another order's would give it new life.
+  // So does the last one, which may be about to be queued.
   BYTE mark = last_;
-  int taken = -1;
   do {
-    if (++taken == kLastMark) return 0;
     mark = mark == kLastMark ? BYTE{1} : static_cast<BYTE>(mark + 1);
-  } while (std::ranges::find(queued, mark) != queued.end());
+    if (mark == last_) return 0;
+  } while (std::ranges::find(queue, mark, MarkIn) != queue.end());
   Entry& entry = entries_[mark];
   last_ = mark;
   const double life = IsControl(order) ? ControlLife(commid) : kLongestWait;

@@ -14,7 +14,8 @@
 // An execution isn't repeated, but its answer is awaited for as long as its repeats would take.
 // What was refused or cancelled doesn't leave any more: the next step might execute what an earlier
 // control has chosen. Other commands that must not leave late take a mark with an empty control.
-// The mark is the second byte of each frame's tag, so that it stays with the frame.
+// The tag of each frame is the kind that the driver gives to controls, which is 0 if it says none,
+// and the mark.
 //
 // Where the frames are steps that write values, `expect` tells which, and `queued` how they leave.
 // One that puts back to 0 what an earlier one has written releases a relay: it moves nothing anew,
@@ -46,9 +47,14 @@ namespace kit {
 double ControlLife(int commid);
 // Relays confirm a control later than they answer readings: after as many answer times at most.
 inline constexpr int kControlWaits = 3;
+// Of what one asker repeats while the line is busy, so many wait: who raises a tap changer twice
+// wants two steps.
+inline constexpr int kMostAlike = 2;
 
 class ControlsUnderWay {
  public:
+  explicit ControlsUnderWay(BYTE kind = 0) : kind_(kind) {}
+
   static constexpr int kLastMark = 255;  // and 1 is the first
   struct Entry {
     Control order;
@@ -115,8 +121,7 @@ class ControlsUnderWay {
   bool isBrief(BYTE mark) const {
     return entries_[mark].dead || (releases(mark) && entries_[mark].missed);
   }
-  std::vector<BYTE> queue(int commid) const;  // the marks of what waits or is on the line
-  bool joins(const Control& order, std::span<const BYTE> queue, double now);
+  bool joins(const Control& order, std::span<const WORD> queue, double now);
   // The releases that a device has yet to take. They leave again as a control of their own.
   struct Owed {
     std::vector<std::vector<BYTE>> releases;
@@ -129,7 +134,8 @@ class ControlsUnderWay {
   std::map<int, Owed>& owes() const;  // by device, whichever line of a pair has left them
   void leaveAgain(int device, Buffer buffer);
 
-  BYTE last_ = 0;
+  BYTE kind_;
+  BYTE last_ = kLastMark;
   int commid_ = -1;
   // When one was given up last behind a single answer time, and none has been answered since.
   double silent_ = 0;

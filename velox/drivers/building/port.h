@@ -107,7 +107,7 @@ struct Port {
 
   kit::ControlUnits controls;
   // A control's frames carry its mark in place of a request's index.
-  kit::ControlsUnderWay underWay;
+  kit::ControlsUnderWay underWay{kControl};
 
   // The frame on the line. A reply is its device's, and is read by what was asked.
   struct Pending {

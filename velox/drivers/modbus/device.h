@@ -108,7 +108,7 @@ struct MODBUSPORTPARAM {
   bool bTcpHead = true;           // frames carry a TCP header in place of the check sum
 
   kit::ControlUnits controls;
-  kit::ControlsUnderWay underWay;
+  kit::ControlsUnderWay underWay{GROUP_YK};
   kit::SetPointUnits setPoints;
   std::vector<OUTPUTUNIT> outputs;
 

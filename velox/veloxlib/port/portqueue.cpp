@@ -112,6 +112,12 @@ bool EachCommand(const DATA_BUF& ring, Use&& use) {
   return false;
 }
 
+WORD TagOf(const DATA_BUF& ring, int at, int size) {
+  BYTE tag[2] = {};
+  CopyOut(ring, at, tag, std::min<int>(size, sizeof tag));
+  return ByteReader(tag, sizeof tag).u16be();
+}
+
 bool IsFirstOnLine(const SIO_PARAM_VELOX_DEF& velox, int type) {
   return (velox.SendCmdFlag != 0 || velox.ReSendCmdFlag != 0) && velox.LastGetCmdBuf == type;
 }
@@ -193,31 +199,30 @@ bool ReplaceWaitingCmd(int commid, int type, const void* buf, int len, int key) 
   });
 }
 
-std::vector<BYTE> BytesOfCmds(int commid, int type, int at) {
-  std::vector<BYTE> bytes;
+std::vector<WORD> TagsOfCmds(int commid, int type) {
+  std::vector<WORD> tags;
   const SIO_PARAM_VELOX_DEF* velox = Velox(commid);
-  if (velox == nullptr || type < 0 || type > kUrgent) return bytes;
+  if (velox == nullptr || type < 0 || type > kUrgent) return tags;
   const DATA_BUF& ring = velox->PollCmd[type];
-  EachCommand(ring, [&](int command, int size) {
-    if (at < size) CopyOut(ring, command + at, &bytes.emplace_back(), 1);
+  EachCommand(ring, [&](int at, int size) {
+    tags.push_back(TagOf(ring, at, size));
     return false;
   });
-  return bytes;
+  return tags;
 }
 
-void PutCmdsLast(int commid, int type, int at, BYTE byte) {
+void PutCmdsLast(int commid, int type, WORD tag) {
   SIO_PARAM_VELOX_DEF* velox = Velox(commid);
   if (velox == nullptr || type < 0 || type > kUrgent) return;
   DATA_BUF& ring = velox->PollCmd[type];
   bool onLine = IsFirstOnLine(*velox, type);
   std::vector<BYTE> all, last;
-  EachCommand(ring, [&](int command, int size) {
-    std::vector<BYTE> entry(static_cast<std::size_t>(kEntryOverhead + size));
-    CopyOut(ring, command - kEntryOverhead, entry.data(), kEntryOverhead + size);
-    const bool moves =
-        !std::exchange(onLine, false) && at < size && entry[kEntryOverhead + at] == byte;
+  EachCommand(ring, [&](int at, int size) {
+    const bool moves = !std::exchange(onLine, false) && TagOf(ring, at, size) == tag;
     std::vector<BYTE>& part = moves ? last : all;
-    part.insert(part.end(), entry.begin(), entry.end());
+    const std::size_t held = part.size();
+    part.resize(held + static_cast<std::size_t>(kEntryOverhead + size));
+    CopyOut(ring, at - kEntryOverhead, part.data() + held, kEntryOverhead + size);
     return false;
   });
   all.insert(all.end(), last.begin(), last.end());

@@ -26,11 +26,11 @@ void ClearCmdAllFlag(int commid);
 void ClearAllCmdFromPollCmdBuf(int commid);
 BOOL CheckPollCmdBufEmpty(int commid);
 bool HasSeveralCmds(int commid, int type);
-// Of each command in the buffer the byte at that place, in their turns. The one on the line is the
+// The first two bytes of each command in the buffer, in their turns. The one on the line is the
 // first.
-std::vector<BYTE> BytesOfCmds(int commid, int type, int at);
-// Those with that byte there go behind the others. The one on the line stays.
-void PutCmdsLast(int commid, int type, int at, BYTE byte);
+std::vector<WORD> TagsOfCmds(int commid, int type);
+// Those with that tag go behind the others. The one on the line stays.
+void PutCmdsLast(int commid, int type, WORD tag);
 int GetPollCmdBufDataLen(int commid);
 // The sender of drivers that have no timer of their own.
 void SendCmdFormPollCmdBuf(int commid, int peercommid);

@@ -75,8 +75,8 @@ int Fit(const Order& one, int port, const ControlOrder& order) {
 }
 
 Order* Given(unsigned given) {
-  const auto one = std::ranges::find(orders, given, &Order::given);
-  return one != orders.end() ? &*one : nullptr;
+  const auto one = std::ranges::lower_bound(orders, given, {}, &Order::given);
+  return one != orders.end() && one->given == given ? &*one : nullptr;
 }
 
 // One answer goes back for both.

@@ -236,7 +236,7 @@ struct NET103PORTPARAM {
   double fSendUDPInitTime = 0;
   double fSendTime = 0;
 
-  kit::ControlsUnderWay underWay;
+  kit::ControlsUnderWay underWay{TAG::kControl};
   kit::CommandsFirst commands;
   protection::ControlOrders orders;
   TAG asked;            // the command that left last

@@ -185,7 +185,7 @@ struct TN103PORTDEF {
   Tag asked;                // the command that left last
   Octets askedAsdu;         // it
   BYTE askedAddress = 0;
-  kit::ControlsUnderWay underWay;
+  kit::ControlsUnderWay underWay{Tag::kControl};
   kit::CommandsFirst commands;
   protection::ControlOrders orders;
 

@@ -123,7 +123,6 @@ void WithdrawFor(Port& port, const Control& order) {
 // PLCs write their outputs in each cycle. Whatever the line doesn't take would keep everybody's
 // orders waiting, and the words on them, so who repeats his order hears how the last one ends.
 bool Joins(Port& port, const Control& order) {
-  constexpr int kMostAlike = 2;  // who raises a tap changer twice wants two steps
   int alike = 0;
   unsigned last = 0;
   for (PendingControl& control : port.controls) {
@@ -135,7 +134,7 @@ bool Joins(Port& port, const Control& order) {
     ++alike;
     last = one.given;
   }
-  if (alike < kMostAlike) return false;
+  if (alike < kit::kMostAlike) return false;
   WaitsFor(order.given, last);
   return true;
 }
