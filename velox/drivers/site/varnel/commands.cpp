@@ -48,10 +48,10 @@ bool Execute(int commid, Port& port, const Unit& unit, const kit::Control& contr
 // Operators count channels from 1, boards from 0. An output that waits for its turn gets the newest
 // value: a PLC may write more of them than the line takes.
 bool WriteRegister(int commid, kit::Buffer buffer, BYTE address, const Unit& unit, WORD value,
-                   WORD pause = 0) {
+                   BYTE mark, WORD pause = 0) {
   ConsolePrint("%s  %d,regaddr=%02x  \n",
                unit.calibrates ? "系数校准 通道号:" : "遥设AO输出 值:", value, unit.m_wRegister);
-  kit::ModbusEntry entry(kRegisterWrite, kNoMark, address);
+  kit::ModbusEntry entry(kRegisterWrite, mark, address);
   entry.u8(0x10).u16be(unit.m_wRegister).u16be(1).u8(2);
   entry.u16be(unit.calibrates ? value - 1 : value);
   const bool newest = buffer == kit::kCommand && !unit.calibrates;
@@ -82,8 +82,9 @@ bool Set(int commid, Port& port, const kit::SetPoint& point, bool typed) {
                  point.number, point.value);
     return false;
   }
+  if (unit->calibrates) port.setMark += 2;
   return WriteRegister(commid, kit::kCommand, port.boards[unit->device].m_u8DevAddr, *unit,
-                       static_cast<WORD>(static_cast<int>(whole)));
+                       static_cast<WORD>(static_cast<int>(whole)), port.setMark);
 }
 
 }  // namespace
@@ -99,7 +100,7 @@ void simulator_jiaozhun(int commid) {
   constexpr WORD kSettle = 20;  // ms
   const auto write = [commid](int address, int value, bool calibrates) {
     WriteRegister(commid, kit::kPoll, 1, {0, static_cast<WORD>(address), calibrates},
-                  static_cast<WORD>(value), kSettle);
+                  static_cast<WORD>(value), kNoMark, kSettle);
   };
   for (int j = 0; j < 4; ++j) {
     write(0x7D + j, 4000, false);

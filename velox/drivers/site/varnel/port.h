@@ -30,7 +30,7 @@ enum Tag : BYTE {
   kEvent = 0xA5,
 };
 
-// Behind its tag a control has its mark, and an initialisation its own.
+// Behind its tag a control has its mark, an initialisation its own, and a set point an even one.
 inline constexpr BYTE kNoMark = 0, kModes = 1;
 
 enum RequestType { kInitialise, kPoll, kReadOutputs, kReadEvent, kReadCoils };
@@ -73,8 +73,9 @@ struct VarnelPORTPARAM {
   std::vector<VarnelDEVDEF> boards;
   bool bTcpHead = false;
   kit::UnitTable<Unit> controls, setPoints;
-  kit::ControlsUnderWay underWay;
+  kit::ControlsUnderWay underWay{kCoilWrite};
   kit::CommandsFirst commands;
+  BYTE setMark = kNoMark;  // a new one from each calibration on: that is for what was set before
   kit::Rotation turns;
 
   // The request that awaits its reply.

@@ -90,9 +90,11 @@ TEST(Varnel, AnAiAoBoardIsInitialisedUntilItAgreesAndGoesOffline) {
   EXPECT_EQ(SetByNumber(0, 6, 1), SendResult::kRefusedByDriver);
   EXPECT_EQ(SetByNumber(0, 1, 12.7f), SendResult::kSent);
   for (const float channel : {3.0f, 4.0f}) SetPoint(6, channel);  // each is calibrated
+  SetPoint(2, 9);                                                 // and not by this value
   Exchange(port, "07 10 00 7E 00 01 02 00 0C", "07 10 00 7E 00 01");
   Exchange(port, "07 10 00 7C 00 01 02 00 02", "07 10 00 7C 00 01");
   Exchange(port, "07 10 00 7C 00 01 02 00 03", "07 10 00 7C 00 01");
+  Exchange(port, "07 10 00 7E 00 01 02 00 09", "07 10 00 7E 00 01");
   port.run(59s);
   EXPECT_EQ(port.digital(0), 1);
   port.run(2s);
