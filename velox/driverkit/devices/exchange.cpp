@@ -120,7 +120,7 @@ void Exchange::leaves(int commid, Command& command, const Asked& asked, double n
                       double offline) {
   const bool copy = command.repeat && onLine_ == kRequest;
   const bool rested = command.repeat && onLine_ == kRests;
-  if (onLine_ == kRequest && !command.repeat && asked_.reads)
+  if (anonymous_ && onLine_ == kRequest && !command.repeat && asked_.reads)
     source().unanswered[asked_.frame].lost = true;
   asked_ = asked;
   if (anonymous_) {
