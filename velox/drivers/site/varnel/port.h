@@ -75,7 +75,7 @@ struct VarnelPORTPARAM {
   kit::UnitTable<Unit> controls, setPoints;
   kit::ControlsUnderWay underWay{kCoilWrite};
   kit::CommandsFirst commands;
-  BYTE setMark = kNoMark;  // a new one from each calibration on: that is for what was set before
+  BYTE setMark = kNoMark;  // changes with each calibration: that is for what was set before it
   kit::Rotation turns;
 
   // The request that awaits its reply.
