@@ -189,7 +189,9 @@ class Server(unittest.TestCase):
 
 FEEDERS = """<SCL><IED name="F"><AccessPoint name="S1"><Server>%s</Server></AccessPoint></IED>
 <DataTypeTemplates><LNodeType id="N"><DO name="Gain" type="SP"/><DO name="Limit" type="CF"/>
- <DO name="Str" type="SG"/><DO name="Tmms" type="SP"/></LNodeType>%s</DataTypeTemplates></SCL>""" % (
+ <DO name="Str" type="SG"/><DO name="Tmms" type="SP"/><DO name="PhyNam" type="DPL"/></LNodeType>
+<DOType id="DPL" cdc="DPL"><DA name="hwRev" fc="DC" bType="VisString255"/>
+ <DA name="swRev" fc="DC" bType="VisString255"/></DOType>%s</DataTypeTemplates></SCL>""" % (
     "".join(f'<LDevice inst="{one}" ldName="{one}"><LN0 lnClass="LLN0" lnType="N">'
             '<SettingControl numOfSGs="2"/></LN0></LDevice>' for one in ("NORTH", "SOUTH")),
     "".join(f'<DOType id="{fc}" cdc="ASG"><DA name="f" fc="{fc}" bType="FLOAT32"/></DOType>'
@@ -235,6 +237,25 @@ class Feeders(unittest.TestCase):
         self.assertEqual(client.write("SOUTH/LLN0$SP$Tmms$f", 0.6), UNAVAILABLE)
         self.assertIsNone(client.write("NORTH/LLN0$SP$SGCB$CnfEdit", True))
         self.assertEqual(self.north.settings, [words(700, 0b10, 30), words(601, 0b01, 40)])
+
+
+class Versions(unittest.TestCase):
+    def test_each_server_shows_those_of_what_it_serves(self):
+        places = {41: (1, "NORTH"), 42: (1, "SOUTH"), 43: (40, "NORTH")}  # the feeder is port 1's
+        site = sandbox.site("a101", {"30,180,2,": "30,180,1,"}, ports=[port(40, "MODBUS", ai=1, net=(
+            7502, LOCAL, sandbox.TCP_CLIENT), protocol="end")] + [port(
+                number, "IEC61850SERVER", net=(0, "0.0.0.0", 2), forwarding=True, ai=1, table=f"{source},1,,1",
+                names=[f"F${device}$LLN0$CF$Limit$f"], protocol="," * 14 + f"127.0.0.{number},end")
+            for number, (source, device) in places.items()])
+        files = {f"iec61850server_port{number}.cid": FEEDERS for number in places}
+        gateway = self.enterContext(sandbox.start({**site, **files}, serial=1))
+        self.enterContext(a101feeders.Line(gateway.serial[1]))
+        servers = [mms.Client((f"127.0.0.{number}", 102)) for number in places]
+
+        def shown():
+            return [server.read(f"{device}/LLN0$DC$PhyNam") for server in servers for device in ("NORTH", "SOUTH")]
+        versions, none = ["01.23", "03.07"], ["", ""]
+        wait_for(lambda: shown() == [versions, none, none, versions, none, none], shown)
 
 
 if __name__ == "__main__":

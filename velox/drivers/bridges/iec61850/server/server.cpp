@@ -217,11 +217,11 @@ void ForEachStation(Visit visit) {
     if (Station* station = StationOf(commid)) visit(*station);
 }
 
-int Iec61850ServerVersionMessage(int commid, int iec61850configured, char* hwVersion,
-                                 char* swVersion) {
-  Station* station = StationOf(iec61850configured);
-  if (station == nullptr) return FALSE;
-  station->points.showVersions(station->server, commid, hwVersion, swVersion, TimeEx2());
+// Each server shows those of what it serves.
+int Iec61850ServerVersionMessage(int commid, int, char* hwVersion, char* swVersion) {
+  ForEachStation([=](Station& station) {
+    station.points.showVersions(station.server, commid, hwVersion, swVersion, TimeEx2());
+  });
   return TRUE;
 }
 
