@@ -163,9 +163,8 @@ class Server(Site):
         self.assertIsNone(subscribe(AI))
         self.assertEqual(ask(f'<SubscriptionCancel ServerSubHandle="{first}" ClientRequestHandle="c"/>')
                          .get("ClientRequestHandle"), "c")
-        brief = subscribe(AI, ping=300)
-        wait_for(lambda: subscribe(AI), "the place of a subscription that isn't polled")
-        self.assertEqual([h.text for h in refresh(first, second, brief).iter("InvalidServerSubHandles")], [first, brief])
+        late = subscribe(AI, ping=1)
+        self.assertEqual([h.text for h in refresh(first, second, late).iter("InvalidServerSubHandles")], [first])
 
     def test_hostile_clients_cost_only_themselves(self):
         self.start(NO_CLIENT)

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "base/time/xtime.h"
 #include "drivers/bridges/opcxmlda/server/port.h"
 #include "point/pointimage.h"
 #include "support/portbench.h"
@@ -38,6 +39,23 @@ struct Server : PortBench {
     EXPECT_EQ(Write(engine.context, request, response), SOAP_OK);
     const auto& answers = response.RItemList->Items;
     return answers.empty() ? "" : std::string(View(answers[0].ResultID));
+  }
+  std::string subscribe(int pingRate) {
+    ns1__SubscribeRequestItemList list;
+    list.Items.resize(1);
+    _ns1__Subscribe request;
+    request.ItemList = &list;
+    request.SubscriptionPingRate = pingRate;
+    _ns1__SubscribeResponse response;
+    Subscribe(engine.context, request, response);
+    return std::string(View(response.ServerSubHandle));
+  }
+  bool refresh(std::string handle) {
+    _ns1__SubscriptionPolledRefresh request;
+    request.ServerSubHandles.push_back(handle.data());
+    _ns1__SubscriptionPolledRefreshResponse response;
+    EXPECT_EQ(SubscriptionPolledRefresh(engine.context, request, response), SOAP_OK);
+    return response.InvalidServerSubHandles.empty();
   }
 
   kit::Stop stop;
@@ -80,6 +98,30 @@ TEST(XmlDaText, AnyNumberButZeroIsOn) {
     EXPECT_TRUE(IsTrue(on)) << on;
   for (const char* off : {"false", "", " ", "0", "0.000", "-0.0", "0e5", "NaN", "1 off", "on"})
     EXPECT_FALSE(IsTrue(off)) << off;
+}
+
+// A client that polls at the rate that it has named is a little late each time.
+TEST(XmlDaServer, TheEleventhSubscriptionGetsThePlaceOfWhoIsMostOverdue) {
+  constexpr std::size_t kGone = 3, kGoneWithALongRate = 6;
+  Server server;
+  std::vector<std::string> handles;
+  for (std::size_t i = 0; i < 10; ++i)
+    handles.push_back(server.subscribe(i == kGoneWithALongRate ? 60'000 : 5000));
+  EXPECT_EQ(std::ranges::count(handles, ""), 0);
+  std::string eleventh;
+  int turns = 0;
+  for (; eleventh.empty() && turns < 100; ++turns) {
+    AdvanceTestClock(5.2);
+    eleventh = server.subscribe(5000);
+    for (std::size_t i = 0; i < handles.size(); ++i) {
+      if (i == kGone || i == kGoneWithALongRate) continue;
+      EXPECT_TRUE(server.refresh(handles[i])) << i << ", " << turns;
+    }
+  }
+  EXPECT_GT(turns, 1);
+  EXPECT_TRUE(server.refresh(eleventh));
+  EXPECT_FALSE(server.refresh(handles[kGone]));
+  EXPECT_TRUE(server.refresh(handles[kGoneWithALongRate]));
 }
 
 TEST(XmlDaServer, ASubscriptionHasAGreatestSize) {

@@ -55,8 +55,9 @@ struct OPCXMLDASERVER_SUBSCRIPTION_INFO {
 struct Subscription {
   std::string ServerSubHandle;  // empty: the slot is free
   std::vector<OPCXMLDASERVER_SUBSCRIPTION_INFO> items;
-  std::chrono::milliseconds pingRate{};
-  Clock::time_point polled;
+  double pingRate = 0, polled = 0;  // seconds
+
+  double due() const { return polled + pingRate; }
 };
 
 struct OPCXMLDASERVERDEVDEF {

@@ -1,4 +1,4 @@
-// A device's ten subscriptions. One that isn't polled within its ping rate is gone.
+// A device's ten subscriptions. One whose client has gone stays until another one needs its place.
 //
 // A refresh of all items waits for the change flag of a forwarding point, which the first one to
 // answer clears for everybody. A refresh of the changed items can't go by that: it compares with
@@ -8,6 +8,7 @@
 
 #include "base/lock.h"
 #include "base/text/format.h"
+#include "base/time/xtime.h"
 #include "driverkit/points/source.h"
 #include "drivers/bridges/opcxmlda/server/port.h"
 #include "point/pointimage_kinds.h"
@@ -24,7 +25,8 @@ constexpr auto kStep = 50ms;
 constexpr std::size_t kMostItems = 10'000;
 constexpr std::size_t kAtOnce = 200;  // items that are looked at under one lock
 constexpr auto kLongestHold = 10s, kLongestWait = 100s;
-constexpr std::chrono::milliseconds kOwnPingRate = 10min;  // for a client that names none
+// In seconds. Ten others may each keep a client waiting for two; one may name no ping rate.
+constexpr double kLate = 20, kOwnPingRate = 600;
 
 std::optional<std::string> Kept(const char* text) {
   return text != nullptr ? std::optional<std::string>(text) : std::nullopt;
@@ -33,13 +35,18 @@ const char* Given(const std::optional<std::string>& text) { return text ? text->
 
 // All but the waits and the handlers run under the lock.
 
-// The slot of that handle; an empty handle finds a free one.
 Subscription* Find(Device& device, std::string_view handle) {
-  for (Subscription& slot : device.dblServerSubscribeData) {
-    if (!slot.items.empty() && Clock::now() - slot.polled > slot.pingRate) slot = {};
-    if (slot.ServerSubHandle == handle) return &slot;
-  }
-  return nullptr;
+  auto& slots = device.dblServerSubscribeData;
+  const auto slot = std::ranges::find(slots, handle, &Subscription::ServerSubHandle);
+  return slot != slots.end() ? &*slot : nullptr;
+}
+
+// A free slot, or else that of the client who is most overdue.
+Subscription* FindPlace(Device& device) {
+  if (Subscription* free = Find(device, "")) return free;
+  Subscription& slot =
+      *std::ranges::min_element(device.dblServerSubscribeData, {}, &Subscription::due);
+  return TimeEx2() > slot.due() + kLate ? &slot : nullptr;
 }
 
 std::string NewHandle() {
@@ -102,16 +109,10 @@ class Refresh {
   }
 
  private:
-  Subscription* slotOf(const std::string& handle) {
-    auto& slots = device_.dblServerSubscribeData;
-    const auto slot = std::ranges::find(slots, handle, &Subscription::ServerSubHandle);
-    return slot != slots.end() ? &*slot : nullptr;
-  }
-
   // The time that a client waits for us isn't its silence.
   void ping() {
     for (const std::string& handle : open_)
-      if (Subscription* subscription = slotOf(handle)) subscription->polled = Clock::now();
+      if (Subscription* subscription = Find(device_, handle)) subscription->polled = TimeEx2();
   }
 
   // It keeps others out for no longer than a silent caller does.
@@ -135,7 +136,7 @@ class Refresh {
     for (std::size_t next = 0;;) {
       {
         const VeloxLock lock;
-        Subscription* subscription = slotOf(handle);
+        Subscription* subscription = Find(device_, handle);
         if (subscription == nullptr) return false;
         auto& items = subscription->items;
         for (const std::size_t end = std::min(next + kAtOnce, items.size()); next < end; ++next)
@@ -191,17 +192,17 @@ int Subscribe(soap* context, _ns1__Subscribe& request, _ns1__SubscribeResponse& 
   if (engine.callerHasGone()) return SOAP_EOF;  // nobody would ever ask for it
   response.SubscribeResult = ReplyHeader(engine, request.Options);
   Subscription subscription{.pingRate = request.SubscriptionPingRate > 0
-                                            ? request.SubscriptionPingRate * 1ms
+                                            ? request.SubscriptionPingRate / 1000.0
                                             : kOwnPingRate};
   for (const ns1__SubscribeRequestItem& item : request.ItemList->Items)
     subscription.items.push_back({Kept(item.ItemPath), Kept(item.ItemName),
                                   Kept(item.ClientItemHandle), Item::Parse(item.ItemName)});
   const VeloxLock lock;
-  Subscription* slot = Find(*device, "");
+  Subscription* slot = FindPlace(*device);
   if (slot == nullptr) return kRefused;
   *slot = std::move(subscription);
   slot->ServerSubHandle = NewHandle();
-  slot->polled = Clock::now();
+  slot->polled = TimeEx2();
   response.ServerSubHandle = engine.text(slot->ServerSubHandle);
   response.RItemList = soap_new_ns1__SubscribeReplyItemList(context);
   response.SubscribeResult->ReplyTime = Now();
