@@ -21,14 +21,17 @@ CLIENT = "0,0,1,plant,http://127.0.0.1:8080/da"
 NO_CLIENT = {CLIENT: "0,0,0,plant,"}
 
 
-def post(data, path="/da"):
+def post(data, path="/da", ends=False):
+    """One that `ends` its sending side with the request still takes the answer."""
     line = http.client.HTTPConnection(LOCAL, 8080, timeout=sandbox.PATIENCE)
     line.request("POST", path, data, {"Content-Type": "text/xml; charset=utf-8"})
+    if ends:
+        line.sock.shutdown(socket.SHUT_WR)
     return line.getresponse().read()
 
 
-def ask(body, path="/da"):
-    return parse(post(envelope(body), path))
+def ask(body, path="/da", ends=False):
+    return parse(post(envelope(body), path, ends))
 
 
 def items(*names):
@@ -247,17 +250,43 @@ class Server(Site):
         for line in waiting:
             self.assertIn(b"SubscriptionPolledRefreshResponse", line.getresponse().read())
 
+    def give_up(self, *bodies):
+        """Their callers wait for two seconds, and another one's slow request keeps them out."""
+        accepted = self.gateway.console.count("slave socket")
+        with socket.create_connection((LOCAL, 8080)) as slow:
+            slow.sendall(b"POST /da HTTP/1.1\r\nHost: 127.0.0.1:8080\r\nContent-Length: 20000\r\n\r\n" + b" " * 10000)
+            self.gateway.wait_console("slave socket", accepted + 1)
+            lines = [http.client.HTTPConnection(LOCAL, 8080, timeout=2) for _ in bodies]
+            for line, body in zip(lines, bodies):
+                line.request("POST", "/da", envelope(body))
+            self.assertRaises(TimeoutError, lines[-1].getresponse)
+            for line in lines:
+                line.close()
+
     def test_who_has_hung_up_keeps_nobody_waiting_and_writes_nothing(self):
         self.start(NO_CLIENT | {",adp,1,0,3,30": ",adp,1,0,3,300"})
         self.silence_device()
-        refresh, writer = self.begin_refresh(), http.client.HTTPConnection(LOCAL, 8080)
-        writer.request("POST", "/da", envelope(f'<Write><ItemList><Items ItemName="{AI}"><Value i:type="s:int">9</Value></Items>'
-                                               "</ItemList></Write>"))
-        writer.close()
+        self.give_up(f'<Write><ItemList><Items ItemName="{AI}"><Value i:type="s:int">9</Value></Items></ItemList></Write>')
+        refresh = self.begin_refresh()
         began = time.monotonic()
         refresh.close()
         self.assertEqual(shown(ask(f"<Read>{items(AI)}</Read>")), ["5.000"])
         self.assertLess(time.monotonic() - began, 60)
+
+    def test_who_ends_his_sending_side_with_the_request_is_served(self):
+        self.start(NO_CLIENT)
+        for value in range(20):
+            order = f'<Items ItemName="{AI}"><Value i:type="s:int">{value}</Value></Items>'
+            reply = ask(f'<Write ReturnValuesOnReply="1"><ItemList>{order}</ItemList></Write>', ends=True)
+            self.assertEqual(shown(reply), [f"{value}.000"])
+        handle = ask(f"<Subscribe>{items(AI)}</Subscribe>", ends=True).get("ServerSubHandle")
+        wait_for(lambda: shown(refresh(handle)) == ["5.000"], "the device's value")
+        with concurrent.futures.ThreadPoolExecutor() as pool:
+            news = pool.submit(ask, '<SubscriptionPolledRefresh WaitTime="90000">'
+                               f"<ServerSubHandles>{handle}</ServerSubHandles></SubscriptionPolledRefresh>", ends=True)
+            self.assertFalse(concurrent.futures.wait([news], 1).done)
+            self.unit.holding[51] = 6
+            self.assertEqual(shown(news.result()), ["6.000"])
 
     def test_who_has_given_up_takes_neither_changes_nor_places(self):
         self.start(NO_CLIENT)
@@ -265,13 +294,8 @@ class Server(Site):
         self.assertEqual(shown(refresh(handle)), ["5.000"])
         self.unit.holding[51] = 6
         self.tool.expect(40, analog=[230, 6, -3, 7])
-        busy = self.begin_refresh()
-        for body in [f"<SubscriptionPolledRefresh><ServerSubHandles>{handle}</ServerSubHandles>"
-                     "</SubscriptionPolledRefresh>"] + 8 * [f"<Subscribe>{items(AI)}</Subscribe>"]:
-            line = http.client.HTTPConnection(LOCAL, 8080)
-            line.request("POST", "/da", envelope(body))
-            line.close()
-        busy.close()
+        self.give_up(f"<SubscriptionPolledRefresh><ServerSubHandles>{handle}</ServerSubHandles>"
+                     "</SubscriptionPolledRefresh>", *9 * [f"<Subscribe>{items(AI)}</Subscribe>"])
         self.assertEqual(shown(refresh(handle)), ["6.000"])
         self.assertIsNotNone(subscribe(AI))
 

@@ -1,5 +1,6 @@
 #include "drivers/bridges/opcxmlda/opcxmldalib/engine.h"
 
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <strings.h>
 
@@ -86,9 +87,18 @@ Engine::~Engine() {
   soap_free(context);
 }
 
+// Some callers end their sending side with the request, and take the answer. Who gives up does so
+// later. The last that has come from him, with an acknowledgement, is that end.
 bool Engine::callerHasGone() const {
+  constexpr int kWithRequest = 1000;  // ms
   pollfd caller{context->socket, POLLRDHUP, 0};
-  return ::poll(&caller, 1, 0) > 0;
+  if (::poll(&caller, 1, 0) <= 0) return false;
+  tcp_info line{};
+  socklen_t size = sizeof line;
+  if (caller.revents != POLLRDHUP ||
+      ::getsockopt(caller.fd, IPPROTO_TCP, TCP_INFO, &line, &size) != 0)
+    return true;
+  return static_cast<int>(line.tcpi_last_data_recv - line.tcpi_last_ack_recv) > kWithRequest;
 }
 
 bool Engine::othersCall() const {
