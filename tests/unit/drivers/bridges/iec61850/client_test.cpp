@@ -719,6 +719,31 @@ TEST(Iec61850Client, WhatAnIedRefusesAtFirstIsAskedForAgainUntilItIsThere) {
       }
 }
 
+// Both have just started, and the next poll is far away. Some points are never valid.
+TEST(Iec61850Client, WhatAnIedGivesAsInvalidIsReadNowAndThenUnlessABlockTellsIt) {
+  for (const bool reports : {false, true}) {
+    AtBay at;
+    if (!reports) at.bay.reportNothing();
+    const auto give = [&at](std::uint32_t quality) {
+      mms::Node* leaf = at.bay.model->find(mms::InBay("CSWI4$ST$Pos$q"));
+      at.bay.server.update({{leaf, mms::Bits(quality, mms::kQualityBits)}}, at.bay.now);
+    };
+    at.move(mms::kPositionOn, TimeOfDay());
+    give(mms::kInvalid);
+    at.serve(30);
+    EXPECT_EQ(at.bench.di(0).DiState, 0) << reports;
+    at.bay.asked.clear();
+    at.serve(100);
+    EXPECT_EQ(at.bay.asked, std::vector<std::string>(reports ? 0 : 5, "CSWI4$ST$Pos")) << reports;
+    give(0);
+    at.serve(22);
+    EXPECT_EQ(at.bench.di(0).DiState, 1) << reports;
+    at.bay.asked.clear();
+    at.serve(100);
+    EXPECT_EQ(at.bay.asked, std::vector<std::string>{}) << reports;
+  }
+}
+
 // The breaker has tripped, reclosed and tripped again while nobody could listen. What no block
 // tells is asked for, though the next poll is far away; what one tells has its events from there
 // alone.

@@ -37,7 +37,11 @@ struct ALLDATAVALUE {
 
   bool isSetting() const { return FixPointNo >= 0 && !configures; }
   bool isMissing() const { return refused && !exists; }
-  bool isLost() const { return refused && exists && !heard && !(reported && interrogated); }
+  // What the IED gave once, or gives as invalid, and nobody would tell when it has it.
+  bool isLost() const {
+    if (heard) return !intPointValid && !reported && isLive();
+    return refused && exists && !(reported && interrogated);
+  }
   bool isLive() const { return !configures && !isSetting() && leaf->constraint() != "CO"; }
   // With its data object, so that quality and time are its own.
   mms::Node* readAs() const { return leaf->beside("q") != nullptr ? leaf->object() : leaf; }
