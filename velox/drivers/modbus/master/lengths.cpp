@@ -8,11 +8,8 @@
 namespace {
 
 constexpr int kMore = kit::Collector::kMore;
-constexpr int kAround = 5;     // address, function code, byte count and check sum
-constexpr int kException = 5;  // address, function code, exception code and check sum
+constexpr int kAround = 5;  // address, function code, byte count and check sum
 constexpr int kTwoByteCount = 6;
-
-bool IsException(kit::Bytes frame) { return frame.size() >= 2 && (frame[1] & 0x80) != 0; }
 
 // The frame's data are counted by byte `at`.
 int Counted(kit::Bytes frame, std::size_t at, int around) {
@@ -20,6 +17,12 @@ int Counted(kit::Bytes frame, std::size_t at, int around) {
 }
 
 int Function(kit::Bytes frame) { return frame.size() < 2 ? -1 : frame[1]; }
+
+// Whatever a model's readings look like, it refuses and repeats a write as all do.
+bool IsReading(kit::Bytes frame) { return (frame[1] & 0x80) == 0 && !IsModbusWrite(frame[1]); }
+int OfReading(kit::Bytes frame, int length) {
+  return IsReading(frame) ? length : kit::ModbusReplyLength(frame);
+}
 
 // Registers or bits that the pending request asks for.
 int AskedFor(const MODBUSPORTPARAM& port) {
@@ -37,6 +40,10 @@ bool IsModbusFunction(BYTE function) {
   return std::ranges::find(kFunctions, function & 0x7F) != std::end(kFunctions);
 }
 
+bool IsModbusWrite(BYTE function) {
+  return function == 5 || function == 6 || function == 15 || function == 16;
+}
+
 int ModbusStandardLength(kit::Bytes frame, const MODBUSPORTPARAM&) {
   if (Function(frame) == 8 || Function(frame) == 28) return Counted(frame, 2, kAround);
   return Function(frame) == 85 ? Counted(frame, 3, kTwoByteCount) : kit::ModbusReplyLength(frame);
@@ -44,24 +51,23 @@ int ModbusStandardLength(kit::Bytes frame, const MODBUSPORTPARAM&) {
 
 // More than 125 registers come with a byte count of two bytes, the low one first.
 int DigiproLength(kit::Bytes frame, const MODBUSPORTPARAM& port) {
-  if (IsException(frame) || AskedFor(port) <= 125) return ModbusStandardLength(frame, port);
+  if (!IsReading(frame) || AskedFor(port) <= 125) return ModbusStandardLength(frame, port);
   return frame.size() < 4 ? kMore : (frame[3] << 8 | frame[2]) + kTwoByteCount;
 }
 
-int Kzq5000aLength(kit::Bytes, const MODBUSPORTPARAM&) { return 6; }
+int Kzq5000aLength(kit::Bytes frame, const MODBUSPORTPARAM&) { return OfReading(frame, 6); }
 
 int NydSsdLength(kit::Bytes frame, const MODBUSPORTPARAM& port) {
   return Function(frame) == 2 ? 4 : ModbusStandardLength(frame, port);
 }
 
 int Nd8000Length(kit::Bytes frame, const MODBUSPORTPARAM&) {
-  return IsException(frame) ? kException : Counted(frame, 2, kAround);
+  return OfReading(frame, Counted(frame, 2, kAround));
 }
 
 // Without a byte count: the data follow the function code.
 int KbtPvxLength(kit::Bytes frame, const MODBUSPORTPARAM& port) {
-  if (frame.size() < 2) return kMore;
-  return IsException(frame) ? kException : 2 * AskedFor(port) + 4;
+  return OfReading(frame, 2 * AskedFor(port) + 4);
 }
 
 int Asr240Length(kit::Bytes frame, const MODBUSPORTPARAM& port) {
@@ -72,12 +78,8 @@ int Rs301Length(kit::Bytes frame, const MODBUSPORTPARAM& port) {
   return Function(frame) == 0xF1 ? 9 : ModbusStandardLength(frame, port);
 }
 
-int Sf6Cg8000Length(kit::Bytes, const MODBUSPORTPARAM&) { return 45; }
-
-int Kzx95iLength(kit::Bytes frame, const MODBUSPORTPARAM&) {
-  if (frame.size() < 2) return kMore;
-  return IsException(frame) ? kException : 21;
-}
+int Sf6Cg8000Length(kit::Bytes frame, const MODBUSPORTPARAM&) { return OfReading(frame, 45); }
+int Kzx95iLength(kit::Bytes frame, const MODBUSPORTPARAM&) { return OfReading(frame, 21); }
 
 // Recorded data: the count is two bytes further on.
 int Dts9002Length(kit::Bytes frame, const MODBUSPORTPARAM& port) {
@@ -87,6 +89,7 @@ int Dts9002Length(kit::Bytes frame, const MODBUSPORTPARAM& port) {
 
 // Blocks of spectra say how long the whole frame is.
 int SiemensJufangLength(kit::Bytes frame, const MODBUSPORTPARAM& port) {
-  if (Function(frame) != 5) return ModbusStandardLength(frame, port);
+  if (port.pending.group != GROUP_WAVE || Function(frame) != 5)
+    return ModbusStandardLength(frame, port);
   return frame.size() < 7 ? kMore : std::max(frame[5] << 8 | frame[6], 7);
 }

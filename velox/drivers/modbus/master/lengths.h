@@ -13,6 +13,7 @@ int ModbusStandardLength(kit::Bytes frame, const MODBUSPORTPARAM& port);
 
 // Whether replies carry this function code.
 bool IsModbusFunction(BYTE function);
+bool IsModbusWrite(BYTE function);  // what is written comes back, without a byte count
 
 // Rows of the family table.
 int DigiproLength(kit::Bytes frame, const MODBUSPORTPARAM& port);

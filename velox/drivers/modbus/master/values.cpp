@@ -124,10 +124,7 @@ void ReadCounters(int commid, MODBUSPORTPARAM& port, int i, ReadCounter read) {
 }  // namespace
 
 const kit::Request* AnsweredRequest(const MODBUSPORTPARAM& port, int device, MODBUSGROUP group) {
-  // The echo of a write has no byte count and no values.
-  static constexpr BYTE kWrites[] = {5, 6, 15, 16};
-  if (std::ranges::find(kWrites, port.reply[1]) != std::end(kWrites)) return nullptr;
-  if (port.pending.group != group) return nullptr;
+  if (IsModbusWrite(port.reply[1]) || port.pending.group != group) return nullptr;
   const kit::Request* request = port.devices[device].map->groups[group].at(port.pending.index);
   if (request == nullptr) return nullptr;
   // rs301 is asked for its states with a code of its own, whatever its template says.
@@ -157,8 +154,9 @@ bool IsInput(const MODBUSPORTPARAM& port, int i, int point) {
 
 kit::Bytes ReplyData(const MODBUSPORTPARAM& port) {
   const kit::Bytes reply = port.reply;
+  if (reply.size() < 2 || IsModbusWrite(reply[1])) return {};
   if (!port.devices.empty() && port.devices[port.pending.device].family->countless)
-    return reply.size() < 2 ? kit::Bytes{} : reply.subspan(2);
+    return reply.subspan(2);
   if (reply.size() < 3 || reply.size() < std::size_t{3} + reply[2]) return {};
   return reply.subspan(3, reply[2]);
 }

@@ -11,9 +11,10 @@ namespace {
 std::string answers;
 
 struct Breakers : Master {
-  Breakers(const std::string& model, const std::string& units, int count = 1)
+  Breakers(const std::string& model, const std::string& units, int count = 1,
+           const MasterLine& settings = {.sequence = ""})
       : Master(std::to_string(count) + ",YKCMD," + units,
-               {{.model = model, .password = "ABCD-EFGH"}}, {.sequence = ""}) {
+               {{.model = model, .password = "ABCD-EFGH"}}, settings) {
     answers.clear();
     Upward.SetYkYtAckData = [](int, const BYTE* ack) { answers += ack[2] ? "+" : "-"; };
   }
@@ -100,6 +101,38 @@ TEST(ModbusFamilyControls, RelaysThatShowNothingConfirmThemToo) {
     line.exchange("01 06 00 64 00 02", "01 86 04");
     EXPECT_EQ(answers, "+-");
   }
+}
+
+// Each model's readings have a length of their own.
+TEST(ModbusFamilyControls, EachStepLeavesWhateverAModelsReadingsLookLike) {
+  for (const std::string model : {"digipro", "kzq5000a", "nyd_ssd", "nd8000", "kbt-pvx", "rs301",
+                                  "sf6_cg8000", "kzx95i", "dts9002", "siemens_jufang"})
+    for (const int function : {5, 6, 16})
+      for (const bool tcp : {false, true}) {
+        SCOPED_TRACE(testing::Message() << model << " " << function << " " << tcp);
+        const BYTE code = static_cast<BYTE>(function), refusal = code | 0x80;
+        Breakers line(model,
+                      std::to_string(function) + ",2,0,100,0,0,101,0,0,1,100,65280,0,101,65280,0",
+                      1, {.sequence = "", .tcp = tcp});
+        const auto exchange = [&](const std::string& coil, bool takes = true) {
+          const std::string head = "01 " + ToHex(&code, 1) + " 00 " + coil;
+          const std::string write = head + (function == 16 ? " 00 01 02 FF 00" : " FF 00");
+          const std::string answer = !takes           ? "01 " + ToHex(&refusal, 1) + " 04"
+                                     : function == 16 ? head + " 00 01"
+                                                      : write;
+          EXPECT_EQ(line.request(), tcp ? Tcp(write) : Rtu(write));
+          line.receive(tcp ? Tcp(answer) : Rtu(answer));
+        };
+        line.control(kExecute);
+        exchange("64");
+        exchange("65");
+        EXPECT_EQ(answers, "+");
+        line.control(kExecute);
+        exchange("64", false);
+        line.run(100ms);
+        EXPECT_EQ(line.sent(), "");
+        EXPECT_EQ(answers, "+-");
+      }
 }
 
 TEST(ModbusFamilyControls, TheLateEchoOfOneDoesntUseUpTheNextOnesWait) {
