@@ -67,10 +67,9 @@ struct MODBUSDEVDEF {
   int packet = 0;                             // the data packet that is asked for next
   FOLLOWUPS followUps;                        // what earlier replies left to be done
 
-  // The control that it was given last, and whether that waits for the relay's access.
+  // The control that it was given last.
   struct CONTROL {
     kit::Control order;
-    int frames = 0;
     BYTE mark = 0;  // of its frames: the answers to an earlier control aren't its own
   } control;
   kit::Chosen chosen;  // of a family that is selected by a write

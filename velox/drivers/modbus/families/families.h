@@ -52,13 +52,12 @@ struct ModbusReplies {
   ModbusReader events;                                  // of GROUP_SOE
   ModbusReader protection;                              // of GROUP_PE
   ModbusReader settings = ModbusSettingsReply;          // of GROUP_PF
-  ModbusReader controls;                                // of GROUP_YK
   ModbusReader records;  // of GROUP_WAVE, GROUP_RECORD and GROUP_RECORD_DATA
   ModbusReader clock;    // of GROUP_CLOCK
   ModbusReader written;  // of GROUP_SETTINGS
   ModbusReader others;   // of any other group; port.pending.group says which
   ModbusReader whole;    // reads every reply itself, exceptions included
-  // The only function codes that are read, beside bits and controls: Functions(3, 4). 0: any.
+  // The only function codes that are read, beside bits: Functions(3, 4). 0: any.
   DWORD functions = 0;
   bool timed = false;  // a reply that takes more than a second to read is named on the console
 };

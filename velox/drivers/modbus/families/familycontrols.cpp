@@ -9,7 +9,6 @@ namespace {
 
 constexpr BYTE kWriteCoils = 15;
 constexpr BYTE kWriteRegisters = 16;
-constexpr WORD kAccessRegister = 19999;
 
 using Steps = std::span<const kit::ControlStep>;
 
@@ -25,13 +24,10 @@ Steps StepsOf(int commid, const MODBUSPORTPARAM& port, const kit::ControlUnit& u
   return chosen && chosen->close() == order.close() ? all.subspan(first) : all;
 }
 
-bool IsOwnAnswer(const MODBUSPORTPARAM& port, const MODBUSDEVDEF& device) {
-  return device.control.frames != 0 && port.pending.index == device.control.mark;
-}
-
-// Writes them, and remembers what the device is to confirm. Nothing to write: it has.
+// Writes them, and remembers what the device is to confirm. Nothing to write: it has. `access`: it
+// takes them behind its access code, which is one more step.
 void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
-           const kit::Control& order, Steps steps, WORD offset = 0) {
+           const kit::Control& order, Steps steps, WORD offset = 0, bool access = false) {
   MODBUSDEVDEF& device = port.devices[unit.device];
   const BYTE mark = TakeControl(commid, port, unit.device, order);
   if (mark == 0) return kit::RefuseControl(commid, order);
@@ -43,11 +39,19 @@ void Write(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
   };
   for (MODBUSDEVDEF& each : port.devices)  // a relay may be listed twice
     if (each.m_u8DevAddr == device.m_u8DevAddr) each.chosen.forget();
-  port.underWay.expect(mark, steps);
-  if (!PutTogether(commid, kit::kCommand, [&] { return std::ranges::all_of(steps, queue); }))
+  std::vector<kit::ControlStep> frames(steps.begin(), steps.end());
+  if (access) frames.insert(frames.begin(), {.address = kAccessRegister, .code = 1});
+  port.underWay.expect(mark, frames);
+  const auto queueCode = [&] {
+    ModbusEntry entry(GROUP_YK, mark, device.m_u8DevAddr);
+    PutAccessCode(entry, device);
+    return QueueStep(commid, port, mark, entry, 0);
+  };
+  if (!PutTogether(commid, kit::kCommand,
+                   [&] { return (!access || queueCode()) && std::ranges::all_of(steps, queue); }))
     return EndControl(port, mark);
-  device.control = {order, std::max(static_cast<int>(steps.size()), 1), mark};
-  if (steps.empty()) ControlFramePassed(port, mark, true);
+  device.control = {order, mark};
+  if (frames.empty()) ControlFramePassed(port, mark, true);
 }
 
 }  // namespace
@@ -106,27 +110,7 @@ void MakeModbusDvp364YkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::C
   Write(commid, port, own, order, StepsOf(commid, port, own, order));
 }
 
-// The relay wants its access code first, and is asked nothing else meanwhile.
 void MakeModbusAlstomp14x_46uYkYtCommand(int commid, MODBUSPORTPARAM& port,
                                          const kit::ControlUnit& unit, const kit::Control& order) {
-  MODBUSDEVDEF& relay = port.devices[unit.device];
-  const BYTE mark = TakeControl(commid, port, unit.device, order);
-  if (mark == 0) return kit::RefuseControl(commid, order);
-  if (!WriteAccessCode(commid, relay, GROUP_YK, kit::kCommand, mark)) return EndControl(port, mark);
-  relay.control = {order, 1, mark};
-  relay.followUps.m_iP14x_46uYkSending = 1;
-}
-
-void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device) {
-  MODBUSDEVDEF& relay = port.devices[device];
-  ByteReader echo(port.reply.subspan(1));
-  const bool access = echo.u8() == kWriteRegisters && echo.u16be() == kAccessRegister;
-  if (!access) return;
-  const BYTE mark = port.pending.index;
-  const kit::Control order = relay.control.order;
-  const kit::ControlUnit* unit = port.controls.at(order.point);
-  if (!IsOwnAnswer(port, relay) || unit == nullptr) return EndControl(port, mark);
-  port.underWay.drop(mark);  // it goes on by another one
-  Write(commid, port, *unit, order, StepsOf(commid, port, *unit, order));
-  port.underWay.goesOn(relay.control.mark, mark);
+  Write(commid, port, unit, order, StepsOf(commid, port, unit, order), 0, true);
 }

@@ -70,10 +70,6 @@ void ReadSkk(int commid, MODBUSPORTPARAM& port, int i) {
     makeModbusSKKFaultRecord(commid, f.m_iSkkReadEvent, port, i);
 }
 
-void LeaveAlone(int, MODBUSPORTPARAM& port, int i) {
-  port.devices[i].followUps.m_iP14x_46uYkSending = 1;
-}
-
 // A flag is cleared before its work is done; the work sets it again when more is to come.
 constexpr struct {
   BYTE FOLLOWUPS::*flag;
@@ -96,7 +92,6 @@ constexpr struct {
     {&FOLLOWUPS::m_iReadSkkEventFlag, ReadSkk},
     {&FOLLOWUPS::m_iDvp364SoeFlag, Ask<GROUP_PE>},
     {&FOLLOWUPS::m_iDvp364FaultFlag, Ask<GROUP_PE, 1>},
-    {&FOLLOWUPS::m_iP14x_46uYkSending, LeaveAlone},
     {&FOLLOWUPS::m_iASR240SetSelectorFlag, Ask<GROUP_PE>},
 };
 

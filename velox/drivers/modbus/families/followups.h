@@ -26,7 +26,6 @@ struct FOLLOWUPS {
   BYTE m_iReadSkkEventFlag = 0;
   BYTE m_iDvp364SoeFlag = 0;
   BYTE m_iDvp364FaultFlag = 0;
-  BYTE m_iP14x_46uYkSending = 0;  // busy with a control: it is asked nothing
   BYTE m_iASR240SetSelectorFlag = 0;
 
   // Event numbers.

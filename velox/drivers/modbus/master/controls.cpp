@@ -41,16 +41,8 @@ void Execute(int commid, MODBUSPORTPARAM& port, const kit::ControlUnit& unit,
     port.underWay.drop(mark);
     return kit::RefuseControl(commid, order);
   }
-  device.control = {order, 0, mark};
+  device.control = {order, mark};
   ConsolePrint("commid %d MakeModbusYkYkcommand success!\n", commid + 1);
-}
-
-// Another control may have been given to the device since then.
-void SetFree(MODBUSPORTPARAM& port, BYTE mark) {
-  MODBUSDEVDEF& device = port.devices[port.underWay[mark].device];
-  if (device.control.mark != mark) return;
-  device.control.frames = 0;
-  device.followUps.m_iP14x_46uYkSending = 0;
 }
 
 }  // namespace
@@ -89,10 +81,6 @@ void MakeModbusYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit::Control
     case kit::Control::kCancel:
       port.underWay.cancel(control.point);
       device.chosen.forget();
-      if (device.control.order.point == control.point) {
-        device.control.frames = 0;
-        device.followUps.m_iP14x_46uYkSending = 0;
-      }
       ReadStateBack(commid, port, unit->device, control);
       kit::Ended(commid, control, true);
       break;
@@ -111,9 +99,7 @@ bool QueueStep(int commid, MODBUSPORTPARAM& port, BYTE mark, ModbusEntry& step, 
   return true;
 }
 
-void EndControl(MODBUSPORTPARAM& port, BYTE mark) {
-  if (port.underWay.end(mark)) SetFree(port, mark);
-}
+void EndControl(MODBUSPORTPARAM& port, BYTE mark) { port.underWay.end(mark); }
 
 void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
   const kit::ControlsUnderWay::Entry& entry = port.underWay[mark];
@@ -123,7 +109,7 @@ void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken) {
   if (last && entry.order.phase() == kit::Control::kSelect)
     if (MODBUSDEVDEF& device = port.devices[entry.device]; device.control.mark == mark)
       device.chosen.taken(entry.order, TimeEx2());
-  if (port.underWay.frameOver(mark, taken)) SetFree(port, mark);
+  port.underWay.frameOver(mark, taken);
 }
 
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order) {

@@ -40,8 +40,5 @@ void EndControl(MODBUSPORTPARAM& port, BYTE mark);
 // the last one whoever gave it hears how it has ended.
 void ControlFramePassed(MODBUSPORTPARAM& port, BYTE mark, bool taken);
 
-// What a relay answers that wants its access code first.
-void ModbusAlstomp14x_46uYkAckDataProcess(int commid, MODBUSPORTPARAM& port, int device);
-
 // From now on the controlled state is read before anything else, until it shows the control.
 void ReadStateBack(int commid, MODBUSPORTPARAM& port, int device, const kit::Control& order);

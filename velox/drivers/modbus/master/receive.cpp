@@ -39,8 +39,6 @@ const ModbusReader& ReaderOf(const ModbusReplies& readers, BYTE group) {
       return readers.protection;
     case GROUP_PF:
       return readers.settings;
-    case GROUP_YK:
-      return readers.controls;
     case GROUP_WAVE:
     case GROUP_RECORD:
     case GROUP_RECORD_DATA:
@@ -165,6 +163,7 @@ void UseReaders(int commid, MODBUSPORTPARAM& port, int device, bool refused) {
   }
   const BYTE function = port.reply[1];
   const BYTE group = port.pending.group;
+  if (group == GROUP_YK) return;  // what it has done shows in readings
   if (function == 1 || function == 2) {
     const bool alike = readers.bits.read == nullptr && group == GROUP_DI;
     const ModbusReader& reader = alike ? readers.states : readers.bits;
@@ -175,7 +174,7 @@ void UseReaders(int commid, MODBUSPORTPARAM& port, int device, bool refused) {
   }
   const ModbusReader& reader = ReaderOf(readers, group);
   const double start = TimeEx2();
-  if (group == GROUP_YK || Reads(readers, function)) read(reader);
+  if (Reads(readers, function)) read(reader);
   if (const double took = TimeEx2() - start; readers.timed && took > 1)
     ConsolePrint("commid=%d,iDevNo=%d,sendidx=%d,timelast %lf.alstomdataprocess .%d\n", commid + 1,
                  device + 1, group, took, __LINE__);

@@ -100,12 +100,16 @@ BOOL MakeModbusCommand6(int commid, DWORD cmdidx, BYTE bAddr, BYTE cmdType, BYTE
   return entry.queue(commid, cmdType);
 }
 
-bool WriteAccessCode(int commid, const MODBUSDEVDEF& relay, BYTE group, int buffer, BYTE index) {
-  ModbusEntry entry(group, index, relay.m_u8DevAddr);
-  entry.u8(16).u16be(19999).u16be(4).u8(8);
+void PutAccessCode(ByteWriter& frame, const MODBUSDEVDEF& relay) {
+  frame.u8(16).u16be(kAccessRegister).u16be(4).u8(8);
   for (std::size_t i = 0; i < 4; ++i)
-    entry.u8(i < relay.HilevelCode.size() ? static_cast<BYTE>(relay.HilevelCode[i]) : BYTE{0});
-  entry.fill(' ', 4);
+    frame.u8(i < relay.HilevelCode.size() ? static_cast<BYTE>(relay.HilevelCode[i]) : BYTE{0});
+  frame.fill(' ', 4);
+}
+
+bool WriteAccessCode(int commid, const MODBUSDEVDEF& relay, BYTE group, int buffer) {
+  ModbusEntry entry(group, 0, relay.m_u8DevAddr);
+  PutAccessCode(entry, relay);
   return entry.queue(commid, buffer);
 }
 

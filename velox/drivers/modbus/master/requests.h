@@ -35,7 +35,9 @@ bool ModbusAnyBytes(BYTE group, kit::Bytes data, ByteWriter& frame);
 // Queues any request of a group. False: there is none, or it can't be sent now.
 bool AskModbus(int commid, MODBUSPORTPARAM& port, int device, DWORD group, int buffer, int index);
 // The code that some relays want before they take a command.
-bool WriteAccessCode(int commid, const MODBUSDEVDEF& relay, BYTE group, int buffer, BYTE index = 0);
+inline constexpr WORD kAccessRegister = 19999;
+void PutAccessCode(ByteWriter& frame, const MODBUSDEVDEF& relay);  // behind the address
+bool WriteAccessCode(int commid, const MODBUSDEVDEF& relay, BYTE group, int buffer);
 
 // Each queues a request for the device with that address; without one, nothing.
 // The group's first request, asked for by itself.

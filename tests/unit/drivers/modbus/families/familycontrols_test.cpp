@@ -1,5 +1,6 @@
 // Controls as families want them, and the answers that they give themselves.
 #include <functional>
+#include <map>
 
 #include "drivers/modbus/modbus.h"
 #include "records/upward.h"
@@ -284,13 +285,80 @@ TEST(ModbusFamilyControls, ARelayMayWantItsAccessCodeFirst) {
   line.exchange("01 06 00 65 00 02", "01 06 00 65 00 02");
   EXPECT_EQ(answers, "++");
   line.control(kExecute);
-  line.control(kExecute);  // once more, before the relay has answered
-  line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
-  line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
-  line.exchange("01 06 00 64 00 02", "01 06 00 64 00 02");  // nobody has selected it anew
-  line.exchange("01 06 00 65 00 02", "01 06 00 65 00 02");
+  line.control(kExecute, kOpen, 1);  // by somebody else, before the relay has answered
+  for (const std::string way : {"02", "01"}) {
+    line.exchange(code + " 08 41 42 43 44 20 20 20 20", code);
+    line.exchange("01 06 00 64 00 " + way, "01 06 00 64 00 " + way);  // nobody has selected it anew
+    line.exchange("01 06 00 65 00 " + way, "01 06 00 65 00 " + way);
+  }
   EXPECT_EQ(line.request(), "");
-  EXPECT_EQ(answers, "+++");
+  EXPECT_EQ(answers, "++++");
+}
+
+TEST(ModbusFamilyControls, BehindAnAccessCodeThatIsRefusedOrLostNothingLeaves) {
+  const std::string code = "01 10 4E 1F 00 04", close = "01 06 00 64 00 02";
+  Breakers line("alstomp14x-46u", "6,1,0,100,1,0,1,100,2,0");
+  const auto order = [&] {
+    line.control(kExecute);
+    EXPECT_EQ(line.request(), Rtu(code + " 08 41 42 43 44 20 20 20 20"));
+  };
+  order();
+  line.receive(Rtu("01 90 03"));
+  EXPECT_EQ(line.request(), "");
+  EXPECT_EQ(answers, "-");
+  order();
+  line.run(2500ms);  // as late as a control may be answered
+  line.receive(Rtu(code));
+  line.exchange(close, "01 86 04");
+  EXPECT_EQ(answers, "--");
+  order();
+  line.run(3500ms);
+  EXPECT_EQ(answers, "---");
+  line.receive(Rtu(code));  // too late
+  EXPECT_EQ(line.request(), "");
+  order();
+  line.receive(Rtu(code));
+  line.exchange(close, close);
+  EXPECT_EQ(answers, "---+");
+}
+
+// It answers in 50 ms, and takes a write only behind its access code.
+TEST(ModbusFamilyControls, BesideAPlcOnTheSameRelayAllOrdersArrive) {
+  Breakers line("alstomp14x-46u",
+                "6,1,0,100,1,0,1,100,2,0\r\n,,6,1,0,101,1,0,1,101,2,0\r\n1,YCCMD,3,0,1", 2,
+                {.sequence = "a"});
+  static std::map<int, std::string> told;
+  told.clear();
+  Upward.SetYkYtAckData = [](int, const BYTE* ack) { told[ack[0]] += ack[2] ? "+" : "-"; };
+  std::map<std::string, int> taken;
+  std::string answer;
+  bool access = false;
+  int due = 0, readings = 0;
+  for (auto now = 0ms; now < 60s; now += 10ms) {
+    if (now % 100ms == 0ms) line.control(kExecute, 1, 1, 1);
+    if (now % 5s == 2s) line.control(kExecute, 1, 0, 2);
+    if (now % 5s == 4s) {
+      EXPECT_EQ(told[2], std::string(static_cast<std::size_t>(now / 5s + 1), '+'));
+    }
+    line.run(10ms);
+    if (const std::string frame = line.sent(); !frame.empty()) {
+      const std::string function = frame.substr(3, 2);
+      const bool writes = function == "06";
+      readings += function == "03";
+      taken[frame.substr(9, 2)] += writes && access;
+      answer = function == "03"   ? Rtu("01 03 02 00 00")
+               : function == "10" ? Rtu("01 10 4E 1F 00 04")
+               : access           ? frame
+                                  : Rtu("01 86 03");
+      access = function == "10" || (access && !writes);
+      due = 5;
+    }
+    if (due > 0 && --due == 0) line.receive(answer);
+  }
+  EXPECT_EQ(taken["65"], 12);
+  EXPECT_GT(taken["64"], 300);
+  EXPECT_GT(readings, 50);
+  EXPECT_EQ(told[1].find('-'), std::string::npos);
 }
 
 TEST(ModbusFamilyControls, FramesThatArentModbus) {

@@ -191,7 +191,7 @@ void MakeModbusTop9xxx_hYkYtCommand(int commid, MODBUSPORTPARAM& port, const kit
                   static_cast<WORD>(device.sPassWord));
   frame.u16le(step.address).u16le(step.code);
   if (!frame.send(commid, kit::kCommand, step.pause)) return EndControl(port, mark);
-  device.control = {order, 1, mark};
+  device.control = {order, mark};
 }
 
 bool ModbusZNCKFrame(int commid, const MODBUSPORTPARAM& port, int device,

@@ -86,7 +86,7 @@ constexpr ModbusReplies ModbusALSTOMDataProcess{.exceptions = P63xRefused,
                                                 .timed = true};
 
 constexpr ModbusHandler kP14xEvent = ReadAndForward<ModbusALSTOM143PEProcess>;
-constexpr ModbusReplies P14xReplies(ModbusReader protection, ModbusReader controls = {}) {
+constexpr ModbusReplies P14xReplies(ModbusReader protection) {
   return {.exceptions = P14xRefused,
           .analogs = ModbusALSTOM143AiDataProcess,
           .states = ModbusALSTOM143DiDataProcess,
@@ -94,7 +94,6 @@ constexpr ModbusReplies P14xReplies(ModbusReader protection, ModbusReader contro
           .events = ModbusALSTOM143SOEProcess,
           .protection = protection,
           .settings = ModbusALSTOM14xPFProcess,
-          .controls = controls,
           .records = P14xWaveProcess,
           .clock = ModbusALSTOM143CheckTimeProcess,
           .written = ModbusALSTOM14xPFProcess,
@@ -102,8 +101,6 @@ constexpr ModbusReplies P14xReplies(ModbusReader protection, ModbusReader contro
           .timed = true};
 }
 constexpr ModbusReplies ModbusALSTOM143DataProcess = P14xReplies(kP14xEvent);
-constexpr ModbusReplies ModbusALSTOM14x_46uDataProcess =
-    P14xReplies(kP14xEvent, ModbusAlstomp14x_46uYkAckDataProcess);
 constexpr ModbusReplies ModbusALSTOM24xDataProcess = P14xReplies({kP14xEvent, "protection events"});
 
 constexpr ModbusFamily P14x(int code, const ModbusReplies& replies) {
@@ -279,7 +276,7 @@ const ModbusFamily kRelays[] = {
      .request = ModbusGE469Request,
      .clock = ModbusGE469SendTimeToRtu},
     {.code = 89,  // alstomp14x-46u
-     .reply = &ModbusALSTOM14x_46uDataProcess,
+     .reply = &ModbusALSTOM143DataProcess,
      .headerLength = true,
      .request = ModbusALSTOM143Request,
      .tend = TendP14xRecord,

@@ -50,7 +50,6 @@ void ModbusALSTOM14x_46uSendTimeToRtu(int commid, MODBUSPORTPARAM& port, int dev
 }
 
 void ModbusALSTOM143CheckTimeProcess(int commid, MODBUSPORTPARAM& port, int device) {
-  constexpr WORD kAccessRegister = 19999;
   const RelayReply reply(port);
   MODBUSDEVDEF& relay = port.devices[device];
   if (reply.length() < 8) return;
