@@ -12,6 +12,11 @@ using iec103::Octets;
 
 constexpr std::size_t kCause = 2, kIdentifier = 6;
 
+double SettingFor(BYTE type, float value) {
+  const bool real = type >= iec103::kUnsignedReal && type <= iec103::kLongReal;
+  return real ? value : static_cast<double>(kit::WholeOf<std::int64_t>(value));
+}
+
 void SettingsWrite::prepare(std::vector<Octets> frames) {
   const bool forgets = isHeld();
   *this = {commid_, device_};

@@ -39,6 +39,9 @@
 
 namespace protection {
 
+// A host's number as generic data of that type hold it: all but reals lose its fraction.
+double SettingFor(BYTE type, float value);
+
 class SettingsWrite {
  public:
   enum Next { kWait, kExecute, kAbort, kDone, kFailed };

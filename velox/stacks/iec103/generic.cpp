@@ -226,12 +226,6 @@ std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_
   return values;
 }
 
-float SettingFor(BYTE type, float value) {
-  const bool whole =
-      type == kUnsignedInteger || type == kInteger || type == kEnumeration || type == kOtherInteger;
-  return whole ? std::round(value) : value;
-}
-
 std::optional<Octets> Encode(BYTE type, BYTE size, double value, Measurand measurand) {
   Octets element(size);
   ByteWriter out{element};

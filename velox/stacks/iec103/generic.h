@@ -121,8 +121,6 @@ std::optional<Value> Decode(const DataSet& set, int index, const Dialect& dialec
 std::vector<Value> Values(const DataSet& set, const Dialect& dialect, const DAY_TIME& now,
                           const std::optional<Silence>& news = std::nullopt);
 
-// A setting as a type takes it: integers have no fraction.
-float SettingFor(BYTE type, float value);
 // A number as an element of `size` bytes. Integers lose their fraction; points take 0 for off
 // and 1 for on. Nothing when the type holds no numbers, or not this one.
 std::optional<Octets> Encode(BYTE type, BYTE size, double value,

@@ -131,7 +131,7 @@ std::optional<Words> Pack(const Port& port, const Device& device, Points points,
       return std::nullopt;
     }
     const float value = setting.fixdatavalue.fValue;
-    const int raw = kit::RawOf<int>(value, StepOf(device, setting));
+    const int raw = kit::WholeOf<int>(value / StepOf(device, setting));
     if (std::isnan(value) || raw < 0 || raw > 0xFFFF) return std::nullopt;
     words.push_back(static_cast<WORD>(raw));
     bit = 0;
@@ -221,7 +221,7 @@ void ShowWritten(const Port& port, const Device& device, BYTE section) {
     if (!LoadEdited(port, points.next, section, setting)) continue;
     if (setting.fixdatatype == 0) {  // as it was sent
       const float step = StepOf(device, setting);
-      const int raw = kit::RawOf<int>(setting.fixdatavalue.fValue, step);
+      const int raw = kit::WholeOf<int>(setting.fixdatavalue.fValue / step);
       setting.fixdatavalue.fValue = static_cast<float>(raw) * step;
     }
     SetPntMsg(port.commid, points.next, &setting, PNT_FIX, PNT_FACTOR);

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "drivers/protection/settingswrite.h"
+
 namespace buban103 {
 namespace {
 
@@ -54,8 +56,8 @@ std::optional<Octets> PackOneValueIntoPackage(const DBINFO& entry, const kit::Pr
     return Set(entry, static_cast<BYTE>(value.text.size()),
                {reinterpret_cast<const BYTE*>(value.text.data()), value.text.size()});
   }
-  const auto element =
-      Element(entry.u8DataType, entry.u8DataLen, iec103::SettingFor(entry.u8DataType, value.value));
+  const auto element = Element(entry.u8DataType, entry.u8DataLen,
+                               protection::SettingFor(entry.u8DataType, value.value));
   if (!element) return std::nullopt;
   return Set(entry, entry.u8DataLen, *element);
 }

@@ -47,7 +47,7 @@ bool CAN20AWriteSinglFixValue(const Port& port, const Device& device, Bytes requ
   if (kind == kNumber) {
     if (number >= device.m_pFixDbInfo.size() || device.m_pFixDbInfo[number].m_u8FixCoff == 0)
       return false;
-    word = kit::RawOf<int>(value, device.m_pFixDbInfo[number].m_u8FixCoff);
+    word = kit::WholeOf<int>(value / device.m_pFixDbInfo[number].m_u8FixCoff);
   }
   return word >= 0 && word <= 0xFFFF && (kind == kNumber || value == 0) &&
          Command(port, device, static_cast<WORD>(word), kWriteSetting, static_cast<BYTE>(number),

@@ -492,7 +492,7 @@ TEST(A101, SettingsAreWrittenAsTheyAreReadOverSeveralFrames) {
   Settings line;
   line.read();
   EXPECT_EQ(line.setting(2).fixdatavalue.bStatus, 1);
-  line.edit(3, 1.34F);
+  line.edit(3, 1.37F);
   const std::string first = "0005 000D" + Times(116, "000A"), rest = Times(13, "000A");
   const std::string last = rest + Crc(first + rest) + "00";
   EXPECT_EQ(line.operate(1, 1), Frame("01 80 07", "00 01 01 00", "0001 0000" + first));

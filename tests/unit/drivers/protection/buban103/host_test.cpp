@@ -546,11 +546,14 @@ TEST(Buban103Host, AWriteOfTwoFramesNeedsBothConfirmed) {
   EXPECT_EQ(line.say("0A 81 29" + writes[1].substr(8)).at(0), "0A 81 28 01 FE FB FF 00");
 }
 
-TEST(Buban103Host, AWholeNumberIsRounded) {
-  StartedLine line{{kModel}};
-  line.say(kValues);
-  EXPECT_THAT(line.request(21, Dword(2) + Item(99.6F)),
-              ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 02 01 64 00"));
+TEST(Buban103Host, AWholeNumberIsCutUnlessAFloatsLastDigitsAreMissing) {
+  for (const auto& [value, written] : {std::pair{99.6F, "63"}, {99.99999F, "64"}}) {
+    StartedLine line{{kModel}};
+    line.say(kValues);
+    EXPECT_THAT(
+        line.request(21, Dword(2) + Item(value)),
+        ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 02 01 " + std::string(written) + " 00"));
+  }
 }
 
 // Behind each write the driver reads the group for itself.
@@ -658,7 +661,7 @@ TEST(Buban103Host, A7SJ686CountsFromZeroAndHasWordsForChoices) {
       ":01 00 00 00 01 03 03 59 45 53 00 41 D0 00 00 03 07 52 45 53 45 52 56 45 03 02 4E 4F";
   EXPECT_THAT(line.told(), ElementsAre("f3" + list, StartsWith("f4:01")));
   EXPECT_THAT(line.request(21, Dword(3) + Item(-7.9F) + Item(0, 1)),
-              ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 04 01 F8 FF FF FF", kExecute,
+              ElementsAre("0A 81 28 01 FE F9 FF 01 02 02 01 04 04 01 F9 FF FF FF", kExecute,
                           "0A 81 28 01 FE F9 FF 01 02 03 01 04 04 01 17 00 00 00", kExecute));
 }
 

@@ -105,12 +105,12 @@ TEST(Tn103Settings, AWriteFollowsItsOwnSwitchAndIsExecutedOnce) {
   EXPECT_EQ(relays.after(Switch("03", "29") + " " + Switch()), "");
 }
 
-TEST(Tn103Settings, AWholeNumberIsRounded) {
+TEST(Tn103Settings, AWholeNumberIsCut) {
   Relays relays;
   Read(relays);
   EXPECT_EQ(relays.ask(22, "06 00 00 00 00 00 33 33 C7 42"), PROTECT_TAKEN);  // 99.6
   relays.heard();
-  EXPECT_THAT(relays.after(Switch()), testing::EndsWith("03 01 01 64"));
+  EXPECT_THAT(relays.after(Switch()), testing::EndsWith("03 01 01 63"));
 }
 
 TEST(Tn103Settings, AWriteIsNotExecutedBehindASwitchToAnotherGroup) {

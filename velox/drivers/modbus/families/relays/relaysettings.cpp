@@ -1,6 +1,7 @@
 #include "drivers/modbus/families/relays/relaysettings.h"
 
 #include <algorithm>
+#include <cmath>
 #include <deque>
 #include <utility>
 
@@ -46,6 +47,16 @@ void PutItem(SettingsMessage& answer, DWORD number, const SETTINGFORMAT& setting
   }
 }
 
+// What the relay counts. An offset may be much larger than what it leaves, and the last digits that
+// a float lacks are those of the whole value.
+std::int64_t RawOf(const SETTINGFORMAT& setting, double value) {
+  const double raw = (value - setting.delta) / setting.factor;
+  const double offset =
+      std::copysign(std::ceil(std::abs(double{setting.delta} / setting.factor)), raw);
+  const auto whole = static_cast<double>(kit::WholeOf<std::int64_t>(raw + offset));
+  return SaturatedTo<std::int64_t>(whole - offset);
+}
+
 // Whether the registers from `first` on hold all that was to be written.
 bool AreInForce(const SETTINGWRITES& writes, int first, kit::Bytes data) {
   return std::ranges::all_of(writes.left, [&](const SETTINGWRITES::WRITE& write) {
@@ -84,8 +95,8 @@ Encoded PutSetting(ByteWriter& to, const SETTINGFORMAT& setting, const kit::Prot
   const bool scaled = value.type == kScaledItem;
   if (scaled && !(std::isnormal(setting.factor) && std::isfinite(setting.delta)))
     return Encoded::kRefused;
-  const auto raw = scaled ? kit::RawOf<std::int64_t>(value.value - setting.delta, setting.factor)
-                          : SaturatedTo<std::int64_t>(value.value);
+  const std::int64_t raw =
+      scaled ? RawOf(setting, value.value) : kit::WholeOf<std::int64_t>(value.value);
   const std::int64_t range = std::int64_t{1} << 8 * width;
   const std::int64_t lowest = hasSign ? -range / 2 : 0;
   if (raw < lowest || raw >= lowest + range) return Encoded::kRefused;

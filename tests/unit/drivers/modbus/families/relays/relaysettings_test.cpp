@@ -17,8 +17,8 @@ std::string Settings(const std::string& items) { return "3: " + Tidy("01 00 00 0
 
 // Register 101 is no setting.
 constexpr char kP12y[] =
-    "1,PFCMD,3,100,7,3,200,1\n2,SETTING,4,2\n,,100,2,1,0.5,1\n,,102,1,2\n,,104,10,2\n,,106,1,1,0\n,"
-    ",200,1,1,0.01\n,,201,2,2";
+    "1,PFCMD,3,100,7,3,200,1\n2,SETTING,4,3\n,,100,2,1,0.5,1\n,,102,1,2\n,,104,10,2\n,,106,1,1,0\n,"
+    ",200,1,1,0.01\n,,201,2,2\n,,203,1,1,0.01,100";
 constexpr char kP14x[] =
     "1,PFCMD,3,100,9,3,200,1\n2,SETTING,5,1\n,,100,1,1,0.01\n,,101,37,1\n,,102,35,2\n,,104,12,4\n,,"
     "108,3,1\n,,200,2,1";
@@ -77,7 +77,19 @@ TEST(RelaySettings, AreWrittenWholeOrRefused) {
        Number(-1) + Number(70000) + Text("ABC"),
        {"01 06 00 64 FF FC", "01 10 00 66 00 02 04 00 01 11 70",
         "01 10 00 68 00 02 04 41 42 43 00"}},
-      {"rounded, in group 2", "alstomp63x", 1, Number(0.289F), {"01 06 00 C8 00 1D"}, "02 FF"},
+      {"cut, in group 2", "alstomp63x", 1, Number(0.289F), {"01 06 00 C8 00 1C"}, "02 FF"},
+      {"whole but for a float's last digits",
+       "alstomp63x",
+       1,
+       Number(0.29F),
+       {"01 06 00 C8 00 1D"},
+       "02 FF"},
+      {"the same, and most of it is an offset",
+       "alstomp127",
+       3,
+       Number(100.03F),
+       {"01 06 00 CB 00 03"},
+       "02 FF"},
       {"only the first of one",
        "alstomp127",
        1,
