@@ -42,7 +42,7 @@ bool Outbox::holds(const std::string& topic) const {
 bool Outbox::send(const Port& port, const std::string& topic, std::string document,
                   MqttReceipt* fate) {
   MqttReceipt receipt;
-  if (!takes(port)) return false;
+  if (document.empty() || !takes(port)) return false;
   if (!rests(topic) && !Publish(port, topic, document, &receipt)) return false;
   bytes_ += document.size();
   underWay_.push_back({.topic = topic,

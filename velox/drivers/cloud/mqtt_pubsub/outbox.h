@@ -29,9 +29,9 @@ class Outbox {
  public:
   // There is a broker, and it keeps up with its answers.
   bool takes(const MQTT_SUBPORTPARAM& port) const;
-  // False when the document hasn't left, and isn't kept. What becomes of it in the end, however
-  // often it leaves, stands in `fate`: delivered, or failed when it was given up. When the
-  // port has gone, the caller is the only one who still holds `fate`.
+  // False when the document hasn't left, and isn't kept; an empty one is none. What becomes of it
+  // in the end, however often it leaves, stands in `fate`: delivered, or failed when it was given
+  // up. When the port has gone, the caller is the only one who still holds `fate`.
   bool send(const MQTT_SUBPORTPARAM& port, const std::string& topic, std::string document,
             MqttReceipt* fate = nullptr);
   // Each tick of a port that may publish.

@@ -363,6 +363,26 @@ TEST(Dovcommon, AllPointsLeaveBehindAnOutageThoughAChangeWasLost) {
   EXPECT_THAT(bench.published(), HasSubstr("230.5"));
 }
 
+// Every 2 s it looks for changes, and mostly there are none.
+TEST(Dovcommon, WithoutChangesSilencesNobodyBehindARefusal) {
+  CloudBench bench{{.devices = {"dovcommon,1,dov,,5,600", "qrlm_v2,1,factory/warning"}}};
+  bench.ignored = "dov";
+  for (int second = 0; second < 60; ++second) {
+    if (second < 30) bench.gateway->setAnalog(0, static_cast<float>(second));
+    bench.run(990ms);
+    bench.loseUnconfirmed();
+  }
+  bench.ignored = "-";
+  bench.run(300s);
+  bench.published();
+  bench.gateway->setAnalog(0, 8);
+  bench.gateway->setAnalog(2, 7);
+  bench.run(3s);
+  const std::string sent = bench.published();
+  EXPECT_THAT(sent, HasSubstr(R"("sdata":8)"));
+  EXPECT_THAT(sent, HasSubstr(R"("v":7)"));
+}
+
 // Readings end the connection, too, and would take along what leaves alone.
 TEST(Readings, OnATopicThatIsNotAllowedSilenceNoOthers) {
   for (const char* device : {"dovcommon,1,bad,,5,1", "mora,1,bad,,,1"}) {
