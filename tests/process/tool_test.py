@@ -316,6 +316,18 @@ class Service(unittest.TestCase):
         stranger.setblocking(False)
         self.assertRaises(BlockingIOError, stranger.recv, 99)
 
+    def test_who_comes_back_goes_on_watching(self):
+        gateway = self.start(port(2, "DEMO1", serial="9600,N,8,1"), serial=2, program=ECHO)
+        old = tcp()
+        old.ask(0x0161, b"?", on=1)
+        # The old connection still stands at first. Then it has gone.
+        for _ in range(2):
+            tool = tcp()
+            tool.ask(0x0313)
+            gateway.serial[2].send(b"ping")
+            self.assertEqual(tool.expect(0x0142), (1, b"ping"))
+            tool.line.close()
+
     def test_new_client_starts_afresh(self):
         gateway = self.start(port(2, "DEMO1", serial="9600,N,8,1"), serial=2, program=ECHO)
         first = tcp()

@@ -72,10 +72,11 @@ void tcpset_accept() {
     ConsolePrint("close old socket %d\n", DsDedurizuvu.SocketTcp);
     CloseClient();
   }
-  // What the last client had asked for was his.
+  // What another client had asked for was his. One that only watches is dropped for its silence,
+  // and goes on watching when it is back.
   Received().clear();
   UDP_SET_DEF& session = DsDedurizuvu.TcpsetParam;
-  session = {};
+  if (session.CommIp != peer.sin_addr.s_addr) session = {};
   session.RecvBuf.BufSize = kSocketBuffer;
   session.bVersion = 1;  // every frame on TCP has the sync head
   session.CommIp = peer.sin_addr.s_addr;
