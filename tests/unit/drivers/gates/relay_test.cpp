@@ -242,9 +242,9 @@ TEST(GateRegistry, TakesOnlyWhatIsSaidAndFit) {
     full += "1,N" + std::to_string(i) + ",0,3,0,0,0\n";
   bench.write(list, full);
   CPSBSMZZJReadGlobalConfig();
-  EXPECT_EQ(RegisteredGate("A17")->HttpServerPort, 39854);
+  EXPECT_EQ(RegisteredGate(bench.port(), "A17")->HttpServerPort, 39854);
   bench.get(steps[0][0]);
-  EXPECT_EQ(RegisteredGate("A"), nullptr);
+  EXPECT_EQ(RegisteredGate(bench.port(), "A"), nullptr);
 }
 
 TEST(GateRegistry, NobodyWaitsForTheFlashAndNothingIsLostInIt) {

@@ -152,7 +152,7 @@ REG_PARAM_CTRL* CheckRegistered(const TypedRequest& a) {
   else if (const auto record = Get_Smzzj_GateNo_cJson_to_struct(a.port, a.request))
     number = record->gateNo;
   if (!number) return nullptr;
-  if (REG_PARAM_CTRL* gate = RegisteredGate(*number)) return gate;
+  if (REG_PARAM_CTRL* gate = RegisteredGate(a.port, *number)) return gate;
   const bool second = a.type == kEntryRecordV2 || a.type == kExitRecordV2;
   Note(a.port.commid,
        second                    ? "CPSBSMZZJPortDataV2Process"
@@ -221,7 +221,7 @@ void CpsbSmzzjDeviceStatusDataProcess(const TypedRequest& a) {
         port, static_cast<int>(verdict),
         verdict == Verdict::kForged ? "请求信息被篡改" : "上传失败", "设备状态接收失败");
   MakeCPSBSMZZJPostDataResponsePacket(port, 0, "上传成功", "设备状态接收成功");
-  REG_PARAM_CTRL* gate = RegisteredGate(gateNo);
+  REG_PARAM_CTRL* gate = RegisteredGate(port, gateNo);
   if (gate != nullptr) DirectDownlink(port, *gate);
   if (port.m_iVersion == 1) Upload(a, kit::kGateStatus, gate);
 }

@@ -34,8 +34,22 @@ std::vector<REG_PARAM_CTRL> reg_gate_list;
 struct Claim {
   std::string gateNo;
   int type = 0;
-  std::optional<int> commid, direction, port, channel, serverPort;
+  const Port* at = nullptr;  // none: a record tells no entrance
+  std::optional<int> direction, port, channel, serverPort;
 };
+
+// The cloud that has the gates of a port; -1 when a platform has them, or nobody.
+int CloudOf(const Port* port) {
+  return port != nullptr && RunsMqtt(port->m_iPeerPortNo) ? port->m_iPeerPortNo : -1;
+}
+
+// Whose gate it is: entrances may have the same numbers, and each cloud opens and hears its own.
+// One that no cloud commands may be a platform's, too.
+bool IsGateAt(const Port* port, const REG_PARAM_CTRL& gate) {
+  const int cloud = CloudOf(PortOf(gate.commid));
+  return port == nullptr || cloud < 0 || cloud == CloudOf(port) ||
+         (CloudOf(port) < 0 && gate.HttpServerIp == 0);
+}
 
 bool IsTcpPort(int number) { return number > 0 && number <= 0xFFFF; }
 
@@ -111,8 +125,9 @@ void ShowList(const std::string& regionNo, int regionType) {
 // Two gates of one type on one channel that name no direction: the first is the entry.
 int FreeDirection(const Claim& claim) {
   return std::ranges::any_of(reg_gate_list, [&claim](const REG_PARAM_CTRL& g) {
-    return g.GatePort == claim.port.value_or(0) && g.GateChannel == claim.channel.value_or(0) &&
-           g.GateType == claim.type && g.GateDirection == 0;
+    return IsGateAt(claim.at, g) && g.GatePort == claim.port.value_or(0) &&
+           g.GateChannel == claim.channel.value_or(0) && g.GateType == claim.type &&
+           g.GateDirection == 0;
   });
 }
 
@@ -120,7 +135,7 @@ enum class Merged { kRefused, kKnown, kNew };
 
 auto Find(const Claim& claim) {
   return std::ranges::find_if(reg_gate_list, [&claim](const REG_PARAM_CTRL& g) {
-    return g.GateNo == claim.gateNo && g.GateType == claim.type;
+    return g.GateNo == claim.gateNo && g.GateType == claim.type && IsGateAt(claim.at, g);
   });
 }
 
@@ -135,7 +150,7 @@ Merged Merge(const Claim& claim) {
   }
   if (!known)
     gate = reg_gate_list.insert(gate, {0, claim.gateNo, claim.type, FreeDirection(claim)});
-  gate->commid = claim.commid.value_or(gate->commid);
+  if (claim.at != nullptr) gate->commid = claim.at->commid;
   gate->GateDirection = claim.direction.value_or(gate->GateDirection);
   gate->GatePort = claim.port.value_or(gate->GatePort);
   gate->GateChannel = claim.channel.value_or(gate->GateChannel);
@@ -188,7 +203,7 @@ bool Register(Port& port, const http::Message& request) {
 
   Claim claim{.gateNo = QueryText(request, "GateNo").value_or(""),
               .type = type.value_or(0),
-              .commid = port.commid,
+              .at = &port,
               .direction = QueryNumber(request, "GateDirection"),
               .port = QueryNumber(request, "GatePort"),
               .channel = QueryNumber(request, "GateChannel")};
@@ -280,8 +295,10 @@ void LoadRegisteredGates() {
   KeepShownGates();
 }
 
-REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo) {
-  const auto gate = std::ranges::find(reg_gate_list, gateNo, &REG_PARAM_CTRL::GateNo);
+REG_PARAM_CTRL* RegisteredGate(const Port& port, std::string_view gateNo) {
+  const auto gate = std::ranges::find_if(reg_gate_list, [&](const REG_PARAM_CTRL& g) {
+    return g.GateNo == gateNo && IsGateAt(&port, g);
+  });
   return gate == reg_gate_list.end() ? nullptr : &*gate;
 }
 

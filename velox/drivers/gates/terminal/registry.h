@@ -29,7 +29,8 @@ void FinishGateLists();  // returns when they show all of it
 // Does it when the cloud driver can see all gates, which may be at once. It throws away the
 // passages of those that it doesn't find.
 void WhenGatesAreShown(std::function<void()> then);
-REG_PARAM_CTRL* RegisteredGate(std::string_view gateNo);  // valid until the list changes
+// The gate that speaks on this port. Valid until the list changes.
+REG_PARAM_CTRL* RegisteredGate(const Port& port, std::string_view gateNo);
 
 // "/reg". Answers the terminal.
 void CpsbSmzzjGetRegCmdProcess(Port& port, const http::Message& request);

@@ -1,5 +1,7 @@
 #include "drivers/gates/terminal/status.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/text/charset.h"
 #include "base/text/text.h"
@@ -15,18 +17,31 @@ std::optional<std::string> Usable(const Port& port, const std::string& key) {
   return key.substr(0, 63);
 }
 
-std::optional<std::string> KeyOf(const Port& port, const std::string& gateNo) {
-  if (gateNo.empty()) return std::nullopt;
-  for (const Port* other : CollectorsLike(port))
-    for (const Lane lane : {kEntry, kExit, kPersonEntry, kPersonExit})
-      if (!other->gates.empty() && other->gates.front().number[lane] == gateNo)
-        return Usable(*other, other->key[lane]);
-  // A port remembers one gate of each kind, and more may have registered.
-  if (!port.smzzj || RegisteredGate(gateNo) == nullptr) return std::nullopt;
+std::string KeyOfOtherGates(const Port& port) {
   if (const Port* holder = port.m_iVersion == 0 ? ForwarderOf(port) : &port)
     for (const Lane lane : {kEntry, kExit, kPersonEntry, kPersonExit})
-      if (!holder->key[lane].empty()) return Usable(port, holder->key[lane]);
-  return Usable(port, port.defaultKey);
+      if (!holder->key[lane].empty()) return holder->key[lane];
+  return port.defaultKey;
+}
+
+// What a gate may sign with. Gates that share a peer may use each other's ports. Elsewhere another
+// one may have the same number, so its key counts only as long as this entrance has none.
+std::vector<std::string> KeysOf(const Port& port, const std::string& gateNo) {
+  if (gateNo.empty()) return {};
+  std::vector<std::string> own, others;
+  bool remembered = false;
+  for (const Port* other : CollectorsLike(port))
+    for (const Lane lane : {kEntry, kExit, kPersonEntry, kPersonExit}) {
+      if (other->gates.empty() || other->gates.front().number[lane] != gateNo) continue;
+      const bool here = other->m_iPeerPortNo == port.m_iPeerPortNo;
+      remembered |= here;
+      if (const auto key = Usable(port, other->key[lane])) (here ? own : others).push_back(*key);
+    }
+  if (!own.empty()) return own;
+  // A port remembers one gate of each kind, and more may have registered.
+  if (!remembered && port.smzzj && RegisteredGate(port, gateNo) != nullptr)
+    if (const auto key = Usable(port, KeyOfOtherGates(port))) others.push_back(*key);
+  return others;
 }
 
 }  // namespace
@@ -44,8 +59,10 @@ Verdict TakeDeviceStatus(Port& port, const http::Message& request, std::string& 
   const std::string time(updated.text().value_or("").substr(0, 64));
   const std::string claim = ToUtf8(gateNo + std::to_string(*status) + time);
   const std::string signature(body["Md5Info"].text().value_or(""));
-  const auto key = KeyOf(port, gateNo);
-  if (!key || !CmpString(CpsbMD5String(claim + *key).c_str(), signature.c_str())) {
+  const auto isSigned = [&](const std::string& key) {
+    return CmpString(CpsbMD5String(claim + key).c_str(), signature.c_str());
+  };
+  if (std::ranges::none_of(KeysOf(port, gateNo), isSigned)) {
     if (port.smzzj) ConsolePrint("GB2UTF_8: szbuf = %s\n", claim.c_str());
     return Verdict::kForged;
   }
