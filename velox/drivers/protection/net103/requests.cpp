@@ -81,18 +81,18 @@ Verdict WriteSettings(const Request& request, bool wholeGroup) {
   return verdict;
 }
 
-// To the host the port's relays are the processors of one, at the addresses from 1 on.
+// To the host the port's relays are the processors of one.
 Verdict ReadProtectionGroup(const Request& request, BYTE group) {
   NET103PORTPARAM& port = request.port;
-  const auto read = [&](int address) {
-    return iec103::GenericRead(static_cast<BYTE>(address), iec103::kReadGroup, 1, group);
+  const auto read = [&](const DEVICEDEF& device) {
+    return iec103::GenericRead(device.address(), iec103::kReadGroup, 1, group);
   };
-  if (port.CpuSingleDisp) return QueueAll(request, {read(request.device.address())});
+  if (port.CpuSingleDisp) return QueueAll(request, {read(request.device)});
   const auto put = [&] {
     Octets head = request.head;
-    for (int address = 1; address <= port.bDeviceNum(); ++address) {
-      if (!head.empty()) ByteWriter(&head[kDestinationAt], 2).u16le(static_cast<WORD>(address));
-      if (!Queue(port, kit::kPoll, head, read(address))) return false;
+    for (const DEVICEDEF& device : port.sDeviceCfg) {
+      if (!head.empty()) ByteWriter(&head[kDestinationAt], 2).u16le(device.bStartProtectAddr);
+      if (!Queue(port, kit::kPoll, head, read(device))) return false;
     }
     return true;
   };

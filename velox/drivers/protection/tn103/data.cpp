@@ -92,10 +92,10 @@ void Use(const Item& item) {
 }
 
 // The last relay's answer ends a reading that the host sees as one device's.
-void EndOfReading(Port& port, const Asdu& asdu, int lastGroup) {
+void EndOfReading(Port& port, const Device& device, const Asdu& asdu, int lastGroup) {
   const bool read = (asdu.inf() == iec103::kReadGroup || asdu.inf() == iec103::kReadEntry) &&
                     (asdu.cot() == iec103::kRead || asdu.cot() == iec103::kInterrogated);
-  if (!read || (!port.CpuSingleDisp && asdu.address() < port.sDeviceCfg.size())) return;
+  if (!read || (!port.CpuSingleDisp && &device != &port.sDeviceCfg.back())) return;
   if (lastGroup == kProtectionAnalogs) port.iPAiPntNo = 1;
   if (lastGroup == kProtectionBinaries) port.iPDiPntNo = 1;
 }
@@ -118,7 +118,7 @@ void Tn103ProcessAllItemFormOneByOne(Port& port, Device& device, const Asdu& asd
     if (set.entry != 0) Use({port, device, asdu, set, iec103::Values(set, kDialect, now, news)});
   }
   const bool more = sets < walk.sets() && walk.end() < asdu.size();
-  if (!more && sets >= (asdu.ngd() & 0x3F)) return EndOfReading(port, asdu, lastGroup);
+  if (!more && sets >= (asdu.ngd() & 0x3F)) return EndOfReading(port, device, asdu, lastGroup);
   ConsolePrint("调试信息(综合数据处理): 端口%d 保护地址%d 数据帧错误,帧长=%zu, 数据数量=%d",
                port.commid + 1, asdu.address(), asdu.size(), asdu.ngd());
   walk.cut() == iec103::SetWalk::kInData ? ConsolePrint(",ItemNum=%zu\n", set.length)

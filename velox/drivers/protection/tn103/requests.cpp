@@ -121,16 +121,13 @@ bool Settings(Request& request) {
 
 bool ReadGroup(const Request& request, BYTE group) {
   Port& port = request.port;
-  const auto read = [&](std::size_t address) {
+  const auto read = [&](const Device& device) {
     return Queue(port, kit::kPoll,
-                 iec103::GenericRead(static_cast<BYTE>(address), iec103::kReadGroup, 1, group));
+                 iec103::GenericRead(device.address, iec103::kReadGroup, 1, group));
   };
-  if (port.CpuSingleDisp) return read(request.device.address);
-  return PutTogether(port.commid, kit::kPoll, [&] {
-    for (std::size_t address = 1; address <= port.sDeviceCfg.size(); ++address)
-      if (!read(address)) return false;
-    return true;
-  });
+  if (port.CpuSingleDisp) return read(request.device);
+  return PutTogether(port.commid, kit::kPoll,
+                     [&] { return std::ranges::all_of(port.sDeviceCfg, read); });
 }
 
 constexpr BYTE kOneRecord = 1;

@@ -117,6 +117,18 @@ TEST(Net103Requests, AreQueuedWholeOrRefused) {
   }
 }
 
+TEST(Net103Requests, RelaysAreReadTogetherWhereverTheirAddressesBegin) {
+  for (const int version : {2, 3}) {
+    BenchPort config = Net103(version);
+    config.settings.replace(config.settings.find(RelayItems(1)), 1, "33");
+    config.settings.replace(config.settings.find(RelayItems(2)), 1, "44");
+    Relays port(config);
+    EXPECT_EQ(port.request(44, 11), 2);
+    EXPECT_THAT(port.asked(), ElementsAre("15 81 2A 21 FE F1 01 01 00 00 01",
+                                          "15 81 2A 2C FE F1 01 01 00 00 01"));
+  }
+}
+
 TEST(Net103Requests, ALongWriteIsSplitBeforeItsFrameIsFull) {
   Relays port(Net103(3));
   ReadBoard(port, 1);

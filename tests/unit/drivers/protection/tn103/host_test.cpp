@@ -67,6 +67,29 @@ TEST(Tn103Host, CommandsBecomeFramesOrAreRefused) {
   EXPECT_EQ(relays.ask(1, "", 3, 1, 3), 0);
 }
 
+// To this host they are the processors of one, whose measurands are numbered through.
+TEST(Tn103Host, RelaysAreReadTogetherWhereverTheirAddressesBegin) {
+  for (const int first : {1, 33}) {
+    Relays relays{{.options = "0,0,0,0,0,1,1,1,0", .address = first}};
+    const auto read = [](int relay) { return Format("15 81 2A %02X FE F1 01 01 06 00 01", relay); };
+    const auto tells = [&](int relay, const char* cause) {
+      return relays.after(
+          Format("0A 81 %s %02X FE F1 01 01 06 01 01 07 04 01 00 00 20 41", cause, relay));
+    };
+    EXPECT_EQ(relays.ask(9, "", 3, 1, first + 1), PROTECT_TAKEN);
+    EXPECT_EQ(relays.heard(), read(first));
+    EXPECT_EQ(tells(first, "2A"), read(first + 1));
+    EXPECT_EQ(tells(first + 1, "2A"), "");
+    EXPECT_EQ(relays.bench.analog(0) + relays.bench.analog(10), 20);
+    for (int round = 0; round < 2; ++round)
+      for (const int place : {0, 1}) {
+        tells(first + place, "09");  // interrogated
+        EXPECT_THAT(relays.told(), StartsWith(Format("1/255/%d f10 01 00 00 00 %02X 00 41 20",
+                                                     first + place, 1 + place)));
+      }
+  }
+}
+
 TEST(Tn103Host, AListOfRecordsFreesThePort) {
   const std::string one = "01 0A 57 30 31 30 31 24 30 33 30 30";
   for (const auto& [function, data, idle] :

@@ -24,6 +24,7 @@ struct Site {
   int kind = 3;
   bool named = true;  // the relays have answered their resets
   bool pair = false;  // they have a second line, on port 3
+  int address = 1;    // of relay 1; the other one has the next
 };
 
 class Relays {
@@ -39,7 +40,7 @@ class Relays {
       results.emplace_back(point, done);
     };
     Upward.SetSoeData = [](int, const SOE_DEF* event) { events.push_back(*event); };
-    if (site.named) say(Identity(1) + Identity(2));
+    if (site.named) say(Identity(site.address) + Identity(site.address + 1));
   }
   ~Relays() { Upward = {}; }
 
@@ -107,7 +108,7 @@ class Relays {
   static std::vector<BenchPort> Ports(const Site& site) {
     std::vector<BenchPort> ports{
         {.protocol = "TN103",
-         .settings = "1,32,9,0," + std::to_string(site.eventsOf24) + ",desk,1," + site.options +
+         .settings = Format("1,32,9,0,%d,desk,%d,", site.eventsOf24, site.address) + site.options +
                      "," + site.periods + ",2," + site.first +
                      ",11,13,12,15,17,19,5,0,0,5,5,0,desk,end",
          .pair = site.pair ? "1,4" : ",",
