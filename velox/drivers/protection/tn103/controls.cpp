@@ -31,24 +31,27 @@ constexpr const char* kSteps[] = {"遥控选择", "遥控执行", "遥控撤消"
                                   "遥调执行", "遥调撤消", "直控",     "遥调急停"};
 
 // `what` stands before the time, `gap` around the path of a log that can't be opened.
-void Log(const std::string& what, int commid, int point, const char* gap) {
+void Log(Port& port, const std::string& what, int point, const char* gap) {
   const DAY_TIME now = LocalNow();
+  port.controlLogs.prune(now);
   const std::string path = FilePath(Format(paths::kControlLog, now.Year, now.Month, now.Day));
   const std::string line =
       protection::HostText(Format("%s(%d:%d.%d), 端口号=%d, 控点号=%d\r\n", what.c_str(), now.Min,
-                                  now.Sec, now.mSec, commid + 1, point));
+                                  now.Sec, now.mSec, port.commid + 1, point));
   const File file(std::fopen(path.c_str(), "ab"));
   if (!file)
     ConsolePrint("打开文件%s%s%s失败\n", gap, path.c_str(), gap);
-  else if (std::fputs(line.c_str(), file.get()) < 0 || std::fflush(file.get()) != 0)
+  else if (DailyFiles::takesMore(fileno(file.get())) &&
+           (std::fputs(line.c_str(), file.get()) < 0 || std::fflush(file.get()) != 0))
     ConsolePrint("向文件 %s 写信息时失败\n", path.c_str());
 }
 
-void LogControl(int commid, const Control& control) {
+void LogControl(Port& port, const Control& control) {
   const bool named = control.step >= 1 && control.step <= std::size(kSteps);
-  Log(Format("NZ103 生成遥控遥调命令(遥控方式=%s, 操作状态=%s)",
+  Log(port,
+      Format("NZ103 生成遥控遥调命令(遥控方式=%s, 操作状态=%s)",
              named ? kSteps[control.step - 1] : "未知", control.close() ? "控合" : "控分"),
-      commid, control.point, "");
+      control.point, "");
 }
 
 void Report(const Port& port, const Control& control, bool done) {
@@ -147,7 +150,7 @@ bool Operate(Port& port, const Control& control) {
   if (control.confirmation || (control.operation != 1 && control.operation != 2)) return false;
   const std::optional<Target> target = TargetOf(port, control);
   if (!target) return false;
-  LogControl(port.commid, control);
+  LogControl(port, control);
   if (control.phase() == Control::kNone || control.step == kEmergencyStop || !port.tcp() ||
       !kit::IsInCharge(port.commid))
     return false;
@@ -183,7 +186,7 @@ void Tn103YkYtAck(const Item& item) {
     if (const auto answer = port.orders.answered(item.asdu, &word, TimeEx2()))
       ExecuteOrReport(port, *answer);
   }
-  Log("TN103 收到遥控遥调返校信号", port.commid, point, " ");
+  Log(port, "TN103 收到遥控遥调返校信号", point, " ");
 }
 
 // Without data sets an answer is a refusal, or for a cancellation or a reset.

@@ -7,10 +7,13 @@
 //   settings  reading and writing them                 records   disturbance records
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "base/dailyfiles.h"
+#include "base/paths.h"
 #include "driverkit/controls/underway.h"
 #include "driverkit/devices/rollcall.h"
 #include "driverkit/devices/schedule.h"
@@ -193,6 +196,8 @@ struct TN103PORTDEF {
   DWORD iPDiPntNo = 1;
   protection::HostQueue toHost;
   kit::Worker pruning;  // the folder of records
+  DailyFiles controlLogs{std::filesystem::path(paths::kControlLog).parent_path(),
+                         {"provykyt????????.dat"}};
 
   Device* device(DWORD address);
   bool framed() const { return ProtocolVersion == 0 || ProtocolVersion == 2; }

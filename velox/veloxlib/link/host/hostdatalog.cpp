@@ -1,65 +1,23 @@
 #include "link/host/hostdatalog.h"
 
 #include <fcntl.h>
-#include <fnmatch.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdio>
-#include <filesystem>
 #include <map>
 #include <string>
 #include <utility>
-#include <vector>
 
+#include "base/dailyfiles.h"
 #include "base/file.h"
-#include "base/log.h"
 #include "base/paths.h"
 #include "base/time/xtime.h"
 
 namespace {
 
 constexpr std::size_t kMostGathered = 1 << 20;
-constexpr int kLeastLimit = 1024;  // below it the disk is full, and nothing is logged
-constexpr double kPruneSeconds = 60;
-
-struct DAILY_FILE {
-  int day;  // 20240302
-  std::int64_t size;
-  std::string path;
-};
-
-// The day in the name of a daily file; 0 for any other file.
-int DayOf(const std::string& name) {
-  constexpr std::size_t kDigits = 8, kEnding = 4;
-  const auto is = [&](const char* pattern) { return ::fnmatch(pattern, name.c_str(), 0) == 0; };
-  if (!is("send_????????.txt") && !is("port???_soe????????.txt") &&
-      !is("port???_soeext????????.txt"))
-    return 0;
-  const std::string day = name.substr(name.size() - kDigits - kEnding, kDigits);
-  return day.find_first_not_of("0123456789") == day.npos ? std::stoi(day) : 0;
-}
-
-void PruneDailyFiles(const DAY_TIME& now) {
-  const int today = now.Year * 10000 + now.Month * 100 + now.Day;
-  std::vector<DAILY_FILE> earlier;
-  std::int64_t together = 0;
-  std::error_code error;
-  for (std::filesystem::directory_iterator file(FilePath(paths::kEventLogFolder), error), end;
-       file != end; file.increment(error)) {
-    const int day = DayOf(file->path().filename());
-    struct stat info {};
-    if (day == 0 || ::stat(file->path().c_str(), &info) != 0) continue;
-    together += info.st_size;
-    if (day != today) earlier.push_back({day, info.st_size, file->path()});
-  }
-  // Of one day the largest first: that may spare its events.
-  std::ranges::sort(earlier, {}, [](const DAILY_FILE& f) { return std::pair(f.day, -f.size); });
-  for (const DAILY_FILE& file : earlier)
-    if (together > dbglogfilesize && ::unlink(file.path.c_str()) == 0) together -= file.size;
-}
 
 class HostLogs {
  public:
@@ -72,10 +30,7 @@ class HostLogs {
   void write() {
     if (texts_.empty()) return;
     const DAY_TIME now = LocalNow();
-    if (TimeEx2() - pruned_ >= kPruneSeconds) {
-      pruned_ = TimeEx2();
-      PruneDailyFiles(now);
-    }
+    files_.prune(now);
     for (const auto& [file, text] : texts_) append(nameOf(file.first, file.second, now), text);
     texts_.clear();
     gathered_ = 0;
@@ -100,16 +55,14 @@ class HostLogs {
     int file = open();
     if (file < 0 && errno == ENOENT && ::mkdir(folder.c_str(), 0755) == 0) file = open();
     if (file < 0) return;
-    struct stat info {};
-    const int limit = dbglogfilesize;
-    if (limit >= kLeastLimit && ::fstat(file, &info) == 0 && info.st_size < limit)
-      WriteAll(file, text.data(), text.size());
+    if (DailyFiles::takesMore(file)) WriteAll(file, text.data(), text.size());
     ::close(file);
   }
 
   std::map<std::pair<HOST_LOG, int>, std::string> texts_;
   std::size_t gathered_ = 0;
-  double pruned_ = 0;
+  DailyFiles files_{paths::kEventLogFolder,
+                    {"send_????????.txt", "port???_soe????????.txt", "port???_soeext????????.txt"}};
 };
 
 HostLogs logs;

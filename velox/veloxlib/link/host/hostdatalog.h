@@ -1,7 +1,6 @@
 // Daily files of what went to the hosts and which events the ports reported. Lines are
 // gathered and written once in a turn of the main loop, so a flood of events costs it one
-// write for each file. A file stops growing at the running log's limit, and the files
-// of other days go, the oldest first, while all of them together pass it.
+// write for each file.
 #pragma once
 
 #include <string_view>

@@ -1,3 +1,8 @@
+#include <filesystem>
+#include <fstream>
+
+#include "base/log.h"
+#include "base/paths.h"
 #include "base/text/format.h"
 #include "relays.h"
 
@@ -176,4 +181,20 @@ TEST(Tn103Controls, NoneOutlivesItsConnectionOrItsTime) {
   relays.control(5, 2, 1);
   EXPECT_THAT(relays.heard(45s), testing::Not(testing::HasSubstr("FE FA")));
   EXPECT_EQ(Relays::results.back(), std::pair(5, false));
+}
+
+TEST(Tn103Controls, OldDaysOfTheirLogGoWhenAllPassTheLimit) {
+  Relays relays;
+  const auto folder = std::filesystem::path(FilePath(paths::kControlLog)).parent_path();
+  std::filesystem::create_directories(folder);
+  const std::pair<const char*, bool> files[] = {
+      {"provykyt20200101.dat", false}, {"provykyt20200102.dat", true}, {"malloclog1.log", true}};
+  for (const auto& file : files) std::ofstream(folder / file.first) << std::string(1500, 'x');
+  const int before = dbglogfilesize.exchange(2000);
+  for (int order = 0; order < 100; ++order) relays.control(1, 2, 1);
+  dbglogfilesize = before;
+  for (const auto& [name, stays] : files)
+    EXPECT_EQ(std::filesystem::exists(folder / name), stays) << name;
+  for (const auto& file : std::filesystem::directory_iterator(folder))
+    EXPECT_LT(file.file_size(), 2200U) << file.path();
 }
