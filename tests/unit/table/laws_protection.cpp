@@ -1,3 +1,4 @@
+#include <bit>
 #include <deque>
 
 #include "laws.h"
@@ -6,9 +7,10 @@ namespace {
 
 // --- A101: destination, source, function, length, four bytes, data and a CRC-8 ----------------
 
-// An old unit with two measurands; it is asked for them every second.
+// A feeder with two measurands; it is asked for them every second. It tells its versions, so it
+// speaks the new protocol, though the line says nothing of it.
 std::string Feeder(int address, const std::string& map) {
-  return std::to_string(address) + ",FTU,0,0,,1,0,0,0,x!y,,1,0,0,0,0,0,0,0," + map;
+  return std::to_string(address) + ",FTU,,0,,1,0,0,0,,,1,0,0,0,0,0,0,0," + map;
 }
 
 Frame WithCrc8(Frame frame) {
@@ -29,10 +31,13 @@ Frame AnswerFeeder(const Frame& request, int says) {
   BYTE code = static_cast<BYTE>(request[2] + 0x20);
   Frame data;
   switch (request[2]) {
-    case kInspect:
+    case kInspect: {
       code = kAnalogs;
-      data = {0, static_cast<BYTE>(says), 0, static_cast<BYTE>(says)};
+      const auto bits = std::bit_cast<DWORD>(static_cast<float>(says));
+      for (int i = 0; i < 2; ++i)
+        for (const int shift : {8, 0, 24, 16}) data.push_back(static_cast<BYTE>(bits >> shift));
       break;
+    }
     case kExecute:
       data = {request[8]};
       break;

@@ -87,6 +87,7 @@ void A101ConfigResponseProcess(const Reply& reply) {
   const Bytes content = Content(reply);
   const auto place = reply.unit();
   if (!place) return;
+  device.newGeneration = true;  // as one that tells its versions
   const int size = static_cast<int>(content.size());
   if (size != kConfigBytes)
     DebugPrint(Format("commid = %d, deviceidx = %d, DeviceConfigStructLen[%d] is differ with "

@@ -157,7 +157,7 @@ struct A101DEVDEF : Layout {
   BYTE bDevAddr = 0;
   std::vector<Unit> units;  // at least one
   std::string m_szDeviceType, m_szDeviceProtectVersion, m_szTemplateName;
-  bool newGeneration = false;  // protocol version 1.03, not 1.01
+  bool newGeneration = false;  // protocol version 1.03, not 1.01, which knows no versions
   int m_iDeviceVersionNum = 0;
   bool m_bSoeEqualChangeDi = false;
   std::vector<std::string> strAiName, strAiUnit;  // kNamedAnalogs of each

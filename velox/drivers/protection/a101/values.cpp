@@ -86,6 +86,7 @@ float RealOf(Bytes four) {
 
 void A101VersionResponseProcess(const Reply& reply) {
   Device& device = reply.device;
+  device.newGeneration = true;  // whatever its line says
   ByteReader data(reply.data());
   for (int k = 0; k < device.m_iDeviceVersionNum && data.left() >= 2; ++k)
     kit::WriteRaw(reply.port.commid, PNT_AI, device.firstVersionPoint + k, data.u16le());

@@ -47,7 +47,9 @@ std::string Times(int count, const std::string& text) {
   return count == 0 ? "" : text + Times(count - 1, text);
 }
 
+// A unit of version 1.01 tells no versions, and is read over UDP only.
 constexpr char kOld[] = "1,FTU,0,1,,1,0,0,0,,,0,0,0,0,0,0,0,0,ftu,";
+constexpr char kUdp[] = "7101,192.168.1.20,1,0,0.0.0.0,0";
 constexpr char kNew[] = "1,FTU,1,1,,1,0,0,0,,,0,0,0,0,0,0,0,0,ftu,";
 constexpr char kTwoUnits[] = "1,FTU,1,1,,3,0,4,0,,,0,0,0,0,0,0,0,0,ftu,";
 
@@ -168,7 +170,7 @@ std::array<int, 2> Inspect(Line& line, std::chrono::milliseconds time, bool answ
 
 // It is asked every 25 s, and offline when it has owed an answer for 10.
 TEST(A101, ADeviceThatIsSeldomInspectedStaysValid) {
-  Line line("1,1,FTU,0,1,,1,0,0,0,,,25,0,0,0,0,0,0,0,ftu,", ",YC,1,1\n");
+  Line line("1,1,FTU,1,1,,1,0,0,0,,,25,0,0,0,0,0,0,0,ftu,", ",YC,1,1\n");
   line.contact();
   Inspect(line, 30s, true);
   EXPECT_EQ(Inspect(line, 200s, true)[0], 0);
@@ -181,8 +183,7 @@ TEST(A101, OverUdpWhoAnswersInspectionsNoMoreIsOffline) {
   const auto feeder = [](const char* address) {
     return std::string(address) + ",FTU,0,1,,1,0,0,0,,,5,0,0,0,0,0,0,0,ftu,";
   };
-  Line line("2," + feeder("1") + feeder("2"), ",YC,1,1\n",
-            {.link = "7101,192.168.1.20,1,0,0.0.0.0,0"});
+  Line line("2," + feeder("1") + feeder("2"), ",YC,1,1\n", {.link = kUdp});
   const auto report = [&] { line.receive(Frame("80 02 3D", "00 01 00 00", "0001 0000")); };
   Inspect(line, 5s, true);
   report();
@@ -233,35 +234,52 @@ TEST(A101, ClocksCountFromTheFirstOfJanuary) {
   EXPECT_THAT(line.next(), StartsWith("01 80 10 08 00 00 00 00 07 E8 00 4F 1A 00"));
 }
 
-TEST(A101, AnOldUnitStaysOldAndItsCountsAreScaledByName) {
-  Line line(One(kOld), ",YC,1,7\n");
-  line.contact();
+TEST(A101, AnOldUnitsCountsAreScaledByName) {
+  Line line(One(kOld), ",YC,1,7\n", {.link = kUdp});
+  line.next();
   line.reply("3D", "07FF 0000 0000 FF80 07FF FF80");
   line.reply("42", "0006 0400 0007 0001 0000 0001");
-  const float wanted[] = {10, 0, 0, -0.3752F, 120, 49.875F, 60.029F, 0x1701};
+  const float wanted[] = {10, 0, 0, -0.3752F, 120, 49.875F, 60.029F};
   for (int i = 0; const float value : wanted) EXPECT_NEAR(line.analog(i++), value, 1e-3) << i;
+}
+
+// Whatever its line says. Old ones tell neither.
+TEST(A101, AUnitThatTellsItsVersionsOrItsConfigurationIsNew) {
+  for (const std::string version : {"0", "", "1"})
+    for (const bool udp : {false, true}) {
+      SCOPED_TRACE(version + (udp ? " UDP" : ""));
+      Line line("1,1,FTU," + version + ",1,,1,0,0,0,,,0,0,0,0,0,0,0,0,ftu,", ",YC,1,3\n",
+                {.link = udp ? kUdp : ""});
+      if (udp) {
+        line.next();
+        line.reply("00", "");
+        EXPECT_THAT(line.operate(10, 0), StartsWith("01 80 15"));
+        line.reply("35", Checked(Times(66, "0005")));
+      } else {
+        line.contact();
+      }
+      line.reply("3D", "0000 C000 0000 3F80 0000 4248", "00 01 00 00");
+      for (int i = 0; const float value : {-2, 1, 50}) EXPECT_EQ(line.analog(i++), value);
+    }
 }
 
 TEST(A101, AnOldUnitsWave) {
   Line line("1,1,FTU,0,1,,1,0,0,0,,,0,40,0,0,0,0,0,0,ftu,",
-            "1,AIWAVE,Ia,A,,A,0.5,0,0,-9,9,600,5,\n1,DIWAVE,trip,,,0\n");
+            "1,AIWAVE,Ia,A,,A,0.5,0,0,-9,9,600,5,\n1,DIWAVE,trip,,,0\n", {.link = kUdp});
   const std::filesystem::path folder = FilePath("/COMTRADE");
   std::filesystem::create_directory(folder);
   for (int i = 0; i < 2000; ++i)
     std::ofstream(folder / ("FaultWave$" + std::to_string(i / 2) + (i % 2 ? ".cfg" : ".dat")));
   std::filesystem::last_write_time(folder / "FaultWave$7.dat",
                                    std::filesystem::file_time_type::clock::now() - 1h);
-  line.contact();
-  line.run(6s);
-  line.reply("00", "");
-  line.run(4s);
   const std::string first = Frame("01 80 1F", "00 00 00 00", "00");
-  EXPECT_EQ(line.sent(), first);
+  EXPECT_EQ(line.next(), first);
   EXPECT_EQ(
       line.reply("3F", "0000 07E8 00000000 0014 0001 0002 0003 0004 0005 0000", "00 00 00 80"),
       first);
-  EXPECT_EQ(line.reply("3F", "FFFB 0001 0006 0001 0007 0000", "00 00 00 01"),
-            Frame("01 80 1F", "00 00 00 00", "01"));
+  line.reply("3F", "FFFB 0001 0006 0001 0007 0000", "00 00 00 01");
+  line.run(10s);
+  EXPECT_EQ(line.sent(), Frame("01 80 1F", "00 00 00 00", "01"));
   const std::string stem = "FaultWave$01$01$02$03$04_20240101_000000020";
   EXPECT_EQ(line.file(stem + ".cfg"),
             "Station1,1,2024\n2,1A,1D\n1,Ia,A,,A, 0.500000, 0.000000,0,-9,9,600,5,s\n1,trip,,,0\n"
@@ -274,8 +292,8 @@ TEST(A101, AnOldUnitsWave) {
 TEST(A101, AnOldUnitsWaveArrivesWholeWhetherOrNotItKeepsItsPlace) {
   constexpr int kLast = 30;
   for (const bool forgets : {false, true}) {
-    Line line("1,1,FTU,0,1,,1,0,0,0,,,1,40,0,0,0,0,0,0,ftu,", "1,AIWAVE,Ia\n", {.retryTime = 1});
-    line.contact();
+    Line line("1,1,FTU,0,1,,1,0,0,0,,,1,40,0,0,0,0,0,0,ftu,", "1,AIWAVE,Ia\n",
+              {.link = kUdp, .retryTime = 1});
     for (int tick = 0, frame = 0; tick < 400; ++tick) {
       const std::vector<BYTE> request = FromHex(line.next());
       if (request.empty()) continue;
@@ -568,8 +586,10 @@ TEST(A101, AnOldUnitGetsItsUnchangedSettingsBackAsTheyWere) {
              .counters = 0,
              .controls = 0,
              .fixes = 50,
-             .points = ",1,1,,,,1,1,48,,0,1,,,,1,1,2"});
-  line.contact();
+             .points = ",1,1,,,,1,1,48,,0,1,,,,1,1,2",
+             .link = kUdp});
+  line.next();
+  line.reply("00", "");
   line.operate(8, 1);
   line.reply("29", "0001 0000" + Checked("0005 0000 8000 04D2 0064"));
   EXPECT_FLOAT_EQ(line.setting(48).fixdatavalue.fValue, 12.34F);
