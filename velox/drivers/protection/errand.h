@@ -27,6 +27,7 @@ struct Errand {
   int item = 0;          // the driver's own
   kit::Control control;  // point 0: it is none
   BYTE mark = 0;         // the control's, among those under way
+  BYTE unit = 0;         // of the device; the driver's own
   double queued = 0;
 
   bool stale(double now) const;  // nobody expects it any more

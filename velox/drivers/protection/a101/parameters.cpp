@@ -28,8 +28,14 @@ Bytes Content(const Reply& reply) {
 
 // The same request goes to the next unit. True after the last one.
 bool NextUnitOrDone(const Reply& reply) {
+  const Device& device = reply.device;
+  const Request request = RequestOf(reply);
+  // Only the unit itself says that it has taken what was written.
+  if ((request == kWriteCoefficients || request == kWriteConfig) &&
+      device.units[*reply.unit()].address != device.askedUnit)
+    return false;
   return !reply.askNextUnit([&](BYTE next) {
-    if (MakeA101GeneralCommand(reply.port, reply.device, next, RequestOf(reply))) return;
+    if (MakeA101GeneralCommand(reply.port, reply.device, next, request)) return;
     const Pending pending = PendingOf(reply.port, reply.device);
     Finish(reply.port, reply.device, pending.command, false, pending.value);
   });

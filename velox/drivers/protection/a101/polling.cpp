@@ -145,6 +145,7 @@ void SendA101CmdFormPollCmdBuf(Port& port, double now) {
     // the answer lost.
     if (Changes(errand.kind) && !command.repeat) command.waits = kit::kControlWaits;
     if (Changes(errand.kind)) command.repeats = 1;
+    if (errand.unit != 0) device.askedUnit = errand.unit;
     if (errand.kind == kReadSettings)
       device.bUsingReadFixSectionNo = static_cast<BYTE>(errand.item);
     if (errand.kind == kSetClock) command.frame = port.clockFrame = WithTimeOfNow(command.frame);

@@ -156,6 +156,7 @@ struct A101DEVDEF : Layout {
   int index = 0;
   BYTE bDevAddr = 0;
   std::vector<Unit> units;  // at least one
+  BYTE askedUnit = 0;       // by the last request that goes from unit to unit
   std::string m_szDeviceType, m_szDeviceProtectVersion, m_szTemplateName;
   bool newGeneration = false;  // protocol version 1.03, not 1.01, which knows no versions
   int m_iDeviceVersionNum = 0;
@@ -235,7 +236,8 @@ struct Reply {
   int devices() const { return static_cast<int>(port.m_psDevice.size()); }
   // The unit's place in its device; none for an address that the device doesn't have.
   std::optional<std::size_t> unit() const;
-  // Lets `ask` queue the request for the next unit. False after the last one.
+  // Lets `ask` queue the request for the next unit. False after the last one, and when another unit
+  // has answered than was asked: it would do so for ever.
   bool askNextUnit(const std::function<void(BYTE address)>& ask) const;
 };
 using Handler = void(const Reply&);

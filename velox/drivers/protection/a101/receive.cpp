@@ -175,6 +175,7 @@ bool Reply::askNextUnit(const std::function<void(BYTE address)>& ask) const {
     ConsolePrint("GetNextDevUnitAddress Failed: bCurrentDevUnitAddr = %d\n", unitAddress());
     return false;
   }
+  if (unit->address != device.askedUnit) return false;
   // The same address twice would be asked for ever.
   if (++unit == device.units.end() ||
       std::ranges::find(device.units, unit->address, &Unit::address) != unit)

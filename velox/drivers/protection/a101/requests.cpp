@@ -106,10 +106,9 @@ bool PutData(const Port& port, Device& device, BYTE unit, Request code, ByteWrit
   }
 }
 
-bool NamesUnit(const Device& device, Request code) {
-  const bool parameters = code == kReadCoefficients || code == kWriteCoefficients ||
-                          code == kReadConfig || code == kWriteConfig;
-  return code == kReadGroundCounts || (parameters && device.newGeneration);
+bool GoesFromUnitToUnit(Request code) {
+  return code == kReadCoefficients || code == kWriteCoefficients || code == kReadConfig ||
+         code == kWriteConfig || code == kReadGroundCounts;
 }
 
 // The one request with a length of two bytes, and a sum for its check.
@@ -165,8 +164,10 @@ bool MakeA101GeneralCommand(Port& port, Device& device, BYTE unit, Request code,
   BYTE room[255];
   ByteWriter data(room, sizeof room);
   if (!PutData(port, device, unit, code, data)) return false;
-  const Header header{0, NamesUnit(device, code) ? unit : BYTE{0}};
-  return QueueFrame(port, device, code, header, {room, data.size()}, buffer);
+  if (!GoesFromUnitToUnit(code)) unit = 0;
+  const bool named = device.newGeneration || code == kReadGroundCounts;
+  return QueueFrame(port, device, code, {0, named ? unit : BYTE{0}}, {room, data.size()}, buffer,
+                    {.unit = unit});
 }
 
 bool MakeA101FixOperationCommand(Port& port, Device& device, BYTE unit, Request code,
@@ -193,7 +194,7 @@ bool MakeA101FixOperationCommand(Port& port, Device& device, BYTE unit, Request 
     data.u8(section);
   }
   return QueueFrame(port, device, code, device.newGeneration ? header : Header{},
-                    {room, data.size()});
+                    {room, data.size()}, kit::kCommand, {.unit = unit});
 }
 
 }  // namespace a101

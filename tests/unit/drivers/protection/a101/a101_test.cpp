@@ -479,11 +479,60 @@ TEST(A101, EachUnitHasItsOwnPointsAndGetsItsOwnCoefficientsBack) {
   EXPECT_EQ(line.operate(6, 0), Frame("01 80 0C", third, "00 0001 0002 00" + Crc("0001 0002 00")));
   EXPECT_EQ(line.reply("2C", Checked("0001 0002"), third),
             Frame("01 80 0C", fourth, "00 0003 0009 00" + Crc("0003 0009 00")));
+  EXPECT_EQ(line.reply("2C", Checked("0001 0002"), third), "");  // again, to a repeat
+  EXPECT_THAT(answers, ElementsAre("6 0 0"));
   line.reply("2C", Checked("0003 0009"), fourth);
   line.operate(4, 77, 10);
   line.operate(7, 0);
   EXPECT_EQ(line.reply("36", Checked(Times(66, "0005")), third), "");
   EXPECT_THAT(answers, ElementsAre("6 0 0", "6 0 1", "7 0 0"));
+}
+
+// Two devices with the units 3 and 4. What the first one is asked for 4, it answers as 3.
+TEST(A101, AUnitThatAnswersForAnotherEndsTheWalk) {
+  const std::string units = ",FTU,1,1,,3,0,4,0,,,0,0,0,0.1,0,0,0,0,ftu,";
+  Line line("2,1" + units + "2" + units, ",YC,1,2\n,FIX,1,2\n", {.analogs = 1100, .fixes = 4});
+  std::array<std::vector<std::string>, 2> asked;
+  int unit = 0;
+  const auto answer = [&](const std::vector<BYTE>& request) {
+    const auto says = [&](const char* code, const std::string& data, int more = 0, int number = 0) {
+      return Frame(Format("80 %02X ", request[0]) + code,
+                   Format("00 %02X %02X %02X", unit, more, number), data);
+    };
+    if (request[5] != 0) unit = request[0] == 1 ? 3 : request[5];
+    switch (request[2]) {
+      case 0x02:
+        return says("29", "0008" + Crc("0007 0008") + "00", 0, 1);
+      case 0x09:
+        return says("29", "0001 0000 0007", 1);
+      case 0x0A:
+        return says("2A", "00");
+      case 0x0D:
+        return says("2D", "03 07");
+      case 0x0F:
+        return says("2F", "07E8 00000000 0000");
+      case 0x12:
+        return says("32", Checked("0001 0002"));
+      case 0x15:
+        return says("35", Checked(Times(66, "0005")));
+      case 0x71:
+        return says("91", "0000 0001");
+      case 0x80:
+        return says("C0", "01 17");
+      default:
+        return says("00", "");
+    }
+  };
+  for (int tick = 0; tick < 150; ++tick) {
+    const std::vector<BYTE> request = FromHex(line.next());
+    if (request.empty()) continue;
+    asked[request[0] - 1].push_back(Format("%02X %d", request[2], request[5]));
+    line.receive(answer(request));
+  }
+  for (const auto& requests : asked)
+    EXPECT_THAT(requests,
+                ElementsAre("0F 0", "80 0", "0D 0", "12 3", "12 4", "15 3", "15 4", "0A 4", "09 3",
+                            "02 0", "09 4", "02 0", "70 0", "71 3", "71 4", "71 3", "71 4"));
 }
 
 // Three switches and 130 numbers with the factor 0.1.
