@@ -81,7 +81,7 @@ bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told 
                 .wFaultNo = details.faultNo,
                 .SoeTime = time.time};
   if (SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX) == 0) return false;
-  if (!details.ends) NoteEventWithoutEnd(master, point);
+  NoteWithoutEnd(master, point, !details.ends);
   NoteEvent(point);
   if (details.ring) {
     event.bStatus = status;  // this way the image inverts it

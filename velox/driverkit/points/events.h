@@ -39,7 +39,7 @@ struct EventDetails {
   WORD relativeTime = 0;  // ms since the fault began
   WORD faultNo = 0;
   bool valid = true;
-  bool ends = true;  // the device tells the end, too; else only its next state does
+  bool ends = true;  // the device tells the end, too: point/known.h says what becomes of others
   // Also into the point's own ring, which the IEC 61850 server and some clouds read. There an event
   // counts only as a change of state.
   bool ring = false;

@@ -17,12 +17,12 @@ namespace {
 struct EVENT_AHEAD {
   double since, read;  // when its point was read last
   int changes;         // that events have told, and the state is still to show
-  bool withoutEnd = false;
 };
 
 struct KNOWN {
   std::vector<bool> states;
   std::unordered_map<int, EVENT_AHEAD> eventsAhead;         // by digital points
+  std::vector<bool> withoutEnd;                             // digital points
   std::array<std::vector<bool>, PNT_SAM + 1> withoutValue;  // by kind
   std::array<std::vector<bool>, PNT_SAM + 1> toldOnce;      // a value or, of a digital, an event
   double takenOverAt = 0;
@@ -56,6 +56,10 @@ bool Set(std::vector<bool>& points, int point) {
   return before;
 }
 
+bool IsSet(const std::vector<bool>& points, int point) {
+  return point < std::ssize(points) && points[point];
+}
+
 template <class RING>
 RING* NewRing(std::vector<std::unique_ptr<RING>>& rings) {
   std::unique_ptr<RING> ring(new (std::nothrow) RING());
@@ -66,10 +70,7 @@ RING* NewRing(std::vector<std::unique_ptr<RING>>& rings) {
 
 }  // namespace
 
-bool IsStateKnown(int port, int point) {
-  const std::vector<bool>& known = Known[port].states;
-  return point < std::ssize(known) && known[point];
-}
+bool IsStateKnown(int port, int point) { return IsSet(Known[port].states, point); }
 
 bool NoteStateKnown(int port, int point) {
   std::vector<bool>& known = Known[port].states;
@@ -90,11 +91,6 @@ void NoteEventAhead(int port, int point, bool ahead) {
     events.erase(point);
 }
 
-void NoteEventWithoutEnd(int port, int point) {
-  const auto event = Known[port].eventsAhead.find(point);
-  if (event != Known[port].eventsAhead.end()) event->second.withoutEnd = true;
-}
-
 void ForgetEventsAhead(int port, int point) { Known[port].eventsAhead.erase(point); }
 
 bool IsEventAhead(int port, int point) {
@@ -111,7 +107,19 @@ void NoteStateRead(int port, int point, bool changed) {
   const auto event = ahead.find(point);
   if (event == ahead.end()) return;
   event->second.read = TimeEx2();
-  if (event->second.withoutEnd || (changed && --event->second.changes == 0)) ahead.erase(event);
+  if (IsWithoutEnd(port, point) || (changed && --event->second.changes == 0)) ahead.erase(event);
+}
+
+void NoteWithoutEnd(int port, int point, bool without) {
+  std::vector<bool>& points = Known[OwnerOf(port)].withoutEnd;
+  if (without)
+    Set(points, point);
+  else if (IsSet(points, point))
+    points[point] = false;
+}
+
+bool IsWithoutEnd(int port, int point) {
+  return IsCollecting(port) && IsSet(Known[OwnerOf(port)].withoutEnd, point);
 }
 
 void NoteEventTold(int port, int point) { Set(Known[port].toldOnce[PNT_DI], point); }
@@ -119,8 +127,7 @@ void NoteEventTold(int port, int point) { Set(Known[port].toldOnce[PNT_DI], poin
 void NoteNoValue(PNT_KIND kind, int port, int point) { Set(Known[port].withoutValue[kind], point); }
 
 bool IsWithoutValue(PNT_KIND kind, int port, int point) {
-  const std::vector<bool>& points = Known[port].withoutValue[kind];
-  return point < std::ssize(points) && points[point];
+  return IsSet(Known[port].withoutValue[kind], point);
 }
 
 void ListenAnew() {

@@ -13,11 +13,15 @@ bool IsStateKnown(int port, int point);
 // data concentrators pass events on at once, and their states later. Behind a trip and a reclosing
 // the state has two changes to show, though it is the last event's already.
 void NoteEventAhead(int port, int point, bool ahead);  // the states differ
-// Of this one its device tells the beginning only: the next state that is read has the last word.
-void NoteEventWithoutEnd(int port, int point);
 void ForgetEventsAhead(int port, int point);
 void NoteStateRead(int port, int point, bool changed);
 bool IsEventAhead(int port, int point);  // of any collecting port
+
+// Signals without an end: their device tells that they come, and never that they have gone. The
+// next state that is read has the last word. One that comes again had gone in between. Of any
+// collecting port.
+void NoteWithoutEnd(int port, int point, bool without);
+bool IsWithoutEnd(int port, int point);
 
 // Collecting points that were told to have no valid value, as those of a silent device are.
 void NoteNoValue(PNT_KIND kind, int port, int point);

@@ -7,6 +7,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/points/image.h"
 #include "drivers/meters/dlt719/port.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 
 namespace dlt719 {
@@ -133,6 +134,7 @@ void Dlt719SoeDataProcess(Answer& answer, ByteReader object) {
   event.iPntNo = point;
   event.SoeTime = time;
   SetPntMsg(answer.commid, point, &event, PNT_DI, PNT_SOE_TIME_EX);
+  NoteWithoutEnd(answer.commid, point, true);
   ConsolePrint("port=%d,point=%d,SPA:%d,SPQ:%d,SPI:%d,soetime:%d-%d-%d %d:%d:%d.%d\n",
                answer.commid + 1, point + 1, spa, spq, spi, time.Year, time.Month, time.Day,
                time.Hour, time.Min, time.Sec, time.mSec);

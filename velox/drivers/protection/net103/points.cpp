@@ -6,6 +6,7 @@
 #include "driverkit/points/brought.h"
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
+#include "drivers/protection/ends103.h"
 #include "drivers/protection/net103/port.h"
 #include "point/pointimage.h"
 
@@ -59,10 +60,12 @@ void WriteState(const Reply& reply, int point, const Value& value, bool event) {
   const bool valid = value.known();
   const BYTE status = valid ? value.on() : ShownStatus(commid, point, static_cast<BYTE>(shown));
 
-  if (timed && event)
+  const bool change = timed && event;
+  const bool ends = !valid || protection::TellsEnd(commid, point, value.on(), !change);
+  if (change)
     kit::WriteEvent(commid, point, status, {value.systime, value.dated},
                     reply.spontaneous() ? kit::kByItself : kit::kWhenAsked,
-                    {.valid = valid, .ring = reply.port.si});
+                    {.valid = valid, .ends = ends, .ring = reply.port.si});
   if (valid)
     kit::WriteState(commid, point, status, timed ? value.systime : reply.now);
   else

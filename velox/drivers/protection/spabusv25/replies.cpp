@@ -96,7 +96,7 @@ void SpaBusSoeDataProcess(Port& port, const Device& teller, std::string_view rec
       const int point = PointOf(device.sDiDBOrientation, kEvent, channel, number);
       if (point < 0) continue;
       const auto storing = kit::BroughtBy(port.commid, device.index).changes();
-      kit::WriteEvent(port.commid, point, 1, time, kit::kWhenAsked);
+      kit::WriteEvent(port.commid, point, 1, time, kit::kWhenAsked, {.ends = false});
       kit::WriteState(port.commid, point, 1);
     }
   }

@@ -4,6 +4,7 @@
 #include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "drivers/protection/brought103.h"
+#include "drivers/protection/ends103.h"
 #include "drivers/protection/tn103/tn103port.h"
 #include "point/pointimage.h"
 #include "process/drivercalls.h"
@@ -133,8 +134,20 @@ int Item::placed(int offset) const {
   return share.at(offset);
 }
 
+namespace {
+
+// Faults and alarms are a list of what has happened, also when they are asked for.
+bool TellsEnd(const Item& item, int point, const Value& value) {
+  const bool isList = item.set.group == kFaults || item.set.group == kAlarms;
+  return !value.known() ||
+         protection::TellsEnd(item.port.commid, point, value.on(), !item.spontaneous() && !isList);
+}
+
+}  // namespace
+
 // A double point that is neither on nor off keeps its state, and isn't valid.
 void WriteState(const Item& item, int point, const Value& value) {
+  TellsEnd(item, point, value);
   if (value.known() || value.iDataType == Value::kUnsigned)
     kit::WriteState(item.port.commid, point, value.on());
   else
@@ -149,7 +162,7 @@ void WriteSoe(const Item& item, int point, const Value& event) {
       event.known() ? event.on() : ShownStatus(commid, point, static_cast<BYTE>(shown));
   kit::WriteEvent(commid, point, status, {event.systime, event.dated},
                   item.spontaneous() ? kit::kByItself : kit::kWhenAsked,
-                  {.valid = event.known(), .ring = true});
+                  {.valid = event.known(), .ends = TellsEnd(item, point, event), .ring = true});
 }
 
 void ReportChanges(const Port& port) {

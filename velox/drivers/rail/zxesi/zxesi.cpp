@@ -266,7 +266,7 @@ bool ZXESIPortAlarmDataProcess(int commid, const Port& port, JsonView answer) {
     const int point =
         port.m_iStartPntNo + static_cast<int>(found - known.begin()) + port.center_state_pos;
     kit::WriteState(commid, point, 1);
-    kit::WriteEvent(commid, point, 1, LocalNow(), kit::kWhenAsked);
+    kit::WriteEvent(commid, point, 1, LocalNow(), kit::kWhenAsked, {.ends = false});
   }
   return true;
 }

@@ -3,6 +3,7 @@
 #include "../metertest.h"
 #include "base/file.h"
 #include "base/paths.h"
+#include "point/known.h"
 
 namespace {
 
@@ -347,6 +348,7 @@ TEST(Dlt719, EventsGoByTheTable) {
       "port=1,point=2,SPA:3,SPQ:5,SPI:0,soetime:2024-3-5 7:8:7.500\n"
       "commid=1,bSpa=4,bSpq=5,bSpi=1 ,未配置相应的电表事件信息\n");
   EXPECT_EQ(+port.di(1).SoeTime[0].mSec, 500);
+  EXPECT_TRUE(IsWithoutEnd(0, 1)) << "each state has a point of its own";
 }
 
 TEST(Dlt719, APortWithoutDevicesOrWithTooManyAsksNothing) {

@@ -250,6 +250,29 @@ TEST(Buban103Master, ValuesGoToTheirRelaysPointsWhileItLives) {
   EXPECT_EQ(line.bench.ai(1).AiState, 0);
 }
 
+// No interrogation tells a general trip, and many relays never tell that it has gone.
+TEST(Buban103Master, ASignalHasAnEndOnceThatOrItsStateIsTold) {
+  const struct {
+    const char* when;
+    std::vector<std::pair<int, int>> told;  // cause and state
+    bool ends;
+  } cases[] = {
+      {"a trip", {{1, 2}}, false},
+      {"the next one", {{1, 2}, {1, 2}}, false},
+      {"it has gone", {{1, 2}, {1, 1}, {1, 2}}, true},
+      {"an interrogation has told it before", {{9, 2}, {1, 2}}, true},
+      {"or behind the first", {{1, 2}, {9, 2}, {1, 2}}, true},
+  };
+  for (const auto& test : cases) {
+    StartedLine line{{kModel}};
+    int second = 0;
+    for (const auto& [cause, state] : test.told)
+      line.say(Format("01 81 %02X 01 A0 10 %02X E8 %02X 07 08 00", cause, state, ++second));
+    EXPECT_EQ(line.bench.digital(0), 1);
+    EXPECT_EQ(IsWithoutEnd(0, 0), !test.ends) << test.when;
+  }
+}
+
 TEST(Buban103Master, AMeasurandInGenericDataSaysThatItIsFaulty) {
   StartedLine line{{"1,YC,10,,,,7,1\n"}};
   for (const auto& [value, valid] : {std::pair{"50 00", 1}, {"52 00", 0}, {"51 00", 1}}) {

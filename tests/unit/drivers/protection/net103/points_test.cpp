@@ -1,6 +1,7 @@
 // Generic data and the points that they set; controls and their answers.
 #include "base/text/format.h"
 #include "base/time/xtime.h"
+#include "point/known.h"
 #include "relays.h"
 
 namespace {
@@ -72,6 +73,29 @@ TEST(Net103Points, AnEventThatIsReadAgainIsNoNewOne) {
   EXPECT_EQ(port.events.size(), 1U);
   port.say(trip("01", "0A"));
   EXPECT_EQ(port.events.size(), 2U);
+}
+
+// Relays tell that a trip comes, and seldom that it has gone. States are told when they are read.
+TEST(Net103Points, ATripHasNoEndUntilOneIsTold) {
+  for (const BenchPort& relays : {Net103(3), Si()}) {
+    Relays port(relays);
+    const std::string relay = relays.protocol == "NET103" ? "01" : "05";
+    const int state = relays.protocol == "NET103" ? 3 : 2;
+    const auto tells = [&](const char* entry, const char* value) {
+      AdvanceTestClock(60);
+      const DAY_TIME now = LocalNow();
+      port.say("0A 81 01 " + relay + " FE F4 00 01 " + entry + " 01 12 05 01 " + value +
+               Format(" 00 00 %02X %02X", now.Min, now.Hour));
+    };
+    port.say("0A 81 2A " + relay + " FE F1 00 01  08 01 01 09 01 01 02");
+    for (const char* entry : {"04 01", "04 01", "08 01"}) {
+      tells(entry, "02");
+      EXPECT_EQ(IsWithoutEnd(0, *(entry + 1) == '4' ? 0 : state), *(entry + 1) == '4');
+    }
+    for (const char* value : {"01", "02"}) tells("04 01", value);
+    EXPECT_FALSE(IsWithoutEnd(0, 0));
+    EXPECT_EQ(port.bench.digital(0) + port.bench.digital(state), 2);
+  }
 }
 
 // Its clock isn't set, so it counts from midnight and says so. One that only misses its master's

@@ -3,6 +3,7 @@
 #include "../lrworksprotect/link.h"
 #include "base/time/xtime.h"
 #include "driverkit/messages/protectmsg.h"
+#include "point/known.h"
 #include "records/state.h"
 #include "records/upward.h"
 #include "route/commands.h"
@@ -152,6 +153,7 @@ TEST(SpaBus, ABurstOfEventsIsTakenWholeAndHoweverLate) {
   for (int i = 0; i < 60; ++i) burst += i % 10 == 9 ? "1.001 E7/&\r\n" : "1.001 E9/";
   line.hear(Reply(burst + "1.002 E7:"));
   EXPECT_EQ(line.di(2).SoeTime[1].mSec, 2);
+  EXPECT_TRUE(IsWithoutEnd(0, 2));
 
   EXPECT_EQ(line.next(), Checked(">300RL:"));
   line.next(2500ms);  // and its repeat

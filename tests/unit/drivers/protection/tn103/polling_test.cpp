@@ -4,6 +4,7 @@
 #include "base/time/xtime.h"
 #include "driverkit/points/shares.h"
 #include "point/eventqueue.h"
+#include "point/known.h"
 #include "port/netport.h"
 #include "relays.h"
 
@@ -328,6 +329,24 @@ TEST(Tn103Data, EventsOfAllGroupsReachTheMastersQueue) {
   for (SOE_DEF event; ProvHaveSoeData(2) > 0; points.push_back(event.iPntNo))
     ProvAndDelGetSoeData(2, &event);
   EXPECT_EQ(points, (std::vector{6, 4, 7}));
+}
+
+TEST(Tn103Data, ATripHasNoEndUntilOneIsTold) {
+  Relays relays;
+  int minute = 0;
+  const auto tells = [&](const char* entry, int value) {
+    relays.say(Format("0A 81 01 01 FE F4 00 01 %s 01 12 06 01 %02X DC 05 %02X 03 00", entry, value,
+                      ++minute));
+  };
+  relays.say("0A 81 2A 01 FE F1 00 01 08 01 01 09 01 01 02");
+  for (const int trips : {1, 2}) {
+    tells("04 01", 2);
+    EXPECT_TRUE(IsWithoutEnd(0, 6)) << trips;
+  }
+  tells("08 01", 2);
+  EXPECT_FALSE(IsWithoutEnd(0, 4)) << "it is told when it is read";
+  for (const int value : {1, 2}) tells("04 01", value);
+  EXPECT_FALSE(IsWithoutEnd(0, 6));
 }
 
 TEST(Tn103Data, AnEventThatIsReadAgainIsNoNewOne) {

@@ -3,6 +3,7 @@
 
 #include "base/time/xtime.h"
 #include "drivers/rail/zxesi/texts.h"
+#include "point/known.h"
 #include "unit/drivers/site/line.h"
 
 namespace {
@@ -109,6 +110,7 @@ TEST(Zxesi, AnAlarmOfTwoWindowsIsOneEvent) {
   EXPECT_EQ(alarm("08:00:01"), first);
   EXPECT_EQ(alarm("08:00:01"), first);
   EXPECT_GT(alarm("08:00:40"), first);
+  EXPECT_TRUE(IsWithoutEnd(0, 4)) << "nothing tells that an alarm has gone";
 }
 
 TEST(Zxesi, ATwinThatTakesOverAsksForNothingOld) {

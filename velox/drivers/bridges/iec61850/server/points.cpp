@@ -186,15 +186,24 @@ void ServedPoints::show(mms::Server& server, Binding& binding, std::optional<dou
   server.update(changes, now, event);
 }
 
+bool ServedPoints::hasNoEnd(const Binding& binding) const {
+  const kit::Source source = sourceOf(binding);
+  return binding.kind == PNT_DI && IsWithoutEnd(source.port, source.point);
+}
+
 void ServedPoints::takeEvent(mms::Server& server, Binding& binding, double value, DAY_TIME time,
                              double now) {
   const std::int64_t milliseconds = MillisecondsOf(time);
   const double at = milliseconds != 0 ? static_cast<double>(milliseconds) / 1000 : TimeOfDay();
-  // The point comes again, and the device doesn't tell that it had gone. But that has been read.
+  // The point comes again, and the device doesn't tell that it had gone. But that has been read, or
+  // it never tells that of this one.
   const bool again = binding.eventTime != 0 && binding.eventTime < milliseconds;
-  if (again && binding.readAt && binding.leaf->holding(value) == binding.leaf->value) {
+  const bool stands = binding.leaf->holding(value) == binding.leaf->value;
+  if (stands && again && binding.readAt) {
     show(server, binding, binding.read, std::min(at, TimeOfDay() - (now - *binding.readAt)), now);
     binding.seen = binding.read;
+  } else if (stands && binding.known && (again || !binding.valid) && hasNoEnd(binding)) {
+    show(server, binding, StateFor(*binding.leaf, value == StateFor(*binding.leaf, 0)), at, now);
   }
   show(server, binding, value, at, now, true);
   binding.eventTime = milliseconds;

@@ -65,6 +65,7 @@ class ServedPoints {
   void takeEvent(mms::Server& server, Binding& binding, double value, DAY_TIME time, double now);
   void show(mms::Server& server, Binding& binding, std::optional<double> value, double at,
             double now, bool event = false);
+  bool hasNoEnd(const Binding& binding) const;
   bool awaitsEvent(mms::Server& server, Binding& binding, std::optional<double> value, double now);
 
   int commid_;

@@ -1,9 +1,11 @@
 // What a relay says, by the type of its ASDU, and its values on their way into the point image.
 #include "base/time/xtime.h"
 #include "driverkit/line/checksum.h"
+#include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "drivers/protection/brought103.h"
 #include "drivers/protection/buban103/master/master.h"
+#include "drivers/protection/ends103.h"
 #include "point/pointimage.h"
 #include "port/portqueue.h"
 
@@ -19,15 +21,19 @@ void ForPoints(const std::vector<DBINFO>& points, int first, Is&& is, Use&& use)
     if (points[i].u8Asdu != 0 && is(points[i])) use(first + i, points[i]);
 }
 
+struct Change {
+  DAY_TIME time;
+  kit::EventDetails details;
+};
+
 // A contact that is neither off (1) nor on (2) keeps its state, which isn't valid then.
-void WriteDoublePoint(int commid, int point, int dpi, std::optional<SOE_DEF> event) {
+void WriteDoublePoint(int commid, int point, int dpi, std::optional<Change> change) {
   if (dpi != 1 && dpi != 2) return kit::MarkInvalid(commid, PNT_DI, point, 1);
   const BYTE status = dpi == 2;
-  if (event) {
-    event->iPntNo = point;
-    event->bStatus = ShownStatus(commid, point, status);
-    event->bState = 1;
-    SetPntMsg(commid, point, &*event, PNT_DI, PNT_SOE_TIME_EX);
+  const bool ends = protection::TellsEnd(commid, point, status != 0, !change);
+  if (change) {
+    change->details.ends = ends;
+    kit::WriteEvent(commid, point, status, change->time, kit::kByItself, change->details);
   }
   kit::WriteState(commid, point, status);
 }
@@ -41,15 +47,15 @@ void Buban103TMprocess(const Port& port, const DEVDEF& device, const Asdu& asdu,
   if (!change && cause != iec103::kInterrogated && cause != iec103::kCyclic) return;
   ByteReader in{asdu.from(6)};
   const int dpi = in.u8() & 3;
-  SOE_DEF event{.u8Type = asdu.type(), .u8ProvFun = asdu.fun(), .u8ProvInf = asdu.inf()};
+  kit::EventDetails details{.type = asdu.type(), .fun = asdu.fun(), .inf = asdu.inf()};
   if (asdu.type() == kRelativeTimeTagged) {
-    event.wRelativeTime = in.u16le();
-    event.wFaultNo = in.u16le();
+    details.relativeTime = in.u16le();
+    details.faultNo = in.u16le();
   }
   const DAY_TIME now = LocalNow();
   const bool doubted = iec103::IsDoubted(in);
-  const DAY_TIME time = iec103::Dated(iec103::ReadTimeOfDay(in), now);
-  event.SoeTime = doubted ? iec103::Undoubted(time, now, silence) : time;
+  const DAY_TIME told = iec103::Dated(iec103::ReadTimeOfDay(in), now);
+  const DAY_TIME time = doubted ? iec103::Undoubted(told, now, silence) : told;
   if (!in.ok()) return;
   ForPoints(
       device.model->digitals, device.firstDi,
@@ -57,7 +63,8 @@ void Buban103TMprocess(const Port& port, const DEVDEF& device, const Asdu& asdu,
         return !info.generic() && info.u8Fun == asdu.fun() && info.u8Inf == asdu.inf();
       },
       [&](int point, const DBINFO&) {
-        WriteDoublePoint(port.commid, point, dpi, change ? std::optional{event} : std::nullopt);
+        WriteDoublePoint(port.commid, point, dpi,
+                         change ? std::optional{Change{time, details}} : std::nullopt);
       });
 }
 
@@ -101,13 +108,12 @@ void WriteNumber(int commid, PNT_KIND kind, int point, const Value& value) {
 
 void WriteGenericState(int commid, int point, const Value& value, bool spontaneous) {
   if (value.iDataType == Value::kEvent)
-    WriteDoublePoint(
-        commid, point, static_cast<int>(value.uValue),
-        spontaneous ? std::optional{SOE_DEF{.u8Type = 1, .SoeTime = value.systime}} : std::nullopt);
+    WriteDoublePoint(commid, point, static_cast<int>(value.uValue),
+                     spontaneous ? std::optional{Change{value.systime, {}}} : std::nullopt);
   else if (value.iBinaryNum == 2)
     WriteDoublePoint(commid, point, static_cast<int>(value.uValue), std::nullopt);
   else if (value.iBinaryNum == 1 || value.number())
-    kit::WriteState(commid, point, FloatOf(value) != 0);
+    WriteDoublePoint(commid, point, FloatOf(value) != 0 ? 2 : 1, std::nullopt);
 }
 
 GROUPDEF* SettingsGroup(DEVDEF& device, BYTE number) {
