@@ -33,6 +33,7 @@ struct KNOWN {
 };
 std::array<KNOWN, kMaxPorts> Known;  // by port
 
+constexpr double kStateFollows = 30;    // seconds behind its event
 constexpr double kLongestSilence = 60;  // seconds
 // Behind the last first value or first try. A dead device doesn't hide living ones for longer, nor
 // does a point that has no value before its first event.
@@ -94,7 +95,6 @@ void NoteEventAhead(int port, int point, bool ahead) {
 void ForgetEventsAhead(int port, int point) { Known[port].eventsAhead.erase(point); }
 
 bool IsEventAhead(int port, int point) {
-  constexpr double kStateFollows = 30;  // seconds
   const int owner = IsCollecting(port) ? MasterOf(port) : -1;
   if (owner < 0) return false;
   const auto event = Known[owner].eventsAhead.find(point);
@@ -120,6 +120,23 @@ void NoteWithoutEnd(int port, int point, bool without) {
 
 bool IsWithoutEnd(int port, int point) {
   return IsCollecting(port) && IsSet(Known[OwnerOf(port)].withoutEnd, point);
+}
+
+void EndSignalsThatNothingReads() {
+  for (int port = 0; port < kMaxPorts; ++port) {
+    auto& ahead = Known[port].eventsAhead;
+    if (ahead.empty() || IsInFirstRound(port)) continue;
+    std::erase_if(ahead, [port, now = TimeEx2()](const auto& event) {
+      const auto& [point, told] = event;
+      if (IsStateKnown(port, point) || !IsWithoutEnd(port, point) ||
+          now - told.since < kStateFollows)
+        return false;
+      DI_DEF valid{};
+      valid.DiState = 1;
+      SetPntMsgSilent(port, point, &valid, PNT_DI, PNT_STATE_NOTIFY);
+      return true;
+    });
+  }
 }
 
 void NoteEventTold(int port, int point) { Set(Known[port].toldOnce[PNT_DI], point); }

@@ -18,10 +18,11 @@ void NoteStateRead(int port, int point, bool changed);
 bool IsEventAhead(int port, int point);  // of any collecting port
 
 // Signals without an end: their device tells that they come, and never that they have gone. The
-// next state that is read has the last word. One that comes again had gone in between. Of any
-// collecting port.
+// next state that is read has the last word. One that comes again had gone in between, and one that
+// nothing reads has gone half a minute later. Of any collecting port.
 void NoteWithoutEnd(int port, int point, bool without);
 bool IsWithoutEnd(int port, int point);
+void EndSignalsThatNothingReads();  // on each tick
 
 // Collecting points that were told to have no valid value, as those of a silent device are.
 void NoteNoValue(PNT_KIND kind, int port, int point);

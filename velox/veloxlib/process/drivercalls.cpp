@@ -10,6 +10,7 @@
 #include "config/config.h"
 #include "link/twin/udpping.h"
 #include "point/arrival.h"
+#include "point/known.h"
 #include "point/pointimage.h"
 #include "port/iopass.h"
 #include "port/netport.h"
@@ -109,6 +110,7 @@ void TimerProc() {
       DropCommand(commid);
   }
   ExpireControls();
+  EndSignalsThatNothingReads();
 }
 
 void PortRecvDataProcess() {

@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "base/time/xtime.h"
+#include "driverkit/points/events.h"
 #include "driverkit/points/image.h"
 #include "line.h"
 #include "point/pointimage.h"
@@ -368,6 +369,31 @@ TEST(Dnp3Outstation, AfterAnEventThatComesLateTheMasterHearsTheStateAgain) {
   kit::MarkInvalid(0, PNT_DI, 4, 1);
   outstation.run(60ms);
   EXPECT_EQ(read(), "02 04");
+}
+
+// Nothing reads the state of many a trip, and its relay tells only that it comes.
+TEST(Dnp3Outstation, ATripWithoutAnEndIsOverHalfAMinuteLater) {
+  for (const bool ends : {false, true}) {
+    Outstation outstation;
+    outstation.run(2min);
+    outstation.drain();
+    const auto flags = [&](const char* request) {
+      const std::string answer = outstation.ask(request);
+      outstation.line.say("C3 00");
+      return answer.size() < 24 ? ""
+                                : answer.substr(answer.size() < 36 ? answer.size() - 2 : 33, 2);
+    };
+    for (BYTE trip = 1; trip <= 2; ++trip) {
+      const DAY_TIME time{.Year = 2024, .Month = 3, .Day = 1, .Hour = trip};
+      kit::WriteEvent(0, 3, 1, time, kit::kWhenAsked, {.ends = ends});
+      EXPECT_EQ(flags("C3 01 3C 02 06"), "81");
+      outstation.run(20s);
+      EXPECT_EQ(flags("C3 01 3C 02 06"), "");
+      outstation.run(12s);
+      EXPECT_EQ(flags("C3 01 3C 02 06"), ends ? "" : "01");
+      EXPECT_EQ(flags("C3 01 01 02 00 03 03"), ends ? "84" : "01");
+    }
+  }
 }
 
 // When it is back, the trip comes first, and its old state may come before the new one.

@@ -264,6 +264,22 @@ TEST(Buban103Slave, AStateThatHasGoneAgainIsToldAndTheLastOneStands) {
   EXPECT_EQ(states(0, 8), "");
 }
 
+// Nothing reads its state, and its relay tells only that it comes.
+TEST(Buban103Slave, ATripWithoutAnEndIsOverHalfAMinuteLater) {
+  Line line{{"1,YX,1,1,1\n"}};
+  line.run(90s);
+  for (BYTE trip = 1; trip <= 2; ++trip) {
+    const DAY_TIME time{.Year = 2024, .Month = 3, .Day = 1, .Hour = trip};
+    kit::WriteEvent(0, 0, 1, time, kit::kWhenAsked, {.ends = false});
+    EXPECT_THAT(line.poll(), StartsWith("01 81 01 05 01 01 02"));
+    line.run(28s);
+    EXPECT_EQ(line.poll(), "09");
+    line.run(8s);
+    EXPECT_THAT(line.poll(), StartsWith("01 81 01 05 01 01 01"));
+    EXPECT_EQ(line.poll(), "09");
+  }
+}
+
 // It tripped once while its line was cut, and that had no event.
 TEST(Buban103Slave, ATripOfARelayWithEventsIsToldOnceAlsoBehindAnOutage) {
   Line line{{"1,YX,1,1,1\n"}};
