@@ -82,6 +82,8 @@ bool WriteEvent(int commid, int point, BYTE status, const EventTime& time, Told 
                 .SoeTime = time.time};
   if (SetPntMsg(commid, point, &event, PNT_DI, PNT_SOE_TIME_EX) == 0) return false;
   NoteWithoutEnd(master, point, !details.ends);
+  // A log is read behind the states: what they show already isn't ahead of them.
+  if (told == kWhenAsked && stored.Status == shown) ForgetEventsAhead(master, point);
   NoteEvent(point);
   if (details.ring) {
     event.bStatus = status;  // this way the image inverts it

@@ -396,6 +396,24 @@ TEST(Dnp3Outstation, ATripWithoutAnEndIsOverHalfAMinuteLater) {
   }
 }
 
+// A log is read behind the states. A short pulse is over when both are known.
+TEST(Dnp3Outstation, AChangeRightBehindAPulseOfTheLogIsToldAtOnce) {
+  Outstation outstation;
+  outstation.setDigital(3, 0);
+  outstation.run(2min);
+  outstation.drain();
+  for (const BYTE state : {1, 0}) {
+    const DAY_TIME time{.Year = 2024, .Month = 3, .Day = 1, .Hour = 8, .Sec = BYTE(7 - state)};
+    kit::WriteEvent(0, 3, state, time, kit::kWhenAsked);
+  }
+  outstation.drain();
+  kit::WriteState(0, 3, 0);
+  outstation.run(5s);
+  kit::WriteState(0, 3, 1);
+  const std::string told = outstation.ask("C3 01 3C 02 06");
+  EXPECT_EQ(told.substr(std::min<std::size_t>(12, told.size())), "02 01 28 01 00 03 00 81");
+}
+
 // When it is back, the trip comes first, and its old state may come before the new one.
 TEST(Dnp3Outstation, ATripThatWasMissedWhileADataConcentratorWasAwayIsToldOnce) {
   const struct {
