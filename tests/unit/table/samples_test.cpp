@@ -7,6 +7,7 @@
 
 #include "base/paths.h"
 #include "support/portbench.h"
+#include "support/runninglog.h"
 
 namespace {
 
@@ -32,7 +33,8 @@ constexpr char kSlip[] =
     "is described|more than|doesn't exist|stands where|whose source|is no |not read|no section|"
     "no driver|no template|left out|its line|both have|can't be read|writes, so|in UTF-16|"
     "unknown model|too long|devices .* share|has an expression|are no pair|is a float|two numbers|"
-    "are asked for|no room|its detectors|its own among|an input there";
+    "are asked for|no room|its detectors|its own among|an input there|before its devices|"
+    "names fewer|second time|both publish";
 
 TEST(Samples, AreReadWithoutAWord) {
   const fs::path example = fs::path(HOSTILE_FOLDER) / "../../example";
@@ -46,6 +48,28 @@ TEST(Samples, AreReadWithoutAWord) {
     std::string line;
     while (std::getline(log, line))
       EXPECT_THAT(line, testing::Not(testing::ContainsRegex(kSlip))) << site.filename();
+  }
+}
+
+// "Close feeder 2" would close feeder 1's breaker.
+TEST(Samples, TwoDevicesWithOneAddressAreTold) {
+  const struct {
+    const char *protocol, *settings, *told;
+  } cases[] = {
+      {"MODBUS", "0,0,a,1,0,3,30,0,0,2,7,,,1,a,,,,,,,,,,,,,,,,r,7,,,1,b,,,,,,,,,,,,,,,,r,end",
+       "port 1: devices 1 and 2 both have address 7\n"},
+      {"DLT645",
+       "0,0,3,202403010001,m,1997,0,1,1,28,9,t,2,m,1997,0,1,1,28,9,t,"
+       "202403010001,m,1997,0,1,1,28,9,t,end",
+       "port 1: devices 1 and 3 both have address 202403010001\n"},
+      {"BUBAN103", "0,30,0,0,9,0,1,6,1,255,30,2,17,,r,1,1,1,1,1,17,,r,4,4,2,3,4,end",
+       "port 1: devices 1 and 2 both have address 17\n"},
+      {"BUBAN103", "0,30,0,0,9,0,1,6,2,8,30,1,17,,r,1,1,1,1,1,9,30,1,17,,r,4,4,2,3,4,end", ""},
+  };
+  for (const auto& c : cases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const PortBench bench{c.protocol, c.settings};
+    EXPECT_EQ(Logged("both have"), c.told) << c.protocol;
   }
 }
 

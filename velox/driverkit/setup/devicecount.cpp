@@ -21,6 +21,15 @@ void LogUncounted(int commid, Items items, std::size_t devices) {
   }
 }
 
+void LogSameAddresses(int commid, std::span<const std::string> addresses) {
+  for (std::size_t i = 1; i < addresses.size(); ++i) {
+    const auto first = std::ranges::find(addresses, addresses[i]) - addresses.begin();
+    if (static_cast<std::size_t>(first) < i)
+      VLOG("port %d: devices %d and %zu both have address %s\n", commid + 1,
+           static_cast<int>(first) + 1, i + 1, addresses[i].c_str());
+  }
+}
+
 double OfflineTime(Item item, double whenEmpty) {
   const double seconds = item.decimal(whenEmpty);
   return seconds >= 5 ? seconds : 30;

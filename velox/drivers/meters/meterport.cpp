@@ -31,6 +31,12 @@ DAY_TIME Shifted(DAY_TIME time, std::chrono::minutes by) {
 kit::Item Settings::number() {
   const kit::Item item = text();
   if (!item.empty()) return item;
+  for (kit::Items behind = items_; !over_ && behind.more();)
+    if (!behind.next().empty()) {
+      VLOG("port %d: its line ends at an empty number, and more follows: write 0 there\n",
+           commid_ + 1);
+      break;
+    }
   close();
   return {};
 }

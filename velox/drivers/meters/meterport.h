@@ -28,7 +28,8 @@ DAY_TIME Shifted(DAY_TIME time, std::chrono::minutes by);
 // The items of a port's line. "end" and an empty number close it; what comes behind is absent.
 class Settings {
  public:
-  Settings(const char* text, int len) : items_(kit::Items::Protocol(text, len)) {}
+  Settings(int commid, const char* text, int len)
+      : commid_(commid), items_(kit::Items::Protocol(text, len)) {}
 
   kit::Item text() { return over_ ? kit::Item{} : items_.next(); }
   kit::Item number();
@@ -36,6 +37,7 @@ class Settings {
   void close() { over_ = true; }
 
  private:
+  int commid_;
   kit::Items items_;
   bool over_ = false;
 };

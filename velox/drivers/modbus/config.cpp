@@ -106,17 +106,6 @@ bool ModbusParseDevParam(int commid, kit::Items& items, MODBUSDEVDEF& device) {
   return true;
 }
 
-// A reply goes to the first device of its address.
-void LogSameAddresses(int commid, std::span<const MODBUSDEVDEF> devices) {
-  for (std::size_t i = 1; i < devices.size(); ++i) {
-    const auto first =
-        std::ranges::find(devices, devices[i].m_u8DevAddr, &MODBUSDEVDEF::m_u8DevAddr);
-    if (const auto place = static_cast<std::size_t>(first - devices.begin()); place < i)
-      VLOG("port %d: devices %zu and %zu both have address %d\n", commid + 1, place + 1, i + 1,
-           devices[i].m_u8DevAddr);
-  }
-}
-
 // A device whose model nobody knows ends the list: how many points it has isn't known either,
 // and those of the devices behind it would be wrong.
 void DropUnknownModels(int commid, std::vector<MODBUSDEVDEF>& devices) {
@@ -277,7 +266,9 @@ void ModbusReadProtocolConfig(int commid, char* configbuf, int len) {
     port->devices.push_back(std::move(device));
   }
   kit::LogUncounted(commid, items, port->devices.size());
-  LogSameAddresses(commid, port->devices);
+  kit::LogSameAddresses(commid, port->devices, [](const MODBUSDEVDEF& device) {
+    return std::to_string(device.m_u8DevAddr);
+  });
   SioParam[commid].ExtInfo = port.release();
 }
 

@@ -63,6 +63,23 @@ void LogInputsOnStates(int commid, const MODBUSPORTPARAM& port) {
         port.devices[reads].m_szTemplateName.c_str(), both);
 }
 
+// An input that a template has forgotten moves those of the devices behind it.
+void LogForgottenInputs(int commid, const MODBUSPORTPARAM& port) {
+  const kit::StatusPoints& states = port.cycle.roll.status;
+  if (!states.used() || states.port != commid) return;
+  int inputs = 0;
+  for (const MODBUSDEVDEF& device : port.devices) {
+    const ModbusReplies& readers = *device.family->reply;
+    if (readers.whole.read || readers.states.read != ModbusDiDataStandardProcess) return;
+    inputs += device.di.count();
+  }
+  if (inputs > 0 && inputs < states.first)
+    VLOG(
+        "port %d: its line has %d digitals before its devices' states, its templates have %d "
+        "inputs\n",
+        commid + 1, states.first, inputs);
+}
+
 }  // namespace
 
 void LogModbusSlips(int commid, const MODBUSPORTPARAM& port) {
@@ -70,6 +87,7 @@ void LogModbusSlips(int commid, const MODBUSPORTPARAM& port) {
   if (SioParam[commid].MasterPort != commid) return;
   const bool forwards = line.PortType == PORT_FORWARDING;
   if (!forwards) LogInputsOnStates(commid, port);
+  if (!forwards) LogForgottenInputs(commid, port);
   if (line.AiNum == 0) return;
   if (!forwards) LogFactorsOfFloats(commid, port);
   LogUnknownSetPoints(commid, port, forwards);

@@ -195,6 +195,9 @@ class ConfigFile {
     const std::int64_t commid = std::int64_t{ATOI(number.c_str())} - 1;
     if (!IsPort(commid)) return Drop("no such port");
     port_ = static_cast<int>(commid);
+    if (services_.contains(port_))
+      VLOG("line %d of %s: port %d stands there a second time, and the first one is gone\n",
+           number_, kConfigFile, port_ + 1);
 
     int section = HasAddress(items) ? SECTION_NETWORK_PORT : SECTION_SERIAL_PORT;
     PortCommonConfigInit(port_, section);

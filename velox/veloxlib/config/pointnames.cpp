@@ -73,9 +73,15 @@ void ReadPortMeasureName(char* ptrSour, int commid, int* infcnt, int* fieldflag,
     *fieldflag = SECTION_NONE;
     surplus += *item != 0;
   }
-  // Behind a comma too many each point has the name of the one before it. The second line of a pair
-  // has no points of its own.
-  if (surplus > 0 && SioParam[commid].MasterPort == commid)
+  // Behind a comma too many each point has the name of the one before it, and behind one too few
+  // that of the next. Settings may go without. The second line of a pair has no points of its own.
+  if (SioParam[commid].MasterPort != commid) return;
+  if (surplus > 0)
     VLOG("ReadPortMeasureName: commid=%d, %d names more than the port has points\n", commid + 1,
          surplus);
+  const int missing =
+      port.AiNum + port.DiNum + port.PiNum + port.SamNum - static_cast<int>(names.size());
+  if (missing > 0 && !names.empty())
+    VLOG("ReadPortMeasureName: commid=%d, %d names fewer than the port has points\n", commid + 1,
+         missing);
 }

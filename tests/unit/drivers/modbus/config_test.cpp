@@ -408,6 +408,25 @@ TEST(ModbusConfig, AnInputOnTheDigitalOfItsDevicesStateIsTold) {
   }
 }
 
+// Behind an input that is missing, the next device's alarms have their neighbours' names.
+TEST(ModbusConfig, AForgottenInputIsTold) {
+  constexpr std::pair<const char*, int> kCases[] = {
+      {"1,YAOXINCMD,2,0,15", 0},
+      {"1,YAOXINCMD,2,0,14", 28},
+      {"14,YX,1,160,1,,,14\n1,YAOXINCMD,2,0,15", 29},  // of the last one nobody knows
+      {"1,YCCMD,3,0,2", 0},
+  };
+  for (const auto& [map, inputs] : kCases) {
+    const Master line(map, {{.address = 1}, {.address = 2}}, {}, {.digitals = 32});
+    EXPECT_EQ(Logged("before its devices' states"),
+              inputs == 0 ? ""
+                          : Format("port 1: its line has 30 digitals before its devices' states, "
+                                   "its templates have %d inputs\n",
+                                   inputs))
+        << map;
+  }
+}
+
 TEST(ModbusTemplate, PanelsAndRecords) {
   const std::string lines =
       "4,LEDYC,2,1,0.5,3,255,4\r\n"

@@ -16,8 +16,8 @@ class Slips : public Site {
     for (std::string line; std::getline(file, line);)
       for (const char* slip :
            {"is described", "more than", "no socket", "no driver", "exist", "stands where",
-            "whose source", "is no ", "not read", "has an expression", "are no pair", "is written",
-            "other lines", "rtubegin"})
+            "whose source", "is no ", "fewer than", "second time", "not read", "has an expression",
+            "are no pair", "is written", "other lines", "rtubegin"})
         if (line.find(slip) != line.npos) {
           told += line.substr(std::min(line.find("commid="), line.find("line "))) + "\n";
           break;
@@ -54,6 +54,12 @@ TEST_F(Slips, AreTold) {
       {sound + "pidnamebegin,Ua,Ub,Uc,P,Breaker,Pump,Energy,,end\n", ""},
       {sound + "pidnamebegin,Ua,,Ub,Uc,P,Breaker,Pump,Energy,end\n",
        "commid=1, 1 names more than the port has points\n"},
+      {sound + "pidnamebegin,Ua,Uc,P,Breaker,Pump,Energy,end\n",
+       "commid=1, 1 names fewer than the port has points\n"},
+      {sound + "pidnamebegin,end\n", ""},
+      {sound + sound,
+       "line 4 of config.ini: port 1 stands there a second time, and the first one "
+       "is gone\n"},
       {sound + master + "measurebegin,1,1,,3,1,1,,2,1,1,end\n", ""},
       {sound + master + "measurebegin,cn,1,PNTVAL('1A1'),,1,1,,2,1,1,,2,1,1,end\n",
        "commid=2, analog 1 has an expression, but the port's line counts 0 such points\n"},

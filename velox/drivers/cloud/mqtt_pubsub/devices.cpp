@@ -127,7 +127,14 @@ std::vector<int> OthersThatObey(const Port& port, std::string_view rvlpDevice) {
 // The log names the ports that will obey one command together.
 void LogSharedIds(const Port& port) {
   for (const Device& device : port.m_psDevices) {
-    if (!Is(device, kRvlp) || !device.subscribes()) continue;
+    if (!Is(device, kRvlp)) continue;
+    const auto first = std::ranges::find_if(port.m_psDevices, [&](const Device& other) {
+      return Is(other, kRvlp) && other.publishes() && other.devId == device.devId;
+    });
+    if (device.publishes() && &*first != &device)
+      VLOG("port %d: devices %d and %d both publish as rvlp device %s\n", port.commid + 1,
+           first->index + 1, device.index + 1, device.devId.c_str());
+    if (!device.subscribes()) continue;
     for (const int other : OthersThatObey(port, device.devId))
       VLOG("ports %d and %d: rvlp device %s stands on both, and a command for it reaches both\n",
            other + 1, port.commid + 1, device.devId.c_str());

@@ -176,7 +176,7 @@ const char* const gpStrCJ188ConfigInfo[24] = {
 void CJ188ReadProtocolConfig(int commid, char* configbuf, int len) {
   auto* port = meters::NewBlock<CJ188PORTDEF>(commid);
   if (port == nullptr) return;
-  meters::Settings items(configbuf, len);
+  meters::Settings items(commid, configbuf, len);
   port->roll.status = items.statusPoints();
   port->roll.rest = 0;  // a silent meter has its turn in every round that leaves it one
   items.number();       // whether a master acknowledges: there is no forwarding side

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/text/charset.h"
 #include "device/archive.h"
+#include "driverkit/setup/devicecount.h"
 #include "drivers/meters/dlt645/dlt645.h"
 #include "drivers/meters/dlt645/port.h"
 #include "port/netport.h"
@@ -71,6 +72,9 @@ void ReadPort(int commid, meters::Settings items, const Variant& variant) {
     return;
   port->psDevices.resize(count);
   if (!ReadMeters(commid, items, *port)) port->psDevices.clear();
+  kit::LogSameAddresses(commid, port->psDevices, [](const DLT645DEVDEF& meter) {
+    return std::to_string(kit::FromBcd(meter.bcd_addr, false));
+  });
 }
 
 // Energy goes to counters, the rest to analogs. A block is a total with its tariffs.
@@ -131,9 +135,9 @@ void Dlt645ReCalcDevDataPntStart(DLT645PORTDEF& port, const Declared& declared) 
   }
 }
 
-// Whoever counts one analog for a block of demands gives the next meter's values wrong names. The
-// places behind the last value may be missing.
-void LogMissingPoints(int commid, const DLT645PORTDEF& port) {
+// Whoever counts one analog for a block of demands gives the next meter's values wrong names, and
+// so does who forgets a command. The places behind the last value may be missing.
+void LogOtherPoints(int commid, const DLT645PORTDEF& port, const Declared& declared) {
   int analogs = 0, counters = 0;
   for (const DLT645DEVDEF& meter : port.psDevices) {
     if (const auto* last = meter.analogList.last()) analogs = meter.analogs.first + last->index + 1;
@@ -142,11 +146,16 @@ void LogMissingPoints(int commid, const DLT645PORTDEF& port) {
   }
   const int master = SioParam[commid].MasterPort;
   const SIO_PARAM_VELOX_DEF& line = *SioParam[IsVeloxPtr(master) ? master : commid].m_psVelox;
-  if (analogs <= line.AiNum && counters <= line.PiNum) return;
-  const DLT645DEVDEF& last = port.psDevices.back();
+  const auto taken = [](const PointBlock& last) { return last.first + last.count; };
+  const int allAnalogs = taken(port.psDevices.back().analogs);
+  const int allCounters = taken(port.psDevices.back().counters);
+  const bool declares =
+      declared.values + declared.analogAlarms + declared.digitalAlarms + declared.counterAlarms > 0;
+  if (analogs <= line.AiNum && counters <= line.PiNum && (declares || line.AiNum <= allAnalogs) &&
+      line.PiNum <= allCounters)
+    return;
   VLOG("port %d: its line has %d analogs and %d counters, its meters' commands take %d and %d\n",
-       commid + 1, line.AiNum, line.PiNum, last.analogs.first + last.analogs.count,
-       last.counters.first + last.counters.count);
+       commid + 1, line.AiNum, line.PiNum, allAnalogs, allCounters);
 }
 
 // By what a meter is asked for most often. A read of the old edition goes to every meter of it.
@@ -169,11 +178,11 @@ void SetPatience(DLT645PORTDEF& port) {
 }  // namespace
 
 void DLT645ReadProtocolConfig(int commid, char* configbuf, int len) {
-  ReadPort(commid, {configbuf, len}, kStandard);
+  ReadPort(commid, {commid, configbuf, len}, kStandard);
 }
 
 void QZ645ReadProtocolConfig(int commid, char* configbuf, int len) {
-  ReadPort(commid, {configbuf, len}, kQz);
+  ReadPort(commid, {commid, configbuf, len}, kQz);
 }
 
 void DLT645ReadConfig(int commid) {
@@ -192,5 +201,5 @@ void DLT645ReadConfig(int commid) {
   if (!port->variant->commonList)
     declared = Dlt645InitInfoFromTempletFile("inf/" + port->psDevices[0].cDevType + ".inf");
   Dlt645ReCalcDevDataPntStart(*port, declared);
-  if (!meters::Forwards(commid)) LogMissingPoints(commid, *port);
+  if (!meters::Forwards(commid)) LogOtherPoints(commid, *port, declared);
 }

@@ -101,7 +101,7 @@ const char* const gpStrDlt719ConfigInfo[19] = {
 void DLT719ReadProtocolConfig(int commid, char* configbuf, int len) {
   auto* port = meters::NewBlock<DLT719PORTDEF>(commid);
   if (port == nullptr) return;
-  meters::Settings items(configbuf, len);
+  meters::Settings items(commid, configbuf, len);
   items.statusPoints();  // they have their place in the line, but show nothing
   port->roll.rest = 0;   // a silent device's turn comes with the others'
   port->StartAddr = static_cast<WORD>(std::max(items.number().number(), 1));

@@ -187,7 +187,7 @@ void ClockReadProtocolConfig(int commid, char* configbuf, int len) {
   auto* port = meters::NewBlock<GPSCLOCKPORTPARAM>(commid);
   if (port == nullptr || configbuf == nullptr || len <= 0) return;
   if (std::count(configbuf, configbuf + len, ',') == 0) return;
-  meters::Settings items(configbuf, len);
+  meters::Settings items(commid, configbuf, len);
   port->dLastTime = TimeEx2();
   port->GpsClock = static_cast<BYTE>(items.number().number());
   port->iLen = items.number().number();

@@ -1,5 +1,6 @@
 // The port's line of the configuration, its help, and the life of the driver's block.
 #include "base/log.h"
+#include "base/text/format.h"
 #include "base/text/text.h"
 #include "driverkit/points/shares.h"
 #include "driverkit/setup/devicecount.h"
@@ -151,6 +152,12 @@ void Buban103ReadProtocolConfig(int commid, char* configbuf, int len) {
   port->groupPeriod = items.next().decimal(10);
   port->settingsPeriod = items.next().decimal(600);
   ReadLinks(*port, items);
+  kit::LogSameAddresses(commid, port->m_psDev, [](const Device& device) {
+    const std::string address = std::to_string(device.m_u8DevAddr);
+    return device.m_uchLinkAddr == device.m_u8DevAddr
+               ? address
+               : Format("%s on link %d", address.c_str(), device.m_uchLinkAddr);
+  });
   SioParam[commid].ExtInfo = port.release();
 }
 

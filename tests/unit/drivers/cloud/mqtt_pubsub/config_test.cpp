@@ -8,6 +8,7 @@
 #include "drivers/cloud/mqtt_pubsub/flavours/flavours.h"
 #include "drivers/cloud/mqtt_pubsub/mqtt_pubsub.h"
 #include "records/state.h"
+#include "support/runninglog.h"
 
 namespace {
 
@@ -121,6 +122,19 @@ TEST(CloudConfig, Subscriptions) {
   }
   EXPECT_THAT(CloudBench({.devices = {"mora,0,a", "snap7_jvd,0"}, .serial = ""}).client->subTopic,
               ElementsAre());
+}
+
+TEST(CloudConfig, TwoThatPublishAsOneRvlpDeviceAreTold) {
+  const std::pair<std::vector<std::string>, const char*> cases[] = {
+      {{"rvlp,1,,,7", "rvlp,0,,,7", "rvlp,1,,,8", "mora,1,a,,7"}, ""},
+      {{"rvlp,1,,,8", "rvlp,1,,,7", "rvlp,2,,,7"},
+       "port 2: devices 2 and 3 both publish as rvlp device 7\n"},
+  };
+  for (const auto& [devices, told] : cases) {
+    std::filesystem::remove(FilePath(paths::kRunningLog));
+    const CloudBench bench({.devices = devices});
+    EXPECT_EQ(Logged("both publish"), told);
+  }
 }
 
 TEST(CloudConfig, ChineseTextsLeaveAsUtf8) {

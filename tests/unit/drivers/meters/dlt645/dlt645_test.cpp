@@ -82,7 +82,7 @@ TEST(Dlt645, OfABlockOfDemandsTheTotalIsStored) {
 }
 
 // Two meters with a block of demands, which takes five places, and a voltage.
-TEST(Dlt645, ALineWithTooFewPointsIsTold) {
+TEST(Dlt645, ALineWithOtherPointsThanItsMetersIsTold) {
   constexpr char kDemands[] = "0,0,2,1,m,2007,0,5,2,100,0,28,0,t,2,m,2007,0,5,2,100,0,28,0,t,end";
   constexpr char kEnergies[] = "0,0,2,1,m,2007,0,5,1,92,0,t,2,m,2007,0,5,1,92,0,t,end";
   const struct {
@@ -90,6 +90,7 @@ TEST(Dlt645, ALineWithTooFewPointsIsTold) {
     int analogs, counters;
     bool isTold, forwards = false;
   } cases[] = {{kDemands, 4, 0, true},       {kDemands, 7, 0, true},   {kDemands, 8, 0, false},
+               {kDemands, 12, 0, false},     {kDemands, 13, 0, true},  {kDemands, 12, 1, true},
                {kEnergies, 0, 5, true},      {kEnergies, 0, 6, false}, {kEnergies, 0, 10, false},
                {kDemands, 0, 0, false, true}};
   for (const auto& c : cases) {
@@ -110,7 +111,8 @@ TEST(Dlt645, WhatALineHasTooMuchOfIsTold) {
   constexpr std::pair<const char*, const char*> kCases[] = {
       {"0,0,202403010001,m,2007,0,1,1,1,0,t,end", "port 1: number of meters "},
       {"0,0,1,1,m,2007,0,1,127,1,0,t,end", "port 1: number of commands 127 is refused"},
-      {"0,0,1,1,m,2007,0,1,1,123,0,t,end", "port 1: command code 123 is refused"}};
+      {"0,0,1,1,m,2007,0,1,1,123,0,t,end", "port 1: command code 123 is refused"},
+      {"0,0,1,1,m,2007,,1,1,92,0,t,end", "port 1: its line ends at an empty number"}};
   for (const auto& [settings, told] : kCases) {
     std::filesystem::remove(FilePath(paths::kRunningLog));
     const PortBench port{"DLT645", settings};
