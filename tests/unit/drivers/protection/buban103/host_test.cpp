@@ -691,6 +691,16 @@ TEST(Buban103Host, Asdu61HasSignAndMagnitudeUpAndScaledIntegersDown) {
               ElementsAre("3D 02 14 01 FF 6B 12 04 0A 00 10"));
 }
 
+// The reading is one of generic data, which has types of its own.
+TEST(Buban103Host, OneSettingThatWasReadIsWrittenByAsdu61AsBefore) {
+  StartedLine line{{"1,FIXASDU,61\n1,GROUP,2,130\n" + Section("FIX", 2, "2,#")}};
+  line.say("3D 02 14 01 FF 64 11 00 0F 00 11 02 00 00");
+  EXPECT_THAT(line.request(32, "00 00 00 00 02"), ElementsAre("15 81 2A 01 FE F4 FF 01 02 02 01"));
+  line.say("0A 81 2A 01 FE F4 FF 01 02 02 01 07 04 01 00 00 00 40");
+  EXPECT_THAT(line.request(21, Dword(1) + Item(1.5F) + Item(2), "01 01"),
+              ElementsAre("3D 81 14 01 FF 65 11 00 0F 00 11 02 00 00"));
+}
+
 // It knows nothing of generic data, not even the order to forget a write.
 TEST(Buban103Host, BehindAFailedWriteARelayWithAsdu61IsWritten) {
   StartedLine line{{"1,FIXASDU,61\n1,GROUP,2,130\n" + Section("FIX", 2, "2,#")}};

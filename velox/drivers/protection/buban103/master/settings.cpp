@@ -144,8 +144,10 @@ bool SettingsAnswer::find(int entry) {
   return true;
 }
 
+// Relays that are written by ASDU 61 have other types there.
 void SettingsAnswer::learn(const DataSet& set, int index) {
-  if (position_ > group_.size() || (group_.m_bInit && group_.learnt[position_ - 1].generic()))
+  if (!device_.model->genericSettings() || position_ > group_.size() ||
+      (group_.m_bInit && group_.learnt[position_ - 1].generic()))
     return;
   group_.learnt[position_ - 1] = {.u8Asdu = iec103::kGenericData,
                                   .u8Group = group_.number(),
